@@ -1,0 +1,56 @@
+// The board: state that all heads share, in memory that the miniport keeps. Zero-filled before the board's first device
+// attaches; whoever sets a field clears it again.
+#pragma once
+
+#include "platform/miniport.h"
+
+class CAppProfileStore;
+struct AppProfileAccessor;
+class CBufferRegistry;
+class CCaptureTrace;
+class CDeviceFeatureSet;
+class CFormatRegistry;
+class CPdev;
+struct CConfigTable;
+struct VidMemContext;
+
+struct AdapterFields {
+  CPdev* firstPdev;  // ring of the board's devices
+  MiniportShared* shared;
+  GammaBlock* gamma;
+  uint32_t attachWord;
+  uint32_t chipWord;
+
+  // The recursive device lock.
+  uint32_t lockFlag;   // changed by atomic exchange when taken
+  uint32_t lockOwner;  // thread id, 0 = free
+  uint32_t lockDepth;
+  uint32_t hardwareAccessCount;  // nested holds of MiniportShared::hardwareAccess
+
+  uint32_t registerMode;  // non-zero: registers are written through the software command path
+  uint8_t* frameBuffer;
+  uint8_t* registers;
+
+  // The miniport handles of heads 0-3: a slot is null or points at its value.
+  HANDLE* headHandles[4];
+  HANDLE headHandleValues[4];
+
+  CBufferRegistry* bufferRegistry;
+  CCaptureTrace* captureTrace;
+  CConfigTable* configTable;
+  CDeviceFeatureSet* settings;
+  CFormatRegistry* formats;
+  CAppProfileStore* profiles;
+  AppProfileAccessor* profileAccessor;
+  VidMemContext* vidMem;
+
+  uint32_t arenaUsed;
+};
+
+struct CAdapter : AdapterFields {
+  static constexpr uint32_t kArenaBytes = 16384;
+
+  uint8_t unused[kAdapterBytes - kArenaBytes - sizeof(AdapterFields)];
+  uint8_t arena[kArenaBytes];
+};
+static_assert(sizeof(CAdapter) == kAdapterBytes);

@@ -1,0 +1,40 @@
+// What the compiler calls on its own. The module links with no library of this machine.
+#include <cstddef>
+#include <cstdint>
+
+extern "C" {
+
+void* memcpy(void* __restrict to, const void* __restrict from, size_t bytes) {
+  void* result = to;
+  size_t words = bytes / 4;
+  size_t rest = bytes % 4;
+  asm volatile("rep movsl" : "+D"(to), "+S"(from), "+c"(words) : : "memory");
+  asm volatile("rep movsb" : "+D"(to), "+S"(from), "+c"(rest) : : "memory");
+  return result;
+}
+
+void* memset(void* to, int value, size_t bytes) {
+  void* result = to;
+  asm volatile("rep stosb" : "+D"(to), "+c"(bytes) : "a"(value) : "memory");
+  return result;
+}
+
+void* memmove(void* to, const void* from, size_t bytes) {
+  if (reinterpret_cast<uintptr_t>(to) - reinterpret_cast<uintptr_t>(from) >= bytes) return memcpy(to, from, bytes);
+  auto* d = static_cast<uint8_t*>(to) + bytes - 1;
+  auto* s = static_cast<const uint8_t*>(from) + bytes - 1;
+  asm volatile("std\n\trep movsb\n\tcld" : "+D"(d), "+S"(s), "+c"(bytes) : : "memory");
+  return to;
+}
+
+int memcmp(const void* a, const void* b, size_t bytes) {
+  auto* p = static_cast<const uint8_t*>(a);
+  auto* q = static_cast<const uint8_t*>(b);
+  for (; bytes; --bytes, ++p, ++q)
+    if (*p != *q) return *p - *q;
+  return 0;
+}
+
+void __cxa_pure_virtual() { __builtin_trap(); }
+
+}  // extern "C"

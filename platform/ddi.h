@@ -1,0 +1,280 @@
+// The graphics engine's interface to a display driver: types, structures, entry points and services.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+
+#include "platform/kernel.h"
+
+using BOOL = int32_t;
+using BYTE = uint8_t;
+using USHORT = uint16_t;
+using LONG = int32_t;
+using ULONG = uint32_t;
+using DWORD = uint32_t;
+using LONGLONG = int64_t;
+using PVOID = void*;
+using WCHAR = char16_t;
+using FLOATL = float;
+
+inline constexpr BOOL TRUE = 1;
+inline constexpr BOOL FALSE = 0;
+
+using HANDLE = void*;
+using HSURF = struct HSURF_*;
+using HBITMAP = HSURF;
+using HPALETTE = struct HPALETTE_*;
+using HDEV = struct HDEV_*;
+using DHPDEV = struct DHPDEV_*;
+using DHSURF = struct DHSURF_*;
+
+struct POINTL { LONG x, y; };
+struct SIZEL { LONG cx, cy; };
+struct RECTL { LONG left, top, right, bottom; };
+
+// ---- Device description ---------------------------------------------------------------------------------------------
+
+struct DEVMODEW {
+  WCHAR dmDeviceName[32];
+  USHORT dmSpecVersion, dmDriverVersion, dmSize, dmDriverExtra;
+  DWORD dmFields;
+  POINTL dmPosition;
+  DWORD dmDisplayOrientation, dmDisplayFixedOutput;
+  USHORT dmColor, dmDuplex, dmYResolution, dmTTOption, dmCollate;
+  WCHAR dmFormName[32];
+  USHORT dmLogPixels;
+  DWORD dmBitsPerPel, dmPelsWidth, dmPelsHeight, dmDisplayFlags, dmDisplayFrequency;
+  DWORD dmICMMethod, dmICMIntent, dmMediaType, dmDitherType, dmReserved1, dmReserved2, dmPanningWidth, dmPanningHeight;
+};
+static_assert(sizeof(DEVMODEW) == 220);
+
+inline constexpr DWORD DM_POSITION = 0x20;
+inline constexpr DWORD DM_BITSPERPEL = 0x40000;
+inline constexpr DWORD DM_PELSWIDTH = 0x80000;
+inline constexpr DWORD DM_PELSHEIGHT = 0x100000;
+inline constexpr DWORD DM_DISPLAYFLAGS = 0x200000;
+inline constexpr DWORD DM_DISPLAYFREQUENCY = 0x400000;
+
+struct CIECHROMA { LONG x, y, Y; };  // units of 1/10000
+
+struct COLORINFO {
+  CIECHROMA Red, Green, Blue, Cyan, Magenta, Yellow, AlignmentWhite;
+  LONG RedGamma, GreenGamma, BlueGamma;
+  LONG MagentaInCyanDye, YellowInCyanDye, CyanInMagentaDye, YellowInMagentaDye, CyanInYellowDye, MagentaInYellowDye;
+};
+
+struct GDIINFO {
+  ULONG ulVersion, ulTechnology, ulHorzSize, ulVertSize, ulHorzRes, ulVertRes, cBitsPixel, cPlanes, ulNumColors, flRaster;
+  ULONG ulLogPixelsX, ulLogPixelsY, flTextCaps, ulDACRed, ulDACGreen, ulDACBlue, ulAspectX, ulAspectY, ulAspectXY;
+  LONG xStyleStep, yStyleStep, denStyleStep;
+  POINTL ptlPhysOffset;
+  SIZEL szlPhysSize;
+  ULONG ulNumPalReg;
+  COLORINFO ciDevice;
+  ULONG ulDevicePelsDPI, ulPrimaryOrder, ulHTPatternSize, ulHTOutputFormat, flHTFlags, ulVRefresh, ulBltAlignment;
+  ULONG ulPanningHorzRes, ulPanningVertRes, xPanningAlignment, yPanningAlignment, cxHTPat, cyHTPat;
+  PVOID pHTPatA, pHTPatB, pHTPatC;
+  ULONG flShadeBlend, ulPhysicalPixelCharacteristics, ulPhysicalPixelGamma;
+};
+static_assert(sizeof(GDIINFO) == 304);
+
+struct LOGFONTW {
+  LONG lfHeight, lfWidth, lfEscapement, lfOrientation, lfWeight;
+  BYTE lfItalic, lfUnderline, lfStrikeOut, lfCharSet, lfOutPrecision, lfClipPrecision, lfQuality, lfPitchAndFamily;
+  WCHAR lfFaceName[32];
+};
+static_assert(sizeof(LOGFONTW) == 92);
+
+struct DEVINFO {
+  ULONG flGraphicsCaps;
+  LOGFONTW lfDefaultFont, lfAnsiVarFont, lfAnsiFixFont;
+  ULONG cFonts, iDitherFormat;
+  USHORT cxDither, cyDither;
+  HPALETTE hpalDefault;
+  ULONG flGraphicsCaps2;
+};
+static_assert(sizeof(DEVINFO) == 300);
+
+inline constexpr ULONG BMF_1BPP = 1, BMF_4BPP = 2, BMF_8BPP = 3, BMF_16BPP = 4, BMF_24BPP = 5, BMF_32BPP = 6;
+
+// ---- Objects passed to the drawing entries -------------------------------------------------------------------------
+
+struct SURFOBJ {
+  DHSURF dhsurf;
+  HSURF hsurf;
+  DHPDEV dhpdev;
+  HDEV hdev;
+  SIZEL sizlBitmap;
+  ULONG cjBits;
+  PVOID pvBits, pvScan0;
+  LONG lDelta;
+  ULONG iUniq, iBitmapFormat;
+  USHORT iType, fjBitmap;
+};
+
+struct CLIPOBJ;
+struct BRUSHOBJ;
+struct XLATEOBJ;
+struct STROBJ;
+struct FONTOBJ;
+struct PATHOBJ;
+struct PALOBJ;
+struct LINEATTRS;
+struct COLORADJUSTMENT;
+struct BLENDOBJ;
+struct TRIVERTEX;
+struct DRIVEROBJ;
+using MIX = ULONG;
+using ROP4 = ULONG;
+
+// ---- Driver entry --------------------------------------------------------------------------------------------------
+
+using PFN = void (*)();
+
+struct DRVFN {
+  ULONG iFunc;
+  PFN pfn;
+};
+static_assert(sizeof(DRVFN) == 8);
+
+struct DRVENABLEDATA {
+  ULONG iDriverVersion, c;
+  DRVFN* pdrvfn;
+};
+static_assert(sizeof(DRVENABLEDATA) == 12);
+
+// Positions of the entries in the engine's own table (DRVFN::iFunc).
+enum : ULONG {
+  INDEX_DrvEnablePDEV = 0,
+  INDEX_DrvCompletePDEV = 1,
+  INDEX_DrvDisablePDEV = 2,
+  INDEX_DrvEnableSurface = 3,
+  INDEX_DrvDisableSurface = 4,
+  INDEX_DrvAssertMode = 5,
+  INDEX_DrvResetPDEV = 7,
+  INDEX_DrvDisableDriver = 8,
+  INDEX_DrvCreateDeviceBitmap = 10,
+  INDEX_DrvDeleteDeviceBitmap = 11,
+  INDEX_DrvRealizeBrush = 12,
+  INDEX_DrvDitherColor = 13,
+  INDEX_DrvStrokePath = 14,
+  INDEX_DrvBitBlt = 18,
+  INDEX_DrvCopyBits = 19,
+  INDEX_DrvStretchBlt = 20,
+  INDEX_DrvSetPalette = 22,
+  INDEX_DrvTextOut = 23,
+  INDEX_DrvEscape = 24,
+  INDEX_DrvSetPointerShape = 29,
+  INDEX_DrvMovePointer = 30,
+  INDEX_DrvLineTo = 31,
+  INDEX_DrvSaveScreenBits = 40,
+  INDEX_DrvGetModes = 41,
+  INDEX_DrvDestroyFont = 43,
+  INDEX_DrvGetDirectDrawInfo = 59,
+  INDEX_DrvEnableDirectDraw = 60,
+  INDEX_DrvDisableDirectDraw = 61,
+  INDEX_DrvIcmSetDeviceGammaRamp = 67,
+  INDEX_DrvGradientFill = 68,
+  INDEX_DrvStretchBltROP = 69,
+  INDEX_DrvAlphaBlend = 71,
+  INDEX_DrvTransparentBlt = 74,
+  INDEX_DrvDeriveSurface = 85,
+  INDEX_DrvNotify = 87,
+  INDEX_DrvSynchronizeSurface = 88,
+};
+
+inline constexpr ULONG DN_DEVICE_ORIGIN = 2;
+
+extern "C" {
+
+// The module's only export.
+BOOL DDICALL DrvEnableDriver(ULONG iEngineVersion, ULONG cj, DRVENABLEDATA* pded);
+
+// ---- Services of the graphics engine -------------------------------------------------------------------------------
+
+inline constexpr ULONG FL_ZERO_MEMORY = 1;
+inline constexpr ULONG QDA_ACCELERATION_LEVEL = 1;
+enum ENG_SYSTEM_ATTRIBUTE : ULONG { EngProcessorFeature = 1, EngNumberOfProcessors = 2 };
+
+struct ENG_EVENT;
+using PEVENT = ENG_EVENT*;
+
+// 0 is success. The returned byte count may be ignored.
+DWORD DDICALL EngDeviceIoControl(HANDLE hDevice, DWORD dwIoControlCode, PVOID lpInBuffer, DWORD nInBufferSize,
+                                 PVOID lpOutBuffer, DWORD nOutBufferSize, DWORD* lpBytesReturned);
+
+PVOID DDICALL EngAllocMem(ULONG Flags, ULONG MemSize, ULONG Tag);
+void DDICALL EngFreeMem(PVOID Mem);
+
+HANDLE DDICALL EngGetCurrentThreadId();
+HANDLE DDICALL EngGetCurrentProcessId();
+
+BOOL DDICALL EngCreateEvent(PEVENT* ppEvent);
+BOOL DDICALL EngDeleteEvent(PEVENT pEvent);
+LONG DDICALL EngSetEvent(PEVENT pEvent);
+// The timeout is in units of 100 ns: negative relative, positive absolute; null waits for ever.
+BOOL DDICALL EngWaitForSingleObject(PEVENT pEvent, LONGLONG* pTimeOut);
+
+// Maps a user-mode event. The callback runs when the mapping's process ends or the returned object is deleted; the
+// event object itself is stored through pEvent.
+using FREEOBJPROC = BOOL(DDICALL*)(DRIVEROBJ* pDriverObj);
+DRIVEROBJ* DDICALL EngMapEvent(HDEV hDev, HANDLE hUserObject, PEVENT* pEvent, FREEOBJPROC pfnCallback, PVOID pvReserved);
+BOOL DDICALL EngUnmapEvent(DRIVEROBJ* pMapping);
+BOOL DDICALL EngDeleteDriverObj(DRIVEROBJ* pDriverObj, BOOL bCallBack, BOOL bLocked);
+
+BOOL DDICALL EngQueryDeviceAttribute(HDEV hdev, ULONG devAttr, PVOID pvIn, ULONG ulIn, PVOID pvOut, ULONG ulOut);
+BOOL DDICALL EngQuerySystemAttribute(ENG_SYSTEM_ATTRIBUTE CapNum, DWORD* pCapability);
+
+HSURF DDICALL EngCreateDeviceSurface(DHSURF dhsurf, SIZEL sizl, ULONG iFormatCompat);
+BOOL DDICALL EngAssociateSurface(HSURF hsurf, HDEV hdev, ULONG flHooks);
+BOOL DDICALL EngDeleteSurface(HSURF hsurf);
+
+// With a null buffer the size that a buffer needs; else non-zero when the state was saved.
+ULONG DDICALL EngSaveFloatingPointState(PVOID pBuffer, ULONG cjBufferSize);
+BOOL DDICALL EngRestoreFloatingPointState(PVOID pBuffer);
+
+void DDICALL EngQueryPerformanceFrequency(LONGLONG* pFrequency);
+void DDICALL EngQueryPerformanceCounter(LONGLONG* pPerformanceCount);
+
+BOOL DDICALL EngDeleteFile(const WCHAR* pwszFileName);
+PVOID DDICALL EngMapFile(const WCHAR* pwsz, ULONG cjSize, ULONG* piFile);
+BOOL DDICALL EngUnmapFile(ULONG iFile);
+
+// Arithmetic on single-precision numbers that needs no saved floating-point state.
+struct FLOATOBJ { ULONG ul1; };
+void DDICALL FLOATOBJ_SetFloat(FLOATOBJ* pf, FLOATL f);
+void DDICALL FLOATOBJ_SetLong(FLOATOBJ* pf, LONG l);
+FLOATL DDICALL FLOATOBJ_GetFloat(FLOATOBJ* pf);
+LONG DDICALL FLOATOBJ_GetLong(FLOATOBJ* pf);
+void DDICALL FLOATOBJ_Add(FLOATOBJ* pf, FLOATOBJ* pf1);
+void DDICALL FLOATOBJ_Mul(FLOATOBJ* pf, FLOATOBJ* pf1);
+
+}  // extern "C"
+
+// ---- Video requests that every miniport answers --------------------------------------------------------------------
+
+struct VIDEO_NUM_MODES { ULONG NumModes, ModeInformationLength; };
+
+struct VIDEO_MODE_INFORMATION {
+  ULONG Length, ModeIndex, VisScreenWidth, VisScreenHeight, ScreenStride, NumberOfPlanes, BitsPerPlane, Frequency;
+  ULONG XMillimeter, YMillimeter, NumberRedBits, NumberGreenBits, NumberBlueBits, RedMask, GreenMask, BlueMask;
+  ULONG AttributeFlags, VideoMemoryBitmapWidth, VideoMemoryBitmapHeight, DriverSpecificAttributeFlags;
+};
+static_assert(sizeof(VIDEO_MODE_INFORMATION) == 80);
+inline constexpr ULONG VIDEO_MODE_GRAPHICS = 2;
+
+struct VIDEO_MEMORY { PVOID RequestedVirtualAddress; };
+struct VIDEO_MEMORY_INFORMATION { PVOID VideoRamBase; ULONG VideoRamLength; PVOID FrameBufferBase; ULONG FrameBufferLength; };
+struct VIDEO_PUBLIC_ACCESS_RANGES { ULONG InIoSpace, MappedInIoSpace; PVOID VirtualAddress; };
+struct VIDEO_SHARE_MEMORY { HANDLE ProcessHandle; ULONG ViewOffset, ViewSize; PVOID RequestedVirtualAddress; };
+struct VIDEO_SHARE_MEMORY_INFORMATION { ULONG SharedViewOffset, SharedViewSize; PVOID VirtualAddress; };
+static_assert(sizeof(VIDEO_NUM_MODES) == 8 && sizeof(VIDEO_MEMORY) == 4 && sizeof(VIDEO_MEMORY_INFORMATION) == 16 &&
+              sizeof(VIDEO_PUBLIC_ACCESS_RANGES) == 12 && sizeof(VIDEO_SHARE_MEMORY) == 16 &&
+              sizeof(VIDEO_SHARE_MEMORY_INFORMATION) == 12);
+
+// What a HANDLE given to EngDeviceIoControl points at: the device of one head. The engine hands buffers of exactly the
+// given sizes, copied in before and out after the call.
+struct DEVICE_OBJECT {
+  DWORD(DDICALL* Control)(DEVICE_OBJECT* device, DWORD code, PVOID in, DWORD inBytes, PVOID out, DWORD outBytes,
+                          DWORD* returned);
+};

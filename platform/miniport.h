@@ -1,0 +1,569 @@
+// The board's miniport as the driver sees it: device requests with their block sizes, and the memory that it lends to
+// every device of a board.
+#pragma once
+
+#include "platform/ddi.h"
+
+// ---- Device requests -----------------------------------------------------------------------------------------------
+
+// A request code: device type video, buffered, any access.
+constexpr uint32_t VideoRequest(uint32_t function) { return 0x230000u | function << 2; }
+
+// Standard requests.
+inline constexpr uint32_t IOCTL_VIDEO_QUERY_AVAIL_MODES = VideoRequest(0x100);
+inline constexpr uint32_t IOCTL_VIDEO_QUERY_NUM_AVAIL_MODES = VideoRequest(0x101);
+inline constexpr uint32_t IOCTL_VIDEO_RESET_DEVICE = VideoRequest(0x105);
+inline constexpr uint32_t IOCTL_VIDEO_SET_COLOR_REGISTERS = VideoRequest(0x107);
+inline constexpr uint32_t IOCTL_VIDEO_MAP_VIDEO_MEMORY = VideoRequest(0x110);
+inline constexpr uint32_t IOCTL_VIDEO_UNMAP_VIDEO_MEMORY = VideoRequest(0x111);
+inline constexpr uint32_t IOCTL_VIDEO_QUERY_PUBLIC_ACCESS_RANGES = VideoRequest(0x112);
+inline constexpr uint32_t IOCTL_VIDEO_FREE_PUBLIC_ACCESS_RANGES = VideoRequest(0x113);
+inline constexpr uint32_t IOCTL_VIDEO_SHARE_VIDEO_MEMORY = VideoRequest(0x114);
+inline constexpr uint32_t IOCTL_VIDEO_UNSHARE_VIDEO_MEMORY = VideoRequest(0x115);
+inline constexpr uint32_t IOCTL_VIDEO_SET_COLOR_LUT_DATA = VideoRequest(0x11F);
+
+// Private requests of this board.
+enum BoardRequest : uint32_t {
+  kRequestApplyConfig = 0x232000,
+  kRequestApplyConfigEx = 0x232004,
+  kRequestConfigModeInForce = 0x232008,
+  kRequestWriteConfigA = 0x23200C,
+  kRequestWriteConfigB = 0x232010,
+  kRequestCustomTimingQuery = 0x232014,
+  kRequestCustomTimingApply = 0x232018,
+  kRequestCustomTimingBuild = 0x23201C,
+  kRequestCustomTimingCheck = 0x232020,
+  kRequestValidateConfig = 0x232024,
+  kRequestConfigKeyQuery = 0x232028,
+  kRequestQueryConfig = 0x23202C,
+  kRequestStoredTypeRead = 0x232030,
+  kRequestStoredTypeWrite = 0x232034,
+  kRequestResolveConfigMode = 0x232038,
+  kRequestUtilityTable = 0x232080,
+  kRequestHeadInfo = 0x232084,
+  kRequestOutputFlags = 0x23208C,
+  kRequestGetOutputBlock = 0x232090,
+  kRequestSetOutputBlock = 0x232094,
+  kRequestGetOutputDword = 0x232098,
+  kRequestGetHeadDword = 0x23209C,
+  kRequest2320A0 = 0x2320A0,
+  kRequest2320A4 = 0x2320A4,
+  kRequestQueryInfo = 0x2320A8,
+  kRequest2320AC = 0x2320AC,
+  kRequest2320B0 = 0x2320B0,
+  kRequestSetColorAdjust = 0x2320B4,
+  kRequestGetColorAdjust = 0x2320B8,
+  kRequest2320BC = 0x2320BC,
+  kRequestSetGammaRamp = 0x2320C0,
+  kRequestGetGammaRamp = 0x2320C4,
+  kRequest2320C8 = 0x2320C8,
+  kRequest2320CC = 0x2320CC,
+  kRequest2320D0 = 0x2320D0,
+  kRequestInverseRamp = 0x2320D4,
+  kRequestPreferredMode = 0x2320D8,
+  kRequestSetPreferredMode = 0x2320DC,
+  kRequestReadModeList = 0x2320E0,
+  kRequestWriteValue = 0x232100,
+  kRequestReadValue = 0x232104,
+  kRequestSetParam = 0x232110,
+  kRequestGetParamEx = 0x232114,
+  kRequest232118 = 0x232118,
+  kRequestOutputTiming = 0x23211C,
+  kRequestOutputTimingApply = 0x232120,
+  kRequestMonitorCheck = 0x232124,
+  kRequest232128 = 0x232128,
+  kRequestGetParam = 0x23212C,
+  kRequestSetHeadParam = 0x232130,
+  kRequest232134 = 0x232134,
+  kRequest232138 = 0x232138,
+  kRequestZoomQuery = 0x232180,
+  kRequestViewSizeCheck = 0x232184,
+  kRequest232190 = 0x232190,
+  kRequest232198 = 0x232198,
+  kRequest23219C = 0x23219C,
+  kRequest2321A0 = 0x2321A0,
+  kRequest232200 = 0x232200,
+  kRequest232204 = 0x232204,
+  kRequest232208 = 0x232208,
+  kRequest23220C = 0x23220C,
+  kRequestAnnounce = 0x232280,
+  kRequestAllocSysPages = 0x232284,
+  kRequestFreeSysPages = 0x232288,
+  kRequestInterruptSource = 0x232290,
+  kRequestFenceNotifications = 0x232294,
+  kRequestQueueInterrupt = 0x232298,
+  kRequestUnitInterrupt = 0x23229C,
+  kRequestFlipUnits = 0x2322A0,
+  kRequestPresenterMode = 0x2322A8,
+  kRequestEventSource = 0x2322AC,
+  kRequestAllocMemory = 0x2322B0,
+  kRequestFreeMemory = 0x2322B4,
+  kRequestModeOverride = 0x2322B8,
+  kRequestClientEventOpen = 0x2322BC,
+  kRequestClientEventClose = 0x2322C0,
+  kRequestStartNotice = 0x2322C4,
+  kRequestMapNonLocalRange = 0x23300C,
+  kRequestUnmapNonLocalRange = 0x233010,
+  kRequestQueryHead = 0x23301C,
+  kRequestPdevEnabled = 0x233020,
+  kRequestModeNumber = 0x233024,
+  kRequestMapAperturePages = 0x233030,
+  kRequestUnmapAperturePages = 0x233034,
+  kRequestAttach = 0x233038,
+  kRequestDetach = 0x233040,
+  kRequest233048 = 0x233048,
+  kRequestBoardId = 0x23304C,
+  kRequestCurrentConfig = 0x233054,
+  kRequestAllocHeapPages = 0x23305C,
+  kRequestFreeHeapPages = 0x233060,
+  kRequestReenableNotice = 0x233070,
+  kRequest233074 = 0x233074,
+  kRequest233078 = 0x233078,
+};
+
+struct RequestShape {
+  uint32_t code;
+  uint32_t inputBytes;
+  uint32_t outputBytes;
+};
+inline constexpr uint32_t kAnySize = 0xFFFFFFFF;
+
+// Sizes of the fixed blocks that go in and come back.
+inline constexpr RequestShape kRequestShapes[] = {
+    {kRequestApplyConfig, 1796, 88},
+    {kRequestApplyConfigEx, 2792, 88},
+    {kRequestConfigModeInForce, 84, 4},
+    {kRequestWriteConfigA, 1712, 4},
+    {kRequestWriteConfigB, 1720, 4},
+    {kRequestCustomTimingQuery, 1804, 68},
+    {kRequestCustomTimingApply, 2852, 4},
+    {kRequestCustomTimingBuild, 1872, 68},
+    {kRequestCustomTimingCheck, 1864, 8},
+    {kRequestValidateConfig, 1800, 260},
+    {kRequestConfigKeyQuery, 8, 16},
+    {kRequestQueryConfig, 16, 1716},
+    {kRequestStoredTypeRead, 8, 12},
+    {kRequestStoredTypeWrite, 16, 4},
+    {kRequestResolveConfigMode, 1796, 992},
+    {kRequestUtilityTable, 772, 4},
+    {kRequestHeadInfo, 4, 888},
+    {kRequestOutputFlags, 4, 16},
+    {kRequestGetOutputBlock, 8, 52},
+    {kRequestSetOutputBlock, 52, 4},
+    {kRequestGetOutputDword, 4, 4},
+    {kRequestGetHeadDword, 4, 4},
+    {kRequest2320A0, 16, 4},
+    {kRequest2320A4, 12, 4},
+    {kRequestQueryInfo, 1, 132},
+    {kRequest2320AC, 4, 8},
+    {kRequest2320B0, 4, 4},
+    {kRequestSetColorAdjust, 32, 4},
+    {kRequestGetColorAdjust, 4, 32},
+    {kRequest2320BC, 20, 4},
+    {kRequestSetGammaRamp, 1552, 4},
+    {kRequestGetGammaRamp, 8, 1540},
+    {kRequest2320C8, 32, 28},
+    {kRequest2320CC, 24, 28},
+    {kRequest2320D0, 4, 152},
+    {kRequestInverseRamp, 8, 8},
+    {kRequestPreferredMode, 4, 20},
+    {kRequestSetPreferredMode, 20, 4},
+    {kRequestReadModeList, 1, 1032},
+    {kRequestWriteValue, 1228, 4},
+    {kRequestReadValue, 204, 1032},
+    {kRequestSetParam, 8, 4},
+    {kRequestGetParamEx, 4, 8},
+    {kRequest232118, 12, 68},
+    {kRequestOutputTiming, 140, 72},
+    {kRequestOutputTimingApply, 208, 4},
+    {kRequestMonitorCheck, 128, 4},
+    {kRequest232128, 8, 8},
+    {kRequestGetParam, 8, 8},
+    {kRequestSetHeadParam, 12, 4},
+    {kRequest232134, 76, 4},
+    {kRequest232138, 12, 4},
+    {kRequestZoomQuery, 8, 4},
+    {kRequestViewSizeCheck, 12, 4},
+    {kRequest232190, kAnySize, kAnySize},
+    {kRequest232198, 20, 4},
+    {kRequest23219C, 4, 64},
+    {kRequest2321A0, 12, 2060},
+    {kRequest232200, 4, 16},
+    {kRequest232204, 4, 32},
+    {kRequest232208, 20, 24},
+    {kRequest23220C, 16, 16},
+    {kRequestAnnounce, 0, 4},
+    {kRequestAllocSysPages, 24, 24},
+    {kRequestFreeSysPages, 24, 24},
+    {kRequestInterruptSource, 12, 0},
+    {kRequestFenceNotifications, 4, 0},
+    {kRequestQueueInterrupt, 12, kAnySize},
+    {kRequestUnitInterrupt, 12, kAnySize},
+    {kRequestFlipUnits, 24, kAnySize},
+    {kRequestPresenterMode, 4, 4},
+    {kRequestEventSource, 36, 0},
+    {kRequestAllocMemory, 4, 4},
+    {kRequestFreeMemory, 4, 0},
+    {kRequestModeOverride, 16, 16},
+    {kRequestClientEventOpen, 12, kAnySize},
+    {kRequestClientEventClose, 12, kAnySize},
+    {kRequestStartNotice, 0, 0},
+    {kRequestMapNonLocalRange, 16, 4},
+    {kRequestUnmapNonLocalRange, 8, 0},
+    {kRequestQueryHead, 4, 8},
+    {kRequestPdevEnabled, 4, 4},
+    {kRequestModeNumber, 4, 0},
+    {kRequestMapAperturePages, 12, 8},
+    {kRequestUnmapAperturePages, 8, 1},
+    {kRequestAttach, 20, 20},
+    {kRequestDetach, 4, 4},
+    {kRequest233048, 1712, 4},
+    {kRequestBoardId, 4, 8},
+    {kRequestCurrentConfig, 4, 1712},
+    {kRequestAllocHeapPages, 8, 12},
+    {kRequestFreeHeapPages, 8, 1},
+    {kRequestReenableNotice, 0, 0},
+    {kRequest233074, 0, 4},
+    {kRequest233078, 4, kAnySize},
+};
+
+// ---- Blocks of the requests ----------------------------------------------------------------------------------------
+
+inline constexpr uint32_t kAdapterBytes = 59852;  // memory that the miniport keeps for the driver's CAdapter
+
+struct AttachRequest {
+  uint32_t attachWord;  // 0 before the first attach
+  uint32_t adapterBytes;
+  uint32_t reserved[3];
+};
+struct MiniportShared;
+struct GammaBlock;
+struct AttachReply {
+  uint32_t attachWord;
+  uint32_t reserved;
+  void* adapter;
+  GammaBlock* gamma;
+  MiniportShared* shared;
+};
+static_assert(sizeof(AttachRequest) == 20 && sizeof(AttachReply) == 20);
+
+struct HeadReply { uint32_t headByte, headIndex; };
+
+struct ModeOverrideBlock { uint32_t width, height, bitsPerPixel, refresh; };
+static_assert(sizeof(ModeOverrideBlock) == 16);
+
+// Both ways of the page requests.
+struct SysPageBlock {
+  void* address;
+  uint32_t reserved4;
+  uint32_t deviceAddress;
+  uint32_t reserved12;
+  uint32_t bytes;
+  uint32_t type;  // 1 or 34
+};
+static_assert(sizeof(SysPageBlock) == 24);
+
+struct MapPagesRequest { uint32_t address, bytes, flag; };
+struct MapPagesReply { uint32_t address, token; };
+struct HeapPagesReply { uint32_t address, bytes, handle; };
+static_assert(sizeof(MapPagesRequest) == 12 && sizeof(HeapPagesReply) == 12);
+
+struct ValueReadRequest {
+  char key[192];
+  uint32_t selector1, selector2;  // 2 and 5 for configuration options
+  uint32_t maximumBytes;
+};
+struct ValueReadReply {
+  uint8_t data[1024];
+  uint32_t bytes;
+  uint32_t status;  // 0 = read
+};
+struct ValueWriteRequest {
+  char key[192];
+  uint32_t selector1, selector2;
+  uint8_t data[1024];
+  uint32_t bytes;
+};
+static_assert(sizeof(ValueReadRequest) == 204 && sizeof(ValueReadReply) == 1032 && sizeof(ValueWriteRequest) == 1228);
+
+// A display mode of a head, as it travels through the configuration requests.
+struct ModeRecord {
+  uint32_t kind, width, height, bitsPerPixel;
+  uint8_t refreshRates[8];
+  uint32_t refreshCount;
+  uint32_t refreshInUse;  // low byte
+  uint32_t outputMask;
+  uint32_t reserved36[2];
+  uint32_t primaryAddress;
+  uint32_t columns, rows, rotation, pixelMode;
+  uint32_t columnGaps[3];
+  uint32_t rowGap;
+  uint32_t reserved80;
+};
+static_assert(sizeof(ModeRecord) == 84 && offsetof(ModeRecord, primaryAddress) == 44 && offsetof(ModeRecord, rowGap) == 76);
+
+struct ConfigBlock { uint32_t words[428]; };
+struct ApplyConfigRequest { ConfigBlock config; ModeRecord mode; };
+struct ApplyConfigReply { ModeRecord mode; uint32_t valid; };
+static_assert(sizeof(ConfigBlock) == 1712 && sizeof(ApplyConfigRequest) == 1796 && sizeof(ApplyConfigReply) == 88);
+
+// ---- Memory that the miniport lends --------------------------------------------------------------------------------
+
+// Written by the engine.
+struct EngineStatus {
+  uint32_t retired;       // last chunk-retire serial that the engine has passed
+  uint32_t reserved4[11];
+  uint32_t fenceTag;      // last fence tag; bits 0-2 are flags
+  uint32_t reserved52[3];
+};
+static_assert(sizeof(EngineStatus) == 64 && offsetof(EngineStatus, fenceTag) == 48);
+
+struct FenceRequestQueue {
+  MiniportShared* block;
+  struct { uint32_t serial; void* record; } entries[64];
+  uint32_t readIndex;   // miniport
+  uint32_t writeIndex;  // driver
+  uint32_t count;       // driver +, miniport -
+};
+static_assert(sizeof(FenceRequestQueue) == 528);
+
+struct FlipRequest { uint32_t serial, flags, type, word1, word2, options; };  // flags bit 0: free; type 0
+struct MirrorRequest { uint32_t serial, flags, type, word; };                 // type 1
+static_assert(sizeof(FlipRequest) == 24 && sizeof(MirrorRequest) == 16);
+
+// Records whose insides belong to subsystems that come later; the sizes are fixed.
+struct PipeTiming { uint32_t words[32]; };
+struct PointerRecord { uint32_t flags, reserved; uint8_t gamma[2048]; };
+struct OutputTiming { uint32_t kind, timing, clocks[6]; };
+struct ScalerObject { uint32_t words[1482]; };
+struct ScalerSlot { uint32_t inUse; ScalerObject scaler; };
+struct FlipQueueState { uint32_t words[79]; };
+struct HeadRecord { uint32_t words[791]; };
+struct PresenterRecord { uint32_t words[69]; };
+static_assert(sizeof(PointerRecord) == 2056 && sizeof(ScalerSlot) == 5932 && sizeof(HeadRecord) == 3164);
+
+using ExchangeRoutine = int32_t(REGCALL*)(volatile uint32_t* word, uint32_t value);
+using IncrementRoutine = void(REGCALL*)(volatile uint32_t* word);
+
+// MiniportShared::engineMode
+enum EngineMode : uint32_t { kEngineMode2d = 1, kEngineMode3d = 2, kEngineModeScaler = 3 };
+
+// The block through which driver and miniport talk beside the requests. Each word names who writes it.
+struct MiniportShared {
+  uint8_t gap0[4];
+  uint32_t size;                                // M: the miniport's size of this block
+  EngineStatus* statusArea;                     // M: where the engine reports its progress; lies inside this block
+  uint32_t deviceAddress;                       // M: the address at which the engine sees this block
+  uint32_t statusWriteBack;                     // M: goes to Reg::StatusAddress: device address of the status area + 32
+  uint32_t fenceSerial;                         // D: last fence serial issued; steps by 8, never 0
+  uint32_t fenceAbort;                          // M: non-zero ends every fence wait
+  uint32_t retireWordAddress;                   // M: device address of EngineStatus::retired
+  uint32_t retireSerial;                        // D: last retire serial issued; steps by 1, never 0
+  uint32_t retireAbort;                         // M: non-zero ends every wait for a retire serial
+  uint32_t boardLevel;                          // M: 0x500, 0x501 ...
+  uint32_t chipWord;                            // M: variant mask in bits 0-7, revision in bits 8-15
+  uint32_t boardFeatures;                       // M: see BoardFeature
+  uint8_t gap52[4];
+  uint32_t stereoOff;                           // M: non-zero: no stereo display mode by default
+  uint32_t processorFeatures;                   // M: bit 8: non-temporal prefetch
+  uint32_t multiprocessor;                      // D: 1 with more than one processor: every kick then goes through the gate
+  uint32_t gateWord;                            // B: 0 free, 1 held by the driver, 2 held and a kick is wanted
+  uint32_t ringEnd;                             // D: latest ring end meant for Reg::RingEnd, kind bits included
+  uint32_t pendingNotifications;                // B: notify packets kicked and not yet serviced
+  FenceRequestQueue* fenceQueue;                // D: points at fenceRequests
+  FenceRequestQueue fenceRequests;              // B
+  FlipRequest* flipRequestList;                 // D: points at flipRequests
+  FlipRequest flipRequests[32];                 // B
+  MirrorRequest* mirrorRequestList;             // D: points at mirrorRequests
+  MirrorRequest mirrorRequests[4];              // B
+  uint8_t gap1452[12];
+  PipeTiming pipeTimings[4];                    // M: one for each display pipe
+  uint8_t gap1976[144];
+  uint32_t adapterGroupLow;                     // M: bits 0-15 of the adapter group id
+  uint8_t gap2124[267];
+  uint8_t clearOptions;                         // M: bit 3: fast depth clears may be on by default
+  uint8_t gap2392[10];
+  uint8_t headOptions;                          // M: bit 4: a head option word starts at 1, not 2
+  uint8_t gap2403[17];
+  uint32_t colourBarBase;                       // M
+  uint8_t gap2424[20];
+  PointerRecord pointerRecords[4];              // M: hardware pointer state of each head
+  uint8_t gap10668[1620];
+  EngineStatus status;                          // B: written by the engine
+  uint8_t gap12352[192];
+  uint32_t boardIdentity[5];                    // M
+  uint8_t boardText1[32];                       // M
+  uint32_t boardWords[2];                       // M
+  uint8_t boardText2[32];                       // M
+  uint32_t boardFeatureWords[3];                // M
+  uint8_t boardBytes[4];                        // M
+  uint32_t boardModeWords[3];                   // M
+  uint32_t modeChangeMarker;                    // D
+  uint32_t boardCode;                           // M: 16 bits
+  uint32_t boardType;                           // M
+  OutputTiming outputTimings[4];                // M
+  uint8_t gap12804[3372];
+  uint32_t clockA;                              // M: low 16 bits
+  uint32_t clockB;                              // M: low 16 bits
+  uint8_t gap16184[460];
+  uint32_t apertureBaseBits;                    // M: bits 25-27 go into every slot window
+  uint8_t gap16648[3388];
+  uint32_t layoutKeyTest;                       // M
+  uint32_t layoutKeyBoard;                      // M
+  uint8_t gap20044[968];
+  ExchangeRoutine exchange;                     // M: atomic exchange: returns the previous value
+  IncrementRoutine increment;                   // M: atomic increment
+  uint8_t gap21020[4];
+  uint32_t hardwareAccess;                      // B: 0 free; taken through `exchange` only, released by a plain store
+  uint32_t controlMode;                         // D: last engine control mode
+  uint32_t registerWrites;                      // D: counts direct register writes between two looks at the engine
+  uint8_t gap21036[4];
+  uint32_t register8FC;                         // D: last value stored in that register
+  uint32_t drainedValue;                        // M: what Reg::DrainStatus shows when the engine is idle
+  uint8_t gap21048[8];
+  uint32_t apertureEngineBase;                  // M
+  uint8_t gap21060[4];
+  uint32_t frameBufferLength;                   // D: length of the CPU aperture
+  uint8_t gap21068[4];
+  uint32_t localMemorySize;                     // M: bytes
+  uint32_t secondMemorySize;                    // M: bytes
+  uint8_t gap21080[72];
+  uint32_t engineMode;                          // D: see EngineMode
+  uint8_t gap21156[12];
+  ScalerObject* activeScaler;                   // D: the scaler in use, null = none
+  ScalerSlot scalerSlots[4];                    // D
+  uint8_t gap44900[4];
+  uint32_t mirrorFlipStatus;                    // B
+  uint32_t mirrorOutputMode;                    // B
+  uint32_t mirrorQueue;                         // B
+  uint8_t gap44916[4];
+  uint32_t mirrorFrames[2];                     // M: 64-bit frame counter
+  uint32_t mirrorSource[4];                     // D: source rectangle of the frame
+  uint8_t gap44944[24];
+  uint32_t mirrorFrameFlags;                    // D
+  uint32_t mirrorTvFlip;                        // D: bit 1
+  FlipQueueState flipQueues[7];                 // B
+  uint8_t gap47188[72];
+  uint32_t capabilities;                        // M: see BoardCapability
+  uint8_t gap47264[60];
+  uint32_t heapLocalBytes;                      // M
+  uint32_t vblankCounters[3];                   // M
+  uint32_t adapterGroupHigh;                    // M: low byte: bits 24-31 of the adapter group id
+  uint32_t adapterGroupMiddle;                  // M: low byte: bits 16-23 of the adapter group id
+  uint8_t gap47348[4];
+  uint32_t systemMemorySize[2];                 // M: 64-bit byte count
+  HeadRecord headRecords[4];                    // M
+  HeadRecord mirrorRecord;                      // M
+  uint32_t videoPort[2];                        // D
+  DRIVEROBJ* presenterMapping;                  // D
+  PEVENT presenterEvent;                        // D
+  PresenterRecord presenterRecords[4];          // D
+  uint32_t frameTable[12];                      // D: frames of the presenter, or the video port's flip slots
+  uint32_t frameIndex;                          // D
+  uint32_t fieldMode;                           // D: 0, 1, 2
+  uint32_t attachWord;                          // D: 1 is a condition for engine virtual memory
+  uint8_t gap64360[20];
+  uint32_t interruptOptions;                    // M: bit 31: vertical-blank interrupts on request
+  uint32_t* interruptPage;                      // M
+  uint8_t gap64388[52];
+  uint32_t mirrorCopyRequest;                   // B: raised by the miniport, cleared by the driver
+  uint32_t decoderInUse;                        // D
+};
+static_assert(sizeof(MiniportShared) == 64448);
+static_assert(offsetof(MiniportShared, size) == 4);
+static_assert(offsetof(MiniportShared, statusArea) == 8);
+static_assert(offsetof(MiniportShared, deviceAddress) == 12);
+static_assert(offsetof(MiniportShared, statusWriteBack) == 16);
+static_assert(offsetof(MiniportShared, fenceSerial) == 20);
+static_assert(offsetof(MiniportShared, fenceAbort) == 24);
+static_assert(offsetof(MiniportShared, retireWordAddress) == 28);
+static_assert(offsetof(MiniportShared, retireSerial) == 32);
+static_assert(offsetof(MiniportShared, retireAbort) == 36);
+static_assert(offsetof(MiniportShared, boardLevel) == 40);
+static_assert(offsetof(MiniportShared, chipWord) == 44);
+static_assert(offsetof(MiniportShared, boardFeatures) == 48);
+static_assert(offsetof(MiniportShared, stereoOff) == 56);
+static_assert(offsetof(MiniportShared, processorFeatures) == 60);
+static_assert(offsetof(MiniportShared, multiprocessor) == 64);
+static_assert(offsetof(MiniportShared, gateWord) == 68);
+static_assert(offsetof(MiniportShared, ringEnd) == 72);
+static_assert(offsetof(MiniportShared, pendingNotifications) == 76);
+static_assert(offsetof(MiniportShared, fenceQueue) == 80);
+static_assert(offsetof(MiniportShared, fenceRequests) == 84);
+static_assert(offsetof(MiniportShared, flipRequestList) == 612);
+static_assert(offsetof(MiniportShared, flipRequests) == 616);
+static_assert(offsetof(MiniportShared, mirrorRequestList) == 1384);
+static_assert(offsetof(MiniportShared, mirrorRequests) == 1388);
+static_assert(offsetof(MiniportShared, pipeTimings) == 1464);
+static_assert(offsetof(MiniportShared, adapterGroupLow) == 2120);
+static_assert(offsetof(MiniportShared, clearOptions) == 2391);
+static_assert(offsetof(MiniportShared, headOptions) == 2402);
+static_assert(offsetof(MiniportShared, colourBarBase) == 2420);
+static_assert(offsetof(MiniportShared, pointerRecords) == 2444);
+static_assert(offsetof(MiniportShared, status) == 12288);
+static_assert(offsetof(MiniportShared, boardIdentity) == 12544);
+static_assert(offsetof(MiniportShared, boardText1) == 12564);
+static_assert(offsetof(MiniportShared, boardWords) == 12596);
+static_assert(offsetof(MiniportShared, boardText2) == 12604);
+static_assert(offsetof(MiniportShared, boardFeatureWords) == 12636);
+static_assert(offsetof(MiniportShared, boardBytes) == 12648);
+static_assert(offsetof(MiniportShared, boardModeWords) == 12652);
+static_assert(offsetof(MiniportShared, modeChangeMarker) == 12664);
+static_assert(offsetof(MiniportShared, boardCode) == 12668);
+static_assert(offsetof(MiniportShared, boardType) == 12672);
+static_assert(offsetof(MiniportShared, outputTimings) == 12676);
+static_assert(offsetof(MiniportShared, clockA) == 16176);
+static_assert(offsetof(MiniportShared, clockB) == 16180);
+static_assert(offsetof(MiniportShared, apertureBaseBits) == 16644);
+static_assert(offsetof(MiniportShared, layoutKeyTest) == 20036);
+static_assert(offsetof(MiniportShared, layoutKeyBoard) == 20040);
+static_assert(offsetof(MiniportShared, exchange) == 21012);
+static_assert(offsetof(MiniportShared, increment) == 21016);
+static_assert(offsetof(MiniportShared, hardwareAccess) == 21024);
+static_assert(offsetof(MiniportShared, controlMode) == 21028);
+static_assert(offsetof(MiniportShared, registerWrites) == 21032);
+static_assert(offsetof(MiniportShared, register8FC) == 21040);
+static_assert(offsetof(MiniportShared, drainedValue) == 21044);
+static_assert(offsetof(MiniportShared, apertureEngineBase) == 21056);
+static_assert(offsetof(MiniportShared, frameBufferLength) == 21064);
+static_assert(offsetof(MiniportShared, localMemorySize) == 21072);
+static_assert(offsetof(MiniportShared, secondMemorySize) == 21076);
+static_assert(offsetof(MiniportShared, engineMode) == 21152);
+static_assert(offsetof(MiniportShared, activeScaler) == 21168);
+static_assert(offsetof(MiniportShared, scalerSlots) == 21172);
+static_assert(offsetof(MiniportShared, mirrorFlipStatus) == 44904);
+static_assert(offsetof(MiniportShared, mirrorOutputMode) == 44908);
+static_assert(offsetof(MiniportShared, mirrorQueue) == 44912);
+static_assert(offsetof(MiniportShared, mirrorFrames) == 44920);
+static_assert(offsetof(MiniportShared, mirrorSource) == 44928);
+static_assert(offsetof(MiniportShared, mirrorFrameFlags) == 44968);
+static_assert(offsetof(MiniportShared, mirrorTvFlip) == 44972);
+static_assert(offsetof(MiniportShared, flipQueues) == 44976);
+static_assert(offsetof(MiniportShared, capabilities) == 47260);
+static_assert(offsetof(MiniportShared, heapLocalBytes) == 47324);
+static_assert(offsetof(MiniportShared, vblankCounters) == 47328);
+static_assert(offsetof(MiniportShared, adapterGroupHigh) == 47340);
+static_assert(offsetof(MiniportShared, adapterGroupMiddle) == 47344);
+static_assert(offsetof(MiniportShared, systemMemorySize) == 47352);
+static_assert(offsetof(MiniportShared, headRecords) == 47360);
+static_assert(offsetof(MiniportShared, mirrorRecord) == 60016);
+static_assert(offsetof(MiniportShared, videoPort) == 63180);
+static_assert(offsetof(MiniportShared, presenterMapping) == 63188);
+static_assert(offsetof(MiniportShared, presenterEvent) == 63192);
+static_assert(offsetof(MiniportShared, presenterRecords) == 63196);
+static_assert(offsetof(MiniportShared, frameTable) == 64300);
+static_assert(offsetof(MiniportShared, frameIndex) == 64348);
+static_assert(offsetof(MiniportShared, fieldMode) == 64352);
+static_assert(offsetof(MiniportShared, attachWord) == 64356);
+static_assert(offsetof(MiniportShared, interruptOptions) == 64380);
+static_assert(offsetof(MiniportShared, interruptPage) == 64384);
+static_assert(offsetof(MiniportShared, mirrorCopyRequest) == 64440);
+static_assert(offsetof(MiniportShared, decoderInUse) == 64444);
+
+struct GammaBlock {
+  uint32_t reserved0;
+  uint32_t size;  // miniport; must be 36872
+  uint8_t gap8[6144];
+  struct { uint16_t red[1024], green[1024], blue[1024]; } ramps[5];  // by display pipe, written by the miniport
+};
+static_assert(sizeof(GammaBlock) == 36872 && offsetof(GammaBlock, ramps) == 6152);
