@@ -1,0 +1,167 @@
+// Rings of chunks that the CPU writes packets into and the engine fetches.
+#pragma once
+
+#include "driver/gpumem/registers.h"
+#include "driver/gpumem/resource.h"
+
+struct PlacementList {
+  uint32_t count = 0;
+  MemoryKind kinds[4] = {};
+  uint32_t sizes[4] = {};
+};
+void PlacementListAdd(PlacementList* list, MemoryKind kind, uint32_t size);  // ignores a fifth
+
+struct ChunkRequest {
+  uint32_t localAsCommands = 0;  // MemoryKind::Local is taken from the command heap
+  uint32_t nonLocalByHeap = 0;   // MemoryKind::NonLocal is taken from DirectDraw's heap
+  PlacementList placements;
+};
+
+struct CmdBufferParams {
+  uint32_t chunkCount = 0;
+  uint32_t keepPlacement = 0;  // every chunk tries the whole list, not only what the first one got
+  uint32_t reserve = 0;        // words kept free at the end of a chunk
+  ChunkRequest request;
+};
+static_assert(sizeof(CmdBufferParams) == 14 * 4);
+
+struct CCmdBufferChunk : DevObject {
+  enum Flags : uint32_t { Current = 1, Unsubmitted = 2 };
+
+  CCmdBufferChunk(CAdapter* adapter, uint32_t head);
+
+  uint32_t flags = 0;
+  CCmdBufferChunk* next;
+  CCmdBufferChunk* previous;
+  CAdapter* adapter;
+  uint32_t head;
+  MiniportShared* shared;
+  uint32_t memoryKind = 2;     // 0, 2 or 3
+  uint32_t placementKind = 2;  // as the engine is told in bits 0-1 of addresses
+  CGpuResource* resource = nullptr;
+  uint32_t size = 0;
+  uint32_t busBase = 0;
+  uint8_t* cpuBase = nullptr;
+  uint32_t busOffset = 0;  // busBase - cpuBase while mapped
+  uint32_t mappingToken = 0;
+  uint32_t placed = 0;
+  uint32_t permanentlyMapped = 0;
+  uint32_t mapCount = 0;
+};
+
+CCmdBufferChunk* CmdChunkCreate(CAdapter* adapter, uint32_t head, const ChunkRequest& request);
+CCmdBufferChunk* CmdChunkCreateOnSurface(CAdapter* adapter, uint32_t head, CGpuResource* surface);
+BOOL CmdChunkAllocate(CCmdBufferChunk* chunk, const ChunkRequest& request);
+BOOL CmdChunkAttachMemory(CCmdBufferChunk* chunk, uint32_t memoryKind, uint32_t size, uint8_t* cpuBase, uint32_t busBase);
+uint8_t* CmdChunkMap(CCmdBufferChunk* chunk, uint32_t wait);
+uint32_t CmdChunkUnmap(CCmdBufferChunk* chunk);
+uint32_t CmdChunkBusAddress(const CCmdBufferChunk* chunk, const void* cpuAddress);
+void CmdChunkSetRetireSerial(CCmdBufferChunk* chunk, uint32_t serial);
+void CmdChunkFree(CCmdBufferChunk* chunk);
+void CmdChunkDelete(CCmdBufferChunk* chunk);
+BOOL NonLocalMemoryAllowed(const CAdapter* adapter);
+
+// A packet header for up to four registers; unused places pad.
+constexpr uint32_t PacketHeader(uint8_t a, uint8_t b = kPktPad, uint8_t c = kPktPad, uint8_t d = kPktPad) {
+  return a | b << 8 | c << 16 | uint32_t{d} << 24;
+}
+
+class CCmdBufferPool : public DevObject {
+ public:
+  CCmdBufferPool(CAdapter* adapter, uint32_t head, const CmdBufferParams& params);
+
+  virtual BOOL CmdBufferAcquire();
+  virtual uint32_t CmdBufferRelease();  // users left
+  virtual void MakeRoom();              // the current chunk is full: goes on in another
+
+  // Room for `words` in a row. Take serials and read `write` only after this: making room may switch chunks, kick, and
+  // take serials of its own.
+  uint32_t* Reserve(uint32_t words) {
+    uint32_t* at = write;
+    if (at + words > limit) [[unlikely]] {
+      MakeRoom();
+      at = write;
+    }
+    write = at + words;
+    return at;
+  }
+
+  // One packet that stores the values in up to four registers.
+  template <uint8_t... registers, class... Values>
+  void Emit(Values... values) {
+    static_assert(sizeof...(registers) == sizeof...(values) && sizeof...(values) >= 1 && sizeof...(values) <= 4);
+    uint32_t* at = Reserve(1 + sizeof...(values));
+    *at = PacketHeader(registers...);
+    ((*++at = static_cast<uint32_t>(values)), ...);
+  }
+
+  CmdBufferParams params;
+  uint32_t users = 0;
+  uint32_t chunksBuilt = 0;
+  CAdapter* adapter;
+  uint32_t head;
+  uint32_t totalBytes = 0;
+  CCmdBufferChunk* current = nullptr;
+  uint32_t* write = nullptr;          // next free word
+  uint32_t* lastSubmitted = nullptr;
+  uint32_t* limit = nullptr;          // a writer that would pass it calls MakeRoom
+  uint32_t* beforeFirst = nullptr;
+
+ protected:
+  ~CCmdBufferPool() = default;  // owners delete the ring that they made
+};
+
+void CmdBufferResetPointers(CCmdBufferPool* pool);
+CCmdBufferChunk* CmdBufferNextFreeChunk(CCmdBufferPool* pool, uint32_t claim);
+
+// The ring that the engine fetches.
+class CPrimaryDmaBuffer final : public CCmdBufferPool {
+ public:
+  CPrimaryDmaBuffer(CAdapter* adapter, uint32_t head, const CmdBufferParams& params);
+
+  BOOL CmdBufferAcquire() override;  // PrimaryDmaBufferInit
+  void MakeRoom() override;          // PrimaryDmaBufferWrap
+
+  // Tells the engine how far it may fetch.
+  void Kick() {
+    if (kickFlags == 0) [[likely]] KernelStoreRegister(endRegister, reinterpret_cast<uint32_t>(write) + busOffset);
+    else DmaKick();
+  }
+  void DmaKick();
+  // With the marks that a fast context switch looks for, when that setting is on.
+  void MarkedKick();
+
+  MiniportShared* shared;
+  uint8_t* endRegister = nullptr;
+  uint32_t pendingNotifications = 0;  // fence-notify packets since the last kick
+  uint32_t padUnit = 0;               // words
+  uint32_t kickFlags = 0;
+  uint32_t busOffset = 0;             // placement kind in bits 0-1
+  uint32_t debugInfo = 0;
+  uint32_t directAccess = 0;
+  uint32_t directField1 = 0, directField2 = 0;
+};
+
+void DmaProgramRing(CPrimaryDmaBuffer* ring);
+
+// Ranges that the ring runs through indirect packets. Its data are frames.
+class CIndirectCmdBuffer final : public CCmdBufferPool {
+ public:
+  CIndirectCmdBuffer(CPrimaryDmaBuffer* primary, const CmdBufferParams& params);
+
+  void MakeRoom() override;  // IndirectBufferWrap
+
+  // A frame header and room for its payload.
+  uint32_t* Frame(uint32_t payloadWords) {
+    uint32_t* at = Reserve(1 + payloadWords);
+    *at = payloadWords - 1;
+    return at + 1;
+  }
+
+  CPrimaryDmaBuffer* primary;
+  uint32_t rangeStartFlags = 2;
+  uint32_t reserved = 1;
+};
+
+// Hands over what was written since the last time.
+void DmaFlush(CIndirectCmdBuffer* buffer);

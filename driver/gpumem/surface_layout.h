@@ -1,0 +1,46 @@
+// An image in video or non-local memory, as five words that the hardware and every other subsystem read alike. All
+// alignment rules of the board live here.
+#pragma once
+
+#include <cstdint>
+
+enum class Tiling : uint32_t { Buffer = 0, Linear = 1, Source = 2, Target = 3, Texture = 4, Blocks = 5 };
+
+// Where the engine finds an address: bits 0-1 of a placement word.
+enum class AddressSpace : uint32_t { Local = 0, Unplaced = 1, NonLocal = 2, Bus = 3 };
+
+struct SurfaceLayout {
+  uint32_t placement;     // offset in its address space, address space in bits 0-1
+  uint32_t widthFormat;   // 0-13 width, 16-18 tiling, 19-20 mode, 24-29 format code
+  uint32_t heightDepth;   // 0-13 height, 16-27 depth
+  uint32_t linearBytes;   // size of a Tiling::Buffer
+  uint32_t chipWord;
+
+  uint32_t Width() const { return widthFormat & 0x3FFF; }
+  Tiling Kind() const { return static_cast<Tiling>(widthFormat >> 16 & 7); }
+  uint32_t Format() const { return widthFormat >> 24 & 0x3F; }
+  uint32_t Height() const { return heightDepth & 0x3FFF; }
+  uint32_t Depth() const { return heightDepth >> 16 & 0xFFF; }
+  AddressSpace Space() const { return static_cast<AddressSpace>(placement & 3); }
+  void SetSpace(AddressSpace space) { placement = (placement & ~3u) | static_cast<uint32_t>(space); }
+  bool IsRevision4() const { return (chipWord & 0xFC00) != 0; }  // chip revision 4 and above
+};
+static_assert(sizeof(SurfaceLayout) == 20);
+
+void SurfaceLayoutInit(SurfaceLayout* layout);
+void LayoutSetWidthFormat(SurfaceLayout* layout, uint32_t width, Tiling kind, uint32_t format, uint32_t mode);
+uint32_t* LayoutSetHeightDepth(SurfaceLayout* layout, uint32_t height, uint32_t depth);
+
+uint32_t SurfaceBitsPerPixel(const SurfaceLayout& layout);
+uint32_t SurfaceAlignUnit();
+// `wholeAllocation`: the image is an allocation of its own, not packed inside another one.
+uint32_t SurfaceBaseAlignment(const SurfaceLayout& layout, uint32_t wholeAllocation);
+uint32_t SurfaceHeightAlignment(const SurfaceLayout& layout);
+// 0xFFFFFFFF when the image has no size that 32 bits can hold.
+uint32_t SurfaceLayoutSize(const SurfaceLayout& layout, uint32_t wholeAllocation);
+int32_t SurfacePitch(const SurfaceLayout& layout);
+int32_t SurfaceFootprint(const SurfaceLayout& layout);
+
+uint32_t NextPow2(uint32_t value);
+uint32_t NextPow2Min32(uint32_t value);
+constexpr uint32_t AlignUp(uint32_t value, uint32_t alignment) { return (value + alignment - 1) & ~(alignment - 1); }
