@@ -3,12 +3,19 @@
 
 #include "driver/core/pdev.h"
 
-// Holds the board's recursive device lock.
+// Called before the board's first device is reachable.
+BOOL DevLockInit(CAdapter* adapter);
+
+// Recursive: a thread may take the lock again while it holds it. No fairness and no time-out.
+void DevLockAcquireAdapter(CAdapter* adapter);
+void DevLockRelease(CAdapter* adapter);
+
+// Holds the board's device lock.
 class CDevLockGuard {
  public:
   explicit CDevLockGuard(CPdev* pdev) : CDevLockGuard(pdev->adapter) {}
-  explicit CDevLockGuard(CAdapter* adapter);
-  ~CDevLockGuard();
+  explicit CDevLockGuard(CAdapter* adapter) : adapter_(adapter) { DevLockAcquireAdapter(adapter); }
+  ~CDevLockGuard() { DevLockRelease(adapter_); }
   CDevLockGuard(const CDevLockGuard&) = delete;
   CDevLockGuard& operator=(const CDevLockGuard&) = delete;
 
@@ -16,16 +23,24 @@ class CDevLockGuard {
   CAdapter* adapter_;
 };
 
-BOOL DevLockInit(CAdapter* adapter);
-
 // TRUE when the calling thread holds the lock: for assertions of code that relies on it.
 BOOL DevLockIsHeld(const CAdapter* adapter);
 
-// Holds the flag that driver and miniport take in turns before they drive the hardware.
+// One try at the flag that driver and miniport take in turns before they drive the hardware.
+BOOL HwAccessTry(MiniportShared* shared);
+void HwAccessWait(MiniportShared* shared);
+
+// Nested holds only count, so the count is changed under the device lock alone.
+void HwAccessAcquire(MiniportShared* shared, uint32_t* count);
+void HwAccessRelease(MiniportShared* shared, uint32_t* count);
+
+// Holds the hardware-access flag.
 class CHwAccessGuard {
  public:
-  explicit CHwAccessGuard(CAdapter* adapter);
-  ~CHwAccessGuard();
+  explicit CHwAccessGuard(CAdapter* adapter) : shared_(adapter->shared), count_(&adapter->hardwareAccessCount) {
+    HwAccessAcquire(shared_, count_);
+  }
+  ~CHwAccessGuard() { HwAccessRelease(shared_, count_); }
   CHwAccessGuard(const CHwAccessGuard&) = delete;
   CHwAccessGuard& operator=(const CHwAccessGuard&) = delete;
 
@@ -33,11 +48,6 @@ class CHwAccessGuard {
   MiniportShared* shared_;
   uint32_t* count_;
 };
-
-BOOL HwAccessTry(MiniportShared* shared);
-void HwAccessWait(MiniportShared* shared);
-void HwAccessAcquire(MiniportShared* shared, uint32_t* count);
-void HwAccessRelease(MiniportShared* shared, uint32_t* count);
 
 // The driver's only sleep.
 void SleepMicroseconds(uint32_t microseconds);

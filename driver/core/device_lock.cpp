@@ -1,0 +1,64 @@
+#include "driver/core/device_lock.h"
+
+namespace {
+
+constexpr uint32_t kRetryMicroseconds = 100;
+
+uint32_t CurrentThread() { return static_cast<uint32_t>(reinterpret_cast<uintptr_t>(EngGetCurrentThreadId())); }
+
+}  // namespace
+
+BOOL DevLockInit(CAdapter* adapter) {
+  adapter->lockFlag = 0;
+  adapter->lockOwner = 0;
+  adapter->lockDepth = 0;
+  return TRUE;
+}
+
+void DevLockAcquireAdapter(CAdapter* adapter) {
+  uint32_t thread = CurrentThread();
+  // Only the holder stores its own id, so a match can't be torn away by another thread.
+  if (__atomic_load_n(&adapter->lockOwner, __ATOMIC_RELAXED) != thread) {
+    while (__atomic_exchange_n(&adapter->lockFlag, 1, __ATOMIC_ACQUIRE)) SleepMicroseconds(kRetryMicroseconds);
+    __atomic_store_n(&adapter->lockOwner, thread, __ATOMIC_RELAXED);
+  }
+  ++adapter->lockDepth;
+}
+
+void DevLockRelease(CAdapter* adapter) {
+  if (--adapter->lockDepth) return;
+  // The owner goes first: once the flag is free, that word belongs to the next holder.
+  __atomic_store_n(&adapter->lockOwner, 0, __ATOMIC_RELAXED);
+  __atomic_store_n(&adapter->lockFlag, 0, __ATOMIC_RELEASE);
+}
+
+BOOL DevLockIsHeld(const CAdapter* adapter) {
+  return __atomic_load_n(&adapter->lockOwner, __ATOMIC_RELAXED) == CurrentThread();
+}
+
+BOOL HwAccessTry(MiniportShared* shared) { return shared->exchange(&shared->hardwareAccess, 1) <= 0; }
+
+void HwAccessWait(MiniportShared* shared) {
+  while (!HwAccessTry(shared)) {
+    KernelPause("hardware access");
+    SleepMicroseconds(kRetryMicroseconds);
+  }
+}
+
+void HwAccessAcquire(MiniportShared* shared, uint32_t* count) {
+  if (*count == 0) HwAccessWait(shared);
+  ++*count;
+}
+
+void HwAccessRelease(MiniportShared* shared, uint32_t* count) {
+  if (--*count == 0) __atomic_store_n(&shared->hardwareAccess, 0, __ATOMIC_RELEASE);
+}
+
+void SleepMicroseconds(uint32_t microseconds) {
+  PEVENT event;
+  if (!EngCreateEvent(&event)) return;
+  // Relative times are negative. Absolute time 1 is long past and ends the wait at once.
+  LONGLONG timeout = microseconds ? -10 * LONGLONG{microseconds} : 1;
+  EngWaitForSingleObject(event, &timeout);
+  EngDeleteEvent(event);
+}
