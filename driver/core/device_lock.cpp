@@ -6,6 +6,12 @@ constexpr uint32_t kRetryMicroseconds = 100;
 
 uint32_t CurrentThread() { return static_cast<uint32_t>(reinterpret_cast<uintptr_t>(EngGetCurrentThreadId())); }
 
+// Apart from the ordinary way, which finds the lock free.
+__attribute__((noinline, cold)) void WaitForLock(CAdapter* adapter) {
+  do SleepMicroseconds(kRetryMicroseconds);
+  while (__atomic_exchange_n(&adapter->lockFlag, 1, __ATOMIC_ACQUIRE));
+}
+
 }  // namespace
 
 BOOL DevLockInit(CAdapter* adapter) {
@@ -19,7 +25,7 @@ void DevLockAcquireAdapter(CAdapter* adapter) {
   uint32_t thread = CurrentThread();
   // Only the holder stores its own id, so a match can't be torn away by another thread.
   if (__atomic_load_n(&adapter->lockOwner, __ATOMIC_RELAXED) != thread) {
-    while (__atomic_exchange_n(&adapter->lockFlag, 1, __ATOMIC_ACQUIRE)) SleepMicroseconds(kRetryMicroseconds);
+    if (__atomic_exchange_n(&adapter->lockFlag, 1, __ATOMIC_ACQUIRE)) WaitForLock(adapter);
     __atomic_store_n(&adapter->lockOwner, thread, __ATOMIC_RELAXED);
   }
   ++adapter->lockDepth;
