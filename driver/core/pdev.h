@@ -2,6 +2,7 @@
 #pragma once
 
 #include "driver/core/adapter.h"
+#include "driver/core/fpu_area.h"
 #include "driver/core/memory.h"
 
 class CDdDriver;
@@ -46,6 +47,8 @@ class CPdev : public DevObject {
   uint32_t bitmapWidth = 0, bitmapHeight = 0;  // of the mode's video memory
   uint32_t modeFlags = 0;                      // kModeSubstituted
   POINTL origin = {0, 0};                      // of this head on the desktop
+
+  CFpuSaveArea fpuArea;
 
   CPdevFeatureSet* features = nullptr;
   CFormatRegistry* formats = nullptr;

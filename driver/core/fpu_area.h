@@ -1,0 +1,25 @@
+// Where a caller's floating-point state is kept while the driver computes.
+#pragma once
+
+#include "driver/core/memory.h"
+
+class CFpuSaveArea : public DevObject {
+ public:
+  CFpuSaveArea();
+  ~CFpuSaveArea();
+  CFpuSaveArea(const CFpuSaveArea&) = delete;
+  CFpuSaveArea& operator=(const CFpuSaveArea&) = delete;
+
+  CPdev* pdev = nullptr;
+  void* buffer = nullptr;  // from the miniport
+  uint32_t size;           // that the graphics engine asks for
+  uint32_t saves = 0;      // nested; only the outermost uses the buffer
+};
+
+// Binds the area to the device and obtains its buffer. TRUE when it has one.
+BOOL FpuSaveAreaAttach(CFpuSaveArea* area, CPdev* pdev);
+void FpuSaveAreaRelease(CFpuSaveArea* area);
+
+// The device's own area. A device without a buffer works; its callers' state is then not saved.
+BOOL FpuAreaModuleInit(CPdev* pdev);
+void FpuAreaModuleCleanup(CPdev* pdev);
