@@ -130,6 +130,17 @@ inline constexpr uint32_t kAnySize = 0xFFFFFFFF;
 
 // Sizes of the fixed blocks that go in and come back.
 inline constexpr RequestShape kRequestShapes[] = {
+    {IOCTL_VIDEO_QUERY_AVAIL_MODES, 0, kAnySize},
+    {IOCTL_VIDEO_QUERY_NUM_AVAIL_MODES, 0, 8},
+    {IOCTL_VIDEO_RESET_DEVICE, 0, 0},
+    {IOCTL_VIDEO_SET_COLOR_REGISTERS, 1028, 0},
+    {IOCTL_VIDEO_MAP_VIDEO_MEMORY, 4, 16},
+    {IOCTL_VIDEO_UNMAP_VIDEO_MEMORY, 4, 0},
+    {IOCTL_VIDEO_QUERY_PUBLIC_ACCESS_RANGES, 0, 12},
+    {IOCTL_VIDEO_FREE_PUBLIC_ACCESS_RANGES, 4, 0},
+    {IOCTL_VIDEO_SHARE_VIDEO_MEMORY, 16, 12},
+    {IOCTL_VIDEO_UNSHARE_VIDEO_MEMORY, 16, 0},
+    {IOCTL_VIDEO_SET_COLOR_LUT_DATA, 1544, 0},
     {kRequestApplyConfig, 1796, 88},
     {kRequestApplyConfigEx, 2792, 88},
     {kRequestConfigModeInForce, 84, 4},

@@ -1,0 +1,473 @@
+#include "host/miniport/miniport.h"
+
+#include <algorithm>
+#include <chrono>
+#include <cstdio>
+#include <cstdlib>
+#include <cstring>
+
+#include "host/miniport/inside.h"
+
+namespace host {
+
+namespace {
+
+constexpr uint32_t kPageBytes = 4096;
+constexpr uint32_t kAttachWord = 2;  // 1 would offer engine virtual memory
+
+enum RequestResult : DWORD { kDone = 0, kUnknownRequest = 1, kWrongBuffer = 87, kRefused = 31 };
+
+uint32_t AddressOf(const volatile void* memory) { return reinterpret_cast<uintptr_t>(memory); }
+
+int32_t REGCALL Exchange(volatile uint32_t* word, uint32_t value) {
+  return static_cast<int32_t>(__atomic_exchange_n(word, value, __ATOMIC_SEQ_CST));
+}
+
+void REGCALL Increment(volatile uint32_t* word) { __atomic_add_fetch(word, 1, __ATOMIC_SEQ_CST); }
+
+DWORD DDICALL DeviceControl(DEVICE_OBJECT* device, DWORD code, PVOID in, DWORD inBytes, PVOID out, DWORD outBytes,
+                            DWORD* returned) {
+  auto* head = static_cast<HeadDevice*>(device);
+  return head->miniport->Control(head->head, code, in, inBytes, out, outBytes, returned);
+}
+
+// Board parameters that aren't 0 until somebody sets them.
+uint32_t UsualParameter(uint32_t id) {
+  switch (id) {
+    case 28: return 1;
+    case 32: return 2;
+    case 57: return 0x04030201;  // order of the outputs
+    default: return 0;
+  }
+}
+
+const RequestShape* FindShape(uint32_t code) {
+  for (const RequestShape& shape : kRequestShapes) {
+    if (shape.code == code) return &shape;
+  }
+  return nullptr;
+}
+
+bool Fits(uint32_t wanted, const void* buffer, uint32_t bytes) {
+  return (wanted == kAnySize || wanted == bytes) && (buffer || !bytes);
+}
+
+const char* NameOf(Loan kind) {
+  switch (kind) {
+    case Loan::Attach: return "attach";
+    case Loan::FrameBuffer: return "frame-buffer mapping";
+    case Loan::Registers: return "register mapping";
+    case Loan::ProcessView: return "video memory shared with a process";
+    case Loan::AperturePages: return "aperture pages";
+    case Loan::NonLocalRange: return "non-local range";
+    case Loan::SystemPages: return "system pages";
+    case Loan::HeapPages: return "heap pages";
+    case Loan::KernelMemory: return "kernel memory";
+  }
+  return "";
+}
+
+std::string Line(Loan kind, uint32_t address, uint32_t bytes, uint32_t mark, const char* remark = "") {
+  char text[160];
+  std::snprintf(text, sizeof text, "%s at 0x%08X, %u bytes, mark %u%s\n", NameOf(kind), address, bytes, mark, remark);
+  return text;
+}
+
+}  // namespace
+
+void FreeMemory::operator()(void* memory) const { std::free(memory); }
+
+Memory AllocateZeroed(uint32_t bytes, uint32_t alignment) {
+  void* memory = nullptr;
+  if (posix_memalign(&memory, alignment, bytes)) return {};
+  std::memset(memory, 0, bytes);
+  return Memory(memory);
+}
+
+BoardProfile PlainProfile(uint32_t heads) {
+  BoardProfile profile;
+  profile.miniport.heads = heads;
+  return profile;
+}
+
+BoardProfile LocalRingsProfile(uint32_t heads) {
+  BoardProfile profile = PlainProfile(heads);
+  profile.board.chipWord = 0x0401;
+  profile.miniport.capabilities = 0;
+  return profile;
+}
+
+// ---- Start ---------------------------------------------------------------------------------------------------------
+
+Miniport::Inside::Inside(Board& board, const MiniportSetup& setup)
+    : board(board),
+      setup(setup),
+      adapter(AllocateZeroed(kAdapterBytes, 64)),
+      sharedMemory(AllocateZeroed(sizeof(MiniportShared), kPageBytes)),
+      gammaMemory(AllocateZeroed(sizeof(GammaBlock), kPageBytes)),
+      shared(static_cast<MiniportShared*>(sharedMemory.get())),
+      gamma(static_cast<GammaBlock*>(gammaMemory.get())) {
+  for (uint32_t head = 0; head < kHeads; ++head) {
+    devices[head].Control = DeviceControl;
+    devices[head].miniport = this;
+    devices[head].head = head;
+  }
+  // With a second head each gets its own part of video memory.
+  if (setup.heads > 1) parameters = {{{23, 0}, 1}, {{24, 0}, 2}};
+  for (auto [id, value] : setup.parameters) parameters[{id, 0}] = value;
+  FillShared();
+}
+
+Miniport::Inside::~Inside() {
+  for (std::thread& holder : holders) holder.join();
+}
+
+void Miniport::Inside::FillShared() {
+  const BoardSetup& facts = board.Setup();
+  shared->size = sizeof(MiniportShared);
+  shared->deviceAddress = AddressOf(shared);
+  shared->statusArea = &shared->status;
+  // The engine stores a tag 16 bytes behind the address that it was given, cut to 32.
+  shared->statusWriteBack = AddressOf(&shared->status) + 32;
+  shared->retireWordAddress = AddressOf(&shared->status.retired);
+  shared->fenceSerial = shared->status.fenceTag = setup.fenceSerial;
+  shared->retireSerial = shared->status.retired = setup.retireSerial;
+  shared->boardLevel = 0x501;
+  shared->chipWord = facts.chipWord;
+  shared->boardFeatures = setup.features;
+  shared->capabilities = setup.capabilities;
+  shared->clockB = 200;
+  shared->exchange = Exchange;
+  shared->increment = Increment;
+  shared->register8FC = shared->drainedValue = 0x00400000;
+  shared->localMemorySize = facts.localBytes;
+  shared->secondMemorySize = facts.secondBytes;
+  for (PointerRecord& record : shared->pointerRecords) {
+    auto* ramp = reinterpret_cast<uint16_t*>(record.gamma);
+    for (uint32_t i = 0; i < 3 * 256; ++i) ramp[i] = (i & 255) * 257;
+  }
+
+  gamma->size = sizeof(GammaBlock);
+  for (auto& ramps : gamma->ramps) {
+    for (uint32_t i = 0; i < 1024; ++i) ramps.red[i] = ramps.green[i] = ramps.blue[i] = i * 64;
+  }
+}
+
+// ---- The way of a request ------------------------------------------------------------------------------------------
+
+DWORD Miniport::Inside::Control(uint32_t head, DWORD code, const void* in, DWORD inBytes, void* out, DWORD outBytes,
+                                DWORD* returned) {
+  if (returned) *returned = 0;
+  if (IsRefused(code)) return kRefused;
+  const RequestShape* shape = FindShape(code);
+  if (!shape) return kUnknownRequest;
+  if (!Fits(shape->inputBytes, in, inBytes) || !Fits(shape->outputBytes, out, outBytes)) return kWrongBuffer;
+
+  Request request{head, code, std::vector<uint32_t>((inBytes + 3) / 4), std::vector<uint32_t>((outBytes + 3) / 4)};
+  if (inBytes) std::memcpy(request.input.data(), in, inBytes);
+  bool succeeds = Answer(request);
+
+  std::function<void(Reply&)> change;
+  {
+    std::lock_guard lock(books);
+    if (auto found = replyChanges.find(code); found != replyChanges.end()) change = found->second;
+  }
+  auto* answered = reinterpret_cast<const uint8_t*>(request.output.data());
+  std::vector<uint8_t> bytes(answered, answered + outBytes);
+  if (change) {
+    Reply reply{head, request.input.data(), bytes, succeeds};
+    change(reply);
+  }
+  if (!succeeds) return kRefused;
+  if (outBytes) std::memcpy(out, bytes.data(), std::min<size_t>(outBytes, bytes.size()));
+  if (returned) *returned = bytes.size();
+  return kDone;
+}
+
+bool Miniport::Inside::IsRefused(uint32_t code) {
+  std::lock_guard lock(books);
+  ++requestCounts[code];
+  if (!refuseCountdown || (refuseCode != kAnyRequest && refuseCode != code) || --refuseCountdown) return false;
+  return hasRefused = true;
+}
+
+bool Miniport::Inside::Answer(Request& request) {
+  switch (request.code) {
+    case IOCTL_VIDEO_QUERY_NUM_AVAIL_MODES:
+      request.Out<VIDEO_NUM_MODES>() = {ULONG(setup.modes.size() * 3), sizeof(VIDEO_MODE_INFORMATION)};
+      return true;
+    case IOCTL_VIDEO_QUERY_AVAIL_MODES:
+      if (request.output.size() * 4 < setup.modes.size() * 3 * sizeof(VIDEO_MODE_INFORMATION)) return false;
+      ListModes(request.output);
+      return true;
+    case IOCTL_VIDEO_RESET_DEVICE: return true;
+    case IOCTL_VIDEO_MAP_VIDEO_MEMORY: {
+      uint32_t bytes = board.Setup().apertureBytes;
+      Lend(Loan::FrameBuffer, AddressOf(board.Aperture()), bytes);
+      request.Out<VIDEO_MEMORY_INFORMATION>() = {board.Aperture(), bytes, board.Aperture(), bytes};
+      return true;
+    }
+    case IOCTL_VIDEO_UNMAP_VIDEO_MEMORY: return TakeBack(Loan::FrameBuffer, request.In());
+    case IOCTL_VIDEO_QUERY_PUBLIC_ACCESS_RANGES:
+      Lend(Loan::Registers, AddressOf(board.Registers()), kRegisterWindowBytes);
+      request.Out<VIDEO_PUBLIC_ACCESS_RANGES>() = {FALSE, FALSE, board.Registers()};
+      return true;
+    case IOCTL_VIDEO_FREE_PUBLIC_ACCESS_RANGES: return TakeBack(Loan::Registers, request.In());
+    case IOCTL_VIDEO_SHARE_VIDEO_MEMORY: {
+      const auto& asked = request.In<VIDEO_SHARE_MEMORY>();
+      uint32_t bytes = board.Setup().apertureBytes;
+      if (asked.ViewOffset > bytes || asked.ViewSize > bytes - asked.ViewOffset) return false;
+      uint8_t* view = board.Aperture() + asked.ViewOffset;
+      Lend(Loan::ProcessView, AddressOf(view), asked.ViewSize, AddressOf(asked.ProcessHandle));
+      request.Out<VIDEO_SHARE_MEMORY_INFORMATION>() = {asked.ViewOffset, asked.ViewSize, view};
+      return true;
+    }
+    case IOCTL_VIDEO_UNSHARE_VIDEO_MEMORY: {
+      const auto& asked = request.In<VIDEO_SHARE_MEMORY>();
+      return TakeBack(Loan::ProcessView, AddressOf(asked.RequestedVirtualAddress), AddressOf(asked.ProcessHandle));
+    }
+
+    case kRequestQueryHead:
+      request.Out<HeadReply>() = {request.head, request.head};
+      return true;
+    case kRequestAttach: return Attach(request);
+    case kRequestDetach: return request.In() == kAttachWord && TakeBack(Loan::Attach, AddressOf(adapter.get()), request.head);
+
+    case kRequestAllocSysPages: {
+      const auto& asked = request.In<SysPageBlock>();
+      if (!asked.bytes || asked.bytes % kPageBytes || (asked.type != 1 && asked.type != 34)) return false;
+      uint32_t address = LendMemory(Loan::SystemPages, asked.bytes, kPageBytes, asked.type);
+      if (!address) return false;
+      request.Out<SysPageBlock>() = {reinterpret_cast<void*>(address), 0, address, 0, asked.bytes, asked.type};
+      return true;
+    }
+    case kRequestFreeSysPages: {
+      const auto& asked = request.In<SysPageBlock>();
+      return TakeBack(Loan::SystemPages, AddressOf(asked.address), asked.type);
+    }
+    case kRequestMapAperturePages: {
+      const auto& asked = request.In<MapPagesRequest>();
+      Lend(Loan::AperturePages, asked.address, asked.bytes, asked.bytes);
+      request.Out<MapPagesReply>() = {asked.address, asked.bytes};
+      return true;
+    }
+    case kRequestUnmapAperturePages: {
+      const auto& asked = request.In<MapPagesReply>();
+      return TakeBack(Loan::AperturePages, asked.address, asked.token);
+    }
+    case kRequestAllocMemory:
+      request.Out() = LendMemory(Loan::KernelMemory, request.In(), 16);
+      return request.Out() != 0;
+    case kRequestFreeMemory: return TakeBack(Loan::KernelMemory, request.In());
+
+    case kRequestReadValue: ReadValue(request.In<ValueReadRequest>(), request.Out<ValueReadReply>()); return true;
+    case kRequestWriteValue: return WriteValue(request.In<ValueWriteRequest>());
+
+    case kRequestGetParam: request.Out() = GetParameter(request.input[0], request.input[1]); return true;
+    // A default is what a board says to whom nobody has told otherwise.
+    case kRequestGetParamEx: request.Out() = UsualParameter(request.In()); return true;
+    case kRequestSetParam:
+      SetParameter(request.input[0], 0, request.input[1]);
+      request.Out() = 1;
+      return true;
+    case kRequestSetHeadParam:
+      SetParameter(request.input[0], request.input[1], request.input[2]);
+      request.Out() = 1;
+      return true;
+
+    case kRequestModeOverride: return false;
+
+    // Notices that a healthy board only takes note of.
+    case kRequestAnnounce:
+    case kRequestStartNotice:
+    case kRequestReenableNotice:
+    case kRequestPdevEnabled:
+    case kRequestModeNumber:
+    case kRequestInterruptSource:
+    case kRequestEventSource:
+    case kRequestFenceNotifications: return true;
+    default: return false;
+  }
+}
+
+bool Miniport::Inside::Attach(Request& request) {
+  const auto& asked = request.In<AttachRequest>();
+  if (asked.adapterBytes != kAdapterBytes || (asked.attachWord && asked.attachWord != kAttachWord)) return false;
+  {
+    std::lock_guard lock(books);
+    if (!hasAttached) std::memset(adapter.get(), 0, kAdapterBytes);
+    hasAttached = true;
+  }
+  Lend(Loan::Attach, AddressOf(adapter.get()), kAdapterBytes, request.head);
+  request.Out<AttachReply>() = {kAttachWord, 0, adapter.get(), gamma, shared};
+  return true;
+}
+
+void Miniport::Inside::ListModes(std::vector<uint32_t>& output) const {
+  auto* mode = reinterpret_cast<VIDEO_MODE_INFORMATION*>(output.data());
+  ULONG index = 0;
+  for (const DisplayMode& size : setup.modes) {
+    for (ULONG bits : {8u, 16u, 32u}) {
+      *mode = {};
+      mode->Length = sizeof *mode;
+      mode->ModeIndex = index++;
+      mode->VisScreenWidth = mode->VideoMemoryBitmapWidth = size.width;
+      mode->VisScreenHeight = mode->VideoMemoryBitmapHeight = size.height;
+      mode->ScreenStride = size.width * bits / 8;
+      mode->NumberOfPlanes = 1;
+      mode->BitsPerPlane = bits;
+      mode->Frequency = size.refresh;
+      mode->XMillimeter = 320;
+      mode->YMillimeter = 240;
+      mode->NumberRedBits = mode->NumberGreenBits = mode->NumberBlueBits = 8;
+      mode->AttributeFlags = VIDEO_MODE_GRAPHICS | 1;  // colour
+      if (bits == 16) mode->RedMask = 0xF800, mode->GreenMask = 0x07E0, mode->BlueMask = 0x001F;
+      if (bits == 32) mode->RedMask = 0xFF0000, mode->GreenMask = 0x00FF00, mode->BlueMask = 0x0000FF;
+      ++mode;
+    }
+  }
+}
+
+// ---- Stored values and parameters ----------------------------------------------------------------------------------
+
+namespace {
+
+Miniport::Inside::ValueKey KeyOf(const char (&name)[192], uint32_t selector1, uint32_t selector2) {
+  Miniport::Inside::ValueKey key{{}, selector1, selector2};
+  std::copy(std::begin(name), std::end(name), key.name.begin());
+  return key;
+}
+
+}  // namespace
+
+void Miniport::Inside::ReadValue(const ValueReadRequest& asked, ValueReadReply& reply) const {
+  std::lock_guard lock(books);
+  auto found = values.find(KeyOf(asked.key, asked.selector1, asked.selector2));
+  if (found == values.end()) {
+    reply.status = 1;
+    return;
+  }
+  reply.bytes = std::min<uint32_t>({uint32_t(found->second.size()), asked.maximumBytes, sizeof reply.data});
+  std::copy_n(found->second.begin(), reply.bytes, reply.data);
+}
+
+bool Miniport::Inside::WriteValue(const ValueWriteRequest& asked) {
+  if (asked.bytes > sizeof asked.data) return false;
+  std::lock_guard lock(books);
+  values[KeyOf(asked.key, asked.selector1, asked.selector2)].assign(asked.data, asked.data + asked.bytes);
+  return true;
+}
+
+uint32_t Miniport::Inside::GetParameter(uint32_t id, uint32_t head) const {
+  std::lock_guard lock(books);
+  auto found = parameters.find({id, head});
+  return found == parameters.end() ? UsualParameter(id) : found->second;
+}
+
+void Miniport::Inside::SetParameter(uint32_t id, uint32_t head, uint32_t value) {
+  std::lock_guard lock(books);
+  parameters[{id, head}] = value;
+}
+
+// ---- What the driver holds -----------------------------------------------------------------------------------------
+
+uint32_t Miniport::Inside::Lend(Loan kind, uint32_t address, uint32_t bytes, uint32_t mark, Memory memory) {
+  std::lock_guard lock(books);
+  loans.push_back({kind, address, bytes, mark, std::move(memory)});
+  return address;
+}
+
+uint32_t Miniport::Inside::LendMemory(Loan kind, uint32_t bytes, uint32_t alignment, uint32_t mark) {
+  Memory memory = AllocateZeroed(bytes, alignment);
+  uint32_t address = AddressOf(memory.get());
+  return address ? Lend(kind, address, bytes, mark, std::move(memory)) : 0;
+}
+
+bool Miniport::Inside::TakeBack(Loan kind, uint32_t address, uint32_t mark) {
+  std::lock_guard lock(books);
+  auto found = std::find_if(loans.begin(), loans.end(), [&](const LoanRecord& loan) {
+    return loan.kind == kind && loan.address == address && loan.mark == mark;
+  });
+  if (found == loans.end()) {
+    complaints += Line(kind, address, 0, mark, ": given back, but not lent");
+    return false;
+  }
+  loans.erase(found);
+  return true;
+}
+
+// ---- For tests -----------------------------------------------------------------------------------------------------
+
+Miniport::Miniport(Board& board, const MiniportSetup& setup) : inside_(std::make_unique<Inside>(board, setup)) {}
+Miniport::~Miniport() = default;
+
+HANDLE Miniport::Device(uint32_t head) const {
+  return head < std::min(inside_->setup.heads, kHeads) ? static_cast<DEVICE_OBJECT*>(&inside_->devices[head]) : nullptr;
+}
+MiniportShared& Miniport::Shared() const { return *inside_->shared; }
+GammaBlock& Miniport::Gamma() const { return *inside_->gamma; }
+void* Miniport::Adapter() const { return inside_->adapter.get(); }
+
+uint32_t Miniport::Parameter(uint32_t id, uint32_t head) const { return inside_->GetParameter(id, head); }
+void Miniport::SetParameter(uint32_t id, uint32_t value, uint32_t head) { inside_->SetParameter(id, head, value); }
+void Miniport::SetOption(const std::string& key, uint32_t value) {
+  ValueWriteRequest request{};
+  key.copy(request.key, sizeof request.key - 1);
+  request.selector1 = 2;
+  request.selector2 = 5;
+  request.bytes = sizeof value;
+  std::memcpy(request.data, &value, sizeof value);
+  inside_->WriteValue(request);
+}
+
+void Miniport::RefuseRequest(uint32_t k, uint32_t code) {
+  std::lock_guard lock(inside_->books);
+  inside_->refuseCountdown = k;
+  inside_->refuseCode = code;
+  inside_->hasRefused = false;
+}
+bool Miniport::HasRefused() const {
+  std::lock_guard lock(inside_->books);
+  return inside_->hasRefused;
+}
+void Miniport::AlterReply(uint32_t code, std::function<void(Reply&)> change) {
+  std::lock_guard lock(inside_->books);
+  if (change) {
+    inside_->replyChanges[code] = std::move(change);
+  } else {
+    inside_->replyChanges.erase(code);
+  }
+}
+
+uint32_t Miniport::Requests(uint32_t code) const {
+  std::lock_guard lock(inside_->books);
+  uint32_t sum = 0;
+  for (auto [each, count] : inside_->requestCounts) {
+    if (code == kAnyRequest || code == each) sum += count;
+  }
+  return sum;
+}
+void Miniport::ForgetRequests() {
+  std::lock_guard lock(inside_->books);
+  inside_->requestCounts.clear();
+}
+
+// The flag is taken here and not on the thread, so that it is held when the caller goes on.
+void Miniport::HoldHardwareAccess(uint32_t milliseconds) {
+  MiniportShared* shared = inside_->shared;
+  while (Exchange(&shared->hardwareAccess, 1) > 0) std::this_thread::yield();
+  std::lock_guard lock(inside_->books);
+  inside_->holders.emplace_back([shared, milliseconds] {
+    std::this_thread::sleep_for(std::chrono::milliseconds(milliseconds));
+    __atomic_store_n(&shared->hardwareAccess, 0, __ATOMIC_SEQ_CST);
+  });
+}
+
+std::string Miniport::LeftBehind() const {
+  std::lock_guard lock(inside_->books);
+  std::string text = inside_->complaints;
+  for (const LoanRecord& loan : inside_->loans) text += Line(loan.kind, loan.address, loan.bytes, loan.mark);
+  return text;
+}
+
+}  // namespace host

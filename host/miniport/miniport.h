@@ -1,0 +1,94 @@
+// The board's miniport: answers the device requests of every head, lends the shared blocks, and does the interrupt side
+// of the board. It remembers what the driver took, so that a test can ask what was left behind.
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <map>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "host/board/board.h"
+#include "platform/miniport.h"
+
+namespace host {
+
+struct DisplayMode { uint32_t width, height, refresh; };
+
+struct MiniportSetup {
+  uint32_t heads = 1;  // 1 or 2; with 2, video memory is split between them
+  uint32_t capabilities = kCapManyChunks | kCapManyChunks2 | kCapBusPages | kCapNoPadding;
+  uint32_t features = 0;      // BoardFeature
+  uint32_t fenceSerial = 0;   // the serials that count as issued and passed at the start; fences step by 8
+  uint32_t retireSerial = 0;
+  // Offered with 8, 16 and 32 bits per pixel each.
+  std::vector<DisplayMode> modes = {{640, 480, 60},  {800, 600, 60},   {1024, 768, 60}, {1024, 768, 75},
+                                    {1280, 1024, 60}, {1600, 1200, 60}, {1920, 1200, 60}};
+  std::map<uint32_t, uint32_t> parameters;  // board parameters that differ from the usual
+};
+
+struct BoardProfile {
+  BoardSetup board;
+  MiniportSetup miniport;
+};
+// Everything the easy way: command rings in bus pages, 64 MB of local and of second memory.
+BoardProfile PlainProfile(uint32_t heads = 1);
+// Revision 4 with small command rings in local memory.
+BoardProfile LocalRingsProfile(uint32_t heads = 1);
+
+inline constexpr uint32_t kAnyRequest = 0;
+
+// What a request is about to answer. A test may change all of it; `bytes` may grow or shrink.
+struct Reply {
+  uint32_t head;
+  const void* input;
+  std::vector<uint8_t>& bytes;
+  bool& succeeds;
+};
+
+class Miniport {
+ public:
+  // The board has to outlive its miniport.
+  explicit Miniport(Board& board, const MiniportSetup& setup = {});
+  ~Miniport();
+  Miniport(const Miniport&) = delete;
+  Miniport& operator=(const Miniport&) = delete;
+
+  // The handle that stands for a head: goes to DrvEnablePDEV and EngDeviceIoControl. Null for a head that isn't there.
+  HANDLE Device(uint32_t head = 0) const;
+
+  MiniportShared& Shared() const;
+  GammaBlock& Gamma() const;
+  void* Adapter() const;  // kAdapterBytes, zeroed at the first attach
+
+  // ---- Board parameters and stored values, as a test sets them or the driver left them
+  // A parameter of the board reads like one of head 0.
+  uint32_t Parameter(uint32_t id, uint32_t head = 0) const;
+  void SetParameter(uint32_t id, uint32_t value, uint32_t head = 0);
+  // A configuration option by its key "section.name".
+  void SetOption(const std::string& key, uint32_t value);
+
+  // ---- Faults
+  // Refuses the k-th request from now (1 = the next), counting only those of `code` when one is given.
+  void RefuseRequest(uint32_t k, uint32_t code = kAnyRequest);
+  // TRUE once that request has come and was refused.
+  bool HasRefused() const;
+  // Lets a test change every answer to `code`; an empty function ends that.
+  void AlterReply(uint32_t code, std::function<void(Reply&)> change);
+  // Takes the hardware-access flag at once and gives it back after that time, from a thread of its own.
+  void HoldHardwareAccess(uint32_t milliseconds);
+
+  // ---- Books
+  uint32_t Requests(uint32_t code = kAnyRequest) const;  // how often it came, refused ones included
+  void ForgetRequests();
+  // One line for each thing that the driver still holds or gave back wrongly; empty when it cleaned up.
+  std::string LeftBehind() const;
+
+  struct Inside;
+
+ private:
+  std::unique_ptr<Inside> inside_;
+};
+
+}  // namespace host
