@@ -184,6 +184,7 @@ enum : ULONG {
 };
 
 inline constexpr ULONG DN_DEVICE_ORIGIN = 2;
+inline constexpr ULONG SPS_DECLINE = 1;  // the graphics engine draws the pointer itself
 
 extern "C" {
 

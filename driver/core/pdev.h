@@ -70,6 +70,14 @@ CPdev* FindPdevByHead(CAdapter* adapter, uint32_t headIndex);
 
 // Every device of the driver, on all boards.
 extern CPdev* DriverPdevs;
+void PdevListAdd(CPdev* pdev);
+void PdevListRemove(CPdev* pdev);
+BOOL PdevListModuleInit(CPdev* pdev);
+
+// Learns from the miniport which head the device drives.
+BOOL PdevQueryHead(CPdev* pdev);
+BOOL MiniportSetPdevEnabled(CPdev* pdev, uint32_t enabled);
+BOOL QueryMultiprocessor();
 
 inline CPdev* PdevOf(DHPDEV dhpdev) { return reinterpret_cast<CPdev*>(dhpdev); }
 inline DHPDEV HandleOf(CPdev* pdev) { return reinterpret_cast<DHPDEV>(pdev); }

@@ -1,0 +1,10 @@
+// What DirectDraw asks a device about itself.
+#pragma once
+
+#include "platform/ddraw.h"
+
+DWORD DDICALL DdGetDriverInfo(DD_GETDRIVERINFODATA* data);
+DWORD DDICALL DdSetExclusiveMode(DD_SETEXCLUSIVEMODEDATA* data);
+
+// The engine has placed the non-local heap.
+DWORD DdUpdateNonLocalHeap(DD_UPDATENONLOCALHEAPDATA* data);
