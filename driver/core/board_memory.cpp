@@ -1,0 +1,192 @@
+#include "driver/core/board_memory.h"
+
+#include "driver/core/buffer_registry.h"
+#include "driver/core/requests.h"
+#include "driver/core/settings.h"
+#include "driver/core/shared_blocks.h"
+#include "driver/gpumem/vidmem_layout.h"
+#include "platform/board.h"
+
+namespace {
+
+constexpr uint32_t kPageBytes = 4096;
+constexpr uint32_t kPoolAny = 1, kPool34 = 34;  // SysPageBlock::type
+
+BOOL StandardRequest(CPdev* pdev, DWORD code, void* input, DWORD inputBytes, void* output = nullptr,
+                     DWORD outputBytes = 0) {
+  DWORD returned;
+  return EngDeviceIoControl(pdev->miniport, code, input, inputBytes, output, outputBytes, &returned) == 0;
+}
+
+BOOL AllocPages(CAdapter* adapter, uint32_t pages, uint32_t type, void** memory, uint32_t* deviceAddress) {
+  const HANDLE* miniport = HeadHandleForIndex(adapter, kAnyHead);
+  SysPageBlock block = {nullptr, 0, 0, 0, pages * kPageBytes, type};
+  if (!miniport || !MiniportRequest(*miniport, kRequestAllocSysPages, &block, &block) || !block.address) return FALSE;
+
+  *memory = block.address;
+  *deviceAddress = block.deviceAddress;
+  if (DeclareBuffer(adapter->bufferRegistry, block.address, block.deviceAddress, pages * kPageBytes, MemoryKind::Bus))
+    return TRUE;
+
+  SysPageBlock release = {block.address, 0, 0, 0, 0, type};
+  MiniportRequest(*miniport, kRequestFreeSysPages, &release, &release);
+  *memory = nullptr;
+  *deviceAddress = 0;
+  return FALSE;
+}
+
+BOOL FreePages(CAdapter* adapter, void* memory, uint32_t type) {
+  const HANDLE* miniport = HeadHandleForIndex(adapter, kAnyHead);
+  SysPageBlock block = {memory, 0, 0, 0, 0, type};
+  if (!miniport || !MiniportRequest(*miniport, kRequestFreeSysPages, &block, &block)) return FALSE;
+  UndeclareBuffer(adapter->bufferRegistry, memory);
+  return TRUE;
+}
+
+// Turns the page table off and sets how the chip reaches the bus.
+void SetUpBus(CPdev* pdev) {
+  uint8_t* registers = pdev->adapter->registers;
+  for (uint32_t i = 0; i < 4; ++i) KernelStoreRegister(registers + kMmioPageTable0 + 4 * i, 0);
+  KernelStoreRegister(registers + kMmioBusLanes, 0x03020100);
+  uint32_t control = SettingValue(pdev, Setting::PCIExCtrl);
+  KernelStoreRegister(registers + kMmioBusSetup,
+                      (control & 1) << 12 | (control >> 2 & 1) << 8 | (control >> 1 & 1) << 4 | (control >> 3 & 1));
+}
+
+// Local memory that the driver manages.
+uint32_t ManagedMemorySize(const CPdev* pdev) {
+  constexpr uint32_t kDefaultLimit = 128u << 20, kUnit = 256u << 10;
+  uint32_t size = pdev->shared->frameBufferLength;
+  uint32_t limit = SettingValue(pdev, Setting::BoardParam152);
+  if (limit == 0) limit = kDefaultLimit;
+  if (size > limit) size = limit;
+  return size & ~(kUnit - 1);
+}
+
+}  // namespace
+
+BOOL AllocSysPages(CAdapter* adapter, uint32_t pages, void** memory, uint32_t* deviceAddress) {
+  return AllocPages(adapter, pages, kPoolAny, memory, deviceAddress);
+}
+
+BOOL FreeSysPages(CAdapter* adapter, void* memory) { return FreePages(adapter, memory, kPoolAny); }
+
+BOOL AllocSysPagesType34(CAdapter* adapter, uint32_t pages, void** memory, uint32_t* deviceAddress) {
+  return ChipRevision(adapter->chipWord) < 32 && AllocPages(adapter, pages, kPool34, memory, deviceAddress);
+}
+
+BOOL FreeSysPagesType34(CAdapter* adapter, void* memory) { return FreePages(adapter, memory, kPool34); }
+
+BOOL MapAperturePages(CPdev* pdev, uint32_t pages, uint32_t address, uint32_t flag, MapPagesReply* reply) {
+  const MapPagesRequest request = {address, pages * kPageBytes, flag};
+  return MiniportRequest(pdev->miniport, kRequestMapAperturePages, &request, reply);
+}
+
+BOOL UnmapAperturePages(CPdev* pdev, uint32_t address, uint32_t size) {
+  const uint32_t request[] = {address, size};
+  uint8_t reply;
+  return MiniportRequest(pdev->miniport, kRequestUnmapAperturePages, request, &reply);
+}
+
+uint32_t MiniportAllocHeapPages(CAdapter* adapter, uint32_t size, uint32_t kind, uint32_t* address,
+                                uint32_t* allocated) {
+  const HANDLE* miniport = HeadHandleForIndex(adapter, kAnyHead);
+  const uint32_t request[] = {size, kind};
+  HeapPagesReply reply = {};
+  if (!miniport || !MiniportRequest(*miniport, kRequestAllocHeapPages, request, &reply)) return 0;
+  *address = reply.address;
+  *allocated = reply.bytes;
+  return reply.handle;
+}
+
+BOOL MiniportFreeHeapPages(CAdapter* adapter, uint32_t address, uint32_t handle) {
+  const HANDLE* miniport = HeadHandleForIndex(adapter, kAnyHead);
+  const uint32_t request[] = {address, handle};
+  uint8_t reply;
+  return miniport && MiniportRequest(*miniport, kRequestFreeHeapPages, request, &reply);
+}
+
+void* MiniportShareVideoMemory(CPdev* pdev, HANDLE process) {
+  const VidMemContext* memory = pdev->vidMem;
+  VIDEO_SHARE_MEMORY request = {process, 0, memory->memorySize - memory->commandHeapSize, nullptr};
+  VIDEO_SHARE_MEMORY_INFORMATION reply = {};
+  if (!StandardRequest(pdev, IOCTL_VIDEO_SHARE_VIDEO_MEMORY, &request, sizeof(request), &reply, sizeof(reply)))
+    return nullptr;
+  return reply.VirtualAddress;
+}
+
+BOOL MiniportUnshareVideoMemory(CPdev* pdev, void* view, HANDLE process) {
+  VIDEO_SHARE_MEMORY request = {process, 0, 0, view};
+  return StandardRequest(pdev, IOCTL_VIDEO_UNSHARE_VIDEO_MEMORY, &request, sizeof(request));
+}
+
+// ---- Module rows: all of this is the board's, made with its first device and given back with its last ---------------
+
+BOOL MiniportAnnounceModuleInit(CPdev* pdev) {
+  uint32_t reply;
+  return !IsSolePdev(pdev) || MiniportRequest(pdev->miniport, kRequestAnnounce, nullptr, &reply);
+}
+
+BOOL FrameBufferModuleInit(CPdev* pdev) {
+  CAdapter* adapter = pdev->adapter;
+  if (IsSolePdev(pdev) && !adapter->frameBuffer) {
+    VIDEO_MEMORY request = {};
+    VIDEO_MEMORY_INFORMATION reply = {};
+    if (!StandardRequest(pdev, IOCTL_VIDEO_MAP_VIDEO_MEMORY, &request, sizeof(request), &reply, sizeof(reply)))
+      return FALSE;
+    adapter->frameBuffer = static_cast<uint8_t*>(reply.FrameBufferBase);
+    pdev->shared->frameBufferLength = reply.FrameBufferLength;
+  }
+  return adapter->frameBuffer != nullptr;
+}
+
+void FrameBufferModuleCleanup(CPdev* pdev) {
+  CAdapter* adapter = pdev->adapter;
+  if (!IsSolePdev(pdev) || !adapter->frameBuffer) return;
+  VIDEO_MEMORY request = {adapter->frameBuffer};
+  StandardRequest(pdev, IOCTL_VIDEO_UNMAP_VIDEO_MEMORY, &request, sizeof(request));
+  adapter->frameBuffer = nullptr;
+}
+
+BOOL RegisterApertureModuleInit(CPdev* pdev) {
+  CAdapter* adapter = pdev->adapter;
+  if (!IsSolePdev(pdev) || adapter->registers) return TRUE;
+  VIDEO_PUBLIC_ACCESS_RANGES reply = {};
+  if (!StandardRequest(pdev, IOCTL_VIDEO_QUERY_PUBLIC_ACCESS_RANGES, nullptr, 0, &reply, sizeof(reply))) return FALSE;
+  adapter->registers = static_cast<uint8_t*>(reply.VirtualAddress);
+  return TRUE;
+}
+
+void RegisterApertureModuleCleanup(CPdev* pdev) {
+  CAdapter* adapter = pdev->adapter;
+  if (!IsSolePdev(pdev) || !adapter->registers) return;
+  VIDEO_MEMORY request = {adapter->registers};
+  StandardRequest(pdev, IOCTL_VIDEO_FREE_PUBLIC_ACCESS_RANGES, &request, sizeof(request));
+  adapter->registers = nullptr;
+}
+
+BOOL MiniportNotifyModuleInit(CPdev* pdev) {
+  if (IsSolePdev(pdev)) MiniportRequest(pdev->miniport, kRequestStartNotice, nullptr, nullptr);
+  return TRUE;
+}
+
+BOOL VidMemContextModuleInit(CPdev* pdev) {
+  CAdapter* adapter = pdev->adapter;
+  if (IsSolePdev(pdev)) {
+    auto* memory = new VidMemContext();
+    if (!memory) return FALSE;
+    memory->base = adapter->frameBuffer;
+    if (ChipRevision(pdev->chipWord) >= 32) SetUpBus(pdev);
+    memory->memorySize = ManagedMemorySize(pdev);
+    adapter->vidMem = memory;
+  }
+  pdev->vidMem = adapter->vidMem;
+  return TRUE;
+}
+
+void VidMemContextModuleCleanup(CPdev* pdev) {
+  pdev->vidMem = nullptr;
+  if (!IsSolePdev(pdev)) return;
+  delete pdev->adapter->vidMem;
+  pdev->adapter->vidMem = nullptr;
+}
