@@ -84,16 +84,84 @@ enum PacketIndex : uint8_t {
   kPktRangeStart = 0x28,
   kPktRangeEnd = 0x29,
   kPktContextMarker = 0x52,
+  kPktVertex0 = 0x58,               // first word of corner k at + k, then 0x5D and 0x5E or 0x5F
+  kPktVertexZ = 0x5D,
+  kPktVertexY = 0x5E,
+  kPktVertexYLast = 0x5F,           // the position that follows completes the rectangle and draws it
+  kPktVertexX = 0x60,               // position; 0x61 colour, 0x63-0x66 texture coordinates of units 0-3
+  kPktVertexColour = 0x61,
+  kPktVertexTexture = 0x63,
+  kPktUnitFilter = 0x70,            // 0x70-0x7A belong to the texture unit whose control word was written last
+  kPktUnitWrap = 0x71,
+  kPktUnitKey = 0x73,
+  kPktUnitKeyMask = 0x74,
+  kPktUnitAddress = 0x77,
+  kPktUnitLayout = 0x78,
+  kPktUnitHeight = 0x79,
+  kPktUnitControl = 0x80,           // of unit k at + k
   kPktSurface0 = 0x88,              // address; the layout word follows; slots 0-3
+  kPktSurface1 = 0x8A,
+  kPktSurface2 = 0x8C,
+  kPktSurface3 = 0x8E,
   kPktFenceTag = 0xAF,
+  kPktAlphaTest = 0xB9,
+  kPktBlend = 0xBA,
   kPktControl = 0xC0,
-  kPktSource = 0xC1,
+  kPktSource = 0xC1,                // point, element number in a source without rows, or start of a line
   kPktDestination = 0xC2,
   kPktSize = 0xC3,                  // sets the size, starts nothing
-  kPktColour = 0xC5,
-  kPktColourMask = 0xC6,
+  kPktLineEndFraction = 0xC4,
+  kPktColour = 0xC5,                // also the colour of set bits, and the colour key
+  kPktColourMask = 0xC6,            // mask of the colour key
+  kPktBackColour = 0xC6,            // colour of clear bits
+  kPktPatternRows0 = 0xC7,          // monochrome pattern, a byte for each row; rows 4-7 follow
+  kPktPatternRows4 = 0xC8,
   kPktWriteMask = 0xC9,
   kPktClipTopLeft = 0xCA,
-  kPktClipBottomRight = 0xCB,
-  kPktDraw = 0xE3,                  // sets the size and starts the operation
+  kPktClipBottomRight = 0xCB,       // exclusive
+  kPktDrawSource = 0xE1,            // 0xE1-0xE5 set 0xC1-0xC5 and start the operation
+  kPktDrawDestination = 0xE2,
+  kPktDraw = 0xE3,
+  kPktDrawLineEndFraction = 0xE4,
+  kPktDrawColour = 0xE5,
 };
+
+// The word of kPktControl.
+enum ControlField : uint32_t {
+  kControlOperation = 0xF,          // see ControlOperation
+  kControlMixShift = 4,             // result bit = mix >> (2 x source bit + target bit) & 1
+  kControlSourceShift = 8,          // surface slots
+  kControlTargetShift = 10,
+  kControlColourPattern = 1u << 12, // fill: with the 8 x 8 pixels of slot 3
+  kControlMonoPattern = 1u << 13,   // fill: with the pattern rows
+  kControlPatternXShift = 14,
+  kControlPatternYShift = 17,
+  kControlRightToLeft = 1u << 12,   // copy
+  kControlBottomToTop = 1u << 13,   // copy
+  kControlTransparent = 1u << 12,   // expansion: clear bits leave the target alone
+  kControlWholePixels = 1u << 21,   // line: points are pixels, not sixteenths of pixels
+  kControlColourKey = 1u << 22,     // copy
+  kControlClip = 1u << 23,
+};
+enum ControlOperation : uint32_t {
+  kOperationFill = 0,
+  kOperationLine = 1,
+  kOperationCopy = 2,
+  kOperationExpand = 3,             // one-bit source
+  kOperationSynchronise6 = 6,       // these two draw nothing and are no mode to be restored
+  kOperationSynchronise7 = 7,
+  kOperationRectangle3d = 0xC,
+};
+constexpr bool IsControlMode(uint32_t control) { return (control & 0xE) != 6; }
+
+// Fence tags: a serial, a multiple of 8, with these bits.
+enum FenceTagBit : uint32_t {
+  kTagWriteBack = 1u << 0,          // store the tag in the status area when all earlier work is done
+  kTagNotification = 1u << 2,
+};
+
+// Bits 0-1 of ring ends, range ends and surface addresses.
+enum MemoryKind : uint32_t { kMemoryVideo = 0, kMemoryNonLocal = 2, kMemoryBus = 3 };
+inline constexpr uint32_t kRangeFramed = 2;            // bits 0-1 of a range start
+inline constexpr uint32_t kSecondMemory = 0x08000000;  // video address at which the second memory starts
+inline constexpr uint32_t kSlotValid = 1u << 28;       // first word of a descriptor slot
