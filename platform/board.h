@@ -161,7 +161,7 @@ enum FenceTagBit : uint32_t {
 };
 
 // Bits 0-1 of ring ends, range ends and surface addresses.
-enum MemoryKind : uint32_t { kMemoryVideo = 0, kMemoryNonLocal = 2, kMemoryBus = 3 };
+enum MemorySpace : uint32_t { kMemoryVideo = 0, kMemoryNonLocal = 2, kMemoryBus = 3 };
 inline constexpr uint32_t kRangeFramed = 2;            // bits 0-1 of a range start
 inline constexpr uint32_t kSecondMemory = 0x08000000;  // video address at which the second memory starts
 inline constexpr uint32_t kSlotValid = 1u << 28;       // first word of a descriptor slot
