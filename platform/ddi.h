@@ -99,6 +99,8 @@ inline constexpr ULONG BMF_1BPP = 1, BMF_4BPP = 2, BMF_8BPP = 3, BMF_16BPP = 4, 
 
 // ---- Objects passed to the drawing entries -------------------------------------------------------------------------
 
+inline constexpr USHORT STYPE_BITMAP = 0, STYPE_DEVICE = 1, STYPE_DEVBITMAP = 3;  // SURFOBJ::iType
+
 struct SURFOBJ {
   DHSURF dhsurf;
   HSURF hsurf;
@@ -123,6 +125,7 @@ struct LINEATTRS;
 struct COLORADJUSTMENT;
 struct BLENDOBJ;
 struct TRIVERTEX;
+struct XFORMOBJ;
 struct DRIVEROBJ;
 using MIX = ULONG;
 using ROP4 = ULONG;
@@ -186,6 +189,71 @@ enum : ULONG {
 inline constexpr ULONG DN_DEVICE_ORIGIN = 2;
 inline constexpr ULONG SPS_DECLINE = 1;  // the graphics engine draws the pointer itself
 
+// The entries behind DRVFN::pfn.
+struct DD_HALINFO;
+struct DD_CALLBACKS;
+struct DD_SURFACECALLBACKS;
+struct DD_PALETTECALLBACKS;
+struct DD_DIRECTDRAW_GLOBAL;
+struct DD_SURFACE_LOCAL;
+struct VIDEOMEMORY;
+
+using PFN_DrvEnablePDEV = DHPDEV(DDICALL*)(DEVMODEW* pdm, WCHAR* pwszLogAddress, ULONG cPat, HSURF* phsurfPatterns,
+                                           ULONG cjCaps, GDIINFO* pdevcaps, ULONG cjDevInfo, DEVINFO* pdi, HDEV hdev,
+                                           WCHAR* pwszDeviceName, HANDLE hDriver);
+using PFN_DrvCompletePDEV = void(DDICALL*)(DHPDEV dhpdev, HDEV hdev);
+using PFN_DrvDisablePDEV = void(DDICALL*)(DHPDEV dhpdev);
+using PFN_DrvEnableSurface = HSURF(DDICALL*)(DHPDEV dhpdev);
+using PFN_DrvDisableSurface = void(DDICALL*)(DHPDEV dhpdev);
+using PFN_DrvAssertMode = BOOL(DDICALL*)(DHPDEV dhpdev, BOOL bEnable);
+using PFN_DrvResetPDEV = BOOL(DDICALL*)(DHPDEV dhpdevOld, DHPDEV dhpdevNew);
+using PFN_DrvDisableDriver = void(DDICALL*)();
+using PFN_DrvCreateDeviceBitmap = HBITMAP(DDICALL*)(DHPDEV dhpdev, SIZEL sizl, ULONG iFormat);
+using PFN_DrvDeleteDeviceBitmap = void(DDICALL*)(DHSURF dhsurf);
+using PFN_DrvRealizeBrush = BOOL(DDICALL*)(BRUSHOBJ* pbo, SURFOBJ* psoTarget, SURFOBJ* psoPattern, SURFOBJ* psoMask,
+                                           XLATEOBJ* pxlo, ULONG iHatch);
+using PFN_DrvDitherColor = ULONG(DDICALL*)(DHPDEV dhpdev, ULONG iMode, ULONG rgb, ULONG* pul);
+using PFN_DrvStrokePath = BOOL(DDICALL*)(SURFOBJ* pso, PATHOBJ* ppo, CLIPOBJ* pco, XFORMOBJ* pxo, BRUSHOBJ* pbo,
+                                         POINTL* pptlBrushOrg, LINEATTRS* plineattrs, MIX mix);
+using PFN_DrvBitBlt = BOOL(DDICALL*)(SURFOBJ* psoTrg, SURFOBJ* psoSrc, SURFOBJ* psoMask, CLIPOBJ* pco, XLATEOBJ* pxlo,
+                                     RECTL* prclTrg, POINTL* pptlSrc, POINTL* pptlMask, BRUSHOBJ* pbo, POINTL* pptlBrush,
+                                     ROP4 rop4);
+using PFN_DrvCopyBits = BOOL(DDICALL*)(SURFOBJ* psoDest, SURFOBJ* psoSrc, CLIPOBJ* pco, XLATEOBJ* pxlo, RECTL* prclDest,
+                                       POINTL* pptlSrc);
+using PFN_DrvStretchBlt = BOOL(DDICALL*)(SURFOBJ* psoDest, SURFOBJ* psoSrc, SURFOBJ* psoMask, CLIPOBJ* pco, XLATEOBJ* pxlo,
+                                         COLORADJUSTMENT* pca, POINTL* pptlHTOrg, RECTL* prclDest, RECTL* prclSrc,
+                                         POINTL* pptlMask, ULONG iMode);
+using PFN_DrvSetPalette = BOOL(DDICALL*)(DHPDEV dhpdev, PALOBJ* ppalo, ULONG fl, ULONG iStart, ULONG cColors);
+using PFN_DrvTextOut = BOOL(DDICALL*)(SURFOBJ* pso, STROBJ* pstro, FONTOBJ* pfo, CLIPOBJ* pco, RECTL* prclExtra,
+                                      RECTL* prclOpaque, BRUSHOBJ* pboFore, BRUSHOBJ* pboOpaque, POINTL* pptlOrg, MIX mix);
+using PFN_DrvEscape = ULONG(DDICALL*)(SURFOBJ* pso, ULONG iEsc, ULONG cjIn, PVOID pvIn, ULONG cjOut, PVOID pvOut);
+using PFN_DrvSetPointerShape = ULONG(DDICALL*)(SURFOBJ* pso, SURFOBJ* psoMask, SURFOBJ* psoColor, XLATEOBJ* pxlo, LONG xHot,
+                                               LONG yHot, LONG x, LONG y, RECTL* prcl, ULONG fl);
+using PFN_DrvMovePointer = void(DDICALL*)(SURFOBJ* pso, LONG x, LONG y, RECTL* prcl);
+using PFN_DrvLineTo = BOOL(DDICALL*)(SURFOBJ* pso, CLIPOBJ* pco, BRUSHOBJ* pbo, LONG x1, LONG y1, LONG x2, LONG y2,
+                                     RECTL* prclBounds, MIX mix);
+using PFN_DrvSaveScreenBits = ULONG(DDICALL*)(SURFOBJ* pso, ULONG iMode, ULONG ident, RECTL* prcl);
+using PFN_DrvGetModes = ULONG(DDICALL*)(HANDLE hDriver, ULONG cjSize, DEVMODEW* pdm);
+using PFN_DrvDestroyFont = void(DDICALL*)(FONTOBJ* pfo);
+using PFN_DrvGetDirectDrawInfo = BOOL(DDICALL*)(DHPDEV dhpdev, DD_HALINFO* pHalInfo, DWORD* pdwNumHeaps, VIDEOMEMORY* pvmList,
+                                                DWORD* pdwNumFourCCCodes, DWORD* pdwFourCC);
+using PFN_DrvEnableDirectDraw = BOOL(DDICALL*)(DHPDEV dhpdev, DD_CALLBACKS* pCallBacks, DD_SURFACECALLBACKS* pSurfaceCallBacks,
+                                               DD_PALETTECALLBACKS* pPaletteCallBacks);
+using PFN_DrvDisableDirectDraw = void(DDICALL*)(DHPDEV dhpdev);
+using PFN_DrvIcmSetDeviceGammaRamp = BOOL(DDICALL*)(DHPDEV dhpdev, ULONG iFormat, PVOID lpRamp);
+using PFN_DrvGradientFill = BOOL(DDICALL*)(SURFOBJ* psoDest, CLIPOBJ* pco, XLATEOBJ* pxlo, TRIVERTEX* pVertex, ULONG nVertex,
+                                           PVOID pMesh, ULONG nMesh, RECTL* prclExtents, POINTL* pptlDitherOrg, ULONG ulMode);
+using PFN_DrvStretchBltROP = BOOL(DDICALL*)(SURFOBJ* psoDest, SURFOBJ* psoSrc, SURFOBJ* psoMask, CLIPOBJ* pco, XLATEOBJ* pxlo,
+                                            COLORADJUSTMENT* pca, POINTL* pptlHTOrg, RECTL* prclDest, RECTL* prclSrc,
+                                            POINTL* pptlMask, ULONG iMode, BRUSHOBJ* pbo, ROP4 rop4);
+using PFN_DrvAlphaBlend = BOOL(DDICALL*)(SURFOBJ* psoDest, SURFOBJ* psoSrc, CLIPOBJ* pco, XLATEOBJ* pxlo, RECTL* prclDest,
+                                         RECTL* prclSrc, BLENDOBJ* pBlendObj);
+using PFN_DrvTransparentBlt = BOOL(DDICALL*)(SURFOBJ* psoDst, SURFOBJ* psoSrc, CLIPOBJ* pco, XLATEOBJ* pxlo, RECTL* prclDst,
+                                             RECTL* prclSrc, ULONG iTransColor, ULONG ulReserved);
+using PFN_DrvDeriveSurface = HBITMAP(DDICALL*)(DD_DIRECTDRAW_GLOBAL* pDirectDraw, DD_SURFACE_LOCAL* pSurface);
+using PFN_DrvNotify = void(DDICALL*)(SURFOBJ* pso, ULONG iType, PVOID pvData);
+using PFN_DrvSynchronizeSurface = void(DDICALL*)(SURFOBJ* pso, RECTL* prcl, ULONG fl);
+
 extern "C" {
 
 // The module's only export.
@@ -222,6 +290,31 @@ using FREEOBJPROC = BOOL(DDICALL*)(DRIVEROBJ* pDriverObj);
 DRIVEROBJ* DDICALL EngMapEvent(HDEV hDev, HANDLE hUserObject, PEVENT* pEvent, FREEOBJPROC pfnCallback, PVOID pvReserved);
 BOOL DDICALL EngUnmapEvent(DRIVEROBJ* pMapping);
 BOOL DDICALL EngDeleteDriverObj(DRIVEROBJ* pDriverObj, BOOL bCallBack, BOOL bLocked);
+
+// An object that lives as long as the process that created it. Its callback runs once, in that process, when the
+// process ends or the object is deleted with bCallBack. Only the holder of the lock and the callback may read it.
+struct DRIVEROBJ {
+  PVOID pvObj;
+  FREEOBJPROC pFreeProc;
+  HDEV hdev;
+  DHPDEV dhpdev;
+};
+using HDRVOBJ = DRIVEROBJ*;
+HDRVOBJ DDICALL EngCreateDriverObj(PVOID pvObj, FREEOBJPROC pFreeObjProc, HDEV hdev);
+DRIVEROBJ* DDICALL EngLockDriverObj(HDRVOBJ hdo);
+BOOL DDICALL EngUnlockDriverObj(HDRVOBJ hdo);
+
+// Memory in the user address space of the calling process, and of the process that a DirectDraw surface belongs to.
+PVOID DDICALL EngAllocUserMem(ULONG cj, ULONG tag);
+void DDICALL EngFreeUserMem(PVOID pv);
+PVOID DDICALL EngAllocPrivateUserMem(DD_SURFACE_LOCAL* psl, ULONG cj, ULONG tag);
+void DDICALL EngFreePrivateUserMem(DD_SURFACE_LOCAL* psl, PVOID pv);
+
+// Ranges of a heap that the engine manages for DirectDraw. Linear heaps take cxWidth x cyHeight bytes.
+struct SURFACEALIGNMENT { DWORD dwStartAlignment, dwPitchAlignment, dwFlags, dwReserved2; };
+ULONG DDICALL HeapVidMemAllocAligned(VIDEOMEMORY* lpVidMem, DWORD dwWidth, DWORD dwHeight, SURFACEALIGNMENT* lpAlignment,
+                                     LONG* lpNewPitch);
+void DDICALL VidMemFree(PVOID pvmh, ULONG ptr);
 
 BOOL DDICALL EngQueryDeviceAttribute(HDEV hdev, ULONG devAttr, PVOID pvIn, ULONG ulIn, PVOID pvOut, ULONG ulOut);
 BOOL DDICALL EngQuerySystemAttribute(ENG_SYSTEM_ATTRIBUTE CapNum, DWORD* pCapability);

@@ -75,10 +75,10 @@ struct DD_DIRECTDRAW_GLOBAL {
 template <uint32_t bytes>
 struct DdBlock { DWORD words[bytes / 4]; };
 
-using DD_HALINFO = DdBlock<416>;
-using DD_CALLBACKS = DdBlock<44>;
-using DD_SURFACECALLBACKS = DdBlock<64>;
-using DD_PALETTECALLBACKS = DdBlock<16>;
+struct DD_HALINFO : DdBlock<416> {};
+struct DD_CALLBACKS : DdBlock<44> {};
+struct DD_SURFACECALLBACKS : DdBlock<64> {};
+struct DD_PALETTECALLBACKS : DdBlock<16> {};
 
 // ---- GetDriverInfo --------------------------------------------------------------------------------------------------
 

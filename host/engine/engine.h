@@ -1,0 +1,143 @@
+// The graphics engine: loads a driver, enables display devices on it and offers the services of platform/ddi.h.
+//
+//   auto driver = host::Driver::Start(DrvEnableDriver);
+//   host::Display display(*driver, &device);
+//   ASSERT_TRUE(display.Enable(host::Mode(1024, 768, 32)));
+//   driver->DrvMovePointer(display.Surface(), 10, 10, nullptr);
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "host/engine/books.h"
+#include "host/engine/process.h"
+#include "platform/ddi.h"
+#include "platform/ddraw.h"
+
+namespace host {
+
+// What drivers are told about the machine.
+struct Machine {
+  uint32_t processors = 1;                    // 0: the query fails
+  std::optional<uint32_t> accelerationLevel;  // none: the query fails
+};
+extern Machine machine;
+
+// A file that a driver has written, by the name it used.
+const std::vector<uint8_t>* FindFile(std::u16string_view name);
+
+// The driver's entries under their own names; null for those that its table doesn't hold.
+struct DriverEntries {
+  PFN_DrvEnablePDEV DrvEnablePDEV;
+  PFN_DrvCompletePDEV DrvCompletePDEV;
+  PFN_DrvDisablePDEV DrvDisablePDEV;
+  PFN_DrvEnableSurface DrvEnableSurface;
+  PFN_DrvDisableSurface DrvDisableSurface;
+  PFN_DrvAssertMode DrvAssertMode;
+  PFN_DrvResetPDEV DrvResetPDEV;
+  PFN_DrvDisableDriver DrvDisableDriver;
+  PFN_DrvCreateDeviceBitmap DrvCreateDeviceBitmap;
+  PFN_DrvDeleteDeviceBitmap DrvDeleteDeviceBitmap;
+  PFN_DrvRealizeBrush DrvRealizeBrush;
+  PFN_DrvDitherColor DrvDitherColor;
+  PFN_DrvStrokePath DrvStrokePath;
+  PFN_DrvBitBlt DrvBitBlt;
+  PFN_DrvCopyBits DrvCopyBits;
+  PFN_DrvStretchBlt DrvStretchBlt;
+  PFN_DrvSetPalette DrvSetPalette;
+  PFN_DrvTextOut DrvTextOut;
+  PFN_DrvEscape DrvEscape;
+  PFN_DrvSetPointerShape DrvSetPointerShape;
+  PFN_DrvMovePointer DrvMovePointer;
+  PFN_DrvLineTo DrvLineTo;
+  PFN_DrvSaveScreenBits DrvSaveScreenBits;
+  PFN_DrvGetModes DrvGetModes;
+  PFN_DrvDestroyFont DrvDestroyFont;
+  PFN_DrvGetDirectDrawInfo DrvGetDirectDrawInfo;
+  PFN_DrvEnableDirectDraw DrvEnableDirectDraw;
+  PFN_DrvDisableDirectDraw DrvDisableDirectDraw;
+  PFN_DrvIcmSetDeviceGammaRamp DrvIcmSetDeviceGammaRamp;
+  PFN_DrvGradientFill DrvGradientFill;
+  PFN_DrvStretchBltROP DrvStretchBltROP;
+  PFN_DrvAlphaBlend DrvAlphaBlend;
+  PFN_DrvTransparentBlt DrvTransparentBlt;
+  PFN_DrvDeriveSurface DrvDeriveSurface;
+  PFN_DrvNotify DrvNotify;
+  PFN_DrvSynchronizeSurface DrvSynchronizeSurface;
+};
+
+class Driver : public DriverEntries {
+ public:
+  using EntryPoint = decltype(&DrvEnableDriver);
+
+  // Null when the driver can't be loaded or refuses to start.
+  static std::unique_ptr<Driver> Load(const char* module, std::string* why = nullptr);
+  static std::unique_ptr<Driver> Start(EntryPoint entry);
+  ~Driver();  // DrvDisableDriver
+
+  uint32_t Version() const { return version_; }
+  const std::vector<DRVFN>& Table() const { return table_; }
+  PFN Entry(ULONG index) const;
+
+ private:
+  Driver() = default;
+  void* module_ = nullptr;
+  uint32_t version_ = 0;
+  std::vector<DRVFN> table_;
+};
+
+DEVMODEW Mode(uint32_t width, uint32_t height, uint32_t bitsPerPixel, uint32_t frequency = 60, POINTL origin = {0, 0});
+
+// A display device: one head, as the miniport's DEVICE_OBJECT, under a driver.
+class Display {
+ public:
+  Display(Driver& driver, DEVICE_OBJECT* device);
+  ~Display();  // Disable
+  Display(const Display&) = delete;
+  Display& operator=(const Display&) = delete;
+
+  // All modes that the driver offers here, asked the way the engine does: size first.
+  std::vector<DEVMODEW> Modes();
+
+  // The whole way from the device to a desktop, in the engine's order; FALSE has undone what was made. Its steps may be
+  // taken one by one instead.
+  bool Enable(const DEVMODEW& mode);
+  bool EnablePdev(const DEVMODEW& mode, uint32_t gdiInfoBytes = sizeof(GDIINFO), uint32_t devInfoBytes = sizeof(DEVINFO));
+  bool EnableSurface();
+  bool EnableDirectDraw();
+  void Disable();
+
+  DHPDEV Pdev() const;
+  HDEV Handle() const { return hdev_.get(); }
+  SURFOBJ* Surface() const;  // the desktop; null without one
+  ULONG Hooks() const;       // what the driver draws on it itself
+  const GDIINFO& GdiInfo() const { return gdiInfo_; }
+  const DEVINFO& DevInfo() const { return devInfo_; }
+
+  // What DirectDraw got.
+  const DD_HALINFO& HalInfo() const { return halInfo_; }
+  const std::vector<VIDEOMEMORY>& Heaps() const { return heaps_; }
+  const std::vector<DWORD>& FourCCs() const { return fourCCs_; }
+
+ private:
+  Driver& driver_;
+  DEVICE_OBJECT* device_;
+  std::unique_ptr<HDEV_> hdev_;
+  HSURF surface_ = nullptr;
+  POINTL origin_ = {};
+  GDIINFO gdiInfo_ = {};
+  DEVINFO devInfo_ = {};
+  bool directDraw_ = false;
+  DD_HALINFO halInfo_ = {};
+  DD_CALLBACKS callbacks_ = {};
+  DD_SURFACECALLBACKS surfaceCallbacks_ = {};
+  DD_PALETTECALLBACKS paletteCallbacks_ = {};
+  std::vector<VIDEOMEMORY> heaps_;
+  std::vector<DWORD> fourCCs_;
+};
+
+}  // namespace host

@@ -1,0 +1,33 @@
+// Shared by the engine's own files.
+#pragma once
+
+#include "host/engine/books.h"
+#include "platform/ddi.h"
+
+struct HSURF_ {
+  SURFOBJ object;
+  ULONG hooks;
+};
+
+// One display device of the engine.
+struct HDEV_ {
+  DHPDEV dhpdev;
+};
+
+namespace host {
+
+// What the platform answers with a blue screen: a driver that breaks the rules of a service.
+[[noreturn]] void Stop(const char* service, const char* what);
+
+// The books. Every service that lends something asks Refused first, and notes the thing with Lend.
+bool Refused();
+void Lend(Lent kind, const void* thing, uint32_t bytes = 0, uint32_t tag = 0);
+void Return(Lent kind, const void* thing, const char* service);  // stops for what was never lent
+void Expect(Lent kind, const void* thing, const char* service);
+
+// Ends what the engine keeps for a process, in the process's own context.
+void ReleaseDriverObjects(uint32_t process);
+// Nobody can call back into a driver that is gone.
+void ForgetDriverCallbacks();
+
+}  // namespace host
