@@ -36,6 +36,7 @@ const char* Name(Lent kind) {
     case Lent::DriverObject: return "driver object";
     case Lent::Surface: return "surface";
     case Lent::UserMemory: return "user memory";
+    case Lent::HeapRange: return "range of a DirectDraw heap";
     case Lent::File: return "mapped file";
     case Lent::FloatState: return "saved floating-point state";
   }

@@ -6,7 +6,7 @@
 
 namespace host {
 
-enum class Lent { Memory, Event, Mapping, DriverObject, Surface, UserMemory, File, FloatState };
+enum class Lent { Memory, Event, Mapping, DriverObject, Surface, UserMemory, HeapRange, File, FloatState };
 
 // Looks at everything that was lent since it was made and hasn't come back.
 //   const host::Books books;  ... a session ...  EXPECT_EQ(books.Left(), "");

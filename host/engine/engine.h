@@ -14,6 +14,7 @@
 #include <vector>
 
 #include "host/engine/books.h"
+#include "host/engine/heap.h"
 #include "host/engine/process.h"
 #include "platform/ddi.h"
 #include "platform/ddraw.h"
