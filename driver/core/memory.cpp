@@ -111,5 +111,3 @@ BOOL GuardCompare(const void* address, const uint8_t* pattern) {
   return address && KernelCopyFromUser(found, address, kGuardBytes) &&
          __builtin_memcmp(found, pattern, kGuardBytes) == 0;
 }
-
-BOOL DDICALL EventMapCallback(DRIVEROBJ*) { return TRUE; }

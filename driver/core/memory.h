@@ -40,6 +40,3 @@ BOOL ProbeUserBuffer(void* address, uint32_t bytes);
 inline constexpr uint32_t kGuardBytes = 16;
 extern const uint8_t kUserMemoryGuard[kGuardBytes];
 BOOL GuardCompare(const void* address, const uint8_t* pattern);
-
-// For EngMapEvent, where the end of a mapping leaves nothing to free.
-BOOL DDICALL EventMapCallback(DRIVEROBJ* mapping);

@@ -1,0 +1,42 @@
+#include "driver/core/event_hub.h"
+
+CEventSubscriber::~CEventSubscriber() { EventHubUnsubscribe(this); }
+
+CEventHub::~CEventHub() {
+  for (auto& list : lists) {
+    while (list.first) EventHubUnsubscribe(list.first);
+  }
+}
+
+BOOL EventHubSubscribe(CEventHub* hub, HubEvent event, CEventSubscriber* subscriber) {
+  if (!hub || !subscriber || subscriber->hub) return FALSE;
+  auto& list = hub->lists[static_cast<uint32_t>(event)];
+  subscriber->hub = hub;
+  subscriber->event = event;
+  subscriber->previous = list.last;
+  subscriber->next = nullptr;
+  (list.last ? list.last->next : list.first) = subscriber;
+  list.last = subscriber;
+  return TRUE;
+}
+
+BOOL EventHubUnsubscribe(CEventSubscriber* subscriber) {
+  if (!subscriber->hub) return FALSE;
+  auto& list = subscriber->hub->lists[static_cast<uint32_t>(subscriber->event)];
+  (subscriber->previous ? subscriber->previous->next : list.first) = subscriber->next;
+  (subscriber->next ? subscriber->next->previous : list.last) = subscriber->previous;
+  subscriber->hub = nullptr;
+  return TRUE;
+}
+
+void EventHubNotify(CEventHub* hub, HubEvent event, CPdev* pdev, const void* request, CSurface* surface) {
+  auto& list = hub->lists[static_cast<uint32_t>(event)];
+  for (CEventSubscriber* each = list.first; each; each = each->next) {
+    each->leaving = !each->Notify(pdev, request, surface);
+  }
+  // Only now, so that everybody sees the event before anybody leaves.
+  for (CEventSubscriber *each = list.first, *next; each; each = next) {
+    next = each->next;
+    if (each->leaving) EventHubUnsubscribe(each);
+  }
+}

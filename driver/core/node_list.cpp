@@ -1,0 +1,43 @@
+#include "driver/core/node_list.h"
+
+ListNode* ListAppend(NodeList* list, void* payload) {
+  auto* node = new ListNode;
+  if (!node) return nullptr;
+  node->previous = list->last;
+  node->next = nullptr;
+  node->payload = payload;
+  (list->last ? list->last->next : list->first) = node;
+  list->last = node;
+  ++list->count;
+  return node;
+}
+
+void ListRemove(NodeList* list, ListNode* node) {
+  if (!node) return;
+  (node->previous ? node->previous->next : list->first) = node->next;
+  (node->next ? node->next->previous : list->last) = node->previous;
+  --list->count;
+  delete node;
+}
+
+ListNode* ListFind(const NodeList* list, const void* payload, ListNode* start) {
+  ListNode* node = start ? start : list->first;
+  while (node && node->payload != payload) node = node->next;
+  return node;
+}
+
+void* ListFirstPayload(ListNode** cursor) {
+  ListNode* node = *cursor;
+  if (node) *cursor = node->next;
+  return NodePayload(node);
+}
+
+void* ListPrevPayload(ListNode** cursor) {
+  ListNode* node = *cursor;
+  if (node) *cursor = node->previous;
+  return NodePayload(node);
+}
+
+void ListClear(NodeList* list) {
+  while (list->first) ListRemove(list, list->first);
+}

@@ -1,0 +1,37 @@
+// Doubly linked list of pointers to objects that others own.
+#pragma once
+
+#include "driver/core/memory.h"
+
+struct ListNode : DevObject {
+  ListNode* previous;
+  ListNode* next;
+  void* payload;
+};
+
+struct NodeList {
+  NodeList() = default;
+  ~NodeList() { ListClear(this); }
+  NodeList(const NodeList&) = delete;
+  NodeList& operator=(const NodeList&) = delete;
+
+  friend void ListClear(NodeList* list);
+
+  ListNode* first = nullptr;
+  ListNode* last = nullptr;
+  uint32_t count = 0;
+};
+
+// Null when there is no memory for the node.
+ListNode* ListAppend(NodeList* list, void* payload);
+void ListRemove(NodeList* list, ListNode* node);
+
+// The first node with this payload, from `start` on or from the list's first.
+ListNode* ListFind(const NodeList* list, const void* payload, ListNode* start = nullptr);
+
+// The payload at the cursor, which then moves on; null behind the end.
+void* ListFirstPayload(ListNode** cursor);
+void* ListPrevPayload(ListNode** cursor);
+
+inline void* NodePayload(const ListNode* node) { return node ? node->payload : nullptr; }
+inline void* ListLastPayload(const NodeList* list) { return NodePayload(list->last); }
