@@ -48,6 +48,15 @@ class DevVector {
   }
   BOOL Append(const T& item) { return Insert(size_, item); }
 
+  // Grows with copies of `fill`, or drops the tail.
+  BOOL Resize(uint32_t count, const T& fill) {
+    T copy = fill;  // may lie in this vector
+    if (!Reserve(count)) return FALSE;
+    for (uint32_t i = size_; i < count; ++i) items_[i] = copy;
+    size_ = count;
+    return TRUE;
+  }
+
   void RemoveAt(uint32_t at) {
     --size_;
     __builtin_memmove(static_cast<void*>(items_ + at), items_ + at + 1, (size_ - at) * sizeof(T));
