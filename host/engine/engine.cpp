@@ -117,7 +117,7 @@ DEVMODEW Mode(uint32_t width, uint32_t height, uint32_t bitsPerPixel, uint32_t f
   return mode;
 }
 
-Display::Display(Driver& driver, DEVICE_OBJECT* device) : driver_(driver), device_(device), hdev_(new HDEV_{}) {}
+Display::Display(Driver& driver, HANDLE device) : driver_(driver), device_(device), hdev_(new HDEV_{}) {}
 
 Display::~Display() { Disable(); }
 

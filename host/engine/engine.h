@@ -1,7 +1,7 @@
 // The graphics engine: loads a driver, enables display devices on it and offers the services of platform/ddi.h.
 //
 //   auto driver = host::Driver::Start(DrvEnableDriver);
-//   host::Display display(*driver, &device);
+//   host::Display display(*driver, miniport.Device(0));
 //   ASSERT_TRUE(display.Enable(host::Mode(1024, 768, 32)));
 //   driver->DrvMovePointer(display.Surface(), 10, 10, nullptr);
 #pragma once
@@ -93,10 +93,10 @@ class Driver : public DriverEntries {
 
 DEVMODEW Mode(uint32_t width, uint32_t height, uint32_t bitsPerPixel, uint32_t frequency = 60, POINTL origin = {0, 0});
 
-// A display device: one head, as the miniport's DEVICE_OBJECT, under a driver.
+// A display device under a driver; `device` stands for a head of the board and is what EngDeviceIoControl takes.
 class Display {
  public:
-  Display(Driver& driver, DEVICE_OBJECT* device);
+  Display(Driver& driver, HANDLE device);
   ~Display();  // Disable
   Display(const Display&) = delete;
   Display& operator=(const Display&) = delete;
@@ -126,7 +126,7 @@ class Display {
 
  private:
   Driver& driver_;
-  DEVICE_OBJECT* device_;
+  HANDLE device_;
   std::unique_ptr<HDEV_> hdev_;
   HSURF surface_ = nullptr;
   POINTL origin_ = {};

@@ -30,8 +30,8 @@ static_assert(sizeof(DRIVEROBJ) == 16);
 std::mutex lock;
 std::list<LifetimeObject> objects;
 
-void Close(LifetimeObject& object) { ASAN_POISON_MEMORY_REGION(&object.object, sizeof(DRIVEROBJ)); }
-void Open(LifetimeObject& object) { ASAN_UNPOISON_MEMORY_REGION(&object.object, sizeof(DRIVEROBJ)); }
+void Close([[maybe_unused]] LifetimeObject& object) { ASAN_POISON_MEMORY_REGION(&object.object, sizeof(DRIVEROBJ)); }
+void Open([[maybe_unused]] LifetimeObject& object) { ASAN_UNPOISON_MEMORY_REGION(&object.object, sizeof(DRIVEROBJ)); }
 
 DRIVEROBJ* Make(const DRIVEROBJ& content, PEVENT event) {
   std::lock_guard guard(lock);
