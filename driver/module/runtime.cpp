@@ -15,7 +15,11 @@ void* memcpy(void* __restrict to, const void* __restrict from, size_t bytes) {
 
 void* memset(void* to, int value, size_t bytes) {
   void* result = to;
-  asm volatile("rep stosb" : "+D"(to), "+c"(bytes) : "a"(value) : "memory");
+  size_t words = bytes / 4;
+  size_t rest = bytes % 4;
+  uint32_t word = (value & 0xFF) * 0x01010101u;
+  asm volatile("rep stosl" : "+D"(to), "+c"(words) : "a"(word) : "memory");
+  asm volatile("rep stosb" : "+D"(to), "+c"(rest) : "a"(word) : "memory");
   return result;
 }
 
@@ -33,6 +37,13 @@ int memcmp(const void* a, const void* b, size_t bytes) {
   for (; bytes; --bytes, ++p, ++q)
     if (*p != *q) return *p - *q;
   return 0;
+}
+
+// The compiler knows a loop that looks for the terminator; here it must not.
+size_t strlen(const char* s) {
+  size_t length = 0;
+  for (; s[length]; ++length) asm volatile("");
+  return length;
 }
 
 void __cxa_pure_virtual() { __builtin_trap(); }

@@ -1,0 +1,69 @@
+#include "driver/core/geometry.h"
+
+namespace {
+
+template <class T>
+T Lower(T a, T b) { return a < b ? a : b; }
+template <class T>
+T Higher(T a, T b) { return a > b ? a : b; }
+
+int32_t CutToInteger(double value) { return static_cast<int32_t>(static_cast<int64_t>(value)); }
+
+}  // namespace
+
+BOOL RectUnion(RECTL* r, const RECTL& s) {
+  *r = {Lower(r->left, s.left), Lower(r->top, s.top), Higher(r->right, s.right), Higher(r->bottom, s.bottom)};
+  return TRUE;
+}
+
+BOOL RectIntersectWith(RECTL* r, const RECTL& s) {
+  RECTL both = {Higher(r->left, s.left), Higher(r->top, s.top), Lower(r->right, s.right), Lower(r->bottom, s.bottom)};
+  if (both.left >= both.right || both.top >= both.bottom) return FALSE;
+  *r = both;
+  return TRUE;
+}
+
+void RectScale(RECTL* r, float sx, float sy) {
+  uint32_t width = static_cast<uint32_t>(r->right) - static_cast<uint32_t>(r->left);
+  uint32_t height = static_cast<uint32_t>(r->bottom) - static_cast<uint32_t>(r->top);
+  r->left = CutToInteger(double{sx} * r->left);
+  r->top = CutToInteger(double{sy} * r->top);
+  r->right = r->left + CutToInteger(double{sx} * width);
+  r->bottom = r->top + CutToInteger(double{sy} * height);
+}
+
+BOOL SwapExtentsForRotation(SIZEL* extent, uint32_t orientation) {
+  if (orientation == 1 || orientation == 3) *extent = {extent->cy, extent->cx};
+  return TRUE;
+}
+
+uint32_t ComposeRotation(uint32_t a, uint32_t b) {
+  if (a == 0) return b;
+  return a > 3 ? 0 : (b - a) & 3;
+}
+
+void RotateRect(RECTL* r, SIZEL extent, uint32_t orientation, BOOL inverse) {
+  if (inverse && (orientation == 1 || orientation == 3)) {
+    SwapExtentsForRotation(&extent, orientation);
+    orientation = 4 - orientation;
+  }
+  switch (orientation) {
+    case 1: *r = {extent.cy - r->bottom, r->left, extent.cy - r->top, r->right}; break;
+    case 2: *r = {extent.cx - r->right, extent.cy - r->bottom, extent.cx - r->left, extent.cy - r->top}; break;
+    case 3: *r = {r->top, extent.cx - r->right, r->bottom, extent.cx - r->left}; break;
+  }
+}
+
+BOOL RotationTableLookup(ConfigBlock* block, uint32_t key, uint32_t** record) {
+  constexpr uint32_t kRecordsAt = 96;
+  constexpr uint32_t kRecords = (sizeof(ConfigBlock) / 4 - kRecordsAt) / kLayoutRecordWords;
+  uint32_t* records = block->words + kRecordsAt;
+  // The block starts with pairs of key and value, one for each record; key 0 ends them.
+  for (uint32_t i = 0; i < kRecords && block->words[2 * i]; ++i) {
+    if (block->words[2 * i] != key) continue;
+    *record = records + i * kLayoutRecordWords;
+    return TRUE;
+  }
+  *record = records;
+  return FALSE;
+}

@@ -1,0 +1,40 @@
+// Rectangles with exclusive right and bottom edges, and rotated displays.
+#pragma once
+
+#include "platform/miniport.h"
+
+// Bounding rectangle of both, empty ones included.
+BOOL RectUnion(RECTL* r, const RECTL& s);
+
+// FALSE when they have no pixel in common; r is then unchanged.
+BOOL RectIntersectWith(RECTL* r, const RECTL& s);
+
+// Corner and extent are scaled apart from each other and cut toward zero.
+void RectScale(RECTL* r, float sx, float sy);
+
+inline void RectOffset(RECTL* r, int32_t dx, int32_t dy) {
+  r->left += dx;
+  r->right += dx;
+  r->top += dy;
+  r->bottom += dy;
+}
+
+inline void RectMoveTo(RECTL* r, int32_t x, int32_t y) { RectOffset(r, x - r->left, y - r->top); }
+
+inline BOOL RectEqual(const RECTL& a, const RECTL& b) {
+  return a.left == b.left && a.top == b.top && a.right == b.right && a.bottom == b.bottom;
+}
+inline BOOL RectNotEqual(const RECTL& a, const RECTL& b) { return !RectEqual(a, b); }
+
+// Orientations count quarter turns: 0-3.
+BOOL SwapExtentsForRotation(SIZEL* extent, uint32_t orientation);
+
+// The orientation that turns a into b.
+uint32_t ComposeRotation(uint32_t a, uint32_t b);
+
+// Turns a rectangle within an extent, or back. The extent is the one before the turn in both directions.
+void RotateRect(RECTL* r, SIZEL extent, uint32_t orientation, BOOL inverse);
+
+// Finds the layout record of a key in a configuration block. FALSE and the first record when there is none.
+inline constexpr uint32_t kLayoutRecordWords = 31;
+BOOL RotationTableLookup(ConfigBlock* block, uint32_t key, uint32_t** record);

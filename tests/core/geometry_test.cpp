@@ -1,0 +1,61 @@
+#include "driver/core/geometry.h"
+
+#include <gtest/gtest.h>
+
+static bool operator==(const RECTL& a, const RECTL& b) { return RectEqual(a, b); }
+static void PrintTo(const RECTL& r, std::ostream* out) {
+  *out << "(" << r.left << ", " << r.top << ", " << r.right << ", " << r.bottom << ")";
+}
+
+TEST(Geometry, IntersectionKeepsTheRectangleWhenNothingIsShared) {
+  RECTL r = {0, 0, 10, 10};
+  EXPECT_FALSE(RectIntersectWith(&r, {10, 0, 20, 10}));
+  EXPECT_FALSE(RectIntersectWith(&r, {0, -5, 10, 0}));
+  EXPECT_EQ(r, (RECTL{0, 0, 10, 10}));
+  EXPECT_TRUE(RectIntersectWith(&r, {-5, 3, 4, 20}));
+  EXPECT_EQ(r, (RECTL{0, 3, 4, 10}));
+}
+
+TEST(Geometry, UnionMoveAndScale) {
+  RECTL r = {5, 5, 5, 5};
+  RectUnion(&r, {-3, 7, 2, 9});
+  EXPECT_EQ(r, (RECTL{-3, 5, 5, 9}));
+  RectMoveTo(&r, 100, -100);
+  EXPECT_EQ(r, (RECTL{100, -100, 108, -96}));
+
+  r = {-3, 3, 4, 10};
+  RectScale(&r, 0.5f, 1.5f);
+  EXPECT_EQ(r, (RECTL{-1, 4, 2, 14}));
+}
+
+TEST(Geometry, RotationTurnsAndComesBack) {
+  const RECTL start = {0, 0, 10, 20};
+  const SIZEL extent = {100, 50};
+  const RECTL turned[] = {{0, 0, 10, 20}, {30, 0, 50, 10}, {90, 30, 100, 50}, {0, 90, 20, 100}};
+  for (uint32_t orientation = 0; orientation < 4; ++orientation) {
+    RECTL r = start;
+    RotateRect(&r, extent, orientation, FALSE);
+    EXPECT_EQ(r, turned[orientation]) << orientation;
+  }
+  RECTL r = start;
+  RotateRect(&r, extent, 1, TRUE);
+  EXPECT_EQ(r, (RECTL{0, 40, 20, 50}));
+
+  EXPECT_EQ(ComposeRotation(3, 1), 2u);
+  EXPECT_EQ(ComposeRotation(1, 0), 3u);
+  EXPECT_EQ(ComposeRotation(4, 1), 0u);
+}
+
+TEST(Geometry, LayoutRecordOfAKey) {
+  ConfigBlock block = {};
+  block.words[0] = 7;
+  block.words[2] = 9;
+  block.words[6] = 11;  // behind the end of the table
+  uint32_t* record;
+  EXPECT_TRUE(RotationTableLookup(&block, 9, &record));
+  EXPECT_EQ(record, block.words + 96 + 31);
+  for (uint32_t missing : {0u, 11u}) {
+    EXPECT_FALSE(RotationTableLookup(&block, missing, &record));
+    EXPECT_EQ(record, block.words + 96);
+  }
+}
