@@ -29,8 +29,8 @@ class PoolLock {
 };
 constinit uint32_t PoolLock::flag_ = 0;
 
-// Blocks are 4 bytes or a multiple of 8, so whole words fit. The empty statement keeps the compiler from turning the loop
-// into a string store, which takes longer to start than these few stores need.
+// Blocks are 4 bytes or a multiple of 8, so whole words fit. The empty statement keeps the compiler from turning the
+// loop into a string store, which takes longer to start than these few stores need.
 void ClearSmall(void* block, uint32_t bytes) {
   auto* words = static_cast<uint32_t*>(block);
   words[0] = 0;

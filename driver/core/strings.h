@@ -1,5 +1,4 @@
-// Zero-terminated strings of bytes and of 16-bit units. Except for StrUpper, null is a string without characters; a copy
-// from or to it does nothing.
+// Zero-terminated strings of bytes and of 16-bit units. A copy from or to null does nothing, and null has no length.
 #pragma once
 
 #include "platform/ddi.h"

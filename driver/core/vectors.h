@@ -54,7 +54,7 @@ inline void Mat4InvertViaRef(const Mat4Ref& to, const Mat4& m) { Mat4Invert(to.m
 struct Vec3f { FLOATOBJ at[3]; };
 struct Mat3 { FLOATOBJ at[3][3]; };
 
-// Inline in every case: constants then travel as plain words, where a float argument would take a floating-point register.
+// Inline in every case, so that constants travel as plain words and not through a floating-point register.
 [[gnu::always_inline]] inline void Vec3fSet(Vec3f* to, FLOATL x, FLOATL y, FLOATL z) {
   FLOATOBJ_SetFloat(&to->at[0], x);
   FLOATOBJ_SetFloat(&to->at[1], y);
