@@ -257,7 +257,7 @@ using PFN_DrvSynchronizeSurface = void(DDICALL*)(SURFOBJ* pso, RECTL* prcl, ULON
 extern "C" {
 
 // The module's only export.
-BOOL DDICALL DrvEnableDriver(ULONG iEngineVersion, ULONG cj, DRVENABLEDATA* pded);
+__attribute__((visibility("default"))) BOOL DDICALL DrvEnableDriver(ULONG iEngineVersion, ULONG cj, DRVENABLEDATA* pded);
 
 // ---- Services of the graphics engine -------------------------------------------------------------------------------
 

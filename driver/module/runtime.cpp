@@ -2,6 +2,9 @@
 #include <cstddef>
 #include <cstdint>
 
+// The compiler knows these functions already, as visible ones, and takes no other word for it.
+asm(".hidden memcpy\n.hidden memset\n.hidden memmove\n.hidden memcmp");
+
 extern "C" {
 
 void* memcpy(void* __restrict to, const void* __restrict from, size_t bytes) {

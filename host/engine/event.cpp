@@ -124,7 +124,8 @@ BOOL DDICALL EngWaitForSingleObject(PEVENT pEvent, LONGLONG* pTimeOut) {
     pEvent->event->Wait();
     return TRUE;
   }
-  LONGLONG units = -*pTimeOut;
+  constexpr LONGLONG kYear = 365LL * 24 * 3600 * 10'000'000;
+  LONGLONG units = -std::max(*pTimeOut, -kYear);
   if (*pTimeOut >= 0) {
     auto now = duration_cast<nanoseconds>(system_clock::now().time_since_epoch()).count() / 100 + kUnitsTo1970;
     units = std::max<LONGLONG>(0, *pTimeOut - now);

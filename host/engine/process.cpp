@@ -204,6 +204,7 @@ void Process::End() {
   InProcess context(*this);
   ReleaseDriverObjects(id_);
   space.FreeAll(static_cast<uint16_t>(id_));
+  std::lock_guard guard(lock_);
   events_.clear();
 }
 
