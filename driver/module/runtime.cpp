@@ -3,7 +3,7 @@
 #include <cstdint>
 
 // The compiler knows these functions already, as visible ones, and takes no other word for it.
-asm(".hidden memcpy\n.hidden memset\n.hidden memmove\n.hidden memcmp");
+asm(".hidden memcpy\n.hidden memset\n.hidden memmove\n.hidden memcmp\n.hidden strlen");
 
 extern "C" {
 

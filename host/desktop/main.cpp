@@ -78,6 +78,7 @@ int main(int argc, char** argv) {
     std::fprintf(stderr, "usage: %s MODULE\n", argv[0]);
     return 2;
   }
+  std::setvbuf(stdout, nullptr, _IOLBF, 0);  // what was printed stays, whatever a driver does
   const host::Books books;
   auto profile = host::PlainProfile(kHeads);
   host::Board board(profile.board);
