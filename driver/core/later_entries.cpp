@@ -1,5 +1,6 @@
 // NOT DONE: entries and callbacks whose subsystems don't exist yet. Each one answers as it would on a device without a
 // surface. An entry leaves this file with the subsystem that serves it.
+#include "driver/core/driver_info.h"
 #include "driver/core/entries.h"
 #include "driver/ddvideo/dd_driver.h"
 
@@ -78,5 +79,6 @@ BOOL DDICALL OversizeGradientFill(SURFOBJ*, CLIPOBJ*, XLATEOBJ*, TRIVERTEX*, ULO
 void DdFillFourCCs(CDdDriver*, DWORD* count, DWORD*) { *count = 0; }
 void DdFillAgpHeap(CDdDriver*, DWORD* count, VIDEOMEMORY*) { *count = 0; }
 void DdFillPrimaryMemoryInfo(CDdDriver*) {}
+DWORD DdUpdateNonLocalHeap(DD_UPDATENONLOCALHEAPDATA*) { return DDHAL_DRIVER_NOTHANDLED; }
 DWORD DDICALL DdGetAvailDriverMemory(DD_GETAVAILDRIVERMEMORYDATA*) { return DDHAL_DRIVER_NOTHANDLED; }
 DWORD DDICALL DdColorControl(DD_COLORCONTROLDATA*) { return DDHAL_DRIVER_NOTHANDLED; }
