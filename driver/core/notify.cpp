@@ -144,14 +144,17 @@ DRIVEROBJ* EventForget(CMappedEvent* event) {
   DRIVEROBJ* mapping = event->mapping;
   if (mapping) TakeMapped(mapping);
   event->mapping = nullptr;
-  return mapping;
+  return event->ended ? nullptr : mapping;
 }
 
 BOOL DDICALL EventMapCallback(DRIVEROBJ* mapping) {
   CAdapter* adapter = nullptr;
   {
     MappingsLock lock;
-    if (const CMappedEvent* event = *FindMapped(mapping)) adapter = event->adapter;
+    if (CMappedEvent* event = *FindMapped(mapping)) {
+      adapter = event->adapter;
+      event->ended = true;
+    }
   }
   if (!adapter) return TRUE;
   CDevLockGuard guard(adapter);

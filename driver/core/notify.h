@@ -20,6 +20,7 @@ class CMappedEvent : public DevObject {
   DRIVEROBJ* mapping = nullptr;
   CAdapter* adapter = nullptr;
   CMappedEvent* nextMapped = nullptr;  // every mapped event of the driver
+  bool ended = false;                  // the process's end waits for the device lock
 };
 
 // The following run under the device lock.
@@ -27,7 +28,7 @@ class CMappedEvent : public DevObject {
 // Maps the calling process's event. On failure a mapping without an event may be left to release.
 BOOL EventMap(CMappedEvent* event, CPdev* pdev, HANDLE userEvent);
 
-// From here on the process's end is no longer reported, and the caller releases the mapping that comes back.
+// From here on the process's end is no longer reported, and the caller releases the mapping that comes back, if any.
 DRIVEROBJ* EventForget(CMappedEvent* event);
 
 // Runs at the end of the process, and when the driver itself deletes a mapping.
