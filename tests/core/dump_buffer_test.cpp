@@ -32,7 +32,7 @@ TEST(DumpBuffer, GrowsForLargeWritesAndFlushesForOthers) {
   DumpBufferAppend(buffer, bytes.data(), 5 * kMega);
   EXPECT_EQ(buffer->capacity, 8 * kMega);
   host::RefuseAllocation(1);
-  DumpBufferAppend(buffer, bytes.data(), 0xFFFFFFF0);  // lost, before anything is read
+  for (uint32_t tooMuch : {9 * kMega, 0xFFFFFFF0u}) DumpBufferAppend(buffer, bytes.data(), tooMuch);
   host::RefuseAllocation(0);
   EXPECT_EQ(host::FindFile(u"\\??\\c:\\large000"), nullptr);
   DumpBufferClose(buffer);
