@@ -8,67 +8,76 @@ namespace {
 constinit CSmallBlockHeap* SmallBlocks = nullptr;
 
 // Device locks are per board, the pools serve all boards. Nothing under this lock may call DevAlloc or DevFree.
-class PoolLock {
- public:
-  PoolLock() {
-    if (__atomic_exchange_n(&flag_, 1, __ATOMIC_ACQUIRE)) Wait();
-  }
-  ~PoolLock() { __atomic_store_n(&flag_, 0, __ATOMIC_RELEASE); }
+constinit uint32_t PoolLock = 0;
 
- private:
+bool TryPoolLock() { return !__atomic_exchange_n(&PoolLock, 1, __ATOMIC_ACQUIRE); }
+
+void TakePoolLock() {
   // Its holder needs a few instructions, unless it lost its processor or waits for the engine's memory.
-  __attribute__((noinline, cold)) static void Wait() {
-    constexpr uint32_t kSpins = 100;
-    for (uint32_t spins = 0; __atomic_exchange_n(&flag_, 1, __ATOMIC_ACQUIRE); ++spins) {
-      if (spins < kSpins) __builtin_ia32_pause();
-      else SleepMicroseconds(100);
-    }
-  }
-
-  static constinit uint32_t flag_;
-};
-constinit uint32_t PoolLock::flag_ = 0;
-
-// Blocks are 4 bytes or a multiple of 8, so whole words fit. The empty statement keeps the compiler from turning the
-// loop into a string store, which takes longer to start than these few stores need.
-void ClearSmall(void* block, uint32_t bytes) {
-  auto* words = static_cast<uint32_t*>(block);
-  words[0] = 0;
-  if (bytes <= 4) return;
-  words[1] = 0;
-  for (uint32_t at = 2; at * 4 < bytes; at += 2) {
-    words[at] = words[at + 1] = 0;
-    asm volatile("");
+  constexpr uint32_t kSpins = 100;
+  for (uint32_t spins = 0; !TryPoolLock(); ++spins) {
+    if (spins < kSpins) __builtin_ia32_pause();
+    else SleepMicroseconds(100);
   }
 }
 
-void* AllocateSmall(uint32_t bytes) {
-  CBlockPool* pool = SmallBlocks ? SmallBlocks->PoolFor(bytes) : nullptr;
-  if (!pool) return nullptr;
-  void* block;
-  {
-    PoolLock lock;
-    block = pool->Allocate();
+void DropPoolLock() { __atomic_store_n(&PoolLock, 0, __ATOMIC_RELEASE); }
+
+// Blocks are 4 or 8 bytes or a multiple of 16, so whole steps fit. The empty statement keeps the compiler from turning
+// the loop into a string store, which takes longer to start than these few stores need.
+void* Cleared(const CBlockPool* pool, void* block, uint32_t bytes) {
+  auto* words = static_cast<uint32_t*>(block);
+  if (bytes <= 8) {
+    words[0] = 0;
+    if (bytes > 4) words[1] = 0;
+  } else {
+    const void* end = static_cast<uint8_t*>(block) + bytes;
+    do {
+      words[0] = words[1] = words[2] = words[3] = 0;
+      words += 4;
+      asm volatile("");
+    } while (words < end);
   }
-  if (!block) return nullptr;
-  ClearSmall(block, bytes);
   pool->HideBehind(block, bytes);
   return block;
+}
+
+// The rare cases stand apart: without them, DevAlloc and DevFree need few registers and save none on the stack.
+[[gnu::noinline]] void* AllocateSlowly(CBlockPool* pool, uint32_t bytes) {
+  if (pool) {
+    TakePoolLock();
+    void* block = pool->Allocate();
+    DropPoolLock();
+    if (block) return Cleared(pool, block, bytes);
+  }
+  return EngAllocMem(FL_ZERO_MEMORY, bytes, kPoolTag);
+}
+
+[[gnu::noinline]] void FreeSlowly(CBlockPool* pool, void* memory) {
+  if (!pool) return EngFreeMem(memory);
+  TakePoolLock();
+  pool->Free(memory);
+  DropPoolLock();
 }
 
 }  // namespace
 
 void* DevAlloc(uint32_t bytes) {
-  void* block = AllocateSmall(bytes);
-  return block ? block : EngAllocMem(FL_ZERO_MEMORY, bytes, kPoolTag);
+  CBlockPool* pool = SmallBlocks ? SmallBlocks->PoolFor(bytes) : nullptr;
+  if (pool && TryPoolLock()) {
+    void* block = pool->TakeFree();
+    DropPoolLock();
+    if (block) return Cleared(pool, block, bytes);
+  }
+  return AllocateSlowly(pool, bytes);
 }
 
 void DevFree(void* memory) {
   if (!memory) return;
   CBlockPool* pool = SmallBlocks ? SmallBlocks->OwnerOf(memory) : nullptr;
-  if (!pool) return EngFreeMem(memory);
-  PoolLock lock;
+  if (!pool || !TryPoolLock()) return FreeSlowly(pool, memory);
   pool->Free(memory);
+  DropPoolLock();
 }
 
 BOOL SmallBlockHeapCreate() {
