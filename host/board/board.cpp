@@ -2,65 +2,197 @@
 
 #include <sys/mman.h>
 
-#include <cstdio>
-#include <cstdlib>
-#include <vector>
+#include <cstring>
 
+#include "host/board/inside.h"
 #include "host/board/machine.h"
 
 namespace host {
 
-struct Board::Inside {
-  BoardSetup setup;
-  uint8_t* registerWindow;
-  uint8_t* aperture;
-  std::vector<uint32_t> registers = std::vector<uint32_t>(kRegisterWindowBytes / 4);
-  std::function<void()> notify;
-};
+using namespace chip;
 
 namespace {
 
-uint8_t* Reserve(uint32_t bytes, int access) {
-  void* memory = mmap(nullptr, bytes, access, MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
-  if (memory == MAP_FAILED) {
-    perror("address space for the board");
-    abort();
-  }
-  return static_cast<uint8_t*>(memory);
+constexpr uint32_t kNotifyRaise = 2;
+constexpr uint32_t kTagOffset = 16;  // behind the status address, cut to 32
+
+// The engine reports its progress in the machine's memory, where other threads look for it.
+void Report(uint32_t address, uint32_t value) {
+  __atomic_store_n(reinterpret_cast<uint32_t*>(address & ~3u), value, __ATOMIC_RELEASE);
 }
 
 }  // namespace
 
-Board::Board(const BoardSetup& setup) : inside_(new Inside) {
-  inside_->setup = setup;
-  inside_->registerWindow = Reserve(kRegisterWindowBytes, PROT_NONE);
-  inside_->aperture = Reserve(setup.apertureBytes, PROT_READ | PROT_WRITE);
-  PlugIn(this);
-}
+Board::Inside::Inside(const BoardSetup& setup)
+    : setup(setup),
+      registerWindow(MapPages(nullptr, kRegisterWindowBytes, PROT_NONE, -1, 0)),
+      memory(setup.localBytes, setup.secondBytes),
+      windows(memory, setup.apertureBytes, ChipRevision(setup.chipWord)),
+      engine(memory, ChipRevision(setup.chipWord)),
+      fetcher(memory, *this),
+      registers(kRegisterWindowBytes / 4) {}
 
-Board::~Board() {
-  PullOut(this);
-  munmap(inside_->aperture, inside_->setup.apertureBytes);
-  munmap(inside_->registerWindow, kRegisterWindowBytes);
-}
+Board::Inside::~Inside() { munmap(registerWindow, kRegisterWindowBytes); }
 
-const BoardSetup& Board::Setup() const { return inside_->setup; }
-uint8_t* Board::Registers() const { return inside_->registerWindow; }
-uint8_t* Board::Aperture() const { return inside_->aperture; }
-void Board::OnNotify(std::function<void()> routine) { inside_->notify = std::move(routine); }
-
-uint32_t Board::Load(uint32_t offset) {
+uint32_t Board::Inside::Load(uint32_t offset) {
+  std::lock_guard lock(working);
   switch (offset) {
-    case kMmioBusStatus: return ChipRevision(inside_->setup.chipWord) < 32 ? 0x50 : 1;
+    case kMmioBusStatus:
+    case kMmioRingPosition:
+    case kMmioRangePosition:
+    case kMmioRangeEnd:
+    case kMmioLastTag:
+    case kMmioDrainStatus:
+    case kMmioFetchStatus:
+    case kMmioProgramStatus:
+    case kMmioProgramRoom:
+    case kMmioDirectAccess: Run(); break;
+  }
+  switch (offset) {
+    case kMmioBusStatus: return ChipRevision(setup.chipWord) < 32 ? 0x50 : 1;
+    case kMmioRingPosition: return fetcher.Position();
+    case kMmioRangePosition: return fetcher.RangePosition();
+    case kMmioRangeEnd: return fetcher.RangeEnd();
     case kMmioDrainStatus: return 0x00400000;
     case kMmioFetchStatus: return 0x00020000;
     case kMmioProgramStatus: return 0x63A78001;
-    case kMmioProgramRoom: return 0x100;
+    case kMmioProgramRoom: return 0x00000100;
     case kMmioDirectAccess: return 0x00010002;
-    default: return inside_->registers[offset / 4];
+  }
+  if (offset >= kMmioPackets && offset < kMmioPackets + 0x400) return engine.Register((offset - kMmioPackets) / 4);
+  return registers[offset / 4];
+}
+
+void Board::Inside::Store(uint32_t offset, uint32_t value) {
+  std::lock_guard lock(working);
+  registers[offset / 4] = value;
+  if (offset < kMmioSlots + 16 * kSlotCount) {
+    windows.StoreSlot(offset - kMmioSlots, value);
+  } else if (offset == kMmioWindowSync) {
+    windows.Refresh();
+  } else if (offset == kMmioRingPosition) {
+    fetcher.Restart(value);
+  } else if (offset == kMmioRingEnd) {
+    fetcher.SetEnd(value);
+    if (setup.atOnce) Run();
+  } else if (offset >= kMmioPackets && offset < kMmioPackets + 0x400) {
+    windows.Collect();
+    Execute((offset - kMmioPackets) / 4, value);
+    windows.Publish();
   }
 }
 
-void Board::Store(uint32_t offset, uint32_t value) { inside_->registers[offset / 4] = value; }
+bool Board::Inside::Run() {
+  std::lock_guard lock(working);
+  if (!fetcher.HasWork() || fetcher.IsRunning()) return false;
+  windows.Collect();
+  fetcher.Run();
+  windows.Publish();
+  return true;
+}
+
+void Board::Inside::Execute(uint32_t index, uint32_t value) {
+  if (isTracing) trace.push_back({index, value});
+  engine.Write(index, value);
+  switch (index) {
+    case kPktRetireAddress:
+      windows.Publish();
+      lastRetired = engine.Register(kPktRetireValue);
+      Report(value, lastRetired);
+      break;
+    case kPktFenceTag:
+      registers[kMmioLastTag / 4] = value & ~kTagWriteBack;
+      if (value & kTagWriteBack) {
+        uint32_t status = registers[kMmioStatusAddress / 4];
+        if (status == 0) Stop("fence tag 0x%08X, but the engine doesn't know where to report it", value);
+        windows.Publish();
+        Report((status & ~31u) + kTagOffset, value);
+      }
+      break;
+    case kPktNotify:
+      if (value != kNotifyRaise || !notify) break;
+      windows.Publish();
+      notify();
+      break;
+  }
+}
+
+Board::Board(const BoardSetup& setup) : inside_(new Inside(setup)) { PlugIn(this); }
+Board::~Board() { PullOut(this); }
+
+const BoardSetup& Board::Setup() const { return inside_->setup; }
+uint8_t* Board::Registers() const { return inside_->registerWindow; }
+uint8_t* Board::Aperture() const { return inside_->windows.Base(); }
+void Board::OnNotify(std::function<void()> routine) { inside_->notify = std::move(routine); }
+uint32_t Board::Load(uint32_t offset) { return inside_->Load(offset); }
+void Board::Store(uint32_t offset, uint32_t value) { inside_->Store(offset, value); }
+bool Board::Run() { return inside_->Run(); }
+
+bool Board::Touch(const void* address, bool writes) {
+  if (!inside_->windows.Holds(address)) return false;
+  std::lock_guard lock(inside_->working);
+  inside_->windows.Touch(address, writes);
+  return true;
+}
+
+// ---- For tests -----------------------------------------------------------------------------------------------------
+
+std::vector<uint32_t> Board::ReadPixels(const ImageWords& words, uint32_t x, uint32_t y, uint32_t width, uint32_t height,
+                                        uint32_t slice) {
+  std::lock_guard lock(inside_->working);
+  inside_->Run();
+  inside_->windows.Collect();
+  Image image(inside_->memory, words.address, words.layout, words.heightDepth, ChipRevision(Setup().chipWord));
+  std::vector<uint32_t> pixels(width * height);
+  for (uint32_t row = 0; row < height; ++row) {
+    for (uint32_t column = 0; column < width;) {
+      uint32_t count = width - column;
+      const uint8_t* data = image.Ahead(x + column, y + row, slice, count);
+      uint32_t* out = &pixels[row * width + column];
+      for (uint32_t i = 0; i < count; ++i) memcpy(out + i, data + i * image.elementBytes, image.elementBytes);
+      column += count;
+    }
+  }
+  return pixels;
+}
+
+void Board::WritePixels(const ImageWords& words, uint32_t x, uint32_t y, uint32_t width, const std::vector<uint32_t>& pixels,
+                        uint32_t slice) {
+  std::lock_guard lock(inside_->working);
+  inside_->Run();
+  inside_->windows.Collect();
+  Image image(inside_->memory, words.address, words.layout, words.heightDepth, ChipRevision(Setup().chipWord));
+  for (uint32_t i = 0; i < pixels.size(); ++i) {
+    uint32_t one = 1;
+    uint8_t* data = image.Ahead(x + i % width, y + i / width, slice, one);
+    memcpy(data, &pixels[i], image.elementBytes);
+    inside_->memory.MarkWritten(data, image.elementBytes);
+  }
+  inside_->windows.Publish();
+}
+
+uint32_t Board::PacketRegister(uint32_t index) {
+  std::lock_guard lock(inside_->working);
+  return inside_->engine.Register(index);
+}
+
+BoardProgress Board::Progress() {
+  std::lock_guard lock(inside_->working);
+  const Fetcher& fetcher = inside_->fetcher;
+  return {fetcher.Packets(), inside_->engine.Pixels(), fetcher.Position(), fetcher.End(), inside_->registers[kMmioLastTag / 4],
+          inside_->lastRetired};
+}
+
+void Board::StartTrace() {
+  std::lock_guard lock(inside_->working);
+  inside_->trace.clear();
+  inside_->isTracing = true;
+}
+
+std::vector<RegisterWrite> Board::TakeTrace() {
+  std::lock_guard lock(inside_->working);
+  inside_->isTracing = false;
+  return std::move(inside_->trace);
+}
 
 }  // namespace host

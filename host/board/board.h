@@ -1,10 +1,14 @@
 // The board: register window, command fetcher, engines and video memory. The driver reaches it through the addresses
 // that the miniport lends; the miniport has it in hand.
+//
+// Pages of the aperture are opened when the processor touches them. A debugger should hand that signal on (gdb: handle
+// SIGSEGV nostop noprint pass), and system calls can't be given such addresses.
 #pragma once
 
 #include <cstdint>
 #include <functional>
 #include <memory>
+#include <vector>
 
 #include "platform/board.h"
 
@@ -16,6 +20,27 @@ struct BoardSetup {
   uint32_t secondBytes = 64u << 20;
   uint32_t apertureBytes = 128u << 20;
   bool atOnce = false;  // execute packets when they are kicked, not when somebody looks
+};
+
+// An image in video memory, in the words that the hardware gets.
+struct ImageWords {
+  uint32_t address;          // bits 0-1: memory
+  uint32_t layout;           // width, tiling kind, format code
+  uint32_t heightDepth = 0;  // needed for textures and for images with several slices
+};
+
+struct RegisterWrite {
+  uint32_t index;  // packet index
+  uint32_t value;
+  bool operator==(const RegisterWrite&) const = default;
+};
+
+struct BoardProgress {
+  uint64_t packets;  // headers that named a register
+  uint64_t pixels;   // written by the engine
+  uint32_t ringPosition, ringEnd;
+  uint32_t lastTag;      // of the last fence packet
+  uint32_t lastRetired;  // the last retire serial stored
 };
 
 class Board {
@@ -39,8 +64,29 @@ class Board {
   uint32_t Load(uint32_t offset);
   void Store(uint32_t offset, uint32_t value);
 
- private:
+  // Executes everything that was kicked. False when there was nothing to do.
+  bool Run();
+
+  // The processor met a closed page. False when it doesn't belong to this board's aperture.
+  bool Touch(const void* address, bool writes);
+
+  // ---- For tests. Looking at pixels lets the board finish first, and leaves the CPU windows alone.
+
+  // A pixel for each entry, row after row; blocks of compressed images can't be read this way.
+  std::vector<uint32_t> ReadPixels(const ImageWords& image, uint32_t x, uint32_t y, uint32_t width, uint32_t height,
+                                   uint32_t slice = 0);
+  void WritePixels(const ImageWords& image, uint32_t x, uint32_t y, uint32_t width, const std::vector<uint32_t>& pixels,
+                   uint32_t slice = 0);
+  uint32_t PacketRegister(uint32_t index);  // as last written
+  BoardProgress Progress();
+
+  // Every word that a packet or a direct store gave to a packet register, from now on or up to now.
+  void StartTrace();
+  std::vector<RegisterWrite> TakeTrace();
+
   struct Inside;
+
+ private:
   std::unique_ptr<Inside> inside_;
 };
 

@@ -1,15 +1,36 @@
 #include "host/board/machine.h"
 
 #include <sched.h>
+#include <signal.h>
+#include <sys/stat.h>
+#include <ucontext.h>
 
 #include <atomic>
+#include <chrono>
+#include <cstdarg>
 #include <cstdio>
 #include <cstdlib>
+#include <cstring>
+#include <thread>
 
 #include "host/board/board.h"
+#include "host/board/memory.h"
 #include "platform/kernel.h"
 
 namespace host {
+
+void chip::Stop(const char* format, ...) {
+  fputs("The board stops: ", stderr);
+  va_list values;
+  va_start(values, format);
+  vfprintf(stderr, format, values);
+  va_end(values);
+  fputc('\n', stderr);
+  abort();
+}
+
+using chip::Stop;
+
 namespace {
 
 std::atomic<Board*> boards[8];
@@ -22,9 +43,73 @@ Board* FindBoard(const volatile void* address, uint32_t& offset) {
     offset = static_cast<uint32_t>(reinterpret_cast<uintptr_t>(address) - reinterpret_cast<uintptr_t>(board->Registers()));
     if (offset < kRegisterWindowBytes) return board;
   }
-  fprintf(stderr, "no board has a register at %p\n", const_cast<const void*>(address));
-  abort();
+  Stop("no board has a register at %p", const_cast<const void*>(address));
 }
+
+// ---- Touches of an aperture ----------------------------------------------------------------------------------------
+
+struct sigaction otherFaults;
+
+void OnFault(int signal, siginfo_t* info, void* context) {
+  constexpr greg_t kFaultWrites = 2;
+  bool writes = static_cast<ucontext_t*>(context)->uc_mcontext.gregs[REG_ERR] & kFaultWrites;
+  for (auto& slot : boards) {
+    Board* board = slot.load(std::memory_order_acquire);
+    if (board && board->Touch(info->si_addr, writes)) return;
+  }
+  if (otherFaults.sa_flags & SA_SIGINFO) return otherFaults.sa_sigaction(signal, info, context);
+  if (otherFaults.sa_handler != SIG_DFL && otherFaults.sa_handler != SIG_IGN) return otherFaults.sa_handler(signal);
+  // The access faults again, with the usual end.
+  ::signal(signal, SIG_DFL);
+}
+
+void WatchFaults() {
+  struct sigaction action = {};
+  action.sa_sigaction = OnFault;
+  action.sa_flags = SA_SIGINFO | SA_ONSTACK | SA_NODEFER;
+  sigaction(SIGSEGV, &action, &otherFaults);
+}
+
+// ---- Waits ---------------------------------------------------------------------------------------------------------
+
+std::atomic<uint32_t> changes;  // counts how often a board had something to do
+
+// A wait that goes on while nothing changes. Many loops give up by themselves after some thousand looks, so a lone
+// thread is left as many; where there are others, one of them may hold what is waited for.
+struct IdleWait {
+  const char* name = "";
+  uint32_t passes;
+  uint32_t changes;
+  std::chrono::steady_clock::time_point since;
+};
+thread_local IdleWait idleWait;
+constexpr uint32_t kPassesBetweenLooks = 1024;
+constexpr uint32_t kPassesAlone = 1000 * kPassesBetweenLooks;
+constexpr auto kPatience = std::chrono::seconds(20);
+
+bool IsAlone() {
+  struct stat threads;
+  return stat("/proc/self/task", &threads) == 0 && threads.st_nlink <= 3;  // two links, and one for each thread
+}
+
+void Wait(const char* name) {
+  uint32_t seen = changes;
+  if (seen != idleWait.changes || strcmp(name, idleWait.name) != 0) {
+    idleWait = {name, 0, seen, std::chrono::steady_clock::now()};
+    return;
+  }
+  if (++idleWait.passes % kPassesBetweenLooks != 0) return;
+  bool isHopeless;
+  if (IsAlone()) {
+    isHopeless = idleWait.passes >= kPassesAlone;
+  } else {
+    std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    isHopeless = std::chrono::steady_clock::now() - idleWait.since > kPatience;
+  }
+  if (isHopeless) Stop("the wait for \"%s\" can never end", name);
+}
+
+// ---- Ports ---------------------------------------------------------------------------------------------------------
 
 // Configuration port pair: the address port keeps its value, no device answers at the data port.
 constexpr uint32_t kConfigAddressPort = 0xCF8;
@@ -33,12 +118,13 @@ std::atomic<uint32_t> configAddress;
 }  // namespace
 
 void PlugIn(Board* board) {
+  static const bool isWatching = (WatchFaults(), true);
+  static_cast<void>(isWatching);
   for (auto& slot : boards) {
     Board* empty = nullptr;
     if (slot.compare_exchange_strong(empty, board)) return;
   }
-  fprintf(stderr, "this machine has no free slot for another board\n");
-  abort();
+  Stop("this machine has no room for another board");
 }
 
 void PullOut(Board* board) {
@@ -72,6 +158,15 @@ void REGCALL KernelStorePort(uint32_t port, uint32_t value) {
   if (port == host::kConfigAddressPort) host::configAddress = value;
 }
 
-void REGCALL KernelPause(const char*) { sched_yield(); }
+void REGCALL KernelPause(const char* wait) {
+  bool hasRun = false;
+  for (auto& slot : host::boards) {
+    host::Board* board = slot.load(std::memory_order_acquire);
+    if (board) hasRun |= board->Run();
+  }
+  if (hasRun) ++host::changes;
+  host::Wait(wait);
+  sched_yield();
+}
 
 }  // extern "C"

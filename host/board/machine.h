@@ -1,4 +1,4 @@
-// The boards that stand in this machine. The register side of kernel.h finds the board by the address.
+// The boards that stand in this machine. Register accesses and touches of an aperture find theirs by the address.
 #pragma once
 
 #include <cstdint>

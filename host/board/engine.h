@@ -1,0 +1,81 @@
+// The drawing engine: its registers, the 2D operations, and textured rectangles.
+#pragma once
+
+#include <array>
+#include <cstdint>
+
+#include "host/board/image.h"
+#include "host/board/memory.h"
+
+namespace host::chip {
+
+// Edges as everywhere: right and bottom lie outside.
+struct Area {
+  int32_t left, top, right, bottom;
+};
+
+// How source and target pixels go together: a truth table for each bit, and the bits that are written at all.
+struct Mix {
+  uint32_t both, sourceOnly, targetOnly, none, mask;
+
+  Mix(uint32_t table, uint32_t mask);
+  template <typename Pixel>
+  bool IsPlainCopy() const;
+  template <typename Pixel>
+  Pixel Apply(Pixel source, Pixel target) const {
+    uint32_t s = source, t = target;
+    uint32_t result = (s & t & both) | (s & ~t & sourceOnly) | (~s & t & targetOnly) | (~s & ~t & none);
+    return static_cast<Pixel>((result & mask) | (t & ~mask));
+  }
+};
+
+class Engine {
+ public:
+  Engine(VideoMemory& memory, uint32_t revision);
+
+  void Write(uint32_t index, uint32_t value);
+  uint32_t Register(uint32_t index) const { return registers_[index]; }
+  uint64_t Pixels() const { return pixels_; }
+
+ private:
+  // A corner of a rectangle: position, colour, texture coordinates and so on, each {x, y, z, w}.
+  using Attribute = std::array<float, 4>;
+  using Corner = std::array<Attribute, 16>;
+
+  Image Surface(uint32_t slot) const;
+  Area Clip() const;
+
+  void Execute();
+  template <typename Pixel>
+  void Execute(const Image& target);
+  template <typename Pixel>
+  void Fill(const Image& target);
+  template <typename Pixel>
+  void Copy(const Image& target);
+  template <typename Pixel>
+  void Expand(const Image& target);
+  template <typename Pixel>
+  void Line(const Image& target);
+  // Pixels to be written, in a row from x on: at most `count`.
+  template <typename Pixel>
+  Pixel* Ahead(const Image& target, int32_t x, int32_t y, uint32_t& count);
+
+  void WriteCorner(uint32_t index, uint32_t value);
+  void DrawRectangle();
+  template <typename Pixel>
+  void DrawRectangle(const Image& target);
+
+  VideoMemory& memory_;
+  const uint32_t revision_;
+  std::array<uint32_t, 256> registers_{};
+  uint64_t pixels_ = 0;
+
+  std::array<std::array<uint32_t, 11>, 4> units_{};  // texture units: packet registers 0x70-0x7A of each
+  uint32_t unit_ = 0;
+  std::array<Corner, 3> corners_{};
+  Attribute attribute_{};
+  uint32_t corner_ = 0;
+  bool isLastCorner_ = false;
+};
+
+}  // namespace host::chip

@@ -1,0 +1,56 @@
+// Fetches packets from the ring and from the ranges that it names, and hands the words on.
+#pragma once
+
+#include <cstdint>
+
+#include "host/board/memory.h"
+
+namespace host::chip {
+
+class PacketSink {
+ public:
+  virtual void Execute(uint32_t index, uint32_t value) = 0;
+
+ protected:
+  ~PacketSink() = default;
+};
+
+class Fetcher {
+ public:
+  Fetcher(const VideoMemory& memory, PacketSink& sink) : memory_(memory), sink_(sink) {}
+
+  void Restart(uint32_t position);
+  void SetEnd(uint32_t end);  // with the ring's memory in bits 0-1
+  bool HasWork() const { return ring_.position != ring_.end; }
+  bool IsRunning() const { return isRunning_; }
+  void Run();
+
+  uint32_t Position() const { return ring_.position; }
+  uint32_t End() const { return ring_.end; }
+  uint32_t RangePosition() const { return range_.position; }
+  uint32_t RangeEnd() const { return range_.end; }
+  uint64_t Packets() const { return packets_; }
+
+ private:
+  struct Stream { uint32_t position = 0, end = 0, space = 0; };
+
+  uint32_t Fetch(Stream& stream);
+  void Step(Stream& stream);
+  void RunRange(uint32_t end);
+
+  const VideoMemory& memory_;
+  PacketSink& sink_;
+  Stream ring_, range_;
+  bool isRunning_ = false;
+  bool isInRange_ = false;
+
+  uint32_t header_ = 0;  // the next index lowest
+  uint32_t indexesLeft_ = 0;
+  uint32_t repeatHeader_ = 0;
+  uint32_t repeats_ = 0;
+  uint32_t rangeStart_ = 0;
+  uint32_t frameWords_ = 0;  // left of a packet frame
+  uint64_t packets_ = 0;
+};
+
+}  // namespace host::chip

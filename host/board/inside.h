@@ -1,0 +1,41 @@
+// The board's insides, put together.
+#pragma once
+
+#include <mutex>
+#include <vector>
+
+#include "host/board/board.h"
+#include "host/board/engine.h"
+#include "host/board/fetcher.h"
+#include "host/board/memory.h"
+#include "host/board/windows.h"
+
+namespace host {
+
+struct Board::Inside : chip::PacketSink {
+  explicit Inside(const BoardSetup& setup);
+  ~Inside();
+
+  uint32_t Load(uint32_t offset);
+  void Store(uint32_t offset, uint32_t value);
+  void Execute(uint32_t index, uint32_t value) override;
+  bool Run();
+
+  const BoardSetup setup;
+  uint8_t* const registerWindow;  // addresses only: a plain access faults
+
+  // Held while the board works. Its interrupt runs inside, and so may the processor's touch of a window.
+  std::recursive_mutex working;
+  chip::VideoMemory memory;
+  chip::Windows windows;
+  chip::Engine engine;
+  chip::Fetcher fetcher;
+  std::vector<uint32_t> registers;
+  std::function<void()> notify;
+
+  uint32_t lastRetired = 0;
+  bool isTracing = false;
+  std::vector<RegisterWrite> trace;
+};
+
+}  // namespace host

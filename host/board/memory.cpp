@@ -1,0 +1,76 @@
+#include "host/board/memory.h"
+
+#include <sys/mman.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <cstring>
+
+#include "platform/board.h"
+
+namespace host::chip {
+
+int CreatePages(const char* name, uint32_t bytes) {
+  int file = memfd_create(name, MFD_CLOEXEC);
+  if (file < 0 || ftruncate(file, bytes) != 0) Stop("no %u bytes for the board's memory: %s", bytes, strerror(errno));
+  return file;
+}
+
+uint8_t* MapPages(void* place, uint32_t bytes, int access, int file, uint32_t fileOffset) {
+  int flags = (file < 0 ? MAP_PRIVATE | MAP_ANONYMOUS : MAP_SHARED) | MAP_NORESERVE | (place ? MAP_FIXED : 0);
+  void* pages = mmap(place, bytes, access, flags, file, fileOffset);
+  if (pages == MAP_FAILED) Stop("no address space for %u bytes of the board: %s", bytes, strerror(errno));
+  return static_cast<uint8_t*>(pages);
+}
+
+VideoMemory::VideoMemory(uint32_t localBytes, uint32_t secondBytes)
+    : localBytes_(localBytes),
+      secondBytes_(secondBytes),
+      file_(CreatePages("video memory", localBytes + secondBytes)),
+      base_(MapPages(nullptr, localBytes + secondBytes, PROT_READ | PROT_WRITE, file_, 0)),
+      written_((localBytes + secondBytes) / kPageBytes) {}
+
+VideoMemory::~VideoMemory() {
+  munmap(base_, localBytes_ + secondBytes_);
+  close(file_);
+}
+
+uint8_t* VideoMemory::Find(uint32_t address, uint32_t bytes) const {
+  if (address < localBytes_ && bytes <= localBytes_ - address) return base_ + address;
+  uint32_t offset = address - kSecondMemory;
+  if (address >= kSecondMemory && offset < secondBytes_ && bytes <= secondBytes_ - offset) return base_ + localBytes_ + offset;
+  return nullptr;
+}
+
+uint8_t* VideoMemory::At(uint32_t space, uint32_t address, uint32_t bytes) const {
+  if (space != kMemoryVideo) return reinterpret_cast<uint8_t*>(address);
+  uint8_t* data = Find(address, bytes);
+  if (data == nullptr) Stop("the engine reaches for %u bytes at 0x%08X, where the board has no memory", bytes, address);
+  return data;
+}
+
+void VideoMemory::MarkWritten(const uint8_t* data, uint32_t bytes) {
+  uint32_t offset = static_cast<uint32_t>(data - base_);
+  if (offset >= localBytes_ + secondBytes_ || bytes == 0) return;
+  anyWritten_ = true;
+  for (uint32_t page = offset / kPageBytes; page <= (offset + bytes - 1) / kPageBytes; ++page) written_[page] = 1;
+}
+
+bool VideoMemory::HasWritten(uint32_t address, uint32_t bytes) const {
+  if (!anyWritten_ || bytes == 0) return false;
+  uint32_t first = FileOffset(address) / kPageBytes;
+  uint32_t last = FileOffset(address + bytes - 1) / kPageBytes;
+  return memchr(&written_[first], 1, last - first + 1) != nullptr;
+}
+
+void VideoMemory::ForgetWritten() {
+  if (anyWritten_) std::fill(written_.begin(), written_.end(), 0);
+  anyWritten_ = false;
+}
+
+uint32_t VideoMemory::FileOffset(uint32_t address) const {
+  return address < kSecondMemory ? address : localBytes_ + (address - kSecondMemory);
+}
+
+}  // namespace host::chip
