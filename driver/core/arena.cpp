@@ -1,8 +1,9 @@
+#include "driver/core/device_lock.h"
 #include "driver/core/memory.h"
-#include "driver/core/pdev.h"
 
 void* ArenaAlloc(CPdev* pdev, uint32_t bytes) {
   CAdapter* adapter = pdev->adapter;
+  DevLockExpect(adapter);
   if (bytes == 0 || bytes > CAdapter::kArenaBytes) return nullptr;
   uint32_t end = adapter->arenaUsed + ((bytes + 7) & ~7u);
   if (end > CAdapter::kArenaBytes) return nullptr;
@@ -12,8 +13,9 @@ void* ArenaAlloc(CPdev* pdev, uint32_t bytes) {
 }
 
 BOOL ArenaRelease(CPdev* pdev, void* memory) {
-  if (!memory) return TRUE;
   CAdapter* adapter = pdev->adapter;
+  DevLockExpect(adapter);
+  if (!memory) return TRUE;
   uintptr_t at = reinterpret_cast<uintptr_t>(memory) - reinterpret_cast<uintptr_t>(adapter->arena);
   if (at >= adapter->arenaUsed) return FALSE;
   adapter->arenaUsed = at;

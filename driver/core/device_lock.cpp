@@ -1,5 +1,7 @@
 #include "driver/core/device_lock.h"
 
+#include <sanitizer/common_interface_defs.h>
+
 namespace {
 
 constexpr uint32_t kRetryMicroseconds = 100;
@@ -41,6 +43,14 @@ void DevLockRelease(CAdapter* adapter) {
 BOOL DevLockIsHeld(const CAdapter* adapter) {
   return __atomic_load_n(&adapter->lockOwner, __ATOMIC_RELAXED) == CurrentThread();
 }
+
+#if defined(__SANITIZE_ADDRESS__)
+void DevLockExpect(const CAdapter* adapter) {
+  if (DevLockIsHeld(adapter)) return;
+  __sanitizer_print_stack_trace();
+  __builtin_trap();
+}
+#endif
 
 BOOL HwAccessTry(MiniportShared* shared) { return shared->exchange(&shared->hardwareAccess, 1) <= 0; }
 

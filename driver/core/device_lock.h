@@ -23,8 +23,15 @@ class CDevLockGuard {
   CAdapter* adapter_;
 };
 
-// TRUE when the calling thread holds the lock: for assertions of code that relies on it.
+// TRUE when the calling thread holds the lock.
 BOOL DevLockIsHeld(const CAdapter* adapter);
+
+// The first line of code that relies on the lock. Checked builds stop there when the calling thread doesn't hold it.
+#if defined(__SANITIZE_ADDRESS__)
+void DevLockExpect(const CAdapter* adapter);
+#else
+inline void DevLockExpect(const CAdapter*) {}
+#endif
 
 // One try at the flag that driver and miniport take in turns before they drive the hardware.
 BOOL HwAccessTry(MiniportShared* shared);
@@ -38,6 +45,7 @@ void HwAccessRelease(MiniportShared* shared, uint32_t* count);
 class CHwAccessGuard {
  public:
   explicit CHwAccessGuard(CAdapter* adapter) : shared_(adapter->shared), count_(&adapter->hardwareAccessCount) {
+    DevLockExpect(adapter);
     HwAccessAcquire(shared_, count_);
   }
   ~CHwAccessGuard() { HwAccessRelease(shared_, count_); }

@@ -73,6 +73,7 @@ TEST_F(DeviceLock, HardwareAccessTakesTurnsWithTheMiniport) {
     __atomic_store_n(&shared->hardwareAccess, 0, __ATOMIC_SEQ_CST);
   });
   {
+    CDevLockGuard lock(adapter.get());
     CHwAccessGuard outer(adapter.get());
     miniport.join();
     { CHwAccessGuard inner(adapter.get()); }
@@ -81,4 +82,8 @@ TEST_F(DeviceLock, HardwareAccessTakesTurnsWithTheMiniport) {
   }
   EXPECT_EQ(shared->hardwareAccess, 0u);
   EXPECT_EQ(adapter->hardwareAccessCount, 0u);
+}
+
+TEST_F(DeviceLock, CodeThatReliesOnItStopsWithout) {
+  EXPECT_DEATH(CHwAccessGuard guard(adapter.get()), "DevLockExpect");
 }
