@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <cstring>
+#include <optional>
 #include <random>
 #include <thread>
 
@@ -142,6 +143,258 @@ TEST(BoardMemory, TilesLieInTheirBanks) {
     uint32_t row = spot.offset / 1024, column = spot.offset % 1024;
     ImageWords bytes = {0x10000, Layout(1024, kKindRows, 0x10)};
     EXPECT_EQ(board.ReadPixels(bytes, column, row, 1, 1)[0], 0x5Au) << spot.width << " " << spot.x << " " << spot.y;
+  }
+}
+
+// What the processor writes through a window is in the image, and what is in the image shows in the window.
+TEST(BoardWindows, ShowImagesInRows) {
+  struct Case { uint32_t kind, bits, width, height, depth; };
+  const Case cases[] = {{kKindRows, 8, 100, 40, 1},    {kKindSource, 8, 64, 100, 1},   {kKindTarget, 16, 100, 70, 1},
+                        {kKindTarget, 32, 1000, 48, 1}, {kKindSource, 32, 33, 17, 4},  {4, 8, 96, 128, 1},
+                        {4, 16, 64, 32, 1},             {4, 16, 40, 64, 2}};
+  std::minstd_rand random(1);
+  for (uint32_t chipWord : {0x0001u, 0x0401u}) {
+    for (const Case& c : cases) {
+      SCOPED_TRACE(testing::Message() << chipWord << " kind " << c.kind << " bits " << c.bits << " width " << c.width);
+      Machine machine({.chipWord = chipWord});
+      ImageWords image = {kSecondMemory + 0x2000, Layout(c.width, c.kind, FormatOf(c.bits)), c.depth << 16 | c.height};
+      machine.Slot(3, 0x40000, image);
+
+      uint32_t bytes = c.bits / 8, pitch = bytes * (c.kind == kKindRows ? (c.width + 31) / 32 * 32 : 32);
+      while (c.kind != kKindRows && pitch < c.width * bytes) pitch *= 2;
+      uint32_t sliceRows = 1;
+      while (sliceRows < (c.height + 15) / 16 * 16 || (chipWord == 1 && c.kind < 4 && sliceRows < 32)) sliceRows *= 2;
+      uint8_t* window = machine.board.Aperture() + 0x40000;
+      for (uint32_t slice = 0; slice < c.depth; ++slice) {
+        std::vector<uint32_t> picture(c.width * c.height);
+        for (uint32_t& pixel : picture) pixel = random() & (c.bits == 32 ? ~0u : (1u << c.bits) - 1);
+        for (uint32_t i = 0; i < picture.size(); ++i) {
+          memcpy(window + (slice * sliceRows + i / c.width) * pitch + i % c.width * bytes, &picture[i], bytes);
+        }
+        ASSERT_EQ(machine.board.ReadPixels(image, 0, 0, c.width, c.height, slice), picture);
+
+        uint32_t x = c.width - 1, y = c.height - 1, pixel = 0;
+        machine.board.WritePixels(image, x, y, 1, {0x7B}, slice);
+        memcpy(&pixel, window + (slice * sliceRows + y) * pitch + x * bytes, bytes);
+        EXPECT_EQ(pixel, 0x7Bu);
+      }
+    }
+  }
+}
+
+TEST(BoardWindows, EngineAndProcessorTakeTurns) {
+  Machine machine;
+  ImageWords image = {0x10000, Layout(64, kKindTarget, 0x30), 1 << 16 | 64};
+  machine.Slot(0, 0x40000, image);
+  machine.Slot(1, 0x80000, image);
+  machine.Slot(2, 0xC0000, {0x10000, 0, 0});
+  auto* first = reinterpret_cast<volatile uint32_t*>(machine.board.Aperture() + 0x40000);
+  auto* second = reinterpret_cast<volatile uint32_t*>(machine.board.Aperture() + 0x80000);
+  auto* plain = reinterpret_cast<volatile uint32_t*>(machine.board.Aperture() + 0xC0000);
+  auto fill = [&](uint32_t x, uint32_t colour) {
+    machine.Emit({0x21218988, image.address, image.layout, 0xE3C2C5C0, 0xC0, colour, Point(x, 0), Point(1, 1)});
+  };
+
+  // Different pixels of one row, written through two windows and by the engine, all survive.
+  first[1] = 11;
+  second[2] = 22;
+  fill(3, 33);
+  machine.Kick();
+  EXPECT_EQ(first[3], 0u) << "the engine works when somebody waits for it";
+  machine.Finish();
+  for (auto* window : {first, second, plain}) {
+    EXPECT_EQ(window[1], 11u);
+    EXPECT_EQ(window[2], 22u);
+    EXPECT_EQ(window[3], 33u);
+  }
+  plain[4] = 44;
+  machine.board.Store(kMmioWindowSync, 1);
+  EXPECT_EQ(first[4], 44u);
+
+  // A slot that moves along the image, one tile after the other.
+  machine.board.Store(kMmioSlots + 4, image.address + 4096);
+  EXPECT_EQ(first[1], 0u);
+  first[1] = 55;
+  machine.board.Store(kMmioSlots + 4, image.address);
+  EXPECT_EQ(first[1], 11u);
+  EXPECT_EQ(machine.board.ReadPixels(image, 33, 0, 1, 1)[0], 55u);
+
+  // The window changes slots while its surface is in use.
+  first[5] = 66;
+  machine.Slot(5, 0x40000, image);
+  machine.board.Store(kMmioSlots, 0);
+  EXPECT_EQ(first[5], 66u);
+  first[6] = 77;
+  EXPECT_EQ(machine.board.ReadPixels(image, 5, 0, 2, 1), (std::vector<uint32_t>{66, 77}));
+
+  // Off: the bytes stay, and what is written is lost.
+  machine.board.Store(kMmioSlots + 16 * 5, 0);
+  EXPECT_EQ(first[6], 77u);
+  first[6] = 88;
+  EXPECT_EQ(machine.board.ReadPixels(image, 6, 0, 1, 1)[0], 77u);
+}
+
+// An application draws on its locked surface while the driver uses the engine on others.
+TEST(BoardWindows, NoWriteOfAnotherThreadIsLost) {
+  Machine machine;
+  ImageWords image = {0x10000, Layout(256, kKindTarget, 0x30), 1 << 16 | 64};
+  machine.Slot(0, 0x40000, image);
+  auto* window = reinterpret_cast<volatile uint32_t*>(machine.board.Aperture() + 0x40000);
+  constexpr uint32_t kRounds = 20;
+  std::thread application([&] {
+    for (uint32_t round = 1; round <= kRounds; ++round) {
+      for (uint32_t i = 0; i < 256 * 64; ++i) window[i] = window[i] + 1;
+    }
+  });
+  for (uint32_t i = 0; i < 2000; ++i) {
+    // The engine's row lies in the same image, below the application's part.
+    machine.Emit({0x21218988, image.address, image.layout, 0xE3C2C5C0, 0xC0, i, Point(0, 64), Point(256, 32)});
+    machine.Finish();
+  }
+  application.join();
+  EXPECT_EQ(machine.board.ReadPixels(image, 0, 0, 256, 64), std::vector<uint32_t>(256 * 64, kRounds));
+}
+
+// ---- Drawing -------------------------------------------------------------------------------------------------------
+
+// The same operations, pixel by pixel on plain rows.
+struct Picture {
+  uint32_t width, bits;
+  std::vector<uint32_t> pixels;
+  uint32_t& At(int32_t x, int32_t y) { return pixels[y * width + x]; }
+};
+
+struct Rules {
+  uint32_t mix = 0xC, mask = ~0u;
+  bool clips = false;
+  int32_t left = 0, top = 0, right = 0, bottom = 0;
+
+  void Put(Picture& to, int32_t x, int32_t y, uint32_t source) const {
+    if (clips && (x < left || x >= right || y < top || y >= bottom)) return;
+    uint32_t result = 0, old = to.At(x, y);
+    for (uint32_t bit = 0; bit < to.bits; ++bit) {
+      uint32_t s = source >> bit & 1, d = old >> bit & 1;
+      uint32_t mixed = mask >> bit & 1 ? mix >> (2 * s + d) & 1 : d;
+      result |= mixed << bit;
+    }
+    to.At(x, y) = result;
+  }
+};
+
+class BoardDrawing : public testing::Test {
+ protected:
+  static constexpr uint32_t kWidth = 150, kHeight = 90;
+
+  void Start(uint32_t chipWord, uint32_t bits, uint32_t kind) {
+    machine.emplace(BoardSetup{.chipWord = chipWord});
+    image = {0x10000, Layout(kWidth, kind, FormatOf(bits))};
+    other = {kSecondMemory, Layout(kWidth, kind == kKindRows ? kKindTarget : kKindRows, FormatOf(bits))};
+    picture = {kWidth, bits, Noise(bits, kWidth * kHeight)};
+    otherPicture = {kWidth, bits, Noise(bits, kWidth * kHeight)};
+    machine->board.WritePixels(image, 0, 0, kWidth, picture.pixels);
+    machine->board.WritePixels(other, 0, 0, kWidth, otherPicture.pixels);
+    machine->Emit({0x89888D8C, other.address, other.layout, image.address, image.layout});
+  }
+  std::vector<uint32_t> Noise(uint32_t bits, uint32_t count) {
+    std::vector<uint32_t> noise(count);
+    for (uint32_t& pixel : noise) pixel = (random() ^ random() << 16) & (bits == 32 ? ~0u : (1u << bits) - 1);
+    return noise;
+  }
+  int32_t Pick(int32_t from, int32_t to) { return from + int32_t(random() % uint32_t(to - from + 1)); }
+
+  // Mix, write mask and clip rectangle; gives the control bits.
+  uint32_t PickRules() {
+    rules = {};
+    if (Pick(0, 2) == 0) rules.mix = Pick(0, 15);
+    if (Pick(0, 3) == 0) rules.mask = 0xFF00F0F0;
+    if (Pick(0, 1) == 0) rules.clips = true, rules.left = Pick(0, 60), rules.top = Pick(0, 40), rules.right = Pick(50, kWidth), rules.bottom = Pick(30, kHeight);
+    machine->Emit({0x21CBCAC9, rules.mask, Point(rules.left, rules.top), Point(rules.right, rules.bottom)});
+    return rules.mix << kControlMixShift | rules.clips * kControlClip;
+  }
+  void Check() {
+    machine->Finish();
+    std::vector<uint32_t> drawn = machine->board.ReadPixels(image, 0, 0, kWidth, kHeight);
+    for (uint32_t i = 0; i < drawn.size(); ++i) {
+      ASSERT_EQ(drawn[i], picture.pixels[i]) << "at " << i % kWidth << ", " << i / kWidth << " mix " << rules.mix;
+    }
+  }
+
+  std::optional<Machine> machine;
+  ImageWords image, other;
+  Picture picture, otherPicture;
+  Rules rules;
+  std::minstd_rand random{7};
+};
+
+TEST_F(BoardDrawing, EqualsPlainRows) {
+  struct Board { uint32_t chipWord, bits, kind; };
+  for (Board b : {Board{0x0001, 32, kKindTarget}, Board{0x0001, 16, kKindSource}, Board{0x0401, 8, kKindTarget},
+                  Board{0x0401, 32, kKindRows}}) {
+    Start(b.chipWord, b.bits, b.kind);
+    for (int round = 0; round < 150; ++round) {
+      int32_t w = Pick(1, 70), h = Pick(1, 40), x = Pick(0, kWidth - w), y = Pick(0, kHeight - h);
+      int32_t fromX = Pick(0, kWidth - w), fromY = Pick(0, kHeight - h);
+      uint32_t colour = Noise(32, 1)[0], back = Noise(32, 1)[0];
+      uint32_t control = PickRules();
+      int32_t what = Pick(0, 5);
+      SCOPED_TRACE(testing::Message() << "board " << b.chipWord << " bits " << b.bits << " round " << round << " operation " << what);
+      auto each = [&](auto put) {
+        for (int32_t j = 0; j < h; ++j) {
+          for (int32_t i = 0; i < w; ++i) put(i, j);
+        }
+      };
+
+      if (what == 0) {  // solid
+        machine->Emit({0xE3C2C5C0, control, colour, Point(x, y), Point(w, h)});
+        each([&](int32_t i, int32_t j) { rules.Put(picture, x + i, y + j, colour); });
+      } else if (what == 1) {  // monochrome pattern
+        uint32_t originX = Pick(0, 7), originY = Pick(0, 7), rows[2] = {Noise(32, 1)[0], Noise(32, 1)[0]};
+        control |= kControlMonoPattern | originX << kControlPatternXShift | originY << kControlPatternYShift;
+        machine->Emit({0x21C8C7C6, back, rows[0], rows[1], 0xE3C2C5C0, control, colour, Point(x, y), Point(w, h)});
+        each([&](int32_t i, int32_t j) {
+          uint32_t row = (y + j + originY) % 8, column = (x + i + originX) % 8;
+          bool isSet = rows[row / 4] >> (row % 4 * 8 + 7 - column) & 1;
+          rules.Put(picture, x + i, y + j, isSet ? colour : back);
+        });
+      } else if (what == 2) {  // colour pattern: the other image's first 8 x 8 pixels
+        uint32_t originX = Pick(0, 7), originY = Pick(0, 7);
+        control |= 0x1300 | originX << kControlPatternXShift | originY << kControlPatternYShift;
+        machine->Emit({0x21218F8E, other.address, other.layout, 0xE3C2C5C0, control, 0, Point(x, y), Point(w, h)});
+        each([&](int32_t i, int32_t j) {
+          rules.Put(picture, x + i, y + j, otherPicture.At((x + i + originX) % 8, (y + j + originY) % 8));
+        });
+      } else if (what == 3) {  // from the other image, perhaps with a colour key
+        bool hasKey = Pick(0, 1);
+        uint32_t key = otherPicture.At(fromX, fromY), mask = 0xF;
+        machine->Emit({0x2121C6C5, key, mask});
+        machine->Emit({0xE3C1C2C0, control | 0x202 | hasKey * kControlColourKey, Point(x, y), Point(fromX, fromY), Point(w, h)});
+        each([&](int32_t i, int32_t j) {
+          uint32_t pixel = otherPicture.At(fromX + i, fromY + j);
+          if (!hasKey || (pixel & mask) != (key & mask)) rules.Put(picture, x + i, y + j, pixel);
+        });
+      } else if (what == 4) {  // inside the image, in the direction that keeps the source whole
+        Picture before = picture;
+        bool isLeft = x > fromX, isUp = y > fromY;
+        control |= 2 | isLeft * kControlRightToLeft | isUp * kControlBottomToTop;
+        int32_t lastX = isLeft ? w - 1 : 0, lastY = isUp ? h - 1 : 0;
+        machine->Emit({0xE3C1C2C0, control, Point(x + lastX, y + lastY), Point(fromX + lastX, fromY + lastY), Point(w, h)});
+        each([&](int32_t i, int32_t j) { rules.Put(picture, x + i, y + j, before.At(fromX + i, fromY + j)); });
+      } else {  // one-bit rows packed in the machine's memory
+        static std::vector<uint32_t> packed;
+        packed = Noise(32, 100);
+        uint32_t first = Pick(0, 31);
+        bool isTransparent = Pick(0, 1);
+        machine->Emit({0x8F8EC6C5, colour, back, AddressOf(packed.data()) | kMemoryBus, Layout(0, 0, 2)});
+        machine->Emit({0xE3C2C1C0, control | 0x303 | isTransparent * kControlTransparent, first, Point(x, y), Point(w, h)});
+        auto* bytes = reinterpret_cast<uint8_t*>(packed.data());
+        each([&](int32_t i, int32_t j) {
+          uint32_t bit = first + j * w + i;
+          bool isSet = bytes[bit / 8] >> (7 - bit % 8) & 1;
+          if (isSet || !isTransparent) rules.Put(picture, x + i, y + j, isSet ? colour : back);
+        });
+      }
+      ASSERT_NO_FATAL_FAILURE(Check());
+    }
   }
 }
 
