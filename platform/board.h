@@ -103,9 +103,16 @@ enum PacketIndex : uint8_t {
   kPktSurface1 = 0x8A,
   kPktSurface2 = 0x8C,
   kPktSurface3 = 0x8E,
+  kPktStageAlphaInput = 0x98,       // combiner; the colour's words count for alpha too, until these are written
+  kPktStageInput = 0x99,            // names the stage in bits 0-4
+  kPktStageAlphaOutput = 0x9A,
+  kPktStageOutput = 0x9B,
+  kPktStageConstants = 0x9E,        // two words for each of two constants
   kPktFenceTag = 0xAF,
   kPktAlphaTest = 0xB9,
   kPktBlend = 0xBA,
+  kPktBlendGreenRed = 0xBB,         // constant of the blend, 10 bits: green, red << 16
+  kPktBlendAlphaBlue = 0xBC,
   kPktControl = 0xC0,
   kPktSource = 0xC1,                // point, element number in a source without rows, or start of a line
   kPktDestination = 0xC2,
@@ -140,6 +147,7 @@ enum ControlField : uint32_t {
   kControlBottomToTop = 1u << 13,   // copy
   kControlTransparent = 1u << 12,   // expansion: clear bits leave the target alone
   kControlWholePixels = 1u << 21,   // line: points are pixels, not sixteenths of pixels
+  kControlAllStages = 1u << 19,     // 3D: ten combiner stages, not five
   kControlColourKey = 1u << 22,     // copy
   kControlClip = 1u << 23,
 };

@@ -15,10 +15,6 @@ int32_t HighHalf(uint32_t word) { return static_cast<int16_t>(word >> 16); }
 
 constexpr uint32_t Repeated(uint32_t bit) { return bit & 1 ? ~0u : 0; }
 
-Area Intersect(const Area& a, const Area& b) {
-  return {std::max(a.left, b.left), std::max(a.top, b.top), std::min(a.right, b.right), std::min(a.bottom, b.bottom)};
-}
-
 // The engine moves pixel after pixel. With a good direction that is a block copy; with a bad one pixels are read after
 // they have been overwritten, and the picture shows it.
 template <typename Pixel>
@@ -56,10 +52,14 @@ void Engine::Write(uint32_t index, uint32_t value) {
   if (index >= kPktDrawSource && index <= kPktDrawColour) {
     registers_[index - kPktDrawSource + kPktSource] = value;
     Execute();
-  } else if (index >= kPktUnitFilter && index < kPktUnitFilter + units_[0].size()) {
-    units_[unit_][index - kPktUnitFilter] = value;
+  } else if (index >= kPktUnitFilter && index < kPktUnitFilter + units_[0].words.size()) {
+    units_[unit_].words[index - kPktUnitFilter] = value;
   } else if (index >= kPktUnitControl && index < kPktUnitControl + units_.size()) {
     unit_ = index - kPktUnitControl;
+    units_[unit_].control = value;
+  } else if ((index >= kPktStageAlphaInput && index <= kPktStageOutput) ||
+             (index >= kPktStageConstants && index < kPktStageConstants + 4)) {
+    combiner_.Write(index, value);
   } else if (index >= kPktVertex0 && index < kPktVertexX + corners_[0].size()) {
     WriteCorner(index, value);
   }
@@ -99,14 +99,6 @@ void Engine::Execute(const Image& target) {
     case kOperationCopy: return Copy<Pixel>(target);
     case kOperationExpand: return Expand<Pixel>(target);
   }
-}
-
-template <typename Pixel>
-Pixel* Engine::Ahead(const Image& target, int32_t x, int32_t y, uint32_t& count) {
-  uint8_t* data = target.Ahead(x, y, 0, count);
-  memory_.MarkWritten(data, count * sizeof(Pixel));
-  pixels_ += count;
-  return reinterpret_cast<Pixel*>(data);
 }
 
 // ---- Fills ---------------------------------------------------------------------------------------------------------

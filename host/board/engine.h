@@ -1,9 +1,12 @@
 // The drawing engine: its registers, the 2D operations, and textured rectangles.
 #pragma once
 
+#include <algorithm>
 #include <array>
 #include <cstdint>
 
+#include "host/board/colour.h"
+#include "host/board/combiner.h"
 #include "host/board/image.h"
 #include "host/board/memory.h"
 
@@ -13,6 +16,9 @@ namespace host::chip {
 struct Area {
   int32_t left, top, right, bottom;
 };
+inline Area Intersect(const Area& a, const Area& b) {
+  return {std::max(a.left, b.left), std::max(a.top, b.top), std::min(a.right, b.right), std::min(a.bottom, b.bottom)};
+}
 
 // How source and target pixels go together: a truth table for each bit, and the bits that are written at all.
 struct Mix {
@@ -58,20 +64,36 @@ class Engine {
   void Line(const Image& target);
   // Pixels to be written, in a row from x on: at most `count`.
   template <typename Pixel>
-  Pixel* Ahead(const Image& target, int32_t x, int32_t y, uint32_t& count);
+  Pixel* Ahead(const Image& target, int32_t x, int32_t y, uint32_t& count) {
+    uint8_t* data = target.Ahead(x, y, 0, count);
+    memory_.MarkWritten(data, count * sizeof(Pixel));
+    pixels_ += count;
+    return reinterpret_cast<Pixel*>(data);
+  }
 
+  // The 3D engine's rectangles, see rectangle.cpp.
+  struct TextureUnit {
+    std::array<uint32_t, 11> words;  // packet registers 0x70-0x7A
+    uint32_t control;
+  };
+  struct Texture;
+  struct Span;
+  struct Painter;
   void WriteCorner(uint32_t index, uint32_t value);
   void DrawRectangle();
   template <typename Pixel>
   void DrawRectangle(const Image& target);
+  Colour Blend(const Colour& source, const Colour& target) const;
+  bool PassesAlphaTest(double alpha) const;
 
   VideoMemory& memory_;
   const uint32_t revision_;
   std::array<uint32_t, 256> registers_{};
   uint64_t pixels_ = 0;
 
-  std::array<std::array<uint32_t, 11>, 4> units_{};  // texture units: packet registers 0x70-0x7A of each
-  uint32_t unit_ = 0;
+  Combiner combiner_;
+  std::array<TextureUnit, 4> units_{};
+  uint32_t unit_ = 0;  // whose control word was written last: the other words go there
   std::array<Corner, 3> corners_{};
   Attribute attribute_{};
   uint32_t corner_ = 0;

@@ -53,20 +53,22 @@ uint8_t* VideoMemory::At(uint32_t space, uint32_t address, uint32_t bytes) const
 void VideoMemory::MarkWritten(const uint8_t* data, uint32_t bytes) {
   uint32_t offset = static_cast<uint32_t>(data - base_);
   if (offset >= localBytes_ + secondBytes_ || bytes == 0) return;
-  anyWritten_ = true;
-  for (uint32_t page = offset / kPageBytes; page <= (offset + bytes - 1) / kPageBytes; ++page) written_[page] = 1;
+  uint32_t first = offset / kPageBytes, last = (offset + bytes - 1) / kPageBytes;
+  firstWritten_ = std::min(firstWritten_, first);
+  lastWritten_ = std::max(lastWritten_, last);
+  for (uint32_t page = first; page <= last; ++page) written_[page] = 1;
 }
 
 bool VideoMemory::HasWritten(uint32_t address, uint32_t bytes) const {
-  if (!anyWritten_ || bytes == 0) return false;
-  uint32_t first = FileOffset(address) / kPageBytes;
-  uint32_t last = FileOffset(address + bytes - 1) / kPageBytes;
-  return memchr(&written_[first], 1, last - first + 1) != nullptr;
+  uint32_t first = std::max(FileOffset(address) / kPageBytes, firstWritten_);
+  uint32_t last = std::min(FileOffset(address + bytes - 1) / kPageBytes, lastWritten_);
+  return first <= last && memchr(&written_[first], 1, last - first + 1) != nullptr;
 }
 
 void VideoMemory::ForgetWritten() {
-  if (anyWritten_) std::fill(written_.begin(), written_.end(), 0);
-  anyWritten_ = false;
+  if (firstWritten_ <= lastWritten_) memset(&written_[firstWritten_], 0, lastWritten_ - firstWritten_ + 1);
+  firstWritten_ = ~0u;
+  lastWritten_ = 0;
 }
 
 uint32_t VideoMemory::FileOffset(uint32_t address) const {

@@ -38,7 +38,7 @@ class VideoMemory {
   int file_;
   uint8_t* base_;  // local memory, the second memory behind it
   std::vector<uint8_t> written_;  // by page
-  bool anyWritten_ = false;
+  uint32_t firstWritten_ = ~0u, lastWritten_ = 0;
 };
 
 uint8_t* MapPages(void* place, uint32_t bytes, int access, int file, uint32_t fileOffset);

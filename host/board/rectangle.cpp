@@ -1,7 +1,10 @@
-// Textured rectangles of the 3D engine: three corners with texture coordinates, the fourth follows.
+// Rectangles of the 3D engine: three corners with texture coordinates and colours, the fourth follows. Texels go through
+// the combiner, the alpha test and the blend into the target.
 #include <algorithm>
 #include <bit>
 #include <cmath>
+#include <utility>
+#include <vector>
 
 #include "host/board/engine.h"
 #include "platform/board.h"
@@ -13,8 +16,20 @@ namespace {
 enum Coordinate { kX, kY, kZ, kW };
 
 // Pixels are sampled just inside their corner, so that a copy 1:1 takes the same texels with and without half a texel
-// in its coordinates.
+// in its coordinates. A filter counts from the texels' centres itself.
 constexpr double kSamplePoint = 1.0 / 64;
+
+// Control word of a texture unit.
+constexpr uint32_t kUnitKindMask = 7u << 16, kUnitOff = 1u << 16;
+constexpr uint32_t kUnitNames = 8;  // bits 9-11: the texel is the index for the unit of combiner register 1-3
+enum Lookup : uint32_t { kByAlphaRed = 16, kByGreenBlue = 17 };
+
+constexpr uint32_t kLayoutIsTable = 3u << 19;
+constexpr uint32_t kLayoutIsYuy2 = 1u << 23;
+constexpr uint32_t kFormatYuvPairs = 0x2E;
+
+constexpr uint32_t kTextureCoordinates = kPktVertexTexture - kPktVertexX;
+constexpr uint32_t kVertexColour = kPktVertexColour - kPktVertexX;
 
 }  // namespace
 
@@ -28,12 +43,105 @@ void Engine::WriteCorner(uint32_t index, uint32_t value) {
   } else if (index == kPktVertexY || index == kPktVertexYLast) {
     attribute_[kY] = number;
     isLastCorner_ = index == kPktVertexYLast;
-  } else if (corner_ < corners_.size()) {
+  } else {
     attribute_[kX] = number;
-    corners_[corner_][index - kPktVertexX] = attribute_;
-    if (index == kPktVertexX && isLastCorner_) DrawRectangle();
+    if (corner_ < corners_.size()) corners_[corner_][index - kPktVertexX] = attribute_;
+    bool isComplete = std::exchange(isLastCorner_, false) && index == kPktVertexX && corner_ < corners_.size();
+    if (isComplete) DrawRectangle();
   }
 }
+
+// How an attribute runs over the rectangle.
+struct Engine::Span {
+  double At(uint32_t part, int32_t column, int32_t row) const {
+    double start = corners[0][attribute][part];
+    return start + (corners[1][attribute][part] - start) * (column + point) / width +
+           (corners[2][attribute][part] - start) * (row + point) / height;
+  }
+  const Corner* corners;
+  uint32_t attribute;
+  int32_t width, height;
+  double point;
+};
+
+// A texture unit that is on.
+struct Engine::Texture {
+  Texture(const TextureUnit* unit, const Span& coordinates, const VideoMemory& memory, uint32_t revision)
+      : unit(unit),
+        coordinates(coordinates),
+        layout(Word(kPktUnitLayout)),
+        isTable((layout & kLayoutIsTable) == kLayoutIsTable),
+        filters((Word(kPktUnitFilter) & 0x1B) != 0),
+        image(memory, Word(kPktUnitAddress), isTable ? (layout & ~0x70000u) | 1u << 16 : layout, Word(kPktUnitHeight), revision) {
+    if (filters) this->coordinates.point = 0;
+  }
+
+  uint32_t Word(uint32_t index) const { return unit->words[index - kPktUnitFilter]; }
+  uint32_t Register() const { return std::countr_zero(unit->control & 15); }
+  uint32_t Kind() const { return unit->control >> 19 & 31; }
+  bool IsLookedUp() const { return Kind() == kByAlphaRed || Kind() == kByGreenBlue; }
+
+  // Beyond an edge the texture starts anew, or its last texel goes on.
+  int32_t Inside(int32_t at, uint32_t size, Coordinate c) const {
+    if (static_cast<uint32_t>(at) < size) return at;
+    bool clamps = Word(kPktUnitWrap) >> 3 * c & 7;
+    int32_t last = static_cast<int32_t>(size) - 1;
+    if (clamps) return std::clamp(at, 0, last);
+    int32_t rest = at % static_cast<int32_t>(size);
+    return rest < 0 ? rest + size : rest;
+  }
+
+  uint32_t Fetch(int32_t x, int32_t y) const {
+    x = Inside(x, image.width, kX);
+    y = isTable ? 0 : Inside(y, image.height, kY);
+    uint32_t one = 1, pixel = 0;
+    const uint8_t* data = image.Ahead(x, y, 0, one);
+    std::copy_n(data, image.elementBytes, reinterpret_cast<uint8_t*>(&pixel));
+    return pixel;
+  }
+
+  Colour Texel(int32_t x, int32_t y) const {
+    if (image.elementBytes == 0 || image.kind == Tiling::Blocks) Stop("the 3D engine doesn't sample format 0x%02X", layout >> 24 & 0x3F);
+    if ((layout >> 24 & 0x3F) != kFormatYuvPairs) return UnpackPixel(Fetch(x, y), layout);
+    // Two pixels share their colour: Y U Y V, or U Y V Y.
+    uint32_t pair = Fetch(x & ~1, y) | Fetch(x | 1, y) << 16;
+    uint32_t first = layout & kLayoutIsYuy2 ? 0 : 8;
+    auto part = [&](uint32_t shift) {
+      uint32_t value = pair >> shift & 0xFF;
+      return double(value << 2 | value >> 6);
+    };
+    return {part(first + (x & 1) * 16), part(8 - first), part(24 - first), kOne};
+  }
+
+  Colour Sample(double s, double t) const {
+    double x = s * image.width, y = t * image.height;
+    if (!filters) return Texel(static_cast<int32_t>(std::floor(x)), static_cast<int32_t>(std::floor(y)));
+    double atX = std::round((x - 0.5) * 256) / 256, atY = std::round((y - 0.5) * 256) / 256;
+    double left = std::floor(atX), top = std::floor(atY);
+    Colour colour{};
+    for (int32_t corner = 0; corner < 4; ++corner) {
+      int32_t right = corner & 1, down = corner >> 1;
+      double weight = (right ? atX - left : left + 1 - atX) * (down ? atY - top : top + 1 - atY);
+      if (weight == 0) continue;
+      Colour texel = Texel(static_cast<int32_t>(left) + right, static_cast<int32_t>(top) + down);
+      for (uint32_t channel = 0; channel < 4; ++channel) colour[channel] += weight * texel[channel];
+    }
+    return colour;
+  }
+
+  // The texel of another unit says where to look, in 1/1024 of the texture.
+  Colour LookUp(const Colour& index) const {
+    double u = Kind() == kByAlphaRed ? index[kAlpha] : index[kGreen];
+    double v = Kind() == kByAlphaRed ? index[kRed] : index[kBlue];
+    return Texel(static_cast<int32_t>(u * image.width / 1024), static_cast<int32_t>(v * image.height / 1024));
+  }
+
+  const TextureUnit* unit;
+  Span coordinates;
+  uint32_t layout;
+  bool isTable, filters;
+  Image image;
+};
 
 void Engine::DrawRectangle() {
   if ((registers_[kPktControl] & kControlOperation) != kOperationRectangle3d) return;
@@ -46,44 +154,161 @@ void Engine::DrawRectangle() {
   }
 }
 
+// Everything that stays the same over the rectangle.
+struct Engine::Painter {
+  Painter(Engine& engine, int32_t width, int32_t height);
+  // False when the pixel stays as it is.
+  bool Shade(int32_t column, int32_t row, uint32_t old, uint32_t& pixel);
+
+  Engine& engine;
+  uint32_t targetLayout;
+  Span vertexColour;
+  std::vector<Texture> textures;
+  Combiner::Registers registers{};
+  bool hasTextures = true, blends, isCopy;
+};
+
+Engine::Painter::Painter(Engine& engine, int32_t width, int32_t height)
+    : engine(engine),
+      targetLayout(engine.registers_[kPktSurface0 + 1]),
+      vertexColour{engine.corners_.data(), kVertexColour, width, height, kSamplePoint},
+      blends(engine.registers_[kPktBlend] & 1) {
+  // Units are often left on that no stage asks for, and needn't name a texture then. A table comes behind the unit that
+  // looks into it.
+  engine.combiner_.Prepare(engine.registers_[kPktControl] & kControlAllStages);
+  uint32_t tables = 0;  // by register
+  for (uint32_t k = engine.units_.size(); k-- > 0;) {
+    const TextureUnit& unit = engine.units_[k];
+    if ((unit.control & 15) == 0 || (unit.control & kUnitKindMask) == kUnitOff) continue;
+    bool isAsked = engine.combiner_.Reads(std::countr_zero(unit.control & 15)) || (unit.control >> kUnitNames & tables);
+    if (!isAsked) continue;
+    Span coordinates = {engine.corners_.data(), kTextureCoordinates + k, width, height, kSamplePoint};
+    Texture texture(&unit, coordinates, engine.memory_, engine.revision_);
+    hasTextures &= texture.image.width != 0 && (texture.image.height != 0 || texture.isTable);
+    if (texture.IsLookedUp()) tables |= 1u << texture.Register();
+    textures.push_back(texture);
+  }
+  std::reverse(textures.begin(), textures.end());
+
+  constexpr uint32_t kPixelFormat = 0x3Fu << 24 | 3u << 30;
+  isCopy = engine.combiner_.IsPlainTexel() && !blends && !(engine.registers_[kPktAlphaTest] & 1) && textures.size() == 1 &&
+           !textures[0].filters && ((textures[0].layout ^ targetLayout) & kPixelFormat) == 0;
+}
+
+bool Engine::Painter::Shade(int32_t column, int32_t row, uint32_t old, uint32_t& pixel) {
+  for (size_t k = 0; k < textures.size(); ++k) {
+    const Texture& texture = textures[k];
+    double s = texture.coordinates.At(kX, column, row), t = texture.coordinates.At(kY, column, row);
+    uint32_t keyMask = texture.Word(kPktUnitKeyMask);
+    if (keyMask != 0 || isCopy) {
+      pixel = texture.Fetch(static_cast<int32_t>(std::floor(s * texture.image.width)),
+                            static_cast<int32_t>(std::floor(t * texture.image.height)));
+      if (keyMask != 0 && (PixelForKey(pixel, texture.layout) & keyMask) == texture.Word(kPktUnitKey)) return false;
+      if (isCopy) return true;
+    }
+    Colour& texel = registers[texture.Register()];
+    if (!texture.IsLookedUp()) {
+      texel = texture.Sample(s, t);
+      continue;
+    }
+    for (size_t from = 0; from < k; ++from) {
+      bool looksHere = textures[from].unit->control >> kUnitNames >> texture.Register() & 1;
+      if (looksHere) texel = texture.LookUp(registers[textures[from].Register()]);
+    }
+  }
+
+  if (engine.combiner_.Reads(Combiner::kVertexColour)) {
+    for (uint32_t part = 0; part < 4; ++part) {
+      registers[Combiner::kVertexColour][part] = std::clamp(vertexColour.At(part, column, row), 0.0, 1.0) * kOne;
+    }
+  }
+  // Stages may write to any register; the next pixel starts anew.
+  Combiner::Registers working = registers;
+  engine.combiner_.Run(working);
+  Colour colour = working[Combiner::kCurrent];
+  if (!engine.PassesAlphaTest(colour[kAlpha])) return false;
+  if (blends) colour = engine.Blend(colour, UnpackPixel(old, targetLayout));
+  pixel = PackPixel(colour, targetLayout);
+  return true;
+}
+
 template <typename Pixel>
 void Engine::DrawRectangle(const Image& target) {
-  const auto& unit = units_[0];
-  Image texture(memory_, unit[kPktUnitAddress - kPktUnitFilter], unit[kPktUnitLayout - kPktUnitFilter],
-                unit[kPktUnitHeight - kPktUnitFilter], revision_);
-  if (texture.elementBytes != sizeof(Pixel)) Stop("a texture of %u bits for a target of %u", texture.bits, target.bits);
-  if (texture.width == 0 || texture.height == 0) return;
-  Pixel key = unit[kPktUnitKey - kPktUnitFilter], keyMask = unit[kPktUnitKeyMask - kPktUnitFilter];
   Mix mix(registers_[kPktControl] >> kControlMixShift, registers_[kPktWriteMask]);
-  Area clip = Clip();
+  auto position = [&](uint32_t corner, Coordinate c) { return static_cast<int32_t>(std::floor(corners_[corner][0][c])); };
+  Area area = {position(0, kX), position(0, kY), position(1, kX), position(2, kY)};
+  if (area.left >= area.right || area.top >= area.bottom) return;
+  Painter painter(*this, area.right - area.left, area.bottom - area.top);
+  if (!painter.hasTextures) return;
 
-  auto position = [&](uint32_t corner, Coordinate c) { return int32_t(std::floor(corners_[corner][0][c])); };
-  int32_t left = position(0, kX), right = position(1, kX), top = position(0, kY), bottom = position(2, kY);
-  constexpr uint32_t kTexture0 = kPktVertexTexture - kPktVertexX;
-  const Attribute &start = corners_[0][kTexture0], &across = corners_[1][kTexture0], &down = corners_[2][kTexture0];
-  auto texel = [&](Coordinate c, int32_t column, int32_t row, uint32_t size) {
-    double at = start[c] + (double{across[c]} - start[c]) * (column + kSamplePoint) / (right - left) +
-                (double{down[c]} - start[c]) * (row + kSamplePoint) / (bottom - top);
-    double wrapped = std::floor(at * size);
-    wrapped -= std::floor(wrapped / size) * size;
-    return static_cast<int32_t>(wrapped);
-  };
-
-  for (int32_t y = std::max(top, clip.top); y < std::min(bottom, clip.bottom); ++y) {
-    for (int32_t x = std::max(left, clip.left); x < std::min(right, clip.right);) {
-      uint32_t count = std::min(right, clip.right) - x;
+  Area drawn = Intersect(area, Clip());
+  for (int32_t y = drawn.top; y < drawn.bottom; ++y) {
+    for (int32_t x = drawn.left; x < drawn.right;) {
+      uint32_t count = drawn.right - x;
       Pixel* to = Ahead<Pixel>(target, x, y, count);
       for (uint32_t i = 0; i < count; ++i) {
-        int32_t column = x + i - left, row = y - top;
-        uint32_t one = 1;
-        Pixel pixel = *reinterpret_cast<const Pixel*>(texture.Ahead(
-            texel(kX, column, row, texture.width), texel(kY, column, row, texture.height), 0, one));
-        if (keyMask != 0 && (pixel & keyMask) == key) continue;
-        to[i] = mix.Apply(pixel, to[i]);
+        uint32_t pixel;
+        if (!painter.Shade(x + i - area.left, y - area.top, to[i], pixel)) continue;
+        to[i] = mix.Apply(static_cast<Pixel>(pixel), to[i]);
       }
       x += count;
     }
   }
+}
+
+bool Engine::PassesAlphaTest(double alpha) const {
+  uint32_t test = registers_[kPktAlphaTest];
+  if (!(test & 1)) return true;
+  double reference = (test >> 8 & 0xFF) << 2 | (test >> 14 & 3);
+  switch (test >> 1 & 7) {
+    case 0: return false;
+    case 1: return alpha == reference;
+    case 2: return alpha < reference;
+    case 3: return alpha <= reference;
+    case 4: return alpha > reference;
+    case 5: return alpha >= reference;
+    case 6: return alpha != reference;
+    default: return true;
+  }
+}
+
+Colour Engine::Blend(const Colour& source, const Colour& target) const {
+  uint32_t word = registers_[kPktBlend], greenRed = registers_[kPktBlendGreenRed], alphaBlue = registers_[kPktBlendAlphaBlue];
+  const Colour constant = {double(greenRed >> 16 & 0x3FF), double(greenRed & 0x3FF), double(alphaBlue >> 16 & 0x3FF), double(alphaBlue & 0x3FF)};
+  auto factor = [&](uint32_t code, uint32_t channel) {
+    double value;
+    switch (code >> 1) {
+      case 0: return code ? kOne : 0;
+      case 1: value = constant[channel]; break;
+      case 2: value = source[channel]; break;
+      case 3: value = source[kAlpha]; break;
+      case 4: value = target[channel]; break;
+      case 5: value = target[kAlpha]; break;
+      case 6: value = channel == kAlpha ? kOne : std::min(source[kAlpha], kOne - target[kAlpha]); break;
+      default: value = constant[kAlpha]; break;
+    }
+    value = std::clamp(value, 0.0, kOne);
+    bool isInverted = code & 1;
+    return isInverted ? kOne - value : value;
+  };
+  Colour result;
+  for (uint32_t channel = 0; channel < 4; ++channel) {
+    // Without factors of its own, alpha is blended like the colours.
+    bool isOwn = channel == kAlpha && (word >> 9 & 0xFF) != 0;
+    uint32_t codes = isOwn ? word >> 9 : word >> 1;
+    uint32_t operation = isOwn ? word >> 20 & 7 : word >> 17 & 7;
+    double from = std::clamp(source[channel], 0.0, kOne), to = target[channel];
+    double weighted = from * factor(codes & 15, channel), kept = to * factor(codes >> 4 & 15, channel);
+    switch (operation) {
+      case 0: weighted += kept; break;
+      case 1: weighted -= kept; break;
+      case 2: weighted = kept - weighted; break;
+      case 5: weighted = std::min(from, to) * kOne; break;
+      case 6: weighted = std::max(from, to) * kOne; break;
+    }
+    result[channel] = std::round(weighted / kOne);
+  }
+  return result;
 }
 
 }  // namespace host::chip

@@ -141,7 +141,8 @@ void Windows::Collect() {
     states_[changed.page] = kShown;
     uint32_t from = changed.page * kPageBytes;
     uint32_t to = from + kPageBytes;
-    for (size_t i = WindowAt(from); i < windows_.size() && windows_[i].start < to; ++i) {
+    bool isChanged = memcmp(behind_ + from, changed.before.get(), kPageBytes) != 0;
+    for (size_t i = WindowAt(from); isChanged && i < windows_.size() && windows_[i].start < to; ++i) {
       if (!windows_[i].image) continue;
       ForPieces(windows_[i], std::max(from, windows_[i].start), std::min(to, End(i)),
                 [&](uint8_t* data, uint32_t address, uint32_t at, uint32_t bytes) {

@@ -2,7 +2,9 @@
 
 #include <gtest/gtest.h>
 
+#include <bit>
 #include <cstring>
+#include <functional>
 #include <optional>
 #include <random>
 #include <thread>
@@ -394,6 +396,137 @@ TEST_F(BoardDrawing, EqualsPlainRows) {
         });
       }
       ASSERT_NO_FATAL_FAILURE(Check());
+    }
+  }
+}
+
+// A line leaves its last pixel to the next one, which starts there.
+TEST_F(BoardDrawing, LinesContinueWhereTheLastOneEnded) {
+  Start(0x0001, 8, kKindTarget);
+  machine->Emit({0xE3C2C5C0, 0xC0, 0, 0, Point(kWidth, kHeight)});
+  machine->Emit({0x21212122, 0x212121E2, 0x23C5C1C0, 0x2000C1, Point(0, 0), 7, 3, Point(5, 2), Point(5, 5), Point(2, 5)});
+  // In sixteenths, from (7.5, 0) to (7.5, 3).
+  machine->Emit({0xC3C1C5C0, 0xC1, 9, Point(8, 0), 0x80000000, 0x2121E4C2, Point(8, 3), 0x80000000});
+  machine->Finish();
+  const char* expected[] = {"77.....9", "..77...9", "....77.9", ".....7..", ".....7..", "...777.."};
+  std::vector<uint32_t> drawn = machine->board.ReadPixels(image, 0, 0, 8, 6);
+  for (uint32_t i = 0; i < drawn.size(); ++i) {
+    EXPECT_EQ(drawn[i] ? char('0' + drawn[i]) : '.', expected[i / 8][i % 8]) << i % 8 << ", " << i / 8;
+  }
+}
+
+// ---- Textured rectangles -------------------------------------------------------------------------------------------
+
+constexpr uint32_t Float(float value) { return std::bit_cast<uint32_t>(value); }
+
+class BoardRectangles : public BoardDrawing {
+ protected:
+  void Start(uint32_t bits, uint32_t format, uint32_t textureFormat) {
+    BoardDrawing::Start(0x0001, bits, kKindTarget);
+    image.layout = Layout(kWidth, kKindTarget, format);
+    texture = {other.address, Layout(kWidth, kKindRows, textureFormat), 1 << 16 | kHeight};
+    machine->Emit({0x21218988, image.address, image.layout});
+    for (uint32_t slot : {0, 2, 4, 8, 10}) machine->Emit({0x9A989B99, slot | 0x80, 0x400400, 0x80, 0x400400});
+    for (uint32_t unit : {3, 2, 1, 0}) machine->Emit({0x72717000 | (0x80 + unit), 0x1000F, 0, 0x249, 0, 0x21217473, ~0u, 0});
+    machine->Emit({0x79787780, 0x40101, texture.address, texture.layout, texture.heightDepth, 0x212121BA, 0});
+  }
+  // Corners: top left, top right, bottom left. Texture coordinates in texels.
+  void Draw(int32_t x, int32_t y, int32_t w, int32_t h, std::array<float, 6> st, uint32_t control = 0x2410CC) {
+    machine->Emit({0x212121C0, control});
+    const int32_t corners[3][2] = {{x, y}, {x + w, y}, {x, y + h}};
+    for (uint32_t k = 0; k < 3; ++k) {
+      machine->Emit({0x635E5D58 + k, 0, 0, Float(st[2 * k + 1] / kHeight), Float(st[2 * k] / kWidth)});
+      machine->Emit({(k == 2 ? 0x605F5D58 : 0x605E5D58) + k, Float(1), 0, Float(corners[k][1]), Float(corners[k][0])});
+    }
+  }
+  std::vector<uint32_t> Drawn(int32_t x, int32_t y, int32_t w, int32_t h) {
+    machine->Finish();
+    return machine->board.ReadPixels(image, x, y, w, h);
+  }
+  ImageWords texture;
+};
+
+TEST_F(BoardRectangles, SampleTheNearestTexel) {
+  Start(32, 0x32, 0x32);
+  struct Case { int32_t w, h; std::array<float, 6> st; std::function<std::pair<int, int>(int, int)> texel; };
+  const Case cases[] = {
+      {50, 20, {10, 5, 60, 5, 10, 25}, [](int i, int j) { return std::pair(10 + i, 5 + j); }},
+      {50, 20, {10.5, 5.5, 60.5, 5.5, 10.5, 25.5}, [](int i, int j) { return std::pair(10 + i, 5 + j); }},
+      {50, 20, {60, 5, 10, 5, 60, 25}, [](int i, int j) { return std::pair(59 - i, 5 + j); }},    // mirrored
+      {20, 50, {10, 25, 10, 5, 60, 25}, [](int i, int j) { return std::pair(10 + j, 24 - i); }},  // turned
+      {100, 60, {10, 5, 60, 5, 10, 25}, [](int i, int j) { return std::pair(10 + i / 2, 5 + j / 3); }},
+  };
+  machine->Emit({0x9F9E9B99, 0x7000000, 0x400000, 0x3FF03FF, 0x3FF03FF});
+  // Straight, and again through a blend that changes nothing.
+  for (uint32_t blend : {0, 3}) {
+    machine->Emit({0x212121BA, blend});
+    for (const Case& c : cases) {
+      Draw(7, 9, c.w, c.h, c.st);
+      std::vector<uint32_t> drawn = Drawn(7, 9, c.w, c.h);
+      for (int32_t i = 0; i < c.w * c.h; ++i) {
+        auto [x, y] = c.texel(i % c.w, i / c.w);
+        ASSERT_EQ(drawn[i], otherPicture.At(x, y)) << &c - cases << " at " << i % c.w << ", " << i / c.w;
+      }
+    }
+  }
+}
+
+// The combiner programs of desktop drawing: what each makes of texel t, target pixel d and its constants, by byte.
+TEST_F(BoardRectangles, CombineAsTheirProgramsSay) {
+  constexpr uint32_t kCoverage = 0x12, kColours = 0x32;
+  auto byte = [](uint32_t pixel, uint32_t k) { return double(pixel >> 8 * k & 0xFF); };
+  // 40 % of 1023, in both halves.
+  constexpr uint32_t kPart = 409 << 16 | 409;
+  auto table = [](uint32_t i) { return (255 - i) * 0x010101u | 0x40000000; };
+  struct Case {
+    const char* name;
+    uint32_t format;
+    std::vector<uint32_t> words;
+    std::function<double(uint32_t t, uint32_t d, uint32_t k)> expected;
+  };
+  const Case cases[] = {
+      {"grey", kCoverage, {0xBA9B99C0, 0x2410CC, 0, 0x400404, 0, 0x219A989E, 0, 0x1C0, 0x400400},
+       [&](uint32_t t, uint32_t, uint32_t k) { return k == 3 ? 0 : t; }},
+      {"palette", kCoverage, {0x9B99C081, 0x800104, 0x2410CC, 0x40, 0x400400, 0x21797877, 0x40000,
+        Layout(256, kKindSource, kColours) | 3 << 19, 1 << 16 | 1, 0x21212180, 0x40401},
+       [&](uint32_t t, uint32_t, uint32_t k) { return byte(table(t), k); }},
+      {"constant alpha", kColours, {0x9F9E9B99, 0x7000000, 0x400000, 0x3FF03FF, 0x3FF03FF, 0x21BCBBBA, 0x65, kPart, kPart},
+       [&](uint32_t t, uint32_t d, uint32_t k) { return byte(d, k) + (byte(t, k) - byte(d, k)) * 0.4; }},
+      {"alpha of each pixel", kColours, {0x9F9E9B99, 0x7000000, 0x400000, kPart, kPart, 0x212121BA, 0xE3},
+       [&](uint32_t t, uint32_t d, uint32_t k) { return std::min(255.0, byte(t, k) * 0.4 + byte(d, k) * (1 - byte(t, 3) / 255 * 0.4)); }},
+      {"luminance", kColours, {0x9F9E9B99, 0x7000000, 0x1401000, 0x132, 0x2590075},
+       [&](uint32_t t, uint32_t, uint32_t k) { return k == 3 ? -1 : (306 * byte(t, 2) + 601 * byte(t, 1) + 117 * byte(t, 0)) / 1024; }},
+      {"text", kCoverage, {0x9F9E9B99, 0x38000, 0x400C00, 1023, 512 << 16 | 0, 0x212121BA, 0xED},
+       [&](uint32_t t, uint32_t d, uint32_t k) { return k == 3 ? -1 : byte(d, k) + (byte(0xFF8000, k) - byte(d, k)) * t / 255; }},
+      // Each channel through its own table of 1024 entries: red and blue down a column, green along a row.
+      {"gamma", kColours, {0x79787783, 0x800108, 0x100000, Layout(1, kKindRows, 0x34), 1 << 16 | 1024,
+                           0x79787782, 0x880104, 0x180000, Layout(1024, kKindSource, 0x34) | 3 << 19, 1 << 16 | 1,
+                           0x79787781, 0x880102, 0x200000, Layout(1, kKindRows, 0x34), 1 << 16 | 1024,
+                           0x9B999B99, 0x8020, 0x400C00, 0x10062, 0x400C00, 0x21212180, 0x40E01},
+       [&](uint32_t t, uint32_t, uint32_t k) { return k == 3 ? 0 : 255 - byte(t, k); }},
+  };
+  for (const Case& c : cases) {
+    SCOPED_TRACE(c.name);
+    Start(32, kColours, c.format);
+    for (uint32_t i = 0; i < 1024; ++i) {
+      machine->board.WritePixels({0x100000, Layout(1, kKindRows, 0x34)}, 0, i, 1, {(1023 - i) << 20});
+      machine->board.WritePixels({0x180000, Layout(1024, kKindRows, 0x34)}, i, 0, 1, {(1023 - i) << 10});
+      machine->board.WritePixels({0x200000, Layout(1, kKindRows, 0x34)}, 0, i, 1, {1023 - i});
+    }
+    std::vector<uint32_t> colours(256);
+    for (uint32_t i = 0; i < 256; ++i) colours[i] = table(i);
+    machine->board.WritePixels({0x40000, Layout(256, kKindRows, kColours)}, 0, 0, 256, colours);
+    for (uint32_t word : c.words) machine->Emit({word});
+    Draw(3, 4, 60, 30, {0, 0, 60, 0, 0, 30});
+    std::vector<uint32_t> drawn = Drawn(3, 4, 60, 30);
+    std::vector<uint32_t> texels = machine->board.ReadPixels({texture.address, texture.layout}, 0, 0, 60, 30);
+    for (int32_t i = 0; i < 60 * 30; ++i) {
+      uint32_t old = picture.At(3 + i % 60, 4 + i / 60);
+      for (uint32_t k = 0; k < 4; ++k) {
+        double expected = c.expected(texels[i], old, k);
+        if (expected < 0) continue;
+        ASSERT_NEAR(byte(drawn[i], k), expected, 1.01) << "byte " << k << std::hex << " of " << texels[i] << " on " << old;
+      }
     }
   }
 }

@@ -1,0 +1,110 @@
+#include "host/board/colour.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "host/board/memory.h"
+
+namespace host::chip {
+
+namespace {
+
+constexpr uint32_t kExchangesRedAndBlue = 1u << 30;
+constexpr uint32_t kIsSigned = 1u << 31;
+
+// Bits of each channel, from the lowest bit of the pixel up; a channel without bits reads as 1.
+struct Fields { uint8_t blue, green, red, alpha; };
+
+Fields FieldsOf(uint32_t format) {
+  switch (format) {
+    case 0x24: return {4, 4, 4, 4};
+    case 0x25: return {4, 4, 4, 0};
+    case 0x26: return {5, 5, 5, 1};
+    case 0x27: return {5, 5, 5, 0};
+    case 0x28: case 0x20: return {5, 6, 5, 0};
+    case 0x30: case 0x32: return {8, 8, 8, 8};
+    case 0x33: return {8, 8, 8, 0};
+    case 0x34: return {10, 10, 10, 2};
+    default: Stop("the 3D engine has no colours of format 0x%02X", format);
+  }
+}
+
+// A narrow value is repeated until it fills ten bits.
+uint32_t Widen(uint32_t value, uint32_t bits) {
+  uint32_t wide = 0;
+  for (int32_t shift = 10 - static_cast<int32_t>(bits); shift > -static_cast<int32_t>(bits); shift -= bits) {
+    wide |= shift >= 0 ? value << shift : value >> -shift;
+  }
+  return wide;
+}
+
+uint32_t Whole(double value) { return static_cast<uint32_t>(std::ceil(std::clamp(value, 0.0, kOne))); }
+
+}  // namespace
+
+Colour UnpackPixel(uint32_t pixel, uint32_t layout) {
+  if (layout & kIsSigned) pixel ^= 0x80808080;
+  auto grey = [](uint32_t value, double alpha) {
+    double level = value;
+    return Colour{level, level, level, alpha};
+  };
+  uint32_t format = layout >> 24 & 0x3F;
+  switch (format) {
+    case 0x10: case 0x11: return grey(Widen(pixel & 0xFF, 8), kOne);
+    case 0x12: return grey(0, Widen(pixel & 0xFF, 8));
+    case 0x21: return grey(pixel >> 6 & 0x3FF, kOne);
+    case 0x22: return grey(Widen(pixel & 0xFF, 8), Widen(pixel >> 8 & 0xFF, 8));
+  }
+  Fields fields = FieldsOf(format);
+  auto take = [&](uint32_t bits) -> double {
+    if (bits == 0) return kOne;
+    uint32_t value = pixel & ((1u << bits) - 1);
+    pixel >>= bits;
+    return Widen(value, bits);
+  };
+  Colour colour;
+  colour[kBlue] = take(fields.blue);
+  colour[kGreen] = take(fields.green);
+  colour[kRed] = take(fields.red);
+  colour[kAlpha] = take(fields.alpha);
+  if (layout & kExchangesRedAndBlue) std::swap(colour[kRed], colour[kBlue]);
+  return colour;
+}
+
+uint32_t PackPixel(const Colour& colour, uint32_t layout) {
+  uint32_t format = layout >> 24 & 0x3F;
+  uint32_t red = Whole(colour[kRed]), green = Whole(colour[kGreen]), blue = Whole(colour[kBlue]), alpha = Whole(colour[kAlpha]);
+  switch (format) {
+    case 0x10: case 0x11: case 0x12: return red >> 2;
+    case 0x21: return red << 6 | red >> 4;
+    case 0x22: return red >> 2 | alpha >> 2 << 8;
+  }
+  if (layout & kExchangesRedAndBlue) std::swap(red, blue);
+  Fields fields = FieldsOf(format);
+  uint32_t pixel = 0, shift = 0;
+  auto put = [&](uint32_t value, uint32_t bits) {
+    if (bits != 0) pixel |= value >> (10 - bits) << shift;
+    shift += bits;
+  };
+  put(blue, fields.blue);
+  put(green, fields.green);
+  put(red, fields.red);
+  put(alpha, fields.alpha);
+  return pixel;
+}
+
+uint32_t PixelForKey(uint32_t pixel, uint32_t layout) {
+  uint32_t format = layout >> 24 & 0x3F;
+  if (format == 0x12) return pixel << 24;
+  if (format == 0x21) return pixel << 16 | 0xFFFF;
+  Colour colour = UnpackPixel(pixel, layout);
+  bool hasTenBits = format == 0x20 || (format >= 0x26 && format <= 0x28) || format == 0x34;
+  uint32_t word = 0;
+  for (Channel channel : {kAlpha, kRed, kGreen, kBlue}) {
+    uint32_t value = Whole(colour[channel]);
+    word = hasTenBits ? word << 10 | (channel == kAlpha ? value >> 8 : value) : word << 8 | value >> 2;
+  }
+  return word;
+}
+
+}  // namespace host::chip

@@ -1,0 +1,22 @@
+// Colours of the 3D engine, and the pixel formats that hold them.
+#pragma once
+
+#include <array>
+#include <cstdint>
+
+namespace host::chip {
+
+// Red, green, blue, alpha. Counted in 1/1024, where the brightest that a pixel can hold is 1023; the engine rounds only
+// when it writes a pixel.
+enum Channel { kRed, kGreen, kBlue, kAlpha };
+using Colour = std::array<double, 4>;
+inline constexpr double kOne = 1023;
+
+// The layout word of the image says how: format code, channels exchanged, signed.
+Colour UnpackPixel(uint32_t pixel, uint32_t layout);
+uint32_t PackPixel(const Colour& colour, uint32_t layout);
+
+// The form in which texels are compared with a colour key: four bytes, or 2:10:10:10 for 15- and 16-bit colours.
+uint32_t PixelForKey(uint32_t pixel, uint32_t layout);
+
+}  // namespace host::chip
