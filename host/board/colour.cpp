@@ -31,6 +31,7 @@ Fields FieldsOf(uint32_t format) {
 
 // A narrow value is repeated until it fills ten bits.
 uint32_t Widen(uint32_t value, uint32_t bits) {
+  if (bits == 8) return value << 2 | value >> 6;
   uint32_t wide = 0;
   for (int32_t shift = 10 - static_cast<int32_t>(bits); shift > -static_cast<int32_t>(bits); shift -= bits) {
     wide |= shift >= 0 ? value << shift : value >> -shift;

@@ -66,13 +66,9 @@ void Combiner::Prepare(bool hasAllStages) {
   for (uint32_t i = 0; i < (hasAllStages ? 10 : 5); ++i) {
     const Stage& stage = stages_[kSlots[i]];
     ReadyStage ready;
+    bool isIdle = true;  // hands on what the stage before made
     for (uint32_t part : {0, 1}) {
       const Half& half = ready.halves[part] = Decode(stage.inputs[part], stage.outputs[part]);
-      bool takesAll = half.operation >= kChoose;
-      reads_ |= 1u << half.operands[0].reg;
-      if (takesAll || half.operation & (kSubtractB | kAddB)) reads_ |= 1u << half.operands[1].reg;
-      if (takesAll || !(half.operation & kWithoutC)) reads_ |= 1u << half.operands[2].reg;
-
       // Through the whole chain: the texel first, then always the result of the stage before.
       const Operand &a = half.operands[0], &c = half.operands[2];
       bool isMove = half.operation == kWithoutC;
@@ -80,6 +76,15 @@ void Combiner::Prepare(bool hasAllStages) {
                         stage.constants[1] == 0x3FF03FF;
       isPlainTexel_ &= a.reg == (i == 0 ? 0 : kCurrent) && a.mapping == 0 && a.component == 0 && (isMove || isTimesOne) &&
                        half.scale == 0 && half.target == kCurrent;
+      isIdle &= a.reg == kCurrent && a.mapping == 0 && a.component == 0 && isMove && half.scale == 0 && !half.clamps &&
+                half.target == kCurrent;
+    }
+    if (isIdle) continue;
+    for (const Half& half : ready.halves) {
+      bool takesAll = half.operation >= kChoose;
+      reads_ |= 1u << half.operands[0].reg;
+      if (takesAll || half.operation & (kSubtractB | kAddB)) reads_ |= 1u << half.operands[1].reg;
+      if (takesAll || !(half.operation & kWithoutC)) reads_ |= 1u << half.operands[2].reg;
     }
     for (uint32_t k : {0, 1}) {
       uint32_t first = stage.constants[2 * k], second = stage.constants[2 * k + 1];

@@ -12,6 +12,7 @@ namespace host::chip {
 class Combiner {
  public:
   using Registers = std::array<Colour, 32>;
+  static constexpr uint32_t kWritable = 6;  // texels, current and second colour: empty when a pixel starts
   static constexpr uint32_t kCurrent = 4;  // holds the result
   static constexpr uint32_t kVertexColour = 16;
 

@@ -53,28 +53,26 @@ void Engine::WriteCorner(uint32_t index, uint32_t value) {
 
 // How an attribute runs over the rectangle.
 struct Engine::Span {
-  double At(uint32_t part, int32_t column, int32_t row) const {
-    double start = corners[0][attribute][part];
-    return start + (corners[1][attribute][part] - start) * (column + point) / width +
-           (corners[2][attribute][part] - start) * (row + point) / height;
+  Span(const std::array<Corner, 3>& corners, uint32_t attribute, int32_t width, int32_t height, double point) {
+    for (uint32_t part = 0; part < 4; ++part) {
+      double start = corners[0][attribute][part];
+      across[part] = (corners[1][attribute][part] - start) / width;
+      down[part] = (corners[2][attribute][part] - start) / height;
+      first[part] = start + (across[part] + down[part]) * point;
+    }
   }
-  const Corner* corners;
-  uint32_t attribute;
-  int32_t width, height;
-  double point;
+  double At(uint32_t part, int32_t column, int32_t row) const { return first[part] + across[part] * column + down[part] * row; }
+  double first[4], across[4], down[4];
 };
 
 // A texture unit that is on.
 struct Engine::Texture {
-  Texture(const TextureUnit* unit, const Span& coordinates, const VideoMemory& memory, uint32_t revision)
+  Texture(const TextureUnit* unit, const VideoMemory& memory, uint32_t revision)
       : unit(unit),
-        coordinates(coordinates),
         layout(Word(kPktUnitLayout)),
         isTable((layout & kLayoutIsTable) == kLayoutIsTable),
         filters((Word(kPktUnitFilter) & 0x1B) != 0),
-        image(memory, Word(kPktUnitAddress), isTable ? (layout & ~0x70000u) | 1u << 16 : layout, Word(kPktUnitHeight), revision) {
-    if (filters) this->coordinates.point = 0;
-  }
+        image(memory, Word(kPktUnitAddress), isTable ? (layout & ~0x70000u) | 1u << 16 : layout, Word(kPktUnitHeight), revision) {}
 
   uint32_t Word(uint32_t index) const { return unit->words[index - kPktUnitFilter]; }
   uint32_t Register() const { return std::countr_zero(unit->control & 15); }
@@ -89,6 +87,12 @@ struct Engine::Texture {
     if (clamps) return std::clamp(at, 0, last);
     int32_t rest = at % static_cast<int32_t>(size);
     return rest < 0 ? rest + size : rest;
+  }
+
+  // The texel that a coordinate falls on.
+  int32_t Column(double s) const { return Inside(static_cast<int32_t>(std::floor(s * image.width)), image.width, kX); }
+  int32_t Row(double t) const {
+    return isTable ? 0 : Inside(static_cast<int32_t>(std::floor(t * image.height)), image.height, kY);
   }
 
   uint32_t Fetch(int32_t x, int32_t y) const {
@@ -115,7 +119,7 @@ struct Engine::Texture {
 
   Colour Sample(double s, double t) const {
     double x = s * image.width, y = t * image.height;
-    if (!filters) return Texel(static_cast<int32_t>(std::floor(x)), static_cast<int32_t>(std::floor(y)));
+    if (!filters) return Texel(Column(s), Row(t));
     double atX = std::round((x - 0.5) * 256) / 256, atY = std::round((y - 0.5) * 256) / 256;
     double left = std::floor(atX), top = std::floor(atY);
     Colour colour{};
@@ -137,7 +141,6 @@ struct Engine::Texture {
   }
 
   const TextureUnit* unit;
-  Span coordinates;
   uint32_t layout;
   bool isTable, filters;
   Image image;
@@ -157,6 +160,8 @@ void Engine::DrawRectangle() {
 // Everything that stays the same over the rectangle.
 struct Engine::Painter {
   Painter(Engine& engine, int32_t width, int32_t height);
+  // Texels that go into the target as they are, from a column of the rectangle on: at most `count`.
+  const uint8_t* Texels(int32_t column, int32_t row, uint32_t& count) const;
   // False when the pixel stays as it is.
   bool Shade(int32_t column, int32_t row, uint32_t old, uint32_t& pixel);
 
@@ -164,14 +169,16 @@ struct Engine::Painter {
   uint32_t targetLayout;
   Span vertexColour;
   std::vector<Texture> textures;
+  std::vector<Span> coordinates;  // of each texture
   Combiner::Registers registers{};
   bool hasTextures = true, blends, isCopy;
+  std::vector<int32_t> columns;  // of the texture, when it is copied without being turned
 };
 
 Engine::Painter::Painter(Engine& engine, int32_t width, int32_t height)
     : engine(engine),
       targetLayout(engine.registers_[kPktSurface0 + 1]),
-      vertexColour{engine.corners_.data(), kVertexColour, width, height, kSamplePoint},
+      vertexColour(engine.corners_, kVertexColour, width, height, kSamplePoint),
       blends(engine.registers_[kPktBlend] & 1) {
   // Units are often left on that no stage asks for, and needn't name a texture then. A table comes behind the unit that
   // looks into it.
@@ -182,27 +189,38 @@ Engine::Painter::Painter(Engine& engine, int32_t width, int32_t height)
     if ((unit.control & 15) == 0 || (unit.control & kUnitKindMask) == kUnitOff) continue;
     bool isAsked = engine.combiner_.Reads(std::countr_zero(unit.control & 15)) || (unit.control >> kUnitNames & tables);
     if (!isAsked) continue;
-    Span coordinates = {engine.corners_.data(), kTextureCoordinates + k, width, height, kSamplePoint};
-    Texture texture(&unit, coordinates, engine.memory_, engine.revision_);
+    Texture texture(&unit, engine.memory_, engine.revision_);
     hasTextures &= texture.image.width != 0 && (texture.image.height != 0 || texture.isTable);
     if (texture.IsLookedUp()) tables |= 1u << texture.Register();
     textures.push_back(texture);
+    coordinates.emplace_back(engine.corners_, kTextureCoordinates + k, width, height, texture.filters ? 0 : kSamplePoint);
   }
   std::reverse(textures.begin(), textures.end());
+  std::reverse(coordinates.begin(), coordinates.end());
 
   constexpr uint32_t kPixelFormat = 0x3Fu << 24 | 3u << 30;
   isCopy = engine.combiner_.IsPlainTexel() && !blends && !(engine.registers_[kPktAlphaTest] & 1) && textures.size() == 1 &&
            !textures[0].filters && ((textures[0].layout ^ targetLayout) & kPixelFormat) == 0;
+  if (!isCopy || textures[0].Word(kPktUnitKeyMask) != 0 || coordinates[0].across[kY] != 0 || coordinates[0].down[kX] != 0) return;
+  columns.resize(width);
+  for (int32_t column = 0; column < width; ++column) columns[column] = textures[0].Column(coordinates[0].At(kX, column, 0));
+}
+
+const uint8_t* Engine::Painter::Texels(int32_t column, int32_t row, uint32_t& count) const {
+  uint32_t together = 1;
+  while (together < count && columns[column + together] == columns[column] + static_cast<int32_t>(together)) ++together;
+  count = together;
+  return textures[0].image.Ahead(columns[column], textures[0].Row(coordinates[0].At(kY, 0, row)), 0, count);
 }
 
 bool Engine::Painter::Shade(int32_t column, int32_t row, uint32_t old, uint32_t& pixel) {
+  if (!isCopy) std::fill_n(registers.begin(), Combiner::kWritable, Colour{});
   for (size_t k = 0; k < textures.size(); ++k) {
     const Texture& texture = textures[k];
-    double s = texture.coordinates.At(kX, column, row), t = texture.coordinates.At(kY, column, row);
+    double s = coordinates[k].At(kX, column, row), t = coordinates[k].At(kY, column, row);
     uint32_t keyMask = texture.Word(kPktUnitKeyMask);
     if (keyMask != 0 || isCopy) {
-      pixel = texture.Fetch(static_cast<int32_t>(std::floor(s * texture.image.width)),
-                            static_cast<int32_t>(std::floor(t * texture.image.height)));
+      pixel = texture.Fetch(texture.Column(s), texture.Row(t));
       if (keyMask != 0 && (PixelForKey(pixel, texture.layout) & keyMask) == texture.Word(kPktUnitKey)) return false;
       if (isCopy) return true;
     }
@@ -222,10 +240,8 @@ bool Engine::Painter::Shade(int32_t column, int32_t row, uint32_t old, uint32_t&
       registers[Combiner::kVertexColour][part] = std::clamp(vertexColour.At(part, column, row), 0.0, 1.0) * kOne;
     }
   }
-  // Stages may write to any register; the next pixel starts anew.
-  Combiner::Registers working = registers;
-  engine.combiner_.Run(working);
-  Colour colour = working[Combiner::kCurrent];
+  engine.combiner_.Run(registers);
+  Colour colour = registers[Combiner::kCurrent];
   if (!engine.PassesAlphaTest(colour[kAlpha])) return false;
   if (blends) colour = engine.Blend(colour, UnpackPixel(old, targetLayout));
   pixel = PackPixel(colour, targetLayout);
@@ -245,8 +261,14 @@ void Engine::DrawRectangle(const Image& target) {
   for (int32_t y = drawn.top; y < drawn.bottom; ++y) {
     for (int32_t x = drawn.left; x < drawn.right;) {
       uint32_t count = drawn.right - x;
+      const Pixel* texels = nullptr;
+      if (!painter.columns.empty()) texels = reinterpret_cast<const Pixel*>(painter.Texels(x - area.left, y - area.top, count));
       Pixel* to = Ahead<Pixel>(target, x, y, count);
       for (uint32_t i = 0; i < count; ++i) {
+        if (texels) {
+          to[i] = mix.Apply(texels[i], to[i]);
+          continue;
+        }
         uint32_t pixel;
         if (!painter.Shade(x + i - area.left, y - area.top, to[i], pixel)) continue;
         to[i] = mix.Apply(static_cast<Pixel>(pixel), to[i]);
