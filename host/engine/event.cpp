@@ -23,7 +23,8 @@ struct LifetimeObject {
   alignas(16) DRIVEROBJ object;
   PEVENT event;  // of a mapped event
   uint32_t process;
-  bool locked, ending;
+  bool locked;
+  HANDLE ender;  // the thread that is ending it
 };
 static_assert(sizeof(DRIVEROBJ) == 16);
 
@@ -35,7 +36,7 @@ void Open([[maybe_unused]] LifetimeObject& object) { ASAN_UNPOISON_MEMORY_REGION
 
 DRIVEROBJ* Make(const DRIVEROBJ& content, PEVENT event) {
   std::lock_guard guard(lock);
-  auto& object = objects.emplace_back(LifetimeObject{content, event, Process::Current().Id(), false, false});
+  auto& object = objects.emplace_back(LifetimeObject{content, event, Process::Current().Id(), false, nullptr});
   Lend(event ? Lent::Mapping : Lent::DriverObject, &object);
   Close(object);
   return &object.object;
@@ -48,7 +49,7 @@ LifetimeObject& Find(DRIVEROBJ* name, const char* service) {
   Stop(service, "names an object that doesn't exist");
 }
 
-// Ends an object that is marked as ending, whatever its callback answers.
+// Ends an object that has its ender, whatever its callback answers.
 BOOL End(LifetimeObject& object, bool call, const char* service) {
   Open(object);
   BOOL answer = TRUE;
@@ -60,12 +61,17 @@ BOOL End(LifetimeObject& object, bool call, const char* service) {
   return answer;
 }
 
-LifetimeObject& StartEnd(DRIVEROBJ* name, const char* service) {
-  std::lock_guard guard(lock);
-  auto& object = Find(name, service);
-  if (object.ending) Stop(service, "releases an object that is being released");
-  object.ending = true;
-  return object;
+// For a driver's own release. It comes to nothing when the process's end was faster and waits in the callback.
+BOOL Release(DRIVEROBJ* name, bool call, bool locked, const char* service) {
+  LifetimeObject* object;
+  {
+    std::lock_guard guard(lock);
+    object = &Find(name, service);
+    if (object->ender == EngGetCurrentThreadId()) Stop(service, "releases an object in its own callback");
+    if (object->ender || object->locked != locked) return FALSE;
+    object->ender = EngGetCurrentThreadId();
+  }
+  return End(*object, call, service);
 }
 
 }  // namespace
@@ -76,12 +82,12 @@ void ReleaseDriverObjects(uint32_t process) {
     {
       std::lock_guard guard(lock);
       for (auto& object : objects)
-        if (object.process == process && !object.ending) {
+        if (object.process == process && !object.ender) {
           next = &object;
           break;
         }
       if (!next) return;
-      next->ending = true;
+      next->ender = EngGetCurrentThreadId();
     }
     End(*next, true, "process end");
   }
@@ -140,16 +146,10 @@ DRIVEROBJ* DDICALL EngMapEvent(HDEV hDev, HANDLE hUserObject, PEVENT* pEvent, FR
   return Make({*pEvent, pfnCallback, hDev, hDev ? hDev->dhpdev : nullptr}, *pEvent);
 }
 
-BOOL DDICALL EngUnmapEvent(DRIVEROBJ* pMapping) {
-  return End(StartEnd(pMapping, "EngUnmapEvent"), false, "EngUnmapEvent");
-}
+BOOL DDICALL EngUnmapEvent(DRIVEROBJ* pMapping) { return Release(pMapping, false, false, "EngUnmapEvent"); }
 
 BOOL DDICALL EngDeleteDriverObj(DRIVEROBJ* pDriverObj, BOOL bCallBack, BOOL bLocked) {
-  {
-    std::lock_guard guard(lock);
-    if (Find(pDriverObj, "EngDeleteDriverObj").locked != (bLocked != 0)) return FALSE;
-  }
-  return End(StartEnd(pDriverObj, "EngDeleteDriverObj"), bCallBack, "EngDeleteDriverObj");
+  return Release(pDriverObj, bCallBack, bLocked, "EngDeleteDriverObj");
 }
 
 HDRVOBJ DDICALL EngCreateDriverObj(PVOID pvObj, FREEOBJPROC pFreeObjProc, HDEV hdev) {
