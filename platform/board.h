@@ -70,6 +70,7 @@ enum Mmio : uint32_t {
   kMmioHeads = 0x1800,              // display controllers
 };
 inline constexpr uint32_t kSlotCount = 20;
+inline constexpr uint32_t kDrainStatusIdle = 1u << 22;    // of kMmioDrainStatus; also: there is room for more writes
 
 // A packet index names the register at 0x1000 + 4 x index; some act on the fetcher instead.
 enum PacketIndex : uint8_t {

@@ -53,7 +53,7 @@ uint32_t Board::Inside::Load(uint32_t offset) {
     case kMmioRingPosition: return fetcher.Position();
     case kMmioRangePosition: return fetcher.RangePosition();
     case kMmioRangeEnd: return fetcher.RangeEnd();
-    case kMmioDrainStatus: return 0x00400000;
+    case kMmioDrainStatus: return kDrainStatusIdle;
     case kMmioFetchStatus: return 0x00020000;
     case kMmioProgramStatus: return 0x63A78001;
     case kMmioProgramRoom: return 0x00000100;
@@ -137,8 +137,8 @@ bool Board::Touch(const void* address, bool writes) {
 
 // ---- For tests -----------------------------------------------------------------------------------------------------
 
-std::vector<uint32_t> Board::ReadPixels(const ImageWords& words, uint32_t x, uint32_t y, uint32_t width, uint32_t height,
-                                        uint32_t slice) {
+std::vector<uint32_t> Board::ReadPixels(const ImageWords& words, uint32_t x, uint32_t y, uint32_t width,
+                                        uint32_t height, uint32_t slice) {
   std::lock_guard lock(inside_->working);
   inside_->Run();
   inside_->windows.Collect();
@@ -156,8 +156,8 @@ std::vector<uint32_t> Board::ReadPixels(const ImageWords& words, uint32_t x, uin
   return pixels;
 }
 
-void Board::WritePixels(const ImageWords& words, uint32_t x, uint32_t y, uint32_t width, const std::vector<uint32_t>& pixels,
-                        uint32_t slice) {
+void Board::WritePixels(const ImageWords& words, uint32_t x, uint32_t y, uint32_t width,
+                        const std::vector<uint32_t>& pixels, uint32_t slice) {
   std::lock_guard lock(inside_->working);
   inside_->Run();
   inside_->windows.Collect();
@@ -179,8 +179,8 @@ uint32_t Board::PacketRegister(uint32_t index) {
 BoardProgress Board::Progress() {
   std::lock_guard lock(inside_->working);
   const Fetcher& fetcher = inside_->fetcher;
-  return {fetcher.Packets(), inside_->engine.Pixels(), fetcher.Position(), fetcher.End(), inside_->registers[kMmioLastTag / 4],
-          inside_->lastRetired};
+  return {fetcher.Packets(), inside_->engine.Pixels(), fetcher.Position(),
+          fetcher.End(), inside_->registers[kMmioLastTag / 4], inside_->lastRetired};
 }
 
 void Board::StartTrace() {

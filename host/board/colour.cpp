@@ -72,25 +72,31 @@ Colour UnpackPixel(uint32_t pixel, uint32_t layout) {
   return colour;
 }
 
-uint32_t PackPixel(const Colour& colour, uint32_t layout) {
-  uint32_t format = layout >> 24 & 0x3F;
-  uint32_t red = Whole(colour[kRed]), green = Whole(colour[kGreen]), blue = Whole(colour[kBlue]), alpha = Whole(colour[kAlpha]);
-  switch (format) {
-    case 0x10: case 0x11: case 0x12: return red >> 2;
-    case 0x21: return red << 6 | red >> 4;
-    case 0x22: return red >> 2 | alpha >> 2 << 8;
-  }
-  if (layout & kExchangesRedAndBlue) std::swap(red, blue);
-  Fields fields = FieldsOf(format);
+uint32_t PackPixel(const Colour& colour, uint32_t layout, Rounding rounding) {
   uint32_t pixel = 0, shift = 0;
-  auto put = [&](uint32_t value, uint32_t bits) {
-    if (bits != 0) pixel |= value >> (10 - bits) << shift;
+  auto put = [&](Channel channel, uint32_t bits) {
+    if (bits == 0) return;
+    uint32_t value;
+    if (rounding == Rounding::Cut) {
+      value = Whole(colour[channel]) >> (10 - bits);
+    } else {
+      value = static_cast<uint32_t>(std::clamp(colour[channel], 0.0, kOne) * ((1u << bits) - 1) / kOne + 0.5);
+    }
+    pixel |= value << shift;
     shift += bits;
   };
-  put(blue, fields.blue);
-  put(green, fields.green);
-  put(red, fields.red);
-  put(alpha, fields.alpha);
+  uint32_t format = layout >> 24 & 0x3F;
+  switch (format) {
+    case 0x10: case 0x11: case 0x12: put(kRed, 8); return pixel;
+    case 0x21: put(kRed, 10); return pixel << 6 | pixel >> 4;
+    case 0x22: put(kRed, 8); put(kAlpha, 8); return pixel;
+  }
+  Fields fields = FieldsOf(format);
+  bool isExchanged = layout & kExchangesRedAndBlue;
+  put(isExchanged ? kRed : kBlue, fields.blue);
+  put(kGreen, fields.green);
+  put(isExchanged ? kBlue : kRed, fields.red);
+  put(kAlpha, fields.alpha);
   return pixel;
 }
 

@@ -14,7 +14,9 @@ inline constexpr double kOne = 1023;
 
 // The layout word of the image says how: format code, channels exchanged, signed.
 Colour UnpackPixel(uint32_t pixel, uint32_t layout);
-uint32_t PackPixel(const Colour& colour, uint32_t layout);
+// What the combiner made is cut to the channel's upper bits; a blend gives the nearest value.
+enum class Rounding { Cut, Nearest };
+uint32_t PackPixel(const Colour& colour, uint32_t layout, Rounding rounding);
 
 // The form in which texels are compared with a colour key: four bytes, or 2:10:10:10 for 15- and 16-bit colours.
 uint32_t PixelForKey(uint32_t pixel, uint32_t layout);

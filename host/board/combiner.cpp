@@ -72,10 +72,10 @@ void Combiner::Prepare(bool hasAllStages) {
       // Through the whole chain: the texel first, then always the result of the stage before.
       const Operand &a = half.operands[0], &c = half.operands[2];
       bool isMove = half.operation == kWithoutC;
-      bool isTimesOne = half.operation == 0 && c.reg == kConstant0 && c.mapping == 0 && stage.constants[0] == 0x3FF03FF &&
-                        stage.constants[1] == 0x3FF03FF;
-      isPlainTexel_ &= a.reg == (i == 0 ? 0 : kCurrent) && a.mapping == 0 && a.component == 0 && (isMove || isTimesOne) &&
-                       half.scale == 0 && half.target == kCurrent;
+      bool isTimesOne = half.operation == 0 && c.reg == kConstant0 && c.mapping == 0 &&
+                        stage.constants[0] == 0x3FF03FF && stage.constants[1] == 0x3FF03FF;
+      isPlainTexel_ &= a.reg == (i == 0 ? 0 : kCurrent) && a.mapping == 0 && a.component == 0 &&
+                       (isMove || isTimesOne) && half.scale == 0 && half.target == kCurrent;
       isIdle &= a.reg == kCurrent && a.mapping == 0 && a.component == 0 && isMove && half.scale == 0 && !half.clamps &&
                 half.target == kCurrent;
     }
@@ -95,8 +95,11 @@ void Combiner::Prepare(bool hasAllStages) {
 }
 
 double Combiner::Take(const Registers& registers, const Operand& operand, uint32_t channel) {
-  if (operand.component & 4) channel = kAlpha;
-  else if (operand.component != 0) channel = kAlpha - operand.component;  // 1 blue, 2 green, 3 red
+  if (operand.component & 4) {
+    channel = kAlpha;
+  } else if (operand.component != 0) {
+    channel = kAlpha - operand.component;  // 1 blue, 2 green, 3 red
+  }
   double value = registers[operand.reg][channel];
   switch (operand.mapping) {
     case 1: return -value;

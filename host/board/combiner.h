@@ -13,7 +13,7 @@ class Combiner {
  public:
   using Registers = std::array<Colour, 32>;
   static constexpr uint32_t kWritable = 6;  // texels, current and second colour: empty when a pixel starts
-  static constexpr uint32_t kCurrent = 4;  // holds the result
+  static constexpr uint32_t kCurrent = 4;   // holds the result
   static constexpr uint32_t kVertexColour = 16;
 
   // Packet registers 0x98-0x9B and 0x9E-0xA1.

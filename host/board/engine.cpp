@@ -120,7 +120,8 @@ void Engine::Fill(const Image& target) {
     uint32_t patternRow = (y + patternY) & 7;
     if (control & kControlColourPattern) {
       Image pattern = Surface(control >> kControlSourceShift & 3);
-      if (pattern.elementBytes != sizeof(Pixel)) Stop("a pattern of %u bits for a target of %u", pattern.bits, target.bits);
+      if (pattern.elementBytes != sizeof(Pixel))
+        Stop("a pattern of %u bits for a target of %u", pattern.bits, target.bits);
       for (uint32_t x = 0; x < 8;) {
         uint32_t count = 8 - x;
         const uint8_t* pixels = pattern.Ahead(x, patternRow, 0, count);
@@ -158,7 +159,8 @@ void Engine::Copy(const Image& target) {
   bool isBackward = control & kControlRightToLeft, isUpward = control & kControlBottomToTop;
 
   Image source = Surface(control >> kControlSourceShift & 3);
-  if (source.elementBytes != sizeof(Pixel)) Stop("a copy from an image of %u bits to one of %u", source.bits, target.bits);
+  if (source.elementBytes != sizeof(Pixel))
+    Stop("a copy from an image of %u bits to one of %u", source.bits, target.bits);
   if (source.kind == Tiling::Stream) {
     // Rows follow each other without gaps from an element on.
     source.SetPitch(width);
@@ -171,7 +173,8 @@ void Engine::Copy(const Image& target) {
   bool isPlain = mix.IsPlainCopy<Pixel>() && !hasKey;
 
   // Columns inside the clip rectangle, counted in the direction of the copy.
-  int32_t first = isBackward ? std::max<int64_t>(0, int64_t{toX} - clip.right + 1) : std::max<int64_t>(0, int64_t{clip.left} - toX);
+  int32_t first =
+      isBackward ? std::max<int64_t>(0, int64_t{toX} - clip.right + 1) : std::max<int64_t>(0, int64_t{clip.left} - toX);
   int32_t end = isBackward ? std::min<int64_t>(width, int64_t{toX} - clip.left + 1)
                            : std::min<int64_t>(width, int64_t{clip.right} - toX);
   for (int32_t row = 0; row < height; ++row) {
@@ -279,7 +282,8 @@ void Engine::Line(const Image& target) {
     int64_t unit = int64_t{16} * length;
     if (unit < 0) exact = -exact, unit = -unit;
     int64_t doubled = 2 * exact + unit - 1;
-    int32_t side = static_cast<int32_t>(doubled >= 0 ? doubled / (2 * unit) : -((-doubled + 2 * unit - 1) / (2 * unit)));
+    int32_t side =
+        static_cast<int32_t>(doubled >= 0 ? doubled / (2 * unit) : -((-doubled + 2 * unit - 1) / (2 * unit)));
     int32_t x = along == 0 ? at : side, y = along == 0 ? side : at;
     if (x < clip.left || x >= clip.right || y < clip.top || y >= clip.bottom) continue;
     uint32_t count = 1;

@@ -1,6 +1,7 @@
 #include "host/board/fetcher.h"
 
 #include <algorithm>
+#include <cstdio>
 #include <cstring>
 
 #include "platform/board.h"
@@ -19,7 +20,15 @@ uint32_t FrameWords(uint32_t frame) {
   return isPairs ? (count + 1) / 2 : count;
 }
 
+thread_local const Fetcher* running;
+
 }  // namespace
+
+void Fetcher::ReportPacket() {
+  if (!running) return;
+  fprintf(stderr, "The board was at the packet at 0x%08X of the %s; the ring has been fetched up to 0x%08X.\n",
+          running->packetAddress_, running->isInRange_ ? "range" : "ring", running->ring_.position);
+}
 
 void Fetcher::Restart(uint32_t position) { ring_.position = ring_.end = position & kAddressMask; }
 
@@ -32,7 +41,9 @@ void Fetcher::Run() {
   // A notification may move the end while the ring is being fetched; the loop below goes on to the new one.
   if (isRunning_) return;
   isRunning_ = true;
+  running = this;
   while (ring_.position != ring_.end) Step(ring_);
+  running = nullptr;
   isRunning_ = false;
 }
 
@@ -50,6 +61,7 @@ void Fetcher::Step(Stream& stream) {
       --repeats_;
       header_ = repeatHeader_;
     } else {
+      packetAddress_ = stream.position;
       header_ = Fetch(stream);
     }
     indexesLeft_ = 4;

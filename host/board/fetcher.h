@@ -31,6 +31,9 @@ class Fetcher {
   uint32_t RangeEnd() const { return range_.end; }
   uint64_t Packets() const { return packets_; }
 
+  // For whoever ends the program: names the packet that this thread was executing, if any.
+  static void ReportPacket();
+
  private:
   struct Stream { uint32_t position = 0, end = 0, space = 0; };
 
@@ -50,6 +53,7 @@ class Fetcher {
   uint32_t repeats_ = 0;
   uint32_t rangeStart_ = 0;
   uint32_t frameWords_ = 0;  // left of a packet frame
+  uint32_t packetAddress_ = 0;
   uint64_t packets_ = 0;
 };
 

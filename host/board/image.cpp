@@ -12,6 +12,12 @@ namespace {
 constexpr uint32_t kTileWidth = 32;
 constexpr uint32_t kWidestWindow = 8192;
 
+// Cubes and tables keep something else where others have their depth.
+uint32_t DepthOf(uint32_t layout, uint32_t heightDepth) {
+  bool hasDepth = !(layout >> 19 & 1);
+  return hasDepth ? std::max(heightDepth >> 16 & 0xFFF, 1u) : 1;
+}
+
 uint32_t RoundUp(uint32_t value, uint32_t unit) { return (value + unit - 1) / unit * unit; }
 
 }  // namespace
@@ -35,7 +41,7 @@ Image::Image(const VideoMemory& memory, uint32_t addressWord, uint32_t layout, u
       space(addressWord & 3),
       width(layout & 0x3FFF),
       height(heightDepth & 0x3FFF),
-      depth(std::max(heightDepth >> 16 & 0xFFF, 1u)),
+      depth(DepthOf(layout, heightDepth)),
       memory_(&memory),
       early_(revision < 4) {
   uint32_t rounded = RoundUp(width, kTileWidth);

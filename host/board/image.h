@@ -21,8 +21,8 @@ class Image {
   // A stream has no width of its own; every operation reads it in rows as long as it needs.
   void SetPitch(uint32_t elements) { pitch_ = elements; }
 
-  // Elements that lie one behind the other: at most `count` from (x, y) rightwards, or from there leftwards. The pointer
-  // is that of the leftmost one.
+  // Elements that lie one behind the other: at most `count` from (x, y) rightwards, or from there leftwards. The
+  // pointer is that of the leftmost one.
   uint8_t* Ahead(int32_t x, int32_t y, uint32_t slice, uint32_t& count) const;
   uint8_t* Behind(int32_t x, int32_t y, uint32_t slice, uint32_t& count) const;
 

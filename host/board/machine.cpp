@@ -14,6 +14,7 @@
 #include <thread>
 
 #include "host/board/board.h"
+#include "host/board/fetcher.h"
 #include "host/board/memory.h"
 #include "platform/kernel.h"
 
@@ -26,6 +27,7 @@ void chip::Stop(const char* format, ...) {
   vfprintf(stderr, format, values);
   va_end(values);
   fputc('\n', stderr);
+  chip::Fetcher::ReportPacket();
   abort();
 }
 
@@ -40,7 +42,8 @@ Board* FindBoard(const volatile void* address, uint32_t& offset) {
   for (auto& slot : boards) {
     Board* board = slot.load(std::memory_order_acquire);
     if (board == nullptr) continue;
-    offset = static_cast<uint32_t>(reinterpret_cast<uintptr_t>(address) - reinterpret_cast<uintptr_t>(board->Registers()));
+    offset =
+        static_cast<uint32_t>(reinterpret_cast<uintptr_t>(address) - reinterpret_cast<uintptr_t>(board->Registers()));
     if (offset < kRegisterWindowBytes) return board;
   }
   Stop("no board has a register at %p", const_cast<const void*>(address));
@@ -57,6 +60,7 @@ void OnFault(int signal, siginfo_t* info, void* context) {
     Board* board = slot.load(std::memory_order_acquire);
     if (board && board->Touch(info->si_addr, writes)) return;
   }
+  chip::Fetcher::ReportPacket();
   if (otherFaults.sa_flags & SA_SIGINFO) return otherFaults.sa_sigaction(signal, info, context);
   if (otherFaults.sa_handler != SIG_DFL && otherFaults.sa_handler != SIG_IGN) return otherFaults.sa_handler(signal);
   // The access faults again, with the usual end.

@@ -39,7 +39,8 @@ VideoMemory::~VideoMemory() {
 uint8_t* VideoMemory::Find(uint32_t address, uint32_t bytes) const {
   if (address < localBytes_ && bytes <= localBytes_ - address) return base_ + address;
   uint32_t offset = address - kSecondMemory;
-  if (address >= kSecondMemory && offset < secondBytes_ && bytes <= secondBytes_ - offset) return base_ + localBytes_ + offset;
+  if (address >= kSecondMemory && offset < secondBytes_ && bytes <= secondBytes_ - offset)
+    return base_ + localBytes_ + offset;
   return nullptr;
 }
 

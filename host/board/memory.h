@@ -36,7 +36,7 @@ class VideoMemory {
  private:
   uint32_t localBytes_, secondBytes_;
   int file_;
-  uint8_t* base_;  // local memory, the second memory behind it
+  uint8_t* base_;                 // local memory, the second memory behind it
   std::vector<uint8_t> written_;  // by page
   uint32_t firstWritten_ = ~0u, lastWritten_ = 0;
 };

@@ -1,5 +1,5 @@
-// Rectangles of the 3D engine: three corners with texture coordinates and colours, the fourth follows. Texels go through
-// the combiner, the alpha test and the blend into the target.
+// Rectangles of the 3D engine: three corners with texture coordinates and colours, the fourth follows. Texels go
+// through the combiner, the alpha test and the blend into the target.
 #include <algorithm>
 #include <bit>
 #include <cmath>
@@ -61,7 +61,9 @@ struct Engine::Span {
       first[part] = start + (across[part] + down[part]) * point;
     }
   }
-  double At(uint32_t part, int32_t column, int32_t row) const { return first[part] + across[part] * column + down[part] * row; }
+  double At(uint32_t part, int32_t column, int32_t row) const {
+    return first[part] + across[part] * column + down[part] * row;
+  }
   double first[4], across[4], down[4];
 };
 
@@ -72,7 +74,8 @@ struct Engine::Texture {
         layout(Word(kPktUnitLayout)),
         isTable((layout & kLayoutIsTable) == kLayoutIsTable),
         filters((Word(kPktUnitFilter) & 0x1B) != 0),
-        image(memory, Word(kPktUnitAddress), isTable ? (layout & ~0x70000u) | 1u << 16 : layout, Word(kPktUnitHeight), revision) {}
+        image(memory, Word(kPktUnitAddress), isTable ? (layout & ~0x70000u) | 1u << 16 : layout, Word(kPktUnitHeight),
+              revision) {}
 
   uint32_t Word(uint32_t index) const { return unit->words[index - kPktUnitFilter]; }
   uint32_t Register() const { return std::countr_zero(unit->control & 15); }
@@ -105,7 +108,8 @@ struct Engine::Texture {
   }
 
   Colour Texel(int32_t x, int32_t y) const {
-    if (image.elementBytes == 0 || image.kind == Tiling::Blocks) Stop("the 3D engine doesn't sample format 0x%02X", layout >> 24 & 0x3F);
+    if (image.elementBytes == 0 || image.kind == Tiling::Blocks)
+      Stop("the 3D engine doesn't sample format 0x%02X", layout >> 24 & 0x3F);
     if ((layout >> 24 & 0x3F) != kFormatYuvPairs) return UnpackPixel(Fetch(x, y), layout);
     // Two pixels share their colour: Y U Y V, or U Y V Y.
     uint32_t pair = Fetch(x & ~1, y) | Fetch(x | 1, y) << 16;
@@ -193,17 +197,21 @@ Engine::Painter::Painter(Engine& engine, int32_t width, int32_t height)
     hasTextures &= texture.image.width != 0 && (texture.image.height != 0 || texture.isTable);
     if (texture.IsLookedUp()) tables |= 1u << texture.Register();
     textures.push_back(texture);
-    coordinates.emplace_back(engine.corners_, kTextureCoordinates + k, width, height, texture.filters ? 0 : kSamplePoint);
+    coordinates.emplace_back(engine.corners_, kTextureCoordinates + k, width, height,
+                             texture.filters ? 0 : kSamplePoint);
   }
   std::reverse(textures.begin(), textures.end());
   std::reverse(coordinates.begin(), coordinates.end());
 
   constexpr uint32_t kPixelFormat = 0x3Fu << 24 | 3u << 30;
-  isCopy = engine.combiner_.IsPlainTexel() && !blends && !(engine.registers_[kPktAlphaTest] & 1) && textures.size() == 1 &&
-           !textures[0].filters && ((textures[0].layout ^ targetLayout) & kPixelFormat) == 0;
-  if (!isCopy || textures[0].Word(kPktUnitKeyMask) != 0 || coordinates[0].across[kY] != 0 || coordinates[0].down[kX] != 0) return;
+  isCopy = engine.combiner_.IsPlainTexel() && !blends && !(engine.registers_[kPktAlphaTest] & 1) &&
+           textures.size() == 1 && !textures[0].filters && ((textures[0].layout ^ targetLayout) & kPixelFormat) == 0;
+  if (!isCopy || textures[0].Word(kPktUnitKeyMask) != 0 || coordinates[0].across[kY] != 0 ||
+      coordinates[0].down[kX] != 0)
+    return;
   columns.resize(width);
-  for (int32_t column = 0; column < width; ++column) columns[column] = textures[0].Column(coordinates[0].At(kX, column, 0));
+  for (int32_t column = 0; column < width; ++column)
+    columns[column] = textures[0].Column(coordinates[0].At(kX, column, 0));
 }
 
 const uint8_t* Engine::Painter::Texels(int32_t column, int32_t row, uint32_t& count) const {
@@ -244,14 +252,16 @@ bool Engine::Painter::Shade(int32_t column, int32_t row, uint32_t old, uint32_t&
   Colour colour = registers[Combiner::kCurrent];
   if (!engine.PassesAlphaTest(colour[kAlpha])) return false;
   if (blends) colour = engine.Blend(colour, UnpackPixel(old, targetLayout));
-  pixel = PackPixel(colour, targetLayout);
+  pixel = PackPixel(colour, targetLayout, blends ? Rounding::Nearest : Rounding::Cut);
   return true;
 }
 
 template <typename Pixel>
 void Engine::DrawRectangle(const Image& target) {
   Mix mix(registers_[kPktControl] >> kControlMixShift, registers_[kPktWriteMask]);
-  auto position = [&](uint32_t corner, Coordinate c) { return static_cast<int32_t>(std::floor(corners_[corner][0][c])); };
+  auto position = [&](uint32_t corner, Coordinate c) {
+    return static_cast<int32_t>(std::floor(corners_[corner][0][c]));
+  };
   Area area = {position(0, kX), position(0, kY), position(1, kX), position(2, kY)};
   if (area.left >= area.right || area.top >= area.bottom) return;
   Painter painter(*this, area.right - area.left, area.bottom - area.top);
@@ -262,7 +272,8 @@ void Engine::DrawRectangle(const Image& target) {
     for (int32_t x = drawn.left; x < drawn.right;) {
       uint32_t count = drawn.right - x;
       const Pixel* texels = nullptr;
-      if (!painter.columns.empty()) texels = reinterpret_cast<const Pixel*>(painter.Texels(x - area.left, y - area.top, count));
+      if (!painter.columns.empty())
+        texels = reinterpret_cast<const Pixel*>(painter.Texels(x - area.left, y - area.top, count));
       Pixel* to = Ahead<Pixel>(target, x, y, count);
       for (uint32_t i = 0; i < count; ++i) {
         if (texels) {
@@ -295,8 +306,10 @@ bool Engine::PassesAlphaTest(double alpha) const {
 }
 
 Colour Engine::Blend(const Colour& source, const Colour& target) const {
-  uint32_t word = registers_[kPktBlend], greenRed = registers_[kPktBlendGreenRed], alphaBlue = registers_[kPktBlendAlphaBlue];
-  const Colour constant = {double(greenRed >> 16 & 0x3FF), double(greenRed & 0x3FF), double(alphaBlue >> 16 & 0x3FF), double(alphaBlue & 0x3FF)};
+  uint32_t word = registers_[kPktBlend], greenRed = registers_[kPktBlendGreenRed],
+           alphaBlue = registers_[kPktBlendAlphaBlue];
+  const Colour constant = {double(greenRed >> 16 & 0x3FF), double(greenRed & 0x3FF), double(alphaBlue >> 16 & 0x3FF),
+                           double(alphaBlue & 0x3FF)};
   auto factor = [&](uint32_t code, uint32_t channel) {
     double value;
     switch (code >> 1) {
@@ -319,7 +332,7 @@ Colour Engine::Blend(const Colour& source, const Colour& target) const {
     bool isOwn = channel == kAlpha && (word >> 9 & 0xFF) != 0;
     uint32_t codes = isOwn ? word >> 9 : word >> 1;
     uint32_t operation = isOwn ? word >> 20 & 7 : word >> 17 & 7;
-    double from = std::clamp(source[channel], 0.0, kOne), to = target[channel];
+    double from = std::ceil(std::clamp(source[channel], 0.0, kOne)), to = target[channel];
     double weighted = from * factor(codes & 15, channel), kept = to * factor(codes >> 4 & 15, channel);
     switch (operation) {
       case 0: weighted += kept; break;
@@ -328,7 +341,7 @@ Colour Engine::Blend(const Colour& source, const Colour& target) const {
       case 5: weighted = std::min(from, to) * kOne; break;
       case 6: weighted = std::max(from, to) * kOne; break;
     }
-    result[channel] = std::round(weighted / kOne);
+    result[channel] = weighted / kOne;
   }
   return result;
 }

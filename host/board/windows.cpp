@@ -59,7 +59,8 @@ void Windows::Open(const Words& words) {
   uint32_t start = StartOf(words);
   if (start >= bytes_) Stop("a window at 0x%08X lies outside of the aperture", start);
 
-  auto first = std::lower_bound(windows_.begin(), windows_.end(), start, [](auto& w, uint32_t at) { return w.start < at; });
+  auto first =
+      std::lower_bound(windows_.begin(), windows_.end(), start, [](auto& w, uint32_t at) { return w.start < at; });
   // While slots are moved up or down, two of them hold the same window.
   if (first != windows_.end() && first->start == start && first->image && first->words == words) return;
 
@@ -82,11 +83,14 @@ void Windows::Close(const Words& words) {
 }
 
 size_t Windows::WindowAt(uint32_t offset) const {
-  auto next = std::upper_bound(windows_.begin(), windows_.end(), offset, [](uint32_t at, auto& w) { return at < w.start; });
+  auto next =
+      std::upper_bound(windows_.begin(), windows_.end(), offset, [](uint32_t at, auto& w) { return at < w.start; });
   return next == windows_.begin() ? 0 : next - windows_.begin() - 1;
 }
 
-uint32_t Windows::End(size_t window) const { return window + 1 < windows_.size() ? windows_[window + 1].start : bytes_; }
+uint32_t Windows::End(size_t window) const {
+  return window + 1 < windows_.size() ? windows_[window + 1].start : bytes_;
+}
 
 // ---- From the images to the aperture and back ----------------------------------------------------------------------
 
@@ -94,7 +98,8 @@ template <typename Visit>
 void Windows::ForPieces(const Window& window, uint32_t from, uint32_t to, Visit visit) const {
   const Image& image = *window.image;
   auto piece = [&](uint32_t address, uint32_t bytes) {
-    uint8_t* data = image.space == kMemoryVideo ? memory_.Find(address, bytes) : memory_.At(image.space, address, bytes);
+    uint8_t* data =
+        image.space == kMemoryVideo ? memory_.Find(address, bytes) : memory_.At(image.space, address, bytes);
     if (data) visit(data, address, from, bytes);
   };
 

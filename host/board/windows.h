@@ -1,8 +1,8 @@
 // The processor's view of video memory: the aperture, and the descriptor slots that lay images into it.
 //
-// Plain memory is mapped straight into the aperture. Tiled images are shown page by page: a page is filled from the tiles
-// when the processor first touches it, and what the processor wrote goes back into the tiles before the engine works.
-// Addresses in the aperture are therefore no use for system calls, which don't fault but fail.
+// Plain memory is mapped straight into the aperture. Tiled images are shown page by page: a page is filled from the
+// tiles when the processor first touches it, and what the processor wrote goes back into the tiles before the engine
+// works. Addresses in the aperture are therefore no use for system calls, which don't fault but fail.
 #pragma once
 
 #include <array>
@@ -75,7 +75,7 @@ class Windows {
   size_t WindowAt(uint32_t offset) const;  // the first that reaches beyond the offset
   uint32_t End(size_t window) const;
 
-  // Visits each piece of memory that lies in [from, to) of the aperture: video address or pointer, aperture offset, length.
+  // Visits each piece of memory that shows in [from, to) of the aperture: pointer, address, aperture offset, length.
   template <typename Visit>
   void ForPieces(const Window& window, uint32_t from, uint32_t to, Visit visit) const;
 

@@ -68,7 +68,8 @@ TEST(BoardFetcher, FollowsEveryPacketForm) {
   machine.Emit({0x10211110, 1, 2});                                      // an index behind the pad doesn't count
   machine.Emit({0x21201020, 77, 3, 77});                                 // fillers
   machine.Emit({0x21212122, 0x21211110, 0x10212123, 2, 4, 5, 6, 7});     // two groups under the remembered header
-  machine.Emit({0x10292820, 0, AddressOf(framed.data()) | 2, AddressOf(framed.data() + framed.size()) | kMemoryBus, 14});
+  machine.Emit(
+      {0x10292820, 0, AddressOf(framed.data()) | 2, AddressOf(framed.data() + framed.size()) | kMemoryBus, 14});
   machine.Emit({0x10212928, 0x1000, 0x1008});                            // a range in video memory carries no kind
   machine.Emit({0x21272425, 1234, AddressOf(&retired), AddressOf(next.data())});
 
@@ -134,9 +135,11 @@ struct Spot { uint32_t chipWord, width, bits, x, y, offset; };
 TEST(BoardMemory, TilesLieInTheirBanks) {
   // An even number of tile columns exchanges neighbours in every other tile row; an odd one doesn't.
   const Spot spots[] = {
-      {0x0001, 64, 32, 31, 1, 63 * 4},        {0x0001, 64, 32, 32, 0, 4096},      {0x0001, 64, 32, 0, 32, 3 * 4096},
-      {0x0001, 64, 32, 33, 33, 2 * 4096 + 132}, {0x0001, 96, 16, 0, 32, 3 * 2048},  {0x0001, 96, 8, 95, 63, 6 * 1024 - 1},
-      {0x0401, 64, 32, 0, 16, 3 * 2048},      {0x0401, 65, 8, 64, 16, 5 * 512},   {0x0401, 20, 16, 3, 40, 2566},
+      {0x0001, 64, 32, 31, 1, 63 * 4},   {0x0001, 64, 32, 32, 0, 4096},
+      {0x0001, 64, 32, 0, 32, 3 * 4096}, {0x0001, 64, 32, 33, 33, 2 * 4096 + 132},
+      {0x0001, 96, 16, 0, 32, 3 * 2048}, {0x0001, 96, 8, 95, 63, 6 * 1024 - 1},
+      {0x0401, 64, 32, 0, 16, 3 * 2048}, {0x0401, 65, 8, 64, 16, 5 * 512},
+      {0x0401, 20, 16, 3, 40, 2566},
   };
   for (const Spot& spot : spots) {
     Board board({.chipWord = spot.chipWord});
@@ -309,7 +312,13 @@ class BoardDrawing : public testing::Test {
     rules = {};
     if (Pick(0, 2) == 0) rules.mix = Pick(0, 15);
     if (Pick(0, 3) == 0) rules.mask = 0xFF00F0F0;
-    if (Pick(0, 1) == 0) rules.clips = true, rules.left = Pick(0, 60), rules.top = Pick(0, 40), rules.right = Pick(50, kWidth), rules.bottom = Pick(30, kHeight);
+    if (Pick(0, 1) == 0) {
+      rules.clips = true;
+      rules.left = Pick(0, 60);
+      rules.top = Pick(0, 40);
+      rules.right = Pick(50, kWidth);
+      rules.bottom = Pick(30, kHeight);
+    }
     machine->Emit({0x21CBCAC9, rules.mask, Point(rules.left, rules.top), Point(rules.right, rules.bottom)});
     return rules.mix << kControlMixShift | rules.clips * kControlClip;
   }
@@ -339,7 +348,8 @@ TEST_F(BoardDrawing, EqualsPlainRows) {
       uint32_t colour = Noise(32, 1)[0], back = Noise(32, 1)[0];
       uint32_t control = PickRules();
       int32_t what = Pick(0, 5);
-      SCOPED_TRACE(testing::Message() << "board " << b.chipWord << " bits " << b.bits << " round " << round << " operation " << what);
+      SCOPED_TRACE(testing::Message() << "chip " << b.chipWord << " bits " << b.bits << " round " << round
+                                      << " operation " << what);
       auto each = [&](auto put) {
         for (int32_t j = 0; j < h; ++j) {
           for (int32_t i = 0; i < w; ++i) put(i, j);
@@ -369,7 +379,8 @@ TEST_F(BoardDrawing, EqualsPlainRows) {
         bool hasKey = Pick(0, 1);
         uint32_t key = otherPicture.At(fromX, fromY), mask = 0xF;
         machine->Emit({0x2121C6C5, key, mask});
-        machine->Emit({0xE3C1C2C0, control | 0x202 | hasKey * kControlColourKey, Point(x, y), Point(fromX, fromY), Point(w, h)});
+        machine->Emit(
+            {0xE3C1C2C0, control | 0x202 | hasKey * kControlColourKey, Point(x, y), Point(fromX, fromY), Point(w, h)});
         each([&](int32_t i, int32_t j) {
           uint32_t pixel = otherPicture.At(fromX + i, fromY + j);
           if (!hasKey || (pixel & mask) != (key & mask)) rules.Put(picture, x + i, y + j, pixel);
@@ -379,7 +390,8 @@ TEST_F(BoardDrawing, EqualsPlainRows) {
         bool isLeft = x > fromX, isUp = y > fromY;
         control |= 2 | isLeft * kControlRightToLeft | isUp * kControlBottomToTop;
         int32_t lastX = isLeft ? w - 1 : 0, lastY = isUp ? h - 1 : 0;
-        machine->Emit({0xE3C1C2C0, control, Point(x + lastX, y + lastY), Point(fromX + lastX, fromY + lastY), Point(w, h)});
+        machine->Emit(
+            {0xE3C1C2C0, control, Point(x + lastX, y + lastY), Point(fromX + lastX, fromY + lastY), Point(w, h)});
         each([&](int32_t i, int32_t j) { rules.Put(picture, x + i, y + j, before.At(fromX + i, fromY + j)); });
       } else {  // one-bit rows packed in the machine's memory
         static std::vector<uint32_t> packed;
@@ -387,7 +399,8 @@ TEST_F(BoardDrawing, EqualsPlainRows) {
         uint32_t first = Pick(0, 31);
         bool isTransparent = Pick(0, 1);
         machine->Emit({0x8F8EC6C5, colour, back, AddressOf(packed.data()) | kMemoryBus, Layout(0, 0, 2)});
-        machine->Emit({0xE3C2C1C0, control | 0x303 | isTransparent * kControlTransparent, first, Point(x, y), Point(w, h)});
+        machine->Emit(
+            {0xE3C2C1C0, control | 0x303 | isTransparent * kControlTransparent, first, Point(x, y), Point(w, h)});
         auto* bytes = reinterpret_cast<uint8_t*>(packed.data());
         each([&](int32_t i, int32_t j) {
           uint32_t bit = first + j * w + i;
@@ -404,7 +417,8 @@ TEST_F(BoardDrawing, EqualsPlainRows) {
 TEST_F(BoardDrawing, LinesContinueWhereTheLastOneEnded) {
   Start(0x0001, 8, kKindTarget);
   machine->Emit({0xE3C2C5C0, 0xC0, 0, 0, Point(kWidth, kHeight)});
-  machine->Emit({0x21212122, 0x212121E2, 0x23C5C1C0, 0x2000C1, Point(0, 0), 7, 3, Point(5, 2), Point(5, 5), Point(2, 5)});
+  machine->Emit(
+      {0x21212122, 0x212121E2, 0x23C5C1C0, 0x2000C1, Point(0, 0), 7, 3, Point(5, 2), Point(5, 5), Point(2, 5)});
   // In sixteenths, from (7.5, 0) to (7.5, 3).
   machine->Emit({0xC3C1C5C0, 0xC1, 9, Point(8, 0), 0x80000000, 0x2121E4C2, Point(8, 3), 0x80000000});
   machine->Finish();
@@ -427,7 +441,8 @@ class BoardRectangles : public BoardDrawing {
     texture = {other.address, Layout(kWidth, kKindRows, textureFormat), 1 << 16 | kHeight};
     machine->Emit({0x21218988, image.address, image.layout});
     for (uint32_t slot : {0, 2, 4, 8, 10}) machine->Emit({0x9A989B99, slot | 0x80, 0x400400, 0x80, 0x400400});
-    for (uint32_t unit : {3, 2, 1, 0}) machine->Emit({0x72717000 | (0x80 + unit), 0x1000F, 0, 0x249, 0, 0x21217473, ~0u, 0});
+    for (uint32_t unit : {3, 2, 1, 0})
+      machine->Emit({0x72717000 | (0x80 + unit), 0x1000F, 0, 0x249, 0, 0x21217473, ~0u, 0});
     machine->Emit({0x79787780, 0x40101, texture.address, texture.layout, texture.heightDepth, 0x212121BA, 0});
   }
   // Corners: top left, top right, bottom left. Texture coordinates in texels.
@@ -485,24 +500,44 @@ TEST_F(BoardRectangles, CombineAsTheirProgramsSay) {
     std::function<double(uint32_t t, uint32_t d, uint32_t k)> expected;
   };
   const Case cases[] = {
-      {"grey", kCoverage, {0xBA9B99C0, 0x2410CC, 0, 0x400404, 0, 0x219A989E, 0, 0x1C0, 0x400400},
+      {"grey",
+       kCoverage,
+       {0xBA9B99C0, 0x2410CC, 0, 0x400404, 0, 0x219A989E, 0, 0x1C0, 0x400400},
        [&](uint32_t t, uint32_t, uint32_t k) { return k == 3 ? 0 : t; }},
-      {"palette", kCoverage, {0x9B99C081, 0x800104, 0x2410CC, 0x40, 0x400400, 0x21797877, 0x40000,
+      {"palette",
+       kCoverage,
+       {0x9B99C081, 0x800104, 0x2410CC, 0x40, 0x400400, 0x21797877, 0x40000,
         Layout(256, kKindSource, kColours) | 3 << 19, 1 << 16 | 1, 0x21212180, 0x40401},
        [&](uint32_t t, uint32_t, uint32_t k) { return byte(table(t), k); }},
-      {"constant alpha", kColours, {0x9F9E9B99, 0x7000000, 0x400000, 0x3FF03FF, 0x3FF03FF, 0x21BCBBBA, 0x65, kPart, kPart},
+      {"constant alpha",
+       kColours,
+       {0x9F9E9B99, 0x7000000, 0x400000, 0x3FF03FF, 0x3FF03FF, 0x21BCBBBA, 0x65, kPart, kPart},
        [&](uint32_t t, uint32_t d, uint32_t k) { return byte(d, k) + (byte(t, k) - byte(d, k)) * 0.4; }},
-      {"alpha of each pixel", kColours, {0x9F9E9B99, 0x7000000, 0x400000, kPart, kPart, 0x212121BA, 0xE3},
-       [&](uint32_t t, uint32_t d, uint32_t k) { return std::min(255.0, byte(t, k) * 0.4 + byte(d, k) * (1 - byte(t, 3) / 255 * 0.4)); }},
-      {"luminance", kColours, {0x9F9E9B99, 0x7000000, 0x1401000, 0x132, 0x2590075},
-       [&](uint32_t t, uint32_t, uint32_t k) { return k == 3 ? -1 : (306 * byte(t, 2) + 601 * byte(t, 1) + 117 * byte(t, 0)) / 1024; }},
-      {"text", kCoverage, {0x9F9E9B99, 0x38000, 0x400C00, 1023, 512 << 16 | 0, 0x212121BA, 0xED},
-       [&](uint32_t t, uint32_t d, uint32_t k) { return k == 3 ? -1 : byte(d, k) + (byte(0xFF8000, k) - byte(d, k)) * t / 255; }},
+      {"alpha of each pixel",
+       kColours,
+       {0x9F9E9B99, 0x7000000, 0x400000, kPart, kPart, 0x212121BA, 0xE3},
+       [&](uint32_t t, uint32_t d, uint32_t k) {
+         return std::min(255.0, byte(t, k) * 0.4 + byte(d, k) * (1 - byte(t, 3) / 255 * 0.4));
+       }},
+      {"luminance",
+       kColours,
+       {0x9F9E9B99, 0x7000000, 0x1401000, 0x132, 0x2590075},
+       [&](uint32_t t, uint32_t, uint32_t k) {
+         return k == 3 ? -1 : (306 * byte(t, 2) + 601 * byte(t, 1) + 117 * byte(t, 0)) / 1024;
+       }},
+      {"text",
+       kCoverage,
+       {0x9F9E9B99, 0x38000, 0x400C00, 1023, 512 << 16 | 0, 0x212121BA, 0xED},
+       [&](uint32_t t, uint32_t d, uint32_t k) {
+         return k == 3 ? -1 : byte(d, k) + (byte(0xFF8000, k) - byte(d, k)) * t / 255;
+       }},
       // Each channel through its own table of 1024 entries: red and blue down a column, green along a row.
-      {"gamma", kColours, {0x79787783, 0x800108, 0x100000, Layout(1, kKindRows, 0x34), 1 << 16 | 1024,
-                           0x79787782, 0x880104, 0x180000, Layout(1024, kKindSource, 0x34) | 3 << 19, 1 << 16 | 1,
-                           0x79787781, 0x880102, 0x200000, Layout(1, kKindRows, 0x34), 1 << 16 | 1024,
-                           0x9B999B99, 0x8020, 0x400C00, 0x10062, 0x400C00, 0x21212180, 0x40E01},
+      {"gamma",
+       kColours,
+       {0x79787783, 0x800108, 0x100000, Layout(1, kKindRows, 0x34), 1 << 16 | 1024,
+        0x79787782, 0x880104, 0x180000, Layout(1024, kKindSource, 0x34) | 3 << 19, 1 << 16 | 1,
+        0x79787781, 0x880102, 0x200000, Layout(1, kKindRows, 0x34), 1 << 16 | 1024,
+        0x9B999B99, 0x8020, 0x400C00, 0x10062, 0x400C00, 0x21212180, 0x40E01},
        [&](uint32_t t, uint32_t, uint32_t k) { return k == 3 ? 0 : 255 - byte(t, k); }},
   };
   for (const Case& c : cases) {
@@ -525,7 +560,8 @@ TEST_F(BoardRectangles, CombineAsTheirProgramsSay) {
       for (uint32_t k = 0; k < 4; ++k) {
         double expected = c.expected(texels[i], old, k);
         if (expected < 0) continue;
-        ASSERT_NEAR(byte(drawn[i], k), expected, 1.01) << "byte " << k << std::hex << " of " << texels[i] << " on " << old;
+        ASSERT_NEAR(byte(drawn[i], k), expected, 1.01)
+            << "byte " << k << std::hex << " of " << texels[i] << " on " << old;
       }
     }
   }
