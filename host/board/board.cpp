@@ -135,6 +135,16 @@ bool Board::Touch(const void* address, bool writes) {
   return true;
 }
 
+namespace {
+
+Image ImageOfPixels(const Board::Inside& inside, const ImageWords& words) {
+  Image image(inside.memory, words.address, words.layout, words.heightDepth, ChipRevision(inside.setup.chipWord));
+  if (image.elementBytes == 0 || image.elementBytes > 4) Stop("layout word 0x%08X has no whole pixels", words.layout);
+  return image;
+}
+
+}  // namespace
+
 // ---- For tests -----------------------------------------------------------------------------------------------------
 
 std::vector<uint32_t> Board::ReadPixels(const ImageWords& words, uint32_t x, uint32_t y, uint32_t width,
@@ -142,7 +152,7 @@ std::vector<uint32_t> Board::ReadPixels(const ImageWords& words, uint32_t x, uin
   std::lock_guard lock(inside_->working);
   inside_->Run();
   inside_->windows.Collect();
-  Image image(inside_->memory, words.address, words.layout, words.heightDepth, ChipRevision(Setup().chipWord));
+  Image image = ImageOfPixels(*inside_, words);
   std::vector<uint32_t> pixels(width * height);
   for (uint32_t row = 0; row < height; ++row) {
     for (uint32_t column = 0; column < width;) {
@@ -161,7 +171,7 @@ void Board::WritePixels(const ImageWords& words, uint32_t x, uint32_t y, uint32_
   std::lock_guard lock(inside_->working);
   inside_->Run();
   inside_->windows.Collect();
-  Image image(inside_->memory, words.address, words.layout, words.heightDepth, ChipRevision(Setup().chipWord));
+  Image image = ImageOfPixels(*inside_, words);
   for (uint32_t i = 0; i < pixels.size(); ++i) {
     uint32_t one = 1;
     uint8_t* data = image.Ahead(x + i % width, y + i / width, slice, one);

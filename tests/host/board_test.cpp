@@ -14,7 +14,7 @@
 namespace host {
 namespace {
 
-constexpr uint32_t kKindRows = 1, kKindSource = 2, kKindTarget = 3;
+constexpr uint32_t kKindRows = 1, kKindSource = 2, kKindTarget = 3, kKindTexture = 4;
 
 constexpr uint32_t Layout(uint32_t width, uint32_t kind, uint32_t format) { return width | kind << 16 | format << 24; }
 constexpr uint32_t Point(int32_t x, int32_t y) { return uint32_t(y) << 16 | (uint32_t(x) & 0xFFFF); }
@@ -130,24 +130,50 @@ TEST(BoardWaits, HopelessWaitStopsTheProgramByName) {
 
 // ---- Video memory --------------------------------------------------------------------------------------------------
 
-struct Spot { uint32_t chipWord, width, bits, x, y, offset; };
-
 TEST(BoardMemory, TilesLieInTheirBanks) {
   // An even number of tile columns exchanges neighbours in every other tile row; an odd one doesn't.
+  struct Spot { uint32_t chipWord, kind, bits, width, height, x, y, offset; };
   const Spot spots[] = {
-      {0x0001, 64, 32, 31, 1, 63 * 4},   {0x0001, 64, 32, 32, 0, 4096},
-      {0x0001, 64, 32, 0, 32, 3 * 4096}, {0x0001, 64, 32, 33, 33, 2 * 4096 + 132},
-      {0x0001, 96, 16, 0, 32, 3 * 2048}, {0x0001, 96, 8, 95, 63, 6 * 1024 - 1},
-      {0x0401, 64, 32, 0, 16, 3 * 2048}, {0x0401, 65, 8, 64, 16, 5 * 512},
-      {0x0401, 20, 16, 3, 40, 2566},
+      {0x0001, kKindTarget, 32, 64, 64, 31, 1, 63 * 4},    {0x0001, kKindTarget, 32, 64, 64, 32, 0, 4096},
+      {0x0001, kKindTarget, 32, 64, 64, 0, 32, 3 * 4096},  {0x0001, kKindSource, 32, 64, 64, 33, 33, 2 * 4096 + 132},
+      {0x0001, kKindSource, 16, 96, 64, 0, 32, 3 * 2048},  {0x0001, kKindSource, 8, 96, 64, 95, 63, 6 * 1024 - 1},
+      {0x0401, kKindTarget, 32, 64, 64, 0, 16, 3 * 2048},  {0x0401, kKindTarget, 8, 65, 64, 64, 16, 5 * 512},
+      {0x0401, kKindTarget, 16, 20, 64, 3, 40, 2566},
+      // Textures: units of 32 x 32; on early chips two of them lie together in high images.
+      {0x0001, kKindTexture, 8, 64, 32, 32, 0, 1024},      {0x0001, kKindTexture, 8, 64, 128, 32, 0, 2048},
+      {0x0001, kKindTexture, 8, 64, 128, 1, 32, 1025},     {0x0001, kKindTexture, 8, 64, 128, 0, 64, 6 * 1024},
+      {0x0401, kKindTexture, 8, 64, 128, 0, 32, 3 * 1024},
   };
   for (const Spot& spot : spots) {
     Board board({.chipWord = spot.chipWord});
-    ImageWords image = {0x10000, Layout(spot.width, kKindTarget, FormatOf(spot.bits))};
+    ImageWords image = {0x10000, Layout(spot.width, spot.kind, FormatOf(spot.bits)), 1 << 16 | spot.height};
     board.WritePixels(image, spot.x, spot.y, 1, {0x5A});
-    uint32_t row = spot.offset / 1024, column = spot.offset % 1024;
     ImageWords bytes = {0x10000, Layout(1024, kKindRows, 0x10)};
-    EXPECT_EQ(board.ReadPixels(bytes, column, row, 1, 1)[0], 0x5Au) << spot.width << " " << spot.x << " " << spot.y;
+    EXPECT_EQ(board.ReadPixels(bytes, spot.offset % 1024, spot.offset / 1024, 1, 1)[0], 0x5Au) << &spot - spots;
+  }
+
+  // Textures in the machine's memory have squares of 4 x 4 texels in other tiles.
+  Board board({});
+  alignas(64) uint8_t texture[2048] = {};
+  texture[153] = 1;
+  texture[512 + 4] = 2;
+  ImageWords image = {AddressOf(texture) | kMemoryBus, Layout(64, kKindTexture, 0x12), 1 << 16 | 32};
+  EXPECT_EQ(board.ReadPixels(image, 5, 6, 1, 1)[0], 1u);
+  EXPECT_EQ(board.ReadPixels(image, 32, 1, 1, 1)[0], 2u);
+}
+
+// Rows of blocks, each block in one piece.
+TEST(BoardWindows, ShowCompressedImages) {
+  struct Block { uint32_t chipWord, x, y, offset; };
+  const Block blocks[] = {{0x0001, 1, 0, 8}, {0x0001, 8, 0, 1024}, {0x0001, 0, 8, 512}, {0x0401, 0, 8, 1536}};
+  for (const Block& block : blocks) {
+    Machine machine({.chipWord = block.chipWord});
+    machine.Slot(0, 0x40000, {0x10000, Layout(64, 5, 0x08), 1 << 16 | 64});
+    machine.board.Aperture()[0x40000 + 128 * block.y + 8 * block.x + 7] = 0x5A;
+    uint32_t last = block.offset + 7;
+    ImageWords bytes = {0x10000, Layout(1024, kKindRows, 0x10)};
+    EXPECT_EQ(machine.board.ReadPixels(bytes, last % 1024, last / 1024, 1, 1)[0], 0x5Au)
+        << block.chipWord << " " << block.x << " " << block.y;
   }
 }
 
