@@ -2,6 +2,7 @@
 
 #include <iterator>
 
+#include "driver/core/device_lock.h"
 #include "driver/core/options.h"
 #include "driver/core/requests.h"
 #include "driver/display/border.h"
@@ -411,6 +412,7 @@ void FeatureSetReset(CFeatureSet* set, uint32_t mask) {
 }
 
 void FeatureSetRefresh(CFeatureSet* set, CPdev* pdev, uint32_t mask) {
+  DevLockExpect(pdev->adapter);
   FeatureSetReset(set, mask);
   for (uint32_t i = 0; i < set->count; ++i)
     if (set->list[i]->Mask() & mask) set->list[i]->Evaluate(pdev);

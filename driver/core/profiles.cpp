@@ -1,6 +1,8 @@
 #include "driver/core/profiles.h"
 
+#include "driver/core/device_lock.h"
 #include "driver/core/settings.h"
+#include "driver/core/strings.h"
 
 namespace {
 
@@ -9,9 +11,11 @@ BOOL MakeName(const char* name, AppProfileName* made) {
   if (!name || !name[0]) return FALSE;
   *made = {};
   for (char& c : made->text) {
-    if (!*name) return TRUE;
-    c = *name >= 'a' && *name <= 'z' ? *name - 'a' + 'A' : *name;
-    ++name;
+    if (!*name) {
+      StrUpper(made->text);
+      return TRUE;
+    }
+    c = *name++;
   }
   return FALSE;
 }
@@ -236,6 +240,7 @@ void AppProfileBuildDefault(const AppProfileAccessor* accessor) {
 
 BOOL ProfileModuleInit(CPdev* pdev) {
   CAdapter* adapter = pdev->adapter;
+  DevLockExpect(adapter);
   if (IsSolePdev(pdev)) {
     adapter->profiles = new CAppProfileStore;
     adapter->profileAccessor = new AppProfileAccessor{{}, adapter->profiles, adapter->settings};

@@ -8,17 +8,17 @@
 // Each field holds a code of its own; 0 means that the setting of the board applies. Where nothing else is said, 1 is
 // off and 2 is on.
 struct AppProfileRecord {
-  uint32_t tintamaraFullScreen;
-  uint32_t aaMode;              // 1-5
-  uint32_t teFilteringOptions;  // 1-3
-  uint32_t flipOnVBlank;        // 1-3
-  uint32_t wideSpan;
-  uint32_t overlay;
-  uint32_t alternateVendor;
-  uint32_t oglVersion;  // 1-3
-  uint32_t independentBackBuffers;
-  uint32_t stereo;
-  uint32_t stereoZ;
+  uint32_t tintamaraFullScreen = 0;
+  uint32_t aaMode = 0;              // 1-5
+  uint32_t teFilteringOptions = 0;  // 1-3
+  uint32_t flipOnVBlank = 0;        // 1-3
+  uint32_t wideSpan = 0;
+  uint32_t overlay = 0;
+  uint32_t alternateVendor = 0;
+  uint32_t oglVersion = 0;  // 1-3
+  uint32_t independentBackBuffers = 0;
+  uint32_t stereo = 0;
+  uint32_t stereoZ = 0;
 };
 static_assert(sizeof(AppProfileRecord) == 44);
 
