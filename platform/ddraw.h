@@ -55,6 +55,15 @@ struct DDPIXELFORMAT {
 };
 static_assert(sizeof(DDPIXELFORMAT) == 32);
 
+constexpr DWORD FourCC(const char (&code)[5]) {
+  return static_cast<DWORD>(code[0]) | static_cast<DWORD>(code[1]) << 8 | static_cast<DWORD>(code[2]) << 16 |
+         static_cast<DWORD>(code[3]) << 24;
+}
+
+// Formats 1-3 of the boards' maker, who is known by his number on the PCI bus.
+inline constexpr DWORD kMakerPciId = 0x5156;
+constexpr DWORD PrivateFormat(DWORD number) { return kMakerPciId << 16 | number; }
+
 struct VIDEOMEMORY {
   DWORD dwFlags;
   ULONG fpStart, fpEnd;
