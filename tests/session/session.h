@@ -1,0 +1,41 @@
+// A board with its miniport, the driver on it, and a display device for each head.
+#pragma once
+
+#include <gtest/gtest.h>
+
+#include <memory>
+#include <optional>
+
+#include "driver/core/entries.h"
+#include "host/engine/engine.h"
+#include "host/miniport/miniport.h"
+
+class Session {
+ public:
+  explicit Session(const host::BoardProfile& profile = host::PlainProfile(2))
+      : board(profile.board), miniport(board, profile.miniport) {}
+
+  bool Load() { return (driver = host::Driver::Start(DrvEnableDriver)) != nullptr; }
+  bool EnableHead(uint32_t head, const DEVMODEW& mode = host::Mode(1024, 768, 32)) {
+    heads[head].emplace(*driver, static_cast<DEVICE_OBJECT*>(miniport.Device(head)));
+    if (heads[head]->EnablePdev(mode)) return true;
+    heads[head].reset();
+    return false;
+  }
+  void DisableHead(uint32_t head) { heads[head].reset(); }
+  void Unload() {
+    for (auto& head : heads) head.reset();
+    driver.reset();
+  }
+
+  CPdev* Pdev(uint32_t head = 0) { return PdevOf(heads[head]->Pdev()); }
+  const CAdapter& Adapter() const { return *static_cast<const CAdapter*>(miniport.Adapter()); }
+  // What driver and session hold of the engine's and the miniport's.
+  std::string LeftBehind() const { return books.Left() + miniport.LeftBehind(); }
+
+  host::Books books;
+  host::Board board;
+  host::Miniport miniport;
+  std::unique_ptr<host::Driver> driver;
+  std::optional<host::Display> heads[2];
+};
