@@ -33,15 +33,18 @@ void PrintModes(const std::vector<DEVMODEW>& modes) {
   std::printf("\n");
 }
 
-void PrintDisplay(const host::Display& display) {
+void PrintDevice(const host::Display& display) {
   const GDIINFO& gdi = display.GdiInfo();
-  const SURFOBJ& surface = *display.Surface();
-  std::printf("  desktop %d x %d, %u bits per pixel, %u Hz; %u x %u mm, %u dots per inch, colour bits %u %u %u\n",
-              surface.sizlBitmap.cx, surface.sizlBitmap.cy, gdi.cBitsPixel * gdi.cPlanes, gdi.ulVRefresh, gdi.ulHorzSize,
+  std::printf("  device %u x %u, %u bits per pixel, %u Hz; %u x %u mm, %u dots per inch, colour bits %u %u %u\n",
+              gdi.ulHorzRes, gdi.ulVertRes, gdi.cBitsPixel * gdi.cPlanes, gdi.ulVRefresh, gdi.ulHorzSize,
               gdi.ulVertSize, gdi.ulLogPixelsX, gdi.ulDACRed, gdi.ulDACGreen, gdi.ulDACBlue);
-  std::printf("  abilities 0x%X 0x%X, draws itself 0x%X; DirectDraw: %zu heaps, %zu video formats\n",
-              display.DevInfo().flGraphicsCaps, display.DevInfo().flGraphicsCaps2, display.Hooks(),
-              display.Heaps().size(), display.FourCCs().size());
+  std::printf("  abilities 0x%X 0x%X\n", display.DevInfo().flGraphicsCaps, display.DevInfo().flGraphicsCaps2);
+}
+
+void PrintDesktop(const host::Display& display) {
+  const SIZEL size = display.Surface()->sizlBitmap;
+  std::printf("  desktop %d x %d, the driver draws 0x%X itself; DirectDraw: %zu heaps, %zu video formats\n", size.cx,
+              size.cy, display.Hooks(), display.Heaps().size(), display.FourCCs().size());
 }
 
 bool Run(const char* module, host::Miniport& miniport) {
@@ -60,11 +63,14 @@ bool Run(const char* module, host::Miniport& miniport) {
     PrintModes(display->Modes());
     miniport.ForgetRequests();
     POINTL origin = {static_cast<LONG>(head * kWidth), 0};
-    if (!display->Enable(host::Mode(kWidth, kHeight, kBitsPerPixel, 60, origin))) {
+    if (!display->EnablePdev(host::Mode(kWidth, kHeight, kBitsPerPixel, 60, origin))) {
       std::printf("  the driver refuses %u x %u with %u bits per pixel\n", kWidth, kHeight, kBitsPerPixel);
       return false;
     }
-    PrintDisplay(*display);
+    PrintDevice(*display);
+    // Not a failure as long as the driver has no surfaces.
+    if (display->EnableSurface() && display->EnableDirectDraw()) PrintDesktop(*display);
+    else std::printf("  no desktop: the driver gives no surface\n");
     std::printf("  asked the miniport %u times, for %u settings and %u board parameters\n", miniport.Requests(),
                 miniport.Requests(kRequestReadValue), miniport.Requests(kRequestGetParam));
   }
