@@ -56,6 +56,42 @@ TEST(Devices, BoardObjectsLiveFromFirstToLast) {
   ExpectLocksFree(session);
 }
 
+TEST(Devices, WorkOnEveryBoard) {
+  host::BoardProfile late = host::PlainProfile(2);
+  late.board.chipWord = 0x2001;
+  for (const host::BoardProfile& profile : {host::LocalRingsProfile(2), late}) {
+    SCOPED_TRACE(profile.board.chipWord);
+    Session session(profile);
+    ExpectWorks(session);
+  }
+}
+
+// Each board has its first and its last device.
+TEST(Devices, OfTwoBoardsKeepApart) {
+  Session session;
+  host::Board board(session.board.Setup());
+  host::Miniport miniport(board);
+  auto& other = *static_cast<CAdapter*>(miniport.Adapter());
+  ASSERT_TRUE(session.Load());
+  ASSERT_TRUE(session.EnableHead(0));
+  {
+    host::Display display(*session.driver, static_cast<DEVICE_OBJECT*>(miniport.Device()));
+    ASSERT_TRUE(display.EnablePdev(host::Mode(800, 600, 16)));
+    for (const void* object : BoardObjects(other)) EXPECT_NE(object, nullptr);
+    EXPECT_EQ(DriverPdevs, PdevOf(display.Pdev()));
+    EXPECT_EQ(DriverPdevs->nextOfDriver, session.Pdev());
+    EXPECT_EQ(DriverPdevs->next, DriverPdevs);
+
+    session.DisableHead(0);
+    EXPECT_EQ(session.Adapter().settings, nullptr);
+    EXPECT_NE(other.settings, nullptr);
+    EXPECT_EQ(DriverPdevs, PdevOf(display.Pdev()));
+  }
+  EXPECT_EQ(DriverPdevs, nullptr);
+  session.Unload();
+  EXPECT_EQ(session.LeftBehind() + miniport.LeftBehind(), "");
+}
+
 // Whatever is refused, the entry that needed it says so, or does without. `refuse` refuses the k-th thing from now on
 // (0: nothing), `refused` tells whether that has come to pass.
 template <class Refuse, class Refused>
