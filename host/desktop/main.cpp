@@ -68,9 +68,15 @@ bool Run(const char* module, host::Miniport& miniport) {
       return false;
     }
     PrintDevice(*display);
-    // Not a failure as long as the driver has no surfaces.
-    if (display->EnableSurface() && display->EnableDirectDraw()) PrintDesktop(*display);
-    else std::printf("  no desktop: the driver gives no surface\n");
+    if (!display->EnableSurface()) {
+      // Not a failure as long as the driver has no surfaces.
+      std::printf("  no desktop: the driver gives no surface\n");
+    } else if (!display->EnableDirectDraw()) {
+      std::printf("  the driver refuses DirectDraw\n");
+      return false;
+    } else {
+      PrintDesktop(*display);
+    }
     std::printf("  asked the miniport %u times, for %u settings and %u board parameters\n", miniport.Requests(),
                 miniport.Requests(kRequestReadValue), miniport.Requests(kRequestGetParam));
   }
