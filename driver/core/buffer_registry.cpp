@@ -1,5 +1,6 @@
 #include "driver/core/buffer_registry.h"
 
+#include "driver/core/device_lock.h"
 #include "driver/gpumem/resource.h"
 
 namespace {
@@ -103,6 +104,7 @@ CBufferRegistry::~CBufferRegistry() {
 }
 
 BOOL DeclareBuffer(CBufferRegistry* registry, void* memory, uint32_t deviceAddress, uint32_t size, MemoryKind) {
+  DevLockExpect(registry->adapter);
   if (!registry->adapter->registerMode) return TRUE;
   DeclaredRange range = {deviceAddress, static_cast<uint8_t*>(memory), size};
   if (registry->ranges.Find(range.memory) || !registry->ranges.Set(range.memory, range)) return FALSE;
@@ -118,6 +120,7 @@ BOOL DeclareBuffer(CBufferRegistry* registry, void* memory, uint32_t deviceAddre
 }
 
 void UndeclareBuffer(CBufferRegistry* registry, void* memory) {
+  DevLockExpect(registry->adapter);
   const DeclaredRange* known = registry->ranges.Find(static_cast<uint8_t*>(memory));
   if (!known) return;
   uint32_t page = PageOf(known->deviceAddress);

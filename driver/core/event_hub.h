@@ -56,6 +56,9 @@ class CEventHub : public DevObject {
 
 // FALSE when the subscriber is on a list already.
 BOOL EventHubSubscribe(CEventHub* hub, HubEvent event, CEventSubscriber* subscriber);
+inline BOOL EventHubSubscribe2(CEventHub* hub, CEventSubscriber* subscriber) {
+  return EventHubSubscribe(hub, HubEvent::SurfaceDestroyed, subscriber);
+}
 // FALSE when it is on none.
 BOOL EventHubUnsubscribe(CEventSubscriber* subscriber);
 

@@ -38,7 +38,8 @@ CMappedEvent* TakeMapped(const DRIVEROBJ* mapping) {
 struct NotifyRecord final : CMappedEvent {
   enum Kind : uint32_t { UserEvent = 1, Area = 2, Data = 3, Plain = 4 };
 
-  NotifyRecord(CNotifyList* list, Kind kind, uint32_t events) : list(list), kind(kind), events(events & kNotifyEvents) {}
+  NotifyRecord(CNotifyList* list, Kind kind, uint32_t events)
+      : list(list), kind(kind), events(events & kNotifyEvents) {}
   void OnProcessEnd() override;
 
   CNotifyList* list;
@@ -131,6 +132,7 @@ void CallArea(const NotifyRecord* record, uint32_t events, const RECTL* a, const
 }  // namespace
 
 BOOL EventMap(CMappedEvent* event, CPdev* pdev, HANDLE userEvent) {
+  DevLockExpect(pdev->adapter);
   event->mapping = EngMapEvent(pdev->hdev, userEvent, &event->event, EventMapCallback, nullptr);
   if (!event->mapping || !event->event) return FALSE;
   event->adapter = pdev->adapter;

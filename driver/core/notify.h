@@ -51,7 +51,8 @@ using NotifyAreaCallback = void (*)(uint32_t events, uint32_t otherHead, const R
 // One for each head. Used under the device lock; callbacks run inside the broadcast and must not change the list.
 class CNotifyList : public DevObject {
  public:
-  CNotifyList(uint32_t handleType, NotifyMatch match, uint32_t head) : handleType(handleType), match(match), head(head) {}
+  CNotifyList(uint32_t handleType, NotifyMatch match, uint32_t head)
+      : handleType(handleType), match(match), head(head) {}
   ~CNotifyList();
   CNotifyList(const CNotifyList&) = delete;
   CNotifyList& operator=(const CNotifyList&) = delete;
@@ -79,7 +80,9 @@ BOOL NotifyUnregister(CNotifyList* list, uint32_t events, void (*callback)(Args.
 BOOL NotifyRegisterEvent(CNotifyList* list, uint32_t events, CPdev* client, uint32_t key, HANDLE userEvent);
 BOOL NotifyUnregisterExact(CNotifyList* list, uint32_t events, uint32_t key, HANDLE userEvent);
 
-// Each form reaches the user events and callbacks that can take what it brings.
-uint32_t NotifyBroadcast(CNotifyList* list, uint32_t events);                                        // no data
-void NotifyBroadcastArgs(CNotifyList* list, uint32_t events, const RECTL* a, const RECTL* b);        // areas
-void NotifyBroadcastArg(CNotifyList* list, uint32_t events, const void* data);                       // data callbacks only
+// Everybody but the data callbacks; area callbacks get no areas. The result is always 1.
+uint32_t NotifyBroadcast(CNotifyList* list, uint32_t events);
+// User events and area callbacks.
+void NotifyBroadcastArgs(CNotifyList* list, uint32_t events, const RECTL* a, const RECTL* b);
+// Data callbacks.
+void NotifyBroadcastArg(CNotifyList* list, uint32_t events, const void* data);

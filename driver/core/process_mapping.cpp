@@ -1,6 +1,7 @@
 #include "driver/core/process_mapping.h"
 
 #include "driver/core/board_memory.h"
+#include "driver/core/device_lock.h"
 
 namespace {
 
@@ -27,6 +28,7 @@ uint32_t FreeAddress(Mappings* mappings, const void* view) {
 }  // namespace
 
 BOOL ProcessMappingMap(CProcessMappingRegistry* registry, CPdev* pdev, uint32_t* address, HANDLE processHandle) {
+  DevLockExpect(pdev->adapter);
   HANDLE process = EngGetCurrentProcessId();
   if (auto* known = ProcessMappingFindByOwner(&registry->mappings, process)) {
     ++known->value.count;
@@ -45,6 +47,7 @@ BOOL ProcessMappingMap(CProcessMappingRegistry* registry, CPdev* pdev, uint32_t*
 }
 
 BOOL ProcessMappingUnmap(CProcessMappingRegistry* registry, CPdev* pdev, uint32_t address, HANDLE processHandle) {
+  DevLockExpect(pdev->adapter);
   ProcessMapping* mapping = registry->mappings.Find(address);
   if (!mapping) return FALSE;
   if (--mapping->count) return TRUE;

@@ -1,5 +1,5 @@
-// Views of the video memory in client processes. Every process sees the memory at an address of its own, and two may see
-// it at the same one; so each is given an address that no other process has, and is known by it from then on.
+// Views of the video memory in client processes. Two processes may see it at the same address; so each is given one
+// that no other has, and is known by it from then on.
 #pragma once
 
 #include "driver/core/containers.h"

@@ -1,6 +1,7 @@
 #include "driver/core/board_memory.h"
 
 #include "driver/core/buffer_registry.h"
+#include "driver/core/device_lock.h"
 #include "driver/gpumem/vidmem_layout.h"
 #include "tests/session/session.h"
 
@@ -44,6 +45,7 @@ TEST(BoardMemory, SystemPagesAreDeclaredOrGivenBack) {
   ASSERT_TRUE(session.Load());
   ASSERT_TRUE(session.EnableHead(1));  // pages come through whichever head is there
   CAdapter* adapter = session.Pdev(1)->adapter;
+  CDevLockGuard lock(adapter);
   const std::string before = session.miniport.LeftBehind();
   void* memory = nullptr;
   uint32_t deviceAddress = 0;

@@ -21,9 +21,9 @@ struct Subscriber : CEventSubscriber {
 TEST(EventHub, WhoAnswersZeroSeesOneEvent) {
   CEventHub hub;
   Subscriber a('a', 0), b('b', 1), c('c', 0), flips('f', 1);
-  for (Subscriber* each : {&a, &b, &c}) ASSERT_TRUE(EventHubSubscribe(&hub, HubEvent::SurfaceDestroyed, each));
+  for (Subscriber* each : {&a, &b, &c}) ASSERT_TRUE(EventHubSubscribe2(&hub, each));
   ASSERT_TRUE(EventHubSubscribe(&hub, HubEvent::PrimaryFlip, &flips));
-  EXPECT_FALSE(EventHubSubscribe(&hub, HubEvent::SurfaceDestroyed, &a));
+  EXPECT_FALSE(EventHubSubscribe2(&hub, &a));
 
   calls.clear();
   EventHubNotify2(&hub, nullptr, nullptr);
@@ -32,7 +32,7 @@ TEST(EventHub, WhoAnswersZeroSeesOneEvent) {
   EventHubNotify5(&hub, nullptr, nullptr);
   EXPECT_EQ(calls, "abcbf");
   EXPECT_FALSE(EventHubUnsubscribe(&a));
-  EXPECT_TRUE(EventHubSubscribe(&hub, HubEvent::SurfaceDestroyed, &a));
+  EXPECT_TRUE(EventHubSubscribe2(&hub, &a));
 }
 
 TEST(EventHub, HubAndSubscribersMayGoInAnyOrder) {

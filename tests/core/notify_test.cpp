@@ -90,6 +90,11 @@ class NotifyEvents : public testing::TestWithParam<NotifyHandleType> {
     pdev->adapter = adapter.get();
   }
 
+  BOOL Register(uint32_t events, uint32_t key, HANDLE event) { return RegisterOn(&list, events, key, event); }
+  BOOL RegisterOn(CNotifyList* on, uint32_t events, uint32_t key, HANDLE event) {
+    CDevLockGuard guard(adapter.get());
+    return NotifyRegisterEvent(on, events, pdev, key, event);
+  }
   bool Told(host::Process& process, HANDLE event, uint32_t events) {
     NotifyBroadcast(&list, events);
     return process.WaitEvent(event, 0);
@@ -108,9 +113,9 @@ TEST_P(NotifyEvents, RegistrationsOfOneEventDivideItsEvents) {
   host::Process process;
   host::InProcess context(process);
   HANDLE event = process.CreateEvent();
-  ASSERT_TRUE(NotifyRegisterEvent(&list, 2, pdev, 7, event));
-  ASSERT_TRUE(NotifyRegisterEvent(&list, 0x2000, pdev, 8, event));
-  ASSERT_TRUE(NotifyRegisterEvent(&list, 2, pdev, 7, event));  // in place of the first
+  ASSERT_TRUE(Register(2, 7, event));
+  ASSERT_TRUE(Register(0x2000, 8, event));
+  ASSERT_TRUE(Register(2, 7, event));  // in place of the first
   EXPECT_EQ(list.records.count, 2u);
   EXPECT_TRUE(Told(process, event, 0x2000));
   EXPECT_FALSE(Told(process, event, 0x200));
@@ -122,10 +127,10 @@ TEST_P(NotifyEvents, RegistrationsOfOneEventDivideItsEvents) {
   EXPECT_FALSE(NotifyUnregisterExact(&list, 2, 7, event));
   EXPECT_EQ(books.Count(host::Lent::Mapping), 0u);
 
-  EXPECT_FALSE(NotifyRegisterEvent(&list, 2, pdev, 7, nullptr));
+  EXPECT_FALSE(Register(2, 7, nullptr));
   for (uint32_t k = 1; k <= 3; ++k) {
     host::RefuseAllocation(k);
-    EXPECT_FALSE(NotifyRegisterEvent(&list, 2, pdev, 7, event)) << k;
+    EXPECT_FALSE(Register(2, 7, event)) << k;
   }
   host::RefuseAllocation(0);
   EXPECT_EQ(list.records.count, 0u);
@@ -138,8 +143,8 @@ TEST_P(NotifyEvents, AProcessTakesOnlyItsOwnRegistrationsWithIt) {
   ASSERT_EQ(second.CreateEvent(), event);  // the same number in both
   for (host::Process* process : {&first, &second}) {
     host::InProcess context(*process);
-    ASSERT_TRUE(NotifyRegisterEvent(&list, 2, pdev, 7, event));
-    ASSERT_TRUE(NotifyRegisterEvent(&list, 8, pdev, 7, event));
+    ASSERT_TRUE(Register(2, 7, event));
+    ASSERT_TRUE(Register(8, 7, event));
   }
   EXPECT_TRUE(Told(first, event, 2) && second.WaitEvent(event, 0));
 
@@ -154,7 +159,7 @@ TEST_P(NotifyEvents, TheListReleasesWhatIsLeft) {
   host::InProcess context(process);
   {
     CNotifyList shortLived(GetParam(), NotifyMatch::Both, 0);
-    for (uint32_t key : {7, 8}) ASSERT_TRUE(NotifyRegisterEvent(&shortLived, 2, pdev, key, process.CreateEvent()));
+    for (uint32_t key : {7, 8}) ASSERT_TRUE(RegisterOn(&shortLived, 2, key, process.CreateEvent()));
     EXPECT_EQ(books.Count(host::Lent::Mapping), 2u);
   }
   EXPECT_EQ(books.Count(host::Lent::Mapping), 0u);
@@ -166,8 +171,8 @@ TEST_P(NotifyEvents, ProcessEndMeetsTheDriversOwnRemoval) {
   host::Process process;
   host::InProcess context(process);
   HANDLE kept = process.CreateEvent(), removed = process.CreateEvent();
-  ASSERT_TRUE(NotifyRegisterEvent(&list, 2, pdev, 7, removed));
-  ASSERT_TRUE(NotifyRegisterEvent(&list, 2, pdev, 7, kept));
+  ASSERT_TRUE(Register(2, 7, removed));
+  ASSERT_TRUE(Register(2, 7, kept));
   std::thread end;
   {
     CDevLockGuard guard(adapter.get());
