@@ -72,6 +72,27 @@ enum Mmio : uint32_t {
 inline constexpr uint32_t kSlotCount = 20;
 inline constexpr uint32_t kDrainStatusIdle = 1u << 22;    // of kMmioDrainStatus; also: there is room for more writes
 
+// Display pipes 0 and 1 are the units of one kind of controller, 2 and 3 those of another, whose control word holds the
+// fields marked * two bits higher.
+constexpr uint32_t PipeRegister(uint32_t pipe, uint32_t first, uint32_t second) {
+  return (pipe < 2 ? first : second) + 0x200 * (pipe & 1);
+}
+constexpr uint32_t PipeControl(uint32_t pipe) { return PipeRegister(pipe, 0x1800, 0x19A8); }
+constexpr uint32_t PipeStartAddress(uint32_t pipe, uint32_t buffer) {
+  return PipeRegister(pipe, 0x1824, 0x19C8) + 4 * buffer;
+}
+constexpr uint32_t PipeSurface(uint32_t pipe) { return PipeRegister(pipe, 0x1834, 0x19D8); }
+constexpr uint32_t PipeFieldShift(uint32_t pipe) { return pipe < 2 ? 0 : 2; }
+inline constexpr uint32_t kDisplayPipes = 4;
+enum PipeControlField : uint32_t {
+  kPipeEnable = 1u << 0,
+  kPipeImmediate = 1u << 6,         // * show the requested buffer at once, not at the blank
+  kPipeBuffer = 3u << 7,            // * requested
+  kPipeBufferShift = 7,
+  kPipePaired = 1u << 11,           // *
+  kPipeShownShift = 16,             // two bits that only the board writes
+};
+
 // A packet index names the register at 0x1000 + 4 x index; some act on the fetcher instead.
 enum PacketIndex : uint8_t {
   kPktIgnore = 0x20,                // takes a word, writes nothing

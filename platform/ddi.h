@@ -366,6 +366,11 @@ static_assert(sizeof(VIDEO_NUM_MODES) == 8 && sizeof(VIDEO_MEMORY) == 4 && sizeo
               sizeof(VIDEO_PUBLIC_ACCESS_RANGES) == 12 && sizeof(VIDEO_SHARE_MEMORY) == 16 &&
               sizeof(VIDEO_SHARE_MEMORY_INFORMATION) == 12);
 
+struct VIDEO_CLUTDATA { BYTE Red, Green, Blue, Unused; };
+struct VIDEO_CLUT { USHORT NumEntries, FirstEntry; VIDEO_CLUTDATA LookupTable[256]; };
+struct VIDEO_COLOR_LUT_DATA { ULONG Length, LutDataFormat; USHORT Red[256], Green[256], Blue[256]; };
+static_assert(sizeof(VIDEO_CLUT) == 1028 && sizeof(VIDEO_COLOR_LUT_DATA) == 1544);
+
 // What a HANDLE given to EngDeviceIoControl points at: the device of one head. The engine hands buffers of exactly the
 // given sizes, copied in before and out after the call.
 struct DEVICE_OBJECT {

@@ -279,9 +279,16 @@ struct MapPagesReply { uint32_t address, token; };
 struct HeapPagesReply { uint32_t address, bytes, handle; };
 static_assert(sizeof(MapPagesRequest) == 12 && sizeof(HeapPagesReply) == 12);
 
+// Board parameters that both sides know by name.
+enum BoardParameter : uint32_t {
+  kParameterIsPartitioned = 23,  // each head has its own part of video memory
+  kParameterPartitions = 24,     // how many parts: 2 or 4
+};
+
+inline constexpr uint32_t kOptionSelector1 = 2, kOptionSelector2 = 5;  // of configuration options
 struct ValueReadRequest {
   char key[192];
-  uint32_t selector1, selector2;  // 2 and 5 for configuration options
+  uint32_t selector1, selector2;
   uint32_t maximumBytes;
 };
 struct ValueReadReply {
@@ -313,10 +320,113 @@ struct ModeRecord {
 };
 static_assert(sizeof(ModeRecord) == 84 && offsetof(ModeRecord, primaryAddress) == 44 && offsetof(ModeRecord, rowGap) == 76);
 
-struct ConfigBlock { uint32_t words[428]; };
+// Where the outputs stand that a mode drives: a grid of columns and rows, and one entry for each output of the board.
+struct OutputPlace { uint32_t active, column, row, pipe, reserved, option; };
+struct OutputTable {
+  uint32_t columns, rows;
+  OutputPlace outputs[4];
+  uint32_t reserved104[5];
+};
+static_assert(sizeof(OutputTable) == 124);
+
+// One way of driving a head: the kinds of mode that it offers (ended by kind 0), and the output table of each kind.
+struct ConfigKind { uint32_t kind, value; };
+struct ConfigBlock {
+  union {
+    uint32_t words[428];
+    struct {
+      ConfigKind kinds[48];
+      OutputTable tables[10];
+      uint32_t reserved1624[22];
+    };
+  };
+};
 struct ApplyConfigRequest { ConfigBlock config; ModeRecord mode; };
 struct ApplyConfigReply { ModeRecord mode; uint32_t valid; };
 static_assert(sizeof(ConfigBlock) == 1712 && sizeof(ApplyConfigRequest) == 1796 && sizeof(ApplyConfigReply) == 88);
+
+struct QueryConfigRequest { uint32_t key, parameter1, parameter2, head; };
+struct QueryConfigReply { ConfigBlock config; uint32_t valid; };
+static_assert(sizeof(QueryConfigRequest) == 16 && sizeof(QueryConfigReply) == 1716);
+
+// The miniport writes the mode records to the given address and answers their number.
+struct ModeRecordsRequest { ConfigBlock config; ModeRecord* records; uint32_t capacity; };
+static_assert(sizeof(ModeRecordsRequest) == 1720);
+
+// What an output makes of a mode.
+struct OutputRecord {
+  uint32_t present, width, height;
+  uint32_t reserved12[3];
+  uint16_t zoomX, zoomY;  // 0 in the second: as the first
+  uint32_t reserved28;
+  uint32_t viewStepX, viewStepY, viewX, viewY;
+  uint32_t reserved48;
+  uint32_t refresh;
+  uint32_t flags;  // see OutputRecordFlag
+  uint32_t reserved60;
+};
+enum OutputRecordFlag : uint32_t { kOutputPaired = 1u << 0, kOutputZoom1 = 1u << 7, kOutputZoom2 = 1u << 8, kOutputZoom4 = 1u << 9 };
+struct ValidateConfigRequest { ModeRecord mode; ConfigBlock config; uint32_t refresh; };
+struct ValidateConfigReply { OutputRecord outputs[4]; uint32_t valid; };
+static_assert(sizeof(OutputRecord) == 64 && offsetof(OutputRecord, refresh) == 52);
+static_assert(sizeof(ValidateConfigRequest) == 1800 && sizeof(ValidateConfigReply) == 260);
+
+// A surface that a mode needs in video memory.
+struct SurfaceDescriptor {
+  uint32_t width, height, depth, address, head;
+  uint32_t kind;  // 1-13, 0 for none
+  uint32_t pool;  // 1-4 the first pool of heads 0-3, 5-8 their second
+  uint32_t passedBack[12];
+};
+struct SurfacePlanRequest { ModeRecord mode; ConfigBlock config; };
+struct SurfacePlanReply { SurfaceDescriptor surfaces[13]; uint32_t valid; };
+static_assert(sizeof(SurfaceDescriptor) == 76 && sizeof(SurfacePlanRequest) == 1796 && sizeof(SurfacePlanReply) == 992);
+
+struct ProgramHeadRequest {
+  ConfigBlock config;
+  ModeRecord mode;
+  uint32_t refresh;
+  uint32_t usesScaler;
+  SurfaceDescriptor surfaces[13];
+};
+static_assert(sizeof(ProgramHeadRequest) == 2792);
+
+struct GammaRamp256 { uint16_t red[256], green[256], blue[256]; };
+struct SetGammaRequest {
+  uint32_t target;  // display pipe in bits 0-3
+  uint32_t first, count, flags;
+  GammaRamp256 ramp;
+};
+static_assert(sizeof(SetGammaRequest) == 1552);
+
+struct ColorAdjustBlock {
+  int32_t mode, brightness, enable, contrast, gamma, hue, saturation;
+  int32_t kindOrValid;  // in a write the output kind, in a reply whether the block is valid
+};
+static_assert(sizeof(ColorAdjustBlock) == 32);
+
+// Question and answer lie in blocks of the driver.
+enum OverlayUnitFunction : uint32_t { kOverlayShown = 1, kOverlayQuery = 2 };
+struct OverlayUnitRequest {
+  uint32_t function;
+  const uint32_t* question;
+  uint32_t questionBytes;
+  uint32_t* answer;
+  uint32_t answerBytes;
+};
+static_assert(sizeof(OverlayUnitRequest) == 20);
+
+struct FlipUnitsRequest { uint32_t drivesPipe[4], queue, reserved; };
+enum InterruptSource : uint32_t {
+  kInterruptHead = 1,            // with the code of the head
+  kInterruptScaler = 2,          // with the pipe
+  kInterruptMirror = 4,          // with the code of the pipe
+  kInterruptBlankCounter = 32,   // with the slot of MiniportShared::vblankCounters
+  kInterruptSecondOutput = 512,  // with the code of the head
+};
+struct InterruptSourceRequest { uint32_t source, which, enable; };
+struct FlipInterruptRequest { uint32_t enable, which, headCode; };
+static_assert(sizeof(FlipUnitsRequest) == 24 && sizeof(InterruptSourceRequest) == 12 && sizeof(FlipInterruptRequest) == 12);
 
 // ---- Memory that the miniport lends --------------------------------------------------------------------------------
 
@@ -338,18 +448,56 @@ struct FenceRequestQueue {
 };
 static_assert(sizeof(FenceRequestQueue) == 528);
 
-struct FlipRequest { uint32_t serial, flags, type, word1, word2, options; };  // flags bit 0: free; type 0
-struct MirrorRequest { uint32_t serial, flags, type, word; };                 // type 1
+enum FenceRequestType : uint32_t { kFenceRequestFlip = 0, kFenceRequestMirror = 1 };
+inline constexpr uint32_t kFenceRequestFree = 1;  // of `flags`
+struct FlipRequest { uint32_t serial, flags, type, target, mask, options; };
+struct MirrorRequest { uint32_t serial, flags, type, address; };
 static_assert(sizeof(FlipRequest) == 24 && sizeof(MirrorRequest) == 16);
 
 // Records whose insides belong to subsystems that come later; the sizes are fixed.
 struct PipeTiming { uint32_t words[32]; };
-struct PointerRecord { uint32_t flags, reserved; uint8_t gamma[2048]; };
+struct PointerRecord { uint32_t flags, reserved; GammaRamp256 gamma; uint8_t reserved1544[512]; };
 struct OutputTiming { uint32_t kind, timing, clocks[6]; };
-struct ScalerObject { uint32_t words[1482]; };
+struct ScalerObject {
+  uint32_t reserved0[1456];
+  uint32_t blanks;  // miniport: vertical blanks of the scaler's pipe; the driver clears it when it renders
+  uint32_t reserved5828[25];
+};
+static_assert(sizeof(ScalerObject) == 5928 && offsetof(ScalerObject, blanks) == 5824);
 struct ScalerSlot { uint32_t inUse; ScalerObject scaler; };
-struct FlipQueueState { uint32_t words[79]; };
-struct HeadRecord { uint32_t words[791]; };
+
+enum FlipStatus : uint32_t {
+  kFlipQueued = 0,
+  kFlipHandedOver = 1,  // the miniport shows it at a vertical blank
+  kFlipDone = 2,
+};
+struct FlipEntry { uint32_t buffer, address, immediate, status; };
+struct FlipQueueState {
+  FlipEntry entries[16];
+  uint32_t depth, count, writeIndex, readIndex;
+  uint32_t bufferCounter;
+  uint32_t acceptMask;
+  uint32_t lastAddress, previousAddress;
+  uint32_t immediateMode;
+  uint32_t paired;    // each flip programs two buffers
+  uint32_t armed;     // the last flip waits for a vertical blank
+  uint32_t blanks;    // miniport: since the last flip that it showed; the driver clears it
+  uint32_t counterB;
+  uint32_t interval;  // blanks that an armed flip waits
+  uint32_t kind;
+};
+enum FlipQueue : uint32_t { kFlipQueueShared = 4, kFlipQueueOverlays = 5, kFlipQueues = 7 };
+inline constexpr uint32_t kFlipTargetOverlays = 1000;  // FlipRequest::target of overlay unit 0
+static_assert(sizeof(FlipQueueState) == 316 && offsetof(FlipQueueState, depth) == 256);
+
+struct HeadRecord {
+  ModeRecord mode;
+  ConfigBlock config;
+  OutputTable outputs;
+  OutputRecord pipes[4];
+  uint8_t reserved2176[988];
+};
+static_assert(offsetof(HeadRecord, outputs) == 1796 && offsetof(HeadRecord, pipes) == 1920);
 struct PresenterRecord { uint32_t words[69]; };
 static_assert(sizeof(PointerRecord) == 2056 && sizeof(ScalerSlot) == 5932 && sizeof(HeadRecord) == 3164);
 

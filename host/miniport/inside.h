@@ -2,8 +2,10 @@
 #pragma once
 
 #include <array>
+#include <atomic>
 #include <cassert>
 #include <mutex>
+#include <set>
 #include <thread>
 
 #include "host/miniport/miniport.h"
@@ -15,6 +17,9 @@ inline constexpr uint32_t kHeads = 2;
 struct FreeMemory { void operator()(void* memory) const; };
 using Memory = std::unique_ptr<void, FreeMemory>;
 Memory AllocateZeroed(uint32_t bytes, uint32_t alignment);
+
+struct ModeSize { uint32_t width, height, bitsPerPixel; };
+struct ListedMode { uint32_t id, width, height, refresh; };
 
 // One request with private copies of its buffers: what comes in is as long as the sender said, what goes out is zeroed.
 struct Request {
@@ -36,14 +41,38 @@ struct Request {
 };
 
 // What the driver can hold of the miniport.
-enum class Loan { Attach, FrameBuffer, Registers, ProcessView, AperturePages, NonLocalRange, SystemPages, HeapPages, KernelMemory };
+enum class Loan {
+  Attach,
+  FrameBuffer,
+  Registers,
+  ProcessView,
+  AperturePages,
+  NonLocalRange,
+  SystemPages,
+  KernelMemory,
+};
 
 struct LoanRecord {
   Loan kind;
   uint32_t address;
   uint32_t bytes;
-  uint32_t mark;  // what has to come back with the address: page type, handle, process
+  uint32_t mark;  // what has to come back with the address: page type, size, process, head
   Memory memory;  // when it was allocated for this loan
+};
+
+// What the miniport remembers for one head beside its record in the shared block.
+struct HeadMemory {
+  ModeSize lastAsked = {};
+  std::array<VIDEO_CLUTDATA, 256> palette = {};
+  struct StoredType { uint32_t type, state; };
+  std::vector<StoredType> storedTypes;
+};
+
+// The display pipes that show a flip queue's surfaces.
+struct FlipUnits {
+  std::array<bool, kDisplayPipes> drives;
+  std::array<uint32_t, kDisplayPipes> offsets;  // of each pipe's picture in the surface
+  bool interrupts;                              // armed flips are shown at the blank
 };
 
 struct HeadDevice : DEVICE_OBJECT {
@@ -59,11 +88,39 @@ struct Miniport::Inside {
   bool IsRefused(uint32_t code);
   bool Answer(Request& request);
 
+  // Requests about displays.
+  bool AnswerDisplay(Request& request);
+  std::vector<uint8_t> RatesOf(const ModeSize& size) const;
+  bool MakeMode(uint32_t head, const ModeSize& size, ModeRecord& mode) const;
+  std::vector<ModeRecord> ModesOfHead(uint32_t head) const;
+  uint32_t PlanAddress(uint32_t head) const;
+  void ConfigureMode(uint32_t head, const ModeRecord& asked, ApplyConfigReply& reply);
+  void ValidateMode(const ModeRecord& mode, ValidateConfigReply& reply) const;
+  void PlanSurfaces(uint32_t head, const ModeRecord& mode, SurfacePlanReply& reply) const;
+  void ProgramHead(uint32_t head, const ProgramHeadRequest& asked, ApplyConfigReply& reply);
+  void StopHead(uint32_t head);
+  bool ModeOfOutput(uint32_t output, ListedMode& mode) const;
+  void StoreType(uint32_t head, uint32_t index, uint32_t type, uint32_t state);
+  bool SetGamma(const SetGammaRequest& asked);
+
+  // The interrupt side. Runs inside the board, on whatever thread lets it run.
+  bool AnswerInterrupts(Request& request);
+  void ServiceNotification();
+  void CarryOutRequests();
+  bool IsFencePassed(uint32_t serial) const;
+  void ReleaseHeldKick();
+  void PassFlip(const FlipRequest& request);
+  void ShowFlip(uint32_t queue);
+  void ServiceBlank(uint32_t pipe);
+  bool IsRingRunByDriver() const;
+
   void FillShared();
   bool Attach(Request& request);
+  bool AnswerOverlayUnit(const OverlayUnitRequest& asked) const;
   void ListModes(std::vector<uint32_t>& output) const;
   void ReadValue(const ValueReadRequest& asked, ValueReadReply& reply) const;
-  bool WriteValue(const ValueWriteRequest& asked);
+  void WriteValue(const ValueWriteRequest& asked);
+  uint32_t ReadOption(const char* key) const;
   uint32_t GetParameter(uint32_t id, uint32_t head) const;
   void SetParameter(uint32_t id, uint32_t head, uint32_t value);
 
@@ -81,6 +138,9 @@ struct Miniport::Inside {
   MiniportShared* shared;
   GammaBlock* gamma;
 
+  static constexpr uint32_t kNoAddress = 0xFFFFFFFF;
+  std::atomic<uint32_t> mirrorAddress = kNoAddress;  // of the frame that the mirror output shows at its next blank
+
   // Guards everything below. Never held while the board runs, whose interrupt may come on any thread.
   mutable std::mutex books;
 
@@ -92,6 +152,15 @@ struct Miniport::Inside {
     auto operator<=>(const ValueKey&) const = default;
   };
   std::map<ValueKey, std::vector<uint8_t>> values;
+
+  std::array<HeadMemory, kHeads> heads;
+  std::map<uint32_t, ColorAdjustBlock> colourAdjustments;         // by output kind
+  std::map<uint32_t, std::array<uint32_t, 12>> outputProperties;  // by key
+  std::map<uint32_t, std::array<uint32_t, 3>> preferredTimings;   // width, height, refresh, by head information block
+  std::array<GammaRamp256, 5> gammaRamps;                         // by display pipe
+
+  std::set<std::array<uint32_t, 2>> interruptSources;  // switched on: {InterruptSource, which}
+  std::array<FlipUnits, kFlipQueues> flipUnits = {};
 
   std::vector<LoanRecord> loans;
   std::string complaints;

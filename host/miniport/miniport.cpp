@@ -13,6 +13,7 @@ namespace host {
 namespace {
 
 constexpr uint32_t kPageBytes = 4096;
+constexpr uint32_t kSystemMemoryBytes = 512u << 20;
 constexpr uint32_t kAttachWord = 2;  // 1 would offer engine virtual memory
 
 enum RequestResult : DWORD { kDone = 0, kUnknownRequest = 1, kWrongBuffer = 87, kRefused = 31 };
@@ -61,7 +62,6 @@ const char* NameOf(Loan kind) {
     case Loan::AperturePages: return "aperture pages";
     case Loan::NonLocalRange: return "non-local range";
     case Loan::SystemPages: return "system pages";
-    case Loan::HeapPages: return "heap pages";
     case Loan::KernelMemory: return "kernel memory";
   }
   return "";
@@ -113,12 +113,16 @@ Miniport::Inside::Inside(Board& board, const MiniportSetup& setup)
     devices[head].head = head;
   }
   // With a second head each gets its own part of video memory.
-  if (setup.heads > 1) parameters = {{{23, 0}, 1}, {{24, 0}, 2}};
+  if (setup.heads > 1) parameters = {{{kParameterIsPartitioned, 0}, 1}, {{kParameterPartitions, 0}, 2}};
   for (auto [id, value] : setup.parameters) parameters[{id, 0}] = value;
+  // Overlays are shown by the second pair of pipes.
+  for (uint32_t unit = 0; unit < 2; ++unit) flipUnits[kFlipQueueOverlays + unit].drives[2 + unit] = true;
   FillShared();
+  board.OnNotify([this] { ServiceNotification(); });
 }
 
 Miniport::Inside::~Inside() {
+  board.OnNotify({});
   for (std::thread& holder : holders) holder.join();
 }
 
@@ -139,13 +143,15 @@ void Miniport::Inside::FillShared() {
   shared->clockB = 200;
   shared->exchange = Exchange;
   shared->increment = Increment;
-  shared->register8FC = shared->drainedValue = 0x00400000;
+  shared->drainedValue = kDrainStatusIdle;
+  shared->heapLocalBytes = facts.localBytes;
+  shared->systemMemorySize[0] = kSystemMemoryBytes;
   shared->localMemorySize = facts.localBytes;
   shared->secondMemorySize = facts.secondBytes;
-  for (PointerRecord& record : shared->pointerRecords) {
-    auto* ramp = reinterpret_cast<uint16_t*>(record.gamma);
-    for (uint32_t i = 0; i < 3 * 256; ++i) ramp[i] = (i & 255) * 257;
-  }
+  GammaRamp256 identity;
+  for (uint32_t i = 0; i < 256; ++i) identity.red[i] = identity.green[i] = identity.blue[i] = i * 257;
+  for (PointerRecord& record : shared->pointerRecords) record.gamma = identity;
+  gammaRamps.fill(identity);
 
   gamma->size = sizeof(GammaBlock);
   for (auto& ramps : gamma->ramps) {
@@ -192,6 +198,8 @@ bool Miniport::Inside::IsRefused(uint32_t code) {
 }
 
 bool Miniport::Inside::Answer(Request& request) {
+  const std::vector<uint32_t>& in = request.input;
+  std::vector<uint32_t>& out = request.output;
   switch (request.code) {
     case IOCTL_VIDEO_QUERY_NUM_AVAIL_MODES:
       request.Out<VIDEO_NUM_MODES>() = {ULONG(setup.modes.size() * 3), sizeof(VIDEO_MODE_INFORMATION)};
@@ -200,7 +208,6 @@ bool Miniport::Inside::Answer(Request& request) {
       if (request.output.size() * 4 < setup.modes.size() * 3 * sizeof(VIDEO_MODE_INFORMATION)) return false;
       ListModes(request.output);
       return true;
-    case IOCTL_VIDEO_RESET_DEVICE: return true;
     case IOCTL_VIDEO_MAP_VIDEO_MEMORY: {
       uint32_t bytes = board.Setup().apertureBytes;
       Lend(Loan::FrameBuffer, AddressOf(board.Aperture()), bytes);
@@ -260,9 +267,19 @@ bool Miniport::Inside::Answer(Request& request) {
       return request.Out() != 0;
     case kRequestFreeMemory: return TakeBack(Loan::KernelMemory, request.In());
 
-    case kRequestReadValue: ReadValue(request.In<ValueReadRequest>(), request.Out<ValueReadReply>()); return true;
-    case kRequestWriteValue: return WriteValue(request.In<ValueWriteRequest>());
+    case kRequestMapNonLocalRange: {
+      // The engine sees system memory where the processor does.
+      Lend(Loan::NonLocalRange, in[0], in[2], in[2]);
+      out[0] = in[0];
+      return true;
+    }
+    case kRequestUnmapNonLocalRange: return TakeBack(Loan::NonLocalRange, in[0], in[1]);
+    // Pages for engine virtual memory, which the attach word doesn't offer.
+    case kRequestAllocHeapPages:
+    case kRequestFreeHeapPages: return false;
 
+    case kRequestReadValue: ReadValue(request.In<ValueReadRequest>(), request.Out<ValueReadReply>()); return true;
+    case kRequestWriteValue: WriteValue(request.In<ValueWriteRequest>()); return true;
     case kRequestGetParam: request.Out() = GetParameter(request.input[0], request.input[1]); return true;
     // A default is what a board says to whom nobody has told otherwise.
     case kRequestGetParamEx: request.Out() = UsualParameter(request.In()); return true;
@@ -275,18 +292,62 @@ bool Miniport::Inside::Answer(Request& request) {
       request.Out() = 1;
       return true;
 
-    case kRequestModeOverride: return false;
+    case kRequestBoardId:
+      out[0] = 1;
+      out[1] = ChipRevision(board.Setup().chipWord);
+      return true;
+    case kRequestOverlayUnit: return AnswerOverlayUnit(request.In<OverlayUnitRequest>());
 
-    // Notices that a healthy board only takes note of.
+    case kRequestInterruptSource:
+    case kRequestFlipUnits:
+    case kRequestQueueInterrupt:
+    case kRequestUnitInterrupt: return AnswerInterrupts(request);
+
+    // Changes that a healthy board accepts as they come.
+    case kRequestCustomTimingApply:
+    case kRequestUtilityTable:
+    case kRequest2320AC:
+    case kRequest2320B0:
+    case kRequestSetPreferredMode:
+    case kRequest232118:
+    case kRequestOutputTimingApply:
+    case kRequestZoomQuery:
+    case kRequestViewSizeCheck: out[0] = 1; return true;
+
+    // Notices, and questions to which the answer is 0 or nothing.
     case kRequestAnnounce:
     case kRequestStartNotice:
     case kRequestReenableNotice:
     case kRequestPdevEnabled:
     case kRequestModeNumber:
-    case kRequestInterruptSource:
+    case kRequestConfigModeInForce:
+    case kRequestFenceNotifications:
     case kRequestEventSource:
-    case kRequestFenceNotifications: return true;
-    default: return false;
+    case kRequestClientEventOpen:
+    case kRequestClientEventClose:
+    case kRequestPresenterMode:
+    case kRequestSendConfig:
+    case kRequestCustomTimingCheck:
+    case kRequestConfigKeyQuery:
+    case kRequestOutputFlags:
+    case kRequestGetHeadDword:
+    case kRequest2320A4:
+    case kRequestMonitorData:
+    case kRequestMonitorCheck:
+    case kRequestTimingRanges:
+    case kRequest2320C8:
+    case kRequest2320CC:
+    case kRequest232128:
+    case kRequestDisplayChange:
+    case kRequestDisplaySize:
+    case kRequestUtilityPassThrough:
+    case kRequest23219C:
+    case kRequestRawData:
+    case kRequest232200:
+    case kRequest232204:
+    case kRequest232208:
+    case kRequest23220C: return true;
+    default: return AnswerDisplay(request);
   }
 }
 
@@ -328,6 +389,14 @@ void Miniport::Inside::ListModes(std::vector<uint32_t>& output) const {
   }
 }
 
+// The blocks behind the addresses are the driver's own.
+bool Miniport::Inside::AnswerOverlayUnit(const OverlayUnitRequest& asked) const {
+  if (asked.answerBytes % 4 || asked.answerBytes > 8) return false;
+  bool isUnitQuery = asked.function == kOverlayQuery && asked.answerBytes == 4;
+  for (uint32_t i = 0; i < asked.answerBytes / 4; ++i) asked.answer[i] = isUnitQuery ? 0 : 1;
+  return true;
+}
+
 // ---- Stored values and parameters ----------------------------------------------------------------------------------
 
 namespace {
@@ -351,11 +420,20 @@ void Miniport::Inside::ReadValue(const ValueReadRequest& asked, ValueReadReply& 
   std::copy_n(found->second.begin(), reply.bytes, reply.data);
 }
 
-bool Miniport::Inside::WriteValue(const ValueWriteRequest& asked) {
-  if (asked.bytes > sizeof asked.data) return false;
+void Miniport::Inside::WriteValue(const ValueWriteRequest& asked) {
+  uint32_t bytes = std::min<uint32_t>(asked.bytes, sizeof asked.data);
   std::lock_guard lock(books);
-  values[KeyOf(asked.key, asked.selector1, asked.selector2)].assign(asked.data, asked.data + asked.bytes);
-  return true;
+  values[KeyOf(asked.key, asked.selector1, asked.selector2)].assign(asked.data, asked.data + bytes);
+}
+
+uint32_t Miniport::Inside::ReadOption(const char* key) const {
+  ValueReadRequest request = {{}, kOptionSelector1, kOptionSelector2, sizeof(uint32_t)};
+  std::strncpy(request.key, key, sizeof request.key - 1);
+  ValueReadReply reply = {};
+  ReadValue(request, reply);
+  uint32_t value;
+  std::memcpy(&value, reply.data, sizeof value);
+  return value;
 }
 
 uint32_t Miniport::Inside::GetParameter(uint32_t id, uint32_t head) const {
@@ -408,13 +486,19 @@ MiniportShared& Miniport::Shared() const { return *inside_->shared; }
 GammaBlock& Miniport::Gamma() const { return *inside_->gamma; }
 void* Miniport::Adapter() const { return inside_->adapter.get(); }
 
+std::array<VIDEO_CLUTDATA, 256> Miniport::Palette(uint32_t head) const {
+  std::lock_guard lock(inside_->books);
+  return inside_->heads.at(head).palette;
+}
+void Miniport::VerticalBlank(uint32_t pipe) { inside_->ServiceBlank(pipe); }
+
 uint32_t Miniport::Parameter(uint32_t id, uint32_t head) const { return inside_->GetParameter(id, head); }
 void Miniport::SetParameter(uint32_t id, uint32_t value, uint32_t head) { inside_->SetParameter(id, head, value); }
 void Miniport::SetOption(const std::string& key, uint32_t value) {
   ValueWriteRequest request{};
   key.copy(request.key, sizeof request.key - 1);
-  request.selector1 = 2;
-  request.selector2 = 5;
+  request.selector1 = kOptionSelector1;
+  request.selector2 = kOptionSelector2;
   request.bytes = sizeof value;
   std::memcpy(request.data, &value, sizeof value);
   inside_->WriteValue(request);

@@ -2,6 +2,7 @@
 // of the board. It remembers what the driver took, so that a test can ask what was left behind.
 #pragma once
 
+#include <array>
 #include <cstdint>
 #include <functional>
 #include <map>
@@ -61,6 +62,12 @@ class Miniport {
   MiniportShared& Shared() const;
   GammaBlock& Gamma() const;
   void* Adapter() const;  // kAdapterBytes, zeroed at the first attach
+
+  // The colours that the head gives to 8-bit pixels.
+  std::array<VIDEO_CLUTDATA, 256> Palette(uint32_t head = 0) const;
+
+  // The vertical-blank interrupt of a display pipe; not while the board runs on another thread.
+  void VerticalBlank(uint32_t pipe);
 
   // ---- Board parameters and stored values, as a test sets them or the driver left them
   // A parameter of the board reads like one of head 0.
