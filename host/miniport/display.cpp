@@ -205,7 +205,9 @@ bool Miniport::Inside::AnswerDisplay(Request& request) {
   std::vector<uint32_t>& out = request.output;
   uint32_t head = request.head;
   switch (request.code) {
-    case IOCTL_VIDEO_RESET_DEVICE: StopHead(head); return true;
+    case IOCTL_VIDEO_RESET_DEVICE:
+      StopHead(head);
+      return true;
     case IOCTL_VIDEO_SET_COLOR_REGISTERS: {
       const auto& asked = request.In<VIDEO_CLUT>();
       if (asked.FirstEntry + asked.NumEntries > 256) return false;
@@ -245,7 +247,9 @@ bool Miniport::Inside::AnswerDisplay(Request& request) {
     case kRequestApplyConfigEx:
       ProgramHead(head, request.In<ProgramHeadRequest>(), request.Out<ApplyConfigReply>());
       return true;
-    case kRequestWriteConfigA: out[0] = ModesOfHead(head).size(); return true;
+    case kRequestWriteConfigA:
+      out[0] = ModesOfHead(head).size();
+      return true;
     case kRequestWriteConfigB: {
       const auto& asked = request.In<ModeRecordsRequest>();
       std::vector<ModeRecord> records = ModesOfHead(head);
@@ -253,14 +257,17 @@ bool Miniport::Inside::AnswerDisplay(Request& request) {
       std::copy_n(records.begin(), out[0], asked.records);
       return true;
     }
-    case kRequestModeRecordCount: out[0] = 1; return true;
+    case kRequestModeRecordCount:
+      out[0] = 1;
+      return true;
     case kRequestModeRecordList:
       if (request.output.size() * 4 < 4 + sizeof(ModeRecord)) return false;
       out[0] = 1;
       std::memcpy(&out[1], &shared->headRecords[head].mode, sizeof(ModeRecord));
       return true;
     // Another size than the one that was asked for: only where a test wants it.
-    case kRequestModeOverride: return false;
+    case kRequestModeOverride:
+      return false;
 
     case kRequestStoredTypeRead: {
       // A configuration that wasn't active is none to come back to.
@@ -289,7 +296,9 @@ bool Miniport::Inside::AnswerDisplay(Request& request) {
       std::copy_n(&in[449], 16, out.begin());
       out[16] = 1;
       return true;
-    case kRequestOutputTiming: out[16] = out[17] = 13; return true;
+    case kRequestOutputTiming:
+      out[16] = out[17] = 13;
+      return true;
 
     case kRequestHeadInfo: {
       std::lock_guard lock(books);
@@ -336,9 +345,13 @@ bool Miniport::Inside::AnswerDisplay(Request& request) {
       out[0] = 1;
       return true;
     }
-    case kRequestGetOutputDword: out[0] = in[0]; return true;
+    case kRequestGetOutputDword:
+      out[0] = in[0];
+      return true;
 
-    case kRequestSetGammaRamp: out[0] = SetGamma(request.In<SetGammaRequest>()); return true;
+    case kRequestSetGammaRamp:
+      out[0] = SetGamma(request.In<SetGammaRequest>());
+      return true;
     case kRequestGetGammaRamp: {
       uint32_t pipe = in[0] & 0xF;
       if (pipe >= gammaRamps.size()) return false;
@@ -347,7 +360,9 @@ bool Miniport::Inside::AnswerDisplay(Request& request) {
       std::memcpy(&out[1], &gammaRamps[pipe], sizeof(GammaRamp256));
       return true;
     }
-    case kRequestInverseRamp: out[0] = 1; return true;
+    case kRequestInverseRamp:
+      out[0] = 1;
+      return true;
     case kRequestSetColorAdjust: {
       ColorAdjustBlock block = request.In<ColorAdjustBlock>();
       uint32_t kind = block.kindOrValid;
@@ -363,7 +378,8 @@ bool Miniport::Inside::AnswerDisplay(Request& request) {
       request.Out<ColorAdjustBlock>() = found == colourAdjustments.end() ? kNeutralColour : found->second;
       return true;
     }
-    default: return false;
+    default:
+      return false;
   }
 }
 

@@ -14,12 +14,18 @@ namespace host {
 
 inline constexpr uint32_t kHeads = 2;
 
-struct FreeMemory { void operator()(void* memory) const; };
+struct FreeMemory {
+  void operator()(void* memory) const;
+};
 using Memory = std::unique_ptr<void, FreeMemory>;
 Memory AllocateZeroed(uint32_t bytes, uint32_t alignment);
 
-struct ModeSize { uint32_t width, height, bitsPerPixel; };
-struct ListedMode { uint32_t id, width, height, refresh; };
+struct ModeSize {
+  uint32_t width, height, bitsPerPixel;
+};
+struct ListedMode {
+  uint32_t id, width, height, refresh;
+};
 
 // One request with private copies of its buffers: what comes in is as long as the sender said, what goes out is zeroed.
 struct Request {
@@ -64,7 +70,9 @@ struct LoanRecord {
 struct HeadMemory {
   ModeSize lastAsked = {};
   std::array<VIDEO_CLUTDATA, 256> palette = {};
-  struct StoredType { uint32_t type, state; };
+  struct StoredType {
+    uint32_t type, state;
+  };
   std::vector<StoredType> storedTypes;
 };
 

@@ -36,7 +36,9 @@ void Miniport::Inside::ServiceNotification() {
       ReleaseHeldKick();
       Write(shared->gateWord, kGateFree);
       break;
-    case kGateKickWanted: Decrement(shared->pendingNotifications); break;  // it owes one kick already
+    case kGateKickWanted:
+      Decrement(shared->pendingNotifications);
+      break;  // it owes one kick already
   }
 }
 
@@ -80,8 +82,8 @@ bool Miniport::Inside::IsRingRunByDriver() const {
 
 // The engine has drawn the oldest flip that nobody has passed yet.
 void Miniport::Inside::PassFlip(const FlipRequest& request) {
-  uint32_t index = request.target < kFlipTargetOverlays ? request.target
-                                                        : request.target - kFlipTargetOverlays + kFlipQueueOverlays;
+  uint32_t index =
+      request.target < kFlipTargetOverlays ? request.target : request.target - kFlipTargetOverlays + kFlipQueueOverlays;
   if (index >= kFlipQueues) return;
   FlipQueueState& queue = shared->flipQueues[index];
   if (!(request.mask & queue.acceptMask)) return;
@@ -158,7 +160,8 @@ void Miniport::Inside::ServiceBlank(uint32_t pipe) {
     if (!units[index].interrupts || std::find(drives.begin(), drives.end(), true) != drives.begin() + pipe) continue;
     FlipQueueState& queue = shared->flipQueues[index];
     if (++queue.blanks < queue.interval) continue;
-    if (queue.readIndex != queue.writeIndex && queue.entries[queue.readIndex].status == kFlipHandedOver) ShowFlip(index);
+    if (queue.readIndex != queue.writeIndex && queue.entries[queue.readIndex].status == kFlipHandedOver)
+      ShowFlip(index);
   }
 }
 
@@ -205,7 +208,8 @@ bool Miniport::Inside::AnswerInterrupts(Request& request) {
       flipUnits[queue].interrupts = asked.enable;
       return true;
     }
-    default: return false;
+    default:
+      return false;
   }
 }
 

@@ -35,10 +35,14 @@ DWORD DDICALL DeviceControl(DEVICE_OBJECT* device, DWORD code, PVOID in, DWORD i
 // Board parameters that aren't 0 until somebody sets them.
 uint32_t UsualParameter(uint32_t id) {
   switch (id) {
-    case 28: return 1;
-    case 32: return 2;
-    case 57: return 0x04030201;  // order of the outputs
-    default: return 0;
+    case 28:
+      return 1;
+    case 32:
+      return 2;
+    case 57:
+      return 0x04030201;  // order of the outputs
+    default:
+      return 0;
   }
 }
 
@@ -55,14 +59,22 @@ bool Fits(uint32_t wanted, const void* buffer, uint32_t bytes) {
 
 const char* NameOf(Loan kind) {
   switch (kind) {
-    case Loan::Attach: return "attach";
-    case Loan::FrameBuffer: return "frame-buffer mapping";
-    case Loan::Registers: return "register mapping";
-    case Loan::ProcessView: return "video memory shared with a process";
-    case Loan::AperturePages: return "aperture pages";
-    case Loan::NonLocalRange: return "non-local range";
-    case Loan::SystemPages: return "system pages";
-    case Loan::KernelMemory: return "kernel memory";
+    case Loan::Attach:
+      return "attach";
+    case Loan::FrameBuffer:
+      return "frame-buffer mapping";
+    case Loan::Registers:
+      return "register mapping";
+    case Loan::ProcessView:
+      return "video memory shared with a process";
+    case Loan::AperturePages:
+      return "aperture pages";
+    case Loan::NonLocalRange:
+      return "non-local range";
+    case Loan::SystemPages:
+      return "system pages";
+    case Loan::KernelMemory:
+      return "kernel memory";
   }
   return "";
 }
@@ -214,12 +226,14 @@ bool Miniport::Inside::Answer(Request& request) {
       request.Out<VIDEO_MEMORY_INFORMATION>() = {board.Aperture(), bytes, board.Aperture(), bytes};
       return true;
     }
-    case IOCTL_VIDEO_UNMAP_VIDEO_MEMORY: return TakeBack(Loan::FrameBuffer, request.In());
+    case IOCTL_VIDEO_UNMAP_VIDEO_MEMORY:
+      return TakeBack(Loan::FrameBuffer, request.In());
     case IOCTL_VIDEO_QUERY_PUBLIC_ACCESS_RANGES:
       Lend(Loan::Registers, AddressOf(board.Registers()), kRegisterWindowBytes);
       request.Out<VIDEO_PUBLIC_ACCESS_RANGES>() = {FALSE, FALSE, board.Registers()};
       return true;
-    case IOCTL_VIDEO_FREE_PUBLIC_ACCESS_RANGES: return TakeBack(Loan::Registers, request.In());
+    case IOCTL_VIDEO_FREE_PUBLIC_ACCESS_RANGES:
+      return TakeBack(Loan::Registers, request.In());
     case IOCTL_VIDEO_SHARE_VIDEO_MEMORY: {
       const auto& asked = request.In<VIDEO_SHARE_MEMORY>();
       uint32_t bytes = board.Setup().apertureBytes;
@@ -237,8 +251,10 @@ bool Miniport::Inside::Answer(Request& request) {
     case kRequestQueryHead:
       request.Out<HeadReply>() = {request.head, request.head};
       return true;
-    case kRequestAttach: return Attach(request);
-    case kRequestDetach: return request.In() == kAttachWord && TakeBack(Loan::Attach, AddressOf(adapter.get()), request.head);
+    case kRequestAttach:
+      return Attach(request);
+    case kRequestDetach:
+      return request.In() == kAttachWord && TakeBack(Loan::Attach, AddressOf(adapter.get()), request.head);
 
     case kRequestAllocSysPages: {
       const auto& asked = request.In<SysPageBlock>();
@@ -254,6 +270,7 @@ bool Miniport::Inside::Answer(Request& request) {
     }
     case kRequestMapAperturePages: {
       const auto& asked = request.In<MapPagesRequest>();
+      if (!asked.address || !asked.bytes) return false;
       Lend(Loan::AperturePages, asked.address, asked.bytes, asked.bytes);
       request.Out<MapPagesReply>() = {asked.address, asked.bytes};
       return true;
@@ -265,24 +282,36 @@ bool Miniport::Inside::Answer(Request& request) {
     case kRequestAllocMemory:
       request.Out() = LendMemory(Loan::KernelMemory, request.In(), 16);
       return request.Out() != 0;
-    case kRequestFreeMemory: return TakeBack(Loan::KernelMemory, request.In());
+    case kRequestFreeMemory:
+      return TakeBack(Loan::KernelMemory, request.In());
 
     case kRequestMapNonLocalRange: {
+      if (!in[0] || !in[2]) return false;
       // The engine sees system memory where the processor does.
       Lend(Loan::NonLocalRange, in[0], in[2], in[2]);
       out[0] = in[0];
       return true;
     }
-    case kRequestUnmapNonLocalRange: return TakeBack(Loan::NonLocalRange, in[0], in[1]);
+    case kRequestUnmapNonLocalRange:
+      return TakeBack(Loan::NonLocalRange, in[0], in[1]);
     // Pages for engine virtual memory, which the attach word doesn't offer.
     case kRequestAllocHeapPages:
-    case kRequestFreeHeapPages: return false;
+    case kRequestFreeHeapPages:
+      return false;
 
-    case kRequestReadValue: ReadValue(request.In<ValueReadRequest>(), request.Out<ValueReadReply>()); return true;
-    case kRequestWriteValue: WriteValue(request.In<ValueWriteRequest>()); return true;
-    case kRequestGetParam: request.Out() = GetParameter(request.input[0], request.input[1]); return true;
+    case kRequestReadValue:
+      ReadValue(request.In<ValueReadRequest>(), request.Out<ValueReadReply>());
+      return true;
+    case kRequestWriteValue:
+      WriteValue(request.In<ValueWriteRequest>());
+      return true;
+    case kRequestGetParam:
+      request.Out() = GetParameter(request.input[0], request.input[1]);
+      return true;
     // A default is what a board says to whom nobody has told otherwise.
-    case kRequestGetParamEx: request.Out() = UsualParameter(request.In()); return true;
+    case kRequestGetParamEx:
+      request.Out() = UsualParameter(request.In());
+      return true;
     case kRequestSetParam:
       SetParameter(request.input[0], 0, request.input[1]);
       request.Out() = 1;
@@ -296,12 +325,14 @@ bool Miniport::Inside::Answer(Request& request) {
       out[0] = 1;
       out[1] = ChipRevision(board.Setup().chipWord);
       return true;
-    case kRequestOverlayUnit: return AnswerOverlayUnit(request.In<OverlayUnitRequest>());
+    case kRequestOverlayUnit:
+      return AnswerOverlayUnit(request.In<OverlayUnitRequest>());
 
     case kRequestInterruptSource:
     case kRequestFlipUnits:
     case kRequestQueueInterrupt:
-    case kRequestUnitInterrupt: return AnswerInterrupts(request);
+    case kRequestUnitInterrupt:
+      return AnswerInterrupts(request);
 
     // Changes that a healthy board accepts as they come.
     case kRequestCustomTimingApply:
@@ -312,7 +343,9 @@ bool Miniport::Inside::Answer(Request& request) {
     case kRequest232118:
     case kRequestOutputTimingApply:
     case kRequestZoomQuery:
-    case kRequestViewSizeCheck: out[0] = 1; return true;
+    case kRequestViewSizeCheck:
+      out[0] = 1;
+      return true;
 
     // Notices, and questions to which the answer is 0 or nothing.
     case kRequestAnnounce:
@@ -346,8 +379,10 @@ bool Miniport::Inside::Answer(Request& request) {
     case kRequest232200:
     case kRequest232204:
     case kRequest232208:
-    case kRequest23220C: return true;
-    default: return AnswerDisplay(request);
+    case kRequest23220C:
+      return true;
+    default:
+      return AnswerDisplay(request);
   }
 }
 

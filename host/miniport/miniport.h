@@ -15,16 +15,18 @@
 
 namespace host {
 
-struct DisplayMode { uint32_t width, height, refresh; };
+struct DisplayMode {
+  uint32_t width, height, refresh;
+};
 
 struct MiniportSetup {
   uint32_t heads = 1;  // 1 or 2; with 2, video memory is split between them
   uint32_t capabilities = kCapManyChunks | kCapManyChunks2 | kCapBusPages | kCapNoPadding;
-  uint32_t features = 0;      // BoardFeature
-  uint32_t fenceSerial = 0;   // the serials that count as issued and passed at the start; fences step by 8
+  uint32_t features = 0;     // BoardFeature
+  uint32_t fenceSerial = 0;  // the serials that count as issued and passed at the start; fences step by 8
   uint32_t retireSerial = 0;
   // Offered with 8, 16 and 32 bits per pixel each.
-  std::vector<DisplayMode> modes = {{640, 480, 60},  {800, 600, 60},   {1024, 768, 60}, {1024, 768, 75},
+  std::vector<DisplayMode> modes = {{640, 480, 60},   {800, 600, 60},   {1024, 768, 60}, {1024, 768, 75},
                                     {1280, 1024, 60}, {1600, 1200, 60}, {1920, 1200, 60}};
   std::map<uint32_t, uint32_t> parameters;  // board parameters that differ from the usual
 };
@@ -40,7 +42,8 @@ BoardProfile LocalRingsProfile(uint32_t heads = 1);
 
 inline constexpr uint32_t kAnyRequest = 0;
 
-// What a request is about to answer. A test may change all of it; `bytes` may grow or shrink.
+// What a request is about to answer. A test may change all of it; `bytes` may grow or shrink. The request has been carried
+// out by then, so what it lent stays lent even when `succeeds` is cleared: RefuseRequest comes before that.
 struct Reply {
   uint32_t head;
   const void* input;
