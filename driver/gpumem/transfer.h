@@ -1,0 +1,63 @@
+// Copies, fills and uploads between surfaces. Destinations come first.
+#pragma once
+
+#include "driver/gpumem/surface.h"
+
+struct RegWriteList;
+struct RegWriteListSet;
+
+inline constexpr uint32_t kCopyOperation = 192;  // the 2D control word's bits for a plain copy
+
+struct SurfaceCopyRequest {
+  enum Flags : uint32_t { ColourKey = 1, NoFence = 2, OwnOperation = 4, RecordList = 8, DirectRegisters = 16 };
+
+  uint32_t flags = 0;
+  RECTL source = {};
+  RECTL destination = {};
+  uint32_t mask = 0xFFFFFFFF;
+  uint32_t colourKey = 0;
+  uint32_t operation = kCopyOperation;
+  RegWriteListSet* lists = nullptr;
+  uint32_t listParameter = 0;
+};
+
+struct SurfaceFillRequest {
+  enum Flags : uint32_t { OwnOperation = 1, NoFence = 2, RecordList = 4 };
+
+  uint32_t flags = 0;
+  RECTL rectangle = {};
+  uint32_t value = 0;
+  uint32_t mask = 0xFFFFFFFF;
+  uint32_t operation = kCopyOperation;
+  RegWriteListSet* lists = nullptr;
+  uint32_t listParameter = 0;
+};
+
+uint32_t SurfaceCopy(CSurface* destination, CSurface* source, SurfaceCopyRequest* request);
+uint32_t SurfaceFill(CSurface* surface, SurfaceFillRequest* request);
+uint32_t SurfaceCopyPlanes(CSurface* destination, CSurface* source, SurfaceCopyRequest* request);
+uint32_t SurfaceClearBlack(CSurface* surface);
+
+uint32_t SurfaceCpuCopy(CSurface* destination, CSurface* source, SurfaceCopyRequest* request);
+uint32_t SurfaceCpuFill(CSurface* surface, SurfaceFillRequest* request);
+uint32_t SurfaceDmaCopy(CSurface* destination, CSurface* source, SurfaceCopyRequest* request);
+uint32_t SurfaceDmaFill(CSurface* surface, SurfaceFillRequest* request);
+uint32_t SurfaceDmaCopyTiled(CSurface* destination, CSurface* source, SurfaceCopyRequest* request);
+uint32_t SurfaceDmaFillTiled(CSurface* surface, SurfaceFillRequest* request);
+
+void SurfaceSetOriginOffset(CSurface* surface, int32_t x, int32_t y);
+
+// Client pixels into a surface, or out of it.
+struct SurfaceUploadRequest {
+  enum Flags : uint32_t { Box = 1, WholeSurface = 2, Bordered = 4 };
+
+  uint32_t flags = 0;
+  uint8_t* clientAddress = nullptr;
+  uint32_t clientPitch = 0;
+  RECTL source = {};
+  POINTL destination = {};
+  uint32_t download = 0;  // from the surface to the client
+  uint32_t front = 0, back = 1, clientSlicePitch = 0;
+  uint32_t clientFormat = 0;
+};
+BOOL SurfaceUpload(CSurface* surface, const SurfaceUploadRequest& request);
