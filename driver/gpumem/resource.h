@@ -5,6 +5,7 @@
 #include "driver/gpumem/surface_layout.h"
 
 class CDescriptorSlots;
+class CPrimaryDmaBuffer;
 class CVidMemLayout;
 struct ApertureView;
 struct CVidMemBlock;
@@ -98,6 +99,11 @@ class CGpuSurfaceResource : public CGpuResource {
   uint32_t enginePlacement = 0;  // the placement word as the engine is told
 };
 
+// Circular lists through CGpuResource::next, headed by a bare resource.
+void ResourceListInit(CGpuResource* head);
+void ResourceListInsert(CGpuResource* before, CGpuResource* resource);
+void ResourceListUnlink(CGpuResource* resource);
+
 AddressSpace MemoryKindClass(MemoryKind kind);
 
 BOOL PolicyAllocate(CVidMemLayout* layout, CGpuResource* resource);
@@ -116,6 +122,11 @@ void GpuResourceReclone(CGpuResource* child);
 void GpuResourceReleaseChildren(CGpuResource* resource);
 ApertureView* GpuResourceAperture(CGpuResource* resource);
 
+// The window that lies at an address of the aperture, apart from the locks of single images.
+BOOL GpuResourceApertureLocked(CGpuResource* resource, uint32_t address);
+BOOL GpuResourceApertureLock(CGpuResource* resource, uint32_t address);
+BOOL GpuResourceApertureUnlock(CGpuResource* resource, uint32_t address);
+
 BOOL GpuResourceAllocStaging(CGpuSurfaceResource* resource, CPdev* pdev, SIZEL* size, uint32_t format, uint32_t column);
 
 // TRUE while the engine may still use the memory. A fence value of 1 stands for the block's last use.
@@ -123,6 +134,9 @@ BOOL GpuResourceFencePending(CGpuResource* resource, uint32_t* fence, uint32_t r
 BOOL GpuResourceRetirePending(CGpuResource* resource);
 BOOL GpuResourceBusy(CGpuResource* resource);
 void GpuResourceWaitIdle(CGpuResource* resource);
+void GpuResourceWaitFence(CGpuResource* resource);
+// Puts a fence behind all work so far and hands it over. The result is its serial.
+uint32_t EmitUseFence(CPrimaryDmaBuffer* ring);
 
 // The CPU's way to a resource. `offset` gets the aperture offset or the engine address. Null when there is no way now;
 // else the caller gives it back with DevSurfaceUnmap.

@@ -2,11 +2,12 @@
 #pragma once
 
 #include "driver/gpumem/heap.h"
+#include "platform/board.h"
 
 struct ApertureGroup;
 
 enum ApertureViewFlags : uint32_t {
-  kViewFixedOffset = 1u << 1,
+  kViewFixedOffset = 1u << 1,   // must lie there, so it is never staged
   kViewExplicitSize = 1u << 2,
   kViewHighEnd = 1u << 3,
   kViewLowestBlock = 1u << 4,
@@ -16,7 +17,7 @@ enum ApertureViewFlags : uint32_t {
 
 struct ApertureView : DevObject {
   static constexpr int32_t kUnbound = -1;
-  static constexpr int32_t kStaged = -2;
+  static constexpr int32_t kStaged = -2;  // the CPU sees a copy in system memory
 
   CDescriptorSlots* slots = nullptr;
   CAdapter* adapter = nullptr;
@@ -36,16 +37,54 @@ struct ApertureView : DevObject {
   uint32_t regionOffset = 0;
 };
 
+// Views that share one region, each at its own offset.
+struct ApertureGroup : DevObject {
+  uint32_t size = 0;
+  uint32_t onDemand = 0;
+  CVidMemBlock* region = nullptr;  // null while unbound
+  uint32_t count = 0;
+  struct { ApertureView* view; uint32_t offset; } views[kSlotCount] = {};
+};
+
+class CDescriptorSlots : public DevObject {
+ public:
+  CDescriptorSlots(BOOL* ok, uint32_t apertureEngineBase, uint8_t* apertureCpuBase, uint32_t apertureSize,
+                   CAdapter* adapter);
+  ~CDescriptorSlots();
+  CDescriptorSlots(const CDescriptorSlots&) = delete;
+  CDescriptorSlots& operator=(const CDescriptorSlots&) = delete;
+
+  ApertureView* bound[kSlotCount] = {};  // in the order of their places in the aperture
+  CVidMemHeap* apertureHeap = nullptr;
+  CVidMemHeap* stagingHeap = nullptr;
+  ApertureView* defaultView = nullptr;   // its slot is lent to copies that find no other
+  CAdapter* adapter;
+  uint32_t apertureBaseBits;
+  uint32_t enableCount = 0;
+};
+
 void ApertureViewInit(ApertureView* view);
 BOOL ApertureBind(CDescriptorSlots* slots, ApertureView* view);
 void ApertureUnbind(CDescriptorSlots* slots, ApertureView* view);
 BOOL ApertureBindGroup(CDescriptorSlots* slots, ApertureGroup* group);
 
-// Mode 1: the caller only writes; mode 2: it only reads.
-BOOL ApertureViewLock(ApertureView* view, uint32_t* apertureOffset, uint8_t** cpuAddress, uint32_t mode);
+// What a lock is for: a staged image is only read, or only written back, when that is needed.
+enum ViewAccess : uint32_t { kViewAccessBoth = 0, kViewAccessWrite = 1, kViewAccessRead = 2 };
+
+// The offset is -1 while the view is staged: the address isn't in the aperture then.
+BOOL ApertureViewLock(ApertureView* view, uint32_t* apertureOffset, uint8_t** cpuAddress, uint32_t access);
 void ApertureViewUnlock(ApertureView* view);
 
 uint32_t DescriptorHeapSize(const CDescriptorSlots* slots);
 uint8_t* DescriptorHeapCpuBase(const CDescriptorSlots* slots);
+
+// Counted: the slots are valid from the first enable to the last disable.
 void DescriptorSlotsEnable(CDescriptorSlots* slots);
 void DescriptorSlotsDisable(CDescriptorSlots* slots);
+void DescriptorSlotsRewrite(CDescriptorSlots* slots);
+
+// The slot whose window begins at an engine address of the aperture; -1 when there is none.
+int32_t DescriptorSlotForAddress(const CDescriptorSlots* slots, uint32_t address);
+BOOL ApertureSlotUnlocked(const CDescriptorSlots* slots, uint32_t address);
+BOOL DescriptorSlotLock(CDescriptorSlots* slots, uint32_t address);
+BOOL DescriptorSlotUnlock(CDescriptorSlots* slots, uint32_t address);

@@ -19,6 +19,14 @@ struct VidMemContext : DevObject {
 };
 static_assert(sizeof(VidMemContext) == 36);
 
+class CVidMemLayout : public DevObject {
+ public:
+  CAdapter* adapter = nullptr;
+  CDescriptorSlots* slots = nullptr;
+  ApertureView* frameBufferWindow = nullptr;   // null when not bound
+  CPrimaryDmaBuffer* commandBuffer = nullptr;  // takes the fences; null until the rings are there
+};
+
 void VidMemRelayout(CVidMemLayout* layout);
 BOOL VidMemEvictAllForHead(CVidMemLayout* layout, uint32_t head);
 BOOL VidMemSetNonLocalHeap(CVidMemLayout* layout, uint32_t head, CVidMemHeap* heap);
