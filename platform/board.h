@@ -148,6 +148,7 @@ enum PacketIndex : uint8_t {
   kPktWriteMask = 0xC9,
   kPktClipTopLeft = 0xCA,
   kPktClipBottomRight = 0xCB,       // exclusive
+  kPktSpacer = 0xDD,                // no effect; stands next to fence tags
   kPktDrawSource = 0xE1,            // 0xE1-0xE5 set 0xC1-0xC5 and start the operation
   kPktDrawDestination = 0xE2,
   kPktDraw = 0xE3,

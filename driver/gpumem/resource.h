@@ -52,6 +52,8 @@ static_assert(sizeof(VidMemRequest) == 18 * 4);
 
 // Block::lastUse of memory that the engine used without a fence behind it yet.
 inline constexpr uint32_t kUnfencedUse = 0xFFFFFFFF;
+// In place of a fence serial: that of the block's last use.
+inline constexpr uint32_t kLastUse = 1;
 
 class CGpuResource : public DevObject {
  public:
@@ -129,7 +131,8 @@ BOOL GpuResourceApertureUnlock(CGpuResource* resource, uint32_t address);
 
 BOOL GpuResourceAllocStaging(CGpuSurfaceResource* resource, CPdev* pdev, SIZEL* size, uint32_t format, uint32_t column);
 
-// TRUE while the engine may still use the memory. A fence value of 1 stands for the block's last use.
+// TRUE while the engine may still use the memory. `fence` is a serial, kLastUse or kUnfencedUse, and gets the serial that
+// was tested; `record` keeps a new one in the block.
 BOOL GpuResourceFencePending(CGpuResource* resource, uint32_t* fence, uint32_t record);
 BOOL GpuResourceRetirePending(CGpuResource* resource);
 BOOL GpuResourceBusy(CGpuResource* resource);
