@@ -10,7 +10,9 @@ class CBufferRegistry;
 class CCaptureTrace;
 class CDeviceFeatureSet;
 class CFormatRegistry;
+class CIndirectCmdBuffer;
 class CPdev;
+class CPrimaryDmaBuffer;
 struct CConfigTable;
 struct VidMemContext;
 
@@ -43,6 +45,8 @@ struct AdapterFields {
   CAppProfileStore* profiles;
   AppProfileAccessor* profileAccessor;
   VidMemContext* vidMem;
+  CPrimaryDmaBuffer* commandRing;
+  CIndirectCmdBuffer* indirectBuffer;
 
   uint32_t arenaUsed;
 };

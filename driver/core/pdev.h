@@ -55,6 +55,8 @@ class CPdev : public DevObject {
   CAppProfileStore* profiles = nullptr;
   AppProfileAccessor* profileAccessor = nullptr;
   VidMemContext* vidMem = nullptr;
+  CPrimaryDmaBuffer* commandRing = nullptr;
+  CIndirectCmdBuffer* indirectBuffer = nullptr;
   CDdDriver* ddDriver = nullptr;         // null until DirectDraw is there
   CPdevAggregate* aggregate = nullptr;   // the same
 };

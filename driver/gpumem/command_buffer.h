@@ -10,6 +10,8 @@ struct PlacementList {
   uint32_t sizes[4] = {};
 };
 void PlacementListAdd(PlacementList* list, MemoryKind kind, uint32_t size);  // ignores a fifth
+// What the board allows for commands: system memory first, local memory as the last resort.
+void PlacementListFill(PlacementList* list, const CAdapter* adapter, uint32_t systemBytes, uint32_t localBytes);
 
 struct ChunkRequest {
   uint32_t localAsCommands = 0;  // MemoryKind::Local is taken from the command heap
@@ -53,8 +55,11 @@ CCmdBufferChunk* CmdChunkCreate(CAdapter* adapter, uint32_t head, const ChunkReq
 CCmdBufferChunk* CmdChunkCreateOnSurface(CAdapter* adapter, uint32_t head, CGpuResource* surface);
 BOOL CmdChunkAllocate(CCmdBufferChunk* chunk, const ChunkRequest& request);
 BOOL CmdChunkAttachMemory(CCmdBufferChunk* chunk, uint32_t memoryKind, uint32_t size, uint8_t* cpuBase, uint32_t busBase);
+BOOL CmdChunkAttachSurface(CCmdBufferChunk* chunk, CGpuResource* surface);
+// The CPU's address, which goes back with an unmap. Null when there is no way to the memory now: nothing is mapped then.
 uint8_t* CmdChunkMap(CCmdBufferChunk* chunk, uint32_t wait);
-uint32_t CmdChunkUnmap(CCmdBufferChunk* chunk);
+uint32_t CmdChunkUnmap(CCmdBufferChunk* chunk);  // mappings left
+// 0 while the chunk isn't mapped.
 uint32_t CmdChunkBusAddress(const CCmdBufferChunk* chunk, const void* cpuAddress);
 void CmdChunkSetRetireSerial(CCmdBufferChunk* chunk, uint32_t serial);
 void CmdChunkFree(CCmdBufferChunk* chunk);
@@ -112,7 +117,10 @@ class CCmdBufferPool : public DevObject {
 };
 
 void CmdBufferResetPointers(CCmdBufferPool* pool);
+// Null when every other chunk is in use.
 CCmdBufferChunk* CmdBufferNextFreeChunk(CCmdBufferPool* pool, uint32_t claim);
+// Waits for one and claims it. Only for rings of several chunks.
+CCmdBufferChunk* CmdBufferAwaitChunk(CCmdBufferPool* pool);
 
 // The ring that the engine fetches.
 class CPrimaryDmaBuffer final : public CCmdBufferPool {
