@@ -55,7 +55,7 @@ class CDescriptorSlots : public DevObject {
   CDescriptorSlots& operator=(const CDescriptorSlots&) = delete;
 
   ApertureView* bound[kSlotCount] = {};  // in the order of their places in the aperture
-  CVidMemHeap* apertureHeap = nullptr;
+  CRegionHeap* apertureHeap = nullptr;
   CVidMemHeap* stagingHeap = nullptr;
   ApertureView* defaultView = nullptr;   // its slot is lent to copies that find no other
   CAdapter* adapter;
@@ -82,6 +82,8 @@ uint8_t* DescriptorHeapCpuBase(const CDescriptorSlots* slots);
 void DescriptorSlotsEnable(CDescriptorSlots* slots);
 void DescriptorSlotsDisable(CDescriptorSlots* slots);
 void DescriptorSlotsRewrite(CDescriptorSlots* slots);
+// Gives the hardware what the slot's view says now.
+void DescriptorSlotWrite(CDescriptorSlots* slots, uint32_t slot);
 
 // The slot whose window begins at an engine address of the aperture; -1 when there is none.
 int32_t DescriptorSlotForAddress(const CDescriptorSlots* slots, uint32_t address);
