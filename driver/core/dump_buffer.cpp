@@ -1,23 +1,18 @@
 #include "driver/core/dump_buffer.h"
 
+#include "driver/core/strings.h"
+
 namespace {
 
 constexpr ULONG kTag = 'F' | 'I' << 8 | 'L' << 16 | 'E' << 24;
 constexpr uint32_t kFirstCapacity = 0x400000;
 constexpr WCHAR kPrefix[] = u"\\??\\";
-constexpr uint32_t kPrefixLength = 4;
 constexpr uint32_t kDigits = 3;
 
 void* Allocate(uint32_t bytes) { return EngAllocMem(FL_ZERO_MEMORY, bytes, kTag); }
 
 void Free(void* memory) {
   if (memory) EngFreeMem(memory);
-}
-
-uint32_t Length(const WCHAR* text) {
-  uint32_t length = 0;
-  while (text[length]) ++length;
-  return length;
 }
 
 BOOL WriteFile(const DumpBuffer* buffer) {
@@ -31,7 +26,7 @@ BOOL WriteFile(const DumpBuffer* buffer) {
 }
 
 void Flush(DumpBuffer* buffer) {
-  WCHAR* digits = buffer->fileName + Length(buffer->fileName);
+  WCHAR* digits = buffer->fileName + WStrLength(buffer->fileName);
   digits[0] = static_cast<WCHAR>(u'0' + buffer->sequence / 100 % 10);
   digits[1] = static_cast<WCHAR>(u'0' + buffer->sequence / 10 % 10);
   digits[2] = static_cast<WCHAR>(u'0' + buffer->sequence % 10);
@@ -65,16 +60,15 @@ void Delete(DumpBuffer* buffer) {
 DumpBuffer* DumpBufferCreate(const WCHAR* name) {
   auto* buffer = static_cast<DumpBuffer*>(Allocate(sizeof(DumpBuffer)));
   if (!buffer) return nullptr;
-  uint32_t length = Length(name);
   buffer->capacity = kFirstCapacity;
   buffer->data = static_cast<uint8_t*>(Allocate(kFirstCapacity));
-  buffer->fileName = static_cast<WCHAR*>(Allocate((kPrefixLength + length + kDigits + 1) * sizeof(WCHAR)));
+  buffer->fileName = static_cast<WCHAR*>(Allocate(sizeof(kPrefix) + (WStrLength(name) + kDigits) * sizeof(WCHAR)));
   if (!buffer->data || !buffer->fileName) {
     Delete(buffer);
     return nullptr;
   }
-  __builtin_memcpy(buffer->fileName, kPrefix, kPrefixLength * sizeof(WCHAR));
-  __builtin_memcpy(buffer->fileName + kPrefixLength, name, length * sizeof(WCHAR));
+  WStrCopy(buffer->fileName, kPrefix);
+  WStrCat(buffer->fileName, name);
   return buffer;
 }
 

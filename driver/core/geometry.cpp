@@ -1,5 +1,7 @@
 #include "driver/core/geometry.h"
 
+#include <iterator>
+
 namespace {
 
 template <class T>
@@ -54,16 +56,12 @@ void RotateRect(RECTL* r, SIZEL extent, uint32_t orientation, BOOL inverse) {
   }
 }
 
-BOOL RotationTableLookup(ConfigBlock* block, uint32_t key, uint32_t** record) {
-  constexpr uint32_t kRecordsAt = 96;
-  constexpr uint32_t kRecords = (sizeof(ConfigBlock) / 4 - kRecordsAt) / kLayoutRecordWords;
-  uint32_t* records = block->words + kRecordsAt;
-  // The block starts with pairs of key and value, one for each record; key 0 ends them.
-  for (uint32_t i = 0; i < kRecords && block->words[2 * i]; ++i) {
-    if (block->words[2 * i] != key) continue;
-    *record = records + i * kLayoutRecordWords;
+BOOL RotationTableLookup(ConfigBlock* block, uint32_t kind, OutputTable** table) {
+  *table = block->tables;
+  for (uint32_t i = 0; i < std::size(block->tables) && block->kinds[i].kind; ++i) {
+    if (block->kinds[i].kind != kind) continue;
+    *table = &block->tables[i];
     return TRUE;
   }
-  *record = records;
   return FALSE;
 }

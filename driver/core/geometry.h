@@ -35,6 +35,5 @@ uint32_t ComposeRotation(uint32_t a, uint32_t b);
 // Turns a rectangle within an extent, or back. The extent is the one before the turn in both directions.
 void RotateRect(RECTL* r, SIZEL extent, uint32_t orientation, BOOL inverse);
 
-// Finds the layout record of a key in a configuration block. FALSE and the first record when there is none.
-inline constexpr uint32_t kLayoutRecordWords = 31;
-BOOL RotationTableLookup(ConfigBlock* block, uint32_t key, uint32_t** record);
+// Finds the output table of a kind of mode. FALSE and the first table when the configuration doesn't offer the kind.
+BOOL RotationTableLookup(ConfigBlock* block, uint32_t kind, OutputTable** table);

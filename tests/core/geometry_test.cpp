@@ -46,16 +46,16 @@ TEST(Geometry, RotationTurnsAndComesBack) {
   EXPECT_EQ(ComposeRotation(4, 1), 0u);
 }
 
-TEST(Geometry, LayoutRecordOfAKey) {
+TEST(Geometry, OutputTableOfAKind) {
   ConfigBlock block = {};
-  block.words[0] = 7;
-  block.words[2] = 9;
-  block.words[6] = 11;  // behind the end of the table
-  uint32_t* record;
-  EXPECT_TRUE(RotationTableLookup(&block, 9, &record));
-  EXPECT_EQ(record, block.words + 96 + 31);
+  block.kinds[0].kind = 7;
+  block.kinds[1].kind = 9;
+  block.kinds[3].kind = 11;  // behind the end
+  OutputTable* table;
+  EXPECT_TRUE(RotationTableLookup(&block, 9, &table));
+  EXPECT_EQ(table, &block.tables[1]);
   for (uint32_t missing : {0u, 11u}) {
-    EXPECT_FALSE(RotationTableLookup(&block, missing, &record));
-    EXPECT_EQ(record, block.words + 96);
+    EXPECT_FALSE(RotationTableLookup(&block, missing, &table));
+    EXPECT_EQ(table, block.tables);
   }
 }

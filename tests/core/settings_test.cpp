@@ -28,24 +28,13 @@ auto HeadParam(uint32_t id, uint32_t value) {
 auto Features(uint32_t features) {
   return [=](host::Miniport& miniport, CPdev*) { miniport.Shared().boardFeatures = features; };
 }
-// The current configuration, and what the miniport makes of the device's mode in it.
-auto AnsweredMode(uint32_t pixelMode, uint32_t outputMask) {
-  return [=](host::Miniport& miniport, CPdev* pdev) {
-    constexpr uint32_t kMark = 0x77;
-    pdev->modeFlags = 2 | 8 << 4 | 6 << 16;  // borders of 8 and 6 pixels
-    miniport.AlterReply(kRequestCurrentConfig, [](host::Reply& reply) {
-      reinterpret_cast<ConfigBlock*>(reply.bytes.data())->words[0] = kMark;
-      reply.succeeds = true;
-    });
+// The head's answer for the mode, if it was asked about the configuration that it runs.
+auto AnsweredMode(uint32_t ModeRecord::*field, uint32_t value) {
+  return [=](host::Miniport& miniport, CPdev*) {
     miniport.AlterReply(kRequestApplyConfig, [=](host::Reply& reply) {
-      const auto& asked = *static_cast<const ApplyConfigRequest*>(reply.input);
       auto& answer = *reinterpret_cast<ApplyConfigReply*>(reply.bytes.data());
-      answer.mode = asked.mode;
-      answer.mode.pixelMode = pixelMode;
-      answer.mode.outputMask = outputMask;
-      answer.valid = asked.config.words[0] == kMark && asked.mode.width == 1024 + 8 && asked.mode.height == 768 &&
-                     asked.mode.bitsPerPixel == 32;
-      reply.succeeds = true;
+      answer.mode.*field = value;
+      answer.valid &= static_cast<const ApplyConfigRequest*>(reply.input)->config.kinds[0].kind != 0;
     });
   };
 }
@@ -59,6 +48,12 @@ const SettingCase kCases[] = {
     {"stored value", 1, Stored("3D.AAMode", 7), Of(Setting::AAMode), 7},
     {"longest key", 1, Stored("DirectX.OffscreenPlainYUY2ForcePitchEqualToWidth", 1),
      Of(Setting::OffscreenPlainYUY2ForcePitchEqualToWidth), 1},
+    {"unreadable value", 1,
+     Both(Stored("3D.AAMode", 7),
+          [](auto& m, CPdev*) {
+            m.AlterReply(kRequestReadValue, [](host::Reply& reply) { reply.succeeds = false; });
+          }),
+     Of(Setting::AAMode), 82},
 
     {"early chip", 1, Nothing, Of(Setting::FragSize), std::bit_cast<uint32_t>(4.0f)},
     {"early chip", 1, Nothing, Of(Setting::MemLevels), 0x3FFF8842},
@@ -98,17 +93,18 @@ const SettingCase kCases[] = {
     {"other debug flags", 1, Stored("System.BmDebugFlags", ~4u),
      [](CPdev* pdev) { return pdev->adapter->registerMode; }, 0},
 
-    {"plain mode", 1, Both(AnsweredMode(0, 0), HeadParam(178, 0)), Of(Setting::OverlayEnable), 1},
-    {"mode without overlays", 1, Both(AnsweredMode(3, 0), HeadParam(178, 0)), Of(Setting::OverlayEnable), 0},
-    {"head without overlays", 1, Both(AnsweredMode(0, 0), HeadParam(178, 1)), Of(Setting::OverlayEnable), 0},
-    {"no answer", 1,
-     Both(HeadParam(178, 1),
-          [](auto& m, CPdev*) {
-            m.AlterReply(kRequestApplyConfig, [](host::Reply& reply) { reply.succeeds = false; });
-          }),
+    {"plain mode", 1, Nothing, Of(Setting::OverlayEnable), 1},
+    {"mode without overlays", 1, AnsweredMode(&ModeRecord::pixelMode, 3), Of(Setting::OverlayEnable), 0},
+    {"head without overlays", 1, HeadParam(178, 1), Of(Setting::OverlayEnable), 0},
+    {"mode that the head can't show", 1, Both(HeadParam(178, 1), [](auto&, CPdev* pdev) { pdev->width = 1000; }),
      Of(Setting::OverlayEnable), 1},
-    {"described output", 1, AnsweredMode(0, 1u << 30), Of(Setting::OutputMask), 1},
-    {"other outputs", 1, AnsweredMode(0, ~0xC0000300), Of(Setting::OutputMask), 0},
+    {"mode with borders", 1, Both(HeadParam(178, 1), [](auto&, CPdev* pdev) {
+       pdev->width = 1000;
+       pdev->modeFlags = 2 | 24 << 4 | 6 << 16;  // 24 columns, 6 rows
+     }),
+     Of(Setting::OverlayEnable), 0},
+    {"described output", 1, AnsweredMode(&ModeRecord::outputMask, 1u << 30), Of(Setting::OutputMask), 1},
+    {"other outputs", 1, AnsweredMode(&ModeRecord::outputMask, ~0xC0000300), Of(Setting::OutputMask), 0},
     {"other mode", 1, [](auto&, CPdev* pdev) { pdev->modeFlags = ~4u; }, Of(Setting::ModeSubstituted), 0},
     {"substituted mode", 1, [](auto&, CPdev* pdev) { pdev->modeFlags = 4; }, Of(Setting::ModeSubstituted), 1},
 
