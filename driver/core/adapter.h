@@ -2,6 +2,7 @@
 // attaches; whoever sets a field clears it again.
 #pragma once
 
+#include "driver/gpumem/memory_plan.h"
 #include "platform/miniport.h"
 
 class CAppProfileStore;
@@ -47,6 +48,7 @@ struct AdapterFields {
   VidMemContext* vidMem;
   CPrimaryDmaBuffer* commandRing;
   CIndirectCmdBuffer* indirectBuffer;
+  CMemoryPlan memoryPlan;
 
   uint32_t arenaUsed;
 };

@@ -7,6 +7,7 @@
 #include "driver/core/profiles.h"
 #include "driver/core/settings.h"
 #include "driver/core/shared_blocks.h"
+#include "driver/gpumem/memory_plan.h"
 
 namespace {
 BOOL NoInit(CPdev*) { return TRUE; }
@@ -27,7 +28,7 @@ constinit const ModuleRow PdevModuleTable[kModuleRows] = {
     /* 9 */ {ConfigModuleInit, ConfigModuleCleanup, ""},
     /* 10 */ {CaptureTraceModuleInit, CaptureTraceModuleCleanup, ""},
     /* 11 */ {MiniportNotifyModuleInit, NoCleanup, ""},
-    /* 12 */ {NoInit, NoCleanup, ""},  // memory partition plan
+    /* 12 */ {MemoryPlanModuleInit, MemoryPlanModuleCleanup, ""},
     /* 13 */ {VidMemContextModuleInit, VidMemContextModuleCleanup, ""},
     /* 14 */ {NoInit, NoCleanup, ""},
     /* 15 */ {NoInit, NoCleanup, ""},  // command rings

@@ -54,6 +54,7 @@ class CPdev : public DevObject {
   CFormatRegistry* formats = nullptr;
   CAppProfileStore* profiles = nullptr;
   AppProfileAccessor* profileAccessor = nullptr;
+  const CMemoryPlan* memoryPlan = nullptr;
   VidMemContext* vidMem = nullptr;
   CPrimaryDmaBuffer* commandRing = nullptr;
   CIndirectCmdBuffer* indirectBuffer = nullptr;
