@@ -1,6 +1,7 @@
 #include "driver/core/buffer_registry.h"
 
 #include "driver/core/device_lock.h"
+#include "driver/core/node_list.h"
 #include "driver/gpumem/resource.h"
 
 namespace {
@@ -17,18 +18,14 @@ uint32_t PageCount(const DeclaredRange& range) {
 BOOL BucketAppend(PageBucket* bucket, const DeclaredRange& range) {
   auto* node = new PageBucket::Node;
   if (!node) return FALSE;
-  node->next = nullptr;
-  node->previous = bucket->last;
   node->range = range;
-  (bucket->last ? bucket->last->next : bucket->first) = node;
-  bucket->last = node;
+  LinkLast(bucket, node);
   ++bucket->count;
   return TRUE;
 }
 
 void BucketRemove(PageBucket* bucket, PageBucket::Node* node) {
-  (node->previous ? node->previous->next : bucket->first) = node->next;
-  (node->next ? node->next->previous : bucket->last) = node->previous;
+  Unlink(bucket, node);
   --bucket->count;
   delete node;
 }

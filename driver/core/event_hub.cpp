@@ -1,5 +1,7 @@
 #include "driver/core/event_hub.h"
 
+#include "driver/core/node_list.h"
+
 CEventSubscriber::~CEventSubscriber() { EventHubUnsubscribe(this); }
 
 CEventHub::~CEventHub() {
@@ -10,21 +12,15 @@ CEventHub::~CEventHub() {
 
 BOOL EventHubSubscribe(CEventHub* hub, HubEvent event, CEventSubscriber* subscriber) {
   if (!hub || !subscriber || subscriber->hub) return FALSE;
-  auto& list = hub->lists[static_cast<uint32_t>(event)];
   subscriber->hub = hub;
   subscriber->event = event;
-  subscriber->previous = list.last;
-  subscriber->next = nullptr;
-  (list.last ? list.last->next : list.first) = subscriber;
-  list.last = subscriber;
+  LinkLast(&hub->lists[static_cast<uint32_t>(event)], subscriber);
   return TRUE;
 }
 
 BOOL EventHubUnsubscribe(CEventSubscriber* subscriber) {
   if (!subscriber->hub) return FALSE;
-  auto& list = subscriber->hub->lists[static_cast<uint32_t>(subscriber->event)];
-  (subscriber->previous ? subscriber->previous->next : list.first) = subscriber->next;
-  (subscriber->next ? subscriber->next->previous : list.last) = subscriber->previous;
+  Unlink(&subscriber->hub->lists[static_cast<uint32_t>(subscriber->event)], subscriber);
   subscriber->hub = nullptr;
   return TRUE;
 }

@@ -3,19 +3,15 @@
 ListNode* ListAppend(NodeList* list, void* payload) {
   auto* node = new ListNode;
   if (!node) return nullptr;
-  node->previous = list->last;
-  node->next = nullptr;
   node->payload = payload;
-  (list->last ? list->last->next : list->first) = node;
-  list->last = node;
+  LinkLast(list, node);
   ++list->count;
   return node;
 }
 
 void ListRemove(NodeList* list, ListNode* node) {
   if (!node) return;
-  (node->previous ? node->previous->next : list->first) = node->next;
-  (node->next ? node->next->previous : list->last) = node->previous;
+  Unlink(list, node);
   --list->count;
   delete node;
 }

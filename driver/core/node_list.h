@@ -1,8 +1,21 @@
-// Doubly linked list of pointers to objects that others own.
+// Doubly linked lists.
 #pragma once
 
 #include "driver/core/memory.h"
 
+// For every list with a first and a last node, whose nodes know the previous and the next.
+void LinkLast(auto* list, auto* node) {
+  node->previous = list->last;
+  node->next = nullptr;
+  (list->last ? list->last->next : list->first) = node;
+  list->last = node;
+}
+void Unlink(auto* list, auto* node) {
+  (node->previous ? node->previous->next : list->first) = node->next;
+  (node->next ? node->next->previous : list->last) = node->previous;
+}
+
+// A list of pointers to objects that others own.
 struct ListNode : DevObject {
   ListNode* previous;
   ListNode* next;
