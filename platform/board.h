@@ -66,10 +66,13 @@ enum Mmio : uint32_t {
   kMmioProgramRoom = 0x924,
   kMmioDirectAccess = 0x940,
   kMmioBC0 = 0xBC0,
-  kMmioPackets = 0x1000,            // 256 packet registers
+  kMmioPackets = 0x1000,            // packet registers, see PacketRegister
   kMmioHeads = 0x1800,              // display controllers
 };
 inline constexpr uint32_t kSlotCount = 20;
+inline constexpr uint32_t kPacketRegisters = 256;
+constexpr uint32_t PacketRegister(uint32_t index) { return kMmioPackets + 4 * index; }
+inline constexpr uint32_t kFetchStatusIdle = 1u << 17;    // of kMmioFetchStatus
 inline constexpr uint32_t kDrainStatusIdle = 1u << 22;    // of kMmioDrainStatus; also: there is room for more writes
 
 // Display pipes 0 and 1 are the units of one kind of controller, 2 and 3 those of another, whose control word holds the
@@ -83,6 +86,7 @@ constexpr uint32_t PipeStartAddress(uint32_t pipe, uint32_t buffer) {
 }
 constexpr uint32_t PipeSurface(uint32_t pipe) { return PipeRegister(pipe, 0x1834, 0x19D8); }
 constexpr uint32_t PipeFieldShift(uint32_t pipe) { return pipe < 2 ? 0 : 2; }
+constexpr uint32_t HeadStatus(uint32_t head) { return 0x1900 + 0x200 * head; }  // bit 0: scan-out
 inline constexpr uint32_t kDisplayPipes = 4;
 enum PipeControlField : uint32_t {
   kPipeEnable = 1u << 0,

@@ -450,6 +450,7 @@ static_assert(sizeof(FenceRequestQueue) == 528);
 
 enum FenceRequestType : uint32_t { kFenceRequestFlip = 0, kFenceRequestMirror = 1 };
 inline constexpr uint32_t kFenceRequestFree = 1;  // of `flags`
+enum FlipRequestOption : uint32_t { kFlipRequestImmediate = 1u << 0, kFlipRequestOverlayGroup = 1u << 1 };
 struct FlipRequest { uint32_t serial, flags, type, target, mask, options; };
 struct MirrorRequest { uint32_t serial, flags, type, address; };
 static_assert(sizeof(FlipRequest) == 24 && sizeof(MirrorRequest) == 16);

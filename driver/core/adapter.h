@@ -2,6 +2,7 @@
 // attaches; whoever sets a field clears it again.
 #pragma once
 
+#include "driver/gpumem/interpreter.h"
 #include "driver/gpumem/memory_plan.h"
 #include "platform/miniport.h"
 
@@ -10,6 +11,7 @@ struct AppProfileAccessor;
 class CBufferRegistry;
 class CCaptureTrace;
 class CDeviceFeatureSet;
+class CFenceRequestOwner;
 class CFormatRegistry;
 class CIndirectCmdBuffer;
 class CPdev;
@@ -31,6 +33,7 @@ struct AdapterFields {
   uint32_t hardwareAccessCount;  // nested holds of MiniportShared::hardwareAccess
 
   uint32_t registerMode;  // non-zero: registers are written through the software command path
+  InterpreterState interpreter;
   uint8_t* frameBuffer;
   uint8_t* registers;
 
@@ -45,6 +48,7 @@ struct AdapterFields {
   CFormatRegistry* formats;
   CAppProfileStore* profiles;
   AppProfileAccessor* profileAccessor;
+  CFenceRequestOwner* fenceRequests;
   VidMemContext* vidMem;
   CPrimaryDmaBuffer* commandRing;
   CIndirectCmdBuffer* indirectBuffer;

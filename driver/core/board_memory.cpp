@@ -4,8 +4,8 @@
 #include "driver/core/requests.h"
 #include "driver/core/settings.h"
 #include "driver/core/shared_blocks.h"
+#include "driver/gpumem/registers.h"
 #include "driver/gpumem/vidmem_layout.h"
-#include "platform/board.h"
 
 namespace {
 
@@ -45,12 +45,12 @@ BOOL FreePages(CAdapter* adapter, void* memory, uint32_t type) {
 
 // Turns the page table off and sets how the chip reaches the bus.
 void SetUpBus(CPdev* pdev) {
-  uint8_t* registers = pdev->adapter->registers;
-  for (uint32_t i = 0; i < 4; ++i) KernelStoreRegister(registers + kMmioPageTable0 + 4 * i, 0);
-  KernelStoreRegister(registers + kMmioBusLanes, 0x03020100);
+  CAdapter* adapter = pdev->adapter;
+  for (uint32_t i = 0; i < 4; ++i) RegWrite(adapter, kMmioPageTable0 + 4 * i, 0);
+  RegWrite(adapter, kMmioBusLanes, 0x03020100);
   uint32_t control = SettingValue(pdev, Setting::PCIExCtrl);
-  KernelStoreRegister(registers + kMmioBusSetup,
-                      (control & 1) << 12 | (control >> 2 & 1) << 8 | (control >> 1 & 1) << 4 | (control >> 3 & 1));
+  RegWrite(adapter, kMmioBusSetup,
+           (control & 1) << 12 | (control >> 2 & 1) << 8 | (control >> 1 & 1) << 4 | (control >> 3 & 1));
 }
 
 // Local memory that the driver manages.

@@ -8,6 +8,7 @@
 #include "driver/core/settings.h"
 #include "driver/core/shared_blocks.h"
 #include "driver/gpumem/memory_plan.h"
+#include "driver/gpumem/registers.h"
 
 namespace {
 BOOL NoInit(CPdev*) { return TRUE; }
@@ -23,7 +24,7 @@ constinit const ModuleRow PdevModuleTable[kModuleRows] = {
     /* 4 */ {FrameBufferModuleInit, FrameBufferModuleCleanup, ""},
     /* 5 */ {RegisterApertureModuleInit, RegisterApertureModuleCleanup, ""},
     /* 6 */ {NoInit, NoCleanup, ""},
-    /* 7 */ {NoInit, NoCleanup, ""},  // register access
+    /* 7 */ {RegIoModuleInit, RegIoModuleCleanup, ""},
     /* 8 */ {NoInit, NoCleanup, ""},
     /* 9 */ {ConfigModuleInit, ConfigModuleCleanup, ""},
     /* 10 */ {CaptureTraceModuleInit, CaptureTraceModuleCleanup, ""},

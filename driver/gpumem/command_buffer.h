@@ -71,6 +71,15 @@ constexpr uint32_t PacketHeader(uint8_t a, uint8_t b = kPktPad, uint8_t c = kPkt
   return a | b << 8 | c << 16 | uint32_t{d} << 24;
 }
 
+// Writes such a packet into room that was reserved before; the result is the word behind it.
+template <uint8_t... registers, class... Values>
+uint32_t* PutPacket(uint32_t* at, Values... values) {
+  static_assert(sizeof...(registers) == sizeof...(values) && sizeof...(values) >= 1 && sizeof...(values) <= 4);
+  *at = PacketHeader(registers...);
+  ((*++at = static_cast<uint32_t>(values)), ...);
+  return at + 1;
+}
+
 class CCmdBufferPool : public DevObject {
  public:
   CCmdBufferPool(CAdapter* adapter, uint32_t head, const CmdBufferParams& params);
@@ -91,13 +100,10 @@ class CCmdBufferPool : public DevObject {
     return at;
   }
 
-  // One packet that stores the values in up to four registers.
+  // One packet that stores the values in up to four registers. Not for serials: they are taken after Reserve.
   template <uint8_t... registers, class... Values>
   void Emit(Values... values) {
-    static_assert(sizeof...(registers) == sizeof...(values) && sizeof...(values) >= 1 && sizeof...(values) <= 4);
-    uint32_t* at = Reserve(1 + sizeof...(values));
-    *at = PacketHeader(registers...);
-    ((*++at = static_cast<uint32_t>(values)), ...);
+    PutPacket<registers...>(Reserve(1 + sizeof...(values)), values...);
   }
 
   CmdBufferParams params;
@@ -125,6 +131,19 @@ CCmdBufferChunk* CmdBufferAwaitChunk(CCmdBufferPool* pool);
 // The ring that the engine fetches.
 class CPrimaryDmaBuffer final : public CCmdBufferPool {
  public:
+  // Each of them makes a kick more than one store.
+  enum KickFlags : uint32_t {
+    kDrainAfterKick = 1u << 0,
+    kFenceEveryKick = 1u << 1,
+    kPadded = 1u << 2,
+    kInLocalMemory = 1u << 3,  // the current chunk
+    kNotifying = 1u << 4,      // a notify packet is outstanding
+    kInterpreted = 1u << 5,
+    kGated = 1u << 7,
+    kReadBack = 1u << 8,
+    kFlushPosting = 1u << 9,
+  };
+
   CPrimaryDmaBuffer(CAdapter* adapter, uint32_t head, const CmdBufferParams& params);
 
   BOOL CmdBufferAcquire() override;  // PrimaryDmaBufferInit
@@ -132,12 +151,15 @@ class CPrimaryDmaBuffer final : public CCmdBufferPool {
 
   // Tells the engine how far it may fetch.
   void Kick() {
-    if (kickFlags == 0) [[likely]] KernelStoreRegister(endRegister, reinterpret_cast<uint32_t>(write) + busOffset);
+    if (kickFlags == 0) [[likely]] KernelStoreRegister(endRegister, RingEnd());
     else DmaKick();
   }
   void DmaKick();
   // With the marks that a fast context switch looks for, when that setting is on.
   void MarkedKick();
+
+  // The write pointer as the engine is told.
+  uint32_t RingEnd() const { return reinterpret_cast<uint32_t>(write) + busOffset; }
 
   MiniportShared* shared;
   uint8_t* endRegister = nullptr;
@@ -148,9 +170,22 @@ class CPrimaryDmaBuffer final : public CCmdBufferPool {
   uint32_t debugInfo = 0;
   uint32_t directAccess = 0;
   uint32_t directField1 = 0, directField2 = 0;
+
+ private:
+  void EnterChunk(CCmdBufferChunk* chunk);
+  void PutFences();
+  void Pad();
+  void SendEnd();
 };
 
+// Lets the engine start anew at the write pointer.
 void DmaProgramRing(CPrimaryDmaBuffer* ring);
+
+// Between these two the caller writes the engine's registers itself, with DirectFifoWait before each group.
+void DirectAccessEnter(CPrimaryDmaBuffer* ring);
+void DirectAccessLeave(CPrimaryDmaBuffer* ring);
+void DirectAccessWaitReady(CPrimaryDmaBuffer* ring);
+void DirectFifoWait(CPrimaryDmaBuffer* ring);
 
 // Ranges that the ring runs through indirect packets. Its data are frames.
 class CIndirectCmdBuffer final : public CCmdBufferPool {

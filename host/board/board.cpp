@@ -54,7 +54,7 @@ uint32_t Board::Inside::Load(uint32_t offset) {
     case kMmioRangePosition: return fetcher.RangePosition();
     case kMmioRangeEnd: return fetcher.RangeEnd();
     case kMmioDrainStatus: return kDrainStatusIdle;
-    case kMmioFetchStatus: return 0x00020000;
+    case kMmioFetchStatus: return kFetchStatusIdle;
     case kMmioProgramStatus: return 0x63A78001;
     case kMmioProgramRoom: return 0x00000100;
     case kMmioDirectAccess: return 0x00010002;
