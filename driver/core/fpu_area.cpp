@@ -18,6 +18,16 @@ void FpuSaveAreaRelease(CFpuSaveArea* area) {
   area->buffer = nullptr;
 }
 
+CFpuGuard::CFpuGuard(CFpuSaveArea* area) : area_(area->buffer ? area : nullptr) {
+  if (!area_) return;
+  if (area_->saves == 0 && EngSaveFloatingPointState(area_->buffer, area_->size) == 0) area_ = nullptr;
+  else ++area_->saves;
+}
+
+CFpuGuard::~CFpuGuard() {
+  if (area_ && --area_->saves == 0) EngRestoreFloatingPointState(area_->buffer);
+}
+
 BOOL FpuAreaModuleInit(CPdev* pdev) {
   FpuSaveAreaAttach(&pdev->fpuArea, pdev);
   return TRUE;

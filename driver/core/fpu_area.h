@@ -20,6 +20,20 @@ class CFpuSaveArea : public DevObject {
 BOOL FpuSaveAreaAttach(CFpuSaveArea* area, CPdev* pdev);
 void FpuSaveAreaRelease(CFpuSaveArea* area);
 
+// The driver may compute with floats while it holds this. Nothing is saved when the area has no buffer.
+class CFpuGuard {
+ public:
+  explicit CFpuGuard(CFpuSaveArea* area);
+  ~CFpuGuard();
+  CFpuGuard(const CFpuGuard&) = delete;
+  CFpuGuard& operator=(const CFpuGuard&) = delete;
+
+  BOOL IsSaved() const { return area_ != nullptr; }
+
+ private:
+  CFpuSaveArea* area_;  // null: nothing to restore
+};
+
 // The device's own area. A device without a buffer works; its callers' state is then not saved.
 BOOL FpuAreaModuleInit(CPdev* pdev);
 void FpuAreaModuleCleanup(CPdev* pdev);

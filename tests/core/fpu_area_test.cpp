@@ -13,3 +13,24 @@ TEST(FpuArea, ADeviceLivesWithoutABuffer) {
   session.Unload();
   EXPECT_EQ(session.LeftBehind(), "");
 }
+
+TEST(FpuArea, NestedUsersLeaveTheCallersStateAlone) {
+  Session session;
+  ASSERT_TRUE(session.Load());
+  ASSERT_TRUE(session.EnableHead(0));
+  CFpuSaveArea& area = session.Pdev()->fpuArea;
+  uint16_t callers = 0x27F, changed = 0xF7F, now;
+  asm volatile("fldcw %0" : : "m"(callers));
+  {
+    CFpuGuard outer(&area);
+    EXPECT_TRUE(outer.IsSaved());
+    {
+      CFpuGuard inner(&area);
+      EXPECT_EQ(area.saves, 2u);
+    }
+    asm volatile("fldcw %0" : : "m"(changed));
+  }
+  asm volatile("fnstcw %0\n\tfninit" : "=m"(now));
+  EXPECT_EQ(now, callers);
+  EXPECT_EQ(area.saves, 0u);
+}
