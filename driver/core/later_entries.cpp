@@ -3,6 +3,8 @@
 #include "driver/core/driver_info.h"
 #include "driver/core/entries.h"
 #include "driver/ddvideo/dd_driver.h"
+#include "driver/gpumem/programs.h"
+#include "driver/gpumem/renamable_buffer.h"
 
 // ---- Surface and mode -----------------------------------------------------------------------------------------------
 
@@ -84,3 +86,8 @@ void DdFillPrimaryMemoryInfo(CDdDriver*) {}
 DWORD DdUpdateNonLocalHeap(DD_UPDATENONLOCALHEAPDATA*) { return DDHAL_DRIVER_NOTHANDLED; }
 DWORD DDICALL DdGetAvailDriverMemory(DD_GETAVAILDRIVERMEMORYDATA*) { return DDHAL_DRIVER_NOTHANDLED; }
 DWORD DDICALL DdColorControl(DD_COLORCONTROLDATA*) { return DDHAL_DRIVER_NOTHANDLED; }
+
+// ---- Video and Direct3D ---------------------------------------------------------------------------------------------
+
+CCmdProgram* TextGammaProgramCreate(CPdev*, uint32_t) { return nullptr; }
+void BufferViewReleaseLater(CPdev*, HANDLE, const ClientBufferView&) {}

@@ -5,9 +5,27 @@
 #include "driver/core/fpu_area.h"
 #include "driver/core/memory.h"
 
+class CCmdProgram;
 class CDdDriver;
 class CPdevAggregate;
 class CPdevFeatureSet;
+struct CCmdProgramStore;
+
+// Prebuilt command programs. Whoever runs one looks first whether it is there and built.
+struct DevicePrograms {
+  CCmdProgramStore* store;
+  CCmdProgram* prelude2d;
+  CCmdProgram* prelude2dExt;
+  CCmdProgram* textGamma;
+  CCmdProgram* pointer;  // made and deleted by the pointer
+};
+
+// Where the engine finds the device's colour table, in the words of its surface.
+struct ColourTableImage {
+  uint32_t ready;  // 0: the other words mean nothing
+  uint32_t address, widthFormat, heightDepth;
+  uint32_t format;  // code in bits 0-5
+};
 
 class CPdev : public DevObject {
  public:
@@ -58,6 +76,8 @@ class CPdev : public DevObject {
   VidMemContext* vidMem = nullptr;
   CPrimaryDmaBuffer* commandRing = nullptr;
   CIndirectCmdBuffer* indirectBuffer = nullptr;
+  DevicePrograms programs = {};
+  ColourTableImage colourTable = {};
   CDdDriver* ddDriver = nullptr;         // null until DirectDraw is there
   CPdevAggregate* aggregate = nullptr;   // the same
 };
