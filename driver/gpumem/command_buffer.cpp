@@ -213,6 +213,15 @@ void CmdChunkDelete(CCmdBufferChunk* chunk) {
   delete chunk;
 }
 
+void CmdChunkLink(CCmdBufferChunk** current, CCmdBufferChunk* chunk) {
+  if (CCmdBufferChunk* last = *current) {
+    chunk->previous = last;
+    chunk->next = last->next;
+    last->next = last->next->previous = chunk;
+  }
+  *current = chunk;
+}
+
 // ---- Rings ----------------------------------------------------------------------------------------------------------
 
 namespace {
@@ -224,15 +233,11 @@ BOOL CmdBufferBuildRing(CCmdBufferPool* pool) {
   while (pool->chunksBuilt < pool->params.chunkCount) {
     CCmdBufferChunk* chunk = CmdChunkCreate(pool->adapter, pool->head, pool->params.request);
     if (!chunk) break;
-    if (CCmdBufferChunk* last = pool->current) {
-      chunk->previous = last;
-      chunk->next = last->next;
-      last->next = last->next->previous = chunk;
-    } else if (!pool->params.keepPlacement) {
+    if (!pool->current && !pool->params.keepPlacement) {
       placements = {};
       PlacementListAdd(&placements, static_cast<MemoryKind>(chunk->memoryKind), chunk->size);
     }
-    pool->current = chunk;
+    CmdChunkLink(&pool->current, chunk);
     pool->totalBytes += chunk->size;
     ++pool->chunksBuilt;
   }

@@ -64,6 +64,8 @@ uint32_t CmdChunkBusAddress(const CCmdBufferChunk* chunk, const void* cpuAddress
 void CmdChunkSetRetireSerial(CCmdBufferChunk* chunk, uint32_t serial);
 void CmdChunkFree(CCmdBufferChunk* chunk);
 void CmdChunkDelete(CCmdBufferChunk* chunk);
+// Puts a new chunk behind the current one of a ring and makes it the current one.
+void CmdChunkLink(CCmdBufferChunk** current, CCmdBufferChunk* chunk);
 BOOL NonLocalMemoryAllowed(const CAdapter* adapter);
 
 // A packet header for up to four registers; unused places pad.

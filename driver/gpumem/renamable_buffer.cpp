@@ -8,15 +8,9 @@ namespace {
 // Boards below this level use a busy copy again, unless the buffer asks for more.
 constexpr uint32_t kRenamingLevel = 0x501;
 
-// Puts the copy behind the current one.
 BOOL AddCopy(CRenamableBuffer* buffer, CCmdBufferChunk* copy) {
   if (!copy) return FALSE;
-  if (CCmdBufferChunk* last = buffer->current) {
-    copy->previous = last;
-    copy->next = last->next;
-    last->next = last->next->previous = copy;
-  }
-  buffer->current = copy;
+  CmdChunkLink(&buffer->current, copy);
   ++buffer->copies;
   return TRUE;
 }
