@@ -44,3 +44,4 @@ int32_t SurfaceFootprint(const SurfaceLayout& layout);
 uint32_t NextPow2(uint32_t value);
 uint32_t NextPow2Min32(uint32_t value);
 constexpr uint32_t AlignUp(uint32_t value, uint32_t alignment) { return (value + alignment - 1) & ~(alignment - 1); }
+constexpr bool IsPowerOfTwo(uint32_t value) { return value && !(value & (value - 1)); }
