@@ -99,6 +99,10 @@ enum PipeControlField : uint32_t {
 
 // A packet index names the register at 0x1000 + 4 x index; some act on the fetcher instead.
 enum PacketIndex : uint8_t {
+  kPktStream = 0x00,                // addresses of eight vertex streams
+  kPktStreamStride = 0x10,          // two in each of four words
+  kPktFirstVertex = 0x18,
+  kPktVertexLimit = 0x19,
   kPktIgnore = 0x20,                // takes a word, writes nothing
   kPktPad = 0x21,                   // takes no word
   kPktRepeatHeader = 0x22,
@@ -109,6 +113,21 @@ enum PacketIndex : uint8_t {
   kPktJump = 0x27,
   kPktRangeStart = 0x28,
   kPktRangeEnd = 0x29,
+  kPktPrimitive = 0x2C,
+  kPktElementStart = 0x2D,
+  kPktElement = 0x2E,
+  kPktStageProgram0 = 0x30,         // start addresses of the vertex engine's programs
+  kPktStageProgram2 = 0x32,         // those of stages 3-6 follow
+  kPktProgramControl = 0x3C,        // bit 31: program code has changed
+  kPktClipProgram = 0x3E,
+  kPktVertexProgram = 0x40,         // further parts of the program follow
+  kPktStageControl = 0x44,
+  kPktFogSource = 0x45,
+  kPktCoordinateFormats = 0x46,
+  kPktRaster = 0x47,
+  kPktGuardBand = 0x48,             // four words
+  kPktClipControl = 0x4C,
+  kPktDepthBias = 0x51,
   kPktContextMarker = 0x52,
   kPktVertex0 = 0x58,               // first word of corner k at + k, then 0x5D and 0x5E or 0x5F
   kPktVertexZ = 0x5D,
@@ -135,10 +154,21 @@ enum PacketIndex : uint8_t {
   kPktStageOutput = 0x9B,
   kPktStageConstants = 0x9E,        // two words for each of two constants
   kPktFenceTag = 0xAF,
+  kPktDepthRange = 0xB0,            // two words
+  kPktDepthTest = 0xB2,
+  kPktStencil = 0xB3,
+  kPktDepthWrites = 0xB4,
+  kPktFogControl = 0xB5,
+  kPktFogNear = 0xB6,
+  kPktFogFar = 0xB7,
+  kPktFogTable = 0xB8,              // 64 words, one after the other
   kPktAlphaTest = 0xB9,
   kPktBlend = 0xBA,
   kPktBlendGreenRed = 0xBB,         // constant of the blend, 10 bits: green, red << 16
   kPktBlendAlphaBlue = 0xBC,
+  kPktSampleScale = 0xBD,
+  kPktFragmentBuffer = 0xBE,
+  kPktFragmentMode = 0xBF,
   kPktControl = 0xC0,
   kPktSource = 0xC1,                // point, element number in a source without rows, or start of a line
   kPktDestination = 0xC2,

@@ -11,12 +11,14 @@ struct AppProfileAccessor;
 class CBufferRegistry;
 class CCaptureTrace;
 class CDeviceFeatureSet;
+class CEngineStateOwner;
 class CFenceRequestOwner;
 class CFormatRegistry;
 class CIndirectCmdBuffer;
 class CPdev;
 class CPrimaryDmaBuffer;
 struct CConfigTable;
+struct CEngine2dState;
 struct VidMemContext;
 
 struct AdapterFields {
@@ -52,6 +54,8 @@ struct AdapterFields {
   VidMemContext* vidMem;
   CPrimaryDmaBuffer* commandRing;
   CIndirectCmdBuffer* indirectBuffer;
+  CEngineStateOwner* engineState;
+  CEngine2dState* engine2dState;
   CMemoryPlan memoryPlan;
 
   uint32_t arenaUsed;

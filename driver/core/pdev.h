@@ -78,6 +78,10 @@ class CPdev : public DevObject {
   CIndirectCmdBuffer* indirectBuffer = nullptr;
   DevicePrograms programs = {};
   ColourTableImage colourTable = {};
+  CEngineStateOwner* engineState = nullptr;
+  CEngine2dState* engine2dState = nullptr;
+  uint32_t flags2d = 0;           // k2dStateLost
+  uint32_t boardParameter74 = 0;  // in modes of 32 bits per pixel
   CDdDriver* ddDriver = nullptr;         // null until DirectDraw is there
   CPdevAggregate* aggregate = nullptr;   // the same
 };
