@@ -52,6 +52,8 @@ enum Mmio : uint32_t {
   kMmioBusSetup = 0x330,
   kMmioPageTable0 = 0x334,          // four registers
   kMmioBusLanes = 0x354,
+  kMmioPageTableBase = 0x360,       // bus address; bit 0: there is a table
+  kMmioPageTableLast = 0x364,       // its last page
   kMmioPageTableFlush = 0x368,
   kMmioStatusAddress = 0x400,       // where the engine writes its progress
   kMmioRingPosition = 0x404,        // new fetch position; starts nothing

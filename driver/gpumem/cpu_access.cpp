@@ -1,6 +1,7 @@
 // The CPU's way to the memory of a resource.
 #include "driver/core/device_lock.h"
 #include "driver/core/settings.h"
+#include "driver/gpumem/page_heaps.h"
 #include "driver/gpumem/registers.h"
 #include "driver/gpumem/slots.h"
 #include "driver/gpumem/vidmem_layout.h"
@@ -13,14 +14,15 @@ ApertureView* LockedView(CGpuResource* resource) {
 
 // Memory of a process ends in a guard, by which writes behind the data show up.
 uint8_t* GuardedAddress(CVidMemBlock* block) {
-  uint8_t* guard = block->cpuAddress + block->usableSize;
   if (block->state == CVidMemBlock::ClientMemory) {
-    if (!ProbeUserBuffer(block->cpuAddress, block->usableSize + kGuardBytes) ||
-        !KernelCopyToUser(guard, kUserMemoryGuard, kGuardBytes))
+    uint8_t* memory = ClientMemoryAddress(static_cast<CUserMemBlock*>(block));
+    if (!ProbeUserBuffer(memory, block->usableSize + kGuardBytes) ||
+        !KernelCopyToUser(memory + block->usableSize, kUserMemoryGuard, kGuardBytes))
       return nullptr;
+    block->cpuAddress = memory;
     block->state = CVidMemBlock::Allocated;
   }
-  return GuardCompare(guard, kUserMemoryGuard) ? block->cpuAddress : nullptr;
+  return GuardCompare(block->cpuAddress + block->usableSize, kUserMemoryGuard) ? block->cpuAddress : nullptr;
 }
 
 }  // namespace
