@@ -12,12 +12,6 @@ namespace {
 constexpr uint32_t kPageBytes = 4096;
 constexpr uint32_t kPoolAny = 1, kPool34 = 34;  // SysPageBlock::type
 
-BOOL StandardRequest(CPdev* pdev, DWORD code, void* input, DWORD inputBytes, void* output = nullptr,
-                     DWORD outputBytes = 0) {
-  DWORD returned;
-  return EngDeviceIoControl(pdev->miniport, code, input, inputBytes, output, outputBytes, &returned) == 0;
-}
-
 BOOL AllocPages(CAdapter* adapter, uint32_t pages, uint32_t type, void** memory, uint32_t* deviceAddress) {
   const HANDLE* miniport = HeadHandleForIndex(adapter, kAnyHead);
   SysPageBlock block = {nullptr, 0, 0, 0, pages * kPageBytes, type};
@@ -108,16 +102,15 @@ BOOL MiniportFreeHeapPages(CAdapter* adapter, uint32_t address, uint32_t handle)
 
 void* MiniportShareVideoMemory(CPdev* pdev, HANDLE process) {
   const VidMemContext* memory = pdev->vidMem;
-  VIDEO_SHARE_MEMORY request = {process, 0, memory->memorySize - memory->commandHeapSize, nullptr};
+  const VIDEO_SHARE_MEMORY request = {process, 0, memory->memorySize - memory->commandHeapSize, nullptr};
   VIDEO_SHARE_MEMORY_INFORMATION reply = {};
-  if (!StandardRequest(pdev, IOCTL_VIDEO_SHARE_VIDEO_MEMORY, &request, sizeof(request), &reply, sizeof(reply)))
-    return nullptr;
-  return reply.VirtualAddress;
+  return MiniportRequest(pdev->miniport, IOCTL_VIDEO_SHARE_VIDEO_MEMORY, &request, &reply) ? reply.VirtualAddress
+                                                                                           : nullptr;
 }
 
 BOOL MiniportUnshareVideoMemory(CPdev* pdev, void* view, HANDLE process) {
-  VIDEO_SHARE_MEMORY request = {process, 0, 0, view};
-  return StandardRequest(pdev, IOCTL_VIDEO_UNSHARE_VIDEO_MEMORY, &request, sizeof(request));
+  const VIDEO_SHARE_MEMORY request = {process, 0, 0, view};
+  return MiniportRequest(pdev->miniport, IOCTL_VIDEO_UNSHARE_VIDEO_MEMORY, &request, nullptr);
 }
 
 // ---- Module rows: all of this is the board's, made with its first device and given back with its last ---------------
@@ -130,10 +123,9 @@ BOOL MiniportAnnounceModuleInit(CPdev* pdev) {
 BOOL FrameBufferModuleInit(CPdev* pdev) {
   CAdapter* adapter = pdev->adapter;
   if (IsSolePdev(pdev) && !adapter->frameBuffer) {
-    VIDEO_MEMORY request = {};
+    const VIDEO_MEMORY request = {};
     VIDEO_MEMORY_INFORMATION reply = {};
-    if (!StandardRequest(pdev, IOCTL_VIDEO_MAP_VIDEO_MEMORY, &request, sizeof(request), &reply, sizeof(reply)))
-      return FALSE;
+    if (!MiniportRequest(pdev->miniport, IOCTL_VIDEO_MAP_VIDEO_MEMORY, &request, &reply)) return FALSE;
     adapter->frameBuffer = static_cast<uint8_t*>(reply.FrameBufferBase);
     pdev->shared->frameBufferLength = reply.FrameBufferLength;
   }
@@ -143,8 +135,8 @@ BOOL FrameBufferModuleInit(CPdev* pdev) {
 void FrameBufferModuleCleanup(CPdev* pdev) {
   CAdapter* adapter = pdev->adapter;
   if (!IsSolePdev(pdev) || !adapter->frameBuffer) return;
-  VIDEO_MEMORY request = {adapter->frameBuffer};
-  StandardRequest(pdev, IOCTL_VIDEO_UNMAP_VIDEO_MEMORY, &request, sizeof(request));
+  const VIDEO_MEMORY request = {adapter->frameBuffer};
+  MiniportRequest(pdev->miniport, IOCTL_VIDEO_UNMAP_VIDEO_MEMORY, &request, nullptr);
   adapter->frameBuffer = nullptr;
 }
 
@@ -152,7 +144,7 @@ BOOL RegisterApertureModuleInit(CPdev* pdev) {
   CAdapter* adapter = pdev->adapter;
   if (!IsSolePdev(pdev) || adapter->registers) return TRUE;
   VIDEO_PUBLIC_ACCESS_RANGES reply = {};
-  if (!StandardRequest(pdev, IOCTL_VIDEO_QUERY_PUBLIC_ACCESS_RANGES, nullptr, 0, &reply, sizeof(reply))) return FALSE;
+  if (!MiniportRequest(pdev->miniport, IOCTL_VIDEO_QUERY_PUBLIC_ACCESS_RANGES, nullptr, &reply)) return FALSE;
   adapter->registers = static_cast<uint8_t*>(reply.VirtualAddress);
   return TRUE;
 }
@@ -160,8 +152,8 @@ BOOL RegisterApertureModuleInit(CPdev* pdev) {
 void RegisterApertureModuleCleanup(CPdev* pdev) {
   CAdapter* adapter = pdev->adapter;
   if (!IsSolePdev(pdev) || !adapter->registers) return;
-  VIDEO_MEMORY request = {adapter->registers};
-  StandardRequest(pdev, IOCTL_VIDEO_FREE_PUBLIC_ACCESS_RANGES, &request, sizeof(request));
+  const VIDEO_MEMORY request = {adapter->registers};
+  MiniportRequest(pdev->miniport, IOCTL_VIDEO_FREE_PUBLIC_ACCESS_RANGES, &request, nullptr);
   adapter->registers = nullptr;
 }
 

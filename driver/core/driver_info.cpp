@@ -156,7 +156,8 @@ DWORD DDICALL DdGetDriverInfo(DD_GETDRIVERINFODATA* data) {
   } else if (guid == GUID_GetDriverInfo2) {
     if (HasMagic(data)) return DdGetDriverInfo2(pdev, data);
   } else if (guid == GUID_UpdateNonLocalHeap) {
-    if (pdev->aggregate && ChipRevision(pdev->chipWord) < 32) {
+    if (pdev->aggregate && ChipRevision(pdev->chipWord) < 32 &&
+        data->dwExpectedSize >= sizeof(DD_UPDATENONLOCALHEAPDATA)) {
       DdUpdateNonLocalHeap(static_cast<DD_UPDATENONLOCALHEAPDATA*>(data->lpvData));
       data->ddRVal = DD_OK;
     }

@@ -44,6 +44,13 @@ BOOL HandleSlotInsert(HandleTable<T>* table, T* object, uint32_t i) {
   return TRUE;
 }
 
+// Calls `call` (object, pdev) for every object but that of handle 0.
+template <class T>
+void HandleTableForEach(const HandleTable<T>* table, auto call, CPdev* pdev) {
+  for (uint32_t i = 1; i < table->Size(); ++i)
+    if (T* object = HandleSlotGet(table, i)) call(object, pdev);
+}
+
 template <class T>
 void HandleTableDestroyAll(HandleTable<T>* table) {
   for (uint32_t i = 0; i < table->Size(); ++i) delete HandleSlotGet(table, i);

@@ -61,6 +61,6 @@ constinit const ModuleRow PdevModuleTable[kModuleRows] = {
     /* 41 */ {NoInit, NoCleanup, ""},  // overlay handler
     /* 42 */ {ProfileModuleInit, ProfileModuleCleanup, ""},
     /* 43 */ {NoInit, NoCleanup, ""},  // scaler records
-    /* 44 */ {PdevListModuleInit, PdevListRemove, ""},
+    /* 44 */ {PdevListAdd, PdevListRemove, ""},
     /* 45 */ {NoInit, NoCleanup, ""},  // client resources
 };

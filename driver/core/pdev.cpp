@@ -291,9 +291,10 @@ CPdev* FindPdevByHead(CAdapter* adapter, uint32_t headIndex) {
   return nullptr;
 }
 
-void PdevListAdd(CPdev* pdev) {
+BOOL PdevListAdd(CPdev* pdev) {
   pdev->nextOfDriver = DriverPdevs;
   DriverPdevs = pdev;
+  return TRUE;
 }
 
 void PdevListRemove(CPdev* pdev) {
@@ -303,9 +304,4 @@ void PdevListRemove(CPdev* pdev) {
     pdev->nextOfDriver = nullptr;
     return;
   }
-}
-
-BOOL PdevListModuleInit(CPdev* pdev) {
-  PdevListAdd(pdev);
-  return TRUE;
 }

@@ -97,9 +97,8 @@ CPdev* FindPdevByHead(CAdapter* adapter, uint32_t headIndex);
 
 // Every device of the driver, on all boards.
 extern CPdev* DriverPdevs;
-void PdevListAdd(CPdev* pdev);
+BOOL PdevListAdd(CPdev* pdev);
 void PdevListRemove(CPdev* pdev);
-BOOL PdevListModuleInit(CPdev* pdev);
 
 // Learns from the miniport which head the device drives.
 BOOL PdevQueryHead(CPdev* pdev);

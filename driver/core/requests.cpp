@@ -2,7 +2,7 @@
 
 namespace {
 
-const RequestShape* ShapeOf(BoardRequest request) {
+const RequestShape* ShapeOf(uint32_t request) {
   for (const RequestShape& shape : kRequestShapes)
     if (shape.code == request) return &shape;
   return nullptr;
@@ -17,7 +17,7 @@ uint32_t AskWord(CPdev* pdev, BoardRequest request, const uint32_t (&input)[word
 
 }  // namespace
 
-BOOL MiniportRequest(HANDLE miniport, BoardRequest request, const void* input, void* output) {
+BOOL MiniportRequest(HANDLE miniport, uint32_t request, const void* input, void* output) {
   const RequestShape* shape = ShapeOf(request);
   if (!shape || shape->inputBytes == kAnySize || shape->outputBytes == kAnySize) return FALSE;
   DWORD returned;

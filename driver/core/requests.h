@@ -3,8 +3,8 @@
 
 #include "driver/core/pdev.h"
 
-// TRUE when the request succeeds. The buffers have the sizes of kRequestShapes.
-BOOL MiniportRequest(HANDLE miniport, BoardRequest request, const void* input, void* output);
+// TRUE when the request, a standard one or a BoardRequest, succeeds. The buffers have the sizes of kRequestShapes.
+BOOL MiniportRequest(HANDLE miniport, uint32_t request, const void* input, void* output);
 
 // Requests that go out on the device's own handle or on a head's (HeadHandleForIndex).
 #define MINIPORT_REQUEST(name, request)                                          \

@@ -1,8 +1,7 @@
 #include "driver/display/mode_list.h"
 
 #include "driver/core/entries.h"
-#include "driver/core/memory.h"
-#include "platform/miniport.h"
+#include "driver/core/requests.h"
 
 namespace {
 
@@ -49,16 +48,14 @@ constexpr DEVMODEW kModeTemplate = [] {
 
 VIDEO_MODE_INFORMATION* MiniportModeList(HANDLE miniport, uint32_t* count, uint32_t* recordBytes) {
   VIDEO_NUM_MODES modes = {};
-  DWORD returned;
-  if (EngDeviceIoControl(miniport, IOCTL_VIDEO_QUERY_NUM_AVAIL_MODES, nullptr, 0, &modes, sizeof(modes),
-                         &returned) != 0)
-    return nullptr;
+  if (!MiniportRequest(miniport, IOCTL_VIDEO_QUERY_NUM_AVAIL_MODES, nullptr, &modes)) return nullptr;
   const uint64_t bytes = uint64_t{modes.NumModes} * modes.ModeInformationLength;
   if (modes.NumModes == 0 || modes.ModeInformationLength < sizeof(VIDEO_MODE_INFORMATION) || bytes > 0x7FFFFFFF)
     return nullptr;
 
   auto* list = static_cast<uint8_t*>(DevAlloc(static_cast<uint32_t>(bytes)));
   if (!list) return nullptr;
+  DWORD returned;
   if (EngDeviceIoControl(miniport, IOCTL_VIDEO_QUERY_AVAIL_MODES, nullptr, 0, list, static_cast<DWORD>(bytes),
                          &returned) != 0) {
     DevFree(list);

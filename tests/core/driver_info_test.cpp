@@ -103,8 +103,61 @@ TEST_F(DriverInfo, CopiesTheBlocks) {
   EXPECT_EQ(driver.nonLocalVidMemCaps.words[0], 8u);  // as long as the last copy
 }
 
+TEST_F(DriverInfo, NamesItsCallbacks) {
+  Start();
+  auto ask = [this](const GUID& guid, auto callbacks) {
+    std::vector<uint8_t> data(sizeof callbacks);
+    Ask(guid, data);
+    EXPECT_EQ(answer.ddRVal, DD_OK);
+    EXPECT_EQ(answer.dwActualSize, sizeof callbacks);
+    std::memcpy(&callbacks, data.data(), sizeof callbacks);
+    EXPECT_EQ(callbacks.dwSize, sizeof callbacks);
+    return callbacks;
+  };
+  const auto miscellaneous = ask(GUID_MiscellaneousCallbacks, DD_MISCELLANEOUSCALLBACKS{});
+  EXPECT_EQ(miscellaneous.dwFlags, 1u);
+  EXPECT_EQ(miscellaneous.GetAvailDriverMemory, &DdGetAvailDriverMemory);
+  const auto colour = ask(GUID_ColorControlCallbacks, DD_COLORCONTROLCALLBACKS{});
+  EXPECT_EQ(colour.dwFlags, 1u);
+  EXPECT_EQ(colour.ColorControl, &DdColorControl);
+  const auto kernel = ask(GUID_NTCallbacks, DD_NTCALLBACKS{});
+  EXPECT_EQ(kernel.dwFlags, 2u);
+  DD_SETEXCLUSIVEMODEDATA exclusive = {};
+  exclusive.ddRVal = DDERR_CURRENTLYNOTAVAIL;
+  EXPECT_EQ(kernel.SetExclusiveMode(&exclusive), DDHAL_DRIVER_HANDLED);
+  EXPECT_EQ(exclusive.ddRVal, DD_OK);
+
+  // This one comes from the caller.
+  answer.guidInfo = GUID_D3DParseUnknownCommandCallback;
+  answer.lpvData = &exclusive;
+  DdGetDriverInfo(&answer);
+  EXPECT_EQ(driver.parseUnknownCommand, &exclusive);
+}
+
+// Nothing is read or written behind a buffer, however short: it ends where its memory does.
+TEST_F(DriverInfo, StaysInEveryBuffer) {
+  Start({{"DirectX.VPEEnable", 1}});
+  for (const GUID& guid :
+       {GUID_MiscellaneousCallbacks, GUID_NonLocalVidMemCaps, GUID_NTPrivateDriverCaps, GUID_DDMoreSurfaceCaps,
+        GUID_D3DCallbacks, GUID_ColorControlCallbacks, GUID_NTCallbacks, GUID_KernelCaps}) {
+    for (uint32_t bytes = 1; bytes < 60; ++bytes) {
+      std::vector<uint8_t> data(bytes);
+      EXPECT_EQ(Ask(guid, data), DDHAL_DRIVER_HANDLED);
+    }
+  }
+  for (DWORD type = 0; type < 40; ++type) {
+    for (uint32_t bytes = 1; bytes < 60; ++bytes) {
+      std::vector<uint8_t> data(bytes);
+      Ask2(type, data);
+    }
+  }
+  std::vector<uint8_t> heap(sizeof(DD_UPDATENONLOCALHEAPDATA) - 1);
+  Ask(GUID_UpdateNonLocalHeap, heap);
+  EXPECT_EQ(answer.ddRVal, DDERR_CURRENTLYNOTAVAIL);
+}
+
 TEST_F(DriverInfo, AnswersOnlyWhatTheBoardOffers) {
-  Start({{"DirectX.DxVaSupport", 0}});
+  Start({{"DirectX.DxVaSupport", 2}});
   std::vector<uint8_t> data(200);
   for (const GUID& guid : {GUID_MotionCompCallbacks, GUID_VideoPortCallbacks, GUID_VideoPortCaps, GUID_KernelCallbacks,
                            GUID_KernelCaps, MakeGuid(1, 2), GUID_DDStereoMode}) {

@@ -1,7 +1,11 @@
 #include "driver/core/entries.h"
 
+#include <atomic>
 #include <cstring>
+#include <thread>
 
+#include "driver/core/device_lock.h"
+#include "driver/core/driver_info.h"
 #include "tests/session/session.h"
 
 TEST(Entry, WantsRoomForItsRecord) {
@@ -136,4 +140,33 @@ TEST(Entry, NotesWhereTheDeviceStands) {
   host::machine.accelerationLevel.reset();
   DrvCompletePDEV(session.heads[0]->Pdev(), session.heads[0]->Handle());
   EXPECT_EQ(session.Pdev()->accelerationLevel, 0u);
+}
+
+TEST(Entry, WaitsForTheBoard) {
+  Session session;
+  ASSERT_TRUE(session.Load());
+  ASSERT_TRUE(session.EnableHead(0));
+  void (*const entries[])(host::Display&) = {
+      [](host::Display& display) { DrvCompletePDEV(display.Pdev(), display.Handle()); },
+      [](host::Display& display) { display.EnableDirectDraw(); },
+      [](host::Display& display) {
+        DD_GETDRIVERINFODATA question = {};
+        question.dhpdev = display.Pdev();
+        DdGetDriverInfo(&question);
+      },
+  };
+  for (auto entry : entries) {
+    std::atomic<bool> done = false;
+    std::thread other;
+    {
+      CDevLockGuard lock(session.Pdev());
+      other = std::thread([&] {
+        entry(*session.heads[0]);
+        done = true;
+      });
+      SleepMicroseconds(5000);
+      EXPECT_FALSE(done) << std::find(entries, std::end(entries), entry) - entries;
+    }
+    other.join();
+  }
 }

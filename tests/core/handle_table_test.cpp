@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <vector>
+
 #include "host/engine/engine.h"
 
 namespace {
@@ -36,6 +38,10 @@ TEST(HandleTable, HoldsWhatClientsChoose) {
 
   HandleSlotSet(&table, 2, second);
   EXPECT_TRUE(HandleTableResize(&table, 9, HandleReserved<Resource>()));
+  HandleSlotSet(&table, 0, new Resource(&alive));
+  std::vector<Resource*> called;
+  HandleTableForEach(&table, [&](Resource* resource, CPdev*) { called.push_back(resource); }, nullptr);
+  EXPECT_EQ(called, (std::vector{second, first}));
   HandleTableDestroyAll(&table);
   EXPECT_EQ(alive, 0);
   EXPECT_EQ(table.Size(), 0u);

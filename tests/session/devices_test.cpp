@@ -100,11 +100,13 @@ uint32_t RefuseOneByOne(Refuse refuse, Refused refused) {
     SCOPED_TRACE(k);
     Session session;
     refuse(session, k);
-    if (session.Load()) {
-      session.EnableHead(0);
-      ExpectLocksFree(session);
-      session.EnableHead(1);
-      ExpectLocksFree(session);
+    if (session.driver || session.Load()) {
+      for (uint32_t head : {0, 1}) {
+        if (session.EnableHead(head)) {
+          for (const void* object : BoardObjects(session.Adapter())) EXPECT_NE(object, nullptr);
+        }
+        ExpectLocksFree(session);
+      }
     }
     const bool happened = refused(session, k);
     refuse(session, 0);
@@ -119,6 +121,20 @@ TEST(Devices, SurviveTheRefusalOfEachAllocation) {
   uint32_t tried = RefuseOneByOne([](Session&, uint32_t k) { host::RefuseAllocation(k); },
                                   [](Session&, uint32_t k) { return host::AllocationsAsked() >= k; });
   EXPECT_GT(tried, 10u);
+}
+
+// Without its pools the driver asks the engine for the smallest object.
+TEST(Devices, SurviveTheRefusalOfEachSmallAllocation) {
+  uint32_t tried = RefuseOneByOne(
+      [](Session& session, uint32_t k) {
+        if (k) {
+          host::RefuseAllocation(1);
+          EXPECT_TRUE(session.Load());
+        }
+        host::RefuseAllocation(k);
+      },
+      [](Session&, uint32_t k) { return host::AllocationsAsked() >= k; });
+  EXPECT_GT(tried, 100u);
 }
 
 TEST(Devices, SurviveTheRefusalOfEachRequest) {
