@@ -22,11 +22,14 @@ constexpr bool SerialPassed(uint32_t target, uint32_t completed, uint32_t issued
 
 inline uint32_t CompletedFence(const MiniportShared* shared) { return Fresh(shared->statusArea->fenceTag) & ~7u; }
 inline uint32_t CompletedRetire(const MiniportShared* shared) { return Fresh(shared->statusArea->retired); }
+// Serials are never 0: that stands for memory without any use. It must not count as pending after a wrap.
 inline bool FencePassed(const MiniportShared* shared, uint32_t serial) {
-  return Fresh(shared->fenceAbort) != 0 || SerialPassed(serial, CompletedFence(shared), shared->fenceSerial);
+  return !serial || Fresh(shared->fenceAbort) != 0 ||
+         SerialPassed(serial, CompletedFence(shared), shared->fenceSerial);
 }
 inline bool RetirePassed(const MiniportShared* shared, uint32_t serial) {
-  return Fresh(shared->retireAbort) != 0 || SerialPassed(serial, CompletedRetire(shared), shared->retireSerial);
+  return !serial || Fresh(shared->retireAbort) != 0 ||
+         SerialPassed(serial, CompletedRetire(shared), shared->retireSerial);
 }
 
 // Control words around fence tags. They are no modes: the recorded one is restored behind them.
