@@ -57,6 +57,7 @@ struct AdapterFields {
   CEngineStateOwner* engineState;
   CEngine2dState* engine2dState;
   CMemoryPlan memoryPlan;
+  uint32_t depthProbeOff[4];  // of each head: the memory layout doesn't look whether a depth image fits
 
   uint32_t arenaUsed;
 };

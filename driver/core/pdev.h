@@ -7,6 +7,7 @@
 
 class CCmdProgram;
 class CDdDriver;
+class CDdHeap;
 class CPdevAggregate;
 class CPdevFeatureSet;
 struct CCmdProgramStore;
@@ -65,6 +66,8 @@ class CPdev : public DevObject {
   uint32_t bitmapWidth = 0, bitmapHeight = 0;  // of the mode's video memory
   uint32_t modeFlags = 0;                      // kModeSubstituted
   POINTL origin = {0, 0};                      // of this head on the desktop
+  uint32_t transformActive = 0;                // another surface shows what is drawn on the desktop
+  uint32_t transformFlags = 0;                 // how: turned, doubled, deeper ...
 
   CFpuSaveArea fpuArea;
 
@@ -82,6 +85,7 @@ class CPdev : public DevObject {
   CEngine2dState* engine2dState = nullptr;
   uint32_t flags2d = 0;           // k2dStateLost
   uint32_t boardParameter74 = 0;  // in modes of 32 bits per pixel
+  CDdHeap* ddHeap = nullptr;             // the non-local heap that DirectDraw announced, if any
   CDdDriver* ddDriver = nullptr;         // null until DirectDraw is there
   CPdevAggregate* aggregate = nullptr;   // the same
 };

@@ -39,6 +39,13 @@ class CPdevAggregate : public DevObject {
  public:
   uint32_t extendedModeCount;
   D3DDISPLAYMODE* extendedModes;
+
+  // The heap that the engine manages in memory of the machine.
+  VIDEOMEMORY* nonLocalHeap;  // null: none was reported
+  uint32_t nonLocalHeapIndex;
+  uint32_t nonLocalLinearBase, nonLocalDeviceBase;  // as last announced
+
+  uint32_t countedSurfaces;  // the memory layout is adapted when this becomes zero or non-zero
 };
 
 // Before the HAL information is copied out. Without a list the callers only learn the count.
