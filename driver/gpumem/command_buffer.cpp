@@ -30,6 +30,11 @@ void SetCpuBase(CCmdBufferChunk* chunk, uint8_t* cpuBase) {
   chunk->busOffset = chunk->busBase - reinterpret_cast<uint32_t>(cpuBase);
 }
 
+void SetPermanentBase(CCmdBufferChunk* chunk, uint8_t* cpuBase) {
+  chunk->permanentlyMapped = TRUE;
+  SetCpuBase(chunk, cpuBase);
+}
+
 BOOL IsMapped(const CCmdBufferChunk* chunk) { return chunk->permanentlyMapped || chunk->mapCount; }
 
 }  // namespace
@@ -50,7 +55,8 @@ void PlacementListFill(PlacementList* list, const CAdapter* adapter, uint32_t sy
   if ((adapter->shared->capabilities & kCapBusCommands) == kCapBusCommands &&
       !(refused & (kNoSystemCommands | kNoBusCommands)))
     PlacementListAdd(list, MemoryKind::Bus, systemBytes);
-  PlacementListAdd(list, MemoryKind::Local, localBytes);
+  // The interpreter follows no range into local memory, unless the ring lies there as well.
+  if (!list->count || !adapter->registerMode) PlacementListAdd(list, MemoryKind::Local, localBytes);
 }
 
 BOOL NonLocalMemoryAllowed(const CAdapter* adapter) {
@@ -124,10 +130,7 @@ BOOL CmdChunkAllocate(CCmdBufferChunk* chunk, const ChunkRequest& request) {
   chunk->placed = TRUE;
   SetMemory(chunk, memoryKind, wanted.layout.linearBytes, resource->placementWord & ~3u);
   if (placement == MemoryKind::Bus) chunk->placementKind = kMemoryBus;  // also when DirectDraw's heap gave it
-  if (resource->placedKind != MemoryKind::Local) {
-    chunk->permanentlyMapped = TRUE;
-    SetCpuBase(chunk, resource->cpuAddress);
-  }
+  if (resource->placedKind != MemoryKind::Local) SetPermanentBase(chunk, resource->cpuAddress);
   return TRUE;
 }
 
@@ -135,18 +138,18 @@ BOOL CmdChunkAttachMemory(CCmdBufferChunk* chunk, uint32_t memoryKind, uint32_t 
                           uint32_t busBase) {
   if (chunk->placed || !size || !cpuBase || !busBase) return FALSE;
   SetMemory(chunk, memoryKind, size, busBase);
-  chunk->permanentlyMapped = TRUE;
-  SetCpuBase(chunk, cpuBase);
+  SetPermanentBase(chunk, cpuBase);
   return TRUE;
 }
 
 BOOL CmdChunkAttachSurface(CCmdBufferChunk* chunk, CGpuResource* surface) {
   if (chunk->placed || !surface->block) return FALSE;
-  uint32_t memoryKind;
+  uint32_t memoryKind = kMemoryVideo;
+  bool needsWindow = false;
   switch (surface->placedKind) {
     case MemoryKind::Local:
-    case MemoryKind::LocalWindowed:
-    case MemoryKind::Commands: memoryKind = kMemoryVideo; break;
+    case MemoryKind::LocalWindowed: needsWindow = true; break;
+    case MemoryKind::Commands: break;
     case MemoryKind::NonLocal:
     case MemoryKind::DdNonLocal: memoryKind = kMemoryNonLocal; break;
     case MemoryKind::Bus:
@@ -154,22 +157,18 @@ BOOL CmdChunkAttachSurface(CCmdBufferChunk* chunk, CGpuResource* surface) {
     case MemoryKind::ClientUser: memoryKind = kMemoryBus; break;
     default: return FALSE;
   }
-  if (surface->placedKind != MemoryKind::Local) {
-    uint8_t* cpuBase = SurfaceGetAddress(surface, &chunk->mappingToken, FALSE, 0);
-    if (!cpuBase) return FALSE;
-    chunk->permanentlyMapped = TRUE;
-    chunk->cpuBase = cpuBase;
-  }
+  uint8_t* cpuBase = needsWindow ? nullptr : SurfaceGetAddress(surface, nullptr, FALSE, 0);
+  if (!needsWindow && !cpuBase) return FALSE;
   chunk->resource = surface;
   SetMemory(chunk, memoryKind, surface->block->usableSize, surface->block->engineAddress);
-  if (chunk->permanentlyMapped) SetCpuBase(chunk, chunk->cpuBase);
+  if (cpuBase) SetPermanentBase(chunk, cpuBase);
   return TRUE;
 }
 
 uint8_t* CmdChunkMap(CCmdBufferChunk* chunk, uint32_t wait) {
   if (!IsMapped(chunk)) {
     if (!chunk->resource) return nullptr;
-    uint8_t* cpuBase = SurfaceGetAddress(chunk->resource, &chunk->mappingToken, wait, 0);
+    uint8_t* cpuBase = SurfaceGetAddress(chunk->resource, nullptr, wait, 0);
     if (!cpuBase) return nullptr;
     SetCpuBase(chunk, cpuBase);
   }
@@ -184,7 +183,7 @@ uint32_t CmdChunkUnmap(CCmdBufferChunk* chunk) {
   if (--chunk->mapCount == 0 && !chunk->permanentlyMapped) {
     DevSurfaceUnmap(chunk->resource);
     chunk->cpuBase = nullptr;
-    chunk->busOffset = chunk->mappingToken = 0;
+    chunk->busOffset = 0;
   }
   return chunk->mapCount;
 }

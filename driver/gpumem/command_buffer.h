@@ -45,7 +45,6 @@ struct CCmdBufferChunk : DevObject {
   uint32_t busBase = 0;
   uint8_t* cpuBase = nullptr;
   uint32_t busOffset = 0;  // busBase - cpuBase while mapped
-  uint32_t mappingToken = 0;
   uint32_t placed = 0;
   uint32_t permanentlyMapped = 0;
   uint32_t mapCount = 0;

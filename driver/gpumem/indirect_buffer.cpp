@@ -45,13 +45,9 @@ void IndirectChunkRetire(CCmdBufferChunk* chunk, CPrimaryDmaBuffer* primary) {
 void CIndirectCmdBuffer::MakeRoom() {
   DmaFlush(this);
   IndirectChunkRetire(current, primary);
-  if (chunksBuilt > 1) {
-    current->flags &= ~(CCmdBufferChunk::Current | CCmdBufferChunk::Unsubmitted);
-    current = CmdBufferAwaitChunk(this);
-  } else {
+  if (chunksBuilt == 1)
     while (GpuResourceRetirePending(current->resource)) KernelPause("the only indirect chunk");
-  }
-  CmdBufferResetPointers(this);
+  CCmdBufferPool::MakeRoom();
 }
 
 // ---- The board's command buffers ------------------------------------------------------------------------------------

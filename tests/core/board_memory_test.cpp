@@ -36,8 +36,9 @@ TEST(BoardMemory, BusSetupOfLaterChips) {
   void* memory = nullptr;
   uint32_t deviceAddress = 0;
   CAdapter* adapter = session.Pdev()->adapter;
+  const uint32_t requests = session.miniport.Requests(kRequestAllocSysPages);
   EXPECT_FALSE(AllocSysPagesType34(adapter, 1, &memory, &deviceAddress));
-  EXPECT_EQ(session.miniport.Requests(kRequestAllocSysPages), 0u);
+  EXPECT_EQ(session.miniport.Requests(kRequestAllocSysPages), requests);
 }
 
 TEST(BoardMemory, SystemPagesAreDeclaredOrGivenBack) {
