@@ -127,6 +127,10 @@ TEST(Entry, NotesWhereTheDeviceStands) {
   ASSERT_TRUE(session.Load());
   ASSERT_TRUE(session.EnableHead(0, host::Mode(1024, 768, 32, 60, {1280, 0})));
   EXPECT_EQ(session.Pdev()->origin.x, 1280);
+  DEVMODEW nowhere = host::Mode(1024, 768, 32, 60, {1280, 0});
+  nowhere.dmFields &= ~DM_POSITION;
+  ASSERT_TRUE(session.EnableHead(1, nowhere));
+  EXPECT_EQ(session.Pdev(1)->origin.x, 0);
 
   SURFOBJ surface = {};
   surface.dhpdev = session.heads[0]->Pdev();

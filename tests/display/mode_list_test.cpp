@@ -63,9 +63,10 @@ TEST_F(ModeList, StepsThroughTheMiniportsRecords) {
   session->miniport.AlterReply(IOCTL_VIDEO_QUERY_AVAIL_MODES, [](host::Reply& reply) {
     for (uint32_t i = kModes; i-- > 0;)
       std::memmove(&reply.bytes[i * kLonger], &reply.bytes[i * kOurs], kOurs);
+    reinterpret_cast<VIDEO_MODE_INFORMATION*>(&reply.bytes[(kModes - 1) * kLonger])->BitsPerPlane = 24;
   });
   EXPECT_EQ(Pick(1024, 768, 32, 75), 8);
-  EXPECT_EQ(DrvGetModes(session->miniport.Device(), 0, nullptr), kModes * sizeof(DEVMODEW));
+  EXPECT_EQ(DrvGetModes(session->miniport.Device(), 0, nullptr), (kModes - 1) * sizeof(DEVMODEW));
 
   // None, shorter than what we read of them, and more than there is memory: 64 bytes, to who counts in 32 bits.
   for (VIDEO_NUM_MODES wrong : {VIDEO_NUM_MODES{0, kOurs}, {kModes, kOurs / 2}, {0x33333334, kOurs}}) {

@@ -41,6 +41,7 @@ TEST(Devices, BoardObjectsLiveFromFirstToLast) {
   EXPECT_EQ(session.miniport.Requests(kRequestStartNotice), notices);
   EXPECT_EQ(session.miniport.Requests(IOCTL_VIDEO_MAP_VIDEO_MEMORY), 1u);
   EXPECT_EQ(session.Pdev(0)->next, session.Pdev(1));
+  EXPECT_NE(session.Pdev(0)->engineOwner, session.Pdev(1)->engineOwner);
 
   session.DisableHead(0);
   EXPECT_EQ(BoardObjects(session.Adapter()), objects);
