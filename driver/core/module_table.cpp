@@ -7,6 +7,7 @@
 #include "driver/core/profiles.h"
 #include "driver/core/settings.h"
 #include "driver/core/shared_blocks.h"
+#include "driver/gpumem/engine_state.h"
 #include "driver/gpumem/memory_plan.h"
 #include "driver/gpumem/registers.h"
 
@@ -34,7 +35,7 @@ constinit const ModuleRow PdevModuleTable[kModuleRows] = {
     /* 14 */ {NoInit, NoCleanup, ""},
     /* 15 */ {NoInit, NoCleanup, ""},  // command rings
     /* 16 */ {NoInit, NoCleanup, ""},  // fence requests
-    /* 17 */ {NoInit, NoCleanup, ""},  // engine state owner
+    /* 17 */ {EngineStateModuleInit, EngineStateModuleCleanup, ""},
     /* 18 */ {NoInit, NoCleanup, ""},  // palette
     /* 19 */ {NoInit, NoCleanup, ""},  // ring of surface bindings
     /* 20 */ {NoInit, NoCleanup, ""},  // pools of device surfaces
@@ -42,7 +43,7 @@ constinit const ModuleRow PdevModuleTable[kModuleRows] = {
     /* 22 */ {NoInit, NoCleanup, ""},  // primary surfaces
     /* 23 */ {NoInit, NoCleanup, ""},  // glyph caches
     /* 24 */ {NoInit, NoCleanup, ""},  // engine channels C
-    /* 25 */ {NoInit, NoCleanup, ""},  // the device's part of the engine state
+    /* 25 */ {Engine2dStateModuleInit, Engine2dStateModuleCleanup, ""},
     /* 26 */ {NoInit, NoCleanup, ""},  // engine channel B
     /* 27 */ {NoInit, NoCleanup, ""},  // engine channel A
     /* 28 */ {NoInit, NoCleanup, ""},  // 2D hardware context
