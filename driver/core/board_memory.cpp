@@ -4,6 +4,7 @@
 #include "driver/core/requests.h"
 #include "driver/core/settings.h"
 #include "driver/core/shared_blocks.h"
+#include "driver/gpumem/dd_heap.h"
 #include "driver/gpumem/registers.h"
 #include "driver/gpumem/vidmem_layout.h"
 
@@ -162,23 +163,52 @@ BOOL MiniportNotifyModuleInit(CPdev* pdev) {
   return TRUE;
 }
 
+namespace {
+
+void DeleteVidMem(CAdapter* adapter) {
+  VidMemContext* memory = adapter->vidMem;
+  if (!memory) return;
+  delete memory->layout;  // it has windows
+  delete memory->slots;
+  delete memory;
+  adapter->vidMem = nullptr;
+}
+
+BOOL CreateVidMem(CPdev* pdev) {
+  CAdapter* adapter = pdev->adapter;
+  auto* memory = new VidMemContext();
+  if (!memory) return FALSE;
+  adapter->vidMem = memory;
+  memory->base = adapter->frameBuffer;
+  if (ChipRevision(pdev->chipWord) >= 32) SetUpBus(pdev);
+  memory->memorySize = ManagedMemorySize(pdev);
+
+  BOOL ok = FALSE;
+  memory->slots =
+      new CDescriptorSlots(&ok, pdev->shared->apertureEngineBase, memory->base, memory->memorySize, adapter);
+  if (!memory->slots || !ok) return FALSE;
+  memory->layout = new CVidMemLayout(&ok, memory->slots, adapter);
+  if (!memory->layout || !ok) return FALSE;
+  memory->commandHeapSize = VidMemLayoutCmdHeapSize(memory->layout);
+  return TRUE;
+}
+
+}  // namespace
+
 BOOL VidMemContextModuleInit(CPdev* pdev) {
   CAdapter* adapter = pdev->adapter;
-  if (IsSolePdev(pdev)) {
-    auto* memory = new VidMemContext();
-    if (!memory) return FALSE;
-    memory->base = adapter->frameBuffer;
-    if (ChipRevision(pdev->chipWord) >= 32) SetUpBus(pdev);
-    memory->memorySize = ManagedMemorySize(pdev);
-    adapter->vidMem = memory;
+  if (IsSolePdev(pdev) && !CreateVidMem(pdev)) {
+    DeleteVidMem(adapter);
+    return FALSE;
   }
   pdev->vidMem = adapter->vidMem;
+  // DirectDraw announces its heap anew to every device.
+  if (ChipRevision(pdev->chipWord) < 32) VidMemSetNonLocalHeap(pdev->vidMem->layout, pdev->headIndex, nullptr);
   return TRUE;
 }
 
 void VidMemContextModuleCleanup(CPdev* pdev) {
+  DdHeapRemove(pdev);
   pdev->vidMem = nullptr;
-  if (!IsSolePdev(pdev)) return;
-  delete pdev->adapter->vidMem;
-  pdev->adapter->vidMem = nullptr;
+  if (IsSolePdev(pdev)) DeleteVidMem(pdev->adapter);
 }

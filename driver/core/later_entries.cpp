@@ -83,7 +83,6 @@ BOOL DDICALL OversizeGradientFill(SURFOBJ*, CLIPOBJ*, XLATEOBJ*, TRIVERTEX*, ULO
 void DdFillFourCCs(CDdDriver*, DWORD* count, DWORD*) { *count = 0; }
 void DdFillAgpHeap(CDdDriver*, DWORD* count, VIDEOMEMORY*) { *count = 0; }
 void DdFillPrimaryMemoryInfo(CDdDriver*) {}
-DWORD DdUpdateNonLocalHeap(DD_UPDATENONLOCALHEAPDATA*) { return DDHAL_DRIVER_NOTHANDLED; }
 DWORD DDICALL DdGetAvailDriverMemory(DD_GETAVAILDRIVERMEMORYDATA*) { return DDHAL_DRIVER_NOTHANDLED; }
 DWORD DDICALL DdColorControl(DD_COLORCONTROLDATA*) { return DDHAL_DRIVER_NOTHANDLED; }
 

@@ -15,6 +15,14 @@ constexpr HeapList kImageHeaps[] = {kMainHeap, kSecondHeap};
 // Sizes that aren't known read as 0 to those who ask.
 uint32_t KnownBytes(uint32_t bytes) { return bytes == kHeapUnlimited ? 0 : bytes; }
 
+// The two memories have 128 MB of addresses each.
+bool IsOnBoard(const CAdapter* adapter, const MemoryRange& range) {
+  const bool isSecond = range.base >= kSecondMemory;
+  const uint32_t bytes = isSecond ? adapter->shared->secondMemorySize : adapter->shared->localMemorySize;
+  const uint32_t begin = isSecond ? range.base - kSecondMemory : range.base;
+  return bytes <= kSecondMemory && begin <= bytes && range.size <= bytes - begin;
+}
+
 // The CPU's view of plain bytes, which stays bound.
 void DescribeBytes(ApertureView* view, uint32_t engineAddress, uint32_t bytes, uint32_t chipWord) {
   ApertureViewInit(view);
@@ -73,9 +81,10 @@ Manager* CVidMemLayout::VidMemOwnHeap(CVidMemHeap* heap) {
   return manager;
 }
 
-// FALSE on failure. A range without bytes gets no heap.
+// Both are FALSE on failure, also when the board hasn't the memory. A range without bytes gets no heap.
 BOOL CVidMemLayout::AddLocalHeap(const MemoryRange& range, CVidMemManager** manager) {
   if (range.size == 0) return TRUE;
+  if (!IsOnBoard(adapter, range)) return FALSE;
   auto* banked = VidMemOwnHeap<CBankedHeapManager>(
       new CRegionHeap(kHeapHasEngineRange, range.base, nullptr, range.size, kGranularity, adapter));
   *manager = banked;
@@ -85,7 +94,7 @@ BOOL CVidMemLayout::AddLocalHeap(const MemoryRange& range, CVidMemManager** mana
 BOOL CVidMemLayout::AddCommandHeap(const MemoryRange& range, CVidMemManager** manager) {
   if (range.size == 0) return TRUE;
   const uint32_t apertureSize = DescriptorHeapSize(slots);
-  if (range.size > apertureSize) return FALSE;
+  if (range.size > apertureSize || !IsOnBoard(adapter, range)) return FALSE;
 
   DescribeBytes(&commandView, range.base, range.size, adapter->chipWord);
   commandView.flags = kViewFixedOffset;
@@ -112,9 +121,6 @@ BOOL CVidMemLayout::VidMemNonLocalHeaps(uint32_t head) {
 
 BOOL CVidMemLayout::Build() {
   const CMemoryPlan& plan = adapter->memoryPlan;
-  // Addresses have no room for more.
-  if (adapter->shared->localMemorySize > kSecondMemory || adapter->shared->secondMemorySize > kSecondMemory) return FALSE;
-
   HeadMemRecord common;
   if (!AddCommandHeap(plan.CommandReserve(), &common.managers[kCommandHeap]) ||
       !AddLocalHeap(plan.localTopReserve, &common.managers[kMainTopHeap]) ||

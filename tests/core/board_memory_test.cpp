@@ -11,6 +11,7 @@ TEST(BoardMemory, ManagedSizeFollowsFrameBufferAndParameter) {
                                               Case{0x1FFFFFF, 0, 0x1FC0000}, Case{64u << 20, 128u << 20, 64u << 20},
                                               Case{256u << 20, 192u << 20, 192u << 20}}) {
     host::BoardProfile profile = host::PlainProfile();
+    profile.board.apertureBytes = 256u << 20;
     profile.miniport.parameters[152] = parameter;
     Session session(profile);
     session.miniport.AlterReply(IOCTL_VIDEO_MAP_VIDEO_MEMORY, [length = frameBuffer](host::Reply& reply) {
