@@ -8,3 +8,7 @@ inline void SetFastClearMode(CIndirectCmdBuffer*, BOOL /*on*/, BOOL /*compressio
 
 // Finishes what the context that draws on this device has pending in its fragment buffer.
 inline void ResolveCurrentContext(CPdev*) {}
+
+class CD3dContext;
+// The same for a context that is known.
+inline void HwStateResolveAccel(CD3dContext*) {}

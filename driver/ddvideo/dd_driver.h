@@ -2,6 +2,7 @@
 #pragma once
 
 #include "driver/core/memory.h"
+#include "driver/gpumem/scratch_surface.h"
 #include "platform/ddraw.h"
 
 class CDdDriver : public DevObject {
@@ -46,6 +47,12 @@ class CPdevAggregate : public DevObject {
   uint32_t nonLocalLinearBase, nonLocalDeviceBase;  // as last announced
 
   uint32_t countedSurfaces;  // the memory layout is adapted when this becomes zero or non-zero
+
+  // Cleared when the surfaces go.
+  CSurface* primarySurface;
+  CSurface* secondarySurface;
+
+  ScratchSurface scratch;
 };
 
 // Before the HAL information is copied out. Without a list the callers only learn the count.

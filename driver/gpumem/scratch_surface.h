@@ -1,0 +1,18 @@
+// A linear image that conversions work in. It grows with its users and goes with the last of them.
+#pragma once
+
+#include <cstdint>
+
+class CSurface;
+
+struct ScratchSurface {
+  CSurface* surface;
+  CSurface* wrapper;  // described anew for each user
+  uint32_t useCount;
+};
+
+CSurface* ScratchSurfaceEnsure(ScratchSurface* scratch, CSurface* surface);
+void ScratchSurfaceAddRef(ScratchSurface* scratch);
+void ScratchSurfaceRelease(ScratchSurface* scratch);
+void ScratchSurfaceFree(ScratchSurface* scratch);
+void ScratchSurfaceDestroy(ScratchSurface* scratch);
