@@ -19,5 +19,6 @@ class CDdHeap final : public CVidMemHeap {
   uint32_t linearBase, deviceBase;
 };
 
-// Takes the device's heap out of the memory layout; surfaces in it lose their memory.
+// Takes the device's heap out of the memory layout; surfaces in it lose their memory. Before DirectDraw's heap itself
+// goes.
 void DdHeapRemove(CPdev* pdev);

@@ -10,19 +10,22 @@ CRegionHeap* RegionHeapOf(CVidMemManager* manager) { return static_cast<CRegionH
 
 uint32_t EvictableBytes(const CVidMemManager* manager) {
   uint32_t bytes = 0;
-  for (const CGpuResource* resource = manager->evictable.next; resource != &manager->evictable; resource = resource->next)
+  for (const CGpuResource* resource = manager->evictable.next; resource != &manager->evictable;
+       resource = resource->next)
     bytes += resource->block->size;
   return bytes;
 }
 
-// Only pinned resources drive others out.
-bool MayEvict(const VidMemRequest& request) { return !request.evictable && !(request.flags & kRequestNeverEvict); }
+// Only pinned resources drive others out, and not for what the heap can never hold.
+bool MayEvict(const VidMemRequest& request, const CVidMemHeap* heap) {
+  return !request.evictable && !(request.flags & kRequestNeverEvict) && request.size <= heap->size;
+}
 
 template <class Allocate>
 CVidMemBlock* AllocateOrEvict(const VidMemRequest& request, CVidMemManager* manager, Allocate allocate) {
   for (;;) {
     if (CVidMemBlock* block = allocate()) return block;
-    if (!MayEvict(request) || !HeapEvictFor(manager, request.size)) return nullptr;
+    if (!MayEvict(request, manager->heap) || !HeapEvictFor(manager, request.size)) return nullptr;
   }
 }
 
@@ -88,7 +91,10 @@ CVidMemBlock* PolicyAllocateWithEvict(const VidMemRequest& request, CBankedHeapM
 
 CVidMemBlock* PolicyTryRegions(const VidMemRequest& request, CBankedHeapManager* manager, HeapRequest heapRequest,
                                uint32_t bank) {
+  const HeapRegion* regions = RegionHeapOf(manager)->regions;
   for (uint32_t region : manager->banks[bank]) {
+    // Evicting others doesn't make a region larger.
+    if (!heapRequest.spill && request.size > regions[region].end - regions[region].start) continue;
     heapRequest.region = region;
     if (CVidMemBlock* block = PolicyAllocateWithEvict(request, manager, heapRequest)) return block;
   }
@@ -164,19 +170,14 @@ CVidMemBlock* KindPolicyAllocate(const VidMemRequest& request, MemoryKind kind, 
 // ---- Base -----------------------------------------------------------------------------------------------------------
 
 CVidMemBlock* CAllocPolicy::TryAllocate(const VidMemRequest&, HeadMemRecord*, CVidMemManager**) { return nullptr; }
-BOOL CAllocPolicy::Evict(const VidMemRequest&, HeadMemRecord*) { return FALSE; }
 uint32_t CAllocPolicy::FreeBytes(HeadMemRecord*) { return 0; }
 uint32_t CAllocPolicy::UsedBytes(HeadMemRecord*) { return 0; }
 
 // ---- Lists ----------------------------------------------------------------------------------------------------------
 
-CVidMemBlock* CHeapListPolicy::TryAllocate(const VidMemRequest& request, HeadMemRecord* head, CVidMemManager** manager) {
+CVidMemBlock* CHeapListPolicy::TryAllocate(const VidMemRequest& request, HeadMemRecord* head,
+                                           CVidMemManager** manager) {
   return ListPolicyAllocate(request, head->managers[list], manager);
-}
-
-BOOL CHeapListPolicy::Evict(const VidMemRequest& request, HeadMemRecord* head) {
-  CVidMemManager* manager = head->managers[list];
-  return manager && HeapEvictFor(manager, request.size);
 }
 
 uint32_t CHeapListPolicy::FreeBytes(HeadMemRecord* head) {
@@ -194,12 +195,6 @@ CVidMemBlock* CPreferredListPolicy::TryAllocate(const VidMemRequest& request, He
   for (HeapList list : lists)
     if (CVidMemBlock* block = ListPolicyAllocate(request, head->managers[list], manager)) return block;
   return nullptr;
-}
-
-BOOL CPreferredListPolicy::Evict(const VidMemRequest& request, HeadMemRecord* head) {
-  for (HeapList list : lists)
-    if (CVidMemManager* manager = head->managers[list]; manager && HeapEvictFor(manager, request.size)) return TRUE;
-  return FALSE;
 }
 
 uint32_t CPreferredListPolicy::FreeBytes(HeadMemRecord* head) {
@@ -228,24 +223,15 @@ CVidMemBlock* CAlternatingListPolicy::TryAllocate(const VidMemRequest& request, 
 
 // ---- Kinds ----------------------------------------------------------------------------------------------------------
 
-CVidMemBlock* CKindListPolicy::TryAllocate(const VidMemRequest& request, HeadMemRecord* head, CVidMemManager** manager) {
+CVidMemBlock* CKindListPolicy::TryAllocate(const VidMemRequest& request, HeadMemRecord* head,
+                                           CVidMemManager** manager) {
   *manager = KindManager(head, kind);
   return *manager ? KindPolicyAllocate(request, kind, *manager) : nullptr;
-}
-
-BOOL CKindListPolicy::Evict(const VidMemRequest& request, HeadMemRecord* head) {
-  CVidMemManager* manager = KindManager(head, kind);
-  return manager && HeapEvictFor(manager, request.size);
 }
 
 uint32_t CKindListPolicy::FreeBytes(HeadMemRecord* head) {
   CVidMemManager* manager = KindManager(head, kind);
   return manager ? manager->heap->HeapFreeBytes() : 0;
-}
-
-uint32_t CKindListPolicy::UsedBytes(HeadMemRecord* head) {
-  CVidMemManager* manager = KindManager(head, kind);
-  return manager ? EvictableBytes(manager) : 0;
 }
 
 // ---- Banks ----------------------------------------------------------------------------------------------------------

@@ -31,7 +31,6 @@ class CAllocPolicy {
  public:
   // `manager` gets the one whose heap gave the block. Null: refused.
   virtual CVidMemBlock* TryAllocate(const VidMemRequest& request, HeadMemRecord* head, CVidMemManager** manager);
-  virtual BOOL Evict(const VidMemRequest& request, HeadMemRecord* head);
   virtual uint32_t FreeBytes(HeadMemRecord* head);
   virtual uint32_t UsedBytes(HeadMemRecord* head);  // by resources that may be evicted
 
@@ -43,7 +42,6 @@ class CAllocPolicy {
 class CHeapListPolicy final : public CAllocPolicy {
  public:
   CVidMemBlock* TryAllocate(const VidMemRequest& request, HeadMemRecord* head, CVidMemManager** manager) override;
-  BOOL Evict(const VidMemRequest& request, HeadMemRecord* head) override;
   uint32_t FreeBytes(HeadMemRecord* head) override;
   uint32_t UsedBytes(HeadMemRecord* head) override;
 
@@ -54,7 +52,6 @@ class CHeapListPolicy final : public CAllocPolicy {
 class CPreferredListPolicy : public CAllocPolicy {
  public:
   CVidMemBlock* TryAllocate(const VidMemRequest& request, HeadMemRecord* head, CVidMemManager** manager) override;
-  BOOL Evict(const VidMemRequest& request, HeadMemRecord* head) override;
   uint32_t FreeBytes(HeadMemRecord* head) override;
   uint32_t UsedBytes(HeadMemRecord* head) override;
 
@@ -74,9 +71,7 @@ class CAlternatingListPolicy final : public CPreferredListPolicy {
 class CKindListPolicy final : public CAllocPolicy {
  public:
   CVidMemBlock* TryAllocate(const VidMemRequest& request, HeadMemRecord* head, CVidMemManager** manager) override;
-  BOOL Evict(const VidMemRequest& request, HeadMemRecord* head) override;
   uint32_t FreeBytes(HeadMemRecord* head) override;
-  uint32_t UsedBytes(HeadMemRecord* head) override;
 
   MemoryKind kind = MemoryKind::None;
 };

@@ -101,8 +101,8 @@ constexpr Change kDebugChanges[] = {{5, U1Other}, {6, U1Local}, {7, U1Local}, {8
 
 // ---- Modes
 
-// Large modes leave no room to keep usages apart, so they spill over. Doubled: the drawn desktop has half the size of the
-// displayed one.
+// Large modes leave no room to keep usages apart, so they spill over. Doubled: the drawn desktop has half the size of
+// the displayed one.
 constexpr Change kLargeDoubledRev3[] = {{1, U1Local}, {2, S1}, {6, U1Spill}, {5, U2Spill}, {8, U4Spill}};
 constexpr Change kLargeDoubledRev4[] = {{1, S0}, {2, S1}, {6, U1Spill}, {5, U2Spill}, {8, U4Spill}};
 constexpr Change kLargeRev3[] = {

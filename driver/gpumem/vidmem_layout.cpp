@@ -101,7 +101,8 @@ BOOL CVidMemLayout::AddCommandHeap(const MemoryRange& range, CVidMemManager** ma
   commandView.fixedOffset = apertureSize - range.size;
   if (!ApertureBind(slots, &commandView)) return FALSE;
   uint8_t* cpuBase = DescriptorHeapCpuBase(slots) + commandView.region->start + commandView.regionOffset;
-  commandHeap = new CRegionHeap(kHeapHasEngineRange | kHeapIsMapped, range.base, cpuBase, range.size, kGranularity, adapter);
+  commandHeap =
+      new CRegionHeap(kHeapHasEngineRange | kHeapIsMapped, range.base, cpuBase, range.size, kGranularity, adapter);
   return (*manager = VidMemOwnHeap<CVidMemManager>(commandHeap)) != nullptr;
 }
 
@@ -210,7 +211,8 @@ uint32_t VidMemLocalTotal(CVidMemLayout* layout, uint32_t head) {
 uint32_t VidMemNonLocalTotal(CVidMemLayout* layout, uint32_t head) {
   HeadMemRecord* record = layout->Head(head);
   if (!record) return 0;
-  const CVidMemManager* manager = record->managers[kDdHeap] ? record->managers[kDdHeap] : record->managers[kVirtualHeap];
+  const CVidMemManager* manager =
+      record->managers[kDdHeap] ? record->managers[kDdHeap] : record->managers[kVirtualHeap];
   return manager ? KnownBytes(manager->heap->size) : 0;
 }
 
@@ -237,8 +239,8 @@ uint32_t VidMemNonLocalFree(CVidMemLayout* layout, uint32_t head) {
   return record ? KnownBytes(TypicalPolicy(record, MemoryKind::DdNonLocal)->FreeBytes(record)) : 0;
 }
 
-uint32_t VidMemLocalUsedMatching(CVidMemLayout* layout, CPdev* pdev, uint32_t mask, uint32_t usageClass, uint32_t invert,
-                                 uint32_t pinned) {
+uint32_t VidMemLocalUsedMatching(CVidMemLayout* layout, CPdev* pdev, uint32_t mask, uint32_t usageClass,
+                                 uint32_t invert, uint32_t pinned) {
   HeadMemRecord* record = layout->Head(pdev->headIndex);
   if (!record) return 0;
   uint32_t bytes = 0;

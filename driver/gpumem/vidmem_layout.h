@@ -34,7 +34,7 @@ class CVidMemLayout : public DevObject {
 
   CAdapter* adapter;
   CDescriptorSlots* slots;
-  ApertureView* frameBufferWindow = nullptr;   // the CPU's direct way to the start of second memory; null when not bound
+  ApertureView* frameBufferWindow = nullptr;  // the CPU's direct way to the start of second memory; null when not bound
   CPrimaryDmaBuffer* commandBuffer = nullptr;  // takes the fences; null until the rings are there
 
   CPolicySet policies;
@@ -72,5 +72,5 @@ uint32_t VidMemLocalTotal(CVidMemLayout* layout, uint32_t head);
 uint32_t VidMemNonLocalTotal(CVidMemLayout* layout, uint32_t head);
 uint32_t VidMemLocalFree(CVidMemLayout* layout, uint32_t head, uint32_t freeOnly);
 uint32_t VidMemNonLocalFree(CVidMemLayout* layout, uint32_t head);
-uint32_t VidMemLocalUsedMatching(CVidMemLayout* layout, CPdev* pdev, uint32_t mask, uint32_t usageClass, uint32_t invert,
-                                 uint32_t pinned);
+uint32_t VidMemLocalUsedMatching(CVidMemLayout* layout, CPdev* pdev, uint32_t mask, uint32_t usageClass,
+                                 uint32_t invert, uint32_t pinned);

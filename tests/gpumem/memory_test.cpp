@@ -4,6 +4,7 @@
 #include <map>
 #include <memory>
 #include <random>
+#include <utility>
 
 #include "driver/core/board_memory.h"
 #include "driver/core/device_lock.h"
@@ -49,7 +50,9 @@ struct Resource : CGpuResource {
   uint32_t OnEvict() override {
     EXPECT_TRUE(memory->mayEvict);
     EXPECT_TRUE(request.evictable);
-    auto sameHeap = [this](const Resource* other) { return other->request.evictable && other->block->heap == block->heap; };
+    auto sameHeap = [this](const Resource* other) {
+      return other->request.evictable && other->block->heap == block->heap;
+    };
     auto newest = std::find_if(memory->placed.rbegin(), memory->placed.rend(), sameHeap);
     EXPECT_EQ(*newest, this) << "an older one goes first";
     std::erase(memory->placed, this);
@@ -231,7 +234,8 @@ TEST_P(OnEveryBoard, UsagesKeepToTheirBanks) {
   for (const Resource* resource : memory.placed)
     for (auto [column, usage] : kColumns)
       if (column == resource->request.column)
-        for (uint32_t at : {resource->block->engineAddress, resource->block->engineAddress + resource->request.size - 1})
+        for (uint32_t at :
+             {resource->block->engineAddress, resource->block->engineAddress + resource->request.size - 1})
           usages[{resource->block->heap, at & bankBit}] |= usage;
   for (const auto& [bank, usage] : usages) EXPECT_TRUE(usage == 1 || usage == 2 || usage == 4) << usage;
 }
@@ -273,7 +277,8 @@ INSTANTIATE_TEST_SUITE_P(Memory, OnEveryBoard, testing::Range(0u, 8u), [](const 
   return name;
 });
 
-// ---- Single cases -----------------------------------------------------------------------------------------------------
+// ---- Single cases
+// -----------------------------------------------------------------------------------------------------
 
 class OneBoard : public testing::Test {
  protected:
@@ -311,6 +316,7 @@ TEST_F(OneBoard, EvictsTheNewestUntilThereIsRoom) {
   EXPECT_EQ(total, free + (before.size() + 1) * kMB);
 
   EXPECT_EQ(memory.Place(MemoryKind::Local, kMainColumn, 4 * kMB, 32, true), nullptr);
+  EXPECT_EQ(memory.Place(MemoryKind::Local, kMainColumn, total, 32), nullptr);  // never fits
   EXPECT_EQ(memory.placed, before);
   ASSERT_NE(memory.Place(MemoryKind::Local, kMainColumn, 4 * kMB), nullptr);
   EXPECT_LE(memory.evicted.size(), 4u);
@@ -319,6 +325,57 @@ TEST_F(OneBoard, EvictsTheNewestUntilThereIsRoom) {
   memory.mayEvict = true;
   VidMemEvictAllForHead(layout, 0);
   EXPECT_EQ(memory.placed.size(), 2u);
+}
+
+// What the processor writes to memory that it always sees lies where the engine looks for it.
+TEST_F(OneBoard, ProcessorSeesCommandsAndPrimaries) {
+  Start();
+  Memory memory(layout);
+  for (MemoryKind kind : {MemoryKind::Commands, MemoryKind::Local}) {
+    memory.Place(kind, 0, 5 * kPage);
+    const Resource* resource = memory.Place(kind, 0, kPage);
+    ASSERT_NE(resource->cpuAddress, nullptr);
+    std::memset(resource->cpuAddress, 0x5A, kPage);
+    const host::ImageWords bytes = {resource->placementWord, 1u << 16 | 0x10u << 24 | 1024};
+    EXPECT_EQ(session.board.ReadPixels(bytes, 0, 0, 1024, 4), std::vector<uint32_t>(kPage, 0x5A));
+  }
+}
+
+// With engine virtual memory, one heap on head 0 serves whatever isn't local.
+TEST(VirtualMemory, ServesNonLocalKinds) {
+  host::BoardProfile profile = host::PlainProfile(2);
+  profile.board.chipWord = 0x2001;
+  Session session(profile);
+  ASSERT_TRUE(session.Load());
+  ASSERT_TRUE(session.EnableHead(0));
+  VidMemContext* context = session.Pdev()->vidMem;
+  CAdapter* adapter = session.Pdev()->adapter;
+  CDevLockGuard lock(adapter);
+  uint32_t& attachWord = adapter->shared->attachWord;
+  const uint32_t attached = std::exchange(attachWord, 1);
+  delete context->layout;
+  BOOL ok = FALSE;
+  context->layout = new CVidMemLayout(&ok, context->slots, adapter);
+  ASSERT_TRUE(ok);
+
+  uint32_t frame = 1;
+  session.miniport.AlterReply(kRequestAllocHeapPages, [&](host::Reply& reply) {
+    reply.succeeds = true;
+    *reinterpret_cast<HeapPagesReply*>(reply.bytes.data()) = {reinterpret_cast<uint32_t>(&frame), kPage, 1};
+  });
+  {
+    Memory memory(context->layout);
+    const CVidMemHeap* heap = context->layout->heads[0].managers[kVirtualHeap]->heap;
+    for (MemoryKind kind : {MemoryKind::NonLocal, MemoryKind::DdNonLocal, MemoryKind::EngineVirtual}) {
+      const Resource* resource = memory.Place(kind, 3, kPage);
+      ASSERT_NE(resource, nullptr);
+      EXPECT_EQ(resource->block->heap, heap);
+      EXPECT_EQ(memory.Place(kind, 3, kPage, 32, false, 1), nullptr);
+    }
+    EXPECT_NE(memory.Place(MemoryKind::Bus, 3, kPage, 32, false, 1), nullptr);
+    EXPECT_EQ(VidMemNonLocalTotal(context->layout, 0), heap->size);
+  }
+  attachWord = attached;
 }
 
 // Large modes give up the strict banks; with the next small mode everything is as before.
@@ -385,7 +442,8 @@ TEST(MemoryTables, GiveEachUsageItsPlace) {
   }
 }
 
-// ---- What the miniport says -------------------------------------------------------------------------------------------
+// ---- What the miniport says
+// -------------------------------------------------------------------------------------------
 
 TEST(MemoryReports, OfSizesThatCannotBeAreRefused) {
   constexpr uint32_t kGood = 64 * kMB;
@@ -441,7 +499,8 @@ TEST(MemoryReports, OfOddPartitionsAndNoMemoryLeaveTheRest) {
   EXPECT_NE(memory.Place(MemoryKind::Bus, 3, kPage), nullptr);
 }
 
-// ---- DirectDraw's heap ------------------------------------------------------------------------------------------------
+// ---- DirectDraw's heap
+// ------------------------------------------------------------------------------------------------
 
 TEST_F(OneBoard, DirectDrawsHeapServesTheDriverToo) {
   constexpr uint32_t kLinear = 0x20000000, kDevice = 0x30000000, kHeapIndex = 2;
