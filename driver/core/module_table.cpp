@@ -8,7 +8,9 @@
 #include "driver/core/settings.h"
 #include "driver/core/shared_blocks.h"
 #include "driver/gpumem/engine_state.h"
+#include "driver/gpumem/indirect_buffer.h"
 #include "driver/gpumem/memory_plan.h"
+#include "driver/gpumem/programs.h"
 #include "driver/gpumem/registers.h"
 
 namespace {
@@ -33,7 +35,7 @@ constinit const ModuleRow PdevModuleTable[kModuleRows] = {
     /* 12 */ {MemoryPlanModuleInit, MemoryPlanModuleCleanup, ""},
     /* 13 */ {VidMemContextModuleInit, VidMemContextModuleCleanup, ""},
     /* 14 */ {NoInit, NoCleanup, ""},
-    /* 15 */ {NoInit, NoCleanup, ""},  // command rings
+    /* 15 */ {CmdBuffersModuleInit, CmdBuffersModuleCleanup, ""},
     /* 16 */ {NoInit, NoCleanup, ""},  // fence requests
     /* 17 */ {EngineStateModuleInit, EngineStateModuleCleanup, ""},
     /* 18 */ {NoInit, NoCleanup, ""},  // palette
@@ -49,7 +51,7 @@ constinit const ModuleRow PdevModuleTable[kModuleRows] = {
     /* 28 */ {NoInit, NoCleanup, ""},  // 2D hardware context
     /* 29 */ {NoInit, NoCleanup, ""},  // pointer
     /* 30 */ {FpuAreaModuleInit, FpuAreaModuleCleanup, ""},
-    /* 31 */ {NoInit, NoCleanup, ""},  // command programs
+    /* 31 */ {CmdProgramModuleInit, CmdProgramModuleCleanup, ""},
     /* 32 */ {NoInit, NoCleanup, ""},  // DirectDraw aggregate
     /* 33 */ {NoInit, NoCleanup, ""},  // DirectDraw driver object
     /* 34 */ {FormatModuleInit, FormatModuleCleanup, ""},

@@ -5,14 +5,27 @@
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
+#include <iterator>
 
 #include "driver/core/device_lock.h"
 #include "driver/core/memory.h"
+#include "driver/gpumem/command_buffer.h"
 #include "host/engine/books.h"
 
 namespace {
 
 CAdapter adapter;
+
+struct Ring final : CCmdBufferPool {
+  Ring() : CCmdBufferPool(&::adapter, 0, {}) {
+    write = words;
+    limit = words + std::size(words);
+  }
+  void MakeRoom() override { write = words; }
+
+  uint32_t words[32768];
+};
+Ring ring;
 
 struct Benchmark {
   const char* name;
@@ -24,6 +37,8 @@ struct Benchmark {
 const Benchmark kBenchmarks[] = {
     {"device lock, taken and released", 60, [] { CDevLockGuard guard(&adapter); }, [] { EngGetCurrentThreadId(); }},
     {"32 bytes, allocated and freed", 120, [] { DevFree(DevAlloc(32)); }, [] {}},
+    {"packet of four registers", 15,
+     [] { ring.Emit<kPktControl, kPktColour, kPktDestination, kPktDraw>(0x5C0, 1, 2, 3); }, [] {}},
 };
 
 }  // namespace

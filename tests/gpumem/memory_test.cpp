@@ -11,6 +11,7 @@
 #include "driver/core/driver_info.h"
 #include "driver/ddvideo/dd_driver.h"
 #include "driver/gpumem/dd_heap.h"
+#include "driver/gpumem/indirect_buffer.h"
 #include "driver/gpumem/vidmem_layout.h"
 #include "tests/session/session.h"
 
@@ -133,13 +134,14 @@ std::vector<BoardCase> Boards() {
   return boards;
 }
 
-void ExpectEmpty(CVidMemLayout* layout) {
+// Free bytes and the largest free piece of each heap.
+std::vector<std::pair<uint32_t, uint32_t>> FreeMemory(CVidMemLayout* layout) {
+  std::vector<std::pair<uint32_t, uint32_t>> heaps;
   for (uint32_t head = 0; head < layout->headCount; ++head)
     for (HeapList list : {kMainHeap, kSecondHeap, kMainTopHeap, kSecondTopHeap, kCommandHeap})
-      if (const CVidMemManager* manager = layout->heads[head].managers[list]) {
-        EXPECT_EQ(manager->heap->HeapFreeBytes(), manager->heap->size);
-        EXPECT_EQ(manager->heap->HeapLargestFree(), manager->heap->size);
-      }
+      if (const CVidMemManager* manager = layout->heads[head].managers[list])
+        heaps.emplace_back(manager->heap->HeapFreeBytes(), manager->heap->HeapLargestFree());
+  return heaps;
 }
 
 }  // namespace
@@ -154,6 +156,7 @@ class OnEveryBoard : public testing::TestWithParam<uint32_t> {
     for (uint32_t head = 0; head < heads; ++head) ASSERT_TRUE(session->EnableHead(head));
     layout = session->Pdev()->vidMem->layout;
     lock.emplace(session->Pdev()->adapter);
+    freeAtStart = FreeMemory(layout);
   }
   void TearDown() override {
     lock.reset();
@@ -165,6 +168,7 @@ class OnEveryBoard : public testing::TestWithParam<uint32_t> {
   std::optional<Session> session;
   std::optional<CDevLockGuard> lock;
   CVidMemLayout* layout = nullptr;
+  std::vector<std::pair<uint32_t, uint32_t>> freeAtStart;  // the command buffers have theirs already
 };
 
 TEST_P(OnEveryBoard, MemoryIsSharedOutUntilItIsFullAndComesBackWhole) {
@@ -174,7 +178,6 @@ TEST_P(OnEveryBoard, MemoryIsSharedOutUntilItIsFullAndComesBackWhole) {
                                    MemoryKind::Local,    MemoryKind::Local, MemoryKind::LocalWindowed,
                                    MemoryKind::NonLocal, MemoryKind::Bus,   MemoryKind::DriverUser,
                                    MemoryKind::Commands};
-  ExpectEmpty(layout);
   Memory memory(layout);
   std::vector<CGpuResource*> views;
   auto dropView = [&](CGpuResource* view) {
@@ -216,7 +219,7 @@ TEST_P(OnEveryBoard, MemoryIsSharedOutUntilItIsFullAndComesBackWhole) {
   for (size_t left = views.size() / 2; views.size() > left;) dropView(views.back());
   memory.DeleteAll();
   while (!views.empty()) dropView(views.back());
-  ExpectEmpty(layout);
+  EXPECT_EQ(FreeMemory(layout), freeAtStart);
 }
 
 // Images that are used together lie in different banks, however full the memory is.
@@ -261,7 +264,7 @@ TEST_P(OnEveryBoard, RefusesWhatIsNotThere) {
   for (uint32_t column = 0; column < 18; ++column) EXPECT_EQ(place(1, column, kPage, 32, 0), nullptr);
   EXPECT_EQ(place(7, 3, kPage, 32, 0), nullptr);  // DirectDraw has announced no heap
   EXPECT_EQ(place(8, 3, kPage, 32, 0), nullptr);  // no engine virtual memory
-  ExpectEmpty(layout);
+  EXPECT_EQ(FreeMemory(layout), freeAtStart);
 
   EXPECT_FALSE(VidMemSetNonLocalHeap(layout, heads, nullptr));
   EXPECT_FALSE(VidMemEvictAllForHead(layout, heads));
@@ -353,6 +356,7 @@ TEST(VirtualMemory, ServesNonLocalKinds) {
   CDevLockGuard lock(adapter);
   uint32_t& attachWord = adapter->shared->attachWord;
   const uint32_t attached = std::exchange(attachWord, 1);
+  CmdBuffersModuleCleanup(session.Pdev());
   delete context->layout;
   BOOL ok = FALSE;
   context->layout = new CVidMemLayout(&ok, context->slots, adapter);
@@ -376,6 +380,7 @@ TEST(VirtualMemory, ServesNonLocalKinds) {
     EXPECT_EQ(VidMemNonLocalTotal(context->layout, 0), heap->size);
   }
   attachWord = attached;
+  EXPECT_TRUE(CmdBuffersModuleInit(session.Pdev()));
 }
 
 // Large modes give up the strict banks; with the next small mode everything is as before.
@@ -383,13 +388,14 @@ TEST_F(OneBoard, ModesMoveUsages) {
   constexpr uint32_t kDepthColumn = 8;
   Start();
   Memory memory(layout);
+  const auto freeAtStart = FreeMemory(layout);
   auto switchTo = [&](int32_t width, int32_t height, uint32_t transforms) {
     pdev->width = width;
     pdev->height = height;
     pdev->transformActive = transforms != 0;
     pdev->transformFlags = transforms;
     VidMemRelayout(layout);
-    ExpectEmpty(layout);
+    EXPECT_EQ(FreeMemory(layout), freeAtStart);
   };
   pdev->enabled = 1;
   switchTo(1024, 768, 0);
