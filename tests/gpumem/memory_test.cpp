@@ -131,6 +131,8 @@ std::vector<BoardCase> Boards() {
     boards.push_back({"one memory", host::PlainProfile(heads)});
     boards.back().profile.board.secondBytes = 0;
   }
+  boards.push_back({"four parts", host::PlainProfile(2)});
+  boards.back().profile.miniport.parameters[kParameterPartitions] = 4;
   return boards;
 }
 
@@ -150,11 +152,11 @@ class OnEveryBoard : public testing::TestWithParam<uint32_t> {
  protected:
   void SetUp() override {
     const BoardCase board = Boards()[GetParam()];
-    heads = board.profile.miniport.heads;
     session.emplace(board.profile);
     ASSERT_TRUE(session->Load());
-    for (uint32_t head = 0; head < heads; ++head) ASSERT_TRUE(session->EnableHead(head));
+    for (uint32_t head = 0; head < board.profile.miniport.heads; ++head) ASSERT_TRUE(session->EnableHead(head));
     layout = session->Pdev()->vidMem->layout;
+    heads = layout->headCount;
     lock.emplace(session->Pdev()->adapter);
     freeAtStart = FreeMemory(layout);
   }
@@ -273,7 +275,7 @@ TEST_P(OnEveryBoard, RefusesWhatIsNotThere) {
             0u);
 }
 
-INSTANTIATE_TEST_SUITE_P(Memory, OnEveryBoard, testing::Range(0u, 8u), [](const auto& board) {
+INSTANTIATE_TEST_SUITE_P(Memory, OnEveryBoard, testing::Range(0u, 9u), [](const auto& board) {
   const BoardCase test = Boards()[board.param];
   std::string name = test.name + std::string(test.profile.miniport.heads == 1 ? " one head" : " two heads");
   std::replace(name.begin(), name.end(), ' ', '_');
