@@ -4,6 +4,7 @@
 
 #include "driver/gpumem/interpreter.h"
 #include "driver/gpumem/memory_plan.h"
+#include "driver/gpumem/process_memory.h"
 #include "platform/miniport.h"
 
 class CAppProfileStore;
@@ -57,6 +58,7 @@ struct AdapterFields {
   CEngineStateOwner* engineState;
   CEngine2dState* engine2dState;
   CMemoryPlan memoryPlan;
+  HeadProcesses processes[4];
   uint32_t depthProbeOff[4];  // of each head: the memory layout doesn't look whether a depth image fits
 
   uint32_t arenaUsed;

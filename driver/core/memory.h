@@ -36,6 +36,7 @@ void MemFill(void* to, uint8_t value, uint32_t bytes);
 // TRUE when the whole range is user memory that the process may write.
 BOOL ProbeUserBuffer(void* address, uint32_t bytes);
 
+inline constexpr ULONG kUserMemoryTag = 'D' | 'Q' << 8 | 'V' << 16 | 'L' << 24;
 // Marks user memory that the driver owns. GuardCompare is FALSE on a mismatch or a fault.
 inline constexpr uint32_t kGuardBytes = 16;
 extern const uint8_t kUserMemoryGuard[kGuardBytes];

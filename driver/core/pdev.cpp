@@ -194,6 +194,7 @@ CPdev::~CPdev() {
   {
     CDevLockGuard lock(adapter);
     LeaveRing(this);
+    if (IsOnlyPdevOnHead(this)) HeadProcessesForget(adapter, headIndex);
     while (rowsDone > 0) PdevModuleTable[--rowsDone].cleanup(this);
   }
   MiniportDetachShared(this);

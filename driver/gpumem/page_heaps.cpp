@@ -6,7 +6,6 @@
 namespace {
 
 constexpr uint32_t kPageBytes = 4096;
-constexpr ULONG kUserMemoryTag = 'D' | 'Q' << 8 | 'V' << 16 | 'L' << 24;
 
 // 0 when the size isn't one.
 uint32_t PagesFor(uint64_t bytes) {

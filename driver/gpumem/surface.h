@@ -87,14 +87,14 @@ struct SurfaceRef {
   uint32_t words[3] = {};
 };
 
-// YUV with planes of their own: how the chroma lies in the memory that the planes share.
+// YUV with planes of their own, which share their memory.
 struct PlanarLayout {
-  uint32_t chromaWidth = 0, chromaHeight = 0, firstRow = 0;
+  uint32_t width = 0, height = 0, firstRow = 0;  // of the luma in its surface
   uint32_t offset = 0;             // in the shared memory
   CAttachList* backing = nullptr;  // maps it
   CSurface* chroma = nullptr;
   CSurface* main = nullptr;        // of a plane
-  uint32_t attached = 0;
+  uint32_t attached = 0;  // the other fields mean something
 };
 
 // Where a small level lies in the block that the smallest levels of a texture share.
@@ -197,7 +197,8 @@ void SurfaceSetDirty(CSurface* surface, uint32_t dirty);
 void SurfaceSetSyncing(CSurface* surface, uint32_t syncing);
 BOOL SurfaceIsSyncing(const CSurface* surface);
 BOOL SurfaceSyncSuppressed(const CSurface* surface);
-// Before a use: ends the drawing into the surface and passes its pixels on to those that follow it.
+// Before a use: ends the drawing into the surface and passes its pixels on to those that follow it. Like a write, it does
+// nothing while a sync runs or is suppressed. TRUE: the surface is up to date.
 uint32_t SurfaceSync(CSurface* surface, uint32_t argument);
 uint32_t SurfaceMarkWritten(CSurface* surface, uint32_t argument);
 void SurfaceResolveRendering(CSurface* surface, uint32_t mode);

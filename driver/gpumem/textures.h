@@ -13,6 +13,8 @@ class CMipCubeTexture : public DevObject {
   CMipCubeTexture(const CMipCubeTexture&) = delete;
   CMipCubeTexture& operator=(const CMipCubeTexture&) = delete;
 
+  bool Holds(const CSurface* surface) const;
+
   uint32_t count = 0;
   uint32_t lowest = 0, highest = 0;  // occupied classes
   uint32_t counts[kSizeClasses] = {};
@@ -26,6 +28,11 @@ constexpr uint32_t Log2MaxDim(uint32_t width, uint32_t height, uint32_t depth) {
 
 inline uint32_t SizeClassOf(const CSurface* surface) {
   return Log2MaxDim(surface->width, surface->height, surface->depth);
+}
+
+inline bool CMipCubeTexture::Holds(const CSurface* surface) const {
+  const uint32_t sizeClass = SizeClassOf(surface);
+  return sizeClass < kSizeClasses && surfaces[surface->face][sizeClass] == surface;
 }
 
 // FALSE when the place is taken.

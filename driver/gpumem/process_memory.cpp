@@ -1,0 +1,95 @@
+#include "driver/gpumem/process_memory.h"
+
+#include "driver/core/device_lock.h"
+#include "driver/d3d/process_buffers.h"
+#include "driver/gpumem/surface.h"
+
+uint8_t* UserMemAllocate(uint32_t bytes) {
+  if (bytes > 0x7FFFFFFF) return nullptr;
+  auto* memory = static_cast<uint8_t*>(EngAllocUserMem(bytes + kGuardBytes, kUserMemoryTag));
+  if (!memory || KernelCopyToUser(memory, kUserMemoryGuard, kGuardBytes)) return memory;
+  EngFreeUserMem(memory);
+  return nullptr;
+}
+
+void UserMemFree(uint8_t* memory) {
+  if (GuardCompare(memory, kUserMemoryGuard)) EngFreeUserMem(memory);
+}
+
+// ---- Processes --------------------------------------------------------------------------------------------------------
+
+BOOL SurfaceRegisterProcess(CSurface* surface, uint32_t uses) {
+  CAdapter* adapter = surface->pdev->adapter;
+  DevLockExpect(adapter);
+  HeadProcesses* head = &adapter->processes[surface->pdev->headIndex];
+  const uint32_t process = surface->ownerProcess;
+  if (ProcessRecord** known = head->registrations.Find(process)) {
+    (*known)->uses |= uses;
+    return TRUE;
+  }
+
+  auto* record = new ProcessRecord{{}, process, uses, head, adapter, nullptr};
+  if (!record) return FALSE;
+  if (head->registrations.Set(process, record)) {
+    record->lifetime = EngCreateDriverObj(record, ProcessCleanup, surface->pdev->hdev);
+    if (record->lifetime) return TRUE;
+    head->registrations.Erase(process);
+  }
+  delete record;
+  return FALSE;
+}
+
+static void UserMemPurge(HeadProcesses* head, uint32_t process) {
+  auto& waiting = head->deferredFrees;
+  for (uint32_t i = waiting.Size(); i-- > 0;) {
+    if (waiting[i].process != process) continue;
+    UserMemFree(waiting[i].memory);
+    waiting.RemoveAt(i);
+  }
+  if (!waiting.Size()) waiting.Clear();
+}
+
+BOOL DDICALL ProcessCleanup(DRIVEROBJ* lifetime) {
+  auto* record = static_cast<ProcessRecord*>(lifetime->pvObj);
+  CDevLockGuard lock(record->adapter);
+  if (HeadProcesses* head = record->head) {
+    const uint32_t process = record->process;
+    if (uint8_t** image = head->sharedImages.Find(process)) {
+      UserMemFree(*image);
+      head->sharedImages.Erase(process);
+    }
+    UserMemPurge(head, process);
+    if (record->uses & kProcessD3dBuffers) D3dBuffersForget(record->adapter, head - record->adapter->processes, process);
+    head->registrations.Erase(process);
+  }
+  delete record;
+  return TRUE;
+}
+
+void HeadProcessesForget(CAdapter* adapter, uint32_t head) {
+  DevLockExpect(adapter);
+  HeadProcesses& processes = adapter->processes[head];
+  for (auto& [process, record] : processes.registrations) {
+    record->head = nullptr;
+    // A process that is ending right now waits for the lock, and deletes its record itself.
+    if (EngDeleteDriverObj(record->lifetime, FALSE, FALSE)) delete record;
+  }
+  processes.registrations.Clear();
+  processes.sharedImages.Clear();
+  processes.deferredFrees.Clear();
+}
+
+// ---- Memory that nobody uses any more ---------------------------------------------------------------------------------
+
+void UserMemDeferFree(UserMemBacking* backing, CPdev* pdev, uint32_t process) {
+  if (!backing->allocated) return;
+  DevLockExpect(pdev->adapter);
+  // Without room for a note the memory stays until the process ends.
+  pdev->adapter->processes[pdev->headIndex].deferredFrees.Append({process, backing->base});
+  *backing = {};
+}
+
+void UserMemPurgeProcess(CPdev* pdev, uint32_t process) {
+  DevLockExpect(pdev->adapter);
+  UserMemPurge(&pdev->adapter->processes[pdev->headIndex], process);
+}
