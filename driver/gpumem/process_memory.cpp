@@ -54,8 +54,8 @@ BOOL DDICALL ProcessCleanup(DRIVEROBJ* lifetime) {
   CDevLockGuard lock(record->adapter);
   if (HeadProcesses* head = record->head) {
     const uint32_t process = record->process;
-    if (uint8_t** image = head->sharedImages.Find(process)) {
-      UserMemFree(*image);
+    if (const HeadProcesses::Image* image = head->sharedImages.Find(process)) {
+      UserMemFree(image->memory);
       head->sharedImages.Erase(process);
     }
     UserMemPurge(head, process);

@@ -21,13 +21,17 @@ struct ProcessRecord : DevObject {
 };
 
 struct HeadProcesses {
+  struct Image {
+    uint8_t* memory;
+    uint32_t bytes;  // behind the guard
+  };
   struct Freed {
     uint32_t process;
     uint8_t* memory;
   };
 
   DevMap<uint32_t, ProcessRecord*> registrations;
-  DevMap<uint32_t, uint8_t*> sharedImages;  // of the non-local heap; guard first
+  DevMap<uint32_t, Image> sharedImages;  // of the whole non-local heap
   DevVector<Freed> deferredFrees;
 };
 

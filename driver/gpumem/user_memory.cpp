@@ -55,15 +55,18 @@ HeadProcesses& ProcessesOf(const CSurface* surface) {
 
 // The process's image of the non-local heap; null when it has none yet and can't get one.
 uint8_t* ProcessImage(CSurface* surface) {
-  HeadProcesses& processes = ProcessesOf(surface);
-  if (uint8_t** image = processes.sharedImages.Find(surface->ownerProcess)) return *image;
-  uint8_t* image = UserMemAllocate(surface->block->heap->size);
+  auto& images = ProcessesOf(surface).sharedImages;
+  const uint32_t bytes = surface->block->heap->size;
+  const HeadProcesses::Image* known = images.Find(surface->ownerProcess);
+  if (known && known->bytes >= bytes) return known->memory;
+
+  uint8_t* outgrown = known ? known->memory : nullptr;  // DirectDraw may announce another heap
+  uint8_t* image = UserMemAllocate(bytes);
   if (!image) return nullptr;
-  if (SurfaceRegisterProcess(surface, kProcessSharedImage) &&
-      processes.sharedImages.Set(surface->ownerProcess, image))
-    return image;
-  UserMemFree(image);
-  return nullptr;
+  const bool isKept = SurfaceRegisterProcess(surface, kProcessSharedImage) &&
+                      images.Set(surface->ownerProcess, {image, bytes});
+  UserMemFree(isKept ? outgrown : image);
+  return isKept ? image : nullptr;
 }
 
 // Of a level or face in the block that it shares.
@@ -116,8 +119,8 @@ uint8_t* SharedImageLock(CSurface* surface) {
 void SharedImageUnlock(CSurface* surface) {
   DevLockExpect(surface->pdev->adapter);
   if (!surface->imageLent || !surface->block) return;
-  uint8_t** image = ProcessesOf(surface).sharedImages.Find(surface->ownerProcess);
-  uint8_t* pixels = image ? PixelsInImage(surface, *image) : nullptr;
+  const HeadProcesses::Image* image = ProcessesOf(surface).sharedImages.Find(surface->ownerProcess);
+  uint8_t* pixels = image ? PixelsInImage(surface, image->memory) : nullptr;
   if (pixels) TakeImageBack(surface, pixels, surface->sharedBacking.pitch, surface->sharedBacking.slicePitch);
 }
 
