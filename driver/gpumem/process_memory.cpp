@@ -39,7 +39,7 @@ BOOL SurfaceRegisterProcess(CSurface* surface, uint32_t uses) {
   return FALSE;
 }
 
-static void UserMemPurge(HeadProcesses* head, uint32_t process) {
+static void UserMemListDelete(HeadProcesses* head, uint32_t process) {
   auto& waiting = head->deferredFrees;
   for (uint32_t i = waiting.Size(); i-- > 0;) {
     if (waiting[i].process != process) continue;
@@ -58,7 +58,7 @@ BOOL DDICALL ProcessCleanup(DRIVEROBJ* lifetime) {
       UserMemFree(image->memory);
       head->sharedImages.Erase(process);
     }
-    UserMemPurge(head, process);
+    UserMemListDelete(head, process);
     if (record->uses & kProcessD3dBuffers) D3dBuffersForget(record->adapter, head - record->adapter->processes, process);
     head->registrations.Erase(process);
   }
@@ -84,12 +84,14 @@ void HeadProcessesForget(CAdapter* adapter, uint32_t head) {
 void UserMemDeferFree(UserMemBacking* backing, CPdev* pdev, uint32_t process) {
   if (!backing->allocated) return;
   DevLockExpect(pdev->adapter);
-  // Without room for a note the memory stays until the process ends.
-  pdev->adapter->processes[pdev->headIndex].deferredFrees.Append({process, backing->base});
+  HeadProcesses& head = pdev->adapter->processes[pdev->headIndex];
+  // The memory of a process that has ended went with it, and its id may come again. What finds no room here stays until
+  // the process ends.
+  if (head.registrations.Find(process)) head.deferredFrees.Append({process, backing->base});
   *backing = {};
 }
 
 void UserMemPurgeProcess(CPdev* pdev, uint32_t process) {
   DevLockExpect(pdev->adapter);
-  UserMemPurge(&pdev->adapter->processes[pdev->headIndex], process);
+  UserMemListDelete(&pdev->adapter->processes[pdev->headIndex], process);
 }

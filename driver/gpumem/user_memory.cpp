@@ -44,13 +44,19 @@ void TakeImageBack(CSurface* surface, uint8_t* image, uint32_t pitch, uint32_t s
   if (CopyImage(surface, image, pitch, slicePitch, 0)) surface->viewFlags &= ~kImageStale;
 }
 
-// Nobody else sees the memory of the owner's process.
-bool IsOwnersCall(const CSurface* surface) {
-  return reinterpret_cast<uintptr_t>(EngGetCurrentProcessId()) == surface->ownerProcess;
-}
-
 HeadProcesses& ProcessesOf(const CSurface* surface) {
   return surface->pdev->adapter->processes[surface->pdev->headIndex];
+}
+
+// Nobody else sees the memory of the owner's process. When that has none, or has ended, the caller becomes the owner.
+bool IsOwnersCall(CSurface* surface) {
+  const auto caller = static_cast<uint32_t>(reinterpret_cast<uintptr_t>(EngGetCurrentProcessId()));
+  if (caller == surface->ownerProcess) return true;
+  if (ProcessesOf(surface).registrations.Find(surface->ownerProcess)) return false;
+  surface->ownerProcess = caller;
+  surface->userBacking.allocated = 0;
+  surface->viewFlags |= kImageStale;
+  return true;
 }
 
 // The process's image of the non-local heap; null when it has none yet and can't get one.
