@@ -250,6 +250,7 @@ CEngineStateOwner::CEngineStateOwner(CAdapter* adapter, CPrimaryDmaBuffer* ring,
     : adapter(adapter), ring(ring), buffer(buffer), shared(adapter->shared) {}
 
 CEngineStateOwner::~CEngineStateOwner() {
+  Hw3dShadowDelete(transfers, 1);
   for (uint32_t i : {3, 0, 1, 2}) Hw3dShadowDelete(defaults[i], 1);
 }
 
@@ -278,7 +279,8 @@ BOOL CEngineStateOwner::CreateDefaults() {
                kGroupSampleScale | kGroupClip | (isColour ? kGroupBlend : kNoGroups);
     owned[1] = kCountChanged;
   }
-  return TRUE;
+  transfers = new CHw3dShadow(this);
+  return transfers != nullptr;
 }
 
 void EngineStateLoseCurrent(CEngineStateOwner* owner) {
@@ -338,6 +340,13 @@ BOOL EngineStateReset(CEngineStateOwner* owner) {
   owner->ring->MarkedKick();
   Hw3dShadowDelete(shadow, 1);
   return TRUE;
+}
+
+void Reset3dEngineMode(CEngineStateOwner* owner, EngineUse use) {
+  constexpr uint32_t kAll = 0xFFFFFFFF;
+  if (use != kUseBy3d) EngineStateMarkDirty(owner, {kAll, kAll, kAll, 0, 0, 0});
+  SetFastClearMode(owner->buffer, FALSE, FALSE);
+  DmaFlush(owner->buffer);
 }
 
 void Engine3dModeEnter(CEngineStateOwner* owner, uint32_t flag) {

@@ -32,6 +32,7 @@ class CEngineStateOwner : public DevObject {
   CIndirectCmdBuffer* buffer;
   MiniportShared* shared;
   CHw3dShadow* defaults[4] = {};  // the last one is for the way back to 2D
+  CHw3dShadow* transfers = nullptr;  // for copies and fills, which set what they need each time
   uint32_t pendingSetup = 0;      // control command to send before the next state
   uint32_t setupFence = 0, setupFencePair = 0;
   uint32_t resolved = 0;
@@ -52,6 +53,10 @@ void EngineStateMarkDirty(CEngineStateOwner* owner, const uint32_t (&masks)[6]);
 void EngineStateLoseCurrent(CEngineStateOwner* owner);
 // After the engine was started or a mode was set.
 BOOL EngineStateReset(CEngineStateOwner* owner);
+
+// Before anybody but the 3D engine touches surfaces that it may have drawn into, or uses its registers.
+enum EngineUse : uint32_t { kUseBy2d = 1, kUseBy3d = 2, kUseByCpu = 3 };
+void Reset3dEngineMode(CEngineStateOwner* owner, EngineUse use);
 
 void Engine3dModeEnter(CEngineStateOwner* owner, uint32_t flag);
 void EngineModeSetup(CEngineStateOwner* owner);
