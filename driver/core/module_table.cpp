@@ -8,10 +8,10 @@
 #include "driver/core/settings.h"
 #include "driver/core/shared_blocks.h"
 #include "driver/gpumem/engine_state.h"
+#include "driver/gpumem/fences.h"
 #include "driver/gpumem/indirect_buffer.h"
 #include "driver/gpumem/memory_plan.h"
 #include "driver/gpumem/programs.h"
-#include "driver/gpumem/registers.h"
 
 namespace {
 BOOL NoInit(CPdev*) { return TRUE; }
@@ -36,7 +36,7 @@ constinit const ModuleRow PdevModuleTable[kModuleRows] = {
     /* 13 */ {VidMemContextModuleInit, VidMemContextModuleCleanup, ""},
     /* 14 */ {NoInit, NoCleanup, ""},
     /* 15 */ {CmdBuffersModuleInit, CmdBuffersModuleCleanup, ""},
-    /* 16 */ {NoInit, NoCleanup, ""},  // fence requests
+    /* 16 */ {FenceRequestModuleInit, FenceRequestModuleCleanup, ""},
     /* 17 */ {EngineStateModuleInit, EngineStateModuleCleanup, ""},
     /* 18 */ {NoInit, NoCleanup, ""},  // palette
     /* 19 */ {NoInit, NoCleanup, ""},  // ring of surface bindings
