@@ -240,6 +240,7 @@ BOOL UploadBlocks(const Image& image, Client client, Box box) {
 // Two pixels share their colour. Rows end with a whole pair, unless one side has no room for its second half.
 BOOL UploadPairs(Image image, const Client& client, Box box) {
   Clip(image, &box);
+  if (box.width <= 0) return TRUE;
   const auto hasRoom = [&](int64_t x, uint32_t pitch) { return (x + box.width + 1) * image.elementBytes <= pitch; };
   if ((box.x + box.width) % 2 && hasRoom(box.x, image.pitch) && hasRoom(box.clientX, client.pitch)) {
     ++box.width;
@@ -272,6 +273,7 @@ BOOL UploadTwoPlane(const Image& image, const Client& client, Box box) {
 }
 
 BOOL UploadByFormat(const CFormatDesc* format, const Image& image, const Client& client, const Box& box) {
+  if (box.width <= 0 || box.height <= 0) return TRUE;
   if (format->formatClass == kFormatCompressed) return UploadBlocks(image, client, box);
   switch (format->id) {
     case Format::YV12: return UploadTwoPlane(image, client, box);
