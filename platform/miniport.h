@@ -439,14 +439,14 @@ struct EngineStatus {
 };
 static_assert(sizeof(EngineStatus) == 64 && offsetof(EngineStatus, fenceTag) == 48);
 
-struct FenceRequestQueue {
+struct CFenceRequestQueue {
   MiniportShared* block;
   struct { uint32_t serial; void* record; } entries[64];
   uint32_t readIndex;   // miniport
   uint32_t writeIndex;  // driver
   uint32_t count;       // driver +, miniport -
 };
-static_assert(sizeof(FenceRequestQueue) == 528);
+static_assert(sizeof(CFenceRequestQueue) == 528);
 
 enum FenceRequestType : uint32_t { kFenceRequestFlip = 0, kFenceRequestMirror = 1 };
 inline constexpr uint32_t kFenceRequestFree = 1;  // of `flags`
@@ -530,8 +530,8 @@ struct MiniportShared {
   uint32_t gateWord;                            // B: 0 free, 1 held by the driver, 2 held and a kick is wanted
   uint32_t ringEnd;                             // D: latest ring end meant for Reg::RingEnd, kind bits included
   uint32_t pendingNotifications;                // B: notify packets kicked and not yet serviced
-  FenceRequestQueue* fenceQueue;                // D: points at fenceRequests
-  FenceRequestQueue fenceRequests;              // B
+  CFenceRequestQueue* fenceQueue;               // D: points at fenceRequests
+  CFenceRequestQueue fenceRequests;             // B
   FlipRequest* flipRequestList;                 // D: points at flipRequests
   FlipRequest flipRequests[32];                 // B
   MirrorRequest* mirrorRequestList;             // D: points at mirrorRequests

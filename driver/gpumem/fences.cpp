@@ -24,7 +24,7 @@ void FenceEmitWait(CPdev* pdev, uint32_t restore, uint32_t variant) {
 
 // ---- Requests behind fences -----------------------------------------------------------------------------------------
 
-BOOL FenceQueuePush(FenceRequestQueue* queue, uint32_t serial, void* record) {
+BOOL FenceQueuePush(CFenceRequestQueue* queue, uint32_t serial, void* record) {
   constexpr uint32_t kEntries = sizeof(queue->entries) / sizeof(queue->entries[0]);
   if (Fresh(queue->count) == kEntries) return FALSE;
   // Serials have started anew: the miniport must not meet old and new ones together.
@@ -46,8 +46,10 @@ BOOL EmitFenceNotify(CFenceRequestOwner* owner, void* record, CPrimaryDmaBuffer*
 
   uint32_t* at = ring->Reserve(10 + kEmptyHeaders);
   const uint32_t serial = NextFenceSerial(shared);
-  at = PutPacket<kPktSpacer, kPktFenceTag, kPktControl, kPktSpacer>(at, 0, serial | kTagNotification, kControlNotify, 0);
-  at = PutPacket<kPktFenceTag, kPktControl, kPktSpacer, kPktNotify>(at, serial | kTagWriteBack, shared->controlMode, 0, 2);
+  at = PutPacket<kPktSpacer, kPktFenceTag, kPktControl, kPktSpacer>(  //
+      at, 0, serial | kTagNotification, kControlNotify, 0);
+  at = PutPacket<kPktFenceTag, kPktControl, kPktSpacer, kPktNotify>(  //
+      at, serial | kTagWriteBack, shared->controlMode, 0, 2);
   for (uint32_t i = 0; i < kEmptyHeaders; ++i) at[i] = PacketHeader(kPktPad);
   FenceQueuePush(owner->queue, serial, record);
 

@@ -52,7 +52,7 @@ class CFenceRequestOwner : public DevObject {
 
   CAdapter* adapter;
   uint32_t head;
-  FenceRequestQueue* queue;
+  CFenceRequestQueue* queue;
   FlipRequest* flips;
   MirrorRequest* mirrors;
 };
@@ -68,7 +68,7 @@ BOOL QueueMirrorRequest(CFenceRequestOwner* owner, CPrimaryDmaBuffer* ring, cons
 
 // Puts a record behind everything that the ring holds; the next kick takes it along. FALSE when the queue is full.
 BOOL EmitFenceNotify(CFenceRequestOwner* owner, void* record, CPrimaryDmaBuffer* ring);
-BOOL FenceQueuePush(FenceRequestQueue* queue, uint32_t serial, void* record);
+BOOL FenceQueuePush(CFenceRequestQueue* queue, uint32_t serial, void* record);
 
 BOOL NotifyMiniportEnable(CPdev* pdev, uint32_t enable);
 

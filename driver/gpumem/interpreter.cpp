@@ -9,8 +9,9 @@ namespace {
 
 constexpr uint32_t kAddressMask = ~3u;
 
-// Frames of a framed range: packet words, or data of the 3D engine.
-constexpr uint32_t kFrameIsData = 3u << 24;
+// A framed range is one PacketFrame after another, whose words make one stream, and between them any DataFrame, which
+// only the 3D engine reads.
+constexpr uint32_t kDataFrame = 3u << 24;
 constexpr uint32_t FrameWords(uint32_t frame) {
   uint32_t count = (frame & 0xFFFF) + 1;
   bool isPairs = (frame >> 26 & 7) == 1;  // 16-bit vertex indices
@@ -46,7 +47,7 @@ class CInterpreter {
   void BeginFrame() {
     uint32_t frame = Fetch();
     uint32_t words = FrameWords(frame);
-    if (frame & kFrameIsData) {
+    if (frame & kDataFrame) {
       uint32_t left = (RangeEnd() & kAddressMask) - (Position() & kAddressMask);
       Position() += std::min(4 * words, left);
       words = 0;

@@ -28,7 +28,8 @@ class CRingGate {
   }
   ~CRingGate() {
     MiniportShared* shared = ring_->shared;
-    if (!(ring_->kickFlags & CPrimaryDmaBuffer::kGated) || shared->exchange(&shared->gateWord, 0) != kKickWanted) return;
+    if (!(ring_->kickFlags & CPrimaryDmaBuffer::kGated)) return;
+    if (shared->exchange(&shared->gateWord, 0) != kKickWanted) return;
     __atomic_sub_fetch(&shared->pendingNotifications, 1, __ATOMIC_ACQ_REL);
     RegWrite(ring_->adapter, kMmioRingEnd, shared->ringEnd);
   }
@@ -133,7 +134,9 @@ void CPrimaryDmaBuffer::DmaKick() {
   if (Fresh(shared->pendingNotifications) == 0) kickFlags &= ~kNotifying;
   if (kickFlags & kDrainAfterKick) EngineDrainWait(adapter);
   if (kickFlags & kFenceEveryKick) {
-    while (CompletedFence(shared) != shared->fenceSerial && !Fresh(shared->fenceAbort)) KernelPause("fence of this kick");
+    while (CompletedFence(shared) != shared->fenceSerial && !Fresh(shared->fenceAbort)) {
+      KernelPause("fence of this kick");
+    }
   }
 }
 
@@ -166,7 +169,8 @@ void DmaProgramRing(CPrimaryDmaBuffer* ring) {
   FetchIdleWait(adapter);
   shared->ringEnd = ring->RingEnd();
   RegWrite(adapter, kMmioRingPosition, shared->ringEnd & ~3u);
-  RegWrite(adapter, kMmioStatusAddress, adapter->registerMode ? shared->statusWriteBack & ~31u : shared->statusWriteBack);
+  const uint32_t status = shared->statusWriteBack;
+  RegWrite(adapter, kMmioStatusAddress, adapter->registerMode ? status & ~31u : status);
 }
 
 // ---- Direct access --------------------------------------------------------------------------------------------------

@@ -6,8 +6,8 @@
 // A word that the engine or the miniport may have changed.
 inline uint32_t Fresh(const uint32_t& word) { return *const_cast<const volatile uint32_t*>(&word); }
 
-// The store itself, with what goes along with it. The engine takes some writes to packet registers ahead; every 17th asks
-// whether there is room.
+// The store itself, with what goes along with it. The engine takes some writes to packet registers ahead; every 17th
+// asks whether there is room.
 void AwaitWriteRoom(CAdapter* adapter);
 inline void RegStore(CAdapter* adapter, uint32_t offset, uint32_t value) {
   constexpr uint32_t kWritesAhead = 16;

@@ -43,7 +43,7 @@ void Miniport::Inside::ServiceNotification() {
 }
 
 void Miniport::Inside::CarryOutRequests() {
-  FenceRequestQueue& queue = shared->fenceRequests;
+  CFenceRequestQueue& queue = shared->fenceRequests;
   while (Read(queue.count)) {
     const auto& entry = queue.entries[queue.readIndex];
     if (!IsFencePassed(entry.serial)) return;

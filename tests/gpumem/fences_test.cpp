@@ -101,7 +101,7 @@ TEST(Serials, PassedTestGoesAroundTheEnd) {
   EXPECT_EQ(NextRetireSerial(&shared), 1u);
 }
 
-// Every word arrives once and in order, whatever happens between: full chunks, kicks, fences, requests.
+// Every word arrives once and in order, whatever happens between: full chunks, kicks, fences, requests, ranges.
 TEST_P(Ring, KeepsTheOrderOfALongStream) {
   CDevLockGuard lock(pdev);
   PacketWriter writer(ring);
@@ -117,6 +117,7 @@ TEST_P(Ring, KeepsTheOrderOfALongStream) {
     else if (chance < 70) ring->MarkedKick();
     else if (chance < 73) FenceEmitWait(pdev, chance & 1 ? kNoRestore : 0x2010CC, chance & 2);
     else if (chance < 76) QueueMirrorRequest(pdev->adapter->fenceRequests, ring, {i});
+    else if (chance < 90) writer.WriteFrame(pdev->indirectBuffer);
     if (chance >= 70 && chance < 73) {
       ASSERT_EQ(CompletedFence(&shared), shared.fenceSerial);
       ASSERT_EQ(session.board.Progress().ringPosition, session.board.Progress().ringEnd);

@@ -9,6 +9,7 @@ TEST(Registers, ControlModesAreRemembered) {
   ASSERT_TRUE(session.Load());
   ASSERT_TRUE(session.EnableHead(0));
   CAdapter* adapter = session.Pdev()->adapter;
+  CDevLockGuard lock(adapter);
   const MiniportShared& shared = session.miniport.Shared();
   RegWrite(adapter, PacketRegister(kPktControl), 0x20A);
   for (uint32_t transient : {0x307u, 0x707u, 0x306u}) {
@@ -16,6 +17,10 @@ TEST(Registers, ControlModesAreRemembered) {
     EXPECT_EQ(session.board.PacketRegister(kPktControl), transient);
     EXPECT_EQ(shared.controlMode, 0x20Au);
   }
+  DirectAccessEnter(session.Pdev()->commandRing);
+  EXPECT_EQ(session.board.PacketRegister(kPktControl), 0x707u);
+  EXPECT_EQ(shared.controlMode, 0x20Au);
+  DirectAccessLeave(session.Pdev()->commandRing);
   RegWrite(adapter, kMmio8FC, 5);
   EXPECT_EQ(shared.register8FC, 5u);
 
@@ -31,8 +36,8 @@ TEST(Registers, ControlModesAreRemembered) {
 TEST(Registers, SlicesOfVolumeTextures) {
   struct Case { uint32_t width, height, bordered, extended, slices; };
   for (auto [width, height, bordered, extended, slices] :
-       {Case{512, 256, 0, 1, 128}, {256, 512, 0, 0, 64}, {512, 512, 0, 1, 64}, {255, 255, 1, 0, 64}, {256, 256, 0, 0, 256},
-        {513, 1, 0, 1, 16}, {2048, 2048, 0, 0, 4}, {2047, 1, 1, 0, 0}, {2049, 1, 0, 0, 0}}) {
+       {Case{512, 256, 0, 1, 128}, {256, 512, 0, 0, 64}, {512, 512, 0, 1, 64}, {255, 255, 1, 0, 64},
+        {256, 256, 0, 0, 256}, {513, 1, 0, 1, 16}, {2048, 2048, 0, 0, 4}, {2047, 1, 1, 0, 0}, {2049, 1, 0, 0, 0}}) {
     EXPECT_EQ(VolumeDepthLimit(width, height, bordered, extended), slices) << width << " x " << height;
   }
 }

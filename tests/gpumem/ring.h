@@ -30,6 +30,13 @@ class PacketWriter {
       case 2: Emit<kQuiet, kQuiet + 3, kQuiet + 2, kQuiet>(value, value * 3, ~value, 7u); break;
     }
   }
+  // The same through a range of the indirect buffer.
+  void WriteFrame(CIndirectCmdBuffer* buffer) {
+    const uint32_t value = count_++;
+    PutPacket<kQuiet + 1>(buffer->Frame(2), value);
+    expected.push_back({kQuiet + 1, value});
+    DmaFlush(buffer);
+  }
   void Skip(uint32_t words) {
     for (uint32_t* at = ring_->Reserve(words); words; --words) *at++ = PacketHeader(kPktPad);
   }

@@ -175,7 +175,7 @@ struct FlipRig : Rig {
     auto* request = std::find_if(shared.flipRequests, std::end(shared.flipRequests),
                                  [](const FlipRequest& each) { return each.flags == kFenceRequestFree; });
     *request = {serial, 0, kFenceRequestFlip, 0, 1, 0};
-    FenceRequestQueue& queue = shared.fenceRequests;
+    CFenceRequestQueue& queue = shared.fenceRequests;
     queue.entries[queue.writeIndex] = {serial, request};
     queue.writeIndex = (queue.writeIndex + 1) % 64;
     shared.increment(&queue.count);
