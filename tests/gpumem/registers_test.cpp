@@ -118,7 +118,8 @@ TEST_P(Stream, RunsEveryKindOfPacket) {
        {},
        {{Q, 8}}},
       {"frames: a packet in two of them, and between them six words and five 16-bit indices of the 3D engine",
-       {PacketHeader(kPktRangeStart, kPktRangeEnd, Q), rangeAddress | kRangeFramed, (rangeAddress + 68) | kMemoryBus, 9},
+       {PacketHeader(kPktRangeStart, kPktRangeEnd, Q),  //
+        rangeAddress | kRangeFramed, (rangeAddress + 68) | kMemoryBus, 9},
        {1, PacketHeader(Q, Q + 1, Q + 2), 1,                                                          //
         3 << 24 | 5, PacketHeader(Q), PacketHeader(Q), PacketHeader(Q), PacketHeader(Q), 0, 0,        //
         3 << 24 | 1 << 26 | 4, PacketHeader(Q), 0, 0,                                                 //
