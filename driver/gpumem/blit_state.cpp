@@ -102,9 +102,11 @@ void EmitPrograms(BltState* block, CIndirectCmdBuffer* buffer, CPdev* pdev) {
 }  // namespace
 
 void BltStateEmit(BltState* block, CIndirectCmdBuffer* buffer, CPdev* pdev) {
+  constexpr uint32_t kOwnGroups = kBltGroups | kGroupClipControl;
   uint32_t& groups = block->dirty->groups[0];
-  if (!(groups & (kBltGroups | kGroupClipControl))) return;
-  if (!SettingValue(buffer->adapter->settings, Setting::TessaryEnable)) return;
+  // Without the vertex engine nobody waits for these.
+  if (!SettingValue(buffer->adapter->settings, Setting::TessaryEnable)) groups &= ~kOwnGroups;
+  if (!(groups & kOwnGroups)) return;
 
   if (groups & kBltGroups) {
     BltStateSuspendUnits(block, 1);
@@ -117,7 +119,7 @@ void BltStateEmit(BltState* block, CIndirectCmdBuffer* buffer, CPdev* pdev) {
   } else {
     FrameWriter(buffer, 2).Packet(PacketHeader(kPktClipControl), block->clipControl);
   }
-  groups &= ~(kBltGroups | kGroupClipControl);
+  groups &= ~kOwnGroups;
 }
 
 void BltStateEmitAttributes(BltState* block, CIndirectCmdBuffer* buffer) {

@@ -54,7 +54,7 @@ void MakeCurrent(CEngineStateOwner* owner, CHw3dShadow* shadow) {
   }
   if (lost[1] | lost[2]) {
     marked[1] |= kAllStages;
-    marked[2] |= 0x800FFFFF;
+    marked[2] |= kAllSamplers;
   }
   if (marked[0] & kGroupConstants) marked[0] |= kGroupAllConstants;
   owner->pendingSetup = kShadowSwitched;
@@ -89,7 +89,7 @@ uint32_t FindFixes(const CEngineStateOwner* owner, CHw3dShadow* shadow) {
   }
   if (revision > 3 && dirty.groups[0] & kGroupDepthSurface) fixes |= kFixDepthSurface;
   if (revision > 3 && shadow->pixels.fragmentMode & 3) fixes |= kFixFragments;
-  if (revision & 4 && dirty.groups[1]) fixes |= kFixStages;
+  if (revision & 4 && TexStageBlockMarks(shadow->textures)) fixes |= kFixStages;
   return fixes;
 }
 
@@ -266,7 +266,6 @@ BOOL CEngineStateOwner::CreateDefaults() {
     shadow.depth.test = isColour ? 3 : 6;
     if (!isColour) shadow.depth.stencil = 255;
     shadow.depth.writes = isColour ? 256 : 511;
-    if (isColour) shadow.pixels.clipTopLeft = shadow.pixels.blend = 0;
     shadow.pixels.fragmentMode = 0;
     for (StageRecord& stage : shadow.textures.stages) stage.control = stage.layoutFormat = 0;
     shadow.textures.stages[0].control = kAllPipes;
@@ -384,7 +383,7 @@ void Engine3dModeEnter(CEngineStateOwner* owner, uint32_t flag) {
   MarkGroups(owner,
              kGroupStageControl | kGroupVertexProgram | kGroupRaster | kGroupElements | kGroupClip |
                  (isLate ? kGroupSampleScale : kNoGroups),
-             kAllStages, 0x800FFFFF);
+             kAllStages, kAllSamplers);
 }
 
 void EngineModeSetup(CEngineStateOwner* owner) {

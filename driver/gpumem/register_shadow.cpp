@@ -254,8 +254,9 @@ void Hw3dShadowDelete(CHw3dShadow* shadow, uint32_t flags) {
 }
 
 void Hw3dShadowEmit(CHw3dShadow* shadow, CIndirectCmdBuffer* buffer, CPdev* pdev) {
-  const ShadowDirty& dirty = shadow->dirty[0];
-  if (dirty.groups[0] | dirty.groups[1] | dirty.groups[2]) {
+  ShadowDirty& dirty = shadow->dirty[0];
+  dirty.groups[0] &= kAllGroups;
+  if (dirty.groups[0] | TexStageBlockMarks(shadow->textures) | dirty.groups[2]) {
     EmitGroups(shadow, kPixelGroups, buffer);
     EmitGroups(shadow, kDepthGroups, buffer);
     EmitFog(shadow, buffer);

@@ -29,6 +29,7 @@ enum ShadowGroup : uint32_t {
   kGroupSampleScale = 1u << 28,
   kGroupClip = 1u << 29,  // and the fragment words
   kGroupBlend = 1u << 30,
+  kAllGroups = 0x7FFFFFFF,
 };
 // groups[1] has three bits for each texture unit, groups[2] two for each combiner stage. Bit 31: fewer units, or
 // another number of combiner stages, than before.

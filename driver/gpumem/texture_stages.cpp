@@ -206,6 +206,10 @@ void TexRecordAssignMasked(TexStageBlock* destination, TexStageBlock* source) {
     dirty[2] |= (take(&destination->samplers[k], &source->samplers[k], kSamplerGroups) & kSamplerAll) << 2 * k;
 }
 
+uint32_t TexStageBlockMarks(const TexStageBlock& block) {
+  return block.dirty->groups[1] & (kCountChanged | ((1u << 3 * block.stageCount) - 1));
+}
+
 void TexStageBlockEmit(TexStageBlock* block, CIndirectCmdBuffer* buffer) {
   const CAdapter* adapter = buffer->adapter;
   uint32_t* dirty = block->dirty->groups;
@@ -216,17 +220,15 @@ void TexStageBlockEmit(TexStageBlock* block, CIndirectCmdBuffer* buffer) {
     dirty[0] &= ~kGroupSampleScale;
   }
 
-  // Units that aren't in use keep their marks until they are.
-  uint32_t emitted = kCountChanged | ((1u << 3 * block->stageCount) - 1);
-  if (dirty[1] & emitted) {
+  if (uint32_t marks = TexStageBlockMarks(*block)) {
     bool isLate = ChipRevision(adapter->chipWord) >= 4;
     FrameWriter frame(buffer, 3 + kStages * 15 + 10);
     frame.Packet(0x2121DD87, 0, 0);
     for (uint32_t k = 0; k < block->stageCount; ++k) {
-      if (uint32_t groups = dirty[1] >> 3 * k & kStageAll) EmitStage(*block, k, groups, isLate, frame);
+      if (uint32_t groups = marks >> 3 * k & kStageAll) EmitStage(*block, k, groups, isLate, frame);
     }
     EnableStages(block, isLate, frame);
-    dirty[1] &= ~emitted;
+    dirty[1] &= ~marks;
   }
   if (dirty[2]) EmitSamplers(block, buffer);
 }

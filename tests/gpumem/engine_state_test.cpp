@@ -272,6 +272,25 @@ TEST(EngineState, TheWayBackTo2dWritesItsWholeProgramEveryTime) {
   }
 }
 
+// Whatever the engine had to get before: a second drawing in the same state costs no word, nor another fix.
+TEST(EngineState, RepeatedDrawingSendsNothing) {
+  for (uint32_t chipWord : kChipWords) {
+    for (uint32_t stages : {0u, 1u, 4u}) {
+      SCOPED_TRACE(testing::Message() << chipWord << ", " << stages << " units");
+      Engine engine(chipWord);
+      ASSERT_TRUE(EngineStateReset(engine.owner));
+      CHw3dShadow* shadow = engine.Shadow();
+      shadow->textures.stageCount = stages;
+      Switch2dState(engine.pdev->engine2dState, engine.pdev);
+      EngineStateEmit(engine.owner, shadow, 0, 1);
+      EXPECT_GT(engine.Sent().size(), 100u);
+      EngineStateEmit(engine.owner, shadow, 0, 1);
+      EXPECT_EQ(Text(engine.Sent()), "");
+      engine.Forget(shadow);
+    }
+  }
+}
+
 TEST(EngineState, TheClockRatioFollowsTheClocks) {
   Engine engine(0x0011);
   const struct {

@@ -104,7 +104,7 @@ TEST(Serials, PassedTestGoesAroundTheEnd) {
 // Every word arrives once and in order, whatever happens between: full chunks, kicks, fences, requests, ranges.
 TEST_P(Ring, KeepsTheOrderOfALongStream) {
   CDevLockGuard lock(pdev);
-  PacketWriter writer(ring);
+  PacketStream writer(ring);
   std::mt19937 random(1);
   const MiniportShared& shared = session.miniport.Shared();
   const uint32_t firstRetire = shared.retireSerial;
@@ -149,7 +149,7 @@ INSTANTIATE_TEST_SUITE_P(, Gate,
 TEST_P(Gate, IsSharedWithTheInterrupt) {
   CDevLockGuard lock(pdev);
   CFenceRequestOwner* requests = pdev->adapter->fenceRequests;
-  PacketWriter writer(ring);
+  PacketStream writer(ring);
   session.board.StartTrace();
   std::atomic<bool> stop = false;
   std::thread other([&] {
@@ -201,7 +201,7 @@ TEST_F(FenceRequests, WaitForTheirFence) {
   CPrimaryDmaBuffer* ring = session.Pdev()->commandRing;
   CFenceRequestOwner* owner = session.Pdev()->adapter->fenceRequests;
   const MiniportShared& shared = session.miniport.Shared();
-  PacketWriter writer(ring);
+  PacketStream writer(ring);
   session.board.StartTrace();
 
   for (uint32_t i = 0; i < 32; ++i) {
@@ -275,7 +275,7 @@ TEST_F(FenceRequests, WaitForAnEmptyQueueWhenSerialsStartAnew) {
 TEST_F(FenceRequests, SurviveAnotherDevice) {
   CPrimaryDmaBuffer* ring = session.Pdev()->commandRing;
   CFenceRequestOwner* owner = session.Pdev()->adapter->fenceRequests;
-  PacketWriter writer(ring);
+  PacketStream writer(ring);
   session.board.StartTrace();
   for (uint32_t i = 0; i < 4; ++i) {
     writer.Write();

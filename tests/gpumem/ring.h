@@ -18,9 +18,9 @@ inline std::vector<host::RegisterWrite> QuietWrites(const std::vector<host::Regi
 }
 
 // Small packets with runs of empty headers between them. The result is what the engine has to see.
-class PacketWriter {
+class PacketStream {
  public:
-  explicit PacketWriter(CPrimaryDmaBuffer* ring) : ring_(ring) {}
+  explicit PacketStream(CPrimaryDmaBuffer* ring) : ring_(ring) {}
 
   void Write() {
     const uint32_t value = count_++;
