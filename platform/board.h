@@ -140,12 +140,17 @@ enum PacketIndex : uint8_t {
   kPktVertexTexture = 0x63,
   kPktUnitFilter = 0x70,            // 0x70-0x7A belong to the texture unit whose control word was written last
   kPktUnitWrap = 0x71,
+  kPktUnitBorder = 0x72,
   kPktUnitKey = 0x73,
   kPktUnitKeyMask = 0x74,
+  kPktUnitCoordinates = 0x75,
+  kPktUnitAuxiliary = 0x76,
   kPktUnitAddress = 0x77,
   kPktUnitLayout = 0x78,
   kPktUnitHeight = 0x79,
+  kPktUnitLayoutFormat = 0x7A,      // from revision 4
   kPktUnitControl = 0x80,           // of unit k at + k
+  kPktUnitSync = 0x87,              // goes before changes of units
   kPktSurface0 = 0x88,              // address; the layout word follows; slots 0-3
   kPktSurface1 = 0x8A,
   kPktSurface2 = 0x8C,
@@ -155,6 +160,8 @@ enum PacketIndex : uint8_t {
   kPktStageAlphaOutput = 0x9A,
   kPktStageOutput = 0x9B,
   kPktStageConstants = 0x9E,        // two words for each of two constants
+  kPktClockRatio = 0xAC,
+  kPktVariantSetup = 0xAE,
   kPktFenceTag = 0xAF,
   kPktDepthRange = 0xB0,            // two words
   kPktDepthTest = 0xB2,
@@ -185,12 +192,17 @@ enum PacketIndex : uint8_t {
   kPktClipTopLeft = 0xCA,
   kPktClipBottomRight = 0xCB,       // exclusive
   kPktSpacer = 0xDD,                // no effect; stands next to fence tags
+  kPktFormatsChanged = 0xDE,        // on chips without a vertex engine
   kPktDrawSource = 0xE1,            // 0xE1-0xE5 set 0xC1-0xC5 and start the operation
   kPktDrawDestination = 0xE2,
   kPktDraw = 0xE3,
   kPktDrawLineEndFraction = 0xE4,
   kPktDrawColour = 0xE5,
 };
+
+// Words of kPktProgramControl.
+inline constexpr uint32_t kProgramsStopped = 0x20000000;
+inline constexpr uint32_t kProgramsChanged = 0x80000000;
 
 // The word of kPktControl.
 enum ControlField : uint32_t {

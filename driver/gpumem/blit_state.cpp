@@ -9,8 +9,6 @@
 namespace {
 
 constexpr uint32_t kClipReject = 2;
-constexpr uint32_t kProgramsStopped = 0x20000000;  // kPktProgramControl
-constexpr uint32_t kProgramsChanged = 0x80000000;
 
 struct ProgramEntry {
   BltProgram program;
@@ -72,11 +70,13 @@ void EmitPrograms(BltState* block, CIndirectCmdBuffer* buffer, CPdev* pdev) {
                    programs.Address(third));
     }
     if (groups & kGroupGuardBand)
-      frame.Packet(0x4B4A4948, block->guardBand[0], block->guardBand[1], block->guardBand[2], block->guardBand[3]);
+      frame.Emit<kPktGuardBand, kPktGuardBand + 1, kPktGuardBand + 2, kPktGuardBand + 3>(
+          block->guardBand[0], block->guardBand[1], block->guardBand[2], block->guardBand[3]);
     if (groups & kGroupStageControl)
-      frame.Packet(0x21464544, block->stageControl, block->fogSource, block->coordinateFormats);
+      frame.Emit<kPktStageControl, kPktFogSource, kPktCoordinateFormats>(block->stageControl, block->fogSource,
+                                                                         block->coordinateFormats);
 
-    frame.Packet(PacketHeader(kPktSpacer), 0);
+    frame.Emit<kPktSpacer>(0);
     frame.Packet(PacketHeader(kPktProgramControl, kPktProgramControl, programs.Index(kVertexProgram, kPktVertexProgram),
                               programs.Index(kClipProgram, kPktClipProgram)),
                  kProgramsStopped, kProgramsStopped, programs.Address(kVertexProgram), programs.Address(kClipProgram));
@@ -90,8 +90,9 @@ void EmitPrograms(BltState* block, CIndirectCmdBuffer* buffer, CPdev* pdev) {
                               programs.Index(kStageProgram0, kPktStageProgram0)),
                  programs.Address(kStageProgram4), programs.Address(kStageProgram5), programs.Address(kStageProgram6),
                  programs.Address(kStageProgram0));
-    frame.Packet(0x4C3C3C3C, kProgramsStopped, kProgramsStopped, changed, block->clipControl);
-    frame.Packet(0x21215147, block->raster, block->depthBias);
+    frame.Emit<kPktProgramControl, kPktProgramControl, kPktProgramControl, kPktClipControl>(
+        kProgramsStopped, kProgramsStopped, changed, block->clipControl);
+    frame.Emit<kPktRaster, kPktDepthBias>(block->raster, block->depthBias);
   }
 
   if (!block->constants) return;
@@ -117,7 +118,7 @@ void BltStateEmit(BltState* block, CIndirectCmdBuffer* buffer, CPdev* pdev) {
     }
     block->pendingPrograms = 0;
   } else {
-    FrameWriter(buffer, 2).Packet(PacketHeader(kPktClipControl), block->clipControl);
+    FrameWriter(buffer, 2).Emit<kPktClipControl>(block->clipControl);
   }
   groups &= ~kOwnGroups;
 }

@@ -93,6 +93,14 @@ uint32_t FindFixes(const CEngineStateOwner* owner, CHw3dShadow* shadow) {
   return fixes;
 }
 
+// The fourth corner, with coordinates for each texture unit. Behind the last ones the figure is drawn.
+void EmitLastCorner(PacketWriter& out) {
+  out.Emit<kPktVertex0 + 3, kPktVertexZ, kPktVertexY, kPktVertexTexture>(0, 0, 0, 0);
+  out.Emit<kPktVertex0 + 3, kPktVertexZ, kPktVertexY, kPktVertexTexture + 1>(0, 0, 0, 0);
+  out.Emit<kPktVertex0 + 3, kPktVertexZ, kPktVertexY, kPktVertexTexture + 2>(0, 0, 0, 0);
+  out.Emit<kPktVertex0 + 3, kPktVertexZ, kPktVertexYLast, kPktVertexTexture + 3>(0, 0, 0, 0);
+}
+
 struct WorkaroundPass {
   uint32_t control;
   uint32_t firstY, firstX, secondY, secondX;  // a triangle without an area
@@ -105,18 +113,21 @@ void StageWorkaroundBody(CEngineStateOwner* owner, uint32_t control) {
   const TexStageBlock& textures = owner->current->textures;
   {
     FrameWriter frame(owner->buffer, 3 + 5 * kStages + 10);
-    if (Revision(owner) >= 4) frame.Packet(0x2121C0BD, FloatWord(16), control);
+    if (Revision(owner) >= 4) frame.Emit<kPktSampleScale, kPktControl>(FloatWord(16), control);
     for (uint32_t k = 0; k < textures.stageCount; ++k) {
       const StageRecord& stage = textures.stages[k];
-      frame.Packet(0x79787700 + kPktUnitControl + k, stage.control, stage.address, stage.widthFormat,
-                   stage.heightDepth);
+      frame.Packet(UnitHeader(k, kPktUnitAddress, kPktUnitLayout, kPktUnitHeight), stage.control, stage.address,
+                   stage.widthFormat, stage.heightDepth);
     }
     const StageRecord* stages = textures.stages;
     if (Revision(owner) >= 4) {
-      frame.Packet(0x7A817A80, stages[0].control, stages[0].layoutFormat, stages[1].control, stages[1].layoutFormat);
-      frame.Packet(0x7A837A82, stages[2].control, stages[2].layoutFormat, stages[3].control, stages[3].layoutFormat);
+      frame.Emit<kPktUnitControl, kPktUnitLayoutFormat, kPktUnitControl + 1, kPktUnitLayoutFormat>(
+          stages[0].control, stages[0].layoutFormat, stages[1].control, stages[1].layoutFormat);
+      frame.Emit<kPktUnitControl + 2, kPktUnitLayoutFormat, kPktUnitControl + 3, kPktUnitLayoutFormat>(
+          stages[2].control, stages[2].layoutFormat, stages[3].control, stages[3].layoutFormat);
     } else {
-      frame.Packet(0x83828180, stages[0].control, stages[1].control, stages[2].control, stages[3].control);
+      frame.Emit<kPktUnitControl, kPktUnitControl + 1, kPktUnitControl + 2, kPktUnitControl + 3>(
+          stages[0].control, stages[1].control, stages[2].control, stages[3].control);
     }
   }
   DmaFlush(owner->buffer);
@@ -134,11 +145,11 @@ void StageWorkaround(CEngineStateOwner* owner, const WorkaroundPass& pass) {
   {
     FrameWriter frame(buffer, 3 + 5 + 5);
     if (isFirst) {
-      frame.Packet(0x2121B5C9, 0, 0);
+      frame.Emit<kPktWriteMask, kPktFogControl>(0, 0);
       MarkGroups(owner, kGroupFog);
     }
-    frame.Packet(0xB2CBCAC0, pass.control, 0, 0x10001, 0);
-    frame.Packet(0x8988BFB9, 1, 0, target.addresses[0], layout);
+    frame.Emit<kPktControl, kPktClipTopLeft, kPktClipBottomRight, kPktDepthTest>(pass.control, 0, 0x10001, 0);
+    frame.Emit<kPktAlphaTest, kPktFragmentMode, kPktSurface0, kPktSurface0 + 1>(1, 0, target.addresses[0], layout);
   }
   owner->shared->controlMode = pass.control;
   DmaFlush(buffer);
@@ -146,12 +157,12 @@ void StageWorkaround(CEngineStateOwner* owner, const WorkaroundPass& pass) {
 
   {
     FrameWriter frame(buffer, 30);
-    frame.Packet(0x59605E5B, 0, pass.firstY, pass.firstX, 0);
+    frame.Emit<kPktVertex0 + 3, kPktVertexY, kPktVertexX, kPktVertex0 + 1>(0, pass.firstY, pass.firstX, 0);
     if (isFirst)
-      frame.Packet(0x605E5A60, pass.secondX, 0, pass.secondY, pass.secondX);
+      frame.Emit<kPktVertexX, kPktVertex0 + 2, kPktVertexY, kPktVertexX>(pass.secondX, 0, pass.secondY, pass.secondX);
     else
-      frame.Packet(0x2020605E, pass.secondY, pass.secondX, 0, 0);
-    for (uint32_t header : {0x635E5D5Bu, 0x645E5D5Bu, 0x655E5D5Bu, 0x665F5D5Bu}) frame.Packet(header, 0, 0, 0, 0);
+      frame.Emit<kPktVertexY, kPktVertexX, kPktIgnore, kPktIgnore>(pass.secondY, pass.secondX, 0, 0);
+    EmitLastCorner(frame);
   }
   DmaFlush(buffer);
   MarkGroups(owner, kGroupControl | kGroupWriteMask | kGroupTarget | kGroupDepthTest | kGroupClip | kGroupBlend);
@@ -194,25 +205,27 @@ void EmitTargetSetup(CEngineStateOwner* owner, const TargetSetup& setup, bool is
   buffer->rangeStartFlags = kRangeFramed;
   const uint32_t control = isLate ? 0x2000C4 : 0xC4;
 
-  FrameWriter(buffer, 5).Packet(0xB4B320C9, 0xFFFFFFFF, 0, setup.stencil, setup.depthWrites);
+  FrameWriter(buffer, 5).Emit<kPktWriteMask, kPktIgnore, kPktStencil, kPktDepthWrites>(0xFFFFFFFF, 0, setup.stencil,
+                                                                                       setup.depthWrites);
   DmaFlush(buffer);
   {
     FrameWriter frame(buffer, 9);
-    frame.Packet(0xB2CACBC0, control, kWholeTarget, 0, setup.depthTest);
+    frame.Emit<kPktControl, kPktClipBottomRight, kPktClipTopLeft, kPktDepthTest>(control, kWholeTarget, 0,
+                                                                                 setup.depthTest);
     if (isLate)
-      frame.Packet(0x21BDBF20, 0, setup.fragmentMode, FloatWord(31));
+      frame.Emit<kPktIgnore, kPktFragmentMode, kPktSampleScale>(0, setup.fragmentMode, FloatWord(31));
     else
-      frame.Packet(0x2121BF20, 0, setup.fragmentMode);
+      frame.Emit<kPktIgnore, kPktFragmentMode>(0, setup.fragmentMode);
   }
   owner->shared->controlMode = control;
   DmaFlush(buffer);
   {
     constexpr uint32_t kSixteenth = FloatWord(0.0625f);
     FrameWriter frame(buffer, 35);
-    frame.Packet(0x605E5D5B, 0, 0, 0, kSixteenth);
-    frame.Packet(0x59605E5B, 0, 0, 0, 0);
-    frame.Packet(0x605E5A60, 0, 0, kSixteenth, 0);
-    for (uint32_t header : {0x635E5D5Bu, 0x645E5D5Bu, 0x655E5D5Bu, 0x665F5D5Bu}) frame.Packet(header, 0, 0, 0, 0);
+    frame.Emit<kPktVertex0 + 3, kPktVertexZ, kPktVertexY, kPktVertexX>(0, 0, 0, kSixteenth);
+    frame.Emit<kPktVertex0 + 3, kPktVertexY, kPktVertexX, kPktVertex0 + 1>(0, 0, 0, 0);
+    frame.Emit<kPktVertexX, kPktVertex0 + 2, kPktVertexY, kPktVertexX>(0, 0, kSixteenth, 0);
+    EmitLastCorner(frame);
   }
   DmaFlush(buffer);
   MarkGroups(owner, kGroupControl | kGroupWriteMask | kGroupTarget | kGroupDepthSurface | kGroupDepthTest | kGroupClip |
@@ -240,8 +253,9 @@ uint32_t ClockRatio(const CPdev* pdev) {
 
 void Emit2dFence(PacketWriter& out, MiniportShared* shared) {
   uint32_t serial = NextFenceSerial(shared);
-  out.Packet(0x2121C0C0, 0x307, 12);
-  out.Packet(0xAFAFDDC0, 0x707, 0, serial | kTagWriteBack, serial);
+  out.Emit<kPktControl, kPktControl>(kControlFence, 12);
+  out.Emit<kPktControl, kPktSpacer, kPktFenceTag, kPktFenceTag>(kControlFenceVariant, 0, serial | kTagWriteBack,
+                                                                serial);
 }
 
 }  // namespace
@@ -352,7 +366,7 @@ void Engine3dModeEnter(CEngineStateOwner* owner, uint32_t flag) {
   CAdapter* adapter = owner->adapter;
   CIndirectCmdBuffer* buffer = owner->buffer;
   if (!(adapter->chipWord & kVariantsWithPrograms)) {
-    if (owner->fixes & kFixFormats) FrameWriter(buffer, 2).Packet(0x212121DE, flag);
+    if (owner->fixes & kFixFormats) FrameWriter(buffer, 2).Emit<kPktFormatsChanged>(flag);
     DmaFlush(buffer);
     return;
   }
@@ -364,18 +378,23 @@ void Engine3dModeEnter(CEngineStateOwner* owner, uint32_t flag) {
   const uint32_t control = current ? current->target.control : owner->shared->controlMode;
   {
     FrameWriter frame(buffer, 2 + 5 + 4 + 3 + 8 + 2 + 25 + 5);
-    frame.Packet(PacketHeader(kPktSpacer), 0);
-    frame.Packet(0x4C3C3C3C, 0x20000000, 0x20000000, TakeProgramMemoryChange(adapter) ? 0x80000000 : 0, 8192);
-    if (start != kProgramNotLoaded) frame.Packet(0x21444140, start, start, 3);
-    frame.Packet(0x21212E2D, 0, 0xA0000000);
-    frame.Packet(0x2121DD87, 0, 0);
-    frame.Packet(0x83828180, kAllPipes, 0, 0, 0);
-    frame.Packet(PacketHeader(kPktControl), control);
-    for (uint32_t code : {0u, 2u, 4u, 8u, 0xAu}) frame.Packet(0x9A989B99, 0x80 | code, 0x400400, 512, 0x400400);
+    frame.Emit<kPktSpacer>(0);
+    frame.Emit<kPktProgramControl, kPktProgramControl, kPktProgramControl, kPktClipControl>(
+        kProgramsStopped, kProgramsStopped, TakeProgramMemoryChange(adapter) ? kProgramsChanged : 0, 8192);
+    if (start != kProgramNotLoaded)
+      frame.Emit<kPktVertexProgram, kPktVertexProgram + 1, kPktStageControl>(start, start, 3);
+    frame.Emit<kPktElementStart, kPktElement>(0, 0xA0000000);
+    frame.Emit<kPktUnitSync, kPktSpacer>(0, 0);
+    frame.Emit<kPktUnitControl, kPktUnitControl + 1, kPktUnitControl + 2, kPktUnitControl + 3>(kAllPipes, 0, 0, 0);
+    frame.Emit<kPktControl>(control);
+    for (uint32_t code : {0u, 2u, 4u, 8u, 0xAu})
+      frame.Emit<kPktStageInput, kPktStageOutput, kPktStageAlphaInput, kPktStageAlphaOutput>(0x80 | code, 0x400400, 512,
+                                                                                             0x400400);
     if (isLate)
-      frame.Packet(0xBDCBCAC0, control, kWholeTarget, 0, FloatWord(31));
+      frame.Emit<kPktControl, kPktClipTopLeft, kPktClipBottomRight, kPktSampleScale>(control, kWholeTarget, 0,
+                                                                                     FloatWord(31));
     else
-      frame.Packet(0x21CBCAC0, control, kWholeTarget, 0);
+      frame.Emit<kPktControl, kPktClipTopLeft, kPktClipBottomRight>(control, kWholeTarget, 0);
   }
   owner->shared->controlMode = control;
   DmaFlush(buffer);
@@ -393,17 +412,17 @@ void EngineModeSetup(CEngineStateOwner* owner) {
   FrameWriter frame(owner->buffer, 5 + 4 + 3);
   if (owner->setupFencePair) {
     uint32_t serial = NextFenceSerial(shared);
-    frame.Packet(0xC0AFAFC0, command, serial | kTagWriteBack, serial, mode);
+    frame.Emit<kPktControl, kPktFenceTag, kPktFenceTag, kPktControl>(command, serial | kTagWriteBack, serial, mode);
   } else if (owner->setupFence) {
-    frame.Packet(0x21C0AFC0, command, NextFenceSerial(shared) | kTagWriteBack, mode);
+    frame.Emit<kPktControl, kPktFenceTag, kPktControl>(command, NextFenceSerial(shared) | kTagWriteBack, mode);
   } else {
-    frame.Packet(0x2121C0C0, command, mode);
+    frame.Emit<kPktControl, kPktControl>(command, mode);
   }
   if (owner->pendingSetup & kSetupDrains) {
     NextFenceSerial(shared);
     uint32_t serial = NextFenceSerial(shared);
-    frame.Packet(0x21AFC0C0, 4, (command & 0xFF) | 0x400, serial | kTagWriteBack);
-    frame.Packet(0x2121C0AF, serial, mode);
+    frame.Emit<kPktControl, kPktControl, kPktFenceTag>(4, (command & 0xFF) | 0x400, serial | kTagWriteBack);
+    frame.Emit<kPktFenceTag, kPktControl>(serial, mode);
   }
   owner->pendingSetup = owner->setupFence = owner->setupFencePair = 0;
 }
@@ -433,28 +452,30 @@ void Switch2dState(CEngine2dState* state, CPdev* pdev) {
   {
     PacketWriter out(owner->ring, 128);
     for (uint32_t k = 0; k < kStages; ++k) {
-      out.Packet(0x72717000 + kPktUnitControl + k, 0x40100 | 1u << k, 0, 0x249, 0);
-      out.Packet(0x76757473, 0xFFFFFFFF, 0, 0, 0);
-      if (ChipRevision(adapter->chipWord) >= 4) out.Packet(0x2121217A, 0x100000);
+      out.Packet(UnitHeader(k, kPktUnitFilter, kPktUnitWrap, kPktUnitBorder), 0x40100 | 1u << k, 0, 0x249, 0);
+      out.Emit<kPktUnitKey, kPktUnitKeyMask, kPktUnitCoordinates, kPktUnitAuxiliary>(0xFFFFFFFF, 0, 0, 0);
+      if (ChipRevision(adapter->chipWord) >= 4) out.Emit<kPktUnitLayoutFormat>(0x100000);
     }
-    out.Packet(0x212121DD, 0);
-    out.Packet(0x83828180, kAllPipes, 0, 0, 0);
-    out.Packet(0x212121C0, kMode2d);
+    out.Emit<kPktSpacer>(0);
+    out.Emit<kPktUnitControl, kPktUnitControl + 1, kPktUnitControl + 2, kPktUnitControl + 3>(kAllPipes, 0, 0, 0);
+    out.Emit<kPktControl>(kMode2d);
     shared->controlMode = kMode2d;
-    for (uint32_t stage : {0x80, 0x82, 0x84, 0x88, 0x8A}) out.Packet(0x9A989B99, stage, 0x400400, 128, 0x400400);
-    out.Packet(0xBAB1B0B9, 0, 0xFFFFFFFF, 0x7FFFFFFF, 0);
-    out.Packet(0xB4B3B2B5, 0, 0, 0xFFFF, 511);
-    out.Packet(0xBFC5C6C9, 0xFFFFFFFF, 0, 0, 0);
-    out.Packet(0xC2C1CBCA, 0, kWholeTarget, 0, 0);
-    out.Packet(0x212121BD, FloatWord(31));
+    for (uint32_t stage : {0x80, 0x82, 0x84, 0x88, 0x8A})
+      out.Emit<kPktStageInput, kPktStageOutput, kPktStageAlphaInput, kPktStageAlphaOutput>(stage, 0x400400, 128,
+                                                                                           0x400400);
+    out.Emit<kPktAlphaTest, kPktDepthRange, kPktDepthRange + 1, kPktBlend>(0, 0xFFFFFFFF, 0x7FFFFFFF, 0);
+    out.Emit<kPktFogControl, kPktDepthTest, kPktStencil, kPktDepthWrites>(0, 0, 0xFFFF, 511);
+    out.Emit<kPktWriteMask, kPktColourMask, kPktColour, kPktFragmentMode>(0xFFFFFFFF, 0, 0, 0);
+    out.Emit<kPktClipTopLeft, kPktClipBottomRight, kPktSource, kPktDestination>(0, kWholeTarget, 0, 0);
+    out.Emit<kPktSampleScale>(FloatWord(31));
     Emit2dFence(out, shared);
     bool isLater = adapter->chipWord & 0x38 || adapter->chipWord >= 64;
-    out.Packet(0x212121AE, isLater ? 0x70601 : 1);
+    out.Emit<kPktVariantSetup>(isLater ? 0x70601 : 1);
     uint32_t ratio = ClockRatio(pdev);
     if (ratio != state->clockRatio) {
       state->clockRatio = ratio;
       Emit2dFence(out, shared);
-      out.Packet(0x212121AC, ratio);
+      out.Emit<kPktClockRatio>(ratio);
     }
   }
 

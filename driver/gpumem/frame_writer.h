@@ -11,6 +11,12 @@ class PacketWriter {
   PacketWriter(const PacketWriter&) = delete;
   PacketWriter& operator=(const PacketWriter&) = delete;
 
+  template <uint8_t... registers, class... Values>
+  void Emit(Values... values) {
+    next_ = PutPacket<registers...>(next_, values...);
+  }
+
+  // For registers that are chosen at run time.
   template <class... Values>
   void Packet(uint32_t header, Values... values) {
     static_assert(sizeof...(values) >= 1 && sizeof...(values) <= 4);

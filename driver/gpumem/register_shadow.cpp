@@ -81,31 +81,43 @@ struct GroupRow {
   uint32_t group, header;
 };
 
-constexpr GroupRow kPixelGroups[] = {{kGroupClip, 0xBEBFCBCA}, {kGroupBlend, 0xBBBCB9BA}};
-constexpr GroupRow kDepthGroups[] = {{kGroupDepthTest, 0x21B4B3B2}, {kGroupDepthRange, 0x2121B1B0}};
-constexpr GroupRow kFogGroups[] = {{kGroupFog, 0x21B7B6B5}};
-constexpr GroupRow kVertexGroups[] = {{kGroupStreams, 0x03020100},
-                                      {kGroupStreams, 0x07060504},
-                                      {kGroupStreams, 0x13121110},
-                                      {kGroupVertexRange, 0x21211819}};
-constexpr GroupRow kTargetGroups[] = {{kGroupControl, 0x212121C0},        {kGroupWriteMask, 0x212121C9},
-                                      {kGroupTarget, 0x8D8C8988},         {kGroupDepthSurface, 0x21218B8A},
-                                      {kGroupPatternSurface, 0x21218F8E}, {kGroupColours, 0x2121C5C6}};
+constexpr GroupRow kPixelGroups[] = {
+    {kGroupClip, PacketHeader(kPktClipTopLeft, kPktClipBottomRight, kPktFragmentMode, kPktFragmentBuffer)},
+    {kGroupBlend, PacketHeader(kPktBlend, kPktAlphaTest, kPktBlendAlphaBlue, kPktBlendGreenRed)}};
+constexpr GroupRow kDepthGroups[] = {{kGroupDepthTest, PacketHeader(kPktDepthTest, kPktStencil, kPktDepthWrites)},
+                                     {kGroupDepthRange, PacketHeader(kPktDepthRange, kPktDepthRange + 1)}};
+constexpr GroupRow kFogGroups[] = {{kGroupFog, PacketHeader(kPktFogControl, kPktFogNear, kPktFogFar)}};
+constexpr GroupRow kVertexGroups[] = {
+    {kGroupStreams, PacketHeader(kPktStream, kPktStream + 1, kPktStream + 2, kPktStream + 3)},
+    {kGroupStreams, PacketHeader(kPktStream + 4, kPktStream + 5, kPktStream + 6, kPktStream + 7)},
+    {kGroupStreams, PacketHeader(kPktStreamStride, kPktStreamStride + 1, kPktStreamStride + 2, kPktStreamStride + 3)},
+    {kGroupVertexRange, PacketHeader(kPktVertexLimit, kPktFirstVertex)}};
+constexpr GroupRow kTargetGroups[] = {
+    {kGroupControl, PacketHeader(kPktControl)},
+    {kGroupWriteMask, PacketHeader(kPktWriteMask)},
+    {kGroupTarget, PacketHeader(kPktSurface0, kPktSurface0 + 1, kPktSurface2, kPktSurface2 + 1)},
+    {kGroupDepthSurface, PacketHeader(kPktSurface1, kPktSurface1 + 1)},
+    {kGroupPatternSurface, PacketHeader(kPktSurface3, kPktSurface3 + 1)},
+    {kGroupColours, PacketHeader(kPktColourMask, kPktColour)}};
 
 constexpr uint32_t kNoWords = 0;
 struct ShortFrame {
   uint32_t groups;  // that it writes whole
   uint32_t headers[3];
 };
+constexpr uint32_t kCopySurfaces = PacketHeader(kPktSurface0, kPktSurface0 + 1, kPktSurface2, kPktSurface2 + 1);
+constexpr uint32_t kCopyRectangle = PacketHeader(kPktControl, kPktDestination, kPktSource, kPktSize);
+constexpr uint32_t kCopyAndDraw = PacketHeader(kPktControl, kPktDestination, kPktSource, kPktDraw);
+constexpr uint32_t kCopyGroups = kGroupControl | kGroupWriteMask | kGroupTarget | kGroupRectangle;
 constexpr ShortFrame kShortFrames[] = {
     {0, {}},
-    {kGroupControl | kGroupWriteMask | kGroupTarget | kGroupRectangle, {0x8D8C8988, 0x212121C9, 0xC3C1C2C0}},
-    {kGroupControl | kGroupWriteMask | kGroupTarget | kGroupRectangle | kGroupColours,
-     {0x8D8C8988, 0x21C5C6C9, 0xC3C1C2C0}},
-    {kGroupControl | kGroupWriteMask | kGroupDepthSurface, {0x21C58B8A, 0xE3C9C2C0, kNoWords}},
+    {kCopyGroups, {kCopySurfaces, PacketHeader(kPktWriteMask), kCopyRectangle}},
+    {kCopyGroups | kGroupColours,
+     {kCopySurfaces, PacketHeader(kPktWriteMask, kPktColourMask, kPktColour), kCopyRectangle}},
+    {kGroupControl | kGroupWriteMask | kGroupDepthSurface,
+     {PacketHeader(kPktSurface1, kPktSurface1 + 1, kPktColour),
+      PacketHeader(kPktControl, kPktDestination, kPktWriteMask, kPktDraw), kNoWords}},
 };
-constexpr uint32_t kSizeDraws = 0x20000000;  // turns the last index of a header from kPktSize into kPktDraw
-static_assert((kPktSize | 0x20) == kPktDraw);
 
 constexpr bool EveryRegisterHasAPlace() {
   auto check = [](const auto& rows) {
@@ -160,7 +172,8 @@ void EmitFog(CHw3dShadow* shadow, CIndirectCmdBuffer* buffer) {
   if (dirty & kGroupFogTable && isByTable) {
     FrameWriter frame(buffer, 5 * std::size(fog.table) / 4);
     for (uint32_t i = 0; i < std::size(fog.table); i += 4)
-      frame.Packet(0xB8B8B8B8, fog.table[i], fog.table[i + 1], fog.table[i + 2], fog.table[i + 3]);
+      frame.Emit<kPktFogTable, kPktFogTable, kPktFogTable, kPktFogTable>(fog.table[i], fog.table[i + 1],
+                                                                         fog.table[i + 2], fog.table[i + 3]);
   }
   dirty &= ~kGroupFogTable;
 }
@@ -171,12 +184,13 @@ void EmitVertices(CHw3dShadow* shadow, CIndirectCmdBuffer* buffer) {
   FrameWriter frame(buffer, 5 * std::size(kVertexGroups) + 2 + 5 * std::size(vertices.elements) / 4 + 2);
   WriteGroups(shadow, kVertexGroups, frame);
   if (dirty & kGroupElements) {
-    frame.Packet(PacketHeader(kPktElementStart), 0);
+    frame.Emit<kPktElementStart>(0);
     const uint32_t* element = vertices.elements;
     for (uint32_t i = 0; i < vertices.elementCount && i < std::size(vertices.elements); i += 4)
-      frame.Packet(0x2E2E2E2E, element[i], element[i + 1], element[i + 2], element[i + 3]);
+      frame.Emit<kPktElement, kPktElement, kPktElement, kPktElement>(element[i], element[i + 1], element[i + 2],
+                                                                     element[i + 3]);
   }
-  frame.Packet(PacketHeader(kPktPrimitive), vertices.primitive);
+  frame.Emit<kPktPrimitive>(vertices.primitive);
   dirty &= ~(kGroupElements | kGroupPrimitive);
 }
 
@@ -188,7 +202,8 @@ void EmitTarget(CHw3dShadow* shadow, CIndirectCmdBuffer* buffer) {
   if (dirty & kGroupClockRatio) {
     // The ratio changes while the engine is idle; the fence has replaced the control mode.
     uint32_t serial = NextFenceSerial(shared);
-    frame.Packet(0xACAFAFC0, 0x307, serial | kTagWriteBack, serial, shadow->target.clockRatio);
+    frame.Emit<kPktControl, kPktFenceTag, kPktFenceTag, kPktClockRatio>(kControlFence, serial | kTagWriteBack, serial,
+                                                                        shadow->target.clockRatio);
     dirty = (dirty & ~kGroupClockRatio) | kGroupControl;
   }
   if (dirty & kGroupControl) shared->controlMode = shadow->target.control;
@@ -275,10 +290,10 @@ void Hw3dShadowEmitShort(CHw3dShadow* shadow, CIndirectCmdBuffer* buffer) {
   FrameWriter frame(buffer, 16);
   for (uint32_t header : row.headers) {
     if (header == kNoWords) continue;
-    if (dirty.alternateTarget && header == 0xC3C1C2C0) header |= kSizeDraws;
+    if (dirty.alternateTarget && header == kCopyRectangle) header = kCopyAndDraw;
     frame.Registers(header, WordOf{shadow});
   }
-  frame.Packet(PacketHeader(kPktSpacer), 0);
+  frame.Emit<kPktSpacer>(0);
   buffer->adapter->shared->controlMode = shadow->target.control;
   dirty.groups[0] &= ~row.groups;
   dirty.alternateTarget = 0;

@@ -69,16 +69,18 @@ void SamplerDefaults(SamplerRecord* sampler) {
 
 void EmitStage(const TexStageBlock& block, uint32_t k, uint32_t groups, bool isLate, PacketWriter& out) {
   const StageRecord& stage = block.stages[k];
-  uint8_t control = static_cast<uint8_t>(kPktUnitControl + k);
   // The other registers belong to the unit whose control word was written last.
   if (groups & kStageControl)
-    out.Packet(PacketHeader(control, kPktUnitAddress, kPktUnitLayout, kPktUnitHeight), stage.control, stage.address,
+    out.Packet(UnitHeader(k, kPktUnitAddress, kPktUnitLayout, kPktUnitHeight), stage.control, stage.address,
                stage.widthFormat, stage.heightDepth);
   else
-    out.Packet(PacketHeader(control), stage.control);
-  if (groups & kStageAddressing) out.Packet(0x76757170, stage.levels, stage.wrap, stage.coordinates, stage.auxiliary);
+    out.Packet(UnitHeader(k), stage.control);
+  if (groups & kStageAddressing)
+    out.Emit<kPktUnitFilter, kPktUnitWrap, kPktUnitCoordinates, kPktUnitAuxiliary>(stage.levels, stage.wrap,
+                                                                                   stage.coordinates, stage.auxiliary);
   if (groups & kStageFormat)
-    out.Packet(isLate ? 0x7A727473 : 0x20727473, stage.key, stage.keyMask, stage.border, stage.layoutFormat);
+    out.Packet(PacketHeader(kPktUnitKey, kPktUnitKeyMask, kPktUnitBorder, isLate ? kPktUnitLayoutFormat : kPktIgnore),
+               stage.key, stage.keyMask, stage.border, stage.layoutFormat);
 }
 
 // Every pipe has to belong to a unit: the first unused one takes those that are left.
@@ -91,24 +93,29 @@ void EnableStages(TexStageBlock* block, bool isLate, PacketWriter& out) {
   if ((pipes & 15) != 15) block->stages[unused++].control = (~pipes & 15) | kFilterPoint;
   for (; unused < kStages; ++unused) block->stages[unused].control = block->stages[unused].layoutFormat = 0;
 
+  // Units in use have been written already.
+  auto control = [count](uint32_t k) { return k < count ? uint8_t{kPktIgnore} : uint8_t(kPktUnitControl + k); };
+  auto format = [count](uint32_t k) { return k < count ? kPktIgnore : kPktUnitLayoutFormat; };
   const StageRecord* stages = block->stages;
   if (!isLate) {
-    constexpr uint32_t kHeaders[kStages] = {0x83828180, 0x83828120, 0x83822020, 0x83202020};
-    out.Packet(kHeaders[count], stages[0].control, stages[1].control, stages[2].control, stages[3].control);
+    out.Packet(PacketHeader(control(0), control(1), control(2), control(3)), stages[0].control, stages[1].control,
+               stages[2].control, stages[3].control);
     return;
   }
-  constexpr uint32_t kHeaders01[kStages] = {0x7A817A80, 0x7A812020, 0x20202020, 0x20202020};
-  constexpr uint32_t kHeaders23[kStages] = {0x7A837A82, 0x7A837A82, 0x7A837A82, 0x7A832020};
-  out.Packet(kHeaders01[count], stages[0].control, stages[0].layoutFormat, stages[1].control, stages[1].layoutFormat);
-  out.Packet(kHeaders23[count], stages[2].control, stages[2].layoutFormat, stages[3].control, stages[3].layoutFormat);
+  for (uint32_t k = 0; k < kStages; k += 2) {
+    out.Packet(PacketHeader(control(k), format(k), control(k + 1), format(k + 1)), stages[k].control,
+               stages[k].layoutFormat, stages[k + 1].control, stages[k + 1].layoutFormat);
+  }
 }
 
 void EmitSampler(const TexStageBlock& block, uint32_t k, uint32_t groups, CIndirectCmdBuffer* buffer) {
   const SamplerRecord& sampler = block.samplers[k];
   FrameWriter frame(buffer, 10);
-  frame.Packet(0x9A9B9899, sampler.input | kSamplerCodes[k], sampler.alphaInput, sampler.output, sampler.alphaOutput);
+  frame.Emit<kPktStageInput, kPktStageAlphaInput, kPktStageOutput, kPktStageAlphaOutput>(
+      sampler.input | kSamplerCodes[k], sampler.alphaInput, sampler.output, sampler.alphaOutput);
   if (groups & kSamplerConstants)
-    frame.Packet(0xA1A09F9E, sampler.constant0A, sampler.constant0B, sampler.constant1A, sampler.constant1B);
+    frame.Emit<kPktStageConstants, kPktStageConstants + 1, kPktStageConstants + 2, kPktStageConstants + 3>(
+        sampler.constant0A, sampler.constant0B, sampler.constant1A, sampler.constant1B);
 }
 
 void EmitSamplers(TexStageBlock* block, CIndirectCmdBuffer* buffer) {
@@ -122,7 +129,7 @@ void EmitSamplers(TexStageBlock* block, CIndirectCmdBuffer* buffer) {
     FrameWriter frame(buffer, 3 * kSamplers);
     for (uint32_t k = block->samplerCount; k < end; ++k) {
       SamplerDefaults(&block->samplers[k]);
-      frame.Packet(0x21219B99, kSamplerInput | kSamplerCodes[k], kSamplerOutput);
+      frame.Emit<kPktStageInput, kPktStageOutput>(kSamplerInput | kSamplerCodes[k], kSamplerOutput);
     }
   }
   dirty = 0;
@@ -216,14 +223,14 @@ void TexStageBlockEmit(TexStageBlock* block, CIndirectCmdBuffer* buffer) {
   if (!SettingValue(adapter->settings, Setting::TEEnable)) block->stageCount = 0;
 
   if (dirty[0] & kGroupSampleScale) {
-    FrameWriter(buffer, 2).Packet(PacketHeader(kPktSampleScale), block->sampleScale);
+    FrameWriter(buffer, 2).Emit<kPktSampleScale>(block->sampleScale);
     dirty[0] &= ~kGroupSampleScale;
   }
 
   if (uint32_t marks = TexStageBlockMarks(*block)) {
     bool isLate = ChipRevision(adapter->chipWord) >= 4;
     FrameWriter frame(buffer, 3 + kStages * 15 + 10);
-    frame.Packet(0x2121DD87, 0, 0);
+    frame.Emit<kPktUnitSync, kPktSpacer>(0, 0);
     for (uint32_t k = 0; k < block->stageCount; ++k) {
       if (uint32_t groups = marks >> 3 * k & kStageAll) EmitStage(*block, k, groups, isLate, frame);
     }

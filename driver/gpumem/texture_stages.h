@@ -48,6 +48,11 @@ static_assert(sizeof(SamplerRecord) == 10 * 4);
 
 inline constexpr uint32_t kStages = 4, kSamplers = 10;
 
+// A packet for texture unit k: its control word, and up to three registers that belong to the unit named last.
+constexpr uint32_t UnitHeader(uint32_t k, uint8_t b = kPktPad, uint8_t c = kPktPad, uint8_t d = kPktPad) {
+  return PacketHeader(static_cast<uint8_t>(kPktUnitControl + k), b, c, d);
+}
+
 struct TexStageBlock {
   ShadowDirty* dirty;  // null outside of shadows
   uint32_t flags;
