@@ -164,6 +164,7 @@ class CSurface : public CGpuResource {
   uint32_t usageWord = 0;
   uint32_t viewFlags = kImageStale;  // SurfaceViewFlags
   uint32_t lockCount = 0;
+  uint32_t failedLocks = 0;   // of them: got no address
   uint32_t engineOffset = 0;  // where the 2D engine's view of the surface begins
   uint32_t lockMode = 0;
 };
