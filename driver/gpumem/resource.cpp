@@ -206,7 +206,9 @@ BOOL GpuResourceInLocalMemory(const CGpuResource* resource) {
 
 // ---- Shared memory --------------------------------------------------------------------------------------------------
 
-BOOL GpuResourceAttachParent(CGpuResource* child, CGpuResource* parent) { return GpuResourceAttachChild(parent, child); }
+BOOL GpuResourceAttachParent(CGpuResource* child, CGpuResource* parent) {
+  return GpuResourceAttachChild(parent, child);
+}
 
 BOOL GpuResourceAttachChild(CGpuResource* parent, CGpuResource* child) {
   if (!parent->children) {
@@ -274,7 +276,8 @@ BOOL GpuResourceApertureUnlock(CGpuResource* resource, uint32_t address) {
   return resource->slots && DescriptorSlotUnlock(resource->slots, address);
 }
 
-BOOL GpuResourceAllocStaging(CGpuSurfaceResource* resource, CPdev* pdev, SIZEL* size, uint32_t format, uint32_t column) {
+BOOL GpuResourceAllocStaging(CGpuSurfaceResource* resource, CPdev* pdev, SIZEL* size, uint32_t format,
+                             uint32_t column) {
   CVidMemLayout* manager = pdev->vidMem->layout;
   const uint32_t unit = SurfaceAlignUnit();
   constexpr MemoryKind kKinds[] = {MemoryKind::Local, MemoryKind::LocalWindowed};
@@ -316,17 +319,11 @@ BOOL GpuResourceAllocStaging(CGpuSurfaceResource* resource, CPdev* pdev, SIZEL* 
 
 uint32_t EmitUseFence(CPrimaryDmaBuffer* ring) {
   // The mode that the synchronising commands replace comes back behind them.
-  uint32_t* packet = ring->Reserve(9);
-  uint32_t serial = NextFenceSerial(ring->shared);
-  packet[0] = PacketHeader(kPktControl, kPktControl, kPktControl);
-  packet[1] = 0x307;
-  packet[2] = 4;
-  packet[3] = 0x707;
-  packet[4] = PacketHeader(kPktSpacer, kPktFenceTag, kPktFenceTag, kPktControl);
-  packet[5] = 0;
-  packet[6] = serial | kTagWriteBack;
-  packet[7] = serial;
-  packet[8] = ring->shared->controlMode;
+  uint32_t* at = ring->Reserve(9);
+  const uint32_t serial = NextFenceSerial(ring->shared);
+  at = PutPacket<kPktControl, kPktControl, kPktControl>(at, kControlFence, 4, kControlFenceVariant);
+  PutPacket<kPktSpacer, kPktFenceTag, kPktFenceTag, kPktControl>(at, 0, serial | kTagWriteBack, serial,
+                                                                 ring->shared->controlMode);
   ring->MarkedKick();
   return serial;
 }

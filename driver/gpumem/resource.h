@@ -131,8 +131,8 @@ BOOL GpuResourceApertureUnlock(CGpuResource* resource, uint32_t address);
 
 BOOL GpuResourceAllocStaging(CGpuSurfaceResource* resource, CPdev* pdev, SIZEL* size, uint32_t format, uint32_t column);
 
-// TRUE while the engine may still use the memory. `fence` is a serial, kLastUse or kUnfencedUse, and gets the serial that
-// was tested; `record` keeps a new one in the block.
+// TRUE while the engine may still use the memory. `fence` is a serial, kLastUse or kUnfencedUse, and gets the serial
+// that was tested; `record` keeps a new one in the block.
 BOOL GpuResourceFencePending(CGpuResource* resource, uint32_t* fence, uint32_t record);
 BOOL GpuResourceRetirePending(CGpuResource* resource);
 BOOL GpuResourceBusy(CGpuResource* resource);

@@ -27,7 +27,8 @@ void DescriptorSlotClear(CDescriptorSlots* slots, ApertureView* view) {
   view->unlocked = 1;
 }
 
-// Moves the views between the free slot and the insertion point towards the free slot. The result is the slot that opens.
+// Moves the views between the free slot and the insertion point towards the free slot. The result is the slot that
+// opens.
 uint32_t DescriptorSlotsShift(CDescriptorSlots* slots, uint32_t free, uint32_t insertion) {
   int32_t step = free < insertion ? 1 : -1;
   uint32_t opened = free < insertion ? insertion - 1 : insertion;

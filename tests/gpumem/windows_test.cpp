@@ -164,8 +164,8 @@ class WindowSetUps : public Windows, public testing::WithParamInterface<std::tup
 
 }  // namespace
 
-// More images than slots. With little aperture some find no window of their own, and with 256 KB none of the larger ones
-// does: they are copied tile by tile.
+// More images than slots. With little aperture some find no window of their own, and with 256 KB none of the larger
+// ones does: they are copied tile by tile.
 TEST_P(WindowSetUps, ManyImagesLockedAtOnce) {
   auto [chipWord, apertureKilobytes] = GetParam();
   host::BoardProfile profile = host::PlainProfile();
@@ -204,8 +204,10 @@ TEST_P(WindowSetUps, ImagesComeAndGo) {
   host::BoardProfile profile = host::PlainProfile();
   profile.board.chipWord = chipWord;
   ASSERT_NO_FATAL_FAILURE(Start(profile, apertureKilobytes << 10));
-  constexpr Shape kSmall[] = {{"target 32", Tiling::Target, 0x30, 80, 50, 1}, {"linear 16", Tiling::Linear, 0x20, 33, 9, 1},
-                              {"texture 8", Tiling::Texture, 0x10, 64, 90, 1}, {"target 8", Tiling::Target, 0x10, 900, 300, 1}};
+  constexpr Shape kSmall[] = {{"target 32", Tiling::Target, 0x30, 80, 50, 1},
+                              {"linear 16", Tiling::Linear, 0x20, 33, 9, 1},
+                              {"texture 8", Tiling::Texture, 0x10, 64, 90, 1},
+                              {"target 8", Tiling::Target, 0x10, 900, 300, 1}};
   for (uint32_t i = 0; i < 30; ++i) Add(kSmall[i % std::size(kSmall)]);
 
   std::map<Picture*, uint8_t*> locked;
