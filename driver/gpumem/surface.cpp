@@ -347,9 +347,9 @@ CSurface::~CSurface() {
     ScratchSurfaceRelease(&pdev->aggregate->scratch);
     delete converter;
   }
-  if (container && container->Holds(this)) {
-    SurfaceClassTableRemove(container, this);
-    if (!container->count) delete container;
+  if (CMipCubeTexture* texture = container) {
+    SurfaceClassTableRemove(texture, this);
+    if (!texture->count) delete texture;
   }
 
   DropPair(this, &CSurface::linkedPair);

@@ -131,7 +131,6 @@ class CSurface : public CGpuResource {
   uint32_t hasUserBacking = 0;
   SharedUserMemBacking sharedBacking;
   uint32_t hasSharedBacking = 0;
-  uint32_t imageLent = 0;     // the caller has the image: unlocks write it back
   uint32_t memoryShared = 0;  // by views, which write it without telling the others
   CSurfaceConverter* converter = nullptr;
 

@@ -30,12 +30,9 @@ BOOL CopyImage(CSurface* surface, uint8_t* image, uint32_t pitch, uint32_t slice
 
 // The caller gets the image only with the surface's pixels in it, because its unlock writes all of it back.
 uint8_t* LendImage(CSurface* surface, uint8_t* image, uint32_t pitch, uint32_t slicePitch) {
-  if (image && (surface->viewFlags & kImageStale || surface->memoryShared)) {
-    if (CopyImage(surface, image, pitch, slicePitch, 1)) surface->viewFlags &= ~kImageStale;
-    else image = nullptr;
-  }
-  // An earlier lock still has the image when this one fails.
-  if (image || !surface->lockCount) surface->imageLent = image != nullptr;
+  if (!image || !(surface->viewFlags & kImageStale || surface->memoryShared)) return image;
+  if (!CopyImage(surface, image, pitch, slicePitch, 1)) return nullptr;
+  surface->viewFlags &= ~kImageStale;
   return image;
 }
 
@@ -111,7 +108,7 @@ uint8_t* UserMemLock(CSurface* surface) {
 void UserMemUnlock(CSurface* surface) {
   DevLockExpect(surface->pdev->adapter);
   UserMemBacking& backing = surface->userBacking;
-  if (!surface->imageLent || !backing.allocated || !surface->block) return;
+  if (!backing.allocated || !surface->block) return;
   if (uint8_t* image = UserMemBackingAddress(&backing)) TakeImageBack(surface, image, backing.pitch, backing.slicePitch);
 }
 
@@ -124,7 +121,7 @@ uint8_t* SharedImageLock(CSurface* surface) {
 
 void SharedImageUnlock(CSurface* surface) {
   DevLockExpect(surface->pdev->adapter);
-  if (!surface->imageLent || !surface->block) return;
+  if (!surface->block) return;
   const HeadProcesses::Image* image = ProcessesOf(surface).sharedImages.Find(surface->ownerProcess);
   uint8_t* pixels = image ? PixelsInImage(surface, image->memory) : nullptr;
   if (pixels) TakeImageBack(surface, pixels, surface->sharedBacking.pitch, surface->sharedBacking.slicePitch);

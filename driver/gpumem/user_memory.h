@@ -24,7 +24,7 @@ struct SharedUserMemBacking { uint32_t pitch = 0, size = 0, slicePitch = 0; };
 // The pixels, allocated when there are none yet. Null: refused, or damaged.
 uint8_t* UserMemBackingAddress(UserMemBacking* backing);
 
-// Each lock, also a failed one, is followed by its unlock, which writes the image back.
+// The unlock writes the image back. A failed lock has none.
 uint8_t* UserMemLock(CSurface* surface);
 void UserMemUnlock(CSurface* surface);
 uint8_t* SharedImageLock(CSurface* surface);
