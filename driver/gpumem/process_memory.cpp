@@ -16,7 +16,7 @@ void UserMemFree(uint8_t* memory) {
   if (GuardCompare(memory, kUserMemoryGuard)) EngFreeUserMem(memory);
 }
 
-// ---- Processes --------------------------------------------------------------------------------------------------------
+// ---- Processes -----------------------------------------------------------------------------------------------------
 
 BOOL SurfaceRegisterProcess(CSurface* surface, uint32_t uses) {
   CAdapter* adapter = surface->pdev->adapter;
@@ -79,7 +79,7 @@ void HeadProcessesForget(CAdapter* adapter, uint32_t head) {
   processes.deferredFrees.Clear();
 }
 
-// ---- Memory that nobody uses any more ---------------------------------------------------------------------------------
+// ---- Memory that nobody uses any more ------------------------------------------------------------------------------
 
 void UserMemDeferFree(UserMemBacking* backing, CPdev* pdev, uint32_t process) {
   if (!backing->allocated) return;

@@ -133,7 +133,7 @@ BOOL NeedsBuffer(const CSurfaceRequest& request, uint32_t column) {
 
 }  // namespace
 
-// ---- Creation ---------------------------------------------------------------------------------------------------------
+// ---- Creation ------------------------------------------------------------------------------------------------------
 
 void SurfaceTakeFormat(CSurface* surface, CPdev* pdev, const CFormatDesc* format) {
   surface->pdev = pdev;
@@ -163,7 +163,7 @@ void SurfaceSetUpImage(CSurface* surface, uint32_t requestFlags) {
 
   if (surface->placedKind == MemoryKind::DdNonLocal && surface->location == 4) {
     SharedUserMemBacking& image = surface->sharedBacking;
-    image.pitch = isCompressed ? pitch : AlignUp(pitch, 2);
+    image.pitch = AlignUp(pitch, 2);
     image.slicePitch = image.pitch * rows;
     image.size = image.slicePitch * surface->depth;
     surface->hasSharedBacking = 1;
@@ -287,7 +287,8 @@ CSurface* SurfaceCreateConverted(CSurface* surface) {
 
   CMipCubeTexture* texture = surface->container;
   const CSurface* top = texture ? GetChainSurface(texture, 0, 0) : surface;
-  const bool isSigned = surface->format->formatClass == kFormatSigned || surface->format->formatClass == kFormatSignedGrey;
+  const uint32_t kind = surface->format->formatClass;
+  const bool isSigned = kind == kFormatSigned || kind == kFormatSignedGrey;
   const uint32_t border = surface->surfaceFlags & kSurfaceHasBorder ? 2 : 0;
   CSurfaceRequest request;
   request.format = FindFormatById(surface->pdev->formats, isSigned ? Format::Q8W8V8U8 : Format::A8R8G8B8);
@@ -322,7 +323,7 @@ CSurface* SurfaceCreateConverted(CSurface* surface) {
   return GetChainSurface(converted, surface->isLevel ? surface->levelIndex : 0, 0);
 }
 
-// ---- Destruction ------------------------------------------------------------------------------------------------------
+// ---- Destruction ---------------------------------------------------------------------------------------------------
 
 static void DropPair(CSurface* surface, SurfacePair CSurface::*pair) {
   const SurfacePair record = surface->*pair;

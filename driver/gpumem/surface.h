@@ -197,8 +197,8 @@ void SurfaceSetDirty(CSurface* surface, uint32_t dirty);
 void SurfaceSetSyncing(CSurface* surface, uint32_t syncing);
 BOOL SurfaceIsSyncing(const CSurface* surface);
 BOOL SurfaceSyncSuppressed(const CSurface* surface);
-// Before a use: ends the drawing into the surface and passes its pixels on to those that follow it. Like a write, it does
-// nothing while a sync runs or is suppressed. TRUE: the surface is up to date.
+// Before a use: ends the drawing into the surface and passes its pixels on to those that follow it. Like a write, it
+// does nothing while a sync runs or is suppressed. TRUE: the surface is up to date.
 uint32_t SurfaceSync(CSurface* surface, uint32_t argument);
 uint32_t SurfaceMarkWritten(CSurface* surface, uint32_t argument);
 void SurfaceResolveRendering(CSurface* surface, uint32_t mode);

@@ -127,7 +127,7 @@ void SurfaceRefReset(SurfaceRef* ref) {
   *ref = {};
 }
 
-// ---- Pixels that the engine reads beside the image --------------------------------------------------------------------
+// ---- Pixels that the engine reads beside the image -----------------------------------------------------------------
 
 void SurfaceRepackPlanes(CSurface* surface) {
   const PlanarLayout& planar = surface->planar;
@@ -156,7 +156,7 @@ BOOL SurfaceLinkedBlt(const SurfacePair& pair) {
   return SurfaceBlt3d(pair.companion, pair.main, &blit);
 }
 
-// ---- Locks and sizes --------------------------------------------------------------------------------------------------
+// ---- Locks and sizes -----------------------------------------------------------------------------------------------
 
 uint32_t SurfaceLockMode(const CSurface* surface) { return surface->lockCount == 1 ? surface->lockMode : 0; }
 

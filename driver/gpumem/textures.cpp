@@ -123,8 +123,9 @@ class TextureLayout {
                                    : (tail.x + tail.y * kTailWidth) * format_->bitsPerPixel / 8;
     tail.packedOffset = packedBytes_[face];
     const uint32_t unit = isCompressed ? 4 : 1;
-    packedBytes_[face] +=
-        AlignUp(surface->width, unit) * AlignUp(surface->height, unit) * surface->depth * format_->bitsPerPixel / 8;
+    // The CPU's images have rows of even length.
+    const uint32_t pitch = AlignUp(AlignUp(surface->width, unit) * format_->bitsPerPixel / 8, 2);
+    packedBytes_[face] += pitch * AlignUp(surface->height, unit) * surface->depth;
 
     if (level == firstTailLevel_) {
       __builtin_memcpy(surface->layouts, tailLayouts_, sizeof(tailLayouts_));

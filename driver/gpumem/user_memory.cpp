@@ -2,13 +2,13 @@
 
 #include "driver/core/board_memory.h"
 #include "driver/core/device_lock.h"
+#include "driver/d3d/surface_view.h"
 #include "driver/gpumem/blit3d.h"
 #include "driver/gpumem/heap.h"
 #include "driver/gpumem/process_memory.h"
 #include "driver/gpumem/transfer.h"
-#include "driver/d3d/surface_view.h"
 
-// ---- Images in user memory ------------------------------------------------------------------------------------------
+// ---- Images in user memory -----------------------------------------------------------------------------------------
 
 namespace {
 
@@ -72,13 +72,10 @@ uint8_t* ProcessImage(CSurface* surface) {
   return isKept ? image : nullptr;
 }
 
-// Of a level or face in the block that it shares.
-uint32_t OffsetInBlock(const CSurface* surface) { return surface->container ? surface->containerOffset : 0; }
-
 uint8_t* PixelsInImage(const CSurface* surface, uint8_t* image) {
   if (!GuardCompare(image, kUserMemoryGuard)) return nullptr;
   const uint32_t inTail = surface->tail.inTail ? surface->tail.packedOffset : 0;
-  return image + kGuardBytes + surface->block->start + OffsetInBlock(surface) + inTail;
+  return image + kGuardBytes + surface->block->start + surface->containerOffset + inTail;
 }
 
 }  // namespace
@@ -127,7 +124,7 @@ void SharedImageUnlock(CSurface* surface) {
   if (pixels) TakeImageBack(surface, pixels, surface->sharedBacking.pitch, surface->sharedBacking.slicePitch);
 }
 
-// ---- Mapped pages -----------------------------------------------------------------------------------------------------
+// ---- Mapped pages --------------------------------------------------------------------------------------------------
 
 uint32_t PageMappingAcquire(PageMapping* mapping, uint32_t address, uint32_t size) {
   PageMappingRelease(mapping);
@@ -150,14 +147,14 @@ void PageMappingRelease(PageMapping* mapping) {
 uint8_t* PageMappedLock(CSurface* surface) {
   const uint64_t size = uint64_t{surface->bytesPerPixel} * surface->depth * surface->height * surface->width;
   if (!size || size > 0xFFFFFFFF || !surface->block || !surface->block->cpuAddress) return nullptr;
-  const uint8_t* memory = surface->block->cpuAddress + OffsetInBlock(surface);
+  const uint8_t* memory = surface->block->cpuAddress + surface->containerOffset;
   if (surface->tail.inTail) memory += surface->tail.byteOffset;
   surface->pageMapping.pdev = surface->pdev;
   const auto address = static_cast<uint32_t>(reinterpret_cast<uintptr_t>(memory));
   return reinterpret_cast<uint8_t*>(PageMappingAcquire(&surface->pageMapping, address, static_cast<uint32_t>(size)));
 }
 
-// ---- Shadows ----------------------------------------------------------------------------------------------------------
+// ---- Shadows -------------------------------------------------------------------------------------------------------
 
 namespace {
 
@@ -218,7 +215,7 @@ void SurfaceShadowRestore(ScaleTransform* transform, const CSurface* unless, con
   if (CopyContents(main, destination, shadow, source, filterMode)) transform->current = 0;
 }
 
-// ---- Owned objects ----------------------------------------------------------------------------------------------------
+// ---- Owned objects -------------------------------------------------------------------------------------------------
 
 void OwnedObjectArrayInit(OwnedObjectArray* array) { *array = {}; }
 

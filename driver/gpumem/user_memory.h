@@ -6,7 +6,7 @@
 
 class CSurface;
 
-// ---- Images in user memory ------------------------------------------------------------------------------------------
+// ---- Images in user memory -----------------------------------------------------------------------------------------
 // A process may free or overwrite its memory at any time. So 16 guard bytes lie before the pixels, and memory whose
 // guard is damaged is neither read nor written nor freed.
 
@@ -30,7 +30,7 @@ void UserMemUnlock(CSurface* surface);
 uint8_t* SharedImageLock(CSurface* surface);
 void SharedImageUnlock(CSurface* surface);
 
-// ---- Pages that the process sees where they are -----------------------------------------------------------------------
+// ---- Pages that the process sees where they are --------------------------------------------------------------------
 
 struct PageMapping {
   CPdev* pdev = nullptr;
@@ -43,7 +43,7 @@ uint32_t PageMappingAcquire(PageMapping* mapping, uint32_t address, uint32_t siz
 void PageMappingRelease(PageMapping* mapping);
 uint8_t* PageMappedLock(CSurface* surface);
 
-// ---- Shadows ----------------------------------------------------------------------------------------------------------
+// ---- Shadows -------------------------------------------------------------------------------------------------------
 
 // A surface and its shadow, which is drawn in its place in another size.
 struct ScaleTransform {
@@ -70,7 +70,7 @@ inline void SurfaceShadowRestoreIfSet(ScaleTransform* transform, const RECTL* re
   SurfaceShadowRestore(transform, nullptr, rectangle);
 }
 
-// ---- What a surface deletes with itself -------------------------------------------------------------------------------
+// ---- What a surface deletes with itself ----------------------------------------------------------------------------
 
 struct OwnedObject : DevObject { virtual ~OwnedObject() = default; };
 struct OwnedObjectArray {
