@@ -165,6 +165,7 @@ class CSurface : public CGpuResource {
   uint32_t lockCount = 0;
   uint32_t failedLocks = 0;   // of them: got no address
   uint32_t engineOffset = 0;  // where the 2D engine's view of the surface begins
+  uint32_t stripsSetUp = 0;   // the engine holds the surface for copies of single strips
   uint32_t lockMode = 0;
 };
 
