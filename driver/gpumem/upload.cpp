@@ -84,10 +84,6 @@ Strip Image::StripAt(uint32_t x, uint32_t y, uint32_t slice, uint32_t count) con
   return {at, count - count % perWord, true};
 }
 
-bool IsSystemMemory(const CSurface* surface) {
-  return surface->placedKind == MemoryKind::DriverUser || surface->placedKind == MemoryKind::ClientUser;
-}
-
 // FALSE when the CPU doesn't see all of it.
 BOOL DescribeImage(const CSurface* surface, Image* image) {
   const bool isCompressed = surface->format->formatClass == kFormatCompressed;
@@ -99,7 +95,7 @@ BOOL DescribeImage(const CSurface* surface, Image* image) {
   image->rows = (height + side - 1) / side;
   image->slices = surface->depth;
 
-  if (IsSystemMemory(surface)) {
+  if (SurfaceIsSystemMemory(surface)) {
     image->pitch = image->columns * image->elementBytes;
     image->slicePitch = image->pitch * image->rows;
     return image->Bytes() <= surface->block->usableSize;
@@ -382,7 +378,7 @@ BOOL SurfaceUpload(CSurface* surface, const SurfaceUploadRequest& request) {
 uint32_t SurfaceEngineCopy(CSurface* surface, const SurfaceEngineCopyRequest& request) {
   CEngineStateOwner* owner = surface->pdev->engineState;
   DevLockExpect(owner->adapter);
-  if (!surface->block || IsSystemMemory(surface)) return 0;
+  if (!surface->block || SurfaceIsSystemMemory(surface)) return 0;
   SurfaceResolveRendering(surface, 0);
 
   const auto pack = [](uint32_t x, uint32_t y) { return y << 16 | (x & 0xFFFF); };
