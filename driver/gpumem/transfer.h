@@ -64,11 +64,12 @@ struct SurfaceUploadRequest {
 
   uint32_t flags = 0;
   uint8_t* clientAddress = nullptr;
-  uint32_t clientPitch = 0;
+  uint32_t clientPitch = 0;  // of a row of texels, also in compressed formats
   RECTL source = {};
   POINTL destination = {};
   uint32_t download = 0;  // from the surface to the client
-  uint32_t front = 0, back = 1, clientSlicePitch = 0;
+  uint32_t front = 0, back = 1;  // slices of the surface; the client's memory begins with the first of them
+  uint32_t clientSlicePitch = 0;
   uint32_t clientFormat = 0;
 };
 BOOL SurfaceUpload(CSurface* surface, const SurfaceUploadRequest& request);

@@ -4,6 +4,7 @@
 
 #include "driver/core/device_lock.h"
 #include "driver/ddvideo/attach_list.h"
+#include "driver/gpumem/dma_transfer.h"
 #include "driver/gpumem/engine_state.h"
 #include "driver/gpumem/heap.h"
 #include "driver/gpumem/slots.h"
@@ -39,7 +40,7 @@ struct Memory {
   bool isUser;
 };
 
-// ---- Where the surface's pixels lie -----------------------------------------------------------------------------------
+// ---- Where the surface's pixels lie ---------------------------------------------------------------------------------
 
 // Elements of a row that can be copied in one go.
 struct Strip {
@@ -117,7 +118,7 @@ BOOL DescribeImage(const CSurface* surface, Image* image) {
   return image->Bytes() <= static_cast<uint32_t>(SurfaceFootprint(layout));
 }
 
-// ---- The walk that all copies share -----------------------------------------------------------------------------------
+// ---- The walk that all copies share ---------------------------------------------------------------------------------
 
 struct Client {
   Memory memory;
@@ -220,7 +221,7 @@ BOOL CopyBox(const Image& image, const Client& client, Box box) {
   return TRUE;
 }
 
-// ---- What formats ask for ---------------------------------------------------------------------------------------------
+// ---- What formats ask for -------------------------------------------------------------------------------------------
 
 BOOL UploadBlocks(const Image& image, Client client, Box box) {
   client.pitch *= 4;
@@ -261,8 +262,8 @@ BOOL UploadTwoPlane(const Image& image, const Client& client, Box box) {
     colour.memory.start = image.memory.At(image.rows * image.pitch + done * colour.pitch);
     clientColour.memory.start = client.memory.At(image.rows * client.pitch + done * clientColour.pitch);
     done += rows;
-    const Box part = {box.x / 2,     box.y / 2, box.clientX / 2, box.clientY / 2,
-                      box.width / 2, (box.y + box.height + 1) / 2 - box.y / 2, 0, 1};
+    const int64_t top = box.y / 2, bottom = (box.y + box.height + 1) / 2;
+    const Box part = {box.x / 2, top, box.clientX / 2, box.clientY / 2, box.width / 2, bottom - top, 0, 1};
     if (!CopyBox(colour, clientColour, part)) return FALSE;
   }
   return TRUE;
@@ -302,7 +303,7 @@ BOOL SurfaceUploadBordered(const CSurface* surface, const Image& image, const Cl
   return TRUE;
 }
 
-// ---- The surface's memory for one copy --------------------------------------------------------------------------------
+// ---- The surface's memory for one copy ------------------------------------------------------------------------------
 
 class CMappedSurface {
  public:
@@ -378,10 +379,13 @@ BOOL SurfaceUpload(CSurface* surface, const SurfaceUploadRequest& request) {
 uint32_t SurfaceEngineCopy(CSurface* surface, const SurfaceEngineCopyRequest& request) {
   CEngineStateOwner* owner = surface->pdev->engineState;
   DevLockExpect(owner->adapter);
-  if (!surface->block || SurfaceIsSystemMemory(surface)) return 0;
+  const POINTL& to = request.destination;
+  const SIZEL& size = request.size;
+  if (!surface->block || SurfaceIsSystemMemory(surface) || size.cx <= 0 || size.cy <= 0 ||
+      !SurfaceHolds(surface, to.x, to.y, size.cx, size.cy, TransferBy::Engine))
+    return 0;
   SurfaceResolveRendering(surface, 0);
 
-  const auto pack = [](uint32_t x, uint32_t y) { return y << 16 | (x & 0xFFFF); };
   constexpr uint32_t kCopyMix = 12, kSourceSlot = 2;
   const SurfaceLayout& layout = surface->layouts[kUsageEngine2d];
   const AddressSpace space = request.nonLocal ? AddressSpace::NonLocal : AddressSpace::Bus;
@@ -389,9 +393,9 @@ uint32_t SurfaceEngineCopy(CSurface* surface, const SurfaceEngineCopyRequest& re
   TargetBlock& target = shadow->target;
   target.control = kOperationCopy | kCopyMix << kControlMixShift | kSourceSlot << kControlSourceShift;
   target.writeMask = 0xFFFFFFFF;
-  target.source = pack(request.source.x, request.source.y);
-  target.destination = pack(request.destination.x + surface->tail.x, request.destination.y + surface->tail.y);
-  target.size = pack(request.size.cx, request.size.cy);
+  target.source = PackXY(request.source.x, request.source.y);
+  target.destination = PackXY(to.x + surface->tail.x, to.y + surface->tail.y);
+  target.size = PackXY(size.cx, size.cy);
   target.addresses[0] = layout.placement + surface->engineOffset;
   target.layouts[0] = layout.widthFormat;
   target.addresses[kSourceSlot] = request.address | static_cast<uint32_t>(space);

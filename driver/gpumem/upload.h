@@ -5,8 +5,8 @@
 
 // Packed rows in memory that the engine reaches by itself.
 struct SurfaceEngineCopyRequest {
-  uint32_t address = 0;    // as the engine knows it
-  uint32_t nonLocal = 0;   // else on the bus
+  uint32_t address = 0;   // as the engine knows it
+  uint32_t nonLocal = 0;  // else on the bus
   POINTL source = {};
   POINTL destination = {};
   SIZEL size = {};

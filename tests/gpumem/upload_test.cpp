@@ -236,5 +236,7 @@ TEST_P(Uploads, LetTheEngineFetchRows) {
     EXPECT_TRUE(GpuResourceBusy(surface.get()));
     EXPECT_EQ(board.Pixels(*surface), expected);
     EXPECT_FALSE(GpuResourceBusy(surface.get()));
+    request.destination.x = 64;
+    EXPECT_FALSE(SurfaceEngineCopy(surface.get(), request));
   }
 }

@@ -1,5 +1,5 @@
-// Surfaces the way applications use them: created, locked, filled and read back, by processes that end when they like and
-// on boards that run out of everything.
+// Surfaces the way applications use them: created, locked, filled and read back, by processes that end when they like
+// and on boards that run out of everything.
 #include <cstring>
 
 #include "tests/session/surfaces.h"
