@@ -1,0 +1,192 @@
+// Textures in video memory: every level and face is written through its lock, and the board finds it where the layout
+// words say.
+#include "driver/core/device_lock.h"
+#include "driver/gpumem/textures.h"
+#include "driver/gpumem/vidmem_layout.h"
+#include "driver/gpumem/slots.h"
+#include "tests/session/session.h"
+
+namespace {
+
+struct TextureCase {
+  const char* name;
+  uint32_t format, flags, width, height, depth, levels;
+};
+
+constexpr TextureCase kTextures[] = {
+    {"whole chain, 32 bits", Format::A8R8G8B8, kSurfaceMipmapped, 64, 64, 1, 7},
+    {"wide, 16 bits", Format::R5G6B5, kSurfaceMipmapped, 256, 8, 1, 9},
+    {"odd, 8 bits", Format::L8, kSurfaceMipmapped, 300, 77, 1, 3},
+    {"one small level", Format::A8R8G8B8, kSurfaceMipmapped, 8, 4, 1, 4},
+    {"bordered", Format::A8R8G8B8, kSurfaceMipmapped | kSurfaceBordered, 66, 34, 1, 7},
+    {"cube", Format::A8R8G8B8, kSurfaceCube, 64, 64, 1, 7},
+    {"small cube, 16 bits", Format::A1R5G5B5, kSurfaceCube, 16, 16, 1, 5},
+    {"volume", Format::A8R8G8B8, kSurfaceVolume, 64, 32, 8, 6},
+    {"volume, 16 bits", Format::R5G6B5, kSurfaceVolume, 32, 32, 4, 3},
+};
+
+class Textures : public testing::Test {
+ protected:
+  void Start(const host::BoardProfile& profile) {
+    lock.reset();
+    session.reset();
+    session.emplace(profile);
+    ASSERT_TRUE(session->Load());
+    ASSERT_TRUE(session->EnableHead(0));
+    pdev = session->Pdev();
+    lock.emplace(pdev);
+    DescriptorSlotsEnable(pdev->vidMem->slots);
+  }
+  void TearDown() override {
+    if (lock) DescriptorSlotsDisable(pdev->vidMem->slots);
+    lock.reset();
+  }
+
+  CSurfaceRequest Request(const TextureCase& texture, uint32_t placement = kSurfaceLocal) const {
+    CSurfaceRequest request;
+    request.flags = texture.flags | placement;
+    request.format = FindFormatById(pdev->formats, texture.format);
+    request.column = 13;
+    request.width = texture.width;
+    request.height = texture.height;
+    request.depth = texture.depth;
+    request.levels = texture.levels;
+    return request;
+  }
+
+  template <class Visit>
+  static void ForSurfaces(CMipCubeTexture* texture, Visit visit) {
+    for (auto& face : texture->surfaces)
+      for (CSurface* surface : face)
+        if (surface) visit(surface);
+  }
+
+  static uint32_t Pixel(const CSurface* surface, uint32_t x, uint32_t y, uint32_t z) {
+    const uint32_t pixel = (surface->face * 11 + surface->levelIndex * 5 + z * 3 + 1) * 0x01030507 + x * 0x10101 + y * 0x1F00D;
+    return surface->bytesPerPixel == 4 ? pixel : pixel & ((1u << surface->bitsPerPixel) - 1);
+  }
+
+  std::optional<Session> session;
+  std::optional<CDevLockGuard> lock;
+  CPdev* pdev = nullptr;
+};
+
+uint32_t BorderOf(const CSurface* surface) { return surface->surfaceFlags & kSurfaceHasBorder ? 2 : 0; }
+
+// Bytes from one slice to the next in the image that a lock gives.
+uint32_t SlicePitch(const CSurface* surface) {
+  const SurfaceLayout& layout = surface->layouts[kUsageMemory];
+  return static_cast<uint32_t>(SurfaceFootprint(layout)) / layout.Depth();
+}
+
+}  // namespace
+
+TEST_F(Textures, LevelsAndFacesLieApartWhereTheEngineLooks) {
+  for (const auto& profile : {host::PlainProfile(), host::LocalRingsProfile()}) {
+    Start(profile);
+    for (const TextureCase& texture : kTextures) {
+      SCOPED_TRACE(texture.name);
+      const CSurfaceRequest request = Request(texture);
+      CMipCubeTexture* made = SurfaceCreateTexture(pdev, &request);
+      ASSERT_TRUE(made);
+      EXPECT_EQ(made->count, texture.levels * (texture.flags & kSurfaceCube ? 6 : 1));
+
+      ForSurfaces(made, [&](CSurface* surface) {
+        uint8_t* pixels = SurfaceLock(surface, kLockReadWrite, nullptr);
+        ASSERT_TRUE(pixels);
+        const uint32_t pitch = SurfaceGetPitch(surface), bytes = surface->bytesPerPixel;
+        for (uint32_t z = 0; z < surface->depth; ++z)
+          for (uint32_t y = 0; y < surface->height + BorderOf(surface); ++y)
+            for (uint32_t x = 0; x < surface->width + BorderOf(surface); ++x) {
+              const uint32_t pixel = Pixel(surface, x, y, z);
+              memcpy(pixels + z * SlicePitch(surface) + y * pitch + x * bytes, &pixel, bytes);
+            }
+        SurfaceUnlock(surface);
+      });
+      ForSurfaces(made, [&](CSurface* surface) {
+        SCOPED_TRACE(testing::Message() << "face " << surface->face << " level " << surface->levelIndex);
+        const SurfaceLayout& layout = surface->layouts[kUsageMemory];
+        const uint32_t width = surface->width + BorderOf(surface), height = surface->height + BorderOf(surface);
+        uint32_t wrong = 0;
+        for (uint32_t z = 0; z < surface->depth; ++z) {
+          const std::vector<uint32_t> seen =
+              session->board.ReadPixels({layout.placement, layout.widthFormat, layout.heightDepth}, surface->tail.x,
+                                        surface->tail.y, width, height, z);
+          for (uint32_t i = 0; i < width * height; ++i) wrong += seen[i] != Pixel(surface, i % width, i / width, z);
+        }
+        EXPECT_EQ(wrong, 0u);
+      });
+      delete made;
+    }
+  }
+}
+
+TEST_F(Textures, WhatNoLayoutHoldsIsRefused) {
+  Start(host::PlainProfile());
+  const uint32_t free = VidMemLocalFree(pdev->vidMem->layout, 0, 1);
+  constexpr TextureCase kRefused[] = {
+      {"too wide", Format::A8R8G8B8, kSurfaceMipmapped, 16384, 16, 1, 1},
+      {"too large", Format::A8R8G8B8, kSurfaceMipmapped, 16383, 16383, 1, 1},
+      {"cube too large", Format::A8R8G8B8, kSurfaceCube, 8192, 8192, 1, 1},
+      {"too deep", Format::L8, kSurfaceVolume, 512, 512, 65, 1},
+      {"six small levels", Format::L8, kSurfaceVolume, 16, 16, 64, 7},
+      {"more levels than halvings", Format::L8, kSurfaceMipmapped, 64, 64, 1, 8},
+      {"nothing but border", Format::L8, kSurfaceMipmapped | kSurfaceBordered, 2, 2, 1, 1},
+      {"no width", Format::L8, kSurfaceMipmapped, 0, 4, 1, 1},
+      {"no level", Format::L8, kSurfaceMipmapped, 4, 4, 1, 0},
+  };
+  for (const TextureCase& texture : kRefused) {
+    SCOPED_TRACE(texture.name);
+    const CSurfaceRequest request = Request(texture);
+    EXPECT_FALSE(SurfaceCreateTexture(pdev, &request));
+    EXPECT_EQ(VidMemLocalFree(pdev->vidMem->layout, 0, 1), free);
+  }
+}
+
+TEST_F(Textures, ARefusedAllocationLeavesNothing) {
+  Start(host::PlainProfile());
+  const uint32_t free = VidMemLocalFree(pdev->vidMem->layout, 0, 1);
+  const CSurfaceRequest request = Request(kTextures[3]);
+  const std::string before = session->books.Left();
+  for (uint32_t k = 1;; ++k) {
+    host::RefuseAllocation(k);
+    CMipCubeTexture* made = SurfaceCreateTexture(pdev, &request);
+    host::RefuseAllocation(0);
+    if (made) {
+      delete made;
+      if (k > 5) break;
+    }
+    ASSERT_EQ(session->books.Left(), before) << k;
+    ASSERT_EQ(VidMemLocalFree(pdev->vidMem->layout, 0, 1), free) << k;
+    ASSERT_LT(k, 1000u);
+  }
+}
+
+TEST_F(Textures, ALockThatGetsNoWindowSaysSo) {
+  Start(host::PlainProfile());
+  CSurfaceRequest request = Request(kTextures[0]);
+  request.flags = kSurfaceLocal;
+  std::vector<CSurface*> surfaces;
+  for (uint32_t i = 0; i < kSlotCount + 1; ++i) surfaces.push_back(SurfaceCreate(pdev, &request));
+
+  // When the slots are used up the image has to be staged, and there is no memory for that either.
+  host::RefuseAllocation(1, 0xFFFFFFFF);
+  uint32_t locked = 0, offset = 0;
+  while (uint8_t* pixels = SurfaceLock(surfaces[locked], kLockReadWrite, &offset)) {
+    pixels[0] = static_cast<uint8_t>(locked + 1);
+    ASSERT_LT(++locked, surfaces.size());
+  }
+  EXPECT_EQ(offset, 0xFFFFFFFFu);
+  SurfaceUnlock(surfaces[locked]);
+  EXPECT_EQ(surfaces[locked]->lockCount, 0u);
+  host::RefuseAllocation(0);
+
+  EXPECT_TRUE(SurfaceLock(surfaces[locked], kLockReadWrite, &offset));
+  SurfaceUnlock(surfaces[locked]);
+  for (uint32_t i = 0; i < locked; ++i) {
+    SurfaceUnlock(surfaces[i]);
+    EXPECT_EQ(SurfaceLock(surfaces[i], kLockRead, nullptr)[0], i + 1);
+    SurfaceUnlock(surfaces[i]);
+  }
+  for (CSurface* surface : surfaces) delete surface;
+}
