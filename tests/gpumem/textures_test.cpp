@@ -1,10 +1,6 @@
 // Textures in video memory: every level and face is written through its lock, and the board finds it where the layout
 // words say.
-#include "driver/core/device_lock.h"
-#include "driver/gpumem/textures.h"
-#include "driver/gpumem/vidmem_layout.h"
-#include "driver/gpumem/slots.h"
-#include "tests/session/session.h"
+#include "tests/session/surfaces.h"
 
 namespace {
 
@@ -28,27 +24,14 @@ constexpr TextureCase kTextures[] = {
 class Textures : public testing::Test {
  protected:
   void Start(const host::BoardProfile& profile) {
-    lock.reset();
-    session.reset();
-    session.emplace(profile);
-    ASSERT_TRUE(session->Load());
-    ASSERT_TRUE(session->EnableHead(0));
-    pdev = session->Pdev();
-    lock.emplace(pdev);
-    DescriptorSlotsEnable(pdev->vidMem->slots);
-  }
-  void TearDown() override {
-    if (lock) DescriptorSlotsDisable(pdev->vidMem->slots);
-    lock.reset();
+    surfaces.reset();
+    surfaces.emplace(profile);
+    pdev = surfaces->pdev;
   }
 
-  CSurfaceRequest Request(const TextureCase& texture, uint32_t placement = kSurfaceLocal) const {
-    CSurfaceRequest request;
-    request.flags = texture.flags | placement;
-    request.format = FindFormatById(pdev->formats, texture.format);
-    request.column = 13;
-    request.width = texture.width;
-    request.height = texture.height;
+  CSurfaceRequest Request(const TextureCase& texture) const {
+    CSurfaceRequest request =
+        surfaces->Request(texture.format, texture.width, texture.height, texture.flags | kSurfaceLocal);
     request.depth = texture.depth;
     request.levels = texture.levels;
     return request;
@@ -66,8 +49,7 @@ class Textures : public testing::Test {
     return surface->bytesPerPixel == 4 ? pixel : pixel & ((1u << surface->bitsPerPixel) - 1);
   }
 
-  std::optional<Session> session;
-  std::optional<CDevLockGuard> lock;
+  std::optional<SurfaceSession> surfaces;
   CPdev* pdev = nullptr;
 };
 
@@ -110,7 +92,7 @@ TEST_F(Textures, LevelsAndFacesLieApartWhereTheEngineLooks) {
         uint32_t wrong = 0;
         for (uint32_t z = 0; z < surface->depth; ++z) {
           const std::vector<uint32_t> seen =
-              session->board.ReadPixels({layout.placement, layout.widthFormat, layout.heightDepth}, surface->tail.x,
+              surfaces->session.board.ReadPixels({layout.placement, layout.widthFormat, layout.heightDepth}, surface->tail.x,
                                         surface->tail.y, width, height, z);
           for (uint32_t i = 0; i < width * height; ++i) wrong += seen[i] != Pixel(surface, i % width, i / width, z);
         }
@@ -147,7 +129,7 @@ TEST_F(Textures, ARefusedAllocationLeavesNothing) {
   Start(host::PlainProfile());
   const uint32_t free = VidMemLocalFree(pdev->vidMem->layout, 0, 1);
   const CSurfaceRequest request = Request(kTextures[3]);
-  const std::string before = session->books.Left();
+  const std::string before = surfaces->session.books.Left();
   for (uint32_t k = 1;; ++k) {
     host::RefuseAllocation(k);
     CMipCubeTexture* made = SurfaceCreateTexture(pdev, &request);
@@ -156,7 +138,7 @@ TEST_F(Textures, ARefusedAllocationLeavesNothing) {
       delete made;
       if (k > 5) break;
     }
-    ASSERT_EQ(session->books.Left(), before) << k;
+    ASSERT_EQ(surfaces->session.books.Left(), before) << k;
     ASSERT_EQ(VidMemLocalFree(pdev->vidMem->layout, 0, 1), free) << k;
     ASSERT_LT(k, 1000u);
   }
@@ -166,27 +148,27 @@ TEST_F(Textures, ALockThatGetsNoWindowSaysSo) {
   Start(host::PlainProfile());
   CSurfaceRequest request = Request(kTextures[0]);
   request.flags = kSurfaceLocal;
-  std::vector<CSurface*> surfaces;
-  for (uint32_t i = 0; i < kSlotCount + 1; ++i) surfaces.push_back(SurfaceCreate(pdev, &request));
+  std::vector<CSurface*> made;
+  for (uint32_t i = 0; i < kSlotCount + 1; ++i) made.push_back(SurfaceCreate(pdev, &request));
 
   // When the slots are used up the image has to be staged, and there is no memory for that either.
   host::RefuseAllocation(1, 0xFFFFFFFF);
   uint32_t locked = 0, offset = 0;
-  while (uint8_t* pixels = SurfaceLock(surfaces[locked], kLockReadWrite, &offset)) {
+  while (uint8_t* pixels = SurfaceLock(made[locked], kLockReadWrite, &offset)) {
     pixels[0] = static_cast<uint8_t>(locked + 1);
-    ASSERT_LT(++locked, surfaces.size());
+    ASSERT_LT(++locked, made.size());
   }
   EXPECT_EQ(offset, 0xFFFFFFFFu);
-  SurfaceUnlock(surfaces[locked]);
-  EXPECT_EQ(surfaces[locked]->lockCount, 0u);
+  SurfaceUnlock(made[locked]);
+  EXPECT_EQ(made[locked]->lockCount, 0u);
   host::RefuseAllocation(0);
 
-  EXPECT_TRUE(SurfaceLock(surfaces[locked], kLockReadWrite, &offset));
-  SurfaceUnlock(surfaces[locked]);
+  EXPECT_TRUE(SurfaceLock(made[locked], kLockReadWrite, &offset));
+  SurfaceUnlock(made[locked]);
   for (uint32_t i = 0; i < locked; ++i) {
-    SurfaceUnlock(surfaces[i]);
-    EXPECT_EQ(SurfaceLock(surfaces[i], kLockRead, nullptr)[0], i + 1);
-    SurfaceUnlock(surfaces[i]);
+    SurfaceUnlock(made[i]);
+    EXPECT_EQ(SurfaceLock(made[i], kLockRead, nullptr)[0], i + 1);
+    SurfaceUnlock(made[i]);
   }
-  for (CSurface* surface : surfaces) delete surface;
+  for (CSurface* surface : made) delete surface;
 }
