@@ -121,7 +121,9 @@ void CPrimaryDmaBuffer::MarkedKick() {
 
 void CPrimaryDmaBuffer::DmaKick() {
   DevLockExpect(adapter);
-  if (kickFlags & kFenceEveryKick) PutFences();
+  // Behind the limit nothing has been written since the last kick, and its fences are enough: kick after kick would run
+  // out of the chunk.
+  if (kickFlags & kFenceEveryKick && write <= limit) PutFences();
   if (padUnit) Pad();
   {
     CRingGate gate(this);

@@ -133,6 +133,25 @@ TEST_P(Ring, KeepsTheOrderOfALongStream) {
   EXPECT_GE(shared.retireSerial - firstRetire, GetParam().chunks > 1 ? 5u : 0u);
 }
 
+// However many kicks come before the next word, the room behind the limit is enough for them.
+TEST_P(Ring, KicksAtTheEndOfAChunkStayInIt) {
+  CDevLockGuard lock(pdev);
+  PacketStream writer(ring);
+  session.board.StartTrace();
+  for (uint32_t chunk = 0; chunk < 3; ++chunk) {
+    writer.Write();
+    writer.Skip(ring->limit - ring->write);
+    const CCmdBufferChunk* full = ring->current;
+    for (uint32_t i = 0; i < 40; ++i) ring->Kick();
+    ASSERT_EQ(ring->current, full);
+    ASSERT_LE(reinterpret_cast<uint8_t*>(ring->write + 4), full->cpuBase + full->size);  // the link comes there
+    writer.Write();
+  }
+  ring->Kick();
+  EngineDrainWait(pdev->adapter);
+  ExpectSame(QuietWrites(session.board.TakeTrace()), writer.expected);
+}
+
 namespace {
 
 constexpr uint32_t kPlain = kBus | kCapManyChunks2 | kCapNoPadding;
