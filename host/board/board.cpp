@@ -36,6 +36,7 @@ Board::Inside::~Inside() { munmap(registerWindow, kRegisterWindowBytes); }
 
 uint32_t Board::Inside::Load(uint32_t offset) {
   std::lock_guard lock(working);
+  ++accesses;
   switch (offset) {
     case kMmioBusStatus:
     case kMmioRingPosition:
@@ -65,6 +66,7 @@ uint32_t Board::Inside::Load(uint32_t offset) {
 
 void Board::Inside::Store(uint32_t offset, uint32_t value) {
   std::lock_guard lock(working);
+  ++accesses;
   registers[offset / 4] = value;
   if (offset < kMmioSlots + 16 * kSlotCount) {
     windows.StoreSlot(offset - kMmioSlots, value);
@@ -189,8 +191,8 @@ uint32_t Board::PacketRegister(uint32_t index) {
 BoardProgress Board::Progress() {
   std::lock_guard lock(inside_->working);
   const Fetcher& fetcher = inside_->fetcher;
-  return {fetcher.Packets(), inside_->engine.Pixels(), fetcher.Position(),
-          fetcher.End(), inside_->registers[kMmioLastTag / 4], inside_->lastRetired};
+  return {fetcher.Packets(), inside_->engine.Pixels(), fetcher.Position(), fetcher.End(),
+          inside_->registers[kMmioLastTag / 4], inside_->lastRetired, inside_->accesses};
 }
 
 void Board::StartTrace() {

@@ -41,6 +41,7 @@ struct BoardProgress {
   uint32_t ringPosition, ringEnd;
   uint32_t lastTag;      // of the last fence packet
   uint32_t lastRetired;  // the last retire serial stored
+  uint64_t accesses;     // of registers, by driver and miniport
 };
 
 class Board {

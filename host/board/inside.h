@@ -34,6 +34,7 @@ struct Board::Inside : chip::PacketSink {
   std::function<void()> notify;
 
   uint32_t lastRetired = 0;
+  uint64_t accesses = 0;
   bool isTracing = false;
   std::vector<RegisterWrite> trace;
 };

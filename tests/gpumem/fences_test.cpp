@@ -253,6 +253,14 @@ TEST_F(FenceRequests, WaitForTheirFence) {
   // With nothing outstanding a kick is one store again, from the second one on.
   ring->Kick();
   EXPECT_EQ(ring->kickFlags, 0u);
+  const uint64_t accesses = session.board.Progress().accesses;
+  session.miniport.ForgetRequests();
+  host::RefuseAllocation(0);
+  writer.Write();
+  ring->Kick();
+  EXPECT_EQ(session.board.Progress().accesses, accesses + 1);
+  EXPECT_EQ(session.miniport.Requests(), 0u);
+  EXPECT_EQ(host::AllocationsAsked(), 0u);
 }
 
 TEST_F(FenceRequests, AreRefusedWhenTheQueueIsFull) {
