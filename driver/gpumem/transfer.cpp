@@ -96,14 +96,18 @@ BOOL SurfaceInPrimaryChain(const CSurface* surface) {
 uint32_t SurfaceCopy(CSurface* destination, CSurface* source, SurfaceCopyRequest* request) {
   DevLockExpect(destination->pdev->adapter);
   if (IsForCpu(destination) || IsForCpu(source)) return SurfaceCpuCopy(destination, source, request);
-  if (destination->location != 1) {
-    if (IsNonLocal(destination)) return SurfaceCpuCopy(destination, source, request);
-    if (destination->location >= 3) return CopyWholeTexture(destination, source, request);
-    if (source->location == 3 || source->location == 4) {
-      Blt3dDesc blit;
-      BltDescFromArgs(&blit, request);
-      return SurfaceBlt3d(destination, source, &blit) || SurfaceCpuCopy(destination, source, request);
-    }
+  const bool isLinear = destination->location == 1;
+  // In rows the engine would take texels of blocks for pixels.
+  if (isLinear ? IsCompressed(destination) : IsNonLocal(destination)) return SurfaceCpuCopy(destination, source, request);
+  if (destination->location >= 3) return CopyWholeTexture(destination, source, request);
+  if (source->location == 3 || source->location == 4) {
+    Blt3dDesc blit;
+    BltDescFromArgs(&blit, request);
+    if (SurfaceBlt3d(destination, source, &blit)) return 1;
+    // Only the 3D engine stretches.
+    const RECTL &from = request->source, &to = request->destination;
+    const bool isStretched = RectWidth(from) != RectWidth(to) || RectHeight(from) != RectHeight(to);
+    return isStretched ? 0 : SurfaceCpuCopy(destination, source, request);
   }
   return SettingValue(destination->pdev, Setting::DdBlitSoft) ? SurfaceCpuCopy(destination, source, request)
                                                               : SurfaceDmaCopyTiled(destination, source, request);
