@@ -381,17 +381,7 @@ BOOL HeapEvictFor(CVidMemManager* manager, uint32_t size) {
     const bool agrees = resource->OnEvict();
     next = resource->next;
     if (!agrees) continue;
-
-    CVidMemBlock* block = resource->block;
-    const MemoryKind kind = resource->placedKind;
-    if (kind == MemoryKind::NonLocal || kind == MemoryKind::Bus || kind == MemoryKind::DdNonLocal) {
-      // Pages go back to the system, which has to know until when the engine uses them.
-      uint32_t lastUse = kLastUse;
-      GpuResourceFencePending(resource, &lastUse, 1);
-    }
-    GpuResourceUnplace(resource);
-    block->Release();
-    ResourceListUnlink(resource);
+    GpuResourceGiveBack(resource);
     evicted = TRUE;
   }
   return evicted && manager->heap->HeapLargestFree() >= size;

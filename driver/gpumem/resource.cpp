@@ -186,10 +186,8 @@ void GpuResourceUnplace(CGpuResource* resource) {
   resource->view = nullptr;
 }
 
-void VidMemFreeResource(CGpuResource* resource) {
-  resource->OnRelease();
+void GpuResourceGiveBack(CGpuResource* resource) {
   CVidMemBlock* block = resource->block;
-  if (!block) return;
   // Pages go back to the system, which has to know until when the engine uses them.
   bool isPages = resource->placedKind == MemoryKind::NonLocal || resource->placedKind == MemoryKind::Bus ||
                  resource->placedKind == MemoryKind::DdNonLocal;
@@ -198,6 +196,11 @@ void VidMemFreeResource(CGpuResource* resource) {
   GpuResourceUnplace(resource);
   block->Release();
   ResourceListUnlink(resource);
+}
+
+void VidMemFreeResource(CGpuResource* resource) {
+  resource->OnRelease();
+  if (resource->block) GpuResourceGiveBack(resource);
 }
 
 BOOL GpuResourceInLocalMemory(const CGpuResource* resource) {

@@ -115,6 +115,8 @@ void GpuResourceReleaseMemory(CGpuResource* resource);
 
 void GpuResourcePlace(CGpuResource* resource, CVidMemBlock* block);
 void GpuResourceUnplace(CGpuResource* resource);
+// Returns the block to its heap. The resource has been told before.
+void GpuResourceGiveBack(CGpuResource* resource);
 BOOL GpuResourceInLocalMemory(const CGpuResource* resource);
 
 BOOL GpuResourceAttachParent(CGpuResource* child, CGpuResource* parent);
