@@ -19,6 +19,35 @@ install_missing() {
   DEBIAN_FRONTEND=noninteractive $as_root apt-get install -y -qq --no-install-recommends $missing >/dev/null
 }
 
+# Some kernels run 64-bit programs only. There an emulator takes the others, without anybody having to call it.
+emulate_i386() {
+  as_root=""
+  [ "$(id -u)" = 0 ] || as_root=sudo
+  emulator=$(command -v qemu-i386) && "$emulator" --version | grep -q 'version [1-7]\.' && emulator=""
+  [ "$emulator" ] || install_emulator
+  kinds=/proc/sys/fs/binfmt_misc
+  [ -e $kinds/register ] || $as_root mount -t binfmt_misc binfmt_misc $kinds
+  [ -e $kinds/i386 ] ||
+    printf '%s' ':i386:M::\x7fELF\x01\x01\x01\x00\x00\x00\x00\x00\x00\x00\x00\x00\x02\x00\x03\x00:\xff\xff\xff\xff\xff\xfe\xfe\x00\xff\xff\xff\xff\xff\xff\xff\xff\xfe\xff\xff\xff:'"$(command -v qemu-i386):F" |
+    $as_root tee $kinds/register >/dev/null
+}
+
+# Up to version 7 it mixes up the threads of a program. Debian 12 has a later one among its backports.
+install_emulator() {
+  folder=$(mktemp -d)
+  chmod 755 "$folder"
+  mkdir "$folder/lists"
+  mirror=$(apt-get indextargets --format '$(REPO_URI)' 'Origin: Debian' 'Label: Debian' | head -n 1)
+  release=$(. /etc/os-release && echo "$VERSION_CODENAME")
+  [ "$release" = bookworm ] && release=bookworm-backports
+  echo "deb [signed-by=/usr/share/keyrings/debian-archive-keyring.gpg] $mirror $release main" >"$folder/sources"
+  from="-o Dir::Etc::sourcelist=$folder/sources -o Dir::Etc::sourceparts=/dev/null -o Dir::State::lists=$folder/lists"
+  # shellcheck disable=SC2086
+  (cd "$folder" && apt-get update -qq $from && apt-get download -qq $from -t "$release" qemu-user)
+  $as_root apt-get install -y -qq --no-install-recommends "$folder"/qemu-user*.deb >/dev/null
+  rm -r "$folder"
+}
+
 # build FOLDER [cmake options]
 build() {
   folder=$1
@@ -30,3 +59,7 @@ build() {
 
 install_missing
 mkdir -p build
+echo 'int main(){}' | g++ -m32 -x c++ - -o build/probe
+build/probe 2>/dev/null || emulate_i386
+# In the emulator all four gigabytes are the program's, and looking for leaks would never end.
+[ ! -e /proc/sys/fs/binfmt_misc/i386 ] || export ASAN_OPTIONS=full_address_space=1:detect_leaks=0
