@@ -17,7 +17,9 @@
 // Holds the device lock as long as it lives.
 class SurfaceSession {
  public:
-  explicit SurfaceSession(const host::BoardProfile& profile) : session(profile) {
+  explicit SurfaceSession(const host::BoardProfile& profile, const std::map<std::string, uint32_t>& options = {})
+      : session(profile) {
+    for (const auto& [key, value] : options) session.miniport.SetOption(key, value);
     if (!session.Load() || !session.EnableHead(0)) std::abort();
     pdev = session.Pdev();
     pdev->enabled = 1;
