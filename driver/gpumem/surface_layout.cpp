@@ -2,6 +2,8 @@
 
 #include <initializer_list>
 
+#include "driver/core/format_records.h"
+
 namespace {
 
 constexpr uint32_t kWidthUnit = 32;
@@ -143,6 +145,16 @@ int32_t SurfaceFootprint(const SurfaceLayout& layout) {
   uint32_t rows = AlignUp(layout.Height(), SurfaceHeightAlignment(layout));
   if (layout.Depth() > 1) rows = NextPow2(rows) * layout.Depth();
   return SurfacePitch(layout) * rows;
+}
+
+uint32_t LinearBufferLayout(uint32_t bytes, uint32_t format, uint32_t* rows, uint32_t* rowTexels) {
+  if (format != Format::L8 && format != Format::A8L8) return 0;
+  const uint32_t widest = format == Format::A8L8 && bytes > 16u << 20 ? 4096 : 2048;
+  const uint32_t texels = bytes / 4 + (bytes % 4 != 0);
+  for (*rows = 64;; *rows *= 2) {
+    *rowTexels = AlignUp((texels + *rows - 1) / *rows, 64);
+    if (*rowTexels <= widest) return *rows * *rowTexels * 4;
+  }
 }
 
 uint32_t NextPow2(uint32_t value) {

@@ -40,6 +40,9 @@ uint32_t SurfaceHeightAlignment(const SurfaceLayout& layout);
 uint32_t SurfaceLayoutSize(const SurfaceLayout& layout, uint32_t wholeAllocation);
 int32_t SurfacePitch(const SurfaceLayout& layout);
 int32_t SurfaceFootprint(const SurfaceLayout& layout);
+// A buffer as an image of 32-bit texels that the 3D engine can take. The result is the image's size in bytes; 0 for
+// formats that aren't folded.
+uint32_t LinearBufferLayout(uint32_t bytes, uint32_t format, uint32_t* rows, uint32_t* rowTexels);
 
 uint32_t NextPow2(uint32_t value);
 uint32_t NextPow2Min32(uint32_t value);

@@ -63,6 +63,20 @@ TEST(SurfaceLayout, SizesAndAlignments) {
   EXPECT_EQ(SurfaceFootprint(buffer), 544);
 }
 
+TEST(SurfaceLayout, FoldsBuffers) {
+  struct Case { uint32_t format, bytes, rows, rowTexels; };
+  constexpr uint32_t kL8 = 29, kA8L8 = 32;
+  for (const Case& test : {Case{kL8, 4 * kMB, 512, 2048}, Case{kL8, 5, 64, 64}, Case{kL8, 4 * kMB + 1, 1024, 1088},
+                           Case{kA8L8, 16 * kMB, 2048, 2048}, Case{kA8L8, 32 * kMB, 2048, 4096}}) {
+    uint32_t rows, rowTexels;
+    EXPECT_EQ(LinearBufferLayout(test.bytes, test.format, &rows, &rowTexels), test.rows * test.rowTexels * 4);
+    EXPECT_EQ(rows, test.rows);
+    EXPECT_EQ(rowTexels, test.rowTexels);
+  }
+  uint32_t unused;
+  EXPECT_EQ(LinearBufferLayout(4096, 11, &unused, &unused), 0u);
+}
+
 TEST(SurfaceLayout, PitchesAndFootprints) {
   struct Case {
     SurfaceLayout layout;
