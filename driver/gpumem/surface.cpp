@@ -86,10 +86,8 @@ CSurface* SurfaceCreatePlaced(CPdev* pdev, CSurfaceRequest request) {
 
 CSurface* SurfaceCreateSystem(CPdev* pdev, const CSurfaceRequest& request) {
   const bool isTooSmall = (request.flags & kSurfaceBordered) && (request.width < 3 || request.height < 3);
-  const uint32_t least = request.format->formatClass == kFormatCompressed ? 4 : 0;
-  const uint64_t texels = uint64_t{request.width < least ? least : request.width} *
-                          (request.height < least ? least : request.height);
-  if (isTooSmall || texels > 0xFFFFFFFF || texels * request.format->bitsPerPixel / 8 > 0xFFFFFFFF) return nullptr;
+  uint32_t bytes;
+  if (isTooSmall || !SurfacePackedSize(request.format, request.width, request.height, 1, &bytes)) return nullptr;
 
   auto* surface = new CSurface;
   if (!surface) return nullptr;
@@ -101,7 +99,7 @@ CSurface* SurfaceCreateSystem(CPdev* pdev, const CSurfaceRequest& request) {
   memory.kind = request.flags & kSurfaceClientMemory ? MemoryKind::ClientUser : MemoryKind::DriverUser;
   memory.column = 13;
   memory.head = request.flags & kSurfaceOwnHead ? request.head : pdev->headIndex;
-  memory.size = static_cast<uint32_t>(texels * request.format->bitsPerPixel / 8);
+  memory.size = bytes;
   memory.alignment = 32;
   memory.userWord = request.clientAddress;
   if (!PolicyAllocate(pdev->vidMem->layout, surface)) {
@@ -153,6 +151,16 @@ BOOL SurfaceSizeFits(const CSurfaceRequest& request) {
   }
   if (request.flags & kSurfaceLinearBuffer) return request.width / 32 <= kSide;
   return request.width <= kSide && rows <= kSide && request.depth <= kDepth;
+}
+
+BOOL SurfacePackedSize(const CFormatDesc* format, uint32_t width, uint32_t height, uint32_t depth, uint32_t* bytes) {
+  const uint64_t side = format->formatClass == kFormatCompressed ? 4 : 1;
+  auto whole = [&](uint32_t texels) { return (texels + side - 1) / side * side; };
+  const uint64_t texels = whole(width) * whole(height);
+  if (texels > 0xFFFFFFFF || texels * depth > 0xFFFFFFFF) return FALSE;
+  const uint64_t size = texels * depth * format->bitsPerPixel / 8;
+  *bytes = static_cast<uint32_t>(size);
+  return size <= 0xFFFFFFFF;
 }
 
 void SurfaceSetUpImage(CSurface* surface, uint32_t requestFlags) {

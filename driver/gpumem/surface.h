@@ -185,6 +185,8 @@ inline void SurfaceLink(SurfacePair CSurface::*pair, CSurface* companion, CSurfa
 // the CPU gets where it can't have the memory itself.
 void SurfaceTakeFormat(CSurface* surface, CPdev* pdev, const CFormatDesc* format);
 BOOL SurfaceSizeFits(const CSurfaceRequest& request);
+// Of an image without gaps, as system memory holds it. FALSE when 32 bits can't count the bytes.
+BOOL SurfacePackedSize(const CFormatDesc* format, uint32_t width, uint32_t height, uint32_t depth, uint32_t* bytes);
 void SurfaceSetUpImage(CSurface* surface, uint32_t requestFlags);
 
 // The CPU's address, or null. Every lock, also a failed one, is followed by an unlock. The offset is that in the

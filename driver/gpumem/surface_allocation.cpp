@@ -117,8 +117,10 @@ BOOL SurfaceAllocVidMem(CSurface* surface, const CSurfaceRequest& request) {
 
 BOOL SurfaceNeedsLinearLock(const CSurface* surface) {
   const CPdev* pdev = surface->pdev;
+  // The 2D engine, which copies to and from the linear image, doesn't know blocks.
   if (!(pdev->chipWord & 0xE000) || surface->isLevel || surface->type == kSurfaceCubeFace ||
-      surface->type == kSurfaceVolumeLevel || surface->width > 4064)
+      surface->type == kSurfaceVolumeLevel || surface->width > 4064 ||
+      surface->format->formatClass == kFormatCompressed)
     return FALSE;
   const uint32_t options = SettingValue(pdev, Setting::DdLockFlags);
   if (surface->request.column == 6) return (options & (surface->usageWord & 1u << 11 ? 1u << 1 : 1u << 5)) != 0;

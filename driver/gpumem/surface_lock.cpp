@@ -23,15 +23,15 @@ uint8_t* LockMemory(CSurface* surface, uint32_t mode, uint32_t* offset) {
   return address;
 }
 
-void CopyWhole(CSurface* to, CSurface* from, const CSurface* size) {
+BOOL CopyWhole(CSurface* to, CSurface* from, const CSurface* size) {
   SurfaceCopyRequest copy;
   copy.source = copy.destination = {0, 0, static_cast<LONG>(size->width), static_cast<LONG>(size->height)};
-  SurfaceDmaCopy(to, from, &copy);
+  return SurfaceDmaCopy(to, from, &copy) != 0;
 }
 
-// A plain image of the surface that the process sees as pages of its own.
-CSurface* LinearCompanion(LinearLockRecord* record, CSurface* surface) {
-  if (record->companion) return record->companion;
+// A plain image of the surface that the process sees as pages of its own. FALSE when it can't have one now.
+BOOL MakeLinearCompanion(LinearLockRecord* record, CSurface* surface) {
+  if (record->companion) return TRUE;
   const uint32_t options = SettingValue(surface->pdev, Setting::DdLockFlags);
   const uint32_t column = surface->request.column;
   CSurfaceRequest request;
@@ -44,34 +44,39 @@ CSurface* LinearCompanion(LinearLockRecord* record, CSurface* surface) {
   request.height = surface->height;
   request.depth = surface->depth;
   CSurface* companion = SurfaceCreate(surface->pdev, &request);
-  if (!companion) return nullptr;
-  record->companion = companion;
+  if (!companion) return FALSE;
 
-  record->mapping.pdev = surface->pdev;
+  // The window stays open as long as the companion lives. What the engine copies doesn't reach a staged image.
   uint32_t offset;
-  if (uint8_t* memory = SurfaceGetAddress(companion, &offset, 1, kViewAccessBoth))
+  uint8_t* memory = SurfaceGetAddress(companion, &offset, 1, kViewAccessBoth);
+  record->mapping.pdev = surface->pdev;
+  if (memory && offset != kNotInAperture)
     record->address = PageMappingAcquire(&record->mapping, static_cast<uint32_t>(reinterpret_cast<uintptr_t>(memory)),
                                          companion->bytesPerPixel * companion->height * companion->width);
-  return companion;
+  if (!record->address) {
+    delete companion;
+    return FALSE;
+  }
+  record->companion = companion;
+  return TRUE;
 }
 
 uint8_t* LinearCompanionLock(LinearLockRecord* record, CSurface* surface, uint32_t mode, uint32_t* offset) {
-  const bool isDirect = surface->request.column == 11 && mode != kLockRead &&
-                        (SettingValue(surface->pdev, Setting::DdLockFlags) & 1u << 3);
   const auto caller = static_cast<uint32_t>(reinterpret_cast<uintptr_t>(EngGetCurrentProcessId()));
-  if (!isDirect && caller == surface->ownerProcess) {
-    CSurface* companion = LinearCompanion(record, surface);
-    if (companion && record->address) {
-      // What the CPU has written since an earlier lock is only in the companion.
-      if (mode != kLockWrite && surface->lockCount == 0) CopyWhole(companion, surface, surface);
-      GpuResourceWaitIdle(companion);
-      record->linear = 1;
-      *offset = kNotInAperture;
-      return reinterpret_cast<uint8_t*>(record->address);
-    }
+  const bool isOwner = caller == surface->ownerProcess;
+  if (surface->lockCount > surface->failedLocks) {
+    // What the CPU has written since the first lock lies where that one led it.
+    if (record->linear && !isOwner) return nullptr;
+  } else {
+    const bool isDirect = surface->request.column == 11 && mode != kLockRead &&
+                          (SettingValue(surface->pdev, Setting::DdLockFlags) & 1u << 3);
+    record->linear = isOwner && !isDirect && MakeLinearCompanion(record, surface) &&
+                     (mode == kLockWrite || CopyWhole(record->companion, surface, surface));
   }
-  record->linear = 0;
-  return LockMemory(surface, mode, offset);
+  if (!record->linear) return LockMemory(surface, mode, offset);
+  GpuResourceWaitIdle(record->companion);
+  *offset = kNotInAperture;
+  return reinterpret_cast<uint8_t*>(record->address);
 }
 
 uint8_t* LockBacking(CSurface* surface, uint32_t mode, uint32_t* offset) {
@@ -147,7 +152,8 @@ uint32_t SurfaceGetPitch(const CSurface* surface) {
     return static_cast<uint32_t>(SurfacePitch(surface->layouts[kUsageMemory]));
   }
   const uint32_t border = surface->surfaceFlags & kSurfaceHasBorder ? 2 : 0;
-  return (surface->width + border) * surface->bitsPerPixel / 8;
+  const uint32_t side = surface->format->formatClass == kFormatCompressed ? 4 : 1;
+  return AlignUp(surface->width + border, side) * surface->bitsPerPixel / 8;
 }
 
 BOOL SurfaceIsSystemMemory(const CGpuResource* resource) {

@@ -247,12 +247,10 @@ CMipCubeTexture* TextureCreateVolume(CPdev* pdev, const CSurfaceRequest& request
 
 static CSurface* SystemLevel(CPdev* pdev, const CSurfaceRequest& request, SurfaceType type, uint32_t face, uint32_t level) {
   const uint32_t border = request.flags & kSurfaceBordered ? 2 : 0;
-  const uint32_t least = request.format->formatClass == kFormatCompressed ? 4 : 1;
   const uint32_t width = Shrunk(request.width - border, level), height = Shrunk(request.height - border, level);
   const uint32_t depth = Shrunk(request.depth, level);
-  const uint64_t texels = uint64_t{width + border < least ? least : width + border} *
-                          (height + border < least ? least : height + border);
-  if (texels * depth > 0xFFFFFFFF || texels * depth * request.format->bitsPerPixel / 8 > 0xFFFFFFFF) return nullptr;
+  uint32_t bytes;
+  if (!SurfacePackedSize(request.format, width + border, height + border, depth, &bytes)) return nullptr;
 
   auto* surface = new CSurface;
   if (!surface) return nullptr;
@@ -272,7 +270,7 @@ static CSurface* SystemLevel(CPdev* pdev, const CSurfaceRequest& request, Surfac
   memory.kind = request.flags & kSurfaceClientMemory ? MemoryKind::ClientUser : MemoryKind::DriverUser;
   memory.column = 13;
   memory.head = pdev->headIndex;
-  memory.size = static_cast<uint32_t>(texels * depth * request.format->bitsPerPixel / 8);
+  memory.size = bytes;
   memory.alignment = 32;
   if (request.clientAddresses)
     memory.userWord = request.clientAddresses[request.flags & kSurfaceAddressPerFace ? face : level];

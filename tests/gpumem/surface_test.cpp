@@ -4,15 +4,8 @@
 #include <cstring>
 #include <vector>
 
-#include "driver/core/device_lock.h"
-#include "driver/core/driver_info.h"
-#include "driver/ddvideo/dd_driver.h"
-#include "driver/gpumem/dd_heap.h"
 #include "driver/gpumem/process_memory.h"
-#include "driver/gpumem/textures.h"
-#include "driver/gpumem/transfer.h"
-#include "driver/gpumem/vidmem_layout.h"
-#include "tests/session/session.h"
+#include "tests/session/surfaces.h"
 
 namespace {
 
@@ -559,6 +552,211 @@ TEST_F(Surfaces, OfATextureGoOneByOneWithTheirCompanions) {
       }
       EXPECT_EQ(LocalFree(), before);
     }
+}
+
+TEST_F(Surfaces, InAProcessHoldWholeBlocks) {
+  host::Process process;
+  host::InProcess context(process);
+  CSurfaceRequest request = Request(Format::DXT1, 60, 60, kSurfaceSystem | kSurfaceMipmapped);
+  request.levels = 4;
+  CDevLockGuard lock(pdev);
+  CMipCubeTexture* texture = SurfaceCreateTexture(pdev, &request);
+  ASSERT_NE(texture, nullptr);
+  for (uint32_t level = 0; level < request.levels; ++level) {
+    CSurface* surface = GetChainSurface(texture, level, 0);
+    CSurface* single = Create(Request(Format::DXT1, surface->width, surface->height, kSurfaceSystem));
+    ASSERT_NE(single, nullptr);
+    for (CSurface* one : {surface, single}) {
+      const Elements elements(*one);
+      std::vector<uint8_t> pixels(elements.SliceBytes()), found(pixels.size());
+      for (uint32_t i = 0; i < pixels.size(); ++i) pixels[i] = static_cast<uint8_t>(i * 5 + level);
+      EXPECT_TRUE(SurfaceUpload(one, WholeUpload(pixels.data(), elements.Pitch())));
+      EXPECT_TRUE(SurfaceUpload(one, WholeUpload(found.data(), elements.Pitch(), 1)));
+      EXPECT_EQ(found, pixels) << level;
+      EXPECT_EQ(SurfaceGetPitch(one), elements.Pitch());
+    }
+    Delete(single);
+  }
+  delete texture;
+}
+
+// ---- Linear images and non-local memory on several chips -----------------------------------------------------------
+
+class SurfacesOnChips : public testing::TestWithParam<uint32_t> {
+ protected:
+  static host::BoardProfile Profile(uint32_t chipWord) {
+    host::BoardProfile profile = host::PlainProfile();
+    profile.board.chipWord = chipWord;
+    return profile;
+  }
+  std::unique_ptr<CSurface> Create(uint32_t format, uint32_t column, uint32_t usageWord) {
+    CSurfaceRequest request = board.Request(format, 100, 37);
+    request.column = column;
+    request.usageWord = usageWord;
+    return std::unique_ptr<CSurface>(SurfaceCreate(board.pdev, &request));
+  }
+  static std::vector<uint32_t> Pattern(uint32_t seed) {
+    std::vector<uint32_t> pixels(100 * 37);
+    for (uint32_t i = 0; i < pixels.size(); ++i) pixels[i] = i * 0x10203 + seed;
+    return pixels;
+  }
+  static void Upload(CSurface* surface, std::vector<uint32_t> pixels) {
+    EXPECT_TRUE(SurfaceUpload(surface, WholeUpload(pixels.data(), 400)));
+  }
+  static std::vector<uint32_t> Read(const CSurface* surface, const uint8_t* address) {
+    std::vector<uint32_t> pixels(100 * 37);
+    for (uint32_t y = 0; y < 37; ++y) std::memcpy(&pixels[y * 100], address + y * SurfaceGetPitch(surface), 400);
+    return pixels;
+  }
+  static void Write(const CSurface* surface, uint8_t* address, const std::vector<uint32_t>& pixels) {
+    for (uint32_t y = 0; y < 37; ++y) std::memcpy(address + y * SurfaceGetPitch(surface), &pixels[y * 100], 400);
+  }
+
+  SurfaceSession board{Profile(GetParam())};
+  host::Process process;
+  host::InProcess context{process};
+};
+class SurfacesOnLateChips : public SurfacesOnChips {};
+INSTANTIATE_TEST_SUITE_P(Boards, SurfacesOnChips, testing::Values(0x0001, 0x0401, 0x2001));
+INSTANTIATE_TEST_SUITE_P(Boards, SurfacesOnLateChips, testing::Values(0x2001));
+
+TEST_P(SurfacesOnChips, PassPixelsOnWhereverTheProcessorSeesThem) {
+  struct Case {
+    uint32_t column, usageWord;
+    bool isLinear[3];  // by lock mode, on late chips
+  };
+  constexpr Case kCases[] = {
+      {5, 0, {false, false, false}},
+      {5, 1 << 9, {true, true, true}},
+      {6, 1 << 9, {false, false, false}},
+      {6, 1 << 11, {true, true, true}},
+      {5, 1 << 9 | 1 << 10, {false, true, false}},
+  };
+  for (const Case& test : kCases) {
+    std::unique_ptr<CSurface> before = Create(Format::A8R8G8B8, 5, 0);
+    std::unique_ptr<CSurface> surface = Create(Format::A8R8G8B8, test.column, test.usageWord);
+    std::unique_ptr<CSurface> after = Create(Format::A8R8G8B8, 5, 0);
+    ASSERT_TRUE(before && surface && after);
+    Upload(before.get(), Pattern(1));
+    Upload(after.get(), Pattern(2));
+    for (uint32_t mode : {kLockReadWrite, kLockRead, kLockWrite, kLockReadWrite}) {
+      SCOPED_TRACE(testing::Message() << "column " << test.column << ", usage " << test.usageWord << ", mode " << mode);
+      const bool isLinear = GetParam() >= 0x2000 && test.isLinear[mode];
+      const auto drawn = Pattern(100 + mode), written = Pattern(200 + mode);
+      Upload(surface.get(), drawn);
+      uint32_t offset;
+      uint8_t* address = SurfaceLock(surface.get(), mode, &offset);
+      ASSERT_NE(address, nullptr);
+      EXPECT_EQ(offset == 0xFFFFFFFF, isLinear);
+      // Who only writes needs no copy of what is there.
+      EXPECT_EQ(Read(surface.get(), address) == drawn, mode != kLockWrite || !isLinear);
+      if (mode != kLockRead) Write(surface.get(), address, written);
+      SurfaceUnlock(surface.get());
+      EXPECT_EQ(board.Pixels(*surface), mode == kLockRead ? drawn : written);
+    }
+    EXPECT_EQ(board.Pixels(*before), Pattern(1));
+    EXPECT_EQ(board.Pixels(*after), Pattern(2));
+  }
+}
+
+TEST_P(SurfacesOnChips, LieInNonLocalMemoryAsTheEngineReadsThem) {
+  struct Case { uint32_t format, width, height, flags; };
+  constexpr Case kCases[] = {
+      {Format::A8R8G8B8, 75, 37, 0}, {Format::R5G6B5, 133, 70, 0},
+      {Format::L8, 77, 35, 0},       {Format::A8R8G8B8, 40, 9, kSurfaceLocation1},
+  };
+  for (const Case& test : kCases) {
+    SCOPED_TRACE(testing::Message() << "format " << test.format << ", flags " << test.flags);
+    // Two, because images of one process share their memory.
+    std::unique_ptr<CSurface> surfaces[2];
+    uint8_t* images[2];
+    for (uint32_t i : {0, 1}) {
+      surfaces[i] = board.Create(test.format, test.width, test.height, test.flags | kSurfaceNonLocal);
+      ASSERT_TRUE(surfaces[i]);
+      images[i] = SurfaceLock(surfaces[i].get(), kLockReadWrite, nullptr);
+      ASSERT_NE(images[i], nullptr);
+    }
+    const uint32_t bytes = surfaces[0]->bytesPerPixel, pitch = SurfaceGetPitch(surfaces[0].get());
+    std::vector<uint32_t> expected[2];
+    for (uint32_t i : {0, 1})
+      for (uint32_t at = 0; at < test.width * test.height; ++at) {
+        const uint32_t pixel = (at * 0x01020305 + i * 77) & 0xFFFFFFFF >> (32 - 8 * bytes);
+        std::memcpy(images[i] + at / test.width * pitch + at % test.width * bytes, &pixel, bytes);
+        expected[i].push_back(pixel);
+      }
+    for (uint32_t i : {0, 1}) SurfaceUnlock(surfaces[i].get());
+    for (uint32_t i : {0, 1}) EXPECT_EQ(board.Pixels(*surfaces[i]), expected[i]) << i;
+  }
+}
+
+// What the processor has written is only where its first lock led it.
+TEST_P(SurfacesOnLateChips, ShowTheSamePixelsToEveryLock) {
+  for (uint32_t usageWord : {1u << 9, 1u << 9 | 1u << 10}) {
+    SCOPED_TRACE(usageWord);
+    std::unique_ptr<CSurface> surface = Create(Format::A8R8G8B8, 5, usageWord);
+    Upload(surface.get(), Pattern(1));
+    uint8_t* address = SurfaceLock(surface.get(), kLockReadWrite, nullptr);
+    ASSERT_NE(address, nullptr);
+    Write(surface.get(), address, Pattern(2));
+    EXPECT_EQ(SurfaceLock(surface.get(), kLockRead, nullptr), address);
+    EXPECT_EQ(Read(surface.get(), address), Pattern(2));
+    {
+      host::Process other;
+      host::InProcess inOther(other);
+      const uint8_t* seen = SurfaceLock(surface.get(), kLockRead, nullptr);
+      if (seen) {
+        EXPECT_EQ(Read(surface.get(), seen), Pattern(2));
+      }
+      SurfaceUnlock(surface.get());
+    }
+    SurfaceUnlock(surface.get());
+    Write(surface.get(), address, Pattern(3));
+    SurfaceUnlock(surface.get());
+    EXPECT_EQ(board.Pixels(*surface), Pattern(3));
+
+    host::Process other;
+    host::InProcess inOther(other);
+    const uint8_t* seen = SurfaceLock(surface.get(), kLockRead, nullptr);
+    ASSERT_NE(seen, nullptr);
+    EXPECT_EQ(Read(surface.get(), seen), Pattern(3));
+    SurfaceUnlock(surface.get());
+  }
+}
+
+// Blocks, and surfaces for whose linear image no window is left.
+TEST_P(SurfacesOnLateChips, DoWithoutALinearImage) {
+  for (uint32_t format : {Format::DXT1, Format::DXT5}) {
+    SCOPED_TRACE(format);
+    CSurfaceRequest request = board.Request(format, 64, 64);
+    request.usageWord = 1 << 9;
+    std::unique_ptr<CSurface> blocks(SurfaceCreate(board.pdev, &request));
+    ASSERT_TRUE(blocks);
+    const Elements elements(*blocks);
+    std::vector<uint8_t> pixels(elements.SliceBytes());
+    for (uint32_t i = 0; i < pixels.size(); ++i) pixels[i] = static_cast<uint8_t>(i * 7 + i / 256);
+    ASSERT_TRUE(SurfaceUpload(blocks.get(), WholeUpload(pixels.data(), elements.Pitch())));
+    const uint8_t* seen = SurfaceLock(blocks.get(), kLockRead, nullptr);
+    ASSERT_NE(seen, nullptr);
+    EXPECT_EQ(std::memcmp(seen, pixels.data(), pixels.size()), 0);
+    SurfaceUnlock(blocks.get());
+  }
+
+  std::vector<std::unique_ptr<CSurface>> holders;
+  do holders.push_back(board.Create(Format::A8R8G8B8, 32, 32, kSurfaceLocal | kSurfaceNoViewMode));
+  while (SurfaceLock(holders.back().get(), kLockReadWrite, nullptr));
+  std::unique_ptr<CSurface> surface = Create(Format::A8R8G8B8, 5, 1 << 9);
+  for (bool hasWindow : {false, true}) {
+    SCOPED_TRACE(hasWindow);
+    if (hasWindow) holders.clear();
+    Upload(surface.get(), Pattern(hasWindow));
+    uint8_t* address = SurfaceLock(surface.get(), kLockReadWrite, nullptr);
+    ASSERT_NE(address, nullptr);
+    EXPECT_EQ(surface->linearLock.companion != nullptr, hasWindow);
+    EXPECT_EQ(Read(surface.get(), address), Pattern(hasWindow));
+    Write(surface.get(), address, Pattern(7));
+    SurfaceUnlock(surface.get());
+    EXPECT_EQ(board.Pixels(*surface), Pattern(7));
+  }
 }
 
 }  // namespace
