@@ -45,11 +45,11 @@ HeadProcesses& ProcessesOf(const CSurface* surface) {
   return surface->pdev->adapter->processes[surface->pdev->headIndex];
 }
 
-// Nobody else sees the memory of the owner's process. When that has none, or has ended, the caller becomes the owner.
-bool IsOwnersCall(CSurface* surface) {
+// Nobody else sees an image in the owner's process. Where there is none, or none any more, the caller becomes the owner.
+bool IsOwnersCall(CSurface* surface, bool hasImage) {
   const auto caller = static_cast<uint32_t>(reinterpret_cast<uintptr_t>(EngGetCurrentProcessId()));
   if (caller == surface->ownerProcess) return true;
-  if (ProcessesOf(surface).registrations.Find(surface->ownerProcess)) return false;
+  if (hasImage && ProcessesOf(surface).registrations.Find(surface->ownerProcess)) return false;
   surface->ownerProcess = caller;
   surface->userBacking.allocated = 0;
   surface->viewFlags |= kImageStale;
@@ -95,7 +95,7 @@ uint8_t* UserMemLock(CSurface* surface) {
   DevLockExpect(surface->pdev->adapter);
   UserMemBacking& backing = surface->userBacking;
   uint8_t* image = nullptr;
-  if (surface->block && IsOwnersCall(surface)) {
+  if (surface->block && IsOwnersCall(surface, backing.allocated)) {
     if (!backing.allocated) SurfaceRegisterProcess(surface, kProcessSurfaceImages);
     image = UserMemBackingAddress(&backing);
   }
@@ -112,7 +112,8 @@ void UserMemUnlock(CSurface* surface) {
 uint8_t* SharedImageLock(CSurface* surface) {
   DevLockExpect(surface->pdev->adapter);
   const SharedUserMemBacking& backing = surface->sharedBacking;
-  uint8_t* image = surface->block && IsOwnersCall(surface) ? ProcessImage(surface) : nullptr;
+  const bool hasImage = ProcessesOf(surface).sharedImages.Find(surface->ownerProcess) != nullptr;
+  uint8_t* image = surface->block && IsOwnersCall(surface, hasImage) ? ProcessImage(surface) : nullptr;
   return LendImage(surface, image ? PixelsInImage(surface, image) : nullptr, backing.pitch, backing.slicePitch);
 }
 

@@ -277,6 +277,33 @@ TEST_F(Surfaces, FreeAnImageInItsOwnProcess) {
   EXPECT_EQ(UserMemory(), userMemory);
 }
 
+// Whoever locks a surface first has its image, even if the process that made it has those of others.
+TEST_F(Surfaces, HaveTheirImageInTheProcessThatLocksThem) {
+  AnnounceHeap();
+  for (uint32_t placement : {kSurfaceLocal, kSurfaceNonLocal}) {
+    SCOPED_TRACE(placement);
+    host::Process maker, user;
+    CSurface *locked, *other;
+    {
+      host::InProcess context(maker);
+      locked = CreateWithImage();
+      other = Create(Request(Format::DXT1, 36, 36, placement));
+      Fill(locked, 1);
+    }
+    {
+      host::InProcess context(user);
+      Fill(other, 2);
+      ExpectFilled(other, 2);
+    }
+    host::InProcess context(maker);
+    EXPECT_EQ(Lock(other), nullptr);
+    Unlock(other);
+    ExpectFilled(locked, 1);
+    Delete(other);
+    Delete(locked);
+  }
+}
+
 TEST_F(Surfaces, LeaveDamagedMemoryAlone) {
   AnnounceHeap();
   for (uint32_t placement : {kSurfaceLocal, kSurfaceNonLocal}) {
