@@ -45,17 +45,21 @@ bool CopiesInPlace(const CPdev* pdev, int32_t dx, int32_t dy, int32_t width) {
   return (down != 0 && down % 2 == 0) || (!isWhole && (across >= 16 || down >= 12));
 }
 
+uint32_t FenceOfCopy(const CSurface* destination) {
+  const bool isLocal = destination->layouts[kUsageEngine2d].Space() == AddressSpace::Local;
+  return isLocal ? kControlFence : kControlFenceVariant;
+}
+
 // Behind a transfer: whoever uses one of the surfaces next waits for it.
-void FenceUse(CSurface* destination, CSurface* source, bool isFenced) {
+void FenceUse(CSurface* destination, CSurface* source, uint32_t control, bool isFenced) {
   CPrimaryDmaBuffer* ring = destination->pdev->commandRing;
   MiniportShared* shared = ring->shared;
   uint32_t serial = kUnfencedUse;
   if (isFenced) {
-    const bool isLocal = destination->layouts[kUsageEngine2d].Space() == AddressSpace::Local;
     uint32_t* at = ring->Reserve(5);
     serial = NextFenceSerial(shared);
-    PutPacket<kPktControl, kPktFenceTag, kPktFenceTag, kPktControl>(at, isLocal ? kControlFence : kControlFenceVariant,
-                                                                    serial | kTagWriteBack, serial, shared->controlMode);
+    PutPacket<kPktControl, kPktFenceTag, kPktFenceTag, kPktControl>(at, control, serial | kTagWriteBack, serial,
+                                                                    shared->controlMode);
   }
   destination->block->lastUse = source->block->lastUse = serial;
   ring->MarkedKick();
@@ -169,13 +173,12 @@ BOOL RecordCopy(CPdev* pdev, const SurfaceCopyRequest& request, const TargetBloc
   return TRUE;
 }
 
-BOOL RecordFill(CPdev* pdev, const SurfaceFillRequest& request, const TargetBlock& target) {
+BOOL RecordFill(CPdev* pdev, const SurfaceFillRequest& request, const TargetBlock& target, const RECTL& all) {
   constexpr uint32_t kListOfFill = 3;
   RegWriteList* list = request.lists ? RegListNext(request.lists) : nullptr;
   if (!list || !RegListOpen(list, pdev, kListOfFill, request.listParameter, RegWriteList::kNone,
                             PacketRegister(kPktSurface1)))
     return FALSE;
-  const RECTL& all = request.rectangle;
   const RegisterValue words[] = {{kPktControl, target.control},
                                  {kPktWriteMask, target.writeMask},
                                  {kPktSurface1, target.addresses[1]},
@@ -342,7 +345,7 @@ uint32_t SurfaceDmaCopy(CSurface* destination, CSurface* source, SurfaceCopyRequ
   }
   target.clockRatio = usualRatio;
   if (isLarge) SetClockRatio(pdev->commandRing, usualRatio);
-  FenceUse(destination, source, !(request->flags & SurfaceCopyRequest::NoFence));
+  FenceUse(destination, source, FenceOfCopy(destination), !(request->flags & SurfaceCopyRequest::NoFence));
   const BOOL isRecorded =
       !(request->flags & SurfaceCopyRequest::RecordList) || RecordCopy(pdev, *request, target);
   SurfaceMarkWritten(destination, 0);
@@ -367,7 +370,7 @@ uint32_t SurfaceDmaFill(CSurface* surface, SurfaceFillRequest* request) {
   const bool isCut = !(SettingValue(pdev, Setting::DdFlags) & kDdWholeFills);
   const int32_t rowUnit = isCut && SurfaceInPrimaryChain(surface) ? kStripRows : kEngineSide;
   const int32_t columnUnit = isCut ? kBankColumns : kEngineSide;
-  const POINTL tail = {static_cast<LONG>(surface->tail.x), static_cast<LONG>(surface->tail.y)};
+  const RECTL to = RectMoved(all, surface->tail.x, surface->tail.y);
   CHw3dShadow* shadow = owner->transfers;
   TargetBlock& target = shadow->target;
   target.control = (request->flags & SurfaceFillRequest::OwnOperation ? request->operation : kCopyOperation) |
@@ -380,9 +383,9 @@ uint32_t SurfaceDmaFill(CSurface* surface, SurfaceFillRequest* request) {
   target.layouts[kFillTarget] = SurfaceWords(surface);
 
   bool isFirst = true;
-  CAxisWalk rows(all.top + tail.y, all.top + tail.y, RectHeight(all), rowUnit, false);
+  CAxisWalk rows(to.top, to.top, RectHeight(to), rowUnit, false);
   for (AxisPiece row; rows.Next(&row);) {
-    CAxisWalk columns(all.left + tail.x, all.left + tail.x, RectWidth(all), columnUnit, false);
+    CAxisWalk columns(to.left, to.left, RectWidth(to), columnUnit, false);
     for (AxisPiece column; columns.Next(&column);) {
       const uint32_t place = PackXY(column.destination, row.destination), size = PackXY(column.length, row.length);
       if (!isFirst) {
@@ -399,8 +402,8 @@ uint32_t SurfaceDmaFill(CSurface* surface, SurfaceFillRequest* request) {
       DmaFlush(owner->buffer);
     }
   }
-  FenceUse(surface, surface, !(request->flags & SurfaceFillRequest::NoFence));
-  const BOOL isRecorded = !(request->flags & SurfaceFillRequest::RecordList) || RecordFill(pdev, *request, target);
+  FenceUse(surface, surface, kControlFence, !(request->flags & SurfaceFillRequest::NoFence));
+  const BOOL isRecorded = !(request->flags & SurfaceFillRequest::RecordList) || RecordFill(pdev, *request, target, to);
   SurfaceMarkWritten(surface, 0);
   return isRecorded != FALSE;
 }
@@ -454,6 +457,6 @@ uint32_t StripBlit(CSurface* destination, CSurface* source, const SurfaceCopyReq
   destination->pdev->commandRing->Emit<kPktDestination, kPktSource, kPktDraw>(
       PackXY(to.left, to.top), PackXY(from.left, from.top), PackXY(RectWidth(to), RectHeight(to)));
   const bool isFenced = !(request->flags & SurfaceCopyRequest::NoFence);
-  FenceUse(destination, source, isFenced);
+  FenceUse(destination, source, FenceOfCopy(destination), isFenced);
   return isFenced;
 }

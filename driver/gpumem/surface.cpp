@@ -156,8 +156,8 @@ BOOL SurfaceSizeFits(const CSurfaceRequest& request) {
 BOOL SurfacePackedSize(const CFormatDesc* format, uint32_t width, uint32_t height, uint32_t depth, uint32_t* bytes) {
   const uint64_t side = format->formatClass == kFormatCompressed ? 4 : 1;
   auto whole = [&](uint32_t texels) { return (texels + side - 1) / side * side; };
-  const uint64_t texels = whole(width) * whole(height);
-  if (texels > 0xFFFFFFFF || texels * depth > 0xFFFFFFFF) return FALSE;
+  const uint64_t columns = whole(width), texels = columns * whole(height);
+  if (columns > 0xFFFFFFFF || texels > 0xFFFFFFFF || texels * depth > 0xFFFFFFFF) return FALSE;
   const uint64_t size = texels * depth * format->bitsPerPixel / 8;
   *bytes = static_cast<uint32_t>(size);
   return size <= 0xFFFFFFFF;

@@ -160,6 +160,8 @@ TEST_F(Surfaces, HaveSizesThatLayoutsCanHold) {
     EXPECT_EQ(surface->height, test.gotHeight);
     Delete(surface);
   }
+  // Rounded up to whole blocks, the sides don't fit into 32 bits themselves.
+  EXPECT_EQ(Create(Request(Format::DXT1, 0xFFFFFFFF, 0xFFFFFFFF, kSurfaceSystem)), nullptr);
 }
 
 TEST_F(Surfaces, OfOneRowHaveTheirPixelsAsABuffer) {
