@@ -26,7 +26,7 @@ uint8_t* LockMemory(CSurface* surface, uint32_t mode, uint32_t* offset) {
 BOOL CopyWhole(CSurface* to, CSurface* from, const CSurface* size) {
   SurfaceCopyRequest copy;
   copy.source = copy.destination = {0, 0, static_cast<LONG>(size->width), static_cast<LONG>(size->height)};
-  return SurfaceDmaCopy(to, from, &copy) != 0;
+  return SurfaceDmaCopyTiled(to, from, &copy) != 0;
 }
 
 // A plain image of the surface that the process sees as pages of its own. FALSE when it can't have one now.

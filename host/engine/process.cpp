@@ -258,6 +258,9 @@ void SetSurfaceProcess(const DD_SURFACE_LOCAL* surface, const Process* process) 
   else surfaceProcesses.erase(surface);
 }
 
+static std::atomic<uint64_t> bytesReadFromUser;
+uint64_t BytesReadFromUser() { return bytesReadFromUser; }
+
 namespace {
 
 PVOID AllocateLent(uint32_t bytes, uint32_t tag, uint32_t process) {
@@ -291,6 +294,7 @@ int32_t REGCALL KernelCopyFromUser(void* to, const void* from, uint32_t bytes) {
   if (!space.Contains(from, bytes)) return 0;
   uint32_t own = space.Own(from, bytes, CurrentOwner());
   CheckKernelBuffer(to, own);
+  bytesReadFromUser += own;
   return Copy(to, from, own) && own == bytes;
 }
 

@@ -54,6 +54,9 @@ class Process {
 // Whose memory EngAllocPrivateUserMem gets for a DirectDraw surface; null forgets the surface.
 void SetSurfaceProcess(const DD_SURFACE_LOCAL* surface, const Process* process);
 
+// What drivers have read from user memory so far.
+uint64_t BytesReadFromUser();
+
 // Moves the calling thread into a process for as long as the object lives.
 class InProcess {
  public:

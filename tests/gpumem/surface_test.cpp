@@ -148,7 +148,10 @@ TEST_F(Surfaces, HaveSizesThatLayoutsCanHold) {
       {65536, 1, kSurfaceLocal | kSurfaceLinearBuffer, 65536, 1},
       {524288, 1, kSurfaceLocal | kSurfaceLinearBuffer, 0, 0},
       {16416, 16, kSurfaceSystem, 16416, 16},
+      {16383, 16383, kSurfaceLocal, 0, 0},
+      {0x10000, 0x4001, kSurfaceLocal | kSurfaceLocation0, 0, 0},
       {0x10000, 0x4001, kSurfaceSystem, 0, 0},
+      {0x80000000, 2, kSurfaceSystem, 0, 0},
       {0xFFFFFFFF, 0xFFFFFFFF, kSurfaceSystem, 0, 0},
   };
   for (const Case& test : kCases) {
@@ -162,6 +165,14 @@ TEST_F(Surfaces, HaveSizesThatLayoutsCanHold) {
   }
   // Rounded up to whole blocks, the sides don't fit into 32 bits themselves.
   EXPECT_EQ(Create(Request(Format::DXT1, 0xFFFFFFFF, 0xFFFFFFFF, kSurfaceSystem)), nullptr);
+  for (uint32_t placement : {kSurfaceLocal, kSurfaceNonLocal}) {
+    CSurfaceRequest request = Request(Format::A8R8G8B8, 16, 16383, placement);
+    request.extraRows = 1;
+    EXPECT_FALSE(Create(request));
+    request = Request(Format::A8R8G8B8, 16, 16, placement);
+    request.depth = 4096;
+    EXPECT_FALSE(Create(request));
+  }
 }
 
 TEST_F(Surfaces, OfOneRowHaveTheirPixelsAsABuffer) {
@@ -750,6 +761,25 @@ TEST_P(SurfacesOnLateChips, ShowTheSamePixelsToEveryLock) {
     EXPECT_EQ(Read(surface.get(), seen), Pattern(3));
     SurfaceUnlock(surface.get());
   }
+}
+
+TEST_P(SurfacesOnLateChips, MayBeHigherThanTheEngineReaches) {
+  constexpr uint32_t kWidth = 64, kHeight = 5000;
+  CSurfaceRequest request = board.Request(Format::A8R8G8B8, kWidth, kHeight);
+  request.usageWord = 1 << 9;
+  std::unique_ptr<CSurface> surface(SurfaceCreate(board.pdev, &request));
+  ASSERT_TRUE(surface);
+  std::vector<uint32_t> pixels(kWidth * kHeight);
+  for (uint32_t i = 0; i < pixels.size(); ++i) pixels[i] = i * 0x10203;
+  ASSERT_TRUE(SurfaceUpload(surface.get(), WholeUpload(pixels.data(), kWidth * 4)));
+  uint32_t offset;
+  auto* seen = reinterpret_cast<uint32_t*>(SurfaceLock(surface.get(), kLockReadWrite, &offset));
+  ASSERT_NE(seen, nullptr);
+  EXPECT_EQ(offset, 0xFFFFFFFF);
+  EXPECT_EQ(std::memcmp(seen, pixels.data(), pixels.size() * 4), 0);
+  for (uint32_t i = 0; i < pixels.size(); ++i) seen[i] = pixels[i] = ~pixels[i];
+  SurfaceUnlock(surface.get());
+  EXPECT_TRUE(board.Pixels(*surface) == pixels);
 }
 
 // Blocks, and surfaces for whose linear image no window is left.

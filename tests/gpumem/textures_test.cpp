@@ -123,6 +123,27 @@ TEST_F(Textures, WhatNoLayoutHoldsIsRefused) {
     EXPECT_FALSE(SurfaceCreateTexture(pdev, &request));
     EXPECT_EQ(VidMemLocalFree(pdev->vidMem->layout, 0, 1), free);
   }
+
+  // No layout limits system memory, but its addresses and the table of levels do.
+  constexpr uint32_t kAll = 0xFFFFFFFF;
+  constexpr TextureCase kRefusedInSystem[] = {
+      {"too large", Format::A8R8G8B8, kSurfaceMipmapped, 0x10000, 0x10000, 1, 1},
+      {"larger than numbers", Format::DXT5, kSurfaceVolume, kAll, kAll, kAll, 1},
+      {"too deep", Format::L8, kSurfaceVolume, 2048, 2048, 1024, 1},
+      {"more levels than halvings", Format::L8, kSurfaceCube, 64, 64, 1, 8},
+      {"any number of levels", Format::DXT1, kSurfaceMipmapped, 64, 64, 1, kAll},
+      {"nothing but border", Format::L8, kSurfaceMipmapped | kSurfaceBordered, 2, 2, 1, 1},
+      {"no height", Format::L8, kSurfaceMipmapped, 4, 0, 1, 1},
+      {"no slice", Format::L8, kSurfaceVolume, 4, 4, 0, 1},
+  };
+  const std::string before = surfaces->session.books.Left();
+  for (const TextureCase& texture : kRefusedInSystem) {
+    SCOPED_TRACE(texture.name);
+    CSurfaceRequest request = Request(texture);
+    request.flags ^= kSurfaceLocal | kSurfaceSystem;
+    EXPECT_FALSE(SurfaceCreateTexture(pdev, &request));
+    EXPECT_EQ(surfaces->session.books.Left(), before);
+  }
 }
 
 TEST_F(Textures, ARefusedAllocationLeavesNothing) {

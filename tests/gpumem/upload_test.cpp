@@ -41,7 +41,7 @@ constexpr Case kCases[] = {
 }  // namespace
 
 // Rectangles of all sizes at any place, also partly or wholly outside of the surface, in both directions. The driver's
-// own memory is as good as that of a process.
+// own memory is as good as that of a process, which is slow to read: an upload fetches each byte that it needs once.
 TEST_P(Uploads, MoveEveryRectangle) {
   for (const Case& test : kCases) {
     SCOPED_TRACE(test.name);
@@ -75,15 +75,21 @@ TEST_P(Uploads, MoveEveryRectangle) {
       const int32_t left = request.download ? surfaceX : x, top = request.download ? surfaceY : y;
       request.source = {left * side, top * side, (left + width) * side, (top + height) * side};
       request.destination = {(request.download ? x : surfaceX) * side, (request.download ? y : surfaceY) * side};
+      const uint64_t before = host::BytesReadFromUser();
       ASSERT_TRUE(SurfaceUpload(surface.get(), request));
+      const uint64_t read = host::BytesReadFromUser() - before;
 
+      uint32_t copied = 0;
       for (int32_t i = 0; i < width * height; ++i) {
         const int32_t atX = surfaceX + i % width, atY = surfaceY + i / width;
         if (atX < 0 || atY < 0 || atX >= columns || atY >= rows) continue;
         uint8_t* there = &inSurface[(atY * columns + atX) * element];
         uint8_t* here = &atClient[((y + i / width) * columns + x + i % width) * element];
         std::memcpy(request.download ? here : there, request.download ? there : here, element);
+        copied += element;
       }
+      const bool isFetched = data == theirs.data && !request.download && test.flags != kSurfaceSystem;
+      ASSERT_EQ(isFetched ? read : copied, copied) << step;
       ASSERT_EQ(std::memcmp(data, atClient.data(), atClient.size()), 0) << step;
     }
 

@@ -1,20 +1,19 @@
 // Surfaces the way applications use them: created, locked, filled and read back, by processes that end when they like
 // and on boards that run out of everything.
 #include <cstring>
+#include <random>
 
 #include "tests/session/surfaces.h"
 
 namespace {
 
-enum Board { kPlain, kLocalRings };
+enum Board { kPlain, kLocalRings, kLaterChip };
 
-class SurfaceLayer : public testing::TestWithParam<Board> {
- protected:
-  SurfaceSession board{GetParam() == kPlain ? host::PlainProfile() : host::LocalRingsProfile()};
-  host::Process process;
-  host::InProcess context{process};
-};
-INSTANTIATE_TEST_SUITE_P(Boards, SurfaceLayer, testing::Values(kPlain, kLocalRings));
+host::BoardProfile ProfileOf(Board board) {
+  host::BoardProfile profile = board == kLocalRings ? host::LocalRingsProfile() : host::PlainProfile();
+  if (board == kLaterChip) profile.board.chipWord = 0x0401;
+  return profile;
+}
 
 struct TextureCase {
   const char* name;
@@ -22,10 +21,15 @@ struct TextureCase {
 };
 constexpr TextureCase kTextures[] = {
     {"mip levels", Format::A8R8G8B8, 128, 64, 1, 8, kSurfaceMipmapped, 5},
+    {"odd mip levels", Format::L8, 100, 30, 1, 7, kSurfaceMipmapped, 5},
+    {"odd mip levels of blocks", Format::DXT1, 60, 36, 1, 6, kSurfaceMipmapped, 5},
     {"mip levels as textures", Format::R5G6B5, 64, 64, 1, 7, kSurfaceMipmapped, 10},
     {"small blocks", Format::DXT1, 128, 128, 1, 8, kSurfaceMipmapped, 5},
     {"large blocks", Format::DXT5, 64, 32, 1, 7, kSurfaceMipmapped, 5},
     {"volume", Format::R5G6B5, 64, 32, 4, 7, kSurfaceVolume, 5},
+    {"odd volume", Format::A8R8G8B8, 40, 24, 3, 6, kSurfaceVolume, 5},
+    {"volume of blocks", Format::DXT5, 32, 64, 4, 7, kSurfaceVolume, 5},
+    {"odd volume of blocks", Format::DXT1, 36, 20, 5, 6, kSurfaceVolume, 5},
     {"cube", Format::A8R8G8B8, 64, 64, 1, 7, kSurfaceCube, 5},
     {"cube of blocks", Format::DXT1, 64, 64, 1, 7, kSurfaceCube, 5},
 };
@@ -44,21 +48,82 @@ struct Level {
     request.clientSlicePitch = elements.SliceBytes();
     return SurfaceUpload(surface, request);
   }
-  // The rows of the first slice, where the CPU sees them.
+  // The rows of all slices, where the CPU sees them.
   template <class Visit>
   bool Lock(uint32_t mode, Visit visit) {
     uint8_t* address = SurfaceLock(surface, mode, nullptr);
     const uint32_t pitch = SurfaceGetPitch(surface) * elements.side, rowBytes = elements.columns * elements.bytes;
-    for (uint32_t row = 0; address && row < elements.rows; ++row)
-      visit(address + row * pitch, &pixels[row * rowBytes], rowBytes);
+    for (uint32_t row = 0; address && row < elements.rows * surface->depth; ++row)
+      visit(address + row / elements.rows * SlicePitch() + row % elements.rows * pitch, &pixels[row * rowBytes], rowBytes);
     SurfaceUnlock(surface);
     return address != nullptr;
+  }
+  uint32_t SlicePitch() const {
+    if (surface->hasUserBacking) return surface->userBacking.slicePitch;
+    if (surface->hasSharedBacking) return surface->sharedBacking.slicePitch;
+    if (SurfaceIsSystemMemory(surface)) return elements.SliceBytes();
+    return SurfaceFootprint(surface->layouts[kUsageMemory]) / surface->depth;
   }
 
   CSurface* surface;
   Elements elements;
   std::vector<uint8_t> pixels;
 };
+
+enum Way { kByLock, kByUpload, kByCopy };
+
+class SurfaceLayer : public testing::TestWithParam<Board> {
+ protected:
+  bool RefusedMove(uint32_t placement, uint32_t format, Way way, bool isOut, uint32_t k, uint32_t* answered);
+
+  SurfaceSession board{ProfileOf(GetParam())};
+  host::Process process;
+  host::InProcess context{process};
+};
+
+// Moves an image into a new surface of a new process, or out of it, while the k-th thing that is asked for is refused, and
+// then once more. False when fewer things are asked for.
+bool SurfaceLayer::RefusedMove(uint32_t placement, uint32_t format, Way way, bool isOut, uint32_t k, uint32_t* answered) {
+  host::Process fresh;
+  host::InProcess inFresh(fresh);
+  const auto surface = board.Create(format, 36, 36, placement), other = board.Create(format, 36, 36, kSurfaceSystem);
+  if (!surface || !other) std::abort();
+  Level inSurface(surface.get(), 1), inOther(other.get(), 1);
+  const std::vector<uint8_t>& image = inSurface.pixels;
+  std::vector<uint8_t> found(image.size());
+  EXPECT_TRUE((isOut ? inSurface : inOther).Upload(inSurface.pixels, 0));
+
+  const auto move = [&]() -> bool {
+    SurfaceCopyRequest copy;
+    copy.source = copy.destination = {0, 0, 36, 36};
+    uint8_t* at = found.data();
+    switch (way) {
+      case kByUpload: return inSurface.Upload(isOut ? found : inSurface.pixels, isOut);
+      case kByCopy: return SurfaceCopy((isOut ? other : surface).get(), (isOut ? surface : other).get(), &copy);
+      case kByLock:
+        return inSurface.Lock(isOut ? kLockRead : kLockReadWrite, [&](uint8_t* there, const uint8_t* row, uint32_t bytes) {
+          std::memcpy(isOut ? at : there, isOut ? there : row, bytes);
+          at += bytes;
+        });
+    }
+    return false;
+  };
+  const auto expectMoved = [&] {
+    const bool isFound = isOut && way != kByCopy;
+    EXPECT_TRUE(isFound || (isOut ? inOther : inSurface).Upload(found, 1));
+    EXPECT_EQ(found, image) << "refusal " << k;
+  };
+  host::RefuseAllocation(k);
+  const bool isDone = move(), isRefused = host::AllocationsAsked() >= k;
+  host::RefuseAllocation(0);
+  if (isDone) expectMoved();
+  *answered += !isDone;
+  EXPECT_TRUE(move()) << "refusal " << k;
+  expectMoved();
+  return isRefused;
+}
+
+INSTANTIATE_TEST_SUITE_P(Boards, SurfaceLayer, testing::Values(kPlain, kLocalRings, kLaterChip));
 
 }  // namespace
 
@@ -86,7 +151,7 @@ TEST_P(SurfaceLayer, LevelsKeepTheirPixels) {
         Level& level = levels[i];
         ASSERT_TRUE(level.Upload(level.pixels, 0)) << i;
         if (i % 2) continue;
-        for (uint32_t at = 0; at < level.elements.SliceBytes(); ++at) level.pixels[at] ^= 0xFF;
+        for (uint8_t& byte : level.pixels) byte ^= 0xFF;
         ASSERT_TRUE(level.Lock(kLockReadWrite, [](uint8_t* there, const uint8_t* pixels, uint32_t bytes) {
           std::memcpy(there, pixels, bytes);
         }));
@@ -105,10 +170,13 @@ TEST_P(SurfaceLayer, LevelsKeepTheirPixels) {
     }
 }
 
-// A process ends with surfaces locked and their images open. Whoever deletes them later finds them whole.
+// A process ends with surfaces locked and their images open. Whoever deletes them later, with or without an unlock,
+// finds them whole.
 TEST_P(SurfaceLayer, ProcessesLeaveNothingBehind) {
   const uint32_t before = VidMemLocalFree(board.pdev->vidMem->layout, 0, 1);
   const uint32_t userMemory = board.session.books.Count(host::Lent::UserMemory);
+  const CDescriptorSlots* slots = board.pdev->vidMem->slots;
+  const auto windows = std::count(std::begin(slots->bound), std::end(slots->bound), nullptr);
   std::vector<std::unique_ptr<CSurface>> surfaces;
   {
     host::Process ending;
@@ -130,7 +198,61 @@ TEST_P(SurfaceLayer, ProcessesLeaveNothingBehind) {
     EXPECT_EQ(SurfaceLock(surface.get(), kLockRead, nullptr) == nullptr, isGone);
     SurfaceUnlock(surface.get());
   }
+  for (auto& surface : surfaces) SurfaceLock(surface.get(), kLockReadWrite, nullptr);
   surfaces.clear();
+  EXPECT_EQ(VidMemLocalFree(board.pdev->vidMem->layout, 0, 1), before);
+  EXPECT_EQ(std::count(std::begin(slots->bound), std::end(slots->bound), nullptr), windows);
+}
+
+// A surface and its view, of which either goes first. What is left without memory says so.
+TEST_P(SurfaceLayer, ViewsAndSurfacesOutliveEachOther) {
+  const uint32_t before = VidMemLocalFree(board.pdev->vidMem->layout, 0, 1);
+  for (uint32_t placement : {kSurfaceLocal, kSurfaceNonLocal, kSurfaceSystem})
+    for (uint32_t format : {Format::A8R8G8B8, Format::DXT1})
+      for (bool isLevel : {false, true})
+        for (bool viewFirst : {false, true}) {
+          SCOPED_TRACE(testing::Message() << "placement " << placement << ", format " << format << ", level " << isLevel
+                                          << ", view first " << viewFirst);
+          CSurfaceRequest request = board.Request(format, 36, 36, placement);
+          if (isLevel) request.flags |= kSurfaceMipmapped;
+          std::unique_ptr<CMipCubeTexture> texture(isLevel ? SurfaceCreateTexture(board.pdev, &request) : nullptr);
+          std::unique_ptr<CSurface> plain(isLevel ? nullptr : SurfaceCreate(board.pdev, &request));
+          CSurface* surface = isLevel ? GetChainSurface(texture.get(), 0, 0) : plain.get();
+          ASSERT_TRUE(surface);
+          std::unique_ptr<CSurface> view(SurfaceCreateView(surface, nullptr));
+          ASSERT_TRUE(view);
+
+          Level whole(surface, 3), seen(view.get(), 3);
+          std::vector<uint8_t> found(whole.pixels.size());
+          ASSERT_TRUE(seen.Upload(seen.pixels, 0));
+          ASSERT_TRUE(whole.Upload(found, 1));
+          EXPECT_EQ(found, whole.pixels);
+          EXPECT_TRUE(SurfaceLock(view.get(), kLockReadWrite, nullptr));
+          if (viewFirst) {
+            view.reset();
+            found.assign(found.size(), 0);
+            ASSERT_TRUE(whole.Upload(found, 1));
+            EXPECT_EQ(found, whole.pixels);
+            continue;
+          }
+          texture.reset();
+          plain.reset();
+          SurfaceUnlock(view.get());
+          EXPECT_EQ(VidMemLocalFree(board.pdev->vidMem->layout, 0, 1), before);
+          auto other = board.Create(format, 36, 36);
+          ASSERT_TRUE(other);
+          for (uint32_t mode : {kLockReadWrite, kLockRead}) {
+            EXPECT_FALSE(SurfaceLock(view.get(), mode, nullptr));
+            SurfaceUnlock(view.get());
+          }
+          for (uint32_t download : {0, 1}) EXPECT_FALSE(seen.Upload(found, download));
+          SurfaceCopyRequest copy;
+          SurfaceFillRequest fill;
+          copy.source = copy.destination = fill.rectangle = {0, 0, 36, 36};
+          EXPECT_FALSE(SurfaceCopy(view.get(), other.get(), &copy));
+          EXPECT_FALSE(SurfaceCopy(other.get(), view.get(), &copy));
+          EXPECT_FALSE(SurfaceFill(view.get(), &fill));
+        }
   EXPECT_EQ(VidMemLocalFree(board.pdev->vidMem->layout, 0, 1), before);
 }
 
@@ -180,6 +302,81 @@ TEST_P(SurfaceLayer, CallsSayWhatTheyCantDo) {
   for (Call call : {kLock, kCopy, kUpload}) EXPECT_TRUE(call(holders.back().get(), target.get()));
 }
 
+// One thing after the other is refused, with windows left and without. A call that says it worked has moved all pixels,
+// and the next one does.
+TEST_P(SurfaceLayer, EveryRefusalIsAnswered) {
+  std::vector<std::unique_ptr<CSurface>> holders;
+  for (bool hasWindows : {true, false}) {
+    for (bool isLocked = !hasWindows; isLocked; isLocked = SurfaceLock(holders.back().get(), kLockRead, nullptr))
+      holders.push_back(board.Create(Format::A8R8G8B8, 36, 36, kSurfaceLocal | kSurfaceNoViewMode));
+    uint32_t answered = 0;
+    for (uint32_t placement : {kSurfaceLocal, kSurfaceNonLocal, kSurfaceSystem})
+      for (uint32_t format : {Format::A8R8G8B8, Format::DXT1})
+        for (Way way : {kByLock, kByUpload, kByCopy})
+          for (bool isOut : {false, true}) {
+            SCOPED_TRACE(testing::Message() << "windows " << hasWindows << ", placement " << placement << ", format "
+                                            << format << ", way " << way << ", out " << isOut);
+            for (uint32_t k = 1; RefusedMove(placement, format, way, isOut, k, &answered); ++k) ASSERT_LT(k, 100u);
+            if (HasFailure()) return;
+          }
+    EXPECT_GT(answered, 0u);
+  }
+}
+
+// Rectangles of any kind: a surface takes what it has room for, and its neighbours in memory keep their pixels.
+TEST_P(SurfaceLayer, RectanglesDontLeaveTheirSurface) {
+  constexpr LONG kLeast = -0x7FFFFFFF - 1, kMost = 0x7FFFFFFF;
+  constexpr LONG kEdges[] = {kLeast, -4065, -32, -1, 0, 0, 0, 1, 7, 16, 17, 32, 35, 36, 64, 100, 4064, 4065, 16384, kMost};
+  std::mt19937 random(5);
+  const auto rectangle = [&] {
+    const auto edge = [&] { return kEdges[random() % std::size(kEdges)]; };
+    return RECTL{edge(), edge(), edge(), edge()};
+  };
+  for (uint32_t placement : {kSurfaceLocal, kSurfaceNonLocal, kSurfaceSystem})
+    for (uint32_t format : {Format::A8R8G8B8, Format::L8, Format::DXT1}) {
+      CSurfaceRequest request = board.Request(format, 36, 36, placement | kSurfaceMipmapped);
+      request.levels = 6;
+      std::unique_ptr<CSurface> surfaces[3];
+      for (auto& surface : surfaces) ASSERT_TRUE(surface = board.Create(format, 36, 36, placement));
+      std::unique_ptr<CMipCubeTexture> texture(SurfaceCreateTexture(board.pdev, &request));
+      ASSERT_TRUE(texture);
+      std::vector<Level> levels;
+      for (auto& surface : surfaces) levels.emplace_back(surface.get(), levels.size());
+      for (uint32_t level = 0; level < request.levels; ++level)
+        levels.emplace_back(GetChainSurface(texture.get(), level, 0), levels.size());
+
+      for (uint32_t written : {1, 3, 4, 5, 7}) {
+        SCOPED_TRACE(testing::Message() << "placement " << placement << ", format " << format << ", surface " << written);
+        for (Level& level : levels) ASSERT_TRUE(level.Upload(level.pixels, 0));
+        CSurface* target = levels[written].surface;
+        std::vector<uint8_t> client(256 * 256);
+        for (uint32_t step = 0; step < 200; ++step) {
+          SurfaceCopyRequest copy;
+          SurfaceFillRequest fill;
+          copy.source = rectangle();
+          copy.destination = fill.rectangle = rectangle();
+          switch (step % 4) {
+            case 0: SurfaceFill(target, &fill); break;
+            case 1: SurfaceCopy(target, surfaces[0].get(), &copy); break;
+            case 2: SurfaceCopy(target, target, &copy); break;
+            case 3: {
+              SurfaceUploadRequest upload = WholeUpload(client.data(), 256);
+              upload.flags = 0;
+              upload.source = {0, 0, static_cast<LONG>(random() % 64), static_cast<LONG>(random() % 64)};
+              upload.destination = {copy.destination.left, copy.destination.top};
+              SurfaceUpload(target, upload);
+            }
+          }
+        }
+        for (uint32_t i = 0; i < levels.size(); ++i) {
+          std::vector<uint8_t> found(levels[i].pixels.size());
+          ASSERT_TRUE(levels[i].Upload(found, 1));
+          EXPECT_TRUE(i == written || found == levels[i].pixels) << i;
+        }
+      }
+    }
+}
+
 TEST_P(SurfaceLayer, MemoryOfOthersIsRefused) {
   struct { uint32_t reserved[2]; void* memory; } record = {};
   const auto* pointer = &record;
@@ -195,24 +392,40 @@ TEST_P(SurfaceLayer, MemoryOfOthersIsRefused) {
     ASSERT_TRUE(SurfaceUpload(surface.get(), WholeUpload(grey.data(), kWidth * 4)));
   }
 
+  // Ways to and from the pixels that work. None changes any.
+  constexpr uint32_t kAllWays = 6;
+  const auto ways = [&](CSurface* surface) -> uint32_t {
+    SurfaceCopyRequest copy;
+    SurfaceFillRequest fill;
+    copy.source = copy.destination = fill.rectangle = {0, 0, kWidth, kHeight};
+    fill.value = grey[0];
+    std::vector<uint32_t> found(grey);
+    const bool isLocked = SurfaceLock(surface, kLockReadWrite, nullptr);
+    SurfaceUnlock(surface);
+    return isLocked + SurfaceUpload(surface, WholeUpload(grey.data(), kWidth * 4)) +
+           SurfaceUpload(surface, WholeUpload(found.data(), kWidth * 4, 1)) + SurfaceFill(surface, &fill) +
+           SurfaceCopy(surface, surfaces[1].get(), &copy) + SurfaceCopy(surfaces[1].get(), surface, &copy);
+  };
+
   CSurfaceRequest request = board.Request(Format::A8R8G8B8, kWidth, kHeight, kSurfaceSystem | kSurfaceClientMemory);
   request.clientAddress = reinterpret_cast<uint32_t>(&pointer);
   auto* client = static_cast<uint8_t*>(host::Process::Current().Allocate(kBytes + 16));
+  std::unique_ptr<CSurface> surface;
   for (void* memory : {static_cast<void*>(kernel), static_cast<void*>(client + 32), static_cast<void*>(nullptr)}) {
     record.memory = memory;
-    std::unique_ptr<CSurface> surface(SurfaceCreate(board.pdev, &request));
+    surface.reset(SurfaceCreate(board.pdev, &request));
     ASSERT_TRUE(surface);
-    EXPECT_EQ(SurfaceLock(surface.get(), kLockReadWrite, nullptr), nullptr);
-    SurfaceUnlock(surface.get());
-    EXPECT_FALSE(SurfaceUpload(surface.get(), WholeUpload(grey.data(), kWidth * 4)));
+    EXPECT_EQ(ways(surface.get()), 0u);
     record.memory = client;
     EXPECT_EQ(SurfaceLock(surface.get(), kLockReadWrite, nullptr), client);
     SurfaceUnlock(surface.get());
+    EXPECT_EQ(ways(surface.get()), kAllWays);
   }
   EXPECT_EQ(std::count(std::begin(kernel), std::end(kernel), 0), kBytes + 16);
 
   host::Process::Current().Free(client);
+  EXPECT_EQ(ways(surface.get()), 0u);
   EXPECT_FALSE(SurfaceUpload(surfaces[1].get(), WholeUpload(client, kWidth * 4)));
   EXPECT_FALSE(SurfaceUpload(surfaces[1].get(), WholeUpload(client, kWidth * 4, 1)));
-  for (auto& surface : surfaces) EXPECT_EQ(board.Pixels(*surface), grey);
+  for (auto& one : surfaces) EXPECT_EQ(board.Pixels(*one), grey);
 }
