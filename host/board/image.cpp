@@ -92,11 +92,13 @@ Image::Place Image::Find(uint32_t x, uint32_t y, uint32_t slice) const {
   }
 
   uint32_t texelRow = y * side;
-  uint32_t unit = TileIndex(x * side / kTileWidth, texelRow / (early_ ? 64 : 32), slice);
-  bool isLow = height != 0 && height <= 32;
-  if (early_ && !isLow) unit = 2 * unit + (((texelRow >> 4 ^ slice) >> 1) & 1);
   uint32_t run = kTileWidth / side;
-  return {(unit * run + y % run) * run + x % run, run};
+  // Early chips lay two units side by side where an image is high enough. Those of wide texels have half the rows.
+  uint32_t rows = early_ && bits == 32 ? run / 2 : run;
+  uint32_t unit = TileIndex(x * side / kTileWidth, texelRow / (early_ ? 2 * rows * side : 32), slice);
+  bool isLow = height != 0 && height <= rows * side;
+  if (early_ && !isLow) unit = 2 * unit + ((texelRow / (rows * side) ^ slice >> 1) & 1);
+  return {(unit * rows + y % rows) * run + x % run, run};
 }
 
 uint32_t Image::Locate(int32_t x, int32_t y, uint32_t slice, uint32_t& count) const {

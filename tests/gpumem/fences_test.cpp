@@ -17,6 +17,7 @@ struct RingCase {
   std::map<std::string, uint32_t> options = {};
   bool atOnce = false;
   uint32_t processors = 1;
+  uint32_t indirectChunks = 0;  // 0: as many as the ring
 };
 
 void PrintTo(const RingCase& test, std::ostream* out) { *out << test.name; }
@@ -36,8 +37,10 @@ const RingCase kRingCases[] = {
     {"BusPages8FencedAndDrained", kBus | kCapManyChunks2, 8, kMemoryBus, 0x0001, {{"System.BmDebugFlags", 3}}},
     {"BusPages8ByTheDriver", kBus | kCapManyChunks2, 8, kMemoryBus, 0x0001, {{"System.BmDebugFlags", 4}}},
     {"BusPages2ByTheDriverTwoProcessors", kBus, 2, kMemoryBus, 0x0001, {{"System.BmDebugFlags", 4}}, false, 2},
-    {"BusPages1", kBus | kCapNoPadding, 1, kMemoryBus},
-    {"BusPages1MarkedAndPadded", kBus, 1, kMemoryBus, 0x0001, {{"OGL.FastContextSwitching", 1}}},
+    {"BusPages1", kBus | kCapNoPadding, 1, kMemoryBus, 0x0001, {}, false, 1, 2},
+    {"BusPages1MarkedAndPadded", kBus, 1, kMemoryBus, 0x0001, {{"OGL.FastContextSwitching", 1}}, false, 1, 2},
+    {"BusPages2Indirect1", kBus | kCapNoPadding, 2, kMemoryBus, 0x0001, {}, false, 1, 1},
+    {"BusPages8Indirect1", kBus | kCapManyChunks2 | kCapNoPadding, 8, kMemoryBus, 0x0001, {}, false, 1, 1},
     {"LocalMemory2", 0, 2, kMemoryVideo, 0x0401},
     {"LocalMemory2AtOnce", kCapReadBackBeforeKick | kCapPciPostingFlush, 2, kMemoryVideo, 0x0401, {}, true},
     {"LocalMemory8", kLocal, 8, kMemoryVideo},
@@ -49,6 +52,7 @@ host::BoardProfile ProfileOf(const RingCase& test) {
   profile.board.chipWord = test.chipWord;
   profile.board.atOnce = test.atOnce;
   profile.miniport.capabilities = test.capabilities;
+  if (test.indirectChunks == 1) profile.board.secondBytes = 0;  // where it would find more
   // Both kinds of serial start anew on the way.
   profile.miniport.fenceSerial = 0xFFFFFF00;
   profile.miniport.retireSerial = 0xFFFFFFFE;
@@ -65,11 +69,15 @@ class Ring : public testing::TestWithParam<RingCase> {
 
   void SetUp() override {
     ASSERT_TRUE(session.Load());
-    if (GetParam().chunks == 1) session.miniport.RefuseRequest(2, kRequestAllocSysPages);
+    const uint32_t chunks = GetParam().chunks;
+    const uint32_t indirectChunks = GetParam().indirectChunks ? GetParam().indirectChunks : chunks;
+    if (chunks == 1) session.miniport.RefuseRequest(2, kRequestAllocSysPages);
+    else if (indirectChunks == 1) session.miniport.RefuseRequest(chunks + 2, kRequestAllocSysPages);
     ASSERT_TRUE(session.EnableHead(0));
     pdev = session.Pdev();
     ring = pdev->commandRing;
-    ASSERT_EQ(ring->chunksBuilt, GetParam().chunks);
+    ASSERT_EQ(ring->chunksBuilt, chunks);
+    ASSERT_EQ(pdev->indirectBuffer->chunksBuilt, indirectChunks);
     ASSERT_EQ(ring->current->placementKind, GetParam().memory);
   }
   void TearDown() override {
@@ -117,7 +125,7 @@ TEST_P(Ring, KeepsTheOrderOfALongStream) {
     else if (chance < 70) ring->MarkedKick();
     else if (chance < 73) FenceEmitWait(pdev, chance & 1 ? kNoRestore : 0x2010CC, chance & 2);
     else if (chance < 76) QueueMirrorRequest(pdev->adapter->fenceRequests, ring, {i});
-    else if (chance < 90) writer.WriteFrame(pdev->indirectBuffer);
+    else if (chance < 90) writer.WriteFrame(pdev->indirectBuffer, random() % 1500);
     if (chance >= 70 && chance < 73) {
       ASSERT_EQ(CompletedFence(&shared), shared.fenceSerial);
       ASSERT_EQ(session.board.Progress().ringPosition, session.board.Progress().ringEnd);
@@ -130,7 +138,7 @@ TEST_P(Ring, KeepsTheOrderOfALongStream) {
   EXPECT_EQ(shared.fenceRequests.count, 0u);
   EXPECT_EQ(shared.gateWord, 0u);
   EXPECT_LT(shared.fenceSerial, 0x80000000u);
-  EXPECT_GE(shared.retireSerial - firstRetire, GetParam().chunks > 1 ? 5u : 0u);
+  EXPECT_GE(shared.retireSerial - firstRetire, 5u);
 }
 
 // However many kicks come before the next word, the room behind the limit is enough for them.
@@ -228,13 +236,17 @@ TEST_F(FenceRequests, WaitForTheirFence) {
     ASSERT_TRUE(QueueFlipRequestEx(owner, ring, {1, 2, i & 1, i & 2}));
     const FlipRequest& record = shared.flipRequests[i];
     EXPECT_EQ(record.serial, shared.fenceSerial);
+    writer.expected.push_back({kPktFenceTag, record.serial | kTagWriteBack});  // right behind its drawing
     EXPECT_EQ(record.options, i & 3);
     EXPECT_EQ(record.target, 1u);
     EXPECT_EQ(record.mask, 2u);
   }
   const uint32_t sent = session.board.Progress().ringEnd;
   EXPECT_FALSE(QueueFlipRequest(owner, ring, {1, 2, 0}));
-  for (uint32_t i = 0; i < 4; ++i) EXPECT_TRUE(QueueMirrorRequest(owner, ring, {0x1000 * i}));
+  for (uint32_t i = 0; i < 4; ++i) {
+    EXPECT_TRUE(QueueMirrorRequest(owner, ring, {0x1000 * i}));
+    writer.expected.push_back({kPktFenceTag, shared.fenceSerial | kTagWriteBack});
+  }
   EXPECT_FALSE(QueueMirrorRequest(owner, ring, {0}));
   writer.Write();
   ring->Kick();
@@ -248,7 +260,12 @@ TEST_F(FenceRequests, WaitForTheirFence) {
   EngineDrainWait(session.Pdev()->adapter);
   EXPECT_EQ(Waiting(shared.flipRequests) + Waiting(shared.mirrorRequests), 0u);
   EXPECT_EQ(session.board.Progress().ringPosition, shared.ringEnd & ~3u);
-  ExpectSame(QuietWrites(session.board.TakeTrace()), writer.expected);
+  std::vector<host::RegisterWrite> seen = session.board.TakeTrace();
+  std::erase_if(seen, [](const host::RegisterWrite& write) {
+    const bool isFence = write.index == kPktFenceTag && (write.value & kTagWriteBack);
+    return !isFence && QuietWrites({write}).empty();
+  });
+  ExpectSame(seen, writer.expected);
 
   // With nothing outstanding a kick is one store again, from the second one on.
   ring->Kick();

@@ -30,10 +30,11 @@ class PacketStream {
       case 2: Emit<kQuiet, kQuiet + 3, kQuiet + 2, kQuiet>(value, value * 3, ~value, 7u); break;
     }
   }
-  // The same through a range of the indirect buffer.
-  void WriteFrame(CIndirectCmdBuffer* buffer) {
+  // The same through a range of the indirect buffer, which has that many empty headers besides.
+  void WriteFrame(CIndirectCmdBuffer* buffer, uint32_t empty) {
     const uint32_t value = count_++;
-    PutPacket<kQuiet + 1>(buffer->Frame(2), value);
+    uint32_t* frame = buffer->Frame(2 + empty);
+    std::fill_n(PutPacket<kQuiet + 1>(frame, value), empty, PacketHeader(kPktPad));
     expected.push_back({kQuiet + 1, value});
     DmaFlush(buffer);
   }

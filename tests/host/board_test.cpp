@@ -143,6 +143,8 @@ TEST(BoardMemory, TilesLieInTheirBanks) {
       {0x0001, kKindTexture, 8, 64, 32, 32, 0, 1024},      {0x0001, kKindTexture, 8, 64, 128, 32, 0, 2048},
       {0x0001, kKindTexture, 8, 64, 128, 1, 32, 1025},     {0x0001, kKindTexture, 8, 64, 128, 0, 64, 6 * 1024},
       {0x0401, kKindTexture, 8, 64, 128, 0, 32, 3 * 1024},
+      // Those of 32 bits have 32 x 16 texels there.
+      {0x0001, kKindTexture, 32, 64, 16, 32, 0, 2048},     {0x0001, kKindTexture, 32, 96, 85, 95, 84, 17 * 2048 + 636},
   };
   for (const Spot& spot : spots) {
     Board board({.chipWord = spot.chipWord});

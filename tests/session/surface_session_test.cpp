@@ -7,11 +7,13 @@
 
 namespace {
 
-enum Board { kPlain, kLocalRings, kLaterChip };
+enum Board { kPlain, kLocalRings, kLaterChip, kLatestChip, kSmallAperture };
 
 host::BoardProfile ProfileOf(Board board) {
   host::BoardProfile profile = board == kLocalRings ? host::LocalRingsProfile() : host::PlainProfile();
   if (board == kLaterChip) profile.board.chipWord = 0x0401;
+  if (board == kLatestChip) profile.board.chipWord = 0x2001;
+  if (board == kSmallAperture) profile.board.apertureBytes = 16u << 20;
   return profile;
 }
 
@@ -125,6 +127,9 @@ bool SurfaceLayer::RefusedMove(uint32_t placement, uint32_t format, Way way, boo
 
 INSTANTIATE_TEST_SUITE_P(Boards, SurfaceLayer, testing::Values(kPlain, kLocalRings, kLaterChip));
 
+class SurfaceWindows : public SurfaceLayer {};
+INSTANTIATE_TEST_SUITE_P(Boards, SurfaceWindows, testing::Values(kPlain, kLocalRings, kLatestChip, kSmallAperture));
+
 }  // namespace
 
 // All levels are written before the first one is read, one half through locks and the other by uploads; then each is
@@ -168,6 +173,59 @@ TEST_P(SurfaceLayer, LevelsKeepTheirPixels) {
         EXPECT_EQ(wrongRows, 0u) << i;
       }
     }
+}
+
+// Those that find no window are seen as copies; the engine finds the pixels of all of them in its memory.
+TEST_P(SurfaceWindows, MoreAreLockedThanThereAreWindows) {
+  constexpr uint32_t kSurfaces = 25;
+  static_assert(kSurfaces > kSlotCount);
+  struct Kind { uint32_t format, column, flags; };
+  constexpr Kind kKinds[] = {{Format::A8R8G8B8, 10, kSurfaceLocal},
+                             {Format::R5G6B5, 5, kSurfaceLocal},
+                             {Format::A8R8G8B8, 5, kSurfaceLocal | kSurfaceLocation1},
+                             {Format::L8, 10, kSurfaceLocal},
+                             {Format::A8R8G8B8, 5, kSurfaceLocal}};
+  std::vector<std::unique_ptr<CSurface>> surfaces;
+  std::vector<Level> images;
+  for (uint32_t i = 0; i < kSurfaces; ++i) {
+    // Wide texels of textures can only be seen in windows.
+    const Kind& kind = kKinds[i < 4 ? 0 : 1 + i % 4];
+    CSurfaceRequest request = board.Request(kind.format, 30 + 13 * i, 85 + 5 * (i % 7), kind.flags);
+    request.column = kind.column;
+    surfaces.emplace_back(SurfaceCreate(board.pdev, &request));
+    ASSERT_TRUE(surfaces.back());
+    images.emplace_back(surfaces.back().get(), i);
+  }
+  const auto forRows = [](Level& image, uint8_t* address, auto visit) {
+    const uint32_t bytes = image.elements.columns * image.elements.bytes, pitch = SurfaceGetPitch(image.surface);
+    for (uint32_t row = 0; row < image.elements.rows; ++row) visit(address + row * pitch, &image.pixels[row * bytes], bytes);
+  };
+
+  std::vector<uint8_t*> addresses;
+  for (Level& image : images) {
+    addresses.push_back(SurfaceLock(image.surface, kLockReadWrite, nullptr));
+    ASSERT_NE(addresses.back(), nullptr);
+  }
+  for (uint32_t i = 0; i < kSurfaces; ++i) forRows(images[i], addresses[i], std::memcpy);
+  for (uint32_t i = 0; i < kSurfaces; ++i) SurfaceUnlock(images[(i * 7 + 3) % kSurfaces].surface);
+
+  for (Level& image : images) {
+    const auto pixels = board.Pixels(*image.surface);
+    uint32_t wrong = 0;
+    for (uint32_t i = 0; i < pixels.size(); ++i)
+      wrong += std::memcmp(&pixels[i], &image.pixels[i * image.elements.bytes], image.elements.bytes) != 0;
+    EXPECT_EQ(wrong, 0u) << &image - images.data();
+  }
+  for (uint32_t i = 0; i < kSurfaces; ++i) {
+    uint8_t* address = SurfaceLock(images[i].surface, kLockRead, nullptr);
+    ASSERT_NE(address, nullptr);
+    uint32_t wrongRows = 0;
+    forRows(images[i], address, [&](const uint8_t* there, const uint8_t* pixels, uint32_t bytes) {
+      wrongRows += std::memcmp(there, pixels, bytes) != 0;
+    });
+    EXPECT_EQ(wrongRows, 0u) << i;
+  }
+  for (uint32_t i = 0; i < kSurfaces; ++i) SurfaceUnlock(images[(i * 4 + 1) % kSurfaces].surface);
 }
 
 // A process ends with surfaces locked and their images open. Whoever deletes them later, with or without an unlock,
