@@ -4,6 +4,7 @@
 #include <map>
 #include <memory>
 #include <random>
+#include <set>
 #include <utility>
 
 #include "driver/core/board_memory.h"
@@ -115,6 +116,44 @@ void ExpectSound(const Memory& memory) {
   }
 }
 
+// The heap that DirectDraw has in the machine's memory, as long as it lives.
+class DirectDrawHeap {
+ public:
+  static constexpr uint32_t kBytes = kMB, kIndex = 2;
+
+  DirectDrawHeap(CPdev* pdev, uint32_t linear, uint32_t device)
+      : pdev_(pdev), linear_(linear), device_(device), entry_{0, linear, linear + kBytes - 1, 0, 0, nullptr} {
+    aggregate_.nonLocalHeap = &entry_;
+    aggregate_.nonLocalHeapIndex = kIndex;
+    pdev->aggregate = &aggregate_;
+    pdev->enabled = 1;
+  }
+  ~DirectDrawHeap() {
+    DdHeapRemove(pdev_);
+    pdev_->aggregate = nullptr;
+    pdev_->enabled = 0;
+  }
+  void Announce(uint32_t index = kIndex) {
+    DD_DIRECTDRAW_GLOBAL directDraw = {};
+    directDraw.dhpdev = HandleOf(pdev_);
+    DD_UPDATENONLOCALHEAPDATA heap = {&directDraw, index, linear_, device_, 0, 0};
+    DD_GETDRIVERINFODATA data = {};
+    data.dhpdev = HandleOf(pdev_);
+    data.guidInfo = GUID_UpdateNonLocalHeap;
+    data.dwExpectedSize = sizeof(heap);
+    data.lpvData = &heap;
+    EXPECT_EQ(DdGetDriverInfo(&data), DDHAL_DRIVER_HANDLED);
+    EXPECT_EQ(data.ddRVal, DD_OK);
+  }
+
+ private:
+  CPdev* pdev_;
+  uint32_t linear_, device_;
+  VIDEOMEMORY entry_;
+  host::VideoHeap runtimeHeap_{entry_};
+  CPdevAggregate aggregate_ = {};
+};
+
 struct BoardCase {
   const char* name;
   host::BoardProfile profile;
@@ -179,7 +218,15 @@ TEST_P(OnEveryBoard, MemoryIsSharedOutUntilItIsFullAndComesBackWhole) {
   constexpr MemoryKind kKinds[] = {MemoryKind::Local,    MemoryKind::Local, MemoryKind::Local,
                                    MemoryKind::Local,    MemoryKind::Local, MemoryKind::LocalWindowed,
                                    MemoryKind::NonLocal, MemoryKind::Bus,   MemoryKind::DriverUser,
-                                   MemoryKind::Commands};
+                                   MemoryKind::Commands, MemoryKind::DdNonLocal};
+  const std::unique_ptr<uint8_t[]> heapMemory(new uint8_t[2 * DirectDrawHeap::kBytes]);
+  const uint32_t heapStart = AlignUp(reinterpret_cast<uint32_t>(heapMemory.get()), DirectDrawHeap::kBytes);
+  DirectDrawHeap directDraw(session->Pdev(), heapStart, heapStart);
+  std::set<MemoryKind> present(std::begin(kKinds), std::end(kKinds));
+  // Late chips reach no memory of the machine but bus pages. Command rings may have all the memory for commands.
+  if (ChipRevision(session->Pdev()->chipWord) < 32) directDraw.Announce();
+  else for (MemoryKind kind : {MemoryKind::NonLocal, MemoryKind::DdNonLocal}) present.erase(kind);
+  if (!layout->commandHeap || layout->commandHeap->HeapFreeBytes() < kPage) present.erase(MemoryKind::Commands);
   Memory memory(layout);
   std::vector<CGpuResource*> views;
   auto dropView = [&](CGpuResource* view) {
@@ -188,6 +235,7 @@ TEST_P(OnEveryBoard, MemoryIsSharedOutUntilItIsFullAndComesBackWhole) {
     delete view;
   };
 
+  std::set<MemoryKind> served;
   uint32_t refused = 0, mostEvicted = 0;
   for (uint32_t step = 0; step < 4000 && !HasFailure(); ++step) {
     const uint32_t action = below(16);
@@ -196,7 +244,9 @@ TEST_P(OnEveryBoard, MemoryIsSharedOutUntilItIsFullAndComesBackWhole) {
       const bool isLocal = kind == MemoryKind::Local;
       const uint32_t size = 1 + below(isLocal ? 4 * kMB >> below(12) : 64 << 10);
       const uint32_t alignment = 1u << below(isLocal ? 17 : 13);  // pages are as good as it gets elsewhere
-      refused += !memory.Place(kind, below(kPolicyColumns), size, alignment, below(2), below(heads));
+      const bool isPlaced = memory.Place(kind, below(kPolicyColumns), size, alignment, below(2), below(heads));
+      if (isPlaced) served.insert(kind);
+      refused += !isPlaced;
       mostEvicted = std::max<uint32_t>(mostEvicted, memory.evicted.size());
     } else if (action < 13 && !memory.placed.empty()) {
       auto* view = new CGpuResource;
@@ -214,6 +264,7 @@ TEST_P(OnEveryBoard, MemoryIsSharedOutUntilItIsFullAndComesBackWhole) {
     if (step % 64 == 0) ExpectSound(memory);
   }
   ExpectSound(memory);
+  EXPECT_EQ(served, present);
   EXPECT_GT(refused, 10u);
   EXPECT_GT(mostEvicted, 10u);
 
@@ -511,36 +562,18 @@ TEST(MemoryReports, OfOddPartitionsAndNoMemoryLeaveTheRest) {
 // ------------------------------------------------------------------------------------------------
 
 TEST_F(OneBoard, DirectDrawsHeapServesTheDriverToo) {
-  constexpr uint32_t kLinear = 0x20000000, kDevice = 0x30000000, kHeapIndex = 2;
+  constexpr uint32_t kLinear = 0x20000000, kDevice = 0x30000000, kHeapIndex = DirectDrawHeap::kIndex;
   Start();
-  VIDEOMEMORY entry = {0, kLinear, kLinear + kMB - 1, 0, 0, nullptr};
-  host::VideoHeap runtimeHeap(entry);
-  CPdevAggregate aggregate = {};
-  aggregate.nonLocalHeap = &entry;
-  aggregate.nonLocalHeapIndex = kHeapIndex;
-  pdev->aggregate = &aggregate;
-  pdev->enabled = 1;
-  auto announce = [&](uint32_t index) {
-    DD_DIRECTDRAW_GLOBAL directDraw = {};
-    directDraw.dhpdev = HandleOf(pdev);
-    DD_UPDATENONLOCALHEAPDATA heap = {&directDraw, index, kLinear, kDevice, 0, 0};
-    DD_GETDRIVERINFODATA data = {};
-    data.dhpdev = HandleOf(pdev);
-    data.guidInfo = GUID_UpdateNonLocalHeap;
-    data.dwExpectedSize = sizeof(heap);
-    data.lpvData = &heap;
-    EXPECT_EQ(DdGetDriverInfo(&data), DDHAL_DRIVER_HANDLED);
-    EXPECT_EQ(data.ddRVal, DD_OK);
-  };
+  DirectDrawHeap heap(pdev, kLinear, kDevice);
   Memory memory(layout);
   auto place = [&](uint32_t size, uint32_t alignment, bool evictable = false) {
     return memory.Place(MemoryKind::DdNonLocal, 13, size, alignment, evictable);
   };
   auto ranges = [&] { return session.books.Count(host::Lent::HeapRange); };
 
-  announce(kHeapIndex + 1);
+  heap.Announce(kHeapIndex + 1);
   EXPECT_EQ(place(kPage, 32), nullptr);
-  announce(kHeapIndex);
+  heap.Announce(kHeapIndex);
   EXPECT_EQ(VidMemNonLocalTotal(layout, 0), kMB);
   EXPECT_EQ(VidMemNonLocalFree(layout, 0), 0u);  // nobody knows
   EXPECT_EQ(place(kPage, 48), nullptr);
@@ -558,13 +591,9 @@ TEST_F(OneBoard, DirectDrawsHeapServesTheDriverToo) {
   EXPECT_EQ(memory.evicted.size(), 2u);
 
   // Surfaces outlive the heap that they were in.
-  announce(kHeapIndex);
+  heap.Announce(kHeapIndex);
   EXPECT_EQ(ranges(), 0u);
   for (const Resource* resource : memory.placed) EXPECT_EQ(resource->block, nullptr);
   memory.DeleteAll();
   EXPECT_NE(place(kPage, 32), nullptr);
-  memory.DeleteAll();
-  DdHeapRemove(pdev);
-  pdev->aggregate = nullptr;
-  pdev->enabled = 0;
 }
