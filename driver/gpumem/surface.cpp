@@ -149,7 +149,7 @@ BOOL SurfaceSizeFits(const CSurfaceRequest& request) {
     const uint64_t texels = request.width * rows;
     return texels <= 0xFFFFFFFF && texels * request.format->bitsPerPixel / 8 <= 0xFFFFFFFF;
   }
-  if (request.flags & kSurfaceLinearBuffer) return request.width / 32 <= kSide;
+  if (request.flags & kSurfaceLinearBuffer) return request.width <= 32 * kSide;
   return request.width <= kSide && rows <= kSide && request.depth <= kDepth;
 }
 

@@ -27,7 +27,7 @@ void FillLayout(SurfaceLayout* layout, const CFormatRecord& record, uint32_t wid
                 uint32_t mode, uint32_t smallerLevels, uint32_t bordered, Tiling tiling) {
   if (mode == kModeBuffer) {
     if (record.flags & kRecordRowsOfBuffer) {
-      height = width / 32;
+      height = (width + 31) / 32;  // the last row may be a short one
       width = 32;
     } else {
       height = depth = width;  // such uses take the length from the depth's place

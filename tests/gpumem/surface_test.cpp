@@ -2,8 +2,10 @@
 #include "driver/gpumem/surface.h"
 
 #include <cstring>
+#include <numeric>
 #include <vector>
 
+#include "driver/core/features.h"
 #include "driver/gpumem/process_memory.h"
 #include "tests/session/surfaces.h"
 
@@ -183,9 +185,16 @@ TEST_F(Surfaces, OfOneRowHaveTheirPixelsAsABuffer) {
   constexpr Case kCases[] = {
       {64, 1, 9, 0, true},  {64, 1, 3, 0, true},   {66, 1, 8, 0, true},  {62, 1, 9, 0, false},
       {65, 1, 9, 0, false}, {64, 2, 9, 0, false},  {64, 1, 4, 0, false}, {64, 1, 9, 1 << 9, false},
+      {1062, 1, 9, 0, true},
   };
   const uint32_t before = LocalFree();
-  for (bool mainFirst : {true, false})
+  for (bool mainFirst : {true, false}) {
+    // Once through windows and once without them.
+    session.miniport.SetOption("System.MmDebugFlags", mainFirst);
+    {
+      CDevLockGuard lock(pdev);
+      FeatureSetRefresh(pdev->adapter->settings, pdev, kSwitchAtRefresh);
+    }
     for (const Case& test : kCases) {
       SCOPED_TRACE(testing::Message() << test.width << " x " << test.height << ", column " << test.column);
       CSurfaceRequest request = Request(Format::A8R8G8B8, test.width, test.height);
@@ -198,12 +207,19 @@ TEST_F(Surfaces, OfOneRowHaveTheirPixelsAsABuffer) {
         EXPECT_EQ(buffer->type, kSurfaceLinear);
         EXPECT_EQ(buffer->request.column, 9u);
         EXPECT_EQ(buffer->linkedPair.main, surface);
+        std::vector<uint32_t> pixels(test.width);
+        std::iota(pixels.begin(), pixels.end(), 1);
+        std::memcpy(Lock(surface), pixels.data(), test.width * 4);
+        Unlock(surface);
+        EXPECT_EQ(std::memcmp(Lock(buffer, kLockRead), pixels.data(), test.width * 4), 0);
+        Unlock(buffer);
         if (!mainFirst) Delete(buffer);
         EXPECT_EQ(surface->linkedPair.set != 0, mainFirst);
       }
       Delete(surface);
       EXPECT_EQ(LocalFree(), before);
     }
+  }
 }
 
 // ---- Images in the process's memory --------------------------------------------------------------------------------
