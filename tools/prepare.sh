@@ -34,6 +34,7 @@ emulate_i386() {
 
 # Up to version 7 it mixes up the threads of a program. Debian 12 has a later one among its backports.
 install_emulator() {
+  $as_root apt-get update -qq
   folder=$(mktemp -d)
   chmod 755 "$folder"
   mkdir "$folder/lists"
