@@ -222,6 +222,9 @@ enum ControlField : uint32_t {
   kControlColourKey = 1u << 22,     // copy
   kControlClip = 1u << 23,
 };
+
+// The 2D engine draws in this many columns and rows of a surface, and in none behind them.
+inline constexpr int32_t kEngineReach = 4064;
 enum ControlOperation : uint32_t {
   kOperationFill = 0,
   kOperationLine = 1,

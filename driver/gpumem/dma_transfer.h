@@ -4,9 +4,10 @@
 #include <initializer_list>
 
 #include "driver/gpumem/transfer.h"
+#include "platform/board.h"
 
 // The engine's coordinates lie below.
-inline constexpr LONG kEngineSide = 4065;
+inline constexpr LONG kEngineSide = kEngineReach + 1;
 
 constexpr uint32_t PackXY(int32_t x, int32_t y) {
   return static_cast<uint32_t>(y) << 16 | (static_cast<uint32_t>(x) & 0xFFFF);

@@ -70,9 +70,9 @@ Image Engine::Surface(uint32_t slot) const {
 }
 
 Area Engine::Clip() const {
-  if (!(registers_[kPktControl] & kControlClip)) return {INT32_MIN, INT32_MIN, INT32_MAX, INT32_MAX};
+  if (!(registers_[kPktControl] & kControlClip)) return {INT32_MIN, INT32_MIN, kEngineReach, kEngineReach};
   uint32_t first = registers_[kPktClipTopLeft], end = registers_[kPktClipBottomRight];
-  return {LowHalf(first), HighHalf(first), LowHalf(end), HighHalf(end)};
+  return {LowHalf(first), HighHalf(first), std::min(LowHalf(end), kEngineReach), std::min(HighHalf(end), kEngineReach)};
 }
 
 void Engine::Execute() {
