@@ -42,7 +42,7 @@ install_emulator() {
   release=$(. /etc/os-release && echo "$VERSION_CODENAME")
   [ "$release" = bookworm ] && release=bookworm-backports
   echo "deb [signed-by=/usr/share/keyrings/debian-archive-keyring.gpg] $mirror $release main" >"$folder/sources"
-  from="-o Dir::Etc::sourcelist=$folder/sources -o Dir::Etc::sourceparts=/dev/null -o Dir::State::lists=$folder/lists"
+  from="-o Dir::Etc::sourcelist=$folder/sources -o Dir::Etc::sourceparts=/dev/null -o Dir::State::lists=$folder/lists -o APT::Sandbox::User=root"
   # shellcheck disable=SC2086
   (cd "$folder" && apt-get update -qq $from && apt-get download -qq $from -t "$release" qemu-user)
   $as_root apt-get install -y -qq --no-install-recommends "$folder"/qemu-user*.deb >/dev/null
@@ -60,7 +60,10 @@ build() {
 
 install_missing
 mkdir -p build
-echo 'int main(){}' | g++ -m32 -x c++ - -o build/probe
-build/probe 2>/dev/null || emulate_i386
-# In the emulator all four gigabytes are the program's, and looking for leaks would never end.
-[ ! -e /proc/sys/fs/binfmt_misc/i386 ] || export ASAN_OPTIONS=full_address_space=1:detect_leaks=0
+echo '#include <stdio.h>
+#include <sys/utsname.h>
+int main() { utsname name; uname(&name); puts(name.machine); }' | g++ -m32 -x c++ - -o build/machine
+machine=$(build/machine 2>/dev/null) || { emulate_i386; machine=$(build/machine); }
+# An emulator names the machine that it plays. All four gigabytes are the program's there, and looking for leaks would
+# never end.
+[ "$machine" = "$(uname -m)" ] || export ASAN_OPTIONS=full_address_space=1:detect_leaks=0
