@@ -96,15 +96,15 @@ Memory AllocateZeroed(uint32_t bytes, uint32_t alignment) {
   return Memory(memory);
 }
 
-BoardProfile PlainProfile(uint32_t heads) {
+BoardProfile PlainProfile(uint32_t heads, uint32_t chipWord) {
   BoardProfile profile;
+  profile.board.chipWord = chipWord;
   profile.miniport.heads = heads;
   return profile;
 }
 
 BoardProfile LocalRingsProfile(uint32_t heads) {
-  BoardProfile profile = PlainProfile(heads);
-  profile.board.chipWord = 0x0401;
+  BoardProfile profile = PlainProfile(heads, 0x0401);
   profile.miniport.capabilities = 0;
   return profile;
 }

@@ -36,7 +36,7 @@ struct BoardProfile {
   MiniportSetup miniport;
 };
 // Everything the easy way: command rings in bus pages, 64 MB of local and of second memory.
-BoardProfile PlainProfile(uint32_t heads = 1);
+BoardProfile PlainProfile(uint32_t heads = 1, uint32_t chipWord = 0x0001);
 // Revision 4 with small command rings in local memory.
 BoardProfile LocalRingsProfile(uint32_t heads = 1);
 

@@ -46,7 +46,7 @@ CmdBufferParams OneChunk() {
 class Engine {
  public:
   explicit Engine(uint32_t chipWord = 1, const std::map<std::string, uint32_t>& options = {})
-      : session(Profile(chipWord)) {
+      : session(host::PlainProfile(2, chipWord)) {
     for (const auto& [key, value] : options) session.miniport.SetOption(key, value);
     if (!session.Load() || !session.EnableHead(0) || !session.EnableHead(1)) abort();
     pdev = session.Pdev();
@@ -91,11 +91,6 @@ class Engine {
   std::vector<CHw3dShadow*> shadows;
 
  private:
-  static host::BoardProfile Profile(uint32_t chipWord) {
-    host::BoardProfile profile = host::PlainProfile(2);
-    profile.board.chipWord = chipWord;
-    return profile;
-  }
   void Place(CCmdBufferPool* pool, std::vector<uint32_t>* memory) {
     memory->resize(16384);
     auto* base = reinterpret_cast<uint8_t*>(memory->data());

@@ -265,7 +265,7 @@ TEST(HeapManager, EvictsNewestFirstUntilThereIsRoom) {
 namespace {
 
 struct PageBoard : Session {
-  explicit PageBoard(uint32_t chipWord = 1) : Session(ProfileOf(chipWord)) {
+  explicit PageBoard(uint32_t chipWord = 1) : Session(host::PlainProfile(1, chipWord)) {
     EXPECT_TRUE(Load() && EnableHead(0));
     adapter = Pdev()->adapter;
     lock.emplace(adapter);
@@ -277,12 +277,6 @@ struct PageBoard : Session {
     Unload();
     EXPECT_EQ(LeftBehind(), "");
   }
-  static host::BoardProfile ProfileOf(uint32_t chipWord) {
-    host::BoardProfile profile = host::PlainProfile();
-    profile.board.chipWord = chipWord;
-    return profile;
-  }
-
   CAdapter* adapter;
   std::optional<CDevLockGuard> lock;
   std::string before;

@@ -640,11 +640,6 @@ TEST_F(Surfaces, InAProcessHoldWholeBlocks) {
 
 class SurfacesOnChips : public testing::TestWithParam<uint32_t> {
  protected:
-  static host::BoardProfile Profile(uint32_t chipWord) {
-    host::BoardProfile profile = host::PlainProfile();
-    profile.board.chipWord = chipWord;
-    return profile;
-  }
   std::unique_ptr<CSurface> Create(uint32_t format, uint32_t column, uint32_t usageWord) {
     CSurfaceRequest request = board.Request(format, 100, 37);
     request.column = column;
@@ -668,7 +663,7 @@ class SurfacesOnChips : public testing::TestWithParam<uint32_t> {
     for (uint32_t y = 0; y < 37; ++y) std::memcpy(address + y * SurfaceGetPitch(surface), &pixels[y * 100], 400);
   }
 
-  SurfaceSession board{Profile(GetParam())};
+  SurfaceSession board{host::PlainProfile(1, GetParam())};
   host::Process process;
   host::InProcess context{process};
 };

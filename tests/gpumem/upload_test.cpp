@@ -10,12 +10,7 @@ namespace {
 
 class Uploads : public testing::TestWithParam<uint32_t> {
  protected:
-  static host::BoardProfile Profile(uint32_t chipWord) {
-    host::BoardProfile profile = host::PlainProfile();
-    profile.board.chipWord = chipWord;
-    return profile;
-  }
-  SurfaceSession board{Profile(GetParam())};
+  SurfaceSession board{host::PlainProfile(1, GetParam())};
 };
 INSTANTIATE_TEST_SUITE_P(Boards, Uploads, testing::Values(0x0001, 0x0401));
 

@@ -9,12 +9,7 @@ namespace {
 
 class OnBothChips : public testing::TestWithParam<uint32_t> {
  protected:
-  static host::BoardProfile Profile(uint32_t chipWord) {
-    host::BoardProfile profile = host::PlainProfile();
-    profile.board.chipWord = chipWord;
-    return profile;
-  }
-  SurfaceSession board{Profile(GetParam())};
+  SurfaceSession board{host::PlainProfile(1, GetParam())};
 };
 
 // Where four tiles of a surface meet, with all columns.
