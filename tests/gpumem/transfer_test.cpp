@@ -17,8 +17,7 @@ void PrintTo(const Set& set, std::ostream* out) { *out << set.name; }
 
 std::vector<Set> Sets() {
   auto plain = [](uint32_t chipWord, bool atOnce) {
-    host::BoardProfile profile = host::PlainProfile();
-    profile.board.chipWord = chipWord;
+    host::BoardProfile profile = host::PlainProfile(1, chipWord);
     profile.board.atOnce = atOnce;
     profile.miniport.fenceSerial = 0xFFFFF000;  // wraps soon
     return profile;
@@ -52,8 +51,7 @@ struct Picture {
     pixels.resize(width * height);
     // Few different values, so that there are some of each key; the highest byte isn't part of it.
     for (uint32_t& pixel : pixels) pixel = ((random() >> 8) % 5 * 0x01234567 ^ random() % 2 << 31) & PixelMask();
-    const SurfaceLayout& layout = surface->layouts[kUsageMemory];
-    board.session.board.WritePixels({layout.placement, layout.widthFormat, layout.heightDepth}, 0, 0, width, pixels);
+    board.session.board.WritePixels(SurfaceSession::Words(*surface), 0, 0, width, pixels);
   }
 
   void Copy(const Picture& from, const SurfaceCopyRequest& request) {

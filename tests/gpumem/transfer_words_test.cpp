@@ -40,9 +40,7 @@ TEST(TransferWords, CopiesWithinASurfaceAvoidWhatTheEngineFetchesAhead) {
       {0x0405, 0, {{8, 1, 64, kThroughAnother}}},
   };
   for (const Board& test : boards) {
-    host::BoardProfile profile = host::PlainProfile();
-    profile.board.chipWord = test.chipWord;
-    SurfaceSession board(profile, {{"DirectX.DdFlags", test.options}});
+    SurfaceSession board(host::PlainProfile(1, test.chipWord), {{"DirectX.DdFlags", test.options}});
     const auto surface = board.Create(Format::A8R8G8B8, 320, 160);
     for (const auto& copy : test.copies) {
       if (!copy.width) break;

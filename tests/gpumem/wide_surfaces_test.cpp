@@ -17,18 +17,14 @@ class WideSurfaces : public OnBothChips {
  protected:
   static constexpr LONG kWidth = 4100, kHeight = 2080, kTop = 2020, kRows = kHeight - kTop;
 
-  static host::ImageWords Words(const CSurface& surface) {
-    const SurfaceLayout& layout = surface.layouts[kUsageEngine2d];
-    return {layout.placement, layout.widthFormat, layout.heightDepth};
-  }
   std::vector<uint32_t> Read(const CSurface& surface) {
-    return board.session.board.ReadPixels(Words(surface), 0, kTop, kWidth, kRows);
+    return board.session.board.ReadPixels(SurfaceSession::Words(surface), 0, kTop, kWidth, kRows);
   }
   std::vector<uint32_t> Randomise(const CSurface& surface) {
     std::mt19937 random(kWidth);
     std::vector<uint32_t> pixels(kWidth * kRows);
     for (uint32_t& pixel : pixels) pixel = random() >> 24;
-    board.session.board.WritePixels(Words(surface), 0, kTop, kWidth, pixels);
+    board.session.board.WritePixels(SurfaceSession::Words(surface), 0, kTop, kWidth, pixels);
     return pixels;
   }
 };
@@ -52,7 +48,7 @@ TEST_P(WideSurfaces, AreCopiedAcrossAllTiles) {
     auto other = board.Create(Format::L8, kWidth, kHeight, flags);
     ASSERT_TRUE(surface && other);
     std::vector<uint32_t> source = Randomise(*surface), target(source.size());
-    board.session.board.WritePixels(Words(*other), 0, kTop, kWidth, target);
+    board.session.board.WritePixels(SurfaceSession::Words(*other), 0, kTop, kWidth, target);
 
     for (const Move& move : kMoves)
       for (bool isWithin : {false, true}) {

@@ -62,10 +62,13 @@ class SurfaceSession {
     return std::unique_ptr<CSurface>(SurfaceCreate(pdev, &request));
   }
 
+  static host::ImageWords Words(const CSurface& surface) {
+    const SurfaceLayout& layout = surface.layouts[kUsageMemory];
+    return {layout.placement, layout.widthFormat, layout.heightDepth};
+  }
   // What the engine reads.
   std::vector<uint32_t> Pixels(const CSurface& surface, uint32_t width, uint32_t height) {
-    const SurfaceLayout& layout = surface.layouts[kUsageMemory];
-    return session.board.ReadPixels({layout.placement, layout.widthFormat, layout.heightDepth}, 0, 0, width, height);
+    return session.board.ReadPixels(Words(surface), 0, 0, width, height);
   }
   std::vector<uint32_t> Pixels(const CSurface& surface) { return Pixels(surface, surface.width, surface.height); }
 
