@@ -223,8 +223,9 @@ enum ControlField : uint32_t {
   kControlClip = 1u << 23,
 };
 
-// The 2D engine draws in this many columns and rows of a surface, and in none behind them.
-inline constexpr int32_t kEngineReach = 4064;
+// The 2D engine draws in this many columns and rows of a surface, and in none behind them. The 3D engine reaches
+// farther.
+inline constexpr int32_t kEngineReach = 4064, kEngine3dReach = 4096;
 enum ControlOperation : uint32_t {
   kOperationFill = 0,
   kOperationLine = 1,

@@ -69,10 +69,10 @@ Image Engine::Surface(uint32_t slot) const {
   return Image(memory_, registers_[kPktSurface0 + 2 * slot], registers_[kPktSurface0 + 2 * slot + 1], 0, revision_);
 }
 
-Area Engine::Clip() const {
-  if (!(registers_[kPktControl] & kControlClip)) return {INT32_MIN, INT32_MIN, kEngineReach, kEngineReach};
+Area Engine::Clip(int32_t reach) const {
+  if (!(registers_[kPktControl] & kControlClip)) return {INT32_MIN, INT32_MIN, reach, reach};
   uint32_t first = registers_[kPktClipTopLeft], end = registers_[kPktClipBottomRight];
-  return {LowHalf(first), HighHalf(first), std::min(LowHalf(end), kEngineReach), std::min(HighHalf(end), kEngineReach)};
+  return {LowHalf(first), HighHalf(first), std::min(LowHalf(end), reach), std::min(HighHalf(end), reach)};
 }
 
 void Engine::Execute() {
@@ -108,7 +108,7 @@ void Engine::Fill(const Image& target) {
   uint32_t control = registers_[kPktControl];
   uint32_t size = registers_[kPktSize];
   int32_t left = LowHalf(registers_[kPktDestination]), top = HighHalf(registers_[kPktDestination]);
-  Area area = Intersect(Clip(), {left, top, left + int32_t(size & 0xFFFF), top + int32_t(size >> 16)});
+  Area area = Intersect(Clip(kEngineReach), {left, top, left + int32_t(size & 0xFFFF), top + int32_t(size >> 16)});
   Mix mix(control >> kControlMixShift, registers_[kPktWriteMask]);
 
   bool hasPattern = control & (kControlColourPattern | kControlMonoPattern);
@@ -154,7 +154,7 @@ void Engine::Copy(const Image& target) {
   int32_t width = registers_[kPktSize] & 0xFFFF, height = registers_[kPktSize] >> 16;
   int32_t toX = LowHalf(registers_[kPktDestination]), toY = HighHalf(registers_[kPktDestination]);
   int32_t fromX = LowHalf(registers_[kPktSource]), fromY = HighHalf(registers_[kPktSource]);
-  Area clip = Clip();
+  Area clip = Clip(kEngineReach);
   Mix mix(control >> kControlMixShift, registers_[kPktWriteMask]);
   bool isBackward = control & kControlRightToLeft, isUpward = control & kControlBottomToTop;
 
@@ -218,7 +218,7 @@ void Engine::Expand(const Image& target) {
   uint32_t control = registers_[kPktControl];
   int32_t width = registers_[kPktSize] & 0xFFFF, height = registers_[kPktSize] >> 16;
   int32_t left = LowHalf(registers_[kPktDestination]), top = HighHalf(registers_[kPktDestination]);
-  Area area = Intersect(Clip(), {left, top, left + width, top + height});
+  Area area = Intersect(Clip(kEngineReach), {left, top, left + width, top + height});
   Mix mix(control >> kControlMixShift, registers_[kPktWriteMask]);
   bool isTransparent = control & kControlTransparent;
   Pixel colour = registers_[kPktColour], back = registers_[kPktBackColour];
@@ -254,7 +254,7 @@ void Engine::Expand(const Image& target) {
 template <typename Pixel>
 void Engine::Line(const Image& target) {
   uint32_t control = registers_[kPktControl];
-  Area clip = Clip();
+  Area clip = Clip(kEngineReach);
   Mix mix(control >> kControlMixShift, registers_[kPktWriteMask]);
   Pixel colour = registers_[kPktColour];
 

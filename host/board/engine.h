@@ -49,7 +49,7 @@ class Engine {
   using Corner = std::array<Attribute, 16>;
 
   Image Surface(uint32_t slot) const;
-  Area Clip() const;
+  Area Clip(int32_t reach) const;
 
   void Execute();
   template <typename Pixel>

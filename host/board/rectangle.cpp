@@ -267,7 +267,7 @@ void Engine::DrawRectangle(const Image& target) {
   Painter painter(*this, area.right - area.left, area.bottom - area.top);
   if (!painter.hasTextures) return;
 
-  Area drawn = Intersect(area, Clip());
+  Area drawn = Intersect(area, Clip(kEngine3dReach));
   for (int32_t y = drawn.top; y < drawn.bottom; ++y) {
     for (int32_t x = drawn.left; x < drawn.right;) {
       uint32_t count = drawn.right - x;

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <bit>
 #include <cstring>
 #include <functional>
@@ -511,6 +512,25 @@ TEST_F(BoardRectangles, SampleTheNearestTexel) {
         ASSERT_EQ(drawn[i], otherPicture.At(x, y)) << &c - cases << " at " << i % c.w << ", " << i / c.w;
       }
     }
+  }
+}
+
+// Each engine has its last column, and no clip rectangle moves it.
+TEST_F(BoardRectangles, ReachFartherThanFills) {
+  Start(32, 0x32, 0x32);
+  image = {0x100000, Layout(4128, kKindTarget, 0x32)};
+  machine->Emit({0x21218988, image.address, image.layout, 0x2121CBCA, 0, Point(4128, 1)});
+  machine->Emit({0x9F9E9B99, 0x7000000, 0x400000, 0x3FF03FF, 0x3FF03FF});
+  auto columns = [&] {
+    std::vector<uint32_t> drawn = Drawn(4050, 0, 70, 1);
+    return drawn.size() - std::count(drawn.begin(), drawn.end(), 0u);
+  };
+  for (uint32_t clip : {0u, uint32_t{kControlClip}}) {
+    machine->board.WritePixels(image, 4050, 0, 70, std::vector<uint32_t>(70));
+    machine->Emit({0xE3C2C5C0, 0xC0 | clip, 1, Point(4050, 0), Point(70, 1)});
+    EXPECT_EQ(columns(), 14u);
+    Draw(4050, 0, 70, 1, {10, 5, 80, 5, 10, 6}, 0x2410CC | clip);
+    EXPECT_EQ(columns(), 46u);
   }
 }
 
