@@ -3,12 +3,15 @@
 #pragma once
 
 #include "driver/core/containers.h"
+#include "platform/ddi.h"
 
 class CSurface;
 struct CAdapter;
 struct DRIVEROBJ;
 struct HeadProcesses;
 struct UserMemBacking;
+
+inline uint32_t CurrentProcess() { return static_cast<uint32_t>(reinterpret_cast<uintptr_t>(EngGetCurrentProcessId())); }
 
 enum ProcessUse : uint32_t { kProcessSharedImage = 1, kProcessSurfaceImages = 2, kProcessD3dBuffers = 4 };
 

@@ -13,8 +13,6 @@
 
 namespace {
 
-uint32_t CurrentProcess() { return static_cast<uint32_t>(reinterpret_cast<uintptr_t>(EngGetCurrentProcessId())); }
-
 constexpr SurfaceRequestFlags kPlacementOrder[] = {kSurfaceLocal, kSurfaceNonLocal, kSurfaceSystem};
 
 // The request with a single placement.

@@ -3,6 +3,7 @@
 #include "driver/core/settings.h"
 #include "driver/ddvideo/attach_list.h"
 #include "driver/gpumem/converter.h"
+#include "driver/gpumem/process_memory.h"
 #include "driver/gpumem/slots.h"
 #include "driver/gpumem/transfer.h"
 
@@ -62,8 +63,7 @@ BOOL MakeLinearCompanion(LinearLockRecord* record, CSurface* surface) {
 }
 
 uint8_t* LinearCompanionLock(LinearLockRecord* record, CSurface* surface, uint32_t mode, uint32_t* offset) {
-  const auto caller = static_cast<uint32_t>(reinterpret_cast<uintptr_t>(EngGetCurrentProcessId()));
-  const bool isOwner = caller == surface->ownerProcess;
+  const bool isOwner = CurrentProcess() == surface->ownerProcess;
   if (surface->lockCount > surface->failedLocks) {
     // What the CPU has written since the first lock lies where that one led it.
     if (record->linear && !isOwner) return nullptr;

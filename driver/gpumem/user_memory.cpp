@@ -45,11 +45,9 @@ HeadProcesses& ProcessesOf(const CSurface* surface) {
   return surface->pdev->adapter->processes[surface->pdev->headIndex];
 }
 
-uint32_t CallingProcess() { return static_cast<uint32_t>(reinterpret_cast<uintptr_t>(EngGetCurrentProcessId())); }
-
 // Nobody else sees an image in the owner's process. Where there is none, or none any more, the caller becomes the owner.
 bool IsOwnersCall(CSurface* surface, bool hasImage) {
-  const uint32_t caller = CallingProcess();
+  const uint32_t caller = CurrentProcess();
   if (caller == surface->ownerProcess) return true;
   if (hasImage && ProcessesOf(surface).registrations.Find(surface->ownerProcess)) return false;
   surface->ownerProcess = caller;
@@ -108,7 +106,7 @@ void UserMemUnlock(CSurface* surface) {
   DevLockExpect(surface->pdev->adapter);
   UserMemBacking& backing = surface->userBacking;
   // At the same address another process may have an image of its own, with the same guard.
-  if (!backing.allocated || !surface->block || CallingProcess() != surface->ownerProcess) return;
+  if (!backing.allocated || !surface->block || CurrentProcess() != surface->ownerProcess) return;
   if (uint8_t* image = UserMemBackingAddress(&backing)) TakeImageBack(surface, image, backing.pitch, backing.slicePitch);
 }
 
@@ -122,7 +120,7 @@ uint8_t* SharedImageLock(CSurface* surface) {
 
 void SharedImageUnlock(CSurface* surface) {
   DevLockExpect(surface->pdev->adapter);
-  if (!surface->block || CallingProcess() != surface->ownerProcess) return;
+  if (!surface->block || CurrentProcess() != surface->ownerProcess) return;
   const HeadProcesses::Image* image = ProcessesOf(surface).sharedImages.Find(surface->ownerProcess);
   uint8_t* pixels = image ? PixelsInImage(surface, image->memory) : nullptr;
   if (pixels) TakeImageBack(surface, pixels, surface->sharedBacking.pitch, surface->sharedBacking.slicePitch);
