@@ -2,9 +2,9 @@
 // attaches; whoever sets a field clears it again.
 #pragma once
 
-#include "driver/gpumem/interpreter.h"
-#include "driver/gpumem/memory_plan.h"
-#include "driver/gpumem/process_memory.h"
+#include "driver/chip/interpreter.h"
+#include "driver/memory/memory_plan.h"
+#include "driver/surface/process_memory.h"
 #include "platform/miniport.h"
 
 class CAppProfileStore;

@@ -1,12 +1,12 @@
 #include "driver/core/board_memory.h"
 
+#include "driver/chip/registers.h"
 #include "driver/core/buffer_registry.h"
 #include "driver/core/requests.h"
 #include "driver/core/settings.h"
 #include "driver/core/shared_blocks.h"
-#include "driver/gpumem/dd_heap.h"
-#include "driver/gpumem/registers.h"
-#include "driver/gpumem/vidmem_layout.h"
+#include "driver/memory/dd_heap.h"
+#include "driver/memory/vidmem_layout.h"
 
 namespace {
 

@@ -2,7 +2,7 @@
 
 #include "driver/core/device_lock.h"
 #include "driver/core/node_list.h"
-#include "driver/gpumem/resource.h"
+#include "driver/memory/resource.h"
 
 namespace {
 

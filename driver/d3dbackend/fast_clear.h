@@ -1,7 +1,7 @@
 // What Direct3D leaves unfinished in the engine.
 #pragma once
 
-#include "driver/gpumem/command_buffer.h"
+#include "driver/ring/command_buffer.h"
 
 // The drawing mode for fast-cleared depth surfaces. It is off from the start.
 inline void SetFastClearMode(CIndirectCmdBuffer*, BOOL /*on*/, BOOL /*compression*/) {}

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "driver/core/memory.h"
-#include "driver/gpumem/scratch_surface.h"
+#include "driver/surface/scratch_surface.h"
 #include "platform/ddraw.h"
 
 class CDdDriver : public DevObject {

@@ -1,7 +1,7 @@
 // The constants of vertex programs.
 #pragma once
 
-#include "driver/gpumem/command_buffer.h"
+#include "driver/ring/command_buffer.h"
 
 struct CShaderConstCache : DevObject {
   uint32_t summary = 0;  // zero: the engine has every constant

@@ -9,7 +9,7 @@
 
 #include "driver/core/device_lock.h"
 #include "driver/core/memory.h"
-#include "driver/gpumem/command_buffer.h"
+#include "driver/ring/command_buffer.h"
 #include "host/engine/books.h"
 
 namespace {

@@ -2,7 +2,7 @@
 
 #include "driver/core/buffer_registry.h"
 #include "driver/core/device_lock.h"
-#include "driver/gpumem/vidmem_layout.h"
+#include "driver/memory/vidmem_layout.h"
 #include "tests/session/session.h"
 
 TEST(BoardMemory, ManagedSizeFollowsFrameBufferAndParameter) {

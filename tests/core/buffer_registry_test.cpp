@@ -5,7 +5,7 @@
 #include <memory>
 
 #include "driver/core/device_lock.h"
-#include "driver/gpumem/resource.h"
+#include "driver/memory/resource.h"
 #include "tests/session/session.h"
 
 namespace {

@@ -1,0 +1,69 @@
+#include "driver/device/module_table.h"
+
+#include "driver/core/board_memory.h"
+#include "driver/core/buffer_registry.h"
+#include "driver/core/formats.h"
+#include "driver/core/fpu_area.h"
+#include "driver/core/profiles.h"
+#include "driver/core/settings.h"
+#include "driver/core/shared_blocks.h"
+#include "driver/memory/memory_plan.h"
+#include "driver/ring/fences.h"
+#include "driver/ring/indirect_buffer.h"
+#include "driver/ring/programs.h"
+#include "driver/state/engine_state.h"
+
+namespace {
+BOOL NoInit(CPdev*) { return TRUE; }
+void NoCleanup(CPdev*) {}
+}  // namespace
+
+// Rows that only have a comment wait for their subsystem, but for 6, 8 and 14, which stay empty.
+constinit const ModuleRow PdevModuleTable[kModuleRows] = {
+    /* 0 */ {HeadHandleModuleInit, HeadHandleModuleCleanup, ""},
+    /* 1 */ {ArenaModuleInit, ArenaModuleCleanup, ""},
+    /* 2 */ {BufferRegistryModuleInit, BufferRegistryModuleCleanup, ""},
+    /* 3 */ {MiniportAnnounceModuleInit, NoCleanup, ""},
+    /* 4 */ {FrameBufferModuleInit, FrameBufferModuleCleanup, ""},
+    /* 5 */ {RegisterApertureModuleInit, RegisterApertureModuleCleanup, ""},
+    /* 6 */ {NoInit, NoCleanup, ""},
+    /* 7 */ {RegIoModuleInit, RegIoModuleCleanup, ""},
+    /* 8 */ {NoInit, NoCleanup, ""},
+    /* 9 */ {ConfigModuleInit, ConfigModuleCleanup, ""},
+    /* 10 */ {CaptureTraceModuleInit, CaptureTraceModuleCleanup, ""},
+    /* 11 */ {MiniportNotifyModuleInit, NoCleanup, ""},
+    /* 12 */ {MemoryPlanModuleInit, MemoryPlanModuleCleanup, ""},
+    /* 13 */ {VidMemContextModuleInit, VidMemContextModuleCleanup, ""},
+    /* 14 */ {NoInit, NoCleanup, ""},
+    /* 15 */ {CmdBuffersModuleInit, CmdBuffersModuleCleanup, ""},
+    /* 16 */ {FenceRequestModuleInit, FenceRequestModuleCleanup, ""},
+    /* 17 */ {EngineStateModuleInit, EngineStateModuleCleanup, ""},
+    /* 18 */ {NoInit, NoCleanup, ""},  // palette
+    /* 19 */ {NoInit, NoCleanup, ""},  // ring of surface bindings
+    /* 20 */ {NoInit, NoCleanup, ""},  // pools of device surfaces
+    /* 21 */ {NoInit, NoCleanup, ""},  // head table
+    /* 22 */ {NoInit, NoCleanup, ""},  // primary surfaces
+    /* 23 */ {NoInit, NoCleanup, ""},  // glyph caches
+    /* 24 */ {NoInit, NoCleanup, ""},  // engine channels C
+    /* 25 */ {Engine2dStateModuleInit, Engine2dStateModuleCleanup, ""},
+    /* 26 */ {NoInit, NoCleanup, ""},  // engine channel B
+    /* 27 */ {NoInit, NoCleanup, ""},  // engine channel A
+    /* 28 */ {NoInit, NoCleanup, ""},  // 2D hardware context
+    /* 29 */ {NoInit, NoCleanup, ""},  // pointer
+    /* 30 */ {FpuAreaModuleInit, FpuAreaModuleCleanup, ""},
+    /* 31 */ {CmdProgramModuleInit, CmdProgramModuleCleanup, ""},
+    /* 32 */ {NoInit, NoCleanup, ""},  // DirectDraw aggregate
+    /* 33 */ {NoInit, NoCleanup, ""},  // DirectDraw driver object
+    /* 34 */ {FormatModuleInit, FormatModuleCleanup, ""},
+    /* 35 */ {NoInit, NoCleanup, ""},  // program library
+    /* 36 */ {NoInit, NoCleanup, ""},  // display heads
+    /* 37 */ {NoInit, NoCleanup, ""},  // Direct3D device table
+    /* 38 */ {NoInit, NoCleanup, ""},  // display and flip controllers
+    /* 39 */ {NoInit, NoCleanup, ""},  // surface save record
+    /* 40 */ {NoInit, NoCleanup, ""},  // window registry
+    /* 41 */ {NoInit, NoCleanup, ""},  // overlay handler
+    /* 42 */ {ProfileModuleInit, ProfileModuleCleanup, ""},
+    /* 43 */ {NoInit, NoCleanup, ""},  // scaler records
+    /* 44 */ {PdevListAdd, PdevListRemove, ""},
+    /* 45 */ {NoInit, NoCleanup, ""},  // client resources
+};

@@ -1,0 +1,119 @@
+// The CPU's way to the memory of a resource.
+#include "driver/chip/registers.h"
+#include "driver/core/device_lock.h"
+#include "driver/core/settings.h"
+#include "driver/memory/page_heaps.h"
+#include "driver/memory/slots.h"
+#include "driver/memory/vidmem_layout.h"
+
+namespace {
+
+ApertureView* LockedView(CGpuResource* resource) {
+  return resource->parent ? GpuResourceAperture(resource) : resource->view;
+}
+
+// Memory of a process ends in a guard, by which writes behind the data show up.
+uint8_t* GuardedAddress(CVidMemBlock* block) {
+  if (block->state == CVidMemBlock::ClientMemory) {
+    uint8_t* memory = ClientMemoryAddress(static_cast<CUserMemBlock*>(block));
+    if (!ProbeUserBuffer(memory, block->usableSize + kGuardBytes) ||
+        !KernelCopyToUser(memory + block->usableSize, kUserMemoryGuard, kGuardBytes))
+      return nullptr;
+    block->cpuAddress = memory;
+    block->state = CVidMemBlock::Allocated;
+  }
+  return GuardCompare(block->cpuAddress + block->usableSize, kUserMemoryGuard) ? block->cpuAddress : nullptr;
+}
+
+}  // namespace
+
+AddressSpace MemoryKindClass(MemoryKind kind) {
+  switch (kind) {
+    case MemoryKind::NonLocal:
+    case MemoryKind::DdNonLocal: return AddressSpace::NonLocal;
+    case MemoryKind::Bus: return AddressSpace::Bus;
+    default: return AddressSpace::Local;
+  }
+}
+
+BOOL ApertureViewLock(ApertureView* view, uint32_t* apertureOffset, uint8_t** cpuAddress, uint32_t access) {
+  // The copy of a staged view is written back at the end unless all of its locks only read.
+  if (access != kViewAccessRead) view->flags &= ~kViewReadOnly;
+  if (!view->region) {
+    view->flags &= ~(kViewWriteOnly | kViewReadOnly);
+    if (access == kViewAccessWrite) view->flags |= kViewWriteOnly;
+    if (access == kViewAccessRead) view->flags |= kViewReadOnly;
+    if (!ApertureBind(view->slots, view)) return FALSE;
+  }
+  view->unlocked = 0;
+  ++view->lockCount;
+  bool isStaged = view->slot == ApertureView::kStaged;
+  if (apertureOffset) *apertureOffset = isStaged ? 0xFFFFFFFF : view->region->engineAddress + view->regionOffset;
+  if (cpuAddress) *cpuAddress = view->region->cpuAddress + view->regionOffset;
+  return TRUE;
+}
+
+void ApertureViewUnlock(ApertureView* view) {
+  if (view->lockCount > 0) --view->lockCount;
+  if (view->lockCount > 0) return;
+  view->unlocked = 1;
+  // Other views stay bound until somebody needs their place.
+  if (view->slot == ApertureView::kStaged) ApertureUnbind(view->slots, view);
+}
+
+uint8_t* SurfaceGetAddress(CGpuResource* resource, uint32_t* offset, uint32_t wait, uint32_t mode) {
+  CVidMemBlock* block = resource->block;
+  if (!block) return nullptr;
+  CAdapter* adapter = resource->layoutManager->adapter;
+  DevLockExpect(adapter);
+  if (wait || SettingValue(adapter->settings, Setting::Constant0)) {
+    GpuResourceWaitIdle(resource);
+    RegWrite(adapter, kMmioWindowSync, 1);
+  }
+
+  switch (resource->placedKind) {
+    case MemoryKind::Local:
+    case MemoryKind::LocalWindowed:
+      if (ApertureView* view = LockedView(resource)) {
+        uint8_t* address;
+        return ApertureViewLock(view, offset, &address, mode) ? address : nullptr;
+      }
+      // Inside the frame-buffer window the CPU sees the block all the time.
+      if (!resource->cpuAddress) return nullptr;
+      if (offset) *offset = resource->cpuAddress - DescriptorHeapCpuBase(resource->slots);
+      return resource->cpuAddress;
+    case MemoryKind::NonLocal:
+    case MemoryKind::Bus:
+    case MemoryKind::Commands:
+    case MemoryKind::DdNonLocal:
+    case MemoryKind::EngineVirtual:
+      if (offset) *offset = block->engineAddress;
+      return block->cpuAddress;
+    case MemoryKind::DriverUser:
+    case MemoryKind::ClientUser: return GuardedAddress(block);
+    default: return nullptr;
+  }
+}
+
+void DevSurfaceUnmap(CGpuResource* resource) {
+  if (resource->placedKind != MemoryKind::Local && resource->placedKind != MemoryKind::LocalWindowed) return;
+  if (ApertureView* view = LockedView(resource)) ApertureViewUnlock(view);
+}
+
+void GpuResourceWaitFence(CGpuResource* resource) {
+  for (;;) {
+    uint32_t lastUse = kLastUse;
+    if (!GpuResourceFencePending(resource, &lastUse, 1)) return;
+    KernelPause("the fence of a resource");
+  }
+}
+
+void GpuResourceWaitIdle(CGpuResource* resource) {
+  while (GpuResourceRetirePending(resource)) KernelPause("the retirement of a resource");
+  GpuResourceWaitFence(resource);
+}
+
+void GpuResourceReleaseMemory(CGpuResource* resource) {
+  if (resource->parent) GpuResourceDetachFromParent(resource);
+  else VidMemFreeResource(resource);
+}

@@ -1,0 +1,126 @@
+#include "driver/ring/fences.h"
+
+#include <iterator>
+#include <type_traits>
+
+#include "driver/core/device_lock.h"
+#include "driver/core/requests.h"
+
+void FenceEmitWait(CPdev* pdev, uint32_t restore, uint32_t variant) {
+  CPrimaryDmaBuffer* ring = pdev->commandRing;
+  MiniportShared* shared = pdev->shared;
+  DevLockExpect(pdev->adapter);
+  const bool restores = restore != kNoRestore;
+  uint32_t* at = ring->Reserve(restores ? 5 : 4);
+  const uint32_t serial = NextFenceSerial(shared);
+  const uint32_t control = variant ? kControlFenceVariant : kControlFence;
+  if (restores)
+    PutPacket<kPktControl, kPktSpacer, kPktFenceTag, kPktControl>(at, control, 0, serial | kTagWriteBack, restore);
+  else
+    PutPacket<kPktControl, kPktSpacer, kPktFenceTag>(at, control, 0, serial | kTagWriteBack);
+  ring->MarkedKick();
+  while (!FencePassed(shared, serial)) KernelPause("fence");
+}
+
+// ---- Requests behind fences -----------------------------------------------------------------------------------------
+
+BOOL FenceQueuePush(CFenceRequestQueue* queue, uint32_t serial, void* record) {
+  constexpr uint32_t kEntries = sizeof(queue->entries) / sizeof(queue->entries[0]);
+  if (Fresh(queue->count) == kEntries) return FALSE;
+  // Serials have started anew: the miniport must not meet old and new ones together.
+  const auto& previous = queue->entries[(queue->writeIndex + kEntries - 1) % kEntries];
+  if (previous.serial > serial) {
+    while (Fresh(queue->count)) KernelPause("empty queue of fence requests");
+  }
+  queue->entries[queue->writeIndex] = {serial, record};
+  queue->writeIndex = (queue->writeIndex + 1) % kEntries;
+  queue->block->increment(&queue->count);  // from here on the entry is the miniport's
+  return TRUE;
+}
+
+BOOL EmitFenceNotify(CFenceRequestOwner* owner, void* record, CPrimaryDmaBuffer* ring) {
+  constexpr uint32_t kEmptyHeaders = 64;
+  MiniportShared* shared = ring->shared;
+  DevLockExpect(owner->adapter);
+  if (Fresh(owner->queue->count) == std::size(owner->queue->entries)) return FALSE;
+
+  uint32_t* at = ring->Reserve(10 + kEmptyHeaders);
+  const uint32_t serial = NextFenceSerial(shared);
+  at = PutPacket<kPktSpacer, kPktFenceTag, kPktControl, kPktSpacer>(  //
+      at, 0, serial | kTagNotification, kControlNotify, 0);
+  at = PutPacket<kPktFenceTag, kPktControl, kPktSpacer, kPktNotify>(  //
+      at, serial | kTagWriteBack, shared->controlMode, 0, 2);
+  for (uint32_t i = 0; i < kEmptyHeaders; ++i) at[i] = PacketHeader(kPktPad);
+  FenceQueuePush(owner->queue, serial, record);
+
+  ring->kickFlags |= CPrimaryDmaBuffer::kNotifying;
+  ++ring->pendingNotifications;
+  *static_cast<uint32_t*>(record) = serial;
+  return TRUE;
+}
+
+namespace {
+
+template <class Record, uint32_t count>
+BOOL Submit(CFenceRequestOwner* owner, CPrimaryDmaBuffer* ring, Record* records, const Record& built) {
+  DevLockExpect(owner->adapter);
+  Record* record = records;
+  while (!(Fresh(record->flags) & kFenceRequestFree))
+    if (++record == records + count) return FALSE;
+  *record = built;
+  if (!EmitFenceNotify(owner, record, ring)) {
+    record->flags |= kFenceRequestFree;
+    return FALSE;
+  }
+  ring->MarkedKick();
+  return TRUE;
+}
+
+BOOL SubmitFlip(CFenceRequestOwner* owner, CPrimaryDmaBuffer* ring, const FlipOrderEx& order) {
+  constexpr uint32_t kRecords = std::extent_v<decltype(MiniportShared::flipRequests)>;
+  FlipRequest record = {0, 0, kFenceRequestFlip, order.target, order.mask, 0};
+  if (order.immediate) record.options |= kFlipRequestImmediate;
+  if (order.overlayGroup) record.options |= kFlipRequestOverlayGroup;
+  return Submit<FlipRequest, kRecords>(owner, ring, owner->flips, record);
+}
+
+}  // namespace
+
+BOOL QueueFlipRequest(CFenceRequestOwner* owner, CPrimaryDmaBuffer* ring, const FlipOrder& order) {
+  return SubmitFlip(owner, ring, {order.target, order.mask, order.immediate, 0});
+}
+
+BOOL QueueFlipRequestEx(CFenceRequestOwner* owner, CPrimaryDmaBuffer* ring, const FlipOrderEx& order) {
+  return SubmitFlip(owner, ring, order);
+}
+
+BOOL QueueMirrorRequest(CFenceRequestOwner* owner, CPrimaryDmaBuffer* ring, const MirrorOrder& order) {
+  constexpr uint32_t kRecords = std::extent_v<decltype(MiniportShared::mirrorRequests)>;
+  return Submit<MirrorRequest, kRecords>(owner, ring, owner->mirrors, {0, 0, kFenceRequestMirror, order.address});
+}
+
+BOOL NotifyMiniportEnable(CPdev* pdev, uint32_t enable) {
+  return MiniportRequest(pdev->miniport, kRequestFenceNotifications, &enable, nullptr);
+}
+
+// ---- Module row: the board's, made with its first device and given back with its last -------------------------------
+
+BOOL FenceRequestModuleInit(CPdev* pdev) {
+  if (!IsSolePdev(pdev)) return TRUE;
+  MiniportShared* shared = pdev->shared;
+  shared->fenceRequests = {};
+  shared->fenceRequests.block = shared;
+  shared->fenceQueue = &shared->fenceRequests;
+  shared->flipRequestList = shared->flipRequests;
+  shared->mirrorRequestList = shared->mirrorRequests;
+  for (FlipRequest& record : shared->flipRequests) record = {0, kFenceRequestFree, kFenceRequestFlip, 0, 0, 0};
+  for (MirrorRequest& record : shared->mirrorRequests) record = {0, kFenceRequestFree, kFenceRequestMirror, 0};
+  pdev->adapter->fenceRequests = new CFenceRequestOwner(pdev->adapter, pdev->headIndex);
+  return pdev->adapter->fenceRequests != nullptr;
+}
+
+void FenceRequestModuleCleanup(CPdev* pdev) {
+  if (!IsSolePdev(pdev)) return;
+  delete pdev->adapter->fenceRequests;
+  pdev->adapter->fenceRequests = nullptr;
+}

@@ -1,0 +1,76 @@
+// How far the engine has come: fence serials mark points in the command stream, retire serials the ends of chunks.
+#pragma once
+
+#include "driver/ring/command_buffer.h"
+
+// The next serials. Reserve the packet's room first.
+inline uint32_t NextFenceSerial(MiniportShared* shared) {
+  uint32_t serial = shared->fenceSerial + 8;
+  if (serial == 0) serial = 8;
+  return shared->fenceSerial = serial;
+}
+inline uint32_t NextRetireSerial(MiniportShared* shared) {
+  uint32_t serial = shared->retireSerial + 1;
+  if (serial == 0) serial = 1;
+  return shared->retireSerial = serial;
+}
+
+// TRUE when `completed` lies in the cyclic interval from `target` to `issued`.
+constexpr bool SerialPassed(uint32_t target, uint32_t completed, uint32_t issued) {
+  return (completed >= target) ^ (issued >= completed) ^ (issued >= target);
+}
+
+inline uint32_t CompletedFence(const MiniportShared* shared) { return Fresh(shared->statusArea->fenceTag) & ~7u; }
+inline uint32_t CompletedRetire(const MiniportShared* shared) { return Fresh(shared->statusArea->retired); }
+// Serials are never 0: that stands for memory without any use. It must not count as pending after a wrap.
+inline bool FencePassed(const MiniportShared* shared, uint32_t serial) {
+  return !serial || Fresh(shared->fenceAbort) != 0 ||
+         SerialPassed(serial, CompletedFence(shared), shared->fenceSerial);
+}
+inline bool RetirePassed(const MiniportShared* shared, uint32_t serial) {
+  return !serial || Fresh(shared->retireAbort) != 0 ||
+         SerialPassed(serial, CompletedRetire(shared), shared->retireSerial);
+}
+
+// Control words around fence tags. They are no modes: the recorded one is restored behind them.
+inline constexpr uint32_t kControlFence = 0x307, kControlFenceVariant = 0x707, kControlNotify = 0x306;
+
+// Writes a fence and waits until the engine has passed it. `restore`: control mode to set behind it, or kNoRestore.
+inline constexpr uint32_t kNoRestore = 0xFFFFFFFF;
+void FenceEmitWait(CPdev* pdev, uint32_t restore, uint32_t variant);
+
+// ---- Requests that the miniport carries out when the engine has passed all drawing before them ---------------------
+
+class CFenceRequestOwner : public DevObject {
+ public:
+  CFenceRequestOwner(CAdapter* adapter, uint32_t head)
+      : adapter(adapter),
+        head(head),
+        queue(adapter->shared->fenceQueue),
+        flips(adapter->shared->flipRequestList),
+        mirrors(adapter->shared->mirrorRequestList) {}
+
+  CAdapter* adapter;
+  uint32_t head;
+  CFenceRequestQueue* queue;
+  FlipRequest* flips;
+  MirrorRequest* mirrors;
+};
+
+struct FlipOrder { uint32_t target, mask, immediate; };
+struct FlipOrderEx { uint32_t target, mask, immediate, overlayGroup; };
+struct MirrorOrder { uint32_t address; };
+
+// FALSE when all records of that kind are in use.
+BOOL QueueFlipRequest(CFenceRequestOwner* owner, CPrimaryDmaBuffer* ring, const FlipOrder& order);
+BOOL QueueFlipRequestEx(CFenceRequestOwner* owner, CPrimaryDmaBuffer* ring, const FlipOrderEx& order);
+BOOL QueueMirrorRequest(CFenceRequestOwner* owner, CPrimaryDmaBuffer* ring, const MirrorOrder& order);
+
+// Puts a record behind everything that the ring holds; the next kick takes it along. FALSE when the queue is full.
+BOOL EmitFenceNotify(CFenceRequestOwner* owner, void* record, CPrimaryDmaBuffer* ring);
+BOOL FenceQueuePush(CFenceRequestQueue* queue, uint32_t serial, void* record);
+
+BOOL NotifyMiniportEnable(CPdev* pdev, uint32_t enable);
+
+BOOL FenceRequestModuleInit(CPdev* pdev);
+void FenceRequestModuleCleanup(CPdev* pdev);

@@ -1,0 +1,54 @@
+// Packets written into room that was reserved for all of them at once.
+#pragma once
+
+#include "driver/ring/command_buffer.h"
+
+class PacketWriter {
+ public:
+  // Serials taken after this are in the order in which the engine sees them.
+  PacketWriter(CCmdBufferPool* ring, uint32_t mostWords) : ring_(ring), next_(ring->Reserve(mostWords)) {}
+  ~PacketWriter() { ring_->write = next_; }
+  PacketWriter(const PacketWriter&) = delete;
+  PacketWriter& operator=(const PacketWriter&) = delete;
+
+  template <uint8_t... registers, class... Values>
+  void Emit(Values... values) {
+    next_ = PutPacket<registers...>(next_, values...);
+  }
+
+  // For registers that are chosen at run time.
+  template <class... Values>
+  void Packet(uint32_t header, Values... values) {
+    static_assert(sizeof...(values) >= 1 && sizeof...(values) <= 4);
+    *next_++ = header;
+    ((*next_++ = static_cast<uint32_t>(values)), ...);
+  }
+
+  // Each register that the header names gets the word that `wordOf` gives for it.
+  template <class WordOf>
+  void Registers(uint32_t header, WordOf wordOf) {
+    *next_++ = header;
+    for (uint32_t i = 0; i < 4 && (header & 0xFF) != kPktPad; ++i, header >>= 8)
+      *next_++ = wordOf(static_cast<uint8_t>(header));
+  }
+
+ protected:
+  CCmdBufferPool* ring_;
+  uint32_t* next_;
+};
+
+// One frame of the indirect buffer. Without a packet nothing is left of it.
+class FrameWriter : public PacketWriter {
+ public:
+  FrameWriter(CIndirectCmdBuffer* buffer, uint32_t mostWords) : PacketWriter(buffer, 1 + mostWords), header_(next_++) {}
+  ~FrameWriter() {
+    uint32_t words = next_ - header_ - 1;
+    if (words != 0)
+      *header_ = words - 1;
+    else
+      next_ = header_;
+  }
+
+ private:
+  uint32_t* header_;
+};

@@ -1,0 +1,158 @@
+#include "driver/state/blit_state.h"
+
+#include "driver/core/settings.h"
+#include "driver/d3dbackend/engine_programs.h"
+#include "driver/ring/frame_writer.h"
+#include "driver/shaders/shader_constants.h"
+#include "driver/state/register_shadow.h"
+
+namespace {
+
+constexpr uint32_t kClipReject = 2;
+
+struct ProgramEntry {
+  BltProgram program;
+  uint8_t entry;
+};
+constexpr ProgramEntry kEntries[] = {
+    {kVertexProgram, kProgramEntry},
+    {kVertexProgram2, kProgramEntry},
+    {kVertexProgram3, kProgramEntry},
+    {kClipProgram, kProgramEntry},
+    {kStageProgram0, kProgramEntry},
+    {kStageProgram2, 2},
+    {kStageProgram3, 3},
+    {kStageProgram4, 4},
+    {kStageProgram5, 5},
+    {kStageProgram6, 6},
+    {kModeProgram, kProgramEntry},
+    {kLightProgram, kProgramEntry},
+    {kParameterProgram, kProgramEntry},
+};
+static_assert(sizeof(kEntries) / sizeof(kEntries[0]) == kBltPrograms);
+
+// The registers that take start addresses. Those of programs that aren't there keep what they have.
+class Bindings {
+ public:
+  Bindings(BltState* block, CPdev* pdev) : block_(block) {
+    for (const ProgramEntry& row : kEntries) {
+      CHwProgram* program = block->programs[row.program];
+      if (!program) continue;
+      uint32_t address = LoadEngineProgram(program, 0, row.entry, pdev);
+      if (address == kProgramNotLoaded) continue;
+      block->startAddresses[row.program] = address;
+      loaded_ |= 1u << row.program;
+    }
+  }
+
+  bool Has(BltProgram program) const { return loaded_ >> program & 1; }
+  uint32_t Address(BltProgram program) const { return block_->startAddresses[program]; }
+  uint8_t Index(BltProgram program, uint8_t index) const { return Has(program) ? index : uint8_t{kPktIgnore}; }
+
+ private:
+  BltState* block_;
+  uint32_t loaded_ = 0;
+};
+
+void EmitPrograms(BltState* block, CIndirectCmdBuffer* buffer, CPdev* pdev) {
+  Bindings programs(block, pdev);
+  uint32_t groups = block->dirty->groups[0];
+  uint32_t changed = TakeProgramMemoryChange(buffer->adapter) ? kProgramsChanged : 0;
+
+  {
+    FrameWriter frame(buffer, 40);
+    // A vertex program of one part is entered at its start everywhere.
+    if (programs.Has(kVertexProgram)) {
+      BltProgram second = programs.Has(kVertexProgram2) ? kVertexProgram2 : kVertexProgram;
+      BltProgram third = programs.Has(kVertexProgram3) ? kVertexProgram3 : second;
+      constexpr uint32_t kFirst = kMmioPackets + 4 * kPktVertexProgram, kNone = kMmioPackets + 4 * kPktPad;
+      frame.Packet(BltStateHeaderPack(kFirst + 4, kFirst + 8, kNone, kNone), programs.Address(second),
+                   programs.Address(third));
+    }
+    if (groups & kGroupGuardBand)
+      frame.Emit<kPktGuardBand, kPktGuardBand + 1, kPktGuardBand + 2, kPktGuardBand + 3>(
+          block->guardBand[0], block->guardBand[1], block->guardBand[2], block->guardBand[3]);
+    if (groups & kGroupStageControl)
+      frame.Emit<kPktStageControl, kPktFogSource, kPktCoordinateFormats>(block->stageControl, block->fogSource,
+                                                                         block->coordinateFormats);
+
+    frame.Emit<kPktSpacer>(0);
+    frame.Packet(PacketHeader(kPktProgramControl, kPktProgramControl, programs.Index(kVertexProgram, kPktVertexProgram),
+                              programs.Index(kClipProgram, kPktClipProgram)),
+                 kProgramsStopped, kProgramsStopped, programs.Address(kVertexProgram), programs.Address(kClipProgram));
+    frame.Packet(PacketHeader(kPktProgramControl, kPktProgramControl, programs.Index(kStageProgram2, kPktStageProgram2),
+                              programs.Index(kStageProgram3, kPktStageProgram2 + 1)),
+                 kProgramsStopped, kProgramsStopped, programs.Address(kStageProgram2),
+                 programs.Address(kStageProgram3));
+    frame.Packet(PacketHeader(programs.Index(kStageProgram4, kPktStageProgram2 + 2),
+                              programs.Index(kStageProgram5, kPktStageProgram2 + 3),
+                              programs.Index(kStageProgram6, kPktStageProgram2 + 4),
+                              programs.Index(kStageProgram0, kPktStageProgram0)),
+                 programs.Address(kStageProgram4), programs.Address(kStageProgram5), programs.Address(kStageProgram6),
+                 programs.Address(kStageProgram0));
+    frame.Emit<kPktProgramControl, kPktProgramControl, kPktProgramControl, kPktClipControl>(
+        kProgramsStopped, kProgramsStopped, changed, block->clipControl);
+    frame.Emit<kPktRaster, kPktDepthBias>(block->raster, block->depthBias);
+  }
+
+  if (!block->constants) return;
+  if (groups & kGroupAllConstants) ShaderConstMarkAll(block->constants);
+  if (block->constants->summary != 0) ShaderConstUpload(block->constants, buffer);
+}
+
+}  // namespace
+
+void BltStateEmit(BltState* block, CIndirectCmdBuffer* buffer, CPdev* pdev) {
+  constexpr uint32_t kOwnGroups = kBltGroups | kGroupClipControl;
+  uint32_t& groups = block->dirty->groups[0];
+  // Without the vertex engine nobody waits for these.
+  if (!SettingValue(buffer->adapter->settings, Setting::TessaryEnable)) groups &= ~kOwnGroups;
+  if (!(groups & kOwnGroups)) return;
+
+  if (groups & kBltGroups) {
+    BltStateSuspendUnits(block, 1);
+    EmitPrograms(block, buffer, pdev);
+    BltStateSuspendUnits(block, 0);
+    for (uint32_t i = 0; i < kBltPrograms; ++i) {
+      if (block->pendingPrograms >> i & 1 && block->programs[i]) block->programs[i]->loadPending = 1;
+    }
+    block->pendingPrograms = 0;
+  } else {
+    FrameWriter(buffer, 2).Emit<kPktClipControl>(block->clipControl);
+  }
+  groups &= ~kOwnGroups;
+}
+
+void BltStateEmitAttributes(BltState* block, CIndirectCmdBuffer* buffer) {
+  ShadowDirty* dirty = block->dirty;
+  const uint32_t* missing = dirty->attributes;
+  uint32_t pointUnits = dirty->pointCoordinates ? block->pointUnits : 0;
+  uint32_t unit = dirty->groups[0] & kGroupCoordinates ? block->coordinateUnit : 0;
+  dirty->groups[0] &= ~kGroupCoordinates;
+  if (!(pointUnits | missing[0] | missing[1] | missing[2] | unit)) return;
+
+  // The fourth corner stands for all vertices.
+  constexpr uint32_t kOne = FloatWord(1);
+  FrameWriter frame(buffer, 5 * (4 + 2 + 1));
+  auto attribute = [&](uint32_t index, uint32_t rest) {
+    frame.Packet(PacketHeader(kPktVertex0 + 3, kPktVertexZ, kPktVertexY, static_cast<uint8_t>(index)), kOne, rest, rest,
+                 rest);
+  };
+  for (uint32_t k = 0; k < pointUnits; ++k) attribute(kPktVertexTexture + k, 0);
+  if (missing[0]) attribute(kPktVertexColour, kOne);
+  if (missing[1] | missing[2]) attribute(kPktVertexColour + 1, 0);  // its alpha is the fog: none
+  if (unit) attribute(kPktVertexTexture + unit - 1, 0);
+}
+
+void BltStateSuspendUnits(BltState* block, uint32_t on) {
+  for (CHwProgram* program : block->programs) {
+    if (program) program->evictable = on == 0;
+  }
+}
+
+void BltStateSetClipReject(BltState* block, const CAdapter* adapter) {
+  uint32_t reject = SettingValue(adapter->settings, Setting::ClipReject) ? kClipReject : 0;
+  if ((block->clipControl & kClipReject) == reject) return;
+  block->clipControl ^= kClipReject;
+  block->dirty->groups[0] |= kGroupClipControl;
+}

@@ -1,0 +1,71 @@
+// The vertex side of the 3D engine's state: programs, their control words and constants.
+#pragma once
+
+#include "driver/ring/command_buffer.h"
+
+struct CHwProgram;
+struct CShaderConstCache;
+struct ShadowDirty;
+
+// Bits of ShadowDirty::groups[0].
+enum BltGroup : uint32_t {
+  kGroupGuardBand = 1u << 12,
+  kGroupStageControl = 1u << 13,
+  kGroupVertexProgram = 1u << 14,
+  kGroupStagePrograms = 1u << 15,
+  kGroupRaster = 1u << 16,
+  kGroupModeProgram = 1u << 17,
+  kGroupLightProgram = 1u << 18,
+  kGroupConstants = 1u << 19,
+  kGroupParameterProgram = 1u << 20,
+  kGroupAllConstants = 1u << 21,
+  kGroupClipControl = 1u << 22,  // that word alone
+  kGroupCoordinates = 1u << 23,  // a unit gets default coordinates
+};
+inline constexpr uint32_t kBltGroups = 0x3FF000;
+
+enum BltProgram : uint32_t {
+  kVertexProgram,  // and two more parts
+  kVertexProgram2,
+  kVertexProgram3,
+  kClipProgram,
+  kStageProgram0,
+  kStageProgram2,
+  kStageProgram3,
+  kStageProgram4,
+  kStageProgram5,
+  kStageProgram6,
+  kModeProgram,
+  kLightProgram,
+  kParameterProgram,
+  kBltPrograms
+};
+
+struct BltState {
+  ShadowDirty* dirty;
+  CHwProgram* programs[kBltPrograms];
+  uint32_t startAddresses[kBltPrograms];  // when last loaded
+  uint32_t pendingPrograms;               // by BltProgram: the next validation has to load them
+  CShaderConstCache* constants;
+  uint32_t pointUnits;      // 1-4: units that get default coordinates for points
+  uint32_t coordinateUnit;  // 1-4: the unit whose coordinates no program writes
+  uint32_t clipControl;     // bit 1: reject
+  uint32_t raster;
+  uint32_t depthBias;
+  uint32_t guardBand[4];
+  uint32_t stageControl, fogSource, coordinateFormats;
+};
+
+void BltStateEmit(BltState* block, CIndirectCmdBuffer* buffer, CPdev* pdev);
+// The attributes that vertices get where no program writes them.
+void BltStateEmitAttributes(BltState* block, CIndirectCmdBuffer* buffer);
+
+// A packet header from the addresses of four registers.
+constexpr uint32_t BltStateHeaderPack(uint32_t a, uint32_t b, uint32_t c, uint32_t d) {
+  auto index = [](uint32_t address) { return static_cast<uint8_t>((address - kMmioPackets) / 4); };
+  return PacketHeader(index(a), index(b), index(c), index(d));
+}
+
+// Programs can't be evicted while they are suspended.
+void BltStateSuspendUnits(BltState* block, uint32_t on);
+void BltStateSetClipReject(BltState* block, const CAdapter* adapter);

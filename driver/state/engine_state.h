@@ -1,0 +1,93 @@
+// Who has the engine: 2D drawing, or one of the users of its 3D side.
+#pragma once
+
+#include "driver/core/device_lock.h"
+#include "driver/state/register_shadow.h"
+
+// What a state needs beside its registers.
+enum StateFix : uint32_t {
+  kFixFirstPass = 1,
+  kFixSecondPass = 2,
+  kFixFormats = 4,
+  kFixDepthSurface = 8,
+  kFixFragments = 16,
+  kFixStages = 32,
+  kFixFilters = 64,
+  kFixAll = 127,
+};
+
+// One for each board. Everything here runs under the device lock, and inside the hardware-access guard where the engine
+// is driven.
+class CEngineStateOwner : public DevObject {
+ public:
+  CEngineStateOwner(CAdapter* adapter, CPrimaryDmaBuffer* ring, CIndirectCmdBuffer* buffer);
+  ~CEngineStateOwner();
+  CEngineStateOwner(const CEngineStateOwner&) = delete;
+  CEngineStateOwner& operator=(const CEngineStateOwner&) = delete;
+
+  BOOL CreateDefaults();
+
+  CAdapter* adapter;
+  CPrimaryDmaBuffer* ring;
+  CIndirectCmdBuffer* buffer;
+  MiniportShared* shared;
+  CHw3dShadow* defaults[4] = {};  // the last one is for the way back to 2D
+  CHw3dShadow* transfers = nullptr;  // for copies and fills, which set what they need each time
+  uint32_t pendingSetup = 0;      // control command to send before the next state
+  uint32_t setupFence = 0, setupFencePair = 0;
+  uint32_t resolved = 0;
+  uint32_t resolveRequest = 0;
+  CHw3dShadow* current = nullptr;  // whose state the engine holds
+  CHw3dShadow* shadows = nullptr;  // list of all
+  uint32_t fixes = 0;              // StateFix
+  uint32_t pendingStages = 0;      // for ShadowDirty::groups[1]
+  uint32_t fixesEnabled = 0;
+};
+
+// Makes the shadow current and writes what the engine doesn't hold of it. `fixes`: applied in any case; `validate`
+// finds those that the state needs.
+void EngineStateEmit(CEngineStateOwner* owner, CHw3dShadow* shadow, uint32_t fixes, uint32_t validate);
+// For the current shadow: three words that go out again, and three that others have lost.
+void EngineStateMarkDirty(CEngineStateOwner* owner, const uint32_t (&masks)[6]);
+// Every other shadow has lost what the current one wrote.
+void EngineStateLoseCurrent(CEngineStateOwner* owner);
+// After the engine was started or a mode was set.
+BOOL EngineStateReset(CEngineStateOwner* owner);
+
+// Before anybody but the 3D engine touches surfaces that it may have drawn into, or uses its registers.
+enum EngineUse : uint32_t { kUseBy2d = 1, kUseBy3d = 2, kUseByCpu = 3 };
+void Reset3dEngineMode(CEngineStateOwner* owner, EngineUse use);
+
+void Engine3dModeEnter(CEngineStateOwner* owner, uint32_t flag);
+void EngineModeSetup(CEngineStateOwner* owner);
+
+struct TargetSetup {
+  uint32_t fragmentMode, depthTest, stencil, depthWrites;
+};
+void EmitTargetSetupLowRev(CEngineStateOwner* owner, const TargetSetup& setup);
+void EmitTargetSetupHighRev(CEngineStateOwner* owner, const TargetSetup& setup);  // from revision 4
+
+// Header of a data frame that carries vertices.
+constexpr uint32_t DrawCmdWord(uint32_t count, uint32_t flagsA, uint32_t vertexSize, uint32_t flagsB) {
+  return ((count - 1) & 0xFFFF) | (((vertexSize - 1) & 63) + 384) << 17 | flagsA | flagsB;
+}
+
+// What 2D drawing knows of the engine; one for each board.
+struct CEngine2dState : DevObject {
+  explicit CEngine2dState(CAdapter* adapter) : adapter(adapter) {}
+
+  CAdapter* adapter;
+  uint32_t repeatHeader = 0xFFFFFFFF;  // the last one written
+  uint32_t clockRatio = 0xFFFFFFFF;
+};
+
+// CPdev::flags2d: the engine has to be returned to 2D before the head's next drawing.
+inline constexpr uint32_t k2dStateLost = 4;
+
+void Switch2dState(CEngine2dState* state, CPdev* pdev);
+void Invalidate2dStateAll(CEngine2dState* state);
+
+BOOL EngineStateModuleInit(CPdev* pdev);
+void EngineStateModuleCleanup(CPdev* pdev);
+BOOL Engine2dStateModuleInit(CPdev* pdev);
+void Engine2dStateModuleCleanup(CPdev* pdev);

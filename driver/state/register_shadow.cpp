@@ -1,0 +1,300 @@
+#include "driver/state/register_shadow.h"
+
+#include <iterator>
+
+#include "driver/ring/fences.h"
+#include "driver/ring/frame_writer.h"
+#include "driver/state/engine_state.h"
+
+namespace {
+
+// ---- Where the word of each register lies in a shadow
+
+struct Place {
+  uint8_t index, count;
+  size_t offset;
+};
+#define PLACE(index, count, field) \
+  Place { index, count, offsetof(CHw3dShadow, field) }
+constexpr Place kPlaces[] = {
+    PLACE(kPktClipTopLeft, 1, pixels.clipTopLeft),
+    PLACE(kPktClipBottomRight, 1, pixels.clipBottomRight),
+    PLACE(kPktFragmentMode, 1, pixels.fragmentMode),
+    PLACE(kPktFragmentBuffer, 1, pixels.fragmentBuffer),
+    PLACE(kPktBlend, 1, pixels.blend),
+    PLACE(kPktAlphaTest, 1, pixels.alphaTest),
+    PLACE(kPktBlendAlphaBlue, 1, pixels.blendAlphaBlue),
+    PLACE(kPktBlendGreenRed, 1, pixels.blendGreenRed),
+    PLACE(kPktDepthRange, 2, depth.range),
+    PLACE(kPktDepthTest, 1, depth.test),
+    PLACE(kPktStencil, 1, depth.stencil),
+    PLACE(kPktDepthWrites, 1, depth.writes),
+    PLACE(kPktFogControl, 1, fog.control),
+    PLACE(kPktFogNear, 1, fog.nearCut),
+    PLACE(kPktFogFar, 1, fog.farCut),
+    PLACE(kPktStream, 8, vertices.streams),
+    PLACE(kPktStreamStride, 4, vertices.strides),
+    PLACE(kPktVertexLimit, 1, vertices.vertexLimit),
+    PLACE(kPktFirstVertex, 1, vertices.firstVertex),
+    PLACE(kPktPrimitive, 1, vertices.primitive),
+    PLACE(kPktControl, 1, target.control),
+    PLACE(kPktWriteMask, 1, target.writeMask),
+    PLACE(kPktColourMask, 1, target.colourMask),
+    PLACE(kPktColour, 1, target.colour),
+    PLACE(kPktDestination, 1, target.destination),
+    PLACE(kPktSource, 1, target.source),
+    PLACE(kPktSize, 1, target.size),
+    PLACE(kPktDraw, 1, target.size),
+    PLACE(kPktSurface0, 1, target.addresses[0]),
+    PLACE(kPktSurface0 + 1, 1, target.layouts[0]),
+    PLACE(kPktSurface1, 1, target.addresses[1]),
+    PLACE(kPktSurface1 + 1, 1, target.layouts[1]),
+    PLACE(kPktSurface2, 1, target.addresses[2]),
+    PLACE(kPktSurface2 + 1, 1, target.layouts[2]),
+    PLACE(kPktSurface3, 1, target.addresses[3]),
+    PLACE(kPktSurface3 + 1, 1, target.layouts[3]),
+};
+#undef PLACE
+
+struct WordTable {
+  uint16_t word[256];
+};
+constexpr WordTable kWords = [] {
+  WordTable table = {};
+  for (const Place& place : kPlaces) {
+    for (uint32_t i = 0; i < place.count; ++i)
+      table.word[place.index + i] = static_cast<uint16_t>(place.offset / 4 + i);
+  }
+  return table;
+}();
+
+constexpr bool HasPlaces(uint32_t header) {
+  for (uint32_t i = 0; i < 4; ++i, header >>= 8) {
+    if ((header & 0xFF) != kPktPad && kWords.word[header & 0xFF] == 0) return false;
+  }
+  return true;
+}
+
+// ---- Groups, in the order in which they are written
+
+struct GroupRow {
+  uint32_t group, header;
+};
+
+constexpr GroupRow kPixelGroups[] = {
+    {kGroupClip, PacketHeader(kPktClipTopLeft, kPktClipBottomRight, kPktFragmentMode, kPktFragmentBuffer)},
+    {kGroupBlend, PacketHeader(kPktBlend, kPktAlphaTest, kPktBlendAlphaBlue, kPktBlendGreenRed)}};
+constexpr GroupRow kDepthGroups[] = {{kGroupDepthTest, PacketHeader(kPktDepthTest, kPktStencil, kPktDepthWrites)},
+                                     {kGroupDepthRange, PacketHeader(kPktDepthRange, kPktDepthRange + 1)}};
+constexpr GroupRow kFogGroups[] = {{kGroupFog, PacketHeader(kPktFogControl, kPktFogNear, kPktFogFar)}};
+constexpr GroupRow kVertexGroups[] = {
+    {kGroupStreams, PacketHeader(kPktStream, kPktStream + 1, kPktStream + 2, kPktStream + 3)},
+    {kGroupStreams, PacketHeader(kPktStream + 4, kPktStream + 5, kPktStream + 6, kPktStream + 7)},
+    {kGroupStreams, PacketHeader(kPktStreamStride, kPktStreamStride + 1, kPktStreamStride + 2, kPktStreamStride + 3)},
+    {kGroupVertexRange, PacketHeader(kPktVertexLimit, kPktFirstVertex)}};
+constexpr GroupRow kTargetGroups[] = {
+    {kGroupControl, PacketHeader(kPktControl)},
+    {kGroupWriteMask, PacketHeader(kPktWriteMask)},
+    {kGroupTarget, PacketHeader(kPktSurface0, kPktSurface0 + 1, kPktSurface2, kPktSurface2 + 1)},
+    {kGroupDepthSurface, PacketHeader(kPktSurface1, kPktSurface1 + 1)},
+    {kGroupPatternSurface, PacketHeader(kPktSurface3, kPktSurface3 + 1)},
+    {kGroupColours, PacketHeader(kPktColourMask, kPktColour)}};
+
+constexpr uint32_t kNoWords = 0;
+struct ShortFrame {
+  uint32_t groups;  // that it writes whole
+  uint32_t headers[3];
+};
+constexpr uint32_t kCopySurfaces = PacketHeader(kPktSurface0, kPktSurface0 + 1, kPktSurface2, kPktSurface2 + 1);
+constexpr uint32_t kCopyRectangle = PacketHeader(kPktControl, kPktDestination, kPktSource, kPktSize);
+constexpr uint32_t kCopyAndDraw = PacketHeader(kPktControl, kPktDestination, kPktSource, kPktDraw);
+constexpr uint32_t kCopyGroups = kGroupControl | kGroupWriteMask | kGroupTarget | kGroupRectangle;
+constexpr ShortFrame kShortFrames[] = {
+    {0, {}},
+    {kCopyGroups, {kCopySurfaces, PacketHeader(kPktWriteMask), kCopyRectangle}},
+    {kCopyGroups | kGroupColours,
+     {kCopySurfaces, PacketHeader(kPktWriteMask, kPktColourMask, kPktColour), kCopyRectangle}},
+    {kGroupControl | kGroupWriteMask | kGroupDepthSurface,
+     {PacketHeader(kPktSurface1, kPktSurface1 + 1, kPktColour),
+      PacketHeader(kPktControl, kPktDestination, kPktWriteMask, kPktDraw), kNoWords}},
+};
+
+constexpr bool EveryRegisterHasAPlace() {
+  auto check = [](const auto& rows) {
+    for (const GroupRow& row : rows) {
+      if (!HasPlaces(row.header)) return false;
+    }
+    return true;
+  };
+  for (const ShortFrame& frame : kShortFrames) {
+    for (uint32_t header : frame.headers) {
+      if (header != kNoWords && !HasPlaces(header)) return false;
+    }
+  }
+  return check(kPixelGroups) && check(kDepthGroups) && check(kFogGroups) && check(kVertexGroups) &&
+         check(kTargetGroups);
+}
+static_assert(EveryRegisterHasAPlace());
+
+struct WordOf {
+  const CHw3dShadow* shadow;
+  uint32_t operator()(uint8_t index) const { return reinterpret_cast<const uint32_t*>(shadow)[kWords.word[index]]; }
+};
+
+template <size_t n>
+constexpr uint32_t GroupsOf(const GroupRow (&rows)[n]) {
+  uint32_t groups = 0;
+  for (const GroupRow& row : rows) groups |= row.group;
+  return groups;
+}
+
+template <size_t n>
+void WriteGroups(CHw3dShadow* shadow, const GroupRow (&rows)[n], PacketWriter& out) {
+  uint32_t& dirty = shadow->dirty[0].groups[0];
+  for (const GroupRow& row : rows) {
+    if (dirty & row.group) out.Registers(row.header, WordOf{shadow});
+  }
+  dirty &= ~GroupsOf(rows);
+}
+
+template <size_t n>
+void EmitGroups(CHw3dShadow* shadow, const GroupRow (&rows)[n], CIndirectCmdBuffer* buffer) {
+  if (!(shadow->dirty[0].groups[0] & GroupsOf(rows))) return;
+  FrameWriter frame(buffer, 5 * n);
+  WriteGroups(shadow, rows, frame);
+}
+
+void EmitFog(CHw3dShadow* shadow, CIndirectCmdBuffer* buffer) {
+  EmitGroups(shadow, kFogGroups, buffer);
+  uint32_t& dirty = shadow->dirty[0].groups[0];
+  const FogBlock& fog = shadow->fog;
+  bool isByTable = fog.control & 1 && fog.control & 6;
+  if (dirty & kGroupFogTable && isByTable) {
+    FrameWriter frame(buffer, 5 * std::size(fog.table) / 4);
+    for (uint32_t i = 0; i < std::size(fog.table); i += 4)
+      frame.Emit<kPktFogTable, kPktFogTable, kPktFogTable, kPktFogTable>(fog.table[i], fog.table[i + 1],
+                                                                         fog.table[i + 2], fog.table[i + 3]);
+  }
+  dirty &= ~kGroupFogTable;
+}
+
+void EmitVertices(CHw3dShadow* shadow, CIndirectCmdBuffer* buffer) {
+  uint32_t& dirty = shadow->dirty[0].groups[0];
+  const VertexFetchBlock& vertices = shadow->vertices;
+  FrameWriter frame(buffer, 5 * std::size(kVertexGroups) + 2 + 5 * std::size(vertices.elements) / 4 + 2);
+  WriteGroups(shadow, kVertexGroups, frame);
+  if (dirty & kGroupElements) {
+    frame.Emit<kPktElementStart>(0);
+    const uint32_t* element = vertices.elements;
+    for (uint32_t i = 0; i < vertices.elementCount && i < std::size(vertices.elements); i += 4)
+      frame.Emit<kPktElement, kPktElement, kPktElement, kPktElement>(element[i], element[i + 1], element[i + 2],
+                                                                     element[i + 3]);
+  }
+  frame.Emit<kPktPrimitive>(vertices.primitive);
+  dirty &= ~(kGroupElements | kGroupPrimitive);
+}
+
+void EmitTarget(CHw3dShadow* shadow, CIndirectCmdBuffer* buffer) {
+  uint32_t& dirty = shadow->dirty[0].groups[0];
+  if (!(dirty & (GroupsOf(kTargetGroups) | kGroupClockRatio))) return;
+  MiniportShared* shared = buffer->adapter->shared;
+  FrameWriter frame(buffer, 5 + 5 * std::size(kTargetGroups));
+  if (dirty & kGroupClockRatio) {
+    // The ratio changes while the engine is idle; the fence has replaced the control mode.
+    uint32_t serial = NextFenceSerial(shared);
+    frame.Emit<kPktControl, kPktFenceTag, kPktFenceTag, kPktClockRatio>(kControlFence, serial | kTagWriteBack, serial,
+                                                                        shadow->target.clockRatio);
+    dirty = (dirty & ~kGroupClockRatio) | kGroupControl;
+  }
+  if (dirty & kGroupControl) shared->controlMode = shadow->target.control;
+  WriteGroups(shadow, kTargetGroups, frame);
+}
+
+void EmitRectangle(CHw3dShadow* shadow, CIndirectCmdBuffer* buffer) {
+  ShadowDirty& dirty = shadow->dirty[0];
+  if (!(dirty.groups[0] & kGroupRectangle)) return;
+  uint32_t header = PacketHeader(kPktDestination, kPktSource, dirty.alternateTarget ? kPktDraw : kPktSize);
+  FrameWriter(buffer, 4).Registers(header, WordOf{shadow});
+  dirty.groups[0] &= ~kGroupRectangle;
+  dirty.alternateTarget = 0;
+}
+
+}  // namespace
+
+void AccelResolveRecordInit(ShadowDirty* record) { *record = {}; }
+
+CHw3dShadow::CHw3dShadow(CEngineStateOwner* owner)
+    : owner(owner),
+      previous(nullptr),
+      next(owner->shadows),
+      dirty{},
+      pixels{},
+      depth{},
+      fog{},
+      programs{},
+      vertices{},
+      target{},
+      textures{} {
+  if (next) next->previous = this;
+  owner->shadows = this;
+
+  pixels.dirty = depth.dirty = fog.dirty = programs.dirty = vertices.dirty = target.dirty = &dirty[0];
+  pixels.fragmentMode = 0x18004014;
+  pixels.fragmentBuffer = 0x02800000;
+  depth.range[0] = 0x80000000;
+  depth.range[1] = 0x7FFFFFFF;
+  fog.farCut = 0xFFFFFF;
+  vertices.vertexLimit = 0xFFFFFFFF;
+  vertices.primitive = 96;
+  target.control = 0x360004;
+  target.writeMask = 0xFFFFFFFF;
+  target.sampleScale = FloatWord(32);
+  for (uint32_t& layout : target.layouts) layout = 0x32020000;
+  target.clockRatio = owner->adapter->chipWord & 0x10 ? 0x3FF00842 : 0x3FFF8842;
+  TexStageBlockInit(&textures);
+  textures.dirty = &dirty[0];
+}
+
+void Hw3dShadowDelete(CHw3dShadow* shadow, uint32_t flags) {
+  if (!shadow) return;
+  CEngineStateOwner* owner = shadow->owner;
+  DevLockExpect(owner->adapter);
+  if (owner->current == shadow) {
+    EngineStateLoseCurrent(owner);
+    owner->current = nullptr;
+  }
+  (shadow->previous ? shadow->previous->next : owner->shadows) = shadow->next;
+  if (shadow->next) shadow->next->previous = shadow->previous;
+  if (flags & 1) delete shadow;
+}
+
+void Hw3dShadowEmit(CHw3dShadow* shadow, CIndirectCmdBuffer* buffer, CPdev* pdev) {
+  ShadowDirty& dirty = shadow->dirty[0];
+  dirty.groups[0] &= kAllGroups;
+  if (dirty.groups[0] | TexStageBlockMarks(shadow->textures) | dirty.groups[2]) {
+    EmitGroups(shadow, kPixelGroups, buffer);
+    EmitGroups(shadow, kDepthGroups, buffer);
+    EmitFog(shadow, buffer);
+    BltStateEmit(&shadow->programs, buffer, pdev);
+    EmitVertices(shadow, buffer);
+    EmitTarget(shadow, buffer);
+    TexStageBlockEmit(&shadow->textures, buffer);
+  }
+  BltStateEmitAttributes(&shadow->programs, buffer);
+  EmitRectangle(shadow, buffer);
+}
+
+void Hw3dShadowEmitShort(CHw3dShadow* shadow, CIndirectCmdBuffer* buffer) {
+  ShadowDirty& dirty = shadow->dirty[0];
+  const ShortFrame& row = kShortFrames[dirty.kind];
+  FrameWriter frame(buffer, 16);
+  for (uint32_t header : row.headers) {
+    if (header == kNoWords) continue;
+    if (dirty.alternateTarget && header == kCopyRectangle) header = kCopyAndDraw;
+    frame.Registers(header, WordOf{shadow});
+  }
+  frame.Emit<kPktSpacer>(0);
+  buffer->adapter->shared->controlMode = shadow->target.control;
+  dirty.groups[0] &= ~row.groups;
+  dirty.alternateTarget = 0;
+}

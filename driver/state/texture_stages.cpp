@@ -1,0 +1,241 @@
+#include "driver/state/texture_stages.h"
+
+#include "driver/core/settings.h"
+#include "driver/ring/frame_writer.h"
+#include "driver/state/register_shadow.h"
+
+namespace {
+
+constexpr uint32_t kSamplerInput = 128, kSamplerOutput = 0x400400;
+constexpr uint32_t kFilterPoint = 1u << 16;
+
+// What the hardware calls the combiner stages, in the order in which they run.
+constexpr uint8_t kSamplerCodes[kSamplers] = {0, 2, 4, 8, 0xA, 1, 3, 5, 9, 0xB};
+
+// Words of a record that go to the engine together; those that are only copied along stand in `others`.
+struct RecordGroup {
+  uint32_t bit;
+  uint16_t words, others;
+};
+constexpr uint16_t Words(auto... words) { return static_cast<uint16_t>((0u | ... | (1u << words))); }
+constexpr RecordGroup kStageGroups[] = {
+    {kStageControl, Words(1, 11, 12, 13), 0},
+    {kStageAddressing, Words(3, 5, 9, 10), Words(4)},
+    {kStageFormat, Words(2, 6, 7, 8), 0},
+};
+constexpr RecordGroup kSamplerGroups[] = {
+    {kSamplerInputs, Words(2, 3, 8, 9), 0},
+    {kSamplerConstants, Words(4, 5, 6, 7), 0},
+};
+
+template <class Record>
+bool Differs(const Record& a, const Record& b, uint32_t words) {
+  const auto* left = reinterpret_cast<const uint32_t*>(&a);
+  const auto* right = reinterpret_cast<const uint32_t*>(&b);
+  for (; words != 0; words &= words - 1) {
+    uint32_t word = static_cast<uint32_t>(__builtin_ctz(words));
+    if (left[word] != right[word]) return true;
+  }
+  return false;
+}
+
+template <class Record>
+void Copy(Record* to, const Record& from, uint32_t words) {
+  auto* target = reinterpret_cast<uint32_t*>(to);
+  const auto* source = reinterpret_cast<const uint32_t*>(&from);
+  for (; words != 0; words &= words - 1) {
+    uint32_t word = static_cast<uint32_t>(__builtin_ctz(words));
+    target[word] = source[word];
+  }
+}
+
+// Takes over what differs, or what `named` names; gives the groups concerned.
+template <class Record, size_t n>
+uint32_t Assign(Record* to, const Record& from, const RecordGroup (&groups)[n], uint32_t named) {
+  uint32_t changed = 0;
+  for (const RecordGroup& group : groups) {
+    if (!(named & group.bit) && !Differs(*to, from, group.words)) continue;
+    changed |= group.bit;
+    Copy(to, from, group.words | group.others);
+  }
+  return changed;
+}
+
+void SamplerDefaults(SamplerRecord* sampler) {
+  *sampler = {};
+  sampler->input = sampler->alphaInput = kSamplerInput;
+  sampler->output = sampler->alphaOutput = kSamplerOutput;
+}
+
+void EmitStage(const TexStageBlock& block, uint32_t k, uint32_t groups, bool isLate, PacketWriter& out) {
+  const StageRecord& stage = block.stages[k];
+  // The other registers belong to the unit whose control word was written last.
+  if (groups & kStageControl)
+    out.Packet(UnitHeader(k, kPktUnitAddress, kPktUnitLayout, kPktUnitHeight), stage.control, stage.address,
+               stage.widthFormat, stage.heightDepth);
+  else
+    out.Packet(UnitHeader(k), stage.control);
+  if (groups & kStageAddressing)
+    out.Emit<kPktUnitFilter, kPktUnitWrap, kPktUnitCoordinates, kPktUnitAuxiliary>(stage.levels, stage.wrap,
+                                                                                   stage.coordinates, stage.auxiliary);
+  if (groups & kStageFormat)
+    out.Packet(PacketHeader(kPktUnitKey, kPktUnitKeyMask, kPktUnitBorder, isLate ? kPktUnitLayoutFormat : kPktIgnore),
+               stage.key, stage.keyMask, stage.border, stage.layoutFormat);
+}
+
+// Every pipe has to belong to a unit: the first unused one takes those that are left.
+void EnableStages(TexStageBlock* block, bool isLate, PacketWriter& out) {
+  uint32_t count = block->stageCount;
+  if (count >= kStages) return;
+  uint32_t pipes = 0;
+  for (uint32_t k = 0; k < count; ++k) pipes |= block->stages[k].Pipes();
+  uint32_t unused = count;
+  if ((pipes & 15) != 15) block->stages[unused++].control = (~pipes & 15) | kFilterPoint;
+  for (; unused < kStages; ++unused) block->stages[unused].control = block->stages[unused].layoutFormat = 0;
+
+  // Units in use have been written already.
+  auto control = [count](uint32_t k) { return k < count ? uint8_t{kPktIgnore} : uint8_t(kPktUnitControl + k); };
+  auto format = [count](uint32_t k) { return k < count ? kPktIgnore : kPktUnitLayoutFormat; };
+  const StageRecord* stages = block->stages;
+  if (!isLate) {
+    out.Packet(PacketHeader(control(0), control(1), control(2), control(3)), stages[0].control, stages[1].control,
+               stages[2].control, stages[3].control);
+    return;
+  }
+  for (uint32_t k = 0; k < kStages; k += 2) {
+    out.Packet(PacketHeader(control(k), format(k), control(k + 1), format(k + 1)), stages[k].control,
+               stages[k].layoutFormat, stages[k + 1].control, stages[k + 1].layoutFormat);
+  }
+}
+
+void EmitSampler(const TexStageBlock& block, uint32_t k, uint32_t groups, CIndirectCmdBuffer* buffer) {
+  const SamplerRecord& sampler = block.samplers[k];
+  FrameWriter frame(buffer, 10);
+  frame.Emit<kPktStageInput, kPktStageAlphaInput, kPktStageOutput, kPktStageAlphaOutput>(
+      sampler.input | kSamplerCodes[k], sampler.alphaInput, sampler.output, sampler.alphaOutput);
+  if (groups & kSamplerConstants)
+    frame.Emit<kPktStageConstants, kPktStageConstants + 1, kPktStageConstants + 2, kPktStageConstants + 3>(
+        sampler.constant0A, sampler.constant0B, sampler.constant1A, sampler.constant1B);
+}
+
+void EmitSamplers(TexStageBlock* block, CIndirectCmdBuffer* buffer) {
+  uint32_t& dirty = block->dirty->groups[2];
+  uint32_t groups = dirty & ~kCountChanged;
+  for (uint32_t k = 0; k < kSamplers; ++k) {
+    if (uint32_t named = groups >> 2 * k & kSamplerAll) EmitSampler(*block, k, named, buffer);
+  }
+  if (dirty & kCountChanged && block->assigned) {
+    uint32_t end = block->samplerCount > 5 ? kSamplers : 5;
+    FrameWriter frame(buffer, 3 * kSamplers);
+    for (uint32_t k = block->samplerCount; k < end; ++k) {
+      SamplerDefaults(&block->samplers[k]);
+      frame.Emit<kPktStageInput, kPktStageOutput>(kSamplerInput | kSamplerCodes[k], kSamplerOutput);
+    }
+  }
+  dirty = 0;
+  if (!groups || !block->repeatLate) return;
+  for (uint32_t k = 0; k < kSamplers; ++k) {
+    if (!block->samplers[k].readsLate) continue;
+    EmitSampler(*block, k, groups >> 2 * k, buffer);
+    break;
+  }
+}
+
+}  // namespace
+
+void TexStageBlockInit(TexStageBlock* block) {
+  *block = {};
+  TexStageBlockDefaults(block);
+}
+
+void TexStageBlockDefaults(TexStageBlock* block) {
+  ShadowDirty* dirty = block->dirty;
+  *block = {};
+  block->dirty = dirty;
+  block->sampleScale = block->scales[0] = block->scales[1] = FloatWord(32);
+  for (uint32_t k = 0; k < kStages; ++k) {
+    StageRecord& stage = block->stages[k];
+    stage.control = 1u << k | kFilterPoint;
+    stage.wrap = 0xFF000000;
+    stage.key = 0xFFFFFFFF;
+    stage.widthFormat = 0x32020001;
+    stage.heightDepth = 0x10001;
+  }
+  for (SamplerRecord& sampler : block->samplers) SamplerDefaults(&sampler);
+}
+
+void TexRecordAssign(TexStageBlock* destination, TexStageBlock* source) {
+  uint32_t* dirty = destination->dirty->groups;
+  if (destination->samplerCount != source->samplerCount) {
+    dirty[2] |= kCountChanged;
+    // The engine runs five combiner stages or ten, in different orders.
+    if ((destination->samplerCount < 6) != (source->samplerCount < 6)) dirty[2] = 0xFFFFFFFF;
+  }
+  if (source->stageCount < destination->stageCount) dirty[1] |= kCountChanged;
+  if (source->sampleScale != destination->sampleScale) dirty[0] |= kGroupSampleScale;
+  destination->flags = source->flags;
+  destination->stageCount = source->stageCount;
+  destination->samplerCount = source->samplerCount;
+  destination->assigned = 1;
+  destination->repeatLate = source->repeatLate;
+  destination->sampleScale = source->sampleScale;
+
+  for (uint32_t k = 0; k < kStages; ++k) {
+    StageRecord& to = destination->stages[k];
+    StageRecord& from = source->stages[k];
+    from.dirty = 0;
+    // A unit that only filled up the pipes has nothing else in the engine.
+    bool isNew = to.Pipes() != from.Pipes() || to.Filter() == 1;
+    if (k < source->stageCount) dirty[1] |= Assign(&to, from, kStageGroups, isNew ? uint32_t{kStageAll} : 0) << 3 * k;
+  }
+  for (uint32_t k = 0; k < kSamplers; ++k) {
+    SamplerRecord& to = destination->samplers[k];
+    SamplerRecord& from = source->samplers[k];
+    from.dirty = 0;
+    to.readsLate = from.readsLate;
+    dirty[2] |= Assign(&to, from, kSamplerGroups, 0) << 2 * k;
+  }
+}
+
+void TexRecordAssignMasked(TexStageBlock* destination, TexStageBlock* source) {
+  uint32_t* dirty = destination->dirty->groups;
+  auto take = [](auto* to, auto* from, const auto& groups) {
+    uint32_t named = from->dirty;
+    from->dirty = 0;
+    for (const RecordGroup& group : groups) {
+      if (named & group.bit) Copy(to, *from, group.words | group.others);
+    }
+    return named;
+  };
+  for (uint32_t k = 0; k < kStages; ++k)
+    dirty[1] |= (take(&destination->stages[k], &source->stages[k], kStageGroups) & kStageAll) << 3 * k;
+  for (uint32_t k = 0; k < kSamplers; ++k)
+    dirty[2] |= (take(&destination->samplers[k], &source->samplers[k], kSamplerGroups) & kSamplerAll) << 2 * k;
+}
+
+uint32_t TexStageBlockMarks(const TexStageBlock& block) {
+  return block.dirty->groups[1] & (kCountChanged | ((1u << 3 * block.stageCount) - 1));
+}
+
+void TexStageBlockEmit(TexStageBlock* block, CIndirectCmdBuffer* buffer) {
+  const CAdapter* adapter = buffer->adapter;
+  uint32_t* dirty = block->dirty->groups;
+  if (!SettingValue(adapter->settings, Setting::TEEnable)) block->stageCount = 0;
+
+  if (dirty[0] & kGroupSampleScale) {
+    FrameWriter(buffer, 2).Emit<kPktSampleScale>(block->sampleScale);
+    dirty[0] &= ~kGroupSampleScale;
+  }
+
+  if (uint32_t marks = TexStageBlockMarks(*block)) {
+    bool isLate = ChipRevision(adapter->chipWord) >= 4;
+    FrameWriter frame(buffer, 3 + kStages * 15 + 10);
+    frame.Emit<kPktUnitSync, kPktSpacer>(0, 0);
+    for (uint32_t k = 0; k < block->stageCount; ++k) {
+      if (uint32_t groups = marks >> 3 * k & kStageAll) EmitStage(*block, k, groups, isLate, frame);
+    }
+    EnableStages(block, isLate, frame);
+    dirty[1] &= ~marks;
+  }
+  if (dirty[2]) EmitSamplers(block, buffer);
+}

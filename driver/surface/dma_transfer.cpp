@@ -1,0 +1,462 @@
+#include "driver/surface/dma_transfer.h"
+
+#include "driver/chip/write_list.h"
+#include "driver/core/device_lock.h"
+#include "driver/core/settings.h"
+#include "driver/memory/heap.h"
+#include "driver/ring/fences.h"
+#include "driver/ring/frame_writer.h"
+#include "driver/state/engine_state.h"
+#include "driver/surface/tile_walk.h"
+
+namespace {
+
+constexpr uint32_t kCopySource = 2;  // surface slot; copies within a surface read slot 0
+constexpr uint32_t kFillTarget = 1;
+constexpr int32_t kBankColumns = 32;
+constexpr int32_t kStripRows = 64;
+
+enum DdFlag : uint32_t { kDdWholeCopies = 1, kDdWholeFills = 2 };  // the setting DdFlags
+
+// Copies within a surface ask much of the memory. The engine's clock leaves it more room when they are large.
+constexpr int32_t kLargeCopy = 250000;
+constexpr uint32_t kClockForLargeCopies = 0x3FFF9084;
+
+uint32_t SurfaceAddress(const CSurface* surface) {
+  return surface->layouts[kUsageEngine2d].placement + surface->engineOffset;
+}
+uint32_t SurfaceWords(const CSurface* surface) { return surface->layouts[kUsageEngine2d].widthFormat; }
+
+bool IsSecondMemory(const CSurface* surface) { return (surface->placementWord & kSecondMemory) != 0; }
+
+uint32_t CopyControl(const CSurface* destination, const CSurface* source, const SurfaceCopyRequest& request) {
+  const uint32_t operation = request.flags & SurfaceCopyRequest::OwnOperation ? request.operation : kCopyOperation;
+  return operation | kOperationCopy | (destination != source ? kCopySource << kControlSourceShift : 0);
+}
+
+// Pixels that are fetched ahead limit how near to each other the rectangles may lie.
+bool CopiesInPlace(const CPdev* pdev, int32_t dx, int32_t dy, int32_t width) {
+  constexpr uint32_t kFetchVariants = 0x3E;
+  const uint32_t across = dx < 0 ? -dx : dx, down = dy < 0 ? -dy : dy;
+  const bool isWhole = SettingValue(pdev, Setting::DdFlags) & kDdWholeCopies;
+  const bool isRestricted = width < 32 || isWhole || pdev->chipWord & kFetchVariants;
+  if (pdev->chipWord & 0xFC00) return !isRestricted && ((down == 0 && across < 24) || (down == 1 && across < 16));
+  if (down < 2 && isRestricted) return false;
+  return (down != 0 && down % 2 == 0) || (!isWhole && (across >= 16 || down >= 12));
+}
+
+uint32_t FenceOfCopy(const CSurface* destination) {
+  const bool isLocal = destination->layouts[kUsageEngine2d].Space() == AddressSpace::Local;
+  return isLocal ? kControlFence : kControlFenceVariant;
+}
+
+// Behind a transfer: whoever uses one of the surfaces next waits for it.
+void FenceUse(CSurface* destination, CSurface* source, uint32_t control, bool isFenced) {
+  CPrimaryDmaBuffer* ring = destination->pdev->commandRing;
+  MiniportShared* shared = ring->shared;
+  uint32_t serial = kUnfencedUse;
+  if (isFenced) {
+    uint32_t* at = ring->Reserve(5);
+    serial = NextFenceSerial(shared);
+    PutPacket<kPktControl, kPktFenceTag, kPktFenceTag, kPktControl>(at, control, serial | kTagWriteBack, serial,
+                                                                    shared->controlMode);
+  }
+  destination->block->lastUse = source->block->lastUse = serial;
+  ring->MarkedKick();
+}
+
+// The engine has to be idle meanwhile. The fence's control word takes the place of the mode.
+void SetClockRatio(CPrimaryDmaBuffer* ring, uint32_t ratio) {
+  MiniportShared* shared = ring->shared;
+  uint32_t* at = ring->Reserve(7);
+  const uint32_t serial = NextFenceSerial(shared);
+  at = PutPacket<kPktControl, kPktFenceTag, kPktFenceTag, kPktClockRatio>(at, kControlFence, serial | kTagWriteBack,
+                                                                          serial, ratio);
+  PutPacket<kPktControl>(at, shared->controlMode);
+}
+
+// ---- Copies -----------------------------------------------------------------------------------------------------------
+
+// Between the board's two memories the engine is quickest in columns that are aligned on both sides.
+void CopyColumns(CPrimaryDmaBuffer* ring, POINTL to, POINTL from, SIZEL size, bool fromSecond) {
+  int32_t done = 0;
+  auto copy = [&](int32_t width) {
+    if (width > size.cx - done) width = size.cx - done;
+    if (width == 0) return;
+    ring->Emit<kPktDestination, kPktSource, kPktDraw>(PackXY(to.x + done, to.y), PackXY(from.x + done, from.y),
+                                                      PackXY(width, size.cy));
+    done += width;
+  };
+  copy(-to.x & (fromSecond ? kBankColumns - 1 : 7));
+  if (!fromSecond) copy(-(from.x + done) & (kBankColumns - 1));
+  while (done < size.cx) copy(kBankColumns);
+}
+
+void CopyBetween(const CSurface* destination, const CSurface* source, const RECTL& to, const RECTL& from) {
+  constexpr uint32_t kInStrips = 1u << 1;  // of the usage word
+  constexpr int32_t kWideCopy = 512;
+  CPrimaryDmaBuffer* ring = destination->pdev->commandRing;
+  const bool isCut = !(SettingValue(destination->pdev, Setting::DdFlags) & kDdWholeCopies) &&
+                     IsSecondMemory(destination) != IsSecondMemory(source);
+  const int32_t width = RectWidth(to), dy = from.top - to.top;
+  for (int32_t y = to.top, end; y < to.bottom; y = end) {
+    end = destination->usageWord & kInStrips ? (y / kStripRows + 1) * kStripRows : to.bottom;
+    if (end > to.bottom) end = to.bottom;
+    if (isCut)
+      CopyColumns(ring, {to.left, y}, {from.left, y + dy}, {width, end - y}, IsSecondMemory(source));
+    else
+      ring->Emit<kPktDestination, kPktSource, kPktDraw>(PackXY(to.left, y), PackXY(from.left, y + dy),
+                                                        PackXY(width, end - y));
+    // Early, so that the engine works while the next strips are written.
+    if (width >= kWideCopy && end < to.bottom) ring->MarkedKick();
+  }
+}
+
+void CopyWithin(const CSurface* surface, uint32_t control, const RECTL& to, const RECTL& from) {
+  CPrimaryDmaBuffer* ring = surface->pdev->commandRing;
+  const bool isLeftward = control & kControlRightToLeft, isUpward = control & kControlBottomToTop;
+  const bool isCut = !(SettingValue(surface->pdev, Setting::DdFlags) & kDdWholeCopies);
+  const int32_t lastRow = isUpward ? RectHeight(to) - 1 : 0;
+  CAxisWalk columns(from.left, to.left, RectWidth(to), isCut ? kBankColumns : kEngineSide, isLeftward);
+  for (AxisPiece column; columns.Next(&column);) {
+    const int32_t lastColumn = isLeftward ? column.length - 1 : 0;
+    // A piece may read what the one before has written.
+    if (isCut) ring->Emit<kPktControl>(kControlFence);
+    ring->Emit<kPktControl, kPktDestination, kPktSource, kPktDraw>(
+        control, PackXY(column.destination + lastColumn, to.top + lastRow),
+        PackXY(column.source + lastColumn, from.top + lastRow), PackXY(column.length, RectHeight(to)));
+  }
+}
+
+// The same copy, written to the engine's registers while the command ring stands still.
+void CopyDirectly(CSurface* destination, const TargetBlock& target) {
+  constexpr uint32_t kOperationIdle = 10, kWholeClip = 0x08000800;
+  CPdev* pdev = destination->pdev;
+  CPrimaryDmaBuffer* ring = pdev->commandRing;
+  struct Word { uint8_t index; uint32_t value; };
+  const Word groups[][4] = {
+      {{kPktClockRatio, target.clockRatio}, {kPktControl, kOperationIdle}},
+      {{kPktSurface0, target.addresses[0]}, {kPktSurface0 + 1, target.layouts[0]},
+       {kPktSurface2, target.addresses[2]}, {kPktSurface2 + 1, target.layouts[2]}},
+      {{kPktWriteMask, target.writeMask}, {kPktClipTopLeft, 0}, {kPktClipBottomRight, kWholeClip}},
+      {{kPktColour, target.colour}, {kPktColourMask, target.colourMask}},
+      {{kPktControl, target.control}, {kPktSource, target.source}, {kPktDestination, target.destination},
+       {kPktDraw, target.size}},
+      {{kPktControl, kControlFenceVariant}, {kPktSpacer, 0}},
+  };
+  ring->MarkedKick();  // what was written before comes first
+  DirectAccessEnter(ring);
+  for (const auto& group : groups) {
+    DirectFifoWait(ring);
+    for (const Word& word : group)
+      if (word.index) RegWrite(pdev->adapter, PacketRegister(word.index), word.value);
+  }
+  DirectAccessLeave(ring);
+  // No shadow has seen these writes.
+  EngineStateMarkDirty(pdev->engineState, {0, 0, 0, kAllGroups, 0, 0});
+  Invalidate2dStateAll(pdev->engine2dState);
+}
+
+BOOL RecordCopy(CPdev* pdev, const SurfaceCopyRequest& request, const TargetBlock& target) {
+  constexpr uint32_t kListOfCopy = 2;
+  RegWriteList* list = request.lists ? RegListNext(request.lists) : nullptr;
+  if (!list || !RegListOpen(list, pdev, kListOfCopy, request.listParameter, PacketRegister(kPktSurface2),
+                            PacketRegister(kPktSurface0)))
+    return FALSE;
+  const RegisterValue words[] = {
+      {kPktControl, target.control},      {kPktWriteMask, target.writeMask},     {kPktSurface0, target.addresses[0]},
+      {kPktSurface0 + 1, target.layouts[0]}, {kPktSurface2, target.addresses[2]}, {kPktSurface2 + 1, target.layouts[2]},
+      {kPktColour, target.colour},        {kPktColourMask, target.colourMask},   {kPktDestination, target.destination},
+      {kPktSource, target.source},        {kPktDraw, target.size}};
+  for (const RegisterValue& word : words) RegListAppend(list, PacketRegister(word.offset), word.value);
+  list->state = 1;
+  return TRUE;
+}
+
+BOOL RecordFill(CPdev* pdev, const SurfaceFillRequest& request, const TargetBlock& target, const RECTL& all) {
+  constexpr uint32_t kListOfFill = 3;
+  RegWriteList* list = request.lists ? RegListNext(request.lists) : nullptr;
+  if (!list || !RegListOpen(list, pdev, kListOfFill, request.listParameter, RegWriteList::kNone,
+                            PacketRegister(kPktSurface1)))
+    return FALSE;
+  const RegisterValue words[] = {{kPktControl, target.control},
+                                 {kPktWriteMask, target.writeMask},
+                                 {kPktSurface1, target.addresses[1]},
+                                 {kPktSurface1 + 1, target.layouts[1]},
+                                 {kPktColour, target.colour},
+                                 {kPktDestination, PackXY(all.left, all.top)},
+                                 {kPktDraw, PackXY(RectWidth(all), RectHeight(all))}};
+  for (const RegisterValue& word : words) RegListAppend(list, PacketRegister(word.offset), word.value);
+  list->state = 1;
+  return TRUE;
+}
+
+// From (0, 0) on, and not less than the whole.
+bool IsWholeImage(const CSurface* surface, const RECTL& r) {
+  const SurfaceLayout& layout = surface->layouts[kUsageEngine2d];
+  return !surface->tail.inTail && r.left == 0 && r.top == 0 &&
+         r.right >= static_cast<LONG>(AlignUp(surface->width, SurfaceAlignUnit())) &&
+         r.bottom >= static_cast<LONG>(AlignUp(surface->height, SurfaceHeightAlignment(layout)));
+}
+
+// ---- Copies within a surface that need another one --------------------------------------------------------------------
+
+CSurface* CreateTemporary(const CSurface* surface, int32_t width, int32_t height) {
+  constexpr uint32_t kSmallest = 32;
+  CSurfaceRequest request;
+  request.flags = kSurfaceLocal;
+  request.format = surface->format;
+  request.column = IsSecondMemory(surface) ? 22 : 24;  // in the other memory
+  request.width = AlignUp(width, SurfaceAlignUnit());
+  request.height = AlignUp(height, 2);
+  for (;;) {
+    if (CSurface* temporary = SurfaceCreate(surface->pdev, &request)) return temporary;
+    const bool isWide = request.width >= request.height;
+    uint32_t& larger = isWide ? request.width : request.height;
+    larger = AlignUp(larger / 2, isWide ? SurfaceAlignUnit() : 2);
+    if (larger <= kSmallest) return nullptr;
+  }
+}
+
+BOOL CopyThrough(CSurface* temporary, CSurface* surface, const SurfaceCopyRequest& request, const RECTL& to, POINTL from) {
+  // Key and mask are for the pixels of the surface itself.
+  SurfaceCopyRequest first;
+  first.flags = request.flags & SurfaceCopyRequest::DirectRegisters;
+  first.source = RectAt(from.x, from.y, RectWidth(to), RectHeight(to));
+  first.destination = RectAt(0, 0, RectWidth(to), RectHeight(to));
+  SurfaceCopyRequest second = request;
+  second.source = first.destination;
+  second.destination = to;
+  return SurfaceDmaCopy(temporary, surface, &first) && SurfaceDmaCopy(surface, temporary, &second);
+}
+
+BOOL CopyInBands(CSurface* temporary, CSurface* surface, const SurfaceCopyRequest& request) {
+  const RECTL& to = request.destination;
+  const int32_t dx = request.source.left - to.left, dy = request.source.top - to.top;
+  const auto mostRows = static_cast<int32_t>(temporary->height), mostColumns = static_cast<int32_t>(temporary->width);
+  constexpr int32_t kUnit = kBankColumns;
+  RECTL rows = to;
+  while (rows.top < rows.bottom) {
+    RECTL band = rows;
+    if (dy < 0) rows.bottom = band.top = rows.bottom - rows.top > mostRows ? rows.bottom - mostRows : rows.top;
+    else rows.top = band.bottom = rows.bottom - rows.top > mostRows ? rows.top + mostRows : rows.bottom;
+
+    while (band.left < band.right) {
+      RECTL piece = band;
+      if (dx < 0) {
+        const int32_t start = (band.right - mostColumns + kUnit - 1) / kUnit * kUnit;
+        band.right = piece.left = start > band.left ? start : band.left;
+      } else {
+        const int32_t end = (band.left + mostColumns) / kUnit * kUnit;
+        band.left = piece.right = end < band.right ? end : band.right;
+      }
+      if (!CopyThrough(temporary, surface, request, piece, {piece.left + dx, piece.top + dy})) return FALSE;
+    }
+  }
+  return TRUE;
+}
+
+}  // namespace
+
+uint32_t SurfaceStagedSelfCopy(CSurface* surface, SurfaceCopyRequest* request) {
+  CSurface* temporary =
+      CreateTemporary(surface, RectWidth(request->destination), RectHeight(request->destination));
+  if (!temporary) return 0;
+  BOOL isDone;
+  {
+    CWritingInPieces writing(surface), writingTemporary(temporary);
+    isDone = CopyInBands(temporary, surface, *request);
+  }
+  delete temporary;
+  request->flags &= ~SurfaceCopyRequest::DirectRegisters;
+  return isDone != FALSE;
+}
+
+uint32_t SurfaceDmaCopy(CSurface* destination, CSurface* source, SurfaceCopyRequest* request) {
+  CPdev* pdev = destination->pdev;
+  DevLockExpect(pdev->adapter);
+  if (!destination->block || !source->block) return 0;
+  const SurfaceLayout& layout = destination->layouts[kUsageEngine2d];
+  const uint32_t bits = SurfaceBitsPerPixel(layout);
+  if (bits < 8 || bits != SurfaceBitsPerPixel(source->layouts[kUsageEngine2d])) return 0;
+  // Their pixels lie in another order, which only stays what it is when everything is copied.
+  if ((destination->location == 3 || source->location == 3) &&
+      (destination->location != source->location || source->tail.inTail || !IsWholeImage(destination, request->destination)))
+    return 0;
+
+  const int32_t width = RectWidth(request->destination), height = RectHeight(request->destination);
+  if (width <= 0 || height <= 0) return 1;
+  const int32_t dx = request->destination.left - request->source.left, dy = request->destination.top - request->source.top;
+  uint32_t control = CopyControl(destination, source, *request);
+  const bool isWithin = destination == source;
+  if (isWithin) {
+    if (!CopiesInPlace(pdev, dx, dy, width)) return SurfaceStagedSelfCopy(destination, request);
+    if (dy > 0 && dy < height) control |= kControlBottomToTop;
+    if (dx > 0 && dx < width + kBankColumns) control |= kControlRightToLeft;
+  }
+  const RECTL to = RectMoved(request->destination, destination->tail.x, destination->tail.y);
+  const RECTL from = RectAt(request->source.left + source->tail.x, request->source.top + source->tail.y, width, height);
+
+  // These may copy, too.
+  SurfaceSync(source, 0);
+  SurfaceResolveRendering(destination, 0);
+
+  CEngineStateOwner* owner = pdev->engineState;
+  CHw3dShadow* shadow = owner->transfers;
+  TargetBlock& target = shadow->target;
+  target.colour = target.colourMask = 0;
+  if (request->flags & SurfaceCopyRequest::ColourKey) {
+    control |= kControlColourKey;
+    target.colourMask = ColourKeyMask(destination->format);
+    target.colour = bits == 8    ? (request->colourKey & 0xFF) * 0x01010101
+                    : bits == 16 ? (request->colourKey & 0xFFFF) * 0x00010001
+                                 : request->colourKey & target.colourMask;
+  }
+  const int32_t lastColumn = control & kControlRightToLeft ? width - 1 : 0;
+  const int32_t lastRow = control & kControlBottomToTop ? height - 1 : 0;
+  target.control = control;
+  target.writeMask = request->mask;
+  target.addresses[0] = SurfaceAddress(destination);
+  target.layouts[0] = SurfaceWords(destination);
+  target.addresses[kCopySource] = SurfaceAddress(source);
+  target.layouts[kCopySource] = SurfaceWords(source);
+  target.destination = PackXY(to.left + lastColumn, to.top + lastRow);
+  target.source = PackXY(from.left + lastColumn, from.top + lastRow);
+  target.size = PackXY(width, height);
+  const uint32_t usualRatio = target.clockRatio;
+  const bool isLarge = isWithin && width * height > kLargeCopy && !(pdev->chipWord & 0x10);
+  if (isLarge) target.clockRatio = kClockForLargeCopies;
+
+  Reset3dEngineMode(owner, kUseBy2d);
+  if (request->flags & SurfaceCopyRequest::DirectRegisters) {
+    CopyDirectly(destination, target);
+    request->flags &= ~SurfaceCopyRequest::DirectRegisters;
+  } else {
+    ShadowDirty& dirty = shadow->dirty[0];
+    dirty.kind = control & kControlColourKey ? kEmitKeyedCopy : kEmitCopy;
+    dirty.alternateTarget = 0;
+    dirty.groups[0] |= kGroupControl | kGroupWriteMask | kGroupTarget | kGroupRectangle |
+                       (control & kControlColourKey ? kGroupColours : kNoGroups) | (isLarge ? kGroupClockRatio : kNoGroups);
+    EngineStateEmit(owner, shadow, 0, 0);
+    DmaFlush(owner->buffer);
+    if (isLarge) SetClockRatio(pdev->commandRing, target.clockRatio);
+    if (isWithin) CopyWithin(destination, control, to, from);
+    else CopyBetween(destination, source, to, from);
+  }
+  target.clockRatio = usualRatio;
+  if (isLarge) SetClockRatio(pdev->commandRing, usualRatio);
+  FenceUse(destination, source, FenceOfCopy(destination), !(request->flags & SurfaceCopyRequest::NoFence));
+  const BOOL isRecorded =
+      !(request->flags & SurfaceCopyRequest::RecordList) || RecordCopy(pdev, *request, target);
+  SurfaceMarkWritten(destination, 0);
+  return isRecorded != FALSE;
+}
+
+uint32_t SurfaceDmaFill(CSurface* surface, SurfaceFillRequest* request) {
+  CPdev* pdev = surface->pdev;
+  DevLockExpect(pdev->adapter);
+  if (!surface->block) return 0;
+  const RECTL& all = request->rectangle;
+  const bool isTexture = surface->location == 3 || surface->location == 4;
+  if (isTexture && !IsWholeImage(surface, all)) return SurfaceCpuFill(surface, request);
+  const uint32_t bits = SurfaceBitsPerPixel(surface->layouts[kUsageEngine2d]);
+  if (bits < 8) return 0;
+  if (RectWidth(all) <= 0 || RectHeight(all) <= 0) return 1;
+
+  CEngineStateOwner* owner = pdev->engineState;
+  Reset3dEngineMode(owner, kUseBy2d);
+  SurfaceResolveRendering(surface, 0);
+
+  const bool isCut = !(SettingValue(pdev, Setting::DdFlags) & kDdWholeFills);
+  const int32_t rowUnit = isCut && SurfaceInPrimaryChain(surface) ? kStripRows : kEngineSide;
+  const int32_t columnUnit = isCut ? kBankColumns : kEngineSide;
+  const RECTL to = RectMoved(all, surface->tail.x, surface->tail.y);
+  CHw3dShadow* shadow = owner->transfers;
+  TargetBlock& target = shadow->target;
+  target.control = (request->flags & SurfaceFillRequest::OwnOperation ? request->operation : kCopyOperation) |
+                   kFillTarget << kControlSourceShift | kFillTarget << kControlTargetShift;
+  target.writeMask = request->mask;
+  target.colour = bits == 8    ? (request->value & 0xFF) * 0x01010101
+                  : bits == 16 ? (request->value & 0xFFFF) * 0x00010001
+                               : request->value;
+  target.addresses[kFillTarget] = SurfaceAddress(surface);
+  target.layouts[kFillTarget] = SurfaceWords(surface);
+
+  bool isFirst = true;
+  CAxisWalk rows(to.top, to.top, RectHeight(to), rowUnit, false);
+  for (AxisPiece row; rows.Next(&row);) {
+    CAxisWalk columns(to.left, to.left, RectWidth(to), columnUnit, false);
+    for (AxisPiece column; columns.Next(&column);) {
+      const uint32_t place = PackXY(column.destination, row.destination), size = PackXY(column.length, row.length);
+      if (!isFirst) {
+        pdev->commandRing->Emit<kPktDestination, kPktDraw>(place, size);
+        continue;
+      }
+      isFirst = false;
+      target.destination = place;
+      target.size = size;
+      ShadowDirty& dirty = shadow->dirty[0];
+      dirty.kind = kEmitFill;
+      dirty.groups[0] |= kGroupControl | kGroupWriteMask | kGroupDepthSurface | kGroupColours | kGroupRectangle;
+      EngineStateEmit(owner, shadow, 0, 0);
+      DmaFlush(owner->buffer);
+    }
+  }
+  FenceUse(surface, surface, kControlFence, !(request->flags & SurfaceFillRequest::NoFence));
+  const BOOL isRecorded = !(request->flags & SurfaceFillRequest::RecordList) || RecordFill(pdev, *request, target, to);
+  SurfaceMarkWritten(surface, 0);
+  return isRecorded != FALSE;
+}
+
+uint32_t SurfaceDmaCopyTiled(CSurface* destination, CSurface* source, SurfaceCopyRequest* request) {
+  if (!SurfacesHold(destination, source, *request, TransferBy::Engine)) return 0;
+  const RECTL& to = request->destination;
+  const RECTL from = RectAt(request->source.left, request->source.top, RectWidth(to), RectHeight(to));
+  if (to.right < kEngineSide && to.bottom < kEngineSide && from.right < kEngineSide && from.bottom < kEngineSide)
+    return SurfaceDmaCopy(destination, source, request);
+  CopyTileWalk walk = {request, destination, source, to, from, {}, {}};
+  const BOOL isDone = DmaCopyTileWalk(&walk);
+  request->flags &= ~SurfaceCopyRequest::DirectRegisters;
+  return isDone != FALSE;
+}
+
+uint32_t SurfaceDmaFillTiled(CSurface* surface, SurfaceFillRequest* request) {
+  const RECTL& all = request->rectangle;
+  if (!SurfaceHolds(surface, all, TransferBy::Engine)) return 0;
+  if (all.right < kEngineSide && all.bottom < kEngineSide) return SurfaceDmaFill(surface, request);
+  FillTileWalk walk = {request, surface, all, {}};
+  return DmaFillTileWalk(&walk) != FALSE;
+}
+
+// ---- Strips -----------------------------------------------------------------------------------------------------------
+
+void StripBlitSetup(CSurface* destination, CSurface* source, const SurfaceCopyRequest* request) {
+  CIndirectCmdBuffer* buffer = destination->pdev->engineState->buffer;
+  DevLockExpect(destination->pdev->adapter);
+  const RECTL &to = request->destination, &from = request->source;
+  const uint32_t control = CopyControl(destination, source, *request);
+  buffer->rangeStartFlags = kRangeFramed;
+  {
+    FrameWriter frame(buffer, 14);
+    frame.Emit<kPktSurface0, kPktSurface0 + 1, kPktSurface2, kPktSurface2 + 1>(
+        SurfaceAddress(destination), SurfaceWords(destination), SurfaceAddress(source), SurfaceWords(source));
+    frame.Emit<kPktWriteMask>(request->mask);
+    frame.Emit<kPktControl, kPktDestination, kPktSource, kPktSize>(control, PackXY(to.left, to.top),
+                                                                   PackXY(from.left, from.top),
+                                                                   PackXY(RectWidth(to), RectHeight(to)));
+    frame.Emit<kPktSpacer>(0);
+  }
+  buffer->adapter->shared->controlMode = control;
+  DmaFlush(buffer);
+  destination->stripsSetUp = 1;
+}
+
+uint32_t StripBlit(CSurface* destination, CSurface* source, const SurfaceCopyRequest* request) {
+  if (!destination->stripsSetUp) StripBlitSetup(destination, source, request);
+  const RECTL &to = request->destination, &from = request->source;
+  destination->pdev->commandRing->Emit<kPktDestination, kPktSource, kPktDraw>(
+      PackXY(to.left, to.top), PackXY(from.left, from.top), PackXY(RectWidth(to), RectHeight(to)));
+  const bool isFenced = !(request->flags & SurfaceCopyRequest::NoFence);
+  FenceUse(destination, source, FenceOfCopy(destination), isFenced);
+  return isFenced;
+}

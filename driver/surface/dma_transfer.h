@@ -1,0 +1,91 @@
+// Transfers by the 2D engine, as those see them who cut them into pieces.
+#pragma once
+
+#include <initializer_list>
+
+#include "driver/surface/transfer.h"
+#include "platform/board.h"
+
+// The engine's coordinates lie below.
+inline constexpr LONG kEngineSide = kEngineReach + 1;
+
+constexpr uint32_t PackXY(int32_t x, int32_t y) {
+  return static_cast<uint32_t>(y) << 16 | (static_cast<uint32_t>(x) & 0xFFFF);
+}
+// Rectangles may come unchecked: the difference of their sides wraps.
+constexpr LONG Extent(LONG start, LONG end) {
+  return static_cast<LONG>(static_cast<uint32_t>(end) - static_cast<uint32_t>(start));
+}
+constexpr LONG RectWidth(const RECTL& r) { return Extent(r.left, r.right); }
+constexpr LONG RectHeight(const RECTL& r) { return Extent(r.top, r.bottom); }
+constexpr RECTL RectAt(int32_t x, int32_t y, int32_t width, int32_t height) { return {x, y, x + width, y + height}; }
+constexpr RECTL RectMoved(const RECTL& r, int32_t dx, int32_t dy) {
+  return {r.left + dx, r.top + dy, r.right + dx, r.bottom + dy};
+}
+
+// Bits of a pixel that are compared with a colour key.
+inline uint32_t ColourKeyMask(const CFormatDesc* format) {
+  if (format->bitsPerPixel <= 16) return 0xFFFFFFFF;
+  return format->id == Format::A2R10G10B10 ? 0x3FFFFFFF : 0xFFFFFF;
+}
+
+// Whether a surface has all pixels of a rectangle. Its memory goes on behind the edges, up to the next whole tile, and
+// the engine's own padding is written there.
+enum class TransferBy { Engine, Cpu };
+BOOL SurfaceHolds(const CSurface* surface, LONG x, LONG y, LONG width, LONG height, TransferBy by);
+inline BOOL SurfaceHolds(const CSurface* surface, const RECTL& r, TransferBy by) {
+  return SurfaceHolds(surface, r.left, r.top, RectWidth(r), RectHeight(r), by);
+}
+inline BOOL SurfacesHold(const CSurface* destination, const CSurface* source, const SurfaceCopyRequest& copy,
+                         TransferBy by) {
+  const RECTL &to = copy.destination, &from = copy.source;
+  return SurfaceHolds(destination, to, by) &&
+         SurfaceHolds(source, from.left, from.top, RectWidth(to), RectHeight(to), by);
+}
+
+// While a surface is written in pieces, nobody passes its pixels on.
+class CWritingInPieces {
+ public:
+  explicit CWritingInPieces(CSurface* surface) : surface_(SurfaceSyncSuppressed(surface) ? nullptr : surface) {
+    if (surface_) SurfaceSyncAndSuppress(surface_, 0);
+  }
+  ~CWritingInPieces() {
+    if (surface_) SurfaceUnsuppressMarkWritten(surface_, 0);
+  }
+  CWritingInPieces(const CWritingInPieces&) = delete;
+  CWritingInPieces& operator=(const CWritingInPieces&) = delete;
+
+ private:
+  CSurface* surface_;
+};
+
+// One axis of a copy in pieces, of which none crosses a multiple of `unit` on either side. Copies within a surface run
+// backwards where they would overwrite what they have still to read.
+struct AxisPiece { int32_t source, destination, length; };
+class CAxisWalk {
+ public:
+  CAxisWalk(int32_t source, int32_t destination, int32_t length, int32_t unit, bool isBackward)
+      : source_(source), destination_(destination), rest_(length), unit_(unit), isBackward_(isBackward) {}
+
+  bool Next(AxisPiece* piece) {
+    if (rest_ <= 0) return false;
+    int32_t length = rest_;
+    for (int32_t start : {source_, destination_}) {
+      const int32_t room = isBackward_ ? (start + rest_ - 1) % unit_ + 1 : unit_ - start % unit_;
+      if (length > room) length = room;
+    }
+    rest_ -= length;
+    const int32_t before = isBackward_ ? rest_ : 0;
+    *piece = {source_ + before, destination_ + before, length};
+    if (!isBackward_) {
+      source_ += length;
+      destination_ += length;
+    }
+    return true;
+  }
+
+ private:
+  int32_t source_, destination_, rest_;
+  int32_t unit_;
+  bool isBackward_;
+};

@@ -1,0 +1,234 @@
+// The surface of the DirectDraw, Direct3D and video paths: a plain surface, one mip level, one cube face or one volume
+// level.
+#pragma once
+
+#include "driver/core/formats.h"
+#include "driver/memory/resource.h"
+#include "driver/surface/user_memory.h"
+
+class CAttachList;
+class CD3dContext;
+class CMipCubeTexture;
+class CSurface;
+class CSurfaceConverter;
+class CSurfaceView;
+class CVideoMirror;
+
+enum SurfaceRequestFlags : uint32_t {
+  kSurfaceNonLocal = 1u << 0,  // where it may be placed
+  kSurfaceLocal = 1u << 1,
+  kSurfaceSystem = 1u << 2,
+  kSurfaceKindParameter = 1u << 3,
+  kSurfaceMipmapped = 1u << 4,
+  kSurfaceCube = 1u << 5,
+  kSurfaceVolume = 1u << 6,
+  kSurfaceSharedStatus = 1u << 7,   // levels and faces are brought up to date together
+  kSurfaceBordered = 1u << 8,       // width and height count a border of one texel on every side
+  kSurfaceNoCompanion = 1u << 9,
+  kSurfaceLinearBuffer = 1u << 10,
+  kSurfaceOwnHead = 1u << 11,       // `head` counts, not the device's
+  kSurfaceClientMemory = 1u << 12,  // a system placement uses the client's own memory
+  kSurfaceLocation0 = 1u << 13,
+  kSurfaceLocation1 = 1u << 14,     // every usage linear
+  kSurfacePackedImage = 1u << 15,   // the CPU sees a packed image in user memory
+  kSurfaceNoViewMode = 1u << 16,
+  kSurfaceAddressPerFace = 1u << 17,
+  kSurfaceConverter = 1u << 19,
+};
+inline constexpr uint32_t kSurfacePlacements = kSurfaceNonLocal | kSurfaceLocal | kSurfaceSystem;
+
+struct CSurfaceRequest {
+  uint32_t flags = 0;  // SurfaceRequestFlags
+  uint32_t usageWord = 0;
+  const CFormatDesc* format = nullptr;
+  uint32_t column = 27;  // policy column
+  CGpuResource* parent = nullptr;
+  uint32_t clientAddress = 0;
+  const uint32_t* clientAddresses = nullptr;  // one for each level, or each face
+  uint32_t width = 0, height = 0;
+  uint32_t levels = 1;
+  uint32_t depth = 1;
+  uint32_t head = 0;
+  uint32_t extraRows = 0;
+};
+
+enum SurfaceType : uint32_t { kSurfacePlain, kSurfaceCubeFace, kSurfaceVolumeLevel, kSurfaceLinear };
+
+// CSurface::status
+enum SurfaceStatus : uint32_t { kSurfaceSyncing = 1, kSurfaceDirty = 2, kSurfaceSyncSuppressed = 4 };
+
+// CSurface::surfaceFlags
+enum SurfaceFlags : uint32_t { kSurfaceStatusOfParent = 1u << 4, kSurfaceHasBorder = 1u << 5 };
+
+// CSurface::viewFlags. Every write sets all of them.
+enum SurfaceViewFlags : uint32_t { kImageStale = 1u << 1, kDdWritePending = 1u << 2, kRenderingResolved = 1u << 3 };
+
+enum LockMode : uint32_t { kLockReadWrite = 0, kLockRead = 1, kLockWrite = 2 };
+
+// Two surfaces that are kept in step: what is written to `main` goes on to the companion. Both members hold the same
+// record; whoever is deleted first clears it.
+struct SurfacePair {
+  CSurface* companion = nullptr;
+  CSurface* main = nullptr;
+  uint32_t set = 0;
+};
+
+struct LinearLockRecord {
+  CSurface* companion = nullptr;
+  uint32_t address = 0;
+  PageMapping mapping;
+  uint32_t linear = 0;
+};
+
+// Who hears of DirectDraw's writes: an entry in the list of the surface's 3D view.
+struct WriteNotification { uint32_t index = 0, set = 0; };
+struct SurfaceRef {
+  CSurface* surface = nullptr;
+  uint32_t words[3] = {};
+};
+
+// YUV with planes of their own, which share their memory.
+struct PlanarLayout {
+  uint32_t width = 0, height = 0, firstRow = 0;  // of the luma in its surface
+  uint32_t offset = 0;             // in the shared memory
+  CAttachList* backing = nullptr;  // maps it
+  CSurface* chroma = nullptr;
+  CSurface* main = nullptr;        // of a plane
+  uint32_t attached = 0;  // the other fields mean something
+};
+
+// Where a small level lies in the block that the smallest levels of a texture share.
+struct MipTail {
+  uint32_t inTail = 0;
+  uint32_t slot = 0;
+  uint32_t x = 0, y = 0;
+  uint32_t byteOffset = 0;
+  uint32_t packedOffset = 0;  // in the tail's packed CPU image
+};
+
+class CSurface : public CGpuResource {
+ public:
+  CSurface() = default;
+  ~CSurface() override;
+
+  uint32_t location = 0;  // how transfers reach it
+  CPdev* pdev = nullptr;
+  const CFormatDesc* format = nullptr;
+  SurfaceLayout layouts[kFormatUsages] = {};  // valid where the format has a record
+  uint32_t width = 0, height = 0, depth = 1;
+  uint32_t bytesPerPixel = 0, bitsPerPixel = 0;
+  SurfaceType type = kSurfacePlain;
+  uint32_t face = 0;
+  uint32_t formatCode = 0;
+  uint32_t ownerProcess = 0;
+
+  CSurfaceView* view3d = nullptr;  // current for this surface
+  uint8_t* userMemoryToFree = nullptr;
+  ScaleTransform shadowPair;  // the shadow is deleted with its owner
+
+  // What the CPU sees in place of the surface's memory.
+  UserMemBacking userBacking;
+  uint32_t hasUserBacking = 0;
+  SharedUserMemBacking sharedBacking;
+  uint32_t hasSharedBacking = 0;
+  uint32_t memoryShared = 0;  // by views, which write it without telling the others
+  CSurfaceConverter* converter = nullptr;
+
+  CMipCubeTexture* container = nullptr;
+  uint32_t containerOffset = 0;
+  uint32_t levelSize = 0;
+  uint32_t levelIndex = 0;
+  uint32_t smallerLevels = 0;
+  uint32_t isLevel = 0;
+  MipTail tail;
+
+  PageMapping pageMapping;
+  uint32_t hasPageMapping = 0;
+  PlanarLayout planar;
+  uint32_t placed = 0;  // has memory of its own or a view's
+
+  SurfacePair linkedPair;     // a one-row image and its pixels as a buffer
+  SurfacePair convertedPair;  // in a format that the engine can sample
+  SurfacePair thirdPair;      // a face and its counterpart with borders
+  CD3dContext* boundContext = nullptr;  // draws into the surface
+  WriteNotification writeNotification;
+  OwnedObjectArray ownedObjects = {};
+
+  LinearLockRecord linearLock;
+  uint32_t needsLinearLock = 0;
+  CVideoMirror* mirror = nullptr;  // owned
+
+  uint32_t surfaceFlags = 0;  // SurfaceFlags
+  uint32_t status = 0;        // SurfaceStatus
+  uint32_t usageWord = 0;
+  uint32_t viewFlags = kImageStale;  // SurfaceViewFlags
+  uint32_t lockCount = 0;
+  uint32_t failedLocks = 0;   // of them: got no address
+  uint32_t engineOffset = 0;  // where the 2D engine's view of the surface begins
+  uint32_t stripsSetUp = 0;   // the engine holds the surface for copies of single strips
+  uint32_t lockMode = 0;
+};
+
+// Tries local, non-local and system memory in this order, as far as the request allows them.
+CSurface* SurfaceCreate(CPdev* pdev, const CSurfaceRequest* request);
+CMipCubeTexture* SurfaceCreateTexture(CPdev* pdev, const CSurfaceRequest* request);
+// Another surface in the same memory, for the calling process. `pdev` may be null: the surface's.
+CSurface* SurfaceCreateView(CSurface* surface, CPdev* pdev);
+// The same image in a format that the engine can sample.
+CSurface* SurfaceCreateConverted(CSurface* surface);
+
+inline void SurfaceLink(SurfacePair CSurface::*pair, CSurface* companion, CSurface* main) {
+  companion->*pair = main->*pair = {companion, main, 1};
+}
+
+// The steps of a creation that textures share: what the format says, sizes that layouts can hold, and the image that
+// the CPU gets where it can't have the memory itself.
+void SurfaceTakeFormat(CSurface* surface, CPdev* pdev, const CFormatDesc* format);
+BOOL SurfaceSizeFits(const CSurfaceRequest& request);
+// Of an image without gaps, as system memory holds it. FALSE when 32 bits can't count the bytes.
+BOOL SurfacePackedSize(const CFormatDesc* format, uint32_t width, uint32_t height, uint32_t depth, uint32_t* bytes);
+void SurfaceSetUpImage(CSurface* surface, uint32_t requestFlags);
+
+// The CPU's address, or null. Every lock, also a failed one, is followed by an unlock. The offset is that in the
+// aperture, or -1 when the address isn't there.
+uint8_t* SurfaceLock(CSurface* surface, uint32_t mode, uint32_t* apertureOffset);
+uint32_t SurfaceUnlock(CSurface* surface);
+uint32_t SurfaceGetPitch(const CSurface* surface);
+BOOL SurfaceIsSystemMemory(const CGpuResource* resource);
+
+void SurfaceSetDirty(CSurface* surface, uint32_t dirty);
+void SurfaceSetSyncing(CSurface* surface, uint32_t syncing);
+BOOL SurfaceIsSyncing(const CSurface* surface);
+BOOL SurfaceSyncSuppressed(const CSurface* surface);
+// Before a use: ends the drawing into the surface and passes its pixels on to those that follow it. Like a write, it
+// does nothing while a sync runs or is suppressed. TRUE: the surface is up to date.
+uint32_t SurfaceSync(CSurface* surface, uint32_t argument);
+uint32_t SurfaceMarkWritten(CSurface* surface, uint32_t argument);
+void SurfaceResolveRendering(CSurface* surface, uint32_t mode);
+// Around writes in pieces, whose intermediate states nobody should see.
+void SurfaceSyncAndSuppress(CSurface* surface, uint32_t argument);
+uint32_t SurfaceUnsuppressMarkWritten(CSurface* surface, uint32_t argument);
+
+void SurfaceOnDdWrite(CSurface* surface);
+void SurfaceFlushBoundContext(CSurface* surface);
+void SurfaceRefReset(SurfaceRef* ref);
+BOOL SurfaceLinkedBlt(const SurfacePair& pair);
+void SurfaceRepackPlanes(CSurface* surface);
+void SurfacePadOddHeight(CSurface* surface);
+uint32_t SurfaceLockMode(const CSurface* surface);
+void SurfaceSetLevelDims(CSurface* surface, uint32_t width, uint32_t height, Tiling kind);
+// From the main surface's memory to the companion's.
+void SurfaceCopyCpuBacking(const SurfacePair& pair);
+
+// How a surface lies in memory for each usage.
+void SurfaceRequestLayouts(SurfaceLayout* layouts, CPdev* pdev, const CFormatDesc* format, AddressSpace space,
+                           uint32_t width, uint32_t height, uint32_t depth, uint32_t mode, uint32_t smallerLevels,
+                           uint32_t bordered, uint32_t variant);
+void SurfaceLayoutsForPlacement(SurfaceLayout* layouts, CPdev* pdev, const CFormatDesc* format, uint32_t placementWord);
+BOOL SurfaceAllocVidMem(CSurface* surface, const CSurfaceRequest& request);
+BOOL SurfaceNeedsLinearLock(const CSurface* surface);
+
+CMipCubeTexture* TextureCreateMipmapped(CPdev* pdev, const CSurfaceRequest& request);
+CMipCubeTexture* TextureCreateVolume(CPdev* pdev, const CSurfaceRequest& request);
+CMipCubeTexture* TextureCreateCube(CPdev* pdev, const CSurfaceRequest& request);
+CMipCubeTexture* TextureCreateSystem(CPdev* pdev, const CSurfaceRequest& request);

@@ -1,0 +1,128 @@
+// How surfaces lie in video memory, and the memory itself.
+#include "driver/core/settings.h"
+#include "driver/memory/vidmem_layout.h"
+#include "driver/surface/surface.h"
+
+namespace {
+
+enum LayoutMode : uint32_t { kModePlain, kModeCubeFace, kModeVolume, kModeBuffer };
+enum LayoutVariant : uint32_t { kVariantUsual, kVariantTexture, kVariantLinear, kVariantBuffer };
+
+Tiling TilingFor(uint32_t formatClass, uint32_t usage, uint32_t variant) {
+  if (variant == kVariantBuffer) return Tiling::Buffer;
+  if (variant == kVariantLinear) return Tiling::Linear;
+  if (formatClass == kFormatCompressed && usage != kUsageEngine2d) return Tiling::Blocks;
+  switch (usage) {
+    case kUsageEngine2d:
+    case kUsageOverlay:
+    case kUsageScanOut: return Tiling::Target;
+    case kUsageMemory: return variant == kVariantTexture ? Tiling::Texture : Tiling::Target;
+    default: return variant == kVariantTexture ? Tiling::Texture : Tiling::Source;
+  }
+}
+
+uint32_t WithoutBorder(uint32_t side) { return side > 2 ? side - 2 : side; }
+
+void FillLayout(SurfaceLayout* layout, const CFormatRecord& record, uint32_t width, uint32_t height, uint32_t depth,
+                uint32_t mode, uint32_t smallerLevels, uint32_t bordered, Tiling tiling) {
+  if (mode == kModeBuffer) {
+    if (record.flags & kRecordRowsOfBuffer) {
+      height = (width + 31) / 32;  // the last row may be a short one
+      width = 32;
+    } else {
+      height = depth = width;  // such uses take the length from the depth's place
+    }
+  }
+  if (record.flags & kRecordWholeTiles) width = AlignUp(width, 32);
+  if (bordered && (record.flags & kRecordInsideBorder)) {
+    width = WithoutBorder(width);
+    height = WithoutBorder(height);
+    depth = WithoutBorder(depth);
+  }
+  if ((record.flags & kRecordOneFace) && mode == kModeCubeFace) depth = 1;
+  if (record.flags & kRecordPlainMode) mode = kModePlain;
+  if (record.flags & kRecordOneLevel) smallerLevels = 0;
+
+  constexpr uint32_t kKeptOfWidth = 0x0020C000, kKeptOfHeight = 0x0000C000;
+  layout->widthFormat = (layout->widthFormat & kKeptOfWidth) | (width & 0x3FFF) | static_cast<uint32_t>(tiling) << 16 |
+                        mode << 19 | (bordered ? 1u << 22 : 0) | (record.traits.luminanceFirst & 1) << 23 |
+                        (record.code & 0x3F) << 24 | (record.traits.exchanged & 1) << 30 | (record.traits.isSigned & 1) << 31;
+  layout->heightDepth = (layout->heightDepth & kKeptOfHeight) | (height & 0x3FFF) | (depth & 0xFFF) << 16 |
+                        smallerLevels << 28;
+}
+
+}  // namespace
+
+void SurfaceRequestLayouts(SurfaceLayout* layouts, CPdev* pdev, const CFormatDesc* format, AddressSpace space,
+                           uint32_t width, uint32_t height, uint32_t depth, uint32_t mode, uint32_t smallerLevels,
+                           uint32_t bordered, uint32_t variant) {
+  const uint32_t memoryBits = format->bitsPerPixel;
+  for (uint32_t usage = 0; usage < kFormatUsages; ++usage) {
+    const CFormatRecord* record = format->records[usage];
+    if (!record) continue;
+    SurfaceLayout* layout = &layouts[usage];
+    FillLayout(layout, *record, width, height, depth, mode, smallerLevels, bordered,
+               TilingFor(format->formatClass, usage, variant));
+    layout->chipWord = pdev->chipWord;
+    if (variant == kVariantBuffer && (usage == kUsageMemory || usage == kUsageBlitSource))
+      layout->linearBytes = static_cast<uint32_t>(uint64_t{width} * height * memoryBits / 8);
+  }
+  SurfaceLayoutsForPlacement(layouts, pdev, format, static_cast<uint32_t>(space));
+}
+
+// Some boards keep non-local textures in another order of their own.
+static uint32_t NonLocalOrder(const CPdev* pdev, const CFormatDesc* format, const SurfaceLayout& layout) {
+  const uint32_t chip = pdev->chipWord, boardType = pdev->shared->boardType;
+  const bool isDxt1 = format->id == Format::DXT1;
+  if (layout.IsRevision4()) {
+    if (boardType == 4 && isDxt1) return 3;
+    const bool isSwapped = boardType == 8 || (chip & 0xE000);
+    const bool isByteTexture = layout.Kind() == Tiling::Texture && SurfaceBitsPerPixel(layout) == 8;
+    if (isSwapped && (format->formatClass == kFormatCompressed || isByteTexture)) return 2;
+  }
+  return (chip & 0x3C0) && boardType == 8 && isDxt1 ? 2 : 0;
+}
+
+void SurfaceLayoutsForPlacement(SurfaceLayout* layouts, CPdev* pdev, const CFormatDesc* format, uint32_t placementWord) {
+  for (uint32_t usage = 0; usage < kFormatUsages; ++usage) {
+    if (!format->records[usage]) continue;
+    SurfaceLayout& layout = layouts[usage];
+    layout.placement = placementWord;
+    if (layout.Space() != AddressSpace::NonLocal) continue;
+    const Tiling kind = layout.Kind();
+    if (kind == Tiling::Source || kind == Tiling::Target)
+      layout.widthFormat = (layout.widthFormat & ~0x70000u) | static_cast<uint32_t>(Tiling::Texture) << 16;
+    if (uint32_t order = NonLocalOrder(pdev, format, layout))
+      layout.heightDepth = (layout.heightDepth & ~0xC000u) | order << 14;
+  }
+}
+
+BOOL SurfaceAllocVidMem(CSurface* surface, const CSurfaceRequest& request) {
+  const bool isNonLocal = request.flags & kSurfaceNonLocal;
+  if (isNonLocal && !(request.format->flags & kFormatNonLocal)) return FALSE;
+  CPdev* pdev = surface->pdev;
+  const FormatUsage usage = request.format->records[kUsageBlitSource] ? kUsageBlitSource : kUsageMemory;
+
+  VidMemRequest& memory = surface->request;
+  memory.kind = isNonLocal ? MemoryKind::DdNonLocal : MemoryKind::Local;
+  memory.kindParameter = (request.flags & kSurfaceKindParameter) != 0;
+  memory.column = request.column;
+  memory.head = request.flags & kSurfaceOwnHead ? request.head : pdev->headIndex;
+  memory.layout = surface->layouts[usage];
+  memory.size = SurfaceLayoutSize(memory.layout, 1);
+  memory.alignment = SurfaceBaseAlignment(memory.layout, 1);
+  memory.viewMode = !(request.flags & kSurfaceNoViewMode);
+  return PolicyAllocate(pdev->vidMem->layout, surface);
+}
+
+BOOL SurfaceNeedsLinearLock(const CSurface* surface) {
+  const CPdev* pdev = surface->pdev;
+  // The 2D engine, which copies to and from the linear image, doesn't know blocks.
+  if (!(pdev->chipWord & 0xE000) || surface->isLevel || surface->type == kSurfaceCubeFace ||
+      surface->type == kSurfaceVolumeLevel || surface->width > 4064 ||
+      surface->format->formatClass == kFormatCompressed)
+    return FALSE;
+  const uint32_t options = SettingValue(pdev, Setting::DdLockFlags);
+  if (surface->request.column == 6) return (options & (surface->usageWord & 1u << 11 ? 1u << 1 : 1u << 5)) != 0;
+  return (surface->usageWord & 1u << 9) && (options & 1u << 2);
+}

@@ -1,0 +1,172 @@
+// The CPU's access to a surface, whatever lies behind it.
+#include "driver/core/device_lock.h"
+#include "driver/core/settings.h"
+#include "driver/ddvideo/attach_list.h"
+#include "driver/memory/slots.h"
+#include "driver/surface/converter.h"
+#include "driver/surface/process_memory.h"
+#include "driver/surface/transfer.h"
+
+namespace {
+
+constexpr uint32_t kNotInAperture = 0xFFFFFFFF;
+
+// A staged image may stay unread only if the caller writes all of it, which no lock promises.
+uint8_t* LockMemory(CSurface* surface, uint32_t mode, uint32_t* offset) {
+  uint8_t* address = SurfaceGetAddress(surface, offset, 1, mode == kLockRead ? kViewAccessRead : kViewAccessBoth);
+  if (!address) return nullptr;
+  if (SurfaceIsSystemMemory(surface)) {
+    *offset = kNotInAperture;
+  } else if (surface->tail.inTail) {
+    address += surface->tail.byteOffset;
+    if (*offset != kNotInAperture) *offset += surface->tail.byteOffset;
+  }
+  return address;
+}
+
+BOOL CopyWhole(CSurface* to, CSurface* from, const CSurface* size) {
+  SurfaceCopyRequest copy;
+  copy.source = copy.destination = {0, 0, static_cast<LONG>(size->width), static_cast<LONG>(size->height)};
+  return SurfaceDmaCopyTiled(to, from, &copy) != 0;
+}
+
+// A plain image of the surface that the process sees as pages of its own. FALSE when it can't have one now.
+BOOL MakeLinearCompanion(LinearLockRecord* record, CSurface* surface) {
+  if (record->companion) return TRUE;
+  const uint32_t options = SettingValue(surface->pdev, Setting::DdLockFlags);
+  const uint32_t column = surface->request.column;
+  CSurfaceRequest request;
+  request.flags = kSurfaceLocal | kSurfaceLocation1;
+  const uint32_t wanted = column == 6 ? (surface->usageWord & 1u << 11 ? 1u << 1 : 1u << 6) : column == 11 ? 1u << 4 : 0;
+  if (options & wanted) request.flags |= kSurfaceKindParameter;
+  request.format = surface->format;
+  request.column = 13;
+  request.width = NextPow2Min32(surface->width);
+  request.height = surface->height;
+  request.depth = surface->depth;
+  CSurface* companion = SurfaceCreate(surface->pdev, &request);
+  if (!companion) return FALSE;
+
+  // The window stays open as long as the companion lives. What the engine copies doesn't reach a staged image.
+  uint32_t offset;
+  uint8_t* memory = SurfaceGetAddress(companion, &offset, 1, kViewAccessBoth);
+  record->mapping.pdev = surface->pdev;
+  if (memory && offset != kNotInAperture)
+    record->address = PageMappingAcquire(&record->mapping, static_cast<uint32_t>(reinterpret_cast<uintptr_t>(memory)),
+                                         companion->bytesPerPixel * companion->height * companion->width);
+  if (!record->address) {
+    delete companion;
+    return FALSE;
+  }
+  record->companion = companion;
+  return TRUE;
+}
+
+uint8_t* LinearCompanionLock(LinearLockRecord* record, CSurface* surface, uint32_t mode, uint32_t* offset) {
+  const bool isOwner = CurrentProcess() == surface->ownerProcess;
+  if (surface->lockCount > surface->failedLocks) {
+    // What the CPU has written since the first lock lies where that one led it.
+    if (record->linear && !isOwner) return nullptr;
+  } else {
+    const bool isDirect = surface->request.column == 11 && mode != kLockRead &&
+                          (SettingValue(surface->pdev, Setting::DdLockFlags) & 1u << 3);
+    record->linear = isOwner && !isDirect && MakeLinearCompanion(record, surface) &&
+                     (mode == kLockWrite || CopyWhole(record->companion, surface, surface));
+  }
+  if (!record->linear) return LockMemory(surface, mode, offset);
+  GpuResourceWaitIdle(record->companion);
+  *offset = kNotInAperture;
+  return reinterpret_cast<uint8_t*>(record->address);
+}
+
+uint8_t* LockBacking(CSurface* surface, uint32_t mode, uint32_t* offset) {
+  *offset = kNotInAperture;
+  if (surface->converter) {
+    if (uint8_t* address = ConverterLock(surface->converter, surface, offset)) return address;
+    if (!surface->hasUserBacking) return nullptr;
+  }
+  if (surface->hasUserBacking) return UserMemLock(surface);
+  if (surface->hasPageMapping) return PageMappedLock(surface);
+  if (surface->hasSharedBacking) return SharedImageLock(surface);
+  if (surface->planar.attached) {
+    uint32_t unused;
+    uint8_t* address = AttachListLock(surface->planar.backing, &unused, offset);
+    if (!address) return nullptr;
+    if (*offset != kNotInAperture) *offset += surface->planar.offset;
+    return address + surface->planar.offset;
+  }
+  if (surface->needsLinearLock) return LinearCompanionLock(&surface->linearLock, surface, mode, offset);
+  return LockMemory(surface, mode, offset);
+}
+
+void UnlockBacking(CSurface* surface, uint32_t mode) {
+  if (surface->converter && surface->converter->lockActive) return ConverterUnlock(surface->converter, surface);
+  if (surface->hasUserBacking) return UserMemUnlock(surface);
+  if (surface->hasPageMapping) return PageMappingRelease(&surface->pageMapping);
+  if (surface->hasSharedBacking) return SharedImageUnlock(surface);
+  if (surface->planar.attached) return AttachListUnlock(surface->planar.backing);
+  if (surface->needsLinearLock && surface->linearLock.linear) {
+    if (mode != kLockRead) CopyWhole(surface, surface->linearLock.companion, surface);
+    return;
+  }
+  DevSurfaceUnmap(surface);
+}
+
+}  // namespace
+
+uint8_t* SurfaceLock(CSurface* surface, uint32_t mode, uint32_t* apertureOffset) {
+  DevLockExpect(surface->pdev->adapter);
+  if (mode != kLockWrite) SurfaceSync(surface, 2);
+  if (mode != kLockRead) SurfaceResolveRendering(surface, 2);
+  uint32_t offset;
+  uint8_t* address = surface->block ? LockBacking(surface, mode, &offset) : nullptr;
+  if (apertureOffset) *apertureOffset = address ? offset : kNotInAperture;
+  ++surface->lockCount;
+  if (!address) ++surface->failedLocks;
+  surface->lockMode = mode;
+  return address;
+}
+
+uint32_t SurfaceUnlock(CSurface* surface) {
+  DevLockExpect(surface->pdev->adapter);
+  if (!surface->lockCount) return FALSE;
+  const uint32_t mode = surface->lockMode;
+  uint32_t result = mode;
+  if (surface->failedLocks) {
+    // It holds nothing that could be given back. Which of several unlocks this is doesn't matter.
+    --surface->failedLocks;
+  } else {
+    UnlockBacking(surface, mode);
+    if (mode != kLockRead) result = SurfaceMarkWritten(surface, 2);
+  }
+  --surface->lockCount;
+  surface->lockMode = kLockReadWrite;
+  return result;
+}
+
+uint32_t SurfaceGetPitch(const CSurface* surface) {
+  if (surface->hasUserBacking) return surface->userBacking.pitch;
+  if (surface->hasSharedBacking) return surface->sharedBacking.pitch;
+  if (!SurfaceIsSystemMemory(surface)) {
+    // A linear image for the CPU has the same width in memory.
+    return static_cast<uint32_t>(SurfacePitch(surface->layouts[kUsageMemory]));
+  }
+  const uint32_t border = surface->surfaceFlags & kSurfaceHasBorder ? 2 : 0;
+  const uint32_t side = surface->format->formatClass == kFormatCompressed ? 4 : 1;
+  return AlignUp(surface->width + border, side) * surface->bitsPerPixel / 8;
+}
+
+BOOL SurfaceIsSystemMemory(const CGpuResource* resource) {
+  return resource->placedKind == MemoryKind::DriverUser || resource->placedKind == MemoryKind::ClientUser;
+}
+
+void SurfaceCopyCpuBacking(const SurfacePair& pair) {
+  CSurface *to = pair.companion, *from = pair.main;
+  if (!to || !from) return;
+  uint32_t offset;
+  uint8_t* destination = SurfaceGetAddress(to, &offset, 1, kViewAccessBoth);
+  uint8_t* source = destination ? SurfaceGetAddress(from, &offset, 1, kViewAccessRead) : nullptr;
+  if (source) MemCopyBytes(destination, source, to->bytesPerPixel * to->height * to->width);
+  if (source) DevSurfaceUnmap(from);
+  if (destination) DevSurfaceUnmap(to);
+}

@@ -1,0 +1,172 @@
+// What has been written to a surface, and who has to learn of it before the next use.
+#include <initializer_list>
+
+#include "driver/d3d/surface_view.h"
+#include "driver/d3dbackend/fast_clear.h"
+#include "driver/surface/blit3d.h"
+#include "driver/surface/converter.h"
+#include "driver/surface/transfer.h"
+
+namespace {
+
+uint32_t& StatusOf(CSurface* surface) {
+  // Such a parent is the surface that holds a texture's memory.
+  const bool isParents = (surface->surfaceFlags & kSurfaceStatusOfParent) && surface->parent;
+  return isParents ? static_cast<CSurface*>(surface->parent)->status : surface->status;
+}
+uint32_t StatusOf(const CSurface* surface) { return StatusOf(const_cast<CSurface*>(surface)); }
+
+void SetStatus(CSurface* surface, SurfaceStatus bit, uint32_t on) {
+  uint32_t& status = StatusOf(surface);
+  status = on ? status | bit : status & ~bit;
+}
+
+// Keeps the transfers of a sync from starting another one.
+class CSyncing {
+ public:
+  explicit CSyncing(CSurface* surface) : surface_(surface), before_(SurfaceIsSyncing(surface)) {
+    SurfaceSetSyncing(surface, 1);
+  }
+  ~CSyncing() { SurfaceSetSyncing(surface_, before_); }
+  CSyncing(const CSyncing&) = delete;
+  CSyncing& operator=(const CSyncing&) = delete;
+
+ private:
+  CSurface* surface_;
+  BOOL before_;
+};
+
+template <class Update>
+void UpdateCompanion(const SurfacePair& pair, const CSurface* surface, Update update) {
+  if (!pair.set || pair.main != surface) return;
+  CSyncing syncing(pair.companion);
+  update(pair);
+  SurfaceSetDirty(pair.companion, 0);
+}
+
+void CopyWithin(CSurface* surface, const RECTL& source, int32_t dx, int32_t dy) {
+  SurfaceCopyRequest copy;
+  copy.source = copy.destination = source;
+  copy.destination.left += dx;
+  copy.destination.right += dx;
+  copy.destination.top += dy;
+  copy.destination.bottom += dy;
+  SurfaceCopy(surface, surface, &copy);
+}
+
+void RepeatLastColumn(CSurface* surface, uint32_t width, uint32_t firstRow, uint32_t height) {
+  const auto right = static_cast<LONG>(width), top = static_cast<LONG>(firstRow);
+  CopyWithin(surface, {right - 1, top, right, top + static_cast<LONG>(height)}, 1, 0);
+}
+
+}  // namespace
+
+BOOL SurfaceIsSyncing(const CSurface* surface) { return (StatusOf(surface) & kSurfaceSyncing) != 0; }
+BOOL SurfaceSyncSuppressed(const CSurface* surface) { return (StatusOf(surface) & kSurfaceSyncSuppressed) != 0; }
+void SurfaceSetSyncing(CSurface* surface, uint32_t syncing) { SetStatus(surface, kSurfaceSyncing, syncing); }
+void SurfaceSetDirty(CSurface* surface, uint32_t dirty) { SetStatus(surface, kSurfaceDirty, dirty); }
+
+uint32_t SurfaceSync(CSurface* surface, uint32_t argument) {
+  if (StatusOf(surface) & (kSurfaceSyncing | kSurfaceSyncSuppressed)) return FALSE;
+  CSyncing syncing(surface);
+  if (surface->view3d) SurfaceViewSyncTarget(surface->view3d);
+  if (!(StatusOf(surface) & kSurfaceDirty)) return TRUE;
+
+  // A companion gets its pixels when its main surface passes them on.
+  for (const SurfacePair& pair : {surface->linkedPair, surface->convertedPair})
+    if (pair.set && pair.companion == surface) SurfaceSync(pair.main, argument);
+
+  SurfaceRepackPlanes(surface);
+  SurfacePadOddHeight(surface);
+  UpdateCompanion(surface->linkedPair, surface, SurfaceCopyCpuBacking);
+  UpdateCompanion(surface->convertedPair, surface, SurfaceConvertToCompanion);
+  // This one stays dirty: its borders come from the other faces.
+  if (surface->thirdPair.set && surface->thirdPair.main == surface) SurfaceLinkedBlt(surface->thirdPair);
+  SurfaceSetDirty(surface, 0);
+  return TRUE;
+}
+
+uint32_t SurfaceMarkWritten(CSurface* surface, uint32_t /*argument*/) {
+  if (StatusOf(surface) & (kSurfaceSyncing | kSurfaceSyncSuppressed)) return FALSE;
+  SurfaceSetDirty(surface, 1);
+  if (surface->linkedPair.set && surface->type != kSurfaceLinear) SurfaceSetDirty(surface->linkedPair.companion, 1);
+  if (surface->convertedPair.set) SurfaceSetDirty(surface->convertedPair.companion, 1);
+  surface->viewFlags = 0xFFFFFFFF;
+  if (!surface->view3d) return FALSE;
+  SurfaceViewMarkWritten(surface->view3d);
+  return surface->surfaceFlags & kSurfaceStatusOfParent ? FALSE : SurfaceSync(surface, 1);
+}
+
+void SurfaceSyncAndSuppress(CSurface* surface, uint32_t argument) {
+  SurfaceSync(surface, argument);
+  SetStatus(surface, kSurfaceSyncSuppressed, 1);
+}
+
+uint32_t SurfaceUnsuppressMarkWritten(CSurface* surface, uint32_t argument) {
+  SetStatus(surface, kSurfaceSyncSuppressed, 0);
+  return SurfaceMarkWritten(surface, argument);
+}
+
+void SurfaceResolveRendering(CSurface* surface, uint32_t mode) {
+  if (SurfaceIsSyncing(surface) || mode == 1) return;
+  surface->viewFlags |= kRenderingResolved;
+  if (surface->view3d) SurfaceViewSyncTarget(surface->view3d);
+}
+
+void SurfaceOnDdWrite(CSurface* surface) {
+  if (surface->writeNotification.set) SurfaceViewClearLinkedFlag(surface->view3d, surface->writeNotification.index);
+  surface->viewFlags &= ~kDdWritePending;
+}
+
+void SurfaceFlushBoundContext(CSurface* surface) {
+  if (surface->boundContext) HwStateResolveAccel(surface->boundContext);
+}
+
+void SurfaceRefReset(SurfaceRef* ref) {
+  if (ref->surface) ref->surface->writeNotification = {};
+  *ref = {};
+}
+
+// ---- Pixels that the engine reads beside the image -----------------------------------------------------------------
+
+void SurfaceRepackPlanes(CSurface* surface) {
+  const PlanarLayout& planar = surface->planar;
+  if (!planar.attached || ((surface->width + 31) ^ (planar.width + 31)) <= 31) return;
+  RepeatLastColumn(surface, planar.width, planar.firstRow, planar.height);
+  if (!planar.chroma) return;
+  CSyncing syncing(planar.chroma);
+  const uint32_t height = surface->format->id == Format::YV12 ? planar.height : planar.height / 2;
+  RepeatLastColumn(planar.chroma, planar.width / 2, 0, height);
+  SurfaceSetDirty(planar.chroma, 0);
+}
+
+void SurfacePadOddHeight(CSurface* surface) {
+  if (surface->location != 2 || surface->height % 2 == 0 || (surface->pdev->chipWord & 0xFC00)) return;
+  const LONG border = surface->surfaceFlags & kSurfaceHasBorder ? 2 : 0;
+  const LONG width = static_cast<LONG>(surface->width) + border, height = static_cast<LONG>(surface->height) + border;
+  if (height > 1) CopyWithin(surface, {0, height - 1, width, height}, 0, 1);
+}
+
+BOOL SurfaceLinkedBlt(const SurfacePair& pair) {
+  Blt3dDesc blit;
+  blit.source = {0, 0, static_cast<LONG>(pair.main->width), static_cast<LONG>(pair.main->height)};
+  blit.destination = {0, 0, static_cast<LONG>(pair.companion->width), static_cast<LONG>(pair.companion->height)};
+  blit.drawn = blit.destination;
+  blit.filterMode = 1;
+  return SurfaceBlt3d(pair.companion, pair.main, &blit);
+}
+
+// ---- Locks and sizes -----------------------------------------------------------------------------------------------
+
+uint32_t SurfaceLockMode(const CSurface* surface) { return surface->lockCount == 1 ? surface->lockMode : 0; }
+
+void SurfaceSetLevelDims(CSurface* surface, uint32_t width, uint32_t height, Tiling kind) {
+  surface->width = width;
+  surface->height = height;
+  for (uint32_t usage = 0; usage < kFormatUsages; ++usage) {
+    if (!surface->format->records[usage]) continue;
+    SurfaceLayout& layout = surface->layouts[usage];
+    layout.widthFormat = (layout.widthFormat & ~0x73FFFu) | (width & 0x3FFF) | static_cast<uint32_t>(kind) << 16;
+    layout.heightDepth = (layout.heightDepth & ~0x3FFFu) | (height & 0x3FFF);
+  }
+}

@@ -1,0 +1,95 @@
+#include "driver/surface/tile_walk.h"
+
+#include "driver/core/geometry.h"
+#include "driver/surface/dma_transfer.h"
+
+namespace {
+
+constexpr int32_t CornerOf(int32_t at) { return at / kWalkTile * kWalkTile; }
+
+// The engine's view of the surface returns to its first pixel, however the walk ends.
+class CMovedOrigin {
+ public:
+  explicit CMovedOrigin(CSurface* surface) : surface_(surface) {}
+  ~CMovedOrigin() { SurfaceSetOriginOffset(surface_, 0, 0); }
+  CMovedOrigin(const CMovedOrigin&) = delete;
+  CMovedOrigin& operator=(const CMovedOrigin&) = delete;
+
+ private:
+  CSurface* surface_;
+};
+
+// A second view, so that one copy can see the surface from two corners.
+class CSecondView {
+ public:
+  explicit CSecondView(CSurface* surface) {
+    // Nobody else gets to see this one.
+    const uint32_t isShared = surface->memoryShared;
+    view_ = SurfaceCreateView(surface, nullptr);
+    surface->memoryShared = isShared;
+  }
+  ~CSecondView() { delete view_; }
+  CSecondView(const CSecondView&) = delete;
+  CSecondView& operator=(const CSecondView&) = delete;
+
+  CSurface* Get() const { return view_; }
+
+ private:
+  CSurface* view_;
+};
+
+BOOL CopyPiece(CopyTileWalk* walk, CSurface* secondView, const AxisPiece& column, const AxisPiece& row) {
+  walk->fromCorner = {CornerOf(column.source), CornerOf(row.source)};
+  walk->toCorner = {CornerOf(column.destination), CornerOf(row.destination)};
+  const bool isSameCorner = walk->fromCorner.x == walk->toCorner.x && walk->fromCorner.y == walk->toCorner.y;
+  CSurface* destination = secondView && !isSameCorner ? secondView : walk->destination;
+  SurfaceSetOriginOffset(destination, walk->toCorner.x, walk->toCorner.y);
+  SurfaceSetOriginOffset(walk->source, walk->fromCorner.x, walk->fromCorner.y);
+
+  SurfaceCopyRequest piece = *walk->request;
+  piece.source = RectAt(column.source - walk->fromCorner.x, row.source - walk->fromCorner.y, column.length, row.length);
+  piece.destination =
+      RectAt(column.destination - walk->toCorner.x, row.destination - walk->toCorner.y, column.length, row.length);
+  return SurfaceDmaCopy(destination, walk->source, &piece) != 0;
+}
+
+BOOL WalkPieces(CopyTileWalk* walk, CSurface* secondView) {
+  const bool isWithin = walk->destination == walk->source;
+  const RECTL &from = walk->from, &to = walk->to;
+  CAxisWalk rows(from.top, to.top, RectHeight(to), kWalkTile, isWithin && to.top > from.top);
+  for (AxisPiece row; rows.Next(&row);) {
+    CAxisWalk columns(from.left, to.left, RectWidth(to), kWalkTile, isWithin && to.left > from.left);
+    for (AxisPiece column; columns.Next(&column);)
+      if (!CopyPiece(walk, secondView, column, row)) return FALSE;
+  }
+  return TRUE;
+}
+
+}  // namespace
+
+BOOL DmaFillTileWalk(FillTileWalk* walk) {
+  CSurface* surface = walk->surface;
+  const RECTL& all = walk->rectangle;
+  CWritingInPieces writing(surface);
+  CMovedOrigin moved(surface);
+  POINTL& corner = walk->corner;
+  for (corner.y = CornerOf(all.top); corner.y < all.bottom; corner.y += kWalkTile)
+    for (corner.x = CornerOf(all.left); corner.x < all.right; corner.x += kWalkTile) {
+      SurfaceFillRequest piece = *walk->request;
+      piece.rectangle = RectMoved(all, -corner.x, -corner.y);
+      if (!RectIntersectWith(&piece.rectangle, {0, 0, kWalkTile, kWalkTile})) continue;
+      SurfaceSetOriginOffset(surface, corner.x, corner.y);
+      if (!SurfaceDmaFill(surface, &piece)) return FALSE;
+    }
+  return TRUE;
+}
+
+BOOL DmaCopyTileWalk(CopyTileWalk* walk) {
+  // Later it would work with the moved origin.
+  SurfaceSync(walk->source, 0);
+  CWritingInPieces writing(walk->destination);
+  CMovedOrigin movedSource(walk->source), movedDestination(walk->destination);
+  if (walk->destination != walk->source) return WalkPieces(walk, nullptr);
+  CSecondView second(walk->source);
+  return second.Get() && WalkPieces(walk, second.Get());
+}

@@ -1,0 +1,103 @@
+// Copies, fills and uploads between surfaces. Destinations come first.
+#pragma once
+
+#include "driver/surface/blit3d.h"
+#include "driver/surface/surface.h"
+
+struct RegWriteListSet;
+
+inline constexpr uint32_t kCopyOperation = 192;  // the 2D control word's bits for a plain copy
+
+struct SurfaceCopyRequest {
+  enum Flags : uint32_t { ColourKey = 1, NoFence = 2, OwnOperation = 4, RecordList = 8, DirectRegisters = 16 };
+
+  uint32_t flags = 0;
+  RECTL source = {};
+  RECTL destination = {};
+  uint32_t mask = 0xFFFFFFFF;
+  uint32_t colourKey = 0;
+  uint32_t operation = kCopyOperation;
+  RegWriteListSet* lists = nullptr;
+  uint32_t listParameter = 0;
+};
+
+struct SurfaceFillRequest {
+  enum Flags : uint32_t { OwnOperation = 1, NoFence = 2, RecordList = 4 };
+
+  uint32_t flags = 0;
+  RECTL rectangle = {};
+  uint32_t value = 0;
+  uint32_t mask = 0xFFFFFFFF;
+  uint32_t operation = kCopyOperation;
+  RegWriteListSet* lists = nullptr;
+  uint32_t listParameter = 0;
+};
+
+// All answer 0 when the pixels didn't arrive, or only some of them. Rectangles that lead out of a surface are refused.
+// A copy has the size of its destination rectangle.
+uint32_t SurfaceCopy(CSurface* destination, CSurface* source, SurfaceCopyRequest* request);
+uint32_t SurfaceFill(CSurface* surface, SurfaceFillRequest* request);
+uint32_t SurfaceCopyPlanes(CSurface* destination, CSurface* source, SurfaceCopyRequest* request);
+uint32_t SurfaceClearBlack(CSurface* surface);
+
+uint32_t SurfaceCpuCopy(CSurface* destination, CSurface* source, SurfaceCopyRequest* request);
+uint32_t SurfaceCpuFill(CSurface* surface, SurfaceFillRequest* request);
+uint32_t SurfaceDmaCopy(CSurface* destination, CSurface* source, SurfaceCopyRequest* request);
+uint32_t SurfaceDmaFill(CSurface* surface, SurfaceFillRequest* request);
+uint32_t SurfaceDmaCopyTiled(CSurface* destination, CSurface* source, SurfaceCopyRequest* request);
+uint32_t SurfaceDmaFillTiled(CSurface* surface, SurfaceFillRequest* request);
+uint32_t SurfaceStagedSelfCopy(CSurface* surface, SurfaceCopyRequest* request);
+
+// Many small copies between two surfaces. The first one sets the engine up; stripsSetUp is cleared by the caller when it
+// is done.
+void StripBlitSetup(CSurface* destination, CSurface* source, const SurfaceCopyRequest* request);
+uint32_t StripBlit(CSurface* destination, CSurface* source, const SurfaceCopyRequest* request);  // 1: with a fence
+
+// The engine's coordinates of the surface begin at this pixel: multiples of 64, and of two tile rows.
+void SurfaceSetOriginOffset(CSurface* surface, int32_t x, int32_t y);
+// Belongs to the surfaces that take turns on the screen.
+BOOL SurfaceInPrimaryChain(const CSurface* surface);
+
+// Client pixels into a surface, or out of it.
+struct SurfaceUploadRequest {
+  enum Flags : uint32_t { Box = 1, WholeSurface = 2, Bordered = 4 };
+
+  uint32_t flags = 0;
+  uint8_t* clientAddress = nullptr;
+  uint32_t clientPitch = 0;  // of a row of texels, also in compressed formats
+  RECTL source = {};
+  POINTL destination = {};
+  uint32_t download = 0;  // from the surface to the client
+  uint32_t front = 0, back = 1;  // slices of the surface; the client's memory begins with the first of them
+  uint32_t clientSlicePitch = 0;
+  uint32_t clientFormat = 0;
+};
+BOOL SurfaceUpload(CSurface* surface, const SurfaceUploadRequest& request);
+
+// What a blit of DirectDraw becomes, on its way through those who change it.
+struct XferRequest {
+  enum Kind : uint32_t { Copy, Fill, Blit3d, Upload };
+  struct Client {  // pixels of the caller
+    uint32_t flags = 0;
+    RECTL source = {};
+    RECTL destination = {};
+    uint8_t* address = nullptr;
+    uint32_t pitch = 0;
+  };
+
+  uint32_t kind = Copy;
+  CSurface* destination = nullptr;
+  CSurface* source = nullptr;
+  SurfaceFillRequest fill;
+  SurfaceCopyRequest copy;
+  Blt3dDesc blit3d;
+  Client upload;
+  uint32_t reserved = 0;
+};
+void BlitDescInit(XferRequest* request);
+// Those of its kind. Fills have no source.
+void XferRequestRects(XferRequest* request, RECTL** source, RECTL** destination);
+void BltDescFromArgs(Blt3dDesc* blit, const SurfaceCopyRequest* copy);
+
+struct PrimaryFormat { const CFormatDesc* format = nullptr; };
+void PrimaryFormatLookup(PrimaryFormat* record, const CPdev* pdev, const DDPIXELFORMAT& description);

@@ -1,0 +1,229 @@
+#include "driver/surface/user_memory.h"
+
+#include "driver/core/board_memory.h"
+#include "driver/core/device_lock.h"
+#include "driver/d3d/surface_view.h"
+#include "driver/memory/heap.h"
+#include "driver/surface/blit3d.h"
+#include "driver/surface/process_memory.h"
+#include "driver/surface/transfer.h"
+
+// ---- Images in user memory -----------------------------------------------------------------------------------------
+
+namespace {
+
+// Between the image and the surface, in the direction that the request names.
+BOOL CopyImage(CSurface* surface, uint8_t* image, uint32_t pitch, uint32_t slicePitch, uint32_t download) {
+  SurfaceUploadRequest request;
+  request.flags = SurfaceUploadRequest::WholeSurface;
+  request.clientAddress = image;
+  request.clientPitch = pitch;
+  request.download = download;
+  if (surface->type == kSurfaceVolumeLevel) {
+    request.flags |= SurfaceUploadRequest::Box;
+    request.back = surface->depth;
+    request.clientSlicePitch = slicePitch;
+  }
+  request.clientFormat = surface->format->id;
+  return SurfaceUpload(surface, request);
+}
+
+// The caller gets the image only with the surface's pixels in it, because its unlock writes all of it back.
+uint8_t* LendImage(CSurface* surface, uint8_t* image, uint32_t pitch, uint32_t slicePitch) {
+  if (!image || !(surface->viewFlags & kImageStale || surface->memoryShared)) return image;
+  if (!CopyImage(surface, image, pitch, slicePitch, 1)) return nullptr;
+  surface->viewFlags &= ~kImageStale;
+  return image;
+}
+
+void TakeImageBack(CSurface* surface, uint8_t* image, uint32_t pitch, uint32_t slicePitch) {
+  // The copy marks the surface written, but both hold the same now.
+  if (CopyImage(surface, image, pitch, slicePitch, 0)) surface->viewFlags &= ~kImageStale;
+}
+
+HeadProcesses& ProcessesOf(const CSurface* surface) {
+  return surface->pdev->adapter->processes[surface->pdev->headIndex];
+}
+
+// Nobody else sees an image in the owner's process. Where there is none, or none any more, the caller becomes the owner.
+bool IsOwnersCall(CSurface* surface, bool hasImage) {
+  const uint32_t caller = CurrentProcess();
+  if (caller == surface->ownerProcess) return true;
+  if (hasImage && ProcessesOf(surface).registrations.Find(surface->ownerProcess)) return false;
+  surface->ownerProcess = caller;
+  surface->userBacking.allocated = 0;
+  surface->viewFlags |= kImageStale;
+  return true;
+}
+
+// The process's image of the non-local heap; null when it has none yet and can't get one.
+uint8_t* ProcessImage(CSurface* surface) {
+  auto& images = ProcessesOf(surface).sharedImages;
+  const uint32_t bytes = surface->block->heap->size;
+  const HeadProcesses::Image* known = images.Find(surface->ownerProcess);
+  if (known && known->bytes >= bytes) return known->memory;
+
+  uint8_t* outgrown = known ? known->memory : nullptr;  // DirectDraw may announce another heap
+  uint8_t* image = UserMemAllocate(bytes);
+  if (!image) return nullptr;
+  const bool isKept = SurfaceRegisterProcess(surface, kProcessSharedImage) &&
+                      images.Set(surface->ownerProcess, {image, bytes});
+  UserMemFree(isKept ? outgrown : image);
+  return isKept ? image : nullptr;
+}
+
+uint8_t* PixelsInImage(const CSurface* surface, uint8_t* image) {
+  if (!GuardCompare(image, kUserMemoryGuard)) return nullptr;
+  const uint32_t inTail = surface->tail.inTail ? surface->tail.packedOffset : 0;
+  return image + kGuardBytes + surface->block->start + surface->containerOffset + inTail;
+}
+
+}  // namespace
+
+uint8_t* UserMemBackingAddress(UserMemBacking* backing) {
+  if (!backing->allocated) {
+    backing->base = UserMemAllocate(backing->size);
+    if (!backing->base) return nullptr;
+    backing->allocated = 1;
+  } else if (!GuardCompare(backing->base, kUserMemoryGuard)) {
+    return nullptr;
+  }
+  return backing->base + kGuardBytes;
+}
+
+uint8_t* UserMemLock(CSurface* surface) {
+  DevLockExpect(surface->pdev->adapter);
+  UserMemBacking& backing = surface->userBacking;
+  uint8_t* image = nullptr;
+  if (surface->block && IsOwnersCall(surface, backing.allocated)) {
+    if (!backing.allocated) SurfaceRegisterProcess(surface, kProcessSurfaceImages);
+    image = UserMemBackingAddress(&backing);
+  }
+  return LendImage(surface, image, backing.pitch, backing.slicePitch);
+}
+
+void UserMemUnlock(CSurface* surface) {
+  DevLockExpect(surface->pdev->adapter);
+  UserMemBacking& backing = surface->userBacking;
+  // At the same address another process may have an image of its own, with the same guard.
+  if (!backing.allocated || !surface->block || CurrentProcess() != surface->ownerProcess) return;
+  if (uint8_t* image = UserMemBackingAddress(&backing)) TakeImageBack(surface, image, backing.pitch, backing.slicePitch);
+}
+
+uint8_t* SharedImageLock(CSurface* surface) {
+  DevLockExpect(surface->pdev->adapter);
+  const SharedUserMemBacking& backing = surface->sharedBacking;
+  const bool hasImage = ProcessesOf(surface).sharedImages.Find(surface->ownerProcess) != nullptr;
+  uint8_t* image = surface->block && IsOwnersCall(surface, hasImage) ? ProcessImage(surface) : nullptr;
+  return LendImage(surface, image ? PixelsInImage(surface, image) : nullptr, backing.pitch, backing.slicePitch);
+}
+
+void SharedImageUnlock(CSurface* surface) {
+  DevLockExpect(surface->pdev->adapter);
+  if (!surface->block || CurrentProcess() != surface->ownerProcess) return;
+  const HeadProcesses::Image* image = ProcessesOf(surface).sharedImages.Find(surface->ownerProcess);
+  uint8_t* pixels = image ? PixelsInImage(surface, image->memory) : nullptr;
+  if (pixels) TakeImageBack(surface, pixels, surface->sharedBacking.pitch, surface->sharedBacking.slicePitch);
+}
+
+// ---- Mapped pages --------------------------------------------------------------------------------------------------
+
+uint32_t PageMappingAcquire(PageMapping* mapping, uint32_t address, uint32_t size) {
+  PageMappingRelease(mapping);
+  if (mapping->address) return 0;  // the record is all that is known of the old pages
+  constexpr uint32_t kPageBytes = 4096;
+  const uint64_t bytes = mapping->requestedSize ? mapping->requestedSize : size;
+  MapPagesReply reply = {};
+  const auto pages = static_cast<uint32_t>((bytes + kPageBytes - 1) / kPageBytes);
+  if (!MapAperturePages(mapping->pdev, pages, address, 0, &reply)) return 0;
+  mapping->address = reply.address;
+  mapping->size = reply.token;
+  return reply.address;
+}
+
+void PageMappingRelease(PageMapping* mapping) {
+  if (mapping->address && UnmapAperturePages(mapping->pdev, mapping->address, mapping->size))
+    mapping->address = mapping->size = 0;
+}
+
+uint8_t* PageMappedLock(CSurface* surface) {
+  const uint64_t size = uint64_t{surface->bytesPerPixel} * surface->depth * surface->height * surface->width;
+  if (!size || size > 0xFFFFFFFF || !surface->block || !surface->block->cpuAddress) return nullptr;
+  const uint8_t* memory = surface->block->cpuAddress + surface->containerOffset;
+  if (surface->tail.inTail) memory += surface->tail.byteOffset;
+  surface->pageMapping.pdev = surface->pdev;
+  const auto address = static_cast<uint32_t>(reinterpret_cast<uintptr_t>(memory));
+  return reinterpret_cast<uint8_t*>(PageMappingAcquire(&surface->pageMapping, address, static_cast<uint32_t>(size)));
+}
+
+// ---- Shadows -------------------------------------------------------------------------------------------------------
+
+namespace {
+
+RECTL Scaled(const ScaleTransform& transform, const RECTL& r) {
+  return {static_cast<LONG>(r.left * transform.scaleX), static_cast<LONG>(r.top * transform.scaleY),
+          static_cast<LONG>(r.right * transform.scaleX), static_cast<LONG>(r.bottom * transform.scaleY)};
+}
+
+RECTL WholeOf(const CSurface* surface) {
+  return {0, 0, static_cast<LONG>(surface->width), static_cast<LONG>(surface->height)};
+}
+
+BOOL CopyContents(CSurface* to, const RECTL& destination, CSurface* from, const RECTL& source, uint32_t filterMode) {
+  Blt3dDesc blit;
+  blit.source = source;
+  blit.destination = blit.drawn = destination;
+  blit.filterMode = filterMode;
+  if (!SurfaceBlt3d(to, from, &blit)) return FALSE;
+  while (GpuResourceBusy(to) || GpuResourceBusy(from)) KernelPause("copy between a surface and its shadow");
+  D3dObjectNotify(to->view3d);
+  return TRUE;
+}
+
+}  // namespace
+
+void ScaleTransformInit(ScaleTransform* transform, CSurface* main) {
+  *transform = {};
+  transform->main = main;
+}
+
+void ScaleTransformCopy(ScaleTransform* to, const ScaleTransform& from) {
+  CSurface* owner = to->owner;
+  *to = from;
+  to->owner = owner;
+}
+
+void ScaleTransformApply(const ScaleTransform& transform, CSurface** surface, RECTL* rectangle, const CSurface* unless) {
+  if (!transform.current || unless == transform.main) return;
+  *surface = transform.shadow;
+  *rectangle = Scaled(transform, *rectangle);
+}
+
+void SurfaceShadowUpdate(ScaleTransform* transform, const CSurface* unless, const RECTL* rectangle) {
+  CSurface *main = transform->main, *shadow = transform->shadow;
+  if (transform->current || !shadow || unless == main) return;
+  const RECTL source = rectangle ? *rectangle : WholeOf(main);
+  const RECTL destination = rectangle ? Scaled(*transform, *rectangle) : WholeOf(shadow);
+  if (CopyContents(shadow, destination, main, source, 0)) transform->current = 1;
+}
+
+void SurfaceShadowRestore(ScaleTransform* transform, const CSurface* unless, const RECTL* rectangle) {
+  CSurface *main = transform->main, *shadow = transform->shadow;
+  if (!transform->current || unless == main) return;
+  const RECTL source = rectangle ? Scaled(*transform, *rectangle) : WholeOf(shadow);
+  const RECTL destination = rectangle ? *rectangle : WholeOf(main);
+  // Depths between two depths belong to no surface.
+  const uint32_t filterMode = main->format->formatClass == kFormatDepth ? 0 : 1;
+  if (CopyContents(main, destination, shadow, source, filterMode)) transform->current = 0;
+}
+
+// ---- Owned objects -------------------------------------------------------------------------------------------------
+
+void OwnedObjectArrayInit(OwnedObjectArray* array) { *array = {}; }
+
+void OwnedObjectArrayRelease(OwnedObjectArray* array) {
+  for (auto& pair : array->pairs) {
+    if (pair.owned) delete pair.object;
+    pair = {};
+  }
+}

@@ -1,0 +1,176 @@
+#include "driver/device/entries.h"
+
+#include <atomic>
+#include <cstring>
+#include <thread>
+
+#include "driver/core/device_lock.h"
+#include "driver/core/driver_info.h"
+#include "tests/session/session.h"
+
+TEST(Entry, WantsRoomForItsRecord) {
+  const host::Books books;
+  DRVENABLEDATA data = {7, 7, nullptr};
+  EXPECT_FALSE(DrvEnableDriver(0x30000, 11, &data));
+  EXPECT_EQ(data.iDriverVersion, 7u);
+  EXPECT_EQ(books.Left(), "");
+  EXPECT_TRUE(DrvEnableDriver(0x30000, 12, &data));
+  EXPECT_EQ(data.iDriverVersion, 0x30000u);
+  EXPECT_EQ(data.c, 36u);
+  DrvDisableDriver();
+  EXPECT_EQ(books.Left(), "");
+}
+
+TEST(Entry, SmallRepliesAskNothing) {
+  Session session;
+  ASSERT_TRUE(session.Load());
+  host::Display display(*session.driver, static_cast<DEVICE_OBJECT*>(session.miniport.Device()));
+  EXPECT_FALSE(display.EnablePdev(host::Mode(1024, 768, 32), 303));
+  EXPECT_FALSE(display.EnablePdev(host::Mode(1024, 768, 32), sizeof(GDIINFO), 299));
+  EXPECT_EQ(session.miniport.Requests(), 0u);
+}
+
+TEST(Entry, DescribesTheMode) {
+  struct Case { uint32_t bits, switch177, colours, halftone, dither, caps, caps2, surfaceCode; };
+  constexpr uint32_t kEvery = 0xFFFFFFFF;
+  for (const Case& test : {
+           Case{8, 0, 20, 4, BMF_8BPP, 0x94520, 0x1A0, 17},
+           Case{8, 1, 256, 4, BMF_8BPP, 0x14500, 0x1B0, 17},
+           Case{8, 3, 20, 4, BMF_8BPP, 0x94520, 0x1B0, 17},
+           Case{16, 0, kEvery, 5, BMF_16BPP, 0x1014500, 0x1B0, 40},
+           Case{32, 0, kEvery, 7, BMF_32BPP, 0x1014500, 0x1B0, 50},
+       }) {
+    SCOPED_TRACE(test.bits);
+    host::BoardProfile profile = host::PlainProfile();
+    profile.miniport.parameters = {{177, test.switch177}, {178, 1}};
+    Session session(profile);
+    ASSERT_TRUE(session.Load());
+    ASSERT_TRUE(session.EnableHead(0, host::Mode(800, 600, test.bits)));
+    const GDIINFO& gdi = session.heads[0]->GdiInfo();
+    const DEVINFO& dev = session.heads[0]->DevInfo();
+    EXPECT_EQ(gdi.ulHorzRes, 800u);
+    EXPECT_EQ(gdi.ulPanningVertRes, 600u);
+    EXPECT_EQ(gdi.cBitsPixel, test.bits);
+    EXPECT_EQ(gdi.ulNumColors, test.colours);
+    EXPECT_EQ(gdi.ulDACGreen, test.switch177 == 1 ? 0u : 8u);
+    EXPECT_EQ(gdi.ulHTOutputFormat, test.halftone);
+    EXPECT_EQ(dev.iDitherFormat, test.dither);
+    EXPECT_EQ(dev.flGraphicsCaps, test.caps);
+    EXPECT_EQ(dev.flGraphicsCaps2, test.caps2);
+    EXPECT_EQ(session.Pdev()->surfaceCode, test.surfaceCode);
+  }
+}
+
+TEST(Entry, TenBitColoursHaveTheirOwnSurfaceCode) {
+  Session session;
+  session.miniport.AlterReply(IOCTL_VIDEO_QUERY_AVAIL_MODES, [](host::Reply& reply) {
+    auto* mode = reinterpret_cast<VIDEO_MODE_INFORMATION*>(reply.bytes.data());
+    for (size_t i = 0; i < reply.bytes.size() / sizeof(*mode); ++i) mode[i].RedMask = 0x3FF00000;
+  });
+  ASSERT_TRUE(session.Load());
+  ASSERT_TRUE(session.EnableHead(0));
+  EXPECT_EQ(session.Pdev()->surfaceCode, 52u);
+}
+
+// The engine goes on seeing the mode that it asked for.
+TEST(Entry, RunsTheModeThatTheMiniportPrefers) {
+  host::BoardProfile profile = host::PlainProfile();
+  profile.miniport.modes = {{1280, 960, 60}, {1280, 1024, 75}};
+  Session session(profile);
+  session.miniport.AlterReply(kRequestModeOverride, [](host::Reply& reply) {
+    *reinterpret_cast<ModeOverrideBlock*>(reply.bytes.data()) = {1280, 1024, 0, 75};
+    reply.succeeds = true;
+  });
+  ASSERT_TRUE(session.Load());
+  ASSERT_TRUE(session.EnableHead(0, host::Mode(1280, 960, 32)));
+  const GDIINFO& gdi = session.heads[0]->GdiInfo();
+  EXPECT_EQ(gdi.ulVertRes, 960u);
+  EXPECT_EQ(gdi.ulPanningVertRes, 960u);
+  EXPECT_EQ(gdi.ulVRefresh, 60u);
+  EXPECT_EQ(session.Pdev()->height, 1024);
+  EXPECT_EQ(session.Pdev()->refresh, 75u);
+  EXPECT_TRUE(session.Pdev()->modeFlags & kModeSubstituted);
+}
+
+// The engine keeps its forwarders while the implementations behind them change.
+TEST(Entry, LargeDesktopsSwitchTheSlots) {
+  host::BoardProfile profile = host::PlainProfile(2);
+  profile.miniport.modes = {{1024, 768, 60}, {4064, 4064, 60}, {4096, 768, 60}};
+  Session session(profile);
+  ASSERT_TRUE(session.Load());
+  const DdiSlots before = DdiSlotTable;
+  ASSERT_TRUE(session.EnableHead(0, host::Mode(4064, 4064, 8)));
+  EXPECT_EQ(std::memcmp(&before, &DdiSlotTable, sizeof before), 0);
+  ASSERT_TRUE(session.EnableHead(1, host::Mode(4096, 768, 8)));
+  EXPECT_EQ(DdiSlotTable.BitBlt, &OversizeBitBlt);
+  EXPECT_EQ(DdiSlotTable.StretchBlt, &DrvStretchBlt);
+
+  session.Unload();
+  ASSERT_TRUE(session.Load());
+  ASSERT_TRUE(session.EnableHead(0));
+  EXPECT_EQ(DdiSlotTable.GradientFill, &OversizeGradientFill);
+
+  static SIZEL seen;
+  auto* real = std::exchange(DdiSlotTable.CreateDeviceBitmap, [](DHPDEV, SIZEL size, ULONG format) DDICALL -> HBITMAP {
+    seen = {size.cx + static_cast<LONG>(format), size.cy};
+    return nullptr;
+  });
+  session.driver->DrvCreateDeviceBitmap(session.heads[0]->Pdev(), {100, 20}, 3);
+  DdiSlotTable.CreateDeviceBitmap = real;
+  EXPECT_EQ(seen.cx, 103);
+  EXPECT_EQ(seen.cy, 20);
+}
+
+TEST(Entry, NotesWhereTheDeviceStands) {
+  Session session;
+  host::machine.accelerationLevel = 2;
+  ASSERT_TRUE(session.Load());
+  ASSERT_TRUE(session.EnableHead(0, host::Mode(1024, 768, 32, 60, {1280, 0})));
+  EXPECT_EQ(session.Pdev()->origin.x, 1280);
+  DEVMODEW nowhere = host::Mode(1024, 768, 32, 60, {1280, 0});
+  nowhere.dmFields &= ~DM_POSITION;
+  ASSERT_TRUE(session.EnableHead(1, nowhere));
+  EXPECT_EQ(session.Pdev(1)->origin.x, 0);
+
+  SURFOBJ surface = {};
+  surface.dhpdev = session.heads[0]->Pdev();
+  POINTL origin = {-1280, 0};
+  DrvNotify(&surface, 1, &origin);
+  EXPECT_EQ(session.Pdev()->origin.x, 1280);
+  DrvNotify(&surface, DN_DEVICE_ORIGIN, &origin);
+  EXPECT_EQ(session.Pdev()->origin.x, -1280);
+
+  EXPECT_EQ(session.Pdev()->accelerationLevel, 2u);
+  host::machine.accelerationLevel.reset();
+  DrvCompletePDEV(session.heads[0]->Pdev(), session.heads[0]->Handle());
+  EXPECT_EQ(session.Pdev()->accelerationLevel, 0u);
+}
+
+TEST(Entry, WaitsForTheBoard) {
+  Session session;
+  ASSERT_TRUE(session.Load());
+  ASSERT_TRUE(session.EnableHead(0));
+  void (*const entries[])(host::Display&) = {
+      [](host::Display& display) { DrvCompletePDEV(display.Pdev(), display.Handle()); },
+      [](host::Display& display) { display.EnableDirectDraw(); },
+      [](host::Display& display) {
+        DD_GETDRIVERINFODATA question = {};
+        question.dhpdev = display.Pdev();
+        DdGetDriverInfo(&question);
+      },
+  };
+  for (auto entry : entries) {
+    std::atomic<bool> done = false;
+    std::thread other;
+    {
+      CDevLockGuard lock(session.Pdev());
+      other = std::thread([&] {
+        entry(*session.heads[0]);
+        done = true;
+      });
+      SleepMicroseconds(5000);
+      EXPECT_FALSE(done) << std::find(entries, std::end(entries), entry) - entries;
+    }
+    other.join();
+  }
+}
