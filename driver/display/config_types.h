@@ -1,0 +1,10 @@
+// The types of display configuration.
+#pragma once
+
+#include "driver/display/display_config.h"
+
+class CHeadViewSet;
+
+// A configuration of the type with the parameters that the head has stored. Null for a type that doesn't exist, and when
+// memory is refused.
+CDisplayConfig* DisplayConfigNew(uint32_t type, CDisplayHead* head, CHeadViewSet* views);

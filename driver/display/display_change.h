@@ -1,0 +1,19 @@
+// What a change of a head's configuration means for its desktop, and handing it on to the miniport.
+#pragma once
+
+#include "driver/core/pdev.h"
+
+class CDisplayHead;
+
+enum DisplayChange : uint32_t {
+  kDisplaySetAgain = 1,
+  kDisplayLayoutChanged = 2,
+  kDisplayModeChange = 4,
+  kDisplayResize = 8,
+  kDisplayResizeByMode = 0x400,  // handled by the mode change
+};
+
+// Derives the flags from what the head's last operation found; the caller's own (null: none) are merged in.
+BOOL DisplayChangeFlags(CPdev* pdev, CDisplayHead* head, uint32_t* flags, const uint32_t* callerFlags);
+BOOL DisplayConfigCommit(CPdev* pdev, CDisplayHead* head, uint32_t flags);
+BOOL DisplayConfigSend(CPdev* pdev, const ConfigBlock& block);

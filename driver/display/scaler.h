@@ -1,0 +1,24 @@
+// What the display needs of the back-end scaler, which stretches a surface over an output.
+// NOT DONE: there is none until the video subsystem exists, and a configuration goes on without it.
+#pragma once
+
+#include "driver/display/surface_plan.h"
+
+class CBackEndScaler;
+
+struct ScalerParameters {
+  uint32_t mode;  // type bit of the configuration, or 65535
+  int32_t head;
+  uint32_t refresh;
+  uint32_t outputKind;
+  RECTL destination;
+  uint32_t pipe;
+};
+
+// Null when none is free.
+inline CBackEndScaler* ScalerAlloc(MiniportShared*) { return nullptr; }
+inline void ScalerFree(MiniportShared*, CBackEndScaler*) {}
+inline BOOL ScalerSetEnabled(BOOL, CPdev*, CBackEndScaler*) { return FALSE; }
+inline BOOL ScalerSetParams(CBackEndScaler*, const ScalerParameters&) { return FALSE; }
+inline void ScalerSetZoom(CBackEndScaler*, uint32_t, uint32_t) {}
+inline void ScalerSetSource(CBackEndScaler*, const RECTL&) {}

@@ -1,0 +1,69 @@
+// The surfaces that a display configuration needs in video memory: the miniport's, and those that the driver adds.
+#pragma once
+
+#include "driver/core/memory.h"
+#include "driver/memory/memory_plan.h"
+#include "driver/memory/surface_layout.h"
+#include "platform/miniport.h"
+
+enum SurfaceKind : uint32_t {
+  kSurfaceNone = 0,
+  kSurfacePrimary = 1,
+  kSurfaceSecond = 3,
+  kSurfacePrimary2 = 6,
+  kSurfaceScalerSource = 7,
+  kSurfaceColourBars = 8,
+  kSurfaceScalerTable = 9,
+  kSurfaceScalerWork = 11,
+  kSurfaceKinds = 14,
+};
+
+struct CDisplaySurfaceSlot {
+  uint32_t chipWord = 0;
+  SurfaceLayout layout;
+  uint32_t layoutClass;  // decides in which memory a slot is placed
+  SurfaceDescriptor descriptor;
+
+  BOOL IsUsed() const { return descriptor.kind != kSurfaceNone; }
+};
+
+BOOL IsPrimarySlotKind(uint32_t kind);
+void DisplaySurfaceSlotReset(CDisplaySurfaceSlot* slot);
+// FALSE for a surface that isn't one; the slot is then unchanged.
+BOOL DisplaySurfaceSlotAssign(CDisplaySurfaceSlot* slot, uint32_t chipWord, const SurfaceDescriptor& descriptor);
+BOOL DisplaySurfaceSlotSetParam(CDisplaySurfaceSlot* slot, uint32_t address);
+// Null for an empty slot.
+const SurfaceLayout* DisplaySurfaceSlotLayout(const CDisplaySurfaceSlot* slot);
+
+class CDisplaySurfacePlan {
+ public:
+  static constexpr uint32_t kSlots = sizeof(SurfacePlanReply::surfaces) / sizeof(SurfaceDescriptor);
+  static constexpr uint32_t kPools = 8;
+  static constexpr uint32_t kLayoutClasses = 26;
+
+  CDisplaySurfacePlan();
+
+  uint32_t chipWord = 0;
+  CDisplaySurfaceSlot slots[kSlots];
+  struct {
+    uint32_t freeBytes;
+    uint32_t id;  // 1-4 the first pool of heads 0-3, 5-8 their second; 0 behind the last
+  } pools[kPools] = {};
+  uint8_t placement[CMemoryPlan::kMaxPartitions][kLayoutClasses] = {};  // by head and layout class
+  const CMemoryPlan* memory = nullptr;
+};
+
+// `parameter` is word 417 of the configuration block.
+void DisplayPlanInit(CDisplaySurfacePlan* plan, uint32_t chipWord, const CMemoryPlan* memory, uint32_t parameter);
+void DisplayPlanFill(CDisplaySurfacePlan* plan, const SurfacePlanReply& reply);
+// FALSE when there is no slot, no memory, or a primary surface already. `extra`: twelve words for the miniport, or null.
+BOOL DisplayPlanAddSlot(CDisplaySurfacePlan* plan, uint32_t width, uint32_t height, uint32_t depth, const uint32_t* extra,
+                        uint32_t head, uint32_t kind);
+void DisplayPlanSerialize(const CDisplaySurfacePlan* plan, SurfaceDescriptor (&to)[CDisplaySurfacePlan::kSlots]);
+
+// Null when there is none.
+CDisplaySurfaceSlot* DisplayPlanSlotByKind(CDisplaySurfacePlan* plan, uint32_t kind);
+CDisplaySurfaceSlot* DisplayPlanPrimarySlot(CDisplaySurfacePlan* plan);
+CDisplaySurfaceSlot* DisplayPlanSlotAt(CDisplaySurfacePlan* plan, uint32_t n);  // the n-th that is used
+
+uint32_t DisplayPoolBase(const CDisplaySurfacePlan* plan, uint32_t id);
