@@ -12,6 +12,7 @@ struct AppProfileAccessor;
 class CBufferRegistry;
 class CCaptureTrace;
 class CDeviceFeatureSet;
+class CDisplayConfigManager;
 class CEngineStateOwner;
 class CFenceRequestOwner;
 class CFormatRegistry;
@@ -20,6 +21,7 @@ class CPdev;
 class CPrimaryDmaBuffer;
 struct CConfigTable;
 struct CEngine2dState;
+struct CHeadTable;
 struct VidMemContext;
 
 struct AdapterFields {
@@ -60,6 +62,10 @@ struct AdapterFields {
   CMemoryPlan memoryPlan;
   HeadProcesses processes[4];
   uint32_t depthProbeOff[4];  // of each head: the memory layout doesn't look whether a depth image fits
+
+  CHeadTable* headTable;
+  CDisplayConfigManager* displayConfigs;
+  uint32_t pointerShapes[2];  // what the pointers of heads 0 and 1 have loaded; 0: the next shape is loaded anew
 
   uint32_t arenaUsed;
 };

@@ -8,6 +8,9 @@
 class CCmdProgram;
 class CDdDriver;
 class CDdHeap;
+class CDisplayConfigManager;
+class CDisplayHead;
+class CNotifyList;
 class CPdevAggregate;
 class CPdevFeatureSet;
 struct CCmdProgramStore;
@@ -58,9 +61,9 @@ class CPdev : public DevObject {
   uint32_t modeIndex = 0;
   int32_t width = 0, height = 0;
   uint32_t bitsPerPixel = 0, bytesPerPixel = 0;
-  uint32_t bitmapFormat = 0;   // BMF_...
-  uint32_t surfaceCode = 0;    // format code of a scan-out surface: 17, 40, 50 or 52
-  uint32_t layoutCode = 0;     // format code of plain surfaces: 0x10, 0x20, 0x30
+  uint32_t bitmapFormat = 0;  // BMF_...
+  uint32_t surfaceCode = 0;   // format code of a scan-out surface: 17, 40, 50 or 52
+  uint32_t layoutCode = 0;    // format code of plain surfaces: 0x10, 0x20, 0x30
   uint32_t refresh = 0;
   uint32_t redMask = 0, greenMask = 0, blueMask = 0, redBits = 0;
   uint32_t bitmapWidth = 0, bitmapHeight = 0;  // of the mode's video memory
@@ -85,9 +88,12 @@ class CPdev : public DevObject {
   CEngine2dState* engine2dState = nullptr;
   uint32_t flags2d = 0;           // k2dStateLost
   uint32_t boardParameter74 = 0;  // in modes of 32 bits per pixel
-  CDdHeap* ddHeap = nullptr;             // the non-local heap that DirectDraw announced, if any
-  CDdDriver* ddDriver = nullptr;         // null until DirectDraw is there
-  CPdevAggregate* aggregate = nullptr;   // the same
+  CDisplayConfigManager* displayConfigs = nullptr;
+  CDisplayHead* displayHead = nullptr;  // of this head
+  CNotifyList* notifyList = nullptr;    // the same
+  CDdHeap* ddHeap = nullptr;            // the non-local heap that DirectDraw announced, if any
+  CDdDriver* ddDriver = nullptr;        // null until DirectDraw is there
+  CPdevAggregate* aggregate = nullptr;  // the same
 };
 
 // CPdev::modeFlags: the miniport runs another mode than the one the engine asked for.

@@ -1,0 +1,64 @@
+// Switches the configurations of a board's heads on and off. Everything here runs under the device lock.
+#pragma once
+
+#include "driver/display/config_lists.h"
+#include "driver/display/display_head.h"
+
+class CHeadViewSet;
+
+class CDisplayConfigManager : public DevObject {
+ public:
+  ~CDisplayConfigManager();
+
+  CDisplayHead* heads[4] = {};
+  CNotifyList* notifyLists[4] = {};
+  CConfigListSet* lists[4] = {};
+  CHeadViewSet* views = nullptr;
+  uint32_t busy = 0;  // the default modes are being switched
+};
+
+// Heads, notification lists and manager: they live as long as the board has a device.
+BOOL DisplayHeadsModuleInit(CPdev* pdev);
+void DisplayHeadsModuleCleanup(CPdev* pdev);
+
+// ---- Questions
+// --------------------------------------------------------------------------------------------------------
+
+// The configuration is null when the answer is FALSE.
+BOOL DisplayCurrentConfig(CDisplayConfigManager* manager, const CDisplayHead* head, CDisplayConfig** config);
+BOOL DisplayFindConfig(CDisplayConfigManager* manager, const CDisplayHead* head, uint32_t type,
+                       CDisplayConfig** config);
+BOOL DisplayHasConfig(CDisplayConfigManager* manager, const CDisplayHead* head, uint32_t type);
+BOOL DisplayConfigIsActive(CDisplayConfigManager* manager, const CDisplayHead* head, uint32_t type);
+
+// The other head of a pair; null when it isn't there.
+CDisplayHead* DisplayPartnerHead(CDisplayConfigManager* manager, const CDisplayHead* head);
+BOOL DisplayPartnerCurrentConfig(CDisplayConfigManager* manager, const CDisplayHead* head, CDisplayConfig** config);
+BOOL DisplayPartnerHasConfig(CDisplayConfigManager* manager, const CDisplayHead* head, uint32_t type);
+BOOL DisplayPartnerConfigIsActive(CDisplayConfigManager* manager, const CDisplayHead* head, uint32_t type);
+
+uint32_t DisplayConfigTypeBit(const CDisplayConfig* config);  // as the scaler records its user
+
+// ---- Switches
+// ---------------------------------------------------------------------------------------------------------
+
+// Makes a type the head's configuration, or leaves it. TRUE also when the change waits for the next mode set; the
+// head's change flags then say what it takes.
+BOOL DisplaySetConfigType(CDisplayConfigManager* manager, CDisplayHead* head, BOOL enable, uint32_t type);
+// New parameters for a type: they take effect at once when it is active.
+BOOL DisplayApplyConfig(CDisplayConfigManager* manager, CDisplayHead* head, uint32_t type, void* parameters);
+BOOL DisplaySwitchConfig(CDisplayConfigManager* manager, CDisplayHead* head, BOOL enable, uint32_t type);
+BOOL DisplayRefreshDefaultModes(CDisplayConfigManager* manager, CDisplayHead* head, BOOL enable);
+// The pointer has moved.
+void DisplayHeadNotifyConfigs(CDisplayConfigManager* manager, CDisplayHead* head, int32_t x, int32_t y);
+
+// What follows a switch, by head.
+enum SwitchAction : uint32_t {
+  kActionScaler = 1,
+  kActionOutputProperties = 8,
+  kActionHeadViews = 32,
+};
+constexpr uint32_t ActionOfHead(SwitchAction action, uint32_t head) { return action << (head ? 1 : 0); }
+BOOL DisplaySwitchPostActions(CDisplayConfigManager* manager, CDisplayHead* head, uint32_t actions);
+
+inline constexpr uint32_t kEventLayoutChanged = 8192;

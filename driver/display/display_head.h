@@ -1,0 +1,81 @@
+// What the driver remembers of a head: its mode, its options, and the parameters of each type of configuration.
+#pragma once
+
+#include "driver/core/notify.h"
+#include "driver/display/config_parameters.h"
+
+class CBackEndScaler;
+
+// Copied whole for trials.
+class CDisplayHead : public DevObject {
+ public:
+  explicit CDisplayHead(CPdev* pdev);
+
+  uint32_t initialised = 0;  // 0: the head counts as missing
+  uint32_t trial = 0;        // a copy on which a mode is tried: nothing reaches the hardware
+  uint32_t applying = 0;     // a mode set is under way
+  uint32_t switchDone = 0;   // 0 while the head's configurations are being brought back
+  uint32_t changeFlags = 0;  // HeadChange: what the last operation would change, or has changed
+  uint32_t isFlipping = 0;   // a program flips surfaces of the size of the screen
+
+  // What the head is about to show ...
+  ModeRecord layoutMode = {};
+  ConfigBlock defaultBlock = {};
+  // ... and what it shows.
+  ModeRecord currentMode = {};
+  OutputRecord outputs[4] = {};
+  ConfigBlock currentBlock = {};
+  uint32_t refresh = 0;
+  RECTL modeRect = {};
+
+  struct {
+    DesktopParameters desktop;
+    ZoomParameters zoom;
+    PartnerViewParameters partnerView;
+    ArrangementParameters arrangement;
+    WideParameters wide;
+    DefaultModesParameters defaultModes;
+    ModeSetParameters modeSet;
+    ColourBarsParameters colourBars;
+    GridParameters grid;
+    TimingParameters timing;
+  } parameters = {};
+  uint32_t defaultModesOn = 0;
+
+  // The type to go back to after the next mode set, with four words of a partner view.
+  struct {
+    uint32_t type;
+    uint32_t words[4];
+  } restore = {};
+
+  // Options that belong to no type, by their number.
+  uint32_t option1 = 0, option23 = 0, option24 = 0, option28 = 0, option29 = 0, option30 = 0, option31 = 0,
+           option98 = 0;
+  uint32_t spanningMember = 0;    // board parameter 23 is 0: both heads draw from one memory
+  uint32_t spanningOwner = 0;     // 0-2
+  uint32_t layoutValues[5] = {};  // options 65-69: the first turns the others on
+
+  uint32_t headIndex;
+  uint32_t boardClass;
+  POINTL pointer = {};               // as the configurations were last told
+  CBackEndScaler* scaler = nullptr;  // a trial copy leaves it alone
+  CAdapter* adapter;
+};
+
+// Reads the head's options from the miniport.
+BOOL DisplayHeadInit(CDisplayHead* head, CPdev* pdev);
+// `all`: those of the zoom, of the arrangement and of the default modes as well.
+BOOL DisplayHeadSaveOptions(CDisplayHead* head, BOOL all);
+inline void DisplayHeadCopy(CDisplayHead* to, const CDisplayHead* from) { *to = *from; }
+inline void DisplayHeadDelete(CDisplayHead* head) { delete head; }
+
+// Stores the parameters of a type, or gives them out. FALSE for a type without parameters. Those of a mode set keep the
+// head's own words.
+BOOL DisplayHeadConfigParams(CDisplayHead* head, BOOL store, uint32_t type, void* parameters);
+
+// The enabled device of the head, or null.
+inline CPdev* DisplayHeadPdev(const CDisplayHead* head) { return FindPdevByHead(head->adapter, head->headIndex); }
+
+// Where the head's outputs stand in its current mode, and whether its configuration offers a kind of mode.
+OutputTable* DisplayHeadOutputTable(CDisplayHead* head);
+BOOL DisplayHeadOffersKind(const CDisplayHead* head, uint32_t kind);
