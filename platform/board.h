@@ -78,7 +78,7 @@ inline constexpr uint32_t kFetchStatusIdle = 1u << 17;    // of kMmioFetchStatus
 inline constexpr uint32_t kDrainStatusIdle = 1u << 22;    // of kMmioDrainStatus; also: there is room for more writes
 
 // Display pipes 0 and 1 are the units of one kind of controller, 2 and 3 those of another, whose control word holds the
-// fields marked * two bits higher.
+// fields marked * two bits higher. A unit's registers lie 0x200 bytes apart.
 constexpr uint32_t PipeRegister(uint32_t pipe, uint32_t first, uint32_t second) {
   return (pipe < 2 ? first : second) + 0x200 * (pipe & 1);
 }
@@ -86,18 +86,62 @@ constexpr uint32_t PipeControl(uint32_t pipe) { return PipeRegister(pipe, 0x1800
 constexpr uint32_t PipeStartAddress(uint32_t pipe, uint32_t buffer) {
   return PipeRegister(pipe, 0x1824, 0x19C8) + 4 * buffer;
 }
+// Layout word of the picture: width, tiling kind, format code. See ScanFormat.
 constexpr uint32_t PipeSurface(uint32_t pipe) { return PipeRegister(pipe, 0x1834, 0x19D8); }
 constexpr uint32_t PipeFieldShift(uint32_t pipe) { return pipe < 2 ? 0 : 2; }
 constexpr uint32_t HeadStatus(uint32_t head) { return 0x1900 + 0x200 * head; }  // bit 0: scan-out
-inline constexpr uint32_t kDisplayPipes = 4;
+// Only controllers of the first kind tell their line: the blank starts behind the blank line.
+constexpr uint32_t PipeBlankLine(uint32_t unit) { return 0x1920 + 0x200 * unit; }
+constexpr uint32_t PipeCurrentLine(uint32_t unit) { return 0x1924 + 0x200 * unit; }
+inline constexpr uint32_t kPipeLineMask = 0xFFF;
+inline constexpr uint32_t kDisplayPipes = 4, kPipeBuffers = 4;
 enum PipeControlField : uint32_t {
   kPipeEnable = 1u << 0,
   kPipeImmediate = 1u << 6,         // * show the requested buffer at once, not at the blank
   kPipeBuffer = 3u << 7,            // * requested
   kPipeBufferShift = 7,
   kPipePaired = 1u << 11,           // *
-  kPipeShownShift = 16,             // two bits that only the board writes
+  kPipeShown = 3u << 16,            // buffer on the screen; only the board writes it
+  kPipeShownShift = 16,
+  kPipeStatus = 1u << 18,
+  kPipeBlankToggle = 1u << 20,      // changes at every blank; second kind only
 };
+inline constexpr uint32_t kPipeFieldParity = 1u << 2;  // of a start address
+// Format codes of a picture that an output can show, bits 24-29 of its layout word.
+enum ScanFormat : uint32_t {
+  kScanPalette = 0x10,
+  kScan565 = 0x20,
+  kScan32 = 0x30,                   // 8:8:8, or 10:10:10 in a mode of deep colour
+  kScan888 = 0x32,
+  kScan101010 = 0x34,               // red in bits 20-29
+};
+
+// Hardware pointers. Head h uses unit h & 1; heads h and h ^ 2 are its two halves.
+constexpr uint32_t PointerColour(uint32_t unit) { return 0x18C0 + 0x200 * unit; }  // of the index selected in control
+constexpr uint32_t PointerControl(uint32_t unit) { return 0x18C4 + 0x200 * unit; }
+constexpr uint32_t PointerPosition(uint32_t unit) { return 0x18C8 + 0x200 * unit; }
+constexpr uint32_t PointerImageAddress(uint32_t unit) { return 0x18CC + 0x200 * unit; }
+constexpr uint32_t PointerImageFormat(uint32_t unit) { return 0x18D0 + 0x200 * unit; }
+constexpr uint32_t PointerUnitSelect(uint32_t unit) { return 0x1888 + 0x200 * unit; }  // bit 4: half; keep the others
+enum PointerControlField : uint32_t {
+  kPointerMode = 7u << 0,
+  kPointerOff = 0,
+  kPointerMono = 2,
+  kPointerColours = 4,
+  kPointerViewFlag = 1u << 3,
+  kPointerIndexShift = 8,           // four bits: palette index for PointerColour
+};
+inline constexpr uint32_t kPointerSecondHalf = 1u << 4;  // of PointerUnitSelect
+// The image covers the 64 columns and rows before the position; 0 hides it.
+inline constexpr uint32_t kPointerXShift = 14, kPointerYShift = 0, kPointerPositionMask = 0xFFF;
+inline constexpr uint32_t kPointerSize = 64;
+// A pixel is one bit in each plane: bit x % 32 of the row's dword 2 x plane + x / 32.
+enum PointerPlane : uint32_t {
+  kPlaneXor = 0, kPlaneAnd = 1, kMonoPlanes = 2,
+  kPlaneIndex = 0, kPlaneAlpha = 4, kPlaneInvert = 9, kColourPlanes = 10,  // four, five and one
+};
+inline constexpr uint32_t kMonoPointerFormat = 0x05000000, kColourPointerFormat = 0x04000000;
+inline constexpr uint32_t kMonoPointerRowBytes = 32, kColourPointerRowBytes = 128;
 
 // A packet index names the register at 0x1000 + 4 x index; some act on the fetcher instead.
 enum PacketIndex : uint8_t {

@@ -279,10 +279,38 @@ struct MapPagesReply { uint32_t address, token; };
 struct HeapPagesReply { uint32_t address, bytes, handle; };
 static_assert(sizeof(MapPagesRequest) == 12 && sizeof(HeapPagesReply) == 12);
 
-// Board parameters that both sides know by name.
+struct ParameterReply { uint32_t value, reserved; };
+struct ReadParameterRequest { uint32_t id, head; };
+struct WriteParameterRequest { uint32_t id, value; };
+struct WriteHeadParameterRequest { uint32_t id, head, value; };
+
+// Board parameters that both sides know by name. Those of the second group have a value for each head.
 enum BoardParameter : uint32_t {
+  kParameterOutputWord = 1,      // passed on with the colour bars
+  kParameterBorderLeft = 5,      // insets of outputs with borders
+  kParameterBorderTop = 6,
+  kParameterBorderRight = 7,
+  kParameterBorderBottom = 8,
+  kParameterHasNoBorders = 9,    // non-zero: outputs with borders have no rectangle of their own
   kParameterIsPartitioned = 23,  // each head has its own part of video memory
   kParameterPartitions = 24,     // how many parts: 2 or 4
+  kParameterPointerMode = 25,    // 1: no hardware pointer on outputs with borders, 2: nowhere
+  kParameterIsReadOnly = 27,     // the driver stores no options
+  kParameterMirrorMayAttach = 40,
+  kParameterDefaultWidth = 49,   // first entry of the default modes
+  kParameterDefaultHeight = 50,
+  kParameterDefaultBits = 51,
+  kParameterGapCompensation = 70,
+  kParameterModeVariant = 108,   // ModeRequest: last word 0, not 5
+  kParameterDoublePointer = 127,
+  kParameterReducePointerColours = 128,
+  kParameterDrawnPointer = 131,  // the engine may draw the pointer
+
+  kParameterHeadState = 3,
+  kParameterOutputOption = 82,
+  kParameterPreferredMode = 91,  // default modes start with the output's preferred one
+  kParameterGreyPalette = 177,   // 1: 256 greys, 2: 256 greys around the system colours
+  kParameterHasGreyPalette = 178,
 };
 
 inline constexpr uint32_t kOptionSelector1 = 2, kOptionSelector2 = 5;  // of configuration options
@@ -304,47 +332,100 @@ struct ValueWriteRequest {
 };
 static_assert(sizeof(ValueReadRequest) == 204 && sizeof(ValueReadReply) == 1032 && sizeof(ValueWriteRequest) == 1228);
 
+inline constexpr uint32_t kOutputs = 4, kMaximumHeads = 4;
+
 // A display mode of a head, as it travels through the configuration requests.
 struct ModeRecord {
-  uint32_t kind, width, height, bitsPerPixel;
-  uint8_t refreshRates[8];
+  uint32_t kind;  // names its output table in the configuration block; 0 when the driver asks
+  uint32_t width, height, bitsPerPixel;
+  uint8_t refreshRates[8];  // offered, in Hz
   uint32_t refreshCount;
-  uint32_t refreshInUse;  // low byte
-  uint32_t outputMask;
+  uint8_t refreshInUse;
+  uint8_t reserved29[3];
+  uint32_t outputMask;  // see OutputMask
   uint32_t reserved36[2];
-  uint32_t primaryAddress;
-  uint32_t columns, rows, rotation, pixelMode;
+  uint32_t primaryAddress;  // of the surface that is shown
+  uint32_t columns, rows;   // the desktop's grid of outputs
+  uint32_t rotation;        // quarter turns
+  uint32_t pixelMode;       // see PixelMode
   uint32_t columnGaps[3];
   uint32_t rowGap;
   uint32_t reserved80;
 };
-static_assert(sizeof(ModeRecord) == 84 && offsetof(ModeRecord, primaryAddress) == 44 && offsetof(ModeRecord, rowGap) == 76);
+static_assert(sizeof(ModeRecord) == 84 && offsetof(ModeRecord, refreshInUse) == 28);
+static_assert(offsetof(ModeRecord, outputMask) == 32 && offsetof(ModeRecord, primaryAddress) == 44);
+static_assert(offsetof(ModeRecord, columns) == 48 && offsetof(ModeRecord, rotation) == 56);
+static_assert(offsetof(ModeRecord, columnGaps) == 64 && offsetof(ModeRecord, rowGap) == 76);
+inline constexpr uint32_t kPixelModeNoOverlays = 3;
+
+enum ModeKind : uint32_t { kModePlain = 1, kModeMirror = 12 };
+// Other kinds show something else than the head's desktop, and the head keeps the mode that it had.
+constexpr bool IsDesktopModeKind(uint32_t kind) {
+  return !(kind >= 12 && kind <= 15) && kind != 26 && kind != 27;
+}
+
+// ModeRecord::outputMask, with the bits of heads and outputs below.
+enum OutputMask : uint32_t {
+  kMaskBorders = 1u << 15,        // border insets; the second bit is for the other kind of output
+  kMaskBorders2 = 1u << 16,
+  kMaskDeepColour = 1u << 27,     // ten bits a channel
+  kMaskMemoryTest = 1u << 28,     // the driver checks whether its surfaces find room
+};
+inline constexpr uint32_t kMaskFollowsHead[kMaximumHeads] = {1u << 0, 1u << 1, 1u << 22, 1u << 23};
+inline constexpr uint32_t kMaskShownOn[kOutputs] = {1u << 2, 1u << 3, 1u << 24, 1u << 25};         // by output
+inline constexpr uint32_t kMaskOutputRecord[kOutputs] = {1u << 8, 1u << 9, 1u << 30, 1u << 31};  // that counts
 
 // Where the outputs stand that a mode drives: a grid of columns and rows, and one entry for each output of the board.
 struct OutputPlace { uint32_t active, column, row, pipe, reserved, option; };
 struct OutputTable {
   uint32_t columns, rows;
-  OutputPlace outputs[4];
-  uint32_t reserved104[5];
+  OutputPlace outputs[kOutputs];
+  uint32_t optionIsCommon;    // one option for all active outputs, that of commonOutput
+  uint32_t commonOutput;
+  uint32_t reserved112[2];
+  uint32_t shiftsTurnedView;  // turned by a quarter or three, the view starts behind its own width
 };
-static_assert(sizeof(OutputTable) == 124);
+static_assert(sizeof(OutputTable) == 124 && offsetof(OutputTable, optionIsCommon) == 104);
 
 // One way of driving a head: the kinds of mode that it offers (ended by kind 0), and the output table of each kind.
 struct ConfigKind { uint32_t kind, value; };
+inline constexpr uint32_t kConfigTables = 10;
 struct ConfigBlock {
   union {
     uint32_t words[428];
     struct {
       ConfigKind kinds[48];
-      OutputTable tables[10];
-      uint32_t reserved1624[22];
+      OutputTable tables[kConfigTables];
+      uint32_t reserved1624[11];
+      uint32_t usesSecondPool;   // the driver's own surfaces go to the second memory first
+      uint32_t isPartitioned;    // kParameterIsPartitioned, for desktops of two outputs
+      uint32_t timingWords[2];   // the second also places colour bars and default modes
+      uint32_t reserved1684[5];
+      uint32_t hasSelectedOutput;
+      uint32_t selectedOutput;
     };
   };
 };
+static_assert(offsetof(ConfigBlock, tables) == 4 * 96 && offsetof(ConfigBlock, usesSecondPool) == 4 * 417);
+static_assert(offsetof(ConfigBlock, timingWords) == 4 * 419 && offsetof(ConfigBlock, selectedOutput) == 4 * 427);
 struct ApplyConfigRequest { ConfigBlock config; ModeRecord mode; };
 struct ApplyConfigReply { ModeRecord mode; uint32_t valid; };
 static_assert(sizeof(ConfigBlock) == 1712 && sizeof(ApplyConfigRequest) == 1796 && sizeof(ApplyConfigReply) == 88);
 
+// Keys of the layouts that kRequestQueryConfig knows. The grids are named by columns and rows.
+enum LayoutKey : uint32_t {
+  kLayoutPlain = 0,
+  kLayoutDefaultModes = 2,
+  kLayoutFollow = 3,
+  kLayoutGrid2x1 = 5,
+  kLayoutGrid1x2 = 11,
+  kLayoutGrid3x1 = 12,
+  kLayoutGrid1x3 = 13,
+  kLayoutGrid4x1 = 14,
+  kLayoutGrid1x4 = 15,
+  kLayoutGrid2x2 = 16,
+  kLayoutColourBars = 19,
+};
 struct QueryConfigRequest { uint32_t key, parameter1, parameter2, head; };
 struct QueryConfigReply { ConfigBlock config; uint32_t valid; };
 static_assert(sizeof(QueryConfigRequest) == 16 && sizeof(QueryConfigReply) == 1716);
@@ -357,47 +438,170 @@ static_assert(sizeof(ModeRecordsRequest) == 1720);
 struct OutputRecord {
   uint32_t present, width, height;
   uint32_t reserved12[3];
-  uint16_t zoomX, zoomY;  // 0 in the second: as the first
+  uint16_t zoomX, zoomY;           // 0 in the second: as the first
   uint32_t reserved28;
-  uint32_t viewStepX, viewStepY, viewX, viewY;
+  uint32_t viewStepX, viewStepY;   // never 0
+  uint32_t viewX, viewY;
   uint32_t reserved48;
-  uint32_t refresh;
-  uint32_t flags;  // see OutputRecordFlag
-  uint32_t reserved60;
+  uint32_t refresh;                // the output's own choice
+  uint32_t flags;                  // see OutputRecordFlag
+  uint32_t colourBarOffset;        // MiniportShared::colourBarBase less this goes into ConfigBlock::timingWords
 };
 enum OutputRecordFlag : uint32_t { kOutputPaired = 1u << 0, kOutputZoom1 = 1u << 7, kOutputZoom2 = 1u << 8, kOutputZoom4 = 1u << 9 };
 struct ValidateConfigRequest { ModeRecord mode; ConfigBlock config; uint32_t refresh; };
 struct ValidateConfigReply { OutputRecord outputs[4]; uint32_t valid; };
-static_assert(sizeof(OutputRecord) == 64 && offsetof(OutputRecord, refresh) == 52);
+static_assert(sizeof(OutputRecord) == 64 && offsetof(OutputRecord, zoomX) == 24 && offsetof(OutputRecord, viewX) == 40);
+static_assert(offsetof(OutputRecord, refresh) == 52 && offsetof(OutputRecord, flags) == 56);
 static_assert(sizeof(ValidateConfigRequest) == 1800 && sizeof(ValidateConfigReply) == 260);
 
 // A surface that a mode needs in video memory.
 struct SurfaceDescriptor {
-  uint32_t width, height, depth, address, head;
-  uint32_t kind;  // 1-13, 0 for none
-  uint32_t pool;  // 1-4 the first pool of heads 0-3, 5-8 their second
+  uint32_t width, height;
+  uint32_t depth;  // bits per pixel, or a SurfaceDepth
+  uint32_t address, head;
+  uint32_t kind;  // see SurfaceKind
+  uint32_t pool;  // 1-4 the first pool of heads 0-3, 5-8 their second, 0 none
   uint32_t passedBack[12];
 };
+enum SurfaceDepth : uint32_t { kDepthVideo = 0x40000, kDepthWide = 0xB0000, kDepthDeepColour = 0xC0000 };
+enum SurfaceKind : uint32_t {
+  kSurfaceNone = 0,
+  kSurfacePrimary = 1,
+  kSurfaceDisplayed = 3,       // shown in place of the primary; so are 4, 5, 10, 12 and 13
+  kSurfacePrimary2 = 6,
+  kSurfaceScalerSource = 7,    // 8, 9 and 11 too are read by a scaler
+  kSurfaceColourBars = 8,
+  kSurfaceKinds = 14,
+};
+inline constexpr uint32_t kPlanSurfaces = 13;
 struct SurfacePlanRequest { ModeRecord mode; ConfigBlock config; };
-struct SurfacePlanReply { SurfaceDescriptor surfaces[13]; uint32_t valid; };
+struct SurfacePlanReply { SurfaceDescriptor surfaces[kPlanSurfaces]; uint32_t valid; };
 static_assert(sizeof(SurfaceDescriptor) == 76 && sizeof(SurfacePlanRequest) == 1796 && sizeof(SurfacePlanReply) == 992);
 
+// The answer is an ApplyConfigReply.
 struct ProgramHeadRequest {
   ConfigBlock config;
   ModeRecord mode;
   uint32_t refresh;
   uint32_t usesScaler;
-  SurfaceDescriptor surfaces[13];
+  SurfaceDescriptor surfaces[kPlanSurfaces];
 };
-static_assert(sizeof(ProgramHeadRequest) == 2792);
+static_assert(sizeof(ProgramHeadRequest) == 2792 && offsetof(ProgramHeadRequest, refresh) == 1796);
+
+// The configuration types of a head are a list that ends with type 0 or an answer that isn't valid.
+struct StoredTypeRequest { uint32_t head, index; };
+struct StoredTypeReply { uint32_t type, parameter, valid; };
+struct StoreTypeRequest { uint32_t head, index, type, state; };
+static_assert(sizeof(StoredTypeReply) == 12 && sizeof(StoreTypeRequest) == 16);
+
+struct ZoomRequest { uint32_t head, zoom; };
+struct ViewSizeRequest { uint32_t head, width, height; };
+
+// ---- Timings of an output
+
+struct TimingRecord { uint32_t words[16]; };  // the first is the refresh rate
+struct TimingReply { TimingRecord timing; uint32_t valid; };
+struct QueryTimingRequest { ConfigBlock config; ModeRecord mode; uint32_t timingWord, refresh; };
+struct AdjustTimingRequest {
+  ConfigBlock config;
+  ModeRecord mode;
+  TimingRecord timing;
+  uint32_t timingWord, adjustment, argument;
+};
+struct CheckTimingRequest { ConfigBlock config; ModeRecord mode; TimingRecord timing; uint32_t timingWord; };
+struct CheckTimingReply { uint32_t word, status; };  // status 0 = accepted
+struct ApplyTimingRequest {
+  ConfigBlock config;
+  ModeRecord mode;
+  TimingRecord timing;
+  uint32_t timingWord;
+  SurfaceDescriptor surfaces[kPlanSurfaces];  // all zeros: keep those that there are
+};
+static_assert(sizeof(TimingReply) == 68 && sizeof(QueryTimingRequest) == 1804 && sizeof(AdjustTimingRequest) == 1872);
+static_assert(sizeof(CheckTimingRequest) == 1864 && sizeof(ApplyTimingRequest) == 2852);
+
+struct ListedTimingRequest { uint32_t selector, index; };
+struct ListedTimingReply { uint32_t words[3], valid; };
+struct OfferTimingRequest { uint32_t words[3], head; OutputTable outputs; };
+struct OfferTimingReply { TimingRecord timing; uint32_t status, flags; };
+static_assert(sizeof(ListedTimingReply) == 16 && sizeof(OfferTimingRequest) == 140 && sizeof(OfferTimingReply) == 72);
+
+// ---- What board and outputs say about themselves
+
+struct BoardIdReply { uint32_t board, revision; };
+
+// The mode of an output. The id is that of a television standard, or 255.
+struct ListedMode { uint32_t id, width, height, refresh; };
+inline constexpr uint32_t kNoStandard = 255;
+struct PreferredModeReply { ListedMode mode; uint32_t valid; };
+struct ModeListReply {
+  struct { ListedMode mode; uint32_t flags[4]; } entries[32];
+  uint32_t count, reserved;
+};
+static_assert(sizeof(PreferredModeReply) == 20 && sizeof(ModeListReply) == 1032);
+
+// All zeros: a plain analogue output.
+struct OutputInformation {
+  uint32_t outputType;
+  uint32_t hasMonitorData;
+  uint32_t hasSize;          // the words at 68 to 84 count
+  uint32_t isType3, isType5;
+  uint32_t hasCurrentMode;   // kRequestPreferredMode tells it
+  uint32_t isUnusable;
+  uint32_t isType4;
+  uint32_t word32, isUnusable36, word40;
+  uint32_t hasModeList;      // kRequestReadModeList tells it
+  uint32_t largestWidth, largestHeight;
+  uint32_t isSetUp;
+  uint32_t timing1[7];       // width, height, five timing words
+  uint32_t timing2[4];       // width, height, two timing words
+  uint32_t usesWideFormat;   // default modes take kDepthWide
+  uint32_t word108;
+  uint32_t reserved112[186];
+  uint32_t preferredWidth, preferredHeight, preferredRefresh;
+  uint32_t state;            // without bit 31
+  uint32_t word872, spanning, word880, isValid;
+};
+static_assert(sizeof(OutputInformation) == 888 && offsetof(OutputInformation, hasModeList) == 44);
+static_assert(offsetof(OutputInformation, timing1) == 60 && offsetof(OutputInformation, timing2) == 88);
+
+struct AdapterStatus {
+  struct { uint32_t isAttached, reserved[2]; } outputs[kOutputs];
+  uint32_t words48[9];
+  uint32_t canMirror;        // an output can show video
+  uint32_t words88[3];
+  uint32_t hasGapOptions;    // head parameters 65 to 69 exist
+  uint32_t words104[2];
+  uint32_t dualHead;         // 0, 1 or 2
+  uint32_t words116[4];
+};
+static_assert(sizeof(AdapterStatus) == 132 && offsetof(AdapterStatus, canMirror) == 84);
+static_assert(offsetof(AdapterStatus, hasGapOptions) == 100 && offsetof(AdapterStatus, dualHead) == 112);
+
+struct OutputFlagsReply { uint32_t words[4]; };
+
+// Both ways: a write changes the words that its mask names.
+struct OutputProperties { uint32_t key, words[11], mask; };
+inline constexpr uint32_t kAllOutputProperties = 0xFFF;
+struct OutputPropertiesRequest { uint32_t key, reserved; };
+static_assert(sizeof(OutputProperties) == 52);
+
+// ---- Colours
 
 struct GammaRamp256 { uint16_t red[256], green[256], blue[256]; };
 struct SetGammaRequest {
-  uint32_t target;  // display pipe in bits 0-3
+  uint32_t target;  // see GammaTarget
   uint32_t first, count, flags;
   GammaRamp256 ramp;
 };
-static_assert(sizeof(SetGammaRequest) == 1552);
+constexpr uint32_t GammaTarget(uint32_t pipe) { return 0xFFFFF000 | pipe << 4 | pipe; }
+inline constexpr uint32_t kGammaReloadsPointers = 1u << 12;  // of `flags`, for the driver itself
+struct GetGammaRequest { uint32_t target, reserved; };
+struct GetGammaReply { uint32_t valid; GammaRamp256 ramp; };
+static_assert(sizeof(SetGammaRequest) == 1552 && sizeof(GetGammaReply) == 1540);
+
+struct InverseRampRequest { uint32_t pipe, one; };
+struct InverseRampReply { uint32_t valid, isInverted; };
 
 struct ColorAdjustBlock {
   int32_t mode, brightness, enable, contrast, gamma, hue, saturation;
@@ -417,6 +621,8 @@ struct OverlayUnitRequest {
 static_assert(sizeof(OverlayUnitRequest) == 20);
 
 struct FlipUnitsRequest { uint32_t drivesPipe[4], queue, reserved; };
+// Codes by which interrupt requests name a pipe.
+inline constexpr uint32_t kPipeCodes[4] = {0, 1, 0, 2};
 enum InterruptSource : uint32_t {
   kInterruptHead = 1,            // with the code of the head
   kInterruptScaler = 2,          // with the pipe
@@ -456,8 +662,27 @@ struct MirrorRequest { uint32_t serial, flags, type, address; };
 static_assert(sizeof(FlipRequest) == 24 && sizeof(MirrorRequest) == 16);
 
 // Records whose insides belong to subsystems that come later; the sizes are fixed.
-struct PipeTiming { uint32_t words[32]; };
-struct PointerRecord { uint32_t flags, reserved; GammaRamp256 gamma; uint8_t reserved1544[512]; };
+struct PipeTiming {
+  uint32_t reserved0[5];
+  uint32_t flags;         // see PipeTimingFlag
+  uint16_t zoomX, zoomY;  // the view is this much smaller than the output; 0: 1, or in the second as the first
+  uint32_t reserved28[11];
+  uint32_t scanFlags;     // bit 0: interlaced
+  uint32_t reserved76[13];
+};
+enum PipeTimingFlag : uint32_t {
+  kTimingByte20Bit0 = 1u << 0,
+  kTimingByte22Bit3 = 1u << 19,
+  kTimingByte23Bit2 = 1u << 26,
+};
+static_assert(sizeof(PipeTiming) == 128 && offsetof(PipeTiming, zoomX) == 24 && offsetof(PipeTiming, scanFlags) == 72);
+struct PointerRecord {
+  uint32_t flags;
+  uint32_t reserved;
+  GammaRamp256 gamma;  // the pointer's colours don't pass the output's ramp
+  uint8_t reserved1544[512];
+};
+inline constexpr uint32_t kPointerHasNoAlpha = 3u << 1;  // of `flags`
 struct OutputTiming { uint32_t kind, timing, clocks[6]; };
 struct ScalerObject {
   uint32_t reserved0[1456];

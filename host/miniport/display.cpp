@@ -9,7 +9,6 @@ namespace host {
 namespace {
 
 constexpr uint32_t kPlainKind = 1;
-constexpr uint32_t kNoStandard = 255;  // id of a mode that belongs to no television standard
 constexpr uint32_t kOutputMasks[kHeads] = {0x105, 0x00A};
 constexpr ColorAdjustBlock kNeutralColour = {0, 750, 1, 10000, 100, 0, 10000, 1};
 // Properties of an output travel with a mask that has an order of its own for the last words.
@@ -163,7 +162,7 @@ void Miniport::Inside::StopHead(uint32_t head) {
 bool Miniport::Inside::ModeOfOutput(uint32_t output, ListedMode& mode) const {
   for (const HeadRecord& record : shared->headRecords) {
     if (output >= std::size(record.outputs.outputs) || !record.outputs.outputs[output].active) continue;
-    mode = {kNoStandard, record.mode.width, record.mode.height, record.mode.refreshInUse & 0xFF};
+    mode = {kNoStandard, record.mode.width, record.mode.height, record.mode.refreshInUse};
     return true;
   }
   return false;

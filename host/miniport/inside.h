@@ -23,9 +23,6 @@ Memory AllocateZeroed(uint32_t bytes, uint32_t alignment);
 struct ModeSize {
   uint32_t width, height, bitsPerPixel;
 };
-struct ListedMode {
-  uint32_t id, width, height, refresh;
-};
 
 // One request with private copies of its buffers: what comes in is as long as the sender said, what goes out is zeroed.
 struct Request {
