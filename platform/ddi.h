@@ -95,10 +95,18 @@ struct DEVINFO {
 };
 static_assert(sizeof(DEVINFO) == 300);
 
+// DEVINFO::flGraphicsCaps and flGraphicsCaps2.
+inline constexpr ULONG GCAPS_COLOR_DITHER = 0x20, GCAPS_OPAQUERECT = 0x100, GCAPS_MONO_DITHER = 0x400;
+inline constexpr ULONG GCAPS_DIRECTDRAW = 0x4000, GCAPS_PANNING = 0x10000, GCAPS_PALMANAGED = 0x80000;
+inline constexpr ULONG GCAPS_GRAY16 = 0x01000000;
+inline constexpr ULONG GCAPS2_CHANGEGAMMARAMP = 0x10, GCAPS2_ALPHACURSOR = 0x20;
+inline constexpr ULONG GCAPS2_SYNCTIMER = 0x80;  // wants DrvSynchronizeSurface every 50 ms
+inline constexpr ULONG GCAPS2_ICD_MULTIMON = 0x100;
+
+// ---- Surfaces ------------------------------------------------------------------------------------------------------
+
 inline constexpr ULONG BMF_1BPP = 1, BMF_4BPP = 2, BMF_8BPP = 3, BMF_16BPP = 4, BMF_24BPP = 5, BMF_32BPP = 6;
-
-// ---- Objects passed to the drawing entries -------------------------------------------------------------------------
-
+inline constexpr USHORT BMF_TOPDOWN = 1, BMF_NOZEROINIT = 2;                       // SURFOBJ::fjBitmap
 inline constexpr USHORT STYPE_BITMAP = 0, STYPE_DEVICE = 1, STYPE_DEVBITMAP = 3;  // SURFOBJ::iType
 
 struct SURFOBJ {
@@ -114,21 +122,184 @@ struct SURFOBJ {
   USHORT iType, fjBitmap;
 };
 
-struct CLIPOBJ;
-struct BRUSHOBJ;
-struct XLATEOBJ;
-struct STROBJ;
-struct FONTOBJ;
+// What a driver draws on a surface itself (EngAssociateSurface).
+inline constexpr ULONG HOOK_BITBLT = 0x1, HOOK_STRETCHBLT = 0x2, HOOK_PLGBLT = 0x4, HOOK_TEXTOUT = 0x8;
+inline constexpr ULONG HOOK_STROKEPATH = 0x20, HOOK_LINETO = 0x100, HOOK_COPYBITS = 0x400, HOOK_SYNCHRONIZE = 0x1000;
+inline constexpr ULONG HOOK_STRETCHBLTROP = 0x2000, HOOK_TRANSPARENTBLT = 0x8000, HOOK_ALPHABLEND = 0x10000;
+inline constexpr ULONG HOOK_GRADIENTFILL = 0x20000;
+
+// ---- Clips, colours and brushes ------------------------------------------------------------------------------------
+
+inline constexpr BYTE DC_TRIVIAL = 0, DC_RECT = 1, DC_COMPLEX = 3;  // CLIPOBJ::iDComplexity
+inline constexpr BYTE FC_RECT = 1, FC_RECT4 = 2, FC_COMPLEX = 3;    // CLIPOBJ::iFComplexity
+inline constexpr BYTE TC_RECTANGLES = 0;                            // CLIPOBJ::iMode
+
+struct CLIPOBJ {
+  ULONG iUniq;
+  RECTL rclBounds;
+  BYTE iDComplexity, iFComplexity, iMode, fjOptions;
+};
+
+inline constexpr ULONG CT_RECTANGLES = 0;
+inline constexpr ULONG CD_RIGHTDOWN = 0, CD_LEFTDOWN = 1, CD_RIGHTUP = 2, CD_LEFTUP = 3, CD_ANY = 4;
+
+// What CLIPOBJ_bEnum fills; drivers ask for as many rectangles as they have room for.
+struct ENUMRECTS {
+  ULONG c;
+  RECTL arcl[1];
+};
+
+inline constexpr ULONG XO_TRIVIAL = 1, XO_TABLE = 2, XO_TO_MONO = 4;  // XLATEOBJ::flXlate
+inline constexpr ULONG XO_SRCPALETTE = 1, XO_DESTPALETTE = 2;         // of XLATEOBJ_cGetPalette
+inline constexpr USHORT PAL_INDEXED = 1, PAL_BITFIELDS = 2, PAL_RGB = 4, PAL_BGR = 8;
+
+struct XLATEOBJ {
+  ULONG iUniq;  // 0: never the same again
+  ULONG flXlate;
+  USHORT iSrcType, iDstType;  // PAL_*
+  ULONG cEntries;
+  ULONG* pulXlate;
+};
+
+struct PALOBJ {
+  ULONG ulReserved;
+};
+
+struct BRUSHOBJ {
+  ULONG iSolidColor;  // in the target's format; 0xFFFFFFFF for a pattern
+  PVOID pvRbrush;     // the driver's, from BRUSHOBJ_pvAllocRbrush
+  ULONG flColorType;
+};
+
+inline constexpr ULONG DM_DEFAULT = 1, DM_MONOCHROME = 2;             // of DrvDitherColor
+inline constexpr ULONG DCR_SOLID = 0, DCR_DRIVER = 1, DCR_HALFTONE = 2;  // its answers
+
+// ---- Text ----------------------------------------------------------------------------------------------------------
+
+using HGLYPH = ULONG;
+
+// The bits: rows of (cx + 7) / 8 bytes, most significant bit first. Grey ones: (cx + 1) / 2 bytes, high nibble first.
+// They are readable up to a multiple of 4 bytes, and bits behind a row's end are 0.
+struct GLYPHBITS {
+  POINTL ptlOrigin;
+  SIZEL sizlBitmap;
+  BYTE aj[4];
+};
+
 struct PATHOBJ;
-struct PALOBJ;
-struct LINEATTRS;
-struct COLORADJUSTMENT;
-struct BLENDOBJ;
-struct TRIVERTEX;
-struct XFORMOBJ;
+union GLYPHDEF {
+  GLYPHBITS* pgb;
+  PATHOBJ* ppo;
+};
+
+struct GLYPHPOS {
+  HGLYPH hg;
+  GLYPHDEF* pgdf;
+  POINTL ptl;
+};
+static_assert(sizeof(GLYPHPOS) == 16);
+
+struct STROBJ {
+  ULONG cGlyphs, flAccel;
+  ULONG ulCharInc;  // not 0: every glyph is so wide, and only the first position counts
+  RECTL rclBkGround;
+  GLYPHPOS* pgp;  // null: ask STROBJ_bEnum
+  WCHAR* pwszOrg;
+};
+
+inline constexpr ULONG FO_TYPE_TRUETYPE = 4, FO_GRAY16 = 0x10000;  // FONTOBJ::flFontType
+
+struct FONTOBJ {
+  ULONG iUniq, iFace, cxMax, flFontType, iTTUniq, iFile;
+  SIZEL sizLogResPpi;
+  ULONG ulStyleSize;
+  PVOID pvConsumer;  // the driver's, until DrvDestroyFont
+  PVOID pvProducer;
+};
+
+struct FONTINFO {
+  ULONG cjThis, flCaps, cGlyphsSupported;
+  ULONG cjMaxGlyph1, cjMaxGlyph4, cjMaxGlyph8, cjMaxGlyph32;  // bytes of the largest glyph; 0: no such bitmaps
+};
+static_assert(sizeof(FONTINFO) == 28);
+
+// ---- Lines ---------------------------------------------------------------------------------------------------------
+
+using FIX = LONG;  // 28.4
+
+struct POINTFIX { FIX x, y; };
+struct RECTFX { FIX xLeft, yTop, xRight, yBottom; };
+
+inline constexpr ULONG PO_BEZIERS = 1, PO_ELLIPSE = 2, PO_ALL_INTEGERS = 4;  // PATHOBJ::fl
+
+struct PATHOBJ {
+  ULONG fl, cCurves;
+};
+
+inline constexpr ULONG PD_BEGINSUBPATH = 1, PD_ENDSUBPATH = 2, PD_RESETSTYLE = 4, PD_CLOSEFIGURE = 8, PD_BEZIERS = 16;
+
+struct PATHDATA {
+  ULONG flags, count;
+  POINTFIX* pptfx;
+};
+
+inline constexpr ULONG LA_GEOMETRIC = 1, LA_ALTERNATE = 2, LA_STARTGAP = 4, LA_STYLED = 8;
+
+union FLOAT_LONG {
+  FLOATL e;
+  LONG l;
+};
+
+struct LINEATTRS {
+  ULONG fl, iJoin, iEndCap;
+  FLOAT_LONG elWidth;
+  FLOATL eMiterLimit;
+  ULONG cstyle;
+  FLOAT_LONG* pstyle;
+  FLOAT_LONG elStyleState;
+};
+
+struct XFORMOBJ {
+  ULONG ulReserved;
+};
+
+// ---- Stretches, blends and gradients -------------------------------------------------------------------------------
+
+inline constexpr ULONG BLACKONWHITE = 1, WHITEONBLACK = 2, COLORONCOLOR = 3, HALFTONE = 4;
+
+struct COLORADJUSTMENT {
+  USHORT caSize, caFlags, caIlluminantIndex, caRedGamma, caGreenGamma, caBlueGamma, caReferenceBlack, caReferenceWhite;
+  int16_t caContrast, caBrightness, caColorfulness, caRedGreenTint;
+};
+
+inline constexpr BYTE AC_SRC_OVER = 0, AC_SRC_ALPHA = 1;
+
+struct BLENDFUNCTION {
+  BYTE BlendOp, BlendFlags, SourceConstantAlpha, AlphaFormat;
+};
+
+struct BLENDOBJ {
+  BLENDFUNCTION BlendFunction;
+};
+
+struct TRIVERTEX {
+  LONG x, y;
+  USHORT Red, Green, Blue, Alpha;
+};
+struct GRADIENT_RECT { ULONG UpperLeft, LowerRight; };
+struct GRADIENT_TRIANGLE { ULONG Vertex1, Vertex2, Vertex3; };
+static_assert(sizeof(TRIVERTEX) == 16 && sizeof(GRADIENT_RECT) == 8);
+
+inline constexpr ULONG GRADIENT_FILL_RECT_H = 0, GRADIENT_FILL_RECT_V = 1, GRADIENT_FILL_TRIANGLE = 2;
+
 struct DRIVEROBJ;
-using MIX = ULONG;
-using ROP4 = ULONG;
+
+using MIX = ULONG;   // foreground in the low byte, background in the next: R2_*
+using ROP4 = ULONG;  // foreground in the low byte, background (where the mask is 0) in the next
+
+inline constexpr MIX R2_BLACK = 1, R2_NOTMERGEPEN = 2, R2_MASKNOTPEN = 3, R2_NOTCOPYPEN = 4, R2_MASKPENNOT = 5, R2_NOT = 6;
+inline constexpr MIX R2_XORPEN = 7, R2_NOTMASKPEN = 8, R2_MASKPEN = 9, R2_NOTXORPEN = 10, R2_NOP = 11, R2_MERGENOTPEN = 12;
+inline constexpr MIX R2_COPYPEN = 13, R2_MERGEPENNOT = 14, R2_MERGEPEN = 15, R2_WHITE = 16;
 
 // ---- Driver entry --------------------------------------------------------------------------------------------------
 
@@ -187,7 +358,15 @@ enum : ULONG {
 };
 
 inline constexpr ULONG DN_DEVICE_ORIGIN = 2;
-inline constexpr ULONG SPS_DECLINE = 1;  // the graphics engine draws the pointer itself
+inline constexpr ULONG DSS_TIMER_EVENT = 1, DSS_FLUSH_EVENT = 2;      // of DrvSynchronizeSurface
+inline constexpr ULONG SS_SAVE = 0, SS_RESTORE = 1, SS_FREE = 2;       // of DrvSaveScreenBits
+
+// What DrvSetPointerShape is told, and what it answers.
+inline constexpr ULONG SPS_CHANGE = 1, SPS_ASYNCCHANGE = 2, SPS_ANIMATESTART = 4, SPS_ANIMATEUPDATE = 8, SPS_ALPHA = 0x10;
+inline constexpr ULONG SPS_ERROR = 0;
+inline constexpr ULONG SPS_DECLINE = 1;           // the graphics engine draws the pointer itself
+inline constexpr ULONG SPS_ACCEPT_NOEXCLUDE = 2;  // the driver shows it, and drawing needn't mind it
+inline constexpr ULONG SPS_ACCEPT_EXCLUDE = 3;
 
 // The entries behind DRVFN::pfn.
 struct DD_HALINFO;
@@ -320,8 +499,73 @@ BOOL DDICALL EngQueryDeviceAttribute(HDEV hdev, ULONG devAttr, PVOID pvIn, ULONG
 BOOL DDICALL EngQuerySystemAttribute(ENG_SYSTEM_ATTRIBUTE CapNum, DWORD* pCapability);
 
 HSURF DDICALL EngCreateDeviceSurface(DHSURF dhsurf, SIZEL sizl, ULONG iFormatCompat);
+HBITMAP DDICALL EngCreateDeviceBitmap(DHSURF dhsurf, SIZEL sizl, ULONG iFormatCompat);
+// A bitmap in system memory: the engine's own, or pvBits, whose rows are lWidth bytes long (0: the engine's choice).
+// Without BMF_TOPDOWN its last row comes first in memory.
+HBITMAP DDICALL EngCreateBitmap(SIZEL sizl, LONG lWidth, ULONG iFormat, ULONG fl, PVOID pvBits);
 BOOL DDICALL EngAssociateSurface(HSURF hsurf, HDEV hdev, ULONG flHooks);
 BOOL DDICALL EngDeleteSurface(HSURF hsurf);
+SURFOBJ* DDICALL EngLockSurface(HSURF hsurf);
+void DDICALL EngUnlockSurface(SURFOBJ* pso);
+
+// Entries are red, green and blue, lowest byte first.
+HPALETTE DDICALL EngCreatePalette(ULONG iMode, ULONG cColors, ULONG* pulColors, ULONG flRed, ULONG flGreen, ULONG flBlue);
+BOOL DDICALL EngDeletePalette(HPALETTE hpal);
+ULONG DDICALL PALOBJ_cGetColors(PALOBJ* ppalo, ULONG iStart, ULONG cColors, ULONG* pulColors);
+
+CLIPOBJ* DDICALL EngCreateClip();
+void DDICALL EngDeleteClip(CLIPOBJ* pco);
+ULONG DDICALL CLIPOBJ_cEnumStart(CLIPOBJ* pco, BOOL bAll, ULONG iType, ULONG iDirection, ULONG cLimit);
+// TRUE: more follow. The last rectangles come with FALSE.
+BOOL DDICALL CLIPOBJ_bEnum(CLIPOBJ* pco, ULONG cj, ULONG* pul);
+
+ULONG* DDICALL XLATEOBJ_piVector(XLATEOBJ* pxlo);
+ULONG DDICALL XLATEOBJ_cGetPalette(XLATEOBJ* pxlo, ULONG iPal, ULONG cPal, ULONG* pPal);
+
+// The colour that a solid brush was made of, red lowest; 0xFFFFFFFF for patterns.
+ULONG DDICALL BRUSHOBJ_ulGetBrushColor(BRUSHOBJ* pbo);
+PVOID DDICALL BRUSHOBJ_pvAllocRbrush(BRUSHOBJ* pbo, ULONG cj);
+// Calls DrvRealizeBrush when the brush has none yet.
+PVOID DDICALL BRUSHOBJ_pvGetRbrush(BRUSHOBJ* pbo);
+
+PATHOBJ* DDICALL EngCreatePath();
+void DDICALL EngDeletePath(PATHOBJ* ppo);
+BOOL DDICALL PATHOBJ_bMoveTo(PATHOBJ* ppo, POINTFIX ptfx);
+BOOL DDICALL PATHOBJ_bPolyLineTo(PATHOBJ* ppo, POINTFIX* pptfx, ULONG cptfx);
+void DDICALL PATHOBJ_vGetBounds(PATHOBJ* ppo, RECTFX* prectfx);
+void DDICALL PATHOBJ_vEnumStart(PATHOBJ* ppo);
+BOOL DDICALL PATHOBJ_bEnum(PATHOBJ* ppo, PATHDATA* ppd);  // FALSE with the last run
+
+void DDICALL FONTOBJ_vGetInfo(FONTOBJ* pfo, ULONG cjSize, FONTINFO* pfi);
+ULONG DDICALL FONTOBJ_cGetAllGlyphHandles(FONTOBJ* pfo, HGLYPH* phg);
+void DDICALL STROBJ_vEnumStart(STROBJ* pstro);
+BOOL DDICALL STROBJ_bEnum(STROBJ* pstro, ULONG* pc, GLYPHPOS** ppgpos);
+
+// The engine's own drawing, on surfaces whose pvScan0 and lDelta name their rows.
+BOOL DDICALL EngBitBlt(SURFOBJ* psoTrg, SURFOBJ* psoSrc, SURFOBJ* psoMask, CLIPOBJ* pco, XLATEOBJ* pxlo, RECTL* prclTrg,
+                       POINTL* pptlSrc, POINTL* pptlMask, BRUSHOBJ* pbo, POINTL* pptlBrush, ROP4 rop4);
+BOOL DDICALL EngCopyBits(SURFOBJ* psoDest, SURFOBJ* psoSrc, CLIPOBJ* pco, XLATEOBJ* pxlo, RECTL* prclDest, POINTL* pptlSrc);
+BOOL DDICALL EngTextOut(SURFOBJ* pso, STROBJ* pstro, FONTOBJ* pfo, CLIPOBJ* pco, RECTL* prclExtra, RECTL* prclOpaque,
+                        BRUSHOBJ* pboFore, BRUSHOBJ* pboOpaque, POINTL* pptlOrg, MIX mix);
+BOOL DDICALL EngStrokePath(SURFOBJ* pso, PATHOBJ* ppo, CLIPOBJ* pco, XFORMOBJ* pxo, BRUSHOBJ* pbo, POINTL* pptlBrushOrg,
+                           LINEATTRS* plineattrs, MIX mix);
+BOOL DDICALL EngLineTo(SURFOBJ* pso, CLIPOBJ* pco, BRUSHOBJ* pbo, LONG x1, LONG y1, LONG x2, LONG y2, RECTL* prclBounds,
+                       MIX mix);
+BOOL DDICALL EngStretchBlt(SURFOBJ* psoDest, SURFOBJ* psoSrc, SURFOBJ* psoMask, CLIPOBJ* pco, XLATEOBJ* pxlo,
+                           COLORADJUSTMENT* pca, POINTL* pptlHTOrg, RECTL* prclDest, RECTL* prclSrc, POINTL* pptlMask,
+                           ULONG iMode);
+BOOL DDICALL EngStretchBltROP(SURFOBJ* psoDest, SURFOBJ* psoSrc, SURFOBJ* psoMask, CLIPOBJ* pco, XLATEOBJ* pxlo,
+                              COLORADJUSTMENT* pca, POINTL* pptlHTOrg, RECTL* prclDest, RECTL* prclSrc, POINTL* pptlMask,
+                              ULONG iMode, BRUSHOBJ* pbo, ROP4 rop4);
+BOOL DDICALL EngTransparentBlt(SURFOBJ* psoDst, SURFOBJ* psoSrc, CLIPOBJ* pco, XLATEOBJ* pxlo, RECTL* prclDst, RECTL* prclSrc,
+                               ULONG iTransColor, ULONG ulReserved);
+BOOL DDICALL EngAlphaBlend(SURFOBJ* psoDest, SURFOBJ* psoSrc, CLIPOBJ* pco, XLATEOBJ* pxlo, RECTL* prclDest, RECTL* prclSrc,
+                           BLENDOBJ* pBlendObj);
+BOOL DDICALL EngGradientFill(SURFOBJ* psoDest, CLIPOBJ* pco, XLATEOBJ* pxlo, TRIVERTEX* pVertex, ULONG nVertex, PVOID pMesh,
+                             ULONG nMesh, RECTL* prclExtents, POINTL* pptlDitherOrg, ULONG ulMode);
+// Three corners of the target: those of the source's top-left, top-right and bottom-left.
+BOOL DDICALL EngPlgBlt(SURFOBJ* psoTrg, SURFOBJ* psoSrc, SURFOBJ* psoMsk, CLIPOBJ* pco, XLATEOBJ* pxlo, COLORADJUSTMENT* pca,
+                       POINTL* pptlBrushOrg, POINTFIX* pptfx, RECTL* prcl, POINTL* pptl, ULONG iMode);
 
 // With a null buffer the size that a buffer needs; else non-zero when the state was saved.
 ULONG DDICALL EngSaveFloatingPointState(PVOID pBuffer, ULONG cjBufferSize);
@@ -342,6 +586,7 @@ FLOATL DDICALL FLOATOBJ_GetFloat(FLOATOBJ* pf);
 LONG DDICALL FLOATOBJ_GetLong(FLOATOBJ* pf);
 void DDICALL FLOATOBJ_Add(FLOATOBJ* pf, FLOATOBJ* pf1);
 void DDICALL FLOATOBJ_Mul(FLOATOBJ* pf, FLOATOBJ* pf1);
+void DDICALL FLOATOBJ_DivLong(FLOATOBJ* pf, LONG l);
 
 }  // extern "C"
 

@@ -168,6 +168,7 @@ LONG DDICALL FLOATOBJ_GetLong(FLOATOBJ* pf) {
 
 void DDICALL FLOATOBJ_Add(FLOATOBJ* pf, FLOATOBJ* pf1) { FLOATOBJ_SetFloat(pf, FLOATOBJ_GetFloat(pf) + FLOATOBJ_GetFloat(pf1)); }
 void DDICALL FLOATOBJ_Mul(FLOATOBJ* pf, FLOATOBJ* pf1) { FLOATOBJ_SetFloat(pf, FLOATOBJ_GetFloat(pf) * FLOATOBJ_GetFloat(pf1)); }
+void DDICALL FLOATOBJ_DivLong(FLOATOBJ* pf, LONG l) { FLOATOBJ_SetFloat(pf, FLOATOBJ_GetFloat(pf) / static_cast<FLOATL>(l)); }
 
 // ---- Files ----------------------------------------------------------------------------------------------------------
 
