@@ -1,6 +1,7 @@
 // The graphics engine's interface to a display driver: types, structures, entry points and services.
 #pragma once
 
+#include <cstdarg>
 #include <cstddef>
 #include <cstdint>
 
@@ -577,6 +578,9 @@ void DDICALL EngQueryPerformanceCounter(LONGLONG* pPerformanceCount);
 BOOL DDICALL EngDeleteFile(const WCHAR* pwszFileName);
 PVOID DDICALL EngMapFile(const WCHAR* pwsz, ULONG cjSize, ULONG* piFile);
 BOOL DDICALL EngUnmapFile(ULONG iFile);
+
+// For the kernel debugger; takes what printf takes.
+void DDICALL EngDebugPrint(const char* StandardPrefix, const char* DebugMessage, va_list ap);
 
 // Arithmetic on single-precision numbers that needs no saved floating-point state.
 struct FLOATOBJ { ULONG ul1; };

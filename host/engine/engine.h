@@ -25,6 +25,7 @@ namespace host {
 struct Machine {
   uint32_t processors = 1;                    // 0: the query fails
   std::optional<uint32_t> accelerationLevel;  // none: the query fails
+  std::string* debugger = nullptr;            // collects what drivers print; null: nobody listens
 };
 extern Machine machine;
 

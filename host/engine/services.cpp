@@ -3,6 +3,7 @@
 #include <atomic>
 #include <chrono>
 #include <cmath>
+#include <cstdio>
 #include <cstdlib>
 #include <cstring>
 #include <map>
@@ -100,6 +101,15 @@ void DDICALL EngQueryPerformanceFrequency(LONGLONG* pFrequency) { *pFrequency = 
 
 void DDICALL EngQueryPerformanceCounter(LONGLONG* pPerformanceCount) {
   *pPerformanceCount = std::chrono::steady_clock::now().time_since_epoch() / std::chrono::nanoseconds(100);
+}
+
+void DDICALL EngDebugPrint(const char* StandardPrefix, const char* DebugMessage, va_list ap) {
+  if (!machine.debugger) return;
+  char text[1024];
+  const int length = std::vsnprintf(text, sizeof(text), DebugMessage, ap);
+  if (length < 0 || length >= static_cast<int>(sizeof(text))) Stop("EngDebugPrint", "gets a line that is too long");
+  *machine.debugger += StandardPrefix;
+  *machine.debugger += text;
 }
 
 // ---- Surfaces -------------------------------------------------------------------------------------------------------
