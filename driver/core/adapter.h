@@ -19,6 +19,7 @@ class CFormatRegistry;
 class CIndirectCmdBuffer;
 class CPdev;
 class CPrimaryDmaBuffer;
+class CSurfaceBindRing;
 struct CConfigTable;
 struct CEngine2dState;
 struct CHeadTable;
@@ -59,6 +60,7 @@ struct AdapterFields {
   CIndirectCmdBuffer* indirectBuffer;
   CEngineStateOwner* engineState;
   CEngine2dState* engine2dState;
+  CSurfaceBindRing* bindRing;  // what the 2D engine's surface slots hold
   CMemoryPlan memoryPlan;
   HeadProcesses processes[4];
   uint32_t depthProbeOff[4];  // of each head: the memory layout doesn't look whether a depth image fits

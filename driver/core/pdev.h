@@ -4,16 +4,20 @@
 #include "driver/core/adapter.h"
 #include "driver/core/fpu_area.h"
 #include "driver/core/memory.h"
+#include "driver/core/render_context.h"
 
 class CCmdProgram;
 class CDdDriver;
 class CDdHeap;
+class CDevPalette;
 class CDisplayConfigManager;
 class CDisplayHead;
+class CHeadLutSet;
 class CNotifyList;
 class CPdevAggregate;
 class CPdevFeatureSet;
 struct CCmdProgramStore;
+struct Device2d;
 
 // Prebuilt command programs. Whoever runs one looks first whether it is there and built.
 struct DevicePrograms {
@@ -29,6 +33,27 @@ struct ColourTableImage {
   uint32_t ready;  // 0: the other words mean nothing
   uint32_t address, widthFormat, heightDepth;
   uint32_t format;  // code in bits 0-5
+};
+
+// What drawing on a device with the 2D engine has to mind. Some conditions last, and stand in `flags`; `operationFlags`
+// says what is left to do at the end of an operation. kScalerShares, kDisplayedToo and kAlwaysReturn stand in both.
+enum Flags2d : uint32_t {
+  kPointerDrawn = 0x1,       // the engine draws the pointer, which is a part of the picture
+  kPointerHidden = 0x2,      // this operation has taken it away
+  k2dStateLost = 0x4,        // the engine has to be returned to 2D before the next drawing
+  kScalerShares = 0x8,       // the engine is taken in turns with the back-end scaler
+  kPacingWait = 0x10,        // the engine has to catch up
+  kDisplayedToo = 0x20,      // another surface shows what is drawn, and follows
+  kDisabled2d = 0x40,        // CPdev::enabled is 0: drawing succeeds and does nothing
+  kAlwaysReturn = 0x80,      // the engine is returned to 2D every time
+  kReturnFromOthers = 0x100, // the same, when its mode isn't 2D
+  kOverlaysFollow = 0x200,   // overlays are brought up to date
+};
+struct C2dHwContext {
+  uint32_t flags = kDisabled2d;
+  uint32_t operationFlags = 0;
+  uint32_t useAccessGuard = 0;  // non-zero: each operation holds the hardware-access guard
+  uint32_t holdsSemaphore = 0;  // the operation under way has taken the engine's semaphore
 };
 
 class CPdev : public DevObject {
@@ -69,8 +94,7 @@ class CPdev : public DevObject {
   uint32_t bitmapWidth = 0, bitmapHeight = 0;  // of the mode's video memory
   uint32_t modeFlags = 0;                      // kModeSubstituted
   POINTL origin = {0, 0};                      // of this head on the desktop
-  uint32_t transformActive = 0;                // another surface shows what is drawn on the desktop
-  uint32_t transformFlags = 0;                 // how: turned, doubled, deeper ...
+  C2dRenderContext transform;                  // of the surface that shows what is drawn on the desktop
 
   CFpuSaveArea fpuArea;
 
@@ -86,11 +110,17 @@ class CPdev : public DevObject {
   ColourTableImage colourTable = {};
   CEngineStateOwner* engineState = nullptr;
   CEngine2dState* engine2dState = nullptr;
-  uint32_t flags2d = 0;           // k2dStateLost
+  C2dHwContext context2d;
   uint32_t boardParameter74 = 0;  // in modes of 32 bits per pixel
   CDisplayConfigManager* displayConfigs = nullptr;
   CDisplayHead* displayHead = nullptr;  // of this head
   CNotifyList* notifyList = nullptr;    // the same
+  CDevPalette* palette = nullptr;
+  CHeadLutSet* headLuts = nullptr;      // null until the desktop's surface is laid out
+  Device2d* draw2d = nullptr;
+  // Where the desktop's surface lies, and the one that shows it in its place, as in SurfaceLayout::placement: 1 while
+  // it has no memory.
+  uint32_t primaryPlacement = 1, displayedPlacement = 1;
   CDdHeap* ddHeap = nullptr;            // the non-local heap that DirectDraw announced, if any
   CDdDriver* ddDriver = nullptr;        // null until DirectDraw is there
   CPdevAggregate* aggregate = nullptr;  // the same

@@ -209,12 +209,9 @@ Probe ProbeDepth(CVidMemLayout* layout, const CPdev* pdev) {
   return DepthFits(layout, pdev) ? Probe::Fits : Probe::DoesNotFit;
 }
 
-// Of CPdev::transformFlags.
-constexpr uint32_t kTransformDeep = 0x2, kTransformDoubled = 0x400;
-
 bool IsLarge(const CPdev* pdev, uint32_t bytesPerPixel, uint32_t limit) {
   return uint64_t{bytesPerPixel} * pdev->width * pdev->height > limit &&
-         (pdev->transformActive || SettingValue(pdev, Setting::OutputMask) == 1);
+         (pdev->transform.active || SettingValue(pdev, Setting::OutputMask) == 1);
 }
 
 void VidMemRelayoutRev3(CVidMemLayout* layout, const CPdev* pdev) {
@@ -222,7 +219,7 @@ void VidMemRelayoutRev3(CVidMemLayout* layout, const CPdev* pdev) {
   if (layout->adapter->shared->secondMemorySize == 0) return;
 
   if (IsLarge(pdev, pdev->bytesPerPixel, 16 * kMB)) {
-    if (pdev->transformActive && (pdev->transformFlags & kTransformDoubled)) Apply(layout, head, kLargeDoubledRev3, 0);
+    if (pdev->transform.active && (pdev->transform.flags & kTransformDoubled)) Apply(layout, head, kLargeDoubledRev3, 0);
     else Apply(layout, head, kLargeRev3, 0);
     return;
   }
@@ -233,18 +230,18 @@ void VidMemRelayoutRev3(CVidMemLayout* layout, const CPdev* pdev) {
   if (probe == Probe::Fits) Apply(layout, head, kDepthFits, group);
   else if (probe == Probe::DoesNotFit && SettingValue(pdev, Setting::ForceWindowIntensityInCD))
     Apply(layout, head, kIntensityRev3, group);
-  if (pdev->transformActive) {
+  if (pdev->transform.active) {
     Point(layout, head, 2, Second(U1Wide), group);
-    if (pdev->transformFlags & kTransformDeep) Point(layout, head, 3, U1Local, group);
+    if (pdev->transform.flags & kTransformDeep) Point(layout, head, 3, U1Local, group);
   }
 }
 
 void VidMemRelayoutRev4(CVidMemLayout* layout, const CPdev* pdev) {
   const uint32_t head = pdev->headIndex, group = PolicyGroup(head);
-  const bool transforms = pdev->transformActive != 0;
+  const bool transforms = pdev->transform.active != 0;
 
   if (IsLarge(pdev, 4, 8 * kMB)) {
-    if (transforms && (pdev->transformFlags & kTransformDoubled)) Apply(layout, head, kLargeDoubledRev4, 0);
+    if (transforms && (pdev->transform.flags & kTransformDoubled)) Apply(layout, head, kLargeDoubledRev4, 0);
     else Apply(layout, head, kLargeRev4, 0);
   } else {
     if (SettingValue(pdev, Setting::ForceIntensityInCDLumbra)) Apply(layout, head, kSmallIntensityRev4, group);
@@ -252,7 +249,7 @@ void VidMemRelayoutRev4(CVidMemLayout* layout, const CPdev* pdev) {
     if (ProbeDepth(layout, pdev) == Probe::Fits) Apply(layout, head, kDepthFits, group);
     Point(layout, head, 2, transforms ? Second(U1Wide) : U1Wide, group);
     Point(layout, head, 17, transforms ? L0 : L1, group);
-    if (transforms && (pdev->transformFlags & kTransformDeep)) Point(layout, head, 3, U1Wide, group);
+    if (transforms && (pdev->transform.flags & kTransformDeep)) Point(layout, head, 3, U1Wide, group);
   }
 
   const bool hasCounted = pdev->aggregate && pdev->aggregate->countedSurfaces;

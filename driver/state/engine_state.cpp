@@ -32,7 +32,7 @@ void ForEachPdev(CAdapter* adapter, Do act) {
 }
 
 void Lose2dStates(CAdapter* adapter) {
-  ForEachPdev(adapter, [](CPdev* pdev) { pdev->flags2d |= k2dStateLost; });
+  ForEachPdev(adapter, [](CPdev* pdev) { pdev->context2d.flags |= k2dStateLost; });
 }
 
 void MarkGroups(CEngineStateOwner* owner, uint32_t groups, uint32_t stages = 0, uint32_t samplers = 0) {
@@ -479,7 +479,7 @@ void Switch2dState(CEngine2dState* state, CPdev* pdev) {
     }
   }
 
-  ForEachPdev(adapter, [](CPdev* other) { other->flags2d &= ~k2dStateLost; });
+  ForEachPdev(adapter, [](CPdev* other) { other->context2d.flags &= ~k2dStateLost; });
   shared->engineMode = kEngineMode2d;
 }
 

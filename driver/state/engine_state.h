@@ -81,9 +81,6 @@ struct CEngine2dState : DevObject {
   uint32_t clockRatio = 0xFFFFFFFF;
 };
 
-// CPdev::flags2d: the engine has to be returned to 2D before the head's next drawing.
-inline constexpr uint32_t k2dStateLost = 4;
-
 void Switch2dState(CEngine2dState* state, CPdev* pdev);
 void Invalidate2dStateAll(CEngine2dState* state);
 

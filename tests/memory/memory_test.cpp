@@ -445,8 +445,8 @@ TEST_F(OneBoard, ModesMoveUsages) {
   auto switchTo = [&](int32_t width, int32_t height, uint32_t transforms) {
     pdev->width = width;
     pdev->height = height;
-    pdev->transformActive = transforms != 0;
-    pdev->transformFlags = transforms;
+    pdev->transform.active = transforms != 0;
+    pdev->transform.flags = transforms;
     VidMemRelayout(layout);
     EXPECT_EQ(FreeMemory(layout), freeAtStart);
   };

@@ -146,7 +146,7 @@ TEST(EngineState, AResetSendsEveryRegister) {
     EXPECT_EQ(engine.pdev->shared->controlMode, 0x360004u);
     EXPECT_EQ(engine.pdev->shared->engineMode, kEngineMode3d);
     EXPECT_EQ(engine.owner->current, nullptr);
-    EXPECT_EQ(engine.session.Pdev(1)->flags2d, k2dStateLost);
+    EXPECT_TRUE(engine.session.Pdev(1)->context2d.flags & k2dStateLost);
   }
 }
 
@@ -257,12 +257,12 @@ TEST(EngineState, TheWayBackTo2dWritesItsWholeProgramEveryTime) {
       EXPECT_EQ(Text({sent.end() - static_cast<ptrdiff_t>(expected.size()), sent.end()}), Text(expected));
       EXPECT_EQ(engine.pdev->shared->engineMode, kEngineMode2d);
       EXPECT_EQ(engine.pdev->shared->controlMode, 0x2010CCu);
-      EXPECT_EQ(engine.pdev->flags2d | engine.session.Pdev(1)->flags2d, 0u);
+      EXPECT_FALSE((engine.pdev->context2d.flags | engine.session.Pdev(1)->context2d.flags) & k2dStateLost);
     }
     // From here on 3D has lost everything.
     CHw3dShadow* shadow = engine.Shadow();
     EXPECT_GT(engine.Emitted(shadow).size(), 100u);
-    EXPECT_EQ(engine.pdev->flags2d, k2dStateLost);
+    EXPECT_TRUE(engine.pdev->context2d.flags & k2dStateLost);
     engine.Forget(shadow);
   }
 }

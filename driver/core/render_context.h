@@ -1,0 +1,40 @@
+// How the desktop that is drawn on becomes the picture that is shown, when that is another surface: turned, mirrored,
+// doubled or deeper.
+#pragma once
+
+#include "platform/ddi.h"
+
+enum TransformFlags : uint32_t {
+  kTransformAskDepth = 0x1,      // the head says whether the picture is deep or grey
+  kTransformDeep = 0x2,          // ten bits for each colour
+  kTransformGrey = 0x4,
+  kTransformAskRotation = 0x10,  // the head says how far it is turned
+  kTransformQuarter = 0x20,
+  kTransformHalf = 0x40,
+  kTransformThreeQuarters = 0x80,
+  kTransformCopy = 0x200,        // the same picture once more, for a client
+  kTransformDoubled = 0x400,     // 2 x 2 pixels for each
+  kTransformSecondOutput = 0x800,
+  kTransformMirrored = 0x1000,
+  kTransformFlipX = 0x2000,
+  kTransformFlipY = 0x4000,
+
+  kTransformTurns = kTransformQuarter | kTransformHalf | kTransformThreeQuarters,
+  // The picture's coordinates aren't the desktop's.
+  kTransformMoves = kTransformAskRotation | kTransformDoubled | kTransformMirrored,
+};
+
+struct C2dRenderContext {
+  uint32_t active = 0;  // 0: the desktop itself is shown
+  uint32_t flags = 0;   // TransformFlags
+  SIZEL size = {0, 0};  // of the desktop
+  // Where the windows of the two surfaces begin that are drawn on right now.
+  POINTL gdiOrigin = {0, 0}, displayOrigin = {0, 0};
+};
+
+// From the desktop to the picture, or back. `size` takes the place of the desktop's (back: of the picture's); null: none.
+void DrawContextMapSize(const C2dRenderContext& context, SIZEL* size);
+void DrawContextMapPoint(const C2dRenderContext& context, POINTL* point, const SIZEL* size, BOOL inverse);
+void Transform2dRect(const C2dRenderContext& context, RECTL* rect, const SIZEL* size, BOOL inverse);
+// A point of a path, in 1/16 pixels.
+void DrawContextMapFixPoint(const C2dRenderContext& context, const POINTL& from, POINTL* to);

@@ -1,0 +1,14 @@
+// Brightness, contrast and the like, which the miniport keeps for each of four kinds of output.
+#pragma once
+
+#include "driver/core/pdev.h"
+
+// What holds where a block can't be read.
+inline constexpr ColorAdjustBlock kNeutralColours = {0, 750, 1, 10000, 100, 0, 10000, 0};
+
+// Kinds are 1-4. The last word of a block isn't the caller's.
+BOOL ColorAdjustClamp(uint32_t kind, ColorAdjustBlock* block);
+BOOL ColorAdjustGet(CPdev* pdev, uint32_t kind, ColorAdjustBlock* block);
+// Tells those who registered for the kind's event.
+BOOL ColorAdjustSet(CPdev* pdev, uint32_t kind, const ColorAdjustBlock& block);
+constexpr uint32_t ColorAdjustEvent(uint32_t kind) { return 256u << kind; }

@@ -1,0 +1,9 @@
+// What the display tells those who draw on it. Each answers in its own room.
+#pragma once
+
+#include "driver/core/pdev.h"
+
+// The colours of the board's hardware pointers go through the palettes and ramps that have changed.
+void PointerPaletteChanged(CAdapter* adapter);
+// A surface that is shown in place of the desktop gets the whole picture anew.
+void DisplayedSurfaceRefresh(CPdev* pdev);

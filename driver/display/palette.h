@@ -1,0 +1,61 @@
+// Colours of 8-bit modes, and the gamma ramps of the outputs.
+#pragma once
+
+#include "driver/core/pdev.h"
+
+// With ten bits of precision: what the hardware's tables take.
+struct GammaRamp1024 { uint16_t red[1024], green[1024], blue[1024]; };
+
+struct GammaRecord : DevObject {
+  GammaRecord* next;
+  uint32_t target;
+  GammaRamp1024 ramps;
+};
+
+// One for each device.
+class CDevPalette : public DevObject {
+ public:
+  CDevPalette(CPdev* pdev, BOOL* ok);
+  ~CDevPalette();
+  CDevPalette(const CDevPalette&) = delete;
+  CDevPalette& operator=(const CDevPalette&) = delete;
+
+  HPALETTE handle = nullptr;            // the graphics engine's
+  VIDEO_CLUTDATA* defaults = nullptr;   // 256 colours; null unless the mode has 8 bits
+  VIDEO_CLUT colours = {};              // what is loaded; empty until PaletteReload
+  uint32_t greyMap[256] = {};           // from a grey level to its colour
+  uint32_t isGrey = 0;
+  GammaRecord* ramps = nullptr;         // the last ones of each output, oldest first
+};
+
+BOOL PaletteModuleInit(CPdev* pdev);
+void PaletteModuleCleanup(CPdev* pdev);
+
+// Loads the colours that a device begins with. Nothing to do in modes of more than 8 bits.
+BOOL PaletteReload(CDevPalette* palette, CPdev* pdev);
+// The loaded colour that comes closest to 0x00RRGGBB.
+uint32_t PaletteNearestIndex(const CDevPalette* palette, uint32_t colour);
+constexpr uint32_t Luminance10(uint32_t red, uint32_t green, uint32_t blue) {
+  return (306 * red + 601 * green + 117 * blue) >> 10;
+}
+
+// ---- Gamma ------------------------------------------------------------------------------------------------------------
+
+BOOL GammaRampIsIdentity1024(const uint16_t* ramp);  // null is one, too
+BOOL GammaRampIsIdentity256(const uint16_t* ramp);
+void GammaRamp1024To256(const uint16_t* from, uint16_t* to);
+void GammaRamp256To1024(const uint16_t* from, uint16_t* to);
+
+// FALSE when the target is new and there is no memory for it.
+BOOL GammaCacheStore(CDevPalette* palette, uint32_t target, const GammaRamp1024* ramps);
+BOOL GammaCacheLookup(const CDevPalette* palette, uint32_t target, GammaRamp1024* ramps);
+
+// SetGammaRequest::target of a display pipe.
+constexpr uint32_t GammaTarget(uint32_t pipe) { return 0xFFFFF000 | pipe << 4 | pipe; }
+inline constexpr uint32_t kGammaRefresh = 0x1000;     // SetGammaRequest::flags: the picture shows the ramp at once
+inline constexpr uint32_t kGammaFlags = 0x1401;       // of ramps from the graphics engine
+// Gives the ramps to the miniport and keeps them.
+BOOL GammaRampApply(CDevPalette* palette, CPdev* pdev, const SetGammaRequest& request);
+
+// The display pipes that show the device's head; -1 in the places behind the last.
+BOOL HeadPipesOfPdev(CPdev* pdev, int32_t (&pipes)[4]);

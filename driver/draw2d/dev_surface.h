@@ -1,0 +1,74 @@
+// The 2D engine's surfaces: desktops, device bitmaps, and the engine's own buffers.
+#pragma once
+
+#include "driver/memory/resource.h"
+
+class CSurface;
+class CSurfaceBindRing;
+struct Device2d;
+
+// CDevSurface::flags. Whoever writes a surface by another way than a bind or a mapping for the graphics engine clears
+// kDevZero and kDevCpuCopy.
+enum DevSurfaceFlags : uint32_t {
+  kDevDisplay = 0x1,        // shown, or drawn on in place of what is shown
+  kDevZero = 0x2,           // every pixel is known to be 0
+  kDevEvicted = 0x4,        // the picture lies in `evictedDib`
+  kDevBorrowed = 0x8,       // the memory is another surface's
+  kDevTarget = 0x10,        // bound to one of the engine's slots: to be drawn on,
+  kDevSource = 0x20,        // or to be read
+  kDevCpuCopy = 0x40,       // `cpuCopy` has the picture
+  kDevSmall = 0x80,         // at most 2048 pixels wide and high
+  kDevOversize = 0x100,     // beyond kLargestPlainDesktop: the engine needs windows onto it
+  kDevEvictionFailed = 0x200,
+};
+
+class CDevSurface : public CGpuSurfaceResource {
+ public:
+  static constexpr uint32_t kNoSlot = 0xFFFFFFFF;
+
+  CDevSurface() { SurfaceLayoutInit(&layout); }
+  ~CDevSurface() override;
+
+  // What the engine's address registers get.
+  uint32_t EngineAddress() const { return enginePlacement + windowOffset; }
+
+  SurfaceLayout layout;
+  CPdev* pdev = nullptr;
+  CSurfaceBindRing* bindRing = nullptr;
+  uint32_t flags = 0;              // DevSurfaceFlags
+  uint32_t targetSlot = kNoSlot;   // to be ORed into control words
+  uint32_t width = 0, height = 0;  // of the layout: the width is a multiple of 32
+  uint32_t pitch = 0;              // bytes, as the CPU sees it
+  uint32_t format = 0;             // BMF_...
+  uint32_t bytesPerPixel = 0;
+  uint32_t formatCode = 0;         // 17, 40, 50 or 52
+  uint32_t colourMask = 0xFFFFFFFF;  // the bits of a pixel that count
+
+  // The window that is drawn on, while a surface is too large to be addressed as a whole.
+  POINTL window = {0, 0};
+  uint32_t windowOffset = 0;     // bytes, as the engine addresses them
+  uint32_t windowCpuOffset = 0;  // and as the CPU does
+
+  SURFOBJ* evictedDib = nullptr;
+  uint8_t* cpuCopy = nullptr;
+};
+
+// The DHSURF of a SURFOBJ. Null for the graphics engine's own bitmaps.
+inline CDevSurface* DevSurfaceOf(const SURFOBJ* pso) { return pso ? reinterpret_cast<CDevSurface*>(pso->dhsurf) : nullptr; }
+inline DHSURF HandleOf(CDevSurface* surface) { return reinterpret_cast<DHSURF>(surface); }
+
+// Lays a surface out and gives it memory. Without a size, `layout` is there already. FALSE has no memory.
+BOOL DevSurfaceAllocate(CDevSurface* surface, CPdev* pdev, const SIZEL* size, BOOL display);
+// Makes it another object's image, when the 2D engine can take that. `force`: whatever its format.
+BOOL DevSurfaceAttachAllocation(CDevSurface* surface, CPdev* pdev, CGpuResource* other, const SurfaceLayout& layout,
+                                BOOL display, BOOL force);
+// Gives up the picture and its memory.
+void SurfReleaseResources(CDevSurface* surface);
+// Sets every pixel to 0.
+void DevSurfaceClear(CDevSurface* surface);
+
+// ---- The graphics engine's way to a surface ---------------------------------------------------------------------------
+// Under the device lock. A SURFOBJ through which the engine can draw on the pixels itself; null when there is no way to
+// them now. `mayUseCopy`: also when that is the CPU's copy. Mappings nest, and each goes back with an unmap.
+SURFOBJ* DevSurfaceMapForEngine(CDevSurface* surface, BOOL mayUseCopy);
+void DevSurfaceUnmapForEngine(CDevSurface* surface);

@@ -1,0 +1,20 @@
+// What 2D drawing keeps for each device.
+#pragma once
+
+#include "driver/draw2d/dev_surface.h"
+
+class CGdiShadowSurface;
+
+struct Device2d : DevObject {
+  CDevSurface primary;    // what the graphics engine draws the desktop on
+  CDevSurface displayed;  // what is shown in its place, while CPdev::transform is active
+  CDevSurface copy;       // a client's surface that gets the same picture
+  uint32_t hasPrimary = 0, hasDisplayed = 0;  // they were given memory, and have to give it back
+
+  uint32_t largestBitmap = 0x4000000;  // bytes that a device bitmap may have
+  uint32_t refuseCalls = 0;  // non-zero: calls that the graphics engine would have to draw here fail
+  CGdiShadowSurface* shadows = nullptr;
+};
+
+BOOL Device2dModuleInit(CPdev* pdev);
+void Device2dModuleCleanup(CPdev* pdev);

@@ -1,0 +1,60 @@
+// Every use of the 2D engine stands between two brackets:
+//
+//   C2dOperation operation(surface->pdev);                  // locks, and the engine in its 2D state
+//   if (operation.HasDuties()) {
+//     if (operation.IsDisabled()) return TRUE;
+//     SwCursorExclude(surface->pdev, surface, &target);
+//   }
+//   BindTarget(surface);
+//   ... packets, KickMarked ...
+//   operation.Drew(surface, &target);                       // what the end of the operation is told
+#pragma once
+
+#include "driver/core/device_lock.h"
+#include "driver/draw2d/dev_surface.h"
+
+// Both do nothing on a disabled device.
+void Hw2dPrepare(CPdev* pdev);
+// Brings pointer, displayed surface and overlays up to date. Null: nothing was drawn.
+void Hw2dFinish(CPdev* pdev, CDevSurface* target, const RECTL* rect);
+
+class C2dOperation {
+ public:
+  explicit C2dOperation(CPdev* pdev) : pdev_(pdev), guarded_(pdev->context2d.useAccessGuard != 0) {
+    DevLockAcquireAdapter(pdev->adapter);
+    if (guarded_) HwAccessAcquire(pdev->shared, &pdev->adapter->hardwareAccessCount);
+    if (pdev->context2d.flags & kNeedsPrepare) Hw2dPrepare(pdev);
+  }
+  ~C2dOperation() {
+    if (pdev_->context2d.operationFlags & kNeedsFinish) Hw2dFinish(pdev_, target_, rect_);
+    if (guarded_) HwAccessRelease(pdev_->shared, &pdev_->adapter->hardwareAccessCount);
+    DevLockRelease(pdev_->adapter);
+  }
+  C2dOperation(const C2dOperation&) = delete;
+  C2dOperation& operator=(const C2dOperation&) = delete;
+
+  // Rarely: the device is disabled, the engine draws its pointer, or another surface follows.
+  bool HasDuties() const { return (pdev_->context2d.flags & (kPointerDrawn | kDisplayedToo | kDisabled2d)) != 0; }
+  bool IsDisabled() const { return !pdev_->enabled; }
+  // The rectangle is read at the end of the operation.
+  void Drew(CDevSurface* target, const RECTL* rect) {
+    target_ = target;
+    rect_ = rect;
+  }
+
+ private:
+  static constexpr uint32_t kNeedsPrepare = k2dStateLost | kScalerShares | kAlwaysReturn | kReturnFromOthers;
+  static constexpr uint32_t kNeedsFinish =
+      kPointerHidden | kScalerShares | kPacingWait | kDisplayedToo | kAlwaysReturn | kOverlaysFollow;
+
+  CPdev* pdev_;
+  CDevSurface* target_ = nullptr;
+  const RECTL* rect_ = nullptr;
+  bool guarded_;
+};
+
+// The engine's semaphore, in the scaler that takes turns with 2D drawing. Owners 2-5 try harder.
+BOOL Hw2dSemAcquire(ScalerObject* scaler, uint32_t owner);
+BOOL Hw2dSemRelease(ScalerObject* scaler);
+
+BOOL Hw2dContextInit(CPdev* pdev);
