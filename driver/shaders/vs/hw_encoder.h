@@ -80,15 +80,15 @@ inline constexpr Table kTable;
 }  // namespace hw_rows
 
 // All zeros for an operation that doesn't exist.
-constexpr const HwOpcodeRow* HwOpcodeRowOf(uint32_t unit, uint32_t opcode) {
-  return &hw_rows::kTable.rows[(unit << 8 | opcode) % kHwOperations];
+constexpr const HwOpcodeRow* HwOpcodeRowOf(uint32_t operation) {
+  return &hw_rows::kTable.rows[operation % kHwOperations];
 }
 
 constexpr void HwInstrDescInit(HwInstrDesc* desc) { *desc = {}; }
 
 // Fills what follows from the operation and the operands.
 constexpr void HwInstrDescFinalise(HwInstrDesc* desc) {
-  desc->row = HwOpcodeRowOf(desc->unit, desc->opcode);
+  desc->row = HwOpcodeRowOf(desc->unit << 8 | desc->opcode);
   desc->valid = desc->hasDest = desc->row->hasResult;
   desc->sourceCount = desc->row->sourceCount;
   desc->usesAddress = desc->hasDest && desc->destFlag;
