@@ -687,9 +687,12 @@ struct OutputTiming { uint32_t kind, timing, clocks[6]; };
 struct ScalerObject {
   uint32_t reserved0[1456];
   uint32_t blanks;  // miniport: vertical blanks of the scaler's pipe; the driver clears it when it renders
-  uint32_t reserved5828[25];
+  uint32_t reserved5828[19];
+  uint32_t isFlipping[4];  // driver: by head
+  uint32_t reserved5920[2];
 };
 static_assert(sizeof(ScalerObject) == 5928 && offsetof(ScalerObject, blanks) == 5824);
+static_assert(offsetof(ScalerObject, isFlipping) == 5904);
 struct ScalerSlot { uint32_t inUse; ScalerObject scaler; };
 
 enum FlipStatus : uint32_t {

@@ -7,6 +7,7 @@
 #include "driver/core/profiles.h"
 #include "driver/core/settings.h"
 #include "driver/core/shared_blocks.h"
+#include "driver/display/head_table.h"
 #include "driver/memory/memory_plan.h"
 #include "driver/ring/fences.h"
 #include "driver/ring/indirect_buffer.h"
@@ -41,7 +42,7 @@ constinit const ModuleRow PdevModuleTable[kModuleRows] = {
     /* 18 */ {NoInit, NoCleanup, ""},  // palette
     /* 19 */ {NoInit, NoCleanup, ""},  // ring of surface bindings
     /* 20 */ {NoInit, NoCleanup, ""},  // pools of device surfaces
-    /* 21 */ {NoInit, NoCleanup, ""},  // head table
+    /* 21 */ {HeadTableCreate, HeadTableDestroy, ""},
     /* 22 */ {NoInit, NoCleanup, ""},  // primary surfaces
     /* 23 */ {NoInit, NoCleanup, ""},  // glyph caches
     /* 24 */ {NoInit, NoCleanup, ""},  // engine channels C

@@ -3,9 +3,6 @@
 
 #include "driver/core/pdev.h"
 
-inline constexpr uint32_t kHeads = 4;
-inline constexpr uint32_t kOutputs = 4;
-
 // Some lookups select an output table first; the OutputSlot... ones read the one that was selected last.
 struct CHeadTable : DevObject {
   explicit CHeadTable(CPdev* pdev);
