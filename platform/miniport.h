@@ -467,10 +467,14 @@ enum SurfaceDepth : uint32_t { kDepthVideo = 0x40000, kDepthWide = 0xB0000, kDep
 enum SurfaceKind : uint32_t {
   kSurfaceNone = 0,
   kSurfacePrimary = 1,
-  kSurfaceDisplayed = 3,       // shown in place of the primary; so are 4, 5, 10, 12 and 13
+  kSurfaceDeeper = 3,  // 3 to 5 are shown in place of the primary, whose picture is copied there in another form
+  kSurfaceTurned = 4,
+  kSurfaceDeeperTurned = 5,
   kSurfacePrimary2 = 6,
   kSurfaceScalerSource = 7,    // 8, 9 and 11 too are read by a scaler
   kSurfaceColourBars = 8,
+  kSurfaceScalerTable = 9,
+  kSurfaceScalerWork = 11,
   kSurfaceKinds = 14,
 };
 inline constexpr uint32_t kPlanSurfaces = 13;

@@ -33,6 +33,28 @@ void ArenaModuleCleanup(CPdev* pdev);
 void MemCopyBytes(void* to, const void* from, uint32_t bytes);
 void MemFill(void* to, uint8_t value, uint32_t bytes);
 
+// Plain data in the arena, zeroed, for as long as this object lives. False when the arena is full.
+template <class T>
+class CArenaBlock {
+ public:
+  explicit CArenaBlock(CPdev* pdev) : pdev_(pdev), block_(static_cast<T*>(ArenaAlloc(pdev, sizeof(T)))) {
+    if (block_) MemFill(block_, 0, sizeof(T));
+  }
+  ~CArenaBlock() {
+    if (block_) ArenaRelease(pdev_, block_);
+  }
+  CArenaBlock(const CArenaBlock&) = delete;
+  CArenaBlock& operator=(const CArenaBlock&) = delete;
+
+  explicit operator bool() const { return block_ != nullptr; }
+  T* operator->() const { return block_; }
+  T& operator*() const { return *block_; }
+
+ private:
+  CPdev* pdev_;
+  T* block_;
+};
+
 // TRUE when the whole range is user memory that the process may write.
 BOOL ProbeUserBuffer(void* address, uint32_t bytes);
 

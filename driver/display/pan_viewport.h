@@ -15,43 +15,45 @@ class CPanViewport : public DevObject {
  public:
   CPanViewport(uint32_t stepX, uint32_t stepY, const RECTL& view, const RECTL& bounds);
   virtual ~CPanViewport() = default;
+  CPanViewport(const CPanViewport&) = delete;
+  CPanViewport& operator=(const CPanViewport&) = delete;
 
-  // TRUE when they did their work.
-  virtual BOOL FollowPoint(int32_t x, int32_t y);
-  virtual BOOL CentreOnPoint(int32_t x, int32_t y);
-  virtual BOOL Resize(int32_t width, int32_t height);
-  virtual BOOL SetBounds(int32_t right, int32_t bottom);
-  virtual BOOL Move(int32_t left, int32_t top);
+  // TRUE when they did their work; the view is unchanged otherwise.
+  BOOL FollowPoint(int32_t x, int32_t y);
+  BOOL CentreOnPoint(int32_t x, int32_t y);
+  BOOL Resize(int32_t width, int32_t height);
+  BOOL SetBounds(int32_t right, int32_t bottom);
+  BOOL Move(int32_t left, int32_t top);
+  void PanSetMode(uint32_t newMode);
 
   RECTL view;
   RECTL bounds;
   int32_t stepX, stepY;
   RECTL innerZone;  // inside it the pointer doesn't move the view
   uint32_t mode = kPanOff;
-};
 
-void PanSetMode(CPanViewport* viewport, uint32_t mode);
+ protected:
+  virtual void OnViewSet() {}
+};
 
 // Remembers where the view was last put.
 class CPanViewportOrigin final : public CPanViewport {
  public:
   using CPanViewport::CPanViewport;
-  BOOL FollowPoint(int32_t x, int32_t y) override;
-  BOOL CentreOnPoint(int32_t x, int32_t y) override;
-  BOOL Resize(int32_t width, int32_t height) override;
-  BOOL Move(int32_t left, int32_t top) override;
 
   POINTL lastOrigin = {0, 0};
+
+ private:
+  void OnViewSet() override { lastOrigin = {view.left, view.top}; }
 };
 
-// Keeps a record up to date that its owner shares with others, and takes its first view from there.
+// Keeps a record up to date that its owner shares with others, and takes its first view from there, cut to the bounds.
 class CPanViewportLinked final : public CPanViewport {
  public:
   CPanViewportLinked(uint32_t stepX, uint32_t stepY, RECTL* record, const RECTL& bounds);
-  BOOL FollowPoint(int32_t x, int32_t y) override;
-  BOOL CentreOnPoint(int32_t x, int32_t y) override;
-  BOOL Resize(int32_t width, int32_t height) override;
-  BOOL Move(int32_t left, int32_t top) override;
 
-  RECTL* record;
+ private:
+  void OnViewSet() override { *record_ = view; }
+
+  RECTL* record_;
 };

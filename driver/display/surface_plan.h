@@ -6,23 +6,12 @@
 #include "driver/memory/surface_layout.h"
 #include "platform/miniport.h"
 
-enum SurfaceKind : uint32_t {
-  kSurfaceNone = 0,
-  kSurfacePrimary = 1,
-  kSurfaceSecond = 3,
-  kSurfacePrimary2 = 6,
-  kSurfaceScalerSource = 7,
-  kSurfaceColourBars = 8,
-  kSurfaceScalerTable = 9,
-  kSurfaceScalerWork = 11,
-  kSurfaceKinds = 14,
-};
 
 struct CDisplaySurfaceSlot {
   uint32_t chipWord = 0;
-  SurfaceLayout layout;
-  uint32_t layoutClass;  // decides in which memory a slot is placed
-  SurfaceDescriptor descriptor;
+  SurfaceLayout layout = {};
+  uint32_t policyColumn = 0;  // for whoever allocates the surface; means nothing in an empty slot
+  SurfaceDescriptor descriptor = {};
 
   BOOL IsUsed() const { return descriptor.kind != kSurfaceNone; }
 };
@@ -39,21 +28,14 @@ class CDisplaySurfacePlan {
  public:
   static constexpr uint32_t kSlots = sizeof(SurfacePlanReply::surfaces) / sizeof(SurfaceDescriptor);
   static constexpr uint32_t kPools = 8;
-  static constexpr uint32_t kLayoutClasses = 26;
-
-  CDisplaySurfacePlan();
 
   uint32_t chipWord = 0;
   CDisplaySurfaceSlot slots[kSlots];
-  struct {
-    uint32_t freeBytes;
-    uint32_t id;  // 1-4 the first pool of heads 0-3, 5-8 their second; 0 behind the last
-  } pools[kPools] = {};
-  uint8_t placement[CMemoryPlan::kMaxPartitions][kLayoutClasses] = {};  // by head and layout class
+  uint32_t freeBytes[kPools] = {};  // of each pool: 1-4 are the first pools of heads 0-3, 5-8 their second
   const CMemoryPlan* memory = nullptr;
+  uint32_t parameter = 0;  // word 417 of the configuration block: scaler surfaces go to the second pools first
 };
 
-// `parameter` is word 417 of the configuration block.
 void DisplayPlanInit(CDisplaySurfacePlan* plan, uint32_t chipWord, const CMemoryPlan* memory, uint32_t parameter);
 void DisplayPlanFill(CDisplaySurfacePlan* plan, const SurfacePlanReply& reply);
 // FALSE when there is no slot, no memory, or a primary surface already. `extra`: twelve words for the miniport, or null.

@@ -1,0 +1,94 @@
+#include "driver/display/config_lists.h"
+
+#include "driver/core/node_list.h"
+
+namespace {
+
+BOOL Holds(const CConfigList& list, const CDisplayConfig* config) {
+  for (CDisplayConfig* entry = list.first; entry; entry = entry->next)
+    if (entry == config) return TRUE;
+  return FALSE;
+}
+
+void SetLastState(CConfigList& list, ConfigState state) {
+  if (list.last) list.last->state = state;
+}
+
+}  // namespace
+
+BOOL ConfigListAttach(CConfigListSet* set, BOOL attach, CDisplayConfig* config) {
+  if (!config) return FALSE;
+  CConfigList& list = set->OfKind(config->kind);
+  const BOOL isExclusive = config->kind == kListExclusive;
+  const BOOL isListed = Holds(list, config);
+  if (attach) {
+    if (isExclusive) SetLastState(list, ConfigState::Inactive);
+    else if (ConfigListContains(set, config->type)) return TRUE;
+    if (isListed) Unlink(&list, config);
+    LinkLast(&list, config);
+    config->state = ConfigState::Active;
+  } else if (isListed) {
+    Unlink(&list, config);
+    config->state = ConfigState::Inactive;
+    if (isExclusive) SetLastState(list, ConfigState::Active);
+  }
+  return TRUE;
+}
+
+CDisplayConfig* ConfigListNextAfterDetach(CConfigListSet* set, const CDisplayConfig* config) {
+  if (!config || config->kind != kListExclusive) return nullptr;
+  CDisplayConfig* last = set->OfKind(kListExclusive).last;
+  if (config == last) return config->previous;
+  if (!(config->flags & kConfigMayReplace)) return nullptr;
+  for (CDisplayConfig* entry = last; entry; entry = entry->previous)
+    if (entry != config && entry->flags & kConfigMayReplace) return entry;
+  return nullptr;
+}
+
+CDisplayConfig* ConfigListReplaced(CConfigListSet* set, const CDisplayConfig* config) {
+  return config && config->kind == kListExclusive ? set->OfKind(kListExclusive).last : nullptr;
+}
+
+CDisplayConfig* ConfigListCurrent(CConfigListSet* set) {
+  CDisplayConfig* last = set->OfKind(kListExclusive).last;
+  return last && last->state == ConfigState::Active ? last : nullptr;
+}
+
+CDisplayConfig* ConfigListFindPending(CConfigListSet* set) {
+  for (CDisplayConfig* entry = set->OfKind(kListExclusive).first; entry; entry = entry->next)
+    if (entry->state == ConfigState::Leaving || entry->state == ConfigState::Entering) return entry;
+  return nullptr;
+}
+
+CDisplayConfig* ConfigListFindByType(CConfigListSet* set, uint32_t type) {
+  for (const CConfigList& list : set->lists)
+    for (CDisplayConfig* entry = list.first; entry; entry = entry->next)
+      if (entry->type == type) return entry;
+  return nullptr;
+}
+
+uint32_t ConfigListCollect(CConfigListSet* set, BOOL match, uint32_t mask, CDisplayConfig** found) {
+  uint32_t count = 0;
+  for (const CConfigList& list : set->lists) {
+    for (CDisplayConfig* entry = list.first; entry; entry = entry->next) {
+      if (((entry->flags & mask) != 0) != (match != 0)) continue;
+      if (found) found[count] = entry;
+      ++count;
+    }
+  }
+  return count;
+}
+
+BOOL ConfigMarkChanging(CDisplayConfig* config) {
+  if (config->state == ConfigState::Inactive) config->state = ConfigState::Entering;
+  else if (config->state == ConfigState::Active) config->state = ConfigState::Leaving;
+  else return FALSE;
+  return TRUE;
+}
+
+BOOL ConfigUnmarkChanging(CDisplayConfig* config) {
+  if (config->state == ConfigState::Entering) config->state = ConfigState::Inactive;
+  else if (config->state == ConfigState::Leaving) config->state = ConfigState::Active;
+  else return FALSE;
+  return TRUE;
+}

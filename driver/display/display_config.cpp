@@ -1,0 +1,3 @@
+#include "driver/display/display_config.h"
+
+BOOL CDisplayConfig::ProgramScaler(CBackEndScaler*) { return FALSE; }
