@@ -67,6 +67,14 @@ struct VsSource {
   bool relative;
 };
 
+inline constexpr uint32_t kVsTemporaries = 12, kVsInputs = 16, kVsConstants = 256;
+
+// Whether a source of type 0 to 2 exists.
+constexpr bool VsIsRegister(const VsSource& source) {
+  constexpr uint32_t kRegisters[] = {kVsTemporaries, kVsInputs, kVsConstants};
+  return source.number < kRegisters[source.type];
+}
+
 // ---- Opcodes -------------------------------------------------------------------------------------------------------
 
 struct VsOpcodeInfo {
@@ -112,6 +120,7 @@ enum VsFault : uint32_t {
   kVsTooManyRegisters = 12,  // more than one constant or more than one input in one statement
   kVsNoPosition = 13,
   kVsReadBeforeWrite = 14,
+  kVsNoMemory = 15,  // nothing is wrong with the stream
 };
 
 // The first answer other than kVsFine ends the walk. Visitors live on the stack of a walk's caller.

@@ -1,11 +1,5 @@
 #include "driver/shaders/vs/validator.h"
 
-namespace {
-
-constexpr uint32_t kTemporaries = 12, kInputs = 16, kConstants = 256, kBooleans = 32;
-
-}  // namespace
-
 VsFault VsValidator::Version(uint32_t token) const {
   return token == 0xFFFE0100 || token == 0xFFFE0101 ? kVsFine : kVsWrongVersion;
 }
@@ -68,15 +62,14 @@ VsFault VsValidator::CheckSource(uint32_t token) {
   if (!(token & kParameterMark)) return kVsWrongMark;
   if (source.modifier > 1) return kVsWrongModifier;
   if (source.type > kVsConstant) return kVsWrongType;
-  constexpr uint32_t kRegisters[] = {kTemporaries, kInputs, kConstants};
-  if (source.number >= kRegisters[source.type]) return kVsWrongRegister;
+  if (!VsIsRegister(source)) return kVsWrongRegister;
   return layout_.published && source.relative && source.type != kVsConstant ? kVsWrongRelative : kVsFine;
 }
 
 VsFault VsValidator::CheckDestination(uint32_t token, uint32_t opcode) const {
   const VsDestination destination(token);
   if (!(token & kParameterMark)) return kVsWrongMark;
-  constexpr uint32_t kRegisters[8] = {kTemporaries, 0, 0, 1, 3, 2, 8, 0};
+  constexpr uint32_t kRegisters[8] = {kVsTemporaries, 0, 0, 1, 3, 2, 8, 0};
   if (!kRegisters[destination.type]) return kVsWrongType;
   if (destination.number >= kRegisters[destination.type]) return kVsWrongRegister;
   return destination.type == kVsAddress && opcode != kVsMov ? kVsWrongAddressLoad : kVsFine;
@@ -99,13 +92,13 @@ bool VsValidator::ReadsOnlyWritten(const VsInstruction& instruction, uint32_t re
 // Whoever takes these numbers from a shader's records finds them in range.
 
 VsFault CIrBuilderBase9::Declaration(const VsTokens& declaration) {
-  return (declaration.tokens[2] & 0x7FF) < kInputs ? kVsFine : kVsWrongRegister;
+  return (declaration.tokens[2] & 0x7FF) < kVsInputs ? kVsFine : kVsWrongRegister;
 }
 
 VsFault CIrBuilderBase9::Definition(const VsTokens& definition) {
-  return (definition.tokens[1] & 0x7FF) < kConstants ? kVsFine : kVsWrongRegister;
+  return (definition.tokens[1] & 0x7FF) < kVsConstants ? kVsFine : kVsWrongRegister;
 }
 
 VsFault CIrBuilderBase9::BoolDefinition(const VsTokens& definition) {
-  return (definition.tokens[1] & 0xFF) < kBooleans ? kVsFine : kVsWrongRegister;
+  return (definition.tokens[1] & 0xFF) < 32 ? kVsFine : kVsWrongRegister;
 }

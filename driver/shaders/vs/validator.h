@@ -25,7 +25,7 @@ class VsValidator {
   uint32_t slots_ = 0;
   // Components written so far.
   uint8_t address_ = 0;
-  uint8_t temporaries_[12] = {};
+  uint8_t temporaries_[kVsTemporaries] = {};
   uint8_t rasterizer_[3] = {};
 };
 
