@@ -94,6 +94,12 @@ enum HwOperation : uint32_t {
 };
 inline constexpr uint32_t kHwOperations = 512;
 
+// What GetProperty calls written outputs: a bit for each, and bit 31 for w of output 10, where the fog value travels.
+constexpr uint32_t HwOutputFlags(uint32_t output, uint32_t writeMask) {
+  if (output != kHwOutClipDepthFog) return 1u << output;
+  return (writeMask & ~kMaskW ? 1u << output : 0) | (writeMask & kMaskW ? 1u << 31 : 0);
+}
+
 struct HwOpcodeRow;
 
 struct HwSource {
