@@ -13,10 +13,12 @@ class CDevPalette;
 class CDisplayConfigManager;
 class CDisplayHead;
 class CHeadLutSet;
+class CHeadPointers;
 class CNotifyList;
 class CPdevAggregate;
 class CPdevFeatureSet;
 struct CCmdProgramStore;
+struct ConfigModeCache;
 struct Device2d;
 
 // Prebuilt command programs. Whoever runs one looks first whether it is there and built.
@@ -115,6 +117,9 @@ class CPdev : public DevObject {
   CDisplayConfigManager* displayConfigs = nullptr;
   CDisplayHead* displayHead = nullptr;  // of this head
   CNotifyList* notifyList = nullptr;    // the same
+  uint32_t pendingHeadFlags = 0;        // 1, 2: changes of the head that its clients hear of after the next mode set
+  ConfigModeCache* configModes = nullptr;  // null until somebody asks for them
+  CHeadPointers* headPointers = nullptr;  // null until there is a hardware pointer
   CDevPalette* palette = nullptr;
   CHeadLutSet* headLuts = nullptr;      // null until the desktop's surface is laid out
   Device2d* draw2d = nullptr;

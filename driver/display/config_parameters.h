@@ -65,7 +65,11 @@ enum HeadChange : uint32_t {
   kChangeRefresh = 1u << 0,
   kChangeSize = 1u << 1,
   kChangeDepth = 1u << 2,
+  kChangeOutputs = 1u << 3,
+  kChangePicture = 1u << 4,  // nothing but a mode set is needed
   kChangeDefaultModes = 1u << 5,
-  kChangeLayout = 1u << 6,     // another configuration block
+  kChangeLayout = 1u << 6,  // another configuration block
+  kChangeSpanning = 1u << 7,
   kChangePartition = 1u << 8,  // board parameter 23 is set, or has changed
+  kChangeTimings = 1u << 9,
 };

@@ -13,7 +13,14 @@ enum DisplayChange : uint32_t {
   kDisplayResizeByMode = 0x400,  // handled by the mode change
 };
 
+// TRUE when the head's current mode and the record differ in depth of colour, or when one of them is turned.
+BOOL ModeFormatDiffers(const CDisplayHead* head, const ModeRecord& mode);
+BOOL ModeRotationDiffers(const CDisplayHead* head, const ModeRecord& mode);
+
 // Derives the flags from what the head's last operation found; the caller's own (null: none) are merged in.
 BOOL DisplayChangeFlags(CPdev* pdev, CDisplayHead* head, uint32_t* flags, const uint32_t* callerFlags);
 BOOL DisplayConfigCommit(CPdev* pdev, CDisplayHead* head, uint32_t flags);
 BOOL DisplayConfigSend(CPdev* pdev, const ConfigBlock& block);
+
+// Tells the head's clients of the changes that have waited for a mode set.
+void HeadFlagsClear(CPdev* pdev);

@@ -1,3 +1,301 @@
 #include "driver/display/display_config.h"
 
-BOOL CDisplayConfig::ProgramScaler(CBackEndScaler*) { return FALSE; }
+#include "driver/core/requests.h"
+#include "driver/core/shared_blocks.h"
+#include "driver/display/display_change.h"
+#include "driver/display/display_head.h"
+#include "driver/display/scaler.h"
+#include "driver/memory/vidmem_layout.h"
+
+namespace {
+
+HANDLE* HeadMiniport(const CDisplayHead* head) { return HeadHandleForIndex(head->adapter, head->headIndex); }
+
+// One step after the other, so they can use the same memory.
+struct ModeExchange {
+  ModeRecord mode;
+  OutputRecord outputs[4];
+  union {
+    struct { ApplyConfigRequest request; ApplyConfigReply reply; } apply;
+    struct { ValidateConfigRequest request; ValidateConfigReply reply; } validate;
+    struct { SurfacePlanRequest request; SurfacePlanReply reply; } plan;
+  };
+};
+
+// The miniport's plan doesn't know where the device has put its surfaces, and which one it shows.
+void PlaceSurfaces(CDisplaySurfacePlan* plan, const CPdev* pdev, ModeRecord* mode) {
+  constexpr uint32_t kNoMemory = 1;
+  if (CDisplaySurfaceSlot* primary = DisplayPlanPrimarySlot(plan)) {
+    if (pdev->primaryPlacement != kNoMemory) DisplaySurfaceSlotSetParam(primary, pdev->primaryPlacement);
+    mode->primaryAddress = primary->descriptor.address;
+  }
+  if (pdev->displayedPlacement == kNoMemory) return;
+  constexpr uint32_t kDisplayedKinds[] = {3, 4, 5, 10, 12, 13};
+  for (uint32_t kind : kDisplayedKinds) {
+    CDisplaySurfaceSlot* displayed = DisplayPlanSlotByKind(plan, kind);
+    if (!displayed) continue;
+    DisplaySurfaceSlotSetParam(displayed, pdev->displayedPlacement);
+    mode->primaryAddress = displayed->descriptor.address;
+    return;
+  }
+}
+
+BOOL ReadModes(HANDLE* miniport, CPdev* pdev, const ConfigBlock& block, ModeRecord** modes, uint32_t* count) {
+  CArenaBlock<ModeRecordsRequest> request(pdev);
+  if (!request) return FALSE;
+  request->config = block;
+  uint32_t capacity = 0;
+  if (!MiniportWriteConfigA(miniport, &request->config, &capacity) || !capacity) return FALSE;
+  if (capacity > 0x7FFFFFFF / sizeof(ModeRecord)) return FALSE;
+
+  auto* records = static_cast<ModeRecord*>(DevAlloc(capacity * sizeof(ModeRecord)));
+  if (!records) return FALSE;
+  request->records = records;
+  request->capacity = capacity;
+  uint32_t written = 0;
+  if (!MiniportWriteConfigB(miniport, &*request, &written) || !written) {
+    DevFree(records);
+    return FALSE;
+  }
+  *modes = records;
+  *count = written < capacity ? written : capacity;
+  return TRUE;
+}
+
+// The display wants two surfaces of the mode's size.
+BOOL HasMemoryFor(CPdev* pdev, const ModeRecord& mode, const OutputRecord (&outputs)[4]) {
+  if (!(mode.outputMask & kMaskMemoryTest)) return TRUE;
+  const OutputRecord* output = nullptr;
+  for (const OutputRecord& record : outputs)
+    if (!output && record.width && record.height) output = &record;
+  CDisplaySurfaceSlot slot;
+  if (!output || !DisplaySurfaceSlotAssign(&slot, pdev->chipWord, {output->width, output->height, mode.bitsPerPixel, 0,
+                                                                  pdev->headIndex, kSurfacePrimary, 0, {}})) {
+    return FALSE;
+  }
+  CGpuSurfaceResource surfaces[2];
+  BOOL hasRoom = TRUE;
+  for (CGpuSurfaceResource& surface : surfaces) {
+    surface.request.column = slot.policyColumn;
+    surface.request.kind = MemoryKind::Local;
+    surface.request.head = pdev->headIndex;
+    surface.request.size = SurfaceLayoutSize(slot.layout, 1);
+    surface.request.alignment = SurfaceBaseAlignment(slot.layout, 1);
+    surface.request.layout = slot.layout;
+    hasRoom = hasRoom && surface.AllocateMemory(pdev->vidMem->layout);
+  }
+  for (CGpuSurfaceResource& surface : surfaces) GpuResourceReleaseMemory(&surface);
+  return hasRoom;
+}
+
+BOOL PassesValidation(CDisplayConfig* config, CDisplayHead* head, CPdev* pdev, const ModeRecord& mode) {
+  CArenaBlock<ModeExchange> exchange(pdev);
+  if (!exchange) return FALSE;
+  auto& [request, reply] = exchange->validate;
+  request.mode = mode;
+  request.config = config->block;
+  request.refresh = mode.refreshRates[0];
+  return MiniportValidateConfig(HeadMiniport(head), &request, &reply) && reply.valid &&
+         HasMemoryFor(pdev, mode, reply.outputs);
+}
+
+}  // namespace
+
+// ---- Exchange with the miniport ---------------------------------------------------------------------------------------
+
+BOOL DisplayConfigReadBlock(CDisplayConfig* config, CDisplayHead* head, uint32_t key, uint32_t a, uint32_t b) {
+  CPdev* pdev = DisplayHeadPdev(head);
+  if (!pdev) return FALSE;
+  CArenaBlock<QueryConfigReply> reply(pdev);
+  if (!reply) return FALSE;
+  const QueryConfigRequest request = {key, a, b, head->headIndex};
+  if (!MiniportQueryConfig(HeadMiniport(head), &request, &*reply) || !reply->valid) return FALSE;
+  config->block = reply->config;
+  config->readKey = key;
+  return TRUE;
+}
+
+BOOL DisplayConfigModeRequest(CDisplayConfig* config, CDisplayHead* head, const ModeRecord& mode, CPdev* pdev) {
+  if (!pdev) pdev = DisplayHeadPdev(head);
+  if (!pdev) return FALSE;
+  CArenaBlock<ModeExchange> exchange(pdev);
+  if (!exchange) return FALSE;
+  HANDLE* miniport = HeadMiniport(head);
+
+  {
+    auto& [request, reply] = exchange->apply;
+    request.config = config->block;
+    request.mode = mode;
+    if (!MiniportApplyConfig(miniport, &request, &reply) || !reply.valid) return FALSE;
+    exchange->mode = reply.mode;
+  }
+  {
+    auto& [request, reply] = exchange->validate;
+    request.mode = exchange->mode;
+    request.config = config->block;
+    request.refresh = reply.valid = 0;
+    if (!MiniportValidateConfig(miniport, &request, &reply) || !reply.valid) return FALSE;
+    MemCopyBytes(exchange->outputs, reply.outputs, sizeof exchange->outputs);
+  }
+  auto& [request, reply] = exchange->plan;
+  request.mode = exchange->mode;
+  request.config = config->block;
+  reply.valid = 0;
+  if (!MiniportResolveConfigMode(miniport, &request, &reply) || !reply.valid) return FALSE;
+
+  config->refresh = kAnyRefresh;
+  config->mode = exchange->mode;
+  MemCopyBytes(config->outputs, exchange->outputs, sizeof config->outputs);
+  DisplayPlanInit(&config->plan, pdev->chipWord, pdev->memoryPlan, config->block.usesSecondPool);
+  DisplayPlanFill(&config->plan, reply);
+
+  PlaceSurfaces(&config->plan, pdev, &config->mode);
+  return TRUE;
+}
+
+BOOL DisplayConfigQueryModes(const CDisplayConfig* config, CDisplayHead* head, ModeRecord** modes, uint32_t* count) {
+  CPdev* pdev = DisplayHeadPdev(head);
+  return pdev && ReadModes(HeadMiniport(head), pdev, config->block, modes, count);
+}
+
+BOOL DisplayConfigFilterModes(CDisplayConfig* config, CDisplayHead* head, ModeRecord* modes, uint32_t count,
+                              uint32_t* kept, uint32_t filter) {
+  if (filter != kFilterValid && filter != kFilter4To3) return FALSE;
+  *kept = 0;
+  CPdev* pdev = DisplayHeadPdev(head);
+  for (uint32_t i = 0; i < count; ++i) {
+    const ModeRecord& mode = modes[i];
+    const bool passes = filter == kFilterValid ? pdev && PassesValidation(config, head, pdev, mode)
+                                               : mode.width && uint64_t{mode.height} * 100 / mode.width == 75;
+    if (passes) modes[(*kept)++] = mode;
+  }
+  return TRUE;
+}
+
+// ---- Questions --------------------------------------------------------------------------------------------------------
+
+uint32_t DispCfgHeadIndex(const CDisplayConfig* config) {
+  for (uint32_t i = 0; i < kOutputs; ++i)
+    if (config->mode.outputMask & kMaskOutputRecord[i]) return i;
+  return kNoOutputRecord;
+}
+
+int32_t DispCfgHeadNumber(const CDisplayConfig* config) {
+  return config->head && config->head->headIndex < 2 ? static_cast<int32_t>(config->head->headIndex) : -1;
+}
+
+uint32_t DispCfgOutputKind(const CDisplayConfig* config) {
+  const uint32_t mask = config->mode.outputMask, record = DispCfgHeadIndex(config);
+  const bool isLast = mask & kMaskOutputRecord[3];
+  if (mask & kMaskBorders) return isLast ? 16 : 4;
+  if (mask & kMaskBorders2) return isLast ? 32 : 8;
+  return record != kNoOutputRecord && config->outputs[record].flags & kOutputPaired ? 2 : 1;
+}
+
+BOOL DisplayConfigOutputRect(const CDisplayConfig* config, RECTL* rect) {
+  const uint32_t record = DispCfgHeadIndex(config);
+  if (record == kNoOutputRecord) return FALSE;
+  const OutputRecord& output = config->outputs[record];
+  RECTL whole = {0, 0, static_cast<LONG>(output.width), static_cast<LONG>(output.height)};
+  if (config->mode.outputMask & (kMaskBorders | kMaskBorders2)) {
+    CPdev* pdev = config->head ? DisplayHeadPdev(config->head) : nullptr;
+    if (!pdev || MiniportGetParam(pdev, kParameterHasNoBorders)) return FALSE;
+    whole.left += MiniportGetParam(pdev, kParameterBorderLeft);
+    whole.top += MiniportGetParam(pdev, kParameterBorderTop);
+    whole.right -= MiniportGetParam(pdev, kParameterBorderRight);
+    whole.bottom -= MiniportGetParam(pdev, kParameterBorderBottom);
+  }
+  if (whole.left >= whole.right || whole.top >= whole.bottom) return FALSE;
+  *rect = whole;
+  return TRUE;
+}
+
+void DisplayConfigOutputScale(const CDisplayConfig* config, uint32_t output, uint32_t (&factors)[2]) {
+  factors[0] = factors[1] = 1;
+  if (output >= kOutputs) return;
+  const OutputRecord& record = config->outputs[output];
+  factors[0] = record.zoomX;
+  factors[1] = record.zoomY ? record.zoomY : record.zoomX;
+}
+
+BOOL DisplayConfigNeedsModeSet(CDisplayHead* head) {
+  CPdev* pdev = DisplayHeadPdev(head);
+  uint32_t change = 0;
+  constexpr uint32_t kTakesModeSet = kDisplaySetAgain | kDisplayModeChange | kDisplayResize | kDisplayResizeByMode;
+  return pdev && DisplayChangeFlags(pdev, head, &change, nullptr) && change & kTakesModeSet;
+}
+
+void DisplayConfigNotify(CDisplayConfig* config, uint32_t event, const RECTL* a, const RECTL* b) {
+  if (config->notifyList) NotifyBroadcastArgs(config->notifyList, event, a, b);
+}
+
+BOOL DisplaySurfaceKindBits(uint32_t kind, uint32_t* bits) {
+  if (kind != 2 && kind != kSurfaceDeeper && kind != kSurfaceTurned) return FALSE;
+  *bits = kind == kSurfaceTurned ? 32 : 16;
+  return TRUE;
+}
+
+BOOL DispCfgCreate(CDisplayHead* head, CDisplayConfig* config) { return head && config && config->ModeSetup(head); }
+
+BOOL CDisplayConfig::ProgramScaler(CBackEndScaler* scaler) {
+  const uint32_t record = DispCfgHeadIndex(this);
+  ScalerParameters parameters = {};
+  parameters.mode = 65535;
+  parameters.head = DispCfgHeadNumber(this);
+  parameters.refresh = record == kNoOutputRecord ? 0 : outputs[record].refresh;
+  parameters.outputKind = DispCfgOutputKind(this);
+  RECTL rect;
+  if (DisplayConfigOutputRect(this, &rect)) parameters.destination = &rect;
+  parameters.pipe = 1;
+  ScalerSetParams(scaler, parameters);
+  return record != 0;
+}
+
+// ---- Modes of the block that a device asked for last ------------------------------------------------------------------
+
+struct ConfigModeCache : DevObject {
+  ~ConfigModeCache() { DevFree(modes); }
+
+  ConfigBlock block;
+  ModeRecord* modes = nullptr;  // null: no block counts as read
+  uint32_t count = 0;
+};
+
+BOOL ConfigBlockCache(CPdev* pdev, const ConfigModeRequest& request, ConfigModeReply* reply) {
+  *reply = {};
+  if (!pdev->configModes) pdev->configModes = new ConfigModeCache;
+  ConfigModeCache* cache = pdev->configModes;
+  if (!cache) return TRUE;
+  if (!cache->modes || __builtin_memcmp(&cache->block, &request.block, sizeof cache->block) != 0) {
+    DevFree(cache->modes);
+    cache->modes = nullptr;
+    cache->count = 0;
+    cache->block = request.block;
+    if (!ReadModes(&pdev->miniport, pdev, cache->block, &cache->modes, &cache->count)) return TRUE;
+  }
+  if (request.index < cache->count) *reply = {cache->modes[request.index], 1};
+  return TRUE;
+}
+
+void ConfigBlockCacheRelease(CPdev* pdev) {
+  delete pdev->configModes;
+  pdev->configModes = nullptr;
+}
+
+BOOL ConfigModeSize(CPdev* pdev, uint32_t index, ConfigModeSizeReply* size) {
+  *size = {};
+  struct Exchange {
+    QueryConfigReply current;
+    ConfigModeRequest request;
+  };
+  CArenaBlock<Exchange> exchange(pdev);
+  if (!exchange) return FALSE;
+  const QueryConfigRequest query = {kLayoutDefaultModes, 0, 0, pdev->headIndex};
+  if (!MiniportQueryConfig(&pdev->miniport, &query, &exchange->current) || !exchange->current.valid) return FALSE;
+  exchange->request.index = index;
+  exchange->request.block = exchange->current.config;
+  ConfigModeReply reply;
+  if (!ConfigBlockCache(pdev, exchange->request, &reply)) return FALSE;
+  if (reply.valid) *size = {reply.mode.width, reply.mode.height, reply.mode.bitsPerPixel, 1};
+  return TRUE;
+}

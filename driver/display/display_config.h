@@ -91,7 +91,7 @@ BOOL DisplayConfigFilterModes(CDisplayConfig* config, CDisplayHead* head, ModeRe
 BOOL DisplayConfigOutputRect(const CDisplayConfig* config, RECTL* rect);
 void DisplayConfigOutputScale(const CDisplayConfig* config, uint32_t output, uint32_t (&factors)[2]);
 // TRUE when what the head is about to change takes a new mode set.
-BOOL DisplayConfigNeedsModeSet(CDisplayConfig* config, CDisplayHead* head);
+BOOL DisplayConfigNeedsModeSet(CDisplayHead* head);
 void DisplayConfigNotify(CDisplayConfig* config, uint32_t event, const RECTL* a, const RECTL* b);
 BOOL DisplaySurfaceKindBits(uint32_t kind, uint32_t* bits);
 BOOL DispCfgCreate(CDisplayHead* head, CDisplayConfig* config);
@@ -101,10 +101,11 @@ inline constexpr uint32_t kNoOutputRecord = 65535;
 uint32_t DispCfgHeadIndex(const CDisplayConfig* config);  // the output record that the mode selects, or kNoOutputRecord
 int32_t DispCfgHeadNumber(const CDisplayConfig* config);  // -1: neither head 0 nor head 1
 
-// ---- A block's list of modes, kept until another block is asked for ---------------------------------------------------
+// ---- The list of modes of the block that a device has asked for last ---------------------------------------------------
 
 struct ConfigModeRequest { uint32_t index; ConfigBlock block; };
 struct ConfigModeReply { ModeRecord mode; uint32_t valid; };
 BOOL ConfigBlockCache(CPdev* pdev, const ConfigModeRequest& request, ConfigModeReply* reply);
+void ConfigBlockCacheRelease(CPdev* pdev);
 struct ConfigModeSizeReply { uint32_t width, height, bitsPerPixel, valid; };
 BOOL ConfigModeSize(CPdev* pdev, uint32_t index, ConfigModeSizeReply* size);

@@ -11,7 +11,7 @@ struct ScalerParameters {
   int32_t head;
   uint32_t refresh;
   uint32_t outputKind;
-  RECTL destination;
+  const RECTL* destination;  // null: as large as the source
   uint32_t pipe;
 };
 
@@ -22,3 +22,5 @@ inline BOOL ScalerSetEnabled(BOOL, CPdev*, CBackEndScaler*) { return FALSE; }
 inline BOOL ScalerSetParams(CBackEndScaler*, const ScalerParameters&) { return FALSE; }
 inline void ScalerSetZoom(CBackEndScaler*, uint32_t, uint32_t) {}
 inline void ScalerSetSource(CBackEndScaler*, const RECTL&) {}
+// Where the picture appears on the desktop, what is shown of the source, and the source's size. FALSE when it scales none.
+inline BOOL ScalerGetRects(const CBackEndScaler*, RECTL*, RECTL*, SIZEL*) { return FALSE; }

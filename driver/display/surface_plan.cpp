@@ -1,7 +1,5 @@
 #include "driver/display/surface_plan.h"
 
-#include "driver/core/format_records.h"
-
 namespace {
 
 constexpr uint32_t kMB = 1u << 20;
@@ -19,9 +17,9 @@ uint32_t FormatOfDepth(uint32_t depth) {
   switch (depth) {
     case 8: return 0x10;
     case 32:
-    case 0xC0000: return 0x30;
-    case 0x40000: return 0x2E;
-    case 0xB0000: return 0x3B;
+    case kDepthDeepColour: return 0x30;
+    case kDepthVideo: return 0x2E;
+    case kDepthWide: return 0x3B;
     default: return 0x20;
   }
 }
@@ -114,7 +112,7 @@ void DisplayPlanInit(CDisplaySurfacePlan* plan, uint32_t chipWord, const CMemory
 
 void DisplayPlanFill(CDisplaySurfacePlan* plan, const SurfacePlanReply& reply) {
   ListPools(plan);
-  for (uint32_t i = 0; i < CDisplaySurfacePlan::kSlots; ++i) {
+  for (uint32_t i = 0; i < kPlanSurfaces; ++i) {
     CDisplaySurfaceSlot* slot = &plan->slots[i];
     DisplaySurfaceSlotReset(slot);
     if (!DisplaySurfaceSlotAssign(slot, plan->chipWord, reply.surfaces[i])) continue;
@@ -142,8 +140,8 @@ BOOL DisplayPlanAddSlot(CDisplaySurfacePlan* plan, uint32_t width, uint32_t heig
   return FALSE;
 }
 
-void DisplayPlanSerialize(const CDisplaySurfacePlan* plan, SurfaceDescriptor (&to)[CDisplaySurfacePlan::kSlots]) {
-  for (uint32_t i = 0; i < CDisplaySurfacePlan::kSlots; ++i) to[i] = plan->slots[i].descriptor;
+void DisplayPlanSerialize(const CDisplaySurfacePlan* plan, SurfaceDescriptor (&to)[kPlanSurfaces]) {
+  for (uint32_t i = 0; i < kPlanSurfaces; ++i) to[i] = plan->slots[i].descriptor;
 }
 
 CDisplaySurfaceSlot* DisplayPlanSlotByKind(CDisplaySurfacePlan* plan, uint32_t kind) {

@@ -6,7 +6,6 @@
 #include "driver/memory/surface_layout.h"
 #include "platform/miniport.h"
 
-
 struct CDisplaySurfaceSlot {
   uint32_t chipWord = 0;
   SurfaceLayout layout = {};
@@ -26,11 +25,10 @@ const SurfaceLayout* DisplaySurfaceSlotLayout(const CDisplaySurfaceSlot* slot);
 
 class CDisplaySurfacePlan {
  public:
-  static constexpr uint32_t kSlots = sizeof(SurfacePlanReply::surfaces) / sizeof(SurfaceDescriptor);
   static constexpr uint32_t kPools = 8;
 
   uint32_t chipWord = 0;
-  CDisplaySurfaceSlot slots[kSlots];
+  CDisplaySurfaceSlot slots[kPlanSurfaces];
   uint32_t freeBytes[kPools] = {};  // of each pool: 1-4 are the first pools of heads 0-3, 5-8 their second
   const CMemoryPlan* memory = nullptr;
   uint32_t parameter = 0;  // word 417 of the configuration block: scaler surfaces go to the second pools first
@@ -41,7 +39,7 @@ void DisplayPlanFill(CDisplaySurfacePlan* plan, const SurfacePlanReply& reply);
 // FALSE when there is no slot, no memory, or a primary surface already. `extra`: twelve words for the miniport, or null.
 BOOL DisplayPlanAddSlot(CDisplaySurfacePlan* plan, uint32_t width, uint32_t height, uint32_t depth, const uint32_t* extra,
                         uint32_t head, uint32_t kind);
-void DisplayPlanSerialize(const CDisplaySurfacePlan* plan, SurfaceDescriptor (&to)[CDisplaySurfacePlan::kSlots]);
+void DisplayPlanSerialize(const CDisplaySurfacePlan* plan, SurfaceDescriptor (&to)[kPlanSurfaces]);
 
 // Null when there is none.
 CDisplaySurfaceSlot* DisplayPlanSlotByKind(CDisplaySurfacePlan* plan, uint32_t kind);

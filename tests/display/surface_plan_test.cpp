@@ -46,7 +46,7 @@ TEST(DisplaySurfacePlan, TakesOverWhatIsASurface) {
   EXPECT_EQ(DisplayPlanSlotAt(&plan, 2), nullptr);
   EXPECT_LT(plan.freeBytes[0], 16 * kMB - 832 * 600 * 4);
 
-  SurfaceDescriptor back[CDisplaySurfacePlan::kSlots], expected[CDisplaySurfacePlan::kSlots] = {};
+  SurfaceDescriptor back[kPlanSurfaces], expected[kPlanSurfaces] = {};
   expected[0] = reply.surfaces[0];
   expected[1] = reply.surfaces[1];
   DisplayPlanSerialize(&plan, back);

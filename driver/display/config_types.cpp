@@ -1,0 +1,32 @@
+#include "driver/display/config_types.h"
+
+namespace {
+
+// Has nothing of its own to show: switching it re-establishes the head's other configurations.
+class CSwitchConfig : public CDisplayConfig {
+ public:
+  CSwitchConfig(uint32_t type, CDisplayHead* head) : CDisplayConfig(type, head) {
+    kind = kListSwitch;
+    flags |= kConfigAttachLater;
+  }
+};
+
+class CDisplayConfigType13 final : public CSwitchConfig {
+ public:
+  explicit CDisplayConfigType13(CDisplayHead* head) : CSwitchConfig(kConfigModeSet, head) {}
+};
+
+class CDisplayConfigType14 final : public CSwitchConfig {
+ public:
+  explicit CDisplayConfigType14(CDisplayHead* head) : CSwitchConfig(kConfigBase, head) {}
+};
+
+}  // namespace
+
+CDisplayConfig* DisplayConfigNew(uint32_t type, CDisplayHead* head, [[maybe_unused]] CHeadViewSet* views) {
+  switch (type) {
+    case kConfigModeSet: return new CDisplayConfigType13(head);
+    case kConfigBase: return new CDisplayConfigType14(head);
+    default: return DesktopConfigNew(type, head);
+  }
+}

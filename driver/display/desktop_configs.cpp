@@ -1,0 +1,315 @@
+// Configurations that show the desktop itself, on one output or over several.
+#include <iterator>
+
+#include "driver/core/requests.h"
+#include "driver/display/config_types.h"
+#include "driver/display/display_change.h"
+#include "driver/display/display_head.h"
+#include "driver/display/mode_match.h"
+#include "driver/display/scaler.h"
+
+namespace {
+
+constexpr uint32_t kTransformChanges = kChangeRefresh | kChangeSize | kChangeLayout;
+
+struct Layout { uint32_t key, parameter; };
+
+class CDesktopConfig : public CDisplayConfig {
+ public:
+  BOOL ModeSetup(CDisplayHead* onHead) final;
+
+ protected:
+  CDesktopConfig(uint32_t type, CDisplayHead* head, uint32_t extraFlags, bool triesExactFirst)
+      : CDisplayConfig(type, head), triesExactFirst_(triesExactFirst) {
+    kind = kListExclusive;
+    flags |= kConfigAttachLater | kConfigMayReplace | extraFlags;
+  }
+
+  virtual Layout ChooseLayout(CDisplayHead* onHead, CPdev* pdev) = 0;
+  virtual void AdjustBlock([[maybe_unused]] CDisplayHead* onHead) {}
+  // For a head that shows a desktop already: what to ask for in place of the last mode set. What that changes goes into
+  // the head's change flags.
+  virtual void ChooseMode(CDisplayHead* onHead, ModeRecord* asked) = 0;
+  virtual BOOL ChangesPartition(CDisplayHead* onHead, [[maybe_unused]] CPdev* pdev) { return onHead->option23 != 0; }
+
+ private:
+  BOOL Agree(CDisplayHead* onHead, CPdev* pdev);
+  BOOL RequestClosest(CDisplayHead* onHead, const ModeRecord& asked);
+  void RecordChanges(CDisplayHead* onHead, CPdev* pdev);
+
+  bool triesExactFirst_;
+};
+
+// A change that needs a new mode fails with the head's change flags set: it takes effect with the next mode set. After
+// every other failure the head is as before.
+BOOL CDesktopConfig::ModeSetup(CDisplayHead* onHead) {
+  CPdev* pdev = DisplayHeadPdev(onHead);
+  if (!pdev) return FALSE;
+  const uint32_t changesBefore = onHead->changeFlags;
+  if (!Agree(onHead, pdev)) {
+    onHead->changeFlags = changesBefore;
+    return FALSE;
+  }
+  if (!onHead->switchDone) return TRUE;
+  RecordChanges(onHead, pdev);
+  onHead->layoutMode = mode;
+  onHead->defaultBlock = block;
+  return !DisplayConfigNeedsModeSet(onHead);
+}
+
+BOOL CDesktopConfig::Agree(CDisplayHead* onHead, CPdev* pdev) {
+  const Layout layout = ChooseLayout(onHead, pdev);
+  if (!DisplayConfigReadBlock(this, onHead, layout.key, 0, layout.parameter)) return FALSE;
+  AdjustBlock(onHead);
+
+  const ModeSetParameters& lastSet = onHead->parameters.modeSet;
+  ModeRecord asked = {};
+  asked.width = lastSet.width;
+  asked.height = lastSet.height;
+  asked.bitsPerPixel = lastSet.bitsPerPixel;
+  if (onHead->switchDone) ChooseMode(onHead, &asked);
+  if (!DisplayConfigModeRequest(this, onHead, asked, pdev) && !(onHead->switchDone && RequestClosest(onHead, asked)))
+    return FALSE;
+
+  const uint32_t output = DispCfgHeadIndex(this);
+  ModeValueChoose(&refresh, lastSet.refresh, mode.refreshRates, mode.refreshCount,
+                  outputs[output == kNoOutputRecord ? 0 : output].refresh);
+  if (refresh && refresh != kAnyRefresh) mode.refreshInUse = static_cast<uint8_t>(refresh);
+  return TRUE;
+}
+
+BOOL CDesktopConfig::RequestClosest(CDisplayHead* onHead, const ModeRecord& asked) {
+  static constexpr uint32_t kAttempts[] = {
+      kMatchSize | kMatchDepth,    kMatchNotAbove | kMatchDepth, kMatchNotBelow | kMatchDepth,
+      kMatchSize | kMatchShallower, kMatchSize | kMatchDeeper,
+  };
+  ModeRecord* modes;
+  uint32_t count, index;
+  if (!DisplayConfigQueryModes(this, onHead, &modes, &count)) return FALSE;
+  BOOL done = FALSE;
+  for (uint32_t i = triesExactFirst_ ? 0 : 1; i < std::size(kAttempts); ++i) {
+    if (!ModeMatch(modes, count, asked, kAttempts[i], &index)) continue;
+    if (!(kAttempts[i] & kMatchSize)) onHead->changeFlags |= kChangeSize;
+    if (!(kAttempts[i] & kMatchDepth)) onHead->changeFlags |= kChangeDepth;
+    done = DisplayConfigModeRequest(this, onHead, modes[index], nullptr);
+    break;
+  }
+  DisplayConfigFree(modes);
+  return done;
+}
+
+void CDesktopConfig::RecordChanges(CDisplayHead* onHead, CPdev* pdev) {
+  const ModeRecord& current = onHead->currentMode;
+  uint32_t changes = 0;
+  if (mode.refreshInUse != current.refreshInUse) changes |= kChangeRefresh;
+  if (mode.width != current.width || mode.height != current.height) changes |= kChangeSize;
+  if (mode.bitsPerPixel != current.bitsPerPixel || ModeFormatDiffers(onHead, mode)) changes |= kChangeDepth;
+  if (__builtin_memcmp(&block, &onHead->currentBlock, sizeof block) != 0) changes |= kChangeLayout;
+  if (ChangesPartition(onHead, pdev)) changes |= kChangePartition;
+  onHead->changeFlags |= changes;
+}
+
+bool HasGrid(CDisplayHead* head, uint32_t columns, uint32_t rows) {
+  const OutputTable* table = DisplayHeadOutputTable(head);
+  return table && table->columns == columns && table->rows == rows;
+}
+
+// ---- The ordinary desktop, turned if asked ----------------------------------------------------------------------------
+
+class CDisplayConfigType1 final : public CDesktopConfig {
+ public:
+  explicit CDisplayConfigType1(CDisplayHead* head) : CDesktopConfig(kConfigDesktop, head, 0, true) {}
+
+ private:
+  Layout ChooseLayout(CDisplayHead* onHead, CPdev* pdev) override;
+  void AdjustBlock(CDisplayHead* onHead) override;
+  void ChooseMode(CDisplayHead* onHead, ModeRecord* asked) override;
+  BOOL ChangesPartition(CDisplayHead* onHead, CPdev* pdev) override {
+    return onHead->option23 != MiniportGetParam(pdev, kParameterIsPartitioned);
+  }
+};
+
+bool IsTurned(uint32_t rotation) { return rotation >= 1 && rotation <= 3; }
+
+bool NeedsWideLayout(const MiniportShared* shared) {
+  static constexpr uint32_t kBoards[] = {2, 3, 4, 5, 8, 9, 12, 17, 18};
+  for (uint32_t board : kBoards)
+    if (shared->layoutKeyTest && shared->layoutKeyBoard == board) return true;
+  return false;
+}
+
+Layout CDisplayConfigType1::ChooseLayout(CDisplayHead* onHead, CPdev* pdev) {
+  const DesktopParameters& asked = onHead->parameters.desktop;
+  const uint32_t plain = onHead->parameters.modeSet.readParameter;
+  if (onHead->option23 && onHead->option24 >= 3) return {23, plain};
+
+  CArenaBlock<OutputInformation> information(pdev);
+  if (information && MiniportHeadInfo(&pdev->miniport, &onHead->headIndex, &*information) && information->isValid) {
+    static constexpr uint32_t kTurned[] = {17, 18, 20};
+    return IsTurned(asked.rotation) ? Layout{25, kTurned[asked.rotation - 1]} : Layout{24, plain};
+  }
+  if (IsTurned(asked.rotation)) {
+    const uint32_t turn = 1u << (asked.rotation - 1);
+    if (onHead->option23) return {asked.variant == 1 ? 17u : asked.variant == 2 ? 32u : 20u, turn};
+    return {asked.variant == 2 ? 33u : 20u, turn};
+  }
+  if (!onHead->option23 && asked.variant == 2) return {30, plain};
+  return {NeedsWideLayout(onHead->adapter->shared) ? 23u : 0u, plain};
+}
+
+// Of a turned desktop's kinds of mode only the first that is turned counts.
+void CDisplayConfigType1::AdjustBlock(CDisplayHead* onHead) {
+  if (!onHead->switchDone || !IsTurned(onHead->parameters.desktop.rotation) || readKey == 25) return;
+  for (uint32_t i = 0; i < kConfigTables && block.kinds[i].kind; ++i) {
+    if (block.kinds[i].kind != 16 && block.kinds[i].kind != 18) continue;
+    block.kinds[0] = block.kinds[i];
+    block.tables[0] = block.tables[i];
+    block.kinds[1] = {};
+    return;
+  }
+}
+
+void CDisplayConfigType1::ChooseMode(CDisplayHead* onHead, ModeRecord* asked) {
+  const uint32_t rotation = onHead->parameters.desktop.rotation;
+  const bool isWhole = onHead->currentMode.kind >= 21 && onHead->currentMode.kind <= 24;
+  const uint32_t code = (isWhole ? 13 : 1) + (IsTurned(rotation) ? rotation : 0);
+  if (LayoutTransform(code, onHead->currentMode, asked)) onHead->changeFlags |= kTransformChanges;
+}
+
+// ---- An arrangement of outputs ----------------------------------------------------------------------------------------
+
+class CDisplayConfigType10 final : public CDesktopConfig {
+ public:
+  explicit CDisplayConfigType10(CDisplayHead* head)
+      : CDesktopConfig(kConfigArrangement, head, kConfigStateStored, false) {}
+  uint32_t ConfigRotation(uint32_t onHead) override;
+  BOOL ProgramScaler(CBackEndScaler* scaler) override;
+
+ private:
+  Layout ChooseLayout(CDisplayHead* onHead, CPdev* pdev) override;
+  void ChooseMode(CDisplayHead*, ModeRecord*) override {}  // the mode that is there
+};
+
+// Mirrored, where the outputs of that head have a surface of their own.
+uint32_t CDisplayConfigType10::ConfigRotation(uint32_t onHead) {
+  const CDisplaySurfaceSlot* slot = DisplayPlanSlotByKind(&plan, 13);
+  const uint32_t arrangement = head->parameters.arrangement.option36;
+  if (!slot || slot->descriptor.head != onHead || !arrangement) return rotation;
+  return arrangement == 1 ? 4 : 5;
+}
+
+Layout CDisplayConfigType10::ChooseLayout(CDisplayHead* onHead, CPdev*) {
+  const ArrangementParameters& asked = onHead->parameters.arrangement;
+  if (onHead->restore.type == kConfigArrangement) return {6, 0};
+  if (asked.option36 == 1 || asked.option36 == 2) return {27 + asked.option36, 0};
+  if (asked.option33) return {asked.option34 ? 9u : 10u, 0};
+  return {asked.option34 ? 1u : 8u, 0};
+}
+
+void SetOutputZoom(const CDisplayConfig* config, CBackEndScaler* scaler) {
+  uint32_t factors[2];
+  DisplayConfigOutputScale(config, DispCfgHeadIndex(config), factors);
+  ScalerSetZoom(scaler, factors[0], factors[1]);
+}
+
+BOOL CDisplayConfigType10::ProgramScaler(CBackEndScaler* scaler) {
+  SetOutputZoom(this, scaler);
+  return CDisplayConfig::ProgramScaler(scaler);
+}
+
+// ---- A desktop that is twice as wide or high --------------------------------------------------------------------------
+
+class CDisplayConfigType11 final : public CDesktopConfig {
+ public:
+  explicit CDisplayConfigType11(CDisplayHead* head)
+      : CDesktopConfig(kConfigWide, head, kConfigStateStored, true), parameters_(head->parameters.wide) {}
+  BOOL ProgramScaler(CBackEndScaler* scaler) override;
+
+ private:
+  Layout ChooseLayout(CDisplayHead* onHead, CPdev* pdev) override;
+  void AdjustBlock(CDisplayHead* onHead) override { block.isPartitioned = onHead->option23 ? 1 : block.isPartitioned; }
+  void ChooseMode(CDisplayHead* onHead, ModeRecord* asked) override;
+  uint32_t TransformCode() const;
+
+  WideParameters parameters_;
+};
+
+Layout CDisplayConfigType11::ChooseLayout(CDisplayHead* onHead, CPdev*) {
+  parameters_ = onHead->parameters.wide;
+  const auto& [isWide, special, turn, whole] = parameters_;
+  if (special == 1) return {18, 0};
+  if (special == 2) return {31, 0};
+  if (!IsTurned(turn)) return isWide ? Layout{kLayoutGrid2x1, 0} : Layout{kLayoutGrid1x2, 16};
+  const uint32_t turnBit = 1u << (turn - 1);
+  if (!isWide) return {22, 16 | turnBit};
+  return whole == 2 ? Layout{21, 16 | turnBit} : Layout{22, 32 | turnBit};
+}
+
+// Outputs that are turned where they stand make a desktop that is wide, those that are turned together one that is high.
+uint32_t CDisplayConfigType11::TransformCode() const {
+  const auto& [isWide, special, turn, whole] = parameters_;
+  if (!IsTurned(turn)) return isWide ? 11 : 12;
+  const bool staysWide = isWide && whole == 2 && turn != 2;
+  return (isWide && !staysWide ? 4 : 7) + turn;
+}
+
+void CDisplayConfigType11::ChooseMode(CDisplayHead* onHead, ModeRecord* asked) {
+  const uint32_t kind = parameters_.option38 ? 6 : 5, turnedKind = parameters_.option38 ? 20 : 19;
+  if (DisplayHeadOffersKind(onHead, kind) || DisplayHeadOffersKind(onHead, turnedKind) ||
+      HasGrid(onHead, parameters_.option38 ? 2 : 1, parameters_.option38 ? 1 : 2)) {
+    return;
+  }
+  if (LayoutTransform(TransformCode(), onHead->currentMode, asked)) onHead->changeFlags |= kTransformChanges;
+}
+
+BOOL CDisplayConfigType11::ProgramScaler(CBackEndScaler* scaler) {
+  SetOutputZoom(this, scaler);
+  ModeRecord source = {};
+  LayoutTransform(TransformCode(), head->currentMode, &source);
+  ScalerSetSource(scaler, {0, 0, static_cast<LONG>(source.width), static_cast<LONG>(source.height)});
+  return CDisplayConfig::ProgramScaler(scaler);
+}
+
+// ---- A desktop over a grid of outputs ---------------------------------------------------------------------------------
+
+class CDisplayConfigType16 final : public CDesktopConfig {
+ public:
+  explicit CDisplayConfigType16(CDisplayHead* head) : CDesktopConfig(kConfigGrid, head, kConfigStateStored, false) {}
+
+ private:
+  Layout ChooseLayout(CDisplayHead* onHead, CPdev* pdev) override;
+  void ChooseMode(CDisplayHead* onHead, ModeRecord* asked) override;
+};
+
+Layout CDisplayConfigType16::ChooseLayout(CDisplayHead* onHead, CPdev*) {
+  struct Row { uint32_t columns, rows, key; };
+  static constexpr Row kGrids[] = {{2, 1, kLayoutGrid2x1}, {1, 2, kLayoutGrid1x2}, {3, 1, kLayoutGrid3x1},
+                                   {1, 3, kLayoutGrid1x3}, {4, 1, kLayoutGrid4x1}, {1, 4, kLayoutGrid1x4},
+                                   {2, 2, kLayoutGrid2x2}};
+  const GridParameters& asked = onHead->parameters.grid;
+  for (const Row& grid : kGrids)
+    if (grid.columns == asked.columns && grid.rows == asked.rows) return {grid.key, 0};
+  return {kLayoutPlain, 0};
+}
+
+void CDisplayConfigType16::ChooseMode(CDisplayHead* onHead, ModeRecord* asked) {
+  const GridParameters& grid = onHead->parameters.grid;
+  if (HasGrid(onHead, grid.columns, grid.rows)) return;
+  const ModeRecord& current = onHead->currentMode;
+  asked->width = current.width / (current.columns ? current.columns : 1) * grid.columns;
+  asked->height = current.height / (current.rows ? current.rows : 1) * grid.rows;
+  asked->bitsPerPixel = current.bitsPerPixel;
+  onHead->changeFlags |= kChangeSize | kChangeLayout;
+}
+
+}  // namespace
+
+CDisplayConfig* DesktopConfigNew(uint32_t type, CDisplayHead* head) {
+  switch (type) {
+    case kConfigDesktop: return new CDisplayConfigType1(head);
+    case kConfigArrangement: return new CDisplayConfigType10(head);
+    case kConfigWide: return new CDisplayConfigType11(head);
+    case kConfigGrid: return new CDisplayConfigType16(head);
+    default: return nullptr;
+  }
+}

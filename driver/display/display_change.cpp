@@ -1,0 +1,61 @@
+#include "driver/display/display_change.h"
+
+#include "driver/core/requests.h"
+#include "driver/display/display_head.h"
+
+namespace {
+
+constexpr uint32_t kResizeWithLayout = kDisplayResize | kDisplayLayoutChanged;
+
+bool IsSameMode(const ModeRecord& a, const ModeRecord& b) {
+  return a.width == b.width && a.height == b.height && a.bitsPerPixel == b.bitsPerPixel &&
+         a.refreshInUse == b.refreshInUse;
+}
+
+}  // namespace
+
+BOOL ModeFormatDiffers(const CDisplayHead* head, const ModeRecord& mode) {
+  return ((head->currentMode.outputMask ^ mode.outputMask) & kMaskDeepColour) != 0;
+}
+
+BOOL ModeRotationDiffers(const CDisplayHead* head, const ModeRecord& mode) {
+  return !head->currentMode.rotation != !mode.rotation;
+}
+
+BOOL DisplayChangeFlags([[maybe_unused]] CPdev* pdev, CDisplayHead* head, uint32_t* flags, const uint32_t* callerFlags) {
+  const uint32_t asked = head->changeFlags;
+  const bool isSame = IsSameMode(head->layoutMode, head->currentMode);
+  uint32_t change = 0;
+  if (asked & kChangePicture) change |= kDisplaySetAgain;
+  if (asked & (kChangeSize | kChangeDepth)) change |= kDisplayResize;
+  if (asked & (kChangeRefresh | kChangeOutputs)) change |= kResizeWithLayout;
+  if (asked & kChangeLayout) change |= kDisplayLayoutChanged;
+  if (asked & kChangeSpanning) change |= head->spanningMember ? kDisplayModeChange : kResizeWithLayout;
+  if (asked & kChangePartition) {
+    if (change & kDisplayResize) change = (change & ~kResizeWithLayout) | kDisplayResizeByMode;
+    change |= kDisplayModeChange;
+  }
+
+  if (change & kDisplayResize && isSame) {
+    const bool isOther = ModeRotationDiffers(head, head->layoutMode) || ModeFormatDiffers(head, head->layoutMode);
+    change = (change & ~kDisplayResize) | (isOther ? kDisplayModeChange : kDisplaySetAgain);
+  }
+  if (asked & kChangeTimings && !(change & kDisplayResize)) change |= kDisplaySetAgain;
+
+  uint32_t caller = callerFlags ? *callerFlags : 0;
+  if ((change | caller) & kDisplayModeChange) {
+    constexpr uint32_t kCoveredByModeChange = 0xE1;
+    change &= ~kCoveredByModeChange;
+    caller &= ~kCoveredByModeChange;
+  }
+  change |= caller;
+  if (change & kDisplayResize && change & kDisplaySetAgain) change &= ~(isSame ? kDisplayResize : kDisplaySetAgain);
+  *flags = change;
+  return TRUE;
+}
+
+void HeadFlagsClear(CPdev* pdev) {
+  if (pdev->notifyList && pdev->pendingHeadFlags & 2) NotifyBroadcast(pdev->notifyList, 32768);
+  if (pdev->notifyList && pdev->pendingHeadFlags & 1) NotifyBroadcast(pdev->notifyList, 16384);
+  pdev->pendingHeadFlags = 0;
+}

@@ -1,0 +1,257 @@
+#include "driver/display/head_views.h"
+
+#include <iterator>
+
+#include "driver/core/geometry.h"
+#include "driver/core/requests.h"
+#include "driver/display/colour_adjust.h"
+#include "driver/display/display_head.h"
+#include "driver/display/head_table.h"
+#include "driver/display/scaler.h"
+
+namespace {
+
+constexpr uint32_t kBorderedKind = 2;  // of outputs that take luminance and colour differences
+constexpr PointerColours kNeutral = {{0.257f, -0.148f, 0.439f, 0.504f, -0.291f, -0.368f, 0.098f, 0.439f, -0.071f},
+                                     {16, 128, 128}};
+
+int32_t Width(const RECTL& r) { return r.right - r.left; }
+int32_t Height(const RECTL& r) { return r.bottom - r.top; }
+bool IsTurned(uint32_t rotation) { return rotation == 1 || rotation == 3; }
+bool UsesView(const CDisplayConfig* config, uint32_t view) {
+  return config->mode.outputMask & kMaskOutputRecord[view];
+}
+
+CHeadPointers* PointersOf(CAdapter* adapter, uint32_t head) {
+  CPdev* pdev = head == HeadView::kNobody ? nullptr : FindPdevByHead(adapter, head);
+  return pdev ? pdev->headPointers : nullptr;
+}
+
+// ---- Colours ----------------------------------------------------------------------------------------------------------
+
+void SineAndCosine(double angle, float* sine, float* cosine) {
+  double s, c;
+  asm("fsincos" : "=t"(c), "=u"(s) : "0"(angle));
+  *sine = static_cast<float>(s);
+  *cosine = static_cast<float>(c);
+}
+
+// Contrast scales luminance; saturation scales the colour differences, and hue turns them.
+void AdjustColours(const ColorAdjustBlock& adjustment, PointerColours* colours) {
+  const float contrast = adjustment.contrast / 10000.f, saturation = adjustment.saturation / 10000.f;
+  float sine, cosine;
+  SineAndCosine(adjustment.hue / 180.0 * 3.1415927, &sine, &cosine);
+  for (uint32_t input = 0; input < 3; ++input) {
+    const float* from = &kNeutral.matrix[3 * input];
+    float* to = &colours->matrix[3 * input];
+    to[0] = contrast * from[0];
+    to[1] = saturation * (cosine * from[1] + sine * from[2]);
+    to[2] = saturation * (cosine * from[2] - sine * from[1]);
+  }
+  colours->offset[0] = kNeutral.offset[0] + (adjustment.brightness * (213.33334f / 10000) - 16);
+}
+
+void OnColoursChanged(uint32_t, const void* data, void* context) {
+  auto* view = static_cast<HeadView*>(context);
+  CPdev* pdev = FindPdevByHead(view->adapter, 0);
+  if (!pdev) pdev = FindPdevByHead(view->adapter, 1);
+  if (!pdev) return;
+  {
+    CFpuGuard floats(&pdev->fpuArea);
+    AdjustColours(*static_cast<const ColorAdjustBlock*>(data), &view->colours);
+  }
+  CHeadPointers* pointers = PointersOf(view->adapter, view->owner);
+  if (pointers && view->usesColours) pointers->PointerSetHeadColorMatrix(view->index, &view->colours);
+}
+
+// There is no device to ask when the views are made.
+void LearnColours(CHeadViewSet* set) {
+  if (set->knowsColours) return;
+  CPdev* pdev = FindPdevByHead(set->adapter, 0);
+  if (!pdev) pdev = FindPdevByHead(set->adapter, 1);
+  ColorAdjustBlock adjustment;
+  if (!pdev || !ColorAdjustGet(pdev, kBorderedKind, &adjustment)) return;
+  for (HeadView& view : set->views) OnColoursChanged(0, &adjustment, &view);
+  set->knowsColours = TRUE;
+}
+
+// ---- Which configurations have views -----------------------------------------------------------------------------------
+
+bool HasCrossingOutputs(CHeadTable* table, uint32_t head) {
+  RECTL rects[kOutputs];
+  for (uint32_t i = 0; i < kOutputs; ++i) {
+    if (!HeadOutputRect(table, i, head, &rects[i])) rects[i] = {};
+    for (uint32_t k = 0; k < i; ++k) {
+      RECTL common = rects[i];
+      if (RectIntersectWith(&common, rects[k])) return true;
+    }
+  }
+  return false;
+}
+
+bool UsesHeadViews(const CHeadViewSet* set, const CDisplayConfig* config) {
+  const uint32_t pointerMode = HeadViewPointerMode(config);
+  if (pointerMode == 2 || (pointerMode == 1 && config->mode.outputMask & (kMaskBorders | kMaskBorders2))) return false;
+  CHeadTable* table = set->adapter->headTable;
+  uint32_t third;
+  switch (config->type) {
+    case kConfigDefaultModes:
+    case kConfigColourBars: return false;
+    case kConfigPartnerView: return !OutputEnumerate(table, 2, &third);
+    case kConfigGrid: return !HasCrossingOutputs(table, config->head->headIndex);
+    default: return true;
+  }
+}
+
+// ---- Views ---------------------------------------------------------------------------------------------------------------
+
+// What goes through the scaler is placed by it.
+bool ComputeScaledView(HeadView* view, const CDisplayConfig* config) {
+  const CBackEndScaler* scaler = config->head->scaler;
+  SIZEL whole;
+  if (!scaler || !ScalerGetRects(scaler, &view->view, &view->source, &whole)) return false;
+  view->size = {Width(view->view), Height(view->view)};
+  view->isClipped = RectNotEqual(view->source, {0, 0, whole.cx, whole.cy});
+  view->usesColours = (config->mode.outputMask & (kMaskBorders | kMaskBorders2)) != 0;
+  return true;
+}
+
+bool ComputeView(HeadView* view, const CDisplayConfig* config) {
+  const ModeRecord& mode = config->mode;
+  const OutputRecord& output = config->outputs[view->index];
+  view->controlBit = output.flags & kOutputPaired;
+  if (ComputeScaledView(view, config)) return true;
+
+  const bool isTurned = IsTurned(mode.rotation);
+  const uint32_t columns = mode.columns ? mode.columns : 1, rows = mode.rows ? mode.rows : 1;
+  const uint32_t width = (isTurned ? mode.height : mode.width) / columns;
+  const uint32_t height = (isTurned ? mode.width : mode.height) / rows;
+  const RECTL whole = {0, 0, static_cast<LONG>(output.width), static_cast<LONG>(output.height)};
+  view->source = whole;
+  RectIntersectWith(&view->source, {0, 0, static_cast<LONG>(width), static_cast<LONG>(height)});
+  view->isClipped = RectNotEqual(view->source, whole);
+  view->size = {Width(view->source), Height(view->source)};
+  SwapExtentsForRotation(&view->size, mode.rotation);
+  view->usesColours = FALSE;
+
+  CHeadTable* table = config->head->adapter->headTable;
+  bool isShown = false;
+  for (uint32_t i = 0; i < kOutputs; ++i) {
+    RECTL rect;
+    if (!HeadViewOutputRect(table, i, config->head->headIndex, &rect)) continue;
+    if (isShown) RectUnion(&view->view, rect);
+    else view->view = rect;
+    isShown = true;
+  }
+  return isShown;
+}
+
+void DetachView(CHeadViewSet* set, HeadView* view) {
+  for (uint32_t head = 0; head < 2; ++head)
+    if (CHeadPointers* pointers = PointersOf(set->adapter, head)) pointers->PointerDetachHead(view->index);
+  view->owner = HeadView::kNobody;
+}
+
+BOOL ApplyView(CHeadViewSet* set, HeadView* view, CDisplayConfig* config, bool detachFirst) {
+  if (detachFirst) DetachView(set, view);
+  const uint32_t head = view->index, owner = config->head->headIndex;
+  CHeadPointers* pointers = PointersOf(set->adapter, owner);
+  if (!pointers || !pointers->PointerAttachHead(head) || !ComputeView(view, config)) return FALSE;
+  view->owner = owner;
+
+  const uint32_t rotation = config->ConfigRotation(head);
+  const RECTL& source = view->source;
+  SIZEL extent = {Width(source), Height(source)};
+  SwapExtentsForRotation(&extent, rotation);
+  pointers->PointerSetHeadRect(head, view->view);
+  pointers->PointerSetHeadOrigin(head, source.left, source.top);
+  pointers->PointerSetHeadScale(head, view->size.cx, extent.cx, view->size.cy, extent.cy);
+  pointers->PointerSetHeadRotation(head, rotation);
+  pointers->PointerSetHeadClip(head, view->isClipped ? &source : nullptr);
+  pointers->PointerSetHeadColorMatrix(head, view->usesColours ? &view->colours : nullptr);
+  pointers->PointerSetHeadControlBit(head, view->controlBit);
+  return TRUE;
+}
+
+BOOL ApplyViews(CHeadViewSet* set, CDisplayConfig* config, bool detachFirst) {
+  if (!UsesHeadViews(set, config)) {
+    HeadViewsDetach(set, config);
+    return FALSE;
+  }
+  LearnColours(set);
+  for (HeadView& view : set->views)
+    if (UsesView(config, view.index) && !ApplyView(set, &view, config, detachFirst)) return FALSE;
+  return TRUE;
+}
+
+}  // namespace
+
+CHeadViewSet::CHeadViewSet(CAdapter* adapter, CNotifyList* const (&lists)[4]) : adapter(adapter) {
+  for (uint32_t i = 0; i < std::size(views); ++i) {
+    this->lists[i] = lists[i];
+    views[i].index = i;
+    views[i].adapter = adapter;
+    views[i].colours = kNeutral;
+  }
+  for (CNotifyList* list : lists) {
+    if (!list) continue;
+    for (HeadView& view : views) NotifyRegister(list, ColorAdjustEvent(kBorderedKind), OnColoursChanged, &view);
+  }
+}
+
+CHeadViewSet::~CHeadViewSet() {
+  for (CNotifyList* list : lists) {
+    if (!list) continue;
+    for (HeadView& view : views) NotifyUnregister(list, ColorAdjustEvent(kBorderedKind), OnColoursChanged, &view);
+  }
+}
+
+BOOL HeadViewsApply(CHeadViewSet* set, CDisplayConfig* config) { return ApplyViews(set, config, true); }
+BOOL HeadViewsReapply(CHeadViewSet* set, CDisplayConfig* config) { return ApplyViews(set, config, false); }
+
+void HeadViewsDetach(CHeadViewSet* set, CDisplayConfig* config) {
+  for (HeadView& view : set->views)
+    if (UsesView(config, view.index)) DetachView(set, &view);
+}
+
+void HeadViewSetRect(CHeadViewSet* set, CDisplayConfig* config, uint32_t head, const RECTL& rect) {
+  if (head >= std::size(set->views) || !UsesView(config, head)) return;
+  HeadView& view = set->views[head];
+  view.view = rect;
+  if (CHeadPointers* pointers = PointersOf(set->adapter, view.owner)) pointers->PointerSetHeadRect(head, rect);
+}
+
+BOOL HeadViewZoom(CHeadViewSet* set, CDisplayConfig* config, uint32_t factor, uint32_t head) {
+  const uint32_t y = factor & 0xFFFF, x = factor >> 16 ? factor >> 16 : y;
+  auto isFactor = [](uint32_t f) { return f == 1 || f == 2 || f == 4; };
+  if (!isFactor(x) || !isFactor(y) || head >= std::size(set->views)) return FALSE;
+  HeadView& view = set->views[head];
+  CHeadPointers* pointers = PointersOf(set->adapter, view.owner);
+  if (!pointers || !UsesView(config, head)) return TRUE;  // nothing to place
+
+  const RECTL& source = view.source;
+  const int32_t width = Width(source), height = Height(source);
+  pointers->PointerSetHeadScale(head, width, width * x, height, height * y);
+  const RECTL clip = {static_cast<LONG>(source.left * x), static_cast<LONG>(source.top * y),
+                      static_cast<LONG>(source.right * x), static_cast<LONG>(source.bottom * y)};
+  if (view.isClipped) pointers->PointerSetHeadClip(head, &clip);
+  return TRUE;
+}
+
+uint32_t HeadViewPointerMode(const CDisplayConfig* config) {
+  CPdev* pdev = DisplayHeadPdev(config->head);
+  const uint32_t mode = pdev ? MiniportGetParam(pdev, kParameterPointerMode) : 0;
+  return mode <= 2 ? mode : 0;
+}
+
+BOOL HeadViewOutputRect(CHeadTable* table, uint32_t output, uint32_t head, RECTL* rect) {
+  POINTL cell;
+  if (!IsOutputOnHead(table, output, head) || !OutputSlotCell(table, output, &cell) ||
+      !HeadOutputRect(table, output, head, rect)) {
+    return FALSE;
+  }
+  const ModeRecord& mode = table->heads[head].mode;
+  for (int32_t i = 0; i < cell.x && i < 3; ++i) RectOffset(rect, -static_cast<int32_t>(mode.columnGaps[i]), 0);
+  if (mode.columns == 2 && mode.rows == 2 && cell.y == 1) RectOffset(rect, 0, -static_cast<int32_t>(mode.rowGap));
+  return TRUE;
+}
