@@ -60,6 +60,13 @@ struct TimingParameters {
 };
 static_assert(sizeof(PartnerViewParameters) == 72 && sizeof(ModeSetParameters) == 40 && sizeof(TimingParameters) == 24);
 
+// The mode of an output that mirrors video, beside the parameters of the default modes.
+struct MirrorMode {
+  uint32_t width, height, bitsPerPixel, refresh;
+  uint32_t surface;  // address of what is shown
+  uint32_t index;    // on a trial: which of the default modes
+};
+
 // CDisplayHead::changeFlags: what a configuration would change about the head.
 enum HeadChange : uint32_t {
   kChangeRefresh = 1u << 0,

@@ -23,10 +23,14 @@ class CDisplayConfigType14 final : public CSwitchConfig {
 
 }  // namespace
 
-CDisplayConfig* DisplayConfigNew(uint32_t type, CDisplayHead* head, [[maybe_unused]] CHeadViewSet* views) {
+CDisplayConfig* DisplayConfigNew(uint32_t type, CDisplayHead* head, CHeadViewSet* views) {
   switch (type) {
     case kConfigModeSet: return new CDisplayConfigType13(head);
     case kConfigBase: return new CDisplayConfigType14(head);
+    case kConfigZoom:
+    case kConfigPartnerView: return ViewConfigNew(type, head, views);
+    case kConfigDefaultModes: return DefaultModesConfigNew(head);
+    case kConfigTimings: return TimingConfigNew(head);
     default: return DesktopConfigNew(type, head);
   }
 }

@@ -11,3 +11,6 @@ CDisplayConfig* DisplayConfigNew(uint32_t type, CDisplayHead* head, CHeadViewSet
 
 // The same by family; null for a type of another one.
 CDisplayConfig* DesktopConfigNew(uint32_t type, CDisplayHead* head);
+CDisplayConfig* ViewConfigNew(uint32_t type, CDisplayHead* head, CHeadViewSet* views);
+CDisplayConfig* DefaultModesConfigNew(CDisplayHead* head);
+CDisplayConfig* TimingConfigNew(CDisplayHead* head);

@@ -41,6 +41,7 @@ class CDisplayHead : public DevObject {
     TimingParameters timing;
   } parameters = {};
   uint32_t defaultModesOn = 0;
+  MirrorMode mirror = {};
 
   // The type to go back to after the next mode set, with four words of a partner view.
   struct {

@@ -1,0 +1,244 @@
+// Configurations that show a part of a desktop, which follows the pointer.
+#include <iterator>
+
+#include "driver/core/geometry.h"
+#include "driver/core/requests.h"
+#include "driver/core/shared_blocks.h"
+#include "driver/display/config_manager.h"
+#include "driver/display/config_types.h"
+#include "driver/display/head_views.h"
+#include "driver/display/mode_match.h"
+#include "driver/display/pan_viewport.h"
+#include "driver/display/scaler.h"
+
+namespace {
+
+constexpr uint32_t kEventViewShown = 64, kEventViewStopped = 128, kEventViewMoved = 256;
+
+// ---- A part of the desktop, enlarged ----------------------------------------------------------------------------------
+
+bool IsZoomFactor(uint32_t factor) { return factor == 1 || factor == 2 || factor == 4; }
+
+// What describes the output that shows the head's desktop.
+OutputRecord* ShownOutput(CDisplayHead* head) {
+  for (uint32_t i = 0; i < kOutputs; ++i)
+    if (head->currentMode.outputMask & kMaskOutputRecord[i]) return &head->outputs[i];
+  return &head->outputs[0];
+}
+
+SIZEL SizeOfOneOutput(const ModeRecord& mode) {
+  return {static_cast<LONG>(mode.width / (mode.columns ? mode.columns : 1)),
+          static_cast<LONG>(mode.height / (mode.rows ? mode.rows : 1))};
+}
+
+class CDisplayConfigType2 final : public CDisplayConfig {
+ public:
+  CDisplayConfigType2(CDisplayHead* head, CHeadViewSet* views);
+
+  BOOL ApplyRequest(const void* parameters) override;
+  void PointerMoved(int32_t x, int32_t y) override;
+  BOOL StartStop(CDisplayHead* onHead, BOOL start) override;
+
+ private:
+  BOOL SetFactor(uint32_t factor);
+  void ShowView();
+  void PlanSurfaces(CPdev* pdev);
+
+  CHeadViewSet* views_;
+  uint32_t factor_ = 1;
+  SIZEL desktop_;
+  CPanViewportOrigin viewport_;
+};
+
+CDisplayConfigType2::CDisplayConfigType2(CDisplayHead* head, CHeadViewSet* views)
+    : CDisplayConfig(kConfigZoom, head), views_(views), desktop_(SizeOfOneOutput(head->currentMode)),
+      viewport_(ShownOutput(head)->viewStepX, ShownOutput(head)->viewStepY, {0, 0, desktop_.cx, desktop_.cy},
+                {0, 0, desktop_.cx, desktop_.cy}) {
+  kind = kListAdditive;
+  flags |= kConfigStartsItself | kConfigFollowsOutputs;
+}
+
+// The view's size has to be one that the output can scale from.
+BOOL CDisplayConfigType2::SetFactor(uint32_t factor) {
+  if (!IsZoomFactor(factor)) return FALSE;
+  const int32_t width = desktop_.cx / static_cast<int32_t>(factor), height = desktop_.cy / static_cast<int32_t>(factor);
+  if (factor != factor_) {
+    auto roundUp = [](int32_t value, int32_t step) { return static_cast<uint32_t>((value + step - 1) / step * step); };
+    const ViewSizeRequest request = {head->headIndex, roundUp(width, viewport_.stepX), roundUp(height, viewport_.stepY)};
+    uint32_t isPossible = 0;
+    if (!MiniportRequest232184(HeadHandleForIndex(head->adapter, head->headIndex), &request, &isPossible) || !isPossible)
+      return FALSE;
+  }
+  if (!viewport_.Resize(width, height)) return FALSE;
+  factor_ = factor;
+  return TRUE;
+}
+
+BOOL CDisplayConfigType2::ApplyRequest(const void* parameters) {
+  const ZoomParameters asked = *static_cast<const ZoomParameters*>(parameters);
+  if (!SetFactor(asked.factor)) return FALSE;
+  viewport_.PanSetMode(asked.centred ? uint32_t{kPanReport} : asked.panMode);
+  if (asked.panMode == kPanCentred) viewport_.CentreOnPoint(head->pointer.x, head->pointer.y);
+  head->parameters.zoom = asked;
+  ShowView();
+  return TRUE;
+}
+
+void CDisplayConfigType2::PointerMoved(int32_t x, int32_t y) {
+  if (viewport_.FollowPoint(x, y)) ShowView();
+}
+
+void CDisplayConfigType2::ShowView() {
+  OutputRecord* output = ShownOutput(head);
+  output->viewX = viewport_.lastOrigin.x;
+  output->viewY = viewport_.lastOrigin.y;
+  if (head->scaler) ScalerSetSource(head->scaler, viewport_.view);
+  HeadViewsReapply(views_, this);
+}
+
+// What the scaler reads.
+void CDisplayConfigType2::PlanSurfaces(CPdev* pdev) {
+  DisplayPlanInit(&plan, pdev->chipWord, pdev->memoryPlan, block.usesSecondPool);
+  const uint32_t depth = mode.outputMask & kMaskDeepColour ? uint32_t{kDepthDeepColour} : mode.bitsPerPixel;
+  DisplayPlanAddSlot(&plan, desktop_.cx, desktop_.cy, depth, nullptr, head->headIndex, kSurfaceScalerSource);
+  DisplayPlanAddSlot(&plan, 256, 1, 32, nullptr, head->headIndex, kSurfaceScalerTable);
+  DisplayPlanAddSlot(&plan, desktop_.cx, desktop_.cy, 32, nullptr, head->headIndex, kSurfaceScalerWork);
+}
+
+BOOL CDisplayConfigType2::StartStop(CDisplayHead* onHead, BOOL start) {
+  CPdev* pdev = DisplayHeadPdev(onHead);
+  if (!pdev) return FALSE;
+  const ZoomParameters stored = onHead->parameters.zoom;
+  const uint32_t factor = start ? stored.factor : 1;
+
+  mode = onHead->currentMode;
+  block = onHead->currentBlock;
+  MemCopyBytes(outputs, onHead->outputs, sizeof outputs);
+  desktop_ = SizeOfOneOutput(mode);
+  viewport_.SetBounds(desktop_.cx, desktop_.cy);
+  if (start) PlanSurfaces(pdev);
+
+  const ZoomRequest request = {onHead->headIndex, factor};
+  uint32_t reply = 0;
+  if (!IsZoomFactor(factor) || !SetFactor(factor) || !MiniportRequest232180(&pdev->miniport, &request, &reply) || !reply) {
+    if (start && factor != 1) StartStop(onHead, FALSE);
+    return FALSE;
+  }
+  HeadViewZoom(views_, this, factor, onHead->headIndex);
+  if (start) return ApplyRequest(&stored);
+  ShowView();
+  return TRUE;
+}
+
+// ---- A view of the partner's desktop ----------------------------------------------------------------------------------
+
+class CDisplayConfigType9 final : public CDisplayConfig {
+ public:
+  CDisplayConfigType9(CDisplayHead* head, CHeadViewSet* views);
+  ~CDisplayConfigType9() override { delete viewport_; }
+  BOOL HasView() const { return viewport_ != nullptr; }
+
+  BOOL ApplyRequest(const void* parameters) override;
+  BOOL SetNotifyList(CNotifyList* list) override;
+  void PointerMoved(int32_t x, int32_t y) override;
+  BOOL ModeSetup(CDisplayHead* onHead) override;
+  BOOL ProgramScaler(CBackEndScaler* scaler) override;
+  void AfterProgram() override { DisplayConfigNotify(this, kEventViewShown, &record_->view, nullptr); }
+  void AfterStop() override { DisplayConfigNotify(this, kEventViewStopped, nullptr, nullptr); }
+
+ private:
+  CDisplayHead* Followed() const {
+    CDisplayConfigManager* manager = head->adapter->displayConfigs;
+    return manager && record_->followedHead < std::size(manager->heads) ? manager->heads[record_->followedHead] : nullptr;
+  }
+  void ShowView();
+
+  CHeadViewSet* views_;
+  PartnerViewParameters* record_;
+  CPanViewportLinked* viewport_ = nullptr;
+};
+
+CDisplayConfigType9::CDisplayConfigType9(CDisplayHead* head, CHeadViewSet* views)
+    : CDisplayConfig(kConfigPartnerView, head), views_(views), record_(&head->parameters.partnerView) {
+  kind = kListExclusive;
+  rotation = record_->rotation;
+  CDisplayHead* followed = Followed();
+  if (!followed || followed->modeRect.right <= 0 || followed->modeRect.bottom <= 0) return;
+  // Never beyond the followed desktop, whatever was stored.
+  RECTL bounds = followed->modeRect;
+  RectIntersectWith(&bounds, record_->bounds);
+  const OutputRecord* output = ShownOutput(followed);
+  viewport_ = new CPanViewportLinked(output->viewStepX, output->viewStepY, &record_->view, bounds);
+  if (viewport_) viewport_->PanSetMode(record_->panMode);
+}
+
+BOOL CDisplayConfigType9::SetNotifyList(CNotifyList* list) {
+  CPdev* pdev = FindPdevByHead(head->adapter, record_->followedHead);
+  return CDisplayConfig::SetNotifyList(pdev ? pdev->notifyList : list);
+}
+
+void CDisplayConfigType9::ShowView() {
+  if (head->scaler) ScalerSetSource(head->scaler, record_->view);
+  HeadViewsReapply(views_, this);
+}
+
+void CDisplayConfigType9::PointerMoved(int32_t x, int32_t y) {
+  if (!viewport_->FollowPoint(x, y)) return;
+  ShowView();
+  DisplayConfigNotify(this, kEventViewMoved, &record_->view, nullptr);
+}
+
+BOOL CDisplayConfigType9::ApplyRequest(const void* parameters) {
+  const PartnerViewParameters asked = *static_cast<const PartnerViewParameters*>(parameters);
+  if (asked.followedHead != record_->followedHead) return FALSE;
+  const RECTL& view = asked.view;
+  const bool isRect = view.left >= 0 && view.left < view.right && view.top >= 0 && view.top < view.bottom;
+  if (isRect && RectNotEqual(view, record_->view)) {
+    const RECTL before = record_->view;
+    if (viewport_->Resize(view.right - view.left, view.bottom - view.top) && !viewport_->Move(view.left, view.top)) {
+      viewport_->Resize(before.right - before.left, before.bottom - before.top);
+      viewport_->Move(before.left, before.top);
+    }
+    ShowView();
+  }
+  record_->panMode = asked.panMode;
+  viewport_->PanSetMode(asked.panMode);
+  record_->scalerOption = asked.scalerOption;
+  return __builtin_memcmp(asked.mode, record_->mode, sizeof asked.mode) == 0 && asked.rotation == record_->rotation;
+}
+
+// A 4:3 mode of the output that is free for the view.
+BOOL CDisplayConfigType9::ModeSetup(CDisplayHead* onHead) {
+  CDisplayHead* followed = Followed();
+  const uint32_t key = record_->ownLayout ? 27 : uint32_t{kLayoutFollow};
+  if (!followed || !DisplayConfigReadBlock(this, followed, key, 0, record_->ownLayout ? 1 : 0)) return FALSE;
+
+  ModeRecord* modes;
+  uint32_t count, index = 0;
+  if (!DisplayConfigQueryModes(this, onHead, &modes, &count)) return FALSE;
+  DisplayConfigFilterModes(this, onHead, modes, count, &count, kFilterValid);
+  DisplayConfigFilterModes(this, onHead, modes, count, &count, kFilter4To3);
+  ModeRecord asked = {};
+  asked.width = record_->mode[0];
+  asked.height = record_->mode[1];
+  asked.bitsPerPixel = onHead->currentMode.bitsPerPixel;
+  if (asked.width) ModeMatch(modes, count, asked, kMatchSize | kMatchDepth, &index);
+  const BOOL done = count && DisplayConfigModeRequest(this, onHead, modes[index], nullptr);
+  DisplayConfigFree(modes);
+  return done;
+}
+
+BOOL CDisplayConfigType9::ProgramScaler(CBackEndScaler* scaler) {
+  ScalerSetSource(scaler, record_->view);
+  return CDisplayConfig::ProgramScaler(scaler);
+}
+
+}  // namespace
+
+CDisplayConfig* ViewConfigNew(uint32_t type, CDisplayHead* head, CHeadViewSet* views) {
+  if (type == kConfigZoom) return new CDisplayConfigType2(head, views);
+  auto* config = new CDisplayConfigType9(head, views);
+  if (config && config->HasView()) return config;
+  delete config;
+  return nullptr;
+}
