@@ -50,7 +50,7 @@ enum Unit0 : uint8_t {
   kReciprocal = 139,
   kPowerOf2 = 145,
   kLogarithm = 146,
-  kLitPower = 147,
+  kPower = 147,
 };
 
 enum Unit1 : uint8_t {
@@ -98,7 +98,7 @@ constexpr Operation kOperations[] = {
     {0, kReciprocal, 1, 1, 6, {Reads::kW}},
     {0, kPowerOf2, 1, 2, 6, {Reads::kW}},
     {0, kLogarithm, 1, 2, 6, {Reads::kW}},
-    {0, kLitPower, 2, 2, 6, {Reads::kLit, Reads::kW}},
+    {0, kPower, 2, 2, 6, {Reads::kLit, Reads::kW}},
     {1, kIdle, 0, 0, 1, {}},
     {1, kMove, 1, 6, 1, {Reads::kSame}},
     {1, kFraction, 1, 6, 2, {Reads::kSame}},
@@ -525,8 +525,8 @@ void VertexEngine::Execute(const Step& step, Vertices& vertices, uint32_t vertex
       }
       break;
     }
-    case kLitPower:
-      results[0] = {1, std::max(a[0], 0.0f), a[0] > 0 ? LitPower(a[1], b[3]) : 0, 1};
+    case kPower:
+      results[0] = {1, std::max(a[0], 0.0f), static_cast<float>(std::pow(double{a[1]}, double{b[3]})), 1};
       break;
   }
 
