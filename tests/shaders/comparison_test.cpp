@@ -1,33 +1,254 @@
+// Shaders run on the engine give what their tokens say.
 #include <gtest/gtest.h>
 
-#include "tests/shaders/random_shader.h"
-using namespace shader;
-TEST(ShaderComparison, Legal) {
-  std::mt19937 random(1);
-  uint32_t open = 0, all = 0, inexact = 0, illegal = 0, statements = 0;
-  for (int i = 0; i < 400; ++i) {
-    Shader s = RandomShader(random, {.layout = i & 1 ? Layout::kWithMacros : Layout::kWithDeclarations,
-                                     .slots = 20 + random() % 108,
-                                     .keepsAllTemporaries = i % 5 == 0});
-    illegal += !s.IsLegal();
-    if (!s.IsLegal()) for (bool ch = true; ch;) { ch = false; for (size_t k = 0; k < s.statements.size(); ++k) { Shader t = s; t.statements.erase(t.statements.begin() + k); Results q = Evaluate(t.Tokens(), t.layout, {}, {}); if (q.readsNothing) { s = t; ch = true; break; } } }
-    if (!s.IsLegal()) { for (auto& st : s.statements) { for (auto w : st) printf("%08X ", w); printf("\n"); } printf("--\n"); }
+#include <cmath>
+#include <cstring>
+#include <functional>
+#include <limits>
 
-    statements += s.statements.size();
-    Results r = Evaluate(s.Tokens(), s.layout, RandomConstants(random), RandomInputs(random));
-    auto count = [&](const Result& x) {
-      for (int k = 0; k < 4; ++k)
-        if (x.mask >> k & 1) {
-          ++all;
-          open += x.numbers[k].IsOpen();
-          inexact += x.numbers[k].error != 0;
-        }
-    };
-    count(r.position);
-    count(r.fog);
-    count(r.pointSize);
-    for (auto& c : r.colours) count(c);
-    for (auto& c : r.coordinates) count(c);
-  }
-  printf("%u illegal, %u of %u open, %u inexact, %u statements\n", illegal, open, all, inexact, statements);
+#include "driver/shaders/vs/toolkit.h"
+#include "host/board/vertex_engine.h"
+#include "host/engine/engine.h"
+#include "tests/shaders/random_shader.h"
+
+namespace shader {
+namespace {
+
+using host::chip::VertexEngine;
+using host::chip::VertexProgram;
+
+constexpr uint32_t kFirstDriverConstant = 352;
+constexpr float kNoNumber = std::numeric_limits<float>::quiet_NaN();
+
+std::string Say(const char* format, ...) __attribute__((format(printf, 1, 2)));
+std::string Say(const char* format, ...) {
+  char text[200];
+  va_list values;
+  va_start(values, format);
+  vsnprintf(text, sizeof(text), format, values);
+  va_end(values);
+  return text;
 }
+
+class Program {
+ public:
+  Program(const Shader& shader, ShaderCompileArgs args) : tokens_(shader.Tokens()) {
+    const bool hasMacros = shader.layout == Layout::kWithMacros;
+    auto* create = hasMacros ? ShaderTokenBufferCreate8 : ShaderTokenBufferCreate;
+    buffer_ = create(tokens_.data(), tokens_.size() * 4);
+    program_ = ShaderObjCompile(buffer_, &args);
+  }
+  ~Program() {
+    ShaderObjRelease(program_);
+    ShaderObjRelease(buffer_);
+  }
+  Program(const Program&) = delete;
+  Program& operator=(const Program&) = delete;
+
+  CHwVertexProgram* Get() const { return program_; }
+  VertexProgram Image() const {
+    return VertexProgram(reinterpret_cast<const uint32_t*>(ShaderObjGetImage(program_)),
+                         ShaderObjGetImageSize(program_) / sizeof(HwInstruction));
+  }
+  std::vector<HwConstRecord> Definitions() const {
+    uint32_t bytes = 0;
+    EXPECT_TRUE(ShaderObjExport(program_, 3, &bytes, sizeof(bytes)));
+    std::vector<HwConstRecord> records(bytes / sizeof(HwConstRecord));
+    EXPECT_TRUE(ShaderObjExport(program_, 4, records.data(), bytes));
+    return records;
+  }
+  std::string Listing() const {
+    std::string listing;
+    host::machine.debugger = &listing;
+    buffer_->Disassemble(false);
+    host::machine.debugger = nullptr;
+    return listing;
+  }
+
+ private:
+  const std::vector<uint32_t> tokens_;
+  CShaderTokenBuffer* buffer_;
+  CHwVertexProgram* program_;
+};
+
+// A viewport of 640 x 480, and what else the driver keeps there while a shader is bound.
+void SetDriverConstants(VertexEngine& engine) {
+  const float ln2 = std::log(2.0f);
+  const Vector constants[] = {
+      {320, -240, 1, 1},
+      {320, 240, 0, 0},
+      {},
+      {},
+      {},
+      {},
+      {},
+      {},
+      {},
+      {},
+      {},
+      {},
+      {1, 0, 0, 1},
+      {0, 1, 0, 0.5f},
+      {0, 0, 1, -0.5f},
+      {-1, 0, 0, 1},
+      {0, -1, 0, 0.25f},
+      {0.5f, 0.5f, 0, 0},
+      {1, 0, 0, 4},
+      {-0.5f, -0.5f, 0.5f, 0.5f},
+      {8160, 8160, -8160, -8160},
+      {128, 0.25f, 0.5f, 0.75f},
+      {},
+      {},
+      {0.5f, 0.125f, 8, 786432},
+      {-ln2, std::pow(ln2, 2.0f) / 2, -std::pow(ln2, 3.0f) / 6, std::pow(ln2, 4.0f) / 24},
+      {1, -std::pow(ln2, 5.0f) / 120, std::pow(ln2, 6.0f) / 720, -std::pow(ln2, 7.0f) / 5040},
+      {65536, 256, 0.0039215088f, 1 / 1024.0f},
+      {16777216, 16777215, 0.03125f, 0.96875f},
+      {8388608, 0.05f, 31, 1 / 31.0f},
+      {0, 0.0625f, 0, 0},
+      {2, 3, 4, 5},
+  };
+  std::copy(std::begin(constants), std::end(constants), engine.constants.begin() + kFirstDriverConstant);
+}
+
+// Empty when the program does what the shader says, for three vertices made from the seed.
+std::string Difference(const Shader& shader, ShaderCompileArgs args, uint32_t seed) {
+  Program program(shader, args);
+  if (!program.Get()) return "refused";
+  const VertexProgram image = program.Image();
+  if (!image.Fault().empty()) return image.Fault();
+
+  std::mt19937 random(seed);
+  const Constants constants = RandomConstants(random);
+  std::array<Inputs, 3> inputs;
+  VertexEngine engine;
+  VertexEngine::Vertices vertices;
+  engine.constants.fill({kNoNumber, kNoNumber, kNoNumber, kNoNumber});
+  std::copy(constants.begin(), constants.end(), engine.constants.begin());
+  for (const HwConstRecord& record : program.Definitions())
+    memcpy(&engine.constants[record.constantRegister], record.value, 16);
+  SetDriverConstants(engine);
+  const uint32_t inputMask = ShaderObjGetInputMask(program.Get());
+  for (uint32_t vertex = 0; vertex < 3; ++vertex) {
+    inputs[vertex] = RandomInputs(random);
+    for (uint32_t i = 0; i < 16; ++i) {
+      if (inputMask >> i & 1)
+        vertices[vertex].inputs[i] = inputs[vertex][i];
+      else
+        vertices[vertex].inputs[i].fill(kNoNumber);
+    }
+  }
+  engine.Run(image, vertices);
+
+  const uint32_t outputFlags = ShaderObjGetOutputFlags(program.Get());
+  const bool isRedirected = args.flags & kCompileRedirectTexcoords;
+  for (uint32_t vertex = 0; vertex < 3; ++vertex) {
+    const Results expected = Evaluate(shader.Tokens(), shader.layout, constants, inputs[vertex]);
+    const auto& outputs = vertices[vertex].outputs;
+    std::string difference;
+    auto compare = [&](const char* name, uint32_t number, const Result& result, uint32_t output, uint32_t place = 0) {
+      const uint32_t flag = output == 10 && place == 3 ? 31 : output;
+      if (result.mask && !(outputFlags >> flag & 1))
+        difference = Say("%s%u: output flag %u is missing", name, number, flag);
+      for (uint32_t i = 0; i < 4; ++i) {
+        if (!(result.mask >> i & 1) || result.numbers[i].Allows(outputs[output][place + i])) continue;
+        difference = Say("%s%u.%c of vertex %u is %.9g, not %.9g", name, number, "xyzw"[i], vertex,
+                         outputs[output][place + i], result.numbers[i].value);
+      }
+    };
+    compare("oPos", 0, expected.position, 11);
+    compare("oFog", 0, expected.fog, 10, 3);
+    for (uint32_t i = 0; i < 2; ++i) compare("oD", i, expected.colours[i], 1 + i);
+    for (uint32_t i = 0; i < (isRedirected ? 4 : 6); ++i) compare("oT", i, expected.coordinates[i], 3 + i);
+
+    // The screen: what the viewport makes of the position, and a square around it.
+    const Vector &position = outputs[11], &screen = outputs[0];
+    const bool isOnScreen =
+        std::fabs(position[0]) < 100 * std::fabs(position[3]) && std::fabs(position[1]) < 100 * std::fabs(position[3]);
+    if (isOnScreen) {
+      const double w = position[3];
+      const double places[] = {320 + 320 * position[0] / w, 240 - 240 * position[1] / w, position[2] / w, 1 / w};
+      for (uint32_t i = 0; i < 4; ++i) {
+        const double slack = std::fabs(places[i]) * 1e-5 + (i < 2 ? 0.04 : 1e-6);
+        if (!(std::fabs(screen[i] - places[i]) <= slack))
+          difference = Say("the screen's %c of vertex %u is %.9g, not %.9g", "xyzw"[i], vertex, screen[i], places[i]);
+        if (i < 2 && args.flags & kCompileOffsetPosition && std::fmod(screen[i], 1 / 16.0f) != 0)
+          difference = Say("the screen's %c of vertex %u is %.9g, between sixteenths", "xyzw"[i], vertex, screen[i]);
+      }
+      if (expected.pointSize.mask && !expected.pointSize.numbers[0].IsOpen()) {
+        const Number& size = expected.pointSize.numbers[0];
+        for (uint32_t i = 0; i < 4; ++i) {
+          const double edge = screen[i & 1] + (i < 2 ? -0.5 : 0.5) * size.value;
+          if (!(std::fabs(outputs[9][i] - edge) <= size.error + std::fabs(edge) * 1e-6))
+            difference = Say("edge %u of point %u is %.9g, not %.9g", i, vertex, outputs[9][i], edge);
+        }
+      }
+    }
+    if (!difference.empty()) return difference;
+  }
+  return {};
+}
+
+// Leaves out and straightens what the difference doesn't need.
+void CutDown(Shader& shader, const std::function<bool(const Shader&)>& isWrong) {
+  auto attempt = [&](const Shader& smaller) {
+    if (!smaller.IsLegal() || !isWrong(smaller)) return false;
+    shader = smaller;
+    return true;
+  };
+  for (bool hasChanged = true; hasChanged;) {
+    hasChanged = false;
+    for (uint32_t i = shader.statements.size(); i-- > 0;) {
+      Shader smaller = shader;
+      smaller.statements.erase(smaller.statements.begin() + i);
+      hasChanged |= attempt(smaller);
+    }
+  }
+  for (uint32_t i = 0; i < shader.statements.size(); ++i) {
+    const uint32_t opcode = shader.statements[i][0] & 0xFFFF;
+    if (opcode == kDcl || opcode == kDef || opcode == kComment || opcode == kMswizzle) continue;
+    for (uint32_t k = 2; k < shader.statements[i].size(); ++k) {
+      for (uint32_t change : {0, 1, 2}) {
+        Shader simpler = shader;
+        uint32_t& source = simpler.statements[i][k];
+        if (change == 0) source &= ~kNegated;
+        if (change == 1) source = (source & ~(0xFFu << 16)) | kPlain << 16;
+        if (change == 2) source &= ~kRelative;
+        if (source != shader.statements[i][k]) attempt(simpler);
+      }
+    }
+  }
+}
+
+std::string Report(Shader shader, ShaderCompileArgs args, uint32_t seed) {
+  CutDown(shader, [&](const Shader& smaller) { return !Difference(smaller, args, seed).empty(); });
+  Program program(shader, args);
+  std::string report = Difference(shader, args, seed) +
+                       Say("\nflags %u, param %u, seed %u\n", args.flags, args.param, seed) + program.Listing();
+  const auto* words = reinterpret_cast<const uint32_t*>(ShaderObjGetImage(program.Get()));
+  for (uint32_t i = 0; i < ShaderObjGetImageSize(program.Get()) / 12; ++i)
+    report += Say("%08X %08X %08X\n", words[3 * i], words[3 * i + 1], words[3 * i + 2]);
+  return report;
+}
+
+// Other shaders with each repetition: --gtest_shuffle --gtest_repeat=100
+uint32_t FirstSeed() { return testing::UnitTest::GetInstance()->random_seed() * 1000; }
+
+void CompareRandomShaders(Layout layout, uint32_t count) {
+  for (uint32_t seed = FirstSeed(); count-- > 0; ++seed) {
+    std::mt19937 random(seed);
+    const Shader shader = RandomShader(
+        random, {.layout = layout, .slots = 24 + random() % 105, .keepsAllTemporaries = random() % 4 == 0});
+    ASSERT_TRUE(shader.IsLegal());
+    ShaderCompileArgs args = {static_cast<uint32_t>(random() & 0x7D), 4};
+    if (layout == Layout::kWithDeclarations) args.flags &= ~kCompileCopyPropagation;
+    if (!Difference(shader, args, seed).empty()) FAIL() << Report(shader, args, seed);
+  }
+}
+
+}  // namespace
+
+TEST(ShaderComparison, StreamsWithDeclarations) { CompareRandomShaders(Layout::kWithDeclarations, 50); }
+TEST(ShaderComparison, StreamsWithMacros) { CompareRandomShaders(Layout::kWithMacros, 50); }
+
+}  // namespace shader
