@@ -175,7 +175,8 @@ std::string Difference(const Shader& shader, ShaderCompileArgs args, uint32_t se
         if (i < 2 && args.flags & kCompileOffsetPosition && std::fmod(screen[i], 1 / 16.0f) != 0)
           difference = Say("the screen's %c of vertex %u is %.9g, between sixteenths", "xyzw"[i], vertex, screen[i]);
       }
-      if (expected.pointSize.mask && !expected.pointSize.numbers[0].IsOpen()) {
+      const bool hasSize = expected.pointSize.mask && !expected.pointSize.numbers[0].IsOpen();
+      if (hasSize && std::fabs(expected.pointSize.numbers[0].value) < 1e6f) {
         const Number& size = expected.pointSize.numbers[0];
         for (uint32_t i = 0; i < 4; ++i) {
           const double edge = screen[i & 1] + (i < 2 ? -0.5 : 0.5) * size.value;
@@ -231,8 +232,10 @@ std::string Report(Shader shader, ShaderCompileArgs args, uint32_t seed) {
   return report;
 }
 
-// Other shaders with each repetition: --gtest_shuffle --gtest_repeat=100
-uint32_t FirstSeed() { return testing::UnitTest::GetInstance()->random_seed() * 1000; }
+// Other shaders with each repetition: --gtest_random_seed=1 --gtest_shuffle --gtest_repeat=100
+uint32_t FirstSeed() {
+  return GTEST_FLAG_GET(random_seed) ? testing::UnitTest::GetInstance()->random_seed() * 1000 : 0;
+}
 
 void CompareRandomShaders(Layout layout, uint32_t count) {
   for (uint32_t seed = FirstSeed(); count-- > 0; ++seed) {

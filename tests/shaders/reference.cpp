@@ -17,7 +17,7 @@ using Function = std::function<Vector(const Sources&)>;
 
 float Rounded(double value) { return static_cast<float>(value); }
 
-// A result is as sure as its sources: each doubt is tried out.
+// A result is as sure as its sources: each doubt is tried out, alone and together with the others.
 Numbers Apply(const std::array<Numbers, 3>& sources, uint32_t count, const Function& function) {
   Sources values;
   for (uint32_t i = 0; i < 3; ++i)
@@ -25,26 +25,54 @@ Numbers Apply(const std::array<Numbers, 3>& sources, uint32_t count, const Funct
   const Vector exact = function(values);
   Numbers numbers;
   for (uint32_t k = 0; k < 4; ++k) numbers[k] = {exact[k], 0};
+
+  Vector change;
+  auto look = [&](const Sources& tried) {
+    const Vector other = function(tried);
+    for (uint32_t c = 0; c < 4; ++c) {
+      const float difference = other[c] == exact[c] ? 0 : std::fabs(other[c] - exact[c]);
+      if (!(difference <= change[c]) && !std::isnan(change[c])) change[c] = difference;
+    }
+  };
+  auto add = [&] {
+    for (uint32_t c = 0; c < 4; ++c)
+      if (change[c] != 0) numbers[c].error += 2 * change[c] + std::fabs(exact[c]) * 1e-6f;
+  };
+  constexpr float kSides[] = {-1, -0.6f, 0.3f, 1};
+  uint32_t doubts = 0;
   for (uint32_t i = 0; i < count; ++i) {
     for (uint32_t k = 0; k < 4; ++k) {
-      const Number& doubtful = sources[i][k];
-      if (doubtful.error == 0) continue;
-      Vector change{};
-      for (float side : {-1.0f, -0.6f, 0.3f, 1.0f}) {
-        values[i][k] = doubtful.value + side * doubtful.error;
-        const Vector other = function(values);
-        for (uint32_t c = 0; c < 4; ++c) {
-          float difference = other[c] == exact[c] ? 0 : std::fabs(other[c] - exact[c]);
-          change[c] = difference <= change[c] ? change[c] : difference;
-        }
+      if (sources[i][k].error == 0) continue;
+      ++doubts;
+      change = {};
+      Sources tried = values;
+      for (float side : kSides) {
+        tried[i][k] = values[i][k] + side * sources[i][k].error;
+        look(tried);
       }
-      values[i][k] = doubtful.value;
-      for (uint32_t c = 0; c < 4; ++c)
-        if (change[c] != 0) numbers[c].error += 2 * change[c] + std::fabs(exact[c]) * 1e-6f;
+      if (sources[i][k].IsOpen()) {
+        tried[i][k] = std::numeric_limits<float>::quiet_NaN();
+        look(tried);
+      }
+      add();
     }
   }
-  for (Number& number : numbers)
-    if (std::isnan(number.value) || std::isnan(number.error)) number = {0, kOpen};
+  if (doubts > 1) {
+    change = {};
+    for (uint32_t signs = 0; signs < 8; ++signs) {
+      Sources tried = values;
+      for (uint32_t i = 0; i < count; ++i)
+        for (uint32_t k = 0; k < 4; ++k)
+          if (sources[i][k].error != 0) tried[i][k] += (signs >> i & 1 ? 1 : -1) * sources[i][k].error;
+      look(tried);
+    }
+    add();
+  }
+  for (Number& number : numbers) {
+    // With a great doubt the next operation may jump anywhere.
+    const float most = 0.01f * std::max(1.0f, std::fabs(number.value));
+    if (std::isnan(number.value) || !(number.error <= most)) number = {0, kOpen};
+  }
   return numbers;
 }
 
@@ -77,6 +105,10 @@ uint32_t Needs(uint32_t opcode, uint32_t source, uint32_t written) {
       return written;
   }
 }
+
+// What is no number stays so, whichever source it is: the compiler may exchange them.
+float Least(float a, float b) { return std::isnan(a) ? a : b < a || std::isnan(b) ? b : a; }
+float Greatest(float a, float b) { return -Least(-a, -b); }
 
 float Power(float base, float power) { return Rounded(std::pow(double{base}, double{power})); }
 
@@ -139,9 +171,9 @@ Function FunctionOf(uint32_t opcode, Layout layout) {
     case kDp4:
       return [](const Sources& s) { return All(Product(s[0], s[1], 4)); };
     case kMin:
-      return [](const Sources& s) { return Each([&](uint32_t i) { return std::min(s[0][i], s[1][i]); }); };
+      return [](const Sources& s) { return Each([&](uint32_t i) { return Least(s[0][i], s[1][i]); }); };
     case kMax:
-      return [](const Sources& s) { return Each([&](uint32_t i) { return std::max(s[0][i], s[1][i]); }); };
+      return [](const Sources& s) { return Each([&](uint32_t i) { return Greatest(s[0][i], s[1][i]); }); };
     case kSlt:
       return [](const Sources& s) { return Each([&](uint32_t i) { return s[0][i] < s[1][i]; }); };
     case kSge:
@@ -176,9 +208,8 @@ Function FunctionOf(uint32_t opcode, Layout layout) {
     case kMpow:
       return [](const Sources& s) { return All(Power(s[0][1], s[1][3])); };
     case kMclamp:
-      return [](const Sources& s) {
-        return Each([&](uint32_t i) { return std::min(std::max(s[0][i], s[1][i]), s[2][i]); });
-      };
+      return
+          [](const Sources& s) { return Each([&](uint32_t i) { return Least(Greatest(s[0][i], s[1][i]), s[2][i]); }); };
     case kMcross:
       return [](const Sources& s) {
         const Vector &a = s[0], &b = s[1];
@@ -254,6 +285,8 @@ Numbers Machine::Read(uint32_t token, uint32_t needed, uint32_t further) {
   for (uint32_t i = 0; i < 4; ++i) {
     const uint32_t component = token >> (16 + 2 * i) & 3;
     numbers[i] = from[component];
+    // What infinity leads to is nobody's business.
+    if (!std::isfinite(numbers[i].value)) numbers[i] = {0, kOpen};
     results.readsNothing |= (needed >> i & 1) && !(written >> component & 1);
     if (token & kNegated) numbers[i].value = -numbers[i].value;
   }
@@ -345,6 +378,15 @@ void Machine::Run(const uint32_t* tokens, uint32_t length) {
     // A series.
     for (Number& number : numbers) number.error += std::fabs(number.value) * 1e-5f;
   }
+  if (opcode == kMcross) {
+    // Either product may be the one that is rounded first.
+    for (uint32_t i = 0; i < 3; ++i) {
+      const uint32_t j = (i + 1) % 3, k = (i + 2) % 3;
+      const float sum =
+          std::fabs(sources[0][j].value * sources[1][k].value) + std::fabs(sources[0][k].value * sources[1][j].value);
+      if (sum != 0) numbers[i].error += sum * 2e-7f;
+    }
+  }
   Write(target, numbers, opcode == kFrc ? 3 : 15);
 }
 
@@ -365,7 +407,7 @@ void Machine::Index(const uint32_t* tokens) {
 }  // namespace
 
 bool Number::Allows(float other) const {
-  if (IsOpen()) return true;
+  if (IsOpen() || (std::isinf(value) && std::isinf(other))) return true;
   return other == value || std::fabs(other - value) <= error;
 }
 

@@ -15,7 +15,7 @@ VsFault CTranslatorVisitor8::Instruction(const VsInstruction& instruction, uint8
     if (instruction.length == 3) Propagate(tokens);
     previous_ = {VsOpcodeOf(tokens[0]), tokens[1], tokens[2]};
   }
-  if (!instruction.HasDestination()) return kVsFine;
+  if (!instruction.HasDestination() || VsOpcodeOf(tokens[0]) == kVsMwrmask) return kVsFine;
 
   VsStatement statement({{tokens, instruction.length}, instruction.info}, kVsLayout8);
   if (OpcodeInfo8(statement.opcode)->copyClass || statement.opcode == kVsMround) SpreadOperands(&statement);
