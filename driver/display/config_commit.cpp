@@ -1,0 +1,16 @@
+#include "driver/core/requests.h"
+#include "driver/display/display_change.h"
+#include "driver/display/display_head.h"
+
+BOOL DisplayConfigCommit(CPdev* pdev, CDisplayHead* head, uint32_t flags) {
+  const BOOL isPartitioned = (head->changeFlags & kChangePartition) != 0;
+  if (isPartitioned) head->spanningMember = !MiniportGetParam(pdev, kParameterIsPartitioned);
+  if (!(flags & kDisplayLayoutChanged)) return isPartitioned;
+  DisplayHeadSaveOptions(head, FALSE);
+  return DisplayConfigSend(pdev, head->currentBlock);
+}
+
+BOOL DisplayConfigSend(CPdev* pdev, const ConfigBlock& block) {
+  uint32_t reply = 0;
+  return MiniportRequest(pdev->miniport, kRequestSendConfig, &block, &reply);
+}
