@@ -254,4 +254,60 @@ void CompareRandomShaders(Layout layout, uint32_t count) {
 TEST(ShaderComparison, StreamsWithDeclarations) { CompareRandomShaders(Layout::kWithDeclarations, 50); }
 TEST(ShaderComparison, StreamsWithMacros) { CompareRandomShaders(Layout::kWithMacros, 50); }
 
+TEST(ShaderComparison, NamedCases) {
+  using Statements = std::vector<std::vector<uint32_t>>;
+  constexpr uint32_t kX = 0x00, kY = 0x55, kZ = 0xAA;
+  auto r = [](uint32_t n, uint32_t mask = 15) { return To(kTemp, n, mask); };
+  auto t = [](uint32_t n) { return To(kCoordinates, n); };
+  auto input = [](uint32_t n) { return From(kInput, n); };
+  auto constant = [](uint32_t n, uint32_t swizzle = kPlain) { return From(kConst, n, swizzle); };
+  const uint32_t a0 = To(kAddress, 0, 1);
+  const struct {
+    const char* name;
+    Statements statements;
+  } cases[] = {
+      {"a matrix across the end of direct constants",
+       {{kM4x4, t(0), input(0), constant(126)}, {kM3x3, To(kCoordinates, 1, 7), input(1), constant(127)}}},
+      {"a matrix across it by address",
+       {{kMov, a0, constant(kIndexConstant, kX)}, {kM4x4, t(0), input(0), constant(122) | kRelative}}},
+      {"a matrix and a vector that start with the same constant",
+       {{kM4x4, t(0), constant(20), constant(20)}, {kM3x2, To(kCoordinates, 1, 3), input(2), input(2)}}},
+      {"a distance of negated sources", {{kDst, t(0), input(0) | kNegated, constant(3) | kNegated}}},
+      {"three swizzles",
+       {{kMov, r(0), input(0)},
+        {kMov, r(1), input(1)},
+        {kMov, r(2), input(2)},
+        {kMad, t(0), From(kTemp, 0, kX), From(kTemp, 1, kY), From(kTemp, 2, kZ) | kNegated}}},
+      {"an address that is loaded through the address",
+       {{kMov, a0, constant(kIndexConstant, kX)},
+        {kMov, a0, constant(kIndexConstant - 2, kX) | kRelative},
+        {kMov, t(0), constant(10) | kRelative}}},
+      {"exponents and logarithms",
+       {{kExp, t(0), From(kInput, 0, kX)},
+        {kLog, t(1), From(kInput, 0, kY)},
+        {kExpp, t(2), input(1)},
+        {kLogp, t(3), input(1)}}},
+      {"a component that waits behind readers of its register",
+       {{kMov, r(3), input(3)},
+        {kMov, r(5), input(5)},
+        {kM3x4, r(5, 9), From(kTemp, 3), constant(28)},
+        {kLogp, r(3, 4), constant(99)},
+        {kMax, r(3, 5), constant(24), From(kTemp, 3)},
+        {kMov, t(1), From(kTemp, 3)},
+        {kMov, t(2), From(kTemp, 5)}}},
+  };
+  for (const auto& [name, statements] : cases) {
+    for (Layout layout : {Layout::kWithDeclarations, Layout::kWithMacros}) {
+      // Without declarations there are no constants behind c127 by address.
+      if (layout == Layout::kWithMacros && statements.size() == 2 && statements[0][1] == a0) continue;
+      Shader shader = {layout, kVersion11, statements};
+      shader.statements.push_back({kMov, To(kRasterizer, 0), input(15)});
+      for (uint32_t flags : {0, 1, 16, 17, 48, 49}) {
+        const ShaderCompileArgs args = {flags, 4};
+        EXPECT_EQ(Difference(shader, args, 1), "") << name << "\n" << Report(shader, args, 1);
+      }
+    }
+  }
+}
+
 }  // namespace shader

@@ -181,9 +181,16 @@ bool Scheduler::LinkSource(uint32_t at, uint32_t reg, uint32_t components, uint1
 bool Scheduler::LinkOverwritten(uint32_t at) {
   const Item& item = items_[at];
   uint32_t last = kNone;
-  for (uint16_t writer : item.overwritten) {
+  for (uint32_t c = 0; c < 4; ++c) {
+    uint32_t writer = item.overwritten[c];
+    if (item.value != kNone) {
+      // Other values may have used the register in between; they can be exchanged.
+      const uint32_t value = ValueOf(at);
+      if (value == at) return true;
+      while (writer != kNone && writer >= value && ValueOf(writer) != value) writer = items_[writer].overwritten[c];
+      if (writer != kNone && writer < value) writer = kNone;
+    }
     if (writer == kNone || writer == last) continue;
-    if (item.value != kNone && ValueOf(writer) != ValueOf(at)) continue;
     last = writer;
     for (uint32_t e = items_[writer].firstEdge; e != kNone; e = edges_[e].next)
       if (edges_[e].isResult && edges_[e].to < at && !AddEdge(edges_[e].to, at, false)) return false;
