@@ -39,6 +39,9 @@ const char* Name(Lent kind) {
     case Lent::HeapRange: return "range of a DirectDraw heap";
     case Lent::File: return "mapped file";
     case Lent::FloatState: return "saved floating-point state";
+    case Lent::Palette: return "palette";
+    case Lent::Clip: return "clip object";
+    case Lent::Path: return "path";
   }
   return "?";
 }

@@ -6,7 +6,20 @@
 
 namespace host {
 
-enum class Lent { Memory, Event, Mapping, DriverObject, Surface, UserMemory, HeapRange, File, FloatState };
+enum class Lent {
+  Memory,
+  Event,
+  Mapping,
+  DriverObject,
+  Surface,
+  UserMemory,
+  HeapRange,
+  File,
+  FloatState,
+  Palette,
+  Clip,
+  Path,
+};
 
 // Looks at everything that was lent since it was made and hasn't come back.
 //   const host::Books books;  ... a session ...  EXPECT_EQ(books.Left(), "");
@@ -27,5 +40,23 @@ class Books {
 void RefuseAllocation(uint32_t k, uint32_t times = 1);
 // How many things were asked for since then; below k, the refusal never came to pass.
 uint32_t AllocationsAsked();
+
+// The engine's drawing that drivers fall back to.
+enum class Service {
+  TextOut,
+  BitBlt,
+  CopyBits,
+  TransparentBlt,
+  StrokePath,
+  LineTo,
+  StretchBlt,
+  AlphaBlend,
+  GradientFill,
+  PlgBlt,
+  StretchBltROP,
+};
+inline constexpr uint32_t kServices = 11;
+// How often drivers have called it so far.
+uint32_t Calls(Service service);
 
 }  // namespace host

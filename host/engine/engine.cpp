@@ -3,8 +3,10 @@
 #include <dlfcn.h>
 
 #include <algorithm>
+#include <atomic>
 #include <cstring>
 
+#include "host/engine/colours.h"
 #include "host/engine/inside.h"
 
 namespace host {
@@ -12,6 +14,19 @@ namespace {
 
 constexpr ULONG kEngineVersion = 0x30000;
 constexpr ULONG kPatterns = 6;
+
+ULONG FormatOfBits(uint32_t bits) {
+  switch (bits) {
+    case 8:
+      return BMF_8BPP;
+    case 16:
+      return BMF_16BPP;
+    case 24:
+      return BMF_24BPP;
+    default:
+      return BMF_32BPP;
+  }
+}
 
 // A buffer of exactly the size that the driver is told, so that a checked build sees it write behind it.
 std::unique_ptr<uint8_t[]> Sized(uint32_t bytes) {
@@ -117,7 +132,11 @@ DEVMODEW Mode(uint32_t width, uint32_t height, uint32_t bitsPerPixel, uint32_t f
   return mode;
 }
 
-Display::Display(Driver& driver, HANDLE device) : driver_(driver), device_(device), hdev_(new HDEV_{}) {}
+Display::Display(Driver& driver, HANDLE device) : driver_(driver), device_(device), hdev_(new HDEV_{}) {
+  static std::atomic<uint32_t> lastSerial = 0;
+  hdev_->driver = &driver;
+  hdev_->serial = ++lastSerial;
+}
 
 Display::~Display() { Disable(); }
 
@@ -152,6 +171,9 @@ bool Display::EnablePdev(const DEVMODEW& mode, uint32_t gdiInfoBytes, uint32_t d
   if (!Pdev()) return false;
   std::memcpy(&gdiInfo_, gdiInfo.get(), std::min<size_t>(gdiInfoBytes, sizeof(gdiInfo_)));
   std::memcpy(&devInfo_, devInfo.get(), std::min<size_t>(devInfoBytes, sizeof(devInfo_)));
+  hdev_->palette = devInfo_.hpalDefault;
+  hdev_->format = FormatOfBits(gdiInfo_.cBitsPixel * gdiInfo_.cPlanes);
+  hdev_->abilities = devInfo_.flGraphicsCaps;
   origin_ = mode.dmPosition;
   driver_.DrvCompletePDEV(Pdev(), Handle());
   return true;

@@ -1,23 +1,42 @@
 // Shared by the engine's own files.
 #pragma once
 
+#include <memory>
+#include <mutex>
+
 #include "host/engine/books.h"
 #include "platform/ddi.h"
+
+namespace host {
+class Driver;
+}
 
 struct HSURF_ {
   SURFOBJ object;
   ULONG hooks;
+  const HPALETTE_* palette;  // null: the device's, or the format's usual one
+  std::unique_ptr<uint8_t[]> bits;
+  uint32_t locks;
 };
 
 // One display device of the engine.
 struct HDEV_ {
   DHPDEV dhpdev;
+  host::Driver* driver;
+  HPALETTE palette;
+  ULONG format, abilities;
+  uint32_t serial;  // never again another's
+  std::recursive_mutex lock;  // one call at a time
 };
 
 namespace host {
 
 // What the platform answers with a blue screen: a driver that breaks the rules of a service.
 [[noreturn]] void Stop(const char* service, const char* what);
+
+// The engine's own bitmaps, which no driver knows of: top down, and 0.
+HSURF MakeBitmap(SIZEL size, ULONG format);
+void FreeBitmap(HSURF bitmap);
 
 // The books. Every service that lends something asks Refused first, and notes the thing with Lend.
 bool Refused();

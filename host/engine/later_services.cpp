@@ -5,24 +5,6 @@ using host::Stop;
 
 extern "C" {
 
-HBITMAP DDICALL EngCreateDeviceBitmap(DHSURF, SIZEL, ULONG) { Stop("EngCreateDeviceBitmap", "isn't built yet"); }
-HBITMAP DDICALL EngCreateBitmap(SIZEL, LONG, ULONG, ULONG, PVOID) { Stop("EngCreateBitmap", "isn't built yet"); }
-SURFOBJ* DDICALL EngLockSurface(HSURF) { Stop("EngLockSurface", "isn't built yet"); }
-void DDICALL EngUnlockSurface(SURFOBJ*) { Stop("EngUnlockSurface", "isn't built yet"); }
-HPALETTE DDICALL EngCreatePalette(ULONG, ULONG, ULONG*, ULONG, ULONG, ULONG) {
-  Stop("EngCreatePalette", "isn't built yet");
-}
-BOOL DDICALL EngDeletePalette(HPALETTE) { Stop("EngDeletePalette", "isn't built yet"); }
-ULONG DDICALL PALOBJ_cGetColors(PALOBJ*, ULONG, ULONG, ULONG*) { Stop("PALOBJ_cGetColors", "isn't built yet"); }
-CLIPOBJ* DDICALL EngCreateClip() { Stop("EngCreateClip", "isn't built yet"); }
-void DDICALL EngDeleteClip(CLIPOBJ*) { Stop("EngDeleteClip", "isn't built yet"); }
-ULONG DDICALL CLIPOBJ_cEnumStart(CLIPOBJ*, BOOL, ULONG, ULONG, ULONG) { Stop("CLIPOBJ_cEnumStart", "isn't built yet"); }
-BOOL DDICALL CLIPOBJ_bEnum(CLIPOBJ*, ULONG, ULONG*) { Stop("CLIPOBJ_bEnum", "isn't built yet"); }
-ULONG* DDICALL XLATEOBJ_piVector(XLATEOBJ*) { Stop("XLATEOBJ_piVector", "isn't built yet"); }
-ULONG DDICALL XLATEOBJ_cGetPalette(XLATEOBJ*, ULONG, ULONG, ULONG*) { Stop("XLATEOBJ_cGetPalette", "isn't built yet"); }
-ULONG DDICALL BRUSHOBJ_ulGetBrushColor(BRUSHOBJ*) { Stop("BRUSHOBJ_ulGetBrushColor", "isn't built yet"); }
-PVOID DDICALL BRUSHOBJ_pvAllocRbrush(BRUSHOBJ*, ULONG) { Stop("BRUSHOBJ_pvAllocRbrush", "isn't built yet"); }
-PVOID DDICALL BRUSHOBJ_pvGetRbrush(BRUSHOBJ*) { Stop("BRUSHOBJ_pvGetRbrush", "isn't built yet"); }
 PATHOBJ* DDICALL EngCreatePath() { Stop("EngCreatePath", "isn't built yet"); }
 void DDICALL EngDeletePath(PATHOBJ*) { Stop("EngDeletePath", "isn't built yet"); }
 BOOL DDICALL PATHOBJ_bMoveTo(PATHOBJ*, POINTFIX) { Stop("PATHOBJ_bMoveTo", "isn't built yet"); }
@@ -34,13 +16,6 @@ void DDICALL FONTOBJ_vGetInfo(FONTOBJ*, ULONG, FONTINFO*) { Stop("FONTOBJ_vGetIn
 ULONG DDICALL FONTOBJ_cGetAllGlyphHandles(FONTOBJ*, HGLYPH*) { Stop("FONTOBJ_cGetAllGlyphHandles", "isn't built yet"); }
 void DDICALL STROBJ_vEnumStart(STROBJ*) { Stop("STROBJ_vEnumStart", "isn't built yet"); }
 BOOL DDICALL STROBJ_bEnum(STROBJ*, ULONG*, GLYPHPOS**) { Stop("STROBJ_bEnum", "isn't built yet"); }
-BOOL DDICALL EngBitBlt(SURFOBJ*, SURFOBJ*, SURFOBJ*, CLIPOBJ*, XLATEOBJ*, RECTL*, POINTL*, POINTL*, BRUSHOBJ*, POINTL*,
-                       ROP4) {
-  Stop("EngBitBlt", "isn't built yet");
-}
-BOOL DDICALL EngCopyBits(SURFOBJ*, SURFOBJ*, CLIPOBJ*, XLATEOBJ*, RECTL*, POINTL*) {
-  Stop("EngCopyBits", "isn't built yet");
-}
 BOOL DDICALL EngTextOut(SURFOBJ*, STROBJ*, FONTOBJ*, CLIPOBJ*, RECTL*, RECTL*, BRUSHOBJ*, BRUSHOBJ*, POINTL*, MIX) {
   Stop("EngTextOut", "isn't built yet");
 }

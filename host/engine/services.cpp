@@ -1,6 +1,5 @@
-// Services that need little more than the machine itself: memory, device requests, surfaces, time, arithmetic, files.
+// Services that need little more than the machine itself: memory, device requests, time, arithmetic, files.
 #include <algorithm>
-#include <atomic>
 #include <chrono>
 #include <cmath>
 #include <cstdio>
@@ -110,37 +109,6 @@ void DDICALL EngDebugPrint(const char* StandardPrefix, const char* DebugMessage,
   if (length < 0 || length >= static_cast<int>(sizeof(text))) Stop("EngDebugPrint", "gets a line that is too long");
   *machine.debugger += StandardPrefix;
   *machine.debugger += text;
-}
-
-// ---- Surfaces -------------------------------------------------------------------------------------------------------
-
-HSURF DDICALL EngCreateDeviceSurface(DHSURF dhsurf, SIZEL sizl, ULONG iFormatCompat) {
-  if (Refused()) return nullptr;
-  static std::atomic<ULONG> lastUnique = 0;
-  auto* surface = new HSURF_{};
-  surface->object.dhsurf = dhsurf;
-  surface->object.hsurf = surface;
-  surface->object.sizlBitmap = sizl;
-  surface->object.iBitmapFormat = iFormatCompat;
-  surface->object.iType = STYPE_DEVICE;
-  surface->object.iUniq = ++lastUnique;
-  Lend(Lent::Surface, surface);
-  return surface;
-}
-
-BOOL DDICALL EngAssociateSurface(HSURF hsurf, HDEV hdev, ULONG flHooks) {
-  Expect(Lent::Surface, hsurf, "EngAssociateSurface");
-  if (!hdev || Refused()) return FALSE;
-  hsurf->object.hdev = hdev;
-  hsurf->object.dhpdev = hdev->dhpdev;
-  hsurf->hooks = flHooks;
-  return TRUE;
-}
-
-BOOL DDICALL EngDeleteSurface(HSURF hsurf) {
-  Return(Lent::Surface, hsurf, "EngDeleteSurface");
-  delete hsurf;
-  return TRUE;
 }
 
 // ---- Floating point -------------------------------------------------------------------------------------------------

@@ -1,0 +1,211 @@
+#include "host/engine/drawing.h"
+
+#include <cstdio>
+#include <mutex>
+#include <optional>
+
+#include "host/engine/inside.h"
+#include "host/engine/own.h"
+#include "host/engine/pixels.h"
+
+namespace host {
+namespace {
+
+using Held = std::unique_ptr<HSURF_, void (*)(HSURF)>;
+
+// A bitmap that stands for a part of a driver's surface, under the same coordinates.
+Held Window(const SURFOBJ& surface, const RECTL& part) {
+  Held bitmap(MakeBitmap({part.right - part.left, part.bottom - part.top}, surface.iBitmapFormat), FreeBitmap);
+  SURFOBJ& object = bitmap->object;
+  object.hdev = surface.hdev;
+  object.dhpdev = surface.dhpdev;
+  return bitmap;
+}
+
+void Shift(SURFOBJ& window, const RECTL& part) {
+  window.pvScan0 = PixelAt(window, -part.left, -part.top);
+  window.sizlBitmap = {part.right, part.bottom};
+}
+
+bool CopyByDriver(SURFOBJ& to, SURFOBJ& from, RECTL rectangle, POINTL start) {
+  HDEV device = to.dhsurf ? to.hdev : from.hdev;
+  auto copy = device->driver->DrvCopyBits;
+  return copy && copy(&to, &from, nullptr, nullptr, &rectangle, &start);
+}
+
+Held ReadPart(SURFOBJ& surface, const RECTL& part) {
+  Held window = Window(surface, part);
+  RECTL all = {0, 0, part.right - part.left, part.bottom - part.top};
+  if (!CopyByDriver(window->object, surface, all, {part.left, part.top}))
+    Stop("DrvCopyBits", "doesn't copy from a surface");
+  return window;
+}
+
+}  // namespace
+
+// ---- Bitmaps --------------------------------------------------------------------------------------------------------
+
+Bitmap::Bitmap(LONG width, LONG height, ULONG format, const HPALETTE_* palette)
+    : object_(&MakeBitmap({width, height}, format)->object) {
+  object_->hsurf->palette = palette;
+}
+
+Bitmap::Bitmap(Display& display, LONG width, LONG height, Keeper keeper) {
+  HDEV device = display.Handle();
+  HSURF handle = nullptr;
+  if (keeper == Keeper::Driver && device->driver->DrvCreateDeviceBitmap) {
+    std::lock_guard guard(device->lock);
+    handle = device->driver->DrvCreateDeviceBitmap(device->dhpdev, {width, height}, device->format);
+    if (handle) Expect(Lent::Surface, handle, "DrvCreateDeviceBitmap");
+  }
+  if (!handle) {
+    handle = MakeBitmap({width, height}, device->format);
+    handle->object.hdev = device;
+    handle->object.dhpdev = device->dhpdev;
+  }
+  object_ = &handle->object;
+}
+
+Bitmap::~Bitmap() {
+  if (!IsDrivers()) {
+    FreeBitmap(object_->hsurf);
+    return;
+  }
+  HDEV device = object_->hdev;
+  std::lock_guard guard(device->lock);
+  device->driver->DrvDeleteDeviceBitmap(object_->dhsurf);
+  EngDeleteSurface(object_->hsurf);
+}
+
+uint32_t Bitmap::Pixel(LONG x, LONG y) const {
+  uint8_t pixel[4];
+  ReadPixels(*object_, x, y, 1, pixel);
+  return LoadPixel(pixel, WorkBytes(object_->iBitmapFormat));
+}
+
+std::unique_ptr<Bitmap> Read(SURFOBJ& surface) {
+  auto picture = std::make_unique<Bitmap>(surface.sizlBitmap.cx, surface.sizlBitmap.cy, surface.iBitmapFormat,
+                                          &PaletteOf(surface));
+  Canvas(*picture).Copy(Bounds(surface), surface, {0, 0});
+  return picture;
+}
+
+std::string Difference(const Bitmap& a, const Bitmap& b) {
+  const SURFOBJ &first = const_cast<Bitmap&>(a), &second = const_cast<Bitmap&>(b);
+  if (first.sizlBitmap.cx != second.sizlBitmap.cx || first.sizlBitmap.cy != second.sizlBitmap.cy ||
+      first.iBitmapFormat != second.iBitmapFormat)
+    return "size or format";
+  const uint32_t width = first.sizlBitmap.cx, bytes = width * BitsPerPixel(first.iBitmapFormat) / 8;
+  uint32_t count = 0;
+  std::string text;
+  for (LONG y = 0; y < first.sizlBitmap.cy; ++y) {
+    if (width * BitsPerPixel(first.iBitmapFormat) % 8 == 0 &&
+        std::memcmp(RowOf(first, y), RowOf(second, y), bytes) == 0)
+      continue;
+    for (uint32_t x = 0; x < width; ++x) {
+      uint32_t one = a.Pixel(x, y), other = b.Pixel(x, y);
+      if (one == other || ++count > 1) continue;
+      char line[100];
+      std::snprintf(line, sizeof(line), "(%u, %d): 0x%X and 0x%X", x, y, one, other);
+      text = line;
+    }
+  }
+  return count > 1 ? text + ", and " + std::to_string(count - 1) + " more" : text;
+}
+
+// ---- Calls ----------------------------------------------------------------------------------------------------------
+
+void Canvas::SetClip(const std::vector<RECTL>& rectangles) {
+  clip_.clear();
+  for (const RECTL& r : Region(rectangles)) {
+    RECTL visible = Intersect(r, Bounds(target_));
+    if (!IsEmpty(visible)) clip_.push_back(visible);
+  }
+  if (rectangles.empty()) clip_ = {Bounds(target_)};
+}
+
+// What lies outside of the source isn't drawn either.
+Clip Canvas::ClipFor(const RECTL& to, const SURFOBJ* source, POINTL from) const {
+  if (!source) return Clip(clip_, to);
+  RECTL filled = Move(Bounds(*source), to.left - from.x, to.top - from.y);
+  std::vector<RECTL> region;
+  for (const RECTL& r : clip_) region.push_back(Intersect(r, filled));
+  return Clip(region, to);
+}
+
+// driven(entries, target, source) is the driver's way, own(target, source) the engine's.
+template <typename Driven, typename Own>
+bool Canvas::Draw(ULONG hook, const RECTL& drawn, SURFOBJ* source, const RECTL& read, Driven driven, Own own) {
+  // Copies from a driver's surface are its own business too.
+  bool takesSource = source && source->dhsurf && hook & (HOOK_BITBLT | HOOK_COPYBITS);
+  SURFOBJ* keeper = target_.dhsurf ? &target_ : takesSource ? source : nullptr;
+  HDEV device = keeper ? keeper->hdev : source && source->dhsurf ? source->hdev : nullptr;
+  if (!device) return own(target_, source);
+
+  HDEV other = source && source->dhsurf && source->hdev != device ? source->hdev : nullptr;
+  std::unique_lock lock(device->lock, std::defer_lock);
+  std::unique_lock otherLock(other ? other->lock : device->lock, std::defer_lock);
+  std::lock(lock, otherLock);
+
+  Held copyOfSource(nullptr, FreeBitmap);
+  auto copySource = [&] {
+    RECTL part = Intersect(read, Bounds(*source));
+    copyOfSource = ReadPart(*source, part);
+    Shift(copyOfSource->object, part);
+    source = &copyOfSource->object;
+  };
+  if (other) copySource();  // a driver never sees the surfaces of two devices at once
+  if (keeper && keeper->hsurf->hooks & hook) return driven(*device->driver, target_, source);
+
+  // The engine draws on a copy.
+  if (source && source->dhsurf) copySource();
+  if (!target_.dhsurf) return own(target_, source);
+  RECTL part = Intersect(drawn, Bounds(target_));
+  if (IsEmpty(part)) return true;
+  Held copy = ReadPart(target_, part);
+  SURFOBJ plain = copy->object;
+  Shift(copy->object, part);
+  return own(copy->object, source) && CopyByDriver(target_, plain, part, {0, 0});
+}
+
+bool Canvas::Blt(const RECTL& to, SURFOBJ* source, POINTL from, Brush* brush, ROP4 rop4, const Mask* mask) {
+  Clip clip = ClipFor(to, source, from);
+  if (clip.rectangles.empty()) return true;
+  CLIPOBJ* pco = clip.iDComplexity == DC_TRIVIAL ? nullptr : &clip;
+  std::optional<Translation> translation;
+  if (source) translation.emplace(PaletteOf(*source), PaletteOf(target_));
+  XLATEOBJ* pxlo = translation && !(translation->flXlate & XO_TRIVIAL) ? &*translation : nullptr;
+  RECTL rectangle = to, read = Move(to, from.x - to.left, from.y - to.top);
+  POINTL maskFrom = mask ? mask->from : POINTL{};
+  BRUSHOBJ* pbo = brush ? brush->For(target_) : nullptr;
+  auto arguments = [&](auto draw, SURFOBJ& target, SURFOBJ* s) {
+    return draw(&target, s, mask ? mask->bits : nullptr, pco, pxlo, &rectangle, source ? &from : nullptr,
+                mask ? &maskFrom : nullptr, pbo, &origin_, rop4) != FALSE;
+  };
+  return Draw(
+      HOOK_BITBLT, to, source, read,
+      [&](Driver& driver, SURFOBJ& target, SURFOBJ* s) { return arguments(driver.DrvBitBlt, target, s); },
+      [&](SURFOBJ& target, SURFOBJ* s) { return arguments(own::BitBlt, target, s); });
+}
+
+bool Canvas::Copy(const RECTL& to, SURFOBJ& source, POINTL from) {
+  Clip clip = ClipFor(to, &source, from);
+  if (clip.rectangles.empty()) return true;
+  CLIPOBJ* pco = clip.iDComplexity == DC_TRIVIAL ? nullptr : &clip;
+  Translation translation(PaletteOf(source), PaletteOf(target_));
+  XLATEOBJ* pxlo = translation.flXlate & XO_TRIVIAL ? nullptr : &translation;
+  RECTL rectangle = to;
+  auto arguments = [&](auto draw, SURFOBJ& target, SURFOBJ* s) {
+    return draw(&target, s, pco, pxlo, &rectangle, &from) != FALSE;
+  };
+  return Draw(
+      HOOK_COPYBITS, to, &source, Move(to, from.x - to.left, from.y - to.top),
+      [&](Driver& driver, SURFOBJ& target, SURFOBJ* s) { return arguments(driver.DrvCopyBits, target, s); },
+      [&](SURFOBJ& target, SURFOBJ* s) { return arguments(own::CopyBits, target, s); });
+}
+
+bool Canvas::Fill(const RECTL& to, Brush& brush, uint32_t rop3) {
+  return Blt(to, nullptr, {0, 0}, &brush, rop3 << 8 | rop3);
+}
+
+}  // namespace host

@@ -1,0 +1,78 @@
+// Drawing as applications do it. A call is given once: the driver gets it when it draws such calls on the surface
+// itself (hooks them), and the engine draws the others.
+//
+//   host::Canvas canvas(*display.Surface());
+//   host::Brush blue(host::MakeRgb(0, 0, 128));
+//   canvas.Fill({10, 10, 200, 100}, blue);
+#pragma once
+
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "host/engine/brush.h"
+#include "host/engine/clip.h"
+#include "host/engine/colours.h"
+#include "host/engine/engine.h"
+#include "platform/ddi.h"
+
+namespace host {
+
+enum class Keeper { Driver, Engine };
+
+// A bitmap that an application made.
+class Bitmap {
+ public:
+  Bitmap(LONG width, LONG height, ULONG format, const HPALETTE_* palette = nullptr);
+  // With the pixels of a display. Its driver may take it in, if it is asked.
+  Bitmap(Display& display, LONG width, LONG height, Keeper keeper = Keeper::Driver);
+  ~Bitmap();
+  Bitmap(const Bitmap&) = delete;
+  Bitmap& operator=(const Bitmap&) = delete;
+
+  operator SURFOBJ&() { return *object_; }
+  SURFOBJ* Object() { return object_; }
+  SURFOBJ* operator->() { return object_; }
+  bool IsDrivers() const { return object_->dhsurf != nullptr; }
+
+  // The engine's own only: Read gives one of any surface.
+  uint32_t Pixel(LONG x, LONG y) const;
+  uint8_t* Bytes() { return static_cast<uint8_t*>(object_->pvBits); }
+
+ private:
+  SURFOBJ* object_;
+};
+
+// What a surface holds; the driver copies its own.
+std::unique_ptr<Bitmap> Read(SURFOBJ& surface);
+
+// Where two bitmaps of the same kind first differ; empty when they don't.
+std::string Difference(const Bitmap& a, const Bitmap& b);
+
+class Canvas {
+ public:
+  explicit Canvas(SURFOBJ& target) : target_(target), clip_{Bounds(target)} {}
+
+  void SetClip(const std::vector<RECTL>& rectangles);  // none: everything is drawn
+  void SetOrigin(POINTL brushOrigin) { origin_ = brushOrigin; }
+
+  // Answers are the driver's; a call of which the clip leaves nothing is never made.
+  bool Fill(const RECTL& to, Brush& brush, uint32_t rop3 = 0xF0);
+  bool Copy(const RECTL& to, SURFOBJ& source, POINTL from);
+  struct Mask {
+    SURFOBJ* bits;
+    POINTL from;
+  };
+  bool Blt(const RECTL& to, SURFOBJ* source, POINTL from, Brush* brush, ROP4 rop4, const Mask* mask = nullptr);
+
+ private:
+  Clip ClipFor(const RECTL& to, const SURFOBJ* source, POINTL from) const;
+  template <typename Driven, typename Own>
+  bool Draw(ULONG hook, const RECTL& drawn, SURFOBJ* source, const RECTL& read, Driven driven, Own own);
+
+  SURFOBJ& target_;
+  std::vector<RECTL> clip_;
+  POINTL origin_ = {};
+};
+
+}  // namespace host

@@ -1,0 +1,12 @@
+// The engine's own drawing: what the services of the same names do, and what becomes of calls that no driver takes.
+#pragma once
+
+#include "platform/ddi.h"
+
+namespace host::own {
+
+BOOL BitBlt(SURFOBJ* target, SURFOBJ* source, SURFOBJ* mask, CLIPOBJ* clip, XLATEOBJ* translation, RECTL* to,
+            POINTL* from, POINTL* maskFrom, BRUSHOBJ* brush, POINTL* origin, ROP4 rop4);
+BOOL CopyBits(SURFOBJ* target, SURFOBJ* source, CLIPOBJ* clip, XLATEOBJ* translation, RECTL* to, POINTL* from);
+
+}  // namespace host::own
