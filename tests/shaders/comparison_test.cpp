@@ -111,26 +111,18 @@ void SetDriverConstants(VertexEngine& engine) {
   std::copy(std::begin(constants), std::end(constants), engine.constants.begin() + kFirstDriverConstant);
 }
 
-// Empty when the program does what the shader says, for three vertices made from the seed.
-std::string Difference(const Shader& shader, ShaderCompileArgs args, uint32_t seed) {
-  Program program(shader, args);
-  if (!program.Get()) return "refused";
-  const VertexProgram image = program.Image();
-  if (!image.Fault().empty()) return image.Fault();
-
-  std::mt19937 random(seed);
-  const Constants constants = RandomConstants(random);
-  std::array<Inputs, 3> inputs;
+VertexEngine::Vertices RunProgram(const Program& program, const Constants& constants,
+                                  const std::array<Inputs, 3>& inputs) {
   VertexEngine engine;
-  VertexEngine::Vertices vertices;
   engine.constants.fill({kNoNumber, kNoNumber, kNoNumber, kNoNumber});
   std::copy(constants.begin(), constants.end(), engine.constants.begin());
   for (const HwConstRecord& record : program.Definitions())
     memcpy(&engine.constants[record.constantRegister], record.value, 16);
   SetDriverConstants(engine);
+  // Inputs that the program doesn't ask for aren't there.
   const uint32_t inputMask = ShaderObjGetInputMask(program.Get());
+  VertexEngine::Vertices vertices;
   for (uint32_t vertex = 0; vertex < 3; ++vertex) {
-    inputs[vertex] = RandomInputs(random);
     for (uint32_t i = 0; i < 16; ++i) {
       if (inputMask >> i & 1)
         vertices[vertex].inputs[i] = inputs[vertex][i];
@@ -138,7 +130,20 @@ std::string Difference(const Shader& shader, ShaderCompileArgs args, uint32_t se
         vertices[vertex].inputs[i].fill(kNoNumber);
     }
   }
-  engine.Run(image, vertices);
+  engine.Run(program.Image(), vertices);
+  return vertices;
+}
+
+// Empty when the program does what the shader says, for three vertices made from the seed.
+std::string Difference(const Shader& shader, ShaderCompileArgs args, uint32_t seed) {
+  Program program(shader, args);
+  if (!program.Get()) return "refused";
+  if (std::string fault = program.Image().Fault(); !fault.empty()) return fault;
+
+  std::mt19937 random(seed);
+  const Constants constants = RandomConstants(random);
+  const std::array<Inputs, 3> inputs = {RandomInputs(random), RandomInputs(random), RandomInputs(random)};
+  const VertexEngine::Vertices vertices = RunProgram(program, constants, inputs);
 
   const uint32_t outputFlags = ShaderObjGetOutputFlags(program.Get());
   const bool isRedirected = args.flags & kCompileRedirectTexcoords;
@@ -288,12 +293,14 @@ TEST(ShaderComparison, NamedCases) {
         {kExpp, t(2), input(1)},
         {kLogp, t(3), input(1)}}},
       {"a component that waits behind readers of its register",
-       {{kMov, r(3), input(3)},
+       {{kMov, r(2), input(2)},
+        {kMov, r(3), input(3)},
         {kMov, r(5), input(5)},
-        {kM3x4, r(5, 9), From(kTemp, 3), constant(28)},
-        {kLogp, r(3, 4), constant(99)},
-        {kMax, r(3, 5), constant(24), From(kTemp, 3)},
-        {kMov, t(1), From(kTemp, 3)},
+        {kMov, To(kColour, 0, 1), From(kTemp, 2)},
+        {kM3x4, r(5, 9), From(kTemp, 3), constant(128)},
+        {kLogp, r(3, 4), constant(199)},
+        {kMax, r(3, 5), constant(124), From(kTemp, 3)},
+        {kMov, t(1), From(kTemp, 3, 0x76)},
         {kMov, t(2), From(kTemp, 5)}}},
   };
   for (const auto& [name, statements] : cases) {
@@ -306,6 +313,133 @@ TEST(ShaderComparison, NamedCases) {
         const ShaderCompileArgs args = {flags, 4};
         EXPECT_EQ(Difference(shader, args, 1), "") << name << "\n" << Report(shader, args, 1);
       }
+    }
+  }
+}
+
+// What the settings add to a program follows from them alone, however often they have changed.
+TEST(ShaderSettings, LeaveTheProgramOfAFreshCompile) {
+  constexpr uint32_t kSettings[] = {kPropClipPlanes,  kPropPointSize,          kPropTexcoordW,    kPropTexcoordDefaults,
+                                    kPropDepthOffset, kPropTexcoordProcessing, kPropPositionTest, kPropDepthBytes};
+  for (uint32_t seed = FirstSeed(), end = seed + 12; seed < end; ++seed) {
+    std::mt19937 random(seed);
+    const Shader shader = RandomShader(random, {.slots = 24 + random() % 40});
+    const ShaderCompileArgs args = {static_cast<uint32_t>(random() & 0x3D), 4};
+    Program changed(shader, args);
+    uint32_t settings[std::size(kSettings)] = {};
+    for (uint32_t change = 0; change < 10; ++change) {
+      const uint32_t which = random() % std::size(kSettings);
+      settings[which] = random() % 3 ? random() & 0x800003FF : random() % 2;
+      ShaderObjSetProperty(changed.Get(), kSettings[which], settings[which]);
+      ShaderObjEmitFixed(changed.Get());
+
+      Program fresh(shader, args);
+      for (uint32_t i = 0; i < std::size(kSettings); ++i) ShaderObjSetProperty(fresh.Get(), kSettings[i], settings[i]);
+      ShaderObjEmitFixed(fresh.Get());
+      const uint32_t bytes = ShaderObjGetImageSize(fresh.Get());
+      ASSERT_EQ(ShaderObjGetImageSize(changed.Get()), bytes) << seed;
+      ASSERT_EQ(memcmp(ShaderObjGetImage(changed.Get()), ShaderObjGetImage(fresh.Get()), bytes), 0) << seed;
+      ASSERT_EQ(ShaderObjGetOutputFlags(changed.Get()), ShaderObjGetOutputFlags(fresh.Get())) << seed;
+      ASSERT_EQ(changed.Image().Fault(), "") << seed;
+    }
+  }
+}
+
+TEST(ShaderSettings, AddWhatTheirFormulasSay) {
+  // Position, and four whole sets of coordinates.
+  Shader shader;
+  shader.statements.push_back({kMov, To(kRasterizer, 0), From(kInput, 0)});
+  for (uint32_t i = 0; i < 4; ++i) shader.statements.push_back({kMov, To(kCoordinates, i), From(kInput, 1 + i)});
+
+  for (uint32_t seed = 0; seed < 12; ++seed) {
+    std::mt19937 random(seed);
+    Constants constants{};
+    std::array<Inputs, 3> inputs = {RandomInputs(random), RandomInputs(random), RandomInputs(random)};
+    for (Inputs& input : inputs) input[0][3] = 0.5f + random() % 64 / 16.0f;
+    auto run = [&](uint32_t flags, std::initializer_list<std::array<uint32_t, 2>> settings) {
+      Program program(shader, {flags, 4});
+      for (auto [id, value] : settings) ShaderObjSetProperty(program.Get(), id, value);
+      ShaderObjEmitFixed(program.Get());
+      return RunProgram(program, constants, inputs);
+    };
+    VertexEngine driver;
+    SetDriverConstants(driver);
+    auto k = [&](uint32_t number) { return driver.constants[kFirstDriverConstant + number]; };
+    const uint32_t flags = seed & 1 ? kCompileOptimise | kCompileOffsetPosition : 0;
+
+    // Clip codes: behind the eye, the guard band, then the planes; the last test is the lowest bit.
+    inputs[seed % 3][0][3] *= seed & 2 ? -1 : 1e-5f;
+    const uint32_t planes = 1 + random() % 63;
+    for (bool hasTest : {false, true}) {
+      const auto vertices = run(flags, {{kPropClipPlanes, planes}, {kPropPositionTest, hasTest}});
+      for (const auto& vertex : vertices) {
+        const Vector &position = vertex.outputs[11], &screen = vertex.outputs[0];
+        uint32_t code = 0;
+        auto test = [&code](bool isOutside) { code = 2 * code + isOutside; };
+        if (hasTest) {
+          test(position[3] <= 0);
+          test(screen[2] > 1);
+          test(screen[1] < -8160);
+          test(screen[0] > 8160);
+          test(screen[2] < 0);
+          test(screen[1] > 8160);
+          test(screen[0] < -8160);
+        }
+        for (uint32_t i = 0; i < 6; ++i) {
+          double distance = 0;
+          for (uint32_t c = 0; c < 4; ++c) distance += double{position[c]} * k(12 + i)[c];
+          if (planes >> i & 1) test(distance < 0);
+        }
+        EXPECT_EQ(vertex.outputs[10][0], code) << seed;
+      }
+    }
+    inputs[seed % 3][0][3] = 2;
+
+    // Depth bias by the triangle's slope, and the default size of points.
+    const auto plain = run(flags, {});
+    const auto biased = run(flags, {{kPropDepthOffset, 1}, {kPropPointSize, 1}});
+    const Vector &p = plain[0].outputs[0], &q = plain[1].outputs[0], &r = plain[2].outputs[0];
+    const double ax = q[0] - p[0], ay = q[1] - p[1], az = q[2] - p[2], bx = r[0] - p[0], by = r[1] - p[1],
+                 bz = r[2] - p[2];
+    const double area = ax * by - ay * bx;
+    const double slope = std::max(std::fabs((az * by - ay * bz) / area), std::fabs((ax * bz - az * bx) / area));
+    const double offset = slope * k(24)[0] + k(24)[1];
+    for (uint32_t vertex = 0; vertex < 3; ++vertex) {
+      const auto& outputs = biased[vertex].outputs;
+      if (std::fabs(area) > 1) {
+        EXPECT_NEAR(outputs[10][2], offset, offset * 1e-3) << seed;
+        EXPECT_NEAR(outputs[0][2], plain[vertex].outputs[0][2] + offset, offset * 1e-3 + 1e-5) << seed;
+      }
+      for (uint32_t i = 0; i < 4; ++i)
+        EXPECT_EQ(outputs[9][i], k(18)[3] * k(19)[i] + plain[vertex].outputs[0][i & 1]) << seed;
+    }
+
+    // Coordinates: whole sets and pairs scaled, made unit vectors across the sets, or cut down to a cube.
+    const uint32_t redirected = flags | kCompileRedirectTexcoords;
+    const auto scaled = run(redirected, {{kPropTexcoordProcessing, 1 | 4 | 2 << 6 | 8 << 6}});
+    const auto grouped = run(redirected, {{kPropTexcoordProcessing, 3 << 4}});
+    const auto eye = run(flags, {{kPropTexcoordW, 7}, {kPropTexcoordDefaults, 1}});
+    for (uint32_t vertex = 0; vertex < 3; ++vertex) {
+      auto set = [&](uint32_t n) { return inputs[vertex][1 + n]; };
+      const auto& s = scaled[vertex].outputs;
+      const auto& g = grouped[vertex].outputs;
+      const double length = std::hypot(set(1)[3], set(2)[3], set(3)[3]);
+      const double cube = std::max({1.0f, std::fabs(set(1)[0]), std::fabs(set(2)[1]), std::fabs(set(3)[2])});
+      for (uint32_t i = 0; i < 4; ++i) {
+        EXPECT_FLOAT_EQ(s[3][i], set(0)[i] * (i < 3 ? k(31)[0] : 1)) << seed;
+        EXPECT_FLOAT_EQ(s[4][i], set(1)[i] * (i < 2 ? k(25)[2 + i] : 1)) << seed;
+        EXPECT_FLOAT_EQ(s[5][i], set(2)[i] * (i < 3 ? k(31)[2] : 1)) << seed;
+        EXPECT_FLOAT_EQ(s[6][i], set(3)[i] * (i < 2 ? k(26)[2 + i] : 1)) << seed;
+        EXPECT_EQ(g[3][i], set(0)[i]) << seed;
+        for (uint32_t n = 1; n < 4; ++n) {
+          const double divisor = i < 3 ? cube : length;
+          if (divisor > 0) {
+            EXPECT_FLOAT_EQ(g[3 + n][i], set(n)[i] / divisor) << seed;
+          }
+        }
+      }
+      EXPECT_EQ(eye[vertex].outputs[3], (Vector{0, 0, 1, 1}));
+      for (uint32_t n = 1; n < 4; ++n) EXPECT_EQ(eye[vertex].outputs[3 + n][3], k(21)[n]);
     }
   }
 }
