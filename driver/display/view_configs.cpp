@@ -108,6 +108,10 @@ void CDisplayConfigType2::PlanSurfaces(CPdev* pdev) {
 BOOL CDisplayConfigType2::StartStop(CDisplayHead* onHead, BOOL start) {
   CPdev* pdev = DisplayHeadPdev(onHead);
   if (!pdev) return FALSE;
+  if (start && !IsZoomFactor(onHead->parameters.zoom.factor)) {  // what is shown stays
+    onHead->parameters.zoom.factor = factor_;
+    return FALSE;
+  }
   const ZoomParameters stored = onHead->parameters.zoom;
   const uint32_t factor = start ? stored.factor : 1;
 
@@ -120,8 +124,11 @@ BOOL CDisplayConfigType2::StartStop(CDisplayHead* onHead, BOOL start) {
 
   const ZoomRequest request = {onHead->headIndex, factor};
   uint32_t reply = 0;
-  if (!IsZoomFactor(factor) || !SetFactor(factor) || !MiniportRequest232180(&pdev->miniport, &request, &reply) || !reply) {
-    if (start && factor != 1) StartStop(onHead, FALSE);
+  if (!SetFactor(factor) || !MiniportRequest232180(&pdev->miniport, &request, &reply) || !reply) {
+    if (start && factor != 1) {
+      onHead->parameters.zoom.factor = 1;
+      StartStop(onHead, FALSE);
+    }
     return FALSE;
   }
   HeadViewZoom(views_, this, factor, onHead->headIndex);
