@@ -20,7 +20,7 @@ constexpr uint32_t FrameWords(uint32_t frame) {
 
 class CInterpreter {
  public:
-  explicit CInterpreter(CAdapter* adapter) : adapter_(adapter), state_(adapter->interpreter) {}
+  explicit CInterpreter(CAdapter* adapter) : adapter_(adapter), state_(*adapter->interpreter) {}
 
   void Run(uint32_t end) {
     while (inRange_ || state_[kMmioRingPosition] != end) {

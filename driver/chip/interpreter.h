@@ -2,11 +2,12 @@
 // a register write.
 #pragma once
 
+#include "driver/core/memory.h"
 #include "platform/board.h"
 
 struct CAdapter;
 
-struct InterpreterState {
+struct InterpreterState : DevObject {
   static constexpr uint32_t kShadowBytes = kMmioPackets + 4 * kPacketRegisters;
 
   // The last value of each register. Those of the fetcher are this interpreter's own: position and end of ring and

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "driver/chip/interpreter.h"
 #include "driver/core/buffer_registry.h"
 
 void AwaitWriteRoom(CAdapter* adapter) {
@@ -13,7 +14,7 @@ void AwaitWriteRoom(CAdapter* adapter) {
 
 void RegWriteShadowed(CAdapter* adapter, uint32_t offset, uint32_t value) {
   constexpr uint32_t kShadowed = 0x800;
-  if (offset < kShadowed) adapter->interpreter[offset] = value;
+  if (offset < kShadowed) (*adapter->interpreter)[offset] = value;
   // The engine alone reaches a ring in local memory, so it fetches that one itself.
   if (offset == kMmioRingEnd && (value & 3) != kMemoryVideo) return InterpretRing(adapter, value & ~3u);
   RegStore(adapter, offset, value);
@@ -22,9 +23,9 @@ void RegWriteShadowed(CAdapter* adapter, uint32_t offset, uint32_t value) {
 uint32_t RegReadShadowed(CAdapter* adapter, uint32_t offset) {
   switch (offset) {
     case kMmioRingPosition:
-    case kMmioRingEnd: return adapter->interpreter[offset];
-    case kMmioRangePosition: return adapter->interpreter[PacketRegister(kPktRangeStart)];
-    case kMmioRangeEnd: return adapter->interpreter[PacketRegister(kPktRangeEnd)];
+    case kMmioRingEnd: return (*adapter->interpreter)[offset];
+    case kMmioRangePosition: return (*adapter->interpreter)[PacketRegister(kPktRangeStart)];
+    case kMmioRangeEnd: return (*adapter->interpreter)[PacketRegister(kPktRangeEnd)];
     default: return KernelLoadRegister(adapter->registers + offset);
   }
 }
@@ -75,11 +76,13 @@ BOOL RegIoModuleInit(CPdev* pdev) {
   if (!IsSolePdev(pdev)) return TRUE;
   CAdapter* adapter = pdev->adapter;
   adapter->registerMode = 0;
-  InterpreterState& state = adapter->interpreter;
-  state.indexesLeft = state.header = state.frameWords = state[PacketRegister(kPktRepeat)] = 0;
-  return TRUE;
+  adapter->interpreter = new InterpreterState();
+  return adapter->interpreter != nullptr;
 }
 
 void RegIoModuleCleanup(CPdev* pdev) {
-  if (IsSolePdev(pdev)) UndeclareBuffer(pdev->adapter->bufferRegistry, pdev->shared);
+  if (!IsSolePdev(pdev)) return;
+  UndeclareBuffer(pdev->adapter->bufferRegistry, pdev->shared);
+  delete pdev->adapter->interpreter;
+  pdev->adapter->interpreter = nullptr;
 }

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "driver/core/pdev.h"
+#include "platform/board.h"
 
 // A word that the engine or the miniport may have changed.
 inline uint32_t Fresh(const uint32_t& word) { return *const_cast<const volatile uint32_t*>(&word); }

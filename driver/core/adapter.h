@@ -2,9 +2,6 @@
 // attaches; whoever sets a field clears it again.
 #pragma once
 
-#include "driver/chip/interpreter.h"
-#include "driver/memory/memory_plan.h"
-#include "driver/surface/process_memory.h"
 #include "platform/miniport.h"
 
 class CAppProfileStore;
@@ -23,7 +20,12 @@ class CSurfaceBindRing;
 struct CConfigTable;
 struct CEngine2dState;
 struct CHeadTable;
+struct CMemoryPlan;
+struct HeadProcesses;
+struct InterpreterState;
 struct VidMemContext;
+
+inline constexpr uint32_t kBoardHeads = 4;  // at most
 
 struct AdapterFields {
   CPdev* firstPdev;  // ring of the board's devices
@@ -39,13 +41,13 @@ struct AdapterFields {
   uint32_t hardwareAccessCount;  // nested holds of MiniportShared::hardwareAccess
 
   uint32_t registerMode;  // non-zero: registers are written through the software command path
-  InterpreterState interpreter;
+  InterpreterState* interpreter;
   uint8_t* frameBuffer;
   uint8_t* registers;
 
   // The miniport handles of heads 0-3: a slot is null or points at its value.
-  HANDLE* headHandles[4];
-  HANDLE headHandleValues[4];
+  HANDLE* headHandles[kBoardHeads];
+  HANDLE headHandleValues[kBoardHeads];
 
   CBufferRegistry* bufferRegistry;
   CCaptureTrace* captureTrace;
@@ -61,9 +63,9 @@ struct AdapterFields {
   CEngineStateOwner* engineState;
   CEngine2dState* engine2dState;
   CSurfaceBindRing* bindRing;  // what the 2D engine's surface slots hold
-  CMemoryPlan memoryPlan;
-  HeadProcesses processes[4];
-  uint32_t depthProbeOff[4];  // of each head: the memory layout doesn't look whether a depth image fits
+  CMemoryPlan* memoryPlan;
+  HeadProcesses* processes;     // of each head
+  uint32_t depthProbeOff[kBoardHeads];  // of each head: the memory layout doesn't look whether a depth image fits
 
   CHeadTable* headTable;
   CDisplayConfigManager* displayConfigs;

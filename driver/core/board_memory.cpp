@@ -1,12 +1,10 @@
 #include "driver/core/board_memory.h"
 
-#include "driver/chip/registers.h"
 #include "driver/core/buffer_registry.h"
 #include "driver/core/requests.h"
 #include "driver/core/settings.h"
 #include "driver/core/shared_blocks.h"
-#include "driver/memory/dd_heap.h"
-#include "driver/memory/vidmem_layout.h"
+#include "platform/board.h"
 
 namespace {
 
@@ -36,26 +34,6 @@ BOOL FreePages(CAdapter* adapter, void* memory, uint32_t type) {
   if (!miniport || !MiniportRequest(*miniport, kRequestFreeSysPages, &block, &block)) return FALSE;
   UndeclareBuffer(adapter->bufferRegistry, memory);
   return TRUE;
-}
-
-// Turns the page table off and sets how the chip reaches the bus.
-void SetUpBus(CPdev* pdev) {
-  CAdapter* adapter = pdev->adapter;
-  for (uint32_t i = 0; i < 4; ++i) RegWrite(adapter, kMmioPageTable0 + 4 * i, 0);
-  RegWrite(adapter, kMmioBusLanes, 0x03020100);
-  uint32_t control = SettingValue(pdev, Setting::PCIExCtrl);
-  RegWrite(adapter, kMmioBusSetup,
-           (control & 1) << 12 | (control >> 2 & 1) << 8 | (control >> 1 & 1) << 4 | (control >> 3 & 1));
-}
-
-// Local memory that the driver manages.
-uint32_t ManagedMemorySize(const CPdev* pdev) {
-  constexpr uint32_t kDefaultLimit = 128u << 20, kUnit = 256u << 10;
-  uint32_t size = pdev->shared->frameBufferLength;
-  uint32_t limit = SettingValue(pdev, Setting::BoardParam152);
-  if (limit == 0) limit = kDefaultLimit;
-  if (size > limit) size = limit;
-  return size & ~(kUnit - 1);
 }
 
 }  // namespace
@@ -99,19 +77,6 @@ BOOL MiniportFreeHeapPages(CAdapter* adapter, uint32_t address, uint32_t handle)
   const uint32_t request[] = {address, handle};
   uint8_t reply;
   return miniport && MiniportRequest(*miniport, kRequestFreeHeapPages, request, &reply);
-}
-
-void* MiniportShareVideoMemory(CPdev* pdev, HANDLE process) {
-  const VidMemContext* memory = pdev->vidMem;
-  const VIDEO_SHARE_MEMORY request = {process, 0, memory->memorySize - memory->commandHeapSize, nullptr};
-  VIDEO_SHARE_MEMORY_INFORMATION reply = {};
-  return MiniportRequest(pdev->miniport, IOCTL_VIDEO_SHARE_VIDEO_MEMORY, &request, &reply) ? reply.VirtualAddress
-                                                                                           : nullptr;
-}
-
-BOOL MiniportUnshareVideoMemory(CPdev* pdev, void* view, HANDLE process) {
-  const VIDEO_SHARE_MEMORY request = {process, 0, 0, view};
-  return MiniportRequest(pdev->miniport, IOCTL_VIDEO_UNSHARE_VIDEO_MEMORY, &request, nullptr);
 }
 
 // ---- Module rows: all of this is the board's, made with its first device and given back with its last ---------------
@@ -161,54 +126,4 @@ void RegisterApertureModuleCleanup(CPdev* pdev) {
 BOOL MiniportNotifyModuleInit(CPdev* pdev) {
   if (IsSolePdev(pdev)) MiniportRequest(pdev->miniport, kRequestStartNotice, nullptr, nullptr);
   return TRUE;
-}
-
-namespace {
-
-void DeleteVidMem(CAdapter* adapter) {
-  VidMemContext* memory = adapter->vidMem;
-  if (!memory) return;
-  delete memory->layout;  // it has windows
-  delete memory->slots;
-  delete memory;
-  adapter->vidMem = nullptr;
-}
-
-BOOL CreateVidMem(CPdev* pdev) {
-  CAdapter* adapter = pdev->adapter;
-  auto* memory = new VidMemContext();
-  if (!memory) return FALSE;
-  adapter->vidMem = memory;
-  memory->base = adapter->frameBuffer;
-  if (ChipRevision(pdev->chipWord) >= 32) SetUpBus(pdev);
-  memory->memorySize = ManagedMemorySize(pdev);
-
-  BOOL ok = FALSE;
-  memory->slots =
-      new CDescriptorSlots(&ok, pdev->shared->apertureEngineBase, memory->base, memory->memorySize, adapter);
-  if (!memory->slots || !ok) return FALSE;
-  memory->layout = new CVidMemLayout(&ok, memory->slots, adapter);
-  if (!memory->layout || !ok) return FALSE;
-  memory->commandHeapSize = VidMemLayoutCmdHeapSize(memory->layout);
-  return TRUE;
-}
-
-}  // namespace
-
-BOOL VidMemContextModuleInit(CPdev* pdev) {
-  CAdapter* adapter = pdev->adapter;
-  if (IsSolePdev(pdev) && !CreateVidMem(pdev)) {
-    DeleteVidMem(adapter);
-    return FALSE;
-  }
-  pdev->vidMem = adapter->vidMem;
-  // DirectDraw announces its heap anew to every device.
-  if (ChipRevision(pdev->chipWord) < 32) VidMemSetNonLocalHeap(pdev->vidMem->layout, pdev->headIndex, nullptr);
-  return TRUE;
-}
-
-void VidMemContextModuleCleanup(CPdev* pdev) {
-  DdHeapRemove(pdev);
-  pdev->vidMem = nullptr;
-  if (IsSolePdev(pdev)) DeleteVidMem(pdev->adapter);
 }

@@ -20,15 +20,9 @@ uint32_t MiniportAllocHeapPages(CAdapter* adapter, uint32_t size, uint32_t kind,
                                 uint32_t* allocated);
 BOOL MiniportFreeHeapPages(CAdapter* adapter, uint32_t address, uint32_t handle);
 
-// A view of the video memory in a process; null when refused.
-void* MiniportShareVideoMemory(CPdev* pdev, HANDLE process);
-BOOL MiniportUnshareVideoMemory(CPdev* pdev, void* view, HANDLE process);
-
 BOOL MiniportAnnounceModuleInit(CPdev* pdev);
 BOOL FrameBufferModuleInit(CPdev* pdev);
 void FrameBufferModuleCleanup(CPdev* pdev);
 BOOL RegisterApertureModuleInit(CPdev* pdev);
 void RegisterApertureModuleCleanup(CPdev* pdev);
 BOOL MiniportNotifyModuleInit(CPdev* pdev);
-BOOL VidMemContextModuleInit(CPdev* pdev);
-void VidMemContextModuleCleanup(CPdev* pdev);

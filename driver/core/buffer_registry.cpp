@@ -2,7 +2,6 @@
 
 #include "driver/core/device_lock.h"
 #include "driver/core/node_list.h"
-#include "driver/memory/resource.h"
 
 namespace {
 

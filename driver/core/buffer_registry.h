@@ -3,9 +3,8 @@
 #pragma once
 
 #include "driver/core/containers.h"
+#include "driver/core/memory_kind.h"
 #include "driver/core/pdev.h"
-
-enum class MemoryKind : uint32_t;
 
 struct DeclaredRange {
   uint32_t deviceAddress;

@@ -2,10 +2,10 @@
 
 #include <iterator>
 
+#include "driver/core/border.h"
 #include "driver/core/device_lock.h"
 #include "driver/core/options.h"
 #include "driver/core/requests.h"
-#include "driver/display/border.h"
 #include "platform/board.h"
 
 CFeatureSwitch::CFeatureSwitch(uint32_t mask, CConfigOption* option, uint32_t parameter, const CFeatureSwitch* partner)

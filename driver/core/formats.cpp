@@ -193,14 +193,12 @@ BOOL FormatModuleInit(CPdev* pdev) {
       return FALSE;
     }
   }
-  pdev->formats = adapter->formats;
   return TRUE;
 }
 
 void FormatModuleCleanup(CPdev* pdev) {
   CAdapter* adapter = pdev->adapter;
   DevLockExpect(adapter);
-  pdev->formats = nullptr;
   if (!IsSolePdev(pdev)) return;
   delete adapter->formats;
   adapter->formats = nullptr;

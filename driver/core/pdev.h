@@ -20,6 +20,8 @@ class CPdevFeatureSet;
 struct CCmdProgramStore;
 struct ConfigModeCache;
 struct Device2d;
+struct DdDeviceMemory;
+struct DdDeviceSurfaces;
 
 // Prebuilt command programs. Whoever runs one looks first whether it is there and built.
 struct DevicePrograms {
@@ -65,7 +67,6 @@ class CPdev : public DevObject {
 
   CAdapter* adapter = nullptr;
   MiniportShared* shared = nullptr;
-  GammaBlock* gamma = nullptr;
   uint32_t chipWord = 0;
 
   HANDLE miniport = nullptr;  // every request of this device goes through it
@@ -101,17 +102,12 @@ class CPdev : public DevObject {
   CFpuSaveArea fpuArea;
 
   CPdevFeatureSet* features = nullptr;
-  CFormatRegistry* formats = nullptr;
-  CAppProfileStore* profiles = nullptr;
-  AppProfileAccessor* profileAccessor = nullptr;
-  const CMemoryPlan* memoryPlan = nullptr;
   VidMemContext* vidMem = nullptr;
   CPrimaryDmaBuffer* commandRing = nullptr;
   CIndirectCmdBuffer* indirectBuffer = nullptr;
   DevicePrograms programs = {};
   ColourTableImage colourTable = {};
   CEngineStateOwner* engineState = nullptr;
-  CEngine2dState* engine2dState = nullptr;
   C2dHwContext context2d;
   uint32_t boardParameter74 = 0;  // in modes of 32 bits per pixel
   CDisplayConfigManager* displayConfigs = nullptr;
@@ -128,7 +124,9 @@ class CPdev : public DevObject {
   uint32_t primaryPlacement = 1, displayedPlacement = 1;
   CDdHeap* ddHeap = nullptr;            // the non-local heap that DirectDraw announced, if any
   CDdDriver* ddDriver = nullptr;        // null until DirectDraw is there
-  CPdevAggregate* aggregate = nullptr;  // the same
+  CPdevAggregate* aggregate = nullptr;  // the same, with the two below in it
+  DdDeviceMemory* ddMemory = nullptr;
+  DdDeviceSurfaces* ddSurfaces = nullptr;
 };
 
 // CPdev::modeFlags: the miniport runs another mode than the one the engine asked for.

@@ -249,16 +249,12 @@ BOOL ProfileModuleInit(CPdev* pdev) {
       return FALSE;
     }
   }
-  pdev->profiles = adapter->profiles;
-  pdev->profileAccessor = adapter->profileAccessor;
-  AppProfileBuildDefault(pdev->profileAccessor);
+  AppProfileBuildDefault(adapter->profileAccessor);
   return TRUE;
 }
 
 void ProfileModuleCleanup(CPdev* pdev) {
   CAdapter* adapter = pdev->adapter;
-  pdev->profiles = nullptr;
-  pdev->profileAccessor = nullptr;
   if (!IsSolePdev(pdev)) return;
   delete adapter->profileAccessor;
   adapter->profileAccessor = nullptr;

@@ -22,7 +22,7 @@ BOOL MiniportAttachShared(CPdev* pdev) {
 
   pdev->adapter = adapter;
   pdev->shared = adapter->shared = reply.shared;
-  pdev->gamma = adapter->gamma = reply.gamma;
+  adapter->gamma = reply.gamma;
   adapter->attachWord = reply.shared->attachWord = attachWord;
   if (!adapter->firstPdev) adapter->hardwareAccessCount = 0;  // else another device may hold the hardware right now
   return TRUE;

@@ -1,7 +1,8 @@
 // What the driver tells DirectDraw and Direct3D about a device. The graphics engine gets copies of these blocks.
 #pragma once
 
-#include "driver/core/memory.h"
+#include "driver/core/pdev.h"
+#include "driver/memory/dd_heap.h"
 #include "driver/surface/scratch_surface.h"
 #include "platform/ddraw.h"
 
@@ -36,24 +37,18 @@ class CDdDriver : public DevObject {
   uint32_t directXVersion;
 };
 
-class CPdevAggregate : public DevObject {
+class CPdevAggregate : public DevObject, public DdDeviceMemory, public DdDeviceSurfaces {
  public:
   uint32_t extendedModeCount;
   D3DDISPLAYMODE* extendedModes;
-
-  // The heap that the engine manages in memory of the machine.
-  VIDEOMEMORY* nonLocalHeap;  // null: none was reported
-  uint32_t nonLocalHeapIndex;
-  uint32_t nonLocalLinearBase, nonLocalDeviceBase;  // as last announced
-
-  uint32_t countedSurfaces;  // the memory layout is adapted when this becomes zero or non-zero
-
-  // Cleared when the surfaces go.
-  CSurface* primarySurface;
-  CSurface* secondarySurface;
-
-  ScratchSurface scratch;
 };
+
+// Gives a device its DirectDraw state, or takes it away.
+inline void PdevSetAggregate(CPdev* pdev, CPdevAggregate* aggregate) {
+  pdev->aggregate = aggregate;
+  pdev->ddMemory = aggregate;
+  pdev->ddSurfaces = aggregate;
+}
 
 // Before the HAL information is copied out. Without a list the callers only learn the count.
 void DdFillFourCCs(CDdDriver* driver, DWORD* count, DWORD* codes);

@@ -1,4 +1,4 @@
-#include "driver/device/entries.h"
+#include "driver/core/entries.h"
 
 #include "driver/core/device_lock.h"
 #include "driver/core/formats.h"

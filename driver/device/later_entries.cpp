@@ -1,10 +1,12 @@
 // NOT DONE: entries and callbacks whose subsystems don't exist yet. Each one answers as it would on a device without a
 // surface. An entry leaves this file with the subsystem that serves it.
-#include "driver/core/driver_info.h"
+#include "driver/core/entries.h"
 #include "driver/ddvideo/dd_driver.h"
-#include "driver/device/entries.h"
+#include "driver/ddvideo/driver_info.h"
 #include "driver/ring/programs.h"
 #include "driver/ring/renamable_buffer.h"
+#include "driver/state/engine_users.h"
+#include "driver/surface/surface_users.h"
 
 // ---- Surface and mode -----------------------------------------------------------------------------------------------
 
@@ -77,6 +79,23 @@ BOOL DDICALL OversizeGradientFill(SURFOBJ*, CLIPOBJ*, XLATEOBJ*, TRIVERTEX*, ULO
                                   ULONG) {
   return TRUE;
 }
+
+// ---- Those who draw with the engines, and those who use surfaces ---------------------------------------------------
+
+void SurfaceBindRingReset(CAdapter*) {}
+void Forget2dObjectStates(CPdev*) {}
+void TransferPacerConfigure(CPdev*) {}
+void SetFastClearMode(CIndirectCmdBuffer*, BOOL, BOOL) {}
+void ResolveCurrentContext(CPdev*) {}
+void HwStateResolveAccel(CD3dContext*) {}
+void SurfaceViewReset(CSurfaceView*) {}
+void SurfaceViewRelease(CSurfaceView*) {}
+void SurfaceViewSyncTarget(CSurfaceView*) {}
+void SurfaceViewMarkWritten(CSurfaceView*) {}
+void SurfaceViewClearLinkedFlag(CSurfaceView*, uint32_t) {}
+void D3dObjectNotify(CSurfaceView*) {}
+void D3dBuffersForget(CAdapter*, uint32_t, uint32_t) {}
+void VideoMirrorDelete(CVideoMirror*) {}
 
 // ---- DirectDraw -----------------------------------------------------------------------------------------------------
 

@@ -9,17 +9,19 @@
 #include "driver/core/shared_blocks.h"
 #include "driver/display/head_table.h"
 #include "driver/memory/memory_plan.h"
+#include "driver/memory/vidmem_layout.h"
 #include "driver/ring/fences.h"
 #include "driver/ring/indirect_buffer.h"
 #include "driver/ring/programs.h"
 #include "driver/state/engine_state.h"
+#include "driver/surface/process_memory.h"
 
 namespace {
 BOOL NoInit(CPdev*) { return TRUE; }
 void NoCleanup(CPdev*) {}
 }  // namespace
 
-// Rows that only have a comment wait for their subsystem, but for 6, 8 and 14, which stay empty.
+// Rows that only have a comment wait for their subsystem, but for 6 and 8, which stay empty.
 constinit const ModuleRow PdevModuleTable[kModuleRows] = {
     /* 0 */ {HeadHandleModuleInit, HeadHandleModuleCleanup, ""},
     /* 1 */ {ArenaModuleInit, ArenaModuleCleanup, ""},
@@ -35,7 +37,7 @@ constinit const ModuleRow PdevModuleTable[kModuleRows] = {
     /* 11 */ {MiniportNotifyModuleInit, NoCleanup, ""},
     /* 12 */ {MemoryPlanModuleInit, MemoryPlanModuleCleanup, ""},
     /* 13 */ {VidMemContextModuleInit, VidMemContextModuleCleanup, ""},
-    /* 14 */ {NoInit, NoCleanup, ""},
+    /* 14 */ {HeadProcessesModuleInit, HeadProcessesModuleCleanup, ""},
     /* 15 */ {CmdBuffersModuleInit, CmdBuffersModuleCleanup, ""},
     /* 16 */ {FenceRequestModuleInit, FenceRequestModuleCleanup, ""},
     /* 17 */ {EngineStateModuleInit, EngineStateModuleCleanup, ""},

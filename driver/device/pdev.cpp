@@ -1,14 +1,12 @@
-#include "driver/core/pdev.h"
-
 #include "driver/core/device_lock.h"
+#include "driver/core/entries.h"
+#include "driver/core/pdev.h"
 #include "driver/core/requests.h"
 #include "driver/core/settings.h"
 #include "driver/core/shared_blocks.h"
-#include "driver/device/entries.h"
 #include "driver/device/module_table.h"
 #include "driver/display/mode_list.h"
-
-constinit CPdev* DriverPdevs = nullptr;
+#include "driver/surface/process_memory.h"
 
 namespace {
 
@@ -236,69 +234,4 @@ DHPDEV DDICALL DrvEnablePDEV(DEVMODEW* pdm, WCHAR*, ULONG, HSURF*, ULONG cjCaps,
 void DDICALL DrvDisablePDEV(DHPDEV dhpdev) {
   DrvDisableSurface(dhpdev);
   delete PdevOf(dhpdev);
-}
-
-BOOL PdevQueryHead(CPdev* pdev) {
-  const uint32_t request = 0;
-  HeadReply reply = {};
-  BOOL known = MiniportRequest(pdev->miniport, kRequestQueryHead, &request, &reply);
-  if (known) {
-    pdev->headByte = static_cast<uint8_t>(reply.headByte);
-    pdev->headIndex = reply.headIndex;
-  }
-  pdev->engineOwner = pdev->headIndex == 0 ? 4 : 5;
-  return known;
-}
-
-BOOL MiniportSetPdevEnabled(CPdev* pdev, uint32_t enabled) {
-  uint32_t reply;
-  return MiniportRequest(pdev->miniport, kRequestPdevEnabled, &enabled, &reply);
-}
-
-BOOL QueryMultiprocessor() {
-  DWORD processors = 0;
-  EngQuerySystemAttribute(EngNumberOfProcessors, &processors);
-  return processors > 1;
-}
-
-BOOL IsSolePdev(const CPdev* pdev) {
-  const CPdev* first = pdev->adapter->firstPdev;
-  return !first || (first == pdev && first->previous == first);
-}
-
-BOOL IsOnlyPdevOnHead(const CPdev* pdev) {
-  const CPdev* first = pdev->adapter->firstPdev;
-  const CPdev* other = first;
-  if (!first) return TRUE;
-  do {
-    if (other != pdev && other->headIndex == pdev->headIndex) return FALSE;
-    other = other->next;
-  } while (other != first);
-  return TRUE;
-}
-
-CPdev* FindPdevByHead(CAdapter* adapter, uint32_t headIndex) {
-  CPdev* first = adapter ? adapter->firstPdev : nullptr;
-  CPdev* pdev = first;
-  if (!first) return nullptr;
-  do {
-    if (pdev->enabled && pdev->headIndex == headIndex) return pdev;
-    pdev = pdev->next;
-  } while (pdev != first);
-  return nullptr;
-}
-
-BOOL PdevListAdd(CPdev* pdev) {
-  pdev->nextOfDriver = DriverPdevs;
-  DriverPdevs = pdev;
-  return TRUE;
-}
-
-void PdevListRemove(CPdev* pdev) {
-  for (CPdev** link = &DriverPdevs; *link; link = &(*link)->nextOfDriver) {
-    if (*link != pdev) continue;
-    *link = pdev->nextOfDriver;
-    pdev->nextOfDriver = nullptr;
-    return;
-  }
 }

@@ -1,7 +1,7 @@
 #include "driver/display/mode_list.h"
 
+#include "driver/core/entries.h"
 #include "driver/core/requests.h"
-#include "driver/device/entries.h"
 
 namespace {
 

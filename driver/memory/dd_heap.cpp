@@ -2,9 +2,8 @@
 
 #include "driver/core/buffer_registry.h"
 #include "driver/core/device_lock.h"
-#include "driver/core/driver_info.h"
 #include "driver/core/requests.h"
-#include "driver/ddvideo/dd_driver.h"
+
 #include "driver/memory/vidmem_layout.h"
 
 namespace {
@@ -95,14 +94,14 @@ void DdHeapRemove(CPdev* pdev) {
 DWORD DdUpdateNonLocalHeap(DD_UPDATENONLOCALHEAPDATA* data) {
   CPdev* pdev = PdevOf(data->lpDD->dhpdev);
   if (!pdev->enabled) return DDHAL_DRIVER_NOTHANDLED;
-  CPdevAggregate* aggregate = pdev->aggregate;
-  if (!aggregate->nonLocalHeap || data->dwHeap != aggregate->nonLocalHeapIndex) return DDHAL_DRIVER_HANDLED;
+  DdDeviceMemory* memory = pdev->ddMemory;
+  if (!memory->nonLocalHeap || data->dwHeap != memory->nonLocalHeapIndex) return DDHAL_DRIVER_HANDLED;
 
-  aggregate->nonLocalLinearBase = data->fpGARTLin;
-  aggregate->nonLocalDeviceBase = data->fpGARTDev;
+  memory->nonLocalLinearBase = data->fpGARTLin;
+  memory->nonLocalDeviceBase = data->fpGARTDev;
   DdHeapRemove(pdev);
   BOOL ok = FALSE;
-  auto* heap = new CDdHeap(&ok, pdev, aggregate->nonLocalHeap, data->fpGARTLin, data->fpGARTDev);
+  auto* heap = new CDdHeap(&ok, pdev, memory->nonLocalHeap, data->fpGARTLin, data->fpGARTDev);
   if (heap && ok && VidMemSetNonLocalHeap(pdev->vidMem->layout, pdev->headIndex, heap)) pdev->ddHeap = heap;
   else delete heap;
   return DDHAL_DRIVER_HANDLED;

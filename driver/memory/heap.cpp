@@ -2,8 +2,8 @@
 
 #include <initializer_list>
 
+#include "driver/chip/serials.h"
 #include "driver/core/device_lock.h"
-#include "driver/ring/fences.h"
 
 namespace {
 

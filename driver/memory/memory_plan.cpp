@@ -94,15 +94,19 @@ BOOL IsBoardKindListed(const CPdev* pdev) {
 }
 
 BOOL MemoryPlanModuleInit(CPdev* pdev) {
-  CMemoryPlan* plan = &pdev->adapter->memoryPlan;
-  if (IsSolePdev(pdev)) {
-    uint32_t partitions = SettingValue(pdev, Setting::BoardParam23) ? SettingValue(pdev, Setting::BoardParam24) : 1;
-    // There are plans for no other number.
-    if (partitions != 2 && partitions != 4) partitions = 1;
-    MemoryPlanCtor(plan, pdev, partitions);
-  }
-  pdev->memoryPlan = plan;
+  if (!IsSolePdev(pdev)) return TRUE;
+  auto* plan = new CMemoryPlan;
+  if (!plan) return FALSE;
+  uint32_t partitions = SettingValue(pdev, Setting::BoardParam23) ? SettingValue(pdev, Setting::BoardParam24) : 1;
+  // There are plans for no other number.
+  if (partitions != 2 && partitions != 4) partitions = 1;
+  MemoryPlanCtor(plan, pdev, partitions);
+  pdev->adapter->memoryPlan = plan;
   return TRUE;
 }
 
-void MemoryPlanModuleCleanup(CPdev* pdev) { pdev->memoryPlan = nullptr; }
+void MemoryPlanModuleCleanup(CPdev* pdev) {
+  if (!IsSolePdev(pdev)) return;
+  delete pdev->adapter->memoryPlan;
+  pdev->adapter->memoryPlan = nullptr;
+}

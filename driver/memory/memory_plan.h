@@ -4,16 +4,14 @@
 
 #include <cstdint>
 
-#include "platform/ddi.h"
-
-class CPdev;
+#include "driver/core/memory.h"
 
 struct MemoryRange {
   uint32_t base;  // engine address
   uint32_t size;  // 0: there is none
 };
 
-struct CMemoryPlan {
+struct CMemoryPlan : DevObject {
   static constexpr uint32_t kMaxPartitions = 4;
 
   MemoryRange localStartReserve;

@@ -1,10 +1,12 @@
 #include "driver/memory/page_table.h"
 
 #include "driver/chip/registers.h"
+#include "driver/chip/serials.h"
 #include "driver/core/board_memory.h"
 #include "driver/core/options.h"
 #include "driver/core/settings.h"
-#include "driver/ring/fences.h"
+#include "driver/memory/engine_work.h"
+#include "driver/memory/surface_layout.h"
 
 namespace {
 

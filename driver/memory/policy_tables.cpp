@@ -1,7 +1,7 @@
 #include "driver/memory/policy_tables.h"
 
 #include "driver/core/settings.h"
-#include "driver/ddvideo/dd_driver.h"
+#include "driver/memory/dd_heap.h"
 #include "driver/memory/vidmem_layout.h"
 #include "platform/board.h"
 
@@ -252,7 +252,7 @@ void VidMemRelayoutRev4(CVidMemLayout* layout, const CPdev* pdev) {
     if (transforms && (pdev->transform.flags & kTransformDeep)) Point(layout, head, 3, U1Wide, group);
   }
 
-  const bool hasCounted = pdev->aggregate && pdev->aggregate->countedSurfaces;
+  const bool hasCounted = pdev->ddMemory && pdev->ddMemory->countedSurfaces;
   if (hasCounted && !transforms && (layout->adapter->shared->boardFeatures & kFeatureSecondOverlayLayout)) {
     Point(layout, head, 14, Pair, group ^ 1);
     Point(layout, head, 15, S1, group);

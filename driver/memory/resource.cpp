@@ -1,11 +1,11 @@
 #include "driver/memory/resource.h"
 
+#include "driver/chip/serials.h"
 #include "driver/core/device_lock.h"
 #include "driver/core/settings.h"
+#include "driver/memory/engine_work.h"
 #include "driver/memory/slots.h"
 #include "driver/memory/vidmem_layout.h"
-#include "driver/ring/command_buffer.h"
-#include "driver/ring/fences.h"
 
 namespace {
 
@@ -47,6 +47,10 @@ AddressSpace PlacedSpace(const CGpuResource* resource) {
 }
 
 }  // namespace
+
+BOOL NonLocalMemoryAllowed(const CAdapter* adapter) {
+  return adapter->shared->capabilities & kCapNonLocal || IsVirtualMemoryOn(adapter->settings, adapter);
+}
 
 // ---- Lists ----------------------------------------------------------------------------------------------------------
 
@@ -319,17 +323,6 @@ BOOL GpuResourceAllocStaging(CGpuSurfaceResource* resource, CPdev* pdev, SIZEL* 
 }
 
 // ---- The engine's use -----------------------------------------------------------------------------------------------
-
-uint32_t EmitUseFence(CPrimaryDmaBuffer* ring) {
-  // The mode that the synchronising commands replace comes back behind them.
-  uint32_t* at = ring->Reserve(9);
-  const uint32_t serial = NextFenceSerial(ring->shared);
-  at = PutPacket<kPktControl, kPktControl, kPktControl>(at, kControlFence, 4, kControlFenceVariant);
-  PutPacket<kPktSpacer, kPktFenceTag, kPktFenceTag, kPktControl>(at, 0, serial | kTagWriteBack, serial,
-                                                                 ring->shared->controlMode);
-  ring->MarkedKick();
-  return serial;
-}
 
 BOOL GpuResourceFencePending(CGpuResource* resource, uint32_t* fence, uint32_t record) {
   CVidMemBlock* block = resource->block;

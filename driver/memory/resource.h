@@ -1,29 +1,15 @@
 // Base of everything that owns or shares video memory.
 #pragma once
 
+#include "driver/core/memory_kind.h"
 #include "driver/core/pdev.h"
 #include "driver/memory/surface_layout.h"
 
 class CDescriptorSlots;
-class CPrimaryDmaBuffer;
 class CVidMemLayout;
 struct ApertureView;
 struct CVidMemBlock;
 
-// Which memory serves an allocation: the row of a head's policy table.
-enum class MemoryKind : uint32_t {
-  Local = 0,
-  LocalWindowed = 1,     // local, reached by the CPU through a descriptor slot
-  NonLocal = 2,          // system pages or engine virtual memory
-  Bus = 3,               // pages addressed on the bus, or memory that the caller gives
-  DriverUser = 4,
-  ClientUser = 5,
-  Commands = 6,          // local memory that the CPU sees all the time
-  DdNonLocal = 7,
-  EngineVirtual = 8,
-  Count = 9,
-  None = 10
-};
 inline constexpr uint32_t kPolicyColumns = 26;
 
 enum VidMemRequestFlags : uint32_t {
@@ -107,6 +93,7 @@ void ResourceListInsert(CGpuResource* before, CGpuResource* resource);
 void ResourceListUnlink(CGpuResource* resource);
 
 AddressSpace MemoryKindClass(MemoryKind kind);
+BOOL NonLocalMemoryAllowed(const CAdapter* adapter);
 
 BOOL PolicyAllocate(CVidMemLayout* layout, CGpuResource* resource);
 void VidMemFreeResource(CGpuResource* resource);
@@ -140,8 +127,6 @@ BOOL GpuResourceRetirePending(CGpuResource* resource);
 BOOL GpuResourceBusy(CGpuResource* resource);
 void GpuResourceWaitIdle(CGpuResource* resource);
 void GpuResourceWaitFence(CGpuResource* resource);
-// Puts a fence behind all work so far and hands it over. The result is its serial.
-uint32_t EmitUseFence(CPrimaryDmaBuffer* ring);
 
 // The CPU's way to a resource. `offset` gets the aperture offset or the engine address. Null when there is no way now;
 // else the caller gives it back with DevSurfaceUnmap.

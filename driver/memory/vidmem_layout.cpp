@@ -1,7 +1,9 @@
 #include "driver/memory/vidmem_layout.h"
 
+#include "driver/chip/registers.h"
 #include "driver/core/device_lock.h"
 #include "driver/core/settings.h"
+#include "driver/memory/dd_heap.h"
 #include "driver/memory/page_heaps.h"
 #include "driver/memory/policy_tables.h"
 #include "platform/board.h"
@@ -121,7 +123,7 @@ BOOL CVidMemLayout::VidMemNonLocalHeaps(uint32_t head) {
 }
 
 BOOL CVidMemLayout::Build() {
-  const CMemoryPlan& plan = adapter->memoryPlan;
+  const CMemoryPlan& plan = *adapter->memoryPlan;
   HeadMemRecord common;
   if (!AddCommandHeap(plan.CommandReserve(), &common.managers[kCommandHeap]) ||
       !AddLocalHeap(plan.localTopReserve, &common.managers[kMainTopHeap]) ||
@@ -256,4 +258,76 @@ uint32_t VidMemLocalUsedMatching(CVidMemLayout* layout, CPdev* pdev, uint32_t ma
     }
   }
   return bytes;
+}
+
+// ---- Module row: the board's memory, made with its first device and given back with its last -------------------------
+
+namespace {
+
+// Turns the page table off and sets how the chip reaches the bus.
+void SetUpBus(CPdev* pdev) {
+  CAdapter* adapter = pdev->adapter;
+  for (uint32_t i = 0; i < 4; ++i) RegWrite(adapter, kMmioPageTable0 + 4 * i, 0);
+  RegWrite(adapter, kMmioBusLanes, 0x03020100);
+  uint32_t control = SettingValue(pdev, Setting::PCIExCtrl);
+  RegWrite(adapter, kMmioBusSetup,
+           (control & 1) << 12 | (control >> 2 & 1) << 8 | (control >> 1 & 1) << 4 | (control >> 3 & 1));
+}
+
+// Local memory that the driver manages.
+uint32_t ManagedMemorySize(const CPdev* pdev) {
+  constexpr uint32_t kDefaultLimit = 128u << 20, kUnit = 256u << 10;
+  uint32_t size = pdev->shared->frameBufferLength;
+  uint32_t limit = SettingValue(pdev, Setting::BoardParam152);
+  if (limit == 0) limit = kDefaultLimit;
+  if (size > limit) size = limit;
+  return size & ~(kUnit - 1);
+}
+
+void DeleteVidMem(CAdapter* adapter) {
+  VidMemContext* memory = adapter->vidMem;
+  if (!memory) return;
+  delete memory->layout;  // it has windows
+  delete memory->slots;
+  delete memory;
+  adapter->vidMem = nullptr;
+}
+
+BOOL CreateVidMem(CPdev* pdev) {
+  CAdapter* adapter = pdev->adapter;
+  auto* memory = new VidMemContext();
+  if (!memory) return FALSE;
+  adapter->vidMem = memory;
+  memory->base = adapter->frameBuffer;
+  if (ChipRevision(pdev->chipWord) >= 32) SetUpBus(pdev);
+  memory->memorySize = ManagedMemorySize(pdev);
+
+  BOOL ok = FALSE;
+  memory->slots =
+      new CDescriptorSlots(&ok, pdev->shared->apertureEngineBase, memory->base, memory->memorySize, adapter);
+  if (!memory->slots || !ok) return FALSE;
+  memory->layout = new CVidMemLayout(&ok, memory->slots, adapter);
+  if (!memory->layout || !ok) return FALSE;
+  memory->commandHeapSize = VidMemLayoutCmdHeapSize(memory->layout);
+  return TRUE;
+}
+
+}  // namespace
+
+BOOL VidMemContextModuleInit(CPdev* pdev) {
+  CAdapter* adapter = pdev->adapter;
+  if (IsSolePdev(pdev) && !CreateVidMem(pdev)) {
+    DeleteVidMem(adapter);
+    return FALSE;
+  }
+  pdev->vidMem = adapter->vidMem;
+  // DirectDraw announces its heap anew to every device.
+  if (ChipRevision(pdev->chipWord) < 32) VidMemSetNonLocalHeap(pdev->vidMem->layout, pdev->headIndex, nullptr);
+  return TRUE;
+}
+
+void VidMemContextModuleCleanup(CPdev* pdev) {
+  DdHeapRemove(pdev);
+  pdev->vidMem = nullptr;
+  if (IsSolePdev(pdev)) DeleteVidMem(pdev->adapter);
 }

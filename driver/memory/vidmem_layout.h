@@ -2,6 +2,7 @@
 #pragma once
 
 #include "driver/core/containers.h"
+#include "driver/memory/memory_plan.h"
 #include "driver/memory/policies.h"
 #include "driver/memory/slots.h"
 
@@ -74,3 +75,6 @@ uint32_t VidMemLocalFree(CVidMemLayout* layout, uint32_t head, uint32_t freeOnly
 uint32_t VidMemNonLocalFree(CVidMemLayout* layout, uint32_t head);
 uint32_t VidMemLocalUsedMatching(CVidMemLayout* layout, CPdev* pdev, uint32_t mask, uint32_t usageClass,
                                  uint32_t invert, uint32_t pinned);
+
+BOOL VidMemContextModuleInit(CPdev* pdev);
+void VidMemContextModuleCleanup(CPdev* pdev);

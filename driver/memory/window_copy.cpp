@@ -1,7 +1,8 @@
 #include "driver/memory/window_copy.h"
 
+#include "driver/chip/registers.h"
+#include "driver/memory/engine_work.h"
 #include "driver/memory/vidmem_layout.h"
-#include "driver/ring/fences.h"
 
 namespace {
 
@@ -156,9 +157,7 @@ BOOL ApertureCopyKind5(CDescriptorSlots* slots, uint8_t* linear, const SurfaceLa
 // Until the engine has done everything that it was given, and the windows show it.
 void SettleMemory(CAdapter* adapter) {
   const VidMemContext* memory = adapter->vidMem;
-  const uint32_t mode = adapter->shared->controlMode;
-  if (adapter->firstPdev && memory && memory->layout && memory->layout->commandBuffer)
-    FenceEmitWait(adapter->firstPdev, mode ? mode : kNoRestore, 0);
+  if (adapter->firstPdev && memory && memory->layout && memory->layout->commandBuffer) AwaitAllWork(adapter);
   RegWrite(adapter, kMmioWindowSync, 1);
 }
 

@@ -59,10 +59,6 @@ void PlacementListFill(PlacementList* list, const CAdapter* adapter, uint32_t sy
   if (!list->count || !adapter->registerMode) PlacementListAdd(list, MemoryKind::Local, localBytes);
 }
 
-BOOL NonLocalMemoryAllowed(const CAdapter* adapter) {
-  return adapter->shared->capabilities & kCapNonLocal || IsVirtualMemoryOn(adapter->settings, adapter);
-}
-
 CCmdBufferChunk::CCmdBufferChunk(CAdapter* adapter, uint32_t head)
     : next(this), previous(this), adapter(adapter), head(head), shared(adapter->shared) {}
 

@@ -65,7 +65,6 @@ void CmdChunkFree(CCmdBufferChunk* chunk);
 void CmdChunkDelete(CCmdBufferChunk* chunk);
 // Puts a new chunk behind the current one of a ring and makes it the current one.
 void CmdChunkLink(CCmdBufferChunk** current, CCmdBufferChunk* chunk);
-BOOL NonLocalMemoryAllowed(const CAdapter* adapter);
 
 // A packet header for up to four registers; unused places pad.
 constexpr uint32_t PacketHeader(uint8_t a, uint8_t b = kPktPad, uint8_t c = kPktPad, uint8_t d = kPktPad) {

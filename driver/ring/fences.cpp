@@ -22,6 +22,22 @@ void FenceEmitWait(CPdev* pdev, uint32_t restore, uint32_t variant) {
   while (!FencePassed(shared, serial)) KernelPause("fence");
 }
 
+uint32_t EmitUseFence(CPrimaryDmaBuffer* ring) {
+  // The mode that the synchronising commands replace comes back behind them.
+  uint32_t* at = ring->Reserve(9);
+  const uint32_t serial = NextFenceSerial(ring->shared);
+  at = PutPacket<kPktControl, kPktControl, kPktControl>(at, kControlFence, 4, kControlFenceVariant);
+  PutPacket<kPktSpacer, kPktFenceTag, kPktFenceTag, kPktControl>(at, 0, serial | kTagWriteBack, serial,
+                                                                 ring->shared->controlMode);
+  ring->MarkedKick();
+  return serial;
+}
+
+void AwaitAllWork(CAdapter* adapter) {
+  const uint32_t mode = adapter->shared->controlMode;
+  FenceEmitWait(adapter->firstPdev, mode ? mode : kNoRestore, 0);
+}
+
 // ---- Requests behind fences -----------------------------------------------------------------------------------------
 
 BOOL FenceQueuePush(CFenceRequestQueue* queue, uint32_t serial, void* record) {

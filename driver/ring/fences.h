@@ -1,36 +1,9 @@
-// How far the engine has come: fence serials mark points in the command stream, retire serials the ends of chunks.
+// Fences in the command stream, and what the miniport does behind them.
 #pragma once
 
+#include "driver/chip/serials.h"
+#include "driver/memory/engine_work.h"
 #include "driver/ring/command_buffer.h"
-
-// The next serials. Reserve the packet's room first.
-inline uint32_t NextFenceSerial(MiniportShared* shared) {
-  uint32_t serial = shared->fenceSerial + 8;
-  if (serial == 0) serial = 8;
-  return shared->fenceSerial = serial;
-}
-inline uint32_t NextRetireSerial(MiniportShared* shared) {
-  uint32_t serial = shared->retireSerial + 1;
-  if (serial == 0) serial = 1;
-  return shared->retireSerial = serial;
-}
-
-// TRUE when `completed` lies in the cyclic interval from `target` to `issued`.
-constexpr bool SerialPassed(uint32_t target, uint32_t completed, uint32_t issued) {
-  return (completed >= target) ^ (issued >= completed) ^ (issued >= target);
-}
-
-inline uint32_t CompletedFence(const MiniportShared* shared) { return Fresh(shared->statusArea->fenceTag) & ~7u; }
-inline uint32_t CompletedRetire(const MiniportShared* shared) { return Fresh(shared->statusArea->retired); }
-// Serials are never 0: that stands for memory without any use. It must not count as pending after a wrap.
-inline bool FencePassed(const MiniportShared* shared, uint32_t serial) {
-  return !serial || Fresh(shared->fenceAbort) != 0 ||
-         SerialPassed(serial, CompletedFence(shared), shared->fenceSerial);
-}
-inline bool RetirePassed(const MiniportShared* shared, uint32_t serial) {
-  return !serial || Fresh(shared->retireAbort) != 0 ||
-         SerialPassed(serial, CompletedRetire(shared), shared->retireSerial);
-}
 
 // Control words around fence tags. They are no modes: the recorded one is restored behind them.
 inline constexpr uint32_t kControlFence = 0x307, kControlFenceVariant = 0x707, kControlNotify = 0x306;

@@ -1,8 +1,8 @@
 #include "driver/state/blit_state.h"
 
 #include "driver/core/settings.h"
-#include "driver/d3dbackend/engine_programs.h"
 #include "driver/ring/frame_writer.h"
+#include "driver/shaders/engine_programs.h"
 #include "driver/shaders/shader_constants.h"
 #include "driver/state/register_shadow.h"
 

@@ -5,11 +5,10 @@
 #include "driver/core/fpu_area.h"
 #include "driver/core/requests.h"
 #include "driver/core/settings.h"
-#include "driver/d3dbackend/engine_programs.h"
-#include "driver/d3dbackend/fast_clear.h"
-#include "driver/draw2d/engine_objects.h"
 #include "driver/ring/fences.h"
 #include "driver/ring/frame_writer.h"
+#include "driver/shaders/engine_programs.h"
+#include "driver/state/engine_users.h"
 
 namespace {
 
@@ -510,7 +509,6 @@ BOOL Engine2dStateModuleInit(CPdev* pdev) {
   CAdapter* adapter = pdev->adapter;
   if (!adapter->engine2dState) adapter->engine2dState = new CEngine2dState(adapter);
   if (!adapter->engine2dState) return FALSE;
-  pdev->engine2dState = adapter->engine2dState;
   TransferPacerConfigure(pdev);
   constexpr uint32_t kParameter = 74;
   pdev->boardParameter74 = pdev->bitsPerPixel == 32 ? MiniportGetParam(pdev, kParameter) : 0;
@@ -518,7 +516,6 @@ BOOL Engine2dStateModuleInit(CPdev* pdev) {
 }
 
 void Engine2dStateModuleCleanup(CPdev* pdev) {
-  pdev->engine2dState = nullptr;
   if (!IsSolePdev(pdev)) return;
   delete pdev->adapter->engine2dState;
   pdev->adapter->engine2dState = nullptr;

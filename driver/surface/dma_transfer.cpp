@@ -154,7 +154,7 @@ void CopyDirectly(CSurface* destination, const TargetBlock& target) {
   DirectAccessLeave(ring);
   // No shadow has seen these writes.
   EngineStateMarkDirty(pdev->engineState, {0, 0, 0, kAllGroups, 0, 0});
-  Invalidate2dStateAll(pdev->engine2dState);
+  Invalidate2dStateAll(pdev->adapter->engine2dState);
 }
 
 BOOL RecordCopy(CPdev* pdev, const SurfaceCopyRequest& request, const TargetBlock& target) {

@@ -1,8 +1,8 @@
 #include "driver/surface/process_memory.h"
 
 #include "driver/core/device_lock.h"
-#include "driver/d3d/process_buffers.h"
 #include "driver/surface/surface.h"
+#include "driver/surface/surface_users.h"
 
 uint8_t* UserMemAllocate(uint32_t bytes) {
   if (bytes > 0x7FFFFFFF) return nullptr;
@@ -68,6 +68,7 @@ BOOL DDICALL ProcessCleanup(DRIVEROBJ* lifetime) {
 
 void HeadProcessesForget(CAdapter* adapter, uint32_t head) {
   DevLockExpect(adapter);
+  if (!adapter->processes) return;
   HeadProcesses& processes = adapter->processes[head];
   for (auto& [process, record] : processes.registrations) {
     record->head = nullptr;
@@ -94,4 +95,17 @@ void UserMemDeferFree(UserMemBacking* backing, CPdev* pdev, uint32_t process) {
 void UserMemPurgeProcess(CPdev* pdev, uint32_t process) {
   DevLockExpect(pdev->adapter);
   UserMemListDelete(&pdev->adapter->processes[pdev->headIndex], process);
+}
+
+// ---- Module row: the board's, made with its first device and given back with its last -------------------------------
+
+BOOL HeadProcessesModuleInit(CPdev* pdev) {
+  if (IsSolePdev(pdev)) pdev->adapter->processes = static_cast<HeadProcesses*>(DevAlloc(kBoardHeads * sizeof(HeadProcesses)));
+  return pdev->adapter->processes != nullptr;
+}
+
+void HeadProcessesModuleCleanup(CPdev* pdev) {
+  if (!IsSolePdev(pdev)) return;
+  DevFree(pdev->adapter->processes);
+  pdev->adapter->processes = nullptr;
 }

@@ -23,7 +23,7 @@ struct ProcessRecord : DevObject {
   DRIVEROBJ* lifetime;
 };
 
-struct HeadProcesses {
+struct HeadProcesses : DevObject {
   struct Image {
     uint8_t* memory;
     uint32_t bytes;  // behind the guard
@@ -53,3 +53,6 @@ void UserMemPurgeProcess(CPdev* pdev, uint32_t process);
 
 // The head's last device goes before the processes.
 void HeadProcessesForget(CAdapter* adapter, uint32_t head);
+
+BOOL HeadProcessesModuleInit(CPdev* pdev);
+void HeadProcessesModuleCleanup(CPdev* pdev);

@@ -11,6 +11,15 @@ struct ScratchSurface {
   uint32_t useCount;
 };
 
+// The surfaces of a device that others ask for. CPdev::ddSurfaces leads here once DirectDraw is there.
+struct DdDeviceSurfaces {
+  // Cleared when the surfaces go.
+  CSurface* primarySurface;
+  CSurface* secondarySurface;
+
+  ScratchSurface scratch;
+};
+
 CSurface* ScratchSurfaceEnsure(ScratchSurface* scratch, CSurface* surface);
 void ScratchSurfaceAddRef(ScratchSurface* scratch);
 void ScratchSurfaceRelease(ScratchSurface* scratch);

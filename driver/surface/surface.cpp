@@ -3,12 +3,11 @@
 #include <initializer_list>
 
 #include "driver/core/device_lock.h"
-#include "driver/d3d/surface_view.h"
-#include "driver/ddvideo/dd_driver.h"
-#include "driver/display/video_mirror.h"
+#include "driver/surface/scratch_surface.h"
 #include "driver/memory/vidmem_layout.h"
 #include "driver/surface/converter.h"
 #include "driver/surface/process_memory.h"
+#include "driver/surface/surface_users.h"
 #include "driver/surface/textures.h"
 
 namespace {
@@ -36,7 +35,7 @@ uint32_t LayoutVariant(const CSurfaceRequest& request) {
 }
 
 CSurfaceConverter* ConverterFor(CPdev* pdev) {
-  if (!pdev->aggregate || !(pdev->chipWord & 0xFFFE)) return nullptr;
+  if (!pdev->ddSurfaces || !(pdev->chipWord & 0xFFFE)) return nullptr;
   return pdev->chipWord & 0xFC00 ? NewRowConverter() : NewStripConverter(2048);
 }
 
@@ -77,7 +76,7 @@ CSurface* SurfaceCreatePlaced(CPdev* pdev, CSurfaceRequest request) {
 
   if ((request.flags & kSurfaceConverter) && request.width >= 65) {
     surface->converter = ConverterFor(pdev);
-    if (surface->converter) ScratchSurfaceAddRef(&pdev->aggregate->scratch);
+    if (surface->converter) ScratchSurfaceAddRef(&pdev->ddSurfaces->scratch);
   }
   return surface;
 }
@@ -297,7 +296,7 @@ CSurface* SurfaceCreateConverted(CSurface* surface) {
   const bool isSigned = kind == kFormatSigned || kind == kFormatSignedGrey;
   const uint32_t border = surface->surfaceFlags & kSurfaceHasBorder ? 2 : 0;
   CSurfaceRequest request;
-  request.format = FindFormatById(surface->pdev->formats, isSigned ? Format::Q8W8V8U8 : Format::A8R8G8B8);
+  request.format = FindFormatById(surface->pdev->adapter->formats, isSigned ? Format::Q8W8V8U8 : Format::A8R8G8B8);
   if (!request.format || !top) return nullptr;
   request.column = 9;
   request.width = top->width + border;
@@ -339,8 +338,8 @@ static void DropPair(CSurface* surface, SurfacePair CSurface::*pair) {
 }
 
 CSurface::~CSurface() {
-  if (CPdevAggregate* aggregate = pdev ? pdev->aggregate : nullptr) {
-    for (CSurface** known : {&aggregate->primarySurface, &aggregate->secondarySurface})
+  if (DdDeviceSurfaces* surfaces = pdev ? pdev->ddSurfaces : nullptr) {
+    for (CSurface** known : {&surfaces->primarySurface, &surfaces->secondarySurface})
       if (*known == this) *known = nullptr;
   }
   if (userMemoryToFree) EngFreeUserMem(userMemoryToFree);
@@ -351,7 +350,7 @@ CSurface::~CSurface() {
   if (placed) GpuResourceReleaseMemory(this);
   if (hasUserBacking) UserMemDeferFree(&userBacking, pdev, ownerProcess);
   if (converter) {
-    ScratchSurfaceRelease(&pdev->aggregate->scratch);
+    ScratchSurfaceRelease(&pdev->ddSurfaces->scratch);
     delete converter;
   }
   if (CMipCubeTexture* texture = container) {

@@ -1,8 +1,8 @@
 // The CPU's access to a surface, whatever lies behind it.
 #include "driver/core/device_lock.h"
 #include "driver/core/settings.h"
-#include "driver/ddvideo/attach_list.h"
 #include "driver/memory/slots.h"
+#include "driver/surface/attach_list.h"
 #include "driver/surface/converter.h"
 #include "driver/surface/process_memory.h"
 #include "driver/surface/transfer.h"

@@ -1,10 +1,10 @@
 // What has been written to a surface, and who has to learn of it before the next use.
 #include <initializer_list>
 
-#include "driver/d3d/surface_view.h"
-#include "driver/d3dbackend/fast_clear.h"
+#include "driver/state/engine_users.h"
 #include "driver/surface/blit3d.h"
 #include "driver/surface/converter.h"
+#include "driver/surface/surface_users.h"
 #include "driver/surface/transfer.h"
 
 namespace {

@@ -3,7 +3,7 @@
 
 #include "driver/core/device_lock.h"
 #include "driver/core/settings.h"
-#include "driver/ddvideo/dd_driver.h"
+#include "driver/surface/scratch_surface.h"
 #include "driver/surface/dma_transfer.h"
 
 namespace {
@@ -84,13 +84,13 @@ void SurfaceSetOriginOffset(CSurface* surface, int32_t x, int32_t y) {
 }
 
 BOOL SurfaceInPrimaryChain(const CSurface* surface) {
-  const CPdevAggregate* aggregate = surface->pdev->aggregate;
-  if (!aggregate || !aggregate->primarySurface) return FALSE;
+  const DdDeviceSurfaces* known = surface->pdev->ddSurfaces;
+  if (!known || !known->primarySurface) return FALSE;
   auto root = [](const CGpuResource* resource) {
     while (resource->parent) resource = resource->parent;
     return resource;
   };
-  return root(surface) == root(aggregate->primarySurface);
+  return root(surface) == root(known->primarySurface);
 }
 
 uint32_t SurfaceCopy(CSurface* destination, CSurface* source, SurfaceCopyRequest* request) {
@@ -200,5 +200,5 @@ void BltDescFromArgs(Blt3dDesc* blit, const SurfaceCopyRequest* copy) {
 }
 
 void PrimaryFormatLookup(PrimaryFormat* record, const CPdev* pdev, const DDPIXELFORMAT& description) {
-  record->format = FormatForSurface(pdev->formats, description);
+  record->format = FormatForSurface(pdev->adapter->formats, description);
 }

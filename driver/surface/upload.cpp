@@ -3,10 +3,10 @@
 #include <initializer_list>
 
 #include "driver/core/device_lock.h"
-#include "driver/ddvideo/attach_list.h"
 #include "driver/memory/heap.h"
 #include "driver/memory/slots.h"
 #include "driver/state/engine_state.h"
+#include "driver/surface/attach_list.h"
 #include "driver/surface/dma_transfer.h"
 
 namespace {

@@ -2,10 +2,10 @@
 
 #include "driver/core/board_memory.h"
 #include "driver/core/device_lock.h"
-#include "driver/d3d/surface_view.h"
 #include "driver/memory/heap.h"
 #include "driver/surface/blit3d.h"
 #include "driver/surface/process_memory.h"
+#include "driver/surface/surface_users.h"
 #include "driver/surface/transfer.h"
 
 // ---- Images in user memory -----------------------------------------------------------------------------------------

@@ -1,7 +1,7 @@
 #include "driver/core/board_memory.h"
-
 #include "driver/core/buffer_registry.h"
 #include "driver/core/device_lock.h"
+#include "driver/memory/process_mapping.h"
 #include "driver/memory/vidmem_layout.h"
 #include "tests/session/session.h"
 

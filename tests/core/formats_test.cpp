@@ -239,10 +239,10 @@ TEST(FormatModule, OneRegistryForEachBoard) {
   ASSERT_TRUE(FormatModuleInit(*first));
   FormatDevice second(board, 1);
   ASSERT_TRUE(FormatModuleInit(second));
-  EXPECT_EQ(second->formats, (*first)->formats);
+  EXPECT_EQ(second->adapter->formats, (*first)->adapter->formats);
   FormatModuleCleanup(*first);
   first.reset();
-  EXPECT_EQ(second->formats->count, kFormatCount);
+  EXPECT_EQ(second->adapter->formats->count, kFormatCount);
   FormatModuleCleanup(second);
   EXPECT_EQ(board.adapter->formats, nullptr);
 }

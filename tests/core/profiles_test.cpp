@@ -13,8 +13,8 @@ class Profiles : public testing::Test {
   void Start() {
     ASSERT_TRUE(ConfigModuleInit(device));
     ASSERT_TRUE(ProfileModuleInit(device));
-    store = device->profiles;
-    accessor = device->profileAccessor;
+    store = device->adapter->profiles;
+    accessor = device->adapter->profileAccessor;
   }
 
   ConfigBoard board;
@@ -93,7 +93,7 @@ TEST_F(Profiles, DefaultRecordSaysWhatTheBoardIsSetTo) {
     other.miniport.SetOption(row.key, row.value);
     ASSERT_TRUE(ConfigModuleInit(head));
     ASSERT_TRUE(ProfileModuleInit(head));
-    EXPECT_EQ(AppProfileDefaultRecord(head->profiles)->*row.field, row.code) << row.key << " = " << row.value;
+    EXPECT_EQ(AppProfileDefaultRecord(head->adapter->profiles)->*row.field, row.code) << row.key << " = " << row.value;
   }
 }
 
@@ -153,11 +153,11 @@ TEST_F(Profiles, LeaveNothingBehindWhenMemoryIsRefused) {
     host::RefuseAllocation(k);
     EXPECT_FALSE(ProfileModuleInit(device));
     EXPECT_EQ(books.Left(), "");
-    EXPECT_EQ(device->profiles, nullptr);
+    EXPECT_EQ(device->adapter->profiles, nullptr);
   }
   ASSERT_TRUE(ProfileModuleInit(device));
   AppProfileRecord record = {};
   host::RefuseAllocation(1);
-  EXPECT_FALSE(AppProfileAddByName(device->profiles, "app", &record));
-  EXPECT_FALSE(AppProfileExists(device->profiles, "app"));
+  EXPECT_FALSE(AppProfileAddByName(device->adapter->profiles, "app", &record));
+  EXPECT_FALSE(AppProfileExists(device->adapter->profiles, "app"));
 }

@@ -1,11 +1,11 @@
-#include "driver/device/entries.h"
+#include "driver/core/entries.h"
 
 #include <atomic>
 #include <cstring>
 #include <thread>
 
 #include "driver/core/device_lock.h"
-#include "driver/core/driver_info.h"
+#include "driver/ddvideo/driver_info.h"
 #include "tests/session/session.h"
 
 TEST(Entry, WantsRoomForItsRecord) {

@@ -126,7 +126,7 @@ class PlannedDevice {
     board.miniport.SetParameter(kParameterPartitions, test.partitions);
     ConfigDevice device(board);
     if (!ConfigModuleInit(device) || !MemoryPlanModuleInit(device)) return;
-    plan = *device->memoryPlan;
+    plan = *device->adapter->memoryPlan;
   }
 
   ConfigBoard board;

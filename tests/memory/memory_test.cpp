@@ -9,8 +9,8 @@
 
 #include "driver/core/board_memory.h"
 #include "driver/core/device_lock.h"
-#include "driver/core/driver_info.h"
 #include "driver/ddvideo/dd_driver.h"
+#include "driver/ddvideo/driver_info.h"
 #include "driver/memory/dd_heap.h"
 #include "driver/memory/vidmem_layout.h"
 #include "driver/ring/indirect_buffer.h"
@@ -125,12 +125,12 @@ class DirectDrawHeap {
       : pdev_(pdev), linear_(linear), device_(device), entry_{0, linear, linear + kBytes - 1, 0, 0, nullptr} {
     aggregate_.nonLocalHeap = &entry_;
     aggregate_.nonLocalHeapIndex = kIndex;
-    pdev->aggregate = &aggregate_;
+    PdevSetAggregate(pdev, &aggregate_);
     pdev->enabled = 1;
   }
   ~DirectDrawHeap() {
     DdHeapRemove(pdev_);
-    pdev_->aggregate = nullptr;
+    PdevSetAggregate(pdev_, nullptr);
     pdev_->enabled = 0;
   }
   void Announce(uint32_t index = kIndex) {

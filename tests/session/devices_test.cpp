@@ -1,4 +1,6 @@
 // Devices come and go; nothing stays behind, whatever was refused on the way.
+#include "driver/core/device_lock.h"
+#include "driver/device/module_table.h"
 #include "tests/session/session.h"
 
 namespace {
@@ -93,15 +95,13 @@ TEST(Devices, OfTwoBoardsKeepApart) {
   EXPECT_EQ(session.LeftBehind() + miniport.LeftBehind(), "");
 }
 
-// Whatever is refused, the entry that needed it says so, or does without. `refuse` refuses the k-th thing from now on
-// (0: nothing), `refused` tells whether that has come to pass.
-template <class Refuse, class Refused>
-uint32_t RefuseOneByOne(Refuse refuse, Refused refused) {
+// Whatever is refused, the entry that needed it says so, or does without.
+TEST(Devices, SurviveTheRefusalOfEachAllocation) {
   for (uint32_t k = 1;; ++k) {
     SCOPED_TRACE(k);
     Session session;
-    refuse(session, k);
-    if (session.driver || session.Load()) {
+    host::RefuseAllocation(k);
+    if (session.Load()) {
       for (uint32_t head : {0, 1}) {
         if (session.EnableHead(head)) {
           for (const void* object : BoardObjects(session.Adapter())) EXPECT_NE(object, nullptr);
@@ -109,39 +109,65 @@ uint32_t RefuseOneByOne(Refuse refuse, Refused refused) {
         ExpectLocksFree(session);
       }
     }
-    const bool happened = refused(session, k);
-    refuse(session, 0);
+    const bool happened = host::AllocationsAsked() >= k;
+    host::RefuseAllocation(0);
     session.Unload();
     EXPECT_EQ(session.LeftBehind(), "");
     ExpectWorks(session);
-    if (!happened || testing::Test::HasFailure()) return k;
+    if (!happened || testing::Test::HasFailure()) break;
   }
 }
 
-TEST(Devices, SurviveTheRefusalOfEachAllocation) {
-  uint32_t tried = RefuseOneByOne([](Session&, uint32_t k) { host::RefuseAllocation(k); },
-                                  [](Session&, uint32_t k) { return host::AllocationsAsked() >= k; });
-  EXPECT_GT(tried, 10u);
+// The same for everything that a row of the module table asks for. The rows of a live device are taken down and set up
+// again, each as often as it can be refused something.
+template <class Refuse, class Refused>
+uint32_t RefuseRowByRow(Session& session, uint32_t head, Refuse refuse, Refused refused) {
+  uint32_t tried = 0;
+  CPdev* pdev = session.Pdev(head);
+  CDevLockGuard lock(pdev);
+  while (pdev->rowsDone) PdevModuleTable[--pdev->rowsDone].cleanup(pdev);
+  for (; pdev->rowsDone < kModuleRows; ++pdev->rowsDone) {
+    const ModuleRow& row = PdevModuleTable[pdev->rowsDone];
+    for (uint32_t k = 1;; ++k) {
+      SCOPED_TRACE(testing::Message() << "row " << pdev->rowsDone << ", " << k);
+      refuse(k);
+      if (row.init(pdev)) row.cleanup(pdev);
+      const bool happened = refused(k);
+      refuse(0);
+      if (!happened || testing::Test::HasFailure()) break;
+      ++tried;
+    }
+    EXPECT_TRUE(row.init(pdev));
+    if (testing::Test::HasFailure()) break;
+  }
+  return tried;
+}
+
+template <class Refuse, class Refused>
+void RefuseOnBothHeads(Session& session, Refuse refuse, Refused refused) {
+  ASSERT_TRUE(session.EnableHead(0));
+  EXPECT_GT(RefuseRowByRow(session, 0, refuse, refused), 100u);
+  ASSERT_TRUE(session.EnableHead(1));
+  EXPECT_GT(RefuseRowByRow(session, 1, refuse, refused), 10u);
+  ExpectLocksFree(session);
+  session.Unload();
+  EXPECT_EQ(session.LeftBehind(), "");
 }
 
 // Without its pools the driver asks the engine for the smallest object.
 TEST(Devices, SurviveTheRefusalOfEachSmallAllocation) {
-  uint32_t tried = RefuseOneByOne(
-      [](Session& session, uint32_t k) {
-        if (k) {
-          host::RefuseAllocation(1);
-          EXPECT_TRUE(session.Load());
-        }
-        host::RefuseAllocation(k);
-      },
-      [](Session&, uint32_t k) { return host::AllocationsAsked() >= k; });
-  EXPECT_GT(tried, 100u);
+  Session session;
+  host::RefuseAllocation(1);
+  ASSERT_TRUE(session.Load());
+  RefuseOnBothHeads(session, [](uint32_t k) { host::RefuseAllocation(k); },
+                    [](uint32_t k) { return host::AllocationsAsked() >= k; });
 }
 
 TEST(Devices, SurviveTheRefusalOfEachRequest) {
-  uint32_t tried = RefuseOneByOne([](Session& session, uint32_t k) { session.miniport.RefuseRequest(k); },
-                                  [](Session& session, uint32_t) { return session.miniport.HasRefused(); });
-  EXPECT_GT(tried, 100u);
+  Session session;
+  ASSERT_TRUE(session.Load());
+  RefuseOnBothHeads(session, [&](uint32_t k) { session.miniport.RefuseRequest(k); },
+                    [&](uint32_t) { return session.miniport.HasRefused(); });
 }
 
 TEST(Devices, RefusesWhatTheMiniportCannotMean) {

@@ -6,7 +6,7 @@
 #include <memory>
 #include <optional>
 
-#include "driver/device/entries.h"
+#include "driver/core/entries.h"
 #include "host/engine/engine.h"
 #include "host/miniport/miniport.h"
 

@@ -3,8 +3,8 @@
 #pragma once
 
 #include "driver/core/device_lock.h"
-#include "driver/core/driver_info.h"
 #include "driver/ddvideo/dd_driver.h"
+#include "driver/ddvideo/driver_info.h"
 #include "driver/memory/dd_heap.h"
 #include "driver/memory/heap.h"
 #include "driver/memory/slots.h"
@@ -23,7 +23,7 @@ class SurfaceSession {
     if (!session.Load() || !session.EnableHead(0)) std::abort();
     pdev = session.Pdev();
     pdev->enabled = 1;
-    pdev->aggregate = &aggregate_;
+    PdevSetAggregate(pdev, &aggregate_);
     lock_.emplace(pdev);
     DescriptorSlotsEnable(pdev->vidMem->slots);
 
@@ -39,7 +39,7 @@ class SurfaceSession {
   ~SurfaceSession() {
     DdHeapRemove(pdev);
     DescriptorSlotsDisable(pdev->vidMem->slots);
-    pdev->aggregate = nullptr;
+    PdevSetAggregate(pdev, nullptr);
     pdev->enabled = 0;
     lock_.reset();
     session.Unload();
@@ -50,7 +50,7 @@ class SurfaceSession {
 
   CSurfaceRequest Request(uint32_t format, uint32_t width, uint32_t height, uint32_t flags = kSurfaceLocal) const {
     CSurfaceRequest request;
-    request.format = FindFormatById(pdev->formats, format);
+    request.format = FindFormatById(pdev->adapter->formats, format);
     request.column = 5;
     request.flags = flags;
     request.width = width;

@@ -250,7 +250,7 @@ TEST(EngineState, TheWayBackTo2dWritesItsWholeProgramEveryTime) {
     ASSERT_TRUE(EngineStateReset(engine.owner));
     for (int turn = 0; turn < 2; ++turn) {
       engine.Sent();
-      Switch2dState(engine.pdev->engine2dState, engine.pdev);
+      Switch2dState(engine.pdev->adapter->engine2dState, engine.pdev);
       std::vector<RegisterWrite> sent = engine.Sent();
       std::vector<RegisterWrite> expected = Expected2dState(chipWord, engine.Serial(), 0x3FFF8000);
       ASSERT_GE(sent.size(), expected.size());
@@ -276,7 +276,7 @@ TEST(EngineState, RepeatedDrawingSendsNothing) {
       ASSERT_TRUE(EngineStateReset(engine.owner));
       CHw3dShadow* shadow = engine.Shadow();
       shadow->textures.stageCount = stages;
-      Switch2dState(engine.pdev->engine2dState, engine.pdev);
+      Switch2dState(engine.pdev->adapter->engine2dState, engine.pdev);
       EngineStateEmit(engine.owner, shadow, 0, 1);
       EXPECT_GT(engine.Sent().size(), 100u);
       EngineStateEmit(engine.owner, shadow, 0, 1);
@@ -296,7 +296,7 @@ TEST(EngineState, TheClockRatioFollowsTheClocks) {
   for (const auto& test : kCases) {
     engine.pdev->shared->clockA = test.a;
     engine.pdev->shared->clockB = test.b;
-    Switch2dState(engine.pdev->engine2dState, engine.pdev);
+    Switch2dState(engine.pdev->adapter->engine2dState, engine.pdev);
     EXPECT_EQ(engine.Sent().back(), (RegisterWrite{0xAC, test.ratio})) << test.a << " " << test.b;
   }
 }

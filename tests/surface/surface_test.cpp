@@ -20,7 +20,7 @@ class Surfaces : public testing::Test {
     ASSERT_TRUE(session.EnableHead(0));
     pdev = session.Pdev();
     pdev->enabled = 1;
-    pdev->aggregate = &aggregate;
+    PdevSetAggregate(pdev, &aggregate);
     userMemory = UserMemory();
   }
   void TearDown() override {
@@ -28,7 +28,7 @@ class Surfaces : public testing::Test {
       CDevLockGuard lock(pdev);
       DdHeapRemove(pdev);
     }
-    pdev->aggregate = nullptr;
+    PdevSetAggregate(pdev, nullptr);
     pdev->enabled = 0;
     session.Unload();
     EXPECT_EQ(session.LeftBehind(), "");
@@ -50,7 +50,7 @@ class Surfaces : public testing::Test {
 
   CSurfaceRequest Request(uint32_t format, uint32_t width, uint32_t height, uint32_t flags = kSurfaceLocal) {
     CSurfaceRequest request;
-    request.format = FindFormatById(pdev->formats, format);
+    request.format = FindFormatById(pdev->adapter->formats, format);
     request.column = 5;
     request.flags = flags;
     request.width = width;
@@ -400,7 +400,7 @@ TEST_F(Surfaces, GoWithDevicesThatLeaveBeforeTheProcess) {
     Fill(surface, 1);
     Delete(surface);
   }
-  pdev->aggregate = nullptr;
+  PdevSetAggregate(pdev, nullptr);
   session.DisableHead(0);
   EXPECT_EQ(session.books.Count(host::Lent::DriverObject), 0u);
   process.End();

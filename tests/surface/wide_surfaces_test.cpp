@@ -116,8 +116,8 @@ TEST_P(ScratchSurfaces, ServeEveryFormatInTurn) {
   ScratchSurfaceAddRef(&scratch);
   constexpr LONG kWidth = 100, kHeight = 37;
   uint32_t served = 0;
-  for (uint32_t i = 0; i < board.pdev->formats->count; ++i) {
-    const uint32_t format = board.pdev->formats->formats[i]->id;
+  for (uint32_t i = 0; i < board.pdev->adapter->formats->count; ++i) {
+    const uint32_t format = board.pdev->adapter->formats->formats[i]->id;
     SCOPED_TRACE(format);
     auto surface = board.Create(format, kWidth, kHeight);
     if (!surface || surface->format->formatClass == kFormatCompressed) continue;

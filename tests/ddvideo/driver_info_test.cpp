@@ -1,4 +1,4 @@
-#include "driver/core/driver_info.h"
+#include "driver/ddvideo/driver_info.h"
 
 #include <cstring>
 
@@ -21,13 +21,13 @@ class DriverInfo : public testing::Test {
     aggregate.extendedModes = modes;
     session.Pdev()->enabled = 1;
     session.Pdev()->ddDriver = &driver;
-    session.Pdev()->aggregate = &aggregate;
+    PdevSetAggregate(session.Pdev(), &aggregate);
   }
   void TearDown() override {
     if (!session.heads[0]) return;
     session.Pdev()->enabled = 0;
     session.Pdev()->ddDriver = nullptr;
-    session.Pdev()->aggregate = nullptr;
+    PdevSetAggregate(session.Pdev(), nullptr);
   }
 
   // The caller's buffer is exactly as long as it says. In `data` before and after.

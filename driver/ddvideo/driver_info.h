@@ -5,6 +5,3 @@
 
 DWORD DDICALL DdGetDriverInfo(DD_GETDRIVERINFODATA* data);
 DWORD DDICALL DdSetExclusiveMode(DD_SETEXCLUSIVEMODEDATA* data);
-
-// The engine has placed the non-local heap.
-DWORD DdUpdateNonLocalHeap(DD_UPDATENONLOCALHEAPDATA* data);

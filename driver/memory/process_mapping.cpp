@@ -1,7 +1,9 @@
-#include "driver/core/process_mapping.h"
+#include "driver/memory/process_mapping.h"
 
 #include "driver/core/board_memory.h"
 #include "driver/core/device_lock.h"
+#include "driver/core/requests.h"
+#include "driver/memory/vidmem_layout.h"
 
 namespace {
 
@@ -26,6 +28,19 @@ uint32_t FreeAddress(Mappings* mappings, const void* view) {
 }
 
 }  // namespace
+
+void* MiniportShareVideoMemory(CPdev* pdev, HANDLE process) {
+  const VidMemContext* memory = pdev->vidMem;
+  const VIDEO_SHARE_MEMORY request = {process, 0, memory->memorySize - memory->commandHeapSize, nullptr};
+  VIDEO_SHARE_MEMORY_INFORMATION reply = {};
+  return MiniportRequest(pdev->miniport, IOCTL_VIDEO_SHARE_VIDEO_MEMORY, &request, &reply) ? reply.VirtualAddress
+                                                                                           : nullptr;
+}
+
+BOOL MiniportUnshareVideoMemory(CPdev* pdev, void* view, HANDLE process) {
+  const VIDEO_SHARE_MEMORY request = {process, 0, 0, view};
+  return MiniportRequest(pdev->miniport, IOCTL_VIDEO_UNSHARE_VIDEO_MEMORY, &request, nullptr);
+}
 
 BOOL ProcessMappingMap(CProcessMappingRegistry* registry, CPdev* pdev, uint32_t* address, HANDLE processHandle) {
   DevLockExpect(pdev->adapter);

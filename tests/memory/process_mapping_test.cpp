@@ -1,4 +1,4 @@
-#include "driver/core/process_mapping.h"
+#include "driver/memory/process_mapping.h"
 
 #include <vector>
 

@@ -1,9 +1,9 @@
-#include "driver/core/driver_info.h"
+#include "driver/ddvideo/driver_info.h"
 
 #include "driver/core/device_lock.h"
+#include "driver/core/entries.h"
 #include "driver/core/settings.h"
 #include "driver/ddvideo/dd_driver.h"
-#include "driver/device/entries.h"
 #include "platform/board.h"
 
 namespace {

@@ -24,3 +24,7 @@ BOOL ProcessMappingUnmap(CProcessMappingRegistry* registry, CPdev* pdev, uint32_
 
 // Where the process that was given the address sees the memory; null when there is none.
 void* ProcessMappingView(CProcessMappingRegistry* registry, uint32_t address);
+
+// A view of the video memory in a process; null when refused.
+void* MiniportShareVideoMemory(CPdev* pdev, HANDLE process);
+BOOL MiniportUnshareVideoMemory(CPdev* pdev, void* view, HANDLE process);

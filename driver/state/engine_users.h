@@ -1,0 +1,23 @@
+// What the owner of the engines asks of those who draw with them. Each answers in its own room.
+#pragma once
+
+#include "driver/core/pdev.h"
+
+class CD3dContext;
+class CIndirectCmdBuffer;
+
+// ---- 2D drawing: the engine's slots and state words hold something else now ------------------------------------------
+
+void SurfaceBindRingReset(CAdapter* adapter);
+void Forget2dObjectStates(CPdev* pdev);
+// Reads how far drawing may run ahead of the engine.
+void TransferPacerConfigure(CPdev* pdev);
+
+// ---- Direct3D: what it leaves unfinished in the engine ---------------------------------------------------------------
+
+// The drawing mode for fast-cleared depth surfaces. It is off from the start.
+void SetFastClearMode(CIndirectCmdBuffer* buffer, BOOL on, BOOL compression);
+// Finishes what the context that draws on this device has pending in its fragment buffer.
+void ResolveCurrentContext(CPdev* pdev);
+// The same for a context that is known.
+void HwStateResolveAccel(CD3dContext* context);
