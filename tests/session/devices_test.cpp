@@ -131,9 +131,10 @@ uint32_t RefuseRowByRow(Session& session, uint32_t head, Refuse refuse, Refused 
     for (uint32_t k = 1;; ++k) {
       SCOPED_TRACE(testing::Message() << "row " << pdev->rowsDone << ", " << k);
       refuse(k);
-      if (row.init(pdev)) row.cleanup(pdev);
+      const BOOL works = row.init(pdev);
       const bool happened = refused(k);
       refuse(0);
+      if (works) row.cleanup(pdev);
       if (!happened || testing::Test::HasFailure()) break;
       ++tried;
     }
