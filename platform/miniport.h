@@ -689,13 +689,17 @@ struct PointerRecord {
 inline constexpr uint32_t kPointerHasNoAlpha = 3u << 1;  // of `flags`
 struct OutputTiming { uint32_t kind, timing, clocks[6]; };
 struct ScalerObject {
-  uint32_t reserved0[1456];
+  uint32_t reserved0[1450];
+  uint32_t semaphore;  // driver: 1 while somebody has the engine's 2D side; taken by atomic exchange
+  uint32_t reserved5804[5];
   uint32_t blanks;  // miniport: vertical blanks of the scaler's pipe; the driver clears it when it renders
-  uint32_t reserved5828[19];
+  uint32_t semaphoreOwner;  // driver
+  uint32_t reserved5832[18];
   uint32_t isFlipping[4];  // driver: by head
   uint32_t reserved5920[2];
 };
 static_assert(sizeof(ScalerObject) == 5928 && offsetof(ScalerObject, blanks) == 5824);
+static_assert(offsetof(ScalerObject, semaphore) == 5800 && offsetof(ScalerObject, semaphoreOwner) == 5828);
 static_assert(offsetof(ScalerObject, isFlipping) == 5904);
 struct ScalerSlot { uint32_t inUse; ScalerObject scaler; };
 

@@ -23,6 +23,7 @@ struct CHeadTable;
 struct CMemoryPlan;
 struct HeadProcesses;
 struct InterpreterState;
+struct CSurfaceSaveRecord;
 struct VidMemContext;
 
 inline constexpr uint32_t kBoardHeads = 4;  // at most
@@ -62,6 +63,7 @@ struct AdapterFields {
   CIndirectCmdBuffer* indirectBuffer;
   CEngineStateOwner* engineState;
   CEngine2dState* engine2dState;
+  CSurfaceSaveRecord* savedSurfaces[4];  // of each head
   CSurfaceBindRing* bindRing;  // what the 2D engine's surface slots hold
   CMemoryPlan* memoryPlan;
   HeadProcesses* processes;     // of each head

@@ -19,6 +19,7 @@ class CPdevAggregate;
 class CPdevFeatureSet;
 struct CCmdProgramStore;
 struct ConfigModeCache;
+struct CSurfaceSaveRecord;
 struct Device2d;
 struct DdDeviceMemory;
 struct DdDeviceSurfaces;
@@ -57,7 +58,7 @@ struct C2dHwContext {
   uint32_t flags = kDisabled2d;
   uint32_t operationFlags = 0;
   uint32_t useAccessGuard = 0;  // non-zero: each operation holds the hardware-access guard
-  uint32_t holdsSemaphore = 0;  // the operation under way has taken the engine's semaphore
+  uint32_t semaphoreHolds = 0;  // operations under way, one inside the other, since one took the engine's semaphore
 };
 
 class CPdev : public DevObject {
@@ -119,6 +120,7 @@ class CPdev : public DevObject {
   CDevPalette* palette = nullptr;
   CHeadLutSet* headLuts = nullptr;      // null until the desktop's surface is laid out
   Device2d* draw2d = nullptr;
+  CSurfaceSaveRecord* surfaceSave = nullptr;  // of this head
   // Where the desktop's surface lies, and the one that shows it in its place, as in SurfaceLayout::placement: 1 while
   // it has no memory.
   uint32_t primaryPlacement = 1, displayedPlacement = 1;

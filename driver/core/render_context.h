@@ -12,6 +12,7 @@ enum TransformFlags : uint32_t {
   kTransformQuarter = 0x20,
   kTransformHalf = 0x40,
   kTransformThreeQuarters = 0x80,
+  kTransformTables = 0x100,      // colours go through the tables of each output
   kTransformCopy = 0x200,        // the same picture once more, for a client
   kTransformDoubled = 0x400,     // 2 x 2 pixels for each
   kTransformSecondOutput = 0x800,

@@ -3,6 +3,10 @@
 #include "driver/core/entries.h"
 #include "driver/ddvideo/dd_driver.h"
 #include "driver/ddvideo/driver_info.h"
+#include "driver/display/display_users.h"
+#include "driver/draw2d/draw_context.h"
+#include "driver/draw2d/draw_users.h"
+#include "driver/draw2d/sw_cursor.h"
 #include "driver/ring/programs.h"
 #include "driver/ring/renamable_buffer.h"
 #include "driver/state/engine_users.h"
@@ -13,8 +17,6 @@
 HSURF DDICALL DrvEnableSurface(DHPDEV) { return nullptr; }
 void DDICALL DrvDisableSurface(DHPDEV) {}
 BOOL DDICALL DrvAssertMode(DHPDEV, BOOL bEnable) { return !bEnable; }
-BOOL DDICALL DrvSetPalette(DHPDEV, PALOBJ*, ULONG, ULONG, ULONG) { return FALSE; }
-BOOL DDICALL DrvIcmSetDeviceGammaRamp(DHPDEV, ULONG, PVOID) { return FALSE; }
 ULONG DDICALL DrvSetPointerShape(SURFOBJ*, SURFOBJ*, SURFOBJ*, XLATEOBJ*, LONG, LONG, LONG, LONG, RECTL*, ULONG) {
   return SPS_DECLINE;
 }
@@ -23,32 +25,7 @@ ULONG DDICALL DrvEscape(SURFOBJ*, ULONG, ULONG, PVOID, ULONG, PVOID) { return 0;
 
 // ---- Drawing --------------------------------------------------------------------------------------------------------
 
-BOOL DDICALL DrvBitBlt(SURFOBJ*, SURFOBJ*, SURFOBJ*, CLIPOBJ*, XLATEOBJ*, RECTL*, POINTL*, POINTL*, BRUSHOBJ*, POINTL*,
-                       ROP4) {
-  return TRUE;
-}
-BOOL DDICALL DrvCopyBits(SURFOBJ*, SURFOBJ*, CLIPOBJ*, XLATEOBJ*, RECTL*, POINTL*) { return TRUE; }
-BOOL DDICALL DrvTextOut(SURFOBJ*, STROBJ*, FONTOBJ*, CLIPOBJ*, RECTL*, RECTL*, BRUSHOBJ*, BRUSHOBJ*, POINTL*, MIX) {
-  return TRUE;
-}
 void DDICALL DrvDestroyFont(FONTOBJ*) {}
-BOOL DDICALL DrvStrokePath(SURFOBJ*, PATHOBJ*, CLIPOBJ*, XFORMOBJ*, BRUSHOBJ*, POINTL*, LINEATTRS*, MIX) {
-  return TRUE;
-}
-BOOL DDICALL DrvLineTo(SURFOBJ*, CLIPOBJ*, BRUSHOBJ*, LONG, LONG, LONG, LONG, RECTL*, MIX) { return TRUE; }
-BOOL DDICALL DrvStretchBlt(SURFOBJ*, SURFOBJ*, SURFOBJ*, CLIPOBJ*, XLATEOBJ*, COLORADJUSTMENT*, POINTL*, RECTL*, RECTL*,
-                           POINTL*, ULONG) {
-  return TRUE;
-}
-BOOL DDICALL DrvStretchBltROP(SURFOBJ*, SURFOBJ*, SURFOBJ*, CLIPOBJ*, XLATEOBJ*, COLORADJUSTMENT*, POINTL*, RECTL*,
-                              RECTL*, POINTL*, ULONG, BRUSHOBJ*, ROP4) {
-  return TRUE;
-}
-BOOL DDICALL DrvTransparentBlt(SURFOBJ*, SURFOBJ*, CLIPOBJ*, XLATEOBJ*, RECTL*, RECTL*, ULONG, ULONG) { return TRUE; }
-BOOL DDICALL DrvAlphaBlend(SURFOBJ*, SURFOBJ*, CLIPOBJ*, XLATEOBJ*, RECTL*, RECTL*, BLENDOBJ*) { return TRUE; }
-BOOL DDICALL DrvGradientFill(SURFOBJ*, CLIPOBJ*, XLATEOBJ*, TRIVERTEX*, ULONG, PVOID, ULONG, RECTL*, POINTL*, ULONG) {
-  return TRUE;
-}
 void DDICALL DrvSynchronizeSurface(SURFOBJ*, RECTL*, ULONG) {}
 
 BOOL DDICALL DrvRealizeBrush(BRUSHOBJ*, SURFOBJ*, SURFOBJ*, SURFOBJ*, XLATEOBJ*, ULONG) { return FALSE; }
@@ -58,31 +35,23 @@ void DDICALL DrvDeleteDeviceBitmap(DHSURF) {}
 HBITMAP DDICALL DrvDeriveSurface(DD_DIRECTDRAW_GLOBAL*, DD_SURFACE_LOCAL*) { return nullptr; }
 ULONG DDICALL DrvSaveScreenBits(SURFOBJ*, ULONG, ULONG, RECTL*) { return 0; }
 
-BOOL DDICALL OversizeBitBlt(SURFOBJ*, SURFOBJ*, SURFOBJ*, CLIPOBJ*, XLATEOBJ*, RECTL*, POINTL*, POINTL*, BRUSHOBJ*,
-                            POINTL*, ROP4) {
-  return TRUE;
-}
-BOOL DDICALL OversizeCopyBits(SURFOBJ*, SURFOBJ*, CLIPOBJ*, XLATEOBJ*, RECTL*, POINTL*) { return TRUE; }
-BOOL DDICALL OversizeTextOut(SURFOBJ*, STROBJ*, FONTOBJ*, CLIPOBJ*, RECTL*, RECTL*, BRUSHOBJ*, BRUSHOBJ*, POINTL*,
-                             MIX) {
-  return TRUE;
-}
-BOOL DDICALL OversizeStrokePath(SURFOBJ*, PATHOBJ*, CLIPOBJ*, XFORMOBJ*, BRUSHOBJ*, POINTL*, LINEATTRS*, MIX) {
-  return TRUE;
-}
-BOOL DDICALL OversizeLineTo(SURFOBJ*, CLIPOBJ*, BRUSHOBJ*, LONG, LONG, LONG, LONG, RECTL*, MIX) { return TRUE; }
-BOOL DDICALL OversizeTransparentBlt(SURFOBJ*, SURFOBJ*, CLIPOBJ*, XLATEOBJ*, RECTL*, RECTL*, ULONG, ULONG) {
-  return TRUE;
-}
-BOOL DDICALL OversizeAlphaBlend(SURFOBJ*, SURFOBJ*, CLIPOBJ*, XLATEOBJ*, RECTL*, RECTL*, BLENDOBJ*) { return TRUE; }
-BOOL DDICALL OversizeGradientFill(SURFOBJ*, CLIPOBJ*, XLATEOBJ*, TRIVERTEX*, ULONG, PVOID, ULONG, RECTL*, POINTL*,
-                                  ULONG) {
-  return TRUE;
-}
+// Those who draw tell them before and after.
+void PointerPaletteChanged(CAdapter*) {}
+void SwCursorExclude(CPdev*, const CDevSurface*, const RECTL*) {}
+void SwCursorExcludePath(CPdev*, const CDevSurface*, const RECTFX*) {}
+void SwCursorExcludeSrcDst(CPdev*, const CDevSurface*, const CDevSurface*, const RECTL*, const RECTL*) {}
+void SwCursorExcludeCopy(CPdev*, const CDevSurface*, const CDevSurface*, const RECTL*, const POINTL*) {}
+void SwCursorRestore(CPdev*) {}
+void DisplayedSurfaceRefresh(CPdev*) {}
+void ScalerSetPalette(ScalerObject*, const VIDEO_CLUTDATA*) {}
+void DrawContextBindSurface(CPdev*, CDevSurface*, const RECTL*, CLIPOBJ*, BOOL) {}
+void DrawContextFlushUpdate(CPdev*, BOOL) {}
+BOOL PdevHasScaler(const CPdev*) { return FALSE; }
+BOOL ScalerRun(CPdev*, ScalerObject*, uint32_t) { return FALSE; }
+void OverlayUpdateAll(CPdev*, BOOL, const RECTL*) {}
 
 // ---- Those who draw with the engines, and those who use surfaces ---------------------------------------------------
 
-void SurfaceBindRingReset(CAdapter*) {}
 void Forget2dObjectStates(CPdev*) {}
 void TransferPacerConfigure(CPdev*) {}
 void SetFastClearMode(CIndirectCmdBuffer*, BOOL, BOOL) {}

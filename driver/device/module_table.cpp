@@ -8,6 +8,10 @@
 #include "driver/core/settings.h"
 #include "driver/core/shared_blocks.h"
 #include "driver/display/head_table.h"
+#include "driver/draw2d/device2d.h"
+#include "driver/draw2d/hw2d.h"
+#include "driver/draw2d/primary_surfaces.h"
+#include "driver/draw2d/surface_bind.h"
 #include "driver/memory/memory_plan.h"
 #include "driver/memory/vidmem_layout.h"
 #include "driver/ring/fences.h"
@@ -42,8 +46,8 @@ constinit const ModuleRow PdevModuleTable[kModuleRows] = {
     /* 16 */ {FenceRequestModuleInit, FenceRequestModuleCleanup, ""},
     /* 17 */ {EngineStateModuleInit, EngineStateModuleCleanup, ""},
     /* 18 */ {NoInit, NoCleanup, ""},  // palette
-    /* 19 */ {NoInit, NoCleanup, ""},  // ring of surface bindings
-    /* 20 */ {NoInit, NoCleanup, ""},  // pools of device surfaces
+    /* 19 */ {SurfaceBindModuleInit, SurfaceBindModuleCleanup, ""},
+    /* 20 */ {DevBitmapsModuleInit, DevBitmapsModuleCleanup, ""},
     /* 21 */ {HeadTableCreate, HeadTableDestroy, ""},
     /* 22 */ {NoInit, NoCleanup, ""},  // primary surfaces
     /* 23 */ {NoInit, NoCleanup, ""},  // glyph caches
@@ -51,7 +55,7 @@ constinit const ModuleRow PdevModuleTable[kModuleRows] = {
     /* 25 */ {Engine2dStateModuleInit, Engine2dStateModuleCleanup, ""},
     /* 26 */ {NoInit, NoCleanup, ""},  // engine channel B
     /* 27 */ {NoInit, NoCleanup, ""},  // engine channel A
-    /* 28 */ {NoInit, NoCleanup, ""},  // 2D hardware context
+    /* 28 */ {Hw2dContextInit, NoCleanup, ""},
     /* 29 */ {NoInit, NoCleanup, ""},  // pointer
     /* 30 */ {FpuAreaModuleInit, FpuAreaModuleCleanup, ""},
     /* 31 */ {CmdProgramModuleInit, CmdProgramModuleCleanup, ""},
@@ -62,7 +66,7 @@ constinit const ModuleRow PdevModuleTable[kModuleRows] = {
     /* 36 */ {NoInit, NoCleanup, ""},  // display heads
     /* 37 */ {NoInit, NoCleanup, ""},  // Direct3D device table
     /* 38 */ {NoInit, NoCleanup, ""},  // display and flip controllers
-    /* 39 */ {NoInit, NoCleanup, ""},  // surface save record
+    /* 39 */ {SurfaceSaveModuleInit, SurfaceSaveModuleCleanup, ""},
     /* 40 */ {NoInit, NoCleanup, ""},  // window registry
     /* 41 */ {NoInit, NoCleanup, ""},  // overlay handler
     /* 42 */ {ProfileModuleInit, ProfileModuleCleanup, ""},

@@ -5,5 +5,7 @@
 
 // The colours of the board's hardware pointers go through the palettes and ramps that have changed.
 void PointerPaletteChanged(CAdapter* adapter);
+// The scaler shows a source of 8 bits: it gets its 256 colours.
+void ScalerSetPalette(ScalerObject* scaler, const VIDEO_CLUTDATA* colours);
 // A surface that is shown in place of the desktop gets the whole picture anew.
 void DisplayedSurfaceRefresh(CPdev* pdev);

@@ -23,6 +23,7 @@ class CDevPalette : public DevObject {
   HPALETTE handle = nullptr;            // the graphics engine's
   VIDEO_CLUTDATA* defaults = nullptr;   // 256 colours; null unless the mode has 8 bits
   VIDEO_CLUT colours = {};              // what is loaded; empty until PaletteReload
+  VIDEO_CLUT request = {};              // what goes to the miniport
   uint32_t greyMap[256] = {};           // from a grey level to its colour
   uint32_t isGrey = 0;
   GammaRecord* ramps = nullptr;         // the last ones of each output, oldest first
@@ -50,10 +51,6 @@ void GammaRamp256To1024(const uint16_t* from, uint16_t* to);
 BOOL GammaCacheStore(CDevPalette* palette, uint32_t target, const GammaRamp1024* ramps);
 BOOL GammaCacheLookup(const CDevPalette* palette, uint32_t target, GammaRamp1024* ramps);
 
-// SetGammaRequest::target of a display pipe.
-constexpr uint32_t GammaTarget(uint32_t pipe) { return 0xFFFFF000 | pipe << 4 | pipe; }
-inline constexpr uint32_t kGammaRefresh = 0x1000;     // SetGammaRequest::flags: the picture shows the ramp at once
-inline constexpr uint32_t kGammaFlags = 0x1401;       // of ramps from the graphics engine
 // Gives the ramps to the miniport and keeps them.
 BOOL GammaRampApply(CDevPalette* palette, CPdev* pdev, const SetGammaRequest& request);
 

@@ -28,6 +28,8 @@ class CDevSurface : public CGpuSurfaceResource {
 
   CDevSurface() { SurfaceLayoutInit(&layout); }
   ~CDevSurface() override;
+  uint32_t OnEvict() override;
+  void OnRelease() override;
 
   // What the engine's address registers get.
   uint32_t EngineAddress() const { return enginePlacement + windowOffset; }

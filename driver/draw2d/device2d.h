@@ -16,5 +16,7 @@ struct Device2d : DevObject {
   CGdiShadowSurface* shadows = nullptr;
 };
 
-BOOL Device2dModuleInit(CPdev* pdev);
-void Device2dModuleCleanup(CPdev* pdev);
+void ShadowSurfacesDelete(Device2d* device);
+
+BOOL DevBitmapsModuleInit(CPdev* pdev);
+void DevBitmapsModuleCleanup(CPdev* pdev);

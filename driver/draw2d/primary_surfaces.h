@@ -13,10 +13,6 @@ BOOL PrimarySurfacesCreate(CPdev* pdev);
 // Their memory goes with the mode, and comes back before the next one is set: FALSE when there is no room for them now.
 BOOL PrimarySurfacesSetResident(CPdev* pdev, BOOL on);
 
-// While a client's surface gets all that is drawn on the desktop.
-BOOL DualSurfaceStart(CPdev* pdev, CSurface* surface);
-void DualSurfaceStop(CPdev* pdev);
-
 // ---- Special surfaces of 3D clients, one record for each head ---------------------------------------------------------
 
 struct SurfaceSaveSlot {
@@ -27,16 +23,9 @@ BOOL SurfaceSaveSlotCapture(SurfaceSaveSlot* slot, CSurface* surface);
 // TRUE; the slot is empty afterwards. A surface of another size or depth gets nothing.
 BOOL SurfaceSaveSlotRestore(SurfaceSaveSlot* slot, CSurface* surface);
 
-// A special surface that several clients share.
-struct SpecialSurfaceHolder {
-  uint32_t users;
-  CSurface* surface;
-};
-
 struct CSurfaceSaveRecord : DevObject {
   ~CSurfaceSaveRecord();
 
-  SpecialSurfaceHolder shared = {};
   uint32_t restored[3] = {};       // surfaces 1-3 have their pixels back
   CSurface* surfaces[12] = {};     // registered by the 3D clients, and owned
   SurfaceSaveSlot slots[9] = {};

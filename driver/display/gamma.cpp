@@ -1,0 +1,154 @@
+// Gamma ramps. The graphics engine and the miniport have tables of 256 entries, the outputs of 1024.
+#include "driver/core/device_lock.h"
+#include "driver/core/entries.h"
+#include "driver/core/requests.h"
+#include "driver/display/display_users.h"
+#include "driver/display/head_luts.h"
+#include "driver/display/head_table.h"
+#include "driver/display/palette.h"
+
+namespace {
+
+constexpr uint32_t kFromGraphicsEngine = 0x401 | kGammaReloadsPointers;
+
+// Clients choose targets of their own, and each takes six kilobytes.
+constexpr uint32_t kMostRecords = 64;
+
+template <int32_t whole, int32_t half>
+constexpr uint16_t Between(int32_t from, int32_t to, int32_t part) {
+  return static_cast<uint16_t>(from + ((to - from) * part + half) / whole);
+}
+
+const GammaRecord* Find(const CDevPalette* palette, uint32_t target) {
+  const GammaRecord* record = palette->ramps;
+  while (record && record->target != target) record = record->next;
+  return record;
+}
+
+// The target's record, or a new one; null without memory.
+GammaRecord* Take(CDevPalette* palette, uint32_t target) {
+  if (const GammaRecord* found = Find(palette, target)) return const_cast<GammaRecord*>(found);
+  uint32_t count = 0;
+  GammaRecord** end = &palette->ramps;
+  for (; *end; end = &(*end)->next) ++count;
+
+  GammaRecord* record;
+  if (count < kMostRecords) {
+    record = new GammaRecord;
+    if (!record) return nullptr;
+  } else {
+    record = palette->ramps;
+    palette->ramps = record->next;
+  }
+  record->next = nullptr;
+  record->target = target;
+  return *end = record;
+}
+
+}  // namespace
+
+BOOL GammaRampIsIdentity1024(const uint16_t* ramp) {
+  if (ramp)
+    for (uint32_t i = 0; i < 1024; ++i)
+      if (ramp[i] >> 6 != static_cast<int32_t>(i)) return FALSE;
+  return TRUE;
+}
+
+BOOL GammaRampIsIdentity256(const uint16_t* ramp) {
+  if (ramp)
+    for (uint32_t i = 0; i < 256; ++i)
+      if (ramp[i] != i * 257) return FALSE;
+  return TRUE;
+}
+
+void GammaRamp1024To256(const uint16_t* from, uint16_t* to) {
+  if (!from || !to) return;
+  if (GammaRampIsIdentity1024(from)) {
+    for (uint32_t i = 0; i < 256; ++i) to[i] = static_cast<uint16_t>(i * 257);
+    return;
+  }
+  for (uint32_t i = 0; i < 255; ++i) {
+    const uint32_t place = 1023 * i, j = place / 255;
+    to[i] = Between<255, 128>(from[j], from[j + 1], static_cast<int32_t>(place % 255));
+  }
+  to[255] = from[1023];
+}
+
+void GammaRamp256To1024(const uint16_t* from, uint16_t* to) {
+  if (!from || !to) return;
+  if (GammaRampIsIdentity256(from)) {
+    for (uint32_t i = 0; i < 1024; ++i) to[i] = static_cast<uint16_t>(i << 6);
+    return;
+  }
+  for (int32_t i = 0, part = 0; i < 1023; ++i) {
+    to[i] = Between<1023, 511>(from[0], from[1], part);
+    part += 255;
+    if (part > 1023) {
+      part -= 1023;
+      ++from;
+    }
+  }
+  to[1023] = from[1];
+}
+
+BOOL GammaCacheStore(CDevPalette* palette, uint32_t target, const GammaRamp1024* ramps) {
+  GammaRecord* record = Take(palette, target);
+  if (record) record->ramps = *ramps;
+  return record != nullptr;
+}
+
+BOOL GammaCacheLookup(const CDevPalette* palette, uint32_t target, GammaRamp1024* ramps) {
+  const GammaRecord* record = ramps ? Find(palette, target) : nullptr;
+  if (record) *ramps = record->ramps;
+  return record != nullptr;
+}
+
+BOOL GammaRampApply(CDevPalette* palette, CPdev* pdev, const SetGammaRequest& request) {
+  DevLockExpect(pdev->adapter);
+  uint32_t accepted = 0;
+  if (!MiniportRequest(pdev->miniport, kRequestSetGammaRamp, &request, &accepted) || !accepted) return FALSE;
+  if (request.flags & kGammaReloadsPointers) {
+    PointerPaletteChanged(pdev->adapter);
+    if (CHeadLutSet* luts = pdev->headLuts; luts && luts->valid) {
+      luts->uploaded = 0;
+      if (pdev->enabled) DisplayedSurfaceRefresh(pdev);
+    }
+  }
+  if (GammaRecord* record = Take(palette, request.target)) {
+    GammaRamp256To1024(request.ramp.red, record->ramps.red);
+    GammaRamp256To1024(request.ramp.green, record->ramps.green);
+    GammaRamp256To1024(request.ramp.blue, record->ramps.blue);
+  }
+  return TRUE;
+}
+
+BOOL HeadPipesOfPdev(CPdev* pdev, int32_t (&pipes)[4]) {
+  uint32_t count = 0;
+  for (int32_t& pipe : pipes) pipe = -1;
+  CHeadTable* table = pdev->adapter->headTable;
+  for (uint32_t cell = 0; table && cell < 4; ++cell) {
+    const int32_t output = HeadOutputAtCell(table, cell, pdev->headIndex);
+    if (output < 0) break;
+    const int32_t pipe = OutputPipe(table, output);
+    bool isListed = pipe < 0;
+    for (uint32_t i = 0; i < count; ++i) isListed |= pipes[i] == pipe;
+    if (!isListed) pipes[count++] = pipe;
+  }
+  return count != 0;
+}
+
+BOOL DDICALL DrvIcmSetDeviceGammaRamp(DHPDEV dhpdev, ULONG iFormat, PVOID lpRamp) {
+  constexpr ULONG IGRF_RGB_256WORDS = 1;
+  CPdev* pdev = PdevOf(dhpdev);
+  CDevLockGuard lock(pdev);
+  int32_t pipes[4];
+  if (iFormat != IGRF_RGB_256WORDS || !HeadPipesOfPdev(pdev, pipes)) return FALSE;
+  SetGammaRequest request = {0, 0, 256, kFromGraphicsEngine, *static_cast<const GammaRamp256*>(lpRamp)};
+  BOOL applied = FALSE;
+  for (int32_t pipe : pipes) {
+    if (pipe < 0) break;
+    request.target = GammaTarget(pipe);
+    applied = GammaRampApply(pdev->palette, pdev, request);
+  }
+  return applied;
+}

@@ -1,0 +1,125 @@
+#include "driver/draw2d/dev_surface.h"
+
+#include "driver/core/entries.h"
+#include "driver/draw2d/device2d.h"
+#include "driver/draw2d/surface_bind.h"
+#include "driver/memory/heap.h"
+#include "driver/memory/vidmem_layout.h"
+
+namespace {
+
+constexpr uint32_t kSmallSide = 2048;
+
+// Allocation classes of device bitmaps: the memory that the desktop doesn't lie in.
+constexpr uint32_t kBitmapColumn = 25, kBitmapColumnFarDesktop = 23;
+constexpr uint32_t kFarHalf = 1u << 27;  // of engine addresses
+
+uint32_t ColourMask(uint32_t formatCode) {
+  return formatCode == 52 ? 0x3FFFFFFF : formatCode == 50 ? 0xFFFFFF : 0xFFFFFFFF;
+}
+
+void TakeFormat(CDevSurface* surface, const CPdev* pdev) {
+  const uint32_t bits = SurfaceBitsPerPixel(surface->layout);
+  surface->bytesPerPixel = bits / 8;
+  surface->format = bits == 8 ? BMF_8BPP : bits == 16 ? BMF_16BPP : BMF_32BPP;
+  surface->formatCode = bits == pdev->bitsPerPixel ? pdev->surfaceCode : bits == 8 ? 17 : bits == 16 ? 40 : 50;
+  surface->colourMask = ColourMask(surface->formatCode);
+}
+
+}  // namespace
+
+CDevSurface::~CDevSurface() {
+  if (bindRing) SurfaceUnbind(bindRing, this);
+}
+
+// The engine's slots must not name memory that is somebody else's.
+uint32_t CDevSurface::OnEvict() {
+  if (bindRing) SurfaceUnbind(bindRing, this);
+  return CGpuSurfaceResource::OnEvict();
+}
+
+void CDevSurface::OnRelease() {
+  if (bindRing) SurfaceUnbind(bindRing, this);
+  CGpuSurfaceResource::OnRelease();
+}
+
+BOOL DevSurfaceAllocate(CDevSurface* surface, CPdev* pdev, const SIZEL* size, BOOL display) {
+  SurfaceLayout& layout = surface->layout;
+  if (size) {
+    LayoutSetWidthFormat(&layout, AlignUp(size->cx, SurfaceAlignUnit()), Tiling::Target, pdev->layoutCode, 0);
+    LayoutSetHeightDepth(&layout, size->cy, 1);
+    layout.SetSpace(AddressSpace::Local);
+    layout.chipWord = pdev->chipWord;
+
+    VidMemRequest& request = surface->request;
+    request.kind = MemoryKind::Local;
+    request.column = pdev->primaryPlacement & kFarHalf ? kBitmapColumnFarDesktop : kBitmapColumn;
+    request.evictable = !display;
+    request.head = pdev->headIndex;
+    request.size = SurfaceLayoutSize(layout, 1);
+    request.alignment = SurfaceBaseAlignment(layout, 1);
+    request.layout = layout;
+  }
+  TakeFormat(surface, pdev);
+  surface->pdev = pdev;
+  surface->pitch = SurfacePitch(layout);
+  surface->width = layout.Width();
+  surface->height = layout.Height();
+  surface->flags = display ? uint32_t{kDevDisplay} : 0;
+  if (surface->width <= kSmallSide && surface->height <= kSmallSide) surface->flags |= kDevSmall;
+  if (surface->width > kLargestPlainDesktop || surface->height > kLargestPlainDesktop) surface->flags |= kDevOversize;
+  if (!display && uint64_t{surface->height} * surface->pitch > pdev->draw2d->largestBitmap) return FALSE;
+
+  surface->window = {0, 0};
+  surface->windowOffset = surface->windowCpuOffset = 0;
+  surface->bindRing = pdev->adapter->bindRing;
+  SurfaceUnbind(surface->bindRing, surface);
+  surface->targetSlot = CDevSurface::kNoSlot;
+  return surface->AllocateMemory(pdev->vidMem->layout);
+}
+
+BOOL DevSurfaceAttachAllocation(CDevSurface* surface, CPdev* pdev, CGpuResource* other, const SurfaceLayout& layout,
+                                BOOL display, BOOL force) {
+  // As the 2D engine calls the formats that it can take.
+  uint32_t format = layout.Format();
+  if (format >= 0x10 && format <= 0x12) format = 0x10;
+  else if (format == 0x20 || format == 0x21 || format == 0x28) format = 0x20;
+  else if (format == 0x30 || format == 0x32 || format == 0x33) format = 0x30;
+
+  constexpr uint32_t kSpecialLayout = 0xC0D80000, kOtherLevels = 0xF0000000;
+  const bool isTiled = layout.Kind() == Tiling::Source || layout.Kind() == Tiling::Target;
+  if ((!force && format != pdev->layoutCode) || layout.Space() != AddressSpace::Local || !isTiled ||
+      (layout.widthFormat & kSpecialLayout) || layout.Depth() != 1 || (layout.heightDepth & kOtherLevels))
+    return FALSE;
+  if (!other->block || !GpuResourceAttachParent(surface, other)) return FALSE;
+
+  surface->layout = layout;
+  LayoutSetWidthFormat(&surface->layout, AlignUp(layout.Width(), SurfaceAlignUnit()), Tiling::Target, format, 0);
+  surface->request.layout = surface->layout;
+  if (!DevSurfaceAllocate(surface, pdev, nullptr, display)) {
+    GpuResourceReleaseMemory(surface);
+    return FALSE;
+  }
+  if (force) surface->enginePlacement = surface->layout.placement;
+  surface->flags |= kDevBorrowed;
+  return TRUE;
+}
+
+void SurfReleaseResources(CDevSurface* surface) {
+  if (surface->flags & kDevBorrowed) {
+    GpuResourceReleaseMemory(surface);
+    surface->allocated = 0;
+    surface->flags &= ~kDevBorrowed;
+  } else {
+    surface->FreeMemory(1);
+  }
+}
+
+BOOL DevBitmapsModuleInit(CPdev* pdev) { return (pdev->draw2d = new Device2d) != nullptr; }
+
+void DevBitmapsModuleCleanup(CPdev* pdev) {
+  if (!pdev->draw2d) return;
+  ShadowSurfacesDelete(pdev->draw2d);
+  delete pdev->draw2d;
+  pdev->draw2d = nullptr;
+}
