@@ -146,7 +146,7 @@ BOOL DisplayConfigModeRequest(CDisplayConfig* config, CDisplayHead* head, const 
   config->refresh = kAnyRefresh;
   config->mode = exchange->mode;
   MemCopyBytes(config->outputs, exchange->outputs, sizeof config->outputs);
-  DisplayPlanInit(&config->plan, pdev->chipWord, pdev->memoryPlan, config->block.usesSecondPool);
+  DisplayPlanInit(&config->plan, pdev->chipWord, pdev->adapter->memoryPlan, config->block.usesSecondPool);
   DisplayPlanFill(&config->plan, reply);
 
   PlaceSurfaces(&config->plan, pdev, &config->mode);

@@ -98,7 +98,7 @@ void CDisplayConfigType2::ShowView() {
 
 // What the scaler reads.
 void CDisplayConfigType2::PlanSurfaces(CPdev* pdev) {
-  DisplayPlanInit(&plan, pdev->chipWord, pdev->memoryPlan, block.usesSecondPool);
+  DisplayPlanInit(&plan, pdev->chipWord, pdev->adapter->memoryPlan, block.usesSecondPool);
   const uint32_t depth = mode.outputMask & kMaskDeepColour ? uint32_t{kDepthDeepColour} : mode.bitsPerPixel;
   DisplayPlanAddSlot(&plan, desktop_.cx, desktop_.cy, depth, nullptr, head->headIndex, kSurfaceScalerSource);
   DisplayPlanAddSlot(&plan, 256, 1, 32, nullptr, head->headIndex, kSurfaceScalerTable);
