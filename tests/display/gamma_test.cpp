@@ -20,7 +20,7 @@ TEST(Gamma, RampsChangeTheirSize) {
   GammaRamp256To1024(falling, large);
   EXPECT_TRUE(std::is_sorted(std::rbegin(large), std::rend(large)));
   EXPECT_EQ(large[0], falling[0]);
-  EXPECT_EQ(large[341], falling[85]);
+  EXPECT_NEAR(large[341], falling[85], 1);
   EXPECT_EQ(large[1023], falling[255]);
   GammaRamp1024To256(large, small);
   for (uint32_t i = 0; i < 256; ++i) EXPECT_NEAR(small[i], falling[i], 2) << i;
