@@ -76,6 +76,8 @@ class CPdev : public DevObject {
   CPdev* nextOfDriver = nullptr;  // list of every device of the driver
 
   uint32_t enabled = 0;
+  uint32_t resetOwed = 0;          // disabled, but the miniport has refused to switch the head off
+  uint32_t hasVsyncInterrupt = 0;  // the head's vertical blanks raise interrupts
   uint32_t rowsDone = 0;  // module rows whose init succeeded
   uint32_t attached = 0;
 

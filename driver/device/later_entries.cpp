@@ -12,11 +12,8 @@
 #include "driver/state/engine_users.h"
 #include "driver/surface/surface_users.h"
 
-// ---- Surface and mode -----------------------------------------------------------------------------------------------
+// ---- Pointer and escapes --------------------------------------------------------------------------------------------
 
-HSURF DDICALL DrvEnableSurface(DHPDEV) { return nullptr; }
-void DDICALL DrvDisableSurface(DHPDEV) {}
-BOOL DDICALL DrvAssertMode(DHPDEV, BOOL bEnable) { return !bEnable; }
 ULONG DDICALL DrvSetPointerShape(SURFOBJ*, SURFOBJ*, SURFOBJ*, XLATEOBJ*, LONG, LONG, LONG, LONG, RECTL*, ULONG) {
   return SPS_DECLINE;
 }

@@ -7,7 +7,9 @@
 #include "driver/core/profiles.h"
 #include "driver/core/settings.h"
 #include "driver/core/shared_blocks.h"
+#include "driver/display/config_manager.h"
 #include "driver/display/head_table.h"
+#include "driver/display/palette.h"
 #include "driver/draw2d/device2d.h"
 #include "driver/draw2d/hw2d.h"
 #include "driver/draw2d/primary_surfaces.h"
@@ -45,11 +47,11 @@ constinit const ModuleRow PdevModuleTable[kModuleRows] = {
     /* 15 */ {CmdBuffersModuleInit, CmdBuffersModuleCleanup, ""},
     /* 16 */ {FenceRequestModuleInit, FenceRequestModuleCleanup, ""},
     /* 17 */ {EngineStateModuleInit, EngineStateModuleCleanup, ""},
-    /* 18 */ {NoInit, NoCleanup, ""},  // palette
+    /* 18 */ {PaletteModuleInit, PaletteModuleCleanup, ""},
     /* 19 */ {SurfaceBindModuleInit, SurfaceBindModuleCleanup, ""},
     /* 20 */ {DevBitmapsModuleInit, DevBitmapsModuleCleanup, ""},
     /* 21 */ {HeadTableCreate, HeadTableDestroy, ""},
-    /* 22 */ {NoInit, NoCleanup, ""},  // primary surfaces
+    /* 22 */ {PrimaryModuleInit, PrimarySurfacesRelease, ""},
     /* 23 */ {NoInit, NoCleanup, ""},  // glyph caches
     /* 24 */ {NoInit, NoCleanup, ""},  // engine channels C
     /* 25 */ {Engine2dStateModuleInit, Engine2dStateModuleCleanup, ""},
@@ -63,7 +65,7 @@ constinit const ModuleRow PdevModuleTable[kModuleRows] = {
     /* 33 */ {NoInit, NoCleanup, ""},  // DirectDraw driver object
     /* 34 */ {FormatModuleInit, FormatModuleCleanup, ""},
     /* 35 */ {NoInit, NoCleanup, ""},  // program library
-    /* 36 */ {NoInit, NoCleanup, ""},  // display heads
+    /* 36 */ {DisplayHeadsModuleInit, DisplayHeadsModuleCleanup, ""},
     /* 37 */ {NoInit, NoCleanup, ""},  // Direct3D device table
     /* 38 */ {NoInit, NoCleanup, ""},  // display and flip controllers
     /* 39 */ {SurfaceSaveModuleInit, SurfaceSaveModuleCleanup, ""},

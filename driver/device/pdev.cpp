@@ -6,6 +6,7 @@
 #include "driver/core/shared_blocks.h"
 #include "driver/device/module_table.h"
 #include "driver/display/mode_list.h"
+#include "driver/display/palette.h"
 #include "driver/surface/process_memory.h"
 
 namespace {
@@ -66,6 +67,7 @@ void PdevFillGdiInfo(const CPdev* pdev, const DEVMODEW& mode, const VIDEO_MODE_I
   *gdi = kGdiInfo;
   *dev = kDevInfo;
 
+  dev->hpalDefault = pdev->palette->handle;
   gdi->ulHorzRes = gdi->ulPanningHorzRes = info.VisScreenWidth;
   gdi->ulVertRes = gdi->ulPanningVertRes = info.VisScreenHeight;
   gdi->cBitsPixel = info.BitsPerPlane;

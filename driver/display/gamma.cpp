@@ -93,8 +93,12 @@ void GammaRamp256To1024(const uint16_t* from, uint16_t* to) {
 
 BOOL GammaCacheStore(CDevPalette* palette, uint32_t target, const GammaRamp1024* ramps) {
   GammaRecord* record = Take(palette, target);
-  if (record) record->ramps = *ramps;
-  return record != nullptr;
+  if (!record) return FALSE;
+  record->ramps = *ramps;
+  GammaRamp1024To256(ramps->red, record->request.red);
+  GammaRamp1024To256(ramps->green, record->request.green);
+  GammaRamp1024To256(ramps->blue, record->request.blue);
+  return TRUE;
 }
 
 BOOL GammaCacheLookup(const CDevPalette* palette, uint32_t target, GammaRamp1024* ramps) {
@@ -115,11 +119,28 @@ BOOL GammaRampApply(CDevPalette* palette, CPdev* pdev, const SetGammaRequest& re
     }
   }
   if (GammaRecord* record = Take(palette, request.target)) {
+    record->request = request.ramp;
     GammaRamp256To1024(request.ramp.red, record->ramps.red);
     GammaRamp256To1024(request.ramp.green, record->ramps.green);
     GammaRamp256To1024(request.ramp.blue, record->ramps.blue);
   }
   return TRUE;
+}
+
+BOOL GammaRampReload(CDevPalette* palette, CPdev* pdev, uint32_t pipe) {
+  constexpr uint32_t kAfterModeSet = 4 | kGammaReloadsPointers;
+  CArenaBlock<SetGammaRequest> request(pdev);
+  if (!request) return FALSE;
+  request->target = GammaTarget(pipe);
+  request->count = 256;
+  request->flags = kAfterModeSet;
+  GammaRamp256& ramp = request->ramp;
+  if (const GammaRecord* record = Find(palette, request->target)) {
+    ramp = record->request;
+  } else {
+    for (uint32_t i = 0; i < 256; ++i) ramp.red[i] = ramp.green[i] = ramp.blue[i] = static_cast<uint16_t>(i * 257);
+  }
+  return GammaRampApply(palette, pdev, *request);
 }
 
 BOOL HeadPipesOfPdev(CPdev* pdev, int32_t (&pipes)[4]) {

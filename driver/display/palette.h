@@ -10,6 +10,7 @@ struct GammaRecord : DevObject {
   GammaRecord* next;
   uint32_t target;
   GammaRamp1024 ramps;
+  GammaRamp256 request;  // as the miniport got them: converted back and forth, ramps would drift
 };
 
 // One for each device.
@@ -53,6 +54,8 @@ BOOL GammaCacheLookup(const CDevPalette* palette, uint32_t target, GammaRamp1024
 
 // Gives the ramps to the miniport and keeps them.
 BOOL GammaRampApply(CDevPalette* palette, CPdev* pdev, const SetGammaRequest& request);
+// After a mode set: gives the pipe the ramps that it had, or plain ones.
+BOOL GammaRampReload(CDevPalette* palette, CPdev* pdev, uint32_t pipe);
 
 // The display pipes that show the device's head; -1 in the places behind the last.
 BOOL HeadPipesOfPdev(CPdev* pdev, int32_t (&pipes)[4]);

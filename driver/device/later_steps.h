@@ -1,0 +1,41 @@
+// NOT DONE: what the objects of subsystems that don't exist yet do when a device is enabled or disabled. Each step leaves
+// this file with its subsystem.
+#pragma once
+
+#include "driver/core/pdev.h"
+
+// ---- 2D drawing: the engine's own buffers, glyphs and the pointer -----------------------------------------------------
+
+// The objects that a device draws with get their memory back, or give it up.
+inline void EngineChannelsModeChange(CPdev*, BOOL /*enable*/) {}  // of four buffers
+inline void EngineBuffersModeChange(CPdev*, BOOL /*enable*/) {}   // of the source channel and of the engine's object
+// The board's glyphs: they stay while another device shows its desktop.
+inline void PdevNotifyMembersModeChange(CPdev*, BOOL /*enable*/) {}
+
+// Another output shows what is drawn, too, and has blanks of its own.
+inline void DrawContextSetMirror(CPdev*, BOOL /*on*/) {}
+
+inline void PointerEnable(CPdev*, BOOL /*enable*/) {}
+inline void PointerDetachHeads(CPdev*) {}
+
+// ---- DirectDraw and video ---------------------------------------------------------------------------------------------
+
+inline void BlankCounterOff(CPdev*) {}
+inline void VsyncIrqEnable(CPdev*) {}
+inline void VsyncIrqDisable(CPdev*) {}
+inline void DecoderProgramsDelete(CPdev*) {}
+inline void VideoMirrorEnable(CPdev*, BOOL /*enable*/) {}
+inline void MirrorSourceEnable(CPdev*, BOOL /*enable*/) {}
+
+// ---- Direct3D and its clients -----------------------------------------------------------------------------------------
+
+inline void ClientReleaseHeadResources(CPdev*) {}
+inline void ClientFeaturesSuspend(CPdev*) {}
+inline void ClientFeaturesResume(CPdev*) {}
+// Ends the rendering into a target, and closes a fast-cleared depth surface.
+inline void RenderTargetsFinish(CPdev*) {}
+inline void DevicesDetach(CPdev*) {}  // every context of the head
+inline void DevicesAttach(CPdev*) {}
+inline void AccelSlotsRelease(CPdev*) {}
+inline void SharedScratchRelease(CPdev*) {}
+inline void ProgramLibraryReload(CPdev*) {}

@@ -1,0 +1,232 @@
+#include "driver/device/mode_switch.h"
+
+#include <iterator>
+
+#include "driver/core/device_lock.h"
+#include "driver/core/features.h"
+#include "driver/core/profiles.h"
+#include "driver/core/requests.h"
+#include "driver/core/shared_blocks.h"
+#include "driver/core/entries.h"
+#include "driver/device/later_steps.h"
+#include "driver/display/config_manager.h"
+#include "driver/display/flip_hooks.h"
+#include "driver/display/head_luts.h"
+#include "driver/display/mode_list.h"
+#include "driver/display/mode_set.h"
+#include "driver/display/palette.h"
+#include "driver/draw2d/primary_surfaces.h"
+#include "driver/memory/vidmem_layout.h"
+#include "driver/ring/fences.h"
+#include "driver/ring/programs.h"
+#include "driver/state/engine_state.h"
+
+constinit uint32_t ModeSwitchCount = 0;
+
+namespace {
+
+void HeadOff(CPdev* pdev) { DisplaySetConfigType(pdev->displayConfigs, pdev->displayHead, FALSE, kConfigModeSet); }
+
+BOOL ResetDevice(CPdev* pdev) { return MiniportRequest(pdev->miniport, IOCTL_VIDEO_RESET_DEVICE, nullptr, nullptr); }
+
+void SetInterrupts(CPdev* pdev, BOOL enable) {
+  PdevSetVsyncInterrupt(pdev, enable);
+  PdevSetEventSource(pdev, enable);
+}
+
+// Drawing has to end before its memory goes, and the head has to leave that memory before anybody else gets it: both
+// locks are held until the reset.
+BOOL Disable(CPdev* pdev) {
+  CAdapter* adapter = pdev->adapter;
+  SurfaceSaveAll(pdev->surfaceSave);
+  ClientReleaseHeadResources(pdev);
+  Switch2dState(pdev->adapter->engine2dState, pdev);
+  EngineDrainWait(adapter);
+  FlipControllerReset(pdev, FALSE);
+  FlipControllerReset(pdev, TRUE);
+  SetInterrupts(pdev, FALSE);
+  BlankCounterOff(pdev);
+  CmdProgramStoreModeChange(pdev->programs.store, FALSE);
+  PointerEnable(pdev, FALSE);
+
+  EngineChannelsModeChange(pdev, FALSE);
+  PdevNotifyMembersModeChange(pdev, FALSE);
+  EngineBuffersModeChange(pdev, FALSE);
+  HeadLutSetReset(pdev);
+  PrimarySurfacesSetResident(pdev, FALSE);
+  RenderTargetsFinish(pdev);
+  VidMemEvictAllForHead(pdev->vidMem->layout, pdev->headIndex);
+  DevicesDetach(pdev);
+  DescriptorSlotsDisable(pdev->vidMem->slots);
+
+  MiniportSetPdevEnabled(pdev, 0);
+  MirrorSourceEnable(pdev, FALSE);
+  VideoMirrorEnable(pdev, FALSE);
+  HeadOff(pdev);
+  NotifyMiniportEnable(pdev, 0);
+  PointerDetachHeads(pdev);
+  const BOOL isReset = ResetDevice(pdev);
+
+  Invalidate2dStateAll(pdev->adapter->engine2dState);
+  AccelSlotsRelease(pdev);
+  SharedScratchRelease(pdev);
+  DecoderProgramsDelete(pdev);
+  pdev->shared->decoderInUse = 0;
+  PdevSetEnabled(pdev, FALSE);
+  pdev->resetOwed = !isReset;
+  return isReset;
+}
+
+// The head went on showing its picture when the device was disabled.
+BOOL SendOwedReset(CPdev* pdev) {
+  // By now it may be another device's.
+  if (FindPdevByHead(pdev->adapter, pdev->headIndex) || ResetDevice(pdev)) pdev->resetOwed = FALSE;
+  return !pdev->resetOwed;
+}
+
+BOOL PickMode(CPdev* pdev) {
+  DEVMODEW request = {};
+  request.dmPelsWidth = pdev->width;
+  request.dmPelsHeight = pdev->height;
+  request.dmBitsPerPel = pdev->bitsPerPixel;
+  request.dmDisplayFrequency = pdev->refresh;
+  VIDEO_MODE_INFORMATION mode;
+  if (!ModePick(pdev->miniport, request, &mode)) return FALSE;
+  pdev->modeIndex = mode.ModeIndex;
+  return TRUE;
+}
+
+void ReadSettingsAgain(CPdev* pdev) {
+  FeatureSetRefresh(pdev->adapter->settings, pdev, kSwitchAtRefresh);
+  FeatureSetRefresh(pdev->features, pdev, kSwitchAtRefresh);
+  AppProfileBuildDefault(pdev->adapter->profileAccessor);
+}
+
+BOOL Enable(CPdev* pdev) {
+  CAdapter* adapter = pdev->adapter;
+  pdev->resetOwed = FALSE;
+  MiniportRequest(pdev->miniport, kRequestReenableNotice, nullptr, nullptr);
+  if (pdev->modeFlags & kModeSubstituted) {
+    ModeOverrideBlock half = {static_cast<uint32_t>(pdev->width / 2), static_cast<uint32_t>(pdev->height / 2),
+                              pdev->bitsPerPixel, 0};
+    MiniportModeOverride(pdev->miniport, &half);
+  }
+  ReadSettingsAgain(pdev);
+  PdevSetEnabled(pdev, TRUE);
+  if (!PickMode(pdev) || !PrimarySurfacesSetResident(pdev, TRUE) || !DisplayModeSet(pdev)) {
+    PrimarySurfacesSetResident(pdev, FALSE);
+    PdevSetEnabled(pdev, FALSE);
+    return FALSE;
+  }
+
+  HeadLutSetSetup(pdev);
+  Invalidate2dStateAll(pdev->adapter->engine2dState);
+  DescriptorSlotsEnable(pdev->vidMem->slots);
+  VidMemRelayout(pdev->vidMem->layout);
+  DmaProgramRing(pdev->commandRing);
+  ProgramLibraryReload(pdev);
+  EngineStateReset(pdev->engineState);
+  constexpr uint32_t kKeepsNonLocalHeap = 32;
+  if (ChipRevision(pdev->chipWord) < kKeepsNonLocalHeap && pdev->headIndex == 0)
+    VidMemSetNonLocalHeap(pdev->vidMem->layout, 0, nullptr);
+
+  EngineBuffersModeChange(pdev, TRUE);
+  PdevNotifyMembersModeChange(pdev, TRUE);
+  EngineChannelsModeChange(pdev, TRUE);
+  PointerEnable(pdev, TRUE);
+  CmdProgramStoreModeChange(pdev->programs.store, TRUE);
+  DevicesAttach(pdev);
+  SetInterrupts(pdev, TRUE);
+  NotifyMiniportEnable(pdev, 1);
+  MiniportSetPdevEnabled(pdev, 1);
+  pdev->shared->decoderInUse = 0;
+  VideoMirrorEnable(pdev, TRUE);
+  MirrorSourceEnable(pdev, TRUE);
+  pdev->shared->attachWord = adapter->attachWord;
+  return TRUE;
+}
+
+void SetFlipMode(CPdev* pdev, BOOL on) {
+  pdev->displayHead->isFlipping = on;
+  VidMemRelayout(pdev->vidMem->layout);
+  ScalerObject* scaler = pdev->shared->activeScaler;
+  if (scaler && pdev->headIndex < std::size(scaler->isFlipping)) scaler->isFlipping[pdev->headIndex] = on;
+}
+
+}  // namespace
+
+BOOL DDICALL DrvAssertMode(DHPDEV dhpdev, BOOL bEnable) {
+  if (bEnable) ++ModeSwitchCount;
+  return AssertModeWorker(PdevOf(dhpdev), bEnable);
+}
+
+BOOL AssertModeWorker(CPdev* pdev, BOOL enable) {
+  CDevLockGuard lock(pdev);
+  CHwAccessGuard access(pdev->adapter);
+  if (!enable && pdev->resetOwed) return SendOwedReset(pdev);
+  if ((enable != 0) == (pdev->enabled != 0)) return TRUE;
+  return enable ? Enable(pdev) : Disable(pdev);
+}
+
+BOOL PdevEnableHardware(CPdev* pdev) {
+  if (!DisplayModeSet(pdev)) return FALSE;
+  if (!HeadLutSetSetup(pdev) || !PaletteReload(pdev->palette, pdev)) {
+    HeadLutSetReset(pdev);
+    HeadOff(pdev);
+    ResetDevice(pdev);
+    return FALSE;
+  }
+  DmaProgramRing(pdev->commandRing);
+  DescriptorSlotsEnable(pdev->vidMem->slots);
+  EngineStateReset(pdev->engineState);
+  Invalidate2dStateAll(pdev->adapter->engine2dState);
+  EngineBuffersModeChange(pdev, TRUE);
+  PdevNotifyMembersModeChange(pdev, TRUE);
+  EngineChannelsModeChange(pdev, TRUE);
+  PointerEnable(pdev, TRUE);
+  CmdProgramStoreBuild(pdev->programs.store);
+  DevicesAttach(pdev);
+  SetInterrupts(pdev, TRUE);
+  NotifyMiniportEnable(pdev, 1);
+  MiniportSetPdevEnabled(pdev, 1);
+  VideoMirrorEnable(pdev, TRUE);
+  MirrorSourceEnable(pdev, TRUE);
+  return TRUE;
+}
+
+void PdevSetEnabled(CPdev* pdev, BOOL enabled) {
+  pdev->enabled = enabled;
+  if (enabled) pdev->context2d.flags &= ~kDisabled2d;
+  else pdev->context2d.flags |= kDisabled2d;
+}
+
+void PdevSetVsyncInterrupt(CPdev* pdev, BOOL enable) {
+  const uint32_t head = HeadIndexToCode(pdev->headIndex);
+  const BOOL wanted = enable && SettingValue(pdev, Setting::VSyncInt);
+  const InterruptSourceRequest request = {kInterruptHead, head, static_cast<uint32_t>(wanted)};
+  pdev->hasVsyncInterrupt = MiniportRequest(pdev->miniport, kRequestInterruptSource, &request, nullptr) && wanted;
+
+  if (!pdev->transform.active || !(pdev->transform.flags & kTransformSecondOutput)) return;
+  const InterruptSourceRequest second = {kInterruptSecondOutput, head, static_cast<uint32_t>(enable)};
+  const BOOL done = MiniportRequest(pdev->miniport, kRequestInterruptSource, &second, nullptr);
+  DrawContextSetMirror(pdev, done && enable);
+}
+
+BOOL PdevSetEventSource(CPdev* pdev, BOOL enable) {
+  if (!SettingValue(pdev, Setting::BoardParam120)) return FALSE;
+  constexpr uint32_t kHeadEvents = 64;
+  const uint32_t request[9] = {kHeadEvents, HeadIndexToCode(pdev->headIndex), static_cast<uint32_t>(enable)};
+  return MiniportRequest(pdev->miniport, kRequestEventSource, request, nullptr);
+}
+
+void PdevEnterFlipMode(CPdev* pdev) {
+  SetFlipMode(pdev, TRUE);
+  ClientFeaturesSuspend(pdev);
+  VsyncIrqEnable(pdev);
+}
+
+void PdevLeaveFlipMode(CPdev* pdev) {
+  VsyncIrqDisable(pdev);
+  SetFlipMode(pdev, FALSE);
+  ClientFeaturesResume(pdev);
+}

@@ -1,0 +1,758 @@
+#include "driver/display/config_manager.h"
+
+#include <iterator>
+
+#include "driver/core/device_lock.h"
+#include "driver/core/node_list.h"
+#include "driver/core/requests.h"
+#include "driver/display/config_types.h"
+#include "driver/display/display_change.h"
+#include "driver/display/flip_hooks.h"
+#include "driver/display/head_table.h"
+#include "driver/display/head_views.h"
+#include "driver/display/mode_match.h"
+#include "driver/display/palette.h"
+#include "driver/display/scaler.h"
+
+namespace {
+
+constexpr uint32_t kAnyOutput = kMaskShownOn[0] | kMaskShownOn[1] | kMaskShownOn[2] | kMaskShownOn[3];
+constexpr uint32_t kAnyOutputRecord =
+    kMaskOutputRecord[0] | kMaskOutputRecord[1] | kMaskOutputRecord[2] | kMaskOutputRecord[3];
+constexpr uint32_t kAnyHead = kMaskFollowsHead[0] | kMaskFollowsHead[1] | kMaskFollowsHead[2] | kMaskFollowsHead[3];
+
+CConfigListSet* ListsOf(CDisplayConfigManager* manager, const CDisplayHead* head) {
+  return manager->lists[head->headIndex];
+}
+
+CDisplayConfig* CurrentOf(CDisplayConfigManager* manager, const CDisplayHead* head) {
+  return ConfigListCurrent(ListsOf(manager, head));
+}
+
+CDisplayConfig* Create(CDisplayConfigManager* manager, CDisplayHead* head, uint32_t type) {
+  CPdev* pdev = DisplayHeadPdev(head);
+  if (!pdev || !pdev->notifyList) return nullptr;
+  CDisplayConfig* config = DisplayConfigNew(type, head, manager->views);
+  if (config) config->SetNotifyList(pdev->notifyList);
+  return config;
+}
+
+void Discard(CConfigListSet* lists, CDisplayConfig* config) {
+  ConfigListAttach(lists, FALSE, config);
+  delete config;
+}
+
+void TakeMode(CDisplayHead* head, const CDisplayConfig* config, const ModeRecord& mode) {
+  head->currentMode = mode;
+  head->currentBlock = config->block;
+  MemCopyBytes(head->outputs, config->outputs, sizeof(head->outputs));
+  head->refresh = config->refresh;
+  head->modeRect = {0, 0, static_cast<LONG>(mode.width), static_cast<LONG>(mode.height)};
+}
+
+void EnterDefaultModes(CDisplayConfigManager* manager, const CDisplayConfig* config) {
+  CPdev* first = FindPdevByHead(manager->heads[0]->adapter, 0);
+  if (first && config && config->type == kConfigDefaultModes) DefaultModesFlipEnter(first, manager->busy);
+}
+
+void LeaveDefaultModes(CDisplayConfigManager* manager, const CDisplayConfig* config) {
+  CPdev* first = FindPdevByHead(manager->heads[0]->adapter, 0);
+  if (first && config && config->type == kConfigDefaultModes) DefaultModesFlipLeave(first, manager->busy);
+}
+
+// ---- The scaler of a head ---------------------------------------------------------------------------------------------
+
+void ReleaseScaler(CPdev* pdev, CDisplayHead* head) {
+  if (!head->scaler) return;
+  ScalerSetEnabled(FALSE, pdev, head->scaler);
+  ScalerFree(pdev->shared, head->scaler);
+  head->scaler = nullptr;
+}
+
+// The picture goes through the scaler when there is one and the configuration has a use for it.
+void SetUpScaler(CPdev* pdev, CDisplayHead* head, CDisplayConfig* config) {
+  if (!(config->mode.outputMask & kAnyOutputRecord)) return;
+  ReleaseScaler(pdev, head);
+  head->scaler = ScalerAlloc(pdev->shared);
+  if (head->scaler && !config->ProgramScaler(head->scaler)) ReleaseScaler(pdev, head);
+}
+
+// ---- Programming a head -----------------------------------------------------------------------------------------------
+
+uint32_t RefreshOf(const CDisplayConfig* config) {
+  const ModeRecord& mode = config->mode;
+  if (ModeValueInList(mode.refreshRates, mode.refreshCount, config->refresh)) return config->refresh;
+  const uint32_t output = DispCfgHeadIndex(config);
+  return output < std::size(config->outputs) ? config->outputs[output].refresh : config->outputs[0].refresh;
+}
+
+// Outputs forget their ramps when they get a new mode.
+void ReloadGamma(CPdev* pdev, uint32_t outputMask) {
+  for (uint32_t output = 0; output < kOutputs; ++output) {
+    if (!(outputMask & kMaskShownOn[output])) continue;
+    const int32_t pipe = OutputPipe(pdev->adapter->headTable, output);
+    if (pipe >= 0) GammaRampReload(pdev->palette, pdev, pipe);
+  }
+}
+
+// Tells the miniport which kind of picture is on an output with borders.
+void PassOutputWord(CPdev* pdev, const CDisplayHead* head, const CDisplayConfig* config) {
+  uint32_t word = 0, reply = 0;
+  if (config->type == kConfigDefaultModes) word = 1;
+  else if (config->type == kConfigColourBars) MiniportGetHeadDword(&pdev->miniport, &head->option1, &word);
+  MiniportGetOutputDword(&pdev->miniport, &word, &reply);
+}
+
+BOOL SendProgram(CPdev* pdev, CDisplayHead* head, const CDisplayConfig* config, ModeRecord* mode) {
+  CArenaBlock<ProgramHeadRequest> request(pdev);
+  CArenaBlock<ApplyConfigReply> reply(pdev);
+  if (!request || !reply) return FALSE;
+  request->config = config->block;
+  request->mode = config->mode;
+  request->refresh = config->refresh;
+  request->usesScaler = head->applying && head->scaler;
+  DisplayPlanSerialize(&config->plan, request->surfaces);
+  if (!MiniportApplyConfigEx(&pdev->miniport, &*request, &*reply) || !reply->valid) return FALSE;
+  *mode = reply->mode;
+  return TRUE;
+}
+
+// Puts a configuration that is set up on its head.
+BOOL Program(CDisplayConfigManager* manager, CDisplayHead* head, CDisplayConfig* config, uint32_t* actions) {
+  CPdev* pdev = DisplayHeadPdev(head);
+  if (!pdev) return FALSE;
+  config->refresh = RefreshOf(config);
+  config->BeforeProgram();
+  SetUpScaler(pdev, head, config);
+  ModeRecord mode;
+  if (!SendProgram(pdev, head, config, &mode)) return FALSE;
+  config->AfterProgram();
+
+  const uint32_t index = head->headIndex;
+  if (mode.outputMask & kMaskFollowsHead[index]) {
+    CConfigListSet* lists = ListsOf(manager, head);
+    for (const CConfigList& list : lists->lists) {
+      for (CDisplayConfig* entry = list.first; entry; entry = entry->next)
+        if (entry != config && entry->flags & kConfigFollowsOutputs) entry->StartStop(head, TRUE);
+    }
+  }
+  if (mode.outputMask & kAnyOutputRecord) *actions |= ActionOfHead(kActionScaler, index);
+  if (mode.outputMask & (kMaskBorders | kMaskBorders2)) {
+    PassOutputWord(pdev, head, config);
+    *actions |= ActionOfHead(kActionOutputProperties, index);
+  }
+  FlipControllerReset(pdev, TRUE);
+  if (mode.bitsPerPixel != 8) ReloadGamma(pdev, mode.outputMask);
+  if (IsDesktopModeKind(mode.kind)) TakeMode(head, config, mode);
+  *actions |= ActionOfHead(kActionHeadViews, index);
+  return TRUE;
+}
+
+// The partner's configuration when it has to give an output to this one.
+CDisplayConfig* SharingPartner(CDisplayConfigManager* manager, CDisplayHead* head, const CDisplayConfig* config) {
+  CDisplayHead* partner = DisplayPartnerHead(manager, head);
+  CDisplayConfig* other = partner ? CurrentOf(manager, partner) : nullptr;
+  const BOOL shares = other && other->mode.outputMask & config->mode.outputMask & (kAnyHead | kAnyOutput);
+  return shares && config->flags & kConfigMayReplace && DisplayHeadPdev(partner) ? other : nullptr;
+}
+
+BOOL ProgramWithPartner(CDisplayConfigManager* manager, CDisplayHead* head, CDisplayConfig* config, uint32_t* actions) {
+  CDisplayConfig* partner = SharingPartner(manager, head, config);
+  if (partner && !Program(manager, partner->head, partner, actions)) return FALSE;
+  if (Program(manager, head, config, actions)) return TRUE;
+  if (partner) Program(manager, partner->head, partner, actions);
+  return FALSE;
+}
+
+BOOL Start(CDisplayConfigManager* manager, CDisplayHead* head, CDisplayConfig* config, uint32_t* actions) {
+  return config->flags & kConfigStartsItself ? config->StartStop(head, TRUE)
+                                             : ProgramWithPartner(manager, head, config, actions);
+}
+
+void Stop(CDisplayHead* head, CDisplayConfig* config) {
+  if (config->flags & kConfigStartsItself) {
+    config->StartStop(head, FALSE);
+    return;
+  }
+  config->AfterStop();
+  CPdev* pdev = DisplayHeadPdev(head);
+  if (pdev && config->mode.outputMask & kAnyOutputRecord) ReleaseScaler(pdev, head);
+}
+
+// `to` and `from` may be null: the first mode has nothing to replace, and nothing comes after the last.
+BOOL DisplaySwitchLayer(CDisplayConfigManager* manager, CDisplayHead* head, CDisplayConfig* to, CDisplayConfig* from,
+                        uint32_t* actions) {
+  if (from) Stop(head, from);
+  if (!to) return TRUE;
+  if (!Start(manager, head, to, actions)) {
+    if (from && (from->flags & kConfigStartsItself || from == CurrentOf(manager, head)))
+      Start(manager, head, from, actions);
+    head->changeFlags = 0;
+    return FALSE;
+  }
+  CPdev* pdev = DisplayHeadPdev(head);
+  uint32_t reply;
+  if (pdev && (!from || from->type != to->type)) MiniportRequest232008(&pdev->miniport, &to->mode, &reply);
+  return TRUE;
+}
+
+// ---- Base switches: all of a head's configurations go off and come back -------------------------------------------------
+
+// While the other head's desktop covers its output, head 1 has nothing to show a picture on.
+BOOL MaySwitch(CDisplayConfigManager* manager, const CDisplayHead* head) {
+  if (head->headIndex != 1 || head->option29) return TRUE;
+  const CDisplayConfig* other = CurrentOf(manager, manager->heads[0]);
+  return !other || !(other->mode.outputMask & kMaskShownOn[1]);
+}
+
+// Becomes the head's configuration without reaching the hardware.
+BOOL Activate(CDisplayConfigManager* manager, CDisplayHead* head, uint32_t type) {
+  if (DisplayHasConfig(manager, head, type)) return TRUE;
+  CDisplayConfig* config = Create(manager, head, type);
+  if (!config) return FALSE;
+  if (!config->ModeSetup(head)) {
+    delete config;
+    return FALSE;
+  }
+  ConfigListAttach(ListsOf(manager, head), TRUE, config);
+  if (IsDesktopModeKind(config->mode.kind)) TakeMode(head, config, config->mode);
+  return TRUE;
+}
+
+BOOL BringBack(CDisplayConfigManager* manager, CDisplayHead* head, uint32_t type) {
+  return MaySwitch(manager, head) ? DisplaySwitchConfig(manager, head, TRUE, type) : Activate(manager, head, type);
+}
+
+// The types that the miniport has stored for the head; the end of the list is kConfigNone.
+uint32_t StoredType(CPdev* pdev, const CDisplayHead* head, uint32_t index) {
+  const StoredTypeRequest request = {head->headIndex, index};
+  StoredTypeReply reply = {};
+  if (!MiniportRequest232030(&pdev->miniport, &request, &reply) || !reply.valid) return kConfigNone;
+  return reply.type;
+}
+
+constexpr BOOL IsBaseType(uint32_t type) {
+  return type == kConfigModeSet || type == kConfigBase || type == kConfigTimings;
+}
+
+// A head's configurations, taken off it. They are deleted at the end unless they have been put back.
+class RemovedConfigs {
+ public:
+  // `all`: those that only switch others as well, but never the mode set itself.
+  RemovedConfigs(CDisplayConfigManager* manager, CDisplayHead* head, BOOL all) : manager_(manager), head_(head) {
+    CConfigListSet* lists = ListsOf(manager, head);
+    auto goes = [&](const CDisplayConfig* config) {
+      return config->kind != kListSwitch || (all && config->type != kConfigModeSet);
+    };
+    for (uint32_t kind = std::size(lists->lists); kind > 0; --kind) {
+      for (CDisplayConfig* entry = lists->OfKind(kind).last; entry; entry = entry->previous) {
+        if (!goes(entry) || entry->state != ConfigState::Active) continue;
+        LeaveDefaultModes(manager, entry);
+        Stop(head, entry);
+      }
+    }
+    for (CConfigList& list : lists->lists) {
+      for (CDisplayConfig *entry = list.first, *next; entry; entry = next) {
+        next = entry->next;
+        if (!goes(entry)) continue;
+        ConfigListAttach(lists, FALSE, entry);
+        LinkLast(&removed_, entry);
+      }
+    }
+  }
+  ~RemovedConfigs() {
+    while (CDisplayConfig* config = TakeFirst()) delete config;
+  }
+  RemovedConfigs(const RemovedConfigs&) = delete;
+  RemovedConfigs& operator=(const RemovedConfigs&) = delete;
+
+  void PutBack() {
+    CConfigListSet* lists = ListsOf(manager_, head_);
+    while (CDisplayConfig* config = TakeFirst()) ConfigListAttach(lists, TRUE, config);
+    uint32_t actions = 0;
+    for (CConfigList& list : lists->lists) {
+      for (CDisplayConfig* entry = list.first; entry; entry = entry->next)
+        if (entry->kind != kListSwitch && entry->state == ConfigState::Active) Start(manager_, head_, entry, &actions);
+    }
+  }
+
+ private:
+  CDisplayConfig* TakeFirst() {
+    CDisplayConfig* config = removed_.first;
+    if (config) Unlink(&removed_, config);
+    return config;
+  }
+
+  CDisplayConfigManager* manager_;
+  CDisplayHead* head_;
+  CConfigList removed_;
+};
+
+BOOL BringStoredBack(CDisplayConfigManager* manager, CDisplayHead* head, CPdev* pdev) {
+  CDisplayHead* partner = DisplayPartnerHead(manager, head);
+  if (!MaySwitch(manager, head) && partner && DisplayHasConfig(manager, partner, kConfigDesktop)) {
+    const ModeSetParameters& asked = head->parameters.modeSet;
+    const ModeRecord& shown = head->currentMode;
+    const BOOL isSame =
+        asked.width == shown.width && asked.height == shown.height && asked.bitsPerPixel == shown.bitsPerPixel;
+    if (!isSame && CurrentOf(manager, partner)->type != kConfigDesktop)
+      DisplaySwitchConfig(manager, partner, TRUE, kConfigDesktop);
+  }
+
+  BOOL any = FALSE;
+  constexpr uint32_t kMostTypes = 16;
+  for (uint32_t index = 0; index < kMostTypes; ++index) {
+    const uint32_t type = StoredType(pdev, head, index);
+    if (type == kConfigNone) break;
+    if (!IsBaseType(type) && BringBack(manager, head, type)) any = TRUE;
+  }
+  if (!any && !BringBack(manager, head, kConfigDesktop)) return FALSE;
+
+  const auto restore = head->restore;
+  head->restore = {};
+  if (restore.type) {
+    if (restore.type == kConfigPartnerView)
+      MemCopyBytes(&head->parameters.partnerView.view, restore.words, sizeof(restore.words));
+    DisplaySwitchConfig(manager, head, TRUE, restore.type);
+  }
+  HeadFlagsClear(pdev);
+  return TRUE;
+}
+
+BOOL Reestablish(CDisplayConfigManager* manager, CDisplayHead* head) {
+  CPdev* pdev = DisplayHeadPdev(head);
+  if (!pdev) return FALSE;
+  RemovedConfigs removed(manager, head, FALSE);
+  head->switchDone = 0;
+  const BOOL done = BringStoredBack(manager, head, pdev);
+  head->switchDone = 1;
+  if (!done) {
+    removed.PutBack();
+    head->changeFlags = 0;
+  }
+  return done;
+}
+
+void TakeAllOff(CDisplayConfigManager* manager, CDisplayHead* head) {
+  RemovedConfigs removed(manager, head, TRUE);
+  if (head->headIndex == 1) {
+    CDisplayConfig* view = ConfigListFindByType(manager->lists[0], kConfigPartnerView);
+    if (view && manager->heads[0]->parameters.partnerView.followedHead == 1)
+      DisplaySwitchConfig(manager, manager->heads[0], FALSE, kConfigPartnerView);
+  }
+  if (CPdev* pdev = DisplayHeadPdev(head)) pdev->pendingHeadFlags |= 3;
+}
+
+BOOL DisplaySwitchBase(CDisplayConfigManager* manager, CDisplayHead* head, BOOL enable, uint32_t type) {
+  if (enable) {
+    if (!Reestablish(manager, head)) return FALSE;
+    CDisplayHead* partner = DisplayPartnerHead(manager, head);
+    if (type != kConfigModeSet && partner && DisplayHeadPdev(partner)) Reestablish(manager, partner);
+    return TRUE;
+  }
+  if (type == kConfigModeSet) TakeAllOff(manager, head);
+  if (type == kConfigTimings) head->changeFlags |= kChangeRefresh;
+  return TRUE;
+}
+
+// ---- Trials -------------------------------------------------------------------------------------------------------------
+
+// The head's record becomes what the configuration would make of it.
+BOOL Try(CDisplayHead* head, CDisplayConfig* config) {
+  if (!config || !config->ModeSetup(head)) return FALSE;
+  TakeMode(head, config, config->mode);
+  return TRUE;
+}
+
+BOOL TryType(CDisplayConfigManager* manager, CDisplayHead* head, uint32_t type) {
+  CDisplayConfig* config = Create(manager, head, type);
+  const BOOL done = Try(head, config);
+  delete config;
+  return done;
+}
+
+// What a mode set would bring back.
+BOOL TryBase(CDisplayConfigManager* manager, CDisplayHead* head) {
+  CPdev* pdev = DisplayHeadPdev(head);
+  if (!pdev) return FALSE;
+  constexpr uint32_t kMostTypes = 16;
+  for (uint32_t index = 0; index < kMostTypes; ++index) {
+    const uint32_t type = StoredType(pdev, head, index);
+    if (type == kConfigNone) break;
+    if (!IsBaseType(type) && TryType(manager, head, type) &&
+        head->currentMode.outputMask & kMaskFollowsHead[head->headIndex])
+      return TRUE;
+  }
+  return TryType(manager, head, kConfigDesktop);
+}
+
+BOOL TrySwitch(CDisplayConfigManager* manager, CDisplayHead* head, BOOL enable, uint32_t type) {
+  if (!enable) {
+    CDisplayConfig* config = ConfigListFindByType(ListsOf(manager, head), type);
+    const CDisplayConfig* next = ConfigListNextAfterDetach(ListsOf(manager, head), config);
+    return !next || TryType(manager, head, next->type);
+  }
+  if (!IsBaseType(type)) return TryType(manager, head, type);
+  head->switchDone = 0;
+  const BOOL done = TryBase(manager, head);
+  head->switchDone = 1;
+  return done;
+}
+
+// ---- Switches -----------------------------------------------------------------------------------------------------------
+
+// The change waits for the next mode set, which brings the type back.
+void PutOff(CDisplayHead* head, const CDisplayConfig* config) {
+  head->restore.type = config->type;
+  if (config->type == kConfigPartnerView)
+    MemCopyBytes(head->restore.words, &head->parameters.partnerView.view, sizeof(head->restore.words));
+}
+
+BOOL SwitchOn(CDisplayConfigManager* manager, CDisplayHead* head, uint32_t type) {
+  CConfigListSet* lists = ListsOf(manager, head);
+  CDisplayConfig* config = ConfigListFindByType(lists, type);
+  CDisplayConfig* replaced = ConfigListReplaced(lists, config);
+  const BOOL isNew = !config || config == replaced;  // the current one is replaced by a copy of its type
+  if (isNew) {
+    config = Create(manager, head, type);
+    if (!config) return FALSE;
+    replaced = ConfigListReplaced(lists, config);
+  }
+  const BOOL isCopy = isNew && replaced && replaced->type == type;
+
+  LeaveDefaultModes(manager, replaced);
+  uint32_t actions = 0;
+  BOOL done = (type == kConfigDefaultModes && !isNew) || config->ModeSetup(head);
+  if (done) {
+    done = config->kind == kListSwitch ? DisplaySwitchBase(manager, head, TRUE, type)
+                                       : DisplaySwitchLayer(manager, head, config, replaced, &actions);
+  }
+  if (done) {
+    if (isCopy) ConfigListAttach(lists, FALSE, replaced);
+    ConfigListAttach(lists, TRUE, config);
+    DisplaySwitchPostActions(manager, head, actions);
+    EnterDefaultModes(manager, config);
+    if (isCopy) delete replaced;
+    return TRUE;
+  }
+
+  EnterDefaultModes(manager, replaced);
+  const BOOL waits = head->changeFlags != 0;
+  if (waits && !isCopy && config->flags & kConfigAttachLater) {
+    ConfigListAttach(lists, TRUE, config);
+    return TRUE;
+  }
+  if (waits && !(config->flags & kConfigAttachLater)) PutOff(head, config);
+  if (isNew) delete config;
+  return waits;
+}
+
+BOOL SwitchOff(CDisplayConfigManager* manager, CDisplayHead* head, uint32_t type) {
+  CConfigListSet* lists = ListsOf(manager, head);
+  CDisplayConfig* config = ConfigListFindByType(lists, type);
+  if (!config) return TRUE;
+  if (config->kind == kListSwitch) {
+    if (!DisplaySwitchBase(manager, head, FALSE, type)) return FALSE;
+    Discard(lists, config);
+    DisplaySwitchPostActions(manager, head, 0);
+    return TRUE;
+  }
+
+  // A head is never left without a desktop.
+  const BOOL isCurrent = config == CurrentOf(manager, head);
+  CDisplayConfig* next = ConfigListNextAfterDetach(lists, config);
+  const BOOL isNew = isCurrent && !next && type != kConfigDesktop;
+  if (isNew) {
+    next = Create(manager, head, kConfigDesktop);
+    if (!next) return FALSE;
+  }
+  if (config->kind == kListExclusive && !isCurrent) {
+    Discard(lists, config);
+    return TRUE;
+  }
+
+  LeaveDefaultModes(manager, config);
+  uint32_t actions = 0;
+  const BOOL done = (!next || next->ModeSetup(head)) && DisplaySwitchLayer(manager, head, next, config, &actions);
+  if (!done && !head->changeFlags) {
+    EnterDefaultModes(manager, config);
+    if (isNew) delete next;
+    return FALSE;
+  }
+  // With changes pending the next mode set shows the other configuration.
+  ConfigListAttach(lists, FALSE, config);
+  if (next) ConfigListAttach(lists, TRUE, next);
+  if (done) DisplaySwitchPostActions(manager, head, actions);
+  EnterDefaultModes(manager, next);
+  delete config;
+  return TRUE;
+}
+
+// The last one of heads 0 and 1 that lets no other type in.
+const CDisplayConfig* PrincipalConfig(CDisplayConfigManager* manager) {
+  for (uint32_t head = 0; head < 2; ++head) {
+    const CDisplayConfig* found = nullptr;
+    for (const CConfigList& list : manager->lists[head]->lists) {
+      for (const CDisplayConfig* entry = list.first; entry; entry = entry->next)
+        if (entry->flags & kConfigPrincipal) found = entry;
+    }
+    if (found) return found;
+  }
+  return nullptr;
+}
+
+BOOL MayStandBeside(CDisplayConfigManager* manager, CDisplayHead* head, uint32_t type) {
+  const CDisplayConfig* principal = PrincipalConfig(manager);
+  if (!principal || principal->type == type) return TRUE;
+  CDisplayConfig* config = Create(manager, head, type);
+  const BOOL may = config && (config->flags & kConfigMayReplace || config->kind == kListSwitch);
+  delete config;
+  return may;
+}
+
+// What the next mode set will bring back.
+void StoreTypes(CDisplayConfigManager* manager, const CDisplayHead* head) {
+  CPdev* pdev = DisplayHeadPdev(head);
+  if (!pdev) return;
+  uint32_t index = 0, reply;
+  for (const CConfigList& list : ListsOf(manager, head)->lists) {
+    for (const CDisplayConfig* entry = list.first; entry; entry = entry->next) {
+      if (!(entry->flags & kConfigStateStored)) continue;
+      const StoreTypeRequest request = {head->headIndex, index++, entry->type, static_cast<uint32_t>(entry->state)};
+      MiniportRequest232034(&pdev->miniport, &request, &reply);
+    }
+  }
+  const StoreTypeRequest end = {head->headIndex, index, kConfigNone, 0};
+  MiniportRequest232034(&pdev->miniport, &end, &reply);
+}
+
+void ForgetPointerShapes(CAdapter* adapter) { adapter->pointerShapes[0] = adapter->pointerShapes[1] = 0; }
+
+// The head's picture as the pointers see it.
+void ApplyHeadViews(CDisplayConfigManager* manager, uint32_t head) {
+  CDisplayConfig* config = ConfigListCurrent(manager->lists[head]);
+  if (config && config->type == kConfigPartnerView) {
+    const uint32_t followed = manager->heads[head]->parameters.partnerView.followedHead;
+    if (followed >= std::size(manager->lists)) return;
+    CDisplayConfig* shown = nullptr;
+    for (uint32_t type : {kConfigGrid, kConfigWide, kConfigArrangement, kConfigDesktop})
+      if (!shown) shown = ConfigListFindByType(manager->lists[followed], type);
+    config = shown;
+  }
+  if (config) HeadViewsApply(manager->views, config);
+}
+
+void RefreshOutputProperties(CPdev* pdev) {
+  constexpr uint32_t kBorderProperties = 5;
+  const OutputPropertiesRequest request = {kBorderProperties, 0};
+  OutputProperties properties = {};
+  uint32_t reply;
+  if (!MiniportGetOutputBlock(&pdev->miniport, &request, &properties)) return;
+  properties.mask = kAllOutputProperties;
+  MiniportSetOutputBlock(&pdev->miniport, &properties, &reply);
+}
+
+}  // namespace
+
+// ---- Life ---------------------------------------------------------------------------------------------------------------
+
+CDisplayConfigManager::~CDisplayConfigManager() {
+  delete views;  // they are registered with the lists
+  for (uint32_t i = 0; i < std::size(heads); ++i) {
+    if (lists[i]) {
+      for (CConfigList& list : lists[i]->lists)
+        while (list.last) Discard(lists[i], list.last);
+    }
+    delete lists[i];
+    delete notifyLists[i];
+    delete heads[i];
+  }
+}
+
+namespace {
+
+CDisplayConfigManager* CreateManager(CPdev* pdev) {
+  auto* manager = new CDisplayConfigManager;
+  BOOL ok = manager != nullptr;
+  for (uint32_t i = 0; ok && i < std::size(manager->heads); ++i) {
+    manager->heads[i] = new CDisplayHead(pdev);
+    manager->notifyLists[i] = new CNotifyList(kHandleMappedEvent, NotifyMatch::Event, i);
+    manager->lists[i] = new CConfigListSet;
+    ok = manager->heads[i] && manager->notifyLists[i] && manager->lists[i];
+    if (manager->heads[i]) manager->heads[i]->headIndex = i;
+  }
+  if (ok) manager->views = new CHeadViewSet(pdev->adapter, manager->notifyLists);
+  if (ok && manager->views) return manager;
+  delete manager;
+  return nullptr;
+}
+
+}  // namespace
+
+BOOL DisplayHeadsModuleInit(CPdev* pdev) {
+  CAdapter* adapter = pdev->adapter;
+  if (IsSolePdev(pdev)) adapter->displayConfigs = CreateManager(pdev);
+  CDisplayConfigManager* manager = adapter->displayConfigs;
+  if (!manager) return FALSE;
+  if (pdev->headIndex >= std::size(manager->heads)) {
+    DisplayHeadsModuleCleanup(pdev);
+    return FALSE;
+  }
+  pdev->displayConfigs = manager;
+  pdev->displayHead = manager->heads[pdev->headIndex];
+  pdev->notifyList = manager->notifyLists[pdev->headIndex];
+  if (!pdev->displayHead->initialised) DisplayHeadInit(pdev->displayHead, pdev);
+  return TRUE;
+}
+
+void DisplayHeadsModuleCleanup(CPdev* pdev) {
+  if (pdev->displayHead && IsOnlyPdevOnHead(pdev)) pdev->displayHead->initialised = 0;
+  pdev->displayConfigs = nullptr;
+  pdev->displayHead = nullptr;
+  pdev->notifyList = nullptr;
+  if (!IsSolePdev(pdev)) return;
+  delete pdev->adapter->displayConfigs;
+  pdev->adapter->displayConfigs = nullptr;
+}
+
+// ---- Questions ------------------------------------------------------------------------------------------------------------
+
+BOOL DisplayCurrentConfig(CDisplayConfigManager* manager, const CDisplayHead* head, CDisplayConfig** config) {
+  if (!config) return FALSE;
+  *config = manager && head ? CurrentOf(manager, head) : nullptr;
+  return manager && head;
+}
+
+BOOL DisplayFindConfig(CDisplayConfigManager* manager, const CDisplayHead* head, uint32_t type,
+                       CDisplayConfig** config) {
+  CDisplayConfig* found = manager && head ? ConfigListFindByType(ListsOf(manager, head), type) : nullptr;
+  if (config) *config = found;
+  return found != nullptr;
+}
+
+BOOL DisplayHasConfig(CDisplayConfigManager* manager, const CDisplayHead* head, uint32_t type) {
+  return DisplayFindConfig(manager, head, type, nullptr);
+}
+
+BOOL DisplayConfigIsActive(CDisplayConfigManager* manager, const CDisplayHead* head, uint32_t type) {
+  CDisplayConfig* config;
+  return DisplayFindConfig(manager, head, type, &config) && config->state == ConfigState::Active;
+}
+
+CDisplayHead* DisplayPartnerHead(CDisplayConfigManager* manager, const CDisplayHead* head) {
+  if (!manager || !head) return nullptr;
+  CDisplayHead* partner = manager->heads[head->headIndex == 0 ? 1 : 0];
+  return partner->initialised ? partner : nullptr;
+}
+
+BOOL DisplayPartnerCurrentConfig(CDisplayConfigManager* manager, const CDisplayHead* head, CDisplayConfig** config) {
+  return DisplayCurrentConfig(manager, DisplayPartnerHead(manager, head), config);
+}
+
+BOOL DisplayPartnerHasConfig(CDisplayConfigManager* manager, const CDisplayHead* head, uint32_t type) {
+  return DisplayHasConfig(manager, DisplayPartnerHead(manager, head), type);
+}
+
+BOOL DisplayPartnerConfigIsActive(CDisplayConfigManager* manager, const CDisplayHead* head, uint32_t type) {
+  return DisplayConfigIsActive(manager, DisplayPartnerHead(manager, head), type);
+}
+
+uint32_t DisplayConfigTypeBit(const CDisplayConfig* config) {
+  switch (config ? config->type : kConfigNone) {
+    case kConfigDesktop: return 1;
+    case kConfigPartnerView: return 2;
+    case kConfigArrangement: return 4;
+    case kConfigWide: return 8;
+    case kConfigColourBars: return 16;
+    default: return 0;
+  }
+}
+
+// ---- Switches -------------------------------------------------------------------------------------------------------------
+
+BOOL DisplayApplyConfig(CDisplayConfigManager* manager, CDisplayHead* head, uint32_t type, void* parameters) {
+  if (!manager || !head || !parameters) return FALSE;
+  DevLockExpect(head->adapter);
+  head->changeFlags = 0;
+  CDisplayConfig* config = ConfigListFindByType(ListsOf(manager, head), type);
+  // A trial leaves the real configuration alone.
+  if (config && !head->trial && config->ApplyRequest(parameters)) return TRUE;
+  if (!DisplayHeadConfigParams(head, TRUE, type, parameters)) return head->changeFlags != 0;
+  return !config || config->state != ConfigState::Active || DisplaySetConfigType(manager, head, TRUE, type);
+}
+
+BOOL DisplaySetConfigType(CDisplayConfigManager* manager, CDisplayHead* head, BOOL enable, uint32_t type) {
+  if (!manager || !head || type == kConfigNone) return FALSE;
+  DevLockExpect(head->adapter);
+  head->changeFlags = 0;
+  if (enable && !MayStandBeside(manager, head, type)) return FALSE;
+  if (type == kConfigDefaultModes) {
+    head->defaultModesOn = enable;
+    return TRUE;
+  }
+  if (head->trial) return TrySwitch(manager, head, enable, type);
+
+  const BOOL done = DisplaySwitchConfig(manager, head, enable, type);
+  if (done && type != kConfigModeSet && head->changeFlags & kChangeLayout) StoreTypes(manager, head);
+  ForgetPointerShapes(head->adapter);
+  return done;
+}
+
+BOOL DisplaySwitchConfig(CDisplayConfigManager* manager, CDisplayHead* head, BOOL enable, uint32_t type) {
+  return enable ? SwitchOn(manager, head, type) : SwitchOff(manager, head, type);
+}
+
+BOOL DisplayRefreshDefaultModes(CDisplayConfigManager* manager, CDisplayHead* head, BOOL enable) {
+  if (!manager || !head) return FALSE;
+  DevLockExpect(head->adapter);
+  manager->busy = 1;
+  head->changeFlags = 0;
+  head->switchDone = 0;
+
+  BOOL done = !enable || !PrincipalConfig(manager);
+  if (done && head->trial) {
+    done = TrySwitch(manager, head, enable, kConfigDefaultModes);
+  } else if (done) {
+    CConfigListSet* lists = ListsOf(manager, head);
+    CDisplayConfig* config = ConfigListFindByType(lists, kConfigDefaultModes);
+    if (!enable && config && config != ConfigListCurrent(lists)) {
+      Discard(lists, config);
+    } else {
+      done = DisplaySwitchConfig(manager, head, enable, kConfigDefaultModes);
+      ForgetPointerShapes(head->adapter);
+    }
+  }
+  head->switchDone = 1;
+  manager->busy = 0;
+  return done;
+}
+
+BOOL DisplaySwitchPostActions(CDisplayConfigManager* manager, CDisplayHead* head, uint32_t actions) {
+  BOOL done = TRUE;
+  for (uint32_t index = 0; index < 2; ++index) {
+    CPdev* pdev = FindPdevByHead(head->adapter, index);
+    if (!pdev) continue;
+    CBackEndScaler* scaler = manager->heads[index]->scaler;
+    if (actions & ActionOfHead(kActionScaler, index) && scaler) done = ScalerSetEnabled(TRUE, pdev, scaler);
+    if (actions & ActionOfHead(kActionOutputProperties, index)) RefreshOutputProperties(pdev);
+    if (actions & ActionOfHead(kActionHeadViews, index)) ApplyHeadViews(manager, index);
+  }
+  CPdev* pdev = DisplayHeadPdev(head);
+  if (pdev) NotifyBroadcast(pdev->notifyList, kEventLayoutChanged);
+  return done;
+}
+
+void DisplayHeadNotifyConfigs(CDisplayConfigManager* manager, CDisplayHead* head, int32_t x, int32_t y) {
+  DevLockExpect(head->adapter);
+  head->pointer = {x, y};
+  auto follows = [&](CDisplayConfig* config, const CDisplayHead* owner) {
+    return config->type != kConfigPartnerView || owner->parameters.partnerView.followedHead == head->headIndex;
+  };
+  CDisplayConfig* current = CurrentOf(manager, head);
+  if (current && follows(current, head)) current->PointerMoved(x, y);
+  CDisplayConfig* zoom = ConfigListFindByType(ListsOf(manager, head), kConfigZoom);
+  if (zoom) zoom->PointerMoved(x, y);
+  if (head->headIndex != 1) return;
+  CDisplayConfig* other = CurrentOf(manager, manager->heads[0]);
+  if (other && other->type == kConfigPartnerView && follows(other, manager->heads[0])) other->PointerMoved(x, y);
+}
