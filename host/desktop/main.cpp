@@ -43,8 +43,7 @@ void PrintDevice(const host::Display& display) {
 
 void PrintDesktop(const host::Display& display) {
   const SIZEL size = display.Surface()->sizlBitmap;
-  std::printf("  desktop %d x %d, the driver draws 0x%X itself; DirectDraw: %zu heaps, %zu video formats\n", size.cx,
-              size.cy, display.Hooks(), display.Heaps().size(), display.FourCCs().size());
+  std::printf("  desktop %d x %d, the driver is asked for 0x%X\n", size.cx, size.cy, display.Hooks());
 }
 
 bool Run(const char* module, host::Miniport& miniport) {
@@ -69,14 +68,15 @@ bool Run(const char* module, host::Miniport& miniport) {
     }
     PrintDevice(*display);
     if (!display->EnableSurface()) {
-      // Not a failure as long as the driver has no surfaces.
-      std::printf("  no desktop: the driver gives no surface\n");
-    } else if (!display->EnableDirectDraw()) {
-      std::printf("  the driver refuses DirectDraw\n");
+      std::printf("  the driver gives no desktop\n");
       return false;
-    } else {
-      PrintDesktop(*display);
     }
+    PrintDesktop(*display);
+    // Not a failure as long as the driver has no DirectDraw.
+    if (display->EnableDirectDraw())
+      std::printf("  DirectDraw: %zu heaps, %zu video formats\n", display->Heaps().size(), display->FourCCs().size());
+    else
+      std::printf("  no DirectDraw\n");
     std::printf("  asked the miniport %u times, for %u settings and %u board parameters\n", miniport.Requests(),
                 miniport.Requests(kRequestReadValue), miniport.Requests(kRequestGetParam));
   }
