@@ -30,6 +30,7 @@ Board::Inside::Inside(const BoardSetup& setup)
       windows(memory, setup.apertureBytes, ChipRevision(setup.chipWord)),
       engine(memory, ChipRevision(setup.chipWord)),
       fetcher(memory, *this),
+      heads(memory, ChipRevision(setup.chipWord), working),
       registers(kRegisterWindowBytes / 4) {}
 
 Board::Inside::~Inside() { munmap(registerWindow, kRegisterWindowBytes); }
@@ -61,12 +62,14 @@ uint32_t Board::Inside::Load(uint32_t offset) {
     case kMmioDirectAccess: return 0x00010002;
   }
   if (offset >= kMmioPackets && offset < kMmioPackets + 0x400) return engine.Register((offset - kMmioPackets) / 4);
+  if (offset >= kMmioHeads) return heads.Load(offset);
   return registers[offset / 4];
 }
 
 void Board::Inside::Store(uint32_t offset, uint32_t value) {
   std::lock_guard lock(working);
   ++accesses;
+  if (offset >= kMmioHeads) return heads.Store(offset, value);
   registers[offset / 4] = value;
   if (offset < kMmioSlots + 16 * kSlotCount) {
     windows.StoreSlot(offset - kMmioSlots, value);
@@ -128,6 +131,7 @@ uint8_t* Board::Aperture() const { return inside_->windows.Base(); }
 void Board::OnNotify(std::function<void()> routine) { inside_->notify = std::move(routine); }
 uint32_t Board::Load(uint32_t offset) { return inside_->Load(offset); }
 void Board::Store(uint32_t offset, uint32_t value) { inside_->Store(offset, value); }
+Heads& Board::Display() { return inside_->heads; }
 bool Board::Run() { return inside_->Run(); }
 
 bool Board::Touch(const void* address, bool writes) {
@@ -148,6 +152,13 @@ Image ImageOfPixels(const Board::Inside& inside, const ImageWords& words) {
 }  // namespace
 
 // ---- For tests -----------------------------------------------------------------------------------------------------
+
+Picture Board::Look(uint32_t output) {
+  std::lock_guard lock(inside_->working);
+  inside_->Run();
+  inside_->windows.Collect();
+  return inside_->heads.Look(output);
+}
 
 std::vector<uint32_t> Board::ReadPixels(const ImageWords& words, uint32_t x, uint32_t y, uint32_t width,
                                         uint32_t height, uint32_t slice) {

@@ -10,6 +10,7 @@
 #include <memory>
 #include <vector>
 
+#include "host/board/heads.h"
 #include "platform/board.h"
 
 namespace host {
@@ -65,6 +66,9 @@ class Board {
   uint32_t Load(uint32_t offset);
   void Store(uint32_t offset, uint32_t value);
 
+  // What the miniport sets of the display heads beside their registers.
+  Heads& Display();
+
   // Executes everything that was kicked. False when there was nothing to do.
   bool Run();
 
@@ -72,6 +76,9 @@ class Board {
   bool Touch(const void* address, bool writes);
 
   // ---- For tests. Looking at pixels lets the board finish first, and leaves the CPU windows alone.
+
+  // What an output shows.
+  Picture Look(uint32_t output);
 
   // A pixel for each entry, row after row; blocks of compressed images can't be read this way.
   std::vector<uint32_t> ReadPixels(const ImageWords& image, uint32_t x, uint32_t y, uint32_t width, uint32_t height,

@@ -30,6 +30,7 @@ struct Board::Inside : chip::PacketSink {
   chip::Windows windows;
   chip::Engine engine;
   chip::Fetcher fetcher;
+  Heads heads;
   std::vector<uint32_t> registers;
   std::function<void()> notify;
 

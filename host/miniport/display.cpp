@@ -1,6 +1,7 @@
 // Modes, outputs and colours. Head i shows output i through display pipe i.
 #include <algorithm>
 #include <cstring>
+#include <utility>
 
 #include "host/miniport/inside.h"
 
@@ -8,97 +9,185 @@ namespace host {
 
 namespace {
 
-constexpr uint32_t kPlainKind = 1;
-constexpr uint32_t kOutputMasks[kHeads] = {0x105, 0x00A};
 constexpr ColorAdjustBlock kNeutralColour = {0, 750, 1, 10000, 100, 0, 10000, 1};
 // Properties of an output travel with a mask that has an order of its own for the last words.
 constexpr uint32_t kPropertyMaskBits[12] = {0, 1, 2, 3, 4, 5, 6, 10, 11, 7, 8, 9};
 
-ConfigBlock PlainConfig(uint32_t head) {
+struct Grid {
+  uint32_t key, columns, rows;
+};
+constexpr Grid kGrids[] = {{kLayoutGrid2x1, 2, 1}, {kLayoutGrid1x2, 1, 2}, {kLayoutGrid3x1, 3, 1}, {kLayoutGrid1x3, 1, 3},
+                           {kLayoutGrid4x1, 4, 1}, {kLayoutGrid1x4, 1, 4}, {kLayoutGrid2x2, 2, 2}};
+
+// The head's own output comes first, the others in their order.
+ConfigBlock MakeConfig(uint32_t head, uint32_t kind, uint32_t columns, uint32_t rows) {
   ConfigBlock config = {};
-  config.kinds[0].kind = kPlainKind;
-  config.tables[0].columns = config.tables[0].rows = 1;
-  config.tables[0].outputs[head] = {1, 0, 0, head, 0, 0};
+  config.kinds[0].kind = kind;
+  OutputTable& table = config.tables[0];
+  table.columns = columns;
+  table.rows = rows;
+  for (uint32_t cell = 0; cell < columns * rows; ++cell) {
+    uint32_t output = cell == 0 ? head : cell <= head ? cell - 1 : cell;
+    table.outputs[output] = {1, cell % columns, cell / columns, output, 0, 0};
+  }
   return config;
 }
 
 const OutputTable* TableOfKind(const ConfigBlock& config, uint32_t kind) {
-  for (uint32_t i = 0; i < std::size(config.tables) && config.kinds[i].kind; ++i) {
+  for (uint32_t i = 0; i < kConfigTables && config.kinds[i].kind; ++i) {
     if (config.kinds[i].kind == kind) return &config.tables[i];
   }
   return nullptr;
 }
 
-// From 256 to 1024 steps.
+// The driver may change words of a block, but its outputs still have to stand somewhere.
+void CheckConfig(uint32_t request, const ConfigBlock& config) {
+  if (!config.kinds[0].kind) Reject(request, "the configuration has no kind of mode");
+  for (uint32_t i = 0; i < kConfigTables && config.kinds[i].kind; ++i) {
+    const OutputTable& table = config.tables[i];
+    uint32_t pipes = 0, cells = 0;
+    for (uint32_t n = 0; n < kOutputs; ++n) {
+      const OutputPlace& place = table.outputs[n];
+      if (!place.active) continue;
+      if (place.column >= table.columns || place.row >= table.rows || place.pipe >= kDisplayPipes) {
+        Reject(request, "output %u stands in column %u, row %u of a grid of %u x %u, on pipe %u", n, place.column,
+               place.row, table.columns, table.rows, place.pipe);
+      }
+      uint32_t cell = 1u << (place.row * kOutputs + place.column);
+      if (cells & cell || pipes >> place.pipe & 1) Reject(request, "output %u stands where another one does", n);
+      cells |= cell;
+      pipes |= 1u << place.pipe;
+    }
+    if (!cells) Reject(request, "kind %u of the configuration has no output", config.kinds[i].kind);
+  }
+}
+
+uint32_t ScanFormatOf(uint32_t request, uint32_t depth) {
+  switch (depth) {
+    case 8: return kScanPalette;
+    case 16: return kScan565;
+    case 32:
+    case kDepthDeepColour: return kScan32;
+    default: Reject(request, "no output shows a surface of depth 0x%X", depth);
+  }
+}
+
+constexpr uint32_t kScanTiling = 3;
+constexpr uint32_t ScanWidth(uint32_t width) { return (width + 31) / 32 * 32; }
+
+// From 256 to 1024 steps. The value of an eight-bit colour comes out as it was.
 void Stretch(const uint16_t (&from)[256], uint16_t (&to)[1024]) {
   bool isIdentity = true;
   for (uint32_t i = 0; i < 256; ++i) isIdentity &= from[i] == i * 257;
-  for (uint32_t i = 0; i < 1024; ++i) {
-    uint32_t entry = i * 255 / 1023;
-    int32_t fraction = i * 255 % 1023;
-    int32_t step = fraction ? from[entry + 1] - from[entry] : 0;
-    to[i] = isIdentity ? i * 64 : from[entry] + step * fraction / 1023;
+  auto place = [](uint32_t i) { return i << 2 | i >> 6; };
+  for (uint32_t i = 0; i < 255; ++i) {
+    int32_t start = place(i), steps = place(i + 1) - start, rise = from[i + 1] - from[i];
+    for (int32_t k = 0; k < steps; ++k) to[start + k] = isIdentity ? (start + k) * 64 : from[i] + rise * k / steps;
   }
+  to[1023] = isIdentity ? 1023 * 64 : from[255];
 }
 
 }  // namespace
 
 // ---- Modes ---------------------------------------------------------------------------------------------------------
 
+void Miniport::Inside::OfferModes() {
+  for (const DisplayMode& mode : setup.modes) offeredModes.push_back({mode.width, mode.height, mode.refresh, 1, 1});
+  for (const Grid& grid : kGrids) {
+    if (grid.columns * grid.rows > outputs) continue;
+    for (const DisplayMode& mode : setup.modes) {
+      offeredModes.push_back(
+          {mode.width * grid.columns, mode.height * grid.rows, mode.refresh, grid.columns, grid.rows});
+    }
+  }
+}
+
 std::vector<uint8_t> Miniport::Inside::RatesOf(const ModeSize& size) const {
   std::vector<uint8_t> rates;
   if (size.bitsPerPixel != 8 && size.bitsPerPixel != 16 && size.bitsPerPixel != 32) return rates;
-  for (const DisplayMode& mode : setup.modes) {
-    if (mode.width == size.width && mode.height == size.height) rates.push_back(mode.refresh);
+  for (const OfferedMode& mode : offeredModes) {
+    bool isNew = std::find(rates.begin(), rates.end(), mode.refresh) == rates.end();
+    if (mode.width == size.width && mode.height == size.height && isNew) rates.push_back(mode.refresh);
   }
   return rates;
 }
 
+// False for a layout that the attached outputs can't have.
+bool Miniport::Inside::ConfigOfKey(uint32_t head, uint32_t key, ConfigBlock& config) const {
+  for (const Grid& grid : kGrids) {
+    if (key != grid.key) continue;
+    if (grid.columns * grid.rows > outputs) return false;
+    config = MakeConfig(head, kModePlain, grid.columns, grid.rows);
+    return true;
+  }
+  // The second output mirrors video beside the desktop.
+  bool isMirror = key == kLayoutDefaultModes && shared->boardFeatures & kFeatureMirror && outputs > 1;
+  config = isMirror ? MakeConfig(1, kModeMirror, 1, 1) : MakeConfig(head, kModePlain, 1, 1);
+  return true;
+}
+
 // False for a size that isn't in the mode list.
-bool Miniport::Inside::MakeMode(uint32_t head, const ModeSize& size, ModeRecord& mode) const {
+bool Miniport::Inside::MakeMode(const ConfigBlock& config, const ModeSize& size, ModeRecord& mode) const {
   std::vector<uint8_t> rates = RatesOf(size);
   if (rates.empty()) return false;
+  const OutputTable& table = config.tables[0];
   mode = {};
-  mode.kind = kPlainKind;
+  mode.kind = config.kinds[0].kind;
   mode.width = size.width;
   mode.height = size.height;
   mode.bitsPerPixel = size.bitsPerPixel;
   mode.refreshCount = std::min(rates.size(), std::size(mode.refreshRates));
   std::copy_n(rates.begin(), mode.refreshCount, mode.refreshRates);
   mode.refreshInUse = rates[0];
-  mode.outputMask = kOutputMasks[head];
-  mode.columns = mode.rows = 1;
+  for (uint32_t n = 0; n < kOutputs; ++n) {
+    if (table.outputs[n].active) mode.outputMask |= kMaskFollowsHead[n] | kMaskShownOn[n];
+  }
+  // Its output record asks for a hardware pointer; that of the second output would keep a scaler.
+  if (table.outputs[0].active) mode.outputMask |= kMaskOutputRecord[0];
+  if (setup.deepColour && size.bitsPerPixel == 32) mode.outputMask |= kMaskDeepColour;
+  mode.columns = table.columns;
+  mode.rows = table.rows;
   return true;
 }
 
-std::vector<ModeRecord> Miniport::Inside::ModesOfHead(uint32_t head) const {
+std::vector<ModeRecord> Miniport::Inside::ModesOf(const ConfigBlock& config) const {
+  const OutputTable& table = config.tables[0];
   std::vector<ModeRecord> records;
-  for (const DisplayMode& size : setup.modes) {
+  for (const OfferedMode& size : offeredModes) {
+    if (size.columns != table.columns || size.rows != table.rows) continue;
     auto hasSize = [&](const ModeRecord& record) { return record.width == size.width && record.height == size.height; };
     if (std::any_of(records.begin(), records.end(), hasSize)) continue;  // one record holds all rates
-    for (uint32_t bits : {8u, 16u, 32u}) MakeMode(head, {size.width, size.height, bits}, records.emplace_back());
+    for (uint32_t bits : {8u, 16u, 32u}) MakeMode(config, {size.width, size.height, bits}, records.emplace_back());
   }
   return records;
 }
 
-void Miniport::Inside::ConfigureMode(uint32_t head, const ModeRecord& asked, ApplyConfigReply& reply) {
-  ModeSize size = {asked.width, asked.height, asked.bitsPerPixel};
+void Miniport::Inside::ConfigureMode(uint32_t head, const ApplyConfigRequest& asked, ApplyConfigReply& reply) {
+  ModeSize size = {asked.mode.width, asked.mode.height, asked.mode.bitsPerPixel};
   {
     // An ordinary desktop asks without a size and means the one that was asked for last.
     std::lock_guard lock(books);
     if (size.width) heads[head].lastAsked = size;
     size = heads[head].lastAsked;
   }
-  reply.valid = MakeMode(head, size, reply.mode);
+  reply.valid = MakeMode(asked.config, size, reply.mode);
 }
 
-void Miniport::Inside::ValidateMode(const ModeRecord& mode, ValidateConfigReply& reply) const {
+// A size that takes several outputs is in the mode list, but no single output can show it.
+void Miniport::Inside::ValidateMode(const ValidateConfigRequest& asked, ValidateConfigReply& reply) const {
+  const ModeRecord& mode = asked.mode;
+  const OutputTable* table = TableOfKind(asked.config, mode.kind);
+  if (!table) Reject(kRequestValidateConfig, "the configuration has no modes of kind %u", mode.kind);
   std::vector<uint8_t> rates = RatesOf({mode.width, mode.height, mode.bitsPerPixel});
-  if (rates.empty()) return;
+  auto fits = [&](const OfferedMode& offered) {
+    return offered.width == mode.width && offered.height == mode.height && offered.columns == table->columns &&
+           offered.rows == table->rows;
+  };
+  if (rates.empty() || std::none_of(offeredModes.begin(), offeredModes.end(), fits)) return;
   for (OutputRecord& output : reply.outputs) {
     output.present = 1;
-    output.width = mode.width;
-    output.height = mode.height;
+    output.width = mode.width / table->columns;
+    output.height = mode.height / table->rows;
     output.zoomX = output.zoomY = 1;
     output.viewStepX = 8;
     output.viewStepY = 1;
@@ -117,45 +206,118 @@ uint32_t Miniport::Inside::PlanAddress(uint32_t head) const {
   return head * (parts == 4 ? quarter : 3 * quarter) + kBehindStart;
 }
 
-void Miniport::Inside::PlanSurfaces(uint32_t head, const ModeRecord& mode, SurfacePlanReply& reply) const {
+void Miniport::Inside::PlanSurfaces(uint32_t head, const SurfacePlanRequest& asked, SurfacePlanReply& reply) const {
+  const ModeRecord& mode = asked.mode;
   if (RatesOf({mode.width, mode.height, mode.bitsPerPixel}).empty()) return;
-  reply.surfaces[0] = {mode.width, mode.height, mode.bitsPerPixel, PlanAddress(head), head, 1, 1 + head, {}};
+  uint32_t depth = setup.deepColour && mode.bitsPerPixel == 32 ? uint32_t(kDepthDeepColour) : mode.bitsPerPixel;
+  reply.surfaces[0] = {mode.width, mode.height, depth, PlanAddress(head), head, kSurfacePrimary, 1 + head, {}};
   reply.valid = 1;
 }
 
-void Miniport::Inside::ProgramHead(uint32_t head, const ProgramHeadRequest& asked, ApplyConfigReply& reply) {
-  const OutputTable* table = TableOfKind(asked.config, asked.mode.kind);
-  if (!table || RatesOf({asked.mode.width, asked.mode.height, asked.mode.bitsPerPixel}).empty()) return;
-  for (const OutputPlace& output : table->outputs) {
-    if (output.active && output.pipe >= kDisplayPipes) return;
+// ---- Outputs -------------------------------------------------------------------------------------------------------
+
+void Miniport::Inside::CheckSurfaces(const ProgramHeadRequest& asked) const {
+  const BoardSetup& facts = board.Setup();
+  for (const SurfaceDescriptor& surface : asked.surfaces) {
+    if (!surface.kind) continue;
+    uint32_t bytes = ScanWidth(surface.width) * surface.height * (surface.depth == 8 ? 1 : surface.depth == 16 ? 2 : 4);
+    uint32_t offset = surface.address & ~kSecondMemory;
+    uint32_t room = surface.address & kSecondMemory ? facts.secondBytes : facts.localBytes;
+    bool isThere = offset < room && bytes <= room - offset;
+    if (surface.kind >= kSurfaceKinds || surface.head >= kMaximumHeads || surface.pool > 8 || !isThere) {
+      Reject(kRequestApplyConfigEx, "surface of kind %u: %u x %u at 0x%08X, head %u, pool %u", surface.kind,
+             surface.width, surface.height, surface.address, surface.head, surface.pool);
+    }
   }
-  reply.mode = asked.mode;
+}
+
+void Miniport::Inside::ProgramHead(uint32_t head, const ProgramHeadRequest& asked, ApplyConfigReply& reply) {
+  const ModeRecord& mode = asked.mode;
+  const OutputTable* table = TableOfKind(asked.config, mode.kind);
+  if (!table) Reject(kRequestApplyConfigEx, "the configuration has no modes of kind %u", mode.kind);
+  if (RatesOf({mode.width, mode.height, mode.bitsPerPixel}).empty() || mode.columns != table->columns ||
+      mode.rows != table->rows) {
+    Reject(kRequestApplyConfigEx, "nobody was offered %u x %u with %u bits on %u x %u outputs", mode.width, mode.height,
+           mode.bitsPerPixel, mode.columns, mode.rows);
+  }
+  CheckSurfaces(asked);
+  reply.mode = mode;
   reply.mode.refreshInUse = asked.refresh;
   reply.valid = 1;
 
-  // The driver reads the records as soon as it has the answer. An output belongs to one head only.
-  for (HeadRecord& record : shared->headRecords) {
-    for (uint32_t n = 0; n < std::size(table->outputs); ++n) {
-      if (table->outputs[n].active) record.outputs.outputs[n] = {};
+  // The driver reads the records as soon as it has the answer. An output belongs to one record only.
+  bool isMirror = mode.kind == kModeMirror;
+  HeadRecord& record = isMirror ? shared->mirrorRecord : shared->headRecords[head];
+  const OutputTable before = record.outputs;
+  for (HeadRecord& other : shared->headRecords) {
+    for (uint32_t n = 0; n < kOutputs; ++n) {
+      if (table->outputs[n].active) other.outputs.outputs[n] = {};
     }
   }
-  HeadRecord& record = shared->headRecords[head];
   record = {};
   record.mode = reply.mode;
   record.config = asked.config;
   record.outputs = *table;
-
-  for (const OutputPlace& output : table->outputs) {
-    if (!output.active) continue;
-    board.Store(PipeStartAddress(output.pipe, 0), asked.mode.primaryAddress);
-    board.Store(PipeControl(output.pipe), kPipeEnable | kPipeImmediate << PipeFieldShift(output.pipe));
-    board.Store(PipeControl(output.pipe), kPipeEnable);
+  if (!isMirror) {
+    std::lock_guard lock(books);
+    heads[head].config = asked.config;
   }
+
+  auto belongsToNobody = [this](uint32_t n) {
+    return !shared->mirrorRecord.outputs.outputs[n].active &&
+           std::none_of(std::begin(shared->headRecords), std::end(shared->headRecords),
+                        [n](const HeadRecord& each) { return each.outputs.outputs[n].active; });
+  };
+  if (!isMirror && shared->mirrorRecord.mode.kind) {
+    const OutputTable mirrored = std::exchange(shared->mirrorRecord, {}).outputs;
+    for (uint32_t n = 0; n < kOutputs; ++n) {
+      if (mirrored.outputs[n].active && belongsToNobody(n)) StopOutput(n, mirrored.outputs[n].pipe);
+    }
+  }
+  for (uint32_t n = 0; n < kOutputs; ++n) {
+    if (table->outputs[n].active) ShowOnOutput(head, n, asked, *table);
+    else if (before.outputs[n].active && belongsToNobody(n)) StopOutput(n, before.outputs[n].pipe);
+  }
+  LoadPalette(head);
+}
+
+void Miniport::Inside::ShowOnOutput(uint32_t head, uint32_t output, const ProgramHeadRequest& asked,
+                                    const OutputTable& table) {
+  const ModeRecord& mode = asked.mode;
+  const OutputPlace& place = table.outputs[output];
+  auto isShown = [&](const SurfaceDescriptor& surface) {
+    return surface.kind && surface.address == mode.primaryAddress && surface.head == head;
+  };
+  const SurfaceDescriptor* surface = std::find_if(asked.surfaces, std::end(asked.surfaces), isShown);
+  if (surface == std::end(asked.surfaces)) {
+    Reject(kRequestApplyConfigEx, "the head shows 0x%08X, where none of its surfaces lies", mode.primaryAddress);
+  }
+
+  uint32_t pipe = place.pipe, width = mode.width / table.columns, height = mode.height / table.rows;
+  uint32_t layout = ScanWidth(surface->width) | kScanTiling << 16 |
+                    ScanFormatOf(kRequestApplyConfigEx, surface->depth) << 24;
+  board.Display().SetMode(pipe, {width, height, place.column * width, place.row * height,
+                               surface->depth == kDepthDeepColour});
+  board.Display().Connect(output, pipe);
+  // Ramps start anew: the driver loads its own. With a palette it doesn't, and they stay in force.
+  if (mode.bitsPerPixel != 8) LoadRamp(pipe, IdentityRamp());
+  else LoadRamp(pipe, gammaRamps[pipe]);
+
+  board.Store(PipeStartAddress(pipe, 0), mode.primaryAddress);
+  board.Store(PipeSurface(pipe), layout);
+  board.Store(PipeControl(pipe), kPipeEnable | kPipeImmediate << PipeFieldShift(pipe));
+  board.Store(PipeControl(pipe), kPipeEnable);
+}
+
+void Miniport::Inside::StopOutput(uint32_t output, uint32_t pipe) {
+  board.Store(PipeControl(pipe), board.Load(PipeControl(pipe)) & ~kPipeEnable);
+  board.Display().Connect(output, Heads::kNoPipe);
 }
 
 void Miniport::Inside::StopHead(uint32_t head) {
-  for (const OutputPlace& output : shared->headRecords[head].outputs.outputs) {
-    if (output.active) board.Store(PipeControl(output.pipe), board.Load(PipeControl(output.pipe)) & ~kPipeEnable);
+  const OutputTable& table = shared->headRecords[head].outputs;
+  for (uint32_t n = 0; n < kOutputs; ++n) {
+    if (table.outputs[n].active) StopOutput(n, table.outputs[n].pipe);
   }
 }
 
@@ -172,28 +334,60 @@ bool Miniport::Inside::ModeOfOutput(uint32_t output, ListedMode& mode) const {
 void Miniport::Inside::StoreType(uint32_t head, uint32_t index, uint32_t type, uint32_t state) {
   std::lock_guard lock(books);
   auto& types = heads[head].storedTypes;
-  if (index > types.size()) return;
+  if (index > types.size()) Reject(kRequestStoredTypeWrite, "entry %u of a list of %zu types", index, types.size());
   types.resize(index);
   if (type) types.push_back({type, state});
 }
 
 // ---- Colours -------------------------------------------------------------------------------------------------------
 
-bool Miniport::Inside::SetGamma(const SetGammaRequest& asked) {
-  uint32_t pipe = asked.target & 0xF;
-  if (pipe >= std::size(gamma->ramps) || asked.count != 256) return false;
+// The head's colours go to every pipe that shows it.
+void Miniport::Inside::LoadPalette(uint32_t head) {
+  Heads::Palette colours;
   {
     std::lock_guard lock(books);
-    gammaRamps[pipe] = asked.ramp;
+    std::transform(heads[head].palette.begin(), heads[head].palette.end(), colours.begin(),
+                   [](const VIDEO_CLUTDATA& entry) { return entry.Red << 16 | entry.Green << 8 | entry.Blue; });
   }
-  Stretch(asked.ramp.red, gamma->ramps[pipe].red);
-  Stretch(asked.ramp.green, gamma->ramps[pipe].green);
-  Stretch(asked.ramp.blue, gamma->ramps[pipe].blue);
+  for (const OutputPlace& output : shared->headRecords[head].outputs.outputs) {
+    if (output.active) board.Display().SetPalette(output.pipe, colours);
+  }
+}
+
+void Miniport::Inside::LoadRamp(uint32_t pipe, const GammaRamp256& ramp) {
+  {
+    std::lock_guard lock(books);
+    gammaRamps[pipe] = ramp;
+  }
+  auto& stretched = gamma->ramps[pipe];
+  Stretch(ramp.red, stretched.red);
+  Stretch(ramp.green, stretched.green);
+  Stretch(ramp.blue, stretched.blue);
+  if (pipe >= kDisplayPipes) return;
+  Heads::Ramp loaded;
+  std::copy_n(stretched.red, 1024, loaded.red);
+  std::copy_n(stretched.green, 1024, loaded.green);
+  std::copy_n(stretched.blue, 1024, loaded.blue);
+  board.Display().SetRamp(pipe, loaded);
+
+  // A pointer's colours don't pass the ramp, and the driver does it for them. With a palette they are indexes, which the
+  // pipe looks up like those of the desktop.
   for (uint32_t head = 0; head < std::size(shared->headRecords); ++head) {
-    for (const OutputPlace& output : shared->headRecords[head].outputs.outputs) {
-      if (output.active && output.pipe == pipe) shared->pointerRecords[head].gamma = asked.ramp;
+    const HeadRecord& record = shared->headRecords[head];
+    for (const OutputPlace& output : record.outputs.outputs) {
+      if (!output.active || output.pipe != pipe) continue;
+      shared->pointerRecords[head].gamma = record.mode.bitsPerPixel == 8 ? IdentityRamp() : ramp;
     }
   }
+}
+
+bool Miniport::Inside::SetGamma(const SetGammaRequest& asked) {
+  uint32_t pipe = asked.target & 0xF;
+  if (asked.first || asked.count != 256) {
+    Reject(kRequestSetGammaRamp, "a ramp of %u entries from %u on", asked.count, asked.first);
+  }
+  if (pipe >= std::size(gamma->ramps)) return false;
+  LoadRamp(pipe, asked.ramp);
   return true;
 }
 
@@ -209,49 +403,77 @@ bool Miniport::Inside::AnswerDisplay(Request& request) {
       return true;
     case IOCTL_VIDEO_SET_COLOR_REGISTERS: {
       const auto& asked = request.In<VIDEO_CLUT>();
-      if (asked.FirstEntry + asked.NumEntries > 256) return false;
-      std::lock_guard lock(books);
-      std::copy_n(asked.LookupTable, asked.NumEntries, heads[head].palette.begin() + asked.FirstEntry);
+      if (asked.FirstEntry + asked.NumEntries > 256) {
+        Reject(request.code, "%u colours from entry %u on", asked.NumEntries, asked.FirstEntry);
+      }
+      {
+        std::lock_guard lock(books);
+        std::copy_n(asked.LookupTable, asked.NumEntries, heads[head].palette.begin() + asked.FirstEntry);
+      }
+      LoadPalette(head);
       return true;
     }
     case IOCTL_VIDEO_SET_COLOR_LUT_DATA: {
       const auto& asked = request.In<VIDEO_COLOR_LUT_DATA>();
-      std::lock_guard lock(books);
-      for (uint32_t i = 0; i < 256; ++i) {
-        heads[head].palette[i] = {BYTE(asked.Red[i]), BYTE(asked.Green[i]), BYTE(asked.Blue[i]), 0};
+      constexpr uint32_t kRgb256Words = 1;
+      if (asked.Length != 1536 || asked.LutDataFormat != kRgb256Words) {
+        Reject(request.code, "a table of %u bytes in format %u", asked.Length, asked.LutDataFormat);
       }
+      {
+        std::lock_guard lock(books);
+        for (uint32_t i = 0; i < 256; ++i) {
+          heads[head].palette[i] = {BYTE(asked.Red[i]), BYTE(asked.Green[i]), BYTE(asked.Blue[i]), 0};
+        }
+      }
+      LoadPalette(head);
       return true;
     }
 
     case kRequestCurrentConfig: {
-      const HeadRecord& record = shared->headRecords[head];
-      request.Out<ConfigBlock>() = record.mode.width ? record.config : PlainConfig(head);
+      std::lock_guard lock(books);
+      request.Out<ConfigBlock>() = heads[head].config.value_or(MakeConfig(head, kModePlain, 1, 1));
       return true;
     }
     case kRequestQueryConfig: {
-      uint32_t asked = request.In<QueryConfigRequest>().head;
-      if (asked >= kHeads) return false;
-      request.Out<QueryConfigReply>() = {PlainConfig(asked), 1};
+      const auto& asked = request.In<QueryConfigRequest>();
+      auto& reply = request.Out<QueryConfigReply>();
+      if (asked.head >= kHeads) return false;
+      reply.valid = ConfigOfKey(asked.head, asked.key, reply.config);
       return true;
     }
     case kRequestApplyConfig:
-      ConfigureMode(head, request.In<ApplyConfigRequest>().mode, request.Out<ApplyConfigReply>());
+      CheckConfig(request.code, request.In<ApplyConfigRequest>().config);
+      ConfigureMode(head, request.In<ApplyConfigRequest>(), request.Out<ApplyConfigReply>());
       return true;
     case kRequestValidateConfig:
-      ValidateMode(request.In<ValidateConfigRequest>().mode, request.Out<ValidateConfigReply>());
+      CheckConfig(request.code, request.In<ValidateConfigRequest>().config);
+      ValidateMode(request.In<ValidateConfigRequest>(), request.Out<ValidateConfigReply>());
       return true;
     case kRequestResolveConfigMode:
-      PlanSurfaces(head, request.In<SurfacePlanRequest>().mode, request.Out<SurfacePlanReply>());
+      CheckConfig(request.code, request.In<SurfacePlanRequest>().config);
+      PlanSurfaces(head, request.In<SurfacePlanRequest>(), request.Out<SurfacePlanReply>());
       return true;
     case kRequestApplyConfigEx:
+      CheckConfig(request.code, request.In<ProgramHeadRequest>().config);
       ProgramHead(head, request.In<ProgramHeadRequest>(), request.Out<ApplyConfigReply>());
       return true;
+    case kRequestSendConfig: {
+      CheckConfig(request.code, request.In<ConfigBlock>());
+      std::lock_guard lock(books);
+      heads[head].config = request.In<ConfigBlock>();
+      return true;
+    }
+    case kRequestModeNumber:
+      if (in[0] >= 3 * offeredModes.size()) Reject(request.code, "the mode list has no entry %u", in[0]);
+      return true;
     case kRequestWriteConfigA:
-      out[0] = ModesOfHead(head).size();
+      CheckConfig(request.code, request.In<ConfigBlock>());
+      out[0] = ModesOf(request.In<ConfigBlock>()).size();
       return true;
     case kRequestWriteConfigB: {
       const auto& asked = request.In<ModeRecordsRequest>();
-      std::vector<ModeRecord> records = ModesOfHead(head);
+      CheckConfig(request.code, asked.config);
+      std::vector<ModeRecord> records = ModesOf(asked.config);
       out[0] = std::min<size_t>(records.size(), asked.capacity);
       std::copy_n(records.begin(), out[0], asked.records);
       return true;
@@ -313,8 +535,8 @@ bool Miniport::Inside::AnswerDisplay(Request& request) {
       return true;
     }
     case kRequestQueryInfo:
-      for (uint32_t output = 0; output < setup.heads; ++output) out[3 * output] = 1;
-      out[21] = 1;  // an output can mirror video
+      for (uint32_t output = 0; output < outputs; ++output) request.Out<AdapterStatus>().outputs[output].isAttached = 1;
+      request.Out<AdapterStatus>().canMirror = 1;
       return true;
     case kRequestPreferredMode: {
       ListedMode mode = {};

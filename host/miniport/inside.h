@@ -5,6 +5,7 @@
 #include <atomic>
 #include <cassert>
 #include <mutex>
+#include <optional>
 #include <set>
 #include <thread>
 
@@ -20,8 +21,22 @@ struct FreeMemory {
 using Memory = std::unique_ptr<void, FreeMemory>;
 Memory AllocateZeroed(uint32_t bytes, uint32_t alignment);
 
+// Ends the program: the driver asks for something that makes no sense, and no answer would show it.
+[[noreturn]] void Reject(uint32_t request, const char* format, ...) __attribute__((format(printf, 2, 3)));
+
+inline GammaRamp256 IdentityRamp() {
+  GammaRamp256 ramp;
+  for (uint32_t i = 0; i < 256; ++i) ramp.red[i] = ramp.green[i] = ramp.blue[i] = i * 257;
+  return ramp;
+}
+
 struct ModeSize {
   uint32_t width, height, bitsPerPixel;
+};
+// A mode of the list: what one output can show, or a desktop over a grid of them.
+struct OfferedMode {
+  uint32_t width, height, refresh;
+  uint32_t columns, rows;
 };
 
 // One request with private copies of its buffers: what comes in is as long as the sender said, what goes out is zeroed.
@@ -66,6 +81,7 @@ struct LoanRecord {
 // What the miniport remembers for one head beside its record in the shared block.
 struct HeadMemory {
   ModeSize lastAsked = {};
+  std::optional<ConfigBlock> config;  // in force, or sent for the next mode set
   std::array<VIDEO_CLUTDATA, 256> palette = {};
   struct StoredType {
     uint32_t type, state;
@@ -95,17 +111,24 @@ struct Miniport::Inside {
 
   // Requests about displays.
   bool AnswerDisplay(Request& request);
+  void OfferModes();
   std::vector<uint8_t> RatesOf(const ModeSize& size) const;
-  bool MakeMode(uint32_t head, const ModeSize& size, ModeRecord& mode) const;
-  std::vector<ModeRecord> ModesOfHead(uint32_t head) const;
+  bool ConfigOfKey(uint32_t head, uint32_t key, ConfigBlock& config) const;
+  bool MakeMode(const ConfigBlock& config, const ModeSize& size, ModeRecord& mode) const;
+  std::vector<ModeRecord> ModesOf(const ConfigBlock& config) const;
   uint32_t PlanAddress(uint32_t head) const;
-  void ConfigureMode(uint32_t head, const ModeRecord& asked, ApplyConfigReply& reply);
-  void ValidateMode(const ModeRecord& mode, ValidateConfigReply& reply) const;
-  void PlanSurfaces(uint32_t head, const ModeRecord& mode, SurfacePlanReply& reply) const;
+  void ConfigureMode(uint32_t head, const ApplyConfigRequest& asked, ApplyConfigReply& reply);
+  void ValidateMode(const ValidateConfigRequest& asked, ValidateConfigReply& reply) const;
+  void PlanSurfaces(uint32_t head, const SurfacePlanRequest& asked, SurfacePlanReply& reply) const;
+  void CheckSurfaces(const ProgramHeadRequest& asked) const;
   void ProgramHead(uint32_t head, const ProgramHeadRequest& asked, ApplyConfigReply& reply);
+  void ShowOnOutput(uint32_t head, uint32_t output, const ProgramHeadRequest& asked, const OutputTable& table);
+  void StopOutput(uint32_t output, uint32_t pipe);
   void StopHead(uint32_t head);
   bool ModeOfOutput(uint32_t output, ListedMode& mode) const;
   void StoreType(uint32_t head, uint32_t index, uint32_t type, uint32_t state);
+  void LoadPalette(uint32_t head);
+  void LoadRamp(uint32_t pipe, const GammaRamp256& ramp);
   bool SetGamma(const SetGammaRequest& asked);
 
   // The interrupt side. Runs inside the board, on whatever thread lets it run.
@@ -135,6 +158,8 @@ struct Miniport::Inside {
 
   Board& board;
   const MiniportSetup setup;
+  const uint32_t outputs;  // attached
+  std::vector<OfferedMode> offeredModes;
   std::array<HeadDevice, kHeads> devices;
 
   Memory adapter;

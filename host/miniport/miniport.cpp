@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <chrono>
+#include <cstdarg>
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
@@ -87,6 +88,16 @@ std::string Line(Loan kind, uint32_t address, uint32_t bytes, uint32_t mark, con
 
 }  // namespace
 
+void Reject(uint32_t request, const char* format, ...) {
+  std::fprintf(stderr, "The miniport stops at request 0x%06X: ", request);
+  va_list values;
+  va_start(values, format);
+  std::vfprintf(stderr, format, values);
+  va_end(values);
+  std::fputc('\n', stderr);
+  std::abort();
+}
+
 void FreeMemory::operator()(void* memory) const { std::free(memory); }
 
 Memory AllocateZeroed(uint32_t bytes, uint32_t alignment) {
@@ -114,6 +125,7 @@ BoardProfile LocalRingsProfile(uint32_t heads) {
 Miniport::Inside::Inside(Board& board, const MiniportSetup& setup)
     : board(board),
       setup(setup),
+      outputs(std::clamp(setup.outputs, setup.heads, kOutputs)),
       adapter(AllocateZeroed(kAdapterBytes, 64)),
       sharedMemory(AllocateZeroed(sizeof(MiniportShared), kPageBytes)),
       gammaMemory(AllocateZeroed(sizeof(GammaBlock), kPageBytes)),
@@ -129,6 +141,7 @@ Miniport::Inside::Inside(Board& board, const MiniportSetup& setup)
   for (auto [id, value] : setup.parameters) parameters[{id, 0}] = value;
   // Overlays are shown by the second pair of pipes.
   for (uint32_t unit = 0; unit < 2; ++unit) flipUnits[kFlipQueueOverlays + unit].drives[2 + unit] = true;
+  OfferModes();
   FillShared();
   board.OnNotify([this] { ServiceNotification(); });
 }
@@ -160,10 +173,8 @@ void Miniport::Inside::FillShared() {
   shared->systemMemorySize[0] = kSystemMemoryBytes;
   shared->localMemorySize = facts.localBytes;
   shared->secondMemorySize = facts.secondBytes;
-  GammaRamp256 identity;
-  for (uint32_t i = 0; i < 256; ++i) identity.red[i] = identity.green[i] = identity.blue[i] = i * 257;
-  for (PointerRecord& record : shared->pointerRecords) record.gamma = identity;
-  gammaRamps.fill(identity);
+  for (PointerRecord& record : shared->pointerRecords) record.gamma = IdentityRamp();
+  gammaRamps.fill(IdentityRamp());
 
   gamma->size = sizeof(GammaBlock);
   for (auto& ramps : gamma->ramps) {
@@ -214,10 +225,10 @@ bool Miniport::Inside::Answer(Request& request) {
   std::vector<uint32_t>& out = request.output;
   switch (request.code) {
     case IOCTL_VIDEO_QUERY_NUM_AVAIL_MODES:
-      request.Out<VIDEO_NUM_MODES>() = {ULONG(setup.modes.size() * 3), sizeof(VIDEO_MODE_INFORMATION)};
+      request.Out<VIDEO_NUM_MODES>() = {ULONG(offeredModes.size() * 3), sizeof(VIDEO_MODE_INFORMATION)};
       return true;
     case IOCTL_VIDEO_QUERY_AVAIL_MODES:
-      if (request.output.size() * 4 < setup.modes.size() * 3 * sizeof(VIDEO_MODE_INFORMATION)) return false;
+      if (request.output.size() * 4 < offeredModes.size() * 3 * sizeof(VIDEO_MODE_INFORMATION)) return false;
       ListModes(request.output);
       return true;
     case IOCTL_VIDEO_MAP_VIDEO_MEMORY: {
@@ -352,14 +363,12 @@ bool Miniport::Inside::Answer(Request& request) {
     case kRequestStartNotice:
     case kRequestReenableNotice:
     case kRequestPdevEnabled:
-    case kRequestModeNumber:
     case kRequestConfigModeInForce:
     case kRequestFenceNotifications:
     case kRequestEventSource:
     case kRequestClientEventOpen:
     case kRequestClientEventClose:
     case kRequestPresenterMode:
-    case kRequestSendConfig:
     case kRequestCustomTimingCheck:
     case kRequestConfigKeyQuery:
     case kRequestOutputFlags:
@@ -402,7 +411,7 @@ bool Miniport::Inside::Attach(Request& request) {
 void Miniport::Inside::ListModes(std::vector<uint32_t>& output) const {
   auto* mode = reinterpret_cast<VIDEO_MODE_INFORMATION*>(output.data());
   ULONG index = 0;
-  for (const DisplayMode& size : setup.modes) {
+  for (const OfferedMode& size : offeredModes) {
     for (ULONG bits : {8u, 16u, 32u}) {
       *mode = {};
       mode->Length = sizeof *mode;
@@ -419,6 +428,10 @@ void Miniport::Inside::ListModes(std::vector<uint32_t>& output) const {
       mode->AttributeFlags = VIDEO_MODE_GRAPHICS | 1;  // colour
       if (bits == 16) mode->RedMask = 0xF800, mode->GreenMask = 0x07E0, mode->BlueMask = 0x001F;
       if (bits == 32) mode->RedMask = 0xFF0000, mode->GreenMask = 0x00FF00, mode->BlueMask = 0x0000FF;
+      if (bits == 32 && setup.deepColour) {
+        mode->RedMask = 0x3FF00000, mode->GreenMask = 0x000FFC00, mode->BlueMask = 0x000003FF;
+        mode->NumberRedBits = mode->NumberGreenBits = mode->NumberBlueBits = 10;
+      }
       ++mode;
     }
   }

@@ -20,14 +20,16 @@ struct DisplayMode {
 };
 
 struct MiniportSetup {
-  uint32_t heads = 1;  // 1 or 2; with 2, video memory is split between them
+  uint32_t heads = 1;    // 1 or 2; with 2, video memory is split between them
+  uint32_t outputs = 0;  // attached, at most 4; 0: one for each head. A desktop may lie over several of them.
   uint32_t capabilities = kCapManyChunks | kCapManyChunks2 | kCapBusPages | kCapNoPadding;
   uint32_t features = 0;     // BoardFeature
   uint32_t fenceSerial = 0;  // the serials that count as issued and passed at the start; fences step by 8
   uint32_t retireSerial = 0;
-  // Offered with 8, 16 and 32 bits per pixel each.
-  std::vector<DisplayMode> modes = {{640, 480, 60},   {800, 600, 60},   {1024, 768, 60}, {1024, 768, 75},
-                                    {1280, 1024, 60}, {1600, 1200, 60}, {1920, 1200, 60}};
+  // What each output can show, with 8, 16 and 32 bits per pixel.
+  std::vector<DisplayMode> modes = {{640, 480, 60},   {800, 600, 60},   {1024, 768, 60},  {1024, 768, 75},
+                                    {1280, 1024, 60}, {1400, 1050, 60}, {1600, 1200, 60}, {1920, 1200, 60}};
+  bool deepColour = false;  // modes of 32 bits have ten bits a channel
   std::map<uint32_t, uint32_t> parameters;  // board parameters that differ from the usual
 };
 

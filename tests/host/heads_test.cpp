@@ -1,0 +1,236 @@
+// What the outputs show when a driver sets modes, palettes and ramps through the miniport.
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <random>
+
+#include "host/miniport/miniport.h"
+
+namespace host {
+namespace {
+
+constexpr uint32_t kTarget = 3;  // tiling of pictures
+
+// A small output whose rows end inside a tile, as those of 1400 pixels do.
+constexpr uint32_t kWidth = 72, kHeight = 50;
+BoardProfile SmallProfile(uint32_t heads, uint32_t chipWord = 0x0001) {
+  BoardProfile profile = PlainProfile(heads, chipWord);
+  profile.miniport.modes = {{kWidth, kHeight, 60}, {2 * kWidth, kHeight, 85}};
+  return profile;
+}
+
+struct Rig {
+  explicit Rig(const BoardProfile& profile) : board(profile.board), miniport(board, profile.miniport) {}
+
+  template <class Out, class In>
+  Out Ask(uint32_t head, uint32_t code, const In& in) {
+    auto* device = static_cast<DEVICE_OBJECT*>(miniport.Device(head));
+    Out out = {};
+    EXPECT_EQ(device->Control(device, code, const_cast<In*>(&in), sizeof in, &out, sizeof out, nullptr), 0u)
+        << std::hex << code;
+    return out;
+  }
+  void Tell(uint32_t head, uint32_t code, const void* in = nullptr, uint32_t bytes = 0) {
+    auto* device = static_cast<DEVICE_OBJECT*>(miniport.Device(head));
+    EXPECT_EQ(device->Control(device, code, const_cast<void*>(in), bytes, nullptr, 0, nullptr), 0u) << std::hex << code;
+  }
+
+  // Up to where a layout or a size is refused.
+  bool Agree(uint32_t head, uint32_t key, uint32_t width, uint32_t height, uint32_t bits) {
+    auto block = Ask<QueryConfigReply>(head, kRequestQueryConfig, QueryConfigRequest{key, 0, 5, head});
+    if (!block.valid) return false;
+    request = {};
+    request.config = block.config;
+    ApplyConfigRequest apply = {block.config, {}};
+    apply.mode.width = width;
+    apply.mode.height = height;
+    apply.mode.bitsPerPixel = bits;
+    auto configured = Ask<ApplyConfigReply>(head, kRequestApplyConfig, apply);
+    if (!configured.valid) return false;
+    request.mode = configured.mode;
+    auto validated =
+        Ask<ValidateConfigReply>(head, kRequestValidateConfig, ValidateConfigRequest{request.mode, block.config, 0});
+    if (!validated.valid) return false;
+    auto plan = Ask<SurfacePlanReply>(head, kRequestResolveConfigMode, SurfacePlanRequest{request.mode, block.config});
+    std::copy_n(plan.surfaces, kPlanSurfaces, request.surfaces);
+    return plan.valid;
+  }
+  // The surface lies where the driver has put it.
+  bool Set(uint32_t head, uint32_t key, uint32_t width, uint32_t height, uint32_t bits, uint32_t address) {
+    if (!Agree(head, key, width, height, bits)) return false;
+    request.surfaces[0].address = request.mode.primaryAddress = address;
+    request.refresh = 60;
+    return Ask<ApplyConfigReply>(head, kRequestApplyConfigEx, request).valid;
+  }
+
+  // Noise, and the surface that holds it.
+  std::vector<uint32_t> Draw(uint32_t address, uint32_t width, uint32_t height, uint32_t bits) {
+    std::minstd_rand random(width + bits);
+    std::vector<uint32_t> pixels(width * height);
+    for (uint32_t& pixel : pixels) pixel = random() << 1 & (bits == 32 ? ~0u : (1u << bits) - 1);
+    uint32_t format = bits == 8 ? 0x10 : bits == 16 ? 0x20 : 0x30;
+    board.WritePixels({address, (width + 31) / 32 * 32 | kTarget << 16 | format << 24}, 0, 0, width, pixels);
+    return pixels;
+  }
+
+  Board board;
+  Miniport miniport;
+  ProgramHeadRequest request;
+};
+
+uint32_t Differences(const Picture& picture, const std::vector<uint32_t>& pixels, auto colourOf) {
+  EXPECT_EQ(picture.pixels.size(), pixels.size());
+  uint32_t differences = 0;
+  for (size_t i = 0; i < std::min(pixels.size(), picture.pixels.size()); ++i) {
+    differences += picture.pixels[i] != colourOf(pixels[i]);
+  }
+  return differences;
+}
+
+VIDEO_CLUT SomePalette() {
+  VIDEO_CLUT palette = {256, 0, {}};
+  for (uint32_t i = 0; i < 256; ++i) palette.LookupTable[i] = {BYTE(i * 3), BYTE(255 - i), BYTE(i ^ 0x5A), 0};
+  return palette;
+}
+uint32_t ColourOf(const VIDEO_CLUTDATA& entry) { return entry.Red << 16 | entry.Green << 8 | entry.Blue; }
+
+uint32_t Colour565(uint32_t pixel) {
+  uint32_t red = pixel >> 11, green = pixel >> 5 & 63, blue = pixel & 31;
+  return WidenColour((red << 3 | red >> 2) << 16 | (green << 2 | green >> 4) << 8 | blue << 3 | blue >> 2);
+}
+
+// ---- Pictures ------------------------------------------------------------------------------------------------------
+
+TEST(Heads, ShowEveryPixelOfTheSurface) {
+  for (uint32_t chipWord : {0x0001u, 0x0401u}) {
+    for (uint32_t bits : {8u, 16u, 32u, 30u}) {
+      SCOPED_TRACE(testing::Message() << std::hex << chipWord << " " << std::dec << bits);
+      BoardProfile profile = SmallProfile(2, chipWord);
+      profile.miniport.deepColour = bits == 30;
+      Rig rig(profile);
+      const uint32_t depth = bits == 30 ? 32 : bits, address = 0x340000;
+      ASSERT_TRUE(rig.Set(1, kLayoutPlain, kWidth, kHeight, depth, address));
+      const VIDEO_CLUT palette = SomePalette();
+      rig.Tell(1, IOCTL_VIDEO_SET_COLOR_REGISTERS, &palette, sizeof palette);
+      auto pixels = rig.Draw(address, kWidth, kHeight, depth);
+      EXPECT_EQ(rig.board.Look(0).width, 0u);
+      Picture picture = rig.board.Look(1);
+      ASSERT_EQ(picture.width, kWidth);
+      EXPECT_EQ(Differences(picture, pixels, [&](uint32_t pixel) {
+        switch (bits) {
+          case 8: return WidenColour(ColourOf(palette.LookupTable[pixel]));
+          case 16: return Colour565(pixel);
+          case 30: return pixel & 0x3FFFFFFF;
+          default: return WidenColour(pixel & 0xFFFFFF);
+        }
+      }), 0u);
+      rig.Tell(1, IOCTL_VIDEO_RESET_DEVICE);
+      EXPECT_EQ(rig.board.Look(1).width, 0u);
+    }
+  }
+}
+
+TEST(Heads, ShareOneDesktop) {
+  BoardProfile profile = SmallProfile(2);
+  profile.miniport.outputs = 4;
+  Rig rig(profile);
+  const uint32_t address = 0x100000;
+  auto part = [](const std::vector<uint32_t>& pixels, uint32_t pitch, uint32_t left, uint32_t top) {
+    std::vector<uint32_t> cut;
+    for (uint32_t y = 0; y < kHeight; ++y) {
+      auto row = pixels.begin() + (top + y) * pitch + left;
+      cut.insert(cut.end(), row, row + kWidth);
+    }
+    return cut;
+  };
+  auto records = [&](uint32_t head) {
+    uint32_t active = 0;
+    const OutputTable& table = rig.miniport.Shared().headRecords[head].outputs;
+    for (uint32_t n = 0; n < kOutputs; ++n) active |= !!table.outputs[n].active << n;
+    return active;
+  };
+  auto widen = [](uint32_t pixel) { return WidenColour(pixel & 0xFFFFFF); };
+
+  ASSERT_TRUE(rig.Set(1, kLayoutPlain, kWidth, kHeight, 32, 0x3000000));
+  EXPECT_EQ(records(1), 2u);
+  struct { uint32_t key, columns, rows, outputs; } cases[] = {{kLayoutGrid2x2, 2, 2, 15}, {kLayoutGrid2x1, 2, 1, 3}};
+  for (auto [key, columns, rows, outputs] : cases) {
+    SCOPED_TRACE(key);
+    ASSERT_TRUE(rig.Set(0, key, kWidth * columns, kHeight * rows, 32, address));
+    auto pixels = rig.Draw(address, kWidth * columns, kHeight * rows, 32);
+    EXPECT_EQ(records(0), outputs);
+    EXPECT_EQ(records(1), 0u);  // an output belongs to one head
+    for (uint32_t n = 0; n < kOutputs; ++n) {
+      Picture picture = rig.board.Look(n);
+      if (n >= columns * rows) {
+        EXPECT_EQ(picture.width, 0u);
+        continue;
+      }
+      auto expected = part(pixels, kWidth * columns, n % columns * kWidth, n / columns * kHeight);
+      EXPECT_EQ(Differences(picture, expected, widen), 0u) << n;
+    }
+  }
+  // Back to one output each. The configuration in force is the last one.
+  EXPECT_EQ(rig.Ask<ConfigBlock>(0, kRequestCurrentConfig, 0u).tables[0].columns, 2u);
+  ASSERT_TRUE(rig.Set(0, kLayoutPlain, kWidth, kHeight, 32, address));
+  EXPECT_EQ(rig.board.Look(1).width, 0u);
+  ASSERT_TRUE(rig.Set(1, kLayoutPlain, 2 * kWidth, kHeight, 16, 0x3000000));
+  EXPECT_EQ(rig.board.Look(0).width, kWidth);
+  EXPECT_EQ(rig.board.Look(1).width, 2 * kWidth);
+}
+
+// ---- Colours -------------------------------------------------------------------------------------------------------
+
+TEST(Heads, ColoursPassTheRamp) {
+  Rig rig(SmallProfile(1));
+  const uint32_t address = 0x200000;
+  SetGammaRequest gamma = {GammaTarget(0), 0, 256, 0x1401, {}};
+  for (uint32_t i = 0; i < 256; ++i) {
+    gamma.ramp.red[i] = 65535 - i * 257;
+    gamma.ramp.green[i] = i * i;
+    gamma.ramp.blue[i] = i * 128;
+  }
+  auto throughRamp = [&](uint32_t colour) {
+    return uint32_t(gamma.ramp.red[colour >> 16 & 255] >> 6) << 20 |
+           uint32_t(gamma.ramp.green[colour >> 8 & 255] >> 6) << 10 | gamma.ramp.blue[colour & 255] >> 6;
+  };
+  auto widen = [](uint32_t pixel) { return WidenColour(pixel & 0xFFFFFF); };
+
+  ASSERT_TRUE(rig.Set(0, kLayoutPlain, kWidth, kHeight, 32, address));
+  auto pixels = rig.Draw(address, kWidth, kHeight, 32);
+  EXPECT_TRUE(rig.Ask<uint32_t>(0, kRequestSetGammaRamp, gamma));
+  EXPECT_EQ(Differences(rig.board.Look(0), pixels, throughRamp), 0u);
+  EXPECT_EQ(rig.miniport.Shared().pointerRecords[0].gamma.green[9], 81);
+  // The driver has to load it again after a mode set, but for a palette.
+  ASSERT_TRUE(rig.Set(0, kLayoutPlain, kWidth, kHeight, 32, address));
+  EXPECT_EQ(Differences(rig.board.Look(0), pixels, widen), 0u);
+
+  EXPECT_TRUE(rig.Ask<uint32_t>(0, kRequestSetGammaRamp, gamma));
+  const VIDEO_CLUT palette = SomePalette();
+  rig.Tell(0, IOCTL_VIDEO_SET_COLOR_REGISTERS, &palette, sizeof palette);
+  ASSERT_TRUE(rig.Set(0, kLayoutPlain, kWidth, kHeight, 8, address));
+  pixels = rig.Draw(address, kWidth, kHeight, 8);
+  auto throughBoth = [&](uint32_t pixel) { return throughRamp(ColourOf(palette.LookupTable[pixel])); };
+  EXPECT_EQ(Differences(rig.board.Look(0), pixels, throughBoth), 0u);
+  EXPECT_EQ(rig.miniport.Shared().pointerRecords[0].gamma.green[9], 9 * 257);
+}
+
+// ---- Refusals ------------------------------------------------------------------------------------------------------
+
+TEST(Heads, RefuseWhatTheOutputsCannotShow) {
+  Rig rig(PlainProfile(2));
+  EXPECT_FALSE(rig.Agree(0, kLayoutPlain, 0, 0, 0));  // nobody has asked for a size yet
+  EXPECT_FALSE(rig.Agree(0, kLayoutPlain, 1000, 768, 32));
+  EXPECT_FALSE(rig.Agree(0, kLayoutPlain, 1024, 768, 24));
+  EXPECT_FALSE(rig.Agree(0, kLayoutPlain, 2048, 768, 32));  // takes two outputs
+  EXPECT_TRUE(rig.Agree(0, kLayoutGrid2x1, 2048, 768, 32));
+  EXPECT_FALSE(rig.Agree(0, kLayoutGrid2x2, 2048, 1536, 32));  // takes four
+  EXPECT_TRUE(rig.Agree(0, kLayoutPlain, 1024, 768, 16));
+  EXPECT_TRUE(rig.Agree(1, kLayoutPlain, 800, 600, 32));
+  ASSERT_TRUE(rig.Agree(0, kLayoutPlain, 0, 0, 0));  // the size that this head asked for last
+  EXPECT_EQ(rig.request.mode.width, 1024u);
+  EXPECT_EQ(rig.request.mode.refreshCount, 2u);
+}
+
+}  // namespace
+}  // namespace host
