@@ -206,8 +206,9 @@ constexpr HwInstruction kDepthOffset[] = {
 };
 static_assert(std::size(kDepthOffset) == 15);
 
-constexpr HwInstruction kEnd = {{0, 0, kHwControlEnd << hw_encoding::kOpcode[0].shift | hw_encoding::kSharedOwner.Mask()}};
-constexpr HwInstruction kAfterEnd = {};
+constexpr HwInstruction kEnd = {{kHwSpecialTemplate.words[0], kHwSpecialTemplate.words[1],
+                                 kHwControlEnd << hw_encoding::kOpcode[0].shift | hw_encoding::kSharedOwner.Mask()}};
+constexpr HwInstruction kAfterEnd = kHwSpecialTemplate;
 
 class Tail {
  public:
@@ -323,13 +324,13 @@ void EmitFixedSequences(HwProgramState* program) {
 
   tail.ClipCodes(settings[kPropClipPlanes], settings[kPropPositionTest] == 1);
   if (program->args.flags & kCompileRedirectTexcoords) tail.RedirectedSets(*program);
-  for (uint32_t i = 0; i < std::size(kEyeVector); ++i)
-    if (settings[kPropTexcoordW] >> i & 1) {
+  for (uint32_t i = 0, sets = settings[kPropTexcoordW] & 7; sets; sets >>= 1, ++i)
+    if (sets & 1) {
       tail.Add(kEyeVector[i]);
       tail.Writes(1u << (kHwOutTexcoord + 1 + i));
     }
-  for (uint32_t i = 0; i < kSets; ++i)
-    if (settings[kPropTexcoordDefaults] >> i & 1) {
+  for (uint32_t i = 0, sets = settings[kPropTexcoordDefaults] & 15; sets; sets >>= 1, ++i)
+    if (sets & 1) {
       tail.Add(kDefaultSet[i]);
       tail.Writes(1u << (kHwOutTexcoord + i));
     }

@@ -103,16 +103,14 @@ VsFault CTranslatorVisitor8::Translate(VsStatement* statement, uint8_t* skipOpti
       break;
 
     case kVsMcross: {
-      // a x -b = b x a. Without signs w is one.
-      const bool exchange = a.negate != b.negate;
-      VsOperand first = exchange ? b : a, second = exchange ? a : b;
-      first.negate = second.negate = false;
+      // w is one, but the engine gives ones the sign of their operand.
+      const uint32_t one = a.negate != b.negate ? target.mask & kMaskW : 0;
       writer_.Add(kHwMultiply, Scratch0(kMaskAll),
-                  {first.Select(HwSwizzle(kSelZ, kSelX, kSelY, kSelZero)),
-                   second.Select(HwSwizzle(kSelY, kSelZ, kSelX, kSelZero))});
-      writer_.Add(kHwMultiplyAdd, target,
-                  {first.Select(HwSwizzle(kSelY, kSelZ, kSelX, kSelOne)),
-                   second.Select(HwSwizzle(kSelZ, kSelX, kSelY, kSelOne)), scratch.Negated()});
+                  {a.Select(HwSwizzle(kSelZ, kSelX, kSelY, kSelZero)), b.Select(HwSwizzle(kSelY, kSelZ, kSelX, kSelZero))});
+      writer_.Add(kHwMultiplyAdd, {target.file, target.reg, target.mask ^ one},
+                  {a.Select(HwSwizzle(kSelY, kSelZ, kSelX, kSelOne)), b.Select(HwSwizzle(kSelZ, kSelX, kSelY, kSelOne)),
+                   scratch.Negated()});
+      writer_.Add(kHwMove, {target.file, target.reg, one}, {scratch.Select(HwSwizzle(kSelOne))});
       break;
     }
 

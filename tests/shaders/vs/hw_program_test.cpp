@@ -52,8 +52,9 @@ TEST(VsProgram, EndsAsTheEngineWants) {
     std::vector<uint32_t> words = built.Words();
     EXPECT_EQ(words.size(), c.count * 3) << c.flags << " " << c.body;
     uint32_t ends = c.flags & kCompileThreeEnds ? 3 : 1;
-    EXPECT_EQ(words[words.size() - 3 * ends - 1], 0x14C00000u);
-    for (uint32_t i = 0; i < 3 * ends; ++i) EXPECT_EQ(words[words.size() - 1 - i], 0u);
+    std::vector<uint32_t> end = {0x00000200, 0x00040000, 0x14C00000};
+    for (uint32_t i = 0; i < ends; ++i) end.insert(end.end(), {0x00000200, 0x00040000, 0});
+    EXPECT_EQ(std::vector<uint32_t>(words.end() - end.size(), words.end()), end);
   }
 }
 
