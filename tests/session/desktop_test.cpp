@@ -1,19 +1,171 @@
-// A mode is set, and what is drawn on the desktop is what the head shows.
+// A mode is set, and what is drawn on the desktop is what the outputs show.
+#include <cmath>
+#include <random>
+
+#include "host/engine/drawing.h"
+#include "host/engine/pixels.h"
 #include "tests/session/session.h"
 
 namespace {
 
+// What drawing on a display should come to: the graphics engine draws everything once more on a bitmap of its own.
+class Expected {
+ public:
+  explicit Expected(host::Display& display)
+      : display_(display),
+        size_(display.Surface()->sizlBitmap),
+        bitmap_(display, size_.cx, size_.cy, host::Keeper::Engine),
+        source_(display, 64, 48, host::Keeper::Engine) {}
+
+  void Draw(uint32_t seed) {
+    std::mt19937 random(seed);
+    for (ULONG i = 0; i < source_->cjBits; ++i) source_.Bytes()[i] = random();
+    std::vector<std::pair<RECTL, host::Rgb>> calls(24);
+    for (auto& [to, colour] : calls) {
+      auto below = [&](LONG end) { return static_cast<LONG>(random() % end); };
+      to = {below(size_.cx), below(size_.cy), 0, 0};
+      to.right = to.left + 1 + below(size_.cx - to.left);
+      to.bottom = to.top + 1 + below(size_.cy - to.top);
+      colour = random() & 0xFFFFFF;
+    }
+    calls.front().first = {0, 0, size_.cx, size_.cy};
+    for (SURFOBJ* target : {display_.Surface(), bitmap_.Object()}) {
+      host::Canvas canvas(*target);
+      for (auto& [to, colour] : calls) {
+        host::Brush brush(colour);
+        EXPECT_TRUE(canvas.Fill(to, brush));
+        EXPECT_TRUE(canvas.Copy({to.left, to.top, to.left + 40, to.top + 30}, source_, {5, 7}));
+      }
+    }
+  }
+
+  // Where the picture first differs from the part of the desktop that begins at (left, top); empty when it doesn't.
+  std::string Difference(const host::Picture& picture, uint32_t left = 0, uint32_t top = 0) const {
+    const HPALETTE_& colours = host::PaletteOf(*bitmap_.Object());
+    if (!picture.width) return "dark";
+    for (uint32_t y = 0; y < picture.height; ++y) {
+      for (uint32_t x = 0; x < picture.width; ++x) {
+        const uint32_t expected = colours.DeepOf(bitmap_.Pixel(left + x, top + y)), shown = picture.At(x, y);
+        if (shown != expected)
+          return testing::PrintToString(x) + ", " + testing::PrintToString(y) + ": " + testing::PrintToString(shown) +
+                 ", not " + testing::PrintToString(expected);
+      }
+    }
+    return "";
+  }
+
+ private:
+  host::Display& display_;
+  SIZEL size_;
+  mutable host::Bitmap bitmap_;
+  host::Bitmap source_;
+};
+
+// Small modes, whose rows have padding.
+host::BoardProfile Profile(uint32_t heads = 2) {
+  host::BoardProfile profile = host::PlainProfile(heads);
+  profile.miniport.modes = {{340, 50, 60}, {340, 50, 75}, {200, 120, 60}};
+  return profile;
+}
+
 class Desktop : public testing::Test {
  protected:
   void SetUp() override { ASSERT_TRUE(session.Load()); }
-  Session session;
+  bool Enable(uint32_t head, uint32_t width, uint32_t height, uint32_t bits) {
+    return session.EnableHead(head, host::Mode(width, height, bits)) && session.heads[head]->EnableSurface();
+  }
+  void ExpectShown(uint32_t head, uint32_t seed) {
+    Expected expected(*session.heads[head]);
+    expected.Draw(seed);
+    EXPECT_EQ(expected.Difference(session.board.Look(head)), "") << "head " << head;
+  }
+
+  bool Assert(host::Display& display, BOOL enable) { return session.driver->DrvAssertMode(display.Pdev(), enable); }
+
+  Session session{Profile()};
 };
 
 }  // namespace
 
-TEST_F(Desktop, ComesUp) {
-  ASSERT_TRUE(session.EnableHead(0));
-  ASSERT_TRUE(session.heads[0]->EnableSurface());
+TEST_F(Desktop, ShowsWhatIsDrawnOnEveryHead) {
+  constexpr uint32_t bits = 32;
+  for (int round = 0; round < 2; ++round) {
+    ASSERT_TRUE(Enable(0, 340, 50, bits));
+    ASSERT_TRUE(Enable(1, 200, 120, bits));
+    Expected first(*session.heads[0]), second(*session.heads[1]);
+    first.Draw(bits);
+    second.Draw(bits + 1);
+    EXPECT_EQ(first.Difference(session.board.Look(0)), "");
+    EXPECT_EQ(second.Difference(session.board.Look(1)), "");
+    session.DisableHead(0);
+    EXPECT_EQ(session.board.Look(0).width, 0u);
+    EXPECT_EQ(second.Difference(session.board.Look(1)), "");
+    session.DisableHead(1);
+  }
   session.Unload();
   EXPECT_EQ(session.LeftBehind(), "");
+}
+
+// The way the graphics engine changes modes: the old device goes off before the new one comes up, and is deleted when the
+// new one stands, or comes back.
+TEST_F(Desktop, ChangesItsMode) {
+  ASSERT_TRUE(Enable(0, 340, 50, 32));
+  ASSERT_TRUE(Enable(1, 200, 120, 32));
+  Expected other(*session.heads[1]);
+  other.Draw(1);
+  ExpectShown(0, 2);
+  host::Display& old = *session.heads[0];
+  const HANDLE device = session.miniport.Device(0);
+
+  ASSERT_TRUE(Assert(old, FALSE));
+  EXPECT_EQ(session.board.Look(0).width, 0u);
+  {
+    host::Display next(*session.driver, device);
+    ASSERT_TRUE(next.EnablePdev(host::Mode(200, 120, 32)) && next.EnableSurface());
+    Expected expected(next);
+    expected.Draw(3);
+    EXPECT_EQ(expected.Difference(session.board.Look(0)), "");
+    // Calls for the old device change nothing.
+    Expected(old).Draw(4);
+    EXPECT_EQ(expected.Difference(session.board.Look(0)), "");
+    EXPECT_EQ(other.Difference(session.board.Look(1)), "");
+  }
+  EXPECT_EQ(session.board.Look(0).width, 0u);
+
+  ASSERT_TRUE(Assert(old, TRUE));
+  ExpectShown(0, 5);
+  EXPECT_EQ(other.Difference(session.board.Look(1)), "");
+}
+
+// Ramps belong to the outputs, and a mode set makes them forget.
+TEST_F(Desktop, KeepsItsGammaRamp) {
+  ASSERT_TRUE(Enable(0, 200, 120, 32));
+  host::Display& display = *session.heads[0];
+  GammaRamp256 ramp;
+  for (uint32_t i = 0; i < 256; ++i) {
+    ramp.red[i] = static_cast<uint16_t>(std::lround(65535 * std::pow(i / 255.0, 0.45)));
+    ramp.green[i] = static_cast<uint16_t>(65535 - i * 257);
+    ramp.blue[i] = static_cast<uint16_t>(i * 128);
+  }
+  Expected(display).Draw(1);
+  const host::Picture plain = session.board.Look(0);
+  ASSERT_TRUE(session.driver->DrvIcmSetDeviceGammaRamp(display.Pdev(), 1, &ramp));
+  const host::Picture changed = session.board.Look(0);
+  EXPECT_NE(changed.pixels, plain.pixels);
+  for (int i = 0; i < 3; ++i) ASSERT_TRUE(Assert(display, FALSE) && Assert(display, TRUE));
+  Expected(display).Draw(1);
+  EXPECT_EQ(session.board.Look(0).pixels, changed.pixels);
+}
+
+TEST(DeepDesktop, ShowsEveryGrey) {
+  host::BoardProfile profile = Profile(1);
+  profile.miniport.deepColour = true;
+  Session session(profile);
+  ASSERT_TRUE(session.Load() && session.EnableHead(0, host::Mode(200, 120, 32)) && session.heads[0]->EnableSurface());
+  host::Bitmap greys(*session.heads[0], 128, 8, host::Keeper::Engine);
+  auto* pixels = reinterpret_cast<uint32_t*>(greys.Bytes());
+  for (uint32_t i = 0; i < 1024; ++i) pixels[i] = host::MakeDeep(i, i, i);
+  host::Canvas(*session.heads[0]->Surface()).Copy({10, 20, 138, 28}, greys, {0, 0});
+  const host::Picture picture = session.board.Look(0);
+  for (uint32_t i = 0; i < 1024; ++i) ASSERT_EQ(picture.At(10 + i % 128, 20 + i / 128), host::MakeDeep(i, i, i));
 }
