@@ -46,7 +46,17 @@ class DevVector {
     ++size_;
     return TRUE;
   }
-  BOOL Append(const T& item) { return Insert(size_, item); }
+  BOOL Append(const T& item) {
+    if (size_ == capacity_) return Insert(size_, item);
+    items_[size_++] = item;
+    return TRUE;
+  }
+
+  // A new last element for the caller to fill; null when memory is refused.
+  T* AppendUnset() {
+    if (size_ == capacity_ && !Reserve(size_ + 1)) return nullptr;
+    return &items_[size_++];
+  }
 
   // Grows with copies of `fill`, or drops the tail.
   BOOL Resize(uint32_t count, const T& fill) {

@@ -147,7 +147,7 @@ constexpr void SetShared(HwInstruction* in, uint32_t swizzle, uint32_t owner) {
   kSharedOwner.Set(in, owner);
 }
 
-constexpr void EncodeSource(const HwSource& source, Slot slot, uint32_t addressComponent, HwInstruction* in) {
+[[gnu::always_inline]] constexpr void EncodeSource(const HwSource& source, Slot slot, uint32_t addressComponent, HwInstruction* in) {
   kSource[slot].reg.Set(in, source.reg);
   kSource[slot].negate.Set(in, source.negate);
   kSource[slot].file.Set(in, kSourceCodes[source.file]);
@@ -186,18 +186,25 @@ constexpr void HwInstrEncode(const HwInstrDesc& desc, HwInstruction* instruction
     return;
   }
 
-  kAllVertices.Set(instruction, desc.flags);
-  if (desc.usesAddress) kAddressSelect.Set(instruction, desc.addressSelect);
-  if (desc.valid) kOpcode[desc.unit].Set(instruction, desc.opcode);
+  HwInstruction merged = *instruction;  // which the compiler keeps in registers
+  kAllVertices.Set(&merged, desc.flags);
+  if (desc.usesAddress) kAddressSelect.Set(&merged, desc.addressSelect);
+  if (desc.valid) kOpcode[desc.unit].Set(&merged, desc.opcode);
   if (desc.hasDest) {
     const DestFields& dest = kDest[desc.unit];
-    dest.mask.Set(instruction, desc.writeMask);
-    dest.reg.Set(instruction, desc.destReg);
-    dest.file.Set(instruction, kDestCodes[desc.destFile]);
-    if (desc.destFlag) (desc.unit ? kRelative : kRouting).Set(instruction, kWritesConstant);
+    dest.mask.Set(&merged, desc.writeMask);
+    dest.reg.Set(&merged, desc.destReg);
+    dest.file.Set(&merged, kDestCodes[desc.destFile]);
+    if (desc.destFlag) (desc.unit ? kRelative : kRouting).Set(&merged, kWritesConstant);
   }
-  for (uint32_t i = 0; i < desc.sourceCount; ++i)
-    EncodeSource(desc.sources[i], desc.unit ? kSlotC : static_cast<Slot>(i), desc.addressComponent, instruction);
+  if (desc.unit) {
+    if (desc.sourceCount) EncodeSource(desc.sources[0], kSlotC, desc.addressComponent, &merged);
+  } else {
+    if (desc.sourceCount > 0) EncodeSource(desc.sources[0], kSlotA, desc.addressComponent, &merged);
+    if (desc.sourceCount > 1) EncodeSource(desc.sources[1], kSlotB, desc.addressComponent, &merged);
+    if (desc.sourceCount > 2) EncodeSource(desc.sources[2], kSlotC, desc.addressComponent, &merged);
+  }
+  *instruction = merged;
 }
 
 struct HwInstrPair {

@@ -8,16 +8,17 @@ namespace {
 // Operations that there is room for at first: most shaders need no more.
 constexpr uint32_t kFirstRoom = 192;
 
+struct TrackedFile {
+  uint8_t first, count;
+};
+constexpr TrackedFile kTrackedFiles[kHwFiles] = {{kIrTemporaries, kHwTemporaries}, {kIrNone, 0}, {kIrOutputs, kHwOutputs},
+                                                 {kIrNone, 0}, {kIrScratches, kHwScratches}, {kIrAddresses, kHwAddresses}};
+
 // kIrRegisters for a register that doesn't exist.
 uint32_t TrackedRegister(uint32_t file, uint32_t reg, bool isSlot) {
-  switch (file) {
-    case kHwTemporary: return reg < kHwTemporaries ? kIrTemporaries + reg : kIrRegisters;
-    case kHwScratch: return reg < kHwScratches ? kIrScratches + reg : kIrRegisters;
-    case kHwAddress: return reg < kHwAddresses ? kIrAddresses + reg : kIrRegisters;
-    case kHwOutput: return reg < kHwOutputs ? kIrOutputs + reg : kIrRegisters;
-    case kHwConstant: return isSlot ? kIrSlots + reg / 4 : kIrNone;
-    default: return kIrNone;
-  }
+  TrackedFile tracked = kTrackedFiles[file];
+  if (tracked.first == kIrNone) return isSlot ? kIrSlots + reg / 4 : kIrNone;
+  return reg < tracked.count ? tracked.first + reg : kIrRegisters;
 }
 
 // A first source has a swizzle of its own, the others share one: of two, the one that needs it comes first.
@@ -56,41 +57,39 @@ uint32_t ThroughSwizzle(uint32_t needed, uint32_t swizzle) {
 
 BOOL CShaderIrProgram::Append(HwInstrDesc* desc) {
   HwInstrDescFinalise(desc);
-  BOOL ok = desc->valid;
-
-  IrOperation operation = {};
-  operation.operation = static_cast<uint16_t>(desc->unit << 8 | desc->opcode);
-  operation.destFile = static_cast<uint8_t>(desc->destFile);
-  operation.destReg = static_cast<uint8_t>(desc->destReg);
-  operation.writeMask = static_cast<uint8_t>(desc->writeMask & kMaskAll);
-  operation.destFlag = desc->destFlag;
-  operation.sourceCount = static_cast<uint8_t>(desc->sourceCount);
-  operation.usesAddress = desc->usesAddress;
-  operation.addressSelect = static_cast<uint8_t>(desc->addressSelect);
-  operation.addressComponent = static_cast<uint8_t>(desc->addressComponent);
+  uint32_t number = operations_.Size();
+  if (!number && !(operations_.Reserve(kFirstRoom) && nodes_.Reserve(kFirstRoom))) return Fail(number);
+  IrOperation* operation = operations_.AppendUnset();
+  IrNode* node = operation ? nodes_.AppendUnset() : nullptr;
+  if (!node || !desc->valid) return Fail(number);
+  node->units[desc->unit] = number;
+  node->units[1 - desc->unit] = kIrNoOperation;
 
   bool bySlots = desc->addressSelect == kByCoordinateSlots.select &&
                  desc->addressComponent == kByCoordinateSlots.component;
   uint32_t tracked = TrackedRegister(desc->destFile, desc->destReg, bySlots && desc->destReg <= kIrLastSlotConstant);
-  ok = ok && tracked < kIrRegisters;
-  operation.destTracked = static_cast<uint8_t>(tracked);
+  if (tracked >= kIrRegisters) return Fail(number);
+  operation->operation = static_cast<uint16_t>(desc->unit << 8 | desc->opcode);
+  operation->destFile = static_cast<uint8_t>(desc->destFile);
+  operation->destReg = static_cast<uint8_t>(desc->destReg);
+  operation->destTracked = static_cast<uint8_t>(tracked);
+  operation->writeMask = static_cast<uint8_t>(desc->writeMask & kMaskAll);
+  operation->destFlag = desc->destFlag;
+  operation->sourceCount = static_cast<uint8_t>(desc->sourceCount);
+  operation->usesAddress = desc->usesAddress;
+  operation->addressSelect = static_cast<uint8_t>(desc->addressSelect);
+  operation->addressComponent = static_cast<uint8_t>(desc->addressComponent);
+
   for (uint32_t i = 0; i < desc->sourceCount; ++i) {
     const HwSource& from = desc->sources[i];
     tracked = TrackedRegister(from.file, from.reg, bySlots && from.relative && from.reg <= kIrLastSlotConstant);
-    ok = ok && tracked != kIrRegisters;
-    operation.sources[i] = {static_cast<uint8_t>(from.file), static_cast<uint8_t>(from.reg),
-                            static_cast<uint8_t>(tracked), 0, static_cast<uint16_t>(from.swizzle),
-                            from.negate, from.relative};
+    if (tracked == kIrRegisters) return Fail(number);
+    operation->sources[i] = {static_cast<uint8_t>(from.file), static_cast<uint8_t>(from.reg),
+                             static_cast<uint8_t>(tracked), 0, static_cast<uint16_t>(from.swizzle),
+                             from.negate, from.relative};
   }
-  MoveSwizzleToFirstSource(&operation);
-
-  if (!operations_.Size()) ok = ok && operations_.Reserve(kFirstRoom) && nodes_.Reserve(kFirstRoom);
-  IrNode node = {{kIrNoOperation, kIrNoOperation}};
-  node.units[operation.Unit()] = operations_.Size();
-  ok = ok && nodes_.Reserve(nodes_.Size() + 1) && operations_.Append(operation);
-  if (ok) nodes_.Append(node);
-  else incomplete_ = TRUE;
-  return ok;
+  MoveSwizzleToFirstSource(operation);
+  return TRUE;
 }
 
 void CShaderIrProgram::Optimise(const ShaderCompileArgs& args) {
@@ -102,35 +101,40 @@ void CShaderIrProgram::Optimise(const ShaderCompileArgs& args) {
 // Backwards, with the components that later operations read of each register.
 void CShaderIrProgram::RemoveDeadWork() {
   uint8_t wanted[kIrRegisters] = {};
-  uint32_t kept = operations_.Size();
+  uint32_t dead = 0;
   for (uint32_t i = operations_.Size(); i--;) {
-    IrOperation operation = operations_[i];
-    uint32_t dest = operation.destTracked;
-    if (!IrIsPinned(dest)) operation.writeMask &= wanted[dest];
-    if (!operation.writeMask) continue;
-    wanted[dest] &= ~operation.writeMask;
+    IrOperation& operation = operations_[i];
+    uint32_t dest = operation.destTracked, mask = operation.writeMask;
+    if (!IrIsPinned(dest)) operation.writeMask = static_cast<uint8_t>(mask &= wanted[dest]);
+    if (!mask) {
+      ++dead;
+      continue;
+    }
+    wanted[dest] &= ~mask;
 
     const HwOpcodeRow* row = HwOpcodeRowOf(operation.operation);
     uint32_t needed = 0;
     for (uint32_t c = 0; c < 4; ++c)
-      if (operation.writeMask >> c & 1) needed |= row->Reads(c);
-    for (uint32_t s = 0; s < operation.sourceCount; ++s) {
-      IrSource* source = &operation.sources[s];
-      source->reads = static_cast<uint8_t>(ThroughSwizzle(needed >> 4 * s & kMaskAll, source->swizzle));
-      if (source->tracked != kIrNone) wanted[source->tracked] |= source->reads;
+      if (mask >> c & 1) needed |= row->Reads(c);
+    for (uint32_t s = 0; s < operation.sourceCount; ++s, needed >>= 4) {
+      IrSource& source = operation.sources[s];
+      if (source.tracked == kIrNone) continue;
+      uint32_t reads = ThroughSwizzle(needed & kMaskAll, source.swizzle);
+      source.reads = static_cast<uint8_t>(reads);
+      wanted[source.tracked] |= reads;
     }
     if (operation.ReadsShaderAddress()) wanted[kIrShaderAddress] |= 1u << operation.addressComponent;
-    operations_[--kept] = operation;
   }
+  if (!dead) return;
 
-  // What is left stands at the end.
-  uint32_t left = operations_.Size() - kept;
-  for (uint32_t i = 0; i < left; ++i) {
-    operations_[i] = operations_[kept + i];
+  uint32_t left = 0;
+  while (operations_[left].writeMask) ++left;
+  for (uint32_t i = left; i < operations_.Size(); ++i) {
+    if (!operations_[i].writeMask) continue;
     uint32_t unit = operations_[i].Unit();
-    nodes_[i].units[unit] = i;
-    nodes_[i].units[1 - unit] = kIrNoOperation;
+    nodes_[left].units[unit] = left;
+    nodes_[left].units[1 - unit] = kIrNoOperation;
+    operations_[left++] = operations_[i];
   }
-  operations_.Resize(left, {});
-  nodes_.Resize(left, {});
+  DropBehind(left);
 }

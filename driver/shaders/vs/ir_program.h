@@ -16,9 +16,8 @@ inline constexpr uint32_t kIrLastSlotConstant = 12;
 inline constexpr uint32_t kIrShaderAddress = kIrAddresses + kByShaderAddress.select;
 
 // Registers that keep every value that is written to them: fixed sequences and the board read them.
-constexpr bool IrIsPinned(uint32_t reg) {
-  return reg == kHwScreenPosition || reg == kHwPosition || reg == kHwPointSize || reg >= kIrSlots;
-}
+inline constexpr uint32_t kIrPinnedTemporaries = 1u << kHwScreenPosition | 1u << kHwPosition | 1u << kHwPointSize;
+constexpr bool IrIsPinned(uint32_t reg) { return reg >= kIrSlots || kIrPinnedTemporaries >> reg & 1; }
 
 struct IrSource {
   uint8_t file;  // HwFile
@@ -72,6 +71,15 @@ class CShaderIrProgram final : public CShaderObject {
   BOOL IsComplete() const { return !incomplete_; }
 
  private:
+  void DropBehind(uint32_t count) {
+    operations_.Resize(count, {});
+    nodes_.Resize(count, {});
+  }
+  BOOL Fail(uint32_t complete) {
+    DropBehind(complete);
+    incomplete_ = TRUE;
+    return FALSE;
+  }
   void RemoveDeadWork();
 
   DevVector<IrOperation> operations_;

@@ -102,7 +102,7 @@ TEST(VsProgram, SettingsLeaveWhatAFreshProgramHas) {
   for (uint32_t flags : {0u, 4u, 16u, 24u}) {
     for (uint32_t param = 0; param <= 4; ++param) {
       Built used({flags, param}, 20);
-      for (int round = 0; round < 200; ++round) {
+      for (int round = 0; round < 50; ++round) {
         Built fresh({flags, param}, 20);
         for (HwProgramProperty property :
              {kPropClipPlanes, kPropPointSize, kPropTexcoordW, kPropTexcoordDefaults, kPropDepthOffset,

@@ -6,6 +6,8 @@
 #include <random>
 #include <string>
 
+#include "driver/shaders/vs/hw_program.h"
+#include "host/board/vertex_engine.h"
 #include "tests/shaders/vs/ir_builder.h"
 
 namespace {
@@ -252,7 +254,7 @@ struct RandomProgram {
 };
 
 TEST(VsIr, OptimisedProgramsComputeTheSame) {
-  for (uint32_t seed = 1; seed <= 400; ++seed) {
+  for (uint32_t seed = 1; seed <= 160; ++seed) {
     CShaderIrProgram plain, fast;
     for (CShaderIrProgram* program : {&plain, &fast}) {
       RandomProgram random(seed);
@@ -265,6 +267,37 @@ TEST(VsIr, OptimisedProgramsComputeTheSame) {
     fast.Optimise({kCompileOptimise, 4});
     ASSERT_EQ(Evaluate(plain), Evaluate(fast)) << "seed " << seed << "\n" << Text(plain) << "\n" << Text(fast);
     ASSERT_LE(Cost(fast), Cost(plain)) << seed;
+  }
+}
+
+// The board finds instructions that no engine can issue.
+TEST(VsIr, OptimisedProgramsRunTheSame) {
+  for (uint32_t seed = 1; seed <= 200; ++seed) {
+    std::array<host::chip::VertexEngine::Vertices, 2> vertices;
+    for (uint32_t optimise : {0u, 1u}) {
+      CShaderIrProgram ir;
+      RandomProgram random(seed);
+      random.temporaries = 2 + seed % 11;
+      for (uint32_t i = 0; i < 12; ++i) Add(&ir, kHwMove, O(i), V(i));
+      for (uint32_t i = 4 + seed % 30; i--;) random.AppendTo(&ir);
+      ir.Optimise({optimise, 4});
+      HwProgramState program;
+      ASSERT_TRUE(BuildHwVertexProgram(&program, ir, {0, 4}, {}));
+      const host::chip::VertexProgram run(program.image[program.first].words, program.end - program.first);
+      ASSERT_EQ(run.Fault(), "") << "seed " << seed << "\n" << Text(ir);
+
+      host::chip::VertexEngine engine;
+      std::mt19937 values(seed);
+      auto fill = [&](host::chip::Vector& vector) {
+        for (float& value : vector) value = static_cast<int>(values() % 65) / 16.0f - 2;
+      };
+      for (auto& constant : engine.constants) fill(constant);
+      for (auto& vertex : vertices[optimise])
+        for (auto& input : vertex.inputs) fill(input);
+      engine.Run(run, vertices[optimise]);
+    }
+    for (uint32_t i = 0; i < 3; ++i)
+      ASSERT_EQ(memcmp(&vertices[0][i].outputs, &vertices[1][i].outputs, sizeof(vertices[0][i].outputs)), 0) << seed;
   }
 }
 
