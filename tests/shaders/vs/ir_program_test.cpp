@@ -229,22 +229,29 @@ struct RandomProgram {
       case 1: to = O(Below(12)); break;
       case 2: to = R(Below(2) ? 14 : 15); break;
       case 3: to = Slot(Below(4) * 4); operation = kHwMove; break;
-      case 4: to = A0(); operation = kHwLoadAddress; addressed = true; break;
+      case 4: to = A0(); operation = kHwLoadAddress; break;
     }
     HwInstrDesc desc = Describe(operation, to, {kHwInput, 0});
     uint32_t mask = Below(3) ? 1 + Below(15) : kMaskAll;
     if (to.file == kHwAddress) mask = kMaskAll;
     desc.writeMask = mask;
-    bool address = to.address;
-    for (HwSource& source : desc.sources) {
+    // An instruction reads one input, one constant, and one swizzle in its second and third source.
+    bool address = to.address, constant = false, swizzled = false;
+    const Operand input = V(Below(4));
+    for (uint32_t s = 0; s < 3; ++s) {
       Operand from = Readable();
-      if (from.address && address) from = V(0);
+      if (from.file == kHwInput || (from.file == kHwConstant && constant) || (from.address && address) ||
+          (s == 2 && from.components != kHwIdentity && swizzled))
+        from = input;
       if (from.address) desc.SetAddress(*from.address);
       address |= from.address != nullptr;
-      source = {false, from.file, from.reg, Below(4) == 0, from.components, from.address != nullptr};
+      constant |= from.file == kHwConstant;
+      swizzled |= s == 1 && from.components != kHwIdentity;
+      desc.sources[s] = {false, from.file, from.reg, Below(4) == 0, from.components, from.address != nullptr};
     }
     ASSERT_TRUE(program->Append(&desc));
     written[{to.file, to.reg}] |= mask;
+    addressed |= to.file == kHwAddress;
   }
 
   std::mt19937 random;
