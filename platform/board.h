@@ -65,6 +65,9 @@ enum Mmio : uint32_t {
   kMmioFetchStatus = 0x8F0,
   kMmio8FC = 0x8FC,
   kMmioProgramStatus = 0x908,
+  kMmioProgramIndex = 0x918,        // first instruction of an upload into the register area
+  kMmioProgramWord = 0x91C,         // its words, one after the other
+  kMmioProgramSource = 0x920,       // bit 0: programs run from memory, not from the register area
   kMmioProgramRoom = 0x924,
   kMmioDirectAccess = 0x940,
   kMmioBC0 = 0xBC0,

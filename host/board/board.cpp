@@ -29,6 +29,7 @@ Board::Inside::Inside(const BoardSetup& setup)
       memory(setup.localBytes, setup.secondBytes),
       windows(memory, setup.apertureBytes, ChipRevision(setup.chipWord)),
       engine(memory, ChipRevision(setup.chipWord)),
+      vertexStage(memory),
       fetcher(memory, *this),
       heads(memory, ChipRevision(setup.chipWord), working),
       registers(kRegisterWindowBytes / 4) {}
@@ -80,6 +81,12 @@ void Board::Inside::Store(uint32_t offset, uint32_t value) {
   } else if (offset == kMmioRingEnd) {
     fetcher.SetEnd(value);
     if (setup.atOnce) Run();
+  } else if (offset == kMmioProgramIndex) {
+    vertexStage.StartUpload(value);
+  } else if (offset == kMmioProgramWord) {
+    vertexStage.Upload(value);
+  } else if (offset == kMmioProgramSource) {
+    vertexStage.RunFromMemory(value & 1);
   } else if (offset >= kMmioPackets && offset < kMmioPackets + 0x400) {
     windows.Collect();
     Execute((offset - kMmioPackets) / 4, value);
@@ -99,6 +106,7 @@ bool Board::Inside::Run() {
 void Board::Inside::Execute(uint32_t index, uint32_t value) {
   if (isTracing) trace.push_back({index, value});
   engine.Write(index, value);
+  vertexStage.Write(index, value);
   switch (index) {
     case kPktRetireAddress:
       windows.Publish();
@@ -120,6 +128,12 @@ void Board::Inside::Execute(uint32_t index, uint32_t value) {
       notify();
       break;
   }
+}
+
+void Board::Inside::ExecuteData(uint32_t frame, uint32_t space, const uint32_t* words, uint32_t count) {
+  constexpr uint32_t kFrameIsDraw = 3u << 24;
+  if ((frame & kFrameIsDraw) == kFrameIsDraw) return vertexStage.Draw(frame, space, words, count);
+  if (frame >> 24 == 0x41 && count >= 4) vertexStage.TakeConstants(words, count);
 }
 
 Board::Board(const BoardSetup& setup) : inside_(new Inside(setup)) { PlugIn(this); }
@@ -210,6 +224,17 @@ void Board::StartTrace() {
   std::lock_guard lock(inside_->working);
   inside_->trace.clear();
   inside_->isTracing = true;
+}
+
+std::vector<DrawnTriangle> Board::TakeTriangles() {
+  std::lock_guard lock(inside_->working);
+  inside_->Run();
+  std::vector<DrawnTriangle> drawn;
+  for (const auto& triangle : inside_->vertexStage.triangles)
+    drawn.push_back({triangle[0].outputs, triangle[1].outputs, triangle[2].outputs});
+  inside_->vertexStage.triangles.clear();
+  inside_->vertexStage.isCollecting = true;
+  return drawn;
 }
 
 std::vector<RegisterWrite> Board::TakeTrace() {

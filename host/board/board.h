@@ -5,6 +5,7 @@
 // SIGSEGV nostop noprint pass), and system calls can't be given such addresses.
 #pragma once
 
+#include <array>
 #include <cstdint>
 #include <functional>
 #include <memory>
@@ -35,6 +36,9 @@ struct RegisterWrite {
   uint32_t value;
   bool operator==(const RegisterWrite&) const = default;
 };
+
+// What the vertex engine made of three vertices: 12 outputs of four components each.
+using DrawnTriangle = std::array<std::array<std::array<float, 4>, 12>, 3>;
 
 struct BoardProgress {
   uint64_t packets;  // headers that named a register
@@ -91,6 +95,9 @@ class Board {
   // Every word that a packet or a direct store gave to a packet register, from now on or up to now.
   void StartTrace();
   std::vector<RegisterWrite> TakeTrace();
+
+  // The triangles since the last call. The first one only starts to collect them.
+  std::vector<DrawnTriangle> TakeTriangles();
 
   struct Inside;
 

@@ -106,7 +106,10 @@ void Fetcher::RunRange(uint32_t end) {
     uint32_t frame = Fetch(range_);
     uint32_t words = FrameWords(frame);
     if (frame & kFrameIsData) {
-      range_.position += std::min(4 * words, range_.end - range_.position);
+      const uint32_t bytes = std::min(4 * words, range_.end - range_.position);
+      const uint8_t* data = memory_.At(range_.space, range_.position, bytes);
+      range_.position += bytes;
+      sink_.ExecuteData(frame, range_.space, reinterpret_cast<const uint32_t*>(data), bytes / 4);
       frameWords_ = 0;
     } else {
       frameWords_ = words;

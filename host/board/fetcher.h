@@ -10,6 +10,8 @@ namespace host::chip {
 class PacketSink {
  public:
   virtual void Execute(uint32_t index, uint32_t value) = 0;
+  // A frame of a range that holds no packets. `space` is the memory in which the range lies.
+  virtual void ExecuteData(uint32_t frame, uint32_t space, const uint32_t* words, uint32_t count) = 0;
 
  protected:
   ~PacketSink() = default;

@@ -8,6 +8,7 @@
 #include "host/board/engine.h"
 #include "host/board/fetcher.h"
 #include "host/board/memory.h"
+#include "host/board/vertex_stage.h"
 #include "host/board/windows.h"
 
 namespace host {
@@ -19,6 +20,7 @@ struct Board::Inside : chip::PacketSink {
   uint32_t Load(uint32_t offset);
   void Store(uint32_t offset, uint32_t value);
   void Execute(uint32_t index, uint32_t value) override;
+  void ExecuteData(uint32_t frame, uint32_t space, const uint32_t* words, uint32_t count) override;
   bool Run();
 
   const BoardSetup setup;
@@ -29,6 +31,7 @@ struct Board::Inside : chip::PacketSink {
   chip::VideoMemory memory;
   chip::Windows windows;
   chip::Engine engine;
+  chip::VertexStage vertexStage;
   chip::Fetcher fetcher;
   Heads heads;
   std::vector<uint32_t> registers;

@@ -151,9 +151,11 @@ int32_t ToInteger(float value) {
 
 // ---- Taking instructions apart -------------------------------------------------------------------------------------
 
+bool VertexProgram::Ends(const uint32_t* instruction) { return Field(instruction[2], 23, 8) == kEnd; }
+
 VertexProgram::VertexProgram(const uint32_t* words, uint32_t instructionLimit) {
   for (uint32_t i = 0; i < instructionLimit; ++i, words += kInstructionWords) {
-    if (Field(words[2], 23, 8) == kEnd) return;
+    if (Ends(words)) return;
     Step step;
     std::string fault = TakeApart(words, step);
     if (fault.empty()) fault = CheckPair(step);

@@ -22,6 +22,7 @@ class VertexProgram {
   static constexpr uint32_t kInstructionWords = 3;
 
   VertexProgram(const uint32_t* words, uint32_t instructionLimit);
+  static bool Ends(const uint32_t* instruction);
 
   // What the engine can't run, with the number of the instruction; empty when all is well.
   const std::string& Fault() const { return fault_; }

@@ -1,0 +1,48 @@
+// In front of the vertex engine: gets programs, constants and vertices from where the registers say.
+#pragma once
+
+#include <array>
+#include <vector>
+
+#include "host/board/memory.h"
+#include "host/board/vertex_engine.h"
+
+namespace host::chip {
+
+class VertexStage {
+ public:
+  explicit VertexStage(const VideoMemory& memory) : memory_(memory) {}
+
+  // Packet registers. Those that aren't its own do nothing.
+  void Write(uint32_t index, uint32_t value);
+
+  // The register window: where programs come from, and the area that is filled word by word.
+  void RunFromMemory(bool fromMemory) { isFromMemory_ = fromMemory; }
+  void StartUpload(uint32_t instruction);
+  void Upload(uint32_t word);
+
+  // Frames of a range that hold data: constants, or a draw with vertices that lie in the range's memory.
+  void TakeConstants(const uint32_t* words, uint32_t count);
+  void Draw(uint32_t frame, uint32_t space, const uint32_t* words, uint32_t count);
+
+  std::vector<VertexEngine::Vertices> triangles;  // what was drawn, while somebody collects
+  bool isCollecting = false;
+
+ private:
+  static constexpr uint32_t kAreaInstructions = 512;
+
+  VertexProgram FetchProgram() const;
+  void FetchVertex(uint32_t space, uint32_t address, uint32_t bytes, VertexEngine::Vertex& vertex) const;
+
+  const VideoMemory& memory_;
+  VertexEngine engine_;
+  uint32_t start_ = 0;  // of the program, as the register has it
+  uint32_t primitive_ = 0;
+  std::array<uint32_t, 16> elements_{};
+  uint32_t nextElement_ = 0;
+  bool isFromMemory_ = false;
+  std::array<uint32_t, kAreaInstructions * VertexProgram::kInstructionWords> area_{};
+  uint32_t nextWord_ = 0;
+};
+
+}  // namespace host::chip
