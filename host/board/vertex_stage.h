@@ -36,8 +36,8 @@ class VertexStage {
 
   const VideoMemory& memory_;
   VertexEngine engine_;
-  uint32_t start_ = 0;  // of the program, as the register has it
-  uint32_t primitive_ = 0;
+  uint32_t start_ = 0;         // of the program, as the register has it
+  uint32_t primitive_ = 0x60;  // fetches no vertices, until the driver says what they make
   std::array<uint32_t, 16> elements_{};
   uint32_t nextElement_ = 0;
   bool isFromMemory_ = false;
