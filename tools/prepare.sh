@@ -10,6 +10,7 @@ install_missing() {
   command -v ninja >/dev/null || missing="$missing ninja-build"
   echo 'int main(){}' | g++ -m32 -x c++ - -o /dev/null 2>/dev/null || missing="$missing g++ g++-multilib"
   [ -e /usr/src/googletest/googletest/src/gtest-all.cc ] || missing="$missing googletest"
+  [ -e /usr/include/stb/stb_image_write.h ] || missing="$missing libstb-dev"
   for program in ${programs:-}; do command -v "$program" >/dev/null || missing="$missing $program"; done
   [ -z "$missing" ] && return
   as_root=""

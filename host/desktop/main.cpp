@@ -1,4 +1,4 @@
-// Loads a driver module on a board with two heads, puts a desktop on each, tells what the driver said, and takes
+// Loads a driver module on a board with two heads, puts a desktop on each, saves what the outputs show, and takes
 // everything down again.
 #include <cstdio>
 #include <memory>
@@ -7,13 +7,19 @@
 #include <vector>
 
 #include "host/board/board.h"
+#include "host/desktop/picture.h"
+#include "host/desktop/scene.h"
+#include "host/engine/drawing.h"
 #include "host/engine/engine.h"
+#include "host/engine/pixels.h"
 #include "host/miniport/miniport.h"
 
 namespace {
 
 constexpr uint32_t kHeads = 2;
-constexpr uint32_t kWidth = 1024, kHeight = 768, kBitsPerPixel = 32;
+struct {
+  uint32_t width, height, bitsPerPixel;
+} constexpr kModes[kHeads] = {{1024, 768, 32}, {1400, 1050, 32}};
 
 void PrintDriver(const char* module, const host::Driver& driver) {
   std::printf("%s: interface version 0x%X, %zu entries:", module, driver.Version(), driver.Table().size());
@@ -46,7 +52,20 @@ void PrintDesktop(const host::Display& display) {
   std::printf("  desktop %d x %d, the driver is asked for 0x%X\n", size.cx, size.cy, display.Hooks());
 }
 
-bool Run(const char* module, host::Miniport& miniport) {
+// The same calls on a bitmap of the engine's own give the picture that should be there.
+bool ShowsTheScene(host::Display& display, const host::Picture& picture) {
+  const SIZEL size = display.Surface()->sizlBitmap;
+  host::Bitmap expected(display, size.cx, size.cy, host::Keeper::Engine);
+  DrawScene(display, expected);
+  if (picture.width != uint32_t(size.cx) || picture.height != uint32_t(size.cy)) return false;
+  const HPALETTE_& colours = host::PaletteOf(*expected.Object());
+  for (LONG y = 0; y < size.cy; ++y)
+    for (LONG x = 0; x < size.cx; ++x)
+      if (picture.At(x, y) != colours.DeepOf(expected.Pixel(x, y))) return false;
+  return true;
+}
+
+bool Run(const char* module, host::Board& board, host::Miniport& miniport) {
   std::string why;
   auto driver = host::Driver::Load(module, &why);
   if (!driver) {
@@ -61,9 +80,10 @@ bool Run(const char* module, host::Miniport& miniport) {
     auto& display = displays.emplace_back(std::make_unique<host::Display>(*driver, miniport.Device(head)));
     PrintModes(display->Modes());
     miniport.ForgetRequests();
-    POINTL origin = {static_cast<LONG>(head * kWidth), 0};
-    if (!display->EnablePdev(host::Mode(kWidth, kHeight, kBitsPerPixel, 60, origin))) {
-      std::printf("  the driver refuses %u x %u with %u bits per pixel\n", kWidth, kHeight, kBitsPerPixel);
+    const auto [width, height, bits] = kModes[head];
+    const POINTL origin = {head ? LONG(kModes[0].width) : 0, 0};
+    if (!display->EnablePdev(host::Mode(width, height, bits, 60, origin))) {
+      std::printf("  the driver refuses %u x %u with %u bits per pixel\n", width, height, bits);
       return false;
     }
     PrintDevice(*display);
@@ -80,7 +100,20 @@ bool Run(const char* module, host::Miniport& miniport) {
     std::printf("  asked the miniport %u times, for %u settings and %u board parameters\n", miniport.Requests(),
                 miniport.Requests(kRequestReadValue), miniport.Requests(kRequestGetParam));
   }
-  return true;
+
+  // Both are there before anything is drawn, so each drawing could spoil the other's picture.
+  for (auto& display : displays) DrawScene(*display, *display->Surface());
+  const std::string folder(module, std::string_view(module).rfind('/') + 1);  // the module's
+  bool isRight = true;
+  for (uint32_t head = 0; head < kHeads; ++head) {
+    const host::Picture picture = board.Look(head);
+    const std::string file = folder + "head" + std::to_string(head) + ".png";
+    const bool isSame = ShowsTheScene(*displays[head], picture);
+    std::printf("head %u shows %s: %s\n", head, isSame ? "what was drawn" : "something else",
+                SavePng(picture, file) ? file.c_str() : "not saved");
+    isRight &= isSame;
+  }
+  return isRight;
 }
 
 }  // namespace
@@ -95,7 +128,7 @@ int main(int argc, char** argv) {
   auto profile = host::PlainProfile(kHeads);
   host::Board board(profile.board);
   host::Miniport miniport(board, profile.miniport);
-  bool worked = Run(argv[1], miniport);
+  bool worked = Run(argv[1], board, miniport);
 
   std::string left = books.Left() + miniport.LeftBehind();
   if (left.empty()) std::printf("shut down, nothing left behind\n");

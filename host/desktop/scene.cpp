@@ -1,0 +1,69 @@
+#include "host/desktop/scene.h"
+
+#include "host/engine/drawing.h"
+
+namespace {
+
+constexpr LONG kIcon = 32;
+
+class Scene {
+ public:
+  Scene(host::Display& display, SURFOBJ& target)
+      : canvas_(target), size_(target.sizlBitmap), icon_(display, kIcon, kIcon, host::Keeper::Engine) {
+    host::Canvas drawn(icon_);
+    Fill(drawn, {0, 0, kIcon, kIcon}, 0, 96, 104);
+    for (LONG i = 0; i < 12; ++i) Fill(drawn, {4 + i, 4 + i, kIcon - 4 - i, kIcon - 4 - i}, 255, 250 - 16 * i, 40);
+  }
+
+  void Wallpaper() {
+    constexpr LONG kBands = 64;
+    for (LONG i = 0; i < kBands; ++i)
+      Fill(canvas_, {0, size_.cy * i / kBands, size_.cx, size_.cy * (i + 1) / kBands}, 8, 48 + i, 96 + 2 * i);
+    for (LONG i = 0; i < 5; ++i) Icon(24, 24 + 72 * i);
+    Raised({0, size_.cy - 30, size_.cx, size_.cy});
+    Raised({4, size_.cy - 26, 80, size_.cy - 4});
+  }
+
+  void Window(const RECTL& at, bool isActive) {
+    Raised(at);
+    const LONG left = at.left + 4, right = at.right - 4, top = at.top + 4;
+    if (isActive) Fill(canvas_, {left, top, right, top + 20}, 16, 32, 128);
+    else Fill(canvas_, {left, top, right, top + 20}, 128, 128, 128);
+    for (LONG i = 1; i <= 3; ++i) Raised({right - 18 * i, top + 2, right - 18 * i + 16, top + 18});
+    Fill(canvas_, {left, top + 22, right, at.bottom - 4}, 255, 255, 255);
+    // Contents: a chart whose bars end at the window.
+    const RECTL inside = {left + 8, top + 30, right - 8, at.bottom - 12};
+    for (LONG x = inside.left, i = 0; x + 12 <= inside.right; x += 16, ++i) {
+      const LONG height = (inside.bottom - inside.top) * (20 + i * 37 % 80) / 100;
+      Fill(canvas_, {x, inside.bottom - height, x + 12, inside.bottom}, 40 + i * 23 % 200, 90, 200 - i * 31 % 180);
+    }
+  }
+
+  void Icon(LONG x, LONG y) { canvas_.Copy({x, y, x + kIcon, y + kIcon}, icon_, {0, 0}); }
+
+ private:
+  static void Fill(host::Canvas& canvas, const RECTL& to, LONG red, LONG green, LONG blue) {
+    host::Brush brush(host::MakeRgb(static_cast<uint8_t>(red), static_cast<uint8_t>(green), static_cast<uint8_t>(blue)));
+    canvas.Fill(to, brush);
+  }
+  void Raised(const RECTL& at) {
+    Fill(canvas_, at, 64, 64, 64);
+    Fill(canvas_, {at.left, at.top, at.right - 1, at.bottom - 1}, 255, 255, 255);
+    Fill(canvas_, {at.left + 1, at.top + 1, at.right - 1, at.bottom - 1}, 208, 204, 196);
+  }
+
+  host::Canvas canvas_;
+  SIZEL size_;
+  host::Bitmap icon_;
+};
+
+}  // namespace
+
+void DrawScene(host::Display& display, SURFOBJ& target) {
+  Scene scene(display, target);
+  const SIZEL size = target.sizlBitmap;
+  scene.Wallpaper();
+  scene.Window({size.cx / 6, size.cy / 8, size.cx * 3 / 5, size.cy * 3 / 5}, false);
+  scene.Window({size.cx * 2 / 5, size.cy * 2 / 5, size.cx * 9 / 10, size.cy * 7 / 8}, true);
+  scene.Icon(size.cx / 2, size.cy / 2);
+}
