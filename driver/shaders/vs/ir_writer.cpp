@@ -49,8 +49,7 @@ VsOperand VsOperandOf(uint32_t token, const VsTokenLayout& layout) {
 VsStatement::VsStatement(const VsInstruction& instruction, const VsTokenLayout& layout)
     : tokens(instruction.tokens),
       opcode(VsOpcodeOf(*tokens)),
-      destination(tokens[1]),
-      sourceCount(instruction.length - 2) {
+      destination(tokens[1]) {
   switch (destination.type) {
     case kVsAddress: target = {kHwAddress, 1, kMaskX}; break;
     case kVsAttribute: target = {kHwOutput, kHwOutColour + destination.number, destination.writeMask}; break;
@@ -64,8 +63,8 @@ VsStatement::VsStatement(const VsInstruction& instruction, const VsTokenLayout& 
   }
   if (opcode == kVsM4x3 || opcode == kVsM3x3) target.mask &= kMaskX | kMaskY | kMaskZ;
   if (opcode == kVsM3x2) target.mask &= kMaskX | kMaskY;
-  for (uint32_t i = 0; i < sourceCount; ++i)
-    if (opcode != kVsMswizzle || i == 0) sources[i] = VsOperandOf(tokens[2 + i], layout);
+  const uint32_t operands = opcode == kVsMswizzle ? 1 : instruction.length - 2;  // the rest are selectors
+  for (uint32_t i = 0; i < operands; ++i) sources[i] = VsOperandOf(tokens[2 + i], layout);
 }
 
 void VsIrWriter::Add(uint32_t operation, const VsTarget& target, std::initializer_list<VsOperand> sources) {
@@ -81,6 +80,12 @@ void VsIrWriter::Add(uint32_t operation, const VsTarget& target, std::initialize
     if (source.relative) desc.SetAddress(source.address);
   }
   Append(&desc);
+}
+
+void VsIrWriter::AddThroughZ(uint32_t operation, const VsTarget& target, std::initializer_list<VsOperand> sources) {
+  if (target.mask == kMaskZ) return Add(operation, target, sources);
+  Add(operation, {kHwScratch, 0, kMaskZ}, sources);
+  Add(kHwMove, target, {VsRegister(kHwScratch, 0, HwSwizzle(kSelZ))});
 }
 
 void VsIrWriter::CopyToScratch(uint32_t scratch, VsOperand* operand) {

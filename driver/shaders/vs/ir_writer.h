@@ -33,7 +33,6 @@ struct VsStatement {
   uint32_t opcode;
   VsDestination destination;
   VsTarget target;  // only components that the opcode writes
-  uint32_t sourceCount;
   VsOperand sources[3];
 };
 
@@ -44,6 +43,8 @@ class VsIrWriter {
 
   // Without a component to write, an operation is left out.
   void Add(uint32_t operation, const VsTarget& target, std::initializer_list<VsOperand> sources);
+  // An operation with its result in z, for every component of the target.
+  void AddThroughZ(uint32_t operation, const VsTarget& target, std::initializer_list<VsOperand> sources);
   // The operand becomes a copy of itself in a scratch register, sign and swizzle applied.
   void CopyToScratch(uint32_t scratch, VsOperand* operand);
   void StoreInSlot(uint32_t slot, const VsOperand& value);

@@ -71,23 +71,16 @@ VsFault CTranslatorVisitor8::Translate(VsStatement* statement, uint8_t* skipOpti
   VsOperand& b = statement->sources[1];
   const VsOperand& c = statement->sources[2];
   const VsOperand scratch = VsRegister(kHwScratch, 0);
-  // Operations with their result in z, for every component.
-  const auto throughZ = [&](uint32_t operation) {
-    if (target.mask == kMaskZ) return writer_.Add(operation, target, {a, b});
-    writer_.Add(operation, Scratch0(kMaskZ), {a, b});
-    writer_.Add(kHwMove, target, {scratch.Select(HwSwizzle(kSelZ))});
-  };
 
   switch (statement->opcode) {
     case kVsExp: writer_.Add(kHwExp, target, {a}); break;
     case kVsLog: writer_.Add(kHwLog, target, {a}); break;
-    case kVsMpow: throughZ(kHwPower); break;
-    case kVsMlog: throughZ(kHwLog); break;
-    case kVsMexp: throughZ(kHwExp); break;
+    case kVsMpow: writer_.AddThroughZ(kHwPower, target, {a, b}); break;
+    case kVsMlog: writer_.AddThroughZ(kHwLog, target, {a}); break;
+    case kVsMexp: writer_.AddThroughZ(kHwExp, target, {a}); break;
     case kVsMfloor: writer_.Add(kHwFloor, target, {a}); break;
     case kVsMfrac: writer_.Add(kHwFraction, target, {a}); break;
     case kVsMinsert: case kVsMextract: writer_.Add(kHwMove, target, {a}); break;
-    case kVsMwrmask: break;
     case kVsMdp3: writer_.Add(kHwDot3, target, {a, b}); break;
     case kVsMmult: return writer_.Matrix(*statement, kHwDot4);
     case kVsMswizzle: Swizzle(*statement); break;

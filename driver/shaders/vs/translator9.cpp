@@ -39,13 +39,7 @@ VsFault CTranslatorVisitor9::Translate(VsStatement* statement) {
       return kVsFine;
 
     case kVsLog:
-      // The full logarithm is in z.
-      if (target.mask == kMaskZ) {
-        writer_.Add(kHwLog, target, {source});
-      } else {
-        writer_.Add(kHwLog, {kHwScratch, 0, kMaskZ}, {source});
-        writer_.Add(kHwMove, target, {VsRegister(kHwScratch, 0, HwSwizzle(kSelZ))});
-      }
+      writer_.AddThroughZ(kHwLog, target, {source});  // the full logarithm is in z
       return kVsFine;
 
     case kVsM4x4: case kVsM4x3: case kVsM3x4: case kVsM3x3: case kVsM3x2:

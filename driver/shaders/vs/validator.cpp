@@ -23,20 +23,17 @@ VsFault VsValidator::Instruction(const VsInstruction& instruction) {
   if (*tokens & kParameterMark) return kVsWrongMark;
   if (!info.slots || instruction.length != info.tokens) return kVsWrongStatement;
 
-  constantOperands = inputOperands = 0;
   bool relative = false, mixed = false;
-  uint32_t last[3] = {};  // of each type
+  uint32_t last[3] = {};  // of each type; a parameter mark says that there was one
   for (uint32_t at = 2; at < instruction.length; ++at) {
     if (opcode == kVsMswizzle && at == 3) continue;  // selectors
     if (VsFault fault = CheckSource(tokens[at])) return fault;
     const VsSource source(tokens[at], layout_);
     relative |= source.relative;
     if (source.type == kVsTemporary) continue;
-    uint32_t& operands = source.type == kVsConstant ? constantOperands : inputOperands;
-    const uint32_t named = tokens[at] & (layout_.sourceNumbers | kRelativeMark);
-    mixed |= operands && named != last[source.type];
+    const uint32_t named = tokens[at] & (kParameterMark | kRelativeMark | layout_.sourceNumbers);
+    mixed |= last[source.type] && named != last[source.type];
     last[source.type] = named;
-    ++operands;
   }
   if (mixed && layout_.published) return kVsTooManyRegisters;
 

@@ -12,10 +12,6 @@ class VsValidator {
   VsFault Instruction(const VsInstruction& instruction);
   VsFault End(uint32_t token) const;
 
-  // Sources of the last instruction that are constants, and inputs.
-  uint32_t constantOperands = 0;
-  uint32_t inputOperands = 0;
-
  private:
   VsFault CheckSource(uint32_t token);
   VsFault CheckDestination(uint32_t token, uint32_t opcode) const;

@@ -49,6 +49,7 @@ TEST(VertexTokens, EachFaultHasItsCode) {
       {"add r0, v0, v1", kVsFine, kVsTooManyRegisters},
       {"mad r0, c0, v1, c1", kVsFine, kVsTooManyRegisters},
       {"mad r0, c0, v1, c0", kVsFine, kVsFine},
+      {"add r0, c3, c[a0.x + 3]", kVsReadBeforeWrite, kVsTooManyRegisters},
       {"mov r1, r0", kVsFine, kVsReadBeforeWrite},
       {"mov r0, c[a0.x + 3]", kVsReadBeforeWrite, kVsReadBeforeWrite},
       {"mov r12, v0", kVsWrongRegister, kVsWrongRegister},
