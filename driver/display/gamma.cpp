@@ -14,11 +14,6 @@ constexpr uint32_t kFromGraphicsEngine = 0x401 | kGammaReloadsPointers;
 // Clients choose targets of their own, and each takes six kilobytes.
 constexpr uint32_t kMostRecords = 64;
 
-template <int32_t whole, int32_t half>
-constexpr uint16_t Between(int32_t from, int32_t to, int32_t part) {
-  return static_cast<uint16_t>(from + ((to - from) * part + half) / whole);
-}
-
 const GammaRecord* Find(const CDevPalette* palette, uint32_t target) {
   const GammaRecord* record = palette->ramps;
   while (record && record->target != target) record = record->next;
@@ -67,9 +62,9 @@ void GammaRamp1024To256(const uint16_t* from, uint16_t* to) {
     for (uint32_t i = 0; i < 256; ++i) to[i] = static_cast<uint16_t>(i * 257);
     return;
   }
-  for (uint32_t i = 0; i < 255; ++i) {
-    const uint32_t place = 1023 * i, j = place / 255;
-    to[i] = Between<255, 128>(from[j], from[j + 1], static_cast<int32_t>(place % 255));
+  for (int32_t i = 0; i < 255; ++i) {
+    const int32_t place = 1023 * i, j = place / 255, part = place % 255;
+    to[i] = static_cast<uint16_t>(from[j] + ((from[j + 1] - from[j]) * part + 128) / 255);
   }
   to[255] = from[1023];
 }
@@ -80,15 +75,18 @@ void GammaRamp256To1024(const uint16_t* from, uint16_t* to) {
     for (uint32_t i = 0; i < 1024; ++i) to[i] = static_cast<uint16_t>(i << 6);
     return;
   }
-  for (int32_t i = 0, part = 0; i < 1023; ++i) {
-    to[i] = Between<1023, 511>(from[0], from[1], part);
-    part += 255;
-    if (part > 1023) {
-      part -= 1023;
-      ++from;
-    }
+  // Four steps go from one entry to the next, now and then five.
+  for (int32_t i = 0, part = 0; i < 255; ++i, ++from, part -= 1023) {
+    const int32_t start = from[0], rise = from[1] - start;
+    const auto put = [&] {
+      *to++ = static_cast<uint16_t>(start + (rise * part + 511) / 1023);
+      part += 255;
+    };
+#pragma GCC unroll 4
+    for (int32_t step = 0; step < 4; ++step) put();
+    if (part <= 1023) put();
   }
-  to[1023] = from[1];
+  to[-1] = from[0];
 }
 
 BOOL GammaCacheStore(CDevPalette* palette, uint32_t target, const GammaRamp1024* ramps) {

@@ -88,12 +88,9 @@ void Heads::Scan(uint32_t index, Picture& picture) {
 
   // Tables for each channel of a pixel hold the finished colour.
   std::array<uint32_t, 1024> red, green, blue;
-  auto widen = [](uint32_t value, uint32_t bits) {
-    uint32_t byte = bits == 8 ? value : value << (8 - bits) | value >> (2 * bits - 8);
-    return byte << 2 | byte >> 6;
-  };
   auto fill = [&](uint32_t redBits, uint32_t greenBits, uint32_t blueBits) {
-    auto entry = [&](uint32_t i, uint32_t bits) { return bits == 10 ? i : widen(i, bits); };
+    // A narrow value is repeated until it fills ten bits.
+    auto entry = [](uint32_t i, uint32_t bits) { return i << (10 - bits) | i >> (2 * bits - 10); };
     for (uint32_t i = 0; i < 1u << redBits; ++i) red[i] = uint32_t(pipe.ramp.red[entry(i, redBits)] >> 6) << 20;
     for (uint32_t i = 0; i < 1u << greenBits; ++i) green[i] = uint32_t(pipe.ramp.green[entry(i, greenBits)] >> 6) << 10;
     for (uint32_t i = 0; i < 1u << blueBits; ++i) blue[i] = pipe.ramp.blue[entry(i, blueBits)] >> 6;

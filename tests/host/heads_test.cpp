@@ -96,7 +96,7 @@ uint32_t ColourOf(const VIDEO_CLUTDATA& entry) { return entry.Red << 16 | entry.
 
 uint32_t Colour565(uint32_t pixel) {
   uint32_t red = pixel >> 11, green = pixel >> 5 & 63, blue = pixel & 31;
-  return WidenColour((red << 3 | red >> 2) << 16 | (green << 2 | green >> 4) << 8 | blue << 3 | blue >> 2);
+  return (red << 5 | red) << 20 | (green << 4 | green >> 2) << 10 | blue << 5 | blue;
 }
 
 // ---- Pictures ------------------------------------------------------------------------------------------------------

@@ -88,8 +88,8 @@ class Desktop : public testing::Test {
 }  // namespace
 
 TEST_F(Desktop, ShowsWhatIsDrawnOnEveryHead) {
-  constexpr uint32_t bits = 32;
-  for (int round = 0; round < 2; ++round) {
+  for (uint32_t bits : {32u, 16u, 32u}) {
+    SCOPED_TRACE(bits);
     ASSERT_TRUE(Enable(0, 340, 50, bits));
     ASSERT_TRUE(Enable(1, 200, 120, bits));
     Expected first(*session.heads[0]), second(*session.heads[1]);

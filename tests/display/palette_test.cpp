@@ -1,0 +1,73 @@
+#include "driver/display/palette.h"
+
+#include <cstring>
+
+#include "driver/core/entries.h"
+#include "host/engine/colours.h"
+#include "tests/session/session.h"
+
+namespace {
+
+class PaletteTest : public testing::Test {
+ protected:
+  void Start(uint32_t switch177 = 0) {
+    host::BoardProfile profile = host::PlainProfile();
+    profile.miniport.parameters = {{177, switch177}, {178, 1}};
+    session.emplace(profile);
+    ASSERT_TRUE(session->Load() && session->EnableHead(0, host::Mode(800, 600, 8)));
+    pdev = session->Pdev();
+    ASSERT_TRUE(PaletteReload(pdev->palette, pdev));
+  }
+  std::optional<Session> session;
+  CPdev* pdev = nullptr;
+};
+
+}  // namespace
+
+TEST_F(PaletteTest, ColoursReachTheHead) {
+  Start();
+  const auto shown = [&](uint32_t i) {
+    const VIDEO_CLUTDATA colour = session->miniport.Palette()[i];
+    return static_cast<uint32_t>(colour.Red << 16 | colour.Green << 8 | colour.Blue);
+  };
+  EXPECT_EQ(shown(7), 0xC0C0C0u);
+  EXPECT_EQ(shown(0x4D), 0x496D55u);  // the cube, bits repeated
+  EXPECT_EQ(shown(249), 0xFF0000u);
+  EXPECT_EQ(PaletteNearestIndex(pdev->palette, 0xC0C0C0), 7u);
+  EXPECT_EQ(PaletteNearestIndex(pdev->palette, 0xFE0101), 224u);  // the first of two reds
+
+  HPALETTE_ colours(PAL_INDEXED, std::vector<host::Rgb>(256, host::MakeRgb(1, 2, 3)), 0, 0, 0);
+  session->miniport.ForgetRequests();
+  EXPECT_TRUE(DrvSetPalette(HandleOf(pdev), &colours, 0, 250, 10));
+  EXPECT_EQ(session->miniport.Requests(), 1u);
+  EXPECT_EQ(shown(249), 0xFF0000u);
+  EXPECT_EQ(shown(255), 0x010203u);
+  EXPECT_FALSE(DrvSetPalette(HandleOf(pdev), &colours, 0, 256, 1));
+  session->miniport.RefuseRequest(1);
+  EXPECT_FALSE(DrvSetPalette(HandleOf(pdev), &colours, 0, 0, 1));
+  EXPECT_FALSE(DrvIcmSetDeviceGammaRamp(HandleOf(pdev), 2, nullptr));
+}
+
+TEST_F(PaletteTest, GreysHaveEveryLevelOnce) {
+  Start(2);
+  const CDevPalette& palette = *pdev->palette;
+  for (uint32_t level = 0; level < 256; ++level) {
+    EXPECT_EQ(palette.defaults[palette.greyMap[level]].Red, level);
+    EXPECT_EQ(PaletteNearestIndex(&palette, level * 0x10101), palette.greyMap[level]) << level;
+  }
+  EXPECT_EQ(palette.greyMap[12], 4u);
+}
+
+// Clients choose the keys of the ramps that are kept.
+TEST_F(PaletteTest, RampsAreKeptForSixtyFourTargets) {
+  Start();
+  auto ramps = std::make_unique<GammaRamp1024>();
+  for (uint32_t key = 0; key < 100; ++key) {
+    ramps->red[0] = static_cast<uint16_t>(key);
+    ASSERT_TRUE(GammaCacheStore(pdev->palette, key, ramps.get()));
+  }
+  EXPECT_TRUE(GammaCacheLookup(pdev->palette, 99, ramps.get()));
+  EXPECT_TRUE(GammaCacheLookup(pdev->palette, 36, ramps.get()));
+  EXPECT_EQ(ramps->red[0], 36);
+  EXPECT_FALSE(GammaCacheLookup(pdev->palette, 35, ramps.get()));
+}
