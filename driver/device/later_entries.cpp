@@ -12,13 +12,12 @@
 #include "driver/state/engine_users.h"
 #include "driver/surface/surface_users.h"
 
-// ---- Pointer and escapes --------------------------------------------------------------------------------------------
+// ---- Pointer -----------------------------------------------------------------------------------------------------------
 
 ULONG DDICALL DrvSetPointerShape(SURFOBJ*, SURFOBJ*, SURFOBJ*, XLATEOBJ*, LONG, LONG, LONG, LONG, RECTL*, ULONG) {
   return SPS_DECLINE;
 }
 void DDICALL DrvMovePointer(SURFOBJ*, LONG, LONG, RECTL*) {}
-ULONG DDICALL DrvEscape(SURFOBJ*, ULONG, ULONG, PVOID, ULONG, PVOID) { return 0; }
 
 // ---- Drawing --------------------------------------------------------------------------------------------------------
 

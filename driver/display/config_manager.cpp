@@ -386,13 +386,18 @@ BOOL TryBase(CDisplayConfigManager* manager, CDisplayHead* head) {
   return TryType(manager, head, kConfigDesktop);
 }
 
+// What waits for a mode set is as good as done, as in a real switch. The head keeps its mode then.
+BOOL TryLayer(CDisplayConfigManager* manager, CDisplayHead* head, uint32_t type) {
+  return TryType(manager, head, type) || head->changeFlags != 0;
+}
+
 BOOL TrySwitch(CDisplayConfigManager* manager, CDisplayHead* head, BOOL enable, uint32_t type) {
   if (!enable) {
     CDisplayConfig* config = ConfigListFindByType(ListsOf(manager, head), type);
     const CDisplayConfig* next = ConfigListNextAfterDetach(ListsOf(manager, head), config);
-    return !next || TryType(manager, head, next->type);
+    return !next || TryLayer(manager, head, next->type);
   }
-  if (!IsBaseType(type)) return TryType(manager, head, type);
+  if (!IsBaseType(type)) return TryLayer(manager, head, type);
   head->switchDone = 0;
   const BOOL done = TryBase(manager, head);
   head->switchDone = 1;

@@ -51,10 +51,10 @@ const Control* FindControl(uint32_t id) {
   return nullptr;
 }
 
-// The output whose option counts.
+// The output whose option counts. It may not exist.
 uint32_t OptionOutput(CDisplayHead* head, uint32_t output) {
   const OutputTable* table = DisplayHeadOutputTable(head);
-  return table->optionIsCommon && table->commonOutput < kOutputs ? table->commonOutput : output;
+  return table->optionIsCommon ? table->commonOutput : output;
 }
 
 }  // namespace
@@ -229,17 +229,16 @@ BOOL OutputFlagQuery(CPdev* pdev, uint32_t control) {
 }
 
 BOOL HeadOutputOptionSet(CPdev* pdev, uint32_t value, uint32_t output) {
-  if (output >= kOutputs) return FALSE;
   CDisplayHead* head = pdev->displayHead;
   const uint32_t counting = OptionOutput(head, output);
-  if (!MiniportSetHeadParam(pdev, kParameterOutputOption, counting, value)) return FALSE;
+  if (counting >= kOutputs || !MiniportSetHeadParam(pdev, kParameterOutputOption, counting, value)) return FALSE;
   DisplayHeadOutputTable(head)->outputs[counting].option = value;
   return TRUE;
 }
 
 BOOL HeadOutputOptionGet(CPdev* pdev, uint32_t output) {
-  return output < kOutputs &&
-         MiniportGetHeadParam(pdev, kParameterOutputOption, OptionOutput(pdev->displayHead, output)) != 0;
+  const uint32_t counting = OptionOutput(pdev->displayHead, output);
+  return counting < kOutputs && MiniportGetHeadParam(pdev, kParameterOutputOption, counting) != 0;
 }
 
 // ---- Zoom and rotation ------------------------------------------------------------------------------------------------

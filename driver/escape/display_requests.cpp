@@ -59,11 +59,12 @@ class WorkingHead {
   CDisplayHead* head_;
 };
 
+constexpr uint32_t kLayoutChange = 16;
+
 // What the caller has to do for the change to show: a mode set of the answered size, unless the flags are clear of it.
-void AnswerChange(CPdev* pdev, CDisplayHead* head, UtilityReply* reply) {
-  constexpr uint32_t kLayoutChange = 16;
+void AnswerChange(CPdev* pdev, CDisplayHead* head, uint32_t change, UtilityReply* reply) {
   uint32_t flags = 0;
-  DisplayChangeFlags(pdev, head, &flags, &kLayoutChange);
+  DisplayChangeFlags(pdev, head, &flags, &change);
   const ModeRecord& mode = head->layoutMode;
   reply->words[1] = flags;
   reply->words[2] = DisplayWidthLessBorders(pdev, mode.width);
@@ -94,10 +95,14 @@ uint32_t SwitchFeature(CPdev* pdev, const Feature& feature, BOOL enable, BOOL is
   DisplayHeadConfigParams(head, FALSE, feature.type, &before);
   parameters = before;
   Choose(feature, &parameters);
-  if ((!enable || DisplayApplyConfig(manager, head, feature.type, &parameters)) &&
-      DisplaySetConfigType(manager, head, enable, feature.type)) {
+  uint32_t change = kLayoutChange;
+  BOOL done = !enable || DisplayApplyConfig(manager, head, feature.type, &parameters);
+  // A type that was on has changed the head already, and the switch finds nothing more to change.
+  if (done && enable) DisplayChangeFlags(pdev, head, &change, &kLayoutChange);
+  done = done && DisplaySetConfigType(manager, head, enable, feature.type);
+  if (done) {
     reply->words[0] = 1;
-    AnswerChange(pdev, head, reply);
+    AnswerChange(pdev, head, change, reply);
   } else {
     DisplayHeadConfigParams(head, TRUE, feature.type, &before);
   }
@@ -119,7 +124,7 @@ uint32_t SetParameters(CPdev* pdev, const Feature& feature, const UtilityRequest
     wide.option38 = (value & kSideBySide) != 0;
     if (DisplayApplyConfig(pdev->displayConfigs, head, kConfigWide, &wide)) {
       reply->words[0] = kArrangement;
-      AnswerChange(pdev, head, reply);
+      AnswerChange(pdev, head, kLayoutChange, reply);
     } else {
       head->parameters.wide = before;
     }
