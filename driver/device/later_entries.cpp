@@ -38,7 +38,6 @@ void SwCursorExcludePath(CPdev*, const CDevSurface*, const RECTFX*) {}
 void SwCursorExcludeSrcDst(CPdev*, const CDevSurface*, const CDevSurface*, const RECTL*, const RECTL*) {}
 void SwCursorExcludeCopy(CPdev*, const CDevSurface*, const CDevSurface*, const RECTL*, const POINTL*) {}
 void SwCursorRestore(CPdev*) {}
-void DisplayedSurfaceRefresh(CPdev*) {}
 void ScalerSetPalette(ScalerObject*, const VIDEO_CLUTDATA*) {}
 void DrawContextBindSurface(CPdev*, CDevSurface*, const RECTL*, CLIPOBJ*, BOOL) {}
 void DrawContextFlushUpdate(CPdev*, BOOL) {}

@@ -48,15 +48,16 @@ BOOL TableAllocate(LookupTable* table, CPdev* pdev, Table which) {
   return TRUE;
 }
 
-void LutSurfaceWrite(LookupTable* table, const uint16_t* ramp, Table which) {
+BOOL LutSurfaceWrite(LookupTable* table, const uint16_t* ramp, Table which) {
   uint8_t* to = SurfaceGetAddress(table, nullptr, TRUE, kViewAccessWrite);
-  if (!to) return;
+  if (!to) return FALSE;
   const uint32_t perRow = which == Table::Green ? kRow : 1, pitch = SurfacePitch(table->request.layout);
   const uint32_t shift = which == Table::Red ? 20 : which == Table::Green ? 10 : 0;
   for (uint32_t i = 0; i < kEntries; ++i)
     reinterpret_cast<uint32_t*>(to + i / perRow * pitch)[i % perRow] = static_cast<uint32_t>(ramp[i] >> 6) << shift;
   DevSurfaceUnmap(table);
   table->block->lastUse = kUnfencedUse;  // texture units read it without a bind
+  return TRUE;
 }
 
 void ForTables(CHeadLutSet* set, void (*run)(LookupTable* table)) {
@@ -171,6 +172,7 @@ void HeadLutUpload(CHeadLutSet* set, BOOL inverse) {
   if (!set->valid) return;
   CPdev* pdev = set->pdev;
   DevLockExpect(pdev->adapter);
+  BOOL isDone = TRUE;  // else the next enumeration tries again
   for (uint32_t i = 0; i < set->count; ++i) {
     HeadRegion& region = set->regions[i];
     const InverseRampRequest question = {region.pipe, region.reserved};
@@ -189,11 +191,11 @@ void HeadLutUpload(CHeadLutSet* set, BOOL inverse) {
       uint16_t inverted[kEntries + 1];
       const bool inverts = isKnown && inverse && !region.isInverse;
       if (inverts) GammaInverseLut(ramp, inverted, kEntries);
-      LutSurfaceWrite(table, inverts ? inverted : ramp, which);
+      isDone &= LutSurfaceWrite(table, inverts ? inverted : ramp, which);
     }
   }
   ++set->uploads;
-  set->uploaded = 1;
+  set->uploaded = isDone;
 }
 
 // ---- Enumeration ------------------------------------------------------------------------------------------------------

@@ -3,9 +3,13 @@
 #include <new>
 
 #include "driver/core/settings.h"
+#include "driver/display/display_users.h"
 #include "driver/display/head_luts.h"
 #include "driver/display/mode_set.h"
 #include "driver/draw2d/device2d.h"
+#include "driver/draw2d/draw_context.h"
+#include "driver/draw2d/hw2d.h"
+#include "driver/draw2d/sw_cursor.h"
 #include "driver/memory/slots.h"
 #include "driver/memory/vidmem_layout.h"
 #include "driver/surface/surface.h"
@@ -89,4 +93,13 @@ BOOL PrimarySurfacesSetResident(CPdev* pdev, BOOL on) {
   pdev->primaryPlacement =
       primary.allocated ? primary.enginePlacement : static_cast<uint32_t>(AddressSpace::Unplaced);
   return !on || primary.allocated;
+}
+
+void DisplayedSurfaceRefresh(CPdev* pdev) {
+  C2dOperation operation(pdev);
+  if (operation.IsDisabled()) return;
+  CDevSurface* primary = &pdev->draw2d->primary;
+  const RECTL all = {0, 0, pdev->width, pdev->height};
+  if (operation.HasDuties()) SwCursorExclude(pdev, primary, &all);
+  DrawContextBindSurface(pdev, primary, nullptr, nullptr, FALSE);
 }

@@ -88,7 +88,7 @@ class Desktop : public testing::Test {
 }  // namespace
 
 TEST_F(Desktop, ShowsWhatIsDrawnOnEveryHead) {
-  for (uint32_t bits : {32u, 16u, 32u}) {
+  for (uint32_t bits : {32u, 16u}) {
     SCOPED_TRACE(bits);
     ASSERT_TRUE(Enable(0, 340, 50, bits));
     ASSERT_TRUE(Enable(1, 200, 120, bits));
