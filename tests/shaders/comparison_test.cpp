@@ -248,7 +248,7 @@ void CompareRandomShaders(Layout layout, uint32_t count) {
     const Shader shader = RandomShader(
         random, {.layout = layout, .slots = 24 + random() % 105, .keepsAllTemporaries = random() % 4 == 0});
     ASSERT_TRUE(shader.IsLegal());
-    ShaderCompileArgs args = {static_cast<uint32_t>(random() & 0x7D), 4};
+    ShaderCompileArgs args = {static_cast<uint32_t>(random() & 0x7D), 1 + static_cast<uint32_t>(random() % 4)};
     if (layout == Layout::kWithDeclarations) args.flags &= ~kCompileCopyPropagation;
     if (!Difference(shader, args, seed).empty()) FAIL() << Report(shader, args, seed);
   }

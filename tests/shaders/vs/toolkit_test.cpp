@@ -11,7 +11,7 @@ namespace {
 
 using namespace vs_test;
 
-const Tokens kShader = Assemble("vs.1.1", "dcl 0 0, v0", "dcl 5 2, v7", "def c9, 1, 2, -3, 0.5", "m4x4 oPos, v0, c0",
+const Tokens kShader = Assemble("vs.1.1", "dcl 0 0, v0", "dcl 5 9, v7", "def c9, 1, 2, -3, 0.5", "m4x4 oPos, v0, c0",
                                 "mov a0.x, c9.x", "dp3 r0, v1, c[a0.x + 3]", "rsq r0.w, r0.x", "mul r1, v1, r0.w",
                                 "mad r2, r1.x, r1.yzxw, r1.zxyw", "exp r3, r2.x", "mul oD0, r3, c9", "mov oT0.xy, v7");
 
@@ -66,7 +66,7 @@ TEST(VertexToolkit, RecordsAndPropertiesOfAProgram) {
   uint32_t words[6];
   EXPECT_FALSE(ShaderObjExport(program, kExportDeclarations, words, 23));
   ASSERT_TRUE(ShaderObjExport(program, kExportDeclarations, words, 24));
-  EXPECT_EQ(std::vector<uint32_t>(words, words + 6), (std::vector<uint32_t>{0, 0, 0, 5, 2, 7}));
+  EXPECT_EQ(std::vector<uint32_t>(words, words + 6), (std::vector<uint32_t>{0, 0, 0, 5, 9, 7}));
   EXPECT_TRUE(ShaderObjExport(program, kExportConstantBytes, &size, 4));
   EXPECT_EQ(size, 20u);
   ASSERT_TRUE(ShaderObjExport(program, kExportConstants, words, 20));
