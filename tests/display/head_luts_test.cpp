@@ -1,5 +1,6 @@
 #include "driver/display/head_luts.h"
 
+#include "driver/core/entries.h"
 #include "driver/core/requests.h"
 #include "driver/display/head_table.h"
 #include "driver/draw2d/dev_surface.h"
@@ -54,6 +55,15 @@ TEST_F(HeadLutsTest, FindsOutputsByTheirPlace) {
   EXPECT_EQ(pipes[0], 3);
   EXPECT_EQ(pipes[1], 1);
   EXPECT_EQ(pipes[2], -1);
+
+  // Each of them gets the head's ramps.
+  GammaRamp256 ramps = {};
+  ramps.green[255] = 0x1240;
+  EXPECT_TRUE(DrvIcmSetDeviceGammaRamp(HandleOf(pdev), 1, &ramps));
+  const GammaBlock& gamma = session.session.miniport.Gamma();
+  EXPECT_EQ(gamma.ramps[3].green[1023], 0x1240);
+  EXPECT_EQ(gamma.ramps[1].green[1023], 0x1240);
+  EXPECT_NE(gamma.ramps[0].green[1023], 0x1240);
 }
 
 TEST_F(HeadLutsTest, RegionsAreThePartsThatARectangleTouches) {
@@ -114,6 +124,12 @@ TEST_F(HeadLutsTest, TablesHoldTheRampsWhereTheEngineLooks) {
   EXPECT_EQ(inverse[0], 1u << 10);
   EXPECT_EQ(inverse[200], 401u << 10);
   EXPECT_EQ(entries(region.red, 1)[5], 1018u << 20);
+
+  // New ramps reach the tables before anything is drawn through them.
+  GammaRamp256 black = {};
+  ASSERT_TRUE(DrvIcmSetDeviceGammaRamp(HandleOf(pdev), 1, &black));
+  HeadRegionBegin(pdev->headLuts, nullptr, nullptr);
+  EXPECT_EQ(entries(region.green, 32)[200], 0u);
 }
 
 TEST_F(HeadLutsTest, TablesWithoutRoomLeaveNothing) {

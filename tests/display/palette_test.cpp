@@ -56,6 +56,7 @@ TEST_F(PaletteTest, GreysHaveEveryLevelOnce) {
     EXPECT_EQ(PaletteNearestIndex(&palette, level * 0x10101), palette.greyMap[level]) << level;
   }
   EXPECT_EQ(palette.greyMap[12], 4u);
+  EXPECT_EQ(session->miniport.Palette()[4].Green, 12);
 }
 
 // Clients choose the keys of the ramps that are kept.
