@@ -17,7 +17,7 @@ inline uint32_t NextRetireSerial(MiniportShared* shared) {
 
 // TRUE when `completed` lies in the cyclic interval from `target` to `issued`.
 constexpr bool SerialPassed(uint32_t target, uint32_t completed, uint32_t issued) {
-  return (completed >= target) ^ (issued >= completed) ^ (issued >= target);
+  return completed - target <= issued - target;
 }
 
 inline uint32_t CompletedFence(const MiniportShared* shared) { return Fresh(shared->statusArea->fenceTag) & ~7u; }

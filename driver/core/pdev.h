@@ -53,6 +53,7 @@ enum Flags2d : uint32_t {
   kAlwaysReturn = 0x80,      // the engine is returned to 2D every time
   kReturnFromOthers = 0x100, // the same, when its mode isn't 2D
   kOverlaysFollow = 0x200,   // overlays are brought up to date
+  kCallsRefused = 0x400,     // what the graphics engine would have to draw here fails
 };
 struct C2dHwContext {
   uint32_t flags = kDisabled2d;

@@ -5,84 +5,128 @@
 
 #include "driver/draw2d/dev_surface.h"
 
-struct POINTFIX;
+// A call with all its arguments. It lives on the caller's stack.
+class CDdiCall {
+ public:
+  CDdiCall(SURFOBJ* psoDst, SURFOBJ* psoSrc, CLIPOBJ* pco, const RECTL* prclTrg, const RECTL* prclSrc)
+      : psoDst(psoDst), psoSrc(psoSrc), pco(pco), prclTrg(prclTrg), prclSrc(prclSrc) {}
+  CDdiCall(const CDdiCall&) = delete;
+  CDdiCall& operator=(const CDdiCall&) = delete;
 
-enum class DdiCallType : uint32_t {
-  TextOut, BitBlt, CopyBits, TransparentBlt, StrokePath, LineTo, StretchBlt, AlphaBlend, GradientFill, PlgBlt,
-  StretchBltROP
-};
+  // The engine's own drawing, on bitmaps that it can draw on.
+  virtual BOOL Draw(SURFOBJ* to, SURFOBJ* from) const = 0;
 
-// The arguments have the names that the calls give them.
-struct CDdiCall {
-  DdiCallType type;
-  SURFOBJ* psoDst = nullptr;
-  SURFOBJ* psoSrc = nullptr;
-  SURFOBJ* psoMask = nullptr;
-  CLIPOBJ* pco = nullptr;
-  XLATEOBJ* pxlo = nullptr;
-  RECTL* prclTrg = nullptr;   // what is drawn on; in calls that have no such argument, what they may touch, or null
-  RECTL* prclSrc = nullptr;   // what is read, or null
-  RECTL* prclDest = nullptr;  // of both stretches
-  RECTL* prclBounds = nullptr;  // of lines and gradients
-  RECTL* prclExtra = nullptr;
-  RECTL* prclOpaque = nullptr;
-  POINTL* pptlSrc = nullptr;
-  POINTL* pptlMask = nullptr;
-  POINTL* pptlOrg = nullptr;  // of brush or text
-  POINTL* pptlHTOrg = nullptr;
-  POINTL* pptlDitherOrg = nullptr;
-  POINTFIX* pptfx = nullptr;
-  BRUSHOBJ* pbo = nullptr;
-  BRUSHOBJ* pboOpaque = nullptr;
-  STROBJ* pstro = nullptr;
-  FONTOBJ* pfo = nullptr;
-  PATHOBJ* ppo = nullptr;
-  XFORMOBJ* pxo = nullptr;
-  LINEATTRS* plineattrs = nullptr;
-  COLORADJUSTMENT* pca = nullptr;
-  BLENDOBJ* pBlendObj = nullptr;
-  TRIVERTEX* pVertex = nullptr;
-  PVOID pMesh = nullptr;
-  MIX mix = 0;
-  ROP4 rop4 = 0;
-  ULONG iTransColor = 0, ulReserved = 0, iMode = 0, nVertex = 0, nMesh = 0;
-  LONG x1 = 0, y1 = 0, x2 = 0, y2 = 0;
+  SURFOBJ* psoDst;
+  SURFOBJ* psoSrc;
+  CLIPOBJ* pco;
+  const RECTL* prclTrg;  // what may be drawn on, and what is read. Null: anything
+  const RECTL* prclSrc;
+  bool withBracket = true;    // false: the caller is inside a C2dOperation
+  bool isSubSurface = false;  // one tile of a larger surface; the fields below count
 
-  BOOL withBracket = TRUE;  // FALSE: the caller is inside a C2dOperation
-  // Set for one tile of a larger surface: where the window begins in it, in bytes, and where it ends.
-  BOOL isSubSurface = FALSE;
-  uint32_t sourceOffset = 0, targetOffset = 0;
-  SIZEL sourceSize = {0, 0}, targetSize = {0, 0};
+  // Where the windows begin in their surfaces, in bytes, and where they end. A source without a size is no window.
+  uint32_t sourceOffset, targetOffset;
+  SIZEL sourceSize, targetSize;
+
+ protected:
+  ~CDdiCall() = default;
 };
 
 // The engine's answer. FALSE also when it has no way to a surface; TRUE on a disabled device, where nothing is drawn.
-BOOL DdiCallExecute(CDdiCall& call);
-inline BOOL DdiCallExecute(CDdiCall&& call) { return DdiCallExecute(call); }
+BOOL DdiCallExecute(const CDdiCall& call);
 // The target is a window of a larger surface.
 void DdiCallSetSubSurface(CDdiCall* call, const CDevSurface* surface, const RECTL& window);
 
-// ---- Records of the eleven calls, with their arguments in the engine's order ------------------------------------------
+// ---- The eleven calls, with their arguments in the engine's order -----------------------------------------------------
 
-CDdiCall DdiTextOut(SURFOBJ* pso, STROBJ* pstro, FONTOBJ* pfo, CLIPOBJ* pco, RECTL* prclExtra, RECTL* prclOpaque,
-                    BRUSHOBJ* pboFore, BRUSHOBJ* pboOpaque, POINTL* pptlOrg, MIX mix);
-CDdiCall DdiBitBlt(SURFOBJ* psoTrg, SURFOBJ* psoSrc, SURFOBJ* psoMask, CLIPOBJ* pco, XLATEOBJ* pxlo, RECTL* prclTrg,
-                   POINTL* pptlSrc, POINTL* pptlMask, BRUSHOBJ* pbo, POINTL* pptlBrush, ROP4 rop4);
-CDdiCall DdiCopyBits(SURFOBJ* psoDest, SURFOBJ* psoSrc, CLIPOBJ* pco, XLATEOBJ* pxlo, RECTL* prclDest, POINTL* pptlSrc);
-CDdiCall DdiTransparentBlt(SURFOBJ* psoDst, SURFOBJ* psoSrc, CLIPOBJ* pco, XLATEOBJ* pxlo, RECTL* prclDst, RECTL* prclSrc,
-                           ULONG iTransColor, ULONG ulReserved);
-CDdiCall DdiStrokePath(SURFOBJ* pso, PATHOBJ* ppo, CLIPOBJ* pco, XFORMOBJ* pxo, BRUSHOBJ* pbo, POINTL* pptlBrushOrg,
-                       LINEATTRS* plineattrs, MIX mix);
-CDdiCall DdiLineTo(SURFOBJ* pso, CLIPOBJ* pco, BRUSHOBJ* pbo, LONG x1, LONG y1, LONG x2, LONG y2, RECTL* prclBounds,
-                   MIX mix);
-CDdiCall DdiStretchBlt(SURFOBJ* psoDest, SURFOBJ* psoSrc, SURFOBJ* psoMask, CLIPOBJ* pco, XLATEOBJ* pxlo,
-                       COLORADJUSTMENT* pca, POINTL* pptlHTOrg, RECTL* prclDest, RECTL* prclSrc, POINTL* pptlMask,
-                       ULONG iMode);
-CDdiCall DdiAlphaBlend(SURFOBJ* psoDest, SURFOBJ* psoSrc, CLIPOBJ* pco, XLATEOBJ* pxlo, RECTL* prclDest, RECTL* prclSrc,
-                       BLENDOBJ* pBlendObj);
-CDdiCall DdiGradientFill(SURFOBJ* psoDest, CLIPOBJ* pco, XLATEOBJ* pxlo, TRIVERTEX* pVertex, ULONG nVertex, PVOID pMesh,
-                         ULONG nMesh, RECTL* prclExtents, POINTL* pptlDitherOrg, ULONG ulMode);
-CDdiCall DdiPlgBlt(SURFOBJ* psoTrg, SURFOBJ* psoSrc, SURFOBJ* psoMsk, CLIPOBJ* pco, XLATEOBJ* pxlo, COLORADJUSTMENT* pca,
-                   POINTL* pptlBrushOrg, POINTFIX* pptfx, RECTL* prcl, POINTL* pptl, ULONG iMode);
-CDdiCall DdiStretchBltROP(SURFOBJ* psoDest, SURFOBJ* psoSrc, SURFOBJ* psoMask, CLIPOBJ* pco, XLATEOBJ* pxlo,
+template <class Engine>
+class CDdiCallOf final : public CDdiCall {
+ public:
+  CDdiCallOf(SURFOBJ* psoDst, SURFOBJ* psoSrc, CLIPOBJ* pco, const RECTL* prclTrg, const RECTL* prclSrc, Engine engine)
+      : CDdiCall(psoDst, psoSrc, pco, prclTrg, prclSrc), engine_(engine) {}
+  BOOL Draw(SURFOBJ* to, SURFOBJ* from) const override { return engine_(to, from); }
+
+ private:
+  Engine engine_;
+};
+
+inline auto DdiTextOut(SURFOBJ* pso, STROBJ* pstro, FONTOBJ* pfo, CLIPOBJ* pco, RECTL* prclExtra, RECTL* prclOpaque,
+                       BRUSHOBJ* pboFore, BRUSHOBJ* pboOpaque, POINTL* pptlOrg, MIX mix) {
+  return CDdiCallOf(pso, nullptr, pco, nullptr, nullptr, [=](SURFOBJ* to, SURFOBJ*) {
+    return EngTextOut(to, pstro, pfo, pco, prclExtra, prclOpaque, pboFore, pboOpaque, pptlOrg, mix);
+  });
+}
+
+inline auto DdiBitBlt(SURFOBJ* psoTrg, SURFOBJ* psoSrc, SURFOBJ* psoMask, CLIPOBJ* pco, XLATEOBJ* pxlo, RECTL* prclTrg,
+                      POINTL* pptlSrc, POINTL* pptlMask, BRUSHOBJ* pbo, POINTL* pptlBrush, ROP4 rop4) {
+  return CDdiCallOf(psoTrg, psoSrc, pco, prclTrg, nullptr, [=](SURFOBJ* to, SURFOBJ* from) {
+    return EngBitBlt(to, from, psoMask, pco, pxlo, prclTrg, pptlSrc, pptlMask, pbo, pptlBrush, rop4);
+  });
+}
+
+inline auto DdiCopyBits(SURFOBJ* psoDest, SURFOBJ* psoSrc, CLIPOBJ* pco, XLATEOBJ* pxlo, RECTL* prclDest,
+                        POINTL* pptlSrc) {
+  return CDdiCallOf(psoDest, psoSrc, pco, prclDest, nullptr, [=](SURFOBJ* to, SURFOBJ* from) {
+    return EngCopyBits(to, from, pco, pxlo, prclDest, pptlSrc);
+  });
+}
+
+inline auto DdiTransparentBlt(SURFOBJ* psoDst, SURFOBJ* psoSrc, CLIPOBJ* pco, XLATEOBJ* pxlo, RECTL* prclDst,
+                              RECTL* prclSrc, ULONG iTransColor, ULONG ulReserved) {
+  return CDdiCallOf(psoDst, psoSrc, pco, prclDst, prclSrc, [=](SURFOBJ* to, SURFOBJ* from) {
+    return EngTransparentBlt(to, from, pco, pxlo, prclDst, prclSrc, iTransColor, ulReserved);
+  });
+}
+
+inline auto DdiStrokePath(SURFOBJ* pso, PATHOBJ* ppo, CLIPOBJ* pco, XFORMOBJ* pxo, BRUSHOBJ* pbo, POINTL* pptlBrushOrg,
+                          LINEATTRS* plineattrs, MIX mix) {
+  return CDdiCallOf(pso, nullptr, pco, nullptr, nullptr, [=](SURFOBJ* to, SURFOBJ*) {
+    return EngStrokePath(to, ppo, pco, pxo, pbo, pptlBrushOrg, plineattrs, mix);
+  });
+}
+
+inline auto DdiLineTo(SURFOBJ* pso, CLIPOBJ* pco, BRUSHOBJ* pbo, LONG x1, LONG y1, LONG x2, LONG y2, RECTL* prclBounds,
+                      MIX mix) {
+  return CDdiCallOf(pso, nullptr, pco, prclBounds, nullptr, [=](SURFOBJ* to, SURFOBJ*) {
+    return EngLineTo(to, pco, pbo, x1, y1, x2, y2, prclBounds, mix);
+  });
+}
+
+inline auto DdiStretchBlt(SURFOBJ* psoDest, SURFOBJ* psoSrc, SURFOBJ* psoMask, CLIPOBJ* pco, XLATEOBJ* pxlo,
                           COLORADJUSTMENT* pca, POINTL* pptlHTOrg, RECTL* prclDest, RECTL* prclSrc, POINTL* pptlMask,
-                          ULONG iMode, BRUSHOBJ* pbo, ROP4 rop4);
+                          ULONG iMode) {
+  return CDdiCallOf(psoDest, psoSrc, pco, prclDest, prclSrc, [=](SURFOBJ* to, SURFOBJ* from) {
+    return EngStretchBlt(to, from, psoMask, pco, pxlo, pca, pptlHTOrg, prclDest, prclSrc, pptlMask, iMode);
+  });
+}
+
+inline auto DdiAlphaBlend(SURFOBJ* psoDest, SURFOBJ* psoSrc, CLIPOBJ* pco, XLATEOBJ* pxlo, RECTL* prclDest,
+                          RECTL* prclSrc, BLENDOBJ* pBlendObj) {
+  return CDdiCallOf(psoDest, psoSrc, pco, prclDest, prclSrc, [=](SURFOBJ* to, SURFOBJ* from) {
+    return EngAlphaBlend(to, from, pco, pxlo, prclDest, prclSrc, pBlendObj);
+  });
+}
+
+inline auto DdiGradientFill(SURFOBJ* psoDest, CLIPOBJ* pco, XLATEOBJ* pxlo, TRIVERTEX* pVertex, ULONG nVertex,
+                            PVOID pMesh, ULONG nMesh, RECTL* prclExtents, POINTL* pptlDitherOrg, ULONG ulMode) {
+  return CDdiCallOf(psoDest, nullptr, pco, prclExtents, nullptr, [=](SURFOBJ* to, SURFOBJ*) {
+    return EngGradientFill(to, pco, pxlo, pVertex, nVertex, pMesh, nMesh, prclExtents, pptlDitherOrg, ulMode);
+  });
+}
+
+inline auto DdiPlgBlt(SURFOBJ* psoTrg, SURFOBJ* psoSrc, SURFOBJ* psoMsk, CLIPOBJ* pco, XLATEOBJ* pxlo,
+                      COLORADJUSTMENT* pca, POINTL* pptlBrushOrg, POINTFIX* pptfx, RECTL* prcl, POINTL* pptl,
+                      ULONG iMode) {
+  return CDdiCallOf(psoTrg, psoSrc, pco, nullptr, prcl, [=](SURFOBJ* to, SURFOBJ* from) {
+    return EngPlgBlt(to, from, psoMsk, pco, pxlo, pca, pptlBrushOrg, pptfx, prcl, pptl, iMode);
+  });
+}
+
+inline auto DdiStretchBltROP(SURFOBJ* psoDest, SURFOBJ* psoSrc, SURFOBJ* psoMask, CLIPOBJ* pco, XLATEOBJ* pxlo,
+                             COLORADJUSTMENT* pca, POINTL* pptlHTOrg, RECTL* prclDest, RECTL* prclSrc,
+                             POINTL* pptlMask, ULONG iMode, BRUSHOBJ* pbo, ROP4 rop4) {
+  return CDdiCallOf(psoDest, psoSrc, pco, prclDest, prclSrc, [=](SURFOBJ* to, SURFOBJ* from) {
+    return EngStretchBltROP(to, from, psoMask, pco, pxlo, pca, pptlHTOrg, prclDest, prclSrc, pptlMask, iMode, pbo,
+                            rop4);
+  });
+}

@@ -3,6 +3,7 @@
 
 #include "driver/memory/resource.h"
 
+class CGdiShadowSurface;
 class CSurface;
 class CSurfaceBindRing;
 struct Device2d;
@@ -51,6 +52,7 @@ class CDevSurface : public CGpuSurfaceResource {
   uint32_t windowOffset = 0;     // bytes, as the engine addresses them
   uint32_t windowCpuOffset = 0;  // and as the CPU does
 
+  CGdiShadowSurface* shadow = nullptr;  // shows the pixels to the graphics engine, while they are mapped
   SURFOBJ* evictedDib = nullptr;
   uint8_t* cpuCopy = nullptr;
 };

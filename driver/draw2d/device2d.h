@@ -12,7 +12,6 @@ struct Device2d : DevObject {
   uint32_t hasPrimary = 0, hasDisplayed = 0;  // they were given memory, and have to give it back
 
   uint32_t largestBitmap = 0x4000000;  // bytes that a device bitmap may have
-  uint32_t refuseCalls = 0;  // non-zero: calls that the graphics engine would have to draw here fail
   CGdiShadowSurface* shadows = nullptr;
 };
 

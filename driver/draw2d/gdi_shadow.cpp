@@ -12,7 +12,6 @@ class CGdiShadowSurface : public DevObject {
   CGdiShadowSurface& operator=(const CGdiShadowSurface&) = delete;
 
   SURFOBJ* object = nullptr;  // null: the engine refused it
-  CDevSurface* surface = nullptr;
   CGdiShadowSurface* next = nullptr;
   uint32_t mappings = 0;
   BOOL isCopy = FALSE;  // shows the CPU's copy
@@ -39,39 +38,41 @@ CGdiShadowSurface::~CGdiShadowSurface() {
 
 namespace {
 
-// The one that shows the surface already, or one that shows nothing.
-CGdiShadowSurface* ShadowFor(CDevSurface* surface) {
-  Device2d* device = surface->pdev->draw2d;
-  CGdiShadowSurface* free = nullptr;
-  for (CGdiShadowSurface* shadow = device->shadows; shadow; shadow = shadow->next) {
-    if (shadow->mappings == 0) free = shadow;
-    else if (shadow->surface == surface) return shadow;
-  }
-  if (free) return free;
-  auto* made = new CGdiShadowSurface(surface->pdev);
+__attribute__((noinline, cold)) CGdiShadowSurface* MakeShadow(const CPdev* pdev) {
+  auto* made = new CGdiShadowSurface(pdev);
   if (!made || !made->object) {
     delete made;
     return nullptr;
   }
-  made->next = device->shadows;
-  return device->shadows = made;
+  made->next = pdev->draw2d->shadows;
+  return pdev->draw2d->shadows = made;
+}
+
+CGdiShadowSurface* FreeShadow(const CPdev* pdev) {
+  CGdiShadowSurface* shadow = pdev->draw2d->shadows;
+  while (shadow && shadow->mappings) shadow = shadow->next;
+  return shadow ? shadow : MakeShadow(pdev);
 }
 
 BOOL ShadowSurfaceBind(CGdiShadowSurface* shadow, CDevSurface* surface, BOOL mayUseCopy) {
-  shadow->isCopy = mayUseCopy && (surface->flags & kDevCpuCopy);
-  uint8_t* pixels = surface->cpuCopy;
-  if (!shadow->isCopy) {
+  uint8_t* pixels;
+  if (mayUseCopy && (surface->flags & kDevCpuCopy)) {
+    pixels = surface->cpuCopy;
+    shadow->isCopy = TRUE;
+  } else {
     pixels = SurfaceGetAddress(surface, nullptr, TRUE, 0);
     if (!pixels) return FALSE;
     pixels += surface->windowCpuOffset;
     surface->flags &= ~kDevCpuCopy;
+    shadow->isCopy = FALSE;
   }
+  const uint32_t width = surface->width, height = surface->height, pitch = surface->pitch;
   SURFOBJ* object = shadow->object;
   object->pvBits = object->pvScan0 = pixels;
-  object->lDelta = static_cast<LONG>(surface->pitch);
-  object->sizlBitmap = {static_cast<LONG>(surface->width), static_cast<LONG>(surface->height)};
-  object->cjBits = surface->pitch * surface->height;
-  shadow->surface = surface;
+  object->lDelta = static_cast<LONG>(pitch);
+  object->sizlBitmap = {static_cast<LONG>(width), static_cast<LONG>(height)};
+  object->cjBits = pitch * height;
+  surface->shadow = shadow;
   return TRUE;
 }
 
@@ -80,10 +81,10 @@ BOOL ShadowSurfaceBind(CGdiShadowSurface* shadow, CDevSurface* surface, BOOL may
 SURFOBJ* DevSurfaceMapForEngine(CDevSurface* surface, BOOL mayUseCopy) {
   DevLockExpect(surface->pdev->adapter);
   if (surface->flags & kDevEvicted) return surface->evictedDib;
-  CGdiShadowSurface* shadow = ShadowFor(surface);
-  if (!shadow) return nullptr;
-  if (shadow->mappings == 0) {
-    if (!ShadowSurfaceBind(shadow, surface, mayUseCopy)) return nullptr;
+  CGdiShadowSurface* shadow = surface->shadow;
+  if (!shadow) {
+    shadow = FreeShadow(surface->pdev);
+    if (!shadow || !ShadowSurfaceBind(shadow, surface, mayUseCopy)) return nullptr;
   } else if (!shadow->isCopy) {
     GpuResourceWaitIdle(surface);
     RegWrite(surface->pdev->adapter, kMmioWindowSync, 1);
@@ -94,12 +95,10 @@ SURFOBJ* DevSurfaceMapForEngine(CDevSurface* surface, BOOL mayUseCopy) {
 }
 
 void DevSurfaceUnmapForEngine(CDevSurface* surface) {
-  if (surface->flags & kDevEvicted) return;
-  for (CGdiShadowSurface* shadow = surface->pdev->draw2d->shadows; shadow; shadow = shadow->next) {
-    if (shadow->mappings == 0 || shadow->surface != surface) continue;
-    if (--shadow->mappings == 0 && !shadow->isCopy) DevSurfaceUnmap(surface);
-    return;
-  }
+  CGdiShadowSurface* shadow = surface->shadow;  // none for an evicted surface
+  if (!shadow || --shadow->mappings) return;
+  surface->shadow = nullptr;
+  if (!shadow->isCopy) DevSurfaceUnmap(surface);
 }
 
 void ShadowSurfacesDelete(Device2d* device) {

@@ -20,12 +20,17 @@ void Hw2dFinish(CPdev* pdev, CDevSurface* target, const RECTL* rect);
 
 class C2dOperation {
  public:
-  explicit C2dOperation(CPdev* pdev) : pdev_(pdev), guarded_(pdev->context2d.useAccessGuard != 0) {
+  // Does nothing when the caller is inside an operation already.
+  explicit C2dOperation(CPdev* pdev, BOOL isNew = TRUE) : pdev_(isNew ? pdev : nullptr) {
+    if (!isNew) return;
     DevLockAcquireAdapter(pdev->adapter);
+    // Whoever starts or stops a stream changes the word under the lock.
+    guarded_ = pdev->context2d.useAccessGuard;
     if (guarded_) HwAccessAcquire(pdev->shared, &pdev->adapter->hardwareAccessCount);
     if (pdev->context2d.flags & kNeedsPrepare) Hw2dPrepare(pdev);
   }
   ~C2dOperation() {
+    if (!pdev_) return;
     if (pdev_->context2d.operationFlags & kNeedsFinish) Hw2dFinish(pdev_, target_, rect_);
     if (guarded_) HwAccessRelease(pdev_->shared, &pdev_->adapter->hardwareAccessCount);
     DevLockRelease(pdev_->adapter);
@@ -34,7 +39,8 @@ class C2dOperation {
   C2dOperation& operator=(const C2dOperation&) = delete;
 
   // Rarely: the device is disabled, the engine draws its pointer, or another surface follows.
-  bool HasDuties() const { return (pdev_->context2d.flags & (kPointerDrawn | kDisplayedToo | kDisabled2d)) != 0; }
+  static constexpr uint32_t kDuties = kPointerDrawn | kDisplayedToo | kDisabled2d;  // of C2dHwContext::flags
+  bool HasDuties() const { return (pdev_->context2d.flags & kDuties) != 0; }
   bool IsDisabled() const { return !pdev_->enabled; }
   // The rectangle is read at the end of the operation.
   void Drew(CDevSurface* target, const RECTL* rect) {
@@ -50,7 +56,7 @@ class C2dOperation {
   CPdev* pdev_;
   CDevSurface* target_ = nullptr;
   const RECTL* rect_ = nullptr;
-  bool guarded_;
+  uint32_t guarded_ = 0;
 };
 
 // The engine's semaphore, in the scaler that takes turns with 2D drawing. Owners 2-5 try harder.

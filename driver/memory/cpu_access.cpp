@@ -1,5 +1,6 @@
 // The CPU's way to the memory of a resource.
 #include "driver/chip/registers.h"
+#include "driver/chip/serials.h"
 #include "driver/core/device_lock.h"
 #include "driver/core/settings.h"
 #include "driver/memory/page_heaps.h"
@@ -8,9 +9,11 @@
 
 namespace {
 
-ApertureView* LockedView(CGpuResource* resource) {
-  return resource->parent ? GpuResourceAperture(resource) : resource->view;
-}
+// What is rare stays out of the ordinary way.
+__attribute__((noinline, cold)) ApertureView* SharedView(CGpuResource* resource) { return GpuResourceAperture(resource); }
+__attribute__((noinline, cold)) void WriteBack(ApertureView* view) { ApertureUnbind(view->slots, view); }
+
+ApertureView* LockedView(CGpuResource* resource) { return resource->parent ? SharedView(resource) : resource->view; }
 
 // Memory of a process ends in a guard, by which writes behind the data show up.
 uint8_t* GuardedAddress(CVidMemBlock* block) {
@@ -58,10 +61,11 @@ void ApertureViewUnlock(ApertureView* view) {
   if (view->lockCount > 0) return;
   view->unlocked = 1;
   // Other views stay bound until somebody needs their place.
-  if (view->slot == ApertureView::kStaged) ApertureUnbind(view->slots, view);
+  if (view->slot == ApertureView::kStaged) WriteBack(view);
 }
 
-uint8_t* SurfaceGetAddress(CGpuResource* resource, uint32_t* offset, uint32_t wait, uint32_t mode) {
+// Most calls find the engine idle and the view bound: that way is one piece of code.
+__attribute__((flatten)) uint8_t* SurfaceGetAddress(CGpuResource* resource, uint32_t* offset, uint32_t wait, uint32_t mode) {
   CVidMemBlock* block = resource->block;
   if (!block) return nullptr;
   CAdapter* adapter = resource->layoutManager->adapter;
@@ -71,17 +75,17 @@ uint8_t* SurfaceGetAddress(CGpuResource* resource, uint32_t* offset, uint32_t wa
     RegWrite(adapter, kMmioWindowSync, 1);
   }
 
+  if (resource->placedKind == MemoryKind::Local || resource->placedKind == MemoryKind::LocalWindowed) {
+    if (ApertureView* view = LockedView(resource)) {
+      uint8_t* address;
+      return ApertureViewLock(view, offset, &address, mode) ? address : nullptr;
+    }
+    // Inside the frame-buffer window the CPU sees the block all the time.
+    if (!resource->cpuAddress) return nullptr;
+    if (offset) *offset = resource->cpuAddress - DescriptorHeapCpuBase(resource->slots);
+    return resource->cpuAddress;
+  }
   switch (resource->placedKind) {
-    case MemoryKind::Local:
-    case MemoryKind::LocalWindowed:
-      if (ApertureView* view = LockedView(resource)) {
-        uint8_t* address;
-        return ApertureViewLock(view, offset, &address, mode) ? address : nullptr;
-      }
-      // Inside the frame-buffer window the CPU sees the block all the time.
-      if (!resource->cpuAddress) return nullptr;
-      if (offset) *offset = resource->cpuAddress - DescriptorHeapCpuBase(resource->slots);
-      return resource->cpuAddress;
     case MemoryKind::NonLocal:
     case MemoryKind::Bus:
     case MemoryKind::Commands:
@@ -109,6 +113,12 @@ void GpuResourceWaitFence(CGpuResource* resource) {
 }
 
 void GpuResourceWaitIdle(CGpuResource* resource) {
+  // Nearly always the engine has been done with it for long.
+  const CVidMemBlock* block = resource->block;
+  if (!block) return;
+  if (block->lastUse != kUnfencedUse && FencePassed(resource->fenceSource, block->lastUse) &&
+      RetirePassed(resource->fenceSource, block->retireSerial))
+    return;
   while (GpuResourceRetirePending(resource)) KernelPause("the retirement of a resource");
   GpuResourceWaitFence(resource);
 }

@@ -8,10 +8,14 @@
 #include <iterator>
 
 #include "driver/core/device_lock.h"
+#include "driver/core/entries.h"
 #include "driver/core/memory.h"
 #include "driver/ring/command_buffer.h"
 #include "driver/shaders/vs/toolkit.h"
 #include "host/engine/books.h"
+#include "host/engine/colours.h"
+#include "host/engine/engine.h"
+#include "host/miniport/miniport.h"
 #include "tests/bench/shaders.h"
 
 namespace {
@@ -55,6 +59,53 @@ void EmitFixed() {
   ShaderObjEmitFixed(program);
 }
 
+// A desktop of this depth, with an idle board behind it.
+template <uint32_t bitsPerPixel>
+struct Desktop {
+  static Desktop& Get() {
+    static Desktop& desktop = *new Desktop;
+    return desktop;
+  }
+  Desktop() {
+    if (!display.EnablePdev(host::Mode(1024, 768, bitsPerPixel)) || !display.EnableSurface()) abort();
+  }
+  void Ask(uint32_t request, const void* in, uint32_t inBytes, uint32_t outBytes) {
+    uint32_t out[1];
+    DWORD returned;
+    EngDeviceIoControl(device, request, const_cast<void*>(in), inBytes, outBytes ? out : nullptr, outBytes, &returned);
+  }
+
+  host::BoardProfile profile = host::PlainProfile();
+  host::Board board{profile.board};
+  host::Miniport miniport{board, profile.miniport};
+  HANDLE device = miniport.Device();
+  std::unique_ptr<host::Driver> driver = host::Driver::Start(DrvEnableDriver);
+  host::Display display{*driver, device};
+  SURFOBJ* bitmap = EngLockSurface(EngCreateBitmap({1024, 768}, 0, BMF_32BPP, BMF_TOPDOWN, nullptr));
+};
+
+// The call leaves the pixels alone, so that nothing of the engine's drawing is counted.
+BOOL LeaveDesktop(BOOL(DDICALL* blt)(SURFOBJ*, SURFOBJ*, SURFOBJ*, CLIPOBJ*, XLATEOBJ*, RECTL*, POINTL*, POINTL*, BRUSHOBJ*,
+                                     POINTL*, ROP4),
+                  SURFOBJ* target) {
+  static RECTL rect = {10, 10, 11, 11};
+  return blt(target, nullptr, nullptr, nullptr, nullptr, &rect, nullptr, nullptr, nullptr, nullptr, 0xAAAA);
+}
+
+HPALETTE_& Colours() {
+  static HPALETTE_ colours(PAL_INDEXED, std::vector<host::Rgb>(256, host::MakeRgb(1, 2, 3)), 0, 0, 0);
+  return colours;
+}
+
+const GammaRamp256& Ramp() {
+  static const GammaRamp256 ramp = [] {
+    GammaRamp256 bent;
+    for (uint32_t i = 0; i < 256; ++i) bent.red[i] = bent.green[i] = bent.blue[i] = static_cast<uint16_t>(i * i);
+    return bent;
+  }();
+  return ramp;
+}
+
 struct Benchmark {
   const char* name;
   uint32_t limit;      // instructions
@@ -69,6 +120,33 @@ const Benchmark kBenchmarks[] = {
     {"32 bytes, allocated and freed", 120, [] { DevFree(DevAlloc(32)); }, [] {}},
     {"packet of four registers", 15,
      [] { ring.Emit<kPktControl, kPktColour, kPktDestination, kPktDraw>(0x5C0, 1, 2, 3); }, [] {}},
+    {"drawing call for the graphics engine", 400,
+     [] {
+       auto& desktop = Desktop<32>::Get();
+       LeaveDesktop(DrvBitBlt, desktop.display.Surface());
+     },
+     [] {
+       auto& desktop = Desktop<32>::Get();
+       EngGetCurrentThreadId();
+       LeaveDesktop(EngBitBlt, desktop.bitmap);
+       KernelStoreRegister(desktop.board.Registers() + kMmioWindowSync, 1);
+     }},
+    {"one colour of the palette", 500,
+     [] { DrvSetPalette(Desktop<8>::Get().display.Pdev(), &Colours(), 0, 17, 1); },
+     [] {
+       static VIDEO_CLUT request = {1, 17, {}};
+       ULONG colour;
+       EngGetCurrentThreadId();
+       PALOBJ_cGetColors(&Colours(), 17, 1, &colour);
+       Desktop<8>::Get().Ask(IOCTL_VIDEO_SET_COLOR_REGISTERS, &request, sizeof(request), 0);
+     }},
+    {"gamma ramp of one output", 60'000,
+     [] { DrvIcmSetDeviceGammaRamp(Desktop<32>::Get().display.Pdev(), 1, const_cast<GammaRamp256*>(&Ramp())); },
+     [] {
+       static const SetGammaRequest request = {GammaTarget(0), 0, 256, 0x1401, Ramp()};
+       EngGetCurrentThreadId();
+       Desktop<32>::Get().Ask(kRequestSetGammaRamp, &request, sizeof(request), 4);
+     }},
     {"fixed sequences of 4 instructions", 150 + 4 * 15, [] { EmitFixed(); }, [] {}},
     {"fixed sequences of 61 instructions", 150 + 61 * 15,
      [] { EmitFixed<kPropClipPlanes, kPropPointSize, kPropDepthOffset, kPropPositionTest, kPropDepthBytes>(); }, [] {}},
