@@ -128,7 +128,9 @@ TEST_F(DdiCallTest, EveryWayOutGivesBackWhatTheCallTook) {
   host::RefuseAllocation(1);
   EXPECT_FALSE(canvas.Fill(all, black));
   expectNothingTaken("no bitmap to show the target with");
+  drawn.surface.flags |= kDevZero;
   ASSERT_TRUE(canvas.Fill(all, black));
+  EXPECT_EQ(drawn.surface.flags & kDevZero, 0u);
   expectNothingTaken("a fill");
   host::RefuseAllocation(1);
   EXPECT_FALSE(canvas.Copy(all, *other.object, {0, 0}));
