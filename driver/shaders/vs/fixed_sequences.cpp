@@ -42,8 +42,8 @@ consteval Operand S(uint32_t n, uint32_t vertex = 0) { return {kHwScratch, n + v
 consteval Operand V(uint32_t n) { return {kHwInput, n}; }
 consteval Operand O(uint32_t n) { return {kHwOutput, n}; }
 consteval Operand K(uint32_t n) { return {kHwConstant, n, kHwIdentity, false, true, kByDriverConstants}; }
-// A redirected set of texture coordinates; patched to the slot that it has.
-consteval Operand Slot() { return {kHwConstant, 0, kHwIdentity, false, true, kByCoordinateSlots}; }
+// A set of texture coordinates where it stands when all are redirected. The slots move down when the first ones aren't.
+consteval Operand Slot(uint32_t set) { return {kHwConstant, 4 * set, kHwIdentity, false, true, kByCoordinateSlots}; }
 
 enum Vertices { kOnce, kEach };  // an instruction runs once, with registers as they stand, or for each vertex
 
@@ -106,8 +106,8 @@ constexpr HwInstruction kClipResult = Each(kHwClipCode, O(10), kMaskX, R(0));
 // Texture coordinates 0 to 3 are outputs 3 to 6; on their way they stand in r3 to r6.
 constexpr uint32_t kSets = ShaderCompileArgs::kRedirectableSets;
 constexpr HwInstruction kLoadSet[kSets] = {
-    Each(kHwMove, R(3), kXYZ, Slot()), Each(kHwMove, R(4), kXYZ, Slot()),
-    Each(kHwMove, R(5), kXYZ, Slot()), Each(kHwMove, R(6), kXYZ, Slot())};
+    Each(kHwMove, R(3), kXYZ, Slot(0)), Each(kHwMove, R(4), kXYZ, Slot(1)),
+    Each(kHwMove, R(5), kXYZ, Slot(2)), Each(kHwMove, R(6), kXYZ, Slot(3))};
 constexpr HwInstruction kScaleSet[kSets] = {
     Each(kHwMultiply, O(3), kXYZ, R(3), K(kDrvTexcoordSets)("xxxx")),
     Each(kHwMultiply, O(4), kXYZ, R(4), K(kDrvTexcoordSets)("yyyy")),
@@ -119,13 +119,13 @@ constexpr HwInstruction kScaleXY[kSets] = {
     Each(kHwMultiply, O(5), kXY, R(5), K(kDrvTexcoordScale + 1)("xy00")),
     Each(kHwMultiply, O(6), kXY, R(6), K(kDrvTexcoordScale + 1)("zw00"))};
 constexpr HwInstruction kCopySet[kSets] = {
-    Each(kHwMove, O(3), 0, Slot()), Each(kHwMove, O(4), 0, Slot()),
-    Each(kHwMove, O(5), 0, Slot()), Each(kHwMove, O(6), 0, Slot())};
+    Each(kHwMove, O(3), 0, Slot(0)), Each(kHwMove, O(4), 0, Slot(1)),
+    Each(kHwMove, O(5), 0, Slot(2)), Each(kHwMove, O(6), 0, Slot(3))};
 
 // The w of sets 1 to 3 as one vector, made a unit vector.
 constexpr HwInstruction kCollectW[] = {
-    Each(kHwMove, S(0), kMaskX, Slot()("wwww")), Each(kHwMove, S(0), kMaskY, Slot()("wwww")),
-    Each(kHwMove, S(0), kMaskZ, Slot()("wwww"))};
+    Each(kHwMove, S(0), kMaskX, Slot(1)("wwww")), Each(kHwMove, S(0), kMaskY, Slot(2)("wwww")),
+    Each(kHwMove, S(0), kMaskZ, Slot(3)("wwww"))};
 constexpr HwInstruction kNormaliseW[] = {
     Each(kHwDot3, S(0), kMaskW, S(0), S(0)),
     Each(kHwDivideRoot, S(0), kXYZ, S(0), S(0)),
@@ -135,15 +135,15 @@ constexpr HwInstruction kNormaliseW[] = {
 
 // Sets 1 to 3 divided by the greatest of |x| of set 1, |y| of set 2, |z| of set 3, and 1.
 constexpr HwInstruction kMagnitudes[] = {
-    Each(kHwMove, R(4), kXYZ, Slot()("mmmm")), Each(kHwMove, R(5), kXYZ, Slot()("mmmm")),
-    Each(kHwMove, R(6), kXYZ, Slot()("mmmm"))};
+    Each(kHwMove, R(4), kXYZ, Slot(1)("mmmm")), Each(kHwMove, R(5), kXYZ, Slot(2)("mmmm")),
+    Each(kHwMove, R(6), kXYZ, Slot(3)("mmmm"))};
 constexpr HwInstruction kLongest[] = {
     Each(kHwMax, S(0), kMaskW, R(4)("xxxx"), R(5)("yyyy")),
     Each(kHwMax, S(0), kMaskW, S(0)("wwww"), R(6)("zzzz")),
     Each(kHwMax, S(0), kMaskW, S(0)("wwww"), R(6)("0001"))};
 constexpr HwInstruction kDivideSet[] = {
-    Each(kHwDivide, O(4), kXYZ, S(0)("wwww"), Slot()), Each(kHwDivide, O(5), kXYZ, S(0)("wwww"), Slot()),
-    Each(kHwDivide, O(6), kXYZ, S(0)("wwww"), Slot())};
+    Each(kHwDivide, O(4), kXYZ, S(0)("wwww"), Slot(1)), Each(kHwDivide, O(5), kXYZ, S(0)("wwww"), Slot(2)),
+    Each(kHwDivide, O(6), kXYZ, S(0)("wwww"), Slot(3))};
 
 constexpr HwInstruction kEyeVector[] = {
     Each(kHwMove, O(4), kMaskW, K(kDrvHighAddress)("yyyy")),
@@ -220,17 +220,29 @@ class Tail {
   void Add(const HwInstruction& instruction) { *at_++ = instruction; }
   template <uint32_t count>
   void Add(const HwInstruction (&instructions)[count]) {
-    __builtin_memcpy(at_, instructions, sizeof(instructions));
-    at_ += count;
+    // Unlike a copy of bytes, this needs no look at how they are aligned.
+#pragma GCC unroll 8
+    for (const HwInstruction& instruction : instructions) Add(instruction);
   }
-  // One that reads a coordinate slot as its only source, or as source B.
-  void AddFromSlot(HwInstruction instruction, uint32_t slot, hw_encoding::Slot source = hw_encoding::kSlotC) {
-    instruction.words[0] |= slot << hw_encoding::kSource[source].reg.shift;
+  // One that reads a coordinate slot as its only source, or as source B. `first` is the first redirected set.
+  void AddFromSlot(HwInstruction instruction, uint32_t first, hw_encoding::Slot source = hw_encoding::kSlotC) {
+    instruction.words[0] -= 4 * first << hw_encoding::kSource[source].reg.shift;
     Add(instruction);
+  }
+  void AddFromSlots(const HwInstruction (&three)[3], uint32_t first, hw_encoding::Slot source = hw_encoding::kSlotC) {
+    AddFromSlot(three[0], first, source);
+    AddFromSlot(three[1], first, source);
+    AddFromSlot(three[2], first, source);
   }
   void Writes(uint32_t outputs) { flags_ |= outputs; }
 
   void ClipCodes(uint32_t planes, bool positionTest);
+  template <class Action>
+  static void AddForSets(uint32_t sets, Action action) {
+#pragma GCC unroll 4
+    for (uint32_t n = 0; n < kSets; ++n)
+      if (sets >> 4 * n & 1) action(n);
+  }
   void RedirectedSets(const HwProgramState& program);
   void DepthBytes(uint32_t choice);
 
@@ -251,52 +263,56 @@ void Tail::ClipCodes(uint32_t planes, bool positionTest) {
   Writes(1u << 10);
 }
 
-// Texture coordinates that the shader left in constant slots go to their outputs.
+// Texture coordinates that the shader left in constant slots go to their outputs. Sets have four bits each here, for
+// their components or with the lowest one for the set.
 void Tail::RedirectedSets(const HwProgramState& program) {
+  constexpr uint32_t kAllSets = 0x1111, kLastThree = 0x1110;
+  static constexpr uint16_t kSpread[] = {0x0000, 0x0001, 0x0010, 0x0011, 0x0100, 0x0101, 0x0110, 0x0111,
+                                         0x1000, 0x1001, 0x1010, 0x1011, 0x1100, 0x1101, 0x1110, 0x1111};
   const uint32_t* written = program.result.redirected + kHwOutTexcoord;
-  uint32_t first = program.args.FirstRedirected();
-  uint32_t left[kSets];  // components that nothing has produced yet
-  for (uint32_t n = first; n < kSets; ++n) left[n] = written[n];
+  const uint32_t first = program.args.FirstRedirected();
+  const uint32_t redirected = kAllSets * kMaskAll & ~0u << 4 * first;
+  // Components that nothing has produced yet.
+  uint32_t left = (written[0] | written[1] << 4 | written[2] << 8 | written[3] << 12) & redirected;
 
-  if (uint32_t choice = program.settings[kPropTexcoordProcessing]) {
-    uint32_t whole = 0, onlyXY = 0;
-    for (uint32_t n = first; n < kSets; ++n) {
-      if (choice >> n & 1 && (written[n] & kXYZ) == kXYZ) whole |= 1u << n;
-      if (choice >> (6 + n) & 1) onlyXY |= 1u << n;
+  if (const uint32_t choice = program.settings[kPropTexcoordProcessing]) {
+    uint32_t whole = kSpread[choice & 15] & left & left >> 1 & left >> 2;
+    const uint32_t onlyXY = kSpread[choice >> 6 & 15] & redirected;
+    const bool unitW = choice >> 4 & 1 && (left & kLastThree * kMaskW) == kLastThree * kMaskW;
+    const bool divided = choice >> 5 & 1 && (left & kLastThree * kXYZ) == kLastThree * kXYZ;
+    if (divided) whole &= ~kLastThree;
+    left &= ~(whole * kXYZ | onlyXY * kXY);
+
+    if (const uint32_t loaded = whole | onlyXY) {
+      AddForSets(loaded, [&](uint32_t n) {
+        AddFromSlot(kLoadSet[n], first);
+        Writes(1u << (kHwOutTexcoord + n));
+      });
+      AddForSets(whole, [&](uint32_t n) { Add(kScaleSet[n]); });
+      AddForSets(onlyXY, [&](uint32_t n) { Add(kScaleXY[n]); });
     }
-    uint32_t together = program.args.param > 2 ? written[1] & written[2] & written[3] : 0;
-    bool unitW = choice >> 4 & 1 && together & kMaskW;
-    bool divided = choice >> 5 & 1 && (together & kXYZ) == kXYZ;
-    if (divided) whole &= 1;
-
-    auto forSets = [](uint32_t sets, auto&& action) {
-      for (; sets; sets &= sets - 1) action(static_cast<uint32_t>(__builtin_ctz(sets)));
-    };
-    auto slot = [first](uint32_t n) { return 4 * (n - first); };
-    constexpr uint32_t kLastThree = 0b1110;
-    forSets(whole | onlyXY, [&](uint32_t n) { AddFromSlot(kLoadSet[n], slot(n)); });
-    forSets(whole, [&](uint32_t n) { Add(kScaleSet[n]); left[n] &= ~kXYZ; });
-    forSets(onlyXY, [&](uint32_t n) { Add(kScaleXY[n]); left[n] &= ~kXY; });
     if (unitW) {
-      forSets(kLastThree, [&](uint32_t n) { AddFromSlot(kCollectW[n - 1], slot(n)); left[n] &= ~kMaskW; });
+      AddFromSlots(kCollectW, first);
       Add(kNormaliseW);
+      left &= ~(kLastThree * kMaskW);
     }
     if (divided) {
-      forSets(kLastThree, [&](uint32_t n) { AddFromSlot(kMagnitudes[n - 1], slot(n)); });
+      AddFromSlots(kMagnitudes, first);
       Add(kLongest);
-      forSets(kLastThree, [&](uint32_t n) {
-        AddFromSlot(kDivideSet[n - 1], slot(n), hw_encoding::kSlotB);
-        left[n] &= ~kXYZ;
-      });
+      AddFromSlots(kDivideSet, first, hw_encoding::kSlotB);
+      left &= ~(kLastThree * kXYZ);
     }
-    Writes((whole | onlyXY | (unitW || divided ? kLastThree : 0)) << kHwOutTexcoord);
+    if (unitW || divided) Writes(0b1110 << kHwOutTexcoord);
   }
 
-  for (uint32_t n = first; n < kSets; ++n) {
-    if (!left[n]) continue;
+  if (!left) return;
+#pragma GCC unroll 4
+  for (uint32_t n = 0; n < kSets; ++n) {
+    const uint32_t components = left >> 4 * n & kMaskAll;
+    if (!components) continue;
     HwInstruction copy = kCopySet[n];
-    copy.words[0] |= left[n] << hw_encoding::kDest[1].mask.shift;
-    AddFromSlot(copy, 4 * (n - first));
+    copy.words[0] |= components << hw_encoding::kDest[1].mask.shift;
+    AddFromSlot(copy, first);
     Writes(1u << (kHwOutTexcoord + n));
   }
 }
