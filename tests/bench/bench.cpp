@@ -106,6 +106,22 @@ const GammaRamp256& Ramp() {
   return ramp;
 }
 
+// Fixed sequences of a shader that writes four sets of texture coordinates, all redirected.
+template <uint32_t processing>
+void EmitRedirected() {
+  static CHwVertexProgram* program = [] {
+    constexpr uint32_t kTokens[] = {0xFFFE0101, 1, 0xC00F0000, 0x90E40000, 1, 0xE00F0000, 0x90E40000, 1, 0xE00F0001, 0x90E40000,
+                                    1, 0xE00F0002, 0x90E40000, 1, 0xE00F0003, 0x90E40000, 0xFFFF};
+    const ShaderCompileArgs args = {kCompileRedirectTexcoords, 4};
+    CShaderTokenBuffer* buffer = ShaderTokenBufferCreate(kTokens, sizeof(kTokens));
+    CHwVertexProgram* made = ShaderObjCompile(buffer, &args);
+    ShaderObjRelease(buffer);
+    ShaderObjSetProperty(made, kPropTexcoordProcessing, processing);
+    return made;
+  }();
+  ShaderObjEmitFixed(program);
+}
+
 struct Benchmark {
   const char* name;
   uint32_t limit;      // instructions
@@ -150,6 +166,8 @@ const Benchmark kBenchmarks[] = {
     {"fixed sequences of 4 instructions", 150 + 4 * 15, [] { EmitFixed(); }, [] {}},
     {"fixed sequences of 61 instructions", 150 + 61 * 15,
      [] { EmitFixed<kPropClipPlanes, kPropPointSize, kPropDepthOffset, kPropPositionTest, kPropDepthBytes>(); }, [] {}},
+    {"redirected texture coordinates, 6 instructions", 150 + 6 * 15, [] { EmitRedirected<0>(); }, [] {}},
+    {"redirected texture coordinates, 22 instructions", 150 + 22 * 15, [] { EmitRedirected<0x3F>(); }, [] {}},
     {"vertex shader of 128 slots", 400'000,
      [] {
        static const auto shaders = bench::RandomShaders(10, 128);

@@ -254,8 +254,11 @@ class Tail {
 void Tail::ClipCodes(uint32_t planes, bool positionTest) {
   if (positionTest) Add(kPositionTest);
   HwInstruction* first = positionTest ? nullptr : at_;
-  for (uint32_t i = 0, bits = planes & 0x3F; bits; bits >>= 1, ++i)
-    if (bits & 1) Add(kPlaneTests[i]);
+  if (planes & 0x3F) {
+#pragma GCC unroll 6
+    for (uint32_t i = 0; i < 6; ++i)
+      if (planes >> i & 1) Add(kPlaneTests[i]);
+  }
   if (first == at_) return;
   if (first) first->words[hw_encoding::kOpcode[0].word] ^= kFromNextToFirst;
   if (planes >> 31) Add(kZeroTest);
@@ -288,8 +291,8 @@ void Tail::RedirectedSets(const HwProgramState& program) {
         AddFromSlot(kLoadSet[n], first);
         Writes(1u << (kHwOutTexcoord + n));
       });
-      AddForSets(whole, [&](uint32_t n) { Add(kScaleSet[n]); });
-      AddForSets(onlyXY, [&](uint32_t n) { Add(kScaleXY[n]); });
+      if (whole) AddForSets(whole, [&](uint32_t n) { Add(kScaleSet[n]); });
+      if (onlyXY) AddForSets(onlyXY, [&](uint32_t n) { Add(kScaleXY[n]); });
     }
     if (unitW) {
       AddFromSlots(kCollectW, first);
