@@ -84,21 +84,31 @@ TEST_F(DdiCallTest, SurfacesGetWhatPlainBitmapsGet) {
 
 // The engine's drawing before a call, and after it.
 TEST_F(DdiCallTest, TheBoardsWorkIsWaitedFor) {
-  DrawnSurface drawn(pdev, 64, 32);
-  host::Canvas canvas(*drawn.object);
-  host::Brush any(0);
+  auto drawn = std::make_unique<DrawnSurface>(pdev, 64, 32);
+  host::Brush any(0), white(0xFFFFFF);
   const auto fill = [&](uint32_t colour, uint32_t rows) {
-    BindTarget(&drawn.surface);
-    pdev->commandRing->Emit<kPktControl, kPktColour, kPktDestination, kPktDraw>(drawn.surface.targetSlot | 0xC0, colour,
+    BindTarget(&drawn->surface);
+    pdev->commandRing->Emit<kPktControl, kPktColour, kPktDestination, kPktDraw>(drawn->surface.targetSlot | 0xC0, colour,
                                                                                  0, rows << 16 | 64);
     pdev->commandRing->MarkedKick();
   };
   fill(0x123456, 32);
-  ASSERT_TRUE(canvas.Fill({0, 0, 64, 32}, any, 0x55));
+  ASSERT_TRUE(host::Canvas(*drawn->object).Fill({0, 0, 64, 32}, any, 0x55));
   fill(0xABCDEF, 8);
-  const std::vector<uint32_t> pixels = Pixels(drawn);
+  const std::vector<uint32_t> pixels = Pixels(*drawn);
   EXPECT_EQ(pixels[0], 0xABCDEFu);
   EXPECT_EQ(pixels[64 * 8], ~0x123456u);
+
+  // Memory changes hands while the board still draws on it.
+  const uint32_t address = drawn->surface.EngineAddress();
+  fill(0x123456, 32);
+  drawn.reset();
+  drawn = std::make_unique<DrawnSurface>(pdev, 64, 32);
+  ASSERT_EQ(drawn->surface.EngineAddress(), address);
+  host::Canvas canvas(*drawn->object);
+  ASSERT_TRUE(canvas.Fill({0, 0, 64, 32}, white));
+  session.session.board.Run();
+  EXPECT_EQ(Pixels(*drawn)[0], 0xFFFFFFu);
 
   // An idle board gets no word.
   pdev->commandRing->Kick();
