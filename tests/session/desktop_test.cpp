@@ -1,7 +1,12 @@
 // A mode is set, and what is drawn on the desktop is what the outputs show.
 #include <cmath>
+#include <memory>
 #include <random>
+#include <vector>
 
+#include "driver/core/device_lock.h"
+#include "driver/draw2d/device2d.h"
+#include "driver/memory/vidmem_layout.h"
 #include "host/engine/drawing.h"
 #include "host/engine/pixels.h"
 #include "tests/session/session.h"
@@ -68,6 +73,19 @@ host::BoardProfile Profile(uint32_t heads = 2) {
   return profile;
 }
 
+// What can be refused: the k-th request or allocation from now on.
+struct Refusal {
+  const char* what;
+  void (*refuse)(Session& session, uint32_t k);  // 0: nothing
+  bool (*hasHappened)(const Session& session, uint32_t k);
+};
+constexpr Refusal kRefusals[] = {
+    {"request", [](Session& session, uint32_t k) { session.miniport.RefuseRequest(k); },
+     [](const Session& session, uint32_t) { return session.miniport.HasRefused(); }},
+    {"allocation", [](Session&, uint32_t k) { host::RefuseAllocation(k); },
+     [](const Session&, uint32_t k) { return host::AllocationsAsked() >= k; }},
+};
+
 class Desktop : public testing::Test {
  protected:
   void SetUp() override { ASSERT_TRUE(session.Load()); }
@@ -80,9 +98,57 @@ class Desktop : public testing::Test {
     EXPECT_EQ(expected.Difference(session.board.Look(head)), "") << "head " << head;
   }
 
+  void ExpectLocksFree() const {
+    EXPECT_EQ(session.Adapter().lockDepth, 0u);
+    EXPECT_EQ(session.Adapter().hardwareAccessCount, 0u);
+    EXPECT_EQ(session.miniport.Shared().hardwareAccess, 0u);
+  }
+  // Does something again and again, while one thing after the other is refused.
+  template <class Step>
+  void RefuseOneByOne(const Refusal& refusal, Step step) {
+    for (uint32_t k = 1;; ++k) {
+      SCOPED_TRACE(testing::Message() << refusal.what << ' ' << k);
+      step([&](auto entry) {
+        refusal.refuse(session, k);
+        const bool done = entry();
+        const bool refused = refusal.hasHappened(session, k);
+        refusal.refuse(session, 0);
+        ExpectLocksFree();
+        EXPECT_TRUE(done || refused);
+        isOver_ = !refused;
+        return done;
+      });
+      if (isOver_ || testing::Test::HasFailure()) return;
+    }
+  }
+  bool isOver_ = false;
+
   bool Assert(host::Display& display, BOOL enable) { return session.driver->DrvAssertMode(display.Pdev(), enable); }
 
   Session session{Profile()};
+};
+
+// Takes what is left of a head's memory, in pieces of a desktop's size.
+class Hoard {
+ public:
+  explicit Hoard(CPdev* pdev) : pdev_(pdev) {
+    CDevLockGuard lock(pdev);
+    do {
+      surfaces_.push_back(std::make_unique<CGpuSurfaceResource>());
+      surfaces_.back()->request = pdev->draw2d->primary.request;
+    } while (surfaces_.back()->AllocateMemory(pdev->vidMem->layout));
+  }
+  ~Hoard() {
+    for (size_t i = 0; i < surfaces_.size(); ++i) GiveBack(i);
+  }
+  void GiveBack(size_t piece) {
+    CDevLockGuard lock(pdev_);
+    surfaces_.at(piece)->FreeMemory(1);
+  }
+
+ private:
+  CPdev* pdev_;
+  std::vector<std::unique_ptr<CGpuSurfaceResource>> surfaces_;
 };
 
 }  // namespace
@@ -91,7 +157,7 @@ TEST_F(Desktop, ShowsWhatIsDrawnOnEveryHead) {
   for (uint32_t bits : {32u, 16u}) {
     SCOPED_TRACE(bits);
     ASSERT_TRUE(Enable(0, 340, 50, bits));
-    ASSERT_TRUE(Enable(1, 200, 120, bits));
+    ASSERT_TRUE(Enable(1, 200, 120, bits == 32 ? 16 : 2 * bits));
     Expected first(*session.heads[0]), second(*session.heads[1]);
     first.Draw(bits);
     second.Draw(bits + 1);
@@ -110,7 +176,7 @@ TEST_F(Desktop, ShowsWhatIsDrawnOnEveryHead) {
 // new one stands, or comes back.
 TEST_F(Desktop, ChangesItsMode) {
   ASSERT_TRUE(Enable(0, 340, 50, 32));
-  ASSERT_TRUE(Enable(1, 200, 120, 32));
+  ASSERT_TRUE(Enable(1, 200, 120, 16));
   Expected other(*session.heads[1]);
   other.Draw(1);
   ExpectShown(0, 2);
@@ -132,9 +198,52 @@ TEST_F(Desktop, ChangesItsMode) {
   }
   EXPECT_EQ(session.board.Look(0).width, 0u);
 
+  // Back, in another place.
+  const uint32_t before = session.Pdev()->primaryPlacement;
+  Hoard hoard(session.Pdev());
+  EXPECT_FALSE(Assert(old, TRUE));
+  EXPECT_FALSE(session.Pdev()->enabled);
+  hoard.GiveBack(1);
   ASSERT_TRUE(Assert(old, TRUE));
+  EXPECT_NE(session.Pdev()->primaryPlacement, before);
   ExpectShown(0, 5);
   EXPECT_EQ(other.Difference(session.board.Look(1)), "");
+}
+
+TEST_F(Desktop, AnswersWhatItShowsWhateverIsRefused) {
+  ASSERT_TRUE(Enable(1, 200, 120, 16));
+  Expected other(*session.heads[1]);
+  other.Draw(1);
+  for (const Refusal& refusal : kRefusals) {
+    RefuseOneByOne(refusal, [&](auto refused) {
+      ASSERT_TRUE(session.EnableHead(0, host::Mode(340, 50, 32)));
+      if (refused([&] { return session.heads[0]->EnableSurface(); })) ExpectShown(0, 2);
+      else EXPECT_EQ(session.board.Look(0).width, 0u);
+      session.DisableHead(0);
+      EXPECT_EQ(session.board.Look(0).width, 0u);
+    });
+
+    ASSERT_TRUE(Enable(0, 340, 50, 32));
+    host::Display& display = *session.heads[0];
+    RefuseOneByOne(refusal, [&](auto refused) {
+      refused([&] { return Assert(display, FALSE); });
+      EXPECT_FALSE(session.Pdev()->enabled);
+      ASSERT_TRUE(Assert(display, TRUE));
+      ExpectShown(0, 3);
+    });
+    RefuseOneByOne(refusal, [&](auto refused) {
+      ASSERT_TRUE(Assert(display, FALSE));
+      const bool isOn = refused([&] { return Assert(display, TRUE); });
+      EXPECT_EQ(session.Pdev()->enabled != 0, isOn);
+      EXPECT_EQ(session.board.Look(0).width != 0, isOn);
+      ASSERT_TRUE(Assert(display, TRUE));
+      ExpectShown(0, 4);
+    });
+    session.DisableHead(0);
+  }
+  EXPECT_EQ(other.Difference(session.board.Look(1)), "");
+  session.Unload();
+  EXPECT_EQ(session.LeftBehind(), "");
 }
 
 // Ramps belong to the outputs, and a mode set makes them forget.
