@@ -41,9 +41,9 @@ HSURF DDICALL DrvEnableSurface(DHPDEV dhpdev) {
     PdevSetEnabled(pdev, FALSE);
     return nullptr;
   }
-  // Without a surface the device goes on until it is disabled.
   pdev->deviceSurface = CreateDesktop(pdev);
   if (pdev->deviceSurface) ++SurfaceEnableCount;
+  else AssertModeWorker(pdev, FALSE);  // nobody will draw on what the head shows
   return pdev->deviceSurface;
 }
 

@@ -237,8 +237,8 @@ TEST_F(Desktop, AnswersWhatItShowsWhateverIsRefused) {
       EXPECT_EQ(session.Pdev()->enabled != 0, isOn);
       EXPECT_EQ(session.board.Look(0).width != 0, isOn);
       ASSERT_TRUE(Assert(display, TRUE));
-      ExpectShown(0, 4);
     });
+    ExpectShown(0, 4);
     session.DisableHead(0);
   }
   EXPECT_EQ(other.Difference(session.board.Look(1)), "");
