@@ -175,6 +175,13 @@ const Benchmark kBenchmarks[] = {
        Compile(shaders[next++ % shaders.size()], ShaderTokenBufferCreate);
      },
      [] {}, 100, 30},
+    {"vertex shader without dead work", 400'000,
+     [] {
+       static const auto shaders = bench::ShadersWithoutDeadWork(10);
+       static uint32_t next = 0;
+       Compile(shaders[next++ % shaders.size()], ShaderTokenBufferCreate);
+     },
+     [] {}, 100, 30},
     {"slowest vertex shader of 128 slots", 5'000'000,
      [] {
        static const auto shader = bench::SlowestShader();

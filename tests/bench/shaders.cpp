@@ -49,6 +49,31 @@ std::vector<Tokens> RandomShaders(uint32_t count, uint32_t slots) {
   return shaders;
 }
 
+std::vector<Tokens> ShadersWithoutDeadWork(uint32_t count) {
+  constexpr VsOpcode kOpcodes[] = {kVsAdd, kVsMad, kVsMul, kVsDp3, kVsDp4, kVsMin, kVsMax, kVsSlt, kVsSge};
+  constexpr uint32_t kStatements = 128 - 2 * kVsTemporaries;  // first they are loaded, in the end added up
+  std::mt19937 random(1);
+  std::vector<Tokens> shaders(count, {0xFFFE0101});
+  for (Tokens& tokens : shaders) {
+    for (uint32_t i = 0; i < kVsTemporaries; ++i)
+      tokens.insert(tokens.end(), {kVsMov, To(kVsTemporary, i), From(kVsInput, i)});
+    for (uint32_t i = 0; i < kStatements; ++i) {
+      // Each goes on with what its destination held.
+      const VsOpcode opcode = kOpcodes[random() % std::size(kOpcodes)];
+      const uint32_t reg = random() % kVsTemporaries, constant = 1 + random() % 3;
+      tokens.insert(tokens.end(), {opcode, To(kVsTemporary, reg), From(kVsTemporary, reg)});
+      for (uint32_t source = 1; source < OpcodeInfo9(opcode)->tokens - 2u; ++source)
+        tokens.push_back(source == constant ? From(kVsConstant, random() % 90)
+                                            : From(kVsTemporary, random() % kVsTemporaries,
+                                                   source == 1 && random() % 3 == 0 ? random() % 256 : kPlainSwizzle));
+    }
+    for (uint32_t i = 1; i < kVsTemporaries; ++i)
+      tokens.insert(tokens.end(), {kVsAdd, To(kVsTemporary, 0), From(kVsTemporary, 0), From(kVsTemporary, i)});
+    tokens.insert(tokens.end(), {kVsMov, To(kVsRasterizer, kVsPosition), From(kVsTemporary, 0), kVsEnd});
+  }
+  return shaders;
+}
+
 Tokens SlowestShader() {
   constexpr uint32_t kNegated = 1 << 24;
   Tokens tokens = {0xFFFE0101};

@@ -122,8 +122,10 @@ TEST(VertexToolkit, RefusedMemoryGivesNullOrTheSameProgram) {
   EXPECT_EQ(books.Left(), "");
 }
 
-// Each board has its own lock.
+// Each board has its own lock, and all share the pools of small blocks.
 TEST(VertexToolkit, BoardsCompileAtTheSameTime) {
+  const host::Books books;
+  ASSERT_TRUE(SmallBlockHeapCreate());
   const std::vector<uint32_t> expected = Image(Shader(Layout::kDirectX9, kShader).Get());
   ASSERT_FALSE(expected.empty());
   const auto board = [&] {
@@ -133,6 +135,8 @@ TEST(VertexToolkit, BoardsCompileAtTheSameTime) {
   std::thread other(board);
   board();
   other.join();
+  SmallBlockHeapDestroy();
+  EXPECT_EQ(books.Left(), "");
 }
 
 TEST(VertexToolkit, ListsBuffers) {
