@@ -64,7 +64,10 @@ BOOL CDefaultModesConfig::ModeSetup(CDisplayHead* onHead) {
     return FALSE;
   }
   onHead->changeFlags = kChangeDefaultModes;
-  mode.primaryAddress = onHead->mirror.surface;
+  if (onHead->mirror.surface) {
+    if (CDisplaySurfaceSlot* shown = DisplayPlanPrimarySlot(&plan)) DisplaySurfaceSlotSetParam(shown, onHead->mirror.surface);
+    mode.primaryAddress = onHead->mirror.surface;
+  }
   refresh = onHead->mirror.refresh;
   onHead->layoutMode = mode;
   onHead->defaultBlock = block;

@@ -50,9 +50,9 @@ BOOL CDesktopConfig::ModeSetup(CDisplayHead* onHead) {
     onHead->changeFlags = changesBefore;
     return FALSE;
   }
+  onHead->layoutMode = mode;
   if (!onHead->switchDone) return TRUE;
   RecordChanges(onHead, pdev);
-  onHead->layoutMode = mode;
   onHead->defaultBlock = block;
   return !DisplayConfigNeedsModeSet(onHead);
 }

@@ -1,0 +1,140 @@
+// Each type of configuration is switched on and off, and the outputs show what it makes of the desktop.
+#include <algorithm>
+#include <set>
+
+#include "driver/core/device_lock.h"
+#include "driver/display/config_manager.h"
+#include "driver/display/display_change.h"
+#include "host/engine/drawing.h"
+#include "tests/session/session.h"
+
+namespace {
+
+constexpr uint32_t kWidth = 200, kHeight = 120;
+
+host::BoardProfile Profile(uint32_t heads, uint32_t outputs) {
+  host::BoardProfile profile = host::PlainProfile(heads);
+  profile.miniport.outputs = outputs;
+  profile.miniport.features = kFeatureMirror;
+  profile.miniport.modes = {{kWidth, kHeight, 60}, {kWidth, kHeight, 75}, {160, 120, 60}};
+  return profile;
+}
+
+class Configs : public testing::Test {
+ protected:
+  void Start(uint32_t heads, uint32_t outputs) {
+    session = std::make_unique<Session>(Profile(heads, outputs));
+    ASSERT_TRUE(session->Load());
+    for (uint32_t head = 0; head < heads; ++head) ASSERT_TRUE(Enable(head, kWidth, kHeight));
+  }
+  bool Enable(uint32_t head, uint32_t width, uint32_t height) {
+    session->DisableHead(head);
+    return session->EnableHead(head, host::Mode(width, height, 32)) && session->heads[head]->EnableSurface();
+  }
+  CDisplayHead* Head(uint32_t head = 0) { return session->Pdev(head)->displayHead; }
+  CDisplayConfigManager* Manager() { return session->Pdev()->displayConfigs; }
+  BOOL Switch(uint32_t head, BOOL enable, uint32_t type) {
+    const CDevLockGuard lock(session->Pdev());
+    return DisplaySetConfigType(Manager(), Head(head), enable, type);
+  }
+  BOOL Apply(uint32_t head, uint32_t type, void* parameters) {
+    const CDevLockGuard lock(session->Pdev());
+    return DisplayApplyConfig(Manager(), Head(head), type, parameters);
+  }
+
+  // As the utilities do it: what waits for a mode set is stored, and then the mode is set.
+  bool SetMode(uint32_t head) {
+    uint32_t flags = 0;
+    SIZEL size;
+    {
+      const CDevLockGuard lock(session->Pdev(head));
+      DisplayChangeFlags(session->Pdev(head), Head(head), &flags, nullptr);
+      DisplayConfigCommit(session->Pdev(head), Head(head), flags);
+      DisplayHeadSaveOptions(Head(head), TRUE);
+      size = {LONG(Head(head)->layoutMode.width), LONG(Head(head)->layoutMode.height)};
+    }
+    return !(flags & ~kDisplayLayoutChanged) || Enable(head, size.cx, size.cy);
+  }
+
+  // Every part of the desktop that an output can show has a colour of its own.
+  void Paint(uint32_t head) {
+    SURFOBJ& desktop = *session->heads[head]->Surface();
+    host::Rgb colour = 0;
+    for (LONG y = 0; y < desktop.sizlBitmap.cy; y += kHeight) {
+      for (LONG x = 0; x < desktop.sizlBitmap.cx; x += kWidth) {
+        host::Brush brush(++colour);
+        host::Canvas(desktop).Fill({x, y, x + LONG(kWidth), y + LONG(kHeight)}, brush);
+      }
+    }
+  }
+  void ExpectShown(LONG width, LONG height, uint32_t outputs) {
+    const SIZEL size = session->heads[0]->Surface()->sizlBitmap;
+    EXPECT_EQ(size.cx, width);
+    EXPECT_EQ(size.cy, height);
+    Paint(0);
+    std::set<uint32_t> colours;
+    for (uint32_t output = 0; output < 4; ++output) {
+      const host::Picture picture = session->board.Look(output);
+      EXPECT_EQ(picture.width, output < outputs ? kWidth : 0) << output;
+      if (!picture.width) continue;
+      EXPECT_EQ(picture.At(0, 0), picture.At(kWidth - 1, kHeight - 1)) << output;
+      colours.insert(picture.At(0, 0));
+    }
+    EXPECT_EQ(colours.size(), outputs);
+  }
+
+  std::unique_ptr<Session> session;
+};
+
+}  // namespace
+
+TEST_F(Configs, ShowTheDesktopAndLeaveItAsItWas) {
+  struct Case {
+    uint32_t type, words[6];
+    LONG width, height;
+    uint32_t outputs;  // that show it
+  };
+  for (const Case& test : {
+           Case{kConfigArrangement, {0, 1, 0}, 200, 120, 1},
+           Case{kConfigArrangement, {1, 1, 2}, 200, 120, 1},
+           Case{kConfigWide, {1, 0, 0, 0}, 400, 120, 2},
+           Case{kConfigWide, {0, 0, 0, 0}, 200, 240, 2},
+           Case{kConfigGrid, {3, 1}, 600, 120, 3},
+           Case{kConfigGrid, {2, 2}, 400, 240, 4},
+           Case{kConfigBase, {}, 200, 120, 1},
+           Case{kConfigTimings, {60}, 200, 120, 1},
+       }) {
+    SCOPED_TRACE(testing::Message() << "type " << test.type << ": " << test.words[0] << ", " << test.words[1]);
+    Start(1, 4);
+    uint32_t words[18] = {};
+    std::copy_n(test.words, 6, words);
+    EXPECT_EQ(Apply(0, test.type, words), test.type != kConfigBase);  // which has no parameters
+    ASSERT_TRUE(Switch(0, TRUE, test.type) && SetMode(0));
+    EXPECT_TRUE(DisplayConfigIsActive(Manager(), Head(), test.type));
+    ExpectShown(test.width, test.height, test.outputs);
+    ASSERT_TRUE(Switch(0, FALSE, test.type) && SetMode(0));
+    EXPECT_FALSE(DisplayHasConfig(Manager(), Head(), test.type));
+    ExpectShown(kWidth, kHeight, 1);
+    session->Unload();
+    EXPECT_EQ(session->LeftBehind(), "");
+  }
+}
+
+// The second output shows a surface of its own, and the desktop stays.
+TEST_F(Configs, ShowDefaultModesBesideTheDesktop) {
+  Start(1, 2);
+  Paint(0);
+  const uint32_t desktop = Head()->currentMode.primaryAddress;
+  Head()->mirror = {160, 120, 32, 60, desktop + (1 << 20), 0};
+  for (BOOL enable : {TRUE, FALSE}) {
+    {
+      const CDevLockGuard lock(session->Pdev());
+      ASSERT_TRUE(DisplayRefreshDefaultModes(Manager(), Head(), enable));
+    }
+    EXPECT_EQ(session->board.Look(0).width, kWidth);
+    EXPECT_EQ(session->board.Look(1).width, enable ? 160u : 0u);
+    EXPECT_EQ(Head()->currentMode.primaryAddress, desktop);
+  }
+  session->Unload();
+  EXPECT_EQ(session->LeftBehind(), "");
+}
