@@ -104,7 +104,6 @@ void ReadSettingsAgain(CPdev* pdev) {
 
 BOOL Enable(CPdev* pdev) {
   CAdapter* adapter = pdev->adapter;
-  pdev->resetOwed = FALSE;
   MiniportRequest(pdev->miniport, kRequestReenableNotice, nullptr, nullptr);
   if (pdev->modeFlags & kModeSubstituted) {
     ModeOverrideBlock half = {static_cast<uint32_t>(pdev->width / 2), static_cast<uint32_t>(pdev->height / 2),
@@ -173,7 +172,7 @@ BOOL PdevEnableHardware(CPdev* pdev) {
   if (!HeadLutSetSetup(pdev) || !PaletteReload(pdev->palette, pdev)) {
     HeadLutSetReset(pdev);
     HeadOff(pdev);
-    ResetDevice(pdev);
+    pdev->resetOwed = !ResetDevice(pdev);
     return FALSE;
   }
   DmaProgramRing(pdev->commandRing);
@@ -196,8 +195,12 @@ BOOL PdevEnableHardware(CPdev* pdev) {
 
 void PdevSetEnabled(CPdev* pdev, BOOL enabled) {
   pdev->enabled = enabled;
-  if (enabled) pdev->context2d.flags &= ~kDisabled2d;
-  else pdev->context2d.flags |= kDisabled2d;
+  if (enabled) {
+    pdev->context2d.flags &= ~kDisabled2d;
+    pdev->resetOwed = FALSE;  // the next disable has to run whole
+  } else {
+    pdev->context2d.flags |= kDisabled2d;
+  }
 }
 
 void PdevSetVsyncInterrupt(CPdev* pdev, BOOL enable) {

@@ -246,6 +246,20 @@ TEST_F(Desktop, AnswersWhatItShowsWhateverIsRefused) {
   EXPECT_EQ(session.LeftBehind(), "");
 }
 
+// The engine may ask once more for a desktop after the reset of the last one was refused.
+TEST_F(Desktop, GoesOffAfterARefusedReset) {
+  ASSERT_TRUE(Enable(0, 200, 120, 32));
+  host::Display& display = *session.heads[0];
+  session.miniport.RefuseRequest(1, IOCTL_VIDEO_RESET_DEVICE);
+  session.driver->DrvDisableSurface(display.Pdev());
+  ASSERT_TRUE(session.miniport.HasRefused());
+  ASSERT_TRUE(display.EnableSurface());
+  ExpectShown(0, 1);
+  EXPECT_TRUE(Assert(display, FALSE));
+  EXPECT_FALSE(session.Pdev()->enabled);
+  EXPECT_EQ(session.board.Look(0).width, 0u);
+}
+
 // Ramps belong to the outputs, and a mode set makes them forget.
 TEST_F(Desktop, KeepsItsGammaRamp) {
   ASSERT_TRUE(Enable(0, 200, 120, 32));
