@@ -1,0 +1,167 @@
+// What utilities and the hardware pointer learn about a head that shows a desktop.
+#include "driver/display/head_queries.h"
+
+#include "driver/core/device_lock.h"
+#include "driver/display/colour_adjust.h"
+#include "driver/display/head_views.h"
+#include "tests/session/session.h"
+
+namespace {
+
+struct Pointers final : CHeadPointers {
+  struct Planes {
+    BOOL isAttached;
+    RECTL rect, clip;
+    POINTL origin;
+    int32_t scale[4];
+    uint32_t rotation;
+    BOOL isClipped, isBordered;
+    PointerColours colours;
+  } heads[4] = {};
+
+  BOOL PointerAttachHead(uint32_t head) override { return heads[head].isAttached = TRUE; }
+  void PointerDetachHead(uint32_t head) override { heads[head].isAttached = FALSE; }
+  void PointerSetHeadRect(uint32_t head, const RECTL& rect) override { heads[head].rect = rect; }
+  void PointerSetHeadOrigin(uint32_t head, int32_t x, int32_t y) override { heads[head].origin = {x, y}; }
+  void PointerSetHeadScale(uint32_t head, int32_t width, int32_t toWidth, int32_t height, int32_t toHeight) override {
+    int32_t* scale = heads[head].scale;
+    scale[0] = width, scale[1] = toWidth, scale[2] = height, scale[3] = toHeight;
+  }
+  void PointerSetHeadRotation(uint32_t head, uint32_t rotation) override { heads[head].rotation = rotation; }
+  void PointerSetHeadClip(uint32_t head, const RECTL* clip) override {
+    heads[head].isClipped = clip != nullptr;
+    if (clip) heads[head].clip = *clip;
+  }
+  void PointerSetHeadColorMatrix(uint32_t head, const PointerColours* colours) override {
+    heads[head].isBordered = colours != nullptr;
+    if (colours) heads[head].colours = *colours;
+  }
+  void PointerSetHeadControlBit(uint32_t, BOOL) override {}
+};
+
+class HeadQueries : public testing::Test {
+ protected:
+  HeadQueries() : session(Profile()) {}
+  ~HeadQueries() override {
+    if (session.heads[0]) Pdev()->headPointers = nullptr;
+  }
+  static host::BoardProfile Profile() {
+    host::BoardProfile profile = host::PlainProfile();
+    profile.miniport.outputs = 2;
+    profile.miniport.modes = {{200, 120, 60}, {340, 50, 75}};
+    return profile;
+  }
+  void SetUp() override {
+    ASSERT_TRUE(session.Load() && session.EnableHead(0, host::Mode(200, 120, 32)) && session.heads[0]->EnableSurface());
+  }
+  CPdev* Pdev() { return session.Pdev(); }
+
+  Session session;
+  Pointers pointers;
+};
+
+template <class T>
+std::function<void(host::Reply&)> Alter(void (*change)(T&)) {
+  return [change](host::Reply& reply) { change(*reinterpret_cast<T*>(reply.bytes.data())); };
+}
+
+}  // namespace
+
+TEST_F(HeadQueries, ListTheModesOfAnOutput) {
+  const CDevLockGuard lock(Pdev());
+  UtilityMode modes[43];
+  ASSERT_EQ(HeadModeListQuery(Pdev(), 0, 43, modes), 2u);
+  EXPECT_EQ(modes[1].width, 340u);
+  EXPECT_EQ(modes[1].refresh, 75u);
+  EXPECT_EQ(modes[1].id, 255);
+  EXPECT_EQ(HeadModeListQuery(Pdev(), 0, 1, modes), 1u);
+  EXPECT_EQ(HeadModeListQuery(Pdev(), 0, 0, modes), 0u);
+
+  session.miniport.AlterReply(kRequestHeadInfo, Alter<OutputInformation>([](auto& info) { info.hasCurrentMode = 1; }));
+  ASSERT_EQ(HeadModeListQuery(Pdev(), 0, 43, modes), 1u);
+  EXPECT_EQ(modes[0].width, 200u);
+
+  session.miniport.AlterReply(kRequestHeadInfo, Alter<OutputInformation>([](auto& info) { info.hasModeList = 1; }));
+  session.miniport.AlterReply(kRequestReadModeList, Alter<ModeListReply>([](auto& list) {
+    for (uint32_t i = 0; i < 32; ++i) list.entries[i] = {{i, 720, 576, 50}, {0, 0, i == 5, 0}};
+    list.count = 1000;
+  }));
+  ASSERT_EQ(HeadModeListQuery(Pdev(), 0, 43, modes), 32u);
+  EXPECT_EQ(modes[5].id, 5);
+  EXPECT_EQ(modes[5].flags[2], 2);
+  EXPECT_EQ(modes[5].flags[3], 1);
+  EXPECT_TRUE(HeadModeFind(Pdev(), 31, modes));
+  EXPECT_FALSE(HeadModeFind(Pdev(), 32, modes));
+}
+
+TEST_F(HeadQueries, KeepOptionsOfOutputsThatExist) {
+  const CDevLockGuard lock(Pdev());
+  EXPECT_TRUE(HeadOutputOptionSet(Pdev(), 1, 1));
+  EXPECT_TRUE(HeadOutputOptionGet(Pdev(), 1));
+  EXPECT_FALSE(HeadOutputOptionGet(Pdev(), 0));
+  session.miniport.ForgetRequests();
+  EXPECT_FALSE(HeadOutputOptionSet(Pdev(), 1, 0x01000000));
+  EXPECT_FALSE(HeadOutputOptionGet(Pdev(), 4));
+
+  OutputTable* table = DisplayHeadOutputTable(Pdev()->displayHead);
+  table->optionIsCommon = 1;
+  table->commonOutput = 4;
+  EXPECT_FALSE(HeadOutputOptionSet(Pdev(), 1, 0));
+  EXPECT_EQ(session.miniport.Requests(), 0u);
+  table->commonOutput = 1;
+  EXPECT_TRUE(HeadOutputOptionGet(Pdev(), 0));
+}
+
+TEST_F(HeadQueries, ZoomWhereThePointerIs) {
+  const CDevLockGuard lock(Pdev());
+  CDisplayHead* head = Pdev()->displayHead;
+  DisplayHeadNotifyConfigs(Pdev()->displayConfigs, head, 100, 60);
+  for (uint32_t factor : {0u, 3u, 8u, 0x80000001u}) EXPECT_FALSE(HeadViewRecenter(Pdev(), factor)) << factor;
+  EXPECT_FALSE(DisplayHasConfig(Pdev()->displayConfigs, head, kConfigZoom));
+  for (uint32_t factor : {2u, 4u}) {
+    EXPECT_TRUE(HeadViewRecenter(Pdev(), factor));
+    const int32_t width = 200 / factor, height = 120 / factor;
+    EXPECT_NEAR(head->outputs[0].viewX, 100 - width / 2, 8) << factor;
+    EXPECT_NEAR(head->outputs[0].viewY, 60 - height / 2, 1) << factor;
+  }
+  EXPECT_TRUE(HeadViewRecenter(Pdev(), 1));
+  EXPECT_EQ(head->outputs[0].viewX, 0u);
+}
+
+TEST_F(HeadQueries, PointersAppearWhereTheOutputShowsThem) {
+  const CDevLockGuard lock(Pdev());
+  CDisplayConfigManager* manager = Pdev()->displayConfigs;
+  CDisplayConfig* config;
+  ASSERT_TRUE(DisplayCurrentConfig(manager, Pdev()->displayHead, &config));
+  Pdev()->headPointers = &pointers;
+  const Pointers::Planes& planes = pointers.heads[0];
+  ASSERT_TRUE(HeadViewsApply(manager->views, config));
+  EXPECT_TRUE(planes.isAttached);
+  EXPECT_FALSE(pointers.heads[1].isAttached);
+  EXPECT_EQ(planes.rect.right, 200);
+  EXPECT_EQ(planes.rect.bottom, 120);
+  EXPECT_EQ(planes.scale[0], planes.scale[1]);
+  EXPECT_FALSE(planes.isClipped || planes.isBordered);
+
+  struct Case { uint32_t factor; BOOL accepted; int32_t width, height; };
+  for (const auto& [factor, accepted, width, height] : {Case{2, TRUE, 400, 240}, {2 << 16 | 1, TRUE, 400, 120},
+                                                        {3, FALSE, 400, 120}, {2 << 16, FALSE, 400, 120}}) {
+    EXPECT_EQ(HeadViewZoom(manager->views, config, factor, 0), accepted) << factor;
+    EXPECT_EQ(planes.scale[1], width) << factor;
+    EXPECT_EQ(planes.scale[3], height) << factor;
+  }
+
+  // Colours follow the adjustment once an output takes them that way.
+  manager->views->views[0].usesColours = TRUE;
+  ColorAdjustBlock colours = kNeutralColours;
+  ASSERT_TRUE(ColorAdjustSet(Pdev(), 2, colours));
+  EXPECT_NEAR(planes.colours.offset[0], 16, 0.01);
+  const float luminance = planes.colours.matrix[3];
+  EXPECT_NEAR(luminance, 0.504, 0.001);
+  colours.contrast = 5000;
+  ASSERT_TRUE(ColorAdjustSet(Pdev(), 2, colours));
+  EXPECT_NEAR(planes.colours.matrix[3], luminance / 2, 0.001);
+
+  HeadViewsDetach(manager->views, config);
+  EXPECT_FALSE(planes.isAttached);
+}
