@@ -2,7 +2,9 @@
 #include "driver/display/head_queries.h"
 
 #include "driver/core/device_lock.h"
+#include "driver/core/geometry.h"
 #include "driver/display/colour_adjust.h"
+#include "driver/display/head_table.h"
 #include "driver/display/head_views.h"
 #include "tests/session/session.h"
 
@@ -126,6 +128,27 @@ TEST_F(HeadQueries, ZoomWhereThePointerIs) {
   }
   EXPECT_TRUE(HeadViewRecenter(Pdev(), 1));
   EXPECT_EQ(head->outputs[0].viewX, 0u);
+}
+
+// The desktop has no pixels for the edges between outputs.
+TEST_F(HeadQueries, OutputsOverlapByTheGapsBetweenThem) {
+  const CDevLockGuard lock(Pdev());
+  CHeadTable* table = Pdev()->adapter->headTable;
+  HeadRecord& record = table->heads[0];
+  const HeadRecord before = record;
+  record.mode.width = 800;
+  record.mode.height = 600;
+  record.mode.columnGaps[0] = 10;
+  record.mode.rowGap = 6;
+  record.mode.columns = record.mode.rows = record.outputs.columns = record.outputs.rows = 2;
+  for (uint32_t i = 0; i < 4; ++i) record.outputs.outputs[i] = {1, i % 2, i / 2, i, 0, 0};
+  RECTL rect;
+  ASSERT_TRUE(HeadViewOutputRect(table, 3, 0, &rect));
+  EXPECT_TRUE(RectEqual(rect, {390, 294, 790, 594}));
+  ASSERT_TRUE(HeadViewOutputRect(table, 0, 0, &rect));
+  EXPECT_TRUE(RectEqual(rect, {0, 0, 400, 300}));
+  EXPECT_FALSE(HeadViewOutputRect(table, 0, 1, &rect));
+  record = before;
 }
 
 TEST_F(HeadQueries, PointersAppearWhereTheOutputShowsThem) {

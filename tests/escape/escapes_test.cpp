@@ -101,6 +101,14 @@ TEST_F(Escapes, StayInsideTheCallersBuffers) {
   uint32_t request[4] = {kFeatureState, 16, 16, kWide};
   EXPECT_EQ(Escape(kUtility, 16, request, 16, nullptr), 0u);
   EXPECT_EQ(Escape(kUtility, 16, nullptr, 16, request), 0u);
+
+  // A device that is off has nothing to say.
+  const DHPDEV device = session.heads[0]->Pdev();
+  ASSERT_TRUE(session.driver->DrvAssertMode(device, FALSE));
+  const Reply reply = Ask(kFeatureSwitch, {kWide, 1, 0});
+  EXPECT_EQ(reply.result, 1u);
+  EXPECT_EQ(reply.words[0], 0u);
+  EXPECT_TRUE(session.driver->DrvAssertMode(device, TRUE));
 }
 
 // The utility switches the feature on, and sets the mode that it was told.
