@@ -65,7 +65,8 @@ BOOL CDefaultModesConfig::ModeSetup(CDisplayHead* onHead) {
   }
   onHead->changeFlags = kChangeDefaultModes;
   if (onHead->mirror.surface) {
-    if (CDisplaySurfaceSlot* shown = DisplayPlanPrimarySlot(&plan)) DisplaySurfaceSlotSetParam(shown, onHead->mirror.surface);
+    CDisplaySurfaceSlot* shown = DisplayPlanPrimarySlot(&plan);
+    if (shown) DisplaySurfaceSlotSetParam(shown, onHead->mirror.surface);
     mode.primaryAddress = onHead->mirror.surface;
   }
   refresh = onHead->mirror.refresh;

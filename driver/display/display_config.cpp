@@ -237,7 +237,9 @@ BOOL DisplaySurfaceKindBits(uint32_t kind, uint32_t* bits) {
 
 BOOL DispCfgCreate(CDisplayHead* head, CDisplayConfig* config) { return head && config && config->ModeSetup(head); }
 
-BOOL CDisplayConfig::ProgramScaler(CBackEndScaler* scaler) {
+BOOL CDisplayConfig::ProgramScaler(CBackEndScaler* scaler) { return SetScaler(scaler, 1); }
+
+BOOL CDisplayConfig::SetScaler(CBackEndScaler* scaler, uint32_t pipe) {
   const uint32_t record = DispCfgHeadIndex(this);
   ScalerParameters parameters = {};
   parameters.mode = 65535;
@@ -246,7 +248,7 @@ BOOL CDisplayConfig::ProgramScaler(CBackEndScaler* scaler) {
   parameters.outputKind = DispCfgOutputKind(this);
   RECTL rect;
   if (DisplayConfigOutputRect(this, &rect)) parameters.destination = &rect;
-  parameters.pipe = 1;
+  parameters.pipe = pipe;
   ScalerSetParams(scaler, parameters);
   return record != 0;
 }

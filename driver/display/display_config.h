@@ -45,6 +45,7 @@ class CDisplayConfig : public DevObject {
   virtual BOOL ModeSetup([[maybe_unused]] CDisplayHead* onHead) { return TRUE; }
   // FALSE: this configuration shows its picture without the scaler.
   virtual BOOL ProgramScaler(CBackEndScaler* scaler);
+  BOOL SetScaler(CBackEndScaler* scaler, uint32_t pipe);
   virtual void BeforeProgram() {}
   virtual void AfterProgram() {}
   virtual void AfterStop() {}

@@ -237,7 +237,7 @@ BOOL CDisplayConfigType9::ModeSetup(CDisplayHead* onHead) {
 
 BOOL CDisplayConfigType9::ProgramScaler(CBackEndScaler* scaler) {
   ScalerSetSource(scaler, record_->view);
-  return CDisplayConfig::ProgramScaler(scaler);
+  return SetScaler(scaler, DispCfgHeadIndex(this));
 }
 
 }  // namespace

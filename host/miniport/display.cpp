@@ -120,6 +120,13 @@ bool Miniport::Inside::ConfigOfKey(uint32_t head, uint32_t key, ConfigBlock& con
     config = MakeConfig(head, kModePlain, grid.columns, grid.rows);
     return true;
   }
+  // The partner's output shows a view of this head's desktop.
+  if (key == kLayoutFollow) {
+    constexpr uint32_t kModeView = 13;
+    if (outputs < 2 || head > 1) return false;
+    config = MakeConfig(1 - head, kModeView, 1, 1);
+    return true;
+  }
   // The second output mirrors video beside the desktop.
   bool isMirror = key == kLayoutDefaultModes && shared->boardFeatures & kFeatureMirror && outputs > 1;
   config = isMirror ? MakeConfig(1, kModeMirror, 1, 1) : MakeConfig(head, kModePlain, 1, 1);

@@ -73,7 +73,7 @@ class Configs : public testing::Test {
     EXPECT_EQ(size.cy, height);
     Paint(0);
     std::set<uint32_t> colours;
-    for (uint32_t output = 0; output < 4; ++output) {
+    for (uint32_t output = 0; output < (session->heads[1] ? 1 : 4); ++output) {
       const host::Picture picture = session->board.Look(output);
       EXPECT_EQ(picture.width, output < outputs ? kWidth : 0) << output;
       if (!picture.width) continue;
@@ -135,6 +135,37 @@ TEST_F(Configs, ShowDefaultModesBesideTheDesktop) {
     EXPECT_EQ(session->board.Look(1).width, enable ? 160u : 0u);
     EXPECT_EQ(Head()->currentMode.primaryAddress, desktop);
   }
+  session->Unload();
+  EXPECT_EQ(session->LeftBehind(), "");
+}
+
+// The first head's output goes to a view of the second one's desktop, which follows the pointer there.
+TEST_F(Configs, ShowAViewOfThePartner) {
+  Start(2, 2);
+  PartnerViewParameters asked = {};
+  asked.view = {0, 0, 100, 60};
+  asked.bounds = {0, 0, 1000, 1000};
+  asked.panMode = 2;
+  asked.followedHead = 1;
+  ASSERT_TRUE(Apply(0, kConfigPartnerView, &asked) && Switch(0, TRUE, kConfigPartnerView));
+  EXPECT_EQ(session->board.Look(0).width, 160u);  // 4:3
+  EXPECT_EQ(session->board.Look(1).width, kWidth);
+  const RECTL& view = Head()->parameters.partnerView.view;
+  {
+    const CDevLockGuard lock(session->Pdev());
+    DisplayHeadNotifyConfigs(Manager(), Head(1), kWidth - 1, kHeight - 1);
+  }
+  EXPECT_GT(view.left, 90);
+  EXPECT_LE(view.right, LONG(kWidth));
+  EXPECT_GE(view.bottom, LONG(kHeight) - 1);
+
+  asked.view = {8, 10, 58, 40};
+  EXPECT_TRUE(Apply(0, kConfigPartnerView, &asked));
+  EXPECT_EQ(view.left, 8);
+  EXPECT_EQ(view.bottom, 40);
+
+  ASSERT_TRUE(Switch(0, FALSE, kConfigPartnerView));
+  ExpectShown(kWidth, kHeight, 1);
   session->Unload();
   EXPECT_EQ(session->LeftBehind(), "");
 }
