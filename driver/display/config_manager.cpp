@@ -682,6 +682,7 @@ BOOL DisplayApplyConfig(CDisplayConfigManager* manager, CDisplayHead* head, uint
   CDisplayConfig* config = ConfigListFindByType(ListsOf(manager, head), type);
   // A trial leaves the real configuration alone.
   if (config && !head->trial && config->ApplyRequest(parameters)) return TRUE;
+  if (config && !head->trial && type == kConfigTimings) return FALSE;  // a switch wouldn't make the output take them
   if (!DisplayHeadConfigParams(head, TRUE, type, parameters)) return head->changeFlags != 0;
   return !config || config->state != ConfigState::Active || DisplaySetConfigType(manager, head, TRUE, type);
 }

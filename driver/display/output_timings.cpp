@@ -184,6 +184,7 @@ BOOL CDisplayConfigType17::Adjust(CDisplayHead* onHead, CPdev* pdev, const Timin
   stored = asked;
   stored.refresh = current_.words[0];
   stored.accepted = IsAccepted(pdev);
+  stored.adjustment = stored.store = 0;  // orders: the next request begins with what is stored, and mustn't repeat them
   return done;
 }
 

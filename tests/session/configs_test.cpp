@@ -169,3 +169,38 @@ TEST_F(Configs, ShowAViewOfThePartner) {
   session->Unload();
   EXPECT_EQ(session->LeftBehind(), "");
 }
+
+TEST_F(Configs, GiveAnOutputItsOwnTimings) {
+  Start(1, 1);
+  ASSERT_TRUE(Switch(0, TRUE, kConfigTimings));
+  uint32_t lastOrder = 0;
+  session->miniport.AlterReply(kRequestCustomTimingBuild, [&](host::Reply& reply) {
+    const auto& asked = *static_cast<const AdjustTimingRequest*>(reply.input);
+    lastOrder = asked.adjustment;
+    auto& answer = *reinterpret_cast<TimingReply*>(reply.bytes.data());
+    if (asked.adjustment == 2) answer.timing.words[0] = asked.argument;
+    else ++answer.timing.words[1];
+  });
+  TimingParameters& stored = Head()->parameters.timing;
+  TimingParameters asked = stored;
+  asked.refresh = 75;
+  EXPECT_TRUE(Apply(0, kConfigTimings, &asked));
+  EXPECT_EQ(lastOrder, 2u);
+  EXPECT_EQ(stored.refresh, 75u);
+
+  asked = stored;
+  asked.adjustment = 2;
+  asked.selector = 3;
+  EXPECT_TRUE(Apply(0, kConfigTimings, &asked));
+  EXPECT_EQ(lastOrder, 132u);
+  session->miniport.ForgetRequests();
+  asked = stored;
+  EXPECT_TRUE(Apply(0, kConfigTimings, &asked));
+  EXPECT_EQ(session->miniport.Requests(kRequestCustomTimingBuild), 0u);
+
+  // What the output refuses is not stored, and the caller hears of it.
+  session->miniport.RefuseRequest(1, kRequestCustomTimingApply);
+  asked.refresh = 85;
+  EXPECT_FALSE(Apply(0, kConfigTimings, &asked));
+  EXPECT_EQ(stored.refresh, 75u);
+}
