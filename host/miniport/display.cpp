@@ -121,8 +121,8 @@ bool Miniport::Inside::ConfigOfKey(uint32_t head, uint32_t key, ConfigBlock& con
     return true;
   }
   // The partner's output shows a view of this head's desktop.
-  if (key == kLayoutFollow) {
-    constexpr uint32_t kModeView = 13;
+  constexpr uint32_t kLayoutFollowOwn = 27, kModeView = 13;
+  if (key == kLayoutFollow || key == kLayoutFollowOwn) {
     if (outputs < 2 || head > 1) return false;
     config = MakeConfig(1 - head, kModeView, 1, 1);
     return true;

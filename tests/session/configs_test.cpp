@@ -164,6 +164,12 @@ TEST_F(Configs, ShowAViewOfThePartner) {
   EXPECT_EQ(view.left, 8);
   EXPECT_EQ(view.bottom, 40);
 
+  // With a layout of its own it is switched on anew.
+  asked.ownLayout = asked.rotation = 1;
+  EXPECT_TRUE(Apply(0, kConfigPartnerView, &asked));
+  EXPECT_EQ(session->board.Look(0).width, 160u);
+  EXPECT_EQ(session->board.Look(1).width, kWidth);
+
   ASSERT_TRUE(Switch(0, FALSE, kConfigPartnerView));
   ExpectShown(kWidth, kHeight, 1);
   session->Unload();
