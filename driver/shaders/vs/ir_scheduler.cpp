@@ -52,6 +52,7 @@ struct Value {
   uint16_t accesses;  // that have no place yet
   uint16_t next;      // that begins in the same register
   uint16_t startNode;  // kNone before it lives
+  uint16_t writers;
   uint8_t reg;
   uint8_t components;
 };
@@ -174,6 +175,7 @@ uint32_t Scheduler::Merge(uint32_t a, uint32_t b) {
   steps_[b].value = static_cast<uint16_t>(a);
   if (values_[b].end > values_[a].end) values_[a].end = values_[b].end;
   values_[a].accesses += values_[b].accesses;
+  values_[a].writers += values_[b].writers;
   values_[a].components |= values_[b].components;
   return a;
 }
@@ -254,7 +256,7 @@ bool Scheduler::Link() {
     step.value = kNone;
     if (!IsFixed(reg)) {
       step.value = static_cast<uint16_t>(i);
-      values_[i] = {step.value, 1, kNone, kNone, step.reg, step.components};
+      values_[i] = {step.value, 1, kNone, kNone, 1, step.reg, step.components};
     }
     for (uint32_t c = 0; c < 4; ++c) {
       step.overwritten[c] = kNone;
@@ -348,6 +350,10 @@ bool Scheduler::ForwardThroughScratch(const Step& reader) {
     if (value == kNone || (value != reader.sources[0] && value != reader.sources[1] && value != reader.sources[2])) continue;
     Value& v = values_[value];
     if (v.startNode != node_ - 1 || v.reg >= kIrScratches || !CanWriteScratch(at)) continue;
+    // Nothing is known yet of what later writers will read.
+    uint32_t writers = 0;
+    for (uint32_t other : last_) writers += other != kNone && steps_[other].value == value;
+    if (v.writers != writers) continue;
     for (uint32_t reg = kIrScratches; reg < kMovable; ++reg) {
       if (!IsFree(reg, v.components, v.end, value)) continue;
       Die(v);

@@ -225,7 +225,7 @@ struct RandomProgram {
     uint32_t operation = operations[Below(std::size(operations))];
     Operand to = R(Below(temporaries));
     switch (Below(16)) {
-      case 0: to = S(Below(2)); break;
+      case 0: if (scratches) to = S(Below(2)); break;
       case 1: to = O(Below(12)); break;
       case 2: to = R(Below(2) ? 14 : 15); break;
       case 3: to = Slot(Below(4) * 4); operation = kHwMove; break;
@@ -256,6 +256,7 @@ struct RandomProgram {
 
   std::mt19937 random;
   uint32_t temporaries = 12;
+  bool scratches = true;
   bool addressed = false;
   std::map<std::pair<uint32_t, uint32_t>, uint32_t> written;
 };
@@ -306,6 +307,33 @@ TEST(VsIr, OptimisedProgramsRunTheSame) {
     for (uint32_t i = 0; i < 3; ++i)
       ASSERT_EQ(memcmp(&vertices[0][i].outputs, &vertices[1][i].outputs, sizeof(vertices[0][i].outputs)), 0) << seed;
   }
+}
+
+// An instruction whose result moved to a scratch register writes no other one, and reads one at most.
+TEST(VsIr, ResultsMoveToScratchRegistersOneAtATime) {
+  uint32_t moved = 0;
+  for (uint32_t seed = 1; seed <= 200; ++seed) {
+    CShaderIrProgram program;
+    RandomProgram random(seed);
+    random.scratches = false;
+    random.temporaries = 2 + seed % 11;
+    for (uint32_t i = 60; i--;) random.AppendTo(&program);
+    program.Optimise({kCompileOptimise, 4});
+    for (const IrNode& node : program.GetNodes()) {
+      uint32_t writes = 0, reads = 0;
+      for (uint32_t number : node.units) {
+        if (number == kIrNoOperation) continue;
+        const IrOperation& operation = program.Operation(number);
+        if (operation.destFile == kHwScratch) writes |= 1u << operation.destReg;
+        for (uint32_t i = 0; i < operation.sourceCount; ++i)
+          if (operation.sources[i].file == kHwScratch) reads |= 1u << operation.sources[i].reg;
+      }
+      ASSERT_NE(writes, 3u) << seed << "\n" << Text(program);
+      ASSERT_TRUE(!writes || reads != 3) << seed << "\n" << Text(program);
+      moved += writes != 0;
+    }
+  }
+  EXPECT_GT(moved, 100u);
 }
 
 TEST(VsIr, TheOptimiserPays) {
