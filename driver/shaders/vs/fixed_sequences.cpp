@@ -269,18 +269,15 @@ void Tail::ClipCodes(uint32_t planes, bool positionTest) {
 // Texture coordinates that the shader left in constant slots go to their outputs. Sets have four bits each here, for
 // their components or with the lowest one for the set.
 void Tail::RedirectedSets(const HwProgramState& program) {
-  constexpr uint32_t kAllSets = 0x1111, kLastThree = 0x1110;
+  constexpr uint32_t kLastThree = 0x1110;
   static constexpr uint16_t kSpread[] = {0x0000, 0x0001, 0x0010, 0x0011, 0x0100, 0x0101, 0x0110, 0x0111,
                                          0x1000, 0x1001, 0x1010, 0x1011, 0x1100, 0x1101, 0x1110, 0x1111};
-  const uint32_t* written = program.result.redirected + kHwOutTexcoord;
   const uint32_t first = program.args.FirstRedirected();
-  const uint32_t redirected = kAllSets * kMaskAll & ~0u << 4 * first;
-  // Components that nothing has produced yet.
-  uint32_t left = (written[0] | written[1] << 4 | written[2] << 8 | written[3] << 12) & redirected;
+  uint32_t left = program.redirected;  // components that nothing has produced yet
 
   if (const uint32_t choice = program.settings[kPropTexcoordProcessing]) {
     uint32_t whole = kSpread[choice & 15] & left & left >> 1 & left >> 2;
-    const uint32_t onlyXY = kSpread[choice >> 6 & 15] & redirected;
+    const uint32_t onlyXY = kSpread[choice >> 6 & 15] & program.redirectable;
     const bool unitW = choice >> 4 & 1 && (left & kLastThree * kMaskW) == kLastThree * kMaskW;
     const bool divided = choice >> 5 & 1 && (left & kLastThree * kXYZ) == kLastThree * kXYZ;
     if (divided) whole &= ~kLastThree;

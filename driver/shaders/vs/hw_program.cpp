@@ -57,6 +57,9 @@ BOOL BuildHwVertexProgram(HwProgramState* program, const CShaderIrProgram& irPro
     }
     ++instruction;
   }
+  program->redirectable = 0xFFFF & ~0u << 4 * args.FirstRedirected();
+  for (uint32_t set = 0; set < ShaderCompileArgs::kRedirectableSets; ++set)
+    program->redirected |= program->result.redirected[kHwOutTexcoord + set] << 4 * set & program->redirectable;
   program->bodyEnd = program->end = nodes.Size() + program->prologue;
   EmitFixedSequences(program);
   return TRUE;

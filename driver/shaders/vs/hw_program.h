@@ -36,6 +36,8 @@ struct HwProgramState {
   uint32_t outputFlagsBody = 0;
   uint32_t outputFlagsFixed = 0;
   uint32_t writeMask = 0;  // by the translated instructions: bits 0-15 temporaries, 16-17 scratch, 18-19 address
+  // Of redirected texture coordinates, four bits for each set: what the program may move, and what it has written.
+  uint32_t redirectable = 0, redirected = 0;
   ShaderCompileArgs args = {};
   ShaderCompileResult result;
 
