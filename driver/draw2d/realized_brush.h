@@ -1,0 +1,34 @@
+// Brushes as the 2D engine takes them.
+#pragma once
+
+#include "driver/draw2d/dev_surface.h"
+
+struct RealizedBrush {
+  // Inside a C2dOperation that isn't on a disabled device. Patterns begin at the origin; null: at (0, 0). `mix`: of the
+  // brush and what is there, 0 to 15. FALSE: the pattern can't be loaded now, and nothing was drawn.
+  virtual BOOL Fill(CDevSurface* surface, const RECTL& rect, const POINTL* origin, uint32_t mix) const = 0;
+
+ protected:
+  ~RealizedBrush() = default;  // brushes lie on the stack, or in the graphics engine's memory
+};
+
+struct SolidBrush final : RealizedBrush {
+  explicit SolidBrush(uint32_t colour) : colour(colour) {}
+  BOOL Fill(CDevSurface* surface, const RECTL& rect, const POINTL* origin, uint32_t mix) const override;
+
+  uint32_t colour;  // of one pixel
+};
+
+struct MonoBrush final : RealizedBrush {
+  BOOL Fill(CDevSurface* surface, const RECTL& rect, const POINTL* origin, uint32_t mix) const override;
+
+  uint32_t colour, backColour;  // of set and clear bits, as the engine's registers take them
+  uint8_t rows[8];              // bit 0x80 is the leftmost pixel
+};
+
+struct ColourBrush final : RealizedBrush {
+  BOOL Fill(CDevSurface* surface, const RECTL& rect, const POINTL* origin, uint32_t mix) const override;
+
+  uint32_t serial;      // of its pattern, never 0
+  uint32_t pixels[64];  // 8 rows of 8 pixels as the device has them, without padding
+};
