@@ -29,6 +29,14 @@ struct RealBrush : BRUSHOBJ {
   std::unique_ptr<uint8_t[]> memory;
 };
 
+// For lines and letters, which have the nearest colour where areas mix one.
+struct Ink : RealBrush {
+  Ink(Rgb colour, const SURFOBJ& target) {
+    this->colour = colour;
+    iSolidColor = PaletteOf(target).PixelOfRgb(colour);
+  }
+};
+
 // Rows of a brush, laid over a target.
 class BrushRow {
  public:

@@ -208,4 +208,37 @@ bool Canvas::Fill(const RECTL& to, Brush& brush, uint32_t rop3) {
   return Blt(to, nullptr, {0, 0}, &brush, rop3 << 8 | rop3);
 }
 
+bool Canvas::Line(POINTL from, POINTL to, Rgb colour, MIX mix) {
+  RECTL bounds = {std::min(from.x, to.x), std::min(from.y, to.y), std::max(from.x, to.x) + 1, std::max(from.y, to.y) + 1};
+  Clip clip = ClipFor(bounds, nullptr, {});
+  if (clip.rectangles.empty()) return true;
+  CLIPOBJ* pco = clip.iDComplexity == DC_TRIVIAL ? nullptr : &clip;
+  Ink ink(colour, target_);
+  auto arguments = [&](auto draw, SURFOBJ& target) {
+    return draw(&target, pco, &ink, from.x, from.y, to.x, to.y, &bounds, mix) != FALSE;
+  };
+  return Draw(
+      HOOK_LINETO, bounds, nullptr, {},
+      [&](Driver& driver, SURFOBJ& target, SURFOBJ*) { return arguments(driver.DrvLineTo, target); },
+      [&](SURFOBJ& target, SURFOBJ*) { return arguments(own::LineTo, target); });
+}
+
+bool Canvas::Stroke(Path& path, Rgb colour, MIX mix) {
+  RECTFX exact;
+  PATHOBJ_vGetBounds(&path, &exact);
+  const RECTL bounds = {exact.xLeft >> 4, exact.yTop >> 4, (exact.xRight + 30) >> 4, (exact.yBottom + 30) >> 4};
+  Clip clip = ClipFor(bounds, nullptr, {});
+  if (clip.rectangles.empty()) return true;
+  CLIPOBJ* pco = clip.iDComplexity == DC_TRIVIAL ? nullptr : &clip;
+  Ink ink(colour, target_);
+  LINEATTRS attributes = {};
+  auto arguments = [&](auto draw, SURFOBJ& target) {
+    return draw(&target, &path, pco, nullptr, &ink, &origin_, &attributes, mix) != FALSE;
+  };
+  return Draw(
+      HOOK_STROKEPATH, bounds, nullptr, {},
+      [&](Driver& driver, SURFOBJ& target, SURFOBJ*) { return arguments(driver.DrvStrokePath, target); },
+      [&](SURFOBJ& target, SURFOBJ*) { return arguments(own::StrokePath, target); });
+}
+
 }  // namespace host

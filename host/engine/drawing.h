@@ -14,6 +14,7 @@
 #include "host/engine/clip.h"
 #include "host/engine/colours.h"
 #include "host/engine/engine.h"
+#include "host/engine/paths.h"
 #include "platform/ddi.h"
 
 namespace host {
@@ -58,6 +59,9 @@ class Canvas {
 
   // Answers are the driver's; a call of which the clip leaves nothing is never made.
   bool Fill(const RECTL& to, Brush& brush, uint32_t rop3 = 0xF0);
+  // The last point isn't drawn.
+  bool Line(POINTL from, POINTL to, Rgb colour, MIX mix = R2_COPYPEN);
+  bool Stroke(Path& path, Rgb colour, MIX mix = R2_COPYPEN);
   bool Copy(const RECTL& to, SURFOBJ& source, POINTL from);
   struct Mask {
     SURFOBJ* bits;

@@ -40,4 +40,16 @@ BOOL DDICALL EngCopyBits(SURFOBJ* psoDest, SURFOBJ* psoSrc, CLIPOBJ* pco, XLATEO
   return own::CopyBits(psoDest, psoSrc, pco, pxlo, prclDest, pptlSrc);
 }
 
+BOOL DDICALL EngLineTo(SURFOBJ* pso, CLIPOBJ* pco, BRUSHOBJ* pbo, LONG x1, LONG y1, LONG x2, LONG y2, RECTL* prclBounds,
+                       MIX mix) {
+  Note(Service::LineTo, "EngLineTo", pso);
+  return own::LineTo(pso, pco, pbo, x1, y1, x2, y2, prclBounds, mix);
+}
+
+BOOL DDICALL EngStrokePath(SURFOBJ* pso, PATHOBJ* ppo, CLIPOBJ* pco, XFORMOBJ* pxo, BRUSHOBJ* pbo, POINTL* pptlBrushOrg,
+                           LINEATTRS* plineattrs, MIX mix) {
+  Note(Service::StrokePath, "EngStrokePath", pso);
+  return own::StrokePath(pso, ppo, pco, pxo, pbo, pptlBrushOrg, plineattrs, mix);
+}
+
 }  // extern "C"

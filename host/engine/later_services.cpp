@@ -5,25 +5,12 @@ using host::Stop;
 
 extern "C" {
 
-PATHOBJ* DDICALL EngCreatePath() { Stop("EngCreatePath", "isn't built yet"); }
-void DDICALL EngDeletePath(PATHOBJ*) { Stop("EngDeletePath", "isn't built yet"); }
-BOOL DDICALL PATHOBJ_bMoveTo(PATHOBJ*, POINTFIX) { Stop("PATHOBJ_bMoveTo", "isn't built yet"); }
-BOOL DDICALL PATHOBJ_bPolyLineTo(PATHOBJ*, POINTFIX*, ULONG) { Stop("PATHOBJ_bPolyLineTo", "isn't built yet"); }
-void DDICALL PATHOBJ_vGetBounds(PATHOBJ*, RECTFX*) { Stop("PATHOBJ_vGetBounds", "isn't built yet"); }
-void DDICALL PATHOBJ_vEnumStart(PATHOBJ*) { Stop("PATHOBJ_vEnumStart", "isn't built yet"); }
-BOOL DDICALL PATHOBJ_bEnum(PATHOBJ*, PATHDATA*) { Stop("PATHOBJ_bEnum", "isn't built yet"); }
 void DDICALL FONTOBJ_vGetInfo(FONTOBJ*, ULONG, FONTINFO*) { Stop("FONTOBJ_vGetInfo", "isn't built yet"); }
 ULONG DDICALL FONTOBJ_cGetAllGlyphHandles(FONTOBJ*, HGLYPH*) { Stop("FONTOBJ_cGetAllGlyphHandles", "isn't built yet"); }
 void DDICALL STROBJ_vEnumStart(STROBJ*) { Stop("STROBJ_vEnumStart", "isn't built yet"); }
 BOOL DDICALL STROBJ_bEnum(STROBJ*, ULONG*, GLYPHPOS**) { Stop("STROBJ_bEnum", "isn't built yet"); }
 BOOL DDICALL EngTextOut(SURFOBJ*, STROBJ*, FONTOBJ*, CLIPOBJ*, RECTL*, RECTL*, BRUSHOBJ*, BRUSHOBJ*, POINTL*, MIX) {
   Stop("EngTextOut", "isn't built yet");
-}
-BOOL DDICALL EngStrokePath(SURFOBJ*, PATHOBJ*, CLIPOBJ*, XFORMOBJ*, BRUSHOBJ*, POINTL*, LINEATTRS*, MIX) {
-  Stop("EngStrokePath", "isn't built yet");
-}
-BOOL DDICALL EngLineTo(SURFOBJ*, CLIPOBJ*, BRUSHOBJ*, LONG, LONG, LONG, LONG, RECTL*, MIX) {
-  Stop("EngLineTo", "isn't built yet");
 }
 BOOL DDICALL EngStretchBlt(SURFOBJ*, SURFOBJ*, SURFOBJ*, CLIPOBJ*, XLATEOBJ*, COLORADJUSTMENT*, POINTL*, RECTL*, RECTL*,
                            POINTL*, ULONG) {
