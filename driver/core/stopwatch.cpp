@@ -22,3 +22,18 @@ void StopwatchReset(CStopwatch* stopwatch) {
   stopwatch->running = 0;
   stopwatch->start = stopwatch->end = 0;
 }
+
+void StopwatchStart(CStopwatch* stopwatch) {
+  StopwatchReset(stopwatch);
+  stopwatch->running = 1;
+  EngQueryPerformanceCounter(&stopwatch->start);
+}
+
+void StopwatchStop(CStopwatch* stopwatch) {
+  EngQueryPerformanceCounter(&stopwatch->end);
+  stopwatch->running = 0;
+}
+
+LONGLONG StopwatchElapsedUs(const CStopwatch* stopwatch) {
+  return stopwatch->running ? 0 : (stopwatch->end - stopwatch->start) * 1'000'000 / stopwatch->frequency;
+}

@@ -14,3 +14,7 @@ class CStopwatch {
 };
 
 void StopwatchReset(CStopwatch* stopwatch);
+void StopwatchStart(CStopwatch* stopwatch);
+void StopwatchStop(CStopwatch* stopwatch);
+// 0 while it runs.
+LONGLONG StopwatchElapsedUs(const CStopwatch* stopwatch);

@@ -22,10 +22,8 @@ void DDICALL DrvMovePointer(SURFOBJ*, LONG, LONG, RECTL*) {}
 // ---- Drawing --------------------------------------------------------------------------------------------------------
 
 void DDICALL DrvDestroyFont(FONTOBJ*) {}
-void DDICALL DrvSynchronizeSurface(SURFOBJ*, RECTL*, ULONG) {}
 
 BOOL DDICALL DrvRealizeBrush(BRUSHOBJ*, SURFOBJ*, SURFOBJ*, SURFOBJ*, XLATEOBJ*, ULONG) { return FALSE; }
-ULONG DDICALL DrvDitherColor(DHPDEV, ULONG, ULONG, ULONG*) { return 0; }
 HBITMAP DDICALL DrvCreateDeviceBitmap(DHPDEV, SIZEL, ULONG) { return nullptr; }
 void DDICALL DrvDeleteDeviceBitmap(DHSURF) {}
 HBITMAP DDICALL DrvDeriveSurface(DD_DIRECTDRAW_GLOBAL*, DD_SURFACE_LOCAL*) { return nullptr; }
@@ -40,6 +38,7 @@ void SwCursorExcludeCopy(CPdev*, const CDevSurface*, const CDevSurface*, const R
 void SwCursorRestore(CPdev*) {}
 void ScalerSetPalette(ScalerObject*, const VIDEO_CLUTDATA*) {}
 void DrawContextBindSurface(CPdev*, CDevSurface*, const RECTL*, CLIPOBJ*, BOOL) {}
+void DrawContextFill(CPdev*, CDevSurface*, const RECTL&, CLIPOBJ*, uint32_t, uint32_t) {}
 void DrawContextFlushUpdate(CPdev*, BOOL) {}
 BOOL PdevHasScaler(const CPdev*) { return FALSE; }
 BOOL ScalerRun(CPdev*, ScalerObject*, uint32_t) { return FALSE; }
@@ -48,7 +47,6 @@ void OverlayUpdateAll(CPdev*, BOOL, const RECTL*) {}
 // ---- Those who draw with the engines, and those who use surfaces ---------------------------------------------------
 
 void Forget2dObjectStates(CPdev*) {}
-void TransferPacerConfigure(CPdev*) {}
 void SetFastClearMode(CIndirectCmdBuffer*, BOOL, BOOL) {}
 void ResolveCurrentContext(CPdev*) {}
 void HwStateResolveAccel(CD3dContext*) {}

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "driver/draw2d/dev_surface.h"
+#include "driver/draw2d/pacer.h"
 
 class CGdiShadowSurface;
 
@@ -13,6 +14,7 @@ struct Device2d : DevObject {
 
   uint32_t largestBitmap = 0x4000000;  // bytes that a device bitmap may have
   CGdiShadowSurface* shadows = nullptr;
+  CTransferPacer pacer;
 };
 
 void ShadowSurfacesDelete(Device2d* device);

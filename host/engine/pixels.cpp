@@ -45,7 +45,7 @@ void Convert(const uint8_t* from, uint32_t fromBytes, uint8_t* to, uint32_t toBy
 void FillPixels(uint8_t* to, uint32_t bytes, uint32_t count, uint32_t pixel) {
   switch (bytes) {
     case 1:
-      std::memset(to, pixel, count);
+      if (count) std::memset(to, pixel, count);
       return;
     case 3:
       for (uint32_t i = 0; i < count; ++i) StorePixel(to + 3 * i, 3, pixel);

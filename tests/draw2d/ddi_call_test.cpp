@@ -45,9 +45,16 @@ class DdiCallTest : public testing::Test {
                                             size.cx, size.cy);
   }
 
-  SurfaceSession session{host::PlainProfile()};
+  SurfaceSession session{host::PlainProfile(), {{"DisplayDriver.SyncDrawingRateAuto", 0}}};
   CPdev* pdev = session.pdev;
 };
+
+// A blit that the 2D engine could do by itself.
+BOOL Fill(const DrawnSurface& drawn, RECTL to, uint32_t colour, ROP4 rop4 = 0xF0F0) {
+  host::Brush brush(colour);
+  return DdiCallExecute(DdiBitBlt(drawn.object, nullptr, nullptr, nullptr, nullptr, &to, nullptr, nullptr,
+                                  brush.For(*drawn.object), nullptr, rop4));
+}
 
 }  // namespace
 
@@ -85,7 +92,6 @@ TEST_F(DdiCallTest, SurfacesGetWhatPlainBitmapsGet) {
 // The engine's drawing before a call, and after it.
 TEST_F(DdiCallTest, TheBoardsWorkIsWaitedFor) {
   auto drawn = std::make_unique<DrawnSurface>(pdev, 64, 32);
-  host::Brush any(0), white(0xFFFFFF);
   const auto fill = [&](uint32_t colour, uint32_t rows) {
     BindTarget(&drawn->surface);
     pdev->commandRing->Emit<kPktControl, kPktColour, kPktDestination, kPktDraw>(drawn->surface.targetSlot | 0xC0, colour,
@@ -93,7 +99,7 @@ TEST_F(DdiCallTest, TheBoardsWorkIsWaitedFor) {
     pdev->commandRing->MarkedKick();
   };
   fill(0x123456, 32);
-  ASSERT_TRUE(host::Canvas(*drawn->object).Fill({0, 0, 64, 32}, any, 0x55));
+  ASSERT_TRUE(Fill(*drawn, {0, 0, 64, 32}, 0, 0x5555));
   fill(0xABCDEF, 8);
   const std::vector<uint32_t> pixels = Pixels(*drawn);
   EXPECT_EQ(pixels[0], 0xABCDEFu);
@@ -105,16 +111,15 @@ TEST_F(DdiCallTest, TheBoardsWorkIsWaitedFor) {
   drawn.reset();
   drawn = std::make_unique<DrawnSurface>(pdev, 64, 32);
   ASSERT_EQ(drawn->surface.EngineAddress(), address);
-  host::Canvas canvas(*drawn->object);
-  ASSERT_TRUE(canvas.Fill({0, 0, 64, 32}, white));
+  ASSERT_TRUE(Fill(*drawn, {0, 0, 64, 32}, 0xFFFFFF));
   session.session.board.Run();
   EXPECT_EQ(Pixels(*drawn)[0], 0xFFFFFFu);
 
   // An idle board gets no word.
   pdev->commandRing->Kick();
-  ASSERT_TRUE(canvas.Fill({0, 0, 4, 4}, any));
+  ASSERT_TRUE(Fill(*drawn, {0, 0, 4, 4}, 0));
   const uint32_t* write = pdev->commandRing->write;
-  ASSERT_TRUE(canvas.Fill({0, 0, 4, 4}, any));
+  ASSERT_TRUE(Fill(*drawn, {0, 0, 4, 4}, 0));
   EXPECT_EQ(pdev->commandRing->write, write);
 }
 
@@ -122,7 +127,6 @@ TEST_F(DdiCallTest, TheBoardsWorkIsWaitedFor) {
 TEST_F(DdiCallTest, EveryWayOutGivesBackWhatTheCallTook) {
   DrawnSurface drawn(pdev, 64, 32), other(pdev, 64, 32);
   host::Canvas canvas(*drawn.object);
-  host::Brush white(0xFFFFFF), black(0);
   const RECTL all = {0, 0, 64, 32};
   pdev->context2d.useAccessGuard = 1;
   const auto expectNothingTaken = [&](const char* call) {
@@ -136,10 +140,10 @@ TEST_F(DdiCallTest, EveryWayOutGivesBackWhatTheCallTook) {
   };
 
   host::RefuseAllocation(1);
-  EXPECT_FALSE(canvas.Fill(all, black));
+  EXPECT_FALSE(Fill(drawn, all, 0));
   expectNothingTaken("no bitmap to show the target with");
   drawn.surface.flags |= kDevZero;
-  ASSERT_TRUE(canvas.Fill(all, black));
+  ASSERT_TRUE(Fill(drawn, all, 0));
   EXPECT_EQ(drawn.surface.flags & kDevZero, 0u);
   expectNothingTaken("a fill");
   host::RefuseAllocation(1);
@@ -149,7 +153,7 @@ TEST_F(DdiCallTest, EveryWayOutGivesBackWhatTheCallTook) {
   expectNothingTaken("a copy inside one surface");
 
   pdev->context2d.flags |= kCallsRefused;
-  EXPECT_FALSE(canvas.Fill(all, white));
+  EXPECT_FALSE(Fill(drawn, all, 0xFFFFFF));
   expectNothingTaken("a refused call");
   pdev->context2d.flags &= ~kCallsRefused;
 
@@ -159,12 +163,12 @@ TEST_F(DdiCallTest, EveryWayOutGivesBackWhatTheCallTook) {
   drawn.surface.flags |= kDevEvicted;
   pdev->enabled = 0;
   pdev->context2d.flags |= kDisabled2d;
-  EXPECT_TRUE(canvas.Fill(all, white));
+  EXPECT_TRUE(Fill(drawn, all, 0xFFFFFF));
   expectNothingTaken("an evicted surface");
   EXPECT_EQ(away.Pixel(5, 0), 0xFFFFFFu);
   drawn.surface.flags &= ~kDevEvicted;
 
-  EXPECT_TRUE(canvas.Fill(all, white));
+  EXPECT_TRUE(Fill(drawn, all, 0xFFFFFF));
   expectNothingTaken("a disabled device");
   EXPECT_EQ(Pixels(drawn)[5], 0u);
   pdev->enabled = 1;

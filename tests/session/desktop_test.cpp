@@ -154,7 +154,7 @@ class Hoard {
 }  // namespace
 
 TEST_F(Desktop, ShowsWhatIsDrawnOnEveryHead) {
-  for (uint32_t bits : {32u, 16u}) {
+  for (uint32_t bits : {32u, 16u, 8u}) {
     SCOPED_TRACE(bits);
     ASSERT_TRUE(Enable(0, 340, 50, bits));
     ASSERT_TRUE(Enable(1, 200, 120, bits == 32 ? 16 : 2 * bits));

@@ -1,0 +1,112 @@
+// Blits that only need a brush, drawn by the board and once more by the graphics engine on a bitmap of its own.
+#include <bit>
+#include <cstring>
+#include <random>
+
+#include "host/engine/drawing.h"
+#include "tests/session/session.h"
+
+namespace {
+
+constexpr LONG kWidth = 340, kHeight = 50;
+
+class Fills : public testing::Test {
+ protected:
+  void Start(uint32_t chipWord, uint32_t bits, const std::map<std::string, uint32_t>& options = {}) {
+    plain.reset();
+    session.reset();
+    host::BoardProfile profile = host::PlainProfile(1, chipWord);
+    profile.miniport.modes = {{kWidth, kHeight, 60}};
+    session.emplace(profile);
+    session->miniport.SetOption("DisplayDriver.SyncDrawingRateAuto", 0);
+    for (const auto& [key, value] : options) session->miniport.SetOption(key, value);
+    ASSERT_TRUE(session->Load() && session->EnableHead(0, host::Mode(kWidth, kHeight, bits)));
+    ASSERT_TRUE(session->heads[0]->EnableSurface());
+    plain.emplace(*session->heads[0], kWidth, kHeight, host::Keeper::Engine);
+    host::Brush black(0);
+    Draw([&](host::Canvas& canvas) { return canvas.Fill({0, 0, kWidth, kHeight}, black); });
+  }
+  SURFOBJ& Desktop() { return *session->heads[0]->Surface(); }
+  template <class Call>
+  void Draw(Call call) {
+    for (SURFOBJ* target : {&Desktop(), plain->Object()}) {
+      host::Canvas canvas(*target);
+      ASSERT_TRUE(call(canvas));
+    }
+  }
+  std::string Difference() { return host::Difference(*host::Read(Desktop()), *plain); }
+  LONG Below(LONG limit) { return static_cast<LONG>(random() % limit); }
+  RECTL AnyRect() {
+    const LONG x = Below(kWidth), y = Below(kHeight);
+    return {x, y, x + 1 + Below(kWidth - x), y + 1 + Below(kHeight - y)};
+  }
+
+  std::mt19937 random{1};
+  std::optional<Session> session;
+  std::optional<host::Bitmap> plain;
+};
+
+constexpr uint32_t kRop3s[] = {0x00, 0x05, 0x0A, 0x0F, 0x50, 0x55, 0x5A, 0x5F, 0xA0, 0xA5, 0xAA, 0xAF, 0xF0, 0xF5, 0xFA, 0xFF};
+
+}  // namespace
+
+TEST_F(Fills, ComeOutAsTheGraphicsEngineDrawsThem) {
+  for (const uint32_t chipWord : {0x0001u, 0x0009u, 0x0401u}) {
+    for (const uint32_t bits : {16u, 32u}) {
+      SCOPED_TRACE(testing::Message() << std::hex << chipWord << std::dec << ", " << bits << " bits");
+      Start(chipWord, bits);
+      const uint32_t services = host::Calls(host::Service::BitBlt);
+      for (int i = 0; i < 200; ++i) {
+        const RECTL to = AnyRect();
+        const uint32_t rop3 = kRop3s[Below(16)];
+        host::Brush brush(random() & 0xFFFFFF);
+        std::vector<RECTL> clip(i % 3 ? 0 : Below(60));
+        for (RECTL& part : clip) part = AnyRect();
+        Draw([&](host::Canvas& canvas) {
+          canvas.SetClip(clip);
+          return canvas.Fill(to, brush, rop3);
+        });
+      }
+      EXPECT_EQ(host::Calls(host::Service::BitBlt), services);
+      EXPECT_EQ(Difference(), "");
+    }
+  }
+}
+
+// Colours that the palette lacks are mixed from its sixteen fixed ones.
+TEST(Dither, KeepsTheMeanOfEveryColour) {
+  constexpr host::Rgb kDark[] = {0x000000, 0x000080, 0x008000, 0x008080, 0x800000, 0x800080, 0x808000, 0xC0C0C0};
+  const auto colourOf = [&](uint8_t index) -> host::Rgb {
+    if (index < 8) return kDark[index];
+    return index == 0xF8 ? 0x808080 : (index & 1 ? 0xFF : 0) | (index & 2 ? 0xFF00 : 0) | (index & 4 ? 0xFF0000 : 0);
+  };
+  for (uint32_t red = 0; red < 256; red += 15) {
+    for (uint32_t green = 0; green < 256; green += 15) {
+      for (uint32_t blue = 0; blue < 256; blue += 15) {
+        uint8_t pixels[72];
+        std::memset(pixels, 0x99, sizeof(pixels));
+        ASSERT_EQ(DrvDitherColor(nullptr, DM_DEFAULT, host::MakeRgb(red, green, blue), reinterpret_cast<ULONG*>(pixels)), DCR_DRIVER);
+        uint32_t sums[3] = {};
+        for (uint32_t i = 0; i < 64; ++i) {
+          ASSERT_TRUE(pixels[i] < 8 || pixels[i] >= 0xF8);
+          for (uint32_t k = 0; k < 3; ++k) sums[k] += colourOf(pixels[i]) >> 8 * k & 0xFF;
+        }
+        ASSERT_NEAR(sums[0] / 64.0, red, 5) << green << ' ' << blue;
+        ASSERT_NEAR(sums[1] / 64.0, green, 5) << red << ' ' << blue;
+        ASSERT_NEAR(sums[2] / 64.0, blue, 5) << red << ' ' << green;
+        ASSERT_EQ(pixels[64], 0x99);
+      }
+    }
+  }
+}
+
+TEST(Dither, SetsAsManyBitsAsAGreyIsBright) {
+  for (const uint32_t level : {0u, 1u, 40u, 128u, 254u, 255u}) {
+    ULONG rows[9] = {1, 1, 1, 1, 1, 1, 1, 1, 0x99};
+    DrvDitherColor(nullptr, DM_MONOCHROME, level * 0x10101, rows);
+    uint32_t bits = 0;
+    for (uint32_t i = 0; i < 8; ++i) bits += std::popcount(rows[i]);
+    EXPECT_EQ(bits, (level + 1) / 4) << level;
+    EXPECT_EQ(rows[8], 0x99u);
+  }
+}
