@@ -2,15 +2,8 @@
 #pragma once
 
 #include "driver/core/pdev.h"
+#include "driver/shaders/hw_program.h"
 
-struct CHwProgram : DevObject {
-  uint32_t evictable = 1;     // 0 while state that names it is being written
-  uint32_t startAddress = 0;  // when it was last loaded
-  uint32_t loadPending = 1;
-};
-
-// Entry of a program that has only one.
-inline constexpr uint32_t kProgramEntry = 8;
 inline constexpr uint32_t kProgramNotLoaded = 0xFFFFFFFF;
 
 // The start address of an entry, once the engine can reach the program; kProgramNotLoaded when there is no room for it.
