@@ -206,10 +206,6 @@ constexpr HwInstruction kDepthOffset[] = {
 };
 static_assert(std::size(kDepthOffset) == 15);
 
-constexpr HwInstruction kEnd = {{kHwSpecialTemplate.words[0], kHwSpecialTemplate.words[1],
-                                 kHwControlEnd << hw_encoding::kOpcode[0].shift | hw_encoding::kSharedOwner.Mask()}};
-constexpr HwInstruction kAfterEnd = kHwSpecialTemplate;
-
 class Tail {
  public:
   explicit Tail(HwInstruction* at) : at_(at) {}
@@ -370,8 +366,8 @@ void EmitFixedSequences(HwProgramState* program) {
     if ((tail.At() - start) % kBlock >= kBlockWithoutEnd)
       while ((tail.At() - start) % kBlock) tail.Add(kHwTemplate);
 
-  tail.Add(kEnd);
-  for (uint32_t ends = program->args.flags & kCompileThreeEnds ? 3 : 1; ends; --ends) tail.Add(kAfterEnd);
+  tail.Add(kHwEnd);
+  for (uint32_t ends = program->args.flags & kCompileThreeEnds ? 3 : 1; ends; --ends) tail.Add(kHwAfterEnd);
   program->end = static_cast<uint32_t>(tail.At() - program->image);
   program->outputFlagsFixed = tail.Flags();
 }

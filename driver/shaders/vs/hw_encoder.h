@@ -216,3 +216,8 @@ constexpr void HwInstrEncodePair(const HwInstrPair& pair, HwInstruction* instruc
   HwInstrEncode(pair.units[0], instruction);
   HwInstrEncode(pair.units[1], instruction);
 }
+
+// Ends a program. The engine never gets to the second one.
+inline constexpr HwInstruction kHwEnd = {{kHwSpecialTemplate.words[0], kHwSpecialTemplate.words[1],
+                                          kHwControlEnd << hw_encoding::kOpcode[0].shift | hw_encoding::kSharedOwner.Mask()}};
+inline constexpr HwInstruction kHwAfterEnd = kHwSpecialTemplate;
