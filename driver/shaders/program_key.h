@@ -1,33 +1,74 @@
-// The state that a composed program was made for. A program fits another state when these words say so.
+// What composed programs are made from. A key has everything that the composer reads of a state, and the composer reads
+// nothing else: states with equal keys share a program.
 #pragma once
 
-#include "platform/ddi.h"
+#include <bit>
 
-struct ProgramKey {
-  uint32_t contextMode;
-  uint32_t blendMatrices;
-  uint32_t primitiveClass;
-  uint32_t depthCompareStage;
-  uint32_t features;
-  uint32_t lightMask;
-  uint32_t clipPlanes;
-  uint32_t spotLights, pointLights, directionalLights;
-  uint32_t colourSources[4][2];  // front and back
-  uint32_t stageCount;
-  uint32_t stageWords[4];
-  uint32_t stageWordsBit31[4];
-  uint32_t stageCoordinates[4];
-  uint32_t storedStage;  // 0: none, else counted from 1
-  uint32_t storedStageBits;
-  uint32_t cullMode;
-  uint32_t fogMode, isRangeFog, isVertexFog, isTableFog;
-  uint32_t flagsBit7, isLit, isLocalViewer;
-  uint32_t flagsBit5Or10;
-  uint32_t stageFlagsBit2, stageFlagsBit3, stageFlagsBit4;
-  uint32_t flagsBit9, flagsBit8;
-  uint32_t inputsWord4Bit0;
-  uint32_t isClientRangeFog;
+#include "driver/shaders/pipe_inputs.h"
 
-  uint32_t stageKey;  // of a stage program; its kind in the top byte
+// Words of the state, without what makes no difference to the program.
+struct VertexProgramKey {
+  uint32_t sum;  // of the others: tells most keys apart at once
+  PipelineFeatures features;
+  PipelineModes modes;  // the class is kClassPoints or none
+  VertexFlags flags;
+  StageSummaryFlags stageFlags;
+  struct {
+    uint32_t matrices : 3;  // BlendMatrices
+    uint32_t stages : 3;
+    uint32_t isFogged : 1;
+    uint32_t fogMode : 2;
+    uint32_t isFogByRange : 1;
+    uint32_t isTableFog : 1;
+    uint32_t : 21;
+  } state;
+  struct {
+    uint32_t spots : 4, points : 4, directional : 4;
+    uint32_t constantAttenuation : 12;
+    uint32_t diffuseSource : 2, specularSource : 2, ambientSource : 2, emissiveSource : 2;
+  } lights;
+  StageWord stages[kMostStages];  // the set is how many coordinates the vertex has, 0 for four; there is one source
 };
-static_assert(sizeof(ProgramKey) == (49 + 1) * 4);
+
+// Kinds of stage programs: 0 assembles, 2 to 5 are parts of a primitive's set-up, 6 is all of it.
+inline constexpr uint32_t kStageSetup = 6;
+
+struct StageProgramKey {
+  uint32_t kind : 3;
+  uint32_t isLine : 1, isQuad : 1;
+  uint32_t fill : 2;  // FillMode
+  uint32_t cull : 2;  // CullMode
+  uint32_t clipPlanes : 3;
+  uint32_t isBiased : 1;
+  uint32_t hasCornerPoints : 1;
+  uint32_t isWide : 1, isWideLate : 1;
+  uint32_t isStippled : 1, stippleRestarts : 1, stippleRepeats : 1;
+  uint32_t clipsLater : 1;
+  uint32_t : 12;
+  uint32_t wraps;  // four bits for each texture stage
+};
+
+// Of a program; the other half is zero.
+struct ProgramKey {
+  VertexProgramKey vertices;
+  StageProgramKey stage;
+};
+
+// FALSE for a state that no program can do.
+BOOL ProgramKeyFill(VertexProgramKey* program, const PipeStateInputs& inputs, const FixedFunctionKey& key);
+BOOL ProgramKeyInit(StageProgramKey* program, uint32_t kind, const PipeStateInputs& inputs, const FixedFunctionKey& key,
+                    BOOL clipsLater);
+
+void ProgramKeySum(VertexProgramKey* key);
+
+inline BOOL ProgramKeyMatch(const VertexProgramKey& a, const VertexProgramKey& b) {
+  using Words = uint32_t[sizeof(VertexProgramKey) / 4];
+  const Words &x = reinterpret_cast<const Words&>(a), &y = reinterpret_cast<const Words&>(b);
+#pragma GCC unroll 16
+  for (uint32_t i = 1; i < sizeof(Words) / 4; ++i)
+    if (x[i] != y[i]) return FALSE;
+  return TRUE;
+}
+inline BOOL ProgramKeyMatch(const StageProgramKey& a, const StageProgramKey& b) {
+  return std::bit_cast<uint64_t>(a) == std::bit_cast<uint64_t>(b);
+}

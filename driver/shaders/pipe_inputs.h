@@ -1,0 +1,218 @@
+// The state of a context that the programs of fixed vertex processing and the stage programs are chosen by.
+#pragma once
+
+#include "platform/ddi.h"
+
+enum ContextMode : uint32_t { kContextClient = 1, kContextDirect3d = 2 };
+
+enum PrimitiveClass : uint32_t {
+  kClassPlainPoints = 1,  // of 3D clients
+  kClassLines = 2,
+  kClassTriangles = 3,
+  kClassPoints = 4,
+  kClassQuads = 5,
+};
+
+// As Direct3D numbers them.
+enum FillMode : uint32_t { kFillPoints = 1, kFillEdges = 2, kFillSolid = 3 };
+enum CullMode : uint32_t { kCullNone = 1, kCullClockwise = 2, kCullCounterclockwise = 3 };
+enum FogMode : uint32_t { kFogNone, kFogExp, kFogExp2, kFogLinear };
+
+// ---- Texture stages --------------------------------------------------------------------------------------------------
+
+enum CoordinateSource : uint32_t { kFromVertex, kFromNormal, kFromPosition, kFromReflection };
+
+struct StageWord {
+  uint32_t coordinateSet : 4;
+  uint32_t coordinateIndex : 3;  // as the application set it
+  uint32_t wrap : 3;             // u, v, w
+  uint32_t transformCount : 3;   // coordinates that the texture matrix makes; 0 without one
+  uint32_t isProjected : 1;
+  uint32_t isCube : 1;
+  uint32_t sources : 16;         // CoordinateSource, four bits for each component; clients know more
+  uint32_t isRectangle : 1;
+};
+
+struct StageInputs {
+  uint32_t changes;
+  uint32_t texture;
+  StageWord word;
+  uint32_t set : 4;
+  uint32_t comparesDepth : 1;
+  uint32_t depthFunction : 4;
+  uint32_t : 23;
+  float levelScale;
+};
+
+struct StageSummaryFlags {
+  uint32_t diffuse : 1;
+  uint32_t specular : 1;
+  uint32_t eyeVector : 1;       // constant; rows of a matrix have it in w
+  uint32_t eyeVectorInRows : 1;
+  uint32_t cubeByRows : 1;
+  uint32_t : 2;
+  uint32_t polygonStipple : 1;
+  uint32_t lineStipple : 1;
+  uint32_t wideLines : 1;
+  uint32_t wideLinesLate : 1;
+  uint32_t : 21;
+};
+
+inline constexpr uint32_t kMostStages = 4;
+
+struct StageSummary {
+  uint32_t changes, stageChanges;
+  uint32_t count;
+  StageInputs stages[kMostStages];
+  StageSummaryFlags flags;
+  float eyeVector[3];
+};
+static_assert(sizeof(StageSummary) == 27 * 4);
+
+// ---- Fog -------------------------------------------------------------------------------------------------------------
+
+struct VertexFog {
+  uint32_t changes;
+  uint32_t isOn;         // by the vertex program
+  uint32_t isTableByW;   // by the fog table, which the vertex program gives its place
+  float nearW, farW;
+  uint32_t isByRange;
+  float start, end, density;
+  uint32_t mode;  // FogMode. All but none take the position in eye space
+  uint32_t clientTableMode;
+};
+static_assert(sizeof(VertexFog) == 11 * 4);
+
+// ---- Vertices --------------------------------------------------------------------------------------------------------
+
+struct VertexFlags {
+  uint32_t isClient : 1;
+  uint32_t lastPixel : 1;
+  uint32_t clipping : 1;
+  uint32_t lighting : 1;
+  uint32_t localViewer : 1;
+  uint32_t normalise : 1;
+  uint32_t colourVertex : 1;
+  uint32_t indexedMatrices : 1;
+  uint32_t pointSprites : 1;
+  uint32_t pointScale : 1;
+  uint32_t clientNormalise : 1;
+  uint32_t pointOffset : 1, edgeOffset : 1, solidOffset : 1;
+  uint32_t lights : 4;
+  uint32_t scaledOffset : 1;
+  uint32_t : 13;
+};
+
+struct VertexModes {
+  uint32_t primitive : 4;
+  uint32_t fill : 2;
+  uint32_t shade : 2;
+  uint32_t cull : 2;
+  uint32_t : 4;
+  uint32_t blend : 3;
+  uint32_t diffuseSource : 2, specularSource : 2, ambientSource : 2, emissiveSource : 2;
+  uint32_t clipPlanes : 6;  // one bit each
+  uint32_t : 1;
+};
+
+// Set by 3D clients alone.
+struct ClientVertexFlags {
+  uint32_t singleColour : 1;  // highlights go into the first colour
+  uint32_t faceMode : 1;
+  uint32_t shaderByHandle : 1;
+  uint32_t : 1;
+  uint32_t lineStipple : 1;
+  uint32_t face : 2;
+  uint32_t backDiffuseSource : 2, backSpecularSource : 2, backAmbientSource : 2, backEmissiveSource : 2;
+  uint32_t : 17;
+};
+
+struct PipeStateInputs {
+  VertexFlags flags;
+  VertexModes modes;
+  ClientVertexFlags clientFlags;
+  const StageSummary* stages;
+  const VertexFog* fog;
+};
+
+// ---- What the pipeline state makes of it -----------------------------------------------------------------------------
+
+struct PipelineFeatures {
+  uint32_t scaledScreen : 1;      // positions on the screen go through the viewport's constants
+  uint32_t indexedMatrices : 1;
+  uint32_t depthBias : 1;         // by slope
+  uint32_t cornerPoints : 1;      // triangles are drawn as points with a size
+  uint32_t polygonStipple : 1;
+  uint32_t secondLightProgram : 1;
+  uint32_t vertexPointSize : 1;
+  uint32_t normals : 1;
+  uint32_t eyePosition : 1;       // constants 0 to 3 lead to eye space, 329 to 332 on or all the way to clip space
+  uint32_t tweenedNormal : 1;
+  uint32_t tweenedPosition : 1;
+  uint32_t reflection : 1;
+  uint32_t firstLightProgram : 1;
+  uint32_t twoSided : 1;
+  uint32_t emission : 1;
+  uint32_t globalAmbient : 1;
+  uint32_t scaledLight : 1;       // light constants carry a factor, 334 has what takes it back
+  uint32_t evenPointSize : 1;
+  uint32_t normalCoordinates : 1;
+  uint32_t positionCoordinates : 1;
+  uint32_t lineStipple : 1;
+  uint32_t stippleRestarts : 1;   // with each line of a list
+  uint32_t stippleRepeats : 1;
+  uint32_t wireQuads : 1;
+  uint32_t : 8;
+};
+
+struct PipelineModes {
+  uint32_t context : 2;         // ContextMode
+  uint32_t primitiveClass : 3;  // PrimitiveClass
+  uint32_t clipPlanes : 3;      // how many
+  uint32_t wraps : 1;           // a stage does
+  uint32_t : 23;
+};
+
+enum BlendMatrices : uint32_t { kPretransformed, kOneMatrix, kFourMatrices = 4, kTweened = 5 };
+inline constexpr uint32_t kMostLights = 12;
+
+// What stage programs are chosen by, as far as it isn't in the wraps below.
+struct StageKey {
+  uint32_t context : 2;
+  uint32_t primitiveClass : 3;
+  uint32_t clipPlanes : 3;
+  uint32_t wraps : 1;
+  uint32_t depthBias : 1;
+  uint32_t lastPixel : 1;
+  uint32_t fill : 2;
+  uint32_t cull : 2;
+  uint32_t wideLines : 1;
+  uint32_t lineStipple : 1, stippleRestarts : 1;
+  uint32_t stages : 3;
+  uint32_t cornerPoints : 1;
+  uint32_t wideLinesLate : 1;
+  uint32_t : 1;
+  uint32_t kind : 8;  // of the program
+};
+
+struct FixedFunctionKey {
+  uint8_t changes[4];
+  PipelineFeatures features;
+  PipelineModes modes;
+  uint32_t previousClass;
+  uint32_t blendMatrices, previousBlendMatrices;  // BlendMatrices
+  uint32_t spotLights, pointLights, directionalLights;  // their constants follow each other in this order
+  uint32_t lights;
+  uint32_t constantAttenuation;  // a bit for each light
+  // Colours of the material: 0 its own, 1 and 2 a colour of the vertex. Front and back.
+  uint32_t diffuseSource[2], specularSource[2], ambientSource[2], emissiveSource[2];
+  uint32_t depthBiasMode;
+  struct {
+    uint32_t coordinates;  // in the vertex, 0 for all four
+    uint32_t wrap;
+    uint32_t coordinateIndex;
+  } stages[kMostStages];
+  uint32_t wrappedStages;
+  uint32_t depthCompareStage;  // from 1, 0 for none
+  StageKey stageKey;
+};

@@ -1,0 +1,276 @@
+// Vertex processing without a shader: which fragments a state takes, in which order, and what is set in them.
+#include "driver/shaders/composer.h"
+#include "driver/shaders/fragments.h"
+
+using namespace hw_encoding;
+
+namespace {
+
+// Registers that fragments share.
+enum Temporary : uint32_t {
+  kEyePosition = 1,
+  kClipPosition = 2,
+  kTweenedNormal = 6,
+  kTweenedPosition = 7,
+  kCoordinateRows = 6,  // one for each stage
+  kDiffuse = 11,
+  kSpecular = 12,
+  kAmbient = 14,
+};
+constexpr uint32_t kVertexDiffuse = 5;       // inputs
+constexpr uint32_t kVertexCoordinates = 7;   // one for each stage
+constexpr uint32_t kTextureMatrices = 89;    // of the pipeline's constants, four for each stage
+constexpr uint32_t kColourInputs = kVertexDiffuse - 1;  // what a material's source counts from
+
+}  // namespace
+
+void CProgramComposer::ComposeVertexProgram(const VertexProgramKey& key) {
+  Clear();
+  const bool isPoint = key.modes.primitiveClass == kClassPoints;
+  const bool isTransformed = key.state.matrices != kPretransformed;
+  if (isTransformed) {
+    Transform(key);
+  } else {
+    ComposeAddFragment(Fragment::PretransformedColours);
+    ComposeAddFragment(key.features.scaledScreen ? Fragment::PretransformedScaled : Fragment::PretransformedPosition);
+  }
+  if (isPoint) Points(key);
+  if (key.state.isFogged) Fog(key);
+  if (!isTransformed && key.state.isTableFog) ComposeAddFragment(Fragment::TableFogPretransformed);
+  TextureCoordinates(key);
+
+  if (key.features.depthBias) ComposeAddFragment(Fragment::DepthBias);
+  if (isTransformed || isPoint || key.features.depthBias) ComposeAddFragment(Fragment::OutputPosition);
+  if (key.stageFlags.eyeVector) {
+    constexpr Fragment kComponents[] = {Fragment::EyeVectorX, Fragment::EyeVectorY, Fragment::EyeVectorZ};
+    for (uint32_t i = 1; i < key.state.stages; ++i) ComposeAddFragment(kComponents[i - 1]);
+  }
+  if (key.modes.clipPlanes) ClipPlanes(key.modes.clipPlanes);
+  if (key.flags.lighting) Light(key);
+  if (isTransformed && key.state.isTableFog) {
+    ComposeAddFragment(Fragment::TableFog);
+    // Clients may look along either side of their axis.
+    if (key.modes.context == kContextClient)
+      ComposeAddPatch(0, kSwizzleA, HwSwizzle(kSelX, kSelX, kSelOne, kSelMagnitude));
+  }
+  ComposeAddFragment(Fragment::End);
+}
+
+// ---- Position and normal ---------------------------------------------------------------------------------------------
+
+void CProgramComposer::Transform(const VertexProgramKey& key) {
+  if (key.features.indexedMatrices) ComposeAddFragment(Fragment::MatrixIndices);
+  if (key.state.matrices == kOneMatrix || key.state.matrices == kTweened) TransformByOne(key);
+  else TransformByMany(key);
+
+  if (key.flags.normalise) ComposeAddFragment(Fragment::NormaliseNormal);
+  if (!key.flags.lighting) ComposeAddFragment(Fragment::VertexColours);
+
+  const auto& lights = key.lights;
+  const bool isLocal = key.flags.localViewer;
+  if (lights.spots || lights.points || (lights.directional && isLocal) || key.features.reflection) {
+    ComposeAddFragment(isLocal ? Fragment::ViewerLocal : Fragment::ViewerFar);
+    if (!isLocal && key.modes.context == kContextClient) ComposeAddPatch(0, kSource[kSlotC].negate, 0);
+  }
+  if (key.flags.pointScale || key.state.isFogByRange) ComposeAddFragment(Fragment::EyeDistance);
+  ComposeAddFragment(Fragment::ScreenPosition);
+}
+
+void CProgramComposer::TransformByOne(const VertexProgramKey& key) {
+  const BOOL isIndexed = key.features.indexedMatrices;
+  const bool tweensPosition = key.features.tweenedPosition;
+  const bool tweensNormal = key.features.normals && key.features.tweenedNormal;
+  auto read = [this](uint32_t instructions, uint32_t reg) {
+    for (uint32_t i = 0; i < instructions; ++i) {
+      ComposeAddPatch(i, kSource[kSlotA].reg, reg);
+      ComposeAddPatch(i, kSource[kSlotA].file, kSourceCodes[kHwTemporary]);
+    }
+  };
+  if (tweensPosition) ComposeAddFragment(Fragment::TweenPosition);
+  if (tweensNormal) ComposeAddFragment(Fragment::TweenNormal);
+  if (key.features.normals) {
+    Matrix(Fragment::MatrixNormal, 0, isIndexed);
+    if (tweensNormal) read(3, kTweenedNormal);
+  }
+
+  Matrix(Fragment::MatrixPosition, 0, isIndexed);
+  if (tweensPosition) read(4, kTweenedPosition);
+  if (isIndexed) {
+    ComposeAddFragment(Fragment::ProjectEye);
+  } else if (key.features.eyePosition) {
+    ComposeAddFragment(Fragment::ProjectVertex);
+    if (tweensPosition) read(4, kTweenedPosition);
+  } else {
+    // The matrix leads all the way.
+    for (uint32_t i = 0; i < 4; ++i) ComposeAddPatch(i, kDest[0].reg, kClipPosition);
+  }
+}
+
+void CProgramComposer::TransformByMany(const VertexProgramKey& key) {
+  constexpr Fragment kWeights[] = {Fragment::TwoWeights, Fragment::ThreeWeights, Fragment::FourWeights};
+  ComposeAddFragment(kWeights[key.state.matrices - 2]);
+  for (uint32_t k = 0; k < key.state.matrices; ++k) {
+    // The first one sets the sum.
+    Matrix(Fragment::BlendPosition, k, key.features.indexedMatrices);
+    ComposeAddSwizzle(4, HwSwizzle(k));
+    if (k == 0) ComposeAddPatch(4, kOpcode[0], kHwMultiply);
+    if (!key.features.normals) continue;
+    Matrix(Fragment::BlendNormal, k, key.features.indexedMatrices);
+    ComposeAddSwizzle(3, HwSwizzle(k));
+    if (k == 0) ComposeAddPatch(3, kOpcode[0], kHwMultiply);
+  }
+  ComposeAddFragment(Fragment::ProjectEye);
+}
+
+void CProgramComposer::Matrix(Fragment fragment, uint32_t matrix, BOOL isIndexed) {
+  ComposeAddFragment(fragment);
+  if (!isIndexed) {
+    ComposeAddReloc(matrix);
+    return;
+  }
+  const FragmentRelocation* relocation = kFragmentRelocations + last_->firstRelocation;
+  for (uint32_t i = 0; i < last_->relocations; ++i, ++relocation) {
+    ComposeAddPatch(relocation->instruction, kAddressSelect, 1);
+    ComposeAddPatch(relocation->instruction, kAddressComponent, matrix);
+    ComposeAddPatch(relocation->instruction, kRelative, 4 + relocation->source);
+  }
+}
+
+// ---- Points, fog, clip planes ----------------------------------------------------------------------------------------
+
+void CProgramComposer::Points(const VertexProgramKey& key) {
+  const bool hasOwnSize = key.features.vertexPointSize;
+  ComposeAddFragment(key.flags.pointScale ? Fragment::PointByDistance : Fragment::PointSize);
+  if (hasOwnSize) ComposeAddFragment(Fragment::PointOfVertex);
+  // The driver has clamped the others.
+  if (hasOwnSize || key.flags.pointScale || key.state.matrices == kPretransformed) ComposeAddFragment(Fragment::PointClamp);
+  ComposeAddFragment(Fragment::PointSquare);
+}
+
+void CProgramComposer::Fog(const VertexProgramKey& key) {
+  constexpr Fragment kModes[] = {Fragment::FogOfVertex, Fragment::FogExp, Fragment::FogExp2, Fragment::FogLinear};
+  ComposeAddFragment(kModes[key.state.fogMode]);
+  if (key.state.fogMode == kFogNone || key.state.isFogByRange) return;
+  // By depth.
+  ComposeAddPatch(0, kSource[kSlotA].reg, kEyePosition);
+  if (key.state.fogMode == kFogExp2) ComposeAddPatch(0, kSource[kSlotB].reg, kEyePosition);
+  else ComposeAddPatch(0, kSwizzleA, HwSwizzle(kSelMagnitude));
+}
+
+void CProgramComposer::ClipPlanes(uint32_t count) {
+  constexpr Fragment kPlanes[] = {Fragment::ClipPlane1, Fragment::ClipPlane2, Fragment::ClipPlane3,
+                                  Fragment::ClipPlane4, Fragment::ClipPlane5, Fragment::ClipPlane6};
+  for (uint32_t i = 0; i < count; ++i) {
+    ComposeAddFragment(kPlanes[i]);
+    if (i == 0) ComposeAddPatch(0, kOpcode[0], kHwClipFirst);
+  }
+  ComposeAddFragment(Fragment::ClipCode);
+}
+
+// ---- Texture coordinates ---------------------------------------------------------------------------------------------
+
+void CProgramComposer::TextureCoordinates(const VertexProgramKey& key) {
+  constexpr Fragment kByMatrix[] = {Fragment::MatrixOfCoordinates, Fragment::MatrixOfNormal, Fragment::MatrixOfPosition,
+                                    Fragment::MatrixOfReflection};
+  constexpr Fragment kCopies[] = {Fragment::CopyCoordinates, Fragment::CopyNormal, Fragment::CopyPosition,
+                                  Fragment::CopyReflection};
+  const bool isPoint = key.modes.primitiveClass == kClassPoints;
+  const bool areRows = key.stageFlags.eyeVectorInRows || key.stageFlags.cubeByRows;
+  if (key.features.reflection) ComposeAddFragment(Fragment::Reflection);
+
+  for (uint32_t i = 0; i < key.state.stages; ++i) {
+    const StageWord& stage = key.stages[i];
+    const bool isDivided = stage.isProjected && isPoint;
+    const bool isScratch = !areRows && (stage.isCube || isDivided);
+    const HwFile file = areRows ? kHwTemporary : isScratch ? kHwScratch : kHwOutput;
+    const uint32_t reg = areRows ? kCoordinateRows + i : isScratch ? 1 : kHwOutTexcoord + i;
+    auto write = [&](uint32_t unit) {
+      ComposeAddPatch(0, kDest[unit].reg, reg);
+      ComposeAddPatch(0, kDest[unit].file, kDestCodes[file]);
+    };
+
+    if (!stage.transformCount) {
+      ComposeAddFragment(kCopies[stage.sources]);
+      write(0);
+      if (stage.sources == kFromVertex) ComposeAddPatch(0, kSource[kSlotA].reg, kVertexCoordinates + i);
+    } else if (stage.transformCount < 4) {
+      ComposeAddFragment(Fragment::CoordinateDefaults);
+      write(1);
+    }
+    for (uint32_t c = 0; c < stage.transformCount; ++c) {
+      ComposeAddFragment(kByMatrix[stage.sources]);
+      write(0);
+      // What divides the others is always in w.
+      const bool isDivisor = stage.isProjected && c + 1 == stage.transformCount;
+      ComposeAddPatch(0, kDest[0].mask, isDivisor ? kMaskW : 1u << c);
+      const uint32_t row = kTextureMatrices + 4 * i + c;
+      ComposeAddPatch(0, kSource[kSlotB].reg, row);
+      ComposeAddPatch(0, kHighBits, row >> 4);
+      if (stage.sources != kFromVertex) continue;
+      ComposeAddPatch(0, kSource[kSlotA].reg, kVertexCoordinates + i);
+      // A 1 follows the last coordinate that the vertex has.
+      constexpr uint32_t kFilled[] = {kHwIdentity, HwSwizzle(kSelX, kSelOne, kSelZero, kSelZero),
+                                      HwSwizzle(kSelX, kSelY, kSelOne, kSelZero),
+                                      HwSwizzle(kSelX, kSelY, kSelZ, kSelOne)};
+      ComposeAddPatch(0, kSwizzleA, kFilled[stage.coordinateSet]);
+    }
+
+    if (!isScratch) continue;
+    if (isDivided) ComposeAddFragment(Fragment::ProjectCoordinates);
+    if (stage.isCube) {
+      ComposeAddFragment(Fragment::ScaleCube);
+      ComposeAddSwizzle(0, HwSwizzle(i));
+    }
+    ComposeAddFragment(Fragment::OutputScratch);
+    ComposeAddPatch(0, kDest[1].reg, kHwOutTexcoord + i);
+  }
+
+  if (key.stageFlags.eyeVectorInRows) ComposeAddFragment(Fragment::UnitEyeVector);
+  if (key.stageFlags.cubeByRows) ComposeAddFragment(Fragment::LongestAxis);
+  if (areRows) ComposeAddFragment(Fragment::OutputRows);
+}
+
+// ---- Light -----------------------------------------------------------------------------------------------------------
+
+void CProgramComposer::Light(const VertexProgramKey& key) {
+  const auto& lights = key.lights;
+  const uint32_t spots = lights.spots, positioned = spots + lights.points, count = positioned + lights.directional;
+  for (uint32_t k = 0; k < count; ++k) {
+    const bool isSpot = k < spots, isPositioned = k < positioned;
+    ComposeAddFragment(isSpot                  ? Fragment::SpotLight
+                       : isPositioned          ? Fragment::PointLight
+                       : key.flags.localViewer ? Fragment::DirectionalLightLocal
+                                               : Fragment::DirectionalLight);
+    ComposeAddReloc(k);
+    if (lights.constantAttenuation >> k & 1) ComposeAddSwizzle(9, HwSwizzle(kSelOne));
+    if (k) continue;
+    // The first one sets the sums: ambient, diffuse, specular.
+    const uint32_t last = last_->instructions - 1;
+    ComposeAddPatch(isSpot ? 21 : isPositioned ? 12 : 4, kOpcode[0], kHwMultiply);
+    ComposeAddPatch(last - 1, kOpcode[0], kHwMultiply);
+    ComposeAddPatch(last, kOpcode[0], kHwMultiply);
+  }
+  if (!count) ComposeAddFragment(Fragment::NoLight);
+  if (key.features.scaledLight) ComposeAddFragment(Fragment::UnscaleLight);
+  if (key.features.globalAmbient && lights.ambientSource) ComposeAddFragment(Fragment::GlobalAmbient);
+
+  auto colour = [this](uint32_t sum, uint32_t source) {
+    if (!source) return;
+    ComposeAddFragment(Fragment::VertexMaterial);
+    ComposeAddPatch(0, kDest[0].reg, sum);
+    ComposeAddPatch(0, kSource[kSlotA].reg, sum);
+    ComposeAddPatch(0, kSource[kSlotB].reg, kColourInputs + source);
+  };
+  colour(kDiffuse, lights.diffuseSource);
+  colour(kSpecular, lights.specularSource);
+  colour(kAmbient, lights.ambientSource);
+
+  if (key.features.globalAmbient && !lights.ambientSource) ComposeAddFragment(Fragment::GlobalAmbientMaterial);
+  ComposeAddFragment(Fragment::AddAmbient);
+  if (key.features.emission) {
+    ComposeAddFragment(lights.emissiveSource ? Fragment::VertexEmission : Fragment::Emission);
+    if (lights.emissiveSource) ComposeAddPatch(0, kSource[kSlotB].reg, kColourInputs + lights.emissiveSource);
+  }
+  ComposeAddFragment(lights.diffuseSource ? Fragment::LitColoursVertexAlpha : Fragment::LitColours);
+  if (lights.diffuseSource) ComposeAddPatch(0, kSource[kSlotC].reg, kColourInputs + lights.diffuseSource);
+}
