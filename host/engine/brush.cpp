@@ -116,11 +116,11 @@ std::unique_ptr<RealBrush> Brush::Realize(const SURFOBJ& target) const {
     brush->colour = colour_;
     uint32_t pixel = palette.PixelOfRgb(colour_);
     bool isExact = !palette.IsIndexed() || palette.RgbOf(pixel) == colour_;
-    if (isExact || !target.hdev || !(target.hdev->abilities & GCAPS_COLOR_DITHER) || target.iBitmapFormat != BMF_8BPP) {
+    bool mayDither = target.hdev && target.hdev->abilities & GCAPS_COLOR_DITHER && target.iBitmapFormat == BMF_8BPP;
+    if (isExact || !mayDither || !Dither(*brush, target)) {
       brush->iSolidColor = pixel;
       return brush;
     }
-    Dither(*brush, target);
   } else {
     const SURFOBJ& picture = picture_->object;
     brush->pattern = CreatePicture(picture.sizlBitmap, picture.iBitmapFormat, picture_->palette);
@@ -141,15 +141,22 @@ std::unique_ptr<RealBrush> Brush::Realize(const SURFOBJ& target) const {
   return brush;
 }
 
-// A colour that the device's palette lacks is mixed from those that it has, by the driver.
-void Brush::Dither(RealBrush& brush, const SURFOBJ& target) const {
+// A colour that the device's palette lacks is mixed from those that it has, by the driver, which may also be content
+// with the nearest one.
+bool Brush::Dither(RealBrush& brush, const SURFOBJ& target) const {
   const HPALETTE_& palette = PaletteOf(target);
-  brush.pattern = CreatePicture({kPatternSide, kPatternSide}, BMF_8BPP, &palette);
-  brush.translation = std::make_unique<Translation>(palette, palette);
-  auto* pixels = static_cast<ULONG*>(brush.pattern->object.pvBits);
+  HSURF pattern = CreatePicture({kPatternSide, kPatternSide}, BMF_8BPP, &palette);
+  auto* pixels = static_cast<ULONG*>(pattern->object.pvBits);
   std::lock_guard guard(target.hdev->lock);
   ULONG answer = target.hdev->driver->DrvDitherColor(target.hdev->dhpdev, DM_DEFAULT, colour_, pixels);
-  if (answer != DCR_DRIVER) Stop("DrvDitherColor", "has no pattern for a colour");
+  if (answer != DCR_DRIVER) {
+    FreeBitmap(pattern);
+    if (answer != DCR_SOLID) Stop("DrvDitherColor", "has no pattern for a colour");
+    return false;
+  }
+  brush.pattern = pattern;
+  brush.translation = std::make_unique<Translation>(palette, palette);
+  return true;
 }
 
 }  // namespace host

@@ -71,7 +71,7 @@ class Brush {
 
  private:
   std::unique_ptr<RealBrush> Realize(const SURFOBJ& target) const;
-  void Dither(RealBrush& brush, const SURFOBJ& target) const;
+  bool Dither(RealBrush& brush, const SURFOBJ& target) const;
 
   Rgb colour_ = kNoSolidColour, fore_ = 0, back_ = 0;
   HSURF picture_ = nullptr;

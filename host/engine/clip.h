@@ -11,6 +11,13 @@ inline bool IsEmpty(const RECTL& r) { return r.left >= r.right || r.top >= r.bot
 inline RECTL Intersect(const RECTL& a, const RECTL& b) {
   return {std::max(a.left, b.left), std::max(a.top, b.top), std::min(a.right, b.right), std::min(a.bottom, b.bottom)};
 }
+inline bool Contains(const RECTL& outer, const RECTL& r) {
+  return r.left >= outer.left && r.top >= outer.top && r.right <= outer.right && r.bottom <= outer.bottom;
+}
+// The same corners from left to right and from top to bottom.
+inline RECTL Ordered(const RECTL& r) {
+  return {std::min(r.left, r.right), std::min(r.top, r.bottom), std::max(r.left, r.right), std::max(r.top, r.bottom)};
+}
 inline RECTL Bounds(const SURFOBJ& surface) { return {0, 0, surface.sizlBitmap.cx, surface.sizlBitmap.cy}; }
 inline RECTL Move(const RECTL& r, LONG x, LONG y) { return {r.left + x, r.top + y, r.right + x, r.bottom + y}; }
 

@@ -1,5 +1,6 @@
 #include "host/engine/drawing.h"
 
+#include <algorithm>
 #include <cstdio>
 #include <mutex>
 #include <optional>
@@ -40,6 +41,13 @@ Held ReadPart(SURFOBJ& surface, const RECTL& part) {
     Stop("DrvCopyBits", "doesn't copy from a surface");
   return window;
 }
+
+// Drivers get no clip and no translation where those would change nothing.
+CLIPOBJ* Needed(Clip& clip) { return clip.iDComplexity == DC_TRIVIAL ? nullptr : &clip; }
+XLATEOBJ* Needed(Translation& translation) { return translation.flXlate & XO_TRIVIAL ? nullptr : &translation; }
+
+constexpr ROP4 kSourceCopy = 0xCCCC;
+constexpr ROP4 kCopyWhereSet = 0xAACC;
 
 }  // namespace
 
@@ -133,14 +141,12 @@ Clip Canvas::ClipFor(const RECTL& to, const SURFOBJ* source, POINTL from) const 
   return Clip(region, to);
 }
 
-// driven(entries, target, source) is the driver's way, own(target, source) the engine's.
-template <typename Driven, typename Own>
-bool Canvas::Draw(ULONG hook, const RECTL& drawn, SURFOBJ* source, const RECTL& read, Driven driven, Own own) {
+bool Canvas::Draw(ULONG hook, const RECTL& drawn, SURFOBJ* source, const RECTL& read, const Call& call) {
   // Copies from a driver's surface are its own business too.
   bool takesSource = source && source->dhsurf && hook & (HOOK_BITBLT | HOOK_COPYBITS);
   SURFOBJ* keeper = target_.dhsurf ? &target_ : takesSource ? source : nullptr;
   HDEV device = keeper ? keeper->hdev : source && source->dhsurf ? source->hdev : nullptr;
-  if (!device) return own(target_, source);
+  if (!device) return call(nullptr, target_, source);
 
   HDEV other = source && source->dhsurf && source->hdev != device ? source->hdev : nullptr;
   std::unique_lock lock(device->lock, std::defer_lock);
@@ -155,53 +161,45 @@ bool Canvas::Draw(ULONG hook, const RECTL& drawn, SURFOBJ* source, const RECTL& 
     source = &copyOfSource->object;
   };
   if (other) copySource();  // a driver never sees the surfaces of two devices at once
-  if (keeper && keeper->hsurf->hooks & hook) return driven(*device->driver, target_, source);
+  if (keeper && keeper->hsurf->hooks & hook) return call(device->driver, target_, source);
 
   // The engine draws on a copy.
   if (source && source->dhsurf) copySource();
-  if (!target_.dhsurf) return own(target_, source);
+  if (!target_.dhsurf) return call(nullptr, target_, source);
   RECTL part = Intersect(drawn, Bounds(target_));
   if (IsEmpty(part)) return true;
   Held copy = ReadPart(target_, part);
   SURFOBJ plain = copy->object;
   Shift(copy->object, part);
-  return own(copy->object, source) && CopyByDriver(target_, plain, part, {0, 0});
+  return call(nullptr, copy->object, source) && CopyByDriver(target_, plain, part, {0, 0});
 }
 
 bool Canvas::Blt(const RECTL& to, SURFOBJ* source, POINTL from, Brush* brush, ROP4 rop4, const Mask* mask) {
   Clip clip = ClipFor(to, source, from);
   if (clip.rectangles.empty()) return true;
-  CLIPOBJ* pco = clip.iDComplexity == DC_TRIVIAL ? nullptr : &clip;
   std::optional<Translation> translation;
   if (source) translation.emplace(PaletteOf(*source), PaletteOf(target_));
-  XLATEOBJ* pxlo = translation && !(translation->flXlate & XO_TRIVIAL) ? &*translation : nullptr;
+  XLATEOBJ* pxlo = translation ? Needed(*translation) : nullptr;
   RECTL rectangle = to, read = Move(to, from.x - to.left, from.y - to.top);
   POINTL maskFrom = mask ? mask->from : POINTL{};
   BRUSHOBJ* pbo = brush ? brush->For(target_) : nullptr;
-  auto arguments = [&](auto draw, SURFOBJ& target, SURFOBJ* s) {
-    return draw(&target, s, mask ? mask->bits : nullptr, pco, pxlo, &rectangle, source ? &from : nullptr,
+  return Draw(HOOK_BITBLT, to, source, read, [&](Driver* driver, SURFOBJ& target, SURFOBJ* s) {
+    auto draw = driver ? driver->DrvBitBlt : own::BitBlt;
+    return draw(&target, s, mask ? mask->bits : nullptr, Needed(clip), pxlo, &rectangle, source ? &from : nullptr,
                 mask ? &maskFrom : nullptr, pbo, &origin_, rop4) != FALSE;
-  };
-  return Draw(
-      HOOK_BITBLT, to, source, read,
-      [&](Driver& driver, SURFOBJ& target, SURFOBJ* s) { return arguments(driver.DrvBitBlt, target, s); },
-      [&](SURFOBJ& target, SURFOBJ* s) { return arguments(own::BitBlt, target, s); });
+  });
 }
 
 bool Canvas::Copy(const RECTL& to, SURFOBJ& source, POINTL from) {
   Clip clip = ClipFor(to, &source, from);
   if (clip.rectangles.empty()) return true;
-  CLIPOBJ* pco = clip.iDComplexity == DC_TRIVIAL ? nullptr : &clip;
   Translation translation(PaletteOf(source), PaletteOf(target_));
-  XLATEOBJ* pxlo = translation.flXlate & XO_TRIVIAL ? nullptr : &translation;
   RECTL rectangle = to;
-  auto arguments = [&](auto draw, SURFOBJ& target, SURFOBJ* s) {
-    return draw(&target, s, pco, pxlo, &rectangle, &from) != FALSE;
-  };
-  return Draw(
-      HOOK_COPYBITS, to, &source, Move(to, from.x - to.left, from.y - to.top),
-      [&](Driver& driver, SURFOBJ& target, SURFOBJ* s) { return arguments(driver.DrvCopyBits, target, s); },
-      [&](SURFOBJ& target, SURFOBJ* s) { return arguments(own::CopyBits, target, s); });
+  const RECTL read = Move(to, from.x - to.left, from.y - to.top);
+  return Draw(HOOK_COPYBITS, to, &source, read, [&](Driver* driver, SURFOBJ& target, SURFOBJ* s) {
+    auto draw = driver ? driver->DrvCopyBits : own::CopyBits;
+    return draw(&target, s, Needed(clip), Needed(translation), &rectangle, &from) != FALSE;
+  });
 }
 
 bool Canvas::Fill(const RECTL& to, Brush& brush, uint32_t rop3) {
@@ -212,15 +210,11 @@ bool Canvas::Line(POINTL from, POINTL to, Rgb colour, MIX mix) {
   RECTL bounds = {std::min(from.x, to.x), std::min(from.y, to.y), std::max(from.x, to.x) + 1, std::max(from.y, to.y) + 1};
   Clip clip = ClipFor(bounds, nullptr, {});
   if (clip.rectangles.empty()) return true;
-  CLIPOBJ* pco = clip.iDComplexity == DC_TRIVIAL ? nullptr : &clip;
   Ink ink(colour, target_);
-  auto arguments = [&](auto draw, SURFOBJ& target) {
-    return draw(&target, pco, &ink, from.x, from.y, to.x, to.y, &bounds, mix) != FALSE;
-  };
-  return Draw(
-      HOOK_LINETO, bounds, nullptr, {},
-      [&](Driver& driver, SURFOBJ& target, SURFOBJ*) { return arguments(driver.DrvLineTo, target); },
-      [&](SURFOBJ& target, SURFOBJ*) { return arguments(own::LineTo, target); });
+  return Draw(HOOK_LINETO, bounds, nullptr, {}, [&](Driver* driver, SURFOBJ& target, SURFOBJ*) {
+    auto draw = driver ? driver->DrvLineTo : own::LineTo;
+    return draw(&target, Needed(clip), &ink, from.x, from.y, to.x, to.y, &bounds, mix) != FALSE;
+  });
 }
 
 bool Canvas::Stroke(Path& path, Rgb colour, MIX mix) {
@@ -229,16 +223,105 @@ bool Canvas::Stroke(Path& path, Rgb colour, MIX mix) {
   const RECTL bounds = {exact.xLeft >> 4, exact.yTop >> 4, (exact.xRight + 30) >> 4, (exact.yBottom + 30) >> 4};
   Clip clip = ClipFor(bounds, nullptr, {});
   if (clip.rectangles.empty()) return true;
-  CLIPOBJ* pco = clip.iDComplexity == DC_TRIVIAL ? nullptr : &clip;
   Ink ink(colour, target_);
   LINEATTRS attributes = {};
-  auto arguments = [&](auto draw, SURFOBJ& target) {
-    return draw(&target, &path, pco, nullptr, &ink, &origin_, &attributes, mix) != FALSE;
-  };
-  return Draw(
-      HOOK_STROKEPATH, bounds, nullptr, {},
-      [&](Driver& driver, SURFOBJ& target, SURFOBJ*) { return arguments(driver.DrvStrokePath, target); },
-      [&](SURFOBJ& target, SURFOBJ*) { return arguments(own::StrokePath, target); });
+  return Draw(HOOK_STROKEPATH, bounds, nullptr, {}, [&](Driver* driver, SURFOBJ& target, SURFOBJ*) {
+    auto draw = driver ? driver->DrvStrokePath : own::StrokePath;
+    return draw(&target, &path, Needed(clip), nullptr, &ink, &origin_, &attributes, mix) != FALSE;
+  });
+}
+
+// ---- Calls that change a picture's size or colours ------------------------------------------------------------------
+
+bool Canvas::Stretch(const RECTL& to, SURFOBJ& source, const RECTL& from, ULONG mode, const Mask* mask) {
+  return Stretch(to, source, from, mode, nullptr, mask ? kCopyWhereSet : kSourceCopy, mask);
+}
+
+bool Canvas::Stretch(const RECTL& to, SURFOBJ& source, const RECTL& from, ULONG mode, Brush* brush, ROP4 rop4,
+                     const Mask* mask) {
+  if (IsEmpty(from) || !Contains(Bounds(source), from)) return false;
+  Clip clip = ClipFor(Ordered(to), nullptr, {});
+  if (clip.rectangles.empty()) return true;
+  Translation translation(PaletteOf(source), PaletteOf(target_));
+  RECTL toRectangle = to, fromRectangle = from;
+  POINTL maskFrom = mask ? mask->from : POINTL{};
+  BRUSHOBJ* pbo = brush ? brush->For(target_) : nullptr;
+  const bool isCopy = rop4 == (mask ? kCopyWhereSet : kSourceCopy);
+  const ULONG hook = isCopy ? HOOK_STRETCHBLT : HOOK_STRETCHBLTROP;
+  return Draw(hook, Ordered(to), &source, from, [&](Driver* driver, SURFOBJ& target, SURFOBJ* s) {
+    SURFOBJ* bits = mask ? mask->bits : nullptr;
+    POINTL* bitsFrom = mask ? &maskFrom : nullptr;
+    if (isCopy) {
+      auto draw = driver ? driver->DrvStretchBlt : own::StretchBlt;
+      return draw(&target, s, bits, Needed(clip), Needed(translation), nullptr, &origin_, &toRectangle, &fromRectangle,
+                  bitsFrom, mode) != FALSE;
+    }
+    auto draw = driver ? driver->DrvStretchBltROP : own::StretchBltROP;
+    return draw(&target, s, bits, Needed(clip), Needed(translation), nullptr, &origin_, &toRectangle, &fromRectangle,
+                bitsFrom, mode, pbo, rop4) != FALSE;
+  });
+}
+
+bool Canvas::CopyWithout(ULONG sourcePixel, const RECTL& to, SURFOBJ& source, const RECTL& from) {
+  if (IsEmpty(from) || !Contains(Bounds(source), from)) return false;
+  Clip clip = ClipFor(to, nullptr, {});
+  if (clip.rectangles.empty()) return true;
+  Translation translation(PaletteOf(source), PaletteOf(target_));
+  RECTL toRectangle = to, fromRectangle = from;
+  return Draw(HOOK_TRANSPARENTBLT, to, &source, from, [&](Driver* driver, SURFOBJ& target, SURFOBJ* s) {
+    auto draw = driver ? driver->DrvTransparentBlt : own::TransparentBlt;
+    return draw(&target, s, Needed(clip), Needed(translation), &toRectangle, &fromRectangle, sourcePixel, 0) != FALSE;
+  });
+}
+
+bool Canvas::Blend(const RECTL& to, SURFOBJ& source, const RECTL& from, BLENDFUNCTION how) {
+  if (IsEmpty(from) || !Contains(Bounds(source), from)) return false;
+  Clip clip = ClipFor(to, nullptr, {});
+  if (clip.rectangles.empty()) return true;
+  Translation translation(PaletteOf(source), PaletteOf(target_));
+  RECTL toRectangle = to, fromRectangle = from;
+  BLENDOBJ blend = {how};
+  return Draw(HOOK_ALPHABLEND, to, &source, from, [&](Driver* driver, SURFOBJ& target, SURFOBJ* s) {
+    auto draw = driver ? driver->DrvAlphaBlend : own::AlphaBlend;
+    return draw(&target, s, Needed(clip), Needed(translation), &toRectangle, &fromRectangle, &blend) != FALSE;
+  });
+}
+
+// No entry takes these yet: the engine draws them.
+bool Canvas::Slant(const POINTFIX (&corners)[3], SURFOBJ& source, const RECTL& from, const Mask* mask) {
+  if (IsEmpty(from) || !Contains(Bounds(source), from)) return false;
+  const LONG x = corners[1].x + corners[2].x - corners[0].x, y = corners[1].y + corners[2].y - corners[0].y;
+  const auto [left, right] = std::minmax({x, corners[0].x, corners[1].x, corners[2].x});
+  const auto [top, bottom] = std::minmax({y, corners[0].y, corners[1].y, corners[2].y});
+  const RECTL drawn = {left >> 4, top >> 4, (right >> 4) + 1, (bottom >> 4) + 1};
+  Clip clip = ClipFor(drawn, nullptr, {});
+  if (clip.rectangles.empty()) return true;
+  Translation translation(PaletteOf(source), PaletteOf(target_));
+  RECTL fromRectangle = from;
+  POINTL maskFrom = mask ? mask->from : POINTL{};
+  POINTFIX three[] = {corners[0], corners[1], corners[2]};
+  return Draw(0, drawn, &source, from, [&](Driver*, SURFOBJ& target, SURFOBJ* s) {
+    return own::PlgBlt(&target, s, mask ? mask->bits : nullptr, Needed(clip), Needed(translation), nullptr, &origin_,
+                       three, &fromRectangle, mask ? &maskFrom : nullptr, COLORONCOLOR) != FALSE;
+  });
+}
+
+bool Canvas::Gradient(std::vector<TRIVERTEX> corners, std::vector<ULONG> mesh, ULONG mode) {
+  if (corners.empty()) return true;
+  RECTL extents = {corners[0].x, corners[0].y, corners[0].x, corners[0].y};
+  for (const TRIVERTEX& corner : corners) {
+    extents = {std::min(extents.left, corner.x), std::min(extents.top, corner.y), std::max(extents.right, corner.x),
+               std::max(extents.bottom, corner.y)};
+  }
+  Clip clip = ClipFor(extents, nullptr, {});
+  if (clip.rectangles.empty()) return true;
+  Translation translation(UsualPalette(BMF_32BPP), PaletteOf(target_));
+  const ULONG count = mesh.size() / (mode == GRADIENT_FILL_TRIANGLE ? 3 : 2);
+  return Draw(HOOK_GRADIENTFILL, extents, nullptr, {}, [&](Driver* driver, SURFOBJ& target, SURFOBJ*) {
+    auto draw = driver ? driver->DrvGradientFill : own::GradientFill;
+    return draw(&target, Needed(clip), Needed(translation), corners.data(), corners.size(), mesh.data(), count, &extents,
+                &origin_, mode) != FALSE;
+  });
 }
 
 }  // namespace host

@@ -6,6 +6,7 @@
 //   canvas.Fill({10, 10, 200, 100}, blue);
 #pragma once
 
+#include <functional>
 #include <memory>
 #include <string>
 #include <vector>
@@ -69,10 +70,23 @@ class Canvas {
   };
   bool Blt(const RECTL& to, SURFOBJ* source, POINTL from, Brush* brush, ROP4 rop4, const Mask* mask = nullptr);
 
+  // Rectangles of any size, the target's with its corners in any order. What isn't inside of the source is refused.
+  bool Stretch(const RECTL& to, SURFOBJ& source, const RECTL& from, ULONG mode = COLORONCOLOR,
+               const Mask* mask = nullptr);
+  bool Stretch(const RECTL& to, SURFOBJ& source, const RECTL& from, ULONG mode, Brush* brush, ROP4 rop4,
+               const Mask* mask = nullptr);
+  bool CopyWithout(ULONG sourcePixel, const RECTL& to, SURFOBJ& source, const RECTL& from);
+  bool Blend(const RECTL& to, SURFOBJ& source, const RECTL& from, BLENDFUNCTION how);
+  // The corners of the source's top left, top right and bottom left.
+  bool Slant(const POINTFIX (&corners)[3], SURFOBJ& source, const RECTL& from, const Mask* mask = nullptr);
+  // Two corners for each rectangle, three for each triangle.
+  bool Gradient(std::vector<TRIVERTEX> corners, std::vector<ULONG> mesh, ULONG mode);
+
  private:
   Clip ClipFor(const RECTL& to, const SURFOBJ* source, POINTL from) const;
-  template <typename Driven, typename Own>
-  bool Draw(ULONG hook, const RECTL& drawn, SURFOBJ* source, const RECTL& read, Driven driven, Own own);
+  // Makes a call on the driver, or lets the engine draw by itself: then there is no driver.
+  using Call = std::function<bool(Driver* driver, SURFOBJ& target, SURFOBJ* source)>;
+  bool Draw(ULONG hook, const RECTL& drawn, SURFOBJ* source, const RECTL& read, const Call& call);
 
   SURFOBJ& target_;
   std::vector<RECTL> clip_;

@@ -52,4 +52,44 @@ BOOL DDICALL EngStrokePath(SURFOBJ* pso, PATHOBJ* ppo, CLIPOBJ* pco, XFORMOBJ* p
   return own::StrokePath(pso, ppo, pco, pxo, pbo, pptlBrushOrg, plineattrs, mix);
 }
 
+BOOL DDICALL EngStretchBlt(SURFOBJ* psoDest, SURFOBJ* psoSrc, SURFOBJ* psoMask, CLIPOBJ* pco, XLATEOBJ* pxlo,
+                           COLORADJUSTMENT* pca, POINTL* pptlHTOrg, RECTL* prclDest, RECTL* prclSrc, POINTL* pptlMask,
+                           ULONG iMode) {
+  Note(Service::StretchBlt, "EngStretchBlt", psoDest, psoSrc, psoMask);
+  return own::StretchBlt(psoDest, psoSrc, psoMask, pco, pxlo, pca, pptlHTOrg, prclDest, prclSrc, pptlMask, iMode);
+}
+
+BOOL DDICALL EngStretchBltROP(SURFOBJ* psoDest, SURFOBJ* psoSrc, SURFOBJ* psoMask, CLIPOBJ* pco, XLATEOBJ* pxlo,
+                              COLORADJUSTMENT* pca, POINTL* pptlHTOrg, RECTL* prclDest, RECTL* prclSrc,
+                              POINTL* pptlMask, ULONG iMode, BRUSHOBJ* pbo, ROP4 rop4) {
+  Note(Service::StretchBltROP, "EngStretchBltROP", psoDest, psoSrc, psoMask);
+  return own::StretchBltROP(psoDest, psoSrc, psoMask, pco, pxlo, pca, pptlHTOrg, prclDest, prclSrc, pptlMask, iMode,
+                            pbo, rop4);
+}
+
+BOOL DDICALL EngTransparentBlt(SURFOBJ* psoDst, SURFOBJ* psoSrc, CLIPOBJ* pco, XLATEOBJ* pxlo, RECTL* prclDst,
+                               RECTL* prclSrc, ULONG iTransColor, ULONG ulReserved) {
+  Note(Service::TransparentBlt, "EngTransparentBlt", psoDst, psoSrc);
+  return own::TransparentBlt(psoDst, psoSrc, pco, pxlo, prclDst, prclSrc, iTransColor, ulReserved);
+}
+
+BOOL DDICALL EngAlphaBlend(SURFOBJ* psoDest, SURFOBJ* psoSrc, CLIPOBJ* pco, XLATEOBJ* pxlo, RECTL* prclDest,
+                           RECTL* prclSrc, BLENDOBJ* pBlendObj) {
+  Note(Service::AlphaBlend, "EngAlphaBlend", psoDest, psoSrc);
+  return own::AlphaBlend(psoDest, psoSrc, pco, pxlo, prclDest, prclSrc, pBlendObj);
+}
+
+BOOL DDICALL EngGradientFill(SURFOBJ* psoDest, CLIPOBJ* pco, XLATEOBJ* pxlo, TRIVERTEX* pVertex, ULONG nVertex,
+                             PVOID pMesh, ULONG nMesh, RECTL* prclExtents, POINTL* pptlDitherOrg, ULONG ulMode) {
+  Note(Service::GradientFill, "EngGradientFill", psoDest);
+  return own::GradientFill(psoDest, pco, pxlo, pVertex, nVertex, pMesh, nMesh, prclExtents, pptlDitherOrg, ulMode);
+}
+
+BOOL DDICALL EngPlgBlt(SURFOBJ* psoTrg, SURFOBJ* psoSrc, SURFOBJ* psoMsk, CLIPOBJ* pco, XLATEOBJ* pxlo,
+                       COLORADJUSTMENT* pca, POINTL* pptlBrushOrg, POINTFIX* pptfx, RECTL* prcl, POINTL* pptl,
+                       ULONG iMode) {
+  Note(Service::PlgBlt, "EngPlgBlt", psoTrg, psoSrc, psoMsk);
+  return own::PlgBlt(psoTrg, psoSrc, psoMsk, pco, pxlo, pca, pptlBrushOrg, pptfx, prcl, pptl, iMode);
+}
+
 }  // extern "C"

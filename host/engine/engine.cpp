@@ -4,6 +4,8 @@
 
 #include <algorithm>
 #include <atomic>
+#include <chrono>
+#include <condition_variable>
 #include <cstring>
 
 #include "host/engine/colours.h"
@@ -14,6 +16,7 @@ namespace {
 
 constexpr ULONG kEngineVersion = 0x30000;
 constexpr ULONG kPatterns = 6;
+constexpr std::chrono::milliseconds kTick(50);
 
 ULONG FormatOfBits(uint32_t bits) {
   switch (bits) {
@@ -199,6 +202,8 @@ bool Display::EnableDirectDraw() {
 
 void Display::Disable() {
   if (!Pdev()) return;
+  StopClock();
+  std::scoped_lock guard(ticking_, hdev_->lock);
   if (directDraw_) driver_.DrvDisableDirectDraw(Pdev());
   directDraw_ = false;
   if (surface_) driver_.DrvDisableSurface(Pdev());
@@ -206,6 +211,31 @@ void Display::Disable() {
   driver_.DrvDisablePDEV(Pdev());
   hdev_->dhpdev = nullptr;
 }
+
+bool Display::AssertMode(bool isOn) {
+  std::scoped_lock guard(ticking_, hdev_->lock);
+  return driver_.DrvAssertMode(Pdev(), isOn);
+}
+
+// ---- Clock ----------------------------------------------------------------------------------------------------------
+
+void Display::Tick() {
+  std::lock_guard guard(ticking_);
+  if (devInfo_.flGraphicsCaps2 & GCAPS2_SYNCTIMER && Hooks() & HOOK_SYNCHRONIZE)
+    driver_.DrvSynchronizeSurface(Surface(), nullptr, DSS_TIMER_EVENT);
+}
+
+void Display::StartClock() {
+  if (clock_.joinable()) return;
+  clock_ = std::jthread([this](std::stop_token stop) {
+    std::mutex asleep;
+    std::condition_variable_any stopped;
+    std::unique_lock lock(asleep);
+    while (!stopped.wait_for(lock, stop, kTick, [&] { return stop.stop_requested(); })) Tick();
+  });
+}
+
+void Display::StopClock() { clock_ = {}; }
 
 DHPDEV Display::Pdev() const { return hdev_->dhpdev; }
 SURFOBJ* Display::Surface() const { return surface_ ? &surface_->object : nullptr; }

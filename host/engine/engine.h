@@ -8,9 +8,11 @@
 
 #include <cstdint>
 #include <memory>
+#include <mutex>
 #include <optional>
 #include <string>
 #include <string_view>
+#include <thread>
 #include <vector>
 
 #include "host/engine/books.h"
@@ -112,6 +114,14 @@ class Display {
   bool EnableSurface();
   bool EnableDirectDraw();
   void Disable();
+  // Another program takes the screen (FALSE), or gives it back. Nobody draws meanwhile.
+  bool AssertMode(bool isOn);
+
+  // The engine's clock calls drivers that want it every 50 ms, on a thread of its own and beside any drawing. It stands
+  // still until it is started; Tick is one such call.
+  void StartClock();
+  void StopClock();
+  void Tick();
 
   DHPDEV Pdev() const;
   HDEV Handle() const { return hdev_.get(); }
@@ -131,6 +141,8 @@ class Display {
   std::unique_ptr<HDEV_> hdev_;
   HSURF surface_ = nullptr;
   POINTL origin_ = {};
+  std::mutex ticking_;  // the desktop stays as long as a tick takes
+  std::jthread clock_;
   GDIINFO gdiInfo_ = {};
   DEVINFO devInfo_ = {};
   bool directDraw_ = false;

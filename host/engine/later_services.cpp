@@ -12,26 +12,5 @@ BOOL DDICALL STROBJ_bEnum(STROBJ*, ULONG*, GLYPHPOS**) { Stop("STROBJ_bEnum", "i
 BOOL DDICALL EngTextOut(SURFOBJ*, STROBJ*, FONTOBJ*, CLIPOBJ*, RECTL*, RECTL*, BRUSHOBJ*, BRUSHOBJ*, POINTL*, MIX) {
   Stop("EngTextOut", "isn't built yet");
 }
-BOOL DDICALL EngStretchBlt(SURFOBJ*, SURFOBJ*, SURFOBJ*, CLIPOBJ*, XLATEOBJ*, COLORADJUSTMENT*, POINTL*, RECTL*, RECTL*,
-                           POINTL*, ULONG) {
-  Stop("EngStretchBlt", "isn't built yet");
-}
-BOOL DDICALL EngStretchBltROP(SURFOBJ*, SURFOBJ*, SURFOBJ*, CLIPOBJ*, XLATEOBJ*, COLORADJUSTMENT*, POINTL*, RECTL*,
-                              RECTL*, POINTL*, ULONG, BRUSHOBJ*, ROP4) {
-  Stop("EngStretchBltROP", "isn't built yet");
-}
-BOOL DDICALL EngTransparentBlt(SURFOBJ*, SURFOBJ*, CLIPOBJ*, XLATEOBJ*, RECTL*, RECTL*, ULONG, ULONG) {
-  Stop("EngTransparentBlt", "isn't built yet");
-}
-BOOL DDICALL EngAlphaBlend(SURFOBJ*, SURFOBJ*, CLIPOBJ*, XLATEOBJ*, RECTL*, RECTL*, BLENDOBJ*) {
-  Stop("EngAlphaBlend", "isn't built yet");
-}
-BOOL DDICALL EngGradientFill(SURFOBJ*, CLIPOBJ*, XLATEOBJ*, TRIVERTEX*, ULONG, PVOID, ULONG, RECTL*, POINTL*, ULONG) {
-  Stop("EngGradientFill", "isn't built yet");
-}
-BOOL DDICALL EngPlgBlt(SURFOBJ*, SURFOBJ*, SURFOBJ*, CLIPOBJ*, XLATEOBJ*, COLORADJUSTMENT*, POINTL*, POINTFIX*, RECTL*,
-                       POINTL*, ULONG) {
-  Stop("EngPlgBlt", "isn't built yet");
-}
 
 }  // extern "C"

@@ -110,7 +110,8 @@ uint32_t ForPixels(Point from, Point to, const RECTL& clip, uint32_t index, cons
 
 }  // namespace
 
-BOOL own::LineTo(SURFOBJ* target, CLIPOBJ* clip, BRUSHOBJ* brush, LONG x1, LONG y1, LONG x2, LONG y2, RECTL*, MIX mix) {
+BOOL DDICALL own::LineTo(SURFOBJ* target, CLIPOBJ* clip, BRUSHOBJ* brush, LONG x1, LONG y1, LONG x2, LONG y2, RECTL*,
+                         MIX mix) {
   Dots dots(*target, brush, nullptr, mix);
   const Point from = {x1 * kPixel, y1 * kPixel}, to = {x2 * kPixel, y2 * kPixel};
   ForClip(clip, Bounds(*target), [&](const RECTL& part) {
@@ -119,7 +120,7 @@ BOOL own::LineTo(SURFOBJ* target, CLIPOBJ* clip, BRUSHOBJ* brush, LONG x1, LONG 
   return TRUE;
 }
 
-BOOL own::StrokePath(SURFOBJ* target, PATHOBJ* path, CLIPOBJ* clip, XFORMOBJ*, BRUSHOBJ* brush, POINTL* origin,
+BOOL DDICALL own::StrokePath(SURFOBJ* target, PATHOBJ* path, CLIPOBJ* clip, XFORMOBJ*, BRUSHOBJ* brush, POINTL* origin,
                      LINEATTRS* attributes, MIX mix) {
   Dots dots(*target, brush, origin, mix);
   const Dashes dashes(attributes);

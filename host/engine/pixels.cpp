@@ -110,6 +110,10 @@ const uint8_t* SourceRow::Read(int32_t x, int32_t y, uint32_t count, bool alone)
     ReadPixels(source_, x, y, count, pixels_.data());
     from = pixels_.data();
   }
+  return Translate(from, count);
+}
+
+const uint8_t* SourceRow::Translate(const uint8_t* from, uint32_t count) {
   if (isTrivial_ && bytes_ == targetBytes_) return from;
 
   translated_.resize(count * targetBytes_);

@@ -89,6 +89,8 @@ class SourceRow {
   SourceRow(const SURFOBJ& source, const SURFOBJ& target, const XLATEOBJ* translation);
   // `alone`: not in the surface's memory, which may change before the row has been used.
   const uint8_t* Read(int32_t x, int32_t y, uint32_t count, bool alone = false);
+  // Of pixels that were read already.
+  const uint8_t* Translate(const uint8_t* pixels, uint32_t count);
 
  private:
   const SURFOBJ& source_;

@@ -1,0 +1,178 @@
+// A driver of a few lines. Its surfaces are plain memory that nobody else knows of: whoever draws on them has to ask it.
+#pragma once
+
+#include <cstring>
+#include <vector>
+
+#include "host/engine/engine.h"
+#include "host/engine/pixels.h"
+#include "platform/ddi.h"
+
+namespace small_driver {
+
+inline struct {
+  uint32_t bits = 32;
+  LONG width = 100, height = 60;
+  ULONG hooks = 0;
+  bool takesBitmaps = true;
+  ULONG ditherAnswer = DCR_DRIVER;
+  // What it was asked for.
+  uint32_t drawings, copies, brushes, bitmaps, ticks;
+} state;
+
+struct Device {
+  HDEV hdev;
+  HPALETTE palette;
+  HSURF desktop;
+};
+struct Surface {
+  std::vector<uint8_t> memory;
+  LONG pitch;
+};
+struct Pattern {
+  uint8_t pixels[8][8 * 4];
+};
+
+inline Device* DeviceOf(DHPDEV dhpdev) { return reinterpret_cast<Device*>(dhpdev); }
+inline Surface* SurfaceOf(DHSURF dhsurf) { return reinterpret_cast<Surface*>(dhsurf); }
+
+// A surface as the engine's services can draw on it.
+class Shown {
+ public:
+  explicit Shown(SURFOBJ* object) : object_(object) {
+    if (!object || !object->dhsurf) return;
+    shown_ = *object;
+    shown_.dhsurf = nullptr;
+    shown_.pvBits = shown_.pvScan0 = SurfaceOf(object->dhsurf)->memory.data();
+    shown_.lDelta = SurfaceOf(object->dhsurf)->pitch;
+    object_ = &shown_;
+  }
+  operator SURFOBJ*() { return object_; }
+
+ private:
+  SURFOBJ* object_;
+  SURFOBJ shown_;
+};
+
+inline HSURF MakeSurface(Device& device, SIZEL size, ULONG format, decltype(&EngCreateDeviceBitmap) create) {
+  LONG pitch = size.cx * host::WorkBytes(format) + 12;
+  auto* surface = new Surface{std::vector<uint8_t>(pitch * size.cy), pitch};
+  HSURF handle = create(reinterpret_cast<DHSURF>(surface), size, format);
+  EngAssociateSurface(handle, device.hdev, state.hooks);
+  return handle;
+}
+
+inline DHPDEV DDICALL EnablePdev(DEVMODEW*, WCHAR*, ULONG, HSURF*, ULONG, GDIINFO* gdi, ULONG, DEVINFO* dev, HDEV,
+                                 WCHAR*, HANDLE) {
+  *gdi = {};
+  *dev = {};
+  gdi->cBitsPixel = state.bits;
+  gdi->cPlanes = 1;
+  auto* device = new Device{};
+  if (state.bits == 8) {
+    ULONG colours[256] = {};
+    for (uint32_t i = 0; i < 256; ++i) colours[i] = (i & 7) * 36 | (i >> 3 & 7) * 36 << 8 | (i >> 6) * 85 << 16;
+    device->palette = EngCreatePalette(PAL_INDEXED, 256, colours, 0, 0, 0);
+    dev->flGraphicsCaps = GCAPS_COLOR_DITHER;
+  } else {
+    device->palette = EngCreatePalette(PAL_BITFIELDS, 0, nullptr, 0xFF0000, 0x00FF00, 0x0000FF);
+  }
+  dev->hpalDefault = device->palette;
+  dev->flGraphicsCaps2 = GCAPS2_SYNCTIMER;
+  return reinterpret_cast<DHPDEV>(device);
+}
+inline void DDICALL CompletePdev(DHPDEV dhpdev, HDEV hdev) { DeviceOf(dhpdev)->hdev = hdev; }
+inline void DDICALL DisablePdev(DHPDEV dhpdev) {
+  EngDeletePalette(DeviceOf(dhpdev)->palette);
+  delete DeviceOf(dhpdev);
+}
+inline HSURF DDICALL EnableSurface(DHPDEV dhpdev) {
+  Device& device = *DeviceOf(dhpdev);
+  return device.desktop = MakeSurface(device, {state.width, state.height}, state.bits == 8 ? BMF_8BPP : BMF_32BPP,
+                                      EngCreateDeviceSurface);
+}
+inline void DDICALL DisableSurface(DHPDEV dhpdev) {
+  HSURF desktop = DeviceOf(dhpdev)->desktop;
+  SURFOBJ* object = EngLockSurface(desktop);
+  delete SurfaceOf(object->dhsurf);
+  EngUnlockSurface(object);
+  EngDeleteSurface(desktop);
+}
+inline void DDICALL Notify(SURFOBJ*, ULONG, PVOID) {}
+inline void DDICALL DisableDriver() {}
+inline void DDICALL Synchronize(SURFOBJ*, RECTL*, ULONG events) { __atomic_add_fetch(&state.ticks, events & 1, __ATOMIC_RELAXED); }
+
+inline HBITMAP DDICALL CreateBitmap(DHPDEV dhpdev, SIZEL size, ULONG format) {
+  if (!state.takesBitmaps) return nullptr;
+  ++state.bitmaps;
+  return MakeSurface(*DeviceOf(dhpdev), size, format, EngCreateDeviceBitmap);
+}
+inline void DDICALL DeleteBitmap(DHSURF dhsurf) {
+  --state.bitmaps;
+  delete SurfaceOf(dhsurf);
+}
+
+inline ULONG DDICALL DitherColor(DHPDEV, ULONG, ULONG rgb, ULONG* pattern) {
+  auto* pixels = reinterpret_cast<uint8_t*>(pattern);
+  for (uint32_t i = 0; i < 64; ++i) pixels[i] = rgb >> (i % 3) * 8;
+  return state.ditherAnswer;
+}
+inline BOOL DDICALL RealizeBrush(BRUSHOBJ* brush, SURFOBJ* target, SURFOBJ* picture, SURFOBJ*, XLATEOBJ* colours, ULONG) {
+  if (picture->sizlBitmap.cx != 8 || picture->sizlBitmap.cy != 8) return FALSE;
+  auto* pattern = static_cast<Pattern*>(BRUSHOBJ_pvAllocRbrush(brush, sizeof(Pattern)));
+  if (!pattern) return FALSE;
+  ++state.brushes;
+  SURFOBJ pixels = *target;
+  pixels.dhsurf = nullptr;
+  pixels.sizlBitmap = {8, 8};
+  pixels.pvBits = pixels.pvScan0 = pattern;
+  pixels.lDelta = 8 * host::WorkBytes(target->iBitmapFormat);
+  RECTL all = {0, 0, 8, 8};
+  POINTL start = {0, 0};
+  return EngCopyBits(&pixels, picture, nullptr, colours, &all, &start);
+}
+inline BOOL DDICALL CopyBits(SURFOBJ* target, SURFOBJ* source, CLIPOBJ* clip, XLATEOBJ* colours, RECTL* to, POINTL* from) {
+  ++state.copies;
+  return EngCopyBits(Shown(target), Shown(source), clip, colours, to, from);
+}
+// Patterns that fill without a clip are drawn from what the driver made of them.
+inline BOOL DDICALL BitBlt(SURFOBJ* target, SURFOBJ* source, SURFOBJ* mask, CLIPOBJ* clip, XLATEOBJ* colours, RECTL* to,
+                           POINTL* from, POINTL* maskFrom, BRUSHOBJ* brush, POINTL* origin, ROP4 rop4) {
+  ++state.drawings;
+  Shown shown(target);
+  const bool isPattern = rop4 == 0xF0F0 && !clip && target->dhsurf && brush->iSolidColor == 0xFFFFFFFF;
+  auto* pattern = isPattern ? static_cast<Pattern*>(BRUSHOBJ_pvGetRbrush(brush)) : nullptr;
+  if (!pattern) return EngBitBlt(shown, Shown(source), mask, clip, colours, to, from, maskFrom, brush, origin, rop4);
+  const uint32_t bytes = host::WorkBytes(target->iBitmapFormat);
+  const auto* pixels = reinterpret_cast<const uint8_t*>(pattern);
+  for (LONG y = to->top; y < to->bottom; ++y)
+    for (LONG x = to->left; x < to->right; ++x)
+      std::memcpy(host::PixelAt(*shown, x, y), pixels + (((y - origin->y) & 7) * 8 + ((x - origin->x) & 7)) * bytes, bytes);
+  return TRUE;
+}
+
+inline BOOL DDICALL Enable(ULONG, ULONG, DRVENABLEDATA* data) {
+#define SMALL_DRIVER_ENTRY(name, function) \
+  { INDEX_##name, reinterpret_cast<PFN>(static_cast<PFN_##name>(function)) }
+  static DRVFN table[] = {
+      SMALL_DRIVER_ENTRY(DrvEnablePDEV, EnablePdev),
+      SMALL_DRIVER_ENTRY(DrvCompletePDEV, CompletePdev),
+      SMALL_DRIVER_ENTRY(DrvDisablePDEV, DisablePdev),
+      SMALL_DRIVER_ENTRY(DrvEnableSurface, EnableSurface),
+      SMALL_DRIVER_ENTRY(DrvDisableSurface, DisableSurface),
+      SMALL_DRIVER_ENTRY(DrvDisableDriver, DisableDriver),
+      SMALL_DRIVER_ENTRY(DrvNotify, Notify),
+      SMALL_DRIVER_ENTRY(DrvSynchronizeSurface, Synchronize),
+      SMALL_DRIVER_ENTRY(DrvCreateDeviceBitmap, CreateBitmap),
+      SMALL_DRIVER_ENTRY(DrvDeleteDeviceBitmap, DeleteBitmap),
+      SMALL_DRIVER_ENTRY(DrvDitherColor, DitherColor),
+      SMALL_DRIVER_ENTRY(DrvRealizeBrush, RealizeBrush),
+      SMALL_DRIVER_ENTRY(DrvCopyBits, CopyBits),
+      SMALL_DRIVER_ENTRY(DrvBitBlt, BitBlt),
+  };
+#undef SMALL_DRIVER_ENTRY
+  *data = {0x30000, std::size(table), table};
+  return TRUE;
+}
+
+}  // namespace small_driver
