@@ -27,12 +27,10 @@ CMappedEvent** FindMapped(const DRIVEROBJ* mapping) {
   return link;
 }
 
-CMappedEvent* TakeMapped(const DRIVEROBJ* mapping) {
-  MappingsLock lock;
-  CMappedEvent** link = FindMapped(mapping);
-  CMappedEvent* event = *link;
-  if (event) *link = event->nextMapped;
-  return event;
+void ForgetMapped(const CMappedEvent* event) {
+  CMappedEvent** link = &MappedEvents;
+  while (*link && *link != event) link = &(*link)->nextMapped;
+  if (*link) *link = event->nextMapped;
 }
 
 struct NotifyRecord final : CMappedEvent {
@@ -64,10 +62,7 @@ void NotifyRecord::OnProcessEnd() {
 }
 
 void DeleteRecord(NotifyRecord* record) {
-  if (DRIVEROBJ* mapping = EventForget(record)) {
-    if (record->list->handleType == kHandleDriverObj) EngDeleteDriverObj(mapping, TRUE, FALSE);
-    else EngUnmapEvent(mapping);
-  }
+  EventRelease(record, record->list->handleType);
   delete record;
 }
 
@@ -134,19 +129,31 @@ void CallArea(const NotifyRecord* record, uint32_t events, const RECTL* a, const
 BOOL EventMap(CMappedEvent* event, CPdev* pdev, HANDLE userEvent) {
   DevLockExpect(pdev->adapter);
   event->mapping = EngMapEvent(pdev->hdev, userEvent, &event->event, EventMapCallback, nullptr);
-  if (!event->mapping || !event->event) return FALSE;
+  if (!event->mapping) return FALSE;
   event->adapter = pdev->adapter;
   MappingsLock lock;
   event->nextMapped = MappedEvents;
   MappedEvents = event;
-  return TRUE;
+  return event->event != nullptr;
 }
 
-DRIVEROBJ* EventForget(CMappedEvent* event) {
-  DRIVEROBJ* mapping = event->mapping;
-  if (mapping) TakeMapped(mapping);
+void EventRelease(CMappedEvent* event, uint32_t handleType) {
+  if (!event->mapping) return;
+  bool isEnding;
+  {
+    MappingsLock lock;
+    event->leaving = true;
+    isEnding = event->ended;
+  }
+  // The event stays known until its mapping is gone. A process that ends right now then waits for the device lock, and
+  // with it the mapping lives on.
+  if (!isEnding) {
+    if (handleType == kHandleDriverObj) EngDeleteDriverObj(event->mapping, TRUE, FALSE);
+    else EngUnmapEvent(event->mapping);
+  }
+  MappingsLock lock;
+  ForgetMapped(event);  // not by the mapping: another event may have that address already
   event->mapping = nullptr;
-  return event->ended ? nullptr : mapping;
 }
 
 BOOL DDICALL EventMapCallback(DRIVEROBJ* mapping) {
@@ -160,8 +167,15 @@ BOOL DDICALL EventMapCallback(DRIVEROBJ* mapping) {
   }
   if (!adapter) return TRUE;
   CDevLockGuard guard(adapter);
-  // Whoever held the device lock until now may have let go of the event.
-  if (CMappedEvent* event = TakeMapped(mapping)) event->OnProcessEnd();
+  // Whoever held the device lock until now may have let go of the event, or is this very thread, which does so.
+  CMappedEvent* event;
+  {
+    MappingsLock lock;
+    event = *FindMapped(mapping);
+    if (event && event->leaving) event = nullptr;
+    if (event) ForgetMapped(event);
+  }
+  if (event) event->OnProcessEnd();
   return TRUE;
 }
 

@@ -21,6 +21,7 @@ class CMappedEvent : public DevObject {
   CAdapter* adapter = nullptr;
   CMappedEvent* nextMapped = nullptr;  // every mapped event of the driver
   bool ended = false;                  // the process's end waits for the device lock
+  bool leaving = false;                // the driver itself gives the mapping back
 };
 
 // The following run under the device lock.
@@ -28,8 +29,8 @@ class CMappedEvent : public DevObject {
 // Maps the calling process's event. On failure a mapping without an event may be left to release.
 BOOL EventMap(CMappedEvent* event, CPdev* pdev, HANDLE userEvent);
 
-// From here on the process's end is no longer reported, and the caller releases the mapping that comes back, if any.
-DRIVEROBJ* EventForget(CMappedEvent* event);
+// Gives the mapping back, if there is one. From here on the process's end is no longer reported.
+void EventRelease(CMappedEvent* event, uint32_t handleType);
 
 // Runs at the end of the process, and when the driver itself deletes a mapping.
 BOOL DDICALL EventMapCallback(DRIVEROBJ* mapping);

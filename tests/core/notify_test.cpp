@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <atomic>
 #include <cstring>
 #include <thread>
 #include <vector>
@@ -182,6 +183,33 @@ TEST_P(NotifyEvents, ProcessEndMeetsTheDriversOwnRemoval) {
     EXPECT_TRUE(NotifyUnregisterExact(&list, 2, 7, removed));
   }
   end.join();
+  EXPECT_EQ(list.records.count, 0u);
+  EXPECT_EQ(books.Count(host::Lent::Mapping), 0u);
+}
+
+// Nor may a process end between the driver's last look at a registration and the release of its mapping.
+TEST_P(NotifyEvents, ProcessesEndWhileTheirRegistrationsGo) {
+  for (uint32_t round = 0; round < 200; ++round) {
+    host::Process process;
+    HANDLE event = process.CreateEvent();
+    {
+      host::InProcess context(process);
+      ASSERT_TRUE(Register(2, 7, event));
+    }
+    std::atomic<uint32_t> ready = 0;
+    std::thread end([&] {
+      for (++ready; ready < 2;) {}
+      process.End();
+    });
+    {
+      host::InProcess context(process);
+      CDevLockGuard guard(adapter.get());
+      for (++ready; ready < 2;) {}
+      for (uint32_t delay = 0; delay < round * 20; ++delay) asm volatile("");
+      NotifyUnregisterExact(&list, 2, 7, event);
+    }
+    end.join();
+  }
   EXPECT_EQ(list.records.count, 0u);
   EXPECT_EQ(books.Count(host::Lent::Mapping), 0u);
 }
