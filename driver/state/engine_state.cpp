@@ -19,7 +19,8 @@ constexpr uint32_t kAllPipes = 0x1000F;
 constexpr uint32_t kWholeTarget = 0x0FFF0FFF;
 constexpr uint32_t kVariantsWithPrograms = 0x3E;  // of the chip word
 
-uint32_t Revision(const CEngineStateOwner* owner) { return ChipRevision(owner->adapter->chipWord); }
+bool IsLater(const CEngineStateOwner* owner) { return IsLaterChip(owner->adapter->chipWord); }
+bool NeedsStageFix(const CEngineStateOwner* owner) { return ChipRevision(owner->adapter->chipWord) & 4; }
 
 template <class Do>
 void ForEachPdev(CAdapter* adapter, Do act) {
@@ -74,7 +75,7 @@ constexpr bool NeedsFilterFix(uint32_t filter) { return filter == 5 || filter >=
 
 uint32_t FindFixes(const CEngineStateOwner* owner, CHw3dShadow* shadow) {
   constexpr uint32_t kTwoPassFormats = 1u << 2 | 1u << 3 | 1u << 9 | 1u << 10 | 1u << 14;
-  const uint32_t revision = Revision(owner), mode = shadow->target.control & kControlOperation;
+  const uint32_t mode = shadow->target.control & kControlOperation;
   ShadowDirty& dirty = shadow->dirty[0];
   uint32_t fixes = 0;
   if (dirty.formatChange) fixes |= kFixFormats;
@@ -86,9 +87,9 @@ uint32_t FindFixes(const CEngineStateOwner* owner, CHw3dShadow* shadow) {
     if (mode == 5) fixes |= kFixFormats | kFixSecondPass;
     if (mode == kOperationRectangle3d) fixes |= kFixFilters;
   }
-  if (revision > 3 && dirty.groups[0] & kGroupDepthSurface) fixes |= kFixDepthSurface;
-  if (revision > 3 && shadow->pixels.fragmentMode & 3) fixes |= kFixFragments;
-  if (revision & 4 && TexStageBlockMarks(shadow->textures)) fixes |= kFixStages;
+  if (IsLater(owner) && dirty.groups[0] & kGroupDepthSurface) fixes |= kFixDepthSurface;
+  if (IsLater(owner) && shadow->pixels.fragmentMode & 3) fixes |= kFixFragments;
+  if (NeedsStageFix(owner) && TexStageBlockMarks(shadow->textures)) fixes |= kFixStages;
   return fixes;
 }
 
@@ -112,14 +113,14 @@ void StageWorkaroundBody(CEngineStateOwner* owner, uint32_t control) {
   const TexStageBlock& textures = owner->current->textures;
   {
     FrameWriter frame(owner->buffer, 3 + 5 * kStages + 10);
-    if (Revision(owner) >= 4) frame.Emit<kPktSampleScale, kPktControl>(FloatWord(16), control);
+    if (IsLater(owner)) frame.Emit<kPktSampleScale, kPktControl>(FloatWord(16), control);
     for (uint32_t k = 0; k < textures.stageCount; ++k) {
       const StageRecord& stage = textures.stages[k];
       frame.Packet(UnitHeader(k, kPktUnitAddress, kPktUnitLayout, kPktUnitHeight), stage.control, stage.address,
                    stage.widthFormat, stage.heightDepth);
     }
     const StageRecord* stages = textures.stages;
-    if (Revision(owner) >= 4) {
+    if (IsLater(owner)) {
       frame.Emit<kPktUnitControl, kPktUnitLayoutFormat, kPktUnitControl + 1, kPktUnitLayoutFormat>(
           stages[0].control, stages[0].layoutFormat, stages[1].control, stages[1].layoutFormat);
       frame.Emit<kPktUnitControl + 2, kPktUnitLayoutFormat, kPktUnitControl + 3, kPktUnitLayoutFormat>(
@@ -130,7 +131,7 @@ void StageWorkaroundBody(CEngineStateOwner* owner, uint32_t control) {
     }
   }
   DmaFlush(owner->buffer);
-  MarkGroups(owner, Revision(owner) >= 4 ? kGroupSampleScale : kNoGroups, kAllStages);
+  MarkGroups(owner, IsLater(owner) ? kGroupSampleScale : kNoGroups, kAllStages);
 }
 
 void StageWorkaround(CEngineStateOwner* owner, const WorkaroundPass& pass) {
@@ -170,7 +171,7 @@ void StageWorkaroundA(CEngineStateOwner* owner) { StageWorkaround(owner, kPassA)
 void StageWorkaroundB(CEngineStateOwner* owner) { StageWorkaround(owner, kPassB); }
 
 void ApplyFixes(CEngineStateOwner* owner, CHw3dShadow* shadow) {
-  const uint32_t fixes = owner->fixes, revision = Revision(owner);
+  const uint32_t fixes = owner->fixes;
   Engine3dModeEnter(owner, 0);
   if (fixes & kFixFirstPass) StageWorkaroundA(owner);
   if (fixes & kFixSecondPass) StageWorkaroundB(owner);
@@ -179,14 +180,14 @@ void ApplyFixes(CEngineStateOwner* owner, CHw3dShadow* shadow) {
     owner->setupFencePair = 1;
     EngineModeSetup(owner);
   }
-  if (revision > 3 && shadow->pixels.fragmentMode & 3) {
+  if (IsLater(owner) && shadow->pixels.fragmentMode & 3) {
     uint32_t& scale = shadow->textures.sampleScale;
     uint32_t before = scale;
     if (scale == FloatWord(32)) scale = FloatWord(31);
     if (scale == FloatWord(16)) scale = FloatWord(15);
     if (scale != before) MarkGroups(owner, kGroupSampleScale);
   }
-  if (fixes & kFixStages && revision & 4) StageWorkaroundA(owner);
+  if (fixes & kFixStages && NeedsStageFix(owner)) StageWorkaroundA(owner);
   if (fixes & kFixFilters && (shadow->target.control & kControlOperation) == kOperationRectangle3d) {
     for (uint32_t k = 0; k < shadow->textures.stageCount; ++k) {
       StageRecord& stage = shadow->textures.stages[k];
@@ -271,6 +272,7 @@ BOOL CEngineStateOwner::CreateDefaults() {
   for (CHw3dShadow*& shadow : defaults) {
     shadow = new CHw3dShadow(this);
     if (!shadow) return FALSE;
+    shadow->dirty[0] = {};  // their users mark what they need
   }
   for (uint32_t i = 0; i < 3; ++i) {
     const bool isColour = i == 0;  // the others close depth surfaces
@@ -292,7 +294,9 @@ BOOL CEngineStateOwner::CreateDefaults() {
     owned[1] = kCountChanged;
   }
   transfers = new CHw3dShadow(this);
-  return transfers != nullptr;
+  if (!transfers) return FALSE;
+  transfers->dirty[0] = {};
+  return TRUE;
 }
 
 void EngineStateLoseCurrent(CEngineStateOwner* owner) {
@@ -345,7 +349,6 @@ BOOL EngineStateReset(CEngineStateOwner* owner) {
   RegWrite(owner->adapter, kMmioBC0, SettingValue(owner->adapter->settings, Setting::TEDLFCounters));
   shadow->textures.stageCount = kStages;
   shadow->textures.samplerCount = 5;
-  for (uint32_t& groups : shadow->dirty[0].groups) groups = 0xFFFFFFFF;
   EngineStateEmit(owner, shadow, 0, 0);
   owner->fixesEnabled = 1;
   DmaFlush(owner->buffer);
@@ -373,7 +376,7 @@ void Engine3dModeEnter(CEngineStateOwner* owner, uint32_t flag) {
   CHw3dShadow* current = owner->current;
   CHwProgram* program = ProgramForKind(adapter, kPrograms3dMode, 0);
   uint32_t start = program ? LoadEngineProgram(program, 0, kProgramEntry, adapter->firstPdev) : kProgramNotLoaded;
-  const bool isLate = Revision(owner) >= 4;
+  const bool isLate = IsLater(owner);
   const uint32_t control = current ? current->target.control : owner->shared->controlMode;
   {
     FrameWriter frame(buffer, 2 + 5 + 4 + 3 + 8 + 2 + 25 + 5);
@@ -453,7 +456,7 @@ void Switch2dState(CEngine2dState* state, CPdev* pdev) {
     for (uint32_t k = 0; k < kStages; ++k) {
       out.Packet(UnitHeader(k, kPktUnitFilter, kPktUnitWrap, kPktUnitBorder), 0x40100 | 1u << k, 0, 0x249, 0);
       out.Emit<kPktUnitKey, kPktUnitKeyMask, kPktUnitCoordinates, kPktUnitAuxiliary>(0xFFFFFFFF, 0, 0, 0);
-      if (ChipRevision(adapter->chipWord) >= 4) out.Emit<kPktUnitLayoutFormat>(0x100000);
+      if (IsLaterChip(adapter->chipWord)) out.Emit<kPktUnitLayoutFormat>(0x100000);
     }
     out.Emit<kPktSpacer>(0);
     out.Emit<kPktUnitControl, kPktUnitControl + 1, kPktUnitControl + 2, kPktUnitControl + 3>(kAllPipes, 0, 0, 0);

@@ -251,6 +251,10 @@ CHw3dShadow::CHw3dShadow(CEngineStateOwner* owner)
   target.sampleScale = FloatWord(32);
   for (uint32_t& layout : target.layouts) layout = 0x32020000;
   target.clockRatio = owner->adapter->chipWord & 0x10 ? 0x3FF00842 : 0x3FFF8842;
+  // What others have left in the engine isn't what this shadow says.
+  dirty[0].groups[0] = kAllGroups;
+  dirty[0].groups[1] = kAllStages;
+  dirty[0].groups[2] = kAllSamplers;
   TexStageBlockInit(&textures);
   textures.dirty = &dirty[0];
 }

@@ -62,7 +62,7 @@ uint32_t Assign(Record* to, const Record& from, const RecordGroup (&groups)[n], 
 }
 
 void SamplerDefaults(SamplerRecord* sampler) {
-  *sampler = {};
+  sampler->dirty = sampler->readsLate = 0;
   sampler->input = sampler->alphaInput = kSamplerInput;
   sampler->output = sampler->alphaOutput = kSamplerOutput;
 }
@@ -128,7 +128,7 @@ void EmitSamplers(TexStageBlock* block, CIndirectCmdBuffer* buffer) {
     uint32_t end = block->samplerCount > 5 ? kSamplers : 5;
     FrameWriter frame(buffer, 3 * kSamplers);
     for (uint32_t k = block->samplerCount; k < end; ++k) {
-      SamplerDefaults(&block->samplers[k]);
+      SamplerDefaults(&block->samplers[k]);  // but for the constants, which the engine keeps
       frame.Emit<kPktStageInput, kPktStageOutput>(kSamplerInput | kSamplerCodes[k], kSamplerOutput);
     }
   }
@@ -228,7 +228,7 @@ void TexStageBlockEmit(TexStageBlock* block, CIndirectCmdBuffer* buffer) {
   }
 
   if (uint32_t marks = TexStageBlockMarks(*block)) {
-    bool isLate = ChipRevision(adapter->chipWord) >= 4;
+    bool isLate = IsLaterChip(adapter->chipWord);
     FrameWriter frame(buffer, 3 + kStages * 15 + 10);
     frame.Emit<kPktUnitSync, kPktSpacer>(0, 0);
     for (uint32_t k = 0; k < block->stageCount; ++k) {

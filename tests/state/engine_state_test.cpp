@@ -159,6 +159,7 @@ TEST(EngineState, ShadowsInTurnsSendWhatChangedAndWhatTheyLost) {
     const auto control = [&] { return engine.pdev->shared->controlMode; };
     CHw3dShadow* a = engine.Shadow();
     CHw3dShadow* b = engine.Shadow();
+    for (CHw3dShadow* shadow : {a, b}) shadow->dirty[0] = {};
 
     a->depth.range[0] = 1;
     a->pixels.blend = 2;
@@ -286,6 +287,19 @@ TEST(EngineState, RepeatedDrawingSendsNothing) {
   }
 }
 
+// The engine holds what others have left in it, also where a state has nothing but defaults.
+TEST(EngineState, ANewStateIsSentWhole) {
+  Engine engine;
+  ASSERT_TRUE(EngineStateReset(engine.owner));
+  Switch2dState(engine.pdev->adapter->engine2dState, engine.pdev);
+  engine.Sent();
+  CHw3dShadow* shadow = engine.Shadow();
+  engine.Emitted(shadow);
+  EXPECT_EQ(engine.session.board.PacketRegister(kPktDepthRange), 0x80000000u);
+  EXPECT_EQ(engine.session.board.PacketRegister(kPktSampleScale), k32);
+  engine.Forget(shadow);
+}
+
 TEST(EngineState, TheClockRatioFollowsTheClocks) {
   Engine engine(0x0011);
   const struct {
@@ -410,6 +424,15 @@ TEST_F(TexturesOfAShadow, ADifferentNumberOfCombinerStagesClearsTheOthers) {
   expected(0x2121212C, 96)(0x21219B99, 0x88, kDefaultOutput)(0x21219B99, 0x8A, kDefaultOutput);
   EXPECT_EQ(Text(Assigned()), Text(expected.list));
   EXPECT_EQ(shadow->textures.samplers[3].input, kDefaultSampler);
+}
+
+TEST_F(TexturesOfAShadow, ConstantsStayWhileTheirStageIsUnused) {
+  source.samplers[3].constant0A = 7;
+  Settle(4, 4);
+  Settle(4, 3);
+  source.samplers[3].constant0A = 0;
+  Settle(4, 4);
+  EXPECT_EQ(engine.session.board.PacketRegister(kPktStageConstants), 0u);
 }
 
 TEST_F(TexturesOfAShadow, NamedGroupsAreTakenOver) {

@@ -1,0 +1,7 @@
+// What the driver asks of the chip word in many places.
+#pragma once
+
+#include "platform/board.h"
+
+// With revision 4 tiles became smaller and layouts got words of their own.
+constexpr bool IsLaterChip(uint32_t chipWord) { return ChipRevision(chipWord) >= 4; }
