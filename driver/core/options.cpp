@@ -4,14 +4,14 @@
 #include <bit>
 #include <iterator>
 
+#include "driver/core/chip_revision.h"
 #include "driver/core/requests.h"
-#include "platform/board.h"
 
 namespace {
 
 // Defaults that depend on the board.
 
-bool HasLateRevision(const CPdev* pdev) { return ChipRevision(pdev->chipWord) >= 4; }
+bool HasLateRevision(const CPdev* pdev) { return IsLaterChip(pdev->chipWord); }
 
 uint32_t FragSizeDefault(const CPdev* pdev) { return std::bit_cast<uint32_t>(HasLateRevision(pdev) ? 5.4f : 4.0f); }
 

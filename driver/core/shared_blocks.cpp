@@ -33,6 +33,8 @@ void MiniportDetachShared(CPdev* pdev) {
   MiniportRequest(pdev->miniport, kRequestDetach, &attachWord, &reply);
 }
 
+void ForgetAttachWord() { attachWord = 0; }
+
 BOOL PdevLoadChipFlags(CPdev* pdev) {
   pdev->chipWord = pdev->adapter->chipWord = pdev->shared->chipWord;
   return TRUE;

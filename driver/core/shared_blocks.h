@@ -5,6 +5,8 @@
 
 BOOL MiniportAttachShared(CPdev* pdev);
 void MiniportDetachShared(CPdev* pdev);
+// With the driver's end: the next miniport chooses anew.
+void ForgetAttachWord();
 BOOL PdevLoadChipFlags(CPdev* pdev);
 
 // The code that requests carry for a head.

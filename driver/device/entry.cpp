@@ -3,6 +3,7 @@
 #include "driver/core/device_lock.h"
 #include "driver/core/formats.h"
 #include "driver/core/memory.h"
+#include "driver/core/shared_blocks.h"
 
 constinit DdiSlots DdiSlotTable = {
     .BitBlt = DrvBitBlt,
@@ -103,6 +104,7 @@ BOOL DDICALL DrvEnableDriver(ULONG, ULONG cj, DRVENABLEDATA* pded) {
 void DDICALL DrvDisableDriver() {
   DevFree(loadProbe);
   loadProbe = nullptr;
+  ForgetAttachWord();
   SmallBlockHeapDestroy();
 }
 

@@ -14,7 +14,6 @@ namespace {
 constexpr uint32_t kEntries = 1024;
 constexpr uint32_t kTableFormat = 0x34;  // ten bits for each colour
 constexpr uint32_t kTableMode = 3;       // the texture unit reads it by index
-constexpr uint32_t kTableColumn = 25;
 constexpr uint32_t kRow = 32;
 
 enum class Table { Red, Green, Blue };
@@ -32,7 +31,7 @@ BOOL TableAllocate(LookupTable* table, CPdev* pdev, Table which) {
   // room of the early ones, whose tiles are higher.
   layout.chipWord = 0;
   VidMemRequest& request = table->request;
-  request.column = kTableColumn;
+  request.column = kColumnSecondFirst;
   request.kind = MemoryKind::Local;
   request.head = pdev->headIndex;
   request.size = SurfaceLayoutSize(layout, 1);

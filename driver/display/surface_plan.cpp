@@ -1,5 +1,7 @@
 #include "driver/display/surface_plan.h"
 
+#include "driver/memory/resource.h"
+
 namespace {
 
 constexpr uint32_t kMB = 1u << 20;
@@ -9,8 +11,20 @@ struct KindRow {
   bool isWhole;  // the display reads whole units of 32 pixels
 };
 constexpr KindRow kKinds[kSurfaceKinds] = {
-    /* 0 */ {0, false}, {1, true},  {3, true},  {3, true}, {3, true},  {3, true}, {2, false},
-    /* 7 */ {4, false}, {4, false}, {4, false}, {3, true}, {4, false}, {3, true}, {3, true},
+    /* 0 */ {kColumnCommands, false},
+    /* 1 */ {kColumnPrimary, true},
+    /* 2 */ {kColumnShownCopy, true},
+    /* 3 */ {kColumnShownCopy, true},
+    /* 4 */ {kColumnShownCopy, true},
+    /* 5 */ {kColumnShownCopy, true},
+    /* 6 */ {kColumnSecondPrimary, false},
+    /* 7 */ {kColumnScaler, false},
+    /* 8 */ {kColumnScaler, false},
+    /* 9 */ {kColumnScaler, false},
+    /* 10 */ {kColumnShownCopy, true},
+    /* 11 */ {kColumnScaler, false},
+    /* 12 */ {kColumnShownCopy, true},
+    /* 13 */ {kColumnShownCopy, true},
 };
 
 uint32_t FormatOfDepth(uint32_t depth) {
@@ -59,7 +73,7 @@ uint32_t PlaceSlot(CDisplaySurfacePlan* plan, const CDisplaySurfaceSlot& slot) {
   const uint32_t head = slot.descriptor.head;
   if (memory->partitions < 2 && head) return 0;
 
-  const bool isSpare = slot.policyColumn == 2 || slot.policyColumn == 4;
+  const bool isSpare = slot.policyColumn == kColumnSecondPrimary || slot.policyColumn == kColumnScaler;
   const uint64_t bytes = SlotBytes(slot);
   if (isSpare && plan->parameter && TakeFromPool(plan, 5 + head, bytes)) return 5 + head;
   return TakeFromPool(plan, 1 + head, bytes) ? 1 + head : 0;

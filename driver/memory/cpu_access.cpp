@@ -78,7 +78,9 @@ __attribute__((flatten)) uint8_t* SurfaceGetAddress(CGpuResource* resource, uint
   if (resource->placedKind == MemoryKind::Local || resource->placedKind == MemoryKind::LocalWindowed) {
     if (ApertureView* view = LockedView(resource)) {
       uint8_t* address;
-      return ApertureViewLock(view, offset, &address, mode) ? address : nullptr;
+      if (!ApertureViewLock(view, offset, &address, mode)) return nullptr;
+      ++resource->windowLocks;
+      return address;
     }
     // Inside the frame-buffer window the CPU sees the block all the time.
     if (!resource->cpuAddress) return nullptr;
@@ -100,7 +102,9 @@ __attribute__((flatten)) uint8_t* SurfaceGetAddress(CGpuResource* resource, uint
 }
 
 void DevSurfaceUnmap(CGpuResource* resource) {
-  if (resource->placedKind != MemoryKind::Local && resource->placedKind != MemoryKind::LocalWindowed) return;
+  // A lock from before the memory was lost went with it.
+  if (!resource->windowLocks) return;
+  --resource->windowLocks;
   if (ApertureView* view = LockedView(resource)) ApertureViewUnlock(view);
 }
 

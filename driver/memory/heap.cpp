@@ -389,7 +389,7 @@ BOOL HeapEvictFor(CVidMemManager* manager, uint32_t size) {
 
 BOOL VidMemSplitBanks(CBankedHeapManager* manager) {
   auto* heap = static_cast<CRegionHeap*>(manager->heap);
-  const uint32_t bankBytes = ChipRevision(heap->adapter->chipWord) < 4 ? 16u << 20 : 8u << 20;
+  const uint32_t bankBytes = IsLaterChip(heap->adapter->chipWord) ? 8u << 20 : 16u << 20;
   uint32_t shared[2] = {kHeapUnlimited, kHeapUnlimited};
   for (uint32_t offset = 0; offset < heap->size;) {
     const uint32_t address = heap->engineBase + offset, bank = address / bankBytes & 1;

@@ -1,7 +1,7 @@
 #include "driver/memory/memory_plan.h"
 
+#include "driver/core/chip_revision.h"
 #include "driver/core/settings.h"
-#include "platform/board.h"
 
 namespace {
 
@@ -32,11 +32,11 @@ void Divide(MemoryRange* partitions, MemoryRange* reserve, uint32_t base, uint32
 
 void MemoryPlanCtor(CMemoryPlan* plan, const CPdev* pdev, uint32_t partitions) {
   const uint32_t local = pdev->shared->localMemorySize, second = pdev->shared->secondMemorySize;
-  const bool revision4 = ChipRevision(pdev->chipWord) >= 4;
+  const bool isLater = IsLaterChip(pdev->chipWord);
 
   *plan = {};
-  plan->localStartReserve.size = revision4 && local ? 1 * kMB : 0;
-  plan->secondStartReserve = {kSecondMemory, !revision4 && second ? 2 * kMB : 0};
+  plan->localStartReserve.size = isLater && local ? 1 * kMB : 0;
+  plan->secondStartReserve = {kSecondMemory, !isLater && second ? 2 * kMB : 0};
   plan->localTopReserve.size = second ? 640 * kKB : 1 * kMB;
   plan->secondTopReserve.size = second ? 512 * kKB : 0;
   plan->partitions = partitions;
@@ -59,7 +59,7 @@ void MemoryPlanCtor(CMemoryPlan* plan, const CPdev* pdev, uint32_t partitions) {
       return;
     }
     for (uint32_t i = 0; i < partitions; ++i) ends[i] = local / partitions * (i + 1);
-    if (local == 32 * kMB && !revision4) {
+    if (local == 32 * kMB && !isLater) {
       localPlace = ReservePlace::Start;
       if (partitions == 2) ends[0] = 20 * kMB;
     } else if (partitions == 2 && second && local > 32 * kMB) {

@@ -6,7 +6,7 @@
 #include "driver/core/options.h"
 #include "driver/core/settings.h"
 #include "driver/memory/engine_work.h"
-#include "driver/memory/surface_layout.h"
+#include "driver/memory/vidmem_layout.h"
 
 namespace {
 
@@ -66,8 +66,8 @@ void PageTableUnmap(CEnginePageTable* table, uint32_t offset, uint32_t bytes) {
 
 void PageTableFlush(CEnginePageTable* table, uint32_t wait) {
   CAdapter* adapter = table->adapter;
-  if (wait && adapter->commandRing) {
-    const uint32_t serial = EmitUseFence(adapter->commandRing);
+  if (CPrimaryDmaBuffer* ring = wait ? FenceRing(adapter) : nullptr) {
+    const uint32_t serial = EmitUseFence(ring);
     while (!FencePassed(adapter->shared, serial)) KernelPause("the engine before its page table changes");
   }
   RegWrite(adapter, kMmioPageTableFlush, 256);

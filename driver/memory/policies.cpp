@@ -298,6 +298,9 @@ BOOL PolicyAllocate(CVidMemLayout* layout, CGpuResource* resource) {
   const VidMemRequest& request = resource->request;
   HeadMemRecord* head = layout->Head(request.head);
   if (!head || request.size == 0 || request.kind >= MemoryKind::Count || request.column >= kPolicyColumns) return FALSE;
+  // Heaps add padding, and round up to whole pages.
+  constexpr uint32_t kPageRest = 4095;
+  if (uint64_t{request.size} + request.alignment + kPageRest > 0xFFFFFFFF) return FALSE;
 
   CVidMemManager* manager = nullptr;
   CAllocPolicy* policy = head->policies[static_cast<uint32_t>(request.kind)][request.column];
@@ -313,4 +316,11 @@ BOOL PolicyAllocate(CVidMemLayout* layout, CGpuResource* resource) {
   HeapAddResident(manager, resource);
   resource->OnPlaced();
   return TRUE;
+}
+
+BOOL PolicyAllocateVisible(CVidMemLayout* layout, CGpuResource* resource) {
+  if (!PolicyAllocate(layout, resource)) return FALSE;
+  if (MemoryKindClass(resource->placedKind) == AddressSpace::Local || resource->cpuAddress) return TRUE;
+  VidMemFreeResource(resource);
+  return FALSE;
 }

@@ -37,47 +37,47 @@ enum LocalTable : uint32_t { PolicyTableBase, PolicyTableSecondMemory, PolicyTab
 
 // MemoryKind::Local.
 constexpr PolicyName kLocal[kPolicyColumns][4] = {
-    //       Base      SecondMemory  Heads    Rev4
-    /* 0 */ {R,        L1,           L1,      L0},
-    /* 1 */ {U1Local,  U1Local,      U1Local, U1Wide},
-    /* 2 */ {U1Local,  U1Wide,       U1Wide,  U1Wide},
-    /* 3 */ {L0,       L0,           L0,      S1},
-    /* 4 */ {L0,       S1,           S1,      S1},
-    /* 5 */ {U2Strict, U2Wide,       U2Wide,  U2Wide},
-    /* 6 */ {U1Local,  U1Wide,       U1Wide,  U1Wide},
-    /* 7 */ {U1Local,  U1Wide,       U1Wide,  U1Wide},
-    /* 8 */ {R,        U4Top,        U4Top,   U4Top},
-    /* 9 */ {L0,       RR,           RR,      RR},
-    /* 10 */ {L0,      RR,           RR,      RR},
-    /* 11 */ {R,       S1,           S1,      S1},
-    /* 12 */ {L0,      Alt,          Alt,     Alt},
-    /* 13 */ {L0,      Alt,          Alt,     Alt},
-    /* 14 */ {Pair,    Pair,         Pair,    Second(Pair)},
-    /* 15 */ {L0,      S1,           S1,      S0},
-    /* 16 */ {L0,      L0,           L0,      S1},
-    /* 17 */ {L0,      S1,           S1,      L1},
-    /* 18 */ {L0,      S1,           S1,      S1},
-    /* 19 */ {L0,      S1,           S1,      S1},
-    /* 20 */ {L0,      S1,           S1,      S1},
-    /* 21 */ {L0,      L0,           L0,      S0},
-    /* 22 */ {L0,      L0,           L0,      L0},
-    /* 23 */ {L0,      S0,           S0,      S0},
-    /* 24 */ {R,       L1,           L1,      L1},
-    /* 25 */ {L0,      S1,           S1,      S1},
+    //                     Base      SecondMemory  Heads    Rev4
+    /* commands */        {R,        L1,           L1,      L0},
+    /* primary */         {U1Local,  U1Local,      U1Local, U1Wide},
+    /* second primary */  {U1Local,  U1Wide,       U1Wide,  U1Wide},
+    /* shown copy */      {L0,       L0,           L0,      S1},
+    /* scaler */          {L0,       S1,           S1,      S1},
+    /* depth */           {U2Strict, U2Wide,       U2Wide,  U2Wide},
+    /* target */          {U1Local,  U1Wide,       U1Wide,  U1Wide},
+    /* flip */            {U1Local,  U1Wide,       U1Wide,  U1Wide},
+    /* third image */     {R,        U4Top,        U4Top,   U4Top},
+    /* texture */         {L0,       RR,           RR,      RR},
+    /* tiled texture */   {L0,       RR,           RR,      RR},
+    /* dynamic texture */ {R,        S1,           S1,      S1},
+    /* 12 */              {L0,       Alt,          Alt,     Alt},
+    /* plain */           {L0,       Alt,          Alt,     Alt},
+    /* live overlay */    {Pair,     Pair,         Pair,    Second(Pair)},
+    /* overlay */         {L0,       S1,           S1,      S0},
+    /* 16 */              {L0,       L0,           L0,      S1},
+    /* video port */      {L0,       S1,           S1,      L1},
+    /* 18 */              {L0,       S1,           S1,      S1},
+    /* 19 */              {L0,       S1,           S1,      S1},
+    /* 20 */              {L0,       S1,           S1,      S1},
+    /* 21 */              {L0,       L0,           L0,      S0},
+    /* main memory */     {L0,       L0,           L0,      L0},
+    /* main first */      {L0,       S0,           S0,      S0},
+    /* second memory */   {R,        L1,           L1,      L1},
+    /* second first */    {L0,       S1,           S1,      S1},
 };
 
 // MemoryKind::LocalWindowed has the top reserves alone.
 constexpr uint32_t kFirstReserveColumn = 18;
 constexpr PolicyName kReserves[kPolicyColumns - kFirstReserveColumn][2] = {
-    //        one reserve, two
-    /* 18 */ {L2,          S3},
-    /* 19 */ {L2,          S3},
-    /* 20 */ {L2,          S3},
-    /* 21 */ {L2,          L2},
-    /* 22 */ {L2,          L2},
-    /* 23 */ {L2,          S2},
-    /* 24 */ {R,           L3},
-    /* 25 */ {L2,          S3},
+    //                     one reserve, two
+    /* 18 */              {L2,          S3},
+    /* 19 */              {L2,          S3},
+    /* 20 */              {L2,          S3},
+    /* 21 */              {L2,          L2},
+    /* main memory */     {L2,          L2},
+    /* main first */      {L2,          S2},
+    /* second memory */   {R,           L3},
+    /* second first */    {L2,          S3},
 };
 
 // The other kinds, the same in every column.
@@ -96,27 +96,37 @@ constexpr KindRow kKinds[] = {
 struct Change { uint8_t column; PolicyName policy; };
 
 // Bit 0 of DebugPatches: second memory by lists, where the table has it.
-constexpr Change kDebugChanges[] = {{5, U1Other}, {6, U1Local}, {7, U1Local}, {8, L1},  {9, L1},
-                                    {10, L1},     {13, L0},     {15, L0},     {18, L0}};
+constexpr Change kDebugChanges[] = {
+    {kColumnDepth, U1Other}, {kColumnTarget, U1Local}, {kColumnFlip, U1Local}, {kColumnThirdImage, L1},
+    {kColumnTexture, L1}, {kColumnTiledTexture, L1}, {kColumnPlain, L0}, {kColumnOverlay, L0},
+    {kFirstReserveColumn, L0}};
 
 // ---- Modes
 
 // Large modes leave no room to keep usages apart, so they spill over. Doubled: the drawn desktop has half the size of
 // the displayed one.
-constexpr Change kLargeDoubledRev3[] = {{1, U1Local}, {2, S1}, {6, U1Spill}, {5, U2Spill}, {8, U4Spill}};
-constexpr Change kLargeDoubledRev4[] = {{1, S0}, {2, S1}, {6, U1Spill}, {5, U2Spill}, {8, U4Spill}};
+constexpr Change kLargeDoubledRev3[] = {
+    {kColumnPrimary, U1Local}, {kColumnSecondPrimary, S1}, {kColumnTarget, U1Spill}, {kColumnDepth, U2Spill},
+    {kColumnThirdImage, U4Spill}};
+constexpr Change kLargeDoubledRev4[] = {
+    {kColumnPrimary, S0}, {kColumnSecondPrimary, S1}, {kColumnTarget, U1Spill}, {kColumnDepth, U2Spill},
+    {kColumnThirdImage, U4Spill}};
 constexpr Change kLargeRev3[] = {
-    {1, L0}, {2, Second(U1Spill)}, {6, Second(U1Spill)}, {5, Second(U2Spill)}, {8, Second(U4Spill)}};
+    {kColumnPrimary, L0}, {kColumnSecondPrimary, Second(U1Spill)}, {kColumnTarget, Second(U1Spill)},
+    {kColumnDepth, Second(U2Spill)}, {kColumnThirdImage, Second(U4Spill)}};
 constexpr Change kLargeRev4[] = {
-    {1, U1Wide}, {2, Second(U1Spill)}, {6, Second(U1Spill)}, {5, Second(U2Spill)}, {8, Second(U4Spill)}};
+    {kColumnPrimary, U1Wide}, {kColumnSecondPrimary, Second(U1Spill)}, {kColumnTarget, Second(U1Spill)},
+    {kColumnDepth, Second(U2Spill)}, {kColumnThirdImage, Second(U4Spill)}};
 
-constexpr Change kSmallRev3[] = {{5, U2Wide}, {6, U1Wide}, {8, U4Top}};
-constexpr Change kSmallRev4[] = {{1, U1Wide}, {5, U2Wide}, {6, U1Wide}, {8, U4Top}};
-constexpr Change kSmallIntensityRev4[] = {{1, S0}, {5, Second(U2Wide)}, {6, Second(U1Wide)}, {8, U4Top}};
+constexpr Change kSmallRev3[] = {{kColumnDepth, U2Wide}, {kColumnTarget, U1Wide}, {kColumnThirdImage, U4Top}};
+constexpr Change kSmallRev4[] = {
+    {kColumnPrimary, U1Wide}, {kColumnDepth, U2Wide}, {kColumnTarget, U1Wide}, {kColumnThirdImage, U4Top}};
+constexpr Change kSmallIntensityRev4[] = {
+    {kColumnPrimary, S0}, {kColumnDepth, Second(U2Wide)}, {kColumnTarget, Second(U1Wide)}, {kColumnThirdImage, U4Top}};
 
 // A depth image of the mode's size fits next to the others in both memories.
-constexpr Change kDepthFits[] = {{5, U2Pair}, {6, U1Other}, {8, U4Second}};
-constexpr Change kIntensityRev3[] = {{6, Second(U1Local)}, {5, L0}};
+constexpr Change kDepthFits[] = {{kColumnDepth, U2Pair}, {kColumnTarget, U1Other}, {kColumnThirdImage, U4Second}};
+constexpr Change kIntensityRev3[] = {{kColumnTarget, Second(U1Local)}, {kColumnDepth, L0}};
 
 // ---- Filling --------------------------------------------------------------------------------------------------------
 
@@ -140,7 +150,7 @@ void FillLocal(CVidMemLayout* layout, uint32_t head) {
   const CAdapter* adapter = layout->adapter;
   const CDeviceFeatureSet* settings = adapter->settings;
   const uint32_t group = PolicyGroup(head);
-  const LocalTable table = ChipRevision(adapter->chipWord) >= 4     ? PolicyTableRev4
+  const LocalTable table = IsLaterChip(adapter->chipWord)           ? PolicyTableRev4
                            : adapter->shared->secondMemorySize == 0 ? PolicyTableBase
                            : layout->headCount > 1                  ? PolicyTableHeads
                                                                     : PolicyTableSecondMemory;
@@ -148,14 +158,15 @@ void FillLocal(CVidMemLayout* layout, uint32_t head) {
     Point(layout, head, column, kLocal[column][table], group);
 
   if (table == PolicyTableSecondMemory && SettingValue(settings, Setting::ModeSubstituted) == 1)
-    Point(layout, head, 2, Second(U1Wide), group);
-  if (table == PolicyTableHeads && head != 0 && VideoMemorySize(adapter) < 256 * kMB) Point(layout, head, 8, R, group);
+    Point(layout, head, kColumnSecondPrimary, Second(U1Wide), group);
+  if (table == PolicyTableHeads && head != 0 && VideoMemorySize(adapter) < 256 * kMB)
+    Point(layout, head, kColumnThirdImage, R, group);
 
   const bool hasDebugTable = table == PolicyTableSecondMemory || (table == PolicyTableHeads && head == 0);
   if (hasDebugTable && (SettingValue(settings, Setting::DebugPatches) & 1)) {
     Apply(layout, head, kDebugChanges, group);
     if (layout->headCount < 4) Point(layout, head, 12, L1, group);
-    if (table == PolicyTableSecondMemory) Point(layout, head, 14, L0, group);
+    if (table == PolicyTableSecondMemory) Point(layout, head, kColumnLiveOverlay, L0, group);
   }
 }
 
@@ -183,7 +194,7 @@ bool DepthFits(CVidMemLayout* layout, const CPdev* pdev) {
   constexpr uint32_t kDepthFormat = 0x36;
   VidMemRequest request;
   request.kind = MemoryKind::Local;
-  request.column = 5;
+  request.column = kColumnDepth;
   request.head = pdev->headIndex;
   request.layout.chipWord = pdev->chipWord;
   request.layout.SetSpace(AddressSpace::Local);
@@ -231,8 +242,8 @@ void VidMemRelayoutRev3(CVidMemLayout* layout, const CPdev* pdev) {
   else if (probe == Probe::DoesNotFit && SettingValue(pdev, Setting::ForceWindowIntensityInCD))
     Apply(layout, head, kIntensityRev3, group);
   if (pdev->transform.active) {
-    Point(layout, head, 2, Second(U1Wide), group);
-    if (pdev->transform.flags & kTransformDeep) Point(layout, head, 3, U1Local, group);
+    Point(layout, head, kColumnSecondPrimary, Second(U1Wide), group);
+    if (pdev->transform.flags & kTransformDeep) Point(layout, head, kColumnShownCopy, U1Local, group);
   }
 }
 
@@ -247,15 +258,15 @@ void VidMemRelayoutRev4(CVidMemLayout* layout, const CPdev* pdev) {
     if (SettingValue(pdev, Setting::ForceIntensityInCDLumbra)) Apply(layout, head, kSmallIntensityRev4, group);
     else Apply(layout, head, kSmallRev4, group);
     if (ProbeDepth(layout, pdev) == Probe::Fits) Apply(layout, head, kDepthFits, group);
-    Point(layout, head, 2, transforms ? Second(U1Wide) : U1Wide, group);
-    Point(layout, head, 17, transforms ? L0 : L1, group);
-    if (transforms && (pdev->transform.flags & kTransformDeep)) Point(layout, head, 3, U1Wide, group);
+    Point(layout, head, kColumnSecondPrimary, transforms ? Second(U1Wide) : U1Wide, group);
+    Point(layout, head, kColumnVideoPort, transforms ? L0 : L1, group);
+    if (transforms && (pdev->transform.flags & kTransformDeep)) Point(layout, head, kColumnShownCopy, U1Wide, group);
   }
 
   const bool hasCounted = pdev->ddMemory && pdev->ddMemory->countedSurfaces;
   if (hasCounted && !transforms && (layout->adapter->shared->boardFeatures & kFeatureSecondOverlayLayout)) {
-    Point(layout, head, 14, Pair, group ^ 1);
-    Point(layout, head, 15, S1, group);
+    Point(layout, head, kColumnLiveOverlay, Pair, group ^ 1);
+    Point(layout, head, kColumnOverlay, S1, group);
     Point(layout, head, 16, S0, group);
   }
 }
@@ -272,6 +283,6 @@ void PolicyTableAdapt(CVidMemLayout* layout, const CPdev* pdev) {
   if (SettingValue(pdev, Setting::DebugPatches) & 1) return;
   // A class that the last mode has moved goes back to its place when this one doesn't want it elsewhere.
   FillLocal(layout, pdev->headIndex);
-  if (ChipRevision(pdev->chipWord) < 4) VidMemRelayoutRev3(layout, pdev);
-  else VidMemRelayoutRev4(layout, pdev);
+  if (IsLaterChip(pdev->chipWord)) VidMemRelayoutRev4(layout, pdev);
+  else VidMemRelayoutRev3(layout, pdev);
 }

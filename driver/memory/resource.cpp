@@ -24,6 +24,7 @@ void ForChildren(CGpuResource* parent, Tell tell) {
 void DropSharedPlacement(CGpuResource* child) {
   if (child->ownPlacement) return GpuResourceUnplace(child);
   child->block = nullptr;
+  child->windowLocks = 0;
   child->placementWord = 0;
   child->cpuAddress = nullptr;
   child->view = nullptr;
@@ -184,6 +185,7 @@ void GpuResourceUnplace(CGpuResource* resource) {
   resource->block = nullptr;
   resource->placementWord = 0;
   resource->cpuAddress = nullptr;
+  resource->windowLocks = 0;
   if (!resource->view) return;
   ApertureUnbind(resource->slots, resource->view);
   delete resource->view;
@@ -251,6 +253,7 @@ void GpuResourceReclone(CGpuResource* child) {
 
 uint32_t GpuResourceDetachFromParent(CGpuResource* child) {
   if (!child->parent) return 1;
+  while (child->windowLocks) DevSurfaceUnmap(child);  // the parent's window stays
   DropSharedPlacement(child);
   ResourceListUnlink(child);
   child->parent = nullptr;

@@ -10,7 +10,31 @@ class CVidMemLayout;
 struct ApertureView;
 struct CVidMemBlock;
 
-inline constexpr uint32_t kPolicyColumns = 26;
+// What memory is for. Each is served by a policy of its own, which is a column of the policy tables.
+enum PolicyColumn : uint32_t {
+  kColumnCommands = 0,
+  kColumnPrimary = 1,
+  kColumnSecondPrimary = 2,
+  kColumnShownCopy = 3,  // in the primary's place
+  kColumnScaler = 4,
+  kColumnDepth = 5,
+  kColumnTarget = 6,
+  kColumnFlip = 7,
+  kColumnThirdImage = 8,  // that the engine uses together with a target and its depths
+  kColumnTexture = 9,
+  kColumnTiledTexture = 10,
+  kColumnDynamicTexture = 11,
+  kColumnPlain = 13,
+  kColumnLiveOverlay = 14,
+  kColumnOverlay = 15,
+  kColumnVideoPort = 17,
+  // By the memory itself.
+  kColumnMainMemory = 22,
+  kColumnMainFirst = 23,
+  kColumnSecondMemory = 24,
+  kColumnSecondFirst = 25,
+  kPolicyColumns = 26
+};
 
 enum VidMemRequestFlags : uint32_t {
   kRequestNeverEvict = 1,
@@ -19,7 +43,7 @@ enum VidMemRequestFlags : uint32_t {
 };
 
 struct VidMemRequest {
-  uint32_t column = 27;  // usage class; must be replaced before allocation
+  uint32_t column = 27;  // PolicyColumn; must be replaced before allocation
   MemoryKind kind = MemoryKind::None;
   uint32_t kindParameter = 0;
   uint32_t evictable = 0;
@@ -69,6 +93,7 @@ class CGpuResource : public DevObject {
   uint32_t placementWord = 0;     // engine address, address space in bits 0-1
   CDescriptorSlots* slots = nullptr;
   ApertureView* view = nullptr;
+  uint32_t windowLocks = 0;  // that it holds on its view, or on its parent's
   CGpuResource* parent = nullptr;
   CGpuResource* children = nullptr;  // list head
   MiniportShared* fenceSource = nullptr;
@@ -96,6 +121,8 @@ AddressSpace MemoryKindClass(MemoryKind kind);
 BOOL NonLocalMemoryAllowed(const CAdapter* adapter);
 
 BOOL PolicyAllocate(CVidMemLayout* layout, CGpuResource* resource);
+// The same for what the CPU has to reach. Only local memory has windows; elsewhere some heaps are the engine's alone.
+BOOL PolicyAllocateVisible(CVidMemLayout* layout, CGpuResource* resource);
 void VidMemFreeResource(CGpuResource* resource);
 // Frees the resource's own memory, or unlinks it from the parent whose memory it shares.
 void GpuResourceReleaseMemory(CGpuResource* resource);

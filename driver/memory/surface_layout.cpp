@@ -98,20 +98,20 @@ uint32_t SurfaceBaseAlignment(const SurfaceLayout& layout, uint32_t wholeAllocat
   uint32_t alignment = layout.Kind() == Tiling::Buffer ? (wholeAllocation ? 512 : 64)
                        : wholeAllocation               ? kLocalWhole[kind].For(bits)
                                                        : kLocalPacked[kind].For(bits);
-  return layout.IsRevision4() ? alignment / 2 : alignment;
+  return layout.IsLaterChip() ? alignment / 2 : alignment;
 }
 
 uint32_t SurfaceHeightAlignment(const SurfaceLayout& layout) {
   if (layout.Space() != AddressSpace::Local) return 16;
-  const bool revision4 = layout.IsRevision4();
+  const bool isLater = layout.IsLaterChip();
   switch (layout.Kind()) {
     case Tiling::Buffer: return 1;
     case Tiling::Linear: return 2;
     case Tiling::Source:
-    case Tiling::Target: return revision4 ? 16 : 32;
+    case Tiling::Target: return isLater ? 16 : 32;
     case Tiling::Texture:
     case Tiling::Blocks:
-      if (revision4) return 32;
+      if (isLater) return 32;
       if (SurfaceBitsPerPixel(layout) == 32) return layout.Height() > 16 ? 32 : 16;
       return layout.Height() > 32 ? 64 : 32;
   }

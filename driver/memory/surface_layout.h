@@ -4,6 +4,8 @@
 
 #include <cstdint>
 
+#include "driver/core/chip_revision.h"
+
 enum class Tiling : uint32_t { Buffer = 0, Linear = 1, Source = 2, Target = 3, Texture = 4, Blocks = 5 };
 
 // Where the engine finds an address: bits 0-1 of a placement word.
@@ -23,7 +25,7 @@ struct SurfaceLayout {
   uint32_t Depth() const { return heightDepth >> 16 & 0xFFF; }
   AddressSpace Space() const { return static_cast<AddressSpace>(placement & 3); }
   void SetSpace(AddressSpace space) { placement = (placement & ~3u) | static_cast<uint32_t>(space); }
-  bool IsRevision4() const { return (chipWord & 0xFC00) != 0; }  // chip revision 4 and above
+  bool IsLaterChip() const { return ::IsLaterChip(chipWord); }
 };
 static_assert(sizeof(SurfaceLayout) == 20);
 

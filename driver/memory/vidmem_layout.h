@@ -58,6 +58,12 @@ class CVidMemLayout : public DevObject {
   CEnginePageTable* pageTable_ = nullptr;  // with engine virtual memory only
 };
 
+// Takes the fences of the board's memory. Null until both rings are there, and while they go.
+inline CPrimaryDmaBuffer* FenceRing(const CAdapter* adapter) {
+  const VidMemContext* memory = adapter->vidMem;
+  return memory && memory->layout ? memory->layout->commandBuffer : nullptr;
+}
+
 // After a change of mode, or when countedSurfaces of a device becomes zero or non-zero.
 void VidMemRelayout(CVidMemLayout* layout);
 inline BOOL VidMemShareAllocation(CGpuResource* resource, CGpuResource* parent) {

@@ -127,7 +127,7 @@ BOOL ApertureCopyTiled(CDescriptorSlots* slots, uint8_t* linear, const SurfaceLa
                        CopyDirection direction) {
   const uint32_t bits = SurfaceBitsPerPixel(layout);
   if (bits != 8 && bits != 16 && bits != 32) return FALSE;
-  const uint32_t rows = layout.IsRevision4() ? 16 : 32;
+  const uint32_t rows = layout.IsLaterChip() ? 16 : 32;
   const uint32_t shift = __builtin_ctz(rows * kTileWidth * bits / 8);
   return CopyTiles(slots, linear, layout, {TileColumns(layout), Slices(layout), rows, rows, false, shift}, direction);
 }
@@ -135,8 +135,8 @@ BOOL ApertureCopyTiled(CDescriptorSlots* slots, uint8_t* linear, const SurfaceLa
 // Pieces of 32 x 32 texels. Early chips lay two of them side by side where an image is high enough.
 BOOL CopyTextureTiles(CDescriptorSlots* slots, uint8_t* linear, const SurfaceLayout& layout, uint32_t shift,
                       CopyDirection direction) {
-  const bool isPaired = !layout.IsRevision4() && layout.Height() > 32;
-  const uint32_t indexRows = layout.IsRevision4() ? 32 : 64;
+  const bool isPaired = !layout.IsLaterChip() && layout.Height() > 32;
+  const uint32_t indexRows = layout.IsLaterChip() ? 32 : 64;
   return CopyTiles(slots, linear, layout, {TileColumns(layout), Slices(layout), 32, indexRows, isPaired, shift},
                    direction);
 }
@@ -156,8 +156,7 @@ BOOL ApertureCopyKind5(CDescriptorSlots* slots, uint8_t* linear, const SurfaceLa
 
 // Until the engine has done everything that it was given, and the windows show it.
 void SettleMemory(CAdapter* adapter) {
-  const VidMemContext* memory = adapter->vidMem;
-  if (adapter->firstPdev && memory && memory->layout && memory->layout->commandBuffer) AwaitAllWork(adapter);
+  if (adapter->firstPdev && FenceRing(adapter)) AwaitAllWork(adapter);
   RegWrite(adapter, kMmioWindowSync, 1);
 }
 

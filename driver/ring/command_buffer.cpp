@@ -83,7 +83,7 @@ BOOL CmdChunkAllocate(CCmdBufferChunk* chunk, const ChunkRequest& request) {
 
   VidMemRequest& wanted = resource->request;
   wanted.head = chunk->head;
-  wanted.column = 0;
+  wanted.column = kColumnCommands;
   wanted.flags = kRequestNeverEvict;
   LayoutSetWidthFormat(&wanted.layout, 1, Tiling::Buffer, 0x10, 0);
   LayoutSetHeightDepth(&wanted.layout, 1, 1);
@@ -103,7 +103,7 @@ BOOL CmdChunkAllocate(CCmdBufferChunk* chunk, const ChunkRequest& request) {
     wanted.layout.SetSpace(static_cast<AddressSpace>(placement));
     wanted.size = SurfaceLayoutSize(wanted.layout, TRUE);
     wanted.alignment = SurfaceBaseAlignment(wanted.layout, TRUE);
-    PolicyAllocate(chunk->adapter->vidMem->layout, resource);
+    PolicyAllocateVisible(chunk->adapter->vidMem->layout, resource);
   }
   if (!resource->block) {
     delete resource;

@@ -158,6 +158,9 @@ class CPrimaryDmaBuffer final : public CCmdBufferPool {
   // With the marks that a fast context switch looks for, when that setting is on.
   void MarkedKick();
 
+  // Tells the engine the end that was last recorded for it, when all words up to there have arrived.
+  void SendEnd();
+
   // The write pointer as the engine is told.
   uint32_t RingEnd() const { return reinterpret_cast<uint32_t>(write) + busOffset; }
 
@@ -167,6 +170,7 @@ class CPrimaryDmaBuffer final : public CCmdBufferPool {
   uint32_t padUnit = 0;               // words
   uint32_t kickFlags = 0;
   uint32_t busOffset = 0;             // placement kind in bits 0-1
+  uint32_t kickFence = 0;             // serial behind the last kick, with kFenceEveryKick
   uint32_t debugInfo = 0;
   uint32_t directAccess = 0;
   uint32_t directField1 = 0, directField2 = 0;
@@ -175,7 +179,6 @@ class CPrimaryDmaBuffer final : public CCmdBufferPool {
   void EnterChunk(CCmdBufferChunk* chunk);
   void PutFences();
   void Pad();
-  void SendEnd();
 };
 
 // Lets the engine start anew at the write pointer.

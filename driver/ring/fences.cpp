@@ -6,10 +6,21 @@
 #include "driver/core/device_lock.h"
 #include "driver/core/requests.h"
 
+namespace {
+
+// The engine has to pass serials in their order, and state frames took theirs when they were written.
+void FlushFrames(const CAdapter* adapter) {
+  CIndirectCmdBuffer* frames = adapter->indirectBuffer;
+  if (frames && frames->current) DmaFlush(frames);
+}
+
+}  // namespace
+
 void FenceEmitWait(CPdev* pdev, uint32_t restore, uint32_t variant) {
   CPrimaryDmaBuffer* ring = pdev->commandRing;
   MiniportShared* shared = pdev->shared;
   DevLockExpect(pdev->adapter);
+  FlushFrames(pdev->adapter);
   const bool restores = restore != kNoRestore;
   uint32_t* at = ring->Reserve(restores ? 5 : 4);
   const uint32_t serial = NextFenceSerial(shared);
@@ -23,6 +34,7 @@ void FenceEmitWait(CPdev* pdev, uint32_t restore, uint32_t variant) {
 }
 
 uint32_t EmitUseFence(CPrimaryDmaBuffer* ring) {
+  FlushFrames(ring->adapter);
   // The mode that the synchronising commands replace comes back behind them.
   uint32_t* at = ring->Reserve(9);
   const uint32_t serial = NextFenceSerial(ring->shared);
@@ -59,6 +71,7 @@ BOOL EmitFenceNotify(CFenceRequestOwner* owner, void* record, CPrimaryDmaBuffer*
   MiniportShared* shared = ring->shared;
   DevLockExpect(owner->adapter);
   if (Fresh(owner->queue->count) == std::size(owner->queue->entries)) return FALSE;
+  FlushFrames(owner->adapter);
 
   uint32_t* at = ring->Reserve(10 + kEmptyHeaders);
   const uint32_t serial = NextFenceSerial(shared);

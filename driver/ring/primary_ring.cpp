@@ -31,7 +31,7 @@ class CRingGate {
     if (!(ring_->kickFlags & CPrimaryDmaBuffer::kGated)) return;
     if (shared->exchange(&shared->gateWord, 0) != kKickWanted) return;
     __atomic_sub_fetch(&shared->pendingNotifications, 1, __ATOMIC_ACQ_REL);
-    RegWrite(ring_->adapter, kMmioRingEnd, shared->ringEnd);
+    ring_->SendEnd();
   }
   CRingGate(const CRingGate&) = delete;
   CRingGate& operator=(const CRingGate&) = delete;
@@ -135,18 +135,17 @@ void CPrimaryDmaBuffer::DmaKick() {
   pendingNotifications = 0;
   if (Fresh(shared->pendingNotifications) == 0) kickFlags &= ~kNotifying;
   if (kickFlags & kDrainAfterKick) EngineDrainWait(adapter);
-  if (kickFlags & kFenceEveryKick) {
-    while (CompletedFence(shared) != shared->fenceSerial && !Fresh(shared->fenceAbort)) {
-      KernelPause("fence of this kick");
-    }
-  }
+  // Later serials may still wait in the indirect buffer.
+  if (kickFlags & kFenceEveryKick)
+    while (!FencePassed(shared, kickFence)) KernelPause("fence of this kick");
 }
 
 void CPrimaryDmaBuffer::PutFences() {
-  const uint32_t first = NextFenceSerial(shared), second = NextFenceSerial(shared);
+  const uint32_t first = NextFenceSerial(shared);
+  kickFence = NextFenceSerial(shared);
   write = PutPacket<kPktControl, kPktControl, kPktControl>(write, kControlFence, 4, kControlFenceVariant);
   write = PutPacket<kPktSpacer, kPktFenceTag, kPktFenceTag, kPktControl>(
-      write, 0, first | kTagWriteBack, second | kTagWriteBack, shared->controlMode);
+      write, 0, first | kTagWriteBack, kickFence | kTagWriteBack, shared->controlMode);
 }
 
 void CPrimaryDmaBuffer::Pad() {

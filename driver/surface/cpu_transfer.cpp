@@ -165,7 +165,7 @@ uint32_t SurfaceCpuCopy(CSurface* destination, CSurface* source, SurfaceCopyRequ
   BOOL isDone;
   {
     CLockedSurface target(destination, kLockReadWrite);
-    if (destination == source) {
+    if (SurfacesAreOne(destination, source)) {
       isDone = target.IsThere() && CopyRows(target, target, copy, rule);
     } else {
       // Views of one memory may see copies of it. That of the source must not be written back over the pixels.

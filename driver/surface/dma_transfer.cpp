@@ -29,9 +29,9 @@ uint32_t SurfaceWords(const CSurface* surface) { return surface->layouts[kUsageE
 
 bool IsSecondMemory(const CSurface* surface) { return (surface->placementWord & kSecondMemory) != 0; }
 
-uint32_t CopyControl(const CSurface* destination, const CSurface* source, const SurfaceCopyRequest& request) {
+uint32_t CopyControl(bool isWithin, const SurfaceCopyRequest& request) {
   const uint32_t operation = request.flags & SurfaceCopyRequest::OwnOperation ? request.operation : kCopyOperation;
-  return operation | kOperationCopy | (destination != source ? kCopySource << kControlSourceShift : 0);
+  return operation | kOperationCopy | (isWithin ? 0 : kCopySource << kControlSourceShift);
 }
 
 // Pixels that are fetched ahead limit how near to each other the rectangles may lie.
@@ -40,7 +40,7 @@ bool CopiesInPlace(const CPdev* pdev, int32_t dx, int32_t dy, int32_t width) {
   const uint32_t across = dx < 0 ? -dx : dx, down = dy < 0 ? -dy : dy;
   const bool isWhole = SettingValue(pdev, Setting::DdFlags) & kDdWholeCopies;
   const bool isRestricted = width < 32 || isWhole || pdev->chipWord & kFetchVariants;
-  if (pdev->chipWord & 0xFC00) return !isRestricted && ((down == 0 && across < 24) || (down == 1 && across < 16));
+  if (IsLaterChip(pdev->chipWord)) return !isRestricted && ((down == 0 && across < 24) || (down == 1 && across < 16));
   if (down < 2 && isRestricted) return false;
   return (down != 0 && down % 2 == 0) || (!isWhole && (across >= 16 || down >= 12));
 }
@@ -206,7 +206,7 @@ CSurface* CreateTemporary(const CSurface* surface, int32_t width, int32_t height
   CSurfaceRequest request;
   request.flags = kSurfaceLocal;
   request.format = surface->format;
-  request.column = IsSecondMemory(surface) ? 22 : 24;  // in the other memory
+  request.column = IsSecondMemory(surface) ? kColumnMainMemory : kColumnSecondMemory;  // not where the surface is
   request.width = AlignUp(width, SurfaceAlignUnit());
   request.height = AlignUp(height, 2);
   for (;;) {
@@ -280,17 +280,20 @@ uint32_t SurfaceDmaCopy(CSurface* destination, CSurface* source, SurfaceCopyRequ
   const uint32_t bits = SurfaceBitsPerPixel(layout);
   if (bits < 8 || bits != SurfaceBitsPerPixel(source->layouts[kUsageEngine2d])) return 0;
   // Their pixels lie in another order, which only stays what it is when everything is copied.
-  if ((destination->location == 3 || source->location == 3) &&
+  if ((destination->location == kLocationTexture || source->location == kLocationTexture) &&
       (destination->location != source->location || source->tail.inTail || !IsWholeImage(destination, request->destination)))
     return 0;
 
   const int32_t width = RectWidth(request->destination), height = RectHeight(request->destination);
   if (width <= 0 || height <= 0) return 1;
   const int32_t dx = request->destination.left - request->source.left, dy = request->destination.top - request->source.top;
-  uint32_t control = CopyControl(destination, source, *request);
-  const bool isWithin = destination == source;
+  const bool isWithin = SurfacesAreOne(destination, source);
+  uint32_t control = CopyControl(isWithin, *request);
   if (isWithin) {
-    if (!CopiesInPlace(pdev, dx, dy, width)) return SurfaceStagedSelfCopy(destination, request);
+    if (!CopiesInPlace(pdev, dx, dy, width)) {
+      SurfaceSync(source, 0);
+      return SurfaceStagedSelfCopy(destination, request);
+    }
     if (dy > 0 && dy < height) control |= kControlBottomToTop;
     if (dx > 0 && dx < width + kBankColumns) control |= kControlRightToLeft;
   }
@@ -357,7 +360,7 @@ uint32_t SurfaceDmaFill(CSurface* surface, SurfaceFillRequest* request) {
   DevLockExpect(pdev->adapter);
   if (!surface->block) return 0;
   const RECTL& all = request->rectangle;
-  const bool isTexture = surface->location == 3 || surface->location == 4;
+  const bool isTexture = surface->location == kLocationTexture || surface->location == kLocationNonLocal;
   if (isTexture && !IsWholeImage(surface, all)) return SurfaceCpuFill(surface, request);
   const uint32_t bits = SurfaceBitsPerPixel(surface->layouts[kUsageEngine2d]);
   if (bits < 8) return 0;
@@ -434,7 +437,7 @@ void StripBlitSetup(CSurface* destination, CSurface* source, const SurfaceCopyRe
   CIndirectCmdBuffer* buffer = destination->pdev->engineState->buffer;
   DevLockExpect(destination->pdev->adapter);
   const RECTL &to = request->destination, &from = request->source;
-  const uint32_t control = CopyControl(destination, source, *request);
+  const uint32_t control = CopyControl(destination == source, *request);
   buffer->rangeStartFlags = kRangeFramed;
   {
     FrameWriter frame(buffer, 14);

@@ -43,6 +43,9 @@ inline BOOL SurfacesHold(const CSurface* destination, const CSurface* source, co
          SurfaceHolds(source, from.left, from.top, RectWidth(to), RectHeight(to), by);
 }
 
+// Also a surface and a view of it, as long as both begin at the same pixel. Parts of the two may overlap.
+BOOL SurfacesAreOne(const CSurface* a, const CSurface* b);
+
 // While a surface is written in pieces, nobody passes its pixels on.
 class CWritingInPieces {
  public:

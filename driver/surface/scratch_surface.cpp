@@ -16,9 +16,9 @@ BOOL ScratchSurfaceCreate(ScratchSurface* scratch, const CSurface* surface, uint
   // Users fold several rows into one, which leaves the last one short.
   constexpr uint32_t kMostFolds = 32;
   CSurfaceRequest request;
-  request.flags = kSurfaceLocal | kSurfaceLocation1;
+  request.flags = kSurfaceLocal | kSurfaceInRows;
   request.format = surface->format;
-  request.column = surface->pdev->chipWord & 0xFC00 ? 13 : 23;
+  request.column = IsLaterChip(surface->pdev->chipWord) ? kColumnPlain : kColumnMainFirst;
   request.width = AlignUp(surface->width, SurfaceAlignUnit());
   const uint32_t rowBytes = request.width * surface->bitsPerPixel / 8;
   request.height = (bytes + rowBytes - 1) / rowBytes + kMostFolds;
@@ -45,7 +45,7 @@ void Describe(CSurface* wrapper, const ScratchSurface* scratch, const CSurface* 
   const bool isPlane = measured != surface;
   wrapper->width = AlignUp(isPlane ? measured->planar.width : surface->width, SurfaceAlignUnit());
   wrapper->height = isPlane ? measured->planar.height : surface->height;
-  wrapper->location = 1;
+  wrapper->location = kLocationRows;
   wrapper->engineOffset = 0;
   if (ApertureView* view = wrapper->view) {
     // The CPU's window still shows the last user's image.

@@ -21,22 +21,22 @@ CSurfaceRequest PlacedAs(const CSurfaceRequest& request, SurfaceRequestFlags pla
   return one;
 }
 
-uint32_t LocationFor(const CSurfaceRequest& request) {
-  if (request.flags & kSurfaceLocation1) return 1;
-  if (request.flags & kSurfaceLocation0) return 0;
-  if (request.format->formatClass == kFormatCompressed) return 5;
-  return request.column == 10 ? 3 : 2;
+SurfaceLocation LocationFor(const CSurfaceRequest& request) {
+  if (request.flags & kSurfaceInRows) return kLocationRows;
+  if (request.flags & kSurfaceAsBuffer) return kLocationBuffer;
+  if (request.format->formatClass == kFormatCompressed) return kLocationBlocks;
+  return request.column == kColumnTiledTexture ? kLocationTexture : kLocationTiles;
 }
 
 uint32_t LayoutVariant(const CSurfaceRequest& request) {
-  if (request.flags & kSurfaceLocation0) return 3;
-  if (request.flags & kSurfaceLocation1) return 2;
-  return request.column == 10 ? 1 : 0;
+  if (request.flags & kSurfaceAsBuffer) return 3;
+  if (request.flags & kSurfaceInRows) return 2;
+  return request.column == kColumnTiledTexture ? 1 : 0;
 }
 
 CSurfaceConverter* ConverterFor(CPdev* pdev) {
   if (!pdev->ddSurfaces || !(pdev->chipWord & 0xFFFE)) return nullptr;
-  return pdev->chipWord & 0xFC00 ? NewRowConverter() : NewStripConverter(2048);
+  return IsLaterChip(pdev->chipWord) ? NewRowConverter() : NewStripConverter(2048);
 }
 
 void TakeSize(CSurface* surface, const CSurfaceRequest& request) {
@@ -57,7 +57,7 @@ CSurface* SurfaceCreatePlaced(CPdev* pdev, CSurfaceRequest request) {
   surface->location = LocationFor(request);
   const bool isLinear = request.flags & kSurfaceLinearBuffer;
   if (isLinear) surface->type = kSurfaceLinear;
-  if (request.usageWord & 1u << 10) request.column = 11;
+  if (request.usageWord & 1u << 10) request.column = kColumnDynamicTexture;
 
   const AddressSpace space = request.flags & kSurfaceNonLocal ? AddressSpace::NonLocal : AddressSpace::Local;
   SurfaceRequestLayouts(surface->layouts, pdev, request.format, space, request.width,
@@ -68,8 +68,8 @@ CSurface* SurfaceCreatePlaced(CPdev* pdev, CSurfaceRequest request) {
     return nullptr;
   }
   surface->placed = 1;
-  const bool isForced = request.flags & (kSurfaceLocation0 | kSurfaceLocation1);
-  if (surface->placedKind == MemoryKind::DdNonLocal && !isForced) surface->location = 4;
+  const bool isForced = request.flags & (kSurfaceAsBuffer | kSurfaceInRows);
+  if (surface->placedKind == MemoryKind::DdNonLocal && !isForced) surface->location = kLocationNonLocal;
   SurfaceLayoutsForPlacement(surface->layouts, pdev, request.format, surface->placementWord);
   surface->needsLinearLock = SurfaceNeedsLinearLock(surface);
   SurfaceSetUpImage(surface, request.flags);
@@ -94,7 +94,7 @@ CSurface* SurfaceCreateSystem(CPdev* pdev, const CSurfaceRequest& request) {
 
   VidMemRequest& memory = surface->request;
   memory.kind = request.flags & kSurfaceClientMemory ? MemoryKind::ClientUser : MemoryKind::DriverUser;
-  memory.column = 13;
+  memory.column = kColumnPlain;
   memory.head = request.flags & kSurfaceOwnHead ? request.head : pdev->headIndex;
   memory.size = bytes;
   memory.alignment = 32;
@@ -111,9 +111,9 @@ CSurface* SurfaceCreateSystem(CPdev* pdev, const CSurfaceRequest& request) {
 uint32_t UsageFlagsOf(uint32_t column) {
   constexpr uint32_t kClass0 = 1u << 16;
   switch (column) {
-    case 1: case 2: return 2;
-    case 3: case 4: return 1 | kClass0;
-    case 8: case 12: case 16: return 4 | kClass0;
+    case kColumnPrimary: case kColumnSecondPrimary: return 2;
+    case kColumnShownCopy: case kColumnScaler: return 1 | kClass0;
+    case kColumnThirdImage: case 12: case 16: return 4 | kClass0;
     default: return 4;
   }
 }
@@ -142,9 +142,8 @@ BOOL SurfaceSizeFits(const CSurfaceRequest& request) {
   constexpr uint32_t kSide = 0x3FFF, kDepth = 0xFFF;
   if ((request.flags & kSurfaceBordered) && (request.width < 3 || request.height < 3)) return FALSE;
   const uint64_t rows = uint64_t{request.height} + request.extraRows;
-  if (request.flags & kSurfaceLocation0) {
-    const uint64_t texels = request.width * rows;
-    return texels <= 0xFFFFFFFF && texels * request.format->bitsPerPixel / 8 <= 0xFFFFFFFF;
+  if (request.flags & kSurfaceAsBuffer) {
+    return SurfaceBufferBytes(request.format, request.width, rows) <= 0xFFFFFFFF;
   }
   if (request.flags & kSurfaceLinearBuffer) return request.width <= 32 * kSide;
   return request.width <= kSide && rows <= kSide && request.depth <= kDepth;
@@ -166,7 +165,7 @@ void SurfaceSetUpImage(CSurface* surface, uint32_t requestFlags) {
   const uint32_t rows = isCompressed ? AlignUp(surface->height, 4) : surface->height;
   const uint32_t pitch = surface->bitsPerPixel * width / 8;
 
-  if (surface->placedKind == MemoryKind::DdNonLocal && surface->location == 4) {
+  if (surface->placedKind == MemoryKind::DdNonLocal && surface->location == kLocationNonLocal) {
     SharedUserMemBacking& image = surface->sharedBacking;
     image.pitch = AlignUp(pitch, 2);
     image.slicePitch = image.pitch * rows;
@@ -202,7 +201,7 @@ CSurface* SurfaceCreate(CPdev* pdev, const CSurfaceRequest* request) {
     if (placement == kSurfaceLocal && NeedsBuffer(one, column)) {
       CSurfaceRequest buffer = one;
       buffer.flags |= kSurfaceLinearBuffer;
-      buffer.column = 9;
+      buffer.column = kColumnTexture;
       if (CSurface* companion = SurfaceCreate(pdev, &buffer)) SurfaceLink(&CSurface::linkedPair, companion, surface);
     }
     return surface;
@@ -298,7 +297,7 @@ CSurface* SurfaceCreateConverted(CSurface* surface) {
   CSurfaceRequest request;
   request.format = FindFormatById(surface->pdev->adapter->formats, isSigned ? Format::Q8W8V8U8 : Format::A8R8G8B8);
   if (!request.format || !top) return nullptr;
-  request.column = 9;
+  request.column = kColumnTexture;
   request.width = top->width + border;
   request.height = top->height + border;
   request.depth = top->depth;

@@ -28,8 +28,8 @@ enum SurfaceRequestFlags : uint32_t {
   kSurfaceLinearBuffer = 1u << 10,
   kSurfaceOwnHead = 1u << 11,       // `head` counts, not the device's
   kSurfaceClientMemory = 1u << 12,  // a system placement uses the client's own memory
-  kSurfaceLocation0 = 1u << 13,
-  kSurfaceLocation1 = 1u << 14,     // every usage linear
+  kSurfaceAsBuffer = 1u << 13,      // one stream of pixels for every usage
+  kSurfaceInRows = 1u << 14,        // plain rows for every usage
   kSurfacePackedImage = 1u << 15,   // the CPU sees a packed image in user memory
   kSurfaceNoViewMode = 1u << 16,
   kSurfaceAddressPerFace = 1u << 17,
@@ -41,7 +41,7 @@ struct CSurfaceRequest {
   uint32_t flags = 0;  // SurfaceRequestFlags
   uint32_t usageWord = 0;
   const CFormatDesc* format = nullptr;
-  uint32_t column = 27;  // policy column
+  uint32_t column = 27;  // PolicyColumn
   CGpuResource* parent = nullptr;
   uint32_t clientAddress = 0;
   const uint32_t* clientAddresses = nullptr;  // one for each level, or each face
@@ -50,6 +50,16 @@ struct CSurfaceRequest {
   uint32_t depth = 1;
   uint32_t head = 0;
   uint32_t extraRows = 0;
+};
+
+// How transfers reach a surface.
+enum SurfaceLocation : uint32_t {
+  kLocationBuffer,    // a stream of pixels; also what lies in a process's memory
+  kLocationRows,
+  kLocationTiles,     // the usual one, in the 2D engine's own order
+  kLocationTexture,   // in an order that only the 3D engine reads
+  kLocationNonLocal,  // in DirectDraw's heap
+  kLocationBlocks,    // compressed
 };
 
 enum SurfaceType : uint32_t { kSurfacePlain, kSurfaceCubeFace, kSurfaceVolumeLevel, kSurfaceLinear };
@@ -111,7 +121,7 @@ class CSurface : public CGpuResource {
   CSurface() = default;
   ~CSurface() override;
 
-  uint32_t location = 0;  // how transfers reach it
+  SurfaceLocation location = kLocationBuffer;
   CPdev* pdev = nullptr;
   const CFormatDesc* format = nullptr;
   SurfaceLayout layouts[kFormatUsages] = {};  // valid where the format has a record
@@ -187,6 +197,8 @@ void SurfaceTakeFormat(CSurface* surface, CPdev* pdev, const CFormatDesc* format
 BOOL SurfaceSizeFits(const CSurfaceRequest& request);
 // Of an image without gaps, as system memory holds it. FALSE when 32 bits can't count the bytes.
 BOOL SurfacePackedSize(const CFormatDesc* format, uint32_t width, uint32_t height, uint32_t depth, uint32_t* bytes);
+// Of a buffer whose rows begin at whole tiles, as its pitch has it.
+uint64_t SurfaceBufferBytes(const CFormatDesc* format, uint32_t width, uint64_t rows);
 void SurfaceSetUpImage(CSurface* surface, uint32_t requestFlags);
 
 // The CPU's address, or null. Every lock, also a failed one, is followed by an unlock. The offset is that in the

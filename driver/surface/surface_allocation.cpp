@@ -53,10 +53,16 @@ void FillLayout(SurfaceLayout* layout, const CFormatRecord& record, uint32_t wid
 
 }  // namespace
 
+uint64_t SurfaceBufferBytes(const CFormatDesc* format, uint32_t width, uint64_t rows) {
+  constexpr uint64_t kPitchUnit = 32;
+  const uint64_t pitch = rows > 1 ? (width + kPitchUnit - 1) / kPitchUnit * kPitchUnit : width;
+  // No image of that size fits anyway.
+  return pitch * rows > 0xFFFFFFFF ? ~uint64_t{0} : pitch * rows * format->bitsPerPixel / 8;
+}
+
 void SurfaceRequestLayouts(SurfaceLayout* layouts, CPdev* pdev, const CFormatDesc* format, AddressSpace space,
                            uint32_t width, uint32_t height, uint32_t depth, uint32_t mode, uint32_t smallerLevels,
                            uint32_t bordered, uint32_t variant) {
-  const uint32_t memoryBits = format->bitsPerPixel;
   for (uint32_t usage = 0; usage < kFormatUsages; ++usage) {
     const CFormatRecord* record = format->records[usage];
     if (!record) continue;
@@ -65,7 +71,7 @@ void SurfaceRequestLayouts(SurfaceLayout* layouts, CPdev* pdev, const CFormatDes
                TilingFor(format->formatClass, usage, variant));
     layout->chipWord = pdev->chipWord;
     if (variant == kVariantBuffer && (usage == kUsageMemory || usage == kUsageBlitSource))
-      layout->linearBytes = static_cast<uint32_t>(uint64_t{width} * height * memoryBits / 8);
+      layout->linearBytes = static_cast<uint32_t>(SurfaceBufferBytes(format, width, height));
   }
   SurfaceLayoutsForPlacement(layouts, pdev, format, static_cast<uint32_t>(space));
 }
@@ -74,7 +80,7 @@ void SurfaceRequestLayouts(SurfaceLayout* layouts, CPdev* pdev, const CFormatDes
 static uint32_t NonLocalOrder(const CPdev* pdev, const CFormatDesc* format, const SurfaceLayout& layout) {
   const uint32_t chip = pdev->chipWord, boardType = pdev->shared->boardType;
   const bool isDxt1 = format->id == Format::DXT1;
-  if (layout.IsRevision4()) {
+  if (layout.IsLaterChip()) {
     if (boardType == 4 && isDxt1) return 3;
     const bool isSwapped = boardType == 8 || (chip & 0xE000);
     const bool isByteTexture = layout.Kind() == Tiling::Texture && SurfaceBitsPerPixel(layout) == 8;
@@ -112,17 +118,18 @@ BOOL SurfaceAllocVidMem(CSurface* surface, const CSurfaceRequest& request) {
   memory.size = SurfaceLayoutSize(memory.layout, 1);
   memory.alignment = SurfaceBaseAlignment(memory.layout, 1);
   memory.viewMode = !(request.flags & kSurfaceNoViewMode);
-  return PolicyAllocate(pdev->vidMem->layout, surface);
+  return PolicyAllocateVisible(pdev->vidMem->layout, surface);
 }
 
 BOOL SurfaceNeedsLinearLock(const CSurface* surface) {
   const CPdev* pdev = surface->pdev;
   // The 2D engine, which copies to and from the linear image, doesn't know blocks.
-  if (!(pdev->chipWord & 0xE000) || surface->isLevel || surface->type == kSurfaceCubeFace ||
-      surface->type == kSurfaceVolumeLevel || surface->width > 4064 ||
+  if (!(pdev->chipWord & 0xE000) || surface->location <= kLocationRows || surface->isLevel ||
+      surface->type == kSurfaceCubeFace || surface->type == kSurfaceVolumeLevel || surface->width > 4064 ||
       surface->format->formatClass == kFormatCompressed)
     return FALSE;
   const uint32_t options = SettingValue(pdev, Setting::DdLockFlags);
-  if (surface->request.column == 6) return (options & (surface->usageWord & 1u << 11 ? 1u << 1 : 1u << 5)) != 0;
+  if (surface->request.column == kColumnTarget)
+    return (options & (surface->usageWord & 1u << 11 ? 1u << 1 : 1u << 5)) != 0;
   return (surface->usageWord & 1u << 9) && (options & 1u << 2);
 }

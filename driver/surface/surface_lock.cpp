@@ -36,11 +36,13 @@ BOOL MakeLinearCompanion(LinearLockRecord* record, CSurface* surface) {
   const uint32_t options = SettingValue(surface->pdev, Setting::DdLockFlags);
   const uint32_t column = surface->request.column;
   CSurfaceRequest request;
-  request.flags = kSurfaceLocal | kSurfaceLocation1;
-  const uint32_t wanted = column == 6 ? (surface->usageWord & 1u << 11 ? 1u << 1 : 1u << 6) : column == 11 ? 1u << 4 : 0;
+  request.flags = kSurfaceLocal | kSurfaceInRows;
+  const uint32_t wanted = column == kColumnTarget           ? (surface->usageWord & 1u << 11 ? 1u << 1 : 1u << 6)
+                          : column == kColumnDynamicTexture ? 1u << 4
+                                                            : 0;
   if (options & wanted) request.flags |= kSurfaceKindParameter;
   request.format = surface->format;
-  request.column = 13;
+  request.column = kColumnPlain;
   request.width = NextPow2Min32(surface->width);
   request.height = surface->height;
   request.depth = surface->depth;
@@ -68,7 +70,7 @@ uint8_t* LinearCompanionLock(LinearLockRecord* record, CSurface* surface, uint32
     // What the CPU has written since the first lock lies where that one led it.
     if (record->linear && !isOwner) return nullptr;
   } else {
-    const bool isDirect = surface->request.column == 11 && mode != kLockRead &&
+    const bool isDirect = surface->request.column == kColumnDynamicTexture && mode != kLockRead &&
                           (SettingValue(surface->pdev, Setting::DdLockFlags) & 1u << 3);
     record->linear = isOwner && !isDirect && MakeLinearCompanion(record, surface) &&
                      (mode == kLockWrite || CopyWhole(record->companion, surface, surface));

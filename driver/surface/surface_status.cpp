@@ -141,7 +141,10 @@ void SurfaceRepackPlanes(CSurface* surface) {
 }
 
 void SurfacePadOddHeight(CSurface* surface) {
-  if (surface->location != 2 || surface->height % 2 == 0 || (surface->pdev->chipWord & 0xFC00)) return;
+  // The 2D engine doesn't know where the next slice of a volume lies.
+  if (surface->location != kLocationTiles || surface->height % 2 == 0 || surface->depth > 1 ||
+      IsLaterChip(surface->pdev->chipWord))
+    return;
   const LONG border = surface->surfaceFlags & kSurfaceHasBorder ? 2 : 0;
   const LONG width = static_cast<LONG>(surface->width) + border, height = static_cast<LONG>(surface->height) + border;
   if (height > 1) CopyWithin(surface, {0, height - 1, width, height}, 0, 1);

@@ -33,9 +33,9 @@ class TextureLayout {
         border_(request.flags & kSurfaceBordered ? 2 : 0),
         space_(request.flags & kSurfaceNonLocal ? AddressSpace::NonLocal : AddressSpace::Local) {
     const bool isCompressed = format_->formatClass == kFormatCompressed;
-    variant_ = request.flags & kSurfaceLocation0          ? 3
-               : request.flags & kSurfaceLocation1        ? 2
-               : request.column == 10 && !isCompressed ? 1
+    variant_ = request.flags & kSurfaceAsBuffer          ? 3
+               : request.flags & kSurfaceInRows        ? 2
+               : request.column == kColumnTiledTexture && !isCompressed ? 1
                                                        : 0;
   }
 
@@ -170,7 +170,7 @@ BOOL PlaceContainer(CSurface* container, CPdev* pdev, const CSurfaceRequest& req
     memory.size = bytes;
     const FormatUsage usage = request.format->records[kUsageBlitSource] ? kUsageBlitSource : kUsageMemory;
     memory.alignment = SurfaceBaseAlignment(container->layouts[usage], 1);
-    if (!PolicyAllocate(pdev->vidMem->layout, container)) return FALSE;
+    if (!PolicyAllocateVisible(pdev->vidMem->layout, container)) return FALSE;
   }
   container->placed = 1;
   return TRUE;
@@ -203,7 +203,9 @@ CMipCubeTexture* CreateContained(CPdev* pdev, const CSurfaceRequest& request, co
   SurfaceTakeFormat(container, pdev, request.format);
   container->width = request.width;
   container->height = request.height;
-  container->location = request.format->formatClass == kFormatCompressed ? 5 : request.column == 10 ? 3 : 2;
+  container->location = request.format->formatClass == kFormatCompressed ? kLocationBlocks
+                        : request.column == kColumnTiledTexture            ? kLocationTexture
+                                                                           : kLocationTiles;
 
   TextureLayout layout(pdev, request, shape);
   const uint32_t depth = shape.type == kSurfaceCubeFace      ? request.width
@@ -216,7 +218,7 @@ CMipCubeTexture* CreateContained(CPdev* pdev, const CSurfaceRequest& request, co
     ok = PlaceContainer(container, pdev, request, AlignUp(layout.Total(), SurfaceBaseAlignment(first, 1)));
   }
   if (ok) {
-    if (container->placedKind == MemoryKind::DdNonLocal) container->location = 4;
+    if (container->placedKind == MemoryKind::DdNonLocal) container->location = kLocationNonLocal;
     SurfaceLayoutsForPlacement(container->layouts, pdev, request.format, container->placementWord);
     for (auto& face : texture->surfaces)
       for (CSurface* surface : face) ok = ok && (!surface || PlaceLevel(surface, container, request.flags));
@@ -268,7 +270,7 @@ static CSurface* SystemLevel(CPdev* pdev, const CSurfaceRequest& request, Surfac
 
   VidMemRequest& memory = surface->request;
   memory.kind = request.flags & kSurfaceClientMemory ? MemoryKind::ClientUser : MemoryKind::DriverUser;
-  memory.column = 13;
+  memory.column = kColumnPlain;
   memory.head = pdev->headIndex;
   memory.size = bytes;
   memory.alignment = 32;

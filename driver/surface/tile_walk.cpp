@@ -53,8 +53,7 @@ BOOL CopyPiece(CopyTileWalk* walk, CSurface* secondView, const AxisPiece& column
   return SurfaceDmaCopy(destination, walk->source, &piece) != 0;
 }
 
-BOOL WalkPieces(CopyTileWalk* walk, CSurface* secondView) {
-  const bool isWithin = walk->destination == walk->source;
+BOOL WalkPieces(CopyTileWalk* walk, bool isWithin, CSurface* secondView) {
   const RECTL &from = walk->from, &to = walk->to;
   CAxisWalk rows(from.top, to.top, RectHeight(to), kWalkTile, isWithin && to.top > from.top);
   for (AxisPiece row; rows.Next(&row);) {
@@ -88,8 +87,9 @@ BOOL DmaCopyTileWalk(CopyTileWalk* walk) {
   // Later it would work with the moved origin.
   SurfaceSync(walk->source, 0);
   CWritingInPieces writing(walk->destination);
+  const bool isWithin = SurfacesAreOne(walk->destination, walk->source);
   CMovedOrigin movedSource(walk->source), movedDestination(walk->destination);
-  if (walk->destination != walk->source) return WalkPieces(walk, nullptr);
+  if (walk->destination != walk->source) return WalkPieces(walk, isWithin, nullptr);
   CSecondView second(walk->source);
-  return second.Get() && WalkPieces(walk, second.Get());
+  return second.Get() && WalkPieces(walk, isWithin, second.Get());
 }

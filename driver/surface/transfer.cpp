@@ -40,7 +40,8 @@ BOOL FindMemoryRectangle(const CSurface* surface, RECTL* all) {
 uint32_t CopyWholeTexture(CSurface* destination, CSurface* source, SurfaceCopyRequest* request) {
   RECTL all, ofSource;
   const bool isPlain = request->mask == 0xFFFFFFFF && !(request->flags & SurfaceCopyRequest::ColourKey);
-  const bool fits = (source->location == 3 || source->location == 5) && destination != source &&
+  const bool fits = (source->location == kLocationTexture || source->location == kLocationBlocks) &&
+                    !SurfacesAreOne(destination, source) &&
                     destination->placedKind != MemoryKind::DdNonLocal && source->placedKind != MemoryKind::DdNonLocal &&
                     IsWhole(destination, request->destination) && IsWhole(source, request->destination) &&
                     request->source.left == 0 && request->source.top == 0 && (isPlain || !IsCompressed(destination)) &&
@@ -93,14 +94,23 @@ BOOL SurfaceInPrimaryChain(const CSurface* surface) {
   return root(surface) == root(known->primarySurface);
 }
 
+BOOL SurfacesAreOne(const CSurface* a, const CSurface* b) {
+  if (a == b) return TRUE;
+  const SurfaceLayout &ofA = a->layouts[kUsageEngine2d], &ofB = b->layouts[kUsageEngine2d];
+  return a->block == b->block && ofA.placement + a->engineOffset == ofB.placement + b->engineOffset &&
+         ofA.widthFormat == ofB.widthFormat && a->tail.x == b->tail.x && a->tail.y == b->tail.y;
+}
+
 uint32_t SurfaceCopy(CSurface* destination, CSurface* source, SurfaceCopyRequest* request) {
   DevLockExpect(destination->pdev->adapter);
-  if (IsForCpu(destination) || IsForCpu(source)) return SurfaceCpuCopy(destination, source, request);
-  const bool isLinear = destination->location == 1;
+  // The engine reads buffers as one stream, without the ends of their rows.
+  const bool isStream = source->layouts[kUsageEngine2d].Kind() == Tiling::Buffer;
+  if (isStream || IsForCpu(destination) || IsForCpu(source)) return SurfaceCpuCopy(destination, source, request);
+  const bool isLinear = destination->location == kLocationRows;
   // In rows the engine would take texels of blocks for pixels.
   if (isLinear ? IsCompressed(destination) : IsNonLocal(destination)) return SurfaceCpuCopy(destination, source, request);
-  if (destination->location >= 3) return CopyWholeTexture(destination, source, request);
-  if (source->location == 3 || source->location == 4) {
+  if (destination->location >= kLocationTexture) return CopyWholeTexture(destination, source, request);
+  if (source->location == kLocationTexture || source->location == kLocationNonLocal) {
     Blt3dDesc blit;
     BltDescFromArgs(&blit, request);
     if (SurfaceBlt3d(destination, source, &blit)) return 1;
@@ -116,7 +126,8 @@ uint32_t SurfaceCopy(CSurface* destination, CSurface* source, SurfaceCopyRequest
 uint32_t SurfaceFill(CSurface* surface, SurfaceFillRequest* request) {
   DevLockExpect(surface->pdev->adapter);
   if (IsCompressed(surface) || IsForCpu(surface)) return SurfaceCpuFill(surface, request);
-  if (surface->location != 3 && surface->location != 4) return SurfaceDmaFillTiled(surface, request);
+  if (surface->location != kLocationTexture && surface->location != kLocationNonLocal)
+    return SurfaceDmaFillTiled(surface, request);
   SurfaceFillRequest whole = *request;
   if (surface->placedKind == MemoryKind::DdNonLocal || !IsWhole(surface, request->rectangle) ||
       !FindMemoryRectangle(surface, &whole.rectangle))
@@ -147,8 +158,8 @@ uint32_t SurfaceClearBlack(CSurface* surface) {
   SurfaceFillRequest fill;
   fill.rectangle = RectAt(0, 0, surface->width, surface->height);
   switch (surface->format->id) {
-    case Format::UYVY: fill.value = 0x80108010; break;
-    case Format::YUY2: fill.value = 0x10801080; break;
+    case Format::UYVY: fill.value = 0x10801080; break;
+    case Format::YUY2: fill.value = 0x80108010; break;
     case Format::YUY2Pairs: fill.value = 0xFF108080; break;
     case Format::YV12:
     case Format::NV12: fill.value = 0x10101010; break;

@@ -338,8 +338,8 @@ BOOL CopyPixels(CSurface* surface, const SurfaceUploadRequest& request) {
   if (!DescribeImage(surface, &image)) return FALSE;
 
   const uint32_t format = surface->format->id;
-  const bool hasEightBits = format == Format::A2R10G10B10Second ||
-                            (format == Format::A2R10G10B10 && request.clientFormat != format);
+  const bool hasTenBits = format == Format::A2R10G10B10 || format == Format::A2R10G10B10Second;
+  const bool hasEightBits = hasTenBits && request.clientFormat != format;
   const Client client = {Memory(request.clientAddress), request.clientPitch, request.clientSlicePitch, isDownload,
                          hasEightBits};
   const bool isBordered = request.flags & SurfaceUploadRequest::Bordered;

@@ -74,6 +74,8 @@ void Board::Inside::Store(uint32_t offset, uint32_t value) {
   registers[offset / 4] = value;
   if (offset < kMmioSlots + 16 * kSlotCount) {
     windows.StoreSlot(offset - kMmioSlots, value);
+  } else if (offset >= kMmioPageTable0 && offset <= kMmioPageTableFlush) {
+    StorePageTable(offset);
   } else if (offset == kMmioWindowSync) {
     windows.Refresh();
   } else if (offset == kMmioRingPosition) {
@@ -92,6 +94,14 @@ void Board::Inside::Store(uint32_t offset, uint32_t value) {
     Execute((offset - kMmioPackets) / 4, value);
     windows.Publish();
   }
+}
+
+void Board::Inside::StorePageTable(uint32_t offset) {
+  if (offset == kMmioPageTableFlush) return memory.ForgetPages();
+  const uint32_t base = registers[kMmioPageTableBase / 4], last = registers[kMmioPageTableLast / 4];
+  const bool isOn = base & 1 && registers[kMmioPageTable0 / 4 + 3];
+  const uint32_t address = base & ~(kPageBytes - 1);
+  memory.SetPageTable(isOn ? reinterpret_cast<const uint32_t*>(address) : nullptr, (last + kPageBytes - address) / 4);
 }
 
 bool Board::Inside::Run() {

@@ -22,6 +22,7 @@ struct Board::Inside : chip::PacketSink {
   void Execute(uint32_t index, uint32_t value) override;
   void ExecuteData(uint32_t frame, uint32_t space, const uint32_t* words, uint32_t count) override;
   bool Run();
+  void StorePageTable(uint32_t offset);
 
   const BoardSetup setup;
   uint8_t* const registerWindow;  // addresses only: a plain access faults

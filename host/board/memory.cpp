@@ -45,10 +45,33 @@ uint8_t* VideoMemory::Find(uint32_t address, uint32_t bytes) const {
 }
 
 uint8_t* VideoMemory::At(uint32_t space, uint32_t address, uint32_t bytes) const {
+  if (space == kMemoryNonLocal && pageTable_) return FindPages(address, bytes);
   if (space != kMemoryVideo) return reinterpret_cast<uint8_t*>(address);
   uint8_t* data = Find(address, bytes);
   if (data == nullptr) Stop("the engine reaches for %u bytes at 0x%08X, where the board has no memory", bytes, address);
   return data;
+}
+
+void VideoMemory::SetPageTable(const uint32_t* entries, uint32_t count) {
+  pageTable_ = entries;
+  pageCount_ = count;
+  ForgetPages();
+}
+
+uint8_t* VideoMemory::FindPages(uint32_t address, uint32_t bytes) const {
+  constexpr uint32_t kInvalid = 3, kFrameMask = ~(kPageBytes - 1);
+  const uint32_t first = address / kPageBytes, last = (address + (bytes ? bytes - 1 : 0)) / kPageBytes;
+  uint32_t start = 0;
+  for (uint32_t page = first; page <= last; ++page) {
+    auto known = knownPages_.find(page);
+    if (known == knownPages_.end() && page < pageCount_) known = knownPages_.emplace(page, pageTable_[page]).first;
+    if (known == knownPages_.end() || known->second & kInvalid)
+      Stop("the engine reaches for %u bytes at 0x%08X, where its page table has none", bytes, address);
+    const uint32_t frame = known->second & kFrameMask;
+    if (page == first) start = frame;
+    if (frame != start + (page - first) * kPageBytes) Stop("%u bytes at 0x%08X lie in pages of two owners", bytes, address);
+  }
+  return reinterpret_cast<uint8_t*>(start + address % kPageBytes);
 }
 
 void VideoMemory::MarkWritten(const uint8_t* data, uint32_t bytes) {

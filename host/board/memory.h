@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstdint>
+#include <map>
 #include <vector>
 
 namespace host::chip {
@@ -21,6 +22,11 @@ class VideoMemory {
   // Null when the bytes aren't all there.
   uint8_t* Find(uint32_t address, uint32_t bytes) const;
 
+  // Pages of the machine that the engine sees as one range of non-local memory. The table lies in the machine's memory
+  // too; the engine keeps what it has read there until it is told to forget it.
+  void SetPageTable(const uint32_t* entries, uint32_t count);
+  void ForgetPages() { knownPages_.clear(); }
+
   // The same for an address word, whose bits 0-1 name the memory; stops the program instead of giving null.
   uint8_t* At(uint32_t space, uint32_t address, uint32_t bytes) const;
 
@@ -34,7 +40,12 @@ class VideoMemory {
   uint32_t FileOffset(uint32_t address) const;
 
  private:
+  uint8_t* FindPages(uint32_t address, uint32_t bytes) const;
+
   uint32_t localBytes_, secondBytes_;
+  const uint32_t* pageTable_ = nullptr;
+  uint32_t pageCount_ = 0;
+  mutable std::map<uint32_t, uint32_t> knownPages_;
   int file_;
   uint8_t* base_;                 // local memory, the second memory behind it
   std::vector<uint8_t> written_;  // by page

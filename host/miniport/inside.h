@@ -67,6 +67,7 @@ enum class Loan {
   AperturePages,
   NonLocalRange,
   SystemPages,
+  HeapPages,
   KernelMemory,
 };
 
@@ -143,6 +144,7 @@ struct Miniport::Inside {
   bool IsRingRunByDriver() const;
 
   void FillShared();
+  uint32_t AttachWord() const;
   bool Attach(Request& request);
   bool AnswerOverlayUnit(const OverlayUnitRequest& asked) const;
   void ListModes(std::vector<uint32_t>& output) const;

@@ -69,7 +69,8 @@ bool Miniport::Inside::IsFencePassed(uint32_t serial) const {
 
 void Miniport::Inside::ReleaseHeldKick() {
   uint32_t end = Read(shared->ringEnd);
-  if (end != board.Load(kMmioRingEnd) && !IsRingRunByDriver()) board.Store(kMmioRingEnd, end);
+  const bool isLocal = (end & 3) == kMemoryVideo;  // the driver can't run that one
+  if (end != board.Load(kMmioRingEnd) && (isLocal || !IsRingRunByDriver())) board.Store(kMmioRingEnd, end);
 }
 
 // A debugging option makes the driver execute its ring itself; the board then never learns of ring ends.

@@ -15,7 +15,7 @@ namespace {
 
 constexpr uint32_t kPageBytes = 4096;
 constexpr uint32_t kSystemMemoryBytes = 512u << 20;
-constexpr uint32_t kAttachWord = 2;  // 1 would offer engine virtual memory
+constexpr uint32_t kAttachWord = 2, kAttachWithPages = 1;
 
 enum RequestResult : DWORD { kDone = 0, kUnknownRequest = 1, kWrongBuffer = 87, kRefused = 31 };
 
@@ -74,6 +74,8 @@ const char* NameOf(Loan kind) {
       return "non-local range";
     case Loan::SystemPages:
       return "system pages";
+    case Loan::HeapPages:
+      return "heap pages";
     case Loan::KernelMemory:
       return "kernel memory";
   }
@@ -111,6 +113,12 @@ BoardProfile PlainProfile(uint32_t heads, uint32_t chipWord) {
   BoardProfile profile;
   profile.board.chipWord = chipWord;
   profile.miniport.heads = heads;
+  return profile;
+}
+
+BoardProfile EnginePagesProfile(uint32_t heads) {
+  BoardProfile profile = PlainProfile(heads, 0x2001);
+  profile.miniport.hasEnginePages = true;
   return profile;
 }
 
@@ -265,7 +273,7 @@ bool Miniport::Inside::Answer(Request& request) {
     case kRequestAttach:
       return Attach(request);
     case kRequestDetach:
-      return request.In() == kAttachWord && TakeBack(Loan::Attach, AddressOf(adapter.get()), request.head);
+      return request.In() == AttachWord() && TakeBack(Loan::Attach, AddressOf(adapter.get()), request.head);
 
     case kRequestAllocSysPages: {
       const auto& asked = request.In<SysPageBlock>();
@@ -279,6 +287,19 @@ bool Miniport::Inside::Answer(Request& request) {
       const auto& asked = request.In<SysPageBlock>();
       return TakeBack(Loan::SystemPages, AddressOf(asked.address), asked.type);
     }
+    case kRequestAllocHeapPages: {
+      // The numbers of the pages lie behind them.
+      const uint32_t bytes = request.In(), pages = bytes / kPageBytes;
+      if (!setup.hasEnginePages || !bytes || bytes % kPageBytes || bytes > 1u << 30) return false;
+      const uint32_t address = LendMemory(Loan::HeapPages, bytes + 4 * pages, kPageBytes);
+      if (!address) return false;
+      auto* frames = reinterpret_cast<uint32_t*>(address + bytes);
+      for (uint32_t i = 0; i < pages; ++i) frames[i] = address / kPageBytes + i;
+      request.Out<HeapPagesReply>() = {address + bytes, bytes, address};
+      return true;
+    }
+    case kRequestFreeHeapPages:
+      return setup.hasEnginePages && TakeBack(Loan::HeapPages, request.input[1]);  // the handle
     case kRequestMapAperturePages: {
       const auto& asked = request.In<MapPagesRequest>();
       if (!asked.address || !asked.bytes) return false;
@@ -305,10 +326,6 @@ bool Miniport::Inside::Answer(Request& request) {
     }
     case kRequestUnmapNonLocalRange:
       return TakeBack(Loan::NonLocalRange, in[0], in[1]);
-    // Pages for engine virtual memory, which the attach word doesn't offer.
-    case kRequestAllocHeapPages:
-    case kRequestFreeHeapPages:
-      return false;
 
     case kRequestReadValue:
       ReadValue(request.In<ValueReadRequest>(), request.Out<ValueReadReply>());
@@ -395,16 +412,18 @@ bool Miniport::Inside::Answer(Request& request) {
   }
 }
 
+uint32_t Miniport::Inside::AttachWord() const { return setup.hasEnginePages ? kAttachWithPages : kAttachWord; }
+
 bool Miniport::Inside::Attach(Request& request) {
   const auto& asked = request.In<AttachRequest>();
-  if (asked.adapterBytes != kAdapterBytes || (asked.attachWord && asked.attachWord != kAttachWord)) return false;
+  if (asked.adapterBytes != kAdapterBytes || (asked.attachWord && asked.attachWord != AttachWord())) return false;
   {
     std::lock_guard lock(books);
     if (!hasAttached) std::memset(adapter.get(), 0, kAdapterBytes);
     hasAttached = true;
   }
   Lend(Loan::Attach, AddressOf(adapter.get()), kAdapterBytes, request.head);
-  request.Out<AttachReply>() = {kAttachWord, 0, adapter.get(), gamma, shared};
+  request.Out<AttachReply>() = {AttachWord(), 0, adapter.get(), gamma, shared};
   return true;
 }
 

@@ -24,6 +24,7 @@ struct MiniportSetup {
   uint32_t outputs = 0;  // attached, at most 4; 0: one for each head. A desktop may lie over several of them.
   uint32_t capabilities = kCapManyChunks | kCapManyChunks2 | kCapBusPages | kCapNoPadding;
   uint32_t features = 0;     // BoardFeature
+  bool hasEnginePages = false;  // lends pages that the engine finds through a table of its own, from revision 32
   uint32_t fenceSerial = 0;  // the serials that count as issued and passed at the start; fences step by 8
   uint32_t retireSerial = 0;
   // What each output can show, with 8, 16 and 32 bits per pixel.
@@ -39,6 +40,8 @@ struct BoardProfile {
 };
 // Everything the easy way: command rings in bus pages, 64 MB of local and of second memory.
 BoardProfile PlainProfile(uint32_t heads = 1, uint32_t chipWord = 0x0001);
+// Revision 32, whose engine has pages of the machine behind a table of its own.
+BoardProfile EnginePagesProfile(uint32_t heads = 1);
 // Revision 4 with small command rings in local memory.
 BoardProfile LocalRingsProfile(uint32_t heads = 1);
 

@@ -101,6 +101,29 @@ TEST_F(Resources, ViewsFollowTheMemoryOfTheirSource) {
   GpuResourceReleaseMemory(&other);
 }
 
+// Who goes, or loses the memory, no longer holds the window of those that stay.
+TEST_F(Resources, LocksGoWithTheirHolder) {
+  CGpuSurfaceResource source;
+  CGpuResource view, other;
+  Ask(source, MemoryKind::Local, kPlainColumn, 300, 200);
+  ASSERT_TRUE(source.AllocateMemory(layout));
+  ASSERT_TRUE(GpuResourceAttachParent(&view, &source));
+  ASSERT_TRUE(GpuResourceAttachParent(&other, &source));
+  for (CGpuResource* one : {&view, &view, &other}) ASSERT_TRUE(SurfaceGetAddress(one, nullptr, 1, kViewAccessBoth));
+  GpuResourceReleaseMemory(&view);
+  EXPECT_EQ(source.view->lockCount, 1u);
+
+  source.FreeMemory(1);
+  ASSERT_TRUE(source.AllocateMemory(layout));
+  ASSERT_TRUE(SurfaceGetAddress(&source, nullptr, 1, kViewAccessBoth));
+  DevSurfaceUnmap(&other);  // its lock was on the window that is gone
+  EXPECT_EQ(source.view->lockCount, 1u);
+  DevSurfaceUnmap(&source);
+  EXPECT_EQ(source.view->lockCount, 0u);
+  GpuResourceReleaseMemory(&other);
+  GpuResourceReleaseMemory(&source);
+}
+
 // More surfaces than slots, while the engine draws: who finds no window gets a copy, made after the engine's last word.
 TEST_F(Resources, ManySurfacesBetweenProcessorAndEngine) {
   constexpr uint32_t kSurfaces = 25, kWidth = 150, kHeight = 70;

@@ -41,7 +41,9 @@ const RingCase kRingCases[] = {
     {"BusPages1MarkedAndPadded", kBus, 1, kMemoryBus, 0x0001, {{"OGL.FastContextSwitching", 1}}, false, 1, 2},
     {"BusPages2Indirect1", kBus | kCapNoPadding, 2, kMemoryBus, 0x0001, {}, false, 1, 1},
     {"BusPages8Indirect1", kBus | kCapManyChunks2 | kCapNoPadding, 8, kMemoryBus, 0x0001, {}, false, 1, 1},
+    {"BusPages1Fenced", kBus | kCapNoPadding, 1, kMemoryBus, 0x0001, {{"System.BmDebugFlags", 2}}, false, 1, 2},
     {"LocalMemory2", 0, 2, kMemoryVideo, 0x0401},
+    {"LocalMemory2ByTheDriver", 0, 2, kMemoryVideo, 0x0401, {{"System.BmDebugFlags", 4}}},
     {"LocalMemory2AtOnce", kCapReadBackBeforeKick | kCapPciPostingFlush, 2, kMemoryVideo, 0x0401, {}, true},
     {"LocalMemory8", kLocal, 8, kMemoryVideo},
     {"LocalMemory8LateChip", kLocal, 8, kMemoryVideo, 0x2001},
@@ -125,7 +127,10 @@ TEST_P(Ring, KeepsTheOrderOfALongStream) {
     else if (chance < 70) ring->MarkedKick();
     else if (chance < 73) FenceEmitWait(pdev, chance & 1 ? kNoRestore : 0x2010CC, chance & 2);
     else if (chance < 76) QueueMirrorRequest(pdev->adapter->fenceRequests, ring, {i});
-    else if (chance < 90) writer.WriteFrame(pdev->indirectBuffer, random() % 1500);
+    else if (chance < 90) {
+      writer.WriteFrame(pdev->indirectBuffer, random() % 1500);
+      DmaFlush(pdev->indirectBuffer);
+    }
     if (chance >= 70 && chance < 73) {
       ASSERT_EQ(CompletedFence(&shared), shared.fenceSerial);
       ASSERT_EQ(session.board.Progress().ringPosition, session.board.Progress().ringEnd);
@@ -153,11 +158,31 @@ TEST_P(Ring, KicksAtTheEndOfAChunkStayInIt) {
     for (uint32_t i = 0; i < 40; ++i) ring->Kick();
     ASSERT_EQ(ring->current, full);
     ASSERT_LE(reinterpret_cast<uint8_t*>(ring->write + 4), full->cpuBase + full->size);  // the link comes there
+    writer.WriteFrame(pdev->indirectBuffer, 0);
+    DmaFlush(pdev->indirectBuffer);
     writer.Write();
   }
   ring->Kick();
   EngineDrainWait(pdev->adapter);
   ExpectSame(QuietWrites(session.board.TakeTrace()), writer.expected);
+}
+
+// A frame has its serial before it is handed over. Whoever fences the ring meanwhile hands it over first, or the engine
+// would fall back behind the fence.
+TEST_P(Ring, SerialsReachTheEngineInTheirOrder) {
+  CDevLockGuard lock(pdev);
+  const MiniportShared& shared = session.miniport.Shared();
+  PacketStream writer(ring);
+  for (uint32_t way = 0; way < 3; ++way) {
+    writer.WriteFrame(pdev->indirectBuffer, 0);
+    if (way == 0) FenceEmitWait(pdev, kNoRestore, 0);
+    if (way == 1) EmitUseFence(ring);
+    if (way == 2) QueueMirrorRequest(pdev->adapter->fenceRequests, ring, {0});
+    const uint32_t fence = shared.fenceSerial;
+    DmaFlush(pdev->indirectBuffer);
+    EngineDrainWait(pdev->adapter);
+    EXPECT_TRUE(FencePassed(&shared, fence)) << way;
+  }
 }
 
 namespace {

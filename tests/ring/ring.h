@@ -30,13 +30,14 @@ class PacketStream {
       case 2: Emit<kQuiet, kQuiet + 3, kQuiet + 2, kQuiet>(value, value * 3, ~value, 7u); break;
     }
   }
-  // The same through a range of the indirect buffer, which has that many empty headers besides.
+  // The same in a frame that isn't handed over yet, with that many empty headers besides. It takes its serial now, as
+  // state frames do.
   void WriteFrame(CIndirectCmdBuffer* buffer, uint32_t empty) {
     const uint32_t value = count_++;
-    uint32_t* frame = buffer->Frame(2 + empty);
-    std::fill_n(PutPacket<kQuiet + 1>(frame, value), empty, PacketHeader(kPktPad));
+    uint32_t* frame = buffer->Frame(3 + empty);
+    const uint32_t tag = NextFenceSerial(ring_->shared) | kTagWriteBack;
+    std::fill_n(PutPacket<kPktFenceTag, kQuiet + 1>(frame, tag, value), empty, PacketHeader(kPktPad));
     expected.push_back({kQuiet + 1, value});
-    DmaFlush(buffer);
   }
   void Skip(uint32_t words) {
     for (uint32_t* at = ring_->Reserve(words); words; --words) *at++ = PacketHeader(kPktPad);

@@ -30,6 +30,7 @@ constexpr TextureCase kTextures[] = {
     {"large blocks", Format::DXT5, 64, 32, 1, 7, kSurfaceMipmapped, 5},
     {"volume", Format::R5G6B5, 64, 32, 4, 7, kSurfaceVolume, 5},
     {"odd volume", Format::A8R8G8B8, 40, 24, 3, 6, kSurfaceVolume, 5},
+    {"volume of odd height", Format::A8R8G8B8, 105, 71, 5, 7, kSurfaceVolume, 5},
     {"volume of blocks", Format::DXT5, 32, 64, 4, 7, kSurfaceVolume, 5},
     {"odd volume of blocks", Format::DXT1, 36, 20, 5, 6, kSurfaceVolume, 5},
     {"cube", Format::A8R8G8B8, 64, 64, 1, 7, kSurfaceCube, 5},
@@ -182,7 +183,7 @@ TEST_P(SurfaceWindows, MoreAreLockedThanThereAreWindows) {
   struct Kind { uint32_t format, column, flags; };
   constexpr Kind kKinds[] = {{Format::A8R8G8B8, 10, kSurfaceLocal},
                              {Format::R5G6B5, 5, kSurfaceLocal},
-                             {Format::A8R8G8B8, 5, kSurfaceLocal | kSurfaceLocation1},
+                             {Format::A8R8G8B8, 5, kSurfaceLocal | kSurfaceInRows},
                              {Format::L8, 10, kSurfaceLocal},
                              {Format::A8R8G8B8, 5, kSurfaceLocal}};
   std::vector<std::unique_ptr<CSurface>> surfaces;

@@ -151,7 +151,7 @@ TEST_F(Surfaces, HaveSizesThatLayoutsCanHold) {
       {524288, 1, kSurfaceLocal | kSurfaceLinearBuffer, 0, 0},
       {16416, 16, kSurfaceSystem, 16416, 16},
       {16383, 16383, kSurfaceLocal, 0, 0},
-      {0x10000, 0x4001, kSurfaceLocal | kSurfaceLocation0, 0, 0},
+      {0x10000, 0x4001, kSurfaceLocal | kSurfaceAsBuffer, 0, 0},
       {0x10000, 0x4001, kSurfaceSystem, 0, 0},
       {0x80000000, 2, kSurfaceSystem, 0, 0},
       {0xFFFFFFFF, 0xFFFFFFFF, kSurfaceSystem, 0, 0},
@@ -714,7 +714,7 @@ TEST_P(SurfacesOnChips, LieInNonLocalMemoryAsTheEngineReadsThem) {
   struct Case { uint32_t format, width, height, flags; };
   constexpr Case kCases[] = {
       {Format::A8R8G8B8, 75, 37, 0}, {Format::R5G6B5, 133, 70, 0},
-      {Format::L8, 77, 35, 0},       {Format::A8R8G8B8, 40, 9, kSurfaceLocation1},
+      {Format::L8, 77, 35, 0},       {Format::A8R8G8B8, 40, 9, kSurfaceInRows},
   };
   for (const Case& test : kCases) {
     SCOPED_TRACE(testing::Message() << "format " << test.format << ", flags " << test.flags);

@@ -2,6 +2,7 @@
 // board finds them in its memory.
 #include "driver/surface/transfer.h"
 
+#include <numeric>
 #include <random>
 
 #include "tests/session/surfaces.h"
@@ -167,9 +168,16 @@ TEST_P(Transfers, MoveWithinASurface) {
       Picture one(board, kFormats[i], w, h), neighbour(board, kFormats[i], w, h);
       one.Fill(3);
       neighbour.Fill(4);
+      // Views have the same pixels, so a copy between them is one within the surface.
+      const std::unique_ptr<CSurface> view(SurfaceCreateView(one.surface.get(), nullptr));
+      ASSERT_TRUE(view);
+      uint32_t turn = 0;
       for (int32_t distance : test.distances) {
+        ++turn;
         for (const POINTL& direction : kDirections) {
           if (distance == 0) continue;
+          ++turn;
+          CSurface *to = (turn & 1 ? view : one.surface).get(), *from = (turn & 2 ? view : one.surface).get();
           const int32_t dx = direction.x * distance, dy = direction.y * distance;
           SCOPED_TRACE(testing::Message()
                        << w << " x " << h << " by " << dx << ", " << dy << ", format " << kFormats[i]);
@@ -177,7 +185,7 @@ TEST_P(Transfers, MoveWithinASurface) {
           SurfaceCopyRequest request = CopyOf(x, y, x + dx, y + dy, w - std::abs(dx) - 5, h - std::abs(dy));
           if (distance == 13) request.flags = SurfaceCopyRequest::ColourKey;
           one.Copy(one, request);
-          ASSERT_TRUE(SurfaceCopy(one.surface.get(), one.surface.get(), &request));
+          ASSERT_TRUE(SurfaceCopy(to, from, &request));
           ASSERT_TRUE(one.Shows());
         }
       }
@@ -214,6 +222,42 @@ TEST_P(Transfers, RefuseWhatIsOutside) {
   }
   EXPECT_TRUE(one.Shows());
   EXPECT_TRUE(neighbour.Shows());
+}
+
+// Each of their rows begins at a whole tile, and the last one ends there.
+TEST_P(Transfers, ReadBuffersRowByRow) {
+  constexpr int32_t kWidth = 720, kHeight = 12;
+  std::unique_ptr<CSurface> buffers[2];
+  for (auto& buffer : buffers)
+    ASSERT_TRUE(buffer = board.Create(Format::R5G6B5, kWidth, kHeight, kSurfaceLocal | kSurfaceAsBuffer));
+  for (uint32_t i : {0, 1, 0}) {
+    auto* rows = reinterpret_cast<uint16_t*>(SurfaceLock(buffers[i].get(), kLockReadWrite, nullptr));
+    ASSERT_TRUE(rows);
+    const int32_t pitch = SurfaceGetPitch(buffers[i].get()) / 2;
+    for (int32_t at = 0; at < pitch * kHeight; ++at) rows[at] = at / pitch * kWidth + at % pitch + i;
+    SurfaceUnlock(buffers[i].get());
+  }
+  Picture target(board, Format::R5G6B5, kWidth, kHeight);
+  target.pixels.resize(kWidth * kHeight);
+  for (uint32_t i : {0, 1}) {
+    SurfaceCopyRequest request = CopyOf(0, 0, 0, 0, kWidth, kHeight);
+    ASSERT_TRUE(SurfaceCopy(target.surface.get(), buffers[i].get(), &request));
+    std::iota(target.pixels.begin(), target.pixels.end(), i);
+    EXPECT_TRUE(target.Shows());
+  }
+}
+
+TEST_P(Transfers, ClearPackedColoursToBlack) {
+  struct Case { uint32_t format; uint8_t even, odd; };
+  for (const Case& test : {Case{Format::UYVY, 0x80, 0x10}, Case{Format::YUY2, 0x10, 0x80}}) {
+    auto surface = board.Create(test.format, 64, 16);
+    ASSERT_TRUE(surface && SurfaceClearBlack(surface.get()));
+    const uint8_t* bytes = SurfaceLock(surface.get(), kLockRead, nullptr);
+    ASSERT_TRUE(bytes);
+    EXPECT_EQ(bytes[0], test.even);
+    EXPECT_EQ(bytes[1], test.odd);
+    SurfaceUnlock(surface.get());
+  }
 }
 
 // Copies that the engine can't do in place need another surface. Without one they say so, and nothing stays as if they

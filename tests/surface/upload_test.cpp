@@ -22,7 +22,7 @@ constexpr Case kCases[] = {
     {"32 bits", Format::A8R8G8B8, 75, 37, kSurfaceLocal},
     {"16 bits", Format::R5G6B5, 133, 70, kSurfaceLocal},
     {"8 bits", Format::L8, 77, 35, kSurfaceLocal},
-    {"linear", Format::A8R8G8B8, 40, 9, kSurfaceLocal | kSurfaceLocation1},
+    {"linear", Format::A8R8G8B8, 40, 9, kSurfaceLocal | kSurfaceInRows},
     {"small blocks", Format::DXT1, 128, 50, kSurfaceLocal},
     {"large blocks", Format::DXT5, 61, 35, kSurfaceLocal},
     {"32 bits, tiles", Format::A8R8G8B8, 75, 37, kSurfaceNonLocal},
@@ -116,7 +116,8 @@ TEST_P(Uploads, WidenAndNarrowColours) {
   constexpr uint32_t kPixel = 0x80336699;
   for (const Case& test : {Case{Format::A2R10G10B10, Format::A8R8G8B8, 0x8CD66A64},
                            Case{Format::A2R10G10B10, Format::A2R10G10B10, kPixel},
-                           Case{Format::A2R10G10B10Second, Format::A8R8G8B8, 0x8CD66A64}}) {
+                           Case{Format::A2R10G10B10Second, Format::A8R8G8B8, 0x8CD66A64},
+                           Case{Format::A2R10G10B10Second, Format::A2R10G10B10Second, kPixel}}) {
     for (uint32_t placement : {kSurfaceLocal, kSurfaceNonLocal}) {
       auto surface = board.Create(test.format, 200, 3, placement);
       ASSERT_TRUE(surface);

@@ -43,7 +43,7 @@ TEST_P(WideSurfaces, AreCopiedAcrossAllTiles) {
       {60, 10, 60, 0, 4030, 50},      {0, 0, 40, 7, 4060, 53},      {40, 0, 0, 7, 4060, 53},
       {0, 7, 40, 0, 4060, 53},        {40, 7, 0, 0, 4060, 53},      {4070, 3, 5, 20, 30, 33},
   };
-  for (uint32_t flags : {kSurfaceLocal + 0u, kSurfaceLocal | kSurfaceLocation1}) {
+  for (uint32_t flags : {kSurfaceLocal + 0u, kSurfaceLocal | kSurfaceInRows}) {
     auto surface = board.Create(Format::L8, kWidth, kHeight, flags);
     auto other = board.Create(Format::L8, kWidth, kHeight, flags);
     ASSERT_TRUE(surface && other);
