@@ -11,6 +11,7 @@ install_missing() {
   echo 'int main(){}' | g++ -m32 -x c++ - -o /dev/null 2>/dev/null || missing="$missing g++ g++-multilib"
   [ -e /usr/src/googletest/googletest/src/gtest-all.cc ] || missing="$missing googletest"
   [ -e /usr/include/stb/stb_image_write.h ] || missing="$missing libstb-dev"
+  [ -e /usr/share/fonts/truetype/dejavu/DejaVuSans.ttf ] || missing="$missing fonts-dejavu-core"
   for program in ${programs:-}; do command -v "$program" >/dev/null || missing="$missing $program"; done
   [ -z "$missing" ] && return
   as_root=""

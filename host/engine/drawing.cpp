@@ -231,6 +231,24 @@ bool Canvas::Stroke(Path& path, Rgb colour, MIX mix) {
   });
 }
 
+bool Canvas::Text(POINTL at, std::u16string_view text, Font& font, const Lettering& look) {
+  RealFont& realFont = font.For(target_);
+  TextLine line(realFont, text, at, look.longestRun);
+  RECTL opaque = look.box.value_or(line.cells), drawn = line.rclBkGround;
+  if (look.ground && !IsEmpty(opaque)) {
+    drawn = {std::min(drawn.left, opaque.left), std::min(drawn.top, opaque.top), std::max(drawn.right, opaque.right),
+             std::max(drawn.bottom, opaque.bottom)};
+  }
+  Clip clip = ClipFor(drawn, nullptr, {});
+  if (clip.rectangles.empty()) return true;
+  Ink fore(look.colour, target_), ground(look.ground.value_or(0), target_);
+  return Draw(HOOK_TEXTOUT, drawn, nullptr, {}, [&](Driver* driver, SURFOBJ& target, SURFOBJ*) {
+    auto draw = driver ? driver->DrvTextOut : own::TextOut;
+    return draw(&target, &line, &realFont, Needed(clip), nullptr, look.ground ? &opaque : nullptr, &fore, &ground,
+                &origin_, R2_COPYPEN << 8 | R2_COPYPEN) != FALSE;
+  });
+}
+
 // ---- Calls that change a picture's size or colours ------------------------------------------------------------------
 
 bool Canvas::Stretch(const RECTL& to, SURFOBJ& source, const RECTL& from, ULONG mode, const Mask* mask) {

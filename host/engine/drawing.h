@@ -8,6 +8,7 @@
 
 #include <functional>
 #include <memory>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -15,6 +16,7 @@
 #include "host/engine/clip.h"
 #include "host/engine/colours.h"
 #include "host/engine/engine.h"
+#include "host/engine/fonts.h"
 #include "host/engine/paths.h"
 #include "platform/ddi.h"
 
@@ -63,6 +65,14 @@ class Canvas {
   // The last point isn't drawn.
   bool Line(POINTL from, POINTL to, Rgb colour, MIX mix = R2_COPYPEN);
   bool Stroke(Path& path, Rgb colour, MIX mix = R2_COPYPEN);
+  struct Lettering {
+    Rgb colour = 0;
+    std::optional<Rgb> ground = {};  // fills the string's cells, or `box`
+    std::optional<RECTL> box = {};
+    uint32_t longestRun = 0;  // drivers get the glyphs in runs of so many; 0: all at once
+  };
+  // From the upper left corner of the first character's cell on.
+  bool Text(POINTL at, std::u16string_view text, Font& font, const Lettering& look);
   bool Copy(const RECTL& to, SURFOBJ& source, POINTL from);
   struct Mask {
     SURFOBJ* bits;

@@ -9,6 +9,7 @@
 #include <cstring>
 
 #include "host/engine/colours.h"
+#include "host/engine/fonts.h"
 #include "host/engine/inside.h"
 
 namespace host {
@@ -109,6 +110,7 @@ std::unique_ptr<Driver> Driver::Start(EntryPoint entry) {
 }
 
 Driver::~Driver() {
+  Font::Forget(*this);
   if (DrvDisableDriver) DrvDisableDriver();
   ForgetDriverCallbacks();
   if (module_) dlclose(module_);

@@ -9,6 +9,8 @@ namespace host::own {
 BOOL DDICALL BitBlt(SURFOBJ* target, SURFOBJ* source, SURFOBJ* mask, CLIPOBJ* clip, XLATEOBJ* translation, RECTL* to,
                     POINTL* from, POINTL* maskFrom, BRUSHOBJ* brush, POINTL* origin, ROP4 rop4);
 BOOL DDICALL CopyBits(SURFOBJ* target, SURFOBJ* source, CLIPOBJ* clip, XLATEOBJ* translation, RECTL* to, POINTL* from);
+BOOL DDICALL TextOut(SURFOBJ* target, STROBJ* string, FONTOBJ* font, CLIPOBJ* clip, RECTL* extra, RECTL* opaque,
+                     BRUSHOBJ* fore, BRUSHOBJ* back, POINTL* origin, MIX mix);
 BOOL DDICALL LineTo(SURFOBJ* target, CLIPOBJ* clip, BRUSHOBJ* brush, LONG x1, LONG y1, LONG x2, LONG y2, RECTL* bounds,
                     MIX mix);
 BOOL DDICALL StrokePath(SURFOBJ* target, PATHOBJ* path, CLIPOBJ* clip, XFORMOBJ* transform, BRUSHOBJ* brush,
