@@ -245,6 +245,8 @@ struct PATHDATA {
 };
 
 inline constexpr ULONG LA_GEOMETRIC = 1, LA_ALTERNATE = 2, LA_STARTGAP = 4, LA_STYLED = 8;
+inline constexpr ULONG JOIN_ROUND = 0, JOIN_BEVEL = 1, JOIN_MITER = 2;             // LINEATTRS::iJoin
+inline constexpr ULONG ENDCAP_ROUND = 0, ENDCAP_SQUARE = 1, ENDCAP_BUTT = 2;       // LINEATTRS::iEndCap
 
 union FLOAT_LONG {
   FLOATL e;

@@ -1,6 +1,7 @@
 #include "host/engine/drawing.h"
 
 #include <algorithm>
+#include <cmath>
 #include <cstdio>
 #include <mutex>
 #include <optional>
@@ -217,17 +218,37 @@ bool Canvas::Line(POINTL from, POINTL to, Rgb colour, MIX mix) {
   });
 }
 
-bool Canvas::Stroke(Path& path, Rgb colour, MIX mix) {
+bool Canvas::Stroke(Path& path, const Pen& pen, MIX mix) {
+  constexpr float kMiterLimit = 10;
+  const bool isWide = pen.width > 0 || pen.brush;
+  LINEATTRS attributes = {};
+  attributes.fl = (isWide ? LA_GEOMETRIC : 0) | (pen.isDotted ? LA_ALTERNATE : 0) | (pen.dashes.empty() ? 0 : LA_STYLED);
+  attributes.iJoin = pen.join;
+  attributes.iEndCap = pen.cap;
+  attributes.eMiterLimit = kMiterLimit;
+  if (isWide) attributes.elWidth.e = std::max(pen.width, 1.0f);
+  else attributes.elWidth.l = 1;
+  std::vector<FLOAT_LONG> dashes;
+  for (float length : pen.dashes) {
+    FLOAT_LONG& dash = dashes.emplace_back();
+    if (isWide) dash.e = length;
+    else dash.l = std::lround(length);
+  }
+  attributes.cstyle = dashes.size();
+  attributes.pstyle = dashes.empty() ? nullptr : dashes.data();
+
   RECTFX exact;
   PATHOBJ_vGetBounds(&path, &exact);
-  const RECTL bounds = {exact.xLeft >> 4, exact.yTop >> 4, (exact.xRight + 30) >> 4, (exact.yBottom + 30) >> 4};
+  const LONG beside = isWide ? LONG(attributes.elWidth.e * (pen.join == JOIN_MITER ? kMiterLimit : 2) / 2) + 1 : 0;
+  const RECTL bounds = {(exact.xLeft >> 4) - beside, (exact.yTop >> 4) - beside, ((exact.xRight + 30) >> 4) + beside,
+                        ((exact.yBottom + 30) >> 4) + beside};
   Clip clip = ClipFor(bounds, nullptr, {});
   if (clip.rectangles.empty()) return true;
-  Ink ink(colour, target_);
-  LINEATTRS attributes = {};
+  Ink ink(pen.colour, target_);
+  BRUSHOBJ* pbo = pen.brush ? pen.brush->For(target_) : &ink;
   return Draw(HOOK_STROKEPATH, bounds, nullptr, {}, [&](Driver* driver, SURFOBJ& target, SURFOBJ*) {
     auto draw = driver ? driver->DrvStrokePath : own::StrokePath;
-    return draw(&target, &path, Needed(clip), nullptr, &ink, &origin_, &attributes, mix) != FALSE;
+    return draw(&target, &path, Needed(clip), nullptr, pbo, &origin_, &attributes, mix) != FALSE;
   });
 }
 

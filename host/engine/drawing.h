@@ -53,6 +53,17 @@ std::unique_ptr<Bitmap> Read(SURFOBJ& surface);
 // Where two bitmaps of the same kind first differ; empty when they don't.
 std::string Difference(const Bitmap& a, const Bitmap& b);
 
+// Draws along paths.
+struct Pen {
+  Pen(Rgb colour) : colour(colour) {}
+  Rgb colour;
+  Brush* brush = nullptr;  // in place of the colour, for wide lines
+  float width = 0;         // 0: thin lines, as Canvas::Line draws them
+  ULONG join = JOIN_ROUND, cap = ENDCAP_ROUND;
+  bool isDotted = false;       // thin lines: every other pixel
+  std::vector<float> dashes;  // and the gaps between them: pixels of wide lines, three each of thin ones
+};
+
 class Canvas {
  public:
   explicit Canvas(SURFOBJ& target) : target_(target), clip_{Bounds(target)} {}
@@ -64,7 +75,7 @@ class Canvas {
   bool Fill(const RECTL& to, Brush& brush, uint32_t rop3 = 0xF0);
   // The last point isn't drawn.
   bool Line(POINTL from, POINTL to, Rgb colour, MIX mix = R2_COPYPEN);
-  bool Stroke(Path& path, Rgb colour, MIX mix = R2_COPYPEN);
+  bool Stroke(Path& path, const Pen& pen, MIX mix = R2_COPYPEN);
   struct Lettering {
     Rgb colour = 0;
     std::optional<Rgb> ground = {};  // fills the string's cells, or `box`

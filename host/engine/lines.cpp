@@ -1,5 +1,6 @@
 // Lines: thin ones follow the same rule as a board's, pixel by pixel, and wide ones are areas.
 #include <algorithm>
+#include <cmath>
 #include <cstdlib>
 
 #include "host/engine/brush.h"
@@ -8,12 +9,12 @@
 #include "host/engine/paths.h"
 #include "host/engine/pixels.h"
 #include "host/engine/rop.h"
+#include "host/engine/wide_lines.h"
 
 namespace host {
 namespace {
 
 constexpr int64_t kPixel = 16;
-constexpr uint32_t kPixelsPerStyleUnit = 3;
 
 struct Point {
   int64_t x, y;
@@ -42,18 +43,9 @@ class Dots {
 // Which pixels of a line are drawn, counted from its first one.
 class Dashes {
  public:
-  explicit Dashes(const LINEATTRS* attributes) {
-    if (!attributes) return;
-    startsWithGap_ = attributes->fl & LA_STARTGAP;
-    if (attributes->fl & LA_ALTERNATE) ends_ = {1};
-    for (ULONG i = 0; i < attributes->cstyle && attributes->pstyle; ++i)
-      ends_.push_back((ends_.empty() ? 0 : ends_.back()) + attributes->pstyle[i].l * kPixelsPerStyleUnit);
-    // An odd number of dashes and gaps changes places in each round.
-    if (ends_.size() % 2) {
-      const size_t count = ends_.size();
-      const uint32_t round = ends_.back();
-      for (size_t i = 0; i < count; ++i) ends_.push_back(ends_[i] + round);
-    }
+  explicit Dashes(const LINEATTRS& attributes) : startsWithGap_(attributes.fl & LA_STARTGAP) {
+    double end = 0;
+    for (double length : DashLengths(attributes)) ends_.push_back(std::lround(end += length));
     if (!ends_.empty() && ends_.back() == 0) ends_.clear();
   }
   bool IsDrawn(uint32_t pixel) const {
@@ -64,7 +56,7 @@ class Dashes {
 
  private:
   std::vector<uint32_t> ends_;
-  bool startsWithGap_ = false;
+  bool startsWithGap_;
 };
 
 // One pixel for each step along the longer side: the nearest one, and of two equally near ones that with the lower
@@ -123,9 +115,20 @@ BOOL DDICALL own::LineTo(SURFOBJ* target, CLIPOBJ* clip, BRUSHOBJ* brush, LONG x
 BOOL DDICALL own::StrokePath(SURFOBJ* target, PATHOBJ* path, CLIPOBJ* clip, XFORMOBJ*, BRUSHOBJ* brush, POINTL* origin,
                      LINEATTRS* attributes, MIX mix) {
   Dots dots(*target, brush, origin, mix);
-  const Dashes dashes(attributes);
-  for (const Path::Figure& figure : static_cast<Path*>(path)->figures) {
+  const std::vector<Path::Figure>& figures = static_cast<Path*>(path)->figures;
+  if (attributes->fl & LA_GEOMETRIC && attributes->elWidth.e > 1) {
     ForClip(clip, Bounds(*target), [&](const RECTL& part) {
+      LineArea area(part, *attributes);
+      for (const Path::Figure& figure : figures) area.Add(figure);
+      for (LONG y = part.top; y < part.bottom; ++y)
+        for (LONG x = part.left; x < part.right; ++x)
+          if (area.Has(x, y)) dots(x, y);
+    });
+    return TRUE;
+  }
+  const Dashes dashes(*attributes);
+  ForClip(clip, Bounds(*target), [&](const RECTL& part) {
+    for (const Path::Figure& figure : figures) {
       uint32_t index = 0;
       auto draw = [&](const POINTFIX& from, const POINTFIX& to) {
         index = ForPixels({from.x, from.y}, {to.x, to.y}, part, index, [&](LONG x, LONG y, uint32_t i) {
@@ -134,8 +137,8 @@ BOOL DDICALL own::StrokePath(SURFOBJ* target, PATHOBJ* path, CLIPOBJ* clip, XFOR
       };
       for (size_t i = 1; i < figure.points.size(); ++i) draw(figure.points[i - 1], figure.points[i]);
       if (figure.isClosed) draw(figure.points.back(), figure.points[0]);
-    });
-  }
+    }
+  });
   return TRUE;
 }
 

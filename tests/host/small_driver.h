@@ -10,15 +10,16 @@
 
 namespace small_driver {
 
-inline struct {
+struct State {
   uint32_t bits = 32;
   LONG width = 100, height = 60;
-  ULONG hooks = 0;
+  ULONG hooks = 0, abilities = 0;
   bool takesBitmaps = true;
   ULONG ditherAnswer = DCR_DRIVER;
   // What it was asked for.
-  uint32_t drawings, copies, brushes, bitmaps, ticks;
-} state;
+  uint32_t drawings, copies, brushes, bitmaps, ticks, fonts;
+};
+inline State state;
 
 struct Device {
   HDEV hdev;
@@ -77,6 +78,7 @@ inline DHPDEV DDICALL EnablePdev(DEVMODEW*, WCHAR*, ULONG, HSURF*, ULONG, GDIINF
   } else {
     device->palette = EngCreatePalette(PAL_BITFIELDS, 0, nullptr, 0xFF0000, 0x00FF00, 0x0000FF);
   }
+  dev->flGraphicsCaps |= state.abilities;
   dev->hpalDefault = device->palette;
   dev->flGraphicsCaps2 = GCAPS2_SYNCTIMER;
   return reinterpret_cast<DHPDEV>(device);
@@ -151,6 +153,37 @@ inline BOOL DDICALL BitBlt(SURFOBJ* target, SURFOBJ* source, SURFOBJ* mask, CLIP
   return TRUE;
 }
 
+// Plain letters without a ground, pixel by pixel; a font is known by the mark that it got at its first string.
+inline BOOL DDICALL TextOut(SURFOBJ* target, STROBJ* string, FONTOBJ* font, CLIPOBJ* clip, RECTL* extra, RECTL* opaque,
+                            BRUSHOBJ* fore, BRUSHOBJ* back, POINTL* origin, MIX mix) {
+  ++state.drawings;
+  if (!font->pvConsumer) ++state.fonts;
+  font->pvConsumer = &state;
+  Shown shown(target);
+  if (clip || opaque || font->flFontType & FO_GRAY16)
+    return EngTextOut(shown, string, font, clip, extra, opaque, fore, back, origin, mix);
+  ULONG count = string->cGlyphs;
+  GLYPHPOS* run = string->pgp;
+  if (!run) STROBJ_vEnumStart(string);
+  for (BOOL more = TRUE; more;) {
+    more = string->pgp ? FALSE : STROBJ_bEnum(string, &count, &run);
+    for (ULONG i = 0; i < count; ++i) {
+      const GLYPHBITS& glyph = *run[i].pgdf->pgb;
+      const POINTL at = string->ulCharInc ? POINTL{run[0].ptl.x + LONG(i * string->ulCharInc), run[0].ptl.y} : run[i].ptl;
+      for (LONG y = 0; y < glyph.sizlBitmap.cy; ++y)
+        for (LONG x = 0; x < glyph.sizlBitmap.cx; ++x)
+          if (glyph.aj[y * ((glyph.sizlBitmap.cx + 7) / 8) + x / 8] & 0x80 >> x % 8)
+            std::memcpy(host::PixelAt(*shown, at.x + glyph.ptlOrigin.x + x, at.y + glyph.ptlOrigin.y + y),
+                        &fore->iSolidColor, host::WorkBytes(target->iBitmapFormat));
+    }
+  }
+  return TRUE;
+}
+inline void DDICALL DestroyFont(FONTOBJ* font) {
+  if (font->pvConsumer == &state) --state.fonts;
+  font->pvConsumer = nullptr;
+}
+
 inline BOOL DDICALL Enable(ULONG, ULONG, DRVENABLEDATA* data) {
 #define SMALL_DRIVER_ENTRY(name, function) \
   { INDEX_##name, reinterpret_cast<PFN>(static_cast<PFN_##name>(function)) }
@@ -169,6 +202,8 @@ inline BOOL DDICALL Enable(ULONG, ULONG, DRVENABLEDATA* data) {
       SMALL_DRIVER_ENTRY(DrvRealizeBrush, RealizeBrush),
       SMALL_DRIVER_ENTRY(DrvCopyBits, CopyBits),
       SMALL_DRIVER_ENTRY(DrvBitBlt, BitBlt),
+      SMALL_DRIVER_ENTRY(DrvTextOut, TextOut),
+      SMALL_DRIVER_ENTRY(DrvDestroyFont, DestroyFont),
   };
 #undef SMALL_DRIVER_ENTRY
   *data = {0x30000, std::size(table), table};

@@ -37,7 +37,10 @@ void Draw(SURFOBJ& target, host::Font (&fonts)[4]) {
     if (i & 2) path.Close();
     path.MoveTo(host::Pixel(x + 3, y + 3));
     path.LineTo({host::Pixel(x + 10, y + 17)});
-    ASSERT_TRUE(canvas.Stroke(path, colour, i % 16 + 1));
+    host::Pen pen(colour);
+    if (i % 5 == 0) pen.width = 5;
+    if (i % 7 == 0) pen.dashes = {2, 1};
+    ASSERT_TRUE(canvas.Stroke(path, pen, i % 16 + 1));
   }
 }
 
