@@ -19,17 +19,24 @@ class Scene {
     constexpr LONG kBands = 64;
     for (LONG i = 0; i < kBands; ++i)
       Fill(canvas_, {0, size_.cy * i / kBands, size_.cx, size_.cy * (i + 1) / kBands}, 8, 48 + i, 96 + 2 * i);
-    for (LONG i = 0; i < 5; ++i) Icon(24, 24 + 72 * i);
+    const std::u16string_view names[] = {u"Papers", u"Pictures", u"Letters", u"Network", u"Waste"};
+    for (LONG i = 0; i < 5; ++i) {
+      Icon(24, 24 + 72 * i);
+      canvas_.Text({20, 58 + 72 * i}, names[i], small_, {.colour = 0xFFFFFF});
+    }
     Raised({0, size_.cy - 30, size_.cx, size_.cy});
     Raised({4, size_.cy - 26, 80, size_.cy - 4});
+    canvas_.Text({22, size_.cy - 24}, u"Menu", bold_, {});
+    canvas_.Text({size_.cx - 48, size_.cy - 23}, u"15:20", small_, {});
   }
 
-  void Window(const RECTL& at, bool isActive) {
+  void Window(const RECTL& at, std::u16string_view title, bool isActive) {
     Raised(at);
     const LONG left = at.left + 4, right = at.right - 4, top = at.top + 4;
     if (isActive) Fill(canvas_, {left, top, right, top + 20}, 16, 32, 128);
     else Fill(canvas_, {left, top, right, top + 20}, 128, 128, 128);
     for (LONG i = 1; i <= 3; ++i) Raised({right - 18 * i, top + 2, right - 18 * i + 16, top + 18});
+    canvas_.Text({left + 6, top + 1}, title, bold_, {.colour = 0xFFFFFF});
     Fill(canvas_, {left, top + 22, right, at.bottom - 4}, 255, 255, 255);
     // Contents: a chart whose bars end at the window.
     const RECTL inside = {left + 8, top + 30, right - 8, at.bottom - 12};
@@ -37,6 +44,21 @@ class Scene {
       const LONG height = (inside.bottom - inside.top) * (20 + i * 37 % 80) / 100;
       Fill(canvas_, {x, inside.bottom - height, x + 12, inside.bottom}, 40 + i * 23 % 200, 90, 200 - i * 31 % 180);
     }
+    // A curve over it, and what both are.
+    host::Path curve;
+    curve.MoveTo(host::Pixel(inside.left, inside.bottom - 20));
+    curve.CurveTo(host::Pixel(inside.left + 120, inside.top), host::Pixel(inside.right - 120, inside.bottom),
+                  host::Pixel(inside.right, inside.top + 60));
+    host::Pen pen(host::MakeRgb(220, 40, 30));
+    pen.width = isActive ? 3 : 0;
+    canvas_.Stroke(curve, pen);
+    for (LONG y = inside.bottom; y > inside.top + 60; y -= 40)
+      canvas_.Line({inside.left, y}, {inside.right, y}, host::MakeRgb(150, 150, 150));
+    canvas_.SetClip({inside});
+    canvas_.Text({inside.left + 4, inside.top}, u"Rainfall and wind, by the week", large_, {});
+    canvas_.Text({inside.left + 4, inside.top + 30}, u"The red line is the mean of thirty years.", smooth_,
+                 {.colour = host::MakeRgb(60, 60, 90)});
+    canvas_.SetClip({});
   }
 
   void Icon(LONG x, LONG y) { canvas_.Copy({x, y, x + kIcon, y + kIcon}, icon_, {0, 0}); }
@@ -55,6 +77,9 @@ class Scene {
   host::Canvas canvas_;
   SIZEL size_;
   host::Bitmap icon_;
+  host::Font small_{{.height = 15}}, bold_{{.face = host::Face::Bold, .height = 17}};
+  host::Font smooth_{{.height = 16, .isSmooth = true}};
+  host::Font large_{{.face = host::Face::Serif, .height = 28, .isSmooth = true}};
 };
 
 }  // namespace
@@ -63,7 +88,7 @@ void DrawScene(host::Display& display, SURFOBJ& target) {
   Scene scene(display, target);
   const SIZEL size = target.sizlBitmap;
   scene.Wallpaper();
-  scene.Window({size.cx / 6, size.cy / 8, size.cx * 3 / 5, size.cy * 3 / 5}, false);
-  scene.Window({size.cx * 2 / 5, size.cy * 2 / 5, size.cx * 9 / 10, size.cy * 7 / 8}, true);
+  scene.Window({size.cx / 6, size.cy / 8, size.cx * 3 / 5, size.cy * 3 / 5}, u"Last year", false);
+  scene.Window({size.cx * 2 / 5, size.cy * 2 / 5, size.cx * 9 / 10, size.cy * 7 / 8}, u"This year", true);
   scene.Icon(size.cx / 2, size.cy / 2);
 }
