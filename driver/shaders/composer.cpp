@@ -21,14 +21,20 @@ void CProgramComposer::ComposeAddFragment(Fragment fragment) {
 }
 
 void CProgramComposer::ComposeAddReloc(uint32_t slot) {
+  if (!isWhole_) return;
+  auto move = [distance = kSlotRegisters * slot]<Slot source>(HwInstruction* instruction) {
+    constexpr Field kRegister = kSource[source].reg;
+    const uint32_t reg = kRegister.Get(*instruction) + distance;
+    kRegister.Set(instruction, reg);
+    kHighBits.Set(instruction, reg >> kRegister.width);
+    kHighOwner.Set(instruction, source);
+  };
   const FragmentRelocation* relocation = kFragmentRelocations + last_->firstRelocation;
   for (const FragmentRelocation* end = relocation + last_->relocations; relocation != end; ++relocation) {
-    HwInstruction* instruction = Edited(relocation->instruction);
-    const Field& field = kSource[relocation->source].reg;
-    const uint32_t reg = field.Get(*instruction) + kSlotRegisters * slot;
-    field.Set(instruction, reg);
-    kHighBits.Set(instruction, reg >> field.width);
-    kHighOwner.Set(instruction, relocation->source);
+    HwInstruction* instruction = &code_[fragment_ + relocation->instruction];
+    if (relocation->source == kSlotB) move.operator()<kSlotB>(instruction);
+    else if (relocation->source == kSlotC) move.operator()<kSlotC>(instruction);
+    else move.operator()<kSlotA>(instruction);
   }
 }
 

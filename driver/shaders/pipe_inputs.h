@@ -195,17 +195,27 @@ struct StageKey {
   uint32_t kind : 8;  // of the program
 };
 
+struct LightCounts {
+  uint32_t spots : 4, points : 4, directional : 4;  // their constants follow each other in this order
+  uint32_t constantAttenuation : 12;                // a bit for each light
+  uint32_t : 8;
+};
+
+// Whose colours a material has: 0 its own, 1 and 2 those of the vertex.
+struct MaterialSources {
+  uint32_t diffuse : 2, specular : 2, ambient : 2, emissive : 2;
+  uint32_t backDiffuse : 2, backSpecular : 2, backAmbient : 2, backEmissive : 2;
+  uint32_t : 16;
+};
+
 struct FixedFunctionKey {
   uint8_t changes[4];
   PipelineFeatures features;
   PipelineModes modes;
   uint32_t previousClass;
   uint32_t blendMatrices, previousBlendMatrices;  // BlendMatrices
-  uint32_t spotLights, pointLights, directionalLights;  // their constants follow each other in this order
-  uint32_t lights;
-  uint32_t constantAttenuation;  // a bit for each light
-  // Colours of the material: 0 its own, 1 and 2 a colour of the vertex. Front and back.
-  uint32_t diffuseSource[2], specularSource[2], ambientSource[2], emissiveSource[2];
+  LightCounts lights;
+  MaterialSources sources;
   uint32_t depthBiasMode;
   struct {
     uint32_t coordinates;  // in the vertex, 0 for all four

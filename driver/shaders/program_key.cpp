@@ -2,124 +2,124 @@
 
 namespace {
 
-constexpr uint32_t kLastMaterialSource = 2;
 constexpr uint32_t kMostClipPlanes = 6;
-constexpr uint32_t kMostCoordinates = 4;
 constexpr uint32_t kSameForAll = 0x1111;
 
-// What a program knows of its vertices, in eye space.
-struct Known {
-  bool position, normal, reflection;
+// The fields of a word that are all ones in the other one.
+template <class Word>
+[[gnu::always_inline]] inline Word Only(const Word& fields, const Word& word) {
+  return std::bit_cast<Word>(std::bit_cast<uint32_t>(fields) & std::bit_cast<uint32_t>(word));
+}
+constexpr PipelineFeatures kTransformedFeatures = [] {
+  PipelineFeatures used = {};
+  used.indexedMatrices = used.depthBias = used.normals = used.eyePosition = used.tweenedNormal = used.tweenedPosition =
+      used.reflection = used.emission = used.globalAmbient = used.scaledLight = 1;
+  return used;
+}();
+constexpr PipelineFeatures kPretransformedFeatures = [] {
+  PipelineFeatures used = {};
+  used.scaledScreen = used.depthBias = 1;
+  return used;
+}();
+constexpr PipelineModes kModes = [] {
+  PipelineModes used = {};
+  used.context = 3;
+  used.clipPlanes = 7;
+  return used;
+}();
+constexpr VertexFlags kFlags = [] {
+  VertexFlags used = {};
+  used.lighting = used.localViewer = used.normalise = used.clientNormalise = 1;
+  return used;
+}();
+constexpr StageSummaryFlags kStageFlags = [] {
+  StageSummaryFlags used = {};
+  used.eyeVector = used.eyeVectorInRows = used.cubeByRows = 1;
+  return used;
+}();
+constexpr StageWord kStageFields = [] {
+  StageWord used = {};
+  used.transformCount = 7;
+  used.isProjected = used.isCube = 1;
+  used.sources = 15;
+  return used;
+}();
 
-  bool Has(uint32_t source) const {
-    switch (source) {
-      case kFromVertex: return true;
-      case kFromNormal: return normal;
-      case kFromPosition: return position;
-      case kFromReflection: return reflection;
-      default: return false;
-    }
-  }
-};
+// What a program has to know of its vertices: a bit for each CoordinateSource.
+constexpr uint32_t kVertex = 1u << kFromVertex, kNormal = 1u << kFromNormal, kPosition = 1u << kFromPosition,
+                   kReflection = 1u << kFromReflection;
 
-BOOL FillFog(VertexProgramKey* program, const VertexFog& fog, BOOL isClient, const Known& known) {
-  if (fog.mode > kFogLinear || (fog.mode != kFogNone && (isClient || !known.position))) return FALSE;
-  program->state.isFogged = 1;
-  program->state.fogMode = fog.mode;
-  program->state.isFogByRange = fog.mode != kFogNone && fog.isByRange;
-  return TRUE;
+bool Knows(const FixedFunctionKey& key, uint32_t needed) {
+  const PipelineFeatures& features = key.features;
+  const bool isBlended = key.blendMatrices > kOneMatrix && key.blendMatrices < kTweened;
+  uint32_t known = kVertex;
+  if (features.normals) known |= kNormal;
+  if (features.eyePosition || features.indexedMatrices || isBlended) known |= kPosition;
+  if (features.reflection) known |= kReflection;
+  return !(needed & ~known);
 }
 
-BOOL FillLights(VertexProgramKey* program, const FixedFunctionKey& key, const Known& known) {
-  const uint32_t positioned = key.spotLights + key.pointLights, count = positioned + key.directionalLights;
-  // Each by itself, too: the sum may have wrapped.
-  if ((key.spotLights | key.pointLights | key.directionalLights) > 15 || count > kMostLights) return FALSE;
-  if ((positioned && !known.position) || (count && !known.normal)) return FALSE;
-  const uint32_t sources[] = {key.diffuseSource[0], key.specularSource[0], key.ambientSource[0], key.emissiveSource[0]};
-  for (uint32_t source : sources)
-    if (source > kLastMaterialSource) return FALSE;
-
-  auto& lights = program->lights;
-  lights.spots = key.spotLights;
-  lights.points = key.pointLights;
-  lights.directional = key.directionalLights;
-  lights.constantAttenuation = key.constantAttenuation & ((1u << positioned) - 1);
-  lights.diffuseSource = sources[0];
-  lights.specularSource = sources[1];
-  lights.ambientSource = sources[2];
-  lights.emissiveSource = sources[3];
+BOOL FillLights(VertexProgramKey* program, const FixedFunctionKey& key, uint32_t* needed) {
+  const uint32_t positioned = key.lights.spots + key.lights.points, count = positioned + key.lights.directional;
+  const uint32_t sources = std::bit_cast<uint32_t>(key.sources) & 0xFF;
+  // There is no third colour.
+  if (count > kMostLights || (sources & sources >> 1 & 0x55)) return FALSE;
+  program->lights = key.lights;
+  program->sources = std::bit_cast<MaterialSources>(sources);
+  if (count) *needed |= positioned || program->flags.localViewer ? kNormal | kPosition : kNormal;
   return TRUE;
-}
-
-BOOL FillStage(StageWord* stage, const StageWord& word, uint32_t coordinates, BOOL isClient, const Known& known) {
-  const uint32_t source = word.sources & 15;
-  if (word.sources != source * kSameForAll || !known.Has(source) || (isClient && word.isRectangle)) return FALSE;
-  *stage = word;
-  stage->coordinateSet = stage->coordinateIndex = stage->wrap = stage->isRectangle = 0;
-  stage->sources = source;
-  if (!word.transformCount) {
-    stage->isProjected = 0;
-    return TRUE;
-  }
-  if (source == kFromVertex) stage->coordinateSet = coordinates % kMostCoordinates;
-  return word.transformCount <= kMostCoordinates && coordinates <= kMostCoordinates;
 }
 
 BOOL FillTransformed(VertexProgramKey* program, const PipeStateInputs& inputs, const FixedFunctionKey& key) {
-  const PipelineFeatures& from = key.features;
-  const BOOL isClient = key.modes.context == kContextClient;
-  if (key.blendMatrices > kTweened || key.modes.clipPlanes > kMostClipPlanes || from.wireQuads) return FALSE;
+  const PipelineFeatures& features = key.features;
+  const VertexFog& fog = *inputs.fog;
+  const bool isClient = key.modes.context == kContextClient;
+  if (key.modes.clipPlanes > kMostClipPlanes || features.wireQuads) return FALSE;
 
-  const bool isBlended = key.blendMatrices > kOneMatrix && key.blendMatrices < kTweened;
-  Known known = {from.eyePosition || from.indexedMatrices || isBlended, from.normals != 0, false};
-  // The vector to a far viewer is always the same.
-  const bool isLocal = inputs.flags.localViewer;
-  if (from.reflection && (!known.normal || (isLocal && !known.position))) return FALSE;
-  known.reflection = from.reflection;
-
-  PipelineFeatures& features = program->features;
-  features.indexedMatrices = from.indexedMatrices;
-  features.normals = from.normals;
-  features.eyePosition = from.eyePosition;
-  features.reflection = from.reflection;
-  if (key.blendMatrices == kTweened) {
-    features.tweenedNormal = from.tweenedNormal;
-    features.tweenedPosition = from.tweenedPosition;
-  }
-  program->modes.clipPlanes = key.modes.clipPlanes;
-  program->flags.normalise = from.normals && (inputs.flags.normalise || inputs.flags.clientNormalise);
+  program->features = Only(kTransformedFeatures, features);
+  program->flags = Only(kFlags, inputs.flags);
+  uint32_t needed = kVertex;
+  if (features.reflection) needed |= program->flags.localViewer ? kNormal | kPosition : kNormal;
 
   if (program->modes.primitiveClass == kClassPoints) {
+    program->features.vertexPointSize = features.vertexPointSize;
     program->flags.pointScale = inputs.flags.pointScale;
-    if (inputs.flags.pointScale ? !known.position : isClient && !from.vertexPointSize) return FALSE;
+    if (inputs.flags.pointScale) needed |= kPosition;
+    else if (isClient && !features.vertexPointSize) return FALSE;
   }
-  if (inputs.fog->isOn && !FillFog(program, *inputs.fog, isClient, known)) return FALSE;
+  if (fog.isOn) {
+    program->fog.isOn = 1;
+    if (fog.mode != kFogNone) {
+      if (fog.mode > kFogLinear || isClient) return FALSE;
+      program->fog.mode = fog.mode;
+      program->fog.isByRange = fog.isByRange != 0;
+      needed |= kPosition;
+    }
+  }
+  if (!program->flags.lighting)
+    program->features.emission = program->features.globalAmbient = program->features.scaledLight = 0;
+  else if (features.twoSided || inputs.clientFlags.singleColour || !FillLights(program, key, &needed))
+    return FALSE;
 
-  if (inputs.flags.lighting) {
-    if (from.twoSided || inputs.clientFlags.singleColour || !FillLights(program, key, known)) return FALSE;
-    program->flags.lighting = 1;
-    features.emission = from.emission;
-    features.globalAmbient = from.globalAmbient;
-    features.scaledLight = from.scaledLight;
+  for (uint32_t i = 0; i < program->stageCount; ++i) {
+    const StageWord& word = inputs.stages->stages[i].word;
+    const uint32_t source = word.sources & 15;
+    if (word.sources != source * kSameForAll || word.transformCount > 4 || (isClient && word.isRectangle)) return FALSE;
+    program->stages[i] = Only(kStageFields, word);
+    program->stages[i].coordinateSet = key.stages[i].coordinates & 3;
+    needed |= 1u << source;
   }
-  const bool isLit = program->lights.spots || program->lights.points || program->lights.directional;
-  if (isLocal && (isLit || from.reflection)) {
-    if (!known.position) return FALSE;
-    program->flags.localViewer = 1;
-  }
-
-  for (uint32_t i = 0; i < program->state.stages; ++i)
-    if (!FillStage(&program->stages[i], inputs.stages->stages[i].word, key.stages[i].coordinates, isClient, known))
-      return FALSE;
-  return TRUE;
+  return needed == kVertex || Knows(key, needed);
 }
 
 BOOL FillPretransformed(VertexProgramKey* program, const PipeStateInputs& inputs, const FixedFunctionKey& key) {
-  program->features.scaledScreen = key.features.scaledScreen;
-  for (uint32_t i = 0; i < program->state.stages; ++i)
+  program->features = Only(kPretransformedFeatures, key.features);
+  program->modes.clipPlanes = 0;
+  for (uint32_t i = 0; i < program->stageCount; ++i)
     program->stages[i].isCube = inputs.stages->stages[i].word.isCube;
-  return program->modes.primitiveClass != kClassPoints || key.modes.context != kContextClient ||
-         key.features.vertexPointSize;
+  if (program->modes.primitiveClass != kClassPoints) return TRUE;
+  program->features.vertexPointSize = key.features.vertexPointSize;
+  return key.features.vertexPointSize || key.modes.context != kContextClient;
 }
 
 }  // namespace
@@ -128,26 +128,20 @@ BOOL ProgramKeyFill(VertexProgramKey* program, const PipeStateInputs& inputs, co
   const StageSummary& summary = *inputs.stages;
   const uint32_t primitives = key.modes.primitiveClass;
   // Nothing makes coordinates for stipples, or compares depths.
-  if (primitives == kClassLines && key.features.lineStipple && !key.features.stippleRestarts) return FALSE;
-  if ((primitives == kClassTriangles || primitives == kClassQuads) && key.features.polygonStipple &&
-      summary.flags.polygonStipple)
+  if (key.features.lineStipple && !key.features.stippleRestarts && primitives == kClassLines) return FALSE;
+  if (key.features.polygonStipple && summary.flags.polygonStipple &&
+      (primitives == kClassTriangles || primitives == kClassQuads))
     return FALSE;
-  if (key.depthCompareStage || summary.count > kMostStages) return FALSE;
+  if (key.depthCompareStage || summary.count > kMostStages || key.blendMatrices > kTweened) return FALSE;
 
   *program = {};
-  program->modes.context = key.modes.context;
-  program->features.depthBias = key.features.depthBias;
-  if (primitives == kClassPoints || key.features.cornerPoints) {
-    program->modes.primitiveClass = kClassPoints;
-    program->features.vertexPointSize = key.features.vertexPointSize;
-  }
-  program->stageFlags.eyeVector = summary.flags.eyeVector;
-  program->stageFlags.eyeVectorInRows = summary.flags.eyeVectorInRows;
-  program->stageFlags.cubeByRows = summary.flags.cubeByRows;
-  if ((summary.flags.eyeVectorInRows || summary.flags.cubeByRows) && summary.count < kMostStages) return FALSE;
-  program->state.stages = summary.count;
-  program->state.isTableFog = inputs.fog->isTableByW != 0;
-  program->state.matrices = key.blendMatrices;
+  program->modes = Only(kModes, key.modes);
+  if (primitives == kClassPoints || key.features.cornerPoints) program->modes.primitiveClass = kClassPoints;
+  program->stageFlags = Only(kStageFlags, summary.flags);
+  if ((program->stageFlags.eyeVectorInRows || program->stageFlags.cubeByRows) && summary.count < kMostStages) return FALSE;
+  program->blendMatrices = key.blendMatrices;
+  program->stageCount = summary.count;
+  if (inputs.fog->isTableByW) program->fog.isTableByW = 1;
   return key.blendMatrices == kPretransformed ? FillPretransformed(program, inputs, key)
                                               : FillTransformed(program, inputs, key);
 }

@@ -6,27 +6,24 @@
 
 #include "driver/shaders/pipe_inputs.h"
 
-// Words of the state, without what makes no difference to the program.
+// Words of the state, without most of what makes no difference to the program.
 struct VertexProgramKey {
   uint32_t sum;  // of the others: tells most keys apart at once
   PipelineFeatures features;
   PipelineModes modes;  // the class is kClassPoints or none
   VertexFlags flags;
   StageSummaryFlags stageFlags;
+  uint32_t blendMatrices;
+  uint32_t stageCount;
   struct {
-    uint32_t matrices : 3;  // BlendMatrices
-    uint32_t stages : 3;
-    uint32_t isFogged : 1;
-    uint32_t fogMode : 2;
-    uint32_t isFogByRange : 1;
-    uint32_t isTableFog : 1;
-    uint32_t : 21;
-  } state;
-  struct {
-    uint32_t spots : 4, points : 4, directional : 4;
-    uint32_t constantAttenuation : 12;
-    uint32_t diffuseSource : 2, specularSource : 2, ambientSource : 2, emissiveSource : 2;
-  } lights;
+    uint32_t isOn : 1;
+    uint32_t mode : 2;
+    uint32_t isByRange : 1;
+    uint32_t isTableByW : 1;
+    uint32_t : 27;
+  } fog;
+  LightCounts lights;
+  MaterialSources sources;
   StageWord stages[kMostStages];  // the set is how many coordinates the vertex has, 0 for four; there is one source
 };
 

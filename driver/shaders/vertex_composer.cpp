@@ -27,7 +27,7 @@ constexpr uint32_t kColourInputs = kVertexDiffuse - 1;  // what a material's sou
 void CProgramComposer::ComposeVertexProgram(const VertexProgramKey& key) {
   Clear();
   const bool isPoint = key.modes.primitiveClass == kClassPoints;
-  const bool isTransformed = key.state.matrices != kPretransformed;
+  const bool isTransformed = key.blendMatrices != kPretransformed;
   if (isTransformed) {
     Transform(key);
   } else {
@@ -35,19 +35,19 @@ void CProgramComposer::ComposeVertexProgram(const VertexProgramKey& key) {
     ComposeAddFragment(key.features.scaledScreen ? Fragment::PretransformedScaled : Fragment::PretransformedPosition);
   }
   if (isPoint) Points(key);
-  if (key.state.isFogged) Fog(key);
-  if (!isTransformed && key.state.isTableFog) ComposeAddFragment(Fragment::TableFogPretransformed);
+  if (key.fog.isOn) Fog(key);
+  if (!isTransformed && key.fog.isTableByW) ComposeAddFragment(Fragment::TableFogPretransformed);
   TextureCoordinates(key);
 
   if (key.features.depthBias) ComposeAddFragment(Fragment::DepthBias);
   if (isTransformed || isPoint || key.features.depthBias) ComposeAddFragment(Fragment::OutputPosition);
   if (key.stageFlags.eyeVector) {
     constexpr Fragment kComponents[] = {Fragment::EyeVectorX, Fragment::EyeVectorY, Fragment::EyeVectorZ};
-    for (uint32_t i = 1; i < key.state.stages; ++i) ComposeAddFragment(kComponents[i - 1]);
+    for (uint32_t i = 1; i < key.stageCount; ++i) ComposeAddFragment(kComponents[i - 1]);
   }
   if (key.modes.clipPlanes) ClipPlanes(key.modes.clipPlanes);
   if (key.flags.lighting) Light(key);
-  if (isTransformed && key.state.isTableFog) {
+  if (isTransformed && key.fog.isTableByW) {
     ComposeAddFragment(Fragment::TableFog);
     // Clients may look along either side of their axis.
     if (key.modes.context == kContextClient)
@@ -60,26 +60,28 @@ void CProgramComposer::ComposeVertexProgram(const VertexProgramKey& key) {
 
 void CProgramComposer::Transform(const VertexProgramKey& key) {
   if (key.features.indexedMatrices) ComposeAddFragment(Fragment::MatrixIndices);
-  if (key.state.matrices == kOneMatrix || key.state.matrices == kTweened) TransformByOne(key);
+  if (key.blendMatrices == kOneMatrix || key.blendMatrices == kTweened) TransformByOne(key);
   else TransformByMany(key);
 
-  if (key.flags.normalise) ComposeAddFragment(Fragment::NormaliseNormal);
+  if (key.features.normals && (key.flags.normalise || key.flags.clientNormalise))
+    ComposeAddFragment(Fragment::NormaliseNormal);
   if (!key.flags.lighting) ComposeAddFragment(Fragment::VertexColours);
 
-  const auto& lights = key.lights;
+  const LightCounts& lights = key.lights;
   const bool isLocal = key.flags.localViewer;
   if (lights.spots || lights.points || (lights.directional && isLocal) || key.features.reflection) {
     ComposeAddFragment(isLocal ? Fragment::ViewerLocal : Fragment::ViewerFar);
     if (!isLocal && key.modes.context == kContextClient) ComposeAddPatch(0, kSource[kSlotC].negate, 0);
   }
-  if (key.flags.pointScale || key.state.isFogByRange) ComposeAddFragment(Fragment::EyeDistance);
+  if (key.flags.pointScale || key.fog.isByRange) ComposeAddFragment(Fragment::EyeDistance);
   ComposeAddFragment(Fragment::ScreenPosition);
 }
 
 void CProgramComposer::TransformByOne(const VertexProgramKey& key) {
   const BOOL isIndexed = key.features.indexedMatrices;
-  const bool tweensPosition = key.features.tweenedPosition;
-  const bool tweensNormal = key.features.normals && key.features.tweenedNormal;
+  const bool isTweened = key.blendMatrices == kTweened;
+  const bool tweensPosition = isTweened && key.features.tweenedPosition;
+  const bool tweensNormal = isTweened && key.features.normals && key.features.tweenedNormal;
   auto read = [this](uint32_t instructions, uint32_t reg) {
     for (uint32_t i = 0; i < instructions; ++i) {
       ComposeAddPatch(i, kSource[kSlotA].reg, reg);
@@ -108,8 +110,8 @@ void CProgramComposer::TransformByOne(const VertexProgramKey& key) {
 
 void CProgramComposer::TransformByMany(const VertexProgramKey& key) {
   constexpr Fragment kWeights[] = {Fragment::TwoWeights, Fragment::ThreeWeights, Fragment::FourWeights};
-  ComposeAddFragment(kWeights[key.state.matrices - 2]);
-  for (uint32_t k = 0; k < key.state.matrices; ++k) {
+  ComposeAddFragment(kWeights[key.blendMatrices - 2]);
+  for (uint32_t k = 0; k < key.blendMatrices; ++k) {
     // The first one sets the sum.
     Matrix(Fragment::BlendPosition, k, key.features.indexedMatrices);
     ComposeAddSwizzle(4, HwSwizzle(k));
@@ -143,17 +145,17 @@ void CProgramComposer::Points(const VertexProgramKey& key) {
   ComposeAddFragment(key.flags.pointScale ? Fragment::PointByDistance : Fragment::PointSize);
   if (hasOwnSize) ComposeAddFragment(Fragment::PointOfVertex);
   // The driver has clamped the others.
-  if (hasOwnSize || key.flags.pointScale || key.state.matrices == kPretransformed) ComposeAddFragment(Fragment::PointClamp);
+  if (hasOwnSize || key.flags.pointScale || key.blendMatrices == kPretransformed) ComposeAddFragment(Fragment::PointClamp);
   ComposeAddFragment(Fragment::PointSquare);
 }
 
 void CProgramComposer::Fog(const VertexProgramKey& key) {
   constexpr Fragment kModes[] = {Fragment::FogOfVertex, Fragment::FogExp, Fragment::FogExp2, Fragment::FogLinear};
-  ComposeAddFragment(kModes[key.state.fogMode]);
-  if (key.state.fogMode == kFogNone || key.state.isFogByRange) return;
+  ComposeAddFragment(kModes[key.fog.mode]);
+  if (key.fog.mode == kFogNone || key.fog.isByRange) return;
   // By depth.
   ComposeAddPatch(0, kSource[kSlotA].reg, kEyePosition);
-  if (key.state.fogMode == kFogExp2) ComposeAddPatch(0, kSource[kSlotB].reg, kEyePosition);
+  if (key.fog.mode == kFogExp2) ComposeAddPatch(0, kSource[kSlotB].reg, kEyePosition);
   else ComposeAddPatch(0, kSwizzleA, HwSwizzle(kSelMagnitude));
 }
 
@@ -178,9 +180,9 @@ void CProgramComposer::TextureCoordinates(const VertexProgramKey& key) {
   const bool areRows = key.stageFlags.eyeVectorInRows || key.stageFlags.cubeByRows;
   if (key.features.reflection) ComposeAddFragment(Fragment::Reflection);
 
-  for (uint32_t i = 0; i < key.state.stages; ++i) {
+  for (uint32_t i = 0; i < key.stageCount; ++i) {
     const StageWord& stage = key.stages[i];
-    const bool isDivided = stage.isProjected && isPoint;
+    const bool isDivided = stage.isProjected && stage.transformCount && isPoint;
     const bool isScratch = !areRows && (stage.isCube || isDivided);
     const HwFile file = areRows ? kHwTemporary : isScratch ? kHwScratch : kHwOutput;
     const uint32_t reg = areRows ? kCoordinateRows + i : isScratch ? 1 : kHwOutTexcoord + i;
@@ -233,7 +235,8 @@ void CProgramComposer::TextureCoordinates(const VertexProgramKey& key) {
 // ---- Light -----------------------------------------------------------------------------------------------------------
 
 void CProgramComposer::Light(const VertexProgramKey& key) {
-  const auto& lights = key.lights;
+  const LightCounts& lights = key.lights;
+  const MaterialSources& sources = key.sources;
   const uint32_t spots = lights.spots, positioned = spots + lights.points, count = positioned + lights.directional;
   for (uint32_t k = 0; k < count; ++k) {
     const bool isSpot = k < spots, isPositioned = k < positioned;
@@ -242,7 +245,7 @@ void CProgramComposer::Light(const VertexProgramKey& key) {
                        : key.flags.localViewer ? Fragment::DirectionalLightLocal
                                                : Fragment::DirectionalLight);
     ComposeAddReloc(k);
-    if (lights.constantAttenuation >> k & 1) ComposeAddSwizzle(9, HwSwizzle(kSelOne));
+    if (isPositioned && lights.constantAttenuation >> k & 1) ComposeAddSwizzle(9, HwSwizzle(kSelOne));
     if (k) continue;
     // The first one sets the sums: ambient, diffuse, specular.
     const uint32_t last = last_->instructions - 1;
@@ -252,7 +255,7 @@ void CProgramComposer::Light(const VertexProgramKey& key) {
   }
   if (!count) ComposeAddFragment(Fragment::NoLight);
   if (key.features.scaledLight) ComposeAddFragment(Fragment::UnscaleLight);
-  if (key.features.globalAmbient && lights.ambientSource) ComposeAddFragment(Fragment::GlobalAmbient);
+  if (key.features.globalAmbient && sources.ambient) ComposeAddFragment(Fragment::GlobalAmbient);
 
   auto colour = [this](uint32_t sum, uint32_t source) {
     if (!source) return;
@@ -261,16 +264,16 @@ void CProgramComposer::Light(const VertexProgramKey& key) {
     ComposeAddPatch(0, kSource[kSlotA].reg, sum);
     ComposeAddPatch(0, kSource[kSlotB].reg, kColourInputs + source);
   };
-  colour(kDiffuse, lights.diffuseSource);
-  colour(kSpecular, lights.specularSource);
-  colour(kAmbient, lights.ambientSource);
+  colour(kDiffuse, sources.diffuse);
+  colour(kSpecular, sources.specular);
+  colour(kAmbient, sources.ambient);
 
-  if (key.features.globalAmbient && !lights.ambientSource) ComposeAddFragment(Fragment::GlobalAmbientMaterial);
+  if (key.features.globalAmbient && !sources.ambient) ComposeAddFragment(Fragment::GlobalAmbientMaterial);
   ComposeAddFragment(Fragment::AddAmbient);
   if (key.features.emission) {
-    ComposeAddFragment(lights.emissiveSource ? Fragment::VertexEmission : Fragment::Emission);
-    if (lights.emissiveSource) ComposeAddPatch(0, kSource[kSlotB].reg, kColourInputs + lights.emissiveSource);
+    ComposeAddFragment(sources.emissive ? Fragment::VertexEmission : Fragment::Emission);
+    if (sources.emissive) ComposeAddPatch(0, kSource[kSlotB].reg, kColourInputs + sources.emissive);
   }
-  ComposeAddFragment(lights.diffuseSource ? Fragment::LitColoursVertexAlpha : Fragment::LitColours);
-  if (lights.diffuseSource) ComposeAddPatch(0, kSource[kSlotC].reg, kColourInputs + lights.diffuseSource);
+  ComposeAddFragment(sources.diffuse ? Fragment::LitColoursVertexAlpha : Fragment::LitColours);
+  if (sources.diffuse) ComposeAddPatch(0, kSource[kSlotC].reg, kColourInputs + sources.diffuse);
 }

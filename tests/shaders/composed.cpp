@@ -112,7 +112,7 @@ Pipeline::Pipeline(const State& state) : state_(state) {
   auto& features = key.features;
   const bool isLit = state.lighting && !state.lights.empty();
   features.normals = isLit || features.normalCoordinates;
-  features.eyePosition = (isLit && (key.spotLights || key.pointLights || state.localViewer)) ||
+  features.eyePosition = (isLit && (key.lights.spots || key.lights.points || state.localViewer)) ||
                          (IsPoint() && state.pointScale) || (fog_.isOn && fog_.mode) || !state.clipPlanes.empty() ||
                          features.positionCoordinates;
   features.indexedMatrices = state.indexed;
@@ -173,10 +173,10 @@ void Pipeline::Lights() {
   constants[309] = material.ambient;
   constants[310] = {material.specular[0], material.specular[1], material.specular[2], material.power};
   constants[311] = material.emissive;
-  key.diffuseSource[0] = state_.diffuseSource;
-  key.specularSource[0] = state_.specularSource;
-  key.ambientSource[0] = state_.ambientSource;
-  key.emissiveSource[0] = state_.emissiveSource;
+  key.sources.diffuse = state_.diffuseSource;
+  key.sources.specular = state_.specularSource;
+  key.sources.ambient = state_.ambientSource;
+  key.sources.emissive = state_.emissiveSource;
   key.features.emission = state_.emissiveSource || !IsBlack(material.emissive);
   if (!IsBlack(state_.ambient) && (state_.ambientSource || !IsBlack(material.ambient))) {
     key.features.globalAmbient = 1;
@@ -198,7 +198,11 @@ void Pipeline::Lights() {
         greatestSpecular = std::max(greatestSpecular, constant[3][i]);
       }
     }
-    (type == kSpot ? key.spotLights : type == kPoint ? key.pointLights : key.directionalLights) = count;
+    // One too many is more than the driver takes, too.
+    const uint32_t counted = std::min(count, kMostLights + 1);
+    if (type == kSpot) key.lights.spots = counted;
+    else if (type == kPoint) key.lights.points = counted;
+    else key.lights.directional = counted;
   }
 
   // Products far from 1 are scaled, and the program takes it back.
@@ -246,7 +250,7 @@ void Pipeline::LightConstants(const Light& light, uint32_t k) {
   const Vector3& a = light.attenuation;
   const float range = light.range;
   if (isConstant) {
-    key.constantAttenuation |= 1u << k;
+    key.lights.constantAttenuation |= 1u << k;
     constant[5] = {0, 1, 0, 0};
     constant[6] = {0, range, 0, 0};
   } else {

@@ -42,25 +42,24 @@ TEST(Composer, PlacesAndLightsATriangle) {
   EXPECT_EQ(lit[0][0], unlit[0][0]);
 }
 
-// Bits from anywhere, in all fields that the composer reads.
+// Bits from anywhere, in all fields that the composer reads; but often values that make sense.
 struct AnyState {
   explicit AnyState(std::mt19937& random) {
     auto fill = [&](auto* block) {
       auto* words = reinterpret_cast<uint32_t*>(block);
-      // Each third word is wild, the others have few bits.
       for (uint32_t i = 0; i < sizeof(*block) / 4; ++i)
-        words[i] = random() & (random() % 3 ? random() & random() & random() : ~0u);
+        words[i] = random() & (random() % 4 ? random() & random() & random() : ~0u);
     };
     fill(&inputs);
     fill(&summary);
     fill(&fog);
     fill(&key);
-    for (uint32_t* small : {&summary.count, &key.blendMatrices, &key.spotLights, &key.pointLights,
-                            &key.directionalLights, &key.diffuseSource[0], &key.specularSource[0],
-                            &key.ambientSource[0], &key.emissiveSource[0], &fog.mode, &key.depthCompareStage})
-      if (random() % 16) *small = random() % 16 ? *small % 3 : *small % 16;
+    if (random() % 8) summary.count = random() % 5;
+    if (random() % 8) key.blendMatrices = random() % 6;
+    if (random() % 8) key.depthCompareStage = 0;
+    if (random() % 8) fog.mode = random() % 4;
     for (StageInputs& stage : summary.stages)
-      if (random() % 16) stage.word.sources = random() % 4 * 0x1111;
+      if (random() % 8) stage.word.sources = random() % 4 * 0x1111;
     inputs.stages = &summary;
     inputs.fog = &fog;
   }
@@ -70,9 +69,16 @@ struct AnyState {
   FixedFunctionKey key;
 };
 
-TEST(Composer, AnyInputGivesAProgramThatEndsOrNone) {
+// Whatever an application sets gives a program that the engine can run, or none. Everything that it hands on comes from
+// the vertices: registers start with other rubbish each time.
+TEST(Composer, AnyInputGivesAWholeProgramOrNone) {
   std::mt19937 random(1);
+  auto number = [&] { return std::uniform_real_distribution<float>(0.5f, 2)(random); };
   auto composer = std::make_unique<CProgramComposer>();
+  host::chip::VertexEngine engine;
+  for (auto& constant : engine.constants)
+    for (float& component : constant) component = number();
+
   uint32_t composed = 0;
   for (uint32_t round = 0; round < 20000; ++round) {
     const AnyState state(random);
@@ -83,10 +89,30 @@ TEST(Composer, AnyInputGivesAProgramThatEndsOrNone) {
     HwInstruction* image = composer->ComposeProgramImage();
     ASSERT_TRUE(image) << "round " << round;
     const host::chip::VertexProgram program(image->words, composer->ImageSize() / sizeof(HwInstruction));
-    ASSERT_EQ(program.Fault(), "") << "round " << round;
     DevFree(image);
+    ASSERT_EQ(program.Fault(), "") << "round " << round;
+
+    host::chip::VertexEngine::Vertices first;
+    for (auto& vertex : first)
+      for (auto& input : vertex.inputs)
+        for (float& component : input) component = number();
+    auto second = first;
+    engine.Run(program, first);
+    engine.Run(program, second);
+    const bool isPoint = key.modes.primitiveClass == kClassPoints;
+    for (uint32_t i = 0; i < 3; ++i) {
+      for (uint32_t output : {0, 1, 2, 3, 4, 5, 6, 9}) {
+        if (output >= 3 + key.stageCount && output < 9) continue;
+        if (output == 9 && !isPoint) continue;
+        ASSERT_EQ(memcmp(&first[i].outputs[output], &second[i].outputs[output], 16), 0)
+            << "round " << round << ", output " << output;
+      }
+      if (key.fog.isOn || key.fog.isTableByW || !key.blendMatrices) {
+        ASSERT_EQ(memcmp(&first[i].outputs[10][3], &second[i].outputs[10][3], 4), 0) << "round " << round;
+      }
+    }
   }
-  EXPECT_GT(composed, 500u);
+  EXPECT_GT(composed, 2000u);
 }
 
 }  // namespace
