@@ -92,6 +92,7 @@ bool Run(const char* module, host::Board& board, host::Miniport& miniport) {
       return false;
     }
     PrintDesktop(*display);
+    display->StartClock();
     // Not a failure as long as the driver has no DirectDraw.
     if (display->EnableDirectDraw())
       std::printf("  DirectDraw: %zu heaps, %zu video formats\n", display->Heaps().size(), display->FourCCs().size());

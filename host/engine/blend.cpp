@@ -62,21 +62,23 @@ BOOL DDICALL own::AlphaBlend(SURFOBJ* target, SURFOBJ* source, CLIPOBJ* clip, XL
   if (!Stretched::CanTake(*to, *from)) return FALSE;
   const Blender blender(*target, how.SourceConstantAlpha * kOne / 255);
   const HPALETTE_& colours = PaletteOf(*source);
-  const uint32_t bytes = WorkBytes(target->iBitmapFormat);
+  const uint32_t bytes = WorkBytes(target->iBitmapFormat), readBytes = hasAlpha ? 4 : bytes;
   Stretched picture(*target, *to, *source, *from, Bounds(*source), translation);
   PaintRows(*target, clip, picture.Drawn(), false, [&](LONG x, LONG y, uint32_t count, uint8_t* pixels) {
     const uint8_t* raw = picture.Raw(x, y, count);
     const uint8_t* read = hasAlpha ? raw : picture.Translate(raw, count);
+    // Flat areas give the same again and again.
+    uint32_t lastFrom = 0, lastOn = 0, last = 0;
     for (uint32_t i = 0; i < count; ++i, pixels += bytes) {
-      uint32_t pixel = LoadPixel(pixels, bytes);
-      if (hasAlpha) {
+      const uint32_t with = LoadPixel(read + i * readBytes, readBytes), on = LoadPixel(pixels, bytes);
+      if (i == 0 || with != lastFrom || on != lastOn) {
         // Alpha is in the highest byte, whatever kind of pixels the target has.
-        const uint32_t with = Load<uint32_t>(read + i * 4), alpha = with >> 24;
-        pixel = blender.Blend(Blender::Split(colours.DeepOf(with), alpha << 2 | alpha >> 6), pixel, true);
-      } else {
-        pixel = blender.Blend(blender.ColourOf(LoadPixel(read + i * bytes, bytes)), pixel, false);
+        const uint32_t alpha = with >> 24;
+        last = hasAlpha ? blender.Blend(Blender::Split(colours.DeepOf(with), alpha << 2 | alpha >> 6), on, true)
+                        : blender.Blend(blender.ColourOf(with), on, false);
+        lastFrom = with, lastOn = on;
       }
-      StorePixel(pixels, bytes, pixel);
+      StorePixel(pixels, bytes, last);
     }
   });
   return TRUE;

@@ -10,6 +10,7 @@
 #include <random>
 #include <thread>
 
+#include "host/engine/drawing.h"
 #include "platform/kernel.h"
 
 namespace host {
@@ -612,6 +613,63 @@ TEST_F(BoardRectangles, CombineAsTheirProgramsSay) {
             << "byte " << k << std::hex << " of " << texels[i] << " on " << old;
       }
     }
+  }
+}
+
+// The graphics engine draws by the same rules, so that nobody sees which of the two has drawn.
+TEST_F(BoardRectangles, LookLikeTheGraphicsEngines) {
+  Start(32, 0x32, 0x32);
+  Bitmap target(kWidth, kHeight, BMF_32BPP), source(kWidth, kHeight, BMF_32BPP);
+  std::copy(picture.pixels.begin(), picture.pixels.end(), reinterpret_cast<uint32_t*>(target.Bytes()));
+  std::copy(otherPicture.pixels.begin(), otherPicture.pixels.end(), reinterpret_cast<uint32_t*>(source.Bytes()));
+  Canvas canvas(target);
+  auto expectSame = [&](const char* what, int32_t error) {
+    std::vector<uint32_t> drawn = Drawn(0, 0, kWidth, kHeight);
+    for (uint32_t i = 0; i < drawn.size(); ++i)
+      for (uint32_t shift = 0; shift < 32; shift += 8)
+        ASSERT_NEAR(int32_t(drawn[i] >> shift & 0xFF), int32_t(target.Pixel(i % kWidth, i / kWidth) >> shift & 0xFF), error)
+            << what << " at " << i % kWidth << ", " << i / kWidth;
+    // Errors don't add up.
+    std::copy(drawn.begin(), drawn.end(), reinterpret_cast<uint32_t*>(target.Bytes()));
+  };
+  constexpr uint32_t kAlpha = 100, kPart = kAlpha * 1023 / 255, kPair = kPart << 16 | kPart, kWhole = 0x3FF03FF;
+  for (int round = 0; round < 40 && !HasFatalFailure(); ++round) {
+    const int32_t x = Pick(0, 100), y = Pick(0, 60), w = Pick(1, 50), h = Pick(1, 30);
+    // Of odd sizes: no pixel is sampled just between two others.
+    const float left = Pick(0, 60), top = Pick(0, 40), right = left + 2 * Pick(0, 44) + 1, bottom = top + 2 * Pick(0, 24) + 1;
+    const RECTL to = {x, y, x + w, y + h}, from = {LONG(left), LONG(top), LONG(right), LONG(bottom)};
+    machine->Emit({0x9F9E9B99, 0x7000000, 0x400000, kWhole, kWhole, 0x212121BA, 0});
+    if (round % 4 == 0) {
+      Draw(x, y, w, h, {right, top, left, top, right, bottom});
+      ASSERT_TRUE(canvas.Stretch({to.right, to.top, to.left, to.bottom}, source, from));
+      expectSame("a mirrored stretch", 0);
+    } else if (round % 4 == 1) {
+      Draw(x, y, w, h, {left, top, right, top, left, bottom});
+      ASSERT_TRUE(canvas.Stretch(to, source, from));
+      expectSame("a stretch", 0);
+    } else if (round % 4 == 2) {
+      machine->Emit({0x21BCBBBA, 0x65, kPair, kPair});
+      Draw(x, y, w, h, {left, top, right, top, left, bottom});
+      ASSERT_TRUE(canvas.Blend(to, source, from, {AC_SRC_OVER, 0, kAlpha, 0}));
+      expectSame("constant alpha", 1);
+    } else {
+      machine->Emit({0x21219F9E, kPair, kPair, 0x212121BA, 0xE3});
+      Draw(x, y, w, h, {left, top, right, top, left, bottom});
+      ASSERT_TRUE(canvas.Blend(to, source, from, {AC_SRC_OVER, 0, kAlpha, AC_SRC_ALPHA}));
+      expectSame("alpha of each pixel", 1);
+    }
+  }
+  for (ULONG mode : {GRADIENT_FILL_RECT_H, GRADIENT_FILL_RECT_V}) {
+    const TRIVERTEX corners[] = {{11, 7, 0x1234, 0xFF00, 0, 0}, {140, 80, 0xFFFF, 0x8000, 0x4321, 0}};
+    machine->Emit({0xC0BA9B99, 0x200, 0x400400, 0, 0x1602CC});
+    const int32_t places[3][2] = {{11, 7}, {140, 7}, {11, 80}};
+    for (uint32_t k = 0; k < 3; ++k) {
+      const TRIVERTEX& c = corners[k == (mode == GRADIENT_FILL_RECT_H ? 1u : 2u)];
+      machine->Emit({0x615E5D58 + k, 0, Float(c.Blue / 65280.f), Float(c.Green / 65280.f), Float(c.Red / 65280.f)});
+      machine->Emit({(k == 2 ? 0x605F5D58 : 0x605E5D58) + k, Float(1), 0, Float(places[k][1]), Float(places[k][0])});
+    }
+    ASSERT_TRUE(canvas.Gradient({corners[0], corners[1]}, {0, 1}, mode));
+    expectSame("a gradient", 1);
   }
 }
 

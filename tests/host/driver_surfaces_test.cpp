@@ -69,13 +69,22 @@ void DrawEverything(host::Display& display) {
     EXPECT_TRUE(canvas.Copy({10, 22, 50, 52}, from, {0, 0}));
     EXPECT_TRUE(canvas.Copy({40, 25, 80, 50}, *target, {35, 20}));
     EXPECT_TRUE(canvas.Blt({45, 25, 75, 50}, &from, {5, 3}, &picture, 0x66B8, &chooser));
+    const RECTL read = {4, 3, 36, 28};
+    EXPECT_TRUE(canvas.Stretch({60, 30, 2, 54}, from, read, HALFTONE, &chooser));
+    EXPECT_TRUE(canvas.Stretch({10, 10, 30, 26}, from, read, COLORONCOLOR, &picture, 0x5A5A));
+    EXPECT_TRUE(canvas.CopyWithout(source.Pixel(10, 10), {30, 20, 94, 45}, from, read));
+    EXPECT_TRUE(canvas.Blend({-10, 30, 22, 55}, from, read, {AC_SRC_OVER, 0, 90, 0}));
+    EXPECT_TRUE(canvas.Gradient({{40, 40, 0xFF00, 0, 0, 0}, {95, 58, 0, 0xFF00, 0, 0}}, {0, 1}, GRADIENT_FILL_RECT_H));
+    EXPECT_TRUE(canvas.Slant({{200, 480}, {700, 400}, {320, 900}}, from, read, &chooser));
   }
   for (SURFOBJ* target : targets) EXPECT_EQ(host::Difference(kept, *host::Read(*target)), "");
 }
 
 TEST_F(DriverSurfaces, ShowWhatTheSameCallsGiveOnPlainBitmaps) {
   for (uint32_t bits : {8, 32}) {
-    for (ULONG hooks : {HOOK_BITBLT | HOOK_COPYBITS, HOOK_COPYBITS, 0u}) {
+    constexpr ULONG kAll = HOOK_BITBLT | HOOK_COPYBITS | HOOK_STRETCHBLT | HOOK_STRETCHBLTROP | HOOK_TRANSPARENTBLT |
+                           HOOK_ALPHABLEND | HOOK_GRADIENTFILL;
+    for (ULONG hooks : {kAll, HOOK_COPYBITS, 0u}) {
       SCOPED_TRACE(testing::Message() << bits << " bits, hooks " << hooks);
       Enable(bits, hooks);
       DrawEverything(*display);

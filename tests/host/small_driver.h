@@ -183,6 +183,35 @@ inline void DDICALL DestroyFont(FONTOBJ* font) {
   if (font->pvConsumer == &state) --state.fonts;
   font->pvConsumer = nullptr;
 }
+inline BOOL DDICALL StretchBlt(SURFOBJ* target, SURFOBJ* source, SURFOBJ* mask, CLIPOBJ* clip, XLATEOBJ* colours,
+                               COLORADJUSTMENT* adjustment, POINTL* origin, RECTL* to, RECTL* from, POINTL* maskFrom,
+                               ULONG mode) {
+  ++state.drawings;
+  return EngStretchBlt(Shown(target), Shown(source), mask, clip, colours, adjustment, origin, to, from, maskFrom, mode);
+}
+inline BOOL DDICALL StretchBltRop(SURFOBJ* target, SURFOBJ* source, SURFOBJ* mask, CLIPOBJ* clip, XLATEOBJ* colours,
+                                  COLORADJUSTMENT* adjustment, POINTL* origin, RECTL* to, RECTL* from, POINTL* maskFrom,
+                                  ULONG mode, BRUSHOBJ* brush, ROP4 rop4) {
+  ++state.drawings;
+  return EngStretchBltROP(Shown(target), Shown(source), mask, clip, colours, adjustment, origin, to, from, maskFrom,
+                          mode, brush, rop4);
+}
+inline BOOL DDICALL TransparentBlt(SURFOBJ* target, SURFOBJ* source, CLIPOBJ* clip, XLATEOBJ* colours, RECTL* to,
+                                   RECTL* from, ULONG colour, ULONG reserved) {
+  ++state.drawings;
+  return EngTransparentBlt(Shown(target), Shown(source), clip, colours, to, from, colour, reserved);
+}
+inline BOOL DDICALL AlphaBlend(SURFOBJ* target, SURFOBJ* source, CLIPOBJ* clip, XLATEOBJ* colours, RECTL* to,
+                               RECTL* from, BLENDOBJ* blend) {
+  ++state.drawings;
+  return EngAlphaBlend(Shown(target), Shown(source), clip, colours, to, from, blend);
+}
+inline BOOL DDICALL GradientFill(SURFOBJ* target, CLIPOBJ* clip, XLATEOBJ* colours, TRIVERTEX* vertices,
+                                 ULONG vertexCount, PVOID mesh, ULONG meshCount, RECTL* extents, POINTL* origin,
+                                 ULONG mode) {
+  ++state.drawings;
+  return EngGradientFill(Shown(target), clip, colours, vertices, vertexCount, mesh, meshCount, extents, origin, mode);
+}
 
 inline BOOL DDICALL Enable(ULONG, ULONG, DRVENABLEDATA* data) {
 #define SMALL_DRIVER_ENTRY(name, function) \
@@ -204,6 +233,11 @@ inline BOOL DDICALL Enable(ULONG, ULONG, DRVENABLEDATA* data) {
       SMALL_DRIVER_ENTRY(DrvBitBlt, BitBlt),
       SMALL_DRIVER_ENTRY(DrvTextOut, TextOut),
       SMALL_DRIVER_ENTRY(DrvDestroyFont, DestroyFont),
+      SMALL_DRIVER_ENTRY(DrvStretchBlt, StretchBlt),
+      SMALL_DRIVER_ENTRY(DrvStretchBltROP, StretchBltRop),
+      SMALL_DRIVER_ENTRY(DrvTransparentBlt, TransparentBlt),
+      SMALL_DRIVER_ENTRY(DrvAlphaBlend, AlphaBlend),
+      SMALL_DRIVER_ENTRY(DrvGradientFill, GradientFill),
   };
 #undef SMALL_DRIVER_ENTRY
   *data = {0x30000, std::size(table), table};

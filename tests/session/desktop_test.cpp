@@ -123,7 +123,7 @@ class Desktop : public testing::Test {
   }
   bool isOver_ = false;
 
-  bool Assert(host::Display& display, BOOL enable) { return session.driver->DrvAssertMode(display.Pdev(), enable); }
+  bool Assert(host::Display& display, BOOL enable) { return display.AssertMode(enable); }
 
   Session session{Profile()};
 };
