@@ -99,14 +99,16 @@ void Memory::Delete(Resource* resource) {
 
 // Everything lies where it was wanted, and apart.
 void ExpectSound(const Memory& memory) {
-  std::map<std::pair<bool, uint64_t>, uint64_t> ranges;  // on the board or in the machine
+  enum Place { kMachine, kBoard, kEnginePages };
+  std::map<std::pair<Place, uint64_t>, uint64_t> ranges;
   for (const Resource* resource : memory.placed) {
     const CVidMemBlock* block = resource->block;
     const MemoryKind kind = resource->placedKind;
     const bool onBoard = kind == MemoryKind::Local || kind == MemoryKind::LocalWindowed || kind == MemoryKind::Commands;
-    const uint64_t start = onBoard ? block->engineAddress : reinterpret_cast<uint32_t>(block->cpuAddress);
+    const Place place = onBoard ? kBoard : block->cpuAddress ? kMachine : kEnginePages;
+    const uint64_t start = place == kMachine ? reinterpret_cast<uint32_t>(block->cpuAddress) : block->engineAddress;
     EXPECT_EQ(start % resource->request.alignment, 0u);
-    EXPECT_TRUE(ranges.emplace(std::pair(onBoard, start), start + resource->request.size).second);
+    EXPECT_TRUE(ranges.emplace(std::pair(place, start), start + resource->request.size).second);
   }
   for (auto range = ranges.begin(); range != ranges.end(); ++range) {
     const auto next = std::next(range);
@@ -170,6 +172,7 @@ std::vector<BoardCase> Boards() {
     boards.push_back({"one memory", host::PlainProfile(heads)});
     boards.back().profile.board.secondBytes = 0;
   }
+  boards.push_back({"engine pages", host::EnginePagesProfile(2)});
   boards.push_back({"four parts", host::PlainProfile(2)});
   boards.back().profile.miniport.parameters[kParameterPartitions] = 4;
   return boards;
@@ -223,9 +226,9 @@ TEST_P(OnEveryBoard, MemoryIsSharedOutUntilItIsFullAndComesBackWhole) {
   const uint32_t heapStart = AlignUp(reinterpret_cast<uint32_t>(heapMemory.get()), DirectDrawHeap::kBytes);
   DirectDrawHeap directDraw(session->Pdev(), heapStart, heapStart);
   std::set<MemoryKind> present(std::begin(kKinds), std::end(kKinds));
-  // Late chips reach no memory of the machine but bus pages. Command rings may have all the memory for commands.
+  // Late chips reach no memory of the machine but bus pages, unless they have a page table. Command rings may have all the memory for commands.
   if (ChipRevision(session->Pdev()->chipWord) < 32) directDraw.Announce();
-  else for (MemoryKind kind : {MemoryKind::NonLocal, MemoryKind::DdNonLocal}) present.erase(kind);
+  else if (!layout->heads[0].managers[kVirtualHeap]) for (MemoryKind kind : {MemoryKind::NonLocal, MemoryKind::DdNonLocal}) present.erase(kind);
   if (!layout->commandHeap || layout->commandHeap->HeapFreeBytes() < kPage) present.erase(MemoryKind::Commands);
   Memory memory(layout);
   std::vector<CGpuResource*> views;
@@ -315,8 +318,9 @@ TEST_P(OnEveryBoard, RefusesWhatIsNotThere) {
   }
   EXPECT_EQ(place(0, 3, 0xFFFFFFFF, 32, 0), nullptr);
   for (uint32_t column = 0; column < 18; ++column) EXPECT_EQ(place(1, column, kPage, 32, 0), nullptr);
-  EXPECT_EQ(place(7, 3, kPage, 32, 0), nullptr);  // DirectDraw has announced no heap
-  EXPECT_EQ(place(8, 3, kPage, 32, 0), nullptr);  // no engine virtual memory
+  // DirectDraw has announced no heap.
+  const bool hasEnginePages = layout->heads[0].managers[kVirtualHeap] != nullptr;
+  for (uint32_t kind : {7, 8}) EXPECT_TRUE(hasEnginePages || !place(kind, 3, kPage, 32, 0)) << kind;
   EXPECT_EQ(FreeMemory(layout), freeAtStart);
 
   EXPECT_FALSE(VidMemSetNonLocalHeap(layout, heads, nullptr));
@@ -326,7 +330,7 @@ TEST_P(OnEveryBoard, RefusesWhatIsNotThere) {
             0u);
 }
 
-INSTANTIATE_TEST_SUITE_P(Memory, OnEveryBoard, testing::Range(0u, 9u), [](const auto& board) {
+INSTANTIATE_TEST_SUITE_P(Memory, OnEveryBoard, testing::Range(0u, 10u), [](const auto& board) {
   const BoardCase test = Boards()[board.param];
   std::string name = test.name + std::string(test.profile.miniport.heads == 1 ? " one head" : " two heads");
   std::replace(name.begin(), name.end(), ' ', '_');
@@ -399,41 +403,29 @@ TEST_F(OneBoard, ProcessorSeesCommandsAndPrimaries) {
 
 // With engine virtual memory, one heap on head 0 serves whatever isn't local.
 TEST(VirtualMemory, ServesNonLocalKinds) {
-  host::BoardProfile profile = host::PlainProfile(2);
-  profile.board.chipWord = 0x2001;
-  Session session(profile);
+  Session session(host::EnginePagesProfile(2));
   ASSERT_TRUE(session.Load());
   ASSERT_TRUE(session.EnableHead(0));
-  VidMemContext* context = session.Pdev()->vidMem;
-  CAdapter* adapter = session.Pdev()->adapter;
-  CDevLockGuard lock(adapter);
-  uint32_t& attachWord = adapter->shared->attachWord;
-  const uint32_t attached = std::exchange(attachWord, 1);
-  CmdBuffersModuleCleanup(session.Pdev());
-  delete context->layout;
-  BOOL ok = FALSE;
-  context->layout = new CVidMemLayout(&ok, context->slots, adapter);
-  ASSERT_TRUE(ok);
+  CVidMemLayout* layout = session.Pdev()->vidMem->layout;
+  CDevLockGuard lock(session.Pdev());
+  Memory memory(layout);
+  const CVidMemHeap* heap = layout->heads[0].managers[kVirtualHeap]->heap;
+  EXPECT_EQ(VidMemNonLocalTotal(layout, 0), heap->size);
+  EXPECT_NE(memory.Place(MemoryKind::Bus, 3, kPage, 32, false, 1), nullptr);
+  uint32_t value = 0;
+  for (MemoryKind kind : {MemoryKind::NonLocal, MemoryKind::DdNonLocal, MemoryKind::EngineVirtual}) {
+    Resource* resource = memory.Place(kind, 3, 3 * kPage);
+    ASSERT_NE(resource, nullptr);
+    EXPECT_EQ(resource->block->heap, heap);
+    EXPECT_EQ(memory.Place(kind, 3, kPage, 32, false, 1), nullptr);
 
-  uint32_t frame = 1;
-  session.miniport.AlterReply(kRequestAllocHeapPages, [&](host::Reply& reply) {
-    reply.succeeds = true;
-    *reinterpret_cast<HeapPagesReply*>(reply.bytes.data()) = {reinterpret_cast<uint32_t>(&frame), kPage, 1};
-  });
-  {
-    Memory memory(context->layout);
-    const CVidMemHeap* heap = context->layout->heads[0].managers[kVirtualHeap]->heap;
-    for (MemoryKind kind : {MemoryKind::NonLocal, MemoryKind::DdNonLocal, MemoryKind::EngineVirtual}) {
-      const Resource* resource = memory.Place(kind, 3, kPage);
-      ASSERT_NE(resource, nullptr);
-      EXPECT_EQ(resource->block->heap, heap);
-      EXPECT_EQ(memory.Place(kind, 3, kPage, 32, false, 1), nullptr);
-    }
-    EXPECT_NE(memory.Place(MemoryKind::Bus, 3, kPage, 32, false, 1), nullptr);
-    EXPECT_EQ(VidMemNonLocalTotal(context->layout, 0), heap->size);
+    // The engine finds pages there, and new ones when the range is used again.
+    const host::ImageWords bytes = {resource->block->engineAddress | kMemoryNonLocal, 1u << 16 | 0x10u << 24 | 1024};
+    EXPECT_EQ(session.board.ReadPixels(bytes, 0, 0, 1024, 12), std::vector<uint32_t>(3 * kPage));
+    session.board.WritePixels(bytes, 0, 0, 1024, std::vector<uint32_t>(3 * kPage, ++value));
+    EXPECT_EQ(session.board.ReadPixels(bytes, 0, 0, 1024, 12), std::vector<uint32_t>(3 * kPage, value));
+    memory.Delete(resource);
   }
-  attachWord = attached;
-  EXPECT_TRUE(CmdBuffersModuleInit(session.Pdev()));
 }
 
 // Large modes give up the strict banks; with the next small mode everything is as before.

@@ -18,6 +18,7 @@ struct RingCase {
   bool atOnce = false;
   uint32_t processors = 1;
   uint32_t indirectChunks = 0;  // 0: as many as the ring
+  bool hasEnginePages = false;
 };
 
 void PrintTo(const RingCase& test, std::ostream* out) { *out << test.name; }
@@ -47,6 +48,7 @@ const RingCase kRingCases[] = {
     {"LocalMemory2AtOnce", kCapReadBackBeforeKick | kCapPciPostingFlush, 2, kMemoryVideo, 0x0401, {}, true},
     {"LocalMemory8", kLocal, 8, kMemoryVideo},
     {"LocalMemory8LateChip", kLocal, 8, kMemoryVideo, 0x2001},
+    {"BusPages8EnginePages", kBus | kCapManyChunks2, 8, kMemoryBus, 0x2001, {}, false, 1, 0, true},
 };
 
 host::BoardProfile ProfileOf(const RingCase& test) {
@@ -54,6 +56,7 @@ host::BoardProfile ProfileOf(const RingCase& test) {
   profile.board.chipWord = test.chipWord;
   profile.board.atOnce = test.atOnce;
   profile.miniport.capabilities = test.capabilities;
+  profile.miniport.hasEnginePages = test.hasEnginePages;
   if (test.indirectChunks == 1) profile.board.secondBytes = 0;  // where it would find more
   // Both kinds of serial start anew on the way.
   profile.miniport.fenceSerial = 0xFFFFFF00;

@@ -62,8 +62,8 @@ TEST(Devices, BoardObjectsLiveFromFirstToLast) {
 TEST(Devices, WorkOnEveryBoard) {
   host::BoardProfile late = host::PlainProfile(2);
   late.board.chipWord = 0x2001;
-  for (const host::BoardProfile& profile : {host::LocalRingsProfile(2), late}) {
-    SCOPED_TRACE(profile.board.chipWord);
+  for (const host::BoardProfile& profile : {host::LocalRingsProfile(2), late, host::EnginePagesProfile(2)}) {
+    SCOPED_TRACE(testing::Message() << profile.board.chipWord << ", " << profile.miniport.hasEnginePages);
     Session session(profile);
     ExpectWorks(session);
   }

@@ -7,12 +7,12 @@
 
 namespace {
 
-enum Board { kPlain, kLocalRings, kLaterChip, kLatestChip, kSmallAperture };
+enum Board { kPlain, kLocalRings, kLaterChip, kEnginePages, kSmallAperture };
 
 host::BoardProfile ProfileOf(Board board) {
   host::BoardProfile profile = board == kLocalRings ? host::LocalRingsProfile() : host::PlainProfile();
   if (board == kLaterChip) profile.board.chipWord = 0x0401;
-  if (board == kLatestChip) profile.board.chipWord = 0x2001;
+  if (board == kEnginePages) profile = host::EnginePagesProfile();
   if (board == kSmallAperture) profile.board.apertureBytes = 16u << 20;
   return profile;
 }
@@ -129,7 +129,7 @@ bool SurfaceLayer::RefusedMove(uint32_t placement, uint32_t format, Way way, boo
 INSTANTIATE_TEST_SUITE_P(Boards, SurfaceLayer, testing::Values(kPlain, kLocalRings, kLaterChip));
 
 class SurfaceWindows : public SurfaceLayer {};
-INSTANTIATE_TEST_SUITE_P(Boards, SurfaceWindows, testing::Values(kPlain, kLocalRings, kLatestChip, kSmallAperture));
+INSTANTIATE_TEST_SUITE_P(Boards, SurfaceWindows, testing::Values(kPlain, kLocalRings, kEnginePages, kSmallAperture));
 
 }  // namespace
 

@@ -25,7 +25,8 @@ std::vector<Set> Sets() {
   };
   return {{"Revision0", false, plain(0x0001, false)},   {"Revision0AtOnce", false, plain(0x0001, true)},
           {"Revision4", false, plain(0x0401, false)},   {"LocalRings", false, host::LocalRingsProfile()},
-          {"Revision32", false, plain(0x2001, false)},  {"FetchesAhead", false, plain(0x0005, false)},
+          {"EnginePages", false, host::EnginePagesProfile()},
+          {"FetchesAhead", false, plain(0x0005, false)},
           {"Revision0Cpu", true, plain(0x0001, false)}, {"Revision32Cpu", true, plain(0x2001, true)}};
 }
 
