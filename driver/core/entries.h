@@ -88,5 +88,5 @@ std::remove_pointer_t<PFN_DrvGradientFill> OversizeGradientFill;
 
 // ---- State of the whole driver --------------------------------------------------------------------------------------
 
-extern uint32_t SurfaceEnableCount;  // successful DrvEnableSurface calls
+extern uint32_t SurfaceEnableCount;  // 1, and one for each desktop that was made or device that was enabled again
 extern uint32_t DirectXVersion;      // last one that the DirectX runtime announced

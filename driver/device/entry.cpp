@@ -25,7 +25,7 @@ constinit DdiSlots DdiSlotTable = {
     .DeriveSurface = DrvDeriveSurface,
 };
 
-constinit uint32_t SurfaceEnableCount = 0;
+constinit uint32_t SurfaceEnableCount = 1;
 constinit uint32_t DirectXVersion = 0;
 
 namespace {

@@ -21,8 +21,6 @@
 #include "driver/ring/programs.h"
 #include "driver/state/engine_state.h"
 
-constinit uint32_t ModeSwitchCount = 0;
-
 namespace {
 
 void HeadOff(CPdev* pdev) { DisplaySetConfigType(pdev->displayConfigs, pdev->displayHead, FALSE, kConfigModeSet); }
@@ -155,7 +153,7 @@ void SetFlipMode(CPdev* pdev, BOOL on) {
 }  // namespace
 
 BOOL DDICALL DrvAssertMode(DHPDEV dhpdev, BOOL bEnable) {
-  if (bEnable) ++ModeSwitchCount;
+  if (bEnable) ++SurfaceEnableCount;
   return AssertModeWorker(PdevOf(dhpdev), bEnable);
 }
 

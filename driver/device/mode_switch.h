@@ -3,8 +3,6 @@
 
 #include "driver/core/pdev.h"
 
-extern uint32_t ModeSwitchCount;  // devices that the graphics engine has enabled again
-
 // The first enable of a device. A failure leaves its hardware off.
 BOOL PdevEnableHardware(CPdev* pdev);
 // Takes both locks itself. Does nothing when the device is in that state already.

@@ -142,6 +142,12 @@ BOOL DisplayHeadConfigParams(CDisplayHead* head, BOOL store, uint32_t type, void
   return TRUE;
 }
 
+OutputRecord* DisplayHeadShownOutput(CDisplayHead* head) {
+  for (uint32_t i = 0; i < kOutputs; ++i)
+    if (head->currentMode.outputMask & kMaskOutputRecord[i]) return &head->outputs[i];
+  return &head->outputs[0];
+}
+
 OutputTable* DisplayHeadOutputTable(CDisplayHead* head) {
   OutputTable* table;
   RotationTableLookup(&head->currentBlock, head->currentMode.kind, &table);

@@ -77,6 +77,8 @@ BOOL DisplayHeadConfigParams(CDisplayHead* head, BOOL store, uint32_t type, void
 // The enabled device of the head, or null.
 inline CPdev* DisplayHeadPdev(const CDisplayHead* head) { return FindPdevByHead(head->adapter, head->headIndex); }
 
+// What describes the output that shows the head's desktop.
+OutputRecord* DisplayHeadShownOutput(CDisplayHead* head);
 // Where the head's outputs stand in its current mode, and whether its configuration offers a kind of mode.
 OutputTable* DisplayHeadOutputTable(CDisplayHead* head);
 BOOL DisplayHeadOffersKind(const CDisplayHead* head, uint32_t kind);

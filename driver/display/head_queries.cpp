@@ -245,10 +245,7 @@ BOOL HeadOutputOptionGet(CPdev* pdev, uint32_t output) {
 
 BOOL HeadOutputCapsTest(CPdev* pdev, uint32_t factors) {
   CDisplayHead* head = pdev->displayHead;
-  uint32_t record = 0;
-  for (uint32_t i = kOutputs; i-- > 0;)
-    if (head->currentMode.outputMask & kMaskOutputRecord[i]) record = i;
-  const uint32_t flags = head->outputs[record].flags;
+  const uint32_t flags = DisplayHeadShownOutput(head)->flags;
   uint32_t allowed = (flags & kOutputZoom1 ? 1 : 0) | (flags & kOutputZoom2 ? 2 : 0) | (flags & kOutputZoom4 ? 4 : 0);
 
   CDisplayConfigManager* manager = pdev->displayConfigs;

@@ -19,13 +19,6 @@ constexpr uint32_t kEventViewShown = 64, kEventViewStopped = 128, kEventViewMove
 
 bool IsZoomFactor(uint32_t factor) { return factor == 1 || factor == 2 || factor == 4; }
 
-// What describes the output that shows the head's desktop.
-OutputRecord* ShownOutput(CDisplayHead* head) {
-  for (uint32_t i = 0; i < kOutputs; ++i)
-    if (head->currentMode.outputMask & kMaskOutputRecord[i]) return &head->outputs[i];
-  return &head->outputs[0];
-}
-
 SIZEL SizeOfOneOutput(const ModeRecord& mode) {
   return {static_cast<LONG>(mode.width / (mode.columns ? mode.columns : 1)),
           static_cast<LONG>(mode.height / (mode.rows ? mode.rows : 1))};
@@ -52,7 +45,7 @@ class CDisplayConfigType2 final : public CDisplayConfig {
 
 CDisplayConfigType2::CDisplayConfigType2(CDisplayHead* head, CHeadViewSet* views)
     : CDisplayConfig(kConfigZoom, head), views_(views), desktop_(SizeOfOneOutput(head->currentMode)),
-      viewport_(ShownOutput(head)->viewStepX, ShownOutput(head)->viewStepY, {0, 0, desktop_.cx, desktop_.cy},
+      viewport_(DisplayHeadShownOutput(head)->viewStepX, DisplayHeadShownOutput(head)->viewStepY, {0, 0, desktop_.cx, desktop_.cy},
                 {0, 0, desktop_.cx, desktop_.cy}) {
   kind = kListAdditive;
   flags |= kConfigStartsItself | kConfigFollowsOutputs;
@@ -89,7 +82,7 @@ void CDisplayConfigType2::PointerMoved(int32_t x, int32_t y) {
 }
 
 void CDisplayConfigType2::ShowView() {
-  OutputRecord* output = ShownOutput(head);
+  OutputRecord* output = DisplayHeadShownOutput(head);
   output->viewX = viewport_.lastOrigin.x;
   output->viewY = viewport_.lastOrigin.y;
   if (head->scaler) ScalerSetSource(head->scaler, viewport_.view);
@@ -174,7 +167,7 @@ CDisplayConfigType9::CDisplayConfigType9(CDisplayHead* head, CHeadViewSet* views
   // Never beyond the followed desktop, whatever was stored.
   RECTL bounds = followed->modeRect;
   RectIntersectWith(&bounds, record_->bounds);
-  const OutputRecord* output = ShownOutput(followed);
+  const OutputRecord* output = DisplayHeadShownOutput(followed);
   viewport_ = new CPanViewportLinked(output->viewStepX, output->viewStepY, &record_->view, bounds);
   if (viewport_) viewport_->PanSetMode(record_->panMode);
 }

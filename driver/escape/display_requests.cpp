@@ -5,6 +5,7 @@
 #include "driver/display/display_change.h"
 #include "driver/display/mode_set.h"
 #include "driver/escape/utility_service.h"
+#include "driver/escape/working_head.h"
 
 namespace {
 
@@ -38,27 +39,6 @@ void Choose(const Feature& feature, Parameters* parameters) {
   else parameters->grid = {feature.first, feature.second};
 }
 
-// The head that a request changes: the device's own, or for a test a copy that lives as long as this object.
-class WorkingHead {
- public:
-  WorkingHead(CPdev* pdev, BOOL isTest) : copy_(isTest ? new CDisplayHead(pdev) : nullptr) {
-    if (copy_) {
-      DisplayHeadCopy(copy_, pdev->displayHead);
-      copy_->trial = 1;
-    }
-    head_ = isTest ? copy_ : pdev->displayHead;
-  }
-  ~WorkingHead() { delete copy_; }
-  WorkingHead(const WorkingHead&) = delete;
-  WorkingHead& operator=(const WorkingHead&) = delete;
-
-  CDisplayHead* Get() const { return head_; }
-
- private:
-  CDisplayHead* copy_;
-  CDisplayHead* head_;
-};
-
 constexpr uint32_t kLayoutChange = 16;
 
 // What the caller has to do for the change to show: a mode set of the answered size, unless the flags are clear of it.
@@ -79,15 +59,22 @@ void Finish(CPdev* pdev, CDisplayHead* head) {
   if (!head->trial) DisplayHeadSaveOptions(head, TRUE);
 }
 
-uint32_t QueryFeature(CPdev* pdev, const Feature& feature, UtilityReply* reply) {
-  if (!IsChosen(feature, pdev->displayHead)) return kServed;
-  reply->words[0] = DisplayHasConfig(pdev->displayConfigs, pdev->displayHead, feature.type);
-  reply->words[1] = DisplayConfigIsActive(pdev->displayConfigs, pdev->displayHead, feature.type);
+uint32_t QueryFeature(CPdev* pdev, const UtilityRequest& request, UtilityReply* reply) {
+  const Feature* feature = FindFeature(request.fields[0]);
+  if (!feature) return kNotServed;
+  if (pdev->headIndex != 0 || !IsChosen(*feature, pdev->displayHead)) return kServed;
+  reply->words[0] = DisplayHasConfig(pdev->displayConfigs, pdev->displayHead, feature->type);
+  reply->words[1] = DisplayConfigIsActive(pdev->displayConfigs, pdev->displayHead, feature->type);
   return kServed;
 }
 
-uint32_t SwitchFeature(CPdev* pdev, const Feature& feature, BOOL enable, BOOL isTest, UtilityReply* reply) {
-  const WorkingHead working(pdev, isTest);
+uint32_t SwitchFeature(CPdev* pdev, const UtilityRequest& request, UtilityReply* reply) {
+  const Feature* found = FindFeature(request.fields[0]);
+  if (!found) return kNotServed;
+  if (pdev->headIndex != 0) return kServed;  // these desktops belong to the first head
+  const Feature& feature = *found;
+  const BOOL enable = request.fields[1] != 0;
+  const WorkingHead working(pdev, request.fields[2] != 0);
   CDisplayHead* head = working.Get();
   if (!head) return kRequestFailed;
   CDisplayConfigManager* manager = pdev->displayConfigs;
@@ -111,9 +98,10 @@ uint32_t SwitchFeature(CPdev* pdev, const Feature& feature, BOOL enable, BOOL is
 }
 
 // A wide desktop has its outputs side by side, or one above the other.
-uint32_t SetParameters(CPdev* pdev, const Feature& feature, const UtilityRequest& request, UtilityReply* reply) {
+uint32_t SetParameters(CPdev* pdev, const UtilityRequest& request, UtilityReply* reply) {
   constexpr uint32_t kArrangement = 2, kSideBySide = 3, kAbove = 12;  // bits of the mask, and of the value
-  if (feature.number != 3) return kNotServed;
+  if (request.fields[0] != 3) return kNotServed;
+  if (pdev->headIndex != 0) return kServed;
   const WorkingHead working(pdev, request.fields[1] != 0);
   CDisplayHead* head = working.Get();
   if (!head) return kRequestFailed;
@@ -136,13 +124,7 @@ uint32_t SetParameters(CPdev* pdev, const Feature& feature, const UtilityRequest
 }  // namespace
 
 uint32_t UtilEscDisplay(CPdev* pdev, const UtilityRequest& request, UtilityReply* reply) {
-  constexpr uint32_t kFeatureState = 0x40002, kFeatureSwitch = 0x40003, kFeatureParameters = 0x40005;
-  const Feature* feature = FindFeature(request.fields[0]);
-  const uint32_t code = request.code;
-  if (!feature || (code != kFeatureState && code != kFeatureSwitch && code != kFeatureParameters)) return kNotServed;
-  if (!pdev->shared || !pdev->displayHead || !pdev->notifyList || !pdev->displayConfigs) return kRequestFailed;
-  if (!pdev->enabled || pdev->headIndex != 0) return kServed;  // these desktops belong to the first head
-  if (code == kFeatureState) return QueryFeature(pdev, *feature, reply);
-  if (code == kFeatureParameters) return SetParameters(pdev, *feature, request, reply);
-  return SwitchFeature(pdev, *feature, request.fields[1] != 0, request.fields[2] != 0, reply);
+  static constexpr UtilityHandler kHandlers[] = {
+      {0x40002, QueryFeature}, {0x40003, SwitchFeature}, {0x40005, SetParameters}};
+  return ServeUtilityRequest(kHandlers, pdev, request, reply);
 }

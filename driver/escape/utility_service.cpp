@@ -11,23 +11,51 @@ struct Buffers : DevObject {
   UtilityReply reply = {};
 };
 
+// Features that this board family doesn't have: the answer is that there is nothing.
+constexpr UtilityHandler kEmptyAnswers[] = {
+    {0x20000002, UtilReplyZero}, {0x20000003, UtilReplyZero}, {0x20000004, UtilReplyZero}, {0x20000005, UtilReplyZero},
+    {0x20000006, UtilReplyZero}, {0x20000007, UtilReplyZero}, {0x20000008, UtilReplyZero}, {0x20000009, UtilReplyZero},
+    {0x2000000A, UtilReplyZero}, {0x2000000B, UtilReplyZero}, {0x40000003, UtilReplyZero}, {0x40000004, UtilReplyZero},
+    {0x4000000E, UtilReplyZero}, {0x4000000F, UtilReplyZero}, {0x40000015, UtilReplyZero}, {0x6000000D, UtilReplyZero},
+    {0x6000000E, UtilReplyZero}, {0x6000000F, UtilReplyZero}, {0x60000011, UtilReplyZero}, {0x60000012, UtilReplyZero},
+    {0x80000000, UtilReplyZero}, {0x90000000, UtilReplyZero}, {0x9000FFFF, UtilReplyZero},
+};
+
+uint32_t Dispatch(uint32_t group, CPdev* pdev, const UtilityRequest& request, UtilityReply* reply) {
+  if (request.code >> 16 != group) return kNotServed;  // the caller's sizes left the code out of the copy
+  switch (group) {
+    case 0: return UtilEscIdentity(pdev, request, reply);
+    case 4: return UtilEscDisplay(pdev, request, reply);
+    case 0x1000: return UtilEscConfigBuild(pdev, request, reply);
+    default: return ServeUtilityRequest(kEmptyAnswers, pdev, request, reply);
+  }
+}
+
 }  // namespace
 
 uint32_t EscapePacketDispatch(CPdev* pdev, uint32_t inputBytes, const void* input, uint32_t outputBytes, void* output) {
-  constexpr uint32_t kHeaderBytes = 12;
-  if (!pdev || !input || !output || inputBytes < kHeaderBytes) return kNotServed;
+  if (!pdev || !input || !output || inputBytes < sizeof(UtilityHeader)) return kNotServed;
   DevLockExpect(pdev->adapter);
   auto* buffers = new Buffers;
   if (!buffers) return kNotServed;
 
-  uint32_t header[3];
-  MemCopyBytes(header, input, sizeof header);
-  MemCopyBytes(&buffers->request, input, Least(header[1], kServiceBytes, inputBytes));
-  uint32_t result = kNotServed;
-  switch (header[0] >> 16) {
-    case 4: result = UtilEscDisplay(pdev, buffers->request, &buffers->reply); break;
-  }
-  if (result == kServed) MemCopyBytes(output, &buffers->reply, Least(header[2], kServiceBytes, outputBytes));
+  UtilityHeader header;
+  MemCopyBytes(&header, input, sizeof header);
+  MemCopyBytes(&buffers->request, input, Least(header.inputBytes, kServiceBytes, inputBytes));
+  const uint32_t result = Dispatch(header.code >> 16, pdev, buffers->request, &buffers->reply);
+  if (result == kServed) MemCopyBytes(output, &buffers->reply, Least(header.outputBytes, kServiceBytes, outputBytes));
   delete buffers;
   return result;
 }
+
+uint32_t ServeUtilityRequest(const UtilityHandler* handlers, uint32_t count, CPdev* pdev, const UtilityRequest& request,
+                             UtilityReply* reply) {
+  for (uint32_t i = 0; i < count; ++i) {
+    if (handlers[i].code != request.code) continue;
+    if (!pdev->shared || !pdev->displayHead || !pdev->notifyList || !pdev->displayConfigs) return kRequestFailed;
+    return pdev->enabled ? handlers[i].serve(pdev, request, reply) : uint32_t{kServed};
+  }
+  return kNotServed;
+}
+
+uint32_t UtilReplyZero(CPdev*, const UtilityRequest&, UtilityReply*) { return kServed; }

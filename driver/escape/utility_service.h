@@ -5,22 +5,58 @@
 
 inline constexpr uint32_t kServiceBytes = 2148;
 
-struct UtilityRequest {
+struct UtilityHeader {
   uint32_t code;
   uint32_t inputBytes;   // that the caller supplies, this header included
   uint32_t outputBytes;  // that it accepts
-  uint32_t fields[kServiceBytes / 4 - 3];
 };
-struct UtilityReply { uint32_t words[kServiceBytes / 4]; };
+struct UtilityRequest : UtilityHeader {
+  uint32_t fields[kServiceBytes / 4 - 3];
+
+  // The fields as one code has them.
+  template <class T>
+  const T& As() const {
+    static_assert(sizeof(T) <= sizeof fields && alignof(T) == 4);
+    return reinterpret_cast<const T&>(fields);
+  }
+};
+// Zeros, until somebody fills it in.
+struct UtilityReply {
+  uint32_t words[kServiceBytes / 4];
+
+  template <class T>
+  T& As() {
+    static_assert(sizeof(T) <= sizeof words && alignof(T) <= 4);
+    return reinterpret_cast<T&>(words);
+  }
+};
 static_assert(sizeof(UtilityRequest) == kServiceBytes && sizeof(UtilityReply) == kServiceBytes);
 
 enum UtilityResult : uint32_t {
   kNotServed = 0,
-  kServed = 1,             // the reply goes to the caller
+  kServed = 1,  // the reply goes to the caller
   kRequestFailed = 0xFFFFFFFF,
 };
 
 // Serves a request that came by an escape, or from the driver itself. Under the device lock.
 uint32_t EscapePacketDispatch(CPdev* pdev, uint32_t inputBytes, const void* input, uint32_t outputBytes, void* output);
 
+// ---- Groups ----------------------------------------------------------------------------------------------------------
+
+struct UtilityHandler {
+  uint32_t code;
+  uint32_t (*serve)(CPdev* pdev, const UtilityRequest& request, UtilityReply* reply);
+};
+// Finds the handler of the request. On a disabled device it isn't called, and the reply stays empty.
+uint32_t ServeUtilityRequest(const UtilityHandler* handlers, uint32_t count, CPdev* pdev, const UtilityRequest& request,
+                             UtilityReply* reply);
+template <uint32_t count>
+uint32_t ServeUtilityRequest(const UtilityHandler (&handlers)[count], CPdev* pdev, const UtilityRequest& request,
+                             UtilityReply* reply) {
+  return ServeUtilityRequest(handlers, count, pdev, request, reply);
+}
+uint32_t UtilReplyZero(CPdev* pdev, const UtilityRequest& request, UtilityReply* reply);
+
+uint32_t UtilEscIdentity(CPdev* pdev, const UtilityRequest& request, UtilityReply* reply);
 uint32_t UtilEscDisplay(CPdev* pdev, const UtilityRequest& request, UtilityReply* reply);
+uint32_t UtilEscConfigBuild(CPdev* pdev, const UtilityRequest& request, UtilityReply* reply);

@@ -5,6 +5,7 @@
 #include <cstring>
 #include <string>
 
+#include "host/engine/drawing.h"
 #include "tests/session/session.h"
 
 namespace {
@@ -37,7 +38,7 @@ class Guarded {
 
 class Escapes : public testing::Test {
  protected:
-  struct Reply { uint32_t result, words[6]; };
+  struct Reply { uint32_t result, words[24]; };
 
   Escapes() : session(Profile()) {}
   static host::BoardProfile Profile() {
@@ -152,4 +153,114 @@ TEST_F(Escapes, SpreadTheDesktopOverTwoOutputs) {
   EXPECT_EQ(session.board.Look(1).width, 0u);
   session.Unload();
   EXPECT_EQ(session.LeftBehind(), "");
+}
+
+TEST_F(Escapes, SayWhichDriverBoardAndDesktopThereIs) {
+  MiniportShared& shared = session.miniport.Shared();
+  std::memcpy(shared.boardText1, "first", 6);
+  std::memcpy(shared.boardText2, "second", 7);
+  shared.boardIdentity[0] = 0x12345678;
+  shared.boardIdentity[3] = 0x0002B015;
+  shared.boardBytes[0] = 0x80;
+  shared.boardModeWords[1] = 12;
+  shared.outputTimings[0] = {0x8003, 7, {1000, 2000, 3000, 4000, 5000, 6000}};
+  using Words = std::vector<uint32_t>;
+  for (const auto& [code, first, words] : {
+           std::tuple<uint32_t, uint32_t, Words>{0, 0, {2}},
+           {1, 0, {0x56781234}},
+           {1, 4, {0x6F636573}},
+           {1, 19, {1}},
+           {3, 0, {200, 120, 200, 120, 32, 0}},
+           {4, 0, {0x10}},
+           {4, 7, {4096, 4096}},
+           {5, 0, {0x8001, 7, 1, 2, 3, 4, 6}},
+           {6, 0, {0x2B000, 0, 0x15, 0x73726966}},
+           {7, 2, {256}},
+           {9, 0, {1}},
+           {11, 0, {60}},
+           {13, 0, {0, 0}},
+           {14, 0, {0xFF0000, 0xFF00, 0xFF, 0xFF000000}},
+       }) {
+    const Reply reply = Ask(code, {});
+    EXPECT_EQ(reply.result, 1u) << code;
+    EXPECT_EQ(Words(reply.words + first, reply.words + first + words.size()), words) << code << ", " << first;
+  }
+
+  const Reply names = Ask(10, {});
+  const char* name = reinterpret_cast<const char*>(names.words);
+  EXPECT_STREQ(name, "QVLKESTD.DLL");
+  EXPECT_STREQ(name + 80, "QVLOGL.DLL");
+  EXPECT_STREQ(reinterpret_cast<const char*>(Ask(12, {}).words), "Zelmor Kestrada Series");
+  shared.boardCode = 19;
+  EXPECT_STREQ(reinterpret_cast<const char*>(Ask(12, {}).words), "Zelmor Clinical Series");
+  EXPECT_EQ(Ask(17, {}).result, 0u);
+
+  // The count of mode sets tells a utility that the desktop may be another one.
+  const uint32_t before = Ask(8, {}).words[6];
+  session.DisableHead(0);
+  ASSERT_TRUE(Enable(200, 120));
+  EXPECT_EQ(Ask(8, {}).words[6], before + 1);
+}
+
+// A utility gets a copy of what the board has drawn, and only into memory that is the program's own.
+TEST_F(Escapes, CopyTheDesktop) {
+  for (uint32_t bits : {8, 16, 32}) {
+    SCOPED_TRACE(bits);
+    session.DisableHead(0);
+    ASSERT_TRUE(session.EnableHead(0, host::Mode(200, 120, bits)) && session.heads[0]->EnableSurface());
+    host::Bitmap noise(*session.heads[0], 200, 120, host::Keeper::Engine);
+    for (ULONG i = 0; i < noise->cjBits; ++i) noise.Bytes()[i] = static_cast<uint8_t>(i * 7 + i / 251);
+    host::Canvas(*session.heads[0]->Surface()).Copy({0, 0, 200, 120}, noise, {0, 0});
+
+    host::Process process;
+    const host::InProcess inside(process);
+    const uint32_t bytes = bits / 8;
+    auto* copy = static_cast<uint8_t*>(process.Allocate(200 * 120 * bytes));
+    auto ask = [&](const void* to, std::initializer_list<uint32_t> area) {
+      uint32_t request[9] = {15, sizeof request, 4, static_cast<uint32_t>(reinterpret_cast<uintptr_t>(to)), area.size() != 0};
+      std::copy(area.begin(), area.end(), request + 5);
+      uint32_t reply = 7;
+      EXPECT_EQ(Escape(kUtility, sizeof request, request, sizeof reply, &reply), 1u);
+      return reply;
+    };
+    auto equals = [&](uint32_t left, uint32_t top, uint32_t width, uint32_t height) {
+      for (uint32_t y = 0; y < height; ++y)
+        if (std::memcmp(copy + y * width * bytes, noise.Bytes() + (top + y) * noise->lDelta + left * bytes, width * bytes))
+          return false;
+      return true;
+    };
+    EXPECT_EQ(ask(copy, {}), 1u);
+    EXPECT_TRUE(equals(0, 0, 200, 120));
+    EXPECT_EQ(ask(copy, {13, 100, 200, 120}), 1u);
+    EXPECT_TRUE(equals(13, 100, 187, 20));
+
+    std::memset(copy, 0x55, 200 * 120 * bytes);
+    EXPECT_EQ(ask(copy, {0, 0, 201, 120}), 0u);
+    EXPECT_EQ(ask(copy, {100000, 0, 100010, 1}), 0u);
+    EXPECT_EQ(ask(copy, {20, 0, 10, 120}), 0u);
+    EXPECT_EQ(ask(copy, {0, 0x80000000, 200, 120}), 0u);
+    EXPECT_EQ(ask(noise.Bytes(), {}), 0u);                       // the system's own
+    EXPECT_EQ(ask(copy + 200 * 120 * bytes - 10, {0, 0, 20, 1}), 0u);  // ends too early
+    EXPECT_EQ(copy[0], 0x55);
+  }
+}
+
+TEST_F(Escapes, TryModesAndMoveTheView) {
+  constexpr uint32_t kTry = 0x10000000, kSet = 0x10000001, kPan = 0x10000005, kZoom = 0x10000007;
+  session.miniport.ForgetRequests();
+  EXPECT_EQ(Ask(kTry, {0, 0, 200, 120, 16, 0, 0}).words[0], 1u);
+  EXPECT_EQ(Ask(kTry, {0, 0, 10000, 10000, 16, 0, 0}).words[0], 0u);
+  EXPECT_EQ(Ask(kTry, {0, 0, 200, 120, 16, 0x10, 0}).result, kFailed);
+  EXPECT_EQ(session.miniport.Requests(kRequestApplyConfigEx), 0u);
+  EXPECT_EQ(Ask(3, {}).words[4], 32u);
+
+  // A mode that doesn't exist leaves the head as it is.
+  EXPECT_EQ(Ask(kSet, {0, 0, 10000, 10000, 32, 0}).words[0], 0u);
+  EXPECT_EQ(session.board.Look(0).width, 200u);
+  EXPECT_EQ(Ask(3, {}).words[0], 200u);
+
+  EXPECT_EQ(Ask(0x1000000C, {}).words[0], 7u);
+  EXPECT_EQ(Ask(0x10000009, {}).result, 0u);
+  EXPECT_EQ(Ask(kPan, {20, 20}).words[0], 0u);  // nothing is enlarged
+  EXPECT_EQ(Ask(kZoom, {3}).words[0], 0u);
 }

@@ -1,0 +1,184 @@
+// Display tools try modes and timings, and move the visible part of an enlarged desktop.
+#include "driver/core/requests.h"
+#include "driver/display/config_manager.h"
+#include "driver/display/head_queries.h"
+#include "driver/display/pan_viewport.h"
+#include "driver/escape/utility_service.h"
+#include "driver/escape/working_head.h"
+
+namespace {
+
+struct ModeTestRequest {
+  uint32_t reserved12[2];
+  uint32_t width, height, bitsPerPixel;
+  uint32_t flags;
+  uint32_t kindBits;
+};
+constexpr uint32_t kUnknownFlags = 0xF1;
+
+BOOL ApplyMode(CPdev* pdev, CDisplayHead* head, const ModeTestRequest& asked, uint32_t kind) {
+  ModeSetParameters mode = {};
+  mode.width = asked.width;
+  mode.height = asked.height;
+  mode.bitsPerPixel = asked.bitsPerPixel;
+  mode.refresh = pdev->refresh;
+  mode.readParameter = kind;
+  return DisplayApplyConfig(pdev->displayConfigs, head, kConfigModeSet, &mode);
+}
+
+uint32_t TryMode(CPdev* pdev, const UtilityRequest& request, UtilityReply* reply) {
+  const auto& asked = request.As<ModeTestRequest>();
+  if (asked.flags & kUnknownFlags) return kRequestFailed;
+  const WorkingHead copy(pdev, TRUE);
+  if (!copy.Get()) return kRequestFailed;
+  const uint32_t kind = asked.kindBits & 1 ? 1 : asked.kindBits & 8 ? 4 : asked.kindBits & 16 ? 3 : 0;
+  reply->words[0] = ApplyMode(pdev, copy.Get(), asked, kind);
+  return kServed;
+}
+
+// A refused mode would leave the head dark, so it is tried first.
+uint32_t SetMode(CPdev* pdev, const UtilityRequest& request, UtilityReply* reply) {
+  const auto& asked = request.As<ModeTestRequest>();
+  if (asked.flags & kUnknownFlags) return kRequestFailed;
+  const WorkingHead copy(pdev, TRUE);
+  if (!copy.Get()) return kRequestFailed;
+  reply->words[0] = ApplyMode(pdev, copy.Get(), asked, 0) && ApplyMode(pdev, pdev->displayHead, asked, 0);
+  return kServed;
+}
+
+// ---- Timings ----------------------------------------------------------------------------------------------------------
+
+// Block, mode and spanning word of a request about timings. A head that spans both takes those of its partner's desktop.
+// FALSE when there is none.
+template <class Request>
+BOOL DescribeHead(CPdev* pdev, Request* request) {
+  const CDisplayHead* head = pdev->displayHead;
+  request->config = head->currentBlock;
+  request->mode = head->currentMode;
+  if (!head->spanningOwner) return TRUE;
+
+  const CDisplayHead* partner = DisplayPartnerHead(pdev->displayConfigs, head);
+  CDisplayConfig* desktop;
+  const CArenaBlock<OutputInformation> information(pdev);
+  const uint32_t selector = 1;
+  if (!partner || !DisplayFindConfig(pdev->displayConfigs, partner, kConfigDesktop, &desktop) || !information ||
+      !MiniportHeadInfo(&pdev->miniport, &selector, &*information))
+    return FALSE;
+  request->config = desktop->block;
+  request->mode = desktop->mode;
+  request->timingWord = 1;
+  request->timing.words[15] += information->spanning << 4;
+  return TRUE;
+}
+
+uint32_t TestTiming(CPdev* pdev, const UtilityRequest& request, UtilityReply* reply) {
+  struct Fields { uint32_t reserved12[4]; TimingRecord timing; };
+  const CArenaBlock<CheckTimingRequest> question(pdev);
+  if (!question) return kServed;
+  question->config = pdev->displayHead->currentBlock;
+  question->mode = pdev->displayHead->currentMode;
+  question->timing = request.As<Fields>().timing;
+  question->timingWord = pdev->headIndex;
+  CheckTimingReply answer = {};
+  if (MiniportRequest232020(&pdev->miniport, &*question, &answer)) reply->words[0] = answer.word;
+  return kServed;
+}
+
+uint32_t ApplyTiming(CPdev* pdev, const UtilityRequest& request, UtilityReply* reply) {
+  const CArenaBlock<ApplyTimingRequest> question(pdev);
+  if (!question) return kServed;
+  question->timing = request.As<TimingRecord>();
+  uint32_t done = 0;
+  if (!DescribeHead(pdev, &*question) || !MiniportRequest232018(&pdev->miniport, &*question, &done) || !done)
+    return kServed;
+  HeadViewRecenter(pdev, 1);
+  reply->words[0] = 1;
+  return kServed;
+}
+
+uint32_t BuildTiming(CPdev* pdev, const UtilityRequest& request, UtilityReply* reply) {
+  struct Fields {
+    uint32_t width, height, bitsPerPixel;
+    uint32_t reserved24;
+    uint32_t adjustment, argument;
+    TimingRecord timing;
+  };
+  struct Answer { uint32_t valid; TimingRecord timing; };
+  const auto& asked = request.As<Fields>();
+  const CArenaBlock<AdjustTimingRequest> question(pdev);
+  if (!question) return kServed;
+  question->timing = asked.timing;
+  if (!DescribeHead(pdev, &*question)) return kServed;
+  question->mode.width = asked.width;
+  question->mode.height = asked.height;
+  question->mode.bitsPerPixel = asked.bitsPerPixel;
+  question->adjustment = asked.adjustment;
+  question->argument = asked.argument;
+  TimingReply answer = {};
+  if (MiniportRequest23201C(&pdev->miniport, &*question, &answer) && answer.valid)
+    reply->As<Answer>() = {1, answer.timing};
+  return kServed;
+}
+
+// ---- View -------------------------------------------------------------------------------------------------------------
+
+uint32_t ReadView(CPdev* pdev, const UtilityRequest&, UtilityReply* reply) {
+  const OutputRecord& output = *DisplayHeadShownOutput(pdev->displayHead);
+  reply->words[0] = output.viewX;
+  reply->words[1] = output.viewY;
+  return kServed;
+}
+
+uint32_t MoveView(CPdev* pdev, const UtilityRequest& request, UtilityReply* reply) {
+  CDisplayHead* head = pdev->displayHead;
+  const ZoomParameters zoom = head->parameters.zoom;
+  if (zoom.centred || zoom.factor < 2) return kServed;
+  const auto& origin = request.As<POINTL>();
+  const OutputRecord& output = *DisplayHeadShownOutput(head);
+  auto align = [](int32_t value, uint32_t step) {
+    return static_cast<int32_t>(step ? (static_cast<uint32_t>(value) + step - 1) / step * step : value);
+  };
+  auto inside = [](int32_t value, int32_t size) { return value < 0 ? 0 : value > size ? size : value; };
+  const POINTL asked = {inside(origin.x, pdev->width), inside(origin.y, pdev->height)};
+  const POINTL aligned = {align(asked.x, output.viewStepX), align(asked.y, output.viewStepY)};
+  const int32_t width = pdev->width / static_cast<int32_t>(zoom.factor),
+                height = pdev->height / static_cast<int32_t>(zoom.factor);
+  CDisplayConfigManager* manager = pdev->displayConfigs;
+  if (zoom.panMode == kPanCentred) {
+    DisplayHeadNotifyConfigs(manager, head, asked.x + width / 2, asked.y + height / 2);
+  } else {
+    // The view follows the pointer to its lower right corner, then to its upper left one.
+    DisplayHeadNotifyConfigs(manager, head, aligned.x + width, aligned.y + height);
+    DisplayHeadNotifyConfigs(manager, head, aligned.x, aligned.y);
+  }
+  reply->As<POINTL>() = aligned;
+  return kServed;
+}
+
+uint32_t ReadZoom(CPdev* pdev, const UtilityRequest&, UtilityReply* reply) {
+  reply->words[0] = pdev->displayHead->parameters.zoom.factor;
+  for (uint32_t bit = 1; bit <= 4; bit *= 2)
+    if (HeadOutputCapsTest(pdev, bit)) reply->words[1] |= bit;
+  return kServed;
+}
+
+uint32_t Zoom(CPdev* pdev, const UtilityRequest& request, UtilityReply* reply) {
+  reply->words[0] = HeadViewRecenter(pdev, request.fields[0]);
+  return kServed;
+}
+
+uint32_t KnownViews(CPdev*, const UtilityRequest&, UtilityReply* reply) {
+  reply->words[0] = 7;
+  return kServed;
+}
+
+}  // namespace
+
+uint32_t UtilEscConfigBuild(CPdev* pdev, const UtilityRequest& request, UtilityReply* reply) {
+  static constexpr UtilityHandler kHandlers[] = {
+      {0x10000000, TryMode},     {0x10000001, SetMode},       {0x10000002, TestTiming}, {0x10000003, ApplyTiming},
+      {0x10000004, ReadView},    {0x10000005, MoveView},      {0x10000006, ReadZoom},   {0x10000007, Zoom},
+      {0x10000008, BuildTiming}, {0x1000000B, UtilReplyZero}, {0x1000000C, KnownViews}, {0x1000000D, UtilReplyZero},
+  };
+  return ServeUtilityRequest(kHandlers, pdev, request, reply);
+}
