@@ -1,6 +1,17 @@
-#include "driver/core/requests.h"
 #include "driver/display/display_change.h"
+
+#include <initializer_list>
+
+#include "driver/core/requests.h"
+#include "driver/display/config_manager.h"
 #include "driver/display/display_head.h"
+
+BOOL DisplayConfigCheck(CPdev* pdev, CDisplayConfigManager* manager, const CDisplayHead* head) {
+  if (!pdev || !manager || !head || head->spanningMember || head->spanningOwner) return FALSE;
+  for (uint32_t type : {kConfigArrangement, kConfigWide, kConfigGrid})
+    if (DisplayHasConfig(manager, head, type)) return FALSE;
+  return TRUE;
+}
 
 BOOL DisplayConfigCommit(CPdev* pdev, CDisplayHead* head, uint32_t flags) {
   const BOOL isPartitioned = (head->changeFlags & kChangePartition) != 0;

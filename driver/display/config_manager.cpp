@@ -45,6 +45,7 @@ void Discard(CConfigListSet* lists, CDisplayConfig* config) {
 void TakeMode(CDisplayHead* head, const CDisplayConfig* config, const ModeRecord& mode) {
   head->currentMode = mode;
   head->currentBlock = config->block;
+  head->hasPending = 0;
   MemCopyBytes(head->outputs, config->outputs, sizeof(head->outputs));
   head->refresh = config->refresh;
   head->modeRect = {0, 0, static_cast<LONG>(mode.width), static_cast<LONG>(mode.height)};
@@ -200,7 +201,7 @@ BOOL DisplaySwitchLayer(CDisplayConfigManager* manager, CDisplayHead* head, CDis
 
 // While the other head's desktop covers its output, head 1 has nothing to show a picture on.
 BOOL MaySwitch(CDisplayConfigManager* manager, const CDisplayHead* head) {
-  if (head->headIndex != 1 || head->option29) return TRUE;
+  if (head->headIndex != 1 || head->spanningOwner) return TRUE;
   const CDisplayConfig* other = CurrentOf(manager, manager->heads[0]);
   return !other || !(other->mode.outputMask & kMaskShownOn[1]);
 }

@@ -72,6 +72,7 @@ BOOL CDefaultModesConfig::ModeSetup(CDisplayHead* onHead) {
   refresh = onHead->mirror.refresh;
   onHead->layoutMode = mode;
   onHead->defaultBlock = block;
+  onHead->hasPending = 1;
   return TRUE;
 }
 

@@ -54,6 +54,7 @@ BOOL CDesktopConfig::ModeSetup(CDisplayHead* onHead) {
   if (!onHead->switchDone) return TRUE;
   RecordChanges(onHead, pdev);
   onHead->defaultBlock = block;
+  onHead->hasPending = 1;
   return !DisplayConfigNeedsModeSet(onHead);
 }
 

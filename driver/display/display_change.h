@@ -19,6 +19,8 @@ BOOL ModeRotationDiffers(const CDisplayHead* head, const ModeRecord& mode);
 
 // Derives the flags from what the head's last operation found; the caller's own (null: none) are merged in.
 BOOL DisplayChangeFlags(CPdev* pdev, CDisplayHead* head, uint32_t* flags, const uint32_t* callerFlags);
+// TRUE for a head whose desktop is an ordinary one, with a part of the memory of its own.
+BOOL DisplayConfigCheck(CPdev* pdev, CDisplayConfigManager* manager, const CDisplayHead* head);
 BOOL DisplayConfigCommit(CPdev* pdev, CDisplayHead* head, uint32_t flags);
 BOOL DisplayConfigSend(CPdev* pdev, const ConfigBlock& block);
 

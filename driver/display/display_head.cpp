@@ -61,11 +61,11 @@ BOOL DisplayHeadInit(CDisplayHead* head, CPdev* pdev) {
   head->option1 = MiniportGetParam(pdev, kParameterOutputWord);
   head->option23 = MiniportGetParam(pdev, kParameterIsPartitioned);
   head->option24 = MiniportGetParam(pdev, kParameterPartitions);
-  head->option29 = MiniportGetParam(pdev, 29);
+  head->spanningOwner = MiniportGetParam(pdev, 29);
   head->spanningMember = head->option23 == 0;
 
-  head->option28 = ofHead(28);
-  head->option98 = ofHead(98);
+  head->singleUse = ofHead(28);
+  head->spanningKind = ofHead(98);
   head->option30 = ofHead(30);
   head->option31 = ofHead(31);
 
@@ -100,8 +100,8 @@ BOOL DisplayHeadSaveOptions(CDisplayHead* head, BOOL all) {
 
   auto save = [&](uint32_t id, uint32_t value) { MiniportSetHeadParam(pdev, id, head->headIndex, value); };
   const auto& parameters = head->parameters;
-  save(29, head->option29);
-  save(98, head->option98);
+  save(29, head->spanningOwner);
+  save(98, head->spanningKind);
   save(38, parameters.wide.option38);
   save(39, parameters.wide.option39);
   save(99, parameters.wide.option99);
@@ -113,7 +113,7 @@ BOOL DisplayHeadSaveOptions(CDisplayHead* head, BOOL all) {
   for (uint32_t i = 1; i < std::size(head->layoutValues); ++i) save(65 + i, head->layoutValues[i]);
   if (!all) return TRUE;
 
-  save(28, head->option28);
+  save(28, head->singleUse);
   save(40, head->defaultModesOn);
   save(41, parameters.defaultModes.option41);
   save(42, parameters.defaultModes.option42);

@@ -21,6 +21,7 @@ class CDisplayHead : public DevObject {
   // What the head is about to show ...
   ModeRecord layoutMode = {};
   ConfigBlock defaultBlock = {};
+  uint32_t hasPending = 0;  // a switch has filled these in, and no mode set has taken them yet
   // ... and what it shows.
   ModeRecord currentMode = {};
   OutputRecord outputs[4] = {};
@@ -50,10 +51,12 @@ class CDisplayHead : public DevObject {
   } restore = {};
 
   // Options that belong to no type, by their number.
-  uint32_t option1 = 0, option23 = 0, option24 = 0, option28 = 0, option29 = 0, option30 = 0, option31 = 0,
-           option98 = 0;
+  uint32_t option1 = 0, option23 = 0, option24 = 0, option30 = 0, option31 = 0;
   uint32_t spanningMember = 0;    // board parameter 23 is 0: both heads draw from one memory
-  uint32_t spanningOwner = 0;     // 0-2
+  uint32_t spanningOwner = 0;     // 0-2: who has the memory that both share
+  uint32_t spanningKind = 0;      // 0-2: which of the features that do this
+  uint32_t singleUse = 0;
+  uint32_t prefersOwnMode = 0;
   uint32_t layoutValues[5] = {};  // options 65-69: the first turns the others on
 
   uint32_t headIndex;

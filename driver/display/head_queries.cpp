@@ -197,7 +197,7 @@ uint32_t DualHeadStatusQuery(CPdev* pdev) {
   const CDisplayHead* head = pdev->displayHead;
   auto has = [&](uint32_t type) { return DisplayHasConfig(pdev->displayConfigs, head, type); };
   const ModeRecord& mirror = pdev->adapter->headTable->mirror->mode;
-  if ((head->option29 && head->option23) || has(kConfigGrid) || has(kConfigArrangement) ||
+  if ((head->spanningOwner && head->option23) || has(kConfigGrid) || has(kConfigArrangement) ||
       (has(kConfigWide) && head->parameters.wide.option39) || head->currentMode.width == head->currentMode.height ||
       (mirror.width && mirror.height) || MiniportGetParam(pdev, kParameterMirrorMayAttach)) {
     return 0;

@@ -1,45 +1,42 @@
-// Utilities switch a desktop over several outputs on and off.
-// NOT DONE: the other display features. They are answered like unknown ones.
+// Control panels ask for the features of a display, and switch them.
+// NOT DONE: the requests of the video mirror. They are answered like unknown ones.
+#include <iterator>
+
 #include "driver/core/requests.h"
 #include "driver/display/config_manager.h"
 #include "driver/display/display_change.h"
+#include "driver/display/head_queries.h"
+#include "driver/display/head_table.h"
 #include "driver/display/mode_set.h"
+#include "driver/display/output_timings.h"
+#include "driver/escape/features.h"
 #include "driver/escape/utility_service.h"
 #include "driver/escape/working_head.h"
 
 namespace {
 
-struct Feature {
-  uint32_t number;
-  uint32_t type;
-  uint32_t first, second;  // columns and rows of a grid, or the kind of a wide desktop
-};
-constexpr Feature kFeatures[] = {{3, kConfigWide, 0, 0}, {17, kConfigWide, 1, 0}, {27, kConfigWide, 2, 0},
-                                 {16, kConfigGrid, 3, 1}, {21, kConfigGrid, 4, 1}, {22, kConfigGrid, 2, 2}};
+constexpr uint32_t kLayoutChange = 16, kTimingChange = 0x4080, kDefaultModesChange = 32;
 
-const Feature* FindFeature(uint32_t number) {
-  for (const Feature& feature : kFeatures)
-    if (feature.number == number) return &feature;
-  return nullptr;
+// Which of the features that share a type is chosen.
+BOOL IsChosen(const Feature& feature, const CDisplayHead* head) {
+  switch (feature.type) {
+    case kConfigWide: return head->parameters.wide.option39 == feature.first;
+    case kConfigGrid: return head->parameters.grid.columns == feature.first && head->parameters.grid.rows == feature.second;
+    default: return TRUE;
+  }
 }
 
-union Parameters {
-  WideParameters wide;
-  GridParameters grid;
-};
-
-bool IsChosen(const Feature& feature, const CDisplayHead* head) {
-  if (feature.type == kConfigWide) return head->parameters.wide.option39 == feature.first;
-  const GridParameters& grid = head->parameters.grid;
-  return grid.columns == feature.first && grid.rows == feature.second;
-}
-
-void Choose(const Feature& feature, Parameters* parameters) {
+void Choose(const Feature& feature, ConfigParameters* parameters) {
   if (feature.type == kConfigWide) parameters->wide.option39 = feature.first;
-  else parameters->grid = {feature.first, feature.second};
+  if (feature.type == kConfigGrid) parameters->grid = {feature.first, feature.second};
 }
 
-constexpr uint32_t kLayoutChange = 16;
+void AnswerDesktop(UtilityReply* reply, SIZEL size, uint32_t bitsPerPixel, uint32_t refresh) {
+  reply->words[2] = static_cast<uint32_t>(size.cx);
+  reply->words[3] = static_cast<uint32_t>(size.cy);
+  reply->words[4] = bitsPerPixel;
+  reply->words[5] = refresh;
+}
 
 // What the caller has to do for the change to show: a mode set of the answered size, unless the flags are clear of it.
 void AnswerChange(CPdev* pdev, CDisplayHead* head, uint32_t change, UtilityReply* reply) {
@@ -47,10 +44,9 @@ void AnswerChange(CPdev* pdev, CDisplayHead* head, uint32_t change, UtilityReply
   DisplayChangeFlags(pdev, head, &flags, &change);
   const ModeRecord& mode = head->layoutMode;
   reply->words[1] = flags;
-  reply->words[2] = DisplayWidthLessBorders(pdev, mode.width);
-  reply->words[3] = DisplayHeightLessBorders(pdev, mode.height);
-  reply->words[4] = mode.bitsPerPixel;
-  reply->words[5] = mode.refreshInUse;
+  const SIZEL size = {static_cast<LONG>(DisplayWidthLessBorders(pdev, mode.width)),
+                      static_cast<LONG>(DisplayHeightLessBorders(pdev, mode.height))};
+  AnswerDesktop(reply, size, mode.bitsPerPixel, mode.refreshInUse);
   if (!head->trial) DisplayConfigCommit(pdev, head, flags);
 }
 
@@ -59,65 +55,607 @@ void Finish(CPdev* pdev, CDisplayHead* head) {
   if (!head->trial) DisplayHeadSaveOptions(head, TRUE);
 }
 
-uint32_t QueryFeature(CPdev* pdev, const UtilityRequest& request, UtilityReply* reply) {
-  const Feature* feature = FindFeature(request.fields[0]);
-  if (!feature) return kNotServed;
-  if (pdev->headIndex != 0 || !IsChosen(*feature, pdev->displayHead)) return kServed;
-  reply->words[0] = DisplayHasConfig(pdev->displayConfigs, pdev->displayHead, feature->type);
-  reply->words[1] = DisplayConfigIsActive(pdev->displayConfigs, pdev->displayHead, feature->type);
+// What a switch has prepared becomes what the head shows.
+void TakePending(CDisplayHead* head) {
+  if (!head->hasPending) return;
+  head->currentBlock = head->defaultBlock;
+  head->currentMode = head->layoutMode;
+  head->hasPending = 0;
+}
+
+uint32_t QueryAvailability(CPdev* pdev, const UtilityRequest& request, UtilityReply* reply) {
+  reply->words[0] = FeatureIsAvailable(pdev, request.fields[0]);
   return kServed;
 }
 
-uint32_t SwitchFeature(CPdev* pdev, const UtilityRequest& request, UtilityReply* reply) {
-  const Feature* found = FindFeature(request.fields[0]);
-  if (!found) return kNotServed;
-  if (pdev->headIndex != 0) return kServed;  // these desktops belong to the first head
-  const Feature& feature = *found;
-  const BOOL enable = request.fields[1] != 0;
-  const WorkingHead working(pdev, request.fields[2] != 0);
-  CDisplayHead* head = working.Get();
-  if (!head) return kRequestFailed;
+// ---- State ------------------------------------------------------------------------------------------------------------
+
+uint32_t QueryFeature(CPdev* pdev, const UtilityRequest& request, UtilityReply* reply) {
+  const Feature* feature = FindFeature(request.fields[0]);
+  const CDisplayHead* head = feature ? FeatureHead(pdev, feature->number) : nullptr;
+  if (!head || !IsChosen(*feature, head)) return kServed;
   CDisplayConfigManager* manager = pdev->displayConfigs;
-  Parameters before, parameters;
-  DisplayHeadConfigParams(head, FALSE, feature.type, &before);
+  auto isActive = [&](uint32_t type) { return uint32_t(DisplayConfigIsActive(manager, head, type)); };
+  uint32_t supported = DisplayHasConfig(manager, head, feature->type), enabled = isActive(feature->type);
+  switch (feature->number) {
+    case kFeatureDefaultModes: supported = head->defaultModesOn; break;
+    case kFeatureSpanning:
+    case kFeatureSpanning1:
+    case kFeatureSpanning2:
+      supported = enabled = head->spanningKind == feature->first ? head->spanningOwner : 0;
+      break;
+    case kFeatureOutputState: supported = 1; break;
+    case kFeatureRotation: supported = enabled = isActive(kConfigDesktop) || isActive(kConfigWide); break;
+    case kFeatureBorders:
+      supported = head->option30;
+      enabled = head->option31;
+      break;
+    case kFeatureDesktop: supported = enabled = enabled && !head->singleUse; break;
+    case kFeatureDesktop2:
+      supported = enabled = !head->spanningKind && supported && head->spanningOwner == 2 && head->singleUse;
+      break;
+    case kFeatureGaps:
+      supported = head->layoutValues[0] != 0;
+      for (uint32_t layout : {kLayoutTwoColumns, kLayoutThreeColumns, kLayoutFourColumns, kLayoutSquare})
+        if (HeadLayoutIs(pdev, head->headIndex, layout) && HeadViewOutputValue(head, layout)) enabled = 1;
+      break;
+    case kFeaturePreferredMode: supported = enabled = head->prefersOwnMode; break;
+  }
+  reply->words[0] = supported;
+  reply->words[1] = enabled;
+  return kServed;
+}
+
+// ---- Switches ---------------------------------------------------------------------------------------------------------
+
+// The desktop's size without the parts that the edges hide has changed; the configuration that spans the outputs takes it.
+void AnswerGaps(CPdev* pdev, CDisplayHead* head, UtilityReply* reply) {
+  constexpr uint32_t kSizeAndLayout = kDisplayResize | kDisplayLayoutChanged;
+  AnswerDesktop(reply, SizeLessGaps(pdev, head), head->layoutMode.bitsPerPixel, 0);
+  reply->words[1] |= kSizeAndLayout;
+  CDisplayConfigManager* manager = pdev->displayConfigs;
+  const uint32_t type = DisplayHasConfig(manager, head, kConfigWide) ? kConfigWide : kConfigGrid;
+  ConfigParameters parameters;
+  if (DisplayHasConfig(manager, head, type) && DisplayHeadConfigParams(head, FALSE, type, &parameters))
+    DisplayApplyConfig(manager, head, type, &parameters);
+  if (!head->trial) DisplayConfigCommit(pdev, head, kSizeAndLayout);
+}
+
+// Features that are a word of the head.
+BOOL SwitchWord(CPdev* pdev, CDisplayHead* head, const Feature& feature, uint32_t value, UtilityReply* reply) {
+  switch (feature.number) {
+    case kFeatureDefaultModes:
+      head->defaultModesOn = value;
+      if (CDisplayHead* partner = DisplayPartnerHead(pdev->displayConfigs, head); partner && !head->trial)
+        partner->defaultModesOn = value;
+      break;
+    case kFeaturePreferredMode: head->prefersOwnMode = value; break;
+    case kFeatureSpanning:
+    case kFeatureSpanning1:
+    case kFeatureSpanning2:
+      head->spanningKind = feature.first;
+      head->spanningOwner = value > 2 ? 2 : value;
+      head->changeFlags = kChangeSpanning;
+      if (CDisplayHead* partner = DisplayPartnerHead(pdev->displayConfigs, head); partner && !head->trial) {
+        partner->spanningKind = head->spanningKind;
+        partner->spanningOwner = head->spanningOwner;
+      }
+      AnswerChange(pdev, head, kLayoutChange, reply);
+      break;
+    case kFeatureGaps:
+      if (!HeadLayoutIs(pdev, head->headIndex, kLayoutTwoColumns) || head->layoutValues[0] == value) return TRUE;
+      head->layoutValues[0] = value;
+      AnswerGaps(pdev, head, reply);
+      break;
+    default: return FALSE;
+  }
+  reply->words[0] = 1;
+  return TRUE;
+}
+
+BOOL SwitchType(CPdev* pdev, CDisplayHead* head, const Feature& feature, BOOL enable, UtilityReply* reply) {
+  CDisplayConfigManager* manager = pdev->displayConfigs;
+  ConfigParameters before, parameters;
+  if (!DisplayHeadConfigParams(head, FALSE, feature.type, &before)) return FALSE;
   parameters = before;
   Choose(feature, &parameters);
   uint32_t change = kLayoutChange;
   BOOL done = !enable || DisplayApplyConfig(manager, head, feature.type, &parameters);
   // A type that was on has changed the head already, and the switch finds nothing more to change.
   if (done && enable) DisplayChangeFlags(pdev, head, &change, &kLayoutChange);
+  MiniportShared* shared = pdev->shared;
+  shared->modeChangeMarker = (change & kDisplayModeChange) != 0;
   done = done && DisplaySetConfigType(manager, head, enable, feature.type);
+  shared->modeChangeMarker = 0;
   if (done) {
     reply->words[0] = 1;
     AnswerChange(pdev, head, change, reply);
   } else {
     DisplayHeadConfigParams(head, TRUE, feature.type, &before);
   }
+  return done;
+}
+
+// The partner's changes have flags of their own beside the head's.
+uint32_t FlagsOfPartner(uint32_t flags) {
+  uint32_t result = flags & kDisplayLayoutChanged ? 0x4000 : 0;
+  if (flags & kDisplayResize) return result | 0x10000;
+  return result | (flags & kDisplaySetAgain ? 0x80 : 0);
+}
+
+uint32_t SwitchFeature(CPdev* pdev, const UtilityRequest& request, UtilityReply* reply) {
+  struct Fields { uint32_t number, value, isTest; };
+  const auto& asked = request.As<Fields>();
+  const WorkingHead working(pdev, asked.isTest, FeatureHead(pdev, asked.number));
+  const Feature* feature = FindFeature(asked.number);
+  CDisplayHead* head = working.Get();
+  if (!head) return working.WasRefused() ? uint32_t{kRequestFailed} : uint32_t{kServed};
+  if (feature && !SwitchWord(pdev, head, *feature, asked.value, reply) && feature->type != kConfigNone) {
+    SwitchType(pdev, head, *feature, asked.value != 0, reply);
+    if (!asked.value && (feature->type == kConfigWide || feature->type == kConfigDesktop ||
+                         feature->type == kConfigArrangement || feature->number == kFeatureGrid3x1)) {
+      head->singleUse = 1;
+      head->spanningOwner = 0;
+    }
+    if (feature->number == kFeaturePartnerDesktop) reply->words[1] = FlagsOfPartner(reply->words[1]);
+  }
   Finish(pdev, head);
   return kServed;
 }
 
-// A wide desktop has its outputs side by side, or one above the other.
-uint32_t SetParameters(CPdev* pdev, const UtilityRequest& request, UtilityReply* reply) {
-  constexpr uint32_t kArrangement = 2, kSideBySide = 3, kAbove = 12;  // bits of the mask, and of the value
-  if (request.fields[0] != 3) return kNotServed;
-  if (pdev->headIndex != 0) return kServed;
-  const WorkingHead working(pdev, request.fields[1] != 0);
-  CDisplayHead* head = working.Get();
-  if (!head) return kRequestFailed;
-  const uint32_t value = request.fields[4];
-  if (request.fields[2] & kArrangement && value & (kSideBySide | kAbove)) {
-    const WideParameters before = head->parameters.wide;
-    WideParameters wide = before;
-    wide.option38 = (value & kSideBySide) != 0;
-    if (DisplayApplyConfig(pdev->displayConfigs, head, kConfigWide, &wide)) {
-      reply->words[0] = kArrangement;
-      AnswerChange(pdev, head, kLayoutChange, reply);
-    } else {
-      head->parameters.wide = before;
+// ---- Parameters -------------------------------------------------------------------------------------------------------
+
+struct FeatureParameters {
+  uint32_t number, isTest, mask;
+  uint32_t values[17];
+};
+constexpr uint32_t kViewKinds[] = {2, 3, 4, 1};  // by quarter turns, the last one standing for none
+
+uint32_t ReadParameters(CPdev* pdev, const UtilityRequest& request, UtilityReply* reply) {
+  const uint32_t number = request.fields[0], mask = request.fields[1];
+  CDisplayHead* head = FeatureHead(pdev, number);
+  if (!head) return kServed;
+  const auto& parameters = head->parameters;
+  uint32_t* words = reply->words;
+  auto give = [&](uint32_t bit, uint32_t at, std::initializer_list<uint32_t> values) {
+    if (!(mask >> bit & 1)) return;
+    words[0] |= 1u << bit;
+    for (uint32_t value : values) words[at++] = value;
+  };
+  switch (number) {
+    case kFeatureArrangement:
+      give(0, 2, {parameters.arrangement.option33 ? 2u : 1u});
+      give(1, 3, {parameters.arrangement.option34});
+      give(3, 4, {parameters.arrangement.option36});
+      give(2, 1, {11});
+      break;
+    case kFeatureDefaultModes: {
+      const DefaultModesParameters& modes = parameters.defaultModes;
+      const uint32_t values[] = {head->defaultModesOn, modes.option41, modes.option44, modes.option43, modes.option42, modes.option46};
+      for (uint32_t i = 0; i < std::size(values); ++i) give(i, 1 + i, {values[i]});
+      break;
+    }
+    case kFeatureWide:
+      give(1, 2, {parameters.wide.option38 ? 2u : 8u});
+      give(0, 1, {10});
+      break;
+    case kFeaturePartnerView:
+    case kFeaturePartnerView2:
+    case kFeaturePartnerView3: {
+      const PartnerViewParameters& view = parameters.partnerView;
+      const RECTL& area = view.view;
+      give(0, 1, {uint32_t(area.left), uint32_t(area.top), uint32_t(area.right), uint32_t(area.bottom)});
+      give(1, 5, {view.scalerOption});
+      if (number == kFeaturePartnerView) {
+        give(2, 6, {view.panMode});
+        break;
+      }
+      constexpr uint32_t kListStart = 11, kMostModes = 64;
+      struct Modes { UtilityMode list[kMostModes]; };
+      const CArenaBlock<Modes> modes(pdev);
+      const uint32_t count = modes && mask & 12 ? HeadModeListQuery(pdev, 1, kMostModes, modes->list) : 0;
+      give(2, 0, {});
+      for (uint32_t i = 0; i < count && mask & 4; ++i) MemCopyBytes(&words[kListStart + 4 * i], &modes->list[i], 16);
+      const uint32_t* timing = view.mode[0] || !count ? view.mode : &modes->list[0].width;
+      give(3, number == kFeaturePartnerView2 ? kListStart : 6, {timing[0], timing[1], timing[2], timing[3]});
+      if (number == kFeaturePartnerView3) break;
+      give(4, 7, {1, 2, 4});
+      give(5, 6, {kViewKinds[view.rotation - 1 < 3 ? view.rotation - 1 : 3]});
+      break;
+    }
+    case kFeatureOutputState: {
+      const uint32_t selector = 4;
+      OutputFlagsReply flags = {};
+      MiniportGetOutputFlags(&pdev->miniport, &selector, &flags);
+      give(0, 1, {flags.words[3]});
+      give(1, 2, {static_cast<uint32_t>(OutputCodeMap(1, HeadQueryState(pdev)))});
+      break;
+    }
+    case kFeatureMonitorWords: {
+      uint32_t answer[8] = {};
+      MiniportRequest232204(&pdev->miniport, &pdev->headIndex, answer);
+      give(0, 1, {answer[0]});
+      give(1, 2, {answer[1]});
+      give(2, 3, {0x80000});
+      give(3, 4, {answer[3]});
+      give(4, 5, {answer[4]});
+      break;
+    }
+    case kFeatureRotation: {
+      const uint32_t rotation = head->currentMode.rotation;
+      give(1, 1, {DualHeadStatusQuery(pdev) ? 15u : 1u});
+      give(0, 2, {rotation ? 1u << (rotation & 3) : 1u});
+      give(3, 3, {DisplayHasConfig(pdev->displayConfigs, head, kConfigWide) ? 3u : 0u});
+      give(2, 4, {parameters.wide.option99});
+      break;
+    }
+    case kFeatureBorders: {
+      constexpr uint8_t kFixed = 1u << 4;
+      if (pdev->shared->headOptions & kFixed) break;
+      const CArenaBlock<OutputInformation> information(pdev);
+      const uint32_t output = 1;
+      if (!information || !MiniportHeadInfo(&pdev->miniport, &output, &*information)) break;
+      const uint32_t width = information->largestWidth, height = information->largestHeight;
+      auto border = [&](uint32_t id) { return MiniportGetParam(pdev, id); };
+      give(1, 5, {border(kParameterBorderLeft), border(kParameterBorderTop), width - border(kParameterBorderRight),
+                  height - border(kParameterBorderBottom)});
+      give(0, 1, {0, 0, width, height});
+      give(2, 9, {border(kParameterHasNoBorders)});
+      give(3, 10, {head->option30});
+      break;
+    }
+    case kFeatureColourBars: give(0, 1, {parameters.colourBars.pattern}); break;
+    case kFeatureGaps: {
+      const ModeRecord& mode = head->layoutMode;
+      give(0, 1, {mode.width / (mode.columns ? mode.columns : 1), mode.height / (mode.rows ? mode.rows : 1),
+                  mode.bitsPerPixel, mode.refreshInUse});
+      struct { uint32_t bit, layout; } const values[] = {
+          {1, kLayoutTwoColumns}, {2, kLayoutThreeColumns}, {3, kLayoutFourColumns}, {20, kLayoutSquare}};
+      for (uint32_t i = 0; i < std::size(values); ++i) {
+        LayoutValueRange range = {};
+        HeadLayoutValueGet(head, values[i].layout, &range);
+        give(values[i].bit, 5 + 4 * i, {range.valid, range.value, range.maximum, range.step});
+      }
+      break;
     }
   }
+  return kServed;
+}
+
+// Puts the values that the mask names into the parameters of the feature's type. The result names those that were taken.
+uint32_t TakeValues(const FeatureParameters& asked, ConfigParameters* parameters, uint32_t* change) {
+  uint32_t taken = 0;
+  auto take = [&](uint32_t bit, uint32_t* to, uint32_t value) {
+    if (!(asked.mask >> bit & 1)) return;
+    taken |= 1u << bit;
+    if (to) *to = value;
+  };
+  const uint32_t* values = asked.values;
+  *change = kLayoutChange;
+  switch (asked.number) {
+    case kFeatureArrangement:
+      take(0, &parameters->arrangement.option33, values[1] == 2);
+      take(1, &parameters->arrangement.option34, values[2]);
+      take(2, &parameters->arrangement.option36, values[3]);
+      break;
+    case kFeatureDefaultModes: {
+      DefaultModesParameters& modes = parameters->defaultModes;
+      uint32_t* const words[] = {&modes.option41, &modes.option44, &modes.option43, &modes.option42, &modes.reserved, &modes.option46};
+      for (uint32_t i = 0; i < std::size(words); ++i) take(i, words[i], values[i]);
+      *change = kDisplaySetAgain;
+      break;
+    }
+    case kFeatureWide: {
+      constexpr uint32_t kSideBySide = 3, kAbove = 12;
+      if (values[1] & (kSideBySide | kAbove)) take(1, &parameters->wide.option38, (values[1] & kSideBySide) != 0);
+      break;
+    }
+    case kFeaturePartnerView:
+    case kFeaturePartnerView2:
+    case kFeaturePartnerView3: {
+      PartnerViewParameters& view = parameters->partnerView;
+      const RECTL area = {int32_t(values[0]), int32_t(values[1]), int32_t(values[2]), int32_t(values[3])};
+      if (area.left < area.right && area.top < area.bottom && asked.mask & 1) {
+        take(0, nullptr, 0);
+        view.view = area;
+      }
+      take(1, &view.scalerOption, values[4]);
+      take(2, asked.number == kFeaturePartnerView ? &view.panMode : nullptr, values[5]);
+      if (asked.number == kFeaturePartnerView) break;
+      const uint32_t first = asked.number == kFeaturePartnerView2 ? 10 : 5;
+      if (asked.mask & 8) MemCopyBytes(view.mode, &values[first], 4 * sizeof(uint32_t));
+      take(3, nullptr, 0);
+      if (asked.number == kFeaturePartnerView2) {
+        take(4, nullptr, 0);
+        take(5, &view.rotation, values[5] - 2 < 3 ? values[5] - 1 : 0);
+      }
+      if (taken & 0x28) *change |= kTimingChange;
+      break;
+    }
+    case kFeatureColourBars: take(0, &parameters->colourBars.pattern, values[0]); break;
+  }
+  return taken;
+}
+
+uint32_t TakeGaps(CPdev* pdev, CDisplayHead* head, const FeatureParameters& asked, UtilityReply* reply) {
+  struct { uint32_t bit, layout; } const values[] = {
+      {1, kLayoutTwoColumns}, {2, kLayoutThreeColumns}, {3, kLayoutFourColumns}, {20, kLayoutSquare}};
+  uint32_t taken = 0;
+  for (const auto& value : values)
+    if (asked.mask >> value.bit & 1 && HeadLayoutValueSet(head, value.layout, asked.values[0])) taken |= 1u << value.bit;
+  if (taken) AnswerGaps(pdev, head, reply);
+  return taken;
+}
+
+// An output that switches between two standards.
+uint32_t TakeOutputState(CPdev* pdev, CDisplayHead* head, const FeatureParameters& asked, UtilityReply* reply) {
+  const uint32_t taken = asked.mask & 3;
+  const int32_t state = OutputCodeMap(2, asked.values[1]);
+  if (!(taken & 2) || state < 0 || static_cast<uint32_t>(state) == HeadQueryState(pdev)) return taken;
+  if (head->trial) return taken;
+  if (!HeadSetState(pdev, static_cast<uint32_t>(state))) return 0;
+  TakePending(head);
+  head->changeFlags = kChangeOutputs;
+  AnswerChange(pdev, head, kDisplayLayoutChanged, reply);
+  return taken;
+}
+
+uint32_t TakeMonitorWords(CPdev* pdev, const FeatureParameters& asked, UtilityReply* reply) {
+  const uint32_t question[5] = {pdev->headIndex, asked.isTest, asked.mask & 0x18, asked.values[3], asked.values[4]};
+  uint32_t answer[6] = {};
+  if (!MiniportRequest232208(&pdev->miniport, question, answer)) return 0;
+  reply->words[1] = answer[1] & 5;
+  return answer[0] & 0x18;
+}
+
+uint32_t TakeRotation(CPdev* pdev, CDisplayHead* head, const FeatureParameters& asked, UtilityReply* reply) {
+  const uint32_t kind = asked.values[1], rotation = kind == 2 ? 1 : kind == 4 ? 2 : kind == 8 ? 3 : 0;
+  uint32_t taken = asked.mask & 10;
+  if (asked.mask & 4 && HeadReapplyMode(pdev, head, asked.values[3])) taken |= 4;
+  if (asked.mask & 1 && HeadReapplyMode(pdev, head, rotation)) taken |= 1;
+  if (taken & 5) AnswerChange(pdev, head, kLayoutChange, reply);
+  return taken;
+}
+
+uint32_t TakeBorders(CPdev* pdev, CDisplayHead* head, const FeatureParameters& asked) {
+  const uint32_t* values = asked.values;
+  if (!head->trial && asked.mask & 2) {
+    MiniportSetParam(pdev, kParameterBorderLeft, values[4]);
+    MiniportSetParam(pdev, kParameterBorderTop, values[5]);
+    MiniportSetParam(pdev, kParameterBorderRight, head->currentMode.width - values[6]);
+    MiniportSetParam(pdev, kParameterBorderBottom, head->currentMode.height - values[7]);
+  }
+  if (!head->trial && asked.mask & 4) MiniportSetParam(pdev, kParameterHasNoBorders, values[8]);
+  return asked.mask & 6;
+}
+
+uint32_t SetParameters(CPdev* pdev, const UtilityRequest& request, UtilityReply* reply) {
+  const auto& asked = request.As<FeatureParameters>();
+  if (asked.number == kFeatureTimings) return kRequestFailed;
+  const WorkingHead working(pdev, asked.isTest, FeatureHead(pdev, asked.number));
+  CDisplayHead* head = working.Get();
+  if (!head) return working.WasRefused() ? uint32_t{kRequestFailed} : uint32_t{kServed};
+  const Feature* feature = FindFeature(asked.number);
+  ConfigParameters before, parameters;
+  switch (asked.number) {
+    case kFeatureOutputState: reply->words[0] = TakeOutputState(pdev, head, asked, reply); break;
+    case kFeatureMonitorWords: reply->words[0] = TakeMonitorWords(pdev, asked, reply); break;
+    case kFeatureRotation: reply->words[0] = TakeRotation(pdev, head, asked, reply); break;
+    case kFeatureBorders: reply->words[0] = TakeBorders(pdev, head, asked); break;
+    case kFeatureGaps: reply->words[0] = TakeGaps(pdev, head, asked, reply); break;
+    default:
+      if (!feature || !DisplayHeadConfigParams(head, FALSE, feature->type, &before)) {
+        reply->words[1] = kLayoutChange;
+        break;
+      }
+      parameters = before;
+      uint32_t change;
+      if (const uint32_t taken = TakeValues(asked, &parameters, &change)) {
+        if (DisplayApplyConfig(pdev->displayConfigs, head, feature->type, &parameters)) {
+          AnswerChange(pdev, head, change, reply);
+          reply->words[0] = taken;
+        } else {
+          DisplayHeadConfigParams(head, TRUE, feature->type, &before);
+        }
+      }
+  }
   Finish(pdev, head);
+  return kServed;
+}
+
+// ---- Trial ------------------------------------------------------------------------------------------------------------
+
+uint32_t TryFeature(CPdev* pdev, const UtilityRequest& request, UtilityReply* reply) {
+  struct Answer {
+    uint32_t done, width, height, bitsPerPixel;
+    ModeRecord mode;
+  };
+  const auto& asked = request.As<FeatureParameters>();
+  const WorkingHead working(pdev, TRUE, pdev->displayHead);
+  CDisplayHead* head = working.Get();
+  if (!head) return kRequestFailed;
+  CDisplayConfigManager* manager = pdev->displayConfigs;
+  const Feature* feature = FindFeature(asked.number);
+  ConfigParameters parameters;
+  if (feature && feature->type != kConfigNone && FeatureIsAvailable(pdev, asked.number) &&
+      DisplayHeadConfigParams(head, FALSE, feature->type, &parameters)) {
+    uint32_t change;
+    Choose(*feature, &parameters);
+    TakeValues(asked, &parameters, &change);
+    if (!DisplayApplyConfig(manager, head, feature->type, &parameters) ||
+        !DisplaySetConfigType(manager, head, TRUE, feature->type))
+      return kServed;
+  } else {
+    for (uint32_t type : {kConfigPartnerView, kConfigWide, kConfigGrid, kConfigArrangement, kConfigDefaultModes})
+      DisplaySetConfigType(manager, head, FALSE, type);
+  }
+  const ModeRecord& mode = head->layoutMode.width ? head->layoutMode : head->currentMode;
+  const bool isTurned = mode.rotation & 1;
+  reply->As<Answer>() = {1, isTurned ? mode.height : mode.width, isTurned ? mode.width : mode.height, mode.bitsPerPixel, mode};
+  return kServed;
+}
+
+// ---- Timings and preferred modes ----------------------------------------------------------------------------------------
+
+uint32_t ReadOutputParameters(CPdev* pdev, const UtilityRequest& request, UtilityReply* reply) {
+  struct Fields { uint32_t number, which, mask; };
+  const auto& asked = request.As<Fields>();
+  uint32_t* words = reply->words;
+  if (asked.number != kFeatureTimings && asked.number != kFeaturePreferredMode) return kRequestFailed;
+  if (asked.which >= kOutputs) return kServed;
+  if (asked.number == kFeatureTimings) {
+    const TimingParameters& timing = pdev->displayHead->parameters.timing;
+    words[0] = asked.mask & 0x3F;
+    if (asked.mask & 1) words[1] = HeadOutputOptionGet(pdev, asked.which);
+    if (asked.mask & 2) words[2] = timing.refresh;
+    if (asked.mask & 4) words[3] = timing.selector;
+    if (asked.mask & 8) words[4] = timing.accepted;
+    return kServed;
+  }
+  words[0] = asked.mask & 7;
+  if (asked.mask & 1) words[1] = MiniportGetHeadParam(pdev, kParameterPreferredMode, asked.which) ? 2 : 1;
+  if (asked.mask & 4) {
+    PreferredModeReply current = {};
+    UtilityMode mode = {};
+    if (MiniportRequest2320D8(&pdev->miniport, &asked.which, &current) && current.valid) {
+      if (!HeadModeFind(pdev, current.mode.id, &mode)) {
+        mode.width = current.mode.width;
+        mode.height = current.mode.height;
+        mode.refresh = current.mode.refresh;
+      }
+      mode.bitsPerPixel = 32;
+      MemCopyBytes(&words[2], &mode, sizeof mode);
+    }
+  }
+  if (asked.mask & 2) {
+    constexpr uint32_t kMostModes = 43, kListStart = 14;
+    static_assert(kListStart * 4 + kMostModes * sizeof(UtilityMode) <= kServiceBytes);
+    HeadModeListQuery(pdev, asked.which, kMostModes, reinterpret_cast<UtilityMode*>(&words[kListStart]));
+  }
+  return kServed;
+}
+
+struct OutputParameters {
+  uint32_t number, which, isTest, mask;
+  uint32_t values[6];
+};
+
+uint32_t TakeTimings(CPdev* pdev, CDisplayHead* head, const OutputParameters& asked, UtilityReply* reply) {
+  const uint32_t* values = asked.values;
+  TimingParameters timing = head->parameters.timing;
+  timing.output = asked.which;
+  timing.adjustment = timing.store = 0;
+  DisplayApplyConfig(pdev->displayConfigs, head, kConfigTimings, &timing);
+  uint32_t taken = asked.mask & 0x3E;
+  if (asked.mask & 1 && !head->trial && HeadOutputOptionSet(pdev, values[0], asked.which)) {
+    DisplayConfigSend(pdev, head->currentBlock);
+    taken |= 1;
+    reply->words[1] |= kDisplayLayoutChanged;
+  }
+  if (taken & 2) timing.refresh = values[1];
+  if (taken & 0x20) timing.adjustment = values[5];
+  if (taken & 0x10) timing.store = values[4];
+  return !taken || DisplayApplyConfig(pdev->displayConfigs, head, kConfigTimings, &timing) ? taken : 0;
+}
+
+uint32_t TakePreferredMode(CPdev* pdev, CDisplayHead* head, const OutputParameters& asked, UtilityReply* reply) {
+  const uint32_t taken = asked.mask & 5, *values = asked.values;
+  if (taken & 1 && !head->trial) MiniportSetHeadParam(pdev, kParameterPreferredMode, asked.which, values[0] == 2);
+  if (taken & 4 && !head->trial) {
+    const uint32_t question[5] = {asked.which, values[1], values[2], values[4], values[5] & 0xFF};
+    uint32_t done = 0;
+    MiniportRequest2320DC(&pdev->miniport, question, &done);
+  }
+  if (!taken) return 0;
+  if (DisplayHasConfig(pdev->displayConfigs, head, kConfigDefaultModes)) {
+    reply->words[1] |= kDisplaySetAgain;
+  } else {
+    PartnerViewParameters view = head->parameters.partnerView;
+    DisplayApplyConfig(pdev->displayConfigs, head, kConfigPartnerView, &view);
+  }
+  return taken;
+}
+
+uint32_t SetOutputParameters(CPdev* pdev, const UtilityRequest& request, UtilityReply* reply) {
+  const auto& asked = request.As<OutputParameters>();
+  if (asked.number != kFeatureTimings && asked.number != kFeaturePreferredMode) return kRequestFailed;
+  if (asked.which >= kOutputs) return kServed;
+  const WorkingHead working(pdev, asked.isTest, pdev->displayHead);
+  CDisplayHead* head = working.Get();
+  if (!head) return kRequestFailed;
+  reply->words[0] = asked.number == kFeatureTimings ? TakeTimings(pdev, head, asked, reply)
+                                                    : TakePreferredMode(pdev, head, asked, reply);
+  Finish(pdev, head);
+  return kServed;
+}
+
+// ---- Order of the outputs -----------------------------------------------------------------------------------------------
+
+constexpr uint32_t kParameterOutputOrder = 57;  // of a head: a byte for each position, the output + 1
+
+BOOL MayChangeOrder(CPdev* pdev) {
+  const CDisplayHead& head = *pdev->displayHead;
+  const uint32_t cells = head.currentMode.columns * head.currentMode.rows;
+  if (cells <= 1 || cells > 3 || head.parameters.wide.option99) return FALSE;
+  const CArenaBlock<AdapterStatus> status(pdev);
+  const uint8_t selector = 0;
+  if (!status || !MiniportQueryInfo(&pdev->miniport, &selector, &*status) || status->hasGapOptions) return FALSE;
+  const CArenaBlock<OutputInformation> information(pdev);
+  const uint32_t output = 0;
+  return information && MiniportHeadInfo(&pdev->miniport, &output, &*information) && !information->isUnusable36;
+}
+
+uint32_t ReadOutputOrder(CPdev* pdev, const UtilityRequest&, UtilityReply* reply) {
+  reply->words[0] = 1;
+  if (!MayChangeOrder(pdev)) return kServed;
+  const uint32_t order = MiniportGetHeadParam(pdev, kParameterOutputOrder, pdev->headIndex);
+  for (uint32_t i = 0; i < kOutputs; ++i) reply->words[1 + i] = (order >> 8 * i & 0xFF) - 1;
+  reply->words[5] = 1;
+  return kServed;
+}
+
+uint32_t SetOutputOrder(CPdev* pdev, const UtilityRequest& request, UtilityReply* reply) {
+  struct Fields { uint32_t isTest, outputs[kOutputs]; };
+  constexpr uint32_t kNone = 0xFFFFFFFF;
+  const auto& asked = request.As<Fields>();
+  const CArenaBlock<AdapterStatus> status(pdev);
+  const uint8_t selector = 0;
+  if (!status || !MiniportQueryInfo(&pdev->miniport, &selector, &*status)) return kRequestFailed;
+  uint32_t named = 0;
+  for (uint32_t output : asked.outputs) {
+    if (output == kNone) continue;
+    if (output >= kOutputs || !status->outputs[output].isAttached || named >> output & 1) return kRequestFailed;
+    named |= 1u << output;
+  }
+  uint32_t order = MiniportGetHeadParam(pdev, kParameterOutputOrder, pdev->headIndex);
+  for (uint32_t position = 0, next = 0; position < kOutputs; ++position) {
+    const uint32_t shift = 8 * position, stored = (order >> shift & 0xFF) - 1;
+    if (stored >= kOutputs || !(named >> stored & 1)) continue;
+    while (next < kOutputs && asked.outputs[next] == kNone) ++next;
+    if (next == kOutputs) break;
+    order = (order & ~(0xFFu << shift)) | (asked.outputs[next++] + 1) << shift;
+  }
+  if (!asked.isTest) MiniportSetHeadParam(pdev, kParameterOutputOrder, pdev->headIndex, order);
+  reply->words[0] = 1;
+  reply->words[1] = DisplayHasConfig(pdev->displayConfigs, pdev->displayHead, kConfigWide) ||
+                    DisplayHasConfig(pdev->displayConfigs, pdev->displayHead, kConfigGrid);
+  pdev->pendingHeadFlags = 3;
+  return kServed;
+}
+
+// ---- Passed on to the miniport ------------------------------------------------------------------------------------------
+
+uint32_t ReadMiniportWords(CPdev* pdev, const UtilityRequest&, UtilityReply* reply) {
+  const uint32_t question = 0;
+  uint32_t answer[4] = {};
+  MiniportRequest232200(&pdev->miniport, &question, answer);
+  const uint32_t words[] = {answer[0], answer[2], answer[3]};
+  MemCopyBytes(reply->words, words, sizeof words);
+  return kServed;
+}
+
+uint32_t AskMiniport(CPdev* pdev, const UtilityRequest& request, UtilityReply* reply) {
+  MiniportRequest23220C(&pdev->miniport, request.fields, reply->words);
   return kServed;
 }
 
@@ -125,6 +663,10 @@ uint32_t SetParameters(CPdev* pdev, const UtilityRequest& request, UtilityReply*
 
 uint32_t UtilEscDisplay(CPdev* pdev, const UtilityRequest& request, UtilityReply* reply) {
   static constexpr UtilityHandler kHandlers[] = {
-      {0x40002, QueryFeature}, {0x40003, SwitchFeature}, {0x40005, SetParameters}};
+      {0x40001, QueryAvailability}, {0x40002, QueryFeature},        {0x40003, SwitchFeature},
+      {0x40004, ReadParameters},    {0x40005, SetParameters},       {0x40006, ReadMiniportWords},
+      {0x40008, AskMiniport},       {0x40009, TryFeature},          {0x4000A, ReadOutputParameters},
+      {0x4000B, SetOutputParameters}, {0x4000C, ReadOutputOrder},   {0x4000D, SetOutputOrder},
+  };
   return ServeUtilityRequest(kHandlers, pdev, request, reply);
 }

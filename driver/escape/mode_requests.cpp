@@ -29,7 +29,7 @@ BOOL ApplyMode(CPdev* pdev, CDisplayHead* head, const ModeTestRequest& asked, ui
 uint32_t TryMode(CPdev* pdev, const UtilityRequest& request, UtilityReply* reply) {
   const auto& asked = request.As<ModeTestRequest>();
   if (asked.flags & kUnknownFlags) return kRequestFailed;
-  const WorkingHead copy(pdev, TRUE);
+  const WorkingHead copy(pdev, TRUE, pdev->displayHead);
   if (!copy.Get()) return kRequestFailed;
   const uint32_t kind = asked.kindBits & 1 ? 1 : asked.kindBits & 8 ? 4 : asked.kindBits & 16 ? 3 : 0;
   reply->words[0] = ApplyMode(pdev, copy.Get(), asked, kind);
@@ -40,7 +40,7 @@ uint32_t TryMode(CPdev* pdev, const UtilityRequest& request, UtilityReply* reply
 uint32_t SetMode(CPdev* pdev, const UtilityRequest& request, UtilityReply* reply) {
   const auto& asked = request.As<ModeTestRequest>();
   if (asked.flags & kUnknownFlags) return kRequestFailed;
-  const WorkingHead copy(pdev, TRUE);
+  const WorkingHead copy(pdev, TRUE, pdev->displayHead);
   if (!copy.Get()) return kRequestFailed;
   reply->words[0] = ApplyMode(pdev, copy.Get(), asked, 0) && ApplyMode(pdev, pdev->displayHead, asked, 0);
   return kServed;

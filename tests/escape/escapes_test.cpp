@@ -86,7 +86,7 @@ TEST_F(Escapes, StayInsideTheCallersBuffers) {
            Case{kFeatureState, kFailed, kFailed, 4096, 4096, 2148, 1},
            Case{kFeatureState, 16, 8, 16, 64, 8, 1},
            Case{kFeatureState, 16, 0, 16, 64, 0, 1},
-           Case{kFeatureState, kFailed, kFailed, 12, 64, 0, 0},  // without a feature
+           Case{kFeatureState, kFailed, kFailed, 12, 64, 64, 1},  // without a feature
            Case{kFeatureState, 16, 64, 11, 64, 0, 0},
            Case{kFeatureState, 0, 64, 16, 64, 0, 0},
            Case{0x20001, 16, 64, 16, 64, 0, 0},  // no such group
@@ -263,4 +263,44 @@ TEST_F(Escapes, TryModesAndMoveTheView) {
   EXPECT_EQ(Ask(0x10000009, {}).result, 0u);
   EXPECT_EQ(Ask(kPan, {20, 20}).words[0], 0u);  // nothing is enlarged
   EXPECT_EQ(Ask(kZoom, {3}).words[0], 0u);
+}
+
+// Utilities read and set a feature by a mask of its parameters. What can't be is not taken.
+TEST_F(Escapes, SetTheParametersOfFeatures) {
+  constexpr uint32_t kAvailable = 0x40001, kRead = 0x40004, kSet = kFeatureParameters, kReadOutput = 0x4000A, kSetOutput = 0x4000B,
+                     kReadOrder = 0x4000C, kSetOrder = 0x4000D;
+  constexpr uint32_t kPartnerView = 5, kGaps = 20, kTimings = 100, kNone = kFailed;
+  EXPECT_EQ(Ask(kAvailable, {8}).words[0], 1u);
+  EXPECT_EQ(Ask(kAvailable, {7}).words[0], 0u);
+  EXPECT_EQ(Ask(kAvailable, {kWide}).words[0], 0u);
+  session.miniport.AlterReply(kRequestQueryInfo, [](host::Reply& reply) { reply.bytes[56] = 1; });
+  EXPECT_EQ(Ask(kAvailable, {kWide}).words[0], 1u);
+
+  const Reply view = Ask(kSet, {kPartnerView, 1, 3, 10, 20, 110, 80, 5});
+  EXPECT_EQ(view.words[0], 3u);
+  EXPECT_EQ(Ask(kRead, {kPartnerView, 3}).words[5], 0u);  // that was a test
+  EXPECT_EQ(Ask(kSet, {kPartnerView, 0, 3, 10, 20, 110, 80, 5}).words[0], 3u);
+  EXPECT_EQ(Ask(kSet, {kPartnerView, 0, 1, 10, 20, 10, 80}).words[0], 0u);
+  const Reply stored = Ask(kRead, {kPartnerView, 3});
+  EXPECT_EQ(std::vector(stored.words, stored.words + 6), (std::vector<uint32_t>{3, 10, 20, 110, 80, 5}));
+  EXPECT_EQ(Ask(kRead, {kPartnerView, 0}).words[0], 0u);
+  EXPECT_EQ(Ask(kSet, {kGaps, 0, 2, 9501}).words[0], 0u);
+  EXPECT_EQ(Ask(kSet, {kTimings, 0, 1, 0}).result, kFailed);
+
+  EXPECT_EQ(Ask(kSetOutput, {kTimings, 10000, 0, 1, 1}).words[0], 0u);
+  EXPECT_EQ(Ask(kReadOutput, {kTimings, 0x01000000, 1}).words[0], 0u);
+  EXPECT_EQ(Ask(kReadOutput, {kWide, 0, 1}).result, kFailed);
+  EXPECT_EQ(Ask(kSetOutput, {kTimings, 1, 0, 1, 1}).words[0], 1u);
+  EXPECT_EQ(Ask(kReadOutput, {kTimings, 1, 1}).words[1], 1u);
+
+  constexpr uint32_t kOrder = 57;
+  session.miniport.SetParameter(kOrder, 0x04030201);
+  EXPECT_EQ(Ask(kReadOrder, {}).words[5], 0u);  // one output has no order
+  EXPECT_EQ(Ask(kSetOrder, {0, 100, kNone, kNone, kNone}).result, kFailed);
+  EXPECT_EQ(Ask(kSetOrder, {0, 0, 0, kNone, kNone}).result, kFailed);
+  EXPECT_EQ(Ask(kSetOrder, {0, 0, 2, kNone, kNone}).result, kFailed);  // not attached
+  EXPECT_EQ(Ask(kSetOrder, {1, 1, 0, kNone, kNone}).words[0], 1u);
+  EXPECT_EQ(session.miniport.Parameter(kOrder), 0x04030201u);
+  EXPECT_EQ(Ask(kSetOrder, {0, 1, 0, kNone, kNone}).words[0], 1u);
+  EXPECT_EQ(session.miniport.Parameter(kOrder), 0x04030102u);
 }
