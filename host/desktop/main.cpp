@@ -1,5 +1,5 @@
 // Loads a driver module on a board with two heads, puts a desktop on each, saves what the outputs show, and takes
-// everything down again.
+// everything down again. Then the same with one desktop over both outputs.
 #include <cstdio>
 #include <memory>
 #include <set>
@@ -52,20 +52,70 @@ void PrintDesktop(const host::Display& display) {
   std::printf("  desktop %d x %d, the driver is asked for 0x%X\n", size.cx, size.cy, display.Hooks());
 }
 
+std::string FolderOf(const std::string& module) { return module.substr(0, module.rfind('/') + 1); }
+
 // The same calls on a bitmap of the engine's own give the picture that should be there.
-bool ShowsTheScene(host::Display& display, const host::Picture& picture) {
+std::unique_ptr<host::Bitmap> Expected(host::Display& display) {
   const SIZEL size = display.Surface()->sizlBitmap;
-  host::Bitmap expected(display, size.cx, size.cy, host::Keeper::Engine);
-  DrawScene(display, expected);
-  if (picture.width != uint32_t(size.cx) || picture.height != uint32_t(size.cy)) return false;
-  const HPALETTE_& colours = host::PaletteOf(*expected.Object());
-  for (LONG y = 0; y < size.cy; ++y)
-    for (LONG x = 0; x < size.cx; ++x)
-      if (picture.At(x, y) != colours.DeepOf(expected.Pixel(x, y))) return false;
-  return true;
+  auto expected = std::make_unique<host::Bitmap>(display, size.cx, size.cy, host::Keeper::Engine);
+  DrawScene(display, *expected);
+  return expected;
 }
 
-bool Run(const char* module, host::Board& board, host::Miniport& miniport) {
+// Compares what an output shows with the part of the desktop that begins at `left`, and saves it.
+bool CheckOutput(host::Board& board, uint32_t output, host::Bitmap& expected, LONG left, LONG width,
+                 const std::string& file) {
+  const host::Picture picture = board.Look(output);
+  bool isSame = picture.width == uint32_t(width) && picture.height == uint32_t(expected->sizlBitmap.cy);
+  const HPALETTE_& colours = host::PaletteOf(*expected.Object());
+  for (LONG y = 0; isSame && y < LONG(picture.height); ++y)
+    for (LONG x = 0; isSame && x < width; ++x)
+      isSame = picture.At(x, y) == colours.DeepOf(expected.Pixel(left + x, y));
+  std::printf("output %u shows %s: %s\n", output, isSame ? "what was drawn" : "something else",
+              SavePng(picture, file) ? file.c_str() : "not saved");
+  return isSame;
+}
+
+// As the board's control panel does it: it switches the desktop over two outputs on, and sets the mode that the driver
+// answers.
+bool RunWide(const char* module, host::Board& board, host::Miniport& miniport) {
+  constexpr ULONG kUtility = 0x800A;
+  constexpr uint32_t kSetParameters = 0x40005, kSwitch = 0x40003, kWide = 3;
+  constexpr uint32_t kArrangement = 2, kSideBySide = 1;
+  const auto driver = host::Driver::Load(module);
+  if (!driver) return false;
+  host::Display display(*driver, miniport.Device(0));
+  auto show = [&](uint32_t width, uint32_t height) {
+    return display.EnablePdev(host::Mode(width, height, kModes[0].bitsPerPixel)) && display.EnableSurface();
+  };
+  auto ask = [&](const std::vector<uint32_t>& fields) {
+    std::vector<uint32_t> request = {fields[0], 4 * uint32_t(fields.size() + 2), 24}, reply(6);
+    request.insert(request.end(), fields.begin() + 1, fields.end());
+    driver->DrvEscape(display.Surface(), kUtility, 4 * request.size(), request.data(), 24, reply.data());
+    return reply;
+  };
+  if (!show(kModes[0].width, kModes[0].height)) return false;
+  ask({kSetParameters, kWide, 0, kArrangement, 0, kSideBySide});
+  const std::vector<uint32_t> answer = ask({kSwitch, kWide, 1, 0});
+  if (!answer[0]) {
+    std::printf("the driver refuses a desktop over both outputs\n");
+    return false;
+  }
+  display.Disable();
+  if (!show(answer[2], answer[3])) return false;
+  PrintDesktop(display);
+  DrawScene(display, *display.Surface());
+  const auto expected = Expected(display);
+  bool isRight = true;
+  for (uint32_t output = 0; output < 2; ++output) {
+    const LONG width = LONG(answer[2] / 2);
+    isRight &= CheckOutput(board, output, *expected, LONG(output) * width, width,
+                           FolderOf(module) + "wide" + std::to_string(output) + ".png");
+  }
+  return isRight;
+}
+
+bool RunHeads(const char* module, host::Board& board, host::Miniport& miniport) {
   std::string why;
   auto driver = host::Driver::Load(module, &why);
   if (!driver) {
@@ -104,15 +154,10 @@ bool Run(const char* module, host::Board& board, host::Miniport& miniport) {
 
   // Both are there before anything is drawn, so each drawing could spoil the other's picture.
   for (auto& display : displays) DrawScene(*display, *display->Surface());
-  const std::string folder(module, std::string_view(module).rfind('/') + 1);  // the module's
   bool isRight = true;
   for (uint32_t head = 0; head < kHeads; ++head) {
-    const host::Picture picture = board.Look(head);
-    const std::string file = folder + "head" + std::to_string(head) + ".png";
-    const bool isSame = ShowsTheScene(*displays[head], picture);
-    std::printf("head %u shows %s: %s\n", head, isSame ? "what was drawn" : "something else",
-                SavePng(picture, file) ? file.c_str() : "not saved");
-    isRight &= isSame;
+    isRight &= CheckOutput(board, head, *Expected(*displays[head]), 0, LONG(kModes[head].width),
+                           FolderOf(module) + "head" + std::to_string(head) + ".png");
   }
   return isRight;
 }
@@ -125,14 +170,18 @@ int main(int argc, char** argv) {
     return 2;
   }
   std::setvbuf(stdout, nullptr, _IOLBF, 0);  // what was printed stays, whatever a driver does
-  const host::Books books;
-  auto profile = host::PlainProfile(kHeads);
-  host::Board board(profile.board);
-  host::Miniport miniport(board, profile.miniport);
-  bool worked = Run(argv[1], board, miniport);
-
-  std::string left = books.Left() + miniport.LeftBehind();
-  if (left.empty()) std::printf("shut down, nothing left behind\n");
-  else std::printf("shut down; left behind:\n%s", left.c_str());
-  return worked && left.empty() ? 0 : 1;
+  auto run = [&](auto session, host::BoardProfile profile) {
+    const host::Books books;
+    host::Board board(profile.board);
+    host::Miniport miniport(board, profile.miniport);
+    const bool worked = session(argv[1], board, miniport);
+    const std::string left = books.Left() + miniport.LeftBehind();
+    if (left.empty()) std::printf("shut down, nothing left behind\n");
+    else std::printf("shut down; left behind:\n%s", left.c_str());
+    return worked && left.empty();
+  };
+  const bool worked = run(RunHeads, host::PlainProfile(kHeads));
+  auto profile = host::PlainProfile();
+  profile.miniport.outputs = 2;
+  return run(RunWide, profile) && worked ? 0 : 1;
 }

@@ -304,3 +304,56 @@ TEST_F(Escapes, SetTheParametersOfFeatures) {
   EXPECT_EQ(Ask(kSetOrder, {0, 1, 0, kNone, kNone}).words[0], 1u);
   EXPECT_EQ(session.miniport.Parameter(kOrder), 0x04030102u);
 }
+
+// Each output shows its part of one picture; after the feature is switched off, all is as before.
+TEST(DesktopsOverOutputs, AreSwitchedByUtilities) {
+  struct Case { uint32_t feature, columns, rows; };
+  for (const Case& test : {Case{kWide, 2, 1}, {16, 3, 1}, {kGrid2x2, 2, 2}, {21, 4, 1}}) {
+    SCOPED_TRACE(test.feature);
+    constexpr uint32_t kWidth = 200, kHeight = 120;
+    host::BoardProfile profile = host::PlainProfile();
+    profile.miniport.outputs = 4;
+    profile.miniport.modes = {{kWidth, kHeight, 60}};
+    profile.miniport.parameters = {{38, 1}};  // wide desktops side by side
+    Session session(profile);
+    ASSERT_TRUE(session.Load());
+    auto show = [&](uint32_t width, uint32_t height) {
+      session.DisableHead(0);
+      return session.EnableHead(0, host::Mode(width, height, 32)) && session.heads[0]->EnableSurface();
+    };
+    auto change = [&](uint32_t enable) {
+      uint32_t request[] = {kFeatureSwitch, 24, 24, test.feature, enable, 0}, reply[6] = {};
+      session.driver->DrvEscape(session.heads[0]->Surface(), kUtility, sizeof request, request, sizeof reply, reply);
+      EXPECT_EQ(reply[0], 1u);
+      return show(reply[2], reply[3]);
+    };
+    auto expectShown = [&](uint32_t columns, uint32_t rows) {
+      const SIZEL size = session.heads[0]->Surface()->sizlBitmap;
+      ASSERT_EQ(size.cx, LONG(columns * kWidth));
+      ASSERT_EQ(size.cy, LONG(rows * kHeight));
+      host::Bitmap picture(*session.heads[0], size.cx, size.cy, host::Keeper::Engine);
+      for (ULONG i = 0; i < picture->cjBits; ++i) picture.Bytes()[i] = static_cast<uint8_t>(i * 2654435761u >> 24);
+      host::Canvas(*session.heads[0]->Surface()).Copy({0, 0, size.cx, size.cy}, picture, {0, 0});
+      for (uint32_t output = 0; output < 4; ++output) {
+        const host::Picture shown = session.board.Look(output);
+        const bool isUsed = output < columns * rows;
+        ASSERT_EQ(shown.width, isUsed ? kWidth : 0) << output;
+        const uint32_t left = output % columns * kWidth, top = output / columns * kHeight;
+        for (uint32_t i = 0; isUsed && i < kWidth * kHeight; ++i) {
+          const uint32_t x = i % kWidth, y = i / kWidth, pixel = picture.Pixel(left + x, top + y);
+          const uint32_t deep = shown.At(x, y);
+          ASSERT_EQ((deep >> 22 & 0xFF) << 16 | (deep >> 12 & 0xFF) << 8 | (deep >> 2 & 0xFF), pixel & 0xFFFFFF)
+              << output << ": " << x << ", " << y;
+        }
+      }
+    };
+    ASSERT_TRUE(show(kWidth, kHeight));
+    expectShown(1, 1);
+    ASSERT_TRUE(change(1));
+    expectShown(test.columns, test.rows);
+    ASSERT_TRUE(change(0));
+    expectShown(1, 1);
+    session.Unload();
+    EXPECT_EQ(session.LeftBehind(), "");
+  }
+}
