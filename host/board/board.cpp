@@ -32,6 +32,7 @@ Board::Inside::Inside(const BoardSetup& setup)
       vertexStage(memory),
       fetcher(memory, *this),
       heads(memory, ChipRevision(setup.chipWord), working),
+      map(ChipRevision(setup.chipWord)),
       registers(kRegisterWindowBytes / 4) {}
 
 Board::Inside::~Inside() { munmap(registerWindow, kRegisterWindowBytes); }
@@ -39,8 +40,8 @@ Board::Inside::~Inside() { munmap(registerWindow, kRegisterWindowBytes); }
 uint32_t Board::Inside::Load(uint32_t offset) {
   std::lock_guard lock(working);
   ++accesses;
+  map.Loaded(offset);
   switch (offset) {
-    case kMmioBusStatus:
     case kMmioRingPosition:
     case kMmioRangePosition:
     case kMmioRangeEnd:
@@ -49,18 +50,18 @@ uint32_t Board::Inside::Load(uint32_t offset) {
     case kMmioFetchStatus:
     case kMmioProgramStatus:
     case kMmioProgramRoom:
-    case kMmioDirectAccess: Run(); break;
+    case kMmioDirectAccess: Run(Pace::Packet); break;
   }
   switch (offset) {
-    case kMmioBusStatus: return ChipRevision(setup.chipWord) < 32 ? 0x50 : 1;
+    case kMmioBusStatus: isBusSeenIdle = true; return ChipRevision(setup.chipWord) < 32 ? 0x50 : 1;
     case kMmioRingPosition: return fetcher.Position();
     case kMmioRangePosition: return fetcher.RangePosition();
     case kMmioRangeEnd: return fetcher.RangeEnd();
-    case kMmioDrainStatus: return kDrainStatusIdle;
-    case kMmioFetchStatus: return kFetchStatusIdle;
-    case kMmioProgramStatus: return 0x63A78001;
+    case kMmioDrainStatus: return IsIdle() ? kDrainStatusIdle : 0;
+    case kMmioFetchStatus: return IsIdle() ? kFetchStatusIdle : 0;
+    case kMmioProgramStatus: return IsIdle() ? 0x63A78001 : 0;
     case kMmioProgramRoom: return 0x00000100;
-    case kMmioDirectAccess: return 0x00010002;
+    case kMmioDirectAccess: return IsIdle() && registers[offset / 4] & 1 ? 0x00010002 : 0;
   }
   if (offset >= kMmioPackets && offset < kMmioPackets + 0x400) return engine.Register((offset - kMmioPackets) / 4);
   if (offset >= kMmioHeads) return heads.Load(offset);
@@ -70,29 +71,33 @@ uint32_t Board::Inside::Load(uint32_t offset) {
 void Board::Inside::Store(uint32_t offset, uint32_t value) {
   std::lock_guard lock(working);
   ++accesses;
+  const Unit unit = map.Stored(offset).unit;
   if (offset >= kMmioHeads) return heads.Store(offset, value);
   registers[offset / 4] = value;
-  if (offset < kMmioSlots + 16 * kSlotCount) {
-    windows.StoreSlot(offset - kMmioSlots, value);
-  } else if (offset >= kMmioPageTable0 && offset <= kMmioPageTableFlush) {
-    StorePageTable(offset);
-  } else if (offset == kMmioWindowSync) {
-    windows.Refresh();
-  } else if (offset == kMmioRingPosition) {
-    fetcher.Restart(value);
-  } else if (offset == kMmioRingEnd) {
-    fetcher.SetEnd(value);
-    if (setup.atOnce) Run();
-  } else if (offset == kMmioProgramIndex) {
-    vertexStage.StartUpload(value);
-  } else if (offset == kMmioProgramWord) {
-    vertexStage.Upload(value);
-  } else if (offset == kMmioProgramSource) {
-    vertexStage.RunFromMemory(value & 1);
-  } else if (offset >= kMmioPackets && offset < kMmioPackets + 0x400) {
-    windows.Collect();
-    Execute((offset - kMmioPackets) / 4, value);
-    windows.Publish();
+  switch (unit) {
+    case Unit::Windows:
+      if (offset == kMmioWindowSync) windows.Refresh();
+      else windows.StoreSlot(offset - kMmioSlots, value);
+      break;
+    case Unit::Bus:
+      if (offset >= kMmioPageTable0 && offset <= kMmioPageTableFlush) StorePageTable(offset);
+      break;
+    case Unit::Fetcher:
+      if (offset == kMmioRingPosition) fetcher.Restart(value);
+      if (offset != kMmioRingEnd) break;
+      fetcher.SetEnd(value);
+      if (setup.atOnce) Run(Pace::Everything);
+      break;
+    case Unit::Programs:
+      if (offset == kMmioProgramIndex) vertexStage.StartUpload(value);
+      if (offset == kMmioProgramWord) vertexStage.Upload(value);
+      if (offset == kMmioProgramSource) vertexStage.RunFromMemory(value & 1);
+      break;
+    case Unit::Drawing:
+      windows.Collect();
+      Execute((offset - kMmioPackets) / 4, value);
+      break;
+    default: break;
   }
 }
 
@@ -104,23 +109,25 @@ void Board::Inside::StorePageTable(uint32_t offset) {
   memory.SetPageTable(isOn ? reinterpret_cast<const uint32_t*>(address) : nullptr, (last + kPageBytes - address) / 4);
 }
 
-bool Board::Inside::Run() {
+bool Board::Inside::Run(Pace pace) {
   std::lock_guard lock(working);
-  if (!fetcher.HasWork() || fetcher.IsRunning()) return false;
+  if (IsIdle() || fetcher.IsRunning()) return false;
   windows.Collect();
-  fetcher.Run();
-  windows.Publish();
+  hasReported = false;
+  do fetcher.Run();
+  while (!IsIdle() && (pace == Pace::Everything || (pace == Pace::Report && !hasReported)));
   return true;
 }
 
 void Board::Inside::Execute(uint32_t index, uint32_t value) {
+  map.Stored(::PacketRegister(index));
   if (isTracing) trace.push_back({index, value});
   engine.Write(index, value);
   vertexStage.Write(index, value);
   switch (index) {
     case kPktRetireAddress:
-      windows.Publish();
       lastRetired = engine.Register(kPktRetireValue);
+      hasReported = true;
       Report(value, lastRetired);
       break;
     case kPktFenceTag:
@@ -128,13 +135,13 @@ void Board::Inside::Execute(uint32_t index, uint32_t value) {
       if (value & kTagWriteBack) {
         uint32_t status = registers[kMmioStatusAddress / 4];
         if (status == 0) Stop("fence tag 0x%08X, but the engine doesn't know where to report it", value);
-        windows.Publish();
         Report((status & ~31u) + kTagOffset, value);
+        hasReported = true;
       }
       break;
     case kPktNotify:
       if (value != kNotifyRaise || !notify) break;
-      windows.Publish();
+      hasReported = true;
       notify();
       break;
   }
@@ -155,8 +162,16 @@ uint8_t* Board::Aperture() const { return inside_->windows.Base(); }
 void Board::OnNotify(std::function<void()> routine) { inside_->notify = std::move(routine); }
 uint32_t Board::Load(uint32_t offset) { return inside_->Load(offset); }
 void Board::Store(uint32_t offset, uint32_t value) { inside_->Store(offset, value); }
+void Board::ExpectArrived(uint32_t ringEnd) {
+  std::lock_guard lock(inside_->working);
+  if ((ringEnd & 3) != kMemoryVideo) return;
+  if (!inside_->isBusSeenIdle)
+    Stop("a kick up to 0x%08X of the board's memory, but nobody has seen the bus idle since the last one", ringEnd);
+  inside_->isBusSeenIdle = false;
+}
 Heads& Board::Display() { return inside_->heads; }
-bool Board::Run() { return inside_->Run(); }
+bool Board::Run() { return inside_->Run(Inside::Pace::Everything); }
+bool Board::Wait() { return inside_->Run(Inside::Pace::Report); }
 
 bool Board::Touch(const void* address, bool writes) {
   if (!inside_->windows.Holds(address)) return false;
@@ -179,7 +194,7 @@ Image ImageOfPixels(const Board::Inside& inside, const ImageWords& words) {
 
 Picture Board::Look(uint32_t output) {
   std::lock_guard lock(inside_->working);
-  inside_->Run();
+  inside_->Run(Inside::Pace::Everything);
   inside_->windows.Collect();
   return inside_->heads.Look(output);
 }
@@ -187,7 +202,7 @@ Picture Board::Look(uint32_t output) {
 std::vector<uint32_t> Board::ReadPixels(const ImageWords& words, uint32_t x, uint32_t y, uint32_t width,
                                         uint32_t height, uint32_t slice) {
   std::lock_guard lock(inside_->working);
-  inside_->Run();
+  inside_->Run(Inside::Pace::Everything);
   inside_->windows.Collect();
   Image image = ImageOfPixels(*inside_, words);
   std::vector<uint32_t> pixels(width * height);
@@ -206,16 +221,14 @@ std::vector<uint32_t> Board::ReadPixels(const ImageWords& words, uint32_t x, uin
 void Board::WritePixels(const ImageWords& words, uint32_t x, uint32_t y, uint32_t width,
                         const std::vector<uint32_t>& pixels, uint32_t slice) {
   std::lock_guard lock(inside_->working);
-  inside_->Run();
+  inside_->Run(Inside::Pace::Everything);
   inside_->windows.Collect();
   Image image = ImageOfPixels(*inside_, words);
   for (uint32_t i = 0; i < pixels.size(); ++i) {
     uint32_t one = 1;
     uint8_t* data = image.Ahead(x + i % width, y + i / width, slice, one);
     memcpy(data, &pixels[i], image.elementBytes);
-    inside_->memory.MarkWritten(data, image.elementBytes);
   }
-  inside_->windows.Publish();
 }
 
 uint32_t Board::PacketRegister(uint32_t index) {
@@ -238,7 +251,7 @@ void Board::StartTrace() {
 
 std::vector<DrawnTriangle> Board::TakeTriangles() {
   std::lock_guard lock(inside_->working);
-  inside_->Run();
+  inside_->Run(Inside::Pace::Everything);
   std::vector<DrawnTriangle> drawn;
   for (const auto& triangle : inside_->vertexStage.triangles)
     drawn.push_back({triangle[0].outputs, triangle[1].outputs, triangle[2].outputs});

@@ -70,11 +70,16 @@ class Board {
   uint32_t Load(uint32_t offset);
   void Store(uint32_t offset, uint32_t value);
 
+  // The driver kicks: what it has written to a ring in the board's memory must have arrived there.
+  void ExpectArrived(uint32_t ringEnd);
+
   // What the miniport sets of the display heads beside their registers.
   Heads& Display();
 
   // Executes everything that was kicked. False when there was nothing to do.
   bool Run();
+  // Somebody waits: executes up to the next fence, retired chunk or notification.
+  bool Wait();
 
   // The processor met a closed page. False when it doesn't belong to this board's aperture.
   bool Touch(const void* address, bool writes);

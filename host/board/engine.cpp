@@ -192,7 +192,6 @@ void Engine::Copy(const Image& target) {
         to = target.Ahead(toX + i, y, 0, count);
         from = source.Ahead(fromX + i, sourceY, 0, count);
       }
-      memory_.MarkWritten(to, count * sizeof(Pixel));
       auto* toPixels = reinterpret_cast<Pixel*>(to);
       auto* fromPixels = reinterpret_cast<const Pixel*>(from);
       if (isPlain) {

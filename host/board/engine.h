@@ -66,7 +66,6 @@ class Engine {
   template <typename Pixel>
   Pixel* Ahead(const Image& target, int32_t x, int32_t y, uint32_t& count) {
     uint8_t* data = target.Ahead(x, y, 0, count);
-    memory_.MarkWritten(data, count * sizeof(Pixel));
     pixels_ += count;
     return reinterpret_cast<Pixel*>(data);
   }

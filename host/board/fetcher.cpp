@@ -30,24 +30,31 @@ void Fetcher::ReportPacket() {
           running->packetAddress_, running->isInRange_ ? "range" : "ring", running->ring_.position);
 }
 
-void Fetcher::Restart(uint32_t position) { ring_.position = ring_.end = position & kAddressMask; }
+void Fetcher::Restart(uint32_t position) {
+  if (HasWork()) Stop("the ring is moved to 0x%08X while the engine still fetches it", position);
+  ring_.position = ring_.end = position & kAddressMask;
+}
 
 void Fetcher::SetEnd(uint32_t end) {
   ring_.end = end & kAddressMask;
   ring_.space = end & ~kAddressMask;
 }
 
+bool Fetcher::IsInPacket() const { return indexesLeft_ != 0 && (header_ & 0xFF) != kPktPad; }
+
 void Fetcher::Run() {
-  // A notification may move the end while the ring is being fetched; the loop below goes on to the new one.
   if (isRunning_) return;
   isRunning_ = true;
   running = this;
-  while (ring_.position != ring_.end) Step(ring_);
+  // Empty headers aren't worth a stop.
+  const uint64_t before = packets_;
+  while (HasWork() && (packets_ == before || IsInPacket())) Step();
   running = nullptr;
   isRunning_ = false;
 }
 
-uint32_t Fetcher::Fetch(Stream& stream) {
+uint32_t Fetcher::Fetch() {
+  Stream& stream = isInRange_ ? range_ : ring_;
   uint32_t word;
   memcpy(&word, memory_.At(stream.space, stream.position, 4), 4);
   stream.position += 4;
@@ -55,24 +62,26 @@ uint32_t Fetcher::Fetch(Stream& stream) {
   return word;
 }
 
-void Fetcher::Step(Stream& stream) {
-  if (indexesLeft_ == 0 || (header_ & 0xFF) == kPktPad) {
+void Fetcher::Step() {
+  if (isInRange_ && range_.position == range_.end) return LeaveRange();
+  if (isInRange_ && isFramed_ && frameWords_ == 0) return BeginFrame();
+  if (!IsInPacket()) {
     if (repeats_ != 0) {
       --repeats_;
       header_ = repeatHeader_;
     } else {
-      packetAddress_ = stream.position;
-      header_ = Fetch(stream);
+      packetAddress_ = isInRange_ ? range_.position : ring_.position;
+      header_ = Fetch();
     }
     indexesLeft_ = 4;
-    if ((header_ & 0xFF) != kPktPad) ++packets_;
+    if (IsInPacket()) ++packets_;
     return;
   }
 
   uint32_t index = header_ & 0xFF;
   header_ >>= 8;
   --indexesLeft_;
-  uint32_t word = Fetch(stream);
+  uint32_t word = Fetch();
   switch (index) {
     case kPktIgnore: return;
     case kPktRepeatHeader: repeatHeader_ = word; break;
@@ -85,40 +94,37 @@ void Fetcher::Step(Stream& stream) {
     default: break;
   }
   sink_.Execute(index, word);
-  if (index == kPktRangeEnd) RunRange(word);
+  if (index == kPktRangeEnd) EnterRange(word);
 }
 
-void Fetcher::RunRange(uint32_t end) {
+void Fetcher::EnterRange(uint32_t end) {
   if (isInRange_) Stop("the range that ends at 0x%08X was started inside another range", end);
   range_ = {rangeStart_ & kAddressMask, end & kAddressMask, end & ~kAddressMask};
   if (range_.end < range_.position) Stop("a range from 0x%08X to 0x%08X", range_.position, range_.end);
-
-  uint32_t header = header_, indexesLeft = indexesLeft_;
-  bool isFramed = (rangeStart_ & ~kAddressMask) == kRangeFramed;
+  outerHeader_ = header_;
+  outerIndexes_ = indexesLeft_;
+  isFramed_ = (rangeStart_ & ~kAddressMask) == kRangeFramed;
   isInRange_ = true;
   indexesLeft_ = frameWords_ = 0;
-  while (range_.position != range_.end) {
-    if (!isFramed || frameWords_ != 0) {
-      Step(range_);
-      continue;
-    }
-    // A packet may go on in the next packet frame, so the header stays.
-    uint32_t frame = Fetch(range_);
-    uint32_t words = FrameWords(frame);
-    if (frame & kFrameIsData) {
-      const uint32_t bytes = std::min(4 * words, range_.end - range_.position);
-      const uint8_t* data = memory_.At(range_.space, range_.position, bytes);
-      range_.position += bytes;
-      sink_.ExecuteData(frame, range_.space, reinterpret_cast<const uint32_t*>(data), bytes / 4);
-      frameWords_ = 0;
-    } else {
-      frameWords_ = words;
-    }
-  }
-  if (indexesLeft_ != 0 && (header_ & 0xFF) != kPktPad) Stop("the range up to 0x%08X ends inside a packet", range_.end);
+}
+
+// Packet words, of which a packet may go on in the next such frame, or data.
+void Fetcher::BeginFrame() {
+  uint32_t frame = Fetch();
+  frameWords_ = FrameWords(frame);
+  if (!(frame & kFrameIsData)) return;
+  const uint32_t bytes = std::min(4 * frameWords_, range_.end - range_.position);
+  const uint8_t* data = memory_.At(range_.space, range_.position, bytes);
+  range_.position += bytes;
+  frameWords_ = 0;
+  sink_.ExecuteData(frame, range_.space, reinterpret_cast<const uint32_t*>(data), bytes / 4);
+}
+
+void Fetcher::LeaveRange() {
+  if (IsInPacket()) Stop("the range up to 0x%08X ends inside a packet", range_.end);
   isInRange_ = false;
-  header_ = header;
-  indexesLeft_ = indexesLeft;
+  header_ = outerHeader_;
+  indexesLeft_ = outerIndexes_;
 }
 
 }  // namespace host::chip

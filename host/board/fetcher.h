@@ -23,8 +23,9 @@ class Fetcher {
 
   void Restart(uint32_t position);
   void SetEnd(uint32_t end);  // with the ring's memory in bits 0-1
-  bool HasWork() const { return ring_.position != ring_.end; }
+  bool HasWork() const { return isInRange_ || ring_.position != ring_.end; }
   bool IsRunning() const { return isRunning_; }
+  // Executes the next packet, of the ring or of a range.
   void Run();
 
   uint32_t Position() const { return ring_.position; }
@@ -39,18 +40,22 @@ class Fetcher {
  private:
   struct Stream { uint32_t position = 0, end = 0, space = 0; };
 
-  uint32_t Fetch(Stream& stream);
-  void Step(Stream& stream);
-  void RunRange(uint32_t end);
+  uint32_t Fetch();
+  void Step();
+  void EnterRange(uint32_t end);
+  void BeginFrame();
+  void LeaveRange();
+  bool IsInPacket() const;
 
   const VideoMemory& memory_;
   PacketSink& sink_;
   Stream ring_, range_;
   bool isRunning_ = false;
-  bool isInRange_ = false;
+  bool isInRange_ = false, isFramed_ = false;
 
   uint32_t header_ = 0;  // the next index lowest
   uint32_t indexesLeft_ = 0;
+  uint32_t outerHeader_ = 0, outerIndexes_ = 0;  // of the packet that started the range
   uint32_t repeatHeader_ = 0;
   uint32_t repeats_ = 0;
   uint32_t rangeStart_ = 0;

@@ -8,6 +8,7 @@
 #include "host/board/engine.h"
 #include "host/board/fetcher.h"
 #include "host/board/memory.h"
+#include "host/board/registers.h"
 #include "host/board/vertex_stage.h"
 #include "host/board/windows.h"
 
@@ -21,8 +22,16 @@ struct Board::Inside : chip::PacketSink {
   void Store(uint32_t offset, uint32_t value);
   void Execute(uint32_t index, uint32_t value) override;
   void ExecuteData(uint32_t frame, uint32_t space, const uint32_t* words, uint32_t count) override;
-  bool Run();
   void StorePageTable(uint32_t offset);
+
+  // How far the board works when somebody gives it the time.
+  enum class Pace {
+    Packet,      // a look at it
+    Report,      // a wait: up to the next thing that the waiting side can see
+    Everything,
+  };
+  bool Run(Pace pace);
+  bool IsIdle() const { return !fetcher.HasWork(); }
 
   const BoardSetup setup;
   uint8_t* const registerWindow;  // addresses only: a plain access faults
@@ -35,9 +44,12 @@ struct Board::Inside : chip::PacketSink {
   chip::VertexStage vertexStage;
   chip::Fetcher fetcher;
   Heads heads;
-  std::vector<uint32_t> registers;
+  const chip::RegisterMap map;
+  std::vector<uint32_t> registers;  // as last written, where no unit keeps them
   std::function<void()> notify;
 
+  bool hasReported = false;
+  bool isBusSeenIdle = false;
   uint32_t lastRetired = 0;
   uint64_t accesses = 0;
   bool isTracing = false;

@@ -151,6 +151,7 @@ uint32_t REGCALL KernelLoadRegister(const volatile void* address) {
 void REGCALL KernelStoreRegister(volatile void* address, uint32_t value) {
   uint32_t offset;
   host::Board* board = host::FindBoard(address, offset);
+  if (offset == kMmioRingEnd) board->ExpectArrived(value);
   board->Store(offset, value);
 }
 
@@ -166,7 +167,7 @@ void REGCALL KernelPause(const char* wait) {
   bool hasRun = false;
   for (auto& slot : host::boards) {
     host::Board* board = slot.load(std::memory_order_acquire);
-    if (board) hasRun |= board->Run();
+    if (board) hasRun |= board->Wait();
   }
   if (hasRun) ++host::changes;
   host::Wait(wait);

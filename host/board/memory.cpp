@@ -28,8 +28,7 @@ VideoMemory::VideoMemory(uint32_t localBytes, uint32_t secondBytes)
     : localBytes_(localBytes),
       secondBytes_(secondBytes),
       file_(CreatePages("video memory", localBytes + secondBytes)),
-      base_(MapPages(nullptr, localBytes + secondBytes, PROT_READ | PROT_WRITE, file_, 0)),
-      written_((localBytes + secondBytes) / kPageBytes) {}
+      base_(MapPages(nullptr, localBytes + secondBytes, PROT_READ | PROT_WRITE, file_, 0)) {}
 
 VideoMemory::~VideoMemory() {
   munmap(base_, localBytes_ + secondBytes_);
@@ -72,27 +71,6 @@ uint8_t* VideoMemory::FindPages(uint32_t address, uint32_t bytes) const {
     if (frame != start + (page - first) * kPageBytes) Stop("%u bytes at 0x%08X lie in pages of two owners", bytes, address);
   }
   return reinterpret_cast<uint8_t*>(start + address % kPageBytes);
-}
-
-void VideoMemory::MarkWritten(const uint8_t* data, uint32_t bytes) {
-  uint32_t offset = static_cast<uint32_t>(data - base_);
-  if (offset >= localBytes_ + secondBytes_ || bytes == 0) return;
-  uint32_t first = offset / kPageBytes, last = (offset + bytes - 1) / kPageBytes;
-  firstWritten_ = std::min(firstWritten_, first);
-  lastWritten_ = std::max(lastWritten_, last);
-  for (uint32_t page = first; page <= last; ++page) written_[page] = 1;
-}
-
-bool VideoMemory::HasWritten(uint32_t address, uint32_t bytes) const {
-  uint32_t first = std::max(FileOffset(address) / kPageBytes, firstWritten_);
-  uint32_t last = std::min(FileOffset(address + bytes - 1) / kPageBytes, lastWritten_);
-  return first <= last && memchr(&written_[first], 1, last - first + 1) != nullptr;
-}
-
-void VideoMemory::ForgetWritten() {
-  if (firstWritten_ <= lastWritten_) memset(&written_[firstWritten_], 0, lastWritten_ - firstWritten_ + 1);
-  firstWritten_ = ~0u;
-  lastWritten_ = 0;
 }
 
 uint32_t VideoMemory::FileOffset(uint32_t address) const {

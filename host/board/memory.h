@@ -3,7 +3,6 @@
 
 #include <cstdint>
 #include <map>
-#include <vector>
 
 namespace host::chip {
 
@@ -30,11 +29,6 @@ class VideoMemory {
   // The same for an address word, whose bits 0-1 name the memory; stops the program instead of giving null.
   uint8_t* At(uint32_t space, uint32_t address, uint32_t bytes) const;
 
-  // Whoever writes says so, and the CPU windows are brought up to date by it.
-  void MarkWritten(const uint8_t* data, uint32_t bytes);
-  bool HasWritten(uint32_t address, uint32_t bytes) const;
-  void ForgetWritten();
-
   // To map pages of it a second time.
   int File() const { return file_; }
   uint32_t FileOffset(uint32_t address) const;
@@ -47,9 +41,7 @@ class VideoMemory {
   uint32_t pageCount_ = 0;
   mutable std::map<uint32_t, uint32_t> knownPages_;
   int file_;
-  uint8_t* base_;                 // local memory, the second memory behind it
-  std::vector<uint8_t> written_;  // by page
-  uint32_t firstWritten_ = ~0u, lastWritten_ = 0;
+  uint8_t* base_;  // local memory, the second memory behind it
 };
 
 uint8_t* MapPages(void* place, uint32_t bytes, int access, int file, uint32_t fileOffset);

@@ -100,7 +100,7 @@ void Windows::ForPieces(const Window& window, uint32_t from, uint32_t to, Visit 
   auto piece = [&](uint32_t address, uint32_t bytes) {
     uint8_t* data =
         image.space == kMemoryVideo ? memory_.Find(address, bytes) : memory_.At(image.space, address, bytes);
-    if (data) visit(data, address, from, bytes);
+    if (data) visit(data, from, bytes);
   };
 
   bool isPlain = image.kind == Tiling::Stream || image.kind == Tiling::Rows || image.elementBytes == 0;
@@ -150,18 +150,12 @@ void Windows::Collect() {
     for (size_t i = WindowAt(from); isChanged && i < windows_.size() && windows_[i].start < to; ++i) {
       if (!windows_[i].image) continue;
       ForPieces(windows_[i], std::max(from, windows_[i].start), std::min(to, End(i)),
-                [&](uint8_t* data, uint32_t address, uint32_t at, uint32_t bytes) {
+                [&](uint8_t* data, uint32_t at, uint32_t bytes) {
                   const uint8_t* now = behind_ + at;
                   const uint8_t* before = changed.before.get() + (at - from);
                   if (memcmp(now, before, bytes) == 0) return;
                   for (uint32_t k = 0; k < bytes; ++k) {
                     if (now[k] != before[k]) data[k] = now[k];
-                  }
-                  // This window shows it already.
-                  for (const Window& other : windows_) {
-                    if (&other != &windows_[i] && other.lowest <= address && address <= other.highest) {
-                      memory_.MarkWritten(data, bytes);
-                    }
                   }
                 });
     }
@@ -170,27 +164,13 @@ void Windows::Collect() {
   changed_.clear();
 }
 
-void Windows::Publish() {
-  Collect();
-  for (size_t i = 0; i < windows_.size(); ++i) {
-    Window& window = windows_[i];
-    if (!window.image || window.lowest > window.highest) continue;
-    if (!memory_.HasWritten(window.lowest, window.highest - window.lowest + 1)) continue;
-    window.lowest = ~0u;
-    window.highest = 0;
-    CloseShown(window.start, End(i));
-  }
-  memory_.ForgetWritten();
-}
-
 void Windows::Refresh() {
   Collect();
-  for (Window& window : windows_) {
-    window.lowest = ~0u;
-    window.highest = 0;
-  }
-  CloseShown(0, bytes_);
-  memory_.ForgetWritten();
+  ForOpenPages(0, bytes_, [&](uint32_t page, uint32_t pages, PageState state) {
+    if (state != kShown) return;
+    Protect(page, pages, PROT_NONE);
+    memset(&states_[page], kClosed, pages);
+  });
 }
 
 // ---- Pages ---------------------------------------------------------------------------------------------------------
@@ -251,16 +231,11 @@ bool Windows::Show(uint32_t page) {
   uint32_t to = from + kPageBytes;
   bool hasImage = false;
   for (size_t i = WindowAt(from); i < windows_.size() && windows_[i].start < to; ++i) {
-    Window& window = windows_[i];
+    const Window& window = windows_[i];
     if (!window.image) continue;
     hasImage = true;
     ForPieces(window, std::max(from, window.start), std::min(to, End(i)),
-              [&](const uint8_t* data, uint32_t address, uint32_t at, uint32_t bytes) {
-                memcpy(behind_ + at, data, bytes);
-                if (window.image->space != kMemoryVideo) return;
-                window.lowest = std::min(window.lowest, address);
-                window.highest = std::max(window.highest, address + bytes - 1);
-              });
+              [&](const uint8_t* data, uint32_t at, uint32_t bytes) { memcpy(behind_ + at, data, bytes); });
   }
   if (hasImage) states_[page] = kShown;
   return hasImage;
@@ -298,14 +273,6 @@ void Windows::ForOpenPages(uint32_t from, uint32_t to, Act act) {
     if (states_[page] != kClosed) act(page, run, static_cast<PageState>(states_[page]));
     page += run;
   }
-}
-
-void Windows::CloseShown(uint32_t from, uint32_t to) {
-  ForOpenPages(from, to, [&](uint32_t page, uint32_t pages, PageState state) {
-    if (state != kShown) return;
-    Protect(page, pages, PROT_NONE);
-    memset(&states_[page], kClosed, pages);
-  });
 }
 
 void Windows::Drop(uint32_t from, uint32_t to) {

@@ -2,7 +2,7 @@
 //
 // Plain memory is mapped straight into the aperture. Tiled images are shown page by page: a page is filled from the
 // tiles when the processor first touches it, and what the processor wrote goes back into the tiles before the engine
-// works. Addresses in the aperture are therefore no use for system calls, which don't fault but fail.
+// works. What the engine draws shows in an open page only after a refresh or a change of the slot. Addresses in the aperture are therefore no use for system calls, which don't fault but fail.
 #pragma once
 
 #include <array>
@@ -31,11 +31,7 @@ class Windows {
   // What the processor wrote goes into the images. Comes before the engine's work.
   void Collect();
 
-  // Pages that show what has been written since are no longer valid. Comes after the engine's work, and before anybody
-  // can learn of it.
-  void Publish();
-
-  // All pages are fetched again: also what the processor wrote through another window shows up.
+  // All pages are fetched again.
   void Refresh();
 
   // The processor touched a page of the aperture that isn't open, or not for writing.
@@ -62,7 +58,6 @@ class Windows {
     uint32_t start;
     Words words;
     std::optional<Image> image;
-    uint32_t lowest = ~0u, highest = 0;  // video addresses that the shown pages come from
   };
 
   struct ChangedPage {
@@ -75,14 +70,13 @@ class Windows {
   size_t WindowAt(uint32_t offset) const;  // the first that reaches beyond the offset
   uint32_t End(size_t window) const;
 
-  // Visits each piece of memory that shows in [from, to) of the aperture: pointer, address, aperture offset, length.
+  // Visits each piece of memory that shows in [from, to) of the aperture: pointer, aperture offset, length.
   template <typename Visit>
   void ForPieces(const Window& window, uint32_t from, uint32_t to, Visit visit) const;
 
   bool MapDirectly(size_t window, uint32_t page);
   bool Show(uint32_t page);
   void AllowWrites(uint32_t page);
-  void CloseShown(uint32_t from, uint32_t to);
   void Drop(uint32_t from, uint32_t to);
   void Protect(uint32_t page, uint32_t pages, int access);
   template <typename Act>

@@ -17,7 +17,7 @@ constexpr uint32_t kPageBytes = 4096;
 constexpr uint32_t kSystemMemoryBytes = 512u << 20;
 constexpr uint32_t kAttachWord = 2, kAttachWithPages = 1;
 
-enum RequestResult : DWORD { kDone = 0, kUnknownRequest = 1, kWrongBuffer = 87, kRefused = 31 };
+enum RequestResult : DWORD { kDone = 0, kWrongBuffer = 87, kRefused = 31 };
 
 uint32_t AddressOf(const volatile void* memory) { return reinterpret_cast<uintptr_t>(memory); }
 
@@ -197,7 +197,7 @@ DWORD Miniport::Inside::Control(uint32_t head, DWORD code, const void* in, DWORD
   if (returned) *returned = 0;
   if (IsRefused(code)) return kRefused;
   const RequestShape* shape = FindShape(code);
-  if (!shape) return kUnknownRequest;
+  if (!shape) Reject(code, "there is no such request");
   if (!Fits(shape->inputBytes, in, inBytes) || !Fits(shape->outputBytes, out, outBytes)) return kWrongBuffer;
 
   Request request{head, code, std::vector<uint32_t>((inBytes + 3) / 4), std::vector<uint32_t>((outBytes + 3) / 4)};

@@ -76,7 +76,7 @@ TEST(Miniport, AnswersEveryRequestOfTheRightSize) {
     }
   }
   uint32_t word = 0;
-  EXPECT_FALSE(rig.Ask(0x23FFFC, &word, 4, &word, 4));
+  EXPECT_DEATH(rig.Ask(0x23FFFC, &word, 4, &word, 4), "request 0x23FFFC: there is no such request");
 }
 
 TEST(Miniport, KeepsValuesByTheirWholeKey) {

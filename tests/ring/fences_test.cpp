@@ -136,7 +136,8 @@ TEST_P(Ring, KeepsTheOrderOfALongStream) {
     }
     if (chance >= 70 && chance < 73) {
       ASSERT_EQ(CompletedFence(&shared), shared.fenceSerial);
-      ASSERT_EQ(session.board.Progress().ringPosition, session.board.Progress().ringEnd);
+      // Only padding is left.
+      ASSERT_LT(session.board.Progress().ringEnd - session.board.Progress().ringPosition, 128u);
     }
   }
   ring->Kick();
