@@ -2,7 +2,6 @@
 
 #include <sched.h>
 #include <signal.h>
-#include <sys/stat.h>
 #include <ucontext.h>
 
 #include <atomic>
@@ -78,39 +77,22 @@ void WatchFaults() {
 
 std::atomic<uint32_t> changes;  // counts how often a board had something to do
 
-// A wait that goes on while nothing changes. Many loops give up by themselves after some thousand looks, so a lone
-// thread is left as many; where there are others, one of them may hold what is waited for.
+// A wait that goes on while nothing changes. Many loops give up by themselves after some thousand looks. After that
+// another thread may still hold what is waited for: it gets its turns, of which there are as many on a busy machine.
 struct IdleWait {
   const char* name = "";
-  uint32_t passes;
   uint32_t changes;
-  std::chrono::steady_clock::time_point since;
+  uint32_t looks;
 };
 thread_local IdleWait idleWait;
-constexpr uint32_t kPassesBetweenLooks = 1024;
-constexpr uint32_t kPassesAlone = 1000 * kPassesBetweenLooks;
-constexpr auto kPatience = std::chrono::seconds(20);
-
-bool IsAlone() {
-  struct stat threads;
-  return stat("/proc/self/task", &threads) == 0 && threads.st_nlink <= 3;  // two links, and one for each thread
-}
+constexpr uint32_t kQuickLooks = 1 << 14, kSlowLooks = 2000;
 
 void Wait(const char* name) {
-  uint32_t seen = changes;
-  if (seen != idleWait.changes || strcmp(name, idleWait.name) != 0) {
-    idleWait = {name, 0, seen, std::chrono::steady_clock::now()};
-    return;
-  }
-  if (++idleWait.passes % kPassesBetweenLooks != 0) return;
-  bool isHopeless;
-  if (IsAlone()) {
-    isHopeless = idleWait.passes >= kPassesAlone;
-  } else {
-    std::this_thread::sleep_for(std::chrono::milliseconds(1));
-    isHopeless = std::chrono::steady_clock::now() - idleWait.since > kPatience;
-  }
-  if (isHopeless) Stop("the wait for \"%s\" can never end", name);
+  const uint32_t seen = changes;
+  if (seen != idleWait.changes || strcmp(name, idleWait.name) != 0) idleWait = {name, seen, 0};
+  if (++idleWait.looks < kQuickLooks) return;
+  std::this_thread::sleep_for(std::chrono::milliseconds(1));
+  if (idleWait.looks > kQuickLooks + kSlowLooks) Stop("the wait for \"%s\" can never end", name);
 }
 
 // ---- Ports ---------------------------------------------------------------------------------------------------------

@@ -104,7 +104,7 @@ TEST(BoardFetcher, NotificationMayMoveTheEnd) {
     machine.board.OnNotify([&] {
       tags.push_back(machine.status[12]);
       if (heldBack) machine.board.Store(kMmioRingEnd, std::exchange(heldBack, 0));
-      EXPECT_EQ(machine.board.Load(kMmioFetchStatus) & 0x20000, 0x20000u);
+      machine.board.Load(kMmioFetchStatus);  // lets nothing more be executed from here
     });
     auto notify = [&](uint32_t serial) {
       machine.Emit({0xDDC0AFDD, 0, serial | 4, 0x306, 0, 0x26DDC0AF, serial | 1, 0, 0, 2, 0x21212121});
@@ -115,7 +115,9 @@ TEST(BoardFetcher, NotificationMayMoveTheEnd) {
     heldBack = machine.End() | kMemoryBus;
     KernelStoreRegister(machine.board.Registers() + kMmioRingEnd, end | kMemoryBus);
     EXPECT_EQ(tags.size(), atOnce ? 2u : 0u);
-    KernelLoadRegister(machine.board.Registers() + kMmioFetchStatus);
+    uint32_t looks = 1;  // each is worth one packet
+    while (!(KernelLoadRegister(machine.board.Registers() + kMmioFetchStatus) & kFetchStatusIdle)) ++looks;
+    EXPECT_EQ(looks, atOnce ? 1u : 5u);
     EXPECT_EQ(tags, (std::vector<uint32_t>{9, 17}));
     EXPECT_EQ(machine.board.Load(kMmioLastTag), 16u);
   }
