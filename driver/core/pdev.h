@@ -89,6 +89,7 @@ class CPdev : public DevObject {
   HDEV hdev = nullptr;
   uint32_t accelerationLevel = 0;
   HSURF deviceSurface = nullptr;
+  ULONG hooks = 0;  // HOOK_...: what the engine leaves to the driver on the device's surfaces
 
   uint32_t modeIndex = 0;
   int32_t width = 0, height = 0;

@@ -24,8 +24,6 @@ void DDICALL DrvMovePointer(SURFOBJ*, LONG, LONG, RECTL*) {}
 void DDICALL DrvDestroyFont(FONTOBJ*) {}
 
 BOOL DDICALL DrvRealizeBrush(BRUSHOBJ*, SURFOBJ*, SURFOBJ*, SURFOBJ*, XLATEOBJ*, ULONG) { return FALSE; }
-HBITMAP DDICALL DrvCreateDeviceBitmap(DHPDEV, SIZEL, ULONG) { return nullptr; }
-void DDICALL DrvDeleteDeviceBitmap(DHSURF) {}
 HBITMAP DDICALL DrvDeriveSurface(DD_DIRECTDRAW_GLOBAL*, DD_SURFACE_LOCAL*) { return nullptr; }
 ULONG DDICALL DrvSaveScreenBits(SURFOBJ*, ULONG, ULONG, RECTL*) { return 0; }
 

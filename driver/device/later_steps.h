@@ -8,7 +8,6 @@
 
 // The objects that a device draws with get their memory back, or give it up.
 inline void EngineChannelsModeChange(CPdev*, BOOL /*enable*/) {}  // of four buffers
-inline void EngineBuffersModeChange(CPdev*, BOOL /*enable*/) {}   // of the source channel and of the engine's object
 // The board's glyphs: they stay while another device shows its desktop.
 inline void PdevNotifyMembersModeChange(CPdev*, BOOL /*enable*/) {}
 

@@ -15,6 +15,7 @@
 #include "driver/display/mode_list.h"
 #include "driver/display/mode_set.h"
 #include "driver/display/palette.h"
+#include "driver/draw2d/engine_channels.h"
 #include "driver/draw2d/primary_surfaces.h"
 #include "driver/memory/vidmem_layout.h"
 #include "driver/ring/fences.h"

@@ -11,6 +11,7 @@
 #include "driver/display/head_table.h"
 #include "driver/display/palette.h"
 #include "driver/draw2d/device2d.h"
+#include "driver/draw2d/engine_channels.h"
 #include "driver/draw2d/hw2d.h"
 #include "driver/draw2d/primary_surfaces.h"
 #include "driver/draw2d/surface_bind.h"
@@ -55,7 +56,7 @@ constinit const ModuleRow PdevModuleTable[kModuleRows] = {
     /* 23 */ {NoInit, NoCleanup, ""},  // glyph caches
     /* 24 */ {NoInit, NoCleanup, ""},  // engine channels C
     /* 25 */ {Engine2dStateModuleInit, Engine2dStateModuleCleanup, ""},
-    /* 26 */ {NoInit, NoCleanup, ""},  // engine channel B
+    /* 26 */ {EngineChannelBModuleInit, EngineChannelBModuleCleanup, ""},
     /* 27 */ {NoInit, NoCleanup, ""},  // engine channel A
     /* 28 */ {Hw2dContextInit, NoCleanup, ""},
     /* 29 */ {NoInit, NoCleanup, ""},  // pointer

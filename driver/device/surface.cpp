@@ -20,9 +20,9 @@ HSURF CreateDesktop(CPdev* pdev) {
   HSURF surface = EngCreateDeviceSurface(HandleOf(&pdev->draw2d->primary), size, pdev->bitmapFormat);
   if (!surface) return nullptr;
 
-  ULONG hooks = kHooks | HOOK_SYNCHRONIZE;
-  if (isDoubled || SettingValue(pdev, HeadSetting::StretchBlt)) hooks |= HOOK_STRETCHBLT | HOOK_STRETCHBLTROP;
-  if (EngAssociateSurface(surface, pdev->hdev, hooks)) return surface;
+  pdev->hooks = kHooks | HOOK_SYNCHRONIZE;
+  if (isDoubled || SettingValue(pdev, HeadSetting::StretchBlt)) pdev->hooks |= HOOK_STRETCHBLT | HOOK_STRETCHBLTROP;
+  if (EngAssociateSurface(surface, pdev->hdev, pdev->hooks)) return surface;
   EngDeleteSurface(surface);
   return nullptr;
 }

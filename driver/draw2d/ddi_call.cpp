@@ -43,6 +43,18 @@ BOOL DrawMapped(const CDdiCall& call, CDevSurface* target, CDevSurface* source, 
   return drawn;
 }
 
+// Two surfaces of this size don't fit into the aperture at the same time, so one of them is mapped nowhere.
+constexpr uint32_t kMappedTogether = 64u << 20;
+
+__attribute__((noinline, cold)) BOOL DrawOneEvicted(const CDdiCall& call, CDevSurface* target, CDevSurface* source,
+                                                    SURFOBJ* to, SURFOBJ* from) {
+  CDevSurface* evicted = source->flags & kDevDisplay ? target : source;
+  const BOOL isEvicted = DevBitmapEvictToDib(evicted) != nullptr;
+  const BOOL drawn = DrawMapped(call, target, source, to, from);
+  if (isEvicted) DevBitmapRestore(evicted);
+  return drawn;
+}
+
 __attribute__((noinline, cold)) void FulfilDuties(const CDdiCall& call, CPdev* pdev, CDevSurface* target,
                                                   CDevSurface* source) {
   // Some calls don't say where they draw.
@@ -71,6 +83,9 @@ BOOL DdiCallExecute(const CDdiCall& call) {
     if (call.withBracket) FulfilDuties(call, pdev, target, source);
   }
   operation.Drew(target, call.prclTrg);
+  if (target && source && target != source && SurfaceLayoutSize(target->layout, 1) + SurfaceLayoutSize(source->layout, 1) >
+                                                  kMappedTogether) [[unlikely]]
+    return DrawOneEvicted(call, target, source, to, from);
   return DrawMapped(call, target, source, to, from);
 }
 

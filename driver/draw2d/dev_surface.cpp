@@ -2,13 +2,21 @@
 
 #include "driver/core/entries.h"
 #include "driver/draw2d/device2d.h"
+#include "driver/draw2d/fills.h"
+#include "driver/draw2d/hw2d.h"
 #include "driver/draw2d/surface_bind.h"
+#include "driver/draw2d/sw_cursor.h"
 #include "driver/memory/heap.h"
 #include "driver/memory/vidmem_layout.h"
+#include "driver/ring/command_buffer.h"
 
 namespace {
 
 constexpr uint32_t kSmallSide = 2048;
+
+// Fills the fourth surface slot's image with the colour.
+constexpr uint32_t kClear = kOperationFill | 0xC << kControlMixShift | 3 << kControlTargetShift;
+constexpr uint32_t kPlainWidth = 1024;
 
 // Allocation classes of device bitmaps: the memory that the desktop doesn't lie in.
 constexpr uint32_t kBitmapColumn = 25, kBitmapColumnFarDesktop = 23;
@@ -43,28 +51,38 @@ void CDevSurface::OnRelease() {
   CGpuSurfaceResource::OnRelease();
 }
 
-BOOL DevSurfaceAllocate(CDevSurface* surface, CPdev* pdev, const SIZEL* size, BOOL display) {
+void DevSurfaceRequestMemory(CDevSurface* surface, const CPdev* pdev, BOOL evictable) {
   SurfaceLayout& layout = surface->layout;
-  if (size) {
-    LayoutSetWidthFormat(&layout, AlignUp(size->cx, SurfaceAlignUnit()), Tiling::Target, pdev->layoutCode, 0);
-    LayoutSetHeightDepth(&layout, size->cy, 1);
-    layout.SetSpace(AddressSpace::Local);
-    layout.chipWord = pdev->chipWord;
+  layout.SetSpace(AddressSpace::Local);
+  layout.chipWord = pdev->chipWord;
 
-    VidMemRequest& request = surface->request;
-    request.kind = MemoryKind::Local;
-    request.column = pdev->primaryPlacement & kFarHalf ? kBitmapColumnFarDesktop : kBitmapColumn;
-    request.evictable = !display;
-    request.head = pdev->headIndex;
-    request.size = SurfaceLayoutSize(layout, 1);
-    request.alignment = SurfaceBaseAlignment(layout, 1);
-    request.layout = layout;
-  }
+  VidMemRequest& request = surface->request;
+  request.kind = MemoryKind::Local;
+  request.column = pdev->primaryPlacement & kFarHalf ? kBitmapColumnFarDesktop : kBitmapColumn;
+  request.evictable = evictable;
+  request.head = pdev->headIndex;
+  request.size = SurfaceLayoutSize(layout, 1);
+  request.alignment = SurfaceBaseAlignment(layout, 1);
+  request.layout = layout;
+}
+
+void DevSurfaceDescribe(CDevSurface* surface, CPdev* pdev) {
+  const SurfaceLayout& layout = surface->layout;
   TakeFormat(surface, pdev);
   surface->pdev = pdev;
   surface->pitch = SurfacePitch(layout);
   surface->width = layout.Width();
   surface->height = layout.Height();
+}
+
+BOOL DevSurfaceAllocate(CDevSurface* surface, CPdev* pdev, const SIZEL* size, BOOL display) {
+  SurfaceLayout& layout = surface->layout;
+  if (size) {
+    LayoutSetWidthFormat(&layout, AlignUp(size->cx, SurfaceAlignUnit()), Tiling::Target, pdev->layoutCode, 0);
+    LayoutSetHeightDepth(&layout, size->cy, 1);
+    DevSurfaceRequestMemory(surface, pdev, !display);
+  }
+  DevSurfaceDescribe(surface, pdev);
   surface->flags = display ? uint32_t{kDevDisplay} : 0;
   if (surface->width <= kSmallSide && surface->height <= kSmallSide) surface->flags |= kDevSmall;
   if (surface->width > kLargestPlainDesktop || surface->height > kLargestPlainDesktop) surface->flags |= kDevOversize;
@@ -105,21 +123,64 @@ BOOL DevSurfaceAttachAllocation(CDevSurface* surface, CPdev* pdev, CGpuResource*
   return TRUE;
 }
 
-void SurfReleaseResources(CDevSurface* surface) {
-  if (surface->flags & kDevBorrowed) {
-    GpuResourceReleaseMemory(surface);
-    surface->allocated = 0;
-    surface->flags &= ~kDevBorrowed;
-  } else {
-    surface->FreeMemory(1);
+void DevSurfaceClear(CDevSurface* surface) {
+  CPdev* pdev = surface->pdev;
+  const RECTL all = {0, 0, static_cast<LONG>(surface->width), static_cast<LONG>(surface->height)};
+  C2dOperation operation(pdev);
+  if (operation.HasDuties()) {
+    if (operation.IsDisabled()) return;
+    SwCursorExclude(pdev, surface, &all);
   }
+  // The order of the pixels doesn't matter: rows of a plain image are what the engine reaches of any surface.
+  const bool isOversize = (surface->flags & kDevOversize) != 0;
+  uint32_t address = surface->EngineAddress();
+  CPrimaryDmaBuffer* ring = pdev->commandRing;
+  const auto clear = [&](uint32_t widthFormat, uint32_t width, uint32_t height) {
+    const uint32_t size = height << 16 | width;
+    ring->Emit<kPktSurface3, kPktSurface3 + 1>(address, widthFormat);
+    if (!FillsInStrips(pdev) || height < 2) {
+      ring->Emit<kPktControl, kPktColour, kPktDestination, kPktDraw>(kClear, 0, 0, size);
+    } else {
+      ring->Emit<kPktControl, kPktColour>(kClear, 0);
+      pdev->shared->controlMode = kClear;
+      FillLongSpans(pdev, size, 0);
+    }
+  };
+  if (!isOversize) {
+    clear(surface->layout.widthFormat, surface->width, surface->height);
+  } else {
+    SurfaceLayout plain = surface->layout;
+    uint32_t pixels = surface->width * AlignUp(surface->height, SurfaceHeightAlignment(plain));
+    while (pixels) {
+      const uint32_t width = pixels >= kPlainWidth ? kPlainWidth : SurfaceAlignUnit();
+      const uint32_t rows = pixels / width < kEngineReach ? pixels / width : kEngineReach;
+      LayoutSetWidthFormat(&plain, width, Tiling::Linear, plain.Format(), 0);
+      clear(plain.widthFormat, width, rows);
+      address += width * rows * surface->bytesPerPixel;
+      pixels -= width * rows;
+    }
+  }
+  ring->MarkedKick();
+  operation.Drew(surface, &all);
+
+  // The next bind tells that it isn't clear any longer.
+  SurfaceUnbind(surface->bindRing, surface);
+  surface->block->lastUse = kUnfencedUse;
+  if (surface->flags & kDevCpuCopy) MemFill(surface->cpuCopy, 0, surface->pitch * surface->height);
+  surface->flags |= kDevZero;
 }
 
-BOOL DevBitmapsModuleInit(CPdev* pdev) { return (pdev->draw2d = new Device2d) != nullptr; }
+BOOL DevBitmapsModuleInit(CPdev* pdev) {
+  constexpr uint32_t kCopiedPixels = 1024;
+  if (!(pdev->draw2d = new Device2d)) return FALSE;
+  pdev->draw2d->offscreen = new COffscreenRing(kCopiedPixels * pdev->bytesPerPixel);
+  return TRUE;
+}
 
 void DevBitmapsModuleCleanup(CPdev* pdev) {
   if (!pdev->draw2d) return;
   ShadowSurfacesDelete(pdev->draw2d);
+  delete pdev->draw2d->offscreen;
   delete pdev->draw2d;
   pdev->draw2d = nullptr;
 }

@@ -61,6 +61,10 @@ class CDevSurface : public CGpuSurfaceResource {
 inline CDevSurface* DevSurfaceOf(const SURFOBJ* pso) { return pso ? reinterpret_cast<CDevSurface*>(pso->dhsurf) : nullptr; }
 inline DHSURF HandleOf(CDevSurface* surface) { return reinterpret_cast<DHSURF>(surface); }
 
+// What its layout comes to: the fields that drawing reads.
+void DevSurfaceDescribe(CDevSurface* surface, CPdev* pdev);
+// Asks for an image of this layout in local memory. The layout gets its other words.
+void DevSurfaceRequestMemory(CDevSurface* surface, const CPdev* pdev, BOOL evictable);
 // Lays a surface out and gives it memory. Without a size, `layout` is there already. FALSE has no memory.
 BOOL DevSurfaceAllocate(CDevSurface* surface, CPdev* pdev, const SIZEL* size, BOOL display);
 // Makes it another object's image, when the 2D engine can take that. `force`: whatever its format.

@@ -1,9 +1,10 @@
 // What 2D drawing keeps for each device.
 #pragma once
 
-#include "driver/draw2d/dev_surface.h"
+#include "driver/draw2d/dev_bitmap.h"
 #include "driver/draw2d/pacer.h"
 
+class CEngineChannelB;
 class CGdiShadowSurface;
 
 struct Device2d : DevObject {
@@ -12,9 +13,12 @@ struct Device2d : DevObject {
   CDevSurface copy;       // a client's surface that gets the same picture
   uint32_t hasPrimary = 0, hasDisplayed = 0;  // they were given memory, and have to give it back
 
-  uint32_t largestBitmap = 0x4000000;  // bytes that a device bitmap may have
+  CDevBitmapPool bitmaps;
+  COffscreenRing* offscreen = nullptr;  // null: refused
+  uint32_t largestBitmap = 0x4000000;   // bytes that a device bitmap may have
   CGdiShadowSurface* shadows = nullptr;
   CTransferPacer pacer;
+  CEngineChannelB* patterns = nullptr;  // colour brushes
 };
 
 void ShadowSurfacesDelete(Device2d* device);

@@ -1,0 +1,222 @@
+#include "driver/draw2d/dev_bitmap.h"
+
+#include "driver/core/device_lock.h"
+#include "driver/core/entries.h"
+#include "driver/display/display_head.h"
+#include "driver/draw2d/device2d.h"
+#include "driver/memory/slots.h"
+#include "driver/memory/vidmem_layout.h"
+
+namespace {
+
+void DeleteDib(HSURF handle, SURFOBJ* dib) {
+  if (dib) EngUnlockSurface(dib);
+  if (handle) EngDeleteSurface(handle);
+}
+
+void DevBitmapFreeDib(CDevSurface* surface) {
+  if (!(surface->flags & kDevEvicted)) return;
+  DeleteDib(surface->evictedDib->hsurf, surface->evictedDib);
+  surface->evictedDib = nullptr;
+  surface->flags &= ~kDevEvicted;
+}
+
+SURFOBJ* MakeDib(const CDevSurface* surface) {
+  const SIZEL size = {static_cast<LONG>(surface->width), static_cast<LONG>(surface->height)};
+  HSURF handle = EngCreateBitmap(size, 0, surface->format, BMF_TOPDOWN | BMF_NOZEROINIT, nullptr);
+  SURFOBJ* dib = handle && EngAssociateSurface(handle, surface->pdev->hdev, 0) ? EngLockSurface(handle) : nullptr;
+  if (!dib) DeleteDib(handle, nullptr);
+  return dib;
+}
+
+BOOL CopyWhole(CDevSurface* surface, SURFOBJ* dib, BOOL toDevice) {
+  CHwAccessGuard access(surface->pdev->adapter);
+  const RECTL all = {0, 0, static_cast<LONG>(surface->width), static_cast<LONG>(surface->height)};
+  return DevSurfaceCopyCpu(surface, dib, all, {0, 0}, toDevice);
+}
+
+// Small bitmaps are drawn faster where the graphics engine keeps them, and the engine can't address very large ones.
+BOOL IsWorthwhile(const CPdev* pdev, SIZEL size, ULONG format) {
+  constexpr LONG kSmall = 9, kLargest = 8160;
+  const LONG largest = DdiSlotTable.BitBlt == OversizeBitBlt ? kLargest : kLargestPlainDesktop;
+  const bool isSmall = (size.cx < kSmall && size.cy < kSmall) || size.cx <= 0 || size.cy <= 0;
+  const bool isColourTable = size.cx == 256 && size.cy == 16;
+  return pdev->enabled && format == pdev->bitmapFormat && !isSmall && !isColourTable && size.cx <= largest &&
+         size.cy <= largest && !pdev->displayHead->isFlipping;
+}
+
+}  // namespace
+
+uint32_t CDevBitmap::OnEvict() {
+  if (flags & kDevEvicted) return CDevSurface::OnEvict();
+  if (shadow) return FALSE;  // the graphics engine draws on it
+  SURFOBJ* dib = MakeDib(this);
+  if (!dib || !CopyWhole(this, dib, FALSE)) {
+    if (dib) DeleteDib(dib->hsurf, dib);
+    flags |= kDevEvictionFailed;
+    return FALSE;
+  }
+  evictedDib = dib;
+  flags &= ~(kDevCpuCopy | kDevZero | kDevEvictionFailed);
+  flags |= kDevEvicted;
+  return CDevSurface::OnEvict();
+}
+
+SURFOBJ* DevBitmapEvictToDib(CDevSurface* surface) {
+  DevLockExpect(surface->pdev->adapter);
+  if (surface->flags & (kDevDisplay | kDevBorrowed) || !surface->OnEvict()) return nullptr;
+  surface->FreeMemory(1);
+  return surface->evictedDib;
+}
+
+BOOL DevBitmapRestore(CDevSurface* surface) {
+  DevLockExpect(surface->pdev->adapter);
+  if (!(surface->flags & kDevEvicted)) return TRUE;
+  if (surface->flags & kDevBorrowed || !surface->AllocateMemory(surface->pdev->vidMem->layout)) return FALSE;
+  if (!CopyWhole(surface, surface->evictedDib, TRUE)) {
+    surface->FreeMemory(1);
+    return FALSE;
+  }
+  DevBitmapFreeDib(surface);
+  return TRUE;
+}
+
+BOOL DevSurfaceCopyCpu(CDevSurface* surface, SURFOBJ* dib, const RECTL& rect, POINTL from, BOOL toDevice) {
+  const bool useCopy = !toDevice && (surface->flags & kDevCpuCopy);
+  // Surfaces that no window shows are written back whole.
+  const uint32_t access = toDevice ? kViewAccessBoth : kViewAccessRead;
+  uint8_t* pixels = useCopy ? surface->cpuCopy : SurfaceGetAddress(surface, nullptr, TRUE, access);
+  if (!pixels) return FALSE;
+
+  const POINTL onSurface = toDevice ? POINTL{rect.left, rect.top} : from;
+  const POINTL onDib = toDevice ? from : POINTL{rect.left, rect.top};
+  const uint32_t bytes = surface->bytesPerPixel, rowBytes = (rect.right - rect.left) * bytes;
+  uint8_t* device = pixels + (useCopy ? 0 : surface->windowCpuOffset) + onSurface.y * surface->pitch + onSurface.x * bytes;
+  uint8_t* system = static_cast<uint8_t*>(dib->pvScan0) + onDib.y * dib->lDelta + onDib.x * LONG(bytes);
+  for (LONG row = rect.top; row < rect.bottom; ++row, device += surface->pitch, system += dib->lDelta)
+    MemCopyBytes(toDevice ? device : system, toDevice ? system : device, rowBytes);
+
+  if (!useCopy) DevSurfaceUnmap(surface);
+  if (toDevice) surface->flags &= ~(kDevCpuCopy | kDevZero);
+  return TRUE;
+}
+
+void SurfReleaseResources(CDevSurface* surface) {
+  DevBitmapFreeDib(surface);
+  if (surface->flags & kDevBorrowed) {
+    GpuResourceReleaseMemory(surface);
+    surface->allocated = 0;
+    surface->flags &= ~kDevBorrowed;
+  } else {
+    surface->FreeMemory(1);
+  }
+}
+
+// ---- Copies -----------------------------------------------------------------------------------------------------------
+
+COffscreenRing::COffscreenRing(uint32_t slotBytes)
+    : slotBytes(slotBytes), memory(static_cast<uint8_t*>(DevAlloc(slotBytes * kSlots))) {}
+
+void OffscreenRingAssign(COffscreenRing* ring, CDevBitmap* bitmap) {
+  if (!ring || !ring->memory || bitmap->pitch * bitmap->height > ring->slotBytes) return;
+  uint32_t slot = ring->next;
+  do {
+    const CDevBitmap* owner = ring->owners[slot];
+    if (!owner || !(owner->flags & kDevCpuCopy)) break;
+    slot = (slot + 1) % COffscreenRing::kSlots;
+  } while (slot != ring->next);
+  if (CDevBitmap* owner = ring->owners[slot]) owner->flags &= ~kDevCpuCopy;
+  ring->owners[slot] = bitmap;
+  ring->next = (slot + 1) % COffscreenRing::kSlots;
+  bitmap->ringSlot = slot;
+  bitmap->cpuCopy = ring->memory + slot * ring->slotBytes;
+  bitmap->flags |= kDevCpuCopy;
+}
+
+// ---- Pool -------------------------------------------------------------------------------------------------------------
+
+struct CDevBitmapPool::Cell {
+  alignas(CDevBitmap) uint8_t room[sizeof(CDevBitmap)];
+  uint32_t isTaken;
+  Cell* next;
+
+  CDevBitmap* Bitmap() { return reinterpret_cast<CDevBitmap*>(room); }
+};
+
+struct CDevBitmapPool::Chunk : DevObject {
+  Chunk* next;
+  Cell cells[256];
+};
+
+CDevBitmapPool::~CDevBitmapPool() {
+  while (Chunk* chunk = chunks_) {
+    for (Cell& cell : chunk->cells) {
+      if (!cell.isTaken) continue;
+      SurfReleaseResources(cell.Bitmap());
+      cell.Bitmap()->~CDevBitmap();
+    }
+    chunks_ = chunk->next;
+    delete chunk;
+  }
+}
+
+CDevBitmap* CDevBitmapPool::DevBitmapPoolTake() {
+  if (!free_) {
+    auto* chunk = new Chunk;
+    if (!chunk) return nullptr;
+    chunk->next = chunks_;
+    chunks_ = chunk;
+    for (Cell& cell : chunk->cells) {
+      cell.next = free_;
+      free_ = &cell;
+    }
+  }
+  Cell* cell = free_;
+  free_ = cell->next;
+  cell->isTaken = TRUE;
+  return new (cell->room) CDevBitmap;
+}
+
+void CDevBitmapPool::GiveBack(CDevBitmap* bitmap) {
+  auto* cell = reinterpret_cast<Cell*>(bitmap);
+  bitmap->~CDevBitmap();
+  cell->isTaken = FALSE;
+  cell->next = free_;
+  free_ = cell;
+}
+
+// ---- Entries ----------------------------------------------------------------------------------------------------------
+
+HBITMAP DDICALL DrvCreateDeviceBitmap(DHPDEV dhpdev, SIZEL sizl, ULONG iFormat) {
+  CPdev* pdev = PdevOf(dhpdev);
+  CDevBitmap* bitmap;
+  {
+    // Until the end of the clear: it would reach whoever drives the new bitmap out.
+    CDevLockGuard lock(pdev);
+    CDevBitmapPool& pool = pdev->draw2d->bitmaps;
+    if (!IsWorthwhile(pdev, sizl, iFormat) || !(bitmap = pool.DevBitmapPoolTake())) return nullptr;
+    if (!DevSurfaceAllocate(bitmap, pdev, &sizl, FALSE)) {
+      pool.GiveBack(bitmap);
+      return nullptr;
+    }
+    OffscreenRingAssign(pdev->draw2d->offscreen, bitmap);
+    DevSurfaceClear(bitmap);
+  }
+  HBITMAP handle = EngCreateDeviceBitmap(HandleOf(bitmap), sizl, iFormat);
+  if (handle && EngAssociateSurface(handle, pdev->hdev, pdev->hooks)) return handle;
+  if (handle) EngDeleteSurface(handle);
+  DrvDeleteDeviceBitmap(HandleOf(bitmap));
+  return nullptr;
+}
+
+void DDICALL DrvDeleteDeviceBitmap(DHSURF dhsurf) {
+  auto* surface = reinterpret_cast<CDevSurface*>(dhsurf);
+  if (surface->flags & kDevDisplay) return;
+  auto* bitmap = static_cast<CDevBitmap*>(surface);
+  Device2d* device = bitmap->pdev->draw2d;
+  CDevLockGuard lock(bitmap->pdev);
+  if (bitmap->cpuCopy && device->offscreen->owners[bitmap->ringSlot] == bitmap)
+    device->offscreen->owners[bitmap->ringSlot] = nullptr;
+  SurfReleaseResources(bitmap);
+  device->bitmaps.GiveBack(bitmap);
+}
