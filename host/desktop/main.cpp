@@ -19,7 +19,7 @@ namespace {
 constexpr uint32_t kHeads = 2;
 struct {
   uint32_t width, height, bitsPerPixel;
-} constexpr kModes[kHeads] = {{1024, 768, 32}, {1400, 1050, 32}};
+} constexpr kModes[kHeads] = {{1024, 768, 32}, {1400, 1050, 8}};
 
 void PrintDriver(const char* module, const host::Driver& driver) {
   std::printf("%s: interface version 0x%X, %zu entries:", module, driver.Version(), driver.Table().size());
