@@ -52,6 +52,23 @@ void PrintDesktop(const host::Display& display) {
   std::printf("  desktop %d x %d, the driver is asked for 0x%X\n", size.cx, size.cy, display.Hooks());
 }
 
+// Drivers hand calls that their board can't draw back to the engine.
+void PrintShares() {
+  struct Kind { const char* name; ULONG hook; host::Service service; };
+  for (const Kind& kind : {Kind{"fills and blits", HOOK_BITBLT, host::Service::BitBlt},
+                           {"copies", HOOK_COPYBITS, host::Service::CopyBits},
+                           {"texts", HOOK_TEXTOUT, host::Service::TextOut},
+                           {"lines", HOOK_LINETO, host::Service::LineTo},
+                           {"paths", HOOK_STROKEPATH, host::Service::StrokePath},
+                           {"stretched copies", HOOK_STRETCHBLT, host::Service::StretchBlt},
+                           {"copies with a transparent colour", HOOK_TRANSPARENTBLT, host::Service::TransparentBlt},
+                           {"blends", HOOK_ALPHABLEND, host::Service::AlphaBlend},
+                           {"gradients", HOOK_GRADIENTFILL, host::Service::GradientFill}}) {
+    const uint32_t given = host::CallsGiven(kind.hook), back = host::Calls(kind.service);
+    if (given) std::printf("  %s: %u, of which %u fell back to the graphics engine\n", kind.name, given, back);
+  }
+}
+
 std::string FolderOf(const std::string& module) { return module.substr(0, module.rfind('/') + 1); }
 
 // The same calls on a bitmap of the engine's own give the picture that should be there.
@@ -154,6 +171,8 @@ bool RunHeads(const char* module, host::Board& board, host::Miniport& miniport) 
 
   // Both are there before anything is drawn, so each drawing could spoil the other's picture.
   for (auto& display : displays) DrawScene(*display, *display->Surface());
+  std::printf("drawing calls\n");
+  PrintShares();
   bool isRight = true;
   for (uint32_t head = 0; head < kHeads; ++head) {
     isRight &= CheckOutput(board, head, *Expected(*displays[head]), 0, LONG(kModes[head].width),

@@ -1,6 +1,8 @@
 #include "host/engine/drawing.h"
 
 #include <algorithm>
+#include <atomic>
+#include <bit>
 #include <cmath>
 #include <cstdio>
 #include <mutex>
@@ -12,6 +14,9 @@
 
 namespace host {
 namespace {
+
+std::atomic<uint32_t> given[32];  // by the hook's bit
+void NoteGiven(ULONG hook) { ++given[std::countr_zero(hook)]; }
 
 using Held = std::unique_ptr<HSURF_, void (*)(HSURF)>;
 
@@ -32,6 +37,7 @@ void Shift(SURFOBJ& window, const RECTL& part) {
 bool CopyByDriver(SURFOBJ& to, SURFOBJ& from, RECTL rectangle, POINTL start) {
   HDEV device = to.dhsurf ? to.hdev : from.hdev;
   auto copy = device->driver->DrvCopyBits;
+  NoteGiven(HOOK_COPYBITS);
   return copy && copy(&to, &from, nullptr, nullptr, &rectangle, &start);
 }
 
@@ -51,6 +57,8 @@ constexpr ROP4 kSourceCopy = 0xCCCC;
 constexpr ROP4 kCopyWhereSet = 0xAACC;
 
 }  // namespace
+
+uint32_t CallsGiven(ULONG hook) { return given[std::countr_zero(hook)]; }
 
 // ---- Bitmaps --------------------------------------------------------------------------------------------------------
 
@@ -162,7 +170,10 @@ bool Canvas::Draw(ULONG hook, const RECTL& drawn, SURFOBJ* source, const RECTL& 
     source = &copyOfSource->object;
   };
   if (other) copySource();  // a driver never sees the surfaces of two devices at once
-  if (keeper && keeper->hsurf->hooks & hook) return call(device->driver, target_, source);
+  if (keeper && keeper->hsurf->hooks & hook) {
+    NoteGiven(hook);
+    return call(device->driver, target_, source);
+  }
 
   // The engine draws on a copy.
   if (source && source->dhsurf) copySource();

@@ -64,6 +64,9 @@ struct Pen {
   std::vector<float> dashes;  // and the gaps between them: pixels of wide lines, three each of thin ones
 };
 
+// How often drivers were given a kind of call so far.
+uint32_t CallsGiven(ULONG hook);
+
 class Canvas {
  public:
   explicit Canvas(SURFOBJ& target) : target_(target), clip_{Bounds(target)} {}
