@@ -23,7 +23,6 @@ void DDICALL DrvMovePointer(SURFOBJ*, LONG, LONG, RECTL*) {}
 
 void DDICALL DrvDestroyFont(FONTOBJ*) {}
 
-BOOL DDICALL DrvRealizeBrush(BRUSHOBJ*, SURFOBJ*, SURFOBJ*, SURFOBJ*, XLATEOBJ*, ULONG) { return FALSE; }
 HBITMAP DDICALL DrvDeriveSurface(DD_DIRECTDRAW_GLOBAL*, DD_SURFACE_LOCAL*) { return nullptr; }
 ULONG DDICALL DrvSaveScreenBits(SURFOBJ*, ULONG, ULONG, RECTL*) { return 0; }
 
@@ -38,8 +37,12 @@ void ScalerSetPalette(ScalerObject*, const VIDEO_CLUTDATA*) {}
 void DrawContextBindSurface(CPdev*, CDevSurface*, const RECTL*, CLIPOBJ*, BOOL) {}
 void DrawContextFill(CPdev*, CDevSurface*, const RECTL&, CLIPOBJ*, uint32_t, uint32_t) {}
 void DrawContextFlushUpdate(CPdev*, BOOL) {}
+void DrawContextFlushDeferred(CPdev*) {}
 BOOL PdevHasScaler(const CPdev*) { return FALSE; }
 BOOL ScalerRun(CPdev*, ScalerObject*, uint32_t) { return FALSE; }
+void ScalerPacedRefresh(CPdev*) {}
+void OverlayVsyncUpdate(CPdev*) {}
+void DamageNotifySignal(CPdev*) {}
 void OverlayUpdateAll(CPdev*, BOOL, const RECTL*) {}
 
 // ---- Those who draw with the engines, and those who use surfaces ---------------------------------------------------

@@ -10,3 +10,5 @@ void DrawContextBindSurface(CPdev* pdev, CDevSurface* surface, const RECTL* rect
 void DrawContextFill(CPdev* pdev, CDevSurface* surface, const RECTL& rect, CLIPOBJ* clip, uint32_t colour, uint32_t mix);
 // Copies what has changed.
 void DrawContextFlushUpdate(CPdev* pdev, BOOL mayDefer);
+// Copies what was put off.
+void DrawContextFlushDeferred(CPdev* pdev);

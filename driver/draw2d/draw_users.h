@@ -9,3 +9,9 @@ BOOL PdevHasScaler(const CPdev* pdev);
 BOOL ScalerRun(CPdev* pdev, ScalerObject* scaler, uint32_t owner);
 // `onDisplay`: something shown was drawn on. The rectangle may be null.
 void OverlayUpdateAll(CPdev* pdev, BOOL onDisplay, const RECTL* rect);
+
+// Twenty times in a second, under the device lock.
+void ScalerPacedRefresh(CPdev* pdev);
+void OverlayVsyncUpdate(CPdev* pdev);
+// Clients that watch the desktop hear of what has changed since.
+void DamageNotifySignal(CPdev* pdev);

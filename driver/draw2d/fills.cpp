@@ -4,6 +4,7 @@
 #include "driver/draw2d/clip_rects.h"
 #include "driver/draw2d/device2d.h"
 #include "driver/draw2d/draw_context.h"
+#include "driver/draw2d/engine_channels.h"
 #include "driver/draw2d/hw2d.h"
 #include "driver/draw2d/realized_brush.h"
 #include "driver/draw2d/surface_bind.h"
@@ -22,7 +23,7 @@ bool IsStripFill(const CPdev* pdev, uint32_t size) { return FillsInStrips(pdev) 
 // Drawing that reads the target has to see all earlier drawing first.
 void Synchronise(CPrimaryDmaBuffer* ring) { ring->Emit<kPktControl>(kControlFence); }
 
-void EmitRectangle(CPdev* pdev, uint32_t control, uint32_t colour, const RECTL& rect) {
+[[gnu::always_inline]] inline void EmitRectangle(CPdev* pdev, uint32_t control, uint32_t colour, const RECTL& rect) {
   const uint32_t size = SizeOf(rect), position = PositionOf(rect);
   if (!IsStripFill(pdev, size)) {
     pdev->commandRing->Emit<kPktControl, kPktColour, kPktDestination, kPktDraw>(control, colour, position, size);
@@ -39,7 +40,7 @@ void ChargeColour(CPdev* pdev, const RECTL& rect) {
   TransferPacerCharge(pdev, &pdev->draw2d->pacer, pixels / 4);
 }
 
-void EmitFill(CDevSurface* surface, const RECTL& rect, uint32_t mix, uint32_t colour, bool readsTarget) {
+[[gnu::always_inline]] inline void EmitFill(CDevSurface* surface, const RECTL& rect, uint32_t mix, uint32_t colour, bool readsTarget) {
   CPdev* pdev = surface->pdev;
   ChargeColour(pdev, rect);
   BindTarget(surface);
@@ -48,10 +49,10 @@ void EmitFill(CDevSurface* surface, const RECTL& rect, uint32_t mix, uint32_t co
   pdev->commandRing->MarkedKick();
 }
 
-// Runs `draw` as an operation of the 2D engine.
-template <class Draw>
-[[gnu::always_inline]] inline BOOL Operate(CDevSurface* surface, const RECTL& rect, CLIPOBJ* clip, uint32_t colour,
-                                           uint32_t mix, Draw draw) {
+// Runs `draw` as an operation of the 2D engine. `announce` tells those who show the surface elsewhere.
+template <class Announce, class Draw>
+[[gnu::always_inline]] inline BOOL Operate(CDevSurface* surface, const RECTL& rect, uint32_t mix, Announce announce,
+                                           Draw draw) {
   CPdev* pdev = surface->pdev;
   C2dOperation operation(pdev);
   // Whoever allocates memory may evict the surface, but not while the operation holds the device lock.
@@ -60,28 +61,40 @@ template <class Draw>
   if (operation.HasDuties()) [[unlikely]] {
     if (operation.IsDisabled()) return TRUE;
     SwCursorExclude(pdev, surface, &rect);
-    DrawContextFill(pdev, surface, rect, clip, colour, mix);
+    announce(pdev);
   }
-  draw(pdev);
+  if (!draw(pdev)) return FALSE;
   operation.Drew(surface, &rect);
   return TRUE;
+}
+
+template <class Draw>
+[[gnu::always_inline]] inline BOOL FillOneColour(CDevSurface* surface, const RECTL& rect, CLIPOBJ* clip, uint32_t colour,
+                                                 uint32_t mix, Draw draw) {
+  return Operate(
+      surface, rect, mix, [&](CPdev* pdev) { DrawContextFill(pdev, surface, rect, clip, colour, mix); },
+      [&](CPdev* pdev) {
+        draw(pdev);
+        return true;
+      });
 }
 
 }  // namespace
 
 BOOL FillRopTrivial(CDevSurface* surface, const RECTL& rect, uint32_t mix, BRUSHOBJ* brush) {
-  const uint32_t colour = WidenPixel(surface, BrushPixel(surface, brush));
-  return Operate(surface, rect, nullptr, colour, mix,
-                 [&](CPdev*) { EmitFill(surface, rect, mix, colour, mix != kMixCopy); });
+  const uint32_t colour = WidenPixel(surface->format, BrushPixel(surface, brush));
+  return FillOneColour(surface, rect, nullptr, colour, mix,
+                       [&](CPdev*) { EmitFill(surface, rect, mix, colour, mix != kMixCopy); });
 }
 
 BOOL FillConstTrivial(CDevSurface* surface, const RECTL& rect, uint32_t mix) {
-  return Operate(surface, rect, nullptr, 0, mix, [&](CPdev*) { EmitFill(surface, rect, mix, 0, mix == kMixInvert); });
+  return FillOneColour(surface, rect, nullptr, 0, mix,
+                       [&](CPdev*) { EmitFill(surface, rect, mix, 0, mix == kMixInvert); });
 }
 
 BOOL FillClipped(CDevSurface* surface, const RECTL& rect, uint32_t mix, BRUSHOBJ* brush, CLIPOBJ* clip) {
-  const uint32_t colour = WidenPixel(surface, BrushPixel(surface, brush));
-  return Operate(surface, rect, clip, colour, mix, [&](CPdev* pdev) {
+  const uint32_t colour = WidenPixel(surface->format, BrushPixel(surface, brush));
+  return FillOneColour(surface, rect, clip, colour, mix, [&](CPdev* pdev) {
     CPrimaryDmaBuffer* ring = pdev->commandRing;
     BindTarget(surface);
     if (mix != kMixCopy) Synchronise(ring);
@@ -102,19 +115,21 @@ BOOL FillClipped(CDevSurface* surface, const RECTL& rect, uint32_t mix, BRUSHOBJ
   });
 }
 
-uint32_t BrushPixel(const CDevSurface* surface, BRUSHOBJ* brush) {
-  if (!brush) return 0;
-  const CDevPalette* palette = surface->pdev->palette;
-  if (surface->format == BMF_8BPP && palette->isGrey) [[unlikely]] {
-    const uint32_t colour = BRUSHOBJ_ulGetBrushColor(brush);
-    if (colour != 0xFFFFFFFF) return palette->greyMap[Luminance10(colour & 0xFF, colour >> 8 & 0xFF, colour >> 16 & 0xFF)];
-  }
-  return brush->iSolidColor;
+BOOL FillWithBrush(CDevSurface* surface, const RECTL& rect, uint32_t mix, const RealizedBrush& brush,
+                   const POINTL* origin, CLIPOBJ* clip) {
+  return Operate(
+      surface, rect, mix, [&](CPdev* pdev) { DrawContextBindSurface(pdev, surface, &rect, clip, FALSE); },
+      [&](CPdev*) {
+        const auto fill = [&](const RECTL& part) { return brush.Fill(surface, part, origin, mix); };
+        return clip ? ForClipRects(clip, rect, fill) : fill(rect) != FALSE;
+      });
 }
 
-uint32_t WidenPixel(const CDevSurface* surface, uint32_t pixel) {
-  if (surface->format == BMF_32BPP) return pixel;
-  return surface->format == BMF_16BPP ? (pixel & 0xFFFF) * 0x10001 : (pixel & 0xFF) * 0x1010101;
+uint32_t BrushPixel8(const CDevSurface* surface, BRUSHOBJ* brush) {
+  const CDevPalette* palette = surface->pdev->palette;
+  const uint32_t colour = palette->isGrey ? BRUSHOBJ_ulGetBrushColor(brush) : 0xFFFFFFFF;
+  if (colour == 0xFFFFFFFF) return brush->iSolidColor;
+  return palette->greyMap[Luminance10(colour & 0xFF, colour >> 8 & 0xFF, colour >> 16 & 0xFF)];
 }
 
 void FillLongSpans(CPdev* pdev, uint32_t size, uint32_t position) {
@@ -152,7 +167,47 @@ void FillLongSpans(CPdev* pdev, uint32_t size, uint32_t position) {
 
 // ---- Brushes ----------------------------------------------------------------------------------------------------------
 
+namespace {
+
+uint32_t PatternOffset(const POINTL* origin) {
+  if (!origin) return 0;
+  return ((0u - origin->x) & 7) << kControlPatternXShift | ((0u - origin->y) & 7) << kControlPatternYShift;
+}
+
+}  // namespace
+
 BOOL SolidBrush::Fill(CDevSurface* surface, const RECTL& rect, const POINTL*, uint32_t mix) const {
-  EmitFill(surface, rect, mix, WidenPixel(surface, colour), mix != kMixCopy);
+  EmitFill(surface, rect, mix, WidenPixel(surface->format, colour), mix != kMixCopy);
+  return TRUE;
+}
+
+BOOL MonoBrush::Fill(CDevSurface* surface, const RECTL& rect, const POINTL* origin, uint32_t mix) const {
+  CPdev* pdev = surface->pdev;
+  CPrimaryDmaBuffer* ring = pdev->commandRing;
+  ChargeColour(pdev, rect);
+  BindTarget(surface);
+  if (mix != kMixCopy) Synchronise(ring);
+  ring->Emit<kPktBackColour, kPktPatternRows0, kPktPatternRows4>(backColour, rows[0], rows[1]);
+  EmitRectangle(pdev, surface->targetSlot | mix << kControlMixShift | kControlMonoPattern | PatternOffset(origin), colour,
+                rect);
+  ring->MarkedKick();
+  return TRUE;
+}
+
+BOOL ColourBrush::Fill(CDevSurface* surface, const RECTL& rect, const POINTL* origin, uint32_t mix) const {
+  constexpr uint32_t kPattern = kControlColourPattern | 3 << kControlSourceShift;
+  CPdev* pdev = surface->pdev;
+  CPrimaryDmaBuffer* ring = pdev->commandRing;
+  Device2d* device = pdev->draw2d;
+  TransferPacerCharge(pdev, &device->pacer, (rect.right - rect.left) * (rect.bottom - rect.top));
+  CEngineChannelB* channel = device->patterns;
+  if (serial != channel->loadedSerial && !EngineChannelLoadPattern(channel, this)) return FALSE;
+  BindTarget(surface);
+  if (mix != kMixCopy) Synchronise(ring);
+  // A single row would keep the colour of the last fill.
+  if (rect.bottom - rect.top == 1) ring->Emit<kPktColour>(0);
+  ring->Emit<kPktSurface3, kPktSurface3 + 1, kPktSource>(channel->EngineAddress(), channel->layout.widthFormat, 0);
+  EmitRectangle(pdev, surface->targetSlot | mix << kControlMixShift | kPattern | PatternOffset(origin), 0, rect);
+  ring->MarkedKick();
   return TRUE;
 }

@@ -3,6 +3,7 @@
 #include "driver/core/device_lock.h"
 #include "driver/core/entries.h"
 #include "driver/core/settings.h"
+#include "driver/display/display_head.h"
 #include "driver/draw2d/device2d.h"
 #include "driver/draw2d/draw_context.h"
 #include "driver/draw2d/draw_users.h"
@@ -92,11 +93,24 @@ void TransferPacerMeasure(CPdev* pdev, CTransferPacer* pacer) {
   pdev->context2d.operationFlags &= ~kPacingWait;
 }
 
+// These chips want a synchronising command now and then.
+static void SynchroniseVariant(CPdev* pdev) {
+  constexpr uint32_t kVariant = 8, kControlTick = 0x106;
+  if (!(pdev->chipWord & kVariant) || SettingValue(pdev, Setting::VSyncInt) || pdev->displayHead->isFlipping) return;
+  pdev->commandRing->Emit<kPktControl, kPktControl>(kControlTick, pdev->shared->controlMode);
+  pdev->commandRing->MarkedKick();
+}
+
 void DDICALL DrvSynchronizeSurface(SURFOBJ* pso, RECTL*, ULONG fl) {
-  CDevSurface* surface = DevSurfaceOf(pso);
+  const CDevSurface* surface = DevSurfaceOf(pso);
   if (!(fl & DSS_TIMER_EVENT) || !surface) return;
   CPdev* pdev = surface->pdev;
-  CDevLockGuard lock(pdev);  // drawing goes on meanwhile
+  CDevLockGuard lock(pdev);  // other threads draw meanwhile
   if (!pdev->enabled || !surface->block) return;
   TransferPacerTick(pdev, &pdev->draw2d->pacer);
+  DamageNotifySignal(pdev);
+  ScalerPacedRefresh(pdev);
+  OverlayVsyncUpdate(pdev);
+  SynchroniseVariant(pdev);
+  DrawContextFlushDeferred(pdev);
 }

@@ -23,7 +23,7 @@ struct MonoBrush final : RealizedBrush {
   BOOL Fill(CDevSurface* surface, const RECTL& rect, const POINTL* origin, uint32_t mix) const override;
 
   uint32_t colour, backColour;  // of set and clear bits, as the engine's registers take them
-  uint8_t rows[8];              // bit 0x80 is the leftmost pixel
+  uint32_t rows[2];             // a byte for each row, the first one lowest; 0x80 is the leftmost pixel
 };
 
 struct ColourBrush final : RealizedBrush {

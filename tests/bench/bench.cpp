@@ -10,10 +10,12 @@
 #include "driver/core/device_lock.h"
 #include "driver/core/entries.h"
 #include "driver/core/memory.h"
+#include "driver/draw2d/ddi_call.h"
 #include "driver/ring/command_buffer.h"
 #include "driver/shaders/vs/toolkit.h"
 #include "host/engine/books.h"
 #include "host/engine/colours.h"
+#include "host/engine/drawing.h"
 #include "host/engine/engine.h"
 #include "host/miniport/miniport.h"
 #include "tests/bench/shaders.h"
@@ -67,6 +69,7 @@ struct Desktop {
     return desktop;
   }
   Desktop() {
+    miniport.SetOption("DisplayDriver.SyncDrawingRateAuto", 0);
     if (!display.EnablePdev(host::Mode(1024, 768, bitsPerPixel)) || !display.EnableSurface()) abort();
   }
   void Ask(uint32_t request, const void* in, uint32_t inBytes, uint32_t outBytes) {
@@ -91,6 +94,53 @@ BOOL LeaveDesktop(BOOL(DDICALL* blt)(SURFOBJ*, SURFOBJ*, SURFOBJ*, CLIPOBJ*, XLA
   static RECTL rect = {10, 10, 11, 11};
   return blt(target, nullptr, nullptr, nullptr, nullptr, &rect, nullptr, nullptr, nullptr, nullptr, 0xAAAA);
 }
+
+BOOL DDICALL BitBltByGraphicsEngine(SURFOBJ* psoTrg, SURFOBJ* psoSrc, SURFOBJ* psoMask, CLIPOBJ* pco, XLATEOBJ* pxlo,
+                                    RECTL* prclTrg, POINTL* pptlSrc, POINTL* pptlMask, BRUSHOBJ* pbo, POINTL* pptlBrush,
+                                    ROP4 rop4) {
+  return DdiCallExecute(
+      DdiBitBlt(psoTrg, psoSrc, psoMask, pco, pxlo, prclTrg, pptlSrc, pptlMask, pbo, pptlBrush, rop4));
+}
+
+// Fills a part of the desktop again and again. The board never comes to it: each fill takes the place of the last one.
+template <class MakeBrush, uint32_t clipRects = 0>
+struct Fill {
+  static void Do() {
+    static Fill fill;
+    fill.ring->write = fill.start;
+    DrvBitBlt(Screen().display.Surface(), nullptr, nullptr, fill.clip, nullptr, &fill.rect, nullptr, nullptr, fill.brush,
+              nullptr, 0xF0F0);
+  }
+  static void Services() {
+    static Fill fill;
+    EngGetCurrentThreadId();
+    if (fill.clip) {
+      ULONG batch[201];
+      CLIPOBJ_cEnumStart(fill.clip, FALSE, CT_RECTANGLES, CD_ANY, 0);
+      while (CLIPOBJ_bEnum(fill.clip, sizeof(batch), batch)) {}
+    }
+    KernelStoreRegister(Screen().board.Registers() + kMmioRingEnd, fill.ring->RingEnd());
+  }
+
+ private:
+  static Desktop<32>& Screen() { return Desktop<32>::Get(); }
+  Fill() {
+    if (!clipRects) return;
+    std::vector<RECTL> rects;
+    for (LONG i = 0; i < LONG{clipRects}; ++i) rects.push_back({8 * i, 8 * i, 8 * i + 8, 8 * i + 8});
+    clip = new host::Clip(rects, rect);
+  }
+
+  CPrimaryDmaBuffer* ring = PdevOf(Screen().display.Pdev())->commandRing;
+  uint32_t* start = ring->write;
+  // Small enough for the board not to lag behind.
+  RECTL rect = clipRects ? RECTL{0, 0, 1000, 700} : RECTL{0, 0, 8, 8};
+  CLIPOBJ* clip = nullptr;
+  BRUSHOBJ* brush = MakeBrush()()->For(*Screen().display.Surface());
+};
+using SolidBrush = decltype([] { return new host::Brush(0x123456); });
+using MonoBrush = decltype([] { return new host::Brush(host::Hatch::Cross, 0x123456, 0xFFFFFF); });
+using ColourBrush = decltype([] { return new host::Brush(host::Bitmap(8, 8, BMF_32BPP)); });
 
 HPALETTE_& Colours() {
   static HPALETTE_ colours(PAL_INDEXED, std::vector<host::Rgb>(256, host::MakeRgb(1, 2, 3)), 0, 0, 0);
@@ -139,7 +189,7 @@ const Benchmark kBenchmarks[] = {
     {"drawing call for the graphics engine", 400,
      [] {
        auto& desktop = Desktop<32>::Get();
-       LeaveDesktop(DrvBitBlt, desktop.display.Surface());
+       LeaveDesktop(BitBltByGraphicsEngine, desktop.display.Surface());
      },
      [] {
        auto& desktop = Desktop<32>::Get();
@@ -147,6 +197,10 @@ const Benchmark kBenchmarks[] = {
        LeaveDesktop(EngBitBlt, desktop.bitmap);
        KernelStoreRegister(desktop.board.Registers() + kMmioWindowSync, 1);
      }},
+    {"fill of one rectangle", 220, Fill<SolidBrush>::Do, Fill<SolidBrush>::Services},
+    {"fill of 41 clipped rectangles", 220 + 40 * 60, Fill<SolidBrush, 41>::Do, Fill<SolidBrush, 41>::Services},
+    {"fill with a monochrome brush", 330, Fill<MonoBrush>::Do, Fill<MonoBrush>::Services},
+    {"fill with a colour brush", 330, Fill<ColourBrush>::Do, Fill<ColourBrush>::Services},
     {"one colour of the palette", 500,
      [] { DrvSetPalette(Desktop<8>::Get().display.Pdev(), &Colours(), 0, 17, 1); },
      [] {

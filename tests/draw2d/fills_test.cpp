@@ -1,8 +1,14 @@
 // Blits that only need a brush, drawn by the board and once more by the graphics engine on a bitmap of its own.
+#include <atomic>
 #include <bit>
+#include <chrono>
 #include <cstring>
 #include <random>
+#include <thread>
 
+#include "driver/core/device_lock.h"
+#include "driver/draw2d/device2d.h"
+#include "driver/ring/command_buffer.h"
 #include "host/engine/drawing.h"
 #include "tests/session/session.h"
 
@@ -41,6 +47,22 @@ class Fills : public testing::Test {
     return {x, y, x + 1 + Below(kWidth - x), y + 1 + Below(kHeight - y)};
   }
 
+  host::Rgb AnyColour() { return random() & 0xFFFFFF; }
+  std::unique_ptr<host::Brush> AnyBrush() {
+    switch (random() % 4) {
+      case 0: return std::make_unique<host::Brush>(static_cast<host::Hatch>(random() % 6), AnyColour(), AnyColour());
+      case 1: return AnyPattern(*session->heads[0]);
+      default: return std::make_unique<host::Brush>(AnyColour());
+    }
+  }
+  // In the pixels of the display, or in others.
+  std::unique_ptr<host::Brush> AnyPattern(host::Display& display, LONG side = 8) {
+    host::Bitmap same(display, side, side, host::Keeper::Engine), deep(side, side, BMF_24BPP);
+    host::Bitmap& pattern = random() % 2 ? same : deep;
+    for (ULONG i = 0; i < pattern->cjBits; ++i) pattern.Bytes()[i] = static_cast<uint8_t>(random());
+    return std::make_unique<host::Brush>(pattern);
+  }
+
   std::mt19937 random{1};
   std::optional<Session> session;
   std::optional<host::Bitmap> plain;
@@ -52,24 +74,108 @@ constexpr uint32_t kRop3s[] = {0x00, 0x05, 0x0A, 0x0F, 0x50, 0x55, 0x5A, 0x5F, 0
 
 TEST_F(Fills, ComeOutAsTheGraphicsEngineDrawsThem) {
   for (const uint32_t chipWord : {0x0001u, 0x0009u, 0x0401u}) {
-    for (const uint32_t bits : {16u, 32u}) {
+    for (const uint32_t bits : {8u, 16u, 32u}) {
       SCOPED_TRACE(testing::Message() << std::hex << chipWord << std::dec << ", " << bits << " bits");
       Start(chipWord, bits);
       const uint32_t services = host::Calls(host::Service::BitBlt);
       for (int i = 0; i < 200; ++i) {
         const RECTL to = AnyRect();
         const uint32_t rop3 = kRop3s[Below(16)];
-        host::Brush brush(random() & 0xFFFFFF);
+        const std::unique_ptr<host::Brush> brush = AnyBrush();
+        const POINTL origin = {Below(30) - 15, Below(30) - 15};
         std::vector<RECTL> clip(i % 3 ? 0 : Below(60));
         for (RECTL& part : clip) part = AnyRect();
         Draw([&](host::Canvas& canvas) {
           canvas.SetClip(clip);
-          return canvas.Fill(to, brush, rop3);
+          canvas.SetOrigin(origin);
+          return canvas.Fill(to, *brush, rop3);
         });
       }
       EXPECT_EQ(host::Calls(host::Service::BitBlt), services);
       EXPECT_EQ(Difference(), "");
     }
+  }
+}
+
+// What the driver has to refuse or cut off by itself.
+TEST_F(Fills, ChangeNothingOutsideTheSurface) {
+  Start(0x0001, 32);
+  host::Brush red(host::MakeRgb(255, 0, 0)), hatched(host::Hatch::Cross, 0xFF, 0xFF00);
+  const std::unique_ptr<host::Brush> wide = AnyPattern(*session->heads[0], 16);
+  const RECTL rects[] = {{5, 5, 5, 20},          {5, 5, 20, 5},        {20, 20, 5, 5},        {-30, -20, 12, 9},
+                         {300, 40, 70000, 80000}, {-70000, 15, 4, 17}, {-70000, -70000, 0, 0}, {340, 0, 400, 50}};
+  for (host::Brush* brush : {&red, &hatched, wide.get()}) {
+    for (RECTL to : rects) {
+      for (const ROP4 rop4 : {0xF0F0u, 0x5A5Au, 0x5555u}) {
+        // Straight to the entry: the engine itself would cut them off before.
+        for (SURFOBJ* target : {&Desktop(), plain->Object()}) {
+          const auto blt = target->dhsurf ? &DrvBitBlt : &EngBitBlt;
+          ASSERT_TRUE(blt(target, nullptr, nullptr, nullptr, nullptr, &to, nullptr, nullptr, brush->For(*target), nullptr, rop4));
+        }
+      }
+    }
+  }
+  RECTL to = {3, 3, 30, 30};
+  for (SURFOBJ* target : {&Desktop(), plain->Object()}) {
+    const auto blt = target->dhsurf ? &DrvBitBlt : &EngBitBlt;
+    ASSERT_TRUE(blt(target, nullptr, nullptr, nullptr, nullptr, &to, nullptr, nullptr, nullptr, nullptr, 0xF0F0));
+  }
+  EXPECT_EQ(Difference(), "");
+}
+
+// Each fill is a few words for the board.
+TEST_F(Fills, TakeFewWords) {
+  const auto wordsOf = [&](host::Brush& brush, uint32_t rop3, const std::vector<RECTL>& clip = {}) {
+    host::Canvas canvas(Desktop());
+    canvas.SetClip(clip);
+    const RECTL to = {10, 4, 10 + 320, 44};
+    canvas.Fill(to, brush, rop3);
+    const uint32_t* start = session->Pdev()->commandRing->write;
+    canvas.Fill(to, brush, rop3);
+    return session->Pdev()->commandRing->write - start;
+  };
+  host::Brush solid(0xFF), mono(host::Hatch::Cross, 1, 2);
+  Start(0x0001, 32);
+  const std::unique_ptr<host::Brush> pattern = AnyPattern(*session->heads[0]);
+  EXPECT_EQ(wordsOf(solid, 0xF0), 5);
+  EXPECT_EQ(wordsOf(solid, 0x5A), 7);
+  EXPECT_EQ(wordsOf(mono, 0xF0), 9);
+  EXPECT_EQ(wordsOf(*pattern, 0xF0), 9);
+  const auto clipped = wordsOf(solid, 0xF0, {{20, 5, 30, 10}, {40, 12, 50, 20}});
+  EXPECT_EQ(wordsOf(solid, 0xF0, {{20, 5, 30, 10}, {40, 12, 50, 20}, {60, 22, 70, 30}}), clipped + 4);
+  Start(0x0401, 32);
+  EXPECT_LE(wordsOf(solid, 0xF0), 14 + 320 / 32);
+}
+
+// Another thread may evict a bitmap until the drawing holds the device lock.
+TEST_F(Fills, FollowAnEvictedBitmap) {
+  Start(0x0001, 32);
+  CDevSurface& surface = session->Pdev()->draw2d->primary;
+  host::Bitmap away(*session->heads[0], kWidth, kHeight, host::Keeper::Engine);
+  host::Brush red(host::MakeRgb(255, 0, 0)), hatched(host::Hatch::Cross, 0xFF, 0xFF00);
+  host::Canvas canvas(Desktop());
+  std::atomic<bool> hasBegun = false;
+  for (host::Brush* brush : {&red, &hatched}) {
+    ASSERT_TRUE(canvas.Fill({0, 0, 4, 4}, *brush));  // realizes it
+    hasBegun = false;
+    std::thread thread;
+    {
+      CDevLockGuard lock(session->Pdev());
+      thread = std::thread([&] {
+        hasBegun = true;
+        EXPECT_TRUE(canvas.Fill({8, 4, 40, 30}, *brush));
+      });
+      while (!hasBegun) std::this_thread::yield();
+      std::this_thread::sleep_for(std::chrono::milliseconds(50));
+      surface.evictedDib = away.Object();
+      surface.flags |= kDevEvicted;
+    }
+    thread.join();
+    surface.flags &= ~kDevEvicted;
+    surface.evictedDib = nullptr;
+    ASSERT_TRUE(host::Canvas(*plain).Fill({0, 0, 4, 4}, *brush));
+    EXPECT_EQ(Difference(), "");
+    EXPECT_NE(away.Pixel(12, 4), 0u);
   }
 }
 
