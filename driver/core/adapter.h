@@ -17,6 +17,7 @@ class CIndirectCmdBuffer;
 class CPdev;
 class CPrimaryDmaBuffer;
 class CSurfaceBindRing;
+class CWorkBuffer2d;
 struct CConfigTable;
 struct CEngine2dState;
 struct CHeadTable;
@@ -65,6 +66,7 @@ struct AdapterFields {
   CEngine2dState* engine2dState;
   CSurfaceSaveRecord* savedSurfaces[4];  // of each head
   CSurfaceBindRing* bindRing;  // what the 2D engine's surface slots hold
+  CWorkBuffer2d* workBuffers[4];  // those that its devices share
   CMemoryPlan* memoryPlan;
   HeadProcesses* processes;     // of each head
   uint32_t depthProbeOff[kBoardHeads];  // of each head: the memory layout doesn't look whether a depth image fits

@@ -6,8 +6,6 @@
 
 // ---- 2D drawing: the engine's own buffers, glyphs and the pointer -----------------------------------------------------
 
-// The objects that a device draws with get their memory back, or give it up.
-inline void EngineChannelsModeChange(CPdev*, BOOL /*enable*/) {}  // of four buffers
 // The board's glyphs: they stay while another device shows its desktop.
 inline void PdevNotifyMembersModeChange(CPdev*, BOOL /*enable*/) {}
 

@@ -15,8 +15,10 @@
 #include "driver/display/mode_list.h"
 #include "driver/display/mode_set.h"
 #include "driver/display/palette.h"
+#include "driver/draw2d/device2d.h"
 #include "driver/draw2d/engine_channels.h"
 #include "driver/draw2d/primary_surfaces.h"
+#include "driver/draw2d/work_buffer.h"
 #include "driver/memory/vidmem_layout.h"
 #include "driver/ring/fences.h"
 #include "driver/ring/programs.h"
@@ -154,8 +156,12 @@ void SetFlipMode(CPdev* pdev, BOOL on) {
 }  // namespace
 
 BOOL DDICALL DrvAssertMode(DHPDEV dhpdev, BOOL bEnable) {
+  CPdev* pdev = PdevOf(dhpdev);
+  CDevLockGuard lock(pdev);
   if (bEnable) ++SurfaceEnableCount;
-  return AssertModeWorker(PdevOf(dhpdev), bEnable);
+  // Others overwrite the board's memory. The engine keeps a device that can't leave it now.
+  else if (pdev->enabled && !pdev->draw2d->bitmaps.EvictAll()) return FALSE;
+  return AssertModeWorker(pdev, bEnable);
 }
 
 BOOL AssertModeWorker(CPdev* pdev, BOOL enable) {

@@ -15,6 +15,7 @@
 #include "driver/draw2d/hw2d.h"
 #include "driver/draw2d/primary_surfaces.h"
 #include "driver/draw2d/surface_bind.h"
+#include "driver/draw2d/work_buffer.h"
 #include "driver/memory/memory_plan.h"
 #include "driver/memory/vidmem_layout.h"
 #include "driver/ring/fences.h"
@@ -54,10 +55,10 @@ constinit const ModuleRow PdevModuleTable[kModuleRows] = {
     /* 21 */ {HeadTableCreate, HeadTableDestroy, ""},
     /* 22 */ {PrimaryModuleInit, PrimarySurfacesRelease, ""},
     /* 23 */ {NoInit, NoCleanup, ""},  // glyph caches
-    /* 24 */ {NoInit, NoCleanup, ""},  // engine channels C
+    /* 24 */ {EngineChannelsModuleInit, EngineChannelsModuleCleanup, ""},
     /* 25 */ {Engine2dStateModuleInit, Engine2dStateModuleCleanup, ""},
     /* 26 */ {EngineChannelBModuleInit, EngineChannelBModuleCleanup, ""},
-    /* 27 */ {NoInit, NoCleanup, ""},  // engine channel A
+    /* 27 */ {EngineChannelAModuleInit, EngineChannelAModuleCleanup, ""},
     /* 28 */ {Hw2dContextInit, NoCleanup, ""},
     /* 29 */ {NoInit, NoCleanup, ""},  // pointer
     /* 30 */ {FpuAreaModuleInit, FpuAreaModuleCleanup, ""},

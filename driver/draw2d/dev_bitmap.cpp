@@ -185,6 +185,16 @@ void CDevBitmapPool::GiveBack(CDevBitmap* bitmap) {
   free_ = cell;
 }
 
+BOOL CDevBitmapPool::EvictAll() {
+  for (Chunk* chunk = chunks_; chunk; chunk = chunk->next) {
+    for (Cell& cell : chunk->cells) {
+      if (!cell.isTaken || cell.Bitmap()->flags & (kDevEvicted | kDevBorrowed)) continue;
+      if (!DevBitmapEvictToDib(cell.Bitmap())) return FALSE;
+    }
+  }
+  return TRUE;
+}
+
 // ---- Entries ----------------------------------------------------------------------------------------------------------
 
 HBITMAP DDICALL DrvCreateDeviceBitmap(DHPDEV dhpdev, SIZEL sizl, ULONG iFormat) {

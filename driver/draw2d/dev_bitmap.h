@@ -49,6 +49,7 @@ class CDevBitmapPool : public DevObject {
 
   CDevBitmap* DevBitmapPoolTake();  // null: refused
   void GiveBack(CDevBitmap* bitmap);
+  BOOL EvictAll();  // FALSE: pictures are left that can't be saved
 
  private:
   struct Cell;

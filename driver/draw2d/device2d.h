@@ -4,7 +4,9 @@
 #include "driver/draw2d/dev_bitmap.h"
 #include "driver/draw2d/pacer.h"
 
+class CEngineChannelA;
 class CEngineChannelB;
+class CEngineChannelC;
 class CGdiShadowSurface;
 
 struct Device2d : DevObject {
@@ -19,6 +21,8 @@ struct Device2d : DevObject {
   CGdiShadowSurface* shadows = nullptr;
   CTransferPacer pacer;
   CEngineChannelB* patterns = nullptr;  // colour brushes
+  CEngineChannelA* colours = nullptr;
+  CEngineChannelC* workImages[4] = {};  // two for uploads, two for downloads
 };
 
 void ShadowSurfacesDelete(Device2d* device);

@@ -3,6 +3,7 @@
 #include "driver/core/device_lock.h"
 #include "driver/draw2d/device2d.h"
 #include "driver/draw2d/realized_brush.h"
+#include "driver/draw2d/work_buffer.h"
 #include "driver/memory/slots.h"
 #include "driver/ring/fences.h"
 
@@ -15,26 +16,27 @@ uint32_t CellWidth(const CPdev* pdev) { return pdev->bitsPerPixel == 8 ? 2 * kBr
 
 }  // namespace
 
-CEngineChannel::CEngineChannel(CPdev* pdev, uint32_t width, uint32_t height, Tiling kind) {
+void CEngineMemory::LayOut(CPdev* pdev, uint32_t width, uint32_t height, Tiling kind) {
   LayoutSetWidthFormat(&layout, width, kind, pdev->layoutCode, 0);
   LayoutSetHeightDepth(&layout, height, 1);
   DevSurfaceRequestMemory(this, pdev, FALSE);
   DevSurfaceDescribe(this, pdev);
 }
 
-uint32_t CEngineChannel::AllocateMemory(CVidMemLayout* memory) {
+uint32_t CEngineMemory::AllocateMemory(CVidMemLayout* memory) {
   if (!CDevSurface::AllocateMemory(memory)) return FALSE;
   GpuResourceWaitIdle(this);
   return TRUE;
 }
 
 CEngineChannelB::CEngineChannelB(CPdev* pdev)
-    : CEngineChannel(pdev, kCellsAcross * CellWidth(pdev), kCellRows * kBrushSide, Tiling::Linear),
-      rowBytes(kBrushSide * pdev->bytesPerPixel) {}
+    : rowBytes(kBrushSide * pdev->bytesPerPixel) {
+  LayOut(pdev, kCellsAcross * CellWidth(pdev), kCellRows * kBrushSide, Tiling::Linear);
+}
 
 void CEngineChannelB::OnRelease() {
   loadedSerial = 0;
-  CEngineChannel::OnRelease();
+  CEngineMemory::OnRelease();
 }
 
 uint32_t CEngineChannelB::NextSerial() {
@@ -89,4 +91,7 @@ void EngineChannelBModuleCleanup(CPdev* pdev) {
   pdev->draw2d->patterns = nullptr;
 }
 
-void EngineBuffersModeChange(CPdev* pdev, BOOL enable) { pdev->draw2d->patterns->SetResident(pdev, enable); }
+void EngineBuffersModeChange(CPdev* pdev, BOOL enable) {
+  pdev->draw2d->patterns->SetResident(pdev, enable);
+  pdev->draw2d->colours->SetResident(pdev, enable);
+}

@@ -5,14 +5,14 @@
 
 struct ColourBrush;
 
-// Engine memory that follows the device's mode, and is laid out once for all.
-class CEngineChannel : public CDevSurface {
+// Memory that the engine reads again and again, while the device's mode is set.
+class CEngineMemory : public CDevSurface {
  public:
   // Waits for those who had the memory before.
   uint32_t AllocateMemory(CVidMemLayout* layout) override;
 
  protected:
-  CEngineChannel(CPdev* pdev, uint32_t width, uint32_t height, Tiling kind);
+  void LayOut(CPdev* pdev, uint32_t width, uint32_t height, Tiling kind);
 };
 
 // Colour brushes. The engine fills with the top left cell of a small surface; the others take new brushes while it still
@@ -20,7 +20,7 @@ class CEngineChannel : public CDevSurface {
 //
 //   if (brush->serial != channel->loadedSerial && !EngineChannelLoadPattern(channel, brush)) return FALSE;
 //   ... {kPktSurface3, kPktSurface3 + 1, kPktSource}: channel->EngineAddress(), channel->layout.widthFormat, 0 ...
-class CEngineChannelB final : public CEngineChannel {
+class CEngineChannelB final : public CEngineMemory {
  public:
   explicit CEngineChannelB(CPdev* pdev);
   void OnRelease() override;

@@ -7,6 +7,7 @@
 #include "driver/draw2d/hw2d.h"
 #include "driver/draw2d/realized_brush.h"
 #include "driver/draw2d/surface_bind.h"
+#include "driver/draw2d/work_buffer.h"
 #include "driver/memory/vidmem_layout.h"
 #include "driver/ring/command_buffer.h"
 #include "tests/session/session.h"
@@ -109,20 +110,23 @@ TEST_F(ColourBrushes, AreLoadedAnewAfterARefusalOrAnotherMode) {
 TEST_F(ColourBrushes, WaitForTheirMemory) {
   ASSERT_NO_FATAL_FAILURE(Enable(32));
   CDevLockGuard lock(pdev);
-  const uint32_t address = channel->EngineAddress();
-  channel->FreeMemory(1);
+  EngineBuffersModeChange(pdev, FALSE);
+  EngineChannelsModeChange(pdev, FALSE);
+  constexpr uint32_t kBytes = 1 << 20;
   CDevSurface other;
   other.request = channel->request;
+  other.request.size = kBytes;
   ASSERT_TRUE(other.AllocateMemory(pdev->vidMem->layout));
-  ASSERT_EQ(other.EngineAddress(), address);
+  const uint32_t address = other.EngineAddress();
   pdev->commandRing->Emit<kPktSurface3, kPktSurface3 + 1>(address, channel->layout.widthFormat);
-  pdev->commandRing->Emit<kPktControl, kPktColour, kPktDestination, kPktDraw>(0xCC0, 0x123456, 0, 64 << 16 | 32);
+  pdev->commandRing->Emit<kPktControl, kPktColour, kPktDestination, kPktDraw>(0xCC0, 0x123456, 0, 4000 << 16 | 32);
   pdev->commandRing->Kick();
   other.block->lastUse = kUnfencedUse;
   other.FreeMemory(1);
 
   EngineBuffersModeChange(pdev, TRUE);
-  ASSERT_EQ(channel->EngineAddress(), address);
+  EngineChannelsModeChange(pdev, TRUE);
+  ASSERT_LT(channel->EngineAddress() - address, 4000u * 128);
   Pattern pattern = Make();
   ASSERT_TRUE(Fill(pattern, 0));
   ExpectFilled(pattern, 0);

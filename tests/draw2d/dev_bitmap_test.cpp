@@ -1,0 +1,228 @@
+// Bitmaps that the driver keeps for the graphics engine. Whatever becomes of their memory, they hold what the engine's own
+// bitmaps hold after the same calls.
+#include "driver/draw2d/dev_bitmap.h"
+
+#include <atomic>
+#include <random>
+#include <thread>
+
+#include "driver/core/device_lock.h"
+#include "driver/draw2d/device2d.h"
+#include "driver/memory/vidmem_layout.h"
+#include "host/engine/drawing.h"
+#include "tests/session/session.h"
+
+namespace {
+
+class Twin {
+ public:
+  Twin(host::Display& display, LONG width, LONG height)
+      : taken(display, width, height),
+        plain_(display, width, height, host::Keeper::Engine),
+        source_(display, 40, 40, host::Keeper::Engine) {}
+
+  CDevSurface* Surface() { return DevSurfaceOf(taken.Object()); }
+  bool IsEvicted() { return Surface()->flags & kDevEvicted; }
+  void Draw(std::mt19937& random, int calls = 12) {
+    const auto below = [&](LONG limit) { return static_cast<LONG>(random() % limit); };
+    const SIZEL size = plain_->sizlBitmap;
+    for (ULONG i = 0; i < source_->cjBits; i += 5) source_.Bytes()[i] = static_cast<uint8_t>(random());
+    for (int i = 0; i < calls; ++i) {
+      const LONG x = below(size.cx), y = below(size.cy);
+      const RECTL to = {x, y, x + 1 + below(size.cx - x), y + 1 + below(size.cy - y)};
+      const POINTL from = {below(20), below(20)};
+      host::Brush brush(random() & 0xFFFFFF);
+      constexpr uint32_t kRop3s[] = {0xF0, 0x00, 0x5A, 0x55};
+      const uint32_t kind = random() % 6;
+      for (SURFOBJ* target : {taken.Object(), plain_.Object()}) {
+        host::Canvas canvas(*target);
+        if (kind < 4) EXPECT_TRUE(canvas.Fill(to, brush, kRop3s[kind]));
+        else if (kind == 4) EXPECT_TRUE(canvas.Copy(to, source_, from));
+        else EXPECT_TRUE(canvas.Copy(to, *target, from));
+      }
+    }
+  }
+  std::string Difference() { return host::Difference(*host::Read(taken), plain_); }
+
+  host::Bitmap taken;
+
+ private:
+  host::Bitmap plain_, source_;
+};
+
+// Takes all of a head's memory, and gives it back.
+void DriveOut(CPdev* pdev) {
+  CDevLockGuard lock(pdev);
+  std::vector<std::unique_ptr<CGpuSurfaceResource>> pieces;
+  for (uint32_t bytes = 8u << 20; bytes >= 1u << 20;) {
+    auto piece = std::make_unique<CGpuSurfaceResource>();
+    piece->request = pdev->draw2d->primary.request;
+    piece->request.column = 25;
+    piece->request.size = bytes;
+    if (piece->AllocateMemory(pdev->vidMem->layout)) pieces.push_back(std::move(piece));
+    else bytes /= 2;
+  }
+  for (auto& piece : pieces) piece->FreeMemory(1);
+}
+
+class DeviceBitmaps : public testing::Test {
+ protected:
+  void Start(uint32_t bits, uint32_t heads = 1, uint32_t chipWord = 1, uint32_t debugFlags = 0) {
+    host::BoardProfile profile = host::PlainProfile(heads, chipWord);
+    profile.miniport.modes = {{340, 50, 60}};
+    session.emplace(profile);
+    session->miniport.SetOption("System.MmDebugFlags", debugFlags);
+    session->miniport.SetOption("DisplayDriver.SyncDrawingRateAuto", 0);
+    ASSERT_TRUE(session->Load());
+    for (uint32_t head = 0; head < heads; ++head)
+      ASSERT_TRUE(session->EnableHead(head, host::Mode(340, 50, bits)) && session->heads[head]->EnableSurface());
+  }
+  void TearDown() override {
+    if (!session) return;
+    session->Unload();
+    EXPECT_EQ(session->LeftBehind(), "");
+  }
+  bool Assert(uint32_t head, BOOL enable) {
+    return session->driver->DrvAssertMode(session->heads[head]->Pdev(), enable);
+  }
+
+  std::optional<Session> session;
+  std::mt19937 random{3};
+};
+
+}  // namespace
+
+TEST_F(DeviceBitmaps, AreTakenWhenTheyAreWorthIt) {
+  ASSERT_NO_FATAL_FAILURE(Start(8));
+  host::Display& display = *session->heads[0];
+  constexpr struct { LONG width, height; bool isTaken; } kSizes[] = {
+      {0, 100, false}, {8, 8, false},   {9, 8, true},    {256, 16, false},
+      {256, 17, true}, {4064, 9, true}, {4065, 9, false}, {9, 4065, false},
+  };
+  for (const auto& size : kSizes) {
+    if (!size.width) {
+      EXPECT_FALSE(session->driver->DrvCreateDeviceBitmap(display.Pdev(), {0, 100}, BMF_8BPP));
+      continue;
+    }
+    EXPECT_EQ(host::Bitmap(display, size.width, size.height).IsDrivers(), size.isTaken) << size.width << " x " << size.height;
+  }
+  EXPECT_FALSE(session->driver->DrvCreateDeviceBitmap(display.Pdev(), {64, 64}, BMF_16BPP));
+  // Nothing is left of one that the engine refuses.
+  for (uint32_t k = 1; k <= 3; ++k) {
+    host::RefuseAllocation(k);
+    host::Bitmap bitmap(display, 64, 64);
+    host::RefuseAllocation(0);
+  }
+}
+
+TEST_F(DeviceBitmaps, KeepTheirPictureWhereverItLies) {
+  constexpr struct { uint32_t bits, chipWord, debugFlags; } kBoards[] = {{8, 0x0001, 0}, {32, 0x0401, 0}, {16, 0x0001, 1}};
+  for (const auto& board : kBoards) {
+    SCOPED_TRACE(board.bits);
+    ASSERT_NO_FATAL_FAILURE(Start(board.bits, 1, board.chipWord, board.debugFlags));
+    CPdev* pdev = session->Pdev();
+    {
+      Twin small(*session->heads[0], 9, 8), icon(*session->heads[0], 32, 32), large(*session->heads[0], 300, 70);
+      Twin* const all[] = {&small, &icon, &large};
+      const auto draw = [&] {
+        for (Twin* twin : all) twin->Draw(random);
+      };
+      const auto expectSame = [&](const char* when) {
+        for (Twin* twin : all) EXPECT_EQ(twin->Difference(), "") << when;
+      };
+      for (Twin* twin : all) EXPECT_EQ(twin->Difference(), "") << "new";
+      draw();
+      // A picture that can't be saved stays.
+      for (uint32_t k = 1; k <= 3; ++k) {
+        CDevLockGuard lock(pdev);
+        host::RefuseAllocation(k);
+        EXPECT_FALSE(DevBitmapEvictToDib(large.Surface())) << k;
+        host::RefuseAllocation(0);
+        EXPECT_FALSE(large.IsEvicted());
+      }
+      draw();
+      DriveOut(pdev);
+      for (Twin* twin : all) EXPECT_TRUE(twin->IsEvicted());
+      expectSame("evicted");
+      draw();
+      {
+        CDevLockGuard lock(pdev);
+        if (board.debugFlags) {
+          host::RefuseAllocation(2);  // the way to the new memory
+          DevBitmapRestore(large.Surface());
+          host::RefuseAllocation(0);
+        }
+        for (Twin* twin : all) EXPECT_TRUE(DevBitmapRestore(twin->Surface()));
+      }
+      for (Twin* twin : all) EXPECT_FALSE(twin->IsEvicted());
+      draw();
+      expectSame("restored");
+
+      // While another program has the board.
+      host::RefuseAllocation(1);
+      EXPECT_FALSE(Assert(0, FALSE));
+      host::RefuseAllocation(0);
+      draw();
+      ASSERT_TRUE(Assert(0, FALSE));
+      draw();
+      expectSame("disabled");
+      ASSERT_TRUE(Assert(0, TRUE));
+      draw();
+      expectSame("enabled again");
+    }
+    TearDown();
+    session.reset();
+  }
+}
+
+// The board still draws on what is deleted.
+TEST_F(DeviceBitmaps, LeaveTheirMemoryClean) {
+  ASSERT_NO_FATAL_FAILURE(Start(32));
+  host::Display& display = *session->heads[0];
+  host::Brush white(0xFFFFFF);
+  uint32_t address = 0;
+  for (int i = 0; i < 5; ++i) {
+    Twin next(display, 200, 100);
+    EXPECT_TRUE(!i || next.Surface()->EngineAddress() == address);
+    address = next.Surface()->EngineAddress();
+    next.Draw(random, 5);
+    EXPECT_EQ(next.Difference(), "");
+    for (int fill = 0; fill < 20; ++fill) host::Canvas(next.taken).Fill({0, 0, 200, 100}, white, 0x5A);
+  }
+}
+
+// Two surfaces that don't fit into the aperture together. Only their layouts say that they are so large.
+TEST_F(DeviceBitmaps, OneOfTwoVeryLargeOnesStepsAside) {
+  ASSERT_NO_FATAL_FAILURE(Start(32));
+  Twin source(*session->heads[0], 1024, 20), target(*session->heads[0], 1024, 20);
+  source.Draw(random);
+  for (Twin* twin : {&source, &target}) LayoutSetHeightDepth(&twin->Surface()->layout, 12000, 1);
+  EXPECT_TRUE(host::Canvas(target.taken).Copy({0, 0, 1024, 20}, source.taken, {0, 0}));
+  EXPECT_FALSE(source.IsEvicted() || target.IsEvicted());
+  EXPECT_EQ(source.Difference(), "");
+  EXPECT_EQ(host::Difference(*host::Read(target.taken), *host::Read(source.taken)), "");
+}
+
+// Somebody else takes the head's memory, and changes its mode, while a program draws.
+TEST_F(DeviceBitmaps, SurviveWhatOtherThreadsDo) {
+  ASSERT_NO_FATAL_FAILURE(Start(32, 2));
+  Twin first(*session->heads[0], 100, 60), second(*session->heads[1], 100, 60);
+  std::atomic<bool> isOver = false;
+  std::thread other([&] {
+    for (int i = 0; i < 4; ++i) {
+      DriveOut(session->Pdev(1));
+      EXPECT_TRUE(Assert(1, FALSE));
+      EXPECT_TRUE(Assert(1, TRUE));
+      CDevLockGuard lock(session->Pdev(1));
+      EXPECT_TRUE(DevBitmapRestore(second.Surface()));
+    }
+    isOver = true;
+  });
+  do {
+    first.Draw(random, 4);
+    second.Draw(random, 4);
+  } while (!isOver);
+  other.join();
+  EXPECT_EQ(first.Difference(), "");
+  EXPECT_EQ(second.Difference(), "");
+}

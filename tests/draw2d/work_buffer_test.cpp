@@ -1,0 +1,108 @@
+#include "driver/draw2d/work_buffer.h"
+
+#include <cstring>
+#include <random>
+
+#include "driver/draw2d/device2d.h"
+#include "driver/draw2d/hw2d.h"
+#include "driver/ring/command_buffer.h"
+#include "tests/session/session.h"
+
+namespace {
+
+class WorkBuffers : public testing::Test {
+ protected:
+  void Start(uint32_t bits, uint32_t secondBytes, uint32_t chipWord = 1) {
+    host::BoardProfile profile = host::PlainProfile(1, chipWord);
+    profile.board.secondBytes = secondBytes;
+    profile.miniport.modes = {{340, 50, 60}};
+    session.emplace(profile);
+    ASSERT_TRUE(session->Load() && session->EnableHead(0, host::Mode(340, 50, bits)) &&
+                session->heads[0]->EnableSurface());
+    pdev = session->Pdev();
+    images = pdev->draw2d->workImages;
+  }
+
+  std::optional<Session> session;
+  CPdev* pdev = nullptr;
+  CEngineChannelC** images = nullptr;
+};
+
+}  // namespace
+
+// Colour tables fill the ring several times, with the board behind. Each has to arrive whole.
+TEST_F(WorkBuffers, ColourTablesArriveWhole) {
+  for (const uint32_t secondBytes : {0u, 64u << 20}) {
+    for (const uint32_t bits : {8u, 16u, 32u}) {
+      SCOPED_TRACE(testing::Message() << bits << " bits, second memory " << secondBytes);
+      ASSERT_NO_FATAL_FAILURE(Start(bits, secondBytes));
+      CEngineChannelA* channel = pdev->draw2d->colours;
+      std::mt19937 random(9);
+      std::vector<ULONG> colours(257);
+      XLATEOBJ table = {};
+      table.flXlate = XO_TABLE;
+      table.pulXlate = colours.data();
+      for (uint32_t i = 1; i <= 1200; ++i) {
+        for (ULONG& colour : colours) colour = random();
+        table.iUniq = i;
+        table.cEntries = i % 7 ? 256 : 33;
+        {
+          C2dOperation operation(pdev);
+          ASSERT_TRUE(EngineChannelLoadBitmap(channel, &table));
+        }
+        if (i % 150) continue;
+        const std::vector<uint32_t> arrived =
+            session->board.ReadPixels({channel->EngineAddress(), channel->layout.widthFormat, channel->layout.heightDepth}, 0,
+                                      0, 32, 8);
+        for (uint32_t k = 0; k < table.cEntries; ++k)
+          ASSERT_EQ(std::memcmp(&arrived[k], &colours[k], bits / 8), 0) << i << ": " << k;
+      }
+
+      C2dOperation operation(pdev);
+      const uint32_t* write = pdev->commandRing->write;
+      EXPECT_TRUE(EngineChannelLoadBitmap(channel, &table));
+      EXPECT_EQ(pdev->commandRing->write, write) << "loaded already";
+      table.iUniq = 0;
+      table.cEntries = 257;
+      EXPECT_FALSE(EngineChannelLoadBitmap(channel, &table));
+    }
+  }
+}
+
+TEST_F(WorkBuffers, WaitForWhoeverHasTheirBytes) {
+  ASSERT_NO_FATAL_FAILURE(Start(32, 0));
+  CDevLockGuard lock(pdev);
+  CWorkBuffer2d* ring = images[0]->buffer;
+  ASSERT_TRUE(ring->block);
+  EXPECT_FALSE(WorkRingReserve(ring, ring->size + 1));
+  const uint32_t quarter = ring->size / 4;
+  for (uint32_t i = 1; i <= 4; ++i) {
+    ASSERT_TRUE(WorkRingReserve(ring, quarter));
+    EXPECT_EQ(ring->last->start, (i - 1) * quarter);
+    EXPECT_EQ(ring->retireFence, 0u);
+    ring->last->fence = 8 * i;
+  }
+  ASSERT_TRUE(WorkRingReserve(ring, quarter / 2));
+  EXPECT_EQ(ring->last->start, 0u);
+  EXPECT_EQ(ring->retireFence, 8u);
+  ring->last->fence = 40;
+  ASSERT_TRUE(WorkRingReserve(ring, quarter));
+  EXPECT_EQ(ring->retireFence, 16u);
+  ring->last->fence = 48;
+  // More pieces than a turn can record.
+  for (uint32_t i = 0; i < 2000; ++i) ASSERT_TRUE(WorkRingReserve(ring, 16));
+  EXPECT_EQ(ring->retireFence, 48u);
+}
+
+TEST_F(WorkBuffers, ImagesGrowWithTheirRows) {
+  ASSERT_NO_FATAL_FAILURE(Start(32, 64u << 20));
+  CDevLockGuard lock(pdev);
+  CEngineChannelC* image = images[0];
+  ASSERT_TRUE(image->allocated);
+  EngineChannelResize(image, 100, 1);
+  EXPECT_EQ(image->layout.Width(), 128u);
+  EXPECT_EQ(image->layout.Format(), 0x10u);
+  EngineChannelResize(image, 60, 4);
+  EXPECT_EQ(image->layout.Width(), 128u);
+  EXPECT_EQ(image->pitch, 512u);
+}
