@@ -71,6 +71,8 @@ CHwProgram* GetVertexProgram(CProgramLibrary* library, ComposedPrograms* compose
                              const FixedFunctionKey& key, ProgramsInUse inUse) {
   VertexProgramKey wanted;
   if (!ProgramKeyFill(&wanted, inputs, key)) return nullptr;
+  CHwProgram* last = composed->recent[composed->recentIndex];
+  if (last && ProgramKeyMatch(last->key.vertices, wanted)) return last;
   for (CHwProgram* program : composed->recent)
     if (program && ProgramKeyMatch(program->key.vertices, wanted)) return program;
 

@@ -4,30 +4,52 @@
 
 using namespace hw_encoding;
 
+namespace {
+
+// Most fragments are so short that a copy of bytes would take longer to start. The empty statements keep the compiler
+// from making one.
+void CopyInstructions(HwInstruction* to, const HwInstruction* from, uint32_t count) {
+  for (; count >= 4; count -= 4, to += 4, from += 4) {
+    to[0] = from[0];
+    to[1] = from[1];
+    to[2] = from[2];
+    to[3] = from[3];
+    asm volatile("");
+  }
+  for (; count; --count) {
+    *to++ = *from++;
+    asm volatile("");
+  }
+}
+
+}  // namespace
+
 void CProgramComposer::Clear() {
   fragment_ = size_ = 0;
   isWhole_ = true;
 }
 
 void CProgramComposer::ComposeAddFragment(Fragment fragment) {
-  last_ = &kFragments[static_cast<uint32_t>(fragment)];
-  fragment_ = size_;
-  if (last_->instructions > kMostInstructions - size_) {
+  const ProgramFragment* const from = &kFragments[static_cast<uint32_t>(fragment)];
+  const uint32_t start = size_, count = from->instructions;
+  last_ = from;
+  fragment_ = start;
+  if (count > kMostInstructions - start) {
     isWhole_ = false;
     return;
   }
-  const HwInstruction* from = kFragmentCode + last_->first;
-  for (const HwInstruction* end = from + last_->instructions; from != end; ++from) code_[size_++] = *from;
+  size_ = start + count;
+  CopyInstructions(code_ + start, kFragmentCode + from->first, count);
 }
 
 void CProgramComposer::ComposeAddReloc(uint32_t slot) {
-  if (!isWhole_) return;
+  if (!isWhole_ || !slot) return;
   auto move = [distance = kSlotRegisters * slot]<Slot source>(HwInstruction* instruction) {
     constexpr Field kRegister = kSource[source].reg;
+    constexpr Field kHigh = {kHighBits.word, kHighBits.shift, kHighBits.width + kHighOwner.width};
     const uint32_t reg = kRegister.Get(*instruction) + distance;
     kRegister.Set(instruction, reg);
-    kHighBits.Set(instruction, reg >> kRegister.width);
-    kHighOwner.Set(instruction, source);
+    kHigh.Set(instruction, reg >> kRegister.width | source << kHighBits.width);
   };
   const FragmentRelocation* relocation = kFragmentRelocations + last_->firstRelocation;
   for (const FragmentRelocation* end = relocation + last_->relocations; relocation != end; ++relocation) {
@@ -58,7 +80,6 @@ void CProgramComposer::ComposePadTo32() {
 HwInstruction* CProgramComposer::ComposeProgramImage() const {
   if (!isWhole_) return nullptr;
   auto* image = static_cast<HwInstruction*>(DevAlloc(ImageSize()));
-  if (!image) return nullptr;
-  for (uint32_t i = 0; i < size_; ++i) image[i] = code_[i];
+  if (image) CopyInstructions(image, code_, size_);
   return image;
 }

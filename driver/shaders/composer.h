@@ -14,7 +14,7 @@ class CProgramComposer : public DevObject {
   void ComposeVertexProgram(const VertexProgramKey& key);
   void ComposeStageProgram(const StageProgramKey& key);
 
-  // A copy for the caller to free; null when memory is refused, or when an edit had no place.
+  // A copy for the caller to free; null when memory is refused, or when there is no program for the key.
   HwInstruction* ComposeProgramImage() const;
   uint32_t ImageSize() const { return size_ * sizeof(HwInstruction); }
 

@@ -195,17 +195,11 @@ struct StageKey {
   uint32_t kind : 8;  // of the program
 };
 
-struct LightCounts {
+struct LightInputs {
   uint32_t spots : 4, points : 4, directional : 4;  // their constants follow each other in this order
   uint32_t constantAttenuation : 12;                // a bit for each light
-  uint32_t : 8;
-};
-
-// Whose colours a material has: 0 its own, 1 and 2 those of the vertex.
-struct MaterialSources {
-  uint32_t diffuse : 2, specular : 2, ambient : 2, emissive : 2;
-  uint32_t backDiffuse : 2, backSpecular : 2, backAmbient : 2, backEmissive : 2;
-  uint32_t : 16;
+  // Whose colours the material has: 0 its own, 1 and 2 those of the vertex.
+  uint32_t diffuseSource : 2, specularSource : 2, ambientSource : 2, emissiveSource : 2;
 };
 
 struct FixedFunctionKey {
@@ -214,8 +208,7 @@ struct FixedFunctionKey {
   PipelineModes modes;
   uint32_t previousClass;
   uint32_t blendMatrices, previousBlendMatrices;  // BlendMatrices
-  LightCounts lights;
-  MaterialSources sources;
+  LightInputs lights;
   uint32_t depthBiasMode;
   struct {
     uint32_t coordinates;  // in the vertex, 0 for all four

@@ -13,18 +13,12 @@ struct VertexProgramKey {
   PipelineModes modes;  // the class is kClassPoints or none
   VertexFlags flags;
   StageSummaryFlags stageFlags;
-  uint32_t blendMatrices;
-  uint32_t stageCount;
-  struct {
-    uint32_t isOn : 1;
-    uint32_t mode : 2;
-    uint32_t isByRange : 1;
-    uint32_t isTableByW : 1;
-    uint32_t : 27;
-  } fog;
-  LightCounts lights;
-  MaterialSources sources;
-  StageWord stages[kMostStages];  // the set is how many coordinates the vertex has, 0 for four; there is one source
+  uint8_t blendMatrices;
+  uint8_t stageCount;
+  uint8_t vertexFog;  // FogMode + 1; 0 when it is off
+  uint8_t isTableFog : 1, isFogByRange : 1, unused : 6;
+  LightInputs lights;
+  StageWord stages[kMostStages];  // the set is how many coordinates the vertex has, 0 for four
 };
 
 // Kinds of stage programs: 0 assembles, 2 to 5 are parts of a primitive's set-up, 6 is all of it.
@@ -51,7 +45,7 @@ struct ProgramKey {
   StageProgramKey stage;
 };
 
-// FALSE for a state that no program can do.
+// FALSE for states that no program can do. The composer refuses more of them.
 BOOL ProgramKeyFill(VertexProgramKey* program, const PipeStateInputs& inputs, const FixedFunctionKey& key);
 BOOL ProgramKeyInit(StageProgramKey* program, uint32_t kind, const PipeStateInputs& inputs, const FixedFunctionKey& key,
                     BOOL clipsLater);

@@ -22,10 +22,58 @@ constexpr uint32_t kVertexCoordinates = 7;   // one for each stage
 constexpr uint32_t kTextureMatrices = 89;    // of the pipeline's constants, four for each stage
 constexpr uint32_t kColourInputs = kVertexDiffuse - 1;  // what a material's source counts from
 
+// What a program knows of its vertices: a bit for each CoordinateSource.
+constexpr uint32_t kNormal = 1u << kFromNormal, kPosition = 1u << kFromPosition;
+
+uint32_t KnownOf(const VertexProgramKey& key) {
+  const bool isBlended = key.blendMatrices > kOneMatrix && key.blendMatrices < kTweened;
+  uint32_t known = 1u << kFromVertex;
+  if (key.features.normals) known |= kNormal;
+  if (key.features.eyePosition || key.features.indexedMatrices || isBlended) known |= kPosition;
+  if (key.features.reflection) known |= 1u << kFromReflection;
+  return known;
+}
+
+// States that need more than there are fragments for, or that contradict themselves.
+bool IsPossible(const VertexProgramKey& key) {
+  const bool isClient = key.modes.context == kContextClient;
+  const bool isPoint = key.modes.primitiveClass == kClassPoints;
+  if ((key.stageFlags.eyeVectorInRows || key.stageFlags.cubeByRows) && key.stageCount < kMostStages) return false;
+  if (isClient && isPoint && !key.features.vertexPointSize && !key.flags.pointScale) return false;
+  if (key.blendMatrices == kPretransformed) return true;
+  if (key.modes.clipPlanes > 6 || key.features.wireQuads || key.features.twoSided)
+    return false;
+
+  uint32_t needed = 0;
+  const bool isLocal = key.flags.localViewer;
+  if (key.features.reflection) needed |= isLocal ? kNormal | kPosition : kNormal;
+  if (key.flags.pointScale) needed |= kPosition;
+  if (key.vertexFog > 1 + kFogNone) {
+    if (isClient) return false;
+    needed |= kPosition;
+  }
+  const uint32_t positioned = key.lights.spots + key.lights.points, lights = positioned + key.lights.directional;
+  if (lights > kMostLights || key.lights.diffuseSource > 2 || key.lights.specularSource > 2 ||
+      key.lights.ambientSource > 2 || key.lights.emissiveSource > 2)
+    return false;
+  if (lights) needed |= positioned || isLocal ? kNormal | kPosition : kNormal;
+
+  for (uint32_t i = 0; i < key.stageCount; ++i) {
+    const StageWord& stage = key.stages[i];
+    // One source for all components.
+    const uint32_t source = stage.sources & 15;
+    if (stage.sources != source * 0x1111 || stage.transformCount > 4 || (isClient && stage.isRectangle)) return false;
+    needed |= 1u << source;
+  }
+  return !(needed & ~KnownOf(key));
+}
+
 }  // namespace
 
 void CProgramComposer::ComposeVertexProgram(const VertexProgramKey& key) {
   Clear();
+  isWhole_ = IsPossible(key);
+  if (!isWhole_) return;
   const bool isPoint = key.modes.primitiveClass == kClassPoints;
   const bool isTransformed = key.blendMatrices != kPretransformed;
   if (isTransformed) {
@@ -35,8 +83,8 @@ void CProgramComposer::ComposeVertexProgram(const VertexProgramKey& key) {
     ComposeAddFragment(key.features.scaledScreen ? Fragment::PretransformedScaled : Fragment::PretransformedPosition);
   }
   if (isPoint) Points(key);
-  if (key.fog.isOn) Fog(key);
-  if (!isTransformed && key.fog.isTableByW) ComposeAddFragment(Fragment::TableFogPretransformed);
+  if (key.vertexFog) Fog(key);
+  if (!isTransformed && key.isTableFog) ComposeAddFragment(Fragment::TableFogPretransformed);
   TextureCoordinates(key);
 
   if (key.features.depthBias) ComposeAddFragment(Fragment::DepthBias);
@@ -47,7 +95,7 @@ void CProgramComposer::ComposeVertexProgram(const VertexProgramKey& key) {
   }
   if (key.modes.clipPlanes) ClipPlanes(key.modes.clipPlanes);
   if (key.flags.lighting) Light(key);
-  if (isTransformed && key.fog.isTableByW) {
+  if (isTransformed && key.isTableFog) {
     ComposeAddFragment(Fragment::TableFog);
     // Clients may look along either side of their axis.
     if (key.modes.context == kContextClient)
@@ -67,13 +115,13 @@ void CProgramComposer::Transform(const VertexProgramKey& key) {
     ComposeAddFragment(Fragment::NormaliseNormal);
   if (!key.flags.lighting) ComposeAddFragment(Fragment::VertexColours);
 
-  const LightCounts& lights = key.lights;
+  const LightInputs& lights = key.lights;
   const bool isLocal = key.flags.localViewer;
   if (lights.spots || lights.points || (lights.directional && isLocal) || key.features.reflection) {
     ComposeAddFragment(isLocal ? Fragment::ViewerLocal : Fragment::ViewerFar);
     if (!isLocal && key.modes.context == kContextClient) ComposeAddPatch(0, kSource[kSlotC].negate, 0);
   }
-  if (key.flags.pointScale || key.fog.isByRange) ComposeAddFragment(Fragment::EyeDistance);
+  if (key.flags.pointScale || key.isFogByRange) ComposeAddFragment(Fragment::EyeDistance);
   ComposeAddFragment(Fragment::ScreenPosition);
 }
 
@@ -151,11 +199,12 @@ void CProgramComposer::Points(const VertexProgramKey& key) {
 
 void CProgramComposer::Fog(const VertexProgramKey& key) {
   constexpr Fragment kModes[] = {Fragment::FogOfVertex, Fragment::FogExp, Fragment::FogExp2, Fragment::FogLinear};
-  ComposeAddFragment(kModes[key.fog.mode]);
-  if (key.fog.mode == kFogNone || key.fog.isByRange) return;
+  const uint32_t mode = key.vertexFog - 1u;
+  ComposeAddFragment(kModes[mode]);
+  if (mode == kFogNone || key.isFogByRange) return;
   // By depth.
   ComposeAddPatch(0, kSource[kSlotA].reg, kEyePosition);
-  if (key.fog.mode == kFogExp2) ComposeAddPatch(0, kSource[kSlotB].reg, kEyePosition);
+  if (mode == kFogExp2) ComposeAddPatch(0, kSource[kSlotB].reg, kEyePosition);
   else ComposeAddPatch(0, kSwizzleA, HwSwizzle(kSelMagnitude));
 }
 
@@ -182,6 +231,7 @@ void CProgramComposer::TextureCoordinates(const VertexProgramKey& key) {
 
   for (uint32_t i = 0; i < key.stageCount; ++i) {
     const StageWord& stage = key.stages[i];
+    const uint32_t source = stage.sources & 15;
     const bool isDivided = stage.isProjected && stage.transformCount && isPoint;
     const bool isScratch = !areRows && (stage.isCube || isDivided);
     const HwFile file = areRows ? kHwTemporary : isScratch ? kHwScratch : kHwOutput;
@@ -192,15 +242,15 @@ void CProgramComposer::TextureCoordinates(const VertexProgramKey& key) {
     };
 
     if (!stage.transformCount) {
-      ComposeAddFragment(kCopies[stage.sources]);
+      ComposeAddFragment(kCopies[source]);
       write(0);
-      if (stage.sources == kFromVertex) ComposeAddPatch(0, kSource[kSlotA].reg, kVertexCoordinates + i);
+      if (source == kFromVertex) ComposeAddPatch(0, kSource[kSlotA].reg, kVertexCoordinates + i);
     } else if (stage.transformCount < 4) {
       ComposeAddFragment(Fragment::CoordinateDefaults);
       write(1);
     }
     for (uint32_t c = 0; c < stage.transformCount; ++c) {
-      ComposeAddFragment(kByMatrix[stage.sources]);
+      ComposeAddFragment(kByMatrix[source]);
       write(0);
       // What divides the others is always in w.
       const bool isDivisor = stage.isProjected && c + 1 == stage.transformCount;
@@ -208,7 +258,7 @@ void CProgramComposer::TextureCoordinates(const VertexProgramKey& key) {
       const uint32_t row = kTextureMatrices + 4 * i + c;
       ComposeAddPatch(0, kSource[kSlotB].reg, row);
       ComposeAddPatch(0, kHighBits, row >> 4);
-      if (stage.sources != kFromVertex) continue;
+      if (source != kFromVertex) continue;
       ComposeAddPatch(0, kSource[kSlotA].reg, kVertexCoordinates + i);
       // A 1 follows the last coordinate that the vertex has.
       constexpr uint32_t kFilled[] = {kHwIdentity, HwSwizzle(kSelX, kSelOne, kSelZero, kSelZero),
@@ -235,8 +285,7 @@ void CProgramComposer::TextureCoordinates(const VertexProgramKey& key) {
 // ---- Light -----------------------------------------------------------------------------------------------------------
 
 void CProgramComposer::Light(const VertexProgramKey& key) {
-  const LightCounts& lights = key.lights;
-  const MaterialSources& sources = key.sources;
+  const LightInputs& lights = key.lights;
   const uint32_t spots = lights.spots, positioned = spots + lights.points, count = positioned + lights.directional;
   for (uint32_t k = 0; k < count; ++k) {
     const bool isSpot = k < spots, isPositioned = k < positioned;
@@ -255,7 +304,7 @@ void CProgramComposer::Light(const VertexProgramKey& key) {
   }
   if (!count) ComposeAddFragment(Fragment::NoLight);
   if (key.features.scaledLight) ComposeAddFragment(Fragment::UnscaleLight);
-  if (key.features.globalAmbient && sources.ambient) ComposeAddFragment(Fragment::GlobalAmbient);
+  if (key.features.globalAmbient && lights.ambientSource) ComposeAddFragment(Fragment::GlobalAmbient);
 
   auto colour = [this](uint32_t sum, uint32_t source) {
     if (!source) return;
@@ -264,16 +313,16 @@ void CProgramComposer::Light(const VertexProgramKey& key) {
     ComposeAddPatch(0, kSource[kSlotA].reg, sum);
     ComposeAddPatch(0, kSource[kSlotB].reg, kColourInputs + source);
   };
-  colour(kDiffuse, sources.diffuse);
-  colour(kSpecular, sources.specular);
-  colour(kAmbient, sources.ambient);
+  colour(kDiffuse, lights.diffuseSource);
+  colour(kSpecular, lights.specularSource);
+  colour(kAmbient, lights.ambientSource);
 
-  if (key.features.globalAmbient && !sources.ambient) ComposeAddFragment(Fragment::GlobalAmbientMaterial);
+  if (key.features.globalAmbient && !lights.ambientSource) ComposeAddFragment(Fragment::GlobalAmbientMaterial);
   ComposeAddFragment(Fragment::AddAmbient);
   if (key.features.emission) {
-    ComposeAddFragment(sources.emissive ? Fragment::VertexEmission : Fragment::Emission);
-    if (sources.emissive) ComposeAddPatch(0, kSource[kSlotB].reg, kColourInputs + sources.emissive);
+    ComposeAddFragment(lights.emissiveSource ? Fragment::VertexEmission : Fragment::Emission);
+    if (lights.emissiveSource) ComposeAddPatch(0, kSource[kSlotB].reg, kColourInputs + lights.emissiveSource);
   }
-  ComposeAddFragment(sources.diffuse ? Fragment::LitColoursVertexAlpha : Fragment::LitColours);
-  if (sources.diffuse) ComposeAddPatch(0, kSource[kSlotC].reg, kColourInputs + sources.diffuse);
+  ComposeAddFragment(lights.diffuseSource ? Fragment::LitColoursVertexAlpha : Fragment::LitColours);
+  if (lights.diffuseSource) ComposeAddPatch(0, kSource[kSlotC].reg, kColourInputs + lights.diffuseSource);
 }

@@ -173,10 +173,10 @@ void Pipeline::Lights() {
   constants[309] = material.ambient;
   constants[310] = {material.specular[0], material.specular[1], material.specular[2], material.power};
   constants[311] = material.emissive;
-  key.sources.diffuse = state_.diffuseSource;
-  key.sources.specular = state_.specularSource;
-  key.sources.ambient = state_.ambientSource;
-  key.sources.emissive = state_.emissiveSource;
+  key.lights.diffuseSource = state_.diffuseSource;
+  key.lights.specularSource = state_.specularSource;
+  key.lights.ambientSource = state_.ambientSource;
+  key.lights.emissiveSource = state_.emissiveSource;
   key.features.emission = state_.emissiveSource || !IsBlack(material.emissive);
   if (!IsBlack(state_.ambient) && (state_.ambientSource || !IsBlack(material.ambient))) {
     key.features.globalAmbient = 1;

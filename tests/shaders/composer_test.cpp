@@ -84,10 +84,10 @@ TEST(Composer, AnyInputGivesAWholeProgramOrNone) {
     const AnyState state(random);
     VertexProgramKey key;
     if (!ProgramKeyFill(&key, state.inputs, state.key)) continue;
-    ++composed;
     composer->ComposeVertexProgram(key);
     HwInstruction* image = composer->ComposeProgramImage();
-    ASSERT_TRUE(image) << "round " << round;
+    if (!image) continue;
+    ++composed;
     const host::chip::VertexProgram program(image->words, composer->ImageSize() / sizeof(HwInstruction));
     DevFree(image);
     ASSERT_EQ(program.Fault(), "") << "round " << round;
@@ -102,12 +102,12 @@ TEST(Composer, AnyInputGivesAWholeProgramOrNone) {
     const bool isPoint = key.modes.primitiveClass == kClassPoints;
     for (uint32_t i = 0; i < 3; ++i) {
       for (uint32_t output : {0, 1, 2, 3, 4, 5, 6, 9}) {
-        if (output >= 3 + key.stageCount && output < 9) continue;
+        if (output >= 3u + key.stageCount && output < 9) continue;
         if (output == 9 && !isPoint) continue;
         ASSERT_EQ(memcmp(&first[i].outputs[output], &second[i].outputs[output], 16), 0)
             << "round " << round << ", output " << output;
       }
-      if (key.fog.isOn || key.fog.isTableByW || !key.blendMatrices) {
+      if (key.vertexFog || key.isTableFog || !key.blendMatrices) {
         ASSERT_EQ(memcmp(&first[i].outputs[10][3], &second[i].outputs[10][3], 4), 0) << "round " << round;
       }
     }
