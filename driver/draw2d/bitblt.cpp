@@ -2,8 +2,11 @@
 #include "driver/core/entries.h"
 #include "driver/draw2d/clip_rects.h"
 #include "driver/draw2d/ddi_call.h"
+#include "driver/draw2d/draw_context.h"
 #include "driver/draw2d/fills.h"
+#include "driver/draw2d/hw2d.h"
 #include "driver/draw2d/realized_brush.h"
+#include "driver/draw2d/sw_cursor.h"
 
 namespace {
 
@@ -20,6 +23,82 @@ bool IsComplex(const CLIPOBJ* clip) { return clip && clip->iDComplexity != DC_TR
 constexpr bool UsesSource(uint32_t rop3) { return ((rop3 ^ rop3 >> 2) & 0x33) != 0; }
 // Of pattern and target.
 constexpr uint32_t MixOf(uint32_t rop3) { return (rop3 & 3) | (rop3 >> 2 & 0xC); }
+
+// ---- Operations of the 2D engine. FALSE: it can't reach the picture, and nothing was drawn ----------------------------
+
+// Runs `draw` as an operation of the 2D engine. `announce` tells those who show the surface elsewhere.
+template <class Announce, class Draw>
+[[gnu::always_inline]] inline BOOL Operate(CDevSurface* surface, const RECTL& rect, uint32_t mix, Announce announce,
+                                           Draw draw) {
+  CPdev* pdev = surface->pdev;
+  C2dOperation operation(pdev);
+  // Whoever allocates memory may evict the surface, but not while the operation holds the device lock.
+  if (surface->flags & (kDevEvicted | kDevOversize)) [[unlikely]] return FALSE;
+  if (mix == kMixClear && (surface->flags & kDevZero)) return TRUE;
+  if (operation.HasDuties()) [[unlikely]] {
+    if (operation.IsDisabled()) return TRUE;
+    SwCursorExclude(pdev, surface, &rect);
+    announce(pdev);
+  }
+  if (!draw(pdev)) return FALSE;
+  operation.Drew(surface, &rect);
+  return TRUE;
+}
+
+template <class Draw>
+[[gnu::always_inline]] inline BOOL FillOneColour(CDevSurface* surface, const RECTL& rect, CLIPOBJ* clip, uint32_t colour,
+                                                 uint32_t mix, Draw draw) {
+  return Operate(
+      surface, rect, mix, [&](CPdev* pdev) { DrawContextFill(pdev, surface, rect, clip, colour, mix); },
+      [&](CPdev* pdev) {
+        draw(pdev);
+        return true;
+      });
+}
+
+BOOL FillRopTrivial(CDevSurface* surface, const RECTL& rect, uint32_t mix, BRUSHOBJ* brush) {
+  const uint32_t colour = WidenPixel(surface->format, BrushPixel(surface, brush));
+  return FillOneColour(surface, rect, nullptr, colour, mix,
+                       [&](CPdev*) { EmitFill(surface, rect, mix, colour, mix != kMixCopy); });
+}
+
+BOOL FillConstTrivial(CDevSurface* surface, const RECTL& rect, uint32_t mix) {
+  return FillOneColour(surface, rect, nullptr, 0, mix,
+                       [&](CPdev*) { EmitFill(surface, rect, mix, 0, mix == kMixInvert); });
+}
+
+BOOL FillClipped(CDevSurface* surface, const RECTL& rect, uint32_t mix, BRUSHOBJ* brush, CLIPOBJ* clip) {
+  const uint32_t colour = WidenPixel(surface->format, BrushPixel(surface, brush));
+  return FillOneColour(surface, rect, clip, colour, mix, [&](CPdev* pdev) {
+    CPrimaryDmaBuffer* ring = pdev->commandRing;
+    BindTarget(surface);
+    if (mix != kMixCopy) Synchronise(ring);
+    const uint32_t control = surface->targetSlot | mix << kControlMixShift;
+    ring->Emit<kPktControl>(control);
+    pdev->shared->controlMode = control;
+    ForClipRects(clip, rect, [&](const RECTL& part) {
+      const uint32_t size = SizeOf(part), position = PositionOf(part);
+      if (!IsStripFill(pdev, size)) {
+        ring->Emit<kPktColour, kPktDestination, kPktDraw>(colour, position, size);
+      } else {
+        ring->Emit<kPktColour>(colour);
+        FillLongSpans(pdev, size, position);
+      }
+      return true;
+    });
+    ring->MarkedKick();
+  });
+}
+
+BOOL FillWithBrush(CDevSurface* surface, const RECTL& rect, uint32_t mix, const RealizedBrush& brush,
+                   const POINTL* origin, CLIPOBJ* clip) {
+  return Operate(
+      surface, rect, mix, [&](CPdev* pdev) { DrawContextBindSurface(pdev, surface, &rect, clip, FALSE); },
+      [&](CPdev*) {
+        const auto fill = [&](const RECTL& part) { return brush.Fill(surface, part, origin, mix); };
+        return clip ? ForClipRects(clip, rect, fill) : fill(rect) != FALSE;
+      });
+}
 
 // ---- Ways for a ROP3 on a device surface. FALSE: nothing was drawn, and the graphics engine has to do it --------------
 

@@ -1,25 +1,12 @@
-// Rectangles in one colour: the cheapest thing that the 2D engine does, and the most frequent one.
-//
-// Rectangles lie within the surface and aren't empty. `mix`: of the colour and what is there, 0 to 15. Without a brush
-// the colour is 0. FALSE: the 2D engine can't reach the picture, and nothing was drawn.
+// What the 2D engine is told to fill rectangles. They lie within the surface and aren't empty. `mix`: of the colour and
+// what is there, 0 to 15.
 #pragma once
 
-#include "driver/draw2d/dev_surface.h"
-#include "platform/board.h"
-
-struct RealizedBrush;
+#include "driver/draw2d/device2d.h"
+#include "driver/draw2d/surface_bind.h"
+#include "driver/ring/fences.h"
 
 inline constexpr uint32_t kMixClear = 0, kMixInvert = 5, kMixCopy = 0xC;
-
-BOOL FillRopTrivial(CDevSurface* surface, const RECTL& rect, uint32_t mix, BRUSHOBJ* brush);
-// For mixes without a brush.
-BOOL FillConstTrivial(CDevSurface* surface, const RECTL& rect, uint32_t mix);
-// In every part that a complex clip leaves.
-BOOL FillClipped(CDevSurface* surface, const RECTL& rect, uint32_t mix, BRUSHOBJ* brush, CLIPOBJ* clip);
-// With a pattern, in every part that a complex clip leaves; without one in the whole rectangle. FALSE also when the
-// pattern can't be loaded now.
-BOOL FillWithBrush(CDevSurface* surface, const RECTL& rect, uint32_t mix, const RealizedBrush& brush,
-                   const POINTL* origin, CLIPOBJ* clip);
 
 // A brush's colour as the surface has it.
 uint32_t BrushPixel8(const CDevSurface* surface, BRUSHOBJ* brush);
@@ -37,3 +24,40 @@ inline uint32_t WidenPixel(uint32_t format, uint32_t pixel) {
 // have the height and the row in their upper halves; a fill that begins left of the surface loses what lies there.
 inline bool FillsInStrips(const CPdev* pdev) { return ChipRevision(pdev->chipWord) >= 4; }
 void FillLongSpans(CPdev* pdev, uint32_t size, uint32_t position);
+
+inline uint32_t SizeOf(const RECTL& rect) {
+  return static_cast<uint32_t>(rect.bottom - rect.top) << 16 | static_cast<uint32_t>(rect.right - rect.left);
+}
+inline uint32_t PositionOf(const RECTL& rect) { return static_cast<uint32_t>(rect.top) << 16 | static_cast<uint32_t>(rect.left); }
+inline bool IsStripFill(const CPdev* pdev, uint32_t size) { return FillsInStrips(pdev) && size >= 2u << 16; }
+
+// Drawing that reads the target has to see all earlier drawing first.
+inline void Synchronise(CPrimaryDmaBuffer* ring) { ring->Emit<kPktControl>(kControlFence); }
+
+[[gnu::always_inline]] inline void EmitRectangle(CPdev* pdev, uint32_t control, uint32_t colour, const RECTL& rect) {
+  const uint32_t size = SizeOf(rect), position = PositionOf(rect);
+  if (!IsStripFill(pdev, size)) {
+    pdev->commandRing->Emit<kPktControl, kPktColour, kPktDestination, kPktDraw>(control, colour, position, size);
+  } else {
+    pdev->commandRing->Emit<kPktControl, kPktColour>(control, colour);
+    pdev->shared->controlMode = control;
+    FillLongSpans(pdev, size, position);
+  }
+}
+
+// A colour leaves faster than a pattern.
+inline void ChargeColour(CPdev* pdev, const RECTL& rect) {
+  const uint32_t pixels = (rect.right - rect.left) * (rect.bottom - rect.top);
+  TransferPacerCharge(pdev, &pdev->draw2d->pacer, pixels / 4);
+}
+
+// A rectangle in one colour.
+[[gnu::always_inline]] inline void EmitFill(CDevSurface* surface, const RECTL& rect, uint32_t mix, uint32_t colour,
+                                              bool readsTarget) {
+  CPdev* pdev = surface->pdev;
+  ChargeColour(pdev, rect);
+  BindTarget(surface);
+  if (readsTarget) Synchronise(pdev->commandRing);
+  EmitRectangle(pdev, surface->targetSlot | mix << kControlMixShift, colour, rect);
+  pdev->commandRing->MarkedKick();
+}

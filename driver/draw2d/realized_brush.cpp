@@ -77,3 +77,50 @@ BOOL DDICALL DrvRealizeBrush(BRUSHOBJ* pbo, SURFOBJ* psoTarget, SURFOBJ* psoPatt
   return psoPattern->iBitmapFormat == BMF_1BPP ? RealizeMono(pbo, target->format, psoPattern, pxlo)
                                                : RealizeColour(pbo, target->pdev, psoPattern, pxlo);
 }
+
+// ---- Filling ----------------------------------------------------------------------------------------------------------
+
+namespace {
+
+uint32_t PatternOffset(const POINTL* origin) {
+  if (!origin) return 0;
+  return ((0u - origin->x) & 7) << kControlPatternXShift | ((0u - origin->y) & 7) << kControlPatternYShift;
+}
+
+}  // namespace
+
+BOOL SolidBrush::Fill(CDevSurface* surface, const RECTL& rect, const POINTL*, uint32_t mix) const {
+  EmitFill(surface, rect, mix, WidenPixel(surface->format, colour), mix != kMixCopy);
+  return TRUE;
+}
+
+BOOL MonoBrush::Fill(CDevSurface* surface, const RECTL& rect, const POINTL* origin, uint32_t mix) const {
+  CPdev* pdev = surface->pdev;
+  CPrimaryDmaBuffer* ring = pdev->commandRing;
+  ChargeColour(pdev, rect);
+  BindTarget(surface);
+  if (mix != kMixCopy) Synchronise(ring);
+  ring->Emit<kPktBackColour, kPktPatternRows0, kPktPatternRows4>(backColour, rows[0], rows[1]);
+  EmitRectangle(pdev, surface->targetSlot | mix << kControlMixShift | kControlMonoPattern | PatternOffset(origin), colour,
+                rect);
+  ring->MarkedKick();
+  return TRUE;
+}
+
+BOOL ColourBrush::Fill(CDevSurface* surface, const RECTL& rect, const POINTL* origin, uint32_t mix) const {
+  constexpr uint32_t kPattern = kControlColourPattern | 3 << kControlSourceShift;
+  CPdev* pdev = surface->pdev;
+  CPrimaryDmaBuffer* ring = pdev->commandRing;
+  Device2d* device = pdev->draw2d;
+  TransferPacerCharge(pdev, &device->pacer, (rect.right - rect.left) * (rect.bottom - rect.top));
+  CEngineChannelB* channel = device->patterns;
+  if (serial != channel->loadedSerial && !EngineChannelLoadPattern(channel, this)) return FALSE;
+  BindTarget(surface);
+  if (mix != kMixCopy) Synchronise(ring);
+  // A single row would keep the colour of the last fill.
+  if (rect.bottom - rect.top == 1) ring->Emit<kPktColour>(0);
+  ring->Emit<kPktSurface3, kPktSurface3 + 1, kPktSource>(channel->EngineAddress(), channel->layout.widthFormat, 0);
+  EmitRectangle(pdev, surface->targetSlot | mix << kControlMixShift | kPattern | PatternOffset(origin), 0, rect);
+  ring->MarkedKick();
+  return TRUE;
+}

@@ -142,6 +142,7 @@ class CPrimaryDmaBuffer final : public CCmdBufferPool {
     kGated = 1u << 7,
     kReadBack = 1u << 8,
     kFlushPosting = 1u << 9,
+    kMarked = 1u << 10,
   };
 
   CPrimaryDmaBuffer(CAdapter* adapter, uint32_t head, const CmdBufferParams& params);
@@ -156,7 +157,10 @@ class CPrimaryDmaBuffer final : public CCmdBufferPool {
   }
   void DmaKick();
   // With the marks that a fast context switch looks for, when that setting is on.
-  void MarkedKick();
+  void MarkedKick() {
+    if (kickFlags == 0) [[likely]] KernelStoreRegister(endRegister, RingEnd());
+    else KickBetweenMarks();
+  }
 
   // Tells the engine the end that was last recorded for it, when all words up to there have arrived.
   void SendEnd();
@@ -176,6 +180,7 @@ class CPrimaryDmaBuffer final : public CCmdBufferPool {
   uint32_t directField1 = 0, directField2 = 0;
 
  private:
+  void KickBetweenMarks();
   void EnterChunk(CCmdBufferChunk* chunk);
   void PutFences();
   void Pad();

@@ -74,6 +74,7 @@ BOOL CPrimaryDmaBuffer::CmdBufferAcquire() {
   if (debugFlags & kDebugFence) flags |= kFenceEveryKick;
   if (adapter->registerMode) flags |= kInterpreted;
   if (shared->multiprocessor) flags |= kGated;
+  if (SettingValue(adapter->settings, Setting::FastContextSwitching)) flags |= kMarked;
   kickFlags = flags;
   EnterChunk(current);
   DmaProgramRing(this);
@@ -91,7 +92,7 @@ void CPrimaryDmaBuffer::EnterChunk(CCmdBufferChunk* chunk) {
 void CPrimaryDmaBuffer::MakeRoom() {
   DevLockExpect(adapter);
   if (chunksBuilt == 1) {
-    const bool isMarked = SettingValue(adapter->settings, Setting::FastContextSwitching);
+    const bool isMarked = kickFlags & kMarked;
     if (isMarked) write = PutPacket<kPktContextMarker>(write, 0);
     Kick();
     EngineDrainWait(adapter);
@@ -112,10 +113,10 @@ void CPrimaryDmaBuffer::MakeRoom() {
   MarkedKick();
 }
 
-void CPrimaryDmaBuffer::MarkedKick() {
-  if (!SettingValue(adapter->settings, Setting::FastContextSwitching)) return Kick();
+void CPrimaryDmaBuffer::KickBetweenMarks() {
+  if (!(kickFlags & kMarked)) return DmaKick();
   Emit<kPktContextMarker>(0);
-  Kick();
+  DmaKick();
   Emit<kPktContextMarker>(1);
 }
 
