@@ -95,17 +95,32 @@ class DeviceBitmaps : public testing::Test {
 TEST_F(DeviceBitmaps, AreTakenWhenTheyAreWorthIt) {
   ASSERT_NO_FATAL_FAILURE(Start(8));
   host::Display& display = *session->heads[0];
-  constexpr struct { LONG width, height; bool isTaken; } kSizes[] = {
-      {0, 100, false}, {8, 8, false},   {9, 8, true},    {256, 16, false},
-      {256, 17, true}, {4064, 9, true}, {4065, 9, false}, {9, 4065, false},
+  // Sizes that are taken always, by drivers with a desktop of more than 4064 pixels, and never.
+  constexpr struct { LONG width, height; bool isTaken, isTakenByLarge; } kSizes[] = {
+      {8, 8, false, false},  {9, 8, true, true},     {256, 16, false, false}, {256, 17, true, true},
+      {4064, 9, true, true}, {4065, 9, false, true}, {9, 4065, false, true},  {8161, 9, false, false},
   };
-  for (const auto& size : kSizes) {
-    if (!size.width) {
-      EXPECT_FALSE(session->driver->DrvCreateDeviceBitmap(display.Pdev(), {0, 100}, BMF_8BPP));
-      continue;
+  const PFN_DrvBitBlt entry = DdiSlotTable.BitBlt;
+  for (const bool isLarge : {false, true}) {
+    DdiSlotTable.BitBlt = isLarge ? OversizeBitBlt : DrvBitBlt;
+    for (const auto& size : kSizes) {
+      EXPECT_EQ(host::Bitmap(display, size.width, size.height).IsDrivers(), isLarge ? size.isTakenByLarge : size.isTaken)
+          << size.width << " x " << size.height;
     }
-    EXPECT_EQ(host::Bitmap(display, size.width, size.height).IsDrivers(), size.isTaken) << size.width << " x " << size.height;
   }
+  for (const SIZEL size : {SIZEL{4100, 30}, SIZEL{20, 4070}}) {
+    for (int i = 0; i < 2; ++i) {  // the second one gets what the first one leaves
+      Twin wide(display, size.cx, size.cy);
+      EXPECT_EQ(wide.Difference(), "") << "new";
+      wide.Draw(random);
+      DriveOut(session->Pdev());
+      EXPECT_EQ(wide.Difference(), "");
+      CDevLockGuard lock(session->Pdev());
+      EXPECT_TRUE(DevBitmapRestore(wide.Surface()));
+    }
+  }
+  DdiSlotTable.BitBlt = entry;
+  EXPECT_FALSE(session->driver->DrvCreateDeviceBitmap(display.Pdev(), {0, 100}, BMF_8BPP));
   EXPECT_FALSE(session->driver->DrvCreateDeviceBitmap(display.Pdev(), {64, 64}, BMF_16BPP));
   // Nothing is left of one that the engine refuses.
   for (uint32_t k = 1; k <= 3; ++k) {
