@@ -212,6 +212,7 @@ TEST(BoardWindows, ShowImagesInRows) {
 
         uint32_t x = c.width - 1, y = c.height - 1, pixel = 0;
         machine.board.WritePixels(image, x, y, 1, {0x7B}, slice);
+        machine.board.Store(kMmioWindowSync, 1);
         memcpy(&pixel, window + (slice * sliceRows + y) * pitch + x * bytes, bytes);
         EXPECT_EQ(pixel, 0x7Bu);
       }
@@ -239,6 +240,7 @@ TEST(BoardWindows, EngineAndProcessorTakeTurns) {
   machine.Kick();
   EXPECT_EQ(first[3], 0u) << "the engine works when somebody waits for it";
   machine.Finish();
+  machine.board.Store(kMmioWindowSync, 1);
   for (auto* window : {first, second, plain}) {
     EXPECT_EQ(window[1], 11u);
     EXPECT_EQ(window[2], 22u);
