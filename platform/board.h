@@ -65,10 +65,13 @@ enum Mmio : uint32_t {
   kMmioFetchStatus = 0x8F0,
   kMmio8FC = 0x8FC,
   kMmioProgramStatus = 0x908,
+  kMmioProbeSelect = 0x910,         // entry of one of the 3D engine's memories: index, bank, word, type
+  kMmioProbeData = 0x914,
   kMmioProgramIndex = 0x918,        // first instruction of an upload into the register area
   kMmioProgramWord = 0x91C,         // its words, one after the other
   kMmioProgramSource = 0x920,       // bit 0: programs run from memory, not from the register area
   kMmioProgramRoom = 0x924,
+  kMmioProbeControl = 0x938,
   kMmioDirectAccess = 0x940,
   kMmioBC0 = 0xBC0,
   kMmioPackets = 0x1000,            // packet registers, see PacketRegister

@@ -16,6 +16,7 @@ class CFormatRegistry;
 class CIndirectCmdBuffer;
 class CPdev;
 class CPrimaryDmaBuffer;
+class CProgramLibrary;
 class CSurfaceBindRing;
 class CWorkBuffer2d;
 struct CConfigTable;
@@ -68,6 +69,7 @@ struct AdapterFields {
   CSurfaceBindRing* bindRing;  // what the 2D engine's surface slots hold
   CWorkBuffer2d* workBuffers[4];  // those that its devices share
   CMemoryPlan* memoryPlan;
+  CProgramLibrary* programLibrary;
   HeadProcesses* processes;     // of each head
   uint32_t depthProbeOff[kBoardHeads];  // of each head: the memory layout doesn't look whether a depth image fits
 

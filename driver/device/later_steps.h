@@ -35,4 +35,3 @@ inline void DevicesDetach(CPdev*) {}  // every context of the head
 inline void DevicesAttach(CPdev*) {}
 inline void AccelSlotsRelease(CPdev*) {}
 inline void SharedScratchRelease(CPdev*) {}
-inline void ProgramLibraryReload(CPdev*) {}

@@ -22,6 +22,7 @@
 #include "driver/memory/vidmem_layout.h"
 #include "driver/ring/fences.h"
 #include "driver/ring/programs.h"
+#include "driver/shaders/program_library.h"
 #include "driver/state/engine_state.h"
 
 namespace {

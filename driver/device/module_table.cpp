@@ -21,6 +21,7 @@
 #include "driver/ring/fences.h"
 #include "driver/ring/indirect_buffer.h"
 #include "driver/ring/programs.h"
+#include "driver/shaders/program_library.h"
 #include "driver/state/engine_state.h"
 #include "driver/surface/process_memory.h"
 
@@ -66,7 +67,7 @@ constinit const ModuleRow PdevModuleTable[kModuleRows] = {
     /* 32 */ {NoInit, NoCleanup, ""},  // DirectDraw aggregate
     /* 33 */ {NoInit, NoCleanup, ""},  // DirectDraw driver object
     /* 34 */ {FormatModuleInit, FormatModuleCleanup, ""},
-    /* 35 */ {NoInit, NoCleanup, ""},  // program library
+    /* 35 */ {ProgramLibModuleInit, ProgramLibModuleUninit, ""},
     /* 36 */ {DisplayHeadsModuleInit, DisplayHeadsModuleCleanup, ""},
     /* 37 */ {NoInit, NoCleanup, ""},  // Direct3D device table
     /* 38 */ {NoInit, NoCleanup, ""},  // display and flip controllers

@@ -1,8 +1,23 @@
 #include "driver/shaders/hw_program.h"
 
+#include <iterator>
+
+#include "driver/shaders/vs/hw_encoder.h"
 #include "platform/kernel.h"
 
 namespace {
+
+struct LongestIdleProgram {
+  HwInstruction instructions[kLongestIdleImage / sizeof(HwInstruction)];
+};
+constexpr LongestIdleProgram kIdleProgram = [] {
+  LongestIdleProgram program = {};
+  HwInstruction* end = std::end(program.instructions);
+  for (HwInstruction& instruction : program.instructions) instruction = kHwTemplate;
+  end[-2] = kHwEnd;
+  end[-1] = kHwAfterEnd;
+  return program;
+}();
 
 void ReleaseCompiled(CHwProgram* program) {
   for (CHwVertexProgram*& compiled : program->compiled) {
@@ -71,6 +86,10 @@ void SetProgramImage(CHwProgram* program, const HwInstruction* image, uint32_t b
   program->chunkCount = bytes ? (bytes - 1) / kProgramChunkBytes + 1 : 0;
 }
 
+const HwInstruction* IdleImage(uint32_t bytes) {
+  return std::end(kIdleProgram.instructions) - bytes / sizeof(HwInstruction);
+}
+
 BOOL CShaderSource::ReadCombined(const void* block) {
   uint32_t header[3];
   return KernelCopyFromUser(header, block, sizeof(header)) &&
@@ -87,6 +106,8 @@ BOOL CShaderSource::Copy(const uint8_t* from, uint32_t declarationBytes, uint32_
   const uint64_t bytes = uint64_t{declarationBytes} + codeBytes;
   if (bytes == 0) return TRUE;
   if (bytes > 0xFFFFFFFF || !KernelIsUserRange(from, static_cast<uint32_t>(bytes))) return FALSE;
+  uint8_t last;  // before so much memory is asked for
+  if (!KernelCopyFromUser(&last, from + bytes - 1, 1)) return FALSE;
   // The code starts at a whole word, wherever the declaration ends.
   const uint32_t codeStart = (declarationBytes + 3) / 4;
   copy_ = static_cast<uint32_t*>(DevAlloc(4 * codeStart + codeBytes));

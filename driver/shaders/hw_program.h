@@ -52,6 +52,10 @@ struct CHwProgram : DevObject {
 void SetProgramImage(CHwProgram* program, const HwInstruction* image, uint32_t bytes, uint32_t owned, uint32_t entry,
                      uint32_t value);
 
+// An image that does nothing, for programs that are only named. At most kLongestIdleImage bytes.
+inline constexpr uint32_t kLongestIdleImage = 4932;
+const HwInstruction* IdleImage(uint32_t bytes);
+
 // Whoever deletes a program that the engine may have seen calls InvalidateCachedProgram first.
 inline void DeleteProgram(CHwProgram* program) { delete program; }
 

@@ -113,13 +113,12 @@ class CProgramLibrary : public DevObject {
   uint32_t residentBytes_ = 0;
 };
 
+// Writes a program into the area that the engine has for them, from this byte on.
+void UploadToEngine(CAdapter* adapter, uint32_t at, const HwInstruction* image, uint32_t bytes);
 // Until the engine has done everything, programs included.
 void WaitEngineIdle(CAdapter* adapter);
 // Puts a fence behind all work so far and hands it over. The result is its serial.
 uint32_t EmitSyncFence(CAdapter* adapter);
-
-// What the 3D state asks of the board's library.
-CHwProgram* ProgramForKind(const CAdapter* adapter, uint32_t kind, uint32_t index);
 
 void ProgramLibraryReload(CPdev* pdev);
 BOOL ProgramLibModuleInit(CPdev* pdev);

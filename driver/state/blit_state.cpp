@@ -2,7 +2,7 @@
 
 #include "driver/core/settings.h"
 #include "driver/ring/frame_writer.h"
-#include "driver/shaders/engine_programs.h"
+#include "driver/shaders/program_library.h"
 #include "driver/shaders/shader_constants.h"
 #include "driver/state/register_shadow.h"
 
@@ -29,17 +29,19 @@ constexpr ProgramEntry kEntries[] = {
     {kLightProgram, kProgramEntry},
     {kParameterProgram, kProgramEntry},
 };
-static_assert(sizeof(kEntries) / sizeof(kEntries[0]) == kBltPrograms);
+static_assert(sizeof(kEntries) / sizeof(kEntries[0]) == kBltPrograms && kBltPrograms <= CProgramLibrary::kPlaces);
 
 // The registers that take start addresses. Those of programs that aren't there keep what they have.
 class Bindings {
  public:
-  Bindings(BltState* block, CPdev* pdev) : block_(block) {
+  Bindings(BltState* block, CProgramLibrary* library) : block_(block) {
+    library->BeginProgramGroup();
     for (const ProgramEntry& row : kEntries) {
       CHwProgram* program = block->programs[row.program];
       if (!program) continue;
-      uint32_t address = LoadEngineProgram(program, 0, row.entry, pdev);
+      const uint32_t address = library->LoadEngineProgram(program, row.entry);
       if (address == kProgramNotLoaded) continue;
+      library->BindProgram(row.program, program);
       block->startAddresses[row.program] = address;
       loaded_ |= 1u << row.program;
     }
@@ -54,10 +56,11 @@ class Bindings {
   uint32_t loaded_ = 0;
 };
 
-void EmitPrograms(BltState* block, CIndirectCmdBuffer* buffer, CPdev* pdev) {
-  Bindings programs(block, pdev);
+void EmitPrograms(BltState* block, CIndirectCmdBuffer* buffer) {
+  CProgramLibrary* library = buffer->adapter->programLibrary;
+  Bindings programs(block, library);
   uint32_t groups = block->dirty->groups[0];
-  uint32_t changed = TakeProgramMemoryChange(buffer->adapter) ? kProgramsChanged : 0;
+  uint32_t changed = library->TakeMemoryChange() ? kProgramsChanged : 0;
 
   {
     FrameWriter frame(buffer, 40);
@@ -102,16 +105,17 @@ void EmitPrograms(BltState* block, CIndirectCmdBuffer* buffer, CPdev* pdev) {
 
 }  // namespace
 
-void BltStateEmit(BltState* block, CIndirectCmdBuffer* buffer, CPdev* pdev) {
+void BltStateEmit(BltState* block, CIndirectCmdBuffer* buffer) {
   constexpr uint32_t kOwnGroups = kBltGroups | kGroupClipControl;
   uint32_t& groups = block->dirty->groups[0];
-  // Without the vertex engine nobody waits for these.
-  if (!SettingValue(buffer->adapter->settings, Setting::TessaryEnable)) groups &= ~kOwnGroups;
+  // Without the vertex engine nobody waits for these. The library is gone before the last drawing of the last device.
+  const CAdapter* adapter = buffer->adapter;
+  if (!SettingValue(adapter->settings, Setting::TessaryEnable) || !adapter->programLibrary) groups &= ~kOwnGroups;
   if (!(groups & kOwnGroups)) return;
 
   if (groups & kBltGroups) {
     BltStateSuspendUnits(block, 1);
-    EmitPrograms(block, buffer, pdev);
+    EmitPrograms(block, buffer);
     BltStateSuspendUnits(block, 0);
     for (uint32_t i = 0; i < kBltPrograms; ++i) {
       if (block->pendingPrograms >> i & 1 && block->programs[i]) block->programs[i]->loadPending = 1;

@@ -56,7 +56,7 @@ struct BltState {
   uint32_t stageControl, fogSource, coordinateFormats;
 };
 
-void BltStateEmit(BltState* block, CIndirectCmdBuffer* buffer, CPdev* pdev);
+void BltStateEmit(BltState* block, CIndirectCmdBuffer* buffer);
 // The attributes that vertices get where no program writes them.
 void BltStateEmitAttributes(BltState* block, CIndirectCmdBuffer* buffer);
 

@@ -7,7 +7,8 @@
 #include "driver/core/settings.h"
 #include "driver/ring/fences.h"
 #include "driver/ring/frame_writer.h"
-#include "driver/shaders/engine_programs.h"
+#include "driver/shaders/program_library.h"
+#include "driver/shaders/shader_users.h"
 #include "driver/state/engine_users.h"
 
 namespace {
@@ -333,12 +334,26 @@ void EngineStateEmit(CEngineStateOwner* owner, CHw3dShadow* shadow, uint32_t fix
   dirty[0].groups[1] |= owner->pendingStages;
   owner->pendingStages = 0;
   for (uint32_t i = 0; i < 3; ++i) dirty[2].groups[i] |= dirty[0].groups[i];
+  // Programs go out together, whichever of their groups is marked.
+  if (dirty[0].groups[0] & kBltGroups) {
+    dirty[1].groups[0] |= kGroupVertexProgram;
+    dirty[2].groups[0] |= kGroupVertexProgram;
+  }
 
   if (dirty[0].kind == kEmitGroups) {
-    Hw3dShadowEmit(shadow, owner->buffer, owner->adapter->firstPdev);
+    Hw3dShadowEmit(shadow, owner->buffer);
   } else {
     Hw3dShadowEmitShort(shadow, owner->buffer);
     DmaFlush(owner->buffer);
+  }
+}
+
+void StartAddressesLost(CAdapter* adapter) {
+  CEngineStateOwner* owner = adapter->engineState;
+  if (!owner) return;
+  for (CHw3dShadow* shadow = owner->shadows; shadow; shadow = shadow->next) {
+    const uint32_t lost = shadow->dirty[1].groups[0] & kBltGroups;
+    shadow->dirty[shadow == owner->current ? 0 : 2].groups[0] |= lost;
   }
 }
 
@@ -374,15 +389,21 @@ void Engine3dModeEnter(CEngineStateOwner* owner, uint32_t flag) {
   }
 
   CHw3dShadow* current = owner->current;
-  CHwProgram* program = ProgramForKind(adapter, kPrograms3dMode, 0);
-  uint32_t start = program ? LoadEngineProgram(program, 0, kProgramEntry, adapter->firstPdev) : kProgramNotLoaded;
+  uint32_t start = kProgramNotLoaded, changed = 0;
+  if (CProgramLibrary* library = adapter->programLibrary) {
+    CHwProgram* program = library->ProgramForKind(kProgram3dMode, 0);
+    library->BeginProgramGroup();
+    start = library->LoadEngineProgram(program, kProgramEntry);
+    if (start != kProgramNotLoaded) library->BindProgram(kVertexProgram, program);
+    if (library->TakeMemoryChange()) changed = kProgramsChanged;
+  }
   const bool isLate = IsLater(owner);
   const uint32_t control = current ? current->target.control : owner->shared->controlMode;
   {
     FrameWriter frame(buffer, 2 + 5 + 4 + 3 + 8 + 2 + 25 + 5);
     frame.Emit<kPktSpacer>(0);
     frame.Emit<kPktProgramControl, kPktProgramControl, kPktProgramControl, kPktClipControl>(
-        kProgramsStopped, kProgramsStopped, TakeProgramMemoryChange(adapter) ? kProgramsChanged : 0, 8192);
+        kProgramsStopped, kProgramsStopped, changed, 8192);
     if (start != kProgramNotLoaded)
       frame.Emit<kPktVertexProgram, kPktVertexProgram + 1, kPktStageControl>(start, start, 3);
     frame.Emit<kPktElementStart, kPktElement>(0, 0xA0000000);

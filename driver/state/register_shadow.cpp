@@ -272,14 +272,14 @@ void Hw3dShadowDelete(CHw3dShadow* shadow, uint32_t flags) {
   if (flags & 1) delete shadow;
 }
 
-void Hw3dShadowEmit(CHw3dShadow* shadow, CIndirectCmdBuffer* buffer, CPdev* pdev) {
+void Hw3dShadowEmit(CHw3dShadow* shadow, CIndirectCmdBuffer* buffer) {
   ShadowDirty& dirty = shadow->dirty[0];
   dirty.groups[0] &= kAllGroups;
   if (dirty.groups[0] | TexStageBlockMarks(shadow->textures) | dirty.groups[2]) {
     EmitGroups(shadow, kPixelGroups, buffer);
     EmitGroups(shadow, kDepthGroups, buffer);
     EmitFog(shadow, buffer);
-    BltStateEmit(&shadow->programs, buffer, pdev);
+    BltStateEmit(&shadow->programs, buffer);
     EmitVertices(shadow, buffer);
     EmitTarget(shadow, buffer);
     TexStageBlockEmit(&shadow->textures, buffer);

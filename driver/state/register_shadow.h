@@ -116,6 +116,6 @@ struct CHw3dShadow : DevObject {
 void Hw3dShadowDelete(CHw3dShadow* shadow, uint32_t flags);
 
 // Writes every marked group.
-void Hw3dShadowEmit(CHw3dShadow* shadow, CIndirectCmdBuffer* buffer, CPdev* pdev);
+void Hw3dShadowEmit(CHw3dShadow* shadow, CIndirectCmdBuffer* buffer);
 // Writes the short frame of a 2D operation.
 void Hw3dShadowEmitShort(CHw3dShadow* shadow, CIndirectCmdBuffer* buffer);

@@ -62,6 +62,7 @@ uint32_t Board::Inside::Load(uint32_t offset) {
     case kMmioProgramStatus: return IsIdle() ? 0x63A78001 : 0;
     case kMmioProgramRoom: return 0x00000100;
     case kMmioDirectAccess: return IsIdle() && registers[offset / 4] & 1 ? 0x00010002 : 0;
+    case kMmioProbeData: return vertexStage.Probe(registers[kMmioProbeSelect / 4]);
   }
   if (offset >= kMmioPackets && offset < kMmioPackets + 0x400) return engine.Register((offset - kMmioPackets) / 4);
   if (offset >= kMmioHeads) return heads.Load(offset);

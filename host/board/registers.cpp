@@ -38,11 +38,11 @@ constexpr RegisterRow kRows[] = {
     {"direct access", Unit::Fetcher, kMmioDirectAccess, 1},
 
     {"program status", Unit::Programs, kMmioProgramStatus, 1, 0, kReadOnly},
-    {"probe selector and data", Unit::Programs, 0x910, 2},
+    {"probe selector and data", Unit::Programs, kMmioProbeSelect, 2},
     {"program upload", Unit::Programs, kMmioProgramIndex, 2},
     {"program source", Unit::Programs, kMmioProgramSource, 1},
     {"program room", Unit::Programs, kMmioProgramRoom, 1, 0, kReadOnly},
-    {"probe control", Unit::Programs, 0x938, 1},
+    {"probe control", Unit::Programs, kMmioProbeControl, 1},
     {"texture cache", Unit::Programs, kMmioBC0, 1},
 
     Packets("vertex streams", kPktStream, 8),

@@ -66,7 +66,10 @@ void VertexStage::Upload(uint32_t word) {
 
 void VertexStage::TakeConstants(const uint32_t* words, uint32_t count) {
   const uint32_t constants = words[0], first = words[1];
-  if (constants * 4 + 4 != count) return;  // a frame for tests of the engine
+  if (constants * 4 + 4 != count) {
+    if (4 * count >= sizeof(test_)) memcpy(test_, words, sizeof(test_));
+    return;
+  }
   if (first >= kVertexConstants || constants > kVertexConstants - first) {
     Stop("constants %u to %u are sent", first, first + constants - 1);
   }

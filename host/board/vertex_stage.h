@@ -25,6 +25,9 @@ class VertexStage {
   void TakeConstants(const uint32_t* words, uint32_t count);
   void Draw(uint32_t frame, uint32_t space, const uint32_t* words, uint32_t count);
 
+  // What a test of the engine finds in its constants: the first two vertices of the last test frame, in turns.
+  uint32_t Probe(uint32_t selector) const { return test_[selector & 1][selector >> 16 & 3]; }
+
   std::vector<VertexEngine::Vertices> triangles;  // what was drawn, while somebody collects
   bool isCollecting = false;
 
@@ -43,6 +46,7 @@ class VertexStage {
   bool isFromMemory_ = false;
   std::array<uint32_t, kAreaInstructions * VertexProgram::kInstructionWords> area_{};
   uint32_t nextWord_ = 0;
+  uint32_t test_[2][4] = {};
 };
 
 }  // namespace host::chip

@@ -12,6 +12,7 @@
 #include "driver/core/memory.h"
 #include "driver/draw2d/ddi_call.h"
 #include "driver/ring/command_buffer.h"
+#include "driver/shaders/program_library.h"
 #include "driver/shaders/vs/toolkit.h"
 #include "host/engine/books.h"
 #include "host/engine/colours.h"
@@ -172,6 +173,23 @@ void EmitRedirected() {
   ShaderObjEmitFixed(program);
 }
 
+// Takes one program after the other to where the engine runs them. There are more than fit, so each is copied anew.
+template <uint32_t instructions>
+void LoadProgram() {
+  static CHwProgram* programs = [] {
+    auto* made = new CHwProgram[700];
+    for (uint32_t i = 0; i < 700; ++i) {
+      const uint32_t bytes = instructions * sizeof(HwInstruction);
+      SetProgramImage(&made[i], IdleImage(bytes), bytes, 0, kProgramEntry, 0);
+    }
+    return made;
+  }();
+  static uint32_t next = 0;
+  CProgramLibrary* library = PdevOf(Desktop<32>::Get().display.Pdev())->adapter->programLibrary;
+  if (library->LoadEngineProgram(&programs[next], kProgramEntry) == kProgramNotLoaded) abort();
+  next = (next + 1) % 700;
+}
+
 struct Benchmark {
   const char* name;
   uint32_t limit;      // instructions
@@ -222,6 +240,15 @@ const Benchmark kBenchmarks[] = {
      [] { EmitFixed<kPropClipPlanes, kPropPointSize, kPropDepthOffset, kPropPositionTest, kPropDepthBytes>(); }, [] {}},
     {"redirected texture coordinates, 6 instructions", 150 + 6 * 15, [] { EmitRedirected<0>(); }, [] {}},
     {"redirected texture coordinates, 22 instructions", 150 + 22 * 15, [] { EmitRedirected<0x3F>(); }, [] {}},
+    {"engine program in memory", 30,
+     [] {
+       static CProgramLibrary* library = PdevOf(Desktop<32>::Get().display.Pdev())->adapter->programLibrary;
+       static CHwProgram* program = library->ProgramForKind(kProgram3dMode, 0);
+       library->LoadEngineProgram(program, kProgramEntry);
+     },
+     [] {}},
+    {"engine program of 10 instructions into memory", 250 + 6 * 10, LoadProgram<10>, [] {}},
+    {"engine program of 128 instructions into memory", 250 + 6 * 128, LoadProgram<128>, [] {}},
     {"vertex shader of 128 slots", 400'000,
      [] {
        static const auto shaders = bench::RandomShaders(10, 128);

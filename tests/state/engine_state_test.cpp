@@ -127,7 +127,7 @@ TEST(EngineState, AResetSendsEveryRegister) {
     expected(0x21B4B3B2, 0, 0, 0)(0x2121B1B0, 0x80000000, 0x7FFFFFFF)(0x21B7B6B5, 0, 0, 0xFFFFFF);
     expected(0x4B4A4948, 0, 0, 0, 0)(0x21464544, 0, 0, 0)(0x212121DD, 0);
     expected(0x20203C3C, 0x20000000, 0x20000000)(0x20203C3C, 0x20000000, 0x20000000);
-    expected(0x4C3C3C3C, 0x20000000, 0x20000000, 0, 0)(0x21215147, 0, 0);
+    expected(0x4C3C3C3C, 0x20000000, 0x20000000, 0x80000000, 0)(0x21215147, 0, 0);
     expected(0x03020100, 0, 0, 0, 0)(0x07060504, 0, 0, 0, 0)(0x13121110, 0, 0, 0, 0)(0x21211819, 0xFFFFFFFF, 0);
     expected(0x2121212D, 0)(0x2121212C, 96);
     expected(0xACAFAFC0, 0x307, (serial + 24) | 1, serial + 24, 0x3FFF8842);
