@@ -29,7 +29,8 @@ std::vector<uint32_t> Join(std::vector<uint32_t> head, const Tokens& tail) {
 }
 
 const Tokens& Shader() {
-  static const Tokens tokens = Assemble("vs.1.1", "dcl 0 0, v0", "def c5, 1, 0.5, 0, -2", "add oPos, v0, c5", "mov oT0, v0");
+  static const Tokens tokens =
+      Assemble("vs.1.1", "dcl 0 0, v0", "def c5, 1, 0.5, 0, -2", "add oPos, v0, c5", "mov oT0, v0");
   return tokens;
 }
 
@@ -51,11 +52,10 @@ TEST(HwProgram, ShadersAreCompiledForBothWaysOfTheirCoordinates) {
   ASSERT_TRUE(ProgramFetchInputDecls(&program, &records, &count));
   EXPECT_EQ(count, 1u);
 
-  // Only the first one has coordinates to process.
-  EXPECT_TRUE(HwProgramSetOption(&program, kPropTexcoordProcessing, 1));
-  EXPECT_FALSE(HwProgramSetOption(&program, kPropTexcoordProcessing, 1));
-  EXPECT_EQ(ShaderObjGetProperty(program.compiled[0], kPropTexcoordProcessing), 1u);
-  EXPECT_EQ(ShaderObjGetProperty(program.compiled[1], kPropTexcoordProcessing), 0u);
+  EXPECT_TRUE(HwProgramSetOption(&program, kPropPointSize, 1));
+  EXPECT_FALSE(HwProgramSetOption(&program, kPropPointSize, 1));
+  for (const CHwVertexProgram* compiled : program.compiled)
+    EXPECT_EQ(ShaderObjGetProperty(compiled, kPropPointSize), 1u);
 }
 
 TEST(HwProgram, ShaderBlocksThatLieAreRefused) {

@@ -67,7 +67,7 @@ class Scene {
   void Create(Named& named) {
     named.name = ++names_;
     named.program.reset(new CHwProgram);
-    GiveImage(named.program.get(), named.name, Below(longest_ - 2) + 3);
+    GiveImage(named.program.get(), named.name, Length());
   }
   void Forget(const CHwProgram* program) {
     for (CHw3dShadow* context : contexts) {
@@ -95,6 +95,7 @@ class Scene {
     expected_.clear();
   }
 
+  uint32_t Length() { return kMarks + 2 + Below(longest_ - kMarks - 1); }
   uint32_t Below(uint32_t limit) { return std::uniform_int_distribution<uint32_t>(0, limit - 1)(random_); }
 
   Session session;
@@ -110,7 +111,6 @@ class Scene {
     context->vertices.elementCount = 1;
     context->vertices.elements[0] = 1u << 31 | 15u << 22;
     context->vertices.primitive = 0x305C;
-    context->dirty[0].groups[0] = kGroupElements | kGroupVertexProgram;
     return context;
   }
 
@@ -161,7 +161,7 @@ TEST(ProgramLibrary, EachTriangleComesFromItsOwnProgram) {
       } else if (what < 960) {  // the same program, with another image
         scene.library->InvalidateCachedProgram(named.program.get(), nullptr);
         scene.Forget(named.program.get());
-        GiveImage(named.program.get(), named.name, scene.Below(test.longest - 2) + 3);
+        GiveImage(named.program.get(), named.name, scene.Length());
       } else if (what < 980) {
         FenceEmitWait(scene.pdev, kNoRestore, 0);  // passes draws that weren't handed over
       } else if (what < 985) {
