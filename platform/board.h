@@ -172,7 +172,7 @@ enum PacketIndex : uint8_t {
   kPktStageProgram2 = 0x32,         // those of stages 3-6 follow
   kPktProgramControl = 0x3C,        // bit 31: program code has changed
   kPktClipProgram = 0x3E,
-  kPktVertexProgram = 0x40,         // further parts of the program follow
+  kPktVertexProgram = 0x40,         // the next word: its second part
   kPktStageControl = 0x44,
   kPktFogSource = 0x45,
   kPktCoordinateFormats = 0x46,

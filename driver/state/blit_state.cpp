@@ -65,13 +65,9 @@ void EmitPrograms(BltState* block, CIndirectCmdBuffer* buffer) {
   {
     FrameWriter frame(buffer, 40);
     // A vertex program of one part is entered at its start everywhere.
-    if (programs.Has(kVertexProgram)) {
-      BltProgram second = programs.Has(kVertexProgram2) ? kVertexProgram2 : kVertexProgram;
-      BltProgram third = programs.Has(kVertexProgram3) ? kVertexProgram3 : second;
-      constexpr uint32_t kFirst = kMmioPackets + 4 * kPktVertexProgram, kNone = kMmioPackets + 4 * kPktPad;
-      frame.Packet(BltStateHeaderPack(kFirst + 4, kFirst + 8, kNone, kNone), programs.Address(second),
-                   programs.Address(third));
-    }
+    if (programs.Has(kVertexProgram))
+      frame.Emit<kPktVertexProgram + 1>(
+          programs.Address(programs.Has(kVertexProgram2) ? kVertexProgram2 : kVertexProgram));
     if (groups & kGroupGuardBand)
       frame.Emit<kPktGuardBand, kPktGuardBand + 1, kPktGuardBand + 2, kPktGuardBand + 3>(
           block->guardBand[0], block->guardBand[1], block->guardBand[2], block->guardBand[3]);

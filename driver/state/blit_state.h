@@ -60,12 +60,6 @@ void BltStateEmit(BltState* block, CIndirectCmdBuffer* buffer);
 // The attributes that vertices get where no program writes them.
 void BltStateEmitAttributes(BltState* block, CIndirectCmdBuffer* buffer);
 
-// A packet header from the addresses of four registers.
-constexpr uint32_t BltStateHeaderPack(uint32_t a, uint32_t b, uint32_t c, uint32_t d) {
-  auto index = [](uint32_t address) { return static_cast<uint8_t>((address - kMmioPackets) / 4); };
-  return PacketHeader(index(a), index(b), index(c), index(d));
-}
-
 // Programs can't be evicted while they are suspended.
 void BltStateSuspendUnits(BltState* block, uint32_t on);
 void BltStateSetClipReject(BltState* block, const CAdapter* adapter);
