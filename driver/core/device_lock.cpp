@@ -8,36 +8,19 @@ constexpr uint32_t kRetryMicroseconds = 100;
 
 uint32_t CurrentThread() { return static_cast<uint32_t>(reinterpret_cast<uintptr_t>(EngGetCurrentThreadId())); }
 
+}  // namespace
+
 // Apart from the ordinary way, which finds the lock free.
-__attribute__((noinline, cold)) void WaitForLock(CAdapter* adapter) {
+__attribute__((cold)) void DevLockWait(CAdapter* adapter) {
   do SleepMicroseconds(kRetryMicroseconds);
   while (__atomic_exchange_n(&adapter->lockFlag, 1, __ATOMIC_ACQUIRE));
 }
-
-}  // namespace
 
 BOOL DevLockInit(CAdapter* adapter) {
   adapter->lockFlag = 0;
   adapter->lockOwner = 0;
   adapter->lockDepth = 0;
   return TRUE;
-}
-
-void DevLockAcquireAdapter(CAdapter* adapter) {
-  uint32_t thread = CurrentThread();
-  // Only the holder stores its own id, so a match can't be torn away by another thread.
-  if (__atomic_load_n(&adapter->lockOwner, __ATOMIC_RELAXED) != thread) {
-    if (__atomic_exchange_n(&adapter->lockFlag, 1, __ATOMIC_ACQUIRE)) WaitForLock(adapter);
-    __atomic_store_n(&adapter->lockOwner, thread, __ATOMIC_RELAXED);
-  }
-  ++adapter->lockDepth;
-}
-
-void DevLockRelease(CAdapter* adapter) {
-  if (--adapter->lockDepth) return;
-  // The owner goes first: once the flag is free, that word belongs to the next holder.
-  __atomic_store_n(&adapter->lockOwner, 0, __ATOMIC_RELAXED);
-  __atomic_store_n(&adapter->lockFlag, 0, __ATOMIC_RELEASE);
 }
 
 BOOL DevLockIsHeld(const CAdapter* adapter) {

@@ -7,8 +7,22 @@
 BOOL DevLockInit(CAdapter* adapter);
 
 // Recursive: a thread may take the lock again while it holds it. No fairness and no time-out.
-void DevLockAcquireAdapter(CAdapter* adapter);
-void DevLockRelease(CAdapter* adapter);
+void DevLockWait(CAdapter* adapter);
+inline void DevLockAcquireAdapter(CAdapter* adapter) {
+  const uint32_t thread = static_cast<uint32_t>(reinterpret_cast<uintptr_t>(EngGetCurrentThreadId()));
+  // Only the holder stores its own id, so a match can't be torn away by another thread.
+  if (__atomic_load_n(&adapter->lockOwner, __ATOMIC_RELAXED) != thread) {
+    if (__atomic_exchange_n(&adapter->lockFlag, 1, __ATOMIC_ACQUIRE)) [[unlikely]] DevLockWait(adapter);
+    __atomic_store_n(&adapter->lockOwner, thread, __ATOMIC_RELAXED);
+  }
+  ++adapter->lockDepth;
+}
+inline void DevLockRelease(CAdapter* adapter) {
+  if (--adapter->lockDepth) return;
+  // The owner goes first: once the flag is free, that word belongs to the next holder.
+  __atomic_store_n(&adapter->lockOwner, 0, __ATOMIC_RELAXED);
+  __atomic_store_n(&adapter->lockFlag, 0, __ATOMIC_RELEASE);
+}
 
 // Holds the board's device lock.
 class CDevLockGuard {

@@ -18,6 +18,14 @@ inline bool ClipRectTrivial(const CLIPOBJ* clip, const SURFOBJ* target, const RE
   return RectlIntersect(rect, surface, visible) &&
          (!clip || clip->iDComplexity == DC_TRIVIAL || RectlIntersect(*visible, clip->rclBounds, visible));
 }
+// Nothing is in its way, as with most fills.
+inline bool IsVisible(const CLIPOBJ* clip, const SURFOBJ* target, const RECTL& rect) {
+  const auto isWithin = [](LONG from, LONG to, LONG size) {
+    return static_cast<ULONG>(from) < static_cast<ULONG>(to) && static_cast<ULONG>(to) <= static_cast<ULONG>(size);
+  };
+  return (!clip || clip->iDComplexity == DC_TRIVIAL) && isWithin(rect.left, rect.right, target->sizlBitmap.cx) &&
+         isWithin(rect.top, rect.bottom, target->sizlBitmap.cy);
+}
 bool IsComplex(const CLIPOBJ* clip) { return clip && clip->iDComplexity != DC_TRIVIAL && clip->iDComplexity != DC_RECT; }
 
 constexpr bool UsesSource(uint32_t rop3) { return ((rop3 ^ rop3 >> 2) & 0x33) != 0; }
@@ -103,45 +111,52 @@ BOOL FillWithBrush(CDevSurface* surface, const RECTL& rect, uint32_t mix, const 
 // ---- Ways for a ROP3 on a device surface. FALSE: nothing was drawn, and the graphics engine has to do it --------------
 
 using RopHandler = BOOL(SURFOBJ* target, CLIPOBJ* clip, const RECTL& rect, BRUSHOBJ* brush, const POINTL* origin,
-                        uint32_t rop3);
+                        uint32_t mix);
 
 BOOL FillWithPattern(SURFOBJ* target, CLIPOBJ* clip, const RECTL& rect, BRUSHOBJ* brush, const POINTL* origin,
-                     uint32_t rop3) {
+                     uint32_t mix) {
   CDevSurface* surface = DevSurfaceOf(target);
   if (surface->flags & (kDevEvicted | kDevOversize)) return FALSE;
   RECTL visible;
   if (!ClipRectTrivial(clip, target, rect, &visible)) return TRUE;
   const void* realized = brush->pvRbrush ? brush->pvRbrush : BRUSHOBJ_pvGetRbrush(brush);
-  return realized && FillWithBrush(surface, visible, MixOf(rop3), *static_cast<const RealizedBrush*>(realized), origin,
+  return realized && FillWithBrush(surface, visible, mix, *static_cast<const RealizedBrush*>(realized), origin,
                                    IsComplex(clip) ? clip : nullptr);
 }
 
 BOOL RopPatDstBlt(SURFOBJ* target, CLIPOBJ* clip, const RECTL& rect, BRUSHOBJ* brush, const POINTL* origin,
-                  uint32_t rop3) {
-  if (brush && brush->iSolidColor == kNoSolidColour) return FillWithPattern(target, clip, rect, brush, origin, rop3);
+                  uint32_t mix) {
+  if (brush && brush->iSolidColor == kNoSolidColour) return FillWithPattern(target, clip, rect, brush, origin, mix);
+  const RECTL* drawn = &rect;
   RECTL visible;
-  if (!ClipRectTrivial(clip, target, rect, &visible)) return TRUE;
-  if (IsComplex(clip)) return FillClipped(DevSurfaceOf(target), visible, MixOf(rop3), brush, clip);
-  return FillRopTrivial(DevSurfaceOf(target), visible, MixOf(rop3), brush);
+  if (!IsVisible(clip, target, rect)) {
+    if (!ClipRectTrivial(clip, target, rect, &visible)) return TRUE;
+    if (IsComplex(clip)) return FillClipped(DevSurfaceOf(target), visible, mix, brush, clip);
+    drawn = &visible;
+  }
+  return FillRopTrivial(DevSurfaceOf(target), *drawn, mix, brush);
 }
 
-BOOL RopConstBlt(SURFOBJ* target, CLIPOBJ* clip, const RECTL& rect, BRUSHOBJ*, const POINTL*, uint32_t rop3) {
+BOOL RopConstBlt(SURFOBJ* target, CLIPOBJ* clip, const RECTL& rect, BRUSHOBJ*, const POINTL*, uint32_t mix) {
   RECTL visible;
   if (!ClipRectTrivial(clip, target, rect, &visible)) return TRUE;
-  if (IsComplex(clip)) return FillClipped(DevSurfaceOf(target), visible, MixOf(rop3), nullptr, clip);
-  return FillConstTrivial(DevSurfaceOf(target), visible, MixOf(rop3));
+  if (IsComplex(clip)) return FillClipped(DevSurfaceOf(target), visible, mix, nullptr, clip);
+  return FillConstTrivial(DevSurfaceOf(target), visible, mix);
 }
 
 BOOL RopNopBlt(SURFOBJ*, CLIPOBJ*, const RECTL&, BRUSHOBJ*, const POINTL*, uint32_t) { return TRUE; }
 
 BOOL LeaveToGraphicsEngine(SURFOBJ*, CLIPOBJ*, const RECTL&, BRUSHOBJ*, const POINTL*, uint32_t) { return FALSE; }
 
-struct RopHandlers { RopHandler* of[256]; };
-constexpr RopHandlers Rop3Table = [] {
-  RopHandlers table;
-  for (uint32_t rop3 = 0; rop3 < 256; ++rop3) table.of[rop3] = UsesSource(rop3) ? LeaveToGraphicsEngine : RopPatDstBlt;
-  table.of[0x00] = table.of[0x55] = table.of[0xFF] = RopConstBlt;
-  table.of[0xAA] = RopNopBlt;
+struct RopWays {
+  struct { RopHandler* handler; uint32_t mix; } of[256];
+};
+constexpr RopWays Rop3Table = [] {
+  RopWays table;
+  for (uint32_t rop3 = 0; rop3 < 256; ++rop3)
+    table.of[rop3] = {UsesSource(rop3) ? LeaveToGraphicsEngine : RopPatDstBlt, MixOf(rop3)};
+  table.of[0x00].handler = table.of[0x55].handler = table.of[0xFF].handler = RopConstBlt;
+  table.of[0xAA].handler = RopNopBlt;
   return table;
 }();
 
@@ -149,9 +164,9 @@ constexpr RopHandlers Rop3Table = [] {
 
 BOOL DDICALL DrvBitBlt(SURFOBJ* psoTrg, SURFOBJ* psoSrc, SURFOBJ* psoMask, CLIPOBJ* pco, XLATEOBJ* pxlo, RECTL* prclTrg,
                        POINTL* pptlSrc, POINTL* pptlMask, BRUSHOBJ* pbo, POINTL* pptlBrush, ROP4 rop4) {
-  const uint32_t rop3 = rop4 & 0xFF;
-  const bool isMasked = rop3 != (rop4 >> 8 & 0xFF);
-  if (!isMasked && DevSurfaceOf(psoTrg) && Rop3Table.of[rop3](psoTrg, pco, *prclTrg, pbo, pptlBrush, rop3)) return TRUE;
+  const auto& way = Rop3Table.of[rop4 & 0xFF];
+  const bool isMasked = ((rop4 ^ rop4 >> 8) & 0xFF) != 0;
+  if (!isMasked && DevSurfaceOf(psoTrg) && way.handler(psoTrg, pco, *prclTrg, pbo, pptlBrush, way.mix)) return TRUE;
   return DdiCallExecute(
       DdiBitBlt(psoTrg, psoSrc, psoMask, pco, pxlo, prclTrg, pptlSrc, pptlMask, pbo, pptlBrush, rop4));
 }
