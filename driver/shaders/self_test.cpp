@@ -76,8 +76,8 @@ BOOL EngineSelfTest(CProgramLibrary* library, uint32_t rounds) {
   CAdapter* adapter = library->adapter;
   CIndirectCmdBuffer* buffer = adapter->indirectBuffer;
   buffer->rangeStartFlags = kRangeFramed;
-  RegWrite(adapter, kMmioProgramSource, 0);
   UploadToEngine(adapter, 0, IdleImage(kTestImageBytes), kTestImageBytes);
+  RegWrite(adapter, kMmioProgramSource, 0);
   ConstRecordEmit(buffer);
   DmaFlush(buffer);
   StartProgram(buffer, 0);

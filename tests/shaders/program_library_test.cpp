@@ -1,6 +1,7 @@
 // Programs come and go in the engine's memory while a late board still has to run them.
 #include "driver/shaders/program_library.h"
 
+#include <algorithm>
 #include <memory>
 #include <random>
 
@@ -8,6 +9,7 @@
 #include "driver/ring/fences.h"
 #include "driver/shaders/self_test.h"
 #include "driver/state/engine_state.h"
+#include "host/board/vertex_engine.h"
 #include "tests/session/session.h"
 
 namespace {
@@ -67,7 +69,12 @@ class Scene {
   void Create(Named& named) {
     named.name = ++names_;
     named.program.reset(new CHwProgram);
+    Rebuild(named);
+  }
+  // With room behind it, so that memory is soon used up.
+  void Rebuild(Named& named) {
     GiveImage(named.program.get(), named.name, Length());
+    named.program->chunkCount += Below(12);
   }
   void Forget(const CHwProgram* program) {
     for (CHw3dShadow* context : contexts) {
@@ -136,11 +143,13 @@ TEST(ProgramLibrary, EachTriangleComesFromItsOwnProgram) {
     host::BoardProfile profile;
     uint32_t cacheMode;
     uint32_t programs, longest;
+    bool changes = false;  // the mode, with each second head
   } kCases[] = {
       {"bus pages", Profile(0, 0), 1, 400, 600},
       {"non-local pages", Profile(kCapNonLocal, 0, 9), 1, 400, 600},
       {"no pages", Profile(0, kCapBusPages), 1, 30, kLongestInArea},
       {"no memory wanted", Profile(0, 0, 9), 0, 30, kLongestInArea},
+      {"now and then", Profile(0, 0), 1, 400, kLongestInArea, true},
   };
   for (const auto& test : kCases) {
     SCOPED_TRACE(test.name);
@@ -148,35 +157,128 @@ TEST(ProgramLibrary, EachTriangleComesFromItsOwnProgram) {
     scene.programs.resize(test.programs);
     for (Named& named : scene.programs) scene.Create(named);
 
-    for (uint32_t step = 0; step < 3000 && !testing::Test::HasFailure(); ++step) {
+    for (uint32_t step = 0; step < 5000 && !testing::Test::HasFailure(); ++step) {
       Named& named = scene.programs[scene.Below(test.programs)];
       const uint32_t what = scene.Below(1000);
-      if (what < 900) {
+      if (what < 960) {
         CHw3dShadow* context = scene.contexts[scene.Below(3)];
-        for (uint32_t i = scene.Below(3) + 1; i; --i) scene.Draw(context, named);
-      } else if (what < 930) {
+        const CHwProgram* last = context->programs.programs[kVertexProgram];
+        const auto same = std::find_if(scene.programs.begin(), scene.programs.end(),
+                                       [&](const Named& other) { return other.program.get() == last; });
+        scene.Draw(context, scene.Below(3) && same != scene.programs.end() ? *same : named);
+      } else if (what < 970) {
         scene.library->InvalidateCachedProgram(named.program.get(), nullptr);
         scene.Forget(named.program.get());
         scene.Create(named);
-      } else if (what < 960) {  // the same program, with another image
+      } else if (what < 980) {  // the same program, with another image
         scene.library->InvalidateCachedProgram(named.program.get(), nullptr);
         scene.Forget(named.program.get());
-        GiveImage(named.program.get(), named.name, scene.Length());
-      } else if (what < 980) {
-        FenceEmitWait(scene.pdev, kNoRestore, 0);  // passes draws that weren't handed over
-      } else if (what < 985) {
-        scene.library->ProgramMemReset(FALSE);
+        scene.Rebuild(named);
       } else if (what < 990) {
+        FenceEmitWait(scene.pdev, kNoRestore, 0);  // passes draws that weren't handed over
+      } else if (what < 993) {
+        scene.library->ProgramMemReset(FALSE);
+      } else if (what < 994) {
         scene.ExpectDrawn();
-      } else if (what < 995) {
+      } else if (what < 997) {
         scene.session.driver->DrvAssertMode(scene.session.heads[0]->Pdev(), FALSE);
         scene.session.driver->DrvAssertMode(scene.session.heads[0]->Pdev(), TRUE);
       } else if (scene.session.heads[1]) {
         scene.session.DisableHead(1);
       } else {
+        if (test.changes) scene.session.miniport.SetOption("3D.VECacheMode", !scene.library->IsInMemory());
         ASSERT_TRUE(scene.session.EnableHead(1));
       }
     }
     scene.ExpectDrawn();
+  }
+}
+
+TEST(ProgramLibrary, PreloadedProgramsHaveTheirSizes) {
+  Scene scene(Profile(0, 0), {}, 0);
+  const struct {
+    uint32_t kind, index, bytes;
+  } kCases[] = {{0, 0, 168},  {1, 0, 348},  {2, 0, 300},   {3, 0, 180},  {4, 0, 120}, {4, 3, 120},
+                {4, 4, 144},  {4, 15, 408}, {4, 16, 0},    {5, 0, 0},    {6, 0, 564}, {7, 0, 0},
+                {8, 0, 228},  {9, 0, 504},  {10, 0, 0},    {11, 0, 192}, {12, 0, 0},  {13, 0, 0},
+                {14, 0, 684}, {15, 0, 120}, {16, 0, 4932}, {17, 0, 0},   {~0u, 0, 0}};
+  for (const auto& test : kCases) {
+    const CHwProgram* program = scene.library->ProgramForKind(test.kind, test.index);
+    ASSERT_EQ(program ? program->imageBytes : 0, test.bytes) << test.kind << ", " << test.index;
+    if (!program) continue;
+    EXPECT_EQ(host::chip::VertexProgram(program->image->words, test.bytes / 12).Fault(), "");
+  }
+}
+
+TEST(ProgramLibrary, ProgramsThatCanNeverFitAreRefused) {
+  constexpr uint32_t kChunk = 128, kDynamicChunks = 682 - 8;  // resident programs have one each, the last one four
+  const struct {
+    uint32_t cacheMode, length;
+    bool fits;
+  } kCases[] = {{1, 0, false},
+                {1, kDynamicChunks * kChunk, true},
+                {1, kDynamicChunks * kChunk + 1, false},
+                {1, 0x7FFFFFFF / 12, false},
+                {0, 0, false},
+                {0, kLongestInArea, true},
+                {0, kLongestInArea + 1, false},
+                {0, 0x7FFFFFFF / 12, false}};
+  for (const auto& test : kCases) {
+    SCOPED_TRACE(testing::Message() << test.cacheMode << ", " << test.length);
+    Scene scene(Profile(0, 0), {{"3D.VECacheMode", test.cacheMode}}, 0);
+    std::vector<HwInstruction> image(test.fits ? test.length : 0);
+    CHwProgram program;
+    SetProgramImage(&program, image.data(), 12 * test.length, 0, kProgramEntry, 0);
+    EXPECT_EQ(scene.library->LoadEngineProgram(&program, kProgramEntry) != kProgramNotLoaded, test.fits);
+    EXPECT_EQ(program.isResident, test.fits);
+    scene.library->InvalidateCachedProgram(&program, nullptr);
+  }
+}
+
+// Memory holds two of these programs. A letter draws with one, a small letter deletes it, a dot lets the board finish.
+TEST(ProgramLibrary, OnlyWhatIsDoneMakesRoom) {
+  for (const char* script : {"ABC", "AB.AC", "AB.BAC", "ABaC", "AB.AaC", "AB.ABbaC", "ABCABCBA"}) {
+    SCOPED_TRACE(script);
+    Scene scene(Profile(0, 0), {}, 0);
+    scene.programs.resize(3);
+    for (Named& named : scene.programs) {
+      named.name = 1 + (&named - scene.programs.data());
+      named.program.reset(new CHwProgram);
+      GiveImage(named.program.get(), named.name, 100);
+      named.program->chunkCount = 337;
+    }
+    for (const char* step = script; *step; ++step) {
+      if (*step == '.') {
+        scene.ExpectDrawn();
+      } else if (*step >= 'a') {
+        Named& named = scene.programs[*step - 'a'];
+        scene.library->InvalidateCachedProgram(named.program.get(), nullptr);
+        scene.Forget(named.program.get());
+      } else {
+        scene.Draw(scene.contexts[0], scene.programs[*step - 'A']);
+      }
+    }
+    scene.ExpectDrawn();
+  }
+}
+
+TEST(ProgramLibrary, TheSelfTestLeavesEverythingAsItWas) {
+  for (uint32_t cacheMode : {0, 1}) {
+    SCOPED_TRACE(cacheMode);
+    Scene scene(Profile(0, 0), {{"3D.VECacheMode", cacheMode}}, 300);
+    scene.programs.resize(1);
+    scene.Create(scene.programs[0]);
+    scene.Draw(scene.contexts[0], scene.programs[0]);
+    EXPECT_TRUE(EngineSelfTest(scene.library, 1));
+    CHw3dShadow* context = scene.contexts[0];
+    context->dirty[0].groups[0] = kAllGroups;  // the test runs before the engine has any state
+    scene.Draw(context, scene.programs[0]);
+    scene.ExpectDrawn();
+
+    uint32_t entry[4];
+    EXPECT_EQ(EngineMemProbe(&entry, scene.pdev->adapter, 3, 2, 383), 4u);
+    EXPECT_EQ(EngineMemProbe(&entry, scene.pdev->adapter, 4, 2, 383), 1u);
+    for (uint32_t type : {6u, 7u, 11u, 32u, ~0u})
+      EXPECT_EQ(EngineMemProbe(&entry, scene.pdev->adapter, type, 0, 0), 0u);
   }
 }
