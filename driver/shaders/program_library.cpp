@@ -250,10 +250,6 @@ void CProgramLibrary::FenceUses() {
   } while (unfenced_);
 }
 
-BOOL CProgramLibrary::IsInUse(const CHwProgram* program) const {
-  return program->boundPlaces || program->isUnfenced || !FencePassed(adapter->shared, program->lastUse);
-}
-
 void CProgramLibrary::InvalidateCachedProgram(CHwProgram* program, CHwProgram** recent) {
   DevLockExpect(adapter);
   for (uint32_t place = 0; program->boundPlaces; ++place) {
@@ -318,14 +314,14 @@ BOOL CProgramLibrary::ProgramMemLoad(CHwProgram* program) {
   uint32_t first;
   if (!ProgramMemAlloc(program->chunkCount, &first)) return FALSE;
   const uint32_t offset = first * kProgramChunkBytes;
-  __builtin_memcpy(base_ + offset, program->image, program->imageBytes);
+  MemCopyBytes(base_ + offset, program->image, program->imageBytes);
   program->codeAddress = (baseAddress_ + offset) / 3 | memoryKind_;
   program->firstChunk = first;
   for (uint32_t run = program->chunkCount; run; --run, ++first) slots_[first] = {program, run, 0};
   return TRUE;
 }
 
-BOOL CProgramLibrary::ProgramMemAlloc(uint32_t count, uint32_t* first) {
+inline BOOL CProgramLibrary::ProgramMemAlloc(uint32_t count, uint32_t* first) {
   FenceUses();
   if (!FindRun(nextSlot_, count, FALSE, first) && !FindRun(firstDynamic_, count, FALSE, first)) {
     if (!FindRun(firstDynamic_, count, TRUE, first)) return FALSE;
@@ -359,16 +355,17 @@ BOOL CProgramLibrary::FindRun(uint32_t from, uint32_t count, BOOL evenInUse, uin
   return FALSE;
 }
 
-void CProgramLibrary::Evict(uint32_t first, uint32_t count) {
-  for (uint32_t i = first; i < first + count;) {
-    ProgramMemSlot* slot = &slots_[i];
-    const uint32_t run = slot->run;
-    if (slot->program) slot->program->isResident = 0;
-    for (uint32_t k = 0; k < run; ++k) slot[k] = {};
+// The caller gives the chunks to another program.
+inline void CProgramLibrary::Evict(uint32_t first, uint32_t count) {
+  uint32_t i = first;
+  while (i < first + count) {
+    const ProgramMemSlot& slot = slots_[i];
+    if (slot.program) slot.program->isResident = 0;
     // The engine may still keep what it has run from here.
-    if (run) hasChanged_ = 1;
-    i += run ? run : 1;
+    if (slot.run) hasChanged_ = 1;
+    i += slot.run ? slot.run : 1;
   }
+  while (i > first + count) slots_[--i] = {};
 }
 
 // ---- The board's library

@@ -1,7 +1,7 @@
 // What the 3D engine executes: the board's preloaded programs, and the memory that it runs every program from.
 #pragma once
 
-#include "driver/core/pdev.h"
+#include "driver/chip/serials.h"
 #include "driver/shaders/hw_program.h"
 
 class CProgramComposer;
@@ -51,7 +51,9 @@ class CProgramLibrary : public DevObject {
   // A compiled program's settings have changed.
   void HwProgramRebuild(CHwProgram* program);
   // TRUE while the engine may run it without another load.
-  BOOL IsInUse(const CHwProgram* program) const;
+  BOOL IsInUse(const CHwProgram* program) const {
+    return program->boundPlaces || program->isUnfenced || !FencePassed(adapter->shared, program->lastUse);
+  }
   // Frees what was loaded; resident programs too when `all` is set.
   void ProgramMemReset(BOOL all);
   // TRUE once after program memory has changed: the engine then has to drop what it keeps of it.

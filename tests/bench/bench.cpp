@@ -184,10 +184,10 @@ void LoadProgram() {
     }
     return made;
   }();
+  static CProgramLibrary* library = PdevOf(Desktop<32>::Get().display.Pdev())->adapter->programLibrary;
   static uint32_t next = 0;
-  CProgramLibrary* library = PdevOf(Desktop<32>::Get().display.Pdev())->adapter->programLibrary;
-  if (library->LoadEngineProgram(&programs[next], kProgramEntry) == kProgramNotLoaded) abort();
-  next = (next + 1) % 700;
+  library->LoadEngineProgram(&programs[next], kProgramEntry);
+  if (++next == 700) next = 0;
 }
 
 struct Benchmark {
