@@ -42,6 +42,44 @@ TEST(Composer, PlacesAndLightsATriangle) {
   EXPECT_EQ(lit[0][0], unlit[0][0]);
 }
 
+// The engine runs them for each vertex.
+TEST(Composer, ProgramsAreShort) {
+  State plain;
+  plain.stages = {{}};
+  auto lit = [&](std::vector<Light> lights) {
+    State state = plain;
+    state.lighting = true;
+    state.lights = std::move(lights);
+    state.ambient = state.material.ambient = {1, 1, 1, 1};
+    return state;
+  };
+  const Light point = {.type = kPoint}, spot = {.type = kSpot};
+  State fogged = plain, seenFromHere = lit({{}}), blended = lit({{}});
+  fogged.vertexFog = kLinear;
+  seenFromHere.localViewer = true;
+  blended.matrices = 4;
+  blended.indexed = true;
+  const struct {
+    const char* name;
+    State state;
+    uint32_t instructions;
+  } kCases[] = {
+      {"one texture", plain, 14},
+      {"linear fog", fogged, 22},
+      {"directional light", lit({{}}), 29},
+      {"directional light, local viewer", seenFromHere, 37},
+      {"point light", lit({point}), 46},
+      {"spot light", lit({spot}), 54},
+      {"eight point lights", lit(std::vector<Light>(8, point)), 172},
+      {"four indexed matrices", blended, 67},
+  };
+  for (const auto& test : kCases) {
+    const std::vector<HwInstruction> program = Compose(test.state);
+    ASSERT_FALSE(program.empty()) << test.name;
+    EXPECT_LE(program.size(), test.instructions) << test.name;
+  }
+}
+
 // Bits from anywhere, in all fields that the composer reads; but often values that make sense.
 struct AnyState {
   explicit AnyState(std::mt19937& random) {
