@@ -12,6 +12,7 @@
 #include "driver/core/memory.h"
 #include "driver/draw2d/ddi_call.h"
 #include "driver/ring/command_buffer.h"
+#include "driver/shaders/composed_programs.h"
 #include "driver/shaders/program_library.h"
 #include "driver/shaders/vs/toolkit.h"
 #include "host/engine/books.h"
@@ -190,6 +191,64 @@ void LoadProgram() {
   if (++next == 700) next = 0;
 }
 
+CProgramLibrary* programLibrary;
+
+// Vertex processing with one texture.
+struct FixedState {
+  FixedState() {
+    inputs.stages = &summary;
+    inputs.fog = &fog;
+    summary.count = 1;
+    key.modes.context = kContextDirect3d;
+    key.modes.primitiveClass = kClassTriangles;
+    key.blendMatrices = kOneMatrix;
+  }
+  explicit FixedState(uint32_t pointLights) : FixedState() {
+    inputs.flags.lighting = 1;
+    key.lights.points = pointLights;
+    key.features.normals = key.features.eyePosition = 1;
+  }
+  void Find(ComposedPrograms* composed) const {
+    if (!programLibrary) programLibrary = PdevOf(Desktop<32>::Get().display.Pdev())->adapter->programLibrary;
+    GetVertexProgram(programLibrary, composed, inputs, key, {});
+  }
+
+  StageSummary summary = {};
+  VertexFog fog = {};
+  PipeStateInputs inputs = {};
+  FixedFunctionKey key = {};
+};
+const FixedState kUnlit, kEightLights(8);
+ComposedPrograms unlit, eightLights, manyPrograms;
+
+// Programs stay behind, so that nothing of their end is counted.
+void Compose(const FixedState& state) {
+  ComposedPrograms composed;
+  state.Find(&composed);
+  composed.vertices.first = nullptr;
+}
+// They are too large for the driver's pools, and so are their images.
+template <uint32_t instructions>
+void GiveMemory() {
+  EngAllocMem(FL_ZERO_MEMORY, sizeof(CHwProgram), 0);
+  EngAllocMem(FL_ZERO_MEMORY, instructions * sizeof(HwInstruction), 0);
+}
+
+void FindLastOfMany() {
+  static FixedState state(0);
+  auto find = [](uint32_t number) {
+    state.key.modes.clipPlanes = number % 7;
+    state.key.lights.points = number / 7 % 13;
+    state.key.lights.diffuseSource = number / 91 % 3;
+    state.key.lights.specularSource = number / 273;
+    state.Find(&manyPrograms);
+  };
+  constexpr uint32_t kPrograms = 682;
+  while (manyPrograms.vertices.count < kPrograms) find(manyPrograms.vertices.count);
+  for (CHwProgram*& recent : manyPrograms.recent) recent = nullptr;
+  find(kPrograms - 1);
+}
+
 struct Benchmark {
   const char* name;
   uint32_t limit;      // instructions
@@ -249,6 +308,11 @@ const Benchmark kBenchmarks[] = {
      [] {}},
     {"engine program of 10 instructions into memory", 250 + 6 * 10, LoadProgram<10>, [] {}},
     {"engine program of 128 instructions into memory", 250 + 6 * 128, LoadProgram<128>, [] {}},
+    {"composed program like the last one", 200, [] { kUnlit.Find(&unlit); }, [] {}},
+    {"composed program like the last one, eight lights", 200, [] { kEightLights.Find(&eightLights); }, [] {}},
+    {"composed program at the end of a full list", 12'000, FindLastOfMany, [] {}},
+    {"composing a program for one texture", 2000, [] { Compose(kUnlit); }, GiveMemory<14>, 1000, 3},
+    {"composing a program for eight lights", 7000, [] { Compose(kEightLights); }, GiveMemory<172>, 1000, 3},
     {"vertex shader of 128 slots", 400'000,
      [] {
        static const auto shaders = bench::RandomShaders(10, 128);
@@ -291,8 +355,9 @@ int main(int argc, char** argv) {
     benchmark.operation();
     host::RefuseAllocation(0);
     for (int i = atoi(argv[2]); i; --i) benchmark.operation();
+    const uint32_t asked = host::AllocationsAsked();
     for (int i = atoi(argv[3]); i; --i) benchmark.engine();
-    if (uint32_t asked = host::AllocationsAsked(); asked > atoi(argv[2]) * benchmark.memory) {
+    if (asked > atoi(argv[2]) * benchmark.memory) {
       fprintf(stderr, "%s: asked the engine for memory or events %u times\n", benchmark.name, asked);
       return 1;
     }
