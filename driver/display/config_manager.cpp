@@ -394,9 +394,11 @@ BOOL TryLayer(CDisplayConfigManager* manager, CDisplayHead* head, uint32_t type)
 
 BOOL TrySwitch(CDisplayConfigManager* manager, CDisplayHead* head, BOOL enable, uint32_t type) {
   if (!enable) {
-    CDisplayConfig* config = ConfigListFindByType(ListsOf(manager, head), type);
+    const CDisplayConfig* config = CurrentOf(manager, head);
+    if (!config || config->type != type) return TRUE;
     const CDisplayConfig* next = ConfigListNextAfterDetach(ListsOf(manager, head), config);
-    return !next || TryLayer(manager, head, next->type);
+    if (!next && type == kConfigDesktop) return TRUE;
+    return TryLayer(manager, head, next ? next->type : uint32_t{kConfigDesktop});
   }
   if (!IsBaseType(type)) return TryLayer(manager, head, type);
   head->switchDone = 0;
@@ -612,6 +614,7 @@ BOOL DisplayHeadsModuleInit(CPdev* pdev) {
 }
 
 void DisplayHeadsModuleCleanup(CPdev* pdev) {
+  ConfigBlockCacheRelease(pdev);
   if (pdev->displayHead && IsOnlyPdevOnHead(pdev)) pdev->displayHead->initialised = 0;
   pdev->displayConfigs = nullptr;
   pdev->displayHead = nullptr;
@@ -686,6 +689,14 @@ BOOL DisplayApplyConfig(CDisplayConfigManager* manager, CDisplayHead* head, uint
   if (config && !head->trial && type == kConfigTimings) return FALSE;  // a switch wouldn't make the output take them
   if (!DisplayHeadConfigParams(head, TRUE, type, parameters)) return head->changeFlags != 0;
   return !config || config->state != ConfigState::Active || DisplaySetConfigType(manager, head, TRUE, type);
+}
+
+BOOL DisplayApplyOrKeep(CDisplayConfigManager* manager, CDisplayHead* head, uint32_t type, void* parameters) {
+  ConfigParameters before;
+  const BOOL hasParameters = DisplayHeadConfigParams(head, FALSE, type, &before);
+  if (DisplayApplyConfig(manager, head, type, parameters)) return TRUE;
+  if (hasParameters) DisplayHeadConfigParams(head, TRUE, type, &before);
+  return FALSE;
 }
 
 BOOL DisplaySetConfigType(CDisplayConfigManager* manager, CDisplayHead* head, BOOL enable, uint32_t type) {

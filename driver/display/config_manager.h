@@ -47,6 +47,8 @@ uint32_t DisplayConfigTypeBit(const CDisplayConfig* config);  // as the scaler r
 BOOL DisplaySetConfigType(CDisplayConfigManager* manager, CDisplayHead* head, BOOL enable, uint32_t type);
 // New parameters for a type: they take effect at once when it is active.
 BOOL DisplayApplyConfig(CDisplayConfigManager* manager, CDisplayHead* head, uint32_t type, void* parameters);
+// The same, but parameters that are refused don't stay stored, where the next mode set would fail by them.
+BOOL DisplayApplyOrKeep(CDisplayConfigManager* manager, CDisplayHead* head, uint32_t type, void* parameters);
 BOOL DisplaySwitchConfig(CDisplayConfigManager* manager, CDisplayHead* head, BOOL enable, uint32_t type);
 BOOL DisplayRefreshDefaultModes(CDisplayConfigManager* manager, CDisplayHead* head, BOOL enable);
 // The pointer has moved.

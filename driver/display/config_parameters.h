@@ -58,6 +58,19 @@ struct TimingParameters {
   uint32_t output;
   uint32_t selector;
 };
+// The record of any type that has one.
+union ConfigParameters {
+  DesktopParameters desktop;
+  ZoomParameters zoom;
+  PartnerViewParameters partnerView;
+  ArrangementParameters arrangement;
+  WideParameters wide;
+  DefaultModesParameters defaultModes;
+  ModeSetParameters modeSet;
+  ColourBarsParameters colourBars;
+  GridParameters grid;
+  TimingParameters timing;
+};
 static_assert(sizeof(PartnerViewParameters) == 72 && sizeof(ModeSetParameters) == 40 && sizeof(TimingParameters) == 24);
 
 // The mode of an output that mirrors video, beside the parameters of the default modes.

@@ -288,10 +288,10 @@ BOOL HeadReapplyMode(CPdev* pdev, CDisplayHead* head, uint32_t rotation) {
   if (DisplayHasConfig(manager, head, kConfigWide)) {
     WideParameters wide = head->parameters.wide;
     wide.option99 = rotation;
-    return DisplayApplyConfig(manager, head, kConfigWide, &wide);
+    return DisplayApplyOrKeep(manager, head, kConfigWide, &wide);
   }
   if (rotation == head->currentMode.rotation) return TRUE;
   DesktopParameters desktop = head->parameters.desktop;
   desktop.rotation = rotation;
-  return DisplayApplyConfig(manager, head, kConfigDesktop, &desktop);
+  return DisplayApplyOrKeep(manager, head, kConfigDesktop, &desktop);
 }

@@ -82,8 +82,8 @@ BOOL PrimaryPlanQuery(CPdev* pdev, CDisplaySurfacePlan* plan) {
   return TRUE;
 }
 
-uint32_t DisplayWidthLessBorders(CPdev* pdev, uint32_t width) {
-  const ModeRecord& layout = pdev->displayHead->layoutMode;
+uint32_t DisplayWidthLessBorders(CPdev* pdev, const CDisplayHead* head, uint32_t width) {
+  const ModeRecord& layout = head->layoutMode;
   const uint32_t(&gaps)[3] = layout.columnGaps;
   const BOOL isRow = layout.columns >= 2 && layout.rows == 1;
   const BOOL isSquare = layout.columns == 2 && layout.rows == 2;
@@ -91,8 +91,8 @@ uint32_t DisplayWidthLessBorders(CPdev* pdev, uint32_t width) {
   return width - gaps[0] - (isRow ? gaps[1] + gaps[2] : 0);
 }
 
-uint32_t DisplayHeightLessBorders(CPdev* pdev, uint32_t height) {
-  const ModeRecord& layout = pdev->displayHead->layoutMode;
+uint32_t DisplayHeightLessBorders(CPdev* pdev, const CDisplayHead* head, uint32_t height) {
+  const ModeRecord& layout = head->layoutMode;
   const BOOL isSquare = layout.columns == 2 && layout.rows == 2;
   return isSquare && MiniportGetParam(pdev, kParameterGapCompensation) ? height - layout.rowGap : height;
 }

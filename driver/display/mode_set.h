@@ -14,5 +14,5 @@ BOOL HeadApplyBaseMode(CPdev* pdev, CDisplayHead* head, ModeRecord* mode, Output
 BOOL PrimaryPlanQuery(CPdev* pdev, CDisplaySurfacePlan* plan);
 
 // The part of a desktop over several outputs that they really show: without the gaps between them.
-uint32_t DisplayWidthLessBorders(CPdev* pdev, uint32_t width);
-uint32_t DisplayHeightLessBorders(CPdev* pdev, uint32_t height);
+uint32_t DisplayWidthLessBorders(CPdev* pdev, const CDisplayHead* head, uint32_t width);
+uint32_t DisplayHeightLessBorders(CPdev* pdev, const CDisplayHead* head, uint32_t height);

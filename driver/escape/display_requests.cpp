@@ -15,7 +15,7 @@
 
 namespace {
 
-constexpr uint32_t kLayoutChange = 16, kTimingChange = 0x4080, kDefaultModesChange = 32;
+constexpr uint32_t kLayoutChange = 16, kTimingChange = 0x4080;
 
 // Which of the features that share a type is chosen.
 BOOL IsChosen(const Feature& feature, const CDisplayHead* head) {
@@ -40,12 +40,13 @@ void AnswerDesktop(UtilityReply* reply, SIZEL size, uint32_t bitsPerPixel, uint3
 
 // What the caller has to do for the change to show: a mode set of the answered size, unless the flags are clear of it.
 void AnswerChange(CPdev* pdev, CDisplayHead* head, uint32_t change, UtilityReply* reply) {
+  if (CPdev* own = DisplayHeadPdev(head)) pdev = own;  // some features belong to another head
   uint32_t flags = 0;
   DisplayChangeFlags(pdev, head, &flags, &change);
   const ModeRecord& mode = head->layoutMode;
   reply->words[1] = flags;
-  const SIZEL size = {static_cast<LONG>(DisplayWidthLessBorders(pdev, mode.width)),
-                      static_cast<LONG>(DisplayHeightLessBorders(pdev, mode.height))};
+  const SIZEL size = {static_cast<LONG>(DisplayWidthLessBorders(pdev, head, mode.width)),
+                      static_cast<LONG>(DisplayHeightLessBorders(pdev, head, mode.height))};
   AnswerDesktop(reply, size, mode.bitsPerPixel, mode.refreshInUse);
   if (!head->trial) DisplayConfigCommit(pdev, head, flags);
 }
@@ -84,7 +85,9 @@ uint32_t QueryFeature(CPdev* pdev, const UtilityRequest& request, UtilityReply* 
     case kFeatureSpanning2:
       supported = enabled = head->spanningKind == feature->first ? head->spanningOwner : 0;
       break;
-    case kFeatureOutputState: supported = 1; break;
+    case kFeatureOutputState:
+    case kFeatureOutputState2:
+    case kFeatureOutputState3: supported = 1; break;
     case kFeatureRotation: supported = enabled = isActive(kConfigDesktop) || isActive(kConfigWide); break;
     case kFeatureBorders:
       supported = head->option30;
@@ -176,6 +179,30 @@ BOOL SwitchType(CPdev* pdev, CDisplayHead* head, const Feature& feature, BOOL en
   return done;
 }
 
+// The words by which a head that is used alone differs from others follow some of the features.
+void SetSingleUse(CDisplayHead* head, uint32_t number, BOOL enable) {
+  switch (number) {
+    case kFeatureDesktop:
+    case kFeatureArrangement:
+    case kFeatureWide:
+    case kFeatureWide1:
+    case kFeatureWide2:
+    case kFeatureGrid3x1:
+      if (!enable) {
+        head->singleUse = 1;
+        head->spanningOwner = 0;
+      } else if (number == kFeatureDesktop) {
+        head->singleUse = 0;
+      }
+      break;
+    case kFeatureDesktop2:
+      if (!enable) break;
+      head->singleUse = 1;
+      head->spanningOwner = 2;
+      break;
+  }
+}
+
 // The partner's changes have flags of their own beside the head's.
 uint32_t FlagsOfPartner(uint32_t flags) {
   uint32_t result = flags & kDisplayLayoutChanged ? 0x4000 : 0;
@@ -191,12 +218,7 @@ uint32_t SwitchFeature(CPdev* pdev, const UtilityRequest& request, UtilityReply*
   CDisplayHead* head = working.Get();
   if (!head) return working.WasRefused() ? uint32_t{kRequestFailed} : uint32_t{kServed};
   if (feature && !SwitchWord(pdev, head, *feature, asked.value, reply) && feature->type != kConfigNone) {
-    SwitchType(pdev, head, *feature, asked.value != 0, reply);
-    if (!asked.value && (feature->type == kConfigWide || feature->type == kConfigDesktop ||
-                         feature->type == kConfigArrangement || feature->number == kFeatureGrid3x1)) {
-      head->singleUse = 1;
-      head->spanningOwner = 0;
-    }
+    if (SwitchType(pdev, head, *feature, asked.value != 0, reply)) SetSingleUse(head, feature->number, asked.value != 0);
     if (feature->number == kFeaturePartnerDesktop) reply->words[1] = FlagsOfPartner(reply->words[1]);
   }
   Finish(pdev, head);
@@ -336,11 +358,11 @@ uint32_t TakeValues(const FeatureParameters& asked, ConfigParameters* parameters
     case kFeatureArrangement:
       take(0, &parameters->arrangement.option33, values[1] == 2);
       take(1, &parameters->arrangement.option34, values[2]);
-      take(2, &parameters->arrangement.option36, values[3]);
+      take(3, &parameters->arrangement.option36, values[3]);
       break;
     case kFeatureDefaultModes: {
       DefaultModesParameters& modes = parameters->defaultModes;
-      uint32_t* const words[] = {&modes.option41, &modes.option44, &modes.option43, &modes.option42, &modes.reserved, &modes.option46};
+      uint32_t* const words[] = {nullptr, &modes.option41, &modes.option44, &modes.option43, &modes.option42, &modes.option46};
       for (uint32_t i = 0; i < std::size(words); ++i) take(i, words[i], values[i]);
       *change = kDisplaySetAgain;
       break;
@@ -397,6 +419,9 @@ uint32_t TakeOutputState(CPdev* pdev, CDisplayHead* head, const FeatureParameter
   TakePending(head);
   head->changeFlags = kChangeOutputs;
   AnswerChange(pdev, head, kDisplayLayoutChanged, reply);
+  // The output shows the mode by its other standard.
+  ModeSetParameters mode = head->parameters.modeSet;
+  DisplayApplyConfig(pdev->displayConfigs, head, kConfigModeSet, &mode);
   return taken;
 }
 
@@ -417,6 +442,17 @@ uint32_t TakeRotation(CPdev* pdev, CDisplayHead* head, const FeatureParameters& 
   return taken;
 }
 
+uint32_t TakeBoardSwitch(CPdev* pdev, CDisplayHead* head, const FeatureParameters& asked, UtilityReply* reply) {
+  if (!(asked.mask & 1)) return 0;
+  const uint32_t isOn = asked.values[0] == 2;
+  uint32_t answer = 0;
+  if (!head->trial && !MiniportRequest2320B0(&pdev->miniport, &isOn, &answer)) return 0;
+  TakePending(head);
+  head->changeFlags = kChangeSpanning;
+  AnswerChange(pdev, head, 0, reply);
+  return 1;
+}
+
 uint32_t TakeBorders(CPdev* pdev, CDisplayHead* head, const FeatureParameters& asked) {
   const uint32_t* values = asked.values;
   if (!head->trial && asked.mask & 2) {
@@ -429,35 +465,39 @@ uint32_t TakeBorders(CPdev* pdev, CDisplayHead* head, const FeatureParameters& a
   return asked.mask & 6;
 }
 
+uint32_t TakeTypeParameters(CPdev* pdev, CDisplayHead* head, const FeatureParameters& asked, UtilityReply* reply) {
+  const uint32_t type = FindFeature(asked.number)->type;
+  ConfigParameters parameters;
+  uint32_t change;
+  DisplayHeadConfigParams(head, FALSE, type, &parameters);
+  const uint32_t taken = TakeValues(asked, &parameters, &change);
+  if (!taken || !DisplayApplyOrKeep(pdev->displayConfigs, head, type, &parameters)) return 0;
+  if (asked.number == kFeatureDefaultModes && taken & 1) head->defaultModesOn = asked.values[0];
+  AnswerChange(pdev, head, change, reply);
+  return taken;
+}
+
 uint32_t SetParameters(CPdev* pdev, const UtilityRequest& request, UtilityReply* reply) {
   const auto& asked = request.As<FeatureParameters>();
   if (asked.number == kFeatureTimings) return kRequestFailed;
   const WorkingHead working(pdev, asked.isTest, FeatureHead(pdev, asked.number));
   CDisplayHead* head = working.Get();
   if (!head) return working.WasRefused() ? uint32_t{kRequestFailed} : uint32_t{kServed};
-  const Feature* feature = FindFeature(asked.number);
-  ConfigParameters before, parameters;
   switch (asked.number) {
     case kFeatureOutputState: reply->words[0] = TakeOutputState(pdev, head, asked, reply); break;
     case kFeatureMonitorWords: reply->words[0] = TakeMonitorWords(pdev, asked, reply); break;
     case kFeatureRotation: reply->words[0] = TakeRotation(pdev, head, asked, reply); break;
+    case kFeatureBoardSwitch: reply->words[0] = TakeBoardSwitch(pdev, head, asked, reply); break;
     case kFeatureBorders: reply->words[0] = TakeBorders(pdev, head, asked); break;
     case kFeatureGaps: reply->words[0] = TakeGaps(pdev, head, asked, reply); break;
-    default:
-      if (!feature || !DisplayHeadConfigParams(head, FALSE, feature->type, &before)) {
-        reply->words[1] = kLayoutChange;
-        break;
-      }
-      parameters = before;
-      uint32_t change;
-      if (const uint32_t taken = TakeValues(asked, &parameters, &change)) {
-        if (DisplayApplyConfig(pdev->displayConfigs, head, feature->type, &parameters)) {
-          AnswerChange(pdev, head, change, reply);
-          reply->words[0] = taken;
-        } else {
-          DisplayHeadConfigParams(head, TRUE, feature->type, &before);
-        }
-      }
+    case kFeatureArrangement:
+    case kFeatureDefaultModes:
+    case kFeatureWide:
+    case kFeaturePartnerView:
+    case kFeaturePartnerView2:
+    case kFeaturePartnerView3:
+    case kFeatureColourBars: reply->words[0] = TakeTypeParameters(pdev, head, asked, reply); break;
+    default: reply->words[1] = kLayoutChange;
   }
   Finish(pdev, head);
   return kServed;
@@ -497,6 +537,14 @@ uint32_t TryFeature(CPdev* pdev, const UtilityRequest& request, UtilityReply* re
 
 // ---- Timings and preferred modes ----------------------------------------------------------------------------------------
 
+// The head's timings become those of the output.
+BOOL ChooseOutput(CPdev* pdev, CDisplayHead* head, uint32_t output) {
+  TimingParameters timing = head->parameters.timing;
+  timing.output = output;
+  timing.adjustment = timing.store = 0;
+  return DisplayApplyConfig(pdev->displayConfigs, head, kConfigTimings, &timing);
+}
+
 uint32_t ReadOutputParameters(CPdev* pdev, const UtilityRequest& request, UtilityReply* reply) {
   struct Fields { uint32_t number, which, mask; };
   const auto& asked = request.As<Fields>();
@@ -504,6 +552,7 @@ uint32_t ReadOutputParameters(CPdev* pdev, const UtilityRequest& request, Utilit
   if (asked.number != kFeatureTimings && asked.number != kFeaturePreferredMode) return kRequestFailed;
   if (asked.which >= kOutputs) return kServed;
   if (asked.number == kFeatureTimings) {
+    if (!ChooseOutput(pdev, pdev->displayHead, asked.which)) return kServed;
     const TimingParameters& timing = pdev->displayHead->parameters.timing;
     words[0] = asked.mask & 0x3F;
     if (asked.mask & 1) words[1] = HeadOutputOptionGet(pdev, asked.which);
@@ -542,13 +591,11 @@ struct OutputParameters {
 
 uint32_t TakeTimings(CPdev* pdev, CDisplayHead* head, const OutputParameters& asked, UtilityReply* reply) {
   const uint32_t* values = asked.values;
+  if (!ChooseOutput(pdev, head, asked.which)) return 0;
   TimingParameters timing = head->parameters.timing;
-  timing.output = asked.which;
-  timing.adjustment = timing.store = 0;
-  DisplayApplyConfig(pdev->displayConfigs, head, kConfigTimings, &timing);
   uint32_t taken = asked.mask & 0x3E;
-  if (asked.mask & 1 && !head->trial && HeadOutputOptionSet(pdev, values[0], asked.which)) {
-    DisplayConfigSend(pdev, head->currentBlock);
+  if (asked.mask & 1 && (head->trial || HeadOutputOptionSet(pdev, values[0], asked.which))) {
+    if (!head->trial) DisplayConfigSend(pdev, head->currentBlock);
     taken |= 1;
     reply->words[1] |= kDisplayLayoutChanged;
   }

@@ -23,11 +23,13 @@ constexpr Feature kFeatures[] = {
     {kFeaturePartnerView, kConfigPartnerView, 0, 0},
     {kFeaturePartnerView2, kConfigPartnerView, 0, 0},
     {kFeaturePartnerView3, kConfigPartnerView, 0, 0},
-    {kFeatureOutputState, kConfigNone, 0, 0},
+    {kFeatureOutputState, kConfigColourBars, 0, 0},
+    {kFeatureOutputState2, kConfigColourBars, 0, 0},
+    {kFeatureOutputState3, kConfigColourBars, 0, 0},
     {kFeatureMonitorWords, kConfigNone, 0, 0},
     {kFeaturePartnerDesktop, kConfigDesktop, 0, 0},
     {kFeatureRotation, kConfigNone, 0, 0},
-    {kFeatureBorders, kConfigNone, 0, 0},
+    {kFeatureBorders, kConfigColourBars, 0, 0},
     {kFeatureColourBars, kConfigColourBars, 0, 0},
     {kFeatureGrid3x1, kConfigGrid, 3, 1},
     {kFeatureGrid4x1, kConfigGrid, 4, 1},
@@ -62,6 +64,7 @@ const Feature* FindFeature(uint32_t number) {
 
 CDisplayHead* FeatureHead(CPdev* pdev, uint32_t number) {
   CDisplayHead* head = pdev->displayHead;
+  if (number == kFeaturePartnerDesktop) return DisplayPartnerHead(pdev->displayConfigs, head);
   if (pdev->headIndex == 0) return head;
   switch (number) {
     case kFeatureSpanning:
@@ -100,7 +103,7 @@ BOOL FeatureIsAvailable(CPdev* pdev, uint32_t number) {
     case kFeaturePartnerDesktop:
     case kFeatureTimings: return TRUE;
     case kFeatureRotation: return DualHeadStatusQuery(pdev) != 0;
-    case 10: return pdev->shared->capabilities >> 22 & 1;
+    case kFeatureBoardSwitch: return pdev->shared->capabilities >> 22 & 1;
     case kFeatureDesktop: return !word(108) && !word(120);
     case kFeatureGaps: return word(100) && HeadLayoutIs(pdev, pdev->headIndex, kLayoutTwoColumns);
     case kFeatureGrid2x2: {

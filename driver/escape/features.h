@@ -9,10 +9,11 @@ enum FeatureNumber : uint32_t {
   kFeatureWide = 3, kFeatureWide1 = 17, kFeatureWide2 = 27,
   kFeatureSpanning = 4, kFeatureSpanning1 = 18, kFeatureSpanning2 = 28,
   kFeaturePartnerView = 5, kFeaturePartnerView2 = 23, kFeaturePartnerView3 = 25,
-  kFeatureOutputState = 6,
+  kFeatureOutputState = 6, kFeatureOutputState2 = 13, kFeatureOutputState3 = 14,
   kFeatureMonitorWords = 7,
   kFeaturePartnerDesktop = 8,
   kFeatureRotation = 9,
+  kFeatureBoardSwitch = 10,
   kFeatureBorders = 11,
   kFeatureColourBars = 12,
   kFeatureGrid3x1 = 16, kFeatureGrid4x1 = 21, kFeatureGrid2x2 = 22,
@@ -28,18 +29,6 @@ struct Feature {
   uint32_t first, second;  // which variant of the type: columns and rows of a grid, the kind of a wide desktop ...
 };
 const Feature* FindFeature(uint32_t number);
-
-// The record of any type that has one.
-union ConfigParameters {
-  DesktopParameters desktop;
-  PartnerViewParameters partnerView;
-  ArrangementParameters arrangement;
-  WideParameters wide;
-  DefaultModesParameters defaultModes;
-  ColourBarsParameters colourBars;
-  GridParameters grid;
-  TimingParameters timing;
-};
 
 // The head that a request for the feature acts on. Most belong to the first head. Null: none, and the answer is empty.
 CDisplayHead* FeatureHead(CPdev* pdev, uint32_t number);

@@ -23,7 +23,7 @@ BOOL ApplyMode(CPdev* pdev, CDisplayHead* head, const ModeTestRequest& asked, ui
   mode.bitsPerPixel = asked.bitsPerPixel;
   mode.refresh = pdev->refresh;
   mode.readParameter = kind;
-  return DisplayApplyConfig(pdev->displayConfigs, head, kConfigModeSet, &mode);
+  return DisplayApplyOrKeep(pdev->displayConfigs, head, kConfigModeSet, &mode);
 }
 
 uint32_t TryMode(CPdev* pdev, const UtilityRequest& request, UtilityReply* reply) {

@@ -144,7 +144,9 @@ TEST_F(Escapes, SpreadTheDesktopOverTwoOutputs) {
   EXPECT_EQ(above.words[2], 200u);
   EXPECT_EQ(above.words[3], 240u);
 
+  const Reply offTrial = Ask(kFeatureSwitch, {kWide, 0, 1});
   const Reply off = Ask(kFeatureSwitch, {kWide, 0, 0});
+  for (uint32_t i = 0; i < 6; ++i) EXPECT_EQ(off.words[i], offTrial.words[i]) << i;
   EXPECT_EQ(off.words[0], 1u);
   EXPECT_EQ(off.words[2], 200u);
   EXPECT_EQ(off.words[3], 120u);
@@ -265,11 +267,25 @@ TEST_F(Escapes, TryModesAndMoveTheView) {
   EXPECT_EQ(Ask(kZoom, {3}).words[0], 0u);
 }
 
+// What the board refuses isn't asked for again when the screen comes back.
+TEST_F(Escapes, RefusedRotationIsForgotten) {
+  constexpr uint32_t kRotation = 9, kHalfTurn = 4, kTurnedLayout = 20;
+  session.miniport.AlterReply(kRequestQueryConfig, [](host::Reply& reply) {
+    if (static_cast<const QueryConfigRequest*>(reply.input)->key == kTurnedLayout)
+      reinterpret_cast<QueryConfigReply*>(reply.bytes.data())->valid = 0;
+  });
+  EXPECT_EQ(Ask(kFeatureParameters, {kRotation, 0, 1, 0, kHalfTurn}).words[0], 0u);
+  const DHPDEV device = session.heads[0]->Pdev();
+  EXPECT_TRUE(session.driver->DrvAssertMode(device, FALSE));
+  EXPECT_TRUE(session.driver->DrvAssertMode(device, TRUE));
+}
+
 // Utilities read and set a feature by a mask of its parameters. What can't be is not taken.
 TEST_F(Escapes, SetTheParametersOfFeatures) {
   constexpr uint32_t kAvailable = 0x40001, kRead = 0x40004, kSet = kFeatureParameters, kReadOutput = 0x4000A, kSetOutput = 0x4000B,
                      kReadOrder = 0x4000C, kSetOrder = 0x4000D;
-  constexpr uint32_t kPartnerView = 5, kGaps = 20, kTimings = 100, kNone = kFailed;
+  constexpr uint32_t kArrangement = 1, kDefaultModes = 2, kPartnerView = 5, kBoardSwitch = 10, kGaps = 20, kTimings = 100,
+                     kPreferredMode = 101, kNone = kFailed;
   EXPECT_EQ(Ask(kAvailable, {8}).words[0], 1u);
   EXPECT_EQ(Ask(kAvailable, {7}).words[0], 0u);
   EXPECT_EQ(Ask(kAvailable, {kWide}).words[0], 0u);
@@ -284,6 +300,17 @@ TEST_F(Escapes, SetTheParametersOfFeatures) {
   const Reply stored = Ask(kRead, {kPartnerView, 3});
   EXPECT_EQ(std::vector(stored.words, stored.words + 6), (std::vector<uint32_t>{3, 10, 20, 110, 80, 5}));
   EXPECT_EQ(Ask(kRead, {kPartnerView, 0}).words[0], 0u);
+  for (auto [feature, mask] : {std::pair<uint32_t, uint32_t>{kArrangement, 11}, {kDefaultModes, 63}}) {
+    EXPECT_EQ(Ask(kSet, {feature, 0, mask, 1, 2, 3, 4, 5, 6}).words[0], mask);
+    const Reply all = Ask(kRead, {feature, mask});
+    const std::vector<uint32_t> expected = feature == kArrangement ? std::vector<uint32_t>{mask, 0, 2, 3, 4}
+                                                                   : std::vector<uint32_t>{mask, 1, 2, 3, 4, 5, 6};
+    EXPECT_EQ(std::vector(all.words, all.words + expected.size()), expected);
+  }
+  EXPECT_EQ(Ask(kSet, {kBoardSwitch, 1, 1, 2}).words[0], 1u);
+  EXPECT_EQ(session.miniport.Requests(kRequest2320B0), 0u);
+  EXPECT_EQ(Ask(kSet, {kBoardSwitch, 0, 1, 2}).words[0], 1u);
+  EXPECT_EQ(session.miniport.Requests(kRequest2320B0), 1u);
   EXPECT_EQ(Ask(kSet, {kGaps, 0, 2, 9501}).words[0], 0u);
   EXPECT_EQ(Ask(kSet, {kTimings, 0, 1, 0}).result, kFailed);
 
@@ -303,6 +330,27 @@ TEST_F(Escapes, SetTheParametersOfFeatures) {
   EXPECT_EQ(session.miniport.Parameter(kOrder), 0x04030201u);
   EXPECT_EQ(Ask(kSetOrder, {0, 1, 0, kNone, kNone}).words[0], 1u);
   EXPECT_EQ(session.miniport.Parameter(kOrder), 0x04030102u);
+
+  EXPECT_EQ(Ask(kReadOutput, {kPreferredMode, 0, 2}).words[14], 200u);  // a list of modes
+  session.Unload();
+  EXPECT_EQ(session.LeftBehind(), "");
+}
+
+TEST(DesktopOfThePartner, IsSwitchedAlone) {
+  constexpr uint32_t kPartnerDesktop = 8, kRotation = 9;  // the second is there as long as the head has a desktop
+  Session session;
+  ASSERT_TRUE(session.Load());
+  for (uint32_t head : {0, 1})
+    ASSERT_TRUE(session.EnableHead(head, host::Mode(640, 480, 32)) && session.heads[head]->EnableSurface());
+  auto ask = [&](uint32_t code, uint32_t feature) {
+    uint32_t request[] = {code, 24, 24, feature, 0, 0}, reply[6] = {};
+    session.driver->DrvEscape(session.heads[0]->Surface(), kUtility, sizeof request, request, sizeof reply, reply);
+    return reply[0];
+  };
+  EXPECT_EQ(ask(kFeatureState, kPartnerDesktop), 1u);
+  EXPECT_EQ(ask(kFeatureSwitch, kPartnerDesktop), 1u);
+  EXPECT_EQ(ask(kFeatureState, kPartnerDesktop), 0u);
+  EXPECT_EQ(ask(kFeatureState, kRotation), 1u);
 }
 
 // Each output shows its part of one picture; after the feature is switched off, all is as before.
