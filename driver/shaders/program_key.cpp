@@ -73,7 +73,14 @@ BOOL ProgramKeyFill(VertexProgramKey* program, const PipeStateInputs& inputs, co
   if (key.blendMatrices == kPretransformed) {
     program->features = Only(kPretransformedFeatures, features);
     program->modes.clipPlanes = 0;
-    for (uint32_t i = 0; i < summary.count; ++i) program->stages[i].isCube = summary.stages[i].word.isCube;
+    for (uint32_t i = 0; i < summary.count; ++i) {
+      const StageWord& word = summary.stages[i].word;
+      program->stages[i].isCube = word.isCube;
+      // There is no matrix, but the last coordinate may divide the others.
+      if (!word.isProjected || word.transformCount > 4) continue;
+      program->stages[i].isProjected = 1;
+      program->stages[i].transformCount = word.transformCount;
+    }
   } else {
     program->features = Only(kTransformedFeatures, features);
     program->flags = Only(kFlags, inputs.flags);

@@ -232,7 +232,7 @@ void CProgramComposer::TextureCoordinates(const VertexProgramKey& key) {
   for (uint32_t i = 0; i < key.stageCount; ++i) {
     const StageWord& stage = key.stages[i];
     const uint32_t source = stage.sources & 15;
-    const bool isDivided = stage.isProjected && stage.transformCount && isPoint;
+    const bool isDivided = stage.isProjected && isPoint;
     const bool isScratch = !areRows && (stage.isCube || isDivided);
     const HwFile file = areRows ? kHwTemporary : isScratch ? kHwScratch : kHwOutput;
     const uint32_t reg = areRows ? kCoordinateRows + i : isScratch ? 1 : kHwOutTexcoord + i;
@@ -241,19 +241,27 @@ void CProgramComposer::TextureCoordinates(const VertexProgramKey& key) {
       ComposeAddPatch(0, kDest[unit].file, kDestCodes[file]);
     };
 
-    if (!stage.transformCount) {
+    const uint32_t rows = key.blendMatrices == kPretransformed ? 0 : stage.transformCount;
+    if (!rows) {
       ComposeAddFragment(kCopies[source]);
       write(0);
       if (source == kFromVertex) ComposeAddPatch(0, kSource[kSlotA].reg, kVertexCoordinates + i);
-    } else if (stage.transformCount < 4) {
+      if (stage.transformCount && stage.transformCount < 4) {
+        ComposeAddFragment(Fragment::CopyCoordinates);
+        write(0);
+        ComposeAddPatch(0, kDest[0].mask, kMaskW);
+        ComposeAddPatch(0, kSource[kSlotA].reg, kVertexCoordinates + i);
+        ComposeAddPatch(0, kSwizzleA, HwSwizzle(stage.transformCount - 1));
+      }
+    } else if (rows < 4) {
       ComposeAddFragment(Fragment::CoordinateDefaults);
       write(1);
     }
-    for (uint32_t c = 0; c < stage.transformCount; ++c) {
+    for (uint32_t c = 0; c < rows; ++c) {
       ComposeAddFragment(kByMatrix[source]);
       write(0);
       // What divides the others is always in w.
-      const bool isDivisor = stage.isProjected && c + 1 == stage.transformCount;
+      const bool isDivisor = stage.isProjected && c + 1 == rows;
       ComposeAddPatch(0, kDest[0].mask, isDivisor ? kMaskW : 1u << c);
       const uint32_t row = kTextureMatrices + 4 * i + c;
       ComposeAddPatch(0, kSource[kSlotB].reg, row);

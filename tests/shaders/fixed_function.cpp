@@ -93,8 +93,10 @@ void Illuminate(const State& state, const Vertex& vertex, const Eye& eye, Proces
     }
     if (light.type == kSpot) {
       const double rho = -Dot(direction, toLight), inner = std::cos(light.theta / 2), outer = std::cos(light.phi / 2);
-      if (rho <= outer) strength = 0;
-      else if (rho <= inner) strength *= std::pow((rho - outer) / (inner - outer), light.falloff);
+      if (rho <= outer)
+        strength = 0;
+      else if (rho <= inner)
+        strength *= std::pow((rho - outer) / (inner - outer), light.falloff);
       result.isOnEdge |= std::fabs(rho - outer) < kEdge || std::fabs(rho - inner) < kEdge;
     }
     ambientLight = ambientLight + Widen(light.ambient, 0) * strength;
@@ -104,7 +106,8 @@ void Illuminate(const State& state, const Vertex& vertex, const Eye& eye, Proces
     diffuseLight = diffuseLight + Widen(light.diffuse, 0) * (strength * facing);
     const Wide toViewer = state.localViewer ? Unit(eye.position) * -1 : Wide{0, 0, -1, 0};
     const double shine = Dot(eye.normal, Unit(toLight + toViewer));
-    if (shine > 0) specularLight = specularLight + Widen(light.specular, 0) * (strength * std::pow(shine, material.power));
+    if (shine > 0)
+      specularLight = specularLight + Widen(light.specular, 0) * (strength * std::pow(shine, material.power));
   }
   result.diffuse = source(state.ambientSource, material.ambient) * ambientLight + diffuse * diffuseLight +
                    source(state.emissiveSource, material.emissive);

@@ -1,14 +1,16 @@
 // The board places, lights and clips vertices without a shader as the published formulas say.
+#include "tests/shaders/fixed_function.h"
+
 #include <gtest/gtest.h>
 
 #include <algorithm>
 #include <cmath>
 #include <cstdlib>
+#include <map>
 #include <random>
 #include <sstream>
 
 #include "host/board/vertex_engine.h"
-#include "tests/shaders/fixed_function.h"
 
 namespace composed {
 namespace {
@@ -33,7 +35,8 @@ class Chance {
   // Turns, perhaps mirrors.
   Matrix Turn() {
     const Vector3 x = Direction(), other = Direction();
-    Vector3 z = {x[1] * other[2] - x[2] * other[1], x[2] * other[0] - x[0] * other[2], x[0] * other[1] - x[1] * other[0]};
+    Vector3 z = {x[1] * other[2] - x[2] * other[1], x[2] * other[0] - x[0] * other[2],
+                 x[0] * other[1] - x[1] * other[0]};
     const float length = std::sqrt(z[0] * z[0] + z[1] * z[1] + z[2] * z[2]);
     if (length < 0.1f) return Turn();
     for (float& component : z) component /= length;
@@ -85,6 +88,9 @@ void AddLights(Chance& chance, State& state) {
     light.diffuse = chance.Colour(most);
     if (chance.OneIn(2)) light.specular = chance.Colour(most);
     if (chance.OneIn(2)) light.ambient = chance.Colour(most);
+    // There is light that darkens.
+    if (chance.OneIn(6))
+      for (float& component : light.diffuse) component = -component;
     light.position = chance.Place(6);
     light.direction = chance.Direction();
     if (light.type == kSpot) {
@@ -94,8 +100,10 @@ void AddLights(Chance& chance, State& state) {
       light.falloff = chance.OneIn(2) ? 1 : chance.OneIn(4) ? 0 : chance.Between(0.2f, 4);
     }
     light.range = chance.Between(4, 20);
-    if (chance.OneIn(2)) light.attenuation = {chance.Between(0.5f, 2), 0, 0};
-    else light.attenuation = {chance.Between(0, 1), chance.Between(0.01f, 0.5f), chance.Between(0, 0.1f)};
+    if (chance.OneIn(2))
+      light.attenuation = {chance.Between(0.5f, 2), 0, 0};
+    else
+      light.attenuation = {chance.Between(0, 1), chance.Between(0.01f, 0.5f), chance.Between(0, 0.1f)};
     state.lights.push_back(light);
   }
   Material& material = state.material;
@@ -105,7 +113,8 @@ void AddLights(Chance& chance, State& state) {
   if (chance.OneIn(2)) material.emissive = chance.Colour(0.3f);
   material.power = chance.OneIn(2) ? chance.Between(0.5f, 4) : chance.Between(1, 100);
   if (chance.OneIn(2)) state.ambient = chance.Colour(0.4f);
-  for (MaterialSource* source : {&state.diffuseSource, &state.specularSource, &state.ambientSource, &state.emissiveSource})
+  for (MaterialSource* source :
+       {&state.diffuseSource, &state.specularSource, &state.ambientSource, &state.emissiveSource})
     if (chance.OneIn(3)) *source = MaterialSource(chance.Below(3));
 }
 
@@ -116,7 +125,7 @@ void AddStages(Chance& chance, State& state) {
     if (!state.pretransformed && chance.OneIn(2)) stage.generation = Generation(chance.Below(4));
     if (chance.OneIn(2)) stage.transformCount = state.pretransformed ? stage.coordinates : 1 + chance.Below(4);
     // What a single coordinate is divided by, nobody says.
-    stage.projected = !(state.pretransformed && stage.transformCount) && (stage.transformCount ? stage.transformCount : stage.coordinates) > 1 && chance.OneIn(3);
+    stage.projected = (stage.transformCount ? stage.transformCount : stage.coordinates) > 1 && chance.OneIn(3);
     for (Vector4& row : stage.matrix) row = {chance.Between(-1, 1), chance.Between(-1, 1), chance.Between(-1, 1), 1};
     if (!stage.projected && chance.OneIn(4)) stage.cubeSize = 1 << chance.Below(11);
   }
@@ -127,6 +136,7 @@ void AddStages(Chance& chance, State& state) {
   }
   if (state.stages.size() == 4 && chance.OneIn(3)) {
     state.stages[0].cubeSize = 0;
+    state.stages[0].projected = false;
     for (int i = 1; i < 4; ++i) state.stages[i] = {.coordinates = 4};
     state.cubeByRows = chance.OneIn(2);
     state.eyeVectorInRows = !state.hasEyeVector;
@@ -192,7 +202,8 @@ Vertex AnyVertex(Chance& chance, const State& state) {
   vertex.position = place();
   vertex.secondPosition = place();
   if (state.pretransformed) {
-    vertex.position = {chance.Between(0, 1000), chance.Between(0, 1000), chance.Between(0, 1), chance.Between(0.05f, 1)};
+    vertex.position = {chance.Between(0, 1000), chance.Between(0, 1000), chance.Between(0, 1),
+                       chance.Between(0.05f, 1)};
   }
   float rest = 1;
   for (uint32_t i = 0; i + 1 < state.matrices; ++i) rest -= vertex.weights[i] = chance.Between(0, rest);
@@ -223,17 +234,11 @@ class Comparison {
   std::ostringstream differences_;
 };
 
-Vector4 Clamped(const Vector4& colour) {
-  Vector4 result;
-  for (int i = 0; i < 4; ++i) result[i] = std::clamp(colour[i], 0.0f, 1.0f);
-  return result;
-}
-
 // The engine places corners on sixteenths of a pixel, and rounds each result to single precision.
 constexpr double kPixel = 1 / 16.0, kClose = 2e-4;
 
-void CompareCoordinates(const State& state, const ProcessedVertex& expected,
-                        const std::array<Vector4, 12>& outputs, Comparison& comparison) {
+void CompareCoordinates(const State& state, const ProcessedVertex& expected, const std::array<Vector4, 12>& outputs,
+                        Comparison& comparison) {
   for (uint32_t i = 0; i < state.stages.size(); ++i) {
     const std::string name = "coordinates " + std::to_string(i);
     const Stage& stage = state.stages[i];
@@ -242,8 +247,16 @@ void CompareCoordinates(const State& state, const ProcessedVertex& expected,
     for (int c = 0; c < 3; ++c) actual[c] /= scale;
     const uint32_t count = std::min(expected.coordinateCounts[i], stage.cubeSize ? 3u : 4u);
     comparison.Vector(name.c_str(), actual, expected.coordinates[i], count, kClose);
-    if (i && count < 4 && state.hasEyeVector)
-      comparison.Value(name.c_str(), 3, outputs[3 + i][3], expected.coordinates[i][3], kClose);
+    const bool isPoint = state.points || state.trianglesAsPoints;
+    if (i && state.hasEyeVector) {
+      if (count < 4) comparison.Value(name.c_str(), 3, outputs[3 + i][3], expected.coordinates[i][3], kClose);
+    } else if (stage.cubeSize) {
+      continue;
+    } else if (!stage.projected || isPoint) {
+      // Nobody divides the coordinates of a point later.
+      const uint32_t first = stage.projected && state.pretransformed ? 3 : count;
+      for (uint32_t c = first; c < 4; ++c) comparison.Value(name.c_str(), c, outputs[3 + i][c], c == 3, kClose);
+    }
   }
 }
 
@@ -272,11 +285,14 @@ std::string Differences(const State& state, const Triangle& triangle, const std:
     comparison.Value("1 / w", i, outputs[0][3], expected.screen[3], kClose);
     if (isBiased) comparison.Value("offset", i, outputs[10][2], offset, kClose);
     if (!state.pretransformed) comparison.Vector("clip", outputs[11], expected.clip, 4, kClose);
-    comparison.Vector("diffuse", Clamped(outputs[1]), expected.diffuse, 4, kClose);
-    comparison.Vector("specular", Clamped(outputs[2]), expected.specular, 3, kClose);
+    comparison.Vector("diffuse", outputs[1], expected.diffuse, 4, kClose);
+    comparison.Vector("specular", outputs[2], expected.specular, 3, kClose);
     CompareCoordinates(state, expected, outputs, comparison);
-    if (state.vertexFog != kNoFog || state.tableFogByW)
+    // The board clamps the place in the table.
+    if (state.tableFogByW)
       comparison.Value("fog", i, std::clamp(outputs[10][3], 0.0f, 1.0f), expected.fog, kClose);
+    else if (state.vertexFog != kNoFog)
+      comparison.Value("fog", i, outputs[10][3], expected.fog, kClose);
     if (!state.pretransformed && !state.clipPlanes.empty())
       comparison.Value("clip code", i, outputs[10][0], expected.outside, 0);
     if (state.points || state.trianglesAsPoints) {
@@ -287,75 +303,54 @@ std::string Differences(const State& state, const Triangle& triangle, const std:
   return comparison.Differences();
 }
 
-// Switches off what a difference doesn't need, and names what it does.
-struct Feature {
+constexpr struct {
   const char* name;
-  void (*remove)(State& state);
-};
-constexpr Feature kFeatures[] = {
-    {"lighting", [](State& state) { state.lighting = false; }},
-    {"first half of the lights", [](State& s) { s.lights.erase(s.lights.begin(), s.lights.begin() + (s.lights.size() + 1) / 2); }},
-    {"second half of the lights", [](State& s) { s.lights.resize(s.lights.size() / 2); }},
-    {"first half of the lights", [](State& s) { s.lights.erase(s.lights.begin(), s.lights.begin() + (s.lights.size() + 1) / 2); }},
-    {"second half of the lights", [](State& s) { s.lights.resize(s.lights.size() / 2); }},
-    {"last light", [](State& s) { if (!s.lights.empty()) s.lights.pop_back(); }},
-    {"point or spot lights", [](State& s) { for (Light& light : s.lights) light.type = kDirectional; }},
-    {"spot lights", [](State& s) { for (Light& light : s.lights) if (light.type == kSpot) light.type = kPoint; }},
-    {"attenuation", [](State& s) { for (Light& light : s.lights) light.attenuation = {1, 0, 0}; }},
-    {"highlights", [](State& s) { for (Light& light : s.lights) light.specular = {}; }},
-    {"light ambience", [](State& s) { for (Light& light : s.lights) light.ambient = {}; }},
-    {"ambience", [](State& s) { s.ambient = {}; }},
-    {"emission", [](State& s) { s.material.emissive = {}; }},
-    {"diffuse source", [](State& s) { s.diffuseSource = kMaterial; }},
-    {"specular source", [](State& s) { s.specularSource = kMaterial; }},
-    {"ambient source", [](State& s) { s.ambientSource = kMaterial; }},
-    {"emissive source", [](State& s) { s.emissiveSource = kMaterial; }},
-    {"local viewer", [](State& s) { s.localViewer = false; }},
-    {"normalisation", [](State& s) { s.normalise = false; }},
-    {"pre-transformed vertices", [](State& s) { s.pretransformed = false; }},
-    {"tweening", [](State& s) { s.tweened = false; }},
-    {"a second normal", [](State& s) { s.tweenedNormal = false; }},
-    {"indices", [](State& s) { if (s.matrices <= s.world.size()) s.indexed = false; }},
-    {"blending", [](State& s) { s.matrices = 1; }},
-    {"fog", [](State& s) { s.vertexFog = kNoFog; }},
-    {"fog by range", [](State& s) { s.rangeFog = false; }},
-    {"table fog", [](State& s) { s.tableFogByW = false; }},
-    {"stages", [](State& s) { s.stages.clear(); }},
-    {"last stage", [](State& s) { if (!s.stages.empty()) s.stages.pop_back(); }},
-    {"last stage", [](State& s) { if (!s.stages.empty()) s.stages.pop_back(); }},
-    {"last stage", [](State& s) { if (!s.stages.empty()) s.stages.pop_back(); }},
-    {"texture matrices", [](State& s) { for (Stage& stage : s.stages) stage.transformCount = 0; }},
-    {"projected textures", [](State& s) { for (Stage& stage : s.stages) stage.projected = false; }},
-    {"reflections", [](State& s) { for (Stage& stage : s.stages) if (stage.generation == kReflection) stage.generation = kPosition; }},
-    {"generated coordinates", [](State& s) { for (Stage& stage : s.stages) stage.generation = kCoordinates; }},
-    {"cubes", [](State& s) { for (Stage& stage : s.stages) stage.cubeSize = 0; }},
-    {"eye vector", [](State& s) { s.hasEyeVector = false; }},
-    {"eye vector in rows", [](State& s) { s.eyeVectorInRows = false; }},
-    {"cube by rows", [](State& s) { s.cubeByRows = false; }},
-    {"clip planes", [](State& s) { s.clipPlanes.clear(); }},
-    {"points", [](State& s) { s.points = false; }},
-    {"triangles as points", [](State& s) { s.trianglesAsPoints = false; }},
-    {"point scale", [](State& s) { s.pointScale = false; }},
-    {"point size in vertices", [](State& s) { s.pointSizeInVertex = false; }},
-    {"slope bias", [](State& s) { s.slopeBias = 0; }},
-    {"depth bias", [](State& s) { s.depthBias = 0; }},
-    {"pixel scale", [](State& s) { s.pixelScale = 1; }},
+  bool State::*flag;
+} kFeatures[] = {
+    {"lighting", &State::lighting},
+    {"local viewer", &State::localViewer},
+    {"normalisation", &State::normalise},
+    {"pre-transformed vertices", &State::pretransformed},
+    {"tweening", &State::tweened},
+    {"a second normal", &State::tweenedNormal},
+    {"fog by range", &State::rangeFog},
+    {"table fog", &State::tableFogByW},
+    {"an eye vector", &State::hasEyeVector},
+    {"an eye vector in rows", &State::eyeVectorInRows},
+    {"a cube by rows", &State::cubeByRows},
+    {"points", &State::points},
+    {"triangles as points", &State::trianglesAsPoints},
+    {"point scale", &State::pointScale},
+    {"point sizes in vertices", &State::pointSizeInVertex},
 };
 
+// Takes away what a difference doesn't need, and names what it does.
 std::string Explain(State state, const Triangle& triangle, std::string differences) {
-  auto kind = [](const std::string& text) { return text.substr(0, text.find(':')); };
-  std::string needed;
-  for (const Feature& feature : kFeatures) {
-    State simpler = state;
-    feature.remove(simpler);
+  const std::string kind = differences.substr(0, differences.find(':'));
+  auto remains = [&](const State& simpler) {
     const std::string others = Differences(simpler, triangle, Compose(simpler));
-    if (others.find(kind(differences)) == std::string::npos) {
-      needed += needed.empty() ? feature.name : std::string(", ") + feature.name;
-    } else {
-      state = simpler;
-      differences = others;
-    }
+    if (others.find(kind) == std::string::npos) return false;
+    state = simpler;
+    differences = others;
+    return true;
+  };
+  std::string needed;
+  for (const auto& [name, flag] : kFeatures) {
+    State simpler = state;
+    simpler.*flag = false;
+    if (!remains(simpler)) needed += std::string(name) + ", ";
   }
+  auto shorten = [&](auto list, const char* name) {
+    for (size_t i = (state.*list).size(); i-- > 0;) {
+      State simpler = state;
+      (simpler.*list).erase((simpler.*list).begin() + i);
+      remains(simpler);
+    }
+    needed += std::to_string((state.*list).size()) + name;
+  };
+  shorten(&State::lights, " lights, ");
+  shorten(&State::clipPlanes, " clip planes, ");
+  shorten(&State::stages, " stages");
   return "with " + needed + ":\n" + differences;
 }
 
@@ -381,6 +376,28 @@ TEST(FixedFunction, TheBoardDoesWhatTheFormulasSay) {
     ++different;
     ADD_FAILURE() << "state " << i << ", " << Explain(scene.state, scene.triangle, differences);
   }
+}
+
+// No instruction is there in vain, and the comparison misses none. Those that do the same with other operands count as
+// one.
+TEST(FixedFunction, EachInstructionMatters) {
+  std::map<std::array<uint32_t, 3>, bool> isNoticed;
+  for (uint32_t i = 0; i < 1000; ++i) {
+    const Scene scene(i);
+    const std::vector<HwInstruction> program = Compose(scene.state);
+    for (uint32_t k = 0; !host::chip::VertexProgram::Ends(program[k].words); ++k) {
+      constexpr HwInstruction kResultsAndOperations = {{0x000FFFFF, 0x1E00, 0x7F800000}};
+      std::array<uint32_t, 3> kind;
+      for (int w = 0; w < 3; ++w) kind[w] = program[k].words[w] & kResultsAndOperations.words[w];
+      if (isNoticed[kind]) continue;
+      auto shorter = program;
+      shorter.erase(shorter.begin() + k);
+      isNoticed[kind] = !Differences(scene.state, scene.triangle, shorter).empty();
+    }
+  }
+  EXPECT_GT(isNoticed.size(), 100u);
+  for (const auto& [kind, noticed] : isNoticed)
+    EXPECT_TRUE(noticed) << std::hex << kind[0] << ' ' << kind[1] << ' ' << kind[2] << " can be left out";
 }
 
 }  // namespace
