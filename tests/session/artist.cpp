@@ -1,0 +1,127 @@
+#include "tests/session/artist.h"
+
+#include <gtest/gtest.h>
+
+Artist::Artist(host::Display& display, uint32_t seed)
+    : display_(display),
+      random_(seed),
+      noise_(display, 90, 70, host::Keeper::Engine),
+      deepNoise_(90, 70, BMF_32BPP),
+      mask_(128, 100, BMF_1BPP),
+      font_({.height = 15}) {
+  for (host::Bitmap* each : {&noise_, &deepNoise_, &mask_})
+    for (ULONG i = 0; i < (*each)->cjBits; ++i) each->Bytes()[i] = static_cast<uint8_t>(random_());
+  const SIZEL size = display.Surface()->sizlBitmap;
+  pairs_.push_back({nullptr, std::make_unique<host::Bitmap>(display, size.cx, size.cy, host::Keeper::Engine), display.Surface()});
+  Add(9, 8);
+  Add(256, 17);
+  Add(100, 90);
+  Add(33, 71);
+  for (Pair& pair : pairs_) {
+    host::Brush ground(AnyColour());
+    Both(pair, [&](host::Canvas& canvas, bool) {
+      return canvas.Fill({0, 0, pair.surface->sizlBitmap.cx, pair.surface->sizlBitmap.cy}, ground);
+    });
+  }
+}
+
+void Artist::Add(LONG width, LONG height) {
+  Pair pair = {std::make_unique<host::Bitmap>(display_, width, height),
+               std::make_unique<host::Bitmap>(display_, width, height, host::Keeper::Engine), nullptr};
+  pair.surface = pair.bitmap->Object();
+  pairs_.push_back(std::move(pair));
+}
+
+template <class Drawing>
+void Artist::Both(Pair& target, Drawing drawing) {
+  for (const bool isPlain : {false, true}) {
+    host::Canvas canvas(isPlain ? *target.plain->Object() : *target.surface);
+    EXPECT_TRUE(drawing(canvas, isPlain));
+  }
+}
+
+RECTL Artist::AnyRect(const SURFOBJ& surface) {
+  const LONG x = Below(surface.sizlBitmap.cx), y = Below(surface.sizlBitmap.cy);
+  return {x, y, x + 1 + Below(surface.sizlBitmap.cx - x), y + 1 + Below(surface.sizlBitmap.cy - y)};
+}
+
+std::unique_ptr<host::Brush> Artist::AnyBrush() {
+  const uint32_t kind = random_() % 5;
+  if (kind == 0) return std::make_unique<host::Brush>(static_cast<host::Hatch>(random_() % 6), AnyColour(), AnyColour());
+  if (kind > 1) return std::make_unique<host::Brush>(AnyColour());
+  const LONG side = random_() % 4 ? 8 : 5;
+  host::Bitmap pattern(display_, side, side, host::Keeper::Engine);
+  for (ULONG i = 0; i < pattern->cjBits; ++i) pattern.Bytes()[i] = static_cast<uint8_t>(random_());
+  return std::make_unique<host::Brush>(pattern);
+}
+
+void Artist::Call() {
+  Pair& target = pairs_[Below(static_cast<LONG>(pairs_.size()))];
+  Pair& source = pairs_[Below(static_cast<LONG>(pairs_.size()))];
+  const RECTL to = AnyRect(*target.surface), from = AnyRect(*source.surface);
+  std::vector<RECTL> clip(random_() % 3 ? 0 : random_() % 60);
+  for (RECTL& part : clip) part = AnyRect(*target.surface);
+  const POINTL origin = {Below(40) - 20, Below(40) - 20};
+  const std::unique_ptr<host::Brush> brush = AnyBrush();
+  const host::Rgb colour = AnyColour();
+  const uint32_t kind = random_() % 24, rop = random_() % 256, rop2 = random_() % 256, mix = random_() % 16 + 1;
+  const POINTL start = {from.left, from.top}, end = {Below(300) - 50, Below(200) - 50};
+  const LONG width = std::min(to.right - to.left, from.right - from.left), height = std::min(to.bottom - to.top, from.bottom - from.top);
+  const RECTL copy = {to.left, to.top, to.left + width, to.top + height};
+
+  Both(target, [&](host::Canvas& canvas, bool isPlain) {
+    canvas.SetClip(clip);
+    canvas.SetOrigin(origin);
+    SURFOBJ& pixels = isPlain ? *source.plain->Object() : *source.surface;
+    const host::Canvas::Mask mask = {mask_.Object(), {origin.x & 15, origin.y & 15}};
+    switch (kind) {
+      default: return canvas.Fill(to, *brush, (rop & 0xCC) | (rop & 0xCC) >> 2);  // without a source
+      case 8: return canvas.Fill(to, *brush, 0);
+      case 9:
+      case 10:
+      case 11:
+      case 12: return canvas.Copy(copy, pixels, start);
+      case 13: return canvas.Copy({0, 0, std::min(90L, long(to.right)), std::min(70L, long(to.bottom))}, rop & 1 ? noise_ : deepNoise_, {0, 0});
+      case 14: return canvas.Blt(copy, &pixels, start, brush.get(), rop | rop << 8);
+      case 15:
+        return canvas.Blt({copy.left, copy.top, std::min(copy.right, copy.left + 100), std::min(copy.bottom, copy.top + 80)},
+                          &pixels, start, brush.get(), rop | rop2 << 8, &mask);
+      case 16: return canvas.Line({to.left, to.top}, end, colour, mix);
+      case 17: return canvas.Text({to.left, to.top}, u"Quick fox 12", font_, {.colour = colour});
+      case 18: return canvas.Stretch(to, pixels, from);
+      case 19: return canvas.CopyWithout(0, to, pixels, from);
+    }
+  });
+}
+
+void Artist::Draw(uint32_t calls) {
+  for (uint32_t i = 0; i < calls; ++i) {
+    // Bitmaps go while the board still draws on them, and others take their memory.
+    if (i % 16 == 15) {
+      const size_t gone = 1 + Below(static_cast<LONG>(pairs_.size() - 1));
+      pairs_.erase(pairs_.begin() + static_cast<std::ptrdiff_t>(gone));
+      Add(9 + Below(200), 8 + Below(100));
+      Pair& pair = pairs_.back();
+      const host::Rgb colour = AnyColour();
+      Both(pair, [&](host::Canvas& canvas, bool) {
+        host::Brush ground(colour);
+        return canvas.Fill({0, 0, pair.surface->sizlBitmap.cx, pair.surface->sizlBitmap.cy}, ground);
+      });
+    }
+    Call();
+  }
+}
+
+std::string Artist::Difference() {
+  for (size_t i = 0; i < pairs_.size(); ++i) {
+    const std::string difference = host::Difference(*host::Read(*pairs_[i].surface), *pairs_[i].plain);
+    if (!difference.empty()) return (i ? "bitmap " + std::to_string(i) : "desktop") + ": " + difference;
+  }
+  return "";
+}
+
+uint32_t Artist::BitmapsOfDriver() const {
+  uint32_t count = 0;
+  for (const Pair& pair : pairs_) count += pair.bitmap && pair.bitmap->IsDrivers();
+  return count;
+}

@@ -1,0 +1,45 @@
+// Draws at random on the desktop and on bitmaps, and each call once more on bitmaps of the graphics engine's own. Nobody
+// looks before the end, since a look lets a late board catch up.
+#pragma once
+
+#include <memory>
+#include <optional>
+#include <random>
+#include <string>
+#include <vector>
+
+#include "host/engine/drawing.h"
+
+class Artist {
+ public:
+  Artist(host::Display& display, uint32_t seed);
+
+  void Draw(uint32_t calls);
+  // What differs, and on which surface; empty when nothing does.
+  std::string Difference();
+  uint32_t BitmapsOfDriver() const;
+
+ private:
+  // A surface of the driver's, and what it has to look like.
+  struct Pair {
+    std::unique_ptr<host::Bitmap> bitmap;  // none: the desktop
+    std::unique_ptr<host::Bitmap> plain;
+    SURFOBJ* surface;
+  };
+
+  void Add(LONG width, LONG height);
+  void Call();
+  template <class Drawing>
+  void Both(Pair& target, Drawing drawing);
+
+  LONG Below(LONG limit) { return static_cast<LONG>(random_() % static_cast<uint32_t>(limit)); }
+  RECTL AnyRect(const SURFOBJ& surface);
+  host::Rgb AnyColour() { return random_() & 0xFFFFFF; }
+  std::unique_ptr<host::Brush> AnyBrush();
+
+  host::Display& display_;
+  std::mt19937 random_;
+  std::vector<Pair> pairs_;  // the first is the desktop
+  host::Bitmap noise_, deepNoise_, mask_;
+  host::Font font_;
+};
