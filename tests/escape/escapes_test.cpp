@@ -44,7 +44,7 @@ class Escapes : public testing::Test {
   static host::BoardProfile Profile() {
     host::BoardProfile profile = host::PlainProfile();
     profile.miniport.outputs = 2;
-    profile.miniport.modes = {{200, 120, 60}};
+    profile.miniport.modes = {{200, 120, 60}, {160, 120, 60}, {200, 240, 60}};
     return profile;
   }
   void SetUp() override { ASSERT_TRUE(session.Load() && Enable(200, 120)); }
@@ -153,6 +153,8 @@ TEST_F(Escapes, SpreadTheDesktopOverTwoOutputs) {
   session.DisableHead(0);
   ASSERT_TRUE(Enable(200, 120));
   EXPECT_EQ(session.board.Look(1).width, 0u);
+  ASSERT_TRUE(Enable(200, 240));  // a single output can be as high
+  EXPECT_EQ(session.board.Look(0).height, 240u);
   session.Unload();
   EXPECT_EQ(session.LeftBehind(), "");
 }
@@ -265,6 +267,22 @@ TEST_F(Escapes, TryModesAndMoveTheView) {
   EXPECT_EQ(Ask(0x10000009, {}).result, 0u);
   EXPECT_EQ(Ask(kPan, {20, 20}).words[0], 0u);  // nothing is enlarged
   EXPECT_EQ(Ask(kZoom, {3}).words[0], 0u);
+}
+
+// Wherever a mode set breaks off, the head has a desktop afterwards: the new one or the old one.
+TEST_F(Escapes, KeepTheDesktopWhenAModeFails) {
+  constexpr uint32_t kSet = 0x10000001, kRotation = 9;  // the second is there as long as the head has a desktop
+  BOOL wasRefused = TRUE;
+  for (uint32_t k = 1; wasRefused; ++k) {
+    SCOPED_TRACE(k);
+    ASSERT_EQ(Ask(kSet, {0, 0, 200, 120, 32, 0}).words[0], 1u);
+    session.miniport.RefuseRequest(k);
+    const BOOL done = Ask(kSet, {0, 0, 160, 120, 32, 0}).words[0];
+    wasRefused = session.miniport.HasRefused();
+    session.miniport.RefuseRequest(0);
+    EXPECT_EQ(session.board.Look(0).width, done ? 160 : 200);
+    EXPECT_EQ(Ask(kFeatureState, {kRotation}).words[0], 1u);
+  }
 }
 
 // What the board refuses isn't asked for again when the screen comes back.

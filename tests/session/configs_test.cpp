@@ -172,8 +172,62 @@ TEST_F(Configs, ShowAViewOfThePartner) {
 
   ASSERT_TRUE(Switch(0, FALSE, kConfigPartnerView));
   ExpectShown(kWidth, kHeight, 1);
+
+  // Without the partner there is nothing to see.
+  ASSERT_TRUE(Switch(0, TRUE, kConfigPartnerView));
+  session->DisableHead(1);
+  ExpectShown(kWidth, kHeight, 1);
   session->Unload();
   EXPECT_EQ(session->LeftBehind(), "");
+}
+
+// A desktop that lies over both outputs keeps them when the partner sets a mode.
+TEST_F(Configs, KeepTheOutputOfAWideDesktop) {
+  Start(2, 2);
+  uint32_t wide[] = {1, 0, 0, 0};
+  ASSERT_TRUE(Apply(0, kConfigWide, wide) && Switch(0, TRUE, kConfigWide) && SetMode(0));
+  auto colourOf = [&](uint32_t output) { return session->board.Look(output).At(0, 0); };
+  Paint(0);  // the second output gets the second colour
+  const uint32_t right = colourOf(1);
+  EXPECT_NE(right, colourOf(0));
+  ASSERT_TRUE(Enable(1, kWidth, kHeight));
+  Paint(1);
+  EXPECT_EQ(colourOf(1), right);
+
+  ASSERT_TRUE(Switch(0, FALSE, kConfigWide) && SetMode(0) && Enable(1, kWidth, kHeight));
+  Paint(0);
+  Paint(1);
+  EXPECT_EQ(session->board.Look(1).width, kWidth);
+  EXPECT_EQ(colourOf(1), colourOf(0));
+}
+
+TEST_F(Configs, SayWhatAChangeTakes) {
+  Start(1, 1);
+  constexpr uint32_t kResizes = kChangeSize, kAgain = kDisplaySetAgain, kLayout = kDisplayLayoutChanged;
+  struct Case { uint32_t change; enum { Same, Wider, Deeper } mode; uint32_t asked, flags; };
+  for (const Case& test : {
+           Case{kChangePicture, Case::Same, 0, kAgain},
+           {kChangeLayout, Case::Same, 0, kLayout},
+           {kResizes, Case::Same, 0, kAgain},
+           {kResizes, Case::Deeper, 0, kDisplayModeChange},
+           {kResizes, Case::Wider, 0, kDisplayResize},
+           {kChangeRefresh, Case::Wider, 0, kDisplayResize | kLayout},
+           {kResizes | kChangePicture, Case::Wider, 0, kDisplayResize},
+           {kResizes | kChangeTimings, Case::Wider, 0, kDisplayResize},
+           {kChangeTimings, Case::Same, 0, kAgain},
+           {kChangePartition, Case::Same, 0x91, kDisplayModeChange | 0x10},
+           {kChangePartition | kChangeRefresh, Case::Wider, 0, kDisplayModeChange | kDisplayResizeByMode},
+           {kChangeLayout | kChangePicture, Case::Wider, kDisplayModeChange, kDisplayModeChange | kLayout},
+       }) {
+    CDisplayHead* head = Head();
+    head->changeFlags = test.change;
+    head->layoutMode = head->currentMode;
+    if (test.mode == Case::Wider) head->layoutMode.width *= 2;
+    if (test.mode == Case::Deeper) head->layoutMode.outputMask ^= kMaskDeepColour;
+    uint32_t flags = 0;
+    EXPECT_TRUE(DisplayChangeFlags(session->Pdev(), head, &flags, &test.asked));
+    EXPECT_EQ(flags, test.flags) << test.change << ", " << test.mode;
+  }
 }
 
 TEST_F(Configs, GiveAnOutputItsOwnTimings) {
