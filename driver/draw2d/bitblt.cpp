@@ -1,6 +1,7 @@
 // Finds the cheapest way for a blit before anything is locked.
 #include "driver/core/entries.h"
 #include "driver/draw2d/clip_rects.h"
+#include "driver/draw2d/copy_engine.h"
 #include "driver/draw2d/ddi_call.h"
 #include "driver/draw2d/draw_context.h"
 #include "driver/draw2d/fills.h"
@@ -29,6 +30,7 @@ inline bool IsVisible(const CLIPOBJ* clip, const SURFOBJ* target, const RECTL& r
 bool IsComplex(const CLIPOBJ* clip) { return clip && clip->iDComplexity != DC_TRIVIAL && clip->iDComplexity != DC_RECT; }
 
 constexpr bool UsesSource(uint32_t rop3) { return ((rop3 ^ rop3 >> 2) & 0x33) != 0; }
+constexpr bool UsesPattern(uint32_t rop3) { return ((rop3 ^ rop3 >> 4) & 0xF) != 0; }
 // Of pattern and target.
 constexpr uint32_t MixOf(uint32_t rop3) { return (rop3 & 3) | (rop3 >> 2 & 0xC); }
 
@@ -167,6 +169,8 @@ BOOL DDICALL DrvBitBlt(SURFOBJ* psoTrg, SURFOBJ* psoSrc, SURFOBJ* psoMask, CLIPO
   const auto& way = Rop3Table.of[rop4 & 0xFF];
   const bool isMasked = ((rop4 ^ rop4 >> 8) & 0xFF) != 0;
   if (!isMasked && DevSurfaceOf(psoTrg) && way.handler(psoTrg, pco, *prclTrg, pbo, pptlBrush, way.mix)) return TRUE;
+  if (!isMasked && psoSrc && UsesSource(rop4) && !UsesPattern(rop4))
+    return CopyBitsEngine(psoTrg, psoSrc, pco, pxlo, prclTrg, pptlSrc, {.rop4 = rop4});
   return DdiCallExecute(
       DdiBitBlt(psoTrg, psoSrc, psoMask, pco, pxlo, prclTrg, pptlSrc, pptlMask, pbo, pptlBrush, rop4));
 }

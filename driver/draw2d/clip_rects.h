@@ -19,8 +19,8 @@ static_assert(sizeof(ClipBatch) == 804);
 
 // Calls draw(part) for each rectangle of a complex clip that meets `rect`, until it answers false.
 template <class Draw>
-bool ForClipRects(CLIPOBJ* clip, const RECTL& rect, Draw draw) {
-  CLIPOBJ_cEnumStart(clip, FALSE, CT_RECTANGLES, CD_ANY, 0);
+bool ForClipRects(CLIPOBJ* clip, const RECTL& rect, Draw draw, ULONG order = CD_ANY) {
+  CLIPOBJ_cEnumStart(clip, FALSE, CT_RECTANGLES, order, 0);
   ClipBatch batch;
   BOOL hasMore;
   do {

@@ -1,10 +1,11 @@
 // The drawing entries, as far as the graphics engine carries them out itself.
 #include "driver/core/entries.h"
+#include "driver/draw2d/copy_engine.h"
 #include "driver/draw2d/ddi_call.h"
 
 BOOL DDICALL DrvCopyBits(SURFOBJ* psoDest, SURFOBJ* psoSrc, CLIPOBJ* pco, XLATEOBJ* pxlo, RECTL* prclDest,
                          POINTL* pptlSrc) {
-  return DdiCallExecute(DdiCopyBits(psoDest, psoSrc, pco, pxlo, prclDest, pptlSrc));
+  return CopyBitsEngine(psoDest, psoSrc, pco, pxlo, prclDest, pptlSrc);
 }
 
 BOOL DDICALL DrvTextOut(SURFOBJ* pso, STROBJ* pstro, FONTOBJ* pfo, CLIPOBJ* pco, RECTL* prclExtra, RECTL* prclOpaque,

@@ -129,6 +129,7 @@ TEST_F(DdiCallTest, EveryWayOutGivesBackWhatTheCallTook) {
   host::Canvas canvas(*drawn.object);
   const RECTL all = {0, 0, 64, 32};
   pdev->context2d.useAccessGuard = 1;
+  pdev->accelerationLevel = 5;  // the graphics engine copies, too
   const auto expectNothingTaken = [&](const char* call) {
     EXPECT_EQ(pdev->adapter->lockDepth, 1u) << call;  // the session's
     EXPECT_EQ(pdev->adapter->hardwareAccessCount, 0u) << call;

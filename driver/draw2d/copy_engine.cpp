@@ -1,0 +1,124 @@
+#include "driver/draw2d/copy_engine.h"
+
+#include "driver/draw2d/clip_rects.h"
+#include "driver/draw2d/copy_kernels.h"
+#include "driver/draw2d/ddi_call.h"
+#include "driver/draw2d/device2d.h"
+#include "driver/draw2d/draw_context.h"
+#include "driver/draw2d/hw2d.h"
+#include "driver/draw2d/sw_cursor.h"
+
+namespace {
+
+constexpr ROP4 kSourceCopy = 0xCCCC;
+constexpr uint32_t kNoAcceleration = 5;  // of QDA_ACCELERATION_LEVEL: from there on the graphics engine copies
+
+struct Copy {
+  SURFOBJ *to, *from;
+  CLIPOBJ* clip;
+  XLATEOBJ* translation;
+  RECTL rect;
+  POINTL start;  // in the source
+  const CopyState& state;
+};
+
+enum class Outcome { Done, NotTaken, Incomplete };
+
+// The rectangle as far as both surfaces and the clip's bounds have it.
+bool Crop(Copy* copy) {
+  const LONG dx = copy->start.x - copy->rect.left, dy = copy->start.y - copy->rect.top;
+  const SIZEL &to = copy->to->sizlBitmap, &from = copy->from->sizlBitmap;
+  if (!RectlIntersect(copy->rect, {0, 0, to.cx, to.cy}, &copy->rect) ||
+      !RectlIntersect(copy->rect, {-dx, -dy, from.cx - dx, from.cy - dy}, &copy->rect))
+    return false;
+  if (copy->clip && copy->clip->iDComplexity != DC_TRIVIAL &&
+      !RectlIntersect(copy->rect, copy->clip->rclBounds, &copy->rect))
+    return false;
+  copy->start = {copy->rect.left + dx, copy->rect.top + dy};
+  return true;
+}
+
+CopyKernel* ChooseKernel(const Copy& copy, const CDevSurface* target, const CDevSurface* source) {
+  const bool isTrivial = !copy.translation || copy.translation->flXlate & XO_TRIVIAL;
+  if (target && source && isTrivial) return ScreenBlt;
+  return nullptr;
+}
+
+// Inside of one image no part may be drawn over before it was read.
+ULONG PartsOrder(const Copy& copy, const CDevSurface* target, const CDevSurface* source) {
+  if (!target || !source || !IsSameImage(target, source)) return CD_ANY;
+  const bool fromAbove = copy.start.y < copy.rect.top, fromLeft = copy.start.x < copy.rect.left;
+  if (fromAbove) return fromLeft ? CD_LEFTUP : CD_RIGHTUP;
+  return fromLeft ? CD_LEFTDOWN : CD_RIGHTDOWN;
+}
+
+Outcome CopyByEngine(Copy copy) {
+  CDevSurface *target = DevSurfaceOf(copy.to), *source = DevSurfaceOf(copy.from);
+  CPdev* pdev = (source ? source : target)->pdev;
+  if (pdev->accelerationLevel >= kNoAcceleration) [[unlikely]] return Outcome::NotTaken;
+
+  C2dOperation operation(pdev);
+  // Whoever allocates memory may evict a surface, but not while the operation holds the device lock. Its picture is a
+  // bitmap like any other then.
+  const auto takeEvicted = [](CDevSurface** surface, SURFOBJ** object) {
+    if (!*surface || !((*surface)->flags & kDevEvicted)) return;
+    *object = (*surface)->evictedDib;
+    *surface = nullptr;
+  };
+  takeEvicted(&target, &copy.to);
+  takeEvicted(&source, &copy.from);
+  if (((target ? target->flags : 0) | (source ? source->flags : 0)) & kDevOversize) [[unlikely]]
+    return Outcome::NotTaken;
+  CopyKernel* kernel = ChooseKernel(copy, target, source);
+  if (!kernel) return Outcome::NotTaken;
+
+  if (operation.HasDuties()) [[unlikely]] {
+    if (operation.IsDisabled()) return Outcome::Done;
+    SwCursorExcludeCopy(pdev, target, source, &copy.rect, &copy.start);
+    if (target) DrawContextBindSurface(pdev, target, &copy.rect, copy.clip, FALSE);
+  }
+  const auto run = [&](const RECTL& part) {
+    const POINTL start = {copy.start.x + part.left - copy.rect.left, copy.start.y + part.top - copy.rect.top};
+    return kernel(copy.to, copy.from, copy.translation, part, start, copy.state) != FALSE;
+  };
+  const bool isWhole = !copy.clip || copy.clip->iDComplexity != DC_COMPLEX;
+  const bool isDone =
+      isWhole ? run(copy.rect) : ForClipRects(copy.clip, copy.rect, run, PartsOrder(copy, target, source));
+  // The caller's rectangle is still there when the operation ends.
+  operation.Drew(target, &copy.rect);
+  return isDone ? Outcome::Done : Outcome::Incomplete;
+}
+
+// The engine's rate is taken from copies inside one surface, for which it needs nobody else.
+__attribute__((noinline, cold)) Outcome CopyMeasured(const Copy& copy, CPdev* pdev) {
+  CDevLockGuard lock(pdev);
+  CTransferPacer& pacer = pdev->draw2d->pacer;
+  if (!pacer.samplesLeft) return CopyByEngine(copy);
+  StopwatchStart(&pacer.stopwatch);
+  pacer.work = 0;
+  const Outcome outcome = CopyByEngine(copy);
+  if (outcome == Outcome::Done && copy.to->dhsurf == copy.from->dhsurf) TransferPacerMeasure(pdev, &pacer);
+  return outcome;
+}
+
+}  // namespace
+
+BOOL CopyBitsEngine(SURFOBJ* psoDst, SURFOBJ* psoSrc, CLIPOBJ* pco, XLATEOBJ* pxlo, RECTL* prclDst, POINTL* pptlSrc,
+                    const CopyState& state) {
+  const CDevSurface *target = DevSurfaceOf(psoDst), *source = DevSurfaceOf(psoSrc);
+  const bool isCopy = state.rop4 == kSourceCopy;
+  if (target || source) {
+    Copy copy = {psoDst, psoSrc, pco, pxlo, *prclDst, *pptlSrc, state};
+    if (!Crop(&copy)) return TRUE;
+    CPdev* pdev = (source ? source : target)->pdev;
+    const Outcome outcome =
+        pdev->draw2d->pacer.samplesLeft ? CopyMeasured(copy, pdev) : CopyByEngine(copy);
+    if (outcome == Outcome::Done) return TRUE;
+    // Only what replaces the target can be drawn once more over the part that was done.
+    if (outcome == Outcome::Incomplete && !isCopy) return FALSE;
+  }
+  if (state.isTransparent) return FALSE;
+  if (isCopy) return DdiCallExecute(DdiCopyBits(psoDst, psoSrc, pco, pxlo, prclDst, pptlSrc));
+  return DdiCallExecute(
+      DdiBitBlt(psoDst, psoSrc, nullptr, pco, pxlo, prclDst, pptlSrc, nullptr, nullptr, nullptr, state.rop4));
+}

@@ -1,0 +1,17 @@
+// The ways in which the 2D engine copies. CopyBitsEngine chooses one, and calls it for each rectangle that the clip
+// leaves, inside a C2dOperation. Rectangles aren't empty, and lie inside of both surfaces.
+#pragma once
+
+#include "driver/draw2d/copy_engine.h"
+
+// FALSE: not everything was copied, and nothing can be said about the rectangle's pixels.
+using CopyKernel = BOOL(SURFOBJ* psoDst, SURFOBJ* psoSrc, XLATEOBJ* pxlo, const RECTL& to, POINTL from,
+                        const CopyState& state);
+
+// From one device surface to another, or inside of one.
+CopyKernel ScreenBlt;
+
+// Two surfaces may lie on the same pixels.
+inline bool IsSameImage(const CDevSurface* a, const CDevSurface* b) {
+  return a == b || a->EngineAddress() == b->EngineAddress();
+}

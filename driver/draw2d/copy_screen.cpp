@@ -1,0 +1,183 @@
+// Copies from one device surface to another, or inside of one.
+#include "driver/draw2d/copy_kernels.h"
+#include "driver/draw2d/device2d.h"
+#include "driver/draw2d/surface_bind.h"
+#include "driver/ring/fences.h"
+#include "driver/state/engine_state.h"
+#include "driver/surface/dma_transfer.h"
+
+namespace {
+
+constexpr uint32_t kNewerChips = 0xFFC0;  // chips that copy best in columns
+constexpr int32_t kColumns = 32;
+constexpr uint32_t kClockForLargeCopies = 0x3FFF9084;
+constexpr int32_t kLargeCopy = 250000;  // pixels
+
+bool IsSecondMemory(const CDevSurface* surface) { return (surface->EngineAddress() & kSecondMemory) != 0; }
+
+// What the engine is told. A copy that runs against the rows or columns begins at the last one.
+struct Blt {
+  uint32_t control;
+  POINTL to, from;
+  int32_t width, height;
+};
+
+// Neither may drive the other out of its slot.
+void BindBoth(CDevSurface* target, CDevSurface* source) {
+  CSurfaceBindRing* ring = target->bindRing;
+  const auto leaveSlotOf = [&](const CDevSurface* other) {
+    ring->current = &ring->slots[other->flags & kDevTarget && other->targetSlot == ring->slots[1].offset ? 0 : 1];
+  };
+  if (!(target->flags & kDevTarget)) leaveSlotOf(source);
+  BindTarget(target);
+  if (source->flags & kDevTarget) {
+    source->block->lastUse = kUnfencedUse;
+  } else {
+    leaveSlotOf(target);
+    SurfaceBind(ring, source, FALSE);
+  }
+}
+
+// Pairs of positions behind a kPktRepeat, each of which starts a copy.
+void SetPairsHeader(CPdev* pdev) {
+  constexpr uint32_t kPairsHeader = PacketHeader(kPktDestination, kPktDrawSource);
+  uint32_t& repeatHeader = pdev->adapter->engine2dState->repeatHeader;
+  if (repeatHeader == kPairsHeader) return;
+  pdev->commandRing->Emit<kPktRepeatHeader>(kPairsHeader);
+  repeatHeader = kPairsHeader;
+}
+
+// `count` copies of the same size, each one `step` further than the last.
+void EmitPairs(CPdev* pdev, Blt* blt, int32_t count, POINTL step) {
+  constexpr int32_t kMostAtOnce = 256;  // small chunks have room for them
+  SetPairsHeader(pdev);
+  while (count > 0) {
+    const int32_t now = count < kMostAtOnce ? count : kMostAtOnce;
+    uint32_t* at = pdev->commandRing->Reserve(4 + 2 * now);
+    at = PutPacket<kPktControl, kPktSize, kPktRepeat>(at, blt->control, PackXY(blt->width, blt->height), now);
+    for (int32_t i = 0; i < now; ++i) {
+      *at++ = PackXY(blt->to.x, blt->to.y);
+      *at++ = PackXY(blt->from.x, blt->from.y);
+      blt->to = {blt->to.x + step.x, blt->to.y + step.y};
+      blt->from = {blt->from.x + step.x, blt->from.y + step.y};
+    }
+    count -= now;
+  }
+}
+
+void EmitOne(CPdev* pdev, const Blt& blt) {
+  pdev->commandRing->Emit<kPktControl, kPktSize, kPktDestination, kPktDrawSource>(
+      blt.control, PackXY(blt.width, blt.height), PackXY(blt.to.x, blt.to.y), PackXY(blt.from.x, blt.from.y));
+}
+
+// Older chips lose speed when rows move from even to odd ones: two rows at a time don't.
+void ScreenBltRowPairs(CPdev* pdev, Blt blt) {
+  const int32_t height = blt.height;
+  blt.height = 2;
+  EmitPairs(pdev, &blt, height / 2, {0, blt.control & kControlBottomToTop ? -2 : 2});
+  blt.height = 1;
+  if (height % 2) EmitOne(pdev, blt);
+}
+
+// Between the board's two memories, in columns that are aligned on one side.
+void ScreenBltColumns(CPdev* pdev, Blt blt, bool isNarrow) {
+  int32_t left = blt.width;
+  const auto emitRagged = [&](int32_t width) {
+    blt.width = width < left ? width : left;
+    if (blt.width == 0) return;
+    EmitOne(pdev, blt);
+    blt.to.x += blt.width;
+    blt.from.x += blt.width;
+    left -= blt.width;
+  };
+  constexpr int32_t kNarrow = 8;
+  emitRagged(-blt.to.x & ((isNarrow ? kNarrow : kColumns) - 1));
+  if (isNarrow) emitRagged(-(blt.from.x & (kColumns - kNarrow)) & (kColumns - 1));
+  blt.width = kColumns;
+  EmitPairs(pdev, &blt, left / kColumns, {kColumns, 0});
+  left %= kColumns;
+  emitRagged(left);
+}
+
+// The engine has to be idle meanwhile.
+void SetClockRatio(CPdev* pdev, uint32_t ratio) {
+  uint32_t& current = pdev->adapter->engine2dState->clockRatio;
+  if (ratio == current) return;
+  uint32_t* at = pdev->commandRing->Reserve(10);
+  const uint32_t serial = NextFenceSerial(pdev->shared);
+  at = PutPacket<kPktControl, kPktControl>(at, kControlFence, 0xC);
+  at = PutPacket<kPktControl, kPktSpacer, kPktFenceTag, kPktFenceTag>(at, kControlFenceVariant, 0,
+                                                                      serial | kTagWriteBack, serial);
+  PutPacket<kPktClockRatio>(at, ratio);
+  current = ratio;
+}
+
+// In columns that cross no boundary on either side.
+void ScreenBltAligned32(CPdev* pdev, Blt blt) {
+  if (blt.width * blt.height > kLargeCopy) SetClockRatio(pdev, kClockForLargeCopies);
+  const bool isLeftward = blt.control & kControlRightToLeft;
+  const auto rest = [&](LONG x) { return isLeftward ? (x & (kColumns - 1)) + 1 : kColumns - (x & (kColumns - 1)); };
+  for (int32_t left = blt.width; left; left -= blt.width) {
+    blt.width = rest(blt.to.x) < rest(blt.from.x) ? rest(blt.to.x) : rest(blt.from.x);
+    if (blt.width > left) blt.width = left;
+    // A column may read what the one before has written.
+    pdev->commandRing->Emit<kPktControl>(kControlFence);
+    pdev->commandRing->Emit<kPktControl, kPktDestination, kPktSource, kPktDraw>(
+        blt.control, PackXY(blt.to.x, blt.to.y), PackXY(blt.from.x, blt.from.y), PackXY(blt.width, blt.height));
+    blt.to.x += isLeftward ? -blt.width : blt.width;
+    blt.from.x += isLeftward ? -blt.width : blt.width;
+  }
+}
+
+// Against the direction in which the picture moves, where it overlaps.
+void TurnInside(Blt* blt) {
+  constexpr int32_t kReadAhead = 32;
+  const LONG dx = blt->to.x - blt->from.x, dy = blt->to.y - blt->from.y;
+  if (dy > 0 && dy < blt->height) {
+    blt->control |= kControlBottomToTop;
+    blt->to.y += blt->height - 1;
+    blt->from.y += blt->height - 1;
+  }
+  if (dx > 0 && dx < blt->width + kReadAhead) {
+    blt->control |= kControlRightToLeft;
+    blt->to.x += blt->width - 1;
+    blt->from.x += blt->width - 1;
+  }
+}
+
+}  // namespace
+
+BOOL ScreenBlt(SURFOBJ* psoDst, SURFOBJ* psoSrc, XLATEOBJ*, const RECTL& to, POINTL from, const CopyState& state) {
+  CDevSurface *target = DevSurfaceOf(psoDst), *source = DevSurfaceOf(psoSrc);
+  CPdev* pdev = source->pdev;
+  CPrimaryDmaBuffer* ring = pdev->commandRing;
+  Blt blt = {0, {to.left, to.top}, from, to.right - to.left, to.bottom - to.top};
+  TransferPacerCharge(pdev, &pdev->draw2d->pacer, blt.width * blt.height);
+
+  BindBoth(target, source);
+  constexpr uint32_t kToSource = kControlTargetShift - kControlSourceShift;
+  blt.control = kOperationCopy | (state.rop4 & 0xF) << kControlMixShift | source->targetSlot >> kToSource |
+                target->targetSlot;
+  const bool isInside = IsSameImage(target, source);
+  if (isInside) TurnInside(&blt);
+  if (state.isTransparent) {
+    blt.control |= kControlColourKey;
+    ring->Emit<kPktColour, kPktColourMask>(state.key, source->colourMask);
+  }
+
+  const uint32_t usualRatio = pdev->adapter->engine2dState->clockRatio;
+  const bool isNewer = (pdev->chipWord & kNewerChips) != 0, isNewest = ChipRevision(pdev->chipWord) >= 4;
+  ring->Emit<kPktControl>(kControlFence);
+  if (isInside && !isNewest && ((blt.to.y ^ blt.from.y) & 1) && blt.height > 2)
+    ScreenBltRowPairs(pdev, blt);
+  else if (!isNewer)
+    ring->Emit<kPktControl, kPktDestination, kPktSource, kPktDraw>(
+        blt.control, PackXY(blt.to.x, blt.to.y), PackXY(blt.from.x, blt.from.y), PackXY(blt.width, blt.height));
+  else if (IsSecondMemory(target) != IsSecondMemory(source))
+    ScreenBltColumns(pdev, blt, !IsSecondMemory(source));
+  else
+    ScreenBltAligned32(pdev, blt);
+  SetClockRatio(pdev, usualRatio);
+  ring->MarkedKick();
+  return TRUE;
+}
