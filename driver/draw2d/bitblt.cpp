@@ -13,22 +13,6 @@ namespace {
 
 constexpr ULONG kNoSolidColour = 0xFFFFFFFF;
 
-// What the clip and the surface leave of the target. FALSE: nothing.
-inline bool ClipRectTrivial(const CLIPOBJ* clip, const SURFOBJ* target, const RECTL& rect, RECTL* visible) {
-  const RECTL surface = {0, 0, target->sizlBitmap.cx, target->sizlBitmap.cy};
-  return RectlIntersect(rect, surface, visible) &&
-         (!clip || clip->iDComplexity == DC_TRIVIAL || RectlIntersect(*visible, clip->rclBounds, visible));
-}
-// Nothing is in its way, as with most fills.
-inline bool IsVisible(const CLIPOBJ* clip, const SURFOBJ* target, const RECTL& rect) {
-  const auto isWithin = [](LONG from, LONG to, LONG size) {
-    return static_cast<ULONG>(from) < static_cast<ULONG>(to) && static_cast<ULONG>(to) <= static_cast<ULONG>(size);
-  };
-  return (!clip || clip->iDComplexity == DC_TRIVIAL) && isWithin(rect.left, rect.right, target->sizlBitmap.cx) &&
-         isWithin(rect.top, rect.bottom, target->sizlBitmap.cy);
-}
-bool IsComplex(const CLIPOBJ* clip) { return clip && clip->iDComplexity != DC_TRIVIAL && clip->iDComplexity != DC_RECT; }
-
 constexpr bool UsesSource(uint32_t rop3) { return ((rop3 ^ rop3 >> 2) & 0x33) != 0; }
 constexpr bool UsesPattern(uint32_t rop3) { return ((rop3 ^ rop3 >> 4) & 0xF) != 0; }
 // Of pattern and target.

@@ -13,16 +13,6 @@ BOOL DDICALL DrvTextOut(SURFOBJ* pso, STROBJ* pstro, FONTOBJ* pfo, CLIPOBJ* pco,
   return DdiCallExecute(DdiTextOut(pso, pstro, pfo, pco, prclExtra, prclOpaque, pboFore, pboOpaque, pptlOrg, mix));
 }
 
-BOOL DDICALL DrvStrokePath(SURFOBJ* pso, PATHOBJ* ppo, CLIPOBJ* pco, XFORMOBJ* pxo, BRUSHOBJ* pbo, POINTL* pptlBrushOrg,
-                           LINEATTRS* plineattrs, MIX mix) {
-  return DdiCallExecute(DdiStrokePath(pso, ppo, pco, pxo, pbo, pptlBrushOrg, plineattrs, mix));
-}
-
-BOOL DDICALL DrvLineTo(SURFOBJ* pso, CLIPOBJ* pco, BRUSHOBJ* pbo, LONG x1, LONG y1, LONG x2, LONG y2, RECTL* prclBounds,
-                       MIX mix) {
-  return DdiCallExecute(DdiLineTo(pso, pco, pbo, x1, y1, x2, y2, prclBounds, mix));
-}
-
 BOOL DDICALL DrvStretchBlt(SURFOBJ* psoDest, SURFOBJ* psoSrc, SURFOBJ* psoMask, CLIPOBJ* pco, XLATEOBJ* pxlo,
                            COLORADJUSTMENT* pca, POINTL* pptlHTOrg, RECTL* prclDest, RECTL* prclSrc, POINTL* pptlMask,
                            ULONG iMode) {
