@@ -325,8 +325,11 @@ inline BOOL CProgramLibrary::ProgramMemAlloc(uint32_t count, uint32_t* first) {
   FenceUses();
   if (!FindRun(nextSlot_, count, FALSE, first) && !FindRun(firstDynamic_, count, FALSE, first)) {
     if (!FindRun(firstDynamic_, count, TRUE, first)) return FALSE;
-    // Whoever loads a program writes start addresses next: those that the engine has now don't count any more.
-    for (uint32_t place = 0; place < kPlaces; ++place) Unbind(place);
+    // Whoever loads a program writes start addresses next: those that the engine has now don't count any more. Programs
+    // that can't be evicted are among the new ones.
+    for (uint32_t place = 0; place < kPlaces; ++place) {
+      if (bound_[place] && bound_[place]->evictable) Unbind(place);
+    }
     FenceUses();
     while (!FindRun(firstDynamic_, count, FALSE, first)) KernelPause("program memory");
   }

@@ -77,21 +77,25 @@ class Scene {
     named.program->chunkCount += Below(12);
   }
   void Forget(const CHwProgram* program) {
-    for (CHw3dShadow* context : contexts) {
-      if (context->programs.programs[kVertexProgram] == program) context->programs.programs[kVertexProgram] = nullptr;
-    }
+    for (CHw3dShadow* context : contexts)
+      for (CHwProgram*& bound : context->programs.programs)
+        if (bound == program) bound = nullptr;
   }
 
   void Draw(CHw3dShadow* context, const Named& named) {
-    CHwProgram*& bound = context->programs.programs[kVertexProgram];
-    if (bound != named.program.get()) context->dirty[0].groups[0] |= kGroupVertexProgram;
-    bound = named.program.get();
+    Bind(context, kVertexProgram, named);
     EngineStateEmit(pdev->engineState, context, 0, 0);
     static const float vertices[3][4] = {};
     const uint32_t first = reinterpret_cast<uint32_t>(vertices);
     const uint32_t frame[] = {0x17000001 | 3 << 17, first, first + uint32_t{sizeof(vertices)}};
     std::copy_n(frame, 3, pdev->indirectBuffer->Reserve(3));
     expected_.push_back(named.name);
+  }
+
+  void Bind(CHw3dShadow* context, BltProgram place, const Named& named) {
+    CHwProgram*& bound = context->programs.programs[place];
+    if (bound != named.program.get()) context->dirty[0].groups[0] |= kGroupVertexProgram;
+    bound = named.program.get();
   }
 
   void ExpectDrawn() {
@@ -165,6 +169,8 @@ TEST(ProgramLibrary, EachTriangleComesFromItsOwnProgram) {
         const CHwProgram* last = context->programs.programs[kVertexProgram];
         const auto same = std::find_if(scene.programs.begin(), scene.programs.end(),
                                        [&](const Named& other) { return other.program.get() == last; });
+        // What runs behind the vertices takes room, too.
+        if (scene.Below(3) == 0) scene.Bind(context, kStageProgram6, scene.programs[scene.Below(test.programs)]);
         scene.Draw(context, scene.Below(3) && same != scene.programs.end() ? *same : named);
       } else if (what < 970) {
         scene.library->InvalidateCachedProgram(named.program.get(), nullptr);
@@ -260,6 +266,28 @@ TEST(ProgramLibrary, OnlyWhatIsDoneMakesRoom) {
     }
     scene.ExpectDrawn();
   }
+}
+
+// A wait for the second program of a draw takes nothing from the first one.
+TEST(ProgramLibrary, ProgramsOfOneDrawStayTogether) {
+  constexpr uint32_t kChunks[] = {100, 237, 100, 100, 100, 100, 337, 337};  // the last two run behind the vertices
+  Scene scene(Profile(0, 0), {}, 0);
+  for (uint32_t chunks : kChunks) {
+    Named& named = scene.programs.emplace_back();
+    named.name = scene.programs.size();
+    named.program.reset(new CHwProgram);
+    GiveImage(named.program.get(), named.name, 100);
+    named.program->chunkCount = chunks;
+  }
+  const auto draw = [&](uint32_t vertices, uint32_t stage) {
+    scene.Bind(scene.contexts[0], kStageProgram6, scene.programs[stage]);
+    scene.Draw(scene.contexts[0], scene.programs[vertices]);
+  };
+  scene.Draw(scene.contexts[0], scene.programs[0]);
+  draw(1, 6);
+  scene.ExpectDrawn();
+  for (uint32_t vertices : {2, 3, 4, 5}) draw(vertices, 7);
+  scene.ExpectDrawn();
 }
 
 TEST(ProgramLibrary, TheSelfTestLeavesEverythingAsItWas) {
