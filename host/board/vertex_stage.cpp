@@ -42,6 +42,9 @@ void VertexStage::Write(uint32_t index, uint32_t value) {
     case kPktVertexProgram:
       start_ = value;
       break;
+    case kPktProgramControl:
+      if (value & kProgramsChanged) kept_.clear();
+      break;
     case kPktPrimitive:
       primitive_ = value;
       break;
@@ -76,8 +79,8 @@ void VertexStage::TakeConstants(const uint32_t* words, uint32_t count) {
   memcpy(&engine_.constants[first], words + 4, constants * sizeof(Vector));
 }
 
-// Read anew for each draw: code that changes under a late draw shows.
-VertexProgram VertexStage::FetchProgram() const {
+// Read anew for each draw: code that changes under a late draw shows, and code that changes without notice.
+VertexProgram VertexStage::FetchProgram() {
   if (!isFromMemory_) {
     const uint32_t first = start_ / 4;
     if (first >= kAreaInstructions) Stop("a vertex program starts at 0x%08X of the register area", start_);
@@ -92,6 +95,8 @@ VertexProgram VertexStage::FetchProgram() const {
     words.insert(words.end(), std::begin(instruction), std::end(instruction));
     if (VertexProgram::Ends(instruction)) break;
   }
+  const auto [kept, isNew] = kept_.try_emplace(start_, words);
+  if (!isNew && kept->second != words) Stop("the engine still keeps another vertex program for 0x%08X", start_);
   return VertexProgram(words.data(), words.size() / VertexProgram::kInstructionWords);
 }
 

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <array>
+#include <map>
 #include <vector>
 
 #include "host/board/memory.h"
@@ -34,12 +35,13 @@ class VertexStage {
  private:
   static constexpr uint32_t kAreaInstructions = 512;
 
-  VertexProgram FetchProgram() const;
+  VertexProgram FetchProgram();
   void FetchVertex(uint32_t space, uint32_t address, uint32_t bytes, VertexEngine::Vertex& vertex) const;
 
   const VideoMemory& memory_;
   VertexEngine engine_;
   uint32_t start_ = 0;         // of the program, as the register has it
+  std::map<uint32_t, std::vector<uint32_t>> kept_;  // programs by their start, until the driver says that code has changed
   uint32_t primitive_ = 0x60;  // fetches no vertices, until the driver says what they make
   std::array<uint32_t, 16> elements_{};
   uint32_t nextElement_ = 0;
