@@ -23,7 +23,9 @@ constexpr uint32_t kWholePixels = kControlWholePixels | 1u << 20;
 struct WholePoints {
   static constexpr uint32_t kHeadWords = 5, kPointWords = 1, kRepeatHeader = PacketHeader(kPktDrawDestination);
 
-  static uint32_t Pixel(POINTFIX point) { return PackXY(point.x >> 4, point.y >> 4); }
+  static uint32_t Pixel(POINTFIX point) {
+    return static_cast<uint32_t>(point.y) << 12 | (static_cast<uint32_t>(point.x) >> 4 & 0xFFFF);
+  }
   static uint32_t* PutHead(uint32_t* at, uint32_t control, uint32_t colour, POINTFIX start, uint32_t count) {
     return PutPacket<kPktControl, kPktSource, kPktColour, kPktRepeat>(at, control, Pixel(start), colour, count);
   }
@@ -83,7 +85,7 @@ void EmitRun(CPdev* pdev, uint32_t control, uint32_t colour, const PATHDATA& run
   at = Points::PutHead(at, control, colour, run.pptfx[0], count);
   pdev->shared->controlMode = control;
   for (;;) {
-    for (; count; --count) at = Points::Put(at, *point++);
+    for (const POINTFIX* last = point + count; point != last; ++point) at = Points::Put(at, *point);
     if (point == end) return;
     count = end - point;
     at = ReservePoints(ring, 2, Points::kPointWords, &count);
@@ -139,7 +141,7 @@ BOOL DrawClipped(SURFOBJ* target, const RECTL& bounds, CLIPOBJ* clip, uint32_t m
   CPdev* pdev = surface->pdev;
   CPrimaryDmaBuffer* ring = pdev->commandRing;
   const bool isVisible = IsVisible(clip, target, bounds);
-  RECTL visible;
+  RECTL visible = bounds;
   if (!isVisible && !ClipRectTrivial(clip, target, bounds, &visible)) return TRUE;
 
   C2dOperation operation(pdev);

@@ -144,6 +144,38 @@ using SolidBrush = decltype([] { return new host::Brush(0x123456); });
 using MonoBrush = decltype([] { return new host::Brush(host::Hatch::Cross, 0x123456, 0xFFFFFF); });
 using ColourBrush = decltype([] { return new host::Brush(host::Bitmap(8, 8, BMF_32BPP)); });
 
+// Draws along a hundred points on whole pixels, again in place of the last time.
+struct Stroke {
+  static void Do() {
+    static Stroke stroke;
+    stroke.ring->write = stroke.start;
+    DrvStrokePath(Desktop<32>::Get().display.Surface(), &stroke.path, nullptr, nullptr, stroke.brush, nullptr, &stroke.thin,
+                  R2_COPYPEN);
+  }
+  static void Services() {
+    static Stroke stroke;
+    RECTFX bounds;
+    PATHDATA run;
+    EngGetCurrentThreadId();
+    PATHOBJ_vGetBounds(&stroke.path, &bounds);
+    PATHOBJ_vEnumStart(&stroke.path);
+    PATHOBJ_bEnum(&stroke.path, &run);
+    KernelStoreRegister(Desktop<32>::Get().board.Registers() + kMmioRingEnd, stroke.ring->RingEnd());
+  }
+
+ private:
+  Stroke() {
+    path.MoveTo(host::Pixel(5, 5));
+    for (LONG i = 1; i < 100; ++i) path.LineTo({host::Pixel(i % 10, i / 10)});
+  }
+
+  CPrimaryDmaBuffer* ring = PdevOf(Desktop<32>::Get().display.Pdev())->commandRing;
+  uint32_t* start = ring->write;
+  host::Path path;
+  LINEATTRS thin = {};
+  BRUSHOBJ* brush = (new host::Brush(0x123456))->For(*Desktop<32>::Get().display.Surface());
+};
+
 HPALETTE_& Colours() {
   static HPALETTE_ colours(PAL_INDEXED, std::vector<host::Rgb>(256, host::MakeRgb(1, 2, 3)), 0, 0, 0);
   return colours;
@@ -278,6 +310,7 @@ const Benchmark kBenchmarks[] = {
     {"fill of 41 clipped rectangles", 220 + 40 * 60, Fill<SolidBrush, 41>::Do, Fill<SolidBrush, 41>::Services},
     {"fill with a monochrome brush", 330, Fill<MonoBrush>::Do, Fill<MonoBrush>::Services},
     {"fill with a colour brush", 330, Fill<ColourBrush>::Do, Fill<ColourBrush>::Services},
+    {"path of 100 points", 400 + 100 * 13, Stroke::Do, Stroke::Services},
     {"one colour of the palette", 500,
      [] { DrvSetPalette(Desktop<8>::Get().display.Pdev(), &Colours(), 0, 17, 1); },
      [] {

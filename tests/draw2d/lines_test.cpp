@@ -1,7 +1,10 @@
 // Lines by the board, drawn once more by the graphics engine on a bitmap of its own.
+#include <algorithm>
+#include <array>
 #include <random>
 
-#include "driver/draw2d/device2d.h"
+#include "driver/core/device_lock.h"
+#include "driver/draw2d/dev_bitmap.h"
 #include "driver/ring/command_buffer.h"
 #include "host/engine/drawing.h"
 #include "tests/session/session.h"
@@ -12,12 +15,16 @@ constexpr LONG kWidth = 340, kHeight = 90;
 
 class Lines : public testing::Test {
  protected:
-  void Start(const host::BoardProfile& board, uint32_t bits) {
+  void Start(const host::BoardProfile& board, uint32_t bits, const std::map<std::string, uint32_t>& options = {},
+             uint32_t refusedPages = 0) {
     plain.reset();
     session.reset();
     host::BoardProfile profile = board;
     profile.miniport.modes = {{kWidth, kHeight, 60}};
     session.emplace(profile);
+    session->miniport.SetOption("DisplayDriver.SyncDrawingRateAuto", 0);  // no call waits for its own end
+    for (const auto& [key, value] : options) session->miniport.SetOption(key, value);
+    if (refusedPages) session->miniport.RefuseRequest(refusedPages, kRequestAllocSysPages);
     ASSERT_TRUE(session->Load() && session->EnableHead(0, host::Mode(kWidth, kHeight, bits)));
     ASSERT_TRUE(session->heads[0]->EnableSurface());
     plain.emplace(*session->heads[0], kWidth, kHeight, host::Keeper::Engine);
@@ -95,4 +102,113 @@ TEST_F(Lines, ComeOutAsTheGraphicsEngineDrawsThem) {
       EXPECT_EQ(Difference(), "");
     }
   }
+}
+
+// Whatever the ring is made of, and wherever one of its chunks ends.
+TEST_F(Lines, OfLongPathsGoOnFromChunkToChunk) {
+  constexpr uint32_t kBus = kCapManyChunks | kCapBusPages;
+  struct Case {
+    const char* name;
+    host::BoardProfile profile = host::PlainProfile();
+    std::map<std::string, uint32_t> options = {};
+    uint32_t refusedPages = 0;
+  };
+  Case cases[] = {{"eight chunks"},
+                  {"small chunks in local memory", host::LocalRingsProfile()},
+                  {"padded, with marks and fences", host::PlainProfile(), {{"OGL.FastContextSwitching", 1}, {"System.BmDebugFlags", 2}}},
+                  {"one chunk", host::PlainProfile(), {{"System.BmDebugFlags", 2}}, 2}};
+  cases[2].profile.miniport.capabilities = kBus;
+  for (const Case& test : cases) {
+    SCOPED_TRACE(test.name);
+    ASSERT_NO_FATAL_FAILURE(Start(test.profile, 32, test.options, test.refusedPages));
+    ASSERT_EQ(session->Pdev()->commandRing->chunksBuilt == 1, test.refusedPages != 0);
+    const uint32_t calls = FallbackCalls();
+    for (const LONG unit : {16, 3}) {
+      host::Path path;
+      POINTFIX at = host::Pixel(100, 40);
+      std::vector<POINTFIX> points(33000);
+      for (POINTFIX& point : points) {
+        const auto stepped = [&](LONG from, LONG size) { return std::clamp<LONG>(from + unit * (Below(9) - 4), 0, 16 * (size - 1)); };
+        point = at = {stepped(at.x, kWidth), stepped(at.y, kHeight)};
+      }
+      path.MoveTo(at);
+      path.LineTo(points);
+      path.Close();
+      for (const std::vector<RECTL>& clip : {std::vector<RECTL>{}, {{20, 10, 120, 50}, {120, 30, 200, 80}}})
+        Draw([&](host::Canvas& canvas) {
+          canvas.SetClip(clip);
+          return canvas.Stroke(path, 0x123456, R2_XORPEN);
+        });
+    }
+    EXPECT_EQ(FallbackCalls(), calls);
+    EXPECT_EQ(Difference(), "");
+  }
+}
+
+// A word for each point, two for those between pixels.
+TEST_F(Lines, TakeFewWords) {
+  Start(host::PlainProfile(), 32);
+  const auto wordsOf = [&](uint32_t count, LONG fraction) {
+    host::Path path;
+    path.MoveTo(host::Pixel(3, 3));
+    std::vector<POINTFIX> points(count - 1);
+    for (LONG i = 0; POINTFIX& point : points) point = {16 * (5 + ++i % 50), 16 * 9 + fraction};
+    path.LineTo(points);
+    host::Canvas canvas(Desktop());
+    canvas.Stroke(path, 0xFF);
+    const uint32_t* start = session->Pdev()->commandRing->write;
+    canvas.Stroke(path, 0xFF);
+    return session->Pdev()->commandRing->write - start;
+  };
+  EXPECT_EQ(wordsOf(2, 0), 4 + 2);
+  EXPECT_EQ(wordsOf(1000, 0), 4 + 1000);
+  EXPECT_EQ(wordsOf(1000, 5), 5 + 2 * 1000);
+}
+
+// Straight to the entries: the engine itself would cut lines off, or not ask for them.
+TEST_F(Lines, ChangeNothingOutsideTheSurface) {
+  for (const uint32_t bits : {8u, 32u}) {
+    Start(host::PlainProfile(), bits);
+    host::Brush red(0xFF), hatched(host::Hatch::Cross, 0xFF, 0xFF00);
+    constexpr POINTL kLines[][2] = {{{-50, -20}, {400, 120}}, {{339, 89}, {340, 90}},     {{5, 5}, {5, 5}},
+                                    {{0, 89}, {339, 300}},    {{-8193, 4}, {20, 8191}},   {{70000, 3}, {2, 3}},
+                                    {{8190, 50}, {-8192, 9}}, {{-3, -3}, {-9000, -9000}}, {{340, 0}, {340, 90}}};
+    for (host::Brush* brush : {&red, &hatched}) {
+      for (const auto& [from, to] : kLines) {
+        host::Path path;
+        path.MoveTo(host::Pixel(from.x, from.y));
+        path.LineTo({host::Pixel(to.x, to.y)});
+        RECTL bounds = {std::min(from.x, to.x), std::min(from.y, to.y), std::max(from.x, to.x) + 1, std::max(from.y, to.y) + 1};
+        LINEATTRS thin = {};
+        thin.elWidth.l = 1;
+        POINTL origin = {0, 0};
+        for (SURFOBJ* target : {&Desktop(), plain->Object()}) {
+          const bool isDrivers = target->dhsurf;
+          ASSERT_TRUE((isDrivers ? &DrvLineTo : &EngLineTo)(target, nullptr, brush->For(*target), from.x, from.y, to.x, to.y, &bounds, R2_XORPEN));
+          ASSERT_TRUE((isDrivers ? &DrvStrokePath : &EngStrokePath)(target, &path, nullptr, nullptr, brush->For(*target), &origin, &thin, R2_NOT));
+        }
+      }
+    }
+    EXPECT_EQ(Difference(), "");
+  }
+}
+
+TEST_F(Lines, FollowAnEvictedBitmap) {
+  Start(host::PlainProfile(), 16);
+  host::Display& display = *session->heads[0];
+  host::Bitmap own(display, 60, 50), expected(display, 60, 50, host::Keeper::Engine);
+  ASSERT_TRUE(own.IsDrivers());
+  for (uint32_t i = 0; i < 3; ++i) {
+    for (SURFOBJ* target : {own.Object(), expected.Object()}) {
+      host::Canvas canvas(*target);
+      host::Path path;
+      path.MoveTo(host::Pixel(5, LONG(10 * i)));
+      path.LineTo({host::Pixel(50, 7), host::Pixel(20, 45)});
+      ASSERT_TRUE(canvas.Stroke(path, 0xFF00FF) && canvas.Line({0, LONG(9 * i)}, {60, 20}, 0xFFFF, R2_XORPEN));
+    }
+    CDevLockGuard lock(session->Pdev());
+    CDevSurface* surface = DevSurfaceOf(own.Object());
+    ASSERT_TRUE(i % 2 ? DevBitmapRestore(surface) != FALSE : DevBitmapEvictToDib(surface) != nullptr);
+  }
+  EXPECT_EQ(host::Difference(*host::Read(own), expected), "");
 }

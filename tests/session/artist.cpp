@@ -69,6 +69,11 @@ void Artist::Call() {
   const LONG width = std::min(to.right - to.left, from.right - from.left), height = std::min(to.bottom - to.top, from.bottom - from.top);
   const RECTL copy = {to.left, to.top, to.left + width, to.top + height};
 
+  host::Path path;
+  path.MoveTo({16 * end.x + Below(2), 16 * end.y});
+  path.LineTo({host::Pixel(to.left, to.top), host::Pixel(from.right, from.bottom), host::Pixel(to.right, from.top)});
+  if (rop & 1) path.Close();
+
   Both(target, [&](host::Canvas& canvas, bool isPlain) {
     canvas.SetClip(clip);
     canvas.SetOrigin(origin);
@@ -90,6 +95,8 @@ void Artist::Call() {
       case 17: return canvas.Text({to.left, to.top}, u"Quick fox 12", font_, {.colour = colour});
       case 18: return canvas.Stretch(to, pixels, from);
       case 19: return canvas.CopyWithout(0, to, pixels, from);
+      case 20:
+      case 21: return canvas.Stroke(path, colour, mix);
     }
   });
 }
