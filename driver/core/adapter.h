@@ -13,6 +13,7 @@ class CDisplayConfigManager;
 class CEngineStateOwner;
 class CFenceRequestOwner;
 class CFormatRegistry;
+class CGlyphCache;
 class CIndirectCmdBuffer;
 class CPdev;
 class CPrimaryDmaBuffer;
@@ -67,6 +68,7 @@ struct AdapterFields {
   CEngine2dState* engine2dState;
   CSurfaceSaveRecord* savedSurfaces[4];  // of each head
   CSurfaceBindRing* bindRing;  // what the 2D engine's surface slots hold
+  CGlyphCache* glyphCache;
   CWorkBuffer2d* workBuffers[4];  // those that its devices share
   CMemoryPlan* memoryPlan;
   CProgramLibrary* programLibrary;

@@ -21,8 +21,6 @@ void DDICALL DrvMovePointer(SURFOBJ*, LONG, LONG, RECTL*) {}
 
 // ---- Drawing --------------------------------------------------------------------------------------------------------
 
-void DDICALL DrvDestroyFont(FONTOBJ*) {}
-
 HBITMAP DDICALL DrvDeriveSurface(DD_DIRECTDRAW_GLOBAL*, DD_SURFACE_LOCAL*) { return nullptr; }
 ULONG DDICALL DrvSaveScreenBits(SURFOBJ*, ULONG, ULONG, RECTL*) { return 0; }
 
@@ -47,7 +45,6 @@ void OverlayUpdateAll(CPdev*, BOOL, const RECTL*) {}
 
 // ---- Those who draw with the engines, and those who use surfaces ---------------------------------------------------
 
-void Forget2dObjectStates(CPdev*) {}
 void SetFastClearMode(CIndirectCmdBuffer*, BOOL, BOOL) {}
 void ResolveCurrentContext(CPdev*) {}
 void HwStateResolveAccel(CD3dContext*) {}

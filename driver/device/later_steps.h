@@ -4,10 +4,7 @@
 
 #include "driver/core/pdev.h"
 
-// ---- 2D drawing: the engine's own buffers, glyphs and the pointer -----------------------------------------------------
-
-// The board's glyphs: they stay while another device shows its desktop.
-inline void PdevNotifyMembersModeChange(CPdev*, BOOL /*enable*/) {}
+// ---- 2D drawing: the pointer, and what shows the desktop elsewhere ----------------------------------------------------
 
 // Another output shows what is drawn, too, and has blanks of its own.
 inline void DrawContextSetMirror(CPdev*, BOOL /*on*/) {}

@@ -12,6 +12,7 @@
 #include "driver/display/palette.h"
 #include "driver/draw2d/device2d.h"
 #include "driver/draw2d/engine_channels.h"
+#include "driver/draw2d/glyph_cache.h"
 #include "driver/draw2d/hw2d.h"
 #include "driver/draw2d/primary_surfaces.h"
 #include "driver/draw2d/surface_bind.h"
@@ -55,7 +56,7 @@ constinit const ModuleRow PdevModuleTable[kModuleRows] = {
     /* 20 */ {DevBitmapsModuleInit, DevBitmapsModuleCleanup, ""},
     /* 21 */ {HeadTableCreate, HeadTableDestroy, ""},
     /* 22 */ {PrimaryModuleInit, PrimarySurfacesRelease, ""},
-    /* 23 */ {NoInit, NoCleanup, ""},  // glyph caches
+    /* 23 */ {GlyphCacheModuleInit, GlyphCacheModuleCleanup, ""},
     /* 24 */ {EngineChannelsModuleInit, EngineChannelsModuleCleanup, ""},
     /* 25 */ {Engine2dStateModuleInit, Engine2dStateModuleCleanup, ""},
     /* 26 */ {EngineChannelBModuleInit, EngineChannelBModuleCleanup, ""},

@@ -6,6 +6,7 @@
 #include "driver/memory/slots.h"
 #include "driver/memory/vidmem_layout.h"
 #include "driver/ring/fences.h"
+#include "driver/state/engine_state.h"
 
 namespace {
 
@@ -191,6 +192,7 @@ BOOL EngineChannelLoadBitmap(CEngineChannelA* channel, XLATEOBJ* pxlo) {
   at = PutPacket<kPktControl, kPktSource, kPktDestination, kPktDraw>(at, kCopy, start / bytes, 0, rows << 16 | kAcross);
   PutPacket<kPktColour, kPktFenceTag>(at, 0, serial | kTagWriteBack | kTagNotification);
   ring->MarkedKick();
+  channel->pdev->adapter->engine2dState->glyphSource = 0xFFFFFFFF;
 
   buffer->last->fence = serial;
   channel->block->lastUse = kUnfencedUse;

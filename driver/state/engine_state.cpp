@@ -468,8 +468,7 @@ void Switch2dState(CEngine2dState* state, CPdev* pdev) {
     owner->pendingSetup = kShadowSwitched;
   }
   DmaFlush(owner->buffer);
-  state->repeatHeader = state->clockRatio = 0xFFFFFFFF;
-  Forget2dObjectStates(pdev);
+  state->repeatHeader = state->clockRatio = state->glyphSource = 0xFFFFFFFF;
   SurfaceBindRingReset(adapter);
 
   {

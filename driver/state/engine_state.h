@@ -79,6 +79,7 @@ struct CEngine2dState : DevObject {
   CAdapter* adapter;
   uint32_t repeatHeader = 0xFFFFFFFF;  // the last one written
   uint32_t clockRatio = 0xFFFFFFFF;
+  uint32_t glyphSource = 0xFFFFFFFF;   // what the third surface slot holds for text; others who load it forget that
 };
 
 void Switch2dState(CEngine2dState* state, CPdev* pdev);

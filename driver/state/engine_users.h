@@ -9,7 +9,6 @@ class CIndirectCmdBuffer;
 // ---- 2D drawing: the engine's slots and state words hold something else now ------------------------------------------
 
 void SurfaceBindRingReset(CAdapter* adapter);
-void Forget2dObjectStates(CPdev* pdev);
 // Reads how far drawing may run ahead of the engine.
 void TransferPacerConfigure(CPdev* pdev);
 

@@ -1,0 +1,62 @@
+// Letters in video memory, which the 2D engine writes text with.
+#pragma once
+
+#include "driver/draw2d/engine_channels.h"
+
+class CGlyphCache;
+
+// One letter: the part of its picture that has pixels, one bit for each, and no gaps between the rows.
+struct GlyphRecord : DevObject {
+  POINTL origin;    // from the letter's position
+  uint32_t size;    // as the engine takes it: the height in the upper half
+  uint32_t offset;  // in the cache, in bits
+  HGLYPH key;
+  GlyphRecord* next;
+};
+
+// The letters of a font. Fonts that look the same share them; FONTOBJ::pvConsumer has the set.
+struct CFontGlyphSet : DevObject {
+  static constexpr uint32_t kBuckets = 256;  // by the low bits of the handle
+
+  CGlyphCache* cache;  // null: it went with the last device
+  CFontGlyphSet* next;
+  ULONG font;  // FONTOBJ::iUniq
+  uint32_t references;
+  GlyphRecord* buckets[kBuckets];
+
+  const GlyphRecord* Find(HGLYPH glyph) const {
+    const GlyphRecord* record = buckets[glyph % kBuckets];
+    while (record && record->key != glyph) record = record->next;
+    return record;
+  }
+};
+
+// One for each board. It is filled from the front, and emptied as a whole when it is full.
+class CGlyphCache final : public CEngineMemory {
+ public:
+  explicit CGlyphCache(CPdev* pdev);
+  ~CGlyphCache() override;
+  uint32_t AllocateMemory(CVidMemLayout* layout) override;
+  void OnRelease() override;
+
+  // The engine reads ahead in units of so many bits: what it has seen of one stays as it was until the next operation.
+  static constexpr uint32_t kUnit = 256;
+  // Letters without pixels are the first one of the cache, which is blank.
+  static constexpr uint32_t kFirst = 32;
+
+  CAdapter* const adapter;
+  const uint32_t limit;  // bits
+  uint32_t next = kFirst;
+  CFontGlyphSet* sets = nullptr;
+};
+
+// Under the device lock. Null: the font's letters are too large, or the cache has no memory.
+CFontGlyphSet* FontSetFind(CGlyphCache* cache, FONTOBJ* font);
+// May empty the cache, and then waits for the engine: what was found before is gone. Null: there is no way to the memory.
+const GlyphRecord* GlyphAdd(CFontGlyphSet* set, const GLYPHPOS& glyph);
+void GlyphCacheFlush(CGlyphCache* cache);
+
+BOOL GlyphCacheModuleInit(CPdev* pdev);
+void GlyphCacheModuleCleanup(CPdev* pdev);
+// A device's mode is set, or given up.
+void PdevNotifyMembersModeChange(CPdev* pdev, BOOL enable);
