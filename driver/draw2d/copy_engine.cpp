@@ -1,5 +1,7 @@
 #include "driver/draw2d/copy_engine.h"
 
+#include "driver/core/requests.h"
+#include "driver/display/palette.h"
 #include "driver/draw2d/clip_rects.h"
 #include "driver/draw2d/copy_kernels.h"
 #include "driver/draw2d/ddi_call.h"
@@ -7,10 +9,10 @@
 #include "driver/draw2d/draw_context.h"
 #include "driver/draw2d/hw2d.h"
 #include "driver/draw2d/sw_cursor.h"
+#include "driver/draw2d/work_buffer.h"
 
 namespace {
 
-constexpr ROP4 kSourceCopy = 0xCCCC;
 constexpr uint32_t kNoAcceleration = 5;  // of QDA_ACCELERATION_LEVEL: from there on the graphics engine copies
 
 struct Copy {
@@ -38,9 +40,29 @@ bool Crop(Copy* copy) {
   return true;
 }
 
+bool IsTrivial(const XLATEOBJ* translation) { return !translation || translation->flXlate & XO_TRIVIAL; }
+
+CopyKernel* ChooseUpload(const Copy& copy, const CDevSurface* target) {
+  constexpr uint32_t kGreyUploads = 0x85, kDeepCode = 52;
+  CPdev* pdev = target->pdev;
+  const ULONG to = copy.to->iBitmapFormat, from = copy.from->iBitmapFormat;
+  const ULONG how = copy.translation ? copy.translation->flXlate : XO_TRIVIAL;
+  if (!UploadRing(target)) return nullptr;
+  if (to == from && how & XO_TRIVIAL) return UploadCopy;
+  if (from <= BMF_8BPP) {
+    if (!(how & XO_TABLE)) return nullptr;
+    return from == BMF_1BPP ? UploadMono : UploadTranslate;
+  }
+  if (pdev->surfaceCode == kDeepCode || (how && !(how & XO_TRIVIAL))) return nullptr;
+  if (to != BMF_8BPP) return from == BMF_24BPP ? UploadTranslate : nullptr;
+  const bool isGrey = from != BMF_16BPP && pdev->palette->isGrey && !copy.state.isTransparent;
+  return isGrey && MiniportGetParam(pdev, kGreyUploads) == 1 ? UploadToGrey8 : nullptr;
+}
+
+// Null: it is up to the graphics engine.
 CopyKernel* ChooseKernel(const Copy& copy, const CDevSurface* target, const CDevSurface* source) {
-  const bool isTrivial = !copy.translation || copy.translation->flXlate & XO_TRIVIAL;
-  if (target && source && isTrivial) return ScreenBlt;
+  if (target && source) return IsTrivial(copy.translation) ? ScreenBlt : nullptr;
+  if (target) return ChooseUpload(copy, target);
   return nullptr;
 }
 

@@ -3,11 +3,13 @@
 
 #include "driver/draw2d/dev_surface.h"
 
+inline constexpr ROP4 kSourceCopy = 0xCCCC;
+
 // How the pixels arrive, where they don't simply replace what was there.
 struct CopyState {
-  ROP4 rop4 = 0xCCCC;            // without a pattern
-  uint32_t isTransparent = FALSE;  // pixels of `key` are left out: the source's pixels, as it has them
-  uint32_t key = 0;
+  ROP4 rop4 = kSourceCopy;         // without a pattern
+  uint32_t isTransparent = FALSE;  // pixels that would arrive as `key` are left out
+  uint32_t key = 0;              // widened, as the engine's registers take it
 };
 
 // Takes the calls as DrvCopyBits does, and draws what lies inside of both. A surface may be copied onto itself. FALSE:

@@ -11,6 +11,12 @@ using CopyKernel = BOOL(SURFOBJ* psoDst, SURFOBJ* psoSrc, XLATEOBJ* pxlo, const 
 // From one device surface to another, or inside of one.
 CopyKernel ScreenBlt;
 
+// From a bitmap to a device surface that has an UploadRing. The bitmap may change as soon as they return.
+CopyKernel UploadCopy;       // of the same format
+CopyKernel UploadTranslate;  // 4 and 8 bits by a table, 24 bits to 16 and 32
+CopyKernel UploadMono;       // 1 bit, by a table
+CopyKernel UploadToGrey8;    // 24 and 32 bits, to a palette of greys
+
 // Two surfaces may lie on the same pixels.
 inline bool IsSameImage(const CDevSurface* a, const CDevSurface* b) {
   return a == b || a->EngineAddress() == b->EngineAddress();

@@ -76,6 +76,37 @@ BOOL WorkRingReserve(CWorkBuffer2d* buffer, uint32_t bytes) {
   return TRUE;
 }
 
+namespace {
+
+// The ring begins anew: what the engine has read of it ahead is no longer true.
+void RestartRing(CPrimaryDmaBuffer* ring) {
+  MiniportShared* shared = ring->shared;
+  if (!(shared->capabilities & kCapLocalRings)) return ring->Emit<kPktControl, kPktControl>(kControlFenceVariant, shared->controlMode);
+  uint32_t* at = ring->Reserve(10);
+  const uint32_t serial = NextFenceSerial(shared);
+  at = PutPacket<kPktControl, kPktControl>(at, kControlFence, 0xC);
+  at = PutPacket<kPktControl, kPktSpacer, kPktFenceTag, kPktFenceTag>(at, kControlFenceVariant, 0, serial | kTagWriteBack, serial);
+  PutPacket<kPktControl>(at, shared->controlMode);
+}
+
+}  // namespace
+
+uint8_t* WorkRingOpen(CWorkBuffer2d* buffer, CPrimaryDmaBuffer* ring, uint32_t bytes) {
+  constexpr uint32_t kUnit = 64;
+  uint8_t* memory = SurfaceGetAddress(buffer, nullptr, FALSE, kViewAccessBoth);
+  if (!memory) return nullptr;
+  buffer->next = AlignUp(buffer->next, kUnit);
+  if (buffer->next > buffer->size) buffer->next = buffer->size;
+  if (!WorkRingReserve(buffer, bytes)) {
+    DevSurfaceUnmap(buffer);
+    return nullptr;
+  }
+  const uint32_t start = buffer->last->start;
+  if (start == 0) RestartRing(ring);
+  while (!FencePassed(ring->shared, buffer->retireFence)) KernelPause("room for what the 2D engine reads");
+  return memory + start;
+}
+
 // ---- Rings as images --------------------------------------------------------------------------------------------------
 
 uint32_t CEngineChannelC::AllocateMemory(CVidMemLayout* memory) {
@@ -135,49 +166,33 @@ void CEngineChannelA::OnRelease() {
 
 namespace {
 
-// The second ring, when it lies on the same side of the engine's memory.
-CWorkBuffer2d* RingFor(const CEngineChannelA* channel) {
-  constexpr uint32_t kFarHalf = 1u << 27;
-  CEngineChannelC* const* rings = channel->pdev->draw2d->workImages;
-  CWorkBuffer2d* second = rings[1]->buffer;
-  const bool isNear = second->block && !((second->EngineAddress() ^ channel->EngineAddress()) & kFarHalf);
-  return isNear ? second : rings[0]->buffer;
-}
+constexpr uint32_t kFarHalf = 1u << 27;  // of engine addresses
 
-// The ring begins anew: what the engine has read of it ahead is no longer true.
-void RestartRing(CPrimaryDmaBuffer* ring) {
-  MiniportShared* shared = ring->shared;
-  if (!(shared->capabilities & kCapLocalRings)) return ring->Emit<kPktControl, kPktControl>(kControlFenceVariant, shared->controlMode);
-  uint32_t* at = ring->Reserve(10);
-  const uint32_t serial = NextFenceSerial(shared);
-  at = PutPacket<kPktControl, kPktControl>(at, kControlFence, 0xC);
-  at = PutPacket<kPktControl, kPktSpacer, kPktFenceTag, kPktFenceTag>(at, kControlFenceVariant, 0, serial | kTagWriteBack, serial);
-  PutPacket<kPktControl>(at, shared->controlMode);
+// Whether the second ring has memory, and that in the surface's half or in the other one.
+bool HasSecondRing(const CDevSurface* surface, bool isFar) {
+  const CWorkBuffer2d* second = surface->pdev->draw2d->workImages[1]->buffer;
+  return second->block && ((second->EngineAddress() ^ surface->EngineAddress()) & kFarHalf) == (isFar ? kFarHalf : 0);
 }
 
 }  // namespace
 
+CWorkBuffer2d* UploadRing(const CDevSurface* target) {
+  CEngineChannelC* const* rings = target->pdev->draw2d->workImages;
+  CWorkBuffer2d* ring = rings[HasSecondRing(target, true)]->buffer;
+  return ring->block ? ring : nullptr;
+}
+
 BOOL EngineChannelLoadBitmap(CEngineChannelA* channel, XLATEOBJ* pxlo) {
-  constexpr uint32_t kMostColours = 256, kAcross = 32, kUnit = 64;
+  constexpr uint32_t kMostColours = 256, kAcross = 32;
   if (pxlo->iUniq && pxlo->iUniq == channel->loadedTable) return TRUE;
-  CWorkBuffer2d* buffer = RingFor(channel);
+  CWorkBuffer2d* buffer = channel->pdev->draw2d->workImages[HasSecondRing(channel, false)]->buffer;  // beside it
   const ULONG* colours = XLATEOBJ_piVector(pxlo);
   const uint32_t count = pxlo->cEntries, rows = (count + kAcross - 1) / kAcross, bytes = channel->bytesPerPixel;
   if (!channel->block || !buffer->block || !colours || !count || count > kMostColours) return FALSE;
 
-  uint8_t* memory = SurfaceGetAddress(buffer, nullptr, FALSE, kViewAccessBoth);
-  if (!memory) return FALSE;
-  buffer->next = AlignUp(buffer->next, kUnit);
-  if (buffer->next > buffer->size) buffer->next = buffer->size;
-  if (!WorkRingReserve(buffer, rows * kAcross * bytes)) {
-    DevSurfaceUnmap(buffer);
-    return FALSE;
-  }
-  const uint32_t start = buffer->last->start;
   CPrimaryDmaBuffer* ring = channel->pdev->commandRing;
-  if (start == 0) RestartRing(ring);
-  while (!FencePassed(ring->shared, buffer->retireFence)) KernelPause("room for a colour table");
-  uint8_t* to = memory + start;
+  uint8_t* to = WorkRingOpen(buffer, ring, rows * kAcross * bytes);
+  if (!to) return FALSE;
   for (uint32_t i = 0; i < count; ++i, to += bytes) __builtin_memcpy(to, &colours[i], bytes);
   DevSurfaceUnmap(buffer);
 
@@ -189,7 +204,7 @@ BOOL EngineChannelLoadBitmap(CEngineChannelA* channel, XLATEOBJ* pxlo) {
   const uint32_t serial = NextFenceSerial(ring->shared);
   at = PutPacket<kPktSurface3, kPktSurface3 + 1, kPktSurface2, kPktSurface2 + 1>(
       at, buffer->EngineAddress(), source.widthFormat, channel->EngineAddress(), channel->layout.widthFormat);
-  at = PutPacket<kPktControl, kPktSource, kPktDestination, kPktDraw>(at, kCopy, start / bytes, 0, rows << 16 | kAcross);
+  at = PutPacket<kPktControl, kPktSource, kPktDestination, kPktDraw>(at, kCopy, buffer->last->start / bytes, 0, rows << 16 | kAcross);
   PutPacket<kPktColour, kPktFenceTag>(at, 0, serial | kTagWriteBack | kTagNotification);
   ring->MarkedKick();
   channel->pdev->adapter->engine2dState->glyphSource = 0xFFFFFFFF;

@@ -34,6 +34,9 @@ class CWorkBuffer2d final : public CEngineMemory {
 
 // Takes the next bytes. They may be written when `retireFence` has passed. FALSE: there are never so many.
 BOOL WorkRingReserve(CWorkBuffer2d* buffer, uint32_t bytes);
+// Takes the next bytes, from a multiple of 64 on, and waits until they may be written. The CPU's way to them goes back
+// with DevSurfaceUnmap, and whoever reads them is named in `last`. Null: there is no way now, or never so many.
+uint8_t* WorkRingOpen(CWorkBuffer2d* buffer, CPrimaryDmaBuffer* ring, uint32_t bytes);
 
 // A ring as an image of a width that can change: what the 3D engine reads as a texture, and what downloads are written to.
 class CEngineChannelC final : public CDevSurface {
@@ -46,6 +49,10 @@ class CEngineChannelC final : public CDevSurface {
 };
 // Rows of at least so many pixels, of 1, 2 or 4 bytes. They never become narrower.
 void EngineChannelResize(CEngineChannelC* channel, uint32_t width, uint32_t bytesPerPixel);
+
+// The ring for pixels on their way to a surface: the one in the other half of the engine's memory, if there is one. Null:
+// neither has memory.
+CWorkBuffer2d* UploadRing(const CDevSurface* target);
 
 // The colours that the engine puts in the place of indexes.
 class CEngineChannelA final : public CEngineMemory {

@@ -179,3 +179,50 @@ TEST_F(Copies, KeepWhatTheSourceHad) {
     }
   }
 }
+
+// Bitmaps of every kind, from any pixel on, in both directions, and with the ROPs that need no pattern. What they show changes right after.
+TEST_F(Copies, BringBitmaps) {
+  constexpr ULONG kFormats[] = {BMF_1BPP, BMF_4BPP, BMF_8BPP, BMF_16BPP, BMF_24BPP, BMF_32BPP};
+  for (const uint32_t chipWord : kChips) {
+    for (const uint32_t bits : {8u, 16u, 32u}) {
+      for (const bool hasSecondMemory : {true, false}) {
+        SCOPED_TRACE(testing::Message() << std::hex << chipWord << std::dec << ", " << bits << " bits, second memory "
+                                        << hasSecondMemory);
+        ASSERT_NO_FATAL_FAILURE(Start(chipWord, bits, 0, hasSecondMemory));
+        for (int i = 0; i < 200; ++i) {
+          const ULONG format = kFormats[Below(std::size(kFormats))];
+          const LONG width = i % 20 ? 1 + Below(90) : kWidth, height = 1 + Below(kHeight);
+          std::vector<host::Rgb> colours(format == BMF_1BPP ? 2 : format == BMF_4BPP ? 16 : i % 2 ? 256 : 5);
+          for (host::Rgb& colour : colours) colour = random() & 0xFFFFFF;
+          const HPALETTE_ palette(PAL_INDEXED, colours, 0, 0, 0);
+          const bool hasPalette = format <= BMF_8BPP && (bits != 8 || i % 3);
+          host::Bitmap image(width, height, format, hasPalette ? &palette : nullptr);
+          if (i % 4 == 0) {
+            image->pvScan0 = image.Bytes() + (height - 1) * image->lDelta;
+            image->lDelta = -image->lDelta;
+          }
+          for (ULONG k = 0; k < image->cjBits; ++k) image.Bytes()[k] = random();
+
+          const POINTL from = {Below(width), Below(height)};
+          const POINTL at = {Below(kWidth) - 5, Below(kHeight) - 5};
+          const RECTL to = {at.x, at.y, at.x + width - from.x, at.y + height - from.y};
+          const std::vector<RECTL> clip = AnyClip();
+          const ROP4 rop4 = (i % 5 ? 0xCC : random() % 16 * 0x11) * 0x101;
+          const uint32_t calls = FallbackCalls();
+          Draw([&](host::Canvas& canvas, SURFOBJ&, SURFOBJ& bitmap) {
+            host::Canvas other(bitmap);
+            host::Canvas& on = i % 3 ? canvas : other;
+            on.SetClip(clip);
+            return rop4 == 0xCCCC ? on.Copy(to, image, from) : on.Blt(to, &image.operator SURFOBJ&(), from, nullptr, rop4);
+          });
+          const ULONG own = session->heads[0]->Surface()->iBitmapFormat;
+          if (format <= BMF_8BPP || format == own || (format == BMF_24BPP && bits != 8)) {
+            EXPECT_EQ(FallbackCalls(), calls) << format;
+          }
+          for (ULONG k = 0; k < image->cjBits; ++k) image.Bytes()[k] = ~image.Bytes()[k];
+        }
+        ExpectEqual();
+      }
+    }
+  }
+}
