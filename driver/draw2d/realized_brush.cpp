@@ -18,10 +18,6 @@ Brush* AllocateBrush(BRUSHOBJ* pbo) {
   return memory ? new (memory) Brush : nullptr;
 }
 
-const uint8_t* PatternRow(const SURFOBJ* pattern, LONG y) {
-  return static_cast<const uint8_t*>(pattern->pvScan0) + y * pattern->lDelta;
-}
-
 BOOL RealizeMono(BRUSHOBJ* pbo, uint32_t format, const SURFOBJ* pattern, const XLATEOBJ* translation) {
   if (!translation || !translation->pulXlate) return FALSE;
   auto* brush = AllocateBrush<MonoBrush>(pbo);
@@ -29,7 +25,10 @@ BOOL RealizeMono(BRUSHOBJ* pbo, uint32_t format, const SURFOBJ* pattern, const X
   brush->colour = WidenPixel(format, translation->pulXlate[1]);
   brush->backColour = WidenPixel(format, translation->pulXlate[0]);
   brush->rows[0] = brush->rows[1] = 0;
-  for (LONG y = 0; y < kSide; ++y) brush->rows[y / 4] |= *PatternRow(pattern, y) << y % 4 * 8;
+  // Rows without a pitch lie one behind the other.
+  const LONG pitch = pattern->lDelta ? pattern->lDelta : 1;
+  const auto* row = static_cast<const uint8_t*>(pattern->pvScan0);
+  for (LONG y = 0; y < kSide; ++y, row += pitch) brush->rows[y / 4] |= *row << y % 4 * 8;
   return TRUE;
 }
 
@@ -60,8 +59,9 @@ BOOL RealizeColour(BRUSHOBJ* pbo, CPdev* pdev, SURFOBJ* pattern, XLATEOBJ* trans
   if (!brush) return FALSE;
   if (pattern->iBitmapFormat == channel->format && (!translation || translation->flXlate & XO_TRIVIAL)) {
     auto* to = reinterpret_cast<uint8_t*>(brush->pixels);
-    for (LONG y = 0; y < kSide; ++y, to += channel->rowBytes)
-      __builtin_memcpy(to, PatternRow(pattern, y), channel->rowBytes);
+    const auto* from = static_cast<const uint8_t*>(pattern->pvScan0);
+    for (LONG y = 0; y < kSide; ++y, to += channel->rowBytes, from += pattern->lDelta)
+      __builtin_memcpy(to, from, channel->rowBytes);
   } else if (!ConvertPixels(channel, brush, pattern, translation)) {
     return FALSE;
   }

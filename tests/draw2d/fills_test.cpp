@@ -18,14 +18,16 @@ constexpr LONG kWidth = 340, kHeight = 50;
 
 class Fills : public testing::Test {
  protected:
-  void Start(uint32_t chipWord, uint32_t bits, const std::map<std::string, uint32_t>& options = {}) {
+  void Start(uint32_t chipWord, uint32_t bits, const std::map<uint32_t, uint32_t>& parameters = {},
+             uint32_t debugFlags = 0) {
     plain.reset();
     session.reset();
     host::BoardProfile profile = host::PlainProfile(1, chipWord);
     profile.miniport.modes = {{kWidth, kHeight, 60}};
+    profile.miniport.parameters = parameters;
     session.emplace(profile);
     session->miniport.SetOption("DisplayDriver.SyncDrawingRateAuto", 0);
-    for (const auto& [key, value] : options) session->miniport.SetOption(key, value);
+    session->miniport.SetOption("System.MmDebugFlags", debugFlags);
     ASSERT_TRUE(session->Load() && session->EnableHead(0, host::Mode(kWidth, kHeight, bits)));
     ASSERT_TRUE(session->heads[0]->EnableSurface());
     plain.emplace(*session->heads[0], kWidth, kHeight, host::Keeper::Engine);
@@ -103,14 +105,19 @@ TEST_F(Fills, ChangeNothingOutsideTheSurface) {
   host::Brush red(host::MakeRgb(255, 0, 0)), hatched(host::Hatch::Cross, 0xFF, 0xFF00);
   const std::unique_ptr<host::Brush> wide = AnyPattern(*session->heads[0], 16);
   const RECTL rects[] = {{5, 5, 5, 20},          {5, 5, 20, 5},        {20, 20, 5, 5},        {-30, -20, 12, 9},
-                         {300, 40, 70000, 80000}, {-70000, 15, 4, 17}, {-70000, -70000, 0, 0}, {340, 0, 400, 50}};
-  for (host::Brush* brush : {&red, &hatched, wide.get()}) {
-    for (RECTL to : rects) {
-      for (const ROP4 rop4 : {0xF0F0u, 0x5A5Au, 0x5555u}) {
-        // Straight to the entry: the engine itself would cut them off before.
-        for (SURFOBJ* target : {&Desktop(), plain->Object()}) {
-          const auto blt = target->dhsurf ? &DrvBitBlt : &EngBitBlt;
-          ASSERT_TRUE(blt(target, nullptr, nullptr, nullptr, nullptr, &to, nullptr, nullptr, brush->For(*target), nullptr, rop4));
+                         {300, 40, 70000, 80000}, {-70000, 15, 4, 17}, {-70000, -70000, 0, 0}, {340, 0, 400, 50},
+                         {-70000, -70000, 70000, 70000}};
+  const RECTL all = {0, 0, kWidth, kHeight};
+  host::Clip one({{7, 3, 310, 45}}, all), several({{2, 2, 9, 6}, {40, 2, 339, 9}, {0, 18, 20, 50}}, all);
+  for (CLIPOBJ* clip : std::initializer_list<CLIPOBJ*>{nullptr, &one, &several}) {
+    for (host::Brush* brush : {&red, &hatched, wide.get()}) {
+      for (RECTL to : rects) {
+        for (const ROP4 rop4 : {0xF0F0u, 0x5A5Au, 0x5555u}) {
+          // Straight to the entry: the engine itself would cut them off before.
+          for (SURFOBJ* target : {&Desktop(), plain->Object()}) {
+            const auto blt = target->dhsurf ? &DrvBitBlt : &EngBitBlt;
+            ASSERT_TRUE(blt(target, nullptr, nullptr, clip, nullptr, &to, nullptr, nullptr, brush->For(*target), nullptr, rop4));
+          }
         }
       }
     }
@@ -121,6 +128,52 @@ TEST_F(Fills, ChangeNothingOutsideTheSurface) {
     ASSERT_TRUE(blt(target, nullptr, nullptr, nullptr, nullptr, &to, nullptr, nullptr, nullptr, nullptr, 0xF0F0));
   }
   EXPECT_EQ(Difference(), "");
+}
+
+// The graphics engine draws with the brushes that the driver can't take. When it finds no way either, the call says so.
+TEST_F(Fills, DoWithoutARealizedBrush) {
+  host::Bitmap deep(8, 8, BMF_24BPP);  // has to be converted
+  for (ULONG i = 0; i < deep->cjBits; ++i) deep.Bytes()[i] = static_cast<uint8_t>(random());
+  uint32_t asked = 1;
+  for (uint32_t k = 1; k <= asked; ++k) {
+    Start(0x0001, 32, {}, 1);  // 1: the CPU has no window onto the pattern that the board reads
+    host::Brush pattern(deep), hatched(host::Hatch::Cross, AnyColour(), AnyColour()), unknown(host::Hatch::Cross, 1, 2);
+    static_cast<host::RealBrush*>(unknown.For(Desktop()))->translation.reset();
+    LONG x = 10;
+    for (host::Brush* brush : {&pattern, &hatched, &unknown}) {
+      const RECTL to = {x, 3, x + 30, 40};
+      x += 10;
+      host::RefuseAllocation(k);
+      const bool isDrawn = host::Canvas(Desktop()).Fill(to, *brush, 0x5A);
+      asked = std::max(asked, host::AllocationsAsked());
+      host::RefuseAllocation(0);
+      EXPECT_TRUE(isDrawn || brush == &unknown) << k;
+      if (isDrawn) host::Canvas(*plain).Fill(to, *brush, 0x5A);
+    }
+    EXPECT_EQ(Difference(), "") << k;
+  }
+}
+
+// Palettes of greys have each colour as bright as it is, whatever the graphics engine finds nearest.
+TEST_F(Fills, AreAsBrightAsTheirColour) {
+  for (const uint32_t greys : {1u, 2u}) {
+    Start(0x0001, 8, {{177, greys}, {178, 1}});
+    for (int i = 0; i < 60; ++i) {
+      host::Brush brush(AnyColour());
+      const RECTL to = AnyRect();
+      const std::vector<RECTL> clip = {AnyRect(), AnyRect()};
+      const auto fill = [&](SURFOBJ& target) {
+        host::Canvas canvas(target);
+        if (i % 2) canvas.SetClip(clip);
+        return canvas.Fill(to, brush);
+      };
+      ASSERT_TRUE(fill(*plain));
+      ULONG& nearest = brush.For(Desktop())->iSolidColor;
+      nearest ^= 1;
+      ASSERT_TRUE(fill(Desktop()));
+    }
+    EXPECT_EQ(Difference(), "") << greys;
+  }
 }
 
 // Each fill is a few words for the board.
