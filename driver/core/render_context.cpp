@@ -37,11 +37,10 @@ struct Map {
   POINTL before, after;
 };
 
-void Order(LONG* low, LONG* high) {
-  if (*low <= *high) return;
-  const LONG was = *low;
-  *low = *high;
-  *high = was;
+void Swap(LONG* one, LONG* other) {
+  const LONG was = *one;
+  *one = *other;
+  *other = was;
 }
 
 }  // namespace
@@ -63,6 +62,8 @@ void Transform2dRect(const C2dRenderContext& context, RECTL* rect, const SIZEL* 
   const Map map(context, size, inverse, 1);
   const POINTL a = map.Apply({rect->left, rect->top}, 0), b = map.Apply({rect->right, rect->bottom}, 0);
   *rect = {a.x, a.y, b.x, b.y};
-  Order(&rect->left, &rect->right);
-  Order(&rect->top, &rect->bottom);
+  // Mirrored edges change places. The corners themselves don't tell: an empty rectangle has to stay empty.
+  const POINTL low = map.Apply({0, 0}, 0), high = map.Apply({4, 4}, 0);
+  if (low.x > high.x) Swap(&rect->left, &rect->right);
+  if (low.y > high.y) Swap(&rect->top, &rect->bottom);
 }

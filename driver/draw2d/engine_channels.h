@@ -37,7 +37,7 @@ class CEngineChannelB final : public CEngineMemory {
   uint32_t cellFences[kCells] = {};  // behind them the engine has taken the cell's brush
 };
 
-// Inside a C2dOperation, before the target is drawn on: it uses the third surface slot, and replaces the control word.
+// Inside a C2dOperation, before the target is drawn on: it uses the fourth surface slot, and replaces the control word.
 // FALSE: there is no memory, or the CPU has no way to it now.
 BOOL EngineChannelLoadPattern(CEngineChannelB* channel, const ColourBrush* brush);
 

@@ -10,6 +10,7 @@
 #include "driver/draw2d/device2d.h"
 #include "driver/memory/vidmem_layout.h"
 #include "host/engine/drawing.h"
+#include "tests/session/drive_out.h"
 #include "tests/session/session.h"
 
 namespace {
@@ -49,21 +50,6 @@ class Twin {
  private:
   host::Bitmap plain_, source_;
 };
-
-// Takes all of a head's memory, and gives it back.
-void DriveOut(CPdev* pdev) {
-  CDevLockGuard lock(pdev);
-  std::vector<std::unique_ptr<CGpuSurfaceResource>> pieces;
-  for (uint32_t bytes = 8u << 20; bytes >= 1u << 20;) {
-    auto piece = std::make_unique<CGpuSurfaceResource>();
-    piece->request = pdev->draw2d->primary.request;
-    piece->request.column = 25;
-    piece->request.size = bytes;
-    if (piece->AllocateMemory(pdev->vidMem->layout)) pieces.push_back(std::move(piece));
-    else bytes /= 2;
-  }
-  for (auto& piece : pieces) piece->FreeMemory(1);
-}
 
 class DeviceBitmaps : public testing::Test {
  protected:
@@ -184,6 +170,46 @@ TEST_F(DeviceBitmaps, KeepTheirPictureWhereverItLies) {
       ASSERT_TRUE(Assert(0, TRUE));
       draw();
       expectSame("enabled again");
+    }
+    TearDown();
+    session.reset();
+  }
+}
+
+// Memory is refused at every point, once or from there on.
+TEST_F(DeviceBitmaps, KeepTheirPictureThroughAnyRefusal) {
+  for (const uint32_t debugFlags : {0u, 1u}) {  // 1: no window for the CPU
+    ASSERT_NO_FATAL_FAILURE(Start(32, 1, 1, debugFlags));
+    CPdev* pdev = session->Pdev();
+    for (const uint32_t times : {1u, 1000u}) {
+      Twin twin(*session->heads[0], 100, 60);
+      bool wasRefused = true;
+      for (uint32_t k = 1; wasRefused; ++k) {
+        SCOPED_TRACE(testing::Message() << k << ", " << times << " times, " << debugFlags);
+        wasRefused = false;
+        const auto refusing = [&](auto act) {
+          CDevLockGuard lock(pdev);
+          host::RefuseAllocation(k, times);
+          const bool done = act();
+          wasRefused |= host::AllocationsAsked() >= k;
+          host::RefuseAllocation(0);
+          return done;
+        };
+        twin.Draw(random, 3);
+        const bool isEvicted = refusing([&] { return DevBitmapEvictToDib(twin.Surface()) != nullptr; });
+        EXPECT_EQ(twin.IsEvicted(), isEvicted);
+        ASSERT_EQ(twin.Difference(), "") << "evicted";
+        twin.Draw(random, 3);
+        if (!twin.IsEvicted()) {
+          CDevLockGuard lock(pdev);
+          ASSERT_TRUE(DevBitmapEvictToDib(twin.Surface()));
+        }
+        const bool isRestored = refusing([&] { return DevBitmapRestore(twin.Surface()) != FALSE; });
+        EXPECT_EQ(twin.IsEvicted(), !isRestored);
+        ASSERT_EQ(twin.Difference(), "") << "restored";
+        CDevLockGuard lock(pdev);
+        ASSERT_TRUE(DevBitmapRestore(twin.Surface()));
+      }
     }
     TearDown();
     session.reset();

@@ -57,7 +57,8 @@ std::unique_ptr<host::Brush> Artist::AnyBrush() {
 
 void Artist::Call() {
   Pair& target = pairs_[Below(static_cast<LONG>(pairs_.size()))];
-  Pair& source = pairs_[Below(static_cast<LONG>(pairs_.size()))];
+  const LONG firstSource = hasDesktop_ ? 0 : 1;
+  Pair& source = pairs_[firstSource + Below(static_cast<LONG>(pairs_.size()) - firstSource)];
   const RECTL to = AnyRect(*target.surface), from = AnyRect(*source.surface);
   std::vector<RECTL> clip(random_() % 3 ? 0 : random_() % 60);
   for (RECTL& part : clip) part = AnyRect(*target.surface);
@@ -117,6 +118,17 @@ void Artist::Draw(uint32_t calls) {
     }
     Call();
   }
+}
+
+void Artist::DrawDisabled(uint32_t calls) {
+  hasDesktop_ = false;
+  Draw(calls);
+  hasDesktop_ = true;
+}
+
+void Artist::Repaint() {
+  const SIZEL size = pairs_[0].plain->Object()->sizlBitmap;
+  EXPECT_TRUE(host::Canvas(*pairs_[0].surface).Copy({0, 0, size.cx, size.cy}, *pairs_[0].plain, {0, 0}));
 }
 
 std::string Artist::Difference() {

@@ -15,6 +15,9 @@ class Artist {
   Artist(host::Display& display, uint32_t seed);
 
   void Draw(uint32_t calls);
+  // Another program has the board: what is drawn on the desktop is lost, and nobody can read from it.
+  void DrawDisabled(uint32_t calls);
+  void Repaint();  // the desktop, when it is back
   // What differs, and on which surface; empty when nothing does.
   std::string Difference();
   uint32_t BitmapsOfDriver() const;
@@ -40,6 +43,7 @@ class Artist {
   host::Display& display_;
   std::mt19937 random_;
   std::vector<Pair> pairs_;  // the first is the desktop
+  bool hasDesktop_ = true;
   host::Bitmap noise_, deepNoise_, mask_;
   host::Font font_;
 };

@@ -3,6 +3,7 @@
 #include <thread>
 
 #include "tests/session/artist.h"
+#include "tests/session/drive_out.h"
 #include "tests/session/session.h"
 
 namespace {
@@ -17,16 +18,18 @@ host::BoardProfile Small(host::BoardProfile profile) {
 }  // namespace
 
 TEST(DrawingSessions, ComeOutAsTheGraphicsEngineDrawsThem) {
-  struct Case { const char* name; host::BoardProfile profile; uint32_t bits; };
+  struct Case { const char* name; host::BoardProfile profile; uint32_t bits, debugFlags = 0; };
   for (const Case& test : {Case{"plain", host::PlainProfile(), 32},
                            {"plain", host::PlainProfile(), 8},
                            {"revision 0, variant 9", host::PlainProfile(1, 0x0009), 16},
                            {"revision 4", host::PlainProfile(1, 0x0401), 32},
                            {"revision 4", host::PlainProfile(1, 0x0401), 8},
+                           {"no window for the CPU", host::PlainProfile(), 32, 1},
                            {"small local rings", host::LocalRingsProfile(), 16}}) {
     SCOPED_TRACE(testing::Message() << test.name << ", " << test.bits << " bits");
     Session session(Small(test.profile));
     session.miniport.SetOption("DisplayDriver.SyncDrawingRateAuto", 0);  // no call waits for its own end
+    session.miniport.SetOption("System.MmDebugFlags", test.debugFlags);
     ASSERT_TRUE(session.Load() && session.EnableHead(0, host::Mode(kWidth, kHeight, test.bits)));
     ASSERT_TRUE(session.heads[0]->EnableSurface());
     {
@@ -40,28 +43,38 @@ TEST(DrawingSessions, ComeOutAsTheGraphicsEngineDrawsThem) {
   }
 }
 
-// Two programs draw on two heads, while the second head changes its mode again and again.
+// Two programs draw on two heads of different depth. Meanwhile the bitmaps of both are driven out of video memory, and the
+// second head is taken away and comes back.
 TEST(DrawingSessions, OfTwoHeadsKeepApart) {
-  Session session(Small(host::PlainProfile(2)));
-  session.miniport.SetOption("DisplayDriver.SyncDrawingRateAuto", 0);
-  ASSERT_TRUE(session.Load());
-  for (uint32_t head = 0; head < 2; ++head) {
-    ASSERT_TRUE(session.EnableHead(head, host::Mode(kWidth, kHeight, head ? 16 : 32)));
-    ASSERT_TRUE(session.heads[head]->EnableSurface());
+  constexpr struct { uint32_t chipWord, bits[2]; } kBoards[] = {{0x0001, {32, 16}}, {0x0401, {8, 32}}};
+  for (const auto& board : kBoards) {
+    SCOPED_TRACE(board.chipWord);
+    Session session(Small(host::PlainProfile(2, board.chipWord)));
+    session.miniport.SetOption("DisplayDriver.SyncDrawingRateAuto", 0);
+    ASSERT_TRUE(session.Load());
+    for (uint32_t head = 0; head < 2; ++head) {
+      ASSERT_TRUE(session.EnableHead(head, host::Mode(kWidth, kHeight, board.bits[head])));
+      ASSERT_TRUE(session.heads[head]->EnableSurface());
+    }
+    {
+      Artist first(*session.heads[0], 1), second(*session.heads[1], 2);
+      std::thread other([&] {
+        for (int i = 0; i < 4; ++i) {
+          second.Draw(25);
+          DriveOut(session.Pdev(i % 2));
+          second.Draw(15);
+          EXPECT_TRUE(session.heads[1]->AssertMode(false));
+          second.DrawDisabled(20);
+          EXPECT_TRUE(session.heads[1]->AssertMode(true));
+          second.Repaint();
+        }
+      });
+      first.Draw(250);
+      other.join();
+      EXPECT_EQ(first.Difference(), "");
+      EXPECT_EQ(second.Difference(), "");
+    }
+    session.Unload();
+    EXPECT_EQ(session.LeftBehind(), "");
   }
-  {
-    Artist first(*session.heads[0], 1), second(*session.heads[1], 2);
-    std::thread other([&] {
-      for (int i = 0; i < 4; ++i) {
-        second.Draw(40);
-        EXPECT_TRUE(session.heads[1]->AssertMode(false));
-        EXPECT_TRUE(session.heads[1]->AssertMode(true));
-      }
-    });
-    first.Draw(250);
-    other.join();
-    EXPECT_EQ(first.Difference(), "");
-  }
-  session.Unload();
-  EXPECT_EQ(session.LeftBehind(), "");
 }
