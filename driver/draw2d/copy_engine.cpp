@@ -5,6 +5,7 @@
 #include "driver/draw2d/clip_rects.h"
 #include "driver/draw2d/copy_kernels.h"
 #include "driver/draw2d/ddi_call.h"
+#include "driver/draw2d/dev_bitmap.h"
 #include "driver/draw2d/device2d.h"
 #include "driver/draw2d/draw_context.h"
 #include "driver/draw2d/hw2d.h"
@@ -24,7 +25,7 @@ struct Copy {
   const CopyState& state;
 };
 
-enum class Outcome { Done, NotTaken, Incomplete };
+enum class Outcome { Done, NotTaken, InTwoSteps, Incomplete };
 
 // The rectangle as far as both surfaces and the clip's bounds have it.
 bool Crop(Copy* copy) {
@@ -63,7 +64,10 @@ CopyKernel* ChooseUpload(const Copy& copy, const CDevSurface* target) {
 CopyKernel* ChooseKernel(const Copy& copy, const CDevSurface* target, const CDevSurface* source) {
   if (target && source) return IsTrivial(copy.translation) ? ScreenBlt : nullptr;
   if (target) return ChooseUpload(copy, target);
-  return nullptr;
+  if (!source || copy.state.rop4 != kSourceCopy || copy.state.isTransparent) return nullptr;
+  if (copy.to->iBitmapFormat == copy.from->iBitmapFormat) return IsTrivial(copy.translation) ? DownloadCopy : nullptr;
+  const bool isMono = copy.to->iBitmapFormat == BMF_1BPP && copy.translation && copy.translation->flXlate & XO_TO_MONO;
+  return isMono ? DownloadToMono : nullptr;
 }
 
 // Inside of one image no part may be drawn over before it was read.
@@ -92,7 +96,10 @@ Outcome CopyByEngine(Copy copy) {
   if (((target ? target->flags : 0) | (source ? source->flags : 0)) & kDevOversize) [[unlikely]]
     return Outcome::NotTaken;
   CopyKernel* kernel = ChooseKernel(copy, target, source);
-  if (!kernel) return Outcome::NotTaken;
+  if (!kernel) {
+    const bool isOfSameKind = copy.to->iBitmapFormat == copy.from->iBitmapFormat && IsTrivial(copy.translation);
+    return source && !isOfSameKind && !copy.state.isTransparent ? Outcome::InTwoSteps : Outcome::NotTaken;
+  }
 
   if (operation.HasDuties()) [[unlikely]] {
     if (operation.IsDisabled()) return Outcome::Done;
@@ -109,6 +116,28 @@ Outcome CopyByEngine(Copy copy) {
   // The caller's rectangle is still there when the operation ends.
   operation.Drew(target, &copy.rect);
   return isDone ? Outcome::Done : Outcome::Incomplete;
+}
+
+// Colours are translated on the way from or to a bitmap only, and the CPU doesn't have to read video memory.
+__attribute__((noinline, cold)) Outcome CopyInTwoSteps(const Copy& copy, CPdev* pdev) {
+  // A disabled device would leave the bitmap between the steps as it is, and that is memory of somebody's.
+  CDevLockGuard lock(pdev);
+  if (!pdev->enabled) return Outcome::NotTaken;
+  RECTL all = {0, 0, copy.rect.right - copy.rect.left, copy.rect.bottom - copy.rect.top};
+  SURFOBJ* between = DibCreate(pdev, {all.right, all.bottom}, copy.from->iBitmapFormat);
+  if (!between) return Outcome::NotTaken;
+  Outcome outcome = Outcome::NotTaken;
+  RECTL to = copy.rect;
+  POINTL start = copy.start, origin = {0, 0};
+  if (CopyBitsEngine(between, copy.from, nullptr, nullptr, &all, &start)) {
+    const BOOL isDone = DevSurfaceOf(copy.to)
+                            ? CopyBitsEngine(copy.to, between, copy.clip, copy.translation, &to, &origin, copy.state)
+                            : EngBitBlt(copy.to, between, nullptr, copy.clip, copy.translation, &to, &origin, nullptr, nullptr,
+                                        nullptr, copy.state.rop4);
+    outcome = isDone ? Outcome::Done : Outcome::Incomplete;
+  }
+  DibDelete(between);
+  return outcome;
 }
 
 // The engine's rate is taken from copies inside one surface, for which it needs nobody else.
@@ -133,8 +162,8 @@ BOOL CopyBitsEngine(SURFOBJ* psoDst, SURFOBJ* psoSrc, CLIPOBJ* pco, XLATEOBJ* px
     Copy copy = {psoDst, psoSrc, pco, pxlo, *prclDst, *pptlSrc, state};
     if (!Crop(&copy)) return TRUE;
     CPdev* pdev = (source ? source : target)->pdev;
-    const Outcome outcome =
-        pdev->draw2d->pacer.samplesLeft ? CopyMeasured(copy, pdev) : CopyByEngine(copy);
+    Outcome outcome = pdev->draw2d->pacer.samplesLeft ? CopyMeasured(copy, pdev) : CopyByEngine(copy);
+    if (outcome == Outcome::InTwoSteps) outcome = CopyInTwoSteps(copy, pdev);
     if (outcome == Outcome::Done) return TRUE;
     // Only what replaces the target can be drawn once more over the part that was done.
     if (outcome == Outcome::Incomplete && !isCopy) return FALSE;

@@ -17,6 +17,25 @@ CopyKernel UploadTranslate;  // 4 and 8 bits by a table, 24 bits to 16 and 32
 CopyKernel UploadMono;       // 1 bit, by a table
 CopyKernel UploadToGrey8;    // 24 and 32 bits, to a palette of greys
 
+// From a device surface to a bitmap. The ROP has to be a copy.
+CopyKernel DownloadCopy;    // of the same format
+CopyKernel DownloadToMono;  // of 1 bit: the translation says which pixels become 1
+
+// The byte of a bitmap that holds a pixel.
+inline uint8_t* PixelAt(const SURFOBJ* dib, POINTL at, LONG bitsPerPixel) {
+  return static_cast<uint8_t*>(dib->pvScan0) + at.y * dib->lDelta + at.x * bitsPerPixel / 8;
+}
+
+// A surface as the kernels take it.
+inline SURFOBJ ObjectOf(CDevSurface* surface) {
+  SURFOBJ object = {};
+  object.dhsurf = HandleOf(surface);
+  object.sizlBitmap = {static_cast<LONG>(surface->width), static_cast<LONG>(surface->height)};
+  object.iBitmapFormat = surface->format;
+  object.iType = STYPE_DEVBITMAP;
+  return object;
+}
+
 // Two surfaces may lie on the same pixels.
 inline bool IsSameImage(const CDevSurface* a, const CDevSurface* b) {
   return a == b || a->EngineAddress() == b->EngineAddress();

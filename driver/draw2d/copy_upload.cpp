@@ -14,10 +14,6 @@ constexpr uint32_t kMostColours = 256;
 
 uint32_t Mix(const CopyState& state) { return (state.rop4 & 0xF) << kControlMixShift; }
 
-const uint8_t* PixelAt(const SURFOBJ* dib, POINTL at, LONG bitsPerPixel) {
-  return static_cast<const uint8_t*>(dib->pvScan0) + at.y * dib->lDelta + at.x * bitsPerPixel / 8;
-}
-
 // The ring as the engine reads it: elements of a format, without rows.
 uint32_t RingFormat(const CWorkBuffer2d* buffer, uint32_t format) {
   SurfaceLayout layout = buffer->layout;

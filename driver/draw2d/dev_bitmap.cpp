@@ -3,36 +3,45 @@
 #include "driver/core/device_lock.h"
 #include "driver/core/entries.h"
 #include "driver/display/display_head.h"
+#include "driver/draw2d/copy_kernels.h"
 #include "driver/draw2d/device2d.h"
+#include "driver/draw2d/hw2d.h"
+#include "driver/draw2d/work_buffer.h"
 #include "driver/memory/slots.h"
 #include "driver/memory/vidmem_layout.h"
 
-namespace {
-
-void DeleteDib(HSURF handle, SURFOBJ* dib) {
-  if (dib) EngUnlockSurface(dib);
-  if (handle) EngDeleteSurface(handle);
+SURFOBJ* DibCreate(const CPdev* pdev, SIZEL size, ULONG format) {
+  HSURF handle = EngCreateBitmap(size, 0, format, BMF_TOPDOWN | BMF_NOZEROINIT, nullptr);
+  SURFOBJ* dib = handle && EngAssociateSurface(handle, pdev->hdev, 0) ? EngLockSurface(handle) : nullptr;
+  if (!dib && handle) EngDeleteSurface(handle);
+  return dib;
 }
+
+void DibDelete(SURFOBJ* dib) {
+  if (!dib) return;
+  HSURF handle = dib->hsurf;
+  EngUnlockSurface(dib);
+  EngDeleteSurface(handle);
+}
+
+namespace {
 
 void DevBitmapFreeDib(CDevSurface* surface) {
   if (!(surface->flags & kDevEvicted)) return;
-  DeleteDib(surface->evictedDib->hsurf, surface->evictedDib);
+  DibDelete(surface->evictedDib);
   surface->evictedDib = nullptr;
   surface->flags &= ~kDevEvicted;
 }
 
-SURFOBJ* MakeDib(const CDevSurface* surface) {
-  const SIZEL size = {static_cast<LONG>(surface->width), static_cast<LONG>(surface->height)};
-  HSURF handle = EngCreateBitmap(size, 0, surface->format, BMF_TOPDOWN | BMF_NOZEROINIT, nullptr);
-  SURFOBJ* dib = handle && EngAssociateSurface(handle, surface->pdev->hdev, 0) ? EngLockSurface(handle) : nullptr;
-  if (!dib) DeleteDib(handle, nullptr);
-  return dib;
-}
-
 BOOL CopyWhole(CDevSurface* surface, SURFOBJ* dib, BOOL toDevice) {
+  // The engine may be in the midst of something else.
+  C2dOperation operation(surface->pdev);
   CHwAccessGuard access(surface->pdev->adapter);
   const RECTL all = {0, 0, static_cast<LONG>(surface->width), static_cast<LONG>(surface->height)};
-  return DevSurfaceCopyCpu(surface, dib, all, {0, 0}, toDevice);
+  SURFOBJ object = ObjectOf(surface);
+  if (operation.IsDisabled() || surface->flags & kDevOversize || (toDevice && !UploadRing(surface)))
+    return DevSurfaceCopyCpu(surface, dib, all, {0, 0}, toDevice);
+  return toDevice ? UploadCopy(&object, dib, nullptr, all, {0, 0}, {}) : DownloadCopy(dib, &object, nullptr, all, {0, 0}, {});
 }
 
 // Small bitmaps are drawn faster where the graphics engine keeps them, and the engine can't address very large ones.
@@ -50,9 +59,9 @@ BOOL IsWorthwhile(const CPdev* pdev, SIZEL size, ULONG format) {
 uint32_t CDevBitmap::OnEvict() {
   if (flags & kDevEvicted) return CDevSurface::OnEvict();
   if (shadow) return FALSE;  // the graphics engine draws on it
-  SURFOBJ* dib = MakeDib(this);
+  SURFOBJ* dib = DibCreate(pdev, {static_cast<LONG>(width), static_cast<LONG>(height)}, format);
   if (!dib || !CopyWhole(this, dib, FALSE)) {
-    if (dib) DeleteDib(dib->hsurf, dib);
+    DibDelete(dib);
     flags |= kDevEvictionFailed;
     return FALSE;
   }

@@ -22,6 +22,10 @@ BOOL DevBitmapRestore(CDevSurface* surface);
 // the CPU has no way to the surface now, and nothing was copied.
 BOOL DevSurfaceCopyCpu(CDevSurface* surface, SURFOBJ* dib, const RECTL& rect, POINTL from, BOOL toDevice);
 
+// A bitmap of the graphics engine's own. Its pixels are whatever the memory held. Null: refused.
+SURFOBJ* DibCreate(const CPdev* pdev, SIZEL size, ULONG format);
+void DibDelete(SURFOBJ* dib);  // or null
+
 // ---- One for each device ----------------------------------------------------------------------------------------------
 
 // Copies of small bitmaps in system memory, for those who only read them. Older ones give way.

@@ -19,15 +19,22 @@ struct Pair {
   host::Bitmap own, plain;
 };
 
+// What the board has. With few pages for the engine, pixels come back by the CPU alone; without any, they also go by it.
+enum class Memory { Two, One, FewPages };
+
 class Copies : public testing::Test {
  protected:
-  void Start(uint32_t chipWord, uint32_t bits, uint32_t measures = 0, bool hasSecondMemory = true) {
+  class AnyBitmap;
+
+  void Start(uint32_t chipWord, uint32_t bits, Memory memory = Memory::Two, uint32_t measures = 0) {
     bitmap.reset();
     plain.reset();
     session.reset();
     host::BoardProfile profile = host::PlainProfile(1, chipWord);
     profile.miniport.modes = {{kWidth, kHeight, 60}};
-    if (!hasSecondMemory) profile.board.secondBytes = 0;
+    if (memory != Memory::Two) profile.board.secondBytes = 0;
+    if (memory == Memory::FewPages) profile.miniport.capabilities = chipWord == 0x0401 ? 0 : kCapBusPages | kCapManyChunks;
+    profile.miniport.fenceSerial = 0u - 8 * 500;
     session.emplace(profile);
     session->miniport.SetOption("DisplayDriver.SyncDrawingRateAuto", measures);
     ASSERT_TRUE(session->Load() && session->EnableHead(0, host::Mode(kWidth, kHeight, bits)));
@@ -73,6 +80,38 @@ class Copies : public testing::Test {
   std::optional<Pair> bitmap;
 };
 
+// An application's bitmap of any format, with any colours, from either end on, full of noise.
+class Copies::AnyBitmap {
+ public:
+  AnyBitmap(Copies& test, uint32_t bits, LONG width) {
+    constexpr ULONG kFormats[] = {BMF_1BPP, BMF_4BPP, BMF_8BPP, BMF_16BPP, BMF_24BPP, BMF_32BPP};
+    const ULONG format = kFormats[test.Below(std::size(kFormats))];
+    std::vector<host::Rgb> colours(format == BMF_1BPP ? 2 : format == BMF_4BPP ? 16 : test.Below(2) ? 256 : 5);
+    for (host::Rgb& colour : colours) colour = test.random() & 0xFFFFFF;
+    palette_ = std::make_unique<HPALETTE_>(PAL_INDEXED, colours, 0, 0, 0);
+    const LONG height = 1 + test.Below(kHeight);
+    const bool hasPalette = format <= BMF_8BPP && (bits != 8 || test.Below(3));
+    bitmap_ = std::make_unique<host::Bitmap>(width == kWidth ? width : 1 + test.Below(width), height, format,
+                                             hasPalette ? palette_.get() : nullptr);
+    SURFOBJ& object = *bitmap_;
+    if (test.Below(4) == 0) {
+      object.pvScan0 = bitmap_->Bytes() + (height - 1) * object.lDelta;
+      object.lDelta = -object.lDelta;
+    }
+    for (ULONG k = 0; k < object.cjBits; ++k) bitmap_->Bytes()[k] = test.random();
+  }
+  const host::Bitmap* Bitmap() const { return bitmap_.get(); }
+  SURFOBJ& operator*() const { return *bitmap_; }
+  SURFOBJ* operator->() const { return bitmap_->Object(); }
+  void Spoil() const {
+    for (ULONG k = 0; k < (*bitmap_)->cjBits; ++k) bitmap_->Bytes()[k] ^= 0xFF;
+  }
+
+ private:
+  std::unique_ptr<HPALETTE_> palette_;
+  std::unique_ptr<host::Bitmap> bitmap_;
+};
+
 constexpr uint32_t kChips[] = {0x0001, 0x0009, 0x0101, 0x0401};
 
 }  // namespace
@@ -84,10 +123,10 @@ TEST_F(Copies, MoveInsideTheDesktopAndToBitmaps) {
   constexpr uint32_t kRop3s[] = {0xCC, 0xCC, 0xCC, 0x66, 0x88, 0x11, 0xEE, 0x33};
   for (const uint32_t chipWord : kChips) {
     for (const uint32_t bits : {8u, 16u, 32u}) {
-      for (const bool hasSecondMemory : {true, false}) {
-        SCOPED_TRACE(testing::Message() << std::hex << chipWord << std::dec << ", " << bits << " bits, second memory "
-                                        << hasSecondMemory);
-        ASSERT_NO_FATAL_FAILURE(Start(chipWord, bits, 0, hasSecondMemory));
+      for (const Memory memory : {Memory::Two, Memory::One}) {
+        SCOPED_TRACE(testing::Message() << std::hex << chipWord << std::dec << ", " << bits << " bits, memory "
+                                        << static_cast<int>(memory));
+        ASSERT_NO_FATAL_FAILURE(Start(chipWord, bits, memory));
         const uint32_t calls = FallbackCalls();
         for (int i = 0; i < 250; ++i) {
           const LONG dx = kSteps[Below(std::size(kSteps))], dy = kSteps[Below(std::size(kSteps))];
@@ -159,7 +198,7 @@ TEST_F(Copies, KeepWhatTheSourceHad) {
   for (const uint32_t chipWord : kChips) {
     for (const uint32_t measures : {0u, 1u}) {
       SCOPED_TRACE(testing::Message() << std::hex << chipWord << ", " << measures);
-      ASSERT_NO_FATAL_FAILURE(Start(chipWord, 32, measures));
+      ASSERT_NO_FATAL_FAILURE(Start(chipWord, 32, Memory::Two, measures));
       host::Brush red(0xFF);
       for (LONG i = 0; i < 3; ++i) {
         Draw([&](host::Canvas& canvas, SURFOBJ& desktop, SURFOBJ& source) {
@@ -180,32 +219,20 @@ TEST_F(Copies, KeepWhatTheSourceHad) {
   }
 }
 
-// Bitmaps of every kind, from any pixel on, in both directions, and with the ROPs that need no pattern. What they show changes right after.
+// Bitmaps of every kind, from any pixel on, in both directions, and with the ROPs that need no pattern. What they show
+// changes right after.
 TEST_F(Copies, BringBitmaps) {
-  constexpr ULONG kFormats[] = {BMF_1BPP, BMF_4BPP, BMF_8BPP, BMF_16BPP, BMF_24BPP, BMF_32BPP};
   for (const uint32_t chipWord : kChips) {
     for (const uint32_t bits : {8u, 16u, 32u}) {
-      for (const bool hasSecondMemory : {true, false}) {
-        SCOPED_TRACE(testing::Message() << std::hex << chipWord << std::dec << ", " << bits << " bits, second memory "
-                                        << hasSecondMemory);
-        ASSERT_NO_FATAL_FAILURE(Start(chipWord, bits, 0, hasSecondMemory));
-        for (int i = 0; i < 200; ++i) {
-          const ULONG format = kFormats[Below(std::size(kFormats))];
-          const LONG width = i % 20 ? 1 + Below(90) : kWidth, height = 1 + Below(kHeight);
-          std::vector<host::Rgb> colours(format == BMF_1BPP ? 2 : format == BMF_4BPP ? 16 : i % 2 ? 256 : 5);
-          for (host::Rgb& colour : colours) colour = random() & 0xFFFFFF;
-          const HPALETTE_ palette(PAL_INDEXED, colours, 0, 0, 0);
-          const bool hasPalette = format <= BMF_8BPP && (bits != 8 || i % 3);
-          host::Bitmap image(width, height, format, hasPalette ? &palette : nullptr);
-          if (i % 4 == 0) {
-            image->pvScan0 = image.Bytes() + (height - 1) * image->lDelta;
-            image->lDelta = -image->lDelta;
-          }
-          for (ULONG k = 0; k < image->cjBits; ++k) image.Bytes()[k] = random();
-
-          const POINTL from = {Below(width), Below(height)};
-          const POINTL at = {Below(kWidth) - 5, Below(kHeight) - 5};
-          const RECTL to = {at.x, at.y, at.x + width - from.x, at.y + height - from.y};
+      for (const Memory memory : {Memory::Two, Memory::One, Memory::FewPages}) {
+        SCOPED_TRACE(testing::Message() << std::hex << chipWord << std::dec << ", " << bits << " bits, memory "
+                                        << static_cast<int>(memory));
+        ASSERT_NO_FATAL_FAILURE(Start(chipWord, bits, memory));
+        for (int i = 0; i < 70; ++i) {
+          const AnyBitmap image(*this, bits, i % 20 ? 90 : kWidth);
+          const SIZEL size = image->sizlBitmap;
+          const POINTL from = {Below(size.cx), Below(size.cy)}, at = {Below(kWidth) - 5, Below(kHeight) - 5};
+          const RECTL to = {at.x, at.y, at.x + size.cx - from.x, at.y + size.cy - from.y};
           const std::vector<RECTL> clip = AnyClip();
           const ROP4 rop4 = (i % 5 ? 0xCC : random() % 16 * 0x11) * 0x101;
           const uint32_t calls = FallbackCalls();
@@ -213,13 +240,75 @@ TEST_F(Copies, BringBitmaps) {
             host::Canvas other(bitmap);
             host::Canvas& on = i % 3 ? canvas : other;
             on.SetClip(clip);
-            return rop4 == 0xCCCC ? on.Copy(to, image, from) : on.Blt(to, &image.operator SURFOBJ&(), from, nullptr, rop4);
+            return rop4 == 0xCCCC ? on.Copy(to, *image, from) : on.Blt(to, image.operator->(), from, nullptr, rop4);
           });
-          const ULONG own = session->heads[0]->Surface()->iBitmapFormat;
-          if (format <= BMF_8BPP || format == own || (format == BMF_24BPP && bits != 8)) {
+          const ULONG format = image->iBitmapFormat, own = session->heads[0]->Surface()->iBitmapFormat;
+          if ((memory != Memory::FewPages || chipWord != 0x0401) && (format <= BMF_8BPP || format == own || (format == BMF_24BPP && bits != 8))) {
             EXPECT_EQ(FallbackCalls(), calls) << format;
           }
-          for (ULONG k = 0; k < image->cjBits; ++k) image.Bytes()[k] = ~image.Bytes()[k];
+          image.Spoil();
+        }
+        ExpectEqual();
+      }
+    }
+  }
+}
+
+// The same way back. Translated copies between surfaces go both ways.
+TEST_F(Copies, TakePixelsToBitmaps) {
+  for (const uint32_t chipWord : kChips) {
+    for (const uint32_t bits : {8u, 16u, 32u}) {
+      for (const Memory memory : {Memory::Two, Memory::One, Memory::FewPages}) {
+        SCOPED_TRACE(testing::Message() << std::hex << chipWord << std::dec << ", " << bits << " bits, memory "
+                                        << static_cast<int>(memory));
+        ASSERT_NO_FATAL_FAILURE(Start(chipWord, bits, memory));
+        const HPALETTE_& palette = host::PaletteOf(*session->heads[0]->Surface());
+        for (int i = 0; i < 60; ++i) {
+          const uint32_t seed = random();
+          const LONG dx = Below(40), dy = Below(20);
+          const ROP4 rop4 = (i % 5 ? 0xCC : seed % 16 * 0x11) * 0x101;
+          const std::vector<RECTL> clip = AnyClip();
+          const RECTL moved = AnyRect(40, 20);
+          std::optional<AnyBitmap> taken[2];
+          // What is read was drawn a moment ago.
+          Draw([&](host::Canvas& canvas, SURFOBJ& desktop, SURFOBJ& source) {
+            std::optional<AnyBitmap>& to = taken[&desktop == plain->Object()];
+            random.seed(seed);
+            to.emplace(*this, bits, i % 20 ? 90 : kWidth);
+            const SIZEL size = (*to)->sizlBitmap;
+            host::Canvas on(**to);
+            on.SetClip(clip);
+            const RECTL all = {dx / 2, dy / 2, size.cx, size.cy};
+            SURFOBJ& read = i % 3 ? desktop : source;
+            return canvas.Copy(moved, source, {dx, dy}) && host::Canvas(source).Copy(moved, desktop, {dy, dx}) &&
+                   (rop4 == 0xCCCC ? on.Copy(all, read, {dx, dy}) : on.Blt(all, &read, {dx, dy}, nullptr, rop4));
+          });
+          ASSERT_EQ(host::Difference(*taken[0]->Bitmap(), *taken[1]->Bitmap()), "") << i;
+
+          // One bit tells who has the background's colour.
+          const auto mono = host::Translation::ToMono(palette, palette.RgbOf(host::Read(*plain)->Pixel(dx, dy)));
+          std::optional<host::Bitmap> bitmaps[2];
+          Draw([&](host::Canvas&, SURFOBJ& desktop, SURFOBJ&) {
+            std::optional<host::Bitmap>& to = bitmaps[&desktop == plain->Object()];
+            to.emplace(130, 30, BMF_1BPP);
+            for (ULONG k = 0; k < (*to)->cjBits; ++k) to->Bytes()[k] = static_cast<uint8_t>(k * seed >> 5);
+            RECTL all = {dx, 1, dx + 1 + LONG(seed % 80), 29};
+            POINTL from = {dx, dy / 2};
+            return (&desktop == plain->Object() ? EngCopyBits : DrvCopyBits)(to->Object(), &desktop, nullptr, mono.get(), &all, &from);
+          });
+          ASSERT_EQ(host::Difference(*bitmaps[0], *bitmaps[1]), "") << i;
+
+          std::vector<host::Rgb> colours(256);
+          for (host::Rgb& colour : colours) colour = random() & 0xFFFFFF;
+          const HPALETTE_ other(PAL_INDEXED, colours, 0, 0, 0);
+          if (bits != 8) continue;
+          host::Translation translation(other, palette);
+          Draw([&](host::Canvas&, SURFOBJ& desktop, SURFOBJ& source) {
+            RECTL to = moved;
+            POINTL from = {dx, dy};
+            return (&desktop == plain->Object() ? EngCopyBits : DrvCopyBits)(&desktop, i % 2 ? &source : &desktop, nullptr,
+                                                                              &translation, &to, &from);
+          });
         }
         ExpectEqual();
       }
