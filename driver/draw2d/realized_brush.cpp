@@ -89,11 +89,6 @@ uint32_t PatternOffset(const POINTL* origin) {
 
 }  // namespace
 
-BOOL SolidBrush::Fill(CDevSurface* surface, const RECTL& rect, const POINTL*, uint32_t mix) const {
-  EmitFill(surface, rect, mix, WidenPixel(surface->format, colour), mix != kMixCopy);
-  return TRUE;
-}
-
 BOOL MonoBrush::Fill(CDevSurface* surface, const RECTL& rect, const POINTL* origin, uint32_t mix) const {
   CPdev* pdev = surface->pdev;
   CPrimaryDmaBuffer* ring = pdev->commandRing;

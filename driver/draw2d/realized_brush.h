@@ -1,4 +1,4 @@
-// Brushes as the 2D engine takes them.
+// Patterned brushes as the 2D engine takes them.
 #pragma once
 
 #include "driver/draw2d/dev_surface.h"
@@ -9,14 +9,7 @@ struct RealizedBrush {
   virtual BOOL Fill(CDevSurface* surface, const RECTL& rect, const POINTL* origin, uint32_t mix) const = 0;
 
  protected:
-  ~RealizedBrush() = default;  // brushes lie on the stack, or in the graphics engine's memory
-};
-
-struct SolidBrush final : RealizedBrush {
-  explicit SolidBrush(uint32_t colour) : colour(colour) {}
-  BOOL Fill(CDevSurface* surface, const RECTL& rect, const POINTL* origin, uint32_t mix) const override;
-
-  uint32_t colour;  // of one pixel
+  ~RealizedBrush() = default;  // they lie in the graphics engine's memory
 };
 
 struct MonoBrush final : RealizedBrush {

@@ -176,7 +176,7 @@ TEST_F(Fills, AreAsBrightAsTheirColour) {
   }
 }
 
-// Each fill is a few words for the board.
+// Each fill is a few words for the board, and asks nobody for anything.
 TEST_F(Fills, TakeFewWords) {
   const auto wordsOf = [&](host::Brush& brush, uint32_t rop3, const std::vector<RECTL>& clip = {}) {
     host::Canvas canvas(Desktop());
@@ -184,7 +184,12 @@ TEST_F(Fills, TakeFewWords) {
     const RECTL to = {10, 4, 10 + 320, 44};
     canvas.Fill(to, brush, rop3);
     const uint32_t* start = session->Pdev()->commandRing->write;
+    const uint64_t drawn = session->board.Progress().pixels;
+    session->miniport.ForgetRequests();
+    host::RefuseAllocation(0);
     canvas.Fill(to, brush, rop3);
+    EXPECT_EQ(host::AllocationsAsked() + session->miniport.Requests(), 0u);
+    EXPECT_EQ(session->board.Progress().pixels, drawn) << "waits for the board";
     return session->Pdev()->commandRing->write - start;
   };
   host::Brush solid(0xFF), mono(host::Hatch::Cross, 1, 2);

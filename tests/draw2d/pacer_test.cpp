@@ -4,6 +4,7 @@
 #include "driver/core/device_lock.h"
 #include "driver/core/entries.h"
 #include "driver/draw2d/device2d.h"
+#include "driver/ring/command_buffer.h"
 #include "host/engine/drawing.h"
 #include "tests/session/session.h"
 
@@ -74,6 +75,17 @@ TEST_F(Pacer, WaitsUntilTheBoardHasBeenIdleForASecond) {
   Tick(22);
   EXPECT_FALSE(WaitsEachTime());
   EXPECT_FALSE(DoesBoardDraw());
+}
+
+// These boards are synchronised with the clock, but not while others have them.
+TEST_F(Pacer, TheClockLeavesDisabledDevicesAlone) {
+  Start({});
+  for (const bool isOn : {true, false, true}) {
+    ASSERT_TRUE(session.heads[0]->AssertMode(isOn));
+    const uint32_t* write = pdev->commandRing->write;
+    Tick();
+    EXPECT_EQ(pdev->commandRing->write != write, isOn);
+  }
 }
 
 TEST_F(Pacer, MeasuresTheBoard) {
