@@ -9,40 +9,13 @@
 #include "driver/shaders/vs/hw_encoder.h"
 #include "host/engine/books.h"
 #include "tests/session/session.h"
+#include "tests/shaders/pipe_state.h"
 
 namespace {
 
 constexpr uint32_t kMostPrograms = 682;
 
-// Triangles with one texture.
-struct State {
-  State() {
-    inputs.stages = &summary;
-    inputs.fog = &fog;
-    summary.count = 1;
-    key.modes.context = kContextDirect3d;
-    key.modes.primitiveClass = kClassTriangles;
-    key.blendMatrices = kOneMatrix;
-    key.stageKey.context = kContextDirect3d;
-    key.stageKey.primitiveClass = kClassTriangles;
-    key.stageKey.fill = kFillSolid;
-  }
-  // One of many that need different programs.
-  explicit State(uint32_t number) : State() {
-    inputs.flags.lighting = key.features.normals = 1;
-    key.modes.clipPlanes = number % 7;
-    key.lights.directional = number / 7 % 13;
-    key.lights.diffuseSource = number / 91 % 3;
-    key.lights.specularSource = number / 273 % 3;
-    key.lights.ambientSource = number / 819;
-  }
-  State(const State&) = delete;
-
-  StageSummary summary = {};
-  VertexFog fog = {};
-  PipeStateInputs inputs = {};
-  FixedFunctionKey key = {};
-};
+using State = PipeState;
 
 bool Ends(const CHwProgram* program) {
   const HwInstruction ends[] = {kHwEnd, kHwAfterEnd};

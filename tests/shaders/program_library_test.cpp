@@ -2,15 +2,20 @@
 #include "driver/shaders/program_library.h"
 
 #include <algorithm>
+#include <bit>
 #include <memory>
 #include <random>
 
 #include "driver/core/device_lock.h"
 #include "driver/ring/fences.h"
+#include "driver/shaders/composed_programs.h"
 #include "driver/shaders/self_test.h"
 #include "driver/state/engine_state.h"
 #include "host/board/vertex_engine.h"
+#include "host/engine/process.h"
 #include "tests/session/session.h"
+#include "tests/shaders/pipe_state.h"
+#include "tests/shaders/random_shader.h"
 
 namespace {
 
@@ -83,19 +88,30 @@ class Scene {
   }
 
   void Draw(CHw3dShadow* context, const Named& named) {
-    Bind(context, kVertexProgram, named);
-    EngineStateEmit(pdev->engineState, context, 0, 0);
-    static const float vertices[3][4] = {};
-    const uint32_t first = reinterpret_cast<uint32_t>(vertices);
-    const uint32_t frame[] = {0x17000001 | 3 << 17, first, first + uint32_t{sizeof(vertices)}};
-    std::copy_n(frame, 3, pdev->indirectBuffer->Reserve(3));
+    Bind(context, kVertexProgram, named.program.get());
+    DrawTriangle(context);
     expected_.push_back(named.name);
   }
-
-  void Bind(CHw3dShadow* context, BltProgram place, const Named& named) {
+  void Bind(CHw3dShadow* context, BltProgram place, CHwProgram* program) {
     CHwProgram*& bound = context->programs.programs[place];
-    if (bound != named.program.get()) context->dirty[0].groups[0] |= kGroupVertexProgram;
-    bound = named.program.get();
+    if (bound != program) context->dirty[0].groups[0] |= kGroupVertexProgram;
+    bound = program;
+  }
+
+  static constexpr uint32_t kVertexWords = 4 * host::chip::kVertexInputs;
+  static const std::array<float, 3 * kVertexWords>& Vertices() {
+    static const auto vertices = [] {
+      std::array<float, 3 * kVertexWords> all;
+      for (uint32_t i = 0; i < all.size(); ++i) all[i] = 0.25f + 0.00625f * (i * 37 % 101);
+      return all;
+    }();
+    return vertices;
+  }
+  void DrawTriangle(CHw3dShadow* context) {
+    EngineStateEmit(pdev->engineState, context, 0, 0);
+    const uint32_t first = reinterpret_cast<uint32_t>(Vertices().data());
+    const uint32_t frame[] = {0x17000001 | (kVertexWords - 1) << 17, first, first + 3 * 4 * kVertexWords};
+    std::copy_n(frame, 3, pdev->indirectBuffer->Reserve(3));
   }
 
   void ExpectDrawn() {
@@ -119,8 +135,9 @@ class Scene {
  private:
   CHw3dShadow* CreateContext() {
     auto* context = new CHw3dShadow(pdev->engineState);
-    context->vertices.elementCount = 1;
-    context->vertices.elements[0] = 1u << 31 | 15u << 22;
+    context->vertices.elementCount = host::chip::kVertexInputs;
+    for (uint32_t i = 0; i < host::chip::kVertexInputs; ++i)
+      context->vertices.elements[i] = (i + 1 == host::chip::kVertexInputs ? 1u << 31 : 0) | 15u << 22 | i << 16 | 4 * i << 4;
     context->vertices.primitive = 0x305C;
     return context;
   }
@@ -136,6 +153,117 @@ host::BoardProfile Profile(uint32_t added, uint32_t removed, uint32_t chipWord =
   profile.miniport.capabilities = (profile.miniport.capabilities | added) & ~removed;
   return profile;
 }
+
+// The programs that applications draw with: compiled, composed, and the stages behind them.
+class Drawing {
+ public:
+  Drawing(Scene& scene, uint32_t shaders) : scene_(scene), shaders_(shaders) {
+    for (auto& constant : reference_.constants)
+      for (float& component : constant) component = 0.02f + 0.2f * scene.Below(1000) / 1000;
+    constexpr uint32_t kAtOnce = 48;
+    for (uint32_t first = 0; first < host::chip::kVertexConstants; first += kAtOnce) {
+      uint32_t* frame = scene.pdev->indirectBuffer->Reserve(5 + 4 * kAtOnce);
+      const uint32_t head[] = {0x41000000 | kAtOnce << 17 | (4 * kAtOnce + 3), kAtOnce, first, 1, 0};
+      memcpy(std::copy(std::begin(head), std::end(head), frame), &reference_.constants[first], 16 * kAtOnce);
+    }
+    DmaFlush(scene.pdev->indirectBuffer);
+    for (auto& shader : shaders_) Compile(shader);
+  }
+  ~Drawing() {
+    for (uint32_t i = 0; i < std::size(composed_); ++i) EndContext(i);
+    for (auto& shader : shaders_) scene_.library->InvalidateCachedProgram(shader.get(), nullptr);
+  }
+
+  void DrawShader(uint32_t context) { Draw(context, shaders_[scene_.Below(shaders_.size())].get()); }
+  void DrawComposed(uint32_t context) {
+    // Shaders write to the constants of the fifth light and those behind it.
+    PipeState state(scene_.Below(819));
+    state.key.lights.directional = state.key.lights.directional % 5;
+    const ProgramsInUse inUse = {scene_.contexts[context]->programs.programs, kBltPrograms};
+    ComposedPrograms* composed = &composed_[context];
+    CHwProgram* setup = GetProgramKinds2to6(scene_.library, composed, 6, state.inputs, state.key, inUse);
+    CHwProgram* program = GetVertexProgram(scene_.library, composed, state.inputs, state.key, inUse);
+    ASSERT_TRUE(setup && program);
+    if (!program->isResident) TakeRoom(program);
+    scene_.Bind(scene_.contexts[context], kStageProgram6, setup);
+    Draw(context, program);
+  }
+  void ReplaceShader() {
+    auto& shader = shaders_[scene_.Below(shaders_.size())];
+    scene_.library->InvalidateCachedProgram(shader.get(), nullptr);
+    scene_.Forget(shader.get());
+    Compile(shader);
+  }
+  void ChangeShader() {
+    constexpr uint32_t kProperties[] = {kPropClipPlanes, kPropPointSize, kPropTexcoordProcessing, kPropPositionTest};
+    CHwProgram* shader = shaders_[scene_.Below(shaders_.size())].get();
+    if (!HwProgramSetOption(shader, kProperties[scene_.Below(4)], scene_.Below(2))) return;
+    scene_.library->HwProgramRebuild(shader);
+    TakeRoom(shader);
+    scene_.Forget(shader);
+  }
+  void EndContext(uint32_t context) {
+    for (const NodeList* list : {&composed_[context].vertices, &composed_[context].stages})
+      for (ListNode* node = list->first; node; node = node->next)
+        scene_.Forget(static_cast<CHwProgram*>(node->payload));
+    DeleteComposedPrograms(scene_.library, &composed_[context]);
+  }
+
+  void ExpectDrawn() {
+    DmaFlush(scene_.pdev->indirectBuffer);
+    const auto triangles = scene_.session.board.TakeTriangles();
+    ASSERT_EQ(triangles.size(), expected_.size());
+    for (size_t i = 0; i < triangles.size(); ++i) {
+      for (uint32_t vertex = 0; vertex < 3; ++vertex) {
+        const auto &first = expected_[i][0][vertex].outputs, &second = expected_[i][1][vertex].outputs;
+        for (uint32_t k = 0; k < 4 * host::chip::kVertexOutputs; ++k) {
+          const auto word = [k](const auto& outputs) { return std::bit_cast<uint32_t>(outputs[k / 4][k % 4]); };
+          if (word(first) != word(second)) continue;  // nobody writes it
+          ASSERT_EQ(word(triangles[i][vertex]), word(first)) << "triangle " << i << ", output " << k / 4;
+        }
+      }
+    }
+    expected_.clear();
+  }
+
+ private:
+  void Compile(std::unique_ptr<CHwProgram>& program) {
+    const std::vector<uint32_t> tokens = shader::RandomShader(random_, {.slots = 30}).Tokens();
+    const uint32_t bytes = 4 * tokens.size();
+    auto* block = static_cast<uint32_t*>(host::Process::Current().Allocate(8 + bytes));
+    block[1] = bytes;
+    memcpy(block + 2, tokens.data(), bytes);
+    CShaderSource source;
+    ASSERT_TRUE(source.ReadFunction(block));
+    host::Process::Current().Free(block);
+    program.reset(new CHwProgram);
+    ASSERT_EQ(HwProgramCompileVsFunc(program.get(), source, TRUE), 0);
+    TakeRoom(program.get());
+  }
+  // So that memory is soon used up.
+  void TakeRoom(CHwProgram* program) {
+    program->chunkCount = (program->imageBytes - 1) / kProgramChunkBytes + 1 + scene_.Below(12);
+  }
+  void Draw(uint32_t context, CHwProgram* program) {
+    scene_.Bind(scene_.contexts[context], kVertexProgram, program);
+    scene_.DrawTriangle(scene_.contexts[context]);
+
+    const host::chip::VertexProgram code(program->image->words, program->imageBytes / sizeof(HwInstruction));
+    auto& runs = expected_.emplace_back();
+    for (host::chip::VertexEngine::Vertices& run : runs) {
+      for (uint32_t i = 0; i < 3; ++i)
+        memcpy(&run[i].inputs, &Scene::Vertices()[i * Scene::kVertexWords], 4 * Scene::kVertexWords);
+      reference_.Run(code, run);
+    }
+  }
+
+  Scene& scene_;
+  std::mt19937 random_{1};
+  std::vector<std::unique_ptr<CHwProgram>> shaders_;
+  ComposedPrograms composed_[3];
+  host::chip::VertexEngine reference_;
+  std::vector<std::array<host::chip::VertexEngine::Vertices, 2>> expected_;  // with other rubbish in each run
+};
 
 constexpr uint32_t kLongestInArea = (6144 - 1488) / 12 - 1;
 
@@ -170,7 +298,9 @@ TEST(ProgramLibrary, EachTriangleComesFromItsOwnProgram) {
         const auto same = std::find_if(scene.programs.begin(), scene.programs.end(),
                                        [&](const Named& other) { return other.program.get() == last; });
         // What runs behind the vertices takes room, too.
-        if (scene.Below(3) == 0) scene.Bind(context, kStageProgram6, scene.programs[scene.Below(test.programs)]);
+        if (scene.Below(3) == 0) {
+          scene.Bind(context, kStageProgram6, scene.programs[scene.Below(test.programs)].program.get());
+        }
         scene.Draw(context, scene.Below(3) && same != scene.programs.end() ? *same : named);
       } else if (what < 970) {
         scene.library->InvalidateCachedProgram(named.program.get(), nullptr);
@@ -197,6 +327,40 @@ TEST(ProgramLibrary, EachTriangleComesFromItsOwnProgram) {
       }
     }
     scene.ExpectDrawn();
+  }
+}
+
+TEST(ProgramLibrary, ShadersAndComposedProgramsShareTheMemory) {
+  for (uint32_t cacheMode : {1, 0}) {
+    SCOPED_TRACE(cacheMode);
+    Scene scene(Profile(0, 0), {{"3D.VECacheMode", cacheMode}}, 0);
+    Drawing drawing(scene, 60);
+    for (uint32_t step = 0; step < 2000 && !testing::Test::HasFailure(); ++step) {
+      const uint32_t what = scene.Below(1000), context = scene.Below(3);
+      if (what < 480) {
+        drawing.DrawComposed(context);
+      } else if (what < 960) {
+        drawing.DrawShader(context);
+      } else if (what < 970) {
+        drawing.ReplaceShader();
+      } else if (what < 990) {
+        drawing.ChangeShader();
+      } else if (what < 992) {
+        drawing.EndContext(context);
+      } else if (what < 994) {
+        scene.library->ProgramMemReset(FALSE);
+      } else if (what < 996) {
+        drawing.ExpectDrawn();
+      } else if (what < 998) {
+        scene.session.driver->DrvAssertMode(scene.session.heads[0]->Pdev(), FALSE);
+        scene.session.driver->DrvAssertMode(scene.session.heads[0]->Pdev(), TRUE);
+      } else if (scene.session.heads[1]) {
+        scene.session.DisableHead(1);
+      } else {
+        ASSERT_TRUE(scene.session.EnableHead(1));
+      }
+    }
+    drawing.ExpectDrawn();
   }
 }
 
@@ -280,7 +444,7 @@ TEST(ProgramLibrary, ProgramsOfOneDrawStayTogether) {
     named.program->chunkCount = chunks;
   }
   const auto draw = [&](uint32_t vertices, uint32_t stage) {
-    scene.Bind(scene.contexts[0], kStageProgram6, scene.programs[stage]);
+    scene.Bind(scene.contexts[0], kStageProgram6, scene.programs[stage].program.get());
     scene.Draw(scene.contexts[0], scene.programs[vertices]);
   };
   scene.Draw(scene.contexts[0], scene.programs[0]);
