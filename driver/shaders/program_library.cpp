@@ -169,11 +169,7 @@ void CProgramLibrary::ProgramMemReset(BOOL all) {
   DmaFlush(adapter->indirectBuffer);
   WaitEngineIdle(adapter);
   for (uint32_t place = 0; place < kPlaces; ++place) Unbind(place);
-  while (CHwProgram* program = unfenced_) {
-    unfenced_ = program->nextUnfenced;
-    program->isUnfenced = 0;
-    program->lastUse = 0;
-  }
+  EndUses(0);
 
   const uint32_t from = all ? 0 : firstDynamic_;
   for (uint32_t i = from; i < kSlots; ++i) {
@@ -241,13 +237,14 @@ void CProgramLibrary::Unbind(uint32_t place) {
 
 // Draws that are still in the command buffer run programs too, so the fence has to go the same way.
 void CProgramLibrary::FenceUses() {
-  if (!unfenced_) return;
-  const uint32_t serial = EmitSyncFence(adapter);
-  do {
+  if (unfenced_) EndUses(EmitSyncFence(adapter));
+}
+
+void CProgramLibrary::EndUses(uint32_t serial) {
+  for (; unfenced_; unfenced_ = unfenced_->nextUnfenced) {
     unfenced_->lastUse = serial;
     unfenced_->isUnfenced = 0;
-    unfenced_ = unfenced_->nextUnfenced;
-  } while (unfenced_);
+  }
 }
 
 void CProgramLibrary::InvalidateCachedProgram(CHwProgram* program, CHwProgram** recent) {
@@ -303,6 +300,7 @@ BOOL CProgramLibrary::ProgramRegUpload(CHwProgram* program) {
   constexpr uint32_t kAreaBytes = 6144;
   if (program->imageBytes >= kAreaBytes - areaBytes_) return FALSE;
   UploadToEngine(adapter, areaBytes_, program->image, program->imageBytes);
+  EndUses(0);  // the engine was idle
   program->codeAddress = areaBytes_ / 3;
   program->firstChunk = nextSlot_;
   slots_[nextSlot_++] = {program, 1, 0};

@@ -92,6 +92,7 @@ class CProgramLibrary : public DevObject {
   void Free(CHwProgram* program);
   void Unbind(uint32_t place);
   void FenceUses();
+  void EndUses(uint32_t serial);  // of the fence behind them, 0 when they are over
 
   CHwProgram* programs_[kProgramKinds] = {};
   CHwProgram* lightPrograms_[kLightPrograms] = {};

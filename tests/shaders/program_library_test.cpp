@@ -279,6 +279,7 @@ TEST(ProgramLibrary, EachTriangleComesFromItsOwnProgram) {
   } kCases[] = {
       {"bus pages", Profile(0, 0), 1, 400, 600},
       {"non-local pages", Profile(kCapNonLocal, 0, 9), 1, 400, 600},
+      {"non-local pages that the engine reaches by the bus", Profile(kCapNonLocal | kCapNonLocalAsBus, 0), 1, 400, 600},
       {"no pages", Profile(0, kCapBusPages), 1, 30, kLongestInArea},
       {"no memory wanted", Profile(0, 0, 9), 0, 30, kLongestInArea},
       {"now and then", Profile(0, 0), 1, 400, kLongestInArea, true},
@@ -322,8 +323,10 @@ TEST(ProgramLibrary, EachTriangleComesFromItsOwnProgram) {
       } else if (scene.session.heads[1]) {
         scene.session.DisableHead(1);
       } else {
-        if (test.changes) scene.session.miniport.SetOption("3D.VECacheMode", !scene.library->IsInMemory());
+        const BOOL inMemory = scene.library->IsInMemory() != test.changes;
+        if (test.changes) scene.session.miniport.SetOption("3D.VECacheMode", inMemory);
         ASSERT_TRUE(scene.session.EnableHead(1));
+        ASSERT_EQ(scene.library->IsInMemory(), inMemory);
       }
     }
     scene.ExpectDrawn();
