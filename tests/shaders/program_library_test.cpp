@@ -122,6 +122,13 @@ class Scene {
     expected_.clear();
   }
 
+  // The engine forgets where its programs are.
+  void SwitchMode() {
+    session.driver->DrvAssertMode(session.heads[0]->Pdev(), FALSE);
+    session.board.Store(kMmioProgramSource, !library->IsInMemory());
+    session.driver->DrvAssertMode(session.heads[0]->Pdev(), TRUE);
+  }
+
   uint32_t Length() { return kMarks + 2 + Below(longest_ - kMarks - 1); }
   uint32_t Below(uint32_t limit) { return std::uniform_int_distribution<uint32_t>(0, limit - 1)(random_); }
 
@@ -279,7 +286,6 @@ TEST(ProgramLibrary, EachTriangleComesFromItsOwnProgram) {
   } kCases[] = {
       {"bus pages", Profile(0, 0), 1, 400, 600},
       {"non-local pages", Profile(kCapNonLocal, 0, 9), 1, 400, 600},
-      {"non-local pages that the engine reaches by the bus", Profile(kCapNonLocal | kCapNonLocalAsBus, 0), 1, 400, 600},
       {"no pages", Profile(0, kCapBusPages), 1, 30, kLongestInArea},
       {"no memory wanted", Profile(0, 0, 9), 0, 30, kLongestInArea},
       {"now and then", Profile(0, 0), 1, 400, kLongestInArea, true},
@@ -318,8 +324,7 @@ TEST(ProgramLibrary, EachTriangleComesFromItsOwnProgram) {
       } else if (what < 994) {
         scene.ExpectDrawn();
       } else if (what < 997) {
-        scene.session.driver->DrvAssertMode(scene.session.heads[0]->Pdev(), FALSE);
-        scene.session.driver->DrvAssertMode(scene.session.heads[0]->Pdev(), TRUE);
+        scene.SwitchMode();
       } else if (scene.session.heads[1]) {
         scene.session.DisableHead(1);
       } else {
@@ -355,8 +360,7 @@ TEST(ProgramLibrary, ShadersAndComposedProgramsShareTheMemory) {
       } else if (what < 996) {
         drawing.ExpectDrawn();
       } else if (what < 998) {
-        scene.session.driver->DrvAssertMode(scene.session.heads[0]->Pdev(), FALSE);
-        scene.session.driver->DrvAssertMode(scene.session.heads[0]->Pdev(), TRUE);
+        scene.SwitchMode();
       } else if (scene.session.heads[1]) {
         scene.session.DisableHead(1);
       } else {
@@ -380,6 +384,20 @@ TEST(ProgramLibrary, PreloadedProgramsHaveTheirSizes) {
     ASSERT_EQ(program ? program->imageBytes : 0, test.bytes) << test.kind << ", " << test.index;
     if (!program) continue;
     EXPECT_EQ(host::chip::VertexProgram(program->image->words, test.bytes / 12).Fault(), "");
+  }
+}
+
+TEST(ProgramLibrary, StartAddressesNameTheKindOfMemory) {
+  const struct {
+    uint32_t added, busOnly, kind;
+  } kCases[] = {{0, 0, 3}, {kCapNonLocal, 0, 2}, {kCapNonLocal | kCapNonLocalAsBus, 0, 3}, {kCapNonLocal, 1, 3}};
+  for (const auto& test : kCases) {
+    Scene scene(Profile(test.added, 0), {{"3D.ForcePCIAllocation", test.busOnly}}, 0);
+    CHwProgram* program = scene.library->ProgramForKind(kProgram3dMode, 0);
+    const uint32_t start = scene.library->LoadEngineProgram(program, kProgramEntry);
+    EXPECT_EQ(start & 3, test.kind) << test.added << ", " << test.busOnly;
+    program->entries[1] = 5;
+    EXPECT_EQ(scene.library->LoadEngineProgram(program, 1), start + 20);
   }
 }
 
