@@ -48,6 +48,9 @@ CopyKernel* ChooseUpload(const Copy& copy, const CDevSurface* target) {
   CPdev* pdev = target->pdev;
   const ULONG to = copy.to->iBitmapFormat, from = copy.from->iBitmapFormat;
   const ULONG how = copy.translation ? copy.translation->flXlate : XO_TRIVIAL;
+  const bool isRow = copy.rect.bottom - copy.rect.top == 1 && (!copy.clip || copy.clip->iDComplexity == DC_TRIVIAL);
+  const bool isPlain = copy.state.rop4 == kSourceCopy && !copy.state.isTransparent;
+  if (isRow && isPlain && from == BMF_8BPP && how & XO_TABLE) return CopyBitsScanline8;
   if (!UploadRing(target)) return nullptr;
   if (to == from && how & XO_TRIVIAL) return UploadCopy;
   if (from <= BMF_8BPP) {

@@ -14,6 +14,7 @@ CopyKernel ScreenBlt;
 // From a bitmap to a device surface that has an UploadRing. The bitmap may change as soon as they return.
 CopyKernel UploadCopy;       // of the same format
 CopyKernel UploadTranslate;  // 4 and 8 bits by a table, 24 bits to 16 and 32
+CopyKernel CopyBitsScanline8;  // 8 bits by a table, straight to a surface: the engine costs more than a row is worth
 CopyKernel UploadMono;       // 1 bit, by a table
 CopyKernel UploadToGrey8;    // 24 and 32 bits, to a palette of greys
 

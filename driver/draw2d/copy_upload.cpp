@@ -135,6 +135,10 @@ void TranslateBytes(uint8_t* to, const uint8_t* from, uint32_t width, const uint
   for (; x < width; ++x) pixels[x] = static_cast<Pixel>(colours[from[x]]);
 }
 
+// By the bytes of a pixel: 1, 2 or 4.
+constexpr TranslateRow* kNibbles[] = {TranslateNibbles<uint8_t>, TranslateNibbles<uint16_t>, TranslateNibbles<uint32_t>};
+constexpr TranslateRow* kBytes[] = {TranslateBytes<uint8_t>, TranslateBytes<uint16_t>, TranslateBytes<uint32_t>};
+
 void Narrow24To16(uint8_t* to, const uint8_t* from, uint32_t width, const uint32_t*, bool) {
   auto* pixels = reinterpret_cast<uint16_t*>(to);
   for (uint32_t x = 0; x < width; ++x, from += 3)
@@ -197,12 +201,21 @@ BOOL UploadTranslate(SURFOBJ* psoDst, SURFOBJ* psoSrc, XLATEOBJ* pxlo, const REC
   const uint32_t size = target->bytesPerPixel / 2;  // 0, 1 or 2
   if (psoSrc->iBitmapFormat == BMF_24BPP)
     return UploadRows(target, psoSrc, 24, to, from, state, size == 1 ? Narrow24To16 : Widen24To32, nullptr);
-  constexpr TranslateRow* kNibbles[] = {TranslateNibbles<uint8_t>, TranslateNibbles<uint16_t>, TranslateNibbles<uint32_t>};
-  constexpr TranslateRow* kBytes[] = {TranslateBytes<uint8_t>, TranslateBytes<uint16_t>, TranslateBytes<uint32_t>};
   const CColours colours(target, pxlo, state.isTransparent);
   if (psoSrc->iBitmapFormat == BMF_4BPP)
     return UploadRows(target, psoSrc, 4, to, from, state, kNibbles[size], colours.Table());
   return UploadRows(target, psoSrc, 8, to, from, state, kBytes[size], colours.Table());
+}
+
+BOOL CopyBitsScanline8(SURFOBJ* psoDst, SURFOBJ* psoSrc, XLATEOBJ* pxlo, const RECTL& to, POINTL from, const CopyState&) {
+  CDevSurface* target = DevSurfaceOf(psoDst);
+  const SURFOBJ* mapped = DevSurfaceMapForEngine(target, FALSE);
+  if (!mapped) return FALSE;
+  const CColours colours(target, pxlo, false);
+  kBytes[target->bytesPerPixel / 2](PixelAt(mapped, {to.left, to.top}, 8 * target->bytesPerPixel), PixelAt(psoSrc, from, 8),
+                                    to.right - to.left, colours.Table(), false);
+  DevSurfaceUnmapForEngine(target);
+  return TRUE;
 }
 
 BOOL UploadToGrey8(SURFOBJ* psoDst, SURFOBJ* psoSrc, XLATEOBJ*, const RECTL& to, POINTL from, const CopyState& state) {

@@ -22,11 +22,6 @@ BOOL DDICALL DrvStretchBltROP(SURFOBJ* psoDest, SURFOBJ* psoSrc, SURFOBJ* psoMas
                                          pptlMask, iMode, pbo, rop4));
 }
 
-BOOL DDICALL DrvTransparentBlt(SURFOBJ* psoDst, SURFOBJ* psoSrc, CLIPOBJ* pco, XLATEOBJ* pxlo, RECTL* prclDst,
-                               RECTL* prclSrc, ULONG iTransColor, ULONG ulReserved) {
-  return DdiCallExecute(DdiTransparentBlt(psoDst, psoSrc, pco, pxlo, prclDst, prclSrc, iTransColor, ulReserved));
-}
-
 BOOL DDICALL DrvAlphaBlend(SURFOBJ* psoDest, SURFOBJ* psoSrc, CLIPOBJ* pco, XLATEOBJ* pxlo, RECTL* prclDest,
                            RECTL* prclSrc, BLENDOBJ* pBlendObj) {
   return DdiCallExecute(DdiAlphaBlend(psoDest, psoSrc, pco, pxlo, prclDest, prclSrc, pBlendObj));

@@ -254,6 +254,57 @@ TEST_F(Copies, BringBitmaps) {
   }
 }
 
+// Whatever the colours of the others are, only pixels of one value are left out.
+TEST_F(Copies, BringBitmapsWithoutOneOfTheirPixels) {
+  for (const uint32_t chipWord : kChips) {
+    for (const uint32_t bits : {8u, 16u, 32u}) {
+      SCOPED_TRACE(testing::Message() << std::hex << chipWord << std::dec << ", " << bits << " bits");
+      ASSERT_NO_FATAL_FAILURE(Start(chipWord, bits, chipWord == 1 ? Memory::One : Memory::Two));
+      for (int i = 0; i < 120; ++i) {
+        const AnyBitmap image(*this, bits, 90);
+        const SIZEL size = image->sizlBitmap;
+        const ULONG format = image->iBitmapFormat, own = session->heads[0]->Surface()->iBitmapFormat;
+        const POINTL from = {Below(size.cx), Below(size.cy)}, at = {Below(kWidth), Below(kHeight)};
+        const RECTL read = {from.x, from.y, size.cx, size.cy};
+        const LONG wider = i % 8 ? 0 : Below(9);
+        const RECTL to = {at.x, at.y, at.x + size.cx - from.x + wider, at.y + size.cy - from.y};
+        const ULONG key = i % 9 ? image.Bitmap()->Pixel(from.x, from.y) : 0xFF;
+        const uint32_t calls = host::Calls(host::Service::TransparentBlt);
+        Draw([&](host::Canvas& canvas, SURFOBJ&, SURFOBJ&) { return canvas.CopyWithout(key, to, *image, read); });
+        if (!wider && (format <= BMF_8BPP || format == own)) {
+          EXPECT_EQ(host::Calls(host::Service::TransparentBlt), calls);
+        }
+        image.Spoil();
+      }
+      ExpectEqual();
+    }
+  }
+}
+
+// Every pixel of 8 bits is some index's colour.
+TEST_F(Copies, LeaveOutOneOfAllColours) {
+  ASSERT_NO_FATAL_FAILURE(Start(1, 8));
+  host::Bitmap image(32, 8, BMF_8BPP);
+  std::vector<ULONG> colours(256);
+  for (uint32_t i = 0; i < 256; ++i) {
+    image.Bytes()[i] = static_cast<uint8_t>(i);
+    colours[i] = i ^ 0x5A;
+  }
+  XLATEOBJ table = {};
+  table.flXlate = XO_TABLE;
+  table.cEntries = 256;
+  table.pulXlate = colours.data();
+  for (const bool isZeroTwice : {false, true}) {
+    colours[0x5A] = isZeroTwice ? 7 : 0;
+    for (const ULONG key : {0u, 0x5Au, 0x5Du, 255u}) {
+      RECTL from = {0, 0, 32, 8}, to = {static_cast<LONG>(key), 3, static_cast<LONG>(key) + 32, 11};
+      ASSERT_TRUE(DrvTransparentBlt(session->heads[0]->Surface(), image.Object(), nullptr, &table, &to, &from, key, 0));
+      ASSERT_TRUE(EngTransparentBlt(plain->Object(), image.Object(), nullptr, &table, &to, &from, key, 0));
+    }
+  }
+  ExpectEqual();
+}
+
 // The same way back. Translated copies between surfaces go both ways.
 TEST_F(Copies, TakePixelsToBitmaps) {
   for (const uint32_t chipWord : kChips) {
