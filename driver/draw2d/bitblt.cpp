@@ -7,6 +7,7 @@
 #include "driver/draw2d/fills.h"
 #include "driver/draw2d/hw2d.h"
 #include "driver/draw2d/realized_brush.h"
+#include "driver/draw2d/rop_programs.h"
 #include "driver/draw2d/sw_cursor.h"
 
 namespace {
@@ -153,8 +154,11 @@ BOOL DDICALL DrvBitBlt(SURFOBJ* psoTrg, SURFOBJ* psoSrc, SURFOBJ* psoMask, CLIPO
   const auto& way = Rop3Table.of[rop4 & 0xFF];
   const bool isMasked = ((rop4 ^ rop4 >> 8) & 0xFF) != 0;
   if (!isMasked && DevSurfaceOf(psoTrg) && way.handler(psoTrg, pco, *prclTrg, pbo, pptlBrush, way.mix)) return TRUE;
-  if (!isMasked && psoSrc && UsesSource(rop4) && !UsesPattern(rop4))
-    return CopyBitsEngine(psoTrg, psoSrc, pco, pxlo, prclTrg, pptlSrc, {.rop4 = rop4});
+  if (!isMasked && psoSrc && UsesSource(rop4)) {
+    if (!UsesPattern(rop4)) return CopyBitsEngine(psoTrg, psoSrc, pco, pxlo, prclTrg, pptlSrc, {.rop4 = rop4});
+    if (DevSurfaceOf(psoTrg))
+      return BitBltDecomposed(psoTrg, psoSrc, pco, pxlo, prclTrg, pptlSrc, pbo, pptlBrush, rop4);
+  }
   return DdiCallExecute(
       DdiBitBlt(psoTrg, psoSrc, psoMask, pco, pxlo, prclTrg, pptlSrc, pptlMask, pbo, pptlBrush, rop4));
 }

@@ -12,6 +12,17 @@
 #include "driver/draw2d/sw_cursor.h"
 #include "driver/draw2d/work_buffer.h"
 
+bool CropCopy(const SURFOBJ* psoDst, const SURFOBJ* psoSrc, const CLIPOBJ* pco, RECTL* to, POINTL* from) {
+  const LONG dx = from->x - to->left, dy = from->y - to->top;
+  const SIZEL &target = psoDst->sizlBitmap, &source = psoSrc->sizlBitmap;
+  if (!RectlIntersect(*to, {0, 0, target.cx, target.cy}, to) ||
+      !RectlIntersect(*to, {-dx, -dy, source.cx - dx, source.cy - dy}, to))
+    return false;
+  if (pco && pco->iDComplexity != DC_TRIVIAL && !RectlIntersect(*to, pco->rclBounds, to)) return false;
+  *from = {to->left + dx, to->top + dy};
+  return true;
+}
+
 namespace {
 
 constexpr uint32_t kNoAcceleration = 5;  // of QDA_ACCELERATION_LEVEL: from there on the graphics engine copies
@@ -26,20 +37,6 @@ struct Copy {
 };
 
 enum class Outcome { Done, NotTaken, InTwoSteps, Incomplete };
-
-// The rectangle as far as both surfaces and the clip's bounds have it.
-bool Crop(Copy* copy) {
-  const LONG dx = copy->start.x - copy->rect.left, dy = copy->start.y - copy->rect.top;
-  const SIZEL &to = copy->to->sizlBitmap, &from = copy->from->sizlBitmap;
-  if (!RectlIntersect(copy->rect, {0, 0, to.cx, to.cy}, &copy->rect) ||
-      !RectlIntersect(copy->rect, {-dx, -dy, from.cx - dx, from.cy - dy}, &copy->rect))
-    return false;
-  if (copy->clip && copy->clip->iDComplexity != DC_TRIVIAL &&
-      !RectlIntersect(copy->rect, copy->clip->rclBounds, &copy->rect))
-    return false;
-  copy->start = {copy->rect.left + dx, copy->rect.top + dy};
-  return true;
-}
 
 bool IsTrivial(const XLATEOBJ* translation) { return !translation || translation->flXlate & XO_TRIVIAL; }
 
@@ -163,7 +160,7 @@ BOOL CopyBitsEngine(SURFOBJ* psoDst, SURFOBJ* psoSrc, CLIPOBJ* pco, XLATEOBJ* px
   const bool isCopy = state.rop4 == kSourceCopy;
   if (target || source) {
     Copy copy = {psoDst, psoSrc, pco, pxlo, *prclDst, *pptlSrc, state};
-    if (!Crop(&copy)) return TRUE;
+    if (!CropCopy(psoDst, psoSrc, pco, &copy.rect, &copy.start)) return TRUE;
     CPdev* pdev = (source ? source : target)->pdev;
     Outcome outcome = pdev->draw2d->pacer.samplesLeft ? CopyMeasured(copy, pdev) : CopyByEngine(copy);
     if (outcome == Outcome::InTwoSteps) outcome = CopyInTwoSteps(copy, pdev);

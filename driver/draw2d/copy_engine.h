@@ -16,3 +16,6 @@ struct CopyState {
 // the copy is up to the caller.
 BOOL CopyBitsEngine(SURFOBJ* psoDst, SURFOBJ* psoSrc, CLIPOBJ* pco, XLATEOBJ* pxlo, RECTL* prclDst, POINTL* pptlSrc,
                     const CopyState& state = {});
+
+// The rectangle as far as both surfaces and the clip's bounds have it. FALSE: nothing is left.
+bool CropCopy(const SURFOBJ* psoDst, const SURFOBJ* psoSrc, const CLIPOBJ* pco, RECTL* to, POINTL* from);

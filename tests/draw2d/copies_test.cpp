@@ -305,6 +305,38 @@ TEST_F(Copies, LeaveOutOneOfAllColours) {
   ExpectEqual();
 }
 
+// All ROPs, with a pattern and a source that overlaps the target, lies elsewhere, or is a bitmap.
+TEST_F(Copies, CombineThreeImages) {
+  for (const uint32_t chipWord : kChips) {
+    for (const uint32_t bits : {8u, 16u, 32u}) {
+      SCOPED_TRACE(testing::Message() << std::hex << chipWord << std::dec << ", " << bits << " bits");
+      ASSERT_NO_FATAL_FAILURE(Start(chipWord, bits, chipWord == 1 ? Memory::One : Memory::Two));
+      host::Bitmap cell(*session->heads[0], 8, 8, host::Keeper::Engine);
+      for (ULONG i = 0; i < cell->cjBits; ++i) cell.Bytes()[i] = random();
+      host::Brush brush(cell), hatch(host::Hatch::Cross, 0x123456, 0xFEDCBA);
+      const uint32_t calls = FallbackCalls();
+      for (uint32_t rop3 = 0; rop3 < 256; ++rop3) {
+        const RECTL to = AnyRect(70, 30);
+        const LONG dx = kSteps[Below(std::size(kSteps))], dy = kSteps[Below(std::size(kSteps))];
+        const AnyBitmap image(*this, 8, 90);
+        const std::vector<RECTL> clip = AnyClip();
+        const bool isMoved = Below(2);
+        Draw([&](host::Canvas& canvas, SURFOBJ& desktop, SURFOBJ& source) {
+          canvas.SetClip(clip);
+          canvas.SetOrigin({dy, dx});
+          host::Brush& pattern = isMoved ? brush : hatch;
+          if (image->iBitmapFormat > BMF_8BPP || rop3 % 2)
+            return canvas.Blt(to, isMoved ? &desktop : &source, {to.left + dx, to.top + dy}, &pattern, rop3 * 0x101);
+          const SIZEL size = image->sizlBitmap;
+          return canvas.Blt({to.left, to.top, to.left + size.cx, to.top + size.cy}, image.operator->(), {0, 0}, &pattern, rop3 * 0x101);
+        });
+      }
+      EXPECT_EQ(FallbackCalls(), calls);
+      ExpectEqual();
+    }
+  }
+}
+
 // The same way back. Translated copies between surfaces go both ways.
 TEST_F(Copies, TakePixelsToBitmaps) {
   for (const uint32_t chipWord : kChips) {
