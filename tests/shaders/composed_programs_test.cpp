@@ -89,6 +89,46 @@ TEST_F(ComposedProgramsTest, StatesShareAProgramOnlyWhenItSuitsBoth) {
   }
 }
 
+// A program never leaves out what a state asks for.
+TEST_F(ComposedProgramsTest, StatesWithoutAProgramAreRefused) {
+  const struct {
+    const char* name;
+    void (*change)(State&);
+  } kCases[] = {
+      {"depth comparison", [](State& s) { s.key.depthCompareStage = 1; }},
+      {"light on both sides", [](State& s) { s.key.features.twoSided = 1; }},
+      {"highlights in the first colour", [](State& s) { s.inputs.clientFlags.singleColour = 1; }},
+      {"13 lights", [](State& s) { s.key.lights.directional = 13; }},
+      {"a material of the third colour", [](State& s) { s.key.lights.ambientSource = 3; }},
+      {"point lights without a position", [](State& s) { s.key.lights.points = 1; }},
+      {"edges of quads", [](State& s) { s.key.features.wireQuads = 1; }},
+      {"stippled lines",
+       [](State& s) {
+         s.key.modes.primitiveClass = kClassLines;
+         s.key.features.lineStipple = 1;
+       }},
+      {"stippled triangles", [](State& s) { s.key.features.polygonStipple = s.summary.flags.polygonStipple = 1; }},
+      {"fog of a client",
+       [](State& s) {
+         s.key.modes.context = kContextClient;
+         s.key.features.eyePosition = s.fog.isOn = 1;
+         s.fog.mode = kFogExp;
+       }},
+      {"another way to make coordinates", [](State& s) { s.summary.stages[0].word.sources = 0x4444; }},
+      {"a source for each coordinate",
+       [](State& s) { s.summary.stages[0].word.sources = kFromVertex | kFromNormal << 4; }},
+      {"five stages", [](State& s) { s.summary.count = 5; }},
+      {"seven clip planes", [](State& s) { s.key.modes.clipPlanes = 7; }},
+  };
+  for (const auto& test : kCases) {
+    State state(7);
+    ASSERT_TRUE(Get(state));
+    test.change(state);
+    EXPECT_FALSE(Get(state)) << test.name;
+  }
+  EXPECT_EQ(composed.vertices.count, 1u);
+}
+
 TEST_F(ComposedProgramsTest, FullListsKeepWhatIsInUse) {
   std::vector<CHwProgram*> programs;
   for (uint32_t i = 0; i < kMostPrograms; ++i) programs.push_back(Get(State(i)));

@@ -1,6 +1,7 @@
 // Programs for vertices without a shader.
 #include <gtest/gtest.h>
 
+#include <bit>
 #include <cstring>
 #include <random>
 
@@ -151,6 +152,28 @@ TEST(Composer, AnyInputGivesAWholeProgramOrNone) {
     }
   }
   EXPECT_GT(composed, 2000u);
+}
+
+// What has a key for its stage programs gets them whole.
+TEST(Composer, AnyInputHasItsStagePrograms) {
+  std::mt19937 random(1);
+  auto composer = std::make_unique<CProgramComposer>();
+  for (uint32_t round = 0; round < 5000; ++round) {
+    AnyState state(random);
+    state.key.stageKey = std::bit_cast<StageKey>(uint32_t(random()));
+    for (uint32_t kind = 0; kind < 8; ++kind) {
+      StageProgramKey key;
+      if (!ProgramKeyInit(&key, kind, state.inputs, state.key, random() % 2)) continue;
+      composer->ComposeStageProgram(key);
+      HwInstruction* image = composer->ComposeProgramImage();
+      ASSERT_TRUE(image) << "round " << round << ", kind " << kind;
+      const uint32_t length = composer->ImageSize() / sizeof(HwInstruction);
+      uint32_t end = 0;
+      while (end < length && !host::chip::VertexProgram::Ends(image[end].words)) ++end;
+      DevFree(image);
+      ASSERT_EQ(end, length - 2) << "round " << round << ", kind " << kind;
+    }
+  }
 }
 
 }  // namespace

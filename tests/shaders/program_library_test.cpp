@@ -206,6 +206,8 @@ class Drawing {
     CHwProgram* shader = shaders_[scene_.Below(shaders_.size())].get();
     if (!HwProgramSetOption(shader, kProperties[scene_.Below(4)], scene_.Below(2))) return;
     scene_.library->HwProgramRebuild(shader);
+    // Only the first one lets its coordinates be processed.
+    ASSERT_EQ(shader->image, ShaderObjGetImage(shader->compiled[!shader->settings[kPropTexcoordProcessing]]));
     TakeRoom(shader);
     scene_.Forget(shader);
   }
@@ -451,6 +453,19 @@ TEST(ProgramLibrary, OnlyWhatIsDoneMakesRoom) {
     }
     scene.ExpectDrawn();
   }
+}
+
+// A late board only runs when somebody waits for it.
+TEST(ProgramLibrary, ProgramsThatFitAreLoadedWithoutAWait) {
+  Scene scene(Profile(0, 0), {}, 300);
+  scene.programs.resize(50);
+  for (Named& named : scene.programs) scene.Create(named);
+  scene.Draw(scene.contexts[0], scene.programs[0]);
+  scene.ExpectDrawn();
+  const uint64_t packets = scene.session.board.Progress().packets;
+  for (const Named& named : scene.programs) scene.Draw(scene.contexts[0], named);
+  EXPECT_EQ(scene.session.board.Progress().packets, packets);
+  scene.ExpectDrawn();
 }
 
 // A wait for the second program of a draw takes nothing from the first one.
