@@ -7,8 +7,9 @@
 #include <thread>
 
 #include "driver/core/device_lock.h"
+#include "driver/draw2d/ddi_call.h"
 #include "driver/draw2d/device2d.h"
-#include "driver/memory/vidmem_layout.h"
+#include "driver/ring/command_buffer.h"
 #include "host/engine/drawing.h"
 #include "tests/session/drive_out.h"
 #include "tests/session/session.h"
@@ -153,7 +154,8 @@ TEST_F(DeviceBitmaps, KeepTheirPictureWhereverItLies) {
           DevBitmapRestore(large.Surface());
           host::RefuseAllocation(0);
         }
-        for (Twin* twin : all) EXPECT_TRUE(DevBitmapRestore(twin->Surface()));
+        // The last one drawn on comes first, and gets another place than it had.
+        for (Twin* twin : {&large, &icon, &small}) EXPECT_TRUE(DevBitmapRestore(twin->Surface()));
       }
       for (Twin* twin : all) EXPECT_FALSE(twin->IsEvicted());
       draw();
@@ -216,6 +218,47 @@ TEST_F(DeviceBitmaps, KeepTheirPictureThroughAnyRefusal) {
   }
 }
 
+// Another program has the board, and its memory.
+TEST_F(DeviceBitmaps, OfADisabledDeviceAreDrawnOnAndItsDesktopIsNot) {
+  ASSERT_NO_FATAL_FAILURE(Start(32));
+  Twin twin(*session->heads[0], 100, 40);
+  twin.Draw(random);
+  SURFOBJ& desktop = *session->heads[0]->Surface();
+  const CDevSurface& primary = session->Pdev()->draw2d->primary;
+  const host::ImageWords place = {primary.EngineAddress(), primary.layout.widthFormat, primary.layout.heightDepth};
+  ASSERT_TRUE(Assert(0, FALSE));
+  const std::vector<uint32_t> before = session->board.ReadPixels(place, 0, 0, 340, 50);
+
+  const CPrimaryDmaBuffer* ring = session->Pdev()->commandRing;
+  const uint32_t* write = ring->write;
+  host::Canvas canvas(desktop);
+  host::Bitmap plain(100, 40, BMF_32BPP), pattern(8, 8, BMF_32BPP), mask(100, 40, BMF_1BPP);
+  host::Brush white(0xFFFFFF), colours(pattern), hatch(host::Hatch::Cross, 0xFF, 0);
+  host::Font font({.height = 15});
+  host::Path path;
+  path.MoveTo({0, 0});
+  path.LineTo({{90 * 16, 30 * 16}, {20 * 16, 40 * 16}});
+  const RECTL to = {10, 5, 110, 45}, all = {0, 0, 100, 40};
+  for (SURFOBJ* source : {twin.taken.Object(), plain.Object(), &desktop}) {
+    EXPECT_TRUE(canvas.Copy(to, *source, {0, 0}));
+    EXPECT_TRUE(canvas.Blt(to, source, {0, 0}, &white, 0x5A66));
+    EXPECT_TRUE(canvas.Stretch(to, *source, {0, 0, 50, 20}));
+    EXPECT_TRUE(canvas.CopyWithout(1, to, *source, all));
+    EXPECT_TRUE(canvas.Blend(to, *source, all, {AC_SRC_OVER, 0, 100, 0}));
+  }
+  for (host::Brush* brush : {&white, &colours, &hatch}) EXPECT_TRUE(canvas.Fill(to, *brush) && canvas.Fill(to, *brush, 0x5A));
+  EXPECT_TRUE(canvas.Fill(to, white, 0));
+  EXPECT_TRUE(canvas.Line({1, 1}, {90, 30}, 0xFFFFFF));
+  EXPECT_TRUE(canvas.Stroke(path, host::Pen(0xFFFFFF)));
+  EXPECT_TRUE(canvas.Text({5, 5}, u"Nobody", font, {.colour = 0xFFFFFF}));
+  EXPECT_EQ(ring->write, write);
+  EXPECT_EQ(session->board.ReadPixels(place, 0, 0, 340, 50), before);
+
+  twin.Draw(random);
+  EXPECT_EQ(twin.Difference(), "");
+  ASSERT_TRUE(Assert(0, TRUE));
+}
+
 // The board still draws on what is deleted.
 TEST_F(DeviceBitmaps, LeaveTheirMemoryClean) {
   ASSERT_NO_FATAL_FAILURE(Start(32));
@@ -230,6 +273,33 @@ TEST_F(DeviceBitmaps, LeaveTheirMemoryClean) {
     EXPECT_EQ(next.Difference(), "");
     for (int fill = 0; fill < 20; ++fill) host::Canvas(next.taken).Fill({0, 0, 200, 100}, white, 0x5A);
   }
+  // The next one comes back from system memory.
+  Twin restored(display, 200, 100);
+  restored.Draw(random, 5);
+  CDevLockGuard lock(session->Pdev());
+  ASSERT_TRUE(DevBitmapEvictToDib(restored.Surface()));
+  {
+    Twin last(display, 200, 100);
+    EXPECT_EQ(last.Surface()->EngineAddress(), address);
+    for (int fill = 0; fill < 21; ++fill) host::Canvas(last.taken).Fill({0, 0, 200, 100}, white, 0x5A);
+  }
+  ASSERT_TRUE(DevBitmapRestore(restored.Surface()));
+  EXPECT_EQ(restored.Surface()->EngineAddress(), address);
+  EXPECT_EQ(restored.Difference(), "");
+}
+
+// The CPU has a copy of a small bitmap until somebody draws on it.
+TEST_F(DeviceBitmaps, AreReadAsTheyAreAfterTheFirstCall) {
+  ASSERT_NO_FATAL_FAILURE(Start(32));
+  host::Bitmap bitmap(*session->heads[0], 20, 20), read(20, 20, BMF_32BPP);
+  ASSERT_TRUE(bitmap.IsDrivers());
+  RECTL all = {0, 0, 20, 20};
+  POINTL start = {0, 0};
+  host::Brush white(0xFFFFFF);
+  EXPECT_TRUE(DdiCallExecute(DdiBitBlt(bitmap.Object(), nullptr, nullptr, nullptr, nullptr, &all, nullptr, nullptr,
+                                       white.For(bitmap), nullptr, 0xF0F0)));
+  EXPECT_TRUE(DdiCallExecute(DdiCopyBits(read.Object(), bitmap.Object(), nullptr, nullptr, &all, &start)));
+  EXPECT_EQ(read.Pixel(7, 9), 0xFFFFFFu);
 }
 
 // Two surfaces that don't fit into the aperture together. Only their layouts say that they are so large.

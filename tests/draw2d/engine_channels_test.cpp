@@ -21,6 +21,7 @@ class ColourBrushes : public testing::Test {
     profile.miniport.modes = {{340, 50, 60}};
     session.emplace(profile);
     session->miniport.SetOption("System.MmDebugFlags", debugFlags);
+    session->miniport.SetOption("DisplayDriver.SyncDrawingRateAuto", 0);  // no operation waits for its own end
     ASSERT_TRUE(session->Load() && session->EnableHead(0, host::Mode(340, 50, bits)) &&
                 session->heads[0]->EnableSurface());
     pdev = session->Pdev();

@@ -5,6 +5,7 @@
 
 #include "driver/draw2d/device2d.h"
 #include "driver/draw2d/hw2d.h"
+#include "driver/draw2d/surface_bind.h"
 #include "driver/ring/command_buffer.h"
 #include "tests/session/session.h"
 
@@ -17,6 +18,7 @@ class WorkBuffers : public testing::Test {
     profile.board.secondBytes = secondBytes;
     profile.miniport.modes = {{340, 50, 60}};
     session.emplace(profile);
+    session->miniport.SetOption("DisplayDriver.SyncDrawingRateAuto", 0);  // no operation waits for its own end
     ASSERT_TRUE(session->Load() && session->EnableHead(0, host::Mode(340, 50, bits)) &&
                 session->heads[0]->EnableSurface());
     pdev = session->Pdev();
@@ -30,38 +32,58 @@ class WorkBuffers : public testing::Test {
 
 }  // namespace
 
-// Colour tables fill the ring several times, with the board behind. Each has to arrive whole.
+// Colour tables fill a ring several times, with the board behind. Each has to arrive whole.
 TEST_F(WorkBuffers, ColourTablesArriveWhole) {
+  constexpr uint32_t kTables = 60, kAcross = 32, kDown = 8, kInARow = 10;
   for (const uint32_t secondBytes : {0u, 64u << 20}) {
     for (const uint32_t bits : {8u, 16u, 32u}) {
       SCOPED_TRACE(testing::Message() << bits << " bits, second memory " << secondBytes);
       ASSERT_NO_FATAL_FAILURE(Start(bits, secondBytes));
       CEngineChannelA* channel = pdev->draw2d->colours;
+      for (CEngineChannelC* image : {images[0], images[1]}) {  // room for sixteen
+        CWorkBuffer2d* ring = image->buffer;
+        ring->size = 16 * 256 * bits / 8;
+        ring->records[ring->page ^ 1][0] = {ring->size, 0};
+      }
       std::mt19937 random(9);
-      std::vector<ULONG> colours(257);
+      std::vector<std::vector<ULONG>> tables;
       XLATEOBJ table = {};
       table.flXlate = XO_TABLE;
-      table.pulXlate = colours.data();
-      for (uint32_t i = 1; i <= 1200; ++i) {
+      CDevSurface& desktop = pdev->draw2d->primary;
+      const auto place = [](uint32_t i) { return POINTL{LONG(i % kInARow * kAcross), LONG(i / kInARow * kDown)}; };
+      for (uint32_t i = 0; i < kTables; ++i) {
+        std::vector<ULONG>& colours = tables.emplace_back(i % 7 ? 256 : 33);
         for (ULONG& colour : colours) colour = random();
-        table.iUniq = i;
-        table.cEntries = i % 7 ? 256 : 33;
-        {
-          C2dOperation operation(pdev);
-          ASSERT_TRUE(EngineChannelLoadBitmap(channel, &table));
-        }
-        if (i % 150) continue;
+        table.iUniq = i + 1;
+        table.cEntries = colours.size();
+        table.pulXlate = colours.data();
+        C2dOperation operation(pdev);
+        ASSERT_TRUE(EngineChannelLoadBitmap(channel, &table));
+        // The next one replaces it: the desktop keeps a picture.
+        BindTarget(&desktop);
+        constexpr uint32_t kCopy = kOperationCopy | 0xC << kControlMixShift | 2 << kControlSourceShift;
+        pdev->commandRing->Emit<kPktControl, kPktSource, kPktDestination, kPktDraw>(
+            kCopy | desktop.targetSlot, 0, place(i).y << 16 | place(i).x, kDown << 16 | kAcross);
+      }
+      pdev->commandRing->Kick();
+      for (uint32_t i = 0; i < kTables; ++i) {
         const std::vector<uint32_t> arrived =
-            session->board.ReadPixels({channel->EngineAddress(), channel->layout.widthFormat, channel->layout.heightDepth}, 0,
-                                      0, 32, 8);
-        for (uint32_t k = 0; k < table.cEntries; ++k)
-          ASSERT_EQ(std::memcmp(&arrived[k], &colours[k], bits / 8), 0) << i << ": " << k;
+            session->board.ReadPixels({desktop.EngineAddress(), desktop.layout.widthFormat, desktop.layout.heightDepth},
+                                      place(i).x, place(i).y, kAcross, kDown);
+        for (uint32_t k = 0; k < tables[i].size(); ++k)
+          ASSERT_EQ(std::memcmp(&arrived[k], &tables[i][k], bits / 8), 0) << i << ": " << k;
       }
 
+      const auto isWritten = [&] {
+        C2dOperation operation(pdev);
+        const uint32_t* write = pdev->commandRing->write;
+        EXPECT_TRUE(EngineChannelLoadBitmap(channel, &table));
+        return pdev->commandRing->write != write;
+      };
+      EXPECT_FALSE(isWritten()) << "loaded already";
+      ASSERT_TRUE(session->heads[0]->AssertMode(false) && session->heads[0]->AssertMode(true));
+      EXPECT_TRUE(isWritten()) << "its memory was lost";
       C2dOperation operation(pdev);
-      const uint32_t* write = pdev->commandRing->write;
-      EXPECT_TRUE(EngineChannelLoadBitmap(channel, &table));
-      EXPECT_EQ(pdev->commandRing->write, write) << "loaded already";
       table.iUniq = 0;
       table.cEntries = 257;
       EXPECT_FALSE(EngineChannelLoadBitmap(channel, &table));
