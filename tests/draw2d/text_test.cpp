@@ -1,7 +1,10 @@
 // Text by the board, written once more by the graphics engine on a bitmap of its own. Nobody looks before the end.
 #include <random>
 
+#include "driver/draw2d/device2d.h"
 #include "driver/draw2d/glyph_cache.h"
+#include "driver/draw2d/hw2d.h"
+#include "driver/draw2d/work_buffer.h"
 #include "host/engine/drawing.h"
 #include "tests/session/session.h"
 
@@ -12,14 +15,18 @@ constexpr uint32_t kChips[] = {0x0001, 0x0009, 0x0401};
 
 class Text : public testing::Test {
  protected:
-  void Start(uint32_t chipWord, uint32_t bits) {
+  void Start(uint32_t chipWord, uint32_t bits) { Start(host::PlainProfile(1, chipWord), bits); }
+  void Start(host::BoardProfile profile, uint32_t bits) {
     plain.reset();
     session.reset();
-    host::BoardProfile profile = host::PlainProfile(1, chipWord);
     profile.miniport.modes = {{kWidth, kHeight, 60}};
     session.emplace(profile);
-    ASSERT_TRUE(session->Load() && session->EnableHead(0, host::Mode(kWidth, kHeight, bits)));
-    ASSERT_TRUE(session->heads[0]->EnableSurface());
+    session->miniport.SetOption("DisplayDriver.SyncDrawingRateAuto", 0);  // nobody waits for the end of a string
+    ASSERT_TRUE(session->Load());
+    ASSERT_NO_FATAL_FAILURE(Enable(bits));
+  }
+  void Enable(uint32_t bits) {
+    ASSERT_TRUE(session->EnableHead(0, host::Mode(kWidth, kHeight, bits)) && session->heads[0]->EnableSurface());
     plain.emplace(*session->heads[0], kWidth, kHeight, host::Keeper::Engine);
     host::Brush ground(0x336699);
     Draw([&](host::Canvas& canvas) { return canvas.Fill({0, 0, kWidth, kHeight}, ground); });
@@ -35,6 +42,10 @@ class Text : public testing::Test {
   void ExpectEqual() {
     EXPECT_EQ(host::Difference(*host::Read(*session->heads[0]->Surface()), *plain), "");
   }
+  void Write(POINTL at, std::u16string_view text, host::Font& font, const host::Canvas::Lettering& look = {.colour = 0xFF}) {
+    Draw([&](host::Canvas& canvas) { return canvas.Text(at, text, font, look); });
+  }
+  CGlyphCache& Cache() { return *session->Adapter().glyphCache; }
   uint32_t FallbackCalls() const { return host::Calls(host::Service::TextOut) - calls; }
 
   LONG Below(LONG limit) { return static_cast<LONG>(random() % limit); }
@@ -56,7 +67,7 @@ class Text : public testing::Test {
 
 TEST_F(Text, ShowsWhatTheGraphicsEngineWrites) {
   host::Font fonts[] = {host::Font({.height = 14}), host::Font({.face = host::Face::Fixed, .height = 11}),
-                        host::Font({.face = host::Face::Serif, .height = 37})};
+                        host::Font({.face = host::Face::Serif, .height = 37}), host::Font({.height = 110})};
   for (const uint32_t chipWord : kChips) {
     for (const uint32_t bits : {8u, 16u, 32u}) {
       SCOPED_TRACE(testing::Message() << std::hex << chipWord << std::dec << ", " << bits << " bits");
@@ -64,12 +75,12 @@ TEST_F(Text, ShowsWhatTheGraphicsEngineWrites) {
       for (int i = 0; i < 150; ++i) {
         std::vector<RECTL> clip(Below(3) ? 0 : Below(60));
         for (RECTL& part : clip) part = AnyRect();
-        host::Canvas::Lettering look = {.colour = random() & 0xFFFFFF};
+        host::Canvas::Lettering look = {.colour = random() & 0xFFFFFF, .longestRun = i % 7u};
         if (Below(2)) look.ground = random() & 0xFFFFFF;
         if (!Below(4)) look.box = AnyRect();
         const POINTL at = {Below(kWidth + 40) - 40, Below(kHeight + 30) - 30};
         const std::u16string text = AnyText(Below(40));
-        host::Font& font = fonts[i % 3];
+        host::Font& font = fonts[i % 4];
         Draw([&](host::Canvas& canvas) {
           canvas.SetClip(clip);
           return canvas.Text(at, text, font, look);
@@ -79,6 +90,89 @@ TEST_F(Text, ShowsWhatTheGraphicsEngineWrites) {
       ExpectEqual();
     }
   }
+}
+
+// New letters take the place of those that the board still has to write.
+TEST_F(Text, GoesOnWhenTheCacheIsFull) {
+  host::Font font({.height = 14}), other({.face = host::Face::Serif, .height = 14});
+  for (const uint32_t chipWord : kChips) {
+    SCOPED_TRACE(testing::Message() << std::hex << chipWord);
+    ASSERT_NO_FATAL_FAILURE(Start(chipWord, 32));
+    for (LONG line = 0; line < 6; ++line) {
+      if (line & 1) Cache().next = Cache().limit - 700;
+      Write({5, 16 * line}, line & 1 ? u"ABCDEFGHIJKLMNOPQRSTUVWXYZ" : u"abcdefghijklmnopqrstuvwxyz", line & 2 ? other : font);
+    }
+    EXPECT_LT(Cache().next, Cache().limit / 2);
+    EXPECT_EQ(FallbackCalls(), 0u);
+    ExpectEqual();
+  }
+}
+
+// Accents take no room: all of these lie on one letter.
+TEST_F(Text, MayBeLongerThanAPartOfTheRing) {
+  host::Font font({.height = 14});
+  const std::u16string text = u"ab" + std::u16string(40000, 0x301) + u"cd";
+  for (const host::BoardProfile& profile : {host::PlainProfile(1), host::LocalRingsProfile(1)}) {
+    ASSERT_NO_FATAL_FAILURE(Start(profile, 32));
+    Write({5, 5}, text, font);
+    Write({5, 25}, text, font, {.colour = 0xFF00, .ground = 0});
+    EXPECT_EQ(FallbackCalls(), 0u);
+    ExpectEqual();
+  }
+}
+
+TEST_F(Text, FindsItsLettersAgain) {
+  host::Font font({.height = 14}), large({.height = 110});
+  ASSERT_NO_FATAL_FAILURE(Start(0x0001, 8));
+  Write({5, 5}, u"  ", font);
+  Write({5, 5}, u"before", font);
+  {
+    // Colour tables go where the engine reads letters from.
+    C2dOperation operation(session->Pdev());
+    std::vector<ULONG> colours(256, 0xFFFFFFFF);
+    XLATEOBJ table = {};
+    table.flXlate = XO_TABLE;
+    table.pulXlate = colours.data();
+    table.cEntries = 256;
+    ASSERT_TRUE(EngineChannelLoadBitmap(session->Pdev()->draw2d->colours, &table));
+  }
+  Write({5, 25}, u"before, after", font);
+  Write({90, 0}, u"W", large);
+  Write({5, 45}, u"before, after", font);
+  ExpectEqual();
+
+  // The cache's memory comes and goes with the mode.
+  ASSERT_TRUE(session->heads[0]->AssertMode(false));
+  EXPECT_FALSE(Cache().allocated);
+  ASSERT_TRUE(session->heads[0]->AssertMode(true));
+  Draw([&](host::Canvas& canvas) {
+    host::Brush ground(0x336699);
+    return canvas.Fill({0, 0, kWidth, kHeight}, ground);
+  });
+  Write({5, 5}, u"before, after", font);
+  EXPECT_EQ(FallbackCalls(), 0u);
+  ExpectEqual();
+}
+
+TEST_F(Text, OutlivesDevices) {
+  std::optional<host::Font> first(std::in_place, host::FontLook{.height = 14}), second(std::in_place, host::FontLook{.height = 14});
+  ASSERT_NO_FATAL_FAILURE(Start(0x0001, 32));
+  Write({5, 5}, u"first", *first);
+  Write({5, 25}, u"second", *second);
+  FONTOBJ& old = first->For(*session->heads[0]->Surface());
+  EXPECT_EQ(old.pvConsumer, second->For(*session->heads[0]->Surface()).pvConsumer) << "they look the same";
+  plain.reset();
+  session->DisableHead(0);
+  second.reset();
+
+  ASSERT_NO_FATAL_FAILURE(Enable(32));
+  first->For(*session->heads[0]->Surface()).pvConsumer = std::exchange(old.pvConsumer, nullptr);
+  Write({5, 5}, u"third", *first);
+  ExpectEqual();
+  plain.reset();
+  session->Unload();
+  first.reset();
+  EXPECT_EQ(session->LeftBehind(), "");
 }
 
 }  // namespace
