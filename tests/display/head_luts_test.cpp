@@ -4,6 +4,7 @@
 #include "driver/core/requests.h"
 #include "driver/display/head_table.h"
 #include "driver/draw2d/dev_surface.h"
+#include "driver/ring/command_buffer.h"
 #include "tests/session/surfaces.h"
 
 namespace {
@@ -125,10 +126,20 @@ TEST_F(HeadLutsTest, TablesHoldTheRampsWhereTheEngineLooks) {
   EXPECT_EQ(inverse[200], 401u << 10);
   EXPECT_EQ(entries(region.red, 1)[5], 1018u << 20);
 
-  // New ramps reach the tables before anything is drawn through them.
+  // New ramps reach the tables before anything is drawn through them, and after what the board still has to draw.
+  const std::unique_ptr<CSurface> drawn = session.Create(Format::A8R8G8B8, 32, 32);
+  const host::ImageWords target = SurfaceSession::Words(*drawn);
+  CPrimaryDmaBuffer* ring = pdev->commandRing;
+  ring->Emit<kPktSurface3, kPktSurface3 + 1, kPktSurface2, kPktSurface2 + 1>(region.green->layout.placement, 0x34020020u,
+                                                                             target.address, target.layout);
+  ring->Emit<kPktControl, kPktWriteMask>(
+      kOperationCopy | 0xC << kControlMixShift | 3 << kControlSourceShift | 2 << kControlTargetShift, 0xFFFFFFFFu);
+  ring->Emit<kPktSource, kPktDestination, kPktDraw>(0u, 0u, 32u << 16 | 32);
+  ring->Kick();
   GammaRamp256 black = {};
   ASSERT_TRUE(DrvIcmSetDeviceGammaRamp(HandleOf(pdev), 1, &black));
   HeadRegionBegin(pdev->headLuts, nullptr, nullptr);
+  EXPECT_EQ(session.Pixels(*drawn)[200], 401u << 10);
   EXPECT_EQ(entries(region.green, 32)[200], 0u);
 }
 

@@ -215,6 +215,8 @@ TEST_F(Escapes, CopyTheDesktop) {
     host::Bitmap noise(*session.heads[0], 200, 120, host::Keeper::Engine);
     for (ULONG i = 0; i < noise->cjBits; ++i) noise.Bytes()[i] = static_cast<uint8_t>(i * 7 + i / 251);
     host::Canvas(*session.heads[0]->Surface()).Copy({0, 0, 200, 120}, noise, {0, 0});
+    host::Brush brush(0x345678);  // what the board hasn't drawn yet belongs to the picture
+    for (SURFOBJ* each : {session.heads[0]->Surface(), noise.Object()}) host::Canvas(*each).Fill({30, 20, 150, 110}, brush);
 
     host::Process process;
     const host::InProcess inside(process);

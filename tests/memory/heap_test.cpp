@@ -168,6 +168,7 @@ TEST(RegionHeap, FreeMemoryKeepsItsLatestUse) {
     CVidMemBlock* part = HeapAllocate(&heap, Ask(1));
     EXPECT_EQ(part->lastUse, 8u);
     EXPECT_EQ(heap.largest->lastUse, 8u);
+    EXPECT_EQ(heap.largest->retireSerial, 2u);
     part->lastUse = kUnfencedUse;
     part->Release();
     EXPECT_EQ(heap.first->lastUse, kUnfencedUse);
@@ -331,8 +332,8 @@ TEST(PageHeaps, WaitForTheEngineBeforePagesGoBack) {
   CVidMemBlock* used = heap.HeapAllocateSimple(64, 64);
   used->lastUse = NextFenceSerial(shared);
   used->retireSerial = NextRetireSerial(shared);
-  const uint32_t stream[] = {PacketHeader(kPktFenceTag, kPktRetireValue, kPktRetireAddress), used->lastUse | kTagWriteBack,
-                             used->retireSerial, shared->retireWordAddress};
+  const uint32_t stream[] = {PacketHeader(kPktFenceTag), used->lastUse | kTagWriteBack,
+                             PacketHeader(kPktRetireValue, kPktRetireAddress), used->retireSerial, shared->retireWordAddress};
   std::ranges::copy(stream, words);
   board.board.Store(kMmioStatusAddress, shared->statusWriteBack);
   board.board.Store(kMmioRingPosition, commands->engineAddress);

@@ -424,7 +424,15 @@ TEST(VirtualMemory, ServesNonLocalKinds) {
     EXPECT_EQ(session.board.ReadPixels(bytes, 0, 0, 1024, 12), std::vector<uint32_t>(3 * kPage));
     session.board.WritePixels(bytes, 0, 0, 1024, std::vector<uint32_t>(3 * kPage, ++value));
     EXPECT_EQ(session.board.ReadPixels(bytes, 0, 0, 1024, 12), std::vector<uint32_t>(3 * kPage, value));
+
+    // They go while it still has to draw there.
+    CPrimaryDmaBuffer* ring = session.Pdev()->commandRing;
+    ring->Emit<kPktSurface1, kPktSurface1 + 1, kPktColour, kPktWriteMask>(bytes.address, bytes.layout, 0u, 0xFFFFFFFFu);
+    ring->Emit<kPktControl, kPktDestination, kPktDraw>(
+        0xC << kControlMixShift | 1 << kControlSourceShift | 1 << kControlTargetShift, 0u, 12u << 16 | 1024);
+    ring->Kick();
     memory.Delete(resource);
+    session.board.Run();
   }
 }
 
@@ -548,6 +556,28 @@ TEST(MemoryReports, OfOddPartitionsAndNoMemoryLeaveTheRest) {
     EXPECT_EQ(memory.Place(MemoryKind::LocalWindowed, column, kPage), nullptr);
   }
   EXPECT_NE(memory.Place(MemoryKind::Bus, 3, kPage), nullptr);
+}
+
+// Pages go back to the system, or to the next owner. Nobody has put a fence behind the board's work on them.
+TEST_F(OneBoard, PagesStayUntilTheBoardIsDoneWithThem) {
+  constexpr uint32_t kQuiet = 0x10;
+  Start();
+  const std::unique_ptr<uint8_t[]> heapMemory(new uint8_t[2 * DirectDrawHeap::kBytes]);
+  const uint32_t heapStart = AlignUp(reinterpret_cast<uint32_t>(heapMemory.get()), DirectDrawHeap::kBytes);
+  DirectDrawHeap heap(pdev, heapStart, heapStart);
+  heap.Announce();
+  Memory memory(layout);
+  for (const MemoryKind kind : {MemoryKind::NonLocal, MemoryKind::Bus, MemoryKind::DdNonLocal}) {
+    Resource* resource = memory.Place(kind, 13, kPage);
+    ASSERT_TRUE(resource);
+    const uint32_t work = static_cast<uint32_t>(kind) + 100;
+    pdev->commandRing->Emit<kQuiet>(work);
+    pdev->commandRing->Kick();
+    resource->block->lastUse = kUnfencedUse;
+    ASSERT_NE(session.board.PacketRegister(kQuiet), work);
+    memory.Delete(resource);
+    EXPECT_EQ(session.board.PacketRegister(kQuiet), work);
+  }
 }
 
 // ---- DirectDraw's heap

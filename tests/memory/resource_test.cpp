@@ -1,5 +1,6 @@
 #include "driver/memory/resource.h"
 
+#include "driver/chip/serials.h"
 #include "driver/core/device_lock.h"
 #include "driver/memory/slots.h"
 #include "driver/memory/vidmem_layout.h"
@@ -224,7 +225,12 @@ TEST_F(Resources, AnUnfencedUseGetsOneFence) {
   EXPECT_FALSE(GpuResourceBusy(&resource));
   pdev->shared->retireAbort = 0;
   --pdev->shared->retireSerial;
-  resource.block->retireSerial = 0;
+
+  const uint32_t retired = resource.block->retireSerial = NextRetireSerial(pdev->shared);
+  pdev->commandRing->Emit<kPktRetireValue, kPktRetireAddress>(retired, pdev->shared->retireWordAddress);
+  pdev->commandRing->Kick();
+  GpuResourceWaitIdle(&resource);
+  EXPECT_FALSE(GpuResourceBusy(&resource));
   GpuResourceReleaseMemory(&resource);
 }
 

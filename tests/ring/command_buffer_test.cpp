@@ -169,6 +169,31 @@ TEST(IndirectBuffer, HandsOverOnlyWhatIsNew) {
   EXPECT_EQ(device.pdev->commandRing->write, before + 5);
 }
 
+// The ring itself lies elsewhere, so its kick doesn't look.
+TEST(IndirectBuffer, FramesInLocalMemoryArriveBeforeTheyAreFetched) {
+  CommandDevice device;
+  ASSERT_TRUE(device.pdev);
+  CmdBufferParams params = {.chunkCount = 2, .keepPlacement = TRUE, .request = {}};
+  PlacementListAdd(&params.request.placements, kLocal, 4096);
+  CIndirectCmdBuffer buffer(device.pdev->commandRing, params);
+  ASSERT_TRUE(buffer.CmdBufferAcquire());
+  WaitBusIdle(device.pdev->adapter);
+  device.session.board.ExpectArrived(kMemoryVideo);
+  *buffer.Frame(1) = PacketHeader(kPktPad);
+  DmaFlush(&buffer);
+  device.session.board.ExpectArrived(kMemoryVideo);
+  EngineDrainWait(device.pdev->adapter);
+  buffer.CmdBufferRelease();
+}
+
+TEST(CommandBuffers, LetTheEngineFinishEachKickForWhoeverLooksForFaults) {
+  CommandDevice device(host::PlainProfile(), 1);
+  ASSERT_TRUE(device.pdev);
+  for (uint32_t i = 0; i < 20; ++i) device.pdev->commandRing->Emit<kPktWriteMask>(i);
+  device.pdev->commandRing->Kick();
+  EXPECT_FALSE(device.session.board.Run());
+}
+
 TEST(CommandChunk, IsMappedWhereTheCpuNeedsAWindow) {
   CommandDevice device;
   ASSERT_TRUE(device.pdev);
@@ -225,6 +250,21 @@ TEST(RenamableBuffer, TakesAnotherCopyWhileTheEngineReads) {
       shared->retireSerial = passed;
       delete buffer;
     }
+  }
+}
+
+// Without another copy the lock waits.
+TEST(RenamableBuffer, IsWrittenWhenTheEngineHasReadIt) {
+  CommandDevice device;
+  ASSERT_TRUE(device.pdev);
+  for (MemoryKind kind : {kBus, kLocal}) {
+    CRenamableBuffer* buffer = RenamableBufferCreate(6000, kind, device.pdev->adapter, 0, FALSE, nullptr);
+    ASSERT_TRUE(buffer);
+    IndirectChunkRetire(buffer->current, device.pdev->commandRing);
+    EXPECT_TRUE(GpuResourceRetirePending(buffer->current->resource));
+    EXPECT_TRUE(RenamableBufferLock(buffer, TRUE, FALSE));
+    EXPECT_FALSE(GpuResourceRetirePending(buffer->current->resource));
+    delete buffer;
   }
 }
 

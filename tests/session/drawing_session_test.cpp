@@ -78,3 +78,28 @@ TEST(DrawingSessions, OfTwoHeadsKeepApart) {
     EXPECT_EQ(session.LeftBehind(), "");
   }
 }
+
+// The board copies and fills late. Whoever draws on a source next, or takes the board's memory, waits for that.
+TEST(DrawingSessions, NobodyOvertakesTheBoard) {
+  Session session(Small(host::PlainProfile()));
+  session.miniport.SetOption("DisplayDriver.SyncDrawingRateAuto", 0);
+  ASSERT_TRUE(session.Load() && session.EnableHead(0, host::Mode(kWidth, kHeight, 32)));
+  ASSERT_TRUE(session.heads[0]->EnableSurface());
+  host::Display& display = *session.heads[0];
+  {
+    constexpr RECTL kAll = {0, 0, 100, 60};
+    host::Bitmap source(display, 100, 60), target(display, 100, 60), black(display, 100, 60, host::Keeper::Engine);
+    host::Brush brush(0x123456);
+    ASSERT_TRUE(host::Canvas(source).Fill(kAll, brush));
+    const auto filled = host::Read(source);  // the board is done with it, but still holds it as a target
+    ASSERT_TRUE(host::Canvas(target).Copy(kAll, source, {0, 0}));
+    ASSERT_TRUE(host::Canvas(source).Copy(kAll, black, {0, 0}));
+    EXPECT_EQ(host::Difference(*host::Read(target), *filled), "");
+  }
+  host::Brush brush(0x654321);
+  ASSERT_TRUE(host::Canvas(*display.Surface()).Fill({0, 0, kWidth, kHeight}, brush));
+  ASSERT_TRUE(display.AssertMode(false));
+  const uint64_t pixels = session.board.Progress().pixels;
+  session.board.Run();
+  EXPECT_EQ(session.board.Progress().pixels, pixels);
+}

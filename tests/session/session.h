@@ -22,9 +22,13 @@ class Session {
     heads[head].reset();
     return false;
   }
-  void DisableHead(uint32_t head) { heads[head].reset(); }
+  // What a late board still has to do must not need anything that went.
+  void DisableHead(uint32_t head) {
+    heads[head].reset();
+    board.Run();
+  }
   void Unload() {
-    for (auto& head : heads) head.reset();
+    for (uint32_t head : {0, 1}) DisableHead(head);
     driver.reset();
   }
 
