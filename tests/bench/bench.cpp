@@ -310,7 +310,7 @@ const Benchmark kBenchmarks[] = {
     {"fill of 41 clipped rectangles", 220 + 40 * 60, Fill<SolidBrush, 41>::Do, Fill<SolidBrush, 41>::Services},
     {"fill with a monochrome brush", 330, Fill<MonoBrush>::Do, Fill<MonoBrush>::Services},
     {"fill with a colour brush", 330, Fill<ColourBrush>::Do, Fill<ColourBrush>::Services},
-    {"path of 100 points", 400 + 100 * 13, Stroke::Do, Stroke::Services},
+    {"path of 100 points", 400 + 100 * 12, Stroke::Do, Stroke::Services},
     {"one colour of the palette", 500,
      [] { DrvSetPalette(Desktop<8>::Get().display.Pdev(), &Colours(), 0, 17, 1); },
      [] {
