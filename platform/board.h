@@ -99,7 +99,8 @@ constexpr uint32_t HeadStatus(uint32_t head) { return 0x1900 + 0x200 * head; }  
 // Only controllers of the first kind tell their line: the blank starts behind the blank line.
 constexpr uint32_t PipeBlankLine(uint32_t unit) { return 0x1920 + 0x200 * unit; }
 constexpr uint32_t PipeCurrentLine(uint32_t unit) { return 0x1924 + 0x200 * unit; }
-inline constexpr uint32_t kPipeLineMask = 0xFFF;
+constexpr uint32_t PipeFlipLine(uint32_t unit) { return 0x192C + 0x200 * unit; }  // the blank line once more
+inline constexpr uint32_t kPipeLineMask = 0xFFF, kPipeFlipLineShift = 16;
 inline constexpr uint32_t kDisplayPipes = 4, kPipeBuffers = 4;
 enum PipeControlField : uint32_t {
   kPipeEnable = 1u << 0,

@@ -15,6 +15,8 @@ namespace {
 
 constexpr uint32_t kNotifyRaise = 2;
 constexpr uint32_t kTagOffset = 16;  // behind the status address, cut to 32
+constexpr uint32_t kLinesOfWait = 37;
+static_assert(kLinesOfWait <= Heads::kBlankLines);
 
 // The engine reports its progress in the machine's memory, where other threads look for it.
 void Report(uint32_t address, uint32_t value) {
@@ -65,7 +67,10 @@ uint32_t Board::Inside::Load(uint32_t offset) {
     case kMmioProbeData: return vertexStage.Probe(registers[kMmioProbeSelect / 4]);
   }
   if (offset >= kMmioPackets && offset < kMmioPackets + 0x400) return engine.Register((offset - kMmioPackets) / 4);
-  if (offset >= kMmioHeads) return heads.Load(offset);
+  if (offset >= kMmioHeads) {
+    PassLines(1);
+    return heads.Load(offset);
+  }
   return registers[offset / 4];
 }
 
@@ -112,12 +117,28 @@ void Board::Inside::StorePageTable(uint32_t offset) {
 
 bool Board::Inside::Run(Pace pace) {
   std::lock_guard lock(working);
-  if (IsIdle() || fetcher.IsRunning()) return false;
+  if (IsIdle() || fetcher.IsRunning() || isInterrupted) return false;
   windows.Collect();
   hasReported = false;
-  do fetcher.Run();
-  while (!IsIdle() && (pace == Pace::Everything || (pace == Pace::Report && !hasReported)));
+  do {
+    fetcher.Run();
+    PassLines(1);
+  } while (!IsIdle() && (pace == Pace::Everything || (pace == Pace::Report && !hasReported)));
   return true;
+}
+
+void Board::Inside::PassLines(uint32_t lines) {
+  if (isInterrupted || fetcher.IsRunning()) return;
+  const uint32_t blanks = heads.Pass(lines);
+  for (uint32_t pipe = 0; blanks >> pipe; ++pipe)
+    if (blanks >> pipe & 1) InterruptAtBlank(pipe);
+}
+
+void Board::Inside::InterruptAtBlank(uint32_t pipe) {
+  isInterrupted = true;
+  if (frame) frame(pipe);
+  if (blank) blank(pipe);
+  isInterrupted = false;
 }
 
 void Board::Inside::Execute(uint32_t index, uint32_t value) {
@@ -143,7 +164,9 @@ void Board::Inside::Execute(uint32_t index, uint32_t value) {
     case kPktNotify:
       if (value != kNotifyRaise || !notify) break;
       hasReported = true;
+      isInterrupted = true;
       notify();
+      isInterrupted = false;
       break;
   }
 }
@@ -161,6 +184,10 @@ const BoardSetup& Board::Setup() const { return inside_->setup; }
 uint8_t* Board::Registers() const { return inside_->registerWindow; }
 uint8_t* Board::Aperture() const { return inside_->windows.Base(); }
 void Board::OnNotify(std::function<void()> routine) { inside_->notify = std::move(routine); }
+void Board::OnBlank(std::function<void(uint32_t pipe)> routine) {
+  std::lock_guard lock(inside_->working);
+  inside_->blank = std::move(routine);
+}
 uint32_t Board::Load(uint32_t offset) { return inside_->Load(offset); }
 void Board::Store(uint32_t offset, uint32_t value) { inside_->Store(offset, value); }
 void Board::ExpectArrived(uint32_t ringEnd) {
@@ -172,7 +199,11 @@ void Board::ExpectArrived(uint32_t ringEnd) {
 }
 Heads& Board::Display() { return inside_->heads; }
 bool Board::Run() { return inside_->Run(Inside::Pace::Everything); }
-bool Board::Wait() { return inside_->Run(Inside::Pace::Report); }
+bool Board::Wait() {
+  std::lock_guard lock(inside_->working);
+  inside_->PassLines(kLinesOfWait);
+  return inside_->Run(Inside::Pace::Report);
+}
 
 bool Board::Touch(const void* address, bool writes) {
   if (!inside_->windows.Holds(address)) return false;
@@ -198,6 +229,16 @@ Picture Board::Look(uint32_t output) {
   inside_->Run(Inside::Pace::Everything);
   inside_->windows.Collect();
   return inside_->heads.Look(output);
+}
+
+void Board::Blank(uint32_t pipe) {
+  std::lock_guard lock(inside_->working);
+  if (inside_->heads.PassToBlank(pipe)) inside_->InterruptAtBlank(pipe);
+}
+
+void Board::OnFrame(std::function<void(uint32_t pipe)> routine) {
+  std::lock_guard lock(inside_->working);
+  inside_->frame = std::move(routine);
 }
 
 std::vector<uint32_t> Board::ReadPixels(const ImageWords& words, uint32_t x, uint32_t y, uint32_t width,

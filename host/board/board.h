@@ -65,6 +65,9 @@ class Board {
 
   // The interrupt of a notify packet. Runs on the thread that lets the board run.
   void OnNotify(std::function<void()> routine);
+  // The interrupt at the vertical blank of a pipe that is on, likewise. Lines pass while the board works, while somebody
+  // waits, and when somebody reads a register of the display heads.
+  void OnBlank(std::function<void(uint32_t pipe)> routine);
 
   // The miniport's own access; same effects as the driver's.
   uint32_t Load(uint32_t offset);
@@ -88,6 +91,11 @@ class Board {
 
   // What an output shows.
   Picture Look(uint32_t output);
+  // Lets a pipe come to its next blank now. Nothing happens when it is off.
+  void Blank(uint32_t pipe);
+  // Called at each blank before its interrupt, when the pipe has begun to show what was requested. The board stands still
+  // meanwhile: a look shows the picture as far as it is drawn.
+  void OnFrame(std::function<void(uint32_t pipe)> routine);
 
   // A pixel for each entry, row after row; blocks of compressed images can't be read this way.
   std::vector<uint32_t> ReadPixels(const ImageWords& image, uint32_t x, uint32_t y, uint32_t width, uint32_t height,

@@ -10,6 +10,7 @@ using chip::Stop;
 Heads::Heads(const chip::VideoMemory& memory, uint32_t revision, std::recursive_mutex& working)
     : memory_(memory), revision_(revision), working_(working) {
   connections_.fill(kNoPipe);
+  for (uint32_t i = 0; i < kDisplayPipes; ++i) pipes_[i].line = 17 * i;  // they don't keep step
   for (Pipe& pipe : pipes_) {
     for (uint32_t i = 0; i < 1024; ++i) pipe.ramp.red[i] = pipe.ramp.green[i] = pipe.ramp.blue[i] = i << 6;
   }
@@ -17,13 +18,30 @@ Heads::Heads(const chip::VideoMemory& memory, uint32_t revision, std::recursive_
 
 // ---- Registers -----------------------------------------------------------------------------------------------------
 
-uint32_t Heads::Load(uint32_t offset) { return Register(offset); }
+uint32_t Heads::Load(uint32_t offset) {
+  for (uint32_t unit = 0; unit < 2; ++unit) {
+    const Pipe& pipe = pipes_[unit];
+    const uint32_t blankLine = std::max(pipe.mode.height, 1u) - 1;
+    if (offset == PipeCurrentLine(unit)) return pipe.line;
+    if (offset == PipeBlankLine(unit)) return blankLine;
+    if (offset == PipeFlipLine(unit)) return blankLine << kPipeFlipLineShift;
+    if (offset == PointerColour(unit)) return SelectedColour(unit);
+  }
+  return Register(offset);
+}
 
 void Heads::Store(uint32_t offset, uint32_t value) {
   for (uint32_t pipe = 0; pipe < kDisplayPipes; ++pipe) {
     if (offset == PipeControl(pipe)) return StoreControl(pipe, value);
   }
+  for (uint32_t unit = 0; unit < 2; ++unit) {
+    if (offset == PointerColour(unit)) SelectedColour(unit) = value;
+  }
   Register(offset) = value;
+}
+
+uint32_t& Heads::SelectedColour(uint32_t unit) {
+  return pointerColours_[unit][Register(PointerControl(unit)) >> kPointerIndexShift & 15];
 }
 
 void Heads::StoreControl(uint32_t pipe, uint32_t value) {
@@ -38,6 +56,35 @@ void Heads::ShowRequested(uint32_t pipe) {
   uint32_t buffer = (control >> PipeFieldShift(pipe) & kPipeBuffer) >> kPipeBufferShift;
   control = (control & ~kPipeShown) | buffer << kPipeShownShift;
   pipes_[pipe].address = Register(PipeStartAddress(pipe, buffer)) & ~kPipeFieldParity;
+}
+
+// ---- Raster --------------------------------------------------------------------------------------------------------
+
+uint32_t Heads::Pass(uint32_t lines) {
+  uint32_t blanks = 0;
+  for (uint32_t i = 0; i < kDisplayPipes; ++i) {
+    if (!IsOn(i)) continue;
+    Pipe& pipe = pipes_[i];
+    const uint32_t height = pipe.mode.height, all = height + kBlankLines;
+    const uint32_t linesToBlank = (pipe.line < height ? height : height + all) - pipe.line;
+    pipe.line = (pipe.line + lines) % all;
+    if (lines < linesToBlank) continue;
+    BeginBlank(i);
+    blanks |= 1u << i;
+  }
+  return blanks;
+}
+
+bool Heads::PassToBlank(uint32_t pipe) {
+  if (!IsOn(pipe)) return false;
+  pipes_[pipe].line = pipes_[pipe].mode.height;
+  BeginBlank(pipe);
+  return true;
+}
+
+void Heads::BeginBlank(uint32_t pipe) {
+  ShowRequested(pipe);
+  if (pipe >= 2) Register(PipeControl(pipe)) ^= kPipeBlankToggle;
 }
 
 // ---- Settings ------------------------------------------------------------------------------------------------------
@@ -120,24 +167,95 @@ void Heads::Scan(uint32_t index, Picture& picture) {
       std::transform(pipe.palette.begin(), pipe.palette.end(), colours.begin(), [&](uint32_t colour) {
         return red[colour >> 16 & 0xFF] | green[colour >> 8 & 0xFF] | blue[colour & 0xFF];
       });
-      return scan(uint8_t(), [&](uint32_t pixel) { return colours[pixel]; });
+      // Here a pointer has indexes, too.
+      scan(uint8_t(), [](uint32_t pixel) { return pixel; });
+      DrawPointer(index, true, picture);
+      for (uint32_t& pixel : picture.pixels) pixel = colours[pixel];
+      return;
     }
     case kScan565:
-      return scan(uint16_t(), [&](uint32_t pixel) {
+      scan(uint16_t(), [&](uint32_t pixel) {
         return red[pixel >> 11] | green[pixel >> 5 & 0x3F] | blue[pixel & 0x1F];
       });
+      break;
     case kScan32:
     case kScan888:
     case kScan101010:
       if (isDeep) {
-        return scan(uint32_t(), [&](uint32_t pixel) {
+        scan(uint32_t(), [&](uint32_t pixel) {
           return red[pixel >> 20 & 0x3FF] | green[pixel >> 10 & 0x3FF] | blue[pixel & 0x3FF];
         });
+      } else {
+        scan(uint32_t(), [&](uint32_t pixel) {
+          return red[pixel >> 16 & 0xFF] | green[pixel >> 8 & 0xFF] | blue[pixel & 0xFF];
+        });
       }
-      return scan(uint32_t(), [&](uint32_t pixel) {
-        return red[pixel >> 16 & 0xFF] | green[pixel >> 8 & 0xFF] | blue[pixel & 0xFF];
-      });
+      break;
     default: Stop("pipe %u can't show pixels of format 0x%02X", index, format);
+  }
+  DrawPointer(index, false, picture);
+}
+
+// ---- Pointers ------------------------------------------------------------------------------------------------------
+
+namespace {
+
+uint32_t Blend(uint32_t pixel, uint32_t over, uint32_t alpha, uint32_t opaque) {
+  uint32_t blended = 0;
+  for (uint32_t shift : {0, 10, 20}) {
+    const uint32_t from = pixel >> shift & 0x3FF, to = over >> shift & 0x3FF;
+    blended |= (from * (opaque - alpha) + to * alpha + opaque / 2) / opaque << shift;
+  }
+  return blended;
+}
+
+}  // namespace
+
+// Its colours don't pass the ramp, unless they are indexes into the palette, as the picture's pixels are then.
+void Heads::DrawPointer(uint32_t pipe, bool isIndexed, Picture& picture) {
+  const uint32_t unit = pipe & 1, mode = Register(PointerControl(unit)) & kPointerMode;
+  const bool isOfSecondKind = Register(PointerUnitSelect(unit)) & kPointerSecondHalf;
+  if (mode == kPointerOff || isOfSecondKind != (pipe >= 2)) return;
+  const bool isMono = mode == kPointerMono;
+  const uint32_t format = Register(PointerImageFormat(unit));
+  if ((!isMono && mode != kPointerColours) || format != (isMono ? kMonoPointerFormat : kColourPointerFormat))
+    Stop("pointer %u has mode %u and an image of format 0x%08X", unit, mode, format);
+
+  const uint32_t address = Register(PointerImageAddress(unit)), position = Register(PointerPosition(unit));
+  const uint32_t rowBytes = isMono ? kMonoPointerRowBytes : kColourPointerRowBytes;
+  const uint8_t* image = memory_.At(address & 3, address & ~3u, kPointerSize * rowBytes);
+  // Wraps where the image begins outside.
+  const uint32_t left = (position >> kPointerXShift & kPointerPositionMask) - kPointerSize;
+  const uint32_t top = (position >> kPointerYShift & kPointerPositionMask) - kPointerSize;
+
+  for (uint32_t y = 0; y < kPointerSize; ++y) {
+    for (uint32_t x = 0; x < kPointerSize; ++x) {
+      if (left + x >= picture.width || top + y >= picture.height) continue;
+      const auto planes = [&](uint32_t first, uint32_t count) {
+        uint32_t bits = 0;
+        for (uint32_t i = 0; i < count; ++i) {
+          const uint32_t byte = image[y * rowBytes + 8 * (first + i) + x / 8];
+          bits |= (byte >> x % 8 & 1) << i;
+        }
+        return bits;
+      };
+      const auto colourAt = [&](uint32_t index) {
+        const uint32_t colour = pointerColours_[unit][index];
+        return isIndexed ? colour & 0xFF : WidenColour(colour);
+      };
+      uint32_t& pixel = picture.pixels[(top + y) * picture.width + left + x];
+      if (isMono) {
+        const uint32_t bit = planes(kPlaneXor, 1);
+        if (!planes(kPlaneAnd, 1)) pixel = colourAt(bit);
+        else if (bit) pixel ^= isIndexed ? 0xFF : 0x3FFFFFFF;
+        continue;
+      }
+      constexpr uint32_t kOpaque = 31;
+      const uint32_t colour = colourAt(planes(kPlaneIndex, 4)), alpha = planes(kPlaneAlpha, 5);
+      if (planes(kPlaneInvert, 1)) pixel ^= colour;
+      else if (!isIndexed) pixel = Blend(pixel, colour, alpha, kOpaque);
+      else if (alpha > kOpaque / 2) pixel = colour;
+    }
   }
 }
 

@@ -1,5 +1,6 @@
 // Display heads: four pipes scan pictures out of video memory by themselves, past the CPU windows, and the outputs show
-// them. What the registers don't hold (size and place of a picture, palette, gamma ramp) is set by the miniport.
+// them, each with a pointer on it. What the registers don't hold (size and place of a picture, palette, gamma ramp) is set
+// by the miniport.
 #pragma once
 
 #include <array>
@@ -45,6 +46,13 @@ class Heads {
   uint32_t Load(uint32_t offset);
   void Store(uint32_t offset, uint32_t value);
 
+  // Each pipe that is on scans so many lines. One that comes to its vertical blank shows the buffer that was requested;
+  // the answer has a bit for it. At most kBlankLines at once.
+  static constexpr uint32_t kBlankLines = 41;
+  uint32_t Pass(uint32_t lines);
+  // Up to the next blank. False for a pipe that is off.
+  bool PassToBlank(uint32_t pipe);
+
   // ---- For the miniport
   static constexpr uint32_t kNoPipe = 0xFFFFFFFF;
   void SetMode(uint32_t pipe, const PipeMode& mode);
@@ -65,6 +73,7 @@ class Heads {
   struct Pipe {
     PipeMode mode = {};
     uint32_t address = 0;  // of the surface on the screen
+    uint32_t line = 0;
     Palette palette = {};
     Ramp ramp;
   };
@@ -73,14 +82,18 @@ class Heads {
   bool IsOn(uint32_t pipe) { return Register(PipeControl(pipe)) & kPipeEnable; }
   void StoreControl(uint32_t pipe, uint32_t value);
   void ShowRequested(uint32_t pipe);
+  void BeginBlank(uint32_t pipe);
   chip::Image ImageOf(uint32_t pipe);
   void Scan(uint32_t pipe, Picture& picture);
+  void DrawPointer(uint32_t pipe, bool isIndexed, Picture& picture);
+  uint32_t& SelectedColour(uint32_t unit);
 
   const chip::VideoMemory& memory_;
   const uint32_t revision_;
   std::recursive_mutex& working_;
   std::array<uint32_t, (kRegisterWindowBytes - kMmioHeads) / 4> registers_ = {};
   std::array<Pipe, kDisplayPipes> pipes_;
+  std::array<std::array<uint32_t, 16>, 2> pointerColours_ = {};  // of each unit
   std::array<uint32_t, kBoardOutputs> connections_;
 };
 

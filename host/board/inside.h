@@ -31,6 +31,9 @@ struct Board::Inside : chip::PacketSink {
     Everything,
   };
   bool Run(Pace pace);
+  // Time goes by for the display pipes. While an interrupt is served, it stands still.
+  void PassLines(uint32_t lines);
+  void InterruptAtBlank(uint32_t pipe);
   bool IsIdle() const { return !fetcher.HasWork(); }
 
   const BoardSetup setup;
@@ -47,6 +50,8 @@ struct Board::Inside : chip::PacketSink {
   const chip::RegisterMap map;
   std::vector<uint32_t> registers;  // as last written, where no unit keeps them
   std::function<void()> notify;
+  std::function<void(uint32_t pipe)> blank, frame;
+  bool isInterrupted = false;
 
   bool hasReported = false;
   bool isBusSeenIdle = false;

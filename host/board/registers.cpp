@@ -92,7 +92,7 @@ constexpr RegisterRow kRows[] = {
     {"overlay columns", Unit::Outputs, 0x190C, 1},
     {"lines of a pipe", Unit::Outputs, PipeBlankLine(0), 2, 0, kReadOnly},
     {"overlay rows", Unit::Outputs, 0x1928, 1},
-    {"flip line", Unit::Outputs, 0x192C, 1, 0, kReadOnly},
+    {"flip line", Unit::Outputs, PipeFlipLine(0), 1, 0, kReadOnly},
     {"overlay", Unit::Outputs, PipeControl(2), 20},
 
     {"overlay flags", Unit::Outputs, 0x1C00, 2},

@@ -147,8 +147,11 @@ void Miniport::Inside::ServiceBlank(uint32_t pipe) {
   if (sources.contains({kInterruptMirror, CodeOfPipe(pipe)})) {
     if (++shared->mirrorFrames[0] == 0) ++shared->mirrorFrames[1];
     if (uint32_t address = mirrorAddress.exchange(kNoAddress); address != kNoAddress) {
-      uint32_t buffer = board.Load(PipeControl(pipe)) >> PipeFieldShift(pipe) >> kPipeBufferShift & 3;
+      const uint32_t control = board.Load(PipeControl(pipe));
+      const uint32_t buffer = control >> PipeFieldShift(pipe) >> kPipeBufferShift & 3;
       board.Store(PipeStartAddress(pipe, buffer), address);
+      board.Store(PipeControl(pipe), control | kPipeImmediate << PipeFieldShift(pipe));
+      board.Store(PipeControl(pipe), control);
       Write(shared->mirrorFlipStatus, 0);
     }
   }

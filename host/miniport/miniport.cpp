@@ -152,9 +152,11 @@ Miniport::Inside::Inside(Board& board, const MiniportSetup& setup)
   OfferModes();
   FillShared();
   board.OnNotify([this] { ServiceNotification(); });
+  board.OnBlank([this](uint32_t pipe) { ServiceBlank(pipe); });
 }
 
 Miniport::Inside::~Inside() {
+  board.OnBlank({});
   board.OnNotify({});
   for (std::thread& holder : holders) holder.join();
 }
@@ -557,7 +559,6 @@ std::array<VIDEO_CLUTDATA, 256> Miniport::Palette(uint32_t head) const {
   std::lock_guard lock(inside_->books);
   return inside_->heads.at(head).palette;
 }
-void Miniport::VerticalBlank(uint32_t pipe) { inside_->ServiceBlank(pipe); }
 
 uint32_t Miniport::Parameter(uint32_t id, uint32_t head) const { return inside_->GetParameter(id, head); }
 void Miniport::SetParameter(uint32_t id, uint32_t value, uint32_t head) { inside_->SetParameter(id, head, value); }

@@ -74,9 +74,6 @@ class Miniport {
   // The colours that the head gives to 8-bit pixels.
   std::array<VIDEO_CLUTDATA, 256> Palette(uint32_t head = 0) const;
 
-  // The vertical-blank interrupt of a display pipe; not while the board runs on another thread.
-  void VerticalBlank(uint32_t pipe);
-
   // ---- Board parameters and stored values, as a test sets them or the driver left them
   // A parameter of the board reads like one of head 0.
   uint32_t Parameter(uint32_t id, uint32_t head = 0) const;

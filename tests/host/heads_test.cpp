@@ -215,6 +215,142 @@ TEST(Heads, ColoursPassTheRamp) {
   EXPECT_EQ(rig.miniport.Shared().pointerRecords[0].gamma.green[9], 9 * 257);
 }
 
+// ---- Raster --------------------------------------------------------------------------------------------------------
+
+TEST(Heads, ShowTheRequestedBufferAtTheBlank) {
+  BoardProfile profile = SmallProfile(1);
+  profile.miniport.outputs = 4;
+  Rig rig(profile);
+  ASSERT_TRUE(rig.Set(0, kLayoutGrid2x2, 2 * kWidth, 2 * kHeight, 32, 0x100000));
+  rig.board.WritePixels({0x200000, 160 | kTarget << 16 | 0x30u << 24}, 0, 0, 160, std::vector<uint32_t>(160 * 2 * kHeight, 0xABCDEF));
+  for (uint32_t pipe = 0; pipe < kDisplayPipes; ++pipe) {
+    SCOPED_TRACE(pipe);
+    const auto shown = [&] { return rig.board.Look(pipe).At(5, 5); };
+    const uint32_t shift = PipeFieldShift(pipe);
+    const auto control = [&] { return rig.board.Load(PipeControl(pipe)); };
+    std::vector<uint32_t> blanks;
+    rig.board.OnFrame([&](uint32_t of) {
+      if (of == pipe) blanks.push_back(shown());
+    });
+    rig.board.Blank(pipe);
+    rig.board.Store(PipeStartAddress(pipe, 2), 0x200000);
+    rig.board.Store(PipeControl(pipe), kPipeEnable | 2 << kPipeBufferShift << shift);
+    EXPECT_EQ(shown(), 0u);
+    const uint32_t toggle = control() & kPipeBlankToggle;
+    for (uint32_t looks = 0; (control() & kPipeShown) != 2 << kPipeShownShift; ++looks) ASSERT_LT(looks, 1000u);
+    EXPECT_EQ(blanks, (std::vector<uint32_t>{0, WidenColour(0xABCDEF)}));
+    EXPECT_EQ((control() & kPipeBlankToggle) != toggle, pipe >= 2);
+
+    rig.board.Store(PipeControl(pipe), kPipeEnable | kPipeImmediate << shift);
+    EXPECT_EQ(shown(), 0u);
+    EXPECT_EQ(control() & kPipeShown, 0u);
+    if (pipe >= 2) continue;
+    // Every line comes, and the blank lies behind the blank line.
+    std::vector<uint32_t> lines;
+    do lines.push_back(rig.board.Load(PipeCurrentLine(pipe)));
+    while (lines.size() == 1 || lines.back() != lines.front());
+    EXPECT_EQ(lines.size() - 1, kHeight + Heads::kBlankLines);
+    EXPECT_EQ(rig.board.Load(PipeBlankLine(pipe)), kHeight - 1);
+    rig.board.Blank(pipe);
+    EXPECT_GT(rig.board.Load(PipeCurrentLine(pipe)), kHeight - 1);
+  }
+  rig.board.OnFrame({});
+  rig.Tell(0, IOCTL_VIDEO_RESET_DEVICE);
+  EXPECT_EQ(rig.board.Load(PipeCurrentLine(0)), rig.board.Load(PipeCurrentLine(0)));
+}
+
+// ---- Pointers ------------------------------------------------------------------------------------------------------
+
+TEST(Heads, ShowAPointerOnThePicture) {
+  constexpr uint32_t kImage = 0x280000, kDesktop = 0x100000;
+  std::minstd_rand random(3);
+  BoardProfile profile = SmallProfile(1);
+  profile.miniport.outputs = 4;
+  Rig rig(profile);
+  for (uint32_t bits : {8u, 32u}) {
+    ASSERT_TRUE(rig.Set(0, kLayoutGrid2x2, 2 * kWidth, 2 * kHeight, bits, kDesktop));
+    const VIDEO_CLUT palette = SomePalette();
+    rig.Tell(0, IOCTL_VIDEO_SET_COLOR_REGISTERS, &palette, sizeof palette);
+    rig.Draw(kDesktop, 2 * kWidth, 2 * kHeight, bits);
+    const auto widen = [&](uint32_t colour) { return WidenColour(bits == 8 ? ColourOf(palette.LookupTable[colour & 0xFF]) : colour); };
+    const auto indexOf = [&](uint32_t colour) {  // of the desktop's pixels
+      for (uint32_t i = 0; i < 256; ++i)
+        if (widen(i) == colour) return i;
+      return 256u;
+    };
+    for (bool isMono : {true, false}) {
+      for (uint32_t pipe = 0; pipe < kDisplayPipes; ++pipe) {
+        SCOPED_TRACE(testing::Message() << bits << " bits, mono " << isMono << ", pipe " << pipe);
+        const uint32_t unit = pipe & 1, rowBytes = isMono ? kMonoPointerRowBytes : kColourPointerRowBytes;
+        uint32_t colours[16];
+        for (uint32_t i = 0; i < 16; ++i) {
+          colours[i] = random() & 0xFFFFFF;
+          rig.board.Store(PointerControl(unit), i << kPointerIndexShift);
+          rig.board.Store(PointerColour(unit), colours[i]);
+        }
+        // In each pixel: an index, how opaque it is, and whether it inverts.
+        struct Dot { uint32_t index, alpha, inverts; } dots[64][64];
+        std::vector<uint32_t> words(kPointerSize * rowBytes / 4);
+        for (uint32_t y = 0; y < 64; ++y) {
+          for (uint32_t x = 0; x < 64; ++x) {
+            const auto set = [&](uint32_t plane, uint32_t bit) { words[y * rowBytes / 4 + 2 * plane + x / 32] |= bit << x % 32; };
+            Dot& dot = dots[y][x];
+            dot = {uint32_t(random() % (isMono ? 2 : 16)), random() % 2 ? 31u : uint32_t(random() % 32), uint32_t(random() % 3 == 0)};
+            if (isMono) {
+              dot.alpha = random() % 2 ? 31 : 0;
+              const bool keeps = dot.inverts || dot.alpha == 0;
+              set(kPlaneAnd, keeps);
+              set(kPlaneXor, keeps ? dot.inverts : dot.index);
+            } else {
+              for (uint32_t i = 0; i < 4; ++i) set(kPlaneIndex + i, dot.index >> i & 1);
+              for (uint32_t i = 0; i < 5; ++i) set(kPlaneAlpha + i, dot.alpha >> i & 1);
+              set(kPlaneInvert, dot.inverts);
+            }
+          }
+        }
+        std::vector<uint32_t> bytes;
+        for (uint32_t word : words)
+          for (uint32_t i = 0; i < 4; ++i) bytes.push_back(word >> 8 * i & 0xFF);
+        rig.board.WritePixels({kImage, rowBytes | 1 << 16 | 0x10 << 24}, 0, 0, rowBytes, bytes);
+        rig.board.Store(PointerImageAddress(unit), kImage);
+        rig.board.Store(PointerImageFormat(unit), isMono ? kMonoPointerFormat : kColourPointerFormat);
+        rig.board.Store(PointerUnitSelect(unit), pipe >= 2 ? kPointerSecondHalf : 0);
+
+        const Picture without = rig.board.Look(pipe);
+        for (auto [right, bottom] : {std::array{70u, 66u}, {10u, 20u}, {kWidth + 30, kHeight + 9}, {0u, 0u}}) {
+          rig.board.Store(PointerControl(unit), isMono ? kPointerMono : kPointerColours);
+          rig.board.Store(PointerPosition(unit), right << kPointerXShift | bottom << kPointerYShift);
+          const Picture picture = rig.board.Look(pipe);
+          uint32_t wrong = 0;
+          for (uint32_t y = 0; y < kHeight; ++y) {
+            for (uint32_t x = 0; x < kWidth; ++x) {
+              uint32_t expected = without.At(x, y);
+              if (x < right && x + 64 >= right && y < bottom && y + 64 >= bottom) {
+                const Dot& dot = dots[y + 64 - bottom][x + 64 - right];
+                const uint32_t colour = colours[dot.index], inverting = isMono ? 0xFFFFFF : colour;
+                if (dot.inverts) expected = bits == 8 ? widen(indexOf(expected) ^ inverting) : expected ^ WidenColour(inverting);
+                else if (dot.alpha == 31 || (bits == 8 && dot.alpha > 15)) expected = widen(colour);
+                else if (bits != 8 && dot.alpha) {
+                  uint32_t mixed = 0;
+                  for (uint32_t shift : {0, 10, 20}) {
+                    const double from = expected >> shift & 1023, to = widen(colour) >> shift & 1023;
+                    mixed |= uint32_t(from + (to - from) * dot.alpha / 31 + 0.5) << shift;
+                  }
+                  expected = mixed;
+                }
+              }
+              wrong += picture.At(x, y) != expected;
+            }
+          }
+          EXPECT_EQ(wrong, 0u) << right << ", " << bottom;
+        }
+        rig.board.Store(PointerControl(unit), kPointerOff);
+        EXPECT_EQ(rig.board.Look(pipe).pixels, without.pixels);
+      }
+    }
+  }
+}
+
 // ---- Refusals ------------------------------------------------------------------------------------------------------
 
 TEST(Heads, RefuseWhatTheOutputsCannotShow) {

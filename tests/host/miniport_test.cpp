@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <random>
 #include <set>
 
 namespace host {
@@ -210,6 +211,10 @@ TEST(MiniportInterrupts, ShowArmedFlipsAtTheirBlank) {
   FlipRig rig;
   FlipInterruptRequest on = {1, 0, 0};
   ASSERT_TRUE(rig.Ask(kRequestQueueInterrupt, &on, sizeof on, nullptr, 0));
+  for (uint32_t pipe : {0, 1}) {
+    rig.board.Display().SetMode(pipe, {640, 1000});
+    rig.board.Store(PipeControl(pipe), kPipeEnable);
+  }
   rig.flips.armed = 1;
   rig.flips.interval = 2;
   rig.Flip(0x1000);
@@ -217,8 +222,8 @@ TEST(MiniportInterrupts, ShowArmedFlipsAtTheirBlank) {
   rig.board.Run();
   std::vector<uint32_t> shown;
   for (uint32_t i = 0; i < 4; ++i) {
-    rig.miniport.VerticalBlank(1);  // another head's
-    rig.miniport.VerticalBlank(0);
+    rig.board.Blank(1);  // another head's
+    rig.board.Blank(0);
     shown.push_back(rig.Shown());
   }
   EXPECT_EQ(shown, (std::vector<uint32_t>{0, 0x1000, 0x1000, 0x2000}));
@@ -232,6 +237,35 @@ TEST(MiniportInterrupts, ShowArmedFlipsAtTheirBlank) {
   rig.board.Run();
   EXPECT_EQ(rig.Shown(), 0x4000u);
   EXPECT_TRUE(rig.IsIdle());
+}
+
+TEST(MiniportInterrupts, BringEveryFrameToTheScreen) {
+  FlipRig rig;
+  FlipInterruptRequest on = {1, 0, 0};
+  ASSERT_TRUE(rig.Ask(kRequestQueueInterrupt, &on, sizeof on, nullptr, 0));
+  rig.board.Display().SetMode(0, {640, 100});
+  rig.board.Store(PipeControl(0), kPipeEnable);
+  rig.flips.armed = rig.flips.interval = 1;
+  std::vector<uint32_t> shown = {0}, expected = {0};
+  rig.board.OnFrame([&](uint32_t) {
+    const uint32_t buffer = (rig.board.Load(PipeControl(0)) & kPipeShown) >> kPipeShownShift;
+    const uint32_t address = rig.board.Load(PipeStartAddress(0, buffer));
+    if (address != shown.back()) shown.push_back(address);
+  });
+  std::minstd_rand random(1);
+  while (shown.size() < 200) {
+    // A buffer is free again when the one behind it is on the screen.
+    if (expected.size() < shown.size() + 2 && random() % 2) {
+      expected.push_back(0x1000 * expected.size());
+      rig.Flip(expected.back());
+    } else if (random() % 2) {
+      rig.board.Blank(0);
+    } else {
+      rig.board.Wait();
+    }
+  }
+  expected.resize(shown.size());
+  EXPECT_EQ(shown, expected);
 }
 
 }  // namespace
