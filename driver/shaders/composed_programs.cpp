@@ -53,7 +53,6 @@ CHwProgram* GetStageProgram(CProgramLibrary* library, ComposedPrograms* composed
   for (ListNode* node = composed->stages.first; node; node = node->next)
     if (ProgramKeyMatch(ProgramOf(node)->key.stage, key)) return ProgramOf(node);
 
-
   library->composer->ComposeStageProgram(key);
   CHwProgram* program = AddProgram(library, &composed->stages, *composed, inUse);
   if (!program) return nullptr;

@@ -59,8 +59,7 @@ const HwInstruction* IdleImage(uint32_t bytes);
 // Whoever deletes a program that the engine may have seen calls InvalidateCachedProgram first.
 inline void DeleteProgram(CHwProgram* program) { delete program; }
 
-// ---- Vertex shaders
-// --------------------------------------------------------------------------------------------------
+// ---- Vertex shaders -------------------------------------------------------------------------------------------------
 
 // A copy of what an application hands over: its own memory may change at any time. Both parts are null when empty.
 class CShaderSource {

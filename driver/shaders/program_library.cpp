@@ -18,9 +18,8 @@ constexpr uint32_t kPageCount = 256, kPageBytes = 4096;
 // Start addresses count thirds of bytes, and their two lowest bits are the memory's kind.
 constexpr uint32_t kBaseAlignment = 384;
 
-// ---- Preloaded programs
-// ---------------------------------------------------------------------------------------------- The engine assembles,
-// clips and fills by itself, so these programs only have to be there.
+// ---- Preloaded programs ---------------------------------------------------------------------------------------------
+// The engine assembles, clips and fills by itself, so these programs only have to be there.
 
 struct PreloadedProgram {
   uint32_t kind, bytes;
@@ -85,8 +84,7 @@ void UploadToEngine(CAdapter* adapter, uint32_t at, const HwInstruction* image, 
   }
 }
 
-// ---- The library
-// -----------------------------------------------------------------------------------------------------
+// ---- The library ----------------------------------------------------------------------------------------------------
 
 CProgramLibrary::CProgramLibrary(CAdapter* adapter, BOOL* ok) : adapter(adapter) {
   composer = new CProgramComposer;
@@ -126,8 +124,7 @@ void CProgramLibrary::ProgramLibReadOptions() {
   clipVariant = clippingType == 2 || (clippingType == 0 && IsLaterChip(adapter->chipWord));
 }
 
-// ---- Pages
-// -----------------------------------------------------------------------------------------------------------
+// ---- Pages ----------------------------------------------------------------------------------------------------------
 
 void CProgramLibrary::ProgramLibSetupMemory() {
   ProgramMemReset(TRUE);
@@ -214,8 +211,7 @@ BOOL CProgramLibrary::TakeMemoryChange() {
   return changed;
 }
 
-// ---- What the engine runs
-// --------------------------------------------------------------------------------------------
+// ---- What the engine runs -------------------------------------------------------------------------------------------
 
 void CProgramLibrary::BindProgram(uint32_t place, CHwProgram* program) {
   if (bound_[place] == program) return;
@@ -277,8 +273,7 @@ void CProgramLibrary::HwProgramRebuild(CHwProgram* program) {
                   kProgramEntry, 0);
 }
 
-// ---- Loading
-// ---------------------------------------------------------------------------------------------------------
+// ---- Loading --------------------------------------------------------------------------------------------------------
 
 BOOL CProgramLibrary::Load(CHwProgram* program) {
   DevLockExpect(adapter);
@@ -369,8 +364,7 @@ inline void CProgramLibrary::Evict(uint32_t first, uint32_t count) {
   while (i > first + count) slots_[--i] = {};
 }
 
-// ---- The board's library
-// ---------------------------------------------------------------------------------------------
+// ---- The board's library --------------------------------------------------------------------------------------------
 
 void ProgramLibraryReload(CPdev* pdev) { pdev->adapter->programLibrary->ProgramLibReload(); }
 
