@@ -149,20 +149,23 @@ TEST_F(ComposedProgramsTest, FullListsKeepWhatIsInUse) {
   for (uint32_t i : {3, 4, 5}) EXPECT_FALSE(ListFind(&composed.vertices, programs[i])) << i;
 }
 
-// The engine's area is filled anew for each draw, so no program keeps its place there.
+// The engine's area is filled anew for each draw, so no program keeps its place there. Registers may still name it.
 TEST_F(ComposedProgramsTest, ListsStayFullWithoutProgramMemory) {
   session.miniport.SetOption("3D.VECacheMode", 0);
   lock.reset();
   ASSERT_TRUE(session.EnableHead(1));
   lock.emplace(session.Pdev()->adapter);
   ASSERT_FALSE(library->IsInMemory());
-  for (uint32_t i = 0; i < kMostPrograms + 10; ++i) {
+  CHwProgram* const first = Get(State(0));
+  library->BindProgram(1, first);
+  for (uint32_t i = 1; i < kMostPrograms + 10; ++i) {
     CHwProgram* program = Get(State(i));
     library->BeginProgramGroup();
     ASSERT_NE(library->LoadEngineProgram(program, kProgramEntry), kProgramNotLoaded);
     library->BindProgram(0, program);
   }
   EXPECT_EQ(composed.vertices.count, kMostPrograms);
+  EXPECT_TRUE(ListFind(&composed.vertices, first));
 }
 
 TEST_F(ComposedProgramsTest, RefusedMemoryLeavesNoHalfProgram) {
