@@ -3,6 +3,8 @@
 #include "driver/draw2d/dev_bitmap.h"
 
 #include <atomic>
+#include <chrono>
+#include <functional>
 #include <random>
 #include <thread>
 
@@ -44,6 +46,12 @@ class Twin {
       }
     }
   }
+  void Make(const std::function<bool(host::Canvas&, SURFOBJ&)>& call) {
+    for (SURFOBJ* target : {taken.Object(), plain_.Object()}) {
+      host::Canvas canvas(*target);
+      EXPECT_TRUE(call(canvas, *target));
+    }
+  }
   std::string Difference() { return host::Difference(*host::Read(taken), plain_); }
 
   host::Bitmap taken;
@@ -54,8 +62,9 @@ class Twin {
 
 class DeviceBitmaps : public testing::Test {
  protected:
-  void Start(uint32_t bits, uint32_t heads = 1, uint32_t chipWord = 1, uint32_t debugFlags = 0) {
+  void Start(uint32_t bits, uint32_t heads = 1, uint32_t chipWord = 1, uint32_t debugFlags = 0, bool hasRings = true) {
     host::BoardProfile profile = host::PlainProfile(heads, chipWord);
+    if (!hasRings) profile.miniport.capabilities &= ~kCapManyChunks;  // pictures are saved and brought back by the CPU
     profile.miniport.modes = {{340, 50, 60}};
     session.emplace(profile);
     session->miniport.SetOption("System.MmDebugFlags", debugFlags);
@@ -118,10 +127,11 @@ TEST_F(DeviceBitmaps, AreTakenWhenTheyAreWorthIt) {
 }
 
 TEST_F(DeviceBitmaps, KeepTheirPictureWhereverItLies) {
-  constexpr struct { uint32_t bits, chipWord, debugFlags; } kBoards[] = {{8, 0x0001, 0}, {32, 0x0401, 0}, {16, 0x0001, 1}};
+  constexpr struct { uint32_t bits, chipWord, debugFlags; bool hasRings; } kBoards[] = {
+      {8, 0x0001, 0, true}, {32, 0x0401, 0, true}, {32, 0x0401, 0, false}, {16, 0x0001, 1, false}};
   for (const auto& board : kBoards) {
     SCOPED_TRACE(board.bits);
-    ASSERT_NO_FATAL_FAILURE(Start(board.bits, 1, board.chipWord, board.debugFlags));
+    ASSERT_NO_FATAL_FAILURE(Start(board.bits, 1, board.chipWord, board.debugFlags, board.hasRings));
     CPdev* pdev = session->Pdev();
     {
       Twin small(*session->heads[0], 9, 8), icon(*session->heads[0], 32, 32), large(*session->heads[0], 300, 70);
@@ -180,8 +190,8 @@ TEST_F(DeviceBitmaps, KeepTheirPictureWhereverItLies) {
 
 // Memory is refused at every point, once or from there on.
 TEST_F(DeviceBitmaps, KeepTheirPictureThroughAnyRefusal) {
-  for (const uint32_t debugFlags : {0u, 1u}) {  // 1: no window for the CPU
-    ASSERT_NO_FATAL_FAILURE(Start(32, 1, 1, debugFlags));
+  for (const uint32_t debugFlags : {0u, 1u}) {  // 1: no window for the CPU, which has to do it
+    ASSERT_NO_FATAL_FAILURE(Start(32, 1, 1, debugFlags, !debugFlags));
     CPdev* pdev = session->Pdev();
     for (const uint32_t times : {1u, 1000u}) {
       Twin twin(*session->heads[0], 100, 60);
@@ -261,31 +271,38 @@ TEST_F(DeviceBitmaps, OfADisabledDeviceAreDrawnOnAndItsDesktopIsNot) {
 
 // The board still draws on what is deleted.
 TEST_F(DeviceBitmaps, LeaveTheirMemoryClean) {
-  ASSERT_NO_FATAL_FAILURE(Start(32));
-  host::Display& display = *session->heads[0];
-  host::Brush white(0xFFFFFF);
-  uint32_t address = 0;
-  for (int i = 0; i < 5; ++i) {
-    Twin next(display, 200, 100);
-    EXPECT_TRUE(!i || next.Surface()->EngineAddress() == address);
-    address = next.Surface()->EngineAddress();
-    next.Draw(random, 5);
-    EXPECT_EQ(next.Difference(), "");
-    for (int fill = 0; fill < 20; ++fill) host::Canvas(next.taken).Fill({0, 0, 200, 100}, white, 0x5A);
+  for (const bool isByCpu : {false, true}) {
+    ASSERT_NO_FATAL_FAILURE(Start(32));
+    host::Display& display = *session->heads[0];
+    host::Brush white(0xFFFFFF);
+    const auto fill = [&](Twin& twin) {
+      for (int i = 0; i < 21; ++i) host::Canvas(twin.taken).Fill({0, 0, 200, 100}, white, 0x5A);
+    };
+    uint32_t address = 0;
+    for (int i = 0; i < 5; ++i) {
+      Twin next(display, 200, 100);
+      EXPECT_TRUE(!i || next.Surface()->EngineAddress() == address);
+      address = next.Surface()->EngineAddress();
+      next.Draw(random, 5);
+      EXPECT_EQ(next.Difference(), "");
+      fill(next);
+    }
+    // The next one comes back from system memory.
+    Twin restored(display, 200, 100);
+    restored.Draw(random, 5);
+    CDevLockGuard lock(session->Pdev());
+    ASSERT_TRUE(DevBitmapEvictToDib(restored.Surface()));
+    {
+      Twin last(display, 200, 100);
+      EXPECT_EQ(last.Surface()->EngineAddress(), address);
+      fill(last);
+    }
+    if (isByCpu) restored.Surface()->flags |= kDevOversize;  // the engine can't reach those
+    ASSERT_TRUE(DevBitmapRestore(restored.Surface()));
+    restored.Surface()->flags &= ~kDevOversize;
+    EXPECT_EQ(restored.Surface()->EngineAddress(), address);
+    EXPECT_EQ(restored.Difference(), "");
   }
-  // The next one comes back from system memory.
-  Twin restored(display, 200, 100);
-  restored.Draw(random, 5);
-  CDevLockGuard lock(session->Pdev());
-  ASSERT_TRUE(DevBitmapEvictToDib(restored.Surface()));
-  {
-    Twin last(display, 200, 100);
-    EXPECT_EQ(last.Surface()->EngineAddress(), address);
-    for (int fill = 0; fill < 21; ++fill) host::Canvas(last.taken).Fill({0, 0, 200, 100}, white, 0x5A);
-  }
-  ASSERT_TRUE(DevBitmapRestore(restored.Surface()));
-  EXPECT_EQ(restored.Surface()->EngineAddress(), address);
-  EXPECT_EQ(restored.Difference(), "");
 }
 
 // The CPU has a copy of a small bitmap until somebody draws on it.
@@ -302,6 +319,46 @@ TEST_F(DeviceBitmaps, AreReadAsTheyAreAfterTheFirstCall) {
   EXPECT_EQ(read.Pixel(7, 9), 0xFFFFFFu);
 }
 
+// A surface may be drawn on by way of another one that shares its memory.
+TEST_F(DeviceBitmaps, MayBorrowTheirMemory) {
+  ASSERT_NO_FATAL_FAILURE(Start(16));
+  CPdev* pdev = session->Pdev();
+  host::Bitmap owner(*session->heads[0], 100, 40);
+  CDevSurface& lender = *DevSurfaceOf(owner.Object());
+  {
+    CDevLockGuard lock(pdev);
+    CDevBitmap guest;
+    constexpr uint32_t kFormat = 0x3F000000, kKind = 0x70000;
+    struct { const char* what; uint32_t SurfaceLayout::*word; uint32_t mask, bits; bool isForced, isTaken; } const kCases[] = {
+        {"rows without tiles", &SurfaceLayout::widthFormat, kKind, 0x10000, true, false},
+        {"another level of detail", &SurfaceLayout::heightDepth, 0, 0x10000000, true, false},
+        {"deeper pixels", &SurfaceLayout::widthFormat, kFormat, 0x32000000, false, false},
+        {"system memory", &SurfaceLayout::placement, 3, 2, true, false},
+        {"pixels under a texture's name", &SurfaceLayout::widthFormat, kFormat | kKind, 0x28020000, false, true},
+    };
+    for (const auto& test : kCases) {
+      SurfaceLayout layout = lender.layout;
+      layout.*test.word = (layout.*test.word & ~test.mask) | test.bits;
+      EXPECT_EQ(DevSurfaceAttachAllocation(&guest, pdev, &lender, layout, FALSE, test.isForced) != FALSE, test.isTaken)
+          << test.what;
+    }
+    EXPECT_EQ(guest.EngineAddress(), lender.EngineAddress());
+    EXPECT_EQ(DevBitmapEvictToDib(&guest), nullptr);
+    DevSurfaceClear(&guest);
+    const HSURF handle = EngCreateDeviceSurface(HandleOf(&guest), {100, 40}, pdev->bitmapFormat);
+    ASSERT_TRUE(EngAssociateSurface(handle, pdev->hdev, pdev->hooks));
+    SURFOBJ* object = EngLockSurface(handle);
+    host::Brush white(0xFFFFFF);
+    EXPECT_TRUE(host::Canvas(*object).Fill({5, 5, 10, 10}, white));
+    EngUnlockSurface(object);
+    EngDeleteSurface(handle);
+    SurfReleaseResources(&guest);
+    EXPECT_FALSE(guest.block || guest.flags & kDevBorrowed);
+  }
+  EXPECT_EQ(host::Read(owner)->Pixel(5, 5), 0xFFFFu);
+  EXPECT_EQ(host::Read(owner)->Pixel(10, 5), 0u);
+}
+
 // Two surfaces that don't fit into the aperture together. Only their layouts say that they are so large.
 TEST_F(DeviceBitmaps, OneOfTwoVeryLargeOnesStepsAside) {
   ASSERT_NO_FATAL_FAILURE(Start(32));
@@ -312,6 +369,45 @@ TEST_F(DeviceBitmaps, OneOfTwoVeryLargeOnesStepsAside) {
   EXPECT_FALSE(source.IsEvicted() || target.IsEvicted());
   EXPECT_EQ(source.Difference(), "");
   EXPECT_EQ(host::Difference(*host::Read(target.taken), *host::Read(source.taken)), "");
+}
+
+// A call has begun, and waits for the lock of somebody who drives its surface out.
+TEST_F(DeviceBitmaps, MayBeDrivenOutWhileACallWaits) {
+  ASSERT_NO_FATAL_FAILURE(Start(32));
+  Twin twin(*session->heads[0], 100, 60);
+  host::Bitmap pattern(8, 8, BMF_32BPP);
+  for (ULONG i = 0; i < pattern->cjBits; ++i) pattern.Bytes()[i] = static_cast<uint8_t>(random());
+  host::Brush red(0xFF), tiles(pattern), lines(host::Hatch::Cross, 0xFF00, 0xFF);
+  host::Font font({.height = 15});
+  const RECTL to = {10, 5, 90, 55};
+  const std::function<bool(host::Canvas&, SURFOBJ&)> calls[] = {
+      [&](host::Canvas& canvas, SURFOBJ&) { return canvas.Fill(to, red, 0x5A); },
+      [&](host::Canvas& canvas, SURFOBJ&) { return canvas.Fill(to, tiles); },
+      [&](host::Canvas& canvas, SURFOBJ&) { return canvas.Fill(to, lines); },
+      [&](host::Canvas& canvas, SURFOBJ&) { return canvas.Fill(to, red, 0); },
+      [&](host::Canvas& canvas, SURFOBJ&) { return canvas.Copy(to, pattern, {0, 0}); },
+      [&](host::Canvas& canvas, SURFOBJ& self) { return canvas.Copy(to, self, {3, 4}); },
+      [&](host::Canvas& canvas, SURFOBJ& self) { return canvas.Blt(to, &self, {12, 1}, &tiles, 0xE2E2); },
+      [&](host::Canvas& canvas, SURFOBJ& self) { return canvas.CopyWithout(0xFF, to, self, {0, 0, 80, 50}); },
+      [&](host::Canvas& canvas, SURFOBJ& self) { return canvas.Stretch(to, self, {0, 0, 20, 50}); },
+      [&](host::Canvas& canvas, SURFOBJ&) { return canvas.Line({2, 3}, {95, 40}, 0xFFFFFF); },
+      [&](host::Canvas& canvas, SURFOBJ&) { return canvas.Text({5, 5}, u"Wait", font, {.colour = 0xFFFFFF}); },
+  };
+  twin.Draw(random);
+  for (const auto& call : calls) {
+    SCOPED_TRACE(&call - calls);
+    std::thread caller;
+    {
+      CDevLockGuard lock(session->Pdev());
+      caller = std::thread([&] { twin.Make(call); });
+      std::this_thread::sleep_for(std::chrono::milliseconds(20));
+      EXPECT_TRUE(DevBitmapEvictToDib(twin.Surface()));
+    }
+    caller.join();
+    EXPECT_EQ(twin.Difference(), "");
+    CDevLockGuard lock(session->Pdev());
+    ASSERT_TRUE(DevBitmapRestore(twin.Surface()));
+  }
 }
 
 // Somebody else takes the head's memory, and changes its mode, while a program draws.
