@@ -182,6 +182,15 @@ TEST_F(DeviceBitmaps, KeepTheirPictureWhereverItLies) {
       ASSERT_TRUE(Assert(0, TRUE));
       draw();
       expectSame("enabled again");
+      {
+        CDevLockGuard lock(pdev);
+        for (Twin* twin : all) EXPECT_TRUE(DevBitmapRestore(twin->Surface()));
+      }
+      draw();
+      session->driver->DrvDisableSurface(session->heads[0]->Pdev());
+      for (Twin* twin : all) EXPECT_TRUE(twin->IsEvicted());
+      draw();
+      expectSame("without a desktop");
     }
     TearDown();
     session.reset();
