@@ -1,5 +1,6 @@
 #include "driver/draw2d/copy_engine.h"
 
+#include "driver/core/entries.h"
 #include "driver/core/requests.h"
 #include "driver/display/palette.h"
 #include "driver/draw2d/clip_rects.h"
@@ -31,12 +32,23 @@ struct Copy {
   SURFOBJ *to, *from;
   CLIPOBJ* clip;
   XLATEOBJ* translation;
-  RECTL rect;
-  POINTL start;  // in the source
+  const RECTL* rect;
+  const POINTL* start;  // in the source
   const CopyState& state;
 };
 
 enum class Outcome { Done, NotTaken, InTwoSteps, Incomplete };
+
+// Nothing is to be cropped, as with most copies.
+inline bool IsVisible(const Copy& copy) {
+  const RECTL& to = *copy.rect;
+  const POINTL& from = *copy.start;
+  const SIZEL &target = copy.to->sizlBitmap, &source = copy.from->sizlBitmap;
+  return (!copy.clip || copy.clip->iDComplexity == DC_TRIVIAL) && (to.left | to.top | from.x | from.y) >= 0 &&
+         to.left < to.right && to.right <= target.cx && to.top < to.bottom && to.bottom <= target.cy &&
+         static_cast<ULONG>(from.x) + (to.right - to.left) <= static_cast<ULONG>(source.cx) &&
+         static_cast<ULONG>(from.y) + (to.bottom - to.top) <= static_cast<ULONG>(source.cy);
+}
 
 bool IsTrivial(const XLATEOBJ* translation) { return !translation || translation->flXlate & XO_TRIVIAL; }
 
@@ -45,7 +57,7 @@ CopyKernel* ChooseUpload(const Copy& copy, const CDevSurface* target) {
   CPdev* pdev = target->pdev;
   const ULONG to = copy.to->iBitmapFormat, from = copy.from->iBitmapFormat;
   const ULONG how = copy.translation ? copy.translation->flXlate : XO_TRIVIAL;
-  const bool isRow = copy.rect.bottom - copy.rect.top == 1 && (!copy.clip || copy.clip->iDComplexity == DC_TRIVIAL);
+  const bool isRow = copy.rect->bottom - copy.rect->top == 1 && (!copy.clip || copy.clip->iDComplexity == DC_TRIVIAL);
   const bool isPlain = copy.state.rop4 == kSourceCopy && !copy.state.isTransparent;
   if (isRow && isPlain && from == BMF_8BPP && how & XO_TABLE) return CopyBitsScanline8;
   if (!UploadRing(target)) return nullptr;
@@ -60,61 +72,72 @@ CopyKernel* ChooseUpload(const Copy& copy, const CDevSurface* target) {
   return isGrey && MiniportGetParam(pdev, kGreyUploads) == 1 ? UploadToGrey8 : nullptr;
 }
 
-// Null: it is up to the graphics engine.
-CopyKernel* ChooseKernel(const Copy& copy, const CDevSurface* target, const CDevSurface* source) {
-  if (target && source) return IsTrivial(copy.translation) ? ScreenBlt : nullptr;
-  if (target) return ChooseUpload(copy, target);
-  if (!source || copy.state.rop4 != kSourceCopy || copy.state.isTransparent) return nullptr;
+CopyKernel* ChooseDownload(const Copy& copy) {
+  if (copy.state.rop4 != kSourceCopy || copy.state.isTransparent) return nullptr;
   if (copy.to->iBitmapFormat == copy.from->iBitmapFormat) return IsTrivial(copy.translation) ? DownloadCopy : nullptr;
   const bool isMono = copy.to->iBitmapFormat == BMF_1BPP && copy.translation && copy.translation->flXlate & XO_TO_MONO;
   return isMono ? DownloadToMono : nullptr;
 }
 
+// Null: it is up to the graphics engine.
+inline CopyKernel* ChooseKernel(const Copy& copy, const CDevSurface* target, const CDevSurface* source) {
+  if (target && source) return IsTrivial(copy.translation) ? ScreenBlt : nullptr;
+  return target ? ChooseUpload(copy, target) : source ? ChooseDownload(copy) : nullptr;
+}
+
 // Inside of one image no part may be drawn over before it was read.
 ULONG PartsOrder(const Copy& copy, const CDevSurface* target, const CDevSurface* source) {
   if (!target || !source || !IsSameImage(target, source)) return CD_ANY;
-  const bool fromAbove = copy.start.y < copy.rect.top, fromLeft = copy.start.x < copy.rect.left;
+  const bool fromAbove = copy.start->y < copy.rect->top, fromLeft = copy.start->x < copy.rect->left;
   if (fromAbove) return fromLeft ? CD_LEFTUP : CD_RIGHTUP;
   return fromLeft ? CD_LEFTDOWN : CD_RIGHTDOWN;
 }
 
-Outcome CopyByEngine(Copy copy) {
-  CDevSurface *target = DevSurfaceOf(copy.to), *source = DevSurfaceOf(copy.from);
-  CPdev* pdev = (source ? source : target)->pdev;
+__attribute__((noinline)) BOOL CopyClipped(const Copy& copy, CopyKernel* kernel, SURFOBJ* to, SURFOBJ* from) {
+  return ForClipRects(
+      copy.clip, *copy.rect,
+      [&](const RECTL& part) {
+        const POINTL start = {copy.start->x + part.left - copy.rect->left, copy.start->y + part.top - copy.rect->top};
+        return kernel(to, from, copy.translation, part, start, copy.state) != FALSE;
+      },
+      PartsOrder(copy, DevSurfaceOf(to), DevSurfaceOf(from)));
+}
+
+[[gnu::always_inline]] inline Outcome CopyByEngine(const Copy& copy, CPdev* pdev) {
+  SURFOBJ *to = copy.to, *from = copy.from;
+  CDevSurface *target = DevSurfaceOf(to), *source = DevSurfaceOf(from);
   if (pdev->accelerationLevel >= kNoAcceleration) [[unlikely]] return Outcome::NotTaken;
 
   C2dOperation operation(pdev);
-  // Whoever allocates memory may evict a surface, but not while the operation holds the device lock. Its picture is a
-  // bitmap like any other then.
-  const auto takeEvicted = [](CDevSurface** surface, SURFOBJ** object) {
-    if (!*surface || !((*surface)->flags & kDevEvicted)) return;
-    *object = (*surface)->evictedDib;
-    *surface = nullptr;
-  };
-  takeEvicted(&target, &copy.to);
-  takeEvicted(&source, &copy.from);
-  if (((target ? target->flags : 0) | (source ? source->flags : 0)) & kDevOversize) [[unlikely]]
-    return Outcome::NotTaken;
+  const uint32_t flags = (target ? target->flags : 0) | (source ? source->flags : 0);
+  if (flags & (kDevEvicted | kDevOversize)) [[unlikely]] {
+    if (flags & kDevOversize) return Outcome::NotTaken;
+    // Whoever allocates memory may evict a surface, but not while the operation holds the device lock. Its picture is a
+    // bitmap like any other then.
+    const auto takeEvicted = [](CDevSurface** surface, SURFOBJ** object) {
+      if (!*surface || !((*surface)->flags & kDevEvicted)) return;
+      *object = (*surface)->evictedDib;
+      *surface = nullptr;
+    };
+    takeEvicted(&target, &to);
+    takeEvicted(&source, &from);
+  }
   CopyKernel* kernel = ChooseKernel(copy, target, source);
   if (!kernel) {
-    const bool isOfSameKind = copy.to->iBitmapFormat == copy.from->iBitmapFormat && IsTrivial(copy.translation);
+    const bool isOfSameKind = to->iBitmapFormat == from->iBitmapFormat && IsTrivial(copy.translation);
     return source && !isOfSameKind && !copy.state.isTransparent ? Outcome::InTwoSteps : Outcome::NotTaken;
   }
 
   if (operation.HasDuties()) [[unlikely]] {
     if (operation.IsDisabled()) return Outcome::Done;
-    SwCursorExcludeCopy(pdev, target, source, &copy.rect, &copy.start);
-    if (target) DrawContextBindSurface(pdev, target, &copy.rect, copy.clip, FALSE);
+    SwCursorExcludeCopy(pdev, target, source, copy.rect, copy.start);
+    if (target) DrawContextBindSurface(pdev, target, copy.rect, copy.clip, FALSE);
   }
-  const auto run = [&](const RECTL& part) {
-    const POINTL start = {copy.start.x + part.left - copy.rect.left, copy.start.y + part.top - copy.rect.top};
-    return kernel(copy.to, copy.from, copy.translation, part, start, copy.state) != FALSE;
-  };
   const bool isWhole = !copy.clip || copy.clip->iDComplexity != DC_COMPLEX;
-  const bool isDone =
-      isWhole ? run(copy.rect) : ForClipRects(copy.clip, copy.rect, run, PartsOrder(copy, target, source));
+  const BOOL isDone = isWhole ? kernel(to, from, copy.translation, *copy.rect, *copy.start, copy.state)
+                              : CopyClipped(copy, kernel, to, from);
   // The caller's rectangle is still there when the operation ends.
-  operation.Drew(target, &copy.rect);
+  operation.Drew(target, copy.rect);
   return isDone ? Outcome::Done : Outcome::Incomplete;
 }
 
@@ -123,12 +146,12 @@ __attribute__((noinline, cold)) Outcome CopyInTwoSteps(const Copy& copy, CPdev* 
   // A disabled device would leave the bitmap between the steps as it is, and that is memory of somebody's.
   CDevLockGuard lock(pdev);
   if (!pdev->enabled) return Outcome::NotTaken;
-  RECTL all = {0, 0, copy.rect.right - copy.rect.left, copy.rect.bottom - copy.rect.top};
+  RECTL all = {0, 0, copy.rect->right - copy.rect->left, copy.rect->bottom - copy.rect->top};
   SURFOBJ* between = DibCreate(pdev, {all.right, all.bottom}, copy.from->iBitmapFormat);
   if (!between) return Outcome::NotTaken;
   Outcome outcome = Outcome::NotTaken;
-  RECTL to = copy.rect;
-  POINTL start = copy.start, origin = {0, 0};
+  RECTL to = *copy.rect;
+  POINTL start = *copy.start, origin = {0, 0};
   if (CopyBitsEngine(between, copy.from, nullptr, nullptr, &all, &start)) {
     const BOOL isDone = DevSurfaceOf(copy.to)
                             ? CopyBitsEngine(copy.to, between, copy.clip, copy.translation, &to, &origin, copy.state)
@@ -144,25 +167,31 @@ __attribute__((noinline, cold)) Outcome CopyInTwoSteps(const Copy& copy, CPdev* 
 __attribute__((noinline, cold)) Outcome CopyMeasured(const Copy& copy, CPdev* pdev) {
   CDevLockGuard lock(pdev);
   CTransferPacer& pacer = pdev->draw2d->pacer;
-  if (!pacer.samplesLeft) return CopyByEngine(copy);
+  if (!pacer.samplesLeft) return CopyByEngine(copy, pdev);
   StopwatchStart(&pacer.stopwatch);
   pacer.work = 0;
-  const Outcome outcome = CopyByEngine(copy);
+  const Outcome outcome = CopyByEngine(copy, pdev);
   if (outcome == Outcome::Done && copy.to->dhsurf == copy.from->dhsurf) TransferPacerMeasure(pdev, &pacer);
   return outcome;
 }
 
-}  // namespace
-
-BOOL CopyBitsEngine(SURFOBJ* psoDst, SURFOBJ* psoSrc, CLIPOBJ* pco, XLATEOBJ* pxlo, RECTL* prclDst, POINTL* pptlSrc,
-                    const CopyState& state) {
+[[gnu::always_inline]] inline BOOL CopyBits(SURFOBJ* psoDst, SURFOBJ* psoSrc, CLIPOBJ* pco, XLATEOBJ* pxlo, RECTL* prclDst,
+                                            POINTL* pptlSrc, const CopyState& state) {
   const CDevSurface *target = DevSurfaceOf(psoDst), *source = DevSurfaceOf(psoSrc);
   const bool isCopy = state.rop4 == kSourceCopy;
   if (target || source) {
-    Copy copy = {psoDst, psoSrc, pco, pxlo, *prclDst, *pptlSrc, state};
-    if (!CropCopy(psoDst, psoSrc, pco, &copy.rect, &copy.start)) return TRUE;
+    Copy copy = {psoDst, psoSrc, pco, pxlo, prclDst, pptlSrc, state};
+    RECTL rect;
+    POINTL start;
+    if (!IsVisible(copy)) {
+      rect = *prclDst;
+      start = *pptlSrc;
+      if (!CropCopy(psoDst, psoSrc, pco, &rect, &start)) return TRUE;
+      copy.rect = &rect;
+      copy.start = &start;
+    }
     CPdev* pdev = (source ? source : target)->pdev;
-    Outcome outcome = pdev->draw2d->pacer.samplesLeft ? CopyMeasured(copy, pdev) : CopyByEngine(copy);
+    Outcome outcome = pdev->draw2d->pacer.samplesLeft ? CopyMeasured(copy, pdev) : CopyByEngine(copy, pdev);
     if (outcome == Outcome::InTwoSteps) outcome = CopyInTwoSteps(copy, pdev);
     if (outcome == Outcome::Done) return TRUE;
     // Only what replaces the target can be drawn once more over the part that was done.
@@ -172,4 +201,16 @@ BOOL CopyBitsEngine(SURFOBJ* psoDst, SURFOBJ* psoSrc, CLIPOBJ* pco, XLATEOBJ* px
   if (isCopy) return DdiCallExecute(DdiCopyBits(psoDst, psoSrc, pco, pxlo, prclDst, pptlSrc));
   return DdiCallExecute(
       DdiBitBlt(psoDst, psoSrc, nullptr, pco, pxlo, prclDst, pptlSrc, nullptr, nullptr, nullptr, state.rop4));
+}
+
+}  // namespace
+
+BOOL CopyBitsEngine(SURFOBJ* psoDst, SURFOBJ* psoSrc, CLIPOBJ* pco, XLATEOBJ* pxlo, RECTL* prclDst, POINTL* pptlSrc,
+                    const CopyState& state) {
+  return CopyBits(psoDst, psoSrc, pco, pxlo, prclDst, pptlSrc, state);
+}
+
+BOOL DDICALL DrvCopyBits(SURFOBJ* psoDest, SURFOBJ* psoSrc, CLIPOBJ* pco, XLATEOBJ* pxlo, RECTL* prclDest,
+                         POINTL* pptlSrc) {
+  return CopyBits(psoDest, psoSrc, pco, pxlo, prclDest, pptlSrc, kPlainCopy);
 }

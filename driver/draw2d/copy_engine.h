@@ -9,13 +9,14 @@ inline constexpr ROP4 kSourceCopy = 0xCCCC;
 struct CopyState {
   ROP4 rop4 = kSourceCopy;         // without a pattern
   uint32_t isTransparent = FALSE;  // pixels that would arrive as `key` are left out
-  uint32_t key = 0;              // widened, as the engine's registers take it
+  uint32_t key = 0;                // widened, as the engine's registers take it
 };
+inline constexpr CopyState kPlainCopy;
 
 // Takes the calls as DrvCopyBits does, and draws what lies inside of both. A surface may be copied onto itself. FALSE:
 // the copy is up to the caller.
 BOOL CopyBitsEngine(SURFOBJ* psoDst, SURFOBJ* psoSrc, CLIPOBJ* pco, XLATEOBJ* pxlo, RECTL* prclDst, POINTL* pptlSrc,
-                    const CopyState& state = {});
+                    const CopyState& state = kPlainCopy);
 
 // The rectangle as far as both surfaces and the clip's bounds have it. FALSE: nothing is left.
 bool CropCopy(const SURFOBJ* psoDst, const SURFOBJ* psoSrc, const CLIPOBJ* pco, RECTL* to, POINTL* from);

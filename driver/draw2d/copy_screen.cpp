@@ -1,7 +1,6 @@
 // Copies from one device surface to another, or inside of one.
 #include "driver/draw2d/copy_kernels.h"
-#include "driver/draw2d/device2d.h"
-#include "driver/draw2d/surface_bind.h"
+#include "driver/draw2d/fills.h"
 #include "driver/ring/fences.h"
 #include "driver/state/engine_state.h"
 #include "driver/surface/dma_transfer.h"
@@ -71,7 +70,7 @@ void EmitOne(CPdev* pdev, const Blt& blt) {
 }
 
 // Older chips lose speed when rows move from even to odd ones: two rows at a time don't.
-void ScreenBltRowPairs(CPdev* pdev, Blt blt) {
+__attribute__((noinline)) void ScreenBltRowPairs(CPdev* pdev, Blt blt) {
   const int32_t height = blt.height;
   blt.height = 2;
   EmitPairs(pdev, &blt, height / 2, {0, blt.control & kControlBottomToTop ? -2 : 2});
@@ -80,7 +79,7 @@ void ScreenBltRowPairs(CPdev* pdev, Blt blt) {
 }
 
 // Between the board's two memories, in columns that are aligned on one side.
-void ScreenBltColumns(CPdev* pdev, Blt blt, bool isNarrow) {
+__attribute__((noinline)) void ScreenBltColumns(CPdev* pdev, Blt blt, bool isNarrow) {
   int32_t left = blt.width;
   const auto emitRagged = [&](int32_t width) {
     blt.width = width < left ? width : left;
@@ -113,7 +112,8 @@ void SetClockRatio(CPdev* pdev, uint32_t ratio) {
 }
 
 // In columns that cross no boundary on either side.
-void ScreenBltAligned32(CPdev* pdev, Blt blt) {
+__attribute__((noinline)) void ScreenBltAligned32(CPdev* pdev, Blt blt) {
+  const uint32_t usualRatio = pdev->adapter->engine2dState->clockRatio;
   if (blt.width * blt.height > kLargeCopy) SetClockRatio(pdev, kClockForLargeCopies);
   const bool isLeftward = blt.control & kControlRightToLeft;
   const auto rest = [&](LONG x) { return isLeftward ? (x & (kColumns - 1)) + 1 : kColumns - (x & (kColumns - 1)); };
@@ -127,6 +127,7 @@ void ScreenBltAligned32(CPdev* pdev, Blt blt) {
     blt.to.x += isLeftward ? -blt.width : blt.width;
     blt.from.x += isLeftward ? -blt.width : blt.width;
   }
+  SetClockRatio(pdev, usualRatio);
 }
 
 // Against the direction in which the picture moves, where it overlaps.
@@ -165,19 +166,19 @@ BOOL ScreenBlt(SURFOBJ* psoDst, SURFOBJ* psoSrc, XLATEOBJ*, const RECTL& to, POI
     ring->Emit<kPktColour, kPktColourMask>(state.key, source->colourMask);
   }
 
-  const uint32_t usualRatio = pdev->adapter->engine2dState->clockRatio;
-  const bool isNewer = (pdev->chipWord & kNewerChips) != 0, isNewest = ChipRevision(pdev->chipWord) >= 4;
-  ring->Emit<kPktControl>(kControlFence);
-  if (isInside && !isNewest && ((blt.to.y ^ blt.from.y) & 1) && blt.height > 2)
+  const bool isOddStep = ((blt.to.y ^ blt.from.y) & 1) != 0;
+  if (isInside && isOddStep && blt.height > 2 && ChipRevision(pdev->chipWord) < 4) {
+    Synchronise(ring);
     ScreenBltRowPairs(pdev, blt);
-  else if (!isNewer)
-    ring->Emit<kPktControl, kPktDestination, kPktSource, kPktDraw>(
-        blt.control, PackXY(blt.to.x, blt.to.y), PackXY(blt.from.x, blt.from.y), PackXY(blt.width, blt.height));
-  else if (IsSecondMemory(target) != IsSecondMemory(source))
-    ScreenBltColumns(pdev, blt, !IsSecondMemory(source));
-  else
-    ScreenBltAligned32(pdev, blt);
-  SetClockRatio(pdev, usualRatio);
+  } else if (pdev->chipWord & kNewerChips) {
+    Synchronise(ring);
+    if (IsSecondMemory(target) != IsSecondMemory(source)) ScreenBltColumns(pdev, blt, !IsSecondMemory(source));
+    else ScreenBltAligned32(pdev, blt);
+  } else {
+    uint32_t* at = PutPacket<kPktControl>(ring->Reserve(7), kControlFence);
+    PutPacket<kPktControl, kPktDestination, kPktSource, kPktDraw>(
+        at, blt.control, PackXY(blt.to.x, blt.to.y), PackXY(blt.from.x, blt.from.y), PackXY(blt.width, blt.height));
+  }
   ring->MarkedKick();
   return TRUE;
 }

@@ -129,10 +129,14 @@ void TranslateNibbles(uint8_t* to, const uint8_t* from, uint32_t width, const ui
 template <class Pixel>
 void TranslateBytes(uint8_t* to, const uint8_t* from, uint32_t width, const uint32_t* colours, bool) {
   auto* pixels = reinterpret_cast<Pixel*>(to);
-  uint32_t x = 0;
-  for (; x + 4 <= width; x += 4)
-    for (uint32_t i = 0; i < 4; ++i) pixels[x + i] = static_cast<Pixel>(colours[from[x + i]]);
-  for (; x < width; ++x) pixels[x] = static_cast<Pixel>(colours[from[x]]);
+  const auto translate = [&](uint32_t i) { pixels[i] = static_cast<Pixel>(colours[from[i]]); };
+  for (; width >= 4; width -= 4, from += 4, pixels += 4) {
+    translate(0);
+    translate(1);
+    translate(2);
+    translate(3);
+  }
+  for (uint32_t i = 0; i < width; ++i) translate(i);
 }
 
 // By the bytes of a pixel: 1, 2 or 4.

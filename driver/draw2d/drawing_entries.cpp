@@ -1,12 +1,6 @@
 // The drawing entries, as far as the graphics engine carries them out itself.
 #include "driver/core/entries.h"
-#include "driver/draw2d/copy_engine.h"
 #include "driver/draw2d/ddi_call.h"
-
-BOOL DDICALL DrvCopyBits(SURFOBJ* psoDest, SURFOBJ* psoSrc, CLIPOBJ* pco, XLATEOBJ* pxlo, RECTL* prclDest,
-                         POINTL* pptlSrc) {
-  return CopyBitsEngine(psoDest, psoSrc, pco, pxlo, prclDest, pptlSrc);
-}
 
 BOOL DDICALL DrvStretchBlt(SURFOBJ* psoDest, SURFOBJ* psoSrc, SURFOBJ* psoMask, CLIPOBJ* pco, XLATEOBJ* pxlo,
                            COLORADJUSTMENT* pca, POINTL* pptlHTOrg, RECTL* prclDest, RECTL* prclSrc, POINTL* pptlMask,

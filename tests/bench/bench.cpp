@@ -11,6 +11,7 @@
 #include "driver/core/entries.h"
 #include "driver/core/memory.h"
 #include "driver/draw2d/ddi_call.h"
+#include "driver/draw2d/work_buffer.h"
 #include "driver/ring/command_buffer.h"
 #include "driver/shaders/composed_programs.h"
 #include "driver/shaders/program_library.h"
@@ -80,7 +81,12 @@ struct Desktop {
     EngDeviceIoControl(device, request, const_cast<void*>(in), inBytes, outBytes ? out : nullptr, outBytes, &returned);
   }
 
-  host::BoardProfile profile = host::PlainProfile();
+  // With one memory, bitmaps go by way of the machine's own pages: the board's windows don't take part in the counts.
+  host::BoardProfile profile = [] {
+    host::BoardProfile plain = host::PlainProfile();
+    plain.board.secondBytes = 0;
+    return plain;
+  }();
   host::Board board{profile.board};
   host::Miniport miniport{board, profile.miniport};
   HANDLE device = miniport.Device();
@@ -174,6 +180,58 @@ struct Stroke {
   host::Path path;
   LINEATTRS thin = {};
   BRUSHOBJ* brush = (new host::Brush(0x123456))->For(*Desktop<32>::Get().display.Surface());
+};
+
+// Copies to the desktop again and again: from itself, or from a bitmap. Here, too, the board never comes to it.
+struct CopyInside {
+  static void Do() {
+    static CopyInside copy;
+    copy.ring->write = copy.start;
+    DrvCopyBits(copy.screen, copy.screen, nullptr, nullptr, &copy.to, &copy.from);
+  }
+  static void Services() {
+    static CopyInside copy;
+    EngGetCurrentThreadId();
+    KernelStoreRegister(copy.end, copy.ring->RingEnd());
+  }
+
+ private:
+  SURFOBJ* screen = Desktop<32>::Get().display.Surface();
+  CPrimaryDmaBuffer* ring = PdevOf(Desktop<32>::Get().display.Pdev())->commandRing;
+  uint32_t* start = ring->write;
+  uint8_t* end = ring->endRegister;
+  RECTL to = {10, 12, 40, 32};
+  POINTL from = {10, 10};
+};
+
+template <ULONG format>
+struct Upload {
+  static constexpr LONG kWidth = 200, kHeight = 40;  // one piece
+  static void Do() {
+    static Upload upload;
+    upload.commands->write = upload.start;
+    upload.Rewind();
+    RECTL to = {0, 0, kWidth, kHeight};
+    POINTL from = {0, 0};
+    DrvCopyBits(Desktop<32>::Get().display.Surface(), upload.image.Object(), nullptr, &upload.translation, &to, &from);
+  }
+  static void Services() {
+    static Upload upload;
+    upload.Rewind();
+    Fill<SolidBrush>::Services();
+  }
+
+ private:
+  void Rewind() {
+    ring->next = ring->used = ring->passed = ring->retireFence = 0;
+    ring->records[ring->page ^ 1][0] = {ring->size, 0};
+  }
+
+  CPrimaryDmaBuffer* commands = PdevOf(Desktop<32>::Get().display.Pdev())->commandRing;
+  uint32_t* start = commands->write;
+  CWorkBuffer2d* ring = UploadRing(DevSurfaceOf(Desktop<32>::Get().display.Surface()));
+  host::Bitmap image{kWidth + 8, kHeight, format};
+  host::Translation translation{host::PaletteOf(image), host::PaletteOf(*Desktop<32>::Get().display.Surface())};
 };
 
 HPALETTE_& Colours() {
@@ -311,6 +369,9 @@ const Benchmark kBenchmarks[] = {
     {"fill with a monochrome brush", 330, Fill<MonoBrush>::Do, Fill<MonoBrush>::Services},
     {"fill with a colour brush", 330, Fill<ColourBrush>::Do, Fill<ColourBrush>::Services},
     {"path of 100 points", 400 + 100 * 12, Stroke::Do, Stroke::Services},
+    {"copy inside the desktop", 350, CopyInside::Do, CopyInside::Services},
+    {"bitmap of 8000 pixels to the desktop", 1000 + 8000 * 5 / 4, Upload<BMF_32BPP>::Do, Upload<BMF_32BPP>::Services},
+    {"bitmap of 8000 indexes to the desktop", 1000 + 8000 * 5, Upload<BMF_8BPP>::Do, Upload<BMF_8BPP>::Services},
     {"one colour of the palette", 500,
      [] { DrvSetPalette(Desktop<8>::Get().display.Pdev(), &Colours(), 0, 17, 1); },
      [] {
