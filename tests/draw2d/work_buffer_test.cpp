@@ -1,10 +1,14 @@
 #include "driver/draw2d/work_buffer.h"
 
+#include <algorithm>
 #include <cstring>
+#include <memory>
 #include <random>
 
 #include "driver/draw2d/device2d.h"
 #include "driver/draw2d/hw2d.h"
+#include "driver/draw2d/realized_brush.h"
+#include "driver/memory/vidmem_layout.h"
 #include "driver/draw2d/surface_bind.h"
 #include "driver/ring/command_buffer.h"
 #include "tests/session/session.h"
@@ -127,4 +131,55 @@ TEST_F(WorkBuffers, ImagesGrowWithTheirRows) {
   EngineChannelResize(image, 60, 4);
   EXPECT_EQ(image->layout.Width(), 128u);
   EXPECT_EQ(image->pitch, 512u);
+}
+
+// Brushes and colour tables are still on their way when the device gives up their memory, and others write there at once.
+TEST_F(WorkBuffers, LeaveTheirMemoryWhenTheBoardIsDoneWithIt) {
+  constexpr uint32_t kBytes = 128;  // of the first row, which each of them uses first
+  for (const uint32_t secondBytes : {0u, 64u << 20}) {
+    ASSERT_NO_FATAL_FAILURE(Start(32, secondBytes));
+    std::vector<ULONG> colours(256, 0x123456);
+    XLATEOBJ table = {};
+    table.flXlate = XO_TABLE;
+    table.pulXlate = colours.data();
+    table.cEntries = 256;
+    alignas(ColourBrush) uint8_t room[sizeof(ColourBrush)] = {};
+    auto& brush = *reinterpret_cast<ColourBrush*>(room);
+    Device2d* device = pdev->draw2d;
+    for (CEngineMemory* memory : {static_cast<CEngineMemory*>(device->patterns), static_cast<CEngineMemory*>(device->colours),
+                                  static_cast<CEngineMemory*>(images[0]->buffer)}) {
+      SCOPED_TRACE(testing::Message() << "second memory " << secondBytes << ", " << memory->request.size << " bytes");
+      const bool isRing = memory == images[0]->buffer;
+      C2dOperation operation(pdev);
+      ++table.iUniq;
+      brush.serial = device->patterns->NextSerial();
+      ASSERT_TRUE(EngineChannelLoadBitmap(device->colours, &table));
+      ASSERT_TRUE(EngineChannelLoadPattern(device->patterns, &brush));
+      const uint32_t address = memory->EngineAddress();
+      memory->FreeMemory(1);
+      std::vector<std::unique_ptr<CDevSurface>> others;
+      do {
+        others.push_back(std::make_unique<CDevSurface>());
+        others.back()->request = memory->request;
+      } while (others.back()->AllocateMemory(pdev->vidMem->layout) && others.back()->EngineAddress() != address);
+      CDevSurface& next = *others.back();
+      EXPECT_TRUE(next.block) << "nobody got the memory";
+      const auto look = [&](auto visit) {
+        uint8_t* pixels = SurfaceGetAddress(&next, nullptr, TRUE, kViewAccessBoth);
+        ASSERT_TRUE(pixels);
+        visit(pixels);
+        DevSurfaceUnmap(&next);
+      };
+      look([](uint8_t* pixels) { std::fill_n(pixels, kBytes, 0x55); });
+      session->board.Run();
+      look([&](const uint8_t* pixels) { EXPECT_EQ(std::count(pixels, pixels + kBytes, 0x55), kBytes); });
+      if (isRing) {
+        const SurfaceLayout& layout = device->colours->layout;
+        EXPECT_EQ(session->board.ReadPixels({device->colours->EngineAddress(), layout.widthFormat, layout.heightDepth}, 0, 0, 1, 1)[0],
+                  0x123456u);
+      }
+      for (auto& other : others) other->FreeMemory(1);
+      ASSERT_TRUE(memory->AllocateMemory(pdev->vidMem->layout));
+    }
+  }
 }

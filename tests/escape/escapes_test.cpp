@@ -47,7 +47,10 @@ class Escapes : public testing::Test {
     profile.miniport.modes = {{200, 120, 60}, {160, 120, 60}, {200, 240, 60}};
     return profile;
   }
-  void SetUp() override { ASSERT_TRUE(session.Load() && Enable(200, 120)); }
+  void SetUp() override {
+    session.miniport.SetOption("DisplayDriver.SyncDrawingRateAuto", 0);  // no drawing waits for its own end
+    ASSERT_TRUE(session.Load() && Enable(200, 120));
+  }
   bool Enable(uint32_t width, uint32_t height) {
     return session.EnableHead(0, host::Mode(width, height, 32)) && session.heads[0]->EnableSurface();
   }

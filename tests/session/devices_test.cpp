@@ -1,6 +1,7 @@
 // Devices come and go; nothing stays behind, whatever was refused on the way.
 #include "driver/core/device_lock.h"
 #include "driver/device/module_table.h"
+#include "driver/ring/command_buffer.h"
 #include "tests/session/session.h"
 
 namespace {
@@ -93,6 +94,27 @@ TEST(Devices, OfTwoBoardsKeepApart) {
   EXPECT_EQ(DriverPdevs, nullptr);
   session.Unload();
   EXPECT_EQ(session.LeftBehind() + miniport.LeftBehind(), "");
+}
+
+// Each row of the module table may go while the board still has something to do.
+TEST(Devices, GoWhileTheBoardWorks) {
+  constexpr uint8_t kQuiet = 0x10;
+  Session session;
+  ASSERT_TRUE(session.Load() && session.EnableHead(0));
+  CPdev* pdev = session.Pdev();
+  {
+    CDevLockGuard lock(pdev);
+    for (; pdev->rowsDone; PdevModuleTable[--pdev->rowsDone].cleanup(pdev)) {
+      if (!pdev->commandRing) continue;
+      pdev->commandRing->Emit<kQuiet>(pdev->rowsDone);
+      pdev->commandRing->Kick();
+    }
+    session.board.Run();
+    EXPECT_GT(session.board.PacketRegister(kQuiet), 0u);
+    for (; pdev->rowsDone < kModuleRows; ++pdev->rowsDone) ASSERT_TRUE(PdevModuleTable[pdev->rowsDone].init(pdev));
+  }
+  session.Unload();
+  EXPECT_EQ(session.LeftBehind(), "");
 }
 
 // Whatever is refused, the entry that needed it says so, or does without.

@@ -2,6 +2,8 @@
 #include <atomic>
 #include <thread>
 
+#include "driver/core/device_lock.h"
+#include "driver/draw2d/dev_surface.h"
 #include "tests/session/artist.h"
 #include "tests/session/drive_out.h"
 #include "tests/session/session.h"
@@ -91,9 +93,17 @@ TEST(DrawingSessions, NobodyOvertakesTheBoard) {
     host::Bitmap source(display, 100, 60), target(display, 100, 60), black(display, 100, 60, host::Keeper::Engine);
     host::Brush brush(0x123456);
     ASSERT_TRUE(host::Canvas(source).Fill(kAll, brush));
-    const auto filled = host::Read(source);  // the board is done with it, but still holds it as a target
+    const auto filled = host::Read(source);
+    {
+      // From here on the board is done with the source, but still holds it as a target.
+      CDevLockGuard lock(session.Pdev());
+      GpuResourceWaitIdle(DevSurfaceOf(source.Object()));
+    }
     ASSERT_TRUE(host::Canvas(target).Copy(kAll, source, {0, 0}));
-    ASSERT_TRUE(host::Canvas(source).Copy(kAll, black, {0, 0}));
+    {
+      CDevLockGuard lock(session.Pdev());
+      ASSERT_TRUE(DevSurfaceCopyCpu(DevSurfaceOf(source.Object()), black.Object(), kAll, {0, 0}, TRUE));
+    }
     EXPECT_EQ(host::Difference(*host::Read(target), *filled), "");
   }
   host::Brush brush(0x654321);
