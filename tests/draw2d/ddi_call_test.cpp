@@ -115,6 +115,15 @@ TEST_F(DdiCallTest, TheBoardsWorkIsWaitedFor) {
   session.session.board.Run();
   EXPECT_EQ(Pixels(*drawn)[0], 0xFFFFFFu);
 
+  // What the engine has had in view for a while may have changed since.
+  const auto first = [&] {
+    return *static_cast<const uint32_t*>(DevSurfaceMapForEngine(&drawn->surface, FALSE)->pvScan0);
+  };
+  EXPECT_EQ(first(), 0xFFFFFFu);
+  fill(0x777777, 32);
+  EXPECT_EQ(first(), 0x777777u);
+  for (int i = 0; i < 2; ++i) DevSurfaceUnmapForEngine(&drawn->surface);
+
   // An idle board gets no word.
   pdev->commandRing->Kick();
   ASSERT_TRUE(Fill(*drawn, {0, 0, 4, 4}, 0));

@@ -135,7 +135,7 @@ TEST_F(WorkBuffers, ImagesGrowWithTheirRows) {
 
 // Brushes and colour tables are still on their way when the device gives up their memory, and others write there at once.
 TEST_F(WorkBuffers, LeaveTheirMemoryWhenTheBoardIsDoneWithIt) {
-  constexpr uint32_t kBytes = 128;  // of the first row, which each of them uses first
+  constexpr uint32_t kBytes = 32;  // at the start, where a row of the brush goes, and the first colours
   for (const uint32_t secondBytes : {0u, 64u << 20}) {
     ASSERT_NO_FATAL_FAILURE(Start(32, secondBytes));
     std::vector<ULONG> colours(256, 0x123456);
@@ -146,10 +146,9 @@ TEST_F(WorkBuffers, LeaveTheirMemoryWhenTheBoardIsDoneWithIt) {
     alignas(ColourBrush) uint8_t room[sizeof(ColourBrush)] = {};
     auto& brush = *reinterpret_cast<ColourBrush*>(room);
     Device2d* device = pdev->draw2d;
-    for (CEngineMemory* memory : {static_cast<CEngineMemory*>(device->patterns), static_cast<CEngineMemory*>(device->colours),
-                                  static_cast<CEngineMemory*>(images[0]->buffer)}) {
+    CEngineMemory* const ring = images[secondBytes != 0]->buffer;
+    for (CEngineMemory* memory : {ring, static_cast<CEngineMemory*>(device->patterns), static_cast<CEngineMemory*>(device->colours)}) {
       SCOPED_TRACE(testing::Message() << "second memory " << secondBytes << ", " << memory->request.size << " bytes");
-      const bool isRing = memory == images[0]->buffer;
       C2dOperation operation(pdev);
       ++table.iUniq;
       brush.serial = device->patterns->NextSerial();
@@ -173,7 +172,7 @@ TEST_F(WorkBuffers, LeaveTheirMemoryWhenTheBoardIsDoneWithIt) {
       look([](uint8_t* pixels) { std::fill_n(pixels, kBytes, 0x55); });
       session->board.Run();
       look([&](const uint8_t* pixels) { EXPECT_EQ(std::count(pixels, pixels + kBytes, 0x55), kBytes); });
-      if (isRing) {
+      if (memory == ring) {
         const SurfaceLayout& layout = device->colours->layout;
         EXPECT_EQ(session->board.ReadPixels({device->colours->EngineAddress(), layout.widthFormat, layout.heightDepth}, 0, 0, 1, 1)[0],
                   0x123456u);

@@ -213,6 +213,16 @@ TEST_F(Surfaces, OfOneRowHaveTheirPixelsAsABuffer) {
         Unlock(surface);
         EXPECT_EQ(std::memcmp(Lock(buffer, kLockRead), pixels.data(), test.width * 4), 0);
         Unlock(buffer);
+        {
+          // Also what the board has yet to draw.
+          CDevLockGuard lock(pdev);
+          SurfaceFillRequest fill;
+          fill.rectangle = {0, 0, static_cast<LONG>(test.width), 1};
+          fill.value = 0x123456;
+          ASSERT_TRUE(SurfaceFill(surface, &fill));
+        }
+        EXPECT_EQ(reinterpret_cast<uint32_t*>(Lock(buffer, kLockRead))[test.width - 1], 0x123456u);
+        Unlock(buffer);
         if (!mainFirst) Delete(buffer);
         EXPECT_EQ(surface->linkedPair.set != 0, mainFirst);
       }
