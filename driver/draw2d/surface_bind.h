@@ -30,7 +30,6 @@ void SurfaceUnbind(CSurfaceBindRing* ring, CDevSurface* surface);
 // Before each drawing. A surface that is bound already only has to look used: the mark that keeps its memory from being
 // given away may have been replaced by a fence since.
 inline void BindTarget(CDevSurface* surface) {
-  surface->flags &= ~kDevCpuCopy;
   surface->flags &= ~(kDevZero | kDevCpuCopy);
   if (surface->flags & kDevTarget) surface->block->lastUse = kUnfencedUse;
   else SurfaceBind(surface->bindRing, surface, FALSE);
