@@ -93,19 +93,39 @@ ULONG PartsOrder(const Copy& copy, const CDevSurface* target, const CDevSurface*
   return fromLeft ? CD_LEFTDOWN : CD_RIGHTDOWN;
 }
 
-__attribute__((noinline)) BOOL CopyClipped(const Copy& copy, CopyKernel* kernel, SURFOBJ* to, SURFOBJ* from) {
-  return ForClipRects(
-      copy.clip, *copy.rect,
-      [&](const RECTL& part) {
-        const POINTL start = {copy.start->x + part.left - copy.rect->left, copy.start->y + part.top - copy.rect->top};
-        return kernel(to, from, copy.translation, part, start, copy.state) != FALSE;
-      },
-      PartsOrder(copy, DevSurfaceOf(to), DevSurfaceOf(from)));
+// The CPU's copy of a small surface gets the same, and stays true.
+void DevSurfaceEngineBlt(const Copy& copy, CDevSurface* target, SURFOBJ* from) {
+  RECTL rect = *copy.rect;
+  POINTL start = *copy.start;
+  target->flags |= kDevCpuCopy;
+  SURFOBJ* mapped = DevSurfaceMapForEngine(target, TRUE);
+  const BOOL isDrawn =
+      mapped && (copy.state.rop4 == kSourceCopy
+                     ? EngCopyBits(mapped, from, copy.clip, copy.translation, &rect, &start)
+                     : EngBitBlt(mapped, from, nullptr, copy.clip, copy.translation, &rect, &start, nullptr, nullptr, nullptr,
+                                 copy.state.rop4));
+  if (mapped) DevSurfaceUnmapForEngine(target);
+  if (!isDrawn) target->flags &= ~kDevCpuCopy;
+}
+
+// Through a clip, or from a bitmap.
+__attribute__((noinline)) BOOL CopyParts(const Copy& copy, CopyKernel* kernel, SURFOBJ* to, SURFOBJ* from) {
+  CDevSurface *target = DevSurfaceOf(*to), *source = DevSurfaceOf(*from);
+  const bool hasCopy = target && !source && target->flags & kDevCpuCopy && !copy.state.isTransparent;
+  const auto draw = [&](const RECTL& part) {
+    const POINTL start = {copy.start->x + part.left - copy.rect->left, copy.start->y + part.top - copy.rect->top};
+    return kernel(to, from, copy.translation, part, start, copy.state) != FALSE;
+  };
+  const bool isWhole = !copy.clip || copy.clip->iDComplexity != DC_COMPLEX;
+  if (isWhole ? !draw(*copy.rect) : !ForClipRects(copy.clip, *copy.rect, draw, PartsOrder(copy, target, source)))
+    return FALSE;
+  if (hasCopy) DevSurfaceEngineBlt(copy, target, from);
+  return TRUE;
 }
 
 [[gnu::always_inline]] inline Outcome CopyByEngine(const Copy& copy, CPdev* pdev) {
   SURFOBJ *to = copy.to, *from = copy.from;
-  CDevSurface *target = DevSurfaceOf(to), *source = DevSurfaceOf(from);
+  CDevSurface *target = DevSurfaceOf(*to), *source = DevSurfaceOf(*from);
   if (pdev->accelerationLevel >= kNoAcceleration) [[unlikely]] return Outcome::NotTaken;
 
   C2dOperation operation(pdev);
@@ -134,8 +154,8 @@ __attribute__((noinline)) BOOL CopyClipped(const Copy& copy, CopyKernel* kernel,
     if (target) DrawContextBindSurface(pdev, target, copy.rect, copy.clip, FALSE);
   }
   const bool isWhole = !copy.clip || copy.clip->iDComplexity != DC_COMPLEX;
-  const BOOL isDone = isWhole ? kernel(to, from, copy.translation, *copy.rect, *copy.start, copy.state)
-                              : CopyClipped(copy, kernel, to, from);
+  const BOOL isDone = source && isWhole ? kernel(to, from, copy.translation, *copy.rect, *copy.start, copy.state)
+                                        : CopyParts(copy, kernel, to, from);
   // The caller's rectangle is still there when the operation ends.
   operation.Drew(target, copy.rect);
   return isDone ? Outcome::Done : Outcome::Incomplete;
@@ -177,7 +197,7 @@ __attribute__((noinline, cold)) Outcome CopyMeasured(const Copy& copy, CPdev* pd
 
 [[gnu::always_inline]] inline BOOL CopyBits(SURFOBJ* psoDst, SURFOBJ* psoSrc, CLIPOBJ* pco, XLATEOBJ* pxlo, RECTL* prclDst,
                                             POINTL* pptlSrc, const CopyState& state) {
-  const CDevSurface *target = DevSurfaceOf(psoDst), *source = DevSurfaceOf(psoSrc);
+  const CDevSurface *target = DevSurfaceOf(*psoDst), *source = DevSurfaceOf(*psoSrc);
   const bool isCopy = state.rop4 == kSourceCopy;
   if (target || source) {
     Copy copy = {psoDst, psoSrc, pco, pxlo, prclDst, pptlSrc, state};

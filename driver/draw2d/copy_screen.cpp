@@ -149,7 +149,7 @@ void TurnInside(Blt* blt) {
 }  // namespace
 
 BOOL ScreenBlt(SURFOBJ* psoDst, SURFOBJ* psoSrc, XLATEOBJ*, const RECTL& to, POINTL from, const CopyState& state) {
-  CDevSurface *target = DevSurfaceOf(psoDst), *source = DevSurfaceOf(psoSrc);
+  CDevSurface *target = DevSurfaceOf(*psoDst), *source = DevSurfaceOf(*psoSrc);
   CPdev* pdev = source->pdev;
   CPrimaryDmaBuffer* ring = pdev->commandRing;
   Blt blt = {0, {to.left, to.top}, from, to.right - to.left, to.bottom - to.top};

@@ -174,6 +174,56 @@ BOOL UploadRows(CDevSurface* target, const SURFOBJ* source, LONG sourceBits, con
                       });
 }
 
+// ---- Borders ----------------------------------------------------------------------------------------------------------
+
+// How many indexes from `at` on are the same as in `four`; at most `count`. Backwards: those before `at`.
+LONG RunForward(const uint8_t* at, LONG count, uint32_t four) {
+  LONG run = 0;
+  while (run + 4 <= count && *reinterpret_cast<const uint32_t*>(at + run) == four) run += 4;
+  while (run < count && at[run] == (four & 0xFF)) ++run;
+  return run;
+}
+LONG RunBackward(const uint8_t* at, LONG count, uint32_t four) {
+  LONG run = 0;
+  while (run < count && at[-1 - run] == (four & 0xFF)) ++run;
+  return run;
+}
+
+// Icons and letters stand on a plain ground, which needs no way through the ring. FALSE: this bitmap has none. `inner` gets
+// what is left of it, which may be nothing.
+BOOL UniformBorderFill(CDevSurface* target, const SURFOBJ* source, const RECTL& to, POINTL from, const uint32_t* colours,
+                       const CopyState& state, RECTL* inner) {
+  const LONG width = to.right - to.left, height = to.bottom - to.top, pitch = source->lDelta;
+  const uint8_t* first = PixelAt(source, from, 8);
+  const uint32_t four = *first * 0x01010101u;
+  const bool isAligned = ((reinterpret_cast<uintptr_t>(first) | static_cast<uint32_t>(pitch)) & 3) == 0;
+  if (!isAligned || width < 4 || RunForward(first, 4, four) < 4) return FALSE;
+  const auto isPlain = [&](LONG row) { return RunForward(first + row * pitch, width, four) == width; };
+  LONG top = 0, bottom = height, left = width, right = width;
+  while (top < height && isPlain(top)) ++top;
+  while (bottom > top && isPlain(bottom - 1)) --bottom;
+  for (LONG row = top; row < bottom && (left | right); ++row) {
+    left = RunForward(first + row * pitch, left, four);
+    right = RunBackward(first + row * pitch + width, right, four);
+  }
+  constexpr LONG kWorthwhile = 4;  // columns
+  if (left < kWorthwhile) left = 0;
+  if (right < kWorthwhile) right = 0;
+  if (top == 0 && bottom == height && !left && !right) return FALSE;
+  *inner = top == bottom ? RECTL{to.left, to.bottom, to.left, to.bottom}
+                         : RECTL{to.left + left, to.top + top, to.right - right, to.top + bottom};
+
+  CPdev* pdev = target->pdev;
+  BindTarget(target);
+  if (state.rop4 != kSourceCopy) Synchronise(pdev->commandRing);
+  const uint32_t colour = WidenPixel(target->format, colours[*first]);
+  for (const RECTL& band : {RECTL{to.left, to.top, to.right, inner->top}, {to.left, inner->top, inner->left, inner->bottom},
+                            {inner->right, inner->top, to.right, inner->bottom}, {to.left, inner->bottom, to.right, to.bottom}})
+    if (band.left < band.right && band.top < band.bottom)
+      EmitRectangle(pdev, Mix(state) | target->targetSlot, colour, band);
+  return TRUE;
+}
+
 }  // namespace
 
 // ---- Kernels ----------------------------------------------------------------------------------------------------------
@@ -208,7 +258,15 @@ BOOL UploadTranslate(SURFOBJ* psoDst, SURFOBJ* psoSrc, XLATEOBJ* pxlo, const REC
   const CColours colours(target, pxlo, state.isTransparent);
   if (psoSrc->iBitmapFormat == BMF_4BPP)
     return UploadRows(target, psoSrc, 4, to, from, state, kNibbles[size], colours.Table());
-  return UploadRows(target, psoSrc, 8, to, from, state, kBytes[size], colours.Table());
+  RECTL inner = to;
+  if (!state.isTransparent && UniformBorderFill(target, psoSrc, to, from, colours.Table(), state, &inner)) {
+    if (inner.left == inner.right) {
+      target->pdev->commandRing->MarkedKick();
+      return TRUE;
+    }
+    from = {from.x + inner.left - to.left, from.y + inner.top - to.top};
+  }
+  return UploadRows(target, psoSrc, 8, inner, from, state, kBytes[size], colours.Table());
 }
 
 BOOL CopyBitsScanline8(SURFOBJ* psoDst, SURFOBJ* psoSrc, XLATEOBJ* pxlo, const RECTL& to, POINTL from, const CopyState&) {

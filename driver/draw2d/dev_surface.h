@@ -58,7 +58,8 @@ class CDevSurface : public CGpuSurfaceResource {
 };
 
 // The DHSURF of a SURFOBJ. Null for the graphics engine's own bitmaps.
-inline CDevSurface* DevSurfaceOf(const SURFOBJ* pso) { return pso ? reinterpret_cast<CDevSurface*>(pso->dhsurf) : nullptr; }
+inline CDevSurface* DevSurfaceOf(const SURFOBJ& object) { return reinterpret_cast<CDevSurface*>(object.dhsurf); }
+inline CDevSurface* DevSurfaceOf(const SURFOBJ* pso) { return pso ? DevSurfaceOf(*pso) : nullptr; }
 inline DHSURF HandleOf(CDevSurface* surface) { return reinterpret_cast<DHSURF>(surface); }
 
 // What its layout comes to: the fields that drawing reads.

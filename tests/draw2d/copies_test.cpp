@@ -98,7 +98,11 @@ class Copies::AnyBitmap {
       object.pvScan0 = bitmap_->Bytes() + (height - 1) * object.lDelta;
       object.lDelta = -object.lDelta;
     }
-    for (ULONG k = 0; k < object.cjBits; ++k) bitmap_->Bytes()[k] = test.random();
+    // Some have a plain border, or are all border.
+    const ULONG end = test.Below(3) ? object.cjBits : test.random() % (object.cjBits + 1);
+    const LONG rowBytes = std::abs(object.lDelta), border = test.Below(3) ? 0 : test.Below(rowBytes + 1);
+    for (ULONG k = end < object.cjBits ? end / 2 : 0; k < end; ++k)
+      if (LONG(k) % rowBytes >= border / 2 && LONG(k) % rowBytes < rowBytes - border / 2) bitmap_->Bytes()[k] = test.random();
   }
   const host::Bitmap* Bitmap() const { return bitmap_.get(); }
   SURFOBJ& operator*() const { return *bitmap_; }

@@ -17,6 +17,11 @@ host::BoardProfile Small(host::BoardProfile profile) {
   return profile;
 }
 
+host::BoardProfile Deep(host::BoardProfile profile) {
+  profile.miniport.deepColour = true;
+  return profile;
+}
+
 }  // namespace
 
 TEST(DrawingSessions, ComeOutAsTheGraphicsEngineDrawsThem) {
@@ -27,7 +32,9 @@ TEST(DrawingSessions, ComeOutAsTheGraphicsEngineDrawsThem) {
                            {"revision 4", host::PlainProfile(1, 0x0401), 32},
                            {"revision 4", host::PlainProfile(1, 0x0401), 8},
                            {"no window for the CPU", host::PlainProfile(), 32, 1},
-                           {"small local rings", host::LocalRingsProfile(), 16}}) {
+                           {"small local rings", host::LocalRingsProfile(), 16},
+                           {"pages behind the engine's table", host::EnginePagesProfile(), 32},
+                           {"ten bits a channel", Deep(host::PlainProfile()), 32}}) {
     SCOPED_TRACE(testing::Message() << test.name << ", " << test.bits << " bits");
     Session session(Small(test.profile));
     session.miniport.SetOption("DisplayDriver.SyncDrawingRateAuto", 0);  // no call waits for its own end
