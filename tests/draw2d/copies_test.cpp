@@ -258,6 +258,32 @@ TEST_F(Copies, BringBitmaps) {
   }
 }
 
+// The CPU has a copy of new small bitmaps. The engine reads the other one.
+TEST_F(Copies, BringBitmapsToNewOnes) {
+  for (const uint32_t bits : {8u, 32u}) {
+    SCOPED_TRACE(bits);
+    ASSERT_NO_FATAL_FAILURE(Start(1, bits));
+    for (int i = 0; i < 80; ++i) {
+      bitmap.emplace(*session->heads[0], 30, 30);
+      for (int k = 0; k < 2; ++k) {
+        const AnyBitmap image(*this, bits, 50);
+        const std::vector<RECTL> clip = AnyClip();
+        const RECTL to = {Below(20), Below(20), 30, 30};
+        const ROP4 rop4 = Below(2) ? 0xCCCC : 0x6666;
+        Draw([&](host::Canvas&, SURFOBJ&, SURFOBJ& small) {
+          host::Canvas on(small);
+          on.SetClip(clip);
+          return on.Blt(to, image.operator->(), {0, 0}, nullptr, rop4);
+        });
+      }
+      ASSERT_EQ(host::Difference(*host::Read(bitmap->own), bitmap->plain), "") << i;
+      const RECTL to = AnyRect(30, 30);
+      Draw([&](host::Canvas& canvas, SURFOBJ&, SURFOBJ& small) { return canvas.Copy(to, small, {0, 0}); });
+    }
+    ExpectEqual();
+  }
+}
+
 // Whatever the colours of the others are, only pixels of one value are left out.
 TEST_F(Copies, BringBitmapsWithoutOneOfTheirPixels) {
   for (const uint32_t chipWord : kChips) {
