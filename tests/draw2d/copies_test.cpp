@@ -35,7 +35,10 @@ class Copies : public testing::Test {
     if (memory != Memory::Two) profile.board.secondBytes = 0;
     if (memory == Memory::FewPages) profile.miniport.capabilities = chipWord == 0x0401 ? 0 : kCapBusPages | kCapManyChunks;
     profile.miniport.fenceSerial = 0u - 8 * 500;
+    const bool isVariant = ChipVariants(chipWord) == 9;  // takes other ways to the same end
+    if (isVariant) profile.miniport.capabilities |= kCapLocalRings;
     session.emplace(profile);
+    session->miniport.SetOption("System.ForceNonLocalTempBit", isVariant);
     session->miniport.SetOption("DisplayDriver.SyncDrawingRateAuto", measures);
     ASSERT_TRUE(session->Load() && session->EnableHead(0, host::Mode(kWidth, kHeight, bits)));
     ASSERT_TRUE(session->heads[0]->EnableSurface());
@@ -365,6 +368,32 @@ TEST_F(Copies, CombineThreeImages) {
       ExpectEqual();
     }
   }
+}
+
+// When memory for a step is refused, the graphics engine draws in its place.
+TEST_F(Copies, ComeOutWithoutMemoryForTheirSteps) {
+  ASSERT_NO_FATAL_FAILURE(Start(1, 8));
+  host::Brush hatch(host::Hatch::Cross, 0x123456, 0xFEDCBA);
+  const HPALETTE_& palette = host::PaletteOf(*session->heads[0]->Surface());
+  const host::Translation translation(host::UsualPalette(BMF_8BPP), palette);
+  const auto draw = [&](int step) {
+    Draw([&](host::Canvas& canvas, SURFOBJ& desktop, SURFOBJ& source) {
+      const bool isPlain = &desktop == plain->Object();
+      RECTL to = {10 * step, 5, 10 * step + 70, 45};
+      POINTL from = {3, 4};
+      XLATEOBJ colours = translation;
+      if (!isPlain) host::RefuseAllocation(step);
+      const BOOL isDone = (isPlain ? EngCopyBits : DrvCopyBits)(&desktop, &source, nullptr, &colours, &to, &from);
+      if (!isPlain) host::RefuseAllocation(step);
+      const bool isCombined = canvas.Blt({5, 5 * step, 90, 50}, &source, {1, 2}, &hatch, 0xB8B8);
+      host::RefuseAllocation(0);
+      return isDone && isCombined;
+    });
+  };
+  draw(0);
+  Draw([&](host::Canvas& canvas, SURFOBJ&, SURFOBJ& source) { return canvas.Stretch({0, 0, 9, 9}, source, {0, 0, 5, 5}); });
+  for (int step = 1; step <= 6; ++step) draw(step);
+  ExpectEqual();
 }
 
 // The same way back. Translated copies between surfaces go both ways.
