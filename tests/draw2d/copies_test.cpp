@@ -35,6 +35,7 @@ class Copies : public testing::Test {
     if (memory != Memory::Two) profile.board.secondBytes = 0;
     if (memory == Memory::FewPages) profile.miniport.capabilities = chipWord == 0x0401 ? 0 : kCapBusPages | kCapManyChunks;
     profile.miniport.fenceSerial = 0u - 8 * 500;
+    profile.miniport.parameters = parameters;
     const bool isVariant = ChipVariants(chipWord) == 9;  // takes other ways to the same end
     if (isVariant) profile.miniport.capabilities |= kCapLocalRings;
     session.emplace(profile);
@@ -78,6 +79,7 @@ class Copies : public testing::Test {
   uint32_t FallbackCalls() { return host::Calls(host::Service::BitBlt) + host::Calls(host::Service::CopyBits); }
 
   std::mt19937 random{1};
+  std::map<uint32_t, uint32_t> parameters;  // of the board
   std::optional<Session> session;
   std::optional<host::Bitmap> plain;
   std::optional<Pair> bitmap;
@@ -258,6 +260,24 @@ TEST_F(Copies, BringBitmaps) {
         ExpectEqual();
       }
     }
+  }
+}
+
+TEST_F(Copies, BringBitmapsToPalettesOfGreys) {
+  for (const uint32_t greys : {1u, 2u}) {
+    SCOPED_TRACE(greys);
+    parameters = {{177, greys}, {178, 1}, {0x85, 1}};
+    ASSERT_NO_FATAL_FAILURE(Start(1, 8));
+    for (int i = 0; i < 100; ++i) {
+      const AnyBitmap image(*this, 32, 90);
+      const POINTL from = {Below(image->sizlBitmap.cx), 0};
+      const RECTL to = AnyRect(70, 50);
+      const uint32_t calls = FallbackCalls();
+      Draw([&](host::Canvas& canvas, SURFOBJ&, SURFOBJ&) { return canvas.Copy(to, *image, from); });
+      EXPECT_TRUE(FallbackCalls() == calls || image->iBitmapFormat == BMF_16BPP) << image->iBitmapFormat;
+      image.Spoil();
+    }
+    ExpectEqual();
   }
 }
 
