@@ -8,10 +8,12 @@ class CAppProfileStore;
 struct AppProfileAccessor;
 class CBufferRegistry;
 class CCaptureTrace;
+class CCrtcUnit;
 class CDeviceFeatureSet;
 class CDisplayConfigManager;
 class CEngineStateOwner;
 class CFenceRequestOwner;
+class CFlipController;
 class CFormatRegistry;
 class CGlyphCache;
 class CIndirectCmdBuffer;
@@ -77,6 +79,8 @@ struct AdapterFields {
 
   CHeadTable* headTable;
   CDisplayConfigManager* displayConfigs;
+  CCrtcUnit* displayUnits[4];           // of each display pipe
+  CFlipController* flipControllers[5];  // of each head, and the one for outputs that no head owns
   uint32_t pointerShapes[2];  // what the pointers of heads 0 and 1 have loaded; 0: the next shape is loaded anew
 
   uint32_t arenaUsed;

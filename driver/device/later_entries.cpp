@@ -31,6 +31,7 @@ void SwCursorExcludePath(CPdev*, const CDevSurface*, const RECTFX*) {}
 void SwCursorExcludeSrcDst(CPdev*, const CDevSurface*, const CDevSurface*, const RECTL*, const RECTL*) {}
 void SwCursorExcludeCopy(CPdev*, const CDevSurface*, const CDevSurface*, const RECTL*, const POINTL*) {}
 void SwCursorRestore(CPdev*) {}
+void MirrorLinkPresenter(CPdev*, BOOL) {}
 void ScalerSetPalette(ScalerObject*, const VIDEO_CLUTDATA*) {}
 void DrawContextBindSurface(CPdev*, CDevSurface*, const RECTL*, CLIPOBJ*, BOOL) {}
 void DrawContextFill(CPdev*, CDevSurface*, const RECTL&, CLIPOBJ*, uint32_t, uint32_t) {}

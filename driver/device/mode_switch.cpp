@@ -10,7 +10,7 @@
 #include "driver/core/entries.h"
 #include "driver/device/later_steps.h"
 #include "driver/display/config_manager.h"
-#include "driver/display/flip_hooks.h"
+#include "driver/display/flip_controller.h"
 #include "driver/display/head_luts.h"
 #include "driver/display/mode_list.h"
 #include "driver/display/mode_set.h"
@@ -45,8 +45,8 @@ BOOL Disable(CPdev* pdev) {
   ClientReleaseHeadResources(pdev);
   Switch2dState(pdev->adapter->engine2dState, pdev);
   EngineDrainWait(adapter);
-  FlipControllerReset(pdev, FALSE);
-  FlipControllerReset(pdev, TRUE);
+  FlipControllerReset(HeadFlips(pdev), nullptr, kFlipDesktop);
+  FlipControllerReset(SharedFlips(pdev), nullptr, kFlipDesktop);
   SetInterrupts(pdev, FALSE);
   BlankCounterOff(pdev);
   CmdProgramStoreModeChange(pdev->programs.store, FALSE);

@@ -8,6 +8,7 @@
 #include "driver/core/settings.h"
 #include "driver/core/shared_blocks.h"
 #include "driver/display/config_manager.h"
+#include "driver/display/flip_controller.h"
 #include "driver/display/head_table.h"
 #include "driver/display/palette.h"
 #include "driver/draw2d/device2d.h"
@@ -71,7 +72,7 @@ constinit const ModuleRow PdevModuleTable[kModuleRows] = {
     /* 35 */ {ProgramLibModuleInit, ProgramLibModuleUninit, ""},
     /* 36 */ {DisplayHeadsModuleInit, DisplayHeadsModuleCleanup, ""},
     /* 37 */ {NoInit, NoCleanup, ""},  // Direct3D device table
-    /* 38 */ {NoInit, NoCleanup, ""},  // display and flip controllers
+    /* 38 */ {FlipControllersCreate, FlipControllersDelete, ""},
     /* 39 */ {SurfaceSaveModuleInit, SurfaceSaveModuleCleanup, ""},
     /* 40 */ {NoInit, NoCleanup, ""},  // window registry
     /* 41 */ {NoInit, NoCleanup, ""},  // overlay handler

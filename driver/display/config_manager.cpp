@@ -7,7 +7,8 @@
 #include "driver/core/requests.h"
 #include "driver/display/config_types.h"
 #include "driver/display/display_change.h"
-#include "driver/display/flip_hooks.h"
+#include "driver/display/display_users.h"
+#include "driver/display/flip_controller.h"
 #include "driver/display/head_table.h"
 #include "driver/display/head_views.h"
 #include "driver/display/mode_match.h"
@@ -51,14 +52,19 @@ void TakeMode(CDisplayHead* head, const CDisplayConfig* config, const ModeRecord
   head->modeRect = {0, 0, static_cast<LONG>(mode.width), static_cast<LONG>(mode.height)};
 }
 
+// The shared flips are those of the second output while the default modes are shown there.
 void EnterDefaultModes(CDisplayConfigManager* manager, const CDisplayConfig* config) {
   CPdev* first = FindPdevByHead(manager->heads[0]->adapter, 0);
-  if (first && config && config->type == kConfigDefaultModes) DefaultModesFlipEnter(first, manager->busy);
+  if (!first || !config || config->type != kConfigDefaultModes) return;
+  FlipQueueSetMask(&SharedFlips(first)->queue, kFlipSecondOutput);
+  if (!manager->busy) MirrorLinkPresenter(first, TRUE);
 }
 
 void LeaveDefaultModes(CDisplayConfigManager* manager, const CDisplayConfig* config) {
   CPdev* first = FindPdevByHead(manager->heads[0]->adapter, 0);
-  if (first && config && config->type == kConfigDefaultModes) DefaultModesFlipLeave(first, manager->busy);
+  if (!first || !config || config->type != kConfigDefaultModes) return;
+  if (!manager->busy) MirrorLinkPresenter(first, FALSE);
+  FlipQueueSetMask(&SharedFlips(first)->queue, kFlipDesktop);
 }
 
 // ---- The scaler of a head ---------------------------------------------------------------------------------------------
@@ -142,7 +148,7 @@ BOOL Program(CDisplayConfigManager* manager, CDisplayHead* head, CDisplayConfig*
     PassOutputWord(pdev, head, config);
     *actions |= ActionOfHead(kActionOutputProperties, index);
   }
-  FlipControllerReset(pdev, TRUE);
+  FlipControllerReset(SharedFlips(pdev), nullptr, kFlipDesktop);
   if (mode.bitsPerPixel != 8) ReloadGamma(pdev, mode.outputMask);
   if (IsDesktopModeKind(mode.kind)) TakeMode(head, config, mode);
   *actions |= ActionOfHead(kActionHeadViews, index);

@@ -19,6 +19,7 @@ struct ScalerParameters {
 inline CBackEndScaler* ScalerAlloc(MiniportShared*) { return nullptr; }
 inline void ScalerFree(MiniportShared*, CBackEndScaler*) {}
 inline BOOL ScalerSetEnabled(BOOL, CPdev*, CBackEndScaler*) { return FALSE; }
+inline int32_t ScalerOutputPipe(const ScalerObject*) { return -1; }  // of the board's active one
 inline BOOL ScalerSetParams(CBackEndScaler*, const ScalerParameters&) { return FALSE; }
 inline void ScalerSetZoom(CBackEndScaler*, uint32_t, uint32_t) {}
 inline void ScalerSetSource(CBackEndScaler*, const RECTL&) {}

@@ -1,0 +1,107 @@
+// The controllers of the display pipes, as flips program them: a control word, the start addresses of four buffers, and
+// the layout of the picture.
+#pragma once
+
+#include "driver/core/pdev.h"
+#include "platform/board.h"
+
+struct PipeBuffers { uint32_t shown, requested; };
+
+class CCrtc : public DevObject {
+ public:
+  explicit CCrtc(CAdapter* adapter) : adapter(adapter) {}
+  virtual ~CCrtc() = default;
+  CCrtc(const CCrtc&) = delete;
+  CCrtc& operator=(const CCrtc&) = delete;
+
+  // Fields are set in a word that the caller has read and writes back.
+  virtual uint32_t ReadControl() const = 0;
+  virtual void WriteControl(uint32_t control) = 0;
+  virtual void SetBufferField(uint32_t* control, uint32_t buffer) const = 0;
+  virtual void SetImmediateField(uint32_t* control, BOOL immediate) const = 0;
+  virtual void SetPairedField(uint32_t* control, BOOL paired) const = 0;
+
+  virtual BOOL IsEnabled() const = 0;
+  // They differ until the requested buffer is on the screen.
+  virtual PipeBuffers GetBufferState() const = 0;
+  // A bit for each buffer that a pipe shows or is about to show.
+  virtual uint32_t RequestedBuffers() const = 0;
+  virtual void WriteStartAddress(uint32_t buffer, uint32_t address) = 0;
+  virtual uint32_t ReadStartAddress0() const = 0;
+  virtual uint32_t ReadSurfaceReg() const = 0;
+  virtual void WriteSurfaceReg(uint32_t value) = 0;
+  // Gives up when no blank comes.
+  virtual void WaitVblank() const = 0;
+
+  // Another layout of the picture, while none is shown.
+  void SetSurfaceRegSafe(uint32_t value);
+
+  CAdapter* adapter;
+};
+
+// One pipe.
+class CCrtcUnit : public CCrtc {
+ public:
+  CCrtcUnit(CAdapter* adapter, uint32_t pipe) : CCrtc(adapter), pipe(pipe) {}
+
+  uint32_t ReadControl() const override;
+  void WriteControl(uint32_t control) override;
+  void SetBufferField(uint32_t* control, uint32_t buffer) const override;
+  void SetImmediateField(uint32_t* control, BOOL immediate) const override;
+  void SetPairedField(uint32_t*, BOOL) const override {}
+  BOOL IsEnabled() const override;
+  PipeBuffers GetBufferState() const override;
+  uint32_t RequestedBuffers() const override { return 1u << GetBufferState().requested; }
+  void WriteStartAddress(uint32_t buffer, uint32_t address) override;
+  uint32_t ReadStartAddress0() const override;
+  uint32_t ReadSurfaceReg() const override;
+  void WriteSurfaceReg(uint32_t value) override;
+
+  uint32_t pipe;
+  uint32_t baseOffset = 0;  // of the pipe's part of the picture
+};
+// Pipes 0 and 1.
+class CCrtcA final : public CCrtcUnit {
+ public:
+  CCrtcA(CAdapter* adapter, uint32_t unit) : CCrtcUnit(adapter, unit) {}
+  void WaitVblank() const override;
+};
+// Pipes 2 and 3.
+class CCrtcB final : public CCrtcUnit {
+ public:
+  CCrtcB(CAdapter* adapter, uint32_t unit) : CCrtcUnit(adapter, 2 + unit) {}
+  void SetPairedField(uint32_t* control, BOOL paired) const override;
+  void WaitVblank() const override;
+};
+
+// Several pipes that show one picture, or none. It passes everything on to the board's objects, which it doesn't own.
+// Its control words are those of pipes 0 and 1.
+class CCrtcGroup final : public CCrtc {
+ public:
+  CCrtcGroup(CAdapter* adapter, uint32_t pipes) : CCrtc(adapter), pipes(pipes) {}
+
+  uint32_t ReadControl() const override;
+  void WriteControl(uint32_t control) override;
+  void SetBufferField(uint32_t* control, uint32_t buffer) const override;
+  void SetImmediateField(uint32_t* control, BOOL immediate) const override;
+  void SetPairedField(uint32_t*, BOOL) const override {}
+  BOOL IsEnabled() const override;
+  PipeBuffers GetBufferState() const override;
+  uint32_t RequestedBuffers() const override;
+  void WriteStartAddress(uint32_t buffer, uint32_t address) override;
+  uint32_t ReadStartAddress0() const override;
+  uint32_t ReadSurfaceReg() const override;
+  void WriteSurfaceReg(uint32_t value) override;
+  void WaitVblank() const override;
+  // The pipes show neighbouring parts of the picture, as they have been set up. The first one shows its start.
+  void ResetBase();
+
+  uint32_t pipes;  // a bit for each
+
+ private:
+  CCrtcUnit* First() const;
+};
+
+// Of the board, in CAdapter::displayUnits.
+BOOL DisplayUnitsCreate(CAdapter* adapter);
+void DisplayUnitsDelete(CAdapter* adapter);

@@ -1,0 +1,77 @@
+// Shows surfaces in place of the desktop, one after the other. Each head has a controller, and one more serves outputs
+// that repeat something else. Everything here runs under the device lock.
+#pragma once
+
+#include "driver/display/flip_queue.h"
+
+class CSurface;
+
+// What is to be shown, and how.
+struct ScreenFlip {
+  enum Flags : uint32_t { HasParity = 1u << 0, Immediate = 1u << 1, HasInterval = 1u << 2 };
+
+  CSurface* surface;  // null: `address` counts
+  uint32_t address = kAnyAddress;
+  uint32_t mask = kFlipDesktop;
+  uint32_t flags = 0;
+  uint32_t parity = 0;
+  uint32_t interval = 0;  // vertical blanks after the last flip, at least
+};
+
+enum class FlipMode : uint32_t { AtBlank = 1, AtOnce = 2, AsAsked = 3 };
+
+class CFlipController : public DevObject {
+ public:
+  CFlipController(CAdapter* adapter, FlipQueueState* state, FlipMode mode)
+      : adapter(adapter), queue(state, adapter), mode(mode) {}
+  virtual ~CFlipController();
+  CFlipController(const CFlipController&) = delete;
+  CFlipController& operator=(const CFlipController&) = delete;
+
+  virtual void Reset(CSurface* surface, uint32_t mask) = 0;
+  virtual uint32_t FlipRequestTarget() const = 0;                          // the miniport's number of the queue
+  virtual uint32_t FlipSurfaceAddress(const CSurface* surface) const = 0;  // kAnyAddress: it can't be shown
+  virtual BOOL FlipSubmitDeferred(BOOL immediate, uint32_t mask) = 0;
+  // The miniport counts blanks for flips that wait for some. FALSE: nobody does.
+  virtual BOOL FlipInterruptSwitch(BOOL on) = 0;
+
+  CAdapter* adapter;
+  CFlipQueue queue;
+  FlipMode mode;
+  BOOL hasInterrupt = FALSE;
+  uint32_t defaultParity = 0;
+};
+
+class CHeadFlipController final : public CFlipController {
+ public:
+  CHeadFlipController(CAdapter* adapter, uint32_t head, uint32_t queueIndex, BOOL* ok);
+  ~CHeadFlipController() override;
+
+  void Reset(CSurface* surface, uint32_t mask) override;
+  uint32_t FlipRequestTarget() const override { return queueIndex; }
+  uint32_t FlipSurfaceAddress(const CSurface* surface) const override;
+  BOOL FlipSubmitDeferred(BOOL immediate, uint32_t mask) override;
+  BOOL FlipInterruptSwitch(BOOL on) override;
+
+  uint32_t head;
+  uint32_t queueIndex;
+  uint32_t pipes = 0;  // a bit for each that it drives
+  BOOL pipesKnown = FALSE;  // to the miniport
+};
+
+// FALSE: the queue is full, or there is nothing to show. Ask first whether the last flip is pending.
+BOOL FlipControllerRequest(CFlipController* controller, const ScreenFlip& flip);
+// TRUE until the last flip is on the screen. With a surface: only if it is shown before or after that flip.
+BOOL FlipControllerIsPending(const CFlipController* controller, const CSurface* surface, uint32_t mask);
+inline void FlipControllerWaitVblank(const CFlipController* controller) { controller->queue.crtc->WaitVblank(); }
+// Lets what is queued be shown and starts anew, for surfaces like this one if there is one.
+inline void FlipControllerReset(CFlipController* controller, CSurface* surface, uint32_t mask) {
+  controller->Reset(surface, mask);
+}
+BOOL FlipControllerSetUnits(CHeadFlipController* controller, uint32_t pipes);
+
+inline CFlipController* HeadFlips(const CPdev* pdev) { return pdev->adapter->flipControllers[pdev->headIndex]; }
+inline CFlipController* SharedFlips(const CPdev* pdev) { return pdev->adapter->flipControllers[kFlipQueueShared]; }
+
+BOOL FlipControllersCreate(CPdev* pdev);
+void FlipControllersDelete(CPdev* pdev);

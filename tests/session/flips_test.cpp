@@ -1,0 +1,234 @@
+// Surfaces take turns on the screen while the board draws them.
+#include <random>
+
+#include "driver/core/device_lock.h"
+#include "driver/core/formats.h"
+#include "driver/display/config_manager.h"
+#include "driver/display/flip_controller.h"
+#include "driver/surface/surface.h"
+#include "driver/surface/transfer.h"
+#include "tests/session/session.h"
+
+namespace {
+
+constexpr uint32_t kWidth = 96, kHeight = 32;
+
+class Flips : public testing::Test {
+ public:
+  void Start(uint32_t outputs = 1, uint32_t debugFlags = 0) {
+    host::BoardProfile profile = host::PlainProfile();
+    profile.miniport.outputs = outputs;
+    profile.miniport.modes = {{kWidth, kHeight, 60}};
+    session = std::make_unique<Session>(profile);
+    session->miniport.SetOption("System.BmDebugFlags", debugFlags);
+    session->board.OnFrame([this](uint32_t pipe) { Look(pipe); });
+    ASSERT_TRUE(session->Load());
+    Enable(kWidth);
+  }
+  void Enable(uint32_t width) {
+    ASSERT_TRUE(session->EnableHead(0, host::Mode(width, kHeight, 32)) && session->heads[0]->EnableSurface());
+    pdev = session->Pdev();
+    const CDevLockGuard lock(pdev);
+    CSurfaceRequest request;
+    request.format = FindFormatById(pdev->adapter->formats, Format::X8R8G8B8);
+    request.column = kColumnFlip;
+    request.flags = kSurfaceLocal;
+    request.width = width;
+    request.height = kHeight;
+    for (auto& surface : surfaces) {
+      surface.reset(SurfaceCreate(pdev, &request));
+      ASSERT_NE(surface, nullptr);
+    }
+  }
+  void TearDown() override { Stop(); }
+  void Stop() {
+    if (!session) return;
+    FreeSurfaces();
+    session->board.OnFrame({});
+    session->Unload();
+    EXPECT_EQ(session->LeftBehind(), "");
+    session.reset();
+  }
+
+  void FreeSurfaces() {
+    const CDevLockGuard lock(pdev);
+    for (auto& surface : surfaces) surface.reset();
+  }
+
+  // One desktop over two outputs.
+  void JoinOutputs() {
+    uint32_t grid[18] = {2, 1};
+    CDisplayHead* head = pdev->displayHead;
+    {
+      const CDevLockGuard lock(pdev);
+      ASSERT_TRUE(DisplayApplyConfig(pdev->displayConfigs, head, kConfigGrid, grid) &&
+                  DisplaySetConfigType(pdev->displayConfigs, head, TRUE, kConfigGrid));
+      DisplayHeadSaveOptions(head, TRUE);
+    }
+    FreeSurfaces();
+    session->DisableHead(0);
+    Enable(2 * kWidth);
+  }
+
+  void Look(uint32_t pipe) {
+    ++blanks[pipe];
+    const host::Picture picture = session->board.Look(pipe);
+    if (!picture.width) return;
+    const uint32_t colour = host::NarrowColour(picture.At(0, 0));
+    for (const uint32_t pixel : picture.pixels) ASSERT_EQ(host::NarrowColour(pixel), colour) << "half a picture";
+    if (!shown[pipe].empty() && shown[pipe].back().colour == colour) return;
+    shown[pipe].push_back({colour, blanks[pipe]});
+  }
+
+  CFlipController* Controller() { return HeadFlips(pdev); }
+  bool IsPending() { return FlipControllerIsPending(Controller(), nullptr, kFlipDesktop); }
+  void Await() {
+    while (IsPending()) KernelPause("test: flip");
+  }
+  bool Flip(uint32_t colour, uint32_t interval = 0, uint32_t flags = 0) {
+    const CDevLockGuard lock(pdev);
+    CSurface* surface = surfaces[colour % 3].get();
+    SurfaceFillRequest fill;
+    fill.rectangle = {0, 0, LONG(surface->width), LONG(surface->height)};
+    fill.value = colour;
+    EXPECT_TRUE(SurfaceFill(surface, &fill));
+    ScreenFlip flip = {surface};
+    flip.flags = interval ? flags | ScreenFlip::HasInterval : flags;
+    flip.interval = interval;
+    return FlipControllerRequest(Controller(), flip);
+  }
+  void ExpectNextIsShown(uint32_t colour) {
+    Await();
+    EXPECT_TRUE(Flip(colour));
+    Await();
+    EXPECT_EQ(host::NarrowColour(session->board.Look(0).At(0, 0)), colour);
+  }
+
+  void ChangeLayout() {
+    const CDevLockGuard lock(pdev);
+    NotifyBroadcast(pdev->notifyList, kEventLayoutChanged);
+  }
+
+  struct Frame { uint32_t colour, blank; };
+  std::unique_ptr<Session> session;
+  CPdev* pdev = nullptr;
+  std::unique_ptr<CSurface> surfaces[3];
+  std::vector<Frame> shown[kDisplayPipes];
+  uint32_t blanks[kDisplayPipes] = {};
+};
+
+}  // namespace
+
+TEST_F(Flips, ShowEveryPictureWholeAndInOrder) {
+  constexpr uint32_t kFlips = 200;
+  std::mt19937 random(7);
+  for (uint32_t outputs : {1, 2}) {
+    for (uint32_t debugFlags : {0, 4}) {
+      Start(outputs, debugFlags);
+      if (outputs == 2) JoinOutputs();
+      for (uint32_t paired : {FALSE, TRUE}) {
+        SCOPED_TRACE(testing::Message() << outputs << " outputs, debugging option " << debugFlags << ", " << paired);
+        const CDevLockGuard lock(pdev);
+        OutputRecord& pipe = session->miniport.Shared().headRecords[0].pipes[0];
+        pipe.present = 1;
+        pipe.flags = paired * kOutputPaired;
+        FlipControllerReset(Controller(), nullptr, kFlipDesktop);
+        for (auto& frames : shown) frames.clear();
+
+        std::vector<uint32_t> intervals = {0};
+        for (uint32_t colour = 1; colour <= kFlips; ++colour) {
+          while (IsPending()) {
+            if (random() % 2) session->board.Blank(random() % outputs);
+            else KernelPause("test: flip");
+          }
+          if (colour > 1) {
+            EXPECT_EQ(shown[0].back().colour, colour - 1) << "not shown yet";
+          }
+          intervals.push_back(random() % 4);
+          ASSERT_TRUE(Flip(colour, intervals.back()));
+        }
+        Await();
+        for (uint32_t output = 0; output < outputs; ++output) {
+          auto& frames = shown[output];
+          if (frames.size() > kFlips) frames.erase(frames.begin());  // the desktop, or the last picture before
+          ASSERT_EQ(frames.size(), kFlips);
+          for (uint32_t i = 0; i < kFlips; ++i) {
+            ASSERT_EQ(frames[i].colour, i + 1);
+            if (!i || output) continue;
+            ASSERT_GE(frames[i].blank - frames[i - 1].blank, intervals[i + 1]) << i;
+          }
+        }
+      }
+      Stop();
+    }
+  }
+}
+
+// Each time a flip waits for its blank when something comes between.
+TEST_F(Flips, GoOnAfterWhateverComesBetween) {
+  struct Case {
+    const char* what;
+    void (*happen)(Flips& test);
+  };
+  static constexpr Case kCases[] = {
+      {"another program takes the screen",
+       [](Flips& test) {
+         EXPECT_TRUE(test.session->heads[0]->AssertMode(false));
+         EXPECT_TRUE(test.session->heads[0]->AssertMode(true));
+       }},
+      {"the head goes off and comes back",
+       [](Flips& test) {
+         const CDevLockGuard lock(test.pdev);
+         for (BOOL on : {FALSE, TRUE})
+           EXPECT_TRUE(DisplaySetConfigType(test.pdev->displayConfigs, test.pdev->displayHead, on, kConfigModeSet));
+       }},
+      {"the output gets another pipe",
+       [](Flips& test) {
+         host::Board& board = test.session->board;
+         OutputPlace& place = test.session->miniport.Shared().headRecords[0].outputs.outputs[0];
+         for (uint32_t pipe : {1, 0}) {
+           const uint32_t old = place.pipe;
+           board.Store(PipeStartAddress(pipe, 0), board.Load(PipeStartAddress(old, 0)));
+           board.Store(PipeSurface(pipe), board.Load(PipeSurface(old)));
+           board.Store(PipeControl(pipe), kPipeEnable);
+           board.Store(PipeControl(old), 0);
+           board.Display().SetMode(pipe, {kWidth, kHeight});
+           board.Display().Connect(0, pipe);
+           place.pipe = pipe;
+           test.ChangeLayout();
+         }
+       }},
+      {"a second pipe joins, and leaves",
+       [](Flips& test) {
+         OutputPlace& place = test.session->miniport.Shared().headRecords[0].outputs.outputs[1];
+         place = {1, 0, 0, 1, 0, 0};
+         test.session->board.Store(PipeControl(1), kPipeEnable);
+         test.session->board.Display().SetMode(1, {kWidth, kHeight});
+         test.ChangeLayout();
+         EXPECT_TRUE(test.Flip(500, 2));
+         test.session->board.Store(PipeControl(1), 0);
+         place = {};
+         test.ChangeLayout();
+       }},
+      {"the miniport refuses the interrupt",
+       [](Flips& test) {
+         const CDevLockGuard lock(test.pdev);
+         FlipControllerReset(test.Controller(), nullptr, kFlipDesktop);
+         test.session->miniport.RefuseRequest(1, kRequestQueueInterrupt);
+         EXPECT_TRUE(test.Flip(600, 3));
+         EXPECT_TRUE(test.session->miniport.HasRefused());
+       }},
+  };
+  Start();
+  uint32_t colour = 0;
+  for (const Case& test : kCases) {
+    for (uint32_t interval : {0, 1, 3}) {
+      SCOPED_TRACE(testing::Message() << test.what << ", " << interval);
+      EXPECT_TRUE(Flip(++colour, interval));
+      test.happen(*this);
+      const CDevLockGuard lock(pdev);
+      ExpectNextIsShown(++colour);
+      if (HasFailure()) return;
+    }
+  }
+}
