@@ -6,6 +6,7 @@
 
 class CAppProfileStore;
 struct AppProfileAccessor;
+class CBoardPointers;
 class CBufferRegistry;
 class CCaptureTrace;
 class CCrtcUnit;
@@ -81,7 +82,9 @@ struct AdapterFields {
   CDisplayConfigManager* displayConfigs;
   CCrtcUnit* displayUnits[4];           // of each display pipe
   CFlipController* flipControllers[5];  // of each head, and the one for outputs that no head owns
-  uint32_t pointerShapes[2];  // what the pointers of heads 0 and 1 have loaded; 0: the next shape is loaded anew
+  CBoardPointers* pointers;
+  // Which of the two heads that share a pointer unit has it, 1 or 2. 0: nobody, and the next move loads it anew.
+  uint32_t pointerUnits[2];
 
   uint32_t arenaUsed;
 };

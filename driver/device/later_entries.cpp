@@ -12,20 +12,12 @@
 #include "driver/state/engine_users.h"
 #include "driver/surface/surface_users.h"
 
-// ---- Pointer -----------------------------------------------------------------------------------------------------------
-
-ULONG DDICALL DrvSetPointerShape(SURFOBJ*, SURFOBJ*, SURFOBJ*, XLATEOBJ*, LONG, LONG, LONG, LONG, RECTL*, ULONG) {
-  return SPS_DECLINE;
-}
-void DDICALL DrvMovePointer(SURFOBJ*, LONG, LONG, RECTL*) {}
-
 // ---- Drawing --------------------------------------------------------------------------------------------------------
 
 HBITMAP DDICALL DrvDeriveSurface(DD_DIRECTDRAW_GLOBAL*, DD_SURFACE_LOCAL*) { return nullptr; }
 ULONG DDICALL DrvSaveScreenBits(SURFOBJ*, ULONG, ULONG, RECTL*) { return 0; }
 
 // Those who draw tell them before and after.
-void PointerPaletteChanged(CAdapter*) {}
 void SwCursorExclude(CPdev*, const CDevSurface*, const RECTL*) {}
 void SwCursorExcludePath(CPdev*, const CDevSurface*, const RECTFX*) {}
 void SwCursorExcludeSrcDst(CPdev*, const CDevSurface*, const CDevSurface*, const RECTL*, const RECTL*) {}

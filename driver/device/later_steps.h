@@ -4,13 +4,10 @@
 
 #include "driver/core/pdev.h"
 
-// ---- 2D drawing: the pointer, and what shows the desktop elsewhere ----------------------------------------------------
+// ---- 2D drawing: what shows the desktop elsewhere ---------------------------------------------------------------------
 
 // Another output shows what is drawn, too, and has blanks of its own.
 inline void DrawContextSetMirror(CPdev*, BOOL /*on*/) {}
-
-inline void PointerEnable(CPdev*, BOOL /*enable*/) {}
-inline void PointerDetachHeads(CPdev*) {}
 
 // ---- DirectDraw and video ---------------------------------------------------------------------------------------------
 

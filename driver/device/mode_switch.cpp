@@ -18,6 +18,7 @@
 #include "driver/draw2d/device2d.h"
 #include "driver/draw2d/engine_channels.h"
 #include "driver/draw2d/glyph_cache.h"
+#include "driver/draw2d/pointer.h"
 #include "driver/draw2d/primary_surfaces.h"
 #include "driver/draw2d/work_buffer.h"
 #include "driver/memory/vidmem_layout.h"

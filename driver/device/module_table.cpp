@@ -15,6 +15,7 @@
 #include "driver/draw2d/engine_channels.h"
 #include "driver/draw2d/glyph_cache.h"
 #include "driver/draw2d/hw2d.h"
+#include "driver/draw2d/pointer.h"
 #include "driver/draw2d/primary_surfaces.h"
 #include "driver/draw2d/surface_bind.h"
 #include "driver/draw2d/work_buffer.h"
@@ -63,7 +64,7 @@ constinit const ModuleRow PdevModuleTable[kModuleRows] = {
     /* 26 */ {EngineChannelBModuleInit, EngineChannelBModuleCleanup, ""},
     /* 27 */ {EngineChannelAModuleInit, EngineChannelAModuleCleanup, ""},
     /* 28 */ {Hw2dContextInit, NoCleanup, ""},
-    /* 29 */ {NoInit, NoCleanup, ""},  // pointer
+    /* 29 */ {PointerModuleInit, PointerModuleCleanup, ""},
     /* 30 */ {FpuAreaModuleInit, FpuAreaModuleCleanup, ""},
     /* 31 */ {CmdProgramModuleInit, CmdProgramModuleCleanup, ""},
     /* 32 */ {NoInit, NoCleanup, ""},  // DirectDraw aggregate

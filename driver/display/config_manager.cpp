@@ -540,7 +540,7 @@ void StoreTypes(CDisplayConfigManager* manager, const CDisplayHead* head) {
   MiniportRequest232034(&pdev->miniport, &end, &reply);
 }
 
-void ForgetPointerShapes(CAdapter* adapter) { adapter->pointerShapes[0] = adapter->pointerShapes[1] = 0; }
+void ForgetPointerShapes(CAdapter* adapter) { adapter->pointerUnits[0] = adapter->pointerUnits[1] = 0; }
 
 // The head's picture as the pointers see it.
 void ApplyHeadViews(CDisplayConfigManager* manager, uint32_t head) {

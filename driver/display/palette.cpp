@@ -134,7 +134,9 @@ BOOL DDICALL DrvSetPalette(DHPDEV dhpdev, PALOBJ* ppalo, ULONG, ULONG iStart, UL
     request.LookupTable[i] = table[iStart + i];
     request.LookupTable[i].Unused = 0;
   }
-  return MiniportRequest(pdev->miniport, IOCTL_VIDEO_SET_COLOR_REGISTERS, &request, nullptr);
+  if (!MiniportRequest(pdev->miniport, IOCTL_VIDEO_SET_COLOR_REGISTERS, &request, nullptr)) return FALSE;
+  PointerPaletteChanged(pdev->adapter);
+  return TRUE;
 }
 
 BOOL PaletteReload(CDevPalette* palette, CPdev* pdev) {

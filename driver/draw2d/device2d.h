@@ -8,6 +8,7 @@ class CEngineChannelA;
 class CEngineChannelB;
 class CEngineChannelC;
 class CGdiShadowSurface;
+class CPointerState;
 
 struct Device2d : DevObject {
   CDevSurface primary;    // what the graphics engine draws the desktop on
@@ -20,6 +21,7 @@ struct Device2d : DevObject {
   uint32_t largestBitmap = 0x4000000;   // bytes that a device bitmap may have
   CGdiShadowSurface* shadows = nullptr;
   CTransferPacer pacer;
+  CPointerState* pointer = nullptr;
   CEngineChannelB* patterns = nullptr;  // colour brushes
   CEngineChannelA* colours = nullptr;
   CEngineChannelC* workImages[4] = {};  // two for uploads, two for downloads

@@ -1,0 +1,243 @@
+#include "driver/draw2d/pointer.h"
+
+#include "driver/core/device_lock.h"
+#include "driver/core/entries.h"
+#include "driver/core/requests.h"
+#include "driver/display/config_manager.h"
+#include "driver/display/display_users.h"
+#include "driver/draw2d/device2d.h"
+#include "driver/memory/vidmem_layout.h"
+
+// ---- The board's pointers ---------------------------------------------------------------------------------------------
+
+CBoardPointers::CBoardPointers(CPdev* pdev, BOOL* ok) {
+  *ok = FALSE;
+  for (uint32_t i = 0; i < kBoardHeads; ++i) {
+    Head& head = heads[i];
+    head.mono = new CPointerShapeCache(pdev, TRUE);
+    head.colour = new CPointerShapeCache(pdev, FALSE);
+    if (!head.mono || !head.colour || !head.mono->images || !head.colour->images) return;
+    for (uint32_t kind = 0; kind < kPointerKinds; ++kind) {
+      CPointerShapeCache* cache = kind == kMonoPointer ? head.mono : head.colour;
+      head.pointers[kind] = new CHwPointer(pdev->adapter, static_cast<PointerKind>(kind), i, cache);
+      if (!head.pointers[kind]) return;
+    }
+  }
+  for (uint32_t i = 0; i < kBoardHeads; ++i)
+    for (uint32_t kind = 0; kind < kPointerKinds; ++kind) heads[i].pointers[kind]->partner = heads[i ^ 2].pointers[kind];
+  *ok = TRUE;
+}
+
+CBoardPointers::~CBoardPointers() {
+  for (Head& head : heads) {
+    for (CHwPointer* pointer : head.pointers) delete pointer;
+    if (head.mono) head.mono->FreeMemory(1);
+    if (head.colour) head.colour->FreeMemory(1);
+    delete head.mono;
+    delete head.colour;
+  }
+}
+
+BOOL PointerModuleInit(CPdev* pdev) {
+  CBoardPointers*& board = pdev->adapter->pointers;
+  const BOOL isFirst = IsSolePdev(pdev);
+  BOOL ok = TRUE;
+  if (isFirst) board = new CBoardPointers(pdev, &ok);
+  auto* state = board && ok ? new CPointerState(pdev) : nullptr;
+  if (!state) {
+    if (isFirst) delete board;
+    if (isFirst) board = nullptr;
+    return FALSE;
+  }
+  pdev->headPointers = pdev->draw2d->pointer = state;
+  state->PointerStateReset();
+  state->isDouble = MiniportGetParam(pdev, kParameterDoublePointer) == 1;
+  state->reducesColours = MiniportGetParam(pdev, kParameterReducePointerColours) != 0;
+  return TRUE;
+}
+
+void PointerModuleCleanup(CPdev* pdev) {
+  CPointerState* state = pdev->draw2d->pointer;
+  if (!state) return;
+  state->PointerSelectNull();
+  PointerDetachHeads(pdev);
+  delete state;
+  pdev->headPointers = nullptr;
+  pdev->draw2d->pointer = nullptr;
+  if (!IsSolePdev(pdev)) return;
+  delete pdev->adapter->pointers;
+  pdev->adapter->pointers = nullptr;
+}
+
+void PointerEnable(CPdev* pdev, BOOL on) {
+  CPointerState* state = pdev->draw2d->pointer;
+  if (on) {
+    state->PointerStateReset();
+  } else {
+    state->PointerSelectNull();
+    for (CPdev* other = pdev->next; other != pdev; other = other->next)
+      if (other->draw2d->primary.allocated) return;
+  }
+  for (CBoardPointers::Head& head : pdev->adapter->pointers->heads) {
+    head.mono->SetResident(pdev, on);
+    head.colour->SetResident(pdev, on);
+  }
+}
+
+void PointerDetachHeads(CPdev* pdev) {
+  for (uint32_t head = 0; head < kBoardHeads; ++head) pdev->draw2d->pointer->PointerDetachHead(head);
+}
+
+void PointerPaletteChanged(CAdapter* adapter) {
+  if (!adapter->pointers) return;
+  for (CBoardPointers::Head& head : adapter->pointers->heads)
+    for (CHwPointer* pointer : head.pointers) pointer->PaletteChanged();
+}
+
+// ---- Who shows it -----------------------------------------------------------------------------------------------------
+
+void CPointerState::Select(CPointerPlane* plane) {
+  const BOOL isHidden = current->hidden;
+  if (!isHidden) current->Hide(FALSE);
+  current = plane;
+  if (!isHidden) plane->Show(FALSE);
+}
+
+void CPointerState::PointerStateReset() {
+  PointerSelectNull();
+  nullPlane.hidden = hidden = TRUE;
+  pdev->adapter->pointerUnits[0] = pdev->adapter->pointerUnits[1] = 0;
+}
+
+// ---- Heads ------------------------------------------------------------------------------------------------------------
+
+BOOL CPointerState::PointerAttachHead(uint32_t head) {
+  if (head >= kBoardHeads) return FALSE;
+  for (CHwPointer* pointer : pdev->adapter->pointers->heads[head].pointers) {
+    if (pointer->Attach(this, &hardware[pointer->kind])) continue;
+    PointerDetachHead(head);
+    return FALSE;
+  }
+  return TRUE;
+}
+
+void CPointerState::PointerDetachHead(uint32_t head) {
+  if (head >= kBoardHeads) return;
+  for (CHwPointer* pointer : pdev->adapter->pointers->heads[head].pointers)
+    pointer->Detach(this, &hardware[pointer->kind]);
+}
+
+template <class Act>
+void CPointerState::ForHead(uint32_t head, Act act) {
+  if (head >= kBoardHeads) return;
+  for (CHwPointer* pointer : pdev->adapter->pointers->heads[head].pointers)
+    if (pointer->owner == this) act(pointer);
+}
+
+void CPointerState::EmptyCaches(uint32_t head) {
+  if (head >= kBoardHeads) return;
+  ShapeCacheReset(pdev->adapter->pointers->heads[head].mono);
+  ShapeCacheReset(pdev->adapter->pointers->heads[head].colour);
+}
+
+void CPointerState::PointerSetHeadRect(uint32_t head, const RECTL& rect) {
+  ForHead(head, [&](CHwPointer* pointer) { pointer->rect = rect; });
+}
+
+void CPointerState::PointerSetHeadOrigin(uint32_t head, int32_t x, int32_t y) {
+  ForHead(head, [&](CHwPointer* pointer) {
+    pointer->origin = {x, y};
+    pointer->Follow();
+  });
+}
+
+void CPointerState::PointerSetHeadScale(uint32_t head, int32_t width, int32_t scaledWidth, int32_t height,
+                                        int32_t scaledHeight) {
+  ForHead(head, [&](CHwPointer* pointer) {
+    pointer->isScaled = width > 0 && height > 0 && (width != scaledWidth || height != scaledHeight);
+    pointer->from = {width, height};
+    pointer->to = {scaledWidth, scaledHeight};
+    pointer->Follow();
+  });
+}
+
+void CPointerState::PointerSetHeadRotation(uint32_t head, uint32_t rotation) {
+  ForHead(head, [&](CHwPointer* pointer) { pointer->rotation = rotation; });
+}
+
+void CPointerState::PointerSetHeadClip(uint32_t head, const RECTL* clip) {
+  ForHead(head, [&](CHwPointer* pointer) {
+    pointer->isClipped = clip != nullptr;
+    if (clip) {
+      pointer->clip = *clip;
+      pointer->clipPending = TRUE;
+    }
+    pointer->Follow();
+  });
+  EmptyCaches(head);
+}
+
+void CPointerState::PointerSetHeadColorMatrix(uint32_t head, const PointerColours* colours) {
+  ForHead(head, [&](CHwPointer* pointer) { pointer->SetColours(pdev, colours); });
+  EmptyCaches(head);
+}
+
+void CPointerState::PointerSetHeadControlBit(uint32_t head, BOOL on) {
+  ForHead(head, [&](CHwPointer* pointer) { pointer->SetControlBit(on); });
+}
+
+// ---- Entries ----------------------------------------------------------------------------------------------------------
+
+namespace {
+
+void Hide(CPointerState* state) {
+  if (!state->hidden) state->current->Hide(FALSE);
+  state->hidden = TRUE;
+}
+
+void Move(CPdev* pdev, const SURFOBJ* pso, LONG x, LONG y) {
+  CPointerState* state = pdev->draw2d->pointer;
+  if (x < 0) return Hide(state);
+  // Panning alone, by the engine's convention.
+  const bool isPanning = y < 0;
+  if (isPanning) y += pso->sizlBitmap.cy;
+  DisplayHeadNotifyConfigs(pdev->displayConfigs, pdev->displayHead, x, y);
+  if (isPanning) return;
+  state->current->Move(x, y);
+  if (!state->hidden) return;
+  state->current->Show(FALSE);
+  state->hidden = FALSE;
+}
+
+}  // namespace
+
+ULONG DDICALL DrvSetPointerShape(SURFOBJ* pso, SURFOBJ* psoMask, SURFOBJ* psoColor, XLATEOBJ* pxlo, LONG xHot, LONG yHot,
+                                 LONG x, LONG y, RECTL* prcl, ULONG fl) {
+  CPdev* pdev = PdevOf(pso->dhpdev);
+  // Heads change hands under the lock.
+  CDevLockGuard lock(pdev);
+  if (!pdev->enabled) return SPS_DECLINE;
+  CTransferPacer& pacer = pdev->draw2d->pacer;
+  if (!(fl & SPS_ANIMATEUPDATE) && !pacer.samplesLeft) pacer.work = 0;
+
+  CPointerState* state = pdev->draw2d->pointer;
+  if (x < 0) Hide(state);
+  PointerShape shape = {psoMask, psoColor, pxlo, {0, 0, 0, 0}, {xHot, yHot}};
+  if (prcl) shape.rect = *prcl;
+  else if (psoColor) shape.rect = {0, 0, psoColor->sizlBitmap.cx, psoColor->sizlBitmap.cy};
+  else if (psoMask) shape.rect = {0, 0, psoMask->sizlBitmap.cx, psoMask->sizlBitmap.cy / 2};
+
+  const PointerKind kind = !psoColor ? kMonoPointer : fl & SPS_ALPHA ? kAlphaPointer : kColourPointer;
+  CHwPointer* hardware = state->hardware[kind];
+  const BOOL isShown = hardware && hardware->SetShape(pdev, shape);
+  if (isShown) state->Select(hardware);
+  else state->PointerSelectNull();
+  Move(pdev, pso, x, y);
+  return isShown ? SPS_ACCEPT_NOEXCLUDE : SPS_DECLINE;
+}
+
+void DDICALL DrvMovePointer(SURFOBJ* pso, LONG x, LONG y, RECTL*) {
+  CPdev* pdev = PdevOf(pso->dhpdev);
+  CDevLockGuard lock(pdev);
+  if (pdev->enabled) Move(pdev, pso, x, y);
+}
