@@ -1,7 +1,7 @@
 #include "driver/draw2d/hw_pointer.h"
 
 #include "driver/chip/registers.h"
-#include "driver/core/requests.h"
+#include "driver/core/geometry.h"
 #include "driver/display/palette.h"
 #include "driver/draw2d/pointer.h"
 
@@ -11,17 +11,6 @@ constexpr int32_t kSide = kPointerSize;
 
 int32_t Scale(int32_t at, int32_t from, int32_t to) {
   return static_cast<int32_t>((2 * int64_t{at} + 1) * to / from >> 1);
-}
-
-void Turn(POINTL* point, SIZEL size, uint32_t rotation) {
-  const LONG x = point->x, y = point->y, right = size.cx - 1, bottom = size.cy - 1;
-  switch (rotation) {
-    case 1: *point = {bottom - y, x}; break;
-    case 2: *point = {right - x, bottom - y}; break;
-    case 3: *point = {y, right - x}; break;
-    case 4: *point = {right - x, y}; break;
-    case 5: *point = {x, bottom - y}; break;
-  }
 }
 
 }  // namespace
@@ -67,19 +56,24 @@ BOOL CHwPointer::Attach(CPointerState* state, CHwPointer** chain) {
   while (*end) end = &(*end)->next_;
   *end = this;
   hidden = (*chain)->hidden;  // without an image, nothing shows
+  // A head that only changes its configuration goes on with its shape.
+  if (state->lost != this) image_ = nullptr;
+  else state->Select(this);
   return TRUE;
 }
 
 void CHwPointer::Detach(CPointerState* state, CHwPointer** chain) {
   if (owner != state) return;
-  if (state->current == this) state->PointerSelectNull();
+  if (state->current == this) {
+    state->PointerSelectNull();
+    state->lost = this;
+  }
   CHwPointer** link = chain;
   while (*link != this) link = &(*link)->next_;
   *link = next_;
   next_ = nullptr;
   owner = nullptr;
   Hide(FALSE);
-  image_ = nullptr;
 }
 
 // ---- Place ------------------------------------------------------------------------------------------------------------
@@ -106,7 +100,7 @@ inline void CHwPointer::MoveOne(int32_t x, int32_t y) {
   if (!HasUnit() && Meets(x, y) && !LeavesUnit(x, y)) HwPointerClaimUnit();
 
   POINTL at = {x - rect.left, y - rect.top};
-  if (rotation) [[unlikely]] Turn(&at, {rect.right - rect.left, rect.bottom - rect.top}, rotation);
+  if (rotation) [[unlikely]] TurnPoint(&at, {rect.right - rect.left, rect.bottom - rect.top}, rotation);
   if (isScaled) [[unlikely]] {
     const bool isTurned = rotation == 1 || rotation == 3;
     at = {Scale(at.x, isTurned ? from.cy : from.cx, isTurned ? to.cy : to.cx),
@@ -227,9 +221,7 @@ void CHwPointer::PaletteChanged() {
 BOOL CHwPointer::SetShape(CPdev* pdev, const PointerShape& shape) {
   if (next_ && !next_->SetShape(pdev, shape)) return FALSE;
   if (kind == kAlphaPointer && adapter_->shared->pointerRecords[head].flags & kPointerHasNoAlpha) return FALSE;
-  // NOT DONE: shapes aren't turned yet.
-  if (!cache->block || rotation) return FALSE;
-  if (!HwPointerLoadShape(pdev, shape)) return FALSE;
+  if (!cache->block || !HwPointerLoadShape(pdev, shape)) return FALSE;
   HwPointerLoadPalette();
   if (!HasUnit()) return TRUE;
   Write(PointerImageAddress(Unit()), cache->EngineAddress() + image_->offset);
@@ -253,14 +245,14 @@ BOOL CHwPointer::HwPointerLoadShape(CPdev* pdev, const PointerShape& shape) {
   PointerImage* image = ShapeCacheLookup(cache, key1, key2, &isHit);
   if (!isHit) {
     if (image == image_) image_ = nullptr;
-    BOOL isLoaded;
+    BOOL isLoaded = TRUE;
     if (kind == kMonoPointer) {
-      isLoaded = PointerImageFromMask(image, *mask);
+      PointerImageFromMask(image, *mask, extent, rotation);
     } else {
       CDevSurface* surface = DevSurfaceOf(shape.colour);
       const SURFOBJ* colour = surface ? DevSurfaceMapForEngine(surface, TRUE) : shape.colour;
       isLoaded = colour && PointerImageFromColours(pdev, image, mask, *colour, extent, shape.xlate,
-                                                   {owner->reducesColours, hasMatrix_});
+                                                   {rotation, owner->reducesColours, hasMatrix_});
       if (surface && colour) DevSurfaceUnmapForEngine(surface);
     }
     if (isLoaded && isDouble) HwPointerDoubleImage(image, cache->isMono);
@@ -269,7 +261,10 @@ BOOL CHwPointer::HwPointerLoadShape(CPdev* pdev, const PointerShape& shape) {
     image->keys[1] = key2;
   }
   image_ = image;
+  hot = shape.hot;
+  TurnPoint(&hot, extent, rotation);
+  SwapExtentsForRotation(&extent, rotation);
   size = isDouble ? SIZEL{2 * extent.cx, 2 * extent.cy} : extent;
-  hot = isDouble ? POINTL{2 * shape.hot.x, 2 * shape.hot.y} : shape.hot;
+  if (isDouble) hot = {2 * hot.x, 2 * hot.y};
   return TRUE;
 }

@@ -100,6 +100,7 @@ void CPointerState::Select(CPointerPlane* plane) {
   const BOOL isHidden = current->hidden;
   if (!isHidden) current->Hide(FALSE);
   current = plane;
+  lost = nullptr;
   if (!isHidden) plane->Show(FALSE);
 }
 
@@ -162,7 +163,12 @@ void CPointerState::PointerSetHeadScale(uint32_t head, int32_t width, int32_t sc
 }
 
 void CPointerState::PointerSetHeadRotation(uint32_t head, uint32_t rotation) {
-  ForHead(head, [&](CHwPointer* pointer) { pointer->rotation = rotation; });
+  ForHead(head, [&](CHwPointer* pointer) {
+    if (pointer->rotation == rotation) return;
+    pointer->rotation = rotation;
+    EmptyCaches(head);
+    if (current == pointer) PointerSelectNull();  // until the next shape
+  });
 }
 
 void CPointerState::PointerSetHeadClip(uint32_t head, const RECTL* clip) {
@@ -195,8 +201,16 @@ void Hide(CPointerState* state) {
   state->hidden = TRUE;
 }
 
+// Farther than any desktop reaches. What is computed from it stays in range.
+LONG Limit(LONG value) {
+  constexpr LONG kFar = 0x8000;
+  return value > kFar ? kFar : value < -kFar ? -kFar : value;
+}
+
 void Move(CPdev* pdev, const SURFOBJ* pso, LONG x, LONG y) {
   CPointerState* state = pdev->draw2d->pointer;
+  x = Limit(x);
+  y = Limit(y);
   if (x < 0) return Hide(state);
   // Panning alone, by the engine's convention.
   const bool isPanning = y < 0;
@@ -222,7 +236,7 @@ ULONG DDICALL DrvSetPointerShape(SURFOBJ* pso, SURFOBJ* psoMask, SURFOBJ* psoCol
 
   CPointerState* state = pdev->draw2d->pointer;
   if (x < 0) Hide(state);
-  PointerShape shape = {psoMask, psoColor, pxlo, {0, 0, 0, 0}, {xHot, yHot}};
+  PointerShape shape = {psoMask, psoColor, pxlo, {0, 0, 0, 0}, {Limit(xHot), Limit(yHot)}};
   if (prcl) shape.rect = *prcl;
   else if (psoColor) shape.rect = {0, 0, psoColor->sizlBitmap.cx, psoColor->sizlBitmap.cy};
   else if (psoMask) shape.rect = {0, 0, psoMask->sizlBitmap.cx, psoMask->sizlBitmap.cy / 2};

@@ -40,6 +40,7 @@ class CPointerState final : public DevObject, public CHeadPointers {
   CPdev* const pdev;
   CPointerPlaneNull nullPlane;
   CPointerPlane* current = &nullPlane;
+  CHwPointer* lost = nullptr;  // was the current one when its head went
   CHwPointer* hardware[kPointerKinds] = {};  // chains; null while no head has one for this device
   BOOL hidden = TRUE;          // by the graphics engine
   BOOL isDouble = FALSE;       // shapes have twice their size

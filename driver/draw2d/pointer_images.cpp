@@ -31,6 +31,15 @@ void PutRow(uint32_t* pair, uint64_t bits) {
 }
 uint64_t RowOf(const uint32_t* pair) { return pair[0] | uint64_t{pair[1]} << 32; }
 
+// A bit for each plane.
+void PutPixel(PointerImage* image, POINTL at, uint32_t bits, uint32_t planes) {
+  for (uint32_t plane = 0; plane < planes; ++plane) {
+    uint32_t& word = image->rows[at.y][2 * plane + at.x / 32];
+    const uint32_t mask = 1u << at.x % 32;
+    word = bits >> plane & 1 ? word | mask : word & ~mask;
+  }
+}
+
 // ---- Colours ----------------------------------------------------------------------------------------------------------
 
 constexpr uint32_t kLastLevel = 5;
@@ -126,9 +135,9 @@ Outcome HwPointerBuildIndexImage(CPdev* pdev, PointerImage* image, const SURFOBJ
       while (index < image->colourCount && image->colours[index] != rgb) ++index;
       if (index == PointerImage::kMostColours) return Outcome::TooManyColours;
       if (index == image->colourCount) image->colours[image->colourCount++] = rgb;
-      const uint32_t bits = index << kPlaneIndex | alpha << kPlaneAlpha | inverts << kPlaneInvert;
-      for (uint32_t plane = 0; plane < kColourPlanes; ++plane)
-        image->rows[y][2 * plane + x / 32] |= (bits >> plane & 1) << x % 32;
+      POINTL at = {x, y};
+      TurnPoint(&at, size, rules.rotation);
+      PutPixel(image, at, index << kPlaneIndex | alpha << kPlaneAlpha | inverts << kPlaneInvert, kColourPlanes);
     }
   }
   return Outcome::Done;
@@ -138,17 +147,34 @@ Outcome HwPointerBuildIndexImage(CPdev* pdev, PointerImage* image, const SURFOBJ
 
 // ---- Images -----------------------------------------------------------------------------------------------------------
 
-BOOL PointerImageFromMask(PointerImage* image, const SURFOBJ& mask) {
-  const int32_t width = mask.sizlBitmap.cx, height = mask.sizlBitmap.cy / 2;
+void TurnPoint(POINTL* point, SIZEL size, uint32_t rotation) {
+  const LONG x = point->x, y = point->y, right = size.cx - 1, bottom = size.cy - 1;
+  switch (rotation) {
+    case 1: *point = {bottom - y, x}; break;
+    case 2: *point = {right - x, bottom - y}; break;
+    case 3: *point = {y, right - x}; break;
+    case 4: *point = {right - x, y}; break;
+    case 5: *point = {x, bottom - y}; break;
+  }
+}
+
+void PointerImageFromMask(PointerImage* image, const SURFOBJ& mask, SIZEL size, uint32_t rotation) {
   image->colours[0] = 0;
   image->colours[1] = 0xFFFFFF;
   image->colourCount = 2;
-  image->height = height;
-  for (int32_t y = 0; y < height; ++y) {
-    PutRow(&image->rows[y][2 * kPlaneXor], MaskRow(mask, height + y));
-    PutRow(&image->rows[y][2 * kPlaneAnd], MaskRow(mask, y) | ~FirstColumns(width));
+  image->height = rotation == 1 || rotation == 3 ? size.cx : size.cy;
+  for (auto& row : image->rows) {
+    PutRow(&row[2 * kPlaneXor], 0);
+    PutRow(&row[2 * kPlaneAnd], ~0ull);
   }
-  return TRUE;
+  for (int32_t y = 0; y < size.cy; ++y) {
+    const uint64_t xorBits = MaskRow(mask, size.cy + y), andBits = MaskRow(mask, y);
+    for (int32_t x = 0; x < size.cx; ++x) {
+      POINTL at = {x, y};
+      TurnPoint(&at, size, rotation);
+      PutPixel(image, at, (xorBits >> x & 1) << kPlaneXor | (andBits >> x & 1) << kPlaneAnd, kMonoPlanes);
+    }
+  }
 }
 
 BOOL PointerImageFromColours(CPdev* pdev, PointerImage* image, const SURFOBJ* mask, const SURFOBJ& colour, SIZEL size,
@@ -156,7 +182,7 @@ BOOL PointerImageFromColours(CPdev* pdev, PointerImage* image, const SURFOBJ* ma
   const uint32_t format = colour.iBitmapFormat;
   if (format != BMF_32BPP && (!mask || (format != BMF_8BPP && format != BMF_16BPP && format != BMF_24BPP))) return FALSE;
   if (xlate && xlate->flXlate & XO_TABLE && !xlate->pulXlate && !XLATEOBJ_piVector(xlate)) return FALSE;
-  image->height = size.cy;
+  image->height = rules.rotation == 1 || rules.rotation == 3 ? size.cx : size.cy;
   for (uint32_t level = 0; level <= (rules.mayReduce ? kLastLevel : 0); ++level) {
     const Outcome outcome = HwPointerBuildIndexImage(pdev, image, mask, colour, size, xlate, rules, level);
     if (outcome != Outcome::TooManyColours) return outcome == Outcome::Done;

@@ -52,9 +52,13 @@ BOOL PointerImageWrite(CPointerShapeCache* cache, PointerImage* image);
 // The same in the spare room, since the head shows the image.
 BOOL PointerImageCut(CPointerShapeCache* cache, PointerImage* image, const PointerCuts& cuts);
 
+// Where a pixel of a picture lies when that is turned: by quarters, or mirrored (4 and 5).
+void TurnPoint(POINTL* point, SIZEL size, uint32_t rotation);
+
 // Both fill in rows, colours and height. FALSE: the heads can't show such a shape.
-BOOL PointerImageFromMask(PointerImage* image, const SURFOBJ& mask);
+void PointerImageFromMask(PointerImage* image, const SURFOBJ& mask, SIZEL size, uint32_t rotation);
 struct PointerColourRules {
+  uint32_t rotation;
   BOOL mayReduce;     // more than 15 colours become fewer
   BOOL cannotInvert;  // the output takes luminance and colour differences
 };

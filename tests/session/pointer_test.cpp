@@ -2,6 +2,7 @@
 #include <random>
 #include <vector>
 
+#include "driver/display/head_views.h"
 #include "host/engine/drawing.h"
 #include "tests/session/session.h"
 
@@ -147,4 +148,124 @@ TEST_F(Pointer, ShowsShapesOfEachKindEverywhere) {
       }
     }
   }
+}
+
+// What was there before must not shine through, and eight shapes are more than the driver keeps.
+TEST_F(Pointer, ChangesItsShape) {
+  Start(32);
+  std::vector<std::unique_ptr<Shape>> shapes;
+  for (uint32_t i = 0; i < 8; ++i) {
+    shapes.push_back(std::make_unique<Shape>(Display(), i % 4 == 3 ? Kind::Mono : i % 4 == 2 ? Kind::Alpha : Kind::Colour,
+                                             64 - 7 * i, i % 2 ? 64 : 9, i));
+  }
+  for (uint32_t i = 0; i < 40; ++i) {
+    SCOPED_TRACE(i);
+    Shape& shape = *shapes[i < 16 ? i % 8 : i * i % 7];
+    ASSERT_EQ(Set(shape, {3, 4}, {50, 40}), SPS_ACCEPT_NOEXCLUDE);
+    ExpectShown(shape, {47, 36});
+    if (i % 3) Move(50, 40);
+  }
+
+  const auto expectNothing = [&] {
+    const Picture shown = session->board.Look(0);
+    Move(-1, -1);
+    EXPECT_EQ(shown.pixels, session->board.Look(0).pixels);
+  };
+  struct { Kind kind; LONG width, height; uint32_t colours; } refused[] = {
+      {Kind::Mono, 65, 20, 0}, {Kind::Mono, 20, 65, 0}, {Kind::Colour, 65, 64, 6}, {Kind::Colour, 40, 40, 16}};
+  for (const auto& test : refused) {
+    SCOPED_TRACE(test.colours);
+    ASSERT_EQ(Set(*shapes[1], {0, 0}, {50, 40}), SPS_ACCEPT_NOEXCLUDE);
+    std::vector<host::Rgb> colours;
+    for (uint32_t i = 0; i < test.colours; ++i) colours.push_back(i * 0x0A0B0C);
+    Shape shape(Display(), test.kind, test.width, test.height, 1, colours);
+    EXPECT_EQ(Set(shape, {0, 0}, {50, 40}), SPS_DECLINE);
+    expectNothing();
+  }
+  std::vector<host::Rgb> fifteen;
+  for (uint32_t i = 0; i < 15; ++i) fifteen.push_back(i * 0x0A0B0C);
+  Shape most(Display(), Kind::Colour, 40, 40, 1, fifteen);
+  EXPECT_EQ(Set(most, {0, 0}, {-1, 40}), SPS_ACCEPT_NOEXCLUDE);
+  expectNothing();
+  Move(20, 20);
+  ExpectShown(most, {20, 20});
+
+  // Without any surface, and without a rectangle.
+  SURFOBJ* desktop = Display().Surface();
+  EXPECT_EQ(session->driver->DrvSetPointerShape(desktop, nullptr, nullptr, nullptr, 0, 0, 9, 9, nullptr, 0), SPS_DECLINE);
+  EXPECT_EQ(session->driver->DrvSetPointerShape(desktop, nullptr, most.colour->Object(), nullptr, 0, 0, 9, 9, nullptr, 0), SPS_DECLINE);
+  EXPECT_EQ(session->driver->DrvSetPointerShape(desktop, most.mask.Object(), nullptr, nullptr, 500, -900, 9, 9, nullptr, 0),
+            SPS_ACCEPT_NOEXCLUDE);
+  Move(0x7FFFFFFF, 0x7FFFFFFF);
+  Move(5, -3);
+  expectNothing();
+}
+
+TEST_F(Pointer, FollowsPaletteAndRamp) {
+  Start(32);
+  Shape shape(Display(), Kind::Colour, 40, 40, 2);
+  for (ULONG i = 0; i < shape.mask->cjBits; ++i) shape.mask.Bytes()[i] = 0;  // inverted pixels are inverted behind the ramp
+  ASSERT_EQ(Set(shape, {0, 0}, {30, 30}), SPS_ACCEPT_NOEXCLUDE);
+  GammaRamp256 ramp;
+  for (uint32_t i = 0; i < 256; ++i) {
+    ramp.red[i] = static_cast<uint16_t>(65535 - 257 * i);
+    ramp.green[i] = static_cast<uint16_t>(i * i);
+    ramp.blue[i] = static_cast<uint16_t>(9000 + 200 * i);
+  }
+  ASSERT_TRUE(session->driver->DrvIcmSetDeviceGammaRamp(Display().Pdev(), 1, &ramp));
+  ExpectShown(shape, {30, 30});
+
+  Enable(8);
+  Shape indexed(Display(), Kind::Colour, 40, 40, 2);
+  for (ULONG i = 0; i < indexed.mask->cjBits; ++i) indexed.mask.Bytes()[i] = 0;
+  ASSERT_EQ(Set(indexed, {0, 0}, {30, 30}), SPS_ACCEPT_NOEXCLUDE);
+  ExpectShown(indexed, {30, 30});
+}
+
+TEST_F(Pointer, IsTurnedWithItsOutput) {
+  Start(32);
+  Shape shape(Display(), Kind::Mono, 16, 32, 2), turned(Display(), Kind::Mono, 32, 16, 3);
+  const auto bit = [](host::Bitmap& mask, LONG x, LONG y) -> bool { return mask.Bytes()[y * mask->lDelta + x / 8] >> (7 - x % 8) & 1; };
+  for (LONG half : {0, 1}) {
+    for (LONG y = 0; y < 32; ++y) {
+      for (LONG x = 0; x < 16; ++x) {
+        const LONG toX = 31 - y, toY = x + 16 * half;
+        uint8_t& byte = turned.mask.Bytes()[toY * turned.mask->lDelta + toX / 8];
+        byte = (byte & ~(0x80 >> toX % 8)) | (bit(shape.mask, x, y + 32 * half) ? 0x80 >> toX % 8 : 0);
+      }
+    }
+  }
+  CHeadPointers* heads = session->Pdev()->headPointers;
+  heads->PointerSetHeadRotation(0, 1);
+  ASSERT_EQ(Set(shape, {0, 0}, {20, 50}), SPS_ACCEPT_NOEXCLUDE);
+  // The hot spot's pixel lies where the desktop's does on the output.
+  ExpectShown(turned, {kHeight - 1 - 50 - 31, 20});
+}
+
+// The heads show it where the zoomed desktop has the hot spot's pixel, and it outlives the change.
+TEST_F(Pointer, OutlivesAChangeOfItsHead) {
+  Start(32);
+  Shape shape(Display(), Kind::Colour, 20, 30, 2);
+  ASSERT_EQ(Set(shape, {3, 4}, {50, 40}), SPS_ACCEPT_NOEXCLUDE);
+  CHeadPointers* heads = session->Pdev()->headPointers;
+  heads->PointerDetachHead(0);
+  ASSERT_TRUE(heads->PointerAttachHead(0));
+  heads->PointerSetHeadScale(0, kWidth, 2 * kWidth, kHeight, 2 * kHeight);
+  Move(50, 40);
+  ExpectShown(shape, {101 - 3, 81 - 4});
+  const RECTL clip = {90, 70, 110, 90};
+  heads->PointerSetHeadClip(0, &clip);
+  Move(50, 40);
+  const Picture shown = session->board.Look(0);
+  Move(-1, 0);
+  const Picture desktop = session->board.Look(0);
+  uint32_t inside = 0, outside = 0;
+  for (LONG y = 0; y < kHeight; ++y)
+    for (LONG x = 0; x < kWidth; ++x)
+      (x >= 90 && x < 110 && y >= 70 && y < 90 ? inside : outside) += shown.At(x, y) != desktop.At(x, y);
+  EXPECT_GT(inside, 20u);
+  EXPECT_EQ(outside, 0u);
+  heads->PointerSetHeadClip(0, nullptr);
+  Move(50, 40);
+  ExpectShown(shape, {101 - 3, 81 - 4});
 }
