@@ -222,6 +222,9 @@ struct Upload {
   }
 
  private:
+  Upload() {  // without a plain border
+    for (ULONG i = 0; i < image->cjBits; ++i) image.Bytes()[i] = static_cast<uint8_t>(i);
+  }
   void Rewind() {
     ring->next = ring->used = ring->passed = ring->retireFence = 0;
     ring->records[ring->page ^ 1][0] = {ring->size, 0};
