@@ -6,7 +6,6 @@
 #include "driver/display/display_users.h"
 #include "driver/draw2d/draw_context.h"
 #include "driver/draw2d/draw_users.h"
-#include "driver/draw2d/sw_cursor.h"
 #include "driver/ring/programs.h"
 #include "driver/ring/renamable_buffer.h"
 #include "driver/state/engine_users.h"
@@ -18,11 +17,6 @@ HBITMAP DDICALL DrvDeriveSurface(DD_DIRECTDRAW_GLOBAL*, DD_SURFACE_LOCAL*) { ret
 ULONG DDICALL DrvSaveScreenBits(SURFOBJ*, ULONG, ULONG, RECTL*) { return 0; }
 
 // Those who draw tell them before and after.
-void SwCursorExclude(CPdev*, const CDevSurface*, const RECTL*) {}
-void SwCursorExcludePath(CPdev*, const CDevSurface*, const RECTFX*) {}
-void SwCursorExcludeSrcDst(CPdev*, const CDevSurface*, const CDevSurface*, const RECTL*, const RECTL*) {}
-void SwCursorExcludeCopy(CPdev*, const CDevSurface*, const CDevSurface*, const RECTL*, const POINTL*) {}
-void SwCursorRestore(CPdev*) {}
 void MirrorLinkPresenter(CPdev*, BOOL) {}
 void ScalerSetPalette(ScalerObject*, const VIDEO_CLUTDATA*) {}
 void DrawContextBindSurface(CPdev*, CDevSurface*, const RECTL*, CLIPOBJ*, BOOL) {}

@@ -10,6 +10,8 @@ using CopyKernel = BOOL(SURFOBJ* psoDst, SURFOBJ* psoSrc, XLATEOBJ* pxlo, const 
 
 // From one device surface to another, or inside of one.
 CopyKernel ScreenBlt;
+// For a copy between them. Neither drives the other out of its slot.
+void BindBoth(CDevSurface* target, CDevSurface* source);
 
 // From a bitmap to a device surface that has an UploadRing. The bitmap may change as soon as they return.
 CopyKernel UploadCopy;       // of the same format

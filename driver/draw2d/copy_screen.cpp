@@ -21,22 +21,6 @@ struct Blt {
   int32_t width, height;
 };
 
-// Neither may drive the other out of its slot.
-void BindBoth(CDevSurface* target, CDevSurface* source) {
-  CSurfaceBindRing* ring = target->bindRing;
-  const auto leaveSlotOf = [&](const CDevSurface* other) {
-    ring->current = &ring->slots[other->flags & kDevTarget && other->targetSlot == ring->slots[1].offset ? 0 : 1];
-  };
-  if (!(target->flags & kDevTarget)) leaveSlotOf(source);
-  BindTarget(target);
-  if (source->flags & kDevTarget) {
-    source->block->lastUse = kUnfencedUse;
-  } else {
-    leaveSlotOf(target);
-    SurfaceBind(ring, source, FALSE);
-  }
-}
-
 // Pairs of positions behind a kPktRepeat, each of which starts a copy.
 void SetPairsHeader(CPdev* pdev) {
   constexpr uint32_t kPairsHeader = PacketHeader(kPktDestination, kPktDrawSource);
@@ -147,6 +131,21 @@ void TurnInside(Blt* blt) {
 }
 
 }  // namespace
+
+void BindBoth(CDevSurface* target, CDevSurface* source) {
+  CSurfaceBindRing* ring = target->bindRing;
+  const auto leaveSlotOf = [&](const CDevSurface* other) {
+    ring->current = &ring->slots[other->flags & kDevTarget && other->targetSlot == ring->slots[1].offset ? 0 : 1];
+  };
+  if (!(target->flags & kDevTarget)) leaveSlotOf(source);
+  BindTarget(target);
+  if (source->flags & kDevTarget) {
+    source->block->lastUse = kUnfencedUse;
+  } else {
+    leaveSlotOf(target);
+    SurfaceBind(ring, source, FALSE);
+  }
+}
 
 BOOL ScreenBlt(SURFOBJ* psoDst, SURFOBJ* psoSrc, XLATEOBJ*, const RECTL& to, POINTL from, const CopyState& state) {
   CDevSurface *target = DevSurfaceOf(*psoDst), *source = DevSurfaceOf(*psoSrc);

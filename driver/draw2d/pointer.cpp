@@ -3,6 +3,7 @@
 #include "driver/core/device_lock.h"
 #include "driver/core/entries.h"
 #include "driver/core/requests.h"
+#include "driver/core/settings.h"
 #include "driver/display/config_manager.h"
 #include "driver/display/display_users.h"
 #include "driver/draw2d/device2d.h"
@@ -53,6 +54,7 @@ BOOL PointerModuleInit(CPdev* pdev) {
   state->PointerStateReset();
   state->isDouble = MiniportGetParam(pdev, kParameterDoublePointer) == 1;
   state->reducesColours = MiniportGetParam(pdev, kParameterReducePointerColours) != 0;
+  state->mayDraw = MiniportGetParam(pdev, kParameterDrawnPointer) && !SettingValue(pdev, Setting::Stereo);
   return TRUE;
 }
 
@@ -61,6 +63,7 @@ void PointerModuleCleanup(CPdev* pdev) {
   if (!state) return;
   state->PointerSelectNull();
   PointerDetachHeads(pdev);
+  state->drawn.SetResident(FALSE);
   delete state;
   pdev->headPointers = nullptr;
   pdev->draw2d->pointer = nullptr;
@@ -73,8 +76,12 @@ void PointerEnable(CPdev* pdev, BOOL on) {
   CPointerState* state = pdev->draw2d->pointer;
   if (on) {
     state->PointerStateReset();
+    if (state->mayDraw) state->drawn.SetResident(TRUE);
   } else {
+    // The desktop goes with what is drawn on it.
+    state->drawn.hidden = TRUE;
     state->PointerSelectNull();
+    state->drawn.SetResident(FALSE);
     for (CPdev* other = pdev->next; other != pdev; other = other->next)
       if (other->draw2d->primary.allocated) return;
   }
@@ -101,6 +108,8 @@ void CPointerState::Select(CPointerPlane* plane) {
   if (!isHidden) current->Hide(FALSE);
   current = plane;
   lost = nullptr;
+  if (plane->flags & kShowsDrawn) pdev->context2d.flags |= kPointerDrawn;
+  else pdev->context2d.flags &= ~kPointerDrawn;
   if (!isHidden) plane->Show(FALSE);
 }
 
@@ -236,16 +245,17 @@ ULONG DDICALL DrvSetPointerShape(SURFOBJ* pso, SURFOBJ* psoMask, SURFOBJ* psoCol
 
   CPointerState* state = pdev->draw2d->pointer;
   if (x < 0) Hide(state);
-  PointerShape shape = {psoMask, psoColor, pxlo, {0, 0, 0, 0}, {Limit(xHot), Limit(yHot)}};
+  const PointerKind kind = !psoColor ? kMonoPointer : fl & SPS_ALPHA ? kAlphaPointer : kColourPointer;
+  PointerShape shape = {psoMask, psoColor, pxlo, kind == kAlphaPointer, {0, 0, 0, 0}, {Limit(xHot), Limit(yHot)}};
   if (prcl) shape.rect = *prcl;
   else if (psoColor) shape.rect = {0, 0, psoColor->sizlBitmap.cx, psoColor->sizlBitmap.cy};
   else if (psoMask) shape.rect = {0, 0, psoMask->sizlBitmap.cx, psoMask->sizlBitmap.cy / 2};
 
-  const PointerKind kind = !psoColor ? kMonoPointer : fl & SPS_ALPHA ? kAlphaPointer : kColourPointer;
   CHwPointer* hardware = state->hardware[kind];
-  const BOOL isShown = hardware && hardware->SetShape(pdev, shape);
+  BOOL isShown = hardware && hardware->SetShape(pdev, shape);
   if (isShown) state->Select(hardware);
-  else state->PointerSelectNull();
+  else if (!(isShown = state->mayDraw && state->drawn.EnginePlaneSetShape(state, shape, {Limit(x), Limit(y)})))
+    state->PointerSelectNull();
   Move(pdev, pso, x, y);
   return isShown ? SPS_ACCEPT_NOEXCLUDE : SPS_DECLINE;
 }

@@ -1,6 +1,7 @@
 // The pointer of a device: each shape goes to whoever can show it.
 #pragma once
 
+#include "driver/draw2d/drawn_pointer.h"
 #include "driver/draw2d/hw_pointer.h"
 
 // One for each board, with its first device.
@@ -20,7 +21,7 @@ class CBoardPointers : public DevObject {
 
 class CPointerState final : public DevObject, public CHeadPointers {
  public:
-  explicit CPointerState(CPdev* pdev) : pdev(pdev) {}
+  explicit CPointerState(CPdev* pdev) : pdev(pdev), drawn(pdev) {}
 
   BOOL PointerAttachHead(uint32_t head) override;
   void PointerDetachHead(uint32_t head) override;
@@ -39,12 +40,14 @@ class CPointerState final : public DevObject, public CHeadPointers {
 
   CPdev* const pdev;
   CPointerPlaneNull nullPlane;
+  CPointerPlaneDrawn drawn;
   CPointerPlane* current = &nullPlane;
   CHwPointer* lost = nullptr;  // was the current one when its head went
   CHwPointer* hardware[kPointerKinds] = {};  // chains; null while no head has one for this device
   BOOL hidden = TRUE;          // by the graphics engine
   BOOL isDouble = FALSE;       // shapes have twice their size
   BOOL reducesColours = FALSE;
+  BOOL mayDraw = FALSE;        // the engine may draw it
 
  private:
   template <class Act>

@@ -19,6 +19,7 @@ struct PointerShape {
   SURFOBJ* mask;
   SURFOBJ* colour;  // null: monochrome
   XLATEOBJ* xlate;
+  BOOL isTranslucent;  // the colours have an alpha channel
   RECTL rect;       // the part that has pixels
   POINTL hot;
 };

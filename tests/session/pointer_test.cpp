@@ -269,3 +269,32 @@ TEST_F(Pointer, OutlivesAChangeOfItsHead) {
   Move(50, 40);
   ExpectShown(shape, {101 - 3, 81 - 4});
 }
+
+// ---- Drawn by the engine ----------------------------------------------------------------------------------------------
+
+TEST_F(Pointer, IsDrawnWhereTheHeadsCannotShowIt) {
+  for (uint32_t bits : {32u, 16u, 8u}) {
+    SCOPED_TRACE(bits);
+    host::BoardProfile profile = Profile();
+    profile.miniport.parameters[kParameterDrawnPointer] = 1;
+    if (session) TearDown();
+    Start(bits, profile);
+    const Picture desktop = session->board.Look(0);
+    for (Kind kind : {Kind::Mono, Kind::Colour}) {
+      for (SIZEL size : {SIZEL{96, 96}, {70, 9}, {9, 66}}) {
+        Shape shape(Display(), kind, size.cx, size.cy, size.cx);
+        ASSERT_EQ(Set(shape, {3, 4}, {50, 40}), SPS_ACCEPT_NOEXCLUDE);
+        for (POINTL at : {POINTL{50, 40}, {55, 37}, {52, 90}, {2, 1}, {kWidth - 1, kHeight - 1}, {kWidth - 9, kHeight - 5}, {0, 60}}) {
+          SCOPED_TRACE(testing::Message() << int(kind) << ", " << size.cx << " at " << at.x << ", " << at.y);
+          Move(at.x, at.y);
+          ExpectShown(shape, {at.x - 3, at.y - 4});
+          EXPECT_EQ(session->board.Look(0).pixels, desktop.pixels);
+          Move(at.x, at.y);
+        }
+      }
+    }
+    Shape large(Display(), Kind::Mono, 97, 20, 1);
+    EXPECT_EQ(Set(large, {0, 0}, {50, 40}), SPS_DECLINE);
+    EXPECT_EQ(session->board.Look(0).pixels, desktop.pixels);
+  }
+}
