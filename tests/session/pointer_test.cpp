@@ -4,6 +4,7 @@
 
 #include "driver/display/head_views.h"
 #include "host/engine/drawing.h"
+#include "tests/session/artist.h"
 #include "tests/session/session.h"
 
 namespace {
@@ -296,5 +297,48 @@ TEST_F(Pointer, IsDrawnWhereTheHeadsCannotShowIt) {
     Shape large(Display(), Kind::Mono, 97, 20, 1);
     EXPECT_EQ(Set(large, {0, 0}, {50, 40}), SPS_DECLINE);
     EXPECT_EQ(session->board.Look(0).pixels, desktop.pixels);
+  }
+}
+
+// Whatever is drawn or copied under the pointer, and however it moves meanwhile.
+TEST_F(Pointer, LeavesNoTraceInADrawingSession) {
+  host::BoardProfile deep = host::PlainProfile();
+  deep.miniport.deepColour = true;
+  struct { const char* name; host::BoardProfile profile; uint32_t bits, debugFlags; } boards[] = {
+      {"plain", host::PlainProfile(), 32, 0},
+      {"revision 0, variant 9", host::PlainProfile(1, 0x0009), 16, 0},
+      {"revision 4", host::PlainProfile(1, 0x0401), 8, 0},
+      {"no window for the CPU", host::PlainProfile(), 32, 1},
+      {"small local rings", host::LocalRingsProfile(), 16, 0},
+      {"ten bits a channel", deep, 32, 0}};
+  for (auto& board : boards) {
+    SCOPED_TRACE(board.name);
+    board.profile.miniport.modes = {{kWidth, kHeight, 60}};
+    board.profile.miniport.parameters[kParameterDrawnPointer] = 1;
+    if (session) TearDown();
+    session.emplace(board.profile);
+    session->miniport.SetOption("DisplayDriver.SyncDrawingRateAuto", 0);
+    session->miniport.SetOption("System.MmDebugFlags", board.debugFlags);
+    ASSERT_TRUE(session->Load());
+    Enable(board.bits);
+    Shape shape(Display(), Kind::Colour, 70, 50, 1), mono(Display(), Kind::Mono, 80, 30, 2);
+    {
+      Artist artist(Display(), board.bits);
+      ASSERT_EQ(Set(shape, {3, 4}, {50, 40}), SPS_ACCEPT_NOEXCLUDE);
+      std::mt19937 random(board.bits);
+      for (LONG i = 0, x = 50, y = 40; i < 60; ++i) {
+        artist.Draw(random() % 6);
+        x = i % 5 ? std::max<LONG>(0, x + LONG(random() % 21) - 10) : LONG(random() % kWidth);
+        y = i % 5 ? std::max<LONG>(0, y + LONG(random() % 21) - 10) : LONG(random() % kHeight);
+        Move(i % 11 == 10 ? -1 : x, y);
+        if (i % 16 == 15) {
+          ASSERT_EQ(Set(i % 32 == 31 ? shape : mono, {3, 4}, {x, y}), SPS_ACCEPT_NOEXCLUDE);
+        }
+      }
+      EXPECT_EQ(artist.Difference(), "");
+      Set(shape, {3, 4}, {60, 30});
+      ExpectShown(shape, {57, 26});
+      EXPECT_EQ(artist.Difference(), "");
+    }
   }
 }
