@@ -417,63 +417,66 @@ TEST_F(Copies, ComeOutWithoutMemoryForTheirSteps) {
 }
 
 // The same way back. Translated copies between surfaces go both ways.
-TEST_F(Copies, TakePixelsToBitmaps) {
-  for (const uint32_t chipWord : kChips) {
-    for (const uint32_t bits : {8u, 16u, 32u}) {
-      for (const Memory memory : {Memory::Two, Memory::One, Memory::FewPages}) {
-        SCOPED_TRACE(testing::Message() << std::hex << chipWord << std::dec << ", " << bits << " bits, memory "
-                                        << static_cast<int>(memory));
-        ASSERT_NO_FATAL_FAILURE(Start(chipWord, bits, memory));
-        const HPALETTE_& palette = host::PaletteOf(*session->heads[0]->Surface());
-        for (int i = 0; i < 60; ++i) {
-          const uint32_t seed = random();
-          const LONG dx = Below(40), dy = Below(20);
-          const ROP4 rop4 = (i % 5 ? 0xCC : seed % 16 * 0x11) * 0x101;
-          const std::vector<RECTL> clip = AnyClip();
-          const RECTL moved = AnyRect(40, 20);
-          std::optional<AnyBitmap> taken[2];
-          // What is read was drawn a moment ago.
-          Draw([&](host::Canvas& canvas, SURFOBJ& desktop, SURFOBJ& source) {
-            std::optional<AnyBitmap>& to = taken[&desktop == plain->Object()];
-            random.seed(seed);
-            to.emplace(*this, bits, i % 20 ? 90 : kWidth);
-            const SIZEL size = (*to)->sizlBitmap;
-            host::Canvas on(**to);
-            on.SetClip(clip);
-            const RECTL all = {dx / 2, dy / 2, size.cx, size.cy};
-            SURFOBJ& read = i % 3 ? desktop : source;
-            return canvas.Copy(moved, source, {dx, dy}) && host::Canvas(source).Copy(moved, desktop, {dy, dx}) &&
-                   (rop4 == 0xCCCC ? on.Copy(all, read, {dx, dy}) : on.Blt(all, &read, {dx, dy}, nullptr, rop4));
-          });
-          ASSERT_EQ(host::Difference(*taken[0]->Bitmap(), *taken[1]->Bitmap()), "") << i;
+class CopiesOnChip : public Copies, public testing::WithParamInterface<uint32_t> {};
 
-          // One bit tells who has the background's colour.
-          const auto mono = host::Translation::ToMono(palette, palette.RgbOf(host::Read(*plain)->Pixel(dx, dy)));
-          std::optional<host::Bitmap> bitmaps[2];
-          Draw([&](host::Canvas&, SURFOBJ& desktop, SURFOBJ&) {
-            std::optional<host::Bitmap>& to = bitmaps[&desktop == plain->Object()];
-            to.emplace(130, 30, BMF_1BPP);
-            for (ULONG k = 0; k < (*to)->cjBits; ++k) to->Bytes()[k] = static_cast<uint8_t>(k * seed >> 5);
-            RECTL all = {dx, 1, dx + 1 + LONG(seed % 80), 29};
-            POINTL from = {dx, dy / 2};
-            return (&desktop == plain->Object() ? EngCopyBits : DrvCopyBits)(to->Object(), &desktop, nullptr, mono.get(), &all, &from);
-          });
-          ASSERT_EQ(host::Difference(*bitmaps[0], *bitmaps[1]), "") << i;
+TEST_P(CopiesOnChip, TakePixelsToBitmaps) {
+  const uint32_t chipWord = GetParam();
+  for (const uint32_t bits : {8u, 16u, 32u}) {
+    for (const Memory memory : {Memory::Two, Memory::One, Memory::FewPages}) {
+      SCOPED_TRACE(testing::Message() << std::hex << chipWord << std::dec << ", " << bits << " bits, memory "
+                                      << static_cast<int>(memory));
+      ASSERT_NO_FATAL_FAILURE(Start(chipWord, bits, memory));
+      const HPALETTE_& palette = host::PaletteOf(*session->heads[0]->Surface());
+      for (int i = 0; i < 60; ++i) {
+        const uint32_t seed = random();
+        const LONG dx = Below(40), dy = Below(20);
+        const ROP4 rop4 = (i % 5 ? 0xCC : seed % 16 * 0x11) * 0x101;
+        const std::vector<RECTL> clip = AnyClip();
+        const RECTL moved = AnyRect(40, 20);
+        std::optional<AnyBitmap> taken[2];
+        // What is read was drawn a moment ago.
+        Draw([&](host::Canvas& canvas, SURFOBJ& desktop, SURFOBJ& source) {
+          std::optional<AnyBitmap>& to = taken[&desktop == plain->Object()];
+          random.seed(seed);
+          to.emplace(*this, bits, i % 20 ? 90 : kWidth);
+          const SIZEL size = (*to)->sizlBitmap;
+          host::Canvas on(**to);
+          on.SetClip(clip);
+          const RECTL all = {dx / 2, dy / 2, size.cx, size.cy};
+          SURFOBJ& read = i % 3 ? desktop : source;
+          return canvas.Copy(moved, source, {dx, dy}) && host::Canvas(source).Copy(moved, desktop, {dy, dx}) &&
+                 (rop4 == 0xCCCC ? on.Copy(all, read, {dx, dy}) : on.Blt(all, &read, {dx, dy}, nullptr, rop4));
+        });
+        ASSERT_EQ(host::Difference(*taken[0]->Bitmap(), *taken[1]->Bitmap()), "") << i;
 
-          std::vector<host::Rgb> colours(256);
-          for (host::Rgb& colour : colours) colour = random() & 0xFFFFFF;
-          const HPALETTE_ other(PAL_INDEXED, colours, 0, 0, 0);
-          if (bits != 8) continue;
-          host::Translation translation(other, palette);
-          Draw([&](host::Canvas&, SURFOBJ& desktop, SURFOBJ& source) {
-            RECTL to = moved;
-            POINTL from = {dx, dy};
-            return (&desktop == plain->Object() ? EngCopyBits : DrvCopyBits)(&desktop, i % 2 ? &source : &desktop, nullptr,
-                                                                              &translation, &to, &from);
-          });
-        }
-        ExpectEqual();
+        // One bit tells who has the background's colour.
+        const auto mono = host::Translation::ToMono(palette, palette.RgbOf(host::Read(*plain)->Pixel(dx, dy)));
+        std::optional<host::Bitmap> bitmaps[2];
+        Draw([&](host::Canvas&, SURFOBJ& desktop, SURFOBJ&) {
+          std::optional<host::Bitmap>& to = bitmaps[&desktop == plain->Object()];
+          to.emplace(130, 30, BMF_1BPP);
+          for (ULONG k = 0; k < (*to)->cjBits; ++k) to->Bytes()[k] = static_cast<uint8_t>(k * seed >> 5);
+          RECTL all = {dx, 1, dx + 1 + LONG(seed % 80), 29};
+          POINTL from = {dx, dy / 2};
+          return (&desktop == plain->Object() ? EngCopyBits : DrvCopyBits)(to->Object(), &desktop, nullptr, mono.get(), &all, &from);
+        });
+        ASSERT_EQ(host::Difference(*bitmaps[0], *bitmaps[1]), "") << i;
+
+        std::vector<host::Rgb> colours(256);
+        for (host::Rgb& colour : colours) colour = random() & 0xFFFFFF;
+        const HPALETTE_ other(PAL_INDEXED, colours, 0, 0, 0);
+        if (bits != 8) continue;
+        host::Translation translation(other, palette);
+        Draw([&](host::Canvas&, SURFOBJ& desktop, SURFOBJ& source) {
+          RECTL to = moved;
+          POINTL from = {dx, dy};
+          return (&desktop == plain->Object() ? EngCopyBits : DrvCopyBits)(&desktop, i % 2 ? &source : &desktop, nullptr,
+                                                                            &translation, &to, &from);
+        });
       }
+      ExpectEqual();
     }
   }
 }
+
+INSTANTIATE_TEST_SUITE_P(Chips, CopiesOnChip, testing::ValuesIn(kChips));

@@ -118,8 +118,11 @@ TEST(Devices, GoWhileTheBoardWorks) {
 }
 
 // Whatever is refused, the entry that needed it says so, or does without.
-TEST(Devices, SurviveTheRefusalOfEachAllocation) {
-  for (uint32_t k = 1;; ++k) {
+constexpr uint32_t kRefusalShares = 3;  // each takes every third
+class DevicesRefused : public testing::TestWithParam<uint32_t> {};
+
+TEST_P(DevicesRefused, SurviveTheRefusalOfEachAllocation) {
+  for (uint32_t k = GetParam();; k += kRefusalShares) {
     SCOPED_TRACE(k);
     Session session;
     host::RefuseAllocation(k);
@@ -139,6 +142,8 @@ TEST(Devices, SurviveTheRefusalOfEachAllocation) {
     if (!happened || testing::Test::HasFailure()) break;
   }
 }
+
+INSTANTIATE_TEST_SUITE_P(Shares, DevicesRefused, testing::Range(1u, kRefusalShares + 1));
 
 // The same for everything that a row of the module table asks for. The rows of a live device are taken down and set up
 // again, each as often as it can be refused something.

@@ -278,67 +278,72 @@ constexpr uint32_t kLongestInArea = (6144 - 1488) / 12 - 1;
 
 }  // namespace
 
-TEST(ProgramLibrary, EachTriangleComesFromItsOwnProgram) {
-  const struct {
-    const char* name;
-    host::BoardProfile profile;
-    uint32_t cacheMode;
-    uint32_t programs, longest;
-    bool changes = false;  // the mode, with each second head
-  } kCases[] = {
-      {"bus pages", Profile(0, 0), 1, 400, 600},
-      {"non-local pages", Profile(kCapNonLocal, 0, 9), 1, 400, 600},
-      {"no pages", Profile(0, kCapBusPages), 1, 30, kLongestInArea},
-      {"no memory wanted", Profile(0, 0, 9), 0, 30, kLongestInArea},
-      {"now and then", Profile(0, 0), 1, 400, kLongestInArea, true},
-  };
-  for (const auto& test : kCases) {
-    SCOPED_TRACE(test.name);
-    Scene scene(test.profile, {{"3D.VECacheMode", test.cacheMode}}, test.longest);
-    scene.programs.resize(test.programs);
-    for (Named& named : scene.programs) scene.Create(named);
+struct MemoryCase {
+  const char* name;
+  host::BoardProfile profile;
+  uint32_t cacheMode;
+  uint32_t programs, longest;
+  bool changes = false;  // the mode, with each second head
+};
+const MemoryCase kMemoryCases[] = {
+    {"BusPages", Profile(0, 0), 1, 400, 600},
+    {"NonLocalPages", Profile(kCapNonLocal, 0, 9), 1, 400, 600},
+    {"NoPages", Profile(0, kCapBusPages), 1, 30, kLongestInArea},
+    {"NoMemoryWanted", Profile(0, 0, 9), 0, 30, kLongestInArea},
+    {"NowAndThen", Profile(0, 0), 1, 400, kLongestInArea, true},
+};
 
-    for (uint32_t step = 0; step < 5000 && !testing::Test::HasFailure(); ++step) {
-      Named& named = scene.programs[scene.Below(test.programs)];
-      const uint32_t what = scene.Below(1000);
-      if (what < 960) {
-        CHw3dShadow* context = scene.contexts[scene.Below(3)];
-        const CHwProgram* last = context->programs.programs[kVertexProgram];
-        const auto same = std::find_if(scene.programs.begin(), scene.programs.end(),
-                                       [&](const Named& other) { return other.program.get() == last; });
-        // What runs behind the vertices takes room, too.
-        if (scene.Below(3) == 0) {
-          scene.Bind(context, kStageProgram6, scene.programs[scene.Below(test.programs)].program.get());
-        }
-        scene.Draw(context, scene.Below(3) && same != scene.programs.end() ? *same : named);
-      } else if (what < 970) {
-        scene.library->InvalidateCachedProgram(named.program.get(), nullptr);
-        scene.Forget(named.program.get());
-        scene.Create(named);
-      } else if (what < 980) {  // the same program, with another image
-        scene.library->InvalidateCachedProgram(named.program.get(), nullptr);
-        scene.Forget(named.program.get());
-        scene.Rebuild(named);
-      } else if (what < 990) {
-        FenceEmitWait(scene.pdev, kNoRestore, 0);  // passes draws that weren't handed over
-      } else if (what < 993) {
-        scene.library->ProgramMemReset(FALSE);
-      } else if (what < 994) {
-        scene.ExpectDrawn();
-      } else if (what < 997) {
-        scene.SwitchMode();
-      } else if (scene.session.heads[1]) {
-        scene.session.DisableHead(1);
-      } else {
-        const BOOL inMemory = scene.library->IsInMemory() != test.changes;
-        if (test.changes) scene.session.miniport.SetOption("3D.VECacheMode", inMemory);
-        ASSERT_TRUE(scene.session.EnableHead(1));
-        ASSERT_EQ(scene.library->IsInMemory(), inMemory);
+class ProgramMemory : public testing::TestWithParam<MemoryCase> {};
+
+TEST_P(ProgramMemory, GivesEachTriangleItsOwnProgram) {
+  const MemoryCase& test = GetParam();
+  Scene scene(test.profile, {{"3D.VECacheMode", test.cacheMode}}, test.longest);
+  scene.programs.resize(test.programs);
+  for (Named& named : scene.programs) scene.Create(named);
+
+  for (uint32_t step = 0; step < 5000 && !testing::Test::HasFailure(); ++step) {
+    Named& named = scene.programs[scene.Below(test.programs)];
+    const uint32_t what = scene.Below(1000);
+    if (what < 960) {
+      CHw3dShadow* context = scene.contexts[scene.Below(3)];
+      const CHwProgram* last = context->programs.programs[kVertexProgram];
+      const auto same = std::find_if(scene.programs.begin(), scene.programs.end(),
+                                     [&](const Named& other) { return other.program.get() == last; });
+      // What runs behind the vertices takes room, too.
+      if (scene.Below(3) == 0) {
+        scene.Bind(context, kStageProgram6, scene.programs[scene.Below(test.programs)].program.get());
       }
+      scene.Draw(context, scene.Below(3) && same != scene.programs.end() ? *same : named);
+    } else if (what < 970) {
+      scene.library->InvalidateCachedProgram(named.program.get(), nullptr);
+      scene.Forget(named.program.get());
+      scene.Create(named);
+    } else if (what < 980) {  // the same program, with another image
+      scene.library->InvalidateCachedProgram(named.program.get(), nullptr);
+      scene.Forget(named.program.get());
+      scene.Rebuild(named);
+    } else if (what < 990) {
+      FenceEmitWait(scene.pdev, kNoRestore, 0);  // passes draws that weren't handed over
+    } else if (what < 993) {
+      scene.library->ProgramMemReset(FALSE);
+    } else if (what < 994) {
+      scene.ExpectDrawn();
+    } else if (what < 997) {
+      scene.SwitchMode();
+    } else if (scene.session.heads[1]) {
+      scene.session.DisableHead(1);
+    } else {
+      const BOOL inMemory = scene.library->IsInMemory() != test.changes;
+      if (test.changes) scene.session.miniport.SetOption("3D.VECacheMode", inMemory);
+      ASSERT_TRUE(scene.session.EnableHead(1));
+      ASSERT_EQ(scene.library->IsInMemory(), inMemory);
     }
-    scene.ExpectDrawn();
   }
+  scene.ExpectDrawn();
 }
+
+INSTANTIATE_TEST_SUITE_P(Boards, ProgramMemory, testing::ValuesIn(kMemoryCases),
+                         [](const auto& test) { return std::string(test.param.name); });
 
 TEST(ProgramLibrary, ShadersAndComposedProgramsShareTheMemory) {
   for (uint32_t cacheMode : {1, 0}) {
