@@ -160,13 +160,10 @@ void GlyphCacheFlush(CGlyphCache* cache) {
   for (CFontGlyphSet* set = cache->sets; set; set = set->next) Forget(set);
 }
 
-CFontGlyphSet* FontSetFind(CGlyphCache* cache, FONTOBJ* font) {
+CFontGlyphSet* FontSetMake(CGlyphCache* cache, FONTOBJ* font) {
   DevLockExpect(cache->adapter);
   if (!cache->block) return nullptr;
-  if (auto* set = static_cast<CFontGlyphSet*>(font->pvConsumer)) {
-    if (set->cache == cache) return set;
-    DrvDestroyFont(font);
-  }
+  DrvDestroyFont(font);  // a set that was left behind by a former device
   if (!IsCacheable(font)) return nullptr;
   CFontGlyphSet* set = cache->sets;
   while (set && set->font != font->iUniq) set = set->next;

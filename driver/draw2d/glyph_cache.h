@@ -51,7 +51,11 @@ class CGlyphCache final : public CEngineMemory {
 };
 
 // Under the device lock. Null: the font's letters are too large, or the cache has no memory.
-CFontGlyphSet* FontSetFind(CGlyphCache* cache, FONTOBJ* font);
+CFontGlyphSet* FontSetMake(CGlyphCache* cache, FONTOBJ* font);
+inline CFontGlyphSet* FontSetFind(CGlyphCache* cache, FONTOBJ* font) {
+  auto* set = static_cast<CFontGlyphSet*>(font->pvConsumer);
+  return set && set->cache == cache && cache->block ? set : FontSetMake(cache, font);
+}
 // May empty the cache, and then waits for the engine: what was found before is gone. Null: there is no way to the memory.
 const GlyphRecord* GlyphAdd(CFontGlyphSet* set, const GLYPHPOS& glyph);
 void GlyphCacheFlush(CGlyphCache* cache);

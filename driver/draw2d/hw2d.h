@@ -42,6 +42,8 @@ class C2dOperation {
   static constexpr uint32_t kDuties = kPointerDrawn | kDisplayedToo | kDisabled2d;  // of C2dHwContext::flags
   bool HasDuties() const { return (pdev_->context2d.flags & kDuties) != 0; }
   bool IsDisabled() const { return !pdev_->enabled; }
+  // Somebody wants to know where it draws: now, or at its end.
+  bool IsFollowed() const { return (pdev_->context2d.flags & kDuties) | pdev_->context2d.operationFlags; }
   // The rectangle is read at the end of the operation.
   void Drew(CDevSurface* target, const RECTL* rect) {
     target_ = target;

@@ -20,23 +20,27 @@ constexpr uint32_t kCullsLetters = 8;  // of the chip word
 constexpr uint32_t kControlBetweenLetters = 0x106;
 constexpr uint32_t kCacheSlot = 2, kRingSlot = 3;  // of surfaces
 
-struct Ink {
+// What is the same for all parts that a clip leaves of a text.
+struct Text {
   CDevSurface* surface;
-  uint32_t control, colour;
-  const RECTL* mustMeet;  // some chips don't bear letters outside of the clip rectangle. Null: others
-
-  bool MayWrite(LONG x, LONG y, uint32_t width, uint32_t height) const {
-    return !mustMeet || (x < mustMeet->right && y < mustMeet->bottom && x + LONG(width) > mustMeet->left &&
-                         y + LONG(height) > mustMeet->top);
-  }
+  STROBJ* string;
+  CFontGlyphSet* set;   // null: the letters are too large for the cache, or there is none
+  const RECTL* ground;  // may be null
+  uint32_t groundColour, colour;
+  uint32_t control;     // for letters, without their source
 };
 
 struct Letters {
-  const GLYPHPOS *begin, *end;
+  const GLYPHPOS *next, *end;
   LONG advance;  // not 0: only the first one's position counts
+  POINTL at;     // of the next one, then
 };
 
-void LoadGlyphSource(CPdev* pdev, const CGlyphCache* cache) {
+inline bool Meets(const RECTL& part, LONG x, LONG y, uint32_t width, uint32_t height) {
+  return x < part.right && y < part.bottom && x + LONG(width) > part.left && y + LONG(height) > part.top;
+}
+
+inline void LoadGlyphSource(CPdev* pdev, const CGlyphCache* cache) {
   constexpr uint32_t kLetterHeader = PacketHeader(kPktDestination, kPktSource, kPktDraw);
   CEngine2dState* state = pdev->adapter->engine2dState;
   if (state->repeatHeader != kLetterHeader) {
@@ -49,63 +53,85 @@ void LoadGlyphSource(CPdev* pdev, const CGlyphCache* cache) {
   }
 }
 
+constexpr uint32_t kLetterWords = 3;
+
+inline uint32_t* PutLetter(uint32_t* to, const GlyphRecord* record, LONG x, LONG y) {
+  to[0] = static_cast<uint32_t>(y) << 16 | static_cast<uint16_t>(x);
+  to[1] = record->offset;
+  to[2] = record->size;
+  return to + kLetterWords;
+}
+
+constexpr uint32_t kHead = 4, kMost = 4096;  // in any part of the ring there is room for so many letters behind a head
+
+// Ends a run that began with room for its head. One without letters never was.
+inline void EndRun(const Text& text, CPrimaryDmaBuffer* ring, uint32_t* run, uint32_t* end, uint32_t count) {
+  if (!count) end = run;
+  else PutPacket<kPktControl, kPktColour, kPktRepeat>(run, text.control | kCacheSlot << kControlSourceShift, text.colour, count);
+  ring->write = end;
+}
+
 // Out of the cache. FALSE: a letter can't be brought there.
-bool WriteCached(const Ink& ink, CFontGlyphSet* set, const Letters& letters) {
-  constexpr uint32_t kHead = 4, kLetter = 3;
-  CPrimaryDmaBuffer* ring = ink.surface->pdev->commandRing;
-  const uint32_t control = ink.control | kCacheSlot << kControlSourceShift;
+[[gnu::noinline]] bool WriteCached(Text text, Letters letters, const RECTL* mustMeet) {
+  CPrimaryDmaBuffer* ring = text.surface->pdev->commandRing;
   const uint32_t* last = nullptr;
-  const GLYPHPOS* glyph = letters.begin;
-  for (POINTL at = glyph->ptl; glyph != letters.end;) {
-    uint32_t* const run = ring->Reserve(kHead + kLetter);
+  while (letters.next != letters.end) {
+    const uint32_t left = letters.end - letters.next, count = left < kMost ? left : kMost;
+    uint32_t* const run = ring->Reserve(kHead + kLetterWords * count);
     // By now the engine may have read what was written last into the cache.
-    if (run != last) set->cache->next = AlignUp(set->cache->next, CGlyphCache::kUnit);
-    const uint32_t* const limit = ring->limit - kLetter;
-    const GlyphRecord* record = nullptr;
+    if (run != last) text.set->cache->next = AlignUp(text.set->cache->next, CGlyphCache::kUnit);
     uint32_t* to = run + kHead;
-    for (; glyph != letters.end && to <= limit; ++glyph, at.x += letters.advance) {
-      if (!letters.advance) at = glyph->ptl;
-      if (!(record = set->Find(glyph->hg))) break;
+    const GlyphRecord* record = nullptr;
+    for (const GLYPHPOS* end = letters.next + count; letters.next != end; ++letters.next, letters.at.x += letters.advance) {
+      record = text.set->Find(letters.next->hg);
+      if (!record) break;
+      const POINTL& at = letters.advance ? letters.at : letters.next->ptl;
       const LONG x = at.x + record->origin.x, y = at.y + record->origin.y;
-      if (!ink.MayWrite(x, y, record->size & 0xFFFF, record->size >> 16)) continue;
-      to[0] = static_cast<uint32_t>(y) << 16 | static_cast<uint16_t>(x);
-      to[1] = record->offset;
-      to[2] = record->size;
-      to += kLetter;
+      if (!mustMeet || Meets(*mustMeet, x, y, record->size & 0xFFFF, record->size >> 16)) to = PutLetter(to, record, x, y);
     }
-    if (to == run + kHead) {
-      ring->write = run;
-    } else {
-      PutPacket<kPktControl, kPktColour, kPktRepeat>(run, control, ink.colour, (to - run - kHead) / kLetter);
-      ring->write = to;
-    }
+    EndRun(text, ring, run, to, (to - run - kHead) / kLetterWords);
     last = ring->write;
     // Whatever has to be written for that goes behind this run.
-    if (glyph != letters.end && !record && !GlyphAdd(set, *glyph)) return false;
+    if (!record && !GlyphAdd(text.set, *letters.next)) return false;
   }
   return true;
 }
 
+// The same for most strings: those that are there already, each letter with a place of its own. The result is the first
+// one that is left.
+inline const GLYPHPOS* WriteKnown(const Text& text, const GLYPHPOS* first, uint32_t count) {
+  CPrimaryDmaBuffer* ring = text.surface->pdev->commandRing;
+  uint32_t* const run = ring->Reserve(kHead + kLetterWords * count);
+  uint32_t* to = run + kHead;
+  const GLYPHPOS* glyph = first;
+  for (const GLYPHPOS* end = first + count; glyph != end; ++glyph) {
+    const GlyphRecord* record = text.set->Find(glyph->hg);
+    if (!record) break;
+    to = PutLetter(to, record, glyph->ptl.x + record->origin.x, glyph->ptl.y + record->origin.y);
+  }
+  EndRun(text, ring, run, to, glyph - first);
+  return glyph;
+}
+
 // Letters that the cache doesn't take, one by one. FALSE: there is no way for one of them.
-bool MonoTextDirect(const Ink& ink, const Letters& letters) {
+[[gnu::noinline]] bool MonoTextDirect(Text text, Letters letters, const RECTL* mustMeet) {
   constexpr uint32_t kOneBit = 2;  // format code
-  CPdev* pdev = ink.surface->pdev;
+  CPdev* pdev = text.surface->pdev;
   CPrimaryDmaBuffer* ring = pdev->commandRing;
-  CWorkBuffer2d* buffer = UploadRing(ink.surface);
+  CWorkBuffer2d* buffer = UploadRing(text.surface);
   if (!buffer) return false;
   SurfaceLayout source = buffer->layout;
   LayoutSetWidthFormat(&source, source.Width(), Tiling::Buffer, kOneBit, 0);
-  const uint32_t control = ink.control | kRingSlot << kControlSourceShift;
-  ring->Emit<kPktControl, kPktColour, kPktSurface3, kPktSurface3 + 1>(control, ink.colour, buffer->EngineAddress(), source.widthFormat);
+  const uint32_t control = text.control | kRingSlot << kControlSourceShift;
+  ring->Emit<kPktControl, kPktColour, kPktSurface3, kPktSurface3 + 1>(control, text.colour, buffer->EngineAddress(), source.widthFormat);
   pdev->shared->controlMode = control;
 
-  POINTL at = letters.begin->ptl;
-  for (const GLYPHPOS* glyph = letters.begin; glyph != letters.end; ++glyph, at.x += letters.advance) {
-    if (!letters.advance) at = glyph->ptl;
-    const GLYPHBITS& bits = *glyph->pgdf->pgb;
+  for (; letters.next != letters.end; ++letters.next, letters.at.x += letters.advance) {
+    const POINTL& at = letters.advance ? letters.at : letters.next->ptl;
+    const GLYPHBITS& bits = *letters.next->pgdf->pgb;
     const LONG x = at.x + bits.ptlOrigin.x, y = at.y + bits.ptlOrigin.y;
     const uint32_t rowBytes = (bits.sizlBitmap.cx + 7) / 8, height = bits.sizlBitmap.cy, bytes = rowBytes * height;
-    if (!bytes || !ink.MayWrite(x, y, 8 * rowBytes, height)) continue;
+    if (!bytes || (mustMeet && !Meets(*mustMeet, x, y, 8 * rowBytes, height))) continue;
     uint8_t* to = WorkRingOpen(buffer, ring, AlignUp(bytes, 4));
     if (!to) return false;
     MemCopyBytes(to, bits.aj, bytes);
@@ -113,12 +139,12 @@ bool MonoTextDirect(const Ink& ink, const Letters& letters) {
 
     uint32_t* packets = ring->Reserve(11);
     const uint32_t serial = NextFenceSerial(ring->shared), start = 8 * buffer->last->start;
-    if (ink.mustMeet) packets = PutPacket<kPktColour>(packets, ink.colour);
+    if (mustMeet) packets = PutPacket<kPktColour>(packets, text.colour);
     packets = PutPacket<kPktSource, kPktDestination, kPktDraw>(packets, start, PackXY(x, y), PackXY(8 * rowBytes, height));
-    if (ink.mustMeet)
+    if (mustMeet)
       packets = PutPacket<kPktControl, kPktSpacer, kPktFenceTag, kPktControl>(packets, kControlBetweenLetters, 0, serial | kTagWriteBack, control);
     else
-      packets = PutPacket<kPktColour, kPktFenceTag>(packets, ink.colour, serial | kTagWriteBack | kTagNotification);
+      packets = PutPacket<kPktColour, kPktFenceTag>(packets, text.colour, serial | kTagWriteBack | kTagNotification);
     ring->write = packets;
     buffer->last->fence = serial;
     ring->MarkedKick();
@@ -126,84 +152,109 @@ bool MonoTextDirect(const Ink& ink, const Letters& letters) {
   return true;
 }
 
-// Calls write(letters) until it answers false.
-template <class Write>
-bool ForLetters(STROBJ* string, Write write) {
-  const LONG advance = string->ulCharInc;
-  if (string->pgp) return write(Letters{string->pgp, string->pgp + string->cGlyphs, advance});
-  STROBJ_vEnumStart(string);
+[[gnu::noinline]] bool WriteRuns(Text text, const GLYPHPOS* next, const RECTL* mustMeet) {
+  const auto write = [&](const GLYPHPOS* glyphs, const GLYPHPOS* end) {
+    const Letters letters = {glyphs, end, static_cast<LONG>(text.string->ulCharInc), glyphs->ptl};
+    return text.set ? WriteCached(text, letters, mustMeet) : MonoTextDirect(text, letters, mustMeet);
+  };
+  if (next) return write(next, text.string->pgp + text.string->cGlyphs);
+  STROBJ_vEnumStart(text.string);
   BOOL hasMore;
   do {
     ULONG count = 0;
     GLYPHPOS* glyphs = nullptr;
-    hasMore = STROBJ_bEnum(string, &count, &glyphs);
-    if (count && !write(Letters{glyphs, glyphs + count, advance})) return false;
+    hasMore = STROBJ_bEnum(text.string, &count, &glyphs);
+    if (count && !write(glyphs, glyphs + count)) return false;
   } while (hasMore);
   return true;
 }
 
+[[gnu::always_inline]] inline bool WritePart(const Text& text, const RECTL& part) {
+  CPdev* pdev = text.surface->pdev;
+  RECTL filled;
+  if (text.ground && RectlIntersect(*text.ground, part, &filled))
+    EmitRectangle(pdev, text.surface->targetSlot | kMixCopy << kControlMixShift, text.groundColour, filled);
+  const uint32_t count = text.string->cGlyphs;
+  if (!count) return true;
+  if (text.control & kControlClip)
+    pdev->commandRing->Emit<kPktClipTopLeft, kPktClipBottomRight>(PackXY(part.left, part.top), PackXY(part.right, part.bottom));
+  const GLYPHPOS* next = text.string->pgp;
+  const bool mustMeet = pdev->chipWord & kCullsLetters;
+  if (text.set) [[likely]] {
+    LoadGlyphSource(pdev, pdev->adapter->glyphCache);
+    if (next && !text.string->ulCharInc && !mustMeet && count <= kMost) [[likely]] {
+      next = WriteKnown(text, next, count);
+      if (next == text.string->pgp + count) return true;
+    }
+  }
+  return WriteRuns(text, next, mustMeet ? &part : nullptr);
+}
+
 // The engine takes positions of 16 bits.
-bool IsInReach(const RECTL& rect) {
+inline bool IsInReach(const RECTL& rect) {
   constexpr uint32_t kReach = 0x4000;
   return ((rect.left + kReach) | (rect.top + kReach) | (rect.right + kReach) | (rect.bottom + kReach)) < 2 * kReach;
 }
 
-struct Text {
-  SURFOBJ* target;
-  STROBJ* string;
-  FONTOBJ* font;
-  CLIPOBJ* clip;
-  const RECTL* ground;
-  BRUSHOBJ *letterBrush, *groundBrush;
-};
+inline bool Contains(const SIZEL& size, const RECTL& rect) {
+  return rect.left >= 0 && rect.top >= 0 && rect.right <= size.cx && rect.bottom <= size.cy;
+}
 
-bool Write(const Text& text) {
-  CDevSurface* surface = DevSurfaceOf(text.target);
-  if (!surface || text.font->flFontType & FO_GRAY16 || !IsInReach(text.string->rclBkGround)) return false;
-  RECTL all = text.string->rclBkGround;
-  if (const RECTL* ground = text.ground) {
-    all = {all.left < ground->left ? all.left : ground->left, all.top < ground->top ? all.top : ground->top,
-           all.right > ground->right ? all.right : ground->right, all.bottom > ground->bottom ? all.bottom : ground->bottom};
-  }
-  const RECTL pixels = {0, 0, text.target->sizlBitmap.cx, text.target->sizlBitmap.cy};
-  RECTL visible;
-  if (!RectlIntersect(all, pixels, &visible)) return true;
-  const BYTE complexity = text.clip ? text.clip->iDComplexity : BYTE{DC_TRIVIAL};
-  const bool isClipped = complexity != DC_TRIVIAL || !RectEqual(all, visible);
-  if (complexity != DC_TRIVIAL && !RectlIntersect(visible, text.clip->rclBounds, &visible)) return true;
+// Where the text and its background may change pixels.
+RECTL TouchedBy(const RECTL& letters, const RECTL* ground) {
+  RECTL touched = letters;
+  if (ground) RectUnion(&touched, *ground);
+  return touched;
+}
 
+[[gnu::noinline]] bool WriteParts(Text text, CLIPOBJ* clip) {
+  return ForClipRects(clip, TouchedBy(text.string->rclBkGround, text.ground),
+                      [&](const RECTL& part) { return WritePart(text, part); });
+}
+
+inline uint32_t ColourOf(const CDevSurface* surface, BRUSHOBJ* brush) {
+  if (surface->format == BMF_32BPP) [[likely]] return brush->iSolidColor;
+  return WidenPixel(surface->format, BrushPixel(surface, brush));
+}
+
+// FALSE leaves the text to the graphics engine.
+[[gnu::always_inline]] inline bool WriteText(SURFOBJ* target, STROBJ* string, FONTOBJ* font, CLIPOBJ* clip, const RECTL* ground,
+                                             BRUSHOBJ* letterBrush, BRUSHOBJ* groundBrush) {
+  CDevSurface* surface = DevSurfaceOf(target);
+  if (!surface || font->flFontType & FO_GRAY16 || !IsInReach(string->rclBkGround)) return false;
   CPdev* pdev = surface->pdev;
   C2dOperation operation(pdev);
   // Whoever allocates memory may evict the surface, but not while the operation holds the device lock.
   if (surface->flags & (kDevEvicted | kDevOversize)) [[unlikely]] return false;
-  if (operation.HasDuties()) [[unlikely]] {
-    if (operation.IsDisabled()) return true;
-    SwCursorExclude(pdev, surface, &visible);
-    DrawContextBindSurface(pdev, surface, &visible, text.clip, FALSE);
+  RECTL touched;
+  if (operation.IsFollowed()) [[unlikely]] {
+    touched = TouchedBy(string->rclBkGround, ground);
+    if (operation.HasDuties()) {
+      if (operation.IsDisabled()) return true;
+      SwCursorExclude(pdev, surface, &touched);
+      DrawContextBindSurface(pdev, surface, &touched, clip, FALSE);
+    }
+    operation.Drew(surface, &touched);
   }
-  const bool hasLetters = text.string->cGlyphs != 0;
-  CFontGlyphSet* set = hasLetters ? FontSetFind(pdev->adapter->glyphCache, text.font) : nullptr;
 
   BindTarget(surface);
-  const uint32_t colour = WidenPixel(surface->format, BrushPixel(surface, text.letterBrush));
-  const uint32_t ground = text.ground ? WidenPixel(surface->format, BrushPixel(surface, text.groundBrush)) : 0;
-  const uint32_t control = surface->targetSlot | kAddPixels | (isClipped ? uint32_t{kControlClip} : 0);
-  const auto write = [&](const RECTL& part) {
-    CPrimaryDmaBuffer* ring = pdev->commandRing;
-    RECTL filled;
-    if (text.ground && RectlIntersect(*text.ground, part, &filled))
-      EmitRectangle(pdev, surface->targetSlot | kMixCopy << kControlMixShift, ground, filled);
-    if (!hasLetters) return true;
-    if (isClipped) ring->Emit<kPktClipTopLeft, kPktClipBottomRight>(PackXY(part.left, part.top), PackXY(part.right, part.bottom));
-    if (set) LoadGlyphSource(pdev, set->cache);
-    const Ink ink = {surface, control, colour, pdev->chipWord & kCullsLetters ? &part : nullptr};
-    return ForLetters(text.string, [&](const Letters& letters) {
-      return set ? WriteCached(ink, set, letters) : MonoTextDirect(ink, letters);
-    });
-  };
-  const bool isWritten = complexity == DC_COMPLEX ? ForClipRects(text.clip, visible, write) : write(visible);
+  Text text;
+  text.surface = surface;
+  text.string = string;
+  text.set = FontSetFind(pdev->adapter->glyphCache, font);
+  text.ground = ground;
+  text.groundColour = ground ? ColourOf(surface, groundBrush) : 0;
+  text.colour = ColourOf(surface, letterBrush);
+  text.control = surface->targetSlot | kAddPixels;
+  bool isWritten;
+  if (!clip || clip->iDComplexity == DC_TRIVIAL) {
+    if (!Contains(target->sizlBitmap, string->rclBkGround)) text.control |= kControlClip;
+    isWritten = WritePart(text, {0, 0, target->sizlBitmap.cx, target->sizlBitmap.cy});
+  } else {
+    text.control |= kControlClip;
+    isWritten = clip->iDComplexity == DC_RECT ? WritePart(text, clip->rclBounds) : WriteParts(text, clip);
+  }
   pdev->commandRing->MarkedKick();
-  operation.Drew(surface, &visible);
   return isWritten;
 }
 
@@ -211,6 +262,6 @@ bool Write(const Text& text) {
 
 BOOL DDICALL DrvTextOut(SURFOBJ* pso, STROBJ* pstro, FONTOBJ* pfo, CLIPOBJ* pco, RECTL* prclExtra, RECTL* prclOpaque,
                         BRUSHOBJ* pboFore, BRUSHOBJ* pboOpaque, POINTL* pptlOrg, MIX mix) {
-  if (Write({pso, pstro, pfo, pco, prclOpaque, pboFore, pboOpaque})) return TRUE;
+  if (WriteText(pso, pstro, pfo, pco, prclOpaque, pboFore, pboOpaque)) return TRUE;
   return DdiCallExecute(DdiTextOut(pso, pstro, pfo, pco, prclExtra, prclOpaque, pboFore, pboOpaque, pptlOrg, mix));
 }

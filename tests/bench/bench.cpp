@@ -237,6 +237,37 @@ struct Upload {
   host::Translation translation{host::PaletteOf(image), host::PaletteOf(*Desktop<32>::Get().display.Surface())};
 };
 
+BOOL DDICALL NoText(SURFOBJ*, STROBJ*, FONTOBJ*, CLIPOBJ*, RECTL*, RECTL*, BRUSHOBJ*, BRUSHOBJ*, POINTL*, MIX) { return TRUE; }
+
+// Writes letters that the board has already, with a background and through a clip rectangle.
+template <uint32_t letters>
+struct Text {
+  static void Do() { Give(DrvTextOut); }
+  static void Services() {
+    static PFN_DrvTextOut volatile none = NoText;
+    Give(none);
+    EngGetCurrentThreadId();
+    KernelStoreRegister(Screen().board.Registers() + kMmioRingEnd, PdevOf(Screen().display.Pdev())->commandRing->RingEnd());
+  }
+
+ private:
+  static Desktop<32>& Screen() { return Desktop<32>::Get(); }
+  static void Give(PFN_DrvTextOut draw) {
+    static Text text;
+    text.ring->write = text.start;
+    draw(Screen().display.Surface(), &text.line, text.font, &text.clip, nullptr, &text.rect, text.brush, text.brush, nullptr,
+         R2_COPYPEN << 8 | R2_COPYPEN);
+  }
+
+  CPrimaryDmaBuffer* ring = PdevOf(Screen().display.Pdev())->commandRing;
+  uint32_t* start = ring->write;
+  RECTL rect = {0, 0, 8, 8};
+  host::Clip clip{{rect}, {0, 0, 9, 9}};
+  host::RealFont* font = &(new host::Font({.height = 14}))->For(*Screen().display.Surface());
+  host::TextLine line{*font, std::u16string(letters, u'a'), {0, 0}, 0};
+  BRUSHOBJ* brush = (new host::Brush(0x123456))->For(*Screen().display.Surface());
+};
+
 HPALETTE_& Colours() {
   static HPALETTE_ colours(PAL_INDEXED, std::vector<host::Rgb>(256, host::MakeRgb(1, 2, 3)), 0, 0, 0);
   return colours;
@@ -375,6 +406,8 @@ const Benchmark kBenchmarks[] = {
     {"copy inside the desktop", 350, CopyInside::Do, CopyInside::Services},
     {"bitmap of 8000 pixels to the desktop", 1000 + 8000 * 5 / 4, Upload<BMF_32BPP>::Do, Upload<BMF_32BPP>::Services},
     {"bitmap of 8000 indexes to the desktop", 1000 + 8000 * 5, Upload<BMF_8BPP>::Do, Upload<BMF_8BPP>::Services},
+    {"text of 10 letters", 300 + 10 * 30, Text<10>::Do, Text<10>::Services},
+    {"text of 80 letters", 300 + 80 * 30, Text<80>::Do, Text<80>::Services},
     {"one colour of the palette", 500,
      [] { DrvSetPalette(Desktop<8>::Get().display.Pdev(), &Colours(), 0, 17, 1); },
      [] {

@@ -5,6 +5,7 @@
 #include "driver/draw2d/glyph_cache.h"
 #include "driver/draw2d/hw2d.h"
 #include "driver/draw2d/work_buffer.h"
+#include "driver/ring/command_buffer.h"
 #include "host/engine/drawing.h"
 #include "tests/session/session.h"
 
@@ -67,7 +68,7 @@ class Text : public testing::Test {
 
 TEST_F(Text, ShowsWhatTheGraphicsEngineWrites) {
   host::Font fonts[] = {host::Font({.height = 14}), host::Font({.face = host::Face::Fixed, .height = 11}),
-                        host::Font({.face = host::Face::Serif, .height = 37}), host::Font({.height = 110})};
+                        host::Font({.face = host::Face::Serif, .height = 37}), host::Font({.height = 200})};
   for (const uint32_t chipWord : kChips) {
     for (const uint32_t bits : {8u, 16u, 32u}) {
       SCOPED_TRACE(testing::Message() << std::hex << chipWord << std::dec << ", " << bits << " bits");
@@ -122,7 +123,7 @@ TEST_F(Text, MayBeLongerThanAPartOfTheRing) {
 }
 
 TEST_F(Text, FindsItsLettersAgain) {
-  host::Font font({.height = 14}), large({.height = 110});
+  host::Font font({.height = 14}), large({.height = 200});
   ASSERT_NO_FATAL_FAILURE(Start(0x0001, 8));
   Write({5, 5}, u"  ", font);
   Write({5, 5}, u"before", font);
@@ -137,7 +138,7 @@ TEST_F(Text, FindsItsLettersAgain) {
     ASSERT_TRUE(EngineChannelLoadBitmap(session->Pdev()->draw2d->colours, &table));
   }
   Write({5, 25}, u"before, after", font);
-  Write({90, 0}, u"W", large);
+  Write({90, -50}, u"W", large);
   Write({5, 45}, u"before, after", font);
   ExpectEqual();
 
@@ -151,6 +152,32 @@ TEST_F(Text, FindsItsLettersAgain) {
   });
   Write({5, 5}, u"before, after", font);
   EXPECT_EQ(FallbackCalls(), 0u);
+  ExpectEqual();
+}
+
+TEST_F(Text, TakesThreeWordsForALetter) {
+  host::Font font({.height = 14});
+  ASSERT_NO_FATAL_FAILURE(Start(0x0001, 32));
+  const CPrimaryDmaBuffer* ring = session->Pdev()->commandRing;
+  const uint32_t* before = nullptr;
+  for (uint32_t round = 0; round < 2; ++round) {
+    before = ring->write;
+    Draw([&](host::Canvas& canvas) {
+      canvas.SetClip({{7, 7, 60, 15}});
+      return canvas.Text({5, 5}, u"Twenty letters, so!!", font, {.colour = 0xFF, .ground = 0});
+    });
+  }
+  EXPECT_EQ(ring->write - before, 12 + 3 * 20) << "behind a clip rectangle, and on a background";
+  ExpectEqual();
+}
+
+TEST_F(Text, DoesWithoutRoomForLargeLetters) {
+  host::Font font({.height = 200});
+  host::BoardProfile profile = host::LocalRingsProfile(1);
+  profile.board.secondBytes = 0;
+  ASSERT_NO_FATAL_FAILURE(Start(profile, 32));
+  Write({5, 5}, u"Large", font, {.colour = 0xFF, .ground = 0xFF00});
+  EXPECT_EQ(FallbackCalls(), 1u);
   ExpectEqual();
 }
 
