@@ -28,6 +28,7 @@ using HPALETTE = struct HPALETTE_*;
 using HDEV = struct HDEV_*;
 using DHPDEV = struct DHPDEV_*;
 using DHSURF = struct DHSURF_*;
+using HWND = struct HWND_*;
 
 struct POINTL { LONG x, y; };
 struct SIZEL { LONG cx, cy; };
@@ -521,6 +522,24 @@ void DDICALL EngDeleteClip(CLIPOBJ* pco);
 ULONG DDICALL CLIPOBJ_cEnumStart(CLIPOBJ* pco, BOOL bAll, ULONG iType, ULONG iDirection, ULONG cLimit);
 // TRUE: more follow. The last rectangles come with FALSE.
 BOOL DDICALL CLIPOBJ_bEnum(CLIPOBJ* pco, ULONG cj, ULONG* pul);
+
+// A window that a driver follows. Coordinates are those of the desktop.
+struct WNDOBJ {
+  CLIPOBJ coClient;  // what is seen of the client area
+  PVOID pvConsumer;
+  RECTL rclClient;
+  SURFOBJ* psoOwner;
+};
+inline constexpr ULONG WO_RGN_CLIENT = 0x2, WO_RGN_UPDATE_ALL = 0x100;  // what the driver wants to hear of
+inline constexpr ULONG WOC_RGN_CLIENT = 0x2, WOC_DELETE = 0x20;          // what has happened
+using WNDOBJCHANGEPROC = void(DDICALL*)(WNDOBJ* pwo, ULONG fl);
+// Null: refused; kWndTracked: a driver follows a window once only.
+inline WNDOBJ* const kWndTracked = reinterpret_cast<WNDOBJ*>(0xFFFFFFFF);
+WNDOBJ* DDICALL EngCreateWnd(SURFOBJ* pso, HWND hwnd, WNDOBJCHANGEPROC pfn, ULONG fl, int iPixelFormat);
+void DDICALL EngDeleteWnd(WNDOBJ* pwo);
+void DDICALL WNDOBJ_vSetConsumer(WNDOBJ* pwo, PVOID pvConsumer);
+ULONG DDICALL WNDOBJ_cEnumStart(WNDOBJ* pwo, ULONG iType, ULONG iDirection, ULONG cLimit);
+BOOL DDICALL WNDOBJ_bEnum(WNDOBJ* pwo, ULONG cj, ULONG* pul);
 
 ULONG* DDICALL XLATEOBJ_piVector(XLATEOBJ* pxlo);
 ULONG DDICALL XLATEOBJ_cGetPalette(XLATEOBJ* pxlo, ULONG iPal, ULONG cPal, ULONG* pPal);

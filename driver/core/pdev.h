@@ -17,6 +17,7 @@ class CHeadPointers;
 class CNotifyList;
 class CPdevAggregate;
 class CPdevFeatureSet;
+class CWindowDamageNotifier;
 struct CCmdProgramStore;
 struct ConfigModeCache;
 struct CSurfaceSaveRecord;
@@ -124,6 +125,7 @@ class CPdev : public DevObject {
   CDevPalette* palette = nullptr;
   CHeadLutSet* headLuts = nullptr;      // null until the desktop's surface is laid out
   Device2d* draw2d = nullptr;
+  CWindowDamageNotifier* damageNotifiers = nullptr;  // the newest first
   CSurfaceSaveRecord* surfaceSave = nullptr;  // of this head
   // Where the desktop's surface lies, and the one that shows it in its place, as in SurfaceLayout::placement: 1 while
   // it has no memory.

@@ -27,7 +27,6 @@ BOOL PdevHasScaler(const CPdev*) { return FALSE; }
 BOOL ScalerRun(CPdev*, ScalerObject*, uint32_t) { return FALSE; }
 void ScalerPacedRefresh(CPdev*) {}
 void OverlayVsyncUpdate(CPdev*) {}
-void DamageNotifySignal(CPdev*) {}
 void OverlayUpdateAll(CPdev*, BOOL, const RECTL*) {}
 
 // ---- Those who draw with the engines, and those who use surfaces ---------------------------------------------------

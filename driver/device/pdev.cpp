@@ -7,6 +7,7 @@
 #include "driver/device/module_table.h"
 #include "driver/display/mode_list.h"
 #include "driver/display/palette.h"
+#include "driver/draw2d/damage_notifier.h"
 #include "driver/surface/process_memory.h"
 
 namespace {
@@ -189,6 +190,7 @@ CPdev::~CPdev() {
   if (!attached) return;
   {
     CDevLockGuard lock(adapter);
+    DamageNotifiersDelete(this);
     LeaveRing(this);
     if (IsOnlyPdevOnHead(this)) HeadProcessesForget(adapter, headIndex);
     while (rowsDone > 0) PdevModuleTable[--rowsDone].cleanup(this);

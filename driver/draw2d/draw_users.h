@@ -13,5 +13,3 @@ void OverlayUpdateAll(CPdev* pdev, BOOL onDisplay, const RECTL* rect);
 // Twenty times in a second, under the device lock.
 void ScalerPacedRefresh(CPdev* pdev);
 void OverlayVsyncUpdate(CPdev* pdev);
-// Clients that watch the desktop hear of what has changed since.
-void DamageNotifySignal(CPdev* pdev);

@@ -4,6 +4,7 @@
 #include "driver/core/entries.h"
 #include "driver/core/settings.h"
 #include "driver/display/display_head.h"
+#include "driver/draw2d/damage_notifier.h"
 #include "driver/draw2d/device2d.h"
 #include "driver/draw2d/draw_context.h"
 #include "driver/draw2d/draw_users.h"

@@ -1,8 +1,9 @@
 // Private requests of the board's own programs.
-// NOT DONE: those of the OpenGL client, of windows that are tracked, and the large requests of utilities. They are
-// answered like unknown ones.
+// NOT DONE: those of the OpenGL client and of windows that it or the second output follow, and the large requests of
+// utilities. They are answered like unknown ones.
 #include "driver/core/device_lock.h"
 #include "driver/core/entries.h"
+#include "driver/draw2d/damage_notifier.h"
 #include "driver/escape/utility_service.h"
 
 namespace {
@@ -10,6 +11,7 @@ namespace {
 enum EscapeCode : uint32_t {
   kEscapeQuerySupport = 8,
   kEscapeOpenGlCommand = 0x1100,
+  kEscapeFollowWindow = 0x1102,
   kEscapeUtility = 0x800A,
   kEscapeUtility2 = 0x80060608,
 };
@@ -19,11 +21,33 @@ uint32_t EscQuerySupport(uint32_t inputBytes, const void* input) {
   if (!input || inputBytes < sizeof code) return 0;
   MemCopyBytes(&code, input, sizeof code);
   switch (code) {
-    case kEscapeOpenGlCommand: return 1;
+    case kEscapeOpenGlCommand:
+    case kEscapeFollowWindow: return 1;
     case kEscapeUtility: return 0xFFFF0000 | kEscapeUtility;
     case kEscapeUtility2: return kEscapeUtility2;
     default: return 0;
   }
+}
+
+// Somebody wants to know about a window, or doesn't any more. 1: it is done, or the reply says why not.
+uint32_t EscWndObjSetup(CPdev* pdev, SURFOBJ* surface, uint32_t inputBytes, const void* input, uint32_t outputBytes,
+                        void* output) {
+  constexpr uint32_t kDamage = 3;
+  struct Header { uint32_t purpose, create; } header;
+  if (!pdev || !input || !output || inputBytes < sizeof header) return 0;
+  MemCopyBytes(&header, input, sizeof header);
+  if (header.purpose != kDamage) return 0;
+
+  // To remove a notifier, its event needn't be named.
+  DamageRequest request = {};
+  const uint32_t needed = header.create ? sizeof request : offsetof(DamageRequest, userEvent);
+  if (inputBytes - sizeof header.purpose < needed || (header.create && outputBytes < sizeof(DamageReply))) return 0;
+  MemCopyBytes(&request, static_cast<const uint8_t*>(input) + sizeof header.purpose, needed);
+  request.create = header.create;
+  DamageReply reply = {};
+  DamageNotifierSetup(pdev, surface, request, &reply);
+  if (header.create) MemCopyBytes(output, &reply, sizeof reply);
+  return 1;
 }
 
 }  // namespace
@@ -34,6 +58,7 @@ ULONG DDICALL DrvEscape(SURFOBJ* pso, ULONG iEsc, ULONG cjIn, PVOID pvIn, ULONG 
   switch (iEsc) {
     case kEscapeQuerySupport: return EscQuerySupport(cjIn, pvIn);
     case kEscapeOpenGlCommand: return kRequestFailed;  // commands come another way
+    case kEscapeFollowWindow: return EscWndObjSetup(pdev, pso, cjIn, pvIn, cjOut, pvOut);
     case kEscapeUtility:
     case kEscapeUtility2: return EscapePacketDispatch(pdev, cjIn, pvIn, cjOut, pvOut);
     default: return 0;

@@ -27,6 +27,7 @@ uint32_t Dispatch(uint32_t group, CPdev* pdev, const UtilityRequest& request, Ut
     case 0: return UtilEscIdentity(pdev, request, reply);
     case 4: return UtilEscDisplay(pdev, request, reply);
     case 0x1000: return UtilEscConfigBuild(pdev, request, reply);
+    case 0xB000: return UtilEscMirrorOutput(pdev, request, reply);
     default: return ServeUtilityRequest(kEmptyAnswers, pdev, request, reply);
   }
 }

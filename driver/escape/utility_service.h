@@ -60,3 +60,4 @@ uint32_t UtilReplyZero(CPdev* pdev, const UtilityRequest& request, UtilityReply*
 uint32_t UtilEscIdentity(CPdev* pdev, const UtilityRequest& request, UtilityReply* reply);
 uint32_t UtilEscDisplay(CPdev* pdev, const UtilityRequest& request, UtilityReply* reply);
 uint32_t UtilEscConfigBuild(CPdev* pdev, const UtilityRequest& request, UtilityReply* reply);
+uint32_t UtilEscMirrorOutput(CPdev* pdev, const UtilityRequest& request, UtilityReply* reply);

@@ -42,6 +42,7 @@ const char* Name(Lent kind) {
     case Lent::Palette: return "palette";
     case Lent::Clip: return "clip object";
     case Lent::Path: return "path";
+    case Lent::Window: return "followed window";
   }
   return "?";
 }

@@ -19,6 +19,7 @@ enum class Lent {
   Palette,
   Clip,
   Path,
+  Window,
 };
 
 // Looks at everything that was lent since it was made and hasn't come back.

@@ -46,7 +46,8 @@ void Expect(Lent kind, const void* thing, const char* service);
 
 // Ends what the engine keeps for a process, in the process's own context.
 void ReleaseDriverObjects(uint32_t process);
-// Nobody can call back into a driver that is gone.
+// Nobody can call back into a driver that is gone, nor about windows on a desktop that is.
 void ForgetDriverCallbacks();
+void ForgetWindowsOn(const SURFOBJ* desktop);
 
 }  // namespace host

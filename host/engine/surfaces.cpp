@@ -82,6 +82,7 @@ BOOL DDICALL EngAssociateSurface(HSURF hsurf, HDEV hdev, ULONG flHooks) {
 BOOL DDICALL EngDeleteSurface(HSURF hsurf) {
   Return(Lent::Surface, hsurf, "EngDeleteSurface");
   if (hsurf->locks) Stop("EngDeleteSurface", "is given a locked surface");
+  ForgetWindowsOn(&hsurf->object);
   delete hsurf;
   return TRUE;
 }

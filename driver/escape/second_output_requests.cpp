@@ -1,0 +1,29 @@
+// What the tools for the second output ask.
+// NOT DONE: everything about that output itself. Those requests are answered like unknown ones.
+#include "driver/draw2d/damage_notifier.h"
+#include "driver/escape/utility_service.h"
+
+namespace {
+
+uint32_t PointerKind(CPdev* pdev, const UtilityRequest&, UtilityReply* reply) {
+  constexpr uint32_t kDrawnByEngine = 4;
+  reply->words[0] = pdev->context2d.flags & kPointerDrawn ? kDrawnByEngine : 0;
+  return kServed;
+}
+
+uint32_t NextDamage(CPdev* pdev, const UtilityRequest& request, UtilityReply* reply) {
+  struct Answer { BOOL found; RECTL rectangle; BOOL more; };
+  static_assert(sizeof(Answer) == 24);
+  auto& answer = reply->As<Answer>();
+  if (CWindowDamageNotifier* notifier = DamageNotifierFind(pdev, request.As<void*>()))
+    answer.found = DamageNotifierPopRect(notifier, &answer.rectangle, &answer.more);
+  return kServed;
+}
+
+constexpr UtilityHandler kHandlers[] = {{0xB000000F, PointerKind}, {0xB0000010, NextDamage}};
+
+}  // namespace
+
+uint32_t UtilEscMirrorOutput(CPdev* pdev, const UtilityRequest& request, UtilityReply* reply) {
+  return ServeUtilityRequest(kHandlers, pdev, request, reply);
+}

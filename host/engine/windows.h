@@ -1,0 +1,50 @@
+// Applications' windows on a desktop, which drivers may follow.
+//
+//   host::Window window(*display.Surface(), {10, 10, 110, 60});
+//   host::Escape(*driver, *display.Surface(), code, ...);  // asks the driver to follow window.Handle()
+//   window.Move({50, 20, 150, 70});
+#pragma once
+
+#include <vector>
+
+#include "host/engine/engine.h"
+
+namespace host {
+
+// The driver is told of every change before the call returns, on the calling thread, and never while it works on another
+// thread's escape.
+class Window {
+ public:
+  Window(const SURFOBJ& desktop, const RECTL& client);
+  ~Window();  // Close
+  Window(const Window&) = delete;
+  Window& operator=(const Window&) = delete;
+
+  HWND Handle() const { return reinterpret_cast<HWND>(handle_); }
+
+  void Move(const RECTL& client);
+  // Others lie over these parts of the desktop.
+  void Cover(const std::vector<RECTL>& parts);
+  void Close();
+
+  struct Follower;
+
+ private:
+  friend WNDOBJ* DDICALL ::EngCreateWnd(SURFOBJ*, HWND, WNDOBJCHANGEPROC, ULONG, int);
+  friend ULONG Escape(const Driver&, SURFOBJ&, ULONG, ULONG, void*, ULONG, void*);
+  void Tell(bool onlyNew);
+
+  const uint32_t handle_;
+  const RECTL desktop_;
+  RECTL client_;
+  std::vector<RECTL> covered_;
+};
+
+// An application's escape. Windows that the driver has begun to follow tell it afterwards where they are.
+ULONG Escape(const Driver& driver, SURFOBJ& desktop, ULONG code, ULONG inputBytes, void* input, ULONG outputBytes,
+             void* output);
+
+// EngDeleteWnd tells the driver that the window is deleted, too.
+extern bool deletedFollowersAreTold;
+
+}  // namespace host
