@@ -135,6 +135,7 @@ bool ComputeView(HeadView* view, const CDisplayConfig* config) {
   view->usesColours = FALSE;
 
   CHeadTable* table = config->head->adapter->headTable;
+  if (HeadViewOutputRect(table, view->index, config->head->headIndex, &view->view)) return true;
   bool isShown = false;
   for (uint32_t i = 0; i < kOutputs; ++i) {
     RECTL rect;

@@ -6,6 +6,7 @@
 #include "driver/core/settings.h"
 #include "driver/display/config_manager.h"
 #include "driver/display/display_users.h"
+#include "driver/display/palette.h"
 #include "driver/draw2d/device2d.h"
 #include "driver/memory/vidmem_layout.h"
 
@@ -205,6 +206,17 @@ void CPointerState::PointerSetHeadControlBit(uint32_t head, BOOL on) {
 
 namespace {
 
+// A desktop may lie on more outputs than have pointers.
+bool HasPointerOnEveryOutput(CPdev* pdev) {
+  int32_t pipes[kBoardHeads];
+  HeadPipesOfPdev(pdev, pipes);
+  uint32_t shown = 0, attached = 0;
+  for (int32_t pipe : pipes) shown += pipe >= 0;
+  for (const CBoardPointers::Head& head : pdev->adapter->pointers->heads)
+    attached += head.pointers[kMonoPointer]->owner == pdev->draw2d->pointer;
+  return attached >= shown;
+}
+
 void Hide(CPointerState* state) {
   if (!state->hidden) state->current->Hide(FALSE);
   state->hidden = TRUE;
@@ -252,7 +264,7 @@ ULONG DDICALL DrvSetPointerShape(SURFOBJ* pso, SURFOBJ* psoMask, SURFOBJ* psoCol
   else if (psoMask) shape.rect = {0, 0, psoMask->sizlBitmap.cx, psoMask->sizlBitmap.cy / 2};
 
   CHwPointer* hardware = state->hardware[kind];
-  BOOL isShown = hardware && hardware->SetShape(pdev, shape);
+  BOOL isShown = hardware && HasPointerOnEveryOutput(pdev) && hardware->SetShape(pdev, shape);
   if (isShown) state->Select(hardware);
   else if (!(isShown = state->mayDraw && state->drawn.EnginePlaneSetShape(state, shape, {Limit(x), Limit(y)})))
     state->PointerSelectNull();

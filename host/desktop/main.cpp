@@ -72,10 +72,11 @@ void PrintShares() {
 std::string FolderOf(const std::string& module) { return module.substr(0, module.rfind('/') + 1); }
 
 // The same calls on a bitmap of the engine's own give the picture that should be there.
-std::unique_ptr<host::Bitmap> Expected(host::Display& display) {
+std::unique_ptr<host::Bitmap> Expected(host::Display& display, Arrow& pointer, POINTL at) {
   const SIZEL size = display.Surface()->sizlBitmap;
   auto expected = std::make_unique<host::Bitmap>(display, size.cx, size.cy, host::Keeper::Engine);
   DrawScene(display, *expected);
+  pointer.Draw(*expected, at);
   return expected;
 }
 
@@ -122,7 +123,10 @@ bool RunWide(const char* module, host::Board& board, host::Miniport& miniport) {
   if (!show(answer[2], answer[3])) return false;
   PrintDesktop(display);
   DrawScene(display, *display.Surface());
-  const auto expected = Expected(display);
+  Arrow pointer;
+  const POINTL between = {LONG(answer[2] / 2) - 5, 300};  // the outputs
+  if (!pointer.Show(*driver, display, between)) return false;
+  const auto expected = Expected(display, pointer, between);
   bool isRight = true;
   for (uint32_t output = 0; output < 2; ++output) {
     const LONG width = LONG(answer[2] / 2);
@@ -170,12 +174,17 @@ bool RunHeads(const char* module, host::Board& board, host::Miniport& miniport) 
   }
 
   // Both are there before anything is drawn, so each drawing could spoil the other's picture.
-  for (auto& display : displays) DrawScene(*display, *display->Surface());
+  Arrow pointer;
+  constexpr POINTL kPointer = {500, 300};
+  for (auto& display : displays) {
+    DrawScene(*display, *display->Surface());
+    if (!pointer.Show(*driver, *display, kPointer)) return false;
+  }
   std::printf("drawing calls\n");
   PrintShares();
   bool isRight = true;
   for (uint32_t head = 0; head < kHeads; ++head) {
-    isRight &= CheckOutput(board, head, *Expected(*displays[head]), 0, LONG(kModes[head].width),
+    isRight &= CheckOutput(board, head, *Expected(*displays[head], pointer, kPointer), 0, LONG(kModes[head].width),
                            FolderOf(module) + "head" + std::to_string(head) + ".png");
   }
   return isRight;
@@ -199,8 +208,11 @@ int main(int argc, char** argv) {
     else std::printf("shut down; left behind:\n%s", left.c_str());
     return worked && left.empty();
   };
-  const bool worked = run(RunHeads, host::PlainProfile(kHeads));
-  auto profile = host::PlainProfile();
+  auto profile = host::PlainProfile(kHeads);
+  profile.miniport.parameters[kParameterDrawnPointer] = 1;  // on the second head, which has no pointer of its own
+  const bool worked = run(RunHeads, profile);
+  profile = host::PlainProfile();
+  profile.miniport.parameters[kParameterDrawnPointer] = 1;
   profile.miniport.outputs = 2;
   return run(RunWide, profile) && worked ? 0 : 1;
 }

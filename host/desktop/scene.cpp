@@ -1,6 +1,6 @@
 #include "host/desktop/scene.h"
 
-#include "host/engine/drawing.h"
+#include <iterator>
 
 namespace {
 
@@ -91,4 +91,40 @@ void DrawScene(host::Display& display, SURFOBJ& target) {
   scene.Window({size.cx / 6, size.cy / 8, size.cx * 3 / 5, size.cy * 3 / 5}, u"Last year", false);
   scene.Window({size.cx * 2 / 5, size.cy * 2 / 5, size.cx * 9 / 10, size.cy * 7 / 8}, u"This year", true);
   scene.Icon(size.cx / 2, size.cy / 2);
+}
+
+namespace {
+
+constexpr const char* kArrow[] = {
+    "#           ", "##          ", "#.#         ", "#..#        ", "#...#       ", "#....#      ", "#.....#     ",
+    "#......#    ", "#.......#   ", "#........#  ", "#.........# ", "#......#####", "#...#..#    ", "#..##..#    ",
+    "#.#  #..#   ", "##   #..#   ", "#     #..#  ", "      #..#  ", "       ##   ",
+};
+constexpr LONG kArrowWidth = 12, kArrowHeight = std::size(kArrow);
+
+}  // namespace
+
+Arrow::Arrow() : mask_(kArrowWidth, 2 * kArrowHeight, BMF_1BPP) {
+  for (LONG y = 0; y < kArrowHeight; ++y) {
+    for (LONG x = 0; x < kArrowWidth; ++x) {
+      const BYTE bit = 0x80 >> x % 8;
+      const auto set = [&](LONG row) { mask_.Bytes()[row * mask_->lDelta + x / 8] |= bit; };
+      if (kArrow[y][x] == ' ') set(y);
+      if (kArrow[y][x] == '.') set(kArrowHeight + y);
+    }
+  }
+}
+
+bool Arrow::Show(host::Driver& driver, host::Display& display, POINTL at) {
+  RECTL all = {0, 0, kArrowWidth, kArrowHeight};
+  return driver.DrvSetPointerShape(display.Surface(), mask_.Object(), nullptr, nullptr, 0, 0, at.x, at.y, &all, 0) ==
+         SPS_ACCEPT_NOEXCLUDE;
+}
+
+void Arrow::Draw(SURFOBJ& target, POINTL at) {
+  constexpr ROP4 kAnd = 0x8888, kXor = 0x6666;
+  host::Canvas canvas(target);
+  const RECTL to = {at.x, at.y, at.x + kArrowWidth, at.y + kArrowHeight};
+  canvas.Blt(to, mask_.Object(), {0, 0}, nullptr, kAnd);
+  canvas.Blt(to, mask_.Object(), {0, kArrowHeight}, nullptr, kXor);
 }

@@ -106,13 +106,14 @@ class Pointer : public testing::Test {
   void Move(LONG x, LONG y) { session->driver->DrvMovePointer(Display().Surface(), x, y, nullptr); }
 
   // `corner`: where the shape's first pixel lies.
-  void ExpectShown(Shape& shape, POINTL corner, uint32_t output = 0) {
-    const Picture shown = session->board.Look(output);
+  void ExpectShown(Shape& shape, POINTL corner, uint32_t head = 0) {
+    const Picture shown = session->board.Look(head);
     Move(-1, -1);
-    const auto desktop = host::Read(*Display().Surface());
-    shape.Draw(Display(), corner);
-    const Picture expected = session->board.Look(output);
-    host::Canvas(*Display().Surface()).Copy({0, 0, kWidth, kHeight}, *desktop, {0, 0});
+    host::Display& display = *session->heads[head];
+    const auto desktop = host::Read(*display.Surface());
+    shape.Draw(display, corner);
+    const Picture expected = session->board.Look(head);
+    host::Canvas(*display.Surface()).Copy({0, 0, kWidth, kHeight}, *desktop, {0, 0});
     uint32_t wrong = 0;
     for (uint32_t i = 0; i < shown.pixels.size(); ++i) {
       for (uint32_t shift : {0, 10, 20}) {
@@ -269,6 +270,31 @@ TEST_F(Pointer, OutlivesAChangeOfItsHead) {
   heads->PointerSetHeadClip(0, nullptr);
   Move(50, 40);
   ExpectShown(shape, {101 - 3, 81 - 4});
+}
+
+// One device has the pointers of two heads, and both show their part.
+TEST_F(Pointer, LiesAcrossTwoHeads) {
+  Start(32, Profile(2));
+  ASSERT_TRUE(session->EnableHead(1, host::Mode(kWidth, kHeight, 32)) && session->heads[1]->EnableSurface());
+  CHeadPointers* heads = session->Pdev()->headPointers;
+  Shape first(Display(), Kind::Colour, 30, 30, 2), shape(Display(), Kind::Mono, 30, 30, 3);
+  ASSERT_EQ(Set(first, {0, 0}, {50, 40}), SPS_ACCEPT_NOEXCLUDE);
+  ASSERT_TRUE(heads->PointerAttachHead(1));
+  heads->PointerSetHeadRect(1, {kWidth, 0, 2 * kWidth, kHeight});
+  EXPECT_FALSE(session->Pdev(1)->headPointers->PointerAttachHead(1));
+  for (Shape* each : {&first, &shape}) {
+    for (LONG x : {kWidth - 10, kWidth + 20, 7}) {
+      SCOPED_TRACE(x);
+      ASSERT_EQ(Set(*each, {0, 0}, {x, 40}), SPS_ACCEPT_NOEXCLUDE);
+      ExpectShown(*each, {x, 40});
+      Move(x, 40);
+      ExpectShown(*each, {x - kWidth, 40}, 1);
+    }
+  }
+  // The other device's changes leave it alone.
+  Move(20, 40);
+  session->DisableHead(1);
+  ExpectShown(shape, {20, 40});
 }
 
 // ---- Drawn by the engine ----------------------------------------------------------------------------------------------
