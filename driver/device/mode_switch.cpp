@@ -68,7 +68,6 @@ BOOL Disable(CPdev* pdev) {
   VideoMirrorEnable(pdev, FALSE);
   HeadOff(pdev);
   NotifyMiniportEnable(pdev, 0);
-  PointerDetachHeads(pdev);
   const BOOL isReset = ResetDevice(pdev);
 
   Invalidate2dStateAll(pdev->adapter->engine2dState);
@@ -208,6 +207,7 @@ void PdevSetEnabled(CPdev* pdev, BOOL enabled) {
     pdev->resetOwed = FALSE;  // the next disable has to run whole
   } else {
     pdev->context2d.flags |= kDisabled2d;
+    PointerDetachHeads(pdev);  // another device may show the head next
   }
 }
 

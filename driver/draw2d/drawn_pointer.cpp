@@ -22,6 +22,18 @@ constexpr SIZEL kAll = {4 * kSide, kSide};
 
 constexpr uint32_t kMixAnd = 0x8, kMixXor = 0x6;
 
+// Translucent shapes are textures of 32 bits.
+constexpr uint32_t kTextureFormat = 0x30, kTextureBits = 7;
+constexpr LONG kTextureSide = 1 << kTextureBits;
+
+// The engine takes floats, and the caller's floating-point state stays as it is: `value` / 2^shift.
+constexpr uint32_t FloatBits(int32_t value, uint32_t shift = 0) {
+  if (value == 0) return 0;
+  const uint32_t size = value < 0 ? -static_cast<uint32_t>(value) : value, top = 31 - __builtin_clz(size);
+  return (value < 0 ? 1u << 31 : 0) | (127 + top - shift) << 23 | (size << (23 - top) & 0x7FFFFF);
+}
+static_assert(FloatBits(1) == 0x3F800000 && FloatBits(-3) == 0xC0400000 && FloatBits(96, 7) == 0x3F400000);
+
 POINTL Sum(POINTL a, POINTL b) { return {a.x + b.x, a.y + b.y}; }
 POINTL Corner(const RECTL& rect) { return {rect.left, rect.top}; }
 SIZEL Extent(const RECTL& rect) { return {rect.right - rect.left, rect.bottom - rect.top}; }
@@ -44,9 +56,23 @@ class CPointerOperation {
 
 }  // namespace
 
-CPointerSurface::CPointerSurface(CPdev* pdev) {
-  LayOut(pdev, kAll.cx, kAll.cy, Tiling::Target);
+CPointerSurface::CPointerSurface(CPdev* pdev, SIZEL size, uint32_t format) {
+  LayoutSetWidthFormat(&layout, size.cx, Tiling::Target, format, 0);
+  LayoutSetHeightDepth(&layout, size.cy, 1);
+  DevSurfaceRequestMemory(this, pdev, FALSE);
+  DevSurfaceDescribe(this, pdev);
   bindRing = pdev->adapter->bindRing;
+}
+
+CPointerPlaneDrawn::CPointerPlaneDrawn(CPdev* pdev)
+    : CPointerPlane(kShowsDrawn),
+      pdev_(pdev),
+      surface_(pdev, kAll, pdev->layoutCode),
+      texture_(pdev, {kTextureSide, kTextureSide}, kTextureFormat) {}
+
+void CPointerPlaneDrawn::SetResident(BOOL on) {
+  surface_.SetResident(pdev_, on);
+  texture_.SetResident(pdev_, on);
 }
 
 // ---- Drawing ----------------------------------------------------------------------------------------------------------
@@ -64,8 +90,45 @@ void CPointerPlaneDrawn::Copy(CDevSurface* target, POINTL to, CDevSurface* sourc
 // The visible part.
 void CPointerPlaneDrawn::Draw(CDevSurface* target, POINTL to) {
   const POINTL cut = {visible.left - (place.x - hot.x), visible.top - (place.y - hot.y)};
+  if (isTranslucent_) return DrawTexture(target, to, cut);
   Copy(target, to, &surface_, Sum(kKept, cut), Extent(visible), kMixAnd);
   Copy(target, to, &surface_, Sum(kAdded, cut), Extent(visible), kMixXor);
+}
+
+// The 3D engine blends it over the target.
+void CPointerPlaneDrawn::DrawTexture(CDevSurface* target, POINTL to, POINTL cut) {
+  constexpr uint32_t kBlendOver = 0xE3, kTexelAsIs = 0x400400, kUnit0 = 0x40101, kUnit0Off = 0x1000F, kUnit1Off = 0x1000E;
+  constexpr uint32_t kRectangle = 0xA410CC, kLayoutKept = 0xF2FAFFFF, kTextureLayout = 0x32020000;
+  CPrimaryDmaBuffer* ring = pdev_->commandRing;
+  const auto fence = [&] {
+    uint32_t* at = ring->Reserve(8);
+    const uint32_t serial = NextFenceSerial(ring->shared);
+    at = PutPacket<kPktControl, kPktControl>(at, kControlFence, 0xC);
+    PutPacket<kPktControl, kPktSpacer, kPktFenceTag, kPktFenceTag>(at, kControlFenceVariant, 0, serial | kTagWriteBack, serial);
+  };
+  BindSource(target);
+  target->flags &= ~(kDevZero | kDevCpuCopy);
+  texture_.block->lastUse = kUnfencedUse;
+  fence();
+  ring->Emit<kPktBlend, kPktStageInput, kPktStageOutput, kPktUnitControl + 1>(kBlendOver, 0, kTexelAsIs, kUnit1Off);
+  ring->Emit<kPktUnitControl, kPktUnitAddress, kPktUnitLayout, kPktUnitHeight>(
+      kUnit0, texture_.EngineAddress(), (texture_.layout.widthFormat & kLayoutKept) | kTextureLayout, texture_.layout.heightDepth);
+  const SIZEL extent = Extent(visible);
+  ring->Emit<kPktClipTopLeft, kPktClipBottomRight, kPktControl>(PackXY(to.x, to.y), PackXY(to.x + extent.cx, to.y + extent.cy),
+                                                                kRectangle);
+  pdev_->shared->controlMode = kRectangle;
+
+  const uint32_t left = FloatBits(to.x - cut.x), top = FloatBits(to.y - cut.y), one = FloatBits(1);
+  const uint32_t right = FloatBits(to.x - cut.x + size.cx), bottom = FloatBits(to.y - cut.y + size.cy);
+  const uint32_t s1 = FloatBits(texels_.cx, kTextureBits), t1 = FloatBits(texels_.cy, kTextureBits);
+  ring->Emit<kPktVertex0, kPktVertexZ, kPktVertexY, kPktVertexTexture>(0, 0, 0, 0);
+  ring->Emit<kPktVertex0, kPktVertexZ, kPktVertexY, kPktVertexX>(one, 0, top, left);
+  ring->Emit<kPktVertex0 + 1, kPktVertexZ, kPktVertexY, kPktVertexTexture>(0, 0, 0, s1);
+  ring->Emit<kPktVertex0 + 1, kPktVertexZ, kPktVertexY, kPktVertexX>(one, 0, top, right);
+  ring->Emit<kPktVertex0 + 2, kPktVertexZ, kPktVertexY, kPktVertexTexture>(0, 0, t1, 0);
+  ring->Emit<kPktVertex0 + 2, kPktVertexZ, kPktVertexYLast, kPktVertexX>(one, 0, bottom, left);
+  ring->Emit<kPktSpacer, kPktUnitControl, kPktUnitControl + 1>(0, kUnit0Off, 0);
+  fence();
 }
 
 void CPointerPlaneDrawn::EnginePlanePlace(int32_t x, int32_t y) {
@@ -126,17 +189,19 @@ void CPointerPlaneDrawn::Move(int32_t x, int32_t y) {
 // ---- Shapes -----------------------------------------------------------------------------------------------------------
 
 BOOL CPointerPlaneDrawn::EnginePlaneSetShape(CPointerState* state, const PointerShape& shape, POINTL at) {
-  // NOT DONE: translucent shapes, and desktops beyond the engine's reach.
-  if (shape.isTranslucent || !surface_.block || pdev_->displayHead->isFlipping || Screen(pdev_)->flags & kDevOversize)
-    return FALSE;
+  // NOT DONE: desktops beyond the engine's reach.
+  if (!surface_.block || pdev_->displayHead->isFlipping || Screen(pdev_)->flags & kDevOversize) return FALSE;
   const SURFOBJ* mask = shape.mask;
-  if (!mask || mask->iBitmapFormat != BMF_1BPP) return FALSE;
   RECTL rect = shape.rect;
-  if (!RectIntersectWith(&rect, {0, 0, mask->sizlBitmap.cx, mask->sizlBitmap.cy / 2})) return FALSE;
+  if (!shape.isTranslucent && (!mask || mask->iBitmapFormat != BMF_1BPP ||
+                               !RectIntersectWith(&rect, {0, 0, mask->sizlBitmap.cx, mask->sizlBitmap.cy / 2})))
+    return FALSE;
   if (shape.colour && !RectIntersectWith(&rect, {0, 0, shape.colour->sizlBitmap.cx, shape.colour->sizlBitmap.cy})) return FALSE;
   const LONG factor = state->isDouble ? 2 : 1;
   const SIZEL extent = {factor * (rect.right - rect.left), factor * (rect.bottom - rect.top)};
-  if (extent.cx > kSide || extent.cy > kSide || !UploadShape(shape, rect, state->isDouble)) return FALSE;
+  if (extent.cx > kSide || extent.cy > kSide) return FALSE;
+  if (!(shape.isTranslucent ? UploadTexture(shape, rect) : UploadShape(shape, rect, state->isDouble))) return FALSE;
+  isTranslucent_ = shape.isTranslucent;
 
   const POINTL newHot = {factor * (shape.hot.x - rect.left), factor * (shape.hot.y - rect.top)};
   if (state->current == this && !hidden && extent.cx == size.cx && extent.cy == size.cy && newHot.x == hot.x &&
@@ -155,6 +220,16 @@ BOOL CPointerPlaneDrawn::EnginePlaneSetShape(CPointerState* state, const Pointer
   EnginePlanePlace(at.x, at.y);
   state->Select(this);
   return TRUE;
+}
+
+BOOL CPointerPlaneDrawn::UploadTexture(const PointerShape& shape, const RECTL& rect) {
+  if (!texture_.block || pdev_->bitsPerPixel == 8 || shape.colour->iBitmapFormat != BMF_32BPP) return FALSE;
+  texels_ = Extent(rect);
+  SURFOBJ target = ObjectOf(&texture_);
+  RECTL to = {0, 0, texels_.cx, texels_.cy};
+  POINTL from = {rect.left, rect.top};
+  return CopyBitsEngine(&target, shape.colour, nullptr, nullptr, &to, &from) ||
+         DdiCallExecute(DdiCopyBits(&target, shape.colour, nullptr, nullptr, &to, &from));
 }
 
 BOOL CPointerPlaneDrawn::UploadShape(const PointerShape& shape, const RECTL& rect, BOOL isDouble) {

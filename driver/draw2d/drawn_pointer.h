@@ -9,18 +9,18 @@ class CPointerState;
 
 class CPointerSurface final : public CEngineMemory {
  public:
-  explicit CPointerSurface(CPdev* pdev);
+  CPointerSurface(CPdev* pdev, SIZEL size, uint32_t format);
 };
 
 class CPointerPlaneDrawn final : public CPointerPlane {
  public:
-  explicit CPointerPlaneDrawn(CPdev* pdev) : CPointerPlane(kShowsDrawn), pdev_(pdev), surface_(pdev) {}
+  explicit CPointerPlaneDrawn(CPdev* pdev);
 
   void Move(int32_t x, int32_t y) override;
   void Hide(BOOL excluding) override;
   void Show(BOOL excluding) override;
 
-  BOOL SetResident(BOOL on) { return surface_.SetResident(pdev_, on); }
+  void SetResident(BOOL on);
   // Loads the shape and makes it the current one, with the hot spot at `at`. FALSE: it can't be drawn, and nothing has
   // changed.
   BOOL EnginePlaneSetShape(CPointerState* state, const PointerShape& shape, POINTL at);
@@ -30,9 +30,13 @@ class CPointerPlaneDrawn final : public CPointerPlane {
  private:
   void EnginePlanePlace(int32_t x, int32_t y);
   BOOL UploadShape(const PointerShape& shape, const RECTL& rect, BOOL isDouble);
+  BOOL UploadTexture(const PointerShape& shape, const RECTL& rect);
+  void DrawTexture(CDevSurface* target, POINTL to, POINTL cut);
   void Copy(CDevSurface* target, POINTL to, CDevSurface* source, POINTL from, SIZEL extent, uint32_t mix);
   void Draw(CDevSurface* target, POINTL to);
 
   CPdev* const pdev_;
-  CPointerSurface surface_;
+  CPointerSurface surface_, texture_;
+  BOOL isTranslucent_ = FALSE;
+  SIZEL texels_ = {0, 0};  // of a translucent shape
 };

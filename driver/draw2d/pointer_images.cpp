@@ -244,9 +244,13 @@ void TakeSpareRoom(CPointerShapeCache* cache, PointerImage* image) {
 }  // namespace
 
 BOOL PointerImageCut(CPointerShapeCache* cache, PointerImage* image, const PointerCuts& cuts) {
+  const PointerCuts before = image->cuts;
   image->cuts = cuts;
   TakeSpareRoom(cache, image);
-  return PointerImageWrite(cache, image);
+  if (PointerImageWrite(cache, image)) return TRUE;
+  image->cuts = before;
+  TakeSpareRoom(cache, image);
+  return FALSE;
 }
 
 // ---- Caches -----------------------------------------------------------------------------------------------------------

@@ -33,8 +33,9 @@ class Shape {
     std::mt19937 random(seed);
     for (ULONG i = 0; i < mask->cjBits; ++i) mask.Bytes()[i] = random();
     if (kind == Kind::Mono) return;
-    colour = std::make_unique<host::Bitmap>(display, width, height, host::Keeper::Engine);
-    const HPALETTE_& palette = host::PaletteOf(*display.Surface());
+    colour = kind == Kind::Alpha ? std::make_unique<host::Bitmap>(width, height, BMF_32BPP)
+                                 : std::make_unique<host::Bitmap>(display, width, height, host::Keeper::Engine);
+    const HPALETTE_& palette = host::PaletteOf(*colour->Object());
     const uint32_t bytes = (*colour)->iBitmapFormat == BMF_8BPP ? 1 : (*colour)->iBitmapFormat == BMF_16BPP ? 2 : 4;
     for (LONG y = 0; y < height; ++y) {
       for (LONG x = 0; x < width; ++x) {
@@ -114,12 +115,13 @@ class Pointer : public testing::Test {
     shape.Draw(display, corner);
     const Picture expected = session->board.Look(head);
     host::Canvas(*display.Surface()).Copy({0, 0, kWidth, kHeight}, *desktop, {0, 0});
+    // Pointers have colours of eight bits, the picture ten; translucent ones have 32 steps, as desktops of 16 bits do.
+    const int32_t tolerance = shape.kind != Kind::Alpha ? 3 : display.GdiInfo().cBitsPixel == 16 ? 64 : 32;
     uint32_t wrong = 0;
     for (uint32_t i = 0; i < shown.pixels.size(); ++i) {
       for (uint32_t shift : {0, 10, 20}) {
         const int32_t difference = int32_t(shown.pixels[i] >> shift & 1023) - int32_t(expected.pixels[i] >> shift & 1023);
-        // Pointers have colours of eight bits, the picture ten; translucent ones have 32 steps.
-        wrong += std::abs(difference) > (shape.kind == Kind::Alpha ? 32 : 3);
+        wrong += std::abs(difference) > tolerance;
       }
     }
     EXPECT_EQ(wrong, 0u);
@@ -136,7 +138,7 @@ TEST_F(Pointer, ShowsShapesOfEachKindEverywhere) {
     else Enable(bits);
     uint32_t seed = 0;
     for (Kind kind : {Kind::Mono, Kind::Colour, Kind::Alpha}) {
-      if (kind == Kind::Alpha && bits != 32) continue;
+      if (kind == Kind::Alpha && bits == 8) continue;
       for (SIZEL size : {SIZEL{64, 64}, {33, 5}, {1, 1}, {32, 40}, {64, 3}}) {
         Shape shape(Display(), kind, size.cx, size.cy, ++seed);
         const POINTL hot = {size.cx / 2, size.cy / 3};
@@ -307,7 +309,8 @@ TEST_F(Pointer, IsDrawnWhereTheHeadsCannotShowIt) {
     if (session) TearDown();
     Start(bits, profile);
     const Picture desktop = session->board.Look(0);
-    for (Kind kind : {Kind::Mono, Kind::Colour}) {
+    for (Kind kind : {Kind::Mono, Kind::Colour, Kind::Alpha}) {
+      if (kind == Kind::Alpha && bits == 8) continue;
       for (SIZEL size : {SIZEL{96, 96}, {70, 9}, {9, 66}}) {
         Shape shape(Display(), kind, size.cx, size.cy, size.cx);
         ASSERT_EQ(Set(shape, {3, 4}, {50, 40}), SPS_ACCEPT_NOEXCLUDE);
@@ -347,7 +350,7 @@ TEST_F(Pointer, LeavesNoTraceInADrawingSession) {
     session->miniport.SetOption("System.MmDebugFlags", board.debugFlags);
     ASSERT_TRUE(session->Load());
     Enable(board.bits);
-    Shape shape(Display(), Kind::Colour, 70, 50, 1), mono(Display(), Kind::Mono, 80, 30, 2);
+    Shape shape(Display(), board.bits == 8 ? Kind::Colour : Kind::Alpha, 70, 50, 1), mono(Display(), Kind::Mono, 80, 30, 2);
     {
       Artist artist(Display(), board.bits);
       ASSERT_EQ(Set(shape, {3, 4}, {50, 40}), SPS_ACCEPT_NOEXCLUDE);
@@ -365,6 +368,39 @@ TEST_F(Pointer, LeavesNoTraceInADrawingSession) {
       Set(shape, {3, 4}, {60, 30});
       ExpectShown(shape, {57, 26});
       EXPECT_EQ(artist.Difference(), "");
+    }
+  }
+}
+
+// A device that can't come back leaves the head's pointer to the next one, and a drawn pointer goes with its desktop.
+TEST_F(Pointer, GoesWithItsDesktop) {
+  for (uint32_t isDrawn : {0, 1}) {
+    host::BoardProfile profile = Profile();
+    profile.miniport.parameters[kParameterDrawnPointer] = isDrawn;
+    if (session) TearDown();
+    Start(32, profile);
+    Shape shape(Display(), Kind::Colour, isDrawn ? 80 : 30, 30, 2);
+    bool isBack = false;
+    for (uint32_t k = 1; !isBack; k += 7) {
+      SCOPED_TRACE(k);
+      ASSERT_EQ(Set(shape, {0, 0}, {50, 40}), SPS_ACCEPT_NOEXCLUDE);
+      ASSERT_TRUE(Display().AssertMode(false));
+      EXPECT_EQ(Set(shape, {0, 0}, {50, 40}), SPS_DECLINE);
+      Move(9, 9);
+      session->miniport.RefuseRequest(k);
+      isBack = Display().AssertMode(true);
+      session->miniport.RefuseRequest(0);
+      if (!isBack) {
+        host::Display next(*session->driver, session->miniport.Device(0));
+        ASSERT_TRUE(next.EnablePdev(host::Mode(160, 120, 32)) && next.EnableSurface());
+        EXPECT_EQ(session->driver->DrvSetPointerShape(next.Surface(), shape.mask.Object(), shape.colour->Object(), nullptr, 0, 0, 5, 5,
+                                                      nullptr, 0), SPS_ACCEPT_NOEXCLUDE);
+        next.Disable();
+        ASSERT_TRUE(Display().AssertMode(true));
+      }
+      Paint(k);
+      ASSERT_EQ(Set(shape, {0, 0}, {50, 40}), SPS_ACCEPT_NOEXCLUDE);
+      ExpectShown(shape, {50, 40});
     }
   }
 }
