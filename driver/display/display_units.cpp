@@ -98,9 +98,10 @@ void CCrtcGroup::SetImmediateField(uint32_t* control, BOOL immediate) const {
   *control = WithFlag(*control, kPipeImmediate, immediate);
 }
 
+// The miniport may count the blanks of any of them: while one is off, nobody can rely on them.
 BOOL CCrtcGroup::IsEnabled() const {
-  BOOL enabled = FALSE;
-  ForEachUnit(this, [&](const CCrtcUnit* unit) { enabled |= unit->IsEnabled(); });
+  BOOL enabled = pipes != 0;
+  ForEachUnit(this, [&](const CCrtcUnit* unit) { enabled &= unit->IsEnabled(); });
   return enabled;
 }
 

@@ -166,7 +166,7 @@ void CHeadFlipController::Reset(CSurface* surface, uint32_t mask) {
   if (queueIndex != kFlipQueueShared)
     mode = static_cast<FlipMode>(AppProfileFlipOnVBlank(adapter->profileAccessor, 0));
   if (surface && mask & queue.state->acceptMask)
-    queue.crtc->SetSurfaceRegSafe(surface->layouts[kUsageScanOut].widthFormat);
+    queue.crtc->SetSurfaceRegSafe(surface->layouts[kUsageEngine2d].widthFormat);
 
   BOOL paired = FALSE;
   if (pipes) {

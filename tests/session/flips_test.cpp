@@ -186,7 +186,7 @@ TEST_F(Flips, GoOnAfterWhateverComesBetween) {
        [](Flips& test) {
          host::Board& board = test.session->board;
          OutputPlace& place = test.session->miniport.Shared().headRecords[0].outputs.outputs[0];
-         for (uint32_t pipe : {1, 0}) {
+         for (uint32_t pipe : {1, 2, 3, 0}) {
            const uint32_t old = place.pipe;
            board.Store(PipeStartAddress(pipe, 0), board.Load(PipeStartAddress(old, 0)));
            board.Store(PipeSurface(pipe), board.Load(PipeSurface(old)));
@@ -196,6 +196,7 @@ TEST_F(Flips, GoOnAfterWhateverComesBetween) {
            board.Display().Connect(0, pipe);
            place.pipe = pipe;
            test.ChangeLayout();
+           EXPECT_TRUE(test.Flip(400 + pipe, 2));
          }
        }},
       {"a second pipe joins, and leaves",
@@ -208,6 +209,24 @@ TEST_F(Flips, GoOnAfterWhateverComesBetween) {
          EXPECT_TRUE(test.Flip(500, 2));
          test.session->board.Store(PipeControl(1), 0);
          place = {};
+         test.ChangeLayout();
+       }},
+      {"the first of two pipes goes off",
+       [](Flips& test) {
+         host::Board& board = test.session->board;
+         OutputPlace* places = test.session->miniport.Shared().headRecords[0].outputs.outputs;
+         places[1] = {1, 0, 0, 1, 0, 0};
+         board.Store(PipeControl(1), kPipeEnable);
+         board.Display().SetMode(1, {kWidth, kHeight});
+         test.ChangeLayout();
+         EXPECT_TRUE(test.Flip(700, 2));
+         const OutputPlace first = std::exchange(places[0], {});
+         board.Store(PipeControl(0), 0);
+         test.ChangeLayout();
+         places[0] = first;
+         board.Store(PipeControl(0), kPipeEnable);
+         places[1] = {};
+         board.Store(PipeControl(1), 0);
          test.ChangeLayout();
        }},
       {"the miniport refuses the interrupt",
@@ -231,4 +250,33 @@ TEST_F(Flips, GoOnAfterWhateverComesBetween) {
       if (HasFailure()) return;
     }
   }
+}
+
+// A program may flip surfaces of another format than the desktop's.
+TEST_F(Flips, TakeTheFormatOfTheirSurfaces) {
+  Start();
+  const CDevLockGuard lock(pdev);
+  CSurfaceRequest request;
+  request.format = FindFormatById(pdev->adapter->formats, Format::R5G6B5);
+  request.column = kColumnFlip;
+  request.flags = kSurfaceLocal;
+  request.width = kWidth;
+  request.height = kHeight;
+  const std::unique_ptr<CSurface> surface(SurfaceCreate(pdev, &request));
+  ASSERT_NE(surface, nullptr);
+  SurfaceFillRequest fill;
+  fill.rectangle = {0, 0, kWidth, kHeight};
+  fill.value = 0x07E0;
+  ASSERT_TRUE(SurfaceFill(surface.get(), &fill));
+  session->board.OnFrame({});  // the last picture may be seen in the new format
+  const uint32_t desktop = session->board.Load(PipeSurface(0));
+  FlipControllerReset(Controller(), surface.get(), kFlipDesktop);
+  EXPECT_TRUE(FlipControllerRequest(Controller(), {surface.get()}));
+  EXPECT_TRUE(FlipControllerIsPending(Controller(), surface.get(), kFlipDesktop));
+  EXPECT_FALSE(FlipControllerIsPending(Controller(), surfaces[0].get(), kFlipDesktop));
+  Await();
+  EXPECT_EQ(host::NarrowColour(session->board.Look(0).At(0, 0)), 0x00FF00u);
+  FlipControllerReset(Controller(), surfaces[0].get(), kFlipDesktop);
+  EXPECT_EQ(session->board.Load(PipeSurface(0)), desktop);
+  ExpectNextIsShown(5);
 }
