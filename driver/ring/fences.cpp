@@ -11,7 +11,7 @@ namespace {
 // The engine has to pass serials in their order, and state frames took theirs when they were written.
 void FlushFrames(const CAdapter* adapter) {
   CIndirectCmdBuffer* frames = adapter->indirectBuffer;
-  if (frames && frames->current) DmaFlush(frames);
+  if (frames && frames->current && frames->write != frames->lastSubmitted) DmaFlush(frames);
 }
 
 }  // namespace
@@ -79,6 +79,7 @@ BOOL EmitFenceNotify(CFenceRequestOwner* owner, void* record, CPrimaryDmaBuffer*
       at, 0, serial | kTagNotification, kControlNotify, 0);
   at = PutPacket<kPktFenceTag, kPktControl, kPktSpacer, kPktNotify>(  //
       at, serial | kTagWriteBack, shared->controlMode, 0, 2);
+#pragma GCC unroll 64
   for (uint32_t i = 0; i < kEmptyHeaders; ++i) at[i] = PacketHeader(kPktPad);
   FenceQueuePush(owner->queue, serial, record);
 
@@ -91,7 +92,7 @@ BOOL EmitFenceNotify(CFenceRequestOwner* owner, void* record, CPrimaryDmaBuffer*
 namespace {
 
 template <class Record, uint32_t count>
-BOOL Submit(CFenceRequestOwner* owner, CPrimaryDmaBuffer* ring, Record* records, const Record& built) {
+[[gnu::always_inline]] inline BOOL Submit(CFenceRequestOwner* owner, CPrimaryDmaBuffer* ring, Record* records, const Record& built) {
   DevLockExpect(owner->adapter);
   Record* record = records;
   while (!(Fresh(record->flags) & kFenceRequestFree))
@@ -105,22 +106,25 @@ BOOL Submit(CFenceRequestOwner* owner, CPrimaryDmaBuffer* ring, Record* records,
   return TRUE;
 }
 
-BOOL SubmitFlip(CFenceRequestOwner* owner, CPrimaryDmaBuffer* ring, const FlipOrderEx& order) {
+// One place for both, which programs that flip call all the time.
+[[gnu::always_inline]] inline BOOL SubmitFlip(CFenceRequestOwner* owner, CPrimaryDmaBuffer* ring, const FlipOrder& order,
+                                              uint32_t overlayGroup) {
   constexpr uint32_t kRecords = std::extent_v<decltype(MiniportShared::flipRequests)>;
-  FlipRequest record = {0, 0, kFenceRequestFlip, order.target, order.mask, 0};
-  if (order.immediate) record.options |= kFlipRequestImmediate;
-  if (order.overlayGroup) record.options |= kFlipRequestOverlayGroup;
-  return Submit<FlipRequest, kRecords>(owner, ring, owner->flips, record);
+  uint32_t options = 0;
+  if (order.immediate) options |= kFlipRequestImmediate;
+  if (overlayGroup) options |= kFlipRequestOverlayGroup;
+  return Submit<FlipRequest, kRecords>(owner, ring, owner->flips,
+                                       {0, 0, kFenceRequestFlip, order.target, order.mask, options});
 }
 
 }  // namespace
 
 BOOL QueueFlipRequest(CFenceRequestOwner* owner, CPrimaryDmaBuffer* ring, const FlipOrder& order) {
-  return SubmitFlip(owner, ring, {order.target, order.mask, order.immediate, 0});
+  return SubmitFlip(owner, ring, order, 0);
 }
 
 BOOL QueueFlipRequestEx(CFenceRequestOwner* owner, CPrimaryDmaBuffer* ring, const FlipOrderEx& order) {
-  return SubmitFlip(owner, ring, order);
+  return SubmitFlip(owner, ring, {order.target, order.mask, order.immediate}, order.overlayGroup);
 }
 
 BOOL QueueMirrorRequest(CFenceRequestOwner* owner, CPrimaryDmaBuffer* ring, const MirrorOrder& order) {

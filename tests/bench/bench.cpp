@@ -10,6 +10,7 @@
 #include "driver/core/device_lock.h"
 #include "driver/core/entries.h"
 #include "driver/core/memory.h"
+#include "driver/display/flip_controller.h"
 #include "driver/draw2d/ddi_call.h"
 #include "driver/draw2d/work_buffer.h"
 #include "driver/ring/command_buffer.h"
@@ -180,6 +181,41 @@ struct Stroke {
   host::Path path;
   LINEATTRS thin = {};
   BRUSHOBJ* brush = (new host::Brush(0x123456))->For(*Desktop<32>::Get().display.Surface());
+};
+
+// Flips to the desktop's own surface again and again, behind drawing that never ends. The miniport's part is played here.
+struct Flip {
+  static void Do() {
+    static Flip flip;
+    flip.ring->write = flip.start;
+    {
+      const CDevLockGuard lock(flip.pdev);
+      FlipControllerRequest(HeadFlips(flip.pdev), {nullptr, flip.pdev->primaryPlacement});
+    }
+    flip.Finish();
+  }
+  static void Services() {
+    static Flip flip;
+    EngGetCurrentThreadId();
+    for (int i = 0; i < 3; ++i) flip.shared->increment(&flip.unused);
+    flip.Finish();
+    KernelStoreRegister(Desktop<32>::Get().board.Registers() + kMmioRingEnd, flip.ring->RingEnd());
+  }
+
+ private:
+  [[gnu::noinline]] void Finish() {
+    shared->flipRequests[0].flags = kFenceRequestFree;
+    shared->fenceRequests.count = shared->pendingNotifications = 0;
+    queue->count = 0;
+    queue->readIndex = queue->writeIndex;
+  }
+
+  CPdev* pdev = PdevOf(Desktop<32>::Get().display.Pdev());
+  MiniportShared* shared = pdev->shared;
+  FlipQueueState* queue = &shared->flipQueues[0];
+  CPrimaryDmaBuffer* ring = pdev->commandRing;
+  uint32_t* start = ring->write;
+  uint32_t unused = 0;
 };
 
 // Copies to the desktop again and again: from itself, or from a bitmap. Here, too, the board never comes to it.
@@ -406,6 +442,7 @@ const Benchmark kBenchmarks[] = {
     {"copy inside the desktop", 350, CopyInside::Do, CopyInside::Services},
     {"bitmap of 8000 pixels to the desktop", 1000 + 8000 * 5 / 4, Upload<BMF_32BPP>::Do, Upload<BMF_32BPP>::Services},
     {"bitmap of 8000 indexes to the desktop", 1000 + 8000 * 5, Upload<BMF_8BPP>::Do, Upload<BMF_8BPP>::Services},
+    {"flip", 550, Flip::Do, Flip::Services},
     {"text of 10 letters", 300 + 10 * 30, Text<10>::Do, Text<10>::Services},
     {"text of 80 letters", 300 + 80 * 30, Text<80>::Do, Text<80>::Services},
     {"one colour of the palette", 500,

@@ -5,6 +5,7 @@
 #include "driver/core/formats.h"
 #include "driver/display/config_manager.h"
 #include "driver/display/flip_controller.h"
+#include "driver/ring/command_buffer.h"
 #include "driver/surface/surface.h"
 #include "driver/surface/transfer.h"
 #include "tests/session/session.h"
@@ -279,4 +280,23 @@ TEST_F(Flips, TakeTheFormatOfTheirSurfaces) {
   FlipControllerReset(Controller(), surfaces[0].get(), kFlipDesktop);
   EXPECT_EQ(session->board.Load(PipeSurface(0)), desktop);
   ExpectNextIsShown(5);
+}
+
+// Whoever flips all the time must not wait for the board, nor for the miniport.
+TEST_F(Flips, TakeOnePacketAndOneKick) {
+  Start();
+  const CDevLockGuard lock(pdev);
+  for (uint32_t i = 0; i < 3; ++i) {
+    Await();
+    ScreenFlip flip = {surfaces[i].get()};
+    flip.flags = ScreenFlip::HasInterval;
+    flip.interval = 1;
+    const uint32_t* start = pdev->commandRing->write;
+    const uint64_t accesses = session->board.Progress().accesses;
+    session->miniport.ForgetRequests();
+    EXPECT_TRUE(FlipControllerRequest(Controller(), flip));
+    EXPECT_EQ(pdev->commandRing->write - start, 74);
+    EXPECT_EQ(session->board.Progress().accesses - accesses, i ? 1u : 2u);
+    EXPECT_EQ(session->miniport.Requests(), i ? 0u : 1u);
+  }
 }
