@@ -151,12 +151,6 @@ const OutputRecord* HeadPipeEntry(const CHeadTable* table, uint32_t pipe, uint32
   return entry->present ? entry : nullptr;
 }
 
-BOOL DrivesOutput(CHeadTable* table, uint32_t pipe) {
-  for (uint32_t n = 0, output; OutputEnumerate(table, n, &output); ++n)
-    if (OutputPipe(table, output) == static_cast<int32_t>(pipe)) return TRUE;
-  return FALSE;
-}
-
 }  // namespace
 
 void CHeadFlipController::Reset(CSurface* surface, uint32_t mask) {
@@ -173,7 +167,9 @@ void CHeadFlipController::Reset(CSurface* surface, uint32_t mask) {
     const uint32_t pipe = __builtin_ctz(pipes);
     CHeadTable* table = adapter->headTable;
     const PipeTiming& timing = adapter->shared->pipeTimings[pipe];
-    queue.state->immediateMode = pipe == 3 && timing.flags & kTimingByte23Bit2 && DrivesOutput(table, pipe);
+    uint32_t output;
+    queue.state->immediateMode =
+        pipe == 3 && timing.flags & kTimingByte23Bit2 && FindOutputOfPipe(table, pipe, 0, &output);
     const OutputRecord* entry = HeadPipeEntry(table, pipe, head);
     if (!entry && head < 2) entry = HeadPipeEntry(table, pipe, 1 - head);
     paired = entry && entry->flags & kOutputPaired;

@@ -101,3 +101,9 @@ BOOL OutputEnumerate(CHeadTable* table, uint32_t n, uint32_t* output) {
   }
   return FALSE;
 }
+
+BOOL FindOutputOfPipe(CHeadTable* table, uint32_t pipe, uint32_t n, uint32_t* output) {
+  for (uint32_t i = 0; OutputEnumerate(table, i, output); ++i)
+    if (OutputPipe(table, *output) == static_cast<int32_t>(pipe) && !n--) return TRUE;
+  return FALSE;
+}

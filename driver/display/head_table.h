@@ -30,3 +30,5 @@ int32_t MirrorRecordFirstOutput(CHeadTable* table);                         // -
 BOOL HeadOutputRect(CHeadTable* table, uint32_t output, uint32_t head, RECTL* rect);
 // The n-th active output of the board.
 BOOL OutputEnumerate(CHeadTable* table, uint32_t n, uint32_t* output);
+// The n-th of those that a pipe drives.
+BOOL FindOutputOfPipe(CHeadTable* table, uint32_t pipe, uint32_t n, uint32_t* output);

@@ -41,6 +41,10 @@ TEST_F(HeadTable, FindsOutputsInHeadsBeforeTheMirror) {
   std::vector<uint32_t> found;
   for (uint32_t n = 0, output; OutputEnumerate(table, n, &output); ++n) found.push_back(output);
   EXPECT_EQ(found, (std::vector<uint32_t>{0, 1, 3}));
+  uint32_t output;
+  EXPECT_TRUE(FindOutputOfPipe(table, 3, 0, &output));
+  EXPECT_EQ(output, 0u);
+  EXPECT_FALSE(FindOutputOfPipe(table, 3, 1, &output));
 
   for (uint32_t none : {4u, 5u, 0xFFFFFFFFu}) {
     EXPECT_EQ(OutputPipe(table, none), -1);
