@@ -1,7 +1,6 @@
 #include "driver/draw2d/copy_engine.h"
 
 #include "driver/core/entries.h"
-#include "driver/core/requests.h"
 #include "driver/display/palette.h"
 #include "driver/draw2d/clip_rects.h"
 #include "driver/draw2d/copy_kernels.h"
@@ -53,7 +52,7 @@ inline bool IsVisible(const Copy& copy) {
 bool IsTrivial(const XLATEOBJ* translation) { return !translation || translation->flXlate & XO_TRIVIAL; }
 
 CopyKernel* ChooseUpload(const Copy& copy, const CDevSurface* target) {
-  constexpr uint32_t kGreyUploads = 0x85, kDeepCode = 52;
+  constexpr uint32_t kDeepCode = 52;
   CPdev* pdev = target->pdev;
   const ULONG to = copy.to->iBitmapFormat, from = copy.from->iBitmapFormat;
   const ULONG how = copy.translation ? copy.translation->flXlate : XO_TRIVIAL;
@@ -69,7 +68,7 @@ CopyKernel* ChooseUpload(const Copy& copy, const CDevSurface* target) {
   if (pdev->surfaceCode == kDeepCode || (how && !(how & XO_TRIVIAL))) return nullptr;
   if (to != BMF_8BPP) return from == BMF_24BPP ? UploadTranslate : nullptr;
   const bool isGrey = from != BMF_16BPP && pdev->palette->isGrey && !copy.state.isTransparent;
-  return isGrey && MiniportGetParam(pdev, kGreyUploads) == 1 ? UploadToGrey8 : nullptr;
+  return isGrey && pdev->draw2d->turnsGrey ? UploadToGrey8 : nullptr;
 }
 
 CopyKernel* ChooseDownload(const Copy& copy) {

@@ -1,4 +1,6 @@
 // Copies from one device surface to another, or inside of one.
+#include <algorithm>
+
 #include "driver/draw2d/copy_kernels.h"
 #include "driver/draw2d/fills.h"
 #include "driver/ring/fences.h"
@@ -114,6 +116,66 @@ __attribute__((noinline)) void ScreenBltAligned32(CPdev* pdev, Blt blt) {
   SetClockRatio(pdev, usualRatio);
 }
 
+// What older chips take at once, and newer ones in columns.
+[[gnu::always_inline]] inline void EmitWhole(CPrimaryDmaBuffer* ring, const Blt& blt) {
+  uint32_t* at = PutPacket<kPktControl>(ring->Reserve(7), kControlFence);
+  PutPacket<kPktControl, kPktDestination, kPktSource, kPktDraw>(
+      at, blt.control, PackXY(blt.to.x, blt.to.y), PackXY(blt.from.x, blt.from.y), PackXY(blt.width, blt.height));
+}
+void EmitColumns(CPdev* pdev, const Blt& blt, bool fromSecond, bool toSecond) {
+  Synchronise(pdev->commandRing);
+  if (fromSecond != toSecond) ScreenBltColumns(pdev, blt, !fromSecond);
+  else ScreenBltAligned32(pdev, blt);
+}
+
+// Piece by piece by way of other memory. FALSE: there is no room for a piece.
+BOOL CopyStaged(const CDevSurface* target, const CDevSurface* source, const Blt& whole, bool isInside) {
+  CPdev* pdev = source->pdev;
+  CGpuSurfaceResource between;
+  SIZEL most = {whole.width, whole.height};
+  // The memory that the target doesn't lie in; inside of one image any will do.
+  const uint32_t column = IsSecondMemory(target) ? (isInside ? kColumnMainFirst : kColumnMainMemory)
+                                                 : (isInside ? kColumnSecondFirst : kColumnSecondMemory);
+  if (!GpuResourceAllocStaging(&between, pdev, &most, pdev->layoutCode, column)) return FALSE;
+  const bool isBetweenSecond = (between.enginePlacement & kSecondMemory) != 0;
+  pdev->commandRing->Emit<kPktSurface3, kPktSurface3 + 1>(between.enginePlacement, between.request.layout.widthFormat);
+
+  constexpr uint32_t kSourceSlot = 3 << kControlSourceShift, kTargetSlot = 3 << kControlTargetShift;
+  const uint32_t in = kOperationCopy | 0xC << kControlMixShift | (whole.control & kSourceSlot) | kTargetSlot;
+  const uint32_t out = whole.control | kSourceSlot;
+  const auto emit = [&](const Blt& blt, bool fromSecond, bool toSecond) {
+    if (pdev->chipWord & kNewerChips) EmitColumns(pdev, blt, fromSecond, toSecond);
+    else EmitWhole(pdev->commandRing, blt);
+  };
+  // No piece is drawn over before it was read.
+  const bool isUpward = whole.to.y < whole.from.y, isLeftward = whole.to.x < whole.from.x;
+  for (LONG rows = 0, height; rows < whole.height; rows += height) {
+    height = std::min(most.cy, whole.height - rows);
+    const LONG y = isUpward ? rows : whole.height - rows - height;
+    for (LONG columns = 0, width; columns < whole.width; columns += width) {
+      width = std::min(most.cx, whole.width - columns);
+      const LONG x = isLeftward ? columns : whole.width - columns - width;
+      const POINTL from = {whole.from.x + x, whole.from.y + y}, to = {whole.to.x + x, whole.to.y + y};
+      emit({in, {0, 0}, from, width, height}, IsSecondMemory(source), isBetweenSecond);
+      emit({out, to, {0, 0}, width, height}, isBetweenSecond, IsSecondMemory(target));
+      pdev->commandRing->MarkedKick();
+    }
+  }
+  between.block->lastUse = kUnfencedUse;
+  between.FreeMemory(1);
+  return TRUE;
+}
+
+// Newer chips are slow inside of one memory, and all of them stumble when they copy along their own rows. FALSE: it has
+// to go the straight way.
+__attribute__((noinline)) BOOL ScreenBltStaged(const CDevSurface* target, const CDevSurface* source, const Blt& blt,
+                                               bool isAlongRows) {
+  const CPdev* pdev = source->pdev;
+  const bool isBetter = (pdev->chipWord & kNewerChips) && pdev->shared->secondMemorySize &&
+                        IsSecondMemory(target) == IsSecondMemory(source);
+  return (isBetter && CopyStaged(target, source, blt, false)) || (isAlongRows && CopyStaged(target, source, blt, true));
+}
+
 // Against the direction in which the picture moves, where it overlaps.
 void TurnInside(Blt* blt) {
   constexpr int32_t kReadAhead = 32;
@@ -158,25 +220,25 @@ BOOL ScreenBlt(SURFOBJ* psoDst, SURFOBJ* psoSrc, XLATEOBJ*, const RECTL& to, POI
   constexpr uint32_t kToSource = kControlTargetShift - kControlSourceShift;
   blt.control = kOperationCopy | (state.rop4 & 0xF) << kControlMixShift | source->targetSlot >> kToSource |
                 target->targetSlot;
-  const bool isInside = IsSameImage(target, source);
-  if (isInside) TurnInside(&blt);
   if (state.isTransparent) {
     blt.control |= kControlColourKey;
     ring->Emit<kPktColour, kPktColourMask>(state.key, source->colourMask);
   }
 
+  const bool isInside = IsSameImage(target, source);
+  const bool isAlongRows = isInside && static_cast<ULONG>(to.top - from.y + 1) <= 2;
+  const bool isNewer = (pdev->chipWord & kNewerChips) != 0;
+  if ((isAlongRows || isNewer) && ScreenBltStaged(target, source, blt, isAlongRows)) return TRUE;
+
+  if (isInside) TurnInside(&blt);
   const bool isOddStep = ((blt.to.y ^ blt.from.y) & 1) != 0;
   if (isInside && isOddStep && blt.height > 2 && ChipRevision(pdev->chipWord) < 4) {
     Synchronise(ring);
     ScreenBltRowPairs(pdev, blt);
-  } else if (pdev->chipWord & kNewerChips) {
-    Synchronise(ring);
-    if (IsSecondMemory(target) != IsSecondMemory(source)) ScreenBltColumns(pdev, blt, !IsSecondMemory(source));
-    else ScreenBltAligned32(pdev, blt);
+  } else if (isNewer) {
+    EmitColumns(pdev, blt, IsSecondMemory(source), IsSecondMemory(target));
   } else {
-    uint32_t* at = PutPacket<kPktControl>(ring->Reserve(7), kControlFence);
-    PutPacket<kPktControl, kPktDestination, kPktSource, kPktDraw>(
-        at, blt.control, PackXY(blt.to.x, blt.to.y), PackXY(blt.from.x, blt.from.y), PackXY(blt.width, blt.height));
+    EmitWhole(ring, blt);
   }
   ring->MarkedKick();
   return TRUE;

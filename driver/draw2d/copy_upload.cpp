@@ -95,12 +95,11 @@ class CColours {
  public:
   CColours(const CDevSurface* target, XLATEOBJ* pxlo, bool isKeyed) : colours_(pxlo->pulXlate) {
     const CDevPalette* palette = target->pdev->palette;
-    if (target->format == BMF_8BPP && palette->isGrey && !isKeyed) {
+    const bool isGrey = target->format == BMF_8BPP && palette->isGrey && !isKeyed;
+    if (const ULONG count = isGrey ? XLATEOBJ_cGetPalette(pxlo, XO_SRCPALETTE, kMostColours, own_) : 0) {
       // The device has a place for each grey.
-      ULONG* source = own_;
-      const ULONG count = XLATEOBJ_cGetPalette(pxlo, XO_SRCPALETTE, kMostColours, source);
       for (uint32_t i = 0; i < kMostColours; ++i) {
-        const ULONG colour = i < count ? source[i] : 0;
+        const ULONG colour = i < count ? own_[i] : 0;
         own_[i] = palette->greyMap[Luminance10(colour & 0xFF, colour >> 8 & 0xFF, colour >> 16 & 0xFF)];
       }
       colours_ = own_;
@@ -309,9 +308,9 @@ BOOL UploadMono(SURFOBJ* psoDst, SURFOBJ* psoSrc, XLATEOBJ* pxlo, const RECTL& t
   const uint32_t control = uint32_t{kOperationExpand} | kControlClip | Mix(state) | kSourceSlot << kControlSourceShift |
                            target->targetSlot | (hasHoles ? uint32_t{kControlTransparent} : 0);
   ring->Emit<kPktControl, kPktColour, kPktBackColour, kPktClipTopLeft>(control, colour, backColour, PositionOf(to));
+  pdev->shared->controlMode = control;  // another chunk may bring it back
   ring->Emit<kPktClipBottomRight, kPktSurface3, kPktSurface3 + 1>(PackXY(to.right, to.bottom), buffer->EngineAddress(),
                                                                   RingFormat(buffer, kOneBit));
-  pdev->shared->controlMode = control;
 
   const LONG before = from.x % 8;
   const uint32_t rowBytes = (before + to.right - to.left + 7) / 8;

@@ -25,6 +25,7 @@ struct Device2d : DevObject {
   CEngineChannelB* patterns = nullptr;  // colour brushes
   CEngineChannelA* colours = nullptr;
   CEngineChannelC* workImages[4] = {};  // two for uploads, two for downloads
+  BOOL turnsGrey = FALSE;               // bitmaps in true colours, on their way to a palette of greys
 };
 
 void ShadowSurfacesDelete(Device2d* device);

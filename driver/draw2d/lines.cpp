@@ -47,7 +47,9 @@ struct ExactPoints {
   }
   static uint32_t* PutHead(uint32_t* at, uint32_t control, uint32_t colour, POINTFIX start, uint32_t count) {
     at = PutPacket<kPktControl, kPktColour, kPktSource, kPktSize>(at, control, colour, Pixel(start), Fraction(start));
-    return PutPacket<kPktRepeat>(at, count);
+    if (count) return PutPacket<kPktRepeat>(at, count);
+    at[0] = at[1] = PacketHeader(kPktPad);  // a single point only moves the pen
+    return at + 2;
   }
   static uint32_t* Put(uint32_t* at, POINTFIX point) {
     at[0] = Pixel(point);

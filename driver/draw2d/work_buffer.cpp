@@ -1,7 +1,9 @@
 #include "driver/draw2d/work_buffer.h"
 
 #include "driver/core/device_lock.h"
+#include "driver/core/requests.h"
 #include "driver/core/settings.h"
+#include "driver/display/palette.h"
 #include "driver/draw2d/device2d.h"
 #include "driver/memory/slots.h"
 #include "driver/memory/vidmem_layout.h"
@@ -274,6 +276,8 @@ BOOL EngineChannelsModuleInit(CPdev* pdev) {
     }
     pdev->draw2d->workImages[i] = image;
   }
+  constexpr uint32_t kGreyUploads = 0x85;
+  pdev->draw2d->turnsGrey = pdev->palette->isGrey && MiniportGetParam(pdev, kGreyUploads) == 1;
   return TRUE;
 }
 

@@ -1,9 +1,11 @@
 // Copies by the board, drawn once more by the graphics engine on bitmaps of its own.
+#include <list>
 #include <random>
 
 #include "driver/core/device_lock.h"
 #include "driver/draw2d/copy_engine.h"
 #include "driver/draw2d/dev_bitmap.h"
+#include "driver/ring/command_buffer.h"
 #include "driver/state/engine_state.h"
 #include "host/engine/drawing.h"
 #include "tests/session/session.h"
@@ -41,6 +43,7 @@ class Copies : public testing::Test {
     session.emplace(profile);
     session->miniport.SetOption("System.ForceNonLocalTempBit", isVariant);
     session->miniport.SetOption("DisplayDriver.SyncDrawingRateAuto", measures);
+    for (const auto& [key, value] : options) session->miniport.SetOption(key, value);
     ASSERT_TRUE(session->Load() && session->EnableHead(0, host::Mode(kWidth, kHeight, bits)));
     ASSERT_TRUE(session->heads[0]->EnableSurface());
     host::Display& display = *session->heads[0];
@@ -80,6 +83,7 @@ class Copies : public testing::Test {
 
   std::mt19937 random{1};
   std::map<uint32_t, uint32_t> parameters;  // of the board
+  std::map<std::string, uint32_t> options;
   std::optional<Session> session;
   std::optional<host::Bitmap> plain;
   std::optional<Pair> bitmap;
@@ -202,6 +206,35 @@ TEST(LargeCopies, Arrive) {
   EXPECT_EQ(session.Adapter().engine2dState->clockRatio, ratio);
 }
 
+// Along its own rows the engine copies by way of other memory, and newer chips always do, as long as there is any.
+TEST_F(Copies, GoByWayOfOtherMemory) {
+  constexpr LONG kArea = 200 * 40;
+  constexpr POINTL kFrom[] = {{40, 6}, {0, 5}, {9, 4}, {30, 0}};  // to 20, 5
+  constexpr struct { uint32_t chipWord; Memory memory; uint32_t written[4]; } kCases[] = {
+      {0x0001, Memory::Two, {2, 2, 2, 1}}, {0x0101, Memory::One, {2, 2, 2, 1}}, {0x0401, Memory::Two, {2, 2, 2, 2}}};
+  for (const auto& test : kCases) {
+    SCOPED_TRACE(testing::Message() << std::hex << test.chipWord);
+    ASSERT_NO_FATAL_FAILURE(Start(test.chipWord, 32, test.memory));
+    std::list<CGpuSurfaceResource> others;
+    for (const bool hasRoom : {true, false}) {
+      for (uint32_t i = 0; i < std::size(kFrom); ++i) {
+        session->board.Run();
+        const uint64_t before = session->board.Progress().pixels;
+        Draw([&](host::Canvas& canvas, SURFOBJ& desktop, SURFOBJ&) { return canvas.Copy({20, 5, 220, 45}, desktop, kFrom[i]); });
+        session->board.Run();
+        EXPECT_EQ(session->board.Progress().pixels - before, kArea * (hasRoom ? test.written[i] : 1)) << i;
+      }
+      ExpectEqual();
+      CDevLockGuard lock(session->Pdev());
+      for (const uint32_t column : {kColumnMainMemory, kColumnSecondMemory}) {
+        for (SIZEL size = {1024, 1024}; hasRoom && GpuResourceAllocStaging(&others.emplace_back(), session->Pdev(), &size, 0x30, column);) {}
+      }
+    }
+    CDevLockGuard lock(session->Pdev());
+    for (CGpuSurfaceResource& other : others) other.FreeMemory(1);
+  }
+}
+
 // The board is still behind when the source changes, leaves video memory, or is deleted.
 TEST_F(Copies, KeepWhatTheSourceHad) {
   for (const uint32_t chipWord : kChips) {
@@ -273,8 +306,10 @@ TEST_F(Copies, BringBitmapsToPalettesOfGreys) {
       const POINTL from = {Below(image->sizlBitmap.cx), 0};
       const RECTL to = AnyRect(70, 50);
       const uint32_t calls = FallbackCalls();
+      session->miniport.ForgetRequests();
       Draw([&](host::Canvas& canvas, SURFOBJ&, SURFOBJ&) { return canvas.Copy(to, *image, from); });
       EXPECT_TRUE(FallbackCalls() == calls || image->iBitmapFormat == BMF_16BPP) << image->iBitmapFormat;
+      EXPECT_EQ(session->miniport.Requests(), 0u);
       image.Spoil();
     }
     ExpectEqual();
@@ -387,6 +422,96 @@ TEST_F(Copies, CombineThreeImages) {
       EXPECT_EQ(FallbackCalls(), calls);
       ExpectEqual();
     }
+  }
+}
+
+// Straight to the entries: the graphics engine itself crops what it asks for.
+TEST_F(Copies, TouchOnlyWhatLiesInAllTheirImages) {
+  constexpr RECTL kWindow = {70, 6, 96, 30};
+  constexpr struct { RECTL to; POINTL from; } kCalls[] = {
+      {{60, 0, 200, 60}, {-6, -4}},       {{80, 9, 80, 20}, {3, 3}},          {{80, 20, 90, 20}, {3, 3}},
+      {{90, 20, 80, 10}, {3, 3}},         {{80, 10, 85, 11}, {500, 2}},       {{-30000, -30000, 30000, 30000}, {-30064, -30003}},
+      {{60, 12, 400, 13}, {0, 5}},        {{75, -9, 90, 9000}, {1, -11}},     {{95, 29, 30000, 30}, {27, 19}}};
+  for (const uint32_t bits : {8u, 32u}) {
+    ASSERT_NO_FATAL_FAILURE(Start(1, bits));
+    for (const ULONG format : {BMF_1BPP, BMF_4BPP, BMF_8BPP, BMF_24BPP, bits == 8 ? BMF_8BPP : BMF_32BPP}) {
+      host::Bitmap image(37, 31, format);
+      for (ULONG i = 0; i < image->cjBits; ++i) image.Bytes()[i] = random();
+      ULONG colours[] = {0x11, 0x22, 0x33};
+      XLATEOBJ table = {}, none = {};
+      none.flXlate = XO_TRIVIAL;
+      table.flXlate = XO_TABLE;
+      table.cEntries = std::size(colours);
+      table.pulXlate = colours;
+      for (const auto& [to, from] : kCalls) {
+        SURFOBJ& desktop = *session->heads[0]->Surface();
+        for (XLATEOBJ* translation : {&table, &none}) {
+          if (translation == &table && format > BMF_8BPP) continue;
+          SCOPED_TRACE(testing::Message() << bits << " bits, format " << format << ", to " << to.left << ' ' << to.top);
+          host::Clip clip({kWindow}, kWindow), other = clip;
+          RECTL area = to, sameArea = to;
+          POINTL start = from, sameStart = from;
+          const BOOL isDone = DrvCopyBits(&desktop, image.Object(), &clip, translation, &area, &start);
+          EXPECT_EQ(isDone, EngCopyBits(plain->Object(), image.Object(), &other, translation, &sameArea, &sameStart));
+        }
+      }
+    }
+    ExpectEqual();
+  }
+}
+
+// On surfaces that are bound. Nobody is asked for anything, and nobody waits.
+TEST_F(Copies, TakeFewWords) {
+  ASSERT_NO_FATAL_FAILURE(Start(1, 32, Memory::One));
+  CPrimaryDmaBuffer* ring = session->Pdev()->commandRing;
+  SURFOBJ& desktop = *session->heads[0]->Surface();
+  host::Bitmap image(kWidth, kHeight, BMF_32BPP);
+  const auto wordsOf = [&](SURFOBJ& source, RECTL to, POINTL from) {
+    host::Canvas canvas(desktop);
+    session->board.Run();
+    const uint32_t* start = ring->write;
+    const uint64_t drawn = session->board.Progress().pixels;
+    session->miniport.ForgetRequests();
+    host::RefuseAllocation(0);
+    EXPECT_TRUE(canvas.Copy(to, source, from));
+    EXPECT_EQ(host::AllocationsAsked() + session->miniport.Requests(), 0u);
+    EXPECT_EQ(session->board.Progress().pixels, drawn) << "waits for the board";
+    return ring->write - start;
+  };
+  wordsOf(desktop, {0, 0, 9, 9}, {0, 20});
+  EXPECT_EQ(wordsOf(desktop, {10, 12, 40, 32}, {13, 10}), 7);
+  EXPECT_EQ(wordsOf(desktop, {10, 12, 40, 32}, {3, 20}), 7);
+  // 68,000 bytes are two pieces for a ring of 256 KB.
+  int turns = 0;
+  for (int i = 0; i < 8; ++i) {
+    const auto words = wordsOf(image, {0, 0, kWidth, kHeight}, {0, 0});
+    EXPECT_TRUE(words == 4 + 2 * 7 || words == 4 + 2 * 7 + 3) << words;
+    turns += words > 4 + 2 * 7;
+  }
+  EXPECT_EQ(turns, 2);
+}
+
+// A chunk of the command ring may end between any two packets, and bring back the engine's mode with a fence.
+TEST_F(Copies, GoOnFromChunkToChunk) {
+  for (const uint32_t chipWord : {0x0001u, 0x0401u}) {
+    options = {{"System.BmDebugFlags", 2}};
+    ASSERT_NO_FATAL_FAILURE(Start(chipWord, 16));
+    host::Bitmap bits(90, 20, BMF_1BPP), pixels(90, 20, BMF_8BPP);
+    for (host::Bitmap* image : {&bits, &pixels})
+      for (ULONG i = 0; i < (*image)->cjBits; ++i) image->Bytes()[i] = random();
+    CPrimaryDmaBuffer* ring = session->Pdev()->commandRing;
+    for (int room = 0; room < 4 * 24; ++room) {
+      {
+        CDevLockGuard lock(session->Pdev());
+        while (ring->limit - ring->write > room / 4) *ring->write++ = PacketHeader(kPktPad);
+      }
+      const RECTL to = AnyRect(80, 20);
+      Draw([&](host::Canvas& canvas, SURFOBJ& desktop, SURFOBJ&) {
+        SURFOBJ& source = room % 4 == 0 ? bits : room % 4 == 1 ? pixels : desktop;
+        return canvas.Blt(to, &source, {0, room % 4}, nullptr, 0x6666);
+      });
+    }
+    ExpectEqual();
   }
 }
 

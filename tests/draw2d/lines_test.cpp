@@ -157,7 +157,10 @@ TEST_F(Lines, TakeFewWords) {
     host::Canvas canvas(Desktop());
     canvas.Stroke(path, 0xFF);
     const uint32_t* start = session->Pdev()->commandRing->write;
+    session->miniport.ForgetRequests();
+    host::RefuseAllocation(0);
     canvas.Stroke(path, 0xFF);
+    EXPECT_EQ(host::AllocationsAsked() + session->miniport.Requests(), 0u);
     return session->Pdev()->commandRing->write - start;
   };
   EXPECT_EQ(wordsOf(2, 0), 4 + 2);
