@@ -24,6 +24,9 @@ void REGCALL KernelStorePort(uint32_t port, uint32_t value);
 // that can never end stops the program with it.
 void REGCALL KernelPause(const char* wait);
 
+// Writes the processor's caches back to memory, and empties them.
+void REGCALL KernelFlushCaches();
+
 // Guarded access to memory of the calling process. FALSE (0) when any byte faults or is not user memory; what was
 // copied before the fault stays copied.
 int32_t REGCALL KernelCopyFromUser(void* to, const void* from, uint32_t bytes);

@@ -39,6 +39,11 @@ BOOL ReadPieces(CDevSurface* source, POINTL from, uint32_t width, uint32_t rows,
   commands->Emit<kPktDestination, kPktSurface3 + 1>(0, layout.widthFormat);
 
   constexpr uint32_t kToSource = kControlTargetShift - kControlSourceShift;
+  const bool isUncached = IsUncached(DownloadRing(pdev, 0), pdev->shared);
+  const auto addressOf = [&](const CWorkBuffer2d* ring) {
+    const uint32_t address = ring->EngineAddress();
+    return isUncached ? (address & ~3u) | static_cast<uint32_t>(AddressSpace::NonLocal) : address;
+  };
   const uint32_t control =
       kOperationCopy | 0xC << kControlMixShift | 3 << kControlTargetShift | source->targetSlot >> kToSource;
   struct { CWorkBuffer2d* ring; uint32_t rows, serial; } last = {}, next;
@@ -50,7 +55,7 @@ BOOL ReadPieces(CDevSurface* source, POINTL from, uint32_t width, uint32_t rows,
       if (next.rows > rows) next.rows = rows;
       uint32_t* at = commands->Reserve(9);
       next.serial = NextFenceSerial(commands->shared);
-      at = PutPacket<kPktSurface3, kPktControl, kPktSource, kPktDraw>(at, next.ring->EngineAddress(), control,
+      at = PutPacket<kPktSurface3, kPktControl, kPktSource, kPktDraw>(at, addressOf(next.ring), control,
                                                                       PackXY(from.x, from.y), PackXY(width, next.rows));
       PutPacket<kPktControl, kPktSpacer, kPktFenceTag>(at, kControlFenceVariant, 0, next.serial | kTagWriteBack);
       next.ring->block->lastUse = next.serial;
@@ -62,6 +67,7 @@ BOOL ReadPieces(CDevSurface* source, POINTL from, uint32_t width, uint32_t rows,
     const uint8_t* arrived = SurfaceGetAddress(last.ring, nullptr, FALSE, kViewAccessRead);
     if (!arrived) return FALSE;
     while (!FencePassed(commands->shared, last.serial)) KernelPause("pixels that the 2D engine brings");
+    if (isUncached) KernelFlushCaches();
     take(arrived, pitch, last.rows);
     DevSurfaceUnmap(last.ring);
   }
@@ -105,13 +111,19 @@ void TurnMono(uint8_t* row, uint32_t x, uint32_t width, const uint8_t* from, con
 
 // ---- Kernels ----------------------------------------------------------------------------------------------------------
 
-BOOL DownloadCopy(SURFOBJ* psoDst, SURFOBJ* psoSrc, XLATEOBJ*, const RECTL& to, POINTL from, const CopyState&) {
+BOOL DownloadCopy(SURFOBJ* psoDst, SURFOBJ* psoSrc, XLATEOBJ*, const RECTL& to, POINTL from, const CopyState& state) {
   CDevSurface* source = DevSurfaceOf(psoSrc);
-  if (!IsReadByEngine(source)) return DevSurfaceCopyCpu(source, psoDst, to, from, FALSE);
+  const bool isSwapped = state.swapsRedBlue && source->bytesPerPixel == 4;
   const uint32_t width = to.right - to.left, rowBytes = width * source->bytesPerPixel;
   uint8_t* row = PixelAt(psoDst, {to.left, to.top}, 8 * source->bytesPerPixel);
+  if (!IsReadByEngine(source)) {
+    if (!DevSurfaceCopyCpu(source, psoDst, to, from, FALSE)) return FALSE;
+    for (LONG y = isSwapped ? to.top : to.bottom; y < to.bottom; ++y, row += psoDst->lDelta) CopySwapped(row, row, rowBytes);
+    return TRUE;
+  }
   return ReadPieces(source, from, width, to.bottom - to.top, [&](const uint8_t* pixels, uint32_t pitch, uint32_t rows) {
-    for (; rows; --rows, pixels += pitch, row += psoDst->lDelta) MemCopyBytes(row, pixels, rowBytes);
+    for (; rows; --rows, pixels += pitch, row += psoDst->lDelta)
+      (isSwapped ? CopySwapped(row, pixels, rowBytes) : MemCopyBytes(row, pixels, rowBytes));
   });
 }
 

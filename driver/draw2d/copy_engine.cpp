@@ -110,7 +110,7 @@ void DevSurfaceEngineBlt(const Copy& copy, CDevSurface* target, SURFOBJ* from) {
 // Through a clip, or from a bitmap.
 __attribute__((noinline)) BOOL CopyParts(const Copy& copy, CopyKernel* kernel, SURFOBJ* to, SURFOBJ* from) {
   CDevSurface *target = DevSurfaceOf(*to), *source = DevSurfaceOf(*from);
-  const bool hasCopy = target && !source && target->flags & kDevCpuCopy && !copy.state.isTransparent;
+  const bool hasCopy = target && !source && target->flags & kDevCpuCopy && !copy.state.isTransparent && !copy.state.swapsRedBlue;
   const auto draw = [&](const RECTL& part) {
     const POINTL start = {copy.start->x + part.left - copy.rect->left, copy.start->y + part.top - copy.rect->top};
     return kernel(to, from, copy.translation, part, start, copy.state) != FALSE;
@@ -171,7 +171,7 @@ __attribute__((noinline, cold)) Outcome CopyInTwoSteps(const Copy& copy, CPdev* 
   Outcome outcome = Outcome::NotTaken;
   RECTL to = *copy.rect;
   POINTL start = *copy.start, origin = {0, 0};
-  if (CopyBitsEngine(between, copy.from, nullptr, nullptr, &all, &start)) {
+  if (CopyBitsEngine(between, copy.from, nullptr, nullptr, &all, &start, {.swapsRedBlue = copy.state.swapsRedBlue})) {
     const BOOL isDone = DevSurfaceOf(copy.to)
                             ? CopyBitsEngine(copy.to, between, copy.clip, copy.translation, &to, &origin, copy.state)
                             : EngBitBlt(copy.to, between, nullptr, copy.clip, copy.translation, &to, &origin, nullptr, nullptr,
@@ -216,7 +216,7 @@ __attribute__((noinline, cold)) Outcome CopyMeasured(const Copy& copy, CPdev* pd
     // Only what replaces the target can be drawn once more over the part that was done.
     if (outcome == Outcome::Incomplete && !isCopy) return FALSE;
   }
-  if (state.isTransparent) return FALSE;
+  if (state.isTransparent | state.swapsRedBlue) return FALSE;
   if (isCopy) return DdiCallExecute(DdiCopyBits(psoDst, psoSrc, pco, pxlo, prclDst, pptlSrc));
   return DdiCallExecute(
       DdiBitBlt(psoDst, psoSrc, nullptr, pco, pxlo, prclDst, pptlSrc, nullptr, nullptr, nullptr, state.rop4));

@@ -10,6 +10,9 @@ struct CopyState {
   ROP4 rop4 = kSourceCopy;         // without a pattern
   uint32_t isTransparent = FALSE;  // pixels that would arrive as `key` are left out
   uint32_t key = 0;                // widened, as the engine's registers take it
+  // Between surfaces and bitmaps of 32 bits: some clients have the two colours the other way round. The graphics engine
+  // doesn't know them, so it never copies in place of the 2D engine.
+  uint32_t swapsRedBlue = FALSE;
 };
 inline constexpr CopyState kPlainCopy;
 

@@ -29,6 +29,16 @@ inline uint8_t* PixelAt(const SURFOBJ* dib, POINTL at, LONG bitsPerPixel) {
   return static_cast<uint8_t*>(dib->pvScan0) + at.y * dib->lDelta + at.x * bitsPerPixel / 8;
 }
 
+// See CopyState::swapsRedBlue. The rows may begin at any byte.
+inline void CopySwapped(uint8_t* to, const uint8_t* from, uint32_t bytes) {
+  for (uint32_t i = 0; i < bytes; i += 4) {
+    uint32_t pixel;
+    __builtin_memcpy(&pixel, from + i, 4);
+    pixel = (pixel & 0xFF00FF00) | (pixel >> 16 & 0xFF) | (pixel & 0xFF) << 16;
+    __builtin_memcpy(to + i, &pixel, 4);
+  }
+}
+
 // A surface as the kernels take it.
 inline SURFOBJ ObjectOf(CDevSurface* surface) {
   SURFOBJ object = {};

@@ -192,6 +192,14 @@ void TurnInside(Blt* blt) {
   }
 }
 
+// Some areas are scrolled on and on. Nobody waits for the pointer meanwhile, so they aren't held back.
+constexpr int32_t kLeastScrolled = 83 * 84;  // pixels
+__attribute__((noinline)) void ForgetLongScroll(CTransferPacer* pacer, int32_t width, int32_t height) {
+  constexpr SIZEL kAreas[] = {{83, 84}, {971, 602}, {1005, 585}, {982, 442}, {979, 581}, {745, 602}};
+  for (const SIZEL& area : kAreas)
+    if (area.cx == width && area.cy == height && !pacer->waitPending) pacer->work = 0;
+}
+
 }  // namespace
 
 void BindBoth(CDevSurface* target, CDevSurface* source) {
@@ -214,9 +222,11 @@ BOOL ScreenBlt(SURFOBJ* psoDst, SURFOBJ* psoSrc, XLATEOBJ*, const RECTL& to, POI
   CPdev* pdev = source->pdev;
   CPrimaryDmaBuffer* ring = pdev->commandRing;
   Blt blt = {0, {to.left, to.top}, from, to.right - to.left, to.bottom - to.top};
-  TransferPacerCharge(pdev, &pdev->draw2d->pacer, blt.width * blt.height);
+  const int32_t pixels = blt.width * blt.height;
+  TransferPacerCharge(pdev, &pdev->draw2d->pacer, pixels);
 
-  BindBoth(target, source);
+  if (target == source) BindTarget(target);
+  else BindBoth(target, source);
   constexpr uint32_t kToSource = kControlTargetShift - kControlSourceShift;
   blt.control = kOperationCopy | (state.rop4 & 0xF) << kControlMixShift | source->targetSlot >> kToSource |
                 target->targetSlot;
@@ -226,6 +236,7 @@ BOOL ScreenBlt(SURFOBJ* psoDst, SURFOBJ* psoSrc, XLATEOBJ*, const RECTL& to, POI
   }
 
   const bool isInside = IsSameImage(target, source);
+  if (isInside && pixels >= kLeastScrolled) ForgetLongScroll(&pdev->draw2d->pacer, blt.width, blt.height);
   const bool isAlongRows = isInside && static_cast<ULONG>(to.top - from.y + 1) <= 2;
   const bool isNewer = (pdev->chipWord & kNewerChips) != 0;
   if ((isAlongRows || isNewer) && ScreenBltStaged(target, source, blt, isAlongRows)) return TRUE;

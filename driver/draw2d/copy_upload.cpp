@@ -236,15 +236,17 @@ BOOL UploadCopy(SURFOBJ* psoDst, SURFOBJ* psoSrc, XLATEOBJ*, const RECTL& to, PO
   const bool isAligned = SettingValue(pdev, Setting::ForceNonLocalTempBit) != 0;
   const uint8_t* row = PixelAt(psoSrc, from, 8 * bytes);
   const LONG pitch = psoSrc->lDelta;
+  const bool isSwapped = state.swapsRedBlue && bytes == 4;
   return UploadPieces(pdev, buffer,
                       {{to.left, to.top}, width, SizeOf(to) >> 16, rowBytes, 8 * bytes, state.key, isAligned},
                       [&](uint8_t* ring, uint32_t rows) {
-                        if (static_cast<uint32_t>(pitch) == rowBytes) {
+                        if (static_cast<uint32_t>(pitch) == rowBytes && !isSwapped) {
                           MemCopyBytes(ring, row, rows * rowBytes);
                           row += rows * rowBytes;
                           return;
                         }
-                        for (; rows; --rows, ring += rowBytes, row += pitch) MemCopyBytes(ring, row, rowBytes);
+                        for (; rows; --rows, ring += rowBytes, row += pitch)
+                          (isSwapped ? CopySwapped(ring, row, rowBytes) : MemCopyBytes(ring, row, rowBytes));
                       });
 }
 

@@ -26,7 +26,13 @@ constexpr Place kPlaces[] = {
 
 bool IsShared(WorkBufferKind kind) { return kind <= WorkBufferKind::BusDownload; }
 
+bool HasNonLocalAlone(const MiniportShared* shared) { return (shared->capabilities & 0x30) == kCapNonLocal; }
+
 }  // namespace
+
+bool IsUncached(const CWorkBuffer2d* buffer, const MiniportShared* shared) {
+  return buffer->kind == WorkBufferKind::BusDownload && HasNonLocalAlone(shared);
+}
 
 // ---- Rings ------------------------------------------------------------------------------------------------------------
 
@@ -248,11 +254,10 @@ void ChooseUploads(const CPdev* pdev, Wanted (&wanted)[4]) {
 }
 
 void ChooseDownloads(const CPdev* pdev, Wanted (&wanted)[4]) {
-  constexpr uint32_t kBytes = 128 * 1024, kBusDownloads = kCapManyChunks2 | kCapManyChunks, kNonLocalBits = 0x30;
-  const uint32_t capabilities = pdev->shared->capabilities;
-  if ((capabilities & kBusDownloads) == kBusDownloads)
+  constexpr uint32_t kBytes = 128 * 1024, kBusDownloads = kCapManyChunks2 | kCapManyChunks;
+  if ((pdev->shared->capabilities & kBusDownloads) == kBusDownloads)
     wanted[2] = {WorkBufferKind::BusDownload, kBytes};
-  else if ((capabilities & kNonLocalBits) == kCapNonLocal || IsVirtualMemoryOn(pdev->adapter->settings, pdev->adapter))
+  else if (HasNonLocalAlone(pdev->shared) || IsVirtualMemoryOn(pdev->adapter->settings, pdev->adapter))
     wanted[2] = {WorkBufferKind::NonLocalDownload, kBytes};
   wanted[3] = wanted[2];
 }

@@ -32,6 +32,9 @@ class CWorkBuffer2d final : public CEngineMemory {
   uint32_t page = 0, used = 0, passed = 0;
 };
 
+// The engine writes to these pages past the processor's caches.
+bool IsUncached(const CWorkBuffer2d* buffer, const MiniportShared* shared);
+
 // Takes the next bytes. They may be written when `retireFence` has passed. FALSE: there are never so many.
 BOOL WorkRingReserve(CWorkBuffer2d* buffer, uint32_t bytes);
 // Takes the next bytes, from a multiple of 64 on, and waits until they may be written. The CPU's way to them goes back

@@ -35,6 +35,7 @@ using chip::Stop;
 namespace {
 
 std::atomic<Board*> boards[8];
+std::atomic<uint32_t> cacheFlushes;
 
 // The board whose register window holds the address, and the register's offset.
 Board* FindBoard(const volatile void* address, uint32_t& offset) {
@@ -120,6 +121,8 @@ void PullOut(Board* board) {
   }
 }
 
+uint32_t CacheFlushes() { return cacheFlushes; }
+
 }  // namespace host
 
 extern "C" {
@@ -144,6 +147,8 @@ uint32_t REGCALL KernelLoadPort(uint32_t port) {
 void REGCALL KernelStorePort(uint32_t port, uint32_t value) {
   if (port == host::kConfigAddressPort) host::configAddress = value;
 }
+
+void REGCALL KernelFlushCaches() { ++host::cacheFlushes; }
 
 void REGCALL KernelPause(const char* wait) {
   bool hasRun = false;

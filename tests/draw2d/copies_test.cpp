@@ -7,6 +7,7 @@
 #include "driver/draw2d/dev_bitmap.h"
 #include "driver/ring/command_buffer.h"
 #include "driver/state/engine_state.h"
+#include "host/board/machine.h"
 #include "host/engine/drawing.h"
 #include "tests/session/session.h"
 
@@ -22,7 +23,8 @@ struct Pair {
 };
 
 // What the board has. With few pages for the engine, pixels come back by the CPU alone; without any, they also go by it.
-enum class Memory { Two, One, FewPages };
+// To uncached pages the engine writes past the processor's caches.
+enum class Memory { Two, One, FewPages, UncachedPages };
 
 class Copies : public testing::Test {
  protected:
@@ -36,6 +38,7 @@ class Copies : public testing::Test {
     profile.miniport.modes = {{kWidth, kHeight, 60}};
     if (memory != Memory::Two) profile.board.secondBytes = 0;
     if (memory == Memory::FewPages) profile.miniport.capabilities = chipWord == 0x0401 ? 0 : kCapBusPages | kCapManyChunks;
+    if (memory == Memory::UncachedPages) profile.miniport.capabilities |= kCapNonLocal;
     profile.miniport.fenceSerial = 0u - 8 * 500;
     profile.miniport.parameters = parameters;
     const bool isVariant = ChipVariants(chipWord) == 9;  // takes other ways to the same end
@@ -491,6 +494,38 @@ TEST_F(Copies, TakeFewWords) {
   EXPECT_EQ(turns, 2);
 }
 
+// Some clients have red and blue the other way round, and the graphics engine can't help them.
+TEST_F(Copies, ExchangeRedAndBlue) {
+  for (const Memory memory : {Memory::Two, Memory::FewPages}) {
+    SCOPED_TRACE(static_cast<int>(memory));
+    ASSERT_NO_FATAL_FAILURE(Start(0x0401, 32, memory));
+    constexpr LONG kSide = 40;
+    constexpr CopyState kSwapped = {.swapsRedBlue = TRUE};
+    host::Bitmap image(kSide + 1, kSide, BMF_32BPP), expected(kSide + 1, kSide, BMF_32BPP), shallow(kSide, kSide, BMF_16BPP);
+    for (ULONG i = 0; i < image->cjBits; ++i) expected.Bytes()[i % 2 ? i : i ^ 2] = image.Bytes()[i] = random();
+    host::Bitmap fresh(*session->heads[0], kSide, kSide);  // the CPU has a copy of it
+    POINTL start = {0, 0};
+    for (SURFOBJ* surface : {session->heads[0]->Surface(), fresh.Object()}) {
+      for (const LONG width : {kSide + 1, kSide}) {
+        RECTL all = {0, 0, width, kSide};
+        const uint32_t calls = FallbackCalls();
+        const BOOL isReached = memory == Memory::Two;  // without a ring nobody could bring them
+        ASSERT_EQ(CopyBitsEngine(surface, image.Object(), nullptr, nullptr, &all, &start, kSwapped), isReached);
+        EXPECT_FALSE(CopyBitsEngine(surface, shallow.Object(), nullptr, nullptr, &all, &start, kSwapped));
+        EXPECT_EQ(FallbackCalls(), calls);
+        ASSERT_TRUE(isReached || host::Canvas(*surface).Copy(all, expected, start));
+        host::Bitmap back(kSide, kSide, BMF_32BPP), swapped(kSide, kSide, BMF_32BPP);
+        ASSERT_TRUE(host::Canvas(back).Copy(all, *surface, start));
+        ASSERT_TRUE(CopyBitsEngine(swapped.Object(), surface, nullptr, nullptr, &all, &start, kSwapped));
+        for (LONG i = 0; i < kSide; ++i) {
+          ASSERT_EQ(back.Pixel(i, i), expected.Pixel(i, i)) << i;
+          ASSERT_EQ(swapped.Pixel(i, i), image.Pixel(i, i)) << i;
+        }
+      }
+    }
+  }
+}
+
 // A chunk of the command ring may end between any two packets, and bring back the engine's mode with a fence.
 TEST_F(Copies, GoOnFromChunkToChunk) {
   for (const uint32_t chipWord : {0x0001u, 0x0401u}) {
@@ -541,6 +576,16 @@ TEST_F(Copies, ComeOutWithoutMemoryForTheirSteps) {
   ExpectEqual();
 }
 
+// Old lines of the processor's caches must not hide what the engine has written.
+TEST_F(Copies, EmptyTheCachesBeforeTheyRead) {
+  for (const Memory memory : {Memory::Two, Memory::UncachedPages}) {
+    ASSERT_NO_FATAL_FAILURE(Start(1, 16, memory));
+    const uint32_t before = host::CacheFlushes();
+    ExpectEqual();
+    EXPECT_EQ(host::CacheFlushes() - before >= 2, memory == Memory::UncachedPages);  // the desktop comes in two pieces
+  }
+}
+
 // The same way back. Translated copies between surfaces go both ways.
 class CopiesOnChip : public Copies, public testing::WithParamInterface<uint32_t> {};
 
@@ -583,7 +628,11 @@ TEST_P(CopiesOnChip, TakePixelsToBitmaps) {
           for (ULONG k = 0; k < (*to)->cjBits; ++k) to->Bytes()[k] = static_cast<uint8_t>(k * seed >> 5);
           RECTL all = {dx, 1, dx + 1 + LONG(seed % 80), 29};
           POINTL from = {dx, dy / 2};
-          return (&desktop == plain->Object() ? EngCopyBits : DrvCopyBits)(to->Object(), &desktop, nullptr, mono.get(), &all, &from);
+          if (&desktop == plain->Object()) return EngCopyBits(to->Object(), &desktop, nullptr, mono.get(), &all, &from);
+          const uint32_t calls = FallbackCalls();
+          const BOOL isDone = DrvCopyBits(to->Object(), &desktop, nullptr, mono.get(), &all, &from);
+          EXPECT_EQ(FallbackCalls(), calls);
+          return isDone;
         });
         ASSERT_EQ(host::Difference(*bitmaps[0], *bitmaps[1]), "") << i;
 

@@ -82,7 +82,7 @@ class Lines : public testing::Test {
 }  // namespace
 
 TEST_F(Lines, ComeOutAsTheGraphicsEngineDrawsThem) {
-  for (const uint32_t chipWord : {0x0001u, 0x0009u, 0x0401u}) {
+  for (const uint32_t chipWord : {0x0001u, 0x0009u, 0x0101u, 0x0401u}) {
     for (const uint32_t bits : {8u, 16u, 32u}) {
       SCOPED_TRACE(testing::Message() << std::hex << chipWord << std::dec << ", " << bits << " bits");
       ASSERT_NO_FATAL_FAILURE(Start(host::PlainProfile(1, chipWord), bits));

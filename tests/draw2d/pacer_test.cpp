@@ -64,6 +64,16 @@ TEST_F(Pacer, CountsColourBrushesWhole) {
   }
 }
 
+// Some areas are scrolled on and on, and never held back.
+TEST_F(Pacer, LeavesLongScrollsAlone) {
+  Start({{"SyncDrawingRateMaxLagTime", 800}});
+  host::Canvas canvas(*session.heads[0]->Surface());
+  for (const LONG width : {84, 83}) {
+    ASSERT_TRUE(canvas.Copy({10, 10, 10 + width, 94}, *session.heads[0]->Surface(), {10, 14}));
+    EXPECT_EQ(pacer->work, width == 83 ? 0u : 84u * 84u);
+  }
+}
+
 TEST_F(Pacer, WaitsUntilTheBoardHasBeenIdleForASecond) {
   Start({{"SyncDrawingRate", 1}, {"SyncDrawingRateMaxLagTime", 0xFFFFFFFF}});
   ASSERT_EQ(pacer->limit, 800'000u);
