@@ -79,7 +79,8 @@ class Copies : public testing::Test {
   }
   std::vector<RECTL> AnyClip() {
     std::vector<RECTL> clip(Below(3) ? 0 : Below(60));
-    for (RECTL& part : clip) part = AnyRect(kWidth, kHeight);
+    const SIZEL largest = Below(2) ? SIZEL{kWidth, kHeight} : SIZEL{25, 12};  // many small ones cut a copy into parts
+    for (RECTL& part : clip) part = AnyRect(largest.cx, largest.cy);
     return clip;
   }
   uint32_t FallbackCalls() { return host::Calls(host::Service::BitBlt) + host::Calls(host::Service::CopyBits); }
@@ -171,11 +172,13 @@ TEST_F(Copies, LeaveOutTheKey) {
     for (const uint32_t bits : {8u, 16u, 32u}) {
       SCOPED_TRACE(testing::Message() << std::hex << chipWord << std::dec << ", " << bits << " bits");
       ASSERT_NO_FATAL_FAILURE(Start(chipWord, bits));
-      host::Brush black(0);
+      // Of 32 bits only those of the colour count.
+      host::Bitmap black(*session->heads[0], 40, 20, host::Keeper::Engine);
+      for (ULONG i = 3; bits == 32 && i < black->cjBits; i += 4) black.Bytes()[i] = random();
       SURFOBJ& desktop = *session->heads[0]->Surface();
       for (int i = 0; i < 60; ++i) {
         const RECTL hole = AnyRect(40, 20);
-        Draw([&](host::Canvas& canvas, SURFOBJ&, SURFOBJ&) { return canvas.Fill(hole, black); });
+        Draw([&](host::Canvas& canvas, SURFOBJ&, SURFOBJ&) { return canvas.Copy(hole, black, {0, 0}); });
         RECTL to = {40 + Below(100), Below(15), 150 + Below(150), 20 + Below(15)};
         POINTL from = {to.left + kSteps[Below(std::size(kSteps))], Below(15)};
         const RECTL read = {from.x, from.y, from.x + to.right - to.left, from.y + to.bottom - to.top};
@@ -329,7 +332,8 @@ TEST_F(Copies, BringBitmapsToNewOnes) {
       for (int k = 0; k < 2; ++k) {
         const AnyBitmap image(*this, bits, 50);
         const std::vector<RECTL> clip = AnyClip();
-        const RECTL to = {Below(20), Below(20), 30, 30};
+        const LONG top = Below(20);
+        const RECTL to = {Below(20), top, 30, i % 2 ? 30 : top + 1};  // single rows may be the CPU's
         const ROP4 rop4 = Below(2) ? 0xCCCC : 0x6666;
         Draw([&](host::Canvas&, SURFOBJ&, SURFOBJ& small) {
           host::Canvas on(small);

@@ -2,6 +2,7 @@
 // bitmaps hold after the same calls.
 #include "driver/draw2d/dev_bitmap.h"
 
+#include <algorithm>
 #include <atomic>
 #include <chrono>
 #include <functional>
@@ -270,6 +271,12 @@ TEST_F(DeviceBitmaps, OfADisabledDeviceAreDrawnOnAndItsDesktopIsNot) {
   EXPECT_TRUE(canvas.Line({1, 1}, {90, 30}, 0xFFFFFF));
   EXPECT_TRUE(canvas.Stroke(path, host::Pen(0xFFFFFF)));
   EXPECT_TRUE(canvas.Text({5, 5}, u"Nobody", font, {.colour = 0xFFFFFF}));
+  // Nor is anything read of it, or of memory that should have held it on the way.
+  for (const ULONG format : {BMF_24BPP, BMF_32BPP}) {
+    host::Bitmap read(100, 40, format);
+    EXPECT_TRUE(host::Canvas(read).Copy(all, desktop, {0, 0}));
+    EXPECT_TRUE(std::all_of(read.Bytes(), read.Bytes() + read->cjBits, [](uint8_t byte) { return byte == 0; })) << format;
+  }
   EXPECT_EQ(ring->write, write);
   EXPECT_EQ(session->board.ReadPixels(place, 0, 0, 340, 50), before);
 
