@@ -25,6 +25,11 @@ constexpr uint32_t kUnitNames = 8;  // bits 9-11: the texel is the index for the
 enum Lookup : uint32_t { kByAlphaRed = 16, kByGreenBlue = 17 };
 
 constexpr uint32_t kLayoutIsTable = 3u << 19;
+
+// Tiled textures are addressed with fewer bits than their layout words have. Plain rows and tables aren't.
+constexpr uint32_t kTiledTextureLimit = 4096;  // of their sides
+constexpr uint32_t kTiledTextureReach = 2048;  // texels from the address, either way
+
 constexpr uint32_t kLayoutIsYuy2 = 1u << 23;
 constexpr uint32_t kFormatYuvPairs = 0x2E;
 
@@ -75,7 +80,12 @@ struct Engine::Texture {
         isTable((layout & kLayoutIsTable) == kLayoutIsTable),
         filters((Word(kPktUnitFilter) & 0x1B) != 0),
         image(memory, Word(kPktUnitAddress), isTable ? (layout & ~0x70000u) | 1u << 16 : layout, Word(kPktUnitHeight),
-              revision) {}
+              revision),
+        isTiled(image.kind != Tiling::Stream && image.kind != Tiling::Rows) {
+    if (isTiled && std::max(image.width, image.height) >= kTiledTextureLimit)
+      Stop("a tiled texture of %u x %u texels: its sides have to be below %u", image.width, image.height,
+           kTiledTextureLimit);
+  }
 
   uint32_t Word(uint32_t index) const { return unit->words[index - kPktUnitFilter]; }
   uint32_t Register() const { return std::countr_zero(unit->control & 15); }
@@ -98,11 +108,18 @@ struct Engine::Texture {
     return isTable ? 0 : Inside(static_cast<int32_t>(std::floor(t * image.height)), image.height, kY);
   }
 
+  // Texels in a row, from one inside the texture on.
+  const uint8_t* Ahead(int32_t x, int32_t y, uint32_t& count) const {
+    if (isTiled && static_cast<uint32_t>(std::max(x, y)) >= kTiledTextureReach)
+      Stop("texel (%d, %d) of a tiled texture: the 3D engine reaches %u from its address", x, y, kTiledTextureReach);
+    return image.Ahead(x, y, 0, count);
+  }
+
   uint32_t Fetch(int32_t x, int32_t y) const {
     x = Inside(x, image.width, kX);
     y = isTable ? 0 : Inside(y, image.height, kY);
     uint32_t one = 1, pixel = 0;
-    const uint8_t* data = image.Ahead(x, y, 0, one);
+    const uint8_t* data = Ahead(x, y, one);
     std::copy_n(data, image.elementBytes, reinterpret_cast<uint8_t*>(&pixel));
     return pixel;
   }
@@ -148,6 +165,7 @@ struct Engine::Texture {
   uint32_t layout;
   bool isTable, filters;
   Image image;
+  bool isTiled;
 };
 
 void Engine::DrawRectangle() {
@@ -218,7 +236,7 @@ const uint8_t* Engine::Painter::Texels(int32_t column, int32_t row, uint32_t& co
   uint32_t together = 1;
   while (together < count && columns[column + together] == columns[column] + static_cast<int32_t>(together)) ++together;
   count = together;
-  return textures[0].image.Ahead(columns[column], textures[0].Row(coordinates[0].At(kY, 0, row)), 0, count);
+  return textures[0].Ahead(columns[column], textures[0].Row(coordinates[0].At(kY, 0, row)), count);
 }
 
 bool Engine::Painter::Shade(int32_t column, int32_t row, uint32_t old, uint32_t& pixel) {

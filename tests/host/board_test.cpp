@@ -539,6 +539,28 @@ TEST_F(BoardRectangles, ReachFartherThanFills) {
   }
 }
 
+// Who draws from larger images has to split them. Rows and tables have no such limits.
+TEST_F(BoardRectangles, ReadTiledTexturesWithinTheirReach) {
+  Start(32, 0x32, 0x32);
+  machine->Emit({0x9F9E9B99, 0x7000000, 0x400000, 0x3FF03FF, 0x3FF03FF});
+  auto draw = [&](uint32_t kind, uint32_t width, uint32_t height, float column, float row) {
+    machine->Emit({0x21797880, 0x40101, Layout(width, kind, 0x32), 1 << 16 | height});
+    Draw(0, 0, 1, 1,
+         {column * kWidth / width, row * kHeight / height, (column + 1) * kWidth / width, row * kHeight / height,
+          column * kWidth / width, (row + 1) * kHeight / height});
+    machine->Finish();
+  };
+  draw(kKindSource, 4095, 64, 2047, 0);
+  draw(kKindSource, 64, 4095, 0, 2047);
+  draw(kKindRows, 5000, 16, 4999, 0);
+  for (uint32_t kind : {kKindSource, kKindTarget}) {
+    EXPECT_DEATH(draw(kind, 4096, 64, 0, 0), "texture of 4096 x 64");
+    EXPECT_DEATH(draw(kind, 64, 4096, 0, 0), "texture of 64 x 4096");
+    EXPECT_DEATH(draw(kind, 3000, 64, 2048, 0), "texel \\(2048, 0\\)");
+    EXPECT_DEATH(draw(kind, 64, 3000, 0, 2048), "texel \\(0, 2048\\)");
+  }
+}
+
 // The combiner programs of desktop drawing: what each makes of texel t, target pixel d and its constants, by byte.
 TEST_F(BoardRectangles, CombineAsTheirProgramsSay) {
   constexpr uint32_t kCoverage = 0x12, kColours = 0x32;
