@@ -16,6 +16,24 @@ FLOATOBJ Product(FLOATOBJ a, FLOATOBJ b) {
 
 }  // namespace
 
+// The processor's own instructions: kernel code has no library for them.
+void SineAndCosine(double angle, float* sine, float* cosine) {
+  double s, c;
+  asm("fsincos" : "=t"(c), "=u"(s) : "0"(angle));
+  *sine = Single(s);
+  *cosine = Single(c);
+}
+
+double Power(double base, double exponent) {
+  if (base <= 0) return exponent == 0 ? 1 : 0;
+  long double power, whole, result;
+  asm("fyl2x" : "=t"(power) : "0"(static_cast<long double>(base)), "u"(static_cast<long double>(exponent)) : "st(1)");
+  asm("frndint" : "=t"(whole) : "0"(power));
+  asm("f2xm1" : "=t"(result) : "0"(power - whole));
+  asm("fscale" : "=t"(result) : "0"(result + 1), "u"(whole));
+  return static_cast<double>(result);
+}
+
 void Vec3Add(Vec3* to, const Vec3& a, const Vec3& b) {
   *to = {Single(double{a.x} + b.x), Single(double{a.y} + b.y), Single(double{a.z} + b.z)};
 }

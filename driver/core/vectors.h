@@ -13,6 +13,9 @@ struct Mat4Ref { Mat4* matrix; };  // start of every object that refers to its m
 
 inline constexpr Mat4 kIdentity4 = {{{1, 0, 0, 0}, {0, 1, 0, 0}, {0, 0, 1, 0}, {0, 0, 0, 1}}};
 
+void SineAndCosine(double angle, float* sine, float* cosine);
+double Power(double base, double exponent);  // the base is at least 0
+
 inline void DwordZeroInit(uint32_t* word) { *word = 0; }
 inline float* FloatArrayAt(float* array, uint32_t n) { return array + n; }
 

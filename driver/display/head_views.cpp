@@ -4,6 +4,7 @@
 
 #include "driver/core/geometry.h"
 #include "driver/core/requests.h"
+#include "driver/core/vectors.h"
 #include "driver/display/colour_adjust.h"
 #include "driver/display/display_head.h"
 #include "driver/display/head_table.h"
@@ -28,13 +29,6 @@ CHeadPointers* PointersOf(CAdapter* adapter, uint32_t head) {
 }
 
 // ---- Colours ----------------------------------------------------------------------------------------------------------
-
-void SineAndCosine(double angle, float* sine, float* cosine) {
-  double s, c;
-  asm("fsincos" : "=t"(c), "=u"(s) : "0"(angle));
-  *sine = static_cast<float>(s);
-  *cosine = static_cast<float>(c);
-}
 
 // Contrast scales luminance; saturation scales the colour differences, and hue turns them.
 void AdjustColours(const ColorAdjustBlock& adjustment, PointerColours* colours) {

@@ -31,6 +31,12 @@ class CColorConvertProgram : public CStageProgram {
   BOOL Compose();
 };
 
+// The same for targets with an alpha channel, which becomes 1.
+class COpaqueConvertProgram final : public CColorConvertProgram {
+ public:
+  void BuildConversionStages() override;
+};
+
 // FALSE when there is no conversion between the formats; the program stays as it was. `procAmp` may be null.
 BOOL ColorConvertSetFormats(CColorConvertProgram* program, const CSurface* source, const CSurface* destination,
                             const ProcAmp* procAmp = nullptr);
