@@ -1,5 +1,6 @@
 // Text by the board, written once more by the graphics engine on a bitmap of its own. Nobody looks before the end.
 #include <random>
+#include <thread>
 
 #include "driver/draw2d/device2d.h"
 #include "driver/draw2d/glyph_cache.h"
@@ -179,6 +180,41 @@ TEST_F(Text, DoesWithoutRoomForLargeLetters) {
   Write({5, 5}, u"Large", font, {.colour = 0xFF, .ground = 0xFF00});
   EXPECT_EQ(FallbackCalls(), 1u);
   ExpectEqual();
+}
+
+// Both heads fill one cache, often with the same fonts, and give them back while the other writes. Then one head leaves.
+TEST_F(Text, OfTwoHeadsSharesItsLetters) {
+  for (const uint32_t chipWord : kChips) {
+    SCOPED_TRACE(testing::Message() << std::hex << chipWord);
+    ASSERT_NO_FATAL_FAILURE(Start(host::PlainProfile(2, chipWord), 32));
+    ASSERT_TRUE(session->EnableHead(1, host::Mode(kWidth, kHeight, 16)) && session->heads[1]->EnableSurface());
+    const auto write = [&](uint32_t head, uint32_t rounds) {
+      host::Display& display = *session->heads[head];
+      host::Bitmap expected(display, kWidth, kHeight, host::Keeper::Engine);
+      host::Canvas canvas(*display.Surface()), plainCanvas(expected);
+      host::Brush ground(0x336699);
+      EXPECT_TRUE(canvas.Fill({0, 0, kWidth, kHeight}, ground) && plainCanvas.Fill({0, 0, kWidth, kHeight}, ground));
+      std::minstd_rand any(head + 1);
+      for (uint32_t round = 0; round < rounds; ++round) {
+        host::Font font({.height = 60 + 20 * uint32_t(any() % 4)});
+        std::u16string text;
+        while (text.size() < 60) text += static_cast<char16_t>('!' + any() % 94);
+        const POINTL at = {-LONG(any() % 900), LONG(any() % 60) - 20};
+        const host::Canvas::Lettering look = {.colour = uint32_t(any() & 0xFFFFFF)};
+        EXPECT_TRUE(canvas.Text(at, text, font, look) && plainCanvas.Text(at, text, font, look));
+      }
+      EXPECT_EQ(host::Difference(*host::Read(*display.Surface()), expected), "") << "head " << head;
+    };
+    std::thread other([&] {
+      write(1, 15);
+      session->heads[1].reset();
+    });
+    write(0, 40);
+    other.join();
+    plain.reset();
+    session->Unload();
+    EXPECT_EQ(session->LeftBehind(), "");
+  }
 }
 
 TEST_F(Text, OutlivesDevices) {
