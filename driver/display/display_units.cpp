@@ -91,7 +91,10 @@ uint32_t CCrtcGroup::ReadControl() const {
   return first->pipe < 2 ? first->ReadControl() : FromSecondKind(first->ReadControl());
 }
 void CCrtcGroup::WriteControl(uint32_t control) {
-  ForEachUnit(this, [&](CCrtcUnit* unit) { unit->WriteControl(unit->pipe < 2 ? control : ToSecondKind(control)); });
+  ForEachUnit(this, [&](CCrtcUnit* unit) {
+    const uint32_t own = unit->pipe < 2 ? control : ToSecondKind(control);
+    unit->WriteControl(WithField(own, kPipeEnable, unit->ReadControl()));
+  });
 }
 void CCrtcGroup::SetBufferField(uint32_t* control, uint32_t buffer) const { *control = WithBuffer(*control, 0, buffer); }
 void CCrtcGroup::SetImmediateField(uint32_t* control, BOOL immediate) const {
@@ -137,6 +140,9 @@ uint32_t CCrtcGroup::ReadSurfaceReg() const {
 }
 void CCrtcGroup::WriteSurfaceReg(uint32_t value) {
   ForEachUnit(this, [&](CCrtcUnit* unit) { unit->WriteSurfaceReg(value); });
+}
+void CCrtcGroup::SetSurfaceRegSafe(uint32_t value) {
+  ForEachUnit(this, [&](CCrtcUnit* unit) { unit->SetSurfaceRegSafe(value); });
 }
 void CCrtcGroup::WaitVblank() const {
   if (const CCrtcUnit* first = First()) first->WaitVblank();

@@ -34,7 +34,7 @@ class CCrtc : public DevObject {
   virtual void WaitVblank() const = 0;
 
   // Another layout of the picture, while none is shown.
-  void SetSurfaceRegSafe(uint32_t value);
+  virtual void SetSurfaceRegSafe(uint32_t value);
 
   CAdapter* adapter;
 };
@@ -81,6 +81,7 @@ class CCrtcGroup final : public CCrtc {
   CCrtcGroup(CAdapter* adapter, uint32_t pipes) : CCrtc(adapter), pipes(pipes) {}
 
   uint32_t ReadControl() const override;
+  // Each pipe stays on or off, as it is.
   void WriteControl(uint32_t control) override;
   void SetBufferField(uint32_t* control, uint32_t buffer) const override;
   void SetImmediateField(uint32_t* control, BOOL immediate) const override;
@@ -92,6 +93,7 @@ class CCrtcGroup final : public CCrtc {
   uint32_t ReadStartAddress0() const override;
   uint32_t ReadSurfaceReg() const override;
   void WriteSurfaceReg(uint32_t value) override;
+  void SetSurfaceRegSafe(uint32_t value) override;
   void WaitVblank() const override;
   // The pipes show neighbouring parts of the picture, as they have been set up. The first one shows its start.
   void ResetBase();

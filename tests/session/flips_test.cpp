@@ -230,6 +230,29 @@ TEST_F(Flips, GoOnAfterWhateverComesBetween) {
          board.Store(PipeControl(1), 0);
          test.ChangeLayout();
        }},
+      {"one of two pipes sleeps",
+       [](Flips& test) {
+         host::Board& board = test.session->board;
+         OutputPlace& second = test.session->miniport.Shared().headRecords[0].outputs.outputs[1];
+         second = {1, 0, 0, 1, 0, 0};
+         board.Store(PipeControl(1), kPipeEnable);
+         board.Display().SetMode(1, {kWidth, kHeight});
+         test.ChangeLayout();
+         for (uint32_t asleep : {0, 1}) {
+           board.Store(PipeControl(asleep), board.Load(PipeControl(asleep)) & ~kPipeEnable);
+           EXPECT_TRUE(test.Flip(800 + asleep));
+           {
+             const CDevLockGuard lock(test.pdev);
+             test.Await();
+           }
+           for (uint32_t pipe : {0, 1})
+             EXPECT_EQ(board.Load(PipeControl(pipe)) & kPipeEnable, pipe == asleep ? 0u : uint32_t{kPipeEnable}) << pipe;
+           board.Store(PipeControl(asleep), board.Load(PipeControl(asleep)) | kPipeEnable);
+         }
+         second = {};
+         board.Store(PipeControl(1), 0);
+         test.ChangeLayout();
+       }},
       {"the miniport refuses the interrupt",
        [](Flips& test) {
          const CDevLockGuard lock(test.pdev);
@@ -239,17 +262,20 @@ TEST_F(Flips, GoOnAfterWhateverComesBetween) {
          EXPECT_TRUE(test.session->miniport.HasRefused());
        }},
   };
-  Start();
-  uint32_t colour = 0;
-  for (const Case& test : kCases) {
-    for (uint32_t interval : {0, 1, 3}) {
-      SCOPED_TRACE(testing::Message() << test.what << ", " << interval);
-      EXPECT_TRUE(Flip(++colour, interval));
-      test.happen(*this);
-      const CDevLockGuard lock(pdev);
-      ExpectNextIsShown(++colour);
-      if (HasFailure()) return;
+  for (uint32_t debugFlags : {0, 4}) {
+    Start(1, debugFlags);
+    uint32_t colour = 0;
+    for (const Case& test : kCases) {
+      for (uint32_t interval : {0, 1, 3}) {
+        SCOPED_TRACE(testing::Message() << test.what << ", " << interval << ", debugging option " << debugFlags);
+        EXPECT_TRUE(Flip(++colour, interval));
+        test.happen(*this);
+        const CDevLockGuard lock(pdev);
+        ExpectNextIsShown(++colour);
+        if (HasFailure()) return;
+      }
     }
+    Stop();
   }
 }
 
