@@ -96,3 +96,21 @@ void DdiCallSetSubSurface(CDdiCall* call, const CDevSurface* surface, const RECT
   call->targetOffset = surface->pitch * window.top + surface->bytesPerPixel * window.left;
   call->targetSize = {window.right, window.bottom};
 }
+
+BOOL DdiCallPlgBlt(SURFOBJ* psoTrg, SURFOBJ* psoSrc, SURFOBJ* psoMsk, CLIPOBJ* pco, XLATEOBJ* pxlo, COLORADJUSTMENT* pca,
+                   POINTL* pptlBrushOrg, POINTFIX* pptfx, RECTL* prcl, POINTL* pptl, ULONG iMode) {
+  // The engine gives three corners.
+  const POINTFIX fourth = {pptfx[1].x + pptfx[2].x - pptfx[0].x, pptfx[1].y + pptfx[2].y - pptfx[0].y};
+  RECTL bounds = {fourth.x, fourth.y, fourth.x, fourth.y};
+  for (uint32_t i = 0; i < 3; ++i) {
+    const POINTFIX& corner = pptfx[i];
+    if (corner.x < bounds.left) bounds.left = corner.x;
+    if (corner.y < bounds.top) bounds.top = corner.y;
+    if (corner.x > bounds.right) bounds.right = corner.x;
+    if (corner.y > bounds.bottom) bounds.bottom = corner.y;
+  }
+  bounds = {bounds.left >> 4, bounds.top >> 4, (bounds.right + 1) >> 4, (bounds.bottom + 1) >> 4};
+  return DdiCallExecute(CDdiCallOf(psoTrg, psoSrc, pco, &bounds, prcl, [=](SURFOBJ* to, SURFOBJ* from) {
+    return EngPlgBlt(to, from, psoMsk, pco, pxlo, pca, pptlBrushOrg, pptfx, prcl, pptl, iMode);
+  }));
+}

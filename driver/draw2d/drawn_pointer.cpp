@@ -2,6 +2,7 @@
 
 #include "driver/core/geometry.h"
 #include "driver/display/display_head.h"
+#include "driver/display/palette.h"
 #include "driver/draw2d/copy_kernels.h"
 #include "driver/draw2d/ddi_call.h"
 #include "driver/draw2d/fills.h"
@@ -33,6 +34,20 @@ constexpr uint32_t FloatBits(int32_t value, uint32_t shift = 0) {
   return (value < 0 ? 1u << 31 : 0) | (127 + top - shift) << 23 | (size << (23 - top) & 0x7FFFFF);
 }
 static_assert(FloatBits(1) == 0x3F800000 && FloatBits(-3) == 0xC0400000 && FloatBits(96, 7) == 0x3F400000);
+
+// The picture has ten bits for each colour, or a grey of ten bits.
+void MakeDeep(uint8_t* at, BOOL isGrey) {
+  uint32_t pixel;
+  MemCopyBytes(&pixel, at, sizeof pixel);
+  const auto widened = [&](uint32_t shift) {
+    const uint32_t level = pixel >> shift & 0xFF;
+    return level << 2 | level >> 6;
+  };
+  uint32_t red = widened(16), green = widened(8), blue = widened(0);
+  if (isGrey) red = green = blue = Luminance10(red, green, blue);
+  pixel = red << 20 | green << 10 | blue;
+  MemCopyBytes(at, &pixel, sizeof pixel);
+}
 
 POINTL Sum(POINTL a, POINTL b) { return {a.x + b.x, a.y + b.y}; }
 POINTL Corner(const RECTL& rect) { return {rect.left, rect.top}; }
@@ -134,7 +149,12 @@ void CPointerPlaneDrawn::DrawTexture(CDevSurface* target, POINTL to, POINTL cut)
 void CPointerPlaneDrawn::EnginePlanePlace(int32_t x, int32_t y) {
   place = {x, y};
   visible = {x - hot.x, y - hot.y, x - hot.x + size.cx, y - hot.y + size.cy};
-  if (!RectIntersectWith(&visible, {0, 0, pdev_->width, pdev_->height})) visible = {0, 0, 0, 0};
+  SIZEL screen = {pdev_->width, pdev_->height};
+  if (pdev_->transform.active) {
+    screen = pdev_->transform.size;
+    DrawContextMapSize(pdev_->transform, &screen);
+  }
+  if (!RectIntersectWith(&visible, {0, 0, screen.cx, screen.cy})) visible = {0, 0, 0, 0};
 }
 
 void CPointerPlaneDrawn::Hide(BOOL excluding) {
@@ -191,6 +211,7 @@ void CPointerPlaneDrawn::Move(int32_t x, int32_t y) {
 BOOL CPointerPlaneDrawn::EnginePlaneSetShape(CPointerState* state, const PointerShape& shape, POINTL at) {
   // NOT DONE: desktops beyond the engine's reach.
   if (!surface_.block || pdev_->displayHead->isFlipping || Screen(pdev_)->flags & kDevOversize) return FALSE;
+  if (pdev_->transform.active && pdev_->transform.flags & kTransformMirrored) return FALSE;
   const SURFOBJ* mask = shape.mask;
   RECTL rect = shape.rect;
   if (!shape.isTranslucent && (!mask || mask->iBitmapFormat != BMF_1BPP ||
@@ -261,6 +282,13 @@ BOOL CPointerPlaneDrawn::UploadShape(const PointerShape& shape, const RECTL& rec
         MemCopyBytes(at(kSide + x, y), at(kSide + x / 2, y / 2), bytes);
       }
     }
+  }
+
+  if (done && shape.colour && bytes == sizeof(uint32_t) && pdev_->transform.active &&
+      pdev_->transform.flags & (kTransformDeep | kTransformGrey)) {
+    const BOOL isGrey = (pdev_->transform.flags & kTransformGrey) != 0;
+    for (int32_t y = 0; y < kSide; ++y)
+      for (int32_t x = 0; x < kSide; ++x) MakeDeep(at(kSide + x, y), isGrey);
   }
 
   SURFOBJ target = ObjectOf(&surface_);

@@ -252,7 +252,7 @@ BOOL CHwPointer::HwPointerLoadShape(CPdev* pdev, const PointerShape& shape) {
       CDevSurface* surface = DevSurfaceOf(shape.colour);
       const SURFOBJ* colour = surface ? DevSurfaceMapForEngine(surface, TRUE) : shape.colour;
       isLoaded = colour && PointerImageFromColours(pdev, image, mask, *colour, extent, shape.xlate,
-                                                   {rotation, owner->reducesColours, hasMatrix_});
+                                                   {rotation, owner->colourReduction != 0, hasMatrix_});
       if (surface && colour) DevSurfaceUnmapForEngine(surface);
     }
     if (isLoaded && isDouble) HwPointerDoubleImage(image, cache->isMono);

@@ -8,6 +8,7 @@
 #include "driver/display/display_users.h"
 #include "driver/display/palette.h"
 #include "driver/draw2d/device2d.h"
+#include "driver/draw2d/turned_pointer.h"
 #include "driver/memory/vidmem_layout.h"
 
 // ---- The board's pointers ---------------------------------------------------------------------------------------------
@@ -53,8 +54,8 @@ BOOL PointerModuleInit(CPdev* pdev) {
   }
   pdev->headPointers = pdev->draw2d->pointer = state;
   state->PointerStateReset();
-  state->isDouble = MiniportGetParam(pdev, kParameterDoublePointer) == 1;
-  state->reducesColours = MiniportGetParam(pdev, kParameterReducePointerColours) != 0;
+  state->PointerShapeCacheOption(MiniportGetParam(pdev, kParameterDoublePointer));
+  state->PointerColourCacheOption(MiniportGetParam(pdev, kParameterReducePointerColours));
   state->mayDraw = MiniportGetParam(pdev, kParameterDrawnPointer) && !SettingValue(pdev, Setting::Stereo);
   return TRUE;
 }
@@ -118,6 +119,25 @@ void CPointerState::PointerStateReset() {
   PointerSelectNull();
   nullPlane.hidden = hidden = TRUE;
   pdev->adapter->pointerUnits[0] = pdev->adapter->pointerUnits[1] = 0;
+}
+
+void CPointerState::PointerShapeCacheOption(uint32_t doubleSize) {
+  if (isDouble == (doubleSize == 1)) return;
+  isDouble = doubleSize == 1;
+  for (uint32_t head = 0; head < kBoardHeads; ++head) EmptyCaches(head);
+}
+
+void CPointerState::PointerColourCacheOption(uint32_t reduction) {
+  if (colourReduction == reduction) return;
+  colourReduction = reduction;
+  for (const CBoardPointers::Head& head : pdev->adapter->pointers->heads) ShapeCacheReset(head.colour);
+}
+
+uint32_t CPointerState::PointerHeads(PointerKind kind) const {
+  uint32_t heads = 0;
+  for (uint32_t head = 0; head < kBoardHeads; ++head)
+    if (pdev->adapter->pointers->heads[head].pointers[kind]->owner == this) heads |= 1u << head;
+  return heads;
 }
 
 // ---- Heads ------------------------------------------------------------------------------------------------------------
@@ -228,6 +248,11 @@ LONG Limit(LONG value) {
   return value > kFar ? kFar : value < -kFar ? -kFar : value;
 }
 
+POINTL ShownPlace(const CPdev* pdev, POINTL at) {
+  if (TurnsPointer(pdev)) [[unlikely]] DrawContextMapPoint(pdev->transform, &at, nullptr, FALSE);
+  return at;
+}
+
 void Move(CPdev* pdev, const SURFOBJ* pso, LONG x, LONG y) {
   CPointerState* state = pdev->draw2d->pointer;
   x = Limit(x);
@@ -238,7 +263,8 @@ void Move(CPdev* pdev, const SURFOBJ* pso, LONG x, LONG y) {
   if (isPanning) y += pso->sizlBitmap.cy;
   DisplayHeadNotifyConfigs(pdev->displayConfigs, pdev->displayHead, x, y);
   if (isPanning) return;
-  state->current->Move(x, y);
+  const POINTL shown = ShownPlace(pdev, {x, y});
+  state->current->Move(shown.x, shown.y);
   if (!state->hidden) return;
   state->current->Show(FALSE);
   state->hidden = FALSE;
@@ -263,10 +289,12 @@ ULONG DDICALL DrvSetPointerShape(SURFOBJ* pso, SURFOBJ* psoMask, SURFOBJ* psoCol
   else if (psoColor) shape.rect = {0, 0, psoColor->sizlBitmap.cx, psoColor->sizlBitmap.cy};
   else if (psoMask) shape.rect = {0, 0, psoMask->sizlBitmap.cx, psoMask->sizlBitmap.cy / 2};
 
+  const CTurnedPointer turned(pdev, &shape);
   CHwPointer* hardware = state->hardware[kind];
-  BOOL isShown = hardware && HasPointerOnEveryOutput(pdev) && hardware->SetShape(pdev, shape);
+  BOOL isShown = turned.done && hardware && HasPointerOnEveryOutput(pdev) && hardware->SetShape(pdev, shape);
   if (isShown) state->Select(hardware);
-  else if (!(isShown = state->mayDraw && state->drawn.EnginePlaneSetShape(state, shape, {Limit(x), Limit(y)})))
+  else if (!(isShown = turned.done && state->mayDraw &&
+                       state->drawn.EnginePlaneSetShape(state, shape, ShownPlace(pdev, {Limit(x), Limit(y)}))))
     state->PointerSelectNull();
   Move(pdev, pso, x, y);
   return isShown ? SPS_ACCEPT_NOEXCLUDE : SPS_DECLINE;

@@ -37,6 +37,10 @@ class CPointerState final : public DevObject, public CHeadPointers {
   void Select(CPointerPlane* plane);  // it is as visible as the one before
   void PointerSelectNull() { Select(&nullPlane); }
   void PointerStateReset();
+  // Board parameters. Images that were made otherwise are forgotten.
+  void PointerShapeCacheOption(uint32_t doubleSize);
+  void PointerColourCacheOption(uint32_t reduction);
+  uint32_t PointerHeads(PointerKind kind) const;  // a bit for each head that shows such shapes for this device
 
   CPdev* const pdev;
   CPointerPlaneNull nullPlane;
@@ -46,7 +50,7 @@ class CPointerState final : public DevObject, public CHeadPointers {
   CHwPointer* hardware[kPointerKinds] = {};  // chains; null while no head has one for this device
   BOOL hidden = TRUE;          // by the graphics engine
   BOOL isDouble = FALSE;       // shapes have twice their size
-  BOOL reducesColours = FALSE;
+  uint32_t colourReduction = 0;  // 0: shapes of too many colours stay as they are
   BOOL mayDraw = FALSE;        // the engine may draw it
 
  private:

@@ -1,5 +1,4 @@
 // What a utility asks first: which driver, which board, which desktop.
-// NOT DONE: the pointer's state, since there is no pointer. That request is answered like an unknown one.
 #include <iterator>
 
 #include "driver/core/entries.h"
@@ -7,6 +6,7 @@
 #include "driver/display/display_head.h"
 #include "driver/display/head_table.h"
 #include "driver/draw2d/device2d.h"
+#include "driver/draw2d/pointer.h"
 #include "driver/escape/utility_service.h"
 #include "driver/memory/memory_plan.h"
 
@@ -221,6 +221,30 @@ uint32_t ChannelMasks(CPdev* pdev, const UtilityRequest&, UtilityReply* reply) {
   return kServed;
 }
 
+uint32_t PointerStatus(CPdev* pdev, const UtilityRequest&, UtilityReply* reply) {
+  struct Answer {
+    uint32_t shownBy;  // 1: nobody, 2: the engine, 3: the heads
+    uint32_t shape;    // 1: monochrome, 2: coloured, 3: translucent
+    uint32_t size;     // 1: as it is, 2: doubled
+    uint32_t heads;
+    uint32_t colourReduction;
+    BOOL isShown;
+    POINTL place;
+  };
+  static_assert(sizeof(Answer) == 32 && offsetof(Answer, place) == 24);
+  const CPointerState* state = pdev->draw2d->pointer;
+  const CPointerPlane& plane = *state->current;
+  auto& answer = reply->As<Answer>();
+  answer.shownBy = plane.flags & kShowsNothing ? 1 : plane.flags & kShowsDrawn ? 2 : 3;
+  answer.shape = plane.flags & kShowsMono ? 1 : plane.flags & kShowsColour ? 2 : plane.flags & kShowsAlpha ? 3 : 0;
+  answer.size = state->isDouble ? 2 : 1;
+  if (plane.flags & kShowsHardware) answer.heads = state->PointerHeads(static_cast<PointerKind>(answer.shape - 1));
+  answer.colourReduction = state->colourReduction;
+  answer.isShown = !state->hidden;
+  answer.place = plane.place;
+  return kServed;
+}
+
 // ---- A copy of the desktop --------------------------------------------------------------------------------------------
 
 struct DesktopCopyRequest {
@@ -285,6 +309,7 @@ uint32_t UtilEscIdentity(CPdev* pdev, const UtilityRequest& request, UtilityRepl
       {4, HeadInformation},  {5, OutputClocks},     {6, Version},         {7, Memory},
       {8, HeadCapabilities}, {9, BoardState},       {10, DriverFileNames}, {11, CurrentTiming},
       {12, BoardName},       {13, UtilReplyZero},   {14, ChannelMasks},   {15, CopyDesktop},
+      {16, PointerStatus},
   };
   return ServeUtilityRequest(kHandlers, pdev, request, reply);
 }

@@ -1,13 +1,14 @@
 // What the tools for the second output ask.
 // NOT DONE: everything about that output itself. Those requests are answered like unknown ones.
 #include "driver/draw2d/damage_notifier.h"
+#include "driver/draw2d/device2d.h"
+#include "driver/draw2d/pointer.h"
 #include "driver/escape/utility_service.h"
 
 namespace {
 
 uint32_t PointerKind(CPdev* pdev, const UtilityRequest&, UtilityReply* reply) {
-  constexpr uint32_t kDrawnByEngine = 4;
-  reply->words[0] = pdev->context2d.flags & kPointerDrawn ? kDrawnByEngine : 0;
+  reply->words[0] = pdev->draw2d->pointer->current->flags & kShowsHardware;
   return kServed;
 }
 

@@ -11,6 +11,7 @@
 #include "driver/core/entries.h"
 #include "driver/core/memory.h"
 #include "driver/display/flip_controller.h"
+#include "driver/display/head_views.h"
 #include "driver/draw2d/ddi_call.h"
 #include "driver/draw2d/work_buffer.h"
 #include "driver/ring/command_buffer.h"
@@ -216,6 +217,34 @@ struct Flip {
   CPrimaryDmaBuffer* ring = pdev->commandRing;
   uint32_t* start = ring->write;
   uint32_t unused = 0;
+};
+
+// Moves a pointer that this many heads show.
+template <uint32_t heads>
+struct MovePointer {
+  static void Do() {
+    static MovePointer pointer;
+    DrvMovePointer(pointer.screen, pointer.x ^= 1, 40, nullptr);
+  }
+  static void Services() {
+    static MovePointer pointer;
+    EngGetCurrentThreadId();
+    for (uint32_t head = 0; head < heads; ++head) KernelStoreRegister(pointer.registers + PointerPosition(head), 1);
+  }
+
+ private:
+  MovePointer() {
+    CHeadPointers* views = PdevOf(screen->dhpdev)->headPointers;
+    views->PointerDetachHead(1);
+    if (!views->PointerAttachHead(0) || (heads > 1 && !views->PointerAttachHead(1))) abort();
+    for (uint32_t head = 0; head < heads; ++head) views->PointerSetHeadRect(head, {0, 0, 1024, 768});
+    if (DrvSetPointerShape(screen, mask, nullptr, nullptr, 0, 0, 40, 40, nullptr, 0) != SPS_ACCEPT_NOEXCLUDE) abort();
+  }
+
+  SURFOBJ* screen = Desktop<32>::Get().display.Surface();
+  SURFOBJ* mask = EngLockSurface(EngCreateBitmap({32, 64}, 0, BMF_1BPP, BMF_TOPDOWN, nullptr));
+  uint8_t* registers = Desktop<32>::Get().board.Registers();
+  LONG x = 40;
 };
 
 // Copies to the desktop again and again: from itself, or from a bitmap. Here, too, the board never comes to it.
@@ -443,6 +472,8 @@ const Benchmark kBenchmarks[] = {
     {"bitmap of 8000 pixels to the desktop", 1000 + 8000 * 5 / 4, Upload<BMF_32BPP>::Do, Upload<BMF_32BPP>::Services},
     {"bitmap of 8000 indexes to the desktop", 1000 + 8000 * 5, Upload<BMF_8BPP>::Do, Upload<BMF_8BPP>::Services},
     {"flip", 550, Flip::Do, Flip::Services},
+    {"pointer moved on one head", 180, MovePointer<1>::Do, MovePointer<1>::Services},
+    {"pointer moved on two heads", 250, MovePointer<2>::Do, MovePointer<2>::Services},
     {"text of 10 letters", 300 + 10 * 30, Text<10>::Do, Text<10>::Services},
     {"text of 80 letters", 300 + 80 * 30, Text<80>::Do, Text<80>::Services},
     {"one colour of the palette", 500,

@@ -209,6 +209,26 @@ TEST_F(Escapes, SayWhichDriverBoardAndDesktopThereIs) {
   EXPECT_EQ(Ask(8, {}).words[6], before + 1);
 }
 
+TEST_F(Escapes, AnswerWhoShowsThePointer) {
+  using Words = std::vector<uint32_t>;
+  enum : uint32_t { kNobody = 1, kHeads = 3, kMono = 1, kColoured = 2, kPlainSize = 1, kFirstHead = 1 };
+  const auto status = [&] {
+    const Reply reply = Ask(16, {});
+    EXPECT_EQ(reply.result, 1u);
+    return Words(reply.words, reply.words + 8);
+  };
+  SURFOBJ* desktop = session.heads[0]->Surface();
+  EXPECT_EQ(status(), (Words{kNobody, 0, kPlainSize, 0, 0, FALSE, 0, 0}));
+  EXPECT_EQ(Ask(0xB000000F, {}).words[0], 0u);
+  host::Bitmap mask(32, 64, BMF_1BPP), colours(32, 32, BMF_32BPP);
+  ASSERT_EQ(session.driver->DrvSetPointerShape(desktop, mask.Object(), nullptr, nullptr, 0, 0, 30, 40, nullptr, 0), SPS_ACCEPT_NOEXCLUDE);
+  EXPECT_EQ(status(), (Words{kHeads, kMono, kPlainSize, kFirstHead, 0, TRUE, 30, 40}));
+  EXPECT_EQ(Ask(0xB000000F, {}).words[0], 4u);
+  ASSERT_EQ(session.driver->DrvSetPointerShape(desktop, mask.Object(), colours.Object(), nullptr, 0, 0, 31, 41, nullptr, 0), SPS_ACCEPT_NOEXCLUDE);
+  session.driver->DrvMovePointer(desktop, -1, -1, nullptr);
+  EXPECT_EQ(status(), (Words{kHeads, kColoured, kPlainSize, kFirstHead, 0, FALSE, 31, 41}));
+}
+
 // A utility gets a copy of what the board has drawn, and only into memory that is the program's own.
 TEST_F(Escapes, CopyTheDesktop) {
   for (uint32_t bits : {8, 16, 32}) {

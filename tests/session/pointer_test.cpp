@@ -3,6 +3,7 @@
 #include <vector>
 
 #include "driver/display/head_views.h"
+#include "driver/ring/command_buffer.h"
 #include "host/engine/drawing.h"
 #include "tests/session/artist.h"
 #include "tests/session/session.h"
@@ -73,6 +74,7 @@ class Pointer : public testing::Test {
  protected:
   void Start(uint32_t bits, const host::BoardProfile& profile = Profile()) {
     session.emplace(profile);
+    session->miniport.SetOption("DisplayDriver.SyncDrawingRateAuto", 0);  // no drawing waits for its own end
     ASSERT_TRUE(session->Load());
     Enable(bits);
   }
@@ -244,6 +246,17 @@ TEST_F(Pointer, IsTurnedWithItsOutput) {
   ASSERT_EQ(Set(shape, {0, 0}, {20, 50}), SPS_ACCEPT_NOEXCLUDE);
   // The hot spot's pixel lies where the desktop's does on the output.
   ExpectShown(turned, {kHeight - 1 - 50 - 31, 20});
+
+  // The same when the whole desktop is turned on its way to the screen.
+  heads->PointerSetHeadRotation(0, 0);
+  C2dRenderContext& transform = session->Pdev()->transform;
+  transform.active = TRUE;
+  transform.flags = kTransformAskRotation | kTransformQuarter;
+  transform.size = {kWidth, kHeight};
+  ASSERT_EQ(Set(shape, {0, 0}, {1, 1}), SPS_ACCEPT_NOEXCLUDE);
+  Move(20, 50);
+  transform = {};
+  ExpectShown(turned, {kHeight - 1 - 50 - 31, 20});
 }
 
 // The heads show it where the zoomed desktop has the hot spot's pixel, and it outlives the change.
@@ -326,6 +339,46 @@ TEST_F(Pointer, IsDrawnWhereTheHeadsCannotShowIt) {
     Shape large(Display(), Kind::Mono, 97, 20, 1);
     EXPECT_EQ(Set(large, {0, 0}, {50, 40}), SPS_DECLINE);
     EXPECT_EQ(session->board.Look(0).pixels, desktop.pixels);
+  }
+}
+
+// The pointer moves more often than anything else.
+TEST_F(Pointer, MovesWithoutEffort) {
+  struct Cost { uint32_t words; uint64_t accesses; uint32_t others; };
+  const auto cost = [&](auto act) {
+    const CPrimaryDmaBuffer* ring = session->Pdev()->commandRing;
+    const uint32_t* start = ring->write;
+    const uint64_t accesses = session->board.Progress().accesses;
+    const uint32_t allocations = host::AllocationsAsked();
+    session->miniport.ForgetRequests();
+    act();
+    return Cost{static_cast<uint32_t>(ring->write - start), session->board.Progress().accesses - accesses,
+                host::AllocationsAsked() - allocations + session->miniport.Requests()};
+  };
+  Start(32);
+  std::vector<host::Rgb> fifteen;
+  for (uint32_t i = 0; i < 15; ++i) fifteen.push_back(i * 0x0A0B0C);
+  Shape most(Display(), Kind::Colour, 40, 40, 1, fifteen), other(Display(), Kind::Colour, 64, 64, 2);
+  for (Shape* shape : {&most, &other}) ASSERT_EQ(Set(*shape, {0, 0}, {50, 40}), SPS_ACCEPT_NOEXCLUDE);
+  const Cost again = cost([&] { Set(most, {0, 0}, {50, 40}); });
+  const Cost moved = cost([&] { Move(51, 42); });
+  EXPECT_LE(again.accesses, 36u);
+  EXPECT_EQ(again.words + again.others, 0u);
+  EXPECT_EQ(moved.accesses, 1u);
+  EXPECT_EQ(moved.words + moved.others, 0u);
+
+  TearDown();
+  host::BoardProfile profile = Profile();
+  profile.miniport.parameters[kParameterDrawnPointer] = 1;
+  Start(32, profile);
+  for (Kind kind : {Kind::Mono, Kind::Colour}) {
+    Shape drawn(Display(), kind, 80, 50, 1);
+    ASSERT_EQ(Set(drawn, {0, 0}, {50, 40}), SPS_ACCEPT_NOEXCLUDE);
+    Move(51, 42);
+    const Cost near = cost([&] { Move(53, 41); });
+    EXPECT_LE(near.words, 56u);
+    EXPECT_EQ(near.accesses, 1u);
+    EXPECT_EQ(near.others, 0u);
   }
 }
 

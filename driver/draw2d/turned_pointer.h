@@ -1,0 +1,25 @@
+// Where the desktop is shown turned or doubled, so is its pointer.
+#pragma once
+
+#include "driver/draw2d/pointer_plane.h"
+
+// Mirrored desktops are left to the graphics engine's pointer.
+inline bool TurnsPointer(const CPdev* pdev) {
+  const C2dRenderContext& transform = pdev->transform;
+  return transform.active && transform.flags & (kTransformAskRotation | kTransformDoubled) &&
+         !(transform.flags & kTransformMirrored);
+}
+
+// Lends the shape turned copies of its surfaces for as long as it lives.
+class CTurnedPointer {
+ public:
+  CTurnedPointer(CPdev* pdev, PointerShape* shape);
+  ~CTurnedPointer();
+  CTurnedPointer(const CTurnedPointer&) = delete;
+  CTurnedPointer& operator=(const CTurnedPointer&) = delete;
+
+  BOOL done = TRUE;
+
+ private:
+  SURFOBJ *mask_ = nullptr, *colour_ = nullptr;
+};
