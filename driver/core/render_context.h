@@ -4,6 +4,8 @@
 
 #include "platform/ddi.h"
 
+class CDevSurface;
+
 enum TransformFlags : uint32_t {
   kTransformAskDepth = 0x1,      // the head says whether the picture is deep or grey
   kTransformDeep = 0x2,          // ten bits for each colour
@@ -31,6 +33,26 @@ struct C2dRenderContext {
   SIZEL size = {0, 0};  // of the desktop
   // Where the windows of the two surfaces begin that are drawn on right now.
   POINTL gdiOrigin = {0, 0}, displayOrigin = {0, 0};
+
+  CDevSurface* drawingSurface = nullptr;    // the desktop's
+  CDevSurface* displayedSurface = nullptr;  // the picture's
+  RECTL visibleRect = {0, 0, 0, 0};  // the part of the desktop that reaches the picture,
+  RECTL mappedRect = {0, 0, 0, 0};   // and where it lies there
+
+  // The drawing under way: what it changes, on which of the two surfaces, and the window that it sees of it.
+  BOOL updateValid = FALSE, targetIsDisplayed = FALSE;
+  RECTL updateRect = {0, 0, 0, 0};  // on the whole surface
+  CLIPOBJ* updateClip = nullptr;
+  POINTL targetOrigin = {0, 0};
+
+  // What was drawn on the picture itself, and isn't on the desktop yet.
+  BOOL deferrable = FALSE, pendingValid = FALSE;
+  RECTL pendingRect = {0, 0, 0, 0};
+
+  // Another output shows the picture, too: it changes while that one is blank.
+  BOOL mirror = FALSE, mirrorBoundsValid = FALSE;
+  RECTL mirrorBounds = {0, 0, 0, 0};
+  BOOL copiesEnabled = TRUE;  // no: more of the same drawing follows
 };
 
 // From the desktop to the picture, or back. `size` takes the place of the desktop's (back: of the picture's); null: none.

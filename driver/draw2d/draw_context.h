@@ -12,3 +12,11 @@ void DrawContextFill(CPdev* pdev, CDevSurface* surface, const RECTL& rect, CLIPO
 void DrawContextFlushUpdate(CPdev* pdev, BOOL mayDefer);
 // Copies what was put off.
 void DrawContextFlushDeferred(CPdev* pdev);
+
+// ---- Copies on the 3D engine, inside a C2dOperation: to the picture, or back from it with `targetIsDisplayed` ---------
+// `rect` of the source, less `offset`, which is added before the rectangle is mapped. `isFirst`: in mirror mode this copy
+// waits for the beam.
+void DrawContextCopyRect(CPdev* pdev, CDevSurface* target, CDevSurface* source, const RECTL& rect, POINTL offset,
+                         BOOL isFirst);
+// From a source that is too large to be a texture.
+void DrawContextCopyStaged(CPdev* pdev, CDevSurface* target, CDevSurface* source, const RECTL& rect);
