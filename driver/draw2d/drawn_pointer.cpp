@@ -8,7 +8,7 @@
 #include "driver/draw2d/fills.h"
 #include "driver/draw2d/hw2d.h"
 #include "driver/draw2d/pointer.h"
-#include "driver/draw2d/surface_bind.h"
+#include "driver/draw2d/rectangle3d.h"
 #include "driver/draw2d/sw_cursor.h"
 #include "driver/state/engine_state.h"
 #include "driver/surface/dma_transfer.h"
@@ -26,14 +26,6 @@ constexpr uint32_t kMixAnd = 0x8, kMixXor = 0x6;
 // Translucent shapes are textures of 32 bits.
 constexpr uint32_t kTextureFormat = 0x30, kTextureBits = 7;
 constexpr LONG kTextureSide = 1 << kTextureBits;
-
-// The engine takes floats, and the caller's floating-point state stays as it is: `value` / 2^shift.
-constexpr uint32_t FloatBits(int32_t value, uint32_t shift = 0) {
-  if (value == 0) return 0;
-  const uint32_t size = value < 0 ? -static_cast<uint32_t>(value) : value, top = 31 - __builtin_clz(size);
-  return (value < 0 ? 1u << 31 : 0) | (127 + top - shift) << 23 | (size << (23 - top) & 0x7FFFFF);
-}
-static_assert(FloatBits(1) == 0x3F800000 && FloatBits(-3) == 0xC0400000 && FloatBits(96, 7) == 0x3F400000);
 
 // The picture has ten bits for each colour, or a grey of ten bits.
 void MakeDeep(uint8_t* at, BOOL isGrey) {
@@ -112,38 +104,26 @@ void CPointerPlaneDrawn::Draw(CDevSurface* target, POINTL to) {
 
 // The 3D engine blends it over the target.
 void CPointerPlaneDrawn::DrawTexture(CDevSurface* target, POINTL to, POINTL cut) {
-  constexpr uint32_t kBlendOver = 0xE3, kTexelAsIs = 0x400400, kUnit0 = 0x40101, kUnit0Off = 0x1000F, kUnit1Off = 0x1000E;
-  constexpr uint32_t kRectangle = 0xA410CC, kLayoutKept = 0xF2FAFFFF, kTextureLayout = 0x32020000;
+  constexpr uint32_t kBlendOver = 0xE3, kClippedRectangle = kControlRectangle | kControlClip;
+  constexpr uint32_t kLayoutKept = 0xF2FAFFFF, kTextureLayout = 0x32020000;
   CPrimaryDmaBuffer* ring = pdev_->commandRing;
-  const auto fence = [&] {
-    uint32_t* at = ring->Reserve(8);
-    const uint32_t serial = NextFenceSerial(ring->shared);
-    at = PutPacket<kPktControl, kPktControl>(at, kControlFence, 0xC);
-    PutPacket<kPktControl, kPktSpacer, kPktFenceTag, kPktFenceTag>(at, kControlFenceVariant, 0, serial | kTagWriteBack, serial);
-  };
-  BindSource(target);
-  target->flags &= ~(kDevZero | kDevCpuCopy);
+  BindTarget3d(target);
   texture_.block->lastUse = kUnfencedUse;
-  fence();
-  ring->Emit<kPktBlend, kPktStageInput, kPktStageOutput, kPktUnitControl + 1>(kBlendOver, 0, kTexelAsIs, kUnit1Off);
+  PutFence3d(ring->Reserve(kFence3dWords), ring->shared);
+  ring->Emit<kPktBlend, kPktStageInput, kPktStageOutput, kPktUnitControl + 1>(kBlendOver, 0, kStageTakesTexel, kUnit1Off);
   ring->Emit<kPktUnitControl, kPktUnitAddress, kPktUnitLayout, kPktUnitHeight>(
-      kUnit0, texture_.EngineAddress(), (texture_.layout.widthFormat & kLayoutKept) | kTextureLayout, texture_.layout.heightDepth);
+      kUnit0Texture, texture_.EngineAddress(), (texture_.layout.widthFormat & kLayoutKept) | kTextureLayout,
+      texture_.layout.heightDepth);
   const SIZEL extent = Extent(visible);
   ring->Emit<kPktClipTopLeft, kPktClipBottomRight, kPktControl>(PackXY(to.x, to.y), PackXY(to.x + extent.cx, to.y + extent.cy),
-                                                                kRectangle);
-  pdev_->shared->controlMode = kRectangle;
+                                                                kClippedRectangle);
+  pdev_->shared->controlMode = kClippedRectangle;
 
-  const uint32_t left = FloatBits(to.x - cut.x), top = FloatBits(to.y - cut.y), one = FloatBits(1);
-  const uint32_t right = FloatBits(to.x - cut.x + size.cx), bottom = FloatBits(to.y - cut.y + size.cy);
+  const RECTL whole = {to.x - cut.x, to.y - cut.y, to.x - cut.x + size.cx, to.y - cut.y + size.cy};
   const uint32_t s1 = FloatBits(texels_.cx, kTextureBits), t1 = FloatBits(texels_.cy, kTextureBits);
-  ring->Emit<kPktVertex0, kPktVertexZ, kPktVertexY, kPktVertexTexture>(0, 0, 0, 0);
-  ring->Emit<kPktVertex0, kPktVertexZ, kPktVertexY, kPktVertexX>(one, 0, top, left);
-  ring->Emit<kPktVertex0 + 1, kPktVertexZ, kPktVertexY, kPktVertexTexture>(0, 0, 0, s1);
-  ring->Emit<kPktVertex0 + 1, kPktVertexZ, kPktVertexY, kPktVertexX>(one, 0, top, right);
-  ring->Emit<kPktVertex0 + 2, kPktVertexZ, kPktVertexY, kPktVertexTexture>(0, 0, t1, 0);
-  ring->Emit<kPktVertex0 + 2, kPktVertexZ, kPktVertexYLast, kPktVertexX>(one, 0, bottom, left);
+  PutTexturedRectangle(ring->Reserve(kTexturedRectangleWords), whole, {{0, 0}, {s1, 0}, {0, t1}});
   ring->Emit<kPktSpacer, kPktUnitControl, kPktUnitControl + 1>(0, kUnit0Off, 0);
-  fence();
+  PutFence3d(ring->Reserve(kFence3dWords), ring->shared);
 }
 
 void CPointerPlaneDrawn::EnginePlanePlace(int32_t x, int32_t y) {

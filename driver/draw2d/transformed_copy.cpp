@@ -1,0 +1,189 @@
+// Brings what was drawn on the desktop to the picture that shows it, or back: turned, mirrored, doubled, in other colours.
+#include <algorithm>
+
+#include "driver/core/stopwatch.h"
+#include "driver/display/display_head.h"
+#include "driver/display/head_luts.h"
+#include "driver/draw2d/copy_kernels.h"
+#include "driver/draw2d/draw_context.h"
+#include "driver/draw2d/rectangle3d.h"
+#include "driver/surface/dma_transfer.h"
+
+namespace {
+
+constexpr LONG kTextureReach = 2048;  // texels, from a texture's address on; half as many rows where they are longer
+constexpr LONG kBand = 64;            // rows of the picture that are written behind the beam
+
+// One copy, while the engine is set up for it.
+class CTransformedCopy {
+ public:
+  CTransformedCopy(CPdev* pdev, CDevSurface* target, CDevSurface* source, POINTL offset)
+      : pdev_(pdev), ring_(pdev->commandRing), context_(pdev->transform), target_(target), source_(source), offset_(offset) {
+    turn_ = context_.flags & kTransformTurns;
+    if (context_.targetIsDisplayed && turn_ & (kTransformQuarter | kTransformThreeQuarters))
+      turn_ ^= kTransformQuarter | kTransformThreeQuarters;
+  }
+
+  void SetUp(const HeadRegion* region);
+  void Draw(const RECTL& rect, BOOL isFirst);
+  void Close(bool hasTables);
+  void Fence() { PutFence3d(ring_->Reserve(kFence3dWords), ring_->shared); }
+
+ private:
+  bool IsSideways() const { return turn_ & (kTransformQuarter | kTransformThreeQuarters); }
+  void DrawTile(const RECTL& rect, SIZEL tile, BOOL isFirst);
+  void AwaitBeam(const RECTL& to) const;
+
+  CPdev* const pdev_;
+  CPrimaryDmaBuffer* const ring_;
+  const C2dRenderContext& context_;
+  CDevSurface* const target_;
+  const CDevSurface* const source_;
+  const POINTL offset_;
+  uint32_t turn_;
+  uint32_t unit_ = kUnit0Texture;
+};
+
+void CTransformedCopy::SetUp(const HeadRegion* region) {
+  constexpr uint32_t kLooksInTables = 0x40E01, kFirstTable = 4;
+  uint32_t input = 0;  // of the last stage: the texel, or the tables' sum
+  if (region) {
+    // Each table has one colour, and nothing in the places of the others.
+    const auto table = [&]<uint8_t unit>(uint32_t control, const LookupTable* from) {
+      ring_->Emit<unit, kPktUnitAddress, kPktUnitLayout, kPktUnitHeight>(control, from->enginePlacement, from->layout.widthFormat,
+                                                                         from->layout.heightDepth);
+    };
+    table.operator()<kPktUnitControl + 3>(0x800108, region->red);
+    table.operator()<kPktUnitControl + 2>(0x880104, region->green);
+    table.operator()<kPktUnitControl + 1>(0x880102, region->blue);
+    ring_->Emit<kPktStageInput, kPktStageOutput, kPktStageInput, kPktStageOutput>(0x8020, 0x400C00, 0x10062, 0x400C00);
+    unit_ = kLooksInTables;
+    input = kFirstTable;
+  } else {
+    ring_->Emit<kPktUnitControl + 1>(kUnit1Off);
+  }
+  if (context_.flags & kTransformGrey)
+    ring_->Emit<kPktStageInput, kPktStageOutput, kPktStageConstants, kPktStageConstants + 1>(
+        (input | 0x380000) << 5 | input, 0x1401000, 0x132, 0x2590075);
+  else
+    ring_->Emit<kPktStageInput, kPktStageOutput, kPktStageConstants, kPktStageConstants + 1>(input << 5 | input,
+                                                                                             kStageTakesTexel, 0, 0);
+  ring_->Emit<kPktUnitControl, kPktUnitLayout, kPktUnitHeight>(unit_, TextureLayout(source_), source_->layout.heightDepth);
+}
+
+void CTransformedCopy::Close(bool hasTables) {
+  if (hasTables) {
+    ring_->Emit<kPktSpacer>(0);
+    ring_->Emit<kPktUnitControl, kPktUnitControl + 1, kPktUnitControl + 2, kPktUnitControl + 3>(kUnit0Off, 0, 0, 0);
+    ring_->Emit<kPktStageInput, kPktStageOutput, kPktStageInput, kPktStageOutput>(0x82, kStageTakesTexel, 0x84, kStageTakesTexel);
+  } else {
+    ring_->Emit<kPktSpacer, kPktUnitControl, kPktUnitControl + 1>(0, kUnit0Off, 0);
+  }
+}
+
+// Calls visit(start, end, isFirst) for what each tile has of an axis.
+template <class Visit>
+void ForTiles(LONG start, LONG end, LONG side, bool isBackward, Visit visit) {
+  const LONG first = start / side, last = (end - 1) / side;
+  for (LONG i = 0; i <= last - first; ++i) {
+    const LONG tile = isBackward ? last - i : first + i;
+    visit(std::max(start, tile * side), std::min(end, (tile + 1) * side), i == 0);
+  }
+}
+
+// From the top of the picture to its end, as the beam goes.
+void CTransformedCopy::Draw(const RECTL& rect, BOOL isFirst) {
+  SIZEL tile = {kTextureReach, source_->width > kTextureReach ? kTextureReach / 2 : kTextureReach};
+  if (context_.mirror) (IsSideways() ? tile.cx : tile.cy) = kBand;
+  const bool isLeftward = turn_ & (kTransformHalf | kTransformThreeQuarters);
+  const bool isUpward = turn_ & (kTransformHalf | kTransformQuarter);
+  if (IsSideways()) {
+    ForTiles(rect.left, rect.right, tile.cx, isLeftward, [&](LONG left, LONG right, bool) {
+      ForTiles(rect.top, rect.bottom, tile.cy, isUpward,
+               [&](LONG top, LONG bottom, bool isStart) { DrawTile({left, top, right, bottom}, tile, isStart); });
+    });
+  } else {
+    ForTiles(rect.top, rect.bottom, tile.cy, isUpward, [&](LONG top, LONG bottom, bool) {
+      ForTiles(rect.left, rect.right, tile.cx, isLeftward, [&](LONG left, LONG right, bool isStart) {
+        DrawTile({left, top, right, bottom}, tile, isStart && (turn_ || isFirst));
+      });
+    });
+  }
+}
+
+void CTransformedCopy::DrawTile(const RECTL& rect, SIZEL tile, BOOL isFirst) {
+  const POINTL origin = {rect.left & -tile.cx, rect.top & -tile.cy};
+  RECTL to = RectMoved(rect, offset_.x, offset_.y);
+  Transform2dRect(context_, &to, nullptr, context_.targetIsDisplayed);
+  to = RectMoved(to, -target_->window.x, -target_->window.y);
+
+  const SurfaceLayout& layout = source_->layout;
+  uint32_t s0 = FractionBits(rect.left - origin.x, layout.Width()), s1 = FractionBits(rect.right - origin.x, layout.Width());
+  uint32_t t0 = FractionBits(rect.top - origin.y, layout.Height()), t1 = FractionBits(rect.bottom - origin.y, layout.Height());
+  // Which edges of the source lie left and right, and at the top and the bottom.
+  const bool isMirroredX = context_.flags & kTransformFlipX, isMirroredY = context_.flags & kTransformFlipY;
+  if (IsSideways() ? isMirroredY : isMirroredX) std::swap(s0, s1);
+  if (IsSideways() ? isMirroredX : isMirroredY) std::swap(t0, t1);
+  const TexturePoint corners[4] = {{s0, t0}, {s1, t0}, {s1, t1}, {s0, t1}};  // clockwise
+  const uint32_t start = turn_ & kTransformQuarter ? 3 : turn_ & kTransformHalf ? 2 : turn_ ? 1 : 0;
+
+  if (context_.mirror && isFirst) AwaitBeam(to);
+  uint32_t* at = ring_->Reserve(4 + 3 * 5 + kTexturedRectangleWords);
+  at = PutPacket<kPktControl, kPktUnitControl, kPktUnitAddress>(
+      at, kControlRectangle, unit_, source_->enginePlacement + TileOffset(source_, origin));
+  // The tables' own coordinates.
+  at = PutPacket<kPktVertex0, kPktVertexZ, kPktVertexY, kPktVertexTexture + 3>(at, 0, 0, 0, 0);
+  at = PutPacket<kPktVertex0, kPktVertexZ, kPktVertexY, kPktVertexTexture + 2>(at, 0, 0, 0, 0);
+  at = PutPacket<kPktVertex0, kPktVertexZ, kPktVertexY, kPktVertexTexture + 1>(at, 0, 0, 0, 0);
+  PutTexturedRectangle(at, to, {corners[start], corners[(start + 1) % 4], corners[(start + 3) % 4]});
+  if (!context_.mirror) return;
+  Fence();
+  ring_->MarkedKick();
+}
+
+// Until the beam has left the rows, or is far above them.
+void CTransformedCopy::AwaitBeam(const RECTL& to) const {
+  constexpr LONGLONG kLongestUs = 50000;  // a head that is off has no beam
+  FenceEmitWait(pdev_, 0, 0);
+  // Two outputs, one above the other, are drawn at the same time.
+  const ModeRecord& mode = pdev_->displayHead->currentMode;
+  const LONG half = mode.columns == 1 && mode.rows == 2 ? (IsSideways() ? mode.width : mode.height) / 2 : 0;
+  const bool isInBoth = half && to.top < half && half <= to.bottom;
+  const LONG lower = half && to.top >= half ? half : 0;
+
+  CStopwatch stopwatch;
+  StopwatchStart(&stopwatch);
+  do {
+    const LONG line = RegRead(pdev_->adapter, PipeCurrentLine(pdev_->headIndex & 1)) & kPipeLineMask;
+    const bool isAbove = line + lower < to.top - kBand;
+    if (isInBoth ? isAbove && line + half >= to.bottom : isAbove || line + lower >= to.bottom) return;
+    KernelPause("the beam");
+    StopwatchStop(&stopwatch);
+  } while (StopwatchElapsedUs(&stopwatch) < kLongestUs);
+}
+
+}  // namespace
+
+void DrawContextCopyRect(CPdev* pdev, CDevSurface* target, CDevSurface* source, const RECTL& rect, POINTL offset, BOOL isFirst) {
+  // Tables say how the desktop's colours are shown. What was drawn on the picture has been through them.
+  const bool hasTables = pdev->headLuts && pdev->headLuts->valid && !pdev->transform.targetIsDisplayed;
+  if (hasTables && !HeadRegionBegin(pdev->headLuts, &rect, &offset)) return;
+  BindTarget3d(target);
+  source->block->lastUse = kUnfencedUse;
+  CTransformedCopy copy(pdev, target, source, offset);
+  copy.Fence();
+  pdev->commandRing->Emit<kPktBlend>(0);
+  HeadRegion region;
+  BOOL hasMore = FALSE;
+  do {
+    if (hasTables) {
+      hasMore = HeadRegionNext(pdev->headLuts, &region);
+      for (const LookupTable* table : {region.red, region.green, region.blue}) table->block->lastUse = kUnfencedUse;
+    }
+    copy.SetUp(hasTables ? &region : nullptr);
+    copy.Draw(hasTables ? region.rect : rect, isFirst);
+    copy.Close(hasTables);
+  } while (hasMore);
+  copy.Fence();
+  pdev->commandRing->MarkedKick();
+}
