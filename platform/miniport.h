@@ -301,6 +301,7 @@ enum BoardParameter : uint32_t {
   kParameterDefaultHeight = 50,
   kParameterDefaultBits = 51,
   kParameterGapCompensation = 70,
+  kParameterSecondOutput = 73,   // 1: pictures that are shown twice change in the blanks of both outputs
   kParameterModeVariant = 108,   // ModeRequest: last word 0, not 5
   kParameterDoublePointer = 127,
   kParameterReducePointerColours = 128,
@@ -474,7 +475,10 @@ enum SurfaceKind : uint32_t {
   kSurfaceScalerSource = 7,    // 8, 9 and 11 too are read by a scaler
   kSurfaceColourBars = 8,
   kSurfaceScalerTable = 9,
+  kSurfaceDoubled = 10,        // shown like 3 to 5
   kSurfaceScalerWork = 11,
+  kSurfaceSecondOutput = 12,   // the same
+  kSurfaceMirrored = 13,       // the same
   kSurfaceKinds = 14,
 };
 inline constexpr uint32_t kPlanSurfaces = 13;

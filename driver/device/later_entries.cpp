@@ -19,10 +19,6 @@ ULONG DDICALL DrvSaveScreenBits(SURFOBJ*, ULONG, ULONG, RECTL*) { return 0; }
 // Those who draw tell them before and after.
 void MirrorLinkPresenter(CPdev*, BOOL) {}
 void ScalerSetPalette(ScalerObject*, const VIDEO_CLUTDATA*) {}
-void DrawContextBindSurface(CPdev*, CDevSurface*, const RECTL*, CLIPOBJ*, BOOL) {}
-void DrawContextFill(CPdev*, CDevSurface*, const RECTL&, CLIPOBJ*, uint32_t, uint32_t) {}
-void DrawContextFlushUpdate(CPdev*, BOOL) {}
-void DrawContextFlushDeferred(CPdev*) {}
 BOOL PdevHasScaler(const CPdev*) { return FALSE; }
 BOOL ScalerRun(CPdev*, ScalerObject*, uint32_t) { return FALSE; }
 void ScalerPacedRefresh(CPdev*) {}

@@ -4,11 +4,6 @@
 
 #include "driver/core/pdev.h"
 
-// ---- 2D drawing: what shows the desktop elsewhere ---------------------------------------------------------------------
-
-// Another output shows what is drawn, too, and has blanks of its own.
-inline void DrawContextSetMirror(CPdev*, BOOL /*on*/) {}
-
 // ---- DirectDraw and video ---------------------------------------------------------------------------------------------
 
 inline void BlankCounterOff(CPdev*) {}

@@ -16,6 +16,7 @@
 #include "driver/display/mode_set.h"
 #include "driver/display/palette.h"
 #include "driver/draw2d/device2d.h"
+#include "driver/draw2d/draw_context.h"
 #include "driver/draw2d/engine_channels.h"
 #include "driver/draw2d/glyph_cache.h"
 #include "driver/draw2d/pointer.h"
@@ -121,6 +122,7 @@ BOOL Enable(CPdev* pdev) {
     return FALSE;
   }
 
+  DrawContextTurn(pdev);
   HeadLutSetSetup(pdev);
   Invalidate2dStateAll(pdev->adapter->engine2dState);
   DescriptorSlotsEnable(pdev->vidMem->slots);

@@ -82,6 +82,18 @@ BOOL PrimaryPlanQuery(CPdev* pdev, CDisplaySurfacePlan* plan) {
   return TRUE;
 }
 
+BOOL ShownModeQuery(CPdev* pdev, ModeRecord* mode) {
+  CArenaBlock<ApplyConfigRequest> request(pdev);
+  CArenaBlock<ApplyConfigReply> reply(pdev);
+  if (!request || !reply) return FALSE;
+  const uint32_t selector = 0;
+  if (!MiniportRequest(pdev->miniport, kRequestCurrentConfig, &selector, &request->config)) return FALSE;
+  DescribeMode(pdev, &request->mode);
+  if (!MiniportApplyConfig(&pdev->miniport, &*request, &*reply) || !reply->valid) return FALSE;
+  *mode = reply->mode;
+  return TRUE;
+}
+
 uint32_t DisplayWidthLessBorders(CPdev* pdev, const CDisplayHead* head, uint32_t width) {
   const ModeRecord& layout = head->layoutMode;
   const uint32_t(&gaps)[3] = layout.columnGaps;

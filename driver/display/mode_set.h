@@ -12,6 +12,8 @@ BOOL HeadApplyBaseMode(CPdev* pdev, CDisplayHead* head, ModeRecord* mode, Output
 
 // The surfaces that the device's mode takes.
 BOOL PrimaryPlanQuery(CPdev* pdev, CDisplaySurfacePlan* plan);
+// The device's mode as its outputs show it: turned, or with other pixels.
+BOOL ShownModeQuery(CPdev* pdev, ModeRecord* mode);
 
 // The part of a desktop over several outputs that they really show: without the gaps between them.
 uint32_t DisplayWidthLessBorders(CPdev* pdev, const CDisplayHead* head, uint32_t width);

@@ -96,6 +96,22 @@ BOOL DevSurfaceAllocate(CDevSurface* surface, CPdev* pdev, const SIZEL* size, BO
   return surface->AllocateMemory(pdev->vidMem->layout);
 }
 
+void DevSurfaceSetDeep(CDevSurface* surface) {
+  constexpr uint32_t kDeepCode = 52;
+  surface->formatCode = kDeepCode;
+  surface->colourMask = ColourMask(kDeepCode);
+}
+
+void DevSurfaceMoveWindow(CDevSurface* surface, POINTL origin) {
+  if (surface->window.x == origin.x && surface->window.y == origin.y) return;
+  // Memory has the pixels in columns of tiles.
+  const uint32_t rows = SurfaceHeightAlignment(surface->layout), width = AlignUp(surface->width, SurfaceAlignUnit());
+  surface->window = origin;
+  surface->windowOffset = (origin.x * rows + origin.y * width) * surface->bytesPerPixel;
+  surface->windowCpuOffset = origin.y * surface->pitch + origin.x * surface->bytesPerPixel;
+  SurfaceUnbind(surface->bindRing, surface);
+}
+
 BOOL DevSurfaceAttachAllocation(CDevSurface* surface, CPdev* pdev, CGpuResource* other, const SurfaceLayout& layout,
                                 BOOL display, BOOL force) {
   // As the 2D engine calls the formats that it can take.

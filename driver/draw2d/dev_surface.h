@@ -57,6 +57,9 @@ class CDevSurface : public CGpuSurfaceResource {
   uint8_t* cpuCopy = nullptr;
 };
 
+// Windows begin at multiples of that, and everything within the next so many pixels is in the engine's reach.
+inline constexpr LONG kWindowStep = 2048;
+
 // The DHSURF of a SURFOBJ. Null for the graphics engine's own bitmaps.
 inline CDevSurface* DevSurfaceOf(const SURFOBJ& object) { return reinterpret_cast<CDevSurface*>(object.dhsurf); }
 inline CDevSurface* DevSurfaceOf(const SURFOBJ* pso) { return pso ? DevSurfaceOf(*pso) : nullptr; }
@@ -68,6 +71,10 @@ void DevSurfaceDescribe(CDevSurface* surface, CPdev* pdev);
 void DevSurfaceRequestMemory(CDevSurface* surface, const CPdev* pdev, BOOL evictable);
 // Lays a surface out and gives it memory. Without a size, `layout` is there already. FALSE has no memory.
 BOOL DevSurfaceAllocate(CDevSurface* surface, CPdev* pdev, const SIZEL* size, BOOL display);
+// Its pixels of 32 bits have ten for each colour.
+void DevSurfaceSetDeep(CDevSurface* surface);
+// From now on drawing sees the surface from this point on: a multiple of kWindowStep in both directions.
+void DevSurfaceMoveWindow(CDevSurface* surface, POINTL origin);
 // Makes it another object's image, when the 2D engine can take that. `force`: whatever its format.
 BOOL DevSurfaceAttachAllocation(CDevSurface* surface, CPdev* pdev, CGpuResource* other, const SurfaceLayout& layout,
                                 BOOL display, BOOL force);

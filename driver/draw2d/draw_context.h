@@ -1,19 +1,81 @@
 // Keeps the surface that is shown in step with the desktop's, when CPdev::transform is active.
 #pragma once
 
+#include "driver/draw2d/clip_rects.h"
 #include "driver/draw2d/dev_surface.h"
 
-// Before a drawing: what it is about to change. Null: everything. `keepPending`: changes that were made on the shown
-// surface itself stay there for now.
+struct GammaRamp1024;
+
+// Starts it, with the TransformFlags that the mode's plan gives. FALSE: nothing of the desktop would be seen, or the head
+// doesn't say how it is turned.
+BOOL DrawContextInit(CPdev* pdev, CDevSurface* drawing, SIZEL size, CDevSurface* displayed, uint32_t flags);
+// A head that is shown again may have been turned meanwhile.
+void DrawContextTurn(CPdev* pdev);
+// Another output shows the picture, too, and has blanks of its own.
+void DrawContextSetMirror(CPdev* pdev, BOOL on);
+
+// ---- Inside of a C2dOperation -----------------------------------------------------------------------------------------
+
+// Before a drawing: what it is about to change. Null: everything. `keepPending`: changes that were made on the picture
+// itself stay there for now. A null surface is a bitmap, on which nobody looks: but the desktop may be read.
 void DrawContextBindSurface(CPdev* pdev, CDevSurface* surface, const RECTL* rect, CLIPOBJ* clip, BOOL keepPending);
-// Before a fill: the surface that is shown gets the same, in the engine's colour.
+// Before a fill: the picture gets the same, in the engine's colour.
 void DrawContextFill(CPdev* pdev, CDevSurface* surface, const RECTL& rect, CLIPOBJ* clip, uint32_t colour, uint32_t mix);
 // Copies what has changed.
 void DrawContextFlushUpdate(CPdev* pdev, BOOL mayDefer);
+
+// A drawing that is made once more, on the picture: that costs less than a copy. It begins behind the bind of its target.
+//
+//   CPictureDrawing picture(pdev, target, mix);
+//   if (picture) picture.ForParts(rect, clip, [&](const RECTL& part, uint32_t colour) { ... }, colour);
+class CPictureDrawing {
+ public:
+  CPictureDrawing(CPdev* pdev, const CDevSurface* target, uint32_t mix);
+  ~CPictureDrawing();
+  CPictureDrawing(const CPictureDrawing&) = delete;
+  CPictureDrawing& operator=(const CPictureDrawing&) = delete;
+
+  // False: the copy at the operation's end has to bring it there.
+  explicit operator bool() const { return surface != nullptr; }
+
+  // Calls draw(part, colour) for each rectangle of the picture that gets something: with the drawing's colour as the
+  // picture has it there.
+  template <class Draw>
+  void ForParts(const RECTL& rect, CLIPOBJ* clip, uint32_t colour, Draw draw) const {
+    RECTL visible;
+    if (!RectlIntersect(rect, visible_, &visible)) return;
+    const auto drawPart = [&](const RECTL& part) {
+      if (hasRegions_) DrawRegions(part, colour, &draw, [](void* to, const RECTL& mapped, uint32_t shown) {
+        (*static_cast<Draw*>(to))(mapped, shown);
+      });
+      else draw(Mapped(part), isDeep_ ? DeepColour(colour, nullptr) : colour);
+      return true;
+    };
+    if (IsComplex(clip)) ForClipRects(clip, visible, drawPart);
+    else if (!clip || clip->iDComplexity == DC_TRIVIAL || RectlIntersect(visible, clip->rclBounds, &visible)) drawPart(visible);
+  }
+
+  CDevSurface* surface = nullptr;
+
+ private:
+  RECTL Mapped(RECTL part) const {
+    if (pdev_->transform.flags & kTransformMoves) Transform2dRect(pdev_->transform, &part, nullptr, FALSE);
+    return part;
+  }
+  uint32_t DeepColour(uint32_t colour, const GammaRamp1024* ramps) const;
+  void DrawRegions(const RECTL& part, uint32_t colour, void* to, void (*draw)(void* to, const RECTL& mapped, uint32_t shown)) const;
+
+  CPdev* const pdev_;
+  RECTL visible_;  // as the drawing sees its target
+  bool hasWindow_ = false, hasRegions_ = false, isDeep_ = false;
+};
+
+// ---- Twenty times in a second -----------------------------------------------------------------------------------------
+
 // Copies what was put off.
 void DrawContextFlushDeferred(CPdev* pdev);
 
-// ---- Copies on the 3D engine, inside a C2dOperation: to the picture, or back from it with `targetIsDisplayed` ---------
+// ---- Copies, inside a C2dOperation: to the picture, or back from it with `targetIsDisplayed` ---------
 // `rect` of the source, less `offset`, which is added before the rectangle is mapped. `isFirst`: in mirror mode this copy
 // waits for the beam.
 void DrawContextCopyRect(CPdev* pdev, CDevSurface* target, CDevSurface* source, const RECTL& rect, POINTL offset,

@@ -2,6 +2,7 @@
 
 #include <new>
 
+#include "driver/core/requests.h"
 #include "driver/core/settings.h"
 #include "driver/display/display_users.h"
 #include "driver/display/head_luts.h"
@@ -18,8 +19,14 @@ namespace {
 
 constexpr uint32_t kMB = 1u << 20;
 
-// Surfaces that are shown in place of the desktop's: turned, doubled, deeper and so on.
-constexpr uint32_t kShownKinds[] = {5, 3, 4, 10, 13};
+// Surfaces that are shown in place of the desktop's, and what becomes of its picture there. The first one counts.
+constexpr struct { uint32_t kind, flags; } kShownSurfaces[] = {
+    {kSurfaceDeeperTurned, kTransformAskDepth | kTransformAskRotation},
+    {kSurfaceDeeper, kTransformAskDepth},
+    {kSurfaceTurned, kTransformAskRotation},
+    {kSurfaceDoubled, kTransformDoubled},
+    {kSurfaceMirrored, kTransformMirrored},
+    {kSurfaceSecondOutput, 0}};
 
 // Half of what the desktop and the other users of a memory of this size leave.
 uint32_t LargestBitmap(uint32_t memoryBytes, const SurfaceLayout& desktop) {
@@ -29,36 +36,64 @@ uint32_t LargestBitmap(uint32_t memoryBytes, const SurfaceLayout& desktop) {
   return static_cast<uint32_t>(half < 64 * kMB ? half : 64 * kMB);
 }
 
-// NOT DONE: a desktop that is shown by way of another surface needs the 3D engine, which doesn't draw for it yet. Such a
-// device is refused.
-BOOL LayOut(CPdev* pdev, CDisplaySurfacePlan* plan) {
-  if (!PrimaryPlanQuery(pdev, plan)) return FALSE;
-  for (uint32_t kind : kShownKinds)
-    if (DisplayPlanSlotByKind(plan, kind)) return FALSE;
-  const CDisplaySurfaceSlot* slot = DisplayPlanPrimarySlot(plan);
-  if (!slot) return FALSE;
+// The picture is also shown by another output, whose blanks come at other times.
+BOOL HasSecondOutput(CPdev* pdev) {
+  if (MiniportGetParam(pdev, kParameterSecondOutput) != 1) return FALSE;
+  CArenaBlock<AdapterStatus> status(pdev);
+  const uint32_t selector = 0;
+  return status && MiniportQueryInfo(&pdev->miniport, &selector, &*status) && status->dualHead;
+}
 
-  uint32_t height = pdev->height;
-  if (SettingValue(pdev, Setting::Stereo) && SettingValue(pdev, Setting::StereoDisplayMode) == 1) ++height;
-  CDevSurface& primary = pdev->draw2d->primary;
-  SurfaceLayout& layout = primary.layout;
-  LayoutSetWidthFormat(&layout, AlignUp(pdev->width, SurfaceAlignUnit()), Tiling::Target, pdev->layoutCode, 0);
-  LayoutSetHeightDepth(&layout, height, 1);
-  layout.SetSpace(AddressSpace::Local);
-  layout.chipWord = pdev->chipWord;
-
-  VidMemRequest& request = primary.request;
-  request.column = slot->policyColumn;
+void Request(CDevSurface* surface, const CPdev* pdev, const CDisplaySurfaceSlot& slot) {
+  surface->layout.SetSpace(AddressSpace::Local);
+  surface->layout.chipWord = pdev->chipWord;
+  VidMemRequest& request = surface->request;
+  request.column = slot.policyColumn;
   request.kind = MemoryKind::Local;
   request.head = pdev->headIndex;
-  request.size = SurfaceLayoutSize(layout, 1);
-  request.alignment = SurfaceBaseAlignment(layout, 1);
-  request.layout = layout;
-  pdev->draw2d->largestBitmap = LargestBitmap(DescriptorHeapSize(pdev->vidMem->slots), layout);
-  return TRUE;
+  request.size = SurfaceLayoutSize(surface->layout, 1);
+  request.alignment = SurfaceBaseAlignment(surface->layout, 1);
+  request.layout = surface->layout;
+}
+
+BOOL LayOut(CPdev* pdev, CDisplaySurfacePlan* plan) {
+  if (!PrimaryPlanQuery(pdev, plan)) return FALSE;
+  const CDisplaySurfaceSlot *slot = DisplayPlanPrimarySlot(plan), *shown = nullptr;
+  if (!slot) return FALSE;
+  const BOOL hasSecondOutput = HasSecondOutput(pdev);
+  uint32_t flags = hasSecondOutput ? uint32_t{kTransformSecondOutput} : 0;
+  for (const auto& surface : kShownSurfaces) {
+    if (surface.kind == kSurfaceSecondOutput && !hasSecondOutput) continue;
+    if (!(shown = DisplayPlanSlotByKind(plan, surface.kind))) continue;
+    flags |= surface.flags;
+    break;
+  }
+
+  SIZEL size = {pdev->width, pdev->height};
+  if (SettingValue(pdev, Setting::Stereo) && SettingValue(pdev, Setting::StereoDisplayMode) == 1) ++size.cy;
+  if (shown && flags & kTransformDoubled) size = {size.cx / 2, size.cy / 2};
+  CDevSurface &primary = pdev->draw2d->primary, &displayed = pdev->draw2d->displayed;
+  LayoutSetWidthFormat(&primary.layout, AlignUp(size.cx, SurfaceAlignUnit()), Tiling::Target, pdev->layoutCode, 0);
+  LayoutSetHeightDepth(&primary.layout, size.cy, 1);
+  Request(&primary, pdev, *slot);
+  pdev->draw2d->largestBitmap = LargestBitmap(DescriptorHeapSize(pdev->vidMem->slots), primary.layout);
+  if (!shown) return TRUE;
+
+  displayed.layout = shown->layout;
+  Request(&displayed, pdev, *shown);
+  return DrawContextInit(pdev, &primary, {pdev->width, pdev->height}, &displayed, flags);
 }
 
 }  // namespace
+
+// Those who set a mode look for them there.
+static void TellPlacements(CPdev* pdev) {
+  const auto placement = [](const CDevSurface& surface) {
+    return surface.allocated ? surface.enginePlacement : static_cast<uint32_t>(AddressSpace::Unplaced);
+  };
+  pdev->primaryPlacement = placement(pdev->draw2d->primary);
+  pdev->displayedPlacement = placement(pdev->draw2d->displayed);
+}
 
 BOOL PrimaryModuleInit(CPdev* pdev) {
   void* room = ArenaAlloc(pdev, sizeof(CDisplaySurfacePlan));
@@ -71,28 +106,35 @@ BOOL PrimaryModuleInit(CPdev* pdev) {
 void PrimarySurfacesRelease(CPdev* pdev) {
   HeadLutSetDetach(pdev);
   Device2d* device = pdev->draw2d;
+  pdev->transform.active = FALSE;
   if (device->hasPrimary) SurfReleaseResources(&device->primary);
-  device->hasPrimary = 0;
-  pdev->primaryPlacement = static_cast<uint32_t>(AddressSpace::Unplaced);
+  if (device->hasDisplayed) SurfReleaseResources(&device->displayed);
+  device->hasPrimary = device->hasDisplayed = 0;
+  TellPlacements(pdev);
 }
 
 BOOL PrimarySurfacesCreate(CPdev* pdev) {
   Device2d* device = pdev->draw2d;
   device->hasPrimary = DevSurfaceAllocate(&device->primary, pdev, nullptr, TRUE);
-  if (!device->hasPrimary) {
-    PrimarySurfacesRelease(pdev);
-    return FALSE;
+  BOOL isDone = device->hasPrimary;
+  if (isDone && pdev->transform.active) {
+    isDone = device->hasDisplayed = DevSurfaceAllocate(&device->displayed, pdev, nullptr, TRUE);
+    if (pdev->transform.flags & (kTransformDeep | kTransformGrey)) DevSurfaceSetDeep(&device->displayed);
   }
-  pdev->primaryPlacement = device->primary.enginePlacement;
-  return TRUE;
+  if (isDone) TellPlacements(pdev);
+  else PrimarySurfacesRelease(pdev);
+  return isDone;
 }
 
 BOOL PrimarySurfacesSetResident(CPdev* pdev, BOOL on) {
-  CDevSurface& primary = pdev->draw2d->primary;
-  primary.SetResident(pdev, on);
-  pdev->primaryPlacement =
-      primary.allocated ? primary.enginePlacement : static_cast<uint32_t>(AddressSpace::Unplaced);
-  return !on || primary.allocated;
+  Device2d* device = pdev->draw2d;
+  // What wasn't copied yet is lost with the rest.
+  if (!on) pdev->transform.pendingValid = pdev->transform.mirrorBoundsValid = FALSE;
+  if (!on && device->hasDisplayed) device->displayed.SetResident(pdev, FALSE);
+  device->primary.SetResident(pdev, on);
+  if (on && device->hasDisplayed) device->displayed.SetResident(pdev, TRUE);
+  TellPlacements(pdev);
+  return !on || (device->primary.allocated && (!device->hasDisplayed || device->displayed.allocated));
 }
 
 void DisplayedSurfaceRefresh(CPdev* pdev) {

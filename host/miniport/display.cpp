@@ -72,6 +72,12 @@ uint32_t ScanFormatOf(uint32_t request, uint32_t depth) {
   }
 }
 
+// Modes count the desktop's pixels, outputs those of the picture.
+struct PictureSize { uint32_t width, height; };
+PictureSize PictureOf(const ModeRecord& mode, const ShownSurface& shown) {
+  return shown.quarterTurns % 2 ? PictureSize{mode.height, mode.width} : PictureSize{mode.width, mode.height};
+}
+
 constexpr uint32_t kScanTiling = 3;
 constexpr uint32_t ScanWidth(uint32_t width) { return (width + 31) / 32 * 32; }
 
@@ -154,6 +160,8 @@ bool Miniport::Inside::MakeMode(const ConfigBlock& config, const ModeSize& size,
   if (setup.deepColour && size.bitsPerPixel == 32) mode.outputMask |= kMaskDeepColour;
   mode.columns = table.columns;
   mode.rows = table.rows;
+  mode.rotation = setup.shown.quarterTurns;
+  mode.pixelMode = setup.shown.pixelMode;
   return true;
 }
 
@@ -193,8 +201,9 @@ void Miniport::Inside::ValidateMode(const ValidateConfigRequest& asked, Validate
   if (rates.empty() || std::none_of(offeredModes.begin(), offeredModes.end(), fits)) return;
   for (OutputRecord& output : reply.outputs) {
     output.present = 1;
-    output.width = mode.width / table->columns;
-    output.height = mode.height / table->rows;
+    const PictureSize picture = PictureOf(mode, setup.shown);
+    output.width = picture.width / table->columns;
+    output.height = picture.height / table->rows;
     output.zoomX = output.zoomY = 1;
     output.viewStepX = 8;
     output.viewStepY = 1;
@@ -218,6 +227,11 @@ void Miniport::Inside::PlanSurfaces(uint32_t head, const SurfacePlanRequest& ask
   if (RatesOf({mode.width, mode.height, mode.bitsPerPixel}).empty()) return;
   uint32_t depth = setup.deepColour && mode.bitsPerPixel == 32 ? uint32_t(kDepthDeepColour) : mode.bitsPerPixel;
   reply.surfaces[0] = {mode.width, mode.height, depth, PlanAddress(head), head, kSurfacePrimary, 1 + head, {}};
+  if (const uint32_t kind = setup.shown.kind) {
+    const PictureSize picture = PictureOf(mode, setup.shown);
+    if (kind == kSurfaceDeeper || kind == kSurfaceDeeperTurned) depth = kDepthDeepColour;
+    reply.surfaces[1] = {picture.width, picture.height, depth, PlanAddress(head), head, kind, 1 + head, {}};
+  }
   reply.valid = 1;
 }
 
@@ -300,7 +314,8 @@ void Miniport::Inside::ShowOnOutput(uint32_t head, uint32_t output, const Progra
     Reject(kRequestApplyConfigEx, "the head shows 0x%08X, where none of its surfaces lies", mode.primaryAddress);
   }
 
-  uint32_t pipe = place.pipe, width = mode.width / table.columns, height = mode.height / table.rows;
+  const PictureSize picture = PictureOf(mode, setup.shown);
+  uint32_t pipe = place.pipe, width = picture.width / table.columns, height = picture.height / table.rows;
   uint32_t layout = ScanWidth(surface->width) | kScanTiling << 16 |
                     ScanFormatOf(kRequestApplyConfigEx, surface->depth) << 24;
   board.Display().SetMode(pipe, {width, height, place.column * width, place.row * height,

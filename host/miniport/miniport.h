@@ -19,6 +19,13 @@ struct DisplayMode {
   uint32_t width, height, refresh;
 };
 
+// The outputs show another surface than the one that the driver draws the desktop on.
+struct ShownSurface {
+  uint32_t kind = kSurfaceNone;  // kSurfaceDeeper and so on
+  uint32_t quarterTurns = 0;
+  uint32_t pixelMode = 0;        // 1: ten bits a channel; 2: grey; 3: grey, through the tables of each output
+};
+
 struct MiniportSetup {
   uint32_t heads = 1;    // 1 or 2; with 2, video memory is split between them
   uint32_t outputs = 0;  // attached, at most 4; 0: one for each head. A desktop may lie over several of them.
@@ -31,6 +38,7 @@ struct MiniportSetup {
   std::vector<DisplayMode> modes = {{640, 480, 60},   {800, 600, 60},   {1024, 768, 60},  {1024, 768, 75},
                                     {1280, 1024, 60}, {1400, 1050, 60}, {1600, 1200, 60}, {1920, 1200, 60}};
   bool deepColour = false;  // modes of 32 bits have ten bits a channel
+  ShownSurface shown;       // on all heads
   std::map<uint32_t, uint32_t> parameters;  // board parameters that differ from the usual
 };
 

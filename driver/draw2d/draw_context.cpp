@@ -1,0 +1,308 @@
+#include "driver/draw2d/draw_context.h"
+
+#include <new>
+
+#include "driver/core/geometry.h"
+#include "driver/display/head_luts.h"
+#include "driver/display/mode_set.h"
+#include "driver/draw2d/device2d.h"
+#include "driver/draw2d/fills.h"
+#include "driver/draw2d/hw2d.h"
+#include "driver/draw2d/sw_cursor.h"
+
+namespace {
+
+constexpr uint32_t kTransformFlips = kTransformFlipX | kTransformFlipY;
+// Pixels of the picture can't be turned back into the desktop's, or somebody else wants them at once.
+constexpr uint32_t kKeepsNothingBack =
+    kTransformDeep | kTransformGrey | kTransformTables | kTransformCopy | kTransformMirrored;
+constexpr uint32_t kDeepCode = 52;
+// Textures are lower and narrower.
+constexpr uint32_t kLargestTexture = 4096;
+
+// Windows onto a surface are surfaces of their own on its memory.
+bool IsOn(const CDevSurface* surface, const CDevSurface* image) {
+  return surface && (surface == image || (surface->flags & kDevBorrowed && surface->parent == image));
+}
+
+RECTL Whole(const CDevSurface& surface) {
+  return {0, 0, static_cast<LONG>(surface.layout.Width()), static_cast<LONG>(surface.layout.Height())};
+}
+
+// The answer comes from the head's configuration, when its plan has such a surface.
+BOOL QueryHead(CPdev* pdev, uint32_t kind, ModeRecord* mode) {
+  void* room = ArenaAlloc(pdev, sizeof(CDisplaySurfacePlan));
+  if (!room) return FALSE;
+  auto* plan = new (room) CDisplaySurfacePlan;
+  const BOOL isKnown = PrimaryPlanQuery(pdev, plan) &&
+                       (DisplayPlanSlotByKind(plan, kind) || DisplayPlanSlotByKind(plan, kSurfaceDeeperTurned)) &&
+                       ShownModeQuery(pdev, mode);
+  ArenaRelease(pdev, room);
+  return isKnown;
+}
+
+BOOL DrawContextQueryRotation(CPdev* pdev) {
+  constexpr uint32_t kTurns[] = {0, kTransformQuarter, kTransformHalf, kTransformThreeQuarters};
+  ModeRecord mode;
+  if (!QueryHead(pdev, kSurfaceTurned, &mode)) return FALSE;
+  pdev->transform.flags &= ~kTransformTurns;
+  if (mode.rotation <= 3) pdev->transform.flags |= kTurns[mode.rotation];
+  return TRUE;
+}
+
+BOOL DrawContextQueryPixelMode(CPdev* pdev) {
+  constexpr uint32_t kModes[] = {0, kTransformDeep, kTransformGrey, kTransformGrey | kTransformTables};
+  ModeRecord mode;
+  if (!QueryHead(pdev, kSurfaceDeeper, &mode)) return FALSE;
+  if (mode.pixelMode <= 3) pdev->transform.flags |= kModes[mode.pixelMode];
+  return TRUE;
+}
+
+// What of the desktop reaches the picture, and where.
+BOOL FindVisible(C2dRenderContext* context) {
+  RECTL shown = Whole(*context->displayedSurface);
+  if (context->flags & kTransformMoves) Transform2dRect(*context, &shown, nullptr, TRUE);
+  RECTL desktop = Whole(*context->drawingSurface);
+  if (!RectlIntersect(desktop, {0, 0, context->size.cx, context->size.cy}, &desktop) ||
+      !RectlIntersect(desktop, shown, &context->visibleRect))
+    return FALSE;
+  context->mappedRect = context->visibleRect;
+  if (context->flags & kTransformMoves) Transform2dRect(*context, &context->mappedRect, nullptr, FALSE);
+  return TRUE;
+}
+
+// ---- Windows ----------------------------------------------------------------------------------------------------------
+
+LONG WindowStart(LONG at) { return at & -kWindowStep; }
+
+// For a drawing in a window of the desktop: the picture's window that gets it. FALSE when one isn't enough.
+BOOL DrawContextSetWindow(C2dRenderContext* context, POINTL window) {
+  RECTL mapped = context->updateRect;
+  if (context->flags & kTransformMoves) Transform2dRect(*context, &mapped, nullptr, FALSE);
+  const POINTL start = {WindowStart(mapped.left), WindowStart(mapped.top)};
+  if (WindowStart(mapped.right - 1) != start.x || WindowStart(mapped.bottom - 1) != start.y) return FALSE;
+  context->gdiOrigin = window;
+  context->displayOrigin = start;
+  DevSurfaceMoveWindow(context->displayedSurface, start);
+  return TRUE;
+}
+
+void DrawContextResetWindow(C2dRenderContext* context) {
+  context->gdiOrigin = context->displayOrigin = {0, 0};
+  DevSurfaceMoveWindow(context->displayedSurface, {0, 0});
+}
+
+// ---- Copies -----------------------------------------------------------------------------------------------------------
+
+void CopyPart(CPdev* pdev, CDevSurface* target, CDevSurface* source, const RECTL& part) {
+  const bool isTexture =
+      source->width < kLargestTexture && source->height < kLargestTexture && !(source->flags & kDevOversize);
+  if (isTexture) DrawContextCopyRect(pdev, target, source, part, {0, 0}, TRUE);
+  else DrawContextCopyStaged(pdev, target, source, part);
+}
+
+// Whole pixels of the desktop.
+RECTL WidenToDoubled(const RECTL& rect) { return {rect.left & ~1, rect.top & ~1, (rect.right + 1) & ~1, (rect.bottom + 1) & ~1}; }
+
+// From the picture to the desktop.
+void CopyBack(CPdev* pdev, const RECTL& changed) {
+  C2dRenderContext& context = pdev->transform;
+  context.targetIsDisplayed = TRUE;
+  CopyPart(pdev, context.drawingSurface, context.displayedSurface,
+           context.flags & kTransformDoubled ? WidenToDoubled(changed) : changed);
+}
+
+// Both outputs get everything in one of their blanks. FALSE: not now.
+BOOL TakeMirrored(CPdev* pdev, RECTL* changed) {
+  C2dRenderContext& context = pdev->transform;
+  if (context.mirrorBoundsValid) RectUnion(&context.mirrorBounds, *changed);
+  else context.mirrorBounds = *changed;
+  context.mirrorBoundsValid = TRUE;
+  if (!__atomic_load_n(&pdev->shared->mirrorCopyRequest, __ATOMIC_ACQUIRE) || !context.copiesEnabled) return FALSE;
+  *changed = context.mirrorBounds;
+  context.mirrorBoundsValid = FALSE;
+  __atomic_store_n(&pdev->shared->mirrorCopyRequest, 0, __ATOMIC_RELEASE);
+  if (!(pdev->context2d.operationFlags & kPointerHidden)) {
+    const POINTL& window = context.drawingSurface->window;
+    RECTL seen = *changed;
+    RectOffset(&seen, -window.x, -window.y);
+    SwCursorExclude(pdev, context.drawingSurface, &seen);
+  }
+  return TRUE;
+}
+
+}  // namespace
+
+// ---- Life -------------------------------------------------------------------------------------------------------------
+
+BOOL DrawContextInit(CPdev* pdev, CDevSurface* drawing, SIZEL size, CDevSurface* displayed, uint32_t flags) {
+  C2dRenderContext& context = pdev->transform;
+  context = {};
+  context.drawingSurface = drawing;
+  context.displayedSurface = displayed;
+  context.size = size;
+  context.flags = flags;
+  if (flags & kTransformAskRotation && !(flags & kTransformTurns) && !DrawContextQueryRotation(pdev)) return FALSE;
+  if (flags & kTransformMirrored && !(flags & kTransformFlips)) context.flags |= kTransformFlipX;
+  if (flags & kTransformAskDepth && !(flags & (kTransformDeep | kTransformGrey)) && !DrawContextQueryPixelMode(pdev)) return FALSE;
+  context.deferrable = !(context.flags & kKeepsNothingBack);
+  return context.active = FindVisible(&context);
+}
+
+void DrawContextTurn(CPdev* pdev) {
+  C2dRenderContext& context = pdev->transform;
+  if (!context.active || !(context.flags & kTransformAskRotation) || !DrawContextQueryRotation(pdev)) return;
+  context.active = FindVisible(&context);
+}
+
+void DrawContextSetMirror(CPdev* pdev, BOOL on) {
+  pdev->transform.mirror = on;
+  pdev->transform.mirrorBoundsValid = FALSE;
+}
+
+// ---- Around a drawing -------------------------------------------------------------------------------------------------
+
+void DrawContextBindSurface(CPdev* pdev, CDevSurface* surface, const RECTL* rect, CLIPOBJ* clip, BOOL keepPending) {
+  C2dRenderContext& context = pdev->transform;
+  if (!context.active) return;
+  context.updateValid = FALSE;
+  const bool isDrawing = IsOn(surface, context.drawingSurface);
+  const bool isDisplayed = !isDrawing && IsOn(surface, context.displayedSurface);
+
+  if (context.pendingValid && !isDisplayed && !keepPending) {
+    context.pendingValid = FALSE;
+    const RECTL changed = context.pendingRect;
+    const bool wasHidden = pdev->context2d.operationFlags & kPointerHidden;
+    if (!wasHidden) SwCursorExclude(pdev, context.displayedSurface, &changed);
+    CopyBack(pdev, changed);
+    if (!wasHidden) SwCursorRestore(pdev);
+  }
+  context.targetIsDisplayed = isDisplayed;
+  if (!isDrawing && !isDisplayed) return;
+
+  const RECTL& reference = isDisplayed ? context.mappedRect : context.visibleRect;
+  const POINTL& window = surface->window;
+  RECTL changed = {0, 0, kWindowStep, kWindowStep};
+  if (rect) changed = *rect;
+  else if (!(surface->flags & kDevOversize)) changed = reference;
+  RectOffset(&changed, window.x, window.y);
+  context.updateValid = RectlIntersect(changed, reference, &context.updateRect);
+  context.updateClip = clip;
+  context.targetOrigin = window;
+}
+
+void DrawContextFlushUpdate(CPdev* pdev, BOOL mayDefer) {
+  C2dRenderContext& context = pdev->transform;
+  if (!context.active || !context.updateValid) return;
+  CDevSurface *drawing = context.drawingSurface, *displayed = context.displayedSurface;
+  RECTL changed = context.updateRect;
+  CLIPOBJ* clip = context.updateClip;
+  // The copy may need memory, and whoever leaves it ends an operation of his own.
+  context.updateValid = FALSE;
+  context.updateClip = nullptr;
+  if (!pdev->enabled || !drawing->block || !displayed->block) return;
+
+  const bool isBack = context.targetIsDisplayed;
+  if (isBack && mayDefer && context.deferrable && !context.mirror) {
+    if (context.pendingValid) RectUnion(&context.pendingRect, changed);
+    else context.pendingRect = changed;
+    context.pendingValid = TRUE;
+    return;
+  }
+  if (!isBack && context.flags & kTransformDoubled)
+    TransferPacerCharge(pdev, &pdev->draw2d->pacer, (changed.right - changed.left) * (changed.bottom - changed.top));
+
+  const POINTL origin = context.targetOrigin;
+  if (clip && clip->iDComplexity == DC_TRIVIAL) clip = nullptr;
+  if (clip && (clip->iDComplexity == DC_RECT || (context.mirror && !isBack))) {
+    RECTL bounds = clip->rclBounds;
+    RectOffset(&bounds, origin.x, origin.y);
+    if (!RectlIntersect(changed, bounds, &changed)) return;
+    clip = nullptr;
+  }
+  if (context.mirror && !isBack && !TakeMirrored(pdev, &changed)) return;
+
+  const auto copy = [&](const RECTL& part) {
+    if (isBack) CopyBack(pdev, part);
+    else CopyPart(pdev, displayed, drawing, part);
+  };
+  if (!clip) return copy(changed);
+  RectOffset(&changed, -origin.x, -origin.y);
+  ForClipRects(clip, changed, [&](RECTL part) {
+    RectOffset(&part, origin.x, origin.y);
+    copy(part);
+    return true;
+  });
+}
+
+void DrawContextFlushDeferred(CPdev* pdev) {
+  C2dRenderContext& context = pdev->transform;
+  if (!context.active || !context.mirror || !context.mirrorBoundsValid ||
+      !__atomic_load_n(&pdev->shared->mirrorCopyRequest, __ATOMIC_ACQUIRE))
+    return;
+  C2dOperation operation(pdev);
+  if (operation.IsDisabled()) return;
+  RECTL bounds = context.mirrorBounds;
+  const POINTL& window = context.drawingSurface->window;
+  RectOffset(&bounds, -window.x, -window.y);
+  SwCursorExclude(pdev, context.drawingSurface, &bounds);
+  DrawContextBindSurface(pdev, context.drawingSurface, &bounds, nullptr, FALSE);
+}
+
+// ---- Drawing twice ----------------------------------------------------------------------------------------------------
+
+CPictureDrawing::CPictureDrawing(CPdev* pdev, const CDevSurface* target, uint32_t mix) : pdev_(pdev) {
+  C2dRenderContext& context = pdev->transform;
+  CDevSurface* displayed = context.displayedSurface;
+  if (!context.active || !context.updateValid || context.mirror || context.targetIsDisplayed || !pdev->enabled ||
+      !displayed->block || displayed->bytesPerPixel != target->bytesPerPixel)
+    return;
+  hasRegions_ = pdev->headLuts && pdev->headLuts->valid;
+  isDeep_ = displayed->formatCode == kDeepCode && target->formatCode != kDeepCode;
+  // Only whole colours are the same after a conversion.
+  if (mix != kMixCopy && (hasRegions_ || isDeep_ || context.flags & kTransformGrey)) return;
+  hasWindow_ = (displayed->flags | target->flags) & kDevOversize;
+  if (hasWindow_ && !DrawContextSetWindow(&context, target->window)) return;
+  visible_ = context.updateRect;
+  RectOffset(&visible_, -context.targetOrigin.x, -context.targetOrigin.y);
+  surface = displayed;
+}
+
+CPictureDrawing::~CPictureDrawing() {
+  if (!surface) return;
+  if (hasWindow_) DrawContextResetWindow(&pdev_->transform);
+  pdev_->transform.updateValid = FALSE;
+}
+
+uint32_t CPictureDrawing::DeepColour(uint32_t colour, const GammaRamp1024* ramps) const {
+  const auto deepen = [&](uint32_t shift, const uint16_t* ramp) -> uint32_t {
+    const uint32_t channel = colour >> shift & 0xFF, deep = channel << 2 | channel >> 6;
+    return ramp ? ramp[deep] >> 6 : deep;
+  };
+  uint32_t red = deepen(16, ramps ? ramps->red : nullptr), green = deepen(8, ramps ? ramps->green : nullptr);
+  uint32_t blue = deepen(0, ramps ? ramps->blue : nullptr);
+  if (pdev_->transform.flags & kTransformGrey) red = green = blue = Luminance10(red, green, blue);
+  return red << 20 | green << 10 | blue;
+}
+
+void CPictureDrawing::DrawRegions(const RECTL& part, uint32_t colour, void* to,
+                                  void (*draw)(void* to, const RECTL& mapped, uint32_t shown)) const {
+  const POINTL& origin = pdev_->transform.gdiOrigin;
+  if (!HeadRegionBegin(pdev_->headLuts, &part, &origin)) return;
+  HeadRegion region;
+  BOOL hasMore;
+  do {
+    hasMore = HeadRegionNext(pdev_->headLuts, &region);
+    draw(to, Mapped(region.rect), isDeep_ ? DeepColour(colour, region.ramps) : colour);
+  } while (hasMore);
+}
+
+void DrawContextFill(CPdev* pdev, CDevSurface* surface, const RECTL& rect, CLIPOBJ* clip, uint32_t colour, uint32_t mix) {
+  DrawContextBindSurface(pdev, surface, &rect, clip, FALSE);
+  CPictureDrawing picture(pdev, surface, mix);
+  if (!picture) return;
+  BindTarget(picture.surface);
+  if (mix != kMixCopy) Synchronise(pdev->commandRing);
+  const uint32_t control = picture.surface->targetSlot | mix << kControlMixShift;
+  picture.ForParts(rect, clip, colour, [&](const RECTL& part, uint32_t shown) { EmitRectangle(pdev, control, shown, part); });
+}
