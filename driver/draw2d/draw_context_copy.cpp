@@ -1,4 +1,4 @@
-// Copies between the desktop and its picture.
+// Copies between very large desktops and their pictures.
 // NOT DONE: the 3D engine's way. Until then the CPU moves each pixel.
 #include "driver/display/palette.h"
 #include "driver/draw2d/draw_context.h"
@@ -36,7 +36,7 @@ void CopyMapped(const C2dRenderContext& context, const CDevSurface* target, cons
 
 }  // namespace
 
-void DrawContextCopyRect(CPdev* pdev, CDevSurface* target, CDevSurface* source, const RECTL& rect, POINTL, BOOL) {
+void DrawContextCopyStaged(CPdev* pdev, CDevSurface* target, CDevSurface* source, const RECTL& rect) {
   const POINTL window = source->window;
   DevSurfaceMoveWindow(source, {0, 0});
   SURFOBJ* to = DevSurfaceMapForEngine(target, FALSE);
@@ -47,8 +47,4 @@ void DrawContextCopyRect(CPdev* pdev, CDevSurface* target, CDevSurface* source, 
   }
   if (to) DevSurfaceUnmapForEngine(target);
   DevSurfaceMoveWindow(source, window);
-}
-
-void DrawContextCopyStaged(CPdev* pdev, CDevSurface* target, CDevSurface* source, const RECTL& rect) {
-  DrawContextCopyRect(pdev, target, source, rect, {0, 0}, FALSE);
 }
