@@ -32,6 +32,7 @@ BOOL ConfigListAttach(CConfigListSet* set, BOOL attach, CDisplayConfig* config) 
     config->state = ConfigState::Inactive;
     if (isExclusive) SetLastState(list, ConfigState::Active);
   }
+  set->followsPointer = ConfigListContains(set, kConfigZoom) || ConfigListContains(set, kConfigPartnerView);
   return TRUE;
 }
 

@@ -11,6 +11,7 @@ struct CConfigList {
 // The configurations belong to the manager. One of them is in one list at most.
 struct CConfigListSet : DevObject {
   CConfigList lists[3];  // by ConfigListKind - 1
+  BOOL followsPointer = FALSE;  // one of them wants to know where it is
 
   CConfigList& OfKind(uint32_t kind) { return lists[kind - 1]; }
 };

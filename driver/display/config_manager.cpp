@@ -766,9 +766,8 @@ BOOL DisplaySwitchPostActions(CDisplayConfigManager* manager, CDisplayHead* head
   return done;
 }
 
-void DisplayHeadNotifyConfigs(CDisplayConfigManager* manager, CDisplayHead* head, int32_t x, int32_t y) {
+void NotifyFollowers(CDisplayConfigManager* manager, CDisplayHead* head, int32_t x, int32_t y) {
   DevLockExpect(head->adapter);
-  head->pointer = {x, y};
   auto follows = [&](CDisplayConfig* config, const CDisplayHead* owner) {
     return config->type != kConfigPartnerView || owner->parameters.partnerView.followedHead == head->headIndex;
   };

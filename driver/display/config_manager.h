@@ -51,8 +51,14 @@ BOOL DisplayApplyConfig(CDisplayConfigManager* manager, CDisplayHead* head, uint
 BOOL DisplayApplyOrKeep(CDisplayConfigManager* manager, CDisplayHead* head, uint32_t type, void* parameters);
 BOOL DisplaySwitchConfig(CDisplayConfigManager* manager, CDisplayHead* head, BOOL enable, uint32_t type);
 BOOL DisplayRefreshDefaultModes(CDisplayConfigManager* manager, CDisplayHead* head, BOOL enable);
-// The pointer has moved.
-void DisplayHeadNotifyConfigs(CDisplayConfigManager* manager, CDisplayHead* head, int32_t x, int32_t y);
+void NotifyFollowers(CDisplayConfigManager* manager, CDisplayHead* head, int32_t x, int32_t y);
+// The pointer has moved: it does so all the time, and hardly anybody follows it. Under the device lock.
+inline void DisplayHeadNotifyConfigs(CDisplayConfigManager* manager, CDisplayHead* head, int32_t x, int32_t y) {
+  head->pointer = {x, y};
+  const uint32_t index = head->headIndex;
+  if (manager->lists[index]->followsPointer || (index == 1 && manager->lists[0]->followsPointer)) [[unlikely]]
+    NotifyFollowers(manager, head, x, y);
+}
 
 // What follows a switch, by head.
 enum SwitchAction : uint32_t {

@@ -91,13 +91,13 @@ bool CHwPointer::LeavesUnit(int32_t x, int32_t y) const {
          y < other->rect.bottom && other->owner->pdev->headIndex == owner->pdev->headIndex;
 }
 
-void CHwPointer::Move(int32_t x, int32_t y) {
-  for (CHwPointer* pointer = this; pointer; pointer = pointer->next_) pointer->MoveOne(x, y);
-}
-
-inline void CHwPointer::MoveOne(int32_t x, int32_t y) {
+[[gnu::always_inline]] inline void CHwPointer::MoveOne(int32_t x, int32_t y) {
   place = {x, y};
-  if (!HasUnit() && Meets(x, y) && !LeavesUnit(x, y)) HwPointerClaimUnit();
+  bool hasUnit = HasUnit();
+  if (!hasUnit && Meets(x, y) && !LeavesUnit(x, y)) [[unlikely]] {
+    HwPointerClaimUnit();
+    hasUnit = HasUnit();
+  }
 
   POINTL at = {x - rect.left, y - rect.top};
   if (rotation) [[unlikely]] TurnPoint(&at, {rect.right - rect.left, rect.bottom - rect.top}, rotation);
@@ -117,7 +117,11 @@ inline void CHwPointer::MoveOne(int32_t x, int32_t y) {
   uint32_t position = 0;
   if (right - kFirst < kPlaces) position = right << kPointerXShift;
   if (bottom - kFirst < kPlaces) position |= bottom << kPointerYShift;
-  if (HasUnit()) Write(PointerPosition(Unit()), position);
+  if (hasUnit) Write(PointerPosition(Unit()), position);
+}
+
+void CHwPointer::Move(int32_t x, int32_t y) {
+  for (CHwPointer* pointer = this; pointer; pointer = pointer->next_) pointer->MoveOne(x, y);
 }
 
 void CHwPointer::HwPointerClaimUnit() {

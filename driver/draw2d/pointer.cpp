@@ -243,29 +243,33 @@ void Hide(CPointerState* state) {
 }
 
 // Farther than any desktop reaches. What is computed from it stays in range.
+constexpr LONG kFar = 0x8000;
 LONG Limit(LONG value) {
-  constexpr LONG kFar = 0x8000;
   return value > kFar ? kFar : value < -kFar ? -kFar : value;
 }
 
-POINTL ShownPlace(const CPdev* pdev, POINTL at) {
-  if (TurnsPointer(pdev)) [[unlikely]] DrawContextMapPoint(pdev->transform, &at, nullptr, FALSE);
+[[gnu::noinline]] POINTL ShownPlace(const CPdev* pdev, POINTL at) {
+  if (TurnsPointer(pdev)) DrawContextMapPoint(pdev->transform, &at, nullptr, FALSE);
   return at;
 }
 
-void Move(CPdev* pdev, const SURFOBJ* pso, LONG x, LONG y) {
+[[gnu::always_inline]] inline void Move(CPdev* pdev, const SURFOBJ* pso, LONG x, LONG y) {
   CPointerState* state = pdev->draw2d->pointer;
-  x = Limit(x);
-  y = Limit(y);
   if (x < 0) return Hide(state);
-  // Panning alone, by the engine's convention.
-  const bool isPanning = y < 0;
-  if (isPanning) y += pso->sizlBitmap.cy;
+  if (x > kFar) x = kFar;
+  if (y > kFar) y = kFar;
+  if (y < 0) [[unlikely]] {
+    // Panning alone, by the engine's convention.
+    return DisplayHeadNotifyConfigs(pdev->displayConfigs, pdev->displayHead, x, Limit(y) + pso->sizlBitmap.cy);
+  }
   DisplayHeadNotifyConfigs(pdev->displayConfigs, pdev->displayHead, x, y);
-  if (isPanning) return;
-  const POINTL shown = ShownPlace(pdev, {x, y});
-  state->current->Move(shown.x, shown.y);
-  if (!state->hidden) return;
+  if (pdev->transform.active) [[unlikely]] {
+    const POINTL shown = ShownPlace(pdev, {x, y});
+    x = shown.x;
+    y = shown.y;
+  }
+  state->current->Move(x, y);
+  if (!state->hidden) [[likely]] return;
   state->current->Show(FALSE);
   state->hidden = FALSE;
 }
