@@ -78,6 +78,8 @@ CPointerPlaneDrawn::CPointerPlaneDrawn(CPdev* pdev)
       texture_(pdev, {kTextureSide, kTextureSide}, kTextureFormat) {}
 
 void CPointerPlaneDrawn::SetResident(BOOL on) {
+  // What lies under the pointer is copied as it is.
+  if (on && pdev_->transform.active && pdev_->transform.flags & (kTransformDeep | kTransformGrey)) DevSurfaceSetDeep(&surface_);
   surface_.SetResident(pdev_, on);
   texture_.SetResident(pdev_, on);
 }
@@ -131,8 +133,8 @@ void CPointerPlaneDrawn::EnginePlanePlace(int32_t x, int32_t y) {
   visible = {x - hot.x, y - hot.y, x - hot.x + size.cx, y - hot.y + size.cy};
   SIZEL screen = {pdev_->width, pdev_->height};
   if (pdev_->transform.active) {
-    screen = pdev_->transform.size;
-    DrawContextMapSize(pdev_->transform, &screen);
+    const CDevSurface& displayed = pdev_->draw2d->displayed;
+    screen = {static_cast<LONG>(displayed.width), static_cast<LONG>(displayed.height)};
   }
   if (!RectIntersectWith(&visible, {0, 0, screen.cx, screen.cy})) visible = {0, 0, 0, 0};
 }

@@ -116,7 +116,8 @@ class Pointer : public testing::Test {
     const auto desktop = host::Read(*display.Surface());
     shape.Draw(display, corner);
     const Picture expected = session->board.Look(head);
-    host::Canvas(*display.Surface()).Copy({0, 0, kWidth, kHeight}, *desktop, {0, 0});
+    const SIZEL size = display.Surface()->sizlBitmap;
+    host::Canvas(*display.Surface()).Copy({0, 0, size.cx, size.cy}, *desktop, {0, 0});
     // Pointers have colours of eight bits, the picture ten; translucent ones have 32 steps, as desktops of 16 bits do.
     const int32_t tolerance = shape.kind != Kind::Alpha ? 3 : display.GdiInfo().cBitsPixel == 16 ? 64 : 32;
     uint32_t wrong = 0;
@@ -339,6 +340,28 @@ TEST_F(Pointer, IsDrawnWhereTheHeadsCannotShowIt) {
     Shape large(Display(), Kind::Mono, 97, 20, 1);
     EXPECT_EQ(Set(large, {0, 0}, {50, 40}), SPS_DECLINE);
     EXPECT_EQ(session->board.Look(0).pixels, desktop.pixels);
+  }
+}
+
+TEST_F(Pointer, IsDrawnOnWideDesktops) {
+  host::BoardProfile profile = Profile();
+  profile.miniport.modes = {{2200, kHeight, 60}};
+  profile.miniport.parameters[kParameterDrawnPointer] = 1;
+  session.emplace(profile);
+  ASSERT_TRUE(session->Load() && session->EnableHead(0, host::Mode(2200, kHeight, 32)) && Display().EnableSurface());
+  for (LONG x = 1900; x < 2200; x += 10) {
+    host::Brush brush(x * 0x010305 & 0xFFFFFF);
+    host::Canvas(*Display().Surface()).Fill({x, 0, x + 10, kHeight}, brush);
+  }
+  for (Kind kind : {Kind::Mono, Kind::Colour, Kind::Alpha}) {
+    Shape shape(Display(), kind, 80, 50, 1);
+    ASSERT_EQ(Set(shape, {0, 0}, {2010, 40}), SPS_ACCEPT_NOEXCLUDE);
+    for (LONG x : {2015, 2040, 2047, 2048, 2150}) {
+      SCOPED_TRACE(x);
+      Move(x, 41);
+      ExpectShown(shape, {x, 41});
+      Move(x, 41);
+    }
   }
 }
 

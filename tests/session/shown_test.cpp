@@ -45,7 +45,8 @@ std::string Difference(Session& session) {
       if (isDeep) expected = Deep(expected, context.flags & kTransformGrey);
       for (LONG i = 0; i < factor * factor; ++i) {
         const uint32_t pixel = picture[(at.y + i / factor) * shown.width + at.x + i % factor];
-        if (pixel != expected) {
+        constexpr uint32_t kSeenOfDeep = 0x3FFFFFFF;
+        if ((pixel ^ expected) & (isDeep ? kSeenOfDeep : ~0u)) {
           return (std::ostringstream() << "the desktop's " << x << ", " << y << " is shown at " << at.x << ", " << at.y
                                        << " as " << std::hex << pixel << " and not as " << expected).str();
         }
@@ -83,6 +84,54 @@ TEST(ShownDesktops, AreInStepWithWhatIsDrawn) {
           break;
         }
       }
+      EXPECT_EQ(artist.Difference(), "");
+    }
+    session.Unload();
+    EXPECT_EQ(session.LeftBehind(), "");
+  }
+}
+
+// It is a part of the picture alone, and goes without a trace.
+TEST(ShownDesktops, HaveAPointerThatTheEngineDraws) {
+  for (const Shown& test : {Shown{"turned by a quarter", {kSurfaceTurned, 1}},
+                            {"turned by three quarters", {kSurfaceTurned, 3}, 16},
+                            {"doubled", {kSurfaceDoubled}},
+                            {"ten bits", {kSurfaceDeeper, 0, 1}}}) {
+    SCOPED_TRACE(test.name);
+    host::BoardProfile profile = host::PlainProfile();
+    profile.miniport.modes = {{kWidth, kHeight, 60}};
+    profile.miniport.shown = test.surface;
+    profile.miniport.parameters[kParameterDrawnPointer] = 1;
+    Session session(profile);
+    session.miniport.SetOption("DisplayDriver.SyncDrawingRateAuto", 0);
+    ASSERT_TRUE(session.Load() && session.EnableHead(0, host::Mode(kWidth, kHeight, test.bits)));
+    ASSERT_TRUE(session.heads[0]->EnableSurface());
+    {
+      SURFOBJ* desktop = session.heads[0]->Surface();
+      const LONG width = test.surface.kind == kSurfaceDoubled ? 40 : 70, height = 12;
+      host::Bitmap black(width, 2 * height, BMF_1BPP);
+      std::fill_n(black.Bytes(), black->cjBits, 0);
+      Artist artist(*session.heads[0], test.bits);
+      ASSERT_EQ(session.driver->DrvSetPointerShape(desktop, black.Object(), nullptr, nullptr, 0, 0, 5, 6, nullptr, 0),
+                SPS_ACCEPT_NOEXCLUDE);
+      for (LONG i = 0; i < 20; ++i) {
+        artist.Draw(1);
+        const POINTL at = {2 + i, 30 - i};
+        session.driver->DrvMovePointer(desktop, at.x, at.y, nullptr);
+        const CDevSurface& shown = session.Pdev()->draw2d->displayed;
+        const std::vector<uint32_t> picture = PixelsOf(session, shown);
+        uint32_t wrong = 0;
+        for (LONG y = 0; y < height; ++y) {
+          for (LONG x = 0; x < width; ++x) {
+            POINTL mapped = {at.x + x, at.y + y};
+            DrawContextMapPoint(session.Pdev()->transform, &mapped, nullptr, FALSE);
+            wrong += picture[mapped.y * shown.width + mapped.x] != 0;
+          }
+        }
+        EXPECT_EQ(wrong, 0u) << i;
+      }
+      session.driver->DrvMovePointer(desktop, -1, -1, nullptr);
+      EXPECT_EQ(Difference(session), "");
       EXPECT_EQ(artist.Difference(), "");
     }
     session.Unload();
