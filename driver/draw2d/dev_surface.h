@@ -83,6 +83,15 @@ void SurfReleaseResources(CDevSurface* surface);
 // Sets every pixel to 0.
 void DevSurfaceClear(CDevSurface* surface);
 
+// Only as long as somebody holds the device lock: nobody else gets its memory meanwhile.
+class CTemporarySurface final : public CDevSurface {
+ public:
+  ~CTemporarySurface() override {
+    if (allocated) SurfReleaseResources(this);
+  }
+  uint32_t OnEvict() override { return FALSE; }
+};
+
 // ---- The graphics engine's way to a surface ---------------------------------------------------------------------------
 // Under the device lock. A SURFOBJ through which the engine can draw on the pixels itself; null when there is no way to
 // them now. `mayUseCopy`: also when that is the CPU's copy. Mappings nest, and each goes back with an unmap.

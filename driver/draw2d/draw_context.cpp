@@ -96,7 +96,7 @@ void DrawContextResetWindow(C2dRenderContext* context) {
 
 void CopyPart(CPdev* pdev, CDevSurface* target, CDevSurface* source, const RECTL& part) {
   const bool isTexture =
-      source->width < kLargestTexture && source->height < kLargestTexture && !(source->flags & kDevOversize);
+      source->width < kLargestTexture && source->height < kLargestTexture && !((source->flags | target->flags) & kDevOversize);
   if (isTexture) DrawContextCopyRect(pdev, target, source, part, {0, 0}, TRUE);
   else DrawContextCopyStaged(pdev, target, source, part);
 }

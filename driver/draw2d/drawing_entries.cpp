@@ -16,17 +16,6 @@ BOOL DDICALL DrvStretchBltROP(SURFOBJ* psoDest, SURFOBJ* psoSrc, SURFOBJ* psoMas
                                          pptlMask, iMode, pbo, rop4));
 }
 
-BOOL DDICALL DrvAlphaBlend(SURFOBJ* psoDest, SURFOBJ* psoSrc, CLIPOBJ* pco, XLATEOBJ* pxlo, RECTL* prclDest,
-                           RECTL* prclSrc, BLENDOBJ* pBlendObj) {
-  return DdiCallExecute(DdiAlphaBlend(psoDest, psoSrc, pco, pxlo, prclDest, prclSrc, pBlendObj));
-}
-
-BOOL DDICALL DrvGradientFill(SURFOBJ* psoDest, CLIPOBJ* pco, XLATEOBJ* pxlo, TRIVERTEX* pVertex, ULONG nVertex,
-                             PVOID pMesh, ULONG nMesh, RECTL* prclExtents, POINTL* pptlDitherOrg, ULONG ulMode) {
-  return DdiCallExecute(
-      DdiGradientFill(psoDest, pco, pxlo, pVertex, nVertex, pMesh, nMesh, prclExtents, pptlDitherOrg, ulMode));
-}
-
 // ---- Desktops that the 2D engine can't address as a whole. The graphics engine has no such bounds. --------------------
 
 BOOL DDICALL OversizeBitBlt(SURFOBJ* psoTrg, SURFOBJ* psoSrc, SURFOBJ* psoMask, CLIPOBJ* pco, XLATEOBJ* pxlo,

@@ -84,15 +84,6 @@ constexpr std::array<RopProgram, 256> kPrograms = [] {
   return programs;
 }();
 
-// Only as long as somebody holds the device lock.
-class CTemporarySurface final : public CDevSurface {
- public:
-  ~CTemporarySurface() override {
-    if (allocated) SurfReleaseResources(this);
-  }
-  uint32_t OnEvict() override { return FALSE; }
-};
-
 bool Uses(const RopProgram& program, RopImage image) {
   for (const RopStep& step : program)
     if (step.to == image) return true;

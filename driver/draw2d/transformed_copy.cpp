@@ -187,3 +187,67 @@ void DrawContextCopyRect(CPdev* pdev, CDevSurface* target, CDevSurface* source, 
   copy.Fence();
   pdev->commandRing->MarkedKick();
 }
+
+namespace {
+
+// The 2D engine brings a piece of a source to where the 3D engine can read it.
+void FetchPiece(CPdev* pdev, CDevSurface* source, const CDevSurface& between, POINTL from, SIZEL size) {
+  DevSurfaceMoveWindow(source, {from.x & -kWindowStep, from.y & -kWindowStep});
+  if (!(source->flags & kDevTarget)) {
+    source->bindRing->current = &source->bindRing->slots[1];
+    SurfaceBind(source->bindRing, source, FALSE);
+  }
+  constexpr uint32_t kToSource = kControlTargetShift - kControlSourceShift;
+  CPrimaryDmaBuffer* ring = pdev->commandRing;
+  ring->Emit<kPktSurface3, kPktSurface3 + 1, kPktControl>(between.EngineAddress(), between.layout.widthFormat, kControlFence);
+  ring->Emit<kPktControl, kPktSource, kPktDestination, kPktDraw>(
+      kOperationCopy | 0xC << kControlMixShift | 3 << kControlTargetShift | source->targetSlot >> kToSource,
+      PackXY(from.x - source->window.x, from.y - source->window.y), 0, PackXY(size.cx, size.cy));
+}
+
+}  // namespace
+
+void DrawContextCopyStaged(CPdev* pdev, CDevSurface* target, CDevSurface* source, const RECTL& rect) {
+  const C2dRenderContext& context = pdev->transform;
+  const LONG band = context.mirror ? kBand : kWindowStep;
+  const bool isSideways = context.flags & (kTransformQuarter | kTransformThreeQuarters);
+  constexpr uint32_t kFarHalf = 1u << 27;  // of engine addresses
+  SIZEL size = isSideways ? SIZEL{band, kWindowStep} : SIZEL{kWindowStep, band};
+  size = {std::min(size.cx, RectWidth(rect)), std::min(size.cy, RectHeight(rect))};
+  CTemporarySurface between;
+  if (!GpuResourceAllocStaging(&between, pdev, &size, source->layout.Format(),
+                               source->enginePlacement & kFarHalf ? kColumnMainFirst : kColumnSecondFirst))
+    return;  // the picture keeps what it has there until it changes again
+  between.layout = between.request.layout;
+  between.bindRing = source->bindRing;
+  DevSurfaceDescribe(&between, pdev);
+  between.formatCode = source->formatCode;
+
+  // No piece crosses from one window to the next, neither of the source nor of the target.
+  const POINTL sourceWindow = source->window, targetWindow = target->window;
+  RECTL to = rect;
+  Transform2dRect(context, &to, nullptr, context.targetIsDisplayed);
+  ForTiles(to.top, to.bottom, band, false, [&](LONG top, LONG bottom, bool) {
+    BOOL isFirst = TRUE;
+    ForTiles(to.left, to.right, kWindowStep, false, [&](LONG left, LONG right, bool) {
+      RECTL cell = {left, top, right, bottom};
+      Transform2dRect(context, &cell, nullptr, !context.targetIsDisplayed);
+      DevSurfaceMoveWindow(target, {left & -kWindowStep, top & -kWindowStep});
+      ForTiles(cell.top, cell.bottom, kWindowStep, false, [&](LONG windowTop, LONG windowBottom, bool) {
+        ForTiles(cell.left, cell.right, kWindowStep, false, [&](LONG windowLeft, LONG windowRight, bool) {
+          for (LONG y = windowTop; y < windowBottom; y += size.cy) {
+            for (LONG x = windowLeft; x < windowRight; x += size.cx) {
+              const SIZEL piece = {std::min(size.cx, windowRight - x), std::min(size.cy, windowBottom - y)};
+              FetchPiece(pdev, source, between, {x, y}, piece);
+              DrawContextCopyRect(pdev, target, &between, {0, 0, piece.cx, piece.cy}, {x, y}, isFirst);
+              isFirst = FALSE;
+            }
+          }
+        });
+      });
+    });
+  });
+  DevSurfaceMoveWindow(source, sourceWindow);
+  DevSurfaceMoveWindow(target, targetWindow);
+  between.block->lastUse = kUnfencedUse;
+}

@@ -1,0 +1,122 @@
+// Rectangles whose colours run from one edge to the other.
+#include <algorithm>
+
+#include "driver/core/entries.h"
+#include "driver/core/geometry.h"
+#include "driver/draw2d/clip_rects.h"
+#include "driver/draw2d/ddi_call.h"
+#include "driver/draw2d/draw_context.h"
+#include "driver/draw2d/hw2d.h"
+#include "driver/draw2d/rectangle3d.h"
+#include "driver/draw2d/sw_cursor.h"
+#include "driver/surface/dma_transfer.h"
+
+namespace {
+
+constexpr LONG kFarthest = 8192;  // of corners: floats are exact enough up to there
+constexpr LONG kClipReach = 4095;
+
+struct MeshRect { ULONG upperLeft, lowerRight; };
+
+// A channel of a vertex, of which 0xFF00 is the whole, as a float.
+constexpr uint32_t ChannelBits(uint32_t channel) {
+  if (channel == 0) return 0;
+  // 256 / 255, in 2^24.
+  const uint64_t scaled = uint64_t{channel} * 0x1010101 + (channel >> 8) + 1;
+  return FloatBits(static_cast<int32_t>(scaled >> 10), 30);
+}
+static_assert(ChannelBits(0xFF00) == 0x3F800000 && ChannelBits(0x8000) == 0x3F008080);
+
+struct Shade { uint32_t red, green, blue; };
+Shade ShadeOf(const TRIVERTEX& vertex) { return {ChannelBits(vertex.Red), ChannelBits(vertex.Green), ChannelBits(vertex.Blue)}; }
+
+uint32_t* PutShadedRectangle(uint32_t* at, const TRIVERTEX& p, const TRIVERTEX& q, bool isHorizontal) {
+  const bool isOrdered = isHorizontal ? p.x < q.x : p.y < q.y;
+  const Shade first = ShadeOf(isOrdered ? p : q), last = ShadeOf(isOrdered ? q : p);
+  const Shade &across = isHorizontal ? last : first, &down = isHorizontal ? first : last;
+  const uint32_t left = FloatBits(std::min(p.x, q.x)), right = FloatBits(std::max(p.x, q.x));
+  const uint32_t top = FloatBits(std::min(p.y, q.y)), bottom = FloatBits(std::max(p.y, q.y));
+  at = PutPacket<kPktVertex0, kPktVertexZ, kPktVertexY, kPktVertexColour>(at, 0, first.blue, first.green, first.red);
+  at = PutPacket<kPktVertex0, kPktVertexZ, kPktVertexY, kPktVertexX>(at, kFloatOne, 0, top, left);
+  at = PutPacket<kPktVertex0 + 1, kPktVertexZ, kPktVertexY, kPktVertexColour>(at, 0, across.blue, across.green, across.red);
+  at = PutPacket<kPktVertex0 + 1, kPktVertexZ, kPktVertexY, kPktVertexX>(at, kFloatOne, 0, top, right);
+  at = PutPacket<kPktVertex0 + 2, kPktVertexZ, kPktVertexY, kPktVertexColour>(at, 0, down.blue, down.green, down.red);
+  return PutPacket<kPktVertex0 + 2, kPktVertexZ, kPktVertexYLast, kPktVertexX>(at, kFloatOne, 0, bottom, left);
+}
+constexpr uint32_t kShadedRectangleWords = 30;
+
+// Where the rectangles lie. FALSE: too far away.
+bool FindBounds(const TRIVERTEX* vertices, const MeshRect* mesh, ULONG count, RECTL* bounds) {
+  *bounds = {kFarthest, kFarthest, -kFarthest, -kFarthest};
+  for (ULONG i = 0; i < count; ++i) {
+    for (const ULONG index : {mesh[i].upperLeft, mesh[i].lowerRight}) {
+      const TRIVERTEX& vertex = vertices[index];
+      *bounds = {std::min(bounds->left, vertex.x), std::min(bounds->top, vertex.y), std::max(bounds->right, vertex.x),
+                 std::max(bounds->bottom, vertex.y)};
+    }
+  }
+  return bounds->left >= -kFarthest && bounds->top >= -kFarthest && bounds->right < kFarthest && bounds->bottom < kFarthest;
+}
+
+// FALSE: nothing was drawn.
+BOOL Fill(SURFOBJ* psoDest, CLIPOBJ* pco, const TRIVERTEX* vertices, const MeshRect* mesh, ULONG count, bool isHorizontal) {
+  CDevSurface* target = DevSurfaceOf(*psoDest);
+  CPdev* pdev = target->pdev;
+  RECTL bounds, visible;
+  if (!FindBounds(vertices, mesh, count, &bounds)) return FALSE;
+  if (!ClipRectTrivial(pco, psoDest, bounds, &visible)) return TRUE;
+  C2dOperation operation(pdev);
+  // Whoever allocates memory may evict a surface, but not while the operation holds the device lock.
+  if (target->flags & (kDevEvicted | kDevOversize)) return FALSE;
+  if (operation.HasDuties()) [[unlikely]] {
+    if (operation.IsDisabled()) return TRUE;
+    SwCursorExclude(pdev, target, &visible);
+    DrawContextBindSurface(pdev, target, &visible, pco, FALSE);
+  }
+
+  constexpr uint32_t kShaded = 0x1602CC, kTakesVertexColour = 0x200;
+  const bool isCut = IsComplex(pco) || RectNotEqual(visible, bounds);
+  const uint32_t control = kShaded | (isCut ? uint32_t{kControlClip} : 0);
+  BindTarget3d(target);
+  CPrimaryDmaBuffer* ring = pdev->commandRing;
+  uint32_t* at = PutFence3d(ring->Reserve(kFence3dWords + 5), ring->shared);
+  PutPacket<kPktStageInput, kPktStageOutput, kPktBlend, kPktControl>(at, kTakesVertexColour, kStageTakesTexel, 0, control);
+  pdev->shared->controlMode = control;
+
+  const auto draw = [&](const RECTL& part) {
+    if (isCut)
+      ring->Emit<kPktClipTopLeft, kPktClipBottomRight>(PackXY(part.left, part.top), PackXY(part.right, part.bottom));
+    for (ULONG i = 0; i < count; ++i) {
+      PutShadedRectangle(ring->Reserve(kShadedRectangleWords), vertices[mesh[i].upperLeft], vertices[mesh[i].lowerRight],
+                         isHorizontal);
+    }
+    ring->MarkedKick();
+    return true;
+  };
+  if (IsComplex(pco)) ForClipRects(pco, visible, draw);
+  else draw(visible);
+  PutFence3d(ring->Reserve(kFence3dWords), ring->shared);
+  ring->MarkedKick();
+  operation.Drew(target, &visible);
+  return TRUE;
+}
+
+bool CanFill(const CDevSurface* target, const CLIPOBJ* pco, ULONG ulMode) {
+  return target && target->format != BMF_8BPP && ulMode != GRADIENT_FILL_TRIANGLE &&
+         (!pco || (pco->rclBounds.right < kClipReach && pco->rclBounds.bottom < kClipReach));
+}
+
+}  // namespace
+
+BOOL DDICALL DrvGradientFill(SURFOBJ* psoDest, CLIPOBJ* pco, XLATEOBJ* pxlo, TRIVERTEX* pVertex, ULONG nVertex,
+                             PVOID pMesh, ULONG nMesh, RECTL* prclExtents, POINTL* pptlDitherOrg, ULONG ulMode) {
+  const uint32_t corners = ulMode == GRADIENT_FILL_TRIANGLE ? 3 : 2;
+  const auto* indices = static_cast<const ULONG*>(pMesh);
+  for (uint64_t i = 0; i < uint64_t{nMesh} * corners; ++i)
+    if (indices[i] >= nVertex) return FALSE;
+  if (CanFill(DevSurfaceOf(psoDest), pco, ulMode) &&
+      Fill(psoDest, pco, pVertex, static_cast<const MeshRect*>(pMesh), nMesh, ulMode == GRADIENT_FILL_RECT_H))
+    return TRUE;
+  return DdiCallExecute(
+      DdiGradientFill(psoDest, pco, pxlo, pVertex, nVertex, pMesh, nMesh, prclExtents, pptlDitherOrg, ulMode));
+}
