@@ -52,7 +52,7 @@ struct C2dRenderContext {
   // Another output shows the picture, too: it changes while that one is blank.
   BOOL mirror = FALSE, mirrorBoundsValid = FALSE;
   RECTL mirrorBounds = {0, 0, 0, 0};
-  BOOL copiesEnabled = TRUE;  // no: more of the same drawing follows
+  BOOL copiesEnabled = TRUE;  // no: what is drawn now belongs to a larger drawing, or the picture gets it otherwise
 };
 
 // From the desktop to the picture, or back. `size` takes the place of the desktop's (back: of the picture's); null: none.

@@ -14,7 +14,6 @@
 // ---- Drawing --------------------------------------------------------------------------------------------------------
 
 HBITMAP DDICALL DrvDeriveSurface(DD_DIRECTDRAW_GLOBAL*, DD_SURFACE_LOCAL*) { return nullptr; }
-ULONG DDICALL DrvSaveScreenBits(SURFOBJ*, ULONG, ULONG, RECTL*) { return 0; }
 
 // Those who draw tell them before and after.
 void MirrorLinkPresenter(CPdev*, BOOL) {}

@@ -150,7 +150,12 @@ __attribute__((noinline)) BOOL CopyParts(const Copy& copy, CopyKernel* kernel, S
   if (operation.HasDuties()) [[unlikely]] {
     if (operation.IsDisabled()) return Outcome::Done;
     SwCursorExcludeCopy(pdev, target, source, copy.rect, copy.start);
-    if (target) DrawContextBindSurface(pdev, target, copy.rect, copy.clip, FALSE);
+    if (target && target == source) {
+      const ULONG order = PartsOrder(copy, target, source);
+      if (ScreenCopyTransformed(target, *copy.rect, *copy.start, copy.clip, order, copy.state)) return Outcome::Done;
+    } else {
+      DrawContextBindSurface(pdev, target, copy.rect, copy.clip, FALSE);
+    }
   }
   const bool isWhole = !copy.clip || copy.clip->iDComplexity != DC_COMPLEX;
   const BOOL isDone = source && isWhole ? kernel(to, from, copy.translation, *copy.rect, *copy.start, copy.state)

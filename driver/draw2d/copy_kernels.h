@@ -13,6 +13,11 @@ CopyKernel ScreenBlt;
 // For a copy between them. Neither drives the other out of its slot.
 void BindBoth(CDevSurface* target, CDevSurface* source);
 
+// Before a copy inside of the desktop: its picture gets the same in its own places. TRUE: the desktop gets it from there, as
+// soon as somebody looks at it.
+BOOL ScreenCopyTransformed(CDevSurface* surface, const RECTL& to, POINTL from, CLIPOBJ* clip, ULONG order,
+                           const CopyState& state);
+
 // From a bitmap to a device surface that has an UploadRing. The bitmap may change as soon as they return.
 CopyKernel UploadCopy;       // of the same format
 CopyKernel UploadTranslate;  // 4 and 8 bits by a table, 24 bits to 16 and 32

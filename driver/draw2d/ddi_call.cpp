@@ -61,7 +61,7 @@ __attribute__((noinline, cold)) void FulfilDuties(const CDdiCall& call, CPdev* p
   const RECTL all = {0, 0, pdev->width, pdev->height};
   const RECTL* touched = call.prclTrg ? call.prclTrg : &all;
   SwCursorExcludeSrcDst(pdev, target, source, touched, call.prclSrc ? call.prclSrc : &all);
-  if (target) DrawContextBindSurface(pdev, target, touched, call.pco, FALSE);
+  DrawContextBindSurface(pdev, target, touched, call.pco, FALSE);
 }
 
 }  // namespace

@@ -58,7 +58,7 @@ BOOL IsWorthwhile(const CPdev* pdev, SIZEL size, ULONG format) {
 
 uint32_t CDevBitmap::OnEvict() {
   if (flags & kDevEvicted) return CDevSurface::OnEvict();
-  if (shadow) return FALSE;  // the graphics engine draws on it
+  if (shadow || flags & kDevInTiles) return FALSE;  // somebody is about to draw on it
   SURFOBJ* dib = DibCreate(pdev, {static_cast<LONG>(width), static_cast<LONG>(height)}, format);
   if (!dib || !CopyWhole(this, dib, FALSE)) {
     DibDelete(dib);

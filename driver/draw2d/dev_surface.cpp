@@ -105,7 +105,7 @@ void DevSurfaceSetDeep(CDevSurface* surface) {
 void DevSurfaceMoveWindow(CDevSurface* surface, POINTL origin) {
   if (surface->window.x == origin.x && surface->window.y == origin.y) return;
   // Memory has the pixels in columns of tiles.
-  const uint32_t rows = SurfaceHeightAlignment(surface->layout), width = AlignUp(surface->width, SurfaceAlignUnit());
+  const uint32_t rows = SurfaceHeightAlignment(surface->layout), width = AlignUp(surface->layout.Width(), SurfaceAlignUnit());
   surface->window = origin;
   surface->windowOffset = (origin.x * rows + origin.y * width) * surface->bytesPerPixel;
   surface->windowCpuOffset = origin.y * surface->pitch + origin.x * surface->bytesPerPixel;
@@ -195,6 +195,7 @@ BOOL DevBitmapsModuleInit(CPdev* pdev) {
 
 void DevBitmapsModuleCleanup(CPdev* pdev) {
   if (!pdev->draw2d) return;
+  SavedScreenDelete(pdev->draw2d);
   ShadowSurfacesDelete(pdev->draw2d);
   delete pdev->draw2d->offscreen;
   delete pdev->draw2d;

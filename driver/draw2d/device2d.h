@@ -20,6 +20,7 @@ struct Device2d : DevObject {
   COffscreenRing* offscreen = nullptr;  // null: refused
   uint32_t largestBitmap = 0x4000000;   // bytes that a device bitmap may have
   CGdiShadowSurface* shadows = nullptr;
+  HBITMAP savedScreen = nullptr;        // what DrvSaveScreenBits keeps
   CTransferPacer pacer;
   CPointerState* pointer = nullptr;
   CEngineChannelB* patterns = nullptr;  // colour brushes
@@ -29,6 +30,7 @@ struct Device2d : DevObject {
 };
 
 void ShadowSurfacesDelete(Device2d* device);
+void SavedScreenDelete(Device2d* device);
 
 BOOL DevBitmapsModuleInit(CPdev* pdev);
 void DevBitmapsModuleCleanup(CPdev* pdev);

@@ -118,7 +118,7 @@ BOOL TakeMirrored(CPdev* pdev, RECTL* changed) {
   if (context.mirrorBoundsValid) RectUnion(&context.mirrorBounds, *changed);
   else context.mirrorBounds = *changed;
   context.mirrorBoundsValid = TRUE;
-  if (!__atomic_load_n(&pdev->shared->mirrorCopyRequest, __ATOMIC_ACQUIRE) || !context.copiesEnabled) return FALSE;
+  if (!__atomic_load_n(&pdev->shared->mirrorCopyRequest, __ATOMIC_ACQUIRE)) return FALSE;
   *changed = context.mirrorBounds;
   context.mirrorBoundsValid = FALSE;
   __atomic_store_n(&pdev->shared->mirrorCopyRequest, 0, __ATOMIC_RELEASE);
@@ -164,7 +164,7 @@ void DrawContextSetMirror(CPdev* pdev, BOOL on) {
 
 void DrawContextBindSurface(CPdev* pdev, CDevSurface* surface, const RECTL* rect, CLIPOBJ* clip, BOOL keepPending) {
   C2dRenderContext& context = pdev->transform;
-  if (!context.active) return;
+  if (!context.active || !context.copiesEnabled) return;
   context.updateValid = FALSE;
   const bool isDrawing = IsOn(surface, context.drawingSurface);
   const bool isDisplayed = !isDrawing && IsOn(surface, context.displayedSurface);
@@ -193,7 +193,7 @@ void DrawContextBindSurface(CPdev* pdev, CDevSurface* surface, const RECTL* rect
 
 void DrawContextFlushUpdate(CPdev* pdev, BOOL mayDefer) {
   C2dRenderContext& context = pdev->transform;
-  if (!context.active || !context.updateValid) return;
+  if (!context.active || !context.updateValid || !context.copiesEnabled) return;
   CDevSurface *drawing = context.drawingSurface, *displayed = context.displayedSurface;
   RECTL changed = context.updateRect;
   CLIPOBJ* clip = context.updateClip;
@@ -254,8 +254,8 @@ void DrawContextFlushDeferred(CPdev* pdev) {
 CPictureDrawing::CPictureDrawing(CPdev* pdev, const CDevSurface* target, uint32_t mix) : pdev_(pdev) {
   C2dRenderContext& context = pdev->transform;
   CDevSurface* displayed = context.displayedSurface;
-  if (!context.active || !context.updateValid || context.mirror || context.targetIsDisplayed || !pdev->enabled ||
-      !displayed->block || displayed->bytesPerPixel != target->bytesPerPixel)
+  if (!context.active || !context.updateValid || !context.copiesEnabled || context.mirror || context.targetIsDisplayed ||
+      !pdev->enabled || !displayed->block || displayed->bytesPerPixel != target->bytesPerPixel)
     return;
   hasRegions_ = pdev->headLuts && pdev->headLuts->valid;
   isDeep_ = displayed->formatCode == kDeepCode && target->formatCode != kDeepCode;
@@ -271,7 +271,7 @@ CPictureDrawing::CPictureDrawing(CPdev* pdev, const CDevSurface* target, uint32_
 CPictureDrawing::~CPictureDrawing() {
   if (!surface) return;
   if (hasWindow_) DrawContextResetWindow(&pdev_->transform);
-  pdev_->transform.updateValid = FALSE;
+  if (isWhole_) pdev_->transform.updateValid = FALSE;
 }
 
 uint32_t CPictureDrawing::DeepColour(uint32_t colour, const GammaRamp1024* ramps) const {
@@ -285,15 +285,15 @@ uint32_t CPictureDrawing::DeepColour(uint32_t colour, const GammaRamp1024* ramps
   return red << 20 | green << 10 | blue;
 }
 
-void CPictureDrawing::DrawRegions(const RECTL& part, uint32_t colour, void* to,
-                                  void (*draw)(void* to, const RECTL& mapped, uint32_t shown)) const {
+void CPictureDrawing::DrawRegions(const RECTL& part, void* to,
+                                  void (*draw)(void* to, const RECTL& mapped, const GammaRamp1024* ramps)) const {
   const POINTL& origin = pdev_->transform.gdiOrigin;
   if (!HeadRegionBegin(pdev_->headLuts, &part, &origin)) return;
   HeadRegion region;
   BOOL hasMore;
   do {
     hasMore = HeadRegionNext(pdev_->headLuts, &region);
-    draw(to, Mapped(region.rect), isDeep_ ? DeepColour(colour, region.ramps) : colour);
+    draw(to, Mapped(region.rect), region.ramps);
   } while (hasMore);
 }
 
@@ -304,5 +304,7 @@ void DrawContextFill(CPdev* pdev, CDevSurface* surface, const RECTL& rect, CLIPO
   BindTarget(picture.surface);
   if (mix != kMixCopy) Synchronise(pdev->commandRing);
   const uint32_t control = picture.surface->targetSlot | mix << kControlMixShift;
-  picture.ForParts(rect, clip, colour, [&](const RECTL& part, uint32_t shown) { EmitRectangle(pdev, control, shown, part); });
+  picture.ForParts(rect, clip, [&](const RECTL& part, const GammaRamp1024* ramps) {
+    EmitRectangle(pdev, control, picture.ColourFor(colour, ramps), part);
+  });
 }

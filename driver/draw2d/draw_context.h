@@ -27,7 +27,8 @@ void DrawContextFlushUpdate(CPdev* pdev, BOOL mayDefer);
 // A drawing that is made once more, on the picture: that costs less than a copy. It begins behind the bind of its target.
 //
 //   CPictureDrawing picture(pdev, target, mix);
-//   if (picture) picture.ForParts(rect, clip, [&](const RECTL& part, uint32_t colour) { ... }, colour);
+//   if (picture) picture.ForParts(rect, clip, [&](const RECTL& part, const GammaRamp1024* ramps) {
+//     ... picture.ColourFor(colour, ramps) ...
 class CPictureDrawing {
  public:
   CPictureDrawing(CPdev* pdev, const CDevSurface* target, uint32_t mix);
@@ -38,36 +39,45 @@ class CPictureDrawing {
   // False: the copy at the operation's end has to bring it there.
   explicit operator bool() const { return surface != nullptr; }
 
-  // Calls draw(part, colour) for each rectangle of the picture that gets something: with the drawing's colour as the
-  // picture has it there.
+  // Calls draw(part, ramps) for each rectangle of the picture that gets something.
   template <class Draw>
-  void ForParts(const RECTL& rect, CLIPOBJ* clip, uint32_t colour, Draw draw) const {
+  void ForParts(const RECTL& rect, CLIPOBJ* clip, Draw draw) const {
     RECTL visible;
     if (!RectlIntersect(rect, visible_, &visible)) return;
     const auto drawPart = [&](const RECTL& part) {
-      if (hasRegions_) DrawRegions(part, colour, &draw, [](void* to, const RECTL& mapped, uint32_t shown) {
-        (*static_cast<Draw*>(to))(mapped, shown);
-      });
-      else draw(Mapped(part), isDeep_ ? DeepColour(colour, nullptr) : colour);
+      if (!hasRegions_) [[likely]] {
+        draw(Mapped(part), static_cast<const GammaRamp1024*>(nullptr));
+      } else {
+        DrawRegions(part, &draw, [](void* to, const RECTL& mapped, const GammaRamp1024* ramps) {
+          (*static_cast<Draw*>(to))(mapped, ramps);
+        });
+      }
       return true;
     };
     if (IsComplex(clip)) ForClipRects(clip, visible, drawPart);
     else if (!clip || clip->iDComplexity == DC_TRIVIAL || RectlIntersect(visible, clip->rclBounds, &visible)) drawPart(visible);
   }
 
-  CDevSurface* surface = nullptr;
+  // Something couldn't be drawn there.
+  void LeaveToCopy() { isWhole_ = false; }
 
- private:
+  // A colour of the drawing, as the picture has it there.
+  uint32_t ColourFor(uint32_t colour, const GammaRamp1024* ramps) const { return isDeep_ ? DeepColour(colour, ramps) : colour; }
   RECTL Mapped(RECTL part) const {
     if (pdev_->transform.flags & kTransformMoves) Transform2dRect(pdev_->transform, &part, nullptr, FALSE);
     return part;
   }
+
+  CDevSurface* surface = nullptr;
+
+ private:
   uint32_t DeepColour(uint32_t colour, const GammaRamp1024* ramps) const;
-  void DrawRegions(const RECTL& part, uint32_t colour, void* to, void (*draw)(void* to, const RECTL& mapped, uint32_t shown)) const;
+  void DrawRegions(const RECTL& part, void* to,
+                   void (*draw)(void* to, const RECTL& mapped, const GammaRamp1024* ramps)) const;
 
   CPdev* const pdev_;
   RECTL visible_;  // as the drawing sees its target
-  bool hasWindow_ = false, hasRegions_ = false, isDeep_ = false;
+  bool hasWindow_ = false, hasRegions_ = false, isDeep_ = false, isWhole_ = true;
 };
 
 // ---- Twenty times in a second -----------------------------------------------------------------------------------------

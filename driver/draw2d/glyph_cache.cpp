@@ -62,6 +62,33 @@ void Pack(const GLYPHBITS& glyph, uint32_t pitch, const RECTL& part, uint32_t* t
   if (count) *to = __builtin_bswap32(static_cast<uint32_t>(gathered << (32 - count)));
 }
 
+// The same for a letter that lies otherwise. `extent`: of the part, as it comes out.
+void PackTurned(const GLYPHBITS& glyph, uint32_t pitch, const RECTL& part, uint32_t turn, SIZEL extent, uint32_t* to) {
+  const LONG right = part.right - 1, bottom = part.bottom - 1, shift = turn & kTransformDoubled ? 1 : 0;
+  uint32_t gathered = 0, count = 0;
+  for (LONG row = 0; row < extent.cy; ++row) {
+    for (LONG column = 0; column < extent.cx; ++column) {
+      const LONG x = column >> shift, y = row >> shift;
+      POINTL from = {part.left + x, part.top + y};
+      if (turn & kTransformQuarter) from = {part.left + y, bottom - x};
+      else if (turn & kTransformHalf) from = {right - x, bottom - y};
+      else if (turn & kTransformThreeQuarters) from = {right - y, part.top + x};
+      gathered = gathered << 1 | (glyph.aj[from.y * pitch + from.x / 8] >> (7 - from.x % 8) & 1);
+      if (++count % 32 == 0) *to++ = __builtin_bswap32(gathered);
+    }
+  }
+  if (count % 32) *to = __builtin_bswap32(gathered << (32 - count % 32));
+}
+
+// Where the letter's upper left corner comes to lie, from the letter's place.
+POINTL TurnedOrigin(POINTL origin, LONG width, LONG height, uint32_t turn) {
+  POINTL turned = origin;
+  if (turn & kTransformQuarter) turned = {1 - height - origin.y, origin.x};
+  else if (turn & kTransformHalf) turned = {1 - width - origin.x, 1 - height - origin.y};
+  else if (turn & kTransformThreeQuarters) turned = {origin.y, 1 - width - origin.x};
+  return turn & kTransformDoubled ? POINTL{2 * turned.x, 2 * turned.y} : turned;
+}
+
 // Only what was emptied may still be read by the engine.
 uint8_t* GlyphCachePrepareWrite(CGlyphCache* cache) {
   if (cache->block->lastUse) {
@@ -71,21 +98,27 @@ uint8_t* GlyphCachePrepareWrite(CGlyphCache* cache) {
   return SurfaceGetAddress(cache, nullptr, FALSE, kViewAccessBoth);
 }
 
-BOOL GlyphLoadMono(GlyphRecord* record, CGlyphCache* cache, const GLYPHBITS& glyph) {
+BOOL GlyphLoadMono(GlyphRecord* record, CGlyphCache* cache, const GLYPHBITS& glyph, uint32_t turn) {
   const uint32_t pitch = (glyph.sizlBitmap.cx + 7) / 8;
   const RECTL part = GlyphTrim(glyph, pitch);
   if (part.left >= part.right) {
     record->size = 1 << 16 | 1;
     return TRUE;
   }
-  const uint32_t width = part.right - part.left, height = part.bottom - part.top, bits = AlignUp(width * height, 32);
+  SIZEL extent = {part.right - part.left, part.bottom - part.top};
+  const POINTL origin = TurnedOrigin({glyph.ptlOrigin.x + part.left, glyph.ptlOrigin.y + part.top}, extent.cx, extent.cy, turn);
+  if (turn & (kTransformQuarter | kTransformThreeQuarters)) extent = {extent.cy, extent.cx};
+  if (turn & kTransformDoubled) extent = {2 * extent.cx, 2 * extent.cy};
+  const uint32_t width = extent.cx, height = extent.cy, bits = AlignUp(width * height, 32);
   if (bits >= cache->limit - cache->next) GlyphCacheFlush(cache);
   if (bits >= cache->limit - cache->next) return FALSE;
   uint8_t* memory = GlyphCachePrepareWrite(cache);
   if (!memory) return FALSE;
-  Pack(glyph, pitch, part, reinterpret_cast<uint32_t*>(memory + cache->next / 8));
+  auto* to = reinterpret_cast<uint32_t*>(memory + cache->next / 8);
+  if (turn) PackTurned(glyph, pitch, part, turn, extent, to);
+  else Pack(glyph, pitch, part, to);
   DevSurfaceUnmap(cache);
-  record->origin = {glyph.ptlOrigin.x + part.left, glyph.ptlOrigin.y + part.top};
+  record->origin = origin;
   record->size = height << 16 | width;
   record->offset = cache->next;
   cache->next += bits;
@@ -95,13 +128,32 @@ BOOL GlyphLoadMono(GlyphRecord* record, CGlyphCache* cache, const GLYPHBITS& gly
 // The one that lets go last takes the letters along.
 void Release(CFontGlyphSet* set) {
   if (__atomic_sub_fetch(&set->references, 1, __ATOMIC_ACQ_REL)) return;
-  if (set->cache) {
-    CFontGlyphSet** link = &set->cache->sets;
-    while (*link != set) link = &(*link)->next;
-    *link = set->next;
+  if (!set->cache) {
+    Forget(set);
+    delete set;
+    return;
   }
-  Forget(set);
-  delete set;
+  // Those that are turned have no fonts of their own.
+  const ULONG font = set->font;
+  for (CFontGlyphSet** link = &set->cache->sets; CFontGlyphSet* each = *link;) {
+    if (each->font != font) {
+      link = &each->next;
+      continue;
+    }
+    *link = each->next;
+    Forget(each);
+    delete each;
+  }
+}
+
+CFontGlyphSet* AddSet(CGlyphCache* cache, ULONG font, uint32_t turn) {
+  auto* set = new CFontGlyphSet;
+  if (!set) return nullptr;
+  set->cache = cache;
+  set->next = cache->sets;
+  set->font = font;
+  set->turn = turn;
+  return cache->sets = set;
 }
 
 BOOL IsCacheable(FONTOBJ* font) {
@@ -132,6 +184,7 @@ CGlyphCache::~CGlyphCache() {
     sets = set->next;
     Forget(set);
     set->cache = nullptr;
+    if (set->turn) delete set;  // the others are their fonts'
   }
 }
 
@@ -166,23 +219,23 @@ CFontGlyphSet* FontSetMake(CGlyphCache* cache, FONTOBJ* font) {
   DrvDestroyFont(font);  // a set that was left behind by a former device
   if (!IsCacheable(font)) return nullptr;
   CFontGlyphSet* set = cache->sets;
-  while (set && set->font != font->iUniq) set = set->next;
-  if (!set) {
-    if (!(set = new CFontGlyphSet)) return nullptr;
-    set->cache = cache;
-    set->next = cache->sets;
-    set->font = font->iUniq;
-    cache->sets = set;
-  }
+  while (set && (set->font != font->iUniq || set->turn)) set = set->next;
+  if (!set && !(set = AddSet(cache, font->iUniq, 0))) return nullptr;
   __atomic_add_fetch(&set->references, 1, __ATOMIC_RELAXED);
   font->pvConsumer = set;
   return set;
 }
 
+CFontGlyphSet* FontSetTurned(const CFontGlyphSet* set, uint32_t turn) {
+  CFontGlyphSet* turned = set->cache->sets;
+  while (turned && (turned->font != set->font || turned->turn != turn)) turned = turned->next;
+  return turned ? turned : AddSet(set->cache, set->font, turn);
+}
+
 const GlyphRecord* GlyphAdd(CFontGlyphSet* set, const GLYPHPOS& glyph) {
   auto* record = new GlyphRecord;
   if (!record) return nullptr;
-  if (!GlyphLoadMono(record, set->cache, *glyph.pgdf->pgb)) {
+  if (!GlyphLoadMono(record, set->cache, *glyph.pgdf->pgb, set->turn)) {
     delete record;
     return nullptr;
   }

@@ -1,6 +1,7 @@
 // Letters in video memory, which the 2D engine writes text with.
 #pragma once
 
+#include "driver/core/render_context.h"
 #include "driver/draw2d/engine_channels.h"
 
 class CGlyphCache;
@@ -21,6 +22,7 @@ struct CFontGlyphSet : DevObject {
   CGlyphCache* cache;  // null: it went with the last device
   CFontGlyphSet* next;
   ULONG font;  // FONTOBJ::iUniq
+  uint32_t turn;  // TransformFlags: how the letters lie, and whether they are doubled
   uint32_t references;
   GlyphRecord* buckets[kBuckets];
 
@@ -56,6 +58,8 @@ inline CFontGlyphSet* FontSetFind(CGlyphCache* cache, FONTOBJ* font) {
   auto* set = static_cast<CFontGlyphSet*>(font->pvConsumer);
   return set && set->cache == cache && cache->block ? set : FontSetMake(cache, font);
 }
+// The font's letters as a picture of the desktop has them that is turned or doubled. Null: refused.
+CFontGlyphSet* FontSetTurned(const CFontGlyphSet* set, uint32_t turn);
 // May empty the cache, and then waits for the engine: what was found before is gone. Null: there is no way to the memory.
 const GlyphRecord* GlyphAdd(CFontGlyphSet* set, const GLYPHPOS& glyph);
 void GlyphCacheFlush(CGlyphCache* cache);

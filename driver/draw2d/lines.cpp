@@ -135,10 +135,35 @@ Ink InkFor(const CDevSurface* surface, BRUSHOBJ* brush, MIX mix) {
   return {WidenPixel(surface->format, BrushPixel(surface, brush)), (mix - 1) & 0xF};
 }
 
-// Calls draw(pdev, control) for each part of the target that the clip leaves, as an operation of the 2D engine. FALSE: it
-// can't reach the picture, and nothing was drawn.
+// Which pixels a slanted line takes depends on how it lies: in a picture that is turned, it has to be a copy.
+constexpr uint32_t kTransformLies = kTransformTurns | kTransformFlipX | kTransformFlipY | kTransformDoubled;
+
+// The same lines on the picture that shows the desktop.
+template <class Draw>
+[[gnu::noinline]] void DrawOnPicture(CDevSurface* surface, const RECTL& bounds, CLIPOBJ* clip, const Ink& ink, bool isStraight,
+                                     Draw draw) {
+  CPdev* pdev = surface->pdev;
+  const C2dRenderContext& context = pdev->transform;
+  const bool isTurned = context.flags & kTransformLies;
+  if (!context.active || (isTurned && !isStraight) || context.flags & kTransformDoubled) return;
+  const CPictureDrawing picture(pdev, surface, ink.mix);
+  if (!picture) return;
+  CPrimaryDmaBuffer* ring = pdev->commandRing;
+  BindTarget(picture.surface);
+  if (ink.mix != kMixCopy) Synchronise(ring);
+  const uint32_t control = picture.surface->targetSlot | ink.mix << kControlMixShift | kOperationLine | kControlClip;
+  picture.ForParts(bounds, clip, [&](const RECTL& part, const GammaRamp1024* ramps) {
+    ring->Emit<kPktClipTopLeft, kPktClipBottomRight>(PackXY(part.left, part.top), PackXY(part.right, part.bottom));
+    draw(pdev, control, picture.ColourFor(ink.colour, ramps), isTurned ? &context : nullptr);
+  });
+}
+
+// Calls draw(pdev, control, colour, turned) for each part of the target that the clip leaves, as an operation of the 2D
+// engine. `isStraight`: the lines may be drawn on a picture that is turned. FALSE: the engine can't reach the surface, and
+// nothing was drawn.
 template <class Exclude, class Draw>
-BOOL DrawClipped(SURFOBJ* target, const RECTL& bounds, CLIPOBJ* clip, uint32_t mix, Exclude exclude, Draw draw) {
+BOOL DrawClipped(SURFOBJ* target, const RECTL& bounds, CLIPOBJ* clip, const Ink& ink, bool isStraight, Exclude exclude,
+                 Draw draw) {
   CDevSurface* surface = DevSurfaceOf(target);
   CPdev* pdev = surface->pdev;
   CPrimaryDmaBuffer* ring = pdev->commandRing;
@@ -153,16 +178,17 @@ BOOL DrawClipped(SURFOBJ* target, const RECTL& bounds, CLIPOBJ* clip, uint32_t m
     if (operation.IsDisabled()) return TRUE;
     exclude(pdev, surface);
     DrawContextBindSurface(pdev, surface, &bounds, clip, FALSE);
+    DrawOnPicture(surface, bounds, clip, ink, isStraight, draw);
   }
   BindTarget(surface);
-  if (mix != kMixCopy) Synchronise(ring);
-  const uint32_t control = surface->targetSlot | mix << kControlMixShift | kOperationLine;
+  if (ink.mix != kMixCopy) Synchronise(ring);
+  const uint32_t control = surface->targetSlot | ink.mix << kControlMixShift | kOperationLine;
   const auto drawPart = [&](const RECTL& part) {
     ring->Emit<kPktClipTopLeft, kPktClipBottomRight>(PackXY(part.left, part.top), PackXY(part.right, part.bottom));
-    draw(pdev, control | kControlClip);
+    draw(pdev, control | kControlClip, ink.colour, nullptr);
     return true;
   };
-  if (isVisible) draw(pdev, control);
+  if (isVisible) draw(pdev, control, ink.colour, nullptr);
   else if (IsComplex(clip)) ForClipRects(clip, visible, drawPart);
   else drawPart(visible);
   operation.Drew(surface, &bounds);
@@ -215,8 +241,10 @@ BOOL DDICALL DrvStrokePath(SURFOBJ* pso, PATHOBJ* ppo, CLIPOBJ* pco, XFORMOBJ* p
       !TakesTooLong(ppo, pco)) {
     const Ink ink = InkFor(surface, pbo, mix);
     const auto exclude = [&](CPdev* pdev, CDevSurface* target) { SwCursorExcludePath(pdev, target, &path); };
-    const auto draw = [&](CPdev* pdev, uint32_t control) { EmitPath(pdev, control, ink.colour, ppo); };
-    if (DrawClipped(pso, bounds, pco, ink.mix, exclude, draw)) return TRUE;
+    const auto draw = [&](CPdev* pdev, uint32_t control, uint32_t colour, const C2dRenderContext*) {
+      EmitPath(pdev, control, colour, ppo);
+    };
+    if (DrawClipped(pso, bounds, pco, ink, false, exclude, draw)) return TRUE;
   }
   auto call = DdiStrokePath(pso, ppo, pco, pxo, pbo, pptlBrushOrg, plineattrs, mix);
   // A transformed pen may have any width.
@@ -232,12 +260,17 @@ BOOL DDICALL DrvLineTo(SURFOBJ* pso, CLIPOBJ* pco, BRUSHOBJ* pbo, LONG x1, LONG 
     const RECTL bounds = {std::min(x1, x2), std::min(y1, y2), std::max(x1, x2) + 1, std::max(y1, y2) + 1};
     const Ink ink = InkFor(surface, pbo, mix);
     const auto exclude = [&](CPdev* pdev, CDevSurface* target) { SwCursorExclude(pdev, target, &bounds); };
-    const auto draw = [&](CPdev* pdev, uint32_t control) {
-      pdev->commandRing->Emit<kPktControl, kPktColour, kPktSource, kPktDrawDestination>(control | kWholePixels, ink.colour,
-                                                                                   PackXY(x1, y1), PackXY(x2, y2));
+    const auto draw = [&](CPdev* pdev, uint32_t control, uint32_t colour, const C2dRenderContext* turned) {
+      POINTL from = {x1, y1}, to = {x2, y2};
+      if (turned) {
+        DrawContextMapPoint(*turned, &from, nullptr, FALSE);
+        DrawContextMapPoint(*turned, &to, nullptr, FALSE);
+      }
+      pdev->commandRing->Emit<kPktControl, kPktColour, kPktSource, kPktDrawDestination>(
+          control | kWholePixels, colour, PackXY(from.x, from.y), PackXY(to.x, to.y));
       pdev->commandRing->MarkedKick();
     };
-    if (DrawClipped(pso, bounds, pco, ink.mix, exclude, draw)) return TRUE;
+    if (DrawClipped(pso, bounds, pco, ink, x1 == x2 || y1 == y2, exclude, draw)) return TRUE;
   }
   return DdiCallExecute(DdiLineTo(pso, pco, pbo, x1, y1, x2, y2, prclBounds, mix));
 }

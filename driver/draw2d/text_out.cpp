@@ -28,6 +28,7 @@ struct Text {
   const RECTL* ground;  // may be null
   uint32_t groundColour, colour;
   uint32_t control;     // for letters, without their source
+  const C2dRenderContext* turned = nullptr;  // the surface shows the desktop otherwise than it was drawn
 };
 
 struct Letters {
@@ -85,7 +86,8 @@ inline void EndRun(const Text& text, CPrimaryDmaBuffer* ring, uint32_t* run, uin
     for (const GLYPHPOS* end = letters.next + count; letters.next != end; ++letters.next, letters.at.x += letters.advance) {
       record = text.set->Find(letters.next->hg);
       if (!record) break;
-      const POINTL& at = letters.advance ? letters.at : letters.next->ptl;
+      POINTL at = letters.advance ? letters.at : letters.next->ptl;
+      if (text.turned) DrawContextMapPoint(*text.turned, &at, nullptr, FALSE);
       const LONG x = at.x + record->origin.x, y = at.y + record->origin.y;
       if (!mustMeet || Meets(*mustMeet, x, y, record->size & 0xFFFF, record->size >> 16)) to = PutLetter(to, record, x, y);
     }
@@ -182,7 +184,7 @@ inline const GLYPHPOS* WriteKnown(const Text& text, const GLYPHPOS* first, uint3
   const bool mustMeet = pdev->chipWord & kCullsLetters;
   if (text.set) [[likely]] {
     LoadGlyphSource(pdev, pdev->adapter->glyphCache);
-    if (next && !text.string->ulCharInc && !mustMeet && count <= kMost) [[likely]] {
+    if (next && !text.string->ulCharInc && !mustMeet && !text.turned && count <= kMost) [[likely]] {
       next = WriteKnown(text, next, count);
       if (next == text.string->pgp + count) return true;
     }
@@ -212,6 +214,33 @@ RECTL TouchedBy(const RECTL& letters, const RECTL* ground) {
                       [&](const RECTL& part) { return WritePart(text, part); });
 }
 
+// The same text on the picture that shows the desktop, with letters that are turned as it is.
+[[gnu::noinline]] void DrawContextTextOut(Text text, CLIPOBJ* clip, const RECTL& touched) {
+  CPdev* pdev = text.surface->pdev;
+  const C2dRenderContext& context = pdev->transform;
+  const uint32_t count = text.string->cGlyphs;
+  if (!context.active || context.flags & kTransformMirrored || (count && (!text.set || !text.string->pgp)) ||
+      pdev->chipWord & kCullsLetters)
+    return;
+  if (const uint32_t turn = context.flags & (kTransformTurns | kTransformDoubled)) {
+    text.turned = &context;
+    if (count && !(text.set = FontSetTurned(text.set, turn))) return;
+  }
+  CPictureDrawing picture(pdev, text.surface, kMixCopy);
+  if (!picture) return;
+  BindTarget(picture.surface);
+  text.surface = picture.surface;
+  text.control = picture.surface->targetSlot | kAddPixels | kControlClip;
+  const RECTL ground = text.ground ? picture.Mapped(*text.ground) : RECTL{0, 0, 0, 0};
+  if (text.ground) text.ground = &ground;
+  const uint32_t colour = text.colour, groundColour = text.groundColour;
+  picture.ForParts(touched, clip, [&](const RECTL& part, const GammaRamp1024* ramps) {
+    text.colour = picture.ColourFor(colour, ramps);
+    text.groundColour = picture.ColourFor(groundColour, ramps);
+    if (!WritePart(text, part)) picture.LeaveToCopy();
+  });
+}
+
 inline uint32_t ColourOf(const CDevSurface* surface, BRUSHOBJ* brush) {
   if (surface->format == BMF_32BPP) [[likely]] return brush->iSolidColor;
   return WidenPixel(surface->format, BrushPixel(surface, brush));
@@ -237,7 +266,6 @@ inline uint32_t ColourOf(const CDevSurface* surface, BRUSHOBJ* brush) {
     operation.Drew(surface, &touched);
   }
 
-  BindTarget(surface);
   Text text;
   text.surface = surface;
   text.string = string;
@@ -245,6 +273,9 @@ inline uint32_t ColourOf(const CDevSurface* surface, BRUSHOBJ* brush) {
   text.ground = ground;
   text.groundColour = ground ? ColourOf(surface, groundBrush) : 0;
   text.colour = ColourOf(surface, letterBrush);
+  if (operation.HasDuties()) [[unlikely]] DrawContextTextOut(text, clip, touched);
+
+  BindTarget(surface);
   text.control = surface->targetSlot | kAddPixels;
   bool isWritten;
   if (!clip || clip->iDComplexity == DC_TRIVIAL) {

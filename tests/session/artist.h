@@ -21,6 +21,8 @@ class Artist {
   // What differs, and on which surface; empty when nothing does.
   std::string Difference();
   uint32_t BitmapsOfDriver() const;
+  // What the desktop has to look like.
+  const host::Bitmap& Desktop() const { return *pairs_[0].plain; }
 
  private:
   // A surface of the driver's, and what it has to look like.

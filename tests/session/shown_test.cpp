@@ -12,6 +12,29 @@ constexpr LONG kWidth = 160, kHeight = 100;
 
 struct Shown { const char* name; host::ShownSurface surface; uint32_t bits = 32, chipWord = 0x0001; };
 
+// A second output shows the same, when the driver is told so.
+std::unique_ptr<Session> Start(const Shown& test, bool hasSecondOutput = false) {
+  host::BoardProfile profile = host::PlainProfile(1, test.chipWord);
+  profile.miniport.modes = {{kWidth, kHeight, 60}};
+  profile.miniport.shown = test.surface;
+  auto session = std::make_unique<Session>(profile);
+  session->miniport.SetOption("DisplayDriver.SyncDrawingRateAuto", 0);
+  if (hasSecondOutput) {
+    session->miniport.SetParameter(kParameterSecondOutput, 1);
+    session->miniport.AlterReply(kRequestQueryInfo, [](host::Reply& reply) {
+      reinterpret_cast<AdapterStatus*>(reply.bytes.data())->dualHead = 1;
+    });
+  }
+  EXPECT_TRUE(session->Load() && session->EnableHead(0, host::Mode(kWidth, kHeight, test.bits)));
+  EXPECT_TRUE(session->heads[0]->EnableSurface());
+  return session;
+}
+
+void End(Session& session) {
+  session.Unload();
+  EXPECT_EQ(session.LeftBehind(), "");
+}
+
 std::vector<uint32_t> PixelsOf(Session& session, const CDevSurface& surface) {
   return session.board.ReadPixels({surface.enginePlacement, surface.layout.widthFormat, surface.layout.heightDepth}, 0, 0,
                                   surface.width, surface.height);
@@ -27,12 +50,12 @@ uint32_t Deep(uint32_t pixel, bool isGrey) {
   return channels[2] << 20 | channels[1] << 10 | channels[0];
 }
 
-// Where the picture isn't the desktop's, mapped. Both are read from memory, and so nobody brings them up to date.
-std::string Difference(Session& session) {
+// Where the picture isn't the desktop's, mapped. It is read from memory, and so nobody brings it up to date.
+std::string Difference(Session& session, const host::Bitmap& desktop) {
   const CPdev* pdev = session.Pdev();
   const C2dRenderContext& context = pdev->transform;
-  const CDevSurface &drawn = pdev->draw2d->primary, &shown = pdev->draw2d->displayed;
-  const std::vector<uint32_t> desktop = PixelsOf(session, drawn), picture = PixelsOf(session, shown);
+  const CDevSurface& shown = pdev->draw2d->displayed;
+  const std::vector<uint32_t> picture = PixelsOf(session, shown);
   const LONG factor = context.flags & kTransformDoubled ? 2 : 1;
   const bool isDeep = context.flags & (kTransformDeep | kTransformGrey);
   for (LONG y = 0; y < kHeight / factor; ++y) {
@@ -41,12 +64,12 @@ std::string Difference(Session& session) {
       DrawContextMapPoint(context, &at, nullptr, FALSE);
       if (at.x < 0 || at.y < 0 || at.x >= LONG(shown.width) || at.y >= LONG(shown.height))
         return (std::ostringstream() << x << ", " << y << " isn't shown: " << at.x << ", " << at.y).str();
-      uint32_t expected = desktop[y * drawn.width + x];
+      uint32_t expected = desktop.Pixel(x, y);
       if (isDeep) expected = Deep(expected, context.flags & kTransformGrey);
+      expected &= shown.colourMask;
       for (LONG i = 0; i < factor * factor; ++i) {
-        const uint32_t pixel = picture[(at.y + i / factor) * shown.width + at.x + i % factor];
-        constexpr uint32_t kSeenOfDeep = 0x3FFFFFFF;
-        if ((pixel ^ expected) & (isDeep ? kSeenOfDeep : ~0u)) {
+        const uint32_t pixel = picture[(at.y + i / factor) * shown.width + at.x + i % factor] & shown.colourMask;
+        if (pixel != expected) {
           return (std::ostringstream() << "the desktop's " << x << ", " << y << " is shown at " << at.x << ", " << at.y
                                        << " as " << std::hex << pixel << " and not as " << expected).str();
         }
@@ -68,26 +91,70 @@ TEST(ShownDesktops, AreInStepWithWhatIsDrawn) {
                             {"grey", {kSurfaceDeeper, 0, 2}},
                             {"grey by tables, turned", {kSurfaceDeeperTurned, 1, 3}}}) {
     SCOPED_TRACE(testing::Message() << test.name << ", " << test.bits << " bits");
-    host::BoardProfile profile = host::PlainProfile(1, test.chipWord);
-    profile.miniport.modes = {{kWidth, kHeight, 60}};
-    profile.miniport.shown = test.surface;
-    Session session(profile);
-    session.miniport.SetOption("DisplayDriver.SyncDrawingRateAuto", 0);
-    ASSERT_TRUE(session.Load() && session.EnableHead(0, host::Mode(kWidth, kHeight, test.bits)));
-    ASSERT_TRUE(session.heads[0]->EnableSurface());
+    const auto session = Start(test);
     {
-      Artist artist(*session.heads[0], test.bits);
+      Artist artist(*session->heads[0], test.bits);
       for (int i = 0; i < 60; ++i) {
         artist.Draw(1);
-        if (const std::string difference = Difference(session); !difference.empty()) {
+        if (const std::string difference = Difference(*session, artist.Desktop()); !difference.empty()) {
           ADD_FAILURE() << "call " << i << ": " << difference;
           break;
         }
       }
       EXPECT_EQ(artist.Difference(), "");
     }
-    session.Unload();
-    EXPECT_EQ(session.LeftBehind(), "");
+    End(*session);
+  }
+}
+
+// Both outputs change in the second one's blank: until then nothing is copied, and then everything.
+TEST(ShownDesktops, WaitForTheSecondOutput) {
+  const auto session = Start({"the same", {kSurfaceSecondOutput}}, true);
+  {
+    Artist artist(*session->heads[0], 1);
+    uint32_t& isBlank = session->miniport.Shared().mirrorCopyRequest;
+    const CDevSurface& shown = session->Pdev()->draw2d->displayed;
+    const std::vector<uint32_t> before = PixelsOf(*session, shown);
+    for (const bool isTicking : {true, false}) {
+      const std::vector<uint32_t> last = PixelsOf(*session, shown);
+      artist.Draw(25);
+      EXPECT_EQ(PixelsOf(*session, shown), last);
+      isBlank = 1;
+      if (isTicking) DrvSynchronizeSurface(session->heads[0]->Surface(), nullptr, DSS_TIMER_EVENT);
+      else artist.Repaint();
+      EXPECT_EQ(Difference(*session, artist.Desktop()), "");
+      EXPECT_EQ(isBlank, 0u);
+    }
+    EXPECT_NE(PixelsOf(*session, shown), before);
+    EXPECT_EQ(artist.Difference(), "");
+  }
+  End(*session);
+}
+
+// What a menu covers comes back on both surfaces, and none of it is copied from one to the other.
+TEST(ShownDesktops, ComeBackFromUnderMenus) {
+  for (const Shown& test : {Shown{"turned by a quarter", {kSurfaceTurned, 1}}, {"ten bits", {kSurfaceDeeper, 0, 1}}}) {
+    SCOPED_TRACE(test.name);
+    const auto session = Start(test);
+    {
+      Artist artist(*session->heads[0], 3);
+      artist.Draw(20);
+      SURFOBJ* desktop = session->heads[0]->Surface();
+      RECTL menu = {20, 5, 60, 95}, other = {0, 0, 30, 20};
+      const ULONG first = DrvSaveScreenBits(desktop, SS_SAVE, 0, &other);
+      EXPECT_NE(first, 0u);
+      const ULONG saved = DrvSaveScreenBits(desktop, SS_SAVE, 0, &menu);
+      ASSERT_NE(saved, 0u);
+      host::Brush grey(0xC0C0C0);
+      EXPECT_TRUE(host::Canvas(*desktop).Fill(menu, grey));
+      EXPECT_NE(Difference(*session, artist.Desktop()), "");
+      EXPECT_EQ(DrvSaveScreenBits(desktop, SS_RESTORE, saved + 1, &menu), 0u);
+      EXPECT_TRUE(DrvSaveScreenBits(desktop, SS_RESTORE, saved, &menu));
+      EXPECT_EQ(Difference(*session, artist.Desktop()), "");
+      EXPECT_EQ(artist.Difference(), "");
+      EXPECT_NE(DrvSaveScreenBits(desktop, SS_SAVE, 0, &menu), 0u);  // goes with the device
+    }
+    End(*session);
   }
 }
 
@@ -131,7 +198,7 @@ TEST(ShownDesktops, HaveAPointerThatTheEngineDraws) {
         EXPECT_EQ(wrong, 0u) << i;
       }
       session.driver->DrvMovePointer(desktop, -1, -1, nullptr);
-      EXPECT_EQ(Difference(session), "");
+      EXPECT_EQ(Difference(session, artist.Desktop()), "");
       EXPECT_EQ(artist.Difference(), "");
     }
     session.Unload();

@@ -1,0 +1,108 @@
+// Desktops that are too wide or too high for the engine's coordinates.
+#include "driver/draw2d/device2d.h"
+#include "host/engine/pixels.h"
+#include "tests/session/artist.h"
+#include "tests/session/session.h"
+
+namespace {
+
+struct Case { const char* name; LONG width, height; uint32_t bits, chipWord = 0x0001; host::ShownSurface shown = {}; };
+
+std::unique_ptr<Session> Start(const Case& test) {
+  host::BoardProfile profile = host::PlainProfile(1, test.chipWord);
+  profile.miniport.modes = {{static_cast<uint32_t>(test.width), static_cast<uint32_t>(test.height), 60}};
+  profile.miniport.shown = test.shown;
+  auto session = std::make_unique<Session>(profile);
+  session->miniport.SetOption("DisplayDriver.SyncDrawingRateAuto", 0);
+  EXPECT_TRUE(session->Load() && session->EnableHead(0, host::Mode(test.width, test.height, test.bits)));
+  EXPECT_TRUE(session->heads[0]->EnableSurface());
+  return session;
+}
+
+}  // namespace
+
+TEST(WideDesktops, LookLikeOthers) {
+  for (const Case& test : {Case{"wide", 4112, 72, 32}, {"high", 72, 4112, 16}, {"in strips", 4112, 72, 8, 0x0401},
+                           {"wide, turned by half", 4112, 72, 32, 0x0001, {kSurfaceTurned, 2}}}) {
+    SCOPED_TRACE(test.name);
+    const auto session = Start(test);
+    {
+      Artist artist(*session->heads[0], 1);
+      artist.Draw(150);
+      EXPECT_EQ(artist.Difference(), "");
+    }
+    session->Unload();
+    EXPECT_EQ(session->LeftBehind(), "");
+  }
+}
+
+// Everything crosses the edges of tiles.
+TEST(WideDesktops, HaveNoSeams) {
+  for (const Case& test : {Case{"wide", 4112, 72, 32}, {"high", 72, 4112, 32}, {"in strips", 4112, 72, 16, 0x0401}}) {
+    SCOPED_TRACE(test.name);
+    const auto session = Start(test);
+    {
+      host::Display& display = *session->heads[0];
+      host::Bitmap plain(display, test.width, test.height, host::Keeper::Engine);
+      host::Bitmap noise(display, test.width, test.height, host::Keeper::Engine), small(display, 60, 60);
+      for (ULONG i = 0; i < noise->cjBits; ++i) noise.Bytes()[i] = static_cast<uint8_t>(i * i >> 7);
+      host::Font font({.height = 15});
+      const auto both = [&](auto draw) {
+        host::Canvas canvas(*display.Surface()), expected(*plain.Object());
+        EXPECT_TRUE(draw(canvas, *display.Surface()));
+        EXPECT_TRUE(draw(expected, *plain.Object()));
+      };
+      const auto check = [&](const char* what) {
+        EXPECT_EQ(host::Difference(*host::Read(*display.Surface()), plain), "") << what;
+      };
+      const RECTL all = {0, 0, test.width, test.height};
+      both([&](host::Canvas& canvas, SURFOBJ&) { return canvas.Copy(all, noise, {0, 0}); });
+      EXPECT_TRUE(host::Canvas(*small.Object()).Copy({0, 0, 60, 60}, noise, {5, 5}));
+      check("upload");
+      for (const LONG edge : {2048, 4096}) {
+        const bool isWide = test.width > test.height;
+        const POINTL at = isWide ? POINTL{edge - 30, 4} : POINTL{4, edge - 30};
+        const LONG room = isWide ? test.width : test.height, beyond = std::min(30L, long(room - edge));
+        const RECTL over = isWide ? RECTL{at.x, at.y, edge + beyond, 60} : RECTL{at.x, at.y, 60, edge + beyond};
+        both([&](host::Canvas& canvas, SURFOBJ&) { return canvas.Text(at, u"Seams are not seen here", font, {.colour = 0xFF00}); });
+        both([&](host::Canvas& canvas, SURFOBJ&) {
+          canvas.SetClip({{over.left, over.top, over.right, over.top + 20}, {over.left, over.top + 25, over.right, over.bottom}});
+          return canvas.Text({at.x, at.y + 10}, u"Clipped", font, {.colour = 0xFF, .ground = 0xFFFF00});
+        });
+        both([&](host::Canvas& canvas, SURFOBJ&) { return canvas.Line({over.left, over.top}, {over.right, over.bottom}, 0xFF00FF, R2_XORPEN); });
+        both([&](host::Canvas& canvas, SURFOBJ&) {
+          host::Path path;
+          path.MoveTo({16 * over.left + 3, 16 * over.top});
+          path.LineTo({host::Pixel(over.right, over.bottom - 7), host::Pixel(over.left + 9, over.bottom)});
+          path.Close();
+          return canvas.Stroke(path, host::Pen(0xFFFFFF), R2_XORPEN);
+        });
+        both([&](host::Canvas& canvas, SURFOBJ&) {
+          host::Brush brush(host::Hatch::Cross, 0x1234, 0x4321);
+          canvas.SetOrigin({3, 5});
+          return canvas.Fill({over.left, over.bottom - 15, over.right, over.bottom}, brush, 0x5A);
+        });
+        check("text, lines and patterns");
+        both([&](host::Canvas& canvas, SURFOBJ&) { return canvas.Copy({over.left + 3, over.top + 3, over.right, over.bottom - 9}, *small.Object(), {2, 7}); });
+        both([&](host::Canvas& canvas, SURFOBJ& surface) { return canvas.CopyWithout(0, {at.x, at.y, at.x + 40, at.y + 40}, surface, {1, 1, 41, 41}); });
+        check("copies");
+        for (const LONG dx : {-11, 0, 11}) {
+          for (const LONG dy : {-7, 0, 7}) {
+            const RECTL to = {std::max(over.left + dx, 0), std::max(over.top + dy, 0), over.right - 11, over.bottom - 7};
+            both([&](host::Canvas& canvas, SURFOBJ& surface) { return canvas.Copy(to, surface, {to.left - dx, to.top - dy}); });
+          }
+        }
+        check("scrolls");
+        // Long ones, whose parts overlap over several tiles.
+        for (const LONG by : {-300, 290}) {
+          const POINTL step = isWide ? POINTL{by, 0} : POINTL{0, by};
+          const RECTL to = {std::max(step.x, 0), std::max(step.y, 0), test.width + std::min(step.x, 0), test.height + std::min(step.y, 0)};
+          both([&](host::Canvas& canvas, SURFOBJ& surface) { return canvas.Copy(to, surface, {to.left - step.x, to.top - step.y}); });
+        }
+        check("long scrolls");
+      }
+    }
+    session->Unload();
+    EXPECT_EQ(session->LeftBehind(), "");
+  }
+}
