@@ -35,6 +35,7 @@ void DevBitmapFreeDib(CDevSurface* surface) {
 
 BOOL CopyWhole(CDevSurface* surface, SURFOBJ* dib, BOOL toDevice) {
   // The engine may be in the midst of something else.
+  CInnerOperations inner(surface->pdev);
   C2dOperation operation(surface->pdev);
   CHwAccessGuard access(surface->pdev->adapter);
   const RECTL all = {0, 0, static_cast<LONG>(surface->width), static_cast<LONG>(surface->height)};

@@ -61,6 +61,30 @@ class C2dOperation {
   uint32_t guarded_ = 0;
 };
 
+// For operations that may come in the midst of another one, when that needs memory and a picture has to make room. The
+// pointer and the surface that shows the desktop have to wait for the end of the other.
+class CInnerOperations {
+ public:
+  explicit CInnerOperations(CPdev* pdev)
+      : pdev_(pdev),
+        pointerHidden_(pdev->context2d.operationFlags & kPointerHidden),
+        copiesEnabled_(pdev->transform.copiesEnabled) {
+    pdev->context2d.operationFlags &= ~kPointerHidden;
+    pdev->transform.copiesEnabled = FALSE;
+  }
+  ~CInnerOperations() {
+    pdev_->context2d.operationFlags |= pointerHidden_;
+    pdev_->transform.copiesEnabled = copiesEnabled_;
+  }
+  CInnerOperations(const CInnerOperations&) = delete;
+  CInnerOperations& operator=(const CInnerOperations&) = delete;
+
+ private:
+  CPdev* const pdev_;
+  const uint32_t pointerHidden_;
+  const BOOL copiesEnabled_;
+};
+
 // The engine's semaphore, in the scaler that takes turns with 2D drawing. Owners 2-5 try harder.
 BOOL Hw2dSemAcquire(ScalerObject* scaler, uint32_t owner);
 BOOL Hw2dSemRelease(ScalerObject* scaler);

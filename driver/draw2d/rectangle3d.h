@@ -53,7 +53,7 @@ inline uint32_t TextureLayout(const CDevSurface* surface) {
 
 // Where a column and a row at which tiles begin lie in the surface's memory: it has its pixels in columns of tiles.
 inline uint32_t TileOffset(const CDevSurface* surface, POINTL at) {
-  const uint32_t rows = SurfaceHeightAlignment(surface->layout), width = AlignUp(surface->width, SurfaceAlignUnit());
+  const uint32_t rows = SurfaceHeightAlignment(surface->layout), width = AlignUp(surface->layout.Width(), SurfaceAlignUnit());
   return (at.x * rows + at.y * width) * surface->bytesPerPixel;
 }
 

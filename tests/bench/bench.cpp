@@ -67,7 +67,7 @@ void EmitFixed() {
 }
 
 // A desktop of this depth, with an idle board behind it.
-template <uint32_t bitsPerPixel>
+template <uint32_t bitsPerPixel, uint32_t quarterTurns = 0>
 struct Desktop {
   static Desktop& Get() {
     static Desktop& desktop = *new Desktop;
@@ -87,6 +87,7 @@ struct Desktop {
   host::BoardProfile profile = [] {
     host::BoardProfile plain = host::PlainProfile();
     plain.board.secondBytes = 0;
+    if (quarterTurns) plain.miniport.shown = {kSurfaceTurned, quarterTurns};
     return plain;
   }();
   host::Board board{profile.board};
@@ -113,7 +114,7 @@ BOOL DDICALL BitBltByGraphicsEngine(SURFOBJ* psoTrg, SURFOBJ* psoSrc, SURFOBJ* p
 }
 
 // Fills a part of the desktop again and again. The board never comes to it: each fill takes the place of the last one.
-template <class MakeBrush, uint32_t clipRects = 0>
+template <class MakeBrush, uint32_t clipRects = 0, uint32_t quarterTurns = 0>
 struct Fill {
   static void Do() {
     static Fill fill;
@@ -133,7 +134,7 @@ struct Fill {
   }
 
  private:
-  static Desktop<32>& Screen() { return Desktop<32>::Get(); }
+  static Desktop<32, quarterTurns>& Screen() { return Desktop<32, quarterTurns>::Get(); }
   Fill() {
     if (!clipRects) return;
     std::vector<RECTL> rects;
@@ -465,6 +466,7 @@ const Benchmark kBenchmarks[] = {
      }},
     {"fill of one rectangle", 220, Fill<SolidBrush>::Do, Fill<SolidBrush>::Services},
     {"fill of 41 clipped rectangles", 220 + 40 * 60, Fill<SolidBrush, 41>::Do, Fill<SolidBrush, 41>::Services},
+    {"fill of a desktop that is shown turned", 450, Fill<SolidBrush, 0, 1>::Do, Fill<SolidBrush, 0, 1>::Services},
     {"fill with a monochrome brush", 330, Fill<MonoBrush>::Do, Fill<MonoBrush>::Services},
     {"fill with a colour brush", 330, Fill<ColourBrush>::Do, Fill<ColourBrush>::Services},
     {"path of 100 points", 400 + 100 * 12, Stroke::Do, Stroke::Services},

@@ -19,6 +19,20 @@ std::unique_ptr<Session> Start(const Case& test) {
   return session;
 }
 
+// Where pixels differ by more than the engine's rounding.
+std::string StepsApart(host::Bitmap& a, host::Bitmap& b, const RECTL& rect) {
+  const bool isDeep = a->iBitmapFormat == BMF_32BPP;
+  for (LONG y = rect.top; y < rect.bottom; ++y) {
+    for (LONG x = rect.left; x < rect.right; ++x) {
+      const uint32_t one = a.Pixel(x, y), other = b.Pixel(x, y);
+      for (const uint32_t mask : {isDeep ? 0xFF0000u : 0xF800u, isDeep ? 0xFF00u : 0x7E0u, isDeep ? 0xFFu : 0x1Fu})
+        if (std::abs(int64_t{one & mask} - int64_t{other & mask}) > int64_t{mask & -mask})
+          return std::to_string(x) + ", " + std::to_string(y) + ": " + std::to_string(one) + " and " + std::to_string(other);
+    }
+  }
+  return "";
+}
+
 }  // namespace
 
 TEST(WideDesktops, LookLikeOthers) {
@@ -93,6 +107,15 @@ TEST(WideDesktops, HaveNoSeams) {
           }
         }
         check("scrolls");
+        both([&](host::Canvas& canvas, SURFOBJ&) {
+          return canvas.Blend({over.left, over.top, over.left + 50, over.top + 50}, *small.Object(), {3, 4, 53, 54}, {AC_SRC_OVER, 0, 100, 0});
+        });
+        both([&](host::Canvas& canvas, SURFOBJ&) {
+          return canvas.Gradient({{over.left + 5, over.top + 30, 0x1000, 0xFF00, 0, 0}, {over.right, over.bottom, 0xFF00, 0, 0x8000, 0}}, {0, 1},
+                                 GRADIENT_FILL_RECT_H);
+        });
+        EXPECT_EQ(StepsApart(*host::Read(*display.Surface()), plain, over), "");
+        both([&](host::Canvas& canvas, SURFOBJ&) { return canvas.Copy(over, noise, {0, 0}); });
         // Long ones, whose parts overlap over several tiles.
         for (const LONG by : {-300, 290}) {
           const POINTL step = isWide ? POINTL{by, 0} : POINTL{0, by};
