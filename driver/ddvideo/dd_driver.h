@@ -2,53 +2,62 @@
 #pragma once
 
 #include "driver/core/pdev.h"
-#include "driver/memory/dd_heap.h"
-#include "driver/surface/scratch_surface.h"
-#include "platform/ddraw.h"
+#include "platform/d3d.h"
+#include "platform/video.h"
 
 class CDdDriver : public DevObject {
  public:
-  DD_HALINFO halInfo;
-  DD_CALLBACKS callbacks;
-  DD_SURFACECALLBACKS surfaceCallbacks;
+  explicit CDdDriver(CPdev* pdev);
+  ~CDdDriver();
+  CDdDriver(const CDdDriver&) = delete;
+  CDdDriver& operator=(const CDdDriver&) = delete;
 
-  DdBlock<140> d3dCallbacks;
-  DdBlock<28> d3dCallbacks2;
-  DdBlock<24> d3dCallbacks3;
-  DdBlock<192> d3dDriverData;
-  DdBlock<116> d3dExtendedCaps;
-  DdBlock<212> d3dCaps8;
-  DdBlock<304> d3dCaps9;
+  CPdev* pdev;
+  DD_HALINFO halInfo = {};
+  DD_CALLBACKS callbacks = {};
+  DD_SURFACECALLBACKS surfaceCallbacks = {};
+  DD_PALETTECALLBACKS paletteCallbacks = {};  // never handed out
 
-  DdBlock<24> miscellaneous2Callbacks;
-  DdBlock<132> depthFormats;  // count and four DDPIXELFORMAT
-  DdBlock<52> nonLocalVidMemCaps;
-  DdBlock<40> moreSurfaceCaps;
-  DdBlock<48> motionCompCallbacks;
-  DdBlock<72> videoPortCallbacks;
-  DdBlock<72> videoPortCaps;
-  DdBlock<16> kernelCallbacks;
-  DdBlock<12> kernelCaps;
+  D3DNTHAL_CALLBACKS d3dCallbacks = {};
+  D3DNTHAL_CALLBACKS2 d3dCallbacks2 = {};
+  D3DNTHAL_CALLBACKS3 d3dCallbacks3 = {};
+  DD_D3DBUFCALLBACKS d3dBufferCallbacks = {};
+  D3DNTHAL_GLOBALDRIVERDATA d3dDriverData = {};
+  D3DHAL_D3DEXTENDEDCAPS d3dExtendedCaps = {};
+  uint32_t caps3 = 0;  // of the two below
+  D3DCAPS8 d3dCaps8 = {};
+  D3DCAPS9 d3dCaps9 = {};
 
-  uint32_t formatCount;  // texture and surface formats
-  DDPIXELFORMAT* formats;
+  DD_MISCELLANEOUS2CALLBACKS miscellaneous2Callbacks = {};
+  struct { uint32_t count; DDPIXELFORMAT formats[4]; } depthFormats = {};
+  DD_NONLOCALVIDMEMCAPS nonLocalVidMemCaps = {};
+  DD_MORESURFACECAPS moreSurfaceCaps = {};
+  DD_MOTIONCOMPCALLBACKS motionCompCallbacks = {};
+  DD_VIDEOPORTCALLBACKS videoPortCallbacks = {};
+  DDVIDEOPORTCAPS videoPortCaps = {};
+  DD_KERNELCALLBACKS kernelCallbacks = {};
+  DDKERNELCAPS kernelCaps = {};
 
-  PVOID parseUnknownCommand;  // the runtime's own parser, for commands that ours doesn't know
-  uint32_t directXVersion;
+  uint32_t textureFormatCount = 0;  // what Direct3D's older versions can sample
+  DDSURFACEDESC* textureFormats = nullptr;
+  uint32_t formatCount = 0;  // every format, and what can be done with it
+  DDPIXELFORMAT* formats = nullptr;
+
+  // Decoders and video processors, and how the decoders want their data: by configuration index.
+  uint32_t guidCount = 0, decodeGuidCount = 0;
+  const GUID* guids[16] = {};
+  DXVA_ConfigPictureDecode pictureDecode[16] = {};
+  DXVA_ConfigAlphaLoad alphaLoad[16] = {};
+  DXVA_ConfigAlphaCombine alphaCombine[16] = {};
+
+  PVOID parseUnknownCommand = nullptr;  // the runtime's own parser, for commands that ours doesn't know
+  uint32_t directXVersion = 0;
 };
 
-class CPdevAggregate : public DevObject, public DdDeviceMemory, public DdDeviceSurfaces {
- public:
-  uint32_t extendedModeCount;
-  D3DDISPLAYMODE* extendedModes;
-};
-
-// Gives a device its DirectDraw state, or takes it away.
-inline void PdevSetAggregate(CPdev* pdev, CPdevAggregate* aggregate) {
-  pdev->aggregate = aggregate;
-  pdev->ddMemory = aggregate;
-  pdev->ddSurfaces = aggregate;
-}
+// Everything that is announced, with the settings of this moment. Returns the setting of the video ports.
+uint32_t DdDriverBuild(CDdDriver* driver);
+BOOL DdDriverModuleInit(CPdev* pdev);
+void DdDriverModuleCleanup(CPdev* pdev);
 
 // Before the HAL information is copied out. Without a list the callers only learn the count.
 void DdFillFourCCs(CDdDriver* driver, DWORD* count, DWORD* codes);

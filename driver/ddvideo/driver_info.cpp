@@ -3,6 +3,7 @@
 #include "driver/core/device_lock.h"
 #include "driver/core/entries.h"
 #include "driver/core/settings.h"
+#include "driver/ddvideo/aggregate.h"
 #include "driver/ddvideo/dd_driver.h"
 #include "platform/board.h"
 
@@ -13,10 +14,11 @@ enum class Offered { Always, WithDecoder, WithVideoPorts };
 // Answers that are blocks of the DirectDraw driver object.
 struct CopiedBlock {
   GUID guid;
-  uint32_t offset, bytes;
+  const void* (*address)(const CDdDriver* driver);
+  uint32_t bytes;
   Offered offered = Offered::Always;
 };
-#define BLOCK(member) offsetof(CDdDriver, member), sizeof(CDdDriver::member)
+#define BLOCK(member) [](const CDdDriver* driver) -> const void* { return &driver->member; }, sizeof(CDdDriver::member)
 constexpr CopiedBlock kCopiedBlocks[] = {
     {GUID_D3DCallbacks, BLOCK(d3dCallbacks)},
     {GUID_D3DCaps, BLOCK(d3dDriverData)},
@@ -164,19 +166,19 @@ DWORD DDICALL DdGetDriverInfo(DD_GETDRIVERINFODATA* data) {
   } else if (CDdDriver* driver = pdev->ddDriver; !driver) {
     // Every other answer is the driver object's.
   } else if (guid == GUID_NonLocalVidMemCaps) {
-    driver->nonLocalVidMemCaps.words[0] = CopiedBytes(data, sizeof(driver->nonLocalVidMemCaps));
+    driver->nonLocalVidMemCaps.dwSize = CopiedBytes(data, sizeof(driver->nonLocalVidMemCaps));
     Answer(data, &driver->nonLocalVidMemCaps, sizeof(driver->nonLocalVidMemCaps));
   } else if (guid == GUID_DDMoreSurfaceCaps) {
-    driver->moreSurfaceCaps.words[0] = CopiedBytes(data, sizeof(driver->moreSurfaceCaps));
+    driver->moreSurfaceCaps.dwSize = CopiedBytes(data, sizeof(driver->moreSurfaceCaps));
     Answer(data, &driver->moreSurfaceCaps, sizeof(driver->moreSurfaceCaps));
-    data->dwActualSize = driver->moreSurfaceCaps.words[0];
+    data->dwActualSize = driver->moreSurfaceCaps.dwSize;
   } else if (guid == GUID_D3DParseUnknownCommandCallback) {
     driver->parseUnknownCommand = data->lpvData;
     data->ddRVal = DD_OK;
   } else {
     for (const CopiedBlock& block : kCopiedBlocks)
       if (guid == block.guid && IsOffered(pdev, block.offered))
-        Answer(data, reinterpret_cast<const uint8_t*>(driver) + block.offset, block.bytes);
+        Answer(data, block.address(driver), block.bytes);
   }
   return DDHAL_DRIVER_HANDLED;
 }

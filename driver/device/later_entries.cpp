@@ -1,6 +1,7 @@
 // NOT DONE: entries and callbacks whose subsystems don't exist yet. Each one answers as it would on a device without a
 // surface. An entry leaves this file with the subsystem that serves it.
 #include "driver/core/entries.h"
+#include "driver/ddvideo/dd_callbacks.h"
 #include "driver/ddvideo/dd_driver.h"
 #include "driver/ddvideo/driver_info.h"
 #include "driver/display/display_users.h"
@@ -40,9 +41,21 @@ void VideoMirrorDelete(CVideoMirror*) {}
 
 // ---- DirectDraw -----------------------------------------------------------------------------------------------------
 
-void DdFillFourCCs(CDdDriver*, DWORD* count, DWORD*) { *count = 0; }
-void DdFillAgpHeap(CDdDriver*, DWORD* count, VIDEOMEMORY*) { *count = 0; }
-void DdFillPrimaryMemoryInfo(CDdDriver*) {}
+DWORD DDICALL DdCanCreateSurface(DD_CANCREATESURFACEDATA*) { return DDHAL_DRIVER_NOTHANDLED; }
+DWORD DDICALL DdCreateSurface(DD_CREATESURFACEDATA*) { return DDHAL_DRIVER_NOTHANDLED; }
+DWORD DDICALL DdDestroySurface(DD_DESTROYSURFACEDATA*) { return DDHAL_DRIVER_NOTHANDLED; }
+DWORD DDICALL DdLock(DD_LOCKDATA*) { return DDHAL_DRIVER_NOTHANDLED; }
+DWORD DDICALL DdUnlock(DD_UNLOCKDATA*) { return DDHAL_DRIVER_NOTHANDLED; }
+DWORD DDICALL DdMapMemory(DD_MAPMEMORYDATA*) { return DDHAL_DRIVER_NOTHANDLED; }
+DWORD DDICALL DdBlt(DD_BLTDATA*) { return DDHAL_DRIVER_NOTHANDLED; }
+DWORD DDICALL DdGetBltStatus(DD_GETBLTSTATUSDATA*) { return DDHAL_DRIVER_NOTHANDLED; }
+DWORD DDICALL DdFlip(DD_FLIPDATA*) { return DDHAL_DRIVER_NOTHANDLED; }
+DWORD DDICALL DdGetFlipStatus(DD_GETFLIPSTATUSDATA*) { return DDHAL_DRIVER_NOTHANDLED; }
+DWORD DDICALL DdGetScanLine(DD_GETSCANLINEDATA*) { return DDHAL_DRIVER_NOTHANDLED; }
+DWORD DDICALL DdWaitForVerticalBlank(DD_WAITFORVERTICALBLANKDATA*) { return DDHAL_DRIVER_NOTHANDLED; }
+DWORD DDICALL DdSetColorKey(DD_SETCOLORKEYDATA*) { return DDHAL_DRIVER_NOTHANDLED; }
+DWORD DDICALL DdUpdateOverlay(DD_UPDATEOVERLAYDATA*) { return DDHAL_DRIVER_NOTHANDLED; }
+DWORD DDICALL DdSetOverlayPosition(DD_SETOVERLAYPOSITIONDATA*) { return DDHAL_DRIVER_NOTHANDLED; }
 DWORD DDICALL DdGetAvailDriverMemory(DD_GETAVAILDRIVERMEMORYDATA*) { return DDHAL_DRIVER_NOTHANDLED; }
 DWORD DDICALL DdColorControl(DD_COLORCONTROLDATA*) { return DDHAL_DRIVER_NOTHANDLED; }
 

@@ -7,6 +7,8 @@
 #include "driver/core/profiles.h"
 #include "driver/core/settings.h"
 #include "driver/core/shared_blocks.h"
+#include "driver/ddvideo/aggregate.h"
+#include "driver/ddvideo/dd_driver.h"
 #include "driver/display/config_manager.h"
 #include "driver/display/flip_controller.h"
 #include "driver/display/head_table.h"
@@ -67,8 +69,8 @@ constinit const ModuleRow PdevModuleTable[kModuleRows] = {
     /* 29 */ {PointerModuleInit, PointerModuleCleanup, ""},
     /* 30 */ {FpuAreaModuleInit, FpuAreaModuleCleanup, ""},
     /* 31 */ {CmdProgramModuleInit, CmdProgramModuleCleanup, ""},
-    /* 32 */ {NoInit, NoCleanup, ""},  // DirectDraw aggregate
-    /* 33 */ {NoInit, NoCleanup, ""},  // DirectDraw driver object
+    /* 32 */ {AggregateModuleInit, AggregateModuleCleanup, ""},
+    /* 33 */ {DdDriverModuleInit, DdDriverModuleCleanup, ""},
     /* 34 */ {FormatModuleInit, FormatModuleCleanup, ""},
     /* 35 */ {ProgramLibModuleInit, ProgramLibModuleUninit, ""},
     /* 36 */ {DisplayHeadsModuleInit, DisplayHeadsModuleCleanup, ""},

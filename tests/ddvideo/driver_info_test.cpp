@@ -2,32 +2,27 @@
 
 #include <cstring>
 
+#include "driver/ddvideo/aggregate.h"
 #include "driver/ddvideo/dd_driver.h"
 #include "tests/session/session.h"
 
 namespace {
 
-// A device with a DirectDraw driver object whose blocks all differ.
 class DriverInfo : public testing::Test {
  protected:
   void Start(const std::vector<std::pair<const char*, uint32_t>>& options = {}) {
     for (auto& [key, value] : options) session.miniport.SetOption(key, value);
     ASSERT_TRUE(session.Load());
     ASSERT_TRUE(session.EnableHead(0));
-    std::memset(static_cast<void*>(&driver), 0x5A, sizeof driver);
-    driver.formatCount = std::size(formats);
-    driver.formats = formats;
-    aggregate.extendedModeCount = std::size(modes);
-    aggregate.extendedModes = modes;
+    session.Pdev()->aggregate->extendedModeCount = std::size(modes);
+    session.Pdev()->aggregate->extendedModes = modes;
     session.Pdev()->enabled = 1;
-    session.Pdev()->ddDriver = &driver;
-    PdevSetAggregate(session.Pdev(), &aggregate);
+    driver = session.Pdev()->ddDriver;
   }
   void TearDown() override {
     if (!session.heads[0]) return;
     session.Pdev()->enabled = 0;
-    session.Pdev()->ddDriver = nullptr;
-    PdevSetAggregate(session.Pdev(), nullptr);
+    session.Pdev()->ddDriver = driver;
   }
 
   // The caller's buffer is exactly as long as it says. In `data` before and after.
@@ -48,9 +43,7 @@ class DriverInfo : public testing::Test {
   }
 
   Session session;
-  alignas(CDdDriver) CDdDriver driver;
-  CPdevAggregate aggregate;
-  DDPIXELFORMAT formats[2] = {{32, 1, 0, {}, {}, {}, {}, {}}, {32, 2, 0, {}, {}, {}, {}, {}}};
+  CDdDriver* driver = nullptr;
   D3DDISPLAYMODE modes[1] = {{640, 480, 60, 22}};
   DD_GETDRIVERINFODATA answer;
 };
@@ -71,20 +64,20 @@ TEST_F(DriverInfo, CopiesTheBlocks) {
     const void* block;
   };
   const Case cases[] = {
-      {GUID_D3DCallbacks, 140, &driver.d3dCallbacks},
-      {GUID_D3DCaps, 192, &driver.d3dDriverData},
-      {GUID_D3DCallbacks2, 28, &driver.d3dCallbacks2},
-      {GUID_D3DCallbacks3, 24, &driver.d3dCallbacks3},
-      {GUID_D3DExtendedCaps, 116, &driver.d3dExtendedCaps},
-      {GUID_Miscellaneous2Callbacks, 24, &driver.miscellaneous2Callbacks},
-      {GUID_ZPixelFormats, 132, &driver.depthFormats},
-      {GUID_NonLocalVidMemCaps, 52, &driver.nonLocalVidMemCaps},
-      {GUID_DDMoreSurfaceCaps, 40, &driver.moreSurfaceCaps},
-      {GUID_MotionCompCallbacks, 48, &driver.motionCompCallbacks},
-      {GUID_VideoPortCallbacks, 72, &driver.videoPortCallbacks},
-      {GUID_VideoPortCaps, 72, &driver.videoPortCaps},
-      {GUID_KernelCallbacks, 16, &driver.kernelCallbacks},
-      {GUID_KernelCaps, 12, &driver.kernelCaps},
+      {GUID_D3DCallbacks, 140, &driver->d3dCallbacks},
+      {GUID_D3DCaps, 192, &driver->d3dDriverData},
+      {GUID_D3DCallbacks2, 28, &driver->d3dCallbacks2},
+      {GUID_D3DCallbacks3, 24, &driver->d3dCallbacks3},
+      {GUID_D3DExtendedCaps, 116, &driver->d3dExtendedCaps},
+      {GUID_Miscellaneous2Callbacks, 24, &driver->miscellaneous2Callbacks},
+      {GUID_ZPixelFormats, 132, &driver->depthFormats},
+      {GUID_NonLocalVidMemCaps, 52, &driver->nonLocalVidMemCaps},
+      {GUID_DDMoreSurfaceCaps, 40, &driver->moreSurfaceCaps},
+      {GUID_MotionCompCallbacks, 48, &driver->motionCompCallbacks},
+      {GUID_VideoPortCallbacks, 72, &driver->videoPortCallbacks},
+      {GUID_VideoPortCaps, 72, &driver->videoPortCaps},
+      {GUID_KernelCallbacks, 16, &driver->kernelCallbacks},
+      {GUID_KernelCaps, 12, &driver->kernelCaps},
   };
   uint8_t mark = 0;
   for (const Case& test : cases) std::memset(const_cast<void*>(test.block), ++mark, test.bytes);
@@ -100,7 +93,7 @@ TEST_F(DriverInfo, CopiesTheBlocks) {
       EXPECT_TRUE(room <= test.bytes || data[test.bytes] == 0xEE);
     }
   }
-  EXPECT_EQ(driver.nonLocalVidMemCaps.words[0], 8u);  // as long as the last copy
+  EXPECT_EQ(driver->nonLocalVidMemCaps.dwSize, 8u);  // as long as the last copy
 }
 
 TEST_F(DriverInfo, NamesItsCallbacks) {
@@ -131,7 +124,7 @@ TEST_F(DriverInfo, NamesItsCallbacks) {
   answer.guidInfo = GUID_D3DParseUnknownCommandCallback;
   answer.lpvData = &exclusive;
   DdGetDriverInfo(&answer);
-  EXPECT_EQ(driver.parseUnknownCommand, &exclusive);
+  EXPECT_EQ(driver->parseUnknownCommand, &exclusive);
 }
 
 // Nothing is read or written behind a buffer, however short: it ends where its memory does.
@@ -190,8 +183,8 @@ TEST_F(DriverInfo, NewerRequestsStayInTheirBuffer) {
     uint32_t offset, word;   // one word of the answer
   };
   const Case cases[] = {
-      {D3DGDI2_TYPE_GETFORMATCOUNT, 0, 20, 24, 16, 2},
-      {D3DGDI2_TYPE_GETFORMAT, 1, 52, 52, 24, 2},
+      {D3DGDI2_TYPE_GETFORMATCOUNT, 0, 20, 24, 16, driver->formatCount},
+      {D3DGDI2_TYPE_GETFORMAT, 1, 52, 52, 28, D3DFMT_X8R8G8B8},
       {D3DGDI2_TYPE_DXVERSION, 0x900, 20, 24, 16, 0x900},
       {D3DGDI2_TYPE_GETEXTENDEDMODECOUNT, 0, 20, 24, 16, 1},
       {D3DGDI2_TYPE_GETEXTENDEDMODE, 0, 36, 36, 24, 480},
@@ -214,11 +207,11 @@ TEST_F(DriverInfo, NewerRequestsStayInTheirBuffer) {
     std::vector<uint8_t> data(16);
     EXPECT_EQ(Ask2(type, data), DD_OK);
     EXPECT_EQ(answer.dwActualSize, bytes);
-    EXPECT_EQ(WordAt(data, 12), 0x5A5A5A5Au);
+    EXPECT_EQ(WordAt(data, 12), driver->d3dCaps8.Caps2);
   }
 
   std::vector<uint8_t> data(52);
-  EXPECT_EQ(Ask2(D3DGDI2_TYPE_GETFORMAT, data, 2), DDERR_CURRENTLYNOTAVAIL);
+  EXPECT_EQ(Ask2(D3DGDI2_TYPE_GETFORMAT, data, driver->formatCount), DDERR_CURRENTLYNOTAVAIL);
   EXPECT_EQ(Ask2(D3DGDI2_TYPE_GETFORMAT, data, 0x01000000), DDERR_CURRENTLYNOTAVAIL);
   EXPECT_EQ(Ask2(D3DGDI2_TYPE_GETEXTENDEDMODE, data, 1), DDERR_CURRENTLYNOTAVAIL);
   EXPECT_EQ(Ask2(0x22, data), DDERR_CURRENTLYNOTAVAIL);

@@ -9,7 +9,7 @@
 
 #include "driver/core/board_memory.h"
 #include "driver/core/device_lock.h"
-#include "driver/ddvideo/dd_driver.h"
+#include "driver/ddvideo/aggregate.h"
 #include "driver/ddvideo/driver_info.h"
 #include "driver/memory/dd_heap.h"
 #include "driver/memory/vidmem_layout.h"
@@ -125,14 +125,12 @@ class DirectDrawHeap {
 
   DirectDrawHeap(CPdev* pdev, uint32_t linear, uint32_t device)
       : pdev_(pdev), linear_(linear), device_(device), entry_{0, linear, linear + kBytes - 1, 0, 0, nullptr} {
-    aggregate_.nonLocalHeap = &entry_;
-    aggregate_.nonLocalHeapIndex = kIndex;
-    PdevSetAggregate(pdev, &aggregate_);
+    pdev->aggregate->nonLocalHeap = &entry_;
+    pdev->aggregate->nonLocalHeapIndex = kIndex;
     pdev->enabled = 1;
   }
   ~DirectDrawHeap() {
     DdHeapRemove(pdev_);
-    PdevSetAggregate(pdev_, nullptr);
     pdev_->enabled = 0;
   }
   void Announce(uint32_t index = kIndex) {
@@ -153,7 +151,6 @@ class DirectDrawHeap {
   uint32_t linear_, device_;
   VIDEOMEMORY entry_;
   host::VideoHeap runtimeHeap_{entry_};
-  CPdevAggregate aggregate_ = {};
 };
 
 struct BoardCase {

@@ -3,7 +3,7 @@
 #pragma once
 
 #include "driver/core/device_lock.h"
-#include "driver/ddvideo/dd_driver.h"
+#include "driver/ddvideo/aggregate.h"
 #include "driver/ddvideo/driver_info.h"
 #include "driver/memory/dd_heap.h"
 #include "driver/memory/heap.h"
@@ -23,14 +23,13 @@ class SurfaceSession {
     if (!session.Load() || !session.EnableHead(0)) std::abort();
     pdev = session.Pdev();
     pdev->enabled = 1;
-    PdevSetAggregate(pdev, &aggregate_);
     lock_.emplace(pdev);
     DescriptorSlotsEnable(pdev->vidMem->slots);
 
     const uint32_t start = AlignUp(reinterpret_cast<uint32_t>(heapMemory_.get()), kHeapBytes);
     heapEntry_ = {0, start, start + kHeapBytes - 1, 0, 0, nullptr};
     heap_.emplace(heapEntry_);
-    aggregate_.nonLocalHeap = &heapEntry_;
+    pdev->aggregate->nonLocalHeap = &heapEntry_;
     DD_DIRECTDRAW_GLOBAL directDraw = {};
     directDraw.dhpdev = HandleOf(pdev);
     DD_UPDATENONLOCALHEAPDATA data = {&directDraw, 0, start, start, 0, 0};
@@ -39,7 +38,6 @@ class SurfaceSession {
   ~SurfaceSession() {
     DdHeapRemove(pdev);
     DescriptorSlotsDisable(pdev->vidMem->slots);
-    PdevSetAggregate(pdev, nullptr);
     pdev->enabled = 0;
     lock_.reset();
     session.Unload();
@@ -78,7 +76,6 @@ class SurfaceSession {
  private:
   static constexpr uint32_t kHeapBytes = 2u << 20;
 
-  CPdevAggregate aggregate_ = {};
   std::optional<CDevLockGuard> lock_;
   std::unique_ptr<uint8_t[]> heapMemory_{new uint8_t[2 * kHeapBytes]};
   VIDEOMEMORY heapEntry_ = {};

@@ -20,7 +20,6 @@ class Surfaces : public testing::Test {
     ASSERT_TRUE(session.EnableHead(0));
     pdev = session.Pdev();
     pdev->enabled = 1;
-    PdevSetAggregate(pdev, &aggregate);
     userMemory = UserMemory();
   }
   void TearDown() override {
@@ -28,7 +27,6 @@ class Surfaces : public testing::Test {
       CDevLockGuard lock(pdev);
       DdHeapRemove(pdev);
     }
-    PdevSetAggregate(pdev, nullptr);
     pdev->enabled = 0;
     session.Unload();
     EXPECT_EQ(session.LeftBehind(), "");
@@ -40,7 +38,7 @@ class Surfaces : public testing::Test {
     const uint32_t start = AlignUp(reinterpret_cast<uint32_t>(heapMemory.get()), kMB);
     entry = {0, start, start + kMB - 1, 0, 0, nullptr};
     heap = std::make_unique<host::VideoHeap>(entry);
-    aggregate.nonLocalHeap = &entry;
+    pdev->aggregate->nonLocalHeap = &entry;
     DD_DIRECTDRAW_GLOBAL directDraw = {};
     directDraw.dhpdev = HandleOf(pdev);
     DD_UPDATENONLOCALHEAPDATA data = {&directDraw, 0, start, start, 0, 0};
@@ -103,7 +101,6 @@ class Surfaces : public testing::Test {
 
   Session session{host::PlainProfile()};
   CPdev* pdev = nullptr;
-  CPdevAggregate aggregate = {};
   uint32_t userMemory = 0;
   std::unique_ptr<uint8_t[]> heapMemory;
   VIDEOMEMORY entry = {};
@@ -410,7 +407,6 @@ TEST_F(Surfaces, GoWithDevicesThatLeaveBeforeTheProcess) {
     Fill(surface, 1);
     Delete(surface);
   }
-  PdevSetAggregate(pdev, nullptr);
   session.DisableHead(0);
   EXPECT_EQ(session.books.Count(host::Lent::DriverObject), 0u);
   process.End();

@@ -1,0 +1,56 @@
+// The DirectDraw and video state of a device that outlives single calls.
+#pragma once
+
+#include "driver/core/event_hub.h"
+#include "driver/ddvideo/surface_operations.h"
+#include "driver/memory/dd_heap.h"
+#include "driver/memory/process_mapping.h"
+#include "driver/state/register_shadow.h"
+#include "driver/surface/scratch_surface.h"
+#include "platform/ddraw.h"
+
+// Who carries out the operations, and who stands before them. Decided once, from what the head shows.
+class CHandlerTable2d {
+ public:
+  CHandlerTable2d() = default;
+  CHandlerTable2d(const CHandlerTable2d&) = delete;
+  CHandlerTable2d& operator=(const CHandlerTable2d&) = delete;
+
+  // Where each chain begins.
+  CTransferHandler* OpTransfer = nullptr;
+  CVideoBlitHandler* OpVideoBlit = nullptr;
+  CCreateViewHandler* OpCreateView = nullptr;
+  CCreateSurfaceHandler* OpCreateSurface = nullptr;
+  CDestroySurfaceHandler* OpDestroySurface = nullptr;
+  CLockHandler* OpLock = nullptr;
+  CUnlockHandler* OpUnlock = nullptr;
+};
+
+class CPdevAggregate : public DevObject, public DdDeviceMemory, public DdDeviceSurfaces {
+ public:
+  CPdevAggregate(BOOL* ok, CPdev* pdev);
+  ~CPdevAggregate();
+  CPdevAggregate(const CPdevAggregate&) = delete;
+  CPdevAggregate& operator=(const CPdevAggregate&) = delete;
+
+  CPdev* pdev;
+  CSurface* frontSurface = nullptr;  // what was flipped to last, or the primary
+  uint32_t primaryUses = 0;          // of primarySurface: the desktop as applications see it
+  uint32_t secondaryUses = 0;        // of secondarySurface: what is shown in its place
+  uint32_t primaryFormat;            // id
+  CHw3dShadow* registers[2] = {};    // of the 3D engine, as drawing for DirectDraw leaves them
+  CFpuSaveArea fpuArea;
+  uint32_t cursorHidden = 0;  // a lock or blit has taken the drawn pointer away
+  uint32_t deepColourPending = 0;
+  uint32_t countsBlanks = 0;  // the miniport counts them for this device
+
+  CHandlerTable2d operations;
+  CProcessMappingRegistry mappings;
+  CEventHub events;
+
+  uint32_t extendedModeCount = 0;
+  D3DDISPLAYMODE* extendedModes = nullptr;
+};
+
+BOOL AggregateModuleInit(CPdev* pdev);
+void AggregateModuleCleanup(CPdev* pdev);

@@ -1,0 +1,67 @@
+// What DirectDraw does with surfaces. Each operation is a chain: in front of the one who carries it out stand those who
+// adapt it to what the head shows. Everything here runs under the device lock.
+#pragma once
+
+#include "driver/surface/transfer.h"
+#include "platform/ddraw.h"
+
+// What creations ask for beside the description.
+struct SurfaceCreateHint {
+  uint32_t isRenderTarget = 0;
+  uint32_t words[2] = {};
+  uint32_t count = 0;
+  ScaleTransform scale;
+};
+
+// A surface object in another one's memory.
+struct DdViewRequest {
+  DD_SURFACE_LOCAL* local;
+  SurfaceCreateHint* hint;
+  DWORD caps, caps2, caps3;
+  const CFormatDesc* format;
+  uint32_t width, height;
+  CSurface* source;  // whose memory it is
+  uint32_t pitch;
+};
+struct DdSurfaceRequest {
+  DD_SURFACE_LOCAL* local;
+  DDSURFACEDESC* description;
+  SurfaceCreateHint* hint;
+  const CFormatDesc* format;
+  uint32_t width, height, depth;
+  uint32_t flags;  // SurfaceRequestFlags in addition to what the description asks for
+};
+struct DdDestroyRequest { CSurface* surface; };  // null afterwards
+struct DdLockRequest {
+  static constexpr uint32_t kNoOffset = 0xFFFFFFFF;
+
+  CSurface* surface;
+  BOOL read, write;
+  uint8_t* address;     // null: there is none now
+  uint32_t offset;      // in the aperture, or kNoOffset
+  BOOL isBusy;
+};
+struct DdUnlockRequest { CSurface* surface; };
+struct DdVideoBlitRequest;  // of the video command channel
+
+template <class Result, class Request>
+class CSurfaceHandler {
+ public:
+  virtual Result Execute(CPdev* pdev, Request* request) = 0;
+  CSurfaceHandler* SetNext(CSurfaceHandler* following) {
+    next = following;
+    return this;
+  }
+
+ protected:
+  ~CSurfaceHandler() = default;  // all lie in the table
+
+  CSurfaceHandler* next = nullptr;
+};
+using CTransferHandler = CSurfaceHandler<uint32_t, XferRequest>;  // 0: not done
+using CVideoBlitHandler = CSurfaceHandler<uint32_t, DdVideoBlitRequest>;
+using CCreateViewHandler = CSurfaceHandler<CSurface*, DdViewRequest>;
+using CCreateSurfaceHandler = CSurfaceHandler<CSurface*, DdSurfaceRequest>;
+using CDestroySurfaceHandler = CSurfaceHandler<uint32_t, DdDestroyRequest>;
+using CLockHandler = CSurfaceHandler<BOOL, DdLockRequest>;
+using CUnlockHandler = CSurfaceHandler<uint32_t, DdUnlockRequest>;
