@@ -12,18 +12,23 @@
 // Who carries out the operations, and who stands before them. Decided once, from what the head shows.
 class CHandlerTable2d {
  public:
-  CHandlerTable2d() = default;
+  CHandlerTable2d() : OpCreateView(&createView_), OpCreateSurface(&createSurface_), OpDestroySurface(&destroySurface_) {}
   CHandlerTable2d(const CHandlerTable2d&) = delete;
   CHandlerTable2d& operator=(const CHandlerTable2d&) = delete;
 
   // Where each chain begins.
   CTransferHandler* OpTransfer = nullptr;
   CVideoBlitHandler* OpVideoBlit = nullptr;
-  CCreateViewHandler* OpCreateView = nullptr;
-  CCreateSurfaceHandler* OpCreateSurface = nullptr;
-  CDestroySurfaceHandler* OpDestroySurface = nullptr;
+  CCreateViewHandler* OpCreateView;
+  CCreateSurfaceHandler* OpCreateSurface;
+  CDestroySurfaceHandler* OpDestroySurface;
   CLockHandler* OpLock = nullptr;
   CUnlockHandler* OpUnlock = nullptr;
+
+ private:
+  CTerminal<CCreateViewHandler, DdCreateViewRun> createView_;
+  CTerminal<CCreateSurfaceHandler, DdCreateSurfaceRun> createSurface_;
+  CTerminal<CDestroySurfaceHandler, DdDestroySurfaceRun> destroySurface_;
 };
 
 class CPdevAggregate : public DevObject, public DdDeviceMemory, public DdDeviceSurfaces {
@@ -42,6 +47,7 @@ class CPdevAggregate : public DevObject, public DdDeviceMemory, public DdDeviceS
   CFpuSaveArea fpuArea;
   uint32_t cursorHidden = 0;  // a lock or blit has taken the drawn pointer away
   uint32_t deepColourPending = 0;
+  uint32_t flipSurfaces = 0;  // of the screen's size. As long as there are any, the head is in flip mode
   uint32_t countsBlanks = 0;  // the miniport counts them for this device
 
   CHandlerTable2d operations;

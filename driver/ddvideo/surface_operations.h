@@ -65,3 +65,16 @@ using CCreateSurfaceHandler = CSurfaceHandler<CSurface*, DdSurfaceRequest>;
 using CDestroySurfaceHandler = CSurfaceHandler<uint32_t, DdDestroyRequest>;
 using CLockHandler = CSurfaceHandler<BOOL, DdLockRequest>;
 using CUnlockHandler = CSurfaceHandler<uint32_t, DdUnlockRequest>;
+
+// Stands at the end of a chain and carries the operation out.
+template <class Handler, auto run>
+class CTerminal;
+template <class Result, class Request, Result (*run)(CPdev*, Request*)>
+class CTerminal<CSurfaceHandler<Result, Request>, run> final : public CSurfaceHandler<Result, Request> {
+ public:
+  Result Execute(CPdev* pdev, Request* request) override { return run(pdev, request); }
+};
+
+CSurface* DdCreateViewRun(CPdev* pdev, DdViewRequest* request);
+CSurface* DdCreateSurfaceRun(CPdev* pdev, DdSurfaceRequest* request);
+uint32_t DdDestroySurfaceRun(CPdev* pdev, DdDestroyRequest* request);

@@ -41,9 +41,6 @@ void VideoMirrorDelete(CVideoMirror*) {}
 
 // ---- DirectDraw -----------------------------------------------------------------------------------------------------
 
-DWORD DDICALL DdCanCreateSurface(DD_CANCREATESURFACEDATA*) { return DDHAL_DRIVER_NOTHANDLED; }
-DWORD DDICALL DdCreateSurface(DD_CREATESURFACEDATA*) { return DDHAL_DRIVER_NOTHANDLED; }
-DWORD DDICALL DdDestroySurface(DD_DESTROYSURFACEDATA*) { return DDHAL_DRIVER_NOTHANDLED; }
 DWORD DDICALL DdLock(DD_LOCKDATA*) { return DDHAL_DRIVER_NOTHANDLED; }
 DWORD DDICALL DdUnlock(DD_UNLOCKDATA*) { return DDHAL_DRIVER_NOTHANDLED; }
 DWORD DDICALL DdMapMemory(DD_MAPMEMORYDATA*) { return DDHAL_DRIVER_NOTHANDLED; }
@@ -56,7 +53,6 @@ DWORD DDICALL DdWaitForVerticalBlank(DD_WAITFORVERTICALBLANKDATA*) { return DDHA
 DWORD DDICALL DdSetColorKey(DD_SETCOLORKEYDATA*) { return DDHAL_DRIVER_NOTHANDLED; }
 DWORD DDICALL DdUpdateOverlay(DD_UPDATEOVERLAYDATA*) { return DDHAL_DRIVER_NOTHANDLED; }
 DWORD DDICALL DdSetOverlayPosition(DD_SETOVERLAYPOSITIONDATA*) { return DDHAL_DRIVER_NOTHANDLED; }
-DWORD DDICALL DdGetAvailDriverMemory(DD_GETAVAILDRIVERMEMORYDATA*) { return DDHAL_DRIVER_NOTHANDLED; }
 DWORD DDICALL DdColorControl(DD_COLORCONTROLDATA*) { return DDHAL_DRIVER_NOTHANDLED; }
 
 // ---- Video and Direct3D ---------------------------------------------------------------------------------------------

@@ -8,6 +8,7 @@
 #include "driver/core/requests.h"
 #include "driver/core/shared_blocks.h"
 #include "driver/core/entries.h"
+#include "driver/ddvideo/dd_users.h"
 #include "driver/device/later_steps.h"
 #include "driver/display/config_manager.h"
 #include "driver/display/flip_controller.h"

@@ -13,7 +13,3 @@ void PdevSetEnabled(CPdev* pdev, BOOL enabled);
 // Sources of interrupts that the device asks for.
 void PdevSetVsyncInterrupt(CPdev* pdev, BOOL enable);
 BOOL PdevSetEventSource(CPdev* pdev, BOOL enable);
-
-// DirectDraw flips surfaces of the size of the screen.
-void PdevEnterFlipMode(CPdev* pdev);
-void PdevLeaveFlipMode(CPdev* pdev);

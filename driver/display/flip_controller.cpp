@@ -76,6 +76,10 @@ BOOL FlipControllerIsPending(const CFlipController* controller, const CSurface* 
   return IsDisplayable(surface) && FlipQueueIsPending(&controller->queue, controller->FlipSurfaceAddress(surface), mask);
 }
 
+BOOL FlipControllerShows(const CFlipController* controller, const CSurface* surface) {
+  return IsDisplayable(surface) && FlipQueueIsLast(&controller->queue, controller->FlipSurfaceAddress(surface));
+}
+
 // ---- Those of heads, and the shared one -----------------------------------------------------------------------------------
 
 CHeadFlipController::CHeadFlipController(CAdapter* adapter, uint32_t head, uint32_t queueIndex, BOOL* ok)

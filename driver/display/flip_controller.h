@@ -63,6 +63,8 @@ class CHeadFlipController final : public CFlipController {
 BOOL FlipControllerRequest(CFlipController* controller, const ScreenFlip& flip);
 // TRUE until the last flip is on the screen. With a surface: only if it is shown before or after that flip.
 BOOL FlipControllerIsPending(const CFlipController* controller, const CSurface* surface, uint32_t mask);
+// It is the last one that was to be shown.
+BOOL FlipControllerShows(const CFlipController* controller, const CSurface* surface);
 inline void FlipControllerWaitVblank(const CFlipController* controller) { controller->queue.crtc->WaitVblank(); }
 // Lets what is queued be shown and starts anew, for surfaces like this one if there is one.
 inline void FlipControllerReset(CFlipController* controller, CSurface* surface, uint32_t mask) {

@@ -124,6 +124,10 @@ BOOL FlipQueueIsPending(const CFlipQueue* queue, uint32_t address, uint32_t mask
   return buffers.shown != buffers.requested;
 }
 
+BOOL FlipQueueIsLast(const CFlipQueue* queue, uint32_t address) {
+  return (address & kAddressBits) == queue->state->lastAddress;
+}
+
 void FlipQueueDrain(CFlipQueue* queue) {
   // What the miniport still has to pass must not meet the flips that come later.
   NotificationsWait(queue->adapter);

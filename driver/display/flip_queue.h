@@ -30,6 +30,7 @@ void FlipQueueProcess(CFlipQueue* queue, uint32_t mask);
 
 // The last flip is not on the screen yet. Only asked for its address and the one before it, which is still shown then.
 BOOL FlipQueueIsPending(const CFlipQueue* queue, uint32_t address, uint32_t mask);
+BOOL FlipQueueIsLast(const CFlipQueue* queue, uint32_t address);
 // Lets everything be shown that still can be, and leaves the queue empty.
 void FlipQueueDrain(CFlipQueue* queue);
 void FlipQueueSetMask(CFlipQueue* queue, uint32_t mask);

@@ -37,6 +37,13 @@ enum SurfaceRequestFlags : uint32_t {
 };
 inline constexpr uint32_t kSurfacePlacements = kSurfaceNonLocal | kSurfaceLocal | kSurfaceSystem;
 
+// CSurfaceRequest::usageWord. How applications will reach the pixels.
+enum SurfaceUseFlags : uint32_t {
+  kUseLinearLocks = 1u << 9,  // by way of plain rows
+  kUseDynamic = 1u << 10,     // often, with a new image each time
+  kUseUnlocked = 1u << 11,    // not at all
+};
+
 struct CSurfaceRequest {
   uint32_t flags = 0;  // SurfaceRequestFlags
   uint32_t usageWord = 0;
@@ -68,7 +75,11 @@ enum SurfaceType : uint32_t { kSurfacePlain, kSurfaceCubeFace, kSurfaceVolumeLev
 enum SurfaceStatus : uint32_t { kSurfaceSyncing = 1, kSurfaceDirty = 2, kSurfaceSyncSuppressed = 4 };
 
 // CSurface::surfaceFlags
-enum SurfaceFlags : uint32_t { kSurfaceStatusOfParent = 1u << 4, kSurfaceHasBorder = 1u << 5 };
+enum SurfaceFlags : uint32_t {
+  kSurfaceFlips = 1u << 2,  // one of those that take turns on the screen
+  kSurfaceStatusOfParent = 1u << 4,
+  kSurfaceHasBorder = 1u << 5,
+};
 
 // CSurface::viewFlags. Every write sets all of them.
 enum SurfaceViewFlags : uint32_t { kImageStale = 1u << 1, kDdWritePending = 1u << 2, kRenderingResolved = 1u << 3 };
@@ -177,7 +188,15 @@ class CSurface : public CGpuResource {
   uint32_t engineOffset = 0;  // where the 2D engine's view of the surface begins
   uint32_t stripsSetUp = 0;   // the engine holds the surface for copies of single strips
   uint32_t lockMode = 0;
+  uint32_t holdsFlipMode = 0;  // the head flips as long as there are any of these
+  uint32_t hasSourceKey = 0;   // copies leave out pixels of this value when they are told to use the source's key
+  uint32_t sourceKey = 0;
 };
+
+inline void SurfaceSetSrcBltKey(CSurface* surface, uint32_t key) {
+  surface->hasSourceKey = 1;
+  surface->sourceKey = key;
+}
 
 // Tries local, non-local and system memory in this order, as far as the request allows them.
 CSurface* SurfaceCreate(CPdev* pdev, const CSurfaceRequest* request);

@@ -1,0 +1,262 @@
+#include "driver/ddvideo/create_surface.h"
+
+#include "driver/core/device_lock.h"
+#include "driver/core/settings.h"
+#include "driver/ddvideo/aggregate.h"
+#include "driver/ddvideo/dd_callbacks.h"
+#include "driver/ddvideo/dd_users.h"
+#include "driver/display/flip_controller.h"
+#include "driver/memory/dd_heap.h"
+#include "driver/memory/vidmem_layout.h"
+
+namespace {
+
+constexpr uint32_t kLargestSide = 0x3FFF;  // that a layout can hold
+
+bool IsCommandChannel(const CFormatDesc* format) { return format->id == Format::CommandChannel; }
+
+// ---- Whether a surface can be had ------------------------------------------------------------------------------------
+
+// The last objection counts.
+HRESULT CanCreate(const CPdev* pdev, const DDSURFACEDESC& description, bool hasOwnFormat) {
+  constexpr uint32_t kLargestTexture = 2048, kLargestTarget = 4064, kLargest = 8160;
+  const CFormatRegistry* formats = pdev->adapter->formats;
+  const DWORD caps = description.ddsCaps.dwCaps;
+  const bool hasWidth = description.dwFlags & DDSD_WIDTH, hasHeight = description.dwFlags & DDSD_HEIGHT;
+  HRESULT answer = DD_OK;
+
+  const CFormatDesc* format = hasOwnFormat ? FormatForSurface(formats, description.ddpfPixelFormat)
+                                           : FindFormatById(formats, pdev->aggregate->primaryFormat);
+  if (!format || IsCommandChannel(format)) answer = DDERR_INVALIDPIXELFORMAT;
+
+  const auto checkSides = [&](uint32_t largest) {
+    if (hasWidth && description.dwWidth > largest) answer = DDERR_TOOBIGWIDTH;
+    else if (hasHeight && description.dwHeight > largest) answer = DDERR_TOOBIGHEIGHT;
+  };
+  if (caps & DDSCAPS_TEXTURE) checkSides(kLargestTexture);
+  if (!(caps & (DDSCAPS_ZBUFFER | DDSCAPS_PRIMARYSURFACE | DDSCAPS_BACKBUFFER)))
+    checkSides(caps & DDSCAPS_3DDEVICE ? kLargestTarget : kLargest);
+
+  if (caps & DDSCAPS_OVERLAY) {
+    answer = DDERR_NOOVERLAYHW;
+  } else if (format) {
+    if (format->formatClass == kFormatYuv && pdev->bitsPerPixel == 8) answer = DDERR_NOOVERLAYHW;
+    const bool isNonLocal = (caps & (DDSCAPS_NONLOCALVIDMEM | DDSCAPS_LOCALVIDMEM)) == DDSCAPS_NONLOCALVIDMEM;
+    if (isNonLocal && (!(format->flags & kFormatNonLocal) || SettingValue(pdev, Setting::NoAGPSurface)))
+      answer = DDERR_OUTOFVIDEOMEMORY;
+  }
+  if (caps & DDSCAPS_VIDEOPORT) answer = DDERR_OUTOFVIDEOMEMORY;  // there are no ports
+  return answer;
+}
+
+// ---- Where it lies ---------------------------------------------------------------------------------------------------
+
+// The runtime never reads there: it learns of addresses from locks. But 0 would mean that there is no memory.
+constexpr ULONG kInVideoMemory = 0x1E325;
+
+void PublishPlace(const CPdev* pdev, DD_SURFACE_LOCAL* local, const CSurface* surface) {
+  DD_SURFACE_GLOBAL* global = local->lpGbl;
+  global->fpVidMem = kInVideoMemory;
+  if (GpuResourceInLocalMemory(surface)) {
+    local->ddsCaps.dwCaps |= DDSCAPS_LOCALVIDMEM;
+    return;
+  }
+  local->ddsCaps.dwCaps |= DDSCAPS_NONLOCALVIDMEM;
+  const CDdHeap* heap = pdev->ddHeap;
+  if (!heap || IsVirtualMemoryOn(pdev->adapter->settings, pdev->adapter)) return;
+  global->fpVidMem = heap->entry->fpStart + ((surface->placementWord & ~3u) - heap->deviceBase);
+  global->fpHeapOffset = global->fpVidMem;
+  global->lpVidMemHeap = pdev->aggregate->nonLocalHeap;
+}
+
+void DdPublishSurface(const CPdev* pdev, DD_SURFACE_LOCAL* local, DDSURFACEDESC* description, const CSurface* surface) {
+  DD_SURFACE_GLOBAL* global = local->lpGbl;
+  const CFormatDesc& format = *surface->format;
+  PublishPlace(pdev, local, surface);
+  if (format.formatClass == kFormatCompressed) {
+    global->dwLinearSize = AlignUp(surface->width, 4) * AlignUp(surface->height, 4) * format.bitsPerPixel / 8;
+    description->dwFlags = (description->dwFlags & ~DDSD_PITCH) | DDSD_LINEARSIZE;
+  } else {
+    global->lPitch = static_cast<LONG>(SurfaceGetPitch(surface));
+    description->dwFlags |= DDSD_PITCH;
+  }
+  if (format.formatClass == kFormatYuv)
+    global->ddpfSurface.dwYUVBitCount = format.id == Format::YV12 ? 12 : format.bitsPerPixel;
+}
+
+// ---- The screen ------------------------------------------------------------------------------------------------------
+
+bool TakesTurnsOnScreen(const CPdev* pdev, const DD_SURFACE_LOCAL& local) {
+  return (local.ddsCaps.dwCaps & (DDSCAPS_FLIP | DDSCAPS_OVERLAY)) == DDSCAPS_FLIP &&
+         local.lpGbl->wWidth == static_cast<uint32_t>(pdev->width) &&
+         local.lpGbl->wHeight == static_cast<uint32_t>(pdev->height);
+}
+
+void AddFlipSurface(CPdev* pdev) {
+  if (pdev->aggregate->flipSurfaces++ == 0) PdevEnterFlipMode(pdev);
+}
+void DropFlipSurface(CPdev* pdev) {
+  if (--pdev->aggregate->flipSurfaces == 0) PdevLeaveFlipMode(pdev);
+}
+
+// Its memory has to stay as long as anybody sees it.
+void TakeOffScreen(CPdev* pdev, CSurface* surface) {
+  CFlipController* flips = HeadFlips(pdev);
+  const auto wait = [&] {
+    while (FlipControllerIsPending(flips, surface, kFlipDesktop)) KernelPause("flip from or to a surface that goes");
+  };
+  wait();
+  if (FlipControllerShows(flips, surface)) {
+    ScreenFlip flip = {.surface = nullptr};
+    flip.address = (pdev->transform.active ? pdev->displayedPlacement : pdev->primaryPlacement) & ~3u;
+    if (FlipControllerRequest(flips, flip)) wait();
+  }
+  if (pdev->aggregate->frontSurface == surface) pdev->aggregate->frontSurface = pdev->aggregate->primarySurface;
+}
+
+}  // namespace
+
+void DdSurfaceRegister(CPdev* pdev, DD_SURFACE_LOCAL* local, DDSURFACEDESC* description, CSurface* surface) {
+  DevLockExpect(pdev->adapter);
+  if (local->ddsCaps.dwCaps & DDSCAPS_FLIP) {
+    surface->surfaceFlags |= kSurfaceFlips;
+    if (TakesTurnsOnScreen(pdev, *local)) SurfaceClearBlack(surface);
+  }
+  if (description->dwFlags & DDSD_CKSRCBLT)
+    SurfaceSetSrcBltKey(surface, description->ddckCKSrcBlt.dwColorSpaceLowValue);
+  DdPublishSurface(pdev, local, description, surface);
+  DdSurfaceAttachLocal(local, surface);
+}
+
+// ---- Surfaces of one image -------------------------------------------------------------------------------------------
+
+BOOL DdCreatePlainSurface(CPdev* pdev, DD_SURFACE_LOCAL* local, DDSURFACEDESC* description) {
+  DevLockExpect(pdev->adapter);
+  const DD_SURFACE_GLOBAL& global = *local->lpGbl;
+  SurfaceCreateHint hint;
+  hint.isRenderTarget = (local->ddsCaps.dwCaps & DDSCAPS_3DDEVICE) != 0;
+  DdSurfaceRequest request = {.local = local,
+                              .description = description,
+                              .hint = &hint,
+                              .format = FormatForSurface(pdev->adapter->formats, global.ddpfSurface),
+                              .width = global.wWidth,
+                              .height = global.wHeight,
+                              .depth = 1,
+                              .flags = 0};
+  const auto isPossible = [](uint32_t side) { return side > 0 && side <= kLargestSide; };
+  if (!request.format || !isPossible(request.width) || !isPossible(request.height)) return FALSE;
+
+  const bool flips = TakesTurnsOnScreen(pdev, *local);
+  if (flips) AddFlipSurface(pdev);
+  CSurface* surface = pdev->aggregate->operations.OpCreateSurface->Execute(pdev, &request);
+  EventHubNotify1(&pdev->aggregate->events, pdev, &request, surface);
+  if (!surface) {
+    if (flips) DropFlipSurface(pdev);
+    return FALSE;
+  }
+  surface->holdsFlipMode = flips;
+  DdSurfaceRegister(pdev, local, description, surface);
+  return TRUE;
+}
+
+void DdDestroySurfaceObject(CPdev* pdev, DD_SURFACE_LOCAL* local) {
+  DevLockExpect(pdev->adapter);
+  CSurface* surface = DdSurfaceOf(local);
+  if (!surface) return;
+  DdSurfaceAttachLocal(local, nullptr);
+  TakeOffScreen(pdev, surface);
+  if (surface->holdsFlipMode) DropFlipSurface(pdev);
+  EventHubNotify2(&pdev->aggregate->events, pdev, surface);
+  DdDestroyRequest request = {surface};
+  pdev->aggregate->operations.OpDestroySurface->Execute(pdev, &request);
+}
+
+// ---- Callbacks -------------------------------------------------------------------------------------------------------
+
+namespace {
+
+BOOL CreateOne(CPdev* pdev, DD_SURFACE_LOCAL* local, DDSURFACEDESC* description) {
+  constexpr DWORD kNotThere = DDSCAPS_PRIMARYSURFACE | DDSCAPS_OVERLAY | DDSCAPS_VIDEOPORT;
+  const CFormatDesc* format = FormatForSurface(pdev->adapter->formats, local->lpGbl->ddpfSurface);
+  if (!format || IsCommandChannel(format) || local->ddsCaps.dwCaps & kNotThere) return FALSE;
+  return DdCreatePlainSurface(pdev, local, description);
+}
+
+BOOL CreateAll(CPdev* pdev, DD_CREATESURFACEDATA* data) {
+  for (DWORD i = 0; i < data->dwSCnt; ++i)
+    if (!CreateOne(pdev, data->lplpSList[i], data->lpDDSurfaceDesc)) return FALSE;
+  return data->dwSCnt > 0;
+}
+
+}  // namespace
+
+DWORD DDICALL DdCanCreateSurface(DD_CANCREATESURFACEDATA* data) {
+  CPdev* pdev = PdevOf(data->lpDD->dhpdev);
+  if (!pdev->enabled) return DDHAL_DRIVER_NOTHANDLED;
+  CDevLockGuard lock(pdev);
+  data->ddRVal = CanCreate(pdev, *data->lpDDSurfaceDesc, data->bIsDifferentPixelFormat);
+  return DDHAL_DRIVER_HANDLED;
+}
+
+DWORD DDICALL DdCreateSurface(DD_CREATESURFACEDATA* data) {
+  CPdev* pdev = PdevOf(data->lpDD->dhpdev);
+  if (!pdev->enabled) return DDHAL_DRIVER_NOTHANDLED;
+  CDevLockGuard lock(pdev);
+  CHwAccessGuard access(pdev->adapter);
+  CFpuGuard fpu(&pdev->aggregate->fpuArea);
+
+  for (DWORD i = 0; i < data->dwSCnt; ++i) {
+    data->lplpSList[i]->lpGbl->fpVidMem = 0;
+    DdSurfaceAttachLocal(data->lplpSList[i], nullptr);
+  }
+  data->ddRVal = DD_OK;
+  if (!CreateAll(pdev, data)) {
+    for (DWORD i = 0; i < data->dwSCnt; ++i) {
+      DdDestroySurfaceObject(pdev, data->lplpSList[i]);
+      data->lplpSList[i]->lpGbl->fpVidMem = 0;
+    }
+    data->ddRVal = DDERR_OUTOFVIDEOMEMORY;
+  }
+  return DDHAL_DRIVER_HANDLED;
+}
+
+DWORD DDICALL DdDestroySurface(DD_DESTROYSURFACEDATA* data) {
+  CPdev* pdev = PdevOf(data->lpDD->dhpdev);
+  if (!pdev->enabled) return DDHAL_DRIVER_NOTHANDLED;
+  CDevLockGuard lock(pdev);
+  CHwAccessGuard access(pdev->adapter);
+  CFpuGuard fpu(&pdev->aggregate->fpuArea);
+  const CSurface* surface = DdSurfaceOf(data->lpDDSurface);
+  // The runtime frees what it allocated.
+  const bool isClients = surface && surface->placedKind == MemoryKind::ClientUser;
+  DdDestroySurfaceObject(pdev, data->lpDDSurface);
+  data->ddRVal = DD_OK;
+  return isClients ? DDHAL_DRIVER_NOTHANDLED : DDHAL_DRIVER_HANDLED;
+}
+
+DWORD DDICALL DdGetAvailDriverMemory(DD_GETAVAILDRIVERMEMORYDATA* data) {
+  constexpr uint32_t kHasVirtualMemory = 32;
+  constexpr uint32_t kApplications = 4;  // usage of their surfaces
+  CPdev* pdev = PdevOf(data->lpDD->dhpdev);
+  if (!pdev->enabled) return DDHAL_DRIVER_NOTHANDLED;
+  CDevLockGuard lock(pdev);
+  CVidMemLayout* layout = pdev->vidMem->layout;
+  const DWORD caps = data->DDSCaps.dwCaps;
+  const bool isAny = caps & (DDSCAPS_TEXTURE | DDSCAPS_VIDEOMEMORY);
+  uint32_t total = 0, free = 0;
+  if (isAny || caps & (DDSCAPS_LOCALVIDMEM | DDSCAPS_PRIMARYSURFACE)) {
+    total = VidMemLocalTotal(layout, pdev->headIndex);
+    free = VidMemLocalFree(layout, pdev->headIndex, FALSE);
+    // Nobody else gets what the desktop and the driver itself hold for good.
+    if (isAny || caps & DDSCAPS_LOCALVIDMEM) total -= VidMemLocalUsedMatching(layout, pdev, kApplications, 0, TRUE, TRUE);
+  }
+  // Of the other boards' heap the runtime knows more.
+  if ((isAny || caps & DDSCAPS_NONLOCALVIDMEM) && ChipRevision(pdev->chipWord) >= kHasVirtualMemory) {
+    total += VidMemNonLocalTotal(layout, pdev->headIndex);
+    free += VidMemNonLocalFree(layout, pdev->headIndex);
+  }
+  data->dwTotal = total > free ? total : free;
+  data->dwFree = free;
+  data->ddRVal = DD_OK;
+  return DDHAL_DRIVER_HANDLED;
+}

@@ -1,0 +1,26 @@
+// The driver's side of an application's surfaces: from the runtime's description to an object with memory, and back.
+// Under the device lock.
+#pragma once
+
+#include "driver/surface/surface.h"
+#include "platform/ddraw.h"
+
+// The driver's object; null when the surface has none.
+inline CSurface* DdSurfaceOf(const DD_SURFACE_LOCAL* local) {
+  return local && local->lpGbl ? reinterpret_cast<CSurface*>(local->lpGbl->dwReserved1) : nullptr;
+}
+inline void DdSurfaceAttachLocal(DD_SURFACE_LOCAL* local, CSurface* surface) {
+  local->lpGbl->dwReserved1 = reinterpret_cast<ULONG>(surface);
+}
+
+// In which memory a surface may lie, and what for.
+void DdFillSurfaceRequest(CPdev* pdev, const DD_SURFACE_LOCAL& local, const DDSURFACEDESC& description,
+                          CSurfaceRequest* request);
+// Ties a new object to its surface, and tells the runtime where it lies.
+void DdSurfaceRegister(CPdev* pdev, DD_SURFACE_LOCAL* local, DDSURFACEDESC* description, CSurface* surface);
+
+// FALSE leaves nothing behind.
+BOOL DdCreatePlainSurface(CPdev* pdev, DD_SURFACE_LOCAL* local, DDSURFACEDESC* description);
+
+// Surfaces without an object are left alone.
+void DdDestroySurfaceObject(CPdev* pdev, DD_SURFACE_LOCAL* local);

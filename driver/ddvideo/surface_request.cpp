@@ -1,0 +1,79 @@
+// What a surface of DirectDraw is to the memory manager.
+#include "driver/core/settings.h"
+#include "driver/ddvideo/create_surface.h"
+
+namespace {
+
+constexpr LONG kLargeDesktop = 2048;
+
+uint32_t PlacementsFor(const CPdev* pdev, DWORD caps, bool isPlainTexture) {
+  // For tests of the memory manager: each kind in turns.
+  static constinit uint32_t turn = 0;
+  if (isPlainTexture && SettingValue(pdev, Setting::SwapTexturesVidMemOptions))
+    return turn++ & 1 ? kSurfaceLocal : kSurfaceNonLocal;
+  if (caps & DDSCAPS_TEXTURE && SettingValue(pdev, Setting::ForceAGPTextures)) return kSurfaceNonLocal;
+  switch (caps & (DDSCAPS_LOCALVIDMEM | DDSCAPS_NONLOCALVIDMEM)) {
+    case DDSCAPS_NONLOCALVIDMEM: return kSurfaceNonLocal;
+    case DDSCAPS_LOCALVIDMEM: return kSurfaceLocal;
+    default: return kSurfaceLocal | kSurfaceNonLocal;
+  }
+}
+
+// Some applications take the pitch of a film's picture for its width.
+bool HasPitchOfWidth(const CPdev* pdev, const CSurfaceRequest& request, Setting setting) {
+  return request.format->id == Format::YUY2 && request.width != NextPow2Min32(request.width) && SettingValue(pdev, setting);
+}
+
+// 8 bits whose masks say otherwise: the pixels are somebody's own data, one behind the other.
+bool IsRawBytes(const DDPIXELFORMAT& format, const CFormatDesc& known) {
+  return known.bitsPerPixel == 8 && format.dwRBitMask == 0xFF0000 && format.dwGBitMask == 0xFF00 &&
+         format.dwBBitMask == 0xFF && format.dwRGBAlphaBitMask == 0x88000000;
+}
+
+}  // namespace
+
+void DdFillSurfaceRequest(CPdev* pdev, const DD_SURFACE_LOCAL& local, const DDSURFACEDESC& description,
+                          CSurfaceRequest* request) {
+  constexpr uint32_t kNoNonLocalColumns = 1u << kColumnDepth | 1u << kColumnTarget | 1u << kColumnFlip;
+  constexpr uint32_t kNoTiles = 1u << 1;  // of DebugPatches
+  const DWORD caps = local.ddsCaps.dwCaps, asked = description.ddsCaps.dwCaps;
+  const DWORD caps2 = local.lpSurfMore ? local.lpSurfMore->ddsCapsEx.dwCaps2 : 0;
+  const CFormatDesc& format = *request->format;
+  const bool isDepth = format.formatClass == kFormatDepth, isTexture = asked & DDSCAPS_TEXTURE;
+  const bool isTarget = caps & DDSCAPS_3DDEVICE && !isDepth;
+
+  request->flags |= PlacementsFor(pdev, caps | (asked & DDSCAPS_TEXTURE),
+                                  isTexture && !isDepth && !(caps & (DDSCAPS_FLIP | DDSCAPS_3DDEVICE)));
+  request->column = kColumnPlain;
+  if (isDepth) {
+    request->column = kColumnDepth;
+  } else if (isTexture) {
+    request->column = kColumnTexture;
+    if (HasPitchOfWidth(pdev, *request, Setting::TextureYUY2ForcePitchEqualToWidth)) request->flags |= kSurfacePackedImage;
+    if (caps2 & DDSCAPS2_HINTDYNAMIC) {
+      if (SettingValue(pdev, Setting::DdLockFlags) & 1u << 2) request->usageWord |= kUseLinearLocks;
+      if (SettingValue(pdev, Setting::MmFlags) & 1u << 3) request->usageWord |= kUseDynamic;
+    }
+  } else if (caps & DDSCAPS_FLIP) {
+    request->column = kColumnFlip;
+  } else if (HasPitchOfWidth(pdev, *request, Setting::OffscreenPlainYUY2ForcePitchEqualToWidth)) {
+    request->flags |= kSurfacePackedImage;
+  }
+
+  if (isTarget) {
+    request->column = kColumnTarget;
+    if (caps2 & DDSCAPS2_NOTUSERLOCKABLE) request->usageWord |= kUseUnlocked;
+  } else if (isTexture && !isDepth && SettingValue(pdev, Setting::UseTextiled) &&
+             !(SettingValue(pdev, Setting::DebugPatches) & kNoTiles) && format.bitsPerPixel != 32 &&
+             format.id != Format::UYVY && format.id != Format::YUY2) {
+    request->usageWord &= ~kUseLinearLocks;
+    request->column = kColumnTiledTexture;
+  }
+  if (1u << request->column & kNoNonLocalColumns) request->flags &= ~kSurfaceNonLocal;
+  if (IsRawBytes(local.lpGbl->ddpfSurface, format)) request->flags |= kSurfaceAsBuffer;
+
+  // Large images side by side fill the desktop's memory.
+  const bool isDoubled = pdev->transform.active && pdev->transform.flags & kTransformDoubled;
+  const bool areLarge = pdev->width > kLargeDesktop && request->width > uint32_t{kLargeDesktop};
+  if (request->column == kColumnPlain && (areLarge || isDoubled)) request->column = kColumnSecondFirst;
+}

@@ -1,0 +1,45 @@
+// What is left of an operation when all that stand before it have had their say.
+#include "driver/core/device_lock.h"
+#include "driver/ddvideo/create_surface.h"
+#include "driver/ddvideo/surface_operations.h"
+#include "driver/memory/vidmem_layout.h"
+
+CSurface* DdCreateViewRun(CPdev* pdev, DdViewRequest* request) {
+  DevLockExpect(pdev->adapter);
+  CSurface* source = request->source;
+  auto* view = source && source->block ? new CSurface : nullptr;
+  if (!view) return nullptr;
+  SurfaceTakeFormat(view, pdev, request->format);
+  view->width = request->width;
+  view->height = request->height;
+  view->location = source->location;
+  view->ownerProcess = source->ownerProcess;
+  // Who has the memory outlives those who look at it.
+  if (!VidMemShareAllocation(view, source->parent ? source->parent : source)) {
+    delete view;
+    return nullptr;
+  }
+  view->placed = 1;
+  const auto space = static_cast<AddressSpace>(view->placementWord & 3);
+  SurfaceRequestLayouts(view->layouts, pdev, request->format, space, request->width, request->height, 1, 0, 0, 0, 0);
+  SurfaceLayoutsForPlacement(view->layouts, pdev, request->format, view->placementWord);
+  return view;
+}
+
+CSurface* DdCreateSurfaceRun(CPdev* pdev, DdSurfaceRequest* request) {
+  CSurfaceRequest memory;
+  memory.flags = request->flags;
+  memory.format = request->format;
+  memory.width = request->width;
+  memory.height = request->height;
+  memory.depth = request->depth;
+  DdFillSurfaceRequest(pdev, *request->local, *request->description, &memory);
+  return SurfaceCreate(pdev, &memory);
+}
+
+uint32_t DdDestroySurfaceRun(CPdev* pdev, DdDestroyRequest* request) {
+  DevLockExpect(pdev->adapter);
+  delete request->surface;
+  request->surface = nullptr;
+  return TRUE;
+}
