@@ -1,13 +1,17 @@
 #include "driver/ddvideo/create_surface.h"
 
 #include "driver/core/device_lock.h"
+#include "driver/core/entries.h"
+#include "driver/core/profiles.h"
 #include "driver/core/settings.h"
 #include "driver/ddvideo/aggregate.h"
 #include "driver/ddvideo/dd_callbacks.h"
 #include "driver/ddvideo/dd_users.h"
 #include "driver/display/flip_controller.h"
+#include "driver/draw2d/dev_bitmap.h"
 #include "driver/memory/dd_heap.h"
 #include "driver/memory/vidmem_layout.h"
+#include "driver/surface/textures.h"
 
 namespace {
 
@@ -167,8 +171,12 @@ void DdDestroySurfaceObject(CPdev* pdev, DD_SURFACE_LOCAL* local) {
   TakeOffScreen(pdev, surface);
   if (surface->holdsFlipMode) DropFlipSurface(pdev);
   EventHubNotify2(&pdev->aggregate->events, pdev, surface);
+  // Levels that no application had for itself go with the last one.
+  CMipCubeTexture* texture = surface->container;
+  const bool leavesLevels = texture && --texture->applications == 0 && texture->count > 1;
   DdDestroyRequest request = {surface};
   pdev->aggregate->operations.OpDestroySurface->Execute(pdev, &request);
+  if (leavesLevels) delete texture;
 }
 
 // ---- Callbacks -------------------------------------------------------------------------------------------------------
@@ -179,13 +187,23 @@ BOOL CreateOne(CPdev* pdev, DD_SURFACE_LOCAL* local, DDSURFACEDESC* description)
   constexpr DWORD kNotThere = DDSCAPS_PRIMARYSURFACE | DDSCAPS_OVERLAY | DDSCAPS_VIDEOPORT;
   const CFormatDesc* format = FormatForSurface(pdev->adapter->formats, local->lpGbl->ddpfSurface);
   if (!format || IsCommandChannel(format) || local->ddsCaps.dwCaps & kNotThere) return FALSE;
-  return DdCreatePlainSurface(pdev, local, description);
+  const bool hasPlanes = format->id == Format::YV12 || format->id == Format::NV12;
+  return (hasPlanes ? DdCreatePlanarSurface : DdCreatePlainSurface)(pdev, local, description);
 }
 
 BOOL CreateAll(CPdev* pdev, DD_CREATESURFACEDATA* data) {
+  if (!data->dwSCnt) return FALSE;
+  const DD_SURFACE_LOCAL& first = *data->lplpSList[0];
+  const DDSCAPSEX caps = first.lpSurfMore ? first.lpSurfMore->ddsCapsEx : DDSCAPSEX{};
+  if (caps.dwCaps2 & DDSCAPS2_VOLUME) return DdCreateTexture(pdev, data, kSurfaceMipmapped | kSurfaceVolume);
+  if (caps.dwCaps2 & DDSCAPS2_CUBEMAP) return DdCreateTexture(pdev, data, kSurfaceMipmapped | kSurfaceCube);
+  if (first.lpGbl->ddpfSurface.dwFourCC == PrivateFormat(1) || caps.dwCaps3 & DDSCAPS3_DMAP)
+    return DdCreatePrivateTexture(pdev, data);
+  if (first.ddsCaps.dwCaps & DDSCAPS_MIPMAP || caps.dwCaps3 & DDSCAPS3_LIGHTWEIGHTMIPMAP)
+    return DdCreateTexture(pdev, data, kSurfaceMipmapped);
   for (DWORD i = 0; i < data->dwSCnt; ++i)
     if (!CreateOne(pdev, data->lplpSList[i], data->lpDDSurfaceDesc)) return FALSE;
-  return data->dwSCnt > 0;
+  return TRUE;
 }
 
 }  // namespace
@@ -216,8 +234,10 @@ DWORD DDICALL DdCreateSurface(DD_CREATESURFACEDATA* data) {
       data->lplpSList[i]->lpGbl->fpVidMem = 0;
     }
     data->ddRVal = DDERR_OUTOFVIDEOMEMORY;
+    return DDHAL_DRIVER_HANDLED;
   }
-  return DDHAL_DRIVER_HANDLED;
+  const bool needsMemory = data->lplpSList[0]->lpGbl->fpVidMem == DDHAL_PLEASEALLOC_USERMEM;
+  return needsMemory ? DDHAL_DRIVER_NOTHANDLED : DDHAL_DRIVER_HANDLED;
 }
 
 DWORD DDICALL DdDestroySurface(DD_DESTROYSURFACEDATA* data) {
@@ -232,6 +252,20 @@ DWORD DDICALL DdDestroySurface(DD_DESTROYSURFACEDATA* data) {
   DdDestroySurfaceObject(pdev, data->lpDDSurface);
   data->ddRVal = DD_OK;
   return isClients ? DDHAL_DRIVER_NOTHANDLED : DDHAL_DRIVER_HANDLED;
+}
+
+HBITMAP DDICALL DrvDeriveSurface(DD_DIRECTDRAW_GLOBAL* pDirectDraw, DD_SURFACE_LOCAL* pSurface) {
+  constexpr uint32_t kSmooths = 1, kWithOtherSamples = 2;  // parts of AAMode
+  CPdev* pdev = PdevOf(pDirectDraw->dhpdev);
+  CDevLockGuard lock(pdev);
+  CSurface* surface = DdSurfaceOf(pSurface);
+  if (!pdev->enabled || !surface || surface->format->id == Format::A2R10G10B10Second) return nullptr;
+  const uint32_t smoothing = AppProfileAAMode(pdev->adapter->profileAccessor, 0);
+  if (smoothing & kSmooths && (smoothing >> 1 & 7) == kWithOtherSamples) return nullptr;
+  // The picture that is shown in the desktop's place wouldn't follow.
+  const bool isShown = pSurface->ddsCaps.dwCaps & (DDSCAPS_PRIMARYSURFACE | DDSCAPS_FLIP);
+  if (isShown && pdev->transform.active && !(pdev->transform.flags & kTransformGrey)) return nullptr;
+  return DevBitmapOver(pdev, surface);
 }
 
 DWORD DDICALL DdGetAvailDriverMemory(DD_GETAVAILDRIVERMEMORYDATA* data) {

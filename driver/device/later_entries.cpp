@@ -14,7 +14,6 @@
 
 // ---- Drawing --------------------------------------------------------------------------------------------------------
 
-HBITMAP DDICALL DrvDeriveSurface(DD_DIRECTDRAW_GLOBAL*, DD_SURFACE_LOCAL*) { return nullptr; }
 
 // Those who draw tell them before and after.
 void MirrorLinkPresenter(CPdev*, BOOL) {}

@@ -140,6 +140,7 @@ __attribute__((noinline)) BOOL CopyParts(const Copy& copy, CopyKernel* kernel, S
     };
     takeEvicted(&target, &to);
     takeEvicted(&source, &from);
+    if (!to || !from) return Outcome::NotTaken;
   }
   CopyKernel* kernel = ChooseKernel(copy, target, source);
   if (!kernel) {

@@ -76,6 +76,7 @@ BOOL DdiCallExecute(const CDdiCall& call) {
   C2dOperation operation(pdev, call.withBracket);
   TakeEvicted(&target, &to);
   TakeEvicted(&source, &from);
+  if (!to || (call.psoSrc && !from)) return FALSE;  // there was no room for the picture
   if (!target && !source) return call.Draw(to, from);
   if (pdev->context2d.flags & (C2dOperation::kDuties | kCallsRefused)) [[unlikely]] {
     if (pdev->context2d.flags & kCallsRefused) return FALSE;

@@ -1,5 +1,7 @@
 #include "driver/draw2d/dev_bitmap.h"
 
+#include <initializer_list>
+
 #include "driver/core/device_lock.h"
 #include "driver/core/entries.h"
 #include "driver/display/display_head.h"
@@ -46,13 +48,29 @@ BOOL CopyWhole(CDevSurface* surface, SURFOBJ* dib, BOOL toDevice) {
 }
 
 // Small bitmaps are drawn faster where the graphics engine keeps them, and the engine can't address very large ones.
-BOOL IsWorthwhile(const CPdev* pdev, SIZEL size, ULONG format) {
+BOOL IsWorthwhile(const CPdev* pdev, SIZEL size) {
   constexpr LONG kSmall = 9, kLargest = 8160;
   const LONG largest = DdiSlotTable.BitBlt == OversizeBitBlt ? kLargest : kLargestPlainDesktop;
   const bool isSmall = (size.cx < kSmall && size.cy < kSmall) || size.cx <= 0 || size.cy <= 0;
   const bool isColourTable = size.cx == 256 && size.cy == 16;
-  return pdev->enabled && format == pdev->bitmapFormat && !isSmall && !isColourTable && size.cx <= largest &&
-         size.cy <= largest && !pdev->displayHead->isFlipping;
+  return pdev->enabled && !isSmall && !isColourTable && size.cx <= largest && size.cy <= largest;
+}
+
+HBITMAP HandleWithHooks(CDevSurface* surface, SIZEL size) {
+  const CPdev* pdev = surface->pdev;
+  HBITMAP handle = EngCreateDeviceBitmap(HandleOf(surface), size, pdev->bitmapFormat);
+  if (handle && EngAssociateSurface(handle, pdev->hdev, pdev->hooks)) return handle;
+  if (handle) EngDeleteSurface(handle);
+  DrvDeleteDeviceBitmap(HandleOf(surface));
+  return nullptr;
+}
+
+void GoOnWithoutMemory(CDevBitmap* bitmap) {
+  if (!(bitmap->flags & kDevBorrowed) || bitmap->flags & kDevEvicted) return;
+  const SIZEL size = {static_cast<LONG>(bitmap->width), static_cast<LONG>(bitmap->height)};
+  bitmap->evictedDib = DibCreate(bitmap->pdev, size, bitmap->format);
+  if (SURFOBJ* dib = bitmap->evictedDib) MemFill(dib->pvBits, 0, dib->cjBits);
+  bitmap->flags = (bitmap->flags & ~(kDevCpuCopy | kDevZero)) | kDevEvicted;
 }
 
 }  // namespace
@@ -70,6 +88,16 @@ uint32_t CDevBitmap::OnEvict() {
   flags &= ~(kDevCpuCopy | kDevZero | kDevEvictionFailed);
   flags |= kDevEvicted;
   return CDevSurface::OnEvict();
+}
+
+void CDevBitmap::OnParentReleased() {
+  CDevSurface::OnParentReleased();
+  GoOnWithoutMemory(this);
+}
+
+void CDevBitmap::OnParentEvicted() {
+  CDevSurface::OnParentEvicted();
+  GoOnWithoutMemory(this);
 }
 
 SURFOBJ* DevBitmapEvictToDib(CDevSurface* surface) {
@@ -214,7 +242,9 @@ HBITMAP DDICALL DrvCreateDeviceBitmap(DHPDEV dhpdev, SIZEL sizl, ULONG iFormat) 
     // Until the end of the clear: it would reach whoever drives the new bitmap out.
     CDevLockGuard lock(pdev);
     CDevBitmapPool& pool = pdev->draw2d->bitmaps;
-    if (!IsWorthwhile(pdev, sizl, iFormat) || !(bitmap = pool.DevBitmapPoolTake())) return nullptr;
+    if (iFormat != pdev->bitmapFormat || pdev->displayHead->isFlipping || !IsWorthwhile(pdev, sizl) ||
+        !(bitmap = pool.DevBitmapPoolTake()))
+      return nullptr;
     if (!DevSurfaceAllocate(bitmap, pdev, &sizl, FALSE)) {
       pool.GiveBack(bitmap);
       return nullptr;
@@ -222,10 +252,21 @@ HBITMAP DDICALL DrvCreateDeviceBitmap(DHPDEV dhpdev, SIZEL sizl, ULONG iFormat) 
     OffscreenRingAssign(pdev->draw2d->offscreen, bitmap);
     DevSurfaceClear(bitmap);
   }
-  HBITMAP handle = EngCreateDeviceBitmap(HandleOf(bitmap), sizl, iFormat);
-  if (handle && EngAssociateSurface(handle, pdev->hdev, pdev->hooks)) return handle;
-  if (handle) EngDeleteSurface(handle);
-  DrvDeleteDeviceBitmap(HandleOf(bitmap));
+  return HandleWithHooks(bitmap, sizl);
+}
+
+HBITMAP DevBitmapOver(CPdev* pdev, CGpuResource* image) {
+  DevLockExpect(pdev->adapter);
+  const SurfaceLayout& layout = image->request.layout;
+  const SIZEL size = {static_cast<LONG>(layout.Width()), static_cast<LONG>(layout.Height())};
+  if (!image->block || !IsWorthwhile(pdev, size)) return nullptr;
+  for (CDevSurface* desktop : {&pdev->draw2d->primary, &pdev->draw2d->displayed})
+    if (desktop->block == image->block) return HandleWithHooks(desktop, size);
+
+  CDevBitmap* bitmap = pdev->draw2d->bitmaps.DevBitmapPoolTake();
+  if (!bitmap) return nullptr;
+  if (DevSurfaceAttachAllocation(bitmap, pdev, image, layout, FALSE, FALSE)) return HandleWithHooks(bitmap, size);
+  pdev->draw2d->bitmaps.GiveBack(bitmap);
   return nullptr;
 }
 

@@ -8,11 +8,16 @@ class CDevBitmap final : public CDevSurface {
  public:
   // 0, and the picture stays where it is, when it can't be saved.
   uint32_t OnEvict() override;
+  // On borrowed memory it outlives its lender, with an empty picture.
+  void OnParentReleased() override;
+  void OnParentEvicted() override;
 
   uint32_t ringSlot = 0;  // of `cpuCopy`
 };
 
 // Under the device lock.
+// A bitmap that draws on another object's image; null when the 2D engine can't. The desktop is its own.
+HBITMAP DevBitmapOver(CPdev* pdev, CGpuResource* image);
 // The evicted picture, or null. Surfaces that are shown, and those on other surfaces' memory, stay where they are.
 SURFOBJ* DevBitmapEvictToDib(CDevSurface* surface);
 // FALSE: there is no room for it now, or no way to it, and it stays evicted.

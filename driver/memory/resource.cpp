@@ -188,6 +188,7 @@ void GpuResourceUnplace(CGpuResource* resource) {
   resource->windowLocks = 0;
   if (!resource->view) return;
   ApertureUnbind(resource->slots, resource->view);
+  ApertureLeaveGroup(resource->slots, resource->view);
   delete resource->view;
   resource->view = nullptr;
 }

@@ -205,6 +205,16 @@ BOOL ApertureBindGroup(CDescriptorSlots* slots, ApertureGroup* group) {
   return TRUE;
 }
 
+void ApertureLeaveGroup(CDescriptorSlots* slots, ApertureView* view) {
+  ApertureGroup* group = view->group;
+  if (!group) return;
+  if (group->region) ApertureUnbindGroup(slots, group);
+  uint32_t i = 0;
+  while (group->views[i].view != view) ++i;
+  group->views[i] = group->views[--group->count];
+  view->group = nullptr;
+}
+
 void ApertureUnbind(CDescriptorSlots* slots, ApertureView* view) {
   if (!view->region) return;
   DevLockExpect(slots->adapter);

@@ -67,6 +67,8 @@ void ApertureViewInit(ApertureView* view);
 BOOL ApertureBind(CDescriptorSlots* slots, ApertureView* view);
 void ApertureUnbind(CDescriptorSlots* slots, ApertureView* view);
 BOOL ApertureBindGroup(CDescriptorSlots* slots, ApertureGroup* group);
+// A window that goes, alone or with all others, closes the group's.
+void ApertureLeaveGroup(CDescriptorSlots* slots, ApertureView* view);
 
 // What a lock is for: a staged image is only read, or only written back, when that is needed.
 enum ViewAccess : uint32_t { kViewAccessBoth = 0, kViewAccessWrite = 1, kViewAccessRead = 2 };

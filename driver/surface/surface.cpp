@@ -5,6 +5,7 @@
 #include "driver/core/device_lock.h"
 #include "driver/surface/scratch_surface.h"
 #include "driver/memory/vidmem_layout.h"
+#include "driver/surface/attach_list.h"
 #include "driver/surface/converter.h"
 #include "driver/surface/process_memory.h"
 #include "driver/surface/surface_users.h"
@@ -341,6 +342,9 @@ CSurface::~CSurface() {
     for (CSurface** known : {&surfaces->primarySurface, &surfaces->secondarySurface})
       if (*known == this) *known = nullptr;
   }
+  // The planes' windows close before their memory goes.
+  delete planar.backing;
+  delete planar.chroma;
   if (userMemoryToFree) EngFreeUserMem(userMemoryToFree);
   if (view3d) {
     SurfaceViewReset(view3d);

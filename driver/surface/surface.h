@@ -108,11 +108,11 @@ struct SurfaceRef {
   uint32_t words[3] = {};
 };
 
-// YUV with planes of their own, which share their memory.
+// YUV with planes of their own. The surface is the luma's, and owns the others.
 struct PlanarLayout {
   uint32_t width = 0, height = 0, firstRow = 0;  // of the luma in its surface
-  uint32_t offset = 0;             // in the shared memory
-  CAttachList* backing = nullptr;  // maps it
+  uint32_t offset = 0;             // where the CPU sees the first row
+  CAttachList* backing = nullptr;  // shows it the planes
   CSurface* chroma = nullptr;
   CSurface* main = nullptr;        // of a plane
   uint32_t attached = 0;  // the other fields mean something

@@ -90,13 +90,7 @@ uint8_t* LockBacking(CSurface* surface, uint32_t mode, uint32_t* offset) {
   if (surface->hasUserBacking) return UserMemLock(surface);
   if (surface->hasPageMapping) return PageMappedLock(surface);
   if (surface->hasSharedBacking) return SharedImageLock(surface);
-  if (surface->planar.attached) {
-    uint32_t unused;
-    uint8_t* address = AttachListLock(surface->planar.backing, &unused, offset);
-    if (!address) return nullptr;
-    if (*offset != kNotInAperture) *offset += surface->planar.offset;
-    return address + surface->planar.offset;
-  }
+  if (surface->planar.attached) return PlanesLock(surface, offset);
   if (surface->needsLinearLock) return LinearCompanionLock(&surface->linearLock, surface, mode, offset);
   return LockMemory(surface, mode, offset);
 }

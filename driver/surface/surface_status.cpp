@@ -131,7 +131,7 @@ void SurfaceRefReset(SurfaceRef* ref) {
 
 void SurfaceRepackPlanes(CSurface* surface) {
   const PlanarLayout& planar = surface->planar;
-  if (!planar.attached || ((surface->width + 31) ^ (planar.width + 31)) <= 31) return;
+  if (!planar.attached || ((surface->layouts[kUsageMemory].Width() + 31) ^ (planar.width + 31)) <= 31) return;
   RepeatLastColumn(surface, planar.width, planar.firstRow, planar.height);
   if (!planar.chroma) return;
   CSyncing syncing(planar.chroma);

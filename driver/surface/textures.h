@@ -16,6 +16,7 @@ class CMipCubeTexture : public DevObject {
   bool Holds(const CSurface* surface) const;
 
   uint32_t count = 0;
+  uint32_t applications = 0;  // surfaces that are an application's: the others go with the last of these
   uint32_t lowest = 0, highest = 0;  // occupied classes
   uint32_t counts[kSizeClasses] = {};
   CSurface* surfaces[kFaces][kSizeClasses] = {};

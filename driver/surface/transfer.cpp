@@ -156,7 +156,7 @@ uint32_t SurfaceCopyPlanes(CSurface* destination, CSurface* source, SurfaceCopyR
 
 uint32_t SurfaceClearBlack(CSurface* surface) {
   SurfaceFillRequest fill;
-  fill.rectangle = RectAt(0, 0, surface->width, surface->height);
+  fill.rectangle = RectAt(0, surface->planar.firstRow, surface->width, surface->height);
   switch (surface->format->id) {
     case Format::UYVY: fill.value = 0x10801080; break;
     case Format::YUY2: fill.value = 0x80108010; break;

@@ -309,15 +309,15 @@ class CMappedSurface {
  public:
   CMappedSurface(CSurface* surface, uint32_t access) : surface_(surface) {
     if (surface->planar.attached) {
-      address_ = AttachListLock(surface->planar.backing, nullptr, nullptr);
-      if (address_) address_ += surface->planar.offset;
+      address_ = PlanesLock(surface, nullptr);
     } else if (surface->format->id != Format::YV12) {  // which has no place for its colours
       address_ = SurfaceGetAddress(surface, nullptr, 1, access);
     }
   }
   ~CMappedSurface() {
+    if (!address_) return;
     if (surface_->planar.attached) AttachListUnlock(surface_->planar.backing);
-    else if (address_) DevSurfaceUnmap(surface_);
+    else DevSurfaceUnmap(surface_);
   }
   CMappedSurface(const CMappedSurface&) = delete;
   CMappedSurface& operator=(const CMappedSurface&) = delete;

@@ -1,51 +1,20 @@
 // Surfaces of applications come and go.
 #include "driver/ddvideo/create_surface.h"
 
-#include <list>
+#include <cstring>
 
-#include "driver/core/device_lock.h"
-#include "driver/ddvideo/aggregate.h"
 #include "driver/ddvideo/dd_callbacks.h"
+#include "driver/ddvideo/dd_driver.h"
 #include "driver/display/display_head.h"
+#include "driver/display/flip_controller.h"
 #include "driver/memory/vidmem_layout.h"
-#include "tests/session/session.h"
+#include "host/engine/drawing.h"
+#include "tests/ddvideo/application_surfaces.h"
+#include "tests/session/surfaces.h"
 
 namespace {
 
 constexpr uint32_t kWidth = 200, kHeight = 120;
-
-constexpr DDPIXELFORMAT Rgb(DWORD bits, DWORD red, DWORD green, DWORD blue, DWORD alpha = 0) {
-  return {sizeof(DDPIXELFORMAT), DDPF_RGB | (alpha ? DDPF_ALPHAPIXELS : 0u), 0, {bits}, {red}, {green}, {blue}, {alpha}};
-}
-constexpr DDPIXELFORMAT Coded(DWORD code) { return {sizeof(DDPIXELFORMAT), DDPF_FOURCC, code, {}, {}, {}, {}, {}}; }
-constexpr DDPIXELFORMAT Depth(DWORD bits, DWORD mask) {
-  return {sizeof(DDPIXELFORMAT), DDPF_ZBUFFER, 0, {bits}, {}, {mask}, {}, {}};
-}
-constexpr DDPIXELFORMAT kTrueColour = Rgb(32, 0xFF0000, 0xFF00, 0xFF);
-
-// What the runtime keeps of a surface.
-struct Application {
-  struct Surface {
-    DD_SURFACE_LOCAL local = {};
-    DD_SURFACE_GLOBAL global = {};
-    DD_SURFACE_MORE more = {};
-  };
-  Surface& Add(uint32_t width, uint32_t height, const DDPIXELFORMAT& format, DWORD caps, DWORD caps2 = 0) {
-    Surface& surface = surfaces.emplace_back();
-    surface.local.lpGbl = &surface.global;
-    surface.local.lpSurfMore = &surface.more;
-    surface.local.ddsCaps.dwCaps = caps;
-    surface.more.ddsCapsEx.dwCaps2 = caps2;
-    surface.global.wWidth = width;
-    surface.global.wHeight = height;
-    surface.global.ddpfSurface = format;
-    list.push_back(&surface.local);
-    return surface;
-  }
-
-  std::list<Surface> surfaces;
-  std::vector<DD_SURFACE_LOCAL*> list;
-};
 
 class CreateSurface : public testing::Test {
  protected:
@@ -69,14 +38,14 @@ class CreateSurface : public testing::Test {
     EXPECT_EQ(DdCanCreateSurface(&data), DDHAL_DRIVER_HANDLED);
     return data.ddRVal;
   }
-  HRESULT Create(Application& application) {
+  HRESULT Create(ApplicationSurfaces& application) {
     const DD_SURFACE_GLOBAL& first = *application.list[0]->lpGbl;
     description = Describe(first.wWidth, first.wHeight, first.ddpfSurface, application.list[0]->ddsCaps.dwCaps);
     DD_CREATESURFACEDATA data = {&directDraw, &description, application.list.data(), application.list.size(), E_FAIL, nullptr};
     EXPECT_EQ(DdCreateSurface(&data), DDHAL_DRIVER_HANDLED);
     return data.ddRVal;
   }
-  void Destroy(Application& application) {
+  void Destroy(ApplicationSurfaces& application) {
     for (DD_SURFACE_LOCAL* local : application.list) {
       DD_DESTROYSURFACEDATA data = {&directDraw, local, E_FAIL, nullptr};
       EXPECT_EQ(DdDestroySurface(&data), DDHAL_DRIVER_HANDLED);
@@ -152,8 +121,8 @@ TEST_F(CreateSurface, TellsTheRuntimeWhatItGot) {
   };
   for (const Case& test : cases) {
     SCOPED_TRACE(testing::Message() << test.width << " x " << test.height << ", " << test.format.dwRGBBitCount << " bits");
-    Application application;
-    const Application::Surface& surface = application.Add(test.width, test.height, test.format, test.caps | DDSCAPS_VIDEOMEMORY);
+    ApplicationSurfaces application;
+    const ApplicationSurfaces::Surface& surface = application.Add(test.width, test.height, test.format, test.caps | DDSCAPS_VIDEOMEMORY);
     ASSERT_EQ(Create(application), DD_OK);
     EXPECT_TRUE(surface.local.ddsCaps.dwCaps & DDSCAPS_LOCALVIDMEM);
     EXPECT_NE(surface.global.fpVidMem, 0u);
@@ -170,7 +139,7 @@ TEST_F(CreateSurface, RefusesWhatNoMemoryHolds) {
   Start();
   const uint32_t before = Free();
   for (const auto& [width, height] : {std::pair{0u, 64u}, {64u, 0u}, {16384u, 1u}, {1u, 0xFFFFFFFFu}, {16383u, 16383u}}) {
-    Application application;
+    ApplicationSurfaces application;
     application.Add(64, 64, kTrueColour, DDSCAPS_OFFSCREENPLAIN);
     application.Add(width, height, kTrueColour, DDSCAPS_OFFSCREENPLAIN);
     EXPECT_EQ(Create(application), DDERR_OUTOFVIDEOMEMORY);
@@ -184,7 +153,7 @@ TEST_F(CreateSurface, FlipsAsLongAsThereAreBackBuffers) {
   Start();
   const uint32_t before = Free();
   const uint32_t& isFlipping = pdev->displayHead->isFlipping;
-  Application application;
+  ApplicationSurfaces application;
   for (int i = 0; i < 2; ++i) application.Add(kWidth, kHeight, kTrueColour, DDSCAPS_FLIP | DDSCAPS_BACKBUFFER);
   ASSERT_EQ(Create(application), DD_OK);
   DD_DESTROYSURFACEDATA data = {&directDraw, application.list[0], E_FAIL, nullptr};
@@ -199,6 +168,272 @@ TEST_F(CreateSurface, FlipsAsLongAsThereAreBackBuffers) {
   EXPECT_EQ(Create(application), DDERR_OUTOFVIDEOMEMORY);
   EXPECT_FALSE(isFlipping);
   EXPECT_EQ(Free(), before);
+}
+
+// The memory of what is shown, or about to be, stays until the desktop is there again.
+TEST_F(CreateSurface, LeavesTheScreenBeforeItGoes) {
+  Start();
+  const host::Rgb kDesktop = host::MakeRgb(0, 64, 128);
+  host::Brush brush(kDesktop);
+  host::Canvas(*session->heads[0]->Surface()).Fill({0, 0, kWidth, kHeight}, brush);
+  const auto shown = [&] { return host::NarrowColour(session->board.Look(0).At(7, 7)); };
+  const uint32_t desktop = shown();
+  for (const bool isShown : {false, true}) {
+    ApplicationSurfaces application;
+    for (int i = 0; i < 2; ++i) application.Add(kWidth, kHeight, kTrueColour, DDSCAPS_FLIP | DDSCAPS_BACKBUFFER);
+    ASSERT_EQ(Create(application), DD_OK);
+    const uint32_t used = Free();
+    {
+      const CDevLockGuard lock(pdev);
+      ASSERT_TRUE(FlipControllerRequest(HeadFlips(pdev), {DdSurfaceOf(application.list[0])}));
+      while (isShown && FlipControllerIsPending(HeadFlips(pdev), nullptr, kFlipDesktop)) KernelPause("test: flip");
+      EXPECT_EQ(shown(), isShown ? 0 : desktop);
+    }
+    session->board.OnFrame([&](uint32_t) {
+      // Nobody gets the memory while it is seen.
+      EXPECT_TRUE(shown() == desktop || Free() == used);
+    });
+    Destroy(application);
+    session->board.OnFrame({});
+    EXPECT_EQ(shown(), desktop);
+  }
+}
+
+TEST_F(CreateSurface, DrivesOutTheDesktopsBitmapsWithTheirPictures) {
+  Start();
+  constexpr LONG kSide = 600;
+  struct Picture {
+    explicit Picture(host::Display& display) : bitmap(display, kSide, kSide), plain(display, kSide, kSide, host::Keeper::Engine) {}
+    host::Bitmap bitmap, plain;
+  };
+  std::list<Picture> pictures;
+  for (int i = 0; i < 10; ++i) {
+    Picture& picture = pictures.emplace_back(*session->heads[0]);
+    ASSERT_TRUE(picture.bitmap.IsDrivers());
+    for (SURFOBJ* target : {picture.bitmap.Object(), picture.plain.Object()}) {
+      host::Canvas canvas(*target);
+      for (LONG j = 0; j < 20; ++j) {
+        host::Brush brush(host::MakeRgb(i * 20, j * 12, 255 - j * i));
+        canvas.Fill({j * 7, j * 9, kSide - j * 11, kSide - j * 5}, brush);
+      }
+    }
+  }
+  DD_GETAVAILDRIVERMEMORYDATA available = {};
+  available.lpDD = &directDraw;
+  available.DDSCaps.dwCaps = DDSCAPS_OFFSCREENPLAIN | DDSCAPS_LOCALVIDMEM;
+  EXPECT_EQ(DdGetAvailDriverMemory(&available), DDHAL_DRIVER_HANDLED);
+  EXPECT_GE(available.dwFree, Free() + 10 * kSide * kSide * 4);
+  EXPECT_GE(available.dwTotal, available.dwFree);
+
+  std::list<ApplicationSurfaces> applications;
+  uint32_t bytes = 0;
+  do {
+    ApplicationSurfaces& application = applications.emplace_back();
+    application.Add(512, 512, kTrueColour, DDSCAPS_OFFSCREENPLAIN | DDSCAPS_LOCALVIDMEM);
+    bytes += 512 * 512 * 4;
+  } while (Create(applications.back()) == DD_OK);
+  EXPECT_GT(bytes, available.dwFree * 9 / 10);
+  for (Picture& picture : pictures) EXPECT_EQ(host::Difference(*host::Read(picture.bitmap), picture.plain), "");
+  for (ApplicationSurfaces& application : applications) Destroy(application);
+}
+
+// ---- Planes and textures ---------------------------------------------------------------------------------------------
+
+// The processor finds the colours right behind the last row, wherever the board has them.
+TEST_F(CreateSurface, ShowsPlanesAsOneImage) {
+  Start();
+  const uint32_t before = Free();
+  host::Process process;
+  const host::InProcess context(process);
+  struct Case {
+    const char (&code)[5];
+    uint32_t width, height;
+    LONG pitch;
+  };
+  for (const Case& test : {Case{"YV12", 48, 20, 48}, Case{"YV12", 128, 50, 128}, Case{"YV12", 65, 33, 65}, Case{"YV12", 720, 576, 720},
+                           Case{"NV12", 48, 20, 128}, Case{"NV12", 64, 64, 256}, Case{"NV12", 720, 576, 1024}}) {
+    SCOPED_TRACE(testing::Message() << test.code << ", " << test.width << " x " << test.height);
+    ApplicationSurfaces application;
+    const DD_SURFACE_GLOBAL& global =
+        application.Add(test.width, test.height, Coded(FourCC(test.code)), DDSCAPS_OFFSCREENPLAIN | DDSCAPS_VIDEOMEMORY).global;
+    ASSERT_EQ(Create(application), DD_OK);
+    EXPECT_EQ(global.lPitch, test.pitch);
+    {
+      const CDevLockGuard lock(pdev);
+      CSurface* surface = DdSurfaceOf(application.list[0]);
+      const uint32_t pitch = global.lPitch, rows = test.height;
+      const auto valueAt = [](uint32_t x, uint32_t y) { return static_cast<uint8_t>(x * 3 + y * 7 + 1); };
+      const auto forAll = [&](auto visit) {
+        uint8_t* image = SurfaceLock(surface, kLockReadWrite, nullptr);
+        ASSERT_NE(image, nullptr);
+        for (uint32_t y = 0; y < rows; ++y)
+          for (uint32_t x = 0; x < test.width; ++x) visit(image[y * pitch + x], valueAt(x, y));
+        const bool isYv12 = test.code[0] == 'Y';
+        const uint32_t colourPitch = isYv12 ? pitch / 2 : pitch, colourRows = isYv12 ? rows : rows / 2;
+        for (uint32_t y = 0; y < colourRows; ++y)
+          for (uint32_t x = 0; x < (isYv12 ? test.width / 2 : test.width); ++x)
+            visit(image[rows * pitch + y * colourPitch + x], valueAt(x + 11, y + rows));
+        SurfaceUnlock(surface);
+      };
+      forAll([](uint8_t& pixel, uint8_t value) { pixel = value; });
+      uint32_t wrong = 0;
+      forAll([&](const uint8_t& pixel, uint8_t value) { wrong += pixel != value; });
+      EXPECT_EQ(wrong, 0u);
+      const PlanarLayout& planar = surface->planar;
+      const auto engineSees = [&](const CSurface& plane, uint32_t x, uint32_t y) {
+        return session->board.ReadPixels(SurfaceSession::Words(plane), x, y, 1, 1)[0];
+      };
+      EXPECT_EQ(engineSees(*surface, 30, planar.firstRow + 5), valueAt(30, 5));
+      EXPECT_EQ(engineSees(*planar.chroma, 6, 7) & 0xFF, valueAt((test.code[0] == 'Y' ? 6 : 12) + 11, 7 + rows));
+    }
+    Destroy(application);
+    EXPECT_EQ(Free(), before);
+  }
+}
+
+// Such a texture is the application's own memory: the driver says how much it takes, and the runtime gets it.
+TEST_F(CreateSurface, LeavesPrivateTexturesToTheRuntime) {
+  Start();
+  host::Process process;
+  const host::InProcess context(process);
+  ApplicationSurfaces application;
+  application.AddLevels(16, Coded(PrivateFormat(1), DDPF_D3DFORMAT), DDSCAPS_TEXTURE | DDSCAPS_MIPMAP);
+  DD_CREATESURFACEDATA data = {&directDraw, &description, application.list.data(), application.list.size(), E_FAIL, nullptr};
+  EXPECT_EQ(DdCreateSurface(&data), DDHAL_DRIVER_NOTHANDLED);
+  for (DD_SURFACE_LOCAL* local : application.list) {
+    DD_SURFACE_GLOBAL& global = *local->lpGbl;
+    ASSERT_EQ(global.fpVidMem, DDHAL_PLEASEALLOC_USERMEM);
+    EXPECT_EQ(global.lPitch, LONG(global.wWidth));
+    uint8_t* memory = static_cast<uint8_t*>(process.Allocate(global.dwUserMemSize));
+    global.fpVidMem = reinterpret_cast<ULONG>(memory);
+    {
+      const CDevLockGuard lock(pdev);
+      CSurface* surface = DdSurfaceOf(local);
+      EXPECT_EQ(SurfaceLock(surface, kLockReadWrite, nullptr), memory);
+      SurfaceUnlock(surface);
+    }
+    DD_DESTROYSURFACEDATA destroy = {&directDraw, local, E_FAIL, nullptr};
+    EXPECT_EQ(DdDestroySurface(&destroy), DDHAL_DRIVER_NOTHANDLED);
+    process.Free(memory);
+  }
+}
+
+TEST_F(CreateSurface, RefusesListsThatAreNoTexture) {
+  Start();
+  const uint32_t before = Free();
+  constexpr DWORD kCaps = DDSCAPS_TEXTURE | DDSCAPS_MIPMAP;
+  struct Size { uint32_t width, height; };
+  for (const std::vector<Size>& sizes : {std::vector<Size>{{64, 64}, {32, 32}, {32, 32}}, {{64, 64}, {31, 32}}, {{32, 32}, {64, 64}},
+                                         {{64, 64}, {0, 0}}, {{16384, 1}}}) {
+    ApplicationSurfaces application;
+    for (const Size& size : sizes) application.Add(size.width, size.height, kTrueColour, kCaps);
+    EXPECT_EQ(Create(application), DDERR_OUTOFVIDEOMEMORY);
+    for (const DD_SURFACE_LOCAL* local : application.list) EXPECT_EQ(DdSurfaceOf(local), nullptr);
+    EXPECT_EQ(Free(), before);
+  }
+  // One surface stands for all levels.
+  ApplicationSurfaces application;
+  ApplicationSurfaces::Surface& surface = application.Add(64, 64, kTrueColour, DDSCAPS_TEXTURE);
+  surface.more.ddsCapsEx.dwCaps3 = DDSCAPS3_LIGHTWEIGHTMIPMAP;
+  surface.more.dwMipMapCount = 40;
+  ASSERT_EQ(Create(application), DD_OK);
+  EXPECT_EQ(DdSurfaceOf(&surface.local)->smallerLevels, 6u);
+  Destroy(application);
+  EXPECT_EQ(Free(), before);
+}
+
+// ---- Formats ---------------------------------------------------------------------------------------------------------
+
+// Writes all surfaces, then looks whether each of them still has its own bytes.
+class Contents {
+ public:
+  explicit Contents(const ApplicationSurfaces& application) : application_(application) {
+    ForAll([](uint8_t* row, uint32_t bytes, uint8_t value) { std::memset(row, value, bytes); });
+  }
+  bool AreThere() {
+    bool same = true;
+    ForAll([&](const uint8_t* row, uint32_t bytes, uint8_t value) {
+      same &= std::all_of(row, row + bytes, [&](uint8_t byte) { return byte == value; });
+    });
+    return same;
+  }
+
+ private:
+  template <typename Visit>
+  void ForAll(Visit visit) {
+    uint8_t value = 0;
+    for (const DD_SURFACE_LOCAL* local : application_.list) {
+      CSurface* surface = DdSurfaceOf(local);
+      uint8_t* image = SurfaceLock(surface, kLockReadWrite, nullptr);
+      ASSERT_NE(image, nullptr);
+      const uint32_t width = local->lpGbl->wWidth, height = local->lpGbl->wHeight;
+      const bool isCompressed = surface->format->formatClass == kFormatCompressed;
+      const uint32_t rows = isCompressed ? (height + 3) / 4 : height;
+      const uint32_t rowBytes = isCompressed ? (width + 3) / 4 * 2 * surface->bitsPerPixel : width * surface->bytesPerPixel;
+      const uint32_t pitch = isCompressed ? local->lpGbl->dwLinearSize / rows : local->lpGbl->lPitch;
+      ++value;
+      for (uint32_t y = 0; y < rows; ++y) visit(image + y * pitch, rowBytes, value);
+      SurfaceUnlock(surface);
+    }
+  }
+
+  const ApplicationSurfaces& application_;
+};
+
+TEST(CreateSurfaces, InEveryAnnouncedFormat) {
+  for (const uint32_t chip : {0x0001u, 0x0401u}) {
+    SurfaceSession session(host::PlainProfile(1, chip));
+    host::Process process;
+    const host::InProcess context(process);
+    CPdev* pdev = session.pdev;
+    DD_DIRECTDRAW_GLOBAL directDraw = {};
+    directDraw.dhpdev = HandleOf(pdev);
+    const uint32_t before = VidMemLocalFree(pdev->vidMem->layout, 0, TRUE);
+
+    const auto create = [&](ApplicationSurfaces& application, const char* what) {
+      DDSURFACEDESC description = {};
+      description.ddsCaps = application.list[0]->ddsCaps;
+      description.ddpfPixelFormat = application.list[0]->lpGbl->ddpfSurface;
+      SCOPED_TRACE(testing::Message() << what << " of format " << description.ddpfPixelFormat.dwFourCC << ", caps " << std::hex
+                                      << description.ddsCaps.dwCaps << ", chip " << chip);
+      DD_CANCREATESURFACEDATA question = {&directDraw, &description, TRUE, E_FAIL, nullptr};
+      DdCanCreateSurface(&question);
+      DD_CREATESURFACEDATA data = {&directDraw, &description, application.list.data(), application.list.size(), E_FAIL, nullptr};
+      EXPECT_EQ(DdCreateSurface(&data), DDHAL_DRIVER_HANDLED);
+      EXPECT_EQ(data.ddRVal, question.ddRVal);
+      if (data.ddRVal == DD_OK) {
+        EXPECT_TRUE(Contents(application).AreThere());
+      }
+      for (DD_SURFACE_LOCAL* local : application.list) {
+        DD_DESTROYSURFACEDATA destroy = {&directDraw, local, E_FAIL, nullptr};
+        DdDestroySurface(&destroy);
+      }
+      EXPECT_EQ(VidMemLocalFree(pdev->vidMem->layout, 0, TRUE), before);
+    };
+    const CDdDriver& driver = *pdev->ddDriver;
+    for (uint32_t i = 0; i < driver.formatCount; ++i) {
+      const DDPIXELFORMAT format = Coded(driver.formats[i].dwFourCC, DDPF_D3DFORMAT);
+      const DWORD uses = driver.formats[i].dwOperations;
+      if (format.dwFourCC == PrivateFormat(1) || format.dwFourCC == PrivateFormat(3)) continue;
+      for (const DWORD place : {DDSCAPS_LOCALVIDMEM, DDSCAPS_NONLOCALVIDMEM}) {
+        constexpr DWORD kTexture = DDSCAPS_TEXTURE | DDSCAPS_MIPMAP | DDSCAPS_COMPLEX;
+        ApplicationSurfaces levels, cube, volume, plain, target, depth;
+        levels.AddLevels(64, format, kTexture | place);
+        cube.AddCube(32, format, kTexture | place);
+        volume.AddLevels(32, format, kTexture | place, DDSCAPS2_VOLUME);
+        plain.Add(70, 30, format, DDSCAPS_OFFSCREENPLAIN | place);
+        if (uses & D3DFORMAT_OP_TEXTURE) create(levels, "texture");
+        if (uses & D3DFORMAT_OP_CUBETEXTURE) create(cube, "cube");
+        if (uses & D3DFORMAT_OP_VOLUMETEXTURE) create(volume, "volume");
+        if (uses & D3DFORMAT_OP_OFFSCREENPLAIN) create(plain, "image");
+      }
+      ApplicationSurfaces target, depth;
+      target.Add(70, 30, format, DDSCAPS_3DDEVICE | DDSCAPS_VIDEOMEMORY);
+      depth.Add(70, 30, format, DDSCAPS_ZBUFFER | DDSCAPS_VIDEOMEMORY);
+      if (uses & D3DFORMAT_OP_OFFSCREEN_RENDERTARGET) create(target, "target");
+      if (uses & D3DFORMAT_OP_ZSTENCIL) create(depth, "depth");
+    }
+  }
 }
 
 }  // namespace
