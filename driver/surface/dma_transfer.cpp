@@ -451,6 +451,9 @@ void StripBlitSetup(CSurface* destination, CSurface* source, const SurfaceCopyRe
   }
   buffer->adapter->shared->controlMode = control;
   DmaFlush(buffer);
+  // No shadow has seen these writes.
+  EngineStateMarkDirty(destination->pdev->engineState, {0, 0, 0, kAllGroups, 0, 0});
+  Invalidate2dStateAll(buffer->adapter->engine2dState);
   destination->stripsSetUp = 1;
 }
 

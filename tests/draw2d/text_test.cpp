@@ -2,11 +2,14 @@
 #include <random>
 #include <thread>
 
+#include "driver/core/device_lock.h"
 #include "driver/draw2d/device2d.h"
 #include "driver/draw2d/glyph_cache.h"
 #include "driver/draw2d/hw2d.h"
 #include "driver/draw2d/work_buffer.h"
 #include "driver/ring/command_buffer.h"
+#include "driver/surface/surface.h"
+#include "driver/surface/transfer.h"
 #include "host/engine/drawing.h"
 #include "tests/session/session.h"
 
@@ -156,6 +159,41 @@ TEST_F(Text, FindsItsLettersAgain) {
   ExpectEqual();
 }
 
+// They are read from where the letters are.
+TEST_F(Text, GoesOnAfterCopiesBetweenSurfaces) {
+  host::Font font({.height = 14});
+  ASSERT_NO_FATAL_FAILURE(Start(0x0001, 32));
+  CPdev* pdev = session->Pdev();
+  {
+    const auto create = [&] {
+      CDevLockGuard lock(pdev);
+      CSurfaceRequest request;
+      request.format = FindFormatById(pdev->adapter->formats, Format::A8R8G8B8);
+      request.column = 5;
+      request.flags = kSurfaceLocal;
+      request.width = request.height = 64;
+      return std::unique_ptr<CSurface>(SurfaceCreate(pdev, &request));
+    };
+    std::unique_ptr<CSurface> source = create(), target = create();
+    ASSERT_TRUE(source && target);
+    SurfaceCopyRequest copy;
+    copy.source = copy.destination = {0, 0, 64, 64};
+    Write({5, 5}, u"before, after", font);
+    for (uint32_t way : {0, 1, 2}) {
+      {
+        CDevLockGuard lock(pdev);
+        copy.flags = way == 1 ? uint32_t{SurfaceCopyRequest::DirectRegisters} : 0;
+        EXPECT_TRUE(way == 2 ? StripBlit(target.get(), source.get(), &copy) : SurfaceCopy(target.get(), source.get(), &copy));
+      }
+      Write({5, 25 + 20 * LONG(way)}, u"before, after", font);
+    }
+    ExpectEqual();
+    CDevLockGuard lock(pdev);
+    source.reset();
+    target.reset();
+  }
+}
+
 TEST_F(Text, TakesThreeWordsForALetter) {
   host::Font font({.height = 14});
   ASSERT_NO_FATAL_FAILURE(Start(0x0001, 32));
@@ -188,6 +226,7 @@ TEST_F(Text, OfTwoHeadsSharesItsLetters) {
     SCOPED_TRACE(testing::Message() << std::hex << chipWord);
     ASSERT_NO_FATAL_FAILURE(Start(host::PlainProfile(2, chipWord), 32));
     ASSERT_TRUE(session->EnableHead(1, host::Mode(kWidth, kHeight, 16)) && session->heads[1]->EnableSurface());
+    Cache().next = Cache().limit * 3 / 4;
     const auto write = [&](uint32_t head, uint32_t rounds) {
       host::Display& display = *session->heads[head];
       host::Bitmap expected(display, kWidth, kHeight, host::Keeper::Engine);
@@ -206,10 +245,10 @@ TEST_F(Text, OfTwoHeadsSharesItsLetters) {
       EXPECT_EQ(host::Difference(*host::Read(*display.Surface()), expected), "") << "head " << head;
     };
     std::thread other([&] {
-      write(1, 15);
+      write(1, 6);
       session->heads[1].reset();
     });
-    write(0, 40);
+    write(0, 16);
     other.join();
     plain.reset();
     session->Unload();
