@@ -195,12 +195,12 @@ BOOL CreateAll(CPdev* pdev, DD_CREATESURFACEDATA* data) {
   if (!data->dwSCnt) return FALSE;
   const DD_SURFACE_LOCAL& first = *data->lplpSList[0];
   const DDSCAPSEX caps = first.lpSurfMore ? first.lpSurfMore->ddsCapsEx : DDSCAPSEX{};
-  if (caps.dwCaps2 & DDSCAPS2_VOLUME) return DdCreateTexture(pdev, data, kSurfaceMipmapped | kSurfaceVolume);
-  if (caps.dwCaps2 & DDSCAPS2_CUBEMAP) return DdCreateTexture(pdev, data, kSurfaceMipmapped | kSurfaceCube);
+  if (caps.dwCaps2 & DDSCAPS2_VOLUME) return DdCreateVolumeTexture(pdev, data);
+  if (caps.dwCaps2 & DDSCAPS2_CUBEMAP) return DdCreateCubeTexture(pdev, data);
   if (first.lpGbl->ddpfSurface.dwFourCC == PrivateFormat(1) || caps.dwCaps3 & DDSCAPS3_DMAP)
     return DdCreatePrivateTexture(pdev, data);
   if (first.ddsCaps.dwCaps & DDSCAPS_MIPMAP || caps.dwCaps3 & DDSCAPS3_LIGHTWEIGHTMIPMAP)
-    return DdCreateTexture(pdev, data, kSurfaceMipmapped);
+    return DdCreateMipChain(pdev, data);
   for (DWORD i = 0; i < data->dwSCnt; ++i)
     if (!CreateOne(pdev, data->lplpSList[i], data->lpDDSurfaceDesc)) return FALSE;
   return TRUE;

@@ -22,8 +22,10 @@ void DdSurfaceRegister(CPdev* pdev, DD_SURFACE_LOCAL* local, DDSURFACEDESC* desc
 // FALSE leaves nothing behind.
 BOOL DdCreatePlainSurface(CPdev* pdev, DD_SURFACE_LOCAL* local, DDSURFACEDESC* description);
 BOOL DdCreatePlanarSurface(CPdev* pdev, DD_SURFACE_LOCAL* local, DDSURFACEDESC* description);
-// The levels and faces of one texture. `kind`: kSurfaceMipmapped, and kSurfaceCube or kSurfaceVolume.
-BOOL DdCreateTexture(CPdev* pdev, DD_CREATESURFACEDATA* data, uint32_t kind);
+// The surfaces are the levels, and faces, of one texture.
+BOOL DdCreateMipChain(CPdev* pdev, DD_CREATESURFACEDATA* data);
+BOOL DdCreateCubeTexture(CPdev* pdev, DD_CREATESURFACEDATA* data);
+BOOL DdCreateVolumeTexture(CPdev* pdev, DD_CREATESURFACEDATA* data);
 // The runtime gives it memory of the application's, and reads what to ask for.
 BOOL DdCreatePrivateTexture(CPdev* pdev, DD_CREATESURFACEDATA* data);
 

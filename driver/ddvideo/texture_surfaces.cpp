@@ -49,8 +49,10 @@ uint32_t LevelCount(const DD_CREATESURFACEDATA& data) {
 BOOL FillTextureRequest(CPdev* pdev, const DD_CREATESURFACEDATA& data, CSurfaceRequest* request) {
   const DD_SURFACE_LOCAL& top = *data.lplpSList[0];
   const LevelSize size(top);
-  for (DWORD i = 0; i < data.dwSCnt; ++i)
-    if (!LevelSize(*data.lplpSList[i]).IsPossible()) return FALSE;
+  for (DWORD i = 0; i < data.dwSCnt; ++i) {
+    const LevelSize level(*data.lplpSList[i]);
+    if (!level.IsPossible() || level.Class() > size.Class()) return FALSE;  // the largest one comes first
+  }
   request->format = FormatForSurface(pdev->adapter->formats, top.lpGbl->ddpfSurface);
   request->width = size.width;
   request->height = size.height;
@@ -82,12 +84,10 @@ BOOL HandOut(CMipCubeTexture* texture, const DD_CREATESURFACEDATA& data) {
   return TRUE;
 }
 
-}  // namespace
-
-BOOL DdCreateTexture(CPdev* pdev, DD_CREATESURFACEDATA* data, uint32_t kind) {
+BOOL CreateTexture(CPdev* pdev, DD_CREATESURFACEDATA* data, uint32_t kind) {
   DevLockExpect(pdev->adapter);
   CSurfaceRequest request;
-  request.flags = kind;
+  request.flags = kSurfaceMipmapped | kind;
   if (!FillTextureRequest(pdev, *data, &request)) return FALSE;
   DdFillSurfaceRequest(pdev, *data->lplpSList[0], *data->lpDDSurfaceDesc, &request);
   CMipCubeTexture* texture = SurfaceCreateTexture(pdev, &request);
@@ -102,6 +102,12 @@ BOOL DdCreateTexture(CPdev* pdev, DD_CREATESURFACEDATA* data, uint32_t kind) {
   }
   return TRUE;
 }
+
+}  // namespace
+
+BOOL DdCreateMipChain(CPdev* pdev, DD_CREATESURFACEDATA* data) { return CreateTexture(pdev, data, 0); }
+BOOL DdCreateCubeTexture(CPdev* pdev, DD_CREATESURFACEDATA* data) { return CreateTexture(pdev, data, kSurfaceCube); }
+BOOL DdCreateVolumeTexture(CPdev* pdev, DD_CREATESURFACEDATA* data) { return CreateTexture(pdev, data, kSurfaceVolume); }
 
 BOOL DdCreatePrivateTexture(CPdev* pdev, DD_CREATESURFACEDATA* data) {
   DevLockExpect(pdev->adapter);

@@ -2,6 +2,7 @@
 #include "driver/ddvideo/create_surface.h"
 
 #include <cstring>
+#include <random>
 
 #include "driver/ddvideo/dd_callbacks.h"
 #include "driver/ddvideo/dd_driver.h"
@@ -237,6 +238,95 @@ TEST_F(CreateSurface, DrivesOutTheDesktopsBitmapsWithTheirPictures) {
   for (ApplicationSurfaces& application : applications) Destroy(application);
 }
 
+// ---- Plain drawing -----------------------------------------------------------------------------------------------------
+
+// A bitmap over a surface, as the graphics engine gets it.
+class Derived {
+ public:
+  Derived(DD_DIRECTDRAW_GLOBAL& directDraw, DD_SURFACE_LOCAL* surface) : handle_(DrvDeriveSurface(&directDraw, surface)) {
+    if (handle_) object_ = EngLockSurface(handle_);
+  }
+  ~Derived() {
+    if (!handle_) return;
+    const DHSURF surface = object_->dhsurf;
+    EngUnlockSurface(object_);
+    DrvDeleteDeviceBitmap(surface);
+    EngDeleteSurface(handle_);
+  }
+  Derived(const Derived&) = delete;
+  Derived& operator=(const Derived&) = delete;
+
+  bool IsThere() const { return handle_ != nullptr; }
+  bool Fill(const RECTL& to, host::Rgb colour) {
+    host::Brush brush(colour);
+    return host::Canvas(*object_).Fill(to, brush);
+  }
+
+ private:
+  HBITMAP handle_;
+  SURFOBJ* object_ = nullptr;
+};
+
+TEST_F(CreateSurface, IsDrawnOnLikeABitmap) {
+  Start();
+  struct Case {
+    DDPIXELFORMAT format;
+    uint32_t width, height;
+    bool isTaken;
+  };
+  for (const Case& test : {Case{kTrueColour, 70, 40, true}, Case{kTrueColour, 8, 8, false}, Case{Rgb(16, 0xF800, 0x7E0, 0x1F), 70, 40, false},
+                           Case{Rgb(32, 0x3FF00000, 0xFFC00, 0x3FF), 70, 40, false}, Case{Coded(FourCC("YUY2")), 70, 40, false}}) {
+    ApplicationSurfaces application;
+    application.Add(test.width, test.height, test.format, DDSCAPS_OFFSCREENPLAIN);
+    ASSERT_EQ(Create(application), DD_OK);
+    {
+      Derived bitmap(directDraw, application.list[0]);
+      EXPECT_EQ(bitmap.IsThere(), test.isTaken);
+      if (test.isTaken) {
+        EXPECT_TRUE(bitmap.Fill({0, 0, 70, 40}, host::MakeRgb(1, 2, 3)) && bitmap.Fill({5, 6, 70, 7}, host::MakeRgb(4, 5, 6)));
+        const CDevLockGuard lock(pdev);
+        CSurface* surface = DdSurfaceOf(application.list[0]);
+        const uint8_t* image = SurfaceLock(surface, kLockRead, nullptr);
+        const auto pixel = [&](uint32_t x, uint32_t y) {
+          return reinterpret_cast<const uint32_t*>(image + y * SurfaceGetPitch(surface))[x] & 0xFFFFFF;
+        };
+        EXPECT_EQ(pixel(69, 39), 0x010203u);
+        EXPECT_EQ(pixel(69, 6), 0x040506u);
+        EXPECT_EQ(pixel(4, 6), 0x010203u);
+        SurfaceUnlock(surface);
+      }
+    }
+    Destroy(application);
+  }
+}
+
+// The memory is somebody else's then.
+TEST_F(CreateSurface, MayGoBeforeItsBitmap) {
+  Start();
+  for (const bool isRefused : {false, true}) {
+    ApplicationSurfaces first, second;
+    for (ApplicationSurfaces* application : {&first, &second}) application->Add(70, 40, kTrueColour, DDSCAPS_OFFSCREENPLAIN);
+    ASSERT_EQ(Create(first), DD_OK);
+    Derived bitmap(directDraw, first.list[0]);
+    ASSERT_TRUE(bitmap.Fill({0, 0, 70, 40}, host::MakeRgb(1, 2, 3)));
+    if (isRefused) host::RefuseAllocation(1, 100);
+    Destroy(first);
+    host::RefuseAllocation(0);
+    ASSERT_EQ(Create(second), DD_OK);
+    {
+      const CDevLockGuard lock(pdev);
+      SurfaceFillRequest black;
+      black.rectangle = {0, 0, 70, 40};
+      SurfaceFill(DdSurfaceOf(second.list[0]), &black);
+    }
+    EXPECT_EQ(bitmap.Fill({0, 0, 70, 40}, host::MakeRgb(1, 2, 3)), !isRefused);
+    const CDevLockGuard lock(pdev);
+    const auto words = SurfaceSession::Words(*DdSurfaceOf(second.list[0]));
+    EXPECT_EQ(session->board.ReadPixels(words, 0, 0, 70, 40), std::vector<uint32_t>(70 * 40));
+    Destroy(second);
+  }
+}
+
 // ---- Planes and textures ---------------------------------------------------------------------------------------------
 
 // The processor finds the colours right behind the last row, wherever the board has them.
@@ -340,6 +430,100 @@ TEST_F(CreateSurface, RefusesListsThatAreNoTexture) {
   EXPECT_EQ(DdSurfaceOf(&surface.local)->smallerLevels, 6u);
   Destroy(application);
   EXPECT_EQ(Free(), before);
+}
+
+// ---- Refusals and nonsense --------------------------------------------------------------------------------------------
+
+TEST_F(CreateSurface, LeavesNothingBehindWhateverIsRefused) {
+  Start();
+  host::Process process;
+  const host::InProcess context(process);
+  const uint32_t before = Free();
+  constexpr DWORD kLevels = DDSCAPS_TEXTURE | DDSCAPS_MIPMAP;
+  using Fill = void (*)(ApplicationSurfaces&);
+  constexpr Fill kApplications[] = {
+      [](ApplicationSurfaces& to) {
+        for (int i = 0; i < 2; ++i) to.Add(kWidth, kHeight, kTrueColour, DDSCAPS_FLIP | DDSCAPS_BACKBUFFER);
+      },
+      [](ApplicationSurfaces& to) { to.Add(100, 50, Coded(FourCC("YV12")), DDSCAPS_OFFSCREENPLAIN); },
+      [](ApplicationSurfaces& to) { to.Add(100, 50, Coded(FourCC("NV12")), DDSCAPS_OFFSCREENPLAIN); },
+      [](ApplicationSurfaces& to) { to.AddCube(8, kTrueColour, kLevels); },
+      [](ApplicationSurfaces& to) { to.AddLevels(16, kTrueColour, kLevels, DDSCAPS2_VOLUME); },
+  };
+  for (const Fill& fill : kApplications) {
+    bool isOver = false;
+    for (uint32_t k = 1; !isOver; ++k) {
+      SCOPED_TRACE(testing::Message() << "application " << &fill - kApplications << ", allocation " << k);
+      ApplicationSurfaces application;
+      fill(application);
+      host::RefuseAllocation(k);
+      const HRESULT answer = Create(application);
+      isOver = host::AllocationsAsked() < k;
+      host::RefuseAllocation(0);
+      EXPECT_TRUE(answer == DD_OK || (answer == DDERR_OUTOFVIDEOMEMORY && !isOver));
+      Destroy(application);
+      ASSERT_EQ(Free(), before);
+      ASSERT_FALSE(pdev->displayHead->isFlipping);
+      ASSERT_EQ(session->Adapter().lockDepth, 0u);
+    }
+  }
+}
+
+// Some surfaces are locked or drawn on when they go, and some go twice.
+TEST_F(CreateSurface, TakesNonsense) {
+  Start();
+  host::Process process;
+  const host::InProcess context(process);
+  const uint32_t before = Free();
+  std::mt19937 random(5);
+  const auto oneOf = [&](const auto& values) { return values[random() % std::size(values)]; };
+  constexpr DWORD kSides[] = {0, 1, 2, 3, 16, 31, 64, 65, 200, 120, 2048, 2049, 16383, 16384, 0x7FFFFFFF, 0xFFFFFFFF};
+  constexpr DWORD kMasks[] = {0, 1, 0xFF, 0xF800, 0x7E0, 0x1F, 0xFF0000, 0xFF00, 0x88000000, 0xFFFFFFFF};
+  constexpr DWORD kCodes[] = {0, 21, 23, 50, 80, FourCC("YV12"), FourCC("NV12"), FourCC("YUY2"), FourCC("DXT1"), FourCC("QVL0"),
+                              FourCC("ICD0"), PrivateFormat(1), PrivateFormat(2), PrivateFormat(3), 0xFFFFFFFF};
+  constexpr DWORD kFlags[] = {DDPF_RGB, DDPF_FOURCC, DDPF_D3DFORMAT, DDPF_ZBUFFER, DDPF_LUMINANCE, DDPF_ALPHA, DDPF_BUMPDUDV, 0};
+  constexpr DWORD kBits[] = {0, 4, 8, 16, 24, 32, 64};
+  uint32_t made = 0;
+  std::list<ApplicationSurfaces> applications;
+  const auto destroyOne = [&] {
+    ApplicationSurfaces& application = applications.front();
+    for (DD_SURFACE_LOCAL* local : application.list) {
+      DD_DESTROYSURFACEDATA data = {&directDraw, local, E_FAIL, nullptr};
+      DdDestroySurface(&data);
+      EXPECT_EQ(data.ddRVal, DD_OK);
+      if (random() % 8 == 0) DdDestroySurface(&data);
+    }
+    applications.pop_front();
+  };
+  for (int i = 0; i < 3000; ++i) {
+    DDPIXELFORMAT format = {32, oneOf(kFlags), oneOf(kCodes), {oneOf(kBits)}, {oneOf(kMasks)}, {oneOf(kMasks)}, {oneOf(kMasks)}, {oneOf(kMasks)}};
+    if (random() % 2) format = kTrueColour;
+    const DWORD caps = random() & random() & ~DDSCAPS_SYSTEMMEMORY, caps2 = random() % 4 ? 0 : random() & random();
+    ApplicationSurfaces& application = applications.emplace_back();
+    for (uint32_t count = 1 + random() % 3; count; --count) {
+      ApplicationSurfaces::Surface& surface = application.Add(oneOf(kSides), oneOf(kSides), format, caps, caps2, oneOf(kSides));
+      surface.more.ddsCapsEx.dwCaps3 = random() % 4 ? 0 : random() & random();
+      surface.more.dwMipMapCount = random() % 20;
+    }
+    CanCreate(oneOf(kSides), oneOf(kSides), format, caps);
+    description = Describe(oneOf(kSides), oneOf(kSides), format, caps);
+    DD_CREATESURFACEDATA data = {&directDraw, &description, application.list.data(), application.list.size(), E_FAIL, nullptr};
+    DdCreateSurface(&data);
+    ASSERT_TRUE(data.ddRVal == DD_OK || data.ddRVal == DDERR_OUTOFVIDEOMEMORY);
+    made += data.ddRVal == DD_OK;
+    const CDevLockGuard lock(pdev);
+    if (CSurface* surface = DdSurfaceOf(application.list[0]); surface && surface->placedKind == MemoryKind::Local) {
+      SurfaceFillRequest fill;
+      fill.rectangle = {0, 0, LONG(surface->width), LONG(surface->height)};
+      if (random() % 2) SurfaceFill(surface, &fill);
+      if (random() % 2) SurfaceLock(surface, random() % 3, nullptr);
+    }
+    if (applications.size() > random() % 8) destroyOne();
+  }
+  while (!applications.empty()) destroyOne();
+  EXPECT_GT(made, 100u);
+  EXPECT_EQ(Free(), before);
+  EXPECT_FALSE(pdev->displayHead->isFlipping);
 }
 
 // ---- Formats ---------------------------------------------------------------------------------------------------------
