@@ -12,23 +12,32 @@
 // Who carries out the operations, and who stands before them. Decided once, from what the head shows.
 class CHandlerTable2d {
  public:
-  CHandlerTable2d() : OpCreateView(&createView_), OpCreateSurface(&createSurface_), OpDestroySurface(&destroySurface_) {}
+  CHandlerTable2d()
+      : OpTransfer(&transfer_),
+        OpCreateView(&createView_),
+        OpCreateSurface(&createSurface_),
+        OpDestroySurface(&destroySurface_),
+        OpLock(&lock_),
+        OpUnlock(&unlock_) {}
   CHandlerTable2d(const CHandlerTable2d&) = delete;
   CHandlerTable2d& operator=(const CHandlerTable2d&) = delete;
 
   // Where each chain begins.
-  CTransferHandler* OpTransfer = nullptr;
+  CTransferHandler* OpTransfer;
   CVideoBlitHandler* OpVideoBlit = nullptr;
   CCreateViewHandler* OpCreateView;
   CCreateSurfaceHandler* OpCreateSurface;
   CDestroySurfaceHandler* OpDestroySurface;
-  CLockHandler* OpLock = nullptr;
-  CUnlockHandler* OpUnlock = nullptr;
+  CLockHandler* OpLock;
+  CUnlockHandler* OpUnlock;
 
  private:
+  CTerminal<CTransferHandler, DdXferRun> transfer_;
   CTerminal<CCreateViewHandler, DdCreateViewRun> createView_;
   CTerminal<CCreateSurfaceHandler, DdCreateSurfaceRun> createSurface_;
   CTerminal<CDestroySurfaceHandler, DdDestroySurfaceRun> destroySurface_;
+  CTerminal<CLockHandler, DdLockRun> lock_;
+  CTerminal<CUnlockHandler, DdUnlockRun> unlock_;
 };
 
 class CPdevAggregate : public DevObject, public DdDeviceMemory, public DdDeviceSurfaces {

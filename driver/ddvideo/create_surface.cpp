@@ -7,6 +7,7 @@
 #include "driver/ddvideo/aggregate.h"
 #include "driver/ddvideo/dd_callbacks.h"
 #include "driver/ddvideo/dd_users.h"
+#include "driver/ddvideo/locks.h"
 #include "driver/display/flip_controller.h"
 #include "driver/draw2d/dev_bitmap.h"
 #include "driver/memory/dd_heap.h"
@@ -167,6 +168,7 @@ void DdDestroySurfaceObject(CPdev* pdev, DD_SURFACE_LOCAL* local) {
   DevLockExpect(pdev->adapter);
   CSurface* surface = DdSurfaceOf(local);
   if (!surface) return;
+  DdEndLocks(pdev, local, surface);
   DdSurfaceAttachLocal(local, nullptr);
   TakeOffScreen(pdev, surface);
   if (surface->holdsFlipMode) DropFlipSurface(pdev);

@@ -78,3 +78,6 @@ class CTerminal<CSurfaceHandler<Result, Request>, run> final : public CSurfaceHa
 CSurface* DdCreateViewRun(CPdev* pdev, DdViewRequest* request);
 CSurface* DdCreateSurfaceRun(CPdev* pdev, DdSurfaceRequest* request);
 uint32_t DdDestroySurfaceRun(CPdev* pdev, DdDestroyRequest* request);
+uint32_t DdXferRun(CPdev* pdev, XferRequest* request);
+BOOL DdLockRun(CPdev* pdev, DdLockRequest* request);
+uint32_t DdUnlockRun(CPdev* pdev, DdUnlockRequest* request);

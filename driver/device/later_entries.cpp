@@ -40,9 +40,6 @@ void VideoMirrorDelete(CVideoMirror*) {}
 
 // ---- DirectDraw -----------------------------------------------------------------------------------------------------
 
-DWORD DDICALL DdLock(DD_LOCKDATA*) { return DDHAL_DRIVER_NOTHANDLED; }
-DWORD DDICALL DdUnlock(DD_UNLOCKDATA*) { return DDHAL_DRIVER_NOTHANDLED; }
-DWORD DDICALL DdMapMemory(DD_MAPMEMORYDATA*) { return DDHAL_DRIVER_NOTHANDLED; }
 DWORD DDICALL DdBlt(DD_BLTDATA*) { return DDHAL_DRIVER_NOTHANDLED; }
 DWORD DDICALL DdGetBltStatus(DD_GETBLTSTATUSDATA*) { return DDHAL_DRIVER_NOTHANDLED; }
 DWORD DDICALL DdFlip(DD_FLIPDATA*) { return DDHAL_DRIVER_NOTHANDLED; }

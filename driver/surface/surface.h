@@ -76,6 +76,7 @@ enum SurfaceStatus : uint32_t { kSurfaceSyncing = 1, kSurfaceDirty = 2, kSurface
 
 // CSurface::surfaceFlags
 enum SurfaceFlags : uint32_t {
+  kSurfaceShowsDesktop = 1u << 0,  // the primary, as applications see it
   kSurfaceFlips = 1u << 2,  // one of those that take turns on the screen
   kSurfaceStatusOfParent = 1u << 4,
   kSurfaceHasBorder = 1u << 5,
@@ -125,6 +126,15 @@ struct MipTail {
   uint32_t x = 0, y = 0;
   uint32_t byteOffset = 0;
   uint32_t packedOffset = 0;  // in the tail's packed CPU image
+};
+
+// An application that has locked a surface writes it at any time, until the last unlock.
+struct ApplicationLocks {
+  uint32_t count = 0;
+  RECTL changed = {0, 0, 0, 0};  // without right or bottom: any part
+  // Where the process can't see the memory, it works on a copy. Each process has addresses of its own.
+  uint8_t* copy = nullptr;
+  uint32_t process = 0;
 };
 
 class CSurface : public CGpuResource {
@@ -191,6 +201,7 @@ class CSurface : public CGpuResource {
   uint32_t holdsFlipMode = 0;  // the head flips as long as there are any of these
   uint32_t hasSourceKey = 0;   // copies leave out pixels of this value when they are told to use the source's key
   uint32_t sourceKey = 0;
+  ApplicationLocks applicationLocks;
 };
 
 inline void SurfaceSetSrcBltKey(CSurface* surface, uint32_t key) {
