@@ -8,6 +8,7 @@
 #include "driver/ddvideo/dd_callbacks.h"
 #include "driver/ddvideo/dd_users.h"
 #include "driver/ddvideo/locks.h"
+#include "driver/ddvideo/primary.h"
 #include "driver/display/flip_controller.h"
 #include "driver/draw2d/dev_bitmap.h"
 #include "driver/memory/dd_heap.h"
@@ -116,7 +117,6 @@ void TakeOffScreen(CPdev* pdev, CSurface* surface) {
     flip.address = (pdev->transform.active ? pdev->displayedPlacement : pdev->primaryPlacement) & ~3u;
     if (FlipControllerRequest(flips, flip)) wait();
   }
-  if (pdev->aggregate->frontSurface == surface) pdev->aggregate->frontSurface = pdev->aggregate->primarySurface;
 }
 
 }  // namespace
@@ -170,15 +170,23 @@ void DdDestroySurfaceObject(CPdev* pdev, DD_SURFACE_LOCAL* local) {
   if (!surface) return;
   DdEndLocks(pdev, local, surface);
   DdSurfaceAttachLocal(local, nullptr);
-  TakeOffScreen(pdev, surface);
+  CPdevAggregate* aggregate = pdev->aggregate;
+  if (surface == aggregate->primarySurface || surface == aggregate->secondarySurface) {
+    // It has other users.
+    return pdev->transform.active ? DdShadowPrimaryRelease(pdev) : DdPrimaryRelease(pdev);
+  }
+  const bool showsDesktop = surface->surfaceFlags & kSurfaceShowsDesktop;
+  if (!showsDesktop) TakeOffScreen(pdev, surface);
+  if (aggregate->frontSurface == surface) aggregate->frontSurface = aggregate->primarySurface;
   if (surface->holdsFlipMode) DropFlipSurface(pdev);
-  EventHubNotify2(&pdev->aggregate->events, pdev, surface);
+  EventHubNotify2(&aggregate->events, pdev, surface);
   // Levels that no application had for itself go with the last one.
   CMipCubeTexture* texture = surface->container;
   const bool leavesLevels = texture && --texture->applications == 0 && texture->count > 1;
   DdDestroyRequest request = {surface};
-  pdev->aggregate->operations.OpDestroySurface->Execute(pdev, &request);
+  aggregate->operations.OpDestroySurface->Execute(pdev, &request);
   if (leavesLevels) delete texture;
+  if (showsDesktop) DdPrimaryRelease(pdev);
 }
 
 // ---- Callbacks -------------------------------------------------------------------------------------------------------
@@ -186,9 +194,13 @@ void DdDestroySurfaceObject(CPdev* pdev, DD_SURFACE_LOCAL* local) {
 namespace {
 
 BOOL CreateOne(CPdev* pdev, DD_SURFACE_LOCAL* local, DDSURFACEDESC* description) {
-  constexpr DWORD kNotThere = DDSCAPS_PRIMARYSURFACE | DDSCAPS_OVERLAY | DDSCAPS_VIDEOPORT;
+  constexpr DWORD kNotThere = DDSCAPS_OVERLAY | DDSCAPS_VIDEOPORT;
   const CFormatDesc* format = FormatForSurface(pdev->adapter->formats, local->lpGbl->ddpfSurface);
   if (!format || IsCommandChannel(format) || local->ddsCaps.dwCaps & kNotThere) return FALSE;
+  if (local->ddsCaps.dwCaps & DDSCAPS_PRIMARYSURFACE) {
+    SurfaceCreateHint hint;
+    return DdCreatePrimarySurface(pdev, local, description, &hint);
+  }
   const bool hasPlanes = format->id == Format::YV12 || format->id == Format::NV12;
   return (hasPlanes ? DdCreatePlanarSurface : DdCreatePlainSurface)(pdev, local, description);
 }

@@ -4,6 +4,7 @@
 #include "driver/ddvideo/dd_callbacks.h"
 #include "driver/ddvideo/dd_driver.h"
 #include "driver/ddvideo/driver_info.h"
+#include "driver/ddvideo/primary.h"
 #include "driver/display/display_users.h"
 #include "driver/draw2d/draw_context.h"
 #include "driver/draw2d/draw_users.h"
@@ -40,6 +41,9 @@ void VideoMirrorDelete(CVideoMirror*) {}
 
 // ---- DirectDraw -----------------------------------------------------------------------------------------------------
 
+BOOL DdCreatePrimarySurface(CPdev*, DD_SURFACE_LOCAL*, DDSURFACEDESC*, SurfaceCreateHint*) { return FALSE; }
+void DdPrimaryRelease(CPdev*) {}
+void DdShadowPrimaryRelease(CPdev*) {}
 DWORD DDICALL DdBlt(DD_BLTDATA*) { return DDHAL_DRIVER_NOTHANDLED; }
 DWORD DDICALL DdGetBltStatus(DD_GETBLTSTATUSDATA*) { return DDHAL_DRIVER_NOTHANDLED; }
 DWORD DDICALL DdFlip(DD_FLIPDATA*) { return DDHAL_DRIVER_NOTHANDLED; }

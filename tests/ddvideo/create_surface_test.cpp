@@ -3,6 +3,7 @@
 
 #include <cstring>
 #include <random>
+#include <set>
 
 #include "driver/ddvideo/dd_callbacks.h"
 #include "driver/ddvideo/dd_driver.h"
@@ -563,6 +564,42 @@ class Contents {
 
   const ApplicationSurfaces& application_;
 };
+
+// What the board still draws mustn't reach those who get the memory next.
+TEST(CreateSurfaces, GoWhileTheyAreDrawn) {
+  SurfaceSession session(host::PlainProfile());
+  host::Process process;
+  const host::InProcess context(process);
+  DD_DIRECTDRAW_GLOBAL directDraw = {};
+  directDraw.dhpdev = HandleOf(session.pdev);
+  for (const DWORD place : {DDSCAPS_LOCALVIDMEM, DDSCAPS_NONLOCALVIDMEM}) {
+    std::set<uint32_t> places;
+    for (uint8_t round = 0; round < 5; ++round) {
+      ApplicationSurfaces application;
+      application.AddLevels(64, kTrueColour, DDSCAPS_TEXTURE | DDSCAPS_MIPMAP | place);
+      DDSURFACEDESC description = {};
+      description.ddsCaps = application.list[0]->ddsCaps;
+      DD_CREATESURFACEDATA data = {&directDraw, &description, application.list.data(), application.list.size(), E_FAIL, nullptr};
+      ASSERT_EQ(DdCreateSurface(&data), DDHAL_DRIVER_HANDLED);
+      ASSERT_EQ(data.ddRVal, DD_OK);
+      places.insert(DdSurfaceOf(application.list[0])->placementWord);
+      Contents contents(application);
+      session.session.board.Run();
+      EXPECT_TRUE(contents.AreThere());
+      for (DD_SURFACE_LOCAL* local : application.list) {
+        SurfaceFillRequest fill;
+        fill.rectangle = {0, 0, LONG(local->lpGbl->wWidth), LONG(local->lpGbl->wHeight)};
+        fill.value = 0xEEEEEEEE;
+        EXPECT_TRUE(SurfaceFill(DdSurfaceOf(local), &fill));
+      }
+      for (DD_SURFACE_LOCAL* local : application.list) {
+        DD_DESTROYSURFACEDATA destroy = {&directDraw, local, E_FAIL, nullptr};
+        DdDestroySurface(&destroy);
+      }
+    }
+    EXPECT_LT(places.size(), 4u) << "nobody gets the same memory again";
+  }
+}
 
 TEST(CreateSurfaces, InEveryAnnouncedFormat) {
   for (const uint32_t chip : {0x0001u, 0x0401u}) {
