@@ -60,13 +60,15 @@ CopyKernel* ChooseUpload(const Copy& copy, const CDevSurface* target) {
   const bool isPlain = copy.state.rop4 == kSourceCopy && !copy.state.isTransparent;
   if (isRow && isPlain && from == BMF_8BPP && how & XO_TABLE) return CopyBitsScanline8;
   if (!UploadRing(target)) return nullptr;
-  if (to == from && how & XO_TRIVIAL) return UploadCopy;
+  const bool sendsGreys = pdev->boardParameter74 && to == BMF_32BPP;
+  if (to == from && how & XO_TRIVIAL) return sendsGreys ? Upload3dCopy : UploadCopy;
   if (from <= BMF_8BPP) {
     if (!(how & XO_TABLE)) return nullptr;
+    if (from == BMF_8BPP && !(to == BMF_8BPP && pdev->palette->isGrey)) return Upload3dPalette8;
     return from == BMF_1BPP ? UploadMono : UploadTranslate;
   }
   if (pdev->surfaceCode == kDeepCode || (how && !(how & XO_TRIVIAL))) return nullptr;
-  if (to != BMF_8BPP) return from == BMF_24BPP ? UploadTranslate : nullptr;
+  if (to != BMF_8BPP) return from != BMF_24BPP ? nullptr : sendsGreys ? Upload3dCopy : UploadTranslate;
   const bool isGrey = from != BMF_16BPP && pdev->palette->isGrey && !copy.state.isTransparent;
   return isGrey && pdev->draw2d->turnsGrey ? UploadToGrey8 : nullptr;
 }
@@ -78,9 +80,17 @@ CopyKernel* ChooseDownload(const Copy& copy) {
   return isMono ? DownloadToMono : nullptr;
 }
 
+CopyKernel* ChooseTranslation(const Copy& copy, const CDevSurface* target, const CDevSurface* source) {
+  constexpr uint32_t kTextureSide = 4096;
+  const bool isPossible = target->format == BMF_8BPP && source->format == BMF_8BPP && !IsSameImage(target, source) &&
+                          !copy.state.isTransparent && source->width < kTextureSide && source->height < kTextureSide &&
+                          copy.translation->flXlate & XO_TABLE && copy.translation->cEntries == 256;
+  return isPossible && HasColourUnits(source->pdev) ? ScreenBltPalette8 : nullptr;
+}
+
 // Null: it is up to the graphics engine.
 inline CopyKernel* ChooseKernel(const Copy& copy, const CDevSurface* target, const CDevSurface* source) {
-  if (target && source) return IsTrivial(copy.translation) ? ScreenBlt : nullptr;
+  if (target && source) return IsTrivial(copy.translation) ? ScreenBlt : ChooseTranslation(copy, target, source);
   return target ? ChooseUpload(copy, target) : source ? ChooseDownload(copy) : nullptr;
 }
 

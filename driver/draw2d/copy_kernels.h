@@ -10,6 +10,11 @@ using CopyKernel = BOOL(SURFOBJ* psoDst, SURFOBJ* psoSrc, XLATEOBJ* pxlo, const 
 
 // From one device surface to another, or inside of one.
 CopyKernel ScreenBlt;
+// The same by the 3D engine, where that is quicker. FALSE: it can't, and nothing was copied.
+BOOL ScreenBlt3d(CDevSurface* target, CDevSurface* source, const RECTL& to, POINTL from, const CopyState& state);
+// Between surfaces of 8 bits, by a table. The 3D engine has to be able to look colours up.
+CopyKernel ScreenBltPalette8;
+bool HasColourUnits(const CPdev* pdev);
 // For a copy between them. Neither drives the other out of its slot.
 void BindBoth(CDevSurface* target, CDevSurface* source);
 
@@ -23,6 +28,8 @@ CopyKernel UploadCopy;       // of the same format
 CopyKernel UploadTranslate;  // 4 and 8 bits by a table, 24 bits to 16 and 32
 CopyKernel CopyBitsScanline8;  // 8 bits by a table, straight to a surface: the engine costs more than a row is worth
 CopyKernel UploadMono;       // 1 bit, by a table
+CopyKernel Upload3dPalette8;  // 8 bits by a table, which the 3D engine looks up where that is worth it
+CopyKernel Upload3dCopy;  // 24 and 32 bits to 32: greys take a quarter of the way
 CopyKernel UploadToGrey8;    // 24 and 32 bits, to a palette of greys
 
 // From a device surface to a bitmap. The ROP has to be a copy.

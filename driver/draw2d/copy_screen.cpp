@@ -176,6 +176,16 @@ __attribute__((noinline)) BOOL ScreenBltStaged(const CDevSurface* target, const 
   return (isBetter && CopyStaged(target, source, blt, false)) || (isAlongRows && CopyStaged(target, source, blt, true));
 }
 
+bool IsAlongRows(const RECTL& to, POINTL from) { return static_cast<ULONG>(to.top - from.y + 1) <= 2; }
+
+// Inside of their only memory, newer chips move large pictures slowly when the columns shift.
+bool IsBetterAsTexture(const CDevSurface* target, const CDevSurface* source, const RECTL& to, POINTL from) {
+  constexpr LONG kLargePicture = 2048;  // pixels
+  if (source->pdev->shared->secondMemorySize) return false;
+  return ((from.x - to.left) % 8 && RectWidth(to) * RectHeight(to) > kLargePicture) ||
+         (IsSameImage(target, source) && IsAlongRows(to, from));
+}
+
 // Against the direction in which the picture moves, where it overlaps.
 void TurnInside(Blt* blt) {
   constexpr int32_t kReadAhead = 32;
@@ -225,6 +235,8 @@ BOOL ScreenBlt(SURFOBJ* psoDst, SURFOBJ* psoSrc, XLATEOBJ*, const RECTL& to, POI
   const int32_t pixels = blt.width * blt.height;
   TransferPacerCharge(pdev, &pdev->draw2d->pacer, pixels);
 
+  const bool isNewer = (pdev->chipWord & kNewerChips) != 0;
+  if (isNewer && IsBetterAsTexture(target, source, to, from) && ScreenBlt3d(target, source, to, from, state)) return TRUE;
   if (target == source) BindTarget(target);
   else BindBoth(target, source);
   constexpr uint32_t kToSource = kControlTargetShift - kControlSourceShift;
@@ -237,8 +249,7 @@ BOOL ScreenBlt(SURFOBJ* psoDst, SURFOBJ* psoSrc, XLATEOBJ*, const RECTL& to, POI
 
   const bool isInside = IsSameImage(target, source);
   if (isInside && pixels >= kLeastScrolled) ForgetLongScroll(&pdev->draw2d->pacer, blt.width, blt.height);
-  const bool isAlongRows = isInside && static_cast<ULONG>(to.top - from.y + 1) <= 2;
-  const bool isNewer = (pdev->chipWord & kNewerChips) != 0;
+  const bool isAlongRows = isInside && IsAlongRows(to, from);
   if ((isAlongRows || isNewer) && ScreenBltStaged(target, source, blt, isAlongRows)) return TRUE;
 
   if (isInside) TurnInside(&blt);

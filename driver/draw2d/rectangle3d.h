@@ -2,6 +2,8 @@
 // Its targets lie in slot 0. Whoever needs memory gets it before he sets the engine's state: an eviction draws, too.
 #pragma once
 
+#include <algorithm>
+
 #include "driver/draw2d/surface_bind.h"
 #include "driver/ring/fences.h"
 
@@ -49,6 +51,19 @@ inline void BindTarget3d(CDevSurface* target) {
 inline uint32_t TextureLayout(const CDevSurface* surface) {
   constexpr uint32_t kKept = 0xC0FAFFFF, kTiling = static_cast<uint32_t>(Tiling::Source) << 16;
   return (surface->layout.widthFormat & kKept) | kTiling | (surface->formatCode & 0x3F) << 24;
+}
+
+// Texels that the engine finds, from a texture's address on; half as many rows where they are longer.
+inline constexpr LONG kTextureReach = 2048;
+
+// Calls visit(start, end, isFirst) for what each tile has of an axis.
+template <class Visit>
+void ForTiles(LONG start, LONG end, LONG side, bool isBackward, Visit visit) {
+  const LONG first = start / side, last = (end - 1) / side;
+  for (LONG i = 0; i <= last - first; ++i) {
+    const LONG tile = isBackward ? last - i : first + i;
+    visit(std::max(start, tile * side), std::min(end, (tile + 1) * side), i == 0);
+  }
 }
 
 // Where a column and a row at which tiles begin lie in the surface's memory: it has its pixels in columns of tiles.

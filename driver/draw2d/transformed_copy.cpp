@@ -11,7 +11,6 @@
 
 namespace {
 
-constexpr LONG kTextureReach = 2048;  // texels, from a texture's address on; half as many rows where they are longer
 constexpr LONG kBand = 64;            // rows of the picture that are written behind the beam
 
 // One copy, while the engine is set up for it.
@@ -78,16 +77,6 @@ void CTransformedCopy::Close(bool hasTables) {
     ring_->Emit<kPktStageInput, kPktStageOutput, kPktStageInput, kPktStageOutput>(0x82, kStageTakesTexel, 0x84, kStageTakesTexel);
   } else {
     ring_->Emit<kPktSpacer, kPktUnitControl, kPktUnitControl + 1>(0, kUnit0Off, 0);
-  }
-}
-
-// Calls visit(start, end, isFirst) for what each tile has of an axis.
-template <class Visit>
-void ForTiles(LONG start, LONG end, LONG side, bool isBackward, Visit visit) {
-  const LONG first = start / side, last = (end - 1) / side;
-  for (LONG i = 0; i <= last - first; ++i) {
-    const LONG tile = isBackward ? last - i : first + i;
-    visit(std::max(start, tile * side), std::min(end, (tile + 1) * side), i == 0);
   }
 }
 

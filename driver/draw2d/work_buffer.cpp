@@ -8,6 +8,7 @@
 #include "driver/memory/slots.h"
 #include "driver/memory/vidmem_layout.h"
 #include "driver/ring/fences.h"
+#include "driver/ring/programs.h"
 #include "driver/state/engine_state.h"
 
 namespace {
@@ -167,8 +168,17 @@ void EngineChannelResize(CEngineChannelC* channel, uint32_t width, uint32_t byte
 
 CEngineChannelA::CEngineChannelA(CPdev* pdev) { LayOut(pdev, 64, 8, Tiling::Target); }
 
+// The programs that look colours up are built after this, and name the table.
+uint32_t CEngineChannelA::AllocateMemory(CVidMemLayout* memory) {
+  if (!CEngineMemory::AllocateMemory(memory)) return FALSE;
+  pdev->colourTable = {TRUE, EngineAddress(), layout.widthFormat, layout.heightDepth, formatCode};
+  return TRUE;
+}
+
 void CEngineChannelA::OnRelease() {
   loadedTable = 0;
+  pdev->colourTable = {};
+  if (CCmdProgram* program = pdev->programs.prelude2dExt) program->CmdProgramInvalidate();
   CEngineMemory::OnRelease();
 }
 

@@ -61,6 +61,7 @@ CWorkBuffer2d* UploadRing(const CDevSurface* target);
 class CEngineChannelA final : public CEngineMemory {
  public:
   explicit CEngineChannelA(CPdev* pdev);
+  uint32_t AllocateMemory(CVidMemLayout* memory) override;
   void OnRelease() override;
 
   uint32_t loadedTable = 0;  // XLATEOBJ::iUniq; 0: none

@@ -212,12 +212,13 @@ TEST(LargeCopies, Arrive) {
   EXPECT_EQ(session.Adapter().engine2dState->clockRatio, ratio);
 }
 
-// Along its own rows the engine copies by way of other memory, and newer chips always do, as long as there is any.
+// Along its own rows the engine copies by way of other memory, and newer chips always do, as long as there is any. With a
+// single memory those ask the 3D engine first, which only moves pictures leftwards and up.
 TEST_F(Copies, GoByWayOfOtherMemory) {
   constexpr LONG kArea = 200 * 40;
   constexpr POINTL kFrom[] = {{40, 6}, {0, 5}, {9, 4}, {30, 0}};  // to 20, 5
   constexpr struct { uint32_t chipWord; Memory memory; uint32_t written[4]; } kCases[] = {
-      {0x0001, Memory::Two, {2, 2, 2, 1}}, {0x0101, Memory::One, {2, 2, 2, 1}}, {0x0401, Memory::Two, {2, 2, 2, 2}}};
+      {0x0001, Memory::Two, {2, 2, 2, 1}}, {0x0101, Memory::One, {1, 2, 2, 1}}, {0x0401, Memory::Two, {2, 2, 2, 2}}};
   for (const auto& test : kCases) {
     SCOPED_TRACE(testing::Message() << std::hex << test.chipWord);
     ASSERT_NO_FATAL_FAILURE(Start(test.chipWord, 32, test.memory));
