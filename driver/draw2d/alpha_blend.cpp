@@ -94,7 +94,7 @@ BOOL BlendTexture(SURFOBJ* psoDest, CDevSurface* source, CLIPOBJ* pco, const REC
 }
 
 // For sources that the engine can't read, or not as a whole: it gets them piece by piece. FALSE: nothing was drawn.
-__attribute__((noinline)) BOOL BlendStaged(SURFOBJ* psoDest, SURFOBJ* psoSrc, CLIPOBJ* pco, XLATEOBJ* pxlo, const RECTL& to,
+__attribute__((noinline)) BOOL AlphaBlendStaged(SURFOBJ* psoDest, SURFOBJ* psoSrc, CLIPOBJ* pco, XLATEOBJ* pxlo, const RECTL& to,
                                            const RECTL& from, BLENDOBJ* pBlendObj, BOOL* result) {
   CDevSurface* target = DevSurfaceOf(*psoDest);
   CPdev* pdev = target->pdev;
@@ -152,7 +152,7 @@ BOOL DDICALL DrvAlphaBlend(SURFOBJ* psoDest, SURFOBJ* psoSrc, CLIPOBJ* pco, XLAT
       return TRUE;
     BOOL result;
     if ((isHere || (isBitmap && target->format == BMF_32BPP)) &&
-        BlendStaged(psoDest, psoSrc, pco, pxlo, to, from, pBlendObj, &result))
+        AlphaBlendStaged(psoDest, psoSrc, pco, pxlo, to, from, pBlendObj, &result))
       return result;
   }
   return DdiCallExecute(DdiAlphaBlend(psoDest, psoSrc, pco, pxlo, prclDest, prclSrc, pBlendObj));

@@ -30,7 +30,7 @@ class CTransformedCopy {
 
  private:
   bool IsSideways() const { return turn_ & (kTransformQuarter | kTransformThreeQuarters); }
-  void DrawTile(const RECTL& rect, SIZEL tile, BOOL isFirst);
+  void DrawContextCopyTile(const RECTL& rect, SIZEL tile, BOOL isFirst);
   void AwaitBeam(const RECTL& to) const;
 
   CPdev* const pdev_;
@@ -89,18 +89,18 @@ void CTransformedCopy::Draw(const RECTL& rect, BOOL isFirst) {
   if (IsSideways()) {
     ForTiles(rect.left, rect.right, tile.cx, isLeftward, [&](LONG left, LONG right, bool) {
       ForTiles(rect.top, rect.bottom, tile.cy, isUpward,
-               [&](LONG top, LONG bottom, bool isStart) { DrawTile({left, top, right, bottom}, tile, isStart); });
+               [&](LONG top, LONG bottom, bool isStart) { DrawContextCopyTile({left, top, right, bottom}, tile, isStart); });
     });
   } else {
     ForTiles(rect.top, rect.bottom, tile.cy, isUpward, [&](LONG top, LONG bottom, bool) {
       ForTiles(rect.left, rect.right, tile.cx, isLeftward, [&](LONG left, LONG right, bool isStart) {
-        DrawTile({left, top, right, bottom}, tile, isStart && (turn_ || isFirst));
+        DrawContextCopyTile({left, top, right, bottom}, tile, isStart && (turn_ || isFirst));
       });
     });
   }
 }
 
-void CTransformedCopy::DrawTile(const RECTL& rect, SIZEL tile, BOOL isFirst) {
+void CTransformedCopy::DrawContextCopyTile(const RECTL& rect, SIZEL tile, BOOL isFirst) {
   const POINTL origin = {rect.left & -tile.cx, rect.top & -tile.cy};
   RECTL to = RectMoved(rect, offset_.x, offset_.y);
   Transform2dRect(context_, &to, nullptr, context_.targetIsDisplayed);

@@ -80,6 +80,14 @@ std::unique_ptr<host::Bitmap> Expected(host::Display& display, Arrow& pointer, P
   return expected;
 }
 
+// Blends and gradients may differ by one step of a channel of eight bits.
+bool IsLike(uint32_t one, uint32_t other) {
+  constexpr int kStep = 5;  // of ten
+  for (uint32_t shift : {0, 10, 20})
+    if (std::abs(int(one >> shift & 0x3FF) - int(other >> shift & 0x3FF)) > kStep) return false;
+  return true;
+}
+
 // Compares what an output shows with the part of the desktop that begins at `left`, and saves it.
 bool CheckOutput(host::Board& board, uint32_t output, host::Bitmap& expected, LONG left, LONG width,
                  const std::string& file) {
@@ -88,7 +96,7 @@ bool CheckOutput(host::Board& board, uint32_t output, host::Bitmap& expected, LO
   const HPALETTE_& colours = host::PaletteOf(*expected.Object());
   for (LONG y = 0; isSame && y < LONG(picture.height); ++y)
     for (LONG x = 0; isSame && x < width; ++x)
-      isSame = picture.At(x, y) == colours.DeepOf(expected.Pixel(left + x, y));
+      isSame = IsLike(picture.At(x, y), colours.DeepOf(expected.Pixel(left + x, y)));
   std::printf("output %u shows %s: %s\n", output, isSame ? "what was drawn" : "something else",
               SavePng(picture, file) ? file.c_str() : "not saved");
   return isSame;

@@ -9,7 +9,10 @@ constexpr LONG kIcon = 32;
 class Scene {
  public:
   Scene(host::Display& display, SURFOBJ& target)
-      : canvas_(target), size_(target.sizlBitmap), icon_(display, kIcon, kIcon, host::Keeper::Engine) {
+      : canvas_(target), size_(target.sizlBitmap), icon_(display, kIcon, kIcon, host::Keeper::Engine),
+        shadow_(display, 1, 1, host::Keeper::Engine) {
+    host::Canvas dark(shadow_);
+    Fill(dark, {0, 0, 1, 1}, 0, 0, 0);
     host::Canvas drawn(icon_);
     Fill(drawn, {0, 0, kIcon, kIcon}, 0, 96, 104);
     for (LONG i = 0; i < 12; ++i) Fill(drawn, {4 + i, 4 + i, kIcon - 4 - i, kIcon - 4 - i}, 255, 250 - 16 * i, 40);
@@ -31,9 +34,14 @@ class Scene {
   }
 
   void Window(const RECTL& at, std::u16string_view title, bool isActive) {
+    // Its shadow lies on everything below.
+    for (const RECTL& side : {RECTL{at.right, at.top + 8, at.right + 8, at.bottom + 8}, {at.left + 8, at.bottom, at.right, at.bottom + 8}})
+      canvas_.Blend(side, shadow_, {0, 0, 1, 1}, {AC_SRC_OVER, 0, 90, 0});
     Raised(at);
     const LONG left = at.left + 4, right = at.right - 4, top = at.top + 4;
-    if (isActive) Fill(canvas_, {left, top, right, top + 20}, 16, 32, 128);
+    if (isActive)
+      canvas_.Gradient({{left, top, 0x1000, 0x2000, 0x8000, 0}, {right, top + 20, 0x6000, 0xA000, 0xE800, 0}}, {0, 1},
+                       GRADIENT_FILL_RECT_H);
     else Fill(canvas_, {left, top, right, top + 20}, 128, 128, 128);
     for (LONG i = 1; i <= 3; ++i) Raised({right - 18 * i, top + 2, right - 18 * i + 16, top + 18});
     canvas_.Text({left + 6, top + 1}, title, bold_, {.colour = 0xFFFFFF});
@@ -61,6 +69,10 @@ class Scene {
     canvas_.SetClip({});
   }
 
+  // As it is seen while somebody drags it.
+  void DraggedIcon(LONG x, LONG y) {
+    canvas_.Blend({x, y, x + kIcon, y + kIcon}, icon_, {0, 0, kIcon, kIcon}, {AC_SRC_OVER, 0, 150, 0});
+  }
   void Icon(LONG x, LONG y) { canvas_.Copy({x, y, x + kIcon, y + kIcon}, icon_, {0, 0}); }
 
  private:
@@ -76,7 +88,7 @@ class Scene {
 
   host::Canvas canvas_;
   SIZEL size_;
-  host::Bitmap icon_;
+  host::Bitmap icon_, shadow_;
   host::Font small_{{.height = 15}}, bold_{{.face = host::Face::Bold, .height = 17}};
   host::Font smooth_{{.height = 16, .isSmooth = true}};
   host::Font large_{{.face = host::Face::Serif, .height = 28, .isSmooth = true}};
@@ -91,6 +103,7 @@ void DrawScene(host::Display& display, SURFOBJ& target) {
   scene.Window({size.cx / 6, size.cy / 8, size.cx * 3 / 5, size.cy * 3 / 5}, u"Last year", false);
   scene.Window({size.cx * 2 / 5, size.cy * 2 / 5, size.cx * 9 / 10, size.cy * 7 / 8}, u"This year", true);
   scene.Icon(size.cx / 2, size.cy / 2);
+  scene.DraggedIcon(size.cx / 2 + 48, size.cy / 2 + 8);
 }
 
 namespace {

@@ -270,6 +270,36 @@ struct CopyInside {
   POINTL from = {10, 10};
 };
 
+// Draws on the desktop with the 3D engine, again in place of the last time.
+struct Shades {
+  static void Blend() {
+    static Shades shades;
+    static host::Bitmap source(Desktop<32>::Get().display, 64, 64);
+    static BLENDOBJ half = {{AC_SRC_OVER, 0, 128, 0}};
+    shades.ring->write = shades.start;
+    RECTL to = {100, 100, 130, 120}, from = {10, 10, 40, 30};
+    DrvAlphaBlend(shades.screen, source.Object(), nullptr, nullptr, &to, &from, &half);
+  }
+  static void Gradient() {
+    static Shades shades;
+    shades.ring->write = shades.start;
+    TRIVERTEX corners[] = {{100, 100, 0x1000, 0x2000, 0x8000, 0}, {130, 120, 0x6000, 0xA000, 0xE800, 0}};
+    ULONG mesh[] = {0, 1};
+    RECTL extents = {100, 100, 130, 120};
+    DrvGradientFill(shades.screen, nullptr, nullptr, corners, 2, mesh, 1, &extents, nullptr, GRADIENT_FILL_RECT_H);
+  }
+  static void Services() {
+    static Shades shades;
+    EngGetCurrentThreadId();
+    KernelStoreRegister(Desktop<32>::Get().board.Registers() + kMmioRingEnd, shades.ring->RingEnd());
+  }
+
+ private:
+  SURFOBJ* screen = Desktop<32>::Get().display.Surface();
+  CPrimaryDmaBuffer* ring = PdevOf(Desktop<32>::Get().display.Pdev())->commandRing;
+  uint32_t* start = ring->write;
+};
+
 template <ULONG format>
 struct Upload {
   static constexpr LONG kWidth = 200, kHeight = 40;  // one piece
@@ -473,6 +503,8 @@ const Benchmark kBenchmarks[] = {
     {"copy inside the desktop", 350, CopyInside::Do, CopyInside::Services},
     {"bitmap of 8000 pixels to the desktop", 1000 + 8000 * 5 / 4, Upload<BMF_32BPP>::Do, Upload<BMF_32BPP>::Services},
     {"bitmap of 8000 indexes to the desktop", 1000 + 8000 * 5, Upload<BMF_8BPP>::Do, Upload<BMF_8BPP>::Services},
+    {"blend between surfaces", 700, Shades::Blend, Shades::Services},
+    {"gradient", 600, Shades::Gradient, Shades::Services},
     {"flip", 550, Flip::Do, Flip::Services},
     {"pointer moved on one head", 180, MovePointer<1>::Do, MovePointer<1>::Services},
     {"pointer moved on two heads", 250, MovePointer<2>::Do, MovePointer<2>::Services},

@@ -3,6 +3,7 @@
 
 #include "driver/core/entries.h"
 #include "driver/draw2d/dev_surface.h"
+#include "driver/ring/command_buffer.h"
 #include "host/engine/drawing.h"
 #include "host/engine/pixels.h"
 #include "tests/session/session.h"
@@ -25,6 +26,7 @@ class Shades : public testing::Test {
     profile.miniport.modes = {{kWidth, kHeight, 60}};
     profile.miniport.fenceSerial = 0u - 8 * 300;
     session.emplace(profile);
+    session->miniport.SetOption("DisplayDriver.SyncDrawingRateAuto", 0);
     ASSERT_TRUE(session->Load() && session->EnableHead(0, host::Mode(kWidth, kHeight, bits)) && session->heads[0]->EnableSurface());
     host::Display& display = *session->heads[0];
     desktop.emplace(display, kWidth, kHeight, host::Keeper::Engine);
@@ -165,6 +167,31 @@ TEST_F(Shades, GradientsLookLikeTheGraphicsEngines) {
     }
     End();
   }
+}
+
+TEST_F(Shades, TakeFewWords) {
+  Start(0x0001, 32);
+  if (HasFatalFailure()) return;
+  SURFOBJ& screen = *session->heads[0]->Surface();
+  const auto wordsOf = [&](const std::vector<RECTL>& clip, auto draw) {
+    host::Canvas canvas(screen);
+    canvas.SetClip(clip);
+    uint32_t* start = nullptr;
+    for (int round : {0, 1}) {  // the surfaces are bound then
+      start = session->Pdev()->commandRing->write;
+      EXPECT_TRUE(draw(canvas)) << round;
+    }
+    return session->Pdev()->commandRing->write - start;
+  };
+  const auto blend = [&](host::Canvas& canvas) {
+    return canvas.Blend({10, 10, 60, 50}, small->own, {5, 5, 55, 45}, {AC_SRC_OVER, 0, 100, 0});
+  };
+  EXPECT_LE(wordsOf({}, blend), 67);
+  EXPECT_LE(wordsOf({{0, 0, 20, 60}, {30, 0, 40, 60}, {50, 0, 55, 60}}, blend), 67 + 2 * 30);
+  EXPECT_LE(wordsOf({}, [&](host::Canvas& canvas) {
+    return canvas.Gradient({{10, 10, 0, 0, 0, 0}, {90, 40, 0xFF00, 0, 0, 0}}, {0, 1}, GRADIENT_FILL_RECT_V);
+  }), 51);
+  End();
 }
 
 TEST_F(Shades, BadCallsDrawNothingOutside) {
