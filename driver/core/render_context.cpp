@@ -17,7 +17,7 @@ struct Map {
     after = inverse ? context.gdiOrigin : context.displayOrigin;
   }
 
-  // `last` is the distance of a mirrored point from the mirrored edge: a pixel for points, 0 for edges of rectangles.
+  // `last` is the distance of a mirrored point from the mirrored edge: a pixel.
   POINTL Apply(POINTL p, int32_t last) const {
     p = {p.x + before.x * unit, p.y + before.y * unit};
     const int32_t right = size.cx * unit - last, bottom = size.cy * unit - last;
@@ -59,11 +59,25 @@ void DrawContextMapFixPoint(const C2dRenderContext& context, const POINTL& from,
 }
 
 void Transform2dRect(const C2dRenderContext& context, RECTL* rect, const SIZEL* size, BOOL inverse) {
-  const Map map(context, size, inverse, 1);
-  const POINTL a = map.Apply({rect->left, rect->top}, 0), b = map.Apply({rect->right, rect->bottom}, 0);
-  *rect = {a.x, a.y, b.x, b.y};
-  // Mirrored edges change places. The corners themselves don't tell: an empty rectangle has to stay empty.
-  const POINTL low = map.Apply({0, 0}, 0), high = map.Apply({4, 4}, 0);
-  if (low.x > high.x) Swap(&rect->left, &rect->right);
-  if (low.y > high.y) Swap(&rect->top, &rect->bottom);
+  constexpr uint32_t kSideways = kTransformQuarter | kTransformThreeQuarters;
+  uint32_t flags = context.flags;
+  LONG width = size ? size->cx : context.size.cx, height = size ? size->cy : context.size.cy;
+  const POINTL& before = inverse ? context.displayOrigin : context.gdiOrigin;
+  const POINTL& after = inverse ? context.gdiOrigin : context.displayOrigin;
+  if (inverse) {
+    if (flags & kSideways) {
+      Swap(&width, &height);
+      flags ^= kSideways;
+    }
+    if (!size && (flags & kTransformDoubled)) {
+      width *= 2;
+      height *= 2;
+    }
+  }
+  const RECTL moved = {rect->left + before.x, rect->top + before.y, rect->right + before.x, rect->bottom + before.y};
+  RECTL to = TurnedRect(moved, flags, width, height);
+  if (flags & kTransformDoubled)
+    to = inverse ? RECTL{to.left / 2, to.top / 2, to.right / 2, to.bottom / 2}
+                 : RECTL{to.left * 2, to.top * 2, to.right * 2, to.bottom * 2};
+  *rect = {to.left - after.x, to.top - after.y, to.right - after.x, to.bottom - after.y};
 }

@@ -39,6 +39,8 @@ struct C2dRenderContext {
   RECTL visibleRect = {0, 0, 0, 0};  // the part of the desktop that reaches the picture,
   RECTL mappedRect = {0, 0, 0, 0};   // and where it lies there
 
+  BOOL isPlain = FALSE;  // both have the same pixels, and are in the engine's reach
+
   // The drawing under way: what it changes, on which of the two surfaces, and the window that it sees of it.
   BOOL updateValid = FALSE, targetIsDisplayed = FALSE;
   RECTL updateRect = {0, 0, 0, 0};  // on the whole surface
@@ -59,5 +61,15 @@ struct C2dRenderContext {
 void DrawContextMapSize(const C2dRenderContext& context, SIZEL* size);
 void DrawContextMapPoint(const C2dRenderContext& context, POINTL* point, const SIZEL* size, BOOL inverse);
 void Transform2dRect(const C2dRenderContext& context, RECTL* rect, const SIZEL* size, BOOL inverse);
+// Inside of an extent: its edges lie between pixels.
+inline RECTL TurnedRect(const RECTL& r, uint32_t flags, LONG width, LONG height) {
+  RECTL to = r;
+  if (flags & kTransformQuarter) to = {height - r.bottom, r.left, height - r.top, r.right};
+  else if (flags & kTransformHalf) to = {width - r.right, height - r.bottom, width - r.left, height - r.top};
+  else if (flags & kTransformThreeQuarters) to = {r.top, width - r.right, r.bottom, width - r.left};
+  if (flags & kTransformFlipX) to = {width - to.right, to.top, width - to.left, to.bottom};
+  if (flags & kTransformFlipY) to = {to.left, height - to.bottom, to.right, height - to.top};
+  return to;
+}
 // A point of a path, in 1/16 pixels.
 void DrawContextMapFixPoint(const C2dRenderContext& context, const POINTL& from, POINTL* to);

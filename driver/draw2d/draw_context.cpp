@@ -149,6 +149,12 @@ BOOL DrawContextInit(CPdev* pdev, CDevSurface* drawing, SIZEL size, CDevSurface*
   return context.active = FindVisible(&context);
 }
 
+void DrawContextCompare(C2dRenderContext* context) {
+  const CDevSurface *drawing = context->drawingSurface, *displayed = context->displayedSurface;
+  context->isPlain = drawing->formatCode == displayed->formatCode && !(context->flags & kTransformTables) &&
+                     !((drawing->flags | displayed->flags) & kDevOversize);
+}
+
 void DrawContextTurn(CPdev* pdev) {
   C2dRenderContext& context = pdev->transform;
   if (!context.active || !(context.flags & kTransformAskRotation) || !DrawContextQueryRotation(pdev)) return;
@@ -297,7 +303,19 @@ void CPictureDrawing::DrawRegions(const RECTL& part, void* to,
   } while (hasMore);
 }
 
-void DrawContextFill(CPdev* pdev, CDevSurface* surface, const RECTL& rect, CLIPOBJ* clip, uint32_t colour, uint32_t mix) {
+namespace {
+
+// Nothing has to be copied before, and nothing will have to be.
+inline bool IsPlainFill(const C2dRenderContext& context, const CDevSurface* surface, const RECTL& rect, const CLIPOBJ* clip) {
+  const RECTL& visible = context.visibleRect;
+  return surface == context.drawingSurface && context.isPlain && context.active && context.copiesEnabled &&
+         !(context.pendingValid | context.mirror) && context.displayedSurface->block &&
+         (!clip || clip->iDComplexity == DC_TRIVIAL) && rect.left >= visible.left && rect.top >= visible.top &&
+         rect.right <= visible.right && rect.bottom <= visible.bottom;
+}
+
+[[gnu::noinline]] void FillPicture(CPdev* pdev, CDevSurface* surface, const RECTL& rect, CLIPOBJ* clip, uint32_t colour,
+                                   uint32_t mix) {
   DrawContextBindSurface(pdev, surface, &rect, clip, FALSE);
   CPictureDrawing picture(pdev, surface, mix);
   if (!picture) return;
@@ -307,4 +325,17 @@ void DrawContextFill(CPdev* pdev, CDevSurface* surface, const RECTL& rect, CLIPO
   picture.ForParts(rect, clip, [&](const RECTL& part, const GammaRamp1024* ramps) {
     EmitRectangle(pdev, control, picture.ColourFor(colour, ramps), part);
   });
+}
+
+}  // namespace
+
+void DrawContextFill(CPdev* pdev, CDevSurface* surface, const RECTL& rect, CLIPOBJ* clip, uint32_t colour, uint32_t mix) {
+  const C2dRenderContext& context = pdev->transform;
+  if (!IsPlainFill(context, surface, rect, clip)) return FillPicture(pdev, surface, rect, clip, colour, mix);
+  CDevSurface* displayed = context.displayedSurface;
+  BindTarget(displayed);
+  if (mix != kMixCopy) Synchronise(pdev->commandRing);
+  RECTL shown = TurnedRect(rect, context.flags, context.size.cx, context.size.cy);
+  if (context.flags & kTransformDoubled) shown = {2 * shown.left, 2 * shown.top, 2 * shown.right, 2 * shown.bottom};
+  EmitRectangle(pdev, displayed->targetSlot | mix << kControlMixShift, colour, shown);
 }

@@ -9,6 +9,8 @@ struct GammaRamp1024;
 // Starts it, with the TransformFlags that the mode's plan gives. FALSE: nothing of the desktop would be seen, or the head
 // doesn't say how it is turned.
 BOOL DrawContextInit(CPdev* pdev, CDevSurface* drawing, SIZEL size, CDevSurface* displayed, uint32_t flags);
+// When both surfaces have their formats.
+void DrawContextCompare(C2dRenderContext* context);
 // A head that is shown again may have been turned meanwhile.
 void DrawContextTurn(CPdev* pdev);
 // Another output shows the picture, too, and has blanks of its own.

@@ -27,9 +27,8 @@ void Hw2dFinish(CPdev* pdev, CDevSurface* target, const RECTL* rect) {
   C2dHwContext& context = pdev->context2d;
   DevLockExpect(pdev->adapter);
   if (context.flags & kDisabled2d) return;
-  const uint32_t either = context.flags | context.operationFlags;
   const BOOL onDisplay = target && (target->flags & kDevDisplay);
-  if ((either & kDisplayedToo) && pdev->transform.active) DrawContextFlushUpdate(pdev, TRUE);
+  if (pdev->transform.updateValid) DrawContextFlushUpdate(pdev, TRUE);
   if (context.flags & kPointerDrawn) SwCursorRestore(pdev);
   if (context.operationFlags & kPacingWait) FenceEmitWait(pdev, kNoRestore, 0);
   if (context.semaphoreHolds && --context.semaphoreHolds == 0) {

@@ -120,6 +120,7 @@ BOOL PrimarySurfacesCreate(CPdev* pdev) {
   if (isDone && pdev->transform.active) {
     isDone = device->hasDisplayed = DevSurfaceAllocate(&device->displayed, pdev, nullptr, TRUE);
     if (pdev->transform.flags & (kTransformDeep | kTransformGrey)) DevSurfaceSetDeep(&device->displayed);
+    DrawContextCompare(&pdev->transform);
   }
   if (isDone) TellPlacements(pdev);
   else PrimarySurfacesRelease(pdev);

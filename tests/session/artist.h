@@ -22,7 +22,7 @@ class Artist {
   std::string Difference();
   uint32_t BitmapsOfDriver() const;
   // What the desktop has to look like.
-  const host::Bitmap& Desktop() const { return *pairs_[0].plain; }
+  host::Bitmap& Desktop() { return *pairs_[0].plain; }
 
  private:
   // A surface of the driver's, and what it has to look like.

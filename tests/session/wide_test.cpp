@@ -3,6 +3,7 @@
 #include "host/engine/pixels.h"
 #include "tests/session/artist.h"
 #include "tests/session/session.h"
+#include "tests/session/shown.h"
 
 namespace {
 
@@ -43,6 +44,7 @@ TEST(WideDesktops, LookLikeOthers) {
     {
       Artist artist(*session->heads[0], 1);
       artist.Draw(150);
+      EXPECT_EQ(test.shown.kind ? Difference(*session, artist.Desktop()) : "", "");
       EXPECT_EQ(artist.Difference(), "");
     }
     session->Unload();
@@ -70,6 +72,11 @@ TEST(WideDesktops, HaveNoSeams) {
         EXPECT_EQ(host::Difference(*host::Read(*display.Surface()), plain), "") << what;
       };
       const RECTL all = {0, 0, test.width, test.height};
+      const auto fallbacks = [] {
+        return host::Calls(host::Service::TextOut) + host::Calls(host::Service::LineTo) + host::Calls(host::Service::StrokePath) +
+               host::Calls(host::Service::BitBlt) + host::Calls(host::Service::CopyBits);
+      };
+      const uint32_t before = fallbacks();
       both([&](host::Canvas& canvas, SURFOBJ&) { return canvas.Copy(all, noise, {0, 0}); });
       EXPECT_TRUE(host::Canvas(*small.Object()).Copy({0, 0, 60, 60}, noise, {5, 5}));
       check("upload");
@@ -107,6 +114,7 @@ TEST(WideDesktops, HaveNoSeams) {
           }
         }
         check("scrolls");
+        EXPECT_EQ(fallbacks(), before);
         both([&](host::Canvas& canvas, SURFOBJ&) {
           return canvas.Blend({over.left, over.top, over.left + 50, over.top + 50}, *small.Object(), {3, 4, 53, 54}, {AC_SRC_OVER, 0, 100, 0});
         });
