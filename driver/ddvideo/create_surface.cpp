@@ -108,15 +108,19 @@ void DropFlipSurface(CPdev* pdev) {
 // Its memory has to stay as long as anybody sees it.
 void TakeOffScreen(CPdev* pdev, CSurface* surface) {
   CFlipController* flips = HeadFlips(pdev);
+  const BOOL isLast = FlipControllerShows(flips, surface);
   const auto wait = [&] {
-    while (FlipControllerIsPending(flips, surface, kFlipDesktop)) KernelPause("flip from or to a surface that goes");
+    while (FlipControllerIsPending(flips, surface, kFlipDesktop)) {
+      // A head that is off has no blanks to wait for.
+      if (!flips->queue.crtc->IsEnabled()) return FlipControllerReset(flips, nullptr, kFlipDesktop);
+      KernelPause("flip from or to a surface that goes");
+    }
   };
   wait();
-  if (FlipControllerShows(flips, surface)) {
-    ScreenFlip flip = {.surface = nullptr};
-    flip.address = (pdev->transform.active ? pdev->displayedPlacement : pdev->primaryPlacement) & ~3u;
-    if (FlipControllerRequest(flips, flip)) wait();
-  }
+  if (!isLast) return;
+  ScreenFlip flip = {.surface = nullptr};
+  flip.address = (pdev->transform.active ? pdev->displayedPlacement : pdev->primaryPlacement) & ~3u;
+  if (FlipControllerRequest(flips, flip)) wait();
 }
 
 }  // namespace

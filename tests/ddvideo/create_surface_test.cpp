@@ -180,14 +180,20 @@ TEST_F(CreateSurface, LeavesTheScreenBeforeItGoes) {
   host::Canvas(*session->heads[0]->Surface()).Fill({0, 0, kWidth, kHeight}, brush);
   const auto shown = [&] { return host::NarrowColour(session->board.Look(0).At(7, 7)); };
   const uint32_t desktop = shown();
-  for (const bool isShown : {false, true}) {
+  enum State { kAboutTo, kShown, kAsleep };
+  for (const State state : {kAboutTo, kShown, kAsleep}) {
+    SCOPED_TRACE(state);
+    const bool isShown = state == kShown;
     ApplicationSurfaces application;
     for (int i = 0; i < 2; ++i) application.Add(kWidth, kHeight, kTrueColour, DDSCAPS_FLIP | DDSCAPS_BACKBUFFER);
     ASSERT_EQ(Create(application), DD_OK);
     const uint32_t used = Free();
     {
       const CDevLockGuard lock(pdev);
-      ASSERT_TRUE(FlipControllerRequest(HeadFlips(pdev), {DdSurfaceOf(application.list[0])}));
+      ScreenFlip flip = {DdSurfaceOf(application.list[0])};
+      flip.flags = ScreenFlip::HasInterval;
+      flip.interval = 3;
+      ASSERT_TRUE(FlipControllerRequest(HeadFlips(pdev), flip));
       while (isShown && FlipControllerIsPending(HeadFlips(pdev), nullptr, kFlipDesktop)) KernelPause("test: flip");
       EXPECT_EQ(shown(), isShown ? 0 : desktop);
     }
@@ -195,8 +201,12 @@ TEST_F(CreateSurface, LeavesTheScreenBeforeItGoes) {
       // Nobody gets the memory while it is seen.
       EXPECT_TRUE(shown() == desktop || Free() == used);
     });
+    const uint32_t control = session->board.Load(PipeControl(0));
+    if (state == kAsleep) session->board.Store(PipeControl(0), control & ~kPipeEnable);
     Destroy(application);
+    if (state == kAsleep) session->board.Store(PipeControl(0), session->board.Load(PipeControl(0)) | kPipeEnable);
     session->board.OnFrame({});
+    session->board.Blank(0);
     EXPECT_EQ(shown(), desktop);
   }
 }
