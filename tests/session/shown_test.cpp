@@ -158,3 +158,25 @@ TEST(ShownDesktops, HaveAPointerThatTheEngineDraws) {
     EXPECT_EQ(session.LeftBehind(), "");
   }
 }
+
+// Somebody has turned the output while another program had the board.
+TEST(ShownDesktops, MayBeTurnedWhileTheyAreAway) {
+  const auto session = Start({"turned by a quarter", {kSurfaceTurned, 1}});
+  {
+    Artist artist(*session->heads[0], 5);
+    artist.Draw(20);
+    ASSERT_TRUE(session->heads[0]->AssertMode(false));
+    artist.DrawDisabled(10);
+    session->miniport.AlterReply(kRequestApplyConfig, [](host::Reply& reply) {
+      reinterpret_cast<ApplyConfigReply*>(reply.bytes.data())->mode.rotation = 3;
+    });
+    ASSERT_TRUE(session->heads[0]->AssertMode(true));
+    EXPECT_TRUE(session->Pdev()->transform.flags & kTransformThreeQuarters);
+    artist.Repaint();
+    EXPECT_EQ(Difference(*session, artist.Desktop()), "");
+    artist.Draw(20);
+    EXPECT_EQ(Difference(*session, artist.Desktop()), "");
+    EXPECT_EQ(artist.Difference(), "");
+  }
+  End(*session);
+}

@@ -137,3 +137,33 @@ TEST(WideDesktops, HaveNoSeams) {
     EXPECT_EQ(session->LeftBehind(), "");
   }
 }
+
+// Without memory a call may fail, but the next ones find everything in its place.
+TEST(WideDesktops, GetOverRefusals) {
+  for (const Case& test : {Case{"wide", 4112, 72, 32}, {"wide, turned by half", 4112, 72, 32, 0x0001, {kSurfaceTurned, 2}}}) {
+    SCOPED_TRACE(test.name);
+    const auto session = Start(test);
+    {
+      Artist artist(*session->heads[0], 2);
+      SURFOBJ& desktop = *session->heads[0]->Surface();
+      host::Font font({.height = 15});
+      host::Path path;
+      path.MoveTo({host::Pixel(2000, 3)});
+      path.LineTo({host::Pixel(2100, 60), host::Pixel(2040, 70)});
+      for (uint32_t k = 1; k <= 10; ++k) {
+        host::RefuseAllocation(k);
+        host::Canvas canvas(desktop);
+        canvas.Copy({10, 0, test.width, test.height}, desktop, {0, 0});
+        canvas.Text({2040, 5}, u"Refused", font, {.colour = 0xFF});
+        canvas.Stroke(path, host::Pen(0xFFFFFF));
+        canvas.Line({4000, 1}, {4110, 70}, 0xFF00);
+        host::RefuseAllocation(0);
+        artist.Repaint();
+        EXPECT_EQ(test.shown.kind ? Difference(*session, artist.Desktop()) : "", "") << k;
+        EXPECT_EQ(artist.Difference(), "") << k;
+      }
+    }
+    session->Unload();
+    EXPECT_EQ(session->LeftBehind(), "");
+  }
+}
