@@ -16,6 +16,7 @@ CPdevAggregate::CPdevAggregate(BOOL* ok, CPdev* device) : DdDeviceMemory{}, DdDe
     if (!shadow) *ok = FALSE;
   }
   if (!*ok) return;
+  HandlerTableBuild(&operations, device);
   FpuSaveAreaAttach(&fpuArea, device);
 }
 

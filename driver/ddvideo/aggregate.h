@@ -2,43 +2,12 @@
 #pragma once
 
 #include "driver/core/event_hub.h"
-#include "driver/ddvideo/surface_operations.h"
+#include "driver/ddvideo/handler_table.h"
 #include "driver/memory/dd_heap.h"
 #include "driver/memory/process_mapping.h"
 #include "driver/state/register_shadow.h"
 #include "driver/surface/scratch_surface.h"
 #include "platform/ddraw.h"
-
-// Who carries out the operations, and who stands before them. Decided once, from what the head shows.
-class CHandlerTable2d {
- public:
-  CHandlerTable2d()
-      : OpTransfer(&transfer_),
-        OpCreateView(&createView_),
-        OpCreateSurface(&createSurface_),
-        OpDestroySurface(&destroySurface_),
-        OpLock(&lock_),
-        OpUnlock(&unlock_) {}
-  CHandlerTable2d(const CHandlerTable2d&) = delete;
-  CHandlerTable2d& operator=(const CHandlerTable2d&) = delete;
-
-  // Where each chain begins.
-  CTransferHandler* OpTransfer;
-  CVideoBlitHandler* OpVideoBlit = nullptr;
-  CCreateViewHandler* OpCreateView;
-  CCreateSurfaceHandler* OpCreateSurface;
-  CDestroySurfaceHandler* OpDestroySurface;
-  CLockHandler* OpLock;
-  CUnlockHandler* OpUnlock;
-
- private:
-  CTerminal<CTransferHandler, DdXferRun> transfer_;
-  CTerminal<CCreateViewHandler, DdCreateViewRun> createView_;
-  CTerminal<CCreateSurfaceHandler, DdCreateSurfaceRun> createSurface_;
-  CTerminal<CDestroySurfaceHandler, DdDestroySurfaceRun> destroySurface_;
-  CTerminal<CLockHandler, DdLockRun> lock_;
-  CTerminal<CUnlockHandler, DdUnlockRun> unlock_;
-};
 
 class CPdevAggregate : public DevObject, public DdDeviceMemory, public DdDeviceSurfaces {
  public:
@@ -55,6 +24,8 @@ class CPdevAggregate : public DevObject, public DdDeviceMemory, public DdDeviceS
   CHw3dShadow* registers[2] = {};    // of the 3D engine, as drawing for DirectDraw leaves them
   CFpuSaveArea fpuArea;
   uint32_t cursorHidden = 0;  // a lock or blit has taken the drawn pointer away
+  uint32_t desktopLocks = 0;  // while another surface shows the desktop
+  BOOL desktopDeferrable = FALSE;  // C2dRenderContext::deferrable, after the last of them
   uint32_t deepColourPending = 0;
   uint32_t flipSurfaces = 0;  // of the screen's size. As long as there are any, the head is in flip mode
   uint32_t countsBlanks = 0;  // the miniport counts them for this device

@@ -75,6 +75,15 @@ class CTerminal<CSurfaceHandler<Result, Request>, run> final : public CSurfaceHa
   Result Execute(CPdev* pdev, Request* request) override { return run(pdev, request); }
 };
 
+// Stands before others, whom it calls or not.
+template <class Handler, auto run>
+class CStep;
+template <class Result, class Request, Result (*run)(CPdev*, Request*, CSurfaceHandler<Result, Request>*)>
+class CStep<CSurfaceHandler<Result, Request>, run> final : public CSurfaceHandler<Result, Request> {
+ public:
+  Result Execute(CPdev* pdev, Request* request) override { return run(pdev, request, this->next); }
+};
+
 CSurface* DdCreateViewRun(CPdev* pdev, DdViewRequest* request);
 CSurface* DdCreateSurfaceRun(CPdev* pdev, DdSurfaceRequest* request);
 uint32_t DdDestroySurfaceRun(CPdev* pdev, DdDestroyRequest* request);

@@ -1,0 +1,20 @@
+#include "driver/ddvideo/handler_table.h"
+
+namespace {
+
+// The handler that is linked last runs first.
+template <class Handler, class Step>
+void Link(Handler*& first, Step& handler) {
+  first = handler.SetNext(first);
+}
+
+}  // namespace
+
+void HandlerTableBuild(CHandlerTable2d* table, const CPdev* pdev) {
+  if (!pdev->transform.active) return;
+  Link(table->OpTransfer, table->shownTransfer_);
+  Link(table->OpCreateView, table->shownCreateView_);
+  Link(table->OpCreateSurface, table->shownCreateSurface_);
+  Link(table->OpLock, table->shownLock_);
+  Link(table->OpUnlock, table->shownUnlock_);
+}
