@@ -272,7 +272,7 @@ constexpr CFormatRecord kRecords[] = {
 
     {YUY2, kUsageTexture, 46, {.textureUses = 32, .luminanceFirst = 1}},
     {YUY2, kUsageMemory, 46, {.luminanceFirst = 1}},
-    {YUY2, kUsageBlitSource, 46},
+    {YUY2, kUsageBlitSource, 46, {.luminanceFirst = 1}},
     {YUY2, kUsageEngine2d, 32},
     {YUY2, kUsageOverlay, 46, {.luminanceFirst = 1}},
     {YUY2, kUsageVideo, 46, {.luminanceFirst = 1}},

@@ -16,6 +16,8 @@ CPdevAggregate::CPdevAggregate(BOOL* ok, CPdev* device) : DdDeviceMemory{}, DdDe
     if (!shadow) *ok = FALSE;
   }
   if (!*ok) return;
+  blitTools.shadow = registers[0];
+  blits = &blitTools;
   HandlerTableBuild(&operations, device);
   FpuSaveAreaAttach(&fpuArea, device);
 }

@@ -6,6 +6,7 @@
 #include "driver/memory/dd_heap.h"
 #include "driver/memory/process_mapping.h"
 #include "driver/state/register_shadow.h"
+#include "driver/surface/blit3d.h"
 #include "driver/surface/scratch_surface.h"
 #include "platform/ddraw.h"
 
@@ -22,6 +23,7 @@ class CPdevAggregate : public DevObject, public DdDeviceMemory, public DdDeviceS
   uint32_t secondaryUses = 0;        // of secondarySurface: what is shown in its place
   uint32_t primaryFormat;            // id
   CHw3dShadow* registers[2] = {};    // of the 3D engine, as drawing for DirectDraw leaves them
+  CBlitTools blitTools;              // draws with the first of them
   CFpuSaveArea fpuArea;
   uint32_t cursorHidden = 0;  // a lock or blit has taken the drawn pointer away
   uint32_t desktopLocks = 0;  // while another surface shows the desktop

@@ -1,16 +1,19 @@
-// Copies that the 3D engine draws: stretched, filtered, or into another format.
+// Copies that the 3D engine draws: stretched, turned, filtered, or into another format.
 #pragma once
 
+#include "driver/surface/colour_programs.h"
 #include "driver/surface/surface.h"
+#include "driver/surface/texture_set.h"
 
-class CStageProgram;
-class CTexUnitSet;
+struct CHw3dShadow;
 struct RegWriteListSet;
 
 struct Blt3dDesc {
   enum Flags : uint32_t {
-    ColourKey = 1, OwnProgram = 2, OwnTextures = 4, NoFence = 8, FieldSource = 16, FieldMode = 96, RecordList = 256
+    ColourKey = 1, OwnProgram = 2, OwnTextures = 4, NoFence = 8, FieldSource = 16, FieldMode = 96, Blend = 128,
+    RecordList = 256
   };
+  static constexpr uint32_t kFieldModeShift = 5;
 
   uint32_t flags = 0;
   RECTL source = {};
@@ -19,7 +22,8 @@ struct Blt3dDesc {
   RECTL destination = {};  // the source's counterpart
   uint32_t colourKey = 0;
   uint32_t filterMode = 0;  // 1 and 2: filtered
-  uint32_t coordinateWords[2] = {};
+  uint32_t rotation = 0;  // quarter turns
+  uint32_t flips = 0;     // bit 0 left and right, bit 1 top and bottom
   CStageProgram* program = nullptr;
   CTexUnitSet* textures = nullptr;
   uint32_t textureWidth = 0, textureHeight = 0;
@@ -27,5 +31,39 @@ struct Blt3dDesc {
   uint32_t listParameter = 0;
 };
 
-// FALSE: nothing was drawn.
-inline BOOL SurfaceBlt3d(CSurface* /*destination*/, CSurface* /*source*/, const Blt3dDesc*) { return FALSE; }
+// FALSE: nothing was drawn, or not all of it.
+BOOL SurfaceBlt3d(CSurface* destination, CSurface* source, const Blt3dDesc* blit);
+// For destinations that the engine can't draw into: the processor takes the nearest texels.
+BOOL SurfaceSoftStretch(CSurface* destination, CSurface* source, const Blt3dDesc& blit);
+
+// A blit whose textures and program are chosen. Rectangles of the source are in a space of placement.width x height.
+struct Blt3dSetup {
+  CStageProgram* program;
+  CTexUnitSet* textures;
+  QuadPlacement placement;
+  uint32_t mask = 0xFFFFFFFF;
+  uint32_t isFenced = TRUE;
+  uint32_t blends = FALSE;
+  RegWriteListSet* lists = nullptr;  // null: nothing is recorded
+  uint32_t listParameter = 0;
+};
+BOOL SurfaceStretchBlt(CSurface* destination, const Blt3dSetup& setup);
+
+// What the blits of a device draw with when the caller has nothing of his own.
+struct CBlitTools {
+  CBlitTools() { TexStageBlockInit(&stages); }
+
+  CColorConvertProgram program;
+  CBlitTexSet textures;
+  CHw3dShadow* shadow = nullptr;
+
+  // What the shadow was given last, so that a blit like the one before needn't compare all of it.
+  TexStageBlock stages;
+  StageRecord units[kStages] = {};
+  uint32_t unitCount = 0;
+  const CStageProgram* exported = nullptr;  // null: the shadow may hold something else
+
+  QuadPlacement placement;
+  BlitQuadCoords places;
+  bool hasPlaces = false;  // of `textures`, for that placement
+};

@@ -1,21 +1,15 @@
-// Rewrites a surface's memory so that the CPU finds plain rows in it, and back.
+// Rewrites a surface's memory so that the CPU finds its rows one behind the other in it, without gaps, and back.
 #pragma once
 
 #include "driver/surface/surface.h"
 
-class CSurfaceConverter : public DevObject {
- public:
-  virtual ~CSurfaceConverter() = default;
-
-  uint32_t lockActive = 0;
+struct CSurfaceConverter : DevObject {
+  uint32_t lockActive = 0;  // locks under way; the image stays converted until the last one ends
 };
 
-// By the way in which they lay out the rows: several in one, or strips of a fixed width. Null: the surface does without.
-inline CSurfaceConverter* NewRowConverter() { return nullptr; }
-inline CSurfaceConverter* NewStripConverter(uint32_t /*width*/) { return nullptr; }
-
-inline uint8_t* ConverterLock(CSurfaceConverter*, CSurface*, uint32_t* /*apertureOffset*/) { return nullptr; }
-inline void ConverterUnlock(CSurfaceConverter*, CSurface*) {}
+// Null when the surface can't be converted now; it is unchanged then.
+uint8_t* ConverterLock(CSurfaceConverter* converter, CSurface* surface, uint32_t* apertureOffset);
+void ConverterUnlock(CSurfaceConverter* converter, CSurface* surface);
 
 // Brings a companion in another format up to date.
-inline void SurfaceConvertToCompanion(const SurfacePair&) {}
+void SurfaceConvertToCompanion(const SurfacePair& pair);

@@ -140,7 +140,8 @@ BOOL FillRows(const CLockedSurface& target, const SurfaceFillRequest& request) {
   return TRUE;
 }
 
-// Who waits for a use of the memory waits for this one, too.
+}  // namespace
+
 void FenceCpuUse(CSurface* surface, CSurface* other) {
   CPrimaryDmaBuffer* ring = surface->pdev->commandRing;
   uint32_t* at = ring->Reserve(4);
@@ -149,8 +150,6 @@ void FenceCpuUse(CSurface* surface, CSurface* other) {
   surface->block->lastUse = other->block->lastUse = serial;
   ring->MarkedKick();
 }
-
-}  // namespace
 
 uint32_t SurfaceCpuCopy(CSurface* destination, CSurface* source, SurfaceCopyRequest* request) {
   DevLockExpect(destination->pdev->adapter);

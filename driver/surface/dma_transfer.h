@@ -46,6 +46,9 @@ inline BOOL SurfacesHold(const CSurface* destination, const CSurface* source, co
 // Also a surface and a view of it, as long as both begin at the same pixel. Parts of the two may overlap.
 BOOL SurfacesAreOne(const CSurface* a, const CSurface* b);
 
+// Behind a copy by the processor: who waits for a use of the memory waits for this one, too.
+void FenceCpuUse(CSurface* surface, CSurface* other);
+
 // While a surface is written in pieces, nobody passes its pixels on.
 class CWritingInPieces {
  public:

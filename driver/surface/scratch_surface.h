@@ -4,6 +4,7 @@
 #include <cstdint>
 
 class CSurface;
+struct CBlitTools;
 
 struct ScratchSurface {
   CSurface* surface;
@@ -18,6 +19,7 @@ struct DdDeviceSurfaces {
   CSurface* secondarySurface;
 
   ScratchSurface scratch;
+  CBlitTools* blits;
 };
 
 CSurface* ScratchSurfaceEnsure(ScratchSurface* scratch, CSurface* surface);

@@ -37,7 +37,7 @@ uint32_t LayoutVariant(const CSurfaceRequest& request) {
 
 CSurfaceConverter* ConverterFor(CPdev* pdev) {
   if (!pdev->ddSurfaces || !(pdev->chipWord & 0xFFFE)) return nullptr;
-  return IsLaterChip(pdev->chipWord) ? NewRowConverter() : NewStripConverter(2048);
+  return new CSurfaceConverter;
 }
 
 void TakeSize(CSurface* surface, const CSurfaceRequest& request) {

@@ -143,6 +143,7 @@ uint32_t SurfaceUnlock(CSurface* surface) {
 uint32_t SurfaceGetPitch(const CSurface* surface) {
   if (surface->hasUserBacking) return surface->userBacking.pitch;
   if (surface->hasSharedBacking) return surface->sharedBacking.pitch;
+  if (surface->converter) return surface->width * surface->bytesPerPixel;
   if (!SurfaceIsSystemMemory(surface)) {
     // A linear image for the CPU has the same width in memory.
     return static_cast<uint32_t>(SurfacePitch(surface->layouts[kUsageMemory]));

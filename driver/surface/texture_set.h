@@ -24,6 +24,8 @@ class CTexUnitSet : public DevObject {
   // Frees the sources from whoever draws into them, before they are read.
   virtual void Release() {}
   virtual BOOL Build() { return FALSE; }
+  // Null where a unit reads something else.
+  virtual CSurface* SourceOf(uint32_t /*unit*/) const { return nullptr; }
 
   uint32_t coordMask = 0;  // into the control word of the drawing: the coordinates that each corner has
   TexUnit units[kStages];
@@ -83,6 +85,7 @@ class CBlitTexSet : public CTexUnitSet {
   void SetSourceMode(uint32_t serial) override;
   void Release() override;
   BOOL Build() override;
+  CSurface* SourceOf(uint32_t unit) const override { return sources[unit].surface; }
 
   BlitSource sources[kStages];
 };

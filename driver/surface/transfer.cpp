@@ -76,12 +76,15 @@ BOOL SurfaceHolds(const CSurface* surface, LONG x, LONG y, LONG columns, LONG ro
   return fits(x, columns, width) && fits(y, rows, height);
 }
 
-void SurfaceSetOriginOffset(CSurface* surface, int32_t x, int32_t y) {
-  const SurfaceLayout& layout = surface->layouts[kUsageEngine2d];
+uint32_t SurfaceByteOffset(const SurfaceLayout& layout, int32_t x, int32_t y) {
   // To the right of a tile lies the next one, with all its rows.
   const uint32_t rows = layout.Kind() <= Tiling::Linear ? 1 : SurfaceHeightAlignment(layout);
   const uint32_t width = AlignUp(layout.Width(), SurfaceAlignUnit());
-  surface->engineOffset = (rows * x + width * y) * SurfaceBitsPerPixel(layout) / 8;
+  return (rows * x + width * y) * SurfaceBitsPerPixel(layout) / 8;
+}
+
+void SurfaceSetOriginOffset(CSurface* surface, int32_t x, int32_t y) {
+  surface->engineOffset = SurfaceByteOffset(surface->layouts[kUsageEngine2d], x, y);
 }
 
 BOOL SurfaceInPrimaryChain(const CSurface* surface) {

@@ -53,6 +53,8 @@ uint32_t SurfaceStagedSelfCopy(CSurface* surface, SurfaceCopyRequest* request);
 void StripBlitSetup(CSurface* destination, CSurface* source, const SurfaceCopyRequest* request);
 uint32_t StripBlit(CSurface* destination, CSurface* source, const SurfaceCopyRequest* request);  // 1: with a fence
 
+// Of a pixel that begins a tile: x a multiple of 64, y of two tile rows.
+uint32_t SurfaceByteOffset(const SurfaceLayout& layout, int32_t x, int32_t y);
 // The engine's coordinates of the surface begin at this pixel: multiples of 64, and of two tile rows.
 void SurfaceSetOriginOffset(CSurface* surface, int32_t x, int32_t y);
 // Belongs to the surfaces that take turns on the screen.

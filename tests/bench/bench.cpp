@@ -18,6 +18,7 @@
 #include "driver/shaders/composed_programs.h"
 #include "driver/shaders/program_library.h"
 #include "driver/shaders/vs/toolkit.h"
+#include "driver/surface/transfer.h"
 #include "host/engine/books.h"
 #include "host/engine/colours.h"
 #include "host/engine/drawing.h"
@@ -300,6 +301,43 @@ struct Shades {
   uint32_t* start = ring->write;
 };
 
+// The 3D engine stretches a surface, as it did right before.
+struct Stretch {
+  static void Do() {
+    static Stretch stretch;
+    stretch.ring->write = stretch.start;
+    SurfaceBlt3d(stretch.target, stretch.source, &stretch.blit);
+  }
+  static void Services() {
+    static Stretch stretch;
+    CFpuSaveArea& area = stretch.pdev->fpuArea;
+    if (EngSaveFloatingPointState(area.buffer, area.size)) EngRestoreFloatingPointState(area.buffer);
+    KernelStoreRegister(stretch.end, stretch.ring->RingEnd());
+  }
+
+ private:
+  CSurface* Create() const {
+    CSurfaceRequest request;
+    request.flags = kSurfaceLocal;
+    request.format = FindFormatById(pdev->adapter->formats, Format::A8R8G8B8);
+    request.column = kColumnPlain;
+    request.width = request.height = 100;
+    return SurfaceCreate(pdev, &request);
+  }
+  Stretch() {
+    blit.source = {0, 0, 80, 80};
+    blit.destination = blit.drawn = {0, 0, 10, 10};
+  }
+
+  CPdev* pdev = PdevOf(Desktop<32>::Get().display.Pdev());
+  CDevLockGuard* lock = new CDevLockGuard(pdev);  // stays
+  CPrimaryDmaBuffer* ring = pdev->commandRing;
+  uint32_t* start = ring->write;
+  uint8_t* end = ring->endRegister;
+  CSurface *source = Create(), *target = Create();
+  Blt3dDesc blit;
+};
+
 template <ULONG format>
 struct Upload {
   static constexpr LONG kWidth = 200, kHeight = 40;  // one piece
@@ -501,6 +539,7 @@ const Benchmark kBenchmarks[] = {
     {"fill with a colour brush", 330, Fill<ColourBrush>::Do, Fill<ColourBrush>::Services},
     {"path of 100 points", 400 + 100 * 12, Stroke::Do, Stroke::Services},
     {"copy inside the desktop", 350, CopyInside::Do, CopyInside::Services},
+    {"3D blit like the one before", 1700, Stretch::Do, Stretch::Services},
     {"bitmap of 8000 pixels to the desktop", 1000 + 8000 * 5 / 4, Upload<BMF_32BPP>::Do, Upload<BMF_32BPP>::Services},
     {"bitmap of 8000 indexes to the desktop", 1000 + 8000 * 5, Upload<BMF_8BPP>::Do, Upload<BMF_8BPP>::Services},
     {"blend between surfaces", 700, Shades::Blend, Shades::Services},

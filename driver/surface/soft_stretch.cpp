@@ -1,0 +1,140 @@
+// Stretched copies by the processor, for destinations that the 3D engine can't draw into.
+#include "driver/core/device_lock.h"
+#include "driver/core/fpu_area.h"
+#include "driver/ring/fences.h"
+#include "driver/state/engine_state.h"
+#include "driver/surface/dma_transfer.h"
+
+namespace {
+
+// ITU-R BT.601.
+uint32_t YuvToArgb(uint8_t luma, uint8_t blue, uint8_t red) {
+  const float y = static_cast<float>(luma - 16) / 219, cb = static_cast<float>(blue - 128) / 224,
+              cr = static_cast<float>(red - 128) / 224;
+  auto channel = [](float value) {
+    return static_cast<uint32_t>((value < 0 ? 0 : value > 1 ? 1 : value) * 255 + 0.5f);
+  };
+  return 0xFF000000 | channel(y + 1.402f * cr) << 16 | channel(y - 0.344f * cb - 0.714f * cr) << 8 |
+         channel(y + 1.772f * cb);
+}
+
+uint32_t ArgbToSurfaceBits(const CFormatDesc* format, uint32_t colour) {
+  uint32_t pixel = 0;
+  const FormatChannels &masks = format->masks, &shifts = format->shifts;
+  auto add = [&](uint32_t mask, uint32_t shift, uint32_t value) {
+    if (mask) pixel |= (mask >> shift) * (value & 0xFF) / 255 << shift;
+  };
+  add(masks.red, shifts.red, colour >> 16);
+  add(masks.green, shifts.green, colour >> 8);
+  add(masks.blue, shifts.blue, colour);
+  add(masks.alpha, shifts.alpha, colour >> 24);
+  return pixel;
+}
+
+// Pixels in a surface's memory. A process may free it at any time.
+class CPixels {
+ public:
+  CPixels(CSurface* surface, LockMode mode)
+      : surface_(surface),
+        address_(SurfaceLock(surface, mode, nullptr)),
+        isUser_(address_ && KernelIsUserRange(address_, 1)),
+        pitch_(SurfaceGetPitch(surface)) {}
+  ~CPixels() { SurfaceUnlock(surface_); }
+  CPixels(const CPixels&) = delete;
+  CPixels& operator=(const CPixels&) = delete;
+
+  bool IsThere() const { return address_ != nullptr; }
+  BOOL Read(void* to, uint32_t offset, uint32_t row, uint32_t bytes) const {
+    const uint8_t* from = address_ + row * pitch_ + offset;
+    if (isUser_) return KernelCopyFromUser(to, from, bytes);
+    MemCopyBytes(to, from, bytes);
+    return TRUE;
+  }
+  BOOL Write(uint32_t offset, uint32_t row, const void* from, uint32_t bytes) const {
+    uint8_t* to = address_ + row * pitch_ + offset;
+    if (isUser_) return KernelCopyToUser(to, from, bytes);
+    MemCopyBytes(to, from, bytes);
+    return TRUE;
+  }
+
+ private:
+  CSurface* surface_;
+  uint8_t* address_;
+  bool isUser_;
+  uint32_t pitch_;
+};
+
+bool IsPackedYuv(const CSurface* surface) {
+  return surface->format->id == Format::YUY2 || surface->format->id == Format::UYVY;
+}
+
+BOOL ReadYuv(const CSurface* surface, const CPixels& pixels, uint32_t x, uint32_t y, uint32_t* colour) {
+  uint8_t pair[4];  // two pixels share their colour
+  if (!pixels.Read(pair, x / 2 * 4, y, sizeof(pair))) return FALSE;
+  const uint32_t luma = surface->format->id == Format::YUY2 ? 0 : 1;
+  *colour = YuvToArgb(pair[luma + x % 2 * 2], pair[1 - luma], pair[3 - luma]);
+  return TRUE;
+}
+
+// Where the destination's pixels lie in the source, in units of 1 / 2^19.
+struct Axis {
+  int64_t start, step;
+
+  Axis(LONG source, LONG sourceEnd, LONG destination, LONG destinationEnd, LONG drawn)
+      : step((int64_t{sourceEnd - source} << 19) / (destinationEnd - destination)) {
+    start = (int64_t{source} << 19) + (drawn - destination) * step;
+  }
+  uint32_t At(LONG i) const { return static_cast<uint32_t>((start + i * step) >> 19); }
+};
+
+}  // namespace
+
+BOOL SurfaceSoftStretch(CSurface* destination, CSurface* source, const Blt3dDesc& blit) {
+  CPdev* pdev = destination->pdev;
+  DevLockExpect(pdev->adapter);
+  const RECTL &from = blit.source, &all = blit.destination, &to = blit.drawn;
+  auto isEmpty = [](const RECTL& r) { return r.left >= r.right || r.top >= r.bottom; };
+  const bool isYuv = IsPackedYuv(source);
+  const uint32_t bytes = destination->bytesPerPixel;
+  const bool isKnown = (bytes == 1 || bytes == 2 || bytes == 4) &&
+                       (isYuv ? destination->format->formatClass == kFormatRgb : source->bytesPerPixel == bytes) &&
+                       source->format->formatClass != kFormatCompressed &&
+                       destination->format->formatClass != kFormatCompressed;
+  const bool isPart = to.left >= all.left && to.top >= all.top && to.right <= all.right && to.bottom <= all.bottom;
+  // Turned images, and what a program or texture set of the caller would make of the pixels.
+  const bool isPlain = !(blit.rotation & 3) && !blit.flips && blit.mask == 0xFFFFFFFF &&
+                       !(blit.flags & (Blt3dDesc::OwnTextures | Blt3dDesc::RecordList | Blt3dDesc::Blend));
+  if (!isKnown || !isPlain || !isPart || isEmpty(from) || isEmpty(to) || !destination->block || !source->block ||
+      SurfacesAreOne(destination, source) || !SurfaceHolds(source, from, TransferBy::Cpu) ||
+      !SurfaceHolds(destination, to, TransferBy::Cpu))
+    return FALSE;
+
+  CFpuGuard floats(&pdev->fpuArea);
+  Reset3dEngineMode(pdev->engineState, kUseByCpu);
+  SurfaceSync(source, 2);
+  SurfaceResolveRendering(destination, 2);
+  const Axis columns(from.left, from.right, all.left, all.right, to.left);
+  const Axis rows(from.top, from.bottom, all.top, all.bottom, to.top);
+  const bool hasKey = blit.flags & Blt3dDesc::ColourKey;
+  const uint32_t keyMask = bytes == 4 ? ColourKeyMask(source->format) : (1u << 8 * bytes) - 1;
+  BOOL isDone;
+  {
+    const CPixels target(destination, kLockReadWrite), texels(source, kLockRead);
+    isDone = target.IsThere() && texels.IsThere();
+    for (LONG y = 0; isDone && y < RectHeight(to); ++y)
+      for (LONG x = 0; isDone && x < RectWidth(to); ++x) {
+        const uint32_t column = columns.At(x), row = rows.At(y);
+        uint32_t pixel = 0;
+        if (isYuv) {
+          isDone = ReadYuv(source, texels, column, row, &pixel);
+          pixel = ArgbToSurfaceBits(destination->format, pixel);
+        } else {
+          isDone = texels.Read(&pixel, column * bytes, row, bytes);
+          if (hasKey && !((pixel ^ blit.colourKey) & keyMask)) continue;
+        }
+        isDone = isDone && target.Write((to.left + x) * bytes, to.top + y, &pixel, bytes);
+      }
+  }
+  if (isDone && !(blit.flags & Blt3dDesc::NoFence)) FenceCpuUse(destination, source);
+  return isDone;
+}

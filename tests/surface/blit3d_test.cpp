@@ -1,0 +1,247 @@
+// Blits by the 3D engine, against the nearest texels of plain arrays.
+#include "driver/surface/blit3d.h"
+
+#include <algorithm>
+#include <cmath>
+#include <random>
+
+#include "tests/session/surfaces.h"
+
+namespace {
+
+struct Picture {
+  Picture(SurfaceSession& board, uint32_t format, int32_t width, int32_t height, uint32_t flags = kSurfaceLocal)
+      : board(board), surface(board.Create(format, width, height, flags)), width(width), height(height) {
+    if (!surface) std::abort();
+  }
+  uint32_t& At(int32_t x, int32_t y) { return pixels[y * width + x]; }
+  uint32_t Mask() const { return surface->bitsPerPixel == 32 ? ~0u : (1u << surface->bitsPerPixel) - 1; }
+
+  // All pixels differ, as far as their bits allow.
+  void Fill(uint32_t seed) {
+    pixels.resize(width * height);
+    for (int32_t i = 0; i < width * height; ++i) pixels[i] = (i * 2654435761u + seed) & Mask();
+    board.session.board.WritePixels(SurfaceSession::Words(*surface), 0, 0, width, pixels);
+  }
+
+  // What a blit makes of it.
+  void Blit(Picture& from, const Blt3dDesc& blit) {
+    const RECTL &to = blit.destination, &source = blit.source;
+    const double sourceWidth = source.right - source.left, sourceHeight = source.bottom - source.top;
+    const bool hasKey = blit.flags & Blt3dDesc::ColourKey;
+    for (int32_t y = blit.drawn.top; y < blit.drawn.bottom; ++y)
+      for (int32_t x = blit.drawn.left; x < blit.drawn.right; ++x) {
+        // The engine looks a little behind the middle of a pixel.
+        constexpr double kMiddle = 0.5 + 1.0 / 64;
+        double u = (x - to.left + kMiddle) / (to.right - to.left), v = (y - to.top + kMiddle) / (to.bottom - to.top);
+        for (uint32_t turn = 0; turn < blit.rotation; ++turn) std::tie(u, v) = std::pair(v, 1 - u);
+        if (blit.flips & 1) u = 1 - u;
+        if (blit.flips & 2) v = 1 - v;
+        const uint32_t pixel = from.At(source.left + int32_t(std::floor(u * sourceWidth)),
+                                       source.top + int32_t(std::floor(v * sourceHeight)));
+        if (!hasKey || pixel != blit.colourKey) At(x, y) = pixel;
+      }
+  }
+
+  testing::AssertionResult Shows() {
+    const std::vector<uint32_t> found = board.Pixels(*surface);
+    for (int32_t i = 0; i < width * height; ++i)
+      if (found[i] != pixels[i])
+        return testing::AssertionFailure() << std::hex << found[i] << " in place of " << pixels[i] << std::dec << " at "
+                                           << i % width << ", " << i / width;
+    return testing::AssertionSuccess();
+  }
+
+  SurfaceSession& board;
+  std::unique_ptr<CSurface> surface;
+  int32_t width, height;
+  std::vector<uint32_t> pixels;
+};
+
+Blt3dDesc BlitOf(const RECTL& source, const RECTL& destination) {
+  Blt3dDesc blit;
+  blit.source = source;
+  blit.destination = blit.drawn = destination;
+  return blit;
+}
+
+struct Board {
+  uint32_t chipWord;
+  bool atOnce;
+};
+class Blits3d : public testing::TestWithParam<Board> {
+ protected:
+  static host::BoardProfile Profile() {
+    host::BoardProfile profile = host::PlainProfile(1, GetParam().chipWord);
+    profile.board.atOnce = GetParam().atOnce;
+    return profile;
+  }
+  SurfaceSession board{Profile()};
+};
+INSTANTIATE_TEST_SUITE_P(Boards, Blits3d, testing::Values(Board{0x0001, false}, Board{0x0009, true}, Board{0x0401, false}),
+                         [](auto& info) { return "Chip" + std::to_string(info.param.chipWord); });
+
+TEST_P(Blits3d, GiveThePixelsOfPlainArrays) {
+  for (uint32_t format : {Format::A8R8G8B8, Format::R5G6B5}) {
+    Picture target(board, format, 200, 150), source(board, format, 120, 97);
+    source.Fill(1);
+    target.Fill(2);
+    for (uint32_t rotation = 0; rotation < 4; ++rotation)
+      for (uint32_t flips = 0; flips < 4; ++flips)
+        for (const RECTL& to : {RECTL{10, 20, 83, 60}, RECTL{3, 5, 199, 148}, RECTL{50, 40, 170, 137}}) {
+          SCOPED_TRACE(testing::Message() << "format " << format << ", " << rotation << " turns, flips " << flips
+                                          << ", to " << to.left);
+          Blt3dDesc blit = BlitOf({0, 0, 120, 97}, to);
+          blit.rotation = rotation;
+          blit.flips = flips;
+          if (flips == 1) {
+            blit.flags = Blt3dDesc::ColourKey;
+            blit.colourKey = source.At(60, 50);
+          }
+          if (rotation == flips) blit.source = {7, 9, 90, 91};
+          // Also in parts.
+          const LONG middle = (to.left + to.right) / 2 + 3;
+          for (const RECTL& part : {RECTL{to.left, to.top, middle, to.bottom}, {middle, to.top, to.right, to.bottom}}) {
+            blit.drawn = part;
+            ASSERT_TRUE(SurfaceBlt3d(target.surface.get(), source.surface.get(), &blit));
+            target.Blit(source, blit);
+          }
+          ASSERT_TRUE(target.Shows());
+        }
+  }
+}
+
+TEST_P(Blits3d, CutWhatIsTooLarge) {
+  struct Case {
+    SIZEL source, target;
+    uint32_t rotation;
+  };
+  for (const Case& test : {Case{{3000, 70}, {1000, 50}, 0}, {{70, 3000}, {500, 60}, 1}, {{3000, 40}, {7, 5}, 0},
+                           {{5000, 60}, {700, 60}, 0}, {{60, 5000}, {40, 900}, 2}, {{100, 60}, {4100, 33}, 0}}) {
+    SCOPED_TRACE(testing::Message() << test.source.cx << " x " << test.source.cy << " to " << test.target.cx);
+    Picture target(board, Format::A8R8G8B8, test.target.cx, test.target.cy);
+    Picture source(board, Format::A8R8G8B8, test.source.cx, test.source.cy);
+    source.Fill(3);
+    target.Fill(4);
+    Blt3dDesc blit = BlitOf({0, 0, test.source.cx, test.source.cy}, {0, 0, test.target.cx, test.target.cy});
+    blit.rotation = test.rotation;
+    ASSERT_TRUE(SurfaceBlt3d(target.surface.get(), source.surface.get(), &blit));
+    target.Blit(source, blit);
+    EXPECT_TRUE(target.Shows());
+  }
+}
+
+TEST_P(Blits3d, RefuseWhatHasNoPixels) {
+  Picture target(board, Format::A8R8G8B8, 100, 100), source(board, Format::A8R8G8B8, 100, 100);
+  Picture neighbour(board, Format::A8R8G8B8, 100, 100);
+  for (Picture* picture : {&target, &source, &neighbour}) picture->Fill(5);
+  const RECTL all = {0, 0, 100, 100};
+  for (const RECTL& bad : {RECTL{10, 10, 10, 20}, {20, 10, 10, 20}, {10, 20, 20, 10}, {INT32_MAX, 0, INT32_MIN, 9},
+                           {100, 0, 200, 100}, {-50, 0, 0, 100}}) {
+    Blt3dDesc blits[] = {BlitOf(bad, all), BlitOf(all, bad), BlitOf(all, all)};
+    blits[2].drawn = bad;
+    for (const Blt3dDesc& blit : blits)
+      EXPECT_FALSE(SurfaceBlt3d(target.surface.get(), source.surface.get(), &blit)) << bad.left;
+  }
+  // What is outside isn't drawn.
+  Blt3dDesc blit = BlitOf(all, {-50, -30, 50, 70});
+  ASSERT_TRUE(SurfaceBlt3d(target.surface.get(), source.surface.get(), &blit));
+  blit.drawn = {0, 0, 50, 70};
+  target.Blit(source, blit);
+  for (Picture* picture : {&target, &source, &neighbour}) EXPECT_TRUE(picture->Shows());
+}
+
+// An image in colours that change slowly, as the formats of video hold it.
+struct Video {
+  static constexpr int32_t kWidth = 96, kHeight = 64;
+
+  struct Yuv { int32_t y, u, v; };
+  static Yuv At(int32_t x, int32_t y) { return {40 + x * 2, 50 + y / 2 * 4, 200 - x / 2 * 3}; }
+
+  Video(SurfaceSession& board, uint32_t format) : surface(board.Create(format, kWidth, kHeight)) {
+    const bool isYv12 = format == Format::YV12, isPlanar = isYv12 || format == Format::NV12;
+    std::vector<uint32_t> pixels, colours;
+    for (int32_t y = 0; y < kHeight; ++y)
+      for (int32_t x = 0; x < kWidth; ++x) {
+        const Yuv yuv = At(x, y);
+        const uint32_t colour = x & 1 ? yuv.v : yuv.u;
+        pixels.push_back(isPlanar ? yuv.y : format == Format::YUY2 ? yuv.y | colour << 8 : colour | yuv.y << 8);
+      }
+    board.session.board.WritePixels(SurfaceSession::Words(*surface), 0, 0, kWidth, pixels);
+    if (!isPlanar) return;
+
+    // V above U, or both in one texel.
+    for (int32_t plane = 0; plane < (isYv12 ? 2 : 1); ++plane)
+      for (int32_t y = 0; y < kHeight; y += 2)
+        for (int32_t x = 0; x < kWidth; x += 2) {
+          const Yuv yuv = At(x, y);
+          colours.push_back(!isYv12 ? yuv.u | yuv.v << 8 : plane == 0 ? yuv.v : yuv.u);
+        }
+    auto chroma = board.Create(isYv12 ? Format::YV12 : Format::A8L8, kWidth / 2, isYv12 ? kHeight : kHeight / 2);
+    board.session.board.WritePixels(SurfaceSession::Words(*chroma), 0, 0, kWidth / 2, colours);
+    surface->planar.width = kWidth;
+    surface->planar.height = kHeight;
+    surface->planar.chroma = chroma.release();  // belongs to it
+    surface->planar.attached = 1;
+  }
+
+  std::unique_ptr<CSurface> surface;
+};
+
+void ExpectColour(uint32_t pixel, const Video::Yuv& yuv, const char* where) {
+  const double y = (yuv.y - 16) / 219.0, cb = (yuv.u - 128) / 224.0, cr = (yuv.v - 128) / 224.0;
+  const double channels[] = {y + 1.772 * cb, y - 0.344 * cb - 0.714 * cr, y + 1.402 * cr};
+  for (uint32_t i = 0; i < 3; ++i)
+    ASSERT_NEAR(pixel >> 8 * i & 0xFF, std::clamp(channels[i], 0.0, 1.0) * 255, 2) << where << ", channel " << i << " of " << std::hex << pixel;
+}
+
+TEST_P(Blits3d, ConvertVideo) {
+  constexpr struct { uint32_t format; const char* name; } kFormats[] = {
+      {Format::YUY2, "YUY2"}, {Format::UYVY, "UYVY"}, {Format::YV12, "YV12"}, {Format::NV12, "NV12"}};
+  for (const auto& [format, name] : kFormats) {
+    Video video(board, format);
+    const RECTL all = {0, 0, Video::kWidth, Video::kHeight};
+    Picture target(board, Format::A8R8G8B8, Video::kWidth, Video::kHeight * 3);
+    Blt3dDesc blit = BlitOf(all, all);
+    ASSERT_TRUE(SurfaceBlt3d(target.surface.get(), video.surface.get(), &blit)) << name;
+    std::vector<uint32_t> found = board.Pixels(*target.surface);
+    for (int32_t y = 0; y < Video::kHeight; ++y)
+      for (int32_t x = 0; x < Video::kWidth; ++x)
+        ASSERT_NO_FATAL_FAILURE(ExpectColour(found[y * Video::kWidth + x], Video::At(x, y), name));
+
+    // Stretched and filtered, nothing of another plane comes in.
+    blit.destination.bottom = blit.drawn.bottom = 3 * Video::kHeight;
+    blit.filterMode = 1;
+    ASSERT_TRUE(SurfaceBlt3d(target.surface.get(), video.surface.get(), &blit)) << name;
+    found = board.Pixels(*target.surface);
+    for (uint32_t row : {0, 3 * Video::kHeight - 1})
+      ASSERT_NO_FATAL_FAILURE(ExpectColour(found[row * Video::kWidth], Video::At(0, row / 3), name));
+  }
+}
+
+// Where the engine can't draw.
+TEST_P(Blits3d, StretchByTheProcessor) {
+  Picture source(board, Format::A8R8G8B8, 60, 40);
+  source.Fill(6);
+  CSurfaceRequest request = board.Request(Format::A8R8G8B8, 100, 90);
+  request.column = kColumnTiledTexture;
+  const std::unique_ptr<CSurface> texture(SurfaceCreate(board.pdev, &request));
+  const std::unique_ptr<CSurface> system = board.Create(Format::A8R8G8B8, 100, 90, kSurfaceSystem);
+  for (CSurface* target : {texture.get(), system.get()}) {
+    ASSERT_TRUE(target);
+    Blt3dDesc blit = BlitOf({3, 4, 53, 34}, {0, 0, 100, 60});
+    blit.drawn = {10, 20, 100, 60};
+    ASSERT_TRUE(SurfaceBlt3d(target, source.surface.get(), &blit));
+    const uint8_t* pixels = SurfaceLock(target, kLockRead, nullptr);
+    ASSERT_TRUE(pixels);
+    const uint32_t pitch = SurfaceGetPitch(target);
+    for (int32_t y = 20; y < 60; ++y)
+      for (int32_t x = 10; x < 100; ++x)
+        ASSERT_EQ(reinterpret_cast<const uint32_t*>(pixels + y * pitch)[x], source.At(3 + x / 2, 4 + y / 2));
+    SurfaceUnlock(target);
+    blit.source.right = 1000;
+    EXPECT_FALSE(SurfaceBlt3d(target, source.surface.get(), &blit));
+  }
+}
+
+}  // namespace
