@@ -174,7 +174,8 @@ bool RunHeads(const char* module, host::Board& board, host::Miniport& miniport) 
     display->StartClock();
     // Not a failure as long as the driver has no DirectDraw.
     if (display->EnableDirectDraw())
-      std::printf("  DirectDraw: %zu heaps, %zu video formats\n", display->Heaps().size(), display->FourCCs().size());
+      std::printf("  DirectDraw: %zu heaps, %zu video formats\n", display->DrawDevice()->Heaps().size(),
+                  display->DrawDevice()->FourCCs().size());
     else
       std::printf("  no DirectDraw\n");
     std::printf("  asked the miniport %u times, for %u settings and %u board parameters\n", miniport.Requests(),

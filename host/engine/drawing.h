@@ -30,6 +30,7 @@ class Bitmap {
   Bitmap(LONG width, LONG height, ULONG format, const HPALETTE_* palette = nullptr);
   // With the pixels of a display. Its driver may take it in, if it is asked.
   Bitmap(Display& display, LONG width, LONG height, Keeper keeper = Keeper::Driver);
+  explicit Bitmap(SURFOBJ* drivers) : object_(drivers) {}
   ~Bitmap();
   Bitmap(const Bitmap&) = delete;
   Bitmap& operator=(const Bitmap&) = delete;

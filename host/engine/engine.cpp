@@ -193,28 +193,25 @@ bool Display::EnableSurface() {
 }
 
 bool Display::EnableDirectDraw() {
-  DWORD heaps = 0, fourCCs = 0;
-  if (!driver_.DrvGetDirectDrawInfo(Pdev(), &halInfo_, &heaps, nullptr, &fourCCs, nullptr)) return false;
-  heaps_.assign(heaps, {});
-  fourCCs_.assign(fourCCs, 0);
-  if (!driver_.DrvGetDirectDrawInfo(Pdev(), &halInfo_, &heaps, heaps_.data(), &fourCCs, fourCCs_.data())) return false;
-  directDraw_ = driver_.DrvEnableDirectDraw(Pdev(), &callbacks_, &surfaceCallbacks_, &paletteCallbacks_);
-  return directDraw_;
+  if (!drawDevice_) drawDevice_ = DirectDrawDevice::Enable(Handle());
+  return drawDevice_ != nullptr;
 }
 
 void Display::Disable() {
   if (!Pdev()) return;
   StopClock();
+  if (drawDevice_) drawDevice_->LoseSurfaces();
   std::scoped_lock guard(ticking_, hdev_->lock);
-  if (directDraw_) driver_.DrvDisableDirectDraw(Pdev());
-  directDraw_ = false;
+  if (drawDevice_) driver_.DrvDisableDirectDraw(Pdev());
   if (surface_) driver_.DrvDisableSurface(Pdev());
   surface_ = nullptr;
   driver_.DrvDisablePDEV(Pdev());
   hdev_->dhpdev = nullptr;
+  drawDevice_.reset();
 }
 
 bool Display::AssertMode(bool isOn) {
+  if (!isOn && drawDevice_) drawDevice_->LoseSurfaces();
   std::scoped_lock guard(ticking_, hdev_->lock);
   return driver_.DrvAssertMode(Pdev(), isOn);
 }

@@ -16,6 +16,7 @@
 #include <vector>
 
 #include "host/engine/books.h"
+#include "host/engine/direct_draw_device.h"
 #include "host/engine/heap.h"
 #include "host/engine/process.h"
 #include "platform/ddi.h"
@@ -130,10 +131,8 @@ class Display {
   const GDIINFO& GdiInfo() const { return gdiInfo_; }
   const DEVINFO& DevInfo() const { return devInfo_; }
 
-  // What DirectDraw got.
-  const DD_HALINFO& HalInfo() const { return halInfo_; }
-  const std::vector<VIDEOMEMORY>& Heaps() const { return heaps_; }
-  const std::vector<DWORD>& FourCCs() const { return fourCCs_; }
+  // Null until DirectDraw is enabled.
+  DirectDrawDevice* DrawDevice() const { return drawDevice_.get(); }
 
  private:
   Driver& driver_;
@@ -145,13 +144,7 @@ class Display {
   std::jthread clock_;
   GDIINFO gdiInfo_ = {};
   DEVINFO devInfo_ = {};
-  bool directDraw_ = false;
-  DD_HALINFO halInfo_ = {};
-  DD_CALLBACKS callbacks_ = {};
-  DD_SURFACECALLBACKS surfaceCallbacks_ = {};
-  DD_PALETTECALLBACKS paletteCallbacks_ = {};
-  std::vector<VIDEOMEMORY> heaps_;
-  std::vector<DWORD> fourCCs_;
+  std::unique_ptr<DirectDrawDevice> drawDevice_;
 };
 
 }  // namespace host

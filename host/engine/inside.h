@@ -9,6 +9,7 @@
 
 namespace host {
 class Driver;
+class Process;
 }
 
 struct HSURF_ {
@@ -46,6 +47,7 @@ void Expect(Lent kind, const void* thing, const char* service);
 
 // Ends what the engine keeps for a process, in the process's own context.
 void ReleaseDriverObjects(uint32_t process);
+void EndDirectDraw(const Process& process);
 // Nobody can call back into a driver that is gone, nor about windows on a desktop that is.
 void ForgetDriverCallbacks();
 void ForgetWindowsOn(const SURFOBJ* desktop);

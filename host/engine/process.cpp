@@ -202,6 +202,7 @@ Process& Process::Current() { return current ? *current : First(); }
 
 void Process::End() {
   InProcess context(*this);
+  EndDirectDraw(*this);
   ReleaseDriverObjects(id_);
   space.FreeAll(static_cast<uint16_t>(id_));
   std::lock_guard guard(lock_);

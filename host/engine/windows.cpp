@@ -86,9 +86,16 @@ void Window::Cover(const std::vector<RECTL>& parts) {
   Tell(false);
 }
 
-void Window::Tell(bool onlyNew) {
+std::vector<RECTL> Window::Visible() const {
   std::vector<RECTL> visible = {Intersect(client_, desktop_)};
   for (const RECTL& part : covered_) visible = Without(visible, part);
+  return visible;
+}
+
+std::unique_lock<std::recursive_mutex> Window::Hold() { return std::unique_lock(changes); }
+
+void Window::Tell(bool onlyNew) {
+  const std::vector<RECTL> visible = Visible();
   for (Follower* follower : FollowersOf(handle_)) {
     if (onlyNew && !follower->isNew) continue;
     follower->isNew = false;

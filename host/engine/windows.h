@@ -5,6 +5,7 @@
 //   window.Move({50, 20, 150, 70});
 #pragma once
 
+#include <mutex>
 #include <vector>
 
 #include "host/engine/engine.h"
@@ -26,6 +27,10 @@ class Window {
   // Others lie over these parts of the desktop.
   void Cover(const std::vector<RECTL>& parts);
   void Close();
+
+  // What can be seen of it, as long as no window changes.
+  std::vector<RECTL> Visible() const;
+  static std::unique_lock<std::recursive_mutex> Hold();
 
   struct Follower;
 

@@ -1,0 +1,309 @@
+// Applications draw with DirectDraw, on a driver that keeps its surfaces in plain memory.
+#include "host/engine/direct_draw.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+
+#include "host/engine/direct_draw_device.h"
+#include "host/engine/engine.h"
+#include "host/engine/windows.h"
+#include "tests/host/small_driver.h"
+
+namespace {
+
+struct DrawState {
+  std::vector<std::string> calls;  // what changes something
+  std::vector<DD_SURFACE_LOCAL*> surfaces;
+  DD_SURFACE_LOCAL* shown = nullptr;
+  uint32_t busy = 0;  // so many calls are put off
+  uint32_t blits = 0, process = 0;
+  HRESULT lockAnswer = DD_OK;
+  bool asksForMemory = false, forgetsPitch = false;
+} draw;
+
+DWORD Answer(auto* data, HRESULT result = DD_OK) {
+  data->ddRVal = draw.busy ? DDERR_WASSTILLDRAWING : result;
+  if (draw.busy) --draw.busy;
+  return DDHAL_DRIVER_HANDLED;
+}
+std::vector<uint8_t>& MemoryOf(const DD_SURFACE_LOCAL* local) {
+  return *reinterpret_cast<std::vector<uint8_t>*>(local->lpGbl->dwReserved1);
+}
+
+DWORD DDICALL MapMemory(DD_MAPMEMORYDATA* data) {
+  draw.calls.push_back(data->bMap ? "map" : "unmap");
+  data->fpProcess = 0x1000;
+  data->ddRVal = DD_OK;
+  return DDHAL_DRIVER_HANDLED;
+}
+DWORD DDICALL CreateSurface(DD_CREATESURFACEDATA* data) {
+  for (DWORD i = 0; i < data->dwSCnt; ++i) {
+    DD_SURFACE_LOCAL* local = data->lplpSList[i];
+    DD_SURFACE_GLOBAL& global = *local->lpGbl;
+    if (draw.asksForMemory) {
+      global.fpVidMem = DDHAL_PLEASEALLOC_USERMEM;
+      global.dwUserMemSize = global.wWidth * global.wHeight * 4;
+      global.lPitch = global.wWidth * 4;
+      continue;
+    }
+    const LONG pitch = global.wWidth * 4 + 8;
+    draw.surfaces.push_back(local);
+    global.dwReserved1 = reinterpret_cast<ULONG>(new std::vector<uint8_t>(pitch * global.wHeight));
+    global.fpVidMem = 0x1E325;
+    global.lPitch = draw.forgetsPitch ? 0 : pitch;
+    local->ddsCaps.dwCaps |= DDSCAPS_LOCALVIDMEM;
+    if (local->ddsCaps.dwCaps & DDSCAPS_PRIMARYSURFACE) draw.shown = local;
+  }
+  data->ddRVal = DD_OK;
+  return draw.asksForMemory ? DDHAL_DRIVER_NOTHANDLED : DDHAL_DRIVER_HANDLED;
+}
+DWORD DDICALL DestroySurface(DD_DESTROYSURFACEDATA* data) {
+  data->ddRVal = DD_OK;
+  if (!data->lpDDSurface->lpGbl->dwReserved1) return DDHAL_DRIVER_NOTHANDLED;
+  draw.calls.push_back("destroy");
+  std::erase(draw.surfaces, data->lpDDSurface);
+  delete &MemoryOf(data->lpDDSurface);
+  return DDHAL_DRIVER_HANDLED;
+}
+DWORD DDICALL Lock(DD_LOCKDATA* data) {
+  if (!data->lpDDSurface->lpGbl->dwReserved1) return DDHAL_DRIVER_NOTHANDLED;
+  EXPECT_EQ(data->fpProcess, 0x1000u);
+  draw.process = host::Process::Current().Id();
+  const LONG pitch = data->lpDDSurface->lpGbl->lPitch;
+  data->lpSurfData = MemoryOf(data->lpDDSurface).data() + (data->bHasRect ? data->rArea.top * pitch + data->rArea.left * 4 : 0);
+  return Answer(data, draw.lockAnswer);
+}
+DWORD DDICALL Unlock(DD_UNLOCKDATA* data) {
+  draw.calls.push_back("unlock");
+  data->ddRVal = DD_OK;
+  return DDHAL_DRIVER_NOTHANDLED;
+}
+// Only fills and plain copies.
+DWORD DDICALL Blt(DD_BLTDATA* data) {
+  const RECTL &to = data->rDest, &from = data->rSrc;
+  const bool isFill = data->dwFlags & DDBLT_COLORFILL;
+  if (!isFill && (data->dwFlags & (DDBLT_KEYSRC | DDBLT_KEYSRCOVERRIDE) || !data->lpDDSrcSurface->lpGbl->dwReserved1 ||
+                  to.right - to.left != from.right - from.left || to.bottom - to.top != from.bottom - from.top))
+    return DDHAL_DRIVER_NOTHANDLED;
+  Answer(data);
+  if (data->ddRVal != DD_OK) return DDHAL_DRIVER_HANDLED;
+  ++draw.blits;
+  for (LONG y = 0; y < to.bottom - to.top; ++y)
+    for (LONG x = 0; x < to.right - to.left; ++x) {
+      const auto at = [&](const DD_SURFACE_LOCAL* local, const RECTL& r) {
+        return MemoryOf(local).data() + (r.top + y) * local->lpGbl->lPitch + (r.left + x) * 4;
+      };
+      const uint32_t pixel = isFill ? data->bltFX.dwFillColor : host::LoadPixel(at(data->lpDDSrcSurface, from), 4);
+      host::StorePixel(at(data->lpDDDestSurface, to), 4, pixel);
+    }
+  return DDHAL_DRIVER_HANDLED;
+}
+DWORD DDICALL Flip(DD_FLIPDATA* data) {
+  EXPECT_EQ(data->lpSurfCurr, draw.shown);
+  Answer(data);
+  if (data->ddRVal == DD_OK) draw.shown = data->lpSurfTarg;
+  if (data->ddRVal == DD_OK) draw.calls.push_back("flip");
+  return DDHAL_DRIVER_HANDLED;
+}
+
+BOOL DDICALL GetInfo(DHPDEV, DD_HALINFO* hal, DWORD* heaps, VIDEOMEMORY*, DWORD* fourCCs, DWORD*) {
+  *hal = {};
+  *heaps = *fourCCs = 0;
+  hal->dwSize = sizeof(*hal);
+  hal->vmiData.dwDisplayWidth = small_driver::state.width;
+  hal->vmiData.dwDisplayHeight = small_driver::state.height;
+  hal->vmiData.ddpfDisplay = host::RgbFormat(32, 0xFF0000, 0xFF00, 0xFF);
+  hal->ddCaps.dwCaps = DDCAPS_BLT | DDCAPS_BLTCOLORFILL | DDCAPS_CANBLTSYSMEM;
+  hal->ddCaps.dwCKeyCaps = DDCKEYCAPS_SRCBLT;
+  hal->ddCaps.dwSVBCaps = DDCAPS_BLT | DDCAPS_CANBLTSYSMEM;
+  hal->ddCaps.dwFXCaps = DDFXCAPS_BLTSTRETCHX | DDFXCAPS_BLTSTRETCHY;
+  hal->ddCaps.ddsCaps.dwCaps = DDSCAPS_OFFSCREENPLAIN | DDSCAPS_FLIP | DDSCAPS_PRIMARYSURFACE | DDSCAPS_TEXTURE | DDSCAPS_MIPMAP;
+  return TRUE;
+}
+BOOL DDICALL EnableDraw(DHPDEV, DD_CALLBACKS* device, DD_SURFACECALLBACKS* surface, DD_PALETTECALLBACKS*) {
+  device->dwFlags = DDHAL_CB32_CREATESURFACE | DDHAL_CB32_MAPMEMORY;
+  device->CreateSurface = CreateSurface;
+  device->MapMemory = MapMemory;
+  surface->dwFlags = DDHAL_SURFCB32_DESTROYSURFACE | DDHAL_SURFCB32_LOCK | DDHAL_SURFCB32_UNLOCK | DDHAL_SURFCB32_BLT |
+                     DDHAL_SURFCB32_FLIP;
+  surface->DestroySurface = DestroySurface;
+  surface->Lock = Lock;
+  surface->Unlock = Unlock;
+  surface->Blt = Blt;
+  surface->Flip = Flip;
+  return TRUE;
+}
+void DDICALL DisableDraw(DHPDEV) { draw.calls.push_back("disable"); }
+
+BOOL DDICALL EnableDriver(ULONG version, ULONG bytes, DRVENABLEDATA* data) {
+  small_driver::Enable(version, bytes, data);
+  static std::vector<DRVFN> table;
+  table.assign(data->pdrvfn, data->pdrvfn + data->c);
+  table.push_back({INDEX_DrvGetDirectDrawInfo, reinterpret_cast<PFN>(GetInfo)});
+  table.push_back({INDEX_DrvEnableDirectDraw, reinterpret_cast<PFN>(EnableDraw)});
+  table.push_back({INDEX_DrvDisableDirectDraw, reinterpret_cast<PFN>(DisableDraw)});
+  data->pdrvfn = table.data();
+  data->c = table.size();
+  return TRUE;
+}
+
+class DirectDraw : public testing::Test {
+ protected:
+  void SetUp() override {
+    draw = {};
+    small_driver::state = {};
+    driver = host::Driver::Start(EnableDriver);
+    display.emplace(*driver, nullptr);
+    ASSERT_TRUE(display->Enable(host::Mode(100, 60, 32)));
+  }
+
+  std::unique_ptr<host::Driver> driver;
+  std::optional<host::Display> display;
+  host::Process process;
+};
+
+std::vector<uint32_t> Pixels(LONG width, LONG height, auto pixel) {
+  std::vector<uint32_t> pixels;
+  for (LONG y = 0; y < height; ++y)
+    for (LONG x = 0; x < width; ++x) pixels.push_back(pixel(x, y));
+  return pixels;
+}
+uint32_t Pattern(LONG x, LONG y) { return 0x100 * x + y + 1; }
+
+TEST_F(DirectDraw, BlitsAreTheDriversOrTheEngines) {
+  host::DirectDraw directDraw(*display, process);
+  auto source = directDraw.Create({.width = 16, .height = 8});
+  auto system = directDraw.Create({.width = 16, .height = 8, .caps = DDSCAPS_SYSTEMMEMORY | DDSCAPS_OFFSCREENPLAIN});
+  auto target = directDraw.Create({.width = 40, .height = 20});
+  ASSERT_TRUE(source && system && target);
+  for (auto* surface : {source.get(), system.get()}) ASSERT_TRUE(surface->Write(Pixels(16, 8, Pattern)));
+  EXPECT_EQ(draw.process, process.Id());
+  source->SetSourceKey({Pattern(3, 3), Pattern(3, 3)});
+
+  struct Case {
+    host::DrawSurface& from;
+    RECTL to, part;
+    host::Blit how;
+    bool isDrivers;
+  } const cases[] = {
+      {*source, {2, 3, 10, 9}, {1, 2, 9, 8}, {}, true},
+      {*source, {2, 3, 18, 15}, {1, 2, 9, 8}, {}, false},
+      {*source, {2, 3, 6, 6}, {1, 2, 9, 8}, {}, false},
+      {*source, {2, 3, 10, 9}, {1, 2, 9, 8}, {.key = host::Blit::Key::Sources}, false},
+      {*source, {2, 3, 10, 9}, {1, 2, 9, 8}, {.key = host::Blit::Key::Given, .given = {Pattern(4, 4), Pattern(4, 4)}}, false},
+      {*system, {2, 3, 10, 9}, {1, 2, 9, 8}, {}, false},
+  };
+  for (const Case& c : cases) {
+    ASSERT_EQ(target->Fill({0, 0, 40, 20}, 7), DD_OK);
+    draw.blits = 0;
+    draw.busy = 3;
+    const uint32_t own = host::DirectDraw::OwnBlits();
+    ASSERT_EQ(target->Blt(c.to, c.from, c.part, c.how), DD_OK);
+    EXPECT_EQ(draw.blits, c.isDrivers);
+    EXPECT_EQ(host::DirectDraw::OwnBlits() - own, !c.isDrivers);
+    const uint32_t key = c.how.key == host::Blit::Key::Sources ? Pattern(3, 3) : c.how.given.dwColorSpaceLowValue;
+    EXPECT_EQ(target->Read(), Pixels(40, 20, [&](LONG x, LONG y) -> uint32_t {
+                const RECTL &to = c.to, &from = c.part;
+                if (x < to.left || x >= to.right || y < to.top || y >= to.bottom) return 7;
+                const uint32_t pixel =
+                    Pattern(from.left + (2 * (x - to.left) + 1) * (from.right - from.left) / (2 * (to.right - to.left)),
+                            from.top + (2 * (y - to.top) + 1) * (from.bottom - from.top) / (2 * (to.bottom - to.top)));
+                return pixel == key ? 7 : pixel;
+              }));
+  }
+  EXPECT_EQ(target->Blt({30, 0, 46, 8}, *source, {0, 0, 16, 8}), host::DDERR_INVALIDRECT);
+  // What overlaps is copied as it was.
+  ASSERT_TRUE(target->Write(Pixels(40, 20, Pattern)));
+  ASSERT_EQ(target->Blt({1, 1, 40, 20}, *target, {0, 0, 38, 18}), DD_OK);
+  EXPECT_EQ(target->Read().back(), Pattern(37, 17));
+
+  draw.busy = 1;
+  EXPECT_EQ(target->Fill({0, 0, 1, 1}, 0, {.waits = false}), DDERR_WASSTILLDRAWING);
+  draw.asksForMemory = true;
+  auto own = directDraw.Create({.width = 4, .height = 4});
+  ASSERT_TRUE(own && own->Write(Pixels(4, 4, Pattern)));
+  EXPECT_EQ(own->Read(), Pixels(4, 4, Pattern));
+}
+
+TEST_F(DirectDraw, WindowsCutBlits) {
+  host::DirectDraw directDraw(*display, process);
+  auto screen = directDraw.Create({.caps = DDSCAPS_PRIMARYSURFACE});
+  auto image = directDraw.Create({.width = 30, .height = 20});
+  ASSERT_TRUE(screen && image && image->Write(Pixels(30, 20, Pattern)));
+  host::Window window(*display->Surface(), {80, 10, 110, 30});
+  window.Cover({{85, 5, 90, 20}, {95, 15, 200, 18}});
+  ASSERT_EQ(screen->Blt({80, 10, 110, 30}, *image, {0, 0, 30, 20}, {.window = &window}), DD_OK);
+  const auto isSeen = [](LONG x, LONG y) {
+    return x >= 80 && y >= 10 && y < 30 && !(x >= 85 && x < 90 && y < 20) && !(x >= 95 && y >= 15 && y < 18);
+  };
+  EXPECT_EQ(screen->Read(), Pixels(100, 60, [&](LONG x, LONG y) { return isSeen(x, y) ? Pattern(x - 80, y - 10) : 0; }));
+  window.Cover({{0, 0, 100, 60}});
+  draw.blits = 0;
+  EXPECT_EQ(screen->Fill({80, 10, 110, 30}, 5, {.window = &window}), DD_OK);
+  EXPECT_EQ(draw.blits, 0u);
+}
+
+TEST_F(DirectDraw, SurfacesOfAnApplicationChangePlacesAtAFlip) {
+  host::DirectDraw directDraw(*display, process);
+  auto screen = directDraw.Create({.caps = DDSCAPS_PRIMARYSURFACE, .backBuffers = 2});
+  ASSERT_TRUE(screen);
+  const std::vector<DD_SURFACE_LOCAL*> locals = draw.surfaces;
+  ASSERT_EQ(locals.size(), 3u);
+  for (uint32_t frame = 1; frame <= 6; ++frame) {
+    ASSERT_EQ(screen->Back().Fill({0, 0, 100, 60}, frame), DD_OK);
+    draw.busy = 2;
+    ASSERT_EQ(screen->Flip(), DD_OK);
+    EXPECT_EQ(draw.shown, locals[frame % 3]);
+    EXPECT_EQ(screen->Local(), draw.shown);
+    EXPECT_EQ(screen->Read()[0], frame);
+  }
+  ASSERT_EQ(screen->Flip(0, &screen->Back(1)), DD_OK);
+  EXPECT_EQ(screen->Read()[0], 5u);
+  EXPECT_EQ(screen->Back(1).Read()[0], 6u);
+  EXPECT_EQ(screen->Back(1).Flip(), host::DDERR_UNSUPPORTED);
+  ASSERT_NE(draw.shown, locals[0]);
+  draw.busy = 2;
+  draw.calls.clear();
+  screen.reset();
+  EXPECT_EQ(draw.shown, locals[0]);
+  EXPECT_EQ(draw.calls, (std::vector<std::string>{"flip", "destroy", "destroy", "destroy"}));
+}
+
+TEST_F(DirectDraw, EverythingGoesBeforeTheProcessAndTheDevice) {
+  host::Process other;
+  host::DirectDraw directDraw(*display, process), otherDraw(*display, other);
+  auto screen = directDraw.Create({.caps = DDSCAPS_PRIMARYSURFACE, .backBuffers = 1});
+  auto texture = directDraw.Create({.width = 8, .height = 8, .caps = DDSCAPS_TEXTURE, .levels = 4});
+  auto survivor = otherDraw.Create({.width = 8, .height = 8});
+  ASSERT_TRUE(screen && texture && survivor);
+  EXPECT_EQ(texture->Back(2).Size().cx, 1);
+  ASSERT_EQ(screen->Flip(), DD_OK);
+  host::DrawSurface::Pixels pixels;
+  ASSERT_EQ(texture->Lock(pixels), DD_OK);
+  EXPECT_EQ(texture->Fill({0, 0, 8, 8}, 0), host::DDERR_SURFACEBUSY);
+  draw.calls.clear();
+  process.End();
+  EXPECT_EQ(draw.calls, (std::vector<std::string>{"unlock", "destroy", "destroy", "destroy", "destroy", "flip",
+                                                  "destroy", "destroy", "unmap"}));
+  EXPECT_EQ(draw.surfaces, std::vector{survivor->Local()});
+  EXPECT_EQ(texture->Unlock(), host::DDERR_SURFACELOST);
+  EXPECT_EQ(survivor->Fill({0, 0, 8, 8}, 1), DD_OK);
+
+  draw.calls.clear();
+  display->Disable();
+  EXPECT_EQ(draw.calls, (std::vector<std::string>{"destroy", "unmap", "disable"}));
+  EXPECT_TRUE(survivor->IsLost());
+  EXPECT_FALSE(otherDraw.Create({.width = 8, .height = 8}));
+}
+
+TEST_F(DirectDraw, DriversAreStoppedThatAnswerNonsense) {
+  host::DirectDraw directDraw(*display, process);
+  auto surface = directDraw.Create({.width = 8, .height = 8});
+  draw.lockAnswer = DDERR_OUTOFVIDEOMEMORY;
+  EXPECT_DEATH(surface->Read(), "Lock: gives an answer");
+  draw.forgetsPitch = true;
+  EXPECT_DEATH(directDraw.Create({.width = 8, .height = 8}), "CreateSurface: gives a surface rows");
+}
+
+}  // namespace
