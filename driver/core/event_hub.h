@@ -6,20 +6,20 @@
 
 class CEventHub;
 class CSurface;
-struct DdBltRequest;
 struct DdOverlayFlipRequest;
-struct DdPrimaryFlipRequest;
 struct DdSurfaceRequest;
 struct DdViewRequest;
+struct ScreenFlip;
+struct XferRequest;
 
 // What a subscriber's Notify gets beside the device.
 enum class HubEvent : uint32_t {
   ViewCreated,       // DdViewRequest, the new surface or null
   SurfaceCreated,    // DdSurfaceRequest, the new surface or null
   SurfaceDestroyed,  // the surface, which still exists
-  Blt,               // DdBltRequest; it is about to run
+  Blt,               // XferRequest; it is about to run
   OverlayFlip,       // DdOverlayFlipRequest
-  PrimaryFlip,       // DdPrimaryFlipRequest; it is about to be done
+  PrimaryFlip,       // ScreenFlip; it is about to be done
   Count
 };
 
@@ -73,12 +73,12 @@ inline void EventHubNotify1(CEventHub* hub, CPdev* pdev, const DdSurfaceRequest*
 inline void EventHubNotify2(CEventHub* hub, CPdev* pdev, CSurface* surface) {
   EventHubNotify(hub, HubEvent::SurfaceDestroyed, pdev, nullptr, surface);
 }
-inline void EventHubNotify3(CEventHub* hub, CPdev* pdev, const DdBltRequest* request) {
+inline void EventHubNotify3(CEventHub* hub, CPdev* pdev, const XferRequest* request) {
   EventHubNotify(hub, HubEvent::Blt, pdev, request, nullptr);
 }
 inline void EventHubNotify4(CEventHub* hub, CPdev* pdev, const DdOverlayFlipRequest* request) {
   EventHubNotify(hub, HubEvent::OverlayFlip, pdev, request, nullptr);
 }
-inline void EventHubNotify5(CEventHub* hub, CPdev* pdev, const DdPrimaryFlipRequest* request) {
+inline void EventHubNotify5(CEventHub* hub, CPdev* pdev, const ScreenFlip* request) {
   EventHubNotify(hub, HubEvent::PrimaryFlip, pdev, request, nullptr);
 }

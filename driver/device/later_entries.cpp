@@ -4,7 +4,6 @@
 #include "driver/ddvideo/dd_callbacks.h"
 #include "driver/ddvideo/dd_driver.h"
 #include "driver/ddvideo/driver_info.h"
-#include "driver/ddvideo/primary.h"
 #include "driver/display/display_users.h"
 #include "driver/draw2d/draw_context.h"
 #include "driver/draw2d/draw_users.h"
@@ -41,16 +40,6 @@ void VideoMirrorDelete(CVideoMirror*) {}
 
 // ---- DirectDraw -----------------------------------------------------------------------------------------------------
 
-BOOL DdCreatePrimarySurface(CPdev*, DD_SURFACE_LOCAL*, DDSURFACEDESC*, SurfaceCreateHint*) { return FALSE; }
-void DdPrimaryRelease(CPdev*) {}
-void DdShadowPrimaryRelease(CPdev*) {}
-DWORD DDICALL DdBlt(DD_BLTDATA*) { return DDHAL_DRIVER_NOTHANDLED; }
-DWORD DDICALL DdGetBltStatus(DD_GETBLTSTATUSDATA*) { return DDHAL_DRIVER_NOTHANDLED; }
-DWORD DDICALL DdFlip(DD_FLIPDATA*) { return DDHAL_DRIVER_NOTHANDLED; }
-DWORD DDICALL DdGetFlipStatus(DD_GETFLIPSTATUSDATA*) { return DDHAL_DRIVER_NOTHANDLED; }
-DWORD DDICALL DdGetScanLine(DD_GETSCANLINEDATA*) { return DDHAL_DRIVER_NOTHANDLED; }
-DWORD DDICALL DdWaitForVerticalBlank(DD_WAITFORVERTICALBLANKDATA*) { return DDHAL_DRIVER_NOTHANDLED; }
-DWORD DDICALL DdSetColorKey(DD_SETCOLORKEYDATA*) { return DDHAL_DRIVER_NOTHANDLED; }
 DWORD DDICALL DdUpdateOverlay(DD_UPDATEOVERLAYDATA*) { return DDHAL_DRIVER_NOTHANDLED; }
 DWORD DDICALL DdSetOverlayPosition(DD_SETOVERLAYPOSITIONDATA*) { return DDHAL_DRIVER_NOTHANDLED; }
 DWORD DDICALL DdColorControl(DD_COLORCONTROLDATA*) { return DDHAL_DRIVER_NOTHANDLED; }

@@ -6,9 +6,6 @@
 
 // ---- DirectDraw and video ---------------------------------------------------------------------------------------------
 
-inline void BlankCounterOff(CPdev*) {}
-inline void VsyncIrqEnable(CPdev*) {}
-inline void VsyncIrqDisable(CPdev*) {}
 inline void DecoderProgramsDelete(CPdev*) {}
 inline void VideoMirrorEnable(CPdev*, BOOL /*enable*/) {}
 inline void MirrorSourceEnable(CPdev*, BOOL /*enable*/) {}

@@ -9,6 +9,7 @@
 #include "driver/core/shared_blocks.h"
 #include "driver/core/entries.h"
 #include "driver/ddvideo/dd_users.h"
+#include "driver/ddvideo/vertical_blank.h"
 #include "driver/device/later_steps.h"
 #include "driver/display/config_manager.h"
 #include "driver/display/flip_controller.h"
@@ -51,7 +52,7 @@ BOOL Disable(CPdev* pdev) {
   FlipControllerReset(HeadFlips(pdev), nullptr, kFlipDesktop);
   FlipControllerReset(SharedFlips(pdev), nullptr, kFlipDesktop);
   SetInterrupts(pdev, FALSE);
-  BlankCounterOff(pdev);
+  DdEnableVblankCounter(pdev, FALSE);
   CmdProgramStoreModeChange(pdev->programs.store, FALSE);
   PointerEnable(pdev, FALSE);
 

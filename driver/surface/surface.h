@@ -137,6 +137,16 @@ struct ApplicationLocks {
   uint32_t process = 0;
 };
 
+// The last uses of a surface by blits that presented it.
+struct PresentationRing {
+  static constexpr uint32_t kMost = 3;
+
+  uint32_t uses[kMost] = {};  // fence serials
+  uint32_t newest = 0;
+  uint32_t isBlankPassed = 0;  // since the newest one
+  uint32_t blank = 0;          // the count at that time
+};
+
 class CSurface : public CGpuResource {
  public:
   CSurface() = default;
@@ -202,6 +212,7 @@ class CSurface : public CGpuResource {
   uint32_t hasSourceKey = 0;   // copies leave out pixels of this value when they are told to use the source's key
   uint32_t sourceKey = 0;
   ApplicationLocks applicationLocks;
+  PresentationRing presentations;
 };
 
 inline void SurfaceSetSrcBltKey(CSurface* surface, uint32_t key) {

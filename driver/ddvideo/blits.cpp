@@ -1,0 +1,180 @@
+#include "driver/ddvideo/blits.h"
+
+#include "driver/chip/serials.h"
+#include "driver/core/device_lock.h"
+#include "driver/core/geometry.h"
+#include "driver/ddvideo/aggregate.h"
+#include "driver/ddvideo/create_surface.h"
+#include "driver/ddvideo/dd_callbacks.h"
+#include "driver/ddvideo/pointer_away.h"
+#include "driver/ddvideo/vertical_blank.h"
+#include "driver/display/flip_controller.h"
+#include "driver/draw2d/draw_users.h"
+
+uint32_t DdBltDispatch(CPdev* pdev, XferRequest* request) {
+  DevLockExpect(pdev->adapter);
+  EventHubNotify3(&pdev->aggregate->events, pdev, request);
+  return pdev->aggregate->operations.OpTransfer->Execute(pdev, request);
+}
+
+namespace {
+
+bool Holds(const CSurface* surface, const RECTL& r) {
+  return r.left >= 0 && r.top >= 0 && r.left < r.right && r.top < r.bottom &&
+         static_cast<uint32_t>(r.right) <= surface->width && static_cast<uint32_t>(r.bottom) <= surface->height;
+}
+
+bool RectSizesDiffer(const RECTL& a, const RECTL& b) {
+  return a.right - a.left != b.right - b.left || a.bottom - a.top != b.bottom - b.top;
+}
+
+// ---- Formats ---------------------------------------------------------------------------------------------------------
+
+bool HasPlanes(const CFormatDesc& format) { return format.id == Format::YV12 || format.id == Format::NV12; }
+
+bool DdBltIsSpecialPair(const CFormatDesc& to, const CFormatDesc& from) {
+  return to.id == Format::YUY2Pairs && (from.id == Format::A8R8G8B8 || from.id == Format::X8R8G8B8);
+}
+
+bool DdBltNeedsStretchPath(const CFormatDesc& to, const CFormatDesc& from) {
+  return DdBltIsSpecialPair(to, from) || (from.formatClass == kFormatYuv && to.formatClass == kFormatRgb);
+}
+
+bool DdBltNeedsConversion(const CFormatDesc& to, const CFormatDesc& from) {
+  if (to.bitsPerPixel != from.bitsPerPixel) return true;
+  return to.formatClass == kFormatRgb && from.formatClass == kFormatRgb &&
+         (to.masks.red != from.masks.red || to.masks.green != from.masks.green || to.masks.blue != from.masks.blue);
+}
+
+// ---- Presentations ---------------------------------------------------------------------------------------------------
+// Blits that show a frame in a window. The processor may be a few of them ahead.
+
+void NotePresentation(CSurface* source) {
+  PresentationRing& ring = source->presentations;
+  uint32_t use = kLastUse;
+  GpuResourceFencePending(source, &use, 1);
+  ring.newest = (ring.newest + 1) % PresentationRing::kMost;
+  ring.uses[ring.newest] = use;
+  ring.isBlankPassed = 0;
+}
+
+BOOL FlipStillPending(CPdev* pdev, CSurface* source) {
+  PresentationRing& ring = source->presentations;
+  if (!ring.isBlankPassed) {
+    if (DdVblankFlipBusy(pdev, &ring.blank, 0, FALSE)) return TRUE;
+    ring.isBlankPassed = 1;
+  }
+  return !FencePassed(pdev->shared, ring.uses[(ring.newest + 1) % PresentationRing::kMost]);
+}
+
+// ---- What a blit becomes ---------------------------------------------------------------------------------------------
+
+bool MakeFill(XferRequest* request, const DD_BLTDATA& data, DWORD value) {
+  request->kind = XferRequest::Fill;
+  request->fill.rectangle = data.rDest;
+  request->fill.value = value;
+  return true;
+}
+
+bool MakeUpload(XferRequest* request, const DD_BLTDATA& data, const CFormatRegistry* formats) {
+  const DD_SURFACE_GLOBAL& source = *data.lpDDSrcSurface->lpGbl;
+  const CFormatDesc* format = FormatForSurface(formats, source.ddpfSurface);
+  const RECTL& from = data.rSrc;
+  const bool isInside = from.left >= 0 && from.top >= 0 && from.left < from.right && from.top < from.bottom &&
+                        static_cast<DWORD>(from.right) <= source.wWidth && static_cast<DWORD>(from.bottom) <= source.wHeight;
+  if (!format || format->id != request->destination->format->id || !isInside || RectSizesDiffer(from, data.rDest)) return false;
+  request->kind = XferRequest::Upload;
+  request->upload.source = from;
+  request->upload.destination = data.rDest;
+  request->upload.address = reinterpret_cast<uint8_t*>(source.fpVidMem);
+  request->upload.pitch = source.lPitch;
+  return true;
+}
+
+bool MakeCopy(XferRequest* request, const DD_BLTDATA& data, CSurface* source) {
+  const CSurface* destination = request->destination;
+  const CFormatDesc &to = *destination->format, &from = *source->format;
+  if (!Holds(source, data.rSrc)) return false;
+  const bool isStretched = RectSizesDiffer(data.rSrc, data.rDest);
+  if (HasPlanes(to) && (from.id != to.id || isStretched)) return false;
+
+  request->source = source;
+  SurfaceCopyRequest& copy = request->copy;
+  copy.source = data.rSrc;
+  copy.destination = data.rDest;
+  if (data.dwFlags & DDBLT_KEYSRCOVERRIDE) {
+    copy.flags = SurfaceCopyRequest::ColourKey;
+    copy.colourKey = data.bltFX.ddckSrcColorkey.dwColorSpaceLowValue;
+  } else if (data.dwFlags & DDBLT_KEYSRC && source->hasSourceKey) {
+    copy.flags = SurfaceCopyRequest::ColourKey;
+    copy.colourKey = source->sourceKey;
+  }
+  request->kind = XferRequest::Copy;
+  if (!isStretched && !DdBltNeedsStretchPath(to, from) && !DdBltNeedsConversion(to, from)) return true;
+  RECTL common = data.rSrc;
+  if (source == destination && RectIntersectWith(&common, data.rDest)) return false;
+  request->kind = XferRequest::Blit3d;
+  BltDescFromArgs(&request->blit3d, &copy);
+  return true;
+}
+
+BOOL Run(CPdev* pdev, const DD_BLTDATA& data, CSurface* destination, CSurface* source) {
+  XferRequest request;
+  request.destination = destination;
+  const bool isYuv = destination->format->formatClass == kFormatYuv;
+  const bool isMade = !Holds(destination, data.rDest)        ? false
+                      : data.dwFlags & DDBLT_COLORFILL       ? !isYuv && MakeFill(&request, data, data.bltFX.dwFillColor)
+                      : data.dwFlags & DDBLT_DEPTHFILL       ? MakeFill(&request, data, data.bltFX.dwFillDepth)
+                      : !(data.dwFlags & DDBLT_ROP)          ? false
+                      : source                               ? MakeCopy(&request, data, source)
+                                                             : MakeUpload(&request, data, pdev->adapter->formats);
+  if (!isMade) return FALSE;
+  CPointerAway pointer(pdev, destination, source, &data.rDest, &data.rSrc);
+  if (source) SurfaceOnDdWrite(source);
+  if (source && HasPlanes(*source->format) && HasPlanes(*destination->format))
+    return SurfaceCopyPlanes(destination, source, &request.copy) != 0;
+  return DdBltDispatch(pdev, &request) != 0;
+}
+
+}  // namespace
+
+DWORD DDICALL DdBlt(DD_BLTDATA* data) {
+  CPdev* pdev = PdevOf(data->lpDD->dhpdev);
+  CDevLockGuard lock(pdev);
+  CSurface* destination = DdSurfaceOf(data->lpDDDestSurface);
+  if (!pdev->enabled || !destination || destination->format->id == Format::Private8) return DDHAL_DRIVER_NOTHANDLED;
+
+  constexpr DWORD kFills = DDBLT_COLORFILL | DDBLT_DEPTHFILL;
+  CSurface* source = nullptr;
+  if (data->dwFlags & DDBLT_ROP && !(data->dwFlags & kFills)) {
+    const DD_SURFACE_LOCAL* local = data->lpDDSrcSurface;
+    if (!local) return DDHAL_DRIVER_NOTHANDLED;
+    if (!(local->ddsCaps.dwCaps & DDSCAPS_SYSTEMMEMORY)) {
+      source = DdSurfaceOf(local);
+      if (!source || source->format->id == Format::Private8) return DDHAL_DRIVER_NOTHANDLED;
+    }
+  }
+  CHwAccessGuard access(pdev->adapter);
+  CFpuGuard fpu(&pdev->aggregate->fpuArea);
+  data->ddRVal = DDERR_WASSTILLDRAWING;
+  if (FlipControllerIsPending(HeadFlips(pdev), destination, kFlipDesktop)) return DDHAL_DRIVER_HANDLED;
+  if (source && data->dwFlags & DDBLT_PRESENTATION && FlipStillPending(pdev, source)) return DDHAL_DRIVER_HANDLED;
+
+  if (!Run(pdev, *data, destination, source)) return DDHAL_DRIVER_NOTHANDLED;
+  if (source && data->dwFlags & DDBLT_LAST_PRESENTATION) NotePresentation(source);
+  if (data->lpDDDestSurface->ddsCaps.dwCaps & DDSCAPS_PRIMARYSURFACE) OverlayUpdateAll(pdev, TRUE, &data->rDest);
+  data->ddRVal = DD_OK;
+  return DDHAL_DRIVER_HANDLED;
+}
+
+DWORD DDICALL DdGetBltStatus(DD_GETBLTSTATUSDATA* data) {
+  CPdev* pdev = PdevOf(data->lpDD->dhpdev);
+  CDevLockGuard lock(pdev);
+  CSurface* surface = DdSurfaceOf(data->lpDDSurface);
+  if (!pdev->enabled || !surface) return DDHAL_DRIVER_NOTHANDLED;
+  CHwAccessGuard access(pdev->adapter);
+  const bool isBusy = (data->dwFlags & (DDGBS_CANBLT | DDGBS_ISBLTDONE) && GpuResourceBusy(surface)) ||
+                      (data->dwFlags & DDGBS_CANBLT && FlipControllerIsPending(HeadFlips(pdev), surface, kFlipDesktop));
+  data->ddRVal = isBusy ? DDERR_WASSTILLDRAWING : DD_OK;
+  return DDHAL_DRIVER_HANDLED;
+}

@@ -1,0 +1,84 @@
+#include "driver/ddvideo/flips.h"
+
+#include "driver/core/device_lock.h"
+#include "driver/ddvideo/aggregate.h"
+#include "driver/ddvideo/create_surface.h"
+#include "driver/ddvideo/dd_callbacks.h"
+#include "driver/ddvideo/vertical_blank.h"
+
+namespace {
+
+ScreenFlip FlipTo(CSurface* target, DWORD flags) {
+  ScreenFlip flip = {.surface = target};
+  flip.interval = 1;
+  if (flags & DDFLIP_NOVSYNC) flip.flags |= ScreenFlip::Immediate;
+  // Intervals only count alone.
+  if (flags == DDFLIP_INTERVAL2 || flags == DDFLIP_INTERVAL3 || flags == DDFLIP_INTERVAL4) {
+    flip.flags |= ScreenFlip::HasInterval;
+    flip.interval = flags >> 24;
+  }
+  return flip;
+}
+
+bool HasExtendedFormat(const DD_SURFACE_LOCAL* local) {
+  return local->lpSurfMore && local->lpSurfMore->ddsCapsEx.dwCaps2 & DDSCAPS2_EXTENDEDFORMAT;
+}
+
+// The screen shows its memory as it is, and as many lines as the mode has.
+bool FitsScreen(const CPdev* pdev, const CSurface* surface) {
+  return !pdev->transform.active && surface->width == static_cast<uint32_t>(pdev->width) && surface->height == static_cast<uint32_t>(pdev->height);
+}
+
+}  // namespace
+
+BOOL PrimaryFlipExecute(CPdev* pdev, const ScreenFlip& flip) {
+  DevLockExpect(pdev->adapter);
+  CHwAccessGuard access(pdev->adapter);
+  CFpuGuard fpu(&pdev->aggregate->fpuArea);
+  SurfaceFlushBoundContext(flip.surface);
+  if (ScaleTransformActive(flip.surface->shadowPair)) SurfaceShadowRestoreIfSet(&flip.surface->shadowPair, nullptr);
+  CFlipController* flips = HeadFlips(pdev);
+  if (FlipControllerIsPending(flips, nullptr, kFlipDesktop)) return FALSE;
+  VsyncIrqDisable(pdev);
+  const BOOL isQueued = FlipControllerRequest(flips, flip);
+  if (isQueued) pdev->aggregate->frontSurface = flip.surface;
+  VsyncIrqEnable(pdev);
+  return isQueued;
+}
+
+DWORD DDICALL DdFlip(DD_FLIPDATA* data) {
+  CPdev* pdev = PdevOf(data->lpDD->dhpdev);
+  CDevLockGuard lock(pdev);
+  CSurface *current = DdSurfaceOf(data->lpSurfCurr), *target = DdSurfaceOf(data->lpSurfTarg);
+  if (!pdev->enabled || !current || !target || !FitsScreen(pdev, target)) return DDHAL_DRIVER_NOTHANDLED;
+  SurfaceOnDdWrite(current);
+  SurfaceOnDdWrite(target);
+  const ScreenFlip flip = FlipTo(target, data->dwFlags);
+  uint32_t& isDeepPending = pdev->aggregate->deepColourPending;
+  if (isDeepPending || HasExtendedFormat(data->lpSurfCurr) != HasExtendedFormat(data->lpSurfTarg)) {
+    FlipControllerReset(HeadFlips(pdev), target, kFlipDesktop);
+    isDeepPending = 0;
+  }
+  EventHubNotify5(&pdev->aggregate->events, pdev, &flip);
+  data->ddRVal = PrimaryFlipExecute(pdev, flip) ? DD_OK : DDERR_WASSTILLDRAWING;
+  return DDHAL_DRIVER_HANDLED;
+}
+
+DWORD DDICALL DdGetFlipStatus(DD_GETFLIPSTATUSDATA* data) {
+  CPdev* pdev = PdevOf(data->lpDD->dhpdev);
+  CDevLockGuard lock(pdev);
+  CSurface* surface = DdSurfaceOf(data->lpDDSurface);
+  if (!pdev->enabled || !surface) return DDHAL_DRIVER_NOTHANDLED;
+  CHwAccessGuard access(pdev->adapter);
+  BOOL isBusy = FlipControllerIsPending(HeadFlips(pdev), surface, kFlipDesktop);
+  if (!isBusy && data->dwFlags & DDGFS_CANFLIP && surface->block) {
+    if (surface->block->lastUse == kUnfencedUse) {
+      GpuResourceWaitIdle(surface);
+      surface->block->lastUse = pdev->shared->fenceSerial;
+    } else {
+      isBusy = GpuResourceBusy(surface);
+    }
+  }
+  data->ddRVal = isBusy ? DDERR_WASSTILLDRAWING : DD_OK;
+  return DDHAL_DRIVER_HANDLED;
+}

@@ -1,0 +1,7 @@
+// Applications let surfaces take turns on the screen.
+#pragma once
+
+#include "driver/display/flip_controller.h"
+
+// Shows a surface of the desktop's size. FALSE: the flip before it hasn't been shown yet, or this one can't be.
+BOOL PrimaryFlipExecute(CPdev* pdev, const ScreenFlip& flip);

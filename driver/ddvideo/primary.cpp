@@ -1,0 +1,127 @@
+#include "driver/ddvideo/primary.h"
+
+#include "driver/core/device_lock.h"
+#include "driver/ddvideo/aggregate.h"
+#include "driver/ddvideo/create_surface.h"
+#include "driver/draw2d/device2d.h"
+#include "driver/memory/vidmem_layout.h"
+
+namespace {
+
+// A surface of the whole of the graphics engine's. Null when that has no memory.
+CSurface* CreateOver(CPdev* pdev, CDevSurface* memory, const CFormatDesc* format, SIZEL size) {
+  auto* surface = format && memory->allocated ? new CSurface : nullptr;
+  if (!surface) return nullptr;
+  SurfaceTakeFormat(surface, pdev, format);
+  surface->width = size.cx;
+  surface->height = size.cy;
+  surface->location = kLocationTiles;
+  surface->surfaceFlags = kSurfaceShowsDesktop;
+  if (!VidMemShareAllocation(surface, memory)) {
+    delete surface;
+    return nullptr;
+  }
+  surface->placed = 1;
+  SurfaceRequestLayouts(surface->layouts, pdev, format, AddressSpace::Local, size.cx, size.cy, 1, 0, 0, 0, 0);
+  SurfaceLayoutsForPlacement(surface->layouts, pdev, format, surface->placementWord);
+  return surface;
+}
+
+SIZEL DesktopSize(const CPdev* pdev) {
+  const bool isDoubled = pdev->transform.active && pdev->transform.flags & kTransformDoubled;
+  return isDoubled ? SIZEL{pdev->width / 2, pdev->height / 2} : SIZEL{pdev->width, pdev->height};
+}
+
+void Release(CPdevAggregate* aggregate, CSurface* CPdevAggregate::*which, uint32_t CPdevAggregate::*uses) {
+  if (!(aggregate->*uses) || --(aggregate->*uses)) return;
+  delete (aggregate->*which);
+  aggregate->*which = aggregate->frontSurface = nullptr;
+}
+
+bool HasShadow(const CPdev* pdev) {
+  return pdev->draw2d->hasDisplayed && pdev->transform.active && pdev->transform.flags & (kTransformDoubled | kTransformDeep);
+}
+
+}  // namespace
+
+BOOL DdPrimaryAcquire(CPdev* pdev, const CFormatDesc* format) {
+  DevLockExpect(pdev->adapter);
+  CPdevAggregate* aggregate = pdev->aggregate;
+  if (aggregate->primarySurface) {
+    ++aggregate->primaryUses;
+    return FALSE;
+  }
+  CSurface* surface = CreateOver(pdev, &pdev->draw2d->primary, format, DesktopSize(pdev));
+  if (!surface) return FALSE;
+  aggregate->primarySurface = aggregate->frontSurface = surface;
+  aggregate->primaryUses = 1;
+  return TRUE;
+}
+
+void DdPrimaryRelease(CPdev* pdev) {
+  DevLockExpect(pdev->adapter);
+  Release(pdev->aggregate, &CPdevAggregate::primarySurface, &CPdevAggregate::primaryUses);
+}
+
+BOOL DdShadowPrimaryAcquire(CPdev* pdev, const CFormatDesc* format) {
+  DevLockExpect(pdev->adapter);
+  CPdevAggregate* aggregate = pdev->aggregate;
+  if (!HasShadow(pdev)) return FALSE;
+  if (aggregate->secondarySurface) {
+    ++aggregate->secondaryUses;
+    return FALSE;
+  }
+  if (pdev->transform.flags & kTransformDeep) format = FindFormatById(pdev->adapter->formats, Format::A2R10G10B10);
+  CSurface* surface = CreateOver(pdev, &pdev->draw2d->displayed, format, {pdev->width, pdev->height});
+  if (!surface) return FALSE;
+  aggregate->secondarySurface = aggregate->frontSurface = surface;
+  aggregate->secondaryUses = 1;
+  return TRUE;
+}
+
+void DdShadowPrimaryRelease(CPdev* pdev) {
+  DevLockExpect(pdev->adapter);
+  if (!HasShadow(pdev)) return;
+  Release(pdev->aggregate, &CPdevAggregate::secondarySurface, &CPdevAggregate::secondaryUses);
+}
+
+BOOL DdCreatePrimarySurface(CPdev* pdev, DD_SURFACE_LOCAL* local, DDSURFACEDESC* description, SurfaceCreateHint* hint) {
+  DevLockExpect(pdev->adapter);
+  CPdevAggregate* aggregate = pdev->aggregate;
+  DD_SURFACE_GLOBAL* global = local->lpGbl;
+  const DDSCAPSEX more = local->lpSurfMore ? local->lpSurfMore->ddsCapsEx : DDSCAPSEX{};
+  DdViewRequest request = {.local = local,
+                           .hint = hint,
+                           .caps = local->ddsCaps.dwCaps,
+                           .caps2 = more.dwCaps2,
+                           .caps3 = more.dwCaps3,
+                           .format = FormatForSurface(pdev->adapter->formats, global->ddpfSurface),
+                           .width = global->wWidth,
+                           .height = global->wHeight,
+                           .source = nullptr,
+                           .pitch = 0};
+  if (!request.format || request.format->bitsPerPixel != pdev->bitsPerPixel) return FALSE;
+  DdPrimaryAcquire(pdev, request.format);
+  const CSurface* desktop = request.source = aggregate->primarySurface;
+  if (!desktop) return FALSE;
+  request.pitch = SurfaceGetPitch(desktop);
+  CSurface* surface = aggregate->operations.OpCreateView->Execute(pdev, &request);
+  EventHubNotify0(&aggregate->events, pdev, &request, surface);
+  // The runtime says how large the desktop is. It has no more memory than that.
+  if (surface && (!surface->width || surface->width > desktop->width || !surface->height || surface->height > desktop->height)) {
+    DdDestroyRequest destroy = {surface};
+    aggregate->operations.OpDestroySurface->Execute(pdev, &destroy);
+    surface = nullptr;
+  }
+  if (!surface) {
+    DdPrimaryRelease(pdev);
+    return FALSE;
+  }
+  surface->surfaceFlags |= kSurfaceShowsDesktop;
+  local->ddsCaps.dwCaps |= DDSCAPS_LOCALVIDMEM;
+  global->fpVidMem = 0;
+  global->lPitch = description->lPitch = static_cast<LONG>(SurfaceGetPitch(surface));
+  description->dwFlags |= DDSD_PITCH;
+  DdSurfaceAttachLocal(local, surface);
+  return TRUE;
+}

@@ -1,0 +1,162 @@
+#include "driver/ddvideo/vertical_blank.h"
+
+#include "driver/chip/registers.h"
+#include "driver/core/device_lock.h"
+#include "driver/core/profiles.h"
+#include "driver/core/requests.h"
+#include "driver/core/shared_blocks.h"
+#include "driver/ddvideo/aggregate.h"
+#include "driver/ddvideo/dd_callbacks.h"
+#include "driver/display/display_units.h"
+#include "driver/display/head_luts.h"
+#include "driver/display/head_table.h"
+
+int32_t DdGetDisplayPipe(const CPdev* pdev) {
+  constexpr uint32_t kCells = 4;
+  CHeadTable* table = pdev->adapter->headTable;
+  int32_t lowest = -1;
+  for (uint32_t cell = 0; cell < kCells; ++cell) {
+    const int32_t output = HeadOutputAtCell(table, cell, pdev->headIndex);
+    if (output < 0) break;
+    const int32_t pipe = OutputPipe(table, output);
+    if (pipe >= 0 && (lowest < 0 || pipe < lowest)) lowest = pipe;
+  }
+  return lowest;
+}
+
+namespace {
+
+// Two of the four pipes tell their line, and count their blanks. The others go with them.
+uint32_t RasterOf(const CPdev* pdev) {
+  const int32_t pipe = DdGetDisplayPipe(pdev);
+  return (pipe < 0 ? pdev->headIndex : static_cast<uint32_t>(pipe)) & 1;
+}
+
+class CRaster {
+ public:
+  explicit CRaster(const CPdev* pdev)
+      : adapter_(pdev->adapter), unit_(RasterOf(pdev)), blank_(RegRead(adapter_, PipeBlankLine(unit_)) & kPipeLineMask) {}
+
+  uint32_t Line() const { return RegRead(adapter_, PipeCurrentLine(unit_)) & kPipeLineMask; }
+  bool IsBlank(uint32_t line) const { return line > blank_; }
+  bool IsBlank() const { return IsBlank(Line()); }
+  // Gives up when the raster stands still, because the output sleeps.
+  void Await(bool blank) const {
+    if (!adapter_->displayUnits[unit_]->IsEnabled()) return;
+    constexpr uint32_t kMostLooks = 100000;
+    for (uint32_t i = 0; i < kMostLooks && IsBlank() != blank; ++i) KernelPause("blank for an application");
+  }
+
+ private:
+  CAdapter* adapter_;
+  uint32_t unit_;
+  uint32_t blank_;  // the last line before it
+};
+
+bool IsCountedForAnother(const CPdev* pdev, uint32_t slot) {
+  for (const CPdev* other = pdev->next; other != pdev; other = other->next)
+    if (other->enabled && other->aggregate && other->aggregate->countsBlanks && HeadIndexToCode(RasterOf(other)) == slot)
+      return true;
+  return false;
+}
+
+}  // namespace
+
+BOOL DdEnableVblankCounter(CPdev* pdev, BOOL enable) {
+  DevLockExpect(pdev->adapter);
+  uint32_t& isOn = pdev->aggregate->countsBlanks;
+  if (isOn == static_cast<uint32_t>(enable)) return TRUE;
+  const InterruptSourceRequest request = {kInterruptBlankCounter, HeadIndexToCode(RasterOf(pdev)),
+                                          static_cast<uint32_t>(enable)};
+  if (!IsCountedForAnother(pdev, request.which) &&
+      !MiniportRequest(pdev->miniport, kRequestInterruptSource, &request, nullptr))
+    return FALSE;
+  isOn = enable;
+  return TRUE;
+}
+
+BOOL DdVblankFlipBusy(CPdev* pdev, uint32_t* recorded, uint32_t blanks, BOOL wait) {
+  DevLockExpect(pdev->adapter);
+  constexpr uint32_t kAlways = 1, kNever = 2;
+  const uint32_t mode = AppProfileFlipOnVBlank(pdev->adapter->profileAccessor, 0);
+  if (mode == kAlways && !blanks) blanks = 1;
+  if (mode == kNever) blanks = 0;
+  if (!DdEnableVblankCounter(pdev, TRUE)) return FALSE;
+
+  const uint32_t raster = RasterOf(pdev);
+  const uint32_t count = Fresh(pdev->shared->vblankCounters[HeadIndexToCode(raster)]);
+  // A count that has begun anew is far enough.
+  if (count >= *recorded && count - *recorded < blanks) return TRUE;
+  if (wait && count & 1) return TRUE;
+  if (blanks) {
+    const uint32_t line = RegRead(pdev->adapter, PipeCurrentLine(raster)) & kPipeLineMask;
+    if (line <= (RegRead(pdev->adapter, PipeFlipLine(raster)) >> kPipeFlipLineShift & kPipeLineMask)) return TRUE;
+  }
+  *recorded = count;
+  return FALSE;
+}
+
+// ---- Interrupts on request -------------------------------------------------------------------------------------------
+
+namespace {
+
+constexpr uint32_t kOnRequest = 1u << 31;  // in MiniportShared::interruptOptions, and the request itself
+enum InterruptPageWord : uint32_t { kPageBusy = 0xE0 / 4, kPageRequest = 0xE4 / 4 };
+
+// Null: they always come.
+uint32_t* InterruptPage(const CPdev* pdev) {
+  return pdev->shared->interruptOptions & kOnRequest ? pdev->shared->interruptPage : nullptr;
+}
+
+}  // namespace
+
+BOOL VsyncIrqEnable(CPdev* pdev) {
+  if (!pdev->enabled) return FALSE;
+  if (uint32_t* page = InterruptPage(pdev)) __atomic_fetch_or(&page[kPageRequest], kOnRequest, __ATOMIC_SEQ_CST);
+  return TRUE;
+}
+
+BOOL VsyncIrqDisable(CPdev* pdev) {
+  if (!pdev->enabled) return FALSE;
+  if (uint32_t* page = InterruptPage(pdev)) {
+    __atomic_fetch_and(&page[kPageRequest], ~kOnRequest, __ATOMIC_SEQ_CST);
+    while (Fresh(page[kPageBusy])) KernelPause("last interrupt of a blank");
+  }
+  return TRUE;
+}
+
+// ---- Callbacks -------------------------------------------------------------------------------------------------------
+
+DWORD DDICALL DdGetScanLine(DD_GETSCANLINEDATA* data) {
+  CPdev* pdev = PdevOf(data->lpDD->dhpdev);
+  CDevLockGuard lock(pdev);
+  if (!pdev->enabled) return DDHAL_DRIVER_NOTHANDLED;
+  const CRaster raster(pdev);
+  data->dwScanLine = raster.Line();
+  data->ddRVal = DDERR_VERTICALBLANKINPROGRESS;
+  if (!raster.IsBlank(data->dwScanLine)) {
+    if (RegReadStatusBit0(pdev->adapter, RasterOf(pdev))) data->dwScanLine *= 2;  // of one field
+    data->ddRVal = DD_OK;
+  }
+  return DDHAL_DRIVER_HANDLED;
+}
+
+DWORD DDICALL DdWaitForVerticalBlank(DD_WAITFORVERTICALBLANKDATA* data) {
+  CPdev* pdev = PdevOf(data->lpDD->dhpdev);
+  CDevLockGuard lock(pdev);
+  if (!pdev->enabled) return DDHAL_DRIVER_NOTHANDLED;
+  const CRaster raster(pdev);
+  data->ddRVal = DD_OK;
+  switch (data->dwFlags) {
+    case DDWAITVB_BLOCKBEGIN:
+      raster.Await(false);
+      raster.Await(true);
+      break;
+    case DDWAITVB_BLOCKEND:
+      raster.Await(true);
+      raster.Await(false);
+      break;
+    case DDWAITVB_I_TESTVB: data->bIsInVB = raster.IsBlank(); break;
+  }
+  return DDHAL_DRIVER_HANDLED;
+}

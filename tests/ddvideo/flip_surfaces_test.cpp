@@ -1,0 +1,163 @@
+// Applications flip their surfaces, and look where the screen is.
+#include <random>
+
+#include "driver/core/device_lock.h"
+#include "driver/ddvideo/aggregate.h"
+#include "driver/ddvideo/create_surface.h"
+#include "driver/ddvideo/dd_callbacks.h"
+#include "driver/ddvideo/vertical_blank.h"
+#include "tests/ddvideo/application_surfaces.h"
+#include "tests/session/session.h"
+
+namespace {
+
+constexpr uint32_t kWidth = 96, kHeight = 32;
+
+class FlipSurfaces : public testing::Test {
+ protected:
+  void Start() {
+    host::BoardProfile profile = host::PlainProfile();
+    profile.miniport.fenceSerial = 0u - 8 * 300;
+    profile.miniport.modes = {{kWidth, kHeight, 60}};
+    session = std::make_unique<Session>(profile);
+    ASSERT_TRUE(session->Load() && session->EnableHead(0, host::Mode(kWidth, kHeight, 32)) && session->heads[0]->EnableSurface());
+    pdev = session->Pdev();
+    directDraw.dhpdev = HandleOf(pdev);
+    session->board.OnFrame([this](uint32_t pipe) { Look(pipe); });
+
+    constexpr DWORD kChain = DDSCAPS_FLIP | DDSCAPS_COMPLEX | DDSCAPS_VIDEOMEMORY;
+    application.Add(kWidth, kHeight, kTrueColour, kChain | DDSCAPS_PRIMARYSURFACE | DDSCAPS_FRONTBUFFER);
+    for (int i = 0; i < 2; ++i) application.Add(kWidth, kHeight, kTrueColour, kChain | DDSCAPS_BACKBUFFER);
+    DDSURFACEDESC description = {};
+    description.ddsCaps = application.list[0]->ddsCaps;
+    DD_CREATESURFACEDATA data = {&directDraw, &description, application.list.data(), application.list.size(), E_FAIL, nullptr};
+    ASSERT_EQ(DdCreateSurface(&data), DDHAL_DRIVER_HANDLED);
+    ASSERT_EQ(data.ddRVal, DD_OK);
+  }
+  void TearDown() override {
+    for (DD_SURFACE_LOCAL* local : application.list) {
+      DD_DESTROYSURFACEDATA data = {&directDraw, local, E_FAIL, nullptr};
+      DdDestroySurface(&data);
+    }
+    EXPECT_EQ(pdev->aggregate->primarySurface, nullptr);
+    session->board.OnFrame({});
+    session->Unload();
+    EXPECT_EQ(session->LeftBehind(), "");
+  }
+
+  void Look(uint32_t pipe) {
+    const host::Picture picture = session->board.Look(pipe);
+    if (!picture.width) return;
+    const uint32_t colour = host::NarrowColour(picture.At(0, 0));
+    for (const uint32_t pixel : picture.pixels) ASSERT_EQ(host::NarrowColour(pixel), colour) << "half a picture";
+    if (shown.empty() || shown.back() != colour) shown.push_back(colour);
+  }
+
+  // Each answers DD_OK, or that the application has to try again.
+  HRESULT Fill(DD_SURFACE_LOCAL* surface, DWORD colour) {
+    DD_BLTDATA data = {};
+    data.lpDD = &directDraw;
+    data.lpDDDestSurface = surface;
+    data.rDest = {0, 0, kWidth, kHeight};
+    data.dwFlags = DDBLT_COLORFILL;
+    data.bltFX.dwFillColor = colour;
+    data.ddRVal = E_FAIL;
+    EXPECT_EQ(DdBlt(&data), DDHAL_DRIVER_HANDLED);
+    return data.ddRVal;
+  }
+  HRESULT Flip(DD_SURFACE_LOCAL* from, DD_SURFACE_LOCAL* to, DWORD flags = 0) {
+    DD_FLIPDATA data = {&directDraw, from, to, flags, E_FAIL, nullptr, nullptr, nullptr};
+    EXPECT_EQ(DdFlip(&data), DDHAL_DRIVER_HANDLED);
+    return data.ddRVal;
+  }
+  HRESULT Status(DD_SURFACE_LOCAL* surface, DWORD what) {
+    DD_GETFLIPSTATUSDATA data = {&directDraw, surface, what, E_FAIL, nullptr};
+    EXPECT_EQ(DdGetFlipStatus(&data), DDHAL_DRIVER_HANDLED);
+    return data.ddRVal;
+  }
+  template <class Try>
+  void UntilDone(Try attempt) {
+    HRESULT answer;
+    while ((answer = attempt()) == DDERR_WASSTILLDRAWING) {
+      if (random() % 3 == 0) session->board.Blank(0);
+      else KernelPause("test: surface that is in use");
+    }
+    ASSERT_EQ(answer, DD_OK);
+  }
+
+  std::unique_ptr<Session> session;
+  CPdev* pdev = nullptr;
+  DD_DIRECTDRAW_GLOBAL directDraw = {};
+  ApplicationSurfaces application;
+  std::vector<uint32_t> shown;
+  std::mt19937 random{5};
+};
+
+TEST_F(FlipSurfaces, ShowEachFrameWholeAndInOrder) {
+  constexpr uint32_t kFrames = 200;
+  constexpr DWORD kKinds[] = {0, 0, DDFLIP_INTERVAL2, DDFLIP_INTERVAL3, DDFLIP_INTERVAL4};
+  Start();
+  shown.clear();
+  for (uint32_t frame = 1; frame <= kFrames; ++frame) {
+    DD_SURFACE_LOCAL *from = application.list[(frame - 1) % 3], *to = application.list[frame % 3];
+    UntilDone([&] { return frame % 2 ? DD_OK : Status(to, DDGFS_CANFLIP); });
+    UntilDone([&] { return Fill(to, frame); });
+    UntilDone([&] { return Flip(from, to, kKinds[random() % std::size(kKinds)]); });
+  }
+  DD_SURFACE_LOCAL* last = application.list[kFrames % 3];
+  EXPECT_EQ(Status(last, DDGFS_ISFLIPDONE), DDERR_WASSTILLDRAWING);
+  UntilDone([&] { return Status(last, DDGFS_ISFLIPDONE); });
+  EXPECT_EQ(Status(last, DDGFS_CANFLIP), DD_OK);
+  EXPECT_LT(session->miniport.Shared().fenceSerial, 0x80000000u) << "serials haven't wrapped";
+  if (shown.size() > kFrames) shown.erase(shown.begin());  // the desktop
+  ASSERT_EQ(shown.size(), kFrames);
+  for (uint32_t frame = 1; frame <= kFrames; ++frame) ASSERT_EQ(shown[frame - 1], frame);
+}
+
+TEST_F(FlipSurfaces, TellWhereTheScreenIs) {
+  Start();
+  DD_WAITFORVERTICALBLANKDATA wait = {};
+  wait.lpDD = &directDraw;
+  const auto ask = [&](DWORD flags) {
+    wait.dwFlags = flags;
+    EXPECT_EQ(DdWaitForVerticalBlank(&wait), DDHAL_DRIVER_HANDLED);
+    EXPECT_EQ(wait.ddRVal, DD_OK);
+  };
+  const auto isBlank = [&] {
+    DD_GETSCANLINEDATA line = {&directDraw, 0xFFFFFFFF, E_FAIL, nullptr};
+    EXPECT_EQ(DdGetScanLine(&line), DDHAL_DRIVER_HANDLED);
+    EXPECT_EQ(line.ddRVal == DD_OK, line.dwScanLine <= kHeight) << line.dwScanLine;
+    return line.ddRVal == DDERR_VERTICALBLANKINPROGRESS;
+  };
+  for (int i = 0; i < 5; ++i) {
+    ask(DDWAITVB_BLOCKBEGIN);
+    EXPECT_TRUE(isBlank());
+    ask(DDWAITVB_BLOCKEND);
+    EXPECT_FALSE(isBlank());
+    ask(DDWAITVB_BLOCKBEGIN);
+    ask(DDWAITVB_I_TESTVB);
+    EXPECT_TRUE(wait.bIsInVB);
+  }
+  // Nothing comes while the output sleeps, and nobody waits for ever.
+  session->board.Store(PipeControl(0), 0);
+  ask(DDWAITVB_BLOCKBEGIN);
+  ask(DDWAITVB_BLOCKEND);
+}
+
+TEST_F(FlipSurfaces, CountBlanks) {
+  Start();
+  const CDevLockGuard lock(pdev);
+  uint32_t recorded = 0;
+  EXPECT_FALSE(DdVblankFlipBusy(pdev, &recorded, 0, FALSE));
+  const uint32_t start = recorded;
+  EXPECT_TRUE(DdVblankFlipBusy(pdev, &recorded, 2, FALSE));
+  for (int i = 0; i < 2; ++i) session->board.Blank(0);
+  while (DdVblankFlipBusy(pdev, &recorded, 2, FALSE)) KernelPause("test: blank");
+  EXPECT_GE(recorded - start, 2u);
+  EXPECT_TRUE(DdEnableVblankCounter(pdev, FALSE));
+  const uint32_t count = session->miniport.Shared().vblankCounters[0];
+  session->board.Blank(0);
+  EXPECT_EQ(session->miniport.Shared().vblankCounters[0], count);
+}
+
+}  // namespace
