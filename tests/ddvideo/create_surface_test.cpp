@@ -392,6 +392,59 @@ TEST_F(CreateSurface, ShowsPlanesAsOneImage) {
   }
 }
 
+// Each half of the film has one colour; its edges are mixtures.
+TEST_F(CreateSurface, TurnsPlanesIntoColours) {
+  Start();
+  host::Process process;
+  const host::InProcess context(process);
+  for (const DWORD code : {FourCC("YV12"), FourCC("NV12")}) {
+    for (const auto& [width, height] : {std::pair{48u, 20u}, {128u, 50u}, {100u, 32u}}) {
+      SCOPED_TRACE(testing::Message() << std::string(reinterpret_cast<const char*>(&code), 4) << ", " << width << " x " << height);
+      ApplicationSurfaces film, picture;
+      film.Add(width, height, Coded(code), DDSCAPS_OFFSCREENPLAIN);
+      picture.Add(width, height, kTrueColour, DDSCAPS_OFFSCREENPLAIN);
+      ASSERT_TRUE(Create(film) == DD_OK && Create(picture) == DD_OK);
+      {
+        const CDevLockGuard lock(pdev);
+        CSurface *from = DdSurfaceOf(film.list[0]), *to = DdSurfaceOf(picture.list[0]);
+        uint8_t* image = SurfaceLock(from, kLockReadWrite, nullptr);
+        const uint32_t pitch = film.list[0]->lpGbl->lPitch;
+        const uint8_t kYuv[2][3] = {{81, 90, 240}, {145, 54, 34}};  // red, green
+        for (uint32_t y = 0; y < height; ++y)
+          for (uint32_t x = 0; x < width; ++x) image[y * pitch + x] = kYuv[x >= width / 2][0];
+        uint8_t* colours = image + height * pitch;
+        for (uint32_t y = 0; y < height / 2; ++y)
+          for (uint32_t x = 0; x < width / 2; ++x) {
+            const uint8_t* yuv = kYuv[x >= width / 4];
+            if (code == FourCC("NV12")) {
+              colours[y * pitch + 2 * x] = yuv[1];
+              colours[y * pitch + 2 * x + 1] = yuv[2];
+            } else {
+              colours[y * (pitch / 2) + x] = yuv[2];
+              colours[(y + height / 2) * (pitch / 2) + x] = yuv[1];
+            }
+          }
+        SurfaceUnlock(from);
+        Blt3dDesc blit;
+        blit.source = blit.destination = blit.drawn = {0, 0, LONG(width), LONG(height)};
+        ASSERT_TRUE(SurfaceBlt3d(to, from, &blit));
+        const uint8_t* result = SurfaceLock(to, kLockRead, nullptr);
+        for (const uint32_t y : {0u, height / 2, height - 1})
+          for (const uint32_t x : {0u, width / 2 - 4, width / 2 + 4, width - 1}) {
+            const uint8_t* pixel = result + y * picture.list[0]->lpGbl->lPitch + x * 4;
+            const bool isRed = x < width / 2;
+            EXPECT_NEAR(pixel[2], isRed ? 255 : 0, 3) << x << ", " << y;
+            EXPECT_NEAR(pixel[1], isRed ? 0 : 255, 3) << x << ", " << y;
+            EXPECT_NEAR(pixel[0], 0, 3) << x << ", " << y;
+          }
+        SurfaceUnlock(to);
+      }
+      Destroy(film);
+      Destroy(picture);
+    }
+  }
+}
+
 // Such a texture is the application's own memory: the driver says how much it takes, and the runtime gets it.
 TEST_F(CreateSurface, LeavesPrivateTexturesToTheRuntime) {
   Start();
