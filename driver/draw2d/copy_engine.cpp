@@ -132,6 +132,15 @@ __attribute__((noinline)) BOOL CopyParts(const Copy& copy, CopyKernel* kernel, S
   return TRUE;
 }
 
+// Before a copy on a device with duties. TRUE: the copy was made on the surface that shows the desktop, and that is enough.
+__attribute__((noinline, cold)) BOOL FulfilDuties(const Copy& copy, CPdev* pdev, CDevSurface* target, CDevSurface* source) {
+  SwCursorExcludeCopy(pdev, target, source, copy.rect, copy.start);
+  if (target && target == source)
+    return ScreenCopyTransformed(target, *copy.rect, *copy.start, copy.clip, PartsOrder(copy, target, source), copy.state);
+  DrawContextBindSurface(pdev, target, copy.rect, copy.clip, FALSE);
+  return FALSE;
+}
+
 [[gnu::always_inline]] inline Outcome CopyByEngine(const Copy& copy, CPdev* pdev) {
   SURFOBJ *to = copy.to, *from = copy.from;
   CDevSurface *target = DevSurfaceOf(*to), *source = DevSurfaceOf(*from);
@@ -159,14 +168,7 @@ __attribute__((noinline)) BOOL CopyParts(const Copy& copy, CopyKernel* kernel, S
   }
 
   if (operation.HasDuties()) [[unlikely]] {
-    if (operation.IsDisabled()) return Outcome::Done;
-    SwCursorExcludeCopy(pdev, target, source, copy.rect, copy.start);
-    if (target && target == source) {
-      const ULONG order = PartsOrder(copy, target, source);
-      if (ScreenCopyTransformed(target, *copy.rect, *copy.start, copy.clip, order, copy.state)) return Outcome::Done;
-    } else {
-      DrawContextBindSurface(pdev, target, copy.rect, copy.clip, FALSE);
-    }
+    if (operation.IsDisabled() || FulfilDuties(copy, pdev, target, source)) return Outcome::Done;
   }
   const bool isWhole = !copy.clip || copy.clip->iDComplexity != DC_COMPLEX;
   const BOOL isDone = source && isWhole ? kernel(to, from, copy.translation, *copy.rect, *copy.start, copy.state)
