@@ -2,11 +2,13 @@
 // everything down again. Then the same with one desktop over both outputs.
 #include <cstdio>
 #include <memory>
+#include <optional>
 #include <set>
 #include <string>
 #include <vector>
 
 #include "host/board/board.h"
+#include "host/desktop/applications.h"
 #include "host/desktop/picture.h"
 #include "host/desktop/scene.h"
 #include "host/engine/drawing.h"
@@ -72,10 +74,11 @@ void PrintShares() {
 std::string FolderOf(const std::string& module) { return module.substr(0, module.rfind('/') + 1); }
 
 // The same calls on a bitmap of the engine's own give the picture that should be there.
-std::unique_ptr<host::Bitmap> Expected(host::Display& display, Arrow& pointer, POINTL at) {
+std::unique_ptr<host::Bitmap> Expected(host::Display& display, Arrow& pointer, POINTL at, const Film* film = nullptr) {
   const SIZEL size = display.Surface()->sizlBitmap;
   auto expected = std::make_unique<host::Bitmap>(display, size.cx, size.cy, host::Keeper::Engine);
   DrawScene(display, *expected);
+  if (film) film->Draw(*expected);
   pointer.Draw(*expected, at);
   return expected;
 }
@@ -191,9 +194,23 @@ bool RunHeads(const char* module, host::Board& board, host::Miniport& miniport) 
   }
   std::printf("drawing calls\n");
   PrintShares();
+
+  // The first desktop shows a film from now on, the second is away for the length of a game.
   bool isRight = true;
+  std::optional<Film> film(*displays[0]);
+  if (!film->Play(50)) {
+    std::printf("no film: the driver gives no surfaces\n");
+    film.reset();
+  }
+  if (Game game(*displays[1]); game.Play(20))
+    isRight &= CheckOutput(board, 1, *game.LastFrame(), 0, LONG(kModes[1].width), FolderOf(module) + "game.png");
+  else
+    std::printf("no game: the driver gives no buffers to flip\n");
+  DrawScene(*displays[1], *displays[1]->Surface());  // one of the buffers was the desktop's
+  std::printf("DirectDraw: %u blits fell back to the graphics engine\n", host::DirectDraw::OwnBlits());
   for (uint32_t head = 0; head < kHeads; ++head) {
-    isRight &= CheckOutput(board, head, *Expected(*displays[head], pointer, kPointer), 0, LONG(kModes[head].width),
+    const auto expected = Expected(*displays[head], pointer, kPointer, !head && film ? &*film : nullptr);
+    isRight &= CheckOutput(board, head, *expected, 0, LONG(kModes[head].width),
                            FolderOf(module) + "head" + std::to_string(head) + ".png");
   }
   return isRight;

@@ -1,0 +1,125 @@
+#include "host/desktop/applications.h"
+
+#include "host/engine/engine.h"
+#include "host/engine/pixels.h"
+
+namespace {
+
+// ---- The film, in pixels of 32 bits ---------------------------------------------------------------------------------
+
+constexpr LONG kWidth = 220, kHeight = 160, kBall = 40;
+constexpr uint32_t kNothing = 0xFF00FF;
+
+uint32_t Ground(LONG x, LONG y) { return (x / 20 + y / 20) % 2 ? 0x203040 + y : 0x304860 + x / 2 * 0x100; }
+
+uint32_t BallPixel(LONG x, LONG y) {
+  const LONG right = 2 * x + 1 - kBall, down = 2 * y + 1 - kBall;
+  if (right * right + down * down > kBall * kBall) return kNothing;
+  return 0xFF2000 + (2 * kBall - right - down) / 2 * 0x101;
+}
+
+std::vector<uint32_t> Picture(LONG width, LONG height, uint32_t (*pixel)(LONG, LONG)) {
+  std::vector<uint32_t> pixels;
+  for (LONG y = 0; y < height; ++y)
+    for (LONG x = 0; x < width; ++x) pixels.push_back(pixel(x, y));
+  return pixels;
+}
+
+// To and fro between 0 and `end`.
+LONG Bounce(LONG at, LONG end) {
+  at %= 2 * end;
+  return at < end ? at : 2 * end - at;
+}
+
+RECTL WindowOn(SIZEL desktop) {
+  const LONG left = desktop.cx / 4, top = desktop.cy * 3 / 10;
+  return {left, top, left + kWidth, top + kHeight};
+}
+
+// ---- The game, in rectangles ----------------------------------------------------------------------------------------
+
+// Calls fill(rectangle, pixel) for all that a frame consists of.
+template <typename Fill>
+void DrawFrame(SIZEL size, uint32_t frame, Fill fill) {
+  fill(RECTL{0, 0, size.cx, size.cy}, 16 + frame);
+  for (LONG i = 0; i < 24; ++i) {
+    const LONG x = Bounce(31 * i + 12 * LONG(frame), size.cx - 60), y = Bounce(87 * i + 7 * LONG(frame), size.cy - 40);
+    fill(RECTL{x, y, x + 60, y + 40}, 40 + 8 * i);
+  }
+}
+
+}  // namespace
+
+Film::Film(host::Display& display)
+    : display_(display), window_(*display.Surface(), WindowOn(display.Surface()->sizlBitmap)) {
+  const SIZEL size = display.Surface()->sizlBitmap;
+  window_.Cover({{size.cx * 2 / 5, size.cy * 2 / 5, size.cx * 9 / 10, size.cy * 7 / 8}});
+}
+
+POINTL Film::Ball() const { return {Bounce(7 * frame_, kWidth - kBall), Bounce(5 * frame_, kHeight - kBall)}; }
+
+bool Film::Play(uint32_t frames) {
+  host::DirectDraw directDraw(display_, process_);
+  auto screen = directDraw.Create({.caps = DDSCAPS_PRIMARYSURFACE});
+  auto ground = directDraw.Create({.width = kWidth, .height = kHeight});
+  auto ball = directDraw.Create({.width = kBall, .height = kBall});
+  std::shared_ptr<host::DrawSurface> pictures[3];
+  for (auto& picture : pictures) picture = directDraw.Create({.width = kWidth, .height = kHeight});
+  if (!screen || !ground || !ball || !pictures[2]) return false;
+  if (!ground->Write(Picture(kWidth, kHeight, Ground)) || !ball->Write(Picture(kBall, kBall, BallPixel))) return false;
+  ball->SetSourceKey({kNothing, kNothing});
+
+  const RECTL all = {0, 0, kWidth, kHeight}, to = WindowOn(display_.Surface()->sizlBitmap);
+  for (uint32_t i = 0; i < frames; ++i) {
+    ++frame_;
+    host::DrawSurface& picture = *pictures[i % 3];
+    const POINTL at = Ball();
+    if (picture.Blt(all, *ground, all) != DD_OK ||
+        picture.Blt({at.x, at.y, at.x + kBall, at.y + kBall}, *ball, {0, 0, kBall, kBall},
+                    {.key = host::Blit::Key::Sources}) != DD_OK ||
+        screen->Blt(to, picture, all, {.window = &window_, .presents = true}) != DD_OK)
+      return false;
+  }
+  return true;
+}
+
+void Film::Draw(SURFOBJ& target) const {
+  host::Bitmap picture(display_, kWidth, kHeight, host::Keeper::Engine);
+  const POINTL ball = Ball();
+  for (LONG y = 0; y < kHeight; ++y)
+    for (LONG x = 0; x < kWidth; ++x) {
+      const LONG ballX = x - ball.x, ballY = y - ball.y;
+      const bool isBall = ballX >= 0 && ballX < kBall && ballY >= 0 && ballY < kBall && BallPixel(ballX, ballY) != kNothing;
+      host::StorePixel(host::PixelAt(picture, x, y), 4, isBall ? BallPixel(ballX, ballY) : Ground(x, y));
+    }
+  host::Canvas canvas(target);
+  canvas.SetClip(window_.Visible());
+  canvas.Copy(WindowOn(target.sizlBitmap), picture, {0, 0});
+}
+
+bool Game::Play(uint32_t frames) {
+  screen_ = directDraw_.Create({.caps = DDSCAPS_PRIMARYSURFACE, .backBuffers = 2});
+  if (!screen_) return false;
+  for (uint32_t i = 0; i < frames; ++i) {
+    ++frame_;
+    HRESULT worst = DD_OK;
+    DrawFrame(screen_->Size(), frame_, [&](const RECTL& to, uint32_t pixel) {
+      if (const HRESULT result = screen_->Back().Fill(to, pixel); result != DD_OK) worst = result;
+    });
+    if (worst != DD_OK || screen_->Flip() != DD_OK) return false;
+  }
+  while (screen_->FlipStatus() == DDERR_WASSTILLDRAWING) directDraw_.WaitForBlank();
+  return true;
+}
+
+std::unique_ptr<host::Bitmap> Game::LastFrame() const {
+  const SIZEL size = display_.Surface()->sizlBitmap;
+  auto picture = std::make_unique<host::Bitmap>(display_, size.cx, size.cy, host::Keeper::Engine);
+  SURFOBJ& target = *picture;
+  const uint32_t bytes = host::WorkBytes(target.iBitmapFormat);
+  DrawFrame(size, frame_, [&](const RECTL& to, uint32_t pixel) {
+    for (LONG y = to.top; y < to.bottom; ++y)
+      host::FillPixels(host::PixelAt(target, to.left, y), bytes, to.right - to.left, pixel);
+  });
+  return picture;
+}
