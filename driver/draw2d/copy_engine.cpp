@@ -51,7 +51,7 @@ inline bool IsVisible(const Copy& copy) {
 
 bool IsTrivial(const XLATEOBJ* translation) { return !translation || translation->flXlate & XO_TRIVIAL; }
 
-CopyKernel* ChooseUpload(const Copy& copy, const CDevSurface* target) {
+[[gnu::noinline]] CopyKernel* ChooseUpload(const Copy& copy, const CDevSurface* target) {
   constexpr uint32_t kDeepCode = 52;
   CPdev* pdev = target->pdev;
   const ULONG to = copy.to->iBitmapFormat, from = copy.from->iBitmapFormat;
@@ -73,14 +73,14 @@ CopyKernel* ChooseUpload(const Copy& copy, const CDevSurface* target) {
   return isGrey && pdev->draw2d->turnsGrey ? UploadToGrey8 : nullptr;
 }
 
-CopyKernel* ChooseDownload(const Copy& copy) {
+[[gnu::noinline]] CopyKernel* ChooseDownload(const Copy& copy) {
   if (copy.state.rop4 != kSourceCopy || copy.state.isTransparent) return nullptr;
   if (copy.to->iBitmapFormat == copy.from->iBitmapFormat) return IsTrivial(copy.translation) ? DownloadCopy : nullptr;
   const bool isMono = copy.to->iBitmapFormat == BMF_1BPP && copy.translation && copy.translation->flXlate & XO_TO_MONO;
   return isMono ? DownloadToMono : nullptr;
 }
 
-CopyKernel* ChooseTranslation(const Copy& copy, const CDevSurface* target, const CDevSurface* source) {
+[[gnu::noinline]] CopyKernel* ChooseTranslation(const Copy& copy, const CDevSurface* target, const CDevSurface* source) {
   constexpr uint32_t kTextureSide = 4096;
   const bool isPossible = target->format == BMF_8BPP && source->format == BMF_8BPP && !IsSameImage(target, source) &&
                           !copy.state.isTransparent && source->width < kTextureSide && source->height < kTextureSide &&
@@ -89,7 +89,7 @@ CopyKernel* ChooseTranslation(const Copy& copy, const CDevSurface* target, const
 }
 
 // Null: it is up to the graphics engine.
-inline CopyKernel* ChooseKernel(const Copy& copy, const CDevSurface* target, const CDevSurface* source) {
+[[gnu::always_inline]] inline CopyKernel* ChooseKernel(const Copy& copy, const CDevSurface* target, const CDevSurface* source) {
   if (target && source) return IsTrivial(copy.translation) ? ScreenBlt : ChooseTranslation(copy, target, source);
   return target ? ChooseUpload(copy, target) : source ? ChooseDownload(copy) : nullptr;
 }

@@ -179,7 +179,7 @@ __attribute__((noinline)) BOOL ScreenBltStaged(const CDevSurface* target, const 
 bool IsAlongRows(const RECTL& to, POINTL from) { return static_cast<ULONG>(to.top - from.y + 1) <= 2; }
 
 // Inside of their only memory, newer chips move large pictures slowly when the columns shift.
-bool IsBetterAsTexture(const CDevSurface* target, const CDevSurface* source, const RECTL& to, POINTL from) {
+[[gnu::noinline]] bool IsBetterAsTexture(const CDevSurface* target, const CDevSurface* source, const RECTL& to, POINTL from) {
   constexpr LONG kLargePicture = 2048;  // pixels
   if (source->pdev->shared->secondMemorySize) return false;
   return ((from.x - to.left) % 8 && RectWidth(to) * RectHeight(to) > kLargePicture) ||
@@ -236,19 +236,21 @@ BOOL ScreenBlt(SURFOBJ* psoDst, SURFOBJ* psoSrc, XLATEOBJ*, const RECTL& to, POI
   TransferPacerCharge(pdev, &pdev->draw2d->pacer, pixels);
 
   const bool isNewer = (pdev->chipWord & kNewerChips) != 0;
-  if (isNewer && IsBetterAsTexture(target, source, to, from) && ScreenBlt3d(target, source, to, from, state)) return TRUE;
+  if (isNewer) [[unlikely]] {
+    if (IsBetterAsTexture(target, source, to, from) && ScreenBlt3d(target, source, to, from, state)) return TRUE;
+  }
   if (target == source) BindTarget(target);
   else BindBoth(target, source);
   constexpr uint32_t kToSource = kControlTargetShift - kControlSourceShift;
   blt.control = kOperationCopy | (state.rop4 & 0xF) << kControlMixShift | source->targetSlot >> kToSource |
                 target->targetSlot;
-  if (state.isTransparent) {
+  if (state.isTransparent) [[unlikely]] {
     blt.control |= kControlColourKey;
     ring->Emit<kPktColour, kPktColourMask>(state.key, source->colourMask);
   }
 
   const bool isInside = IsSameImage(target, source);
-  if (isInside && pixels >= kLeastScrolled) ForgetLongScroll(&pdev->draw2d->pacer, blt.width, blt.height);
+  if (isInside && pixels >= kLeastScrolled) [[unlikely]] ForgetLongScroll(&pdev->draw2d->pacer, blt.width, blt.height);
   const bool isAlongRows = isInside && IsAlongRows(to, from);
   if ((isAlongRows || isNewer) && ScreenBltStaged(target, source, blt, isAlongRows)) return TRUE;
 
