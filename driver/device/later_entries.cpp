@@ -7,7 +7,6 @@
 #include "driver/display/display_users.h"
 #include "driver/draw2d/draw_context.h"
 #include "driver/draw2d/draw_users.h"
-#include "driver/ring/programs.h"
 #include "driver/ring/renamable_buffer.h"
 #include "driver/state/engine_users.h"
 #include "driver/surface/surface_users.h"
@@ -46,5 +45,4 @@ DWORD DDICALL DdColorControl(DD_COLORCONTROLDATA*) { return DDHAL_DRIVER_NOTHAND
 
 // ---- Video and Direct3D ---------------------------------------------------------------------------------------------
 
-CCmdProgram* TextGammaProgramCreate(CPdev*, uint32_t) { return nullptr; }
 void BufferViewReleaseLater(CPdev*, HANDLE, const ClientBufferView&) {}

@@ -1,5 +1,7 @@
 #include "driver/draw2d/glyph_cache.h"
 
+#include <initializer_list>
+
 #include "driver/core/device_lock.h"
 #include "driver/core/entries.h"
 #include "driver/draw2d/device2d.h"
@@ -7,9 +9,23 @@
 
 namespace {
 
-constexpr uint32_t kCacheBytes = 0x30000;
-constexpr uint32_t kColumn = 20;
-constexpr uint32_t kOneBit = 2;  // format code
+constexpr uint32_t kCacheBytes = 0x30000, kSmoothBytes = 0x5A000;
+constexpr uint32_t kColumn = 20, kSmoothColumn = 23, kImageColumn = 19;
+constexpr uint32_t kOneBit = 2, kOneByte = 16;  // format codes
+
+// Of the board, not of a device.
+void RequestMemory(CDevSurface* surface, const CPdev* pdev, uint32_t column) {
+  SurfaceLayout& layout = surface->layout;
+  layout.chipWord = pdev->chipWord;
+  layout.SetSpace(AddressSpace::Local);
+  VidMemRequest& request = surface->request;
+  request.kind = MemoryKind::LocalWindowed;
+  request.column = column;
+  request.head = pdev->headIndex;
+  request.size = SurfaceLayoutSize(layout, 1);
+  request.alignment = SurfaceBaseAlignment(layout, 1);
+  request.layout = layout;
+}
 
 void Forget(CFontGlyphSet* set) {
   for (GlyphRecord*& bucket : set->buckets) {
@@ -98,30 +114,47 @@ uint8_t* GlyphCachePrepareWrite(CGlyphCache* cache) {
   return SurfaceGetAddress(cache, nullptr, FALSE, kViewAccessBoth);
 }
 
+// Takes room for a letter. Null: there is none, or no way to it.
+uint8_t* GlyphOpen(GlyphRecord* record, CGlyphCache* cache, uint32_t width, uint32_t height) {
+  const uint32_t pixels = AlignUp(width * height, cache->isSmooth ? 4 : 32);
+  if (pixels >= cache->limit - cache->next) GlyphCacheFlush(cache);
+  if (pixels >= cache->limit - cache->next) return nullptr;
+  uint8_t* memory = GlyphCachePrepareWrite(cache);
+  if (!memory) return nullptr;
+  record->size = height << 16 | width;
+  record->offset = cache->next;
+  cache->next += pixels;
+  return memory + (cache->isSmooth ? record->offset : record->offset / 8);
+}
+
+constexpr uint32_t kBlankSize = 1 << 16 | 1;
+
 BOOL GlyphLoadMono(GlyphRecord* record, CGlyphCache* cache, const GLYPHBITS& glyph, uint32_t turn) {
   const uint32_t pitch = (glyph.sizlBitmap.cx + 7) / 8;
   const RECTL part = GlyphTrim(glyph, pitch);
-  if (part.left >= part.right) {
-    record->size = 1 << 16 | 1;
-    return TRUE;
-  }
+  record->size = kBlankSize;
+  if (part.left >= part.right) return TRUE;
   SIZEL extent = {part.right - part.left, part.bottom - part.top};
   const POINTL origin = TurnedOrigin({glyph.ptlOrigin.x + part.left, glyph.ptlOrigin.y + part.top}, extent.cx, extent.cy, turn);
   if (turn & (kTransformQuarter | kTransformThreeQuarters)) extent = {extent.cy, extent.cx};
   if (turn & kTransformDoubled) extent = {2 * extent.cx, 2 * extent.cy};
-  const uint32_t width = extent.cx, height = extent.cy, bits = AlignUp(width * height, 32);
-  if (bits >= cache->limit - cache->next) GlyphCacheFlush(cache);
-  if (bits >= cache->limit - cache->next) return FALSE;
-  uint8_t* memory = GlyphCachePrepareWrite(cache);
-  if (!memory) return FALSE;
-  auto* to = reinterpret_cast<uint32_t*>(memory + cache->next / 8);
+  auto* to = reinterpret_cast<uint32_t*>(GlyphOpen(record, cache, extent.cx, extent.cy));
+  if (!to) return FALSE;
   if (turn) PackTurned(glyph, pitch, part, turn, extent, to);
   else Pack(glyph, pitch, part, to);
   DevSurfaceUnmap(cache);
   record->origin = origin;
-  record->size = height << 16 | width;
-  record->offset = cache->next;
-  cache->next += bits;
+  return TRUE;
+}
+
+BOOL GlyphLoadGray(GlyphRecord* record, CGlyphCache* cache, const GLYPHBITS& glyph) {
+  record->size = kBlankSize;
+  if (glyph.sizlBitmap.cx <= 0 || glyph.sizlBitmap.cy <= 0) return TRUE;
+  uint8_t* to = GlyphOpen(record, cache, glyph.sizlBitmap.cx, glyph.sizlBitmap.cy);
+  if (!to) return FALSE;
+  GlyphWiden(glyph, 0, glyph.sizlBitmap.cy, to);
+  DevSurfaceUnmap(cache);
+  record->origin = glyph.ptlOrigin;
   return TRUE;
 }
 
@@ -165,18 +198,25 @@ BOOL IsCacheable(FONTOBJ* font) {
 
 }  // namespace
 
-CGlyphCache::CGlyphCache(CPdev* pdev) : adapter(pdev->adapter), limit(8 * kCacheBytes) {
-  LayoutSetWidthFormat(&layout, SurfaceAlignUnit(), Tiling::Buffer, kOneBit, 0);
+CGlyphCache::CGlyphCache(CPdev* pdev, bool isSmooth)
+    : adapter(pdev->adapter), isSmooth(isSmooth), limit(isSmooth ? kSmoothBytes : 8 * kCacheBytes) {
+  LayoutSetWidthFormat(&layout, SurfaceAlignUnit(), Tiling::Buffer, isSmooth ? kOneByte : kOneBit, 0);
   LayoutSetHeightDepth(&layout, 1, 1);
-  layout.linearBytes = kCacheBytes;
-  layout.chipWord = pdev->chipWord;
-  layout.SetSpace(AddressSpace::Local);
-  request.kind = MemoryKind::LocalWindowed;
-  request.column = kColumn;
-  request.head = pdev->headIndex;
-  request.size = SurfaceLayoutSize(layout, 1);
-  request.alignment = SurfaceBaseAlignment(layout, 1);
-  request.layout = layout;
+  layout.linearBytes = isSmooth ? kSmoothBytes : kCacheBytes;
+  RequestMemory(this, pdev, isSmooth ? kSmoothColumn : kColumn);
+}
+
+CTextImage::CTextImage(CPdev* pdev) {
+  LayoutSetWidthFormat(&layout, kWidth, Tiling::Target, kOneByte, 0);
+  LayoutSetHeightDepth(&layout, kHeight, 1);
+  RequestMemory(this, pdev, kImageColumn);
+}
+
+void GlyphWiden(const GLYPHBITS& glyph, uint32_t firstRow, uint32_t rows, uint8_t* to) {
+  const uint32_t width = glyph.sizlBitmap.cx, pitch = (width + 1) / 2;
+  const BYTE* from = glyph.aj + firstRow * pitch;
+  for (; rows; --rows, from += pitch)
+    for (uint32_t x = 0; x < width; ++x) *to++ = (from[x / 2] >> (x & 1 ? 0 : 4) & 15) * 0x11;
 }
 
 CGlyphCache::~CGlyphCache() {
@@ -235,7 +275,8 @@ CFontGlyphSet* FontSetTurned(const CFontGlyphSet* set, uint32_t turn) {
 const GlyphRecord* GlyphAdd(CFontGlyphSet* set, const GLYPHPOS& glyph) {
   auto* record = new GlyphRecord;
   if (!record) return nullptr;
-  if (!GlyphLoadMono(record, set->cache, *glyph.pgdf->pgb, set->turn)) {
+  const GLYPHBITS& bits = *glyph.pgdf->pgb;
+  if (!(set->cache->isSmooth ? GlyphLoadGray(record, set->cache, bits) : GlyphLoadMono(record, set->cache, bits, set->turn))) {
     delete record;
     return nullptr;
   }
@@ -259,13 +300,21 @@ void DDICALL DrvDestroyFont(FONTOBJ* pfo) {
 
 BOOL GlyphCacheModuleInit(CPdev* pdev) {
   CGlyphCache*& cache = pdev->adapter->glyphCache;
-  if (!cache) cache = new CGlyphCache(pdev);
-  return cache != nullptr;
+  if (cache) return TRUE;
+  cache = new CGlyphCache(pdev, false);
+  if (cache && (cache->smooth = new CSmoothText(pdev))) return TRUE;
+  GlyphCacheModuleCleanup(pdev);
+  return FALSE;
 }
 
 void GlyphCacheModuleCleanup(CPdev* pdev) {
   CGlyphCache*& cache = pdev->adapter->glyphCache;
   if (!cache || !IsSolePdev(pdev)) return;
+  if (CSmoothText* smooth = cache->smooth) {
+    smooth->glyphs.FreeMemory(1);
+    smooth->coverage.FreeMemory(1);
+    delete smooth;
+  }
   cache->FreeMemory(1);
   delete cache;
   cache = nullptr;
@@ -276,5 +325,8 @@ void PdevNotifyMembersModeChange(CPdev* pdev, BOOL enable) {
   if (!enable)
     for (CPdev* other = pdev->next; other != pdev; other = other->next)
       if (other->draw2d->primary.allocated) return;
-  pdev->adapter->glyphCache->SetResident(pdev, enable);
+  CGlyphCache* cache = pdev->adapter->glyphCache;
+  cache->SetResident(pdev, enable);
+  cache->smooth->glyphs.SetResident(pdev, enable);
+  cache->smooth->coverage.SetResident(pdev, enable);
 }

@@ -5,12 +5,14 @@
 #include "driver/draw2d/engine_channels.h"
 
 class CGlyphCache;
+struct CSmoothText;
 
-// One letter: the part of its picture that has pixels, one bit for each, and no gaps between the rows.
+// One letter: the part of its picture that has pixels, one bit for each, and no gaps between the rows. Smoothed letters
+// are whole, and have a byte for each pixel.
 struct GlyphRecord : DevObject {
   POINTL origin;    // from the letter's position
   uint32_t size;    // as the engine takes it: the height in the upper half
-  uint32_t offset;  // in the cache, in bits
+  uint32_t offset;  // in the cache, in pixels
   HGLYPH key;
   GlyphRecord* next;
 };
@@ -33,10 +35,10 @@ struct CFontGlyphSet : DevObject {
   }
 };
 
-// One for each board. It is filled from the front, and emptied as a whole when it is full.
+// Two for each board: the second has smoothed letters. It is filled from the front, and emptied as a whole when it is full.
 class CGlyphCache final : public CEngineMemory {
  public:
-  explicit CGlyphCache(CPdev* pdev);
+  CGlyphCache(CPdev* pdev, bool isSmooth);
   ~CGlyphCache() override;
   uint32_t AllocateMemory(CVidMemLayout* layout) override;
   void OnRelease() override;
@@ -47,9 +49,28 @@ class CGlyphCache final : public CEngineMemory {
   static constexpr uint32_t kFirst = 32;
 
   CAdapter* const adapter;
-  const uint32_t limit;  // bits
+  const bool isSmooth;
+  const uint32_t limit;  // pixels
   uint32_t next = kFirst;
   CFontGlyphSet* sets = nullptr;
+  CSmoothText* smooth = nullptr;  // of the one in CAdapter
+};
+
+// How much smoothed text covers each pixel: one for each board.
+class CTextImage final : public CEngineMemory {
+ public:
+  explicit CTextImage(CPdev* pdev);
+
+  static constexpr LONG kWidth = 2048, kHeight = 64;  // or another shape with as many pixels
+};
+
+// What smoothed text needs of its own.
+struct CSmoothText : DevObject {
+  explicit CSmoothText(CPdev* pdev) : glyphs(pdev, true), coverage(pdev) {}
+
+  CGlyphCache glyphs;
+  CTextImage coverage;
+  CDevSurface ground;  // the pixels below a text, while it is mixed into a large surface
 };
 
 // Under the device lock. Null: the font's letters are too large, or the cache has no memory.
@@ -63,6 +84,8 @@ CFontGlyphSet* FontSetTurned(const CFontGlyphSet* set, uint32_t turn);
 // May empty the cache, and then waits for the engine: what was found before is gone. Null: there is no way to the memory.
 const GlyphRecord* GlyphAdd(CFontGlyphSet* set, const GLYPHPOS& glyph);
 void GlyphCacheFlush(CGlyphCache* cache);
+// Rows of a smoothed letter, which has four bits for each pixel, as bytes without gaps.
+void GlyphWiden(const GLYPHBITS& glyph, uint32_t firstRow, uint32_t rows, uint8_t* to);
 
 BOOL GlyphCacheModuleInit(CPdev* pdev);
 void GlyphCacheModuleCleanup(CPdev* pdev);

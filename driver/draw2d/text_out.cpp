@@ -6,7 +6,7 @@
 #include "driver/draw2d/ddi_call.h"
 #include "driver/draw2d/draw_context.h"
 #include "driver/draw2d/fills.h"
-#include "driver/draw2d/glyph_cache.h"
+#include "driver/draw2d/letters.h"
 #include "driver/draw2d/hw2d.h"
 #include "driver/draw2d/sw_cursor.h"
 #include "driver/draw2d/work_buffer.h"
@@ -18,30 +18,14 @@ namespace {
 constexpr uint32_t kAddPixels = kOperationExpand | kMixCopy << kControlMixShift | kControlTransparent;
 constexpr uint32_t kCullsLetters = 8;  // of the chip word
 constexpr uint32_t kControlBetweenLetters = 0x106;
-constexpr uint32_t kCacheSlot = 2, kRingSlot = 3;  // of surfaces
-
-// What is the same for all parts that a clip leaves of a text.
-struct Text {
-  CDevSurface* surface;
-  STROBJ* string;
-  CFontGlyphSet* set;   // null: the letters are too large for the cache, or there is none
-  const RECTL* ground;  // may be null
-  uint32_t groundColour, colour;
-  uint32_t control;     // for letters, without their source
-  const C2dRenderContext* turned = nullptr;  // the surface shows the desktop otherwise than it was drawn
-};
-
-struct Letters {
-  const GLYPHPOS *next, *end;
-  LONG advance;  // not 0: only the first one's position counts
-  POINTL at;     // of the next one, then
-};
 
 inline bool Meets(const RECTL& part, LONG x, LONG y, uint32_t width, uint32_t height) {
   return x < part.right && y < part.bottom && x + LONG(width) > part.left && y + LONG(height) > part.top;
 }
 
-inline void LoadGlyphSource(CPdev* pdev, const CGlyphCache* cache) {
+}  // namespace
+
+void LoadGlyphSource(CPdev* pdev, const CGlyphCache* cache) {
   constexpr uint32_t kLetterHeader = PacketHeader(kPktDestination, kPktSource, kPktDraw);
   CEngine2dState* state = pdev->adapter->engine2dState;
   if (state->repeatHeader != kLetterHeader) {
@@ -53,6 +37,8 @@ inline void LoadGlyphSource(CPdev* pdev, const CGlyphCache* cache) {
     pdev->commandRing->Emit<kPktSurface2, kPktSurface2 + 1>(state->glyphSource, cache->layout.widthFormat);
   }
 }
+
+namespace {
 
 constexpr uint32_t kLetterWords = 3;
 
@@ -72,7 +58,8 @@ inline void EndRun(const Text& text, CPrimaryDmaBuffer* ring, uint32_t* run, uin
   ring->write = end;
 }
 
-// Out of the cache. FALSE: a letter can't be brought there.
+}  // namespace
+
 [[gnu::noinline]] bool WriteCached(Text text, Letters letters, const RECTL* mustMeet) {
   CPrimaryDmaBuffer* ring = text.surface->pdev->commandRing;
   const uint32_t* last = nullptr;
@@ -88,7 +75,7 @@ inline void EndRun(const Text& text, CPrimaryDmaBuffer* ring, uint32_t* run, uin
       if (!record) break;
       POINTL at = letters.advance ? letters.at : letters.next->ptl;
       if (text.turned) DrawContextMapPoint(*text.turned, &at, nullptr, FALSE);
-      const LONG x = at.x + record->origin.x, y = at.y + record->origin.y;
+      const LONG x = at.x + record->origin.x - text.origin.x, y = at.y + record->origin.y - text.origin.y;
       if (!mustMeet || Meets(*mustMeet, x, y, record->size & 0xFFFF, record->size >> 16)) to = PutLetter(to, record, x, y);
     }
     EndRun(text, ring, run, to, (to - run - kHead) / kLetterWords);
@@ -98,6 +85,8 @@ inline void EndRun(const Text& text, CPrimaryDmaBuffer* ring, uint32_t* run, uin
   }
   return true;
 }
+
+namespace {
 
 // The same for most strings: those that are there already, each letter with a place of its own. The result is the first
 // one that is left.
@@ -155,20 +144,9 @@ inline const GLYPHPOS* WriteKnown(const Text& text, const GLYPHPOS* first, uint3
 }
 
 [[gnu::noinline]] bool WriteRuns(Text text, const GLYPHPOS* next, const RECTL* mustMeet) {
-  const auto write = [&](const GLYPHPOS* glyphs, const GLYPHPOS* end) {
-    const Letters letters = {glyphs, end, static_cast<LONG>(text.string->ulCharInc), glyphs->ptl};
+  return ForLetters(text.string, next, [&](const Letters& letters) {
     return text.set ? WriteCached(text, letters, mustMeet) : MonoTextDirect(text, letters, mustMeet);
-  };
-  if (next) return write(next, text.string->pgp + text.string->cGlyphs);
-  STROBJ_vEnumStart(text.string);
-  BOOL hasMore;
-  do {
-    ULONG count = 0;
-    GLYPHPOS* glyphs = nullptr;
-    hasMore = STROBJ_bEnum(text.string, &count, &glyphs);
-    if (count && !write(glyphs, glyphs + count)) return false;
-  } while (hasMore);
-  return true;
+  });
 }
 
 [[gnu::always_inline]] inline bool WritePart(const Text& text, const RECTL& part) {
@@ -250,7 +228,7 @@ inline uint32_t ColourOf(const CDevSurface* surface, BRUSHOBJ* brush) {
 [[gnu::always_inline]] inline bool WriteText(SURFOBJ* target, STROBJ* string, FONTOBJ* font, CLIPOBJ* clip, const RECTL* ground,
                                              BRUSHOBJ* letterBrush, BRUSHOBJ* groundBrush) {
   CDevSurface* surface = DevSurfaceOf(target);
-  if (!surface || font->flFontType & FO_GRAY16 || !IsInReach(string->rclBkGround)) return false;
+  if (!surface || !IsInReach(string->rclBkGround)) return false;
   CPdev* pdev = surface->pdev;
   C2dOperation operation(pdev);
   // Whoever allocates memory may evict the surface, but not while the operation holds the device lock.
@@ -293,6 +271,7 @@ inline uint32_t ColourOf(const CDevSurface* surface, BRUSHOBJ* brush) {
 
 BOOL DDICALL DrvTextOut(SURFOBJ* pso, STROBJ* pstro, FONTOBJ* pfo, CLIPOBJ* pco, RECTL* prclExtra, RECTL* prclOpaque,
                         BRUSHOBJ* pboFore, BRUSHOBJ* pboOpaque, POINTL* pptlOrg, MIX mix) {
-  if (WriteText(pso, pstro, pfo, pco, prclOpaque, pboFore, pboOpaque)) return TRUE;
+  const auto write = pfo->flFontType & FO_GRAY16 ? WriteSmoothText : WriteText;
+  if (write(pso, pstro, pfo, pco, prclOpaque, pboFore, pboOpaque)) return TRUE;
   return DdiCallExecute(DdiTextOut(pso, pstro, pfo, pco, prclExtra, prclOpaque, pboFore, pboOpaque, pptlOrg, mix));
 }

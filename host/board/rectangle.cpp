@@ -195,6 +195,10 @@ struct Engine::Painter {
   Combiner::Registers registers{};
   bool hasTextures = true, blends, isCopy;
   std::vector<int32_t> columns;  // of the texture, when it is copied without being turned
+  // What the combiner took last, and made of it: neighbours are often alike.
+  std::array<Colour, 4> lastTexels{};
+  Colour lastColour{};
+  bool hasLast = false;
 };
 
 Engine::Painter::Painter(Engine& engine, int32_t width, int32_t height)
@@ -266,8 +270,16 @@ bool Engine::Painter::Shade(int32_t column, int32_t row, uint32_t old, uint32_t&
       registers[Combiner::kVertexColour][part] = std::clamp(vertexColour.At(part, column, row), 0.0, 1.0) * kOne;
     }
   }
-  engine.combiner_.Run(registers);
-  Colour colour = registers[Combiner::kCurrent];
+  std::array<Colour, 4> texels;
+  std::copy_n(registers.begin(), texels.size(), texels.begin());
+  const bool isLast = hasLast && texels == lastTexels && !engine.combiner_.Reads(Combiner::kVertexColour);
+  if (!isLast) {
+    engine.combiner_.Run(registers);
+    lastTexels = texels;
+    lastColour = registers[Combiner::kCurrent];
+    hasLast = true;
+  }
+  Colour colour = lastColour;
   if (!engine.PassesAlphaTest(colour[kAlpha])) return false;
   if (blends) colour = engine.Blend(colour, UnpackPixel(old, targetLayout));
   pixel = PackPixel(colour, targetLayout, blends ? Rounding::Nearest : Rounding::Cut);

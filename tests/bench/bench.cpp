@@ -374,7 +374,7 @@ struct Upload {
 BOOL DDICALL NoText(SURFOBJ*, STROBJ*, FONTOBJ*, CLIPOBJ*, RECTL*, RECTL*, BRUSHOBJ*, BRUSHOBJ*, POINTL*, MIX) { return TRUE; }
 
 // Writes letters that the board has already, with a background and through a clip rectangle.
-template <uint32_t letters>
+template <uint32_t letters, bool isSmooth = false>
 struct Text {
   static void Do() { Give(DrvTextOut); }
   static void Services() {
@@ -397,7 +397,7 @@ struct Text {
   uint32_t* start = ring->write;
   RECTL rect = {0, 0, 8, 8};
   host::Clip clip{{rect}, {0, 0, 9, 9}};
-  host::RealFont* font = &(new host::Font({.height = 14}))->For(*Screen().display.Surface());
+  host::RealFont* font = &(new host::Font({.height = 14, .isSmooth = isSmooth}))->For(*Screen().display.Surface());
   host::TextLine line{*font, std::u16string(letters, u'a'), {0, 0}, 0};
   BRUSHOBJ* brush = (new host::Brush(0x123456))->For(*Screen().display.Surface());
 };
@@ -549,6 +549,8 @@ const Benchmark kBenchmarks[] = {
     {"pointer moved on two heads", 250, MovePointer<2>::Do, MovePointer<2>::Services},
     {"text of 10 letters", 300 + 10 * 30, Text<10>::Do, Text<10>::Services},
     {"text of 80 letters", 300 + 80 * 30, Text<80>::Do, Text<80>::Services},
+    {"smoothed text of 10 letters", 1500 + 10 * 45, Text<10, true>::Do, Text<10, true>::Services},
+    {"smoothed text of 80 letters", 1500 + 80 * 45, Text<80, true>::Do, Text<80, true>::Services},
     {"one colour of the palette", 500,
      [] { DrvSetPalette(Desktop<8>::Get().display.Pdev(), &Colours(), 0, 17, 1); },
      [] {

@@ -1,0 +1,125 @@
+// Smoothed text by the board, and by the graphics engine on a bitmap of its own.
+#include <random>
+
+#include "driver/draw2d/device2d.h"
+#include "driver/draw2d/glyph_cache.h"
+#include "driver/ring/command_buffer.h"
+#include "host/engine/drawing.h"
+#include "host/engine/fonts.h"
+#include "tests/session/session.h"
+
+namespace {
+
+class SmoothText : public testing::Test {
+ protected:
+  void Start(uint32_t chipWord, uint32_t bits, uint32_t gamma, LONG width = 340, LONG height = 120) {
+    plain.reset();
+    session.reset();
+    host::BoardProfile profile = host::PlainProfile(1, chipWord);
+    profile.miniport.modes = {{static_cast<uint32_t>(width), static_cast<uint32_t>(height), 60}};
+    session.emplace(profile);
+    session->miniport.SetOption("DisplayDriver.AlphaTextGamma", gamma);
+    host::textGamma = gamma / 10.0;
+    ASSERT_TRUE(session->Load());
+    ASSERT_TRUE(session->EnableHead(0, host::Mode(width, height, bits)) && session->heads[0]->EnableSurface());
+    plain.emplace(*session->heads[0], width, height, host::Keeper::Engine);
+    host::Brush ground(0x336699);
+    Draw([&](host::Canvas& canvas) { return canvas.Fill({0, 0, width, height}, ground); });
+    calls = host::Calls(host::Service::TextOut);
+  }
+  void TearDown() override { host::textGamma = 2; }
+
+  template <class Call>
+  void Draw(Call call) {
+    host::Canvas canvas(*session->heads[0]->Surface()), expected(*plain);
+    ASSERT_TRUE(call(canvas));
+    ASSERT_TRUE(call(expected));
+  }
+  void Write(POINTL at, std::u16string_view text, host::Font& font, const host::Canvas::Lettering& look = {.colour = 0xFF}) {
+    Draw([&](host::Canvas& canvas) { return canvas.Text(at, text, font, look); });
+  }
+  uint32_t FallbackCalls() const { return host::Calls(host::Service::TextOut) - calls; }
+
+  // The first pixel with a channel that is more steps away.
+  std::string Difference(int steps) {
+    const auto shown = host::Read(*session->heads[0]->Surface());
+    const SIZEL size = session->heads[0]->Surface()->sizlBitmap;
+    const bool isNarrow = session->heads[0]->Surface()->iBitmapFormat == BMF_16BPP;
+    constexpr uint32_t kShifts[2][3] = {{0, 8, 16}, {0, 5, 11}}, kMasks[2][3] = {{255, 255, 255}, {31, 63, 31}};
+    for (LONG y = 0; y < size.cy; ++y) {
+      for (LONG x = 0; x < size.cx; ++x) {
+        const uint32_t a = shown->Pixel(x, y), b = plain->Pixel(x, y);
+        if (a == b) continue;
+        for (uint32_t i = 0; i < 3; ++i) {
+          const uint32_t shift = kShifts[isNarrow][i], mask = kMasks[isNarrow][i];
+          if (std::abs(int(a >> shift & mask) - int(b >> shift & mask)) > steps)
+            return (testing::Message() << x << ", " << y << std::hex << ": " << a << " for " << b).GetString();
+        }
+      }
+    }
+    return "";
+  }
+
+  std::optional<Session> session;
+  std::optional<host::Bitmap> plain;
+  uint32_t calls = 0;
+};
+
+TEST_F(SmoothText, MixesAsTheGraphicsEngineDoes) {
+  host::Font font({.height = 20, .isSmooth = true});
+  for (const uint32_t gamma : {10u, 20u}) {
+    for (const uint32_t bits : {16u, 32u}) {
+      SCOPED_TRACE(testing::Message() << gamma << ", " << bits << " bits");
+      ASSERT_NO_FATAL_FAILURE(Start(0x0001, bits, gamma));
+      Write({5, 5}, u"Smooth text", font, {.colour = 0xFFFFFF});
+      EXPECT_EQ(FallbackCalls(), 0u);
+      EXPECT_EQ(Difference(gamma == 10 ? 1 : 3), "");
+    }
+  }
+}
+
+// Texts through many clip rectangles, beyond the edges, wider than the image of letters, with letters that are too large
+// for the cache, and in runs. Each goes to a place of its own.
+TEST_F(SmoothText, TakesEveryText) {
+  host::Font small({.height = 12, .isSmooth = true}), large({.face = host::Face::Serif, .height = 200, .isSmooth = true});
+  for (const uint32_t chipWord : {0x0009u, 0x0401u}) {
+    SCOPED_TRACE(testing::Message() << std::hex << chipWord);
+    ASSERT_NO_FATAL_FAILURE(Start(chipWord, 32, 10, 2400, 300));
+    const std::u16string line(400, u'e');
+    Write({-20, 0}, line, small, {.colour = 0xFFFFFF, .ground = 0x102030});
+    Write({5, 20}, u"in runs of three", small, {.colour = 0xFFFF, .longestRun = 3});
+    Write({300, 60}, u"Large", large, {.colour = 0});
+    Draw([&](host::Canvas& canvas) {
+      std::vector<RECTL> clip;
+      for (LONG i = 0; i < 60; ++i) clip.push_back({1000 + 5 * i, 50 + i % 3, 1003 + 5 * i, 64});
+      canvas.SetClip(clip);
+      return canvas.Text({1000, 50}, u"Through sixty rectangles, of which each shows a part", small, {.colour = 0xFF});
+    });
+    EXPECT_EQ(FallbackCalls(), 0u);
+    EXPECT_EQ(Difference(1), "");
+  }
+}
+
+TEST_F(SmoothText, TakesThreeWordsForALetter) {
+  host::Font font({.height = 14, .isSmooth = true});
+  ASSERT_NO_FATAL_FAILURE(Start(0x0001, 32, 20));
+  const CPrimaryDmaBuffer* ring = session->Pdev()->commandRing;
+  const uint32_t* before = nullptr;
+  for (uint32_t round = 0; round < 2; ++round) {
+    before = ring->write;
+    Write({5, 5}, u"Twenty letters, so!!", font);
+  }
+  EXPECT_LE(ring->write - before, 160 + 3 * 20);
+}
+
+// The 3D engine doesn't read beyond the 2048th pixel of a texture.
+TEST_F(SmoothText, MixesLightOnWideDesktops) {
+  host::Font font({.height = 20, .isSmooth = true});
+  ASSERT_NO_FATAL_FAILURE(Start(0x0001, 32, 20, 2400, 60));
+  Write({2030, 5}, u"across the border", font, {.colour = 0xFFFFFF});
+  Write({2100, 30}, u"and behind it", font, {.colour = 0, .ground = 0xC0C0C0});
+  EXPECT_EQ(FallbackCalls(), 0u);
+  EXPECT_EQ(Difference(3), "");
+}
+
+}  // namespace
