@@ -20,12 +20,14 @@ struct MeshRect { ULONG upperLeft, lowerRight; };
 
 // A channel of a vertex, of which 0xFF00 is the whole, as a float.
 constexpr uint32_t ChannelBits(uint32_t channel) {
+  constexpr uint32_t kWhole = 0xFF00;
   if (channel == 0) return 0;
-  // 256 / 255, in 2^24.
-  const uint64_t scaled = uint64_t{channel} * 0x1010101 + (channel >> 8) + 1;
-  return FloatBits(static_cast<int32_t>(scaled >> 10), 30);
+  // Beyond the whole, a step is 128.5 of a float's.
+  if (channel >= kWhole) return kFloatOne + ((channel - kWhole) * 0x8081 >> 8);
+  const uint32_t part = channel * 0x10101, zeros = __builtin_clz(part);  // of 2^32
+  return ((125 - zeros) << 23) + (part << zeros >> 8);
 }
-static_assert(ChannelBits(0xFF00) == 0x3F800000 && ChannelBits(0x8000) == 0x3F008080);
+static_assert(ChannelBits(0xFF00) == 0x3F800000 && ChannelBits(0x8000) == 0x3F008080 && ChannelBits(0xFFFF) == 0x3F808000);
 
 struct Shade { uint32_t red, green, blue; };
 Shade ShadeOf(const TRIVERTEX& vertex) { return {ChannelBits(vertex.Red), ChannelBits(vertex.Green), ChannelBits(vertex.Blue)}; }
@@ -90,7 +92,6 @@ BOOL Fill(SURFOBJ* psoDest, CLIPOBJ* pco, const TRIVERTEX* vertices, const MeshR
       PutShadedRectangle(ring->Reserve(kShadedRectangleWords), vertices[mesh[i].upperLeft], vertices[mesh[i].lowerRight],
                          isHorizontal);
     }
-    ring->MarkedKick();
     return true;
   };
   if (IsComplex(pco)) ForClipRects(pco, visible, draw);
@@ -112,8 +113,10 @@ BOOL DDICALL DrvGradientFill(SURFOBJ* psoDest, CLIPOBJ* pco, XLATEOBJ* pxlo, TRI
                              PVOID pMesh, ULONG nMesh, RECTL* prclExtents, POINTL* pptlDitherOrg, ULONG ulMode) {
   const uint32_t corners = ulMode == GRADIENT_FILL_TRIANGLE ? 3 : 2;
   const auto* indices = static_cast<const ULONG*>(pMesh);
-  for (uint64_t i = 0; i < uint64_t{nMesh} * corners; ++i)
-    if (indices[i] >= nVertex) return FALSE;
+  constexpr ULONG kMostMeshes = 1 << 28;  // more don't fit into memory
+  if (nMesh > kMostMeshes) return FALSE;
+  for (const ULONG *index = indices, *end = indices + nMesh * corners; index != end; ++index)
+    if (*index >= nVertex) return FALSE;
   if (CanFill(DevSurfaceOf(psoDest), pco, ulMode) &&
       Fill(psoDest, pco, pVertex, static_cast<const MeshRect*>(pMesh), nMesh, ulMode == GRADIENT_FILL_RECT_H))
     return TRUE;

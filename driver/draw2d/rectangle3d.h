@@ -10,9 +10,10 @@
 // The engine takes floats, and the caller's floating-point state stays as it is: `value` / 2^shift.
 constexpr uint32_t FloatBits(int32_t value, uint32_t shift = 0) {
   if (value == 0) return 0;
-  const uint32_t size = value < 0 ? -static_cast<uint32_t>(value) : value, top = 31 - __builtin_clz(size);
-  const uint32_t digits = top > 23 ? size >> (top - 23) : size << (23 - top);
-  return (value < 0 ? 1u << 31 : 0) | (127 + top - shift) << 23 | (digits & 0x7FFFFF);
+  const uint32_t sign = static_cast<uint32_t>(value) & 1u << 31, size = sign ? -static_cast<uint32_t>(value) : value;
+  const uint32_t zeros = __builtin_clz(size);
+  // The first digit is always 1, and counts as one more of the exponent.
+  return sign + ((157 - zeros - shift) << 23) + (size << zeros >> 8);
 }
 static_assert(FloatBits(1) == 0x3F800000 && FloatBits(-3) == 0xC0400000 && FloatBits(96, 7) == 0x3F400000);
 
