@@ -90,7 +90,7 @@ struct TileOrder {
     uint32_t swapSlice = depth % 2 == 0 ? (column ^ row) & 1 : 0;
     uint32_t swapColumn = columns % 2 == 0 ? row & 1 : 0;
     uint32_t index = (swapSlice ^ slice) + ((column ^ swapColumn) + row * columns) * depth;
-    if (isPaired) index = 2 * index + (((y >> 4 ^ slice) >> 1) & 1);
+    if (isPaired) index = 2 * index + ((y / unitRows ^ slice >> 1) & 1);
     return index << unitShift;
   }
 };
@@ -132,26 +132,29 @@ BOOL ApertureCopyTiled(CDescriptorSlots* slots, uint8_t* linear, const SurfaceLa
   return CopyTiles(slots, linear, layout, {TileColumns(layout), Slices(layout), rows, rows, false, shift}, direction);
 }
 
-// Pieces of 32 x 32 texels. Early chips lay two of them side by side where an image is high enough.
-BOOL CopyTextureTiles(CDescriptorSlots* slots, uint8_t* linear, const SurfaceLayout& layout, uint32_t shift,
-                      CopyDirection direction) {
-  const bool isPaired = !layout.IsLaterChip() && layout.Height() > 32;
-  const uint32_t indexRows = layout.IsLaterChip() ? 32 : 64;
-  return CopyTiles(slots, linear, layout, {TileColumns(layout), Slices(layout), 32, indexRows, isPaired, shift},
+// Early chips lay two pieces side by side where an image is high enough.
+BOOL CopyTextureTiles(CDescriptorSlots* slots, uint8_t* linear, const SurfaceLayout& layout, uint32_t rows,
+                      uint32_t shift, CopyDirection direction) {
+  const bool isPaired = !layout.IsLaterChip() && layout.Height() > rows;
+  const uint32_t indexRows = layout.IsLaterChip() ? rows : 2 * rows;
+  return CopyTiles(slots, linear, layout, {TileColumns(layout), Slices(layout), rows, indexRows, isPaired, shift},
                    direction);
 }
 
 BOOL ApertureCopyKind4(CDescriptorSlots* slots, uint8_t* linear, const SurfaceLayout& layout,
                        CopyDirection direction) {
   const uint32_t bits = SurfaceBitsPerPixel(layout);
-  if (bits != 8 && bits != 16) return FALSE;
-  return CopyTextureTiles(slots, linear, layout, bits == 8 ? 10 : 11, direction);
+  if (bits != 8 && bits != 16 && bits != 32) return FALSE;
+  // On early chips the pieces of wide texels have half the rows.
+  const uint32_t rows = bits == 32 && !layout.IsLaterChip() ? 16 : 32;
+  const uint32_t shift = __builtin_ctz(rows * kTileWidth * bits / 8);
+  return CopyTextureTiles(slots, linear, layout, rows, shift, direction);
 }
 
 BOOL ApertureCopyKind5(CDescriptorSlots* slots, uint8_t* linear, const SurfaceLayout& layout,
                        CopyDirection direction) {
   constexpr uint32_t kSmallBlocks = 0x08;  // format of blocks of 8 bytes
-  return CopyTextureTiles(slots, linear, layout, layout.Format() == kSmallBlocks ? 9 : 10, direction);
+  return CopyTextureTiles(slots, linear, layout, 32, layout.Format() == kSmallBlocks ? 9 : 10, direction);
 }
 
 // Until the engine has done everything that it was given, and the windows show it.
