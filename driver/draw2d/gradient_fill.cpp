@@ -21,9 +21,8 @@ struct MeshRect { ULONG upperLeft, lowerRight; };
 // A channel of a vertex, of which 0xFF00 is the whole, as a float.
 constexpr uint32_t ChannelBits(uint32_t channel) {
   constexpr uint32_t kWhole = 0xFF00;
-  if (channel == 0) return 0;
   // Beyond the whole, a step is 128.5 of a float's.
-  if (channel >= kWhole) return kFloatOne + ((channel - kWhole) * 0x8081 >> 8);
+  if (channel - 1 >= kWhole - 1) return channel ? kFloatOne + ((channel - kWhole) * 0x8081 >> 8) : 0;
   const uint32_t part = channel * 0x10101, zeros = __builtin_clz(part);  // of 2^32
   return ((125 - zeros) << 23) + (part << zeros >> 8);
 }
@@ -50,12 +49,13 @@ constexpr uint32_t kShadedRectangleWords = 30;
 // Where the rectangles lie. FALSE: too far away.
 bool FindBounds(const TRIVERTEX* vertices, const MeshRect* mesh, ULONG count, RECTL* bounds) {
   *bounds = {kFarthest, kFarthest, -kFarthest, -kFarthest};
+  const auto take = [&](const TRIVERTEX& vertex) {
+    *bounds = {std::min(bounds->left, vertex.x), std::min(bounds->top, vertex.y), std::max(bounds->right, vertex.x),
+               std::max(bounds->bottom, vertex.y)};
+  };
   for (ULONG i = 0; i < count; ++i) {
-    for (const ULONG index : {mesh[i].upperLeft, mesh[i].lowerRight}) {
-      const TRIVERTEX& vertex = vertices[index];
-      *bounds = {std::min(bounds->left, vertex.x), std::min(bounds->top, vertex.y), std::max(bounds->right, vertex.x),
-                 std::max(bounds->bottom, vertex.y)};
-    }
+    take(vertices[mesh[i].upperLeft]);
+    take(vertices[mesh[i].lowerRight]);
   }
   return bounds->left >= -kFarthest && bounds->top >= -kFarthest && bounds->right < kFarthest && bounds->bottom < kFarthest;
 }
