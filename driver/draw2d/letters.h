@@ -45,6 +45,8 @@ bool ForLetters(STROBJ* string, const GLYPHPOS* next, Write write) {
 void LoadGlyphSource(CPdev* pdev, const CGlyphCache* cache);
 // Out of the cache. False: a letter can't be brought there. `mustMeet` may be null: letters that don't are left out.
 bool WriteCached(Text text, Letters letters, const RECTL* mustMeet);
+// The same for all letters of a text.
+bool WriteLetters(const Text& text);
 
 // Text with smoothed letters. False, and no letter is written: the graphics engine has to.
 bool WriteSmoothText(SURFOBJ* target, STROBJ* string, FONTOBJ* font, CLIPOBJ* clip, const RECTL* ground, BRUSHOBJ* letterBrush,

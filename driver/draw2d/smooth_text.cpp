@@ -143,10 +143,11 @@ bool DrawLetters(CTextRenderer* renderer, const RECTL& tile) {
   Synchronise(ring);
   renderer->text.origin = {tile.left, tile.top};
   STROBJ* string = renderer->text.string;
-  if (renderer->text.set) LoadGlyphSource(pdev, renderer->cache);
-  return ForLetters(string, string->pgp, [renderer](const Letters& letters) {
-    return renderer->text.set ? WriteCached(renderer->text, letters, nullptr) : GrayTextDirect(*renderer, letters);
-  });
+  if (renderer->text.set) {
+    LoadGlyphSource(pdev, renderer->cache);
+    return WriteLetters(renderer->text);
+  }
+  return ForLetters(string, string->pgp, [renderer](const Letters& letters) { return GrayTextDirect(*renderer, letters); });
 }
 
 // Everything that can fail. False: nothing has been drawn on the target.

@@ -90,6 +90,7 @@ namespace {
 
 // The same for most strings: those that are there already, each letter with a place of its own. The result is the first
 // one that is left.
+template <bool isMoved = false>
 inline const GLYPHPOS* WriteKnown(const Text& text, const GLYPHPOS* first, uint32_t count) {
   CPrimaryDmaBuffer* ring = text.surface->pdev->commandRing;
   uint32_t* const run = ring->Reserve(kHead + kLetterWords * count);
@@ -98,11 +99,26 @@ inline const GLYPHPOS* WriteKnown(const Text& text, const GLYPHPOS* first, uint3
   for (const GLYPHPOS* end = first + count; glyph != end; ++glyph) {
     const GlyphRecord* record = text.set->Find(glyph->hg);
     if (!record) break;
-    to = PutLetter(to, record, glyph->ptl.x + record->origin.x, glyph->ptl.y + record->origin.y);
+    const POINTL origin = isMoved ? text.origin : POINTL{0, 0};
+    to = PutLetter(to, record, glyph->ptl.x + record->origin.x - origin.x, glyph->ptl.y + record->origin.y - origin.y);
   }
   EndRun(text, ring, run, to, glyph - first);
   return glyph;
 }
+
+}  // namespace
+
+bool WriteLetters(const Text& text) {
+  const GLYPHPOS* next = text.string->pgp;
+  const uint32_t count = text.string->cGlyphs;
+  if (next && !text.string->ulCharInc && count <= kMost) {
+    next = WriteKnown<true>(text, next, count);
+    if (next == text.string->pgp + count) return true;
+  }
+  return ForLetters(text.string, next, [&](const Letters& letters) { return WriteCached(text, letters, nullptr); });
+}
+
+namespace {
 
 // Letters that the cache doesn't take, one by one. FALSE: there is no way for one of them.
 [[gnu::noinline]] bool MonoTextDirect(Text text, Letters letters, const RECTL* mustMeet) {

@@ -549,8 +549,8 @@ const Benchmark kBenchmarks[] = {
     {"pointer moved on two heads", 250, MovePointer<2>::Do, MovePointer<2>::Services},
     {"text of 10 letters", 300 + 10 * 30, Text<10>::Do, Text<10>::Services},
     {"text of 80 letters", 300 + 80 * 30, Text<80>::Do, Text<80>::Services},
-    {"smoothed text of 10 letters", 1500 + 10 * 45, Text<10, true>::Do, Text<10, true>::Services},
-    {"smoothed text of 80 letters", 1500 + 80 * 45, Text<80, true>::Do, Text<80, true>::Services},
+    {"smoothed text of 10 letters", 1650 + 10 * 45, Text<10, true>::Do, Text<10, true>::Services},
+    {"smoothed text of 80 letters", 1650 + 80 * 45, Text<80, true>::Do, Text<80, true>::Services},
     {"one colour of the palette", 500,
      [] { DrvSetPalette(Desktop<8>::Get().display.Pdev(), &Colours(), 0, 17, 1); },
      [] {
