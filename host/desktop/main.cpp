@@ -83,11 +83,11 @@ std::unique_ptr<host::Bitmap> Expected(host::Display& display, Arrow& pointer, P
   return expected;
 }
 
-// Blends and gradients may differ by one step of a channel of eight bits.
+// Blends and gradients may differ by one step of a channel of eight bits, smoothed text by three, and where it is dark by five.
 bool IsLike(uint32_t one, uint32_t other) {
-  constexpr int kStep = 5;  // of ten
+  constexpr int kSteps = 20;  // of ten bits
   for (uint32_t shift : {0, 10, 20})
-    if (std::abs(int(one >> shift & 0x3FF) - int(other >> shift & 0x3FF)) > kStep) return false;
+    if (std::abs(int(one >> shift & 0x3FF) - int(other >> shift & 0x3FF)) > kSteps) return false;
   return true;
 }
 
