@@ -1,5 +1,7 @@
 #include "driver/draw2d/ddi_call.h"
 
+#include <algorithm>
+
 #include "driver/draw2d/device2d.h"
 #include "driver/draw2d/draw_context.h"
 #include "driver/draw2d/hw2d.h"
@@ -55,11 +57,17 @@ __attribute__((noinline, cold)) BOOL DrawOneEvicted(const CDdiCall& call, CDevSu
   return drawn;
 }
 
+// Corners that have changed places mirror what is stretched.
+RECTL InOrder(const RECTL& rect) {
+  return {std::min(rect.left, rect.right), std::min(rect.top, rect.bottom), std::max(rect.left, rect.right),
+          std::max(rect.top, rect.bottom)};
+}
+
 __attribute__((noinline, cold)) void FulfilDuties(const CDdiCall& call, CPdev* pdev, CDevSurface* target,
-                                                  CDevSurface* source) {
+                                                  CDevSurface* source, const RECTL* drawn) {
   // Some calls don't say where they draw.
   const RECTL all = {0, 0, pdev->width, pdev->height};
-  const RECTL* touched = call.prclTrg ? call.prclTrg : &all;
+  const RECTL* touched = drawn ? drawn : &all;
   SwCursorExcludeSrcDst(pdev, target, source, touched, call.prclSrc ? call.prclSrc : &all);
   DrawContextBindSurface(pdev, target, touched, call.pco, FALSE);
 }
@@ -73,6 +81,7 @@ BOOL DdiCallExecute(const CDdiCall& call) {
 
   // Whoever allocates memory may evict a surface, but not while the operation holds the device lock.
   CPdev* pdev = (source ? source : target)->pdev;
+  const RECTL rect = call.prclTrg ? InOrder(*call.prclTrg) : RECTL{}, *drawn = call.prclTrg ? &rect : nullptr;
   C2dOperation operation(pdev, call.withBracket);
   TakeEvicted(&target, &to);
   TakeEvicted(&source, &from);
@@ -81,9 +90,9 @@ BOOL DdiCallExecute(const CDdiCall& call) {
   if (pdev->context2d.flags & (C2dOperation::kDuties | kCallsRefused)) [[unlikely]] {
     if (pdev->context2d.flags & kCallsRefused) return FALSE;
     if (call.withBracket && operation.IsDisabled()) return TRUE;
-    if (call.withBracket) FulfilDuties(call, pdev, target, source);
+    if (call.withBracket) FulfilDuties(call, pdev, target, source, drawn);
   }
-  operation.Drew(target, call.prclTrg);
+  operation.Drew(target, drawn);
   if (target && source && target != source && SurfaceLayoutSize(target->layout, 1) + SurfaceLayoutSize(source->layout, 1) >
                                                   kMappedTogether) [[unlikely]]
     return DrawOneEvicted(call, target, source, to, from);

@@ -188,10 +188,11 @@ void DrawContextBindSurface(CPdev* pdev, CDevSurface* surface, const RECTL* rect
 
   const RECTL& reference = isDisplayed ? context.mappedRect : context.visibleRect;
   const POINTL& window = surface->window;
-  RECTL changed = {0, 0, kWindowStep, kWindowStep};
-  if (rect) changed = *rect;
-  else if (!(surface->flags & kDevOversize)) changed = reference;
-  RectOffset(&changed, window.x, window.y);
+  RECTL changed = reference;
+  if (rect) {
+    changed = *rect;
+    RectOffset(&changed, window.x, window.y);
+  }
   context.updateValid = RectlIntersect(changed, reference, &context.updateRect);
   context.updateClip = clip;
   context.targetOrigin = window;

@@ -71,13 +71,14 @@ class CTileOperation {
  public:
   CTileOperation(CDevSurface* target, const RECTL* rect, CLIPOBJ* clip, CPdev* pdev)
       : pdev_(pdev), target_(target), rect_(rect), operation_(pdev) {
-    if (!operation_.HasDuties() || operation_.IsDisabled()) return;
+    if (!operation_.HasDuties() || operation_.IsDisabled() || !pdev->transform.copiesEnabled) return;
     DrawContextBindSurface(pdev, target, rect, clip, FALSE);
     pdev->transform.copiesEnabled = FALSE;
+    holdsCopies_ = true;
   }
   ~CTileOperation() {
     C2dRenderContext& context = pdev_->transform;
-    if (!context.copiesEnabled) {
+    if (holdsCopies_) {
       context.copiesEnabled = TRUE;
       if (context.active && context.updateValid) SwCursorExclude(pdev_, target_, rect_);
     }
@@ -93,6 +94,7 @@ class CTileOperation {
   CDevSurface* const target_;
   const RECTL* const rect_;
   C2dOperation operation_;
+  bool holdsCopies_ = false;
 };
 
 // Under the device lock. Evicted surfaces are the graphics engine's, and two very large ones aren't mapped at the same

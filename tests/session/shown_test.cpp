@@ -111,6 +111,50 @@ TEST(ShownDesktops, ComeBackFromUnderMenus) {
   }
 }
 
+// The picture may be behind, and then it isn't worth keeping.
+TEST(ShownDesktops, KeepNothingUnderMenusForTheSecondOutput) {
+  const auto session = Start({"turned by half", {kSurfaceTurned, 2}}, true);
+  {
+    Artist artist(*session->heads[0], 4);
+    SURFOBJ* desktop = session->heads[0]->Surface();
+    uint32_t& isBlank = session->miniport.Shared().mirrorCopyRequest;
+    const auto tick = [&] {
+      isBlank = 1;
+      DrvSynchronizeSurface(desktop, nullptr, DSS_TIMER_EVENT);
+    };
+    artist.Draw(20);
+    RECTL menu = {20, 5, 60, 95};
+    const ULONG saved = DrvSaveScreenBits(desktop, SS_SAVE, 0, &menu);
+    tick();
+    if (saved) DrvSaveScreenBits(desktop, SS_RESTORE, saved, &menu);
+    tick();
+    EXPECT_EQ(Difference(*session, artist.Desktop()), "");
+    EXPECT_EQ(artist.Difference(), "");
+  }
+  End(*session);
+}
+
+// Stretched pictures are mirrored by corners that have changed places.
+TEST(ShownDesktops, ShowMirroredPictures) {
+  for (const Shown& test : {Shown{"turned by a quarter", {kSurfaceTurned, 1}}, {"doubled", {kSurfaceDoubled}}}) {
+    SCOPED_TRACE(test.name);
+    const auto session = Start(test);
+    {
+      Artist artist(*session->heads[0], 6);
+      artist.Draw(20);
+      host::Bitmap noise(*session->heads[0], 30, 20, host::Keeper::Engine);
+      for (ULONG i = 0; i < noise->cjBits; ++i) noise.Bytes()[i] = static_cast<uint8_t>(i * i >> 5);
+      for (const RECTL& to : {RECTL{70, 3, 10, 43}, {5, 40, 50, 6}, {72, 45, 12, 5}, {40, 30, 10, 10}}) {
+        for (SURFOBJ* target : {session->heads[0]->Surface(), artist.Desktop().Object()})
+          EXPECT_TRUE(host::Canvas(*target).Stretch(to, noise, {0, 0, 30, 20}));
+        EXPECT_EQ(Difference(*session, artist.Desktop()), "");
+      }
+      EXPECT_EQ(artist.Difference(), "");
+    }
+    End(*session);
+  }
+}
+
 // It is a part of the picture alone, and goes without a trace.
 TEST(ShownDesktops, HaveAPointerThatTheEngineDraws) {
   for (const Shown& test : {Shown{"turned by a quarter", {kSurfaceTurned, 1}},

@@ -1,4 +1,5 @@
 // Desktops that are too wide or too high for the engine's coordinates.
+#include "driver/display/display_users.h"
 #include "driver/draw2d/device2d.h"
 #include "host/engine/pixels.h"
 #include "tests/session/artist.h"
@@ -38,7 +39,12 @@ std::string StepsApart(host::Bitmap& a, host::Bitmap& b, const RECTL& rect) {
 
 TEST(WideDesktops, LookLikeOthers) {
   for (const Case& test : {Case{"wide", 4112, 72, 32}, {"high", 72, 4112, 16}, {"in strips", 4112, 72, 8, 0x0401},
-                           {"wide, turned by half", 4112, 72, 32, 0x0001, {kSurfaceTurned, 2}}}) {
+                           {"wide, turned by half", 4112, 72, 32, 0x0001, {kSurfaceTurned, 2}},
+                           {"high, turned by a quarter", 72, 4112, 16, 0x0001, {kSurfaceTurned, 1}},
+                           {"wide, mirrored", 4112, 72, 32, 0x0001, {kSurfaceMirrored}},
+                           {"wide, ten bits", 4112, 72, 32, 0x0001, {kSurfaceDeeper, 0, 1}},
+                           {"wide, grey by tables", 4112, 72, 32, 0x0001, {kSurfaceDeeperTurned, 2, 3}},
+                           {"wide when doubled", 4224, 72, 32, 0x0001, {kSurfaceDoubled}}}) {
     SCOPED_TRACE(test.name);
     const auto session = Start(test);
     {
@@ -50,6 +56,22 @@ TEST(WideDesktops, LookLikeOthers) {
     session->Unload();
     EXPECT_EQ(session->LeftBehind(), "");
   }
+}
+
+// New colours are shown everywhere, also when nobody draws.
+TEST(WideDesktops, AreShownAnew) {
+  const auto session = Start({"wide, ten bits", 4112, 72, 32, 0x0001, {kSurfaceDeeper, 0, 1}});
+  {
+    Artist artist(*session->heads[0], 3);
+    CPdev* pdev = session->Pdev();
+    pdev->transform.copiesEnabled = FALSE;
+    artist.Repaint();
+    pdev->transform.copiesEnabled = TRUE;
+    DisplayedSurfaceRefresh(pdev);
+    EXPECT_EQ(Difference(*session, artist.Desktop()), "");
+  }
+  session->Unload();
+  EXPECT_EQ(session->LeftBehind(), "");
 }
 
 // Everything crosses the edges of tiles.
