@@ -1,0 +1,216 @@
+// Applications draw on their surfaces with random blits, and on plain arrays.
+#include <algorithm>
+#include <cmath>
+#include <random>
+#include <sstream>
+
+#include "host/engine/direct_draw.h"
+#include "tests/session/session.h"
+
+namespace {
+
+constexpr LONG kWidth = 70, kHeight = 45;
+
+struct Image {
+  std::shared_ptr<host::DrawSurface> surface;
+  std::vector<uint32_t> pixels;
+  DWORD key = 0;  // of blits from here
+  bool isStretchable = false;  // by the engine, to here
+
+  uint32_t& At(LONG x, LONG y) { return pixels[y * kWidth + x]; }
+  testing::AssertionResult IsRight() const {
+    const DDPIXELFORMAT& format = surface->Format();
+    const uint32_t mask = format.dwRBitMask | format.dwGBitMask | format.dwBBitMask | format.dwRGBAlphaBitMask;
+    const std::vector<uint32_t> found = surface->Read();
+    if (found.size() != pixels.size()) return testing::AssertionFailure() << "no pixels";
+    for (LONG i = 0; i < kWidth * kHeight; ++i)
+      if ((found[i] ^ pixels[i]) & mask)
+        return testing::AssertionFailure() << std::hex << found[i] << " in place of " << pixels[i] << std::dec << " at "
+                                           << i % kWidth << ", " << i / kWidth;
+    return testing::AssertionSuccess();
+  }
+};
+
+class ApplicationBlits : public testing::Test {
+ protected:
+  void Start(uint32_t chip) {
+    host::BoardProfile profile = host::PlainProfile(1, chip);
+    profile.miniport.capabilities |= kCapNonLocal | kCapNonLocalHeap;
+    session = std::make_unique<Session>(profile);
+    session->miniport.SetOption("DirectX.NonLocalToVideoBlit", 1);
+    ASSERT_TRUE(session->Load() && session->EnableHead(0, host::Mode(640, 480, 32)));
+    ASSERT_TRUE(session->heads[0]->EnableSurface() && session->heads[0]->EnableDirectDraw());
+  }
+  void Stop() {
+    session->Unload();
+    EXPECT_EQ(session->LeftBehind(), "");
+    session.reset();
+  }
+
+  RECTL Part(LONG width, LONG height) {
+    const LONG left = random() % (kWidth - width + 1), top = random() % (kHeight - height + 1);
+    return {left, top, left + width, top + height};
+  }
+  LONG Side(LONG most) { return 1 + random() % most; }
+
+  void Fill(Image& image, uint32_t mask) {
+    const RECTL to = Part(Side(kWidth), Side(kHeight));
+    const uint32_t value = random();
+    last << "fill " << to.left << ", " << to.top << " - " << to.right << ", " << to.bottom;
+    ASSERT_EQ(image.surface->Fill(to, value), DD_OK);
+    for (LONG y = to.top; y < to.bottom; ++y)
+      for (LONG x = to.left; x < to.right; ++x) image.At(x, y) = value & mask;
+  }
+  void Copy(Image& to, Image& from, bool isStretched) {
+    // Factors that lead to the middle of a pixel.
+    const auto smaller = [&](LONG most) { return isStretched ? Side(most / 3) : Side(most); };
+    const LONG factorX = isStretched ? 2 + random() % 2 : 1, factorY = isStretched ? 3 : 1;
+    RECTL part = Part(smaller(kWidth), smaller(kHeight));
+    RECTL place = Part(factorX * (part.right - part.left), factorY * (part.bottom - part.top));
+    if (factorX == 3 && random() % 2) std::swap(part, place);
+    const LONG width = part.right - part.left, height = part.bottom - part.top;
+    host::Blit how;
+    if (random() % 3 == 0) how.key = random() % 2 ? host::Blit::Key::Sources : host::Blit::Key::Given;
+    const uint32_t key = how.key == host::Blit::Key::Sources ? from.key : from.At(part.left, part.top);
+    how.given = {key, key};
+    last << part.left << ", " << part.top << ": " << width << " x " << height << " to " << place.left << ", " << place.top
+         << " - " << place.right << ", " << place.bottom << ", key " << int(how.key);
+    const uint32_t own = host::DirectDraw::OwnBlits();
+    ASSERT_EQ(to.surface->Blt(place, *from.surface, part, how), DD_OK) << last.str();
+    // From other memory only plain copies are announced.
+    const bool isDrivers = from.surface->Caps() & DDSCAPS_LOCALVIDMEM || (!isStretched && how.key == host::Blit::Key::None);
+    EXPECT_TRUE(!isDrivers || host::DirectDraw::OwnBlits() == own) << last.str();
+    const std::vector<uint32_t> before = from.pixels;
+    // The engine looks a little behind the middle of a pixel.
+    const double middle = 0.5 + 1.0 / 64;
+    for (LONG y = place.top; y < place.bottom; ++y)
+      for (LONG x = place.left; x < place.right; ++x) {
+        const LONG column = LONG(std::floor((x - place.left + middle) * width / (place.right - place.left)));
+        const LONG row = LONG(std::floor((y - place.top + middle) * height / (place.bottom - place.top)));
+        const uint32_t pixel = before[(part.top + row) * kWidth + part.left + column];
+        if (how.key == host::Blit::Key::None || pixel != key) to.At(x, y) = pixel;
+      }
+  }
+
+  std::unique_ptr<Session> session;
+  std::mt19937 random{11};
+  std::ostringstream last;  // drawing
+};
+
+TEST_F(ApplicationBlits, GiveThePixelsOfPlainArrays) {
+  const DDPIXELFORMAT kFormats[] = {host::RgbFormat(32, 0xFF0000, 0xFF00, 0xFF), host::RgbFormat(32, 0xFF0000, 0xFF00, 0xFF, 0xFF000000),
+                                    host::RgbFormat(16, 0xF800, 0x7E0, 0x1F), host::RgbFormat(16, 0x7C00, 0x3E0, 0x1F, 0x8000)};
+  constexpr DWORD kPlaces[] = {DDSCAPS_LOCALVIDMEM, DDSCAPS_LOCALVIDMEM, DDSCAPS_NONLOCALVIDMEM, DDSCAPS_SYSTEMMEMORY};
+  for (const uint32_t chip : {0x0001u, 0x0401u}) {
+    Start(chip);
+    {
+      host::Process process;
+      host::DirectDraw directDraw(*session->heads[0], process);
+      for (const DDPIXELFORMAT& format : kFormats) {
+        SCOPED_TRACE(testing::Message() << "chip " << std::hex << chip << ", red " << format.dwRBitMask);
+        const uint32_t mask = format.dwRGBBitCount == 32 ? 0xFFFFFFFF : 0xFFFF;
+        std::vector<Image> images;
+        for (const DWORD place : kPlaces) {
+          Image& image = images.emplace_back();
+          HRESULT why = DD_OK;
+          image.surface = directDraw.Create({.width = kWidth, .height = kHeight, .format = format, .caps = DDSCAPS_OFFSCREENPLAIN | place}, &why);
+          ASSERT_TRUE(image.surface) << std::hex << place << ": " << why;
+          for (LONG i = 0; i < kWidth * kHeight; ++i) image.pixels.push_back(random() & mask);
+          ASSERT_TRUE(image.surface->Write(image.pixels));
+          image.isStretchable = place == DDSCAPS_LOCALVIDMEM;
+          image.key = image.pixels[random() % image.pixels.size()];
+          image.surface->SetSourceKey({image.key, image.key});
+        }
+        for (int i = 0; i < 40; ++i) {
+          Image &to = images[random() % 3], &from = images[random() % 4];
+          last.str({});
+          last << i << ": from " << &from - images.data() << " to " << &to - images.data() << ", ";
+          if (random() % 3 == 0) Fill(to, mask);
+          else Copy(to, from, to.isStretchable && &to != &from && &from != &images[3] && random() % 2);
+          if (HasFatalFailure()) return;
+          for (Image& image : images) ASSERT_TRUE(image.IsRight()) << "surface " << &image - images.data() << ", " << last.str();
+        }
+      }
+    }
+    Stop();
+  }
+}
+
+// A picture in colours that change slowly, as films hold it.
+struct Film {
+  struct Yuv { int32_t y, u, v; };
+  static Yuv At(LONG x, LONG y) { return {40 + 2 * x, 50 + y / 2 * 4, 200 - x / 2 * 3}; }
+
+  static void Write(host::DrawSurface& surface, DWORD code) {
+    host::DrawSurface::Pixels pixels;
+    ASSERT_EQ(surface.Lock(pixels), DD_OK);
+    const SIZEL size = surface.Size();
+    const bool isPlanar = code == FourCC("YV12") || code == FourCC("NV12");
+    uint8_t* colours = pixels.data + pixels.pitch * size.cy;
+    for (LONG y = 0; y < size.cy; ++y)
+      for (LONG x = 0; x < size.cx; ++x) {
+        const Yuv yuv = At(x, y);
+        uint8_t* row = pixels.data + y * pixels.pitch;
+        const uint8_t u = yuv.u, v = yuv.v;
+        if (!isPlanar) {
+          const bool isLumaFirst = code == FourCC("YUY2");
+          row[2 * x + !isLumaFirst] = yuv.y;
+          row[2 * x + isLumaFirst] = x & 1 ? v : u;
+          continue;
+        }
+        row[x] = yuv.y;
+        if (code == FourCC("NV12")) {
+          colours[y / 2 * pixels.pitch + (x & ~1)] = u;
+          colours[y / 2 * pixels.pitch + (x | 1)] = v;
+        } else {
+          colours[y / 2 * pixels.pitch / 2 + x / 2] = v;
+          colours[(size.cy / 2 + y / 2) * pixels.pitch / 2 + x / 2] = u;
+        }
+      }
+    EXPECT_EQ(surface.Unlock(), DD_OK);
+  }
+
+  static bool IsColour(uint32_t pixel, const Yuv& yuv) {
+    const double y = (yuv.y - 16) / 219.0, cb = (yuv.u - 128) / 224.0, cr = (yuv.v - 128) / 224.0;
+    const double channels[] = {y + 1.772 * cb, y - 0.344 * cb - 0.714 * cr, y + 1.402 * cr};
+    for (uint32_t i = 0; i < 3; ++i)
+      if (std::abs((pixel >> 8 * i & 0xFF) - std::clamp(channels[i], 0.0, 1.0) * 255) > 2.5) return false;
+    return true;
+  }
+};
+
+TEST_F(ApplicationBlits, ShowFilms) {
+  constexpr LONG kFilmWidth = 64, kFilmHeight = 48;
+  constexpr RECTL kAll = {0, 0, kFilmWidth, kFilmHeight}, kPart = {16, 8, 48, 40};
+  Start(0x0001);
+  {
+    host::Process process;
+    host::DirectDraw directDraw(*session->heads[0], process);
+    auto screen = directDraw.Create({.width = 3 * kFilmWidth, .height = 3 * kFilmHeight});
+    ASSERT_TRUE(screen);
+    const uint32_t own = host::DirectDraw::OwnBlits();
+    for (const DWORD code : {FourCC("YUY2"), FourCC("UYVY"), FourCC("YV12"), FourCC("NV12")}) {
+      SCOPED_TRACE(std::string(reinterpret_cast<const char*>(&code), 4));
+      const host::SurfaceWish wish = {.width = kFilmWidth, .height = kFilmHeight, .format = host::CodedFormat(code)};
+      auto film = directDraw.Create(wish), copy = directDraw.Create(wish);
+      ASSERT_TRUE(film && copy);
+      ASSERT_NO_FATAL_FAILURE(Film::Write(*film, code));
+      ASSERT_EQ(copy->Blt(kAll, *film, kAll), DD_OK);
+      ASSERT_EQ(screen->Fill({0, 0, 3 * kFilmWidth, 3 * kFilmHeight}, 0), DD_OK);
+      ASSERT_EQ(screen->Blt({0, 0, 3 * kFilmWidth, 3 * kFilmHeight}, *film, kAll), DD_OK);
+      ASSERT_EQ(screen->Blt(kPart, *copy, kPart), DD_OK);
+      const std::vector<uint32_t> pixels = screen->Read();
+      for (LONG y = 0; y < 3 * kFilmHeight; ++y)
+        for (LONG x = 0; x < 3 * kFilmWidth; ++x) {
+          const bool isCopy = x >= kPart.left && x < kPart.right && y >= kPart.top && y < kPart.bottom;
+          const uint32_t pixel = pixels[y * 3 * kFilmWidth + x];
+          ASSERT_TRUE(Film::IsColour(pixel, isCopy ? Film::At(x, y) : Film::At(x / 3, y / 3)))
+              << std::hex << pixel << std::dec << " at " << x << ", " << y;
+        }
+    }
+    EXPECT_EQ(host::DirectDraw::OwnBlits(), own);
+  }
+  Stop();
+}
+
+}  // namespace
