@@ -151,9 +151,18 @@ uint32_t SurfaceCopyPlanes(CSurface* destination, CSurface* source, SurfaceCopyR
   if (!SurfaceCopy(destination, source, &luma)) return 0;
   CSurface *to = destination->planar.chroma, *from = source->planar.chroma;
   if (!to || !from) return 1;
+  // One colour for each 2 x 2 pixels.
+  const auto half = [](const RECTL& r) { return RECTL{r.left / 2, r.top / 2, (r.right + 1) / 2, (r.bottom + 1) / 2}; };
   SurfaceCopyRequest chroma = *request;
-  chroma.source = RectAt(0, 0, from->width, from->height);
-  chroma.destination = RectAt(0, 0, to->width, to->height);
+  chroma.source = half(request->source);
+  const RECTL place = half(request->destination);
+  const LONG columns = RectWidth(chroma.source), rows = RectHeight(chroma.source);
+  chroma.destination = RectAt(place.left, place.top, RectWidth(place) < columns ? RectWidth(place) : columns,
+                              RectHeight(place) < rows ? RectHeight(place) : rows);
+  if (!SurfaceCopy(to, from, &chroma)) return 0;
+  if (format == Format::NV12) return 1;
+  chroma.source = RectMoved(chroma.source, 0, from->height / 2);
+  chroma.destination = RectMoved(chroma.destination, 0, to->height / 2);
   return SurfaceCopy(to, from, &chroma);
 }
 
