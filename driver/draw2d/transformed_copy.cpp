@@ -3,6 +3,7 @@
 
 #include "driver/core/stopwatch.h"
 #include "driver/display/display_head.h"
+#include "driver/display/flip_controller.h"
 #include "driver/display/head_luts.h"
 #include "driver/draw2d/copy_kernels.h"
 #include "driver/draw2d/draw_context.h"
@@ -104,6 +105,7 @@ void CTransformedCopy::DrawContextCopyTile(const RECTL& rect, SIZEL tile, BOOL i
   const POINTL origin = {rect.left & -tile.cx, rect.top & -tile.cy};
   RECTL to = RectMoved(rect, offset_.x, offset_.y);
   Transform2dRect(context_, &to, nullptr, context_.targetIsDisplayed);
+  if (context_.mirror && isFirst) AwaitBeam(to);
   to = RectMoved(to, -target_->window.x, -target_->window.y);
 
   const SurfaceLayout& layout = source_->layout;
@@ -116,14 +118,15 @@ void CTransformedCopy::DrawContextCopyTile(const RECTL& rect, SIZEL tile, BOOL i
   const TexturePoint corners[4] = {{s0, t0}, {s1, t0}, {s1, t1}, {s0, t1}};  // clockwise
   const uint32_t start = turn_ & kTransformQuarter ? 3 : turn_ & kTransformHalf ? 2 : turn_ ? 1 : 0;
 
-  if (context_.mirror && isFirst) AwaitBeam(to);
-  uint32_t* at = ring_->Reserve(4 + 3 * 5 + kTexturedRectangleWords);
+  const bool hasTables = unit_ != kUnit0Texture;
+  uint32_t* at = ring_->Reserve(4 + (hasTables ? 3 * 5 : 0) + kTexturedRectangleWords);
   at = PutPacket<kPktControl, kPktUnitControl, kPktUnitAddress>(
       at, kControlRectangle, unit_, source_->enginePlacement + TileOffset(source_, origin));
-  // The tables' own coordinates.
-  at = PutPacket<kPktVertex0, kPktVertexZ, kPktVertexY, kPktVertexTexture + 3>(at, 0, 0, 0, 0);
-  at = PutPacket<kPktVertex0, kPktVertexZ, kPktVertexY, kPktVertexTexture + 2>(at, 0, 0, 0, 0);
-  at = PutPacket<kPktVertex0, kPktVertexZ, kPktVertexY, kPktVertexTexture + 1>(at, 0, 0, 0, 0);
+  if (hasTables) {  // they have coordinates of their own
+    at = PutPacket<kPktVertex0, kPktVertexZ, kPktVertexY, kPktVertexTexture + 3>(at, 0, 0, 0, 0);
+    at = PutPacket<kPktVertex0, kPktVertexZ, kPktVertexY, kPktVertexTexture + 2>(at, 0, 0, 0, 0);
+    at = PutPacket<kPktVertex0, kPktVertexZ, kPktVertexY, kPktVertexTexture + 1>(at, 0, 0, 0, 0);
+  }
   PutTexturedRectangle(at, to, {corners[start], corners[(start + 1) % 4], corners[(start + 3) % 4]});
   if (!context_.mirror) return;
   Fence();
@@ -139,11 +142,14 @@ void CTransformedCopy::AwaitBeam(const RECTL& to) const {
   const LONG half = mode.columns == 1 && mode.rows == 2 ? (IsSideways() ? mode.width : mode.height) / 2 : 0;
   const bool isInBoth = half && to.top < half && half <= to.bottom;
   const LONG lower = half && to.top >= half ? half : 0;
+  // Two of the four pipes tell their line. The others go with them.
+  const uint32_t pipes = static_cast<const CHeadFlipController*>(HeadFlips(pdev_))->pipes;
+  const uint32_t raster = (pipes ? __builtin_ctz(pipes) : pdev_->headIndex) & 1;
 
   CStopwatch stopwatch;
   StopwatchStart(&stopwatch);
   do {
-    const LONG line = RegRead(pdev_->adapter, PipeCurrentLine(pdev_->headIndex & 1)) & kPipeLineMask;
+    const LONG line = RegRead(pdev_->adapter, PipeCurrentLine(raster)) & kPipeLineMask;
     const bool isAbove = line + lower < to.top - kBand;
     if (isInBoth ? isAbove && line + half >= to.bottom : isAbove || line + lower >= to.bottom) return;
     KernelPause("the beam");
@@ -186,6 +192,7 @@ void FetchPiece(CPdev* pdev, CDevSurface* source, const CDevSurface& between, PO
     source->bindRing->current = &source->bindRing->slots[1];
     SurfaceBind(source->bindRing, source, FALSE);
   }
+  source->block->lastUse = kUnfencedUse;
   constexpr uint32_t kToSource = kControlTargetShift - kControlSourceShift;
   CPrimaryDmaBuffer* ring = pdev->commandRing;
   ring->Emit<kPktSurface3, kPktSurface3 + 1, kPktControl>(between.EngineAddress(), between.layout.widthFormat, kControlFence);
@@ -207,6 +214,8 @@ void DrawContextCopyStaged(CPdev* pdev, CDevSurface* target, CDevSurface* source
   if (!GpuResourceAllocStaging(&between, pdev, &size, source->layout.Format(),
                                source->enginePlacement & kFarHalf ? kColumnMainFirst : kColumnSecondFirst))
     return;  // the picture keeps what it has there until it changes again
+  // Doubled pixels stay together on their way back.
+  if (context.flags & kTransformDoubled && context.targetIsDisplayed) size = {size.cx & ~1, size.cy & ~1};
   between.layout = between.request.layout;
   between.bindRing = source->bindRing;
   DevSurfaceDescribe(&between, pdev);

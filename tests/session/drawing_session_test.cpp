@@ -88,6 +88,37 @@ TEST(DrawingSessions, OfTwoHeadsKeepApart) {
   }
 }
 
+// What a call gives back gets another owner at once, and the processor writes there while the board still has that call
+// before it.
+TEST(DrawingSessions, GiveBackNothingThatTheBoardNeeds) {
+  Session session(Small(host::PlainProfile(2)));
+  session.miniport.SetOption("DisplayDriver.SyncDrawingRateAuto", 0);
+  ASSERT_TRUE(session.Load());
+  for (uint32_t head = 0; head < 2; ++head)
+    ASSERT_TRUE(session.EnableHead(head, host::Mode(kWidth, kHeight, 32)) && session.heads[head]->EnableSurface());
+  {
+    constexpr RECTL kAll = {0, 0, 200, 100};
+    host::Bitmap rubbish(*session.heads[0], kAll.right, kAll.bottom, host::Keeper::Engine);
+    std::fill_n(rubbish.Bytes(), rubbish->cjBits, 0xA5);
+    Artist first(*session.heads[0], 5), second(*session.heads[1], 6);
+    for (uint32_t i = 0; i < 400; ++i) {
+      (i % 2 ? second : first).Draw(1);
+      CPdev* pdev = session.Pdev(i % 2);
+      CDevLockGuard lock(pdev);
+      CTemporarySurface taken[3];
+      for (CTemporarySurface& each : taken) {
+        const SIZEL size = {kAll.right, kAll.bottom};
+        ASSERT_TRUE(DevSurfaceAllocate(&each, pdev, &size, FALSE) &&
+                    DevSurfaceCopyCpu(&each, rubbish.Object(), kAll, {0, 0}, TRUE));
+      }
+    }
+    EXPECT_EQ(first.Difference(), "");
+    EXPECT_EQ(second.Difference(), "");
+  }
+  session.Unload();
+  EXPECT_EQ(session.LeftBehind(), "");
+}
+
 // The board copies and fills late. Whoever draws on a source next, or takes the board's memory, waits for that.
 TEST(DrawingSessions, NobodyOvertakesTheBoard) {
   Session session(Small(host::PlainProfile()));

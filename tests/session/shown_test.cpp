@@ -72,9 +72,17 @@ TEST(ShownDesktops, WaitForTheSecondOutput) {
       const std::vector<uint32_t> last = PixelsOf(*session, shown);
       artist.Draw(25);
       EXPECT_EQ(PixelsOf(*session, shown), last);
+      const auto beam = [&] { return static_cast<LONG>(session->board.Load(PipeCurrentLine(0)) & kPipeLineMask); };
+      while (beam() != 10) {}
       isBlank = 1;
-      if (isTicking) DrvSynchronizeSurface(session->heads[0]->Surface(), nullptr, DSS_TIMER_EVENT);
-      else artist.Repaint();
+      if (isTicking) {
+        const LONG bottom = session->Pdev()->transform.mirrorBounds.bottom;
+        EXPECT_GT(bottom, 64);
+        DrvSynchronizeSurface(session->heads[0]->Surface(), nullptr, DSS_TIMER_EVENT);
+        EXPECT_GE(beam(), bottom);  // nobody sees half of a change
+      } else {
+        artist.Repaint();
+      }
       EXPECT_EQ(Difference(*session, artist.Desktop()), "");
       EXPECT_EQ(isBlank, 0u);
     }
