@@ -303,7 +303,8 @@ DWORD DDICALL DdGetAvailDriverMemory(DD_GETAVAILDRIVERMEMORYDATA* data) {
     if (isAny || caps & DDSCAPS_LOCALVIDMEM) total -= VidMemLocalUsedMatching(layout, pdev, kApplications, 0, TRUE, TRUE);
   }
   // Of the other boards' heap the runtime knows more.
-  if ((isAny || caps & DDSCAPS_NONLOCALVIDMEM) && ChipRevision(pdev->chipWord) >= kHasVirtualMemory) {
+  const bool isNonLocal = (caps & (DDSCAPS_NONLOCALVIDMEM | DDSCAPS_LOCALVIDMEM | DDSCAPS_PRIMARYSURFACE)) == DDSCAPS_NONLOCALVIDMEM;
+  if ((isAny || isNonLocal) && ChipRevision(pdev->chipWord) >= kHasVirtualMemory) {
     total += VidMemNonLocalTotal(layout, pdev->headIndex);
     free += VidMemNonLocalFree(layout, pdev->headIndex);
   }

@@ -45,6 +45,7 @@ void DdFillSurfaceRequest(CPdev* pdev, const DD_SURFACE_LOCAL& local, const DDSU
   request->flags |= PlacementsFor(pdev, caps | (asked & DDSCAPS_TEXTURE),
                                   isTexture && !isDepth && !(caps & (DDSCAPS_FLIP | DDSCAPS_3DDEVICE)));
   request->column = kColumnPlain;
+  const bool flips = caps & DDSCAPS_FLIP;
   if (isDepth) {
     request->column = kColumnDepth;
   } else if (isTexture) {
@@ -54,16 +55,16 @@ void DdFillSurfaceRequest(CPdev* pdev, const DD_SURFACE_LOCAL& local, const DDSU
       if (SettingValue(pdev, Setting::DdLockFlags) & 1u << 2) request->usageWord |= kUseLinearLocks;
       if (SettingValue(pdev, Setting::MmFlags) & 1u << 3) request->usageWord |= kUseDynamic;
     }
-  } else if (caps & DDSCAPS_FLIP) {
-    request->column = kColumnFlip;
-  } else if (HasPitchOfWidth(pdev, *request, Setting::OffscreenPlainYUY2ForcePitchEqualToWidth)) {
+  } else if (!flips && HasPitchOfWidth(pdev, *request, Setting::OffscreenPlainYUY2ForcePitchEqualToWidth)) {
     request->flags |= kSurfacePackedImage;
   }
+  // The screen may show it, also when it is a texture.
+  if (flips && !isDepth) request->column = kColumnFlip;
 
   if (isTarget) {
     request->column = kColumnTarget;
     if (caps2 & DDSCAPS2_NOTUSERLOCKABLE) request->usageWord |= kUseUnlocked;
-  } else if (isTexture && !isDepth && SettingValue(pdev, Setting::UseTextiled) &&
+  } else if (request->column == kColumnTexture && SettingValue(pdev, Setting::UseTextiled) &&
              !(SettingValue(pdev, Setting::DebugPatches) & kNoTiles) && format.bitsPerPixel != 32 &&
              format.id != Format::UYVY && format.id != Format::YUY2) {
     request->usageWord &= ~kUseLinearLocks;

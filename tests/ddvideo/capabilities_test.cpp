@@ -45,4 +45,39 @@ TEST(Capabilities, ListTheFormatsOfEachChip) {
   }
 }
 
+// The rest of the machine needs memory, too, and a board with little of its own has no use for much more.
+TEST(Capabilities, TakeTheirShareOfTheMachinesMemory) {
+  struct Case { uint32_t level, localMb; uint64_t machineMb; uint32_t heapMb; };
+  const auto expect = [](uint32_t option, std::initializer_list<Case> cases) {
+    host::BoardProfile profile = host::PlainProfile();
+    profile.miniport.capabilities |= kCapNonLocal | kCapNonLocalHeap;
+    Announced announced({{"3D.AGPSize", option}}, profile);
+    CPdev* pdev = announced.session.Pdev();
+    MiniportShared& shared = announced.session.miniport.Shared();
+    const uint32_t level = shared.boardLevel, localBytes = shared.heapLocalBytes;
+    for (const Case& test : cases) {
+      SCOPED_TRACE(testing::Message() << std::hex << test.level << std::dec << ", " << test.localMb << " and " << test.machineMb << " MB");
+      shared.boardLevel = test.level;
+      shared.heapLocalBytes = test.localMb << 20;
+      shared.systemMemorySize[0] = static_cast<uint32_t>(test.machineMb << 20);
+      shared.systemMemorySize[1] = static_cast<uint32_t>(test.machineMb >> 12);
+      DWORD counted = 7, listed = 7;
+      VIDEOMEMORY heap = {};
+      DdFillAgpHeap(pdev->ddDriver, &counted, nullptr);
+      DdFillAgpHeap(pdev->ddDriver, &listed, &heap);
+      EXPECT_EQ(counted, test.heapMb ? 1u : 0u);
+      EXPECT_EQ(listed, counted);
+      EXPECT_EQ(heap.fpEnd, test.heapMb ? (test.heapMb << 20) - 1 : 0);
+    }
+    pdev->aggregate->nonLocalHeap = nullptr;
+    shared.boardLevel = level;
+    shared.heapLocalBytes = localBytes;
+  };
+  expect(0xFFFFFFFF, {{0x501, 128, 256, 96}, {0x501, 256, 1024, 128}, {0x501, 256, 5000, 128}, {0x501, 64, 1024, 52},
+                      {0x501, 128, 64, 16}, {0x501, 128, 65, 0}, {0x501, 8, 1024, 0}, {0x500, 64, 1024, 16},
+                      {0x500, 128, 1024, 32}, {0x4FF, 256, 1024, 16}});
+  expect(100, {{0x501, 64, 256, 100}});
+  expect(0, {{0x501, 64, 256, 0}});
+}
+
 }  // namespace

@@ -2,6 +2,7 @@
 #include "driver/ddvideo/create_surface.h"
 
 #include <cstring>
+#include <optional>
 #include <random>
 #include <set>
 
@@ -247,6 +248,60 @@ TEST_F(CreateSurface, DrivesOutTheDesktopsBitmapsWithTheirPictures) {
   EXPECT_GT(bytes, available.dwFree * 9 / 10);
   for (Picture& picture : pictures) EXPECT_EQ(host::Difference(*host::Read(picture.bitmap), picture.plain), "");
   for (ApplicationSurfaces& application : applications) Destroy(application);
+}
+
+// Each use has its own part of the memory, and the screen and the 2D engine can't show what only the 3D engine reads.
+TEST(CreateSurfaces, AskForTheMemoryOfTheirUse) {
+  constexpr uint32_t kBoth = kSurfaceLocal | kSurfaceNonLocal;
+  constexpr DWORD kTexture = DDSCAPS_TEXTURE, kFlip = DDSCAPS_FLIP | DDSCAPS_BACKBUFFER, kPlain = DDSCAPS_OFFSCREENPLAIN;
+  constexpr DDPIXELFORMAT kHighColour = Rgb(16, 0xF800, 0x7E0, 0x1F), kFilm = Coded(FourCC("YUY2"));
+  using Options = std::map<std::string, uint32_t>;
+  struct Case {
+    const char* name;
+    DDPIXELFORMAT format;
+    DWORD caps, caps2;
+    uint32_t column, flags, usage = 0;
+    Options options = {};
+  };
+  const Case cases[] = {
+      {"image", kTrueColour, kPlain, 0, kColumnPlain, kBoth},
+      {"local image", kTrueColour, kPlain | DDSCAPS_LOCALVIDMEM, 0, kColumnPlain, kSurfaceLocal},
+      {"non-local image", kTrueColour, kPlain | DDSCAPS_NONLOCALVIDMEM, 0, kColumnPlain, kSurfaceNonLocal},
+      {"depths", Depth(16, 0xFFFF), DDSCAPS_ZBUFFER, 0, kColumnDepth, kSurfaceLocal},
+      {"back buffer", kTrueColour, kFlip, 0, kColumnFlip, kSurfaceLocal},
+      {"target", kTrueColour, kFlip | DDSCAPS_3DDEVICE, 0, kColumnTarget, kSurfaceLocal},
+      {"target without locks", kTrueColour, DDSCAPS_3DDEVICE, DDSCAPS2_NOTUSERLOCKABLE, kColumnTarget, kSurfaceLocal, kUseUnlocked},
+      {"target and texture", kHighColour, kTexture | DDSCAPS_3DDEVICE, 0, kColumnTarget, kSurfaceLocal},
+      {"texture", kTrueColour, kTexture, 0, kColumnTexture, kBoth},
+      {"texture of 16 bits", kHighColour, kTexture, 0, kColumnTiledTexture, kBoth},
+      {"texture of 16 bits on the screen", kHighColour, kTexture | kFlip, 0, kColumnFlip, kSurfaceLocal},
+      {"film as texture", kFilm, kTexture, 0, kColumnTexture, kBoth},
+      {"changing texture", kTrueColour, kTexture, DDSCAPS2_HINTDYNAMIC, kColumnTexture, kBoth, kUseLinearLocks | kUseDynamic},
+      {"changing texture of 16 bits", kHighColour, kTexture, DDSCAPS2_HINTDYNAMIC, kColumnTiledTexture, kBoth, kUseDynamic},
+      {"somebody's bytes", Rgb(8, 0xFF0000, 0xFF00, 0xFF, 0x88000000), kPlain, 0, kColumnPlain, kBoth | kSurfaceAsBuffer},
+      {"texture in plain order", kHighColour, kTexture, 0, kColumnTexture, kBoth, 0, Options{{"3D.UseTextiled", 0}}},
+      {"texture outside", kTrueColour, kTexture, 0, kColumnTexture, kSurfaceNonLocal, 0, Options{{"3D.ForceAGPTextures", 1}}},
+      {"packed film", kFilm, kPlain, 0, kColumnPlain, kBoth | kSurfacePackedImage, 0,
+       Options{{"DirectX.OffscreenPlainYUY2ForcePitchEqualToWidth", 1}}},
+  };
+  std::optional<SurfaceSession> session;
+  for (const Case& test : cases) {
+    SCOPED_TRACE(test.name);
+    if (!session || !test.options.empty()) session.emplace(host::PlainProfile(), test.options);
+    ApplicationSurfaces application;
+    const DD_SURFACE_LOCAL& local = application.Add(100, 50, test.format, test.caps, test.caps2).local;
+    DDSURFACEDESC description = {};
+    description.ddsCaps.dwCaps = test.caps;
+    CSurfaceRequest request;
+    request.format = FormatForSurface(session->pdev->adapter->formats, test.format);
+    ASSERT_NE(request.format, nullptr);
+    request.width = 100;
+    request.height = 50;
+    DdFillSurfaceRequest(session->pdev, local, description, &request);
+    EXPECT_EQ(request.column, test.column);
+    EXPECT_EQ(request.flags, test.flags);
+    EXPECT_EQ(request.usageWord, test.usage);
+  }
 }
 
 // ---- Plain drawing -----------------------------------------------------------------------------------------------------
