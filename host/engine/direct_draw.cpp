@@ -32,9 +32,9 @@ struct DrawSurface::Family {
   ~Family() { Release(true); }
   void Release(bool isAsked);
   void ShowDesktop();
-  bool ShowsDesktopFirst() const { return memories[0]->local.ddsCaps.dwCaps & DDSCAPS_PRIMARYSURFACE; }
 
   DirectDraw* application = nullptr;  // null when the surfaces are gone
+  bool hasScreen = false;             // for itself
   std::vector<std::unique_ptr<Memory>> memories;
   std::vector<std::unique_ptr<DrawSurface>> surfaces;
 };
@@ -122,7 +122,7 @@ DirectDraw::DirectDraw(Display& display, Process& process) : device_(display.Dra
     }
     view_ = map.fpProcess;
   }
-  device_->applications_.push_back(this);
+  device_->Join(*this);
   std::lock_guard guard(applicationsLock);
   applications.push_back(this);
 }
@@ -137,7 +137,7 @@ void DirectDraw::Lose() {
   unmap.fpProcess = view_;
   if (Ask(unmap) == DDHAL_DRIVER_HANDLED && unmap.ddRVal != DD_OK)
     Stop("MapMemory", "leaves the video memory in a process that ends");
-  std::erase(device_->applications_, this);
+  device_->Leave(*this);
   device_ = nullptr;
   std::lock_guard guard(applicationsLock);
   std::erase(applications, this);
@@ -159,6 +159,12 @@ template <typename Request>
 DWORD DirectDraw::Ask(Request& request) {
   InProcess context(process_);
   return device_->Ask(request);
+}
+
+void DirectDraw::SetExclusive(bool isOn) {
+  DD_SETEXCLUSIVEMODEDATA data = {};
+  data.dwEnterExcl = isOn;
+  Ask(data);
 }
 
 HRESULT DirectDraw::ScanLine(DWORD& line) {
@@ -279,6 +285,8 @@ std::shared_ptr<DrawSurface> DirectDraw::Create(const SurfaceWish& wish, HRESULT
     }
     result = isMade ? DD_OK : E_OUTOFMEMORY;
   } else {
+    family->hasScreen = wish.backBuffers && plan.caps & DDSCAPS_PRIMARYSURFACE;
+    if (family->hasScreen) SetExclusive(true);
     DD_CREATESURFACEDATA request = {};
     request.lpDDSurfaceDesc = &description;
     request.lplpSList = locals.data();
@@ -305,6 +313,7 @@ std::shared_ptr<DrawSurface> DirectDraw::Create(const SurfaceWish& wish, HRESULT
     families_.push_back(family.get());
   } else {
     for (DD_SURFACE_LOCAL* local : locals) SetSurfaceProcess(local, nullptr);
+    if (family->hasScreen) SetExclusive(false);
   }
   if (!isMade) return nullptr;
   return {family, family->surfaces[0].get()};
@@ -334,13 +343,14 @@ void DrawSurface::Family::Release(bool isAsked) {
     if (memory->processMemory) directDraw.process_.Free(memory->processMemory);
     memory->processMemory = nullptr;
   }
+  if (hasScreen) directDraw.SetExclusive(false);
   std::erase(directDraw.families_, this);
   application = nullptr;
 }
 
 void DrawSurface::Family::ShowDesktop() {
   Memory* shown = surfaces[0]->memory_;
-  if (shown == memories[0].get() || !ShowsDesktopFirst()) return;
+  if (shown == memories[0].get() || !hasScreen) return;
   DD_FLIPDATA flip = {};
   do {
     if (flip.lpSurfCurr) KernelPause("application's end: flip to the desktop");

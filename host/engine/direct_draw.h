@@ -143,6 +143,7 @@ class DirectDraw {
 
   template <typename Request>
   DWORD Ask(Request& request);
+  void SetExclusive(bool isOn);
 
   DirectDrawDevice* device_ = nullptr;
   Process& process_;

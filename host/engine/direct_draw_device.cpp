@@ -222,7 +222,17 @@ std::unique_ptr<Bitmap> DirectDrawDevice::Derive(DD_SURFACE_LOCAL& surface) {
   return std::make_unique<Bitmap>(&bitmap->object);
 }
 
+void DirectDrawDevice::Join(DirectDraw& application) {
+  std::lock_guard guard(device_->lock);
+  applications_.push_back(&application);
+}
+void DirectDrawDevice::Leave(DirectDraw& application) {
+  std::lock_guard guard(device_->lock);
+  std::erase(applications_, &application);
+}
+
 void DirectDrawDevice::LoseSurfaces() {
+  std::lock_guard guard(device_->lock);
   while (!applications_.empty()) applications_.back()->Lose();
 }
 

@@ -41,9 +41,11 @@ class DirectDrawDevice {
   // The driver accepts no more requests soon: every surface goes. Applications find theirs lost.
   void LoseSurfaces();
 
- private:
-  friend class DirectDraw;
+  // Who has surfaces here.
+  void Join(DirectDraw& application);
+  void Leave(DirectDraw& application);
 
+ private:
   explicit DirectDrawDevice(HDEV device);
   bool Query(const GUID& what, void* answer, DWORD bytes);
   void QueryFormats();
@@ -61,7 +63,7 @@ class DirectDrawDevice {
   std::vector<DDPIXELFORMAT> formats_;
   std::unique_ptr<Callbacks> callbacks_;
   std::vector<std::unique_ptr<HeapMemory>> memory_;
-  std::vector<DirectDraw*> applications_;
+  std::vector<DirectDraw*> applications_;  // under the device's lock
 };
 
 }  // namespace host

@@ -107,10 +107,26 @@ DWORD DDICALL Flip(DD_FLIPDATA* data) {
   return DDHAL_DRIVER_HANDLED;
 }
 
+DWORD DDICALL SetExclusiveMode(DD_SETEXCLUSIVEMODEDATA* data) {
+  draw.calls.push_back(data->dwEnterExcl ? "enter" : "leave");
+  data->ddRVal = DD_OK;
+  return DDHAL_DRIVER_HANDLED;
+}
+DWORD DDICALL GetDriverInfo(DD_GETDRIVERINFODATA* data) {
+  const bool isKnown = data->guidInfo == GUID_NTCallbacks;
+  if (isKnown)
+    *static_cast<DD_NTCALLBACKS*>(data->lpvData) = {sizeof(DD_NTCALLBACKS), DDHAL_NTCB32_SETEXCLUSIVEMODE, nullptr,
+                                                    SetExclusiveMode, nullptr};
+  data->ddRVal = isKnown ? DD_OK : DDERR_CURRENTLYNOTAVAIL;
+  return DDHAL_DRIVER_HANDLED;
+}
+
 BOOL DDICALL GetInfo(DHPDEV, DD_HALINFO* hal, DWORD* heaps, VIDEOMEMORY*, DWORD* fourCCs, DWORD*) {
   *hal = {};
   *heaps = *fourCCs = 0;
   hal->dwSize = sizeof(*hal);
+  hal->dwFlags = DDHALINFO_GETDRIVERINFOSET;
+  hal->GetDriverInfo = GetDriverInfo;
   hal->vmiData.dwDisplayWidth = small_driver::state.width;
   hal->vmiData.dwDisplayHeight = small_driver::state.height;
   hal->vmiData.ddpfDisplay = host::RgbFormat(32, 0xFF0000, 0xFF00, 0xFF);
@@ -267,7 +283,7 @@ TEST_F(DirectDraw, SurfacesOfAnApplicationChangePlacesAtAFlip) {
   draw.calls.clear();
   screen.reset();
   EXPECT_EQ(draw.shown, locals[0]);
-  EXPECT_EQ(draw.calls, (std::vector<std::string>{"flip", "destroy", "destroy", "destroy"}));
+  EXPECT_EQ(draw.calls, (std::vector<std::string>{"flip", "destroy", "destroy", "destroy", "leave"}));
 }
 
 TEST_F(DirectDraw, EverythingGoesBeforeTheProcessAndTheDevice) {
@@ -285,7 +301,7 @@ TEST_F(DirectDraw, EverythingGoesBeforeTheProcessAndTheDevice) {
   draw.calls.clear();
   process.End();
   EXPECT_EQ(draw.calls, (std::vector<std::string>{"unlock", "destroy", "destroy", "destroy", "destroy", "flip",
-                                                  "destroy", "destroy", "unmap"}));
+                                                  "destroy", "destroy", "leave", "unmap"}));
   EXPECT_EQ(draw.surfaces, std::vector{survivor->Local()});
   EXPECT_EQ(texture->Unlock(), host::DDERR_SURFACELOST);
   EXPECT_EQ(survivor->Fill({0, 0, 8, 8}, 1), DD_OK);
