@@ -70,7 +70,7 @@ struct CSmoothText : DevObject {
 
   CGlyphCache glyphs;
   CTextImage coverage;
-  CDevSurface ground;  // the pixels below a text, while it is mixed into a large surface
+  CTemporarySurface ground;  // the pixels below a text, while it is mixed into a large surface
 };
 
 // Under the device lock. Null: the font's letters are too large, or the cache has no memory.

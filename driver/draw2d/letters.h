@@ -48,6 +48,6 @@ bool WriteCached(Text text, Letters letters, const RECTL* mustMeet);
 // The same for all letters of a text.
 bool WriteLetters(const Text& text);
 
-// Text with smoothed letters. False, and no letter is written: the graphics engine has to.
+// Text with smoothed letters. False, and nothing is drawn: the graphics engine has to. Else `result` is the call's answer.
 bool WriteSmoothText(SURFOBJ* target, STROBJ* string, FONTOBJ* font, CLIPOBJ* clip, const RECTL* ground, BRUSHOBJ* letterBrush,
-                     BRUSHOBJ* groundBrush);
+                     BRUSHOBJ* groundBrush, BOOL* result);

@@ -209,33 +209,6 @@ Tiled TiledOpRunDst(SURFOBJ* psoDst, SURFOBJ* psoSrc, const RECTL& rect, POINTL 
 
 // ---- What belongs to a call --------------------------------------------------------------------------------------------
 
-// A clip of one rectangle, for calls that draw beyond what they are told.
-class CTileClip {
- public:
-  CTileClip() : clip_(EngCreateClip()) {
-    if (!clip_) return;
-    clip_->iUniq = 0;
-    clip_->iDComplexity = DC_RECT;
-    clip_->iFComplexity = FC_RECT;
-    clip_->iMode = TC_RECTANGLES;
-    clip_->fjOptions = 0;
-  }
-  ~CTileClip() {
-    if (clip_) EngDeleteClip(clip_);
-  }
-  CTileClip(const CTileClip&) = delete;
-  CTileClip& operator=(const CTileClip&) = delete;
-
-  explicit operator bool() const { return clip_ != nullptr; }
-  CLIPOBJ* To(const RECTL& rect) const {
-    clip_->rclBounds = rect;
-    return clip_;
-  }
-
- private:
-  CLIPOBJ* const clip_;
-};
-
 // What the graphics engine gives is moved where it is, and back.
 class CMovedString {
  public:

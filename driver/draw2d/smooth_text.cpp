@@ -1,7 +1,10 @@
 // Smoothed text. The 2D engine puts the letters together in an image of what they cover, which the 3D engine then takes
 // for the mixing of their colour into the target.
+#include <optional>
+
 #include "driver/core/geometry.h"
 #include "driver/draw2d/clip_rects.h"
+#include "driver/draw2d/ddi_call.h"
 #include "driver/draw2d/device2d.h"
 #include "driver/draw2d/draw_context.h"
 #include "driver/draw2d/fills.h"
@@ -39,7 +42,6 @@ struct CTextRenderer {
   uint32_t imageLayout, imageHeight;  // for tiles of that size
   bool isTiled;                    // they have another shape than the image
   bool isSplit;                    // there are several
-  bool isDrawn;                    // the image has all letters
 };
 
 LONG RoundUp(LONG value) { return (value + 31) & ~31; }
@@ -70,24 +72,6 @@ TextColour ColourOfText(const CTextRenderer& renderer, uint32_t pixel) {
   return renderer.program->ColourOf(red << 3 | red >> 2, green << 2 | green >> 4, blue << 3 | blue >> 2);
 }
 
-// Every letter is in the cache, and stays there. False: there are too many.
-bool HasAllLetters(CTextRenderer* renderer) {
-  for (uint32_t attempt = 0; attempt < 3; ++attempt) {
-    bool isMissing = false;
-    const bool hasRoom = ForLetters(renderer->text.string, renderer->text.string->pgp, [&](const Letters& letters) {
-      for (const GLYPHPOS* glyph = letters.next; glyph != letters.end; ++glyph) {
-        if (renderer->text.set->Find(glyph->hg)) continue;
-        isMissing = true;
-        if (!GlyphAdd(renderer->text.set, *glyph)) return false;
-      }
-      return true;
-    });
-    if (!hasRoom) return false;
-    if (!isMissing) return true;
-  }
-  return false;
-}
-
 // Letters that the cache doesn't take, one by one.
 bool GrayTextDirect(const CTextRenderer& renderer, const Letters& run) {
   constexpr uint32_t kOneByte = 0x10;  // format code
@@ -109,8 +93,8 @@ bool GrayTextDirect(const CTextRenderer& renderer, const Letters& run) {
   for (; letters.next != letters.end; ++letters.next, letters.at.x += letters.advance) {
     const POINTL& at = letters.advance ? letters.at : letters.next->ptl;
     const GLYPHBITS& bits = *letters.next->pgdf->pgb;
-    const LONG x = at.x + bits.ptlOrigin.x - renderer.box.left, width = bits.sizlBitmap.cx, height = bits.sizlBitmap.cy;
-    LONG y = at.y + bits.ptlOrigin.y - renderer.box.top;
+    const LONG x = at.x + bits.ptlOrigin.x - renderer.text.origin.x, width = bits.sizlBitmap.cx, height = bits.sizlBitmap.cy;
+    LONG y = at.y + bits.ptlOrigin.y - renderer.text.origin.y;
     if (width <= 0 || height <= 0 || x >= renderer.tileWidth || y >= renderer.tileHeight || x + width <= 0 || y + height <= 0)
       continue;
     const LONG mostRows = static_cast<LONG>(buffer->size / 4) / width + 1;
@@ -132,7 +116,7 @@ bool GrayTextDirect(const CTextRenderer& renderer, const Letters& run) {
   return true;
 }
 
-// The letters, as they cover the tile.
+// The letters, as they cover the tile. False: some are missing.
 bool DrawLetters(CTextRenderer* renderer, const RECTL& tile) {
   CPdev* pdev = renderer->pdev;
   CPrimaryDmaBuffer* ring = pdev->commandRing;
@@ -150,7 +134,7 @@ bool DrawLetters(CTextRenderer* renderer, const RECTL& tile) {
   return ForLetters(string, string->pgp, [renderer](const Letters& letters) { return GrayTextDirect(*renderer, letters); });
 }
 
-// Everything that can fail. False: nothing has been drawn on the target.
+// False: nothing has been drawn on the target.
 bool TextRendererInit(CTextRenderer* renderer, CDevSurface* target, FONTOBJ* font, STROBJ* string, uint32_t pixel) {
   CPdev* pdev = target->pdev;
   CSmoothText* smooth = pdev->adapter->glyphCache->smooth;
@@ -168,7 +152,10 @@ bool TextRendererInit(CTextRenderer* renderer, CDevSurface* target, FONTOBJ* fon
   renderer->text.control = kAddLetters;
 
   const RECTL whole = {0, 0, static_cast<LONG>(target->width), static_cast<LONG>(target->height)};
-  if (!RectlIntersect(string->rclBkGround, whole, &renderer->box)) return true;
+  if (!string->cGlyphs || !RectlIntersect(string->rclBkGround, whole, &renderer->box)) {
+    renderer->box = {0, 0, 0, 0};
+    return true;
+  }
   ChooseTiles(renderer);
   const SurfaceLayout& layout = renderer->image->layout;
   renderer->imageLayout = (layout.widthFormat & ~kHeightMask) | renderer->tileWidth;
@@ -183,10 +170,7 @@ bool TextRendererInit(CTextRenderer* renderer, CDevSurface* target, FONTOBJ* fon
     renderer->ground = &smooth->ground;
     if (target->flags & kDevEvicted) return false;
   }
-  if (renderer->isSplit) return renderer->text.set && HasAllLetters(renderer);
-  if (!DrawLetters(renderer, renderer->box)) return false;
-  renderer->isDrawn = true;
-  return true;
+  return renderer->isSplit || DrawLetters(renderer, renderer->box);
 }
 
 struct Corner { uint32_t left, top, right, bottom; };
@@ -289,16 +273,28 @@ void BlendTile(const CTextRenderer& renderer, const RECTL& tile, const RECTL& pa
   CopyBetween(ground, renderer.target, {0, 0}, {part.left, part.top}, width, height);
 }
 
-void TextRendererDraw(CTextRenderer* renderer, const RECTL& clip) {
+// Calls draw(part) for what the clip leaves of the rectangle.
+template <class Draw>
+void ForParts(SURFOBJ* target, CLIPOBJ* clip, const RECTL& rect, Draw draw) {
+  RECTL part;
+  if (IsComplex(clip)) ForClipRects(clip, rect, [&draw](const RECTL& each) { return draw(each), true; });
+  else if (ClipRectTrivial(clip, target, rect, &part)) draw(part);
+}
+
+// Each tile's letters are put together once. Where that fails, instead(part) has to write them.
+template <class Instead>
+void TextRendererDraw(CTextRenderer* renderer, SURFOBJ* target, CLIPOBJ* clip, Instead instead) {
   const RECTL& box = renderer->box;
   for (LONG y = box.top; y < box.bottom; y += renderer->tileHeight) {
     for (LONG x = box.left; x < box.right; x += renderer->tileWidth) {
-      RECTL tile, part;
-      if (!RectlIntersect(box, {x, y, x + renderer->tileWidth, y + renderer->tileHeight}, &tile) ||
-          !RectlIntersect(clip, tile, &part))
-        continue;
-      if (!renderer->isDrawn) DrawLetters(renderer, tile);
-      BlendTile(*renderer, tile, part);
+      RECTL tile;
+      if (!RectlIntersect(box, {x, y, x + renderer->tileWidth, y + renderer->tileHeight}, &tile)) continue;
+      enum { NotYet, Drawn, Missing } letters = renderer->isSplit ? NotYet : Drawn;
+      ForParts(target, clip, tile, [&](const RECTL& part) {
+        if (letters == NotYet) letters = DrawLetters(renderer, tile) ? Drawn : Missing;
+        if (letters == Drawn) BlendTile(*renderer, tile, part);
+        else instead(part);
+      });
     }
   }
 }
@@ -306,7 +302,7 @@ void TextRendererDraw(CTextRenderer* renderer, const RECTL& clip) {
 }  // namespace
 
 bool WriteSmoothText(SURFOBJ* target, STROBJ* string, FONTOBJ* font, CLIPOBJ* clip, const RECTL* ground, BRUSHOBJ* letterBrush,
-                     BRUSHOBJ* groundBrush) {
+                     BRUSHOBJ* groundBrush, BOOL* result) {
   constexpr LONG kReach = 0x4000;
   CDevSurface* surface = DevSurfaceOf(target);
   const RECTL& letters = string->rclBkGround;
@@ -324,23 +320,26 @@ bool WriteSmoothText(SURFOBJ* target, STROBJ* string, FONTOBJ* font, CLIPOBJ* cl
   }
 
   CTextRenderer renderer;
-  const bool isReady = TextRendererInit(&renderer, surface, font, string, letterBrush->iSolidColor);
+  bool isReady = TextRendererInit(&renderer, surface, font, string, letterBrush->iSolidColor);
+  std::optional<CTileClip> oneRectangle;
+  if (isReady && renderer.isSplit) isReady = static_cast<bool>(oneRectangle.emplace());
+  *result = TRUE;
   if (isReady) {
     operation.Drew(surface, &touched);
-    const uint32_t groundColour = ground ? WidenPixel(surface->format, groundBrush->iSolidColor) : 0;
-    const auto draw = [&](const RECTL& part) {
-      RECTL filled;
-      if (ground && RectlIntersect(*ground, part, &filled)) {
+    if (ground) {
+      const uint32_t colour = WidenPixel(surface->format, groundBrush->iSolidColor);
+      ForParts(target, clip, *ground, [&](const RECTL& part) {
         BindTarget(surface);
-        EmitRectangle(pdev, surface->targetSlot | kMixCopy << kControlMixShift, groundColour, filled);
-      }
-      TextRendererDraw(&renderer, part);
-      return true;
-    };
-    const RECTL whole = {0, 0, target->sizlBitmap.cx, target->sizlBitmap.cy};
-    RECTL part;
-    if (IsComplex(clip)) ForClipRects(clip, touched, draw);
-    else if (ClipRectTrivial(clip, target, whole, &part)) draw(part);
+        EmitRectangle(pdev, surface->targetSlot | kMixCopy << kControlMixShift, colour, part);
+      });
+    }
+    TextRendererDraw(&renderer, target, clip, [&](const RECTL& part) {
+      constexpr MIX kCopyPen = R2_COPYPEN << 8 | R2_COPYPEN;
+      POINTL origin = {0, 0};
+      auto call = DdiTextOut(target, string, font, oneRectangle->To(part), nullptr, nullptr, letterBrush, letterBrush, &origin, kCopyPen);
+      call.withBracket = false;
+      *result &= DdiCallExecute(call);
+    });
   }
   pdev->commandRing->MarkedKick();
   if (renderer.ground) SurfReleaseResources(renderer.ground);

@@ -287,7 +287,10 @@ inline uint32_t ColourOf(const CDevSurface* surface, BRUSHOBJ* brush) {
 
 BOOL DDICALL DrvTextOut(SURFOBJ* pso, STROBJ* pstro, FONTOBJ* pfo, CLIPOBJ* pco, RECTL* prclExtra, RECTL* prclOpaque,
                         BRUSHOBJ* pboFore, BRUSHOBJ* pboOpaque, POINTL* pptlOrg, MIX mix) {
-  const auto write = pfo->flFontType & FO_GRAY16 ? WriteSmoothText : WriteText;
-  if (write(pso, pstro, pfo, pco, prclOpaque, pboFore, pboOpaque)) return TRUE;
+  if (!(pfo->flFontType & FO_GRAY16)) {
+    if (WriteText(pso, pstro, pfo, pco, prclOpaque, pboFore, pboOpaque)) return TRUE;
+  } else if (BOOL result; WriteSmoothText(pso, pstro, pfo, pco, prclOpaque, pboFore, pboOpaque, &result)) {
+    return result;
+  }
   return DdiCallExecute(DdiTextOut(pso, pstro, pfo, pco, prclExtra, prclOpaque, pboFore, pboOpaque, pptlOrg, mix));
 }

@@ -1,11 +1,13 @@
 // Smoothed text by the board, and by the graphics engine on a bitmap of its own.
 #include <random>
+#include <thread>
 
 #include "driver/draw2d/device2d.h"
 #include "driver/draw2d/glyph_cache.h"
 #include "driver/ring/command_buffer.h"
 #include "host/engine/drawing.h"
 #include "host/engine/fonts.h"
+#include "host/engine/pixels.h"
 #include "tests/session/session.h"
 
 namespace {
@@ -82,6 +84,7 @@ TEST_F(SmoothText, MixesAsTheGraphicsEngineDoes) {
 // for the cache, and in runs. Each goes to a place of its own.
 TEST_F(SmoothText, TakesEveryText) {
   host::Font small({.height = 12, .isSmooth = true}), large({.face = host::Face::Serif, .height = 200, .isSmooth = true});
+  host::Font huge({.height = 240, .isSmooth = true});
   for (const uint32_t chipWord : {0x0009u, 0x0401u}) {
     SCOPED_TRACE(testing::Message() << std::hex << chipWord);
     ASSERT_NO_FATAL_FAILURE(Start(chipWord, 32, 10, 2400, 300));
@@ -89,6 +92,7 @@ TEST_F(SmoothText, TakesEveryText) {
     Write({-20, 0}, line, small, {.colour = 0xFFFFFF, .ground = 0x102030});
     Write({5, 20}, u"in runs of three", small, {.colour = 0xFFFF, .longestRun = 3});
     Write({300, 60}, u"Large", large, {.colour = 0});
+    Write({1400, 60}, u"AB", huge, {.colour = 0xFF00});
     Draw([&](host::Canvas& canvas) {
       std::vector<RECTL> clip;
       for (LONG i = 0; i < 60; ++i) clip.push_back({1000 + 5 * i, 50 + i % 3, 1003 + 5 * i, 64});
@@ -120,6 +124,78 @@ TEST_F(SmoothText, MixesLightOnWideDesktops) {
   Write({2100, 30}, u"and behind it", font, {.colour = 0, .ground = 0xC0C0C0});
   EXPECT_EQ(FallbackCalls(), 0u);
   EXPECT_EQ(Difference(3), "");
+}
+
+// Nothing is written twice, and nothing left out, whatever is refused in the midst of it.
+TEST_F(SmoothText, SurvivesEveryRefusal) {
+  const std::u16string line(300, u'e');
+  for (uint32_t k = 1, asked = k; k <= asked; ++k) {
+    SCOPED_TRACE(k);
+    host::Font small({.height = 12, .isSmooth = true}), large({.face = host::Face::Serif, .height = 80, .isSmooth = true});
+    ASSERT_NO_FATAL_FAILURE(Start(0x0001, 32, 20, 2400, 110));
+    host::Canvas canvas(*session->heads[0]->Surface()), expected(*plain);
+    ASSERT_TRUE(expected.Text({0, 0}, line, small, {.colour = 0xFFFFFF, .ground = 0x808080}));
+    ASSERT_TRUE(expected.Text({10, 20}, u"Large letters, all of them different", large, {.colour = 0xFFFFFF}));
+    host::RefuseAllocation(k);
+    EXPECT_TRUE(canvas.Text({0, 0}, line, small, {.colour = 0xFFFFFF, .ground = 0x808080}));
+    EXPECT_TRUE(canvas.Text({10, 20}, u"Large letters, all of them different", large, {.colour = 0xFFFFFF}));
+    asked = host::AllocationsAsked();
+    host::RefuseAllocation(0);
+    ASSERT_EQ(Difference(3), "");
+  }
+}
+
+// Two programs write on two heads, with more letters than the cache takes, and draw otherwise meanwhile.
+TEST(SmoothTexts, OfTwoHeadsShareTheCache) {
+  constexpr LONG kWidth = 700, kHeight = 240, kBand = 60;
+  host::BoardProfile profile = host::PlainProfile(2);
+  profile.miniport.modes = {{kWidth, kHeight, 60}};
+  Session session(profile);
+  session.miniport.SetOption("DisplayDriver.SyncDrawingRateAuto", 0);
+  session.miniport.SetOption("DisplayDriver.AlphaTextGamma", 10);
+  host::textGamma = 1;
+  ASSERT_TRUE(session.Load());
+  for (uint32_t head : {0, 1})
+    ASSERT_TRUE(session.EnableHead(head, host::Mode(kWidth, kHeight, head ? 16 : 32)) && session.heads[head]->EnableSurface());
+  const uint32_t calls = host::Calls(host::Service::TextOut);
+  const auto program = [&](uint32_t head, std::string* difference) {
+    host::Display& display = *session.heads[head];
+    host::Bitmap plain(display, kWidth, kHeight, host::Keeper::Engine), picture(display, 200, kBand);
+    std::mt19937 random(head);
+    for (uint32_t round = 0; round < 12; ++round) {
+      const LONG top = round % 4 * kBand;
+      const host::Rgb ground = random() & 0xFFFFFF, colour = random() & 0xFFFFFF;
+      host::Font font({.height = 38 + random() % 14, .isSmooth = true});
+      std::u16string text;
+      for (uint32_t i = 0; i < 24; ++i) text += static_cast<char16_t>(u'!' + random() % 90);
+      const BLENDFUNCTION half = {AC_SRC_OVER, 0, 255, 0};
+      for (SURFOBJ* target : {display.Surface(), plain.Object()}) {
+        host::Canvas canvas(*target);
+        host::Brush brush(ground);
+        EXPECT_TRUE(canvas.Fill({0, top, kWidth, top + kBand}, brush));
+        EXPECT_TRUE(canvas.Text({0, top}, text, font, {.colour = colour}));
+        EXPECT_TRUE(host::Canvas(picture).Fill({0, 0, 200, kBand}, brush));
+        EXPECT_TRUE(canvas.Blend({500, top, 700, top + kBand}, picture, {0, 0, 200, kBand}, half));
+      }
+    }
+    const auto shown = host::Read(*display.Surface());
+    for (LONG i = 0; i < kWidth * kHeight && difference->empty(); ++i) {
+      const uint32_t a = shown->Pixel(i % kWidth, i / kWidth), b = plain.Pixel(i % kWidth, i / kWidth);
+      for (const ULONG mask : host::PaletteOf(*display.Surface()).masks)
+        if (std::abs(int64_t{a & mask} - (b & mask)) > (mask & -mask))
+          *difference = (testing::Message() << i % kWidth << ", " << i / kWidth << std::hex << ": " << a << " for " << b).GetString();
+    }
+  };
+  std::string differences[2];
+  std::thread other([&] { program(1, &differences[1]); });
+  program(0, &differences[0]);
+  other.join();
+  EXPECT_EQ(differences[0], "");
+  EXPECT_EQ(differences[1], "");
+  EXPECT_EQ(host::Calls(host::Service::TextOut) - calls, 0u);
+  host::textGamma = 2;
+  session.Unload();
+  EXPECT_EQ(session.LeftBehind(), "");
 }
 
 }  // namespace
