@@ -1,5 +1,7 @@
 #include "driver/surface/blit3d.h"
 
+#include <cstddef>
+
 #include "driver/core/device_lock.h"
 #include "driver/core/fpu_area.h"
 #include "driver/core/geometry.h"
@@ -75,10 +77,36 @@ struct TexelWalk {
   }
 };
 
-bool IsSame(const QuadPlacement& a, const QuadPlacement& b, const RECTL& drawn) {
-  return RectEqual(a.source, b.source) && RectEqual(a.destination, b.destination) && RectEqual(a.drawn, drawn) &&
-         a.width == b.width && a.height == b.height && a.rotation == b.rotation && a.flips == b.flips &&
-         a.filterMode == b.filterMode && a.halfTexel == b.halfTexel;
+void FinishBlit(CSurface* target, CTexUnitSet* set, bool isFenced) {
+  CPrimaryDmaBuffer* ring = target->pdev->commandRing;
+  uint32_t serial = kUnfencedUse;
+  if (isFenced) {
+    uint32_t* at = ring->Reserve(5);
+    serial = NextFenceSerial(ring->shared);
+    PutPacket<kPktControl, kPktFenceTag, kPktFenceTag, kPktControl>(at, kControlFence, serial | kTagWriteBack, serial,
+                                                                    ring->shared->controlMode);
+  }
+  target->block->lastUse = serial;
+  set->SetSourceMode(serial);
+  ring->MarkedKick();
+  SurfaceMarkWritten(target, 1);
+}
+
+void EmitCorners(const CBlitTools& tools, CPrimaryDmaBuffer* ring) {
+  uint32_t* to = ring->Reserve(tools.cornerWords);
+  for (uint32_t i = 0; i < tools.cornerWords; ++i) to[i] = tools.corners[i];
+}
+
+CBlitTools::Side SideOf(const CSurface* surface, uint32_t usage) {
+  const SurfaceLayout& layout = surface->layouts[usage];
+  return {surface, surface->format, surface->width, surface->height, layout.placement, layout.widthFormat};
+}
+
+// Also when other surfaces have taken the places of the last ones.
+bool IsLikeTheLast(const CBlitTools& tools, const CSurface* destination, const CSurface* source, const Blt3dDesc& blit) {
+  return tools.last.isPossible && tools.last.destination == SideOf(destination, kUsageTarget) &&
+         tools.last.source == SideOf(source, kUsageBlitSource) &&
+         !__builtin_memcmp(&tools.last.blit, &blit, offsetof(Blt3dDesc, program));
 }
 
 class CBlit {
@@ -111,8 +139,7 @@ class CBlit {
   BOOL DrawPieces();
   BOOL DrawPiece(const RECTL& piece);
   BOOL PlaceTexture(uint32_t k, const RECTL& piece);
-  void EmitCorners(const RECTL& piece) const;
-  void Finish();
+  void FindCorners(const RECTL& piece) const;
   BOOL Record();
 
   bool IsTiled(uint32_t k) const { return !set_->units[k].IsOff() && Kind(k) > Tiling::Linear; }
@@ -132,14 +159,12 @@ class CBlit {
   BlitQuadCoords& coords_;
   CSurface* temporaries_[kStages] = {};
   bool isInPieces_ = false, isTargetLarge_ = false, hasDrawn_ = false;
-  bool isSetKept_ = false;  // as the last blit used it
 };
 
 void CBlit::FindPlaces(const RECTL& drawn) {
-  tools_.hasPlaces = false;
-  tools_.placement = setup_.placement;
-  tools_.placement.drawn = drawn;
-  TexUnitSetQuadCoords(set_, &coords_, tools_.placement);
+  QuadPlacement placement = setup_.placement;
+  placement.drawn = drawn;
+  TexUnitSetQuadCoords(set_, &coords_, placement);
 }
 
 // What can't be read in place is copied, piece by piece. The surfaces are made before the engine gets its state, because
@@ -186,7 +211,7 @@ void CBlit::SetState() {
   TexStageBlock& block = tools_.stages;
   // Of a caller's program only the address is known, which another one may have had before.
   const bool isSameProgram = tools_.exported == &tools_.program && setup_.program == &tools_.program;
-  if (!isSameProgram || !(isSetKept_ || HoldsUnits())) {
+  if (!isSameProgram || !HoldsUnits()) {
     TexUnitSetExport(set_, &block, target_->pdev->chipWord);
     if (!isSameProgram) StageProgramExport(setup_.program, &block);
     block.sampleScale = FloatWord(hasWideScale ? 15 : 31);
@@ -265,24 +290,28 @@ BOOL CBlit::PlaceTexture(uint32_t k, const RECTL& piece) {
   return TRUE;
 }
 
-void CBlit::EmitCorners(const RECTL& piece) const {
+void CBlit::FindCorners(const RECTL& piece) const {
   constexpr uint32_t kOne = FloatWord(1);
-  PacketWriter out(target_->pdev->commandRing, 15 * (kStages + 1));
+  uint32_t* next = tools_.corners;
+  auto packet = [&next](uint32_t corner, uint32_t y, uint32_t x, uint32_t w, uint32_t yValue, uint32_t xValue) {
+    *next++ = PacketHeader(static_cast<uint8_t>(kPktVertex0 + corner), kPktVertexZ, static_cast<uint8_t>(y),
+                           static_cast<uint8_t>(x));
+    for (uint32_t value : {w, 0u, yValue, xValue}) *next++ = value;
+  };
   for (uint32_t k = 0; k < set_->unitCount; ++k) {
     if (!coords_.unitOn[k]) continue;
     for (uint32_t corner = 0; corner < 3; ++corner) {
       const auto& at = coords_.corners[corner].units[k];
-      out.Packet(PacketHeader(static_cast<uint8_t>(kPktVertex0 + corner), kPktVertexZ, kPktVertexY,
-                              static_cast<uint8_t>(kPktVertexTexture + k)),
-                 0, 0, FloatWord(at.v), FloatWord(at.u));
+      packet(corner, kPktVertexY, kPktVertexTexture + k, 0, FloatWord(at.v), FloatWord(at.u));
     }
   }
   const uint32_t left = FloatWord(static_cast<float>(piece.left)), top = FloatWord(static_cast<float>(piece.top));
   const uint32_t right = FloatWord(static_cast<float>(piece.right)),
                  bottom = FloatWord(static_cast<float>(piece.bottom));
-  out.Emit<kPktVertex0, kPktVertexZ, kPktVertexY, kPktVertexX>(kOne, 0, top, left);
-  out.Emit<kPktVertex0 + 1, kPktVertexZ, kPktVertexY, kPktVertexX>(kOne, 0, top, right);
-  out.Emit<kPktVertex0 + 2, kPktVertexZ, kPktVertexYLast, kPktVertexX>(kOne, 0, bottom, left);
+  packet(0, kPktVertexY, kPktVertexX, kOne, top, left);
+  packet(1, kPktVertexY, kPktVertexX, kOne, top, right);
+  packet(2, kPktVertexYLast, kPktVertexX, kOne, bottom, left);  // draws
+  tools_.cornerWords = static_cast<uint32_t>(next - tools_.corners);
 }
 
 BOOL CBlit::DrawPiece(const RECTL& piece) {
@@ -302,7 +331,8 @@ BOOL CBlit::DrawPiece(const RECTL& piece) {
 
   EngineStateEmit(pdev->engineState, shadow_, 0, 1);
   DmaFlush(pdev->engineState->buffer);
-  EmitCorners(at);
+  FindCorners(at);
+  EmitCorners(tools_, pdev->commandRing);
   hasDrawn_ = true;
   // Until there is a fence.
   for (CSurface* copy : temporaries_)
@@ -340,21 +370,6 @@ BOOL CBlit::DrawPieces() {
     for (LONG x = across.start; x < across.end; x = across.EndOf(x))
       if (!DrawPiece({x, y, across.EndOf(x), down.EndOf(y)})) return FALSE;
   return TRUE;
-}
-
-void CBlit::Finish() {
-  CPrimaryDmaBuffer* ring = target_->pdev->commandRing;
-  uint32_t serial = kUnfencedUse;
-  if (setup_.isFenced) {
-    uint32_t* at = ring->Reserve(5);
-    serial = NextFenceSerial(ring->shared);
-    PutPacket<kPktControl, kPktFenceTag, kPktFenceTag, kPktControl>(at, kControlFence, serial | kTagWriteBack, serial,
-                                                                    ring->shared->controlMode);
-  }
-  target_->block->lastUse = serial;
-  set_->SetSourceMode(serial);
-  ring->MarkedKick();
-  SurfaceMarkWritten(target_, 1);
 }
 
 BOOL CBlit::Record() {
@@ -403,23 +418,23 @@ BOOL CBlit::Run() {
       IsEmpty(placement.source) || !IsWithin(placement.source, placement.width, placement.height))
     return FALSE;
 
+  // What follows the sources is brought up to date by blits, too.
+  set_->Release();
+  tools_.last.isPossible = false;
   CFpuGuard floats(&pdev->fpuArea);
   if (setup_.program->dirty || tools_.exported != &tools_.program || setup_.program != &tools_.program) {
     tools_.exported = nullptr;
     if (!StageProgramValidate(setup_.program)) return FALSE;
   }
-  const bool isOwnSet = set_ == &tools_.textures;
-  if (set_->dirty || !isOwnSet) tools_.hasPlaces = false;
   if (!TexUnitSetValidate(set_) || !PrepareTemporaries()) return FALSE;
   Reset3dEngineMode(pdev->engineState, kUseBy3d);
-  set_->Release();
   SurfaceResolveRendering(target_, 1);
-  isSetKept_ = tools_.hasPlaces;
-  if (!tools_.hasPlaces || !IsSame(tools_.placement, placement, drawn_)) FindPlaces(drawn_);
-  tools_.hasPlaces = isOwnSet;
+  FindPlaces(drawn_);
   SetState();
   const BOOL isDone = DrawPieces();
-  if (hasDrawn_) Finish();
+  if (setup_.repeatable && isDone && !isInPieces_)
+    tools_.last = {true, *setup_.repeatable, SideOf(target_, kUsageTarget), SideOf(set_->SourceOf(0), kUsageBlitSource)};
+  if (hasDrawn_) FinishBlit(target_, set_, setup_.isFenced);
   return isDone && (!setup_.lists || Record());
 }
 
@@ -453,6 +468,25 @@ bool HoldsSource(const CBlitTexSet& set, const BlitSource& source) {
          held.filterMode == source.filterMode && RectEqual(held.area, source.area) && !source.surface->isLevel &&
          set.units[0].left == 0 && set.units[0].top == 0 && words.address == layout.placement &&
          words.widthFormat == layout.widthFormat && words.heightDepth == layout.heightDepth;
+}
+
+void DrawAgain(CSurface* destination, CBlitTools* tools) {
+  CPdev* pdev = destination->pdev;
+  CEngineStateOwner* engine = pdev->engineState;
+  Reset3dEngineMode(engine, kUseBy3d);
+  SurfaceResolveRendering(destination, 1);
+  EngineStateEmit(engine, tools->shadow, 0, 1);
+  DmaFlush(engine->buffer);
+  EmitCorners(*tools, pdev->commandRing);
+  FinishBlit(destination, &tools->textures, !(tools->last.blit.flags & Blt3dDesc::NoFence));
+}
+
+// Nothing keeps the texels that are still to be read from the pixels that are drawn. Only where each pixel becomes
+// another colour in its place there is no order to keep.
+bool OverwritesItself(const CSurface* destination, const CSurface* source, const Blt3dDesc& blit) {
+  if (destination->block != source->block || blit.flags & Blt3dDesc::OwnTextures) return false;
+  const bool isInPlace = RectEqual(blit.source, blit.destination) && !(blit.rotation & 3) && !blit.flips;
+  return !isInPlace && SurfacesAreOne(destination, source) && !IsEmpty(Common(blit.source, blit.drawn));
 }
 
 // A filter would mix the first row with what lies above it in the surface. There the rows are read from their middles
@@ -510,6 +544,14 @@ BOOL SurfaceBlt3d(CSurface* destination, CSurface* source, const Blt3dDesc* blit
   const bool isOutOfReach = destination->location == kLocationTexture || destination->location == kLocationNonLocal;
   if (isOutOfReach || IsForCpu(destination) || IsForCpu(source)) return SurfaceSoftStretch(destination, source, *blit);
   CBlitTools* tools = pdev->ddSurfaces->blits;
+  // This may blit, too.
+  SurfaceSync(source, 1);
+  if (IsLikeTheLast(*tools, destination, source, *blit)) {
+    DrawAgain(destination, tools);
+    return TRUE;
+  }
+  tools->last.isPossible = false;
+  if (OverwritesItself(destination, source, *blit)) return FALSE;
 
   const uint32_t flags = blit->flags;
   Blt3dSetup setup;
@@ -548,5 +590,8 @@ BOOL SurfaceBlt3d(CSurface* destination, CSurface* source, const Blt3dDesc* blit
     texture.colourKey = blit->colourKey;
   }
   if (!HoldsSource(tools->textures, texture)) BlitTexSetSources(&tools->textures, &texture);
+  // Levels of textures lie in memory of others.
+  if (!(flags & (Blt3dDesc::OwnProgram | Blt3dDesc::RecordList)) && !source->isLevel && !destination->isLevel)
+    setup.repeatable = blit;
   return SurfaceStretchBlt(destination, setup);
 }

@@ -46,6 +46,7 @@ struct Blt3dSetup {
   uint32_t blends = FALSE;
   RegWriteListSet* lists = nullptr;  // null: nothing is recorded
   uint32_t listParameter = 0;
+  const Blt3dDesc* repeatable = nullptr;  // drawn with the device's own tools from its one source
 };
 BOOL SurfaceStretchBlt(CSurface* destination, const Blt3dSetup& setup);
 
@@ -56,14 +57,27 @@ struct CBlitTools {
   CColorConvertProgram program;
   CBlitTexSet textures;
   CHw3dShadow* shadow = nullptr;
+  BlitQuadCoords places;
 
-  // What the shadow was given last, so that a blit like the one before needn't compare all of it.
+  // What the shadow was given last, so that a similar blit needn't compare all of it.
   TexStageBlock stages;
   StageRecord units[kStages] = {};
   uint32_t unitCount = 0;
   const CStageProgram* exported = nullptr;  // null: the shadow may hold something else
 
-  QuadPlacement placement;
-  BlitQuadCoords places;
-  bool hasPlaces = false;  // of `textures`, for that placement
+  // The last blit. The same one again needs no more than its corners.
+  struct Side {
+    const CSurface* surface;
+    const CFormatDesc* format;
+    uint32_t width, height, address, layout;
+
+    bool operator==(const Side&) const = default;
+  };
+  struct Repetition {
+    bool isPossible = false;
+    Blt3dDesc blit;
+    Side destination = {}, source = {};
+  } last;
+  uint32_t corners[15 * (kStages + 1)] = {};  // packets
+  uint32_t cornerWords = 0;
 };

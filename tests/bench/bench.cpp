@@ -310,8 +310,6 @@ struct Stretch {
   }
   static void Services() {
     static Stretch stretch;
-    CFpuSaveArea& area = stretch.pdev->fpuArea;
-    if (EngSaveFloatingPointState(area.buffer, area.size)) EngRestoreFloatingPointState(area.buffer);
     KernelStoreRegister(stretch.end, stretch.ring->RingEnd());
   }
 
@@ -539,7 +537,7 @@ const Benchmark kBenchmarks[] = {
     {"fill with a colour brush", 330, Fill<ColourBrush>::Do, Fill<ColourBrush>::Services},
     {"path of 100 points", 400 + 100 * 12, Stroke::Do, Stroke::Services},
     {"copy inside the desktop", 350, CopyInside::Do, CopyInside::Services},
-    {"3D blit like the one before", 1700, Stretch::Do, Stretch::Services},
+    {"3D blit like the one before", 1200, Stretch::Do, Stretch::Services},
     {"bitmap of 8000 pixels to the desktop", 1000 + 8000 * 5 / 4, Upload<BMF_32BPP>::Do, Upload<BMF_32BPP>::Services},
     {"bitmap of 8000 indexes to the desktop", 1000 + 8000 * 5, Upload<BMF_8BPP>::Do, Upload<BMF_8BPP>::Services},
     {"blend between surfaces", 700, Shades::Blend, Shades::Services},

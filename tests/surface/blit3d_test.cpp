@@ -151,6 +151,64 @@ TEST_P(Blits3d, RefuseWhatHasNoPixels) {
   for (Picture* picture : {&target, &source, &neighbour}) EXPECT_TRUE(picture->Shows());
 }
 
+// A blit like the last one sends only its corners. What has changed meanwhile has to be noticed.
+TEST_P(Blits3d, SeeWhatChangesBetweenThem) {
+  Picture target(board, Format::A8R8G8B8, 90, 80), source(board, Format::A8R8G8B8, 64, 64);
+  Picture other(board, Format::A8R8G8B8, 64, 64), narrow(board, Format::R5G6B5, 90, 80);
+  const RECTL all = {0, 0, 64, 64};
+  Blt3dDesc blit = BlitOf(all, {5, 5, 85, 75});
+  auto draw = [&](Picture& to, Picture& from) {
+    ASSERT_TRUE(SurfaceBlt3d(to.surface.get(), from.surface.get(), &blit));
+    if (&to != &narrow) to.Blit(from, blit);
+  };
+  uint32_t seed = 10;
+  for (Picture* picture : {&target, &source, &other, &narrow}) picture->Fill(++seed);
+  for (uint32_t change = 0; change < 8; ++change) {
+    SCOPED_TRACE(change);
+    draw(target, source);
+    switch (change) {
+      case 0: board.session.board.Run(), source.Fill(++seed); break;
+      case 1: draw(target, other); break;
+      case 2: draw(narrow, source); break;
+      case 3: blit.flips = 1; break;
+      case 4: {  // the engine has copied in between
+        SurfaceCopyRequest copy;
+        copy.source = copy.destination = all;
+        ASSERT_TRUE(SurfaceCopy(source.surface.get(), other.surface.get(), &copy));
+        source.pixels = other.pixels;
+        break;
+      }
+      case 5: EXPECT_FALSE(SurfaceBlt3d(target.surface.get(), target.surface.get(), &blit)); break;
+      case 6: {  // a smaller image takes the place of the source
+        source.surface.reset();
+        Picture next(board, Format::A8R8G8B8, 40, 64);
+        next.Fill(++seed);
+        EXPECT_FALSE(SurfaceBlt3d(target.surface.get(), next.surface.get(), &blit));
+        source.surface = board.Create(Format::A8R8G8B8, 64, 64);
+        source.Fill(++seed);
+      }
+    }
+    draw(target, source);
+    ASSERT_TRUE(target.Shows());
+  }
+
+  const uint32_t* before = board.pdev->commandRing->write;
+  draw(target, source);
+  EXPECT_LE(board.pdev->commandRing->write - before, 40);
+}
+
+TEST_P(Blits3d, DontReadWhatTheyDraw) {
+  Picture picture(board, Format::A8R8G8B8, 200, 100);
+  picture.Fill(8);
+  Blt3dDesc blit = BlitOf({0, 0, 80, 80}, {79, 0, 200, 100});
+  EXPECT_FALSE(SurfaceBlt3d(picture.surface.get(), picture.surface.get(), &blit));
+  EXPECT_TRUE(picture.Shows());
+  blit.source.right = 79;
+  ASSERT_TRUE(SurfaceBlt3d(picture.surface.get(), picture.surface.get(), &blit));
+  picture.Blit(picture, blit);
+  EXPECT_TRUE(picture.Shows());
+}
+
 // An image in colours that change slowly, as the formats of video hold it.
 struct Video {
   static constexpr int32_t kWidth = 96, kHeight = 64;
