@@ -83,10 +83,14 @@ bool MakeUpload(XferRequest* request, const DD_BLTDATA& data, const CFormatRegis
   const bool isInside = from.left >= 0 && from.top >= 0 && from.left < from.right && from.top < from.bottom &&
                         static_cast<DWORD>(from.right) <= source.wWidth && static_cast<DWORD>(from.bottom) <= source.wHeight;
   if (!format || format->id != request->destination->format->id || !isInside || RectSizesDiffer(from, data.rDest)) return false;
+  auto* pixels = reinterpret_cast<uint8_t*>(source.fpVidMem);
+  // Other addresses would be read without a guard.
+  const uint64_t bytes = uint64_t{static_cast<uint32_t>(source.lPitch)} * static_cast<uint32_t>(from.bottom);
+  if (bytes >> 32 || !KernelIsUserRange(pixels, static_cast<uint32_t>(bytes))) return false;
   request->kind = XferRequest::Upload;
   request->upload.source = from;
   request->upload.destination = data.rDest;
-  request->upload.address = reinterpret_cast<uint8_t*>(source.fpVidMem);
+  request->upload.address = pixels;
   request->upload.pitch = source.lPitch;
   return true;
 }

@@ -174,4 +174,38 @@ TEST_F(Blits, LeaveTheRestToTheRuntime) {
   EXPECT_EQ(DdGetBltStatus(&status), DDHAL_DRIVER_NOTHANDLED);
 }
 
+// The application's memory is its own: it may be gone, or never have been there.
+TEST_F(Blits, ReadWhatIsThere) {
+  host::Process process;
+  const host::InProcess inProcess(process);
+  const RECTL all = {0, 0, 64, 64};
+  Surface &a = Create(64, 64), &b = Create(64, 64);
+  ASSERT_EQ(Fill(b, all, 9), DD_OK);
+  const Picture ofB = Pixels(b);
+  Surface system;
+  system.local.lpGbl = &system.global;
+  system.local.ddsCaps.dwCaps = DDSCAPS_SYSTEMMEMORY | DDSCAPS_OFFSCREENPLAIN;
+  system.global.wWidth = system.global.wHeight = 64;
+  system.global.ddpfSurface = kTrueColour;
+  system.global.lPitch = 256;
+  auto* memory = static_cast<uint32_t*>(process.Allocate(256 * 64));
+  for (uint32_t i = 0; i < 64 * 64; ++i) memory[i] = i;
+  system.global.fpVidMem = reinterpret_cast<ULONG>(memory);
+  ASSERT_EQ(Copy(a, all, system, all), DD_OK);
+  EXPECT_EQ(Pixels(a)[64 * 64 - 1], 64u * 64 - 1);
+  EXPECT_EQ(Copy(a, {0, 0, 32, 64}, system, all), kLeft);
+
+  for (const auto& [address, pitch] : {std::pair{system.global.fpVidMem, LONG_MAX / 64}, {system.global.fpVidMem, 1 << 20},
+                                       {0ul, 256l}, {0xFFFFF000ul, 256l}}) {
+    system.global.fpVidMem = address;
+    system.global.lPitch = pitch;
+    EXPECT_EQ(Copy(a, all, system, all), kLeft) << std::hex << address << ", " << pitch;
+  }
+  process.Free(memory);
+  system.global.fpVidMem = reinterpret_cast<ULONG>(memory);
+  system.global.lPitch = 256;
+  EXPECT_EQ(Copy(a, all, system, all), kLeft);
+  EXPECT_EQ(Pixels(b), ofB);
+}
+
 }  // namespace
