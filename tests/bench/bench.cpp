@@ -10,6 +10,8 @@
 #include "driver/core/device_lock.h"
 #include "driver/core/entries.h"
 #include "driver/core/memory.h"
+#include "driver/ddvideo/aggregate.h"
+#include "driver/ddvideo/dd_callbacks.h"
 #include "driver/display/flip_controller.h"
 #include "driver/display/head_views.h"
 #include "driver/draw2d/ddi_call.h"
@@ -336,6 +338,64 @@ struct Stretch {
   Blt3dDesc blit;
 };
 
+// Calls of an application with two surfaces.
+struct Application {
+  static void Copy() { Draw(DDBLT_ROP); }
+  static void Fill() { Draw(DDBLT_COLORFILL); }
+  static void Services() {
+    Application& own = Get();
+    EngGetCurrentThreadId();
+    CFpuSaveArea& area = own.pdev->aggregate->fpuArea;
+    if (EngSaveFloatingPointState(area.buffer, area.size)) EngRestoreFloatingPointState(area.buffer);
+    KernelStoreRegister(own.end, own.ring->RingEnd());
+  }
+
+ private:
+  struct Surface {
+    DD_SURFACE_GLOBAL global = {};
+    DD_SURFACE_LOCAL local = {};
+  };
+
+  static Application& Get() {
+    static Application application;
+    return application;
+  }
+  static void Draw(DWORD flags) {
+    Application& own = Get();
+    own.ring->write = own.start;
+    own.blit.dwFlags = flags;
+    if (DdBlt(&own.blit) != DDHAL_DRIVER_HANDLED) abort();
+  }
+  Application() {
+    directDraw.dhpdev = HandleOf(pdev);
+    for (Surface& surface : surfaces) {
+      surface.local.lpGbl = &surface.global;
+      surface.local.ddsCaps.dwCaps = DDSCAPS_OFFSCREENPLAIN | DDSCAPS_LOCALVIDMEM;
+      surface.global.wWidth = surface.global.wHeight = 100;
+      surface.global.ddpfSurface = {sizeof(DDPIXELFORMAT), DDPF_RGB, 0, {32}, {0xFF0000}, {0xFF00}, {0xFF}, {0}};
+      DDSURFACEDESC description = {};
+      description.ddsCaps = surface.local.ddsCaps;
+      DD_SURFACE_LOCAL* list[] = {&surface.local};
+      DD_CREATESURFACEDATA create = {&directDraw, &description, list, 1, E_FAIL, nullptr};
+      DdCreateSurface(&create);
+      if (create.ddRVal != DD_OK) abort();
+    }
+    blit.lpDD = &directDraw;
+    blit.lpDDDestSurface = &surfaces[0].local;
+    blit.lpDDSrcSurface = &surfaces[1].local;
+    blit.rDest = blit.rSrc = {0, 0, 32, 32};
+    start = ring->write;
+  }
+
+  CPdev* pdev = PdevOf(Desktop<32>::Get().display.Pdev());
+  CPrimaryDmaBuffer* ring = pdev->commandRing;
+  uint32_t* start;
+  uint8_t* end = ring->endRegister;
+  DD_DIRECTDRAW_GLOBAL directDraw = {};
+  Surface surfaces[2];
+  DD_BLTDATA blit = {};
+};
+
 template <ULONG format>
 struct Upload {
   static constexpr LONG kWidth = 200, kHeight = 40;  // one piece
@@ -537,6 +597,8 @@ const Benchmark kBenchmarks[] = {
     {"fill with a colour brush", 330, Fill<ColourBrush>::Do, Fill<ColourBrush>::Services},
     {"path of 100 points", 400 + 100 * 12, Stroke::Do, Stroke::Services},
     {"copy inside the desktop", 350, CopyInside::Do, CopyInside::Services},
+    {"an application's copy between surfaces", 2800, Application::Copy, Application::Services},
+    {"an application's fill", 2200, Application::Fill, Application::Services},
     {"3D blit like the one before", 1200, Stretch::Do, Stretch::Services},
     {"bitmap of 8000 pixels to the desktop", 1000 + 8000 * 5 / 4, Upload<BMF_32BPP>::Do, Upload<BMF_32BPP>::Services},
     {"bitmap of 8000 indexes to the desktop", 1000 + 8000 * 5, Upload<BMF_8BPP>::Do, Upload<BMF_8BPP>::Services},
