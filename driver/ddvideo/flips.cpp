@@ -34,9 +34,11 @@ bool FitsScreen(const CPdev* pdev, const CSurface* surface) {
 BOOL PrimaryFlipExecute(CPdev* pdev, const ScreenFlip& flip) {
   DevLockExpect(pdev->adapter);
   CHwAccessGuard access(pdev->adapter);
-  CFpuGuard fpu(&pdev->aggregate->fpuArea);
-  SurfaceFlushBoundContext(flip.surface);
-  if (ScaleTransformActive(flip.surface->shadowPair)) SurfaceShadowRestoreIfSet(&flip.surface->shadowPair, nullptr);
+  if (flip.surface->boundContext || ScaleTransformActive(flip.surface->shadowPair)) {
+    CFpuGuard fpu(&pdev->aggregate->fpuArea);
+    SurfaceFlushBoundContext(flip.surface);
+    SurfaceShadowRestoreIfSet(&flip.surface->shadowPair, nullptr);
+  }
   CFlipController* flips = HeadFlips(pdev);
   if (FlipControllerIsPending(flips, nullptr, kFlipDesktop)) return FALSE;
   VsyncIrqDisable(pdev);

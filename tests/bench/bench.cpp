@@ -340,6 +340,23 @@ struct Stretch {
 
 // Calls of an application with two surfaces.
 struct Application {
+  // To the other buffer of the screen. The miniport's part is played here.
+  static void Flip() {
+    Application& own = Get();
+    own.ring->write = own.start;
+    DD_FLIPDATA flip = {&own.directDraw, &own.surfaces[2].local, &own.surfaces[3].local, 0, E_FAIL, nullptr, nullptr, nullptr};
+    DdFlip(&flip);
+    if (flip.ddRVal != DD_OK) abort();
+    own.Finish();
+  }
+  static void FlipServices() {
+    Application& own = Get();
+    for (int i = 0; i < 3; ++i) own.pdev->shared->increment(&own.unused);
+    EngGetCurrentThreadId();
+    KernelLoadRegister(own.pdev->adapter->registers + PipeControl(0));
+    KernelStoreRegister(own.end, own.ring->RingEnd());
+    own.Finish();
+  }
   static void Copy() { Draw(DDBLT_ROP); }
   static void Fill() { Draw(DDBLT_COLORFILL); }
   static void Services() {
@@ -366,12 +383,22 @@ struct Application {
     own.blit.dwFlags = flags;
     if (DdBlt(&own.blit) != DDHAL_DRIVER_HANDLED) abort();
   }
+  [[gnu::noinline]] void Finish() {
+    FlipQueueState& queue = pdev->shared->flipQueues[0];
+    pdev->shared->flipRequests[0].flags = kFenceRequestFree;
+    pdev->shared->fenceRequests.count = pdev->shared->pendingNotifications = 0;
+    queue.count = 0;
+    queue.readIndex = queue.writeIndex;
+    for (auto& entry : queue.entries) entry.status = kFlipDone;
+  }
   Application() {
     directDraw.dhpdev = HandleOf(pdev);
     for (Surface& surface : surfaces) {
+      const bool isScreens = &surface >= surfaces + 2;
       surface.local.lpGbl = &surface.global;
-      surface.local.ddsCaps.dwCaps = DDSCAPS_OFFSCREENPLAIN | DDSCAPS_LOCALVIDMEM;
-      surface.global.wWidth = surface.global.wHeight = 100;
+      surface.local.ddsCaps.dwCaps = DDSCAPS_LOCALVIDMEM | (isScreens ? DDSCAPS_FLIP : DDSCAPS_OFFSCREENPLAIN);
+      surface.global.wWidth = isScreens ? pdev->width : 100;
+      surface.global.wHeight = isScreens ? pdev->height : 100;
       surface.global.ddpfSurface = {sizeof(DDPIXELFORMAT), DDPF_RGB, 0, {32}, {0xFF0000}, {0xFF00}, {0xFF}, {0}};
       DDSURFACEDESC description = {};
       description.ddsCaps = surface.local.ddsCaps;
@@ -392,8 +419,9 @@ struct Application {
   uint32_t* start;
   uint8_t* end = ring->endRegister;
   DD_DIRECTDRAW_GLOBAL directDraw = {};
-  Surface surfaces[2];
+  Surface surfaces[4];
   DD_BLTDATA blit = {};
+  uint32_t unused = 0;
 };
 
 template <ULONG format>
@@ -598,6 +626,7 @@ const Benchmark kBenchmarks[] = {
     {"path of 100 points", 400 + 100 * 12, Stroke::Do, Stroke::Services},
     {"copy inside the desktop", 350, CopyInside::Do, CopyInside::Services},
     {"an application's copy between surfaces", 2800, Application::Copy, Application::Services},
+    {"an application's flip", 1050, Application::Flip, Application::FlipServices},
     {"an application's fill", 2200, Application::Fill, Application::Services},
     {"3D blit like the one before", 1200, Stretch::Do, Stretch::Services},
     {"bitmap of 8000 pixels to the desktop", 1000 + 8000 * 5 / 4, Upload<BMF_32BPP>::Do, Upload<BMF_32BPP>::Services},
