@@ -160,4 +160,34 @@ TEST_F(FlipSurfaces, CountBlanks) {
   EXPECT_EQ(session->miniport.Shared().vblankCounters[0], count);
 }
 
+// Each head has a raster of its own, and its counter.
+TEST(VerticalBlanks, AreThoseOfTheOwnHead) {
+  Session session(host::PlainProfile(2));
+  ASSERT_TRUE(session.Load());
+  for (uint32_t head : {0, 1})
+    ASSERT_TRUE(session.EnableHead(head, host::Mode(640, 480, 32)) && session.heads[head]->EnableSurface());
+  uint32_t blanks[kDisplayPipes] = {};
+  session.board.OnFrame([&](uint32_t pipe) { ++blanks[pipe]; });
+  for (uint32_t head : {0, 1}) {
+    CPdev* pdev = session.Pdev(head);
+    const auto pipe = static_cast<uint32_t>(DdGetDisplayPipe(pdev));
+    EXPECT_EQ(pipe, head);
+    DD_DIRECTDRAW_GLOBAL directDraw = {};
+    directDraw.dhpdev = HandleOf(pdev);
+    const CDevLockGuard lock(pdev);
+    ASSERT_TRUE(DdEnableVblankCounter(pdev, TRUE));
+    const uint32_t before = blanks[pipe], counted = session.miniport.Shared().vblankCounters[head];
+    for (int i = 0; i < 3; ++i) {
+      DD_WAITFORVERTICALBLANKDATA wait = {&directDraw, DDWAITVB_BLOCKBEGIN, 0, 0, E_FAIL, nullptr};
+      EXPECT_EQ(DdWaitForVerticalBlank(&wait), DDHAL_DRIVER_HANDLED);
+    }
+    EXPECT_GE(blanks[pipe] - before, 2u);
+    EXPECT_EQ(session.miniport.Shared().vblankCounters[head] - counted, blanks[pipe] - before);
+    EXPECT_TRUE(DdEnableVblankCounter(pdev, FALSE));
+  }
+  session.board.OnFrame({});
+  session.Unload();
+  EXPECT_EQ(session.LeftBehind(), "");
+}
+
 }  // namespace
