@@ -4,6 +4,7 @@
 #include "driver/display/palette.h"
 #include "driver/draw2d/clip_rects.h"
 #include "driver/draw2d/copy_kernels.h"
+#include "driver/draw2d/damage_notifier.h"
 #include "driver/draw2d/ddi_call.h"
 #include "driver/draw2d/dev_bitmap.h"
 #include "driver/draw2d/device2d.h"
@@ -141,6 +142,26 @@ __attribute__((noinline, cold)) BOOL FulfilDuties(const Copy& copy, CPdev* pdev,
   return FALSE;
 }
 
+// What is drawn on the doubled picture itself is damage of the desktop's windows, too.
+__attribute__((noinline, cold)) void TellWatchers(const Copy& copy) {
+  const CDevSurface* target = DevSurfaceOf(*copy.to);
+  CPdev* pdev = target->pdev;
+  const C2dRenderContext& context = pdev->transform;
+  RECTL visible;
+  if (!context.active || !(context.flags & kTransformDoubled) || !(target->flags & kDevDisplay) ||
+      target->block == context.drawingSurface->block || target == DevSurfaceOf(*copy.from) ||
+      !ClipRectTrivial(copy.clip, copy.to, *copy.rect, &visible))
+    return;
+  const auto tell = [&](RECTL part) {
+    part = {part.left, part.top, part.right + 1, part.bottom + 1};  // half a pixel counts
+    Transform2dRect(context, &part, nullptr, TRUE);
+    DamageNotifyRect(pdev, part, nullptr);
+    return true;
+  };
+  if (IsComplex(copy.clip)) ForClipRects(copy.clip, visible, tell);
+  else tell(visible);
+}
+
 [[gnu::always_inline]] inline Outcome CopyByEngine(const Copy& copy, CPdev* pdev) {
   SURFOBJ *to = copy.to, *from = copy.from;
   CDevSurface *target = DevSurfaceOf(*to), *source = DevSurfaceOf(*from);
@@ -175,6 +196,7 @@ __attribute__((noinline, cold)) BOOL FulfilDuties(const Copy& copy, CPdev* pdev,
                                         : CopyParts(copy, kernel, to, from);
   // The caller's rectangle is still there when the operation ends.
   operation.Drew(target, copy.rect);
+  if (operation.HasDuties() && target) [[unlikely]] TellWatchers(copy);
   return isDone ? Outcome::Done : Outcome::Incomplete;
 }
 
@@ -216,6 +238,7 @@ __attribute__((noinline, cold)) Outcome CopyMeasured(const Copy& copy, CPdev* pd
                                             POINTL* pptlSrc, const CopyState& state) {
   const CDevSurface *target = DevSurfaceOf(*psoDst), *source = DevSurfaceOf(*psoSrc);
   const bool isCopy = state.rop4 == kSourceCopy;
+  Outcome outcome = Outcome::NotTaken;
   if (target || source) {
     Copy copy = {psoDst, psoSrc, pco, pxlo, prclDst, pptlSrc, state};
     RECTL rect;
@@ -228,16 +251,18 @@ __attribute__((noinline, cold)) Outcome CopyMeasured(const Copy& copy, CPdev* pd
       copy.start = &start;
     }
     CPdev* pdev = (source ? source : target)->pdev;
-    Outcome outcome = pdev->draw2d->pacer.samplesLeft ? CopyMeasured(copy, pdev) : CopyByEngine(copy, pdev);
+    outcome = pdev->draw2d->pacer.samplesLeft ? CopyMeasured(copy, pdev) : CopyByEngine(copy, pdev);
     if (outcome == Outcome::InTwoSteps) outcome = CopyInTwoSteps(copy, pdev);
     if (outcome == Outcome::Done) return TRUE;
     // Only what replaces the target can be drawn once more over the part that was done.
     if (outcome == Outcome::Incomplete && !isCopy) return FALSE;
   }
   if (state.isTransparent | state.swapsRedBlue) return FALSE;
-  if (isCopy) return DdiCallExecute(DdiCopyBits(psoDst, psoSrc, pco, pxlo, prclDst, pptlSrc));
-  return DdiCallExecute(
-      DdiBitBlt(psoDst, psoSrc, nullptr, pco, pxlo, prclDst, pptlSrc, nullptr, nullptr, nullptr, state.rop4));
+  const BOOL isDone =
+      isCopy ? DdiCallExecute(DdiCopyBits(psoDst, psoSrc, pco, pxlo, prclDst, pptlSrc))
+             : DdiCallExecute(DdiBitBlt(psoDst, psoSrc, nullptr, pco, pxlo, prclDst, pptlSrc, nullptr, nullptr, nullptr, state.rop4));
+  if (target && outcome == Outcome::NotTaken) TellWatchers({psoDst, psoSrc, pco, pxlo, prclDst, pptlSrc, state});
+  return isDone;
 }
 
 }  // namespace

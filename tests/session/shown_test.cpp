@@ -1,4 +1,7 @@
 // Desktops that the outputs show by way of another surface: turned, mirrored, doubled, grey or deeper.
+#include "driver/core/geometry.h"
+#include "driver/draw2d/damage_notifier.h"
+#include "host/engine/windows.h"
 #include "tests/session/artist.h"
 #include "tests/session/session.h"
 #include "tests/session/shown.h"
@@ -161,6 +164,39 @@ TEST(ShownDesktops, ShowMirroredPictures) {
     }
     End(*session);
   }
+}
+
+// Pictures of the doubled size are drawn on the picture itself, and who watches a window has to know where that was.
+TEST(ShownDesktops, TellWhoWatchesTheirWindows) {
+  const auto session = Start({"doubled", {kSurfaceDoubled}});
+  {
+    SURFOBJ* desktop = session->heads[0]->Surface();
+    host::Process process;
+    const host::InProcess inProcess(process);
+    const HANDLE event = process.CreateEvent();
+    host::Window window(*desktop, {0, 0, 9, 9});
+    DamageReply reply = {};
+    DamageNotifierSetup(session->Pdev(), desktop, {TRUE, window.Handle(), nullptr, event}, &reply);
+    ASSERT_NE(reply.notifier, nullptr);
+    window.Move({10, 5, 60, 45});
+    host::Bitmap noise(*session->heads[0], 60, 40, host::Keeper::Engine), indexes(60, 40, BMF_16BPP);
+    host::Canvas canvas(*desktop);
+    const auto check = [&](const RECTL& expected) {
+      EXPECT_TRUE(process.WaitEvent(event, 0));
+      RECTL damage = {};
+      BOOL hasMore = TRUE;
+      EXPECT_TRUE(DamageNotifierPopRect(reply.notifier, &damage, &hasMore));
+      EXPECT_FALSE(hasMore);
+      EXPECT_TRUE(RectEqual(damage, expected)) << damage.left << ", " << damage.top << ", " << damage.right << ", " << damage.bottom;
+    };
+    EXPECT_TRUE(canvas.Stretch({40, 3, 70, 23}, noise, {0, 0, 60, 40}));
+    check({30, 0, 50, 18});
+    EXPECT_TRUE(canvas.Stretch({20, 10, 50, 30}, indexes, {0, 0, 60, 40}));  // the graphics engine's
+    check({10, 5, 40, 25});
+    EXPECT_TRUE(canvas.Copy({10, 5, 30, 20}, *desktop, {12, 7}));
+    EXPECT_FALSE(process.WaitEvent(event, 0));
+  }
+  End(*session);
 }
 
 // It is a part of the picture alone, and goes without a trace.
