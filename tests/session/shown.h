@@ -24,16 +24,16 @@ inline uint32_t Deep(uint32_t pixel, bool isGrey) {
 }
 
 // Where the picture isn't the desktop's, mapped. It is read from memory, and so nobody brings it up to date.
-inline std::string Difference(Session& session, host::Bitmap& desktop) {
+inline std::string Difference(Session& session, host::Bitmap& desktop, const RECTL* part = nullptr) {
   const CPdev* pdev = session.Pdev();
   const C2dRenderContext& context = pdev->transform;
   const CDevSurface& shown = pdev->draw2d->displayed;
   const std::vector<uint32_t> picture = PixelsOf(session, shown);
-  const SIZEL size = desktop->sizlBitmap;
+  const RECTL all = part ? *part : RECTL{0, 0, desktop->sizlBitmap.cx, desktop->sizlBitmap.cy};
   const LONG factor = context.flags & kTransformDoubled ? 2 : 1;
   const bool isDeep = context.flags & (kTransformDeep | kTransformGrey);
-  for (LONG y = 0; y < size.cy; ++y) {
-    for (LONG x = 0; x < size.cx; ++x) {
+  for (LONG y = all.top; y < all.bottom; ++y) {
+    for (LONG x = all.left; x < all.right; ++x) {
       POINTL at = {x, y};
       DrawContextMapPoint(context, &at, nullptr, FALSE);
       if (at.x < 0 || at.y < 0 || at.x >= LONG(shown.width) || at.y >= LONG(shown.height))

@@ -122,6 +122,36 @@ TEST(ShownDesktops, ComeBackFromUnderMenus) {
   }
 }
 
+// The 3D engine's drawings are rounded, but alike on both.
+TEST(ShownDesktops, ShowShadesAndTranslucentPictures) {
+  for (const Shown& test : {Shown{"turned by a quarter", {kSurfaceTurned, 1}}, {"mirrored", {kSurfaceMirrored}, 16}, {"doubled", {kSurfaceDoubled}},
+                            {"grey by tables, turned", {kSurfaceDeeperTurned, 3, 3}}}) {
+    SCOPED_TRACE(test.name);
+    const auto session = Start(test);
+    {
+      SURFOBJ* desktop = session->heads[0]->Surface();
+      const LONG right = desktop->sizlBitmap.cx, bottom = desktop->sizlBitmap.cy;
+      host::Bitmap noise(*session->heads[0], 60, 40);
+      host::Font font({.height = 15}), soft({.height = 15, .isSmooth = true});
+      host::Canvas canvas(*desktop);
+      const auto check = [&](const char* what, bool isDrawn) {
+        EXPECT_TRUE(isDrawn) << what;
+        const uint32_t pending = session->Pdev()->transform.pendingValid;
+        EXPECT_EQ(Difference(*session, *host::Read(*desktop)), "") << what << pending;
+      };
+      check("gradient", canvas.Gradient({{3, 2, 0x1000, 0xFF00, 0, 0}, {right, bottom, 0xFF00, 0, 0x8000, 0}}, {0, 1}, GRADIENT_FILL_RECT_V));
+      check("copy", host::Canvas(*noise.Object()).Copy({0, 0, 60, 40}, *desktop, {5, 5}));
+      check("scroll", canvas.Copy({0, 0, right - 9, bottom - 5}, *desktop, {9, 5}));
+      check("blend", canvas.Blend({10, 3, 70, 43}, noise, {0, 0, 60, 40}, {AC_SRC_OVER, 0, 100, 0}));
+      canvas.SetClip({{0, 0, 30, 30}, {30, 10, 60, 50}});
+      check("clipped blend", canvas.Blend({10, 3, 70, 43}, *desktop, {0, 5, 60, 45}, {AC_SRC_OVER, 0, 200, 0}));
+      check("text", canvas.Text({2, 8}, u"Letters", font, {.colour = 0xFF, .ground = 0xFFFF00}));
+      check("soft text", canvas.Text({5, 20}, u"Soft ones", soft, {.colour = 0xFF00}));
+    }
+    End(*session);
+  }
+}
+
 // The picture may be behind, and then it isn't worth keeping.
 TEST(ShownDesktops, KeepNothingUnderMenusForTheSecondOutput) {
   const auto session = Start({"turned by half", {kSurfaceTurned, 2}}, true);

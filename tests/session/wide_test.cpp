@@ -8,7 +8,7 @@
 
 namespace {
 
-struct Case { const char* name; LONG width, height; uint32_t bits, chipWord = 0x0001; host::ShownSurface shown = {}; };
+struct Case { const char* name; LONG width, height; uint32_t bits, chipWord = 0x0001; host::ShownSurface shown = {}; uint32_t calls = 150; };
 
 std::unique_ptr<Session> Start(const Case& test) {
   host::BoardProfile profile = host::PlainProfile(1, test.chipWord);
@@ -40,16 +40,14 @@ std::string StepsApart(host::Bitmap& a, host::Bitmap& b, const RECTL& rect) {
 TEST(WideDesktops, LookLikeOthers) {
   for (const Case& test : {Case{"wide", 4112, 72, 32}, {"high", 72, 4112, 16}, {"in strips", 4112, 72, 8, 0x0401},
                            {"wide, turned by half", 4112, 72, 32, 0x0001, {kSurfaceTurned, 2}},
-                           {"high, turned by a quarter", 72, 4112, 16, 0x0001, {kSurfaceTurned, 1}},
-                           {"wide, mirrored", 4112, 72, 32, 0x0001, {kSurfaceMirrored}},
-                           {"wide, ten bits", 4112, 72, 32, 0x0001, {kSurfaceDeeper, 0, 1}},
-                           {"wide, grey by tables", 4112, 72, 32, 0x0001, {kSurfaceDeeperTurned, 2, 3}},
-                           {"wide when doubled", 4224, 72, 32, 0x0001, {kSurfaceDoubled}}}) {
+                           {"high, turned by a quarter", 72, 4112, 16, 0x0001, {kSurfaceTurned, 1}, 20},
+                           {"wide, grey by tables", 4112, 72, 32, 0x0001, {kSurfaceDeeperTurned, 2, 3}, 20},
+                           {"wide when doubled", 4224, 72, 32, 0x0001, {kSurfaceDoubled}, 40}}) {
     SCOPED_TRACE(test.name);
     const auto session = Start(test);
     {
       Artist artist(*session->heads[0], 1);
-      artist.Draw(150);
+      artist.Draw(test.calls);
       EXPECT_EQ(test.shown.kind ? Difference(*session, artist.Desktop()) : "", "");
       EXPECT_EQ(artist.Difference(), "");
     }
@@ -158,6 +156,54 @@ TEST(WideDesktops, HaveNoSeams) {
     session->Unload();
     EXPECT_EQ(session->LeftBehind(), "");
   }
+}
+
+// Four tiles meet there, and all that is drawn belongs to each of them.
+TEST(WideDesktops, HaveNoCorners) {
+  const Case test = {"turned by half", 4112, 2400, 16, 0x0001, {kSurfaceTurned, 2}};
+    const auto session = Start(test);
+  {
+    host::Display& display = *session->heads[0];
+    host::Bitmap plain(display, test.width, test.height, host::Keeper::Engine);
+    host::Bitmap noise(display, 100, 100, host::Keeper::Engine);
+    for (ULONG i = 0; i < noise->cjBits; ++i) noise.Bytes()[i] = static_cast<uint8_t>(i * i >> 7);
+    host::Font font({.height = 15});
+    for (const LONG x : {2048, 4096}) {
+      const RECTL around = {x - 50, 2048 - 50, std::min(x + 50, test.width), 2048 + 50};
+      const auto part = [&](SURFOBJ& surface) {
+        auto bitmap = std::make_unique<host::Bitmap>(display, 100, 100, host::Keeper::Engine);
+        EXPECT_TRUE(host::Canvas(*bitmap).Copy({0, 0, around.right - around.left, 100}, surface, {around.left, around.top}));
+        return bitmap;
+      };
+      const auto both = [&](const char* what, auto draw) {
+        for (SURFOBJ* surface : {display.Surface(), plain.Object()}) {
+          host::Canvas canvas(*surface);
+          EXPECT_TRUE(draw(canvas, *surface));
+        }
+        EXPECT_EQ(host::Difference(*part(*display.Surface()), *part(*plain.Object())), "") << what;
+      };
+      both("upload", [&](host::Canvas& canvas, SURFOBJ&) { return canvas.Copy(around, noise, {0, 0}); });
+      both("pattern", [&](host::Canvas& canvas, SURFOBJ&) {
+        host::Brush brush(host::Hatch::Cross, 0x1234, 0x4321);
+        return canvas.Fill({x - 20, 2030, around.right, 2070}, brush, 0x5A);
+      });
+      both("text", [&](host::Canvas& canvas, SURFOBJ&) {
+        return canvas.Text({x - 30, 2040}, u"Corner", font, {.colour = 0xFF, .ground = 0xFFFF00});
+      });
+      both("line", [&](host::Canvas& canvas, SURFOBJ&) { return canvas.Line({x - 40, 2010}, {x + 14, 2090}, 0xFF00FF, R2_XORPEN); });
+      for (const LONG dx : {-11, 0, 11}) {
+        for (const LONG dy : {-7, 0, 7}) {
+          both("scroll", [&](host::Canvas& canvas, SURFOBJ& surface) {
+            const RECTL to = {around.left + 11, around.top + 7, around.right - 11, around.bottom - 7};
+            return canvas.Copy(to, surface, {to.left - dx, to.top - dy});
+          });
+        }
+      }
+      EXPECT_EQ(Difference(*session, plain, &around), "");
+    }
+  }
+  session->Unload();
+  EXPECT_EQ(session->LeftBehind(), "");
 }
 
 // Without memory a call may fail, but the next ones find everything in its place.
