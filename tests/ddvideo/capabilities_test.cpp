@@ -32,6 +32,36 @@ TEST(Capabilities, FollowTheSettings) {
   EXPECT_EQ(all.ddsCaps.dwCaps & 0x4232D8u, 0x4232D8u);
 }
 
+// Older and newer runtimes read different blocks, and applications fail when these disagree.
+TEST(Capabilities, AgreeWithEachOther) {
+  struct Case {
+    const char* name;
+    std::map<std::string, uint32_t> options;
+    uint32_t board;
+    DWORD caps2, newerCaps2, surfaces, device;
+  };
+  for (const Case& test : {
+           Case{"as it comes", {}, 0, 0x2062F870, 0x2062F870, 0xC232D8, 0x219AEF1},
+           Case{"memory of the machine", {}, kCapNonLocal, 0x2062FE70, 0x2062FE70, 0x30C232D8, 0x219BEF1},
+           Case{"no overlays", {{"DirectX.OverlayEnable", 0}}, 0, 0x2062F830, 0x20629800, 0xC23258, 0x219AEF1},
+           Case{"video ports, index buffers", {{"DirectX.VPEEnable", 1}, {"DirectX.VertexBuffers", 0x100}}, 0, 0x2062F874, 0x2062F874,
+                0x8C232D8, 0x419AEF1},
+           Case{"registers through memory", {{"System.BmDebugFlags", 4}}, 0, 0x2062F870, 0x2062F870, 0x4232D8, 0x8AEF1},
+       }) {
+    SCOPED_TRACE(test.name);
+    host::BoardProfile profile = host::PlainProfile();
+    profile.miniport.capabilities |= test.board;
+    const Announced announced(test.options, profile);
+    const CDdDriver& driver = *announced.driver;
+    EXPECT_EQ(driver.halInfo.ddCaps.dwCaps2, test.caps2);
+    EXPECT_EQ(driver.d3dCaps8.Caps2, test.newerCaps2);
+    EXPECT_EQ(driver.halInfo.ddCaps.ddsCaps.dwCaps, test.surfaces);
+    EXPECT_EQ(driver.halInfo.lpD3DBufCallbacks != nullptr, (test.surfaces & DDSCAPS_EXECUTEBUFFER) != 0);
+    for (const DWORD device : {driver.d3dDriverData.hwCaps.dwDevCaps, driver.d3dCaps8.DevCaps, driver.d3dCaps9.DevCaps})
+      EXPECT_EQ(device, test.device);
+  }
+}
+
 TEST(Capabilities, ListTheFormatsOfEachChip) {
   for (uint32_t chip : {0x0001u, 0x0401u}) {
     const Announced announced({}, host::PlainProfile(1, chip));
