@@ -161,4 +161,14 @@ TEST_F(Applications, DrawPlainlyOnTheScreen) {
   EXPECT_EQ(host::NarrowColour(session->board.Look(0).At(140, 70)), 0x010203u);
 }
 
+TEST_F(Applications, SeeADoubledDesktopInItsOwnPixels) {
+  host::BoardProfile profile = host::PlainProfile();
+  profile.miniport.shown = {kSurfaceDoubled};
+  Start(profile);
+  host::DirectDraw directDraw(Display());
+  auto screen = directDraw.Create({.caps = DDSCAPS_PRIMARYSURFACE});
+  ASSERT_TRUE(screen);
+  EXPECT_EQ(screen->Read().size(), 100u * 60);
+}
+
 }  // namespace

@@ -447,6 +447,36 @@ TEST_F(CreateSurface, ShowsPlanesAsOneImage) {
   }
 }
 
+// The board copies from film to film, and each is read as soon as it is locked. All together need more windows than there are.
+TEST_F(CreateSurface, ReadsPlanesThatTheBoardStillWrites) {
+  Start();
+  host::Process process;
+  const host::InProcess context(process);
+  constexpr LONG kColumns = 128, kRows = 50, kBytes = kColumns * kRows * 3 / 2;
+  ApplicationSurfaces films;
+  for (int i = 0; i < 12; ++i) films.Add(kColumns, kRows, Coded(FourCC("YV12")), DDSCAPS_OFFSCREENPLAIN);
+  ASSERT_EQ(Create(films), DD_OK);
+  {
+    const CDevLockGuard lock(pdev);
+    std::vector<uint8_t> picture(kBytes);
+    for (LONG i = 0; i < kBytes; ++i) picture[i] = static_cast<uint8_t>(i * 7 + i / 256);
+    CSurface* before = nullptr;
+    for (const DD_SURFACE_LOCAL* local : films.list) {
+      CSurface* film = DdSurfaceOf(local);
+      SurfaceCopyRequest copy;
+      copy.source = copy.destination = {0, 0, kColumns, kRows};
+      ASSERT_TRUE(!before || SurfaceCopyPlanes(film, before, &copy));
+      uint8_t* image = SurfaceLock(film, before ? kLockRead : kLockWrite, nullptr);
+      ASSERT_NE(image, nullptr);
+      if (!before) std::memcpy(image, picture.data(), kBytes);
+      EXPECT_EQ(std::memcmp(image, picture.data(), kBytes), 0);
+      SurfaceUnlock(film);
+      before = film;
+    }
+  }
+  Destroy(films);
+}
+
 // Each half of the film has one colour; its edges are mixtures.
 TEST_F(CreateSurface, TurnsPlanesIntoColours) {
   Start();
