@@ -14,7 +14,14 @@ constexpr uint32_t kApertureBaseMask = 0x0E000000;
 
 uint32_t WindowStart(const ApertureView* view) { return view->region->start + view->regionOffset; }
 
-bool IsEvictable(const ApertureView* view) { return view && view->unlocked && view->onDemand; }
+bool IsEvictable(const ApertureView* view) {
+  if (!view || !view->unlocked || !view->onDemand) return false;
+  // The windows of a group close together.
+  const ApertureGroup* group = view->group;
+  for (uint32_t i = 0; group && i < group->count; ++i)
+    if (!group->views[i].view->unlocked) return false;
+  return true;
+}
 
 void CloseSlot(CDescriptorSlots* slots, uint32_t slot) { RegWrite(slots->adapter, kMmioSlots + 16 * slot, 0); }
 

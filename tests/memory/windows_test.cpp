@@ -373,6 +373,11 @@ TEST_F(Windows, GroupsShareARegion) {
   ExpectOrder();
   ApertureViewUnlock(&pictures[3]->view);
   EXPECT_TRUE(ApertureViewLock(&pictures[0]->view, nullptr, &address, kViewAccessBoth));
+
+  // As long as one of them is in use, all stay.
+  Lock(Add(kShapes[6]), kViewAccessBoth);
+  ASSERT_NE(group.region, nullptr);
+  EXPECT_EQ(address, group.region->cpuAddress);
 }
 
 // A window that is found by its place in the aperture can be held there, apart from the image.
