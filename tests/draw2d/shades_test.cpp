@@ -21,8 +21,9 @@ class Shades : public testing::Test {
     host::Bitmap own, plain;
   };
 
-  void Start(uint32_t chipWord, uint32_t bits) {
+  void Start(uint32_t chipWord, uint32_t bits, bool isDeep = false) {
     host::BoardProfile profile = host::PlainProfile(1, chipWord);
+    profile.miniport.deepColour = isDeep;
     profile.miniport.modes = {{kWidth, kHeight, 60}};
     profile.miniport.fenceSerial = 0u - 8 * 300;
     session.emplace(profile);
@@ -83,14 +84,15 @@ class Shades : public testing::Test {
   std::optional<Pair> small, wide;
 };
 
-constexpr struct { uint32_t chipWord, bits; } kBoards[] = {{0x0001, 32}, {0x0009, 32}, {0x0401, 32}, {0x0001, 16}, {0x0401, 16}};
+constexpr struct { uint32_t chipWord, bits; bool isDeep = false; } kBoards[] = {
+    {0x0001, 32}, {0x0009, 32}, {0x0401, 32}, {0x0001, 16}, {0x0401, 16}, {0x0001, 32, true}};
 
 }  // namespace
 
 TEST_F(Shades, BlendsLookLikeTheGraphicsEngines) {
-  for (const auto& [chipWord, bits] : kBoards) {
-    SCOPED_TRACE(testing::Message() << "chip " << std::hex << chipWord << std::dec << ", " << bits << " bits");
-    Start(chipWord, bits);
+  for (const auto& [chipWord, bits, isDeep] : kBoards) {
+    SCOPED_TRACE(testing::Message() << "chip " << std::hex << chipWord << std::dec << ", " << bits << " bits" << (isDeep ? ", deep" : ""));
+    Start(chipWord, bits, isDeep);
     if (HasFatalFailure()) return;
     SURFOBJ& screen = *session->heads[0]->Surface();
     for (int i = 0; i < 60; ++i) {
@@ -120,8 +122,8 @@ TEST_F(Shades, BlendsLookLikeTheGraphicsEngines) {
         canvas.SetClip(clip);
         ASSERT_TRUE(canvas.Blend(to, *read[kind][side], from, how));
         const uint32_t now = host::Calls(host::Service::AlphaBlend) - calls;
-        // Bitmaps in system memory are worth their way only to deep targets.
-        if (side == 0 && (bits == 32 || kind == Small || kind == Wide)) {
+        // Bitmaps in system memory are worth their way only to targets of 32 bits, and those with ten for a colour have no alpha.
+        if (side == 0 && (bits == 32 || kind == Small || kind == Wide) && !(isDeep && kind == Deep)) {
           EXPECT_EQ(now, 0u);
         }
       }
@@ -138,9 +140,9 @@ TEST_F(Shades, BlendsLookLikeTheGraphicsEngines) {
 }
 
 TEST_F(Shades, GradientsLookLikeTheGraphicsEngines) {
-  for (const auto& [chipWord, bits] : kBoards) {
-    SCOPED_TRACE(testing::Message() << "chip " << std::hex << chipWord << std::dec << ", " << bits << " bits");
-    Start(chipWord, bits);
+  for (const auto& [chipWord, bits, isDeep] : kBoards) {
+    SCOPED_TRACE(testing::Message() << "chip " << std::hex << chipWord << std::dec << ", " << bits << " bits" << (isDeep ? ", deep" : ""));
+    Start(chipWord, bits, isDeep);
     if (HasFatalFailure()) return;
     SURFOBJ& screen = *session->heads[0]->Surface();
     for (int i = 0; i < 60; ++i) {
