@@ -227,6 +227,24 @@ TEST_F(Shades, BadCallsDrawNothingOutside) {
   End();
 }
 
+// Another program has the board.
+TEST_F(Shades, DisabledDesktopsGetNothing) {
+  Start(0x0001, 32);
+  if (HasFatalFailure()) return;
+  host::Display& display = *session->heads[0];
+  ASSERT_TRUE(display.AssertMode(false));
+  session->board.Run();
+  const uint64_t pixels = session->board.Progress().pixels;
+  host::Canvas canvas(*display.Surface());
+  const RECTL to = {10, 10, 60, 50}, from = {5, 5, 55, 45};
+  for (SURFOBJ* source : {small->own.Object(), noise->Object()}) EXPECT_TRUE(canvas.Blend(to, *source, from, {AC_SRC_OVER, 0, 100, 0}));
+  EXPECT_TRUE(canvas.Gradient({{10, 10, 0, 0, 0, 0}, {90, 40, 0xFF00, 0, 0, 0}}, {0, 1}, GRADIENT_FILL_RECT_V));
+  session->board.Run();
+  EXPECT_EQ(session->board.Progress().pixels, pixels);
+  ASSERT_TRUE(display.AssertMode(true));
+  End();
+}
+
 // Wherever memory is refused, the whole picture is there in the end, and each part was blended once.
 TEST_F(Shades, BlendsOutliveRefusedMemory) {
   Start(0x0001, 32);

@@ -99,11 +99,14 @@ void Artist::Call() {
       case 20:
       case 21: return canvas.Stroke(path, colour, mix);
       // Opaque pictures and single colours come out alike to the last bit, whoever draws them.
+      case 6:
+      case 7:
       case 22: {
         SURFOBJ& picture = rop & 1 || &source == &target ? *noise_.Object() : pixels;
         const RECTL whole = {0, 0, std::min(to.right, picture.sizlBitmap.cx), std::min(to.bottom, picture.sizlBitmap.cy)};
         return canvas.Blend({to.left, to.top, to.left + whole.right, to.top + whole.bottom}, picture, whole, {AC_SRC_OVER, 0, 255, 0});
       }
+      case 5:
       case 23: {
         const auto channel = [&](uint32_t bit) { return static_cast<USHORT>(rop >> bit & 1 ? 0xFF00 : 0); };
         const USHORT red = channel(0), green = channel(1), blue = channel(2);
