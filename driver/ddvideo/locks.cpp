@@ -44,14 +44,14 @@ BOOL DdLockRun(CPdev* pdev, DdLockRequest* request) {
   CSurface* surface = request->surface;
   request->address = nullptr;
   request->offset = DdLockRequest::kNoOffset;
-  request->isBusy = FALSE;
-  // What was drawn without a fence would stay busy for as long as nobody waits for it.
-  if (surface->block && surface->block->lastUse != kUnfencedUse &&
-      (GpuResourceBusy(surface) || FlipControllerIsPending(HeadFlips(pdev), surface, kFlipDesktop))) {
-    request->isBusy = TRUE;
-    return FALSE;
+  request->isBusy = surface->surfaceFlags & (kSurfaceFlips | kSurfaceShowsDesktop) &&
+                    FlipControllerIsPending(HeadFlips(pdev), surface, kFlipDesktop);
+  if (!request->isBusy) {
+    // What was drawn without a fence would stay busy for as long as nobody waits for it.
+    if (surface->block && surface->block->lastUse == kUnfencedUse) GpuResourceWaitIdle(surface);
+    else request->isBusy = GpuResourceBusy(surface);
   }
-  GpuResourceWaitIdle(surface);
+  if (request->isBusy) return FALSE;
   request->address = SurfaceLock(surface, request->read ? kLockRead : request->write ? kLockWrite : kLockReadWrite,
                                  &request->offset);
   return request->address != nullptr;

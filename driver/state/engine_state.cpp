@@ -373,8 +373,8 @@ BOOL EngineStateReset(CEngineStateOwner* owner) {
 }
 
 void Reset3dEngineMode(CEngineStateOwner* owner, EngineUse use) {
-  constexpr uint32_t kAll = 0xFFFFFFFF;
-  if (use != kUseBy3d) EngineStateMarkDirty(owner, {kAll, kAll, kAll, 0, 0, 0});
+  if (CHw3dShadow* current = owner->current; current && use != kUseBy3d)
+    for (uint32_t& groups : current->dirty[0].groups) groups = 0xFFFFFFFF;
   SetFastClearMode(owner->buffer, FALSE, FALSE);
   DmaFlush(owner->buffer);
 }

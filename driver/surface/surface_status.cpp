@@ -59,6 +59,12 @@ void RepeatLastColumn(CSurface* surface, uint32_t width, uint32_t firstRow, uint
   CopyWithin(surface, {right - 1, top, right, top + static_cast<LONG>(height)}, 1, 0);
 }
 
+// Somebody keeps a copy of its pixels, or the engine reads more than them.
+bool HasFollowers(const CSurface& surface) {
+  return surface.linkedPair.set | surface.convertedPair.set | surface.thirdPair.set | surface.planar.attached |
+         (surface.height % 2);
+}
+
 }  // namespace
 
 BOOL SurfaceIsSyncing(const CSurface* surface) { return (StatusOf(surface) & kSurfaceSyncing) != 0; }
@@ -71,6 +77,10 @@ uint32_t SurfaceSync(CSurface* surface, uint32_t argument) {
   CSyncing syncing(surface);
   if (surface->view3d) SurfaceViewSyncTarget(surface->view3d);
   if (!(StatusOf(surface) & kSurfaceDirty)) return TRUE;
+  if (!HasFollowers(*surface)) {
+    SurfaceSetDirty(surface, 0);
+    return TRUE;
+  }
 
   // A companion gets its pixels when its main surface passes them on.
   for (const SurfacePair& pair : {surface->linkedPair, surface->convertedPair})

@@ -593,6 +593,52 @@ void FindLastOfMany() {
   find(kPrograms - 1);
 }
 
+// An application that changes a few pixels of its surface.
+struct ApplicationSurface {
+  static ApplicationSurface& Get() {
+    static ApplicationSurface& surface = *new ApplicationSurface;
+    return surface;
+  }
+  ApplicationSurface() {
+    directDraw.dhpdev = Desktop<32>::Get().display.Pdev();
+    local.lpGbl = &global;
+    local.ddsCaps.dwCaps = DDSCAPS_OFFSCREENPLAIN | DDSCAPS_VIDEOMEMORY;
+    global.wWidth = global.wHeight = 256;
+    global.ddpfSurface = {sizeof(DDPIXELFORMAT), DDPF_RGB, 0, {32}, {0xFF0000}, {0xFF00}, {0xFF}, {0}};
+    DDSURFACEDESC description = {};
+    DD_SURFACE_LOCAL* list[] = {&local};
+    DD_CREATESURFACEDATA create = {&directDraw, &description, list, 1, 0, nullptr};
+    DdCreateSurface(&create);
+    DD_MAPMEMORYDATA map = {&directDraw, TRUE, nullptr, 0, 0};
+    DdMapMemory(&map);
+    view = map.fpProcess;
+  }
+  static void LockAndUnlock() {
+    ApplicationSurface& surface = Get();
+    DD_LOCKDATA lock = {&surface.directDraw, &surface.local, FALSE, {}, nullptr, 0, nullptr, 0, surface.view};
+    DdLock(&lock);
+    if (lock.ddRVal != DD_OK) abort();
+    DD_UNLOCKDATA unlock = {&surface.directDraw, &surface.local, 0, nullptr};
+    DdUnlock(&unlock);
+  }
+  static void Services() {
+    static uint8_t state[1024];
+    static uint32_t flag;
+    for (int i = 0; i < 2; ++i) {
+      PdevOf(Desktop<32>::Get().display.Pdev())->shared->exchange(&flag, 1);
+      EngGetCurrentThreadId();
+      EngSaveFloatingPointState(state, sizeof(state));
+      EngRestoreFloatingPointState(state);
+    }
+    KernelStoreRegister(Desktop<32>::Get().board.Registers() + kMmioWindowSync, 1);
+  }
+
+  DD_DIRECTDRAW_GLOBAL directDraw = {};
+  DD_SURFACE_LOCAL local = {};
+  DD_SURFACE_GLOBAL global = {};
+  ULONG view;
+};
+
 struct Benchmark {
   const char* name;
   uint32_t limit;      // instructions
@@ -633,6 +679,7 @@ const Benchmark kBenchmarks[] = {
     {"bitmap of 8000 indexes to the desktop", 1000 + 8000 * 5, Upload<BMF_8BPP>::Do, Upload<BMF_8BPP>::Services},
     {"blend between surfaces", 700, Shades::Blend, Shades::Services},
     {"gradient", 600, Shades::Gradient, Shades::Services},
+    {"surface locked and unlocked", 900, ApplicationSurface::LockAndUnlock, ApplicationSurface::Services, 1000, 2},
     {"flip", 550, Flip::Do, Flip::Services},
     {"pointer moved on one head", 180, MovePointer<1>::Do, MovePointer<1>::Services},
     {"pointer moved on two heads", 250, MovePointer<2>::Do, MovePointer<2>::Services},

@@ -1,0 +1,161 @@
+// Applications draw on desktops that the outputs show by way of another surface.
+#include <random>
+
+#include "host/engine/direct_draw.h"
+#include "tests/session/artist.h"
+#include "tests/session/shown.h"
+
+namespace {
+
+constexpr LONG kWidth = 160, kHeight = 100;
+
+struct Shown { const char* name; host::ShownSurface surface; uint32_t bits = 32; };
+
+std::unique_ptr<Session> Start(const Shown& test, bool hasDrawnPointer = false) {
+  host::BoardProfile profile = host::PlainProfile();
+  profile.miniport.modes = {{kWidth, kHeight, 60}};
+  profile.miniport.shown = test.surface;
+  if (hasDrawnPointer) profile.miniport.parameters[kParameterDrawnPointer] = 1;
+  auto session = std::make_unique<Session>(profile);
+  session->miniport.SetOption("DisplayDriver.SyncDrawingRateAuto", 0);
+  EXPECT_TRUE(session->Load() && session->EnableHead(0, host::Mode(kWidth, kHeight, test.bits)));
+  EXPECT_TRUE(session->heads[0]->EnableSurface() && session->heads[0]->EnableDirectDraw());
+  return session;
+}
+
+void End(Session& session) {
+  session.Unload();
+  EXPECT_EQ(session.LeftBehind(), "");
+}
+
+}  // namespace
+
+// With all that they and the desktop itself draw in turns.
+TEST(ShownApplications, DrawOnTheDesktop) {
+  for (const Shown& test : {Shown{"turned by a quarter", {kSurfaceTurned, 1}},
+                            {"turned by three quarters", {kSurfaceTurned, 3}, 16},
+                            {"mirrored", {kSurfaceMirrored}, 8},
+                            {"doubled", {kSurfaceDoubled}},
+                            {"ten bits", {kSurfaceDeeper, 0, 1}},
+                            {"grey by tables, turned", {kSurfaceDeeperTurned, 1, 3}}}) {
+    SCOPED_TRACE(testing::Message() << test.name << ", " << test.bits << " bits");
+    const auto session = Start(test);
+    {
+      Artist artist(*session->heads[0], test.bits + 1);
+      host::DirectDraw directDraw(*session->heads[0]);
+      const auto screen = directDraw.Create({.caps = DDSCAPS_PRIMARYSURFACE});
+      ASSERT_TRUE(screen);
+      const auto image = directDraw.Create({.width = kWidth, .height = kHeight});
+      ASSERT_TRUE(image);
+      std::mt19937 random(test.bits);
+      const auto below = [&](LONG limit) { return static_cast<LONG>(random() % limit); };
+      const LONG bytes = static_cast<LONG>(test.bits) / 8;
+      host::Bitmap& desktop = artist.Desktop();
+      const SIZEL size = desktop->sizlBitmap;
+      const auto row = [&](LONG y) { return desktop.Bytes() + y * desktop->lDelta; };
+      for (int i = 0; i < 40; ++i) {
+        artist.Draw(1 + below(3));
+        const RECTL whole = {0, 0, size.cx, size.cy};
+        RECTL part = {below(size.cx), below(size.cy), 0, 0};
+        part.right = part.left + 1 + below(size.cx - part.left);
+        part.bottom = part.top + 1 + below(size.cy - part.top);
+        const LONG width = part.right - part.left, height = part.bottom - part.top;
+        const char* what = "lock";
+        if (const int kind = i % 5; kind < 2) {
+          host::DrawSurface::Pixels pixels;
+          if (kind == 1) part = whole;
+          ASSERT_EQ(screen->Lock(pixels, kind ? nullptr : &part), DD_OK);
+          if (below(2)) {
+            artist.Draw(2);
+            session->board.Run();
+          }
+          uint32_t wrong = 0;
+          for (LONG y = part.top; y < part.bottom; ++y) {
+            uint8_t* at = pixels.data + (y - part.top) * pixels.pitch;
+            uint8_t* expected = row(y) + part.left * bytes;
+            for (LONG x = 0; x < (part.right - part.left) * bytes; ++x) {
+              if (x % 4 != 3) wrong += at[x] != expected[x];  // the fourth byte of a pixel may be anything
+              if (y % 3 == 0) at[x] = expected[x] = static_cast<uint8_t>(random());
+            }
+          }
+          EXPECT_EQ(screen->Unlock(), DD_OK);
+          EXPECT_EQ(wrong, 0u) << "bytes that lock " << i << " showed";
+        } else if (kind == 2) {
+          what = "fill";
+          const DWORD value = random();
+          EXPECT_EQ(screen->Fill(part, value), DD_OK);
+          for (LONG y = part.top; y < part.bottom; ++y)
+            for (LONG x = part.left; x < part.right; ++x) memcpy(row(y) + x * bytes, &value, bytes);
+        } else {
+          what = kind == 3 ? "copy" : "copy by way of another surface";
+          const RECTL from = {below(size.cx - width + 1), below(size.cy - height + 1), 0, 0};
+          const RECTL source = {from.left, from.top, from.left + width, from.top + height};
+          if (kind == 3) {
+            EXPECT_EQ(screen->Blt(part, *screen, source), DD_OK);
+          } else {
+            EXPECT_EQ(image->Blt(source, *screen, source), DD_OK);
+            EXPECT_EQ(screen->Blt(part, *image, source), DD_OK);
+          }
+          const std::vector<uint8_t> before(row(0), row(size.cy));
+          for (LONG y = 0; y < height; ++y)
+            memcpy(row(part.top + y) + part.left * bytes, before.data() + (source.top + y) * desktop->lDelta + source.left * bytes,
+                   width * bytes);
+        }
+        if (const std::string difference = Difference(*session, desktop); !difference.empty()) {
+          ADD_FAILURE() << what << " " << i << ": " << difference;
+          break;
+        }
+      }
+      EXPECT_EQ(artist.Difference(), "");
+      EXPECT_EQ(directDraw.OwnBlits(), 0u);
+    }
+    End(*session);
+  }
+}
+
+// A pointer that the engine draws isn't there while an application can write, however often the desktop is drawn on.
+TEST(ShownApplications, DontMeetThePointer) {
+  for (const Shown& test : {Shown{"as it is", {}}, Shown{"turned by a quarter", {kSurfaceTurned, 1}}}) {
+    SCOPED_TRACE(test.name);
+    const auto session = Start(test, true);
+    {
+      SURFOBJ* desktop = session->heads[0]->Surface();
+      host::Bitmap black(70, 32, BMF_1BPP);  // too wide for the heads
+      std::fill_n(black.Bytes(), black->cjBits, 0);
+      host::Canvas canvas(*desktop);
+      host::Brush grey(0xC0C0C0), white(0xFFFFFF);
+      ASSERT_TRUE(canvas.Fill({0, 0, kWidth, kHeight}, grey));
+      ASSERT_EQ(session->driver->DrvSetPointerShape(desktop, black.Object(), nullptr, nullptr, 0, 0, 20, 20, nullptr, 0),
+                SPS_ACCEPT_NOEXCLUDE);
+      const CPdev* pdev = session->Pdev();
+      const auto shown = [&](LONG x, LONG y) {
+        const bool isOther = pdev->transform.active;
+        const CDevSurface& surface = isOther ? pdev->draw2d->displayed : pdev->draw2d->primary;
+        POINTL at = {x, y};
+        if (isOther) DrawContextMapPoint(pdev->transform, &at, nullptr, FALSE);
+        return PixelsOf(*session, surface)[at.y * surface.width + at.x] & 0xFFFFFF;
+      };
+      host::DirectDraw directDraw(*session->heads[0]);
+      const auto screen = directDraw.Create({.caps = DDSCAPS_PRIMARYSURFACE});
+      ASSERT_TRUE(screen);
+      EXPECT_EQ(shown(25, 25), 0u);
+      const RECTL part = {22, 22, 30, 30};
+      host::DrawSurface::Pixels pixels;
+      ASSERT_EQ(screen->Lock(pixels, &part), DD_OK);
+      auto* corner = reinterpret_cast<uint32_t*>(pixels.data);
+      EXPECT_EQ(*corner & 0xFFFFFF, 0xC0C0C0u);
+      EXPECT_EQ(shown(25, 25), 0xC0C0C0u);
+      ASSERT_TRUE(canvas.Fill({24, 24, 40, 40}, white));
+      EXPECT_EQ(shown(25, 25), 0xFFFFFFu);
+      session->driver->DrvMovePointer(desktop, 21, 21, nullptr);
+      *corner = 0x123456;
+      EXPECT_EQ(screen->Unlock(), DD_OK);
+      EXPECT_EQ(shown(22, 22), 0u);
+      EXPECT_EQ(shown(25, 25), 0u);
+      session->driver->DrvMovePointer(desktop, -1, -1, nullptr);
+      EXPECT_EQ(shown(22, 22), 0x123456u);
+      EXPECT_EQ(shown(25, 25), 0xFFFFFFu);
+    }
+    End(*session);
+  }
+}
