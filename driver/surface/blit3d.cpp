@@ -221,7 +221,7 @@ void CBlit::SetState() {
     tools_.exported = setup_.program;
   }
 
-  uint32_t control = set_->coordMask | 0x1000CC;
+  uint32_t control = set_->coordMask | setup_.mode;
   if (block.samplerCount != 5) control |= kControlAllStages;
   if (setup_.program->programFlag) control |= kControlCombines;
   if (!hasWideScale) control |= 0x200000;
@@ -434,8 +434,10 @@ BOOL CBlit::Run() {
   const BOOL isDone = DrawPieces();
   if (setup_.repeatable && isDone && !isInPieces_)
     tools_.last = {true, *setup_.repeatable, SideOf(target_, kUsageTarget), SideOf(set_->SourceOf(0), kUsageBlitSource)};
+  // Before others learn of the new pixels, and use these tools for theirs.
+  const BOOL isRecorded = !isDone || !setup_.lists || Record();
   if (hasDrawn_) FinishBlit(target_, set_, setup_.isFenced);
-  return isDone && (!setup_.lists || Record());
+  return isDone && isRecorded;
 }
 
 }  // namespace
@@ -594,4 +596,88 @@ BOOL SurfaceBlt3d(CSurface* destination, CSurface* source, const Blt3dDesc* blit
   if (!(flags & (Blt3dDesc::OwnProgram | Blt3dDesc::RecordList)) && !source->isLevel && !destination->isLevel)
     setup.repeatable = blit;
   return SurfaceStretchBlt(destination, setup);
+}
+
+// ---- Buffers ---------------------------------------------------------------------------------------------------------
+
+namespace {
+
+// As long as this lives, a buffer is an image of 32-bit texels. Nobody passes its pixels on meanwhile.
+class CAsTexels {
+ public:
+  CAsTexels(CSurface* surface, uint32_t rowTexels, uint32_t rows)
+      : surface_(surface), width_(surface->width), height_(surface->height), isSyncing_(SurfaceIsSyncing(surface)) {
+    constexpr uint32_t kTexel = 0x32;
+    SurfaceSetSyncing(surface, 1);
+    surface->width = rowTexels;
+    surface->height = rows;
+    for (uint32_t i = 0; i < 2; ++i) {
+      SurfaceLayout& layout = surface->layouts[kUsages[i]];
+      before_[i] = layout;
+      layout.widthFormat = layout.heightDepth = 0;
+      LayoutSetWidthFormat(&layout, rowTexels, Tiling::Linear, kTexel, 0);
+      LayoutSetHeightDepth(&layout, rows, 1);
+    }
+  }
+  ~CAsTexels() {
+    for (uint32_t i = 0; i < 2; ++i) surface_->layouts[kUsages[i]] = before_[i];
+    surface_->width = width_;
+    surface_->height = height_;
+    SurfaceSetSyncing(surface_, isSyncing_);
+  }
+  CAsTexels(const CAsTexels&) = delete;
+  CAsTexels& operator=(const CAsTexels&) = delete;
+
+ private:
+  static constexpr FormatUsage kUsages[] = {kUsageTarget, kUsageBlitSource};
+
+  CSurface* surface_;
+  uint32_t width_, height_;
+  BOOL isSyncing_;
+  SurfaceLayout before_[2];
+};
+
+// 0: it isn't a buffer.
+uint64_t BufferBytes(const CSurface* surface) {
+  const bool isBuffer = surface->type == kSurfaceLinear || surface->location == kLocationBuffer;
+  if (!isBuffer || !surface->block || SurfaceIsSystemMemory(surface)) return 0;
+  return SurfaceBufferBytes(surface->format, surface->width, surface->height);
+}
+
+}  // namespace
+
+BOOL SurfaceBufferCopy3d(CSurface* destination, CSurface* source, const Blt3dDesc& blit) {
+  CPdev* pdev = destination->pdev;
+  DevLockExpect(pdev->adapter);
+  const uint64_t bytes = BufferBytes(source);
+  uint32_t rows, rowTexels;
+  if (!bytes || bytes > 0xFFFFFFFF || bytes != BufferBytes(destination) || destination->block == source->block ||
+      !LinearBufferLayout(static_cast<uint32_t>(bytes), source->format->id, &rows, &rowTexels))
+    return FALSE;
+  CBlitTools* tools = pdev->ddSurfaces->blits;
+  Blt3dSetup setup;
+  setup.program = blit.flags & Blt3dDesc::OwnProgram ? blit.program : &tools->program;
+  if (!(blit.flags & Blt3dDesc::OwnProgram) && !ColorConvertSetFormats(&tools->program, source, destination)) return FALSE;
+
+  SurfaceSync(source, 1);
+  BOOL isDone;
+  {
+    const CAsTexels to(destination, rowTexels, rows), from(source, rowTexels, rows);
+    const BlitSource texels = WholeSource(source, RectAt(0, 0, rowTexels, rows), 0);
+    BlitTexSetSources(&tools->textures, &texels);
+    setup.textures = &tools->textures;
+    setup.mask = blit.mask;
+    setup.mode = 0xCC;
+    setup.isFenced = !(blit.flags & Blt3dDesc::NoFence);
+    auto draw = [&](const RECTL& part) {
+      setup.placement = {part, part, part, rowTexels, rows};
+      return SurfaceStretchBlt(destination, setup);
+    };
+    // The memory behind the last texel is somebody else's.
+    const auto texelCount = static_cast<uint32_t>((bytes + 3) / 4);
+    const uint32_t wholeRows = texelCount / rowTexels, rest = texelCount % rowTexels;
+    isDone = (!wholeRows || draw(RectAt(0, 0, rowTexels, wholeRows))) && (!rest || draw(RectAt(0, wholeRows, rest, 1)));
+  }
+  SurfaceMarkWritten(destination, 1);
+  return isDone;
 }

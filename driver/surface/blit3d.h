@@ -33,6 +33,9 @@ struct Blt3dDesc {
 
 // FALSE: nothing was drawn, or not all of it.
 BOOL SurfaceBlt3d(CSurface* destination, CSurface* source, const Blt3dDesc* blit);
+// From one buffer of bytes to another of the same size, which have no rows. Of the description the mask, NoFence and an own
+// program count.
+BOOL SurfaceBufferCopy3d(CSurface* destination, CSurface* source, const Blt3dDesc& blit);
 // For destinations that the engine can't draw into: the processor takes the nearest texels.
 BOOL SurfaceSoftStretch(CSurface* destination, CSurface* source, const Blt3dDesc& blit);
 
@@ -42,6 +45,7 @@ struct Blt3dSetup {
   CTexUnitSet* textures;
   QuadPlacement placement;
   uint32_t mask = 0xFFFFFFFF;
+  uint32_t mode = 0x1000CC;  // of the control word
   uint32_t isFenced = TRUE;
   uint32_t blends = FALSE;
   RegWriteListSet* lists = nullptr;  // null: nothing is recorded

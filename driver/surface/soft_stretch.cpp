@@ -76,6 +76,21 @@ BOOL ReadYuv(const CSurface* surface, const CPixels& pixels, uint32_t x, uint32_
   return TRUE;
 }
 
+// The processor sees the colours right behind the last row, as images of half the size: V before U, or both in pairs.
+BOOL ReadPlanes(const CSurface* surface, const CPixels& pixels, uint32_t x, uint32_t y, uint32_t* colour) {
+  const uint32_t pitch = SurfaceGetPitch(surface), height = surface->planar.height, behind = height * pitch;
+  uint8_t luma, colours[2];
+  if (!pixels.Read(&luma, x, y, 1)) return FALSE;
+  if (surface->format->id == Format::NV12) {
+    if (!pixels.Read(colours, behind + y / 2 * pitch + x / 2 * 2, 0, 2)) return FALSE;
+  } else {
+    const uint32_t red = behind + y / 2 * (pitch / 2) + x / 2, blue = red + height / 2 * (pitch / 2);
+    if (!pixels.Read(&colours[0], blue, 0, 1) || !pixels.Read(&colours[1], red, 0, 1)) return FALSE;
+  }
+  *colour = YuvToArgb(luma, colours[0], colours[1]);
+  return TRUE;
+}
+
 // Where the destination's pixels lie in the source, in units of 1 / 2^19.
 struct Axis {
   int64_t start, step;
@@ -94,7 +109,8 @@ BOOL SurfaceSoftStretch(CSurface* destination, CSurface* source, const Blt3dDesc
   DevLockExpect(pdev->adapter);
   const RECTL &from = blit.source, &all = blit.destination, &to = blit.drawn;
   auto isEmpty = [](const RECTL& r) { return r.left >= r.right || r.top >= r.bottom; };
-  const bool isYuv = IsPackedYuv(source);
+  const bool hasPlanes = source->planar.attached && source->planar.chroma;
+  const bool isYuv = IsPackedYuv(source) || hasPlanes;
   const uint32_t bytes = destination->bytesPerPixel;
   const bool isKnown = (bytes == 1 || bytes == 2 || bytes == 4) &&
                        (isYuv ? destination->format->formatClass == kFormatRgb : source->bytesPerPixel == bytes) &&
@@ -126,7 +142,7 @@ BOOL SurfaceSoftStretch(CSurface* destination, CSurface* source, const Blt3dDesc
         const uint32_t column = columns.At(x), row = rows.At(y);
         uint32_t pixel = 0;
         if (isYuv) {
-          isDone = ReadYuv(source, texels, column, row, &pixel);
+          isDone = (hasPlanes ? ReadPlanes : ReadYuv)(source, texels, column, row, &pixel);
           pixel = ArgbToSurfaceBits(destination->format, pixel);
         } else {
           isDone = texels.Read(&pixel, column * bytes, row, bytes);

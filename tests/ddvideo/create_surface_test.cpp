@@ -512,17 +512,27 @@ TEST_F(CreateSurface, TurnsPlanesIntoColours) {
         SurfaceUnlock(from);
         Blt3dDesc blit;
         blit.source = blit.destination = blit.drawn = {0, 0, LONG(width), LONG(height)};
-        ASSERT_TRUE(SurfaceBlt3d(to, from, &blit));
-        const uint8_t* result = SurfaceLock(to, kLockRead, nullptr);
-        for (const uint32_t y : {0u, height / 2, height - 1})
-          for (const uint32_t x : {0u, width / 2 - 4, width / 2 + 4, width - 1}) {
-            const uint8_t* pixel = result + y * picture.list[0]->lpGbl->lPitch + x * 4;
-            const bool isRed = x < width / 2;
-            EXPECT_NEAR(pixel[2], isRed ? 255 : 0, 3) << x << ", " << y;
-            EXPECT_NEAR(pixel[1], isRed ? 0 : 255, 3) << x << ", " << y;
-            EXPECT_NEAR(pixel[0], 0, 3) << x << ", " << y;
-          }
-        SurfaceUnlock(to);
+        // The engine draws into the first, the processor into the second.
+        CSurfaceRequest request;
+        request.flags = kSurfaceSystem;
+        request.format = to->format;
+        request.width = width;
+        request.height = height;
+        const std::unique_ptr<CSurface> system(SurfaceCreate(pdev, &request));
+        for (CSurface* target : {to, system.get()}) {
+          ASSERT_TRUE(target);
+          ASSERT_TRUE(SurfaceBlt3d(target, from, &blit));
+          const uint8_t* result = SurfaceLock(target, kLockRead, nullptr);
+          for (const uint32_t y : {0u, height / 2, height - 1})
+            for (const uint32_t x : {0u, width / 2 - 4, width / 2 + 4, width - 1}) {
+              const uint8_t* pixel = result + y * SurfaceGetPitch(target) + x * 4;
+              const bool isRed = x < width / 2;
+              EXPECT_NEAR(pixel[2], isRed ? 255 : 0, 3) << x << ", " << y;
+              EXPECT_NEAR(pixel[1], isRed ? 0 : 255, 3) << x << ", " << y;
+              EXPECT_NEAR(pixel[0], 0, 3) << x << ", " << y;
+            }
+          SurfaceUnlock(target);
+        }
       }
       Destroy(film);
       Destroy(picture);

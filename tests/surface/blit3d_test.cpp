@@ -5,6 +5,7 @@
 #include <cmath>
 #include <random>
 
+#include "driver/chip/write_list.h"
 #include "tests/session/surfaces.h"
 
 namespace {
@@ -209,6 +210,96 @@ TEST_P(Blits3d, DontReadWhatTheyDraw) {
   EXPECT_TRUE(picture.Shows());
 }
 
+TEST_P(Blits3d, CopyBuffers) {
+  for (const auto& [format, width] : {std::pair{Format::L8, 70001u}, {Format::A8L8, 4096u}, {Format::L8, 9u}}) {
+    auto source = board.Create(format, width, 1, kSurfaceLocal | kSurfaceAsBuffer);
+    auto target = board.Create(format, width, 1, kSurfaceLocal | kSurfaceAsBuffer);
+    auto neighbour = board.Create(format, width, 1, kSurfaceLocal | kSurfaceAsBuffer);
+    ASSERT_TRUE(source && target && neighbour);
+    const uint32_t bytes = width * source->bytesPerPixel;
+    uint8_t seed = 0;
+    for (CSurface* surface : {source.get(), target.get(), neighbour.get()}) {
+      uint8_t* data = SurfaceLock(surface, kLockWrite, nullptr);
+      ASSERT_TRUE(data);
+      for (uint32_t i = 0; i < bytes; ++i) data[i] = static_cast<uint8_t>(i * 7 + (i >> 8) + seed);
+      SurfaceUnlock(surface);
+      seed += 50;
+    }
+    ASSERT_TRUE(SurfaceBufferCopy3d(target.get(), source.get(), {}));
+    for (const auto& [surface, first] : {std::pair{target.get(), 0}, {neighbour.get(), 100}}) {
+      const uint8_t* data = SurfaceLock(surface, kLockRead, nullptr);
+      ASSERT_TRUE(data);
+      for (uint32_t i = 0; i < bytes; ++i) ASSERT_EQ(data[i], static_cast<uint8_t>(i * 7 + (i >> 8) + first)) << i;
+      SurfaceUnlock(surface);
+    }
+    auto shorter = board.Create(format, width - 1, 1, kSurfaceLocal | kSurfaceAsBuffer);
+    EXPECT_FALSE(SurfaceBufferCopy3d(shorter.get(), source.get(), {}));
+  }
+}
+
+// Whoever carries out the recorded registers gets the same picture.
+TEST_P(Blits3d, CanBeRecorded) {
+  Picture target(board, Format::A8R8G8B8, 90, 80), source(board, Format::A8R8G8B8, 64, 64);
+  source.Fill(20);
+  target.Fill(21);
+  RegWriteListSet lists;
+  RegListSetInit(&lists);
+  Blt3dDesc blit = BlitOf({0, 0, 64, 64}, {5, 5, 85, 75});
+  blit.flags = Blt3dDesc::RecordList;
+  blit.lists = &lists;
+  blit.listParameter = 77;
+  ASSERT_TRUE(SurfaceBlt3d(target.surface.get(), source.surface.get(), &blit));
+  const RegWriteList& list = lists.lists[0];
+  EXPECT_EQ(list.state, 1u);
+  EXPECT_EQ(list.callerWord, 77u);
+  board.session.board.Run();
+  source.Fill(22);
+  target.Fill(23);
+  CPrimaryDmaBuffer* ring = board.pdev->commandRing;
+  for (uint32_t i = 0; i < list.count; ++i) {
+    uint32_t* at = ring->Reserve(2);
+    at[0] = PacketHeader(static_cast<uint8_t>((list.buffer[i].offset - kMmioPackets) / 4));
+    at[1] = list.buffer[i].value;
+  }
+  ring->MarkedKick();
+  board.session.board.Run();
+  target.Blit(source, blit);
+  EXPECT_TRUE(target.Shows());
+
+  lists.used = 5;
+  EXPECT_FALSE(SurfaceBlt3d(target.surface.get(), source.surface.get(), &blit));
+  RegListReleaseAll(&lists, board.pdev);
+}
+
+// Filtered, a texture that is too large looks as a small one with the same texels.
+TEST_P(Blits3d, FilterWhatIsTooLarge) {
+  for (const LONG width : {3000, 5000}) {
+    Picture large(board, Format::A8R8G8B8, width, 40), wide(board, Format::A8R8G8B8, width / 2, 100);
+    Picture small(board, Format::A8R8G8B8, 400, 40), narrow(board, Format::A8R8G8B8, 200, 100);
+    large.Fill(1);
+    const LONG first = width - 1400;
+    small.pixels.resize(400 * 40);
+    for (LONG y = 0; y < 40; ++y)
+      for (LONG x = 0; x < 400; ++x) small.At(x, y) = large.At(first + x, y);
+    board.session.board.WritePixels(SurfaceSession::Words(*small.surface), 0, 0, 400, small.pixels);
+    Blt3dDesc blit = BlitOf({0, 0, width, 40}, {0, 0, width / 2, 100});
+    blit.filterMode = 1;
+    ASSERT_TRUE(SurfaceBlt3d(wide.surface.get(), large.surface.get(), &blit));
+    blit.source.right = 400;
+    blit.destination.right = blit.drawn.right = 200;
+    ASSERT_TRUE(SurfaceBlt3d(narrow.surface.get(), small.surface.get(), &blit));
+    const std::vector<uint32_t> ofLarge = board.Pixels(*wide.surface), ofSmall = board.Pixels(*narrow.surface);
+    int32_t largest = 0;
+    for (LONG y = 0; y < 100; ++y)
+      for (LONG x = 2; x < 198; ++x)
+        for (uint32_t shift = 0; shift < 32; shift += 8) {
+          const int32_t found = ofLarge[y * (width / 2) + first / 2 + x] >> shift & 0xFF;
+          largest = std::max(largest, std::abs(found - static_cast<int32_t>(ofSmall[y * 200 + x] >> shift & 0xFF)));
+        }
+    EXPECT_LE(largest, 4) << width;
+  }
+}
+
 // An image in colours that change slowly, as the formats of video hold it.
 struct Video {
   static constexpr int32_t kWidth = 96, kHeight = 64;
@@ -300,6 +391,95 @@ TEST_P(Blits3d, StretchByTheProcessor) {
     blit.source.right = 1000;
     EXPECT_FALSE(SurfaceBlt3d(target, source.surface.get(), &blit));
   }
+}
+
+// Each head has tools of its own, and all share the engine.
+TEST(BlitsOfTwoHeads, DontDisturbEachOther) {
+  SurfaceSession board(host::PlainProfile(2, 0x0401));
+  ASSERT_TRUE(board.session.EnableHead(1));
+  CPdev* const pdevs[] = {board.pdev, board.session.Pdev(1)};
+  pdevs[1]->enabled = 1;
+  {
+    std::vector<std::unique_ptr<Picture>> pictures;
+    for (uint32_t i = 0; i < 8; ++i) {
+      board.pdev = pdevs[i / 4];
+      pictures.push_back(std::make_unique<Picture>(board, i & 2 ? Format::R5G6B5 : Format::A8R8G8B8, 140 + 9 * i, 150));
+      pictures.back()->Fill(i);
+    }
+    std::mt19937 random(5);
+    auto below = [&random](uint32_t end) { return static_cast<LONG>(random() % end); };
+    Blt3dDesc blit;
+    Picture *from = nullptr, *to = nullptr;
+    for (uint32_t step = 0; step < 300; ++step) {
+      // Often the same again.
+      if (step == 0 || below(4)) {
+        const uint32_t pair = below(4) * 2, which = below(2);
+        from = pictures[pair + which].get();
+        to = pictures[pair + 1 - which].get();
+        const LONG width = 8 + below(20) * 2, height = 8 + below(20) * 2;
+        auto scaled = [&](LONG size) { return below(2) ? size : below(2) ? size / 2 : size * 2; };
+        const LONG x = below(90), y = below(90), left = below(40), top = below(40);
+        blit = BlitOf({x, y, x + width, y + height}, {left, top, left + scaled(width), top + scaled(height)});
+        blit.flips = below(4);
+      }
+      switch (below(6)) {
+        case 0: {
+          // The processor overwrites what the engine may still have to read.
+          const uint32_t bytes = from->surface->bytesPerPixel;
+          uint8_t* pixels = SurfaceLock(from->surface.get(), kLockReadWrite, nullptr);
+          ASSERT_TRUE(pixels);
+          for (LONG i = 0; i < from->width; ++i) {
+            from->At(i, 95) = random() & from->Mask();
+            memcpy(pixels + 95 * SurfaceGetPitch(from->surface.get()) + i * bytes, &from->At(i, 95), bytes);
+          }
+          SurfaceUnlock(from->surface.get());
+          break;
+        }
+        case 1: {
+          SurfaceCopyRequest copy;
+          copy.source = copy.destination = {10, 10, 130, 140};
+          ASSERT_TRUE(SurfaceCopy(from->surface.get(), to->surface.get(), &copy));
+          for (LONG y = 10; y < 140; ++y)
+            for (LONG x = 10; x < 130; ++x) from->At(x, y) = to->At(x, y);
+          break;
+        }
+        default:
+          ASSERT_TRUE(SurfaceBlt3d(to->surface.get(), from->surface.get(), &blit));
+          to->Blit(*from, blit);
+      }
+      if (step % 50 != 49) continue;
+      for (auto& picture : pictures) ASSERT_TRUE(picture->Shows()) << step;
+    }
+  }
+  board.pdev = pdevs[0];
+  pdevs[1]->enabled = 0;
+}
+
+// Pieces of a large texture need memory. Without it nothing is drawn, or all.
+TEST_P(Blits3d, AreWholeOrRefusedWhenMemoryIs) {
+  Picture target(board, Format::A8R8G8B8, 700, 60), source(board, Format::A8R8G8B8, 5000, 60);
+  source.Fill(3);
+  target.Fill(4);
+  const Blt3dDesc blit = BlitOf({0, 0, 5000, 60}, {0, 0, 700, 60});
+  for (uint32_t k = 1;; ++k) {
+    host::RefuseAllocation(k);
+    const BOOL isDone = SurfaceBlt3d(target.surface.get(), source.surface.get(), &blit);
+    const bool wasAsked = host::AllocationsAsked() >= k;
+    host::RefuseAllocation(0);
+    if (isDone) target.Blit(source, blit);
+    ASSERT_TRUE(target.Shows()) << k;
+    if (!wasAsked) break;
+    target.Fill(4 + k);
+  }
+  std::vector<std::unique_ptr<CSurface>> all;
+  for (const uint32_t side : {2000, 300, 40}) {
+    CSurfaceRequest request = board.Request(Format::A8R8G8B8, side, side);
+    request.column = kColumnPlain;
+    while (CSurface* surface = SurfaceCreate(board.pdev, &request)) all.emplace_back(surface);
+  }
+  target.Fill(40);
+  EXPECT_FALSE(SurfaceBlt3d(target.surface.get(), source.surface.get(), &blit));
+  EXPECT_TRUE(target.Shows());
 }
 
 }  // namespace
