@@ -11,7 +11,7 @@ uint32_t PlacementsFor(const CPdev* pdev, DWORD caps, bool isPlainTexture) {
   static constinit uint32_t turn = 0;
   if (isPlainTexture && SettingValue(pdev, Setting::SwapTexturesVidMemOptions))
     return turn++ & 1 ? kSurfaceLocal : kSurfaceNonLocal;
-  if (caps & DDSCAPS_TEXTURE && SettingValue(pdev, Setting::ForceAGPTextures)) return kSurfaceNonLocal;
+  if (isPlainTexture && SettingValue(pdev, Setting::ForceAGPTextures)) return kSurfaceNonLocal;
   switch (caps & (DDSCAPS_LOCALVIDMEM | DDSCAPS_NONLOCALVIDMEM)) {
     case DDSCAPS_NONLOCALVIDMEM: return kSurfaceNonLocal;
     case DDSCAPS_LOCALVIDMEM: return kSurfaceLocal;
@@ -42,8 +42,9 @@ void DdFillSurfaceRequest(CPdev* pdev, const DD_SURFACE_LOCAL& local, const DDSU
   const bool isDepth = format.formatClass == kFormatDepth, isTexture = asked & DDSCAPS_TEXTURE;
   const bool isTarget = caps & DDSCAPS_3DDEVICE && !isDepth;
 
-  request->flags |= PlacementsFor(pdev, caps | (asked & DDSCAPS_TEXTURE),
-                                  isTexture && !isDepth && !(caps & (DDSCAPS_FLIP | DDSCAPS_3DDEVICE)));
+  // The others can only lie in local memory.
+  const bool isPlainTexture = isTexture && !isDepth && !(caps & (DDSCAPS_FLIP | DDSCAPS_3DDEVICE));
+  request->flags |= PlacementsFor(pdev, caps, isPlainTexture);
   request->column = kColumnPlain;
   const bool flips = caps & DDSCAPS_FLIP;
   if (isDepth) {

@@ -161,6 +161,17 @@ TEST_F(Applications, DrawPlainlyOnTheScreen) {
   EXPECT_EQ(host::NarrowColour(session->board.Look(0).At(140, 70)), 0x010203u);
 }
 
+TEST_F(Applications, GiveSpritesTheirKeyWithTheirMemory) {
+  Start();
+  host::DirectDraw directDraw(Display());
+  constexpr RECTL kWhole = {0, 0, 4, 1};
+  auto sprite = directDraw.Create({.width = 4, .height = 1, .sourceKey = DDCOLORKEY{5, 5}});
+  auto picture = directDraw.Create({.width = 4, .height = 1});
+  ASSERT_TRUE(sprite && picture && sprite->Write({1, 5, 2, 5}) && picture->Write({6, 7, 8, 9}));
+  EXPECT_EQ(picture->Blt(kWhole, *sprite, kWhole, {.key = host::Blit::Key::Sources}), DD_OK);
+  EXPECT_EQ(picture->Read(), (std::vector<uint32_t>{1, 7, 2, 9}));
+}
+
 TEST_F(Applications, SeeADoubledDesktopInItsOwnPixels) {
   host::BoardProfile profile = host::PlainProfile();
   profile.miniport.shown = {kSurfaceDoubled};

@@ -281,6 +281,8 @@ TEST(CreateSurfaces, AskForTheMemoryOfTheirUse) {
       {"somebody's bytes", Rgb(8, 0xFF0000, 0xFF00, 0xFF, 0x88000000), kPlain, 0, kColumnPlain, kBoth | kSurfaceAsBuffer},
       {"texture in plain order", kHighColour, kTexture, 0, kColumnTexture, kBoth, 0, Options{{"3D.UseTextiled", 0}}},
       {"texture outside", kTrueColour, kTexture, 0, kColumnTexture, kSurfaceNonLocal, 0, Options{{"3D.ForceAGPTextures", 1}}},
+      {"target and texture, textures outside", kTrueColour, kTexture | DDSCAPS_3DDEVICE, 0, kColumnTarget, kSurfaceLocal, 0,
+       Options{{"3D.ForceAGPTextures", 1}}},
       {"packed film", kFilm, kPlain, 0, kColumnPlain, kBoth | kSurfacePackedImage, 0,
        Options{{"DirectX.OffscreenPlainYUY2ForcePitchEqualToWidth", 1}}},
   };
