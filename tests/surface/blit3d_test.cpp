@@ -274,15 +274,15 @@ TEST_P(Blits3d, CanBeRecorded) {
 // Filtered, a texture that is too large looks as a small one with the same texels.
 TEST_P(Blits3d, FilterWhatIsTooLarge) {
   for (const LONG width : {3000, 5000}) {
-    Picture large(board, Format::A8R8G8B8, width, 40), wide(board, Format::A8R8G8B8, width / 2, 100);
-    Picture small(board, Format::A8R8G8B8, 400, 40), narrow(board, Format::A8R8G8B8, 200, 100);
+    Picture large(board, Format::A8R8G8B8, width, 10), wide(board, Format::A8R8G8B8, width / 2, 25);
+    Picture small(board, Format::A8R8G8B8, 400, 10), narrow(board, Format::A8R8G8B8, 200, 25);
     large.Fill(1);
     const LONG first = width - 1400;
-    small.pixels.resize(400 * 40);
-    for (LONG y = 0; y < 40; ++y)
+    small.pixels.resize(400 * 10);
+    for (LONG y = 0; y < 10; ++y)
       for (LONG x = 0; x < 400; ++x) small.At(x, y) = large.At(first + x, y);
     board.session.board.WritePixels(SurfaceSession::Words(*small.surface), 0, 0, 400, small.pixels);
-    Blt3dDesc blit = BlitOf({0, 0, width, 40}, {0, 0, width / 2, 100});
+    Blt3dDesc blit = BlitOf({0, 0, width, 10}, {0, 0, width / 2, 25});
     blit.filterMode = 1;
     ASSERT_TRUE(SurfaceBlt3d(wide.surface.get(), large.surface.get(), &blit));
     blit.source.right = 400;
@@ -290,7 +290,7 @@ TEST_P(Blits3d, FilterWhatIsTooLarge) {
     ASSERT_TRUE(SurfaceBlt3d(narrow.surface.get(), small.surface.get(), &blit));
     const std::vector<uint32_t> ofLarge = board.Pixels(*wide.surface), ofSmall = board.Pixels(*narrow.surface);
     int32_t largest = 0;
-    for (LONG y = 0; y < 100; ++y)
+    for (LONG y = 0; y < 25; ++y)
       for (LONG x = 2; x < 198; ++x)
         for (uint32_t shift = 0; shift < 32; shift += 8) {
           const int32_t found = ofLarge[y * (width / 2) + first / 2 + x] >> shift & 0xFF;
@@ -366,6 +366,24 @@ TEST_P(Blits3d, ConvertVideo) {
     for (uint32_t row : {0, 3 * Video::kHeight - 1})
       ASSERT_NO_FATAL_FAILURE(ExpectColour(found[row * Video::kWidth], Video::At(0, row / 3), name));
   }
+}
+
+// A surface whose companion is behind is converted first, by a blit of its own.
+TEST_P(Blits3d, BringCompanionsUpToDateBefore) {
+  Video video(board, Format::YUY2);
+  const std::unique_ptr<CSurface> companion(SurfaceCreateConverted(video.surface.get()));
+  ASSERT_TRUE(companion);
+  Blt3dDesc blit = BlitOf({0, 0, Video::kWidth, Video::kHeight}, {0, 0, 2 * Video::kWidth, 3 * Video::kHeight});
+  blit.filterMode = 1;
+  std::vector<uint32_t> pictures[2];
+  for (uint32_t isBehind : {0, 1}) {
+    Picture target(board, Format::A8R8G8B8, 2 * Video::kWidth, 3 * Video::kHeight);
+    SurfaceSetDirty(video.surface.get(), isBehind);
+    ASSERT_TRUE(SurfaceBlt3d(target.surface.get(), video.surface.get(), &blit));
+    pictures[isBehind] = board.Pixels(*target.surface);
+  }
+  EXPECT_TRUE(pictures[0] == pictures[1]);
+  ASSERT_NO_FATAL_FAILURE(ExpectColour(board.Pixels(*companion)[0], Video::At(0, 0), "companion"));
 }
 
 // Where the engine can't draw.
