@@ -33,10 +33,14 @@ Shade ShadeOf(const TRIVERTEX& vertex) { return {ChannelBits(vertex.Red), Channe
 
 uint32_t* PutShadedRectangle(uint32_t* at, const TRIVERTEX& p, const TRIVERTEX& q, bool isHorizontal) {
   const bool isOrdered = isHorizontal ? p.x < q.x : p.y < q.y;
-  const Shade first = ShadeOf(isOrdered ? p : q), last = ShadeOf(isOrdered ? q : p);
+  const TRIVERTEX &start = isOrdered ? p : q, &end = isOrdered ? q : p;
+  const Shade first = ShadeOf(start), last = ShadeOf(end);
   const Shade &across = isHorizontal ? last : first, &down = isHorizontal ? first : last;
-  const uint32_t left = FloatBits(std::min(p.x, q.x)), right = FloatBits(std::max(p.x, q.x));
-  const uint32_t top = FloatBits(std::min(p.y, q.y)), bottom = FloatBits(std::max(p.y, q.y));
+  RECTL rect = {start.x, start.y, end.x, end.y};
+  if (rect.left > rect.right) std::swap(rect.left, rect.right);
+  if (rect.top > rect.bottom) std::swap(rect.top, rect.bottom);
+  const uint32_t left = FloatBits(rect.left), right = FloatBits(rect.right);
+  const uint32_t top = FloatBits(rect.top), bottom = FloatBits(rect.bottom);
   at = PutPacket<kPktVertex0, kPktVertexZ, kPktVertexY, kPktVertexColour>(at, 0, first.blue, first.green, first.red);
   at = PutPacket<kPktVertex0, kPktVertexZ, kPktVertexY, kPktVertexX>(at, kFloatOne, 0, top, left);
   at = PutPacket<kPktVertex0 + 1, kPktVertexZ, kPktVertexY, kPktVertexColour>(at, 0, across.blue, across.green, across.red);
@@ -64,9 +68,11 @@ bool FindBounds(const TRIVERTEX* vertices, const MeshRect* mesh, ULONG count, RE
 BOOL Fill(SURFOBJ* psoDest, CLIPOBJ* pco, const TRIVERTEX* vertices, const MeshRect* mesh, ULONG count, bool isHorizontal) {
   CDevSurface* target = DevSurfaceOf(*psoDest);
   CPdev* pdev = target->pdev;
-  RECTL bounds, visible;
+  RECTL bounds;
   if (!FindBounds(vertices, mesh, count, &bounds)) return FALSE;
-  if (!ClipRectTrivial(pco, psoDest, bounds, &visible)) return TRUE;
+  RECTL visible = bounds;
+  const bool isWhole = IsVisible(pco, psoDest, bounds);
+  if (!isWhole && !ClipRectTrivial(pco, psoDest, bounds, &visible)) return TRUE;
   C2dOperation operation(pdev);
   // Whoever allocates memory may evict a surface, but not while the operation holds the device lock.
   if (target->flags & (kDevEvicted | kDevOversize)) return FALSE;
@@ -77,7 +83,7 @@ BOOL Fill(SURFOBJ* psoDest, CLIPOBJ* pco, const TRIVERTEX* vertices, const MeshR
   }
 
   constexpr uint32_t kShaded = 0x1602CC, kTakesVertexColour = 0x200;
-  const bool isCut = IsComplex(pco) || RectNotEqual(visible, bounds);
+  const bool isCut = !isWhole && (IsComplex(pco) || RectNotEqual(visible, bounds));
   const uint32_t control = kShaded | (isCut ? uint32_t{kControlClip} : 0);
   BindTarget3d(target);
   CPrimaryDmaBuffer* ring = pdev->commandRing;
@@ -94,7 +100,7 @@ BOOL Fill(SURFOBJ* psoDest, CLIPOBJ* pco, const TRIVERTEX* vertices, const MeshR
     }
     return true;
   };
-  if (IsComplex(pco)) ForClipRects(pco, visible, draw);
+  if (isCut && IsComplex(pco)) [[unlikely]] ForClipRects(pco, visible, draw);
   else draw(visible);
   PutFence3d(ring->Reserve(kFence3dWords), ring->shared);
   ring->MarkedKick();
