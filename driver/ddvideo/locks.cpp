@@ -170,7 +170,8 @@ DWORD DDICALL DdLock(DD_LOCKDATA* data) {
   NoteChange(surface, area);
   ++surface->applicationLocks.count;
   pointer.Stay();
-  data->lpSurfData = area ? address + OffsetOf(surface, *area) : address;
+  // The runtime answers for the rectangle, wherever that leads.
+  data->lpSurfData = reinterpret_cast<void*>(reinterpret_cast<uintptr_t>(address) + (area ? OffsetOf(surface, *area) : 0));
   data->ddRVal = DD_OK;
   return DDHAL_DRIVER_HANDLED;
 }
