@@ -161,7 +161,7 @@ TEST(WideDesktops, HaveNoSeams) {
 // Four tiles meet there, and all that is drawn belongs to each of them.
 TEST(WideDesktops, HaveNoCorners) {
   const Case test = {"turned by half", 4112, 2400, 16, 0x0001, {kSurfaceTurned, 2}};
-    const auto session = Start(test);
+  const auto session = Start(test);
   {
     host::Display& display = *session->heads[0];
     host::Bitmap plain(display, test.width, test.height, host::Keeper::Engine);
