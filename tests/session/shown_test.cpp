@@ -176,7 +176,7 @@ TEST(ShownDesktops, KeepNothingUnderMenusForTheSecondOutput) {
 }
 
 // Stretched pictures are mirrored by corners that have changed places.
-TEST(ShownDesktops, ShowMirroredPictures) {
+TEST(ShownDesktops, ShowMirroredPicturesAndScrolls) {
   for (const Shown& test : {Shown{"turned by a quarter", {kSurfaceTurned, 1}}, {"doubled", {kSurfaceDoubled}}}) {
     SCOPED_TRACE(test.name);
     const auto session = Start(test);
@@ -188,6 +188,14 @@ TEST(ShownDesktops, ShowMirroredPictures) {
       for (const RECTL& to : {RECTL{70, 3, 10, 43}, {5, 40, 50, 6}, {72, 45, 12, 5}, {40, 30, 10, 10}}) {
         for (SURFOBJ* target : {session->heads[0]->Surface(), artist.Desktop().Object()})
           EXPECT_TRUE(host::Canvas(*target).Stretch(to, noise, {0, 0, 30, 20}));
+        EXPECT_EQ(Difference(*session, artist.Desktop()), "");
+      }
+      // Scrolls are made on the picture, and the desktop gets them when somebody looks.
+      for (const POINTL& by : {POINTL{9, 5}, {-7, 3}, {0, -4}}) {
+        const SIZEL size = artist.Desktop()->sizlBitmap;
+        const RECTL to = {10, 10, size.cx - 10, size.cy - 10};
+        for (SURFOBJ* target : {session->heads[0]->Surface(), artist.Desktop().Object()})
+          EXPECT_TRUE(host::Canvas(*target).Copy(to, *target, {to.left + by.x, to.top + by.y}));
         EXPECT_EQ(Difference(*session, artist.Desktop()), "");
       }
       EXPECT_EQ(artist.Difference(), "");

@@ -63,7 +63,7 @@ TEST(WideDesktops, AreShownAnew) {
     Artist artist(*session->heads[0], 3);
     CPdev* pdev = session->Pdev();
     pdev->transform.copiesEnabled = FALSE;
-    artist.Repaint();
+    artist.Draw(20);
     pdev->transform.copiesEnabled = TRUE;
     DisplayedSurfaceRefresh(pdev);
     EXPECT_EQ(Difference(*session, artist.Desktop()), "");
