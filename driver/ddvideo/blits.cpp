@@ -100,7 +100,9 @@ bool MakeCopy(XferRequest* request, const DD_BLTDATA& data, CSurface* source) {
   const CFormatDesc &to = *destination->format, &from = *source->format;
   if (!Holds(source, data.rSrc)) return false;
   const bool isStretched = RectSizesDiffer(data.rSrc, data.rDest);
-  if (HasPlanes(to) && (from.id != to.id || isStretched)) return false;
+  if (HasPlanes(to) && isStretched) return false;
+  // Nobody turns colours into those of films, nor one film's order into another's.
+  if (to.formatClass == kFormatYuv && from.id != to.id && !DdBltIsSpecialPair(to, from)) return false;
 
   request->source = source;
   SurfaceCopyRequest& copy = request->copy;

@@ -105,14 +105,10 @@ BOOL DdCreatePrimarySurface(CPdev* pdev, DD_SURFACE_LOCAL* local, DDSURFACEDESC*
   const CSurface* desktop = request.source = aggregate->primarySurface;
   if (!desktop) return FALSE;
   request.pitch = SurfaceGetPitch(desktop);
-  CSurface* surface = aggregate->operations.OpCreateView->Execute(pdev, &request);
-  EventHubNotify0(&aggregate->events, pdev, &request, surface);
   // The runtime says how large the desktop is. It has no more memory than that.
-  if (surface && (!surface->width || surface->width > desktop->width || !surface->height || surface->height > desktop->height)) {
-    DdDestroyRequest destroy = {surface};
-    aggregate->operations.OpDestroySurface->Execute(pdev, &destroy);
-    surface = nullptr;
-  }
+  const bool fits = request.width && request.width <= desktop->width && request.height && request.height <= desktop->height;
+  CSurface* surface = fits ? aggregate->operations.OpCreateView->Execute(pdev, &request) : nullptr;
+  EventHubNotify0(&aggregate->events, pdev, &request, surface);
   if (!surface) {
     DdPrimaryRelease(pdev);
     return FALSE;

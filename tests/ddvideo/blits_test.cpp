@@ -174,6 +174,20 @@ TEST_F(Blits, LeaveTheRestToTheRuntime) {
   EXPECT_EQ(DdGetBltStatus(&status), DDHAL_DRIVER_NOTHANDLED);
 }
 
+// Their pixels are as large as others', and mean something else.
+TEST_F(Blits, DontTakeOtherPixelsForFilms) {
+  const RECTL all = {0, 0, 64, 64}, part = {0, 0, 32, 32};
+  Surface &film = Create(64, 64, kFilm), &other = Create(64, 64, Coded(FourCC("UYVY"))), &planes = Create(64, 64, Coded(FourCC("YV12")));
+  Surface &picture = Create(64, 64), &narrow = Create(64, 64, k565), &grey = Create(64, 64, kGrey);
+  const Picture before = Pixels(film);
+  for (Surface* from : {&other, &planes, &picture, &narrow, &grey})
+    for (const RECTL& source : {all, part}) EXPECT_EQ(Copy(film, all, *from, source), kLeft) << from->global.ddpfSurface.dwFourCC;
+  Surface& second = Create(64, 64, kFilm);
+  EXPECT_EQ(Copy(film, all, second, part), kLeft);
+  EXPECT_EQ(Copy(planes, all, grey, all), kLeft);
+  EXPECT_EQ(Pixels(film), before);
+}
+
 // The application's memory is its own: it may be gone, or never have been there.
 TEST_F(Blits, ReadWhatIsThere) {
   host::Process process;

@@ -88,7 +88,7 @@ class Flips : public testing::Test {
   }
   bool Flip(uint32_t colour, uint32_t interval = 0, uint32_t flags = 0) {
     const CDevLockGuard lock(pdev);
-    CSurface* surface = surfaces[colour % 3].get();
+    CSurface* surface = surfaces[flips++ % 3].get();  // never the one on the screen
     SurfaceFillRequest fill;
     fill.rectangle = {0, 0, LONG(surface->width), LONG(surface->height)};
     fill.value = colour;
@@ -114,6 +114,7 @@ class Flips : public testing::Test {
   std::unique_ptr<Session> session;
   CPdev* pdev = nullptr;
   std::unique_ptr<CSurface> surfaces[3];
+  uint32_t flips = 0;
   std::vector<Frame> shown[kDisplayPipes];
   uint32_t blanks[kDisplayPipes] = {};
 };
