@@ -24,9 +24,10 @@ bool HasExtendedFormat(const DD_SURFACE_LOCAL* local) {
   return local->lpSurfMore && local->lpSurfMore->ddsCapsEx.dwCaps2 & DDSCAPS2_EXTENDEDFORMAT;
 }
 
-// The screen shows its memory as it is, and as many lines as the mode has.
+// The screen shows its memory as it is: as many lines as the mode has, in the desktop's pixels.
 bool FitsScreen(const CPdev* pdev, const CSurface* surface) {
-  return !pdev->transform.active && surface->width == static_cast<uint32_t>(pdev->width) && surface->height == static_cast<uint32_t>(pdev->height);
+  return !pdev->transform.active && surface->width == static_cast<uint32_t>(pdev->width) &&
+         surface->height == static_cast<uint32_t>(pdev->height) && surface->bitsPerPixel == pdev->bitsPerPixel;
 }
 
 }  // namespace

@@ -53,7 +53,7 @@ class CRaster {
   uint32_t blank_;  // the last line before it
 };
 
-bool IsCountedForAnother(const CPdev* pdev, uint32_t slot) {
+bool DdVblankCounterInUse(const CPdev* pdev, uint32_t slot) {
   for (const CPdev* other = pdev->next; other != pdev; other = other->next)
     if (other->enabled && other->aggregate && other->aggregate->countsBlanks && HeadIndexToCode(RasterOf(other)) == slot)
       return true;
@@ -68,7 +68,7 @@ BOOL DdEnableVblankCounter(CPdev* pdev, BOOL enable) {
   if (isOn == static_cast<uint32_t>(enable)) return TRUE;
   const InterruptSourceRequest request = {kInterruptBlankCounter, HeadIndexToCode(RasterOf(pdev)),
                                           static_cast<uint32_t>(enable)};
-  if (!IsCountedForAnother(pdev, request.which) &&
+  if (!DdVblankCounterInUse(pdev, request.which) &&
       !MiniportRequest(pdev->miniport, kRequestInterruptSource, &request, nullptr))
     return FALSE;
   isOn = enable;

@@ -114,6 +114,23 @@ TEST_F(FlipSurfaces, ShowEachFrameWholeAndInOrder) {
   for (uint32_t frame = 1; frame <= kFrames; ++frame) ASSERT_EQ(shown[frame - 1], frame);
 }
 
+// The outputs would read other memory than the surface's.
+TEST_F(FlipSurfaces, MustFitTheScreen) {
+  Start();
+  struct Case { uint32_t width, height; DDPIXELFORMAT format; };
+  for (const Case& test : {Case{kWidth / 2, kHeight, kTrueColour}, Case{kWidth, kHeight / 2, kTrueColour},
+                           Case{kWidth, kHeight, Rgb(16, 0xF800, 0x7E0, 0x1F)}}) {
+    DD_SURFACE_LOCAL* surface = &application.Add(test.width, test.height, test.format, DDSCAPS_FLIP | DDSCAPS_VIDEOMEMORY).local;
+    DDSURFACEDESC description = {};
+    description.ddsCaps = surface->ddsCaps;
+    DD_CREATESURFACEDATA creation = {&directDraw, &description, &surface, 1, E_FAIL, nullptr};
+    DdCreateSurface(&creation);
+    ASSERT_EQ(creation.ddRVal, DD_OK);
+    DD_FLIPDATA data = {&directDraw, application.list[0], surface, 0, E_FAIL, nullptr, nullptr, nullptr};
+    EXPECT_EQ(DdFlip(&data), DDHAL_DRIVER_NOTHANDLED) << test.width << " x " << test.height;
+  }
+}
+
 TEST_F(FlipSurfaces, TellWhereTheScreenIs) {
   Start();
   DD_WAITFORVERTICALBLANKDATA wait = {};
