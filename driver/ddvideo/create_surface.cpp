@@ -11,6 +11,7 @@
 #include "driver/ddvideo/primary.h"
 #include "driver/display/flip_controller.h"
 #include "driver/draw2d/dev_bitmap.h"
+#include "driver/draw2d/device2d.h"
 #include "driver/memory/dd_heap.h"
 #include "driver/memory/vidmem_layout.h"
 #include "driver/surface/textures.h"
@@ -118,6 +119,8 @@ void TakeOffScreen(CPdev* pdev, CSurface* surface) {
   };
   wait();
   if (!isLast) return;
+  // Its pixels may have been others than the desktop's.
+  if (!pdev->transform.active) flips->queue.crtc->SetSurfaceRegSafe(pdev->draw2d->primary.layout.widthFormat);
   ScreenFlip flip = {.surface = nullptr};
   flip.address = (pdev->transform.active ? pdev->displayedPlacement : pdev->primaryPlacement) & ~3u;
   if (FlipControllerRequest(flips, flip)) wait();

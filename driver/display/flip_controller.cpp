@@ -22,6 +22,13 @@ BOOL IsDisplayable(const CSurface* surface) {
          (kind == MemoryKind::Local || kind == MemoryKind::LocalWindowed || kind == MemoryKind::Commands);
 }
 
+// Pixels of 32 bits have eight for each colour, unless the outputs are told.
+const SurfaceLayout& ShownLayout(const CSurface* surface) {
+  constexpr uint32_t kTenBits = 0x3FF;
+  const bool isDeep = surface->format->formatClass == kFormatRgb && surface->format->masks.green == kTenBits << 10;
+  return surface->layouts[isDeep ? kUsageScanOut : kUsageEngine2d];
+}
+
 // Without a debugging option, flips wait in the command stream for the drawing before them.
 BOOL AreFlipsDeferred(const CAdapter* adapter) {
   constexpr uint32_t kNoNotifications = 1u << 2;
@@ -164,7 +171,7 @@ void CHeadFlipController::Reset(CSurface* surface, uint32_t mask) {
   if (queueIndex != kFlipQueueShared)
     mode = static_cast<FlipMode>(AppProfileFlipOnVBlank(adapter->profileAccessor, 0));
   if (surface && mask & queue.state->acceptMask)
-    queue.crtc->SetSurfaceRegSafe(surface->layouts[kUsageEngine2d].widthFormat);
+    queue.crtc->SetSurfaceRegSafe(ShownLayout(surface).widthFormat);
 
   BOOL paired = FALSE;
   if (pipes) {

@@ -106,12 +106,42 @@ TEST_F(FlipSurfaces, ShowEachFrameWholeAndInOrder) {
   }
   DD_SURFACE_LOCAL* last = application.list[kFrames % 3];
   EXPECT_EQ(Status(last, DDGFS_ISFLIPDONE), DDERR_WASSTILLDRAWING);
+  EXPECT_EQ(Fill(application.list[(kFrames - 1) % 3], 0), DDERR_WASSTILLDRAWING) << "the screen still shows it";
   UntilDone([&] { return Status(last, DDGFS_ISFLIPDONE); });
   EXPECT_EQ(Status(last, DDGFS_CANFLIP), DD_OK);
   EXPECT_LT(session->miniport.Shared().fenceSerial, 0x80000000u) << "serials haven't wrapped";
   if (shown.size() > kFrames) shown.erase(shown.begin());  // the desktop
   ASSERT_EQ(shown.size(), kFrames);
   for (uint32_t frame = 1; frame <= kFrames; ++frame) ASSERT_EQ(shown[frame - 1], frame);
+}
+
+// The outputs learn of it, and of the end.
+TEST_F(FlipSurfaces, MayHaveTenBitsForEachColour) {
+  Start();
+  DD_SURFACE_LOCAL* desktop = application.list[0];
+  DD_SURFACE_LOCAL* deep = &application.Add(kWidth, kHeight, Rgb(32, 0x3FF00000, 0xFFC00, 0x3FF), DDSCAPS_FLIP | DDSCAPS_VIDEOMEMORY,
+                                            DDSCAPS2_EXTENDEDFORMAT).local;
+  DDSURFACEDESC description = {};
+  description.ddsCaps = deep->ddsCaps;
+  DD_CREATESURFACEDATA creation = {&directDraw, &description, &deep, 1, E_FAIL, nullptr};
+  DdCreateSurface(&creation);
+  ASSERT_EQ(creation.ddRVal, DD_OK);
+  const auto colour = [&] { return host::NarrowColour(session->board.Look(0).At(0, 0)); };
+  ASSERT_EQ(Fill(desktop, 0x123456), DD_OK);
+  ASSERT_EQ(Fill(deep, 0x3FF00000), DD_OK);
+  for (const bool isDestroyed : {false, true}) {
+    UntilDone([&] { return Flip(desktop, deep); });
+    UntilDone([&] { return Status(deep, DDGFS_ISFLIPDONE); });
+    EXPECT_EQ(colour(), 0xFF0000u);
+    if (isDestroyed) {
+      DD_DESTROYSURFACEDATA data = {&directDraw, deep, E_FAIL, nullptr};
+      EXPECT_EQ(DdDestroySurface(&data), DDHAL_DRIVER_HANDLED);
+    } else {
+      UntilDone([&] { return Flip(deep, desktop); });
+      UntilDone([&] { return Status(desktop, DDGFS_ISFLIPDONE); });
+    }
+    EXPECT_EQ(colour(), 0x123456u) << isDestroyed;
+  }
 }
 
 // The outputs would read other memory than the surface's.
