@@ -45,7 +45,7 @@ void HwAccessWait(MiniportShared* shared) {
 }
 
 void HwAccessAcquire(MiniportShared* shared, uint32_t* count) {
-  if (*count == 0) HwAccessWait(shared);
+  if (*count == 0 && !HwAccessTry(shared)) HwAccessWait(shared);
   ++*count;
 }
 

@@ -18,14 +18,17 @@ void FpuSaveAreaRelease(CFpuSaveArea* area) {
   area->buffer = nullptr;
 }
 
-CFpuGuard::CFpuGuard(CFpuSaveArea* area) : area_(area->buffer ? area : nullptr) {
-  if (!area_) return;
-  if (area_->saves == 0 && EngSaveFloatingPointState(area_->buffer, area_->size) == 0) area_ = nullptr;
-  else ++area_->saves;
+CFpuGuard::CFpuGuard(CFpuSaveArea* area) : area_(nullptr) {
+  void* buffer = area->buffer;
+  const uint32_t saves = area->saves;
+  if (!buffer || (saves == 0 && EngSaveFloatingPointState(buffer, area->size) == 0)) return;
+  area->saves = saves + 1;
+  area_ = area;
 }
 
 CFpuGuard::~CFpuGuard() {
-  if (area_ && --area_->saves == 0) EngRestoreFloatingPointState(area_->buffer);
+  CFpuSaveArea* area = area_;
+  if (area && --area->saves == 0) EngRestoreFloatingPointState(area->buffer);
 }
 
 BOOL FpuAreaModuleInit(CPdev* pdev) {

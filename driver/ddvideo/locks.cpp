@@ -1,5 +1,6 @@
 #include "driver/ddvideo/locks.h"
 
+#include "driver/chip/serials.h"
 #include "driver/core/device_lock.h"
 #include "driver/core/geometry.h"
 #include "driver/ddvideo/aggregate.h"
@@ -8,6 +9,7 @@
 #include "driver/ddvideo/pointer_away.h"
 #include "driver/display/flip_controller.h"
 #include "driver/draw2d/draw_users.h"
+#include "driver/memory/heap.h"
 #include "driver/memory/slots.h"
 #include "driver/memory/vidmem_layout.h"
 #include "driver/state/engine_state.h"
@@ -46,18 +48,16 @@ BOOL DdLockRun(CPdev* pdev, DdLockRequest* request) {
   request->offset = DdLockRequest::kNoOffset;
   request->isBusy = surface->surfaceFlags & (kSurfaceFlips | kSurfaceShowsDesktop) &&
                     FlipControllerIsPending(HeadFlips(pdev), surface, kFlipDesktop);
-  if (!request->isBusy) {
+  if (const CVidMemBlock* block = surface->block; block && !request->isBusy) {
     // What was drawn without a fence would stay busy for as long as nobody waits for it.
-    if (surface->block && surface->block->lastUse == kUnfencedUse) GpuResourceWaitIdle(surface);
-    else request->isBusy = GpuResourceBusy(surface);
+    if (block->lastUse == kUnfencedUse) GpuResourceWaitIdle(surface);
+    else request->isBusy = !FencePassed(surface->fenceSource, block->lastUse) || !RetirePassed(surface->fenceSource, block->retireSerial);
   }
   if (request->isBusy) return FALSE;
   request->address = SurfaceLock(surface, request->read ? kLockRead : request->write ? kLockWrite : kLockReadWrite,
                                  &request->offset);
   return request->address != nullptr;
 }
-
-uint32_t DdUnlockRun(CPdev*, DdUnlockRequest* request) { return SurfaceUnlock(request->surface); }
 
 // ---- Where the application finds the pixels --------------------------------------------------------------------------
 
@@ -85,7 +85,7 @@ struct StagedWindow {
 uint8_t* AddressInProcess(CPdev* pdev, const DD_LOCKDATA& data, CSurface* surface, const DdLockRequest& request) {
   if (request.offset != DdLockRequest::kNoOffset) {
     uint8_t* base = DdMappedApertureBase(pdev, data.fpProcess);
-    return base ? base + (request.address - DescriptorHeapCpuBase(pdev->vidMem->slots)) : nullptr;
+    return base ? base + (request.address - pdev->vidMem->base) : nullptr;
   }
   const StagedWindow window(surface);
   if (!window.address) return request.address;
@@ -105,17 +105,17 @@ uint32_t OffsetOf(const CSurface* surface, const RECTL& area) {
   return rows + static_cast<uint32_t>(area.left) / 4 * blockBytes;
 }
 
+// Null: the application may change any part.
 void NoteChange(CSurface* surface, const RECTL* area) {
   ApplicationLocks& locks = surface->applicationLocks;
-  const RECTL whole = {0, 0, static_cast<LONG>(surface->width), static_cast<LONG>(surface->height)};
-  RECTL changed = area ? *area : whole;
-  if (!area || !RectIntersectWith(&changed, whole)) changed = {0, 0, 0, 0};
-  const auto isAny = [](const RECTL& rect) { return !rect.right || !rect.bottom; };
-  if (!locks.count || isAny(changed)) locks.changed = changed;
-  else if (!isAny(locks.changed)) RectUnion(&locks.changed, changed);
+  RECTL changed = area ? *area : RECTL{0, 0, 0, 0};
+  if (!area || !RectIntersectWith(&changed, {0, 0, static_cast<LONG>(surface->width), static_cast<LONG>(surface->height)}))
+    locks.changed.right = 0;
+  else if (!locks.count) locks.changed = changed;
+  else if (locks.changed.right) RectUnion(&locks.changed, changed);
 }
 
-void EndLock(CPdev* pdev, DD_SURFACE_LOCAL* local, CSurface* surface) {
+[[gnu::always_inline]] inline void EndLock(CPdev* pdev, DD_SURFACE_LOCAL* local, CSurface* surface) {
   ApplicationLocks& locks = surface->applicationLocks;
   if (--locks.count == 0 && locks.copy) {
     // At the same address another process has something else.

@@ -9,10 +9,6 @@ CIndirectCmdBuffer::CIndirectCmdBuffer(CPrimaryDmaBuffer* primary, const CmdBuff
 
 void DmaFlush(CIndirectCmdBuffer* buffer) {
   CCmdBufferChunk* chunk = buffer->current;
-  if (buffer->lastSubmitted == buffer->write) {
-    chunk->flags &= ~CCmdBufferChunk::Unsubmitted;
-    return;
-  }
   IndirectChunkSubmit(buffer, chunk, CmdChunkBusAddress(chunk, buffer->lastSubmitted),
                       CmdChunkBusAddress(chunk, buffer->write), buffer->rangeStartFlags);
   buffer->lastSubmitted = buffer->write;

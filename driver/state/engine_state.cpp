@@ -375,8 +375,9 @@ BOOL EngineStateReset(CEngineStateOwner* owner) {
 void Reset3dEngineMode(CEngineStateOwner* owner, EngineUse use) {
   if (CHw3dShadow* current = owner->current; current && use != kUseBy3d)
     for (uint32_t& groups : current->dirty[0].groups) groups = 0xFFFFFFFF;
-  SetFastClearMode(owner->buffer, FALSE, FALSE);
-  DmaFlush(owner->buffer);
+  CIndirectCmdBuffer* buffer = owner->buffer;
+  SetFastClearMode(buffer, FALSE, FALSE);
+  if (buffer->write != buffer->lastSubmitted) DmaFlush(buffer);
 }
 
 void Engine3dModeEnter(CEngineStateOwner* owner, uint32_t flag) {

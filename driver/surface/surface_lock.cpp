@@ -12,7 +12,7 @@ namespace {
 constexpr uint32_t kNotInAperture = 0xFFFFFFFF;
 
 // A staged image may stay unread only if the caller writes all of it, which no lock promises.
-uint8_t* LockMemory(CSurface* surface, uint32_t mode, uint32_t* offset) {
+[[gnu::always_inline]] inline uint8_t* LockMemory(CSurface* surface, uint32_t mode, uint32_t* offset) {
   uint8_t* address = SurfaceGetAddress(surface, offset, 1, mode == kLockRead ? kViewAccessRead : kViewAccessBoth);
   if (!address) return nullptr;
   if (SurfaceIsSystemMemory(surface)) {

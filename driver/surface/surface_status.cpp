@@ -73,14 +73,15 @@ void SurfaceSetSyncing(CSurface* surface, uint32_t syncing) { SetStatus(surface,
 void SurfaceSetDirty(CSurface* surface, uint32_t dirty) { SetStatus(surface, kSurfaceDirty, dirty); }
 
 uint32_t SurfaceSync(CSurface* surface, uint32_t argument) {
-  if (StatusOf(surface) & (kSurfaceSyncing | kSurfaceSyncSuppressed)) return FALSE;
+  uint32_t& status = StatusOf(surface);
+  if (status & (kSurfaceSyncing | kSurfaceSyncSuppressed)) return FALSE;
+  if (!surface->view3d && !HasFollowers(*surface)) {
+    status &= ~kSurfaceDirty;
+    return TRUE;
+  }
   CSyncing syncing(surface);
   if (surface->view3d) SurfaceViewSyncTarget(surface->view3d);
   if (!(StatusOf(surface) & kSurfaceDirty)) return TRUE;
-  if (!HasFollowers(*surface)) {
-    SurfaceSetDirty(surface, 0);
-    return TRUE;
-  }
 
   // A companion gets its pixels when its main surface passes them on.
   for (const SurfacePair& pair : {surface->linkedPair, surface->convertedPair})
@@ -97,8 +98,9 @@ uint32_t SurfaceSync(CSurface* surface, uint32_t argument) {
 }
 
 uint32_t SurfaceMarkWritten(CSurface* surface, uint32_t /*argument*/) {
-  if (StatusOf(surface) & (kSurfaceSyncing | kSurfaceSyncSuppressed)) return FALSE;
-  SurfaceSetDirty(surface, 1);
+  uint32_t& status = StatusOf(surface);
+  if (status & (kSurfaceSyncing | kSurfaceSyncSuppressed)) return FALSE;
+  status |= kSurfaceDirty;
   if (surface->linkedPair.set && surface->type != kSurfaceLinear) SurfaceSetDirty(surface->linkedPair.companion, 1);
   if (surface->convertedPair.set) SurfaceSetDirty(surface->convertedPair.companion, 1);
   surface->viewFlags = 0xFFFFFFFF;
@@ -118,7 +120,7 @@ uint32_t SurfaceUnsuppressMarkWritten(CSurface* surface, uint32_t argument) {
 }
 
 void SurfaceResolveRendering(CSurface* surface, uint32_t mode) {
-  if (SurfaceIsSyncing(surface) || mode == 1) return;
+  if (mode == 1 || SurfaceIsSyncing(surface)) return;
   surface->viewFlags |= kRenderingResolved;
   if (surface->view3d) SurfaceViewSyncTarget(surface->view3d);
 }
