@@ -88,7 +88,7 @@ TEST_F(SmoothText, TakesEveryText) {
   for (const uint32_t chipWord : {0x0009u, 0x0401u}) {
     SCOPED_TRACE(testing::Message() << std::hex << chipWord);
     ASSERT_NO_FATAL_FAILURE(Start(chipWord, 32, 10, 2400, 300));
-    const std::u16string line(400, u'e');
+    const std::u16string line(600, u'e');
     Write({-20, 0}, line, small, {.colour = 0xFFFFFF, .ground = 0x102030});
     Write({5, 20}, u"in runs of three", small, {.colour = 0xFFFF, .longestRun = 3});
     Write({300, 60}, u"Large", large, {.colour = 0});
@@ -128,7 +128,7 @@ TEST_F(SmoothText, MixesLightOnWideDesktops) {
 
 // Nothing is written twice, and nothing left out, whatever is refused in the midst of it.
 TEST_F(SmoothText, SurvivesEveryRefusal) {
-  const std::u16string line(300, u'e');
+  const std::u16string line(600, u'e');
   for (uint32_t k = 1, asked = k; k <= asked; ++k) {
     SCOPED_TRACE(k);
     host::Font small({.height = 12, .isSmooth = true}), large({.face = host::Face::Serif, .height = 80, .isSmooth = true});
@@ -158,22 +158,23 @@ TEST(SmoothTexts, OfTwoHeadsShareTheCache) {
   for (uint32_t head : {0, 1})
     ASSERT_TRUE(session.EnableHead(head, host::Mode(kWidth, kHeight, head ? 16 : 32)) && session.heads[head]->EnableSurface());
   const uint32_t calls = host::Calls(host::Service::TextOut);
-  const auto program = [&](uint32_t head, std::string* difference) {
+  const auto program = [&](uint32_t head, uint32_t rounds, std::string* difference) {
     host::Display& display = *session.heads[head];
     host::Bitmap plain(display, kWidth, kHeight, host::Keeper::Engine), picture(display, 200, kBand);
     std::mt19937 random(head);
-    for (uint32_t round = 0; round < 12; ++round) {
+    for (uint32_t round = 0; round < rounds; ++round) {
       const LONG top = round % 4 * kBand;
       const host::Rgb ground = random() & 0xFFFFFF, colour = random() & 0xFFFFFF;
-      host::Font font({.height = 38 + random() % 14, .isSmooth = true});
+      host::Font font({.height = 48 + random() % 10, .isSmooth = true});
       std::u16string text;
-      for (uint32_t i = 0; i < 24; ++i) text += static_cast<char16_t>(u'!' + random() % 90);
+      for (uint32_t i = 0; i < 90; ++i) text += static_cast<char16_t>(u'!' + i);
+      const POINTL at = {-static_cast<LONG>(random() % 1500), top};
       const BLENDFUNCTION half = {AC_SRC_OVER, 0, 255, 0};
       for (SURFOBJ* target : {display.Surface(), plain.Object()}) {
         host::Canvas canvas(*target);
         host::Brush brush(ground);
         EXPECT_TRUE(canvas.Fill({0, top, kWidth, top + kBand}, brush));
-        EXPECT_TRUE(canvas.Text({0, top}, text, font, {.colour = colour}));
+        EXPECT_TRUE(canvas.Text(at, text, font, {.colour = colour}));
         EXPECT_TRUE(host::Canvas(picture).Fill({0, 0, 200, kBand}, brush));
         EXPECT_TRUE(canvas.Blend({500, top, 700, top + kBand}, picture, {0, 0, 200, kBand}, half));
       }
@@ -187,10 +188,14 @@ TEST(SmoothTexts, OfTwoHeadsShareTheCache) {
     }
   };
   std::string differences[2];
-  std::thread other([&] { program(1, &differences[1]); });
-  program(0, &differences[0]);
+  std::thread other([&] { program(1, 12, &differences[1]); });
+  program(0, 12, &differences[0]);
   other.join();
   EXPECT_EQ(differences[0], "");
+  EXPECT_EQ(differences[1], "");
+  // The cache was made for the first head, and stays when that goes.
+  session.DisableHead(0);
+  program(1, 4, &differences[1]);
   EXPECT_EQ(differences[1], "");
   EXPECT_EQ(host::Calls(host::Service::TextOut) - calls, 0u);
   host::textGamma = 2;
