@@ -133,15 +133,6 @@ __attribute__((noinline)) BOOL CopyParts(const Copy& copy, CopyKernel* kernel, S
   return TRUE;
 }
 
-// Before a copy on a device with duties. TRUE: the copy was made on the surface that shows the desktop, and that is enough.
-__attribute__((noinline, cold)) BOOL FulfilDuties(const Copy& copy, CPdev* pdev, CDevSurface* target, CDevSurface* source) {
-  SwCursorExcludeCopy(pdev, target, source, copy.rect, copy.start);
-  if (target && target == source)
-    return ScreenCopyTransformed(target, *copy.rect, *copy.start, copy.clip, PartsOrder(copy, target, source), copy.state);
-  DrawContextBindSurface(pdev, target, copy.rect, copy.clip, FALSE);
-  return FALSE;
-}
-
 // What is drawn on the doubled picture itself is damage of the desktop's windows, too.
 __attribute__((noinline, cold)) void TellWatchers(const Copy& copy) {
   const CDevSurface* target = DevSurfaceOf(*copy.to);
@@ -160,6 +151,16 @@ __attribute__((noinline, cold)) void TellWatchers(const Copy& copy) {
   };
   if (IsComplex(copy.clip)) ForClipRects(copy.clip, visible, tell);
   else tell(visible);
+}
+
+// Before a copy on a device with duties. TRUE: the copy was made on the surface that shows the desktop, and that is enough.
+__attribute__((noinline, cold)) BOOL FulfilDuties(const Copy& copy, CPdev* pdev, CDevSurface* target, CDevSurface* source) {
+  SwCursorExcludeCopy(pdev, target, source, copy.rect, copy.start);
+  if (target && target == source)
+    return ScreenCopyTransformed(target, *copy.rect, *copy.start, copy.clip, PartsOrder(copy, target, source), copy.state);
+  DrawContextBindSurface(pdev, target, copy.rect, copy.clip, FALSE);
+  if (target) TellWatchers(copy);  // they can't look before the operation ends
+  return FALSE;
 }
 
 [[gnu::always_inline]] inline Outcome CopyByEngine(const Copy& copy, CPdev* pdev) {
@@ -196,7 +197,6 @@ __attribute__((noinline, cold)) void TellWatchers(const Copy& copy) {
                                         : CopyParts(copy, kernel, to, from);
   // The caller's rectangle is still there when the operation ends.
   operation.Drew(target, copy.rect);
-  if (operation.HasDuties() && target) [[unlikely]] TellWatchers(copy);
   return isDone ? Outcome::Done : Outcome::Incomplete;
 }
 
@@ -234,11 +234,19 @@ __attribute__((noinline, cold)) Outcome CopyMeasured(const Copy& copy, CPdev* pd
   return outcome;
 }
 
+__attribute__((noinline, cold)) BOOL CopyByGraphicsEngine(const Copy& copy, RECTL* rect, POINTL* start) {
+  const BOOL isDone = copy.state.rop4 == kSourceCopy
+                          ? DdiCallExecute(DdiCopyBits(copy.to, copy.from, copy.clip, copy.translation, rect, start))
+                          : DdiCallExecute(DdiBitBlt(copy.to, copy.from, nullptr, copy.clip, copy.translation, rect, start, nullptr,
+                                                     nullptr, nullptr, copy.state.rop4));
+  if (DevSurfaceOf(*copy.to)) TellWatchers(copy);
+  return isDone;
+}
+
 [[gnu::always_inline]] inline BOOL CopyBits(SURFOBJ* psoDst, SURFOBJ* psoSrc, CLIPOBJ* pco, XLATEOBJ* pxlo, RECTL* prclDst,
                                             POINTL* pptlSrc, const CopyState& state) {
   const CDevSurface *target = DevSurfaceOf(*psoDst), *source = DevSurfaceOf(*psoSrc);
   const bool isCopy = state.rop4 == kSourceCopy;
-  Outcome outcome = Outcome::NotTaken;
   if (target || source) {
     Copy copy = {psoDst, psoSrc, pco, pxlo, prclDst, pptlSrc, state};
     RECTL rect;
@@ -251,18 +259,17 @@ __attribute__((noinline, cold)) Outcome CopyMeasured(const Copy& copy, CPdev* pd
       copy.start = &start;
     }
     CPdev* pdev = (source ? source : target)->pdev;
-    outcome = pdev->draw2d->pacer.samplesLeft ? CopyMeasured(copy, pdev) : CopyByEngine(copy, pdev);
+    Outcome outcome = pdev->draw2d->pacer.samplesLeft ? CopyMeasured(copy, pdev) : CopyByEngine(copy, pdev);
     if (outcome == Outcome::InTwoSteps) outcome = CopyInTwoSteps(copy, pdev);
     if (outcome == Outcome::Done) return TRUE;
     // Only what replaces the target can be drawn once more over the part that was done.
     if (outcome == Outcome::Incomplete && !isCopy) return FALSE;
+    if (pdev->transform.active && !(state.isTransparent | state.swapsRedBlue)) return CopyByGraphicsEngine(copy, prclDst, pptlSrc);
   }
   if (state.isTransparent | state.swapsRedBlue) return FALSE;
-  const BOOL isDone =
-      isCopy ? DdiCallExecute(DdiCopyBits(psoDst, psoSrc, pco, pxlo, prclDst, pptlSrc))
-             : DdiCallExecute(DdiBitBlt(psoDst, psoSrc, nullptr, pco, pxlo, prclDst, pptlSrc, nullptr, nullptr, nullptr, state.rop4));
-  if (target && outcome == Outcome::NotTaken) TellWatchers({psoDst, psoSrc, pco, pxlo, prclDst, pptlSrc, state});
-  return isDone;
+  if (isCopy) return DdiCallExecute(DdiCopyBits(psoDst, psoSrc, pco, pxlo, prclDst, pptlSrc));
+  return DdiCallExecute(
+      DdiBitBlt(psoDst, psoSrc, nullptr, pco, pxlo, prclDst, pptlSrc, nullptr, nullptr, nullptr, state.rop4));
 }
 
 }  // namespace
