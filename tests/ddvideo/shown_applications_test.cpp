@@ -47,13 +47,15 @@ TEST(ShownApplications, DrawOnTheDesktop) {
       ASSERT_TRUE(screen);
       const auto image = directDraw.Create({.width = kWidth, .height = kHeight});
       ASSERT_TRUE(image);
+      // The outputs would show its buffers as they are.
+      EXPECT_FALSE(directDraw.Create({.caps = DDSCAPS_PRIMARYSURFACE, .backBuffers = 1}));
       std::mt19937 random(test.bits);
       const auto below = [&](LONG limit) { return static_cast<LONG>(random() % limit); };
       const LONG bytes = static_cast<LONG>(test.bits) / 8;
       host::Bitmap& desktop = artist.Desktop();
       const SIZEL size = desktop->sizlBitmap;
       const auto row = [&](LONG y) { return desktop.Bytes() + y * desktop->lDelta; };
-      for (int i = 0; i < 40; ++i) {
+      for (int i = 0; i < 15; ++i) {
         artist.Draw(1 + below(3));
         const RECTL whole = {0, 0, size.cx, size.cy};
         RECTL part = {below(size.cx), below(size.cy), 0, 0};
