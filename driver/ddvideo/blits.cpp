@@ -70,7 +70,7 @@ BOOL FlipStillPending(CPdev* pdev, CSurface* source) {
 // ---- What a blit becomes ---------------------------------------------------------------------------------------------
 
 bool MakeFill(XferRequest* request, const DD_BLTDATA& data, DWORD value) {
-  request->kind = XferRequest::Fill;
+  BlitDescInit(request, XferRequest::Fill);
   request->fill.rectangle = data.rDest;
   request->fill.value = value;
   return true;
@@ -87,7 +87,7 @@ bool MakeUpload(XferRequest* request, const DD_BLTDATA& data, const CFormatRegis
   // Other addresses would be read without a guard.
   const uint64_t bytes = uint64_t{static_cast<uint32_t>(source.lPitch)} * static_cast<uint32_t>(from.bottom);
   if (bytes >> 32 || !KernelIsUserRange(pixels, static_cast<uint32_t>(bytes))) return false;
-  request->kind = XferRequest::Upload;
+  BlitDescInit(request, XferRequest::Upload);
   request->upload.source = from;
   request->upload.destination = data.rDest;
   request->upload.address = pixels;
@@ -105,6 +105,7 @@ bool MakeCopy(XferRequest* request, const DD_BLTDATA& data, CSurface* source) {
   if (to.formatClass == kFormatYuv && from.id != to.id && !DdBltIsSpecialPair(to, from)) return false;
 
   request->source = source;
+  BlitDescInit(request, XferRequest::Copy);
   SurfaceCopyRequest& copy = request->copy;
   copy.source = data.rSrc;
   copy.destination = data.rDest;
@@ -115,12 +116,13 @@ bool MakeCopy(XferRequest* request, const DD_BLTDATA& data, CSurface* source) {
     copy.flags = SurfaceCopyRequest::ColourKey;
     copy.colourKey = source->sourceKey;
   }
-  request->kind = XferRequest::Copy;
-  if (!isStretched && !DdBltNeedsStretchPath(to, from) && !DdBltNeedsConversion(to, from)) return true;
+  const bool isSameFormat = &to == &from || (!DdBltNeedsStretchPath(to, from) && !DdBltNeedsConversion(to, from));
+  if (!isStretched && isSameFormat) return true;
   RECTL common = data.rSrc;
   if (source == destination && RectIntersectWith(&common, data.rDest)) return false;
-  request->kind = XferRequest::Blit3d;
-  BltDescFromArgs(&request->blit3d, &copy);
+  const SurfaceCopyRequest unstretched = copy;  // both lie in the same place
+  BlitDescInit(request, XferRequest::Blit3d);
+  BltDescFromArgs(&request->blit3d, &unstretched);
   return true;
 }
 

@@ -216,3 +216,5 @@ class CIndirectCmdBuffer final : public CCmdBufferPool {
 
 // Hands over what was written since the last time.
 void DmaFlush(CIndirectCmdBuffer* buffer);
+// The same for callers that have more to write to the ring, and kick it then.
+void DmaFlushWithoutKick(CIndirectCmdBuffer* buffer);

@@ -7,6 +7,29 @@
 CIndirectCmdBuffer::CIndirectCmdBuffer(CPrimaryDmaBuffer* primary, const CmdBufferParams& params)
     : CCmdBufferPool(primary->adapter, primary->head, params), primary(primary) {}
 
+namespace {
+
+// FALSE: the range is empty.
+BOOL PutRange(CIndirectCmdBuffer* buffer, uint32_t start, uint32_t end, uint32_t startFlags, uint32_t endKind) {
+  if (start >= end) return FALSE;
+  CPrimaryDmaBuffer* ring = buffer->primary;
+  DevLockExpect(ring->adapter);
+  if (endKind == kMemoryVideo) WaitBusIdle(ring->adapter);  // what the CPU wrote has to arrive first
+  ring->Emit<kPktIgnore, kPktRangeStart, kPktRangeEnd, kPktIgnore>(0, start | startFlags, end | endKind, 0);
+  return TRUE;
+}
+
+}  // namespace
+
+void DmaFlushWithoutKick(CIndirectCmdBuffer* buffer) {
+  CCmdBufferChunk* chunk = buffer->current;
+  chunk->flags &= ~CCmdBufferChunk::Unsubmitted;
+  if (buffer->lastSubmitted == buffer->write) return;
+  PutRange(buffer, CmdChunkBusAddress(chunk, buffer->lastSubmitted), CmdChunkBusAddress(chunk, buffer->write),
+           buffer->rangeStartFlags, chunk->placementKind);
+  buffer->lastSubmitted = buffer->write;
+}
+
 void DmaFlush(CIndirectCmdBuffer* buffer) {
   CCmdBufferChunk* chunk = buffer->current;
   IndirectChunkSubmit(buffer, chunk, CmdChunkBusAddress(chunk, buffer->lastSubmitted),
@@ -22,12 +45,7 @@ void IndirectChunkSubmit(CIndirectCmdBuffer* buffer, CCmdBufferChunk* chunk, uin
 
 void IndirectBufferSubmit(CIndirectCmdBuffer* buffer, uint32_t start, uint32_t end, uint32_t startFlags,
                           uint32_t endKind) {
-  if (start >= end) return;
-  CPrimaryDmaBuffer* ring = buffer->primary;
-  DevLockExpect(ring->adapter);
-  if (endKind == kMemoryVideo) WaitBusIdle(ring->adapter);  // what the CPU wrote has to arrive first
-  ring->Emit<kPktIgnore, kPktRangeStart, kPktRangeEnd, kPktIgnore>(0, start | startFlags, end | endKind, 0);
-  ring->MarkedKick();
+  if (PutRange(buffer, start, end, startFlags, endKind)) buffer->primary->MarkedKick();
 }
 
 void IndirectChunkRetire(CCmdBufferChunk* chunk, CPrimaryDmaBuffer* primary) {

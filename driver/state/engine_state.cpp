@@ -344,7 +344,7 @@ void EngineStateEmit(CEngineStateOwner* owner, CHw3dShadow* shadow, uint32_t fix
     Hw3dShadowEmit(shadow, owner->buffer);
   } else {
     Hw3dShadowEmitShort(shadow, owner->buffer);
-    DmaFlush(owner->buffer);
+    DmaFlushWithoutKick(owner->buffer);
   }
 }
 

@@ -45,7 +45,7 @@ class CEngineStateOwner : public DevObject {
 };
 
 // Makes the shadow current and writes what the engine doesn't hold of it. `fixes`: applied in any case; `validate`
-// finds those that the state needs.
+// finds those that the state needs. Of 2D operations the ring has everything then, but for the kick.
 void EngineStateEmit(CEngineStateOwner* owner, CHw3dShadow* shadow, uint32_t fixes, uint32_t validate);
 // For the current shadow: three words that go out again, and three that others have lost.
 void EngineStateMarkDirty(CEngineStateOwner* owner, const uint32_t (&masks)[6]);

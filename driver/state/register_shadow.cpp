@@ -100,25 +100,6 @@ constexpr GroupRow kTargetGroups[] = {
     {kGroupPatternSurface, PacketHeader(kPktSurface3, kPktSurface3 + 1)},
     {kGroupColours, PacketHeader(kPktColourMask, kPktColour)}};
 
-constexpr uint32_t kNoWords = 0;
-struct ShortFrame {
-  uint32_t groups;  // that it writes whole
-  uint32_t headers[3];
-};
-constexpr uint32_t kCopySurfaces = PacketHeader(kPktSurface0, kPktSurface0 + 1, kPktSurface2, kPktSurface2 + 1);
-constexpr uint32_t kCopyRectangle = PacketHeader(kPktControl, kPktDestination, kPktSource, kPktSize);
-constexpr uint32_t kCopyAndDraw = PacketHeader(kPktControl, kPktDestination, kPktSource, kPktDraw);
-constexpr uint32_t kCopyGroups = kGroupControl | kGroupWriteMask | kGroupTarget | kGroupRectangle;
-constexpr ShortFrame kShortFrames[] = {
-    {0, {}},
-    {kCopyGroups, {kCopySurfaces, PacketHeader(kPktWriteMask), kCopyRectangle}},
-    {kCopyGroups | kGroupColours,
-     {kCopySurfaces, PacketHeader(kPktWriteMask, kPktColourMask, kPktColour), kCopyRectangle}},
-    {kGroupControl | kGroupWriteMask | kGroupDepthSurface,
-     {PacketHeader(kPktSurface1, kPktSurface1 + 1, kPktColour),
-      PacketHeader(kPktControl, kPktDestination, kPktWriteMask, kPktDraw), kNoWords}},
-};
-
 constexpr bool EveryRegisterHasAPlace() {
   auto check = [](const auto& rows) {
     for (const GroupRow& row : rows) {
@@ -126,11 +107,6 @@ constexpr bool EveryRegisterHasAPlace() {
     }
     return true;
   };
-  for (const ShortFrame& frame : kShortFrames) {
-    for (uint32_t header : frame.headers) {
-      if (header != kNoWords && !HasPlaces(header)) return false;
-    }
-  }
   return check(kPixelGroups) && check(kDepthGroups) && check(kFogGroups) && check(kVertexGroups) &&
          check(kTargetGroups);
 }
@@ -140,6 +116,12 @@ struct WordOf {
   const CHw3dShadow* shadow;
   uint32_t operator()(uint8_t index) const { return reinterpret_cast<const uint32_t*>(shadow)[kWords.word[index]]; }
 };
+
+template <uint8_t... registers>
+void WriteRegisters(const CHw3dShadow* shadow, PacketWriter& out) {
+  static_assert(HasPlaces(PacketHeader(registers...)));
+  out.Emit<registers...>(WordOf{shadow}(registers)...);
+}
 
 template <size_t n>
 constexpr uint32_t GroupsOf(const GroupRow (&rows)[n]) {
@@ -290,15 +272,26 @@ void Hw3dShadowEmit(CHw3dShadow* shadow, CIndirectCmdBuffer* buffer) {
 
 void Hw3dShadowEmitShort(CHw3dShadow* shadow, CIndirectCmdBuffer* buffer) {
   ShadowDirty& dirty = shadow->dirty[0];
-  const ShortFrame& row = kShortFrames[dirty.kind];
   FrameWriter frame(buffer, 16);
-  for (uint32_t header : row.headers) {
-    if (header == kNoWords) continue;
-    if (dirty.alternateTarget && header == kCopyRectangle) header = kCopyAndDraw;
-    frame.Registers(header, WordOf{shadow});
+  uint32_t written = kGroupControl | kGroupWriteMask;
+  if (dirty.kind == kEmitFill) {
+    WriteRegisters<kPktSurface1, kPktSurface1 + 1, kPktColour>(shadow, frame);
+    WriteRegisters<kPktControl, kPktDestination, kPktWriteMask, kPktDraw>(shadow, frame);
+    written |= kGroupDepthSurface;
+  } else {
+    WriteRegisters<kPktSurface0, kPktSurface0 + 1, kPktSurface2, kPktSurface2 + 1>(shadow, frame);
+    written |= kGroupTarget | kGroupRectangle;
+    if (dirty.kind == kEmitKeyedCopy) {
+      WriteRegisters<kPktWriteMask, kPktColourMask, kPktColour>(shadow, frame);
+      written |= kGroupColours;
+    } else {
+      WriteRegisters<kPktWriteMask>(shadow, frame);
+    }
+    if (dirty.alternateTarget) WriteRegisters<kPktControl, kPktDestination, kPktSource, kPktDraw>(shadow, frame);
+    else WriteRegisters<kPktControl, kPktDestination, kPktSource, kPktSize>(shadow, frame);
   }
   frame.Emit<kPktSpacer>(0);
   buffer->adapter->shared->controlMode = shadow->target.control;
-  dirty.groups[0] &= ~row.groups;
+  dirty.groups[0] &= ~written;
   dirty.alternateTarget = 0;
 }

@@ -341,7 +341,6 @@ uint32_t SurfaceDmaCopy(CSurface* destination, CSurface* source, SurfaceCopyRequ
     dirty.groups[0] |= kGroupControl | kGroupWriteMask | kGroupTarget | kGroupRectangle |
                        (control & kControlColourKey ? kGroupColours : kNoGroups) | (isLarge ? kGroupClockRatio : kNoGroups);
     EngineStateEmit(owner, shadow, 0, 0);
-    DmaFlush(owner->buffer);
     if (isLarge) SetClockRatio(pdev->commandRing, target.clockRatio);
     if (isWithin) CopyWithin(destination, control, to, from);
     else CopyBetween(destination, source, to, from);
@@ -402,7 +401,6 @@ uint32_t SurfaceDmaFill(CSurface* surface, SurfaceFillRequest* request) {
       dirty.kind = kEmitFill;
       dirty.groups[0] |= kGroupControl | kGroupWriteMask | kGroupDepthSurface | kGroupColours | kGroupRectangle;
       EngineStateEmit(owner, shadow, 0, 0);
-      DmaFlush(owner->buffer);
     }
   }
   FenceUse(surface, surface, kControlFence, !(request->flags & SurfaceFillRequest::NoFence));

@@ -32,7 +32,14 @@ inline uint32_t ColourKeyMask(const CFormatDesc* format) {
 // Whether a surface has all pixels of a rectangle. Its memory goes on behind the edges, up to the next whole tile, and
 // the engine's own padding is written there.
 enum class TransferBy { Engine, Cpu };
-BOOL SurfaceHolds(const CSurface* surface, LONG x, LONG y, LONG width, LONG height, TransferBy by);
+BOOL SurfaceHoldsWithPadding(const CSurface* surface, LONG x, LONG y, LONG width, LONG height, TransferBy by);
+inline BOOL SurfaceHolds(const CSurface* surface, LONG x, LONG y, LONG width, LONG height, TransferBy by) {
+  // Most rectangles keep to the pixels, and the engine reaches all of those.
+  const bool isInside = by == TransferBy::Engine && (x | y | width | height) >= 0 &&
+                        static_cast<uint32_t>(x) + static_cast<uint32_t>(width) <= surface->width &&
+                        static_cast<uint32_t>(y) + static_cast<uint32_t>(height) <= surface->height;
+  return isInside || SurfaceHoldsWithPadding(surface, x, y, width, height, by);
+}
 inline BOOL SurfaceHolds(const CSurface* surface, const RECTL& r, TransferBy by) {
   return SurfaceHolds(surface, r.left, r.top, RectWidth(r), RectHeight(r), by);
 }

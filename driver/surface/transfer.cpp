@@ -57,7 +57,7 @@ uint32_t CopyWholeTexture(CSurface* destination, CSurface* source, SurfaceCopyRe
 
 }  // namespace
 
-BOOL SurfaceHolds(const CSurface* surface, LONG x, LONG y, LONG columns, LONG rows, TransferBy by) {
+BOOL SurfaceHoldsWithPadding(const CSurface* surface, LONG x, LONG y, LONG columns, LONG rows, TransferBy by) {
   const uint32_t border = surface->surfaceFlags & kSurfaceHasBorder ? 2 : 0, side = IsCompressed(surface) ? 4 : 1;
   uint32_t width = AlignUp(surface->width + border, side), height = AlignUp(surface->height + border, side);
   const bool isByCpu = by == TransferBy::Cpu;
@@ -186,8 +186,6 @@ uint32_t SurfaceClearBlack(CSurface* surface) {
 }
 
 // ---- Requests ---------------------------------------------------------------------------------------------------------
-
-void BlitDescInit(XferRequest* request) { *request = {}; }
 
 void XferRequestRects(XferRequest* request, RECTL** source, RECTL** destination) {
   switch (request->kind) {

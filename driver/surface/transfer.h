@@ -1,6 +1,8 @@
 // Copies, fills and uploads between surfaces. Destinations come first.
 #pragma once
 
+#include <new>
+
 #include "driver/surface/blit3d.h"
 #include "driver/surface/surface.h"
 
@@ -90,13 +92,25 @@ struct XferRequest {
   uint32_t kind = Copy;
   CSurface* destination = nullptr;
   CSurface* source = nullptr;
-  SurfaceFillRequest fill;
-  SurfaceCopyRequest copy;
-  Blt3dDesc blit3d;
-  Client upload;
-  uint32_t reserved = 0;
+  union {  // the one of its kind
+    SurfaceFillRequest fill;
+    SurfaceCopyRequest copy;
+    Blt3dDesc blit3d;
+    Client upload;
+  };
+
+  XferRequest() {}  // BlitDescInit comes first
 };
-void BlitDescInit(XferRequest* request);
+// Chooses the kind and clears what belongs to it.
+inline void BlitDescInit(XferRequest* request, XferRequest::Kind kind) {
+  request->kind = kind;
+  switch (kind) {
+    case XferRequest::Copy: new (&request->copy) SurfaceCopyRequest; break;
+    case XferRequest::Fill: new (&request->fill) SurfaceFillRequest; break;
+    case XferRequest::Blit3d: new (&request->blit3d) Blt3dDesc; break;
+    case XferRequest::Upload: new (&request->upload) XferRequest::Client; break;
+  }
+}
 // Those of its kind. Fills have no source.
 void XferRequestRects(XferRequest* request, RECTL** source, RECTL** destination);
 void BltDescFromArgs(Blt3dDesc* blit, const SurfaceCopyRequest* copy);

@@ -406,7 +406,6 @@ uint32_t SurfaceEngineCopy(CSurface* surface, const SurfaceEngineCopyRequest& re
   dirty.alternateTarget = 1;
   dirty.groups[0] |= kGroupControl | kGroupWriteMask | kGroupTarget | kGroupRectangle;
   EngineStateEmit(owner, shadow, 0, 0);
-  DmaFlush(owner->buffer);
   owner->ring->MarkedKick();
   surface->block->lastUse = kUnfencedUse;
   SurfaceMarkWritten(surface, 0);
