@@ -20,8 +20,10 @@ uint32_t DdBltDispatch(CPdev* pdev, XferRequest* request) {
 namespace {
 
 bool Holds(const CSurface* surface, const RECTL& r) {
-  return r.left >= 0 && r.top >= 0 && r.left < r.right && r.top < r.bottom &&
-         static_cast<uint32_t>(r.right) <= surface->width && static_cast<uint32_t>(r.bottom) <= surface->height;
+  // Negative sides are very large ones here.
+  const auto left = static_cast<uint32_t>(r.left), right = static_cast<uint32_t>(r.right);
+  const auto top = static_cast<uint32_t>(r.top), bottom = static_cast<uint32_t>(r.bottom);
+  return left < right && right <= surface->width && top < bottom && bottom <= surface->height;
 }
 
 bool RectSizesDiffer(const RECTL& a, const RECTL& b) {

@@ -92,12 +92,17 @@ void CopyColumns(CPrimaryDmaBuffer* ring, POINTL to, POINTL from, SIZEL size, bo
   while (done < size.cx) copy(kBankColumns);
 }
 
+constexpr uint32_t kInStrips = 1u << 1;  // of the usage word
+
+bool IsCutInColumns(const CSurface* destination, const CSurface* source) {
+  return IsSecondMemory(destination) != IsSecondMemory(source) &&
+         !(SettingValue(destination->pdev, Setting::DdFlags) & kDdWholeCopies);
+}
+
 void CopyBetween(const CSurface* destination, const CSurface* source, const RECTL& to, const RECTL& from) {
-  constexpr uint32_t kInStrips = 1u << 1;  // of the usage word
   constexpr int32_t kWideCopy = 512;
   CPrimaryDmaBuffer* ring = destination->pdev->commandRing;
-  const bool isCut = !(SettingValue(destination->pdev, Setting::DdFlags) & kDdWholeCopies) &&
-                     IsSecondMemory(destination) != IsSecondMemory(source);
+  const bool isCut = IsCutInColumns(destination, source);
   const int32_t width = RectWidth(to), dy = from.top - to.top;
   for (int32_t y = to.top, end; y < to.bottom; y = end) {
     end = destination->usageWord & kInStrips ? (y / kStripRows + 1) * kStripRows : to.bottom;
@@ -337,13 +342,15 @@ uint32_t SurfaceDmaCopy(CSurface* destination, CSurface* source, SurfaceCopyRequ
   } else {
     ShadowDirty& dirty = shadow->dirty[0];
     dirty.kind = control & kControlColourKey ? kEmitKeyedCopy : kEmitCopy;
-    dirty.alternateTarget = 0;
+    // A copy in one piece starts with the state that it needs.
+    const bool isWhole = !isWithin && !(destination->usageWord & kInStrips) && !IsCutInColumns(destination, source);
+    dirty.alternateTarget = isWhole;
     dirty.groups[0] |= kGroupControl | kGroupWriteMask | kGroupTarget | kGroupRectangle |
                        (control & kControlColourKey ? kGroupColours : kNoGroups) | (isLarge ? kGroupClockRatio : kNoGroups);
     EngineStateEmit(owner, shadow, 0, 0);
     if (isLarge) SetClockRatio(pdev->commandRing, target.clockRatio);
     if (isWithin) CopyWithin(destination, control, to, from);
-    else CopyBetween(destination, source, to, from);
+    else if (!isWhole) CopyBetween(destination, source, to, from);
   }
   target.clockRatio = usualRatio;
   if (isLarge) SetClockRatio(pdev->commandRing, usualRatio);
