@@ -90,12 +90,14 @@ class Caller {
       const CSurface* object = DdSurfaceOf(&surface->local);
       if (!expected || !object || HasCopy(*surface)) continue;
       if (std::exchange(surface->isMixed, false)) expected->Mark(expected->All(), false);
+      const DDPIXELFORMAT& format = surface->global.ddpfSurface;
+      const uint32_t counts = format.dwRGBBitCount == 32 && !format.dwRGBAlphaBitMask ? 0xFFFFFF : ~0u;
       const SurfaceLayout& layout = object->layouts[kUsageMemory];
       const std::vector<uint32_t> pixels = session_.board.ReadPixels({layout.placement, layout.widthFormat, layout.heightDepth},
                                                                      0, 0, expected->width, expected->height);
       for (size_t i = 0; i < pixels.size(); ++i) {
         if (!expected->known[i]) continue;
-        ASSERT_EQ(pixels[i], expected->pixels[i]) << i % expected->width << ", " << i / expected->width << ", caps " << std::hex
+        ASSERT_EQ(pixels[i] & counts, expected->pixels[i] & counts) << i % expected->width << ", " << i / expected->width << ", caps " << std::hex
                                                   << surface->local.ddsCaps.dwCaps << ", " << std::dec
                                                   << surface->global.ddpfSurface.dwRGBBitCount << " bits";
       }
@@ -222,7 +224,7 @@ class Caller {
       surface->mask = bits >= 32 ? ~0u : (1u << bits) - 1;
       const bool isPlain = !(surface->local.ddsCaps.dwCaps & (DDSCAPS_TEXTURE | DDSCAPS_ZBUFFER)) && !caps2 &&
                            surface->global.ddpfSurface.dwFlags & DDPF_RGB && (bits == 8 || bits == 16 || bits == 32);
-      const bool isPrimary = surface->local.ddsCaps.dwCaps & DDSCAPS_PRIMARYSURFACE;
+      const bool isPrimary = object->surfaceFlags & kSurfaceShowsDesktop;
       surface->isWindow = isPrimary && (!isPlain || object->width != kWidth || object->height != kHeight);
       if (!isPlain || surface->isWindow || object->width > 200 || object->height > 200) continue;
       surface->expected = isPrimary ? desktop_ : std::make_shared<Expected>(object->width, object->height);

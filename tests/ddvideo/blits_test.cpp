@@ -136,12 +136,17 @@ TEST_F(Blits, TellWhenTheyAreDone) {
 TEST_F(Blits, PresentThreeFramesAhead) {
   constexpr DWORD kPresents = DDBLT_PRESENTATION | DDBLT_LAST_PRESENTATION;
   const RECTL all = {0, 0, 64, 64};
+  TearDown();
+  host::BoardProfile profile = host::PlainProfile();
+  profile.miniport.fenceSerial = 0u - 8 * 40;
+  Start(profile);
   Surface &frame = Create(64, 64), &window = Create(64, 64);
-  for (int round = 0; round < 3; ++round) {
+  for (int round = 0; round < 30; ++round) {
     for (int i = 0; i < 3; ++i) EXPECT_EQ(Copy(window, all, frame, all, kPresents), DD_OK);
     EXPECT_EQ(Copy(window, all, frame, all, kPresents), DDERR_WASSTILLDRAWING);
     session->board.Run();
   }
+  EXPECT_LT(session->miniport.Shared().fenceSerial, 0x80000000u) << "serials haven't wrapped";
 }
 
 TEST_F(Blits, LeaveTheRestToTheRuntime) {
