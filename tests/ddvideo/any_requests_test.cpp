@@ -118,7 +118,7 @@ class Caller {
   static bool HasCopy(const Surface& surface) { return surface.locks && surface.local.ddsCaps.dwCaps & DDSCAPS_NONLOCALVIDMEM; }
 
   Surface& AnySurface() {
-    if (surfaces_.empty()) Create();
+    while (surfaces_.empty()) Create();
     return *surfaces_[Any(surfaces_.size())];
   }
   LONG AnySide(LONG size) {
