@@ -671,9 +671,9 @@ const Benchmark kBenchmarks[] = {
     {"fill with a colour brush", 330, Fill<ColourBrush>::Do, Fill<ColourBrush>::Services},
     {"path of 100 points", 400 + 100 * 12, Stroke::Do, Stroke::Services},
     {"copy inside the desktop", 350, CopyInside::Do, CopyInside::Services},
-    {"an application's copy between surfaces", 1450, Application::Copy, Application::Services},
-    {"an application's flip", 1000, Application::Flip, Application::FlipServices},
-    {"an application's fill", 1100, Application::Fill, Application::Services},
+    {"an application's copy between surfaces", 1300, Application::Copy, Application::Services, 1000, 1},
+    {"an application's flip", 900, Application::Flip, Application::FlipServices},
+    {"an application's fill", 960, Application::Fill, Application::Services, 1000, 1},
     {"3D blit like the one before", 1200, Stretch::Do, Stretch::Services},
     {"bitmap of 8000 pixels to the desktop", 1000 + 8000 * 5 / 4, Upload<BMF_32BPP>::Do, Upload<BMF_32BPP>::Services},
     {"bitmap of 8000 indexes to the desktop", 1000 + 8000 * 5, Upload<BMF_8BPP>::Do, Upload<BMF_8BPP>::Services},
@@ -687,7 +687,7 @@ const Benchmark kBenchmarks[] = {
     {"text of 80 letters", 300 + 80 * 30, Text<80>::Do, Text<80>::Services},
     {"smoothed text of 10 letters", 1650 + 10 * 45, Text<10, true>::Do, Text<10, true>::Services},
     {"smoothed text of 80 letters", 1650 + 80 * 45, Text<80, true>::Do, Text<80, true>::Services},
-    {"one colour of the palette", 500,
+    {"one colour of the palette", 560,
      [] { DrvSetPalette(Desktop<8>::Get().display.Pdev(), &Colours(), 0, 17, 1); },
      [] {
        static VIDEO_CLUT request = {1, 17, {}};
