@@ -1,6 +1,5 @@
 #include "driver/ddvideo/locks.h"
 
-#include "driver/chip/serials.h"
 #include "driver/core/device_lock.h"
 #include "driver/core/geometry.h"
 #include "driver/ddvideo/aggregate.h"
@@ -51,7 +50,7 @@ BOOL DdLockRun(CPdev* pdev, DdLockRequest* request) {
   if (const CVidMemBlock* block = surface->block; block && !request->isBusy) {
     // What was drawn without a fence would stay busy for as long as nobody waits for it.
     if (block->lastUse == kUnfencedUse) GpuResourceWaitIdle(surface);
-    else request->isBusy = !FencePassed(surface->fenceSource, block->lastUse) || !RetirePassed(surface->fenceSource, block->retireSerial);
+    else request->isBusy = GpuResourceBusy(surface);
   }
   if (request->isBusy) return FALSE;
   request->address = SurfaceLock(surface, request->read ? kLockRead : request->write ? kLockWrite : kLockReadWrite,
