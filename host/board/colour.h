@@ -18,7 +18,13 @@ Colour UnpackPixel(uint32_t pixel, uint32_t layout);
 enum class Rounding { Cut, Nearest };
 uint32_t PackPixel(const Colour& colour, uint32_t layout, Rounding rounding);
 
-// The form in which texels are compared with a colour key: four bytes, or 2:10:10:10 for 15- and 16-bit colours.
+// A texel of a compressed block of 4 x 4.
+Colour UnpackTexel(const uint8_t* block, uint32_t layout, uint32_t x, uint32_t y);
+
+// The form in which texels are compared with a colour key, and borders have their colour: four bytes, or 2:10:10:10 for
+// 15- and 16-bit colours.
+uint32_t WordOfColour(const Colour& colour, uint32_t layout);
+Colour ColourOfWord(uint32_t word, uint32_t layout);
 uint32_t PixelForKey(uint32_t pixel, uint32_t layout);
 
 }  // namespace host::chip

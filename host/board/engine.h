@@ -9,6 +9,7 @@
 #include "host/board/combiner.h"
 #include "host/board/image.h"
 #include "host/board/memory.h"
+#include "host/board/texture.h"
 
 namespace host::chip {
 
@@ -71,11 +72,6 @@ class Engine {
   }
 
   // The 3D engine's rectangles, see rectangle.cpp.
-  struct TextureUnit {
-    std::array<uint32_t, 11> words;  // packet registers 0x70-0x7A
-    uint32_t control;
-  };
-  struct Texture;
   struct Span;
   struct Painter;
   void WriteCorner(uint32_t index, uint32_t value);

@@ -19,20 +19,6 @@ enum Coordinate { kX, kY, kZ, kW };
 // in its coordinates. A filter counts from the texels' centres itself.
 constexpr double kSamplePoint = 1.0 / 64;
 
-// Control word of a texture unit.
-constexpr uint32_t kUnitKindMask = 7u << 16, kUnitOff = 1u << 16;
-constexpr uint32_t kUnitNames = 8;  // bits 9-11: the texel is the index for the unit of combiner register 1-3
-enum Lookup : uint32_t { kByAlphaRed = 16, kByGreenBlue = 17 };
-
-constexpr uint32_t kLayoutIsTable = 3u << 19;
-
-// Tiled textures are addressed with fewer bits than their layout words have. Plain rows and tables aren't.
-constexpr uint32_t kTiledTextureLimit = 4096;  // of their sides
-constexpr uint32_t kTiledTextureReach = 2048;  // texels from the address, either way
-
-constexpr uint32_t kLayoutIsYuy2 = 1u << 23;
-constexpr uint32_t kFormatYuvPairs = 0x2E;
-
 constexpr uint32_t kTextureCoordinates = kPktVertexTexture - kPktVertexX;
 constexpr uint32_t kVertexColour = kPktVertexColour - kPktVertexX;
 
@@ -70,102 +56,6 @@ struct Engine::Span {
     return first[part] + across[part] * column + down[part] * row;
   }
   double first[4], across[4], down[4];
-};
-
-// A texture unit that is on.
-struct Engine::Texture {
-  Texture(const TextureUnit* unit, const VideoMemory& memory, uint32_t revision)
-      : unit(unit),
-        layout(Word(kPktUnitLayout)),
-        isTable((layout & kLayoutIsTable) == kLayoutIsTable),
-        filters((Word(kPktUnitFilter) & 0x1B) != 0),
-        image(memory, Word(kPktUnitAddress), isTable ? (layout & ~0x70000u) | 1u << 16 : layout, Word(kPktUnitHeight),
-              revision),
-        isTiled(image.kind != Tiling::Stream && image.kind != Tiling::Rows) {
-    if (isTiled && std::max(image.width, image.height) >= kTiledTextureLimit)
-      Stop("a tiled texture of %u x %u texels: its sides have to be below %u", image.width, image.height,
-           kTiledTextureLimit);
-  }
-
-  uint32_t Word(uint32_t index) const { return unit->words[index - kPktUnitFilter]; }
-  uint32_t Register() const { return std::countr_zero(unit->control & 15); }
-  uint32_t Kind() const { return unit->control >> 19 & 31; }
-  bool IsLookedUp() const { return Kind() == kByAlphaRed || Kind() == kByGreenBlue; }
-
-  // Beyond an edge the texture starts anew, or its last texel goes on.
-  int32_t Inside(int32_t at, uint32_t size, Coordinate c) const {
-    if (static_cast<uint32_t>(at) < size) return at;
-    bool clamps = Word(kPktUnitWrap) >> 3 * c & 7;
-    int32_t last = static_cast<int32_t>(size) - 1;
-    if (clamps) return std::clamp(at, 0, last);
-    int32_t rest = at % static_cast<int32_t>(size);
-    return rest < 0 ? rest + size : rest;
-  }
-
-  // The texel that a coordinate falls on.
-  int32_t Column(double s) const { return Inside(static_cast<int32_t>(std::floor(s * image.width)), image.width, kX); }
-  int32_t Row(double t) const {
-    return isTable ? 0 : Inside(static_cast<int32_t>(std::floor(t * image.height)), image.height, kY);
-  }
-
-  // Texels in a row, from one inside the texture on.
-  const uint8_t* Ahead(int32_t x, int32_t y, uint32_t& count) const {
-    if (isTiled && static_cast<uint32_t>(std::max(x, y)) >= kTiledTextureReach)
-      Stop("texel (%d, %d) of a tiled texture: the 3D engine reaches %u from its address", x, y, kTiledTextureReach);
-    return image.Ahead(x, y, 0, count);
-  }
-
-  uint32_t Fetch(int32_t x, int32_t y) const {
-    x = Inside(x, image.width, kX);
-    y = isTable ? 0 : Inside(y, image.height, kY);
-    uint32_t one = 1, pixel = 0;
-    const uint8_t* data = Ahead(x, y, one);
-    std::copy_n(data, image.elementBytes, reinterpret_cast<uint8_t*>(&pixel));
-    return pixel;
-  }
-
-  Colour Texel(int32_t x, int32_t y) const {
-    if (image.elementBytes == 0 || image.kind == Tiling::Blocks)
-      Stop("the 3D engine doesn't sample format 0x%02X", layout >> 24 & 0x3F);
-    if ((layout >> 24 & 0x3F) != kFormatYuvPairs) return UnpackPixel(Fetch(x, y), layout);
-    // Two pixels share their colour: Y U Y V, or U Y V Y.
-    uint32_t pair = Fetch(x & ~1, y) | Fetch(x | 1, y) << 16;
-    uint32_t first = layout & kLayoutIsYuy2 ? 0 : 8;
-    auto part = [&](uint32_t shift) {
-      uint32_t value = pair >> shift & 0xFF;
-      return double(value << 2 | value >> 6);
-    };
-    return {part(first + (x & 1) * 16), part(8 - first), part(24 - first), kOne};
-  }
-
-  Colour Sample(double s, double t) const {
-    double x = s * image.width, y = t * image.height;
-    if (!filters) return Texel(Column(s), Row(t));
-    double atX = std::round((x - 0.5) * 256) / 256, atY = std::round((y - 0.5) * 256) / 256;
-    double left = std::floor(atX), top = std::floor(atY);
-    Colour colour{};
-    for (int32_t corner = 0; corner < 4; ++corner) {
-      int32_t right = corner & 1, down = corner >> 1;
-      double weight = (right ? atX - left : left + 1 - atX) * (down ? atY - top : top + 1 - atY);
-      if (weight == 0) continue;
-      Colour texel = Texel(static_cast<int32_t>(left) + right, static_cast<int32_t>(top) + down);
-      for (uint32_t channel = 0; channel < 4; ++channel) colour[channel] += weight * texel[channel];
-    }
-    return colour;
-  }
-
-  // The texel of another unit says where to look, in 1/1024 of the texture.
-  Colour LookUp(const Colour& index) const {
-    double u = Kind() == kByAlphaRed ? index[kAlpha] : index[kGreen];
-    double v = Kind() == kByAlphaRed ? index[kRed] : index[kBlue];
-    return Texel(static_cast<int32_t>(u * image.width / 1024), static_cast<int32_t>(v * image.height / 1024));
-  }
-
-  const TextureUnit* unit;
-  uint32_t layout;
-  bool isTable, filters;
-  Image image;
-  bool isTiled;
 };
 
 void Engine::DrawRectangle() {
@@ -212,12 +102,10 @@ Engine::Painter::Painter(Engine& engine, int32_t width, int32_t height)
   uint32_t tables = 0;  // by register
   for (uint32_t k = engine.units_.size(); k-- > 0;) {
     const TextureUnit& unit = engine.units_[k];
-    if ((unit.control & 15) == 0 || (unit.control & kUnitKindMask) == kUnitOff) continue;
-    bool isAsked = engine.combiner_.Reads(std::countr_zero(unit.control & 15)) || (unit.control >> kUnitNames & tables);
-    if (!isAsked) continue;
-    Texture texture(&unit, engine.memory_, engine.revision_);
-    hasTextures &= texture.image.width != 0 && (texture.image.height != 0 || texture.isTable);
-    if (texture.IsLookedUp()) tables |= 1u << texture.Register();
+    if (!unit.IsOn() || !(engine.combiner_.Reads(unit.Register()) || unit.Names() & tables)) continue;
+    Texture texture(unit, engine.memory_, engine.revision_);
+    hasTextures &= texture.Exists();
+    if (texture.IsLookedUp()) tables |= 1u << unit.Register();
     textures.push_back(texture);
     coordinates.emplace_back(engine.corners_, kTextureCoordinates + k, width, height,
                              texture.filters ? 0 : kSamplePoint);
@@ -227,7 +115,8 @@ Engine::Painter::Painter(Engine& engine, int32_t width, int32_t height)
 
   constexpr uint32_t kPixelFormat = 0x3Fu << 24 | 3u << 30;
   isCopy = engine.combiner_.IsPlainTexel() && !blends && !(engine.registers_[kPktAlphaTest] & 1) &&
-           textures.size() == 1 && !textures[0].filters && ((textures[0].layout ^ targetLayout) & kPixelFormat) == 0;
+           textures.size() == 1 && !textures[0].filters && textures[0].HasPixels() &&
+           ((textures[0].layout ^ targetLayout) & kPixelFormat) == 0;
   if (!isCopy || textures[0].Word(kPktUnitKeyMask) != 0 || coordinates[0].across[kY] != 0 ||
       coordinates[0].down[kX] != 0)
     return;
@@ -248,20 +137,18 @@ bool Engine::Painter::Shade(int32_t column, int32_t row, uint32_t old, uint32_t&
   for (size_t k = 0; k < textures.size(); ++k) {
     const Texture& texture = textures[k];
     double s = coordinates[k].At(kX, column, row), t = coordinates[k].At(kY, column, row);
-    uint32_t keyMask = texture.Word(kPktUnitKeyMask);
-    if (keyMask != 0 || isCopy) {
-      pixel = texture.Fetch(texture.Column(s), texture.Row(t));
-      if (keyMask != 0 && (PixelForKey(pixel, texture.layout) & keyMask) == texture.Word(kPktUnitKey)) return false;
-      if (isCopy) return true;
+    if (texture.IsKey(s, t)) return false;
+    if (isCopy) {
+      pixel = texture.Pixel(texture.Column(s), texture.Row(t));
+      return true;
     }
-    Colour& texel = registers[texture.Register()];
+    Colour& texel = registers[texture.Unit().Register()];
     if (!texture.IsLookedUp()) {
       texel = texture.Sample(s, t);
       continue;
     }
     for (size_t from = 0; from < k; ++from) {
-      bool looksHere = textures[from].unit->control >> kUnitNames >> texture.Register() & 1;
-      if (looksHere) texel = texture.LookUp(registers[textures[from].Register()]);
+      if (textures[from].Unit().Names() >> texture.Unit().Register() & 1) texel = texture.LookUp(registers[textures[from].Unit().Register()]);
     }
   }
 
