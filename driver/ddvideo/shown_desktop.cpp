@@ -1,5 +1,6 @@
 #include "driver/ddvideo/shown_desktop.h"
 
+#include "driver/core/settings.h"
 #include "driver/ddvideo/aggregate.h"
 #include "driver/draw2d/damage_notifier.h"
 #include "driver/draw2d/draw_context.h"
@@ -15,14 +16,19 @@ void DdPrimaryPull(CPdev* pdev) {
 
 void DdPrimaryPush(CPdev* pdev, const RECTL* rect) {
   DevLockExpect(pdev->adapter);
-  const C2dRenderContext& context = pdev->transform;
+  C2dRenderContext& context = pdev->transform;
   if (!context.active) return;
   const RECTL changed = rect ? *rect : RECTL{0, 0, context.size.cx, context.size.cy};
-  C2dOperation operation(pdev);  // its end copies
-  if (operation.IsDisabled()) return;
-  SwCursorExclude(pdev, context.drawingSurface, &changed);
-  DrawContextBindSurface(pdev, context.drawingSurface, &changed, nullptr, FALSE);
-  DamageNotifyRect(pdev, changed, nullptr);
+  context.isTearFree = SettingValue(pdev, Setting::OGLTearingFree) == 1;
+  {
+    C2dOperation operation(pdev);  // its end copies
+    if (!operation.IsDisabled()) {
+      SwCursorExclude(pdev, context.drawingSurface, &changed);
+      DrawContextBindSurface(pdev, context.drawingSurface, &changed, nullptr, FALSE);
+      DamageNotifyRect(pdev, changed, nullptr);
+    }
+  }
+  context.isTearFree = FALSE;
 }
 
 namespace {

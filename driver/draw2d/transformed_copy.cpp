@@ -3,6 +3,7 @@
 
 #include "driver/core/stopwatch.h"
 #include "driver/display/display_head.h"
+#include "driver/display/display_units.h"
 #include "driver/display/flip_controller.h"
 #include "driver/display/head_luts.h"
 #include "driver/draw2d/copy_kernels.h"
@@ -12,7 +13,11 @@
 
 namespace {
 
-constexpr LONG kBand = 64;            // rows of the picture that are written behind the beam
+constexpr LONG kBand = 64;  // rows of the picture that are written behind the beam
+
+bool FollowsBeam(const C2dRenderContext& context) {
+  return context.mirror || (context.isTearFree && !context.targetIsDisplayed);
+}
 
 // One copy, while the engine is set up for it.
 class CTransformedCopy {
@@ -32,7 +37,7 @@ class CTransformedCopy {
  private:
   bool IsSideways() const { return turn_ & (kTransformQuarter | kTransformThreeQuarters); }
   void DrawContextCopyTile(const RECTL& rect, SIZEL tile, BOOL isFirst);
-  void AwaitBeam(const RECTL& to) const;
+  void DdWaitRasterClear(const RECTL& to);
 
   CPdev* const pdev_;
   CPrimaryDmaBuffer* const ring_;
@@ -42,6 +47,8 @@ class CTransformedCopy {
   const POINTL offset_;
   uint32_t turn_;
   uint32_t unit_ = kUnit0Texture;
+  const bool followsBeam_ = FollowsBeam(context_);
+  bool beamStands_ = false;
 };
 
 void CTransformedCopy::SetUp(const HeadRegion* region) {
@@ -84,7 +91,7 @@ void CTransformedCopy::Close(bool hasTables) {
 // From the top of the picture to its end, as the beam goes.
 void CTransformedCopy::Draw(const RECTL& rect, BOOL isFirst) {
   SIZEL tile = {kTextureReach, source_->width > kTextureReach ? kTextureReach / 2 : kTextureReach};
-  if (context_.mirror) (IsSideways() ? tile.cx : tile.cy) = kBand;
+  if (followsBeam_) (IsSideways() ? tile.cx : tile.cy) = kBand;
   const bool isLeftward = turn_ & (kTransformHalf | kTransformThreeQuarters);
   const bool isUpward = turn_ & (kTransformHalf | kTransformQuarter);
   if (IsSideways()) {
@@ -105,7 +112,8 @@ void CTransformedCopy::DrawContextCopyTile(const RECTL& rect, SIZEL tile, BOOL i
   const POINTL origin = {rect.left & -tile.cx, rect.top & -tile.cy};
   RECTL to = RectMoved(rect, offset_.x, offset_.y);
   Transform2dRect(context_, &to, nullptr, context_.targetIsDisplayed);
-  if (context_.mirror && isFirst) AwaitBeam(to);
+  // The second output has just become blank: what lies beside the first tile of a row can follow it.
+  if (followsBeam_ && (isFirst || !context_.mirror)) DdWaitRasterClear(to);
   to = RectMoved(to, -target_->window.x, -target_->window.y);
 
   const SurfaceLayout& layout = source_->layout;
@@ -128,33 +136,43 @@ void CTransformedCopy::DrawContextCopyTile(const RECTL& rect, SIZEL tile, BOOL i
     at = PutPacket<kPktVertex0, kPktVertexZ, kPktVertexY, kPktVertexTexture + 1>(at, 0, 0, 0, 0);
   }
   PutTexturedRectangle(at, to, {corners[start], corners[(start + 1) % 4], corners[(start + 3) % 4]});
-  if (!context_.mirror) return;
+  if (!followsBeam_) return;
   Fence();
   ring_->MarkedKick();
 }
 
 // Until the beam has left the rows, or is far above them.
-void CTransformedCopy::AwaitBeam(const RECTL& to) const {
-  constexpr LONGLONG kLongestUs = 50000;  // a head that is off has no beam
+void CTransformedCopy::DdWaitRasterClear(const RECTL& to) {
+  constexpr LONGLONG kLongestUs = 50000;
+  constexpr int kMostRounds = 3;  // small pictures on two outputs may have no such moment
   FenceEmitWait(pdev_, 0, 0);
+  // Two of the four pipes tell their line. The others go with them.
+  const uint32_t pipes = static_cast<const CHeadFlipController*>(HeadFlips(pdev_))->pipes;
+  const uint32_t raster = (pipes ? __builtin_ctz(pipes) : pdev_->headIndex) & 1;
+  if (beamStands_ || !pdev_->adapter->displayUnits[raster]->IsEnabled()) return;
   // Two outputs, one above the other, are drawn at the same time.
   const ModeRecord& mode = pdev_->displayHead->currentMode;
   const LONG half = mode.columns == 1 && mode.rows == 2 ? (IsSideways() ? mode.width : mode.height) / 2 : 0;
   const bool isInBoth = half && to.top < half && half <= to.bottom;
   const LONG lower = half && to.top >= half ? half : 0;
-  // Two of the four pipes tell their line. The others go with them.
-  const uint32_t pipes = static_cast<const CHeadFlipController*>(HeadFlips(pdev_))->pipes;
-  const uint32_t raster = (pipes ? __builtin_ctz(pipes) : pdev_->headIndex) & 1;
 
-  CStopwatch stopwatch;
-  StopwatchStart(&stopwatch);
-  do {
+  CStopwatch sinceMove;
+  LONG last = -1;
+  for (int rounds = 0; rounds < kMostRounds;) {
     const LONG line = RegRead(pdev_->adapter, PipeCurrentLine(raster)) & kPipeLineMask;
     const bool isAbove = line + lower < to.top - kBand;
     if (isInBoth ? isAbove && line + half >= to.bottom : isAbove || line + lower >= to.bottom) return;
+    if (line != last) {
+      rounds += line < last;
+      last = line;
+      StopwatchStart(&sinceMove);
+    } else {
+      StopwatchStop(&sinceMove);
+      if (StopwatchElapsedUs(&sinceMove) >= kLongestUs) break;
+    }
     KernelPause("the beam");
-    StopwatchStop(&stopwatch);
-  } while (StopwatchElapsedUs(&stopwatch) < kLongestUs);
+  }
+  beamStands_ = true;
 }
 
 }  // namespace
@@ -205,7 +223,7 @@ void FetchPiece(CPdev* pdev, CDevSurface* source, const CDevSurface& between, PO
 
 void DrawContextCopyStaged(CPdev* pdev, CDevSurface* target, CDevSurface* source, const RECTL& rect) {
   const C2dRenderContext& context = pdev->transform;
-  const LONG band = context.mirror ? kBand : kWindowStep;
+  const LONG band = FollowsBeam(context) ? kBand : kWindowStep;
   const bool isSideways = context.flags & (kTransformQuarter | kTransformThreeQuarters);
   constexpr uint32_t kFarHalf = 1u << 27;  // of engine addresses
   SIZEL size = isSideways ? SIZEL{band, kWindowStep} : SIZEL{kWindowStep, band};

@@ -129,6 +129,11 @@ bool Board::Inside::Run(Pace pace) {
 
 void Board::Inside::PassLines(uint32_t lines) {
   if (isInterrupted || fetcher.IsRunning()) return;
+  if (beam) {
+    isInterrupted = true;
+    beam(lines);
+    isInterrupted = false;
+  }
   const uint32_t blanks = heads.Pass(lines);
   for (uint32_t pipe = 0; blanks >> pipe; ++pipe)
     if (blanks >> pipe & 1) InterruptAtBlank(pipe);
@@ -239,6 +244,11 @@ void Board::Blank(uint32_t pipe) {
 void Board::OnFrame(std::function<void(uint32_t pipe)> routine) {
   std::lock_guard lock(inside_->working);
   inside_->frame = std::move(routine);
+}
+
+void Board::OnLines(std::function<void(uint32_t lines)> routine) {
+  std::lock_guard lock(inside_->working);
+  inside_->beam = std::move(routine);
 }
 
 std::vector<uint32_t> Board::ReadPixels(const ImageWords& words, uint32_t x, uint32_t y, uint32_t width,

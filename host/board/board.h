@@ -96,6 +96,8 @@ class Board {
   // Called at each blank before its interrupt, when the pipe has begun to show what was requested. The board stands still
   // meanwhile: a look shows the picture as far as it is drawn.
   void OnFrame(std::function<void(uint32_t pipe)> routine);
+  // Likewise, before the pipes scan so many lines from where they are.
+  void OnLines(std::function<void(uint32_t lines)> routine);
 
   // A pixel for each entry, row after row; blocks of compressed images can't be read this way.
   std::vector<uint32_t> ReadPixels(const ImageWords& image, uint32_t x, uint32_t y, uint32_t width, uint32_t height,

@@ -51,6 +51,7 @@ struct Board::Inside : chip::PacketSink {
   std::vector<uint32_t> registers;  // as last written, where no unit keeps them
   std::function<void()> notify;
   std::function<void(uint32_t pipe)> blank, frame;
+  std::function<void(uint32_t lines)> beam;
   bool isInterrupted = false;
 
   bool hasReported = false;

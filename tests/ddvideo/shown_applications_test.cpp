@@ -115,6 +115,98 @@ TEST(ShownApplications, DrawOnTheDesktop) {
   }
 }
 
+// What somebody sees: rows as the beam passes them.
+class Viewer {
+ public:
+  // `part` of the picture has one colour.
+  Viewer(Session& session, const RECTL& part) : session_(session), part_(part) {
+    session.board.OnLines([this](uint32_t lines) { See(Line(), static_cast<LONG>(lines)); });
+  }
+  ~Viewer() { session_.board.OnLines({}); }
+
+  LONG Line() { return static_cast<LONG>(session_.board.Load(PipeCurrentLine(0)) & kPipeLineMask); }
+
+  uint32_t frames = 0, torn = 0;
+
+ private:
+  void See(LONG first, LONG lines) {
+    const CDevSurface& shown = session_.Pdev()->draw2d->displayed;
+    const LONG height = static_cast<LONG>(shown.height), all = height + LONG{host::Heads::kBlankLines};
+    const LONG top = std::max(first, part_.top), bottom = std::min(first + lines, part_.bottom);
+    if (top < bottom) {
+      const std::vector<uint32_t> column = session_.board.ReadPixels(
+          {shown.enginePlacement, shown.layout.widthFormat, shown.layout.heightDepth}, part_.left, top, 1, bottom - top);
+      if (top == part_.top) colour_ = column[0];
+      for (const uint32_t pixel : column) isTorn_ |= pixel != colour_;
+    }
+    if (first < height && first + lines >= height) {
+      ++frames;
+      torn += isTorn_;
+      isTorn_ = false;
+    }
+    if (first + lines > all) See(0, first + lines - all);
+  }
+
+  Session& session_;
+  const RECTL part_;
+  uint32_t colour_ = 0;
+  bool isTorn_ = false;
+};
+
+// The beam shows a change whole, or not yet, when the driver is told to take care.
+TEST(ShownApplications, AreNeverSeenHalfDone) {
+  constexpr uint32_t kLong = 400, kShort = 64;
+  for (const Shown& test : {Shown{"turned by a quarter", {kSurfaceTurned, 1}}, {"turned by half", {kSurfaceTurned, 2}},
+                            {"turned by three quarters", {kSurfaceTurned, 3}, 16}, {"ten bits", {kSurfaceDeeper, 0, 1}}}) {
+    const bool isSideways = test.surface.quarterTurns & 1;
+    for (const bool isCareful : {false, true}) {
+      SCOPED_TRACE(testing::Message() << test.name << (isCareful ? ", with care" : ""));
+      host::BoardProfile profile = host::PlainProfile();
+      profile.board.atOnce = true;
+      profile.miniport.modes = {{isSideways ? kLong : kShort, isSideways ? kShort : kLong, 60}};
+      profile.miniport.shown = test.surface;
+      Session session(profile);
+      session.miniport.SetOption("3D.OGLTearingFree", isCareful);
+      const auto& [width, height, refresh] = profile.miniport.modes[0];
+      ASSERT_TRUE(session.Load() && session.EnableHead(0, host::Mode(width, height, test.bits)));
+      ASSERT_TRUE(session.heads[0]->EnableSurface() && session.heads[0]->EnableDirectDraw());
+      {
+        host::DirectDraw directDraw(*session.heads[0]);
+        const auto screen = directDraw.Create({.caps = DDSCAPS_PRIMARYSURFACE});
+        ASSERT_TRUE(screen);
+        const SIZEL size = screen->Size();
+        const RECTL changed = {3, 5, size.cx - 2, size.cy - 7};
+        ASSERT_EQ(screen->Fill(changed, 0), DD_OK);
+        RECTL part = changed;
+        Transform2dRect(session.Pdev()->transform, &part, nullptr, FALSE);
+        Viewer viewer(session, part);
+        std::mt19937 random(test.bits);
+        for (int i = 0; i < 12; ++i) {
+          // When the blank is about to end, nobody can tell.
+          for (uint32_t waits = random() % 16; waits || viewer.Line() > LONG{kLong}; waits -= waits != 0) session.board.Wait();
+          const uint32_t value = random();
+          if (i % 2) {
+            ASSERT_EQ(screen->Fill(changed, value), DD_OK);
+          } else {
+            host::DrawSurface::Pixels pixels;
+            ASSERT_EQ(screen->Lock(pixels, &changed), DD_OK);
+            for (LONG y = 0; y < changed.bottom - changed.top; ++y)
+              std::fill_n(pixels.data + y * pixels.pitch, (changed.right - changed.left) * test.bits / 8, uint8_t(value));
+            ASSERT_EQ(screen->Unlock(), DD_OK);
+          }
+        }
+        EXPECT_GE(viewer.frames, 6u);
+        if (isCareful) EXPECT_EQ(viewer.torn, 0u);
+        else EXPECT_GT(viewer.torn, 5u);
+        // Nobody waits for a beam that stands.
+        session.board.Store(PipeControl(0), 0);
+        EXPECT_EQ(screen->Fill(changed, 0), DD_OK);
+      }
+      End(session);
+    }
+  }
+}
+
 // A pointer that the engine draws isn't there while an application can write, however often the desktop is drawn on.
 TEST(ShownApplications, DontMeetThePointer) {
   for (const Shown& test : {Shown{"as it is", {}}, Shown{"turned by a quarter", {kSurfaceTurned, 1}}}) {
