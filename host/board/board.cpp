@@ -31,7 +31,7 @@ Board::Inside::Inside(const BoardSetup& setup)
       memory(setup.localBytes, setup.secondBytes),
       windows(memory, setup.apertureBytes, ChipRevision(setup.chipWord)),
       engine(memory, ChipRevision(setup.chipWord)),
-      vertexStage(memory),
+      vertexStage(memory, [this](const Primitive& primitive) { engine.Draw(primitive); }),
       fetcher(memory, *this),
       heads(memory, ChipRevision(setup.chipWord), working),
       map(ChipRevision(setup.chipWord)),

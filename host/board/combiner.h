@@ -14,7 +14,7 @@ class Combiner {
   using Registers = std::array<Colour, 32>;
   static constexpr uint32_t kWritable = 6;  // texels, current and second colour: empty when a pixel starts
   static constexpr uint32_t kCurrent = 4;   // holds the result
-  static constexpr uint32_t kVertexColour = 16;
+  static constexpr uint32_t kVertexColour = 16, kSecondColour = 17;
 
   // Packet registers 0x98-0x9B and 0x9E-0xA1.
   void Write(uint32_t index, uint32_t value);

@@ -49,6 +49,7 @@ Engine::Engine(VideoMemory& memory, uint32_t revision) : memory_(memory), revisi
 
 void Engine::Write(uint32_t index, uint32_t value) {
   registers_[index] = value;
+  painter_.reset();
   if (index >= kPktDrawSource && index <= kPktDrawColour) {
     registers_[index - kPktDrawSource + kPktSource] = value;
     Execute();
@@ -60,6 +61,8 @@ void Engine::Write(uint32_t index, uint32_t value) {
   } else if ((index >= kPktStageAlphaInput && index <= kPktStageOutput) ||
              (index >= kPktStageConstants && index < kPktStageConstants + 4)) {
     combiner_.Write(index, value);
+  } else if (index >= kPktFogControl && index <= kPktFogTable) {
+    fog_.Write(index, value);
   } else if (index >= kPktVertex0 && index < kPktVertexX + corners_[0].size()) {
     WriteCorner(index, value);
   }

@@ -4,14 +4,18 @@
 #include <algorithm>
 #include <array>
 #include <cstdint>
+#include <memory>
 
 #include "host/board/colour.h"
 #include "host/board/combiner.h"
+#include "host/board/fog.h"
 #include "host/board/image.h"
 #include "host/board/memory.h"
 #include "host/board/texture.h"
 
 namespace host::chip {
+
+struct Primitive;
 
 // Edges as everywhere: right and bottom lie outside.
 struct Area {
@@ -41,6 +45,7 @@ class Engine {
   Engine(VideoMemory& memory, uint32_t revision);
 
   void Write(uint32_t index, uint32_t value);
+  void Draw(const Primitive& primitive);
   uint32_t Register(uint32_t index) const { return registers_[index]; }
   uint64_t Pixels() const { return pixels_; }
 
@@ -74,6 +79,8 @@ class Engine {
   // The 3D engine's rectangles, see rectangle.cpp.
   struct Span;
   struct Painter;
+  struct RectanglePainter;
+  struct PrimitivePainter;
   void WriteCorner(uint32_t index, uint32_t value);
   void DrawRectangle();
   template <typename Pixel>
@@ -87,12 +94,15 @@ class Engine {
   uint64_t pixels_ = 0;
 
   Combiner combiner_;
+  Fog fog_;
   std::array<TextureUnit, 4> units_{};
   uint32_t unit_ = 0;  // whose control word was written last: the other words go there
   std::array<Corner, 3> corners_{};
   Attribute attribute_{};
   uint32_t corner_ = 0;
   bool isLastCorner_ = false;
+
+  std::shared_ptr<PrimitivePainter> painter_;  // until a register changes
 };
 
 }  // namespace host::chip

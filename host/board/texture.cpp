@@ -181,6 +181,12 @@ bool Texture::HasPixels() const {
   return levels_[0].image.kind != Tiling::Blocks && (modes & 7) <= kLastTexel && (modes >> 3 & 7) <= kLastTexel;
 }
 
+bool Texture::HasDetail() const {
+  const uint32_t filter = Word(kPktUnitFilter), range = Word(kPktUnitWrap);
+  const bool hasChoice = (range >> 24) > (range >> 16 & 0xFF);
+  return (hasChoice && (filter >> 6 & 3) != 0) || (filter & 3) != (filter >> 3 & 3);
+}
+
 bool Texture::IsKey(double s, double t) const {
   const uint32_t mask = Word(kPktUnitKeyMask);
   if (mask == 0) return false;

@@ -39,6 +39,9 @@ class Texture {
   bool IsCube() const { return shape_ == kCube; }
   uint32_t Width() const { return levels_[0].width; }
   uint32_t Height() const { return levels_[0].height; }
+  uint32_t Depth() const { return levels_[0].depth; }
+  // What it gives depends on how many texels a pixel covers.
+  bool HasDetail() const;
 
   // Looks where the texel of another unit says.
   bool IsLookedUp() const { return kind_ == kByAlphaRed || kind_ == kByGreenBlue; }

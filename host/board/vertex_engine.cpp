@@ -165,6 +165,8 @@ VertexProgram::VertexProgram(const uint32_t* words, uint32_t instructionLimit) {
       return;
     }
     steps_.push_back(step);
+    for (const Target& target : step.targets)
+      if (target.file == kOutput) outputs_[target.number] |= target.mask;
   }
   fault_ = Say("no end within %u instructions", instructionLimit);
 }

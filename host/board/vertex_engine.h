@@ -29,6 +29,8 @@ class VertexProgram {
   // Without the end. How long it takes: one for each, and one more where it waits for what the one before it delivers.
   uint32_t Instructions() const { return static_cast<uint32_t>(steps_.size()); }
   uint32_t Duration() const;
+  // Components of an output that it writes: the others hold what other programs have left.
+  uint32_t Writes(uint32_t output) const { return outputs_[output]; }
 
  private:
   friend class VertexEngine;
@@ -64,6 +66,7 @@ class VertexProgram {
   static std::string CheckRegisters(const Step& step);
 
   std::vector<Step> steps_;
+  std::array<uint8_t, kVertexOutputs> outputs_{};
   std::string fault_;
 };
 

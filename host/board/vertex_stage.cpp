@@ -28,9 +28,16 @@ enum Conversion : uint32_t {
 };
 
 // Bits 12-14 of the primitive word, and bits 26-28 of a draw.
-constexpr uint32_t kTriangles = 3;
+enum Kind : uint32_t { kPoints, kLines, kLineStrip, kTriangles, kTriangleStrip, kFan, kQuads, kQuadStrip };
 constexpr uint32_t kNoVertexFetch = 0x60;
-constexpr uint32_t kFromData = 5;
+enum DrawSource : uint32_t {
+  kIndexes16 = 1,
+  kIndexes32 = 2,
+  kRanges = 3,
+  kFromData = 5,
+  kIndexes16InMemory = 6,
+  kIndexes32InMemory = 7,
+};
 
 constexpr uint32_t kInstructionBytes = 4 * VertexProgram::kInstructionWords;
 constexpr uint32_t kLongestProgram = 4096;
@@ -38,6 +45,8 @@ constexpr uint32_t kLongestProgram = 4096;
 }  // namespace
 
 void VertexStage::Write(uint32_t index, uint32_t value) {
+  if (index < kPktStream + streams_.size()) streams_[index - kPktStream] = value;
+  if (index >= kPktStreamStride && index < kPktStreamStride + strides_.size()) strides_[index - kPktStreamStride] = value;
   switch (index) {
     case kPktVertexProgram:
       start_ = value;
@@ -47,6 +56,10 @@ void VertexStage::Write(uint32_t index, uint32_t value) {
       break;
     case kPktPrimitive:
       primitive_ = value;
+      break;
+    case kPktFirstVertex:
+    case kPktVertexLimit:
+      range_[index - kPktFirstVertex] = value;
       break;
     case kPktElementStart:
       nextElement_ = value;
@@ -100,14 +113,22 @@ VertexProgram VertexStage::FetchProgram() {
   return VertexProgram(words.data(), words.size() / VertexProgram::kInstructionWords);
 }
 
-void VertexStage::FetchVertex(uint32_t space, uint32_t address, uint32_t bytes, VertexEngine::Vertex& vertex) const {
+void VertexStage::FetchVertex(const Source& source, uint32_t number, VertexEngine::Vertex& vertex) const {
+  // Either order of the range will do.
+  if (source.isIndexed && (number < std::min(range_[0], range_[1]) || number >= std::max(range_[0], range_[1]))) return;
   for (const uint32_t element : elements_) {
-    const uint32_t offset = 4 * Field(element, 4, 8), conversion = Field(element, 12, 4);
+    const uint32_t stream = Field(element, 0, 3), offset = 4 * Field(element, 4, 8), conversion = Field(element, 12, 4);
     const uint32_t mask = Field(element, 22, 4), ones = Field(element, 26, 4);
     Vector& input = vertex.inputs[Field(element, 16, 4)];
     for (uint32_t i = 0; i < 4; ++i) input[i] = ones >> i & 1;
     const uint32_t length = 4 * __builtin_popcount(mask);
-    if (offset + length > bytes) Stop("vertex element 0x%08X lies outside of a vertex of %u bytes", element, bytes);
+    uint32_t space = source.space, address = number;
+    if (source.isIndexed) {
+      space = streams_[stream] & 3;
+      address = (streams_[stream] & ~3u) + number * Field(strides_[stream / 2], 16 * (stream % 2), 16);
+    } else if (offset + length > source.bytes) {
+      Stop("vertex element 0x%08X lies outside of a vertex of %u bytes", element, source.bytes);
+    }
     uint8_t data[16] = {};
     if (mask) memcpy(data, memory_.At(space, address + offset, length), length);
 
@@ -151,18 +172,100 @@ void VertexStage::FetchVertex(uint32_t space, uint32_t address, uint32_t bytes, 
   }
 }
 
+void VertexStage::DrawPrimitive(const VertexProgram& program, const Source& source,
+                                std::initializer_list<uint32_t> numbers, bool isReversed) {
+  VertexEngine::Vertices vertices;
+  uint32_t corners = 0;
+  for (const uint32_t number : numbers) FetchVertex(source, number, vertices[corners++]);
+  for (uint32_t i = corners; i < kVerticesAtOnce; ++i) vertices[i] = vertices[0];
+  engine_.Run(program, vertices);
+  if (isCollecting) triangles.push_back(vertices);
+  else draw_({corners, isReversed, vertices, program, engine_});
+}
+
+void VertexStage::DrawRun(const VertexProgram& program, const Source& source, const std::vector<uint32_t>& v) {
+  const uint32_t count = v.size();
+  auto draw = [&](std::initializer_list<uint32_t> vertices, bool isReversed = false) {
+    DrawPrimitive(program, source, vertices, isReversed);
+  };
+  switch (Field(primitive_, 12, 3)) {
+    case kPoints:
+      for (uint32_t i = 0; i < count; ++i) draw({v[i]});
+      break;
+    case kLines:
+      for (uint32_t i = 0; i + 1 < count; i += 2) draw({v[i], v[i + 1]});
+      break;
+    case kLineStrip:
+      for (uint32_t i = 0; i + 1 < count; ++i) draw({v[i], v[i + 1]});
+      break;
+    case kTriangles:
+      for (uint32_t i = 0; i + 2 < count; i += 3) draw({v[i], v[i + 1], v[i + 2]});
+      break;
+    case kTriangleStrip:
+      for (uint32_t i = 0; i + 2 < count; ++i) draw({v[i], v[i + 1], v[i + 2]}, i & 1);
+      break;
+    case kFan:
+      for (uint32_t i = 1; i + 1 < count; ++i) draw({v[0], v[i], v[i + 1]});
+      break;
+    case kQuads:
+      for (uint32_t i = 0; i + 3 < count; i += 4) {
+        draw({v[i], v[i + 1], v[i + 2]});
+        draw({v[i], v[i + 2], v[i + 3]});
+      }
+      break;
+    case kQuadStrip:
+      for (uint32_t i = 0; i + 3 < count; i += 2) {
+        draw({v[i], v[i + 1], v[i + 3]});
+        draw({v[i], v[i + 3], v[i + 2]});
+      }
+      break;
+  }
+}
+
+void VertexStage::DrawIndexed(const VertexProgram& program, uint32_t space, uint32_t address, uint32_t count,
+                              uint32_t indexBytes) {
+  std::vector<uint32_t> indexes(count);
+  for (uint32_t& index : indexes) {
+    memcpy(&index, memory_.At(space, address, indexBytes), indexBytes);
+    address += indexBytes;
+  }
+  DrawRun(program, {true, 0, 0}, indexes);
+}
+
 void VertexStage::Draw(uint32_t frame, uint32_t space, const uint32_t* words, uint32_t count) {
   if (Field(primitive_, 0, 7) == kNoVertexFetch) return;
-  if (Field(frame, 26, 3) != kFromData || Field(primitive_, 12, 3) != kTriangles || count != 2) {
-    Stop("draw 0x%08X of primitive 0x%08X is more than the engine can fetch", frame, primitive_);
-  }
-  const uint32_t bytes = 4 * (Field(frame, 17, 6) + 1), end = words[1] & ~3u;
   const VertexProgram program = FetchProgram();
-  for (uint32_t address = words[0] & ~3u; end - address >= 3 * bytes && address < end; address += 3 * bytes) {
-    VertexEngine::Vertices vertices;
-    for (uint32_t i = 0; i < kVerticesAtOnce; ++i) FetchVertex(space, address + i * bytes, bytes, vertices[i]);
-    engine_.Run(program, vertices);
-    if (isCollecting) triangles.push_back(vertices);
+  const uint32_t source = Field(frame, 26, 3), indexes = Field(frame, 0, 16) + 1;
+  if (source == kIndexes16 || source == kIndexes32) {
+    const uint32_t bytes = source == kIndexes16 ? 2 : 4;
+    if (indexes * bytes > 4 * count) Stop("draw 0x%08X has only %u words of indexes", frame, count);
+    std::vector<uint32_t> vertices(indexes);
+    for (uint32_t i = 0; i < indexes; ++i) memcpy(&vertices[i], reinterpret_cast<const uint8_t*>(words) + i * bytes, bytes);
+    return DrawRun(program, {true, 0, 0}, vertices);
+  }
+  // Each pair starts anew.
+  for (; count >= 2; words += 2, count -= 2) {
+    const uint32_t start = words[0], end = words[1];
+    const uint32_t first = start & ~3u, last = end & ~3u;
+    std::vector<uint32_t> vertices;
+    switch (source) {
+      case kRanges:
+        for (uint32_t i = start; i < end; ++i) vertices.push_back(i);
+        DrawRun(program, {true, 0, 0}, vertices);
+        break;
+      case kFromData: {
+        const uint32_t bytes = 4 * (Field(frame, 17, 6) + 1);
+        for (uint32_t at = first; at < last && last - at >= bytes; at += bytes) vertices.push_back(at);
+        DrawRun(program, {false, space, bytes}, vertices);
+        break;
+      }
+      // Bit 0 of the start: the last word holds one index only.
+      case kIndexes16InMemory:
+        DrawIndexed(program, end & 3, start & ~1u, (last - (start & ~1u)) / 2 - (start & 1), 2);
+        break;
+      case kIndexes32InMemory: DrawIndexed(program, end & 3, first, (last - first) / 4, 4); break;
+      default: Stop("draw 0x%08X of primitive 0x%08X: vertices from nowhere", frame, primitive_);
+    }
   }
 }
 

@@ -1,7 +1,9 @@
-// In front of the vertex engine: gets programs, constants and vertices from where the registers say.
+// Around the vertex engine: gets programs, constants and vertices from where the registers say, and puts together what
+// they make.
 #pragma once
 
 #include <array>
+#include <functional>
 #include <map>
 #include <vector>
 
@@ -10,9 +12,19 @@
 
 namespace host::chip {
 
+// A point, a line or a triangle, as the vertex engine has left it.
+struct Primitive {
+  uint32_t corners;
+  bool isReversed;  // every second triangle of a strip runs the other way round
+  const VertexEngine::Vertices& vertices;
+  const VertexProgram& program;
+  const VertexEngine& engine;
+};
+
 class VertexStage {
  public:
-  explicit VertexStage(const VideoMemory& memory) : memory_(memory) {}
+  VertexStage(const VideoMemory& memory, std::function<void(const Primitive&)> draw)
+      : memory_(memory), draw_(std::move(draw)) {}
 
   // Packet registers. Those that aren't its own do nothing.
   void Write(uint32_t index, uint32_t value);
@@ -35,14 +47,29 @@ class VertexStage {
  private:
   static constexpr uint32_t kAreaInstructions = 512;
 
+  // Where vertices come from: an index into the streams, or one place of its own for each.
+  struct Source {
+    bool isIndexed;
+    uint32_t space, bytes;
+  };
+
   VertexProgram FetchProgram();
-  void FetchVertex(uint32_t space, uint32_t address, uint32_t bytes, VertexEngine::Vertex& vertex) const;
+  void FetchVertex(const Source& source, uint32_t vertex, VertexEngine::Vertex& to) const;
+  // Vertices that belong together, in their order.
+  void DrawRun(const VertexProgram& program, const Source& source, const std::vector<uint32_t>& vertices);
+  void DrawPrimitive(const VertexProgram& program, const Source& source, std::initializer_list<uint32_t> vertices,
+                     bool isReversed = false);
+  void DrawIndexed(const VertexProgram& program, uint32_t space, uint32_t address, uint32_t count, uint32_t indexBytes);
 
   const VideoMemory& memory_;
+  std::function<void(const Primitive&)> draw_;
   VertexEngine engine_;
   uint32_t start_ = 0;         // of the program, as the register has it
   std::map<uint32_t, std::vector<uint32_t>> kept_;  // programs by their start, until the driver says that code has changed
   uint32_t primitive_ = 0x60;  // fetches no vertices, until the driver says what they make
+  std::array<uint32_t, 8> streams_{};
+  std::array<uint32_t, 4> strides_{};  // two in each
+  std::array<uint32_t, 2> range_{0, ~0u};  // vertices that there are
   std::array<uint32_t, 16> elements_{};
   uint32_t nextElement_ = 0;
   bool isFromMemory_ = false;

@@ -1,5 +1,7 @@
 // Textures in video memory: every level and face is written through its lock, and the board finds it where the layout
 // words say.
+#include "driver/surface/upload.h"
+#include "tests/host/primitives.h"
 #include "tests/session/surfaces.h"
 
 namespace {
@@ -46,7 +48,71 @@ class Textures : public testing::Test {
 
   static uint32_t Pixel(const CSurface* surface, uint32_t x, uint32_t y, uint32_t z) {
     const uint32_t pixel = (surface->face * 11 + surface->levelIndex * 5 + z * 3 + 1) * 0x01030507 + x * 0x10101 + y * 0x1F00D;
+    if (surface->format->formatClass == kFormatCompressed) return pixel & 0xFFFF;  // of a block
     return surface->bytesPerPixel == 4 ? pixel : pixel & ((1u << surface->bitsPerPixel) - 1);
+  }
+
+  // Pixels, or blocks of one colour.
+  static void FillElements(CSurface* surface) {
+    const Elements elements(*surface);
+    const uint32_t slices = surface->depth, border = surface->surfaceFlags & kSurfaceHasBorder ? 2 : 0;
+    uint8_t* locked = slices > 1 || border ? SurfaceLock(surface, kLockReadWrite, nullptr) : nullptr;
+    const uint32_t pitch = locked ? SurfaceGetPitch(surface) : elements.columns * elements.bytes;
+    std::vector<uint8_t> image(locked ? 0 : pitch * elements.rows);
+    uint8_t* data = locked ? locked : image.data();
+    const uint32_t slicePitch = locked ? SurfaceFootprint(surface->layouts[kUsageMemory]) / surface->layouts[kUsageMemory].Depth() : 0;
+    for (uint32_t z = 0; z < slices; ++z)
+      for (uint32_t y = 0; y < elements.rows; ++y)
+        for (uint32_t x = 0; x < elements.columns; ++x) {
+          uint8_t* to = data + z * slicePitch + y * pitch + x * elements.bytes;
+          const uint32_t pixel = Pixel(surface, x, y, z);
+          if (elements.side == 1) {
+            memcpy(to, &pixel, elements.bytes);
+            continue;
+          }
+          memset(to, 0, elements.bytes);
+          for (uint32_t i : {8, 6}) memcpy(to + elements.bytes - i, &pixel, 2);
+        }
+    if (locked) SurfaceUnlock(surface);
+    else EXPECT_TRUE(SurfaceUpload(surface, WholeUpload(data, elements.side == 1 ? pitch : pitch / elements.side)));
+  }
+
+  void ExpectSampled(Primitives& primitives, const CSurface* first, const CSurface* surface) {
+    SCOPED_TRACE(testing::Message() << "face " << surface->face << " level " << surface->levelIndex);
+    constexpr uint32_t kPitch = 320, kFormat565 = 0x28;
+    const FormatUsage usage = first->format->records[kUsageTextureFirst] ? kUsageTextureFirst : kUsageTexture;
+    const SurfaceLayout& layout = first->layouts[usage];
+    const Elements elements(*surface);
+    const uint32_t format = elements.side == 4 ? kFormat565 : layout.Format(), bytes = elements.side == 4 ? 2 : elements.bytes;
+    std::vector<uint32_t> memory(kPitch * surface->height);
+    const uint32_t level = 16 * surface->levelIndex, width = surface->width, height = surface->height;
+    const bool isFlat = surface->type == kSurfacePlain;
+    primitives.Set({{kPktSurface0, Primitives::AddressOf(memory.data()) | kMemoryBus},
+                    {kPktSurface0 + 1, kPitch | 1u << 16 | format << 24},
+                    {kPktUnitControl, isFlat ? 0x40101u : 0x60101u},
+                    {kPktUnitFilter, 0x1C0u << 16 | 1u << 6},
+                    {kPktUnitWrap, level << 24 | level << 16 | 0x49},
+                    {kPktUnitKeyMask, 0},
+                    {kPktUnitAddress, layout.placement},
+                    {kPktUnitLayout, layout.widthFormat},
+                    {kPktUnitHeight, layout.heightDepth}});
+    for (uint32_t z = 0; z < surface->depth; ++z) {
+      auto corner = [&](float x, float y) {
+        const float s = 2 * x - 1, t = 2 * y - 1;
+        const Primitives::Four directions[] = {{1, -t, -s}, {-1, -t, s}, {s, 1, t}, {s, -1, -t}, {s, -t, 1}, {-s, -t, -1}};
+        Primitives::Vertex vertex = {.screen = {x * width, y * height, 0, 1}};
+        vertex.coordinates[0] = surface->type == kSurfaceCubeFace ? directions[surface->face] : Primitives::Four{x, y, (z + 0.5f) / surface->depth, 1};
+        return vertex;
+      };
+      primitives.Draw(Primitives::kTriangleStrip, {corner(0, 0), corner(1, 0), corner(0, 1), corner(1, 1)});
+      uint32_t wrong = 0;
+      for (uint32_t y = 0; y < height; ++y)
+        for (uint32_t x = 0; x < width; ++x) {
+          const uint32_t pixel = Pixel(surface, x / elements.side, y / elements.side, z);
+          wrong += memcmp(reinterpret_cast<uint8_t*>(memory.data()) + (y * kPitch + x) * bytes, &pixel, bytes) != 0;
+        }
+      EXPECT_EQ(wrong, 0u) << "slice " << z;
+    }
   }
 
   std::optional<SurfaceSession> surfaces;
@@ -100,6 +166,30 @@ TEST_F(Textures, LevelsAndFacesLieApartWhereTheEngineLooks) {
       });
       delete made;
     }
+  }
+}
+
+// All levels through the words of the first.
+TEST_F(Textures, EveryTexelIsSampledWhereItLies) {
+  constexpr TextureCase kCompressed[] = {{"DXT1", Format::DXT1, kSurfaceMipmapped, 128, 64, 1, 8},
+                                         {"DXT5 cube", Format::DXT5, kSurfaceCube, 64, 64, 1, 7}};
+  std::vector<TextureCase> textures(std::begin(kTextures), std::end(kTextures));
+  textures.insert(textures.end(), std::begin(kCompressed), std::end(kCompressed));
+  for (const uint32_t chip : {0x0001, 0x0401}) {
+    Start(host::PlainProfile(1, chip));
+    for (const TextureCase& texture : textures)
+      for (const uint32_t placement : {kSurfaceLocal, kSurfaceNonLocal}) {
+        if (placement == kSurfaceNonLocal && (chip != 0x0001 || texture.flags & (kSurfaceVolume | kSurfaceBordered))) continue;
+        SCOPED_TRACE(testing::Message() << texture.name << ", chip " << chip << ", placement " << placement);
+        CSurfaceRequest request = Request(texture);
+        request.flags = (request.flags & ~kSurfaceLocal) | placement;
+        CMipCubeTexture* made = SurfaceCreateTexture(pdev, &request);
+        ASSERT_TRUE(made);
+        ForSurfaces(made, [&](CSurface* surface) { FillElements(surface); });
+        Primitives primitives(surfaces->session.board);
+        ForSurfaces(made, [&](CSurface* surface) { ExpectSampled(primitives, GetChainSurface(made, 0, 0), surface); });
+        delete made;
+      }
   }
 }
 

@@ -1,0 +1,423 @@
+// What the vertex engine has made, pixel by pixel: triangles, lines and points.
+#include <algorithm>
+#include <cmath>
+#include <cstring>
+#include <vector>
+
+#include "host/board/painter.h"
+#include "host/board/vertex_stage.h"
+#include "platform/board.h"
+
+namespace host::chip {
+
+namespace {
+
+// Outputs of a vertex program.
+enum Output : uint32_t { kScreen = 0, kDiffuse = 1, kSpecular = 2, kFirstCoordinates = 3, kSquare = 9, kExtras = 10, kClip = 11 };
+
+// Constants that put a position on the screen, and the planes of the application.
+constexpr uint32_t kScreenScale = 352, kScreenOffset = 353, kClipPlanes = 364;
+
+constexpr uint32_t kDiffuseIsOn = 1u << 1, kSpecularIsOn = 1u << 2;  // of the stage control
+constexpr uint32_t kIsFlat = 1u << 12;                               // of the raster word
+enum Culled : uint32_t { kNegative = 1, kPositive = 2 };             // its bits 0-1: triangles of such an area
+
+using Coordinates = std::array<double, 4>;
+
+// What changes from pixel to pixel: both colours, the fog, and the coordinates of the units, four numbers each.
+enum Part : uint32_t { kDiffusePart, kSpecularPart, kFogPart, kUnitParts, kParts = kUnitParts + 4 };
+using Values = std::array<Coordinates, kParts>;
+
+struct Vertex {
+  double x, y, z, w;  // on the screen; the last is one by the distance
+  double depthOffset;
+  Coordinates clip;
+  Values values;
+};
+
+struct Sampled {
+  double depth;
+  Values values;
+};
+
+double Dot(const double* a, const Colour& b) { return a[0] * b[kRed] + a[1] * b[kGreen] + a[2] * b[kBlue]; }
+
+}  // namespace
+
+// For all primitives until a register changes.
+struct Engine::PrimitivePainter : Painter {
+  explicit PrimitivePainter(Engine& engine)
+      : Painter(engine),
+        target(engine.Surface(0)),
+        area(Intersect(engine.Clip(kEngine3dReach), {0, 0, kEngine3dReach, kEngine3dReach})),
+        mix(engine.registers_[kPktControl] >> kControlMixShift, engine.registers_[kPktWriteMask]) {
+    if (target.elementBytes == 0) Stop("a primitive on an image of %u bits", target.bits);
+    if (Reads(Combiner::kVertexColour)) parts.push_back(kDiffusePart);
+    if (Reads(Combiner::kSecondColour)) parts.push_back(kSpecularPart);
+    if (engine.fog_.IsOn()) parts.push_back(kFogPart);
+    for (const uint32_t unit : units) parts.push_back(kUnitParts + unit);
+  }
+
+  // Those that pixels ask for.
+  template <typename Mix>
+  void MixParts(Values& to, const Mix& mix) const {
+    for (const uint32_t part : parts)
+      for (uint32_t i = 0; i < 4; ++i) to[part][i] = mix(part, i);
+  }
+
+  void Triangle(const Vertex& a, const Vertex& b, const Vertex& c);
+  void Line(const Vertex& a, const Vertex& b);
+  void Point(const Vertex& vertex);
+  void Square(const Vertex& vertex, const Vector& square);
+
+  // `at` gives depth and values anywhere.
+  template <typename At>
+  void Pixel(int32_t x, int32_t y, const At& at);
+  Texture::Place PlaceOf(size_t k, const Coordinates& coordinates, const Texture::Place* face = nullptr) const;
+  template <typename At>
+  double DetailOf(size_t k, int32_t x, int32_t y, const At& at, const Texture::Place& place) const;
+
+  const Image target;
+  const Area area;
+  const Mix mix;
+  std::vector<uint32_t> parts;
+};
+
+// ---- Texture units -------------------------------------------------------------------------------------------------
+
+namespace {
+
+// What a unit does, besides reading a texture at its own coordinates.
+enum UnitKind : uint32_t {
+  kSamples = 0,
+  kSamplesForBump = 1,
+  kTakesCoordinates = 2,
+  kKills = 3,            // pixels with a coordinate below 0
+  kMovedByTexel = 4,     // through a matrix
+  kByProduct = 5,        // of the coordinates and another texel
+  kRow = 8,              // of a matrix that a later unit uses
+  kProduct = 9,
+  kThreeProducts = 10,
+  kByThreeProducts = 11,
+  kByTwoProducts = 12,
+  kReflected = 13,
+  kByColour = 19,
+};
+
+constexpr uint32_t kReadsSigned = 1u << 24;  // of the control word
+
+// Another unit's texel as offsets or a direction.
+Colour Signed(const Colour& texel, bool isSigned) {
+  Colour result;
+  for (uint32_t i = 0; i < 4; ++i) {
+    const double byte = std::floor(texel[i] / 4);
+    result[i] = isSigned ? (byte - 128) / 128 : byte / 256;
+  }
+  return result;
+}
+
+}  // namespace
+
+Texture::Place Engine::PrimitivePainter::PlaceOf(size_t k, const Coordinates& c, const Texture::Place* like) const {
+  const uint32_t mode = textures[k].Unit().control >> 16 & 7;
+  const double divisor = mode & 1 && c[3] != 0 ? c[3] : 1;
+  if (textures[k].IsCube()) return OnCube(like ? like->face : CubeFace(c[0], c[1], c[2]), c[0], c[1], c[2]);
+  return {c[0] / divisor, c[1] / divisor, c[2] / divisor, 0};
+}
+
+template <typename At>
+double Engine::PrimitivePainter::DetailOf(size_t k, int32_t x, int32_t y, const At& at, const Texture::Place& place) const {
+  const Texture& texture = textures[k];
+  if (!texture.HasDetail()) return 0;
+  double most = 0;
+  for (const bool isBelow : {false, true}) {
+    const Values next = at(x + !isBelow, y + isBelow).values;
+    const Texture::Place other = PlaceOf(k, next[kUnitParts + units[k]], &place);
+    const double s = (other.s - place.s) * texture.Width(), t = (other.t - place.t) * texture.Height(),
+                 r = (other.r - place.r) * texture.Depth();
+    most = std::max(most, s * s + t * t + r * r);
+  }
+  return most > 0 ? std::log2(most) / 2 : -100;
+}
+
+template <typename At>
+void Engine::PrimitivePainter::Pixel(int32_t x, int32_t y, const At& at) {
+  if (x < area.left || x >= area.right || y < area.top || y >= area.bottom) return;
+  const auto here = at(x, y);
+  const Values& values = here.values;
+  bool isKilled = false;
+  for (size_t k = 0; k < textures.size() && !isKilled; ++k) {
+    if (!textures[k].Word(kPktUnitKeyMask)) continue;
+    const Texture::Place place = PlaceOf(k, values[kUnitParts + units[k]]);
+    isKilled = textures[k].IsKey(place.s, place.t);
+  }
+  ReadTexels([&](size_t k, const Sources& sources) -> Colour {
+    const Texture& texture = textures[k];
+    const uint32_t control = texture.Unit().control, kind = control >> 19 & 31;
+    const Coordinates& own = values[kUnitParts + units[k]];
+    auto sample = [&](const Coordinates& coordinates) { return texture.Sample(PlaceOf(k, coordinates), 0); };
+    auto product = [&] { return Dot(own.data(), Signed(sources[0], control & kReadsSigned)); };
+    // Rows hand on their product, and their last coordinate.
+    auto row = [&](uint32_t i) { return sources[i][kRed] / kOne; };
+    switch (kind) {
+      case kSamples:
+      case kSamplesForBump: {
+        const Texture::Place place = PlaceOf(k, own);
+        return texture.Sample(place, DetailOf(k, x, y, at, place));
+      }
+      case kKills: isKilled |= std::min({own[0], own[1], own[2]}) < 0; [[fallthrough]];
+      case kTakesCoordinates: {
+        Colour colour;
+        for (uint32_t i = 0; i < 4; ++i) colour[i] = std::clamp(own[i], 0.0, 1.0) * kOne;
+        return colour;
+      }
+      case kMovedByTexel: {
+        const Colour offset = Signed(sources[0], control & kReadsSigned);
+        auto entry = [&](uint32_t i) {
+          return static_cast<int16_t>(texture.Word(kPktUnitCoordinates + i / 2) >> 16 * (i % 2)) / 2048.0;
+        };
+        Texture::Place place = PlaceOf(k, own);
+        place.s += entry(0) * offset[kRed] + entry(2) * offset[kGreen];
+        place.t += entry(1) * offset[kRed] + entry(3) * offset[kGreen];
+        return texture.Sample(place, 0);
+      }
+      case kByProduct: return sample({product(), 0, 0, 1});
+      case kRow: return {product() * kOne, 0, 0, own[3] * kOne};
+      case kProduct: {
+        const double value = std::clamp(product(), 0.0, 1.0) * kOne;
+        return {value, value, value, value};
+      }
+      case kThreeProducts: return {row(1) * kOne, row(2) * kOne, product() * kOne, kOne};
+      case kByThreeProducts: return sample({row(1), row(2), product(), 1});
+      case kByTwoProducts: return sample({row(1), product(), 0, 1});
+      case kReflected: {
+        const double normal[] = {row(1), row(2), product()};
+        const Colour eye = {sources[1][kAlpha] / kOne, sources[2][kAlpha] / kOne, own[3], 0};
+        const double length = Dot(normal, {normal[0], normal[1], normal[2], 0});
+        const double factor = length > 0 ? 2 * Dot(normal, eye) / length : 0;
+        return sample({factor * normal[0] - eye[0], factor * normal[1] - eye[1], factor * normal[2] - eye[2], 1});
+      }
+      case kByColour: return sample({sources[0][kRed] / kOne, sources[0][kGreen] / kOne, sources[0][kBlue] / kOne, 1});
+      default: Stop("texture unit %u has control word 0x%08X", units[k], control);
+    }
+  });
+  if (isKilled) return;
+  for (uint32_t i = 0; i < 4; ++i) {
+    registers[Combiner::kVertexColour][i] = std::clamp(values[kDiffusePart][i], 0.0, 1.0) * kOne;
+    registers[Combiner::kSecondColour][i] = std::clamp(values[kSpecularPart][i], 0.0, 1.0) * kOne;
+  }
+
+  uint32_t one = 1, old = 0, pixel;
+  uint8_t* data = target.Ahead(x, y, 0, one);
+  std::memcpy(&old, data, target.elementBytes);
+  if (!Finish(here.depth, values[kFogPart][0], x, y, old, pixel)) return;
+  pixel = mix.Apply(pixel, old);
+  std::memcpy(data, &pixel, target.elementBytes);
+  ++engine.pixels_;
+}
+
+// ---- Shapes --------------------------------------------------------------------------------------------------------
+
+void Engine::PrimitivePainter::Triangle(const Vertex& first, const Vertex& second, const Vertex& third) {
+  const Vertex* corners[] = {&first, &second, &third};
+  auto cross = [](const Vertex& a, const Vertex& b, double x, double y) {
+    return (b.x - a.x) * (y - a.y) - (b.y - a.y) * (x - a.x);
+  };
+  double size = cross(first, second, third.x, third.y);
+  if (size < 0) {
+    std::swap(corners[1], corners[2]);
+    size = -size;
+  }
+  if (!(size > 0)) return;
+
+  // Of each corner: how far a point is from the opposite edge.
+  auto shares = [&](double x, double y) -> std::array<double, 3> {
+    return {cross(*corners[1], *corners[2], x, y), cross(*corners[2], *corners[0], x, y), cross(*corners[0], *corners[1], x, y)};
+  };
+  auto at = [&](int32_t x, int32_t y) -> Sampled {
+    std::array<double, 3> part = shares(x + kSamplePoint, y + kSamplePoint);
+    double depth = 0, distance = 0;
+    for (uint32_t i = 0; i < 3; ++i) {
+      depth += part[i] / size * corners[i]->z;
+      part[i] *= corners[i]->w;
+      distance += part[i];
+    }
+    Sampled result = {depth, {}};
+    MixParts(result.values, [&](uint32_t k, uint32_t i) {
+      return (part[0] * corners[0]->values[k][i] + part[1] * corners[1]->values[k][i] + part[2] * corners[2]->values[k][i]) / distance;
+    });
+    return result;
+  };
+  // Points on an edge belong to the triangle on its right or below it.
+  bool holdsEdge[3];
+  for (uint32_t i = 0; i < 3; ++i) {
+    const Vertex &from = *corners[(i + 1) % 3], &to = *corners[(i + 2) % 3];
+    holdsEdge[i] = to.y < from.y || (to.y == from.y && to.x > from.x);
+  }
+  auto bound = [](double value, int32_t low, int32_t high) {
+    return static_cast<int32_t>(std::clamp(std::ceil(value - kSamplePoint), double(low), double(high)));
+  };
+  const auto [left, right] = std::minmax({first.x, second.x, third.x});
+  const auto [top, bottom] = std::minmax({first.y, second.y, third.y});
+  const int32_t endX = bound(right + 1, area.left, area.right), endY = bound(bottom + 1, area.top, area.bottom);
+  for (int32_t y = bound(top, area.top, area.bottom); y < endY; ++y) {
+    for (int32_t x = bound(left, area.left, area.right); x < endX; ++x) {
+      const std::array<double, 3> part = shares(x + kSamplePoint, y + kSamplePoint);
+      bool isInside = true;
+      for (uint32_t i = 0; i < 3; ++i) isInside &= part[i] > 0 || (part[i] == 0 && holdsEdge[i]);
+      if (isInside) Pixel(x, y, at);
+    }
+  }
+}
+
+// One pixel in each column or row. The last one belongs to the next line.
+void Engine::PrimitivePainter::Line(const Vertex& a, const Vertex& b) {
+  const double width = b.x - a.x, height = b.y - a.y;
+  const bool isFlat = std::abs(width) >= std::abs(height);
+  const double start = isFlat ? a.x : a.y, length = isFlat ? width : height;
+  if (!(std::abs(length) > 0)) return;
+  auto at = [&](int32_t x, int32_t y) -> Sampled {
+    const double part = std::clamp(((isFlat ? x : y) - start) / length, 0.0, 1.0);
+    const double near = (1 - part) * a.w, far = part * b.w;
+    Sampled result = {a.z + (b.z - a.z) * part, {}};
+    MixParts(result.values, [&](uint32_t k, uint32_t i) { return (near * a.values[k][i] + far * b.values[k][i]) / (near + far); });
+    return result;
+  };
+  const int32_t low = isFlat ? area.left : area.top, high = isFlat ? area.right : area.bottom;
+  auto nearest = [](double value) { return std::floor(value + 0.5); };
+  auto bound = [&](double value) { return static_cast<int32_t>(std::clamp(nearest(value), low - 1.0, high + 1.0)); };
+  for (int32_t i = bound(start), end = bound(start + length); i != end; i += length > 0 ? 1 : -1) {
+    const double part = (i - start) / length;
+    const double across = std::clamp(nearest(isFlat ? a.y + height * part : a.x + width * part), -1.0, double(kEngine3dReach));
+    Pixel(isFlat ? i : static_cast<int32_t>(across), isFlat ? static_cast<int32_t>(across) : i, at);
+  }
+}
+
+void Engine::PrimitivePainter::Point(const Vertex& vertex) {
+  const double x = std::clamp(vertex.x + 0.5, -1.0, double(kEngine3dReach)), y = std::clamp(vertex.y + 0.5, -1.0, double(kEngine3dReach));
+  Pixel(static_cast<int32_t>(std::floor(x)), static_cast<int32_t>(std::floor(y)),
+        [&](int32_t, int32_t) -> Sampled { return {vertex.z, vertex.values}; });
+}
+
+void Engine::PrimitivePainter::Square(const Vertex& vertex, const Vector& square) {
+  auto bound = [](double value, int32_t low, int32_t high) {
+    return static_cast<int32_t>(std::clamp(std::ceil(value - kSamplePoint), double(low), double(high)));
+  };
+  const int32_t right = bound(square[2], area.left, area.right), bottom = bound(square[3], area.top, area.bottom);
+  for (int32_t y = bound(square[1], area.top, area.bottom); y < bottom; ++y)
+    for (int32_t x = bound(square[0], area.left, area.right); x < right; ++x)
+      Pixel(x, y, [&](int32_t, int32_t) -> Sampled { return {vertex.z, vertex.values}; });
+}
+
+// ---- Primitives ----------------------------------------------------------------------------------------------------
+
+namespace {
+
+Vertex Between(const Vertex& a, const Vertex& b, double part) {
+  auto mix = [part](double from, double to) { return from + (to - from) * part; };
+  Vertex v = {};
+  v.depthOffset = mix(a.depthOffset, b.depthOffset);
+  for (uint32_t i = 0; i < 4; ++i) v.clip[i] = mix(a.clip[i], b.clip[i]);
+  for (uint32_t k = 0; k < kParts; ++k)
+    for (uint32_t i = 0; i < 4; ++i) v.values[k][i] = mix(a.values[k][i], b.values[k][i]);
+  return v;
+}
+
+// What lies on the side of the plane that the product with it makes positive. Few corners: a line stays open.
+std::vector<Vertex> Cut(const std::vector<Vertex>& shape, const Coordinates& plane, const VertexEngine& engine,
+                        double least = 0) {
+  auto distance = [&](const Vertex& v) {
+    return plane[0] * v.clip[0] + plane[1] * v.clip[1] + plane[2] * v.clip[2] + plane[3] * v.clip[3] - least;
+  };
+  std::vector<Vertex> rest;
+  for (size_t i = 0; i < shape.size(); ++i) {
+    const double here = distance(shape[i]);
+    if (here >= 0) rest.push_back(shape[i]);
+    if (shape.size() < 3 && i + 1 == shape.size()) break;
+    const Vertex& next = shape[(i + 1) % shape.size()];
+    const double there = distance(next);
+    if ((here >= 0) == (there >= 0)) continue;
+    Vertex v = Between(shape[i], next, here / (here - there));
+    const Vector &scale = engine.constants[kScreenScale], &offset = engine.constants[kScreenOffset];
+    v.w = 1 / v.clip[3];
+    v.x = v.clip[0] * v.w * scale[0] + offset[0];
+    v.y = v.clip[1] * v.w * scale[1] + offset[1];
+    v.z = v.clip[2] * v.w * scale[2] + offset[2] + v.depthOffset;
+    rest.push_back(v);
+  }
+  return rest;
+}
+
+}  // namespace
+
+void Engine::Draw(const Primitive& primitive) {
+  enum Mode : uint32_t { kTriangles = 4, kLines = 5, kSquares = 12, kPoints = 13 };
+  const uint32_t mode = registers_[kPktControl] & kControlOperation;
+  const bool draws = mode == kTriangles || mode == kLines || mode == kSquares || mode == kPoints;
+  if (!draws || Surface(0).width == 0) return;
+  if (!painter_) painter_ = std::make_shared<PrimitivePainter>(*this);
+  if (!painter_->hasTextures) return;
+
+  const uint32_t stages = registers_[kPktStageControl], formats = registers_[kPktCoordinateFormats];
+  const uint32_t raster = registers_[kPktRaster];
+  const VertexProgram& program = primitive.program;
+  std::vector<Vertex> shape;
+  for (uint32_t i = 0; i < primitive.corners; ++i) {
+    const auto& outputs = primitive.vertices[i].outputs;
+    const auto& colours = primitive.vertices[raster & kIsFlat ? 0 : i].outputs;
+    auto take = [&](uint32_t output, const std::array<Vector, kVertexOutputs>& from, const Coordinates& without) {
+      if (!program.Writes(output)) return without;
+      return Coordinates{from[output][0], from[output][1], from[output][2], from[output][3]};
+    };
+    const Coordinates screen = take(kScreen, outputs, {}), extras = take(kExtras, outputs, {0, 0, 0, 1});
+    Vertex v = {screen[0], screen[1], screen[2], screen[3], program.Writes(kExtras) & 4 ? extras[2] : 0,
+                take(kClip, outputs, {0, 0, 0, 1}), {}};
+    v.values[kDiffusePart] = stages & kDiffuseIsOn ? take(kDiffuse, colours, {1, 1, 1, 1}) : Coordinates{1, 1, 1, 1};
+    v.values[kSpecularPart] = stages & kSpecularIsOn ? take(kSpecular, colours, {}) : Coordinates{};
+    v.values[kFogPart] = {program.Writes(kExtras) & 8 ? extras[3] : 1};
+    for (uint32_t k = 0; k < units_.size(); ++k) {
+      const uint32_t output = formats >> 4 * k & 15;
+      v.values[kUnitParts + k] = take(output >= kFirstCoordinates && output < kSquare ? output : kFirstCoordinates + k, outputs, {0, 0, 0, 1});
+    }
+    for (double part : screen)
+      if (!std::isfinite(part)) return;
+    if (v.w == 0) v.w = 1;
+    shape.push_back(v);
+  }
+
+  // Vertices that came with a place on the screen have no other.
+  if (program.Writes(kClip) == 15) {
+    constexpr double kNearest = 1e-6;
+    shape = Cut(shape, {0, 0, 0, 1}, primitive.engine, kNearest);
+    for (const Coordinates& plane : {Coordinates{0, 0, 1, 0}, {0, 0, -1, 1}}) shape = Cut(shape, plane, primitive.engine);
+    for (uint32_t k = 0, planes = registers_[kPktClipControl] >> 16; planes & 1; ++k, planes >>= 1) {
+      const Vector& plane = primitive.engine.constants[kClipPlanes + k];
+      shape = Cut(shape, {plane[0], plane[1], plane[2], plane[3]}, primitive.engine);
+    }
+  }
+  if (shape.size() < primitive.corners) return;
+
+  PrimitivePainter& painter = *painter_;
+  if (primitive.corners == 3) {
+    double size = 0;
+    for (size_t i = 1; i + 1 < shape.size(); ++i)
+      size += (shape[i + 1].y - shape[0].y) * (shape[i].x - shape[0].x) - (shape[i].y - shape[0].y) * (shape[i + 1].x - shape[0].x);
+    if (primitive.isReversed) size = -size;
+    if (((raster & 3) == kPositive && size > 0) || ((raster & 3) == kNegative && size < 0)) return;
+  }
+  switch (mode) {
+    case kTriangles:
+      for (size_t i = 1; i + 1 < shape.size(); ++i) painter.Triangle(shape[0], shape[i], shape[i + 1]);
+      break;
+    case kLines:
+      for (size_t i = 0; i + 1 < shape.size(); ++i) painter.Line(shape[i], shape[i + 1]);
+      if (shape.size() > 2) painter.Line(shape.back(), shape[0]);
+      break;
+    case kPoints:
+      for (const Vertex& v : shape) painter.Point(v);
+      break;
+    case kSquares: painter.Square(shape[0], primitive.vertices[0].outputs[kSquare]); break;
+  }
+}
+
+}  // namespace host::chip
