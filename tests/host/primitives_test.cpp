@@ -4,6 +4,7 @@
 
 #include <cmath>
 #include <cstring>
+#include <functional>
 #include <random>
 
 namespace {
@@ -120,4 +121,204 @@ TEST_F(BoardPrimitives, DrawLinesAndPoints) {
   for (uint32_t y = 0; y < std::size(expected); ++y)
     for (uint32_t x = 0; x < 10; ++x)
       EXPECT_EQ(picture[y * kSide + x] & 0xFF, uint32_t(expected[y][x] - '0')) << x << ", " << y;
+}
+
+// However a triangle leans, and whatever cuts it: a picture on it that is drawn as it is seen lands on its own pixels.
+TEST_F(BoardPrimitives, KeepThePerspectiveWhenTheyAreCut) {
+  using Four = Primitives::Four;
+  Primitives inSpace(board, true);
+  inSpace.DrawInto(picture, kSide);
+  Picture texture(kSide * kSide);
+  for (uint32_t i = 0; i < texture.size(); ++i) texture[i] = 0xFF000000 | (i + 1);
+  inSpace.Set({{kPktUnitControl, 0x50101}, {kPktUnitFilter, 0}, {kPktUnitWrap, 0x49}, {kPktUnitKeyMask, 0},
+               {kPktUnitAddress, Primitives::AddressOf(texture.data()) | kMemoryBus}, {kPktUnitLayout, kSide | 1u << 16 | 0x32u << 24},
+               {kPktUnitHeight, 1u << 16 | kSide}, {kPktClipControl, 1u << 16},
+               {kPktControl, 0xC4 | kControlClip}, {kPktClipTopLeft, 0}, {kPktClipBottomRight, kSide << 16 | kSide}});
+  // From -1 ... 1 to the picture; depth as it is; then the application's plane.
+  const Four scale = {kSide / 2, -float(kSide) / 2, 1, 1}, offset = {kSide / 2, kSide / 2, 0, 0}, plane = {1, 0.5f, 0, 0.4f};
+  auto constants = [&](uint32_t first, std::vector<Four> values) {
+    std::vector<uint32_t> frame = {0x41000000 | uint32_t(values.size()) << 17 | uint32_t(4 * values.size() + 3), uint32_t(values.size()), first, 1, 0};
+    frame.resize(5 + 4 * values.size());
+    memcpy(&frame[5], values.data(), sizeof(Four) * values.size());
+    inSpace.Run(Primitives::kTriangles, frame);
+  };
+  constants(352, {scale, offset});
+  constants(364, {plane});
+
+  std::mt19937 random(4);
+  auto pick = [&](float low, float high) { return low + (high - low) * float(random() % 1000) / 1000; };
+  uint32_t drawn = 0;
+  for (int round = 0; round < 60; ++round) {
+    std::fill(picture.begin(), picture.end(), 0);
+    std::vector<Vertex> corners(3);
+    for (Vertex& v : corners) {
+      const float w = pick(-0.5f, 4), x = pick(-2, 2) * std::abs(w), y = pick(-2, 2) * std::abs(w);
+      v.clip = {x, y, w - pick(0, 1), w};
+      for (int i = 0; i < 3; ++i) v.screen[i] = v.clip[i] / w * scale[i] + offset[i];
+      v.screen[3] = 1 / w;
+      v.coordinates[0] = {(x + w) / 2, (w - y) / 2, 0, w};
+    }
+    inSpace.Draw(Primitives::kTriangles, corners);
+
+    // The parts of the corners that meet a pixel's ray, by Cramer's rule.
+    const Four &a = corners[0].clip, &b = corners[1].clip, &c = corners[2].clip;
+    auto volume = [](const Four& p, const Four& q, const Four& r) {
+      return double(p[0]) * (double(q[1]) * r[3] - double(q[3]) * r[1]) - double(p[1]) * (double(q[0]) * r[3] - double(q[3]) * r[0]) +
+             double(p[3]) * (double(q[0]) * r[1] - double(q[1]) * r[0]);
+    };
+    const double whole = volume(a, b, c);
+    for (uint32_t y = 0; y < kSide; ++y)
+      for (uint32_t x = 0; x < kSide; ++x) {
+        const Four ray = {(x + 1 / 64.f) / (kSide / 2) - 1, 1 - (y + 1 / 64.f) / (kSide / 2), 0, 1};
+        const double parts[] = {volume(ray, b, c) / whole, volume(a, ray, c) / whole, volume(a, b, ray) / whole};
+        const double w = parts[0] * a[3] + parts[1] * b[3] + parts[2] * c[3], z = parts[0] * a[2] + parts[1] * b[2] + parts[2] * c[2];
+        const double least = std::min({parts[0], parts[1], parts[2], w, z, w - z, double(ray[0] * plane[0] + ray[1] * plane[1] + plane[3])});
+        if (std::abs(least) < 1e-3) continue;
+        ASSERT_EQ(picture[y * kSide + x], least > 0 ? texture[y * kSide + x] : 0) << "round " << round << " at " << x << ", " << y;
+        drawn += least > 0;
+      }
+  }
+  EXPECT_GT(drawn, 5000u);
+}
+
+// Against the same rules, value by value.
+TEST_F(BoardPrimitives, TestDepthAndStencil) {
+  struct Format { uint32_t code, depthBits, stencilBits, stencilShift; };
+  constexpr Format kFormats[] = {{0x2A, 16, 0, 0}, {0x2B, 15, 1, 0}, {0x36, 24, 8, 24}, {0x36, 24, 4, 28}};
+  std::mt19937 random(8);
+  auto compares = [](uint32_t function, uint32_t a, uint32_t b) {
+    const bool results[] = {false, a == b, a < b, a <= b, a > b, a >= b, a != b, true};
+    return results[function];
+  };
+  TakeDiffuse();
+  for (int round = 0; round < 400; ++round) {
+    const Format& format = kFormats[round % 4];
+    const uint32_t bytes = format.code == 0x36 ? 4 : 2, low = format.code == 0x2B;
+    std::vector<uint32_t> depths(kSide);
+    for (uint32_t& word : depths) word = random();
+    uint32_t word = random() & 0x1FFFF, masks = random() & 0xFFFF, writes = random() & 0x1FF;
+    const float z = float(random() % 256) / 256;
+    for (uint32_t i = 0; i < 8; ++i) {  // some that are equal
+      const uint32_t depth = z * (1u << format.depthBits);
+      depths[i] = bytes == 4 ? (depths[i] & 0xFF000000) | depth : (depth << low | (random() & low)) * 0x10001;
+    }
+    const std::vector<uint32_t> before = depths;
+    std::fill(picture.begin(), picture.end(), 0);
+    primitives.Set({{kPktSurface1, Primitives::AddressOf(depths.data()) | kMemoryBus},
+                    {kPktSurface1 + 1, kSide | 1u << 16 | format.code << 24},
+                    {kPktDepthTest, word | format.stencilBits << 17}, {kPktStencil, masks}, {kPktDepthWrites, writes}});
+    primitives.Draw(Primitives::kTriangleStrip, {At(0, 0, 7, z), At(32, 0, 7, z), At(0, 1, 7, z), At(32, 1, 7, z)});
+
+    const uint32_t stencils = (1u << format.stencilBits) - 1, narrow = 8 - format.stencilBits;
+    const uint32_t reference = masks >> (8 + narrow) & stencils, mask = masks >> narrow & stencils, written = writes >> narrow & stencils;
+    const bool testsDepth = word & 1, testsStencil = word & 16 && format.stencilBits;
+    for (uint32_t x = 0; x < 32; ++x) {
+      uint32_t old = 0, now = 0;
+      memcpy(&old, reinterpret_cast<const char*>(before.data()) + x * bytes, bytes);
+      memcpy(&now, reinterpret_cast<const char*>(depths.data()) + x * bytes, bytes);
+      uint32_t depth = old >> low & ((1u << format.depthBits) - 1), stencil = old >> format.stencilShift & stencils;
+      const uint32_t drawn = z * (1u << format.depthBits);
+      const bool holds = !testsStencil || compares(word >> 5 & 7, reference & mask, stencil & mask);
+      const bool isNear = !testsDepth || compares(word >> 1 & 7, drawn, depth);
+      if (testsStencil) {
+        const uint32_t results[] = {stencil, reference, ~stencil, 0, stencil + 1, stencil - 1, std::min(stencil + 1, stencils),
+                                    stencil ? stencil - 1 : 0};
+        stencil = (stencil & ~written) | (results[word >> (!holds ? 8 : isNear ? 14 : 11) & 7] & written);
+      }
+      if (holds && isNear && testsDepth && writes & 0x100) depth = drawn;
+      uint32_t expected = (old & ~(stencils << format.stencilShift | ((1u << format.depthBits) - 1) << low)) | depth << low | stencil << format.stencilShift;
+      ASSERT_EQ(now, expected) << "round " << round << " at " << x << std::hex << ", word " << word << ", before " << old;
+      ASSERT_EQ(picture[x] != 0, holds && isNear);
+    }
+  }
+}
+
+TEST_F(BoardPrimitives, FadeIntoFog) {
+  TakeDiffuse();
+  constexpr uint32_t kFogColour = 0x40u << 24 | 0x80u << 15 | 0xC0u << 6;
+  // Entries as drivers make them, for fog that is thinner by the cube.
+  auto left = [](double at) { return 1 - at * at * at; };
+  auto border = [](int i) {
+    const double rest[] = {0x1p-15, 0x3p-17, 0x1p-16, 0x1p-17, 0};
+    return i < 60 ? std::ldexp(1 - i % 4 / 8.0, -(i / 4)) : rest[i - 60];
+  };
+  struct Case { const char* name; uint32_t control; std::function<std::pair<double, double>(int i)> span; };
+  const Case cases[] = {{"vertices", 0, nullptr},
+                        {"by depth, dense at the end", 0x12, [&](int i) { return std::pair(1 - border(i), 1 - border(i + 1)); }},
+                        {"by depth, dense at the start", 0x02, [&](int i) { return std::pair(border(i + 1), border(i)); }},
+                        {"by distance", 0x04, [&](int i) { return std::pair(i / 64.0, (i + 1) / 64.0); }}};
+  for (const Case& test : cases) {
+    SCOPED_TRACE(test.name);
+    primitives.Set({{kPktFogControl, kFogColour | test.control | 1}, {kPktFogNear, 0}, {kPktFogFar, 0xFFFFFF}});
+    for (int i = 0; test.span && i < 64; ++i) {
+      const auto [low, high] = test.span(i);
+      const int32_t from = left(low) * 255, change = (left(high) - left(low)) * 255;
+      primitives.Set({{kPktFogTable, uint32_t(i) | from << 8 | uint32_t(change) << 23}});
+    }
+    for (const float at : {0.f, 0.1f, 0.3f, 0.55f, 0.8f, 0.95f, 1.f}) {
+      Vertex v = At(3, 3, 0xFF20FF, at);
+      v.extras = {0, 0, 0, test.span ? at : float(left(at))};
+      primitives.Set({{kPktControl, 0xCD}});
+      primitives.Draw(Primitives::kPoints, {v});
+      const uint32_t fog[] = {0xC0, 0x80, 0x40}, colour[] = {0xFF, 0x20, 0xFF};
+      for (int i = 0; i < 3; ++i)
+        EXPECT_NEAR(picture[3 * kSide + 3] >> 8 * i & 0xFF, fog[i] + (double(colour[i]) - fog[i]) * left(at), 4) << at << ", byte " << i;
+    }
+  }
+}
+
+// What lies beyond the edges of four texels.
+TEST_F(BoardPrimitives, WrapTheirTextures) {
+  Picture texture(64);
+  for (uint32_t i = 0; i < 4; ++i) texture[i] = 0xFF000001 + i;
+  struct Case { uint32_t mode; const char* texels; };
+  constexpr Case kCases[] = {{0, "123412341234"}, {1, "111112344444"}, {4, "432112344321"}, {5, "432112344444"}, {7, "999912349999"}};
+  for (const Case& test : kCases) {
+    primitives.Set({{kPktUnitControl, 0x40101}, {kPktUnitFilter, 0}, {kPktUnitWrap, test.mode | 1 << 3}, {kPktUnitBorder, 0xFF000009},
+                    {kPktUnitKeyMask, 0}, {kPktUnitAddress, Primitives::AddressOf(texture.data()) | kMemoryBus},
+                    {kPktUnitLayout, 4 | 1u << 16 | 0x32u << 24}, {kPktUnitHeight, 1u << 16 | 1}});
+    std::vector<Vertex> corners = {At(0, 0), At(12, 0), At(0, 1), At(12, 1)};
+    for (Vertex& v : corners) v.coordinates[0] = {v.screen[0] / 4 - 1, 0, 0, 1};
+    primitives.Draw(Primitives::kTriangleStrip, corners);
+    std::string drawn;
+    for (uint32_t x = 0; x < 12; ++x) drawn += char('0' + (picture[x] & 0xFF));
+    EXPECT_EQ(drawn, test.texels) << "mode " << test.mode;
+  }
+}
+
+// The picture is seen through another texel: moved by it, or at products with it.
+TEST_F(BoardPrimitives, LookWhereOtherTexelsSay) {
+  Picture map(64), texture(64 * 64);
+  for (uint32_t i = 0; i < texture.size(); ++i) texture[i] = 0xFF000000 | (i + 1);
+  map[0] = 0xFF00C0A0;  // blue, green and red: 0xA0, 0xC0, 0
+  auto unit = [&](uint32_t k, uint32_t control, const Picture& from, uint32_t side, uint32_t m0 = 0, uint32_t m1 = 0) {
+    primitives.Set({{uint8_t(kPktUnitControl + k), control}, {kPktUnitFilter, 0}, {kPktUnitWrap, 0x49}, {kPktUnitKeyMask, 0},
+                    {kPktUnitCoordinates, m0}, {kPktUnitAuxiliary, m1},
+                    {kPktUnitAddress, Primitives::AddressOf(from.data()) | kMemoryBus}, {kPktUnitLayout, side | 1u << 16 | 0x32u << 24},
+                    {kPktUnitHeight, 1u << 16 | side}});
+  };
+  auto texelAt = [&](Primitives::Four first, Primitives::Four second) {
+    Vertex v = At(3, 3);
+    v.coordinates[1] = first;
+    v.coordinates[2] = second;
+    primitives.Set({{kPktControl, 0xCD}});
+    primitives.Draw(Primitives::kPoints, {v});
+    const uint32_t texel = (picture[3 * kSide + 3] & 0xFFFFFF) - 1;
+    return std::pair(texel % 64, texel / 64);
+  };
+  constexpr uint32_t kSigned = 1u << 24;
+  // Red and green, -1 and 1/2, through {1/4, 0, 0, 1/2}.
+  primitives.Set({{kPktStageInput, 1 << 5}, {kPktStageOutput, 0x400400}});
+  unit(0, 0x40001 | 2 << 8, map, 1);
+  unit(1, 0x40102 | 4 << 19 | kSigned, texture, 64, 512, 1024u << 16);
+  EXPECT_EQ(texelAt({0.5f, 0.25f, 0, 1}, {}), std::pair(16u, 32u));
+  // Its product with {0, 1/2, 1/5}: (3/4 + 1/4) / 2.
+  unit(1, 0x40102 | 5 << 19, texture, 64);
+  EXPECT_EQ(texelAt({0, 0.5f, 0.2f, 1}, {}), std::pair(32u, 0u));
+  // Two rows: products with {0, 1/3, 0} and {0, 0, 2/5}.
+  primitives.Set({{kPktStageInput, 2 << 5}, {kPktStageOutput, 0x400400}});
+  unit(0, 0x40001 | 6 << 8, map, 1);
+  unit(1, 0x40002 | 4 << 8 | 8 << 19, texture, 64);
+  unit(2, 0x40104 | 12 << 19, texture, 64);
+  EXPECT_EQ(texelAt({0, 0.34f, 0, 1}, {0, 0, 0.41f, 1}), std::pair(16u, 16u));
 }
