@@ -2,13 +2,13 @@
 
 #include "driver/core/device_lock.h"
 #include "driver/core/entries.h"
-#include "driver/core/profiles.h"
 #include "driver/core/settings.h"
 #include "driver/ddvideo/aggregate.h"
 #include "driver/ddvideo/dd_callbacks.h"
 #include "driver/ddvideo/dd_users.h"
 #include "driver/ddvideo/locks.h"
 #include "driver/ddvideo/primary.h"
+#include "driver/ddvideo/supersample.h"
 #include "driver/display/flip_controller.h"
 #include "driver/draw2d/dev_bitmap.h"
 #include "driver/draw2d/device2d.h"
@@ -142,15 +142,12 @@ void DdSurfaceRegister(CPdev* pdev, DD_SURFACE_LOCAL* local, DDSURFACEDESC* desc
 
 // ---- Surfaces of one image -------------------------------------------------------------------------------------------
 
-BOOL DdCreatePlainSurface(CPdev* pdev, DD_SURFACE_LOCAL* local, DDSURFACEDESC* description) {
+BOOL DdCreatePlainSurface(CPdev* pdev, DD_SURFACE_LOCAL* local, DDSURFACEDESC* description, const CFormatDesc* format) {
   DevLockExpect(pdev->adapter);
   const DD_SURFACE_GLOBAL& global = *local->lpGbl;
-  SurfaceCreateHint hint;
-  hint.isRenderTarget = (local->ddsCaps.dwCaps & DDSCAPS_3DDEVICE) != 0;
   DdSurfaceRequest request = {.local = local,
                               .description = description,
-                              .hint = &hint,
-                              .format = FormatForSurface(pdev->adapter->formats, global.ddpfSurface),
+                              .format = format,
                               .width = global.wWidth,
                               .height = global.wHeight,
                               .depth = 1,
@@ -167,6 +164,7 @@ BOOL DdCreatePlainSurface(CPdev* pdev, DD_SURFACE_LOCAL* local, DDSURFACEDESC* d
     return FALSE;
   }
   surface->holdsFlipMode = flips;
+  DdSupersampleTarget(pdev, *local, surface);
   DdSurfaceRegister(pdev, local, description, surface);
   return TRUE;
 }
@@ -204,12 +202,11 @@ BOOL CreateOne(CPdev* pdev, DD_SURFACE_LOCAL* local, DDSURFACEDESC* description)
   constexpr DWORD kNotThere = DDSCAPS_OVERLAY | DDSCAPS_VIDEOPORT;
   const CFormatDesc* format = FormatForSurface(pdev->adapter->formats, local->lpGbl->ddpfSurface);
   if (!format || IsCommandChannel(format) || local->ddsCaps.dwCaps & kNotThere) return FALSE;
-  if (local->ddsCaps.dwCaps & DDSCAPS_PRIMARYSURFACE) {
-    SurfaceCreateHint hint;
-    return DdCreatePrimarySurface(pdev, local, description, &hint);
-  }
-  const bool hasPlanes = format->id == Format::YV12 || format->id == Format::NV12;
-  return (hasPlanes ? DdCreatePlanarSurface : DdCreatePlainSurface)(pdev, local, description);
+  if (local->ddsCaps.dwCaps & DDSCAPS_PRIMARYSURFACE) return DdCreatePrimarySurface(pdev, local, description);
+  if (format->id == Format::YV12 || format->id == Format::NV12) return DdCreatePlanarSurface(pdev, local, description);
+  if (format->formatClass == kFormatDepth && DdIsSmoothDepth(pdev, *local))
+    return DdCreateDepthSurface(pdev, local, description);
+  return DdCreatePlainSurface(pdev, local, description, format);
 }
 
 BOOL CreateAll(CPdev* pdev, DD_CREATESURFACEDATA* data) {
@@ -222,8 +219,11 @@ BOOL CreateAll(CPdev* pdev, DD_CREATESURFACEDATA* data) {
     return DdCreatePrivateTexture(pdev, data);
   if (first.ddsCaps.dwCaps & DDSCAPS_MIPMAP || caps.dwCaps3 & DDSCAPS3_LIGHTWEIGHTMIPMAP)
     return DdCreateMipChain(pdev, data);
-  for (DWORD i = 0; i < data->dwSCnt; ++i)
-    if (!CreateOne(pdev, data->lplpSList[i], data->lpDDSurfaceDesc)) return FALSE;
+  for (DWORD i = 0; i < data->dwSCnt; ++i) {
+    DD_SURFACE_LOCAL* local = data->lplpSList[i];
+    if (!CreateOne(pdev, local, data->lpDDSurfaceDesc)) return FALSE;
+    pdev->aggregate->hintedSmoothing = HintsSmoothing(*local);
+  }
   return TRUE;
 }
 
@@ -276,13 +276,14 @@ DWORD DDICALL DdDestroySurface(DD_DESTROYSURFACEDATA* data) {
 }
 
 HBITMAP DDICALL DrvDeriveSurface(DD_DIRECTDRAW_GLOBAL* pDirectDraw, DD_SURFACE_LOCAL* pSurface) {
-  constexpr uint32_t kSmooths = 1, kWithOtherSamples = 2;  // parts of AAMode
   CPdev* pdev = PdevOf(pDirectDraw->dhpdev);
   CDevLockGuard lock(pdev);
   CSurface* surface = DdSurfaceOf(pSurface);
   if (!pdev->enabled || !surface || surface->format->id == Format::A2R10G10B10Second) return nullptr;
-  const uint32_t smoothing = AppProfileAAMode(pdev->adapter->profileAccessor, 0);
-  if (smoothing & kSmooths && (smoothing >> 1 & 7) == kWithOtherSamples) return nullptr;
+  // The engine would draw on the surface, also while its companion has the contents.
+  if (ScaleTransformActive(surface->shadowPair)) return nullptr;
+  const SmoothingMode smoothing(pdev);
+  if (smoothing.isForced && smoothing.method == SmoothingMode::OtherDepth) return nullptr;
   // The picture that is shown in the desktop's place wouldn't follow.
   const bool isShown = pSurface->ddsCaps.dwCaps & (DDSCAPS_PRIMARYSURFACE | DDSCAPS_FLIP);
   if (isShown && pdev->transform.active && !(pdev->transform.flags & kTransformGrey)) return nullptr;

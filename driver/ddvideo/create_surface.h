@@ -20,7 +20,7 @@ void DdFillSurfaceRequest(CPdev* pdev, const DD_SURFACE_LOCAL& local, const DDSU
 void DdSurfaceRegister(CPdev* pdev, DD_SURFACE_LOCAL* local, DDSURFACEDESC* description, CSurface* surface);
 
 // FALSE leaves nothing behind.
-BOOL DdCreatePlainSurface(CPdev* pdev, DD_SURFACE_LOCAL* local, DDSURFACEDESC* description);
+BOOL DdCreatePlainSurface(CPdev* pdev, DD_SURFACE_LOCAL* local, DDSURFACEDESC* description, const CFormatDesc* format);
 BOOL DdCreatePlanarSurface(CPdev* pdev, DD_SURFACE_LOCAL* local, DDSURFACEDESC* description);
 // The surfaces are the levels, and faces, of one texture.
 BOOL DdCreateMipChain(CPdev* pdev, DD_CREATESURFACEDATA* data);

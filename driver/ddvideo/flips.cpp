@@ -35,13 +35,15 @@ bool FitsScreen(const CPdev* pdev, const CSurface* surface) {
 BOOL PrimaryFlipExecute(CPdev* pdev, const ScreenFlip& flip) {
   DevLockExpect(pdev->adapter);
   CHwAccessGuard access(pdev->adapter);
-  if (flip.surface->boundContext || ScaleTransformActive(flip.surface->shadowPair)) {
+  CFlipController* flips = HeadFlips(pdev);
+  if (FlipControllerIsPending(flips, nullptr, kFlipDesktop)) return FALSE;
+  if (flip.surface->boundContext || flip.surface->shadowPair.current) {
+    // As long as the surface is on the screen, everybody would see how it is drawn.
+    if (FlipControllerIsPending(flips, flip.surface, kFlipDesktop)) return FALSE;
     CFpuGuard fpu(&pdev->aggregate->fpuArea);
     SurfaceFlushBoundContext(flip.surface);
     SurfaceShadowRestoreIfSet(&flip.surface->shadowPair, nullptr);
   }
-  CFlipController* flips = HeadFlips(pdev);
-  if (FlipControllerIsPending(flips, nullptr, kFlipDesktop)) return FALSE;
   VsyncIrqDisable(pdev);
   const BOOL isQueued = FlipControllerRequest(flips, flip);
   if (isQueued) pdev->aggregate->frontSurface = flip.surface;

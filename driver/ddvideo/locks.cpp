@@ -6,6 +6,7 @@
 #include "driver/ddvideo/create_surface.h"
 #include "driver/ddvideo/dd_callbacks.h"
 #include "driver/ddvideo/pointer_away.h"
+#include "driver/ddvideo/supersample.h"
 #include "driver/display/flip_controller.h"
 #include "driver/draw2d/draw_users.h"
 #include "driver/memory/heap.h"
@@ -47,6 +48,7 @@ BOOL DdLockRun(CPdev* pdev, DdLockRequest* request) {
   request->offset = DdLockRequest::kNoOffset;
   request->isBusy = surface->surfaceFlags & (kSurfaceFlips | kSurfaceShowsDesktop) &&
                     FlipControllerIsPending(HeadFlips(pdev), surface, kFlipDesktop);
+  if (surface->shadowPair.current && !request->isBusy) [[unlikely]] SupersampleResolve(pdev, surface);
   if (const CVidMemBlock* block = surface->block; block && !request->isBusy) {
     // What was drawn without a fence would stay busy for as long as nobody waits for it.
     if (block->lastUse == kUnfencedUse) GpuResourceWaitIdle(surface);

@@ -3,6 +3,7 @@
 #include "driver/core/device_lock.h"
 #include "driver/ddvideo/aggregate.h"
 #include "driver/ddvideo/create_surface.h"
+#include "driver/ddvideo/supersample.h"
 #include "driver/draw2d/device2d.h"
 #include "driver/memory/vidmem_layout.h"
 
@@ -85,13 +86,12 @@ void DdShadowPrimaryRelease(CPdev* pdev) {
   Release(pdev->aggregate, &CPdevAggregate::secondarySurface, &CPdevAggregate::secondaryUses);
 }
 
-BOOL DdCreatePrimarySurface(CPdev* pdev, DD_SURFACE_LOCAL* local, DDSURFACEDESC* description, SurfaceCreateHint* hint) {
+BOOL DdCreatePrimarySurface(CPdev* pdev, DD_SURFACE_LOCAL* local, DDSURFACEDESC* description) {
   DevLockExpect(pdev->adapter);
   CPdevAggregate* aggregate = pdev->aggregate;
   DD_SURFACE_GLOBAL* global = local->lpGbl;
   const DDSCAPSEX more = local->lpSurfMore ? local->lpSurfMore->ddsCapsEx : DDSCAPSEX{};
   DdViewRequest request = {.local = local,
-                           .hint = hint,
                            .caps = local->ddsCaps.dwCaps,
                            .caps2 = more.dwCaps2,
                            .caps3 = more.dwCaps3,
@@ -114,6 +114,7 @@ BOOL DdCreatePrimarySurface(CPdev* pdev, DD_SURFACE_LOCAL* local, DDSURFACEDESC*
     return FALSE;
   }
   surface->surfaceFlags |= kSurfaceShowsDesktop;
+  DdSupersampleTarget(pdev, *local, surface);
   local->ddsCaps.dwCaps |= DDSCAPS_LOCALVIDMEM;
   global->fpVidMem = 0;
   global->lPitch = description->lPitch = static_cast<LONG>(SurfaceGetPitch(surface));

@@ -5,10 +5,9 @@
 #include "platform/ddraw.h"
 
 struct CFormatDesc;
-struct SurfaceCreateHint;
 
 // An object in the desktop's memory, flagged kSurfaceShowsDesktop. FALSE leaves nothing behind.
-BOOL DdCreatePrimarySurface(CPdev* pdev, DD_SURFACE_LOCAL* local, DDSURFACEDESC* description, SurfaceCreateHint* hint);
+BOOL DdCreatePrimarySurface(CPdev* pdev, DD_SURFACE_LOCAL* local, DDSURFACEDESC* description);
 
 // One user more, or less, of CPdevAggregate::primarySurface: the desktop. TRUE only for the first one, who makes it.
 BOOL DdPrimaryAcquire(CPdev* pdev, const CFormatDesc* format);

@@ -5,18 +5,9 @@
 #include "driver/surface/transfer.h"
 #include "platform/ddraw.h"
 
-// What creations ask for beside the description.
-struct SurfaceCreateHint {
-  uint32_t isRenderTarget = 0;
-  uint32_t words[2] = {};
-  uint32_t count = 0;
-  ScaleTransform scale;
-};
-
 // A surface object in another one's memory.
 struct DdViewRequest {
   DD_SURFACE_LOCAL* local;
-  SurfaceCreateHint* hint;
   DWORD caps, caps2, caps3;
   const CFormatDesc* format;
   uint32_t width, height;
@@ -26,7 +17,6 @@ struct DdViewRequest {
 struct DdSurfaceRequest {
   DD_SURFACE_LOCAL* local;
   DDSURFACEDESC* description;
-  SurfaceCreateHint* hint;
   const CFormatDesc* format;
   uint32_t width, height, depth;
   uint32_t flags;  // SurfaceRequestFlags in addition to what the description asks for

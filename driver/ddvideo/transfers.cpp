@@ -1,7 +1,9 @@
 // What is left of a blit when all that stand before it have had their say.
+#include "driver/ddvideo/supersample.h"
 #include "driver/ddvideo/surface_operations.h"
 
-uint32_t DdXferRun(CPdev*, XferRequest* request) {
+uint32_t DdXferRun(CPdev* pdev, XferRequest* request) {
+  if (IsSupersampled(*request)) [[unlikely]] return SupersampledTransfer(pdev, *request);
   CSurface* destination = request->destination;
   switch (request->kind) {
     case XferRequest::Copy: return SurfaceCopy(destination, request->source, &request->copy);

@@ -160,11 +160,6 @@ uint8_t* PageMappedLock(CSurface* surface) {
 
 namespace {
 
-RECTL Scaled(const ScaleTransform& transform, const RECTL& r) {
-  return {static_cast<LONG>(r.left * transform.scaleX), static_cast<LONG>(r.top * transform.scaleY),
-          static_cast<LONG>(r.right * transform.scaleX), static_cast<LONG>(r.bottom * transform.scaleY)};
-}
-
 RECTL WholeOf(const CSurface* surface) {
   return {0, 0, static_cast<LONG>(surface->width), static_cast<LONG>(surface->height)};
 }
@@ -193,24 +188,29 @@ void ScaleTransformCopy(ScaleTransform* to, const ScaleTransform& from) {
   to->owner = owner;
 }
 
+RECTL ScaleTransformRect(const ScaleTransform& transform, const RECTL& r) {
+  return {static_cast<LONG>(r.left * transform.scaleX), static_cast<LONG>(r.top * transform.scaleY),
+          static_cast<LONG>(r.right * transform.scaleX), static_cast<LONG>(r.bottom * transform.scaleY)};
+}
+
 void ScaleTransformApply(const ScaleTransform& transform, CSurface** surface, RECTL* rectangle, const CSurface* unless) {
   if (!transform.current || unless == transform.main) return;
   *surface = transform.shadow;
-  *rectangle = Scaled(transform, *rectangle);
+  *rectangle = ScaleTransformRect(transform, *rectangle);
 }
 
 void SurfaceShadowUpdate(ScaleTransform* transform, const CSurface* unless, const RECTL* rectangle) {
   CSurface *main = transform->main, *shadow = transform->shadow;
   if (transform->current || !shadow || unless == main) return;
   const RECTL source = rectangle ? *rectangle : WholeOf(main);
-  const RECTL destination = rectangle ? Scaled(*transform, *rectangle) : WholeOf(shadow);
+  const RECTL destination = rectangle ? ScaleTransformRect(*transform, *rectangle) : WholeOf(shadow);
   if (CopyContents(shadow, destination, main, source, 0)) transform->current = 1;
 }
 
 void SurfaceShadowRestore(ScaleTransform* transform, const CSurface* unless, const RECTL* rectangle) {
   CSurface *main = transform->main, *shadow = transform->shadow;
   if (!transform->current || unless == main) return;
-  const RECTL source = rectangle ? Scaled(*transform, *rectangle) : WholeOf(shadow);
+  const RECTL source = rectangle ? ScaleTransformRect(*transform, *rectangle) : WholeOf(shadow);
   const RECTL destination = rectangle ? *rectangle : WholeOf(main);
   // Depths between two depths belong to no surface.
   const uint32_t filterMode = main->format->formatClass == kFormatDepth ? 0 : 1;

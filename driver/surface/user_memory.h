@@ -57,6 +57,7 @@ struct ScaleTransform {
 void ScaleTransformInit(ScaleTransform* transform, CSurface* main);
 void ScaleTransformCopy(ScaleTransform* to, const ScaleTransform& from);  // but for the owner
 inline BOOL ScaleTransformActive(const ScaleTransform& transform) { return transform.shadow != nullptr; }
+RECTL ScaleTransformRect(const ScaleTransform& transform, const RECTL& ofMain);  // in the shadow
 // Leads what is meant for the main surface to the shadow, while that is current.
 void ScaleTransformApply(const ScaleTransform& transform, CSurface** surface, RECTL* rectangle, const CSurface* unless);
 
