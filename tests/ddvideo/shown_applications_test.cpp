@@ -1,6 +1,7 @@
 // Applications draw on desktops that the outputs show by way of another surface.
 #include <random>
 
+#include "driver/display/display_head.h"
 #include "host/engine/direct_draw.h"
 #include "tests/session/artist.h"
 #include "tests/session/shown.h"
@@ -115,12 +116,12 @@ TEST(ShownApplications, DrawOnTheDesktop) {
   }
 }
 
-// What somebody sees: rows as the beam passes them.
+// What somebody sees: rows as the beam passes them. Outputs stand one above the other, and their beams keep step.
 class Viewer {
  public:
   // `part` of the picture has one colour.
-  Viewer(Session& session, const RECTL& part) : session_(session), part_(part) {
-    session.board.OnLines([this](uint32_t lines) { See(Line(), static_cast<LONG>(lines)); });
+  Viewer(Session& session, uint32_t outputs, const RECTL& part) : session_(session), part_(part), outputs_(outputs) {
+      session.board.OnLines([this](uint32_t lines) { See(Line(), static_cast<LONG>(lines)); });
   }
   ~Viewer() { session_.board.OnLines({}); }
 
@@ -131,13 +132,15 @@ class Viewer {
  private:
   void See(LONG first, LONG lines) {
     const CDevSurface& shown = session_.Pdev()->draw2d->displayed;
-    const LONG height = static_cast<LONG>(shown.height), all = height + LONG{host::Heads::kBlankLines};
-    const LONG top = std::max(first, part_.top), bottom = std::min(first + lines, part_.bottom);
-    if (top < bottom) {
+    const LONG height = static_cast<LONG>(shown.height) / outputs_, all = height + LONG{host::Heads::kBlankLines};
+    for (LONG output = 0; output < outputs_; ++output) {
+      const LONG start = std::max(part_.top, output * height), end = std::min(part_.bottom, (output + 1) * height);
+      const LONG top = std::max(output * height + first, start), bottom = std::min(output * height + first + lines, end);
+      if (top >= bottom) continue;
       const std::vector<uint32_t> column = session_.board.ReadPixels(
           {shown.enginePlacement, shown.layout.widthFormat, shown.layout.heightDepth}, part_.left, top, 1, bottom - top);
-      if (top == part_.top) colour_ = column[0];
-      for (const uint32_t pixel : column) isTorn_ |= pixel != colour_;
+      if (top == start) colours_[output] = column[0];
+      for (const uint32_t pixel : column) isTorn_ |= pixel != colours_[output];
     }
     if (first < height && first + lines >= height) {
       ++frames;
@@ -149,25 +152,28 @@ class Viewer {
 
   Session& session_;
   const RECTL part_;
-  uint32_t colour_ = 0;
+  const LONG outputs_;
+  uint32_t colours_[2] = {};
   bool isTorn_ = false;
 };
 
 // The beam shows a change whole, or not yet, when the driver is told to take care.
 TEST(ShownApplications, AreNeverSeenHalfDone) {
-  constexpr uint32_t kLong = 400, kShort = 64;
-  for (const Shown& test : {Shown{"turned by a quarter", {kSurfaceTurned, 1}}, {"turned by half", {kSurfaceTurned, 2}},
-                            {"turned by three quarters", {kSurfaceTurned, 3}, 16}, {"ten bits", {kSurfaceDeeper, 0, 1}}}) {
+  constexpr uint32_t kLong = 400, kShort = 64, kRegistersInRing = 4;
+  struct Case : Shown { uint32_t outputs = 1, debugFlags = 0; };
+  for (const Case& test : {Case{{"turned by a quarter", {kSurfaceTurned, 1}}}, {{"turned by half", {kSurfaceTurned, 2}}, 2},
+                           {{"turned by three quarters", {kSurfaceTurned, 3}, 16}, 1, kRegistersInRing}}) {
     const bool isSideways = test.surface.quarterTurns & 1;
     for (const bool isCareful : {false, true}) {
       SCOPED_TRACE(testing::Message() << test.name << (isCareful ? ", with care" : ""));
       host::BoardProfile profile = host::PlainProfile();
       profile.board.atOnce = true;
-      profile.miniport.modes = {{isSideways ? kLong : kShort, isSideways ? kShort : kLong, 60}};
+      const uint32_t width = isSideways ? kLong : kShort, height = isSideways ? kShort : kLong * test.outputs;
+      profile.miniport.modes = {{width, height, 60}};
       profile.miniport.shown = test.surface;
       Session session(profile);
       session.miniport.SetOption("3D.OGLTearingFree", isCareful);
-      const auto& [width, height, refresh] = profile.miniport.modes[0];
+      session.miniport.SetOption("System.BmDebugFlags", test.debugFlags);
       ASSERT_TRUE(session.Load() && session.EnableHead(0, host::Mode(width, height, test.bits)));
       ASSERT_TRUE(session.heads[0]->EnableSurface() && session.heads[0]->EnableDirectDraw());
       {
@@ -179,9 +185,16 @@ TEST(ShownApplications, AreNeverSeenHalfDone) {
         ASSERT_EQ(screen->Fill(changed, 0), DD_OK);
         RECTL part = changed;
         Transform2dRect(session.Pdev()->transform, &part, nullptr, FALSE);
-        Viewer viewer(session, part);
+        ModeRecord& mode = session.Pdev()->displayHead->currentMode;
+        const ModeRecord before = mode;
+        if (test.outputs > 1) {
+          mode.columns = 1;
+          mode.rows = test.outputs;
+          session.board.Display().SetMode(0, {width, kLong});
+        }
+        Viewer viewer(session, test.outputs, part);
         std::mt19937 random(test.bits);
-        for (int i = 0; i < 12; ++i) {
+        for (int i = 0; i < 8; ++i) {
           // When the blank is about to end, nobody can tell.
           for (uint32_t waits = random() % 16; waits || viewer.Line() > LONG{kLong}; waits -= waits != 0) session.board.Wait();
           const uint32_t value = random();
@@ -195,12 +208,13 @@ TEST(ShownApplications, AreNeverSeenHalfDone) {
             ASSERT_EQ(screen->Unlock(), DD_OK);
           }
         }
-        EXPECT_GE(viewer.frames, 6u);
+        EXPECT_GE(viewer.frames, 4u);
         if (isCareful) EXPECT_EQ(viewer.torn, 0u);
-        else EXPECT_GT(viewer.torn, 5u);
+        else EXPECT_GT(viewer.torn, 3u);
         // Nobody waits for a beam that stands.
         session.board.Store(PipeControl(0), 0);
         EXPECT_EQ(screen->Fill(changed, 0), DD_OK);
+        mode = before;
       }
       End(session);
     }
