@@ -28,7 +28,6 @@ class CPdevAggregate : public DevObject, public DdDeviceMemory, public DdDeviceS
   uint32_t cursorHidden = 0;  // a lock or blit has taken the drawn pointer away
   uint32_t desktopLocks = 0;  // while another surface shows the desktop
   BOOL desktopDeferrable = FALSE;  // C2dRenderContext::deferrable, after the last of them
-  uint32_t deepColourPending = 0;
   uint32_t flipSurfaces = 0;  // of the screen's size. As long as there are any, the head is in flip mode
   BOOL hintedSmoothing = FALSE;  // by the surface before: a depth buffer often says nothing itself
   uint32_t countsBlanks = 0;  // the miniport counts them for this device

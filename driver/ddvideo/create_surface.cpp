@@ -6,12 +6,11 @@
 #include "driver/ddvideo/aggregate.h"
 #include "driver/ddvideo/dd_callbacks.h"
 #include "driver/ddvideo/dd_users.h"
+#include "driver/ddvideo/deep_colour.h"
 #include "driver/ddvideo/locks.h"
 #include "driver/ddvideo/primary.h"
 #include "driver/ddvideo/supersample.h"
-#include "driver/display/flip_controller.h"
 #include "driver/draw2d/dev_bitmap.h"
-#include "driver/draw2d/device2d.h"
 #include "driver/memory/dd_heap.h"
 #include "driver/memory/vidmem_layout.h"
 #include "driver/surface/textures.h"
@@ -103,7 +102,9 @@ void AddFlipSurface(CPdev* pdev) {
   if (pdev->aggregate->flipSurfaces++ == 0) PdevEnterFlipMode(pdev);
 }
 void DropFlipSurface(CPdev* pdev) {
-  if (--pdev->aggregate->flipSurfaces == 0) PdevLeaveFlipMode(pdev);
+  if (--pdev->aggregate->flipSurfaces) return;
+  DdEndDeepColorFlip(pdev);
+  PdevLeaveFlipMode(pdev);
 }
 
 // Its memory has to stay as long as anybody sees it.
@@ -119,11 +120,8 @@ void TakeOffScreen(CPdev* pdev, CSurface* surface) {
   };
   wait();
   if (!isLast) return;
-  // Its pixels may have been others than the desktop's.
-  if (!pdev->transform.active) flips->queue.crtc->SetSurfaceRegSafe(pdev->draw2d->primary.layout.widthFormat);
-  ScreenFlip flip = {.surface = nullptr};
-  flip.address = (pdev->transform.active ? pdev->displayedPlacement : pdev->primaryPlacement) & ~3u;
-  if (FlipControllerRequest(flips, flip)) wait();
+  DdShowDesktop(pdev);
+  wait();
 }
 
 }  // namespace

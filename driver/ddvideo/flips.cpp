@@ -4,6 +4,7 @@
 #include "driver/ddvideo/aggregate.h"
 #include "driver/ddvideo/create_surface.h"
 #include "driver/ddvideo/dd_callbacks.h"
+#include "driver/ddvideo/deep_colour.h"
 #include "driver/ddvideo/vertical_blank.h"
 
 namespace {
@@ -20,13 +21,9 @@ ScreenFlip FlipTo(CSurface* target, DWORD flags) {
   return flip;
 }
 
-bool HasExtendedFormat(const DD_SURFACE_LOCAL* local) {
-  return local->lpSurfMore && local->lpSurfMore->ddsCapsEx.dwCaps2 & DDSCAPS2_EXTENDEDFORMAT;
-}
-
 // The screen shows its memory as it is: as many lines as the mode has, in the desktop's pixels.
 bool FitsScreen(const CPdev* pdev, const CSurface* surface) {
-  return !pdev->transform.active && surface->width == static_cast<uint32_t>(pdev->width) &&
+  return CanFlip(pdev) && surface->width == static_cast<uint32_t>(pdev->width) &&
          surface->height == static_cast<uint32_t>(pdev->height) && surface->bitsPerPixel == pdev->bitsPerPixel;
 }
 
@@ -45,7 +42,9 @@ BOOL PrimaryFlipExecute(CPdev* pdev, const ScreenFlip& flip) {
     SurfaceShadowRestoreIfSet(&flip.surface->shadowPair, nullptr);
   }
   VsyncIrqDisable(pdev);
-  const BOOL isQueued = FlipControllerRequest(flips, flip);
+  const CSurface* front = pdev->aggregate->frontSurface;
+  const bool hasSamePixels = !pdev->transform.active && front && front->format == flip.surface->format;
+  const BOOL isQueued = hasSamePixels ? FlipControllerRequest(flips, flip) : DdShowSurface(pdev, flip);
   if (isQueued) pdev->aggregate->frontSurface = flip.surface;
   VsyncIrqEnable(pdev);
   return isQueued;
@@ -59,11 +58,6 @@ DWORD DDICALL DdFlip(DD_FLIPDATA* data) {
   SurfaceOnDdWrite(current);
   SurfaceOnDdWrite(target);
   const ScreenFlip flip = FlipTo(target, data->dwFlags);
-  uint32_t& isDeepPending = pdev->aggregate->deepColourPending;
-  if (isDeepPending || HasExtendedFormat(data->lpSurfCurr) != HasExtendedFormat(data->lpSurfTarg)) {
-    FlipControllerReset(HeadFlips(pdev), target, kFlipDesktop);
-    isDeepPending = 0;
-  }
   EventHubNotify5(&pdev->aggregate->events, pdev, &flip);
   data->ddRVal = PrimaryFlipExecute(pdev, flip) ? DD_OK : DDERR_WASSTILLDRAWING;
   return DDHAL_DRIVER_HANDLED;

@@ -2,6 +2,7 @@
 
 #include "driver/core/settings.h"
 #include "driver/ddvideo/aggregate.h"
+#include "driver/ddvideo/deep_colour.h"
 #include "driver/draw2d/damage_notifier.h"
 #include "driver/draw2d/draw_context.h"
 #include "driver/draw2d/hw2d.h"
@@ -34,9 +35,6 @@ void DdPrimaryPush(CPdev* pdev, const RECTL* rect) {
 namespace {
 
 bool ShowsDesktop(const CSurface* surface) { return surface && surface->surfaceFlags & kSurfaceShowsDesktop; }
-
-// The outputs would show the surface itself, as it is.
-bool CanFlip(const CPdev* pdev) { return !pdev->transform.active; }
 
 }  // namespace
 

@@ -2,6 +2,7 @@
 
 #include <iterator>
 
+#include "driver/chip/registers.h"
 #include "driver/core/device_lock.h"
 #include "driver/core/notify.h"
 #include "driver/core/profiles.h"
@@ -75,6 +76,33 @@ BOOL FlipControllerRequest(CFlipController* controller, const ScreenFlip& flip) 
     FlipQueueProcess(queue, flip.mask);
   }
   return TRUE;
+}
+
+BOOL FlipControllerRequestAs(CHeadFlipController* controller, const ScreenFlip& flip, uint32_t form) {
+  CAdapter* adapter = controller->adapter;
+  FlipControllerReset(controller, nullptr, flip.mask);
+  if (flip.surface) GpuResourceWaitIdle(flip.surface);  // while there is still something to be seen
+  const auto forEachPipe = [&](uint32_t pipes, auto act) {
+    for (uint32_t pipe = 0; pipe < kDisplayPipes; ++pipe)
+      if (pipes >> pipe & 1) act(adapter->displayUnits[pipe]);
+  };
+  uint32_t dark = 0;
+  forEachPipe(controller->pipes, [&](CCrtcUnit* unit) {
+    if (unit->IsEnabled()) {
+      unit->WaitVblank();
+      unit->WriteControl(unit->ReadControl() & ~kPipeEnable);
+      dark |= 1u << unit->pipe;
+    }
+    unit->WriteSurfaceReg(form);
+  });
+  const BOOL isQueued = FlipControllerRequest(controller, flip);
+  NotificationsWait(adapter);
+  forEachPipe(dark, [](CCrtcUnit* unit) {
+    uint32_t control = unit->ReadControl() | kPipeEnable;
+    unit->SetImmediateField(&control, TRUE);  // or a frame of the old picture would come first
+    unit->WriteControl(control);
+  });
+  return isQueued;
 }
 
 BOOL FlipControllerIsPending(const CFlipController* controller, const CSurface* surface, uint32_t mask) {

@@ -61,6 +61,9 @@ class CHeadFlipController final : public CFlipController {
 
 // FALSE: the queue is full, or there is nothing to show. Ask first whether the last flip is pending.
 BOOL FlipControllerRequest(CFlipController* controller, const ScreenFlip& flip);
+// The same for pixels in another form than those on the screen. The outputs are told, and show nothing until the flip has
+// happened. `form` is the first word of the new layout.
+BOOL FlipControllerRequestAs(CHeadFlipController* controller, const ScreenFlip& flip, uint32_t form);
 // TRUE until the last flip is on the screen. With a surface: only if it is shown before or after that flip.
 BOOL FlipControllerIsPending(const CFlipController* controller, const CSurface* surface, uint32_t mask);
 // It is the last one that was to be shown.

@@ -49,7 +49,8 @@ TEST(ShownApplications, DrawOnTheDesktop) {
       const auto image = directDraw.Create({.width = kWidth, .height = kHeight});
       ASSERT_TRUE(image);
       // The outputs would show its buffers as they are.
-      EXPECT_FALSE(directDraw.Create({.caps = DDSCAPS_PRIMARYSURFACE, .backBuffers = 1}));
+      EXPECT_EQ(directDraw.Create({.caps = DDSCAPS_PRIMARYSURFACE, .backBuffers = 1}) != nullptr,
+                (session->Pdev()->transform.flags & kTransformDeep) != 0);
       std::mt19937 random(test.bits);
       const auto below = [&](LONG limit) { return static_cast<LONG>(random() % limit); };
       const LONG bytes = static_cast<LONG>(test.bits) / 8;

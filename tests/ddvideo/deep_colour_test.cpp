@@ -1,0 +1,120 @@
+// Full-screen applications on a desktop that is shown with ten bits for each colour.
+#include <random>
+
+#include "host/engine/direct_draw.h"
+#include "tests/session/artist.h"
+#include "tests/session/shown.h"
+
+namespace {
+
+constexpr LONG kWidth = 96, kHeight = 32;
+constexpr RECTL kAll = {0, 0, kWidth, kHeight};
+
+class DeepColour : public testing::TestWithParam<bool> {  // whether full-screen applications get ten bits, too
+ protected:
+  void SetUp() override {
+    host::BoardProfile profile = host::PlainProfile();
+    profile.miniport.modes = {{kWidth, kHeight, 60}};
+    profile.miniport.shown = {kSurfaceDeeper, 0, 1};
+    session = std::make_unique<Session>(profile);
+    session->miniport.SetOption("3D.TintamaraFullScreen", GetParam());
+    ASSERT_TRUE(session->Load() && session->EnableHead(0, host::Mode(kWidth, kHeight, 32)));
+    ASSERT_TRUE(session->heads[0]->EnableSurface() && session->heads[0]->EnableDirectDraw());
+    PaintDesktop();
+    form = session->board.Load(PipeSurface(0));
+    session->board.OnFrame([this](uint32_t pipe) { Look(pipe); });
+  }
+  void TearDown() override {
+    if (!session) return;
+    session->board.OnFrame({});
+    session->Unload();
+    EXPECT_EQ(session->LeftBehind(), "");
+  }
+
+  void Look(uint32_t pipe) {
+    const host::Picture picture = session->board.Look(pipe);
+    if (!picture.width) return;
+    const uint32_t colour = picture.At(0, 0);
+    for (const uint32_t pixel : picture.pixels) ASSERT_EQ(pixel, colour) << "half a picture";
+    if (shown.empty() || shown.back() != colour) shown.push_back(colour);
+  }
+  void PaintDesktop() {
+    host::Canvas canvas(*session->heads[0]->Surface());
+    host::Brush brush(kDesktop);
+    ASSERT_TRUE(canvas.Fill(kAll, brush));
+    session->board.Run();
+  }
+  // The desktop is there again, and in its own format.
+  void ExpectDesktop() {
+    EXPECT_EQ(session->board.Look(0).At(kWidth / 2, kHeight / 2), Deep(kDesktop, false));
+    EXPECT_EQ(session->board.Load(PipeSurface(0)), form);
+  }
+
+  static constexpr uint32_t kDesktop = 0x336633;
+  std::unique_ptr<Session> session;
+  uint32_t form = 0;
+  std::vector<uint32_t> shown;
+  std::mt19937 random{3};
+};
+
+TEST_P(DeepColour, IsThereForFlips) {
+  constexpr uint32_t kFrames = 30;
+  const auto colourOf = [](uint32_t frame) { return frame * 0x050301 + 0x102030; };
+  {
+    host::DirectDraw directDraw(*session->heads[0]);
+    const auto screen = directDraw.Create({.caps = DDSCAPS_PRIMARYSURFACE, .backBuffers = 2});
+    ASSERT_TRUE(screen);
+    for (uint32_t frame = 0; frame < kFrames; ++frame) {
+      host::DrawSurface& back = screen->Back();
+      if (frame % 4) {
+        ASSERT_EQ(back.Fill(kAll, colourOf(frame)), DD_OK);
+      } else {
+        ASSERT_TRUE(back.Write(std::vector<uint32_t>(kWidth * kHeight, colourOf(frame))));
+      }
+      if (frame % 3 == 0) {
+        EXPECT_EQ(back.Read()[kWidth + 1] & 0xFFFFFF, colourOf(frame));
+      }
+      ASSERT_EQ(screen->Flip(random() % 2 * DDFLIP_INTERVAL2), DD_OK);
+      for (uint32_t i = random() % 3; i; --i) session->board.Blank(0);
+    }
+    while (screen->FlipStatus() == DDERR_WASSTILLDRAWING) KernelPause("test: last frame");
+    if (!shown.empty() && shown[0] == Deep(kDesktop, false)) shown.erase(shown.begin());
+    ASSERT_EQ(shown.size(), kFrames);
+    for (uint32_t frame = 0; frame < kFrames; ++frame) ASSERT_EQ(shown[frame], Deep(colourOf(frame), false)) << frame;
+    EXPECT_EQ(directDraw.OwnBlits(), 0u);
+  }
+  PaintDesktop();
+  ExpectDesktop();
+}
+
+// However the application ends, and in whichever buffer.
+TEST_P(DeepColour, GivesTheDesktopBack) {
+  host::Display& display = *session->heads[0];
+  for (uint32_t flips = 0; flips < 4; ++flips) {
+    for (const bool isSwitched : {false, true}) {
+      SCOPED_TRACE(testing::Message() << flips << " flips, " << (isSwitched ? "another program takes the screen" : "the process ends"));
+      {
+        host::DirectDraw directDraw(display);
+        const auto screen = directDraw.Create({.caps = DDSCAPS_PRIMARYSURFACE, .backBuffers = 2});
+        ASSERT_TRUE(screen);
+        for (uint32_t i = 0; i < flips; ++i) {
+          ASSERT_EQ(screen->Back().Fill(kAll, 0xFFFFFF), DD_OK);
+          ASSERT_EQ(screen->Flip(), DD_OK);
+        }
+        host::DrawSurface::Pixels pixels;
+        ASSERT_EQ(screen->Back(1).Lock(pixels), DD_OK);
+        if (isSwitched) {
+          EXPECT_TRUE(display.AssertMode(false) && display.AssertMode(true));
+        }
+      }
+      PaintDesktop();
+      ExpectDesktop();
+    }
+  }
+}
+
+INSTANTIATE_TEST_SUITE_P(, DeepColour, testing::Values(false), [](const auto& test) {
+  return test.param ? "TenBits" : "EightBits";
+});
+
+}  // namespace
