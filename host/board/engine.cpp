@@ -13,6 +13,9 @@ namespace {
 int32_t LowHalf(uint32_t word) { return static_cast<int16_t>(word); }
 int32_t HighHalf(uint32_t word) { return static_cast<int16_t>(word >> 16); }
 
+// Bit 8 makes it a mode without an effect here.
+constexpr uint32_t kClearDepth = 8;
+
 constexpr uint32_t Repeated(uint32_t bit) { return bit & 1 ? ~0u : 0; }
 
 // The engine moves pixel after pixel. With a good direction that is a block copy; with a bad one pixels are read after
@@ -53,6 +56,8 @@ void Engine::Write(uint32_t index, uint32_t value) {
   if (index >= kPktDrawSource && index <= kPktDrawColour) {
     registers_[index - kPktDrawSource + kPktSource] = value;
     Execute();
+  } else if (index == kPktControl && (value & (kControlOperation | 0x100)) == kClearDepth) {
+    Stop("control word 0x%08X: the engine clears no whole depth surface", value);
   } else if (index >= kPktUnitFilter && index < kPktUnitFilter + units_[0].words.size()) {
     units_[unit_].words[index - kPktUnitFilter] = value;
   } else if (index >= kPktUnitControl && index < kPktUnitControl + units_.size()) {

@@ -30,7 +30,9 @@ struct Engine::Painter {
         const TextureUnit& other = textures[from].Unit();
         if (other.Names() >> unit.Register() & 1) sources[count++] = registers[other.Register()];
       }
-      registers[unit.Register()] = textures[k].IsLookedUp() ? textures[k].LookUp(sources[0]) : read(k, sources);
+      const Colour texel = textures[k].IsLookedUp() ? textures[k].LookUp(sources[0]) : read(k, sources);
+      registers[unit.Register()] = texel;
+      if ((unit.control & 15) == 15 && textures[k].IsAnisotropic()) registers[2] = texel;
     }
   }
   bool Reads(uint32_t reg) const { return engine.combiner_.Reads(reg); }

@@ -43,6 +43,8 @@ class Texture {
   // What it gives depends on how many texels a pixel covers.
   bool HasDetail() const;
 
+  // Such a unit gives what it reads twice, when it has all registers.
+  bool IsAnisotropic() const { return (Word(kPktUnitFilter) & 3) == 3 || (Word(kPktUnitFilter) >> 3 & 3) == 3; }
   // Looks where the texel of another unit says.
   bool IsLookedUp() const { return kind_ == kByAlphaRed || kind_ == kByGreenBlue; }
 

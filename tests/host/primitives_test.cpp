@@ -286,6 +286,30 @@ TEST_F(BoardPrimitives, WrapTheirTextures) {
   }
 }
 
+// The smaller a texture is drawn, the smaller is the level that is read.
+TEST_F(BoardPrimitives, ReadTheLevelThatFits) {
+  constexpr uint32_t kTiles = 2u << 16 | 0x32u << 24, kBase = 0x10000;
+  struct Level { uint32_t address, width, x, y, side; };
+  constexpr Level kLevels[] = {{kBase, 64, 0, 0, 64}, {kBase + 0x4000, 32, 0, 0, 32}, {kBase + 0x5000, 32, 0, 0, 16}, {kBase + 0x5000, 32, 16, 0, 8},
+                               {kBase + 0x5000, 32, 24, 0, 4}, {kBase + 0x5000, 32, 16, 8, 2}, {kBase + 0x5000, 32, 24, 8, 1}};
+  for (uint32_t i = 0; i < std::size(kLevels); ++i) {
+    const Level& level = kLevels[i];
+    board.WritePixels({level.address, level.width | kTiles}, level.x, level.y, level.side, Picture(level.side * level.side, 0xFF000000 | 32 * i));
+  }
+  struct Case { float size; uint32_t mip; double bias, level; };
+  const Case cases[] = {{64, 1, 0, 0}, {32, 1, 0, 1}, {16, 1, 0, 2}, {4, 1, 0, 4}, {1, 1, 0, 6}, {45, 2, 0, 0.508}, {12, 2, 0, 2.415},
+                        {16, 0, 0, 0}, {32, 1, 1, 2}, {16, 2, -1.5, 0.5}, {64, 2, 0.25, 0.25}, {8, 1, 9, 6}};
+  for (const Case& test : cases) {
+    const uint32_t bias = uint32_t(int32_t((test.bias - 4) * 16)) & 0x1FF;
+    primitives.Set({{kPktUnitControl, 0x40101}, {kPktUnitFilter, bias << 16 | test.mip << 6 | 0x12}, {kPktUnitWrap, 0xFF000049}, {kPktUnitKeyMask, 0},
+                    {kPktUnitAddress, kBase}, {kPktUnitLayout, 64 | kTiles}, {kPktUnitHeight, 6u << 28 | 1u << 16 | 64}});
+    std::vector<Vertex> corners = {At(0, 0), At(test.size, 0), At(0, test.size), At(test.size, test.size)};
+    for (Vertex& v : corners) v.coordinates[0] = {v.screen[0] / test.size, v.screen[1] / test.size, 0, 1};
+    primitives.Draw(Primitives::kTriangleStrip, corners);
+    EXPECT_NEAR((picture[0] & 0xFF) / 32.0, test.level, 0.05) << "size " << test.size << ", filter " << test.mip << ", bias " << test.bias;
+  }
+}
+
 // The picture is seen through another texel: moved by it, or at products with it.
 TEST_F(BoardPrimitives, LookWhereOtherTexelsSay) {
   Picture map(64), texture(64 * 64);
