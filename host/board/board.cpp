@@ -149,7 +149,7 @@ void Board::Inside::InterruptAtBlank(uint32_t pipe) {
 void Board::Inside::Execute(uint32_t index, uint32_t value) {
   map.Stored(::PacketRegister(index));
   if (isTracing) trace.push_back({index, value});
-  engine.Write(index, value);
+  engine.Write(index, value, fetcher.IsInFrames());
   vertexStage.Write(index, value);
   switch (index) {
     case kPktRetireAddress:

@@ -50,7 +50,7 @@ Engine::Engine(VideoMemory& memory, uint32_t revision) : memory_(memory), revisi
   registers_[kPktWriteMask] = ~0u;
 }
 
-void Engine::Write(uint32_t index, uint32_t value) {
+void Engine::Write(uint32_t index, uint32_t value, bool isInFrame) {
   registers_[index] = value;
   painter_.reset();
   if (index >= kPktDrawSource && index <= kPktDrawColour) {
@@ -69,7 +69,7 @@ void Engine::Write(uint32_t index, uint32_t value) {
   } else if (index >= kPktFogControl && index <= kPktFogTable) {
     fog_.Write(index, value);
   } else if (index >= kPktVertex0 && index < kPktVertexX + corners_[0].size()) {
-    WriteCorner(index, value);
+    WriteCorner(index, value, isInFrame);
   }
 }
 

@@ -44,7 +44,8 @@ class Engine {
  public:
   Engine(VideoMemory& memory, uint32_t revision);
 
-  void Write(uint32_t index, uint32_t value);
+  // Corners that come in frames needn't make rectangles.
+  void Write(uint32_t index, uint32_t value, bool isInFrame = false);
   void Draw(const Primitive& primitive);
   uint32_t Register(uint32_t index) const { return registers_[index]; }
   uint64_t Pixels() const { return pixels_; }
@@ -81,7 +82,9 @@ class Engine {
   struct Painter;
   struct RectanglePainter;
   struct PrimitivePainter;
-  void WriteCorner(uint32_t index, uint32_t value);
+  void WriteCorner(uint32_t index, uint32_t value, bool isInFrame);
+  void DrawCorners();
+  PrimitivePainter* Painting();
   void DrawRectangle();
   template <typename Pixel>
   void DrawRectangle(const Image& target);
@@ -97,7 +100,7 @@ class Engine {
   Fog fog_;
   std::array<TextureUnit, 4> units_{};
   uint32_t unit_ = 0;  // whose control word was written last: the other words go there
-  std::array<Corner, 3> corners_{};
+  std::array<Corner, 4> corners_{};  // the last one is that of a square
   Attribute attribute_{};
   uint32_t corner_ = 0;
   bool isLastCorner_ = false;

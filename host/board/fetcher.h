@@ -24,6 +24,8 @@ class Fetcher {
   void Restart(uint32_t position);
   void SetEnd(uint32_t end);  // with the ring's memory in bits 0-1
   bool HasWork() const { return isInRange_ || ring_.position != ring_.end; }
+  // Packets of the 3D engine's own ranges.
+  bool IsInFrames() const { return isInRange_ && isFramed_; }
   bool IsRunning() const { return isRunning_; }
   // Executes the next packet, of the ring or of a range.
   void Run();

@@ -17,10 +17,11 @@ enum Coordinate { kX, kY, kZ, kW };
 
 constexpr uint32_t kTextureCoordinates = kPktVertexTexture - kPktVertexX;
 constexpr uint32_t kVertexColour = kPktVertexColour - kPktVertexX;
+constexpr uint32_t kPrimitiveClass = 0x7F, kNoVertexFetch = 0x60;
 
 }  // namespace
 
-void Engine::WriteCorner(uint32_t index, uint32_t value) {
+void Engine::WriteCorner(uint32_t index, uint32_t value, bool isInFrame) {
   float number = std::bit_cast<float>(value);
   if (index < kPktVertexZ) {
     corner_ = index - kPktVertex0;
@@ -32,15 +33,23 @@ void Engine::WriteCorner(uint32_t index, uint32_t value) {
     isLastCorner_ = index == kPktVertexYLast;
   } else {
     attribute_[kX] = number;
-    if (corner_ < corners_.size()) corners_[corner_][index - kPktVertexX] = attribute_;
-    bool isComplete = std::exchange(isLastCorner_, false) && index == kPktVertexX && corner_ < corners_.size();
-    if (isComplete) DrawRectangle();
+    if (corner_ >= corners_.size()) return;
+    const uint32_t attribute = index - kPktVertexX;
+    const bool isLast = std::exchange(isLastCorner_, false);
+    // Whoever draws by primitives sends again only what changes from one corner to the next.
+    if (isInFrame && (registers_[kPktPrimitive] & kPrimitiveClass) != kNoVertexFetch) {
+      for (uint32_t i = corner_; i < corners_.size(); ++i) corners_[i][attribute] = attribute_;
+      if (isLast) DrawCorners();
+      return;
+    }
+    corners_[corner_][attribute] = attribute_;
+    if (isLast && attribute == 0 && corner_ < 3) DrawRectangle();
   }
 }
 
 // How an attribute runs over the rectangle.
 struct Engine::Span {
-  Span(const std::array<Corner, 3>& corners, uint32_t attribute, int32_t width, int32_t height, double point) {
+  Span(const std::array<Corner, 4>& corners, uint32_t attribute, int32_t width, int32_t height, double point) {
     for (uint32_t part = 0; part < 4; ++part) {
       double start = corners[0][attribute][part];
       across[part] = (corners[1][attribute][part] - start) / width;
@@ -85,6 +94,8 @@ Engine::RectanglePainter::RectanglePainter(Engine& engine, int32_t width, int32_
       vertexColour(engine.corners_, kVertexColour, width, height, kSamplePoint),
       secondColour(engine.corners_, kVertexColour + 1, width, height, kSamplePoint) {
   for (size_t k = 0; k < textures.size(); ++k) {
+    if ((textures[k].Unit().control >> 19 & 31) > 1 && !textures[k].IsLookedUp())
+      Stop("texture unit %u of a rectangle has control word 0x%08X", units[k], textures[k].Unit().control);
     // A filter counts from the texels' centres itself.
     coordinates.emplace_back(engine.corners_, kTextureCoordinates + units[k], width, height,
                              textures[k].filters ? 0 : kSamplePoint);
@@ -111,7 +122,7 @@ bool Engine::RectanglePainter::Shade(int32_t column, int32_t row, int32_t x, int
   auto s = [&](size_t k) { return coordinates[k].At(kX, column, row); };
   auto t = [&](size_t k) { return coordinates[k].At(kY, column, row); };
   for (size_t k = 0; hasKey && k < textures.size(); ++k)
-    if (textures[k].IsKey(s(k), t(k))) return false;
+    if (textures[k].IsKey({s(k), t(k), 0, 0})) return false;
   if (isCopy) {
     pixel = textures[0].Pixel(textures[0].Column(s(0)), textures[0].Row(t(0)));
     return true;

@@ -187,12 +187,13 @@ bool Texture::HasDetail() const {
   return (hasChoice && (filter >> 6 & 3) != 0) || (filter & 3) != (filter >> 3 & 3);
 }
 
-bool Texture::IsKey(double s, double t) const {
+bool Texture::IsKey(const Place& place) const {
   const uint32_t mask = Word(kPktUnitKeyMask);
   if (mask == 0) return false;
-  const int32_t column = Column(s), row = Row(t);
-  const bool isPixel = column != kBeyond && row != kBeyond && levels_[0].image.kind != Tiling::Blocks;
-  const uint32_t word = isPixel ? PixelForKey(Pixel(column, row), layout) : WordOfColour(Texel(levels_[0], column, row, 0), layout);
+  const int32_t column = Column(place.s), row = Row(place.t);
+  const Level& level = levels_[place.face];
+  const bool isPixel = column != kBeyond && row != kBeyond && level.image.kind != Tiling::Blocks;
+  const uint32_t word = isPixel ? PixelForKey(Pixel(level, column, row, 0), layout) : WordOfColour(Texel(level, column, row, 0), layout);
   return (word & mask) == Word(kPktUnitKey);
 }
 

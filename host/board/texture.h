@@ -57,7 +57,7 @@ class Texture {
   const uint8_t* Ahead(int32_t x, int32_t y, uint32_t& count) const { return Ahead(levels_[0], x, y, 0, count); }
   uint32_t Pixel(int32_t x, int32_t y) const { return Pixel(levels_[0], x, y, 0); }
   // Whether the pixel there is left out.
-  bool IsKey(double s, double t) const;
+  bool IsKey(const Place& place) const;
 
   // From the first level.
   Colour Sample(double s, double t) const;

@@ -22,6 +22,8 @@ constexpr uint32_t kDiffuseIsOn = 1u << 1, kSpecularIsOn = 1u << 2;  // of the s
 constexpr uint32_t kIsFlat = 1u << 12;                               // of the raster word
 enum Culled : uint32_t { kNegative = 1, kPositive = 2 };             // its bits 0-1: triangles of such an area
 
+enum Mode : uint32_t { kTriangles = 4, kLines = 5, kSquares = 12, kPoints = 13 };  // operations
+
 using Coordinates = std::array<double, 4>;
 
 // What changes from pixel to pixel: both colours, the fog, and the coordinates of the units, four numbers each.
@@ -146,11 +148,8 @@ void Engine::PrimitivePainter::Pixel(int32_t x, int32_t y, const At& at) {
   const auto here = at(x, y);
   const Values& values = here.values;
   bool isKilled = false;
-  for (size_t k = 0; k < textures.size() && !isKilled; ++k) {
-    if (!textures[k].Word(kPktUnitKeyMask)) continue;
-    const Texture::Place place = PlaceOf(k, values[kUnitParts + units[k]]);
-    isKilled = textures[k].IsKey(place.s, place.t);
-  }
+  for (size_t k = 0; k < textures.size() && !isKilled; ++k)
+    isKilled = textures[k].Word(kPktUnitKeyMask) && textures[k].IsKey(PlaceOf(k, values[kUnitParts + units[k]]));
   ReadTexels([&](size_t k, const Sources& sources) -> Colour {
     const Texture& texture = textures[k];
     const uint32_t control = texture.Unit().control, kind = control >> 19 & 31;
@@ -350,14 +349,58 @@ std::vector<Vertex> Cut(const std::vector<Vertex>& shape, const Coordinates& pla
 
 }  // namespace
 
-void Engine::Draw(const Primitive& primitive) {
-  enum Mode : uint32_t { kTriangles = 4, kLines = 5, kSquares = 12, kPoints = 13 };
+// Null when there is nothing to draw on, or the engine is busy with something else.
+Engine::PrimitivePainter* Engine::Painting() {
   const uint32_t mode = registers_[kPktControl] & kControlOperation;
   const bool draws = mode == kTriangles || mode == kLines || mode == kSquares || mode == kPoints;
-  if (!draws || Surface(0).width == 0) return;
+  if (!draws || Surface(0).width == 0) return nullptr;
   if (!painter_) painter_ = std::make_shared<PrimitivePainter>(*this);
-  if (!painter_->hasTextures) return;
+  return painter_->hasTextures ? painter_.get() : nullptr;
+}
 
+// What the processor has computed itself. It has cut and culled, too.
+void Engine::DrawCorners() {
+  enum Attribute : uint32_t { kPosition, kDiffuse, kSpecular, kTexture, kFog = 7, kOpposite = 8 };
+  PrimitivePainter* painter = Painting();
+  if (!painter) return;
+  Vertex v[4] = {};
+  for (uint32_t i = 0; i < 4; ++i) {
+    const Corner& corner = corners_[i];
+    auto take = [&](uint32_t attribute) {
+      return Coordinates{corner[attribute][0], corner[attribute][1], corner[attribute][2], corner[attribute][3]};
+    };
+    const Coordinates place = take(kPosition);
+    v[i] = {place[0], place[1], place[2], place[3] == 0 ? 1 : place[3], 0, {}, {}};
+    const Corner& coloured = corners_[registers_[kPktRaster] & kIsFlat ? 0 : i];
+    for (uint32_t k = 0; k < 4; ++k) {
+      v[i].values[kDiffusePart][k] = coloured[kDiffuse][k];
+      v[i].values[kSpecularPart][k] = coloured[kSpecular][k];
+      v[i].values[kUnitParts + k] = take(kTexture + k);
+    }
+    v[i].values[kFogPart] = take(kFog);
+  }
+  switch (registers_[kPktControl] & kControlOperation) {
+    case kTriangles: return painter->Triangle(v[0], v[1], v[2]);
+    case kLines: return painter->Line(v[0], v[1]);
+    case kPoints: return painter->Point(v[0]);
+  }
+  // A square between two points, on which the coordinates of three corners may differ.
+  const Vertex first = v[3];
+  for (uint32_t i = 0; i < 4; ++i) {
+    v[i].x = i & 1 ? corners_[3][kOpposite][0] : first.x;
+    v[i].y = i & 2 ? corners_[3][kOpposite][1] : first.y;
+    v[i].z = first.z;
+    v[i].w = first.w;
+  }
+  for (uint32_t k = kUnitParts; k < kParts; ++k)
+    for (uint32_t i = 0; i < 4; ++i) v[3].values[k][i] = v[1].values[k][i] + v[2].values[k][i] - v[0].values[k][i];
+  painter->Triangle(v[0], v[1], v[2]);
+  painter->Triangle(v[1], v[3], v[2]);
+}
+
+void Engine::Draw(const Primitive& primitive) {
+  PrimitivePainter* painting = Painting();
+  if (!painting) return;
   const uint32_t stages = registers_[kPktStageControl], formats = registers_[kPktCoordinateFormats];
   const uint32_t raster = registers_[kPktRaster];
   const VertexProgram& program = primitive.program;
@@ -397,7 +440,7 @@ void Engine::Draw(const Primitive& primitive) {
   }
   if (shape.size() < primitive.corners) return;
 
-  PrimitivePainter& painter = *painter_;
+  PrimitivePainter& painter = *painting;
   if (primitive.corners == 3) {
     double size = 0;
     for (size_t i = 1; i + 1 < shape.size(); ++i)
@@ -405,7 +448,7 @@ void Engine::Draw(const Primitive& primitive) {
     if (primitive.isReversed) size = -size;
     if (((raster & 3) == kPositive && size > 0) || ((raster & 3) == kNegative && size < 0)) return;
   }
-  switch (mode) {
+  switch (registers_[kPktControl] & kControlOperation) {
     case kTriangles:
       for (size_t i = 1; i + 1 < shape.size(); ++i) painter.Triangle(shape[0], shape[i], shape[i + 1]);
       break;

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <cmath>
 #include <cstring>
 #include <functional>
@@ -108,6 +109,39 @@ TEST_F(BoardPrimitives, CoverTheSamePixelsInEveryForm) {
     std::reverse(stream.begin() + 1, stream.end());
     draw("a range", {0x0F000001, 1, count + 1});
   }
+}
+
+// Vertices that the processor has computed come as packets. What doesn't change is sent once.
+TEST_F(BoardPrimitives, TakeCornersOneByOne) {
+  Count();
+  auto packet = [](std::vector<uint32_t>& frame, uint32_t header, const Primitives::Four& at) {
+    frame.insert(frame.end(), {4, header});
+    for (int i = 3; i >= 0; --i) frame.push_back(std::bit_cast<uint32_t>(at[i]));
+  };
+  const Primitives::Four places[] = {{5, 3, 0.5f, 1}, {50, 8, 0.5f, 1}, {20, 40, 0.5f, 1}}, colour = {2 / 255.f, 1 / 255.f, 1 / 255.f, 1};
+  std::vector<Vertex> vertices;
+  std::vector<uint32_t> frame;
+  packet(frame, 0x615E5D58, colour);
+  for (uint32_t i = 0; i < 3; ++i) {
+    packet(frame, (i == 2 ? 0x605F5D58 : 0x605E5D58) + i, places[i]);
+    vertices.push_back(At(places[i][0], places[i][1], 0x020101));
+  }
+  primitives.Draw(Primitives::kTriangles, vertices);
+  const Picture expected = picture;
+  std::fill(picture.begin(), picture.end(), 0);
+  primitives.Run(Primitives::kTriangles, frame);
+  EXPECT_EQ(picture == expected, true);
+
+  // A square: one corner, then the opposite one.
+  std::fill(picture.begin(), picture.end(), 0);
+  primitives.Set({{kPktControl, 0xCC}});
+  frame.clear();
+  packet(frame, 0x615E5D5B, colour);
+  packet(frame, 0x605E5D5B, {3, 4, 0, 1});
+  packet(frame, 0x685F5D5B, {13, 9, 0, 0});
+  primitives.Run(Primitives::kPoints, frame);
+  EXPECT_EQ(std::count(picture.begin(), picture.end(), 0xFF020101), 50);
+  EXPECT_EQ(picture[4 * kSide + 3] & picture[8 * kSide + 12], 0xFF020101);
 }
 
 // A pixel for each step along a line, and none twice where lines go on.
