@@ -181,10 +181,10 @@ TEST_F(CreateSurface, LeavesTheScreenBeforeItGoes) {
   host::Canvas(*session->heads[0]->Surface()).Fill({0, 0, kWidth, kHeight}, brush);
   const auto shown = [&] { return host::NarrowColour(session->board.Look(0).At(7, 7)); };
   const uint32_t desktop = shown();
-  enum State { kAboutTo, kShown, kAsleep };
-  for (const State state : {kAboutTo, kShown, kAsleep}) {
+  enum State { kAboutTo, kShown, kLeaving, kAsleep };
+  for (const State state : {kAboutTo, kShown, kLeaving, kAsleep}) {
     SCOPED_TRACE(state);
-    const bool isShown = state == kShown;
+    const bool isShown = state == kShown || state == kLeaving;
     ApplicationSurfaces application;
     for (int i = 0; i < 2; ++i) application.Add(kWidth, kHeight, kTrueColour, DDSCAPS_FLIP | DDSCAPS_BACKBUFFER);
     ASSERT_EQ(Create(application), DD_OK);
@@ -197,6 +197,9 @@ TEST_F(CreateSurface, LeavesTheScreenBeforeItGoes) {
       ASSERT_TRUE(FlipControllerRequest(HeadFlips(pdev), flip));
       while (isShown && FlipControllerIsPending(HeadFlips(pdev), nullptr, kFlipDesktop)) KernelPause("test: flip");
       EXPECT_EQ(shown(), isShown ? 0 : desktop);
+      flip.surface = nullptr;
+      flip.address = pdev->primaryPlacement & ~3u;
+      EXPECT_TRUE(state != kLeaving || FlipControllerRequest(HeadFlips(pdev), flip));
     }
     session->board.OnFrame([&](uint32_t) {
       // Nobody gets the memory while it is seen.
@@ -205,6 +208,7 @@ TEST_F(CreateSurface, LeavesTheScreenBeforeItGoes) {
     const uint32_t control = session->board.Load(PipeControl(0));
     if (state == kAsleep) session->board.Store(PipeControl(0), control & ~kPipeEnable);
     Destroy(application);
+    EXPECT_TRUE(state == kAsleep || shown() == desktop);
     if (state == kAsleep) session->board.Store(PipeControl(0), session->board.Load(PipeControl(0)) | kPipeEnable);
     session->board.OnFrame({});
     session->board.Blank(0);

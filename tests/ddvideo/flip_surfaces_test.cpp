@@ -70,6 +70,18 @@ class FlipSurfaces : public testing::Test {
     EXPECT_EQ(DdFlip(&data), DDHAL_DRIVER_HANDLED);
     return data.ddRVal;
   }
+  HRESULT Lock(DD_SURFACE_LOCAL* surface) {
+    DD_MAPMEMORYDATA view = {&directDraw, TRUE, reinterpret_cast<HANDLE>(1), 0, E_FAIL};
+    DdMapMemory(&view);
+    EXPECT_EQ(view.ddRVal, DD_OK);
+    DD_LOCKDATA data = {&directDraw, surface, FALSE, {}, nullptr, E_FAIL, nullptr, 0, view.fpProcess};
+    EXPECT_EQ(DdLock(&data), DDHAL_DRIVER_HANDLED);
+    DD_UNLOCKDATA unlock = {&directDraw, surface, E_FAIL, nullptr};
+    DdUnlock(&unlock);
+    view.bMap = FALSE;
+    DdMapMemory(&view);
+    return data.ddRVal;
+  }
   HRESULT Status(DD_SURFACE_LOCAL* surface, DWORD what) {
     DD_GETFLIPSTATUSDATA data = {&directDraw, surface, what, E_FAIL, nullptr};
     EXPECT_EQ(DdGetFlipStatus(&data), DDHAL_DRIVER_HANDLED);
@@ -107,8 +119,10 @@ TEST_F(FlipSurfaces, ShowEachFrameWholeAndInOrder) {
   DD_SURFACE_LOCAL* last = application.list[kFrames % 3];
   EXPECT_EQ(Status(last, DDGFS_ISFLIPDONE), DDERR_WASSTILLDRAWING);
   EXPECT_EQ(Fill(application.list[(kFrames - 1) % 3], 0), DDERR_WASSTILLDRAWING) << "the screen still shows it";
+  EXPECT_EQ(Lock(application.list[(kFrames - 1) % 3]), DDERR_WASSTILLDRAWING);
   UntilDone([&] { return Status(last, DDGFS_ISFLIPDONE); });
   EXPECT_EQ(Status(last, DDGFS_CANFLIP), DD_OK);
+  EXPECT_EQ(Lock(application.list[(kFrames - 1) % 3]), DD_OK);
   EXPECT_LT(session->miniport.Shared().fenceSerial, 0x80000000u) << "serials haven't wrapped";
   if (shown.size() > kFrames) shown.erase(shown.begin());  // the desktop
   ASSERT_EQ(shown.size(), kFrames);

@@ -21,8 +21,8 @@ class Locks : public testing::Test {
     DD_SURFACE_MORE more = {};
   };
 
-  void Start(const std::map<std::string, uint32_t>& options = {}) {
-    session = std::make_unique<Session>(host::PlainProfile());
+  void Start(const std::map<std::string, uint32_t>& options = {}, uint32_t chip = 0x0001) {
+    session = std::make_unique<Session>(host::PlainProfile(1, chip));
     for (const auto& [key, value] : options) session->miniport.SetOption(key, value);
     ASSERT_TRUE(session->Load() && session->EnableHead(0, host::Mode(640, 480, 32)));
     ASSERT_TRUE(session->heads[0]->EnableSurface());
@@ -160,6 +160,23 @@ TEST_F(Locks, AreRefusedWhileTheEngineDraws) {
   for (int i = 0; i < 3; ++i) EXPECT_EQ(Lock(surface).ddRVal, DDERR_WASSTILLDRAWING);
   view = known;
   EXPECT_EQ(object->lockCount, 0u);
+  Destroy(surface);
+}
+
+// Later chips may lend plain rows beside the image. What the application leaves as it is must be in them, too.
+TEST_F(Locks, KeepWhatIsntWritten) {
+  Start({{"DirectX.DdLockFlags", 1u << 5}}, 0x2001);
+  Surface surface;
+  CSurface* object = Create(surface, 64, 64, kTrueColour, DDSCAPS_OFFSCREENPLAIN | DDSCAPS_3DDEVICE);
+  Fill(object, {0, 0, 64, 64}, 7);
+  session->board.Run();
+  uint32_t* pixels = Pixels(surface);
+  ASSERT_TRUE(pixels);
+  ASSERT_TRUE(object->linearLock.linear);
+  pixels[1] = 8;
+  Unlock(surface);
+  EXPECT_EQ(Shown(*object, 1, 0), 8u);
+  EXPECT_EQ(Shown(*object, 2, 0), 7u);
   Destroy(surface);
 }
 

@@ -257,6 +257,11 @@ TEST(ShownApplications, DontMeetThePointer) {
       ASSERT_TRUE(canvas.Fill({24, 24, 40, 40}, white));
       EXPECT_EQ(shown(25, 25), 0xFFFFFFu);
       session->driver->DrvMovePointer(desktop, 21, 21, nullptr);
+      const RECTL other = {40, 22, 50, 30};
+      ASSERT_EQ(screen->Lock(pixels, &other), DD_OK);
+      *reinterpret_cast<uint32_t*>(pixels.data) = 0x654321;
+      EXPECT_EQ(screen->Unlock(), DD_OK);
+      EXPECT_EQ(shown(25, 25), 0xFFFFFFu);
       *corner = 0x123456;
       EXPECT_EQ(screen->Unlock(), DD_OK);
       EXPECT_EQ(shown(22, 22), 0u);
@@ -264,6 +269,12 @@ TEST(ShownApplications, DontMeetThePointer) {
       session->driver->DrvMovePointer(desktop, -1, -1, nullptr);
       EXPECT_EQ(shown(22, 22), 0x123456u);
       EXPECT_EQ(shown(25, 25), 0xFFFFFFu);
+      EXPECT_EQ(shown(40, 22), 0x654321u);
+
+      // After a blit it comes back by itself.
+      session->driver->DrvMovePointer(desktop, 21, 21, nullptr);
+      EXPECT_EQ(screen->Fill(part, 0x112233), DD_OK);
+      EXPECT_EQ(shown(25, 25), 0u);
     }
     End(*session);
   }
