@@ -144,7 +144,13 @@ Colour UnpackTexel(const uint8_t* block, uint32_t layout, uint32_t x, uint32_t y
     const double from = Widen(block[0], 8), to = Widen(block[1], 8);
     const uint32_t step = parts >> (16 + 3 * texel) & 7;
     const uint32_t steps = block[0] > block[1] ? 7 : 5;
-    colour[kAlpha] = step == 0 ? from : step == 1 ? to : step <= steps ? from + (to - from) * (step - 1) / steps : step == 6 ? 0 : kOne;
+    if (step < 2) {
+      colour[kAlpha] = step ? to : from;
+    } else if (step <= steps) {
+      colour[kAlpha] = from + (to - from) * (step - 1) / steps;
+    } else {
+      colour[kAlpha] = step == 6 ? 0 : kOne;
+    }
   }
   return colour;
 }

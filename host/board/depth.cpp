@@ -15,14 +15,22 @@ enum Format : uint32_t { kDepth16 = 0x2A, kDepth15Stencil1 = 0x2B, kDepth24 = 0x
 uint32_t Changed(uint32_t operation, uint32_t stencil, uint32_t reference, uint32_t unit) {
   const uint32_t most = 0x100 - unit;
   switch (operation & 7) {
-    case 1: return reference;
-    case 2: return ~stencil & 0xFF;
-    case 3: return 0;
-    case 4: return (stencil + unit) & 0xFF;
-    case 5: return (stencil - unit) & 0xFF;
-    case 6: return stencil >= most ? most : stencil + unit;
-    case 7: return stencil < unit ? 0 : stencil - unit;
-    default: return stencil;
+    case 1:
+      return reference;
+    case 2:
+      return ~stencil & 0xFF;
+    case 3:
+      return 0;
+    case 4:
+      return (stencil + unit) & 0xFF;
+    case 5:
+      return (stencil - unit) & 0xFF;
+    case 6:
+      return stencil >= most ? most : stencil + unit;
+    case 7:
+      return stencil < unit ? 0 : stencil - unit;
+    default:
+      return stencil;
   }
 }
 
@@ -37,10 +45,17 @@ DepthTest::DepthTest(const VideoMemory& memory, const std::array<uint32_t, 256>&
   if (!IsOn()) return;
   const uint32_t format = registers[kPktSurface1 + 1] >> 24 & 0x3F;
   switch (format) {
-    case kDepth16: depthBits_ = 16; break;
-    case kDepth15Stencil1: depthBits_ = 15; break;
-    case kDepth24: depthBits_ = 24; break;
-    default: Stop("a depth test in a surface of format 0x%02X", format);
+    case kDepth16:
+      depthBits_ = 16;
+      break;
+    case kDepth15Stencil1:
+      depthBits_ = 15;
+      break;
+    case kDepth24:
+      depthBits_ = 24;
+      break;
+    default:
+      Stop("a depth test in a surface of format 0x%02X", format);
   }
   if (depthBits_ == 16) stencilBits_ = 0;
 }

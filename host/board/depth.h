@@ -29,14 +29,22 @@ class DepthTest {
 template <typename Value>
 bool Compares(uint32_t function, Value value, Value other) {
   switch (function & 7) {
-    case 0: return false;
-    case 1: return value == other;
-    case 2: return value < other;
-    case 3: return value <= other;
-    case 4: return value > other;
-    case 5: return value >= other;
-    case 6: return value != other;
-    default: return true;
+    case 0:
+      return false;
+    case 1:
+      return value == other;
+    case 2:
+      return value < other;
+    case 3:
+      return value <= other;
+    case 4:
+      return value > other;
+    case 5:
+      return value >= other;
+    case 6:
+      return value != other;
+    default:
+      return true;
   }
 }
 

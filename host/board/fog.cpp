@@ -23,10 +23,18 @@ double Border(uint32_t number) {
 
 void Fog::Write(uint32_t index, uint32_t value) {
   switch (index) {
-    case kPktFogControl: control_ = value; break;
-    case kPktFogNear: near_ = value; break;
-    case kPktFogFar: far_ = value; break;
-    case kPktFogTable: table_[value % kEntries] = value; break;
+    case kPktFogControl:
+      control_ = value;
+      break;
+    case kPktFogNear:
+      near_ = value;
+      break;
+    case kPktFogFar:
+      far_ = value;
+      break;
+    case kPktFogTable:
+      table_[value % kEntries] = value;
+      break;
   }
 }
 

@@ -12,8 +12,8 @@ Engine::Painter::Painter(Engine& engine)
       targetLayout(engine.registers_[kPktSurface0 + 1]),
       blends(engine.registers_[kPktBlend] & 1),
       depthTest(engine.memory_, engine.registers_, engine.revision_) {
-  // Units are often left on that no stage asks for, and needn't name a texture then. A unit that looks where another one
-  // says comes behind it.
+  // Units are often left on that no stage asks for, and needn't name a texture then. A unit that looks where another
+  // one says comes behind it.
   engine.combiner_.Prepare(engine.registers_[kPktControl] & kControlAllStages);
   uint32_t readers = 0;  // by register
   for (uint32_t k = engine.units_.size(); k-- > 0;) {
@@ -62,14 +62,29 @@ Colour Engine::Blend(const Colour& source, const Colour& target) const {
   auto factor = [&](uint32_t code, uint32_t channel) {
     double value;
     switch (code >> 1) {
-      case 0: return code ? kOne : 0;
-      case 1: value = constant[channel]; break;
-      case 2: value = source[channel]; break;
-      case 3: value = source[kAlpha]; break;
-      case 4: value = target[channel]; break;
-      case 5: value = target[kAlpha]; break;
-      case 6: value = channel == kAlpha ? kOne : std::min(source[kAlpha], kOne - target[kAlpha]); break;
-      default: value = constant[kAlpha]; break;
+      case 0:
+        return code ? kOne : 0;
+      case 1:
+        value = constant[channel];
+        break;
+      case 2:
+        value = source[channel];
+        break;
+      case 3:
+        value = source[kAlpha];
+        break;
+      case 4:
+        value = target[channel];
+        break;
+      case 5:
+        value = target[kAlpha];
+        break;
+      case 6:
+        value = channel == kAlpha ? kOne : std::min(source[kAlpha], kOne - target[kAlpha]);
+        break;
+      default:
+        value = constant[kAlpha];
+        break;
     }
     value = std::clamp(value, 0.0, kOne);
     bool isInverted = code & 1;
@@ -84,11 +99,21 @@ Colour Engine::Blend(const Colour& source, const Colour& target) const {
     double from = std::ceil(std::clamp(source[channel], 0.0, kOne)), to = target[channel];
     double weighted = from * factor(codes & 15, channel), kept = to * factor(codes >> 4 & 15, channel);
     switch (operation) {
-      case 0: weighted += kept; break;
-      case 1: weighted -= kept; break;
-      case 2: weighted = kept - weighted; break;
-      case 5: weighted = std::min(from, to) * kOne; break;
-      case 6: weighted = std::max(from, to) * kOne; break;
+      case 0:
+        weighted += kept;
+        break;
+      case 1:
+        weighted -= kept;
+        break;
+      case 2:
+        weighted = kept - weighted;
+        break;
+      case 5:
+        weighted = std::min(from, to) * kOne;
+        break;
+      case 6:
+        weighted = std::max(from, to) * kOne;
+        break;
     }
     result[channel] = weighted / kOne;
   }

@@ -8,8 +8,8 @@
 
 namespace host::chip {
 
-// Pixels are sampled just inside their corner, so that a copy 1:1 takes the same texels with and without half a texel in
-// its coordinates.
+// Pixels are sampled just inside their corner, so that a copy 1:1 takes the same texels with and without half a texel
+// in its coordinates.
 inline constexpr double kSamplePoint = 1.0 / 64;
 
 // For one shape.

@@ -18,7 +18,7 @@ constexpr uint32_t kFaces = 6;
 
 // Address modes: what lies beyond an edge.
 enum Wrap : uint32_t {
-  kAgain = 0,         // the texture once more
+  kAgain = 0,  // the texture once more
   kLastTexel = 1,
   kMirrored = 4,
   kMirroredOnce = 5,  // then the last texel
@@ -41,10 +41,16 @@ uint32_t Alignment(const Image& image, bool early) {
   if (image.space != kMemoryVideo) return image.kind == Tiling::Rows ? std::max(4 * bits, 32u) : 64 * bits;
   uint32_t bytes;
   switch (image.kind) {
-    case Tiling::Rows: bytes = bits == 32 ? 256 : 64; break;
+    case Tiling::Rows:
+      bytes = bits == 32 ? 256 : 64;
+      break;
     case Tiling::Source:
-    case Tiling::Target: bytes = 128 * bits; break;
-    default: bytes = std::min(128 * bits, 2048u); break;
+    case Tiling::Target:
+      bytes = 128 * bits;
+      break;
+    default:
+      bytes = std::min(128 * bits, 2048u);
+      break;
   }
   return early ? bytes : bytes / 2;
 }
@@ -109,8 +115,10 @@ Texture::Texture(const TextureUnit& unit, const VideoMemory& memory, uint32_t re
       levels_.push_back({image, x, y, columns - border_, rows - border_, slices});
       levels_.back().image.address += face * faceBytes;
     }
-    if (isSmall) ++smallLevels;
-    else address += faces * faceBytes;
+    if (isSmall)
+      ++smallLevels;
+    else
+      address += faces * faceBytes;
   }
 }
 
@@ -124,16 +132,22 @@ int32_t Texture::Inside(int32_t at, uint32_t size, Axis axis) const {
   const uint32_t mode = Word(kPktUnitWrap) >> 3 * axis & 7;
   auto rest = [at](int32_t unit) { return at % unit < 0 ? at % unit + unit : at % unit; };
   switch (mode) {
-    case kAgain: return rest(sides);
-    case kLastTexel: return std::clamp(at, 0, last);
-    case kMirrored: return std::min(rest(2 * sides), 2 * sides - 1 - rest(2 * sides));
-    case kMirroredOnce: return std::min(at < 0 ? -1 - at : at, last);
+    case kAgain:
+      return rest(sides);
+    case kLastTexel:
+      return std::clamp(at, 0, last);
+    case kMirrored:
+      return std::min(rest(2 * sides), 2 * sides - 1 - rest(2 * sides));
+    case kMirroredOnce:
+      return std::min(at < 0 ? -1 - at : at, last);
     case kOwnBorder:
       // It lies behind the texels: first the one on the right, then the one on the left.
       if (border_) return at < 0 ? sides + 1 : sides;
       return kBeyond;
-    case kBorderColour: return kBeyond;
-    default: Stop("a texture with address mode %u", mode);
+    case kBorderColour:
+      return kBeyond;
+    default:
+      Stop("a texture with address mode %u", mode);
   }
 }
 
@@ -160,11 +174,13 @@ Colour Texture::Texel(const Level& level, int32_t x, int32_t y, int32_t z) const
     uint32_t one = 1;
     const uint32_t column = x + level.x, row = y + level.y;
     if (std::max(column, row) >= kTiledTextureReach)
-      Stop("texel (%d, %d) of a compressed texture: the 3D engine reaches %u from its address", x, y, kTiledTextureReach);
+      Stop("texel (%d, %d) of a compressed texture: the 3D engine reaches %u from its address", x, y,
+           kTiledTextureReach);
     return UnpackTexel(level.image.Ahead(column / 4, row / 4, z, one), layout, column % 4, row % 4);
   }
-  if (level.image.elementBytes == 0) Stop("the 3D engine doesn't sample format 0x%02X in tiles of kind %u", format_,
-                                          static_cast<uint32_t>(level.image.kind));
+  if (level.image.elementBytes == 0)
+    Stop("the 3D engine doesn't sample format 0x%02X in tiles of kind %u", format_,
+         static_cast<uint32_t>(level.image.kind));
   if (format_ != kFormatYuvPairs) return UnpackPixel(Pixel(level, x, y, z), layout);
   // Two pixels share their colour: Y U Y V, or U Y V Y.
   uint32_t pair = Pixel(level, x & ~1, y, z) | Pixel(level, x | 1, y, z) << 16;
@@ -193,7 +209,8 @@ bool Texture::IsKey(const Place& place) const {
   const int32_t column = Column(place.s), row = Row(place.t);
   const Level& level = levels_[place.face];
   const bool isPixel = column != kBeyond && row != kBeyond && level.image.kind != Tiling::Blocks;
-  const uint32_t word = isPixel ? PixelForKey(Pixel(level, column, row, 0), layout) : WordOfColour(Texel(level, column, row, 0), layout);
+  const uint32_t word =
+      isPixel ? PixelForKey(Pixel(level, column, row, 0), layout) : WordOfColour(Texel(level, column, row, 0), layout);
   return (word & mask) == Word(kPktUnitKey);
 }
 
@@ -238,12 +255,15 @@ Colour Texture::Sample(const Place& place, double detail) const {
   const uint32_t filter = Word(kPktUnitFilter), range = Word(kPktUnitWrap);
   // In sixteenths, from -4 on.
   const double bias = (static_cast<int32_t>(filter << 7) >> 23) / 16.0 + 4;
-  const double level = std::clamp(detail + bias, (range >> 16 & 0xFF) / 16.0, std::max(range >> 24, range >> 16 & 0xFF) / 16.0);
+  const double level =
+      std::clamp(detail + bias, (range >> 16 & 0xFF) / 16.0, std::max(range >> 24, range >> 16 & 0xFF) / 16.0);
   const bool isEnlarged = detail + bias <= 0;
   const bool isMixed = filter >> (isEnlarged ? 3 : 0) & 3;
   switch (filter >> 6 & 3) {
-    case 0: return FromLevel(0, place, isMixed);
-    case 1: return FromLevel(static_cast<uint32_t>(level + 0.5), place, isMixed);
+    case 0:
+      return FromLevel(0, place, isMixed);
+    case 1:
+      return FromLevel(static_cast<uint32_t>(level + 0.5), place, isMixed);
   }
   const double share = level - std::floor(level);
   const Colour larger = FromLevel(static_cast<uint32_t>(level), place, isMixed);
@@ -265,8 +285,9 @@ Colour Texture::LookUp(const Colour& index) const {
 namespace {
 
 // Right, down and outwards on each face: axis and direction.
-constexpr struct { int8_t right, down, out; } kCubeFaces[kFaces] = {{-3, -2, 1}, {3, -2, -1}, {1, 3, 2},
-                                                                    {1, -3, -2}, {1, -2, 3}, {-1, -2, -3}};
+constexpr struct {
+  int8_t right, down, out;
+} kCubeFaces[kFaces] = {{-3, -2, 1}, {3, -2, -1}, {1, 3, 2}, {1, -3, -2}, {1, -2, 3}, {-1, -2, -3}};
 
 }  // namespace
 

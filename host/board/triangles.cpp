@@ -13,14 +13,22 @@ namespace host::chip {
 namespace {
 
 // Outputs of a vertex program.
-enum Output : uint32_t { kScreen = 0, kDiffuse = 1, kSpecular = 2, kFirstCoordinates = 3, kSquare = 9, kExtras = 10, kClip = 11 };
+enum Output : uint32_t {
+  kScreen = 0,
+  kDiffuse = 1,
+  kSpecular = 2,
+  kFirstCoordinates = 3,
+  kSquare = 9,
+  kExtras = 10,
+  kClip = 11
+};
 
 // Constants that put a position on the screen, and the planes of the application.
 constexpr uint32_t kScreenScale = 352, kScreenOffset = 353, kClipPlanes = 364;
 
-constexpr uint32_t kDiffuseIsOn = 1u << 1, kSpecularIsOn = 1u << 2;  // of the stage control
-constexpr uint32_t kIsFlat = 1u << 12;                               // of the raster word
-enum Culled : uint32_t { kNegative = 1, kPositive = 2 };             // its bits 0-1: triangles of such an area
+constexpr uint32_t kDiffuseIsOn = 1u << 1, kSpecularIsOn = 1u << 2, kFogIsOn = 1u << 5;  // of the stage control
+constexpr uint32_t kIsFlat = 1u << 12;                                                   // of the raster word
+enum Culled : uint32_t { kNegative = 1, kPositive = 2 };  // its bits 0-1: triangles of such an area
 
 enum Mode : uint32_t { kTriangles = 4, kLines = 5, kSquares = 12, kPoints = 13 };  // operations
 
@@ -61,10 +69,10 @@ struct Engine::PrimitivePainter : Painter {
   }
 
   // Those that pixels ask for.
-  template <typename Mix>
-  void MixParts(Values& to, const Mix& mix) const {
+  template <typename Get>
+  void MixParts(Values& to, const Get& get) const {
     for (const uint32_t part : parts)
-      for (uint32_t i = 0; i < 4; ++i) to[part][i] = mix(part, i);
+      for (uint32_t i = 0; i < 4; ++i) to[part][i] = get(part, i);
   }
 
   void Triangle(const Vertex& a, const Vertex& b, const Vertex& c);
@@ -94,10 +102,10 @@ enum UnitKind : uint32_t {
   kSamples = 0,
   kSamplesForBump = 1,
   kTakesCoordinates = 2,
-  kKills = 3,            // pixels with a coordinate below 0
-  kMovedByTexel = 4,     // through a matrix
-  kByProduct = 5,        // of the coordinates and another texel
-  kRow = 8,              // of a matrix that a later unit uses
+  kKills = 3,         // pixels with a coordinate below 0
+  kMovedByTexel = 4,  // through a matrix
+  kByProduct = 5,     // of the coordinates and another texel
+  kRow = 8,           // of a matrix that a later unit uses
   kProduct = 9,
   kThreeProducts = 10,
   kByThreeProducts = 11,
@@ -128,7 +136,8 @@ Texture::Place Engine::PrimitivePainter::PlaceOf(size_t k, const Coordinates& c,
 }
 
 template <typename At>
-double Engine::PrimitivePainter::DetailOf(size_t k, int32_t x, int32_t y, const At& at, const Texture::Place& place) const {
+double Engine::PrimitivePainter::DetailOf(size_t k, int32_t x, int32_t y, const At& at,
+                                          const Texture::Place& place) const {
   const Texture& texture = textures[k];
   if (!texture.HasDetail()) return 0;
   double most = 0;
@@ -164,7 +173,9 @@ void Engine::PrimitivePainter::Pixel(int32_t x, int32_t y, const At& at) {
         const Texture::Place place = PlaceOf(k, own);
         return texture.Sample(place, DetailOf(k, x, y, at, place));
       }
-      case kKills: isKilled |= std::min({own[0], own[1], own[2]}) < 0; [[fallthrough]];
+      case kKills:
+        isKilled |= std::min({own[0], own[1], own[2]}) < 0;
+        [[fallthrough]];
       case kTakesCoordinates: {
         Colour colour;
         for (uint32_t i = 0; i < 4; ++i) colour[i] = std::clamp(own[i], 0.0, 1.0) * kOne;
@@ -180,15 +191,20 @@ void Engine::PrimitivePainter::Pixel(int32_t x, int32_t y, const At& at) {
         place.t += entry(1) * offset[kRed] + entry(3) * offset[kGreen];
         return texture.Sample(place, 0);
       }
-      case kByProduct: return sample({product(), 0, 0, 1});
-      case kRow: return {product() * kOne, 0, 0, own[3] * kOne};
+      case kByProduct:
+        return sample({product(), 0, 0, 1});
+      case kRow:
+        return {product() * kOne, 0, 0, own[3] * kOne};
       case kProduct: {
         const double value = std::clamp(product(), 0.0, 1.0) * kOne;
         return {value, value, value, value};
       }
-      case kThreeProducts: return {row(1) * kOne, row(2) * kOne, product() * kOne, kOne};
-      case kByThreeProducts: return sample({row(1), row(2), product(), 1});
-      case kByTwoProducts: return sample({row(1), product(), 0, 1});
+      case kThreeProducts:
+        return {row(1) * kOne, row(2) * kOne, product() * kOne, kOne};
+      case kByThreeProducts:
+        return sample({row(1), row(2), product(), 1});
+      case kByTwoProducts:
+        return sample({row(1), product(), 0, 1});
       case kReflected: {
         const double normal[] = {row(1), row(2), product()};
         const Colour eye = {sources[1][kAlpha] / kOne, sources[2][kAlpha] / kOne, own[3], 0};
@@ -196,8 +212,10 @@ void Engine::PrimitivePainter::Pixel(int32_t x, int32_t y, const At& at) {
         const double factor = length > 0 ? 2 * Dot(normal, eye) / length : 0;
         return sample({factor * normal[0] - eye[0], factor * normal[1] - eye[1], factor * normal[2] - eye[2], 1});
       }
-      case kByColour: return sample({sources[0][kRed] / kOne, sources[0][kGreen] / kOne, sources[0][kBlue] / kOne, 1});
-      default: Stop("texture unit %u has control word 0x%08X", units[k], control);
+      case kByColour:
+        return sample({sources[0][kRed] / kOne, sources[0][kGreen] / kOne, sources[0][kBlue] / kOne, 1});
+      default:
+        Stop("texture unit %u has control word 0x%08X", units[k], control);
     }
   });
   if (isKilled) return;
@@ -231,7 +249,8 @@ void Engine::PrimitivePainter::Triangle(const Vertex& first, const Vertex& secon
 
   // Of each corner: how far a point is from the opposite edge.
   auto shares = [&](double x, double y) -> std::array<double, 3> {
-    return {cross(*corners[1], *corners[2], x, y), cross(*corners[2], *corners[0], x, y), cross(*corners[0], *corners[1], x, y)};
+    return {cross(*corners[1], *corners[2], x, y), cross(*corners[2], *corners[0], x, y),
+            cross(*corners[0], *corners[1], x, y)};
   };
   auto at = [&](int32_t x, int32_t y) -> Sampled {
     std::array<double, 3> part = shares(x + kSamplePoint, y + kSamplePoint);
@@ -243,7 +262,9 @@ void Engine::PrimitivePainter::Triangle(const Vertex& first, const Vertex& secon
     }
     Sampled result = {depth, {}};
     MixParts(result.values, [&](uint32_t k, uint32_t i) {
-      return (part[0] * corners[0]->values[k][i] + part[1] * corners[1]->values[k][i] + part[2] * corners[2]->values[k][i]) / distance;
+      return (part[0] * corners[0]->values[k][i] + part[1] * corners[1]->values[k][i] +
+              part[2] * corners[2]->values[k][i]) /
+             distance;
     });
     return result;
   };
@@ -279,7 +300,8 @@ void Engine::PrimitivePainter::Line(const Vertex& a, const Vertex& b) {
     const double part = std::clamp(((isFlat ? x : y) - start) / length, 0.0, 1.0);
     const double near = (1 - part) * a.w, far = part * b.w;
     Sampled result = {a.z + (b.z - a.z) * part, {}};
-    MixParts(result.values, [&](uint32_t k, uint32_t i) { return (near * a.values[k][i] + far * b.values[k][i]) / (near + far); });
+    MixParts(result.values,
+             [&](uint32_t k, uint32_t i) { return (near * a.values[k][i] + far * b.values[k][i]) / (near + far); });
     return result;
   };
   const int32_t low = isFlat ? area.left : area.top, high = isFlat ? area.right : area.bottom;
@@ -287,15 +309,18 @@ void Engine::PrimitivePainter::Line(const Vertex& a, const Vertex& b) {
   auto bound = [&](double value) { return static_cast<int32_t>(std::clamp(nearest(value), low - 1.0, high + 1.0)); };
   for (int32_t i = bound(start), end = bound(start + length); i != end; i += length > 0 ? 1 : -1) {
     const double part = (i - start) / length;
-    const double across = std::clamp(nearest(isFlat ? a.y + height * part : a.x + width * part), -1.0, double(kEngine3dReach));
+    const double across =
+        std::clamp(nearest(isFlat ? a.y + height * part : a.x + width * part), -1.0, double(kEngine3dReach));
     Pixel(isFlat ? i : static_cast<int32_t>(across), isFlat ? static_cast<int32_t>(across) : i, at);
   }
 }
 
 void Engine::PrimitivePainter::Point(const Vertex& vertex) {
-  const double x = std::clamp(vertex.x + 0.5, -1.0, double(kEngine3dReach)), y = std::clamp(vertex.y + 0.5, -1.0, double(kEngine3dReach));
-  Pixel(static_cast<int32_t>(std::floor(x)), static_cast<int32_t>(std::floor(y)),
-        [&](int32_t, int32_t) -> Sampled { return {vertex.z, vertex.values}; });
+  const double x = std::clamp(vertex.x + 0.5, -1.0, double(kEngine3dReach)),
+               y = std::clamp(vertex.y + 0.5, -1.0, double(kEngine3dReach));
+  Pixel(static_cast<int32_t>(std::floor(x)), static_cast<int32_t>(std::floor(y)), [&](int32_t, int32_t) -> Sampled {
+    return {vertex.z, vertex.values};
+  });
 }
 
 void Engine::PrimitivePainter::Square(const Vertex& vertex, const Vector& square) {
@@ -380,9 +405,12 @@ void Engine::DrawCorners() {
     v[i].values[kFogPart] = take(kFog);
   }
   switch (registers_[kPktControl] & kControlOperation) {
-    case kTriangles: return painter->Triangle(v[0], v[1], v[2]);
-    case kLines: return painter->Line(v[0], v[1]);
-    case kPoints: return painter->Point(v[0]);
+    case kTriangles:
+      return painter->Triangle(v[0], v[1], v[2]);
+    case kLines:
+      return painter->Line(v[0], v[1]);
+    case kPoints:
+      return painter->Point(v[0]);
   }
   // A square between two points, on which the coordinates of three corners may differ.
   const Vertex first = v[3];
@@ -413,14 +441,20 @@ void Engine::Draw(const Primitive& primitive) {
       return Coordinates{from[output][0], from[output][1], from[output][2], from[output][3]};
     };
     const Coordinates screen = take(kScreen, outputs, {}), extras = take(kExtras, outputs, {0, 0, 0, 1});
-    Vertex v = {screen[0], screen[1], screen[2], screen[3], program.Writes(kExtras) & 4 ? extras[2] : 0,
-                take(kClip, outputs, {0, 0, 0, 1}), {}};
+    Vertex v = {screen[0],
+                screen[1],
+                screen[2],
+                screen[3],
+                program.Writes(kExtras) & 4 ? extras[2] : 0,
+                take(kClip, outputs, {0, 0, 0, 1}),
+                {}};
     v.values[kDiffusePart] = stages & kDiffuseIsOn ? take(kDiffuse, colours, {1, 1, 1, 1}) : Coordinates{1, 1, 1, 1};
     v.values[kSpecularPart] = stages & kSpecularIsOn ? take(kSpecular, colours, {}) : Coordinates{};
-    v.values[kFogPart] = {program.Writes(kExtras) & 8 ? extras[3] : 1};
+    v.values[kFogPart] = {stages & kFogIsOn && program.Writes(kExtras) & 8 ? extras[3] : 1};
     for (uint32_t k = 0; k < units_.size(); ++k) {
       const uint32_t output = formats >> 4 * k & 15;
-      v.values[kUnitParts + k] = take(output >= kFirstCoordinates && output < kSquare ? output : kFirstCoordinates + k, outputs, {0, 0, 0, 1});
+      v.values[kUnitParts + k] =
+          take(output >= kFirstCoordinates && output < kSquare ? output : kFirstCoordinates + k, outputs, {0, 0, 0, 1});
     }
     for (double part : screen)
       if (!std::isfinite(part)) return;
@@ -432,7 +466,8 @@ void Engine::Draw(const Primitive& primitive) {
   if (program.Writes(kClip) == 15) {
     constexpr double kNearest = 1e-6;
     shape = Cut(shape, {0, 0, 0, 1}, primitive.engine, kNearest);
-    for (const Coordinates& plane : {Coordinates{0, 0, 1, 0}, {0, 0, -1, 1}}) shape = Cut(shape, plane, primitive.engine);
+    for (const Coordinates& plane : {Coordinates{0, 0, 1, 0}, {0, 0, -1, 1}})
+      shape = Cut(shape, plane, primitive.engine);
     for (uint32_t k = 0, planes = registers_[kPktClipControl] >> 16; planes & 1; ++k, planes >>= 1) {
       const Vector& plane = primitive.engine.constants[kClipPlanes + k];
       shape = Cut(shape, {plane[0], plane[1], plane[2], plane[3]}, primitive.engine);
@@ -444,7 +479,8 @@ void Engine::Draw(const Primitive& primitive) {
   if (primitive.corners == 3) {
     double size = 0;
     for (size_t i = 1; i + 1 < shape.size(); ++i)
-      size += (shape[i + 1].y - shape[0].y) * (shape[i].x - shape[0].x) - (shape[i].y - shape[0].y) * (shape[i + 1].x - shape[0].x);
+      size += (shape[i + 1].y - shape[0].y) * (shape[i].x - shape[0].x) -
+              (shape[i].y - shape[0].y) * (shape[i + 1].x - shape[0].x);
     if (primitive.isReversed) size = -size;
     if (((raster & 3) == kPositive && size > 0) || ((raster & 3) == kNegative && size < 0)) return;
   }
@@ -459,7 +495,9 @@ void Engine::Draw(const Primitive& primitive) {
     case kPoints:
       for (const Vertex& v : shape) painter.Point(v);
       break;
-    case kSquares: painter.Square(shape[0], primitive.vertices[0].outputs[kSquare]); break;
+    case kSquares:
+      painter.Square(shape[0], primitive.vertices[0].outputs[kSquare]);
+      break;
   }
 }
 

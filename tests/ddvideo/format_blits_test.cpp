@@ -16,7 +16,9 @@ using Texel = std::array<double, 4>;
 
 constexpr DWORD Code(const char (&name)[5]) { return name[0] | name[1] << 8 | name[2] << 16 | DWORD(name[3]) << 24; }
 
-bool IsCompressed(const DDPIXELFORMAT& format) { return format.dwFlags & DDPF_FOURCC && (format.dwFourCC & 0xFFFFFF) == (Code("DXT1") & 0xFFFFFF); }
+bool IsCompressed(const DDPIXELFORMAT& format) {
+  return format.dwFlags & DDPF_FOURCC && (format.dwFourCC & 0xFFFFFF) == (Code("DXT1") & 0xFFFFFF);
+}
 
 double Part(uint32_t pixel, uint32_t mask, double without) {
   return mask ? (pixel & mask) / double(mask) * 255 : without;
@@ -24,11 +26,12 @@ double Part(uint32_t pixel, uint32_t mask, double without) {
 
 Texel TexelOf(uint32_t pixel, const DDPIXELFORMAT& format) {
   const double alpha = Part(pixel, format.dwRGBAlphaBitMask, 255);
-  return {Part(pixel, format.dwRBitMask, 0), Part(pixel, format.dwGBitMask, 0), Part(pixel, format.dwBBitMask, 0), alpha};
+  return {Part(pixel, format.dwRBitMask, 0), Part(pixel, format.dwGBitMask, 0), Part(pixel, format.dwBBitMask, 0),
+          alpha};
 }
 
-// From blocks of 4 x 4: the first kind has two or three steps between its colours, the others have alpha in front, as it is
-// or in steps.
+// From blocks of 4 x 4: the first kind has two or three steps between its colours, the others have alpha in front, as
+// it is or in steps.
 Texel TexelOf(const uint8_t* block, DWORD code, uint32_t x, uint32_t y) {
   const uint8_t* colours = block + (code == Code("DXT1") ? 0 : 8);
   const uint32_t first = colours[0] | colours[1] << 8, second = colours[2] | colours[3] << 8;
@@ -48,10 +51,16 @@ Texel TexelOf(const uint8_t* block, DWORD code, uint32_t x, uint32_t y) {
     uint32_t index = 0;
     for (uint32_t bit = 0; bit < 3; ++bit) index |= (block[2 + (3 * at + bit) / 8] >> (3 * at + bit) % 8 & 1) << bit;
     const double from = block[0], to = block[1];
-    const double larger[] = {from, to, (6 * from + to) / 7, (5 * from + 2 * to) / 7, (4 * from + 3 * to) / 7,
-                             (3 * from + 4 * to) / 7, (2 * from + 5 * to) / 7, (from + 6 * to) / 7};
-    const double smaller[] = {from, to, (4 * from + to) / 5, (3 * from + 2 * to) / 5, (2 * from + 3 * to) / 5,
-                              (from + 4 * to) / 5, 0, 255};
+    const double larger[] = {from,
+                             to,
+                             (6 * from + to) / 7,
+                             (5 * from + 2 * to) / 7,
+                             (4 * from + 3 * to) / 7,
+                             (3 * from + 4 * to) / 7,
+                             (2 * from + 5 * to) / 7,
+                             (from + 6 * to) / 7};
+    const double smaller[] = {
+        from, to, (4 * from + to) / 5, (3 * from + 2 * to) / 5, (2 * from + 3 * to) / 5, (from + 4 * to) / 5, 0, 255};
     texel[3] = (block[0] > block[1] ? larger : smaller)[index];
   }
   return texel;
@@ -82,21 +91,24 @@ bool Fill(Image& image, std::mt19937& random) {
     for (LONG i = 0; i < (width + 3) / 4 * bytes; ++i) pixels.data[row * pixels.pitch + i] = random();
   for (LONG y = 0; y < height; ++y)
     for (LONG x = 0; x < width; ++x)
-      image.texels[y * width + x] = TexelOf(pixels.data + y / 4 * pixels.pitch + x / 4 * bytes, format.dwFourCC, x % 4, y % 4);
+      image.texels[y * width + x] =
+          TexelOf(pixels.data + y / 4 * pixels.pitch + x / 4 * bytes, format.dwFourCC, x % 4, y % 4);
   return image.surface->Unlock() == DD_OK;
 }
 
 // The board counts in 1/1024, and cuts what the target has no bits for. Pixels without alpha may turn into any.
-void ExpectLike(const std::vector<uint32_t>& drawn, const DDPIXELFORMAT& format, const std::vector<Texel>& expected, LONG width,
-                bool hasAlpha) {
+void ExpectLike(const std::vector<uint32_t>& drawn, const DDPIXELFORMAT& format, const std::vector<Texel>& expected,
+                LONG width, bool hasAlpha) {
   ASSERT_EQ(drawn.size(), expected.size());
   for (size_t i = 0; i < drawn.size(); ++i) {
     const Texel texel = TexelOf(drawn[i], format);
-    const uint32_t masks[] = {format.dwRBitMask, format.dwGBitMask, format.dwBBitMask, hasAlpha ? format.dwRGBAlphaBitMask : 0};
+    const uint32_t masks[] = {format.dwRBitMask, format.dwGBitMask, format.dwBBitMask,
+                              hasAlpha ? format.dwRGBAlphaBitMask : 0};
     for (int part = 0; part < 4; ++part) {
       if (!masks[part]) continue;
       const double step = 255.0 / ((1u << __builtin_popcount(masks[part])) - 1);
-      ASSERT_NEAR(texel[part], expected[i][part], step + 0.5) << "part " << part << " at " << i % width << ", " << i / width;
+      ASSERT_NEAR(texel[part], expected[i][part], step + 0.5)
+          << "part " << part << " at " << i % width << ", " << i / width;
     }
   }
 }
@@ -127,15 +139,21 @@ TEST(FormatBlits, GiveTheColoursOfAPlainDecoder) {
       for (const DDPIXELFORMAT& format : formats)
         for (const DWORD place : {DDSCAPS_LOCALVIDMEM, DDSCAPS_NONLOCALVIDMEM})
           for (const SIZEL size : {SIZEL{1, 1}, {2, 3}, {33, 18}, {70, 40}}) {
-            SCOPED_TRACE(testing::Message() << "chip " << std::hex << chip << ", code " << format.dwFourCC << ", masks " << format.dwRBitMask
-                                            << " " << format.dwRGBAlphaBitMask << ", place " << place << std::dec << ", " << size.cx << " x "
-                                            << size.cy);
+            SCOPED_TRACE(testing::Message() << "chip " << std::hex << chip << ", code " << format.dwFourCC << ", masks "
+                                            << format.dwRBitMask << " " << format.dwRGBAlphaBitMask << ", place "
+                                            << place << std::dec << ", " << size.cx << " x " << size.cy);
             const DWORD width = size.cx, height = size.cy;
-            Image image = {directDraw.Create({.width = width, .height = height, .format = format, .caps = DDSCAPS_TEXTURE | place}), {}};
+            Image image = {directDraw.Create(
+                               {.width = width, .height = height, .format = format, .caps = DDSCAPS_TEXTURE | place}),
+                           {}};
             ASSERT_TRUE(image.surface);
             ASSERT_TRUE(Fill(image, random));
-            for (const DDPIXELFORMAT& to : {host::RgbFormat(32, 0xFF0000, 0xFF00, 0xFF, 0xFF000000), host::RgbFormat(16, 0xF800, 0x7E0, 0x1F)}) {
-              auto target = directDraw.Create({.width = width, .height = height, .format = to, .caps = DDSCAPS_OFFSCREENPLAIN | DDSCAPS_LOCALVIDMEM});
+            for (const DDPIXELFORMAT& to :
+                 {host::RgbFormat(32, 0xFF0000, 0xFF00, 0xFF, 0xFF000000), host::RgbFormat(16, 0xF800, 0x7E0, 0x1F)}) {
+              auto target = directDraw.Create({.width = width,
+                                               .height = height,
+                                               .format = to,
+                                               .caps = DDSCAPS_OFFSCREENPLAIN | DDSCAPS_LOCALVIDMEM});
               ASSERT_TRUE(target);
               const RECTL all = {0, 0, size.cx, size.cy};
               // Some that the driver can do, too, it doesn't announce.
@@ -147,7 +165,8 @@ TEST(FormatBlits, GiveTheColoursOfAPlainDecoder) {
               blit.dwFlags = DDBLT_ROP;
               ASSERT_EQ(DdBlt(&blit), DDHAL_DRIVER_HANDLED);
               ASSERT_EQ(blit.ddRVal, DD_OK);
-              ASSERT_NO_FATAL_FAILURE(ExpectLike(target->Read(), to, image.texels, size.cx, IsCompressed(format) || format.dwRGBAlphaBitMask));
+              ASSERT_NO_FATAL_FAILURE(ExpectLike(target->Read(), to, image.texels, size.cx,
+                                                 IsCompressed(format) || format.dwRGBAlphaBitMask));
             }
           }
     }

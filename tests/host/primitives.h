@@ -28,18 +28,33 @@ class Primitives {
     for (uint32_t i = 0; i < kInputs - !hasClip; ++i)
       Instruction({0x0008020F | kOutputs[i] << 4 | i << 20, 0x00440200, 0xB01A21A2});
     Instruction({0x00000200, 0x00040000, 0x14C00000});
-    Set({{kPktVertexProgram, 0}, {kPktStageControl, 0xF06}, {kPktCoordinateFormats, 0x6543}, {kPktRaster, 0}, {kPktClipControl, 0},
-         {kPktElementStart, 0}, {kPktStream, 0}, {kPktFirstVertex, 0}, {kPktVertexLimit, ~0u}});
+    Set({{kPktVertexProgram, 0},
+         {kPktStageControl, 0xF26},
+         {kPktCoordinateFormats, 0x6543},
+         {kPktRaster, 0},
+         {kPktClipControl, 0},
+         {kPktElementStart, 0},
+         {kPktStream, 0},
+         {kPktFirstVertex, 0},
+         {kPktVertexLimit, ~0u}});
     for (uint32_t i = 0; i < kInputs; ++i)
       Set({{kPktElement, (i + 1 == kInputs ? 1u << 31 : 0) | 15u << 22 | i << 16 | 4 * i << 4}});
     // The first texture as it is, no tests, no fog.
     for (uint32_t stage : {2, 4, 8, 10, 0})
       Set({{kPktStageInput, stage | (stage ? 0x80 : 0)}, {kPktStageOutput, 0x400400}});
     for (uint32_t unit : {3, 2, 1, 0}) Set({{uint8_t(kPktUnitControl + unit), 0x1000F}});
-    Set({{kPktControl, 0xC4}, {kPktWriteMask, ~0u}, {kPktDepthTest, 0}, {kPktAlphaTest, 0}, {kPktBlend, 0}, {kPktFogControl, 0}});
+    Set({{kPktControl, 0xC4},
+         {kPktWriteMask, ~0u},
+         {kPktDepthTest, 0},
+         {kPktAlphaTest, 0},
+         {kPktBlend, 0},
+         {kPktFogControl, 0}});
   }
 
-  struct Word { uint8_t index; uint32_t value; };
+  struct Word {
+    uint8_t index;
+    uint32_t value;
+  };
   void Set(std::initializer_list<Word> words) {
     for (const Word& word : words) board_.Store(PacketRegister(word.index), word.value);
   }

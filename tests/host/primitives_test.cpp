@@ -55,8 +55,10 @@ TEST_F(BoardPrimitives, MeetWithoutGapsAndOverlaps) {
     for (int i = 0; i < kCells; ++i)
       for (int j = 0; j < kCells; ++j) {
         const Vertex *a = &grid[i][j], *b = &grid[i + 1][j];
-        if (round % 2) list.insert(list.end(), {a[0], a[1], b[1], a[0], b[1], b[0]});
-        else list.insert(list.end(), {a[0], a[1], b[0], a[1], b[0], b[1]});
+        if (round % 2)
+          list.insert(list.end(), {a[0], a[1], b[1], a[0], b[1], b[0]});
+        else
+          list.insert(list.end(), {a[0], a[1], b[0], a[1], b[0], b[1]});
       }
     primitives.Draw(Primitives::kTriangles, list);
     ASSERT_EQ(picture, Picture(kSide * kSide, 0xFF010101)) << round;
@@ -83,15 +85,18 @@ TEST_F(BoardPrimitives, CoverTheSamePixelsInEveryForm) {
     const uint32_t count = test.vertices.size();
     auto draw = [&](const char* form, std::vector<uint32_t> frame) {
       std::fill(picture.begin(), picture.end(), 0);
-      if (frame.empty()) primitives.Draw(test.kind, test.vertices);
-      else primitives.Run(test.kind, frame);
+      if (frame.empty())
+        primitives.Draw(test.kind, test.vertices);
+      else
+        primitives.Run(test.kind, frame);
       EXPECT_EQ(picture == square, true) << form;
     };
     draw("data", {});
     // From the end backwards, behind one that isn't used.
     std::vector<Vertex> stream(test.vertices.rbegin(), test.vertices.rend());
     stream.insert(stream.begin(), Vertex{});
-    primitives.Set({{kPktStream, Primitives::AddressOf(stream.data()) | kMemoryBus}, {kPktStreamStride, sizeof(Vertex)}});
+    primitives.Set(
+        {{kPktStream, Primitives::AddressOf(stream.data()) | kMemoryBus}, {kPktStreamStride, sizeof(Vertex)}});
     std::vector<uint16_t> narrow = {0};
     std::vector<uint32_t> wide;
     for (uint32_t i = count; i > 0; --i) narrow.push_back(i), wide.push_back(i);
@@ -105,7 +110,8 @@ TEST_F(BoardPrimitives, CoverTheSamePixelsInEveryForm) {
     const uint32_t start = Primitives::AddressOf(&narrow[1]), end = start + 2 * count;
     const bool isOdd = end & 2;
     draw("16 bits in memory", {0x1B000001, start | isOdd, (end + 2 * isOdd) | kMemoryBus});
-    draw("32 bits in memory", {0x1F000001, Primitives::AddressOf(wide.data()), Primitives::AddressOf(wide.data() + count) | kMemoryBus});
+    draw("32 bits in memory",
+         {0x1F000001, Primitives::AddressOf(wide.data()), Primitives::AddressOf(wide.data() + count) | kMemoryBus});
     std::reverse(stream.begin() + 1, stream.end());
     draw("a range", {0x0F000001, 1, count + 1});
   }
@@ -118,7 +124,8 @@ TEST_F(BoardPrimitives, TakeCornersOneByOne) {
     frame.insert(frame.end(), {4, header});
     for (int i = 3; i >= 0; --i) frame.push_back(std::bit_cast<uint32_t>(at[i]));
   };
-  const Primitives::Four places[] = {{5, 3, 0.5f, 1}, {50, 8, 0.5f, 1}, {20, 40, 0.5f, 1}}, colour = {2 / 255.f, 1 / 255.f, 1 / 255.f, 1};
+  const Primitives::Four places[] = {{5, 3, 0.5f, 1}, {50, 8, 0.5f, 1}, {20, 40, 0.5f, 1}},
+                         colour = {2 / 255.f, 1 / 255.f, 1 / 255.f, 1};
   std::vector<Vertex> vertices;
   std::vector<uint32_t> frame;
   packet(frame, 0x615E5D58, colour);
@@ -151,7 +158,8 @@ TEST_F(BoardPrimitives, DrawLinesAndPoints) {
   primitives.Draw(Primitives::kLineStrip, {At(3, 2), At(8, 2), At(8, 6), At(4, 2), At(4, 1)});
   primitives.Set({{kPktControl, 0xCD}});
   primitives.Draw(Primitives::kPoints, {At(0, 0), At(1, 5)});
-  const char* expected[] = {"1000000000", "0000000000", "0001211110", "0000010010", "0000001010", "0100000110", "0000000010"};
+  const char* expected[] = {"1000000000", "0000000000", "0001211110", "0000010010",
+                            "0000001010", "0100000110", "0000000010"};
   for (uint32_t y = 0; y < std::size(expected); ++y)
     for (uint32_t x = 0; x < 10; ++x)
       EXPECT_EQ(picture[y * kSide + x] & 0xFF, uint32_t(expected[y][x] - '0')) << x << ", " << y;
@@ -164,14 +172,23 @@ TEST_F(BoardPrimitives, KeepThePerspectiveWhenTheyAreCut) {
   inSpace.DrawInto(picture, kSide);
   Picture texture(kSide * kSide);
   for (uint32_t i = 0; i < texture.size(); ++i) texture[i] = 0xFF000000 | (i + 1);
-  inSpace.Set({{kPktUnitControl, 0x50101}, {kPktUnitFilter, 0}, {kPktUnitWrap, 0x49}, {kPktUnitKeyMask, 0},
-               {kPktUnitAddress, Primitives::AddressOf(texture.data()) | kMemoryBus}, {kPktUnitLayout, kSide | 1u << 16 | 0x32u << 24},
-               {kPktUnitHeight, 1u << 16 | kSide}, {kPktClipControl, 1u << 16},
-               {kPktControl, 0xC4 | kControlClip}, {kPktClipTopLeft, 0}, {kPktClipBottomRight, kSide << 16 | kSide}});
+  inSpace.Set({{kPktUnitControl, 0x50101},
+               {kPktUnitFilter, 0},
+               {kPktUnitWrap, 0x49},
+               {kPktUnitKeyMask, 0},
+               {kPktUnitAddress, Primitives::AddressOf(texture.data()) | kMemoryBus},
+               {kPktUnitLayout, kSide | 1u << 16 | 0x32u << 24},
+               {kPktUnitHeight, 1u << 16 | kSide},
+               {kPktClipControl, 1u << 16},
+               {kPktControl, 0xC4 | kControlClip},
+               {kPktClipTopLeft, 0},
+               {kPktClipBottomRight, kSide << 16 | kSide}});
   // From -1 ... 1 to the picture; depth as it is; then the application's plane.
-  const Four scale = {kSide / 2, -float(kSide) / 2, 1, 1}, offset = {kSide / 2, kSide / 2, 0, 0}, plane = {1, 0.5f, 0, 0.4f};
+  const Four scale = {kSide / 2, -float(kSide) / 2, 1, 1}, offset = {kSide / 2, kSide / 2, 0, 0},
+             plane = {1, 0.5f, 0, 0.4f};
   auto constants = [&](uint32_t first, std::vector<Four> values) {
-    std::vector<uint32_t> frame = {0x41000000 | uint32_t(values.size()) << 17 | uint32_t(4 * values.size() + 3), uint32_t(values.size()), first, 1, 0};
+    std::vector<uint32_t> frame = {0x41000000 | uint32_t(values.size()) << 17 | uint32_t(4 * values.size() + 3),
+                                   uint32_t(values.size()), first, 1, 0};
     frame.resize(5 + 4 * values.size());
     memcpy(&frame[5], values.data(), sizeof(Four) * values.size());
     inSpace.Run(Primitives::kTriangles, frame);
@@ -197,7 +214,8 @@ TEST_F(BoardPrimitives, KeepThePerspectiveWhenTheyAreCut) {
     // The parts of the corners that meet a pixel's ray, by Cramer's rule.
     const Four &a = corners[0].clip, &b = corners[1].clip, &c = corners[2].clip;
     auto volume = [](const Four& p, const Four& q, const Four& r) {
-      return double(p[0]) * (double(q[1]) * r[3] - double(q[3]) * r[1]) - double(p[1]) * (double(q[0]) * r[3] - double(q[3]) * r[0]) +
+      return double(p[0]) * (double(q[1]) * r[3] - double(q[3]) * r[1]) -
+             double(p[1]) * (double(q[0]) * r[3] - double(q[3]) * r[0]) +
              double(p[3]) * (double(q[0]) * r[1] - double(q[1]) * r[0]);
     };
     const double whole = volume(a, b, c);
@@ -205,10 +223,13 @@ TEST_F(BoardPrimitives, KeepThePerspectiveWhenTheyAreCut) {
       for (uint32_t x = 0; x < kSide; ++x) {
         const Four ray = {(x + 1 / 64.f) / (kSide / 2) - 1, 1 - (y + 1 / 64.f) / (kSide / 2), 0, 1};
         const double parts[] = {volume(ray, b, c) / whole, volume(a, ray, c) / whole, volume(a, b, ray) / whole};
-        const double w = parts[0] * a[3] + parts[1] * b[3] + parts[2] * c[3], z = parts[0] * a[2] + parts[1] * b[2] + parts[2] * c[2];
-        const double least = std::min({parts[0], parts[1], parts[2], w, z, w - z, double(ray[0] * plane[0] + ray[1] * plane[1] + plane[3])});
+        const double w = parts[0] * a[3] + parts[1] * b[3] + parts[2] * c[3],
+                     z = parts[0] * a[2] + parts[1] * b[2] + parts[2] * c[2];
+        const double least = std::min(
+            {parts[0], parts[1], parts[2], w, z, w - z, double(ray[0] * plane[0] + ray[1] * plane[1] + plane[3])});
         if (std::abs(least) < 1e-3) continue;
-        ASSERT_EQ(picture[y * kSide + x], least > 0 ? texture[y * kSide + x] : 0) << "round " << round << " at " << x << ", " << y;
+        ASSERT_EQ(picture[y * kSide + x], least > 0 ? texture[y * kSide + x] : 0)
+            << "round " << round << " at " << x << ", " << y;
         drawn += least > 0;
       }
   }
@@ -217,11 +238,13 @@ TEST_F(BoardPrimitives, KeepThePerspectiveWhenTheyAreCut) {
 
 // Against the same rules, value by value.
 TEST_F(BoardPrimitives, TestDepthAndStencil) {
-  struct Format { uint32_t code, depthBits, stencilBits, stencilShift; };
+  struct Format {
+    uint32_t code, depthBits, stencilBits, stencilShift;
+  };
   constexpr Format kFormats[] = {{0x2A, 16, 0, 0}, {0x2B, 15, 1, 0}, {0x36, 24, 8, 24}, {0x36, 24, 4, 28}};
   std::mt19937 random(8);
   auto compares = [](uint32_t function, uint32_t a, uint32_t b) {
-    const bool results[] = {false, a == b, a < b, a <= b, a > b, a >= b, a != b, true};
+    const bool results[] = {false, a == b, a<b, a <= b, a> b, a >= b, a != b, true};
     return results[function];
   };
   TakeDiffuse();
@@ -240,11 +263,14 @@ TEST_F(BoardPrimitives, TestDepthAndStencil) {
     std::fill(picture.begin(), picture.end(), 0);
     primitives.Set({{kPktSurface1, Primitives::AddressOf(depths.data()) | kMemoryBus},
                     {kPktSurface1 + 1, kSide | 1u << 16 | format.code << 24},
-                    {kPktDepthTest, word | format.stencilBits << 17}, {kPktStencil, masks}, {kPktDepthWrites, writes}});
+                    {kPktDepthTest, word | format.stencilBits << 17},
+                    {kPktStencil, masks},
+                    {kPktDepthWrites, writes}});
     primitives.Draw(Primitives::kTriangleStrip, {At(0, 0, 7, z), At(32, 0, 7, z), At(0, 1, 7, z), At(32, 1, 7, z)});
 
     const uint32_t stencils = (1u << format.stencilBits) - 1, narrow = 8 - format.stencilBits;
-    const uint32_t reference = masks >> (8 + narrow) & stencils, mask = masks >> narrow & stencils, written = writes >> narrow & stencils;
+    const uint32_t reference = masks >> (8 + narrow) & stencils, mask = masks >> narrow & stencils,
+                   written = writes >> narrow & stencils;
     const bool testsDepth = word & 1, testsStencil = word & 16 && format.stencilBits;
     for (uint32_t x = 0; x < 32; ++x) {
       uint32_t old = 0, now = 0;
@@ -255,13 +281,21 @@ TEST_F(BoardPrimitives, TestDepthAndStencil) {
       const bool holds = !testsStencil || compares(word >> 5 & 7, reference & mask, stencil & mask);
       const bool isNear = !testsDepth || compares(word >> 1 & 7, drawn, depth);
       if (testsStencil) {
-        const uint32_t results[] = {stencil, reference, ~stencil, 0, stencil + 1, stencil - 1, std::min(stencil + 1, stencils),
+        const uint32_t results[] = {stencil,
+                                    reference,
+                                    ~stencil,
+                                    0,
+                                    stencil + 1,
+                                    stencil - 1,
+                                    std::min(stencil + 1, stencils),
                                     stencil ? stencil - 1 : 0};
         stencil = (stencil & ~written) | (results[word >> (!holds ? 8 : isNear ? 14 : 11) & 7] & written);
       }
       if (holds && isNear && testsDepth && writes & 0x100) depth = drawn;
-      uint32_t expected = (old & ~(stencils << format.stencilShift | ((1u << format.depthBits) - 1) << low)) | depth << low | stencil << format.stencilShift;
-      ASSERT_EQ(now, expected) << "round " << round << " at " << x << std::hex << ", word " << word << ", before " << old;
+      uint32_t expected = (old & ~(stencils << format.stencilShift | ((1u << format.depthBits) - 1) << low)) |
+                          depth << low | stencil << format.stencilShift;
+      ASSERT_EQ(now, expected) << "round " << round << " at " << x << std::hex << ", word " << word << ", before "
+                               << old;
       ASSERT_EQ(picture[x] != 0, holds && isNear);
     }
   }
@@ -276,11 +310,16 @@ TEST_F(BoardPrimitives, FadeIntoFog) {
     const double rest[] = {0x1p-15, 0x3p-17, 0x1p-16, 0x1p-17, 0};
     return i < 60 ? std::ldexp(1 - i % 4 / 8.0, -(i / 4)) : rest[i - 60];
   };
-  struct Case { const char* name; uint32_t control; std::function<std::pair<double, double>(int i)> span; };
-  const Case cases[] = {{"vertices", 0, nullptr},
-                        {"by depth, dense at the end", 0x12, [&](int i) { return std::pair(1 - border(i), 1 - border(i + 1)); }},
-                        {"by depth, dense at the start", 0x02, [&](int i) { return std::pair(border(i + 1), border(i)); }},
-                        {"by distance", 0x04, [&](int i) { return std::pair(i / 64.0, (i + 1) / 64.0); }}};
+  struct Case {
+    const char* name;
+    uint32_t control;
+    std::function<std::pair<double, double>(int i)> span;
+  };
+  const Case cases[] = {
+      {"vertices", 0, nullptr},
+      {"by depth, dense at the end", 0x12, [&](int i) { return std::pair(1 - border(i), 1 - border(i + 1)); }},
+      {"by depth, dense at the start", 0x02, [&](int i) { return std::pair(border(i + 1), border(i)); }},
+      {"by distance", 0x04, [&](int i) { return std::pair(i / 64.0, (i + 1) / 64.0); }}};
   for (const Case& test : cases) {
     SCOPED_TRACE(test.name);
     primitives.Set({{kPktFogControl, kFogColour | test.control | 1}, {kPktFogNear, 0}, {kPktFogFar, 0xFFFFFF}});
@@ -296,7 +335,8 @@ TEST_F(BoardPrimitives, FadeIntoFog) {
       primitives.Draw(Primitives::kPoints, {v});
       const uint32_t fog[] = {0xC0, 0x80, 0x40}, colour[] = {0xFF, 0x20, 0xFF};
       for (int i = 0; i < 3; ++i)
-        EXPECT_NEAR(picture[3 * kSide + 3] >> 8 * i & 0xFF, fog[i] + (double(colour[i]) - fog[i]) * left(at), 4) << at << ", byte " << i;
+        EXPECT_NEAR(picture[3 * kSide + 3] >> 8 * i & 0xFF, fog[i] + (double(colour[i]) - fog[i]) * left(at), 4)
+            << at << ", byte " << i;
     }
   }
 }
@@ -305,12 +345,21 @@ TEST_F(BoardPrimitives, FadeIntoFog) {
 TEST_F(BoardPrimitives, WrapTheirTextures) {
   Picture texture(64);
   for (uint32_t i = 0; i < 4; ++i) texture[i] = 0xFF000001 + i;
-  struct Case { uint32_t mode; const char* texels; };
-  constexpr Case kCases[] = {{0, "123412341234"}, {1, "111112344444"}, {4, "432112344321"}, {5, "432112344444"}, {7, "999912349999"}};
+  struct Case {
+    uint32_t mode;
+    const char* texels;
+  };
+  constexpr Case kCases[] = {
+      {0, "123412341234"}, {1, "111112344444"}, {4, "432112344321"}, {5, "432112344444"}, {7, "999912349999"}};
   for (const Case& test : kCases) {
-    primitives.Set({{kPktUnitControl, 0x40101}, {kPktUnitFilter, 0}, {kPktUnitWrap, test.mode | 1 << 3}, {kPktUnitBorder, 0xFF000009},
-                    {kPktUnitKeyMask, 0}, {kPktUnitAddress, Primitives::AddressOf(texture.data()) | kMemoryBus},
-                    {kPktUnitLayout, 4 | 1u << 16 | 0x32u << 24}, {kPktUnitHeight, 1u << 16 | 1}});
+    primitives.Set({{kPktUnitControl, 0x40101},
+                    {kPktUnitFilter, 0},
+                    {kPktUnitWrap, test.mode | 1 << 3},
+                    {kPktUnitBorder, 0xFF000009},
+                    {kPktUnitKeyMask, 0},
+                    {kPktUnitAddress, Primitives::AddressOf(texture.data()) | kMemoryBus},
+                    {kPktUnitLayout, 4 | 1u << 16 | 0x32u << 24},
+                    {kPktUnitHeight, 1u << 16 | 1}});
     std::vector<Vertex> corners = {At(0, 0), At(12, 0), At(0, 1), At(12, 1)};
     for (Vertex& v : corners) v.coordinates[0] = {v.screen[0] / 4 - 1, 0, 0, 1};
     primitives.Draw(Primitives::kTriangleStrip, corners);
@@ -323,24 +372,40 @@ TEST_F(BoardPrimitives, WrapTheirTextures) {
 // The smaller a texture is drawn, the smaller is the level that is read.
 TEST_F(BoardPrimitives, ReadTheLevelThatFits) {
   constexpr uint32_t kTiles = 2u << 16 | 0x32u << 24, kBase = 0x10000;
-  struct Level { uint32_t address, width, x, y, side; };
-  constexpr Level kLevels[] = {{kBase, 64, 0, 0, 64}, {kBase + 0x4000, 32, 0, 0, 32}, {kBase + 0x5000, 32, 0, 0, 16}, {kBase + 0x5000, 32, 16, 0, 8},
-                               {kBase + 0x5000, 32, 24, 0, 4}, {kBase + 0x5000, 32, 16, 8, 2}, {kBase + 0x5000, 32, 24, 8, 1}};
+  struct Level {
+    uint32_t address, width, x, y, side;
+  };
+  constexpr Level kLevels[] = {{kBase, 64, 0, 0, 64},          {kBase + 0x4000, 32, 0, 0, 32},
+                               {kBase + 0x5000, 32, 0, 0, 16}, {kBase + 0x5000, 32, 16, 0, 8},
+                               {kBase + 0x5000, 32, 24, 0, 4}, {kBase + 0x5000, 32, 16, 8, 2},
+                               {kBase + 0x5000, 32, 24, 8, 1}};
   for (uint32_t i = 0; i < std::size(kLevels); ++i) {
     const Level& level = kLevels[i];
-    board.WritePixels({level.address, level.width | kTiles}, level.x, level.y, level.side, Picture(level.side * level.side, 0xFF000000 | 32 * i));
+    board.WritePixels({level.address, level.width | kTiles}, level.x, level.y, level.side,
+                      Picture(level.side * level.side, 0xFF000000 | 32 * i));
   }
-  struct Case { float size; uint32_t mip; double bias, level; };
-  const Case cases[] = {{64, 1, 0, 0}, {32, 1, 0, 1}, {16, 1, 0, 2}, {4, 1, 0, 4}, {1, 1, 0, 6}, {45, 2, 0, 0.508}, {12, 2, 0, 2.415},
-                        {16, 0, 0, 0}, {32, 1, 1, 2}, {16, 2, -1.5, 0.5}, {64, 2, 0.25, 0.25}, {8, 1, 9, 6}};
+  struct Case {
+    float size;
+    uint32_t mip;
+    double bias, level;
+  };
+  const Case cases[] = {{64, 1, 0, 0}, {32, 1, 0, 1},      {16, 1, 0, 2},       {4, 1, 0, 4},
+                        {1, 1, 0, 6},  {45, 2, 0, 0.508},  {12, 2, 0, 2.415},   {16, 0, 0, 0},
+                        {32, 1, 1, 2}, {16, 2, -1.5, 0.5}, {64, 2, 0.25, 0.25}, {8, 1, 9, 6}};
   for (const Case& test : cases) {
     const uint32_t bias = uint32_t(int32_t((test.bias - 4) * 16)) & 0x1FF;
-    primitives.Set({{kPktUnitControl, 0x40101}, {kPktUnitFilter, bias << 16 | test.mip << 6 | 0x12}, {kPktUnitWrap, 0xFF000049}, {kPktUnitKeyMask, 0},
-                    {kPktUnitAddress, kBase}, {kPktUnitLayout, 64 | kTiles}, {kPktUnitHeight, 6u << 28 | 1u << 16 | 64}});
+    primitives.Set({{kPktUnitControl, 0x40101},
+                    {kPktUnitFilter, bias << 16 | test.mip << 6 | 0x12},
+                    {kPktUnitWrap, 0xFF000049},
+                    {kPktUnitKeyMask, 0},
+                    {kPktUnitAddress, kBase},
+                    {kPktUnitLayout, 64 | kTiles},
+                    {kPktUnitHeight, 6u << 28 | 1u << 16 | 64}});
     std::vector<Vertex> corners = {At(0, 0), At(test.size, 0), At(0, test.size), At(test.size, test.size)};
     for (Vertex& v : corners) v.coordinates[0] = {v.screen[0] / test.size, v.screen[1] / test.size, 0, 1};
     primitives.Draw(Primitives::kTriangleStrip, corners);
-    EXPECT_NEAR((picture[0] & 0xFF) / 32.0, test.level, 0.05) << "size " << test.size << ", filter " << test.mip << ", bias " << test.bias;
+    EXPECT_NEAR((picture[0] & 0xFF) / 32.0, test.level, 0.05)
+        << "size " << test.size << ", filter " << test.mip << ", bias " << test.bias;
   }
 }
 
@@ -350,9 +415,14 @@ TEST_F(BoardPrimitives, LookWhereOtherTexelsSay) {
   for (uint32_t i = 0; i < texture.size(); ++i) texture[i] = 0xFF000000 | (i + 1);
   map[0] = 0xFF00C0A0;  // blue, green and red: 0xA0, 0xC0, 0
   auto unit = [&](uint32_t k, uint32_t control, const Picture& from, uint32_t side, uint32_t m0 = 0, uint32_t m1 = 0) {
-    primitives.Set({{uint8_t(kPktUnitControl + k), control}, {kPktUnitFilter, 0}, {kPktUnitWrap, 0x49}, {kPktUnitKeyMask, 0},
-                    {kPktUnitCoordinates, m0}, {kPktUnitAuxiliary, m1},
-                    {kPktUnitAddress, Primitives::AddressOf(from.data()) | kMemoryBus}, {kPktUnitLayout, side | 1u << 16 | 0x32u << 24},
+    primitives.Set({{uint8_t(kPktUnitControl + k), control},
+                    {kPktUnitFilter, 0},
+                    {kPktUnitWrap, 0x49},
+                    {kPktUnitKeyMask, 0},
+                    {kPktUnitCoordinates, m0},
+                    {kPktUnitAuxiliary, m1},
+                    {kPktUnitAddress, Primitives::AddressOf(from.data()) | kMemoryBus},
+                    {kPktUnitLayout, side | 1u << 16 | 0x32u << 24},
                     {kPktUnitHeight, 1u << 16 | side}});
   };
   auto texelAt = [&](Primitives::Four first, Primitives::Four second) {
