@@ -63,6 +63,25 @@ class Primitives {
     Set({{kPktSurface0, AddressOf(picture.data()) | kMemoryBus}, {kPktSurface0 + 1, width | 1u << 16 | 0x32u << 24}});
   }
 
+  // Of the vertex engine.
+  void Constants(uint32_t first, const std::vector<Four>& values) {
+    const uint32_t count = values.size();
+    std::vector<uint32_t> frame = {0x41000000 | count << 17 | (4 * count + 3), count, first, 1, 0};
+    for (const Four& value : values)
+      for (float part : value) frame.push_back(std::bit_cast<uint32_t>(part));
+    Run(kPoints, frame);
+  }
+  // For the first unit. Rows are multiples of 32 pixels.
+  void Texture(const std::vector<uint32_t>& pixels, uint32_t width, uint32_t control, uint32_t wrap = 0x49) {
+    Set({{kPktUnitControl, control},
+         {kPktUnitFilter, 0},
+         {kPktUnitWrap, wrap},
+         {kPktUnitKeyMask, 0},
+         {kPktUnitAddress, AddressOf(pixels.data()) | kMemoryBus},
+         {kPktUnitLayout, width | 1u << 16 | 0x32u << 24},
+         {kPktUnitHeight, 1u << 16 | uint32_t(pixels.size()) / ((width + 31) & ~31u)}});
+  }
+
   void Draw(Kind kind, const std::vector<Vertex>& vertices) {
     const uint32_t first = AddressOf(vertices.data());
     Run(kind, {0x17000001 | (4 * kInputs - 1) << 17, first, first + uint32_t(vertices.size() * sizeof(Vertex))});

@@ -172,29 +172,16 @@ TEST_F(BoardPrimitives, KeepThePerspectiveWhenTheyAreCut) {
   inSpace.DrawInto(picture, kSide);
   Picture texture(kSide * kSide);
   for (uint32_t i = 0; i < texture.size(); ++i) texture[i] = 0xFF000000 | (i + 1);
-  inSpace.Set({{kPktUnitControl, 0x50101},
-               {kPktUnitFilter, 0},
-               {kPktUnitWrap, 0x49},
-               {kPktUnitKeyMask, 0},
-               {kPktUnitAddress, Primitives::AddressOf(texture.data()) | kMemoryBus},
-               {kPktUnitLayout, kSide | 1u << 16 | 0x32u << 24},
-               {kPktUnitHeight, 1u << 16 | kSide},
-               {kPktClipControl, 1u << 16},
+  inSpace.Texture(texture, kSide, 0x50101);
+  inSpace.Set({{kPktClipControl, 1u << 16},
                {kPktControl, 0xC4 | kControlClip},
                {kPktClipTopLeft, 0},
                {kPktClipBottomRight, kSide << 16 | kSide}});
   // From -1 ... 1 to the picture; depth as it is; then the application's plane.
   const Four scale = {kSide / 2, -float(kSide) / 2, 1, 1}, offset = {kSide / 2, kSide / 2, 0, 0},
              plane = {1, 0.5f, 0, 0.4f};
-  auto constants = [&](uint32_t first, std::vector<Four> values) {
-    std::vector<uint32_t> frame = {0x41000000 | uint32_t(values.size()) << 17 | uint32_t(4 * values.size() + 3),
-                                   uint32_t(values.size()), first, 1, 0};
-    frame.resize(5 + 4 * values.size());
-    memcpy(&frame[5], values.data(), sizeof(Four) * values.size());
-    inSpace.Run(Primitives::kTriangles, frame);
-  };
-  constants(352, {scale, offset});
-  constants(364, {plane});
+  inSpace.Constants(352, {scale, offset});
+  inSpace.Constants(364, {plane});
 
   std::mt19937 random(4);
   auto pick = [&](float low, float high) { return low + (high - low) * float(random() % 1000) / 1000; };
@@ -352,14 +339,8 @@ TEST_F(BoardPrimitives, WrapTheirTextures) {
   constexpr Case kCases[] = {
       {0, "123412341234"}, {1, "111112344444"}, {4, "432112344321"}, {5, "432112344444"}, {7, "999912349999"}};
   for (const Case& test : kCases) {
-    primitives.Set({{kPktUnitControl, 0x40101},
-                    {kPktUnitFilter, 0},
-                    {kPktUnitWrap, test.mode | 1 << 3},
-                    {kPktUnitBorder, 0xFF000009},
-                    {kPktUnitKeyMask, 0},
-                    {kPktUnitAddress, Primitives::AddressOf(texture.data()) | kMemoryBus},
-                    {kPktUnitLayout, 4 | 1u << 16 | 0x32u << 24},
-                    {kPktUnitHeight, 1u << 16 | 1}});
+    primitives.Texture(texture, 4, 0x40101, test.mode | 1 << 3);
+    primitives.Set({{kPktUnitBorder, 0xFF000009}});
     std::vector<Vertex> corners = {At(0, 0), At(12, 0), At(0, 1), At(12, 1)};
     for (Vertex& v : corners) v.coordinates[0] = {v.screen[0] / 4 - 1, 0, 0, 1};
     primitives.Draw(Primitives::kTriangleStrip, corners);
