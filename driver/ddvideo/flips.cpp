@@ -33,10 +33,9 @@ BOOL PrimaryFlipExecute(CPdev* pdev, const ScreenFlip& flip) {
   DevLockExpect(pdev->adapter);
   CHwAccessGuard access(pdev->adapter);
   CFlipController* flips = HeadFlips(pdev);
+  // Until the last flip is done, the screen may still show this surface, and everybody would see how it is drawn.
   if (FlipControllerIsPending(flips, nullptr, kFlipDesktop)) return FALSE;
   if (flip.surface->boundContext || flip.surface->shadowPair.current) {
-    // As long as the surface is on the screen, everybody would see how it is drawn.
-    if (FlipControllerIsPending(flips, flip.surface, kFlipDesktop)) return FALSE;
     CFpuGuard fpu(&pdev->aggregate->fpuArea);
     SurfaceFlushBoundContext(flip.surface);
     SurfaceShadowRestoreIfSet(&flip.surface->shadowPair, nullptr);

@@ -96,8 +96,8 @@ class Supersampled : public testing::Test {
     data.dwFlags = DDBLT_ROP | flags;
     return Blt(data);
   }
-  HRESULT Flip(Surface& from, Surface& to) {
-    DD_FLIPDATA data = {&directDraw, &from.local, &to.local, 0, E_FAIL, nullptr, nullptr, nullptr};
+  HRESULT Flip(Surface& from, Surface& to, DWORD flags) {
+    DD_FLIPDATA data = {&directDraw, &from.local, &to.local, flags, E_FAIL, nullptr, nullptr, nullptr};
     EXPECT_EQ(DdFlip(&data), DDHAL_DRIVER_HANDLED);
     return data.ddRVal;
   }
@@ -304,23 +304,34 @@ TEST_F(Supersampled, DepthsStayWhatTheyAre) {
 TEST_F(Supersampled, FlipsShowWhatIsDrawn) {
   Start();
   Surface &front = Create(kWidth, kHeight, DDSCAPS_PRIMARYSURFACE | DDSCAPS_FLIP | DDSCAPS_3DDEVICE), &back = Create(kWidth, kHeight, kBack);
-  Surface* order[] = {&front, &back};
   const auto shown = [&] { return host::NarrowColour(session->board.Look(0).At(5, 5)); };
-  for (uint32_t frame = 1; frame < 6; ++frame) {
-    Surface &from = *order[(frame - 1) % 2], &to = *order[frame % 2];
-    const uint32_t before = shown();
-    DrawStripes(to, 0x404040 + frame * 0x101010, 0x404040 + frame * 0x101010);
-    HRESULT answer;
-    while ((answer = Flip(from, to)) == DDERR_WASSTILLDRAWING) {
-      ASSERT_EQ(shown(), before) << "drawn on the screen";
-      KernelPause("test: flip");
-    }
-    ASSERT_EQ(answer, DD_OK);
-    if (frame % 2) continue;  // the next one is drawn while this one has to wait for its blank
-    DD_GETFLIPSTATUSDATA status = {&directDraw, &to.local, DDGFS_ISFLIPDONE, E_FAIL, nullptr};
-    while (DdGetFlipStatus(&status) == DDHAL_DRIVER_HANDLED && status.ddRVal != DD_OK) KernelPause("test: flip");
-    ASSERT_EQ(shown(), 0x404040 + frame * 0x101010);
-  }
+  const auto wait = [&](const auto& isDone) {
+    while (!isDone()) KernelPause("test: flip");
+  };
+  const auto isShown = [&](Surface& surface) {
+    DD_GETFLIPSTATUSDATA status = {&directDraw, &surface.local, DDGFS_ISFLIPDONE, E_FAIL, nullptr};
+    EXPECT_EQ(DdGetFlipStatus(&status), DDHAL_DRIVER_HANDLED);
+    return status.ddRVal == DD_OK;
+  };
+  DrawStripes(back, 0x111111, 0x111111);
+  ASSERT_EQ(Flip(front, back, 0), DD_OK);
+  wait([&] { return isShown(back); });
+  ASSERT_EQ(shown(), 0x111111u);
+  // The next but one is drawn while the last one is still on the screen.
+  DrawStripes(back, 0x333333, 0x333333);
+  DrawStripes(front, 0x222222, 0x222222);
+  ASSERT_EQ(Flip(back, front, DDFLIP_INTERVAL4), DD_OK);
+  uint32_t refused = 0;
+  wait([&] {
+    const HRESULT answer = Flip(front, back, 0);
+    if (answer == DD_OK) return true;
+    ++refused;
+    EXPECT_NE(shown(), 0x333333u) << "drawn on the screen";
+    return false;
+  });
+  EXPECT_GT(refused, 0u);
+  wait([&] { return isShown(back); });
+  EXPECT_EQ(shown(), 0x333333u);
 }
 
 TEST_F(Supersampled, SurfacesGoWhileTheyAreInUse) {
