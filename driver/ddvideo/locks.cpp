@@ -48,7 +48,7 @@ BOOL DdLockRun(CPdev* pdev, DdLockRequest* request) {
   request->offset = DdLockRequest::kNoOffset;
   request->isBusy = surface->surfaceFlags & (kSurfaceFlips | kSurfaceShowsDesktop) &&
                     FlipControllerIsPending(HeadFlips(pdev), surface, kFlipDesktop);
-  if (surface->shadowPair.current && !request->isBusy) [[unlikely]] SupersampleResolve(pdev, surface);
+  if (surface->shadowPair.current && !request->isBusy) [[unlikely]] SupersampleResolve(surface);
   if (const CVidMemBlock* block = surface->block; block && !request->isBusy) {
     // What was drawn without a fence would stay busy for as long as nobody waits for it.
     if (block->lastUse == kUnfencedUse) GpuResourceWaitIdle(surface);

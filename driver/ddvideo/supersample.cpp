@@ -113,7 +113,8 @@ uint32_t BlitCompanions(CPdev* pdev, XferRequest* request) {
 
 }  // namespace
 
-uint32_t SupersampledTransfer(CPdev* pdev, const XferRequest& original) {
+uint32_t SupersampledTransfer(const XferRequest& original) {
+  CPdev* pdev = original.destination->pdev;
   DevLockExpect(pdev->adapter);
   CFpuGuard fpu(&pdev->aggregate->fpuArea);
   XferRequest request = original;
@@ -133,12 +134,12 @@ uint32_t SupersampledTransfer(CPdev* pdev, const XferRequest& original) {
       return isDone;
     }
   }
-  SupersampleResolve(pdev, destination);
+  SupersampleResolve(destination);
   return to.current ? 0 : DdXferRun(pdev, &request);
 }
 
-void SupersampleResolve(CPdev* pdev, CSurface* surface) {
-  DevLockExpect(pdev->adapter);
-  CFpuGuard fpu(&pdev->aggregate->fpuArea);
+void SupersampleResolve(CSurface* surface) {
+  DevLockExpect(surface->pdev->adapter);
+  CFpuGuard fpu(&surface->pdev->aggregate->fpuArea);
   SurfaceShadowRestoreIfSet(&surface->shadowPair, nullptr);
 }

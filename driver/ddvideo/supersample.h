@@ -28,10 +28,7 @@ void DdSupersampleTarget(CPdev* pdev, const DD_SURFACE_LOCAL& local, CSurface* s
 bool DdIsSmoothDepth(const CPdev* pdev, const DD_SURFACE_LOCAL& local);
 BOOL DdCreateDepthSurface(CPdev* pdev, DD_SURFACE_LOCAL* local, DDSURFACEDESC* description);
 
-inline bool IsSupersampled(const XferRequest& request) {
-  return request.destination->shadowPair.current || (request.source && request.source->shadowPair.current);
-}
-// For those requests: leads them to the companions, or brings the contents back first.
-uint32_t SupersampledTransfer(CPdev* pdev, const XferRequest& request);
+// For requests with a surface whose companion holds the contents: leads them there, or brings the contents back first.
+uint32_t SupersampledTransfer(const XferRequest& request);
 // Brings the contents back.
-void SupersampleResolve(CPdev* pdev, CSurface* surface);
+void SupersampleResolve(CSurface* surface);
