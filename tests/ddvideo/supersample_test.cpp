@@ -280,6 +280,22 @@ TEST_F(Supersampled, EdgesAreSmoothForEverybody) {
   expectGrey(Locked(target));
 }
 
+// Also where pixels of the companion belong to two of the surface.
+TEST_F(Supersampled, BlitsReachTheEdges) {
+  Start(0x31000051);
+  for (const auto& [width, height] : {std::pair{97u, 33u}, {1600u, 31u}, {1501u, 5u}}) {
+    const RECTL all = {0, 0, static_cast<LONG>(width), static_cast<LONG>(height)};
+    Surface &target = Create(width, height, kTarget), &other = Create(width, height, kTarget);
+    for (Surface* surface : {&target, &other}) {
+      ASSERT_EQ(Fill(*surface, all, 1), DD_OK);
+      Render(*surface);
+    }
+    ASSERT_EQ(Fill(target, all, 0x12345678), DD_OK);
+    ASSERT_EQ(Copy(other, all, target, all), DD_OK);
+    for (Surface* surface : {&target, &other}) EXPECT_EQ(Locked(*surface), Picture(width * height, 0x12345678)) << width;
+  }
+}
+
 TEST_F(Supersampled, DepthsStayWhatTheyAre) {
   Start();
   constexpr DDPIXELFORMAT kDepth = Depth(32, 0xFFFFFF);
@@ -321,6 +337,10 @@ TEST_F(Supersampled, FlipsShowWhatIsDrawn) {
   DrawStripes(back, 0x333333, 0x333333);
   DrawStripes(front, 0x222222, 0x222222);
   ASSERT_EQ(Flip(back, front, DDFLIP_INTERVAL4), DD_OK);
+  DD_LOCKDATA lock = {};
+  lock.lpDD = &directDraw;
+  lock.lpDDSurface = &back.local;
+  EXPECT_TRUE(DdLock(&lock) == DDHAL_DRIVER_HANDLED && lock.ddRVal == DDERR_WASSTILLDRAWING);
   uint32_t refused = 0;
   wait([&] {
     const HRESULT answer = Flip(front, back, 0);
