@@ -38,11 +38,11 @@ std::string StepsApart(host::Bitmap& a, host::Bitmap& b, const RECTL& rect) {
 }  // namespace
 
 TEST(WideDesktops, LookLikeOthers) {
-  for (const Case& test : {Case{"wide", 4112, 72, 32}, {"high", 72, 4112, 16}, {"in strips", 4112, 72, 8, 0x0401},
-                           {"wide, turned by half", 4112, 72, 32, 0x0001, {kSurfaceTurned, 2}},
-                           {"high, turned by a quarter", 72, 4112, 16, 0x0001, {kSurfaceTurned, 1}, 20},
-                           {"wide, grey by tables", 4112, 72, 32, 0x0001, {kSurfaceDeeperTurned, 2, 3}, 20},
-                           {"wide when doubled", 4224, 72, 32, 0x0001, {kSurfaceDoubled}, 40}}) {
+  for (const Case& test : {Case{"wide", 4112, 24, 32}, {"high", 24, 4112, 16}, {"in strips", 4112, 24, 8, 0x0401},
+                           {"wide, turned by half", 4112, 24, 32, 0x0001, {kSurfaceTurned, 2}},
+                           {"high, turned by a quarter", 24, 4112, 16, 0x0001, {kSurfaceTurned, 1}, 20},
+                           {"wide, grey by tables", 4112, 24, 32, 0x0001, {kSurfaceDeeperTurned, 2, 3}, 20},
+                           {"wide when doubled", 4224, 24, 32, 0x0001, {kSurfaceDoubled}, 40}}) {
     SCOPED_TRACE(test.name);
     const auto session = Start(test);
     {
@@ -208,7 +208,7 @@ TEST(WideDesktops, HaveNoCorners) {
 
 // Without memory a call may fail, but the next ones find everything in its place.
 TEST(WideDesktops, GetOverRefusals) {
-  for (const Case& test : {Case{"wide", 4112, 72, 32}, {"wide, turned by half", 4112, 72, 32, 0x0001, {kSurfaceTurned, 2}}}) {
+  for (const Case& test : {Case{"wide", 4112, 24, 32}, {"wide, turned by half", 4112, 24, 32, 0x0001, {kSurfaceTurned, 2}}}) {
     SCOPED_TRACE(test.name);
     const auto session = Start(test);
     {
@@ -217,14 +217,14 @@ TEST(WideDesktops, GetOverRefusals) {
       host::Font font({.height = 15});
       host::Path path;
       path.MoveTo({host::Pixel(2000, 3)});
-      path.LineTo({host::Pixel(2100, 60), host::Pixel(2040, 70)});
+      path.LineTo({host::Pixel(2100, 18), host::Pixel(2040, 22)});
       for (uint32_t k = 1; k <= 10; ++k) {
         host::RefuseAllocation(k);
         host::Canvas canvas(desktop);
         canvas.Copy({10, 0, test.width, test.height}, desktop, {0, 0});
         canvas.Text({2040, 5}, u"Refused", font, {.colour = 0xFF});
         canvas.Stroke(path, host::Pen(0xFFFFFF));
-        canvas.Line({4000, 1}, {4110, 70}, 0xFF00);
+        canvas.Line({4000, 1}, {4110, 22}, 0xFF00);
         host::RefuseAllocation(0);
         artist.Repaint();
         EXPECT_EQ(test.shown.kind ? Difference(*session, artist.Desktop()) : "", "") << k;
