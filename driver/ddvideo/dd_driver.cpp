@@ -235,7 +235,8 @@ void FillD3dCallbacks(CDdDriver* driver) {
                            .ValidateTextureStageState = DdNotThere,
                            .DrawPrimitives2 = DdNotThere};
   driver->miscellaneous2Callbacks = {.dwSize = sizeof(DD_MISCELLANEOUS2CALLBACKS),
-                                     .dwFlags = 0xE,
+                                     .dwFlags = DDHAL_MISC2CB32_CREATESURFACEEX | DDHAL_MISC2CB32_GETDRIVERSTATE |
+                                                DDHAL_MISC2CB32_DESTROYDDLOCAL,
                                      .CreateSurfaceEx = DdNothingToKeep,
                                      .GetDriverState = DdNotThere,
                                      .DestroyDDLocal = DdNothingToKeep};

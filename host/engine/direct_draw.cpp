@@ -13,6 +13,7 @@
 #include "host/engine/own_blits.h"
 #include "host/engine/pixels.h"
 #include "host/engine/windows.h"
+#include "platform/d3d.h"
 #include "platform/kernel.h"
 
 namespace host {
@@ -35,6 +36,7 @@ struct DrawSurface::Family {
 
   DirectDraw* application = nullptr;  // null when the surfaces are gone
   bool hasScreen = false;             // for itself
+  bool isAnnounced = false;
   std::vector<std::unique_ptr<Memory>> memories;
   std::vector<std::unique_ptr<DrawSurface>> surfaces;
 };
@@ -112,6 +114,7 @@ void CheckPlace(const DD_SURFACE_LOCAL& local, const DirectDrawDevice& device) {
 
 DirectDraw::DirectDraw(Display& display, Process& process) : device_(display.DrawDevice()), process_(process) {
   if (!device_) return;
+  local_.lpGbl = device_->Global();
   DD_MAPMEMORYDATA map = {};
   map.bMap = TRUE;
   map.hProcess = reinterpret_cast<HANDLE>(process.Id());
@@ -132,6 +135,9 @@ DirectDraw::~DirectDraw() { Lose(); }
 void DirectDraw::Lose() {
   if (!device_) return;
   while (!families_.empty()) families_.back()->Release(false);
+  DD_DESTROYDDLOCALDATA end = {};
+  end.pDDLcl = &local_;
+  Ask(end);
   DD_MAPMEMORYDATA unmap = {};
   unmap.hProcess = reinterpret_cast<HANDLE>(process_.Id());
   unmap.fpProcess = view_;
@@ -165,6 +171,13 @@ void DirectDraw::SetExclusive(bool isOn) {
   DD_SETEXCLUSIVEMODEDATA data = {};
   data.dwEnterExcl = isOn;
   Ask(data);
+}
+
+HRESULT DirectDraw::Announce(DD_SURFACE_LOCAL& surface) {
+  DD_CREATESURFACEEXDATA data = {};
+  data.lpDDLcl = &local_;
+  data.lpDDSLcl = &surface;
+  return Ask(data) == DDHAL_DRIVER_HANDLED ? data.ddRVal : DD_OK;
 }
 
 HRESULT DirectDraw::ScanLine(DWORD& line) {
@@ -316,6 +329,8 @@ std::shared_ptr<DrawSurface> DirectDraw::Create(const SurfaceWish& wish, HRESULT
     if (family->hasScreen) SetExclusive(false);
   }
   if (!isMade) return nullptr;
+  family->isAnnounced = true;
+  if (result = Announce(*locals[0]); result != DD_OK) return nullptr;
   return {family, family->surfaces[0].get()};
 }
 
@@ -338,6 +353,9 @@ void DrawSurface::Family::Release(bool isAsked) {
       destroy.lpDDSurface = &memory->local;
       if (directDraw.Ask(destroy) != DDHAL_DRIVER_HANDLED && !memory->processMemory)
         Stop("DestroySurface", "leaves a surface to the engine that the driver has made");
+    } else if (isAnnounced) {
+      memory->global.fpVidMem = 0;
+      directDraw.Announce(memory->local);
     }
     SetSurfaceProcess(&memory->local, nullptr);
     if (memory->processMemory) directDraw.process_.Free(memory->processMemory);

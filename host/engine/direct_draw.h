@@ -144,9 +144,12 @@ class DirectDraw {
   template <typename Request>
   DWORD Ask(Request& request);
   void SetExclusive(bool isOn);
+  // Tells the driver's Direct3D of a surface and of all that are attached to it; of one without memory, that it goes.
+  HRESULT Announce(DD_SURFACE_LOCAL& surface);
 
   DirectDrawDevice* device_ = nullptr;
   Process& process_;
+  DD_DIRECTDRAW_LOCAL local_ = {};  // what the driver knows the application by
   ULONG view_ = 0;  // of the video memory in the process
   std::vector<DrawSurface::Family*> families_;
 };

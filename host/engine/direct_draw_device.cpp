@@ -19,6 +19,7 @@ struct DirectDrawDevice::Callbacks {
   DD_SURFACECALLBACKS surface = {};
   DD_PALETTECALLBACKS palette = {};
   DD_MISCELLANEOUSCALLBACKS miscellaneous = {};
+  DD_MISCELLANEOUS2CALLBACKS applications = {};
   DD_COLORCONTROLCALLBACKS colours = {};
   DD_NTCALLBACKS modes = {};
 };
@@ -61,6 +62,9 @@ CALLBACK(DD_SETOVERLAYPOSITIONDATA, surface, SetOverlayPosition, DDHAL_SURFCB32_
 CALLBACK(DD_GETAVAILDRIVERMEMORYDATA, miscellaneous, GetAvailDriverMemory, DDHAL_MISCCB32_GETAVAILDRIVERMEMORY, DD_OK);
 CALLBACK(DD_COLORCONTROLDATA, colours, ColorControl, DDHAL_COLOR_COLORCONTROL, DD_OK, E_NOTIMPL);
 CALLBACK(DD_SETEXCLUSIVEMODEDATA, modes, SetExclusiveMode, DDHAL_NTCB32_SETEXCLUSIVEMODE, DD_OK);
+CALLBACK(DD_CREATESURFACEEXDATA, applications, CreateSurfaceEx, DDHAL_MISC2CB32_CREATESURFACEEX, DD_OK, E_OUTOFMEMORY,
+         E_INVALIDARG);
+CALLBACK(DD_DESTROYDDLOCALDATA, applications, DestroyDDLocal, DDHAL_MISC2CB32_DESTROYDDLOCAL, DD_OK);
 #undef CALLBACK
 
 void CheckAnswer(const DD_LOCKDATA& lock) {
@@ -77,7 +81,7 @@ template <typename Request>
 DWORD DirectDrawDevice::Ask(Request& request) {
   using Rules = Callback<Request>;
   const auto callback = Rules::Of(*callbacks_);
-  request.lpDD = &global_;
+  if constexpr (requires { request.lpDD; }) request.lpDD = &global_;
   request.ddRVal = kUnanswered;
   DWORD result = DDHAL_DRIVER_NOTHANDLED;
   if (callback) {
@@ -115,6 +119,8 @@ ASK(DD_SETOVERLAYPOSITIONDATA);
 ASK(DD_GETAVAILDRIVERMEMORYDATA);
 ASK(DD_COLORCONTROLDATA);
 ASK(DD_SETEXCLUSIVEMODEDATA);
+ASK(DD_CREATESURFACEEXDATA);
+ASK(DD_DESTROYDDLOCALDATA);
 #undef ASK
 
 // ---- From the driver's first answers on -----------------------------------------------------------------------------
@@ -137,6 +143,7 @@ std::unique_ptr<DirectDrawDevice> DirectDrawDevice::Enable(HDEV device) {
   if (!driver.DrvEnableDirectDraw(device->dhpdev, &callbacks.device, &callbacks.surface, &callbacks.palette))
     return nullptr;
   made->Query(GUID_MiscellaneousCallbacks, &callbacks.miscellaneous, sizeof(callbacks.miscellaneous));
+  made->Query(GUID_Miscellaneous2Callbacks, &callbacks.applications, sizeof(callbacks.applications));
   made->Query(GUID_ColorControlCallbacks, &callbacks.colours, sizeof(callbacks.colours));
   made->Query(GUID_NTCallbacks, &callbacks.modes, sizeof(callbacks.modes));
   if (made->halInfo_.ddCaps.dwCaps2 & DDCAPS2_NONLOCALVIDMEMCAPS)

@@ -23,6 +23,8 @@ class DirectDrawDevice {
   DirectDrawDevice(const DirectDrawDevice&) = delete;
   DirectDrawDevice& operator=(const DirectDrawDevice&) = delete;
 
+  // What applications' own objects refer to.
+  DD_DIRECTDRAW_GLOBAL* Global() { return &global_; }
   const DD_HALINFO& HalInfo() const { return halInfo_; }
   const std::vector<VIDEOMEMORY>& Heaps() const { return heaps_; }
   const std::vector<DWORD>& FourCCs() const { return fourCCs_; }

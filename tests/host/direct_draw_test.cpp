@@ -8,6 +8,7 @@
 #include "host/engine/direct_draw_device.h"
 #include "host/engine/engine.h"
 #include "host/engine/windows.h"
+#include "platform/d3d.h"
 #include "tests/host/small_driver.h"
 
 namespace {
@@ -18,7 +19,7 @@ struct DrawState {
   DD_SURFACE_LOCAL* shown = nullptr;
   uint32_t busy = 0;  // so many calls are put off
   uint32_t blits = 0, process = 0;
-  HRESULT lockAnswer = DD_OK;
+  HRESULT lockAnswer = DD_OK, announceAnswer = DD_OK;
   bool asksForMemory = false, forgetsPitch = false;
 } draw;
 
@@ -112,9 +113,32 @@ DWORD DDICALL SetExclusiveMode(DD_SETEXCLUSIVEMODEDATA* data) {
   data->ddRVal = DD_OK;
   return DDHAL_DRIVER_HANDLED;
 }
+// With all that are attached.
+uint32_t CountFrom(const DD_SURFACE_LOCAL* local, const DD_SURFACE_LOCAL* first) {
+  uint32_t count = 1;
+  for (const DD_ATTACHLIST* link = local->lpAttachList; link; link = link->lpLink)
+    if (link->lpAttached != first) count += CountFrom(link->lpAttached, first);
+  return count;
+}
+DWORD DDICALL CreateSurfaceEx(DD_CREATESURFACEEXDATA* data) {
+  DD_SURFACE_LOCAL* local = data->lpDDSLcl;
+  EXPECT_TRUE(data->lpDDLcl->lpGbl && local->lpSurfMore->dwSurfaceHandle);
+  draw.calls.push_back(local->lpGbl->fpVidMem ? "announce " + std::to_string(CountFrom(local, local)) : "forget");
+  data->ddRVal = draw.announceAnswer;
+  return DDHAL_DRIVER_HANDLED;
+}
+DWORD DDICALL DestroyDDLocal(DD_DESTROYDDLOCALDATA* data) {
+  draw.calls.push_back("end");
+  data->ddRVal = DD_OK;
+  return DDHAL_DRIVER_HANDLED;
+}
 DWORD DDICALL GetDriverInfo(DD_GETDRIVERINFODATA* data) {
-  const bool isKnown = data->guidInfo == GUID_NTCallbacks;
+  bool isKnown = data->guidInfo == GUID_Miscellaneous2Callbacks;
   if (isKnown)
+    *static_cast<DD_MISCELLANEOUS2CALLBACKS*>(data->lpvData) = {
+        sizeof(DD_MISCELLANEOUS2CALLBACKS), DDHAL_MISC2CB32_CREATESURFACEEX | DDHAL_MISC2CB32_DESTROYDDLOCAL, nullptr,
+        CreateSurfaceEx, nullptr, DestroyDDLocal};
+  if (data->guidInfo == GUID_NTCallbacks && (isKnown = true))
     *static_cast<DD_NTCALLBACKS*>(data->lpvData) = {sizeof(DD_NTCALLBACKS), DDHAL_NTCB32_SETEXCLUSIVEMODE, nullptr,
                                                     SetExclusiveMode, nullptr};
   data->ddRVal = isKnown ? DD_OK : DDERR_CURRENTLYNOTAVAIL;
@@ -301,16 +325,42 @@ TEST_F(DirectDraw, EverythingGoesBeforeTheProcessAndTheDevice) {
   draw.calls.clear();
   process.End();
   EXPECT_EQ(draw.calls, (std::vector<std::string>{"unlock", "destroy", "destroy", "destroy", "destroy", "flip",
-                                                  "destroy", "destroy", "leave", "unmap"}));
+                                                  "destroy", "destroy", "leave", "end", "unmap"}));
   EXPECT_EQ(draw.surfaces, std::vector{survivor->Local()});
   EXPECT_EQ(texture->Unlock(), host::DDERR_SURFACELOST);
   EXPECT_EQ(survivor->Fill({0, 0, 8, 8}, 1), DD_OK);
 
   draw.calls.clear();
   display->Disable();
-  EXPECT_EQ(draw.calls, (std::vector<std::string>{"destroy", "unmap", "disable"}));
+  EXPECT_EQ(draw.calls, (std::vector<std::string>{"destroy", "end", "unmap", "disable"}));
   EXPECT_TRUE(survivor->IsLost());
   EXPECT_FALSE(otherDraw.Create({.width = 8, .height = 8}));
+}
+
+// Its Direct3D keeps a handle for each.
+TEST_F(DirectDraw, DriversLearnOfSurfacesOnceTheyAreMade) {
+  host::DirectDraw directDraw(*display, process);
+  constexpr DWORD kInProcess = DDSCAPS_SYSTEMMEMORY | DDSCAPS_TEXTURE;
+  struct Case {
+    host::SurfaceWish wish;
+    std::vector<std::string> calls;
+  } const cases[] = {
+      {{.caps = DDSCAPS_PRIMARYSURFACE, .backBuffers = 2}, {"enter", "announce 3", "destroy", "destroy", "destroy", "leave"}},
+      {{.width = 8, .height = 8, .caps = DDSCAPS_TEXTURE, .levels = 2}, {"announce 2", "destroy", "destroy"}},
+      {{.width = 8, .height = 8, .caps = kInProcess, .levels = 2}, {"announce 2", "forget", "forget"}},
+  };
+  for (const Case& c : cases) {
+    draw.calls.clear();
+    EXPECT_TRUE(directDraw.Create(c.wish));
+    EXPECT_EQ(draw.calls, c.calls);
+    draw.announceAnswer = E_OUTOFMEMORY;
+    HRESULT why = DD_OK;
+    draw.calls.clear();
+    EXPECT_FALSE(directDraw.Create(c.wish, &why));
+    EXPECT_EQ(why, E_OUTOFMEMORY);
+    EXPECT_EQ(draw.calls, c.calls);
+    draw.announceAnswer = DD_OK;
+  }
 }
 
 TEST_F(DirectDraw, DriversAreStoppedThatAnswerNonsense) {
