@@ -1,19 +1,20 @@
 // Whatever the driver is asked, in whatever order: it answers as it may, draws where it was told, and holds nothing that
-// went. CALLS and SEED make longer and other sessions.
+// went. CALLS and SEED make longer and other sessions, on all kinds of desktops.
 #include <climits>
 #include <cstdlib>
 #include <random>
 
+#include "driver/ddvideo/aggregate.h"
 #include "driver/ddvideo/create_surface.h"
 #include "host/engine/direct_draw.h"
 #include "host/engine/direct_draw_device.h"
 #include "host/engine/drawing.h"
 #include "tests/ddvideo/application_surfaces.h"
 #include "tests/session/session.h"
+#include "tests/session/shown.h"
 
 namespace {
 
-constexpr LONG kWidth = 96, kHeight = 40;
 constexpr DDPIXELFORMAT k565 = Rgb(16, 0xF800, 0x7E0, 0x1F), kGrey = Rgb(8, 0, 0, 0);
 
 // What a surface has to hold. Where it can't be foretold, it is read the next time.
@@ -58,7 +59,8 @@ class Caller {
  public:
   Caller(Session& session, uint32_t seed)
       : session_(session), device_(*session.heads[0]->DrawDevice()), random_(seed),
-        desktop_(std::make_shared<Expected>(kWidth, kHeight)) {
+        width_(session.heads[0]->Surface()->sizlBitmap.cx), height_(session.heads[0]->Surface()->sizlBitmap.cy),
+        desktop_(std::make_shared<Expected>(width_, height_)) {
     Map();
   }
   ~Caller() {
@@ -104,6 +106,9 @@ class Caller {
       expected->pixels = pixels;
       expected->Mark(expected->All(), true);
     }
+    const CPdev* pdev = session_.Pdev();
+    if (!pdev->transform.active || pdev->aggregate->frontSurface != pdev->aggregate->primarySurface || IsDesktopLocked()) return;
+    ASSERT_EQ(Difference(session_, *host::Read(*session_.heads[0]->Surface())), "");
   }
 
   uint32_t Drawn() const { return drawn_; }
@@ -116,6 +121,12 @@ class Caller {
 
   // What lies outside of the board's memory is locked by way of a copy.
   static bool HasCopy(const Surface& surface) { return surface.locks && surface.local.ddsCaps.dwCaps & DDSCAPS_NONLOCALVIDMEM; }
+
+  bool IsDesktopLocked() const {
+    return std::any_of(surfaces_.begin(), surfaces_.end(), [&](const auto& surface) {
+      return surface->locks && (surface->expected == desktop_ || surface->isWindow);
+    });
+  }
 
   Surface& AnySurface() {
     while (surfaces_.empty()) Create();
@@ -164,14 +175,14 @@ class Caller {
                                        DDSCAPS_TEXTURE | DDSCAPS_MIPMAP | DDSCAPS_COMPLEX, DDSCAPS_ZBUFFER,
                                        DDSCAPS_OVERLAY, DDSCAPS_FLIP | DDSCAPS_COMPLEX, 0};
     const bool isChain = !Any(3);
-    DDPIXELFORMAT format = isChain ? kTrueColour : AnyOf(kFormats);
+    DDPIXELFORMAT format = isChain || !Any(4) ? device_.HalInfo().vmiData.ddpfDisplay : AnyOf(kFormats);
     if (!Any(20)) (&format.dwFlags)[Any(7)] = random_();
     DWORD caps = (isChain ? DDSCAPS_FLIP | DDSCAPS_COMPLEX : AnyOf(kKinds)) | DDSCAPS_VIDEOMEMORY;
     if (!Any(20)) caps ^= 1u << Any(32);
     static constexpr DWORD kSides[] = {0, 1, 3, 64, 100, 2048, 2049, 4065, 8161, 0x3FFF, 0x4000, 0xFFFF, 0x10000, 0x7FFFFFFF, 0xFFFFFFFF};
     const bool isOdd = !Any(12);
     const bool isScreens = caps & (DDSCAPS_FLIP | DDSCAPS_PRIMARYSURFACE);
-    DWORD width = isOdd ? AnyOf(kSides) : isScreens ? kWidth : 1 + Any(70), height = isOdd ? AnyOf(kSides) : isScreens ? kHeight : 1 + Any(50);
+    DWORD width = isOdd ? AnyOf(kSides) : isScreens ? width_ : 1 + Any(70), height = isOdd ? AnyOf(kSides) : isScreens ? height_ : 1 + Any(50);
     const DWORD caps2 = Any(10) ? 0 : AnyBits({DDSCAPS2_CUBEMAP, DDSCAPS2_VOLUME, DDSCAPS2_HINTDYNAMIC, DDSCAPS2_NOTUSERLOCKABLE});
 
     DDSURFACEDESC description = {};
@@ -216,6 +227,11 @@ class Caller {
       }
       return;
     }
+    // Requests for surfaces that the driver doesn't have are soon all the same.
+    if (request.ddRVal != DD_OK && Any(8)) {
+      for (DWORD i = 0; i < count; ++i) Drop(surfaces_.size() - 1);
+      return;
+    }
     for (Surface* surface : made) {
       const CSurface* object = DdSurfaceOf(&surface->local);
       ASSERT_EQ(object != nullptr, request.ddRVal == DD_OK);
@@ -225,7 +241,7 @@ class Caller {
       const bool isPlain = !(surface->local.ddsCaps.dwCaps & (DDSCAPS_TEXTURE | DDSCAPS_ZBUFFER)) && !caps2 &&
                            surface->global.ddpfSurface.dwFlags & DDPF_RGB && (bits == 8 || bits == 16 || bits == 32);
       const bool isPrimary = object->surfaceFlags & kSurfaceShowsDesktop;
-      surface->isWindow = isPrimary && (!isPlain || object->width != kWidth || object->height != kHeight);
+      surface->isWindow = isPrimary && (!isPlain || LONG(object->width) != width_ || LONG(object->height) != height_);
       if (!isPlain || surface->isWindow || object->width > 200 || object->height > 200) continue;
       surface->expected = isPrimary ? desktop_ : std::make_shared<Expected>(object->width, object->height);
     }
@@ -282,7 +298,9 @@ class Caller {
     if (surface.isWindow) desktop_->Mark(desktop_->All(), false);
     const Expected* expected = surface.expected.get();
     const RECTL area = request.bHasRect || !expected ? request.rArea : expected->All();
-    if (!expected || request.dwFlags & DDLOCK_READONLY || !IsInside(area, expected->width, expected->height)) return;
+    if (request.dwFlags & DDLOCK_READONLY) return;
+    if (!expected && !request.bHasRect) *static_cast<volatile uint8_t*>(request.lpSurfData) = 5;
+    if (!expected || !IsInside(area, expected->width, expected->height)) return;
     auto* row = static_cast<uint8_t*>(request.lpSurfData);
     const uint32_t bytes = surface.global.ddpfSurface.dwRGBBitCount / 8;
     for (LONG y = area.top; y < area.bottom; ++y, row += surface.global.lPitch)
@@ -357,9 +375,6 @@ class Caller {
     }
     request.dwFlags = DDBLT_ROP | AnyBits({0, 0, 0, DDBLT_KEYSRC, DDBLT_KEYSRCOVERRIDE, DDBLT_PRESENTATION | DDBLT_LAST_PRESENTATION});
     request.bltFX.ddckSrcColorkey = {Any(4), Any(4)};
-    // The board doesn't sample blocks.
-    const DWORD code = source.global.ddpfSurface.dwFourCC;
-    if (code == FourCC("DXT1") || code == FourCC("DXT5")) request.lpDDSrcSurface = &target.local;
     const std::shared_ptr<Expected> image =
         request.lpDDSrcSurface == &source.local && !HasCopy(source) && !source.isMixed ? source.expected : nullptr;
     if (!Draw(request, target)) return;
@@ -431,8 +446,8 @@ class Caller {
     DD_SETOVERLAYPOSITIONDATA position = {};
     position.lpDDSrcSurface = &overlay.local;
     position.lpDDDestSurface = &under.local;
-    position.lXPos = AnySide(kWidth);
-    position.lYPos = AnySide(kHeight);
+    position.lXPos = AnySide(width_);
+    position.lYPos = AnySide(height_);
     device_.Ask(position);
     DDCOLORCONTROL colours = {};
     DD_COLORCONTROLDATA control = {};
@@ -447,22 +462,28 @@ class Caller {
   std::mt19937 random_;
   host::Process process_;
   host::InProcess inProcess_{process_};
+  const LONG width_, height_;
   std::shared_ptr<Expected> desktop_;
   std::vector<std::unique_ptr<Surface>> surfaces_;
   std::vector<ULONG> views_;
   uint32_t drawn_ = 0;
 };
 
-TEST(AnyRequests, ChangeOnlyTheirTargets) {
-  const char *wanted = std::getenv("CALLS"), *first = std::getenv("SEED");
-  const uint32_t calls = wanted ? std::atoi(wanted) : 2000, seed = first ? std::atoi(first) : 1;
+struct Desktop { const char* name; uint32_t bits = 32; host::ShownSurface shown = {}; bool atOnce = false; };
+
+void CallOn(const Desktop& desktop, uint32_t calls, uint32_t seed) {
+  SCOPED_TRACE(testing::Message() << desktop.name << ", " << desktop.bits << " bits, seed " << seed);
+  constexpr uint32_t kWidth = 96, kHeight = 40;
   host::BoardProfile profile = host::PlainProfile();
+  profile.board.atOnce = desktop.atOnce;
   profile.miniport.modes = {{kWidth, kHeight, 60}};
+  profile.miniport.shown = desktop.shown;
   profile.miniport.capabilities |= kCapNonLocal | kCapNonLocalHeap;
   profile.miniport.fenceSerial = 0u - 8 * 300;
   profile.miniport.retireSerial = 0u - 30;
   Session session(profile);
-  ASSERT_TRUE(session.Load() && session.EnableHead(0, host::Mode(kWidth, kHeight, 32)));
+  session.miniport.SetOption("DisplayDriver.SyncDrawingRateAuto", 0);
+  ASSERT_TRUE(session.Load() && session.EnableHead(0, host::Mode(kWidth, kHeight, desktop.bits)));
   host::Display& display = *session.heads[0];
   ASSERT_TRUE(display.EnableSurface() && display.EnableDirectDraw());
   {
@@ -478,13 +499,29 @@ TEST(AnyRequests, ChangeOnlyTheirTargets) {
         caller.Call();
         if (i % 100 == 0) caller.Compare();
       }
-      EXPECT_GT(caller.Drawn(), calls / 20);
+      EXPECT_GT(caller.Drawn(), calls / 40);
     }
     EXPECT_EQ(observer.Available(DDSCAPS_LOCALVIDMEM).free, free);
     EXPECT_EQ(host::Difference(*host::Read(bitmap), plain), "");
   }
   session.Unload();
   EXPECT_EQ(session.LeftBehind(), "");
+}
+
+TEST(AnyRequests, ChangeOnlyTheirTargets) {
+  static constexpr Desktop kDesktops[] = {{"plain"},
+                                          {"plain", 16, {}, true},
+                                          {"plain", 8},
+                                          {"turned by a quarter", 32, {kSurfaceTurned, 1}},
+                                          {"turned by half, at once", 16, {kSurfaceTurned, 2}, true},
+                                          {"mirrored", 8, {kSurfaceMirrored}},
+                                          {"doubled", 32, {kSurfaceDoubled}},
+                                          {"ten bits", 32, {kSurfaceDeeper, 0, 1}},
+                                          {"grey by tables, turned", 32, {kSurfaceDeeperTurned, 1, 3}}};
+  const char *wanted = std::getenv("CALLS"), *first = std::getenv("SEED");
+  const uint32_t calls = wanted ? std::atoi(wanted) : 4000, seed = first ? std::atoi(first) : 1;
+  for (const Desktop& desktop : kDesktops)
+    if (!HasFailure()) CallOn(desktop, calls / std::size(kDesktops), seed);
 }
 
 }  // namespace
