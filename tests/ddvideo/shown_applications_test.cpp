@@ -117,12 +117,14 @@ TEST(ShownApplications, DrawOnTheDesktop) {
   }
 }
 
+namespace {
+
 // What somebody sees: rows as the beam passes them. Outputs stand one above the other, and their beams keep step.
 class Viewer {
  public:
   // `part` of the picture has one colour.
   Viewer(Session& session, uint32_t outputs, const RECTL& part) : session_(session), part_(part), outputs_(outputs) {
-      session.board.OnLines([this](uint32_t lines) { See(Line(), static_cast<LONG>(lines)); });
+    session.board.OnLines([this](uint32_t lines) { See(Line(), static_cast<LONG>(lines)); });
   }
   ~Viewer() { session_.board.OnLines({}); }
 
@@ -157,6 +159,8 @@ class Viewer {
   uint32_t colours_[2] = {};
   bool isTorn_ = false;
 };
+
+}  // namespace
 
 // The beam shows a change whole, or not yet, when the driver is told to take care.
 TEST(ShownApplications, AreNeverSeenHalfDone) {
