@@ -74,7 +74,8 @@ class Caller {
         {&Caller::Create, 8},   {&Caller::Destroy, 5},    {&Caller::Lock, 15},     {&Caller::Unlock, 15},
         {&Caller::Fill, 15},    {&Caller::Copy, 25},      {&Caller::Flip, 8},      {&Caller::Statuses, 10},
         {&Caller::SetKey, 3},   {&Caller::Raster, 1},     {&Caller::Views, 1},     {&Caller::Questions, 3},
-        {&Caller::Overlays, 2}, {&Caller::DrawPlainly, 1}};
+        {&Caller::Overlays, 2}, {&Caller::DrawPlainly, 3},
+        {&Caller::DrawDesktop, 3}};
     uint32_t sum = 0;
     for (const auto& entry : kCalls) sum += entry.share;
     uint32_t which = Any(sum);
@@ -239,7 +240,7 @@ class Caller {
       const uint32_t bits = object->bitsPerPixel;
       surface->mask = bits >= 32 ? ~0u : (1u << bits) - 1;
       const bool isPlain = !(surface->local.ddsCaps.dwCaps & (DDSCAPS_TEXTURE | DDSCAPS_ZBUFFER)) && !caps2 &&
-                           surface->global.ddpfSurface.dwFlags & DDPF_RGB && (bits == 8 || bits == 16 || bits == 32);
+                           object->format->formatClass == kFormatRgb && (bits == 8 || bits == 16 || bits == 32);
       const bool isPrimary = object->surfaceFlags & kSurfaceShowsDesktop;
       surface->isWindow = isPrimary && (!isPlain || LONG(object->width) != width_ || LONG(object->height) != height_);
       if (!isPlain || surface->isWindow || object->width > 200 || object->height > 200) continue;
@@ -400,7 +401,24 @@ class Caller {
     request.dwFlags = AnyBits({0, 0, DDFLIP_NOVSYNC, DDFLIP_INTERVAL2, DDFLIP_INTERVAL4, DDFLIP_EVEN});
     device_.Ask(request);
   }
-  void DrawPlainly() { device_.Derive(AnySurface().local); }
+  void DrawPlainly() {
+    Surface& surface = AnySurface();
+    const std::unique_ptr<host::Bitmap> bitmap = device_.Derive(surface.local);
+    if (!bitmap) return;
+    const RECTL to = FillAny(*bitmap->Object());
+    if (surface.isWindow) desktop_->Mark(desktop_->All(), false);
+    if (surface.expected) surface.expected->Mark(to, false);
+    surface.isMixed |= HasCopy(surface);
+  }
+  void DrawDesktop() { desktop_->Mark(FillAny(*session_.heads[0]->Surface()), false); }
+  RECTL FillAny(SURFOBJ& surface) {
+    RECTL to = {LONG(Any(surface.sizlBitmap.cx)), LONG(Any(surface.sizlBitmap.cy)), 0, 0};
+    to.right = to.left + 1 + Any(surface.sizlBitmap.cx - to.left);
+    to.bottom = to.top + 1 + Any(surface.sizlBitmap.cy - to.top);
+    host::Brush brush(random_() & 0xFFFFFF);
+    EXPECT_TRUE(host::Canvas(surface).Fill(to, brush));
+    return to;
+  }
 
   // ---- Questions
 
