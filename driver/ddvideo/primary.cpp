@@ -100,7 +100,11 @@ BOOL DdCreatePrimarySurface(CPdev* pdev, DD_SURFACE_LOCAL* local, DDSURFACEDESC*
                            .height = global->wHeight,
                            .source = nullptr,
                            .pitch = 0};
-  if (!request.format || request.format->bitsPerPixel != pdev->bitsPerPixel) return FALSE;
+  // Blocks, depths and films lie elsewhere in the same memory, or mean something else.
+  const CFormatDesc* desktops = FindFormatById(pdev->adapter->formats, aggregate->primaryFormat);
+  if (!request.format || request.format->formatClass != desktops->formatClass ||
+      request.format->bitsPerPixel != pdev->bitsPerPixel)
+    return FALSE;
   DdPrimaryAcquire(pdev, request.format);
   const CSurface* desktop = request.source = aggregate->primarySurface;
   if (!desktop) return FALSE;

@@ -634,6 +634,21 @@ TEST_F(CreateSurface, LeavesNothingBehindWhateverIsRefused) {
   }
 }
 
+// Others have as many bits, but would find their pixels elsewhere.
+TEST_F(CreateSurface, ShowsTheDesktopOnlyInColours) {
+  Start(kWidth, kHeight, 16);
+  struct Case { DDPIXELFORMAT format; HRESULT result; } const cases[] = {{Rgb(16, 0xF800, 0x7E0, 0x1F), DD_OK},
+                                                                         {Coded(FourCC("YUY2")), DDERR_OUTOFVIDEOMEMORY},
+                                                                         {Depth(16, 0xFFFF), DDERR_OUTOFVIDEOMEMORY},
+                                                                         {kTrueColour, DDERR_OUTOFVIDEOMEMORY}};
+  for (const Case& test : cases) {
+    ApplicationSurfaces application;
+    application.Add(kWidth, kHeight, test.format, DDSCAPS_PRIMARYSURFACE);
+    EXPECT_EQ(Create(application), test.result) << test.format.dwFourCC << ", " << test.format.dwRGBBitCount << " bits";
+    Destroy(application);
+  }
+}
+
 // Some surfaces are locked or drawn on when they go, and some go twice.
 TEST_F(CreateSurface, TakesNonsense) {
   Start();
