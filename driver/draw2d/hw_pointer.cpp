@@ -213,9 +213,7 @@ void CHwPointer::SetControlBit(BOOL on) {
   if (!hidden && HasUnit()) Write(PointerControl(Unit()), Control());
 }
 
-void CHwPointer::PaletteChanged() {
-  coloursLoaded_ = FALSE;
-  if (hidden) return;
+void CHwPointer::ReloadPalette() {
   HwPointerLoadPalette();
   if (HasUnit() && image_) Write(PointerControl(Unit()), Control());
 }

@@ -26,7 +26,10 @@ class CHwPointer final : public CPointerPlane {
   void Follow();  // after a change of the fields below
   void SetColours(CPdev* pdev, const PointerColours* colours);
   void SetControlBit(BOOL on);
-  void PaletteChanged();
+  void PaletteChanged() {
+    coloursLoaded_ = FALSE;
+    if (!hidden) ReloadPalette();
+  }
 
   const PointerKind kind;
   const uint32_t head;
@@ -55,6 +58,7 @@ class CHwPointer final : public CPointerPlane {
   void MoveOne(int32_t x, int32_t y);
   void HwPointerClaimUnit();
   void HwPointerLoadPalette();
+  void ReloadPalette();
   uint32_t ColourValue(uint32_t colour) const;
   void HwPointerApplyClip(int32_t right, int32_t bottom);
   BOOL HwPointerLoadShape(CPdev* pdev, const PointerShape& shape);
