@@ -35,22 +35,11 @@ void DevLockExpect(const CAdapter* adapter) {
 }
 #endif
 
-BOOL HwAccessTry(MiniportShared* shared) { return shared->exchange(&shared->hardwareAccess, 1) <= 0; }
-
 void HwAccessWait(MiniportShared* shared) {
   while (!HwAccessTry(shared)) {
     KernelPause("hardware access");
     SleepMicroseconds(kRetryMicroseconds);
   }
-}
-
-void HwAccessAcquire(MiniportShared* shared, uint32_t* count) {
-  if (*count == 0 && !HwAccessTry(shared)) HwAccessWait(shared);
-  ++*count;
-}
-
-void HwAccessRelease(MiniportShared* shared, uint32_t* count) {
-  if (--*count == 0) __atomic_store_n(&shared->hardwareAccess, 0, __ATOMIC_RELEASE);
 }
 
 void SleepMicroseconds(uint32_t microseconds) {

@@ -48,12 +48,17 @@ inline void DevLockExpect(const CAdapter*) {}
 #endif
 
 // One try at the flag that driver and miniport take in turns before they drive the hardware.
-BOOL HwAccessTry(MiniportShared* shared);
+inline BOOL HwAccessTry(MiniportShared* shared) { return shared->exchange(&shared->hardwareAccess, 1) <= 0; }
 void HwAccessWait(MiniportShared* shared);
 
 // Nested holds only count, so the count is changed under the device lock alone.
-void HwAccessAcquire(MiniportShared* shared, uint32_t* count);
-void HwAccessRelease(MiniportShared* shared, uint32_t* count);
+inline void HwAccessAcquire(MiniportShared* shared, uint32_t* count) {
+  if (*count == 0 && !HwAccessTry(shared)) [[unlikely]] HwAccessWait(shared);
+  ++*count;
+}
+inline void HwAccessRelease(MiniportShared* shared, uint32_t* count) {
+  if (--*count == 0) __atomic_store_n(&shared->hardwareAccess, 0, __ATOMIC_RELEASE);
+}
 
 // Holds the hardware-access flag.
 class CHwAccessGuard {

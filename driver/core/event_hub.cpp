@@ -25,7 +25,7 @@ BOOL EventHubUnsubscribe(CEventSubscriber* subscriber) {
   return TRUE;
 }
 
-void EventHubNotify(CEventHub* hub, HubEvent event, CPdev* pdev, const void* request, CSurface* surface) {
+void EventHubTell(CEventHub* hub, HubEvent event, CPdev* pdev, const void* request, CSurface* surface) {
   auto& list = hub->lists[static_cast<uint32_t>(event)];
   for (CEventSubscriber* each = list.first; each; each = each->next) {
     each->leaving = !each->Notify(pdev, request, surface);

@@ -62,7 +62,11 @@ inline BOOL EventHubSubscribe2(CEventHub* hub, CEventSubscriber* subscriber) {
 // FALSE when it is on none.
 BOOL EventHubUnsubscribe(CEventSubscriber* subscriber);
 
-void EventHubNotify(CEventHub* hub, HubEvent event, CPdev* pdev, const void* request, CSurface* surface);
+void EventHubTell(CEventHub* hub, HubEvent event, CPdev* pdev, const void* request, CSurface* surface);
+inline void EventHubNotify(CEventHub* hub, HubEvent event, CPdev* pdev, const void* request, CSurface* surface) {
+  // Mostly nobody watches.
+  if (hub->lists[static_cast<uint32_t>(event)].first) EventHubTell(hub, event, pdev, request, surface);
+}
 
 inline void EventHubNotify0(CEventHub* hub, CPdev* pdev, const DdViewRequest* request, CSurface* created) {
   EventHubNotify(hub, HubEvent::ViewCreated, pdev, request, created);

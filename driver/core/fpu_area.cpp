@@ -18,19 +18,6 @@ void FpuSaveAreaRelease(CFpuSaveArea* area) {
   area->buffer = nullptr;
 }
 
-CFpuGuard::CFpuGuard(CFpuSaveArea* area) : area_(nullptr) {
-  void* buffer = area->buffer;
-  const uint32_t saves = area->saves;
-  if (!buffer || (saves == 0 && EngSaveFloatingPointState(buffer, area->size) == 0)) return;
-  area->saves = saves + 1;
-  area_ = area;
-}
-
-CFpuGuard::~CFpuGuard() {
-  CFpuSaveArea* area = area_;
-  if (area && --area->saves == 0) EngRestoreFloatingPointState(area->buffer);
-}
-
 BOOL FpuAreaModuleInit(CPdev* pdev) {
   FpuSaveAreaAttach(&pdev->fpuArea, pdev);
   return TRUE;

@@ -23,8 +23,14 @@ void FpuSaveAreaRelease(CFpuSaveArea* area);
 // The driver may compute with floats while it holds this. Nothing is saved when the area has no buffer.
 class CFpuGuard {
  public:
-  explicit CFpuGuard(CFpuSaveArea* area);
-  ~CFpuGuard();
+  explicit CFpuGuard(CFpuSaveArea* area) : area_(nullptr) {
+    if (!area->buffer || (area->saves == 0 && !EngSaveFloatingPointState(area->buffer, area->size))) return;
+    ++area->saves;
+    area_ = area;
+  }
+  ~CFpuGuard() {
+    if (area_ && --area_->saves == 0) EngRestoreFloatingPointState(area_->buffer);
+  }
   CFpuGuard(const CFpuGuard&) = delete;
   CFpuGuard& operator=(const CFpuGuard&) = delete;
 

@@ -1,21 +1,13 @@
 #include "driver/ddvideo/blits.h"
 
 #include "driver/chip/serials.h"
-#include "driver/core/device_lock.h"
 #include "driver/core/geometry.h"
-#include "driver/ddvideo/aggregate.h"
 #include "driver/ddvideo/create_surface.h"
 #include "driver/ddvideo/dd_callbacks.h"
 #include "driver/ddvideo/pointer_away.h"
 #include "driver/ddvideo/vertical_blank.h"
 #include "driver/display/flip_controller.h"
 #include "driver/draw2d/draw_users.h"
-
-uint32_t DdBltDispatch(CPdev* pdev, XferRequest* request) {
-  DevLockExpect(pdev->adapter);
-  EventHubNotify3(&pdev->aggregate->events, pdev, request);
-  return pdev->aggregate->operations.OpTransfer->Execute(pdev, request);
-}
 
 namespace {
 

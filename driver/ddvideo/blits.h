@@ -1,8 +1,12 @@
 // Applications fill, copy and stretch their surfaces.
 #pragma once
 
-#include "driver/surface/transfer.h"
-#include "platform/ddraw.h"
+#include "driver/core/device_lock.h"
+#include "driver/ddvideo/aggregate.h"
 
 // 0: not done. The request is told to those who watch the device's surfaces.
-uint32_t DdBltDispatch(CPdev* pdev, XferRequest* request);
+inline uint32_t DdBltDispatch(CPdev* pdev, XferRequest* request) {
+  DevLockExpect(pdev->adapter);
+  EventHubNotify3(&pdev->aggregate->events, pdev, request);
+  return pdev->aggregate->operations.OpTransfer->Execute(pdev, request);
+}

@@ -3,7 +3,6 @@
 #include <iterator>
 
 #include "driver/chip/registers.h"
-#include "driver/core/device_lock.h"
 #include "driver/core/notify.h"
 #include "driver/core/profiles.h"
 #include "driver/core/requests.h"
@@ -105,14 +104,9 @@ BOOL FlipControllerRequestAs(CHeadFlipController* controller, const ScreenFlip& 
   return isQueued;
 }
 
-BOOL FlipControllerIsPending(const CFlipController* controller, const CSurface* surface, uint32_t mask) {
-  DevLockExpect(controller->adapter);
-  if (!surface) return FlipQueueIsPending(&controller->queue, kAnyAddress, mask);
-  return IsDisplayable(surface) && FlipQueueIsPending(&controller->queue, controller->FlipSurfaceAddress(surface), mask);
-}
-
 BOOL FlipControllerShows(const CFlipController* controller, const CSurface* surface) {
-  return IsDisplayable(surface) && FlipQueueIsLast(&controller->queue, controller->FlipSurfaceAddress(surface));
+  const uint32_t address = controller->FlipSurfaceAddress(surface);
+  return address != kAnyAddress && FlipQueueIsLast(&controller->queue, address);
 }
 
 // ---- Those of heads, and the shared one -----------------------------------------------------------------------------------

@@ -2,6 +2,7 @@
 // that repeat something else. Everything here runs under the device lock.
 #pragma once
 
+#include "driver/core/device_lock.h"
 #include "driver/display/flip_queue.h"
 
 class CSurface;
@@ -65,7 +66,14 @@ BOOL FlipControllerRequest(CFlipController* controller, const ScreenFlip& flip);
 // happened. `form` is the first word of the new layout.
 BOOL FlipControllerRequestAs(CHeadFlipController* controller, const ScreenFlip& flip, uint32_t form);
 // TRUE until the last flip is on the screen. With a surface: only if it is shown before or after that flip.
-BOOL FlipControllerIsPending(const CFlipController* controller, const CSurface* surface, uint32_t mask);
+inline BOOL FlipControllerIsPending(const CFlipController* controller, const CSurface* surface, uint32_t mask) {
+  DevLockExpect(controller->adapter);
+  if (surface) {
+    const uint32_t address = controller->FlipSurfaceAddress(surface);
+    if (address == kAnyAddress || !FlipQueueIsLastOrBefore(&controller->queue, address)) return FALSE;
+  }
+  return FlipQueueIsPending(&controller->queue, mask);
+}
 // It is the last one that was to be shown.
 BOOL FlipControllerShows(const CFlipController* controller, const CSurface* surface);
 inline void FlipControllerWaitVblank(const CFlipController* controller) { controller->queue.crtc->WaitVblank(); }

@@ -8,7 +8,6 @@ namespace {
 
 constexpr uint32_t kEntries = std::size(FlipQueueState{}.entries);
 constexpr uint32_t kAllMasks = 0xFFFFFFFF;
-constexpr uint32_t kAddressBits = 0x0FFFFFE0;  // that tell surfaces apart
 
 constexpr uint32_t NextEntry(uint32_t index) { return (index + 1) % kEntries; }
 
@@ -88,7 +87,7 @@ FlipQueued FlipQueueEnqueue(CFlipQueue* queue, uint32_t address, uint32_t mask, 
   state->entries[state->writeIndex] = {state->bufferCounter, address, static_cast<uint32_t>(immediate != 0),
                                        kFlipQueued};
   state->previousAddress = state->lastAddress;
-  state->lastAddress = address & kAddressBits;
+  state->lastAddress = address & kFlipAddressBits;
   if (state->paired && interval < kPairedInterval) interval = kPairedInterval;
   FlipQueueArm(queue, immediate ? 0 : interval, kKind);
   queue->adapter->shared->increment(&state->count);  // the miniport may be counting down
@@ -114,25 +113,19 @@ void FlipQueueProcess(CFlipQueue* queue, uint32_t mask) {
   __atomic_sub_fetch(&state->count, 1, __ATOMIC_ACQ_REL);
 }
 
-BOOL FlipQueueIsPending(const CFlipQueue* queue, uint32_t address, uint32_t mask) {
+BOOL FlipQueueIsPending(const CFlipQueue* queue, uint32_t mask) {
   const FlipQueueState* state = queue->state;
   if (!(mask & state->acceptMask)) return FALSE;
-  address = address == kAnyAddress ? address : address & kAddressBits;
-  if (address != kAnyAddress && address != state->lastAddress && address != state->previousAddress) return FALSE;
   if (!IsDone(Current(queue))) return TRUE;
   const PipeBuffers buffers = queue->crtc->GetBufferState();
   return buffers.shown != buffers.requested;
-}
-
-BOOL FlipQueueIsLast(const CFlipQueue* queue, uint32_t address) {
-  return (address & kAddressBits) == queue->state->lastAddress;
 }
 
 void FlipQueueDrain(CFlipQueue* queue) {
   // What the miniport still has to pass must not meet the flips that come later.
   NotificationsWait(queue->adapter);
   if (queue->crtc->IsEnabled()) {
-    while (FlipQueueIsPending(queue, kAnyAddress, kAllMasks)) KernelPause("flip");
+    while (FlipQueueIsPending(queue, kAllMasks)) KernelPause("flip");
   }
   Clear(queue);
 }

@@ -28,9 +28,16 @@ FlipQueued FlipQueueEnqueue(CFlipQueue* queue, uint32_t address, uint32_t mask, 
 // Shows the next flip, or leaves it to the miniport when it has to wait for its blank.
 void FlipQueueProcess(CFlipQueue* queue, uint32_t mask);
 
-// The last flip is not on the screen yet. Only asked for its address and the one before it, which is still shown then.
-BOOL FlipQueueIsPending(const CFlipQueue* queue, uint32_t address, uint32_t mask);
-BOOL FlipQueueIsLast(const CFlipQueue* queue, uint32_t address);
+// The last flip is not on the screen yet.
+BOOL FlipQueueIsPending(const CFlipQueue* queue, uint32_t mask);
+inline constexpr uint32_t kFlipAddressBits = 0x0FFFFFE0;  // that tell surfaces apart
+inline BOOL FlipQueueIsLast(const CFlipQueue* queue, uint32_t address) {
+  return (address & kFlipAddressBits) == queue->state->lastAddress;
+}
+// The one before the last is shown as long as the last one is pending.
+inline BOOL FlipQueueIsLastOrBefore(const CFlipQueue* queue, uint32_t address) {
+  return FlipQueueIsLast(queue, address) || (address & kFlipAddressBits) == queue->state->previousAddress;
+}
 // Lets everything be shown that still can be, and leaves the queue empty.
 void FlipQueueDrain(CFlipQueue* queue);
 void FlipQueueSetMask(CFlipQueue* queue, uint32_t mask);

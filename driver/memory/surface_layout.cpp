@@ -10,18 +10,6 @@ constexpr uint32_t kWidthUnit = 32;
 constexpr uint32_t kWidestPitch = 8192;  // pixels
 constexpr uint32_t kNone = 0xFFFFFFFF;
 
-constexpr struct PixelSizes {
-  uint8_t bits[64] = {};
-
-  constexpr PixelSizes() {
-    for (int code : {0x00, 0x02, 0x04, 0x05}) bits[code] = 1;
-    for (int code : {0x08}) bits[code] = 4;
-    for (int code : {0x09, 0x0A, 0x0B, 0x0C, 0x10, 0x11, 0x12}) bits[code] = 8;
-    for (int code : {0x20, 0x21, 0x22, 0x24, 0x25, 0x26, 0x27, 0x28, 0x2A, 0x2B, 0x2C, 0x2D, 0x2E}) bits[code] = 16;
-    for (int code : {0x30, 0x32, 0x33, 0x34, 0x36, 0x38, 0x3A, 0x3B}) bits[code] = 32;
-  }
-} kPixelSizes;
-
 // Alignments in bytes by bits per pixel; 0 where the hardware has no such image.
 struct Alignments {
   uint16_t bits1, bits4, bits8, bits16, bits32;
@@ -85,8 +73,6 @@ uint32_t* LayoutSetHeightDepth(SurfaceLayout* layout, uint32_t height, uint32_t 
   SetBits(&layout->heightDepth, 0x0FFF3FFF, (height & 0x3FFF) | (depth & 0xFFF) << 16);
   return &layout->heightDepth;
 }
-
-uint32_t SurfaceBitsPerPixel(const SurfaceLayout& layout) { return kPixelSizes.bits[layout.Format()]; }
 
 uint32_t SurfaceAlignUnit() { return kWidthUnit; }
 

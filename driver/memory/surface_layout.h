@@ -3,6 +3,7 @@
 #pragma once
 
 #include <cstdint>
+#include <initializer_list>
 
 #include "driver/core/chip_revision.h"
 
@@ -33,7 +34,19 @@ void SurfaceLayoutInit(SurfaceLayout* layout);
 void LayoutSetWidthFormat(SurfaceLayout* layout, uint32_t width, Tiling kind, uint32_t format, uint32_t mode);
 uint32_t* LayoutSetHeightDepth(SurfaceLayout* layout, uint32_t height, uint32_t depth);
 
-uint32_t SurfaceBitsPerPixel(const SurfaceLayout& layout);
+// By format code.
+inline constexpr struct PixelSizes {
+  uint8_t bits[64] = {};
+
+  constexpr PixelSizes() {
+    for (int code : {0x00, 0x02, 0x04, 0x05}) bits[code] = 1;
+    for (int code : {0x08}) bits[code] = 4;
+    for (int code : {0x09, 0x0A, 0x0B, 0x0C, 0x10, 0x11, 0x12}) bits[code] = 8;
+    for (int code : {0x20, 0x21, 0x22, 0x24, 0x25, 0x26, 0x27, 0x28, 0x2A, 0x2B, 0x2C, 0x2D, 0x2E}) bits[code] = 16;
+    for (int code : {0x30, 0x32, 0x33, 0x34, 0x36, 0x38, 0x3A, 0x3B}) bits[code] = 32;
+  }
+} kPixelSizes;
+inline uint32_t SurfaceBitsPerPixel(const SurfaceLayout& layout) { return kPixelSizes.bits[layout.Format()]; }
 uint32_t SurfaceAlignUnit();
 // `wholeAllocation`: the image is an allocation of its own, not packed inside another one.
 uint32_t SurfaceBaseAlignment(const SurfaceLayout& layout, uint32_t wholeAllocation);

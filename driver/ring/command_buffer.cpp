@@ -35,8 +35,6 @@ void SetPermanentBase(CCmdBufferChunk* chunk, uint8_t* cpuBase) {
   SetCpuBase(chunk, cpuBase);
 }
 
-BOOL IsMapped(const CCmdBufferChunk* chunk) { return chunk->permanentlyMapped || chunk->mapCount; }
-
 }  // namespace
 
 // ---- Chunks ---------------------------------------------------------------------------------------------------------
@@ -162,7 +160,7 @@ BOOL CmdChunkAttachSurface(CCmdBufferChunk* chunk, CGpuResource* surface) {
 }
 
 uint8_t* CmdChunkMap(CCmdBufferChunk* chunk, uint32_t wait) {
-  if (!IsMapped(chunk)) {
+  if (!CmdChunkIsMapped(chunk)) {
     if (!chunk->resource) return nullptr;
     uint8_t* cpuBase = SurfaceGetAddress(chunk->resource, nullptr, wait, 0);
     if (!cpuBase) return nullptr;
@@ -182,10 +180,6 @@ uint32_t CmdChunkUnmap(CCmdBufferChunk* chunk) {
     chunk->busOffset = 0;
   }
   return chunk->mapCount;
-}
-
-uint32_t CmdChunkBusAddress(const CCmdBufferChunk* chunk, const void* cpuAddress) {
-  return IsMapped(chunk) ? reinterpret_cast<uint32_t>(cpuAddress) + chunk->busOffset : 0;
 }
 
 void CmdChunkSetRetireSerial(CCmdBufferChunk* chunk, uint32_t serial) {

@@ -58,8 +58,11 @@ BOOL CmdChunkAttachSurface(CCmdBufferChunk* chunk, CGpuResource* surface);
 // The CPU's address, which goes back with an unmap. Null when there is no way to the memory now: nothing is mapped then.
 uint8_t* CmdChunkMap(CCmdBufferChunk* chunk, uint32_t wait);
 uint32_t CmdChunkUnmap(CCmdBufferChunk* chunk);  // mappings left
+inline BOOL CmdChunkIsMapped(const CCmdBufferChunk* chunk) { return chunk->permanentlyMapped || chunk->mapCount; }
 // 0 while the chunk isn't mapped.
-uint32_t CmdChunkBusAddress(const CCmdBufferChunk* chunk, const void* cpuAddress);
+inline uint32_t CmdChunkBusAddress(const CCmdBufferChunk* chunk, const void* cpuAddress) {
+  return CmdChunkIsMapped(chunk) ? reinterpret_cast<uint32_t>(cpuAddress) + chunk->busOffset : 0;
+}
 void CmdChunkSetRetireSerial(CCmdBufferChunk* chunk, uint32_t serial);
 void CmdChunkFree(CCmdBufferChunk* chunk);
 void CmdChunkDelete(CCmdBufferChunk* chunk);

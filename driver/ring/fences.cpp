@@ -52,25 +52,29 @@ void AwaitAllWork(CAdapter* adapter) {
 
 // ---- Requests behind fences -----------------------------------------------------------------------------------------
 
-BOOL FenceQueuePush(CFenceRequestQueue* queue, uint32_t serial, void* record) {
-  constexpr uint32_t kEntries = sizeof(queue->entries) / sizeof(queue->entries[0]);
-  if (Fresh(queue->count) == kEntries) return FALSE;
+namespace {
+
+constexpr uint32_t kQueueEntries = std::size(CFenceRequestQueue{}.entries);
+
+// There is room: the caller has asked, and meanwhile the miniport only takes entries out.
+void FenceQueuePush(CFenceRequestQueue* queue, uint32_t serial, void* record) {
   // Serials have started anew: the miniport must not meet old and new ones together.
-  const auto& previous = queue->entries[(queue->writeIndex + kEntries - 1) % kEntries];
+  const auto& previous = queue->entries[(queue->writeIndex + kQueueEntries - 1) % kQueueEntries];
   if (previous.serial > serial) {
     while (Fresh(queue->count)) KernelPause("empty queue of fence requests");
   }
   queue->entries[queue->writeIndex] = {serial, record};
-  queue->writeIndex = (queue->writeIndex + 1) % kEntries;
+  queue->writeIndex = (queue->writeIndex + 1) % kQueueEntries;
   queue->block->increment(&queue->count);  // from here on the entry is the miniport's
-  return TRUE;
 }
 
+}  // namespace
+
 BOOL EmitFenceNotify(CFenceRequestOwner* owner, void* record, CPrimaryDmaBuffer* ring) {
-  constexpr uint32_t kEmptyHeaders = 64;
+  constexpr uint32_t kEmptyHeaders = 64, kRow = 16;  // stores in a row have short offsets
   MiniportShared* shared = ring->shared;
   DevLockExpect(owner->adapter);
-  if (Fresh(owner->queue->count) == std::size(owner->queue->entries)) return FALSE;
+  if (Fresh(owner->queue->count) == kQueueEntries) return FALSE;
   FlushFrames(owner->adapter);
 
   uint32_t* at = ring->Reserve(10 + kEmptyHeaders);
@@ -79,8 +83,9 @@ BOOL EmitFenceNotify(CFenceRequestOwner* owner, void* record, CPrimaryDmaBuffer*
       at, 0, serial | kTagNotification, kControlNotify, 0);
   at = PutPacket<kPktFenceTag, kPktControl, kPktSpacer, kPktNotify>(  //
       at, serial | kTagWriteBack, shared->controlMode, 0, 2);
-#pragma GCC unroll 64
-  for (uint32_t i = 0; i < kEmptyHeaders; ++i) at[i] = PacketHeader(kPktPad);
+  for (const uint32_t* end = at + kEmptyHeaders; at != end; at += kRow)
+#pragma GCC unroll 16
+    for (uint32_t i = 0; i < kRow; ++i) at[i] = PacketHeader(kPktPad);
   FenceQueuePush(owner->queue, serial, record);
 
   ring->kickFlags |= CPrimaryDmaBuffer::kNotifying;

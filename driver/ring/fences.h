@@ -41,7 +41,6 @@ BOOL QueueMirrorRequest(CFenceRequestOwner* owner, CPrimaryDmaBuffer* ring, cons
 
 // Puts a record behind everything that the ring holds; the next kick takes it along. FALSE when the queue is full.
 BOOL EmitFenceNotify(CFenceRequestOwner* owner, void* record, CPrimaryDmaBuffer* ring);
-BOOL FenceQueuePush(CFenceRequestQueue* queue, uint32_t serial, void* record);
 
 BOOL NotifyMiniportEnable(CPdev* pdev, uint32_t enable);
 

@@ -51,7 +51,7 @@ uint32_t FenceOfCopy(const CSurface* destination) {
 }
 
 // Behind a transfer: whoever uses one of the surfaces next waits for it.
-void FenceUse(CSurface* destination, CSurface* source, uint32_t control, bool isFenced) {
+[[gnu::always_inline]] inline void FenceUse(CSurface* destination, CSurface* source, uint32_t control, bool isFenced) {
   CPrimaryDmaBuffer* ring = destination->pdev->commandRing;
   MiniportShared* shared = ring->shared;
   uint32_t serial = kUnfencedUse;
@@ -99,37 +99,42 @@ bool IsCutInColumns(const CSurface* destination, const CSurface* source) {
          !(SettingValue(destination->pdev, Setting::DdFlags) & kDdWholeCopies);
 }
 
-void CopyBetween(const CSurface* destination, const CSurface* source, const RECTL& to, const RECTL& from) {
+// Pieces end at the multiples of a unit.
+constexpr int32_t PieceEnd(int32_t start, int32_t end, int32_t unit) {
+  const int32_t next = (start / unit + 1) * unit;
+  return next < end ? next : end;
+}
+
+void CopyBetween(const CSurface* destination, const CSurface* source, POINTL to, POINTL from, SIZEL size) {
   constexpr int32_t kWideCopy = 512;
   CPrimaryDmaBuffer* ring = destination->pdev->commandRing;
   const bool isCut = IsCutInColumns(destination, source);
-  const int32_t width = RectWidth(to), dy = from.top - to.top;
-  for (int32_t y = to.top, end; y < to.bottom; y = end) {
-    end = destination->usageWord & kInStrips ? (y / kStripRows + 1) * kStripRows : to.bottom;
-    if (end > to.bottom) end = to.bottom;
+  const int32_t bottom = to.y + size.cy, dy = from.y - to.y;
+  for (int32_t y = to.y, end; y < bottom; y = end) {
+    end = destination->usageWord & kInStrips ? PieceEnd(y, bottom, kStripRows) : bottom;
     if (isCut)
-      CopyColumns(ring, {to.left, y}, {from.left, y + dy}, {width, end - y}, IsSecondMemory(source));
+      CopyColumns(ring, {to.x, y}, {from.x, y + dy}, {size.cx, end - y}, IsSecondMemory(source));
     else
-      ring->Emit<kPktDestination, kPktSource, kPktDraw>(PackXY(to.left, y), PackXY(from.left, y + dy),
-                                                        PackXY(width, end - y));
+      ring->Emit<kPktDestination, kPktSource, kPktDraw>(PackXY(to.x, y), PackXY(from.x, y + dy),
+                                                        PackXY(size.cx, end - y));
     // Early, so that the engine works while the next strips are written.
-    if (width >= kWideCopy && end < to.bottom) ring->MarkedKick();
+    if (size.cx >= kWideCopy && end < bottom) ring->MarkedKick();
   }
 }
 
-void CopyWithin(const CSurface* surface, uint32_t control, const RECTL& to, const RECTL& from) {
+void CopyWithin(const CSurface* surface, uint32_t control, POINTL to, POINTL from, SIZEL size) {
   CPrimaryDmaBuffer* ring = surface->pdev->commandRing;
   const bool isLeftward = control & kControlRightToLeft, isUpward = control & kControlBottomToTop;
   const bool isCut = !(SettingValue(surface->pdev, Setting::DdFlags) & kDdWholeCopies);
-  const int32_t lastRow = isUpward ? RectHeight(to) - 1 : 0;
-  CAxisWalk columns(from.left, to.left, RectWidth(to), isCut ? kBankColumns : kEngineSide, isLeftward);
+  const int32_t lastRow = isUpward ? size.cy - 1 : 0;
+  CAxisWalk columns(from.x, to.x, size.cx, isCut ? kBankColumns : kEngineSide, isLeftward);
   for (AxisPiece column; columns.Next(&column);) {
     const int32_t lastColumn = isLeftward ? column.length - 1 : 0;
     // A piece may read what the one before has written.
     if (isCut) ring->Emit<kPktControl>(kControlFence);
     ring->Emit<kPktControl, kPktDestination, kPktSource, kPktDraw>(
-        control, PackXY(column.destination + lastColumn, to.top + lastRow),
-        PackXY(column.source + lastColumn, from.top + lastRow), PackXY(column.length, RectHeight(to)));
+        control, PackXY(column.destination + lastColumn, to.y + lastRow),
+        PackXY(column.source + lastColumn, from.y + lastRow), PackXY(column.length, size.cy));
   }
 }
 
@@ -291,19 +296,31 @@ uint32_t SurfaceDmaCopy(CSurface* destination, CSurface* source, SurfaceCopyRequ
 
   const int32_t width = RectWidth(request->destination), height = RectHeight(request->destination);
   if (width <= 0 || height <= 0) return 1;
-  const int32_t dx = request->destination.left - request->source.left, dy = request->destination.top - request->source.top;
   const bool isWithin = SurfacesAreOne(destination, source);
   uint32_t control = CopyControl(isWithin, *request);
+  int32_t lastColumn = 0, lastRow = 0;  // where the engine starts
+  bool isLarge = false;
   if (isWithin) {
+    const int32_t dx = request->destination.left - request->source.left;
+    const int32_t dy = request->destination.top - request->source.top;
     if (!CopiesInPlace(pdev, dx, dy, width)) {
       SurfaceSync(source, 0);
       return SurfaceStagedSelfCopy(destination, request);
     }
-    if (dy > 0 && dy < height) control |= kControlBottomToTop;
-    if (dx > 0 && dx < width + kBankColumns) control |= kControlRightToLeft;
+    if (dy > 0 && dy < height) {
+      control |= kControlBottomToTop;
+      lastRow = height - 1;
+    }
+    if (dx > 0 && dx < width + kBankColumns) {
+      control |= kControlRightToLeft;
+      lastColumn = width - 1;
+    }
+    isLarge = width * height > kLargeCopy && !(pdev->chipWord & 0x10);
   }
-  const RECTL to = RectMoved(request->destination, destination->tail.x, destination->tail.y);
-  const RECTL from = RectAt(request->source.left + source->tail.x, request->source.top + source->tail.y, width, height);
+  const POINTL to = {request->destination.left + static_cast<LONG>(destination->tail.x),
+                     request->destination.top + static_cast<LONG>(destination->tail.y)};
+  const POINTL from = {request->source.left + static_cast<LONG>(source->tail.x),
+                       request->source.top + static_cast<LONG>(source->tail.y)};
 
   // These may copy, too.
   SurfaceSync(source, 0);
@@ -313,27 +330,31 @@ uint32_t SurfaceDmaCopy(CSurface* destination, CSurface* source, SurfaceCopyRequ
   CHw3dShadow* shadow = owner->transfers;
   TargetBlock& target = shadow->target;
   target.colour = target.colourMask = 0;
+  EmissionKind kind = kEmitCopy;
+  uint32_t groups = kGroupControl | kGroupWriteMask | kGroupTarget | kGroupRectangle;
   if (request->flags & SurfaceCopyRequest::ColourKey) {
+    kind = kEmitKeyedCopy;
+    groups |= kGroupColours;
     control |= kControlColourKey;
     target.colourMask = ColourKeyMask(destination->format);
     target.colour = bits == 8    ? (request->colourKey & 0xFF) * 0x01010101
                     : bits == 16 ? (request->colourKey & 0xFFFF) * 0x00010001
                                  : request->colourKey & target.colourMask;
   }
-  const int32_t lastColumn = control & kControlRightToLeft ? width - 1 : 0;
-  const int32_t lastRow = control & kControlBottomToTop ? height - 1 : 0;
   target.control = control;
   target.writeMask = request->mask;
   target.addresses[0] = SurfaceAddress(destination);
   target.layouts[0] = SurfaceWords(destination);
   target.addresses[kCopySource] = SurfaceAddress(source);
   target.layouts[kCopySource] = SurfaceWords(source);
-  target.destination = PackXY(to.left + lastColumn, to.top + lastRow);
-  target.source = PackXY(from.left + lastColumn, from.top + lastRow);
+  target.destination = PackXY(to.x + lastColumn, to.y + lastRow);
+  target.source = PackXY(from.x + lastColumn, from.y + lastRow);
   target.size = PackXY(width, height);
   const uint32_t usualRatio = target.clockRatio;
-  const bool isLarge = isWithin && width * height > kLargeCopy && !(pdev->chipWord & 0x10);
-  if (isLarge) target.clockRatio = kClockForLargeCopies;
+  if (isLarge) {
+    target.clockRatio = kClockForLargeCopies;
+    groups |= kGroupClockRatio;
+  }
 
   Reset3dEngineMode(owner, kUseBy2d);
   if (request->flags & SurfaceCopyRequest::DirectRegisters) {
@@ -341,19 +362,20 @@ uint32_t SurfaceDmaCopy(CSurface* destination, CSurface* source, SurfaceCopyRequ
     request->flags &= ~SurfaceCopyRequest::DirectRegisters;
   } else {
     ShadowDirty& dirty = shadow->dirty[0];
-    dirty.kind = control & kControlColourKey ? kEmitKeyedCopy : kEmitCopy;
+    dirty.kind = kind;
     // A copy in one piece starts with the state that it needs.
     const bool isWhole = !isWithin && !(destination->usageWord & kInStrips) && !IsCutInColumns(destination, source);
     dirty.alternateTarget = isWhole;
-    dirty.groups[0] |= kGroupControl | kGroupWriteMask | kGroupTarget | kGroupRectangle |
-                       (control & kControlColourKey ? kGroupColours : kNoGroups) | (isLarge ? kGroupClockRatio : kNoGroups);
+    dirty.groups[0] |= groups;
     EngineStateEmit(owner, shadow, 0, 0);
     if (isLarge) SetClockRatio(pdev->commandRing, target.clockRatio);
-    if (isWithin) CopyWithin(destination, control, to, from);
-    else if (!isWhole) CopyBetween(destination, source, to, from);
+    if (isWithin) CopyWithin(destination, control, to, from, {width, height});
+    else if (!isWhole) CopyBetween(destination, source, to, from, {width, height});
   }
-  target.clockRatio = usualRatio;
-  if (isLarge) SetClockRatio(pdev->commandRing, usualRatio);
+  if (isLarge) {
+    target.clockRatio = usualRatio;
+    SetClockRatio(pdev->commandRing, usualRatio);
+  }
   FenceUse(destination, source, FenceOfCopy(destination), !(request->flags & SurfaceCopyRequest::NoFence));
   const BOOL isRecorded =
       !(request->flags & SurfaceCopyRequest::RecordList) || RecordCopy(pdev, *request, target);
@@ -392,11 +414,11 @@ uint32_t SurfaceDmaFill(CSurface* surface, SurfaceFillRequest* request) {
   target.layouts[kFillTarget] = SurfaceWords(surface);
 
   bool isFirst = true;
-  CAxisWalk rows(to.top, to.top, RectHeight(to), rowUnit, false);
-  for (AxisPiece row; rows.Next(&row);) {
-    CAxisWalk columns(to.left, to.left, RectWidth(to), columnUnit, false);
-    for (AxisPiece column; columns.Next(&column);) {
-      const uint32_t place = PackXY(column.destination, row.destination), size = PackXY(column.length, row.length);
+  for (int32_t y = to.top, nextY; y < to.bottom; y = nextY) {
+    nextY = PieceEnd(y, to.bottom, rowUnit);
+    for (int32_t x = to.left, nextX; x < to.right; x = nextX) {
+      nextX = PieceEnd(x, to.right, columnUnit);
+      const uint32_t place = PackXY(x, y), size = PackXY(nextX - x, nextY - y);
       if (!isFirst) {
         pdev->commandRing->Emit<kPktDestination, kPktDraw>(place, size);
         continue;
@@ -416,24 +438,40 @@ uint32_t SurfaceDmaFill(CSurface* surface, SurfaceFillRequest* request) {
   return isRecorded != FALSE;
 }
 
-uint32_t SurfaceDmaCopyTiled(CSurface* destination, CSurface* source, SurfaceCopyRequest* request) {
-  if (!SurfacesHold(destination, source, *request, TransferBy::Engine)) return 0;
+namespace {
+
+// Apart from the ordinary ways, on which the engine reaches everything.
+[[gnu::noinline]] uint32_t CopyByTiles(CSurface* destination, CSurface* source, SurfaceCopyRequest* request) {
   const RECTL& to = request->destination;
   const RECTL from = RectAt(request->source.left, request->source.top, RectWidth(to), RectHeight(to));
-  if (to.right < kEngineSide && to.bottom < kEngineSide && from.right < kEngineSide && from.bottom < kEngineSide)
-    return SurfaceDmaCopy(destination, source, request);
   CopyTileWalk walk = {request, destination, source, to, from, {}, {}};
   const BOOL isDone = DmaCopyTileWalk(&walk);
   request->flags &= ~SurfaceCopyRequest::DirectRegisters;
   return isDone != FALSE;
 }
+[[gnu::noinline]] uint32_t FillByTiles(CSurface* surface, SurfaceFillRequest* request) {
+  FillTileWalk walk = {request, surface, request->rectangle, {}};
+  return DmaFillTileWalk(&walk) != FALSE;
+}
+
+}  // namespace
+
+uint32_t SurfaceDmaCopyTiled(CSurface* destination, CSurface* source, SurfaceCopyRequest* request) {
+  const RECTL &to = request->destination, &from = request->source;
+  const LONG width = RectWidth(to), height = RectHeight(to);
+  if (!SurfaceHolds(destination, to.left, to.top, width, height, TransferBy::Engine) ||
+      !SurfaceHolds(source, from.left, from.top, width, height, TransferBy::Engine))
+    return 0;
+  const LONG furthestLeft = to.left < from.left ? from.left : to.left, lowestTop = to.top < from.top ? from.top : to.top;
+  const bool isNear = furthestLeft + width < kEngineSide && lowestTop + height < kEngineSide;
+  return isNear ? SurfaceDmaCopy(destination, source, request) : CopyByTiles(destination, source, request);
+}
 
 uint32_t SurfaceDmaFillTiled(CSurface* surface, SurfaceFillRequest* request) {
   const RECTL& all = request->rectangle;
   if (!SurfaceHolds(surface, all, TransferBy::Engine)) return 0;
-  if (all.right < kEngineSide && all.bottom < kEngineSide) return SurfaceDmaFill(surface, request);
-  FillTileWalk walk = {request, surface, all, {}};
-  return DmaFillTileWalk(&walk) != FALSE;
+  const bool isNear = all.right < kEngineSide && all.bottom < kEngineSide;
+  return isNear ? SurfaceDmaFill(surface, request) : FillByTiles(surface, request);
 }
 
 // ---- Strips -----------------------------------------------------------------------------------------------------------

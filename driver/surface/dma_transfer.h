@@ -51,7 +51,10 @@ inline BOOL SurfacesHold(const CSurface* destination, const CSurface* source, co
 }
 
 // Also a surface and a view of it, as long as both begin at the same pixel. Parts of the two may overlap.
-BOOL SurfacesAreOne(const CSurface* a, const CSurface* b);
+BOOL SurfacesCoincide(const CSurface* a, const CSurface* b);  // in their common memory
+inline BOOL SurfacesAreOne(const CSurface* a, const CSurface* b) {
+  return a == b || (a->block == b->block && SurfacesCoincide(a, b));
+}
 
 // Behind a copy by the processor: who waits for a use of the memory waits for this one, too.
 void FenceCpuUse(CSurface* surface, CSurface* other);

@@ -4,6 +4,7 @@
 
 #include "driver/core/formats.h"
 #include "driver/memory/resource.h"
+#include "driver/surface/surface_users.h"
 #include "driver/surface/user_memory.h"
 
 class CAttachList;
@@ -247,7 +248,9 @@ void SurfaceSetUpImage(CSurface* surface, uint32_t requestFlags);
 uint8_t* SurfaceLock(CSurface* surface, uint32_t mode, uint32_t* apertureOffset);
 uint32_t SurfaceUnlock(CSurface* surface);
 uint32_t SurfaceGetPitch(const CSurface* surface);
-BOOL SurfaceIsSystemMemory(const CGpuResource* resource);
+inline BOOL SurfaceIsSystemMemory(const CGpuResource* resource) {
+  return resource->placedKind == MemoryKind::DriverUser || resource->placedKind == MemoryKind::ClientUser;
+}
 
 void SurfaceSetDirty(CSurface* surface, uint32_t dirty);
 void SurfaceSetSyncing(CSurface* surface, uint32_t syncing);
@@ -262,7 +265,10 @@ void SurfaceResolveRendering(CSurface* surface, uint32_t mode);
 void SurfaceSyncAndSuppress(CSurface* surface, uint32_t argument);
 uint32_t SurfaceUnsuppressMarkWritten(CSurface* surface, uint32_t argument);
 
-void SurfaceOnDdWrite(CSurface* surface);
+inline void SurfaceOnDdWrite(CSurface* surface) {
+  if (surface->writeNotification.set) SurfaceViewClearLinkedFlag(surface->view3d, surface->writeNotification.index);
+  surface->viewFlags &= ~kDdWritePending;
+}
 void SurfaceFlushBoundContext(CSurface* surface);
 void SurfaceRefReset(SurfaceRef* ref);
 BOOL SurfaceLinkedBlt(const SurfacePair& pair);

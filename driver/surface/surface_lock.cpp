@@ -153,10 +153,6 @@ uint32_t SurfaceGetPitch(const CSurface* surface) {
   return AlignUp(surface->width + border, side) * surface->bitsPerPixel / 8;
 }
 
-BOOL SurfaceIsSystemMemory(const CGpuResource* resource) {
-  return resource->placedKind == MemoryKind::DriverUser || resource->placedKind == MemoryKind::ClientUser;
-}
-
 void SurfaceCopyCpuBacking(const SurfacePair& pair) {
   CSurface *to = pair.companion, *from = pair.main;
   if (!to || !from) return;

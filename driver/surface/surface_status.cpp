@@ -125,11 +125,6 @@ void SurfaceResolveRendering(CSurface* surface, uint32_t mode) {
   if (surface->view3d) SurfaceViewSyncTarget(surface->view3d);
 }
 
-void SurfaceOnDdWrite(CSurface* surface) {
-  if (surface->writeNotification.set) SurfaceViewClearLinkedFlag(surface->view3d, surface->writeNotification.index);
-  surface->viewFlags &= ~kDdWritePending;
-}
-
 void SurfaceFlushBoundContext(CSurface* surface) {
   if (surface->boundContext) HwStateResolveAccel(surface->boundContext);
 }

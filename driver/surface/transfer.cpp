@@ -37,7 +37,8 @@ BOOL FindMemoryRectangle(const CSurface* surface, RECTL* all) {
   return all->right < kEngineSide && all->bottom < kEngineSide;
 }
 
-uint32_t CopyWholeTexture(CSurface* destination, CSurface* source, SurfaceCopyRequest* request) {
+// What textures need stands apart: the ways of other surfaces are short, and taken all the time.
+[[gnu::noinline]] uint32_t CopyWholeTexture(CSurface* destination, CSurface* source, SurfaceCopyRequest* request) {
   RECTL all, ofSource;
   const bool isPlain = request->mask == 0xFFFFFFFF && !(request->flags & SurfaceCopyRequest::ColourKey);
   const bool fits = (source->location == kLocationTexture || source->location == kLocationBlocks) &&
@@ -53,6 +54,24 @@ uint32_t CopyWholeTexture(CSurface* destination, CSurface* source, SurfaceCopyRe
   const uint32_t isDone = SurfaceDmaCopy(destination, source, &whole);
   request->flags = whole.flags;
   return isDone;
+}
+
+[[gnu::noinline]] uint32_t CopyFromTexture(CSurface* destination, CSurface* source, SurfaceCopyRequest* request) {
+  Blt3dDesc blit;
+  BltDescFromArgs(&blit, request);
+  if (SurfaceBlt3d(destination, source, &blit)) return 1;
+  // Only the 3D engine stretches.
+  const RECTL &from = request->source, &to = request->destination;
+  const bool isStretched = RectWidth(from) != RectWidth(to) || RectHeight(from) != RectHeight(to);
+  return isStretched ? 0 : SurfaceCpuCopy(destination, source, request);
+}
+
+[[gnu::noinline]] uint32_t FillWholeTexture(CSurface* surface, SurfaceFillRequest* request) {
+  SurfaceFillRequest whole = *request;
+  if (surface->placedKind == MemoryKind::DdNonLocal || !IsWhole(surface, request->rectangle) ||
+      !FindMemoryRectangle(surface, &whole.rectangle))
+    return SurfaceCpuFill(surface, request);
+  return SurfaceDmaFill(surface, &whole);
 }
 
 }  // namespace
@@ -97,10 +116,9 @@ BOOL SurfaceInPrimaryChain(const CSurface* surface) {
   return root(surface) == root(known->primarySurface);
 }
 
-BOOL SurfacesAreOne(const CSurface* a, const CSurface* b) {
-  if (a == b) return TRUE;
+BOOL SurfacesCoincide(const CSurface* a, const CSurface* b) {
   const SurfaceLayout &ofA = a->layouts[kUsageEngine2d], &ofB = b->layouts[kUsageEngine2d];
-  return a->block == b->block && ofA.placement + a->engineOffset == ofB.placement + b->engineOffset &&
+  return ofA.placement + a->engineOffset == ofB.placement + b->engineOffset &&
          ofA.widthFormat == ofB.widthFormat && a->tail.x == b->tail.x && a->tail.y == b->tail.y;
 }
 
@@ -113,15 +131,8 @@ uint32_t SurfaceCopy(CSurface* destination, CSurface* source, SurfaceCopyRequest
   // In rows the engine would take texels of blocks for pixels.
   if (isLinear ? IsCompressed(destination) : IsNonLocal(destination)) return SurfaceCpuCopy(destination, source, request);
   if (destination->location >= kLocationTexture) return CopyWholeTexture(destination, source, request);
-  if (source->location == kLocationTexture || source->location == kLocationNonLocal) {
-    Blt3dDesc blit;
-    BltDescFromArgs(&blit, request);
-    if (SurfaceBlt3d(destination, source, &blit)) return 1;
-    // Only the 3D engine stretches.
-    const RECTL &from = request->source, &to = request->destination;
-    const bool isStretched = RectWidth(from) != RectWidth(to) || RectHeight(from) != RectHeight(to);
-    return isStretched ? 0 : SurfaceCpuCopy(destination, source, request);
-  }
+  if (source->location == kLocationTexture || source->location == kLocationNonLocal)
+    return CopyFromTexture(destination, source, request);
   return SettingValue(destination->pdev, Setting::DdBlitSoft) ? SurfaceCpuCopy(destination, source, request)
                                                               : SurfaceDmaCopyTiled(destination, source, request);
 }
@@ -129,13 +140,8 @@ uint32_t SurfaceCopy(CSurface* destination, CSurface* source, SurfaceCopyRequest
 uint32_t SurfaceFill(CSurface* surface, SurfaceFillRequest* request) {
   DevLockExpect(surface->pdev->adapter);
   if (IsCompressed(surface) || IsForCpu(surface)) return SurfaceCpuFill(surface, request);
-  if (surface->location != kLocationTexture && surface->location != kLocationNonLocal)
-    return SurfaceDmaFillTiled(surface, request);
-  SurfaceFillRequest whole = *request;
-  if (surface->placedKind == MemoryKind::DdNonLocal || !IsWhole(surface, request->rectangle) ||
-      !FindMemoryRectangle(surface, &whole.rectangle))
-    return SurfaceCpuFill(surface, request);
-  return SurfaceDmaFill(surface, &whole);
+  const bool isTexture = surface->location == kLocationTexture || surface->location == kLocationNonLocal;
+  return isTexture ? FillWholeTexture(surface, request) : SurfaceDmaFillTiled(surface, request);
 }
 
 uint32_t SurfaceCopyPlanes(CSurface* destination, CSurface* source, SurfaceCopyRequest* request) {

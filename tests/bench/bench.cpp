@@ -357,6 +357,13 @@ struct Application {
     KernelStoreRegister(own.end, own.ring->RingEnd());
     own.Finish();
   }
+  // Packets in the ring, and the frames that they refer to.
+  static uint32_t WordsOf(void (*blit)()) {
+    const Application& own = Get();
+    const uint32_t* frames = own.pdev->indirectBuffer->write;
+    blit();
+    return own.ring->write - own.start + (own.pdev->indirectBuffer->write - frames);
+  }
   static void Copy() { Draw(DDBLT_ROP); }
   static void Fill() { Draw(DDBLT_COLORFILL); }
   static void Services() {
@@ -646,6 +653,7 @@ struct Benchmark {
   void (*engine)();    // what the engine's services take of it
   uint32_t rounds = 1000;
   uint32_t memory = 0;  // times that a round may ask the engine for memory
+  uint32_t words = 0;   // that a blit may write for the board; 0: not counted
 };
 
 const Benchmark kBenchmarks[] = {
@@ -671,9 +679,9 @@ const Benchmark kBenchmarks[] = {
     {"fill with a colour brush", 330, Fill<ColourBrush>::Do, Fill<ColourBrush>::Services},
     {"path of 100 points", 400 + 100 * 12, Stroke::Do, Stroke::Services},
     {"copy inside the desktop", 350, CopyInside::Do, CopyInside::Services},
-    {"an application's copy between surfaces", 1300, Application::Copy, Application::Services, 1000, 1},
-    {"an application's flip", 900, Application::Flip, Application::FlipServices},
-    {"an application's fill", 960, Application::Fill, Application::Services, 1000, 1},
+    {"an application's copy between surfaces", 1100, Application::Copy, Application::Services, 1000, 1, 29},
+    {"an application's flip", 800, Application::Flip, Application::FlipServices},
+    {"an application's fill", 900, Application::Fill, Application::Services, 1000, 1, 22},
     {"3D blit like the one before", 1200, Stretch::Do, Stretch::Services},
     {"bitmap of 8000 pixels to the desktop", 1000 + 8000 * 5 / 4, Upload<BMF_32BPP>::Do, Upload<BMF_32BPP>::Services},
     {"bitmap of 8000 indexes to the desktop", 1000 + 8000 * 5, Upload<BMF_8BPP>::Do, Upload<BMF_8BPP>::Services},
@@ -687,7 +695,7 @@ const Benchmark kBenchmarks[] = {
     {"text of 80 letters", 300 + 80 * 30, Text<80>::Do, Text<80>::Services},
     {"smoothed text of 10 letters", 1650 + 10 * 45, Text<10, true>::Do, Text<10, true>::Services},
     {"smoothed text of 80 letters", 1650 + 80 * 45, Text<80, true>::Do, Text<80, true>::Services},
-    {"one colour of the palette", 560,
+    {"one colour of the palette", 500,
      [] { DrvSetPalette(Desktop<8>::Get().display.Pdev(), &Colours(), 0, 17, 1); },
      [] {
        static VIDEO_CLUT request = {1, 17, {}};
@@ -762,6 +770,10 @@ int main(int argc, char** argv) {
 
     if (!SmallBlockHeapCreate()) return 1;
     benchmark.operation();
+    if (const uint32_t words = benchmark.words ? Application::WordsOf(benchmark.operation) : 0; words > benchmark.words) {
+      fprintf(stderr, "%s: wrote %u words\n", benchmark.name, words);
+      return 1;
+    }
     host::RefuseAllocation(0);
     for (int i = atoi(argv[2]); i; --i) benchmark.operation();
     const uint32_t asked = host::AllocationsAsked();
