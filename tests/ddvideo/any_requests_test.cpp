@@ -81,7 +81,10 @@ class Caller {
     uint32_t which = Any(sum);
     const auto* entry = kCalls;
     while (which >= entry->share) which -= (entry++)->share;
+    isRefused_ = !Any(30);
+    if (isRefused_) host::RefuseAllocation(1 + Any(3), 1 + Any(3));
     (this->*entry->call)();
+    host::RefuseAllocation(0);
     if (!Any(20)) session_.board.Blank(0);
     if (!Any(30)) session_.board.Run();
   }
@@ -347,7 +350,11 @@ class Caller {
     request.lpDDDestSurface = &target.local;
     request.rOrigDest = request.rDest;
     request.rOrigSrc = request.rSrc;
-    if (device_.Ask(request) != DDHAL_DRIVER_HANDLED || request.ddRVal != DD_OK) return false;
+    if (device_.Ask(request) != DDHAL_DRIVER_HANDLED || request.ddRVal != DD_OK) {
+      // Some of it may have been drawn before there was no memory.
+      if (isRefused_ && target.expected) target.expected->Mark(target.expected->All(), false);
+      return false;
+    }
     EXPECT_TRUE(IsInside(request.rDest, target.global.wWidth, target.global.wHeight));
     ++drawn_;
     target.isMixed |= HasCopy(target);
@@ -416,7 +423,7 @@ class Caller {
     to.right = to.left + 1 + Any(surface.sizlBitmap.cx - to.left);
     to.bottom = to.top + 1 + Any(surface.sizlBitmap.cy - to.top);
     host::Brush brush(random_() & 0xFFFFFF);
-    EXPECT_TRUE(host::Canvas(surface).Fill(to, brush));
+    EXPECT_TRUE(host::Canvas(surface).Fill(to, brush) || isRefused_);
     return to;
   }
 
@@ -485,6 +492,7 @@ class Caller {
   std::vector<std::unique_ptr<Surface>> surfaces_;
   std::vector<ULONG> views_;
   uint32_t drawn_ = 0;
+  bool isRefused_ = false;
 };
 
 struct Desktop { const char* name; uint32_t bits = 32; host::ShownSurface shown = {}; bool atOnce = false; };
