@@ -74,8 +74,7 @@ class Caller {
         {&Caller::Create, 8},   {&Caller::Destroy, 5},    {&Caller::Lock, 15},     {&Caller::Unlock, 15},
         {&Caller::Fill, 15},    {&Caller::Copy, 25},      {&Caller::Flip, 8},      {&Caller::Statuses, 10},
         {&Caller::SetKey, 3},   {&Caller::Raster, 1},     {&Caller::Views, 1},     {&Caller::Questions, 3},
-        {&Caller::Overlays, 2}, {&Caller::DrawPlainly, 3},
-        {&Caller::DrawDesktop, 3}};
+        {&Caller::Overlays, 2}, {&Caller::DrawPlainly, 3}, {&Caller::DrawDesktop, 3}};
     uint32_t sum = 0;
     for (const auto& entry : kCalls) sum += entry.share;
     uint32_t which = Any(sum);
