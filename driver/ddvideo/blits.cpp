@@ -103,6 +103,8 @@ bool MakeCopy(XferRequest* request, const DD_BLTDATA& data, CSurface* source) {
   SurfaceCopyRequest& copy = request->copy;
   copy.source = data.rSrc;
   copy.destination = data.rDest;
+  // Keys are pixels as applications see them.
+  if (data.dwFlags & (DDBLT_KEYSRCOVERRIDE | DDBLT_KEYSRC) && source->eightBits) return false;
   if (data.dwFlags & DDBLT_KEYSRCOVERRIDE) {
     copy.flags = SurfaceCopyRequest::ColourKey;
     copy.colourKey = data.bltFX.ddckSrcColorkey.dwColorSpaceLowValue;

@@ -178,7 +178,7 @@ void DdDestroySurfaceObject(CPdev* pdev, DD_SURFACE_LOCAL* local) {
     // It has other users.
     return pdev->transform.active ? DdShadowPrimaryRelease(pdev) : DdPrimaryRelease(pdev);
   }
-  const bool showsDesktop = surface->surfaceFlags & kSurfaceShowsDesktop;
+  const bool showsDesktop = surface->surfaceFlags & kSurfaceShowsDesktop, isPicture = IsDesktopsPicture(pdev, surface);
   if (!showsDesktop) TakeOffScreen(pdev, surface);
   if (aggregate->frontSurface == surface) aggregate->frontSurface = aggregate->primarySurface;
   if (surface->holdsFlipMode) DropFlipSurface(pdev);
@@ -190,6 +190,7 @@ void DdDestroySurfaceObject(CPdev* pdev, DD_SURFACE_LOCAL* local) {
   aggregate->operations.OpDestroySurface->Execute(pdev, &request);
   if (leavesLevels) delete texture;
   if (showsDesktop) DdPrimaryRelease(pdev);
+  if (isPicture) DdReleaseDesktopsPicture(pdev);
 }
 
 // ---- Callbacks -------------------------------------------------------------------------------------------------------
@@ -277,7 +278,7 @@ HBITMAP DDICALL DrvDeriveSurface(DD_DIRECTDRAW_GLOBAL* pDirectDraw, DD_SURFACE_L
   CPdev* pdev = PdevOf(pDirectDraw->dhpdev);
   CDevLockGuard lock(pdev);
   CSurface* surface = DdSurfaceOf(pSurface);
-  if (!pdev->enabled || !surface || surface->format->id == Format::A2R10G10B10Second) return nullptr;
+  if (!pdev->enabled || !surface || surface->eightBits || surface->format->id == Format::A2R10G10B10Second) return nullptr;
   // The engine would draw on the surface, also while its companion has the contents.
   if (ScaleTransformActive(surface->shadowPair)) return nullptr;
   const SmoothingMode smoothing(pdev);

@@ -1,7 +1,14 @@
 #include "driver/ddvideo/deep_colour.h"
 
 #include "driver/core/device_lock.h"
+#include "driver/core/profiles.h"
+#include "driver/core/settings.h"
+#include "driver/ddvideo/aggregate.h"
+#include "driver/ddvideo/primary.h"
+#include "driver/ddvideo/shown_desktop.h"
+#include "driver/display/palette.h"
 #include "driver/draw2d/device2d.h"
+#include "driver/surface/dma_transfer.h"
 
 // ---- What the outputs read -------------------------------------------------------------------------------------------
 
@@ -48,4 +55,144 @@ void DdShowDesktop(CPdev* pdev) {
 
 void DdEndDeepColorFlip(CPdev* pdev) {
   if (IsShownDeeper(pdev->transform) && !AreShown(pdev, DesktopForm(pdev))) DdShowDesktop(pdev);
+}
+
+// ---- Colours -----------------------------------------------------------------------------------------------------------
+
+uint32_t DdFillDeep(CSurface* surface, SurfaceFillRequest* request) {
+  SurfaceFillRequest fill = *request;
+  if (surface->format->id != Format::A2R10G10B10Second) {
+    fill.value = ArgbToSurfaceBits(surface->format, request->value);
+  } else {
+    const auto widened = [&](uint32_t shift) {
+      const uint32_t level = request->value >> shift & 0xFF;
+      return level << 2 | level >> 6;
+    };
+    uint32_t red = widened(16), green = widened(8), blue = widened(0);
+    if (surface->pdev->transform.flags & kTransformGrey) red = green = blue = Luminance10(red, green, blue);
+    fill.value = red << 20 | green << 10 | blue;
+  }
+  return SurfaceFill(surface, &fill);
+}
+
+// ---- Who gets ten bits -------------------------------------------------------------------------------------------------
+
+namespace {
+
+bool DdSelectDeepColorFormat(const CPdev* pdev, const CFormatDesc& format, DWORD caps, DWORD caps2) {
+  constexpr DWORD kChain = DDSCAPS_PRIMARYSURFACE | DDSCAPS_FLIP;
+  constexpr DWORD kNotPlain = DDSCAPS_TEXTURE | DDSCAPS_OVERLAY | DDSCAPS_COMPLEX | kChain;
+  const bool isKnown = format.id == Format::A8R8G8B8 || format.id == Format::X8R8G8B8;
+  if (!isKnown || caps & DDSCAPS_OVERLAY || caps2 & DDSCAPS2_EXTENDEDFORMAT) return false;
+  const bool isPlainTarget = (caps & (DDSCAPS_3DDEVICE | kNotPlain)) == DDSCAPS_3DDEVICE;
+  if (isPlainTarget && SettingValue(pdev, Setting::TintamaraRender) == 1) return true;
+  // Elsewhere the screen of the chain would be the desktop's memory, whose pixels have eight.
+  if (!IsShownDeeper(pdev->transform)) return false;
+  if (isPlainTarget && SettingValue(pdev, Setting::BoardParam101) == 1) return true;
+  const bool isAsked = isPlainTarget || (caps & kChain) == kChain ||
+                       (!(caps & DDSCAPS_PRIMARYSURFACE) && caps & (DDSCAPS_FLIP | DDSCAPS_COMPLEX));
+  return isAsked && AppProfileTintamaraFullScreen(pdev->adapter->profileAccessor, 0);
+}
+
+const CFormatDesc* TenBits(const CPdev* pdev) { return FindFormatById(pdev->adapter->formats, Format::A2R10G10B10); }
+
+CSurface* DdCreateDeepColorView(CPdev* pdev, CSurface* source, const CFormatDesc* format) {
+  DdViewRequest request = {};
+  request.format = format;
+  request.width = source->width;
+  request.height = source->height;
+  request.source = source;
+  return DdCreateViewRun(pdev, &request);
+}
+
+// Null when the applications' pixels have no place.
+CSurface* WithEightBits(CPdev* pdev, CSurface* surface, CSurface* source, const CFormatDesc* format) {
+  if (surface) surface->eightBits = DdCreateDeepColorView(pdev, source, format);
+  if (!surface || surface->eightBits) return surface;
+  delete surface;
+  return nullptr;
+}
+
+}  // namespace
+
+CSurface* DeepColourCreateView(CPdev* pdev, DdViewRequest* request, CCreateViewHandler* next) {
+  if (!DdSelectDeepColorFormat(pdev, *request->format, request->caps, request->caps2)) return next->Execute(pdev, request);
+  DdShadowPrimaryAcquire(pdev, request->format);
+  CPdevAggregate* aggregate = pdev->aggregate;
+  CSurface* surface = nullptr;
+  if (aggregate->secondarySurface) {
+    DdViewRequest deep = *request;
+    deep.format = TenBits(pdev);
+    deep.source = aggregate->secondarySurface;
+    surface = WithEightBits(pdev, next->Execute(pdev, &deep), request->source, request->format);
+  }
+  if (!surface) DdShadowPrimaryRelease(pdev);
+  return surface;
+}
+
+CSurface* DeepColourCreateSurface(CPdev* pdev, DdSurfaceRequest* request, CCreateSurfaceHandler* next) {
+  const DD_SURFACE_LOCAL& local = *request->local;
+  const DWORD caps2 = local.lpSurfMore ? local.lpSurfMore->ddsCapsEx.dwCaps2 : 0;
+  const CFormatDesc* format = request->format;
+  if (!DdSelectDeepColorFormat(pdev, *format, local.ddsCaps.dwCaps, caps2)) return next->Execute(pdev, request);
+  request->format = TenBits(pdev);
+  CSurface* surface = next->Execute(pdev, request);
+  request->format = format;
+  return WithEightBits(pdev, surface, surface, format);
+}
+
+CSurface* GreyCreateSurface(CPdev* pdev, DdSurfaceRequest* request, CCreateSurfaceHandler* next) {
+  const CFormatDesc* format = request->format;
+  if (HasTenBits(*format)) request->format = FindFormatById(pdev->adapter->formats, Format::A2R10G10B10Second);
+  CSurface* surface = next->Execute(pdev, request);
+  request->format = format;
+  return surface;
+}
+
+bool IsDesktopsPicture(const CPdev* pdev, const CSurface* surface) { return surface->parent == &pdev->draw2d->displayed; }
+
+void DdReleaseDesktopsPicture(CPdev* pdev) {
+  DdShadowPrimaryRelease(pdev);
+  DdPrimaryRelease(pdev);
+  DdPrimaryPush(pdev, nullptr);
+}
+
+// ---- Where applications find the pixels --------------------------------------------------------------------------------
+
+namespace {
+
+void CopyAll(CSurface* destination, CSurface* source) {
+  Blt3dDesc blit;
+  blit.source = blit.destination = blit.drawn = RectAt(0, 0, source->width, source->height);
+  SurfaceBlt3d(destination, source, &blit);
+}
+
+// The pixels change in place. While the screen shows them, they have to do so elsewhere.
+void LeaveScreen(CPdev* pdev, CSurface* surface) {
+  if (surface->eightBits->parent != surface || !FlipControllerShows(HeadFlips(pdev), surface)) return;
+  CSurfaceRequest request;
+  request.flags = kSurfaceLocal;
+  request.format = surface->eightBits->format;
+  request.column = kColumnPlain;
+  request.width = surface->width;
+  request.height = surface->height;
+  CSurface* own = SurfaceCreate(pdev, &request);
+  if (!own) return;
+  delete surface->eightBits;
+  surface->eightBits = own;
+}
+
+}  // namespace
+
+CSurface* DdPutInEightBits(CPdev* pdev, CSurface* surface) {
+  DevLockExpect(pdev->adapter);
+  if (surface->eightBits->lockCount) return surface->eightBits;
+  LeaveScreen(pdev, surface);
+  CopyAll(surface->eightBits, surface);
+  GpuResourceWaitIdle(surface->eightBits);
+  return surface->eightBits;
+}
+
+void DdTakeFromEightBits(CSurface* surface) {
+  if (!surface->eightBits->lockCount) CopyAll(surface, surface->eightBits);
 }

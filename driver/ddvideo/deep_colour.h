@@ -11,9 +11,34 @@ inline bool IsShownDeeper(const C2dRenderContext& context) {
 }
 inline bool CanFlip(const CPdev* pdev) { return !pdev->transform.active || IsShownDeeper(pdev->transform); }
 
+// ---- The screen --------------------------------------------------------------------------------------------------------
+
 // Like FlipControllerRequest, when the last picture may have had other pixels.
 BOOL DdShowSurface(CPdev* pdev, const ScreenFlip& flip);
 // In place of a surface of an application's.
 void DdShowDesktop(CPdev* pdev);
 // The last surface has gone that took turns with the desktop. That one may still be shown as applications see it.
 void DdEndDeepColorFlip(CPdev* pdev);
+
+// ---- Surfaces ----------------------------------------------------------------------------------------------------------
+
+inline bool HasTenBits(const CFormatDesc& format) {
+  return format.id == Format::A2R10G10B10 || format.id == Format::A2B10G10R10 || format.id == Format::A2R10G10B10Second;
+}
+// Applications give colours of eight bits.
+uint32_t DdFillDeep(CSurface* surface, SurfaceFillRequest* request);
+
+// Steps of creations. With the settings "TintamaraFullScreen" and "TintamaraRender", surfaces get ten bits in place of
+// eight. Applications don't learn of it: CSurface::eightBits.
+CSurface* DeepColourCreateView(CPdev* pdev, DdViewRequest* request, CCreateViewHandler* next);
+CSurface* DeepColourCreateSurface(CPdev* pdev, DdSurfaceRequest* request, CCreateSurfaceHandler* next);
+// On desktops that are shown grey.
+CSurface* GreyCreateSurface(CPdev* pdev, DdSurfaceRequest* request, CCreateSurfaceHandler* next);
+
+// The screen of a full-screen application, when it has ten bits: it lies in the desktop's picture.
+bool IsDesktopsPicture(const CPdev* pdev, const CSurface* surface);
+void DdReleaseDesktopsPicture(CPdev* pdev);
+
+// For surfaces with eightBits: before the first lock and after the last one.
+CSurface* DdPutInEightBits(CPdev* pdev, CSurface* surface);
+void DdTakeFromEightBits(CSurface* surface);

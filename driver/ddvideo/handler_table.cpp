@@ -11,10 +11,17 @@ void Link(Handler*& first, Step& handler) {
 }  // namespace
 
 void HandlerTableBuild(CHandlerTable2d* table, const CPdev* pdev) {
-  if (!pdev->transform.active) return;
-  Link(table->OpTransfer, table->shownTransfer_);
-  Link(table->OpCreateView, table->shownCreateView_);
-  Link(table->OpCreateSurface, table->shownCreateSurface_);
-  Link(table->OpLock, table->shownLock_);
-  Link(table->OpUnlock, table->shownUnlock_);
+  if (pdev->transform.active) {
+    Link(table->OpTransfer, table->shownTransfer_);
+    Link(table->OpCreateView, table->shownCreateView_);
+    Link(table->OpCreateSurface, table->shownCreateSurface_);
+    Link(table->OpLock, table->shownLock_);
+    Link(table->OpUnlock, table->shownUnlock_);
+  }
+  if (CanFlip(pdev)) {
+    Link(table->OpCreateView, table->deepCreateView_);
+    Link(table->OpCreateSurface, table->deepCreateSurface_);
+  } else if (pdev->transform.flags & kTransformGrey) {
+    Link(table->OpCreateSurface, table->greyCreateSurface_);
+  }
 }

@@ -1,6 +1,7 @@
 // Who carries out DirectDraw's operations on surfaces, and who stands before them. Decided once, from what the head shows.
 #pragma once
 
+#include "driver/ddvideo/deep_colour.h"
 #include "driver/ddvideo/shown_desktop.h"
 
 class CHandlerTable2d {
@@ -33,6 +34,10 @@ class CHandlerTable2d {
   CStep<CCreateSurfaceHandler, ShownDesktopCreateSurface> shownCreateSurface_;
   CStep<CLockHandler, ShownDesktopLock> shownLock_;
   CStep<CUnlockHandler, ShownDesktopUnlock> shownUnlock_;
+
+  CStep<CCreateViewHandler, DeepColourCreateView> deepCreateView_;
+  CStep<CCreateSurfaceHandler, DeepColourCreateSurface> deepCreateSurface_;
+  CStep<CCreateSurfaceHandler, GreyCreateSurface> greyCreateSurface_;
 };
 
 void HandlerTableBuild(CHandlerTable2d* table, const CPdev* pdev);

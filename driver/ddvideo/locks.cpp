@@ -5,6 +5,7 @@
 #include "driver/ddvideo/aggregate.h"
 #include "driver/ddvideo/create_surface.h"
 #include "driver/ddvideo/dd_callbacks.h"
+#include "driver/ddvideo/deep_colour.h"
 #include "driver/ddvideo/pointer_away.h"
 #include "driver/ddvideo/supersample.h"
 #include "driver/display/flip_controller.h"
@@ -55,9 +56,18 @@ BOOL DdLockRun(CPdev* pdev, DdLockRequest* request) {
     else request->isBusy = GpuResourceBusy(surface);
   }
   if (request->isBusy) return FALSE;
+  if (surface->eightBits) surface = DdPutInEightBits(pdev, surface);
   request->address = SurfaceLock(surface, request->read ? kLockRead : request->write ? kLockWrite : kLockReadWrite,
                                  &request->offset);
   return request->address != nullptr;
+}
+
+uint32_t DdUnlockRun(CPdev*, DdUnlockRequest* request) {
+  CSurface* surface = request->surface;
+  if (!surface->eightBits) return SurfaceUnlock(surface);
+  const uint32_t result = SurfaceUnlock(surface->eightBits);
+  DdTakeFromEightBits(surface);
+  return result;
 }
 
 // ---- Where the application finds the pixels --------------------------------------------------------------------------
@@ -72,6 +82,7 @@ namespace {
 // The window that a locked surface has in the driver's own memory, because there was no room in the aperture.
 struct StagedWindow {
   explicit StagedWindow(CSurface* surface) {
+    if (surface->eightBits) surface = surface->eightBits;
     if (!surface->windowLocks) return;
     const ApertureView* view = surface->parent ? GpuResourceAperture(surface) : surface->view;
     if (!view || view->slot != ApertureView::kStaged) return;

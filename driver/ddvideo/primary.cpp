@@ -117,7 +117,7 @@ BOOL DdCreatePrimarySurface(CPdev* pdev, DD_SURFACE_LOCAL* local, DDSURFACEDESC*
     DdPrimaryRelease(pdev);
     return FALSE;
   }
-  surface->surfaceFlags |= kSurfaceShowsDesktop;
+  surface->surfaceFlags |= surface->eightBits ? kSurfaceFlips : kSurfaceShowsDesktop;
   DdSupersampleTarget(pdev, *local, surface);
   local->ddsCaps.dwCaps |= DDSCAPS_LOCALVIDMEM;
   global->fpVidMem = 0;

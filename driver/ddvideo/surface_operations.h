@@ -79,4 +79,4 @@ CSurface* DdCreateSurfaceRun(CPdev* pdev, DdSurfaceRequest* request);
 uint32_t DdDestroySurfaceRun(CPdev* pdev, DdDestroyRequest* request);
 uint32_t DdXferRun(CPdev* pdev, XferRequest* request);
 BOOL DdLockRun(CPdev* pdev, DdLockRequest* request);
-inline uint32_t DdUnlockRun(CPdev*, DdUnlockRequest* request) { return SurfaceUnlock(request->surface); }
+uint32_t DdUnlockRun(CPdev* pdev, DdUnlockRequest* request);

@@ -1,4 +1,5 @@
 // What is left of a blit when all that stand before it have had their say.
+#include "driver/ddvideo/deep_colour.h"
 #include "driver/ddvideo/supersample.h"
 #include "driver/ddvideo/surface_operations.h"
 
@@ -15,7 +16,10 @@ static uint32_t Upload(CSurface* destination, const XferRequest::Client& client)
 uint32_t DdXferRun(CPdev*, XferRequest* request) {
   CSurface* destination = request->destination;
   if (destination->shadowPair.current) return SupersampledTransfer(*request);
-  if (request->kind == XferRequest::Fill) return SurfaceFill(destination, &request->fill);
+  if (request->kind == XferRequest::Fill) {
+    if (HasTenBits(*destination->format)) return DdFillDeep(destination, &request->fill);
+    return SurfaceFill(destination, &request->fill);
+  }
   if (request->kind == XferRequest::Upload) return Upload(destination, request->upload);
   CSurface* source = request->source;
   if (source->shadowPair.current) return SupersampledTransfer(*request);

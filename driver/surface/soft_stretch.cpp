@@ -18,6 +18,8 @@ uint32_t YuvToArgb(uint8_t luma, uint8_t blue, uint8_t red) {
          channel(y + 1.772f * cb);
 }
 
+}  // namespace
+
 uint32_t ArgbToSurfaceBits(const CFormatDesc* format, uint32_t colour) {
   uint32_t pixel = 0;
   const FormatChannels &masks = format->masks, &shifts = format->shifts;
@@ -30,6 +32,8 @@ uint32_t ArgbToSurfaceBits(const CFormatDesc* format, uint32_t colour) {
   add(masks.alpha, shifts.alpha, colour >> 24);
   return pixel;
 }
+
+namespace {
 
 // Pixels in a surface's memory. A process may free it at any time.
 class CPixels {

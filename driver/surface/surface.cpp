@@ -342,6 +342,7 @@ CSurface::~CSurface() {
     for (CSurface** known : {&surfaces->primarySurface, &surfaces->secondarySurface})
       if (*known == this) *known = nullptr;
   }
+  delete eightBits;
   // The planes' windows close before their memory goes.
   delete planar.backing;
   delete planar.chroma;

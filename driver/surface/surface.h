@@ -199,6 +199,8 @@ class CSurface : public CGpuResource {
   LinearLockRecord linearLock;
   uint32_t needsLinearLock = 0;
   CVideoMirror* mirror = nullptr;  // owned
+  // Where applications find the pixels of a surface that has more colours than they know. Owned.
+  CSurface* eightBits = nullptr;
 
   uint32_t surfaceFlags = 0;  // SurfaceFlags
   uint32_t status = 0;        // SurfaceStatus

@@ -41,6 +41,8 @@ uint32_t SurfaceCopy(CSurface* destination, CSurface* source, SurfaceCopyRequest
 uint32_t SurfaceFill(CSurface* surface, SurfaceFillRequest* request);
 uint32_t SurfaceCopyPlanes(CSurface* destination, CSurface* source, SurfaceCopyRequest* request);
 uint32_t SurfaceClearBlack(CSurface* surface);
+// The pixel of an A8R8G8B8 colour, for formats of plain colours.
+uint32_t ArgbToSurfaceBits(const CFormatDesc* format, uint32_t colour);
 
 uint32_t SurfaceCpuCopy(CSurface* destination, CSurface* source, SurfaceCopyRequest* request);
 uint32_t SurfaceCpuFill(CSurface* surface, SurfaceFillRequest* request);

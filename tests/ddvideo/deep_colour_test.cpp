@@ -34,8 +34,8 @@ class DeepColour : public testing::TestWithParam<bool> {  // whether full-screen
   void Look(uint32_t pipe) {
     const host::Picture picture = session->board.Look(pipe);
     if (!picture.width) return;
-    const uint32_t colour = picture.At(0, 0);
-    for (const uint32_t pixel : picture.pixels) ASSERT_EQ(pixel, colour) << "half a picture";
+    const uint32_t colour = host::NarrowColour(picture.At(0, 0));
+    for (const uint32_t pixel : picture.pixels) ASSERT_EQ(host::NarrowColour(pixel), colour) << "half a picture";
     if (shown.empty() || shown.back() != colour) shown.push_back(colour);
   }
   void PaintDesktop() {
@@ -46,7 +46,7 @@ class DeepColour : public testing::TestWithParam<bool> {  // whether full-screen
   }
   // The desktop is there again, and in its own format.
   void ExpectDesktop() {
-    EXPECT_EQ(session->board.Look(0).At(kWidth / 2, kHeight / 2), Deep(kDesktop, false));
+    EXPECT_EQ(host::NarrowColour(session->board.Look(0).At(kWidth / 2, kHeight / 2)), kDesktop);
     EXPECT_EQ(session->board.Load(PipeSurface(0)), form);
   }
 
@@ -78,13 +78,51 @@ TEST_P(DeepColour, IsThereForFlips) {
       for (uint32_t i = random() % 3; i; --i) session->board.Blank(0);
     }
     while (screen->FlipStatus() == DDERR_WASSTILLDRAWING) KernelPause("test: last frame");
-    if (!shown.empty() && shown[0] == Deep(kDesktop, false)) shown.erase(shown.begin());
+    if (!shown.empty() && shown[0] == kDesktop) shown.erase(shown.begin());
     ASSERT_EQ(shown.size(), kFrames);
-    for (uint32_t frame = 0; frame < kFrames; ++frame) ASSERT_EQ(shown[frame], Deep(colourOf(frame), false)) << frame;
+    for (uint32_t frame = 0; frame < kFrames; ++frame) ASSERT_EQ(shown[frame], colourOf(frame));
     EXPECT_EQ(directDraw.OwnBlits(), 0u);
+    EXPECT_EQ((session->board.Load(PipeSurface(0)) ^ form) >> 24 != 0, !GetParam()) << "outputs know the format";
   }
   PaintDesktop();
   ExpectDesktop();
+}
+
+// Without flips, and whatever the screen shows: it never sees pixels of the wrong format.
+TEST_P(DeepColour, LetsApplicationsDrawOnTheScreen) {
+  host::DirectDraw directDraw(*session->heads[0]);
+  const auto screen = directDraw.Create({.caps = DDSCAPS_PRIMARYSURFACE, .backBuffers = 2});
+  ASSERT_TRUE(screen);
+  const auto image = directDraw.Create({.width = kWidth, .height = kHeight});
+  ASSERT_TRUE(image);
+  ASSERT_EQ(image->Fill(kAll, 0x405060), DD_OK);
+  for (uint32_t flips = 0; flips < 4; ++flips) {
+    SCOPED_TRACE(testing::Message() << flips << " flips");
+    if (flips) {
+      ASSERT_EQ(screen->Back().Fill(kAll, 0x102030 + flips), DD_OK);
+      ASSERT_EQ(screen->Flip(), DD_OK);
+    }
+    const auto expectShown = [&](uint32_t colour) {
+      while (screen->BltStatus() != DD_OK || screen->FlipStatus() != DD_OK) KernelPause("test: drawing on the screen");
+      session->board.Run();
+      EXPECT_EQ(host::NarrowColour(session->board.Look(0).At(5, 5)), colour);
+    };
+    ASSERT_EQ(screen->Blt(kAll, *image, kAll), DD_OK);
+    expectShown(0x405060);
+    host::DrawSurface::Pixels pixels;
+    ASSERT_EQ(screen->Lock(pixels), DD_OK);
+    EXPECT_EQ(reinterpret_cast<uint32_t*>(pixels.data)[3] & 0xFFFFFF, 0x405060u);
+    shown.clear();
+    for (int i = 0; i < 3; ++i) session->board.Blank(0);
+    EXPECT_EQ(shown, std::vector<uint32_t>{0x405060});
+    for (LONG y = 0; y < kHeight; ++y)
+      for (LONG x = 0; x < kWidth; ++x) reinterpret_cast<uint32_t*>(pixels.data + y * pixels.pitch)[x] = 0xA0B0C0;
+    EXPECT_EQ(screen->Unlock(), DD_OK);
+    expectShown(0xA0B0C0);
+    ASSERT_EQ(image->Blt(kAll, *screen, kAll), DD_OK);
+    EXPECT_EQ(image->Read()[7] & 0xFFFFFF, 0xA0B0C0u);
+    ASSERT_EQ(image->Fill(kAll, 0x405060), DD_OK);
+  }
 }
 
 // However the application ends, and in whichever buffer.
@@ -113,7 +151,7 @@ TEST_P(DeepColour, GivesTheDesktopBack) {
   }
 }
 
-INSTANTIATE_TEST_SUITE_P(, DeepColour, testing::Values(false), [](const auto& test) {
+INSTANTIATE_TEST_SUITE_P(, DeepColour, testing::Bool(), [](const auto& test) {
   return test.param ? "TenBits" : "EightBits";
 });
 

@@ -142,7 +142,7 @@ TEST_F(FlipSurfaces, MayHaveTenBitsForEachColour) {
   ASSERT_EQ(creation.ddRVal, DD_OK);
   const auto colour = [&] { return host::NarrowColour(session->board.Look(0).At(0, 0)); };
   ASSERT_EQ(Fill(desktop, 0x123456), DD_OK);
-  ASSERT_EQ(Fill(deep, 0x3FF00000), DD_OK);
+  ASSERT_EQ(Fill(deep, 0xFF0000), DD_OK);  // colours of fills have eight
   for (const bool isDestroyed : {false, true}) {
     UntilDone([&] { return Flip(desktop, deep); });
     UntilDone([&] { return Status(deep, DDGFS_ISFLIPDONE); });
