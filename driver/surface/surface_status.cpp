@@ -152,6 +152,8 @@ void SurfacePadOddHeight(CSurface* surface) {
   if (surface->location != kLocationTiles || surface->height % 2 == 0 || surface->depth > 1 ||
       IsLaterChip(surface->pdev->chipWord))
     return;
+  // Below a part of the desktop lies its next row.
+  if (surface->surfaceFlags & kSurfaceShowsDesktop && static_cast<LONG>(surface->height) < surface->pdev->height) return;
   const LONG border = surface->surfaceFlags & kSurfaceHasBorder ? 2 : 0;
   const LONG width = static_cast<LONG>(surface->width) + border, height = static_cast<LONG>(surface->height) + border;
   if (height > 1) CopyWithin(surface, {0, height - 1, width, height}, 0, 1);

@@ -216,6 +216,28 @@ TEST_F(CreateSurface, LeavesTheScreenBeforeItGoes) {
   }
 }
 
+TEST_F(CreateSurface, LeavesTheDesktopAroundIt) {
+  Start();
+  host::Canvas canvas(*session->heads[0]->Surface());
+  for (LONG y = 0; y < 6; ++y) {
+    host::Brush brush(host::MakeRgb(y, 100, 0));
+    canvas.Fill({0, y, kWidth, y + 1}, brush);
+  }
+  const std::vector<uint32_t> before = session->board.Look(0).pixels;
+  ApplicationSurfaces application;
+  application.Add(63, 3, kTrueColour, DDSCAPS_PRIMARYSURFACE | DDSCAPS_VIDEOMEMORY);
+  ASSERT_EQ(Create(application), DD_OK);
+  {
+    const CDevLockGuard lock(pdev);
+    for (int i = 0; i < 2; ++i) {
+      ASSERT_TRUE(SurfaceLock(DdSurfaceOf(application.list[0]), kLockReadWrite, nullptr));
+      SurfaceUnlock(DdSurfaceOf(application.list[0]));
+    }
+  }
+  EXPECT_TRUE(session->board.Look(0).pixels == before);
+  Destroy(application);
+}
+
 TEST_F(CreateSurface, DrivesOutTheDesktopsBitmapsWithTheirPictures) {
   Start();
   constexpr LONG kSide = 600;
