@@ -42,12 +42,11 @@ class Taker {
   std::thread thread_;
 };
 
-}  // namespace
-
-TEST(TakenMemory, CostsNothingButItsPixels) {
+void TakeMemory(bool hasNoWindows) {
   host::BoardProfile profile = host::PlainProfile();
   profile.miniport.capabilities |= kCapNonLocal | kCapNonLocalHeap;
   Session session(profile);
+  session.miniport.SetOption("System.MmDebugFlags", hasNoWindows);
   ASSERT_TRUE(session.Load() && session.EnableHead(0, host::Mode(1024, 768, 32)));
   host::Display& display = *session.heads[0];
   ASSERT_TRUE(display.EnableSurface() && display.EnableDirectDraw());
@@ -82,14 +81,16 @@ TEST(TakenMemory, CostsNothingButItsPixels) {
           EXPECT_EQ(target->Read(), image);
         }
       }
-      // The driver's copy for a lock is the application's, too.
+      // The driver's copies for locks are the application's, too. Images in local memory only have one when the aperture
+      // is full.
+      host::DrawSurface& locked = hasNoWindows ? *target : *distant;
       for (uint32_t i = 1; i <= 100; ++i) {
         host::DrawSurface::Pixels pixels;
         taker.Take(nullptr);
-        ASSERT_EQ(distant->Lock(pixels), DD_OK);
+        ASSERT_EQ(locked.Lock(pixels), DD_OK);
         std::fill_n(reinterpret_cast<uint32_t*>(pixels.data), kSide * kSide, i);
         taker.Take(pixels.data);
-        distant->Unlock();
+        locked.Unlock();
       }
     }
     EXPECT_TRUE(source->Write(image) && distant->Write(image));
@@ -100,4 +101,13 @@ TEST(TakenMemory, CostsNothingButItsPixels) {
   }
   session.Unload();
   EXPECT_EQ(session.LeftBehind(), "");
+}
+
+}  // namespace
+
+TEST(TakenMemory, CostsNothingButItsPixels) {
+  for (const bool hasNoWindows : {false, true}) {
+    SCOPED_TRACE(hasNoWindows);
+    TakeMemory(hasNoWindows);
+  }
 }
