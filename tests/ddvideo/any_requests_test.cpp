@@ -355,6 +355,9 @@ class Caller {
       return false;
     }
     EXPECT_TRUE(IsInside(request.rDest, target.global.wWidth, target.global.wHeight));
+    if (const DD_SURFACE_LOCAL* source = request.lpDDSrcSurface; source && !(request.dwFlags & (DDBLT_COLORFILL | DDBLT_DEPTHFILL))) {
+      EXPECT_TRUE(IsInside(request.rSrc, source->lpGbl->wWidth, source->lpGbl->wHeight));
+    }
     ++drawn_;
     target.isMixed |= HasCopy(target);
     if (target.isWindow) desktop_->Mark(desktop_->All(), false);
@@ -379,6 +382,11 @@ class Caller {
     if (Any(4) && IsInside(from, source.global.wWidth, source.global.wHeight)) {
       request.rDest.right = request.rDest.left + static_cast<uint32_t>(from.right - from.left);
       request.rDest.bottom = request.rDest.top + static_cast<uint32_t>(from.bottom - from.top);
+      if (!Any(10)) {  // the right size in the wrong place
+        const LONG by = Any(2) ? 20 : -20;
+        request.rSrc.top += by;
+        request.rSrc.bottom += by;
+      }
     }
     request.dwFlags = DDBLT_ROP | AnyBits({0, 0, 0, DDBLT_KEYSRC, DDBLT_KEYSRCOVERRIDE, DDBLT_PRESENTATION | DDBLT_LAST_PRESENTATION});
     request.bltFX.ddckSrcColorkey = {Any(4), Any(4)};
@@ -524,7 +532,7 @@ void CallOn(const Desktop& desktop, uint32_t calls, uint32_t seed) {
         caller.Call();
         if (i % 100 == 0) caller.Compare();
       }
-      EXPECT_GT(caller.Drawn(), calls / 40);
+      EXPECT_TRUE(testing::Test::HasFailure() || caller.Drawn() > calls / 40) << caller.Drawn();
     }
     EXPECT_EQ(observer.Available(DDSCAPS_LOCALVIDMEM).free, free);
     EXPECT_EQ(host::Difference(*host::Read(bitmap), plain), "");
