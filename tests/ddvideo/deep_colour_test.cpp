@@ -1,6 +1,7 @@
 // Full-screen applications on a desktop that is shown with ten bits for each colour.
 #include <random>
 
+#include "driver/ddvideo/create_surface.h"
 #include "host/engine/direct_draw.h"
 #include "tests/session/artist.h"
 #include "tests/session/shown.h"
@@ -62,6 +63,7 @@ TEST_P(DeepColour, IsThereForFlips) {
   const auto colourOf = [](uint32_t frame) { return frame * 0x050301 + 0x102030; };
   {
     host::DirectDraw directDraw(*session->heads[0]);
+    const uint32_t ownBlits = directDraw.OwnBlits();
     const auto screen = directDraw.Create({.caps = DDSCAPS_PRIMARYSURFACE, .backBuffers = 2});
     ASSERT_TRUE(screen);
     for (uint32_t frame = 0; frame < kFrames; ++frame) {
@@ -81,7 +83,7 @@ TEST_P(DeepColour, IsThereForFlips) {
     if (!shown.empty() && shown[0] == kDesktop) shown.erase(shown.begin());
     ASSERT_EQ(shown.size(), kFrames);
     for (uint32_t frame = 0; frame < kFrames; ++frame) ASSERT_EQ(shown[frame], colourOf(frame));
-    EXPECT_EQ(directDraw.OwnBlits(), 0u);
+    EXPECT_EQ(directDraw.OwnBlits(), ownBlits);
     EXPECT_EQ((session->board.Load(PipeSurface(0)) ^ form) >> 24 != 0, !GetParam()) << "outputs know the format";
   }
   PaintDesktop();
@@ -154,5 +156,70 @@ TEST_P(DeepColour, GivesTheDesktopBack) {
 INSTANTIATE_TEST_SUITE_P(, DeepColour, testing::Bool(), [](const auto& test) {
   return test.param ? "TenBits" : "EightBits";
 });
+
+// Applications give colours of eight bits, also for surfaces in which they ask for ten.
+TEST(DeepSurfaces, AreFilledWithColoursOfEightBits) {
+  const uint32_t grey = (306 * 0x202 + 601 * 0x101 + 117 * 0x80) >> 10;
+  struct Case { const char* desktop; host::ShownSurface shown; uint32_t pixel; };
+  for (const Case& test : {Case{"plain", {}, 0x80 * 1023 / 255 << 20 | 0x40 * 1023 / 255 << 10 | 0x20 * 1023 / 255},
+                           Case{"grey", {kSurfaceDeeper, 0, 2}, grey << 20 | grey << 10 | grey}}) {
+    SCOPED_TRACE(test.desktop);
+    host::BoardProfile profile = host::PlainProfile();
+    profile.miniport.shown = test.shown;
+    Session session(profile);
+    ASSERT_TRUE(session.Load() && session.EnableHead(0, host::Mode(640, 480, 32)));
+    ASSERT_TRUE(session.heads[0]->EnableSurface() && session.heads[0]->EnableDirectDraw());
+    {
+      host::DirectDraw directDraw(*session.heads[0]);
+      const auto deep = directDraw.Create({.width = 64, .height = 8, .format = host::RgbFormat(32, 0x3FF00000, 0xFFC00, 0x3FF)});
+      ASSERT_TRUE(deep);
+      ASSERT_EQ(deep->Fill({0, 0, 64, 8}, 0x804020), DD_OK);
+      EXPECT_EQ(deep->Read()[65] & 0x3FFFFFFF, test.pixel);
+    }
+    session.Unload();
+    EXPECT_EQ(session.LeftBehind(), "");
+  }
+}
+
+// Whoever draws with Direct3D may get ten bits on any desktop, and finds the eight that it knows.
+TEST(DeepSurfaces, KeepEveryColourOfEightBits) {
+  Session session(host::PlainProfile());
+  session.miniport.SetOption("3D.TintamaraRender", 1);
+  ASSERT_TRUE(session.Load() && session.EnableHead(0, host::Mode(640, 480, 32)));
+  ASSERT_TRUE(session.heads[0]->EnableSurface() && session.heads[0]->EnableDirectDraw());
+  {
+    constexpr RECTL kTarget = {0, 0, 256, 4};
+    host::DirectDraw directDraw(*session.heads[0]);
+    const auto target = directDraw.Create({.width = 256, .height = 4, .caps = DDSCAPS_OFFSCREENPLAIN | DDSCAPS_3DDEVICE});
+    const auto image = directDraw.Create({.width = 256, .height = 4});
+    ASSERT_TRUE(target && image);
+    EXPECT_EQ(DdSurfaceOf(target->Local())->format->id, Format::A2R10G10B10);
+    EXPECT_EQ(target->Derive(), nullptr);
+    std::vector<uint32_t> pixels;
+    for (uint32_t i = 0; i < 1024; ++i) pixels.push_back((i & 0xFF) * 0x010001 | (255 - (i & 0xFF)) << 8);
+    const auto expectPixels = [&](host::DrawSurface& surface) {
+      const std::vector<uint32_t> read = surface.Read();
+      ASSERT_EQ(read.size(), pixels.size());
+      for (uint32_t i = 0; i < 1024; ++i) ASSERT_EQ(read[i] & 0xFFFFFF, pixels[i]) << i;
+    };
+    ASSERT_TRUE(target->Write(pixels));
+    expectPixels(*target);
+    ASSERT_EQ(image->Blt(kTarget, *target, kTarget), DD_OK);
+    expectPixels(*image);
+    ASSERT_EQ(target->Fill(kTarget, 0), DD_OK);
+    ASSERT_EQ(target->Blt(kTarget, *image, kTarget), DD_OK);
+    expectPixels(*target);
+    // Keys are colours as the application sees them.
+    ASSERT_EQ(image->Fill(kTarget, 0x123456), DD_OK);
+    host::Blit keyed;
+    keyed.key = host::Blit::Key::Given;
+    keyed.given = {pixels[100], pixels[100]};
+    ASSERT_EQ(image->Blt(kTarget, *target, kTarget, keyed), DD_OK);
+    pixels[100] = pixels[356] = pixels[612] = pixels[868] = 0x123456;
+    expectPixels(*image);
+  }
+  session.Unload();
+  EXPECT_EQ(session.LeftBehind(), "");
+}
 
 }  // namespace
