@@ -57,8 +57,8 @@ struct Surface {
 
 class Caller {
  public:
-  Caller(Session& session, uint32_t seed)
-      : session_(session), device_(*session.heads[0]->DrawDevice()), random_(seed),
+  Caller(Session& session, uint32_t seed, bool looks)
+      : session_(session), looks_(looks), device_(*session.heads[0]->DrawDevice()), random_(seed),
         width_(session.heads[0]->Surface()->sizlBitmap.cx), height_(session.heads[0]->Surface()->sizlBitmap.cy),
         desktop_(std::make_shared<Expected>(width_, height_)) {
     Map();
@@ -90,6 +90,7 @@ class Caller {
 
   void Compare() {
     session_.board.Run();
+    if (!looks_) return;
     for (const auto& surface : surfaces_) {
       Expected* expected = surface->expected.get();
       const CSurface* object = DdSurfaceOf(&surface->local);
@@ -490,6 +491,7 @@ class Caller {
   }
 
   Session& session_;
+  const bool looks_;  // at pixels
   host::DirectDrawDevice& device_;
   std::mt19937 random_;
   host::Process process_;
@@ -502,7 +504,13 @@ class Caller {
   bool isRefused_ = false;
 };
 
-struct Desktop { const char* name; uint32_t bits = 32; host::ShownSurface shown = {}; bool atOnce = false; };
+struct Desktop {
+  const char* name;
+  uint32_t bits = 32;
+  host::ShownSurface shown = {};
+  bool atOnce = false;
+  bool hasDeepSurfaces = false;  // whose pixels are others than the application's
+};
 
 void CallOn(const Desktop& desktop, uint32_t calls, uint32_t seed) {
   SCOPED_TRACE(testing::Message() << desktop.name << ", " << desktop.bits << " bits, seed " << seed);
@@ -516,6 +524,7 @@ void CallOn(const Desktop& desktop, uint32_t calls, uint32_t seed) {
   profile.miniport.retireSerial = 0u - 30;
   Session session(profile);
   session.miniport.SetOption("DisplayDriver.SyncDrawingRateAuto", 0);
+  for (const char* option : {"3D.TintamaraFullScreen", "3D.TintamaraRender"}) session.miniport.SetOption(option, desktop.hasDeepSurfaces);
   ASSERT_TRUE(session.Load() && session.EnableHead(0, host::Mode(kWidth, kHeight, desktop.bits)));
   host::Display& display = *session.heads[0];
   ASSERT_TRUE(display.EnableSurface() && display.EnableDirectDraw());
@@ -526,7 +535,7 @@ void CallOn(const Desktop& desktop, uint32_t calls, uint32_t seed) {
     host::DirectDraw observer(display);
     const uint32_t free = observer.Available(DDSCAPS_LOCALVIDMEM).free;
     {
-      Caller caller(session, seed);
+      Caller caller(session, seed, !desktop.hasDeepSurfaces);
       for (uint32_t i = 1; i <= calls && !testing::Test::HasFailure(); ++i) {
         SCOPED_TRACE(i);
         caller.Call();
@@ -550,6 +559,7 @@ TEST(AnyRequests, ChangeOnlyTheirTargets) {
                                           {"mirrored", 8, {kSurfaceMirrored}},
                                           {"doubled", 32, {kSurfaceDoubled}},
                                           {"ten bits", 32, {kSurfaceDeeper, 0, 1}},
+                                          {"ten bits for applications, too", 32, {kSurfaceDeeper, 0, 1}, false, true},
                                           {"grey by tables, turned", 32, {kSurfaceDeeperTurned, 1, 3}}};
   const char *wanted = std::getenv("CALLS"), *first = std::getenv("SEED");
   const uint32_t calls = wanted ? std::atoi(wanted) : 4000, seed = first ? std::atoi(first) : 1;
