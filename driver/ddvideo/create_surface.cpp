@@ -179,7 +179,7 @@ void DdDestroySurfaceObject(CPdev* pdev, DD_SURFACE_LOCAL* local) {
     return pdev->transform.active ? DdShadowPrimaryRelease(pdev) : DdPrimaryRelease(pdev);
   }
   const bool showsDesktop = surface->surfaceFlags & kSurfaceShowsDesktop, isPicture = IsDesktopsPicture(pdev, surface);
-  if (!showsDesktop) TakeOffScreen(pdev, surface);
+  if (!showsDesktop && !isPicture) TakeOffScreen(pdev, surface);
   if (aggregate->frontSurface == surface) aggregate->frontSurface = aggregate->primarySurface;
   if (surface->holdsFlipMode) DropFlipSurface(pdev);
   EventHubNotify2(&aggregate->events, pdev, surface);

@@ -64,7 +64,7 @@ PipeBuffers CCrtcUnit::GetBufferState() const {
 void CCrtcUnit::WriteStartAddress(uint32_t buffer, uint32_t address) {
   RegWrite(adapter, PipeStartAddress(pipe, buffer), baseOffset + address);
 }
-uint32_t CCrtcUnit::ReadStartAddress0() const { return RegRead(adapter, PipeStartAddress(pipe, 0)); }
+uint32_t CCrtcUnit::ReadStartAddress(uint32_t buffer) const { return RegRead(adapter, PipeStartAddress(pipe, buffer)); }
 uint32_t CCrtcUnit::ReadSurfaceReg() const { return RegRead(adapter, PipeSurface(pipe)); }
 void CCrtcUnit::WriteSurfaceReg(uint32_t value) { RegWrite(adapter, PipeSurface(pipe), value); }
 
@@ -130,9 +130,9 @@ uint32_t CCrtcGroup::RequestedBuffers() const {
 void CCrtcGroup::WriteStartAddress(uint32_t buffer, uint32_t address) {
   ForEachUnit(this, [&](CCrtcUnit* unit) { unit->WriteStartAddress(buffer, address); });
 }
-uint32_t CCrtcGroup::ReadStartAddress0() const {
+uint32_t CCrtcGroup::ReadStartAddress(uint32_t buffer) const {
   const CCrtcUnit* first = First();
-  return first ? first->ReadStartAddress0() : 0xFFFFFFFF;
+  return first ? first->ReadStartAddress(buffer) : 0xFFFFFFFF;
 }
 uint32_t CCrtcGroup::ReadSurfaceReg() const {
   const CCrtcUnit* first = First();
@@ -149,9 +149,9 @@ void CCrtcGroup::WaitVblank() const {
 }
 
 void CCrtcGroup::ResetBase() {
-  const uint32_t start = ReadStartAddress0();
+  const uint32_t start = ReadStartAddress(0);
   ForEachUnit(this, [&](CCrtcUnit* unit) {
-    const uint32_t own = unit->ReadStartAddress0();
+    const uint32_t own = unit->ReadStartAddress(0);
     unit->baseOffset = own > start ? own - start : 0;
   });
 }

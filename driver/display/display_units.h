@@ -27,7 +27,7 @@ class CCrtc : public DevObject {
   // A bit for each buffer that a pipe shows or is about to show.
   virtual uint32_t RequestedBuffers() const = 0;
   virtual void WriteStartAddress(uint32_t buffer, uint32_t address) = 0;
-  virtual uint32_t ReadStartAddress0() const = 0;
+  virtual uint32_t ReadStartAddress(uint32_t buffer) const = 0;
   virtual uint32_t ReadSurfaceReg() const = 0;
   virtual void WriteSurfaceReg(uint32_t value) = 0;
   // Gives up when no blank comes.
@@ -53,7 +53,7 @@ class CCrtcUnit : public CCrtc {
   PipeBuffers GetBufferState() const override;
   uint32_t RequestedBuffers() const override { return 1u << GetBufferState().requested; }
   void WriteStartAddress(uint32_t buffer, uint32_t address) override;
-  uint32_t ReadStartAddress0() const override;
+  uint32_t ReadStartAddress(uint32_t buffer) const override;
   uint32_t ReadSurfaceReg() const override;
   void WriteSurfaceReg(uint32_t value) override;
 
@@ -90,7 +90,7 @@ class CCrtcGroup final : public CCrtc {
   PipeBuffers GetBufferState() const override;
   uint32_t RequestedBuffers() const override;
   void WriteStartAddress(uint32_t buffer, uint32_t address) override;
-  uint32_t ReadStartAddress0() const override;
+  uint32_t ReadStartAddress(uint32_t buffer) const override;
   uint32_t ReadSurfaceReg() const override;
   void WriteSurfaceReg(uint32_t value) override;
   void SetSurfaceRegSafe(uint32_t value) override;

@@ -38,6 +38,14 @@ void Program(CFlipQueue* queue, FlipEntry* entry) {
   entry->status = kFlipDone;
 }
 
+// What comes next takes its place.
+uint32_t LastAddress(const CFlipQueue* queue) {
+  const uint32_t flipped = queue->state->lastAddress;
+  if (flipped != kAnyAddress) return flipped;
+  const CCrtc* crtc = queue->crtc;
+  return crtc->ReadStartAddress(crtc->GetBufferState().requested) & kFlipAddressBits;
+}
+
 void Clear(CFlipQueue* queue) {
   FlipQueueState* state = queue->state;
   for (FlipEntry& entry : state->entries) {
@@ -86,7 +94,7 @@ FlipQueued FlipQueueEnqueue(CFlipQueue* queue, uint32_t address, uint32_t mask, 
   state->bufferCounter = NextBuffer(state, state->bufferCounter);
   state->entries[state->writeIndex] = {state->bufferCounter, address, static_cast<uint32_t>(immediate != 0),
                                        kFlipQueued};
-  state->previousAddress = state->lastAddress;
+  state->previousAddress = LastAddress(queue);
   state->lastAddress = address & kFlipAddressBits;
   if (state->paired && interval < kPairedInterval) interval = kPairedInterval;
   FlipQueueArm(queue, immediate ? 0 : interval, kKind);
@@ -111,6 +119,10 @@ void FlipQueueProcess(CFlipQueue* queue, uint32_t mask) {
   Program(queue, entry);
   state->readIndex = NextEntry(index);
   __atomic_sub_fetch(&state->count, 1, __ATOMIC_ACQ_REL);
+}
+
+BOOL FlipQueueIsLast(const CFlipQueue* queue, uint32_t address) {
+  return (address & kFlipAddressBits) == LastAddress(queue);
 }
 
 BOOL FlipQueueIsPending(const CFlipQueue* queue, uint32_t mask) {

@@ -31,12 +31,12 @@ void FlipQueueProcess(CFlipQueue* queue, uint32_t mask);
 // The last flip is not on the screen yet.
 BOOL FlipQueueIsPending(const CFlipQueue* queue, uint32_t mask);
 inline constexpr uint32_t kFlipAddressBits = 0x0FFFFFE0;  // that tell surfaces apart
-inline BOOL FlipQueueIsLast(const CFlipQueue* queue, uint32_t address) {
-  return (address & kFlipAddressBits) == queue->state->lastAddress;
-}
+// Also when there has been no flip for long: then it is what the pipes show.
+BOOL FlipQueueIsLast(const CFlipQueue* queue, uint32_t address);
 // The one before the last is shown as long as the last one is pending.
 inline BOOL FlipQueueIsLastOrBefore(const CFlipQueue* queue, uint32_t address) {
-  return FlipQueueIsLast(queue, address) || (address & kFlipAddressBits) == queue->state->previousAddress;
+  address &= kFlipAddressBits;
+  return address == queue->state->lastAddress || address == queue->state->previousAddress;
 }
 // Lets everything be shown that still can be, and leaves the queue empty.
 void FlipQueueDrain(CFlipQueue* queue);

@@ -6,6 +6,7 @@
 #include "driver/ddvideo/create_surface.h"
 #include "driver/ddvideo/dd_callbacks.h"
 #include "driver/ddvideo/vertical_blank.h"
+#include "driver/display/config_manager.h"
 #include "tests/ddvideo/application_surfaces.h"
 #include "tests/session/session.h"
 
@@ -127,6 +128,28 @@ TEST_F(FlipSurfaces, ShowEachFrameWholeAndInOrder) {
   if (shown.size() > kFrames) shown.erase(shown.begin());  // the desktop
   ASSERT_EQ(shown.size(), kFrames);
   for (uint32_t frame = 1; frame <= kFrames; ++frame) ASSERT_EQ(shown[frame - 1], frame);
+}
+
+// Also after the first flip of all, and when another head has changed since.
+TEST_F(FlipSurfaces, AreSafeWhileTheScreenShowsThem) {
+  Start();
+  const auto colour = [&] { return host::NarrowColour(session->board.Look(0).At(0, 0)); };
+  ASSERT_EQ(Fill(application.list[0], 0x101010), DD_OK);
+  session->board.Run();
+  for (uint32_t frame = 1; frame < 6; ++frame) {
+    DD_SURFACE_LOCAL *from = application.list[(frame - 1) % 3], *to = application.list[frame % 3];
+    UntilDone([&] { return Fill(to, frame); });
+    UntilDone([&] { return Flip(from, to); });
+    EXPECT_EQ(Status(from, DDGFS_CANFLIP), DDERR_WASSTILLDRAWING) << frame;
+    EXPECT_EQ(Fill(from, 0xFFFFFF), DDERR_WASSTILLDRAWING) << frame;
+    EXPECT_EQ(Lock(from), DDERR_WASSTILLDRAWING) << frame;
+    const CDevLockGuard lock(pdev);
+    NotifyBroadcast(pdev->notifyList, kEventLayoutChanged);
+  }
+  UntilDone([&] { return Fill(application.list[0], 0x336699); });
+  DD_DESTROYSURFACEDATA data = {&directDraw, application.list[5 % 3], E_FAIL, nullptr};
+  EXPECT_EQ(DdDestroySurface(&data), DDHAL_DRIVER_HANDLED);
+  EXPECT_EQ(colour(), 0x336699u) << "the desktop is back before the memory goes";
 }
 
 // The outputs learn of it, and of the end.

@@ -223,10 +223,11 @@ TEST_F(Flips, GoOnAfterWhateverComesBetween) {
          test.ChangeLayout();
          EXPECT_TRUE(test.Flip(700, 2));
          const OutputPlace first = std::exchange(places[0], {});
+         const uint32_t control = board.Load(PipeControl(0));
          board.Store(PipeControl(0), 0);
          test.ChangeLayout();
          places[0] = first;
-         board.Store(PipeControl(0), kPipeEnable);
+         board.Store(PipeControl(0), control);
          places[1] = {};
          board.Store(PipeControl(1), 0);
          test.ChangeLayout();
@@ -323,7 +324,7 @@ TEST_F(Flips, TakeOnePacketAndOneKick) {
     session->miniport.ForgetRequests();
     EXPECT_TRUE(FlipControllerRequest(Controller(), flip));
     EXPECT_EQ(pdev->commandRing->write - start, 74);
-    EXPECT_EQ(session->board.Progress().accesses - accesses, i ? 1u : 2u);
+    EXPECT_EQ(session->board.Progress().accesses - accesses, i ? 1u : 4u);  // the first one asks what the pipes show
     EXPECT_EQ(session->miniport.Requests(), i ? 0u : 1u);
   }
 }
