@@ -147,6 +147,8 @@ TEST_P(DeepColour, GivesTheDesktopBack) {
           EXPECT_TRUE(display.AssertMode(false) && display.AssertMode(true));
         }
       }
+      session->board.Run();
+      EXPECT_EQ(Difference(*session, *host::Read(*display.Surface())), "");
       PaintDesktop();
       ExpectDesktop();
     }

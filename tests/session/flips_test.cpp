@@ -310,6 +310,49 @@ TEST_F(Flips, TakeTheFormatOfTheirSurfaces) {
   ExpectNextIsShown(5);
 }
 
+// Then the outputs rather show nothing than one picture in the format of the other.
+TEST_F(Flips, MayChangeTheFormatWithThePicture) {
+  for (uint32_t outputs : {1, 2}) {
+    SCOPED_TRACE(testing::Message() << outputs << " outputs");
+    Start(outputs);
+    if (outputs == 2) JoinOutputs();
+    {
+      const CDevLockGuard lock(pdev);
+      CSurface* usual = surfaces[flips % 3].get();
+      ExpectNextIsShown(0x102030);
+      const uint32_t form = session->board.Load(PipeSurface(0));
+      CSurfaceRequest request;
+      request.format = FindFormatById(pdev->adapter->formats, Format::R5G6B5);
+      request.column = kColumnFlip;
+      request.flags = kSurfaceLocal;
+      request.width = kWidth * outputs;
+      request.height = kHeight;
+      const std::unique_ptr<CSurface> surface(SurfaceCreate(pdev, &request));
+      ASSERT_NE(surface, nullptr);
+      SurfaceFillRequest fill;
+      fill.rectangle = {0, 0, LONG(surface->width), kHeight};
+      fill.value = 0x07E0;
+      ASSERT_TRUE(SurfaceFill(surface.get(), &fill));
+      for (auto& frames : shown) frames.clear();
+      auto* controller = static_cast<CHeadFlipController*>(Controller());
+      for (int i = 0; i < 3; ++i) {
+        EXPECT_TRUE(FlipControllerRequestAs(controller, {surface.get()}, surface->layouts[kUsageEngine2d].widthFormat));
+        for (uint32_t pipe = 0; pipe < outputs; ++pipe) session->board.Blank(pipe);
+        EXPECT_TRUE(FlipControllerRequestAs(controller, {usual}, form));
+        for (uint32_t pipe = 0; pipe < outputs; ++pipe) session->board.Blank(pipe);
+      }
+      Await();
+      for (uint32_t pipe = 0; pipe < outputs; ++pipe) {
+        std::vector<uint32_t> colours;
+        for (const Frame& frame : shown[pipe]) colours.push_back(frame.colour);
+        if (colours.size() == 7) colours.erase(colours.begin());  // what was there before
+        EXPECT_EQ(colours, (std::vector<uint32_t>{0x00FF00, 0x102030, 0x00FF00, 0x102030, 0x00FF00, 0x102030})) << pipe;
+      }
+    }
+    Stop();
+  }
+}
+
 // Whoever flips all the time must not wait for the board, nor for the miniport.
 TEST_F(Flips, TakeOnePacketAndOneKick) {
   Start();
