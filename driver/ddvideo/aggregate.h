@@ -20,7 +20,6 @@ class CPdevAggregate : public DevObject, public DdDeviceMemory, public DdDeviceS
   CPdev* pdev;
   CSurface* frontSurface = nullptr;  // what was flipped to last, or the primary
   uint32_t primaryUses = 0;          // of primarySurface: the desktop as applications see it
-  uint32_t secondaryUses = 0;        // of secondarySurface: what is shown in its place
   uint32_t primaryFormat;            // id
   CHw3dShadow* registers[2] = {};    // of the 3D engine, as drawing for DirectDraw leaves them
   CBlitTools blitTools;              // draws with the first of them

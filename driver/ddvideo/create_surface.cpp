@@ -7,6 +7,7 @@
 #include "driver/ddvideo/dd_callbacks.h"
 #include "driver/ddvideo/dd_users.h"
 #include "driver/ddvideo/deep_colour.h"
+#include "driver/ddvideo/flips.h"
 #include "driver/ddvideo/locks.h"
 #include "driver/ddvideo/primary.h"
 #include "driver/ddvideo/supersample.h"
@@ -109,19 +110,11 @@ void DropFlipSurface(CPdev* pdev) {
 
 // Its memory has to stay as long as anybody sees it.
 void TakeOffScreen(CPdev* pdev, CSurface* surface) {
-  CFlipController* flips = HeadFlips(pdev);
-  const BOOL isLast = FlipControllerShows(flips, surface);
-  const auto wait = [&] {
-    while (FlipControllerIsPending(flips, surface, kFlipDesktop)) {
-      // A head that is off has no blanks to wait for.
-      if (!flips->queue.crtc->IsEnabled()) return FlipControllerReset(flips, nullptr, kFlipDesktop);
-      KernelPause("flip from or to a surface that goes");
-    }
-  };
-  wait();
+  const BOOL isLast = FlipControllerShows(HeadFlips(pdev), surface);
+  DdFinishFlips(pdev, surface);
   if (!isLast) return;
   DdShowDesktop(pdev);
-  wait();
+  DdFinishFlips(pdev, surface);
 }
 
 }  // namespace
@@ -174,12 +167,9 @@ void DdDestroySurfaceObject(CPdev* pdev, DD_SURFACE_LOCAL* local) {
   DdEndLocks(pdev, local, surface);
   DdSurfaceAttachLocal(local, nullptr);
   CPdevAggregate* aggregate = pdev->aggregate;
-  if (surface == aggregate->primarySurface || surface == aggregate->secondarySurface) {
-    // It has other users.
-    return pdev->transform.active ? DdShadowPrimaryRelease(pdev) : DdPrimaryRelease(pdev);
-  }
-  const bool showsDesktop = surface->surfaceFlags & kSurfaceShowsDesktop, isPicture = IsDesktopsPicture(pdev, surface);
-  if (!showsDesktop && !isPicture) TakeOffScreen(pdev, surface);
+  if (surface == aggregate->primarySurface) return DdPrimaryRelease(pdev);  // it has other users
+  const bool showsDesktop = surface->surfaceFlags & kSurfaceShowsDesktop;
+  if (!showsDesktop) TakeOffScreen(pdev, surface);
   if (aggregate->frontSurface == surface) aggregate->frontSurface = aggregate->primarySurface;
   if (surface->holdsFlipMode) DropFlipSurface(pdev);
   EventHubNotify2(&aggregate->events, pdev, surface);
@@ -190,7 +180,6 @@ void DdDestroySurfaceObject(CPdev* pdev, DD_SURFACE_LOCAL* local) {
   aggregate->operations.OpDestroySurface->Execute(pdev, &request);
   if (leavesLevels) delete texture;
   if (showsDesktop) DdPrimaryRelease(pdev);
-  if (isPicture) DdReleaseDesktopsPicture(pdev);
 }
 
 // ---- Callbacks -------------------------------------------------------------------------------------------------------
@@ -208,6 +197,23 @@ BOOL CreateOne(CPdev* pdev, DD_SURFACE_LOCAL* local, DDSURFACEDESC* description)
   return DdCreatePlainSurface(pdev, local, description, format);
 }
 
+BOOL CreateEach(CPdev* pdev, DD_CREATESURFACEDATA* data, bool hasDeepScreen) {
+  for (DWORD i = 0; i < data->dwSCnt; ++i) {
+    DD_SURFACE_LOCAL* local = data->lplpSList[i];
+    const bool isDeepScreen = hasDeepScreen && i == 0;
+    if (!(isDeepScreen ? DdCreateDeepScreen : CreateOne)(pdev, local, data->lpDDSurfaceDesc)) return FALSE;
+    pdev->aggregate->hintedSmoothing = HintsSmoothing(*local);
+  }
+  return TRUE;
+}
+
+void DestroyEach(CPdev* pdev, DD_CREATESURFACEDATA* data) {
+  for (DWORD i = 0; i < data->dwSCnt; ++i) {
+    DdDestroySurfaceObject(pdev, data->lplpSList[i]);
+    data->lplpSList[i]->lpGbl->fpVidMem = 0;
+  }
+}
+
 BOOL CreateAll(CPdev* pdev, DD_CREATESURFACEDATA* data) {
   if (!data->dwSCnt) return FALSE;
   const DD_SURFACE_LOCAL& first = *data->lplpSList[0];
@@ -218,12 +224,12 @@ BOOL CreateAll(CPdev* pdev, DD_CREATESURFACEDATA* data) {
     return DdCreatePrivateTexture(pdev, data);
   if (first.ddsCaps.dwCaps & DDSCAPS_MIPMAP || caps.dwCaps3 & DDSCAPS3_LIGHTWEIGHTMIPMAP)
     return DdCreateMipChain(pdev, data);
-  for (DWORD i = 0; i < data->dwSCnt; ++i) {
-    DD_SURFACE_LOCAL* local = data->lplpSList[i];
-    if (!CreateOne(pdev, local, data->lpDDSurfaceDesc)) return FALSE;
-    pdev->aggregate->hintedSmoothing = HintsSmoothing(*local);
+  if (TakesTurnsOnScreen(pdev, first) && DdHasDeepScreen(pdev, first)) {
+    if (CreateEach(pdev, data, true)) return TRUE;
+    // With the desktop's memory for its screen, the chain needs less.
+    DestroyEach(pdev, data);
   }
-  return TRUE;
+  return CreateEach(pdev, data, false);
 }
 
 }  // namespace
@@ -249,10 +255,7 @@ DWORD DDICALL DdCreateSurface(DD_CREATESURFACEDATA* data) {
   }
   data->ddRVal = DD_OK;
   if (!CreateAll(pdev, data)) {
-    for (DWORD i = 0; i < data->dwSCnt; ++i) {
-      DdDestroySurfaceObject(pdev, data->lplpSList[i]);
-      data->lplpSList[i]->lpGbl->fpVidMem = 0;
-    }
+    DestroyEach(pdev, data);
     data->ddRVal = DDERR_OUTOFVIDEOMEMORY;
     return DDHAL_DRIVER_HANDLED;
   }

@@ -4,6 +4,9 @@
 #include "driver/core/profiles.h"
 #include "driver/core/settings.h"
 #include "driver/ddvideo/aggregate.h"
+#include "driver/ddvideo/create_surface.h"
+#include "driver/ddvideo/flips.h"
+#include "driver/ddvideo/pointer_away.h"
 #include "driver/ddvideo/primary.h"
 #include "driver/ddvideo/shown_desktop.h"
 #include "driver/display/palette.h"
@@ -80,65 +83,48 @@ uint32_t DdFillDeep(CSurface* surface, SurfaceFillRequest* request) {
 namespace {
 
 bool DdSelectDeepColorFormat(const CPdev* pdev, const CFormatDesc& format, DWORD caps, DWORD caps2) {
-  constexpr DWORD kChain = DDSCAPS_PRIMARYSURFACE | DDSCAPS_FLIP;
-  constexpr DWORD kNotPlain = DDSCAPS_TEXTURE | DDSCAPS_OVERLAY | DDSCAPS_COMPLEX | kChain;
+  constexpr DWORD kScreen = DDSCAPS_PRIMARYSURFACE | DDSCAPS_FLIP;
+  constexpr DWORD kNotPlain = DDSCAPS_TEXTURE | DDSCAPS_OVERLAY | DDSCAPS_COMPLEX | kScreen;
   const bool isKnown = format.id == Format::A8R8G8B8 || format.id == Format::X8R8G8B8;
   if (!isKnown || caps & DDSCAPS_OVERLAY || caps2 & DDSCAPS2_EXTENDEDFORMAT) return false;
   const bool isPlainTarget = (caps & (DDSCAPS_3DDEVICE | kNotPlain)) == DDSCAPS_3DDEVICE;
   if (isPlainTarget && SettingValue(pdev, Setting::TintamaraRender) == 1) return true;
-  // Elsewhere the screen of the chain would be the desktop's memory, whose pixels have eight.
-  if (!IsShownDeeper(pdev->transform)) return false;
-  if (isPlainTarget && SettingValue(pdev, Setting::BoardParam101) == 1) return true;
-  const bool isAsked = isPlainTarget || (caps & kChain) == kChain ||
-                       (!(caps & DDSCAPS_PRIMARYSURFACE) && caps & (DDSCAPS_FLIP | DDSCAPS_COMPLEX));
+  if (pdev->bitsPerPixel != 32 || !CanFlip(pdev)) return false;
+  if (isPlainTarget && pdev->transform.active && SettingValue(pdev, Setting::BoardParam101) == 1) return true;
+  // The others of a chain are like its screen, which is there first.
+  const CSurface* front = pdev->aggregate->frontSurface;
+  const bool isLikeScreen = caps & (DDSCAPS_FLIP | DDSCAPS_COMPLEX) && front && front->eightBits;
+  const bool isAsked = isPlainTarget || (caps & DDSCAPS_PRIMARYSURFACE ? (caps & kScreen) == kScreen : isLikeScreen);
   return isAsked && AppProfileTintamaraFullScreen(pdev->adapter->profileAccessor, 0);
 }
 
 const CFormatDesc* TenBits(const CPdev* pdev) { return FindFormatById(pdev->adapter->formats, Format::A2R10G10B10); }
 
-CSurface* DdCreateDeepColorView(CPdev* pdev, CSurface* source, const CFormatDesc* format) {
+CSurface* DdCreateDeepColorView(CPdev* pdev, CSurface* surface, const CFormatDesc* format) {
   DdViewRequest request = {};
   request.format = format;
-  request.width = source->width;
-  request.height = source->height;
-  request.source = source;
+  request.width = surface->width;
+  request.height = surface->height;
+  request.source = surface;
   return DdCreateViewRun(pdev, &request);
 }
 
-// Null when the applications' pixels have no place.
-CSurface* WithEightBits(CPdev* pdev, CSurface* surface, CSurface* source, const CFormatDesc* format) {
-  if (surface) surface->eightBits = DdCreateDeepColorView(pdev, source, format);
-  if (!surface || surface->eightBits) return surface;
-  delete surface;
-  return nullptr;
-}
+DWORD SecondCaps(const DD_SURFACE_LOCAL& local) { return local.lpSurfMore ? local.lpSurfMore->ddsCapsEx.dwCaps2 : 0; }
 
 }  // namespace
 
-CSurface* DeepColourCreateView(CPdev* pdev, DdViewRequest* request, CCreateViewHandler* next) {
-  if (!DdSelectDeepColorFormat(pdev, *request->format, request->caps, request->caps2)) return next->Execute(pdev, request);
-  DdShadowPrimaryAcquire(pdev, request->format);
-  CPdevAggregate* aggregate = pdev->aggregate;
-  CSurface* surface = nullptr;
-  if (aggregate->secondarySurface) {
-    DdViewRequest deep = *request;
-    deep.format = TenBits(pdev);
-    deep.source = aggregate->secondarySurface;
-    surface = WithEightBits(pdev, next->Execute(pdev, &deep), request->source, request->format);
-  }
-  if (!surface) DdShadowPrimaryRelease(pdev);
-  return surface;
-}
-
 CSurface* DeepColourCreateSurface(CPdev* pdev, DdSurfaceRequest* request, CCreateSurfaceHandler* next) {
   const DD_SURFACE_LOCAL& local = *request->local;
-  const DWORD caps2 = local.lpSurfMore ? local.lpSurfMore->ddsCapsEx.dwCaps2 : 0;
   const CFormatDesc* format = request->format;
-  if (!DdSelectDeepColorFormat(pdev, *format, local.ddsCaps.dwCaps, caps2)) return next->Execute(pdev, request);
+  if (!DdSelectDeepColorFormat(pdev, *format, local.ddsCaps.dwCaps, SecondCaps(local))) return next->Execute(pdev, request);
   request->format = TenBits(pdev);
   CSurface* surface = next->Execute(pdev, request);
   request->format = format;
-  return WithEightBits(pdev, surface, surface, format);
+  if (!surface) return nullptr;
+  surface->eightBits = DdCreateDeepColorView(pdev, surface, format);
+  if (surface->eightBits) return surface;
+  delete surface;  // the applications' pixels have no place
+  return nullptr;
 }
 
 CSurface* GreyCreateSurface(CPdev* pdev, DdSurfaceRequest* request, CCreateSurfaceHandler* next) {
@@ -149,27 +135,19 @@ CSurface* GreyCreateSurface(CPdev* pdev, DdSurfaceRequest* request, CCreateSurfa
   return surface;
 }
 
-bool IsDesktopsPicture(const CPdev* pdev, const CSurface* surface) { return surface->parent == &pdev->draw2d->displayed; }
-
-void DdReleaseDesktopsPicture(CPdev* pdev) {
-  DdShadowPrimaryRelease(pdev);
-  DdPrimaryRelease(pdev);
-  DdPrimaryPush(pdev, nullptr);
-}
-
 // ---- Where applications find the pixels --------------------------------------------------------------------------------
 
 namespace {
 
-void CopyAll(CSurface* destination, CSurface* source) {
+uint32_t CopyAll(CSurface* destination, CSurface* source) {
   Blt3dDesc blit;
   blit.source = blit.destination = blit.drawn = RectAt(0, 0, source->width, source->height);
-  SurfaceBlt3d(destination, source, &blit);
+  return SurfaceBlt3d(destination, source, &blit);
 }
 
-// The pixels change in place. While the screen shows them, they have to do so elsewhere.
-void LeaveScreen(CPdev* pdev, CSurface* surface) {
-  if (surface->eightBits->parent != surface || !FlipControllerShows(HeadFlips(pdev), surface)) return;
+// The pixels change in place. While the screen shows them, they have to do so elsewhere. FALSE: there is no memory.
+BOOL LeaveScreen(CPdev* pdev, CSurface* surface) {
+  if (surface->eightBits->parent != surface || !FlipControllerShows(HeadFlips(pdev), surface)) return TRUE;
   CSurfaceRequest request;
   request.flags = kSurfaceLocal;
   request.format = surface->eightBits->format;
@@ -177,9 +155,10 @@ void LeaveScreen(CPdev* pdev, CSurface* surface) {
   request.width = surface->width;
   request.height = surface->height;
   CSurface* own = SurfaceCreate(pdev, &request);
-  if (!own) return;
+  if (!own) return FALSE;
   delete surface->eightBits;
   surface->eightBits = own;
+  return TRUE;
 }
 
 }  // namespace
@@ -187,7 +166,7 @@ void LeaveScreen(CPdev* pdev, CSurface* surface) {
 CSurface* DdPutInEightBits(CPdev* pdev, CSurface* surface) {
   DevLockExpect(pdev->adapter);
   if (surface->eightBits->lockCount) return surface->eightBits;
-  LeaveScreen(pdev, surface);
+  if (!LeaveScreen(pdev, surface)) return nullptr;
   CopyAll(surface->eightBits, surface);
   GpuResourceWaitIdle(surface->eightBits);
   return surface->eightBits;
@@ -195,4 +174,32 @@ CSurface* DdPutInEightBits(CPdev* pdev, CSurface* surface) {
 
 void DdTakeFromEightBits(CSurface* surface) {
   if (!surface->eightBits->lockCount) CopyAll(surface, surface->eightBits);
+}
+
+// ---- Screens -----------------------------------------------------------------------------------------------------------
+
+bool DdHasDeepScreen(const CPdev* pdev, const DD_SURFACE_LOCAL& local) {
+  const DWORD caps = local.ddsCaps.dwCaps;
+  const CFormatDesc* format = FormatForSurface(pdev->adapter->formats, local.lpGbl->ddpfSurface);
+  return caps & DDSCAPS_PRIMARYSURFACE && format && DdSelectDeepColorFormat(pdev, *format, caps, SecondCaps(local));
+}
+
+BOOL DdCreateDeepScreen(CPdev* pdev, DD_SURFACE_LOCAL* local, DDSURFACEDESC* description) {
+  const CFormatDesc* format = FormatForSurface(pdev->adapter->formats, local->lpGbl->ddpfSurface);
+  if (!DdCreatePlainSurface(pdev, local, description, format)) return FALSE;
+  CSurface* surface = DdSurfaceOf(local);
+  DdPrimaryAcquire(pdev, format);
+  uint32_t isCopied = FALSE;
+  if (CSurface* desktop = pdev->aggregate->primarySurface) {
+    CPointerAway pointer(pdev, nullptr, desktop, nullptr, nullptr);
+    DdPrimaryPull(pdev);
+    isCopied = CopyAll(surface, desktop);
+    GpuResourceWaitIdle(surface);
+  }
+  DdPrimaryRelease(pdev);
+  if (!isCopied) return FALSE;
+  DdFinishFlips(pdev, nullptr);
+  const BOOL isShown = PrimaryFlipExecute(pdev, {.surface = surface});
+  DdFinishFlips(pdev, nullptr);
+  return isShown;
 }

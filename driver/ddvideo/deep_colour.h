@@ -28,17 +28,17 @@ inline bool HasTenBits(const CFormatDesc& format) {
 // Applications give colours of eight bits.
 uint32_t DdFillDeep(CSurface* surface, SurfaceFillRequest* request);
 
-// Steps of creations. With the settings "TintamaraFullScreen" and "TintamaraRender", surfaces get ten bits in place of
+// Steps of a creation. With the settings "TintamaraFullScreen" and "TintamaraRender", surfaces get ten bits in place of
 // eight. Applications don't learn of it: CSurface::eightBits.
-CSurface* DeepColourCreateView(CPdev* pdev, DdViewRequest* request, CCreateViewHandler* next);
 CSurface* DeepColourCreateSurface(CPdev* pdev, DdSurfaceRequest* request, CCreateSurfaceHandler* next);
 // On desktops that are shown grey.
 CSurface* GreyCreateSurface(CPdev* pdev, DdSurfaceRequest* request, CCreateSurfaceHandler* next);
 
-// The screen of a full-screen application, when it has ten bits: it lies in the desktop's picture.
-bool IsDesktopsPicture(const CPdev* pdev, const CSurface* surface);
-void DdReleaseDesktopsPicture(CPdev* pdev);
+// The screen of a full-screen application has memory of its own when it has ten bits: the desktop's has eight. It begins
+// with the desktop's picture, and is shown. After FALSE the surface has to be destroyed.
+bool DdHasDeepScreen(const CPdev* pdev, const DD_SURFACE_LOCAL& local);
+BOOL DdCreateDeepScreen(CPdev* pdev, DD_SURFACE_LOCAL* local, DDSURFACEDESC* description);
 
-// For surfaces with eightBits: before the first lock and after the last one.
+// For surfaces with eightBits: before the first lock and after the last one. Null: there is no memory for them.
 CSurface* DdPutInEightBits(CPdev* pdev, CSurface* surface);
 void DdTakeFromEightBits(CSurface* surface);

@@ -5,3 +5,5 @@
 
 // Shows a surface of the desktop's size. FALSE: the flip before it hasn't been shown yet, or this one can't be.
 BOOL PrimaryFlipExecute(CPdev* pdev, const ScreenFlip& flip);
+// Until no flip from or to this surface is pending. Null: none at all.
+void DdFinishFlips(CPdev* pdev, const CSurface* surface);

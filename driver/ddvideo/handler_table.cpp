@@ -18,10 +18,6 @@ void HandlerTableBuild(CHandlerTable2d* table, const CPdev* pdev) {
     Link(table->OpLock, table->shownLock_);
     Link(table->OpUnlock, table->shownUnlock_);
   }
-  if (CanFlip(pdev)) {
-    Link(table->OpCreateView, table->deepCreateView_);
-    Link(table->OpCreateSurface, table->deepCreateSurface_);
-  } else if (pdev->transform.flags & kTransformGrey) {
-    Link(table->OpCreateSurface, table->greyCreateSurface_);
-  }
+  if (CanFlip(pdev)) Link(table->OpCreateSurface, table->deepCreateSurface_);
+  else if (pdev->transform.flags & kTransformGrey) Link(table->OpCreateSurface, table->greyCreateSurface_);
 }

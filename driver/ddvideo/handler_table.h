@@ -35,7 +35,6 @@ class CHandlerTable2d {
   CStep<CLockHandler, ShownDesktopLock> shownLock_;
   CStep<CUnlockHandler, ShownDesktopUnlock> shownUnlock_;
 
-  CStep<CCreateViewHandler, DeepColourCreateView> deepCreateView_;
   CStep<CCreateSurfaceHandler, DeepColourCreateSurface> deepCreateSurface_;
   CStep<CCreateSurfaceHandler, GreyCreateSurface> greyCreateSurface_;
 };

@@ -56,7 +56,7 @@ BOOL DdLockRun(CPdev* pdev, DdLockRequest* request) {
     else request->isBusy = GpuResourceBusy(surface);
   }
   if (request->isBusy) return FALSE;
-  if (surface->eightBits) surface = DdPutInEightBits(pdev, surface);
+  if (surface->eightBits && !(surface = DdPutInEightBits(pdev, surface))) return FALSE;
   request->address = SurfaceLock(surface, request->read ? kLockRead : request->write ? kLockWrite : kLockReadWrite,
                                  &request->offset);
   return request->address != nullptr;
@@ -65,6 +65,7 @@ BOOL DdLockRun(CPdev* pdev, DdLockRequest* request) {
 uint32_t DdUnlockRun(CPdev*, DdUnlockRequest* request) {
   CSurface* surface = request->surface;
   if (!surface->eightBits) return SurfaceUnlock(surface);
+  if (!surface->eightBits->lockCount) return FALSE;  // they had no memory
   const uint32_t result = SurfaceUnlock(surface->eightBits);
   DdTakeFromEightBits(surface);
   return result;

@@ -33,16 +33,6 @@ SIZEL DesktopSize(const CPdev* pdev) {
   return isDoubled ? SIZEL{pdev->width / 2, pdev->height / 2} : SIZEL{pdev->width, pdev->height};
 }
 
-void Release(CPdevAggregate* aggregate, CSurface* CPdevAggregate::*which, uint32_t CPdevAggregate::*uses) {
-  if (!(aggregate->*uses) || --(aggregate->*uses)) return;
-  delete (aggregate->*which);
-  aggregate->*which = aggregate->frontSurface = nullptr;
-}
-
-bool HasShadow(const CPdev* pdev) {
-  return pdev->draw2d->hasDisplayed && pdev->transform.active && pdev->transform.flags & (kTransformDoubled | kTransformDeep);
-}
-
 }  // namespace
 
 BOOL DdPrimaryAcquire(CPdev* pdev, const CFormatDesc* format) {
@@ -54,36 +44,18 @@ BOOL DdPrimaryAcquire(CPdev* pdev, const CFormatDesc* format) {
   }
   CSurface* surface = CreateOver(pdev, &pdev->draw2d->primary, format, DesktopSize(pdev));
   if (!surface) return FALSE;
-  aggregate->primarySurface = aggregate->frontSurface = surface;
+  aggregate->primarySurface = surface;
   aggregate->primaryUses = 1;
+  if (!aggregate->frontSurface) aggregate->frontSurface = surface;
   return TRUE;
 }
 
 void DdPrimaryRelease(CPdev* pdev) {
   DevLockExpect(pdev->adapter);
-  Release(pdev->aggregate, &CPdevAggregate::primarySurface, &CPdevAggregate::primaryUses);
-}
-
-BOOL DdShadowPrimaryAcquire(CPdev* pdev, const CFormatDesc* format) {
-  DevLockExpect(pdev->adapter);
   CPdevAggregate* aggregate = pdev->aggregate;
-  if (!HasShadow(pdev)) return FALSE;
-  if (aggregate->secondarySurface) {
-    ++aggregate->secondaryUses;
-    return FALSE;
-  }
-  if (pdev->transform.flags & kTransformDeep) format = FindFormatById(pdev->adapter->formats, Format::A2R10G10B10);
-  CSurface* surface = CreateOver(pdev, &pdev->draw2d->displayed, format, {pdev->width, pdev->height});
-  if (!surface) return FALSE;
-  aggregate->secondarySurface = aggregate->frontSurface = surface;
-  aggregate->secondaryUses = 1;
-  return TRUE;
-}
-
-void DdShadowPrimaryRelease(CPdev* pdev) {
-  DevLockExpect(pdev->adapter);
-  if (!HasShadow(pdev)) return;
-  Release(pdev->aggregate, &CPdevAggregate::secondarySurface, &CPdevAggregate::secondaryUses);
+  if (!aggregate->primaryUses || --aggregate->primaryUses) return;
+  if (aggregate->frontSurface == aggregate->primarySurface) aggregate->frontSurface = nullptr;
+  delete aggregate->primarySurface;
 }
 
 BOOL DdCreatePrimarySurface(CPdev* pdev, DD_SURFACE_LOCAL* local, DDSURFACEDESC* description) {
@@ -117,7 +89,7 @@ BOOL DdCreatePrimarySurface(CPdev* pdev, DD_SURFACE_LOCAL* local, DDSURFACEDESC*
     DdPrimaryRelease(pdev);
     return FALSE;
   }
-  surface->surfaceFlags |= surface->eightBits ? kSurfaceFlips : kSurfaceShowsDesktop;
+  surface->surfaceFlags |= kSurfaceShowsDesktop;
   DdSupersampleTarget(pdev, *local, surface);
   local->ddsCaps.dwCaps |= DDSCAPS_LOCALVIDMEM;
   global->fpVidMem = 0;

@@ -12,7 +12,3 @@ BOOL DdCreatePrimarySurface(CPdev* pdev, DD_SURFACE_LOCAL* local, DDSURFACEDESC*
 // One user more, or less, of CPdevAggregate::primarySurface: the desktop. TRUE only for the first one, who makes it.
 BOOL DdPrimaryAcquire(CPdev* pdev, const CFormatDesc* format);
 void DdPrimaryRelease(CPdev* pdev);
-// The same of CPdevAggregate::secondarySurface: what is shown in the desktop's place. Nothing happens while applications
-// can draw on the desktop as it is.
-BOOL DdShadowPrimaryAcquire(CPdev* pdev, const CFormatDesc* format);
-void DdShadowPrimaryRelease(CPdev* pdev);

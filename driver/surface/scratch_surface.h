@@ -14,9 +14,7 @@ struct ScratchSurface {
 
 // The surfaces of a device that others ask for. CPdev::ddSurfaces leads here once DirectDraw is there.
 struct DdDeviceSurfaces {
-  // Cleared when the surfaces go.
-  CSurface* primarySurface;
-  CSurface* secondarySurface;
+  CSurface* primarySurface;  // cleared when the surface goes
 
   ScratchSurface scratch;
   CBlitTools* blits;

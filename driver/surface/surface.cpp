@@ -339,8 +339,7 @@ static void DropPair(CSurface* surface, SurfacePair CSurface::*pair) {
 
 CSurface::~CSurface() {
   if (DdDeviceSurfaces* surfaces = pdev ? pdev->ddSurfaces : nullptr) {
-    for (CSurface** known : {&surfaces->primarySurface, &surfaces->secondarySurface})
-      if (*known == this) *known = nullptr;
+    if (surfaces->primarySurface == this) surfaces->primarySurface = nullptr;
   }
   delete eightBits;
   // The planes' windows close before their memory goes.

@@ -559,6 +559,7 @@ TEST(AnyRequests, ChangeOnlyTheirTargets) {
                                           {"mirrored", 8, {kSurfaceMirrored}},
                                           {"doubled", 32, {kSurfaceDoubled}},
                                           {"ten bits", 32, {kSurfaceDeeper, 0, 1}},
+                                          {"ten bits for applications", 32, {}, false, true},
                                           {"ten bits for applications, too", 32, {kSurfaceDeeper, 0, 1}, false, true},
                                           {"grey by tables, turned", 32, {kSurfaceDeeperTurned, 1, 3}}};
   const char *wanted = std::getenv("CALLS"), *first = std::getenv("SEED");

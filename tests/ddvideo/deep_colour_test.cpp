@@ -1,4 +1,4 @@
-// Full-screen applications on a desktop that is shown with ten bits for each colour.
+// Screens with ten bits for each colour: the desktop's own, and those of full-screen applications.
 #include <random>
 
 #include "driver/ddvideo/create_surface.h"
@@ -11,17 +11,20 @@ namespace {
 constexpr LONG kWidth = 96, kHeight = 32;
 constexpr RECTL kAll = {0, 0, kWidth, kHeight};
 
-class DeepColour : public testing::TestWithParam<bool> {  // whether full-screen applications get ten bits, too
+struct Depths { const char* name; bool hasDeepDesktop, hasDeepApplications; };
+
+class DeepColour : public testing::TestWithParam<Depths> {
  protected:
   void SetUp() override {
     host::BoardProfile profile = host::PlainProfile();
     profile.miniport.modes = {{kWidth, kHeight, 60}};
-    profile.miniport.shown = {kSurfaceDeeper, 0, 1};
+    if (GetParam().hasDeepDesktop) profile.miniport.shown = {kSurfaceDeeper, 0, 1};
     session = std::make_unique<Session>(profile);
-    session->miniport.SetOption("3D.TintamaraFullScreen", GetParam());
+    session->miniport.SetOption("3D.TintamaraFullScreen", GetParam().hasDeepApplications);
     ASSERT_TRUE(session->Load() && session->EnableHead(0, host::Mode(kWidth, kHeight, 32)));
     ASSERT_TRUE(session->heads[0]->EnableSurface() && session->heads[0]->EnableDirectDraw());
     PaintDesktop();
+    session->board.Run();
     form = session->board.Load(PipeSurface(0));
     session->board.OnFrame([this](uint32_t pipe) { Look(pipe); });
   }
@@ -39,14 +42,14 @@ class DeepColour : public testing::TestWithParam<bool> {  // whether full-screen
     for (const uint32_t pixel : picture.pixels) ASSERT_EQ(host::NarrowColour(pixel), colour) << "half a picture";
     if (shown.empty() || shown.back() != colour) shown.push_back(colour);
   }
-  void PaintDesktop() {
+  void PaintDesktop(uint32_t colour = kDesktop) {
     host::Canvas canvas(*session->heads[0]->Surface());
-    host::Brush brush(kDesktop);
+    host::Brush brush(colour);
     ASSERT_TRUE(canvas.Fill(kAll, brush));
-    session->board.Run();
   }
   // The desktop is there again, and in its own format.
   void ExpectDesktop() {
+    session->board.Run();
     EXPECT_EQ(host::NarrowColour(session->board.Look(0).At(kWidth / 2, kHeight / 2)), kDesktop);
     EXPECT_EQ(session->board.Load(PipeSurface(0)), form);
   }
@@ -84,7 +87,8 @@ TEST_P(DeepColour, IsThereForFlips) {
     ASSERT_EQ(shown.size(), kFrames);
     for (uint32_t frame = 0; frame < kFrames; ++frame) ASSERT_EQ(shown[frame], colourOf(frame));
     EXPECT_EQ(directDraw.OwnBlits(), ownBlits);
-    EXPECT_EQ((session->board.Load(PipeSurface(0)) ^ form) >> 24 != 0, !GetParam()) << "outputs know the format";
+    EXPECT_EQ((session->board.Load(PipeSurface(0)) ^ form) >> 24 == 0, GetParam().hasDeepDesktop == GetParam().hasDeepApplications)
+        << "outputs know the format";
   }
   PaintDesktop();
   ExpectDesktop();
@@ -148,16 +152,75 @@ TEST_P(DeepColour, GivesTheDesktopBack) {
         }
       }
       session->board.Run();
-      EXPECT_EQ(Difference(*session, *host::Read(*display.Surface())), "");
+      if (GetParam().hasDeepDesktop) {
+        EXPECT_EQ(Difference(*session, *host::Read(*display.Surface())), "");
+      }
       PaintDesktop();
       ExpectDesktop();
     }
   }
 }
 
-INSTANTIATE_TEST_SUITE_P(, DeepColour, testing::Bool(), [](const auto& test) {
-  return test.param ? "TenBits" : "EightBits";
-});
+// The desktop's pixels have eight bits, and others draw on them meanwhile.
+TEST_P(DeepColour, LeavesTheDesktopAlone) {
+  if (!GetParam().hasDeepApplications) return;
+  PaintDesktop(0x804080);
+  {
+    host::DirectDraw directDraw(*session->heads[0]);
+    shown.clear();
+    const auto screen = directDraw.Create({.caps = DDSCAPS_PRIMARYSURFACE, .backBuffers = 1});
+    ASSERT_TRUE(screen);
+    EXPECT_EQ(screen->FlipStatus(), DD_OK);
+    session->board.Blank(0);
+    EXPECT_EQ(shown.back(), 0x804080u) << "it begins with the desktop's picture";
+    EXPECT_LE(shown.size(), 2u) << "and nobody sees another one";
+    host::DrawSurface::Pixels pixels;
+    host::RefuseAllocation(1, 100);
+    EXPECT_EQ(screen->Lock(pixels), E_FAIL) << "the pixels can't change where everybody sees them";
+    host::RefuseAllocation(0);
+    session->board.Blank(0);
+    EXPECT_EQ(shown.back(), 0x804080u);
+    EXPECT_EQ(screen->Read()[5] & 0xFFFFFF, 0x804080u);
+    ASSERT_EQ(screen->Fill(kAll, 0xFFFFFF), DD_OK);
+    EXPECT_EQ(host::Read(*session->heads[0]->Surface())->Pixel(5, 5), 0x804080u);
+    PaintDesktop();
+    session->board.Run();
+    EXPECT_EQ(host::NarrowColour(session->board.Look(0).At(5, 5)), 0xFFFFFFu);
+    ASSERT_EQ(screen->Flip(), DD_OK);
+  }
+  ExpectDesktop();
+}
+
+// With less memory, surfaces that take turns are still alike.
+TEST_P(DeepColour, IsThereForAllOfAChainOrForNone) {
+  host::DirectDraw directDraw(*session->heads[0]);
+  const uint32_t before = directDraw.Available(DDSCAPS_LOCALVIDMEM).free;
+  uint32_t deep = 0, plain = 0;
+  bool isOver = false;
+  for (uint32_t k = 1; !isOver; ++k) {
+    SCOPED_TRACE(testing::Message() << "allocation " << k);
+    host::RefuseAllocation(k);
+    auto screen = directDraw.Create({.caps = DDSCAPS_PRIMARYSURFACE, .backBuffers = 2});
+    isOver = host::AllocationsAsked() < k;
+    host::RefuseAllocation(0);
+    if (screen) {
+      const bool isDeep = DdSurfaceOf(screen->Local())->eightBits;
+      ++(isDeep ? deep : plain);
+      for (uint32_t i : {0, 1}) EXPECT_EQ(DdSurfaceOf(screen->Back(i).Local())->eightBits != nullptr, isDeep);
+      ASSERT_EQ(screen->Back().Fill(kAll, 0x123456), DD_OK);
+      ASSERT_EQ(screen->Flip(DDFLIP_NOVSYNC), DD_OK);
+    }
+    screen = nullptr;
+    ExpectDesktop();
+    ASSERT_EQ(directDraw.Available(DDSCAPS_LOCALVIDMEM).free, before);
+  }
+  EXPECT_EQ(deep > 0, GetParam().hasDeepApplications);
+  EXPECT_GT(plain, 0u);
+}
+
+INSTANTIATE_TEST_SUITE_P(, DeepColour, testing::Values(Depths{"DeepDesktop", true, false}, Depths{"DeepApplications", false, true},
+                                                       Depths{"DeepBoth", true, true}),
+                         [](const auto& test) { return test.param.name; });
 
 // Applications give colours of eight bits, also for surfaces in which they ask for ten.
 TEST(DeepSurfaces, AreFilledWithColoursOfEightBits) {
