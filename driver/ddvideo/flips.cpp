@@ -50,12 +50,8 @@ BOOL PrimaryFlipExecute(CPdev* pdev, const ScreenFlip& flip) {
 }
 
 void DdFinishFlips(CPdev* pdev, const CSurface* surface) {
-  CFlipController* flips = HeadFlips(pdev);
-  while (FlipControllerIsPending(flips, surface, kFlipDesktop)) {
-    // A head that is off has no blanks to wait for.
-    if (!flips->queue.crtc->IsEnabled()) return FlipControllerReset(flips, nullptr, kFlipDesktop);
+  while (FlipControllerIsPending(HeadFlips(pdev), surface, kFlipDesktop))
     KernelPause("flips from or to a surface that comes or goes");
-  }
 }
 
 DWORD DDICALL DdFlip(DD_FLIPDATA* data) {

@@ -104,6 +104,13 @@ BOOL FlipControllerRequestAs(CHeadFlipController* controller, const ScreenFlip& 
   return isQueued;
 }
 
+BOOL FlipControllerGoesOn(CFlipController* controller) {
+  const CFlipQueue& queue = controller->queue;
+  if (!FlipQueueAwaitsBlank(&queue) || queue.crtc->IsEnabled()) return TRUE;
+  FlipControllerReset(controller, nullptr, kFlipDesktop);
+  return FALSE;
+}
+
 BOOL FlipControllerShows(const CFlipController* controller, const CSurface* surface) {
   const uint32_t address = controller->FlipSurfaceAddress(surface);
   return address != kAnyAddress && FlipQueueIsLast(&controller->queue, address);

@@ -65,14 +65,16 @@ BOOL FlipControllerRequest(CFlipController* controller, const ScreenFlip& flip);
 // The same for pixels in another form than those on the screen. The outputs are told, and show nothing until the flip has
 // happened. `form` is the first word of the new layout.
 BOOL FlipControllerRequestAs(CHeadFlipController* controller, const ScreenFlip& flip, uint32_t form);
+// For a flip that isn't done. FALSE: there are no blanks to wait for, and it is shown as soon as the outputs are on again.
+BOOL FlipControllerGoesOn(CFlipController* controller);
 // TRUE until the last flip is on the screen. With a surface: only if it is shown before or after that flip.
-inline BOOL FlipControllerIsPending(const CFlipController* controller, const CSurface* surface, uint32_t mask) {
+inline BOOL FlipControllerIsPending(CFlipController* controller, const CSurface* surface, uint32_t mask) {
   DevLockExpect(controller->adapter);
   if (surface) {
     const uint32_t address = controller->FlipSurfaceAddress(surface);
     if (address == kAnyAddress || !FlipQueueIsLastOrBefore(&controller->queue, address)) return FALSE;
   }
-  return FlipQueueIsPending(&controller->queue, mask);
+  return FlipQueueIsPending(&controller->queue, mask) && FlipControllerGoesOn(controller);
 }
 // It is the last one that was to be shown.
 BOOL FlipControllerShows(const CFlipController* controller, const CSurface* surface);

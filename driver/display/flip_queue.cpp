@@ -133,11 +133,15 @@ BOOL FlipQueueIsPending(const CFlipQueue* queue, uint32_t mask) {
   return buffers.shown != buffers.requested;
 }
 
+BOOL FlipQueueAwaitsBlank(const CFlipQueue* queue) { return Fresh(Current(queue).status) == kFlipHandedOver; }
+
 void FlipQueueDrain(CFlipQueue* queue) {
   // What the miniport still has to pass must not meet the flips that come later.
   NotificationsWait(queue->adapter);
   if (queue->crtc->IsEnabled()) {
     while (FlipQueueIsPending(queue, kAllMasks)) KernelPause("flip");
+  } else if (FlipQueueAwaitsBlank(queue)) {
+    Program(queue, &Current(queue));
   }
   Clear(queue);
 }

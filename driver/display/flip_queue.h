@@ -30,6 +30,8 @@ void FlipQueueProcess(CFlipQueue* queue, uint32_t mask);
 
 // The last flip is not on the screen yet.
 BOOL FlipQueueIsPending(const CFlipQueue* queue, uint32_t mask);
+// It waits for nothing else any more.
+BOOL FlipQueueAwaitsBlank(const CFlipQueue* queue);
 inline constexpr uint32_t kFlipAddressBits = 0x0FFFFFE0;  // that tell surfaces apart
 // Also when there has been no flip for long: then it is what the pipes show.
 BOOL FlipQueueIsLast(const CFlipQueue* queue, uint32_t address);

@@ -139,6 +139,8 @@ TEST_F(FlipSurfaces, AreSafeWhileTheScreenShowsThem) {
   for (uint32_t frame = 1; frame < 6; ++frame) {
     DD_SURFACE_LOCAL *from = application.list[(frame - 1) % 3], *to = application.list[frame % 3];
     UntilDone([&] { return Fill(to, frame); });
+    EXPECT_EQ(Status(to, DDGFS_CANFLIP), DDERR_WASSTILLDRAWING) << "half a picture";
+    EXPECT_EQ(Status(to, DDGFS_ISFLIPDONE), DD_OK);
     UntilDone([&] { return Flip(from, to); });
     EXPECT_EQ(Status(from, DDGFS_CANFLIP), DDERR_WASSTILLDRAWING) << frame;
     EXPECT_EQ(Fill(from, 0xFFFFFF), DDERR_WASSTILLDRAWING) << frame;
@@ -150,6 +152,44 @@ TEST_F(FlipSurfaces, AreSafeWhileTheScreenShowsThem) {
   DD_DESTROYSURFACEDATA data = {&directDraw, application.list[5 % 3], E_FAIL, nullptr};
   EXPECT_EQ(DdDestroySurface(&data), DDHAL_DRIVER_HANDLED);
   EXPECT_EQ(colour(), 0x336699u) << "the desktop is back before the memory goes";
+}
+
+// No blank comes then, for which flips could wait.
+TEST_F(FlipSurfaces, GoOnWhileTheScreenSleeps) {
+  Start();
+  for (uint32_t frame = 1; frame < 7; ++frame) {
+    DD_SURFACE_LOCAL *from = application.list[(frame - 1) % 3], *to = application.list[frame % 3];
+    HRESULT answer = DDERR_WASSTILLDRAWING;
+    for (int i = 0; i < 3000 && answer == DDERR_WASSTILLDRAWING; ++i) {
+      answer = Flip(from, to, DDFLIP_INTERVAL3);
+      if (answer != DD_OK) KernelPause("test: flip");
+    }
+    ASSERT_EQ(answer, DD_OK) << frame;
+    const uint32_t control = session->board.Load(PipeControl(0));
+    if (frame == 2) session->board.Store(PipeControl(0), control & ~kPipeEnable);
+    if (frame == 5) session->board.Store(PipeControl(0), control | kPipeEnable);
+  }
+  UntilDone([&] { return Fill(application.list[0], 0x123456); });
+  UntilDone([&] { return Status(application.list[0], DDGFS_ISFLIPDONE); });
+  EXPECT_EQ(host::NarrowColour(session->board.Look(0).At(0, 0)), 0x123456u);
+}
+
+// Some boards raise the interrupts of their blanks only then.
+TEST_F(FlipSurfaces, AskForBlanks) {
+  Start();
+  constexpr uint32_t kOnRequest = 1u << 31;
+  uint32_t page[64] = {};
+  MiniportShared& shared = session->miniport.Shared();
+  shared.interruptPage = page;
+  shared.interruptOptions = kOnRequest;
+  ASSERT_EQ(Flip(application.list[0], application.list[1]), DD_OK);
+  EXPECT_EQ(page[0xE4 / 4], kOnRequest);
+  for (DD_SURFACE_LOCAL* local : application.list) {
+    DD_DESTROYSURFACEDATA data = {&directDraw, local, E_FAIL, nullptr};
+    EXPECT_EQ(DdDestroySurface(&data), DDHAL_DRIVER_HANDLED);
+  }
+  EXPECT_EQ(page[0xE4 / 4], 0u);
+  shared.interruptOptions = 0;
 }
 
 // The outputs learn of it, and of the end.
