@@ -21,7 +21,8 @@ CSurface* DdCreateViewRun(CPdev* pdev, DdViewRequest* request) {
   }
   view->placed = 1;
   const auto space = static_cast<AddressSpace>(view->placementWord & 3);
-  SurfaceRequestLayouts(view->layouts, pdev, request->format, space, request->width, request->height, 1, 0, 0, 0, 0);
+  // Of a smaller picture other pixels would lie there.
+  SurfaceRequestLayouts(view->layouts, pdev, request->format, space, source->width, source->height, 1, 0, 0, 0, 0);
   SurfaceLayoutsForPlacement(view->layouts, pdev, request->format, view->placementWord);
   return view;
 }

@@ -238,6 +238,32 @@ TEST_F(CreateSurface, LeavesTheDesktopAroundIt) {
   Destroy(application);
 }
 
+TEST_F(CreateSurface, MayTakeAPartOfTheDesktop) {
+  constexpr LONG kPartWidth = 60, kPartHeight = 35;
+  for (const uint32_t bits : {8u, 16u, 32u}) {
+    Start(kWidth, kHeight, bits);
+    host::Brush black(0);
+    host::Canvas(*session->heads[0]->Surface()).Fill({0, 0, kWidth, kHeight}, black);
+    ApplicationSurfaces application;
+    const DDPIXELFORMAT format = bits == 8 ? Rgb(8, 0, 0, 0) : bits == 16 ? Rgb(16, 0xF800, 0x7E0, 0x1F) : kTrueColour;
+    application.Add(kPartWidth, kPartHeight, format, DDSCAPS_PRIMARYSURFACE | DDSCAPS_VIDEOMEMORY);
+    ASSERT_EQ(Create(application), DD_OK);
+    DD_BLTDATA data = {};
+    data.lpDD = &directDraw;
+    data.lpDDDestSurface = application.list[0];
+    data.rDest = {0, 0, kPartWidth, kPartHeight};
+    data.dwFlags = DDBLT_COLORFILL;
+    data.bltFX.dwFillColor = ~0u;
+    EXPECT_EQ(DdBlt(&data), DDHAL_DRIVER_HANDLED);
+    const host::Picture shown = session->board.Look(0);
+    for (LONG y = 0; y < LONG(kHeight); ++y)
+      for (LONG x = 0; x < LONG(kWidth); ++x)
+        ASSERT_EQ(host::NarrowColour(shown.At(x, y)) != 0, x < kPartWidth && y < kPartHeight) << bits << " bits: " << x << ", " << y;
+    Destroy(application);
+    if (bits != 32) TearDown();
+  }
+}
+
 TEST_F(CreateSurface, DrivesOutTheDesktopsBitmapsWithTheirPictures) {
   Start();
   constexpr LONG kSide = 600;
