@@ -29,7 +29,7 @@ class CPdevAggregate : public DevObject, public DdDeviceMemory, public DdDeviceS
   BOOL desktopDeferrable = FALSE;  // C2dRenderContext::deferrable, after the last of them
   uint32_t flipSurfaces = 0;  // of the screen's size. As long as there are any, the head is in flip mode
   BOOL hintedSmoothing = FALSE;  // by the surface before: a depth buffer often says nothing itself
-  uint32_t countsBlanks = 0;  // the miniport counts them for this device
+  uint32_t blankCounter = 0;  // a bit for the one that the miniport keeps for this device
 
   CHandlerTable2d operations;
   CProcessMappingRegistry mappings;

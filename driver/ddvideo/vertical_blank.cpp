@@ -53,25 +53,28 @@ class CRaster {
   uint32_t blank_;  // the last line before it
 };
 
-bool DdVblankCounterInUse(const CPdev* pdev, uint32_t slot) {
+bool DdVblankCounterInUse(const CPdev* pdev, uint32_t counter) {
   for (const CPdev* other = pdev->next; other != pdev; other = other->next)
-    if (other->enabled && other->aggregate && other->aggregate->countsBlanks && HeadIndexToCode(RasterOf(other)) == slot)
-      return true;
+    if (other->enabled && other->aggregate && other->aggregate->blankCounter == counter) return true;
   return false;
+}
+
+BOOL SwitchCounter(CPdev* pdev, uint32_t counter, BOOL on) {
+  const InterruptSourceRequest request = {kInterruptBlankCounter, static_cast<uint32_t>(__builtin_ctz(counter)),
+                                          static_cast<uint32_t>(on)};
+  return DdVblankCounterInUse(pdev, counter) || MiniportRequest(pdev->miniport, kRequestInterruptSource, &request, nullptr);
 }
 
 }  // namespace
 
 BOOL DdEnableVblankCounter(CPdev* pdev, BOOL enable) {
   DevLockExpect(pdev->adapter);
-  uint32_t& isOn = pdev->aggregate->countsBlanks;
-  if (isOn == static_cast<uint32_t>(enable)) return TRUE;
-  const InterruptSourceRequest request = {kInterruptBlankCounter, HeadIndexToCode(RasterOf(pdev)),
-                                          static_cast<uint32_t>(enable)};
-  if (!DdVblankCounterInUse(pdev, request.which) &&
-      !MiniportRequest(pdev->miniport, kRequestInterruptSource, &request, nullptr))
-    return FALSE;
-  isOn = enable;
+  uint32_t& counter = pdev->aggregate->blankCounter;
+  const uint32_t wanted = enable ? 1u << HeadIndexToCode(RasterOf(pdev)) : 0;
+  if (counter == wanted) return TRUE;
+  // The device may be shown by another pipe than before.
+  if ((wanted && !SwitchCounter(pdev, wanted, TRUE)) || (counter && !SwitchCounter(pdev, counter, FALSE))) return FALSE;
+  counter = wanted;
   return TRUE;
 }
 
@@ -85,13 +88,14 @@ BOOL DdVblankFlipBusy(CPdev* pdev, uint32_t* recorded, uint32_t blanks, BOOL wai
 
   const uint32_t raster = RasterOf(pdev);
   const uint32_t count = Fresh(pdev->shared->vblankCounters[HeadIndexToCode(raster)]);
-  // A count that has begun anew is far enough.
-  if (count >= *recorded && count - *recorded < blanks) return TRUE;
-  if (wait && count & 1) return TRUE;
-  if (blanks) {
+  const auto isEarly = [&] {
     const uint32_t line = RegRead(pdev->adapter, PipeCurrentLine(raster)) & kPipeLineMask;
-    if (line <= (RegRead(pdev->adapter, PipeFlipLine(raster)) >> kPipeFlipLineShift & kPipeLineMask)) return TRUE;
-  }
+    return line <= (RegRead(pdev->adapter, PipeFlipLine(raster)) >> kPipeFlipLineShift & kPipeLineMask);
+  };
+  // A count that has begun anew is far enough.
+  const bool isBusy = (count >= *recorded && count - *recorded < blanks) || (wait && count & 1) || (blanks && isEarly());
+  // An output that sleeps has no blanks.
+  if (isBusy && pdev->adapter->displayUnits[raster]->IsEnabled()) return TRUE;
   *recorded = count;
   return FALSE;
 }

@@ -18,8 +18,9 @@ class Blits : public testing::Test {
   using Surface = ApplicationSurfaces::Surface;
 
   void SetUp() override { Start(host::PlainProfile()); }
-  void Start(const host::BoardProfile& profile) {
+  void Start(const host::BoardProfile& profile, uint32_t flipOnBlank = 3) {
     session = std::make_unique<Session>(profile);
+    session->miniport.SetOption("3D.FlipOnVBlank", flipOnBlank);
     ASSERT_TRUE(session->Load() && session->EnableHead(0, host::Mode(640, 480, 32)));
     ASSERT_TRUE(session->heads[0]->EnableSurface());
     directDraw.dhpdev = HandleOf(session->Pdev());
@@ -147,6 +148,45 @@ TEST_F(Blits, PresentThreeFramesAhead) {
     session->board.Run();
   }
   EXPECT_LT(session->miniport.Shared().fenceSerial, 0x80000000u) << "serials haven't wrapped";
+}
+
+// With a setting they do so once in each frame of the output, as long as it has any.
+TEST_F(Blits, PresentAtBlanks) {
+  constexpr DWORD kPresents = DDBLT_PRESENTATION | DDBLT_LAST_PRESENTATION;
+  constexpr int kMostTries = 5000;
+  const RECTL all = {0, 0, 64, 64};
+  TearDown();
+  Start(host::PlainProfile(), 1);
+  host::Board& board = session->board;
+  uint32_t blanks[2] = {};
+  board.OnFrame([&](uint32_t pipe) { ++blanks[pipe]; });
+  Surface &frame = Create(64, 64), &window = Create(64, 64);
+  const auto present = [&] {
+    for (int i = 0; i < kMostTries; ++i) {
+      const HRESULT answer = Copy(window, all, frame, all, kPresents);
+      if (answer != DDERR_WASSTILLDRAWING) return answer;
+      KernelPause("test: presentation");
+    }
+    return DDERR_WASSTILLDRAWING;
+  };
+  for (int i = 0; i < 5; ++i) EXPECT_EQ(present(), DD_OK);
+  EXPECT_GE(blanks[0], 4u);
+
+  const uint32_t control = board.Load(PipeControl(0));
+  board.Store(PipeControl(0), 0);
+  for (int i = 0; i < 5; ++i) EXPECT_EQ(present(), DD_OK) << "the output sleeps";
+  board.Store(PipeControl(0), control);
+
+  OutputPlace& place = session->miniport.Shared().headRecords[0].outputs.outputs[0];
+  place.pipe = 1;
+  board.Display().SetMode(1, {640, 480});
+  board.Store(PipeControl(1), kPipeEnable);
+  blanks[1] = 0;
+  for (int i = 0; i < 5; ++i) EXPECT_EQ(present(), DD_OK) << "the output has another pipe";
+  EXPECT_GE(blanks[1], 4u);
+  place.pipe = 0;
+  board.Store(PipeControl(1), 0);
+  board.OnFrame({});
 }
 
 TEST_F(Blits, LeaveTheRestToTheRuntime) {
