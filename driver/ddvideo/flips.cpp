@@ -42,7 +42,9 @@ BOOL PrimaryFlipExecute(CPdev* pdev, const ScreenFlip& flip) {
   }
   VsyncIrqDisable(pdev);
   const CSurface* front = pdev->aggregate->frontSurface;
-  const bool hasSamePixels = !pdev->transform.active && front && front->format == flip.surface->format;
+  // Outputs that are arranged anew show the desktop's pixels again.
+  const bool hasSamePixels =
+      !pdev->transform.active && front && front->format == flip.surface->format && !HasTenBits(*front->format);
   const BOOL isQueued = hasSamePixels ? FlipControllerRequest(flips, flip) : DdShowSurface(pdev, flip);
   if (isQueued) pdev->aggregate->frontSurface = flip.surface;
   VsyncIrqEnable(pdev);

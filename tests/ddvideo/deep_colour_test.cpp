@@ -186,7 +186,11 @@ TEST_P(DeepColour, LeavesTheDesktopAlone) {
     PaintDesktop();
     session->board.Run();
     EXPECT_EQ(host::NarrowColour(session->board.Look(0).At(5, 5)), 0xFFFFFFu);
+    session->board.Store(PipeSurface(0), form);  // somebody has arranged the outputs anew
+    ASSERT_EQ(screen->Back().Fill(kAll, 0x102030), DD_OK);
     ASSERT_EQ(screen->Flip(), DD_OK);
+    while (screen->FlipStatus() != DD_OK) KernelPause("test: flip");
+    EXPECT_EQ(host::NarrowColour(session->board.Look(0).At(5, 5)), 0x102030u);
   }
   ExpectDesktop();
 }
