@@ -208,6 +208,7 @@ TEST_F(FlipSurfaces, MayHaveTenBitsForEachColour) {
   ASSERT_EQ(Fill(deep, 0xFF0000), DD_OK);  // colours of fills have eight
   for (const bool isDestroyed : {false, true}) {
     UntilDone([&] { return Flip(desktop, deep); });
+    EXPECT_EQ(colour(), 0xFF0000u) << "not a frame of the old picture in the new format";
     UntilDone([&] { return Status(deep, DDGFS_ISFLIPDONE); });
     EXPECT_EQ(colour(), 0xFF0000u);
     if (isDestroyed) {
@@ -219,6 +220,7 @@ TEST_F(FlipSurfaces, MayHaveTenBitsForEachColour) {
     }
     EXPECT_EQ(colour(), 0x123456u) << isDestroyed;
   }
+  UntilDone([&] { return Flip(desktop, application.list[1]); });  // from a surface that has gone
 }
 
 // The outputs would read other memory than the surface's.

@@ -1,5 +1,8 @@
 // What the engine is told to do for copies and fills, where the pixels don't show it.
+#include <algorithm>
+
 #include "driver/chip/write_list.h"
+#include "driver/state/engine_state.h"
 #include "tests/session/surfaces.h"
 
 namespace {
@@ -56,6 +59,28 @@ TEST(TransferWords, CopiesWithinASurfaceAvoidWhatTheEngineFetchesAhead) {
       EXPECT_EQ(DirectionsOf(board.session.board.TakeTrace()), copy.directions);
     }
   }
+}
+
+// Large copies within a surface slow the engine's clock down, and only they.
+TEST(TransferWords, LargeCopiesGiveTheClockBack) {
+  SurfaceSession board(host::PlainProfile());
+  const auto surface = board.Create(Format::A8R8G8B8, 640, 480);
+  const auto ratio = [&] {
+    board.session.board.Run();
+    return board.session.board.PacketRegister(kPktClockRatio);
+  };
+  Switch2dState(board.pdev->adapter->engine2dState, board.pdev);
+  const uint32_t usual = ratio();
+  SurfaceCopyRequest request;
+  request.source = {0, 0, 640, 440};
+  request.destination = {0, 40, 640, 480};
+  board.session.board.StartTrace();
+  EXPECT_TRUE(SurfaceCopy(surface.get(), surface.get(), &request));
+  EXPECT_EQ(ratio(), usual);
+  const std::vector<host::RegisterWrite> trace = board.session.board.TakeTrace();
+  EXPECT_TRUE(std::any_of(trace.begin(), trace.end(), [](const host::RegisterWrite& write) {
+    return write.index == kPktClockRatio && write.value == 0x3FFF9084;
+  }));
 }
 
 // The miniport repeats such a transfer, with other surfaces in the registers that the list names.
