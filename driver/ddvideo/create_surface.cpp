@@ -10,6 +10,7 @@
 #include "driver/ddvideo/flips.h"
 #include "driver/ddvideo/locks.h"
 #include "driver/ddvideo/primary.h"
+#include "driver/ddvideo/shown_desktop.h"
 #include "driver/ddvideo/supersample.h"
 #include "driver/draw2d/dev_bitmap.h"
 #include "driver/memory/dd_heap.h"
@@ -170,7 +171,7 @@ void DdDestroySurfaceObject(CPdev* pdev, DD_SURFACE_LOCAL* local) {
   if (surface == aggregate->primarySurface) return DdPrimaryRelease(pdev);  // it has other users
   const bool showsDesktop = surface->surfaceFlags & kSurfaceShowsDesktop;
   if (!showsDesktop) TakeOffScreen(pdev, surface);
-  if (aggregate->frontSurface == surface) aggregate->frontSurface = aggregate->primarySurface;
+  if (aggregate->frontSurface == surface) DdLeaveFrontSurface(pdev);
   if (surface->holdsFlipMode) DropFlipSurface(pdev);
   EventHubNotify2(&aggregate->events, pdev, surface);
   // Levels that no application had for itself go with the last one.

@@ -51,6 +51,7 @@ BOOL DdShowSurface(CPdev* pdev, const ScreenFlip& flip) {
 
 void DdShowDesktop(CPdev* pdev) {
   DevLockExpect(pdev->adapter);
+  DdLeaveFrontSurface(pdev);
   ScreenFlip flip = {.surface = nullptr};
   flip.address = (pdev->transform.active ? pdev->displayedPlacement : pdev->primaryPlacement) & ~3u;
   ShowAs(pdev, flip, DesktopForm(pdev));

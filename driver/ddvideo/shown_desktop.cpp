@@ -18,7 +18,9 @@ void DdPrimaryPull(CPdev* pdev) {
 void DdPrimaryPush(CPdev* pdev, const RECTL* rect) {
   DevLockExpect(pdev->adapter);
   C2dRenderContext& context = pdev->transform;
-  if (!context.active) return;
+  const CSurface* front = pdev->aggregate->frontSurface;
+  const bool isPictureShown = !front || front == pdev->aggregate->primarySurface;
+  if (!context.active || !isPictureShown) return;  // DdLeaveFrontSurface makes up for it
   const RECTL changed = rect ? *rect : RECTL{0, 0, context.size.cx, context.size.cy};
   context.isTearFree = SettingValue(pdev, Setting::OGLTearingFree) == 1;
   {
@@ -30,6 +32,12 @@ void DdPrimaryPush(CPdev* pdev, const RECTL* rect) {
     }
   }
   context.isTearFree = FALSE;
+}
+
+void DdLeaveFrontSurface(CPdev* pdev) {
+  DevLockExpect(pdev->adapter);
+  pdev->aggregate->frontSurface = pdev->aggregate->primarySurface;
+  DdPrimaryPush(pdev, nullptr);
 }
 
 namespace {

@@ -8,6 +8,8 @@
 void DdPrimaryPull(CPdev* pdev);
 // After it has changed by other ways than the 2D engine's operations. Null: all of it.
 void DdPrimaryPush(CPdev* pdev, const RECTL* rect);
+// The surface that was flipped to last goes from the screen, and the desktop follows it.
+void DdLeaveFrontSurface(CPdev* pdev);
 
 // Steps of the operations.
 uint32_t ShownDesktopTransfer(CPdev* pdev, XferRequest* request, CTransferHandler* next);

@@ -21,6 +21,8 @@ class DeepColour : public testing::TestWithParam<Depths> {
     if (GetParam().hasDeepDesktop) profile.miniport.shown = {kSurfaceDeeper, 0, 1};
     session = std::make_unique<Session>(profile);
     session->miniport.SetOption("3D.TintamaraFullScreen", GetParam().hasDeepApplications);
+    session->miniport.SetOption("3D.OGLTearingFree", 1);
+    session->miniport.SetOption("DisplayDriver.SyncDrawingRateAuto", 0);
     ASSERT_TRUE(session->Load() && session->EnableHead(0, host::Mode(kWidth, kHeight, 32)));
     ASSERT_TRUE(session->heads[0]->EnableSurface() && session->heads[0]->EnableDirectDraw());
     PaintDesktop();
@@ -129,6 +131,23 @@ TEST_P(DeepColour, LetsApplicationsDrawOnTheScreen) {
     EXPECT_EQ(image->Read()[7] & 0xFFFFFF, 0xA0B0C0u);
     ASSERT_EQ(image->Fill(kAll, 0x405060), DD_OK);
   }
+}
+
+TEST_P(DeepColour, BackBuffersTakeNoTimeOfTheScreens) {
+  constexpr uint32_t kFills = 60;
+  host::DirectDraw directDraw(*session->heads[0]);
+  const auto screen = directDraw.Create({.caps = DDSCAPS_PRIMARYSURFACE, .backBuffers = 1});
+  ASSERT_TRUE(screen);
+  uint32_t frames = 0;
+  session->board.OnFrame([&](uint32_t) { ++frames; });
+  for (uint32_t i = 0; i < kFills; ++i) {
+    if (i % 20 == 0) {
+      ASSERT_EQ(screen->Flip(), DD_OK);
+    }
+    ASSERT_EQ(screen->Back().Fill({0, 0, kWidth, kHeight / 2}, i), DD_OK);
+  }
+  while (screen->BltStatus() != DD_OK || screen->FlipStatus() != DD_OK) KernelPause("test: the last fill");
+  EXPECT_LT(frames, kFills);
 }
 
 // However the application ends, and in whichever buffer.
