@@ -6,6 +6,7 @@
 
 #include "driver/ddvideo/aggregate.h"
 #include "driver/ddvideo/create_surface.h"
+#include "driver/display/flip_controller.h"
 #include "host/engine/direct_draw.h"
 #include "host/engine/direct_draw_device.h"
 #include "host/engine/drawing.h"
@@ -74,7 +75,7 @@ class Caller {
         {&Caller::Create, 8},   {&Caller::Destroy, 5},    {&Caller::Lock, 15},     {&Caller::Unlock, 15},
         {&Caller::Fill, 15},    {&Caller::Copy, 25},      {&Caller::Flip, 8},      {&Caller::Statuses, 10},
         {&Caller::SetKey, 3},   {&Caller::Raster, 1},     {&Caller::Views, 1},     {&Caller::Questions, 3},
-        {&Caller::Overlays, 2}, {&Caller::DrawPlainly, 3}, {&Caller::DrawDesktop, 3}};
+        {&Caller::Overlays, 2}, {&Caller::DrawPlainly, 3}, {&Caller::DrawDesktop, 3}, {&Caller::Render, 10}};
     uint32_t sum = 0;
     for (const auto& entry : kCalls) sum += entry.share;
     uint32_t which = Any(sum);
@@ -111,7 +112,9 @@ class Caller {
       expected->Mark(expected->All(), true);
     }
     const CPdev* pdev = session_.Pdev();
-    if (!pdev->transform.active || pdev->aggregate->frontSurface != pdev->aggregate->primarySurface || IsDesktopLocked()) return;
+    const CFlipQueue& flips = HeadFlips(pdev)->queue;
+    const bool isShown = flips.state->lastAddress == kAnyAddress || FlipQueueIsLast(&flips, pdev->displayedPlacement);
+    if (!pdev->transform.active || !isShown || IsDesktopLocked()) return;
     ASSERT_EQ(Difference(session_, *host::Read(*session_.heads[0]->Surface())), "");
   }
 
@@ -208,6 +211,7 @@ class Caller {
     for (DWORD i = 0; i < count; ++i) {
       Surface& surface = Add(width, height, format, caps);
       if (isChain) surface.local.ddsCaps.dwCaps |= i ? DDSCAPS_BACKBUFFER : DDSCAPS_FRONTBUFFER | DDSCAPS_PRIMARYSURFACE * Any(2);
+      if (isChain) surface.local.ddsCaps.dwCaps |= DDSCAPS_3DDEVICE * Any(2);
       surface.more.ddsCapsEx = {caps2, Any(30) ? 0 : static_cast<DWORD>(random_()), Any(5)};
       surface.more.dwMipMapCount = Any(30) ? 1 : random_();
       if (!Any(30)) surface.local.lpSurfMore = nullptr;
@@ -425,6 +429,19 @@ class Caller {
     if (surface.expected) surface.expected->Mark(to, false);
     surface.isMixed |= HasCopy(surface);
   }
+  // Direct3D draws into the larger companion of a target, if that has one.
+  void Render() {
+    CSurface* surface = DdSurfaceOf(&AnySurface().local);
+    if (!surface || !surface->shadowPair.shadow) return;
+    const CDevLockGuard lock(session_.Pdev());
+    SurfaceShadowUpdate(&surface->shadowPair, nullptr, nullptr);
+    if (!surface->shadowPair.current) return;
+    CSurface* companion = surface->shadowPair.shadow;
+    SurfaceFillRequest fill;
+    fill.rectangle = {0, 0, LONG(1 + Any(companion->width)), LONG(1 + Any(companion->height))};
+    fill.value = random_();
+    SurfaceFill(companion, &fill);
+  }
   void DrawDesktop() { desktop_->Mark(FillAny(*session_.heads[0]->Surface()), false); }
   RECTL FillAny(SURFOBJ& surface) {
     RECTL to = {LONG(Any(surface.sizlBitmap.cx)), LONG(Any(surface.sizlBitmap.cy)), 0, 0};
@@ -509,7 +526,7 @@ struct Desktop {
   uint32_t bits = 32;
   host::ShownSurface shown = {};
   bool atOnce = false;
-  bool hasDeepSurfaces = false;  // whose pixels are others than the application's
+  bool hasDeepSurfaces = false;  // and smooth edges: their pixels are others than the application's
 };
 
 void CallOn(const Desktop& desktop, uint32_t calls, uint32_t seed) {
@@ -524,7 +541,9 @@ void CallOn(const Desktop& desktop, uint32_t calls, uint32_t seed) {
   profile.miniport.retireSerial = 0u - 30;
   Session session(profile);
   session.miniport.SetOption("DisplayDriver.SyncDrawingRateAuto", 0);
-  for (const char* option : {"3D.TintamaraFullScreen", "3D.TintamaraRender"}) session.miniport.SetOption(option, desktop.hasDeepSurfaces);
+  for (const char* option : {"3D.TintamaraFullScreen", "3D.TintamaraRender", "3D.OGLTearingFree"})
+    session.miniport.SetOption(option, desktop.hasDeepSurfaces);
+  session.miniport.SetOption("3D.AAMode", desktop.hasDeepSurfaces ? 0x51 : 0);
   ASSERT_TRUE(session.Load() && session.EnableHead(0, host::Mode(kWidth, kHeight, desktop.bits)));
   host::Display& display = *session.heads[0];
   ASSERT_TRUE(display.EnableSurface() && display.EnableDirectDraw());

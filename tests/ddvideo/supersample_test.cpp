@@ -24,11 +24,14 @@ class Supersampled : public testing::Test {
  protected:
   using Surface = ApplicationSurfaces::Surface;
 
-  void Start(uint32_t mode = kOn) {
+  void Start(uint32_t mode = kOn, bool isDeep = false) {
     host::BoardProfile profile = host::PlainProfile();
     profile.miniport.modes = {{kWidth, kHeight, 60}};
+    if (isDeep) profile.miniport.shown = {kSurfaceDeeper, 0, 1};
     session = std::make_unique<Session>(profile);
     session->miniport.SetOption("3D.AAMode", mode);
+    for (const char* option : {"3D.TintamaraFullScreen", "3D.TintamaraRender", "3D.OGLTearingFree"})
+      session->miniport.SetOption(option, isDeep);
     ASSERT_TRUE(session->Load() && session->EnableHead(0, host::Mode(kWidth, kHeight, 32)) && session->heads[0]->EnableSurface());
     pdev = session->Pdev();
     directDraw.dhpdev = HandleOf(pdev);
@@ -101,20 +104,21 @@ class Supersampled : public testing::Test {
     EXPECT_EQ(DdFlip(&data), DDHAL_DRIVER_HANDLED);
     return data.ddRVal;
   }
-  // As the application finds them.
-  Picture Locked(Surface& surface) {
+  // As the application finds them. Then it writes others, if there are any.
+  Picture Locked(Surface& surface, const Picture& written = {}) {
     DD_LOCKDATA data = {};
     data.lpDD = &directDraw;
     data.lpDDSurface = &surface.local;
-    data.dwFlags = DDLOCK_READONLY;
+    data.dwFlags = written.empty() ? DWORD{DDLOCK_READONLY} : 0;
     data.fpProcess = mapped;
     while (DdLock(&data) == DDHAL_DRIVER_HANDLED && data.ddRVal == DDERR_WASSTILLDRAWING) KernelPause("test: lock");
     EXPECT_EQ(data.ddRVal, DD_OK);
     if (data.ddRVal != DD_OK) return {};
     Picture picture;
     for (uint32_t y = 0; y < surface.global.wHeight; ++y) {
-      const auto* row = reinterpret_cast<const uint32_t*>(static_cast<uint8_t*>(data.lpSurfData) + y * surface.global.lPitch);
+      auto* row = reinterpret_cast<uint32_t*>(static_cast<uint8_t*>(data.lpSurfData) + y * surface.global.lPitch);
       picture.insert(picture.end(), row, row + surface.global.wWidth);
+      if (!written.empty()) std::copy_n(written.begin() + y * surface.global.wWidth, surface.global.wWidth, row);
     }
     DD_UNLOCKDATA unlock = {&directDraw, &surface.local, E_FAIL, nullptr};
     DdUnlock(&unlock);
@@ -195,13 +199,25 @@ TEST_F(Supersampled, SurfacesHaveLargerCompanions) {
   EXPECT_EQ(DdSurfaceOf(&Create(64, 64, DDSCAPS_ZBUFFER, depth).local)->format->id, Format::D16);
 }
 
-// Each pixel has four of the same colour in the companion: whoever draws where, all is as without one.
-TEST_F(Supersampled, SurfacesAreDrawnOnLikeOthers) {
-  Start();
-  Surface* surfaces[] = {&Create(kWidth, kHeight, kTarget), &Create(kWidth, kHeight, kTarget),
-                         &Create(kWidth, kHeight, DDSCAPS_OFFSCREENPLAIN)};
-  Picture pictures[3];
-  for (int i = 0; i < 3; ++i) {
+
+// Each pixel has four of the same colour in the companion: whoever draws where, all is as without one. So it is with ten
+// bits for each colour, and while surfaces take turns on the screen.
+class SupersampledDrawing : public Supersampled, public testing::WithParamInterface<bool> {};
+
+TEST_P(SupersampledDrawing, IsAsOnOtherSurfaces) {
+  Start(kOn, GetParam());
+  const uint32_t known = GetParam() ? 0xFFFFFF : 0xFFFFFFFF;  // two bits are left for the rest
+  constexpr int kOnScreen = 2, kTargets = 4, kAllSurfaces = 5;
+  Surface* surfaces[kAllSurfaces] = {&Create(kWidth, kHeight, DDSCAPS_PRIMARYSURFACE | DDSCAPS_FLIP | DDSCAPS_3DDEVICE),
+                                     &Create(kWidth, kHeight, kBack), &Create(kWidth, kHeight, kTarget),
+                                     &Create(kWidth, kHeight, kTarget), &Create(kWidth, kHeight, DDSCAPS_OFFSCREENPLAIN)};
+  const auto untilDone = [](const auto& request) {
+    HRESULT answer;
+    while ((answer = request()) == DDERR_WASSTILLDRAWING) KernelPause("test: a surface in use");
+    return answer;
+  };
+  Picture pictures[kAllSurfaces];
+  for (int i = 0; i < kAllSurfaces; ++i) {
     ASSERT_EQ(Fill(*surfaces[i], kAll, i), DD_OK);
     pictures[i].assign(kWidth * kHeight, i);
   }
@@ -222,9 +238,17 @@ TEST_F(Supersampled, SurfacesAreDrawnOnLikeOthers) {
 
   std::mt19937 random(3);
   const auto below = [&](LONG n) { return static_cast<LONG>(random() % static_cast<uint32_t>(n)); };
-  uint32_t found = 0;
-  for (int step = 0; step < 300; ++step) {
-    const int to = below(3), from = below(3);
+  const auto expectSame = [&](Picture found, int index) {
+    ASSERT_EQ(found.size(), pictures[index].size());
+    uint32_t wrong = 0;
+    for (size_t i = 0; i < found.size(); ++i) wrong += ((found[i] ^ pictures[index][i]) & known) != 0;
+    ASSERT_EQ(wrong, 0u) << "pixels of surface " << index;
+  };
+  int front = 0;
+  uint32_t found = 0, flips = 0;
+  for (int step = 0; step < 400; ++step) {
+    SCOPED_TRACE(step);
+    const int to = below(kAllSurfaces), from = below(kAllSurfaces);
     const LONG width = 1 + below(kWidth), height = 1 + below(kHeight);
     const POINTL at = {below(kWidth - width + 1), below(kHeight - height + 1)};
     const POINTL start = {below(kWidth - width + 1), below(kHeight - height + 1)};
@@ -235,33 +259,57 @@ TEST_F(Supersampled, SurfacesAreDrawnOnLikeOthers) {
         for (LONG x = 0; x < width; ++x)
           pictures[to][(at.y + y) * kWidth + at.x + x] = source ? before[(start.y + y) * kWidth + start.x + x] : colour;
     };
-    switch (below(6)) {
+    switch (below(7)) {
       case 0: case 1:
-        if (to < 2) Render(*surfaces[to]);
+        if (to < kTargets && to != front) Render(*surfaces[to]);
         break;
       case 2:
-        ASSERT_EQ(Fill(*surfaces[to], place, step * 0x12345), DD_OK);
+        ASSERT_EQ(untilDone([&] { return Fill(*surfaces[to], place, step * 0x12345); }), DD_OK);
         draw(nullptr, step * 0x12345);
         break;
-      case 3:
-        ASSERT_EQ(Copy(*surfaces[to], place, system, part), DD_OK);
+      case 3: {
+        const HRESULT answer = untilDone([&] { return Copy(*surfaces[to], place, system, part); });
+        if (answer == E_NOTIMPL && GetParam() && to < kTargets) break;
+        ASSERT_EQ(answer, DD_OK);
         draw(&client, 0);
         break;
+      }
       case 4:
-        ASSERT_EQ(Copy(*surfaces[to], place, *surfaces[from], part), DD_OK);
+        ASSERT_EQ(untilDone([&] { return Copy(*surfaces[to], place, *surfaces[from], part); }), DD_OK);
         draw(&pictures[from], 0);
         break;
       case 5:
         if (step % 3) break;
-        ASSERT_EQ(Locked(*surfaces[to]), pictures[to]) << step;
+        ASSERT_NO_FATAL_FAILURE(expectSame(Locked(*surfaces[to], step % 2 ? client : Picture()), to));
+        if (step % 2) pictures[to] = client;
         ++found;
+        break;
+      case 6:
+        if (to >= kOnScreen || to == front) break;
+        ASSERT_EQ(untilDone([&] { return Flip(*surfaces[front], *surfaces[to], 0); }), DD_OK);
+        front = to;
+        ++flips;
+        if (step % 2) break;
+        untilDone([&] {
+          DD_GETFLIPSTATUSDATA status = {&directDraw, &surfaces[to]->local, DDGFS_ISFLIPDONE, E_FAIL, nullptr};
+          DdGetFlipStatus(&status);
+          return status.ddRVal;
+        });
+        Picture shown = session->board.Look(0).pixels;
+        for (uint32_t& pixel : shown) pixel = host::NarrowColour(pixel) | (pictures[to][&pixel - shown.data()] & 0xFF000000);
+        ASSERT_NO_FATAL_FAILURE(expectSame(shown, to));
         break;
     }
   }
-  for (int i = 0; i < 3; ++i) EXPECT_EQ(Locked(*surfaces[i]), pictures[i]) << i;
+  for (int i = 0; i < kAllSurfaces; ++i) expectSame(Locked(*surfaces[i]), i);
   EXPECT_GT(found, 5u);
+  EXPECT_GT(flips, 5u);
   host::Process::Current().Free(memory);
 }
+
+INSTANTIATE_TEST_SUITE_P(, SupersampledDrawing, testing::Bool(), [](const auto& test) {
+  return test.param ? "TenBits" : "EightBits";
+});
 
 TEST_F(Supersampled, EdgesAreSmoothForEverybody) {
   Start();
