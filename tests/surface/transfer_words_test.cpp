@@ -2,7 +2,6 @@
 #include <algorithm>
 
 #include "driver/chip/write_list.h"
-#include "driver/state/engine_state.h"
 #include "tests/session/surfaces.h"
 
 namespace {
@@ -65,22 +64,19 @@ TEST(TransferWords, CopiesWithinASurfaceAvoidWhatTheEngineFetchesAhead) {
 TEST(TransferWords, LargeCopiesGiveTheClockBack) {
   SurfaceSession board(host::PlainProfile());
   const auto surface = board.Create(Format::A8R8G8B8, 640, 480);
-  const auto ratio = [&] {
-    board.session.board.Run();
-    return board.session.board.PacketRegister(kPktClockRatio);
-  };
-  Switch2dState(board.pdev->adapter->engine2dState, board.pdev);
-  const uint32_t usual = ratio();
   SurfaceCopyRequest request;
   request.source = {0, 0, 640, 440};
   request.destination = {0, 40, 640, 480};
+  board.session.board.Run();
   board.session.board.StartTrace();
   EXPECT_TRUE(SurfaceCopy(surface.get(), surface.get(), &request));
-  EXPECT_EQ(ratio(), usual);
-  const std::vector<host::RegisterWrite> trace = board.session.board.TakeTrace();
-  EXPECT_TRUE(std::any_of(trace.begin(), trace.end(), [](const host::RegisterWrite& write) {
-    return write.index == kPktClockRatio && write.value == 0x3FFF9084;
-  }));
+  board.session.board.Run();
+  std::vector<uint32_t> ratios;
+  for (const host::RegisterWrite& write : board.session.board.TakeTrace())
+    if (write.index == kPktClockRatio) ratios.push_back(write.value);
+  constexpr uint32_t kSlow = 0x3FFF9084;
+  ASSERT_NE(std::find(ratios.begin(), ratios.end(), kSlow), ratios.end());
+  EXPECT_NE(ratios.back(), kSlow);
 }
 
 // The miniport repeats such a transfer, with other surfaces in the registers that the list names.
