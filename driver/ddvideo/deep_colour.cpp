@@ -65,17 +65,9 @@ void DdEndDeepColorFlip(CPdev* pdev) {
 
 uint32_t DdFillDeep(CSurface* surface, SurfaceFillRequest* request) {
   SurfaceFillRequest fill = *request;
-  if (surface->format->id != Format::A2R10G10B10Second) {
-    fill.value = ArgbToSurfaceBits(surface->format, request->value);
-  } else {
-    const auto widened = [&](uint32_t shift) {
-      const uint32_t level = request->value >> shift & 0xFF;
-      return level << 2 | level >> 6;
-    };
-    uint32_t red = widened(16), green = widened(8), blue = widened(0);
-    if (surface->pdev->transform.flags & kTransformGrey) red = green = blue = Luminance10(red, green, blue);
-    fill.value = red << 20 | green << 10 | blue;
-  }
+  fill.value = surface->format->id == Format::A2R10G10B10Second
+                   ? DeepColour(request->value, surface->pdev->transform.flags & kTransformGrey)
+                   : ArgbToSurfaceBits(surface->format, request->value);
   return SurfaceFill(surface, &fill);
 }
 

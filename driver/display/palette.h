@@ -40,6 +40,17 @@ uint32_t PaletteNearestIndex(const CDevPalette* palette, uint32_t colour);
 constexpr uint32_t Luminance10(uint32_t red, uint32_t green, uint32_t blue) {
   return (306 * red + 601 * green + 117 * blue) >> 10;
 }
+// A colour of eight bits a channel, as pictures of ten have it.
+inline uint32_t DeepColour(uint32_t colour, bool isGrey, const GammaRamp1024* ramps = nullptr) {
+  const auto deepen = [&](uint32_t shift, const uint16_t* ramp) -> uint32_t {
+    const uint32_t level = colour >> shift & 0xFF, deep = level << 2 | level >> 6;
+    return ramp ? ramp[deep] >> 6 : deep;
+  };
+  uint32_t red = deepen(16, ramps ? ramps->red : nullptr), green = deepen(8, ramps ? ramps->green : nullptr);
+  uint32_t blue = deepen(0, ramps ? ramps->blue : nullptr);
+  if (isGrey) red = green = blue = Luminance10(red, green, blue);
+  return red << 20 | green << 10 | blue;
+}
 
 // ---- Gamma ------------------------------------------------------------------------------------------------------------
 

@@ -281,15 +281,8 @@ CPictureDrawing::~CPictureDrawing() {
   if (isWhole_) pdev_->transform.updateValid = FALSE;
 }
 
-uint32_t CPictureDrawing::DeepColour(uint32_t colour, const GammaRamp1024* ramps) const {
-  const auto deepen = [&](uint32_t shift, const uint16_t* ramp) -> uint32_t {
-    const uint32_t channel = colour >> shift & 0xFF, deep = channel << 2 | channel >> 6;
-    return ramp ? ramp[deep] >> 6 : deep;
-  };
-  uint32_t red = deepen(16, ramps ? ramps->red : nullptr), green = deepen(8, ramps ? ramps->green : nullptr);
-  uint32_t blue = deepen(0, ramps ? ramps->blue : nullptr);
-  if (pdev_->transform.flags & kTransformGrey) red = green = blue = Luminance10(red, green, blue);
-  return red << 20 | green << 10 | blue;
+uint32_t CPictureDrawing::Deepened(uint32_t colour, const GammaRamp1024* ramps) const {
+  return DeepColour(colour, pdev_->transform.flags & kTransformGrey, ramps);
 }
 
 void CPictureDrawing::DrawRegions(const RECTL& part, void* to,

@@ -64,7 +64,7 @@ class CPictureDrawing {
   void LeaveToCopy() { isWhole_ = false; }
 
   // A colour of the drawing, as the picture has it there.
-  uint32_t ColourFor(uint32_t colour, const GammaRamp1024* ramps) const { return isDeep_ ? DeepColour(colour, ramps) : colour; }
+  uint32_t ColourFor(uint32_t colour, const GammaRamp1024* ramps) const { return isDeep_ ? Deepened(colour, ramps) : colour; }
   RECTL Mapped(RECTL part) const {
     if (pdev_->transform.flags & kTransformMoves) Transform2dRect(pdev_->transform, &part, nullptr, FALSE);
     return part;
@@ -73,7 +73,7 @@ class CPictureDrawing {
   CDevSurface* surface = nullptr;
 
  private:
-  uint32_t DeepColour(uint32_t colour, const GammaRamp1024* ramps) const;
+  uint32_t Deepened(uint32_t colour, const GammaRamp1024* ramps) const;
   void DrawRegions(const RECTL& part, void* to,
                    void (*draw)(void* to, const RECTL& mapped, const GammaRamp1024* ramps)) const;
 

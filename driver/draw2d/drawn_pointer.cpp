@@ -31,13 +31,7 @@ constexpr LONG kTextureSide = 1 << kTextureBits;
 void MakeDeep(uint8_t* at, BOOL isGrey) {
   uint32_t pixel;
   MemCopyBytes(&pixel, at, sizeof pixel);
-  const auto widened = [&](uint32_t shift) {
-    const uint32_t level = pixel >> shift & 0xFF;
-    return level << 2 | level >> 6;
-  };
-  uint32_t red = widened(16), green = widened(8), blue = widened(0);
-  if (isGrey) red = green = blue = Luminance10(red, green, blue);
-  pixel = red << 20 | green << 10 | blue;
+  pixel = DeepColour(pixel, isGrey);
   MemCopyBytes(at, &pixel, sizeof pixel);
 }
 

@@ -40,8 +40,7 @@ class DeepColour : public testing::TestWithParam<Depths> {
   void Look(uint32_t pipe) {
     const host::Picture picture = session->board.Look(pipe);
     if (!picture.width) return;
-    const uint32_t colour = host::NarrowColour(picture.At(0, 0));
-    for (const uint32_t pixel : picture.pixels) ASSERT_EQ(host::NarrowColour(pixel), colour) << "half a picture";
+    const uint32_t colour = OnlyColour(picture);
     if (shown.empty() || shown.back() != colour) shown.push_back(colour);
   }
   void PaintDesktop(uint32_t colour = kDesktop) {

@@ -75,8 +75,7 @@ class Flips : public testing::Test {
     ++blanks[pipe];
     const host::Picture picture = session->board.Look(pipe);
     if (!picture.width) return;
-    const uint32_t colour = host::NarrowColour(picture.At(0, 0));
-    for (const uint32_t pixel : picture.pixels) ASSERT_EQ(host::NarrowColour(pixel), colour) << "half a picture";
+    const uint32_t colour = OnlyColour(picture);
     if (!shown[pipe].empty() && shown[pipe].back().colour == colour) return;
     shown[pipe].push_back({colour, blanks[pipe]});
   }

@@ -43,3 +43,14 @@ class Session {
   std::unique_ptr<host::Driver> driver;
   std::optional<host::Display> heads[2];
 };
+
+// Of a picture that has no other, or it is half of one and half of the next.
+inline uint32_t OnlyColour(const host::Picture& picture) {
+  const uint32_t colour = host::NarrowColour(picture.At(0, 0));
+  for (const uint32_t pixel : picture.pixels) {
+    if (host::NarrowColour(pixel) == colour) continue;
+    ADD_FAILURE() << "half a picture";
+    break;
+  }
+  return colour;
+}
