@@ -95,15 +95,16 @@ BOOL ReadPlanes(const CSurface* surface, const CPixels& pixels, uint32_t x, uint
   return TRUE;
 }
 
-// Where the destination's pixels lie in the source, in units of 1 / 2^19.
+// Where the middles of the destination's pixels lie in the source, in units of 1 / 2^32. Between two texels it is the
+// second one, as for the engine.
 struct Axis {
   int64_t start, step;
 
   Axis(LONG source, LONG sourceEnd, LONG destination, LONG destinationEnd, LONG drawn)
-      : step((int64_t{sourceEnd - source} << 19) / (destinationEnd - destination)) {
-    start = (int64_t{source} << 19) + (drawn - destination) * step;
+      : step(((int64_t{sourceEnd - source} << 32) + destinationEnd - destination - 1) / (destinationEnd - destination)) {
+    start = (int64_t{source} << 32) + (drawn - destination) * step + (step + 1) / 2;
   }
-  uint32_t At(LONG i) const { return static_cast<uint32_t>((start + i * step) >> 19); }
+  uint32_t At(LONG i) const { return static_cast<uint32_t>((start + i * step) >> 32); }
 };
 
 }  // namespace

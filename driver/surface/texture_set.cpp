@@ -212,7 +212,11 @@ BOOL BlitTexSetUnitSetup(CBlitTexSet* set, uint32_t k, uint32_t coordinateSet) {
   words.wrap = kClamped;
   if (source.flags & BlitSource::ColourKey) {
     if (!FormatPackValue(surface->format, &words.key, source.colourKey, kUsageTexture)) return FALSE;
-    words.keyMask = 0xFFFFFFFF;
+    // Of pixels that have no alpha the unit reads the unused bits, which may be anything.
+    words.keyMask = surface->format->id == Format::X1R5G5B5   ? 0x3FFFFFFF
+                    : surface->format->id == Format::X4R4G4B4 ? 0x00FFFFFF
+                                                              : 0xFFFFFFFF;
+    words.key &= words.keyMask;
   }
   TakeLayout(&unit, surface->layouts[kUsageBlitSource]);
   if (source.flags & BlitSource::OwnAddress) words.address = source.address;

@@ -244,6 +244,65 @@ INSTANTIATE_TEST_SUITE_P(, DeepColour, testing::Values(Depths{"DeepDesktop", tru
                                                        Depths{"DeepBoth", true, true}),
                          [](const auto& test) { return test.param.name; });
 
+// A pointer that the engine draws lies on the desktop. Applications don't get it, and find nothing to break.
+TEST(DeepScreens, LeaveThePointerOnTheDesktop) {
+  for (const bool hasDeepDesktop : {false, true}) {
+    SCOPED_TRACE(hasDeepDesktop);
+    host::BoardProfile profile = host::PlainProfile();
+    profile.miniport.modes = {{kWidth, kHeight, 60}};
+    profile.miniport.parameters[kParameterDrawnPointer] = 1;
+    if (hasDeepDesktop) profile.miniport.shown = {kSurfaceDeeper, 0, 1};
+    Session session(profile);
+    session.miniport.SetOption("3D.TintamaraFullScreen", 1);
+    session.miniport.SetOption("DisplayDriver.SyncDrawingRateAuto", 0);
+    ASSERT_TRUE(session.Load() && session.EnableHead(0, host::Mode(kWidth, kHeight, 32)));
+    host::Display& display = *session.heads[0];
+    ASSERT_TRUE(display.EnableSurface() && display.EnableDirectDraw());
+    {
+      constexpr LONG kPointerWidth = 70, kPointerHeight = 12;  // too wide for the heads
+      host::Bitmap black(kPointerWidth, 2 * kPointerHeight, BMF_1BPP);
+      std::fill_n(black.Bytes(), black->cjBits, 0);
+      Artist artist(display, 5);
+      artist.Draw(10);
+      POINTL at = {3, 4};
+      ASSERT_EQ(session.driver->DrvSetPointerShape(display.Surface(), black.Object(), nullptr, nullptr, 0, 0, at.x, at.y, nullptr, 0),
+                SPS_ACCEPT_NOEXCLUDE);
+      const auto wrong = [&](auto pixel, bool hasPointer) {
+        uint32_t count = 0;
+        for (LONG y = 0; y < kHeight; ++y)
+          for (LONG x = 0; x < kWidth; ++x) {
+            const bool isPointer = hasPointer && x >= at.x && x < at.x + kPointerWidth && y >= at.y && y < at.y + kPointerHeight;
+            count += (pixel(x, y) & 0xFFFFFF) != (isPointer ? 0 : artist.Desktop().Pixel(x, y) & 0xFFFFFF);
+          }
+        return count;
+      };
+      for (LONG flips = 0; flips < 4; ++flips) {
+        SCOPED_TRACE(testing::Message() << flips << " flips");
+        {
+          host::DirectDraw directDraw(display);
+          const auto screen = directDraw.Create({.caps = DDSCAPS_PRIMARYSURFACE, .backBuffers = 2});
+          ASSERT_TRUE(screen);
+          const std::vector<uint32_t> first = screen->Read();
+          EXPECT_EQ(wrong([&](LONG x, LONG y) { return first[y * kWidth + x]; }, false), 0u);
+          for (LONG i = 0; i < flips; ++i) {
+            ASSERT_EQ(screen->Back().Fill(kAll, 0x123456), DD_OK);
+            ASSERT_EQ(screen->Flip(), DD_OK);
+            artist.Draw(2);
+            at = {5 * i + flips, 7 * i};
+            session.driver->DrvMovePointer(display.Surface(), at.x, at.y, nullptr);
+          }
+        }
+        session.board.Run();
+        const host::Picture picture = session.board.Look(0);
+        EXPECT_EQ(wrong([&](LONG x, LONG y) { return host::NarrowColour(picture.At(x, y)); }, true), 0u);
+      }
+      EXPECT_EQ(artist.Difference(), "");
+    }
+    session.Unload();
+    EXPECT_EQ(session.LeftBehind(), "");
+  }
+}
+
 // Applications give colours of eight bits, also for surfaces in which they ask for ten.
 TEST(DeepSurfaces, AreFilledWithColoursOfEightBits) {
   const uint32_t grey = (306 * 0x202 + 601 * 0x101 + 117 * 0x80) >> 10;

@@ -15,7 +15,6 @@ struct Image {
   std::shared_ptr<host::DrawSurface> surface;
   std::vector<uint32_t> pixels;
   DWORD key = 0;  // of blits from here
-  bool isStretchable = false;  // by the engine, to here
 
   uint32_t& At(LONG x, LONG y) { return pixels[y * kWidth + x]; }
   testing::AssertionResult IsRight() const {
@@ -55,11 +54,11 @@ class ApplicationBlits : public testing::Test {
 
   void Fill(Image& image, uint32_t mask) {
     const RECTL to = Part(Side(kWidth), Side(kHeight));
-    const uint32_t value = random();
+    const uint32_t value = random() & mask;
     last << "fill " << to.left << ", " << to.top << " - " << to.right << ", " << to.bottom;
     ASSERT_EQ(image.surface->Fill(to, value), DD_OK);
     for (LONG y = to.top; y < to.bottom; ++y)
-      for (LONG x = to.left; x < to.right; ++x) image.At(x, y) = value & mask;
+      for (LONG x = to.left; x < to.right; ++x) image.At(x, y) = value;
   }
   void Copy(Image& to, Image& from, bool isStretched) {
     // Factors that lead to the middle of a pixel.
@@ -99,8 +98,10 @@ class ApplicationBlits : public testing::Test {
 
 TEST_F(ApplicationBlits, GiveThePixelsOfPlainArrays) {
   const DDPIXELFORMAT kFormats[] = {host::RgbFormat(32, 0xFF0000, 0xFF00, 0xFF), host::RgbFormat(32, 0xFF0000, 0xFF00, 0xFF, 0xFF000000),
-                                    host::RgbFormat(16, 0xF800, 0x7E0, 0x1F), host::RgbFormat(16, 0x7C00, 0x3E0, 0x1F, 0x8000)};
-  constexpr DWORD kPlaces[] = {DDSCAPS_LOCALVIDMEM, DDSCAPS_LOCALVIDMEM, DDSCAPS_NONLOCALVIDMEM, DDSCAPS_SYSTEMMEMORY};
+                                    host::RgbFormat(16, 0xF800, 0x7E0, 0x1F), host::RgbFormat(16, 0x7C00, 0x3E0, 0x1F, 0x8000),
+                                    host::RgbFormat(16, 0x7C00, 0x3E0, 0x1F), host::RgbFormat(16, 0xF00, 0xF0, 0xF)};
+  constexpr DWORD kCaps[] = {DDSCAPS_OFFSCREENPLAIN | DDSCAPS_LOCALVIDMEM, DDSCAPS_TEXTURE | DDSCAPS_LOCALVIDMEM,
+                             DDSCAPS_OFFSCREENPLAIN | DDSCAPS_NONLOCALVIDMEM, DDSCAPS_OFFSCREENPLAIN | DDSCAPS_SYSTEMMEMORY};
   for (const uint32_t chip : {0x0001u, 0x0401u}) {
     Start(chip);
     {
@@ -108,16 +109,15 @@ TEST_F(ApplicationBlits, GiveThePixelsOfPlainArrays) {
       host::DirectDraw directDraw(*session->heads[0], process);
       for (const DDPIXELFORMAT& format : kFormats) {
         SCOPED_TRACE(testing::Message() << "chip " << std::hex << chip << ", red " << format.dwRBitMask);
-        const uint32_t mask = format.dwRGBBitCount == 32 ? 0xFFFFFFFF : 0xFFFF;
+        const uint32_t mask = format.dwRBitMask | format.dwGBitMask | format.dwBBitMask | format.dwRGBAlphaBitMask;
         std::vector<Image> images;
-        for (const DWORD place : kPlaces) {
+        for (const DWORD caps : kCaps) {
           Image& image = images.emplace_back();
           HRESULT why = DD_OK;
-          image.surface = directDraw.Create({.width = kWidth, .height = kHeight, .format = format, .caps = DDSCAPS_OFFSCREENPLAIN | place}, &why);
-          ASSERT_TRUE(image.surface) << std::hex << place << ": " << why;
+          image.surface = directDraw.Create({.width = kWidth, .height = kHeight, .format = format, .caps = caps}, &why);
+          ASSERT_TRUE(image.surface) << std::hex << caps << ": " << why;
           for (LONG i = 0; i < kWidth * kHeight; ++i) image.pixels.push_back(random() & mask);
           ASSERT_TRUE(image.surface->Write(image.pixels));
-          image.isStretchable = place == DDSCAPS_LOCALVIDMEM;
           image.key = image.pixels[random() % image.pixels.size()];
           image.surface->SetSourceKey({image.key, image.key});
         }
@@ -126,7 +126,7 @@ TEST_F(ApplicationBlits, GiveThePixelsOfPlainArrays) {
           last.str({});
           last << i << ": from " << &from - images.data() << " to " << &to - images.data() << ", ";
           if (random() % 3 == 0) Fill(to, mask);
-          else Copy(to, from, to.isStretchable && &to != &from && &from != &images[3] && random() % 2);
+          else Copy(to, from, &to != &from && random() % 2);
           if (HasFatalFailure()) return;
           for (Image& image : images) ASSERT_TRUE(image.IsRight()) << "surface " << &image - images.data() << ", " << last.str();
         }
