@@ -78,14 +78,17 @@ bool MakeUpload(XferRequest* request, const DD_BLTDATA& data, const CFormatRegis
                         static_cast<DWORD>(from.right) <= source.wWidth && static_cast<DWORD>(from.bottom) <= source.wHeight;
   if (!format || format->id != request->destination->format->id || !isInside || RectSizesDiffer(from, data.rDest)) return false;
   auto* pixels = reinterpret_cast<uint8_t*>(source.fpVidMem);
+  // Compressed images tell their size in the pitch's place, and have no gaps between their rows.
+  const bool hasBlocks = format->formatClass == kFormatCompressed;
+  const uint32_t pitch = hasBlocks ? (source.wWidth + 3) / 4 * format->bitsPerPixel / 2 : static_cast<uint32_t>(source.lPitch);
   // Other addresses would be read without a guard.
-  const uint64_t bytes = uint64_t{static_cast<uint32_t>(source.lPitch)} * static_cast<uint32_t>(from.bottom);
+  const uint64_t bytes = uint64_t{pitch} * AlignUp(static_cast<uint32_t>(from.bottom), hasBlocks ? 4 : 1);
   if (bytes >> 32 || !KernelIsUserRange(pixels, static_cast<uint32_t>(bytes))) return false;
   BlitDescInit(request, XferRequest::Upload);
   request->upload.source = from;
   request->upload.destination = data.rDest;
   request->upload.address = pixels;
-  request->upload.pitch = source.lPitch;
+  request->upload.pitch = pitch;
   return true;
 }
 

@@ -1,4 +1,6 @@
 // Stretched copies by the processor, for destinations that the 3D engine can't draw into.
+#include <initializer_list>
+
 #include "driver/core/device_lock.h"
 #include "driver/core/fpu_area.h"
 #include "driver/ring/fences.h"
@@ -34,6 +36,22 @@ uint32_t ArgbToSurfaceBits(const CFormatDesc* format, uint32_t colour) {
 }
 
 namespace {
+
+bool AreOtherColours(const CFormatDesc& to, const CFormatDesc& from) {
+  return to.formatClass == kFormatRgb && from.formatClass == kFormatRgb &&
+         (to.masks.red != from.masks.red || to.masks.green != from.masks.green || to.masks.blue != from.masks.blue);
+}
+
+uint32_t ConvertPixel(const CFormatDesc& to, const CFormatDesc& from, uint32_t pixel) {
+  uint32_t converted = 0;
+  for (const auto channel : {&FormatChannels::red, &FormatChannels::green, &FormatChannels::blue, &FormatChannels::alpha}) {
+    const uint32_t mask = from.masks.*channel, most = mask >> from.shifts.*channel;
+    const uint32_t newMask = to.masks.*channel, newShift = to.shifts.*channel;
+    if (!mask) converted |= newMask;  // without alpha they are opaque
+    else converted |= (((pixel & mask) >> from.shifts.*channel) * (newMask >> newShift) + most / 2) / most << newShift;
+  }
+  return converted;
+}
 
 // Pixels in a surface's memory. A process may free it at any time.
 class CPixels {
@@ -116,9 +134,10 @@ BOOL SurfaceSoftStretch(CSurface* destination, CSurface* source, const Blt3dDesc
   auto isEmpty = [](const RECTL& r) { return r.left >= r.right || r.top >= r.bottom; };
   const bool hasPlanes = source->planar.attached && source->planar.chroma;
   const bool isYuv = IsPackedYuv(source) || hasPlanes;
-  const uint32_t bytes = destination->bytesPerPixel;
+  const bool isConverted = AreOtherColours(*destination->format, *source->format);
+  const uint32_t bytes = destination->bytesPerPixel, texelBytes = source->bytesPerPixel;
   const bool isKnown = (bytes == 1 || bytes == 2 || bytes == 4) &&
-                       (isYuv ? destination->format->formatClass == kFormatRgb : source->bytesPerPixel == bytes) &&
+                       (isYuv ? destination->format->formatClass == kFormatRgb : isConverted || texelBytes == bytes) &&
                        source->format->formatClass != kFormatCompressed &&
                        destination->format->formatClass != kFormatCompressed;
   const bool isPart = to.left >= all.left && to.top >= all.top && to.right <= all.right && to.bottom <= all.bottom;
@@ -137,7 +156,7 @@ BOOL SurfaceSoftStretch(CSurface* destination, CSurface* source, const Blt3dDesc
   const Axis columns(from.left, from.right, all.left, all.right, to.left);
   const Axis rows(from.top, from.bottom, all.top, all.bottom, to.top);
   const bool hasKey = blit.flags & Blt3dDesc::ColourKey;
-  const uint32_t keyMask = bytes == 4 ? ColourKeyMask(source->format) : (1u << 8 * bytes) - 1;
+  const uint32_t keyMask = texelBytes == 4 ? ColourKeyMask(source->format) : (1u << 8 * texelBytes) - 1;
   BOOL isDone;
   {
     const CPixels target(destination, kLockReadWrite), texels(source, kLockRead);
@@ -150,8 +169,9 @@ BOOL SurfaceSoftStretch(CSurface* destination, CSurface* source, const Blt3dDesc
           isDone = (hasPlanes ? ReadPlanes : ReadYuv)(source, texels, column, row, &pixel);
           pixel = ArgbToSurfaceBits(destination->format, pixel);
         } else {
-          isDone = texels.Read(&pixel, column * bytes, row, bytes);
+          isDone = texels.Read(&pixel, column * texelBytes, row, texelBytes);
           if (hasKey && !((pixel ^ blit.colourKey) & keyMask)) continue;
+          if (isConverted) pixel = ConvertPixel(*destination->format, *source->format, pixel);
         }
         isDone = isDone && target.Write((to.left + x) * bytes, to.top + y, &pixel, bytes);
       }

@@ -143,24 +143,30 @@ TEST(FormatBlits, GiveTheColoursOfAPlainDecoder) {
                                             << format.dwRBitMask << " " << format.dwRGBAlphaBitMask << ", place "
                                             << place << std::dec << ", " << size.cx << " x " << size.cy);
             const DWORD width = size.cx, height = size.cy;
-            Image image = {directDraw.Create(
-                               {.width = width, .height = height, .format = format, .caps = DDSCAPS_TEXTURE | place}),
-                           {}};
-            ASSERT_TRUE(image.surface);
+            Image image = {directDraw.Create({.width = width, .height = height, .format = format, .caps = DDSCAPS_SYSTEMMEMORY}), {}};
+            const auto texture =
+                directDraw.Create({.width = width, .height = height, .format = format, .caps = DDSCAPS_TEXTURE | place});
+            ASSERT_TRUE(image.surface && texture);
             ASSERT_TRUE(Fill(image, random));
-            for (const DDPIXELFORMAT& to :
-                 {host::RgbFormat(32, 0xFF0000, 0xFF00, 0xFF, 0xFF000000), host::RgbFormat(16, 0xF800, 0x7E0, 0x1F)}) {
-              auto target = directDraw.Create({.width = width,
-                                               .height = height,
-                                               .format = to,
-                                               .caps = DDSCAPS_OFFSCREENPLAIN | DDSCAPS_LOCALVIDMEM});
+            const RECTL all = {0, 0, size.cx, size.cy};
+            const uint32_t ownBlits = directDraw.OwnBlits();
+            ASSERT_EQ(texture->Blt(all, *image.surface, all), DD_OK);
+            EXPECT_EQ(directDraw.OwnBlits(), ownBlits);
+            struct Target { DDPIXELFORMAT format; DWORD caps; };
+            constexpr DDPIXELFORMAT kTrue = host::RgbFormat(32, 0xFF0000, 0xFF00, 0xFF, 0xFF000000);
+            constexpr DDPIXELFORMAT kHigh = host::RgbFormat(16, 0xF800, 0x7E0, 0x1F);
+            for (const auto& [to, caps] : {Target{kTrue, DDSCAPS_OFFSCREENPLAIN | DDSCAPS_LOCALVIDMEM},
+                                           {kHigh, DDSCAPS_OFFSCREENPLAIN | DDSCAPS_LOCALVIDMEM},
+                                           {kHigh, DDSCAPS_TEXTURE | DDSCAPS_LOCALVIDMEM},
+                                           {kTrue, DDSCAPS_TEXTURE | DDSCAPS_NONLOCALVIDMEM}}) {
+              if (IsCompressed(format) && !(caps & DDSCAPS_OFFSCREENPLAIN)) continue;  // the 3D engine can't draw there
+              auto target = directDraw.Create({.width = width, .height = height, .format = to, .caps = caps});
               ASSERT_TRUE(target);
-              const RECTL all = {0, 0, size.cx, size.cy};
               // Some that the driver can do, too, it doesn't announce.
               DD_BLTDATA blit = {};
               blit.lpDD = &device;
               blit.lpDDDestSurface = target->Local();
-              blit.lpDDSrcSurface = image.surface->Local();
+              blit.lpDDSrcSurface = texture->Local();
               blit.rDest = blit.rSrc = all;
               blit.dwFlags = DDBLT_ROP;
               ASSERT_EQ(DdBlt(&blit), DDHAL_DRIVER_HANDLED);
