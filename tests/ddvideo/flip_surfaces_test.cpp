@@ -129,6 +129,48 @@ TEST_F(FlipSurfaces, ShowEachFrameWholeAndInOrder) {
   for (uint32_t frame = 1; frame <= kFrames; ++frame) ASSERT_EQ(shown[frame - 1], frame);
 }
 
+// Some blanks after the last one, at the next, or without any.
+TEST_F(FlipSurfaces, ComeWhenTheyAreAskedFor) {
+  Start();
+  uint32_t blanks = 0, changed = 0;
+  session->board.OnFrame([&](uint32_t pipe) {
+    const size_t before = shown.size();
+    Look(pipe);
+    ++blanks;
+    if (shown.size() != before) changed = blanks;
+  });
+  for (DWORD i : {0, 1, 2}) ASSERT_EQ(Fill(application.list[i], i), DD_OK);
+  session->board.Run();
+  uint32_t frame = 0;
+  const auto flip = [&](DWORD flags) {
+    ASSERT_EQ(Flip(application.list[frame % 3], application.list[(frame + 1) % 3], flags), DD_OK);
+    ++frame;
+  };
+  const auto await = [&] {
+    while (Status(application.list[frame % 3], DDGFS_ISFLIPDONE) != DD_OK) KernelPause("test: flip");
+  };
+  flip(0);
+  await();
+  struct Case { DWORD flags; uint32_t blanks; };
+  for (const Case& test : {Case{DDFLIP_INTERVAL4, 4}, {DDFLIP_INTERVAL2, 2}, {0, 1}, {DDFLIP_INTERVAL3, 3}}) {
+    flip(test.flags);
+    await();
+    const uint32_t before = changed;
+    flip(test.flags);
+    await();
+    EXPECT_EQ(changed - before, test.blanks) << std::hex << test.flags;
+  }
+  for (const bool isImmediate : {false, true}) {
+    const uint32_t before = blanks;
+    flip(DDFLIP_NOVSYNC * isImmediate);
+    session->board.Run();
+    EXPECT_EQ(OnlyColour(session->board.Look(0)) == frame % 3, isImmediate);
+    EXPECT_EQ(blanks, before);
+    await();
+  }
+  session->board.OnFrame({});
+}
+
 // Also after the first flip of all, and when another head has changed since.
 TEST_F(FlipSurfaces, AreSafeWhileTheScreenShowsThem) {
   Start();
@@ -143,6 +185,9 @@ TEST_F(FlipSurfaces, AreSafeWhileTheScreenShowsThem) {
     UntilDone([&] { return Flip(from, to); });
     EXPECT_EQ(Status(from, DDGFS_CANFLIP), DDERR_WASSTILLDRAWING) << frame;
     EXPECT_EQ(Fill(from, 0xFFFFFF), DDERR_WASSTILLDRAWING) << frame;
+    DD_GETBLTSTATUSDATA status = {&directDraw, from, DDGBS_CANBLT, E_FAIL, nullptr};
+    EXPECT_EQ(DdGetBltStatus(&status), DDHAL_DRIVER_HANDLED);
+    EXPECT_EQ(status.ddRVal, DDERR_WASSTILLDRAWING) << frame;
     EXPECT_EQ(Lock(from), DDERR_WASSTILLDRAWING) << frame;
     const CDevLockGuard lock(pdev);
     NotifyBroadcast(pdev->notifyList, kEventLayoutChanged);
