@@ -73,10 +73,12 @@ bool MakeFill(XferRequest* request, const DD_BLTDATA& data, DWORD value) {
 bool MakeUpload(XferRequest* request, const DD_BLTDATA& data, const CFormatRegistry* formats) {
   const DD_SURFACE_GLOBAL& source = *data.lpDDSrcSurface->lpGbl;
   const CFormatDesc* format = FormatForSurface(formats, source.ddpfSurface);
+  const CSurface* destination = request->destination;
+  const CFormatDesc* seen = (destination->eightBits ? destination->eightBits : destination)->format;  // by applications
   const RECTL& from = data.rSrc;
   const bool isInside = from.left >= 0 && from.top >= 0 && from.left < from.right && from.top < from.bottom &&
                         static_cast<DWORD>(from.right) <= source.wWidth && static_cast<DWORD>(from.bottom) <= source.wHeight;
-  if (!format || format->id != request->destination->format->id || !isInside || RectSizesDiffer(from, data.rDest)) return false;
+  if (!format || format->id != seen->id || !isInside || RectSizesDiffer(from, data.rDest)) return false;
   auto* pixels = reinterpret_cast<uint8_t*>(source.fpVidMem);
   // Compressed images tell their size in the pitch's place, and have no gaps between their rows.
   const bool hasBlocks = format->formatClass == kFormatCompressed;

@@ -9,7 +9,7 @@ static uint32_t Upload(CSurface* destination, const XferRequest::Client& client)
   upload.clientPitch = client.pitch;
   upload.source = client.source;
   upload.destination = {client.destination.left, client.destination.top};
-  upload.clientFormat = destination->format->id;
+  upload.clientFormat = (destination->eightBits ? destination->eightBits : destination)->format->id;
   return SurfaceUpload(destination, upload);
 }
 

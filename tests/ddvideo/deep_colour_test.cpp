@@ -352,9 +352,15 @@ TEST(DeepSurfaces, KeepEveryColourOfEightBits) {
     expectPixels(*target);
     ASSERT_EQ(image->Blt(kTarget, *target, kTarget), DD_OK);
     expectPixels(*image);
-    ASSERT_EQ(target->Fill(kTarget, 0), DD_OK);
-    ASSERT_EQ(target->Blt(kTarget, *image, kTarget), DD_OK);
-    expectPixels(*target);
+    const auto memory = directDraw.Create({.width = 256, .height = 4, .caps = DDSCAPS_SYSTEMMEMORY});
+    ASSERT_TRUE(memory && memory->Write(pixels));
+    const uint32_t ownBlits = directDraw.OwnBlits();
+    for (const auto& source : {image, memory}) {
+      ASSERT_EQ(target->Fill(kTarget, 0), DD_OK);
+      ASSERT_EQ(target->Blt(kTarget, *source, kTarget), DD_OK);
+      expectPixels(*target);
+    }
+    EXPECT_EQ(directDraw.OwnBlits(), ownBlits);
     // Keys are colours as the application sees them.
     ASSERT_EQ(image->Fill(kTarget, 0x123456), DD_OK);
     host::Blit keyed;
