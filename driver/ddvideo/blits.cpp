@@ -4,6 +4,7 @@
 #include "driver/core/geometry.h"
 #include "driver/ddvideo/create_surface.h"
 #include "driver/ddvideo/dd_callbacks.h"
+#include "driver/ddvideo/deep_colour.h"
 #include "driver/ddvideo/pointer_away.h"
 #include "driver/ddvideo/vertical_blank.h"
 #include "driver/display/flip_controller.h"
@@ -94,6 +95,8 @@ bool MakeUpload(XferRequest* request, const DD_BLTDATA& data, const CFormatRegis
   return true;
 }
 
+constexpr DWORD kKeys = DDBLT_KEYSRCOVERRIDE | DDBLT_KEYSRC;
+
 bool MakeCopy(XferRequest* request, const DD_BLTDATA& data, CSurface* source) {
   const CSurface* destination = request->destination;
   const CFormatDesc &to = *destination->format, &from = *source->format;
@@ -108,8 +111,7 @@ bool MakeCopy(XferRequest* request, const DD_BLTDATA& data, CSurface* source) {
   SurfaceCopyRequest& copy = request->copy;
   copy.source = data.rSrc;
   copy.destination = data.rDest;
-  // Keys are pixels as applications see them.
-  if (data.dwFlags & (DDBLT_KEYSRCOVERRIDE | DDBLT_KEYSRC) && source->eightBits) return false;
+  if (data.dwFlags & kKeys && source->eightBits) return false;  // within itself
   if (data.dwFlags & DDBLT_KEYSRCOVERRIDE) {
     copy.flags = SurfaceCopyRequest::ColourKey;
     copy.colourKey = data.bltFX.ddckSrcColorkey.dwColorSpaceLowValue;
@@ -145,6 +147,16 @@ BOOL Run(CPdev* pdev, const DD_BLTDATA& data, CSurface* destination, CSurface* s
   return DdBltDispatch(pdev, &request) != 0;
 }
 
+// Keys are pixels as applications see them.
+BOOL RunInEightBits(CPdev* pdev, const DD_BLTDATA& data, CSurface* destination, CSurface* source) {
+  CSurface* seen = DdPutInEightBits(pdev, source);
+  if (!seen) return FALSE;
+  if (source->hasSourceKey) SurfaceSetSrcBltKey(seen, source->sourceKey);
+  const BOOL isDone = Run(pdev, data, destination, seen);
+  DdTakeFromEightBits(source);
+  return isDone;
+}
+
 }  // namespace
 
 DWORD DDICALL DdBlt(DD_BLTDATA* data) {
@@ -169,7 +181,10 @@ DWORD DDICALL DdBlt(DD_BLTDATA* data) {
   if (FlipControllerIsPending(HeadFlips(pdev), destination, kFlipDesktop)) return DDHAL_DRIVER_HANDLED;
   if (source && data->dwFlags & DDBLT_PRESENTATION && FlipStillPending(pdev, source)) return DDHAL_DRIVER_HANDLED;
 
-  if (!Run(pdev, *data, destination, source)) return DDHAL_DRIVER_NOTHANDLED;
+  const bool isSeen = source && source->eightBits && source != destination && data->dwFlags & kKeys;
+  if (isSeen && FlipControllerIsPending(HeadFlips(pdev), source, kFlipDesktop)) return DDHAL_DRIVER_HANDLED;
+
+  if (!(isSeen ? RunInEightBits : Run)(pdev, *data, destination, source)) return DDHAL_DRIVER_NOTHANDLED;
   if (source && data->dwFlags & DDBLT_LAST_PRESENTATION) NotePresentation(source);
   if (data->lpDDDestSurface->ddsCaps.dwCaps & DDSCAPS_PRIMARYSURFACE) OverlayUpdateAll(pdev, TRUE, &data->rDest);
   data->ddRVal = DD_OK;

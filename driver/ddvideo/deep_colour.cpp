@@ -9,6 +9,7 @@
 #include "driver/ddvideo/pointer_away.h"
 #include "driver/ddvideo/primary.h"
 #include "driver/ddvideo/shown_desktop.h"
+#include "driver/ddvideo/supersample.h"
 #include "driver/display/palette.h"
 #include "driver/draw2d/device2d.h"
 #include "driver/surface/dma_transfer.h"
@@ -159,9 +160,9 @@ BOOL LeaveScreen(CPdev* pdev, CSurface* surface) {
 CSurface* DdPutInEightBits(CPdev* pdev, CSurface* surface) {
   DevLockExpect(pdev->adapter);
   if (surface->eightBits->lockCount) return surface->eightBits;
+  if (surface->shadowPair.current) SupersampleResolve(surface);
   if (!LeaveScreen(pdev, surface)) return nullptr;
   CopyAll(surface->eightBits, surface);
-  GpuResourceWaitIdle(surface->eightBits);
   return surface->eightBits;
 }
 

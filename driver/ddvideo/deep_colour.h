@@ -39,6 +39,7 @@ CSurface* GreyCreateSurface(CPdev* pdev, DdSurfaceRequest* request, CCreateSurfa
 bool DdHasDeepScreen(const CPdev* pdev, const DD_SURFACE_LOCAL& local);
 BOOL DdCreateDeepScreen(CPdev* pdev, DD_SURFACE_LOCAL* local, DDSURFACEDESC* description);
 
-// For surfaces with eightBits: before the first lock and after the last one. Null: there is no memory for them.
+// For surfaces with eightBits: before the first lock or a blit with a key, and after the last one. Null: there is no memory
+// for them. The engine may still be at it.
 CSurface* DdPutInEightBits(CPdev* pdev, CSurface* surface);
 void DdTakeFromEightBits(CSurface* surface);

@@ -56,7 +56,10 @@ BOOL DdLockRun(CPdev* pdev, DdLockRequest* request) {
     else request->isBusy = GpuResourceBusy(surface);
   }
   if (request->isBusy) return FALSE;
-  if (surface->eightBits && !(surface = DdPutInEightBits(pdev, surface))) return FALSE;
+  if (surface->eightBits) {
+    if (!(surface = DdPutInEightBits(pdev, surface))) return FALSE;
+    GpuResourceWaitIdle(surface);
+  }
   request->address = SurfaceLock(surface, request->read ? kLockRead : request->write ? kLockWrite : kLockReadWrite,
                                  &request->offset);
   return request->address != nullptr;

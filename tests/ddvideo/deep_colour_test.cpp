@@ -364,9 +364,12 @@ TEST(DeepSurfaces, KeepEveryColourOfEightBits) {
     // Keys are colours as the application sees them.
     ASSERT_EQ(image->Fill(kTarget, 0x123456), DD_OK);
     host::Blit keyed;
-    keyed.key = host::Blit::Key::Given;
-    keyed.given = {pixels[100], pixels[100]};
+    keyed.key = host::Blit::Key::Sources;
+    EXPECT_EQ(target->SetSourceKey({pixels[100], pixels[100]}), DD_OK);
+    const uint32_t before = directDraw.OwnBlits();
     ASSERT_EQ(image->Blt(kTarget, *target, kTarget, keyed), DD_OK);
+    EXPECT_EQ(directDraw.OwnBlits(), before);
+    expectPixels(*target);
     pixels[100] = pixels[356] = pixels[612] = pixels[868] = 0x123456;
     expectPixels(*image);
   }
