@@ -849,6 +849,9 @@ TEST(CreateSurfaces, InEveryAnnouncedFormat) {
       DD_CREATESURFACEDATA data = {&directDraw, &description, application.list.data(), application.list.size(), E_FAIL, nullptr};
       EXPECT_EQ(DdCreateSurface(&data), DDHAL_DRIVER_HANDLED);
       EXPECT_EQ(data.ddRVal, question.ddRVal);
+      const DWORD code = description.ddpfPixelFormat.dwFourCC;
+      const bool isFilm = code == FourCC("YUY2") || code == FourCC("UYVY");  // which the machine's memory can't hold
+      EXPECT_EQ(data.ddRVal == DD_OK, !isFilm || !(description.ddsCaps.dwCaps & DDSCAPS_NONLOCALVIDMEM));
       if (data.ddRVal == DD_OK) {
         EXPECT_TRUE(Contents(application).AreThere());
       }
