@@ -107,7 +107,15 @@ TEST_P(DeepColour, LetsApplicationsDrawOnTheScreen) {
     SCOPED_TRACE(testing::Message() << flips << " flips");
     if (flips) {
       ASSERT_EQ(screen->Back().Fill(kAll, 0x102030 + flips), DD_OK);
+      shown.clear();
       ASSERT_EQ(screen->Flip(), DD_OK);
+      // Blits with a key change its form for a while, and the screen may still show it.
+      ASSERT_EQ(image->Blt(kAll, screen->Back(1), kAll, {.key = host::Blit::Key::Given}), DD_OK);
+      ASSERT_EQ(image->Blt(kAll, *screen, kAll, {.key = host::Blit::Key::Given}), DD_OK);
+      for (int i = 0; i < 3; ++i) session->board.Blank(0);
+      for (const uint32_t colour : shown) EXPECT_TRUE(colour == 0xA0B0C0 || colour == 0x102030 + flips) << std::hex << colour;
+      EXPECT_EQ(image->Read()[7] & 0xFFFFFF, 0x102030 + flips);
+      ASSERT_EQ(image->Fill(kAll, 0x405060), DD_OK);
     }
     const auto expectShown = [&](uint32_t colour) {
       while (screen->BltStatus() != DD_OK || screen->FlipStatus() != DD_OK) KernelPause("test: drawing on the screen");
