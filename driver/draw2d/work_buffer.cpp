@@ -197,7 +197,8 @@ bool HasSecondRing(const CDevSurface* surface, bool isFar) {
 CWorkBuffer2d* UploadRing(const CDevSurface* target) {
   CEngineChannelC* const* rings = target->pdev->draw2d->workImages;
   CWorkBuffer2d* ring = rings[HasSecondRing(target, true)]->buffer;
-  return ring->block ? ring : nullptr;
+  // The engine's virtual memory has no way in for the CPU.
+  return ring->block && (ring->cpuAddress || ring->view) ? ring : nullptr;
 }
 
 BOOL EngineChannelLoadBitmap(CEngineChannelA* channel, XLATEOBJ* pxlo) {

@@ -140,7 +140,7 @@ bool Miniport::Inside::ConfigOfKey(uint32_t head, uint32_t key, ConfigBlock& con
 }
 
 // False for a size that isn't in the mode list.
-bool Miniport::Inside::MakeMode(const ConfigBlock& config, const ModeSize& size, ModeRecord& mode) const {
+bool Miniport::Inside::MakeMode(uint32_t head, const ConfigBlock& config, const ModeSize& size, ModeRecord& mode) const {
   std::vector<uint8_t> rates = RatesOf(size);
   if (rates.empty()) return false;
   const OutputTable& table = config.tables[0];
@@ -160,19 +160,19 @@ bool Miniport::Inside::MakeMode(const ConfigBlock& config, const ModeSize& size,
   if (setup.deepColour && size.bitsPerPixel == 32) mode.outputMask |= kMaskDeepColour;
   mode.columns = table.columns;
   mode.rows = table.rows;
-  mode.rotation = setup.shown.quarterTurns;
-  mode.pixelMode = setup.shown.pixelMode;
+  mode.rotation = ShownOn(head).quarterTurns;
+  mode.pixelMode = ShownOn(head).pixelMode;
   return true;
 }
 
-std::vector<ModeRecord> Miniport::Inside::ModesOf(const ConfigBlock& config) const {
+std::vector<ModeRecord> Miniport::Inside::ModesOf(uint32_t head, const ConfigBlock& config) const {
   const OutputTable& table = config.tables[0];
   std::vector<ModeRecord> records;
   for (const OfferedMode& size : offeredModes) {
     if (size.columns != table.columns || size.rows != table.rows) continue;
     auto hasSize = [&](const ModeRecord& record) { return record.width == size.width && record.height == size.height; };
     if (std::any_of(records.begin(), records.end(), hasSize)) continue;  // one record holds all rates
-    for (uint32_t bits : {8u, 16u, 32u}) MakeMode(config, {size.width, size.height, bits}, records.emplace_back());
+    for (uint32_t bits : {8u, 16u, 32u}) MakeMode(head, config, {size.width, size.height, bits}, records.emplace_back());
   }
   return records;
 }
@@ -185,11 +185,11 @@ void Miniport::Inside::ConfigureMode(uint32_t head, const ApplyConfigRequest& as
     if (size.width) heads[head].lastAsked = size;
     size = heads[head].lastAsked;
   }
-  reply.valid = MakeMode(asked.config, size, reply.mode);
+  reply.valid = MakeMode(head, asked.config, size, reply.mode);
 }
 
 // A size that takes several outputs is in the mode list, but no single output can show it.
-void Miniport::Inside::ValidateMode(const ValidateConfigRequest& asked, ValidateConfigReply& reply) const {
+void Miniport::Inside::ValidateMode(uint32_t head, const ValidateConfigRequest& asked, ValidateConfigReply& reply) const {
   const ModeRecord& mode = asked.mode;
   const OutputTable* table = TableOfKind(asked.config, mode.kind);
   if (!table) Reject(kRequestValidateConfig, "the configuration has no modes of kind %u", mode.kind);
@@ -201,7 +201,7 @@ void Miniport::Inside::ValidateMode(const ValidateConfigRequest& asked, Validate
   if (rates.empty() || std::none_of(offeredModes.begin(), offeredModes.end(), fits)) return;
   for (OutputRecord& output : reply.outputs) {
     output.present = 1;
-    const PictureSize picture = PictureOf(mode, setup.shown);
+    const PictureSize picture = PictureOf(mode, ShownOn(head));
     output.width = picture.width / table->columns;
     output.height = picture.height / table->rows;
     output.zoomX = output.zoomY = 1;
@@ -227,8 +227,8 @@ void Miniport::Inside::PlanSurfaces(uint32_t head, const SurfacePlanRequest& ask
   if (RatesOf({mode.width, mode.height, mode.bitsPerPixel}).empty()) return;
   uint32_t depth = setup.deepColour && mode.bitsPerPixel == 32 ? uint32_t(kDepthDeepColour) : mode.bitsPerPixel;
   reply.surfaces[0] = {mode.width, mode.height, depth, PlanAddress(head), head, kSurfacePrimary, 1 + head, {}};
-  if (const uint32_t kind = setup.shown.kind) {
-    const PictureSize picture = PictureOf(mode, setup.shown);
+  if (const uint32_t kind = ShownOn(head).kind) {
+    const PictureSize picture = PictureOf(mode, ShownOn(head));
     if (kind == kSurfaceDeeper || kind == kSurfaceDeeperTurned) depth = kDepthDeepColour;
     reply.surfaces[1] = {picture.width, picture.height, depth, PlanAddress(head), head, kind, 1 + head, {}};
   }
@@ -314,7 +314,7 @@ void Miniport::Inside::ShowOnOutput(uint32_t head, uint32_t output, const Progra
     Reject(kRequestApplyConfigEx, "the head shows 0x%08X, where none of its surfaces lies", mode.primaryAddress);
   }
 
-  const PictureSize picture = PictureOf(mode, setup.shown);
+  const PictureSize picture = PictureOf(mode, ShownOn(head));
   uint32_t pipe = place.pipe, width = picture.width / table.columns, height = picture.height / table.rows;
   uint32_t layout = ScanWidth(surface->width) | kScanTiling << 16 |
                     ScanFormatOf(kRequestApplyConfigEx, surface->depth) << 24;
@@ -469,7 +469,7 @@ bool Miniport::Inside::AnswerDisplay(Request& request) {
       return true;
     case kRequestValidateConfig:
       CheckConfig(request.code, request.In<ValidateConfigRequest>().config);
-      ValidateMode(request.In<ValidateConfigRequest>(), request.Out<ValidateConfigReply>());
+      ValidateMode(head, request.In<ValidateConfigRequest>(), request.Out<ValidateConfigReply>());
       return true;
     case kRequestResolveConfigMode:
       CheckConfig(request.code, request.In<SurfacePlanRequest>().config);
@@ -490,12 +490,12 @@ bool Miniport::Inside::AnswerDisplay(Request& request) {
       return true;
     case kRequestWriteConfigA:
       CheckConfig(request.code, request.In<ConfigBlock>());
-      out[0] = ModesOf(request.In<ConfigBlock>()).size();
+      out[0] = ModesOf(head, request.In<ConfigBlock>()).size();
       return true;
     case kRequestWriteConfigB: {
       const auto& asked = request.In<ModeRecordsRequest>();
       CheckConfig(request.code, asked.config);
-      std::vector<ModeRecord> records = ModesOf(asked.config);
+      std::vector<ModeRecord> records = ModesOf(head, asked.config);
       out[0] = std::min<size_t>(records.size(), asked.capacity);
       std::copy_n(records.begin(), out[0], asked.records);
       return true;

@@ -115,11 +115,14 @@ struct Miniport::Inside {
   void OfferModes();
   std::vector<uint8_t> RatesOf(const ModeSize& size) const;
   bool ConfigOfKey(uint32_t head, uint32_t key, ConfigBlock& config) const;
-  bool MakeMode(const ConfigBlock& config, const ModeSize& size, ModeRecord& mode) const;
-  std::vector<ModeRecord> ModesOf(const ConfigBlock& config) const;
+  const ShownSurface& ShownOn(uint32_t head) const {
+    return head && setup.secondShown ? *setup.secondShown : setup.shown;
+  }
+  bool MakeMode(uint32_t head, const ConfigBlock& config, const ModeSize& size, ModeRecord& mode) const;
+  std::vector<ModeRecord> ModesOf(uint32_t head, const ConfigBlock& config) const;
   uint32_t PlanAddress(uint32_t head) const;
   void ConfigureMode(uint32_t head, const ApplyConfigRequest& asked, ApplyConfigReply& reply);
-  void ValidateMode(const ValidateConfigRequest& asked, ValidateConfigReply& reply) const;
+  void ValidateMode(uint32_t head, const ValidateConfigRequest& asked, ValidateConfigReply& reply) const;
   void PlanSurfaces(uint32_t head, const SurfacePlanRequest& asked, SurfacePlanReply& reply) const;
   void CheckSurfaces(const ProgramHeadRequest& asked) const;
   void ProgramHead(uint32_t head, const ProgramHeadRequest& asked, ApplyConfigReply& reply);

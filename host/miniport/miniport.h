@@ -7,6 +7,7 @@
 #include <functional>
 #include <map>
 #include <memory>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -39,6 +40,7 @@ struct MiniportSetup {
                                     {1280, 1024, 60}, {1400, 1050, 60}, {1600, 1200, 60}, {1920, 1200, 60}};
   bool deepColour = false;  // modes of 32 bits have ten bits a channel
   ShownSurface shown;       // on all heads
+  std::optional<ShownSurface> secondShown;  // on the second one, if that differs
   std::map<uint32_t, uint32_t> parameters;  // board parameters that differ from the usual
 };
 

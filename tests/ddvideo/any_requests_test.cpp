@@ -11,6 +11,7 @@
 #include "host/engine/direct_draw_device.h"
 #include "host/engine/drawing.h"
 #include "tests/ddvideo/application_surfaces.h"
+#include "tests/session/artist.h"
 #include "tests/session/session.h"
 #include "tests/session/shown.h"
 
@@ -56,16 +57,22 @@ struct Surface {
   bool isMixed = false;    // drawn on while the application had a copy
 };
 
+bool ShowsDesktop(const CPdev* pdev) {
+  const CFlipQueue& flips = HeadFlips(pdev)->queue;
+  return flips.state->lastAddress == kAnyAddress || FlipQueueIsLast(&flips, pdev->displayedPlacement);
+}
+
 class Caller {
  public:
-  Caller(Session& session, uint32_t seed, bool looks)
-      : session_(session), looks_(looks), device_(*session.heads[0]->DrawDevice()), random_(seed),
-        width_(session.heads[0]->Surface()->sizlBitmap.cx), height_(session.heads[0]->Surface()->sizlBitmap.cy),
+  Caller(Session& session, uint32_t seed, bool looks, uint32_t head = 0)
+      : session_(session), head_(head), looks_(looks), device_(*session.heads[head]->DrawDevice()), random_(seed),
+        width_(session.heads[head]->Surface()->sizlBitmap.cx), height_(session.heads[head]->Surface()->sizlBitmap.cy),
         desktop_(std::make_shared<Expected>(width_, height_)) {
+    const host::InProcess inProcess(process_);
     Map();
   }
   ~Caller() {
-    Compare();
+    const host::InProcess inProcess(process_);
     while (!surfaces_.empty()) Drop(Any(surfaces_.size()));
     while (!views_.empty()) Unmap();
   }
@@ -78,6 +85,7 @@ class Caller {
         {&Caller::Overlays, 2}, {&Caller::DrawPlainly, 3}, {&Caller::DrawDesktop, 3}, {&Caller::Render, 10}};
     uint32_t sum = 0;
     for (const auto& entry : kCalls) sum += entry.share;
+    const host::InProcess inProcess(process_);
     uint32_t which = Any(sum);
     const auto* entry = kCalls;
     while (which >= entry->share) which -= (entry++)->share;
@@ -85,7 +93,7 @@ class Caller {
     if (isRefused_) host::RefuseAllocation(1 + Any(3), 1 + Any(3));
     (this->*entry->call)();
     host::RefuseAllocation(0);
-    if (!Any(20)) session_.board.Blank(0);
+    if (!Any(20)) session_.board.Blank(head_);
     if (!Any(30)) session_.board.Run();
   }
 
@@ -111,12 +119,17 @@ class Caller {
       expected->pixels = pixels;
       expected->Mark(expected->All(), true);
     }
-    const CPdev* pdev = session_.Pdev();
-    const CFlipQueue& flips = HeadFlips(pdev)->queue;
-    const bool isShown = flips.state->lastAddress == kAnyAddress || FlipQueueIsLast(&flips, pdev->displayedPlacement);
-    if (!pdev->transform.active || !isShown || IsDesktopLocked()) return;
-    ASSERT_EQ(Difference(session_, *host::Read(*session_.heads[0]->Surface())), "");
+    const CPdev* pdev = session_.Pdev(head_);
+    if (!pdev->transform.active || !ShowsDesktop(pdev) || IsDesktopLocked()) return;
+    ASSERT_EQ(Difference(session_, *host::Read(*session_.heads[head_]->Surface()), nullptr, head_), "");
   }
+
+  bool IsDesktopLocked() const {
+    return std::any_of(surfaces_.begin(), surfaces_.end(), [&](const auto& surface) {
+      return surface->locks && (surface->expected == desktop_ || surface->isWindow);
+    });
+  }
+  void ForgetDesktop() { desktop_->Mark(desktop_->All(), false); }
 
   uint32_t Drawn() const { return drawn_; }
 
@@ -128,12 +141,6 @@ class Caller {
 
   // What lies outside of the board's memory is locked by way of a copy.
   static bool HasCopy(const Surface& surface) { return surface.locks && surface.local.ddsCaps.dwCaps & DDSCAPS_NONLOCALVIDMEM; }
-
-  bool IsDesktopLocked() const {
-    return std::any_of(surfaces_.begin(), surfaces_.end(), [&](const auto& surface) {
-      return surface->locks && (surface->expected == desktop_ || surface->isWindow);
-    });
-  }
 
   Surface& AnySurface() {
     while (surfaces_.empty()) Create();
@@ -303,7 +310,7 @@ class Caller {
     request.fpProcess = views_.empty() || !Any(10) ? random_() : views_[Any(views_.size())];
     if (device_.Ask(request) != DDHAL_DRIVER_HANDLED || request.ddRVal != DD_OK) return;
     ++surface.locks;
-    if (surface.isWindow) desktop_->Mark(desktop_->All(), false);
+    if (surface.isWindow) ForgetDesktop();
     const Expected* expected = surface.expected.get();
     const RECTL area = request.bHasRect || !expected ? request.rArea : expected->All();
     if (request.dwFlags & DDLOCK_READONLY) return;
@@ -365,7 +372,7 @@ class Caller {
     }
     ++drawn_;
     target.isMixed |= HasCopy(target);
-    if (target.isWindow) desktop_->Mark(desktop_->All(), false);
+    if (target.isWindow) ForgetDesktop();
     return target.expected != nullptr;
   }
   void Fill() {
@@ -425,7 +432,7 @@ class Caller {
     const std::unique_ptr<host::Bitmap> bitmap = device_.Derive(surface.local);
     if (!bitmap) return;
     const RECTL to = FillAny(*bitmap->Object());
-    if (surface.isWindow) desktop_->Mark(desktop_->All(), false);
+    if (surface.isWindow) ForgetDesktop();
     if (surface.expected) surface.expected->Mark(to, false);
     surface.isMixed |= HasCopy(surface);
   }
@@ -442,7 +449,7 @@ class Caller {
     fill.value = random_();
     SurfaceFill(companion, &fill);
   }
-  void DrawDesktop() { desktop_->Mark(FillAny(*session_.heads[0]->Surface()), false); }
+  void DrawDesktop() { desktop_->Mark(FillAny(*session_.heads[head_]->Surface()), false); }
   RECTL FillAny(SURFOBJ& surface) {
     RECTL to = {LONG(Any(surface.sizlBitmap.cx)), LONG(Any(surface.sizlBitmap.cy)), 0, 0};
     to.right = to.left + 1 + Any(surface.sizlBitmap.cx - to.left);
@@ -508,11 +515,11 @@ class Caller {
   }
 
   Session& session_;
+  const uint32_t head_;
   const bool looks_;  // at pixels
   host::DirectDrawDevice& device_;
   std::mt19937 random_;
   host::Process process_;
-  host::InProcess inProcess_{process_};
   const LONG width_, height_;
   std::shared_ptr<Expected> desktop_;
   std::vector<std::unique_ptr<Surface>> surfaces_;
@@ -560,6 +567,7 @@ void CallOn(const Desktop& desktop, uint32_t calls, uint32_t seed) {
         caller.Call();
         if (i % 100 == 0) caller.Compare();
       }
+      caller.Compare();
       EXPECT_TRUE(testing::Test::HasFailure() || caller.Drawn() > calls / 40) << caller.Drawn();
     }
     EXPECT_EQ(observer.Available(DDSCAPS_LOCALVIDMEM).free, free);
@@ -580,11 +588,164 @@ TEST(AnyRequests, ChangeOnlyTheirTargets) {
                                           {"ten bits", 32, {kSurfaceDeeper, 0, 1}},
                                           {"ten bits for applications", 32, {}, false, true},
                                           {"ten bits for applications, too", 32, {kSurfaceDeeper, 0, 1}, false, true},
+                                          {"grey", 32, {kSurfaceDeeper, 0, 2}},
                                           {"grey by tables, turned", 32, {kSurfaceDeeperTurned, 1, 3}}};
   const char *wanted = std::getenv("CALLS"), *first = std::getenv("SEED");
   const uint32_t calls = wanted ? std::atoi(wanted) : 4000, seed = first ? std::atoi(first) : 1;
   for (const Desktop& desktop : kDesktops)
     if (!HasFailure()) CallOn(desktop, calls / std::size(kDesktops), seed);
+}
+
+// A desktop that is drawn on, its pointer, and an application that comes, asks for anything, and ends in the midst of it.
+class BusyHead {
+ public:
+  BusyHead(Session& session, uint32_t head, uint32_t seed, bool isDeep)
+      : session_(session), head_(head), isDeep_(isDeep), random_(seed) {}
+
+  void Enable() {
+    static constexpr SIZEL kSizes[] = {{96, 40}, {160, 100}};
+    static constexpr uint32_t kBits[] = {32, 32, 16, 8};
+    const SIZEL size = kSizes[Any(2)];
+    ASSERT_TRUE(session_.EnableHead(head_, host::Mode(size.cx, size.cy, isDeep_ ? 32 : kBits[Any(4)])));
+    ASSERT_TRUE(Display().EnableSurface());
+    ASSERT_TRUE(Display().EnableDirectDraw());
+    artist_.emplace(Display(), random_());
+    isOn_ = true;
+  }
+  void Disable() {
+    caller_.reset();
+    artist_.reset();
+    session_.heads[head_].reset();
+  }
+
+  void Step() {
+    const uint32_t what = Any(100);
+    if (what < 45) Ask();
+    else if (what < 75) Draw();
+    else if (what < 90) MovePointer();
+    else if (what < 92) ChangeColours();
+    else if (what < 94) caller_.reset();
+    else if (what < 95) Switch();
+    else if (what < 96) Change();
+    else if (what < 98) DrvSynchronizeSurface(Display().Surface(), nullptr, DSS_TIMER_EVENT);
+    else session_.board.Blank(head_);
+  }
+
+  void Compare() {
+    if (!isOn_) return;
+    session_.driver->DrvMovePointer(Display().Surface(), -1, -1, nullptr);
+    if (caller_) caller_->Compare();
+    if (caller_ && caller_->IsDesktopLocked()) return;
+    Repaint();
+    const CPdev* pdev = session_.Pdev(head_);
+    if (pdev->transform.active && ShowsDesktop(pdev)) {
+      session_.board.Run();
+      ASSERT_EQ(Difference(session_, artist_->Desktop(), nullptr, head_), "");
+    }
+    ASSERT_EQ(artist_->Difference(), "");
+  }
+
+ private:
+  uint32_t Any(uint32_t below) { return random_() % below; }
+  host::Display& Display() { return *session_.heads[head_]; }
+
+  void Ask() {
+    if (!isOn_) return;
+    if (!caller_) caller_.emplace(session_, random_(), true, head_);
+    for (uint32_t i = Any(12); i; --i) caller_->Call();
+    isPainted_ = false;
+  }
+  void Repaint() {
+    if (!std::exchange(isPainted_, true)) artist_->Repaint();
+    if (caller_) caller_->ForgetDesktop();
+  }
+  void Draw() {
+    if (!isOn_ || (caller_ && caller_->IsDesktopLocked())) {
+      artist_->DrawDisabled(Any(8));
+      isPainted_ = false;
+    } else {
+      Repaint();
+      artist_->Draw(Any(8));
+    }
+    if (caller_) caller_->ForgetDesktop();
+  }
+  void MovePointer() {
+    SURFOBJ* desktop = Display().Surface();
+    const SIZEL size = desktop->sizlBitmap;
+    const POINTL at = {LONG(Any(size.cx + 1)) - 1, LONG(Any(size.cy))};
+    if (Any(4)) return session_.driver->DrvMovePointer(desktop, at.x, at.y, nullptr);
+    const LONG width = 1 + Any(70), height = 1 + Any(70);
+    host::Bitmap mask(width, 2 * height, BMF_1BPP), colours(width, height, BMF_32BPP);
+    for (host::Bitmap* each : {&mask, &colours})
+      for (ULONG i = 0; i < (*each)->cjBits; ++i) each->Bytes()[i] = random_();
+    session_.driver->DrvSetPointerShape(desktop, mask.Object(), Any(2) ? colours.Object() : nullptr, nullptr, Any(width), Any(height),
+                                        at.x, at.y, nullptr, Any(2) ? SPS_ALPHA : 0);
+  }
+  void ChangeColours() {
+    GammaRamp256 ramp;
+    for (uint32_t i = 0; i < 256; ++i) ramp.red[i] = ramp.green[i] = ramp.blue[i] = i * 257;
+    session_.driver->DrvIcmSetDeviceGammaRamp(Display().Pdev(), 1, &ramp);
+    HPALETTE_ colours(PAL_INDEXED, std::vector<host::Rgb>(256, host::MakeRgb(Any(256), 2, 3)), 0, 0, 0);
+    session_.driver->DrvSetPalette(Display().Pdev(), &colours, 0, Any(200), 1 + Any(50));
+  }
+  void Switch() {
+    caller_.reset();
+    isOn_ = !isOn_;
+    isPainted_ = false;
+    ASSERT_TRUE(Display().AssertMode(isOn_));
+    if (isOn_) Repaint();
+  }
+  void Change() {
+    if (!isOn_) return;
+    Disable();
+    Enable();
+  }
+
+  Session& session_;
+  const uint32_t head_;
+  const bool isDeep_;  // what the outputs show has ten bits for each colour
+  std::mt19937 random_;
+  std::optional<Artist> artist_;
+  std::optional<Caller> caller_;
+  bool isOn_ = false, isPainted_ = true;
+};
+
+// Two heads of any board, each with any kind of desktop.
+TEST(AnyRequests, MixWithEverythingElse) {
+  static constexpr host::ShownSurface kShown[] = {
+      {}, {}, {kSurfaceTurned, 1}, {kSurfaceTurned, 2}, {kSurfaceTurned, 3}, {kSurfaceMirrored}, {kSurfaceDoubled},
+      {kSurfaceDeeper, 0, 1}, {kSurfaceDeeper, 0, 2}, {kSurfaceDeeperTurned, 1, 3}};
+  const char *wanted = std::getenv("CALLS"), *first = std::getenv("SEED");
+  const uint32_t steps = wanted ? std::atoi(wanted) : 300, seed = first ? std::atoi(first) : 1;
+  std::mt19937 random(seed);
+  const auto any = [&](uint32_t below) { return random() % below; };
+  host::BoardProfile profile = any(4) ? host::PlainProfile(2) : any(2) ? host::LocalRingsProfile(2) : host::EnginePagesProfile(2);
+  profile.board.atOnce = !any(5);
+  if (any(2)) profile.board.localBytes = profile.board.secondBytes = 32u << 20;
+  profile.miniport.modes = {{96, 40, 60}, {160, 100, 60}};
+  profile.miniport.shown = kShown[any(std::size(kShown))];
+  profile.miniport.secondShown = kShown[any(std::size(kShown))];
+  if (!profile.miniport.hasEnginePages) profile.miniport.capabilities |= kCapNonLocal | kCapNonLocalHeap;
+  profile.miniport.fenceSerial = 0u - 8 * any(3000);
+  profile.miniport.retireSerial = 0u - any(300);
+  profile.miniport.parameters[kParameterDrawnPointer] = any(2);
+  Session session(profile);
+  session.miniport.SetOption("DisplayDriver.SyncDrawingRateAuto", 0);
+  ASSERT_TRUE(session.Load());
+  {
+    BusyHead heads[] = {{session, 0, seed, profile.miniport.shown.pixelMode != 0},
+                        {session, 1, seed + 1, profile.miniport.secondShown->pixelMode != 0}};
+    for (BusyHead& head : heads) head.Enable();
+    for (uint32_t i = 1; i <= steps && !HasFailure(); ++i) {
+      SCOPED_TRACE(testing::Message() << "seed " << seed << ", step " << i);
+      BusyHead& head = heads[any(2)];
+      head.Step();
+      if (!any(25)) head.Compare();
+    }
+    for (BusyHead& head : heads) head.Disable();
+  }
+  session.Unload();
+  EXPECT_EQ(session.LeftBehind(), "");
 }
 
 }  // namespace

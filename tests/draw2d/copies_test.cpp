@@ -23,8 +23,8 @@ struct Pair {
 };
 
 // What the board has. With few pages for the engine, pixels come back by the CPU alone; without any, they also go by it.
-// To uncached pages the engine writes past the processor's caches.
-enum class Memory { Two, One, FewPages, UncachedPages };
+// To uncached pages the engine writes past the processor's caches. Virtual ones are the engine's alone.
+enum class Memory { Two, One, FewPages, UncachedPages, VirtualPages };
 
 class Copies : public testing::Test {
  protected:
@@ -34,7 +34,7 @@ class Copies : public testing::Test {
     bitmap.reset();
     plain.reset();
     session.reset();
-    host::BoardProfile profile = host::PlainProfile(1, chipWord);
+    host::BoardProfile profile = memory == Memory::VirtualPages ? host::EnginePagesProfile() : host::PlainProfile(1, chipWord);
     profile.miniport.modes = {{kWidth, kHeight, 60}};
     if (memory != Memory::Two) profile.board.secondBytes = 0;
     if (memory == Memory::FewPages) profile.miniport.capabilities = chipWord == 0x0401 ? 0 : kCapBusPages | kCapManyChunks;
@@ -273,7 +273,8 @@ TEST_F(Copies, KeepWhatTheSourceHad) {
 TEST_F(Copies, BringBitmaps) {
   for (const uint32_t chipWord : kChips) {
     for (const uint32_t bits : {8u, 16u, 32u}) {
-      for (const Memory memory : {Memory::Two, Memory::One, Memory::FewPages}) {
+      for (const Memory memory : {Memory::Two, Memory::One, Memory::FewPages, Memory::VirtualPages}) {
+        if (memory == Memory::VirtualPages && chipWord != kChips[0]) continue;  // they have a chip of their own
         SCOPED_TRACE(testing::Message() << std::hex << chipWord << std::dec << ", " << bits << " bits, memory "
                                         << static_cast<int>(memory));
         ASSERT_NO_FATAL_FAILURE(Start(chipWord, bits, memory));
@@ -292,7 +293,8 @@ TEST_F(Copies, BringBitmaps) {
             return rop4 == 0xCCCC ? on.Copy(to, *image, from) : on.Blt(to, image.operator->(), from, nullptr, rop4);
           });
           const ULONG format = image->iBitmapFormat, own = session->heads[0]->Surface()->iBitmapFormat;
-          if ((memory != Memory::FewPages || chipWord != 0x0401) && (format <= BMF_8BPP || format == own || (format == BMF_24BPP && bits != 8))) {
+          const bool hasRing = memory != Memory::VirtualPages && (memory != Memory::FewPages || chipWord != 0x0401);
+          if (hasRing && (format <= BMF_8BPP || format == own || (format == BMF_24BPP && bits != 8))) {
             EXPECT_EQ(FallbackCalls(), calls) << format;
           }
           image.Spoil();
