@@ -12,6 +12,7 @@
 #include "host/engine/drawing.h"
 #include "tests/ddvideo/application_surfaces.h"
 #include "tests/session/artist.h"
+#include "tests/session/drive_out.h"
 #include "tests/session/session.h"
 #include "tests/session/shown.h"
 
@@ -596,6 +597,24 @@ TEST(AnyRequests, ChangeOnlyTheirTargets) {
     if (!HasFailure()) CallOn(desktop, calls / std::size(kDesktops), seed);
 }
 
+// A full-screen application: the desktop's memory is one of its buffers, and nobody else draws there. Each frame has one colour, and later ones have higher numbers.
+struct Game {
+  explicit Game(host::Display& display)
+      : directDraw(display, process), screen(directDraw.Create({.caps = DDSCAPS_PRIMARYSURFACE, .backBuffers = 2})) {}
+
+  void Play() {
+    const SIZEL size = screen->Size();
+    if (screen->Back().Fill({0, 0, size.cx, size.cy}, frame + 1, {.waits = false}) != DD_OK) return;
+    ++frame;
+    flips += screen->Flip(0, nullptr, false) == DD_OK;
+  }
+
+  host::Process process;
+  host::DirectDraw directDraw;
+  std::shared_ptr<host::DrawSurface> screen;
+  uint32_t frame = 0, flips = 0, last = 0;
+};
+
 // A desktop that is drawn on, its pointer, and an application that comes, asks for anything, and ends in the midst of it.
 class BusyHead {
  public:
@@ -613,7 +632,7 @@ class BusyHead {
     isOn_ = true;
   }
   void Disable() {
-    caller_.reset();
+    EndApplications();
     artist_.reset();
     session_.heads[head_].reset();
   }
@@ -624,15 +643,26 @@ class BusyHead {
     else if (what < 75) Draw();
     else if (what < 90) MovePointer();
     else if (what < 92) ChangeColours();
-    else if (what < 94) caller_.reset();
-    else if (what < 95) Switch();
-    else if (what < 96) Change();
-    else if (what < 98) DrvSynchronizeSurface(Display().Surface(), nullptr, DSS_TIMER_EVENT);
+    else if (what < 93) EndApplications();
+    else if (what < 94) Switch();
+    else if (what < 95) Change();
+    else if (what < 96) DriveOut(session_.Pdev(head_));
+    else if (what < 97) OpenMenu();
+    else if (what < 98) AskUtility();
+    else if (what < 99) DrvSynchronizeSurface(Display().Surface(), nullptr, DSS_TIMER_EVENT);
     else session_.board.Blank(head_);
   }
 
+  void Look() {
+    if (!game_ || game_->flips < 3) return;  // the first one may still wait for its blank
+    const uint32_t colour = OnlyColour(session_.board.Look(head_));
+    if (isDeep_ || Display().GdiInfo().cBitsPixel == 8) return;
+    EXPECT_GE(colour, game_->last);
+    game_->last = colour;
+  }
+
   void Compare() {
-    if (!isOn_) return;
+    if (!isOn_ || game_) return;
     session_.driver->DrvMovePointer(Display().Surface(), -1, -1, nullptr);
     if (caller_) caller_->Compare();
     if (caller_ && caller_->IsDesktopLocked()) return;
@@ -651,15 +681,51 @@ class BusyHead {
 
   void Ask() {
     if (!isOn_) return;
+    if (!caller_ && !game_ && !Any(3)) {
+      session_.driver->DrvMovePointer(Display().Surface(), -1, -1, nullptr);
+      game_.emplace(Display());
+      if (!game_->screen) game_.reset();
+    }
+    if (game_) {
+      for (uint32_t i = Any(6); i; --i) game_->Play();
+      isPainted_ = false;
+      return;
+    }
     if (!caller_) caller_.emplace(session_, random_(), true, head_);
     for (uint32_t i = Any(12); i; --i) caller_->Call();
     isPainted_ = false;
+  }
+  void EndApplications() {
+    caller_.reset();
+    if (game_) game_->flips = 0;
+    if (game_ && Any(2)) game_->process.End();
+    game_.reset();
+  }
+  void OpenMenu() {
+    if (!isOn_ || game_ || (caller_ && caller_->IsDesktopLocked())) return;
+    Repaint();
+    SURFOBJ* desktop = Display().Surface();
+    RECTL menu = {LONG(Any(40)), LONG(Any(20)), 60, 38};
+    const ULONG saved = DrvSaveScreenBits(desktop, SS_SAVE, 0, &menu);
+    if (!saved) return;
+    host::Brush brush(random_() & 0xFFFFFF);
+    EXPECT_TRUE(host::Canvas(*desktop).Fill(menu, brush));
+    MovePointer();
+    EXPECT_TRUE(DrvSaveScreenBits(desktop, SS_RESTORE, saved, &menu));
+  }
+  // What it would change is only tried.
+  void AskUtility() {
+    constexpr ULONG kUtility = 0x800A;
+    constexpr uint32_t kFeatures = 0x40000, kKinds = 26;
+    uint32_t request[16] = {Any(2) ? Any(20) : kFeatures + Any(6), sizeof request, 96, Any(kKinds), Any(2), TRUE}, reply[24];
+    session_.driver->DrvEscape(Display().Surface(), kUtility, sizeof request, request, sizeof reply, reply);
   }
   void Repaint() {
     if (!std::exchange(isPainted_, true)) artist_->Repaint();
     if (caller_) caller_->ForgetDesktop();
   }
   void Draw() {
+    if (game_) return;
     if (!isOn_ || (caller_ && caller_->IsDesktopLocked())) {
       artist_->DrawDisabled(Any(8));
       isPainted_ = false;
@@ -670,6 +736,7 @@ class BusyHead {
     if (caller_) caller_->ForgetDesktop();
   }
   void MovePointer() {
+    if (game_) return;
     SURFOBJ* desktop = Display().Surface();
     const SIZEL size = desktop->sizlBitmap;
     const POINTL at = {LONG(Any(size.cx + 1)) - 1, LONG(Any(size.cy))};
@@ -689,7 +756,7 @@ class BusyHead {
     session_.driver->DrvSetPalette(Display().Pdev(), &colours, 0, Any(200), 1 + Any(50));
   }
   void Switch() {
-    caller_.reset();
+    EndApplications();
     isOn_ = !isOn_;
     isPainted_ = false;
     ASSERT_TRUE(Display().AssertMode(isOn_));
@@ -707,6 +774,7 @@ class BusyHead {
   std::mt19937 random_;
   std::optional<Artist> artist_;
   std::optional<Caller> caller_;
+  std::optional<Game> game_;
   bool isOn_ = false, isPainted_ = true;
 };
 
@@ -736,6 +804,9 @@ TEST(AnyRequests, MixWithEverythingElse) {
     BusyHead heads[] = {{session, 0, seed, profile.miniport.shown.pixelMode != 0},
                         {session, 1, seed + 1, profile.miniport.secondShown->pixelMode != 0}};
     for (BusyHead& head : heads) head.Enable();
+    session.board.OnFrame([&](uint32_t pipe) {
+      if (pipe < 2) heads[pipe].Look();
+    });
     for (uint32_t i = 1; i <= steps && !HasFailure(); ++i) {
       SCOPED_TRACE(testing::Message() << "seed " << seed << ", step " << i);
       BusyHead& head = heads[any(2)];
@@ -743,6 +814,7 @@ TEST(AnyRequests, MixWithEverythingElse) {
       if (!any(25)) head.Compare();
     }
     for (BusyHead& head : heads) head.Disable();
+    session.board.OnFrame({});
   }
   session.Unload();
   EXPECT_EQ(session.LeftBehind(), "");
