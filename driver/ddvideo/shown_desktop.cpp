@@ -3,6 +3,7 @@
 #include "driver/core/settings.h"
 #include "driver/ddvideo/aggregate.h"
 #include "driver/ddvideo/deep_colour.h"
+#include "driver/display/flip_controller.h"
 #include "driver/draw2d/damage_notifier.h"
 #include "driver/draw2d/draw_context.h"
 #include "driver/draw2d/hw2d.h"
@@ -20,8 +21,10 @@ void DdPrimaryPush(CPdev* pdev, const RECTL* rect) {
   C2dRenderContext& context = pdev->transform;
   const CSurface* front = pdev->aggregate->frontSurface;
   const bool isPictureShown = !front || front == pdev->aggregate->primarySurface;
-  if (!context.active || !isPictureShown) return;  // DdLeaveFrontSurface makes up for it
-  const RECTL changed = rect ? *rect : RECTL{0, 0, context.size.cx, context.size.cy};
+  // Outputs that were set anew show the desktop, too, and what was drawn there before.
+  const bool isSetAnew = !isPictureShown && HeadFlips(pdev)->queue.state->lastAddress == kAnyAddress;
+  if (!context.active || !(isPictureShown || isSetAnew)) return;  // DdLeaveFrontSurface makes up for it
+  const RECTL changed = rect && !isSetAnew ? *rect : RECTL{0, 0, context.size.cx, context.size.cy};
   context.isTearFree = SettingValue(pdev, Setting::OGLTearingFree) == 1;
   {
     C2dOperation operation(pdev);  // its end copies

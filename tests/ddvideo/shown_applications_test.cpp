@@ -1,6 +1,8 @@
 // Applications draw on desktops that the outputs show by way of another surface.
 #include <random>
 
+#include "driver/core/device_lock.h"
+#include "driver/display/config_manager.h"
 #include "driver/display/display_head.h"
 #include "host/engine/direct_draw.h"
 #include "tests/session/artist.h"
@@ -282,4 +284,24 @@ TEST(ShownApplications, DontMeetThePointer) {
     }
     End(*session);
   }
+}
+
+// Outputs that go off and come back show the desktop, although the application has flipped to another buffer.
+TEST(ShownApplications, DrawOnDesktopsWhoseOutputsWereSetAnew) {
+  const auto session = Start({"ten bits", {kSurfaceDeeper, 0, 1}});
+  {
+    host::DirectDraw directDraw(*session->heads[0]);
+    const auto screen = directDraw.Create({.caps = DDSCAPS_PRIMARYSURFACE, .backBuffers = 1});
+    ASSERT_TRUE(screen);
+    ASSERT_EQ(screen->Flip(), DD_OK);
+    CPdev* pdev = session->Pdev();
+    {
+      const CDevLockGuard lock(pdev);
+      for (BOOL on : {FALSE, TRUE}) ASSERT_TRUE(DisplaySetConfigType(pdev->displayConfigs, pdev->displayHead, on, kConfigModeSet));
+    }
+    ASSERT_EQ(screen->Back().Fill({0, 0, kWidth, kHeight}, 0x123456), DD_OK);
+    EXPECT_EQ(session->board.Load(PipeStartAddress(0, 0)), pdev->displayedPlacement & ~3u);
+    EXPECT_EQ(Difference(*session, *host::Read(*session->heads[0]->Surface())), "");
+  }
+  End(*session);
 }
