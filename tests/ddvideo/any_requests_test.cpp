@@ -641,7 +641,11 @@ class BusyHead {
     const uint32_t what = Any(100);
     if (what < 45) Ask();
     else if (what < 75) Draw();
-    else if (what < 90) MovePointer();
+    else if (what < 90) {
+      if (!Any(3)) host::RefuseAllocation(1 + Any(4), 1 + Any(3));
+      MovePointer();
+      host::RefuseAllocation(0);
+    }
     else if (what < 92) ChangeColours();
     else if (what < 93) EndApplications();
     else if (what < 94) Switch();
@@ -687,7 +691,9 @@ class BusyHead {
       if (!game_->screen) game_.reset();
     }
     if (game_) {
+      if (!Any(3)) host::RefuseAllocation(1 + Any(4), 1 + Any(3));
       for (uint32_t i = Any(6); i; --i) game_->Play();
+      host::RefuseAllocation(0);
       isPainted_ = false;
       return;
     }
