@@ -127,6 +127,7 @@ class PlannedDevice {
     ConfigDevice device(board);
     if (!ConfigModuleInit(device) || !MemoryPlanModuleInit(device)) return;
     plan = *device->adapter->memoryPlan;
+    MemoryPlanModuleCleanup(device);
   }
 
   ConfigBoard board;

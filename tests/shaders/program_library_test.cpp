@@ -109,8 +109,7 @@ class Scene {
   }
   void DrawTriangle(CHw3dShadow* context) {
     EngineStateEmit(pdev->engineState, context, 0, 0);
-    const uint32_t first = reinterpret_cast<uint32_t>(Vertices().data());
-    const uint32_t frame[] = {0x17000001 | (kVertexWords - 1) << 17, first, first + 3 * 4 * kVertexWords};
+    const uint32_t frame[] = {0x8F000001, 0, 3};
     std::copy_n(frame, 3, pdev->indirectBuffer->Reserve(3));
   }
 
@@ -146,6 +145,10 @@ class Scene {
     for (uint32_t i = 0; i < host::chip::kVertexInputs; ++i)
       context->vertices.elements[i] = (i + 1 == host::chip::kVertexInputs ? 1u << 31 : 0) | 15u << 22 | i << 16 | 4 * i << 4;
     context->vertices.primitive = 0x305C;
+    // The vertices lie in the program, wherever the ring lies.
+    context->vertices.streams[0] = reinterpret_cast<uint32_t>(Vertices().data()) | kMemoryBus;
+    context->vertices.strides[0] = 4 * kVertexWords;
+    context->vertices.vertexLimit = 3;
     return context;
   }
 
