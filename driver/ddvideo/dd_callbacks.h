@@ -22,3 +22,18 @@ DWORD DDICALL DdWaitForVerticalBlank(DD_WAITFORVERTICALBLANKDATA* data);
 DWORD DDICALL DdSetColorKey(DD_SETCOLORKEYDATA* data);
 DWORD DDICALL DdUpdateOverlay(DD_UPDATEOVERLAYDATA* data);
 DWORD DDICALL DdSetOverlayPosition(DD_SETOVERLAYPOSITIONDATA* data);
+
+// ---- Not built yet --------------------------------------------------------------------------------------------------
+
+// Stands in the tables for callbacks of Direct3D and of films that don't exist yet: the runtime learns that there is nothing
+// behind. Whoever builds one declares it above, and answers in its own room.
+template <class Data>
+DWORD DDICALL DdNotThere(Data*) {
+  return DDHAL_DRIVER_NOTHANDLED;
+}
+// The runtime tells of surfaces and processes that only Direct3D would keep.
+template <class Data>
+DWORD DDICALL DdNothingToKeep(Data* data) {
+  data->ddRVal = DD_OK;
+  return DDHAL_DRIVER_HANDLED;
+}

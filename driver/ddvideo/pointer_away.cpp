@@ -4,8 +4,8 @@
 #include "driver/ddvideo/aggregate.h"
 #include "driver/draw2d/device2d.h"
 #include "driver/draw2d/hw2d.h"
-#include "driver/draw2d/pointer.h"
-#include "driver/draw2d/sw_cursor.h"
+#include "driver/draw2d/pointer/pointer.h"
+#include "driver/draw2d/pointer/sw_cursor.h"
 
 BOOL DdExcludeSwCursor(CPdev* pdev, const CSurface* destination, const CSurface* source, const RECTL* destinationRect,
                        const RECTL* sourceRect) {

@@ -7,7 +7,7 @@
 #include "driver/draw2d/damage_notifier.h"
 #include "driver/draw2d/draw_context.h"
 #include "driver/draw2d/hw2d.h"
-#include "driver/draw2d/sw_cursor.h"
+#include "driver/draw2d/pointer/sw_cursor.h"
 
 void DdPrimaryPull(CPdev* pdev) {
   DevLockExpect(pdev->adapter);

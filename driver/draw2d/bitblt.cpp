@@ -6,9 +6,9 @@
 #include "driver/draw2d/draw_context.h"
 #include "driver/draw2d/fills.h"
 #include "driver/draw2d/hw2d.h"
+#include "driver/draw2d/pointer/sw_cursor.h"
 #include "driver/draw2d/realized_brush.h"
 #include "driver/draw2d/rop_programs.h"
-#include "driver/draw2d/sw_cursor.h"
 
 namespace {
 

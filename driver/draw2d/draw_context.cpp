@@ -8,7 +8,7 @@
 #include "driver/draw2d/device2d.h"
 #include "driver/draw2d/fills.h"
 #include "driver/draw2d/hw2d.h"
-#include "driver/draw2d/sw_cursor.h"
+#include "driver/draw2d/pointer/sw_cursor.h"
 
 namespace {
 

@@ -7,8 +7,8 @@
 #include "driver/draw2d/ddi_call.h"
 #include "driver/draw2d/draw_context.h"
 #include "driver/draw2d/hw2d.h"
+#include "driver/draw2d/pointer/sw_cursor.h"
 #include "driver/draw2d/rectangle3d.h"
-#include "driver/draw2d/sw_cursor.h"
 #include "driver/surface/dma_transfer.h"
 
 namespace {

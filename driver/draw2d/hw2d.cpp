@@ -2,7 +2,7 @@
 
 #include "driver/draw2d/draw_context.h"
 #include "driver/draw2d/draw_users.h"
-#include "driver/draw2d/sw_cursor.h"
+#include "driver/draw2d/pointer/sw_cursor.h"
 #include "driver/ring/fences.h"
 #include "driver/state/engine_state.h"
 

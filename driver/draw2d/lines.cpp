@@ -8,7 +8,7 @@
 #include "driver/draw2d/draw_context.h"
 #include "driver/draw2d/fills.h"
 #include "driver/draw2d/hw2d.h"
-#include "driver/draw2d/sw_cursor.h"
+#include "driver/draw2d/pointer/sw_cursor.h"
 #include "driver/state/engine_state.h"
 #include "driver/surface/dma_transfer.h"
 

@@ -9,7 +9,7 @@
 #include "driver/draw2d/ddi_call.h"
 #include "driver/draw2d/draw_context.h"
 #include "driver/draw2d/hw2d.h"
-#include "driver/draw2d/sw_cursor.h"
+#include "driver/draw2d/pointer/sw_cursor.h"
 
 namespace {
 

@@ -10,7 +10,7 @@
 #include "driver/draw2d/device2d.h"
 #include "driver/draw2d/draw_context.h"
 #include "driver/draw2d/hw2d.h"
-#include "driver/draw2d/sw_cursor.h"
+#include "driver/draw2d/pointer/sw_cursor.h"
 #include "driver/memory/slots.h"
 #include "driver/memory/vidmem_layout.h"
 #include "driver/surface/surface.h"

@@ -1,5 +1,4 @@
-// Pixels that 3D clients have on a head are kept in system memory while its mode changes.
-#include "driver/draw2d/primary_surfaces.h"
+#include "driver/draw2d/surface_save.h"
 
 #include <iterator>
 

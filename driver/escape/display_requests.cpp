@@ -9,7 +9,7 @@
 #include "driver/display/head_table.h"
 #include "driver/display/mode_set.h"
 #include "driver/display/output_timings.h"
-#include "driver/escape/features.h"
+#include "driver/escape/display_features.h"
 #include "driver/escape/utility_service.h"
 #include "driver/escape/working_head.h"
 

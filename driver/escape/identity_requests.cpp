@@ -6,7 +6,7 @@
 #include "driver/display/display_head.h"
 #include "driver/display/head_table.h"
 #include "driver/draw2d/device2d.h"
-#include "driver/draw2d/pointer.h"
+#include "driver/draw2d/pointer/pointer.h"
 #include "driver/escape/utility_service.h"
 #include "driver/memory/memory_plan.h"
 

@@ -2,7 +2,7 @@
 // NOT DONE: everything about that output itself. Those requests are answered like unknown ones.
 #include "driver/draw2d/damage_notifier.h"
 #include "driver/draw2d/device2d.h"
-#include "driver/draw2d/pointer.h"
+#include "driver/draw2d/pointer/pointer.h"
 #include "driver/escape/utility_service.h"
 
 namespace {

@@ -3,7 +3,7 @@
 #include <thread>
 
 #include "driver/draw2d/device2d.h"
-#include "driver/draw2d/glyph_cache.h"
+#include "driver/draw2d/text/glyph_cache.h"
 #include "driver/ring/command_buffer.h"
 #include "host/engine/drawing.h"
 #include "host/engine/fonts.h"

@@ -1,4 +1,4 @@
-#include "driver/draw2d/primary_surfaces.h"
+#include "driver/draw2d/surface_save.h"
 #include "tests/session/surfaces.h"
 
 namespace {

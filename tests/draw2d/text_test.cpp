@@ -4,8 +4,8 @@
 
 #include "driver/core/device_lock.h"
 #include "driver/draw2d/device2d.h"
-#include "driver/draw2d/glyph_cache.h"
 #include "driver/draw2d/hw2d.h"
+#include "driver/draw2d/text/glyph_cache.h"
 #include "driver/draw2d/work_buffer.h"
 #include "driver/ring/command_buffer.h"
 #include "driver/surface/surface.h"

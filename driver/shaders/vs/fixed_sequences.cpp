@@ -3,7 +3,7 @@
 #include <iterator>
 
 #include "driver/shaders/vs/hw_encoder.h"
-#include "driver/shaders/vs/hw_program.h"
+#include "driver/shaders/vs/program_image.h"
 
 namespace {
 

@@ -1,8 +1,8 @@
 // A compiled vertex shader: the engine's instructions, and the records that running it takes.
 #pragma once
 
-#include "driver/shaders/vs/hw_program.h"
 #include "driver/shaders/vs/ir_program.h"
+#include "driver/shaders/vs/program_image.h"
 
 enum ShaderExport : uint32_t {
   kExportDeclarationBytes = 1,

@@ -2,8 +2,8 @@
 
 #include <gtest/gtest.h>
 
-#include "driver/shaders/vs/hw_program.h"
 #include "driver/shaders/vs/ir_program.h"
+#include "driver/shaders/vs/program_image.h"
 
 namespace {
 

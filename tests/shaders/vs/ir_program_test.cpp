@@ -6,7 +6,7 @@
 #include <random>
 #include <string>
 
-#include "driver/shaders/vs/hw_program.h"
+#include "driver/shaders/vs/program_image.h"
 #include "host/board/vertex_engine.h"
 #include "tests/shaders/vs/ir_builder.h"
 

@@ -3,8 +3,8 @@
 #pragma once
 
 #include "driver/display/head_views.h"
-#include "driver/draw2d/pointer_images.h"
-#include "driver/draw2d/pointer_plane.h"
+#include "driver/draw2d/pointer/pointer_images.h"
+#include "driver/draw2d/pointer/pointer_plane.h"
 
 class CPointerState;
 

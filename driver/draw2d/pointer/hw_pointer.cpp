@@ -1,9 +1,9 @@
-#include "driver/draw2d/hw_pointer.h"
+#include "driver/draw2d/pointer/hw_pointer.h"
 
 #include "driver/chip/registers.h"
 #include "driver/core/geometry.h"
 #include "driver/display/palette.h"
-#include "driver/draw2d/pointer.h"
+#include "driver/draw2d/pointer/pointer.h"
 
 namespace {
 

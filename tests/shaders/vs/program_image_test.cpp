@@ -1,4 +1,4 @@
-#include "driver/shaders/vs/hw_program.h"
+#include "driver/shaders/vs/program_image.h"
 
 #include <gtest/gtest.h>
 

@@ -1,4 +1,4 @@
-#include "driver/escape/features.h"
+#include "driver/escape/display_features.h"
 
 #include <initializer_list>
 

@@ -1,7 +1,7 @@
 // Where the desktop is shown turned or doubled, so is its pointer.
 #pragma once
 
-#include "driver/draw2d/pointer_plane.h"
+#include "driver/draw2d/pointer/pointer_plane.h"
 
 // Mirrored desktops are left to the graphics engine's pointer.
 inline bool TurnsPointer(const CPdev* pdev) {

@@ -1,4 +1,4 @@
-#include "driver/draw2d/turned_pointer.h"
+#include "driver/draw2d/pointer/turned_pointer.h"
 
 #include "driver/draw2d/ddi_call.h"
 #include "driver/draw2d/dev_bitmap.h"

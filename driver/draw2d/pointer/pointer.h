@@ -1,8 +1,8 @@
 // The pointer of a device: each shape goes to whoever can show it.
 #pragma once
 
-#include "driver/draw2d/drawn_pointer.h"
-#include "driver/draw2d/hw_pointer.h"
+#include "driver/draw2d/pointer/drawn_pointer.h"
+#include "driver/draw2d/pointer/hw_pointer.h"
 
 // One for each board, with its first device.
 class CBoardPointers : public DevObject {

@@ -1,4 +1,4 @@
-#include "driver/draw2d/glyph_cache.h"
+#include "driver/draw2d/text/glyph_cache.h"
 
 #include <initializer_list>
 

@@ -1,4 +1,4 @@
-#include "driver/draw2d/pointer.h"
+#include "driver/draw2d/pointer/pointer.h"
 
 #include "driver/core/device_lock.h"
 #include "driver/core/entries.h"
@@ -8,7 +8,7 @@
 #include "driver/display/display_users.h"
 #include "driver/display/palette.h"
 #include "driver/draw2d/device2d.h"
-#include "driver/draw2d/turned_pointer.h"
+#include "driver/draw2d/pointer/turned_pointer.h"
 #include "driver/memory/vidmem_layout.h"
 
 // ---- The board's pointers ---------------------------------------------------------------------------------------------

@@ -1,4 +1,4 @@
-#include "driver/draw2d/pointer_images.h"
+#include "driver/draw2d/pointer/pointer_images.h"
 
 #include "driver/core/device_lock.h"
 #include "driver/display/palette.h"

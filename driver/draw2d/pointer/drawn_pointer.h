@@ -3,7 +3,7 @@
 #pragma once
 
 #include "driver/draw2d/engine_channels.h"
-#include "driver/draw2d/pointer_plane.h"
+#include "driver/draw2d/pointer/pointer_plane.h"
 
 class CPointerState;
 

@@ -1,9 +1,9 @@
-#include "driver/draw2d/text_gamma.h"
+#include "driver/draw2d/text/text_gamma.h"
 
 #include "driver/core/fpu_area.h"
 #include "driver/draw2d/dev_surface.h"
-#include "driver/draw2d/glyph_cache.h"
 #include "driver/draw2d/rectangle3d.h"
+#include "driver/draw2d/text/glyph_cache.h"
 #include "driver/surface/colour_programs.h"
 
 namespace {

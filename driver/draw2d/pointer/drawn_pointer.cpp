@@ -1,4 +1,4 @@
-#include "driver/draw2d/drawn_pointer.h"
+#include "driver/draw2d/pointer/drawn_pointer.h"
 
 #include "driver/core/geometry.h"
 #include "driver/display/display_head.h"
@@ -7,9 +7,9 @@
 #include "driver/draw2d/ddi_call.h"
 #include "driver/draw2d/fills.h"
 #include "driver/draw2d/hw2d.h"
-#include "driver/draw2d/pointer.h"
+#include "driver/draw2d/pointer/pointer.h"
+#include "driver/draw2d/pointer/sw_cursor.h"
 #include "driver/draw2d/rectangle3d.h"
-#include "driver/draw2d/sw_cursor.h"
 #include "driver/state/engine_state.h"
 #include "driver/surface/dma_transfer.h"
 

@@ -1,7 +1,7 @@
 // The letters of one text, on their way to a surface.
 #pragma once
 
-#include "driver/draw2d/glyph_cache.h"
+#include "driver/draw2d/text/glyph_cache.h"
 
 inline constexpr uint32_t kCacheSlot = 2, kRingSlot = 3;  // of surfaces: where letters come from
 

@@ -1,4 +1,4 @@
-#include "driver/shaders/vs/hw_program.h"
+#include "driver/shaders/vs/program_image.h"
 
 #include "driver/shaders/vs/hw_encoder.h"
 #include "driver/shaders/vs/ir_program.h"
