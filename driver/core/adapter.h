@@ -24,6 +24,7 @@ class CProgramLibrary;
 class CSurfaceBindRing;
 class CWorkBuffer2d;
 struct CConfigTable;
+struct D3dHeadRecord;
 struct CEngine2dState;
 struct CHeadTable;
 struct CMemoryPlan;
@@ -76,6 +77,7 @@ struct AdapterFields {
   CMemoryPlan* memoryPlan;
   CProgramLibrary* programLibrary;
   HeadProcesses* processes;     // of each head
+  D3dHeadRecord* direct3d[kBoardHeads];
   uint32_t depthProbeOff[kBoardHeads];  // of each head: the memory layout doesn't look whether a depth image fits
 
   CHeadTable* headTable;

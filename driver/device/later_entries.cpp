@@ -27,7 +27,7 @@ void OverlayUpdateAll(CPdev*, BOOL, const RECTL*) {}
 
 void SetFastClearMode(CIndirectCmdBuffer*, BOOL, BOOL) {}
 void ResolveCurrentContext(CPdev*) {}
-void HwStateResolveAccel(CD3dContext*) {}
+void HwStateResolveAccel(CHwStateTranslator*) {}
 void SurfaceViewReset(CSurfaceView*) {}
 void SurfaceViewRelease(CSurfaceView*) {}
 void SurfaceViewSyncTarget(CSurfaceView*) {}

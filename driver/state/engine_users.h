@@ -3,7 +3,7 @@
 
 #include "driver/core/pdev.h"
 
-class CD3dContext;
+class CHwStateTranslator;
 class CIndirectCmdBuffer;
 
 // ---- 2D drawing: the engine's slots and state words hold something else now ------------------------------------------
@@ -18,5 +18,5 @@ void TransferPacerConfigure(CPdev* pdev);
 void SetFastClearMode(CIndirectCmdBuffer* buffer, BOOL on, BOOL compression);
 // Finishes what the context that draws on this device has pending in its fragment buffer.
 void ResolveCurrentContext(CPdev* pdev);
-// The same for a context that is known.
-void HwStateResolveAccel(CD3dContext* context);
+// The same for a context that is known by its targets.
+void HwStateResolveAccel(CHwStateTranslator* targets);

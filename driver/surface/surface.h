@@ -8,7 +8,7 @@
 #include "driver/surface/user_memory.h"
 
 class CAttachList;
-class CD3dContext;
+class CHwStateTranslator;
 class CMipCubeTexture;
 class CSurface;
 class CSurfaceConverter;
@@ -192,7 +192,7 @@ class CSurface : public CGpuResource {
   SurfacePair linkedPair;     // a one-row image and its pixels as a buffer
   SurfacePair convertedPair;  // in a format that the engine can sample
   SurfacePair thirdPair;      // a face and its counterpart with borders
-  CD3dContext* boundContext = nullptr;  // draws into the surface
+  CHwStateTranslator* boundContext = nullptr;  // draws into the surface
   WriteNotification writeNotification;
   OwnedObjectArray ownedObjects = {};
 

@@ -1,0 +1,111 @@
+// What the 3D engine has to know of a surface or buffer that a Direct3D program refers to by a handle. Under the device lock.
+#pragma once
+
+#include "driver/core/formats.h"
+#include "driver/surface/surface_users.h"
+
+class CHwStateTranslator;
+class CMipGroup;
+class CRenamableBuffer;
+class CSurface;
+struct D3dLocalRecord;
+
+// Handles of each kind are counted for themselves.
+enum ViewKind : uint32_t { kViewCompanion = 0, kViewSurface = 1, kViewBuffer = 2, kViewKinds = 3 };
+// Where the texels lie.
+enum ViewLocation : uint32_t {
+  kViewNowhere = 0,
+  kViewInSystem = 1,    // memory that only the processor reaches
+  kViewOnBus = 2,       // pages that the engine reads, too
+  kViewInNonLocal = 3,
+  kViewInLocal = 4,     // the only place for targets
+};
+enum ViewShape : uint32_t { kViewPlain = 0, kViewCubeFace = 1, kViewVolume = 2, kViewOfBuffer = 4 };
+
+class CSurfaceView : public DevObject {
+ public:
+  explicit CSurfaceView(D3dLocalRecord* record) : record(record) {}
+  ~CSurfaceView() { SurfaceViewRelease(this); }
+  CSurfaceView(const CSurfaceView&) = delete;
+  CSurfaceView& operator=(const CSurfaceView&) = delete;
+
+  bool IsBound() const { return location != kViewNowhere; }
+
+  D3dLocalRecord* record;
+  uint32_t handle = 0;
+  ViewKind kind = kViewSurface;
+
+  // What it describes: the driver's surface, a buffer, or memory of the runtime's.
+  CSurface* surface = nullptr;
+  CSurfaceView* nextOfSurface = nullptr;  // programs that share a surface have a view each
+  CRenamableBuffer* buffer = nullptr;
+  uint8_t* memory = nullptr;
+
+  const CFormatDesc* format = nullptr;  // null for buffers, and for what the board doesn't know
+  ViewLocation location = kViewNowhere;
+  ViewShape shape = kViewPlain;
+  uint32_t face = 0;
+  uint32_t isMipmapped = 0;
+  uint32_t width = 0, height = 1, depth = 1;
+  uint32_t pitch = 0, slicePitch = 0;  // in system memory; of compressed images a row of blocks / 4
+  uint32_t size = 0;                   // in bytes, of buffers and of what lies in system memory
+  uint32_t hasColourKey = 0, colourKey = 0;
+  CMipGroup* levels = nullptr;  // the views of the same texture
+
+  // As a target.
+  CHwStateTranslator* renderTarget = nullptr;  // who draws into it
+  uint32_t written3d = 0;  // since it was made
+  uint32_t cleared = 0;
+  float clearDepth = 1;
+};
+
+// The views of one texture, by face and size class. It goes with the last of them.
+class CMipGroup : public DevObject {
+ public:
+  static constexpr uint32_t kFaces = 6, kSizeClasses = 12;
+
+  uint32_t count = 0;
+  uint32_t lowest = 0, highest = 0;  // occupied classes
+  uint32_t counts[kSizeClasses] = {};
+  CSurfaceView* views[kFaces][kSizeClasses] = {};
+};
+// FALSE when the place is taken, or there is none for a view of this size.
+BOOL MipGroupAdd(CMipGroup* group, CSurfaceView* view);
+void MipGroupRemove(CSurfaceView* view);
+// Levels are counted from the largest. Null for those that aren't there.
+CSurfaceView* MipGroupFind(const CMipGroup* group, uint32_t level, uint32_t face);
+uint32_t SurfaceViewLevelCount(const CSurfaceView* view);
+
+// Each makes the view anew from what it shall describe. Its users have to be told: D3dObjectNotify.
+void BuildSurfaceView(CSurfaceView* view, CSurface* surface);
+void BuildBufferView(CSurfaceView* view, CRenamableBuffer* buffer);
+// From the runtime's description: its driver's object, or its memory.
+void BuildViewFromDdSurface(CSurfaceView* view, DD_SURFACE_LOCAL* local);
+// The buffer has gone, or its memory.
+void SurfaceViewUnbind(CSurfaceView* view);
+
+inline void SurfaceViewSetColorKey(CSurfaceView* view, uint32_t key) {
+  view->hasColourKey = 1;
+  view->colourKey = key;
+}
+inline void SurfaceViewClearColorKey(CSurfaceView* view) { view->hasColourKey = view->colourKey = 0; }
+
+// The processor's way to the texels; null when there is none now. Every lock is followed by an unlock.
+uint8_t* SurfaceViewLock(CSurfaceView* view);
+void SurfaceViewUnlock(CSurfaceView* view);
+
+// ---- Fills and copies --------------------------------------------------------------------------------------------------
+// Rectangles come from programs: what leads out of a surface is cut off. 0: the pair can't be copied so, and nothing was
+// done.
+
+struct ViewBox { RECTL area; uint32_t front, back; };
+struct ViewPoint { POINTL at; uint32_t front; };
+struct ViewRange { uint32_t offset, length; };
+
+// A pixel of the surface's format. Without a surface nothing happens. 0 when the pixels didn't arrive.
+uint32_t SurfaceViewFill(CSurfaceView* view, uint32_t value, const RECTL& rectangle, uint32_t mask = 0xFFFFFFFF);
+// All levels that both have; the rectangle is the source's first level's.
+uint32_t SurfaceViewTexBlt(CSurfaceView* destination, CSurfaceView* source, const RECTL& from, POINTL to);
+uint32_t SurfaceViewVolumeBlt(CSurfaceView* destination, CSurfaceView* source, const ViewBox& from, const ViewPoint& to);
+uint32_t SurfaceViewBufferBlt(CSurfaceView* destination, CSurfaceView* source, ViewRange from, uint32_t to);
+uint32_t SurfaceViewStretchBlt(CSurfaceView* destination, CSurfaceView* source, const RECTL& from, const RECTL& to);

@@ -1,0 +1,137 @@
+// Objects by the small numbers by which Direct3D programs know them. Under the device lock.
+#pragma once
+
+#include "driver/core/node_list.h"
+#include "driver/d3dbackend/surface_view.h"
+#include "platform/ddraw.h"
+
+// Owns its objects. Handle 0 is none.
+template <class T>
+struct CHandleTable {
+  static constexpr uint32_t kMostSlots = 0x100000;  // programs choose handles, and can't have all memory by that
+
+  explicit CHandleTable(uint32_t growth = 64) : growth(growth ? growth : 64) {}
+  ~CHandleTable() { HandleTableDestroy(this); }
+  CHandleTable(const CHandleTable&) = delete;
+  CHandleTable& operator=(const CHandleTable&) = delete;
+
+  T* operator[](uint32_t handle) const { return handle < capacity ? slots[handle] : nullptr; }
+
+  T** slots = nullptr;
+  uint32_t growth;  // the first one's
+  uint32_t count = 0;
+  uint32_t capacity = 0;
+  uint32_t freeHint = 1;  // the lowest free slot
+};
+
+template <class T>
+BOOL HandleIsValid(const CHandleTable<T>* table, uint32_t handle) { return (*table)[handle] != nullptr; }
+
+// FALSE, and the table is unchanged, when there is no memory or the table would be too large.
+template <class T>
+BOOL GrowHandleTable(CHandleTable<T>* table, uint32_t more) {
+  if (!table->capacity) more = table->growth;
+  if (more > table->kMostSlots - table->capacity) return FALSE;
+  T** grown = static_cast<T**>(DevAlloc((table->capacity + more) * sizeof(T*)));
+  if (!grown) return FALSE;
+  if (table->capacity) __builtin_memcpy(grown, table->slots, table->capacity * sizeof(T*));
+  DevFree(table->slots);
+  table->slots = grown;
+  table->capacity += more;
+  return TRUE;
+}
+
+// May be the capacity.
+template <class T>
+uint32_t HandleTableNextFree(const CHandleTable<T>* table, uint32_t from) {
+  while (from < table->capacity && table->slots[from]) ++from;
+  return from;
+}
+
+// Answers the handle, or 0 when the object has no place. A slot that is taken keeps its object: the caller still owns his.
+template <class T>
+uint32_t HandleTableSetAt(CHandleTable<T>* table, T* object, uint32_t handle) {
+  if (!object || !handle) return 0;
+  if ((*table)[handle]) return handle;
+  if (handle >= table->kMostSlots) return 0;
+  while (handle >= table->capacity)
+    if (!GrowHandleTable(table, table->capacity)) return 0;
+  table->slots[handle] = object;
+  ++table->count;
+  if (handle == table->freeHint) table->freeHint = HandleTableNextFree(table, handle);
+  return handle;
+}
+
+template <class T>
+uint32_t HandleTableInsert(CHandleTable<T>* table, T* object) { return HandleTableSetAt(table, object, table->freeHint); }
+
+// Takes the object out without deleting it.
+template <class T>
+T* HandleTableTake(CHandleTable<T>* table, uint32_t handle) {
+  T* object = (*table)[handle];
+  if (!object) return nullptr;
+  table->slots[handle] = nullptr;
+  --table->count;
+  if (handle < table->freeHint) table->freeHint = handle;
+  return object;
+}
+
+template <class T>
+void HandleTableRemove(CHandleTable<T>* table, uint32_t handle) { delete HandleTableTake(table, handle); }
+
+template <class T>
+void HandleTableDestroyAll(CHandleTable<T>* table) {
+  for (uint32_t i = 1; i < table->capacity && table->count; ++i) HandleTableRemove(table, i);
+}
+template <class T>
+void HandleTableDestroy(CHandleTable<T>* table) {
+  HandleTableDestroyAll(table);
+  DevFree(table->slots);
+  table->slots = nullptr;
+  table->capacity = 0;
+  table->freeHint = 1;
+}
+
+// ---- Views -------------------------------------------------------------------------------------------------------------
+
+// Who has handles of views in his state.
+class ViewUser {
+ public:
+  virtual void ViewChanged(CSurfaceView* view) = 0;
+  // Before the view goes, and while its surface still has its memory.
+  virtual void ViewGone(CSurfaceView* view) = 0;
+  // From now on no handle means anything.
+  virtual void RecordGone() = 0;
+
+  ViewUser* previous = nullptr;
+  ViewUser* next = nullptr;
+
+ protected:
+  ~ViewUser() = default;
+};
+
+// What a program's DirectDraw object has announced.
+struct D3dLocalRecord : DevObject {
+  D3dLocalRecord(CAdapter* adapter, uint32_t head) : adapter(adapter), head(head) {}
+  // Its users live on.
+  ~D3dLocalRecord();
+  D3dLocalRecord(const D3dLocalRecord&) = delete;
+  D3dLocalRecord& operator=(const D3dLocalRecord&) = delete;
+
+  CAdapter* adapter;
+  uint32_t head;
+  CHandleTable<CSurfaceView> views[kViewKinds];
+  ViewUser* first = nullptr;  // list of users
+  ViewUser* last = nullptr;
+};
+
+// Null for handles that mean nothing, also of a program whose DirectDraw object has gone.
+inline CSurfaceView* D3dFindView(const D3dLocalRecord* record, uint32_t kind, uint32_t handle) {
+  return record && kind < kViewKinds ? record->views[kind][handle] : nullptr;
+}
+
+// A surface and all that is attached to it. 0 or E_OUTOFMEMORY.
+HRESULT D3dRegisterSurface(D3dLocalRecord* record, DD_SURFACE_LOCAL* local);
+// For surfaces that the driver makes itself. The view of an earlier call is found again. Null: there is no memory.
+CSurfaceView* D3dViewFindOrCreate(D3dLocalRecord* record, ViewKind kind, CSurface* surface);
+void D3dHandleDestroy(D3dLocalRecord* record, uint32_t kind, uint32_t handle);
