@@ -95,6 +95,7 @@ enum : DWORD {  // dwCaps
   DDSCAPS_TEXTURE = 0x1000,
   DDSCAPS_3DDEVICE = 0x2000,
   DDSCAPS_VIDEOMEMORY = 0x4000,
+  DDSCAPS_WRITEONLY = 0x10000,
   DDSCAPS_ZBUFFER = 0x20000,
   DDSCAPS_LIVEVIDEO = 0x80000,
   DDSCAPS_HWCODEC = 0x100000,
@@ -106,6 +107,8 @@ enum : DWORD {  // dwCaps
 };
 enum : DWORD {  // dwCaps2
   DDSCAPS2_HINTDYNAMIC = 0x4,
+  DDSCAPS2_VERTEXBUFFER = 0x20,
+  DDSCAPS2_COMMANDBUFFER = 0x40,
   DDSCAPS2_HINTANTIALIASING = 0x100,
   DDSCAPS2_CUBEMAP = 0x200,
   DDSCAPS2_CUBEMAP_POSITIVEX = 0x400,
@@ -117,6 +120,8 @@ enum : DWORD {  // dwCaps2
   DDSCAPS2_MIPMAPSUBLEVEL = 0x10000,
   DDSCAPS2_VOLUME = 0x200000,
   DDSCAPS2_NOTUSERLOCKABLE = 0x400000,
+  DDSCAPS2_NPATCHES = 0x2000000,
+  DDSCAPS2_INDEXBUFFER = 0x4000000,
   DDSCAPS2_EXTENDEDFORMAT = 0x40000000,
 };
 enum : DWORD {  // dwCaps3
@@ -151,6 +156,23 @@ struct DDSURFACEDESC {
   DDSCAPS ddsCaps;
 };
 static_assert(sizeof(DDSURFACEDESC) == 108);
+
+// The newer runtimes', known by its size.
+struct DDSURFACEDESC2 {
+  DWORD dwSize, dwFlags, dwHeight, dwWidth;
+  union { LONG lPitch; DWORD dwLinearSize; };
+  union { DWORD dwBackBufferCount, dwDepth; };
+  union { DWORD dwMipMapCount, dwRefreshRate; };
+  DWORD dwAlphaBitDepth, dwReserved;
+  PVOID lpSurface;
+  union { DDCOLORKEY ddckCKDestOverlay; DWORD dwEmptyFaceColor; };
+  DDCOLORKEY ddckCKDestBlt, ddckCKSrcOverlay, ddckCKSrcBlt;
+  union { DDPIXELFORMAT ddpfPixelFormat; DWORD dwFVF; };
+  DDSCAPS ddsCaps;
+  DDSCAPSEX ddsCapsEx;
+  DWORD dwTextureStage;
+};
+static_assert(sizeof(DDSURFACEDESC2) == 124);
 
 // What all who share a surface's memory see.
 struct DD_SURFACE_GLOBAL {
@@ -249,7 +271,7 @@ struct DD_FLIPDATA {
   DD_SURFACE_LOCAL *lpSurfCurrLeft, *lpSurfTargLeft;
 };
 
-enum : DWORD { DDLOCK_READONLY = 0x10, DDLOCK_WRITEONLY = 0x20, DDLOCK_DISCARDCONTENTS = 0x2000 };
+enum : DWORD { DDLOCK_READONLY = 0x10, DDLOCK_WRITEONLY = 0x20, DDLOCK_NOOVERWRITE = 0x1000, DDLOCK_DISCARDCONTENTS = 0x2000 };
 struct DD_LOCKDATA {
   DD_DIRECTDRAW_GLOBAL* lpDD;
   DD_SURFACE_LOCAL* lpDDSurface;
