@@ -6,6 +6,7 @@
 #include <mutex>
 
 #include "host/engine/clip.h"
+#include "host/engine/direct3d.h"
 #include "host/engine/direct_draw_device.h"
 #include "host/engine/drawing.h"
 #include "host/engine/engine.h"
@@ -134,6 +135,10 @@ DirectDraw::~DirectDraw() { Lose(); }
 
 void DirectDraw::Lose() {
   if (!device_) return;
+  // Contexts stay with the driver, which has lost what they draw with.
+  for (D3dContext* context : contexts_) context->application_ = nullptr;
+  contexts_.clear();
+  while (!buffers_.empty()) buffers_.back()->Release();
   while (!families_.empty()) families_.back()->Release(false);
   DD_DESTROYDDLOCALDATA end = {};
   end.pDDLcl = &local_;
@@ -150,6 +155,9 @@ void DirectDraw::Lose() {
 }
 
 void EndDirectDraw(const Process& process) {
+  // Nobody promises drivers whether surfaces or contexts end first.
+  const bool isContextsTurn = process.Id() & 4;
+  if (isContextsTurn) EndContexts(process);
   const auto next = [&]() -> DirectDraw* {
     std::lock_guard guard(applicationsLock);
     for (DirectDraw* application : applications)
@@ -157,15 +165,10 @@ void EndDirectDraw(const Process& process) {
     return nullptr;
   };
   while (DirectDraw* application = next()) application->Lose();
+  if (!isContextsTurn) EndContexts(process);
 }
 
 uint32_t DirectDraw::OwnBlits() { return ownBlits; }
-
-template <typename Request>
-DWORD DirectDraw::Ask(Request& request) {
-  InProcess context(process_);
-  return device_->Ask(request);
-}
 
 void DirectDraw::SetExclusive(bool isOn) {
   DD_SETEXCLUSIVEMODEDATA data = {};
@@ -337,6 +340,9 @@ std::shared_ptr<DrawSurface> DirectDraw::Create(const SurfaceWish& wish, HRESULT
 void DrawSurface::Family::Release(bool isAsked) {
   if (!application) return;
   DirectDraw& directDraw = *application;
+  for (D3dContext* context : directDraw.contexts_)
+    for (DrawSurface** drawn : {&context->target_, &context->depth_})
+      if (*drawn && (*drawn)->family_ == this) *drawn = nullptr;
   for (auto& memory : memories)
     for (; memory->locks; --memory->locks) {
       if (memory->local.ddsCaps.dwCaps & DDSCAPS_SYSTEMMEMORY) continue;

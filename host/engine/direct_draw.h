@@ -12,13 +12,16 @@
 #include <optional>
 #include <vector>
 
+#include "host/engine/direct_draw_device.h"
 #include "host/engine/process.h"
 #include "platform/ddraw.h"
 
 namespace host {
 
+struct BufferWish;
 class Bitmap;
-class DirectDrawDevice;
+class D3dBuffer;
+class D3dContext;
 class Display;
 class Window;
 
@@ -126,6 +129,7 @@ class DirectDraw {
   const Process& Owner() const { return process_; }
 
   std::shared_ptr<DrawSurface> Create(const SurfaceWish& wish, HRESULT* why = nullptr);
+  std::shared_ptr<D3dBuffer> CreateBuffer(const BufferWish& wish, HRESULT* why = nullptr);
 
   HRESULT ScanLine(DWORD& line);
   HRESULT WaitForBlank(DWORD flags = DDWAITVB_BLOCKBEGIN);
@@ -139,10 +143,15 @@ class DirectDraw {
   void Lose();
 
  private:
+  friend class D3dBuffer;
+  friend class D3dContext;
   friend class DrawSurface;
 
   template <typename Request>
-  DWORD Ask(Request& request);
+  DWORD Ask(Request& request) {
+    InProcess context(process_);
+    return device_->Ask(request);
+  }
   void SetExclusive(bool isOn);
   // Tells the driver's Direct3D of a surface and of all that are attached to it; of one without memory, that it goes.
   HRESULT Announce(DD_SURFACE_LOCAL& surface);
@@ -152,6 +161,8 @@ class DirectDraw {
   DD_DIRECTDRAW_LOCAL local_ = {};  // what the driver knows the application by
   ULONG view_ = 0;  // of the video memory in the process
   std::vector<DrawSurface::Family*> families_;
+  std::vector<D3dBuffer*> buffers_;
+  std::vector<D3dContext*> contexts_;
 };
 
 }  // namespace host

@@ -6,6 +6,7 @@
 #include <cstdio>
 #include <mutex>
 
+#include "host/engine/direct3d.h"
 #include "host/engine/direct_draw.h"
 #include "host/engine/drawing.h"
 #include "host/engine/engine.h"
@@ -22,6 +23,9 @@ struct DirectDrawDevice::Callbacks {
   DD_MISCELLANEOUS2CALLBACKS applications = {};
   DD_COLORCONTROLCALLBACKS colours = {};
   DD_NTCALLBACKS modes = {};
+  D3DNTHAL_CALLBACKS contexts = {};
+  D3DNTHAL_CALLBACKS3 commands = {};
+  DD_D3DBUFCALLBACKS buffers = {};
 };
 
 namespace {
@@ -65,8 +69,51 @@ CALLBACK(DD_SETEXCLUSIVEMODEDATA, modes, SetExclusiveMode, DDHAL_NTCB32_SETEXCLU
 CALLBACK(DD_CREATESURFACEEXDATA, applications, CreateSurfaceEx, DDHAL_MISC2CB32_CREATESURFACEEX, DD_OK, E_OUTOFMEMORY,
          E_INVALIDARG);
 CALLBACK(DD_DESTROYDDLOCALDATA, applications, DestroyDDLocal, DDHAL_MISC2CB32_DESTROYDDLOCAL, DD_OK);
+CALLBACK(DD_GETDRIVERSTATEDATA, applications, GetDriverState, DDHAL_MISC2CB32_GETDRIVERSTATE, DD_OK, E_NOTIMPL);
+CALLBACK(D3DNTHAL_VALIDATETEXTURESTAGESTATEDATA, commands, ValidateTextureStageState,
+         D3DHAL3_CB32_VALIDATETEXTURESTAGESTATE, DD_OK, D3DHAL_CONTEXT_BAD, D3DERR_WRONGTEXTUREFORMAT,
+         D3DERR_UNSUPPORTEDCOLOROPERATION);
+CALLBACK(D3DNTHAL_DRAWPRIMITIVES2DATA, commands, DrawPrimitives2, D3DHAL3_CB32_DRAWPRIMITIVES2, DD_OK,
+         D3DHAL_CONTEXT_BAD, DDERR_WASSTILLDRAWING, E_INVALIDARG, E_FAIL, E_OUTOFMEMORY, D3DERR_NOTFOUND,
+         D3DERR_INVALIDCALL, D3DERR_COMMAND_UNPARSED);
+CALLBACK(ForBuffer<DD_CANCREATESURFACEDATA>, buffers, CanCreateD3DBuffer, DDHAL_D3DBUFCB32_CANCREATED3DBUF, DD_OK,
+         E_NOTIMPL);
+CALLBACK(ForBuffer<DD_CREATESURFACEDATA>, buffers, CreateD3DBuffer, DDHAL_D3DBUFCB32_CREATED3DBUF, DD_OK, E_NOTIMPL,
+         DDERR_OUTOFVIDEOMEMORY);
+CALLBACK(ForBuffer<DD_DESTROYSURFACEDATA>, buffers, DestroyD3DBuffer, DDHAL_D3DBUFCB32_DESTROYD3DBUF, DD_OK);
+CALLBACK(ForBuffer<DD_LOCKDATA>, buffers, LockD3DBuffer, DDHAL_D3DBUFCB32_LOCKD3DBUF, DD_OK, DDERR_WASSTILLDRAWING,
+         E_FAIL);
+CALLBACK(ForBuffer<DD_UNLOCKDATA>, buffers, UnlockD3DBuffer, DDHAL_D3DBUFCB32_UNLOCKD3DBUF, DD_OK);
 #undef CALLBACK
 
+// These two have no flags.
+template <>
+struct Callback<D3DNTHAL_CONTEXTCREATEDATA> {
+  static constexpr const char* kName = "ContextCreate";
+  static constexpr HRESULT kAnswers[] = {DD_OK, E_OUTOFMEMORY};
+  static auto Of(const auto& callbacks) { return callbacks.contexts.ContextCreate; }
+};
+template <>
+struct Callback<D3DNTHAL_CONTEXTDESTROYDATA> {
+  static constexpr const char* kName = "ContextDestroy";
+  static constexpr HRESULT kAnswers[] = {DD_OK};
+  static auto Of(const auto& callbacks) { return callbacks.contexts.ContextDestroy; }
+};
+
+template <typename Request>
+HRESULT& ResultOf(Request& request) {
+  if constexpr (requires { request.ddRVal; }) return request.ddRVal;
+  else return request.ddrval;
+}
+
+void CheckAnswer(const D3DNTHAL_CONTEXTCREATEDATA& context) {
+  if (context.ddrval == DD_OK && !context.dwhContext) Stop("ContextCreate", "succeeds without a context");
+}
+void CheckAnswer(const D3DNTHAL_DRAWPRIMITIVES2DATA& call) {
+  if (call.ddrval == D3DERR_COMMAND_UNPARSED && call.dwCommandLength >= sizeof(D3DHAL_DP2COMMAND) &&
+      call.dwErrorOffset - call.dwCommandOffset >= call.dwCommandLength)
+    Stop("DrawPrimitives2", "refuses a command that it wasn't given");
+}
 void CheckAnswer(const DD_LOCKDATA& lock) {
   if (lock.ddRVal == DD_OK && !lock.lpSurfData) Stop("Lock", "succeeds without an address");
 }
@@ -82,19 +129,20 @@ DWORD DirectDrawDevice::Ask(Request& request) {
   using Rules = Callback<Request>;
   const auto callback = Rules::Of(*callbacks_);
   if constexpr (requires { request.lpDD; }) request.lpDD = &global_;
-  request.ddRVal = kUnanswered;
+  HRESULT& answer = ResultOf(request);
+  answer = kUnanswered;
   DWORD result = DDHAL_DRIVER_NOTHANDLED;
   if (callback) {
     std::lock_guard guard(device_->lock);
     result = callback(&request);
   }
   if (result == DDHAL_DRIVER_NOTHANDLED) {
-    if (request.ddRVal == kUnanswered) request.ddRVal = E_NOTIMPL;
+    if (answer == kUnanswered) answer = E_NOTIMPL;
     return result;
   }
   if (result != DDHAL_DRIVER_HANDLED) Stop(Rules::kName, "returns neither HANDLED nor NOTHANDLED");
-  if (std::find(std::begin(Rules::kAnswers), std::end(Rules::kAnswers), request.ddRVal) == std::end(Rules::kAnswers)) {
-    std::fprintf(stderr, "0x%08X: ", static_cast<unsigned>(request.ddRVal));
+  if (std::find(std::begin(Rules::kAnswers), std::end(Rules::kAnswers), answer) == std::end(Rules::kAnswers)) {
+    std::fprintf(stderr, "0x%08X: ", static_cast<unsigned>(answer));
     Stop(Rules::kName, "gives an answer that it doesn't have");
   }
   CheckAnswer(request);
@@ -121,6 +169,16 @@ ASK(DD_COLORCONTROLDATA);
 ASK(DD_SETEXCLUSIVEMODEDATA);
 ASK(DD_CREATESURFACEEXDATA);
 ASK(DD_DESTROYDDLOCALDATA);
+ASK(DD_GETDRIVERSTATEDATA);
+ASK(D3DNTHAL_CONTEXTCREATEDATA);
+ASK(D3DNTHAL_CONTEXTDESTROYDATA);
+ASK(D3DNTHAL_DRAWPRIMITIVES2DATA);
+ASK(D3DNTHAL_VALIDATETEXTURESTAGESTATEDATA);
+ASK(ForBuffer<DD_CANCREATESURFACEDATA>);
+ASK(ForBuffer<DD_CREATESURFACEDATA>);
+ASK(ForBuffer<DD_DESTROYSURFACEDATA>);
+ASK(ForBuffer<DD_LOCKDATA>);
+ASK(ForBuffer<DD_UNLOCKDATA>);
 #undef ASK
 
 // ---- From the driver's first answers on -----------------------------------------------------------------------------
@@ -148,6 +206,11 @@ std::unique_ptr<DirectDrawDevice> DirectDrawDevice::Enable(HDEV device) {
   made->Query(GUID_NTCallbacks, &callbacks.modes, sizeof(callbacks.modes));
   if (made->halInfo_.ddCaps.dwCaps2 & DDCAPS2_NONLOCALVIDMEMCAPS)
     made->Query(GUID_NonLocalVidMemCaps, &made->nonLocalCaps_, sizeof(made->nonLocalCaps_));
+  if (made->halInfo_.lpD3DHALCallbacks) callbacks.contexts = *made->halInfo_.lpD3DHALCallbacks;
+  if (made->halInfo_.lpD3DBufCallbacks) callbacks.buffers = *made->halInfo_.lpD3DBufCallbacks;
+  made->Query(GUID_D3DCallbacks3, &callbacks.commands, sizeof(callbacks.commands));
+  // No data are asked for: the driver is told an address.
+  made->Query(GUID_D3DParseUnknownCommandCallback, reinterpret_cast<void*>(&ParseUnknownCommand), sizeof(PVOID));
   if (made->halInfo_.dwFlags & DDHALINFO_GETDRIVERINFO2) made->QueryFormats();
   made->PlaceHeaps();
   return made;
@@ -243,6 +306,17 @@ void DirectDrawDevice::LoseSurfaces() {
   while (!applications_.empty()) applications_.back()->Lose();
 }
 
-DirectDrawDevice::~DirectDrawDevice() = default;
+void DirectDrawDevice::Join(D3dContext& context) {
+  std::lock_guard guard(device_->lock);
+  contexts_.push_back(&context);
+}
+void DirectDrawDevice::Leave(D3dContext& context) {
+  std::lock_guard guard(device_->lock);
+  std::erase(contexts_, &context);
+}
+
+DirectDrawDevice::~DirectDrawDevice() {
+  for (D3dContext* context : contexts_) context->device_ = nullptr;
+}
 
 }  // namespace host

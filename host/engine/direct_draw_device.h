@@ -11,8 +11,13 @@
 namespace host {
 
 class Bitmap;
+class D3dContext;
 class DirectDraw;
 class VideoHeap;
+
+// Direct3D's buffers are asked for by the requests of surfaces, but of callbacks of their own.
+template <typename Request>
+struct ForBuffer : Request {};
 
 class DirectDrawDevice {
  public:
@@ -46,6 +51,9 @@ class DirectDrawDevice {
   // Who has surfaces here.
   void Join(DirectDraw& application);
   void Leave(DirectDraw& application);
+  // Contexts may outlive their application and the device.
+  void Join(D3dContext& context);
+  void Leave(D3dContext& context);
 
  private:
   explicit DirectDrawDevice(HDEV device);
@@ -66,6 +74,7 @@ class DirectDrawDevice {
   std::unique_ptr<Callbacks> callbacks_;
   std::vector<std::unique_ptr<HeapMemory>> memory_;
   std::vector<DirectDraw*> applications_;  // under the device's lock
+  std::vector<D3dContext*> contexts_;      // likewise
 };
 
 }  // namespace host

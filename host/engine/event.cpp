@@ -1,6 +1,7 @@
 #include "host/engine/event.h"
 
 #include <algorithm>
+#include <atomic>
 #include <list>
 #include <mutex>
 
@@ -93,7 +94,11 @@ void ReleaseDriverObjects(uint32_t process) {
   }
 }
 
+static std::atomic<uint32_t> driversForgotten;
+uint32_t DriversForgotten() { return driversForgotten; }
+
 void ForgetDriverCallbacks() {
+  ++driversForgotten;
   std::lock_guard guard(lock);
   for (auto& object : objects) {
     Open(object);

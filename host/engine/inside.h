@@ -48,8 +48,10 @@ void Expect(Lent kind, const void* thing, const char* service);
 // Ends what the engine keeps for a process, in the process's own context.
 void ReleaseDriverObjects(uint32_t process);
 void EndDirectDraw(const Process& process);
+void EndContexts(const Process& process);
 // Nobody can call back into a driver that is gone, nor about windows on a desktop that is.
 void ForgetDriverCallbacks();
+uint32_t DriversForgotten();  // so far
 void ForgetWindowsOn(const SURFOBJ* desktop);
 
 }  // namespace host

@@ -5,6 +5,7 @@
 
 #include <algorithm>
 
+#include "host/engine/direct3d.h"
 #include "host/engine/direct_draw_device.h"
 #include "host/engine/engine.h"
 #include "host/engine/windows.h"
@@ -21,6 +22,10 @@ struct DrawState {
   uint32_t blits = 0, process = 0;
   HRESULT lockAnswer = DD_OK, announceAnswer = DD_OK;
   bool asksForMemory = false, forgetsPitch = false;
+  std::vector<uint8_t> commands;  // of the last call
+  std::string vertices;
+  HRESULT drawAnswer = DD_OK;
+  PFND3DPARSEUNKNOWNCOMMAND parseUnknown = nullptr;
 } draw;
 
 DWORD Answer(auto* data, HRESULT result = DD_OK) {
@@ -132,6 +137,49 @@ DWORD DDICALL DestroyDDLocal(DD_DESTROYDDLOCALDATA* data) {
   data->ddRVal = DD_OK;
   return DDHAL_DRIVER_HANDLED;
 }
+
+// ---- Direct3D
+
+DWORD DDICALL CreateContext(D3DNTHAL_CONTEXTCREATEDATA* data) {
+  draw.calls.push_back("create " + std::to_string(data->dwhContext));
+  data->dwhContext = 77;
+  data->ddrval = DD_OK;
+  return DDHAL_DRIVER_HANDLED;
+}
+DWORD DDICALL DestroyContext(D3DNTHAL_CONTEXTDESTROYDATA* data) {
+  draw.calls.push_back("destroy " + std::to_string(data->dwhContext));
+  data->ddrval = DD_OK;
+  return DDHAL_DRIVER_HANDLED;
+}
+// Applications' memory is the driver's to read, too, as long as nobody asks for too much.
+DWORD DDICALL DrawPrimitives2(D3DNTHAL_DRAWPRIMITIVES2DATA* data) {
+  const DD_SURFACE_GLOBAL& buffer = *data->lpDDCommands->lpGbl;
+  EXPECT_LE(data->dwCommandOffset + data->dwCommandLength, buffer.dwLinearSize);
+  const auto* start = reinterpret_cast<const uint8_t*>(buffer.fpVidMem) + data->dwCommandOffset;
+  draw.commands.assign(start, start + data->dwCommandLength);
+  if (data->dwFlags & D3DHALDP2_USERMEMVERTICES)
+    draw.vertices.assign(static_cast<const char*>(data->lpVertices) + data->dwVertexOffset, data->dwVertexLength);
+  data->lpdwRStates[7] = 1234;
+  data->dwErrorOffset = data->dwCommandOffset + data->dwCommandLength - 4;
+  data->ddrval = draw.busy ? DDERR_WASSTILLDRAWING : draw.drawAnswer;
+  if (draw.busy) --draw.busy;
+  return DDHAL_DRIVER_HANDLED;
+}
+DWORD DDICALL CreateBuffer(DD_CREATESURFACEDATA* data) {
+  const auto& description = *reinterpret_cast<DDSURFACEDESC2*>(data->lpDDSurfaceDesc);
+  const bool takes = description.ddsCapsEx.dwCaps2 & DDSCAPS2_VERTEXBUFFER;
+  DD_SURFACE_LOCAL& local = **data->lplpSList;
+  if (takes) local.ddsCaps.dwCaps |= DDSCAPS_LOCALVIDMEM;
+  if (takes) local.lpGbl->fpVidMem = 1;
+  if (takes) local.lpGbl->dwReserved1 = reinterpret_cast<ULONG>(new std::vector<uint8_t>(description.dwWidth));
+  data->ddRVal = takes ? DD_OK : E_NOTIMPL;
+  return DDHAL_DRIVER_HANDLED;
+}
+DWORD DDICALL LockBuffer(DD_LOCKDATA* data) {
+  data->lpSurfData = MemoryOf(data->lpDDSurface).data();
+  return Answer(data);
+}
+
 DWORD DDICALL GetDriverInfo(DD_GETDRIVERINFODATA* data) {
   bool isKnown = data->guidInfo == GUID_Miscellaneous2Callbacks;
   if (isKnown)
@@ -141,6 +189,11 @@ DWORD DDICALL GetDriverInfo(DD_GETDRIVERINFODATA* data) {
   if (data->guidInfo == GUID_NTCallbacks && (isKnown = true))
     *static_cast<DD_NTCALLBACKS*>(data->lpvData) = {sizeof(DD_NTCALLBACKS), DDHAL_NTCB32_SETEXCLUSIVEMODE, nullptr,
                                                     SetExclusiveMode, nullptr};
+  if (data->guidInfo == GUID_D3DCallbacks3 && (isKnown = true))
+    *static_cast<D3DNTHAL_CALLBACKS3*>(data->lpvData) = {sizeof(D3DNTHAL_CALLBACKS3), D3DHAL3_CB32_DRAWPRIMITIVES2, nullptr,
+                                                         nullptr, nullptr, DrawPrimitives2};
+  if (data->guidInfo == GUID_D3DParseUnknownCommandCallback && (isKnown = true))
+    draw.parseUnknown = reinterpret_cast<PFND3DPARSEUNKNOWNCOMMAND>(data->lpvData);
   data->ddRVal = isKnown ? DD_OK : DDERR_CURRENTLYNOTAVAIL;
   return DDHAL_DRIVER_HANDLED;
 }
@@ -151,6 +204,10 @@ BOOL DDICALL GetInfo(DHPDEV, DD_HALINFO* hal, DWORD* heaps, VIDEOMEMORY*, DWORD*
   hal->dwSize = sizeof(*hal);
   hal->dwFlags = DDHALINFO_GETDRIVERINFOSET;
   hal->GetDriverInfo = GetDriverInfo;
+  static D3DNTHAL_CALLBACKS contexts = {sizeof(contexts), CreateContext, DestroyContext, {}};
+  static DD_D3DBUFCALLBACKS buffers = {sizeof(buffers), 0x1E, nullptr, CreateBuffer, DestroySurface, LockBuffer, Unlock};
+  hal->lpD3DHALCallbacks = &contexts;
+  hal->lpD3DBufCallbacks = &buffers;
   hal->vmiData.dwDisplayWidth = small_driver::state.width;
   hal->vmiData.dwDisplayHeight = small_driver::state.height;
   hal->vmiData.ddpfDisplay = host::RgbFormat(32, 0xFF0000, 0xFF00, 0xFF);
@@ -361,6 +418,108 @@ TEST_F(DirectDraw, DriversLearnOfSurfacesOnceTheyAreMade) {
     EXPECT_EQ(draw.calls, c.calls);
     draw.announceAnswer = DD_OK;
   }
+}
+
+TEST_F(DirectDraw, CommandsOfOneKindShareAHeader) {
+  host::D3dCommands commands;
+  commands.Render(7, 1).Render(14, 0).Stage(1, D3DTSS_COLOROP, 2);
+  EXPECT_EQ(commands.Last(), 20u);
+  commands.Clear(D3DCLEAR_TARGET, 5).Clear(D3DCLEAR_TARGET, 6);
+  const uint8_t expected[] = {8, 0, 2, 0, 7, 0, 0, 0, 1, 0, 0, 0, 14, 0, 0, 0, 0, 0, 0, 0, 25, 0, 1, 0, 1, 0, 1, 0, 2, 0, 0, 0,
+                              42, 0, 0, 0, 9, 0, 0, 0, 5, 0, 0, 0, 0, 0, 0x80, 0x3F, 0, 0, 0, 0, 42, 0, 0, 0};
+  ASSERT_GT(commands.Bytes().size(), sizeof(expected));
+  EXPECT_TRUE(std::equal(std::begin(expected), std::end(expected), commands.Bytes().begin()));
+
+  host::D3dCommands more;
+  more.Command(D3DDP2OP_SETPRIORITY, 2, DWORD{1}, DWORD{2}, DWORD{3}, DWORD{4}).Command(D3DDP2OP_EXT, 0);
+  PVOID resume = nullptr;
+  ASSERT_TRUE(draw.parseUnknown);
+  EXPECT_EQ(draw.parseUnknown(more.Bytes().data(), &resume), DD_OK);
+  EXPECT_EQ(resume, more.Bytes().data() + more.Last());
+  EXPECT_EQ(draw.parseUnknown(resume, &resume), D3DERR_COMMAND_UNPARSED);
+}
+
+TEST_F(DirectDraw, ContextsDrawOnWhatIsInTheBack) {
+  host::DirectDraw directDraw(*display, process);
+  auto screen = directDraw.Create({.caps = DDSCAPS_PRIMARYSURFACE | DDSCAPS_3DDEVICE, .backBuffers = 1});
+  ASSERT_FALSE(screen);  // not announced
+  screen = directDraw.Create({.caps = DDSCAPS_PRIMARYSURFACE, .backBuffers = 1});
+  ASSERT_TRUE(screen);
+  for (const auto& [runtime, words] : {std::pair(host::Runtime::Seven, 3u), {host::Runtime::Nine, 5u}}) {
+    draw.calls.clear();
+    {
+      host::D3dContext context(directDraw, screen->Back(), nullptr, runtime);
+      ASSERT_EQ(context.Created(), DD_OK);
+      const host::D3dCommands scene = std::move(host::D3dCommands().Scene(true));
+      draw.busy = 2;
+      ASSERT_EQ(context.Send(scene, {.data = "xabc", .bytes = 4, .count = 3, .offset = 1}), DD_OK);
+      EXPECT_EQ(draw.commands, scene.Bytes());
+      EXPECT_EQ(draw.vertices, "abc");
+      EXPECT_EQ(context.RenderState(7), 1234u);
+      ASSERT_EQ(screen->Flip(), DD_OK);
+      const DWORD back = screen->Back().Local()->lpSurfMore->dwSurfaceHandle;
+      draw.drawAnswer = E_FAIL;
+      for (int i = 0; i < 2; ++i) {  // until the driver has understood
+        EXPECT_EQ(context.Send(scene), draw.drawAnswer);
+        EXPECT_EQ(context.ErrorOffset(), scene.Bytes().size() - 4);
+        ASSERT_EQ(draw.commands.size(), scene.Bytes().size() + 4 * words);
+        DWORD told;
+        std::memcpy(&told, draw.commands.data() + (runtime == host::Runtime::Nine ? 8 : 4), 4);
+        EXPECT_EQ(told, back);
+        draw.drawAnswer = DD_OK;
+      }
+      EXPECT_EQ(context.Send(scene), DD_OK);
+      EXPECT_EQ(draw.commands, scene.Bytes());
+    }
+    EXPECT_EQ(draw.calls, (std::vector<std::string>{"create " + std::to_string(DWORD(runtime)), "flip", "destroy 77"}));
+  }
+}
+
+TEST_F(DirectDraw, ContextsEndBeforeAndAfterAllElse) {
+  enum End { kProcess, kApplication, kDevice, kDriver, kEnds };
+  for (int end = 0; end < kEnds; ++end) {
+    SCOPED_TRACE(end);
+    auto owner = std::make_unique<host::Process>();
+    auto directDraw = std::make_unique<host::DirectDraw>(*display, *owner);
+    auto target = directDraw->Create({.width = 8, .height = 8});
+    ASSERT_TRUE(target);
+    std::optional<host::D3dContext> context;
+    context.emplace(*directDraw, *target);
+    ASSERT_EQ(context->Send(host::D3dCommands().Scene(true)), DD_OK);
+    draw.calls.clear();
+    if (end == kProcess) owner->End();
+    if (end == kApplication) directDraw.reset();
+    if (end >= kDevice) display->Disable();
+    if (end == kDriver) {
+      display.reset();
+      driver.reset();
+    }
+    EXPECT_TRUE(context->IsLost());
+    EXPECT_EQ(context->Send(host::D3dCommands().Scene(true)), host::DDERR_SURFACELOST);
+    context.reset();
+    const auto count = std::count(draw.calls.begin(), draw.calls.end(), "destroy 77");
+    EXPECT_EQ(count, end != kDriver);
+    if (end == kDevice) SetUp();
+  }
+}
+
+TEST_F(DirectDraw, BuffersAreTheDriversOrTheRuntimes) {
+  host::DirectDraw directDraw(*display, process);
+  for (const bool hasIndices : {false, true})
+    for (const bool isSystem : {false, true}) {
+      draw.calls.clear();
+      auto buffer = directDraw.CreateBuffer({.bytes = 6, .hasIndices = hasIndices, .isSystem = isSystem});
+      ASSERT_TRUE(buffer);
+      EXPECT_EQ(buffer->IsDrivers(), !hasIndices && !isSystem);
+      EXPECT_TRUE(buffer->Write("hello", 6));
+      EXPECT_FALSE(buffer->Write("hello", 6, 1));
+      const auto bytes = buffer->Read();
+      EXPECT_STREQ(reinterpret_cast<const char*>(bytes.data()), "hello");
+      const bool isDrivers = buffer->IsDrivers();
+      buffer.reset();
+      EXPECT_EQ(draw.calls.front(), "announce 1");
+      EXPECT_EQ(draw.calls.back(), isDrivers ? "destroy" : "forget");
+    }
 }
 
 TEST_F(DirectDraw, DriversAreStoppedThatAnswerNonsense) {
