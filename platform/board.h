@@ -116,12 +116,66 @@ enum PipeControlField : uint32_t {
 inline constexpr uint32_t kPipeFieldParity = 1u << 2;  // of a start address
 // Format codes of a picture that an output can show, bits 24-29 of its layout word.
 enum ScanFormat : uint32_t {
+  kScanPackedYuv = 0x2E,            // on overlays; bit 23 of the layout word: YUY2, else UYVY
   kScanPalette = 0x10,
   kScan565 = 0x20,
   kScan32 = 0x30,                   // 8:8:8, or 10:10:10 in a mode of deep colour
   kScan888 = 0x32,
   kScan101010 = 0x34,               // red in bits 20-29
+  kScanYuv32 = 0x3B,                // 8:8:8 again, but Y, U and V: what a television is sent
 };
+inline constexpr uint32_t kScanYuy2 = 1u << 23;
+
+// Overlays. Unit u is pipe 2 + u: control word, start addresses and surface register are that pipe's. While it drives no
+// output, its picture lies over the one of pipe u, and it has the blanks of pipe u, also while it is off.
+inline constexpr uint32_t kOverlayUnits = 2;
+constexpr uint32_t OverlayPipe(uint32_t unit) { return 2 + unit; }
+constexpr uint32_t OverlayRegister(uint32_t unit, uint32_t first) { return first + 0x200 * unit; }
+constexpr uint32_t OverlayKeyHigh(uint32_t unit) { return OverlayRegister(unit, 0x1880); }  // three channels of ten bits
+constexpr uint32_t OverlayKeyLow(uint32_t unit) { return OverlayRegister(unit, 0x1884); }
+constexpr uint32_t OverlayMixer(uint32_t unit) { return OverlayRegister(unit, 0x1888); }  // is PointerUnitSelect, too
+constexpr uint32_t OverlayColumns(uint32_t unit) { return OverlayRegister(unit, 0x190C); }  // of the output, see below
+constexpr uint32_t OverlayLines(uint32_t unit) { return OverlayRegister(unit, 0x1928); }
+constexpr uint32_t OverlaySourceStart(uint32_t unit) { return OverlayRegister(unit, 0x19AC); }  // columns, 16.16
+constexpr uint32_t OverlaySourceEnd(uint32_t unit) { return OverlayRegister(unit, 0x19B0); }
+constexpr uint32_t OverlayLastColumn(uint32_t unit) { return OverlayRegister(unit, 0x19B4); }  // of the source, << 16
+constexpr uint32_t OverlayGammaIndex(uint32_t unit) { return OverlayRegister(unit, 0x19B8); }
+constexpr uint32_t OverlayGammaRed(uint32_t unit) { return OverlayRegister(unit, 0x19BC); }  // value << 8
+constexpr uint32_t OverlayGammaGreen(uint32_t unit) { return OverlayRegister(unit, 0x19C0); }
+constexpr uint32_t OverlayGammaBlue(uint32_t unit) { return OverlayRegister(unit, 0x19C4); }
+constexpr uint32_t OverlayClampLow(uint32_t unit) { return OverlayRegister(unit, 0x19DC); }  // three channels of ten bits
+constexpr uint32_t OverlayClampHigh(uint32_t unit) { return OverlayRegister(unit, 0x19E0); }
+constexpr uint32_t OverlayStep(uint32_t unit) { return OverlayRegister(unit, 0x19E4); }  // of 65536; 0xFFFC: one column
+constexpr uint32_t OverlayTapIndex(uint32_t unit) { return OverlayRegister(unit, 0x19E8); }
+constexpr uint32_t OverlayTaps(uint32_t unit) { return OverlayRegister(unit, 0x19EC); }  // two of 64, the index goes on
+constexpr uint32_t OverlayFirstLine(uint32_t unit) { return OverlayRegister(unit, 0x19F0); }  // of the source
+constexpr uint32_t OverlayEndLine(uint32_t unit) { return OverlayRegister(unit, 0x19F4); }
+constexpr uint32_t OverlayPipeOptions(uint32_t unit) { return 0x1C00 + 4 * unit; }
+constexpr uint32_t OverlayStatus(uint32_t unit) { return 0x1C0C + 4 * unit; }  // read only
+
+// OverlayMixer. Bit 4 belongs to the pointer.
+enum OverlayMixerField : uint32_t {
+  kOverlayBlends = 1u << 0,
+  kOverlayConstantAlpha = 1u << 1,  // that of bits 16-23, not the pixels' own
+  kOverlayVisible = 1u << 2,
+  kOverlayOpaque = 1u << 3,         // cleared with blending
+  kOverlaySourceKey = 1u << 6,      // the key hides pixels of the overlay; clear: it shows it where the desktop has the key
+  kOverlayAlphaShift = 16,
+};
+// OverlayColumns and OverlayLines: the first in bits 0-11, the last in bits 16-27.
+inline constexpr uint32_t kOverlayLastShift = 16, kOverlayPlaceMask = 0xFFF;
+inline constexpr uint32_t kOverlayInterlaced = 1u << 31;  // of OverlayLines
+// More fields of PipeControl (OverlayPipe (unit)).
+enum OverlayControlField : uint32_t {
+  kOverlayFilters = 7u << 3,
+  kOverlayGammaOff = 1u << 11,
+  kOverlayDoublesColumns = 1u << 14,
+  kOverlayDoublesLines = 1u << 15,
+};
+inline constexpr uint32_t kOverlayGammaShift = 8;          // of an entry
+inline constexpr uint32_t kOverlayGammaNext = 1u << 31;    // of OverlayGammaBlue: the index goes on
+inline constexpr uint32_t kOverlayTapShift1 = 3, kOverlayTapShift2 = 19;  // a sign and ten bits each
+inline constexpr uint32_t kOverlayPipeOption = 1u << 10;   // of OverlayPipeOptions
 
 // Hardware pointers. Head h uses unit h & 1; heads h and h ^ 2 are its two halves.
 constexpr uint32_t PointerColour(uint32_t unit) { return 0x18C0 + 0x200 * unit; }  // of the index selected in control

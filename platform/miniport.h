@@ -692,19 +692,34 @@ struct PointerRecord {
 };
 inline constexpr uint32_t kPointerHasNoAlpha = 3u << 1;  // of `flags`
 struct OutputTiming { uint32_t kind, timing, clocks[6]; };
+// The scaler that shows a desktop in another size on an output. It is the driver's; the miniport counts its blanks.
 struct ScalerObject {
-  uint32_t reserved0[1450];
-  uint32_t semaphore;  // driver: 1 while somebody has the engine's 2D side; taken by atomic exchange
-  uint32_t reserved5804[5];
-  uint32_t blanks;  // miniport: vertical blanks of the scaler's pipe; the driver clears it when it renders
-  uint32_t semaphoreOwner;  // driver
-  uint32_t reserved5832[18];
-  uint32_t isFlipping[4];  // driver: by head
+  uint32_t reserved0[1448];
+  uint32_t hasRendered;
+  uint32_t isPending;       // something changed that the output doesn't show yet
+  uint32_t semaphore;       // 1 while somebody has the engine's 2D side; taken by atomic exchange
+  uint32_t isCalibrated;
+  uint32_t framePeriod[2];  // 64-bit microseconds
+  uint32_t renderTime[2];
+  uint32_t blanks;          // miniport: vertical blanks of the scaler's pipe; the driver clears it when it renders
+  uint32_t semaphoreOwner;
+  uint32_t triggerMode;
+  uint32_t extraFrames;
+  uint32_t divider;         // blanks from one frame to the next
+  uint32_t reserved5844[5];
+  uint32_t isEnabled;
+  uint32_t pipe;            // 65535: none
+  uint32_t reserved5872[3];
+  uint32_t sourceHead;
+  uint32_t reserved5888[4];
+  uint32_t isFlipping[4];   // by head: the picture comes from another surface than the desktop's
   uint32_t reserved5920[2];
 };
+inline constexpr uint32_t kScalerNoPipe = 65535;
 static_assert(sizeof(ScalerObject) == 5928 && offsetof(ScalerObject, blanks) == 5824);
 static_assert(offsetof(ScalerObject, semaphore) == 5800 && offsetof(ScalerObject, semaphoreOwner) == 5828);
-static_assert(offsetof(ScalerObject, isFlipping) == 5904);
+static_assert(offsetof(ScalerObject, isEnabled) == 5864 && offsetof(ScalerObject, pipe) == 5868);
+static_assert(offsetof(ScalerObject, sourceHead) == 5884 && offsetof(ScalerObject, isFlipping) == 5904);
 struct ScalerSlot { uint32_t inUse; ScalerObject scaler; };
 
 enum FlipStatus : uint32_t {
@@ -739,8 +754,71 @@ struct HeadRecord {
   uint8_t reserved2176[988];
 };
 static_assert(offsetof(HeadRecord, outputs) == 1796 && offsetof(HeadRecord, pipes) == 1920);
-struct PresenterRecord { uint32_t words[69]; };
 static_assert(sizeof(PointerRecord) == 2056 && sizeof(ScalerSlot) == 5932 && sizeof(HeadRecord) == 3164);
+
+// Register writes that the driver records and the miniport carries out, at each field of a film.
+struct RegisterValue { uint32_t offset, value; };
+struct RegWriteList {
+  static constexpr uint32_t kRoom = 300;       // pairs that the buffer holds
+  static constexpr uint32_t kNone = 0xFFFFFFFF;
+
+  uint32_t state;
+  uint32_t reserved1, reserved2;
+  uint32_t count;
+  RegisterValue* buffer;    // lent by the miniport; null: none yet
+  uint32_t kind;            // 0: wants no buffer
+  uint32_t callerWord;
+  uint32_t reserved7;
+  uint32_t patchRegister1;  // the miniport may replace the values of these two, or kNone
+  uint32_t reserved9;
+  uint32_t patchRegister2;
+};
+static_assert(sizeof(RegWriteList) == 11 * 4);
+struct RegWriteListSet {
+  RegWriteList lists[5];
+  uint32_t used;
+};
+
+// A film whose frames the 3D engine draws into a ring of buffers, which are shown in turn.
+enum PresenterMode : uint32_t {
+  kPresenterOff = 0,
+  kPresenterRunsLists = 1,   // at each field the miniport draws the frame again by the recorded writes
+  kPresenterRunsLists2 = 2,
+  kPresenterLooksUp = 3,     // frames are announced in the frame table
+  kPresenterRunsLists4 = 4,
+  kPresenterModes = 5,
+};
+constexpr bool IsPresenterActive(uint32_t mode) { return mode != kPresenterOff && mode != kPresenterLooksUp; }
+inline constexpr uint32_t kPresenterBuffers = 3;
+struct PresenterRecord {
+  uint32_t inUse;
+  uint32_t mode;             // see PresenterMode; kRequestPresenterMode tells the miniport of a change
+  uint32_t parameter;
+  uint32_t flipTarget;       // of FlipRequest
+  uint32_t field;            // of the last flip
+  uint32_t kind;
+  uint32_t buffers[kPresenterBuffers];  // addresses
+  uint32_t current;          // buffer that is drawn next; the miniport moves it on, too
+  uint32_t bufferCount;      // 0, 2 or 3
+  RegWriteListSet lists;
+  uint32_t parameter2;
+  uint32_t hasFailed;        // kPresenterRunsLists4: the last frame couldn't be drawn
+};
+static_assert(sizeof(PresenterRecord) == 276 && offsetof(PresenterRecord, buffers) == 24);
+static_assert(offsetof(PresenterRecord, lists) == 44 && offsetof(PresenterRecord, parameter2) == 268);
+
+// Frames that can be flipped by their number: those of a presenter, or of the video port, which flips them by itself.
+inline constexpr uint32_t kNoFrame = 0xFFFF;
+struct FrameTable {
+  struct {
+    uint32_t key;      // a surface
+    uint32_t address;
+    uint32_t value;    // kNoFrame: empty
+  } frames[4];
+  uint32_t current;
+  uint32_t fieldMode;  // 0, 1: that field alone, 2: both
+};
+static_assert(sizeof(FrameTable) == 56 && offsetof(FrameTable, fieldMode) == 52);
 
 using ExchangeRoutine = int32_t(REGCALL*)(volatile uint32_t* word, uint32_t value);
 using IncrementRoutine = void(REGCALL*)(volatile uint32_t* word);
@@ -857,10 +935,8 @@ struct MiniportShared {
   uint32_t videoPort[2];                        // D
   DRIVEROBJ* presenterMapping;                  // D
   PEVENT presenterEvent;                        // D
-  PresenterRecord presenterRecords[4];          // D
-  uint32_t frameTable[12];                      // D: frames of the presenter, or the video port's flip slots
-  uint32_t frameIndex;                          // D
-  uint32_t fieldMode;                           // D: 0, 1, 2
+  PresenterRecord presenterRecords[4];          // B
+  FrameTable frameTable;                        // D
   uint32_t attachWord;                          // D: 1 is a condition for engine virtual memory
   uint8_t gap64360[20];
   uint32_t interruptOptions;                    // M: bit 31: vertical-blank interrupts on request
@@ -952,8 +1028,6 @@ static_assert(offsetof(MiniportShared, presenterMapping) == 63188);
 static_assert(offsetof(MiniportShared, presenterEvent) == 63192);
 static_assert(offsetof(MiniportShared, presenterRecords) == 63196);
 static_assert(offsetof(MiniportShared, frameTable) == 64300);
-static_assert(offsetof(MiniportShared, frameIndex) == 64348);
-static_assert(offsetof(MiniportShared, fieldMode) == 64352);
 static_assert(offsetof(MiniportShared, attachWord) == 64356);
 static_assert(offsetof(MiniportShared, interruptOptions) == 64380);
 static_assert(offsetof(MiniportShared, interruptPage) == 64384);
