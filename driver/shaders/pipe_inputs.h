@@ -3,6 +3,8 @@
 
 #include "platform/ddi.h"
 
+class CSurfaceView;
+
 enum ContextMode : uint32_t { kContextClient = 1, kContextDirect3d = 2 };
 
 enum PrimitiveClass : uint32_t {
@@ -35,7 +37,7 @@ struct StageWord {
 
 struct StageInputs {
   uint32_t changes;
-  uint32_t texture;
+  CSurfaceView* texture;
   StageWord word;
   uint32_t set : 4;
   uint32_t comparesDepth : 1;
@@ -50,7 +52,8 @@ struct StageSummaryFlags {
   uint32_t eyeVector : 1;       // constant; rows of a matrix have it in w
   uint32_t eyeVectorInRows : 1;
   uint32_t cubeByRows : 1;
-  uint32_t : 2;
+  uint32_t allCombinerStages : 1;  // bits 19 and 21 of the engine's control word
+  uint32_t controlBit21 : 1;
   uint32_t polygonStipple : 1;
   uint32_t lineStipple : 1;
   uint32_t wideLines : 1;

@@ -1,0 +1,161 @@
+// The pixel side of a context's state: what pixel programs are chosen and filled by.
+//
+// Programs keep a copy of what they read. A comparison, or the bits that the setters have left, tells them what is new.
+#pragma once
+
+#include "driver/d3dbackend/context_state.h"
+
+inline constexpr uint32_t kTextureStages = 12;  // eight of the application's, the others hold helper textures
+inline constexpr uint32_t kPixelConstants = 20;  // eight of the application's; descriptions have two for each stage
+
+enum StageDirty : uint32_t {
+  kStageTexture = 1u << 11,
+  kStageOperation = 1u << 12,     // also: there is a texture now, or none any more
+  kStageBump = 1u << 13,
+  kStageCoordinateIndex = 1u << 14,
+  kStageAddress = 1u << 15,
+  kStageBorder = 1u << 16,
+  kStageFilter = 1u << 17,
+  kStageLevels = 1u << 18,
+  kStageCoordinates = 1u << 19,   // where they come from and how they are transformed
+  kStageFactor = 1u << 20,
+  kStageAuxiliary = 1u << 21,
+  kStageSampler = kStageTexture | kStageCoordinateIndex | kStageAddress | kStageBorder | kStageFilter | kStageLevels |
+                  kStageCoordinates,
+};
+
+// Filters: 0 none, 1 point, 2 linear, 3 anisotropic and more. Addresses: 1 wrap, 2 mirror, 3 clamp, 4 border, 5 mirror
+// once.
+struct SamplerWord {
+  uint32_t coordinateIndex : 3;
+  uint32_t coordinateSource : 2;  // CoordinateSource
+  uint32_t addressU : 3, addressV : 3, addressW : 3;
+  uint32_t magnify : 3, minify : 3, mip : 3;
+  uint32_t anisotropy : 2;
+  uint32_t transformCount : 3;
+  uint32_t isProjected : 1;
+  uint32_t : 3;
+
+  bool operator==(const SamplerWord&) const = default;
+};
+static_assert(sizeof(SamplerWord) == 4);
+
+struct StageOperation {
+  uint32_t operation;
+  uint32_t arguments[3];  // ARG0 (the third source of triadic operations), ARG1, ARG2
+
+  bool operator==(const StageOperation&) const = default;
+};
+
+struct StageBump {
+  float matrix[4];  // 00, 01, 10, 11
+  float luminanceScale, luminanceOffset;
+};
+
+struct StageShadow {
+  uint32_t dirty = 0;             // StageDirty
+  uint32_t compared = 0xFFFFFFFF;  // StageDirty: in a program's copy, what the program reads
+  ViewHandle texture;
+  SamplerWord sampler = {0, 0, 1, 1, 1, 1, 1, 0, 0, 0, 0};
+  uint32_t border = 0;
+  float levelBias = 0;
+  uint32_t firstLevel = 0;
+  uint32_t lastLevel = 1000;
+  float minLevel = -1000, maxLevel = 1000;
+  StageOperation colour = {1, {}}, alpha = {1, {}};
+  uint32_t result = 1;            // D3DTA_CURRENT
+  float factor[4] = {};           // red, green, blue, alpha
+  StageBump bump = {{1, 0, 0, 1}, 1, 0};
+  uint32_t coordinateSources = 0;  // of clients: four bits for each component, from bit 4; bits 0-3 say which count
+  uint32_t auxiliary[3] = {};      // the first of stage 8, second of 9, third of 10: those helper textures are in use
+  uint32_t clientBorder[4] = {0, 0, 0, 4};
+  float levelBiasAdjustment = 0;
+};
+static_assert(sizeof(StageShadow) == 39 * 4);
+
+enum PixelStateDirty : uint32_t {
+  kPixelShader = 1u << 0,
+  kPixelAllConstants = 1u << 1,
+  kPixelConstant = 1u << 2,     // see constantsDirty
+  kPixelStages = 1u << 3,       // see stagesDirty
+  kPixelSpecular = 1u << 4,
+  kPixelWrap = 1u << 5,
+  kPixelColourKey = 1u << 6,
+  kPixelLinePattern = 1u << 7,
+  kPixelColourView = 1u << 9,
+  kPixelDepthView = 1u << 10,
+};
+
+struct PixelFlags {
+  uint32_t specular : 1;
+  uint32_t colourKey : 1, colourKeyBlend : 1;
+  uint32_t wrap : 24;  // three bits for each set of coordinates
+  uint32_t : 5;
+
+  uint32_t Wrap(uint32_t set) const { return wrap >> (3 * set) & 7; }
+  bool operator==(const PixelFlags&) const = default;
+};
+
+struct D3dStateShadow {
+  uint32_t dirty = 0;                       // PixelStateDirty
+  uint32_t constantsDirty = 0;              // a bit for each constant
+  uint32_t compared = 0xFFFFFFFF;           // PixelStateDirty: in a program's copy, what the program reads
+  uint32_t constantsCompared = 0xFFFFFFFF;
+  PixelFlags flags = {};
+  uint32_t stagesDirty = 0;                 // what the stages' own words say together
+  uint32_t stagesCompared = 0xFFFFFFFF;
+  StageShadow stages[kTextureStages];
+  uint32_t linePattern = 0x1FFFF;
+  uint32_t shader = 0;                      // handle; 0 for the texture stages' operations
+  float constants[kPixelConstants][4] = {};
+  const ColourOutputFacts* colourFacts = nullptr;
+  const DepthStencilFacts* depthFacts = nullptr;
+  uint32_t filterOverride = 0xFFFFFF;       // a byte for each of minify, magnify, mip. 255: as the stage has it
+  // In copies: the views when the program was last updated.
+  const CSurfaceView* colourView = nullptr;
+  const CSurfaceView* depthView = nullptr;
+};
+
+void StageShadowDefaults(StageShadow* stage);
+void HwStateShadowInit(D3dStateShadow* state);
+
+// These set in the copy's dirty words what differs, among what the copy compares, and take it over.
+void StageShadowDiff(StageShadow* copy, const StageShadow& source);
+void HwStateShadowDiff(D3dStateShadow* copy, const D3dStateShadow& source, uint32_t stageCount);
+// These take over what the source's dirty words name, and those words.
+void StageShadowCopyMasked(StageShadow* copy, const StageShadow& source);
+void HwStateShadowCopyMasked(D3dStateShadow* copy, const D3dStateShadow& source, uint32_t stageCount);
+// Everything, as a program's first update wants it.
+void HwStateShadowCopy(D3dStateShadow* copy, const D3dStateShadow& source);
+
+// ---- Combiner group: what a pixel program asks of the vertex side -----------------------------------------------------
+
+// StageSummary::changes
+enum SummaryDirty : uint32_t {
+  kSummaryColours = 1u << 0,       // diffuse or specular
+  kSummaryEyeVector = 1u << 1,
+  kSummaryEyeVectorInRows = 1u << 2,
+  kSummaryCubeByRows = 1u << 3,
+  kSummaryAllStages = 1u << 4,
+  kSummaryControl = 1u << 5,
+  kSummaryPolygonStipple = 1u << 6,
+  kSummaryLineStipple = 1u << 7,
+  kSummaryWideLines = 1u << 8,
+};
+// StageSummary::stageChanges, which has those of all stages, and StageInputs::changes
+enum SummaryStageDirty : uint32_t {
+  kSummaryCount = 1u << 0,
+  kSummaryTexture = 1u << 1,
+  kSummaryCoordinates = 1u << 2,
+  kSummaryTransform = 1u << 3,
+  kSummarySources = 1u << 4,
+  kSummaryScale = 1u << 5,
+  kSummaryRectangle = 1u << 6,
+  kSummaryDepthCompare = 1u << 7,
+};
+
+void HwStateShadowClear(StageSummary* group);
+// The first compares and leaves in the copy's change words what differs. The second goes by the source's change words,
+// which it clears.
+void CombinerGroupDiff(StageSummary* copy, StageSummary* source);
+void CombinerGroupCopyMasked(StageSummary* copy, StageSummary* source);

@@ -1,0 +1,174 @@
+// The current state of a Direct3D context. Setters compare with what is there, store what translators want and mark it;
+// D3dValidateAndEmit (validation.h) brings what is marked to the engine.
+//
+// Everything here runs under the device lock.
+#pragma once
+
+#include "driver/d3d/pixel/stage_state.h"
+#include "driver/shaders/shader_constants.h"
+#include "platform/d3d.h"
+
+class CD3dContext;
+class CStateBlockSet;
+
+// The runtime's version as contexts are created with it.
+enum D3dRuntime : uint32_t { kRuntime7 = 3, kRuntime8 = 4, kRuntime9 = 5 };
+
+// As draws and emitters number primitives. Draw commands of newer runtimes use 1 to 3 and 5 to 7.
+enum PrimitiveKind : uint32_t {
+  kPixelPoints,  // single pixels, whatever size is set
+  kPointList,
+  kLineList,
+  kLineStrip,
+  kLineLoop,
+  kTriangleList,
+  kTriangleStrip,
+  kTriangleFan,
+  kEdgeFan,        // with edge flags for the whole fan
+  kQuadList,
+  kQuadStrip,
+  kIndexedLines,   // as old runtimes send them
+  kEdgeTriangles,  // three indices and edge flags each
+  kPrimitiveKinds
+};
+
+// ---- Vertex sources --------------------------------------------------------------------------------------------------
+
+enum SourceKind : uint32_t { kNoSource, kSourceBuffer = 1, kSourceEngine = 2, kSourceUser = 3 };
+
+struct VertexSource {
+  uint32_t kind;     // SourceKind
+  uint32_t address;  // handle of a buffer, or an address
+  uint32_t stride;
+  uint32_t offset;   // in the buffer
+  uint32_t size;     // bytes at the address; buffers know theirs
+
+  bool operator==(const VertexSource&) const = default;
+};
+
+inline constexpr uint32_t kVertexStreams = 8, kMostStride = 65534;
+
+struct DrawOffsets {
+  uint32_t bytes[kVertexStreams];
+  int32_t firstVertex[kVertexStreams];
+  uint32_t indexBytes, firstIndex;
+
+  bool operator==(const DrawOffsets&) const = default;
+};
+
+// StreamState::dirty. Bits 0-7: the streams.
+enum StreamDirty : uint32_t {
+  kStreamAll = 0xFF,
+  kStreamIndices = 1u << 8,
+  kStreamPrimitive = 1u << 9,
+  kStreamOffsets = 1u << 10,
+  kStreamFailure = 1u << 11,  // the last validation failed, or this one follows such
+};
+
+struct StreamState {
+  uint32_t dirty = 0;  // StreamDirty
+  uint32_t primitive = kPrimitiveKinds;
+  VertexSource streams[kVertexStreams] = {};
+  VertexSource indices = {};
+  DrawOffsets offsets = {};
+};
+
+// ---- Helper textures -------------------------------------------------------------------------------------------------
+
+struct StippleState {
+  uint32_t dirty = 0;  // bit 0: rows, bit 1: line pattern
+  uint32_t rows[32] = {};
+  uint32_t linePattern = 0x1FFFF;
+};
+
+// ---- The state -------------------------------------------------------------------------------------------------------
+
+inline constexpr uint32_t kRenderStates = 257;
+
+class CD3dRenderState : public DevObject {
+ public:
+  CD3dRenderState();
+  ~CD3dRenderState();
+  CD3dRenderState(const CD3dRenderState&) = delete;
+  CD3dRenderState& operator=(const CD3dRenderState&) = delete;
+
+  CD3dContext* context = nullptr;
+  uint32_t runtime = kRuntime9;           // D3dRuntime
+  CStateBlockSet* stateBlocks = nullptr;
+
+  uint32_t values[kRenderStates] = {};    // as the runtime sent them last
+  uint32_t overridden[(kRenderStates + 31) / 32] = {};  // a bit for each state that may not be set
+
+  ColourOutputState colour;
+  ColourOutputFacts colourFacts;
+  DepthStencilState depth;
+  DepthStencilFacts depthFacts;
+  FogState fog;
+  VertexFog vertexFog = {};
+  D3dStateShadow pixel;
+  StageSummary units = {};
+  StippleState stipple;
+  VertexState vertex;
+  DrawSetup setup;
+  StreamState streams;
+  CShaderConstCache constants[2];  // of the driver's vertex programs, of vertex shaders
+
+  uint32_t antialiasing = 0;  // "AAMode", also by the process's profile
+  uint32_t hasFailed = FALSE;  // the last validation did: nothing is drawn
+};
+
+BOOL D3dRenderStateInit(CD3dRenderState* state, CD3dContext* context, uint32_t runtime);
+
+struct D3dStateRecord {
+  uint32_t state, value;
+};
+void D3dSetRenderState(CD3dRenderState* state, uint32_t which, uint32_t value);
+
+// ---- Texture stages --------------------------------------------------------------------------------------------------
+
+// Both tell the stages' summary.
+void D3dSetTextureStageState(CD3dRenderState* state, uint32_t stage, uint32_t which, uint32_t value);
+void D3dSetTexture(CD3dRenderState* state, uint32_t stage, uint32_t handle);
+
+void D3dSetPixelShader(CD3dRenderState* state, uint32_t handle);
+void D3dSetPixelShaderConstants(CD3dRenderState* state, uint32_t first, uint32_t count, const float (*values)[4]);
+
+// ---- Vertices --------------------------------------------------------------------------------------------------------
+
+void SetPrimitiveType(CD3dRenderState* state, uint32_t kind);
+
+// Transforms by Direct3D's numbers. The matrix is the application's; others than the known ones are ignored.
+void D3dSetTransform(CD3dRenderState* state, uint32_t which, const float (&matrix)[16]);
+void D3dMultiplyTransform(CD3dRenderState* state, uint32_t which, const float (&matrix)[16]);
+
+void D3dSetMaterial(CD3dRenderState* state, const Material& material);
+void D3dLightEnable(CD3dRenderState* state, uint32_t index, BOOL on);
+void D3dSetLightData(CD3dRenderState* state, uint32_t index, const Light& light);
+void CtxSetClipPlane(CD3dRenderState* state, uint32_t index, const float (&plane)[4]);
+void D3dSetDepthRange(CD3dRenderState* state, float minZ, float maxZ);
+
+HRESULT D3dSetVertexShader(CD3dRenderState* state, uint32_t handle);
+void D3dSetVertexShaderDecl(CD3dRenderState* state, uint32_t handle);
+HRESULT D3dSetVertexShaderFunc(CD3dRenderState* state, uint32_t handle);
+
+void CtxSetStreamSource(CD3dRenderState* state, uint32_t stream, const VertexSource& source);
+void CtxSetIndexSource(CD3dRenderState* state, const VertexSource& source);
+void D3dSetDrawOffsets(CD3dRenderState* state, const DrawOffsets& offsets);
+
+// ---- Targets and rectangles ------------------------------------------------------------------------------------------
+
+void D3dSetColourTarget(CD3dRenderState* state, uint32_t handle);
+void D3dSetDepthTarget(CD3dRenderState* state, uint32_t handle);
+// Where vertices are scaled to, and what cuts draws and clears.
+void D3dSetViewport(CD3dRenderState* state, const ContextRect& rect);
+void CtxSetScissorRects(CD3dRenderState* state, const ContextRect& rect);
+void CtxSetViewportRect(CD3dRenderState* state, const ContextRect& rect);
+// The scissor.
+void CtxSetRectList(CD3dRenderState* state, const ContextRect& rect);
+
+// ---- Marks -----------------------------------------------------------------------------------------------------------
+
+void D3dStateMarkAllDirty(CD3dRenderState* state);
+void D3dStateClearDirty(CD3dRenderState* state);
+// The view changed, or is about to go.
+void D3dStateNotifySurface(CD3dRenderState* state, const CSurfaceView* view);

@@ -1,0 +1,254 @@
+// What a Direct3D context has set, in groups, and what the translators of one group hand on to those behind them.
+//
+// Whoever changes a group sets bits in its dirty word, the translators react to them, and a successful validation
+// clears all. Numbers are those of Direct3D unless a comment says otherwise.
+#pragma once
+
+#include "driver/core/containers.h"
+#include "driver/shaders/pipe_inputs.h"
+
+class CSurfaceView;
+struct CShaderConstCache;
+struct Matrix;
+
+// A view in one of the three tables of the context's D3dLocalRecord. Handle 0: none.
+struct ViewHandle {
+  uint32_t kind = 1;
+  uint32_t handle = 0;
+
+  bool operator==(const ViewHandle&) const = default;
+};
+
+// Left, top and size, as viewports have them.
+struct ContextRect {
+  int32_t x, y, width, height;
+
+  bool operator==(const ContextRect&) const = default;
+};
+
+// Bits 0 and 1-3 of the antialiasing mode: 1 and 1 are the fragment form.
+constexpr bool IsFragmentForm(uint32_t antialiasingMode) { return (antialiasingMode & 15) == 3; }
+
+// ---- Colour output ---------------------------------------------------------------------------------------------------
+
+enum ColourOutputDirty : uint32_t {
+  kColourTarget = 1u << 0,
+  kColourDither = 1u << 1,
+  kColourWriteEnables = 1u << 2,  // the mask by channels is in force; excludes the next one
+  kColourPlaneMask = 1u << 3,     // the mask by pixel bits is in force
+  kColourLogic = 1u << 4,
+  kColourAntialias = 1u << 5,
+  kColourAlphaTest = 1u << 6,
+  kColourBlend = 1u << 7,
+  kColourBlendConstant = 1u << 8,
+  kColourAntialiasingMode = 1u << 9,
+  kColourPrimitiveClass = 1u << 10,
+};
+
+struct ColourOutputState {
+  uint32_t dirty = 0;                // ColourOutputDirty
+  uint32_t antialiasingMode = 0;     // "AAMode" as the scene has it
+  uint32_t primitiveClass = 0;       // 0 points, 1 lines, 2 triangles, 3 quads
+  ViewHandle target;
+  uint32_t dither = 0;
+  uint32_t writeEnables = 15;        // a bit for each of red, green, blue, alpha
+  uint32_t planeMask = 0xFFFFFFFF;   // pixel bits
+  uint32_t logicOperation = 13;      // R2_COPYPEN
+  uint32_t antialias = 0;            // 0 none, 2 in any order, 3 multisampling and sorted
+  uint32_t alphaTest = 0, alphaReference = 0, alphaFunction = 8;
+  uint32_t blend = 0, blendOperation = 1;
+  uint32_t sourceBlend = 2, sourceBlendAlpha = 2, destinationBlend = 1, destinationBlendAlpha = 1;
+  float blendConstant[4] = {};       // red, green, blue, alpha
+  uint32_t isClient = 0;             // of the OpenGL client
+  uint32_t prefersWriteEnables = 0;  // a new target takes its mask from them, not from the plane mask
+};
+
+enum ColourFactsDirty : uint32_t {
+  kColourFactsValue = 1u << 0,     // clientValue
+  kColourFactsTarget = 1u << 2,    // the bound view
+  kColourFactsPostDraw = 1u << 3,  // whether draws are copied on
+  kColourFactsClass = 1u << 4,     // drawClass
+};
+
+struct ColourOutputFacts {
+  uint32_t dirty = 0;              // ColourFactsDirty
+  CSurfaceView* view = nullptr;    // bound
+  uint32_t control = 0;            // bits 4-7 and 20 of the engine's control word
+  uint32_t clientValue = 0;        // for constant 333.y
+  uint32_t drawClass = 0;          // what draws do to the channels, for the fragment buffer
+  uint32_t keepsDepth = 0;
+  CSurfaceView* copyTo = nullptr;  // what every draw into `view` is copied to
+};
+
+// ---- Depth and stencil -----------------------------------------------------------------------------------------------
+
+enum DepthStencilDirty : uint32_t {
+  kDepthTarget = 1u << 0,
+  kDepthRange = 1u << 1,
+  kDepthTest = 1u << 2,
+  kDepthStencil = 1u << 3,
+  kDepthClip = 1u << 4,              // viewport, scissor and its switch, as they cut draws and clears
+  kDepthViewport = 1u << 5,          // the rectangle that vertices are scaled to
+  kDepthAntialiasingMode = 1u << 6,
+  kDepthWindow = 1u << 7,            // of the OpenGL client
+};
+
+struct DepthStencilState {
+  uint32_t dirty = 0;  // DepthStencilDirty
+  ViewHandle target;
+  float minZ = 0, maxZ = 1;
+  uint32_t test = 0, writes = 1, function = 4;
+  uint32_t stencil = 0, stencilFail = 1, stencilDepthFail = 1, stencilPass = 1, stencilFunction = 8;
+  uint32_t stencilReference = 0, stencilMask = 0xFFFFFFFF, stencilWriteMask = 0xFFFFFFFF;
+  uint32_t scissorTest = 0;
+  ContextRect viewport = {};                              // scales vertices
+  ContextRect clip = {};                                  // cuts draws, and is what CLEAR takes for "all"
+  ContextRect scissor = {0, 0, 0x7FFFFFFF, 0x7FFFFFFF};   // while scissorTest is on
+  uint32_t isFlipped = 0;                                 // vertically
+  int32_t windowX = 0, windowY = 0;
+  uint32_t antialiasingMode = 0;
+  uint32_t isClient = 0;
+};
+
+enum DepthFactsDirty : uint32_t {
+  kDepthFactsView = 1u << 0,  // the bound view
+  kDepthFactsTest = 1u << 1,
+  kDepthFactsFunction = 1u << 2,
+  kDepthFactsRange = 1u << 3,
+  kDepthFactsViewport = 1u << 5,
+  kDepthFactsWindow = 1u << 6,
+  kDepthFactsWrites = 1u << 7,
+  kDepthFactsStencil = 1u << 8,
+  kDepthFactsResolution = 1u << 9,
+  kDepthFactsScale = 1u << 10,
+};
+
+struct DepthStencilFacts {
+  uint32_t dirty = 0;                  // DepthFactsDirty
+  CSurfaceView* view = nullptr;        // bound
+  uint32_t test = 0, function = 0, writes = 0;  // in force, function as Direct3D numbers it
+  float minZ = 0, maxZ = 1;            // as of the last translation, for fog
+  float resolution = 1.5259022e-5f;    // the least step of a depth
+  ContextRect viewport = {};
+  int32_t windowX = 0, windowY = 0;
+  float scaleX = 1, scaleY = 1;        // pixels of the target for each pixel that the application knows
+  uint32_t isFlipped = 0;
+  uint32_t hasTrivialStencil = 1;      // changes nothing but by a plain REPLACE
+};
+
+// ---- Fog -------------------------------------------------------------------------------------------------------------
+
+enum FogDirty : uint32_t { kFogColour = 1, kFogEnable = 2, kFogParameters = 4 };
+
+struct FogState {
+  uint32_t dirty = 0;                     // FogDirty
+  float nearW = 0, farW = 1;              // WINFO
+  const Matrix* projection = nullptr;     // VertexState::projection
+  uint32_t isOn = 0, isByRange = 0;
+  uint32_t colour = 0;                    // alpha, red, green, blue
+  uint32_t tableMode = 0, vertexMode = 0;  // FogMode
+  float start = 0, end = 1, density = 1;
+  uint32_t clientTableMode = 0;
+  uint32_t isClient = 0;
+  float clientMinZ = 0;
+};
+
+// ---- Vertices --------------------------------------------------------------------------------------------------------
+
+enum VertexDirty : uint32_t {
+  kVertexPrimitive = 1u << 0,
+  kVertexMaterial = 1u << 1,
+  kVertexLights = 1u << 2,
+  kVertexWorld = 1u << 3,          // see VertexState::worldDirty
+  kVertexClipPlanes = 1u << 4,
+  kVertexConstants = 1u << 5,      // of shaders
+  kVertexFill = 1u << 6,
+  kVertexShade = 1u << 7,
+  kVertexLastPixel = 1u << 8,
+  kVertexCull = 1u << 9,
+  kVertexLighting = 1u << 11,
+  kVertexAmbient = 1u << 12,
+  kVertexLocalViewer = 1u << 13,
+  kVertexNormalise = 1u << 14,
+  kVertexColourSources = 1u << 15,
+  kVertexBlend = 1u << 16,         // matrices and tween factor
+  kVertexPoints = 1u << 17,
+  kVertexDepthRange = 1u << 21,
+  kVertexDepthBias = 1u << 23,
+  kVertexClientPointSize = 1u << 24,
+  kVertexLinePattern = 1u << 25,
+  kVertexFunction = 1u << 26,      // the shader
+  kVertexDeclaration = 1u << 27,
+};
+
+// VertexState::matricesDirty. The texture matrices follow.
+enum MatrixDirty : uint32_t { kMatrixView = 1, kMatrixProjection = 2, kMatrixTexture0 = 4 };
+
+// Rows here are the columns of the matrix that the application gave: result i is the product of row i and the vertex.
+struct Matrix {
+  float rows[4][4];
+};
+inline constexpr Matrix kIdentity = {{{1, 0, 0, 0}, {0, 1, 0, 0}, {0, 0, 1, 0}, {0, 0, 0, 1}}};
+inline constexpr uint32_t kWorldMatrices = 32, kTextureMatrices = 8;
+
+enum LightType : uint32_t { kLightPoint = 1, kLightSpot = 2, kLightDirectional = 3 };
+
+// As applications send it, but for the angles of spots, which are the cosines of their halves.
+struct Light {
+  uint32_t type;
+  float diffuse[4], specular[4], ambient[4];
+  float position[3], direction[3];
+  float range, falloff, attenuation[3];
+  float innerCosine, outerCosine;
+};
+static_assert(sizeof(Light) == 104);
+
+// The power takes the place of the specular alpha, which nobody uses.
+struct Material {
+  float diffuse[4], ambient[4], specular[4], emissive[4];
+};
+
+inline constexpr uint32_t kClipPlanes = 6;
+
+struct VertexState : PipeStateInputs {
+  uint32_t dirty = 0;          // VertexDirty
+  uint32_t matricesDirty = 0;  // MatrixDirty
+  uint32_t worldDirty = 0;     // a bit for each world matrix
+  float minZ = 0, maxZ = 1;
+  Matrix view = kIdentity, projection = kIdentity;
+  Matrix world[kWorldMatrices], texture[kTextureMatrices];
+  DevMap<uint32_t, Light> lights;             // by index + 1
+  uint32_t enabledLights[kMostLights] = {};   // index + 1; 0 for free places. flags.lights has their number
+  float clipPlanes[kClipPlanes][4] = {};
+  uint32_t declaration = 0, function = 0;     // handles. Below runtime 9 both are the shader's, or a vertex format
+  float ambient[4] = {};
+  float tweenFactor = 0;
+  float pointSize = 1, pointMin = 1, pointMax = 64, pointScales[3] = {1, 0, 0};
+  float slopeBias = 0, depthBias = 0;
+  uint32_t linePattern = 0x1FFFF;             // from bit 16 on how often each bit counts
+  Material material = {};
+  CShaderConstCache* fixedConstants = nullptr;   // for vertices that the driver's programs process
+  CShaderConstCache* shaderConstants = nullptr;  // for those of vertex shaders; the first 256 are the application's
+  const ColourOutputFacts* colourFacts = nullptr;
+  const DepthStencilFacts* depthFacts = nullptr;
+};
+
+enum DrawSetupDirty : uint32_t {
+  kSetupDeclaration = 1,  // what streams deliver
+  kSetupVertexMode = 2,
+  kSetupFetch = 4,        // the fetch words
+};
+
+// What the vertex side hands on to the streams and to the control word.
+struct DrawSetup {
+  uint32_t dirty = 0;                    // DrawSetupDirty
+  const uint32_t* fetchWords = nullptr;  // of the bound declaration: `elements` of them
+  uint32_t elements = 0;
+  uint32_t stride = 0;                   // takes the place of every stream's; 0 for none
+  uint32_t isWireframe = 0;              // triangles are drawn as the edges that their flags name
+  uint32_t cull = 0, shade = 0;          // for those edges
+  uint32_t diffuseOffset = 0, specularOffset = 0;  // dwords in their vertices
+  uint32_t operation = 12;               // bits 0-3 of the engine's control word
+  uint32_t lastPixel = 0;
+  uint32_t hasDepthBias = 0;             // draw commands say so
+};
