@@ -17,11 +17,14 @@ class CFenceRequestOwner;
 class CFlipController;
 class CFormatRegistry;
 class CGlyphCache;
+class CGpuResource;
+class CHwStateTranslator;
 class CIndirectCmdBuffer;
 class CPdev;
 class CPrimaryDmaBuffer;
 class CProgramLibrary;
 class CSurfaceBindRing;
+class CSurfaceView;
 class CWorkBuffer2d;
 struct CConfigTable;
 struct D3dHeadRecord;
@@ -34,6 +37,17 @@ struct CSurfaceSaveRecord;
 struct VidMemContext;
 
 inline constexpr uint32_t kBoardHeads = 4;  // at most
+
+// What the contexts of the 3D engine have in common.
+struct BoardRendering {
+  static constexpr uint32_t kFragmentBuffers = 16;
+
+  CHwStateTranslator* current;  // whose state the engine holds, or held last
+  CSurfaceView* fastCleared;    // the engine knows this depth surface's cleared tiles
+  CSurfaceView* compressed;     // of this one it packs depths; nobody else can read them
+  CHwStateTranslator* fragmentBuffers[kFragmentBuffers];  // by the context's handle
+  CGpuResource* scratch;        // where a context's registers are read back
+};
 
 struct AdapterFields {
   CPdev* firstPdev;  // ring of the board's devices
@@ -76,6 +90,7 @@ struct AdapterFields {
   CWorkBuffer2d* workBuffers[4];  // those that its devices share
   CMemoryPlan* memoryPlan;
   CProgramLibrary* programLibrary;
+  BoardRendering rendering;
   HeadProcesses* processes;     // of each head
   D3dHeadRecord* direct3d[kBoardHeads];
   uint32_t depthProbeOff[kBoardHeads];  // of each head: the memory layout doesn't look whether a depth image fits

@@ -1,0 +1,87 @@
+#include "driver/shaders/shader_constants.h"
+
+#include <bit>
+
+#include "driver/ring/frame_writer.h"
+
+namespace {
+
+constexpr uint32_t kMostInPacket = 63;
+
+// A run goes out as data for the vertex engine's memory, behind a header of its own.
+void WriteRun(CShaderConstCache* cache, uint32_t first, uint32_t count, CIndirectCmdBuffer* buffer) {
+  while (count) {
+    const uint32_t n = count < kMostInPacket ? count : kMostInPacket;
+    uint32_t* at = buffer->Reserve(5 + 4 * n);
+    at[0] = 0x41000000 | n << 17 | (4 * n + 3);
+    at[1] = n;
+    at[2] = first;
+    at[3] = 1;
+    at[4] = 0;
+    __builtin_memcpy(at + 5, &cache->values[first], 16 * n);
+    first += n;
+    count -= n;
+  }
+}
+
+}  // namespace
+
+void ShaderConstMarkDirty(CShaderConstCache* cache, uint32_t first, uint32_t last) {
+  for (uint32_t k = first / 32; k <= last / 32; ++k) {
+    uint32_t bits = 0xFFFFFFFF;
+    if (k == first / 32) bits <<= first % 32;
+    if (k == last / 32) bits &= 0xFFFFFFFF >> (31 - last % 32);
+    cache->marked[k] |= bits;
+    cache->everSet[k] |= bits;
+    cache->summary |= 1u << k;
+  }
+}
+
+void ShaderConstMarkAll(CShaderConstCache* cache) {
+  for (uint32_t k = 0; k < CShaderConstCache::kConstants / 32; ++k) {
+    cache->marked[k] |= cache->everSet[k];
+    if (cache->marked[k]) cache->summary |= 1u << k;
+  }
+}
+
+void ShaderConstLoad(CShaderConstCache* cache, uint32_t first, uint32_t count, const void* values) {
+  constexpr uint32_t kLast = CShaderConstCache::kOfPrograms - 1;
+  if (first > kLast) first = kLast;
+  if (count > kLast + 1 - first) count = kLast + 1 - first;
+  if (count == 0) return;
+  __builtin_memcpy(&cache->values[first], values, 16 * count);
+  ShaderConstMarkDirty(cache, first, first + count - 1);
+}
+
+BOOL ShaderConstSet(CShaderConstCache* cache, uint32_t index, const Vec4& value) {
+  if (!__builtin_memcmp(&cache->values[index], &value, sizeof(value)) && cache->everSet[index / 32] >> index % 32 & 1)
+    return FALSE;
+  cache->values[index] = value;
+  ShaderConstMarkDirty(cache, index, index);
+  return TRUE;
+}
+
+void ShaderConstUpload(CShaderConstCache* cache, CIndirectCmdBuffer* buffer) {
+  uint32_t first = 0, count = 0;
+  for (uint32_t summary = cache->summary; summary; summary &= summary - 1) {
+    const uint32_t k = std::countr_zero(summary);
+    uint32_t bits = cache->marked[k];
+    cache->marked[k] = 0;
+    for (uint32_t at = 0; bits;) {
+      const uint32_t skip = std::countr_zero(bits);
+      bits >>= skip;
+      at += skip;
+      const uint32_t run = std::countr_one(bits);
+      if (32 * k + at != first + count) {
+        WriteRun(cache, first, count, buffer);
+        first = 32 * k + at;
+        count = 0;
+      }
+      count += run;
+      at += run;
+      bits = run < 32 ? bits >> run : 0;
+    }
+  }
+  WriteRun(cache, first, count, buffer);
+  cache->summary = 0;
+}
