@@ -5,14 +5,10 @@
 #pragma once
 
 #include "driver/d3d/pixel/stage_state.h"
-#include "driver/shaders/shader_constants.h"
 #include "platform/d3d.h"
 
 class CD3dContext;
 class CStateBlockSet;
-
-// The runtime's version as contexts are created with it.
-enum D3dRuntime : uint32_t { kRuntime7 = 3, kRuntime8 = 4, kRuntime9 = 5 };
 
 // As draws and emitters number primitives. Draw commands of newer runtimes use 1 to 3 and 5 to 7.
 enum PrimitiveKind : uint32_t {
@@ -93,7 +89,6 @@ class CD3dRenderState : public DevObject {
   CD3dRenderState& operator=(const CD3dRenderState&) = delete;
 
   CD3dContext* context = nullptr;
-  uint32_t runtime = kRuntime9;           // D3dRuntime
   CStateBlockSet* stateBlocks = nullptr;
 
   uint32_t values[kRenderStates] = {};    // as the runtime sent them last
@@ -111,17 +106,15 @@ class CD3dRenderState : public DevObject {
   VertexState vertex;
   DrawSetup setup;
   StreamState streams;
-  CShaderConstCache constants[2];  // of the driver's vertex programs, of vertex shaders
+  ContextConstants constants;
 
   uint32_t antialiasing = 0;  // "AAMode", also by the process's profile
   uint32_t hasFailed = FALSE;  // the last validation did: nothing is drawn
 };
 
-BOOL D3dRenderStateInit(CD3dRenderState* state, CD3dContext* context, uint32_t runtime);
+// FALSE: there is no memory.
+BOOL D3dRenderStateInit(CD3dRenderState* state, CD3dContext* context);
 
-struct D3dStateRecord {
-  uint32_t state, value;
-};
 void D3dSetRenderState(CD3dRenderState* state, uint32_t which, uint32_t value);
 
 // ---- Texture stages --------------------------------------------------------------------------------------------------
@@ -131,20 +124,20 @@ void D3dSetTextureStageState(CD3dRenderState* state, uint32_t stage, uint32_t wh
 void D3dSetTexture(CD3dRenderState* state, uint32_t stage, uint32_t handle);
 
 void D3dSetPixelShader(CD3dRenderState* state, uint32_t handle);
-void D3dSetPixelShaderConstants(CD3dRenderState* state, uint32_t first, uint32_t count, const float (*values)[4]);
+void D3dSetPixelShaderConstants(CD3dRenderState* state, uint32_t first, uint32_t count, const Vec4* values);
 
 // ---- Vertices --------------------------------------------------------------------------------------------------------
 
 void SetPrimitiveType(CD3dRenderState* state, uint32_t kind);
 
 // Transforms by Direct3D's numbers. The matrix is the application's; others than the known ones are ignored.
-void D3dSetTransform(CD3dRenderState* state, uint32_t which, const float (&matrix)[16]);
-void D3dMultiplyTransform(CD3dRenderState* state, uint32_t which, const float (&matrix)[16]);
+void D3dSetTransform(CD3dRenderState* state, uint32_t which, const Mat4& matrix);
+void D3dMultiplyTransform(CD3dRenderState* state, uint32_t which, const Mat4& matrix);
 
 void D3dSetMaterial(CD3dRenderState* state, const Material& material);
 void D3dLightEnable(CD3dRenderState* state, uint32_t index, BOOL on);
 void D3dSetLightData(CD3dRenderState* state, uint32_t index, const Light& light);
-void CtxSetClipPlane(CD3dRenderState* state, uint32_t index, const float (&plane)[4]);
+void CtxSetClipPlane(CD3dRenderState* state, uint32_t index, const Vec4& plane);
 void D3dSetDepthRange(CD3dRenderState* state, float minZ, float maxZ);
 
 HRESULT D3dSetVertexShader(CD3dRenderState* state, uint32_t handle);

@@ -5,11 +5,11 @@
 #pragma once
 
 #include "driver/core/containers.h"
+#include "driver/core/vectors.h"
 #include "driver/shaders/pipe_inputs.h"
+#include "driver/shaders/shader_constants.h"
 
 class CSurfaceView;
-struct CShaderConstCache;
-struct Matrix;
 
 // A view in one of the three tables of the context's D3dLocalRecord. Handle 0: none.
 struct ViewHandle {
@@ -58,7 +58,7 @@ struct ColourOutputState {
   uint32_t alphaTest = 0, alphaReference = 0, alphaFunction = 8;
   uint32_t blend = 0, blendOperation = 1;
   uint32_t sourceBlend = 2, sourceBlendAlpha = 2, destinationBlend = 1, destinationBlendAlpha = 1;
-  float blendConstant[4] = {};       // red, green, blue, alpha
+  Vec4 blendConstant = {};           // red, green, blue, alpha
   uint32_t isClient = 0;             // of the OpenGL client
   uint32_t prefersWriteEnables = 0;  // a new target takes its mask from them, not from the plane mask
 };
@@ -143,7 +143,7 @@ enum FogDirty : uint32_t { kFogColour = 1, kFogEnable = 2, kFogParameters = 4 };
 struct FogState {
   uint32_t dirty = 0;                     // FogDirty
   float nearW = 0, farW = 1;              // WINFO
-  const Matrix* projection = nullptr;     // VertexState::projection
+  const Mat4* projection = nullptr;       // VertexState::projection
   uint32_t isOn = 0, isByRange = 0;
   uint32_t colour = 0;                    // alpha, red, green, blue
   uint32_t tableMode = 0, vertexMode = 0;  // FogMode
@@ -184,11 +184,6 @@ enum VertexDirty : uint32_t {
 // VertexState::matricesDirty. The texture matrices follow.
 enum MatrixDirty : uint32_t { kMatrixView = 1, kMatrixProjection = 2, kMatrixTexture0 = 4 };
 
-// Rows here are the columns of the matrix that the application gave: result i is the product of row i and the vertex.
-struct Matrix {
-  float rows[4][4];
-};
-inline constexpr Matrix kIdentity = {{{1, 0, 0, 0}, {0, 1, 0, 0}, {0, 0, 1, 0}, {0, 0, 0, 1}}};
 inline constexpr uint32_t kWorldMatrices = 32, kTextureMatrices = 8;
 
 enum LightType : uint32_t { kLightPoint = 1, kLightSpot = 2, kLightDirectional = 3 };
@@ -196,8 +191,8 @@ enum LightType : uint32_t { kLightPoint = 1, kLightSpot = 2, kLightDirectional =
 // As applications send it, but for the angles of spots, which are the cosines of their halves.
 struct Light {
   uint32_t type;
-  float diffuse[4], specular[4], ambient[4];
-  float position[3], direction[3];
+  Vec4 diffuse, specular, ambient;
+  Vec3 position, direction;
   float range, falloff, attenuation[3];
   float innerCosine, outerCosine;
 };
@@ -205,7 +200,7 @@ static_assert(sizeof(Light) == 104);
 
 // The power takes the place of the specular alpha, which nobody uses.
 struct Material {
-  float diffuse[4], ambient[4], specular[4], emissive[4];
+  Vec4 diffuse, ambient, specular, emissive;
 };
 
 inline constexpr uint32_t kClipPlanes = 6;
@@ -215,20 +210,20 @@ struct VertexState : PipeStateInputs {
   uint32_t matricesDirty = 0;  // MatrixDirty
   uint32_t worldDirty = 0;     // a bit for each world matrix
   float minZ = 0, maxZ = 1;
-  Matrix view = kIdentity, projection = kIdentity;
-  Matrix world[kWorldMatrices], texture[kTextureMatrices];
+  // For column vectors, as constants hold them: the application's are transposed when they arrive.
+  Mat4 view = kIdentity4, projection = kIdentity4;
+  Mat4 world[kWorldMatrices], texture[kTextureMatrices];
   DevMap<uint32_t, Light> lights;             // by index + 1
   uint32_t enabledLights[kMostLights] = {};   // index + 1; 0 for free places. flags.lights has their number
-  float clipPlanes[kClipPlanes][4] = {};
+  Vec4 clipPlanes[kClipPlanes] = {};
   uint32_t declaration = 0, function = 0;     // handles. Below runtime 9 both are the shader's, or a vertex format
-  float ambient[4] = {};
+  Vec4 ambient = {};
   float tweenFactor = 0;
   float pointSize = 1, pointMin = 1, pointMax = 64, pointScales[3] = {1, 0, 0};
   float slopeBias = 0, depthBias = 0;
   uint32_t linePattern = 0x1FFFF;             // from bit 16 on how often each bit counts
-  Material material = {};
-  CShaderConstCache* fixedConstants = nullptr;   // for vertices that the driver's programs process
-  CShaderConstCache* shaderConstants = nullptr;  // for those of vertex shaders; the first 256 are the application's
+  Material material = {};                     // also in fixedFunction, from kConstMaterial on
+  ContextConstants* constants = nullptr;
   const ColourOutputFacts* colourFacts = nullptr;
   const DepthStencilFacts* depthFacts = nullptr;
 };

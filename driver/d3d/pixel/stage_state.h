@@ -64,7 +64,7 @@ struct StageShadow {
   float minLevel = -1000, maxLevel = 1000;
   StageOperation colour = {1, {}}, alpha = {1, {}};
   uint32_t result = 1;            // D3DTA_CURRENT
-  float factor[4] = {};           // red, green, blue, alpha
+  Vec4 factor = {};               // red, green, blue, alpha
   StageBump bump = {{1, 0, 0, 1}, 1, 0};
   uint32_t coordinateSources = 0;  // of clients: four bits for each component, from bit 4; bits 0-3 say which count
   uint32_t auxiliary[3] = {};      // the first of stage 8, second of 9, third of 10: those helper textures are in use
@@ -107,7 +107,7 @@ struct D3dStateShadow {
   StageShadow stages[kTextureStages];
   uint32_t linePattern = 0x1FFFF;
   uint32_t shader = 0;                      // handle; 0 for the texture stages' operations
-  float constants[kPixelConstants][4] = {};
+  Vec4 constants[kPixelConstants] = {};
   const ColourOutputFacts* colourFacts = nullptr;
   const DepthStencilFacts* depthFacts = nullptr;
   uint32_t filterOverride = 0xFFFFFF;       // a byte for each of minify, magnify, mip. 255: as the stage has it
