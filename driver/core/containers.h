@@ -101,6 +101,7 @@ class DevMap {
     uint32_t at = LowerBound(key);
     return at < entries_.Size() && !(key < entries_[at].key) ? &entries_[at].value : nullptr;
   }
+  const V* Find(const K& key) const { return const_cast<DevMap*>(this)->Find(key); }
 
   // Adds the key or replaces its value; null when memory is refused.
   V* Set(const K& key, const V& value) {

@@ -17,6 +17,7 @@ enum PrimitiveClass : uint32_t {
 
 // As Direct3D numbers them.
 enum FillMode : uint32_t { kFillPoints = 1, kFillEdges = 2, kFillSolid = 3 };
+enum ShadeMode : uint32_t { kShadeFlat = 1, kShadeSmooth = 2 };
 enum CullMode : uint32_t { kCullNone = 1, kCullClockwise = 2, kCullCounterclockwise = 3 };
 enum FogMode : uint32_t { kFogNone, kFogExp, kFogExp2, kFogLinear };
 
@@ -62,6 +63,30 @@ struct StageSummaryFlags {
 };
 
 inline constexpr uint32_t kMostStages = 4;
+
+// StageSummary::changes
+enum SummaryDirty : uint32_t {
+  kSummaryColours = 1u << 0,       // diffuse or specular
+  kSummaryEyeVector = 1u << 1,
+  kSummaryEyeVectorInRows = 1u << 2,
+  kSummaryCubeByRows = 1u << 3,
+  kSummaryAllStages = 1u << 4,
+  kSummaryControl = 1u << 5,
+  kSummaryPolygonStipple = 1u << 6,
+  kSummaryLineStipple = 1u << 7,
+  kSummaryWideLines = 1u << 8,
+};
+// StageSummary::stageChanges, which has those of all stages, and StageInputs::changes
+enum SummaryStageDirty : uint32_t {
+  kSummaryCount = 1u << 0,
+  kSummaryTexture = 1u << 1,
+  kSummaryCoordinates = 1u << 2,
+  kSummaryTransform = 1u << 3,
+  kSummarySources = 1u << 4,
+  kSummaryScale = 1u << 5,
+  kSummaryRectangle = 1u << 6,
+  kSummaryDepthCompare = 1u << 7,
+};
 
 struct StageSummary {
   uint32_t changes, stageChanges;

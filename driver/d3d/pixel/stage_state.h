@@ -130,30 +130,6 @@ void HwStateShadowCopy(D3dStateShadow* copy, const D3dStateShadow& source);
 
 // ---- Combiner group: what a pixel program asks of the vertex side -----------------------------------------------------
 
-// StageSummary::changes
-enum SummaryDirty : uint32_t {
-  kSummaryColours = 1u << 0,       // diffuse or specular
-  kSummaryEyeVector = 1u << 1,
-  kSummaryEyeVectorInRows = 1u << 2,
-  kSummaryCubeByRows = 1u << 3,
-  kSummaryAllStages = 1u << 4,
-  kSummaryControl = 1u << 5,
-  kSummaryPolygonStipple = 1u << 6,
-  kSummaryLineStipple = 1u << 7,
-  kSummaryWideLines = 1u << 8,
-};
-// StageSummary::stageChanges, which has those of all stages, and StageInputs::changes
-enum SummaryStageDirty : uint32_t {
-  kSummaryCount = 1u << 0,
-  kSummaryTexture = 1u << 1,
-  kSummaryCoordinates = 1u << 2,
-  kSummaryTransform = 1u << 3,
-  kSummarySources = 1u << 4,
-  kSummaryScale = 1u << 5,
-  kSummaryRectangle = 1u << 6,
-  kSummaryDepthCompare = 1u << 7,
-};
-
 void HwStateShadowClear(StageSummary* group);
 // The first compares and leaves in the copy's change words what differs. The second goes by the source's change words,
 // which it clears.

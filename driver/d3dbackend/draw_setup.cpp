@@ -1,0 +1,78 @@
+// The programs of a draw, and what the streams and the engine's control word have to know of it.
+#include "driver/core/settings.h"
+#include "driver/d3dbackend/pipeline_state.h"
+
+namespace {
+
+// Of the control word: what becomes of the vertices.
+enum Operation : uint32_t { kDrawTriangles = 4, kDrawLines = 5, kDrawSquares = 12, kDrawPoints = 13 };
+
+}  // namespace
+
+void CPipelineState::SetProgram(BltProgram place, CHwProgram* program, uint32_t group) {
+  if (registers_->programs[place] == program && program->isResident) return;
+  registers_->programs[place] = program;
+  registers_->dirty->groups[0] |= group;
+}
+
+BOOL CPipelineState::PipeStateSelectPrograms() {
+  CProgramLibrary* library = adapter_->programLibrary;
+  const ProgramsInUse inUse = {registers_->programs, kBltPrograms};
+  CHwProgram* vertices = shaders_.Program();
+  if (vertices) PipeStateBuildShaderOptions(vertices);
+  else vertices = GetVertexProgram(library, &composed_, *inputs_, key_, inUse);
+  if (!vertices) return FALSE;
+  SetProgram(kVertexProgram, vertices, kGroupVertexProgram);
+  CHwProgram* stages = GetProgramKinds2to6(library, &composed_, kStageSetup, *inputs_, key_, inUse);
+  if (!stages) return FALSE;
+  SetProgram(kStageProgram6, stages, kGroupStagePrograms);
+  return TRUE;
+}
+
+// The fixed sequences behind the shader's own instructions.
+void CPipelineState::PipeStateBuildShaderOptions(CHwProgram* program) {
+  const StageSummary& stages = *inputs_->stages;
+  const StageSummaryFlags& flags = stages.flags;
+  const bool isPoint = key_.modes.primitiveClass == kClassPoints || key_.features.cornerPoints;
+  constexpr uint8_t kEyeVectors[] = {0, 0, 1, 3, 7};
+  uint32_t coordinates = flags.eyeVectorInRows << 4 | flags.cubeByRows << 5;
+  for (uint32_t i = 0; i < stages.count && i < kMostStages; ++i) {
+    const StageWord& word = stages.stages[i].word;
+    if (word.isCube && word.coordinateSet < kMostStages) coordinates |= 1u << word.coordinateSet;
+  }
+  BOOL hasChanged = HwProgramSetOption(program, kPropClipPlanes, (1u << key_.modes.clipPlanes) - 1);
+  hasChanged |= HwProgramSetOption(program, kPropPointSize, isPoint);
+  hasChanged |= HwProgramSetOption(program, kPropTexcoordW,
+                                   flags.eyeVector && stages.count <= kMostStages ? kEyeVectors[stages.count] : 0);
+  hasChanged |= HwProgramSetOption(program, kPropDepthOffset, key_.features.depthBias);
+  hasChanged |= HwProgramSetOption(program, kPropTexcoordProcessing, coordinates);
+  if (hasChanged) adapter_->programLibrary->HwProgramRebuild(program);
+}
+
+void CPipelineState::PipeStateBuildSetupWord() {
+  const VertexState& in = *inputs_;
+  const CVertexDecl& declaration = *shaders_.Declaration();
+  DrawSetup next = *setup_;
+  next.operation = key_.features.cornerPoints ? kDrawSquares : kDrawTriangles;
+  switch (key_.modes.primitiveClass) {
+    case kClassPlainPoints: next.operation = kDrawPoints; break;
+    case kClassPoints: next.operation = kDrawSquares; break;
+    case kClassLines: next.operation = kDrawLines; break;
+    default:
+      if (key_.features.cornerPoints) break;
+      if (in.modes.fill == kFillPoints) next.operation = kDrawPoints;
+      if (in.modes.fill == kFillEdges) next.operation = kDrawLines;
+  }
+  next.isWireframe = in.modes.fill == kFillEdges && HasEdgeFlags();
+  next.cull = in.modes.cull;
+  next.shade = in.modes.shade;
+  next.diffuseOffset = declaration.Has(kSlotDiffuse) ? declaration.Slot(kSlotDiffuse).offset : 0;
+  next.specularOffset = declaration.Has(kSlotSpecular) ? declaration.Slot(kSlotSpecular).offset : 0;
+  next.lastPixel = in.flags.lastPixel;
+  next.hasDepthBias = key_.features.depthBias;
+  if (next.isWireframe != setup_->isWireframe || next.cull != setup_->cull || next.shade != setup_->shade ||
+      next.diffuseOffset != setup_->diffuseOffset || next.specularOffset != setup_->specularOffset)
+    next.dirty |= kSetupVertexMode;
+  *setup_ = next;
+  VertexAttrRoute();
+}

@@ -1,0 +1,143 @@
+// The constants of lights: colours already multiplied by the material's, positions and directions in eye space.
+#include <algorithm>
+#include <bit>
+
+#include "driver/d3dbackend/pipeline_state.h"
+
+namespace {
+
+constexpr uint32_t kConstsOfLight = 7;
+struct LightConstants {
+  Vec4 at[kConstsOfLight];
+};
+
+void Multiply(Vec4* colour, float factor) {
+  colour->x *= factor;
+  colour->y *= factor;
+  colour->z *= factor;
+}
+float Greatest(const Vec4& colour, float least) { return std::max({colour.x, colour.y, colour.z, least}); }
+
+// Products of light and material as the source has it: the vertex's colour comes later.
+Vec4 Product(const Vec4& light, const Vec4& own, uint32_t source, float attenuation) {
+  Vec4 result = light;
+  if (!source) result = {light.x * own.x, light.y * own.y, light.z * own.z, light.w * own.w};
+  Multiply(&result, attenuation);
+  return result;
+}
+
+// By the inverse of the view: normals and directions turn alike.
+Vec4 DirectionInEye(const Vec3& v, const Mat4& fromEye) {
+  auto component = [&](uint32_t k) {
+    const auto& m = fromEye.at;
+    return static_cast<float>(-(double{v.x} * m[0][k] + double{v.y} * m[1][k] + double{v.z} * m[2][k]));
+  };
+  Vec3 unit;
+  Vec3Normalize(&unit, {component(0), component(1), component(2)});
+  return {unit.x, unit.y, unit.z, 0};
+}
+
+void MakeCone(const Light& light, LightConstants* c) {
+  constexpr float kStep = 1.0f / 2048;
+  const float inner = light.innerCosine, outer = light.outerCosine;
+  c->at[4].w = light.falloff;
+  if (inner == outer) {
+    c->at[5].w = c->at[6].w = 1;
+    c->at[6].z = outer - (1 - kStep);
+    return;
+  }
+  c->at[6].w = 1 / (inner - outer);
+  c->at[6].z = light.falloff != 0 ? outer : 2 * outer - inner;
+  c->at[5].w = light.falloff != 0 ? 0 : 1;
+}
+
+int32_t ExponentOf(float value) { return static_cast<int32_t>(std::bit_cast<uint32_t>(value) >> 23 & 0xFF) - 127; }
+float PowerOfTwo(int32_t exponent) { return std::bit_cast<float>(static_cast<uint32_t>(exponent + 127) << 23); }
+
+// Brings products into the engine's reach. Those that are near 1 stay as they are.
+float FactorOf(float greatest) {
+  constexpr float kLeast = 0.25f, kMost = 2;
+  constexpr int32_t kFarthest = 100;
+  if (!(greatest > 0) || (greatest >= kLeast && greatest < kMost)) return 1;
+  return PowerOfTwo(-std::clamp(ExponentOf(greatest), -kFarthest, kFarthest));
+}
+
+}  // namespace
+
+void CPipelineState::PipeStateBuildLighting() {
+  const VertexState& in = *inputs_;
+  const Material& material = in.material;
+  const LightInputs& sources = key_.lights;
+  LightInputs counted = {};
+  counted.diffuseSource = sources.diffuseSource;
+  counted.specularSource = sources.specularSource;
+  counted.ambientSource = sources.ambientSource;
+  counted.emissiveSource = sources.emissiveSource;
+
+  Mat4 fromEye;
+  Mat4Invert(&fromEye, in.view);
+  LightConstants lights[kMostLights] = {};
+  uint32_t count = 0;
+  float greatest = 0, greatestSpecular = 0;
+  for (const LightType type : {kLightSpot, kLightPoint, kLightDirectional}) {
+    for (uint32_t index : in.enabledLights) {
+      const Light* found = index ? in.lights.Find(index) : nullptr;
+      if (!found || found->type != type) continue;
+      const Light& light = *found;
+      LightConstants& c = lights[count];
+      const bool isConstant = type != kLightDirectional && light.attenuation[1] == 0 && light.attenuation[2] == 0;
+      const float attenuation = !isConstant ? 1 : light.attenuation[0] != 0 ? 1 / light.attenuation[0] : 1.0e8f;
+      c.at[2] = Product(light.diffuse, material.diffuse, sources.diffuseSource, attenuation);
+      c.at[3] = Product(light.specular, material.specular, sources.specularSource, attenuation);
+      c.at[3].w = material.specular.w;
+      c.at[4] = Product(light.ambient, material.ambient, sources.ambientSource, attenuation);
+      greatest = Greatest(c.at[2], Greatest(c.at[4], greatest));
+      greatestSpecular = Greatest(c.at[3], greatestSpecular);
+
+      if (type != kLightPoint) c.at[1] = DirectionInEye(light.direction, fromEye);
+      if (type == kLightDirectional) {
+        // Half way to a viewer who is far off.
+        Vec3 half;
+        Vec3Normalize(&half, {c.at[1].x, c.at[1].y, c.at[1].z - 1});
+        c.at[5] = {half.x, half.y, half.z, 0};
+        ++counted.directional;
+      } else {
+        Mat4TransformPoint(&c.at[0], light.position, in.view);
+        c.at[0].w = 1;
+        const float* a = light.attenuation;
+        const float range = light.range;
+        if (isConstant) {
+          counted.constantAttenuation |= 1u << count;
+          c.at[5] = {0, 1, 0, 0};
+          c.at[6] = {0, range, 0, 0};
+        } else {
+          c.at[5] = {a[0], a[1], a[2], 0};
+          c.at[6] = {a[0], a[0] + a[1] * range + a[2] * range * range, 0, 0};
+        }
+        if (type == kLightSpot) {
+          MakeCone(light, &c);
+          ++counted.spots;
+        } else {
+          ++counted.points;
+        }
+      }
+      ++count;
+    }
+  }
+
+  const float diffuse = FactorOf(greatest), specular = FactorOf(greatestSpecular);
+  for (uint32_t i = 0; i < count; ++i) {
+    LightConstants& c = lights[i];
+    Multiply(&c.at[2], diffuse);
+    Multiply(&c.at[4], diffuse);
+    Multiply(&c.at[3], specular);
+    for (uint32_t k = 0; k < kConstsOfLight; ++k) SetFixed(kConstLights + kConstsOfLight * i + k, c.at[k]);
+  }
+  Vec4 back = constants_->fixedFunction.values[kConstTableFog];
+  back.z = 1 / diffuse;
+  back.w = 1 / specular;
+  SetFixed(kConstTableFog, back);
+  areLightsScaled_ = diffuse != 1 || specular != 1;
+  lights_ = counted;
+  stale_ &= ~kStaleLights;
+}

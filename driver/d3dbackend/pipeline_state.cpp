@@ -1,0 +1,239 @@
+#include "driver/d3dbackend/pipeline_state.h"
+
+CPipelineState::CPipelineState(CAdapter* adapter, const VertexState* inputs, DrawSetup* setup, BltState* registers)
+    : adapter_(adapter),
+      inputs_(inputs),
+      setup_(setup),
+      registers_(registers),
+      constants_(inputs->constants),
+      shaders_(adapter->programLibrary, registers, composed_.recent) {
+  registers->constants = &constants_->fixedFunction;
+  registers->dirty->groups[0] |= kBltGroups;
+  InitConstants();
+}
+
+CPipelineState::~CPipelineState() {
+  for (CHwProgram*& program : registers_->programs) program = nullptr;
+  registers_->constants = nullptr;
+  DeleteComposedPrograms(adapter_->programLibrary, &composed_);
+}
+
+// ---- Validation ------------------------------------------------------------------------------------------------------
+
+namespace {
+
+// Of the depth facts: where vertices are placed, and how biased depths count.
+constexpr uint32_t kPlacingFacts =
+    kDepthFactsFunction | kDepthFactsViewport | kDepthFactsWindow | kDepthFactsResolution | kDepthFactsScale;
+
+uint32_t StagesChanged(const StageSummary& stages) {
+  // Another texture of the same kind means nothing to vertices.
+  return stages.changes | (stages.stageChanges & ~kSummaryTexture);
+}
+
+}  // namespace
+
+BOOL CPipelineState::PipeStateValidate() {
+  const VertexState& in = *inputs_;
+  NoteChanges();
+  if (OnlyConstantsChanged()) {
+    if (in.matricesDirty | in.worldDirty) BuildStaleConstants();
+  } else {
+    if ((stale_ & kStaleBinding || !shaders_.Declaration()) && !Bind()) return FALSE;
+    BuildKey();
+    if (!PipeStateSelectPrograms()) return FALSE;
+    PipeStateBuildViewport();
+    PipeStateBuildDepthBias();
+    PipeStateBuildPointParams();
+    PipeStateBuildRaster();
+    PipeStateBuildGuardBand();
+    PipeStateBuildStageControl();
+    PipeStateBuildFog();
+    BuildStageConstants();
+    BuildStaleConstants();
+    PipeStateBuildSetupWord();
+  }
+  if (registers_->constants->summary) registers_->dirty->groups[0] |= kGroupConstants;
+  return TRUE;
+}
+
+// A draw may fail, or have no use for what has changed: the next one still has to know.
+void CPipelineState::NoteChanges() {
+  constexpr uint32_t kLighting = kVertexMaterial | kVertexLights;
+  const VertexState& in = *inputs_;
+  if (in.dirty & (kVertexFunction | kVertexDeclaration)) stale_ |= kStaleBinding;
+  if (in.dirty & kVertexClipPlanes) stale_ |= kStaleClipPlanes;
+  if (in.dirty & kLighting) stale_ |= kStaleLights;
+  if (in.matricesDirty & kMatrixView) {
+    stale_ |= kStaleCamera | kStaleClipPlanes | kStaleLights;
+    staleWorlds_ = ~0u;
+  }
+  if (in.matricesDirty & kMatrixProjection) stale_ |= kStaleCamera | kStaleProjection | kStaleClipPlanes;
+  staleWorlds_ |= in.worldDirty;
+}
+
+BOOL CPipelineState::OnlyConstantsChanged() const {
+  const VertexState& in = *inputs_;
+  return !((in.dirty & ~(kVertexConstants | kVertexWorld)) | StagesChanged(*in.stages) | in.fog->changes |
+           (in.depthFacts->dirty & kPlacingFacts) | (stale_ & kStaleBinding)) &&
+         shaders_.Declaration();
+}
+
+BOOL CPipelineState::Bind() {
+  stale_ |= kStaleBinding;
+  fetchedFrom_ = nullptr;
+  if (shaders_.VsBindFromState(inputs_->declaration, inputs_->function)) return FALSE;
+  stale_ &= ~kStaleBinding;
+
+  // Both sets have the same place in the engine.
+  CShaderConstCache* constants = IsFixed() ? &constants_->fixedFunction : &constants_->shaders;
+  if (registers_->constants != constants) {
+    registers_->constants = constants;
+    ShaderConstMarkAll(constants);
+    stale_ |= kStaleClipPlanes;
+  }
+  return TRUE;
+}
+
+void CPipelineState::BuildStaleConstants() {
+  if (key_.modes.clipPlanes && stale_ & kStaleClipPlanes) PipeStateBuildClipConstants();
+  if (!IsFixed() || IsPretransformed()) return;
+  PipeStateBuildTransforms();
+  BuildTextureMatrices();
+  if (IsLit() && stale_ & kStaleLights) PipeStateBuildLighting();
+}
+
+// ---- The key of programs ---------------------------------------------------------------------------------------------
+
+void CPipelineState::BuildKey() {
+  constexpr uint8_t kClasses[] = {kClassPlainPoints, kClassPoints,    kClassLines,     kClassLines, kClassLines,
+                                  kClassTriangles,   kClassTriangles, kClassTriangles, kClassTriangles, kClassQuads,
+                                  kClassQuads,       kClassLines,     kClassTriangles};
+  const VertexState& in = *inputs_;
+  const FixedFunctionKey old = key_;
+  key_ = {};
+  key_.modes.context = kContextDirect3d;
+  constexpr uint8_t kOther = kClassTriangles;
+  key_.modes.primitiveClass = in.modes.primitive < sizeof(kClasses) ? kClasses[in.modes.primitive] : kOther;
+  PipeStateBuildBlendMode();
+  PipeStateBuildStages();
+  PipeStateBuildMaterialSources();
+  if (!IsPretransformed()) key_.modes.clipPlanes = __builtin_popcount(in.modes.clipPlanes);
+
+  PipelineFeatures& features = key_.features;
+  const DepthStencilFacts& depth = *in.depthFacts;
+  features.vertexPointSize = shaders_.Declaration()->Has(kSlotPointSize);
+  features.cornerPoints = IsArea() && in.modes.fill == kFillPoints &&
+                          (in.pointSize != 1 || in.flags.pointSprites || in.flags.pointScale);
+  features.depthBias = HasSlopeOffset();
+  features.scaledScreen =
+      IsPretransformed() && (depth.scaleX != 1 || depth.scaleY != 1 || (HasOffset() && !HasSlopeOffset()));
+  PipeStateBuildSpecular();
+
+  StageKey& stage = key_.stageKey;
+  stage.context = kContextDirect3d;
+  stage.primitiveClass = key_.modes.primitiveClass;
+  stage.clipPlanes = key_.modes.clipPlanes;
+  stage.wraps = key_.modes.wraps;
+  stage.depthBias = features.depthBias;
+  stage.lastPixel = in.flags.lastPixel;
+  stage.fill = in.modes.fill;
+  stage.cull = in.modes.cull;
+  stage.stages = in.stages->count;
+  stage.cornerPoints = features.cornerPoints;
+
+  // The first matrix leads to the screen, or to the eye.
+  if (features.eyePosition != old.features.eyePosition || features.normals != old.features.normals ||
+      features.indexedMatrices != old.features.indexedMatrices || key_.blendMatrices != old.blendMatrices) {
+    staleWorlds_ = ~0u;
+    stale_ |= kStaleProjection;
+  }
+}
+
+void CPipelineState::PipeStateBuildBlendMode() {
+  enum BlendMode : uint32_t { kTweening = 4, kNoWeights = 5 };
+  const VertexState& in = *inputs_;
+  const CVertexDecl& declaration = *shaders_.Declaration();
+  const uint32_t mode = in.modes.blend;
+  if (declaration.IsPretransformed()) {
+    key_.blendMatrices = kPretransformed;
+    return;
+  }
+  key_.blendMatrices = kOneMatrix;
+  if (!IsFixed()) return;
+  if (mode == kTweening) {
+    key_.blendMatrices = kTweened;
+    key_.features.tweenedPosition = declaration.Has(kSlotPosition2);
+    key_.features.tweenedNormal = declaration.Has(kSlotNormal2);
+  } else if (mode && mode < kTweening) {
+    key_.blendMatrices = mode + 1;
+  }
+  const bool hasWeights = mode == kNoWeights || (mode && mode < kTweening && declaration.BlendWeights() >= mode);
+  key_.features.indexedMatrices = hasWeights && in.flags.indexedMatrices;
+}
+
+void CPipelineState::PipeStateBuildStages() {
+  const StageSummary& stages = *inputs_->stages;
+  PipelineFeatures& features = key_.features;
+  for (uint32_t i = 0; i < stages.count && i < kMostStages; ++i) {
+    const StageWord& word = stages.stages[i].word;
+    key_.stages[i] = {shaders_.Declaration()->Coordinates(word.coordinateIndex), word.wrap, word.coordinateIndex};
+    key_.wrappedStages += word.wrap != 0;
+    const uint32_t source = word.sources & 15;
+    features.normalCoordinates |= source == kFromNormal || source == kFromReflection;
+    features.positionCoordinates |= source == kFromPosition || source == kFromReflection;
+    features.reflection |= source == kFromReflection;
+  }
+  key_.modes.wraps = key_.wrappedStages != 0;
+}
+
+void CPipelineState::PipeStateBuildMaterialSources() {
+  const VertexState& in = *inputs_;
+  const CVertexDecl& declaration = *shaders_.Declaration();
+  // A colour that the vertices don't have is the material's.
+  auto source = [&](uint32_t wanted) -> uint32_t {
+    if (!in.flags.colourVertex) return 0;
+    return wanted && declaration.Has(wanted == 1 ? kSlotDiffuse : kSlotSpecular) ? wanted : 0;
+  };
+  LightInputs& lights = key_.lights;
+  lights.diffuseSource = source(in.modes.diffuseSource);
+  lights.specularSource = source(in.modes.specularSource);
+  lights.ambientSource = source(in.modes.ambientSource);
+  lights.emissiveSource = source(in.modes.emissiveSource);
+  if (!IsLit()) return;
+
+  auto isBlack = [](const Vec4& colour) { return colour.x == 0 && colour.y == 0 && colour.z == 0; };
+  key_.features.emission = lights.emissiveSource || !isBlack(in.material.emissive);
+  key_.features.globalAmbient = !isBlack(in.ambient) && (lights.ambientSource || !isBlack(in.material.ambient));
+  if (key_.features.globalAmbient) SetFixed(kConstGlobalAmbient, in.ambient);
+
+  if (stale_ & kStaleLights || lights.diffuseSource != lights_.diffuseSource ||
+      lights.specularSource != lights_.specularSource || lights.ambientSource != lights_.ambientSource ||
+      lights.emissiveSource != lights_.emissiveSource)
+    PipeStateBuildLighting();
+  key_.lights = lights_;
+  key_.features.scaledLight = areLightsScaled_;
+}
+
+// Which vectors in eye space the program needs.
+void CPipelineState::PipeStateBuildSpecular() {
+  const VertexState& in = *inputs_;
+  PipelineFeatures& features = key_.features;
+  const LightInputs& lights = key_.lights;
+  const bool hasPositions = lights.spots || lights.points;
+  const bool isLit = IsLit() && (hasPositions || lights.directional);
+  const bool isPoint = key_.modes.primitiveClass == kClassPoints || features.cornerPoints;
+  features.normals = isLit || features.normalCoordinates;
+  features.eyePosition = (isLit && (hasPositions || in.flags.localViewer)) || (isPoint && in.flags.pointScale) ||
+                         (in.fog->isOn && in.fog->mode != kFogNone) || key_.modes.clipPlanes ||
+                         features.positionCoordinates;
+}
+
+// By D3DRS_ZBIAS, D3DRS_DEPTHBIAS and D3DRS_SLOPESCALEDEPTHBIAS.
+BOOL CPipelineState::HasOffset() const {
+  const VertexFlags& flags = inputs_->flags;
+  const uint32_t fill = inputs_->modes.fill;
+  if (fill == kFillPoints) return IsArea() && flags.pointOffset;
+  return IsArea() && (fill == kFillEdges ? flags.edgeOffset : flags.solidOffset);
+}
+BOOL CPipelineState::HasSlopeOffset() const { return HasOffset() && inputs_->slopeBias != 0; }

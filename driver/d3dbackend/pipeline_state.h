@@ -1,0 +1,132 @@
+// From what a context has set to the vertex side of the engine: its programs with their constants, what they fetch of each
+// vertex, and the words that say how primitives are cut, culled and filled.
+#pragma once
+
+#include "driver/d3dbackend/context_state.h"
+#include "driver/d3dbackend/vertex_shaders.h"
+#include "driver/shaders/composed_programs.h"
+#include "driver/shaders/shader_constants.h"
+
+// Where programs find their constants. Those of matrices begin at 0, seven for each; behind them come the lights.
+enum PipelineConstant : uint32_t {
+  kConstLights = 224,  // seven for each
+  kConstGlobalAmbient = 312,
+  kConstTextureMatrices = 313,
+  kConstProjection = 329,
+  kConstTableFog = 334,  // z and w: what takes back the scale of lights
+  kConstFog = 340,
+  kConstTween = 341,
+  kConstViewport = 352,
+  kConstClipPlanes = 364,
+  kConstPoints = 370,
+  kConstGuardBand = 372,
+  kConstEyeVector = 373,  // x is 128
+  kConstDepth = 376,
+  kConstExp = 377,
+  kConstDepthBytes = 379,
+  kConstCubeScales = 383,
+};
+
+class CPipelineState : public DevObject {
+ public:
+  // PipeStateInit. Everything stays the context's, and where it is. The board has a program library.
+  CPipelineState(CAdapter* adapter, const VertexState* inputs, DrawSetup* setup, BltState* registers);
+  ~CPipelineState();  // PipeStateDestroy; needs the device lock
+  CPipelineState(const CPipelineState&) = delete;
+  CPipelineState& operator=(const CPipelineState&) = delete;
+
+  // Before a draw, as long as the dirty words of what it reads still say what has changed: those of the vertex state, the
+  // stage summary, the vertex fog and the depth facts. Without a change it costs a few instructions.
+  // FALSE: there is no declaration, or no program. The dirty words then have to stay.
+  BOOL PipeStateValidate();
+
+  CVertexShaders& Shaders() { return shaders_; }
+
+ private:
+  // What is older than the inputs it is made from. It stays so while a draw has no use for it.
+  enum Stale : uint32_t {
+    kStaleBinding = 1u << 0,
+    kStaleCamera = 1u << 1,      // view and projection as one matrix
+    kStaleProjection = 1u << 2,  // as a constant
+    kStaleClipPlanes = 1u << 3,
+    kStaleLights = 1u << 4,
+    kStaleAll = 31,
+  };
+
+  BOOL IsFixed() const { return !shaders_.Program(); }
+  BOOL IsPretransformed() const { return key_.blendMatrices == kPretransformed; }
+  BOOL IsLit() const { return IsFixed() && inputs_->flags.lighting && !IsPretransformed(); }
+  BOOL IsArea() const {
+    return key_.modes.primitiveClass == kClassTriangles || key_.modes.primitiveClass == kClassQuads;
+  }
+
+  // Fans and triangles that come with a flag for each edge.
+  BOOL HasEdgeFlags() const { return inputs_->modes.primitive == 8 || inputs_->modes.primitive == 12; }
+
+  void NoteChanges();
+  BOOL OnlyConstantsChanged() const;
+  BOOL Bind();
+  void BuildStaleConstants();
+
+  // The key that programs are chosen by: made anew each time, so it knows no history.
+  void BuildKey();
+  void PipeStateBuildBlendMode();
+  void PipeStateBuildStages();
+  void PipeStateBuildMaterialSources();
+  void PipeStateBuildSpecular();
+  BOOL HasOffset() const;       // depths are moved at all
+  BOOL HasSlopeOffset() const;  // by the slope, too
+
+  // Registers.
+  void SetRegister(uint32_t* word, uint32_t value, uint32_t group);
+  void PipeStateBuildRaster();
+  void PipeStateBuildGuardBand();
+  void PipeStateBuildStageControl();
+
+  // Constants.
+  void SetFixed(uint32_t index, const Vec4& value) { ShaderConstSet(&constants_->fixedFunction, index, value); }
+  void SetOfShader(uint32_t index, const Vec4& value) { ShaderConstSet(&constants_->shaders, index, value); }
+  void SetBoth(uint32_t index, const Vec4& value) {
+    SetFixed(index, value);
+    SetOfShader(index, value);
+  }
+  void SetMatrix(uint32_t first, const Mat4& matrix);
+  void SetNormalMatrix(uint32_t first, const Mat4& matrix);
+  void InitConstants();
+  void PipeStateBuildTransforms();
+  void BuildTextureMatrices();
+  void PipeStateBuildClipConstants();
+  void PipeStateBuildViewport();
+  void PipeStateBuildDepthBias();
+  void PipeStateBuildPointParams();
+  void PipeStateBuildFog();
+  void BuildStageConstants();
+  void PipeStateBuildLighting();
+
+  // Programs, and what they fetch.
+  BOOL PipeStateSelectPrograms();
+  void PipeStateBuildShaderOptions(CHwProgram* program);
+  void SetProgram(BltProgram place, CHwProgram* program, uint32_t group);
+  uint32_t VertexAttrNeeded() const;  // a bit for each slot
+  void VertexAttrRoute();
+  void PipeStateBuildSetupWord();
+
+  CAdapter* const adapter_;
+  const VertexState* const inputs_;
+  DrawSetup* const setup_;
+  BltState* const registers_;
+  ContextConstants* const constants_;
+  ComposedPrograms composed_;
+  CVertexShaders shaders_;
+
+  FixedFunctionKey key_ = {};
+  LightInputs lights_ = {};   // as their constants have them
+  uint32_t areLightsScaled_ = 0;
+  Mat4 camera_;
+  uint32_t stale_ = kStaleAll;
+  uint32_t staleWorlds_ = 0xFFFFFFFF;  // a bit for each world matrix
+  VertexFetchList fetch_;
+  uint32_t fetched_ = 0;      // which slots `fetch_` was made of
+  uint32_t fetchedSets_ = 0;  // and which coordinates the stages had
+  const CVertexDecl* fetchedFrom_ = nullptr;  // null: the next draw makes the list anew
+};

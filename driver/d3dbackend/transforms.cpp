@@ -1,0 +1,210 @@
+// The constants that place vertices, and their texture coordinates.
+#include <algorithm>
+
+#include "driver/core/settings.h"
+#include "driver/d3dbackend/pipeline_state.h"
+
+namespace {
+
+constexpr uint32_t kConstsOfMatrix = 7;  // four rows, and three for normals
+constexpr float kIndexScale = 8;         // matrix numbers times this, less one, are the first constants
+constexpr float kToSixteenths = 786432;  // added and taken away again, it leaves sixteenths of pixels
+
+}  // namespace
+
+void CPipelineState::SetMatrix(uint32_t first, const Mat4& matrix) {
+  for (uint32_t i = 0; i < 4; ++i) {
+    const auto& row = matrix.at[i];
+    SetFixed(first + i, {row[0], row[1], row[2], row[3]});
+  }
+}
+
+// What keeps normals at right angles to surfaces: the inverse of the matrix, transposed.
+void CPipelineState::SetNormalMatrix(uint32_t first, const Mat4& matrix) {
+  const auto& m = matrix.at;
+  float cofactors[3][3];
+  for (uint32_t r = 0; r < 3; ++r) {
+    const auto &a = m[(r + 1) % 3], &b = m[(r + 2) % 3];
+    for (uint32_t c = 0; c < 3; ++c) {
+      const uint32_t d = (c + 1) % 3, e = (c + 2) % 3;
+      cofactors[r][c] = static_cast<float>(double{a[d]} * b[e] - double{a[e]} * b[d]);
+    }
+  }
+  const double determinant =
+      double{m[0][0]} * cofactors[0][0] + double{m[0][1]} * cofactors[0][1] + double{m[0][2]} * cofactors[0][2];
+  const double scale = determinant != 0 ? 1 / determinant : 1;
+  for (uint32_t r = 0; r < 3; ++r) {
+    const auto& row = cofactors[r];
+    SetFixed(first + r, {static_cast<float>(row[0] * scale), static_cast<float>(row[1] * scale),
+                         static_cast<float>(row[2] * scale), 0});
+  }
+}
+
+void CPipelineState::PipeStateBuildTransforms() {
+  const VertexState& in = *inputs_;
+  const PipelineFeatures& features = key_.features;
+  const bool isIndexed = features.indexedMatrices;
+  const bool isSingle = !isIndexed && (key_.blendMatrices == kOneMatrix || key_.blendMatrices == kTweened);
+  const bool isDirect = isSingle && !features.eyePosition;
+  if (stale_ & kStaleCamera) {
+    Mat4Multiply(&camera_, in.view, in.projection);
+    stale_ &= ~kStaleCamera;
+  }
+  if (isSingle && stale_ & kStaleProjection) staleWorlds_ |= 1;
+
+  const uint32_t used = isIndexed ? ~0u : isSingle ? 1 : (1u << key_.blendMatrices) - 1;
+  for (uint32_t stale = staleWorlds_ & used; stale; stale &= stale - 1) {
+    const uint32_t i = __builtin_ctz(stale), first = kConstsOfMatrix * i;
+    Mat4 toEye, toScreen;
+    if (isSingle) {
+      Mat4Multiply(&toScreen, in.world[i], camera_);
+      SetMatrix(isDirect ? first : kConstProjection, toScreen);
+      if (isDirect && !features.normals) continue;
+    }
+    Mat4Multiply(&toEye, in.world[i], in.view);
+    if (!isDirect) SetMatrix(first, toEye);
+    if (features.normals) SetNormalMatrix(first + 4, toEye);
+  }
+  staleWorlds_ &= ~used;
+  if (!isSingle && stale_ & kStaleProjection) SetMatrix(kConstProjection, in.projection);
+  stale_ &= ~kStaleProjection;
+}
+
+void CPipelineState::BuildTextureMatrices() {
+  const VertexState& in = *inputs_;
+  for (uint32_t i = 0; i < in.stages->count && i < kMostStages; ++i) {
+    const StageWord& word = in.stages->stages[i].word;
+    if (word.transformCount && word.coordinateSet < kTextureMatrices)
+      SetMatrix(kConstTextureMatrices + 4 * i, in.texture[word.coordinateSet]);
+  }
+}
+
+// Applications give them in world space, and with a shader in its own: that of the positions it hands on.
+void CPipelineState::PipeStateBuildClipConstants() {
+  const VertexState& in = *inputs_;
+  Mat4 toWorld;
+  if (IsFixed()) {
+    Mat4 camera;
+    Mat4Multiply(&camera, in.view, in.projection);
+    Mat4Invert(&toWorld, camera);
+  }
+  uint32_t to = kConstClipPlanes;
+  for (uint32_t i = 0; i < kClipPlanes; ++i) {
+    if (!(in.modes.clipPlanes >> i & 1)) continue;
+    const Vec4& plane = in.clipPlanes[i];
+    if (!IsFixed()) {
+      SetOfShader(to++, plane);
+      continue;
+    }
+    auto component = [&](uint32_t k) {
+      const auto& m = toWorld.at;
+      return static_cast<float>(double{plane.x} * m[0][k] + double{plane.y} * m[1][k] + double{plane.z} * m[2][k] +
+                                double{plane.w} * m[3][k]);
+    };
+    SetFixed(to++, {component(0), component(1), component(2), component(3)});
+  }
+  stale_ &= ~kStaleClipPlanes;
+}
+
+void CPipelineState::PipeStateBuildViewport() {
+  const VertexState& in = *inputs_;
+  const DepthStencilFacts& depth = *in.depthFacts;
+  // A bias without a slope moves everything.
+  const float bias = HasOffset() && !HasSlopeOffset() ? in.depthBias : 0;
+  if (IsPretransformed()) {
+    SetFixed(kConstViewport, {depth.scaleX, depth.scaleY, 1, 1});
+    SetFixed(kConstViewport + 1, {0, 0, bias, 0});
+    return;
+  }
+  const ContextRect& port = depth.viewport;
+  const float x = depth.scaleX * 0.5f * port.width, y = depth.scaleY * 0.5f * port.height;
+  Vec4 offset = {depth.scaleX * port.x + x, depth.scaleY * port.y + y, in.minZ + bias, 0};
+  SetBoth(kConstViewport, {x, -y, in.maxZ - in.minZ, 1});
+  SetOfShader(kConstViewport + 1, offset);
+  offset.w = port.height;
+  SetFixed(kConstViewport + 1, offset);
+}
+
+void CPipelineState::PipeStateBuildDepthBias() {
+  if (!HasSlopeOffset()) return;
+  // Towards the side where the depth test passes, by its function's number.
+  constexpr float kSides[] = {0, 0, -1, 1, -1, 1, 1, 1, 0};
+  const VertexState& in = *inputs_;
+  float slope = in.slopeBias, bias = in.depthBias;
+  if (in.flags.scaledOffset) {
+    const DepthStencilFacts& depth = *in.depthFacts;
+    const float side = kSides[std::min(depth.function, 8u)];
+    slope *= side;
+    bias *= side * SettingValue(adapter_->settings, Setting::TnLZFactor) * depth.resolution;
+  }
+  SetBoth(kConstDepth, {slope, bias, kIndexScale, kToSixteenths});
+}
+
+void CPipelineState::PipeStateBuildPointParams() {
+  constexpr float kLargest = 2048;
+  const VertexState& in = *inputs_;
+  const float scale = in.depthFacts->scaleX;
+  const float least = in.pointMin * scale, most = std::min(in.pointMax * scale, kLargest);
+  auto clamp = [](float value, float low, float high) { return std::min(std::max(value, low), high); };
+  const bool isOwn = key_.features.vertexPointSize;
+  float size = isOwn ? scale : in.pointSize * scale;
+  if (!isOwn && !in.flags.pointScale) size = clamp(size, least, most);
+  SetFixed(kConstPoints, {in.pointScales[0], in.pointScales[1], in.pointScales[2], size});
+  SetFixed(kConstPoints + 1, {least, most, 0.5f, -0.5f});
+  // Shaders give sizes as the application knows them.
+  SetOfShader(kConstPoints, {0, 0, 0, clamp(in.pointSize, in.pointMin, in.pointMax)});
+  const float half = 0.5f * scale;
+  SetOfShader(kConstPoints + 1, {-half, -half, half, half});
+}
+
+void CPipelineState::PipeStateBuildFog() {
+  constexpr float kLog2OfE = 1.442695f, kAtOnce = 10000000.0f;
+  const VertexFog& fog = *inputs_->fog;
+  auto reciprocal = [](float range) { return range != 0 ? 1 / range : kAtOnce; };
+  if (fog.isTableByW) {
+    Vec4 place = constants_->fixedFunction.values[kConstTableFog];
+    place.x = reciprocal(fog.farW - fog.nearW);
+    place.y = -fog.nearW * place.x;
+    SetFixed(kConstTableFog, place);
+  } else if (fog.isOn) {
+    const float range = reciprocal(fog.end - fog.start);
+    const float density = fog.mode == kFogExp2 ? fog.density * fog.density : fog.density;
+    SetFixed(kConstFog, {fog.start, fog.end * range, range, density * kLog2OfE});
+  }
+  SetFixed(kConstTween, {0, 0, 0, inputs_->tweenFactor});
+}
+
+// What pixel programs want of texture coordinates, besides their transforms.
+void CPipelineState::BuildStageConstants() {
+  const StageSummary& stages = *inputs_->stages;
+  float scales[kMostStages] = {}, scalesBySet[kMostStages] = {};
+  for (uint32_t i = 0; i < stages.count && i < kMostStages; ++i) {
+    const StageInputs& stage = stages.stages[i];
+    scales[i] = stage.levelScale;
+    // A shader's outputs are numbered like the sets.
+    if (stage.word.coordinateSet < kMostStages) scalesBySet[stage.word.coordinateSet] = stage.levelScale;
+  }
+  SetFixed(kConstCubeScales, {scales[0], scales[1], scales[2], scales[3]});
+  SetOfShader(kConstCubeScales, {scalesBySet[0], scalesBySet[1], scalesBySet[2], scalesBySet[3]});
+  SetBoth(kConstEyeVector, {128, stages.eyeVector[0], stages.eyeVector[1], stages.eyeVector[2]});
+}
+
+// What programs read that never changes, and what they add to it.
+void CPipelineState::InitConstants() {
+  constexpr struct {
+    uint32_t index;
+    Vec4 value;
+  } kValues[] = {
+      {kConstViewport, {1, 1, 1, 1}},
+      {kConstGuardBand, {8160, 8160, -8160, -8160}},
+      {kConstEyeVector, {128, 0, 0, 0}},
+      {kConstDepth, {0, 0, kIndexScale, kToSixteenths}},
+      // The series of powers of two.
+      {kConstExp, {-0.693147180f, 0.240226507f, -0.055504109f, 0.009618129f}},
+      {kConstExp + 1, {1, -0.001333356f, 0.000154035f, -0.000015253f}},
+      {kConstDepthBytes, {65536, 256, 0.0039215088f, 1.0f / 1024}},
+      {kConstDepthBytes + 1, {16777216, 16777215, 0.03125f, 0.96875f}},
+      {kConstDepthBytes + 2, {8388608, 0.05f, 31, 1.0f / 31}},
+  };
+  for (const auto& [index, value] : kValues) SetBoth(index, value);
+}
