@@ -8,6 +8,7 @@
 #include <memory>
 
 #include "driver/state/engine_state.h"
+#include "host/board/vertex_engine.h"
 #include "tests/session/session.h"
 #include "tests/shaders/scenes.h"
 
@@ -126,7 +127,7 @@ class Context {
   StageSummary stages_ = {};
   VertexFog fog_ = {};
   DepthStencilFacts depth_;
-  VertexState in_;
+  VertexState in_ = {};
   DrawSetup setup_;
   std::unique_ptr<CPipelineState> pipeline_;
   std::vector<D3DVERTEXELEMENT9> elements_;
@@ -284,7 +285,15 @@ host::DrawnTriangle Context::Draw(host::Board& board, const composed::Triangle& 
   DmaFlush(pdev_->indirectBuffer);
   const auto triangles = board.TakeTriangles();
   EXPECT_EQ(triangles.size(), 1u);
-  return triangles.size() == 1 ? triangles[0] : host::DrawnTriangle{};
+  if (triangles.size() != 1) return {};
+  // What no program writes is what the last one has left.
+  const CHwProgram& program = *shadow_->programs.programs[kVertexProgram];
+  const host::chip::VertexProgram written(program.image->words, program.imageBytes / sizeof(HwInstruction));
+  host::DrawnTriangle drawn = triangles[0];
+  for (auto& vertex : drawn)
+    for (uint32_t i = 0; i < 4 * vertex.size(); ++i)
+      if (!(written.Writes(i / 4) >> i % 4 & 1)) vertex[i / 4][i % 4] = 0;
+  return drawn;
 }
 
 class PipelineState : public testing::Test {
@@ -308,7 +317,7 @@ class PipelineState : public testing::Test {
 TEST_F(PipelineState, VerticesComeOutAsTheFormulasSayWhateverWasSetBefore) {
   const char* count = std::getenv("STATES");
   const char* seed = std::getenv("SEED");
-  const uint32_t first = seed ? std::atoi(seed) * 1000000 : 0, states = count ? std::atoi(count) : 300;
+  const uint32_t first = seed ? std::atoi(seed) * 1000000 : 0, states = count ? std::atoi(count) : 500;
   auto old = std::make_unique<Context>(session.Pdev());
   uint32_t different = 0;
   for (uint32_t i = 0; i < states && different < 10; ++i) {
