@@ -16,13 +16,6 @@ __attribute__((cold)) void DevLockWait(CAdapter* adapter) {
   while (__atomic_exchange_n(&adapter->lockFlag, 1, __ATOMIC_ACQUIRE));
 }
 
-BOOL DevLockInit(CAdapter* adapter) {
-  adapter->lockFlag = 0;
-  adapter->lockOwner = 0;
-  adapter->lockDepth = 0;
-  return TRUE;
-}
-
 BOOL DevLockIsHeld(const CAdapter* adapter) {
   return __atomic_load_n(&adapter->lockOwner, __ATOMIC_RELAXED) == CurrentThread();
 }

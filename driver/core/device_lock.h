@@ -3,9 +3,6 @@
 
 #include "driver/core/pdev.h"
 
-// Called before the board's first device is reachable.
-BOOL DevLockInit(CAdapter* adapter);
-
 // Recursive: a thread may take the lock again while it holds it. No fairness and no time-out.
 void DevLockWait(CAdapter* adapter);
 inline void DevLockAcquireAdapter(CAdapter* adapter) {

@@ -24,7 +24,8 @@ ScreenFlip FlipTo(CSurface* target, DWORD flags) {
 // The screen shows its memory as it is: as many lines as the mode has, in the desktop's pixels.
 bool FitsScreen(const CPdev* pdev, const CSurface* surface) {
   return CanFlip(pdev) && surface->width == static_cast<uint32_t>(pdev->width) &&
-         surface->height == static_cast<uint32_t>(pdev->height) && surface->bitsPerPixel == pdev->bitsPerPixel;
+         surface->height == static_cast<uint32_t>(pdev->height) && surface->bitsPerPixel == pdev->bitsPerPixel &&
+         HeadFlips(pdev)->FlipSurfaceAddress(surface) != kAnyAddress;
 }
 
 }  // namespace

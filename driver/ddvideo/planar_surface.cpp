@@ -7,6 +7,7 @@
 #include "driver/memory/slots.h"
 #include "driver/memory/vidmem_layout.h"
 #include "driver/surface/attach_list.h"
+#include "driver/surface/process_memory.h"
 
 namespace {
 
@@ -131,6 +132,8 @@ BOOL DdCreatePlanarSurface(CPdev* pdev, DD_SURFACE_LOCAL* local, DDSURFACEDESC* 
   luma->planar.attached = 1;
   if (isYv12 && sizes.pitch != width && SettingValue(pdev, Setting::OverlayForcePitchEqualToWidth))
     SurfaceSetUpImage(luma, kSurfacePackedImage);
+  // Images that the process's earlier films had would otherwise stay until it ends.
+  UserMemPurgeProcess(pdev, CurrentProcess());
 
   for (DWORD* caps : {&local->ddsCaps.dwCaps, &description->ddsCaps.dwCaps}) *caps &= ~DDSCAPS_NONLOCALVIDMEM;
   DdSurfaceRegister(pdev, local, description, luma);

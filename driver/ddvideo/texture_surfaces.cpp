@@ -117,7 +117,7 @@ BOOL DdCreatePrivateTexture(CPdev* pdev, DD_CREATESURFACEDATA* data) {
   if (data->dwSCnt > kMostLevels || !FillTextureRequest(pdev, *data, &request) || request.levels != data->dwSCnt)
     return FALSE;
   // Where each level finds its memory, once the runtime has it.
-  uint32_t owners[kMostLevels];
+  uint32_t owners[kMostLevels] = {};
   const uint32_t largest = LevelSize(*data->lplpSList[0]).Class();
   for (DWORD i = 0; i < data->dwSCnt; ++i)
     owners[largest - LevelSize(*data->lplpSList[i]).Class()] = reinterpret_cast<uint32_t>(data->lplpSList[i]);

@@ -160,7 +160,6 @@ CPdev::CPdev(HANDLE miniport, HDEV hdev, const DEVMODEW& mode, const VIDEO_MODE_
   *ok = FALSE;
   if (!PdevQueryHead(this) || !MiniportAttachShared(this)) return;
   attached = 1;
-  if (IsSolePdev(this)) DevLockInit(adapter);
 
   CDevLockGuard lock(adapter);  // rows use the board's scratch arena
   shared->multiprocessor = QueryMultiprocessor();

@@ -268,7 +268,10 @@ class RemovedConfigs {
     }
   }
   ~RemovedConfigs() {
-    while (CDisplayConfig* config = TakeFirst()) delete config;
+    while (CDisplayConfig* config = TakeFirst()) {
+      if (config->type == kConfigZoom) head_->parameters.zoom.factor = 1;
+      delete config;
+    }
   }
   RemovedConfigs(const RemovedConfigs&) = delete;
   RemovedConfigs& operator=(const RemovedConfigs&) = delete;
@@ -532,8 +535,8 @@ void StoreTypes(CDisplayConfigManager* manager, const CDisplayHead* head) {
   for (const CConfigList& list : ListsOf(manager, head)->lists) {
     for (const CDisplayConfig* entry = list.first; entry; entry = entry->next) {
       if (!(entry->flags & kConfigStateStored)) continue;
-      const StoreTypeRequest request = {head->headIndex, index++, entry->type, static_cast<uint32_t>(entry->state)};
-      MiniportRequest232034(&pdev->miniport, &request, &reply);
+      const StoreTypeRequest request = {head->headIndex, index, entry->type, static_cast<uint32_t>(entry->state)};
+      if (MiniportRequest232034(&pdev->miniport, &request, &reply)) ++index;  // the list has no holes
     }
   }
   const StoreTypeRequest end = {head->headIndex, index, kConfigNone, 0};

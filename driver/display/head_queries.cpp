@@ -263,9 +263,11 @@ BOOL HeadViewRecenter(CPdev* pdev, uint32_t factor) {
   CDisplayConfigManager* manager = pdev->displayConfigs;
   CDisplayHead* head = pdev->displayHead;
   ZoomParameters zoom = head->parameters.zoom;
+  const uint32_t before = zoom.factor;
   zoom.factor = factor;
   if (!DisplayApplyConfig(manager, head, kConfigZoom, &zoom) ||
       (!DisplayHasConfig(manager, head, kConfigZoom) && !DisplaySetConfigType(manager, head, TRUE, kConfigZoom))) {
+    head->parameters.zoom.factor = before;
     return FALSE;
   }
   if (zoom.panMode != 2) return TRUE;

@@ -110,7 +110,7 @@ bool ComputeScaledView(HeadView* view, const CDisplayConfig* config) {
   return true;
 }
 
-bool ComputeView(HeadView* view, const CDisplayConfig* config) {
+bool ComputeView(HeadView* view, CDisplayConfig* config) {
   const ModeRecord& mode = config->mode;
   const OutputRecord& output = config->outputs[view->index];
   view->controlBit = output.flags & kOutputPaired;
@@ -125,7 +125,7 @@ bool ComputeView(HeadView* view, const CDisplayConfig* config) {
   RectIntersectWith(&view->source, {0, 0, static_cast<LONG>(width), static_cast<LONG>(height)});
   view->isClipped = RectNotEqual(view->source, whole);
   view->size = {Width(view->source), Height(view->source)};
-  SwapExtentsForRotation(&view->size, mode.rotation);
+  SwapExtentsForRotation(&view->size, config->ConfigRotation(view->index));
   view->usesColours = FALSE;
 
   CHeadTable* table = config->head->adapter->headTable;

@@ -222,6 +222,8 @@ BOOL CDisplayConfigType9::ModeSetup(CDisplayHead* onHead) {
   asked.width = record_->mode[0];
   asked.height = record_->mode[1];
   asked.bitsPerPixel = onHead->currentMode.bitsPerPixel;
+  while (index < count && modes[index].bitsPerPixel != asked.bitsPerPixel) ++index;
+  if (index == count) index = 0;
   if (asked.width) ModeMatch(modes, count, asked, kMatchSize | kMatchDepth, &index);
   const BOOL done = count && DisplayConfigModeRequest(this, onHead, modes[index], nullptr);
   DisplayConfigFree(modes);

@@ -79,15 +79,17 @@ BOOL ReadPieces(CDevSurface* source, POINTL from, uint32_t width, uint32_t rows,
 // Which pixels become 1.
 class CBackground {
  public:
-  explicit CBackground(XLATEOBJ* pxlo) : colours_(XLATEOBJ_piVector(pxlo)), count_(colours_ ? pxlo->cEntries : 0) {}
+  explicit CBackground(XLATEOBJ* pxlo) : colours_(XLATEOBJ_piVector(pxlo)), count_(colours_ ? pxlo->cEntries : 0),
+        colour_(colours_ ? colours_[0] : 0) {}
 
   bool Has(uint8_t index) const { return index < count_ && colours_[index] == 1; }
   template <class Pixel>
-  bool Has(Pixel pixel) const { return pixel == static_cast<Pixel>(count_ ? colours_[0] : 0); }
+  bool Has(Pixel pixel) const { return pixel == static_cast<Pixel>(colour_); }
 
  private:
   const ULONG* colours_;
   uint32_t count_;
+  uint32_t colour_;
 };
 
 // Bits `x` to `x + width` of a row. The first one is the highest of its byte.

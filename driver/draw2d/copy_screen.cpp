@@ -136,7 +136,7 @@ BOOL CopyStaged(const CDevSurface* target, const CDevSurface* source, const Blt&
   // The memory that the target doesn't lie in; inside of one image any will do.
   const uint32_t column = IsSecondMemory(target) ? (isInside ? kColumnMainFirst : kColumnMainMemory)
                                                  : (isInside ? kColumnSecondFirst : kColumnSecondMemory);
-  if (!GpuResourceAllocStaging(&between, pdev, &most, pdev->layoutCode, column)) return FALSE;
+  if (!GpuResourceAllocStaging(&between, pdev, &most, source->layout.Format(), column)) return FALSE;
   const bool isBetweenSecond = (between.enginePlacement & kSecondMemory) != 0;
   pdev->commandRing->Emit<kPktSurface3, kPktSurface3 + 1>(between.enginePlacement, between.request.layout.widthFormat);
 

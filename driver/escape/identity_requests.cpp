@@ -212,11 +212,14 @@ uint32_t BoardName(CPdev* pdev, const UtilityRequest&, UtilityReply* reply) {
 }
 
 uint32_t ChannelMasks(CPdev* pdev, const UtilityRequest&, UtilityReply* reply) {
-  constexpr uint32_t kDeepColour = 52;  // format code with ten bits a channel
-  const bool isDeep = pdev->bitsPerPixel == 32 && pdev->surfaceCode == kDeepColour;
-  const uint32_t red = isDeep ? 0x3FF00000 : pdev->redMask, green = isDeep ? 0xFFC00 : pdev->greenMask,
-                 blue = isDeep ? 0x3FF : pdev->blueMask;
-  const uint32_t answer[] = {red, green, blue, ~(red | green | blue)};
+  const uint32_t red = pdev->redMask, green = pdev->greenMask, blue = pdev->blueMask;
+  uint32_t answer[] = {red, green, blue, ~(red | green | blue)};
+  // What the outputs show, where that is another picture.
+  const uint32_t picture = pdev->transform.active ? pdev->transform.flags : 0;
+  if (pdev->bitsPerPixel == 32 && picture & (kTransformDeep | kTransformGrey)) {
+    const uint32_t deep[] = {0x3FF00000, 0xFFC00, 0x3FF, picture & kTransformGrey ? 0x80000000 : 0xC0000000};
+    MemCopyBytes(answer, deep, sizeof answer);
+  }
   MemCopyBytes(reply->words, answer, sizeof answer);
   return kServed;
 }
@@ -254,12 +257,13 @@ struct DesktopCopyRequest {
 };
 
 // Rows are packed in the destination. What is shown may be turned or mirrored against the desktop: neighbours of the
-// desktop then lie elsewhere in its memory.
+// desktop then lie elsewhere in its memory. On doubled desktops the rectangle counts the picture's pixels already.
 BOOL CopyRows(const CPdev* pdev, const CDevSurface& surface, const uint8_t* pixels, const RECTL& area, uint8_t* to) {
   const int32_t bytes = static_cast<int32_t>(surface.bytesPerPixel), pitch = static_cast<int32_t>(surface.pitch);
+  const bool isMapped = &surface == &pdev->draw2d->displayed && !(pdev->transform.flags & kTransformDoubled);
   auto offset = [&](int32_t x, int32_t y) {
     POINTL point = {x, y};
-    if (&surface == &pdev->draw2d->displayed) DrawContextMapPoint(pdev->transform, &point, nullptr, FALSE);
+    if (isMapped) DrawContextMapPoint(pdev->transform, &point, nullptr, FALSE);
     return point.y * pitch + point.x * bytes;
   };
   const int32_t width = area.right - area.left;

@@ -49,16 +49,21 @@ static void UserMemListDelete(HeadProcesses* head, uint32_t process) {
   if (!waiting.Size()) waiting.Clear();
 }
 
+// In the process itself.
+static void FreeMemoryOf(HeadProcesses* head, uint32_t process) {
+  if (const HeadProcesses::Image* image = head->sharedImages.Find(process)) {
+    UserMemFree(image->memory);
+    head->sharedImages.Erase(process);
+  }
+  UserMemListDelete(head, process);
+}
+
 BOOL DDICALL ProcessCleanup(DRIVEROBJ* lifetime) {
   auto* record = static_cast<ProcessRecord*>(lifetime->pvObj);
   CDevLockGuard lock(record->adapter);
   if (HeadProcesses* head = record->head) {
     const uint32_t process = record->process;
-    if (const HeadProcesses::Image* image = head->sharedImages.Find(process)) {
-      UserMemFree(image->memory);
-      head->sharedImages.Erase(process);
-    }
-    UserMemListDelete(head, process);
+    FreeMemoryOf(head, process);
     if (record->uses & kProcessD3dBuffers) D3dBuffersForget(record->adapter, head - record->adapter->processes, process);
     head->registrations.Erase(process);
   }
@@ -70,6 +75,7 @@ void HeadProcessesForget(CAdapter* adapter, uint32_t head) {
   DevLockExpect(adapter);
   if (!adapter->processes) return;
   HeadProcesses& processes = adapter->processes[head];
+  FreeMemoryOf(&processes, CurrentProcess());
   for (auto& [process, record] : processes.registrations) {
     record->head = nullptr;
     // A process that is ending right now waits for the lock, and deletes its record itself.

@@ -148,8 +148,9 @@ void SurfaceRepackPlanes(CSurface* surface) {
 }
 
 void SurfacePadOddHeight(CSurface* surface) {
-  // The 2D engine doesn't know where the next slice of a volume lies.
-  if (surface->location != kLocationTiles || surface->height % 2 == 0 || surface->depth > 1 ||
+  // The 2D engine doesn't know where the next slice of a volume lies. The rows of films with planes lie at the end of
+  // whole tiles, not at their start.
+  if (surface->location != kLocationTiles || surface->height % 2 == 0 || surface->depth > 1 || surface->planar.attached ||
       IsLaterChip(surface->pdev->chipWord))
     return;
   // Below a part of the desktop lies its next row.

@@ -16,7 +16,6 @@ struct DeviceLock : testing::Test {
   DeviceLock() {
     shared->exchange = Exchange;
     adapter->shared = shared.get();
-    DevLockInit(adapter.get());
   }
 
   std::unique_ptr<MiniportShared> shared = std::make_unique<MiniportShared>();

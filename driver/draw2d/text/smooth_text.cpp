@@ -309,10 +309,11 @@ bool WriteSmoothText(SURFOBJ* target, STROBJ* string, FONTOBJ* font, CLIPOBJ* cl
   if (!surface || letters.left < -kReach || letters.top < -kReach || letters.right >= kReach || letters.bottom >= kReach) return false;
   CPdev* pdev = surface->pdev;
   if (pdev->bitmapFormat == BMF_8BPP) return false;
+  RECTL touched = letters;  // the operation reads it when it ends
+  if (ground) RectUnion(&touched, *ground);
   C2dOperation operation(pdev);
   if (surface->flags & (kDevEvicted | kDevOversize)) return false;
-  RECTL touched = letters;
-  if (ground) RectUnion(&touched, *ground);
+  *result = TRUE;
   if (operation.HasDuties()) {
     if (operation.IsDisabled()) return true;
     SwCursorExclude(pdev, surface, &touched);
@@ -323,7 +324,6 @@ bool WriteSmoothText(SURFOBJ* target, STROBJ* string, FONTOBJ* font, CLIPOBJ* cl
   bool isReady = TextRendererInit(&renderer, surface, font, string, letterBrush->iSolidColor);
   std::optional<CTileClip> oneRectangle;
   if (isReady && renderer.isSplit) isReady = static_cast<bool>(oneRectangle.emplace());
-  *result = TRUE;
   if (isReady) {
     operation.Drew(surface, &touched);
     if (ground) {

@@ -246,10 +246,10 @@ inline uint32_t ColourOf(const CDevSurface* surface, BRUSHOBJ* brush) {
   CDevSurface* surface = DevSurfaceOf(target);
   if (!surface || !IsInReach(string->rclBkGround)) return false;
   CPdev* pdev = surface->pdev;
+  RECTL touched;  // the operation reads it when it ends
   C2dOperation operation(pdev);
   // Whoever allocates memory may evict the surface, but not while the operation holds the device lock.
   if (surface->flags & (kDevEvicted | kDevOversize)) [[unlikely]] return false;
-  RECTL touched;
   if (operation.IsFollowed()) [[unlikely]] {
     touched = TouchedBy(string->rclBkGround, ground);
     if (operation.HasDuties()) {
