@@ -26,6 +26,9 @@ namespace {
 constexpr uint32_t kPlacingFacts =
     kDepthFactsFunction | kDepthFactsViewport | kDepthFactsWindow | kDepthFactsResolution | kDepthFactsScale;
 
+constexpr uint32_t kPlacing = kVertexPrimitive | kVertexFill | kVertexPoints | kVertexDepthRange | kVertexDepthBias |
+                              kVertexFunction | kVertexDeclaration;
+
 uint32_t StagesChanged(const StageSummary& stages) {
   // Another texture of the same kind means nothing to vertices.
   return stages.changes | (stages.stageChanges & ~kSummaryTexture);
@@ -42,15 +45,17 @@ BOOL CPipelineState::PipeStateValidate() {
     if ((stale_ & kStaleBinding || !shaders_.Declaration()) && !Bind()) return FALSE;
     BuildKey();
     if (!PipeStateSelectPrograms()) return FALSE;
-    PipeStateBuildViewport();
-    PipeStateBuildDepthBias();
-    PipeStateBuildPointParams();
+    if (in.dirty & kPlacing || in.depthFacts->dirty & kPlacingFacts) {
+      PipeStateBuildViewport();
+      PipeStateBuildDepthBias();
+      PipeStateBuildPointParams();
+    }
+    if (in.dirty & kVertexBlend || in.fog->changes) PipeStateBuildFog();
+    if (StagesChanged(*in.stages)) BuildStageConstants();
+    BuildStaleConstants();
     PipeStateBuildRaster();
     PipeStateBuildGuardBand();
     PipeStateBuildStageControl();
-    PipeStateBuildFog();
-    BuildStageConstants();
-    BuildStaleConstants();
     PipeStateBuildSetupWord();
   }
   if (registers_->constants->summary) registers_->dirty->groups[0] |= kGroupConstants;
@@ -69,6 +74,8 @@ void CPipelineState::NoteChanges() {
     staleWorlds_ = ~0u;
   }
   if (in.matricesDirty & kMatrixProjection) stale_ |= kStaleCamera | kStaleProjection | kStaleClipPlanes;
+  // Their constants go by the places of the stages.
+  if (in.matricesDirty & ~(kMatrixView | kMatrixProjection) || StagesChanged(*in.stages)) stale_ |= kStaleTextureMatrices;
   staleWorlds_ |= in.worldDirty;
 }
 

@@ -50,7 +50,8 @@ class CPipelineState : public DevObject {
     kStaleProjection = 1u << 2,  // as a constant
     kStaleClipPlanes = 1u << 3,
     kStaleLights = 1u << 4,
-    kStaleAll = 31,
+    kStaleTextureMatrices = 1u << 5,
+    kStaleAll = 63,
   };
 
   BOOL IsFixed() const { return !shaders_.Program(); }
@@ -93,6 +94,7 @@ class CPipelineState : public DevObject {
   void SetMatrix(uint32_t first, const Mat4& matrix);
   void SetNormalMatrix(uint32_t first, const Mat4& matrix);
   void InitConstants();
+  void UpdateCamera();
   void PipeStateBuildTransforms();
   void BuildTextureMatrices();
   void PipeStateBuildClipConstants();

@@ -10,13 +10,21 @@ constexpr uint32_t kConstsOfMatrix = 7;  // four rows, and three for normals
 constexpr float kIndexScale = 8;         // matrix numbers times this, less one, are the first constants
 constexpr float kToSixteenths = 786432;  // added and taken away again, it leaves sixteenths of pixels
 
+// First a, then b. Written out: every new world matrix comes by.
+void Multiply(Mat4* to, const Mat4& a, const Mat4& b) {
+#pragma GCC unroll 4
+  for (uint32_t r = 0; r < 4; ++r) {
+    const float x = b.at[r][0], y = b.at[r][1], z = b.at[r][2], w = b.at[r][3];
+#pragma GCC unroll 4
+    for (uint32_t c = 0; c < 4; ++c) to->at[r][c] = x * a.at[0][c] + y * a.at[1][c] + z * a.at[2][c] + w * a.at[3][c];
+  }
+}
+
 }  // namespace
 
 void CPipelineState::SetMatrix(uint32_t first, const Mat4& matrix) {
-  for (uint32_t i = 0; i < 4; ++i) {
-    const auto& row = matrix.at[i];
-    SetFixed(first + i, {row[0], row[1], row[2], row[3]});
-  }
+  __builtin_memcpy(&constants_->fixedFunction.values[first], &matrix, sizeof(matrix));
+  ShaderConstMarkDirty(&constants_->fixedFunction, first, first + 3);
 }
 
 // What keeps normals at right angles to surfaces: the inverse of the matrix, transposed.
@@ -40,16 +48,19 @@ void CPipelineState::SetNormalMatrix(uint32_t first, const Mat4& matrix) {
   }
 }
 
+void CPipelineState::UpdateCamera() {
+  if (!(stale_ & kStaleCamera)) return;
+  Multiply(&camera_, inputs_->view, inputs_->projection);
+  stale_ &= ~kStaleCamera;
+}
+
 void CPipelineState::PipeStateBuildTransforms() {
   const VertexState& in = *inputs_;
   const PipelineFeatures& features = key_.features;
   const bool isIndexed = features.indexedMatrices;
   const bool isSingle = !isIndexed && (key_.blendMatrices == kOneMatrix || key_.blendMatrices == kTweened);
   const bool isDirect = isSingle && !features.eyePosition;
-  if (stale_ & kStaleCamera) {
-    Mat4Multiply(&camera_, in.view, in.projection);
-    stale_ &= ~kStaleCamera;
-  }
+  UpdateCamera();
   if (isSingle && stale_ & kStaleProjection) staleWorlds_ |= 1;
 
   const uint32_t used = isIndexed ? ~0u : isSingle ? 1 : (1u << key_.blendMatrices) - 1;
@@ -57,11 +68,11 @@ void CPipelineState::PipeStateBuildTransforms() {
     const uint32_t i = __builtin_ctz(stale), first = kConstsOfMatrix * i;
     Mat4 toEye, toScreen;
     if (isSingle) {
-      Mat4Multiply(&toScreen, in.world[i], camera_);
+      Multiply(&toScreen, in.world[i], camera_);
       SetMatrix(isDirect ? first : kConstProjection, toScreen);
       if (isDirect && !features.normals) continue;
     }
-    Mat4Multiply(&toEye, in.world[i], in.view);
+    Multiply(&toEye, in.world[i], in.view);
     if (!isDirect) SetMatrix(first, toEye);
     if (features.normals) SetNormalMatrix(first + 4, toEye);
   }
@@ -72,6 +83,8 @@ void CPipelineState::PipeStateBuildTransforms() {
 
 void CPipelineState::BuildTextureMatrices() {
   const VertexState& in = *inputs_;
+  if (!(stale_ & kStaleTextureMatrices)) return;
+  stale_ &= ~kStaleTextureMatrices;
   for (uint32_t i = 0; i < in.stages->count && i < kMostStages; ++i) {
     const StageWord& word = in.stages->stages[i].word;
     if (word.transformCount && word.coordinateSet < kTextureMatrices)
@@ -84,9 +97,8 @@ void CPipelineState::PipeStateBuildClipConstants() {
   const VertexState& in = *inputs_;
   Mat4 toWorld;
   if (IsFixed()) {
-    Mat4 camera;
-    Mat4Multiply(&camera, in.view, in.projection);
-    Mat4Invert(&toWorld, camera);
+    UpdateCamera();
+    Mat4Invert(&toWorld, camera_);
   }
   uint32_t to = kConstClipPlanes;
   for (uint32_t i = 0; i < kClipPlanes; ++i) {

@@ -23,8 +23,8 @@ enum Conversion : uint32_t {
   kPlainBytes7 = 7,
   kWords = 8,
   kWordFractions = 9,
-  kSignedFractions = 10,
-  kSignedFractions11 = 11,
+  kSignedWords = 10,
+  kSignedFractions = 11,
 };
 
 // Bits 12-14 of the primitive word, and bits 26-28 of a draw.
@@ -159,9 +159,12 @@ void VertexStage::FetchVertex(const Source& source, uint32_t number, VertexEngin
       case kWordFractions:
         for (uint32_t i = 0; i < wordCount; ++i) input[i] = conversion == kWords ? words[i] : words[i] / 65535.0f;
         break;
+      case kSignedWords:
       case kSignedFractions:
-      case kSignedFractions11:
-        for (uint32_t i = 0; i < wordCount; ++i) input[i] = (2 * static_cast<int16_t>(words[i]) + 1) / 65535.0f;
+        for (uint32_t i = 0; i < wordCount; ++i) {
+          const int32_t value = static_cast<int16_t>(words[i]);
+          input[i] = conversion == kSignedWords ? value : (2 * value + 1) / 65535.0f;
+        }
         break;
       case ~0u:
         break;

@@ -6,10 +6,13 @@
 #include <cstdlib>
 #include <cstring>
 #include <memory>
+#include <random>
 
 #include "driver/state/engine_state.h"
 #include "host/board/vertex_engine.h"
+#include "host/engine/process.h"
 #include "tests/session/session.h"
+#include "tests/shaders/random_shader.h"
 #include "tests/shaders/scenes.h"
 
 namespace {
@@ -107,7 +110,12 @@ class Context {
     in_.dirty = in_.matricesDirty = in_.worldDirty = fog_.changes = stages_.changes = stages_.stageChanges = depth_.dirty = 0;
     return TRUE;
   }
-  host::DrawnTriangle Draw(host::Board& board, const composed::Triangle& triangle, const Layout& layout);
+  // From vertices that lie one behind the other.
+  host::DrawnTriangle Draw(host::Board& board, const std::vector<uint32_t>& vertices);
+
+  // Null: none.
+  void SetShader(const shader::Shader* code, const shader::Constants& constants);
+  void SetElements(const std::vector<D3DVERTEXELEMENT9>& elements);
 
  private:
   template <class Value>
@@ -138,9 +146,13 @@ void Context::Set(const State& state, const Layout& layout) {
   SetFog(state);
   SetLights(state);
   SetStages(state);
+  SetElements(layout.elements);
+}
+
+void Context::SetElements(const std::vector<D3DVERTEXELEMENT9>& elements) {
   auto same = [](const D3DVERTEXELEMENT9& a, const D3DVERTEXELEMENT9& b) { return memcmp(&a, &b, sizeof(a)) == 0; };
-  if (std::equal(elements_.begin(), elements_.end(), layout.elements.begin(), layout.elements.end(), same)) return;
-  elements_ = layout.elements;
+  if (std::equal(elements_.begin(), elements_.end(), elements.begin(), elements.end(), same)) return;
+  elements_ = elements;
   if (in_.declaration) pipeline_->Shaders().VsDeclDelete(in_.declaration);
   in_.declaration = (in_.declaration + 2) % 16 | 1;
   ASSERT_EQ(pipeline_->Shaders().VsDeclCreate(in_.declaration, elements_.data(), elements_.size()), 0);
@@ -267,8 +279,32 @@ void Context::SetStages(const State& state) {
   }
 }
 
-host::DrawnTriangle Context::Draw(host::Board& board, const composed::Triangle& triangle, const Layout& layout) {
-  const std::vector<uint32_t> data = layout.Data(triangle);
+void Context::SetShader(const shader::Shader* code, const shader::Constants& constants) {
+  CVertexShaders& shaders = pipeline_->Shaders();
+  if (!code && !in_.function) return;
+  if (in_.function) shaders.VsFunctionDelete(in_.function);
+  in_.dirty |= kVertexFunction;
+  in_.function = 0;
+  if (!code) return;
+
+  const std::vector<uint32_t> tokens = code->Tokens();
+  const uint32_t bytes = 4 * tokens.size();
+  host::Process& process = host::Process::Current();
+  auto* block = static_cast<uint32_t*>(process.Allocate(8 + bytes));
+  block[1] = bytes;
+  memcpy(block + 2, tokens.data(), bytes);
+  CShaderSource source;
+  ASSERT_TRUE(source.ReadFunction(block));
+  process.Free(block);
+  in_.function = 5;
+  ASSERT_EQ(shaders.VsFunctionCreate(in_.function, source), 0);
+  ShaderConstLoad(&constants_->shaders, 0, constants.size(), constants.data());
+  for (const HwConstRecord& record : shaders.VsFunctionFind(in_.function)->constants)
+    ShaderConstLoad(&constants_->shaders, record.constantRegister, 1, record.value);
+  in_.dirty |= kVertexConstants;
+}
+
+host::DrawnTriangle Context::Draw(host::Board& board, const std::vector<uint32_t>& data) {
   VertexFetchBlock& block = shadow_->vertices;
   block.elementCount = setup_.elements;
   for (uint32_t i = 0; i < setup_.elements; ++i) {
@@ -280,7 +316,7 @@ host::DrawnTriangle Context::Draw(host::Board& board, const composed::Triangle& 
   shadow_->dirty[0].groups[0] |= kGroupElements | kGroupPrimitive;
   EngineStateEmit(pdev_->engineState, shadow_, 0, 0);
   const uint32_t first = reinterpret_cast<uint32_t>(data.data()), end = first + 4 * data.size();
-  const uint32_t frame[] = {0x17000001 | (layout.dwords - 1) << 17, first, end};
+  const uint32_t frame[] = {0x17000001 | (data.size() / 3 - 1) << 17, first, end};
   std::copy_n(frame, 3, pdev_->indirectBuffer->Reserve(3));
   DmaFlush(pdev_->indirectBuffer);
   const auto triangles = board.TakeTriangles();
@@ -313,20 +349,90 @@ class PipelineState : public testing::Test {
   std::optional<CDevLockGuard> lock;
 };
 
+// What an application changes between two draws: a few of these, taken from another scene.
+using Change = void (*)(composed::Scene&, const composed::Scene&);
+constexpr Change kChanges[] = {
+    [](composed::Scene& scene, const composed::Scene& other) { scene = other; },
+    // Vertices and what depends on their layout.
+    [](composed::Scene& scene, const composed::Scene& other) {
+      State& to = scene.state;
+      const State& from = other.state;
+      scene.triangle = other.triangle;
+      to.pretransformed = from.pretransformed;
+      to.world = from.world;
+      to.matrices = from.matrices;
+      to.indexed = from.indexed;
+      to.tweened = from.tweened;
+      to.tweenedNormal = from.tweenedNormal;
+      to.stages = from.stages;
+      to.eyeVectorInRows = from.eyeVectorInRows;
+      to.cubeByRows = from.cubeByRows;
+      to.hasEyeVector = from.hasEyeVector;
+    },
+    [](composed::Scene& scene, const composed::Scene& other) { scene.state.world.back() = other.state.world.back(); },
+    [](composed::Scene& scene, const composed::Scene& other) { scene.state.world[0] = other.state.world[0]; },
+    [](composed::Scene& scene, const composed::Scene& other) { scene.state.view = other.state.view; },
+    [](composed::Scene& scene, const composed::Scene& other) { scene.state.projection = other.state.projection; },
+    [](composed::Scene& scene, const composed::Scene& other) { scene.state.tweenFactor = other.state.tweenFactor; },
+    [](composed::Scene& scene, const composed::Scene& other) { scene.state.viewport = other.state.viewport; },
+    [](composed::Scene& scene, const composed::Scene& other) { scene.state.pixelScale = other.state.pixelScale; },
+    [](composed::Scene& scene, const composed::Scene& other) { scene.state.clipPlanes = other.state.clipPlanes; },
+    [](composed::Scene& scene, const composed::Scene&) { scene.state.lighting = !scene.state.lighting; },
+    [](composed::Scene& scene, const composed::Scene&) { scene.state.localViewer = !scene.state.localViewer; },
+    [](composed::Scene& scene, const composed::Scene&) { scene.state.normalise = !scene.state.normalise; },
+    [](composed::Scene& scene, const composed::Scene& other) { scene.state.lights = other.state.lights; },
+    [](composed::Scene& scene, const composed::Scene& other) { scene.state.material = other.state.material; },
+    [](composed::Scene& scene, const composed::Scene& other) { scene.state.ambient = other.state.ambient; },
+    [](composed::Scene& scene, const composed::Scene& other) {
+      scene.state.diffuseSource = other.state.diffuseSource;
+      scene.state.specularSource = other.state.specularSource;
+      scene.state.ambientSource = other.state.ambientSource;
+      scene.state.emissiveSource = other.state.emissiveSource;
+    },
+    [](composed::Scene& scene, const composed::Scene& other) {
+      scene.state.vertexFog = other.state.vertexFog;
+      scene.state.tableFogByW = other.state.tableFogByW;
+      scene.state.rangeFog = other.state.rangeFog;
+    },
+    [](composed::Scene& scene, const composed::Scene& other) { scene.state.fogEnd = other.state.fogEnd; },
+    [](composed::Scene& scene, const composed::Scene& other) {
+      const size_t count = std::min(scene.state.stages.size(), other.state.stages.size());
+      for (size_t i = 0; i < count; ++i) scene.state.stages[i].matrix = other.state.stages[i].matrix;
+    },
+    [](composed::Scene& scene, const composed::Scene& other) {
+      scene.state.points = other.state.points;
+      scene.state.trianglesAsPoints = other.state.trianglesAsPoints;
+    },
+    [](composed::Scene& scene, const composed::Scene& other) {
+      scene.state.pointSize = other.state.pointSize;
+      scene.state.pointScale = other.state.pointScale;
+    },
+    [](composed::Scene& scene, const composed::Scene& other) { scene.state.slopeBias = other.state.slopeBias; },
+    [](composed::Scene& scene, const composed::Scene& other) { scene.state.depthBias = other.state.depthBias; },
+};
+
 // More, and others: STATES=100000 SEED=2
 TEST_F(PipelineState, VerticesComeOutAsTheFormulasSayWhateverWasSetBefore) {
   const char* count = std::getenv("STATES");
   const char* seed = std::getenv("SEED");
   const uint32_t first = seed ? std::atoi(seed) * 1000000 : 0, states = count ? std::atoi(count) : 500;
+  std::mt19937 random(first);
   auto old = std::make_unique<Context>(session.Pdev());
   uint32_t different = 0;
+  composed::Scene scene(first);
   for (uint32_t i = 0; i < states && different < 10; ++i) {
-    const composed::Scene scene(first + i);
+    const composed::Scene other(first + i);
+    std::string changes;
+    for (uint32_t k = 1 + random() % 2; k-- > 0;) {
+      const uint32_t change = random() % std::size(kChanges);
+      kChanges[change](scene, other);
+      changes += ' ' + std::to_string(change);
+    }
     const Layout layout(scene.state);
     auto draw = [&](Context& context) {
       context.Set(scene.state, layout);
       EXPECT_TRUE(context.Validate()) << "state " << i;
-      return context.Draw(session.board, scene.triangle, layout);
+      return context.Draw(session.board, layout.Data(scene.triangle));
     };
     const host::DrawnTriangle drawn = draw(*old);
     Context fresh(session.Pdev());
@@ -334,7 +440,95 @@ TEST_F(PipelineState, VerticesComeOutAsTheFormulasSayWhateverWasSetBefore) {
     const std::string differences = Differences(scene.state, scene.triangle, [&] { return drawn; });
     if (differences.empty() && memcmp(&drawn, &expected, sizeof(drawn)) == 0) continue;
     ++different;
-    ADD_FAILURE() << "state " << i << (differences.empty() ? ": a new context draws otherwise" : ":\n") << differences;
+    ADD_FAILURE() << "state " << i << " after changes" << changes
+                  << (differences.empty() ? ": a new context draws otherwise" : ":\n") << differences;
+  }
+}
+
+// A vertex of sixteen elements, of any types.
+struct AnyVertex {
+  explicit AnyVertex(std::mt19937& random) {
+    for (uint8_t i = 0; i < kElements; ++i)
+      elements.push_back({0, uint16_t(16 * i), uint8_t(random() % 8), 0, D3DDECLUSAGE_TEXCOORD, i});
+  }
+
+  static constexpr uint32_t kElements = 16;
+  using Data = std::array<std::array<uint32_t, 4>, kElements>;
+
+  // Floats where there are any.
+  Data Fill(std::mt19937& random) const {
+    const shader::Inputs floats = shader::RandomInputs(random);
+    Data data;
+    memcpy(&data, &floats, sizeof(data));
+    for (const D3DVERTEXELEMENT9& element : elements)
+      if (element.Type > D3DDECLTYPE_FLOAT4)
+        for (uint32_t& word : data[element.UsageIndex]) word = random();
+    return data;
+  }
+  // What a shader finds in its input.
+  shader::Vector Read(const Data& data, uint32_t i) const {
+    shader::Vector input = {0, 0, 0, 1};
+    uint8_t bytes[16];
+    int16_t words[8];
+    memcpy(bytes, &data[i], 16);
+    memcpy(words, &data[i], 16);
+    switch (const uint32_t type = elements[i].Type) {
+      case D3DDECLTYPE_D3DCOLOR: return {bytes[2] / 255.0f, bytes[1] / 255.0f, bytes[0] / 255.0f, bytes[3] / 255.0f};
+      case D3DDECLTYPE_UBYTE4: return {float(bytes[0]), float(bytes[1]), float(bytes[2]), float(bytes[3])};
+      case D3DDECLTYPE_SHORT2: return {float(words[0]), float(words[1]), 0, 1};
+      case D3DDECLTYPE_SHORT4: return {float(words[0]), float(words[1]), float(words[2]), float(words[3])};
+      default: memcpy(&input, &data[i], 4 * (type + 1)); return input;
+    }
+  }
+
+  std::vector<D3DVERTEXELEMENT9> elements;
+};
+
+// Between draws without one. The shader's own results are compared elsewhere: here it is inputs and constants that count.
+TEST_F(PipelineState, ShadersFindTheirInputsAndConstants) {
+  constexpr uint32_t kRounds = 60;
+  Context context(session.Pdev());
+  std::mt19937 random(1);
+  for (uint32_t round = 0; round < kRounds; ++round) {
+    const composed::Scene scene(random());
+    const Layout layout(scene.state);
+    context.SetShader(nullptr, {});
+    context.Set(scene.state, layout);
+    ASSERT_TRUE(context.Validate());
+    const host::DrawnTriangle fixed = context.Draw(session.board, layout.Data(scene.triangle));
+    ASSERT_EQ(Differences(scene.state, scene.triangle, [&] { return fixed; }), "") << "round " << round;
+
+    shader::Shader code = shader::RandomShader(random, {.slots = 20 + random() % 60});
+    // Each input gets a set of coordinates that no other has.
+    uint32_t set = random();
+    for (auto& statement : code.statements)
+      if (statement[0] == shader::kDcl) statement[1] = shader::kRegister | D3DDECLUSAGE_TEXCOORD | (set++ % 16) << 16;
+    const shader::Constants constants = shader::RandomConstants(random);
+    const AnyVertex vertex(random);
+    context.SetElements(vertex.elements);
+    context.SetShader(&code, constants);
+    ASSERT_TRUE(context.Validate());
+    std::vector<uint32_t> data;
+    std::array<shader::Inputs, 3> inputs;
+    for (shader::Inputs& input : inputs) {
+      const AnyVertex::Data own = vertex.Fill(random);
+      for (const auto& element : own) data.insert(data.end(), element.begin(), element.end());
+      for (const auto& statement : code.statements)
+        if (statement[0] == shader::kDcl) input[statement[2] & 15] = vertex.Read(own, statement[1] >> 16 & 15);
+    }
+    const host::DrawnTriangle drawn = context.Draw(session.board, data);
+
+    for (uint32_t i = 0; i < 3; ++i) {
+      const shader::Results expected = Evaluate(code.Tokens(), code.layout, constants, inputs[i]);
+      auto compare = [&](const shader::Result& result, uint32_t output) {
+        for (uint32_t c = 0; c < 4; ++c)
+          EXPECT_TRUE(!(result.mask >> c & 1) || result.numbers[c].Allows(drawn[i][output][c]))
+              << "round " << round << ", output " << output << ", component " << c;
+      };
+      compare(expected.position, 11);
+      compare(expected.colours[0], 1);
+      compare(expected.colours[1], 2);
+    }
   }
 }
 
