@@ -42,7 +42,8 @@ struct ColourTableImage {
 };
 
 // What drawing on a device with the 2D engine has to mind. Some conditions last, and stand in `flags`; `operationFlags`
-// says what is left to do at the end of an operation. kScalerShares, kDisplayedToo and kAlwaysReturn stand in both.
+// says what is left to do at the end of an operation. kScalerShares, kDisplayedToo, kAlwaysReturn and kWindowsWatched
+// stand in both.
 enum Flags2d : uint32_t {
   kPointerDrawn = 0x1,       // the engine draws the pointer, which is a part of the picture
   kPointerHidden = 0x2,      // this operation has taken it away
@@ -55,6 +56,7 @@ enum Flags2d : uint32_t {
   kReturnFromOthers = 0x100, // the same, when its mode isn't 2D
   kOverlaysFollow = 0x200,   // overlays are brought up to date
   kCallsRefused = 0x400,     // what the graphics engine would have to draw here fails
+  kWindowsWatched = 0x800,   // applications are told what was drawn on the desktop
 };
 struct C2dHwContext {
   uint32_t flags = kDisabled2d;

@@ -156,8 +156,10 @@ __attribute__((noinline, cold)) void TellWatchers(const Copy& copy) {
 // Before a copy on a device with duties. TRUE: the copy was made on the surface that shows the desktop, and that is enough.
 __attribute__((noinline, cold)) BOOL FulfilDuties(const Copy& copy, CPdev* pdev, CDevSurface* target, CDevSurface* source) {
   SwCursorExcludeCopy(pdev, target, source, copy.rect, copy.start);
-  if (target && target == source)
+  if (target && target == source) {
+    if (pdev->context2d.flags & kWindowsWatched) DamageExpect(pdev, target, copy.rect, copy.clip);
     return ScreenCopyTransformed(target, *copy.rect, *copy.start, copy.clip, PartsOrder(copy, target, source), copy.state);
+  }
   DrawContextBindSurface(pdev, target, copy.rect, copy.clip, FALSE);
   if (target) TellWatchers(copy);  // they can't look before the operation ends
   return FALSE;
@@ -190,7 +192,11 @@ __attribute__((noinline, cold)) BOOL FulfilDuties(const Copy& copy, CPdev* pdev,
   }
 
   if (operation.HasDuties()) [[unlikely]] {
-    if (operation.IsDisabled() || FulfilDuties(copy, pdev, target, source)) return Outcome::Done;
+    if (operation.IsDisabled()) return Outcome::Done;
+    if (FulfilDuties(copy, pdev, target, source)) {
+      operation.Drew(target, copy.rect);
+      return Outcome::Done;
+    }
   }
   const bool isWhole = !copy.clip || copy.clip->iDComplexity != DC_COMPLEX;
   const BOOL isDone = source && isWhole ? kernel(to, from, copy.translation, *copy.rect, *copy.start, copy.state)

@@ -3,6 +3,7 @@
 #include "driver/core/device_lock.h"
 #include "driver/core/geometry.h"
 #include "driver/draw2d/clip_rects.h"
+#include "driver/draw2d/device2d.h"
 
 namespace {
 
@@ -59,12 +60,19 @@ void Signal(const CWindowDamageNotifier* notifier) {
   if (notifier->count) EngSetEvent(notifier->event);
 }
 
+// Drawing looks at the flag only.
+void SetWatched(CPdev* pdev) {
+  for (uint32_t* flags : {&pdev->context2d.flags, &pdev->context2d.operationFlags})
+    *flags = pdev->damageNotifiers ? *flags | kWindowsWatched : *flags & ~kWindowsWatched;
+}
+
 }  // namespace
 
 CWindowDamageNotifier::~CWindowDamageNotifier() {
   CWindowDamageNotifier** link = &pdev->damageNotifiers;
   while (*link && *link != this) link = &(*link)->next;
   if (*link) *link = next;
+  SetWatched(pdev);
   EventRelease(this, kHandleMappedEvent);
   if (!object) return;
   WNDOBJ_vSetConsumer(object, nullptr);
@@ -92,7 +100,25 @@ void DamageNotifierSetup(CPdev* pdev, SURFOBJ* surface, const DamageRequest& req
   }
   notifier->next = pdev->damageNotifiers;
   pdev->damageNotifiers = notifier;
+  SetWatched(pdev);
   *reply = {1, notifier};
+}
+
+void DamageExpect(CPdev* pdev, const CDevSurface* surface, const RECTL* rectangle, CLIPOBJ* clip) {
+  const CDevSurface& desktop = pdev->draw2d->primary;
+  ExpectedDamage& expected = pdev->draw2d->expectedDamage;
+  // Large desktops are drawn tile by tile, inside of an operation on the whole.
+  if (surface != &desktop || (expected.lockDepth && expected.lockDepth < pdev->adapter->lockDepth)) return;
+  expected.lockDepth = pdev->adapter->lockDepth;
+  expected.rectangle = rectangle ? *rectangle : RECTL{0, 0, pdev->width, pdev->height};
+  expected.clip = clip;
+}
+
+void DamageOperationEnds(CPdev* pdev, bool hasDrawn) {
+  ExpectedDamage& expected = pdev->draw2d->expectedDamage;
+  if (expected.lockDepth != pdev->adapter->lockDepth) return;
+  expected.lockDepth = 0;
+  if (hasDrawn) DamageNotifyRect(pdev, expected.rectangle, expected.clip);
 }
 
 void DamageNotifyRect(CPdev* pdev, const RECTL& rectangle, CLIPOBJ* clip) {

@@ -3,6 +3,8 @@
 
 #include "driver/core/notify.h"
 
+class CDevSurface;
+
 // One for each window that somebody watches, on the list of the device that shows it.
 class CWindowDamageNotifier final : public CMappedEvent {
  public:
@@ -33,7 +35,12 @@ struct DamageReply { uint32_t success; CWindowDamageNotifier* notifier; };
 static_assert(sizeof(DamageRequest) == 16 && sizeof(DamageReply) == 8);
 void DamageNotifierSetup(CPdev* pdev, SURFOBJ* surface, const DamageRequest& request, DamageReply* reply);
 
-// The clip may be null.
+// Inside of a C2dOperation: what it is going to draw. Null: the whole surface. Only the desktop's own is watched.
+void DamageExpect(CPdev* pdev, const CDevSurface* surface, const RECTL* rectangle, CLIPOBJ* clip);
+// The operation has drawn it, or not.
+void DamageOperationEnds(CPdev* pdev, bool hasDrawn);
+
+// Other drawing. The clip may be null.
 void DamageNotifyRect(CPdev* pdev, const RECTL& rectangle, CLIPOBJ* clip);
 // Reminds those who haven't fetched everything.
 void DamageNotifySignal(CPdev* pdev);

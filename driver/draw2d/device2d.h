@@ -10,6 +10,13 @@ class CEngineChannelC;
 class CGdiShadowSurface;
 class CPointerState;
 
+// What the outermost operation on the desktop draws, while somebody watches.
+struct ExpectedDamage {
+  uint32_t lockDepth = 0;  // of the operation; 0: nothing
+  RECTL rectangle;
+  CLIPOBJ* clip;
+};
+
 struct Device2d : DevObject {
   CDevSurface primary;    // what the graphics engine draws the desktop on
   CDevSurface displayed;  // what is shown in its place, while CPdev::transform is active
@@ -26,6 +33,7 @@ struct Device2d : DevObject {
   CEngineChannelB* patterns = nullptr;  // colour brushes
   CEngineChannelA* colours = nullptr;
   CEngineChannelC* workImages[4] = {};  // two for uploads, two for downloads
+  ExpectedDamage expectedDamage;
   BOOL turnsGrey = FALSE;               // bitmaps in true colours, on their way to a palette of greys
 };
 

@@ -5,6 +5,7 @@
 #include "driver/core/geometry.h"
 #include "driver/display/head_luts.h"
 #include "driver/display/mode_set.h"
+#include "driver/draw2d/damage_notifier.h"
 #include "driver/draw2d/device2d.h"
 #include "driver/draw2d/fills.h"
 #include "driver/draw2d/hw2d.h"
@@ -169,6 +170,7 @@ void DrawContextSetMirror(CPdev* pdev, BOOL on) {
 // ---- Around a drawing -------------------------------------------------------------------------------------------------
 
 void DrawContextBindSurface(CPdev* pdev, CDevSurface* surface, const RECTL* rect, CLIPOBJ* clip, BOOL keepPending) {
+  if (pdev->context2d.flags & kWindowsWatched) DamageExpect(pdev, surface, rect, clip);
   C2dRenderContext& context = pdev->transform;
   if (!context.active || !context.copiesEnabled) return;
   context.updateValid = FALSE;
@@ -324,6 +326,7 @@ inline bool IsPlainFill(const C2dRenderContext& context, const CDevSurface* surf
 }  // namespace
 
 void DrawContextFill(CPdev* pdev, CDevSurface* surface, const RECTL& rect, CLIPOBJ* clip, uint32_t colour, uint32_t mix) {
+  if (pdev->context2d.flags & kWindowsWatched) DamageExpect(pdev, surface, &rect, clip);
   const C2dRenderContext& context = pdev->transform;
   if (!IsPlainFill(context, surface, rect, clip)) return FillPicture(pdev, surface, rect, clip, colour, mix);
   CDevSurface* displayed = context.displayedSurface;

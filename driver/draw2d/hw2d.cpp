@@ -1,5 +1,6 @@
 #include "driver/draw2d/hw2d.h"
 
+#include "driver/draw2d/damage_notifier.h"
 #include "driver/draw2d/draw_context.h"
 #include "driver/draw2d/draw_users.h"
 #include "driver/draw2d/pointer/sw_cursor.h"
@@ -38,6 +39,7 @@ void Hw2dFinish(CPdev* pdev, CDevSurface* target, const RECTL* rect) {
     }
   }
   if (context.operationFlags & kOverlaysFollow) OverlayUpdateAll(pdev, onDisplay, rect);
+  if (context.operationFlags & kWindowsWatched) DamageOperationEnds(pdev, target != nullptr);
 }
 
 BOOL Hw2dSemAcquire(ScalerObject* scaler, uint32_t owner) {

@@ -38,8 +38,8 @@ class C2dOperation {
   C2dOperation(const C2dOperation&) = delete;
   C2dOperation& operator=(const C2dOperation&) = delete;
 
-  // Rarely: the device is disabled, the engine draws its pointer, or another surface follows.
-  static constexpr uint32_t kDuties = kPointerDrawn | kDisplayedToo | kDisabled2d;  // of C2dHwContext::flags
+  // Rarely: the device is disabled, the engine draws its pointer, another surface follows, or somebody watches.
+  static constexpr uint32_t kDuties = kPointerDrawn | kDisplayedToo | kDisabled2d | kWindowsWatched;  // of C2dHwContext::flags
   bool HasDuties() const { return (pdev_->context2d.flags & kDuties) != 0; }
   bool IsDisabled() const { return !pdev_->enabled; }
   // Somebody wants to know where it draws: now, or at its end.
@@ -53,7 +53,7 @@ class C2dOperation {
  private:
   static constexpr uint32_t kNeedsPrepare = k2dStateLost | kScalerShares | kAlwaysReturn | kReturnFromOthers;
   static constexpr uint32_t kNeedsFinish =
-      kPointerHidden | kScalerShares | kPacingWait | kDisplayedToo | kAlwaysReturn | kOverlaysFollow;
+      kPointerHidden | kScalerShares | kPacingWait | kDisplayedToo | kAlwaysReturn | kOverlaysFollow | kWindowsWatched;
 
   CPdev* pdev_;
   CDevSurface* target_ = nullptr;

@@ -232,9 +232,61 @@ TEST(ShownDesktops, TellWhoWatchesTheirWindows) {
     EXPECT_TRUE(canvas.Stretch({20, 10, 50, 30}, indexes, {0, 0, 60, 40}));  // the graphics engine's
     check({10, 5, 40, 25});
     EXPECT_TRUE(canvas.Copy({10, 5, 30, 20}, *desktop, {12, 7}));
-    EXPECT_FALSE(process.WaitEvent(event, 0));
+    check({0, 0, 20, 15});
   }
   End(*session);
+}
+
+// Whatever changes a pixel of a window, its watcher gets a rectangle around it.
+TEST(ShownDesktops, TellOfEveryPixelThatChanges) {
+  for (const Shown& test : {Shown{"ordinary", {}}, {"ordinary", {}, 8}, {"turned by a quarter", {kSurfaceTurned, 1}}, {"doubled", {kSurfaceDoubled}}}) {
+    SCOPED_TRACE(test.name);
+    const auto session = Start(test);
+    {
+      SURFOBJ* desktop = session->heads[0]->Surface();
+      host::Process process;
+      const host::InProcess inProcess(process);
+      const HANDLE event = process.CreateEvent();
+      host::Window window(*desktop, {0, 0, 9, 9});
+      DamageReply reply = {};
+      DamageNotifierSetup(session->Pdev(), desktop, {TRUE, window.Handle(), nullptr, event}, &reply);
+      ASSERT_NE(reply.notifier, nullptr);
+      const RECTL client = {10, 5, 70, 45};
+      window.Move(client);
+      Artist artist(*session->heads[0], test.bits);
+      host::Bitmap& plain = artist.Desktop();
+      const auto row = [&](LONG y) { return static_cast<const uint8_t*>(plain->pvScan0) + y * plain->lDelta; };
+      const LONG bytes = test.bits / 8;
+      uint32_t told = 0;
+      for (int call = 0; call < 200; ++call) {
+        std::vector<std::vector<uint8_t>> before;
+        for (LONG y = client.top; y < client.bottom; ++y) before.emplace_back(row(y), row(y) + client.right * bytes);
+        process.WaitEvent(event, 0);
+        RECTL damage;
+        for (BOOL more = TRUE; more;) DamageNotifierPopRect(reply.notifier, &damage, &more);
+        artist.Draw(1);
+        std::vector<RECTL> drawn;
+        for (BOOL more = TRUE; more;)
+          if (DamageNotifierPopRect(reply.notifier, &damage, &more)) drawn.push_back(damage);
+        EXPECT_EQ(process.WaitEvent(event, 0), !drawn.empty());
+        told += !drawn.empty();
+        uint32_t missed = 0;
+        for (LONG y = client.top; y < client.bottom; ++y) {
+          for (LONG x = client.left; x < client.right; ++x) {
+            const POINTL at = {x - client.left, y - client.top};
+            missed += memcmp(row(y) + x * bytes, &before[at.y][x * bytes], bytes) != 0 &&
+                      std::none_of(drawn.begin(), drawn.end(), [&](const RECTL& r) {
+                        return at.x >= r.left && at.x < r.right && at.y >= r.top && at.y < r.bottom;
+                      });
+          }
+        }
+        ASSERT_EQ(missed, 0u) << "call " << call;
+      }
+      EXPECT_GT(told, 4u);
+      EXPECT_LT(told, 60u);  // most draw on bitmaps
+    }
+    End(*session);
+  }
 }
 
 // It is a part of the picture alone, and goes without a trace.
