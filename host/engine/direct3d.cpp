@@ -300,7 +300,14 @@ HRESULT D3dContext::Send(const D3dCommands& commands, const D3dVertices& vertice
     call.dwVertexOffset = vertices.offset;
     call.dwVertexLength = vertices.count;
     call.lpdwRStates = states_;
-    if (Ask(call) != DDHAL_DRIVER_HANDLED) return DDERR_UNSUPPORTED;
+    const DWORD answer = Ask(call);
+    // The next commands and vertices are written over these at once.
+    const auto spoil = [](const DD_SURFACE_GLOBAL& buffer, DWORD offset) {
+      std::memset(reinterpret_cast<uint8_t*>(buffer.fpVidMem) + offset, 0xCD, buffer.dwLinearSize - offset);
+    };
+    spoil(commandMemory_, commandOffset);
+    if (vertices.data) spoil(vertexMemory_, vertexOffset);
+    if (answer != DDHAL_DRIVER_HANDLED) return DDERR_UNSUPPORTED;
   } while (call.ddrval == DDERR_WASSTILLDRAWING && waits);
   if (call.ddrval == DD_OK) {
     toldTarget_ = target;

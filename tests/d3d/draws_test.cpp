@@ -1,0 +1,472 @@
+// Draws give the pictures of the plain device, whatever states are set.
+#include <cmath>
+#include <cstdlib>
+#include <random>
+
+#include "tests/d3d/application.h"
+
+namespace {
+
+using namespace drawn;
+
+constexpr uint32_t kSide = 48;
+
+// What a picture is drawn with. Each case chooses from these.
+enum Feature : uint32_t {
+  kBlend = 0x1,
+  kDepthTest = 0x2,
+  kStencil = 0x4,
+  kAlphaTest = 0x8,
+  kTextures = 0x10,
+  kStages = 0x20,      // operations and arguments in up to four stages
+  kFilters = 0x40,     // and levels
+  kOtherShapes = 0x80, // cubes and volumes
+  kBumpMaps = 0x100,
+  kTransform = 0x200,
+  kLight = 0x400,
+  kFog = 0x800,
+  kStrips = 0x1000,
+  kFlat = 0x2000,
+  kMasks = 0x4000,
+  kGenerated = 0x8000,  // coordinates and their matrices
+  kClipPlanes = 0x10000,
+  kEveryState = 0x1FFFF,
+  kPixelShader = 0x20000,
+  kVertexShader = 0x40000,
+};
+
+constexpr DWORD Register(DWORD file, DWORD number) { return 1u << 31 | file << D3DSP_REGTYPE_SHIFT | number; }
+constexpr DWORD To(DWORD file, DWORD number, DWORD mask = 15, DWORD more = 0) { return Register(file, number) | mask << D3DSP_WRITEMASK_SHIFT | more; }
+constexpr DWORD kPlain = 0xE4 << D3DSP_SWIZZLE_SHIFT;
+constexpr DWORD From(DWORD file, DWORD number, DWORD more = kPlain) { return Register(file, number) | more; }
+
+class Direct3dDraws : public Direct3d {
+ protected:
+  void Begin(const Conditions& conditions = {}, host::Runtime runtime = host::Runtime::Nine) {
+    Start(conditions);
+    target = Target(kSide, kSide);
+    depth = Depth(kSide, kSide);
+    ASSERT_TRUE(target && depth);
+    both.emplace(*directDraw, *target, depth.get(), runtime);
+    runtime_ = runtime;
+    ASSERT_TRUE(both->context.IsOpen());
+    MakeTextures();
+  }
+  void Finish() {
+    both.reset();
+    textures.clear();
+    target.reset();
+    depth.reset();
+    End();
+  }
+  void TearDown() override {
+    if (HasFailure()) Finish();
+  }
+
+  uint32_t Below(uint32_t limit) { return random() % limit; }
+  bool Maybe(uint32_t one = 2) { return !Below(one); }
+  float Part(float from = 0, float to = 1) { return from + (to - from) * float(Below(4096)) / 4095; }
+
+  // Neighbours differ little, so that a place that is rounded otherwise shows nearly the same.
+  void MakeTextures() {
+    const auto add = [&](const host::SurfaceWish& wish) {
+      const Surface first = Texture(wish);
+      ASSERT_TRUE(first);
+      const uint32_t faces = wish.caps2 & DDSCAPS2_CUBEMAP ? 6 : 1;
+      for (uint32_t i = 0; i < faces * wish.levels; ++i) {
+        host::DrawSurface& surface = i ? first->Back(i - 1) : *first;
+        plain::Image image;
+        ASSERT_TRUE(plain::Load(surface, image));
+        const double turn = i / wish.levels;
+        for (uint32_t z = 0; z < image.depth; ++z)
+          for (uint32_t y = 0; y < image.height; ++y)
+            for (uint32_t x = 0; x < image.width; ++x) {
+              const double u = (x + 0.5) / image.width * 6.2832, v = (y + 0.5) / image.height * 6.2832, w = (z + 0.5) / image.depth * 6.2832;
+              const auto wave = [](double value) { return float(0.5 + 0.45 * std::sin(value)); };
+              const plain::Colour colour = {wave(u + turn), wave(v + 2 + turn), wave(u + v + w), wave(v - u + turn)};
+              if (image.format.kind == plain::PixelFormat::kBump) {
+                const int8_t bumps[] = {int8_t(100 * std::sin(u)), int8_t(100 * std::cos(v))};
+                image.At(x, y, z) = uint8_t(bumps[0]) | uint8_t(bumps[1]) << 8;
+              } else {
+                image.At(x, y, z) = plain::ToPixel(image.format, colour);
+              }
+            }
+        ASSERT_TRUE(plain::Store(surface, image));
+      }
+      ASSERT_TRUE(both->plain.Add(*first, wish.levels, faces));
+      textures.push_back(first);
+    };
+    add({.width = 64, .height = 64, .format = kA8R8G8B8, .levels = 7});
+    add({.width = 64, .height = 32, .format = kA8R8G8B8});
+    add({.width = 32, .height = 32, .format = kX8R8G8B8, .levels = 6});
+    add({.width = 32, .height = 32, .format = kA8R8G8B8, .caps2 = DDSCAPS2_CUBEMAP, .levels = 1});
+    add({.width = 16, .height = 16, .format = kA8R8G8B8, .caps2 = DDSCAPS2_VOLUME, .depth = 16});
+    add({.width = 32, .height = 32, .format = DDPIXELFORMAT{sizeof(DDPIXELFORMAT), DDPF_BUMPDUDV, 0, {16}, {0xFF}, {0xFF00}, {}, {}}});
+  }
+  enum { kLevels, kSingle, kOpaque, kCube, kVolume, kBump };
+  DWORD NameOf(uint32_t texture) { return textures[texture]->Local()->lpSurfMore->dwSurfaceHandle; }
+
+  // ---- Vertices
+  struct Mesh {
+    std::vector<uint8_t> bytes;
+    uint32_t format = 0, stride = 0, count = 0;
+    void Put(const auto& value) {
+      const auto* from = reinterpret_cast<const uint8_t*>(&value);
+      bytes.insert(bytes.end(), from, from + sizeof(value));
+    }
+  };
+  // Around the middle; as a rule they fill half the picture.
+  Mesh SomeVertices(uint32_t features, uint32_t count) {
+    Mesh mesh;
+    const bool isPlaced = features & kTransform;
+    mesh.format = (isPlaced ? D3DFVF_XYZ : D3DFVF_XYZRHW) | D3DFVF_DIFFUSE | D3DFVF_SPECULAR | 4 << D3DFVF_TEXCOUNT_SHIFT;
+    if (isPlaced) mesh.format |= D3DFVF_NORMAL;
+    for (uint32_t set = 0; set < 4; ++set) mesh.format |= D3DFVF_TEXCOORDSIZE(3, set);
+    mesh.count = count;
+    for (uint32_t i = 0; i < count; ++i) {
+      const float angle = 2.4f * i + Part(-0.5f, 0.5f), x = std::cos(angle), y = std::sin(angle);
+      const float size = Part(0.6f, 1.3f);
+      if (isPlaced) {
+        mesh.Put(std::array<float, 3>{x * size, y * size, Part(-0.8f, 0.8f)});
+        mesh.Put(std::array<float, 3>{Part(-0.5f, 0.5f), Part(-0.5f, 0.5f), -Part(0.5f, 1)});
+      } else {
+        mesh.Put(std::array<float, 4>{kSide * (0.5f + x * size / 2), kSide * (0.5f + y * size / 2), Part(), Maybe() ? 1 : Part(0.5f, 1)});
+      }
+      for (int colour = 0; colour < 2; ++colour) mesh.Put(DWORD(random()));
+      for (uint32_t set = 0; set < 4; ++set)
+        mesh.Put(std::array<float, 3>{0.5f + x * Part(0.2f, 0.8f), 0.5f + y * Part(0.2f, 0.8f), Part(0.3f, 0.9f)});
+      mesh.stride = mesh.bytes.size() / (i + 1);
+    }
+    return mesh;
+  }
+
+  // ---- States
+  DWORD OneOf(std::initializer_list<DWORD> values) { return values.begin()[Below(values.size())]; }
+
+  void Some(host::D3dCommands& commands, uint32_t features) {
+    commands.Render(D3DRS_LIGHTING, 0).Render(D3DRS_CULLMODE, Maybe(3) ? 2 + Below(2) : DWORD{D3DCULL_NONE});
+    commands.Render(D3DRS_SHADEMODE, features & kFlat && Maybe() ? D3DSHADE_FLAT : D3DSHADE_GOURAUD);
+    commands.Render(D3DRS_SPECULARENABLE, Maybe());
+    commands.Render(D3DRS_COLORWRITEENABLE, features & kMasks ? Below(16) : 15);
+    const auto turn = [&](uint32_t feature, DWORD state) {
+      const bool isOn = features & feature && !Maybe(3);
+      commands.Render(state, isOn);
+      return isOn;
+    };
+    if (turn(kBlend, D3DRS_ALPHABLENDENABLE)) {
+      commands.Render(D3DRS_SRCBLEND, 1 + Below(11)).Render(D3DRS_DESTBLEND, 1 + Below(10)).Render(D3DRS_BLENDOP, 1 + Below(5));
+    }
+    if (turn(kAlphaTest, D3DRS_ALPHATESTENABLE)) commands.Render(D3DRS_ALPHAFUNC, 1 + Below(8)).Render(D3DRS_ALPHAREF, Below(256));
+    if (turn(kDepthTest, D3DRS_ZENABLE)) commands.Render(D3DRS_ZFUNC, 1 + Below(8)).Render(D3DRS_ZWRITEENABLE, Below(2));
+    if (turn(kStencil, D3DRS_STENCILENABLE)) {
+      for (const DWORD state : {D3DRS_STENCILFAIL, D3DRS_STENCILZFAIL, D3DRS_STENCILPASS, D3DRS_STENCILFUNC}) commands.Render(state, 1 + Below(8));
+      commands.Render(D3DRS_STENCILREF, Below(4)).Render(D3DRS_STENCILMASK, Maybe() ? 255 : Below(4)).Render(D3DRS_STENCILWRITEMASK, Maybe() ? 255 : Below(4));
+    }
+    Textures(commands, features);
+    if (features & kTransform) Place(commands, features);
+    Fog(commands, features);
+  }
+
+  void Textures(host::D3dCommands& commands, uint32_t features) {
+    const uint32_t stages = features & kStages ? 1 + Below(4) : 1;
+    bool isAfterBump = false;
+    for (uint32_t i = 0; i < 8; ++i) {
+      const bool isUsed = features & kTextures && i < stages;
+      commands.Stage(i, D3DTSS_TEXTUREMAP, 0).Stage(i, D3DTSS_TEXTURETRANSFORMFLAGS, 0).Stage(i, D3DTSS_TEXCOORDINDEX, i);
+      if (!isUsed) {
+        commands.Stage(i, D3DTSS_COLOROP, i ? DWORD{D3DTOP_DISABLE} : D3DTOP_SELECTARG1).Stage(i, D3DTSS_COLORARG1, D3DTA_DIFFUSE);
+        commands.Stage(i, D3DTSS_ALPHAOP, i ? DWORD{D3DTOP_DISABLE} : D3DTOP_SELECTARG1).Stage(i, D3DTSS_ALPHAARG1, D3DTA_DIFFUSE);
+        continue;
+      }
+      uint32_t texture = Below(3);
+      if (features & kOtherShapes && Maybe()) texture = kCube + Below(2);
+      const bool isBump = features & kBumpMaps && i + 1 < stages && !isAfterBump && Maybe();
+      if (isBump) texture = kBump;
+      if (isAfterBump) texture = Below(3);
+      commands.Stage(i, D3DTSS_TEXTUREMAP, NameOf(texture));
+      const DWORD filter = features & kFilters ? 1 + Below(2) : DWORD{D3DTEXF_LINEAR};
+      commands.Stage(i, D3DTSS_MAGFILTER, filter).Stage(i, D3DTSS_MINFILTER, filter);
+      commands.Stage(i, D3DTSS_MIPFILTER, features & kFilters && texture == kLevels ? Below(3) : 0);
+      for (const DWORD state : {D3DTSS_ADDRESSU, D3DTSS_ADDRESSV, D3DTSS_ADDRESSW}) commands.Stage(i, state, 1 + Below(3));
+      commands.Stage(i, D3DTSS_TEXCOORDINDEX, Below(4));
+      if (isBump) {
+        commands.Stage(i, D3DTSS_COLOROP, D3DTOP_BUMPENVMAP).Stage(i, D3DTSS_ALPHAOP, D3DTOP_SELECTARG1).Stage(i, D3DTSS_ALPHAARG1, D3DTA_CURRENT);
+        for (const DWORD entry : {D3DTSS_BUMPENVMAT00, D3DTSS_BUMPENVMAT01, D3DTSS_BUMPENVMAT10, D3DTSS_BUMPENVMAT11})
+          commands.StageFloat(i, entry, Part(-0.1f, 0.1f));
+        isAfterBump = true;
+        continue;
+      }
+      isAfterBump = false;
+      const auto argument = [&](bool isAlpha) {
+        DWORD value = OneOf({D3DTA_DIFFUSE, D3DTA_CURRENT, D3DTA_TEXTURE, D3DTA_TEXTURE, D3DTA_TFACTOR, D3DTA_SPECULAR});
+        if (!(features & kStages)) value = OneOf({D3DTA_DIFFUSE, D3DTA_TEXTURE});
+        else if (Maybe(4)) value |= D3DTA_COMPLEMENT;
+        if (features & kStages && !isAlpha && Maybe(5)) value |= D3DTA_ALPHAREPLICATE;
+        return value;
+      };
+      const auto operation = [&](bool isAlpha) -> DWORD {
+        if (!(features & kStages)) return OneOf({D3DTOP_SELECTARG1, D3DTOP_MODULATE, D3DTOP_ADD});
+        for (;;) {
+          const DWORD value = 2 + Below(25);
+          if (value == D3DTOP_PREMODULATE || value == D3DTOP_BUMPENVMAP || value == D3DTOP_BUMPENVMAPLUMINANCE) continue;
+          const bool isOfColours = (value >= D3DTOP_MODULATEALPHA_ADDCOLOR && value <= D3DTOP_MODULATEINVCOLOR_ADDALPHA) || value == D3DTOP_DOTPRODUCT3;
+          if (!isAlpha || !isOfColours) return value;
+        }
+      };
+      commands.Stage(i, D3DTSS_COLOROP, operation(false)).Stage(i, D3DTSS_ALPHAOP, operation(true));
+      for (const DWORD state : {D3DTSS_COLORARG0, D3DTSS_COLORARG1, D3DTSS_COLORARG2}) commands.Stage(i, state, argument(false));
+      for (const DWORD state : {D3DTSS_ALPHAARG0, D3DTSS_ALPHAARG1, D3DTSS_ALPHAARG2}) commands.Stage(i, state, argument(true));
+      if (!(features & kGenerated) || !Maybe()) continue;
+      if (features & kTransform && Maybe())
+        commands.Stage(i, D3DTSS_TEXCOORDINDEX, (1 + Below(3)) << 16);
+      commands.Stage(i, D3DTSS_TEXTURETRANSFORMFLAGS, D3DTTFF_COUNT3);
+      D3DMATRIX matrix = {};
+      for (int row = 0; row < 4; ++row)
+        for (int column = 0; column < 3; ++column) matrix.m[row][column] = row == column ? Part(0.3f, 0.6f) : Part(-0.1f, 0.1f);
+      commands.Transform(D3DTS_TEXTURE0 + i, matrix);
+    }
+    commands.Render(D3DRS_TEXTUREFACTOR, random());
+  }
+
+  void Place(host::D3dCommands& commands, uint32_t features) {
+    const float angle = Part(-1, 1), c = std::cos(angle), s = std::sin(angle);
+    commands.Transform(D3DTRANSFORMSTATE_WORLD, {{{c, 0, s, 0}, {0, 1, 0, 0}, {-s, 0, c, 0}, {Part(-0.2f, 0.2f), Part(-0.2f, 0.2f), 0, 1}}});
+    commands.Transform(D3DTS_VIEW, {{{1, 0, 0, 0}, {0, 1, 0, 0}, {0, 0, 1, 0}, {0, 0, 3, 1}}});
+    // Near 1, far 6.
+    commands.Transform(D3DTS_PROJECTION, {{{2.5f, 0, 0, 0}, {0, 2.5f, 0, 0}, {0, 0, 1.2f, 1}, {0, 0, -1.2f, 0}}});
+    commands.Render(D3DRS_LIGHTING, features & kLight && !Maybe(4));
+    commands.Render(D3DRS_CLIPPLANEENABLE, features & kClipPlanes ? Below(4) : 0);
+    for (DWORD i = 0; i < 2; ++i) commands.ClipPlane(i, Part(-1, 1), Part(-1, 1), Part(-1, 1), Part(0, 0.5f));
+    if (!(features & kLight)) return;
+    const auto colour = [&] { return D3DCOLORVALUE{Part(), Part(), Part(), Part()}; };
+    commands.Material({colour(), colour(), colour(), {Part(0, 0.2f), 0, 0, 0}, Part(1, 20)});
+    commands.Render(D3DRS_AMBIENT, random()).Render(D3DRS_NORMALIZENORMALS, 1).Render(D3DRS_LOCALVIEWER, Below(2));
+    for (const DWORD source : {D3DRS_DIFFUSEMATERIALSOURCE, D3DRS_SPECULARMATERIALSOURCE, D3DRS_AMBIENTMATERIALSOURCE, D3DRS_EMISSIVEMATERIALSOURCE})
+      commands.Render(source, Below(3));
+    for (DWORD i = 0; i < 3; ++i) {
+      D3DLIGHT7 light = {1 + Below(3), colour(), colour(), colour(), {Part(-2, 2), Part(-2, 2), Part(-4, -2)}, {Part(-0.4f, 0.4f), Part(-0.4f, 0.4f), 1},
+                         20, 1, Part(0.5f, 1), Part(0, 0.2f), 0, 0.6f, 1.6f};
+      commands.Light(i, light).LightOn(i, Below(2));
+    }
+  }
+
+  void Fog(host::D3dCommands& commands, uint32_t features) {
+    const bool isOn = features & kFog && !Maybe(3);
+    commands.Render(D3DRS_FOGENABLE, isOn).Render(D3DRS_FOGTABLEMODE, 0).Render(D3DRS_FOGVERTEXMODE, 0);
+    if (!isOn) return;
+    commands.Render(D3DRS_FOGCOLOR, random());
+    if (!(features & kTransform)) return;  // the vertices have it
+    const DWORD mode = 1 + Below(3);
+    commands.Render(Maybe() ? D3DRS_FOGTABLEMODE : D3DRS_FOGVERTEXMODE, mode).Render(D3DRS_RANGEFOGENABLE, Below(2));
+    commands.RenderFloat(D3DRS_FOGSTART, Part(1.5f, 2.5f)).RenderFloat(D3DRS_FOGEND, Part(3, 5)).RenderFloat(D3DRS_FOGDENSITY, Part(0.1f, 0.5f));
+  }
+
+  // Of versions 1.1 to 1.3. Textures 0 to 3 are those of the stages.
+  std::vector<DWORD> SomePixelShader() {
+    const uint32_t minor = 1 + Below(3), loads = 1 + Below(4);
+    std::vector<DWORD> code = {D3DPS_VERSION(1, minor)};
+    const auto add = [&](std::initializer_list<DWORD> tokens) { code.insert(code.end(), tokens); };
+    for (uint32_t i = 0; i < loads; ++i) {
+      const DWORD to = To(D3DSPR_TEXTURE, i);
+      const DWORD opcode = i == 0 ? OneOf({D3DSIO_TEX, D3DSIO_TEX, D3DSIO_TEXCOORD})
+                                  : OneOf({D3DSIO_TEX, D3DSIO_TEX, D3DSIO_TEX, D3DSIO_TEXCOORD, D3DSIO_TEXREG2AR, D3DSIO_TEXREG2GB});
+      if (opcode == D3DSIO_TEX || opcode == D3DSIO_TEXCOORD) add({opcode, to});
+      else add({opcode, to, From(D3DSPR_TEXTURE, Below(i))});
+    }
+    uint32_t written = 0;  // of the temporaries
+    const uint32_t count = 1 + Below(6);
+    for (uint32_t i = 0; i < count; ++i) {
+      const bool isLast = i + 1 == count;
+      const DWORD opcode = OneOf({D3DSIO_MOV, D3DSIO_ADD, D3DSIO_SUB, D3DSIO_MUL, D3DSIO_MAD, D3DSIO_LRP, D3DSIO_DP3});
+      const uint32_t sources = opcode == D3DSIO_MOV ? 1 : opcode == D3DSIO_MAD || opcode == D3DSIO_LRP ? 3 : 2;
+      const uint32_t target = isLast ? 0 : Below(2);
+      code.push_back(opcode);
+      const DWORD shift = OneOf({0, 0, 0, 1, 15});  // doubled, halved
+      code.push_back(To(D3DSPR_TEMP, target, 15, shift << D3DSP_DSTSHIFT_SHIFT | (Maybe(4) ? 0 : D3DSPDM_SATURATE << D3DSP_DSTMOD_SHIFT)));
+      // So many of each file can be read at once.
+      const DWORD input = Below(2), constant = Below(8), texture = Below(loads);
+      for (uint32_t k = 0; k < sources; ++k) {
+        DWORD file = OneOf({D3DSPR_TEMP, D3DSPR_INPUT, D3DSPR_CONST, D3DSPR_TEXTURE, D3DSPR_TEXTURE});
+        if (file == D3DSPR_TEMP && !written) file = D3DSPR_INPUT;
+        const DWORD number = file == D3DSPR_INPUT ? input : file == D3DSPR_CONST ? constant : file == D3DSPR_TEXTURE ? texture
+                             : written == 3 ? Below(2) : written >> 1;
+        const DWORD modifier = file == D3DSPR_CONST ? 0 : OneOf({D3DSPSM_NONE, D3DSPSM_NONE, D3DSPSM_NONE, D3DSPSM_COMP, D3DSPSM_BIAS, D3DSPSM_SIGN, D3DSPSM_NEG});
+        code.push_back(From(file, number, (Maybe(5) ? 0xFF << D3DSP_SWIZZLE_SHIFT : kPlain) | modifier << D3DSP_SRCMOD_SHIFT));
+      }
+      written |= 1 << target;
+    }
+    code.push_back(D3DSIO_END);
+    return code;
+  }
+
+  // Places vertices by constants 0 to 3, and mixes colours and coordinates from what the vertex has.
+  std::vector<DWORD> SomeVertexShader(bool isNine) {
+    std::vector<DWORD> code = {D3DVS_VERSION(1, 1)};
+    const auto add = [&](std::initializer_list<DWORD> tokens) { code.insert(code.end(), tokens); };
+    constexpr DWORD kDcl = 31;
+    if (isNine) {
+      const auto declare = [&](DWORD usage, DWORD index, DWORD reg) { add({kDcl, 1u << 31 | index << 16 | usage, To(D3DSPR_INPUT, reg)}); };
+      declare(D3DDECLUSAGE_POSITION, 0, 0);
+      declare(D3DDECLUSAGE_NORMAL, 0, 3);
+      declare(D3DDECLUSAGE_COLOR, 0, 5);
+      declare(D3DDECLUSAGE_COLOR, 1, 6);
+      for (DWORD set = 0; set < 4; ++set) declare(D3DDECLUSAGE_TEXCOORD, set, 7 + set);
+    }
+    add({D3DSIO_M4x4, To(D3DSPR_RASTOUT, 0), From(D3DSPR_INPUT, 0), From(D3DSPR_CONST, 0)});
+    for (DWORD colour = 0; colour < 2; ++colour) {
+      add({D3DSIO_MOV, To(D3DSPR_TEMP, 0), From(D3DSPR_INPUT, 5 + colour)});
+      add({OneOf({D3DSIO_MUL, D3DSIO_ADD, D3DSIO_MAX, D3DSIO_MIN}), To(D3DSPR_ATTROUT, colour), From(D3DSPR_TEMP, 0), From(D3DSPR_CONST, 4 + Below(4))});
+    }
+    for (DWORD set = 0; set < 4; ++set) {
+      add({D3DSIO_MOV, To(D3DSPR_TEMP, 1), From(D3DSPR_INPUT, 7 + Below(4))});
+      add({D3DSIO_MAD, To(D3DSPR_TEXCRDOUT, set), From(D3DSPR_TEMP, 1), From(D3DSPR_CONST, 4 + Below(4)), From(D3DSPR_TEMP, 1)});
+    }
+    if (Maybe()) add({D3DSIO_MOV, To(D3DSPR_RASTOUT, 1, 15), From(D3DSPR_CONST, 4, 0)});  // fog
+    code.push_back(D3DSIO_END);
+    return code;
+  }
+
+  void Shaders(host::D3dCommands& commands, uint32_t features) {
+    const bool isNine = runtime_ == host::Runtime::Nine;
+    commands.Add(D3DDP2OP_SETPIXELSHADER, D3DHAL_DP2PIXELSHADER{0});
+    if (features & kPixelShader) {
+      const std::vector<DWORD> code = SomePixelShader();
+      ++lastShader;
+      for (host::D3dCommands* made : {&commands, &shaders})
+        made->Add(D3DDP2OP_CREATEPIXELSHADER, D3DHAL_DP2CREATEPIXELSHADER{lastShader, DWORD(4 * code.size())}, code);
+      commands.Add(D3DDP2OP_SETPIXELSHADER, D3DHAL_DP2PIXELSHADER{lastShader});
+      std::array<float, 32> constants;
+      for (float& constant : constants) constant = Part(-1, 1);
+      commands.PixelConstants(0, constants);
+    }
+    if (!(features & kVertexShader)) return;
+    const std::vector<DWORD> code = SomeVertexShader(isNine);
+    vertexShader = 2 * ++lastShader + 1;
+    for (host::D3dCommands* made : {&commands, &shaders})
+      made->Add(D3DDP2OP_CREATEVERTEXSHADERFUNC, D3DHAL_DP2CREATEVERTEXSHADERFUNC{vertexShader, DWORD(4 * code.size())}, code);
+    std::array<float, 32> constants = {2.5f, 0, 0, 0, 0, 2.5f, 0, 0, 0, 0, 1.2f, 2.4f, 0, 0, 1, 3};
+    for (int i = 16; i < 32; ++i) constants[i] = Part();
+    commands.VertexConstants(0, constants);
+  }
+
+  void DrawMesh(host::D3dCommands& commands, const Mesh& mesh, DWORD type) {
+    const bool isNine = runtime_ == host::Runtime::Nine;
+    commands.Add(isNine ? D3DDP2OP_SETVERTEXSHADERDECL : D3DDP2OP_SETVERTEXSHADER, D3DHAL_DP2VERTEXSHADER{mesh.format});
+    if (isNine) commands.Add(D3DDP2OP_SETVERTEXSHADERFUNC, D3DHAL_DP2VERTEXSHADER{vertexShader});
+    commands.Add(D3DDP2OP_SETSTREAMSOURCEUM, D3DHAL_DP2SETSTREAMSOURCEUM{0, mesh.stride});
+    const DWORD count = type == D3DPT_TRIANGLELIST ? mesh.count / 3 : mesh.count - 2;
+    commands.Add(D3DDP2OP_DRAWPRIMITIVE, D3DHAL_DP2DRAWPRIMITIVE{type, 0, count});
+  }
+
+  // Random pictures with some of the features; SEED and CASES make others and more.
+  void Compare(uint32_t features, uint32_t cases) {
+    const auto option = [](const char* name, uint32_t usual) { return std::getenv(name) ? std::strtoul(std::getenv(name), nullptr, 0) : usual; };
+    const uint32_t seed = option("SEED", 1), count = option("CASES", cases);
+    uint64_t seen = 0, pixels = 0;
+    for (uint32_t i = seed; i < seed + count; ++i) {
+      SCOPED_TRACE(testing::Message() << "SEED=" << i << " CASES=1");
+      random.seed(i);
+      host::D3dCommands commands;
+      commands.Scene(true).Render(D3DRS_SCISSORTESTENABLE, 0).Render(D3DRS_COLORWRITEENABLE, 15).Render(D3DRS_STENCILWRITEMASK, 255);
+      commands.Viewport(0, 0, kSide, kSide).Clear(7, random(), Part(), Below(4));
+      both->Send(commands);
+      for (uint32_t layer = 0; layer < 2; ++layer) {
+        commands.Clear();
+        vertexShader = 0;
+        Some(commands, features);
+        Shaders(commands, features);
+        const DWORD type = features & kStrips ? D3DPT_TRIANGLELIST + Below(3) : DWORD{D3DPT_TRIANGLELIST};
+        const Mesh mesh = SomeVertices(features, 3 + Below(2) * (type == D3DPT_TRIANGLELIST ? 3 : 2));
+        DrawMesh(commands, mesh, type);
+        both->Send(commands, {.data = mesh.bytes.data(), .bytes = uint32_t(mesh.bytes.size()), .count = mesh.count});
+      }
+      both->Send(host::D3dCommands().Scene(false));
+      EXPECT_EQ(both->plain.Difference(*target, 3), "") << "colours";
+      EXPECT_EQ(both->plain.Difference(*depth, 3), "") << "depths";
+      const plain::Image& image = both->plain.Of(*target);
+      for (size_t at = 0; at < image.pixels.size(); ++at) seen += !image.IsOpen(at);
+      pixels += image.pixels.size();
+      if (HasFailure()) return;
+    }
+    EXPECT_GT(seen, pixels / 2);
+  }
+
+  Surface target, depth;
+  std::vector<Surface> textures;
+  std::optional<Both> both;
+  host::Runtime runtime_;
+  DWORD lastShader = 0, vertexShader = 0;
+  host::D3dCommands shaders;  // all that were made
+  std::mt19937 random;
+};
+
+TEST_F(Direct3dDraws, DISABLED_LookLikeThePlainDevices) {
+  struct Case { const char* name; uint32_t features; } const cases[] = {
+      {"colours", 0},
+      {"strips, flat colours, masks", kStrips | kFlat | kMasks},
+      {"blending and tests", kBlend | kDepthTest | kStencil | kAlphaTest},
+      {"textures", kTextures},
+      {"filters", kTextures | kFilters},
+      {"stages", kTextures | kStages},
+      {"cubes and volumes", kTextures | kOtherShapes},
+      {"bump maps", kTextures | kStages | kBumpMaps},
+      {"matrices", kTransform},
+      {"light", kTransform | kLight},
+      {"fog", kTransform | kFog},
+      {"coordinates", kTransform | kTextures | kGenerated},
+      {"planes", kTransform | kClipPlanes},
+      {"everything", kEveryState},
+      {"pixel shaders", kTextures | kStages | kPixelShader},
+      {"vertex shaders", kTransform | kVertexShader},
+      {"shaders", kEveryState | kPixelShader | kVertexShader},
+  };
+  Begin();
+  for (const Case& test : cases) {
+    SCOPED_TRACE(test.name);
+    Compare(test.features, 12);
+    if (HasFailure()) return;
+  }
+  Finish();
+}
+
+// A context that has gone through many states draws as a new one that gets all of them at once.
+TEST_F(Direct3dDraws, DISABLED_ForgetNothing) {
+  Begin();
+  const RECTL whole = {0, 0, kSide, kSide};
+  for (uint32_t step = 1; step <= 400 && !HasFailure(); ++step) {
+    SCOPED_TRACE(step);
+    random.seed(step);
+    host::D3dCommands states, draw;
+    const uint32_t features = random() & (kEveryState | kPixelShader | kVertexShader) & ~kFlat;
+    vertexShader = 0;
+    Some(states, features);
+    Shaders(states, features);
+    const Mesh mesh = SomeVertices(features, 6);
+    const host::D3dVertices vertices = {.data = mesh.bytes.data(), .bytes = uint32_t(mesh.bytes.size()), .count = mesh.count};
+    DrawMesh(states, mesh, D3DPT_TRIANGLELIST);
+    both->Send(states, vertices);
+    if (Maybe(4)) {
+      // A texture that isn't there: nothing is drawn, and nothing lost.
+      draw.Stage(0, D3DTSS_TEXTUREMAP, 0xABCDE).Add(D3DDP2OP_DRAWPRIMITIVE, D3DHAL_DP2DRAWPRIMITIVE{D3DPT_TRIANGLELIST, 0, 2});
+      both->context.Send(draw, vertices);
+      both->context.Send(host::D3dCommands().Stage(0, D3DTSS_TEXTUREMAP, both->plain.Stage(0, D3DTSS_TEXTUREMAP)));
+    }
+    if (step % 5) continue;
+    draw.Clear();
+    draw.Add(D3DDP2OP_DRAWPRIMITIVE, D3DHAL_DP2DRAWPRIMITIVE{D3DPT_TRIANGLELIST, 0, 2});
+    const auto picture = [&](host::D3dContext& context) {
+      EXPECT_EQ(target->Fill(whole, 0xFF406080), DD_OK);
+      EXPECT_EQ(depth->FillDepth(whole, 0x01800000), DD_OK);
+      EXPECT_EQ(context.Send(draw, vertices), DD_OK);
+      return std::pair(target->Read(), depth->Read());
+    };
+    const auto old = picture(both->context);
+    host::D3dContext fresh(*directDraw, *target, depth.get());
+    ASSERT_EQ(fresh.Send(shaders), DD_OK);
+    ASSERT_EQ(fresh.Send(both->plain.Everything()), DD_OK);
+    EXPECT_TRUE(picture(fresh) == old);
+  }
+  Finish();
+}
+
+}  // namespace

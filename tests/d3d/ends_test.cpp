@@ -1,0 +1,116 @@
+// Surfaces, contexts, applications, processes and devices end in any order, and nothing is left.
+#include "tests/d3d/application.h"
+
+namespace {
+
+using namespace drawn;
+
+class Direct3dEnds : public Direct3d {
+ protected:
+  // All that an application draws with.
+  struct Program {
+    std::optional<host::Process> process;
+    std::optional<host::DirectDraw> directDraw;
+    Surface target, depth, texture;
+    std::shared_ptr<host::D3dBuffer> vertices;
+    std::optional<host::D3dContext> context, second;
+  };
+
+  HRESULT Draw(host::D3dContext& context, DWORD colour) {
+    host::D3dCommands commands;
+    commands.Scene(true).Render(D3DRS_ZENABLE, 1).Viewport(0, 0, 32, 32);
+    commands.Clear(D3DCLEAR_TARGET | D3DCLEAR_ZBUFFER | D3DCLEAR_STENCIL, colour);
+    return context.Send(commands);  // the scene goes on
+  }
+  void Begin(std::optional<Program>& begun) {
+    Program& program = begun.emplace();
+    program.process.emplace();
+    program.directDraw.emplace(Display(), *program.process);
+    if (!program.directDraw->IsOpen()) return;
+    program.target = program.directDraw->Create({.width = 32, .height = 32, .format = kA8R8G8B8, .caps = DDSCAPS_OFFSCREENPLAIN | DDSCAPS_3DDEVICE});
+    program.depth = program.directDraw->Create({.width = 32, .height = 32, .format = kD24S8, .caps = DDSCAPS_ZBUFFER});
+    program.texture = program.directDraw->Create({.width = 16, .height = 16, .caps = DDSCAPS_TEXTURE, .levels = 5});
+    program.vertices = program.directDraw->CreateBuffer({.bytes = 4096});
+    if (!program.target || !program.depth || !program.texture) return;
+    program.context.emplace(*program.directDraw, *program.target, program.depth.get());
+    program.second.emplace(*program.directDraw, *program.target, nullptr, host::Runtime::Seven);
+    host::D3dCommands commands;
+    commands.Stage(0, D3DTSS_TEXTUREMAP, program.texture->Local()->lpSurfMore->dwSurfaceHandle);
+    commands.StateBlock(D3DHAL_STATESETCREATE, 1, D3DSBT_ALL).StateBlock(D3DHAL_STATESETBEGIN, 2).Render(D3DRS_ZENABLE, 0);
+    if (program.context->IsOpen()) program.context->Send(commands);
+    if (program.context->IsOpen()) Draw(*program.context, 0xFF123456);
+    if (program.second->IsOpen()) Draw(*program.second, 0xFF654321);
+  }
+};
+
+TEST_F(Direct3dEnds, DISABLED_ComeInAnyOrder) {
+  // Each program ends in another order, while one goes on.
+  enum Part { kTarget, kDepth, kTexture, kVertices, kContext, kSecond, kApplication, kProcess, kDevice };
+  const std::vector<Part> kOrders[] = {
+      {kTarget, kContext, kApplication},
+      {kContext, kTarget, kSecond, kDepth},
+      {kDepth, kTexture, kSecond, kApplication, kContext},
+      {kApplication, kContext, kSecond},
+      {kProcess, kContext},
+      {kProcess, kTarget},
+      {kVertices, kTexture, kProcess},
+      {kDevice, kContext, kApplication},
+      {kContext, kDevice, kTarget},
+      {kDevice, kProcess},
+      {kTarget, kDevice},
+  };
+  for (const auto& order : kOrders) {
+    SCOPED_TRACE(&order - kOrders);
+    Start();
+    std::optional<Program> other, program;
+    Begin(other);
+    Begin(program);
+    ASSERT_TRUE(program->context && program->context->IsOpen() && other->context && other->context->IsOpen());
+    for (const Part part : order) switch (part) {
+        case kTarget: program->target.reset(); break;
+        case kDepth: program->depth.reset(); break;
+        case kTexture: program->texture.reset(); break;
+        case kVertices: program->vertices.reset(); break;
+        case kContext: program->context.reset(); break;
+        case kSecond: program->second.reset(); break;
+        case kApplication: program->directDraw->Lose(); break;
+        case kProcess: program->process->End(); break;
+        case kDevice:
+          // Another mode: every application loses its surfaces.
+          ASSERT_TRUE(Display().AssertMode(false) && Display().AssertMode(true));
+          break;
+      }
+    if (program->context) Draw(*program->context, 0xFF00FF00);  // whatever comes of it
+    if (!other->directDraw->IsOpen()) Begin(other);
+    EXPECT_EQ(Draw(*other->context, 0xFF445566), DD_OK);
+    EXPECT_EQ(other->target->Read(), std::vector<uint32_t>(32 * 32, 0xFF445566));
+    program.reset();
+    other.reset();
+    End();
+  }
+}
+
+TEST_F(Direct3dEnds, DISABLED_SurviveAnyRefusal) {
+  for (const bool isOfRequests : {false, true})
+    for (uint32_t k = 1; k < 1000; ++k) {
+      SCOPED_TRACE(testing::Message() << (isOfRequests ? "request " : "allocation ") << k);
+      Start();
+      std::optional<Program> program;
+      if (isOfRequests) session->miniport.RefuseRequest(k);
+      else host::RefuseAllocation(k);
+      Begin(program);
+      const bool isOver = isOfRequests ? !session->miniport.HasRefused() : host::AllocationsAsked() < k;
+      program.reset();
+      if (isOfRequests) session->miniport.RefuseRequest(0);
+      else host::RefuseAllocation(0);
+      Begin(program);
+      ASSERT_TRUE(program->context && program->context->IsOpen());
+      EXPECT_EQ(Draw(*program->context, 0xFF778899), DD_OK);
+      EXPECT_EQ(program->target->Read(), std::vector<uint32_t>(32 * 32, 0xFF778899));
+      program.reset();
+      End();
+      if (isOver || HasFailure()) break;
+    }
+}
+
+}  // namespace

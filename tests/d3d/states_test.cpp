@@ -1,0 +1,113 @@
+// Contexts keep their own states, also through blocks of them: a plain table foretells what each reads back and clears.
+#include <random>
+
+#include "tests/d3d/application.h"
+
+namespace {
+
+using namespace drawn;
+
+// Those that applications set, with as many values as each has.
+struct SomeState { DWORD state, values; };
+constexpr SomeState kStates[] = {
+    {D3DRS_ZENABLE, 2},        {D3DRS_FILLMODE, 4},          {D3DRS_SHADEMODE, 3},      {D3DRS_ZWRITEENABLE, 2},
+    {D3DRS_ALPHATESTENABLE, 2}, {D3DRS_SRCBLEND, 12},        {D3DRS_DESTBLEND, 12},     {D3DRS_CULLMODE, 4},
+    {D3DRS_ZFUNC, 9},          {D3DRS_ALPHAREF, 256},        {D3DRS_ALPHAFUNC, 9},      {D3DRS_ALPHABLENDENABLE, 2},
+    {D3DRS_FOGENABLE, 2},      {D3DRS_SPECULARENABLE, 2},    {D3DRS_FOGCOLOR, ~0u},     {D3DRS_STENCILENABLE, 2},
+    {D3DRS_STENCILFAIL, 9},    {D3DRS_STENCILZFAIL, 9},      {D3DRS_STENCILPASS, 9},    {D3DRS_STENCILFUNC, 9},
+    {D3DRS_STENCILREF, 256},   {D3DRS_STENCILMASK, 256},     {D3DRS_STENCILWRITEMASK, 256}, {D3DRS_TEXTUREFACTOR, ~0u},
+    {D3DRS_COLORWRITEENABLE, 16}, {D3DRS_SCISSORTESTENABLE, 2}, {D3DRS_BLENDOP, 6},     {D3DRS_AMBIENT, ~0u},
+};
+
+class Direct3dStates : public Direct3d {
+ protected:
+  uint32_t Below(uint32_t limit) { return random() % limit; }
+  void Change(host::D3dCommands& commands) {
+    for (uint32_t i = Below(6); i; --i) {
+      const SomeState& some = kStates[Below(std::size(kStates))];
+      commands.Render(some.state, some.values == ~0u ? random() : std::max(Below(some.values), uint32_t{some.values > 2 && some.values < 16}));
+    }
+    if (!Below(3)) commands.Viewport(Below(30), Below(20), 1 + Below(60), 1 + Below(40));
+    if (!Below(3)) commands.Scissor({LONG(Below(30)), LONG(Below(20)), LONG(30 + Below(40)), LONG(20 + Below(30))});
+    commands.Stage(Below(8), D3DTSS_COLOROP + Below(6), 1 + Below(5));
+  }
+
+  std::mt19937 random{11};
+};
+
+TEST_F(Direct3dStates, DISABLED_OfTwoContextsWithBlocksAreThoseOfATable) {
+  for (const host::Runtime runtime : {host::Runtime::Nine, host::Runtime::Eight}) {
+    SCOPED_TRACE(testing::Message() << "runtime " << DWORD(runtime));
+    Start();
+    struct Scene {
+      Surface target, depth;
+      std::optional<Both> both;
+      std::vector<DWORD> recording, blocks;
+    } scenes[2];
+    for (Scene& scene : scenes) {
+      scene.target = Target(64, 40);
+      scene.depth = Depth(64, 40);
+      ASSERT_TRUE(scene.target && scene.depth);
+      scene.both.emplace(*directDraw, *scene.target, scene.depth.get(), runtime);
+      scene.both->Send(host::D3dCommands().Viewport(0, 0, 64, 40).Clear(7, 0xFF000000));
+    }
+    DWORD last = 0;
+    for (uint32_t step = 0; step < 600 && !HasFailure(); ++step) {
+      SCOPED_TRACE(step);
+      Scene& scene = scenes[Below(2)];
+      host::D3dCommands commands;
+      Change(commands);
+      const auto any = [&](const std::vector<DWORD>& blocks) { return blocks[Below(blocks.size())]; };
+      const bool isRecording = !scene.recording.empty();
+      switch (Below(10)) {
+        case 0:
+          if (isRecording) break;
+          scene.recording.push_back(++last);
+          commands.StateBlock(D3DHAL_STATESETBEGIN, last);
+          break;
+        case 1:
+        case 2:
+          if (!isRecording) break;
+          commands.StateBlock(D3DHAL_STATESETEND, scene.recording.back());
+          scene.blocks.push_back(scene.recording.back());
+          scene.recording.pop_back();
+          break;
+        case 3:
+          if (isRecording) break;
+          scene.blocks.push_back(++last);
+          commands.StateBlock(D3DHAL_STATESETCREATE, last, 1 + Below(3));
+          break;
+        case 4:
+        case 5:
+          if (!isRecording && !scene.blocks.empty()) commands.StateBlock(D3DHAL_STATESETEXECUTE, any(scene.blocks));
+          break;
+        case 6:
+          if (!isRecording && !scene.blocks.empty()) commands.StateBlock(D3DHAL_STATESETCAPTURE, any(scene.blocks));
+          break;
+        case 7:
+          if (isRecording || scene.blocks.empty()) break;
+          commands.StateBlock(D3DHAL_STATESETDELETE, scene.blocks[0]);
+          scene.blocks.erase(scene.blocks.begin());
+          break;
+        case 8: commands.Clear(1 + Below(7), random(), Below(100) / 99.0f, Below(256)); break;
+      }
+      commands.Render(D3DRS_DITHERENABLE, 0);  // the driver hands all back with this one
+      scene.both->Send(commands);
+      for (const SomeState& some : kStates)
+        if (some.state < 96) {
+          EXPECT_EQ(scene.both->context.RenderState(some.state), scene.both->plain.Render(some.state)) << some.state;
+        }
+      if (step % 20) continue;
+      EXPECT_EQ(scene.both->plain.Difference(*scene.target), "");
+      EXPECT_EQ(scene.both->plain.Difference(*scene.depth, 1), "");
+    }
+    for (Scene& scene : scenes) {
+      scene.both.reset();
+      scene.target.reset();
+      scene.depth.reset();
+    }
+    End();
+  }
+}
+
+}  // namespace
