@@ -81,7 +81,8 @@ Colour UnpackPixel(uint32_t pixel, uint32_t layout) {
     if (bits == 0) return kOne;
     uint32_t value = pixel & ((1u << bits) - 1);
     pixel >>= bits;
-    return Widen(value, bits);
+    // Narrow offsets are no brightness, whose largest value has to become 1.
+    return bits == 5 && layout & kIsSigned ? value << 5 : Widen(value, bits);
   };
   Colour colour;
   colour[kBlue] = take(fields.blue);

@@ -80,6 +80,9 @@ void Combiner::Prepare(bool hasAllStages) {
                 half.target == kCurrent;
     }
     if (isIdle) continue;
+    // The sum of the colours is alpha's, too; it has no operands of its own then.
+    if (ready.halves[0].operation == kDot3 && ready.halves[1].operation == kDot3)
+      ready.halves[1].operands = ready.halves[0].operands;
     for (const Half& half : ready.halves) {
       bool takesAll = half.operation >= kChoose;
       reads_ |= 1u << half.operands[0].reg;

@@ -88,7 +88,7 @@ class Engine {
   void DrawRectangle();
   template <typename Pixel>
   void DrawRectangle(const Image& target);
-  Colour Blend(const Colour& source, const Colour& target) const;
+  Colour Blend(const Colour& source, const Colour& target, bool isAlphaAlike) const;
   bool PassesAlphaTest(double alpha) const;
 
   VideoMemory& memory_;

@@ -7,10 +7,20 @@
 
 namespace host::chip {
 
-Engine::Painter::Painter(Engine& engine)
+namespace {
+
+// Units that do something to a pixel, whether or not somebody takes their texel.
+constexpr bool ActsByItself(uint32_t kind) { return kind == 3 || kind == 14; }
+// Those that look at no texture of their own.
+constexpr bool HasNoTexture(uint32_t kind) { return kind == 2 || kind == 3 || (kind >= 8 && kind <= 10) || kind == 14; }
+
+}  // namespace
+
+Engine::Painter::Painter(Engine& engine, bool isRectangle)
     : engine(engine),
       targetLayout(engine.registers_[kPktSurface0 + 1]),
       blends(engine.registers_[kPktBlend] & 1),
+      blendsAlphaAlike(isRectangle && (engine.registers_[kPktBlend] >> 9 & 0xFF) == 0),
       depthTest(engine.memory_, engine.registers_, engine.revision_) {
   // Units are often left on that no stage asks for, and needn't name a texture then. A unit that looks where another
   // one says comes behind it.
@@ -18,10 +28,11 @@ Engine::Painter::Painter(Engine& engine)
   uint32_t readers = 0;  // by register
   for (uint32_t k = engine.units_.size(); k-- > 0;) {
     const TextureUnit& unit = engine.units_[k];
-    if (!unit.IsOn() || !(Reads(unit.Register()) || unit.Names() & readers)) continue;
+    const uint32_t kind = unit.control >> 19 & 31;
+    if (!unit.IsOn() || !(Reads(unit.Register()) || unit.Names() & readers || ActsByItself(kind))) continue;
     textures.emplace_back(unit, engine.memory_, engine.revision_);
     units.push_back(k);
-    hasTextures &= textures.back().Exists();
+    hasTextures &= HasNoTexture(kind) || textures.back().Exists();
     readers |= 1u << unit.Register();
   }
   std::reverse(textures.begin(), textures.end());
@@ -39,10 +50,13 @@ bool Engine::Painter::Finish(double depth, double fog, int32_t x, int32_t y, uin
     hasLast_ = true;
   }
   Colour colour = lastColour_;
-  if (engine.fog_.IsOn()) colour = engine.fog_.Apply(colour, depth, fog);
+  if (engine.fog_.IsOn()) {
+    for (double& channel : colour) channel = std::clamp(channel, 0.0, kOne);
+    colour = engine.fog_.Apply(colour, depth, fog);
+  }
   if (!engine.PassesAlphaTest(colour[kAlpha])) return false;
   if (depthTest.IsOn() && !depthTest.Passes(x, y, depth)) return false;
-  if (blends) colour = engine.Blend(colour, UnpackPixel(old, targetLayout));
+  if (blends) colour = engine.Blend(colour, UnpackPixel(old, targetLayout), blendsAlphaAlike);
   pixel = PackPixel(colour, targetLayout, blends ? Rounding::Nearest : Rounding::Cut);
   return true;
 }
@@ -50,11 +64,12 @@ bool Engine::Painter::Finish(double depth, double fog, int32_t x, int32_t y, uin
 bool Engine::PassesAlphaTest(double alpha) const {
   uint32_t test = registers_[kPktAlphaTest];
   if (!(test & 1)) return true;
-  double reference = (test >> 8 & 0xFF) << 2 | (test >> 14 & 3);
-  return Compares(test >> 1, alpha, reference);
+  // As the byte that would be drawn.
+  const uint32_t byte = static_cast<uint32_t>(std::ceil(std::clamp(alpha, 0.0, kOne))) >> 2;
+  return Compares(test >> 1, byte, test >> 8 & 0xFF);
 }
 
-Colour Engine::Blend(const Colour& source, const Colour& target) const {
+Colour Engine::Blend(const Colour& source, const Colour& target, bool isAlphaAlike) const {
   uint32_t word = registers_[kPktBlend], greenRed = registers_[kPktBlendGreenRed],
            alphaBlue = registers_[kPktBlendAlphaBlue];
   const Colour constant = {double(greenRed >> 16 & 0x3FF), double(greenRed & 0x3FF), double(alphaBlue >> 16 & 0x3FF),
@@ -92,8 +107,7 @@ Colour Engine::Blend(const Colour& source, const Colour& target) const {
   };
   Colour result;
   for (uint32_t channel = 0; channel < 4; ++channel) {
-    // Without factors of its own, alpha is blended like the colours.
-    bool isOwn = channel == kAlpha && (word >> 9 & 0xFF) != 0;
+    const bool isOwn = channel == kAlpha && !isAlphaAlike;
     uint32_t codes = isOwn ? word >> 9 : word >> 1;
     uint32_t operation = isOwn ? word >> 20 & 7 : word >> 17 & 7;
     double from = std::ceil(std::clamp(source[channel], 0.0, kOne)), to = target[channel];

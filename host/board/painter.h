@@ -14,7 +14,8 @@ inline constexpr double kSamplePoint = 1.0 / 64;
 
 // For one shape.
 struct Engine::Painter {
-  explicit Painter(Engine& engine);
+  // Rectangles needn't name factors for alpha: it is then blended like the colours.
+  explicit Painter(Engine& engine, bool isRectangle = false);
 
   // What other units have read for one, in their order.
   using Sources = std::array<Colour, 3>;
@@ -45,7 +46,7 @@ struct Engine::Painter {
   std::vector<Texture> textures;
   std::vector<uint32_t> units;  // whose they are
   bool hasTextures = true;
-  const bool blends;
+  const bool blends, blendsAlphaAlike;
   const DepthTest depthTest;
   Combiner::Registers registers{};
 

@@ -89,7 +89,7 @@ struct Engine::RectanglePainter : Painter {
 };
 
 Engine::RectanglePainter::RectanglePainter(Engine& engine, int32_t width, int32_t height)
-    : Painter(engine),
+    : Painter(engine, true),
       position(engine.corners_, 0, width, height, kSamplePoint),
       vertexColour(engine.corners_, kVertexColour, width, height, kSamplePoint),
       secondColour(engine.corners_, kVertexColour + 1, width, height, kSamplePoint) {
@@ -104,6 +104,7 @@ Engine::RectanglePainter::RectanglePainter(Engine& engine, int32_t width, int32_
   constexpr uint32_t kPixelFormat = 0x3Fu << 24 | 3u << 30;
   isCopy = engine.combiner_.IsPlainTexel() && !blends && !(engine.registers_[kPktAlphaTest] & 1) && !depthTest.IsOn() &&
            !engine.fog_.IsOn() && textures.size() == 1 && !textures[0].filters && textures[0].HasPixels() &&
+           !textures[0].BlendsKey() &&
            ((textures[0].layout ^ targetLayout) & kPixelFormat) == 0;
   if (!isCopy || hasKey || coordinates[0].across[kY] != 0 || coordinates[0].down[kX] != 0) return;
   columns.resize(width);

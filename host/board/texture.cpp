@@ -181,7 +181,11 @@ Colour Texture::Texel(const Level& level, int32_t x, int32_t y, int32_t z) const
   if (level.image.elementBytes == 0)
     Stop("the 3D engine doesn't sample format 0x%02X in tiles of kind %u", format_,
          static_cast<uint32_t>(level.image.kind));
-  if (format_ != kFormatYuvPairs) return UnpackPixel(Pixel(level, x, y, z), layout);
+  if (format_ != kFormatYuvPairs) {
+    const uint32_t pixel = Pixel(level, x, y, z);
+    if (BlendsKey() && HasKey(PixelForKey(pixel, layout))) return {};
+    return UnpackPixel(pixel, layout);
+  }
   // Two pixels share their colour: Y U Y V, or U Y V Y.
   uint32_t pair = Pixel(level, x & ~1, y, z) | Pixel(level, x | 1, y, z) << 16;
   uint32_t first = layout & kLayoutIsYuy2 ? 0 : 8;
@@ -204,14 +208,13 @@ bool Texture::HasDetail() const {
 }
 
 bool Texture::IsKey(const Place& place) const {
-  const uint32_t mask = Word(kPktUnitKeyMask);
-  if (mask == 0) return false;
+  if (Word(kPktUnitKeyMask) == 0 || BlendsKey()) return false;
   const int32_t column = Column(place.s), row = Row(place.t);
   const Level& level = levels_[place.face];
   const bool isPixel = column != kBeyond && row != kBeyond && level.image.kind != Tiling::Blocks;
   const uint32_t word =
       isPixel ? PixelForKey(Pixel(level, column, row, 0), layout) : WordOfColour(Texel(level, column, row, 0), layout);
-  return (word & mask) == Word(kPktUnitKey);
+  return HasKey(word);
 }
 
 // ---- Samples -------------------------------------------------------------------------------------------------------
@@ -247,7 +250,7 @@ Colour Texture::Sample(double s, double t) const {
 Colour Texture::FromLevel(uint32_t number, const Place& place, bool isMixed) const {
   const uint32_t faces = IsCube() ? kFaces : 1;
   const Level& level = levels_[std::min<size_t>(number, levels_.size() / faces - 1) * faces + place.face];
-  const double x = place.s * level.width, y = place.t * level.height, z = place.r * level.depth;
+  const double x = place.s * level.width, y = place.t * level.height, z = IsVolume() ? place.r * level.depth : 0;
   return isMixed ? Mixed(level, x, y, z) : Texel(level, Floor(x), Floor(y), Floor(z));
 }
 

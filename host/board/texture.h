@@ -37,6 +37,7 @@ class Texture {
   const TextureUnit& Unit() const { return *unit_; }
   bool Exists() const { return Width() != 0 && (Height() != 0 || shape_ == kTable); }
   bool IsCube() const { return shape_ == kCube; }
+  bool IsVolume() const { return shape_ == kVolume; }
   uint32_t Width() const { return levels_[0].width; }
   uint32_t Height() const { return levels_[0].height; }
   uint32_t Depth() const { return levels_[0].depth; }
@@ -58,6 +59,8 @@ class Texture {
   uint32_t Pixel(int32_t x, int32_t y) const { return Pixel(levels_[0], x, y, 0); }
   // Whether the pixel there is left out.
   bool IsKey(const Place& place) const;
+  // Texels with the key count as empty ones then, and the pixel is drawn.
+  bool BlendsKey() const { return Word(kPktUnitKeyMask) && Word(kPktUnitWrap) >> 10 & 1; }
 
   // From the first level.
   Colour Sample(double s, double t) const;
@@ -86,6 +89,7 @@ class Texture {
   uint32_t Pixel(const Level& level, int32_t x, int32_t y, int32_t z) const;
   // Texels are counted from the level's edge, and may lie beyond it.
   Colour Texel(const Level& level, int32_t x, int32_t y, int32_t z) const;
+  bool HasKey(uint32_t word) const { return (word & Word(kPktUnitKeyMask)) == Word(kPktUnitKey); }
   Colour Mixed(const Level& level, double x, double y, double z) const;
   Colour FromLevel(uint32_t level, const Place& place, bool isMixed) const;
 

@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <cmath>
 #include <cstring>
+#include <span>
 #include <vector>
 
 #include "host/board/painter.h"
@@ -27,10 +28,17 @@ enum Output : uint32_t {
 constexpr uint32_t kScreenScale = 352, kScreenOffset = 353, kClipPlanes = 364;
 
 constexpr uint32_t kDiffuseIsOn = 1u << 1, kSpecularIsOn = 1u << 2, kFogIsOn = 1u << 5;  // of the stage control
-constexpr uint32_t kIsFlat = 1u << 12;                                                   // of the raster word
+constexpr uint32_t kUnitIsOn = 1u << 8;  // unit k at + k: it takes the vertices' coordinates, also on a point's square
+
+// The raster word.
+constexpr uint32_t kIsFlat = 1u << 12;
 enum Culled : uint32_t { kNegative = 1, kPositive = 2 };  // its bits 0-1: triangles of such an area
+enum Filled : uint32_t { kWhole = 0, kEdges = 1, kCorners = 2, kEdges3 = 3 };  // bits 10-11: what triangles are made of
 
 enum Mode : uint32_t { kTriangles = 4, kLines = 5, kSquares = 12, kPoints = 13 };  // operations
+
+// Values are taken here, so near a pixel's corner that filters, which round to 1/256, find whole texels.
+constexpr double kValuePoint = 1.0 / 1024;
 
 using Coordinates = std::array<double, 4>;
 
@@ -80,12 +88,12 @@ struct Engine::PrimitivePainter : Painter {
   void Point(const Vertex& vertex);
   void Square(const Vertex& vertex, const Vector& square);
 
-  // `at` gives depth and values anywhere.
+  // `at` gives depth and values anywhere; `point` says where in the pixel they are taken.
   template <typename At>
-  void Pixel(int32_t x, int32_t y, const At& at);
+  void Pixel(int32_t x, int32_t y, const At& at, double point = 0);
   Texture::Place PlaceOf(size_t k, const Coordinates& coordinates, const Texture::Place* face = nullptr) const;
   template <typename At>
-  double DetailOf(size_t k, int32_t x, int32_t y, const At& at, const Texture::Place& place) const;
+  double DetailOf(size_t k, double x, double y, const At& at, const Texture::Place& place) const;
 
   const Image target;
   const Area area;
@@ -111,6 +119,7 @@ enum UnitKind : uint32_t {
   kByThreeProducts = 11,
   kByTwoProducts = 12,
   kReflected = 13,
+  kDepth = 14,  // of the pixel, by two products
   kByColour = 19,
 };
 
@@ -132,11 +141,11 @@ Texture::Place Engine::PrimitivePainter::PlaceOf(size_t k, const Coordinates& c,
   const uint32_t mode = textures[k].Unit().control >> 16 & 7;
   const double divisor = mode & 1 && c[3] != 0 ? c[3] : 1;
   if (textures[k].IsCube()) return OnCube(like ? like->face : CubeFace(c[0], c[1], c[2]), c[0], c[1], c[2]);
-  return {c[0] / divisor, c[1] / divisor, c[2] / divisor, 0};
+  return {c[0] / divisor, c[1] / divisor, textures[k].IsVolume() ? c[2] / divisor : 0, 0};
 }
 
 template <typename At>
-double Engine::PrimitivePainter::DetailOf(size_t k, int32_t x, int32_t y, const At& at,
+double Engine::PrimitivePainter::DetailOf(size_t k, double x, double y, const At& at,
                                           const Texture::Place& place) const {
   const Texture& texture = textures[k];
   if (!texture.HasDetail()) return 0;
@@ -152,13 +161,16 @@ double Engine::PrimitivePainter::DetailOf(size_t k, int32_t x, int32_t y, const 
 }
 
 template <typename At>
-void Engine::PrimitivePainter::Pixel(int32_t x, int32_t y, const At& at) {
+void Engine::PrimitivePainter::Pixel(int32_t x, int32_t y, const At& at, double point) {
   if (x < area.left || x >= area.right || y < area.top || y >= area.bottom) return;
-  const auto here = at(x, y);
+  const Sampled here = at(x + point, y + point);
   const Values& values = here.values;
+  double depth = here.depth;
   bool isKilled = false;
-  for (size_t k = 0; k < textures.size() && !isKilled; ++k)
-    isKilled = textures[k].Word(kPktUnitKeyMask) && textures[k].IsKey(PlaceOf(k, values[kUnitParts + units[k]]));
+  for (size_t k = 0; k < textures.size() && !isKilled; ++k) {
+    const bool isOwnTexel = (textures[k].Unit().control >> 19 & 31) <= kSamplesForBump;
+    isKilled = isOwnTexel && textures[k].IsKey(PlaceOf(k, values[kUnitParts + units[k]]));
+  }
   ReadTexels([&](size_t k, const Sources& sources) -> Colour {
     const Texture& texture = textures[k];
     const uint32_t control = texture.Unit().control, kind = control >> 19 & 31;
@@ -171,14 +183,15 @@ void Engine::PrimitivePainter::Pixel(int32_t x, int32_t y, const At& at) {
       case kSamples:
       case kSamplesForBump: {
         const Texture::Place place = PlaceOf(k, own);
-        return texture.Sample(place, DetailOf(k, x, y, at, place));
+        return texture.Sample(place, DetailOf(k, x + point, y + point, at, place));
       }
       case kKills:
         isKilled |= std::min({own[0], own[1], own[2]}) < 0;
         [[fallthrough]];
       case kTakesCoordinates: {
         Colour colour;
-        for (uint32_t i = 0; i < 4; ++i) colour[i] = std::clamp(own[i], 0.0, 1.0) * kOne;
+        for (uint32_t i = 0; i < 3; ++i) colour[i] = std::clamp(own[i], 0.0, 1.0) * kOne;
+        colour[kAlpha] = kOne;
         return colour;
       }
       case kMovedByTexel: {
@@ -196,7 +209,7 @@ void Engine::PrimitivePainter::Pixel(int32_t x, int32_t y, const At& at) {
       case kRow:
         return {product() * kOne, 0, 0, own[3] * kOne};
       case kProduct: {
-        const double value = std::clamp(product(), 0.0, 1.0) * kOne;
+        const double value = product() * kOne;
         return {value, value, value, value};
       }
       case kThreeProducts:
@@ -211,6 +224,11 @@ void Engine::PrimitivePainter::Pixel(int32_t x, int32_t y, const At& at) {
         const double length = Dot(normal, {normal[0], normal[1], normal[2], 0});
         const double factor = length > 0 ? 2 * Dot(normal, eye) / length : 0;
         return sample({factor * normal[0] - eye[0], factor * normal[1] - eye[1], factor * normal[2] - eye[2], 1});
+      }
+      case kDepth: {
+        const double divisor = product();
+        depth = divisor != 0 ? row(1) / divisor : 1;
+        return {};
       }
       case kByColour:
         return sample({sources[0][kRed] / kOne, sources[0][kGreen] / kOne, sources[0][kBlue] / kOne, 1});
@@ -227,7 +245,7 @@ void Engine::PrimitivePainter::Pixel(int32_t x, int32_t y, const At& at) {
   uint32_t one = 1, old = 0, pixel;
   uint8_t* data = target.Ahead(x, y, 0, one);
   std::memcpy(&old, data, target.elementBytes);
-  if (!Finish(here.depth, values[kFogPart][0], x, y, old, pixel)) return;
+  if (!Finish(depth, values[kFogPart][0], x, y, old, pixel)) return;
   pixel = mix.Apply(pixel, old);
   std::memcpy(data, &pixel, target.elementBytes);
   ++engine.pixels_;
@@ -252,11 +270,13 @@ void Engine::PrimitivePainter::Triangle(const Vertex& first, const Vertex& secon
     return {cross(*corners[1], *corners[2], x, y), cross(*corners[2], *corners[0], x, y),
             cross(*corners[0], *corners[1], x, y)};
   };
-  auto at = [&](int32_t x, int32_t y) -> Sampled {
-    std::array<double, 3> part = shares(x + kSamplePoint, y + kSamplePoint);
-    double depth = 0, distance = 0;
+  auto at = [&](double x, double y) -> Sampled {
+    std::array<double, 3> part = shares(x, y);
+    // In this form three corners of one depth leave all pixels at it.
+    const double z = corners[0]->z;
+    const double depth = z + part[1] / size * (corners[1]->z - z) + part[2] / size * (corners[2]->z - z);
+    double distance = 0;
     for (uint32_t i = 0; i < 3; ++i) {
-      depth += part[i] / size * corners[i]->z;
       part[i] *= corners[i]->w;
       distance += part[i];
     }
@@ -285,7 +305,10 @@ void Engine::PrimitivePainter::Triangle(const Vertex& first, const Vertex& secon
       const std::array<double, 3> part = shares(x + kSamplePoint, y + kSamplePoint);
       bool isInside = true;
       for (uint32_t i = 0; i < 3; ++i) isInside &= part[i] > 0 || (part[i] == 0 && holdsEdge[i]);
-      if (isInside) Pixel(x, y, at);
+      if (!isInside) continue;
+      const std::array<double, 3> there = shares(x + kValuePoint, y + kValuePoint);
+      const bool holdsPlace = std::min({there[0], there[1], there[2]}) >= 0;
+      Pixel(x, y, at, holdsPlace ? kValuePoint : kSamplePoint);
     }
   }
 }
@@ -296,7 +319,7 @@ void Engine::PrimitivePainter::Line(const Vertex& a, const Vertex& b) {
   const bool isFlat = std::abs(width) >= std::abs(height);
   const double start = isFlat ? a.x : a.y, length = isFlat ? width : height;
   if (!(std::abs(length) > 0)) return;
-  auto at = [&](int32_t x, int32_t y) -> Sampled {
+  auto at = [&](double x, double y) -> Sampled {
     const double part = std::clamp(((isFlat ? x : y) - start) / length, 0.0, 1.0);
     const double near = (1 - part) * a.w, far = part * b.w;
     Sampled result = {a.z + (b.z - a.z) * part, {}};
@@ -318,7 +341,7 @@ void Engine::PrimitivePainter::Line(const Vertex& a, const Vertex& b) {
 void Engine::PrimitivePainter::Point(const Vertex& vertex) {
   const double x = std::clamp(vertex.x + 0.5, -1.0, double(kEngine3dReach)),
                y = std::clamp(vertex.y + 0.5, -1.0, double(kEngine3dReach));
-  Pixel(static_cast<int32_t>(std::floor(x)), static_cast<int32_t>(std::floor(y)), [&](int32_t, int32_t) -> Sampled {
+  Pixel(static_cast<int32_t>(std::floor(x)), static_cast<int32_t>(std::floor(y)), [&](double, double) -> Sampled {
     return {vertex.z, vertex.values};
   });
 }
@@ -327,10 +350,24 @@ void Engine::PrimitivePainter::Square(const Vertex& vertex, const Vector& square
   auto bound = [](double value, int32_t low, int32_t high) {
     return static_cast<int32_t>(std::clamp(std::ceil(value - kSamplePoint), double(low), double(high)));
   };
+  // Units without coordinates of the vertex see the square as a picture.
+  const uint32_t stages = engine.registers_[kPktStageControl];
+  auto at = [&](double x, double y) -> Sampled {
+    Sampled result = {vertex.z, vertex.values};
+    for (const uint32_t unit : units) {
+      if (stages & kUnitIsOn << unit) continue;
+      result.values[kUnitParts + unit] = {(x - square[0]) / (square[2] - square[0]),
+                                          (y - square[1]) / (square[3] - square[1]), 0, 1};
+    }
+    return result;
+  };
   const int32_t right = bound(square[2], area.left, area.right), bottom = bound(square[3], area.top, area.bottom);
-  for (int32_t y = bound(square[1], area.top, area.bottom); y < bottom; ++y)
-    for (int32_t x = bound(square[0], area.left, area.right); x < right; ++x)
-      Pixel(x, y, [&](int32_t, int32_t) -> Sampled { return {vertex.z, vertex.values}; });
+  for (int32_t y = bound(square[1], area.top, area.bottom); y < bottom; ++y) {
+    for (int32_t x = bound(square[0], area.left, area.right); x < right; ++x) {
+      const bool holdsPlace = x + kValuePoint >= square[0] && y + kValuePoint >= square[1];
+      Pixel(x, y, at, holdsPlace ? kValuePoint : kSamplePoint);
+    }
+  }
 }
 
 // ---- Primitives ----------------------------------------------------------------------------------------------------
@@ -345,6 +382,21 @@ Vertex Between(const Vertex& a, const Vertex& b, double part) {
   for (uint32_t k = 0; k < kParts; ++k)
     for (uint32_t i = 0; i < 4; ++i) v.values[k][i] = mix(a.values[k][i], b.values[k][i]);
   return v;
+}
+
+uint32_t Wrapped(const TextureUnit& unit) { return unit.words[kPktUnitWrap - kPktUnitFilter] >> 11 & 7; }
+
+// Coordinates of a texture that is wound around a body go the short way from the first corner to the others.
+void WrapCoordinates(std::span<Vertex> shape, uint32_t unit, uint32_t wrapped) {
+  for (uint32_t i = 0; wrapped >> i; ++i) {
+    if (!(wrapped >> i & 1)) continue;
+    const double first = shape[0].values[kUnitParts + unit][i];
+    for (Vertex& vertex : shape) {
+      double& coordinate = vertex.values[kUnitParts + unit][i];
+      if (coordinate - first > 0.5) coordinate -= 1;
+      else if (coordinate - first < -0.5) coordinate += 1;
+    }
+  }
 }
 
 // What lies on the side of the plane that the product with it makes positive. Few corners: a line stays open.
@@ -404,6 +456,7 @@ void Engine::DrawCorners() {
     }
     v[i].values[kFogPart] = take(kFog);
   }
+  for (uint32_t k = 0; k < units_.size(); ++k) WrapCoordinates({v, 3}, k, Wrapped(units_[k]));
   switch (registers_[kPktControl] & kControlOperation) {
     case kTriangles:
       return painter->Triangle(v[0], v[1], v[2]);
@@ -435,7 +488,7 @@ void Engine::Draw(const Primitive& primitive) {
   std::vector<Vertex> shape;
   for (uint32_t i = 0; i < primitive.corners; ++i) {
     const auto& outputs = primitive.vertices[i].outputs;
-    const auto& colours = primitive.vertices[raster & kIsFlat ? 0 : i].outputs;
+    const auto& colours = primitive.vertices[raster & kIsFlat ? primitive.flatCorner : i].outputs;
     auto take = [&](uint32_t output, const std::array<Vector, kVertexOutputs>& from, const Coordinates& without) {
       if (!program.Writes(output)) return without;
       return Coordinates{from[output][0], from[output][1], from[output][2], from[output][3]};
@@ -456,48 +509,60 @@ void Engine::Draw(const Primitive& primitive) {
       v.values[kUnitParts + k] =
           take(output >= kFirstCoordinates && output < kSquare ? output : kFirstCoordinates + k, outputs, {0, 0, 0, 1});
     }
-    for (double part : screen)
-      if (!std::isfinite(part)) return;
     if (v.w == 0) v.w = 1;
     shape.push_back(v);
   }
+  for (uint32_t k = 0; k < units_.size(); ++k) WrapCoordinates(shape, k, Wrapped(units_[k]));
 
-  // Vertices that came with a place on the screen have no other.
-  if (program.Writes(kClip) == 15) {
-    constexpr double kNearest = 1e-6;
-    shape = Cut(shape, {0, 0, 0, 1}, primitive.engine, kNearest);
-    for (const Coordinates& plane : {Coordinates{0, 0, 1, 0}, {0, 0, -1, 1}})
-      shape = Cut(shape, plane, primitive.engine);
-    for (uint32_t k = 0, planes = registers_[kPktClipControl] >> 16; planes & 1; ++k, planes >>= 1) {
-      const Vector& plane = primitive.engine.constants[kClipPlanes + k];
-      shape = Cut(shape, {plane[0], plane[1], plane[2], plane[3]}, primitive.engine);
+  auto cut = [&](std::vector<Vertex> part) {
+    // Vertices that came with a place on the screen have no other.
+    if (program.Writes(kClip) == 15) {
+      constexpr double kNearest = 1e-6;
+      part = Cut(part, {0, 0, 0, 1}, primitive.engine, kNearest);
+      for (const Coordinates& plane : {Coordinates{0, 0, 1, 0}, {0, 0, -1, 1}})
+        part = Cut(part, plane, primitive.engine);
+      for (uint32_t k = 0, planes = registers_[kPktClipControl] >> 16; planes & 1; ++k, planes >>= 1) {
+        const Vector& plane = primitive.engine.constants[kClipPlanes + k];
+        part = Cut(part, {plane[0], plane[1], plane[2], plane[3]}, primitive.engine);
+      }
     }
-  }
-  if (shape.size() < primitive.corners) return;
+    // A corner in the eye has no place on the screen, but it is gone by now.
+    for (const Vertex& v : part)
+      if (!std::isfinite(v.x) || !std::isfinite(v.y) || !std::isfinite(v.z) || !std::isfinite(v.w)) return std::vector<Vertex>();
+    return part;
+  };
+  const std::vector<Vertex> rest = cut(shape);
+  if (rest.size() < primitive.corners) return;
 
   PrimitivePainter& painter = *painting;
+  const uint32_t mode = registers_[kPktControl] & kControlOperation;
+  uint32_t filled = kWhole;
   if (primitive.corners == 3) {
     double size = 0;
-    for (size_t i = 1; i + 1 < shape.size(); ++i)
-      size += (shape[i + 1].y - shape[0].y) * (shape[i].x - shape[0].x) -
-              (shape[i].y - shape[0].y) * (shape[i + 1].x - shape[0].x);
+    for (size_t i = 1; i + 1 < rest.size(); ++i)
+      size += (rest[i + 1].y - rest[0].y) * (rest[i].x - rest[0].x) -
+              (rest[i].y - rest[0].y) * (rest[i + 1].x - rest[0].x);
     if (primitive.isReversed) size = -size;
     if (((raster & 3) == kPositive && size > 0) || ((raster & 3) == kNegative && size < 0)) return;
+    filled = raster >> 10 & 3;
+    if (mode == kLines) filled = kEdges;
+    if (mode == kSquares || mode == kPoints) filled = kCorners;
   }
-  switch (registers_[kPktControl] & kControlOperation) {
-    case kTriangles:
-      for (size_t i = 1; i + 1 < shape.size(); ++i) painter.Triangle(shape[0], shape[i], shape[i + 1]);
-      break;
-    case kLines:
-      for (size_t i = 0; i + 1 < shape.size(); ++i) painter.Line(shape[i], shape[i + 1]);
-      if (shape.size() > 2) painter.Line(shape.back(), shape[0]);
-      break;
-    case kPoints:
-      for (const Vertex& v : shape) painter.Point(v);
-      break;
-    case kSquares:
-      painter.Square(shape[0], primitive.vertices[0].outputs[kSquare]);
-      break;
+  if (filled == kEdges || filled == kEdges3) {
+    // Not those that clipping has made.
+    for (uint32_t i = 0; i < 3; ++i)
+      if (const std::vector<Vertex> edge = cut({shape[i], shape[(i + 1) % 3]}); edge.size() == 2)
+        painter.Line(edge[0], edge[1]);
+  } else if (filled == kCorners || primitive.corners == 1) {
+    for (uint32_t i = 0; i < primitive.corners; ++i) {
+      if (cut({shape[i]}).empty()) continue;
+      if (mode == kSquares) painter.Square(shape[i], primitive.vertices[i].outputs[kSquare]);
+      else painter.Point(shape[i]);
+    }
+  } else if (primitive.corners == 2) {
+    painter.Line(rest[0], rest[1]);
+  } else {
+    for (size_t i = 1; i + 1 < rest.size(); ++i) painter.Triangle(rest[0], rest[i], rest[i + 1]);
   }
 }
 

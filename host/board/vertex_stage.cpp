@@ -176,20 +176,20 @@ void VertexStage::FetchVertex(const Source& source, uint32_t number, VertexEngin
 }
 
 void VertexStage::DrawPrimitive(const VertexProgram& program, const Source& source,
-                                std::initializer_list<uint32_t> numbers, bool isReversed) {
+                                std::initializer_list<uint32_t> numbers, bool isReversed, uint32_t flatCorner) {
   VertexEngine::Vertices vertices;
   uint32_t corners = 0;
   for (const uint32_t number : numbers) FetchVertex(source, number, vertices[corners++]);
   for (uint32_t i = corners; i < kVerticesAtOnce; ++i) vertices[i] = vertices[0];
   engine_.Run(program, vertices);
   if (isCollecting) triangles.push_back(vertices);
-  else draw_({corners, isReversed, vertices, program, engine_});
+  else draw_({corners, isReversed, flatCorner, vertices, program, engine_});
 }
 
 void VertexStage::DrawRun(const VertexProgram& program, const Source& source, const std::vector<uint32_t>& v) {
   const uint32_t count = v.size();
-  auto draw = [&](std::initializer_list<uint32_t> vertices, bool isReversed = false) {
-    DrawPrimitive(program, source, vertices, isReversed);
+  auto draw = [&](std::initializer_list<uint32_t> vertices, bool isReversed = false, uint32_t flatCorner = 0) {
+    DrawPrimitive(program, source, vertices, isReversed, flatCorner);
   };
   switch (Field(primitive_, 12, 3)) {
     case kPoints:
@@ -208,7 +208,7 @@ void VertexStage::DrawRun(const VertexProgram& program, const Source& source, co
       for (uint32_t i = 0; i + 2 < count; ++i) draw({v[i], v[i + 1], v[i + 2]}, i & 1);
       break;
     case kFan:
-      for (uint32_t i = 1; i + 1 < count; ++i) draw({v[0], v[i], v[i + 1]});
+      for (uint32_t i = 1; i + 1 < count; ++i) draw({v[0], v[i], v[i + 1]}, false, 1);
       break;
     case kQuads:
       for (uint32_t i = 0; i + 3 < count; i += 4) {

@@ -16,6 +16,7 @@ namespace host::chip {
 struct Primitive {
   uint32_t corners;
   bool isReversed;  // every second triangle of a strip runs the other way round
+  uint32_t flatCorner;  // whose colour the whole of it has, when it has one only
   const VertexEngine::Vertices& vertices;
   const VertexProgram& program;
   const VertexEngine& engine;
@@ -58,7 +59,7 @@ class VertexStage {
   // Vertices that belong together, in their order.
   void DrawRun(const VertexProgram& program, const Source& source, const std::vector<uint32_t>& vertices);
   void DrawPrimitive(const VertexProgram& program, const Source& source, std::initializer_list<uint32_t> vertices,
-                     bool isReversed = false);
+                     bool isReversed = false, uint32_t flatCorner = 0);
   void DrawIndexed(const VertexProgram& program, uint32_t space, uint32_t address, uint32_t count, uint32_t indexBytes);
 
   const VideoMemory& memory_;

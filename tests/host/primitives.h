@@ -86,6 +86,17 @@ class Primitives {
     const uint32_t first = AddressOf(vertices.data());
     Run(kind, {0x17000001 | (4 * kInputs - 1) << 17, first, first + uint32_t(vertices.size() * sizeof(Vertex))});
   }
+  // A point that is as large as the square between {left, top} and {right, bottom}.
+  void DrawSquare(Vertex vertex, const Four& square) {
+    constexpr uint32_t kOfExtras = 7;
+    // The program hands the extras on to the square's output for this once.
+    board_.Store(kMmioProgramIndex, kOfExtras);
+    Instruction({0x0008020F | 9 << 4 | kOfExtras << 20, 0x00440200, 0xB01A21A2});
+    vertex.extras = square;
+    Draw(kPoints, {vertex});
+    board_.Store(kMmioProgramIndex, kOfExtras);
+    Instruction({0x0008020F | 10 << 4 | kOfExtras << 20, 0x00440200, 0xB01A21A2});
+  }
   // A draw frame of any other form. Streams and their strides are set before.
   void Run(Kind kind, std::vector<uint32_t> frame) {
     Set({{kPktPrimitive, kind << 12 | 0x5C}});

@@ -23,7 +23,7 @@ class BoardPrimitives : public testing::Test {
   // Adds up what is drawn.
   void Count() {
     TakeDiffuse();
-    primitives.Set({{kPktBlend, 1 | 1 << 1 | 1 << 5}});
+    primitives.Set({{kPktBlend, 1 | 1 << 1 | 1 << 5 | 1 << 9 | 1 << 13}});
   }
   static Vertex At(float x, float y, uint32_t colour = 0x010101, float z = 0.5f) {
     auto part = [colour](uint32_t shift) { return (colour >> shift & 0xFF) / 255.0f; };
