@@ -359,7 +359,12 @@ static_assert(offsetof(ModeRecord, columns) == 48 && offsetof(ModeRecord, rotati
 static_assert(offsetof(ModeRecord, columnGaps) == 64 && offsetof(ModeRecord, rowGap) == 76);
 inline constexpr uint32_t kPixelModeNoOverlays = 3;
 
-enum ModeKind : uint32_t { kModePlain = 1, kModeMirror = 12 };
+enum ModeKind : uint32_t {
+  kModePlain = 1,
+  kModeMirror = 12,      // films
+  kModeView = 13,        // of another head's desktop
+  kModeColourBars = 14,
+};
 // Other kinds show something else than the head's desktop, and the head keeps the mode that it had.
 constexpr bool IsDesktopModeKind(uint32_t kind) {
   return !(kind >= 12 && kind <= 15) && kind != 26 && kind != 27;

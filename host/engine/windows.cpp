@@ -149,7 +149,7 @@ WNDOBJ* DDICALL EngCreateWnd(SURFOBJ* pso, HWND hwnd, WNDOBJCHANGEPROC pfn, ULON
   const auto window = std::find_if(windows.begin(), windows.end(), isNamed);
   if (window == windows.end() || Refused()) return nullptr;
   for (const auto& follower : followers)
-    if (follower.window == (*window)->handle_) return kWndTracked;
+    if (follower.window == (*window)->handle_ && follower.callback == pfn) return kWndTracked;
   Window::Follower& follower = followers.emplace_back();
   follower.object.psoOwner = pso;
   follower.window = (*window)->handle_;

@@ -127,7 +127,7 @@ bool Miniport::Inside::ConfigOfKey(uint32_t head, uint32_t key, ConfigBlock& con
     return true;
   }
   // The partner's output shows a view of this head's desktop.
-  constexpr uint32_t kLayoutFollowOwn = 27, kModeView = 13;
+  constexpr uint32_t kLayoutFollowOwn = 27;
   if (key == kLayoutFollow || key == kLayoutFollowOwn) {
     if (outputs < 2 || head > 1) return false;
     config = MakeConfig(1 - head, kModeView, 1, 1);
@@ -267,7 +267,7 @@ void Miniport::Inside::ProgramHead(uint32_t head, const ProgramHeadRequest& aske
   reply.valid = 1;
 
   // The driver reads the records as soon as it has the answer. An output belongs to one record only.
-  bool isMirror = mode.kind == kModeMirror;
+  const bool isMirror = mode.kind == kModeMirror || mode.kind == kModeView;
   HeadRecord& record = isMirror ? shared->mirrorRecord : shared->headRecords[head];
   const OutputTable before = record.outputs;
   for (HeadRecord& other : shared->headRecords) {

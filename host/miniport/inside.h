@@ -150,7 +150,8 @@ struct Miniport::Inside {
   uint32_t AttachWord() const;
   bool Attach(Request& request);
   bool AnswerOverlayUnit(const OverlayUnitRequest& asked) const;
-  void ListModes(std::vector<uint32_t>& output) const;
+  std::vector<OfferedMode> ListedModes(uint32_t head) const;
+  void ListModes(uint32_t head, std::vector<uint32_t>& output) const;
   void ReadValue(const ValueReadRequest& asked, ValueReadReply& reply) const;
   void WriteValue(const ValueWriteRequest& asked);
   uint32_t ReadOption(const char* key) const;

@@ -235,11 +235,11 @@ bool Miniport::Inside::Answer(Request& request) {
   std::vector<uint32_t>& out = request.output;
   switch (request.code) {
     case IOCTL_VIDEO_QUERY_NUM_AVAIL_MODES:
-      request.Out<VIDEO_NUM_MODES>() = {ULONG(offeredModes.size() * 3), sizeof(VIDEO_MODE_INFORMATION)};
+      request.Out<VIDEO_NUM_MODES>() = {ULONG(ListedModes(request.head).size() * 3), sizeof(VIDEO_MODE_INFORMATION)};
       return true;
     case IOCTL_VIDEO_QUERY_AVAIL_MODES:
-      if (request.output.size() * 4 < offeredModes.size() * 3 * sizeof(VIDEO_MODE_INFORMATION)) return false;
-      ListModes(request.output);
+      if (request.output.size() * 4 < ListedModes(request.head).size() * 3 * sizeof(VIDEO_MODE_INFORMATION)) return false;
+      ListModes(request.head, request.output);
       return true;
     case IOCTL_VIDEO_MAP_VIDEO_MEMORY: {
       uint32_t bytes = board.Setup().apertureBytes;
@@ -429,10 +429,23 @@ bool Miniport::Inside::Attach(Request& request) {
   return true;
 }
 
-void Miniport::Inside::ListModes(std::vector<uint32_t>& output) const {
+// Sizes of several outputs only while the desktop is spread over them, or will be from the next mode on.
+std::vector<OfferedMode> Miniport::Inside::ListedModes(uint32_t head) const {
+  constexpr uint32_t kTypeWide = 11, kTypeGrid = 16;
+  std::lock_guard lock(books);
+  const auto& types = heads[head].storedTypes;
+  const bool isSpread = std::any_of(types.begin(), types.end(), [](const HeadMemory::StoredType& stored) {
+    return stored.state == 1 && (stored.type == kTypeWide || stored.type == kTypeGrid);
+  });
+  std::vector<OfferedMode> modes = offeredModes;
+  if (!isSpread) std::erase_if(modes, [](const OfferedMode& mode) { return mode.columns * mode.rows > 1; });
+  return modes;
+}
+
+void Miniport::Inside::ListModes(uint32_t head, std::vector<uint32_t>& output) const {
   auto* mode = reinterpret_cast<VIDEO_MODE_INFORMATION*>(output.data());
   ULONG index = 0;
-  for (const OfferedMode& size : offeredModes) {
+  for (const OfferedMode& size : ListedModes(head)) {
     for (ULONG bits : {8u, 16u, 32u}) {
       *mode = {};
       mode->Length = sizeof *mode;

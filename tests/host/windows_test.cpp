@@ -24,6 +24,8 @@ void DDICALL OnChange(WNDOBJ* object, ULONG changes) {
   }
 }
 
+void DDICALL OnOtherChange(WNDOBJ*, ULONG) {}
+
 }  // namespace
 
 TEST(DesktopWindows, TellTheirFollowerWhereTheyAre) {
@@ -37,6 +39,9 @@ TEST(DesktopWindows, TellTheirFollowerWhereTheyAre) {
     WNDOBJ* object = EngCreateWnd(&desktop, window.Handle(), OnChange, WO_RGN_CLIENT, 0);
     ASSERT_NE(object, nullptr);
     EXPECT_EQ(EngCreateWnd(&desktop, window.Handle(), OnChange, WO_RGN_CLIENT, 0), kWndTracked);
+    WNDOBJ* other = EngCreateWnd(&desktop, window.Handle(), OnOtherChange, WO_RGN_CLIENT, 0);
+    EXPECT_TRUE(other && other != kWndTracked && other != object);
+    EngDeleteWnd(other);
     EXPECT_EQ(EngCreateWnd(&desktop, reinterpret_cast<HWND>(1), OnChange, WO_RGN_CLIENT, 0), nullptr);
     WNDOBJ_vSetConsumer(object, &told);
 
