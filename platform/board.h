@@ -266,6 +266,7 @@ enum PacketIndex : uint8_t {
   kPktStageOutput = 0x9B,
   kPktStageConstants = 0x9E,        // two words for each of two constants
   kPktClockRatio = 0xAC,
+  kPktDepthClear = 0xAD,            // what kOperationClearDepth writes
   kPktVariantSetup = 0xAE,
   kPktFenceTag = 0xAF,
   kPktDepthRange = 0xB0,            // two words
@@ -338,8 +339,11 @@ enum ControlOperation : uint32_t {
   kOperationExpand = 3,             // one-bit source
   kOperationSynchronise6 = 6,       // these two draw nothing and are no mode to be restored
   kOperationSynchronise7 = 7,
+  kOperationClearDepth = 8,         // all of the surface in slot 1, as far as FastClearBytes; starts with this word
   kOperationRectangle3d = 0xC,
 };
+inline constexpr uint32_t kControlNoOperation = 1u << 8;  // with kOperationClearDepth: a mode only
+constexpr uint32_t FastClearBytes(uint32_t revision) { return revision < 4 ? 0x300000 : 0x3C0000; }
 constexpr bool IsControlMode(uint32_t control) { return (control & 0xE) != 6; }
 
 // Fence tags: a serial, a multiple of 8, with these bits.

@@ -2,6 +2,7 @@
 
 #include <sys/mman.h>
 
+#include <algorithm>
 #include <cstring>
 
 #include "host/board/inside.h"
@@ -293,6 +294,32 @@ BoardProgress Board::Progress() {
   const Fetcher& fetcher = inside_->fetcher;
   return {fetcher.Packets(), inside_->engine.Pixels(), fetcher.Position(), fetcher.End(),
           inside_->registers[kMmioLastTag / 4], inside_->lastRetired, inside_->accesses};
+}
+
+BoardState Board::State() {
+  std::lock_guard lock(inside_->working);
+  inside_->Run(Inside::Pace::Everything);
+  const Engine& engine = inside_->engine;
+  BoardState state;
+  for (uint32_t i = 0; i < kPacketRegisters; ++i) {
+    const bool isOfFetcher = (i >= kPktIgnore && i <= kPktRangeEnd) || i == kPktContextMarker || i == kPktFenceTag;
+    state.registers[i] = isOfFetcher || i == kPktSpacer ? 0 : engine.Register(i);
+  }
+  for (uint32_t i = 0; i < state.units.size(); ++i) {
+    const TextureUnit& unit = engine.Units()[i];
+    std::copy(unit.words.begin(), unit.words.end(), state.units[i].begin());
+    state.units[i].back() = unit.control;
+  }
+  for (uint32_t i = 0; i < state.stages.size(); ++i) state.stages[i] = engine.Stages().StageWords(i);
+  state.fogTable = engine.FogState().Table();
+  state.elements = inside_->vertexStage.Elements();
+  state.constants = inside_->vertexStage.Constants();
+  return state;
+}
+
+void Board::SetDepthHeight(uint32_t address, uint32_t height) {
+  std::lock_guard lock(inside_->working);
+  inside_->engine.depthHeights[address] = height;
 }
 
 void Board::StartTrace() {

@@ -40,6 +40,17 @@ struct RegisterWrite {
 // What the vertex engine made of three vertices: 12 outputs of four components each.
 using DrawnTriangle = std::array<std::array<std::array<float, 4>, 12>, 3>;
 
+// What the 3D engine goes by. Equal states draw alike.
+struct BoardState {
+  std::array<uint32_t, kPacketRegisters> registers;         // as last written, but 0 for those of fetcher and fences
+  std::array<std::array<uint32_t, 12>, 4> units;            // packet registers 0x70 to 0x7A of each, then its control word
+  std::array<std::array<uint32_t, 8>, 10> stages;           // see Combiner::StageWords
+  std::array<uint32_t, 64> fogTable;
+  std::array<uint32_t, 16> elements;                        // of vertices
+  std::array<std::array<float, 4>, 384> constants;          // of vertex programs
+  bool operator==(const BoardState&) const = default;
+};
+
 struct BoardProgress {
   uint64_t packets;  // headers that named a register
   uint64_t pixels;   // written by the engine
@@ -106,6 +117,11 @@ class Board {
                    uint32_t slice = 0);
   uint32_t PacketRegister(uint32_t index);  // as last written
   BoardProgress Progress();
+  // When everything that was kicked is done.
+  BoardState State();
+  // The engine can't know how high a depth surface is that it clears as a whole: a test tells it for the first word of
+  // the surface's registers.
+  void SetDepthHeight(uint32_t address, uint32_t height);
 
   // Every word that a packet or a direct store gave to a packet register, from now on or up to now.
   void StartTrace();

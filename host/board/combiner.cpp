@@ -47,6 +47,12 @@ void Combiner::Write(uint32_t index, uint32_t value) {
   }
 }
 
+std::array<uint32_t, 8> Combiner::StageWords(uint32_t place) const {
+  const Stage& stage = stages_[kSlots[place]];
+  return {stage.inputs[0],    stage.inputs[1],    stage.outputs[0],   stage.outputs[1],
+          stage.constants[0], stage.constants[1], stage.constants[2], stage.constants[3]};
+}
+
 Combiner::Half Combiner::Decode(uint32_t input, uint32_t output) {
   Half half;
   for (uint32_t i = 0; i < 3; ++i) {

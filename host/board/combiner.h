@@ -26,6 +26,10 @@ class Combiner {
   bool IsPlainTexel() const { return isPlainTexel_; }
   void Run(Registers& registers) const;
 
+  // Words of the stage that runs as number `place`: inputs and outputs, each for colour and alpha, then the constants.
+  static constexpr uint32_t kStages = 10;
+  std::array<uint32_t, 8> StageWords(uint32_t place) const;
+
  private:
   struct Operand { uint32_t reg, mapping, component; };
   // For the colour, or for alpha.

@@ -13,9 +13,6 @@ namespace {
 int32_t LowHalf(uint32_t word) { return static_cast<int16_t>(word); }
 int32_t HighHalf(uint32_t word) { return static_cast<int16_t>(word >> 16); }
 
-// Bit 8 makes it a mode without an effect here.
-constexpr uint32_t kClearDepth = 8;
-
 constexpr uint32_t Repeated(uint32_t bit) { return bit & 1 ? ~0u : 0; }
 
 // The engine moves pixel after pixel. With a good direction that is a block copy; with a bad one pixels are read after
@@ -56,8 +53,8 @@ void Engine::Write(uint32_t index, uint32_t value, bool isInFrame) {
   if (index >= kPktDrawSource && index <= kPktDrawColour) {
     registers_[index - kPktDrawSource + kPktSource] = value;
     Execute();
-  } else if (index == kPktControl && (value & (kControlOperation | 0x100)) == kClearDepth) {
-    Stop("control word 0x%08X: the engine clears no whole depth surface", value);
+  } else if (index == kPktControl && (value & (kControlOperation | kControlNoOperation)) == kOperationClearDepth) {
+    ClearDepth();
   } else if (index >= kPktUnitFilter && index < kPktUnitFilter + units_[0].words.size()) {
     units_[unit_].words[index - kPktUnitFilter] = value;
   } else if (index >= kPktUnitControl && index < kPktUnitControl + units_.size()) {
@@ -70,6 +67,28 @@ void Engine::Write(uint32_t index, uint32_t value, bool isInFrame) {
     fog_.Write(index, value);
   } else if (index >= kPktVertex0 && index < kPktVertexX + corners_[0].size()) {
     WriteCorner(index, value, isInFrame);
+  }
+}
+
+// No register says where the surface ends.
+void Engine::ClearDepth() {
+  const Image depths = Surface(1);
+  const auto height = depthHeights.find(registers_[kPktSurface1]);
+  if (height == depthHeights.end())
+    Stop("a clear of the depth surface at 0x%08X, whose height nobody has told", registers_[kPktSurface1]);
+  if (depths.elementBytes != 2 && depths.elementBytes != 4) Stop("a clear of depths of %u bits", depths.bits);
+  const uint32_t value = registers_[kPktDepthClear], end = depths.address + FastClearBytes(revision_);
+  for (uint32_t y = 0; y < height->second; ++y) {
+    for (uint32_t x = 0; x < depths.width;) {
+      uint32_t count = depths.width - x;
+      if (depths.Locate(x, y, 0, count) < end) {
+        uint8_t* data = depths.Ahead(x, y, 0, count);
+        if (depths.elementBytes == 4) std::fill_n(reinterpret_cast<uint32_t*>(data), count, value);
+        else std::fill_n(reinterpret_cast<uint16_t*>(data), count, static_cast<uint16_t>(value));
+        pixels_ += count;
+      }
+      x += count;
+    }
   }
 }
 

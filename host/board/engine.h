@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <array>
 #include <cstdint>
+#include <map>
 #include <memory>
 
 #include "host/board/colour.h"
@@ -49,12 +50,18 @@ class Engine {
   void Draw(const Primitive& primitive);
   uint32_t Register(uint32_t index) const { return registers_[index]; }
   uint64_t Pixels() const { return pixels_; }
+  const std::array<TextureUnit, 4>& Units() const { return units_; }
+  const Combiner& Stages() const { return combiner_; }
+  const Fog& FogState() const { return fog_; }
+
+  std::map<uint32_t, uint32_t> depthHeights;  // by the address word; only tests know them
 
  private:
   // A corner of a rectangle: position, colour, texture coordinates and so on, each {x, y, z, w}.
   using Attribute = std::array<float, 4>;
   using Corner = std::array<Attribute, 16>;
 
+  void ClearDepth();
   Image Surface(uint32_t slot) const;
   Area Clip(int32_t reach) const;
 

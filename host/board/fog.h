@@ -17,6 +17,8 @@ class Fog {
   // `vertex` is what the vertices say: how much is left, or with a table by distance where to look.
   Colour Apply(const Colour& colour, double depth, double vertex) const;
 
+  const std::array<uint32_t, 64>& Table() const { return table_; }
+
  private:
   double Left(double depth, double vertex) const;
   double Entry(uint32_t number, double part) const;

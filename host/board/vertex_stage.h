@@ -42,6 +42,9 @@ class VertexStage {
   // What a test of the engine finds in its constants: the first two vertices of the last test frame, in turns.
   uint32_t Probe(uint32_t selector) const { return test_[selector & 1][selector >> 16 & 3]; }
 
+  const std::array<uint32_t, 16>& Elements() const { return elements_; }
+  const auto& Constants() const { return engine_.constants; }
+
   std::vector<VertexEngine::Vertices> triangles;  // what was drawn, while somebody collects
   bool isCollecting = false;
 

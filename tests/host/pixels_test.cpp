@@ -212,3 +212,38 @@ TEST_F(BoardPixels, FillTrianglesOrTheirEdgesOrCorners) {
     EXPECT_EQ(pixels, drawn) << fill;
   }
 }
+
+// The board clears depth surfaces in one go, but not to the end of large ones.
+TEST(BoardDepths, AreClearedAsFarAsTheBoardReaches) {
+  for (const auto& [chipWord, format, clearedRows] : {std::tuple(0x0401u, 0x36u, 960u), {0x0001u, 0x36u, 768u}, {0x0401u, 0x2Au, 1024u}}) {
+    host::Board board{{.chipWord = chipWord}};
+    constexpr uint32_t kWidth = 1024, kHeight = 1024, kBase = 0x100000;
+    const host::ImageWords depths = {kBase, kWidth | 3u << 16 | format << 24};
+    const uint32_t cleared = format == 0x36 ? 0x12345678 : 0x5678;
+    for (uint32_t y : {0u, clearedRows - 1, clearedRows, kHeight})
+      board.WritePixels(depths, 0, y, kWidth, std::vector<uint32_t>(kWidth, 7));
+    board.SetDepthHeight(kBase, kHeight);
+    board.Store(PacketRegister(kPktSurface1), kBase);
+    board.Store(PacketRegister(kPktSurface1 + 1), depths.layout);
+    board.Store(PacketRegister(kPktDepthClear), format == 0x36 ? cleared : cleared * 0x10001);
+    board.Store(PacketRegister(kPktControl), 0x108);
+    EXPECT_EQ(board.ReadPixels(depths, 0, 0, 1, 1)[0], 7u);
+    board.Store(PacketRegister(kPktControl), 0x208);
+    for (uint32_t y : {0u, clearedRows - 1, clearedRows, kHeight})
+      EXPECT_EQ(board.ReadPixels(depths, 0, y, kWidth, 1),
+                std::vector<uint32_t>(kWidth, y < std::min(clearedRows, kHeight) ? cleared : 7)) << y;
+  }
+}
+
+// Two ways to the same state.
+TEST_F(BoardPixels, ComeFromAStateThatTestsCanCompare) {
+  primitives.Constants(5, {{1, 2, 3, 4}});
+  primitives.Set({{kPktUnitControl + 2, 0x40004}, {kPktUnitWrap, 0x49}});
+  const host::BoardState state = board.State();
+  EXPECT_EQ(state.constants[5], (Four{1, 2, 3, 4}));
+  EXPECT_EQ(state.units[2][1], 0x49u);
+  primitives.Constants(5, {{1, 2, 3, 5}});
+  EXPECT_FALSE(board.State() == state);
+  primitives.Constants(5, {{1, 2, 3, 4}});
+  EXPECT_TRUE(board.State() == state);
+}
