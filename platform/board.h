@@ -112,6 +112,10 @@ enum PipeControlField : uint32_t {
   kPipeShownShift = 16,
   kPipeStatus = 1u << 18,
   kPipeBlankToggle = 1u << 20,      // changes at every blank; second kind only
+  kOverlayFilters = 7u << 3,        // these are an overlay's
+  kOverlayGammaOff = 1u << 11,
+  kOverlayDoublesColumns = 1u << 14,
+  kOverlayDoublesLines = 1u << 15,
 };
 inline constexpr uint32_t kPipeFieldParity = 1u << 2;  // of a start address
 // Format codes of a picture that an output can show, bits 24-29 of its layout word.
@@ -119,6 +123,7 @@ enum ScanFormat : uint32_t {
   kScanPackedYuv = 0x2E,            // on overlays; bit 23 of the layout word: YUY2, else UYVY
   kScanPalette = 0x10,
   kScan565 = 0x20,
+  kScan565Texture = 0x28,           // the same, in the words of the 3D engine
   kScan32 = 0x30,                   // 8:8:8, or 10:10:10 in a mode of deep colour
   kScan888 = 0x32,
   kScan101010 = 0x34,               // red in bits 20-29
@@ -165,13 +170,6 @@ enum OverlayMixerField : uint32_t {
 // OverlayColumns and OverlayLines: the first in bits 0-11, the last in bits 16-27.
 inline constexpr uint32_t kOverlayLastShift = 16, kOverlayPlaceMask = 0xFFF;
 inline constexpr uint32_t kOverlayInterlaced = 1u << 31;  // of OverlayLines
-// More fields of PipeControl (OverlayPipe (unit)).
-enum OverlayControlField : uint32_t {
-  kOverlayFilters = 7u << 3,
-  kOverlayGammaOff = 1u << 11,
-  kOverlayDoublesColumns = 1u << 14,
-  kOverlayDoublesLines = 1u << 15,
-};
 inline constexpr uint32_t kOverlayGammaShift = 8;          // of an entry
 inline constexpr uint32_t kOverlayGammaNext = 1u << 31;    // of OverlayGammaBlue: the index goes on
 inline constexpr uint32_t kOverlayTapShift1 = 3, kOverlayTapShift2 = 19;  // a sign and ten bits each

@@ -37,7 +37,12 @@ void Heads::Store(uint32_t offset, uint32_t value) {
   for (uint32_t unit = 0; unit < 2; ++unit) {
     if (offset == PointerColour(unit)) SelectedColour(unit) = value;
   }
+  for (uint32_t unit = 0; unit < kOverlayUnits; ++unit) StoreOverlay(unit, offset, value);
   Register(offset) = value;
+}
+
+bool Heads::IsOverlay(uint32_t pipe) const {
+  return pipe >= 2 && std::find(connections_.begin(), connections_.end(), pipe) == connections_.end();
 }
 
 uint32_t& Heads::SelectedColour(uint32_t unit) {
@@ -48,7 +53,8 @@ void Heads::StoreControl(uint32_t pipe, uint32_t value) {
   constexpr uint32_t kOwn = kPipeShown | kPipeBlankToggle;
   uint32_t& control = Register(PipeControl(pipe));
   control = (control & kOwn) | (value & ~kOwn);
-  if (control & kPipeEnable && control & kPipeImmediate << PipeFieldShift(pipe)) ShowRequested(pipe);
+  const bool isShowing = control & kPipeEnable || IsOverlay(pipe);
+  if (isShowing && control & kPipeImmediate << PipeFieldShift(pipe)) ShowRequested(pipe);
 }
 
 void Heads::ShowRequested(uint32_t pipe) {
@@ -85,6 +91,7 @@ bool Heads::PassToBlank(uint32_t pipe) {
 void Heads::BeginBlank(uint32_t pipe) {
   ShowRequested(pipe);
   if (pipe >= 2) Register(PipeControl(pipe)) ^= kPipeBlankToggle;
+  else if (IsOverlay(OverlayPipe(pipe))) BeginBlank(OverlayPipe(pipe));
 }
 
 // ---- Settings ------------------------------------------------------------------------------------------------------
@@ -128,6 +135,9 @@ void Heads::Scan(uint32_t index, Picture& picture) {
   const PipeMode& mode = pipe.mode;
   Image image = ImageOf(index);
   const uint32_t format = Register(PipeSurface(index)) >> 24 & 0x3F;
+  auto drawOverlay = [&] {
+    if (index < kOverlayUnits && IsOverlay(OverlayPipe(index))) DrawOverlay(index, image, picture);
+  };
   if (mode.left + mode.width > image.columns) {
     Stop("pipe %u shows columns %u to %u of a surface with %u", index, mode.left, mode.left + mode.width,
          image.columns);
@@ -143,7 +153,7 @@ void Heads::Scan(uint32_t index, Picture& picture) {
     for (uint32_t i = 0; i < 1u << blueBits; ++i) blue[i] = pipe.ramp.blue[entry(i, blueBits)] >> 6;
   };
   bool isDeep = format == kScan101010 || (format == kScan32 && mode.isDeepColour);
-  if (format == kScan565) fill(5, 6, 5);
+  if (format == kScan565 || format == kScan565Texture) fill(5, 6, 5);
   else if (isDeep) fill(10, 10, 10);
   else fill(8, 8, 8);
 
@@ -167,13 +177,15 @@ void Heads::Scan(uint32_t index, Picture& picture) {
       std::transform(pipe.palette.begin(), pipe.palette.end(), colours.begin(), [&](uint32_t colour) {
         return red[colour >> 16 & 0xFF] | green[colour >> 8 & 0xFF] | blue[colour & 0xFF];
       });
-      // Here a pointer has indexes, too.
+      // Here a pointer has indexes, too. An overlay has colours.
       scan(uint8_t(), [](uint32_t pixel) { return pixel; });
+      drawOverlay();
       DrawPointer(index, true, picture);
-      for (uint32_t& pixel : picture.pixels) pixel = colours[pixel];
+      for (uint32_t& pixel : picture.pixels) pixel = pixel & kIsColour ? pixel & ~kIsColour : colours[pixel];
       return;
     }
     case kScan565:
+    case kScan565Texture:
       scan(uint16_t(), [&](uint32_t pixel) {
         return red[pixel >> 11] | green[pixel >> 5 & 0x3F] | blue[pixel & 0x1F];
       });
@@ -191,8 +203,13 @@ void Heads::Scan(uint32_t index, Picture& picture) {
         });
       }
       break;
+    // A television's colours pass no ramp.
+    case kScanYuv32:
+      scan(uint32_t(), [&](uint32_t pixel) { return ColourOf(pixel, format, false); });
+      break;
     default: Stop("pipe %u can't show pixels of format 0x%02X", index, format);
   }
+  drawOverlay();
   DrawPointer(index, false, picture);
 }
 
@@ -247,7 +264,7 @@ void Heads::DrawPointer(uint32_t pipe, bool isIndexed, Picture& picture) {
       if (isMono) {
         const uint32_t bit = planes(kPlaneXor, 1);
         if (!planes(kPlaneAnd, 1)) pixel = colourAt(bit);
-        else if (bit) pixel ^= isIndexed ? 0xFF : 0x3FFFFFFF;
+        else if (bit) pixel ^= isIndexed && !(pixel & kIsColour) ? 0xFF : 0x3FFFFFFF;
         continue;
       }
       constexpr uint32_t kOpaque = 31;

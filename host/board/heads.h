@@ -46,12 +46,18 @@ class Heads {
   uint32_t Load(uint32_t offset);
   void Store(uint32_t offset, uint32_t value);
 
+  // A format that outputs and overlays show, as ten bits for each channel; only colours, no palette.
+  static uint32_t ColourOf(uint32_t pixel, uint32_t format, bool isDeep);
+
   // Each pipe that is on scans so many lines. One that comes to its vertical blank shows the buffer that was requested;
   // the answer has a bit for it. At most kBlankLines at once.
   static constexpr uint32_t kBlankLines = 41;
   uint32_t Pass(uint32_t lines);
   // Up to the next blank. False for a pipe that is off.
   bool PassToBlank(uint32_t pipe);
+
+  // A pipe of the second kind without an output is an overlay.
+  bool IsOverlay(uint32_t pipe) const;
 
   // ---- For the miniport
   static constexpr uint32_t kNoPipe = 0xFFFFFFFF;
@@ -78,14 +84,25 @@ class Heads {
     Ramp ramp;
   };
 
+  static constexpr uint32_t kIsColour = 1u << 31;  // of a pixel among indexes
+
+  // Tables that are loaded word by word.
+  struct Overlay {
+    std::array<double, 64> taps = {};  // weights of eight neighbours, for each sixteenth of a column up to a half
+    std::array<std::array<uint8_t, 256>, 3> gamma = {};
+  };
+
   uint32_t& Register(uint32_t offset) { return registers_[(offset - kMmioHeads) / 4]; }
-  bool IsOn(uint32_t pipe) { return Register(PipeControl(pipe)) & kPipeEnable; }
+  bool IsOn(uint32_t pipe) { return Register(PipeControl(pipe)) & kPipeEnable && !IsOverlay(pipe); }
   void StoreControl(uint32_t pipe, uint32_t value);
   void ShowRequested(uint32_t pipe);
   void BeginBlank(uint32_t pipe);
   chip::Image ImageOf(uint32_t pipe);
   void Scan(uint32_t pipe, Picture& picture);
   void DrawPointer(uint32_t pipe, bool isIndexed, Picture& picture);
+  // See overlay.cpp.
+  void StoreOverlay(uint32_t unit, uint32_t offset, uint32_t value);
+  void DrawOverlay(uint32_t unit, const chip::Image& desktop, Picture& picture);
   uint32_t& SelectedColour(uint32_t unit);
 
   const chip::VideoMemory& memory_;
@@ -94,6 +111,7 @@ class Heads {
   std::array<uint32_t, (kRegisterWindowBytes - kMmioHeads) / 4> registers_ = {};
   std::array<Pipe, kDisplayPipes> pipes_;
   std::array<std::array<uint32_t, 16>, 2> pointerColours_ = {};  // of each unit
+  std::array<Overlay, kOverlayUnits> overlays_;
   std::array<uint32_t, kBoardOutputs> connections_;
 };
 

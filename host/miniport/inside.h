@@ -144,6 +144,7 @@ struct Miniport::Inside {
   void PassFlip(const FlipRequest& request);
   void ShowFlip(uint32_t queue);
   void ServiceBlank(uint32_t pipe);
+  void CheckPresenters();
   bool IsRingRunByDriver() const;
 
   void FillShared();
@@ -197,6 +198,7 @@ struct Miniport::Inside {
 
   std::set<std::array<uint32_t, 2>> interruptSources;  // switched on: {InterruptSource, which}
   std::array<FlipUnits, kFlipQueues> flipUnits = {};
+  std::array<uint32_t, 4> blanksWithoutBuffers = {};  // of each presenter
 
   std::vector<LoanRecord> loans;
   std::string complaints;

@@ -158,14 +158,30 @@ void Miniport::Inside::ServiceBlank(uint32_t pipe) {
   if (ScalerObject* scaler = shared->activeScaler; scaler && sources.contains({kInterruptScaler, pipe})) {
     ++scaler->blanks;
   }
+  CheckPresenters();
   for (uint32_t index = 0; index < kFlipQueues; ++index) {
-    // With several pipes the first one beats the time.
+    // With several pipes the first one beats the time; that of an overlay is the one below it.
     const auto& drives = units[index].drives;
-    if (!units[index].interrupts || std::find(drives.begin(), drives.end(), true) != drives.begin() + pipe) continue;
+    uint32_t first = std::find(drives.begin(), drives.end(), true) - drives.begin();
+    if (index >= kFlipQueueOverlays && board.Display().IsOverlay(first)) first -= OverlayPipe(0);
+    if (!units[index].interrupts || first != pipe) continue;
     FlipQueueState& queue = shared->flipQueues[index];
     if (++queue.blanks < queue.interval) continue;
     if (queue.readIndex != queue.writeIndex && queue.entries[queue.readIndex].status == kFlipHandedOver)
       ShowFlip(index);
+  }
+}
+
+// A film that is drawn anew at each blank needs something to be drawn into. Between two requests of the driver it may
+// lack that for a moment.
+void Miniport::Inside::CheckPresenters() {
+  constexpr uint32_t kMoment = 100;  // blanks
+  for (uint32_t i = 0; i < std::size(shared->presenterRecords); ++i) {
+    const PresenterRecord& record = shared->presenterRecords[i];
+    const bool lacksBuffers = IsPresenterActive(record.mode) && (!record.inUse || record.bufferCount == 0);
+    blanksWithoutBuffers[i] = lacksBuffers ? blanksWithoutBuffers[i] + 1 : 0;
+    if (blanksWithoutBuffers[i] > kMoment)
+      Reject(kRequestPresenterMode, "presenter %u is in mode %u without buffers", i, record.mode);
   }
 }
 

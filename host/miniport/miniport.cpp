@@ -355,6 +355,12 @@ bool Miniport::Inside::Answer(Request& request) {
       out[0] = 1;
       out[1] = ChipRevision(board.Setup().chipWord);
       return true;
+    case kRequestPresenterMode: {
+      const uint32_t index = request.In();
+      if (index >= std::size(shared->presenterRecords) || shared->presenterRecords[index].mode >= kPresenterModes)
+        Reject(request.code, "presenter %u", index);
+      return true;
+    }
     case kRequestOverlayUnit:
       return AnswerOverlayUnit(request.In<OverlayUnitRequest>());
 
@@ -387,7 +393,6 @@ bool Miniport::Inside::Answer(Request& request) {
     case kRequestEventSource:
     case kRequestClientEventOpen:
     case kRequestClientEventClose:
-    case kRequestPresenterMode:
     case kRequestCustomTimingCheck:
     case kRequestConfigKeyQuery:
     case kRequestOutputFlags:
