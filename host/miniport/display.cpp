@@ -68,6 +68,7 @@ uint32_t ScanFormatOf(uint32_t request, uint32_t depth) {
     case 16: return kScan565;
     case 32:
     case kDepthDeepColour: return kScan32;
+    case kDepthWide: return kScanYuv32;
     default: Reject(request, "no output shows a surface of depth 0x%X", depth);
   }
 }
@@ -108,8 +109,15 @@ void Miniport::Inside::OfferModes() {
   }
 }
 
+ModeSize Miniport::Inside::TelevisionMode() const { return {720, setup.television == 30 ? 486u : 576u, kDepthWide}; }
+
 std::vector<uint8_t> Miniport::Inside::RatesOf(const ModeSize& size) const {
   std::vector<uint8_t> rates;
+  if (size.bitsPerPixel == kDepthWide && setup.television) {
+    const ModeSize screen = TelevisionMode();
+    if (size.width == screen.width && size.height == screen.height) rates.push_back(setup.television);
+    return rates;
+  }
   if (size.bitsPerPixel != 8 && size.bitsPerPixel != 16 && size.bitsPerPixel != 32) return rates;
   for (const OfferedMode& mode : offeredModes) {
     bool isNew = std::find(rates.begin(), rates.end(), mode.refresh) == rates.end();
@@ -131,6 +139,10 @@ bool Miniport::Inside::ConfigOfKey(uint32_t head, uint32_t key, ConfigBlock& con
   if (key == kLayoutFollow || key == kLayoutFollowOwn) {
     if (outputs < 2 || head > 1) return false;
     config = MakeConfig(1 - head, kModeView, 1, 1);
+    return true;
+  }
+  if (key == kLayoutColourBars) {
+    config = MakeConfig(head, kModeColourBars, 1, 1);
     return true;
   }
   // The second output mirrors video beside the desktop.
@@ -155,8 +167,11 @@ bool Miniport::Inside::MakeMode(uint32_t head, const ConfigBlock& config, const 
   for (uint32_t n = 0; n < kOutputs; ++n) {
     if (table.outputs[n].active) mode.outputMask |= kMaskFollowsHead[n] | kMaskShownOn[n];
   }
-  // Its output record asks for a hardware pointer; that of the second output would keep a scaler.
-  if (table.outputs[0].active) mode.outputMask |= kMaskOutputRecord[0];
+  // The first output's record asks for a hardware pointer. That of the second one would keep a scaler, which only pictures
+  // of another size need.
+  const bool isScaled = mode.kind == kModeView || mode.kind == kModeColourBars;
+  for (uint32_t n = 0; n < (isScaled ? kOutputs : 1); ++n)
+    if (table.outputs[n].active) mode.outputMask |= kMaskOutputRecord[n];
   if (setup.deepColour && size.bitsPerPixel == 32) mode.outputMask |= kMaskDeepColour;
   mode.columns = table.columns;
   mode.rows = table.rows;
@@ -174,6 +189,8 @@ std::vector<ModeRecord> Miniport::Inside::ModesOf(uint32_t head, const ConfigBlo
     if (std::any_of(records.begin(), records.end(), hasSize)) continue;  // one record holds all rates
     for (uint32_t bits : {8u, 16u, 32u}) MakeMode(head, config, {size.width, size.height, bits}, records.emplace_back());
   }
+  if (setup.television && table.outputs[kTelevision].active && table.columns * table.rows == 1)
+    MakeMode(head, config, TelevisionMode(), records.emplace_back());
   return records;
 }
 
@@ -198,7 +215,8 @@ void Miniport::Inside::ValidateMode(uint32_t head, const ValidateConfigRequest& 
     return offered.width == mode.width && offered.height == mode.height && offered.columns == table->columns &&
            offered.rows == table->rows;
   };
-  if (rates.empty() || std::none_of(offeredModes.begin(), offeredModes.end(), fits)) return;
+  const bool isTelevision = mode.bitsPerPixel == kDepthWide && table->outputs[kTelevision].active;
+  if (rates.empty() || (!isTelevision && std::none_of(offeredModes.begin(), offeredModes.end(), fits))) return;
   for (OutputRecord& output : reply.outputs) {
     output.present = 1;
     const PictureSize picture = PictureOf(mode, ShownOn(head));
@@ -547,6 +565,15 @@ bool Miniport::Inside::AnswerDisplay(Request& request) {
       std::lock_guard lock(books);
       if (auto found = preferredTimings.find(in[0]); found != preferredTimings.end()) {
         std::copy(found->second.begin(), found->second.end(), out.begin() + 214);
+      }
+      if (setup.television && in[0] == kTelevision) {
+        auto& information = request.Out<OutputInformation>();
+        const ModeSize mode = TelevisionMode();
+        information.hasMonitorData = information.usesWideFormat = information.isValid = 1;
+        information.preferredWidth = mode.width;
+        information.preferredHeight = mode.height;
+        information.preferredRefresh = setup.television;
+        information.word880 = setup.television == 30;
       }
       return true;
     }

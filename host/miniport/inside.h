@@ -14,6 +14,7 @@
 namespace host {
 
 inline constexpr uint32_t kHeads = 2;
+inline constexpr uint32_t kTelevision = 1;  // output that may be one
 
 struct FreeMemory {
   void operator()(void* memory) const;
@@ -113,6 +114,7 @@ struct Miniport::Inside {
   // Requests about displays.
   bool AnswerDisplay(Request& request);
   void OfferModes();
+  ModeSize TelevisionMode() const;
   std::vector<uint8_t> RatesOf(const ModeSize& size) const;
   bool ConfigOfKey(uint32_t head, uint32_t key, ConfigBlock& config) const;
   const ShownSurface& ShownOn(uint32_t head) const {

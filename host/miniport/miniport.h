@@ -38,6 +38,9 @@ struct MiniportSetup {
   // What each output can show, with 8, 16 and 32 bits per pixel.
   std::vector<DisplayMode> modes = {{640, 480, 60},   {800, 600, 60},   {1024, 768, 60},  {1024, 768, 75},
                                     {1280, 1024, 60}, {1400, 1050, 60}, {1600, 1200, 60}, {1920, 1200, 60}};
+  // 25 or 30: the second output is a television of so many frames a second, with 576 or 486 lines of 720 pixels. It shows
+  // brightness and colours (kDepthWide) besides the modes above.
+  uint32_t television = 0;
   bool deepColour = false;  // modes of 32 bits have ten bits a channel
   ShownSurface shown;       // on all heads
   std::optional<ShownSurface> secondShown;  // on the second one, if that differs

@@ -181,6 +181,45 @@ TEST(Heads, ShareOneDesktop) {
 
 // ---- Colours -------------------------------------------------------------------------------------------------------
 
+// A television gets brightness and colours; the desktop stays where it is.
+TEST(Heads, SendFilmsToATelevision) {
+  BoardProfile profile = SmallProfile(1);
+  profile.miniport.outputs = 2;
+  profile.miniport.features = kFeatureMirror;
+  profile.miniport.television = 30;
+  Rig rig(profile);
+  constexpr uint32_t kDesktop = 0x100000, kFilm = 0x200000, kLines = 486;
+  const std::vector<uint32_t> desktop = rig.Draw(kDesktop, kWidth, kHeight, 32);
+  ASSERT_TRUE(rig.Set(0, kLayoutPlain, kWidth, kHeight, 32, kDesktop));
+  EXPECT_FALSE(rig.Agree(0, kLayoutDefaultModes, 720, 576, kDepthWide));
+  ASSERT_TRUE(rig.Set(0, kLayoutDefaultModes, 720, kLines, kDepthWide, kFilm));
+  const uint32_t layout = 736 | kTarget << 16 | kScanYuv32 << 24;
+  EXPECT_EQ(rig.board.Load(PipeSurface(1)), layout);
+  rig.board.WritePixels({kFilm, layout}, 0, kLines - 1, 4, {0xFF108080, 0xFFEB8080, 0xFF515AF0, 0xFF7E8080});
+  const Picture shown = rig.board.Look(1);
+  ASSERT_EQ(shown.height, kLines);
+  const uint32_t colours[] = {0x000000, 0xFFFFFF, 0xFF0000, 0x808080};
+  for (uint32_t x = 0; x < 4; ++x)
+    for (uint32_t shift : {0, 8, 16})
+      EXPECT_NEAR(NarrowColour(shown.At(x, kLines - 1)) >> shift & 0xFF, colours[x] >> shift & 0xFF, 2) << x;
+  EXPECT_EQ(Differences(rig.board.Look(0), desktop, [](uint32_t pixel) { return WidenColour(pixel); }), 0u);
+}
+
+// What is shown in another size needs a scaler: the mode names the output's record.
+TEST(Heads, AskForAScalerWhereOneIsNeeded) {
+  for (uint32_t head : {0u, 1u}) {
+    Rig rig(SmallProfile(2));
+    ASSERT_TRUE(rig.Agree(head, kLayoutFollow, kWidth, kHeight, 32));
+    EXPECT_EQ(rig.request.mode.kind, kModeView);
+    EXPECT_TRUE(rig.request.mode.outputMask & kMaskOutputRecord[1 - head]);
+    ASSERT_TRUE(rig.Agree(head, kLayoutColourBars, kWidth, kHeight, 32));
+    EXPECT_FALSE(IsDesktopModeKind(rig.request.mode.kind));
+    EXPECT_TRUE(rig.request.mode.outputMask & kMaskOutputRecord[head]);
+    ASSERT_TRUE(rig.Agree(head, kLayoutPlain, kWidth, kHeight, 32));
+    EXPECT_FALSE(rig.request.mode.outputMask & kMaskOutputRecord[1]);
+  }
+}
+
 TEST(Heads, ColoursPassTheRamp) {
   Rig rig(SmallProfile(1));
   const uint32_t address = 0x200000;
