@@ -422,7 +422,7 @@ void Miniport::Inside::LoadRamp(uint32_t pipe, const GammaRamp256& ramp) {
 }
 
 bool Miniport::Inside::SetGamma(const SetGammaRequest& asked) {
-  uint32_t pipe = asked.target & 0xF;
+  uint32_t pipe = asked.target >> 4 & 0xF;  // behind the output
   if (asked.first || asked.count != 256) {
     Reject(kRequestSetGammaRamp, "a ramp of %u entries from %u on", asked.count, asked.first);
   }
@@ -623,7 +623,7 @@ bool Miniport::Inside::AnswerDisplay(Request& request) {
       out[0] = SetGamma(request.In<SetGammaRequest>());
       return true;
     case kRequestGetGammaRamp: {
-      uint32_t pipe = in[0] & 0xF;
+      uint32_t pipe = in[0] >> 4 & 0xF;
       if (pipe >= gammaRamps.size()) return false;
       std::lock_guard lock(books);
       out[0] = 1;
