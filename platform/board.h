@@ -338,6 +338,7 @@ enum ControlOperation : uint32_t {
   kOperationSynchronise6 = 6,       // these two draw nothing and are no mode to be restored
   kOperationSynchronise7 = 7,
   kOperationClearDepth = 8,         // all of the surface in slot 1, as far as FastClearBytes; starts with this word
+  kOperationResolve = 9,            // fragments become pixels; starts with this word, too
   kOperationRectangle3d = 0xC,
 };
 inline constexpr uint32_t kControlNoOperation = 1u << 8;  // with kOperationClearDepth: a mode only

@@ -36,7 +36,9 @@ Board::Inside::Inside(const BoardSetup& setup)
       fetcher(memory, *this),
       heads(memory, ChipRevision(setup.chipWord), working),
       map(ChipRevision(setup.chipWord)),
-      registers(kRegisterWindowBytes / 4) {}
+      registers(kRegisterWindowBytes / 4) {
+  engine.smoothsEdges = setup.smoothsEdges;
+}
 
 Board::Inside::~Inside() { munmap(registerWindow, kRegisterWindowBytes); }
 

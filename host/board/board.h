@@ -21,6 +21,9 @@ struct BoardSetup {
   uint32_t localBytes = 64u << 20;
   uint32_t secondBytes = 64u << 20;
   uint32_t apertureBytes = 128u << 20;
+  // Edges of triangles are smooth while a fragment buffer is in use. Without this the buffer stays empty, and everything
+  // goes into the target at once.
+  bool smoothsEdges = false;
   bool atOnce = false;  // execute packets when they are kicked, not when somebody looks
 };
 

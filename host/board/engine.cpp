@@ -55,6 +55,8 @@ void Engine::Write(uint32_t index, uint32_t value, bool isInFrame) {
     Execute();
   } else if (index == kPktControl && (value & (kControlOperation | kControlNoOperation)) == kOperationClearDepth) {
     ClearDepth();
+  } else if (index == kPktControl && (value & kControlOperation) == kOperationResolve) {
+    ResolveFragments();
   } else if (index >= kPktUnitFilter && index < kPktUnitFilter + units_[0].words.size()) {
     units_[unit_].words[index - kPktUnitFilter] = value;
   } else if (index >= kPktUnitControl && index < kPktUnitControl + units_.size()) {
@@ -90,6 +92,38 @@ void Engine::ClearDepth() {
       x += count;
     }
   }
+}
+
+void Engine::ResolveFragments() {
+  const auto buffer = fragments_.find(registers_[kPktSurface2]);
+  if (buffer == fragments_.end()) return;
+  const Image target = Surface(0), depths = Surface(1);
+  const uint32_t layout = registers_[kPktSurface0 + 1];
+  for (const auto& [place, parts] : buffer->second) {
+    const int32_t x = place & 0xFFFF, y = place >> 16;
+    uint32_t one = 1, depth = 0;
+    uint8_t *pixelData = target.Ahead(x, y, 0, one), *depthData = depths.Ahead(x, y, 0, one);
+    memcpy(&depth, depthData, depths.elementBytes);
+    if (IsForgotten(depth)) continue;
+    Colour sum = {};
+    const PixelPart* largest = &parts[0];
+    for (const PixelPart& part : parts) {
+      const Colour colour = UnpackPixel(part.pixel, layout);
+      const int weight = __builtin_popcount(part.samples);
+      for (uint32_t i = 0; i < 4; ++i) sum[i] += colour[i] * weight / (PixelPart::kSide * PixelPart::kSide);
+      if (weight > __builtin_popcount(largest->samples)) largest = &part;
+    }
+    const uint32_t pixel = PackPixel(sum, layout, Rounding::Nearest);
+    depth = MarksFragments() ? largest->depth & ~kHasFragments : largest->depth;
+    memcpy(pixelData, &pixel, target.elementBytes);
+    memcpy(depthData, &depth, depths.elementBytes);
+  }
+  fragments_.erase(buffer);
+}
+
+// Stencils of at most seven bits leave one.
+bool Engine::MarksFragments() const {
+  return (registers_[kPktSurface1 + 1] >> 24 & 0x3F) == 0x36 && (registers_[kPktDepthTest] >> 17 & 15) < 8;
 }
 
 Image Engine::Surface(uint32_t slot) const {

@@ -10,6 +10,7 @@
 #include "host/board/colour.h"
 #include "host/board/combiner.h"
 #include "host/board/fog.h"
+#include "host/board/fragments.h"
 #include "host/board/image.h"
 #include "host/board/memory.h"
 #include "host/board/texture.h"
@@ -54,6 +55,7 @@ class Engine {
   const Combiner& Stages() const { return combiner_; }
   const Fog& FogState() const { return fog_; }
 
+  bool smoothsEdges = false;
   std::map<uint32_t, uint32_t> depthHeights;  // by the address word; only tests know them
 
  private:
@@ -62,6 +64,10 @@ class Engine {
   using Corner = std::array<Attribute, 16>;
 
   void ClearDepth();
+  void ResolveFragments();
+  bool MarksFragments() const;
+  // By the pixel of the depth surface.
+  bool IsForgotten(uint32_t depth) const { return MarksFragments() && !(depth & kHasFragments); }
   Image Surface(uint32_t slot) const;
   Area Clip(int32_t reach) const;
 
@@ -112,6 +118,7 @@ class Engine {
   uint32_t corner_ = 0;
   bool isLastCorner_ = false;
 
+  std::map<uint32_t, Fragments> fragments_;  // by the address of their buffer
   std::shared_ptr<PrimitivePainter> painter_;  // until a register changes
 };
 

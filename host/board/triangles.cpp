@@ -40,6 +40,9 @@ enum Mode : uint32_t { kTriangles = 4, kLines = 5, kSquares = 12, kPoints = 13 }
 // Values are taken here, so near a pixel's corner that filters, which round to 1/256, find whole texels.
 constexpr double kValuePoint = 1.0 / 1024;
 
+// What becomes of edges. Other modes know no fragments.
+enum FragmentMode : uint32_t { kTouchesFragments = 1, kKeepsFragments = 3 };
+
 using Coordinates = std::array<double, 4>;
 
 // What changes from pixel to pixel: both colours, the fog, and the coordinates of the units, four numbers each.
@@ -68,7 +71,11 @@ struct Engine::PrimitivePainter : Painter {
       : Painter(engine),
         target(engine.Surface(0)),
         area(Intersect(engine.Clip(kEngine3dReach), {0, 0, kEngine3dReach, kEngine3dReach})),
-        mix(engine.registers_[kPktControl] >> kControlMixShift, engine.registers_[kPktWriteMask]) {
+        mix(engine.registers_[kPktControl] >> kControlMixShift, engine.registers_[kPktWriteMask]),
+        fragmentMode(engine.smoothsEdges ? engine.registers_[kPktFragmentMode] & 3 : 0),
+        fragments(fragmentMode == kKeepsFragments || fragmentMode == kTouchesFragments
+                      ? &engine.fragments_[engine.registers_[kPktSurface2]]
+                      : nullptr) {
     if (target.elementBytes == 0) Stop("a primitive on an image of %u bits", target.bits);
     if (Reads(Combiner::kVertexColour)) parts.push_back(kDiffusePart);
     if (Reads(Combiner::kSecondColour)) parts.push_back(kSpecularPart);
@@ -90,7 +97,9 @@ struct Engine::PrimitivePainter : Painter {
 
   // `at` gives depth and values anywhere; `point` says where in the pixel they are taken.
   template <typename At>
-  void Pixel(int32_t x, int32_t y, const At& at, double point = 0);
+  void Pixel(int32_t x, int32_t y, const At& at, double point = 0, uint32_t samples = PixelPart::kAll);
+  // Of a pixel that has fragments, or gets some.
+  void DrawSamples(int32_t x, int32_t y, double depth, double fog, uint32_t samples);
   Texture::Place PlaceOf(size_t k, const Coordinates& coordinates, const Texture::Place* face = nullptr) const;
   template <typename At>
   double DetailOf(size_t k, double x, double y, const At& at, const Texture::Place& place) const;
@@ -98,6 +107,8 @@ struct Engine::PrimitivePainter : Painter {
   const Image target;
   const Area area;
   const Mix mix;
+  const uint32_t fragmentMode;
+  Fragments* const fragments;  // null: no pixel has any
   std::vector<uint32_t> parts;
 };
 
@@ -161,7 +172,7 @@ double Engine::PrimitivePainter::DetailOf(size_t k, double x, double y, const At
 }
 
 template <typename At>
-void Engine::PrimitivePainter::Pixel(int32_t x, int32_t y, const At& at, double point) {
+void Engine::PrimitivePainter::Pixel(int32_t x, int32_t y, const At& at, double point, uint32_t samples) {
   if (x < area.left || x >= area.right || y < area.top || y >= area.bottom) return;
   const Sampled here = at(x + point, y + point);
   const Values& values = here.values;
@@ -242,12 +253,48 @@ void Engine::PrimitivePainter::Pixel(int32_t x, int32_t y, const At& at, double 
     registers[Combiner::kSecondColour][i] = std::clamp(values[kSpecularPart][i], 0.0, 1.0) * kOne;
   }
 
+  if (fragments && (samples != PixelPart::kAll || fragments->contains(y << 16 | x)))
+    return DrawSamples(x, y, depth, values[kFogPart][0], samples);
   uint32_t one = 1, old = 0, pixel;
   uint8_t* data = target.Ahead(x, y, 0, one);
   std::memcpy(&old, data, target.elementBytes);
   if (!Finish(depth, values[kFogPart][0], x, y, old, pixel)) return;
   pixel = mix.Apply(pixel, old);
   std::memcpy(data, &pixel, target.elementBytes);
+  ++engine.pixels_;
+}
+
+// Each part goes through the tests with the pixel and the depth that it has.
+void Engine::PrimitivePainter::DrawSamples(int32_t x, int32_t y, double depth, double fog, uint32_t samples) {
+  const Image depths = engine.Surface(1);
+  uint32_t one = 1, oldPixel = 0, oldDepth = 0;
+  std::memcpy(&oldPixel, target.Ahead(x, y, 0, one), target.elementBytes);
+  uint8_t* depthData = depths.Ahead(x, y, 0, one);
+  std::memcpy(&oldDepth, depthData, depths.elementBytes);
+  std::vector<PixelPart>& parts = (*fragments)[y << 16 | x];
+  if (parts.empty() || engine.IsForgotten(oldDepth)) parts = {{PixelPart::kAll, oldPixel, oldDepth}};
+
+  const Combiner::Registers shaded = registers;
+  std::vector<PixelPart> now;
+  auto add = [&now](const PixelPart& part) {
+    for (PixelPart& other : now)
+      if (other.pixel == part.pixel && other.depth == part.depth) return void(other.samples |= part.samples);
+    now.push_back(part);
+  };
+  for (const PixelPart& part : parts) {
+    if (part.samples & ~samples) add({part.samples & ~samples, part.pixel, part.depth});
+    if (!(part.samples & samples)) continue;
+    PixelPart drawn = {part.samples & samples, part.pixel, part.depth};
+    std::memcpy(depthData, &part.depth, depths.elementBytes);
+    registers = shaded;
+    uint32_t pixel;
+    if (Finish(depth, fog, x, y, part.pixel, pixel)) drawn.pixel = mix.Apply(pixel, part.pixel);
+    std::memcpy(&drawn.depth, depthData, depths.elementBytes);
+    add(drawn);
+  }
+  parts = now;
+  if (engine.MarksFragments()) oldDepth |= kHasFragments;
+  std::memcpy(depthData, &oldDepth, depths.elementBytes);
   ++engine.pixels_;
 }
 
@@ -297,15 +344,38 @@ void Engine::PrimitivePainter::Triangle(const Vertex& first, const Vertex& secon
   auto bound = [](double value, int32_t low, int32_t high) {
     return static_cast<int32_t>(std::clamp(std::ceil(value - kSamplePoint), double(low), double(high)));
   };
+  auto isInside = [&](const std::array<double, 3>& part) {
+    for (uint32_t i = 0; i < 3; ++i)
+      if (!(part[i] > 0 || (part[i] == 0 && holdsEdge[i]))) return false;
+    return true;
+  };
   const auto [left, right] = std::minmax({first.x, second.x, third.x});
   const auto [top, bottom] = std::minmax({first.y, second.y, third.y});
   const int32_t endX = bound(right + 1, area.left, area.right), endY = bound(bottom + 1, area.top, area.bottom);
+  if (fragmentMode == kKeepsFragments) {
+    // A pixel reaches half a step to each side. Values come from its own place, or from the first sample that is covered.
+    constexpr uint32_t kSide = PixelPart::kSide;
+    for (int32_t y = bound(top - 1, area.top, area.bottom); y < endY; ++y) {
+      for (int32_t x = bound(left - 1, area.left, area.right); x < endX; ++x) {
+        uint32_t samples = 0;
+        double point[2] = {};
+        for (uint32_t i = kSide * kSide; i-- > 0;) {
+          const double across = (i % kSide + 0.5) / kSide - 0.5 + kSamplePoint, down = (i / kSide + 0.5) / kSide - 0.5 + kSamplePoint;
+          if (!isInside(shares(x + across, y + down))) continue;
+          samples |= 1u << i;
+          point[0] = across, point[1] = down;
+        }
+        if (!samples) continue;
+        const std::array<double, 3> there = shares(x + kValuePoint, y + kValuePoint);
+        if (std::min({there[0], there[1], there[2]}) >= 0) point[0] = point[1] = kValuePoint;
+        Pixel(x, y, [&](double px, double py) { return at(px + point[0], py + point[1]); }, 0, samples);
+      }
+    }
+    return;
+  }
   for (int32_t y = bound(top, area.top, area.bottom); y < endY; ++y) {
     for (int32_t x = bound(left, area.left, area.right); x < endX; ++x) {
-      const std::array<double, 3> part = shares(x + kSamplePoint, y + kSamplePoint);
-      bool isInside = true;
-      for (uint32_t i = 0; i < 3; ++i) isInside &= part[i] > 0 || (part[i] == 0 && holdsEdge[i]);
-      if (!isInside) continue;
+      if (!isInside(shares(x + kSamplePoint, y + kSamplePoint))) continue;
       const std::array<double, 3> there = shares(x + kValuePoint, y + kValuePoint);
       const bool holdsPlace = std::min({there[0], there[1], there[2]}) >= 0;
       Pixel(x, y, at, holdsPlace ? kValuePoint : kSamplePoint);

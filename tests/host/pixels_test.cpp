@@ -247,3 +247,59 @@ TEST_F(BoardPixels, ComeFromAStateThatTestsCanCompare) {
   primitives.Constants(5, {{1, 2, 3, 4}});
   EXPECT_TRUE(board.State() == state);
 }
+
+// Edges are mixed when the fragments are put together, not before.
+TEST(BoardFragments, MakeSmoothEdges) {
+  constexpr uint32_t kFragments = 0x400000;
+  host::Board board{{.smoothsEdges = true}};
+  Primitives primitives(board);
+  Picture picture(kSide * kSide), depths(kSide * kSide, 0xFFFFFF);
+  primitives.DrawInto(picture, kSide);
+  primitives.Set({{kPktStageInput, 16 << 5},
+                  {kPktStageOutput, 0x400400},
+                  {kPktSurface1, Primitives::AddressOf(depths.data()) | kMemoryBus},
+                  {kPktSurface1 + 1, kSide | 1u << 16 | 0x36u << 24},
+                  {kPktSurface2, kFragments},
+                  {kPktDepthTest, 1 | 3 << 1 | 7 << 17},  // nearer or as near; seven bits of stencil
+                  {kPktDepthWrites, 0x100},
+                  {kPktFragmentMode, 3},
+                  {kPktClipTopLeft, 0},
+                  {kPktClipBottomRight, kSide << 16 | kSide},
+                  {kPktControl, 0xC4 | kControlClip}});
+  auto vertex = [](float x, float y, float grey, float z) {
+    return Vertex{.screen = {x, y, z, 1}, .diffuse = {grey, grey, grey, 1}};
+  };
+  auto sum = [&] {
+    double all = 0;
+    for (uint32_t pixel : picture) all += (pixel & 0xFF) / 255.0;
+    return all;
+  };
+  auto resolve = [&] { primitives.Set({{kPktControl, 9}, {kPktControl, 0xC4 | kControlClip}}); };
+  const Vertex a = vertex(1.5f, 2.5f, 1, 0.5f), b = vertex(28.5f, 9.5f, 1, 0.5f), c = vertex(6.5f, 29.5f, 1, 0.5f);
+  const double area = (27.0 * 27 - 7.0 * 5) / 2;
+  primitives.Draw(Primitives::kTriangles, {a, b, c});
+  EXPECT_LT(sum(), area - 20);
+  resolve();
+  EXPECT_NEAR(sum(), area, 2);
+  const uint32_t greys = std::count_if(picture.begin(), picture.end(), [](uint32_t p) { return (p & 0xFF) % 255; });
+  EXPECT_GT(greys, 30u);
+
+  // What lies behind stays behind, and neighbours leave no seam.
+  std::fill(picture.begin(), picture.end(), 0);
+  std::fill(depths.begin(), depths.end(), 0xFFFFFF);
+  const Vertex d = vertex(30.5f, 30.5f, 1, 0.5f);
+  primitives.Draw(Primitives::kTriangles, {a, b, c, b, d, c});
+  primitives.Draw(Primitives::kTriangles, {vertex(-2, -2, 0.5f, 0.7f), vertex(70, -2, 0.5f, 0.7f), vertex(-2, 70, 0.5f, 0.7f)});
+  resolve();
+  for (uint32_t i = 12; i < 22; ++i) EXPECT_EQ(picture[i * kSide + i] & 0xFF, 0xFFu) << i;
+  EXPECT_EQ(picture[0] & 0xFF, 0x80u);
+
+  // A clear of the depths' free bit forgets them.
+  std::fill(picture.begin(), picture.end(), 0);
+  std::fill(depths.begin(), depths.end(), 0xFFFFFF);
+  primitives.Draw(Primitives::kTriangles, {a, b, c});
+  std::fill(picture.begin(), picture.end(), 0);
+  std::fill(depths.begin(), depths.end(), 0xFFFFFF);
+  resolve();
+  EXPECT_EQ(sum(), 0);
+}
