@@ -65,15 +65,10 @@ void RemoveFromPage(CBufferRegistry* registry, uint32_t page, const uint8_t* mem
   delete bucket;
 }
 
-// What lies behind the address; `pageKnown` tells whether anything is declared in its page.
-const DeclaredRange* FindRange(CBufferRegistry* registry, uint32_t address, bool* pageKnown) {
-  *pageKnown = true;
+const DeclaredRange* FindRange(CBufferRegistry* registry, uint32_t address) {
   if (registry->lastHit && registry->lastHit->Covers(address)) return registry->lastHit;
   PageBucket** known = registry->pages.Find(PageOf(address));
-  if (!known) {
-    *pageKnown = false;
-    return nullptr;
-  }
+  if (!known) return nullptr;
   PageBucket* bucket = *known;
   bucket->cursor = bucket->first;
   do {
@@ -128,17 +123,8 @@ void UndeclareBuffer(CBufferRegistry* registry, void* memory) {
 
 uint8_t* FindDeclaredMemory(CBufferRegistry* registry, uint32_t deviceAddress) {
   if (!registry->adapter->registerMode) return nullptr;
-  bool pageKnown;
-  const DeclaredRange* range = FindRange(registry, deviceAddress, &pageKnown);
+  const DeclaredRange* range = FindRange(registry, deviceAddress);
   return range ? range->memory + (deviceAddress - range->deviceAddress) : nullptr;
-}
-
-uint32_t TranslateLinearAddress(CBufferRegistry* registry, uint32_t deviceAddress) {
-  if (!registry->adapter->registerMode) return 0;
-  bool pageKnown;
-  const DeclaredRange* range = FindRange(registry, deviceAddress, &pageKnown);
-  if (!range) return pageKnown ? 0 : deviceAddress;
-  return reinterpret_cast<uintptr_t>(range->memory) + (deviceAddress - range->deviceAddress);
 }
 
 BOOL BufferRegistryModuleInit(CPdev* pdev) {

@@ -50,10 +50,6 @@ void UndeclareBuffer(CBufferRegistry* registry, void* memory);
 // The memory behind a device address; null when nobody declared it.
 uint8_t* FindDeclaredMemory(CBufferRegistry* registry, uint32_t deviceAddress);
 
-// The same as a number. An address in a page that nobody declared stays as it is, so the result alone doesn't tell
-// whether there is memory behind it.
-uint32_t TranslateLinearAddress(CBufferRegistry* registry, uint32_t deviceAddress);
-
 BOOL BufferRegistryModuleInit(CPdev* pdev);
 void BufferRegistryModuleCleanup(CPdev* pdev);
 

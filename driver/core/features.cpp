@@ -16,7 +16,6 @@ CFeatureSwitch::CFeatureSwitch(uint32_t mask, CConfigOption* option, uint32_t pa
       partner_(partner) {}
 
 void CFeatureSwitch::Evaluate(CPdev* pdev) {
-  evaluated_ = 1;
   rawValue_ = Read(pdev);
   value_ = Effective(pdev, rawValue_);
 }
@@ -157,9 +156,7 @@ class COutputMaskSwitch final : public CFeatureSwitch {
   using CFeatureSwitch::CFeatureSwitch;
   uint32_t Effective(CPdev* pdev, uint32_t) override {
     ModeRecord mode;
-    if (QueryDisplayMode(pdev, &mode)) return (mode.outputMask & kOutputRecordBits) != 0;
-    Reset();
-    return 0;
+    return QueryDisplayMode(pdev, &mode) && mode.outputMask & kOutputRecordBits;
   }
 };
 
@@ -406,14 +403,8 @@ BOOL FeatureSetAdd(CFeatureSet* set, CFeatureSwitch* feature) {
   return TRUE;
 }
 
-void FeatureSetReset(CFeatureSet* set, uint32_t mask) {
-  for (uint32_t i = 0; i < set->count; ++i)
-    if (set->list[i]->Mask() & mask) set->list[i]->Reset();
-}
-
 void FeatureSetRefresh(CFeatureSet* set, CPdev* pdev, uint32_t mask) {
   DevLockExpect(pdev->adapter);
-  FeatureSetReset(set, mask);
   for (uint32_t i = 0; i < set->count; ++i)
     if (set->list[i]->Mask() & mask) set->list[i]->Evaluate(pdev);
 }

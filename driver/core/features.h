@@ -19,7 +19,6 @@ class CFeatureSwitch : public DevObject {
   virtual ~CFeatureSwitch() = default;
 
   void Evaluate(CPdev* pdev);
-  void Reset() { evaluated_ = 0; }  // the value stays
   uint32_t Value() const { return value_; }
   uint32_t Mask() const { return mask_; }
 
@@ -28,7 +27,6 @@ class CFeatureSwitch : public DevObject {
   virtual uint32_t Effective(CPdev* pdev, uint32_t value);
 
   uint32_t mask_;
-  uint32_t evaluated_ = 0;
   uint32_t rawValue_;              // as stored or reported
   uint32_t value_ = 0;             // written once in each evaluation: others read it meanwhile
   CConfigOption* option_;          // null: computed without one
@@ -61,7 +59,6 @@ class CPdevFeatureSet : public CFeatureSet {
 };
 
 BOOL FeatureSetAdd(CFeatureSet* set, CFeatureSwitch* feature);
-// Both act on the switches whose mask shares a bit with the given one.
-void FeatureSetReset(CFeatureSet* set, uint32_t mask);
+// Acts on the switches whose mask shares a bit with the given one.
 void FeatureSetRefresh(CFeatureSet* set, CPdev* pdev, uint32_t mask);
 void FeatureSetDestroyAll(CFeatureSet* set);

@@ -210,12 +210,6 @@ const CFormatDesc* FindFormatById(const CFormatRegistry* registry, uint32_t id) 
   return nullptr;
 }
 
-uint32_t FormatClassOf(uint32_t id) {
-  for (const FormatRow& row : kFormats)
-    if (row.id == id) return row.formatClass;
-  return 0;
-}
-
 // ---- Names of other interfaces --------------------------------------------------------------------------------------
 
 uint32_t FormatIdFromD3dFormat(uint32_t value) {

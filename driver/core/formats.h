@@ -60,7 +60,6 @@ const CFormatDesc* FormatForSurface(const CFormatRegistry* registry, const DDPIX
 uint32_t FormatIdFromD3dFormat(uint32_t value);   // a D3DFORMAT, FourCC or private code
 uint32_t FormatIdFromIcdFormat(uint32_t code);    // a format code of the 3D client's commands, or a FourCC
 uint32_t PixelFormatToId(const DDPIXELFORMAT& format);
-uint32_t FormatClassOf(uint32_t id);
 
 // A pixel in the form in which the engine compares texels with a colour key. FALSE, and nothing written, for formats
 // that have no such form.

@@ -39,23 +39,6 @@ BOOL SwapExtentsForRotation(SIZEL* extent, uint32_t orientation) {
   return TRUE;
 }
 
-uint32_t ComposeRotation(uint32_t a, uint32_t b) {
-  if (a == 0) return b;
-  return a > 3 ? 0 : (b - a) & 3;
-}
-
-void RotateRect(RECTL* r, SIZEL extent, uint32_t orientation, BOOL inverse) {
-  if (inverse && (orientation == 1 || orientation == 3)) {
-    SwapExtentsForRotation(&extent, orientation);
-    orientation = 4 - orientation;
-  }
-  switch (orientation) {
-    case 1: *r = {extent.cy - r->bottom, r->left, extent.cy - r->top, r->right}; break;
-    case 2: *r = {extent.cx - r->right, extent.cy - r->bottom, extent.cx - r->left, extent.cy - r->top}; break;
-    case 3: *r = {r->top, extent.cx - r->right, r->bottom, extent.cx - r->left}; break;
-  }
-}
-
 BOOL RotationTableLookup(ConfigBlock* block, uint32_t kind, OutputTable** table) {
   *table = block->tables;
   for (uint32_t i = 0; i < std::size(block->tables) && block->kinds[i].kind; ++i) {

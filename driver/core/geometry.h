@@ -29,11 +29,5 @@ inline BOOL RectNotEqual(const RECTL& a, const RECTL& b) { return !RectEqual(a, 
 // Orientations count quarter turns: 0-3.
 BOOL SwapExtentsForRotation(SIZEL* extent, uint32_t orientation);
 
-// The orientation that turns a into b.
-uint32_t ComposeRotation(uint32_t a, uint32_t b);
-
-// Turns a rectangle within an extent, or back. The extent is the one before the turn in both directions.
-void RotateRect(RECTL* r, SIZEL extent, uint32_t orientation, BOOL inverse);
-
 // Finds the output table of a kind of mode. FALSE and the first table when the configuration doesn't offer the kind.
 BOOL RotationTableLookup(ConfigBlock* block, uint32_t kind, OutputTable** table);

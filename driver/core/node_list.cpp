@@ -22,18 +22,6 @@ ListNode* ListFind(const NodeList* list, const void* payload, ListNode* start) {
   return node;
 }
 
-void* ListFirstPayload(ListNode** cursor) {
-  ListNode* node = *cursor;
-  if (node) *cursor = node->next;
-  return NodePayload(node);
-}
-
-void* ListPrevPayload(ListNode** cursor) {
-  ListNode* node = *cursor;
-  if (node) *cursor = node->previous;
-  return NodePayload(node);
-}
-
 void ListClear(NodeList* list) {
   while (list->first) ListRemove(list, list->first);
 }

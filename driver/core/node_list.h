@@ -41,10 +41,3 @@ void ListRemove(NodeList* list, ListNode* node);
 
 // The first node with this payload, from `start` on or from the list's first.
 ListNode* ListFind(const NodeList* list, const void* payload, ListNode* start = nullptr);
-
-// The payload at the cursor, which then moves on; null behind the end.
-void* ListFirstPayload(ListNode** cursor);
-void* ListPrevPayload(ListNode** cursor);
-
-inline void* NodePayload(const ListNode* node) { return node ? node->payload : nullptr; }
-inline void* ListLastPayload(const NodeList* list) { return NodePayload(list->last); }

@@ -2,20 +2,17 @@
 
 #include "driver/core/device_lock.h"
 #include "driver/core/settings.h"
-#include "driver/core/strings.h"
 
 namespace {
 
-// FALSE for a name that can't be registered.
+// In capitals. FALSE for a name that can't be registered.
 BOOL MakeName(const char* name, AppProfileName* made) {
   if (!name || !name[0]) return FALSE;
   *made = {};
   for (char& c : made->text) {
-    if (!*name) {
-      StrUpper(made->text);
-      return TRUE;
-    }
-    c = *name++;
+    if (!*name) return TRUE;
+    c = *name >= 'a' && *name <= 'z' ? static_cast<char>(*name - 'a' + 'A') : *name;
+    ++name;
   }
   return FALSE;
 }

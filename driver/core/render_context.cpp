@@ -2,10 +2,9 @@
 
 namespace {
 
-// `unit` steps make a pixel.
 struct Map {
-  Map(const C2dRenderContext& context, const SIZEL* given, BOOL inverse, int32_t unit)
-      : flags(context.flags), size(given ? *given : context.size), inverse(inverse), unit(unit) {
+  Map(const C2dRenderContext& context, const SIZEL* given, BOOL inverse)
+      : flags(context.flags), size(given ? *given : context.size), inverse(inverse) {
     if (inverse) {
       if (flags & (kTransformQuarter | kTransformThreeQuarters)) {
         size = {size.cy, size.cx};
@@ -17,23 +16,21 @@ struct Map {
     after = inverse ? context.gdiOrigin : context.displayOrigin;
   }
 
-  // `last` is the distance of a mirrored point from the mirrored edge: a pixel.
-  POINTL Apply(POINTL p, int32_t last) const {
-    p = {p.x + before.x * unit, p.y + before.y * unit};
-    const int32_t right = size.cx * unit - last, bottom = size.cy * unit - last;
+  POINTL Apply(POINTL p) const {
+    p = {p.x + before.x, p.y + before.y};
+    const int32_t right = size.cx - 1, bottom = size.cy - 1;
     if (flags & kTransformQuarter) p = {bottom - p.y, p.x};
     else if (flags & kTransformHalf) p = {right - p.x, bottom - p.y};
     else if (flags & kTransformThreeQuarters) p = {p.y, right - p.x};
     if (flags & kTransformFlipX) p.x = right - p.x;
     if (flags & kTransformFlipY) p.y = bottom - p.y;
     if (flags & kTransformDoubled) p = inverse ? POINTL{p.x / 2, p.y / 2} : POINTL{p.x * 2, p.y * 2};
-    return {p.x - after.x * unit, p.y - after.y * unit};
+    return {p.x - after.x, p.y - after.y};
   }
 
   uint32_t flags;
   SIZEL size;
   BOOL inverse;
-  int32_t unit;
   POINTL before, after;
 };
 
@@ -51,11 +48,7 @@ void DrawContextMapSize(const C2dRenderContext& context, SIZEL* size) {
 }
 
 void DrawContextMapPoint(const C2dRenderContext& context, POINTL* point, const SIZEL* size, BOOL inverse) {
-  *point = Map(context, size, inverse, 1).Apply(*point, 1);
-}
-
-void DrawContextMapFixPoint(const C2dRenderContext& context, const POINTL& from, POINTL* to) {
-  *to = Map(context, nullptr, FALSE, 16).Apply(from, 16);
+  *point = Map(context, size, inverse).Apply(*point);
 }
 
 void Transform2dRect(const C2dRenderContext& context, RECTL* rect, const SIZEL* size, BOOL inverse) {

@@ -72,5 +72,3 @@ inline RECTL TurnedRect(const RECTL& r, uint32_t flags, LONG width, LONG height)
   if (flags & kTransformFlipY) to = {to.left, height - to.bottom, to.right, height - to.top};
   return to;
 }
-// A point of a path, in 1/16 pixels.
-void DrawContextMapFixPoint(const C2dRenderContext& context, const POINTL& from, POINTL* to);

@@ -45,8 +45,6 @@ uint32_t SettingValue(const CPdevFeatureSet* settings, HeadSetting setting);
 inline uint32_t SettingValue(const CPdev* pdev, Setting setting) { return SettingValue(pdev->adapter->settings, setting); }
 inline uint32_t SettingValue(const CPdev* pdev, HeadSetting setting) { return SettingValue(pdev->features, setting); }
 
-inline CDeviceFeatureSet* PdevSettings(CPdev* pdev) { return pdev->adapter->settings; }
-
 // TRUE when the board runs with engine virtual memory.
 BOOL IsVirtualMemoryOn(const CDeviceFeatureSet* settings, const CAdapter* adapter);
 

@@ -53,7 +53,7 @@ void Vec3Normalize(Vec3* to, const Vec3& v) {
 
 void Vec4Project(const Vec4& v, Vec3* to) {
   *to = {v.x, v.y, v.z};
-  if (v.w == 0) Vec3Zero(to);
+  if (v.w == 0) *to = {};
   else if (v.w != 1) Vec3Divide(to, *to, v.w);
 }
 

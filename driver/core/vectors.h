@@ -9,21 +9,11 @@
 struct Vec3 { float x, y, z; };
 struct Vec4 { float x, y, z, w; };
 struct Mat4 { float at[4][4]; };
-struct Mat4Ref { Mat4* matrix; };  // start of every object that refers to its matrix
 
 inline constexpr Mat4 kIdentity4 = {{{1, 0, 0, 0}, {0, 1, 0, 0}, {0, 0, 1, 0}, {0, 0, 0, 1}}};
 
 void SineAndCosine(double angle, float* sine, float* cosine);
 double Power(double base, double exponent);  // the base is at least 0
-
-inline void DwordZeroInit(uint32_t* word) { *word = 0; }
-inline float* FloatArrayAt(float* array, uint32_t n) { return array + n; }
-
-inline void Vec3Zero(Vec3* to) { *to = {0, 0, 0}; }
-inline void Vec3Set(Vec3* to, float x, float y, float z) { *to = {x, y, z}; }
-inline void Vec3Copy(Vec3* to, const Vec3& v) { *to = v; }
-inline void Vec4Copy(Vec4* to, const Vec4& v) { *to = v; }
-inline void Vec4FromVec3(Vec4* to, const Vec3& v) { *to = {v.x, v.y, v.z, 1}; }
 
 void Vec3Add(Vec3* to, const Vec3& a, const Vec3& b);
 void Vec3Scale(Vec3* to, const Vec3& v, double s);
@@ -33,9 +23,6 @@ double Vec3Length(const Vec3& v);
 void Vec3Normalize(Vec3* to, const Vec3& v);  // a zero vector stays as it is
 void Vec4Project(const Vec4& v, Vec3* to);    // zero for w = 0
 
-inline void Mat4Copy(Mat4* to, const Mat4& m) { *to = m; }
-inline void Mat4CopyFromRef(Mat4* to, const Mat4Ref& from) { *to = *from.matrix; }
-inline void Mat4CopyViaRef(const Mat4Ref& to, const Mat4& m) { *to.matrix = m; }
 void Mat4CopyUpper3x3(Mat4* to, const Mat4& m);
 
 void Mat4Multiply(Mat4* to, const Mat4& a, const Mat4& b);  // b x a: first a, then b on column vectors
@@ -44,13 +31,10 @@ void Mat4ScaleCopy(Mat4* to, const Mat4& m, double s);
 void Mat4TransformPoint(Vec4* to, const Vec3& p, const Mat4& m);
 
 void Mat4TransposeFrom(Mat4* to, const Mat4& m);
-inline void Mat4Transpose(const Mat4& m, Mat4* to) { Mat4TransposeFrom(to, m); }
-inline void Mat4TransposeTo(const Mat4& m, Mat4* to) { Mat4TransposeFrom(to, m); }
 void Mat4FromDoubleTransposed(Mat4* to, const double (&from)[16]);
 
 // The identity for a matrix that has no inverse.
 void Mat4Invert(Mat4* to, const Mat4& m);
-inline void Mat4InvertViaRef(const Mat4Ref& to, const Mat4& m) { Mat4Invert(to.matrix, m); }
 
 // ---- Floats that the graphics engine computes with: need no saved floating-point state ------------------------------
 
@@ -63,13 +47,10 @@ struct Mat3 { FLOATOBJ at[3][3]; };
   FLOATOBJ_SetFloat(&to->at[1], y);
   FLOATOBJ_SetFloat(&to->at[2], z);
 }
-inline void Vec3fInit(Vec3f* to) { Vec3fSet(to, 0, 0, 0); }
 void Vec3fAdd(Vec3f* to, const Vec3f& a, const Vec3f& b);
 void Vec3fScale(Vec3f* to, const Vec3f& v, FLOATOBJ s);
 
 void Mat3Init(Mat3* to);
 void Mat3Identity(Mat3* to);
-inline void Mat3Assign(Mat3* to, const Mat3& m) { *to = m; }
-inline void Mat3Copy(Mat3* to, const Mat3& m) { *to = m; }
 void Mat3Multiply(Mat3* to, const Mat3& a, const Mat3& b);
 void Mat3Scale(Mat3* to, const Mat3& m, FLOATOBJ s);

@@ -55,41 +55,9 @@ CDisplayConfig* ConfigListCurrent(CConfigListSet* set) {
   return last && last->state == ConfigState::Active ? last : nullptr;
 }
 
-CDisplayConfig* ConfigListFindPending(CConfigListSet* set) {
-  for (CDisplayConfig* entry = set->OfKind(kListExclusive).first; entry; entry = entry->next)
-    if (entry->state == ConfigState::Leaving || entry->state == ConfigState::Entering) return entry;
-  return nullptr;
-}
-
 CDisplayConfig* ConfigListFindByType(CConfigListSet* set, uint32_t type) {
   for (const CConfigList& list : set->lists)
     for (CDisplayConfig* entry = list.first; entry; entry = entry->next)
       if (entry->type == type) return entry;
   return nullptr;
-}
-
-uint32_t ConfigListCollect(CConfigListSet* set, BOOL match, uint32_t mask, CDisplayConfig** found) {
-  uint32_t count = 0;
-  for (const CConfigList& list : set->lists) {
-    for (CDisplayConfig* entry = list.first; entry; entry = entry->next) {
-      if (((entry->flags & mask) != 0) != (match != 0)) continue;
-      if (found) found[count] = entry;
-      ++count;
-    }
-  }
-  return count;
-}
-
-BOOL ConfigMarkChanging(CDisplayConfig* config) {
-  if (config->state == ConfigState::Inactive) config->state = ConfigState::Entering;
-  else if (config->state == ConfigState::Active) config->state = ConfigState::Leaving;
-  else return FALSE;
-  return TRUE;
-}
-
-BOOL ConfigUnmarkChanging(CDisplayConfig* config) {
-  if (config->state == ConfigState::Entering) config->state = ConfigState::Inactive;
-  else if (config->state == ConfigState::Leaving) config->state = ConfigState::Active;
-  else return FALSE;
-  return TRUE;
 }

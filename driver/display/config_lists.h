@@ -23,13 +23,5 @@ BOOL ConfigListAttach(CConfigListSet* set, BOOL attach, CDisplayConfig* config);
 CDisplayConfig* ConfigListNextAfterDetach(CConfigListSet* set, const CDisplayConfig* config);  // takes its place
 CDisplayConfig* ConfigListReplaced(CConfigListSet* set, const CDisplayConfig* config);         // loses its place
 CDisplayConfig* ConfigListCurrent(CConfigListSet* set);
-CDisplayConfig* ConfigListFindPending(CConfigListSet* set);
 CDisplayConfig* ConfigListFindByType(CConfigListSet* set, uint32_t type);
 inline BOOL ConfigListContains(CConfigListSet* set, uint32_t type) { return ConfigListFindByType(set, type) != nullptr; }
-
-// The configurations that have a flag of the mask (match TRUE) or none (FALSE), in list order, and their number. With a
-// null array they are only counted; it has room for all of them otherwise.
-uint32_t ConfigListCollect(CConfigListSet* set, BOOL match, uint32_t mask, CDisplayConfig** found);
-
-BOOL ConfigMarkChanging(CDisplayConfig* config);
-BOOL ConfigUnmarkChanging(CDisplayConfig* config);

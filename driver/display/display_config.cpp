@@ -229,14 +229,6 @@ void DisplayConfigNotify(CDisplayConfig* config, uint32_t event, const RECTL* a,
   if (config->notifyList) NotifyBroadcastArgs(config->notifyList, event, a, b);
 }
 
-BOOL DisplaySurfaceKindBits(uint32_t kind, uint32_t* bits) {
-  if (kind != 2 && kind != kSurfaceDeeper && kind != kSurfaceTurned) return FALSE;
-  *bits = kind == kSurfaceTurned ? 32 : 16;
-  return TRUE;
-}
-
-BOOL DispCfgCreate(CDisplayHead* head, CDisplayConfig* config) { return head && config && config->ModeSetup(head); }
-
 BOOL CDisplayConfig::ProgramScaler(CBackEndScaler* scaler) { return SetScaler(scaler, 1); }
 
 BOOL CDisplayConfig::SetScaler(CBackEndScaler* scaler, uint32_t pipe) {
@@ -282,22 +274,4 @@ BOOL ConfigBlockCache(CPdev* pdev, const ConfigModeRequest& request, ConfigModeR
 void ConfigBlockCacheRelease(CPdev* pdev) {
   delete pdev->configModes;
   pdev->configModes = nullptr;
-}
-
-BOOL ConfigModeSize(CPdev* pdev, uint32_t index, ConfigModeSizeReply* size) {
-  *size = {};
-  struct Exchange {
-    QueryConfigReply current;
-    ConfigModeRequest request;
-  };
-  CArenaBlock<Exchange> exchange(pdev);
-  if (!exchange) return FALSE;
-  const QueryConfigRequest query = {kLayoutDefaultModes, 0, 0, pdev->headIndex};
-  if (!MiniportQueryConfig(&pdev->miniport, &query, &exchange->current) || !exchange->current.valid) return FALSE;
-  exchange->request.index = index;
-  exchange->request.block = exchange->current.config;
-  ConfigModeReply reply;
-  if (!ConfigBlockCache(pdev, exchange->request, &reply)) return FALSE;
-  if (reply.valid) *size = {reply.mode.width, reply.mode.height, reply.mode.bitsPerPixel, 1};
-  return TRUE;
 }

@@ -26,7 +26,7 @@ enum ConfigListKind : uint32_t {
   kListSwitch = 3,
 };
 
-enum class ConfigState : uint32_t { Inactive, Active, Leaving, Entering };
+enum class ConfigState : uint32_t { Inactive, Active };
 
 class CDisplayConfig : public DevObject {
  public:
@@ -94,8 +94,6 @@ void DisplayConfigOutputScale(const CDisplayConfig* config, uint32_t output, uin
 // TRUE when what the head is about to change takes a new mode set.
 BOOL DisplayConfigNeedsModeSet(CDisplayHead* head);
 void DisplayConfigNotify(CDisplayConfig* config, uint32_t event, const RECTL* a, const RECTL* b);
-BOOL DisplaySurfaceKindBits(uint32_t kind, uint32_t* bits);
-BOOL DispCfgCreate(CDisplayHead* head, CDisplayConfig* config);
 
 uint32_t DispCfgOutputKind(const CDisplayConfig* config);
 inline constexpr uint32_t kNoOutputRecord = 65535;
@@ -108,5 +106,3 @@ struct ConfigModeRequest { uint32_t index; ConfigBlock block; };
 struct ConfigModeReply { ModeRecord mode; uint32_t valid; };
 BOOL ConfigBlockCache(CPdev* pdev, const ConfigModeRequest& request, ConfigModeReply* reply);
 void ConfigBlockCacheRelease(CPdev* pdev);
-struct ConfigModeSizeReply { uint32_t width, height, bitsPerPixel, valid; };
-BOOL ConfigModeSize(CPdev* pdev, uint32_t index, ConfigModeSizeReply* size);

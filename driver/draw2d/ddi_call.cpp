@@ -9,13 +9,6 @@
 
 namespace {
 
-void ShowWindow(SURFOBJ* mapped, uint32_t offset, const SIZEL& size) {
-  mapped->pvBits = static_cast<uint8_t*>(mapped->pvBits) - offset;
-  mapped->pvScan0 = static_cast<uint8_t*>(mapped->pvScan0) - offset;
-  mapped->sizlBitmap = size;
-  mapped->cjBits = size.cy * mapped->lDelta;
-}
-
 // An evicted surface is an ordinary bitmap of the engine.
 void TakeEvicted(CDevSurface** surface, SURFOBJ** object) {
   if (!*surface || !((*surface)->flags & kDevEvicted)) return;
@@ -32,14 +25,7 @@ BOOL DrawMapped(const CDdiCall& call, CDevSurface* target, CDevSurface* source, 
   } else if (source) {
     from = DevSurfaceMapForEngine(source, TRUE);
   }
-  BOOL drawn = FALSE;
-  if (to && (from || !call.psoSrc)) {
-    if (call.isSubSurface) [[unlikely]] {
-      if (target) ShowWindow(to, call.targetOffset, call.targetSize);
-      if (source && call.sourceSize.cx) ShowWindow(from, call.sourceOffset, call.sourceSize);
-    }
-    drawn = call.Draw(to, from);
-  }
+  const BOOL drawn = to && (from || !call.psoSrc) && call.Draw(to, from);
   if (source && from) DevSurfaceUnmapForEngine(source);
   if (target && to) DevSurfaceUnmapForEngine(target);
   return drawn;
@@ -97,14 +83,6 @@ BOOL DdiCallExecute(const CDdiCall& call) {
                                                   kMappedTogether) [[unlikely]]
     return DrawOneEvicted(call, target, source, to, from);
   return DrawMapped(call, target, source, to, from);
-}
-
-void DdiCallSetSubSurface(CDdiCall* call, const CDevSurface* surface, const RECTL& window) {
-  call->isSubSurface = true;
-  call->sourceOffset = 0;
-  call->sourceSize = {0, 0};
-  call->targetOffset = surface->pitch * window.top + surface->bytesPerPixel * window.left;
-  call->targetSize = {window.right, window.bottom};
 }
 
 BOOL DdiCallPlgBlt(SURFOBJ* psoTrg, SURFOBJ* psoSrc, SURFOBJ* psoMsk, CLIPOBJ* pco, XLATEOBJ* pxlo, COLORADJUSTMENT* pca,

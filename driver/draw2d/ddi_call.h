@@ -21,12 +21,7 @@ class CDdiCall {
   CLIPOBJ* pco;
   const RECTL* prclTrg;  // what may be drawn on, and what is read. Null: anything
   const RECTL* prclSrc;
-  bool withBracket = true;    // false: the caller is inside a C2dOperation
-  bool isSubSurface = false;  // one tile of a larger surface; the fields below count
-
-  // Where the windows begin in their surfaces, in bytes, and where they end. A source without a size is no window.
-  uint32_t sourceOffset, targetOffset;
-  SIZEL sourceSize, targetSize;
+  bool withBracket = true;  // false: the caller is inside a C2dOperation
 
  protected:
   ~CDdiCall() = default;
@@ -34,8 +29,6 @@ class CDdiCall {
 
 // The engine's answer. FALSE also when it has no way to a surface; TRUE on a disabled device, where nothing is drawn.
 BOOL DdiCallExecute(const CDdiCall& call);
-// The target is a window of a larger surface.
-void DdiCallSetSubSurface(CDdiCall* call, const CDevSurface* surface, const RECTL& window);
 
 // ---- The eleven calls, with their arguments in the engine's order -----------------------------------------------------
 

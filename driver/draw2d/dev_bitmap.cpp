@@ -81,11 +81,10 @@ uint32_t CDevBitmap::OnEvict() {
   SURFOBJ* dib = DibCreate(pdev, {static_cast<LONG>(width), static_cast<LONG>(height)}, format);
   if (!dib || !CopyWhole(this, dib, FALSE)) {
     DibDelete(dib);
-    flags |= kDevEvictionFailed;
     return FALSE;
   }
   evictedDib = dib;
-  flags &= ~(kDevCpuCopy | kDevZero | kDevEvictionFailed);
+  flags &= ~(kDevCpuCopy | kDevZero);
   flags |= kDevEvicted;
   return CDevSurface::OnEvict();
 }

@@ -20,7 +20,6 @@ enum DevSurfaceFlags : uint32_t {
   kDevCpuCopy = 0x40,       // `cpuCopy` has the picture
   kDevSmall = 0x80,         // at most 2048 pixels wide and high
   kDevOversize = 0x100,     // beyond kLargestPlainDesktop: the engine needs windows onto it
-  kDevEvictionFailed = 0x200,
   kDevInTiles = 0x400,      // in place of kDevOversize, while only a window of it is drawn on
 };
 

@@ -152,18 +152,6 @@ void CEngineChannelC::FreeMemory(uint32_t) {
   if (!IsShared(buffer->kind)) buffer->FreeMemory(1);
 }
 
-void EngineChannelResize(CEngineChannelC* channel, uint32_t width, uint32_t bytesPerPixel) {
-  uint32_t pixels = channel->width;
-  while (pixels < width) pixels *= 2;
-  if (pixels == channel->width && bytesPerPixel == channel->bytesPerPixel) return;
-  const uint32_t format = bytesPerPixel == 1 ? 0x10 : bytesPerPixel == 2 ? 0x20 : 0x30;
-  LayoutSetWidthFormat(&channel->layout, pixels, channel->layout.Kind(), format, 0);
-  DevSurfaceDescribe(channel, channel->pdev);
-  if (!channel->view) return;
-  ApertureUnbind(channel->slots, channel->view);  // it is bound anew when the CPU needs it
-  channel->view->layout = channel->layout;
-}
-
 // ---- Colour tables ----------------------------------------------------------------------------------------------------
 
 CEngineChannelA::CEngineChannelA(CPdev* pdev) { LayOut(pdev, 64, 8, Tiling::Target); }

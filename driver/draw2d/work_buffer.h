@@ -50,8 +50,6 @@ class CEngineChannelC final : public CDevSurface {
 
   CWorkBuffer2d* const buffer;
 };
-// Rows of at least so many pixels, of 1, 2 or 4 bytes. They never become narrower.
-void EngineChannelResize(CEngineChannelC* channel, uint32_t width, uint32_t bytesPerPixel);
 
 // The ring for pixels on their way to a surface: the one in the other half of the engine's memory, if there is one. Null:
 // neither has memory.

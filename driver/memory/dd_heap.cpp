@@ -97,8 +97,6 @@ DWORD DdUpdateNonLocalHeap(DD_UPDATENONLOCALHEAPDATA* data) {
   DdDeviceMemory* memory = pdev->ddMemory;
   if (!memory->nonLocalHeap || data->dwHeap != memory->nonLocalHeapIndex) return DDHAL_DRIVER_HANDLED;
 
-  memory->nonLocalLinearBase = data->fpGARTLin;
-  memory->nonLocalDeviceBase = data->fpGARTDev;
   DdHeapRemove(pdev);
   BOOL ok = FALSE;
   auto* heap = new CDdHeap(&ok, pdev, memory->nonLocalHeap, data->fpGARTLin, data->fpGARTDev);

@@ -24,7 +24,6 @@ struct DdDeviceMemory {
   // The heap that the engine manages in memory of the machine.
   VIDEOMEMORY* nonLocalHeap;  // null: none was reported
   uint32_t nonLocalHeapIndex;
-  uint32_t nonLocalLinearBase, nonLocalDeviceBase;  // as last announced
 
   uint32_t countedSurfaces;  // the memory layout is adapted when this becomes zero or non-zero
 };

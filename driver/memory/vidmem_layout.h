@@ -69,7 +69,6 @@ void VidMemRelayout(CVidMemLayout* layout);
 inline BOOL VidMemShareAllocation(CGpuResource* resource, CGpuResource* parent) {
   return GpuResourceAttachChild(parent, resource);
 }
-inline void VidMemLayoutRelease(CGpuResource* resource) { GpuResourceReleaseMemory(resource); }
 
 // Both are FALSE for heads without memory of their own, and the numbers below 0.
 BOOL VidMemEvictAllForHead(CVidMemLayout* layout, uint32_t head);

@@ -243,7 +243,7 @@ void CmdBufferFreeChunks(CCmdBufferPool* pool) {
     chunk = next;
   }
   pool->current = nullptr;
-  pool->write = pool->lastSubmitted = pool->limit = pool->beforeFirst = nullptr;
+  pool->write = pool->lastSubmitted = pool->limit = nullptr;
 }
 
 }  // namespace
@@ -281,7 +281,6 @@ void CCmdBufferPool::MakeRoom() {
 void CmdBufferResetPointers(CCmdBufferPool* pool) {
   const CCmdBufferChunk* chunk = pool->current;
   pool->write = pool->lastSubmitted = reinterpret_cast<uint32_t*>(chunk->cpuBase);
-  pool->beforeFirst = pool->write - 1;
   pool->limit = reinterpret_cast<uint32_t*>(chunk->cpuBase + chunk->size) - pool->params.reserve;
 }
 

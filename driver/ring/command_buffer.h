@@ -119,7 +119,6 @@ class CCmdBufferPool : public DevObject {
   uint32_t* write = nullptr;          // next free word
   uint32_t* lastSubmitted = nullptr;
   uint32_t* limit = nullptr;          // a writer that would pass it calls MakeRoom
-  uint32_t* beforeFirst = nullptr;
 
  protected:
   ~CCmdBufferPool() = default;  // owners delete the ring that they made
@@ -178,9 +177,6 @@ class CPrimaryDmaBuffer final : public CCmdBufferPool {
   uint32_t kickFlags = 0;
   uint32_t busOffset = 0;             // placement kind in bits 0-1
   uint32_t kickFence = 0;             // serial behind the last kick, with kFenceEveryKick
-  uint32_t debugInfo = 0;
-  uint32_t directAccess = 0;
-  uint32_t directField1 = 0, directField2 = 0;
 
  private:
   void KickBetweenMarks();

@@ -46,8 +46,7 @@ class CRingGate {
 CPrimaryDmaBuffer::CPrimaryDmaBuffer(CAdapter* adapter, uint32_t head, const CmdBufferParams& params)
     : CCmdBufferPool(adapter, head, params),
       shared(adapter->shared),
-      endRegister(adapter->registers + kMmioRingEnd),
-      debugInfo(SettingValue(adapter->settings, Setting::BmDebugInfo) & 0xFFFF) {
+      endRegister(adapter->registers + kMmioRingEnd) {
   // Links, fences and padding are written behind the limit.
   constexpr uint32_t kOwnWords = 128;
   if (this->params.reserve < kOwnWords) this->params.reserve = kOwnWords;
@@ -194,11 +193,7 @@ void DirectAccessEnter(CPrimaryDmaBuffer* ring) {
   CAdapter* adapter = ring->adapter;
   DevLockExpect(adapter);
   RegWrite(adapter, kMmioDirectAccess, 1);
-  ring->directAccess = TRUE;
   DirectAccessWaitReady(ring);
-  const uint32_t state = RegRead(adapter, kMmioDirectAccess);
-  ring->directField1 = state >> 4 & 3;
-  ring->directField2 = state >> 8 & 0x1F;
   DirectFifoWait(ring);
   DirectFifoWait(ring);
   RegWrite(adapter, PacketRegister(kPktControl), kControlFenceVariant);
@@ -208,6 +203,5 @@ void DirectAccessEnter(CPrimaryDmaBuffer* ring) {
 void DirectAccessLeave(CPrimaryDmaBuffer* ring) {
   DirectAccessWaitReady(ring);
   DirectFifoWait(ring);
-  ring->directAccess = FALSE;
   RegWrite(ring->adapter, kMmioDirectAccess, 0);
 }

@@ -35,7 +35,6 @@ class CEngineStateOwner : public DevObject {
   CHw3dShadow* transfers = nullptr;  // for copies and fills, which set what they need each time
   uint32_t pendingSetup = 0;      // control command to send before the next state
   uint32_t setupFence = 0, setupFencePair = 0;
-  uint32_t resolved = 0;
   uint32_t resolveRequest = 0;
   CHw3dShadow* current = nullptr;  // whose state the engine holds
   CHw3dShadow* shadows = nullptr;  // list of all

@@ -203,8 +203,6 @@ void EmitRectangle(CHw3dShadow* shadow, CIndirectCmdBuffer* buffer) {
 
 }  // namespace
 
-void AccelResolveRecordInit(ShadowDirty* record) { *record = {}; }
-
 CHw3dShadow::CHw3dShadow(CEngineStateOwner* owner)
     : owner(owner),
       previous(nullptr),

@@ -48,7 +48,6 @@ struct ShadowDirty {
   uint32_t formatChange;
   uint32_t kind;  // EmissionKind
 };
-void AccelResolveRecordInit(ShadowDirty* record);
 
 struct PixelBlock {
   ShadowDirty* dirty;

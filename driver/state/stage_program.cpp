@@ -88,12 +88,6 @@ uint32_t StageTableWord(CStageProgram* program) {
 
 // ---- Programs with fixed contents ------------------------------------------------------------------------------------
 
-BOOL CCopyStageProgram::Build() {
-  Start(1, 0);
-  stages[0].output = 0x400403;
-  return TRUE;
-}
-
 BOOL CMipStageProgram::Build() {
   Start(3, 1);
   constexpr uint32_t kInputs[] = {0x7038000, 0x7010020, 0x7010060};

@@ -72,12 +72,6 @@ inline constexpr uint32_t kControlCombines = 0x40000;
 
 // ---- Programs with fixed contents ------------------------------------------------------------------------------------
 
-class CCopyStageProgram final : public CStageProgram {
- public:
-  CCopyStageProgram() { dirty = TRUE; }
-  BOOL Build() override;
-};
-
 // The mean of three texels.
 class CMipStageProgram final : public CStageProgram {
  public:

@@ -637,47 +637,4 @@ class CAsTexels {
   SurfaceLayout before_[2];
 };
 
-// 0: it isn't a buffer.
-uint64_t BufferBytes(const CSurface* surface) {
-  const bool isBuffer = surface->type == kSurfaceLinear || surface->location == kLocationBuffer;
-  if (!isBuffer || !surface->block || SurfaceIsSystemMemory(surface)) return 0;
-  return SurfaceBufferBytes(surface->format, surface->width, surface->height);
-}
-
 }  // namespace
-
-BOOL SurfaceBufferCopy3d(CSurface* destination, CSurface* source, const Blt3dDesc& blit) {
-  CPdev* pdev = destination->pdev;
-  DevLockExpect(pdev->adapter);
-  const uint64_t bytes = BufferBytes(source);
-  uint32_t rows, rowTexels;
-  if (!bytes || bytes > 0xFFFFFFFF || bytes != BufferBytes(destination) || destination->block == source->block ||
-      !LinearBufferLayout(static_cast<uint32_t>(bytes), source->format->id, &rows, &rowTexels))
-    return FALSE;
-  CBlitTools* tools = pdev->ddSurfaces->blits;
-  Blt3dSetup setup;
-  setup.program = blit.flags & Blt3dDesc::OwnProgram ? blit.program : &tools->program;
-  if (!(blit.flags & Blt3dDesc::OwnProgram) && !ColorConvertSetFormats(&tools->program, source, destination)) return FALSE;
-
-  SurfaceSync(source, 1);
-  BOOL isDone;
-  {
-    const CAsTexels to(destination, rowTexels, rows), from(source, rowTexels, rows);
-    const BlitSource texels = WholeSource(source, RectAt(0, 0, rowTexels, rows), 0);
-    BlitTexSetSources(&tools->textures, &texels);
-    setup.textures = &tools->textures;
-    setup.mask = blit.mask;
-    setup.mode = 0xCC;
-    setup.isFenced = !(blit.flags & Blt3dDesc::NoFence);
-    auto draw = [&](const RECTL& part) {
-      setup.placement = {part, part, part, rowTexels, rows};
-      return SurfaceStretchBlt(destination, setup);
-    };
-    // The memory behind the last texel is somebody else's.
-    const auto texelCount = static_cast<uint32_t>((bytes + 3) / 4);
-    const uint32_t wholeRows = texelCount / rowTexels, rest = texelCount % rowTexels;
-    isDone = (!wholeRows || draw(RectAt(0, 0, rowTexels, wholeRows))) && (!rest || draw(RectAt(0, wholeRows, rest, 1)));
-  }
-  SurfaceMarkWritten(destination, 1);
-  return isDone;
-}

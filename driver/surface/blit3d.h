@@ -33,9 +33,6 @@ struct Blt3dDesc {
 
 // FALSE: nothing was drawn, or not all of it.
 BOOL SurfaceBlt3d(CSurface* destination, CSurface* source, const Blt3dDesc* blit);
-// From one buffer of bytes to another of the same size, which have no rows. Of the description the mask, NoFence and an own
-// program count.
-BOOL SurfaceBufferCopy3d(CSurface* destination, CSurface* source, const Blt3dDesc& blit);
 // For destinations that the engine can't draw into: the processor takes the nearest texels.
 BOOL SurfaceSoftStretch(CSurface* destination, CSurface* source, const Blt3dDesc& blit);
 

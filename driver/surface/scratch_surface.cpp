@@ -81,8 +81,3 @@ void ScratchSurfaceFree(ScratchSurface* scratch) {
   delete scratch->surface;
   scratch->wrapper = scratch->surface = nullptr;
 }
-
-void ScratchSurfaceDestroy(ScratchSurface* scratch) {
-  ScratchSurfaceFree(scratch);
-  scratch->useCount = 0;
-}

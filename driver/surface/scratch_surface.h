@@ -24,4 +24,3 @@ CSurface* ScratchSurfaceEnsure(ScratchSurface* scratch, CSurface* surface);
 void ScratchSurfaceAddRef(ScratchSurface* scratch);
 void ScratchSurfaceRelease(ScratchSurface* scratch);
 void ScratchSurfaceFree(ScratchSurface* scratch);
-void ScratchSurfaceDestroy(ScratchSurface* scratch);

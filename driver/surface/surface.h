@@ -105,10 +105,6 @@ struct LinearLockRecord {
 
 // Who hears of DirectDraw's writes: an entry in the list of the surface's 3D view.
 struct WriteNotification { uint32_t index = 0, set = 0; };
-struct SurfaceRef {
-  CSurface* surface = nullptr;
-  uint32_t words[3] = {};
-};
 
 // YUV with planes of their own. The surface is the luma's, and owns the others.
 struct PlanarLayout {
@@ -272,12 +268,9 @@ inline void SurfaceOnDdWrite(CSurface* surface) {
   surface->viewFlags &= ~kDdWritePending;
 }
 void SurfaceFlushBoundContext(CSurface* surface);
-void SurfaceRefReset(SurfaceRef* ref);
 BOOL SurfaceLinkedBlt(const SurfacePair& pair);
 void SurfaceRepackPlanes(CSurface* surface);
 void SurfacePadOddHeight(CSurface* surface);
-uint32_t SurfaceLockMode(const CSurface* surface);
-void SurfaceSetLevelDims(CSurface* surface, uint32_t width, uint32_t height, Tiling kind);
 // From the main surface's memory to the companion's.
 void SurfaceCopyCpuBacking(const SurfacePair& pair);
 

@@ -129,11 +129,6 @@ void SurfaceFlushBoundContext(CSurface* surface) {
   if (surface->boundContext) HwStateResolveAccel(surface->boundContext);
 }
 
-void SurfaceRefReset(SurfaceRef* ref) {
-  if (ref->surface) ref->surface->writeNotification = {};
-  *ref = {};
-}
-
 // ---- Pixels that the engine reads beside the image -----------------------------------------------------------------
 
 void SurfaceRepackPlanes(CSurface* surface) {
@@ -170,16 +165,3 @@ BOOL SurfaceLinkedBlt(const SurfacePair& pair) {
 }
 
 // ---- Locks and sizes -----------------------------------------------------------------------------------------------
-
-uint32_t SurfaceLockMode(const CSurface* surface) { return surface->lockCount == 1 ? surface->lockMode : 0; }
-
-void SurfaceSetLevelDims(CSurface* surface, uint32_t width, uint32_t height, Tiling kind) {
-  surface->width = width;
-  surface->height = height;
-  for (uint32_t usage = 0; usage < kFormatUsages; ++usage) {
-    if (!surface->format->records[usage]) continue;
-    SurfaceLayout& layout = surface->layouts[usage];
-    layout.widthFormat = (layout.widthFormat & ~0x73FFFu) | (width & 0x3FFF) | static_cast<uint32_t>(kind) << 16;
-    layout.heightDepth = (layout.heightDepth & ~0x3FFFu) | (height & 0x3FFF);
-  }
-}

@@ -7,7 +7,6 @@ namespace {
 
 constexpr uint32_t kUnitOff = 0x10000;
 constexpr uint32_t kUnitTexture = 0x40100;
-constexpr uint32_t kUnitKindMask = 7u << 16;
 constexpr uint32_t kClamped = 0x49;  // beyond its edges a texture goes on with its last texels
 constexpr uint32_t kSizeMask = 0x3FFF;
 

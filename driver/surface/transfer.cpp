@@ -225,7 +225,3 @@ void BltDescFromArgs(Blt3dDesc* blit, const SurfaceCopyRequest* copy) {
   blit->drawn = blit->destination = copy->destination;
   blit->mask = copy->mask;
 }
-
-void PrimaryFormatLookup(PrimaryFormat* record, const CPdev* pdev, const DDPIXELFORMAT& description) {
-  record->format = FormatForSurface(pdev->adapter->formats, description);
-}

@@ -116,6 +116,3 @@ inline void BlitDescInit(XferRequest* request, XferRequest::Kind kind) {
 // Those of its kind. Fills have no source.
 void XferRequestRects(XferRequest* request, RECTL** source, RECTL** destination);
 void BltDescFromArgs(Blt3dDesc* blit, const SurfaceCopyRequest* copy);
-
-struct PrimaryFormat { const CFormatDesc* format = nullptr; };
-void PrimaryFormatLookup(PrimaryFormat* record, const CPdev* pdev, const DDPIXELFORMAT& description);

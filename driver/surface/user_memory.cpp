@@ -182,12 +182,6 @@ void ScaleTransformInit(ScaleTransform* transform, CSurface* main) {
   transform->main = main;
 }
 
-void ScaleTransformCopy(ScaleTransform* to, const ScaleTransform& from) {
-  CSurface* owner = to->owner;
-  *to = from;
-  to->owner = owner;
-}
-
 RECTL ScaleTransformRect(const ScaleTransform& transform, const RECTL& r) {
   return {static_cast<LONG>(r.left * transform.scaleX), static_cast<LONG>(r.top * transform.scaleY),
           static_cast<LONG>(r.right * transform.scaleX), static_cast<LONG>(r.bottom * transform.scaleY)};
@@ -218,8 +212,6 @@ void SurfaceShadowRestore(ScaleTransform* transform, const CSurface* unless, con
 }
 
 // ---- Owned objects -------------------------------------------------------------------------------------------------
-
-void OwnedObjectArrayInit(OwnedObjectArray* array) { *array = {}; }
 
 void OwnedObjectArrayRelease(OwnedObjectArray* array) {
   for (auto& pair : array->pairs) {

@@ -55,7 +55,6 @@ struct ScaleTransform {
 };
 
 void ScaleTransformInit(ScaleTransform* transform, CSurface* main);
-void ScaleTransformCopy(ScaleTransform* to, const ScaleTransform& from);  // but for the owner
 inline BOOL ScaleTransformActive(const ScaleTransform& transform) { return transform.shadow != nullptr; }
 RECTL ScaleTransformRect(const ScaleTransform& transform, const RECTL& ofMain);  // in the shadow
 // Leads what is meant for the main surface to the shadow, while that is current.
@@ -64,9 +63,6 @@ void ScaleTransformApply(const ScaleTransform& transform, CSurface** surface, RE
 // Bring the contents to the shadow or back. Nothing happens for the surface in `unless`; no rectangle: all.
 void SurfaceShadowUpdate(ScaleTransform* transform, const CSurface* unless, const RECTL* rectangle);
 void SurfaceShadowRestore(ScaleTransform* transform, const CSurface* unless, const RECTL* rectangle);
-inline void SurfaceShadowUpdateIfClear(ScaleTransform* transform, const RECTL* rectangle) {
-  SurfaceShadowUpdate(transform, nullptr, rectangle);
-}
 inline void SurfaceShadowRestoreIfSet(ScaleTransform* transform, const RECTL* rectangle) {
   SurfaceShadowRestore(transform, nullptr, rectangle);
 }
@@ -77,5 +73,4 @@ struct OwnedObject : DevObject { virtual ~OwnedObject() = default; };
 struct OwnedObjectArray {
   struct { OwnedObject* object; uint32_t owned; } pairs[4];
 };
-void OwnedObjectArrayInit(OwnedObjectArray* array);
 void OwnedObjectArrayRelease(OwnedObjectArray* array);

@@ -32,8 +32,6 @@ TEST_F(BufferRegistry, FindsRangesOnEveryPageTheyTouch) {
   for (uint32_t at : {0x10800u, 0x11000u, 0x127FFu}) EXPECT_EQ(Find(at), memory + at - 0x10800) << at;
   EXPECT_EQ(Find(0x12800), memory + 0x2000);
   for (uint32_t nothing : {0x107FFu, 0x12900u, 0x13000u, 0u}) EXPECT_EQ(Find(nothing), nullptr) << nothing;
-  EXPECT_EQ(TranslateLinearAddress(registry.get(), 0x12900), 0u);
-  EXPECT_EQ(TranslateLinearAddress(registry.get(), 0x13000), 0x13000u);
 
   EXPECT_FALSE(Declare(0, 0x50000, 0x100));
   UndeclareBuffer(registry.get(), memory + 1);
@@ -49,7 +47,7 @@ TEST_F(BufferRegistry, FindsRangesOnEveryPageTheyTouch) {
 TEST_F(BufferRegistry, RecordsNothingWhileTheEngineFetches) {
   adapter->registerMode = 0;
   EXPECT_TRUE(Declare(0, 0x10000, 0x1000));
-  EXPECT_EQ(TranslateLinearAddress(registry.get(), 0x10000), 0u);
+  EXPECT_EQ(Find(0x10000), nullptr);
   adapter->registerMode = 1;
   EXPECT_EQ(Find(0x10000), nullptr);
 }

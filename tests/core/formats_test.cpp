@@ -71,8 +71,6 @@ TEST_F(Formats, DescriptionsFollowTheMasks) {
   EXPECT_EQ((*this)[D24X1S7]->shifts.stencil, 25u);
   EXPECT_EQ((*this)[D24X1S7]->shifts.extra, 24u);
   EXPECT_EQ((*this)[kNone], nullptr);
-  EXPECT_EQ(FormatClassOf(L6V5U5), kFormatSignedGrey);
-  EXPECT_EQ(FormatClassOf(kFormatCount + 1), 0u);
 }
 
 TEST_F(Formats, PixelFormatsOfSurfaces) {

@@ -28,24 +28,6 @@ TEST(Geometry, UnionMoveAndScale) {
   EXPECT_EQ(r, (RECTL{-1, 4, 2, 14}));
 }
 
-TEST(Geometry, RotationTurnsAndComesBack) {
-  const RECTL start = {0, 0, 10, 20};
-  const SIZEL extent = {100, 50};
-  const RECTL turned[] = {{0, 0, 10, 20}, {30, 0, 50, 10}, {90, 30, 100, 50}, {0, 90, 20, 100}};
-  for (uint32_t orientation = 0; orientation < 4; ++orientation) {
-    RECTL r = start;
-    RotateRect(&r, extent, orientation, FALSE);
-    EXPECT_EQ(r, turned[orientation]) << orientation;
-  }
-  RECTL r = start;
-  RotateRect(&r, extent, 1, TRUE);
-  EXPECT_EQ(r, (RECTL{0, 40, 20, 50}));
-
-  EXPECT_EQ(ComposeRotation(3, 1), 2u);
-  EXPECT_EQ(ComposeRotation(1, 0), 3u);
-  EXPECT_EQ(ComposeRotation(4, 1), 0u);
-}
-
 TEST(Geometry, OutputTableOfAKind) {
   ConfigBlock block = {};
   block.kinds[0].kind = 7;

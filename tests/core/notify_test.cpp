@@ -25,13 +25,11 @@ TEST(NodeList, KeepsOrderAndLinksThroughRemovals) {
   ListRemove(&list, nullptr);
   EXPECT_EQ(list.count, 2u);
 
-  ListNode* cursor = list.first;
-  EXPECT_EQ(ListFirstPayload(&cursor), &items[1]);
-  EXPECT_EQ(ListFirstPayload(&cursor), &items[3]);
-  EXPECT_EQ(ListFirstPayload(&cursor), nullptr);
-  cursor = list.last;
-  EXPECT_EQ(ListPrevPayload(&cursor), ListLastPayload(&list));
-  EXPECT_EQ(ListPrevPayload(&cursor), &items[1]);
+  EXPECT_EQ(list.first->payload, &items[1]);
+  EXPECT_EQ(list.first->next, list.last);
+  EXPECT_EQ(list.last->payload, &items[3]);
+  EXPECT_EQ(list.last->previous, list.first);
+  EXPECT_EQ(list.last->next, nullptr);
 }
 
 struct Calls {

@@ -40,10 +40,6 @@ TEST(RenderContext, MapsThereAndBack) {
       DrawContextMapPoint(context, &point, nullptr, TRUE);
       ExpectPoint(point, {3, 5});
 
-      POINTL fine;  // pixels lie around their coordinates
-      DrawContextMapFixPoint(context, {3 * 16, 5 * 16}, &fine);
-      ExpectPoint(fine, {(test.point.x - window.x) * 16, (test.point.y - window.y) * 16});
-
       RECTL rect = {0, 0, 10, 20};
       Transform2dRect(context, &rect, nullptr, FALSE);
       ExpectRect(rect, {test.rect.left - window.x, test.rect.top - window.y, test.rect.right - window.x,

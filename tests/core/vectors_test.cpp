@@ -51,7 +51,7 @@ TEST(Vectors, InverseOfRegularAndSingularMatrices) {
     ExpectEqual(product, kIdentity4);
   }
   Mat4 singular = {{{1, 2, 3, 4}, {5, 6, 7, 8}, {9, 10, 11, 12}, {13, 14, 15, 16}}};
-  Mat4InvertViaRef({&singular}, singular);
+  Mat4Invert(&singular, singular);
   ExpectEqual(singular, kIdentity4);
 }
 

@@ -134,22 +134,10 @@ TEST(DisplayLists, TheLastExclusiveConfigurationIsCurrent) {
   EXPECT_EQ(ConfigListNextAfterDetach(&set, &desktop), &wide);
   EXPECT_EQ(ConfigListNextAfterDetach(&set, &zoom), nullptr);
 
-  CDisplayConfig* found[4];
-  EXPECT_EQ(ConfigListCollect(&set, TRUE, kConfigMayReplace, nullptr), 2u);
-  EXPECT_EQ(ConfigListCollect(&set, FALSE, kConfigMayReplace, found), 2u);
-  EXPECT_EQ(found[1], &zoom);
-
   // Brought to the front again, the desktop stands in the list once.
   ConfigListAttach(&set, TRUE, &desktop);
   EXPECT_EQ(ConfigListCurrent(&set), &desktop);
   ConfigListAttach(&set, FALSE, &desktop);
   EXPECT_EQ(ConfigListCurrent(&set), &bars);
   EXPECT_FALSE(ConfigListContains(&set, kConfigDesktop));
-
-  EXPECT_TRUE(ConfigMarkChanging(&bars));
-  EXPECT_EQ(ConfigListCurrent(&set), nullptr);
-  EXPECT_EQ(ConfigListFindPending(&set), &bars);
-  EXPECT_FALSE(ConfigMarkChanging(&bars));
-  EXPECT_TRUE(ConfigUnmarkChanging(&bars));
-  EXPECT_EQ(bars.state, ConfigState::Active);
 }

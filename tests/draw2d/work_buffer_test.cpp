@@ -120,19 +120,6 @@ TEST_F(WorkBuffers, WaitForWhoeverHasTheirBytes) {
   EXPECT_EQ(ring->retireFence, 48u);
 }
 
-TEST_F(WorkBuffers, ImagesGrowWithTheirRows) {
-  ASSERT_NO_FATAL_FAILURE(Start(32, 64u << 20));
-  CDevLockGuard lock(pdev);
-  CEngineChannelC* image = images[0];
-  ASSERT_TRUE(image->allocated);
-  EngineChannelResize(image, 100, 1);
-  EXPECT_EQ(image->layout.Width(), 128u);
-  EXPECT_EQ(image->layout.Format(), 0x10u);
-  EngineChannelResize(image, 60, 4);
-  EXPECT_EQ(image->layout.Width(), 128u);
-  EXPECT_EQ(image->pitch, 512u);
-}
-
 // Brushes and colour tables are still on their way when the device gives up their memory, and others write there at once.
 TEST_F(WorkBuffers, LeaveTheirMemoryWhenTheBoardIsDoneWithIt) {
   constexpr uint32_t kBytes = 32;  // at the start, where a row of the brush goes, and the first colours

@@ -210,33 +210,6 @@ TEST_P(Blits3d, DontReadWhatTheyDraw) {
   EXPECT_TRUE(picture.Shows());
 }
 
-TEST_P(Blits3d, CopyBuffers) {
-  for (const auto& [format, width] : {std::pair{Format::L8, 70001u}, {Format::A8L8, 4096u}, {Format::L8, 9u}}) {
-    auto source = board.Create(format, width, 1, kSurfaceLocal | kSurfaceAsBuffer);
-    auto target = board.Create(format, width, 1, kSurfaceLocal | kSurfaceAsBuffer);
-    auto neighbour = board.Create(format, width, 1, kSurfaceLocal | kSurfaceAsBuffer);
-    ASSERT_TRUE(source && target && neighbour);
-    const uint32_t bytes = width * source->bytesPerPixel;
-    uint8_t seed = 0;
-    for (CSurface* surface : {source.get(), target.get(), neighbour.get()}) {
-      uint8_t* data = SurfaceLock(surface, kLockWrite, nullptr);
-      ASSERT_TRUE(data);
-      for (uint32_t i = 0; i < bytes; ++i) data[i] = static_cast<uint8_t>(i * 7 + (i >> 8) + seed);
-      SurfaceUnlock(surface);
-      seed += 50;
-    }
-    ASSERT_TRUE(SurfaceBufferCopy3d(target.get(), source.get(), {}));
-    for (const auto& [surface, first] : {std::pair{target.get(), 0}, {neighbour.get(), 100}}) {
-      const uint8_t* data = SurfaceLock(surface, kLockRead, nullptr);
-      ASSERT_TRUE(data);
-      for (uint32_t i = 0; i < bytes; ++i) ASSERT_EQ(data[i], static_cast<uint8_t>(i * 7 + (i >> 8) + first)) << i;
-      SurfaceUnlock(surface);
-    }
-    auto shorter = board.Create(format, width - 1, 1, kSurfaceLocal | kSurfaceAsBuffer);
-    EXPECT_FALSE(SurfaceBufferCopy3d(shorter.get(), source.get(), {}));
-  }
-}
-
 // Whoever carries out the recorded registers gets the same picture.
 TEST_P(Blits3d, CanBeRecorded) {
   Picture target(board, Format::A8R8G8B8, 90, 80), source(board, Format::A8R8G8B8, 64, 64);

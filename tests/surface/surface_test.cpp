@@ -469,12 +469,6 @@ TEST_F(Surfaces, KnowWhoHasToFollowAWrite) {
   EXPECT_FALSE(dirty(surface) || dirty(buffer));
   EXPECT_FALSE(SurfaceIsSyncing(surface) || SurfaceIsSyncing(buffer));
 
-  EXPECT_NE(SurfaceLock(surface, kLockRead, nullptr), nullptr);
-  EXPECT_EQ(SurfaceLockMode(surface), kLockRead);
-  EXPECT_NE(SurfaceLock(surface, kLockRead, nullptr), nullptr);
-  EXPECT_EQ(SurfaceLockMode(surface), 0u);
-  SurfaceUnlock(surface);
-  SurfaceUnlock(surface);
   delete surface;
 }
 

@@ -26,7 +26,6 @@ enum HwFile : uint32_t {
   kHwFiles = 10
 };
 inline constexpr uint32_t kHwTemporaries = 16;
-inline constexpr uint32_t kHwInputs = 16;
 inline constexpr uint32_t kHwOutputs = 12;
 inline constexpr uint32_t kHwScratches = 2;
 inline constexpr uint32_t kHwAddresses = 2;
