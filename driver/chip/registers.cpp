@@ -4,6 +4,7 @@
 
 #include "driver/chip/interpreter.h"
 #include "driver/core/buffer_registry.h"
+#include "driver/core/chip_revision.h"
 
 void AwaitWriteRoom(CAdapter* adapter) {
   adapter->shared->registerWrites = 0;
@@ -50,7 +51,7 @@ void EngineDrainWait(CAdapter* adapter) {
 }
 
 void WaitBusIdle(CAdapter* adapter) {
-  const bool isLate = ChipRevision(adapter->chipWord) >= 32;
+  const bool isLate = IsLatestChip(adapter->chipWord);
   for (;;) {
     uint32_t status = RegRead(adapter, kMmioBusStatus);
     if (isLate ? status & 1 : (status & 0x57) == 0x50) return;

@@ -1,6 +1,7 @@
 #include "driver/core/board_memory.h"
 
 #include "driver/core/buffer_registry.h"
+#include "driver/core/chip_revision.h"
 #include "driver/core/requests.h"
 #include "driver/core/settings.h"
 #include "driver/core/shared_blocks.h"
@@ -45,7 +46,7 @@ BOOL AllocSysPages(CAdapter* adapter, uint32_t pages, void** memory, uint32_t* d
 BOOL FreeSysPages(CAdapter* adapter, void* memory) { return FreePages(adapter, memory, kPoolAny); }
 
 BOOL AllocSysPagesType34(CAdapter* adapter, uint32_t pages, void** memory, uint32_t* deviceAddress) {
-  return ChipRevision(adapter->chipWord) < 32 && AllocPages(adapter, pages, kPool34, memory, deviceAddress);
+  return !IsLatestChip(adapter->chipWord) && AllocPages(adapter, pages, kPool34, memory, deviceAddress);
 }
 
 BOOL FreeSysPagesType34(CAdapter* adapter, void* memory) { return FreePages(adapter, memory, kPool34); }

@@ -3,6 +3,7 @@
 #include <iterator>
 
 #include "driver/core/border.h"
+#include "driver/core/chip_revision.h"
 #include "driver/core/device_lock.h"
 #include "driver/core/options.h"
 #include "driver/core/requests.h"
@@ -36,7 +37,7 @@ uint32_t OwnHeadParam(CPdev* pdev, uint32_t id) { return MiniportGetHeadParam(pd
 class CVirtualMemorySwitch final : public CFeatureSwitch {
   using CFeatureSwitch::CFeatureSwitch;
   uint32_t Effective(CPdev* pdev, uint32_t value) override {
-    return value != 0 && ChipRevision(pdev->adapter->chipWord) >= 32;
+    return value != 0 && IsLatestChip(pdev->adapter->chipWord);
   }
 };
 

@@ -34,6 +34,15 @@ struct CFormatDesc : DevObject {
 };
 static_assert(sizeof(CFormatDesc) == 144);
 
+// Texels on each side of what a format packs together.
+inline uint32_t FormatBlockSide(const CFormatDesc& format) { return format.formatClass == kFormatCompressed ? 4 : 1; }
+
+// RGB whose channels lie elsewhere, or have other sizes.
+inline bool IsOtherRgb(const CFormatDesc& a, const CFormatDesc& b) {
+  return a.formatClass == kFormatRgb && b.formatClass == kFormatRgb &&
+         (a.masks.red != b.masks.red || a.masks.green != b.masks.green || a.masks.blue != b.masks.blue);
+}
+
 // The board's formats. They don't change while the board has a device, so that no reader needs a lock.
 class CFormatRegistry : public DevObject {
  public:

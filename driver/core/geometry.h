@@ -3,6 +3,14 @@
 
 #include "platform/miniport.h"
 
+// Rectangles may come unchecked: the difference of their sides wraps.
+constexpr LONG RectWidth(const RECTL& r) {
+  return static_cast<LONG>(static_cast<uint32_t>(r.right) - static_cast<uint32_t>(r.left));
+}
+constexpr LONG RectHeight(const RECTL& r) {
+  return static_cast<LONG>(static_cast<uint32_t>(r.bottom) - static_cast<uint32_t>(r.top));
+}
+
 // Bounding rectangle of both, empty ones included.
 BOOL RectUnion(RECTL* r, const RECTL& s);
 

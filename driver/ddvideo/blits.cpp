@@ -36,9 +36,7 @@ bool DdBltNeedsStretchPath(const CFormatDesc& to, const CFormatDesc& from) {
 }
 
 bool DdBltNeedsConversion(const CFormatDesc& to, const CFormatDesc& from) {
-  if (to.bitsPerPixel != from.bitsPerPixel) return true;
-  return to.formatClass == kFormatRgb && from.formatClass == kFormatRgb &&
-         (to.masks.red != from.masks.red || to.masks.green != from.masks.green || to.masks.blue != from.masks.blue);
+  return to.bitsPerPixel != from.bitsPerPixel || IsOtherRgb(to, from);
 }
 
 // ---- Presentations ---------------------------------------------------------------------------------------------------
@@ -85,7 +83,7 @@ bool MakeUpload(XferRequest* request, const DD_BLTDATA& data, const CFormatRegis
   const bool hasBlocks = format->formatClass == kFormatCompressed;
   const uint32_t pitch = hasBlocks ? (source.wWidth + 3) / 4 * format->bitsPerPixel / 2 : static_cast<uint32_t>(source.lPitch);
   // Other addresses would be read without a guard.
-  const uint64_t bytes = uint64_t{pitch} * AlignUp(static_cast<uint32_t>(from.bottom), hasBlocks ? 4 : 1);
+  const uint64_t bytes = uint64_t{pitch} * AlignUp(static_cast<uint32_t>(from.bottom), FormatBlockSide(*format));
   if (bytes >> 32 || !KernelIsUserRange(pixels, static_cast<uint32_t>(bytes))) return false;
   BlitDescInit(request, XferRequest::Upload);
   request->upload.source = from;

@@ -19,7 +19,6 @@
 
 namespace {
 
-constexpr uint32_t kLargestSide = 0x3FFF;  // that a layout can hold
 
 bool IsCommandChannel(const CFormatDesc* format) { return format->id == Format::CommandChannel; }
 
@@ -94,12 +93,6 @@ void DdPublishSurface(const CPdev* pdev, DD_SURFACE_LOCAL* local, DDSURFACEDESC*
 
 // ---- The screen ------------------------------------------------------------------------------------------------------
 
-bool TakesTurnsOnScreen(const CPdev* pdev, const DD_SURFACE_LOCAL& local) {
-  return (local.ddsCaps.dwCaps & (DDSCAPS_FLIP | DDSCAPS_OVERLAY)) == DDSCAPS_FLIP &&
-         local.lpGbl->wWidth == static_cast<uint32_t>(pdev->width) &&
-         local.lpGbl->wHeight == static_cast<uint32_t>(pdev->height);
-}
-
 void AddFlipSurface(CPdev* pdev) {
   if (pdev->aggregate->flipSurfaces++ == 0) PdevEnterFlipMode(pdev);
 }
@@ -119,6 +112,12 @@ void TakeOffScreen(CPdev* pdev, CSurface* surface) {
 }
 
 }  // namespace
+
+bool TakesTurnsOnScreen(const CPdev* pdev, const DD_SURFACE_LOCAL& local) {
+  return (local.ddsCaps.dwCaps & (DDSCAPS_FLIP | DDSCAPS_OVERLAY)) == DDSCAPS_FLIP &&
+         local.lpGbl->wWidth == static_cast<uint32_t>(pdev->width) &&
+         local.lpGbl->wHeight == static_cast<uint32_t>(pdev->height);
+}
 
 void DdSurfaceRegister(CPdev* pdev, DD_SURFACE_LOCAL* local, DDSURFACEDESC* description, CSurface* surface) {
   DevLockExpect(pdev->adapter);

@@ -13,6 +13,9 @@ inline void DdSurfaceAttachLocal(DD_SURFACE_LOCAL* local, CSurface* surface) {
   local->lpGbl->dwReserved1 = reinterpret_cast<ULONG>(surface);
 }
 
+// It has the screen's size, and will be flipped to.
+bool TakesTurnsOnScreen(const CPdev* pdev, const DD_SURFACE_LOCAL& local);
+
 // In which memory a surface may lie, and what for.
 void DdFillSurfaceRequest(CPdev* pdev, const DD_SURFACE_LOCAL& local, const DDSURFACEDESC& description,
                           CSurfaceRequest* request);

@@ -1,3 +1,4 @@
+#include "driver/core/chip_revision.h"
 #include "driver/ddvideo/dd_callbacks.h"
 #include "driver/ddvideo/dd_capabilities.h"
 
@@ -335,14 +336,14 @@ void FillFormatLists(CDdDriver* driver) {
   driver->depthFormats.count = sizeof kDepthFormats / sizeof *kDepthFormats;
   __builtin_memcpy(driver->depthFormats.formats, kDepthFormats, sizeof kDepthFormats);
   if (driver->formatCount) {
-    FillFormats(driver->formats, ChipRevision(driver->pdev->chipWord) < 4);
+    FillFormats(driver->formats, !IsLaterChip(driver->pdev->chipWord));
     DdAdjustFormatOps(driver->pdev, driver->formats, driver->formatCount);
   }
 }
 
 }  // namespace
 
-uint32_t D3dFormatCount(const CPdev* pdev) { return ChipRevision(pdev->chipWord) < 4 ? kMostFormats - 1 : kMostFormats; }
+uint32_t D3dFormatCount(const CPdev* pdev) { return IsLaterChip(pdev->chipWord) ? kMostFormats : kMostFormats - 1; }
 
 void DdFillD3d(CDdDriver* driver) {
   FillD3dCallbacks(driver);

@@ -1,3 +1,4 @@
+#include "driver/core/chip_revision.h"
 #include "driver/ddvideo/aggregate.h"
 #include "driver/ddvideo/dd_driver.h"
 
@@ -116,7 +117,7 @@ void DdFillCallbacks(CDdDriver* driver) {
   caps.dwAlphaOverlayConstBitDepths = caps.dwAlphaOverlayPixelBitDepths = WordWhen(hasOverlay, DDBD_1 | DDBD_8);
   caps.dwZBufferBitDepths = WordWhen(has3d, DDBD_16 | DDBD_32);
   caps.dwVidMemTotal = VidMemLocalTotal(pdev->vidMem->layout, pdev->headIndex);
-  if (ChipRevision(pdev->chipWord) >= 32) {
+  if (IsLatestChip(pdev->chipWord)) {
     caps.dwVidMemTotal += VidMemNonLocalTotal(pdev->vidMem->layout, pdev->headIndex);
   }
   caps.dwMaxVisibleOverlays = hasOverlay;
@@ -222,7 +223,7 @@ void DdFillAgpHeap(CDdDriver* driver, DWORD* count, VIDEOMEMORY* heaps) {
   static_assert(kNotInHeap == 0xA4);
   CPdev* pdev = driver->pdev;
   *count = 0;
-  if (!(pdev->shared->capabilities & kCapNonLocalHeap) || pdev->headIndex != 0 || ChipRevision(pdev->chipWord) >= 32) return;
+  if (!(pdev->shared->capabilities & kCapNonLocalHeap) || pdev->headIndex != 0 || IsLatestChip(pdev->chipWord)) return;
   const int32_t size = AgpHeapSize(pdev);
   if (size <= 0) return;
   pdev->aggregate->nonLocalHeapIndex = 0;

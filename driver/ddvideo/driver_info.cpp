@@ -1,5 +1,6 @@
 #include "driver/ddvideo/driver_info.h"
 
+#include "driver/core/chip_revision.h"
 #include "driver/core/device_lock.h"
 #include "driver/core/entries.h"
 #include "driver/core/settings.h"
@@ -158,7 +159,7 @@ DWORD DDICALL DdGetDriverInfo(DD_GETDRIVERINFODATA* data) {
   } else if (guid == GUID_GetDriverInfo2) {
     if (HasMagic(data)) return DdGetDriverInfo2(pdev, data);
   } else if (guid == GUID_UpdateNonLocalHeap) {
-    if (pdev->aggregate && ChipRevision(pdev->chipWord) < 32 &&
+    if (pdev->aggregate && !IsLatestChip(pdev->chipWord) &&
         data->dwExpectedSize >= sizeof(DD_UPDATENONLOCALHEAPDATA)) {
       DdUpdateNonLocalHeap(static_cast<DD_UPDATENONLOCALHEAPDATA*>(data->lpvData));
       data->ddRVal = DD_OK;

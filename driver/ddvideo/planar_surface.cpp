@@ -11,7 +11,6 @@
 
 namespace {
 
-constexpr uint32_t kLargestSide = 0x3FFF;
 constexpr uint32_t kWindowUnit = 256u << 10;  // where a window can begin
 
 // The luma's window ends where the colours' begins, so that the visible image has no gap: rows that are too many come

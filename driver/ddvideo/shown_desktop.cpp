@@ -2,6 +2,7 @@
 
 #include "driver/core/settings.h"
 #include "driver/ddvideo/aggregate.h"
+#include "driver/ddvideo/create_surface.h"
 #include "driver/ddvideo/deep_colour.h"
 #include "driver/display/flip_controller.h"
 #include "driver/draw2d/damage_notifier.h"
@@ -66,10 +67,7 @@ CSurface* ShownDesktopCreateView(CPdev* pdev, DdViewRequest* request, CCreateVie
 }
 
 CSurface* ShownDesktopCreateSurface(CPdev* pdev, DdSurfaceRequest* request, CCreateSurfaceHandler* next) {
-  const bool flips = (request->local->ddsCaps.dwCaps & (DDSCAPS_FLIP | DDSCAPS_OVERLAY)) == DDSCAPS_FLIP &&
-                     request->width == static_cast<uint32_t>(pdev->width) &&
-                     request->height == static_cast<uint32_t>(pdev->height);
-  return flips && !CanFlip(pdev) ? nullptr : next->Execute(pdev, request);
+  return TakesTurnsOnScreen(pdev, *request->local) && !CanFlip(pdev) ? nullptr : next->Execute(pdev, request);
 }
 
 // While the application may write, what the desktop's own drawing changes on the picture has to be on the desktop at

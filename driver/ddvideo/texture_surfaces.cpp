@@ -5,7 +5,6 @@
 
 namespace {
 
-constexpr uint32_t kLargestSide = 0x3FFF;
 
 struct LevelSize {
   explicit LevelSize(const DD_SURFACE_LOCAL& local)

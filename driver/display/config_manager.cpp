@@ -242,6 +242,18 @@ constexpr BOOL IsBaseType(uint32_t type) {
   return type == kConfigModeSet || type == kConfigBase || type == kConfigTimings;
 }
 
+// Hands those that a mode set brings back to act(type), until it answers TRUE.
+template <class Act>
+BOOL ForStoredTypes(CPdev* pdev, const CDisplayHead* head, Act act) {
+  constexpr uint32_t kMostTypes = 16;
+  for (uint32_t index = 0; index < kMostTypes; ++index) {
+    const uint32_t type = StoredType(pdev, head, index);
+    if (type == kConfigNone) return FALSE;
+    if (!IsBaseType(type) && act(type)) return TRUE;
+  }
+  return FALSE;
+}
+
 // A head's configurations, taken off it. They are deleted at the end unless they have been put back.
 class RemovedConfigs {
  public:
@@ -310,12 +322,10 @@ BOOL BringStoredBack(CDisplayConfigManager* manager, CDisplayHead* head, CPdev* 
   }
 
   BOOL any = FALSE;
-  constexpr uint32_t kMostTypes = 16;
-  for (uint32_t index = 0; index < kMostTypes; ++index) {
-    const uint32_t type = StoredType(pdev, head, index);
-    if (type == kConfigNone) break;
-    if (!IsBaseType(type) && BringBack(manager, head, type)) any = TRUE;
-  }
+  ForStoredTypes(pdev, head, [&](uint32_t type) {
+    if (BringBack(manager, head, type)) any = TRUE;
+    return FALSE;
+  });
   if (!any && !BringBack(manager, head, kConfigDesktop)) return FALSE;
 
   const auto restore = head->restore;
@@ -385,15 +395,10 @@ BOOL TryType(CDisplayConfigManager* manager, CDisplayHead* head, uint32_t type) 
 BOOL TryBase(CDisplayConfigManager* manager, CDisplayHead* head) {
   CPdev* pdev = DisplayHeadPdev(head);
   if (!pdev) return FALSE;
-  constexpr uint32_t kMostTypes = 16;
-  for (uint32_t index = 0; index < kMostTypes; ++index) {
-    const uint32_t type = StoredType(pdev, head, index);
-    if (type == kConfigNone) break;
-    if (!IsBaseType(type) && TryType(manager, head, type) &&
-        head->currentMode.outputMask & kMaskFollowsHead[head->headIndex])
-      return TRUE;
-  }
-  return TryType(manager, head, kConfigDesktop);
+  const auto showsIt = [&](uint32_t type) {
+    return TryType(manager, head, type) && head->currentMode.outputMask & kMaskFollowsHead[head->headIndex];
+  };
+  return ForStoredTypes(pdev, head, showsIt) || TryType(manager, head, kConfigDesktop);
 }
 
 // What waits for a mode set is as good as done, as in a real switch. The head keeps its mode then.

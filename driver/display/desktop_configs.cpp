@@ -297,8 +297,9 @@ void CDisplayConfigType16::ChooseMode(CDisplayHead* onHead, ModeRecord* asked) {
   const GridParameters& grid = onHead->parameters.grid;
   if (HasGrid(onHead, grid.columns, grid.rows)) return;
   const ModeRecord& current = onHead->currentMode;
-  asked->width = current.width / (current.columns ? current.columns : 1) * grid.columns;
-  asked->height = current.height / (current.rows ? current.rows : 1) * grid.rows;
+  const SIZEL cell = ModeCellSize(current);
+  asked->width = cell.cx * grid.columns;
+  asked->height = cell.cy * grid.rows;
   asked->bitsPerPixel = current.bitsPerPixel;
   onHead->changeFlags |= kChangeSize | kChangeLayout;
 }

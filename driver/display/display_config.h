@@ -86,6 +86,14 @@ enum ModeFilter : uint32_t {
 BOOL DisplayConfigFilterModes(CDisplayConfig* config, CDisplayHead* head, ModeRecord* modes, uint32_t count,
                               uint32_t* kept, uint32_t filter);
 
+// What one output shows of a mode whose picture lies on columns and rows of them. `isTurned`: for outputs that stand on
+// their side.
+inline SIZEL ModeCellSize(const ModeRecord& mode, bool isTurned = false) {
+  const uint32_t width = isTurned ? mode.height : mode.width, height = isTurned ? mode.width : mode.height;
+  return {static_cast<LONG>(width / (mode.columns ? mode.columns : 1)),
+          static_cast<LONG>(height / (mode.rows ? mode.rows : 1))};
+}
+
 // ---- Questions --------------------------------------------------------------------------------------------------------
 
 // FALSE when the mode selects no output.

@@ -16,8 +16,6 @@ constexpr uint32_t kBorderedKind = 2;  // of outputs that take luminance and col
 constexpr PointerColours kNeutral = {{0.257f, -0.148f, 0.439f, 0.504f, -0.291f, -0.368f, 0.098f, 0.439f, -0.071f},
                                      {16, 128, 128}};
 
-int32_t Width(const RECTL& r) { return r.right - r.left; }
-int32_t Height(const RECTL& r) { return r.bottom - r.top; }
 bool IsTurned(uint32_t rotation) { return rotation == 1 || rotation == 3; }
 bool UsesView(const CDisplayConfig* config, uint32_t view) {
   return config->mode.outputMask & kMaskOutputRecord[view];
@@ -104,7 +102,7 @@ bool ComputeScaledView(HeadView* view, const CDisplayConfig* config) {
   const CBackEndScaler* scaler = config->head->scaler;
   SIZEL whole;
   if (!scaler || !ScalerGetRects(scaler, &view->view, &view->source, &whole)) return false;
-  view->size = {Width(view->view), Height(view->view)};
+  view->size = {RectWidth(view->view), RectHeight(view->view)};
   view->isClipped = RectNotEqual(view->source, {0, 0, whole.cx, whole.cy});
   view->usesColours = (config->mode.outputMask & (kMaskBorders | kMaskBorders2)) != 0;
   return true;
@@ -116,15 +114,12 @@ bool ComputeView(HeadView* view, CDisplayConfig* config) {
   view->controlBit = output.flags & kOutputPaired;
   if (ComputeScaledView(view, config)) return true;
 
-  const bool isTurned = IsTurned(mode.rotation);
-  const uint32_t columns = mode.columns ? mode.columns : 1, rows = mode.rows ? mode.rows : 1;
-  const uint32_t width = (isTurned ? mode.height : mode.width) / columns;
-  const uint32_t height = (isTurned ? mode.width : mode.height) / rows;
+  const SIZEL cell = ModeCellSize(mode, IsTurned(mode.rotation));
   const RECTL whole = {0, 0, static_cast<LONG>(output.width), static_cast<LONG>(output.height)};
   view->source = whole;
-  RectIntersectWith(&view->source, {0, 0, static_cast<LONG>(width), static_cast<LONG>(height)});
+  RectIntersectWith(&view->source, {0, 0, cell.cx, cell.cy});
   view->isClipped = RectNotEqual(view->source, whole);
-  view->size = {Width(view->source), Height(view->source)};
+  view->size = {RectWidth(view->source), RectHeight(view->source)};
   SwapExtentsForRotation(&view->size, config->ConfigRotation(view->index));
   view->usesColours = FALSE;
 
@@ -156,7 +151,7 @@ BOOL ApplyView(CHeadViewSet* set, HeadView* view, CDisplayConfig* config, bool d
 
   const uint32_t rotation = config->ConfigRotation(head);
   const RECTL& source = view->source;
-  SIZEL extent = {Width(source), Height(source)};
+  SIZEL extent = {RectWidth(source), RectHeight(source)};
   SwapExtentsForRotation(&extent, rotation);
   pointers->PointerSetHeadRect(head, view->view);
   pointers->PointerSetHeadOrigin(head, source.left, source.top);
@@ -225,7 +220,7 @@ BOOL HeadViewZoom(CHeadViewSet* set, CDisplayConfig* config, uint32_t factor, ui
   if (!pointers || !UsesView(config, head)) return TRUE;  // nothing to place
 
   const RECTL& source = view.source;
-  const int32_t width = Width(source), height = Height(source);
+  const int32_t width = RectWidth(source), height = RectHeight(source);
   pointers->PointerSetHeadScale(head, width, width * x, height, height * y);
   const RECTL clip = {static_cast<LONG>(source.left * x), static_cast<LONG>(source.top * y),
                       static_cast<LONG>(source.right * x), static_cast<LONG>(source.bottom * y)};

@@ -1,5 +1,7 @@
 #include "driver/display/mode_match.h"
 
+#include "driver/display/display_config.h"
+
 namespace {
 
 struct DepthChoice { BOOL found; uint32_t depth; };
@@ -89,12 +91,11 @@ void ModeValueChoose(uint32_t* chosen, uint32_t value, const uint8_t* values, ui
 BOOL LayoutTransform(uint32_t code, const ModeRecord& source, ModeRecord* result) {
   const bool isSourceTurned = source.rotation == 1 || source.rotation == 3;
   const uint32_t columns = source.columns ? source.columns : 1, rows = source.rows ? source.rows : 1;
-  const uint32_t width = (isSourceTurned ? source.height : source.width) / columns;
-  const uint32_t height = (isSourceTurned ? source.width : source.height) / rows;
+  const SIZEL cell = ModeCellSize(source, isSourceTurned);
 
   const Transform& transform = kTransforms[code < sizeof kTransforms / sizeof kTransforms[0] ? code : 0];
-  const uint32_t w = width * (transform.widthFactor == kGrid ? columns : transform.widthFactor);
-  const uint32_t h = height * (transform.heightFactor == kGrid ? rows : transform.heightFactor);
+  const uint32_t w = cell.cx * (transform.widthFactor == kGrid ? columns : transform.widthFactor);
+  const uint32_t h = cell.cy * (transform.heightFactor == kGrid ? rows : transform.heightFactor);
   result->kind = 0;
   result->width = transform.isTurned ? h : w;
   result->height = transform.isTurned ? w : h;

@@ -4,11 +4,8 @@
 
 namespace {
 
-int32_t Width(const RECTL& r) { return r.right - r.left; }
-int32_t Height(const RECTL& r) { return r.bottom - r.top; }
-
 bool Fits(const RECTL& inner, const RECTL& outer) {
-  return Width(inner) <= Width(outer) && Height(inner) <= Height(outer);
+  return RectWidth(inner) <= RectWidth(outer) && RectHeight(inner) <= RectHeight(outer);
 }
 
 // Moves the corner toward zero onto whole steps.
@@ -46,7 +43,7 @@ CPanViewport::CPanViewport(uint32_t stepX, uint32_t stepY, const RECTL& view, co
 
 void CPanViewport::PanSetMode(uint32_t newMode) {
   if (newMode == kPanCentred) {
-    const int32_t left = view.left + Width(view) / 2 - stepX / 2, top = view.top + Height(view) / 2 - stepY / 2;
+    const int32_t left = view.left + RectWidth(view) / 2 - stepX / 2, top = view.top + RectHeight(view) / 2 - stepY / 2;
     innerZone = {left, top, left + stepX, top + stepY};
   } else {
     innerZone = newMode == kPanAtEdge || newMode == kPanReport ? view : bounds;
@@ -75,15 +72,15 @@ BOOL CPanViewport::FollowPoint(int32_t x, int32_t y) {
 
 BOOL CPanViewport::CentreOnPoint(int32_t x, int32_t y) {
   if (Fits(view, bounds)) {
-    const int32_t halfWidth = Width(view) / 2, halfHeight = Height(view) / 2;
+    const int32_t halfWidth = RectWidth(view) / 2, halfHeight = RectHeight(view) / 2;
     view = {x - halfWidth, y - halfHeight, x + halfWidth, y + halfHeight};
     AlignToSteps(*this, &view);
     PushInside(&view, bounds);
     AlignToSteps(*this, &view);
   }
   if (Fits(innerZone, view)) {
-    RectMoveTo(&innerZone, view.left + (Width(view) - Width(innerZone)) / 2,
-               view.top + (Height(view) - Height(innerZone)) / 2);
+    RectMoveTo(&innerZone, view.left + (RectWidth(view) - RectWidth(innerZone)) / 2,
+               view.top + (RectHeight(view) - RectHeight(innerZone)) / 2);
     AlignToSteps(*this, &innerZone);
   }
   OnViewSet();
@@ -91,7 +88,7 @@ BOOL CPanViewport::CentreOnPoint(int32_t x, int32_t y) {
 }
 
 BOOL CPanViewport::Resize(int32_t width, int32_t height) {
-  if (width <= 0 || height <= 0 || width > Width(bounds) || height > Height(bounds)) return FALSE;
+  if (width <= 0 || height <= 0 || width > RectWidth(bounds) || height > RectHeight(bounds)) return FALSE;
   view.right = view.left + width;
   view.bottom = view.top + height;
   if (view.right > bounds.right) RectOffset(&view, bounds.right - view.right, 0);
@@ -108,7 +105,7 @@ BOOL CPanViewport::SetBounds(int32_t right, int32_t bottom) {
 }
 
 BOOL CPanViewport::Move(int32_t left, int32_t top) {
-  if (left < 0 || top < 0 || left > Width(bounds) - Width(view) || top > Height(bounds) - Height(view)) return FALSE;
+  if (left < 0 || top < 0 || left > RectWidth(bounds) - RectWidth(view) || top > RectHeight(bounds) - RectHeight(view)) return FALSE;
   RectMoveTo(&view, left, top);
   PanSetMode(mode);
   return TRUE;

@@ -19,11 +19,6 @@ constexpr uint32_t kEventViewShown = 64, kEventViewStopped = 128, kEventViewMove
 
 bool IsZoomFactor(uint32_t factor) { return factor == 1 || factor == 2 || factor == 4; }
 
-SIZEL SizeOfOneOutput(const ModeRecord& mode) {
-  return {static_cast<LONG>(mode.width / (mode.columns ? mode.columns : 1)),
-          static_cast<LONG>(mode.height / (mode.rows ? mode.rows : 1))};
-}
-
 class CDisplayConfigType2 final : public CDisplayConfig {
  public:
   CDisplayConfigType2(CDisplayHead* head, CHeadViewSet* views);
@@ -44,7 +39,7 @@ class CDisplayConfigType2 final : public CDisplayConfig {
 };
 
 CDisplayConfigType2::CDisplayConfigType2(CDisplayHead* head, CHeadViewSet* views)
-    : CDisplayConfig(kConfigZoom, head), views_(views), desktop_(SizeOfOneOutput(head->currentMode)),
+    : CDisplayConfig(kConfigZoom, head), views_(views), desktop_(ModeCellSize(head->currentMode)),
       viewport_(DisplayHeadShownOutput(head)->viewStepX, DisplayHeadShownOutput(head)->viewStepY, {0, 0, desktop_.cx, desktop_.cy},
                 {0, 0, desktop_.cx, desktop_.cy}) {
   kind = kListAdditive;
@@ -111,7 +106,7 @@ BOOL CDisplayConfigType2::StartStop(CDisplayHead* onHead, BOOL start) {
   mode = onHead->currentMode;
   block = onHead->currentBlock;
   MemCopyBytes(outputs, onHead->outputs, sizeof outputs);
-  desktop_ = SizeOfOneOutput(mode);
+  desktop_ = ModeCellSize(mode);
   viewport_.SetBounds(desktop_.cx, desktop_.cy);
   if (start) PlanSurfaces(pdev);
 

@@ -53,7 +53,6 @@ inline bool IsVisible(const Copy& copy) {
 bool IsTrivial(const XLATEOBJ* translation) { return !translation || translation->flXlate & XO_TRIVIAL; }
 
 [[gnu::noinline]] CopyKernel* ChooseUpload(const Copy& copy, const CDevSurface* target) {
-  constexpr uint32_t kDeepCode = 52;
   CPdev* pdev = target->pdev;
   const ULONG to = copy.to->iBitmapFormat, from = copy.from->iBitmapFormat;
   const ULONG how = copy.translation ? copy.translation->flXlate : XO_TRIVIAL;
@@ -174,15 +173,9 @@ __attribute__((noinline, cold)) BOOL FulfilDuties(const Copy& copy, CPdev* pdev,
   const uint32_t flags = (target ? target->flags : 0) | (source ? source->flags : 0);
   if (flags & (kDevEvicted | kDevOversize)) [[unlikely]] {
     if (flags & kDevOversize) return Outcome::NotTaken;
-    // Whoever allocates memory may evict a surface, but not while the operation holds the device lock. Its picture is a
-    // bitmap like any other then.
-    const auto takeEvicted = [](CDevSurface** surface, SURFOBJ** object) {
-      if (!*surface || !((*surface)->flags & kDevEvicted)) return;
-      *object = (*surface)->evictedDib;
-      *surface = nullptr;
-    };
-    takeEvicted(&target, &to);
-    takeEvicted(&source, &from);
+    // Whoever allocates memory may evict a surface, but not while the operation holds the device lock.
+    TakeEvicted(&target, &to);
+    TakeEvicted(&source, &from);
     if (!to || !from) return Outcome::NotTaken;
   }
   CopyKernel* kernel = ChooseKernel(copy, target, source);

@@ -1,6 +1,7 @@
 // Copies from one device surface to another, or inside of one.
 #include <algorithm>
 
+#include "driver/core/chip_revision.h"
 #include "driver/draw2d/copy_kernels.h"
 #include "driver/draw2d/fills.h"
 #include "driver/ring/fences.h"
@@ -88,12 +89,8 @@ __attribute__((noinline)) void ScreenBltColumns(CPdev* pdev, Blt blt, bool isNar
 void SetClockRatio(CPdev* pdev, uint32_t ratio) {
   uint32_t& current = pdev->adapter->engine2dState->clockRatio;
   if (ratio == current) return;
-  uint32_t* at = pdev->commandRing->Reserve(10);
-  const uint32_t serial = NextFenceSerial(pdev->shared);
-  at = PutPacket<kPktControl, kPktControl>(at, kControlFence, 0xC);
-  at = PutPacket<kPktControl, kPktSpacer, kPktFenceTag, kPktFenceTag>(at, kControlFenceVariant, 0,
-                                                                      serial | kTagWriteBack, serial);
-  PutPacket<kPktClockRatio>(at, ratio);
+  uint32_t* at = pdev->commandRing->Reserve(kFence3dWords + 2);
+  PutPacket<kPktClockRatio>(PutFence3d(at, pdev->shared), ratio);
   current = ratio;
 }
 
@@ -256,7 +253,7 @@ BOOL ScreenBlt(SURFOBJ* psoDst, SURFOBJ* psoSrc, XLATEOBJ*, const RECTL& to, POI
 
   if (isInside) TurnInside(&blt);
   const bool isOddStep = ((blt.to.y ^ blt.from.y) & 1) != 0;
-  if (isInside && isOddStep && blt.height > 2 && ChipRevision(pdev->chipWord) < 4) {
+  if (isInside && isOddStep && blt.height > 2 && !IsLaterChip(pdev->chipWord)) {
     Synchronise(ring);
     ScreenBltRowPairs(pdev, blt);
   } else if (isNewer) {

@@ -9,13 +9,6 @@
 
 namespace {
 
-// An evicted surface is an ordinary bitmap of the engine.
-void TakeEvicted(CDevSurface** surface, SURFOBJ** object) {
-  if (!*surface || !((*surface)->flags & kDevEvicted)) return;
-  *object = (*surface)->evictedDib;
-  *surface = nullptr;
-}
-
 // Device surfaces are mapped as long as the engine draws. Other objects are bitmaps of its own already.
 BOOL DrawMapped(const CDdiCall& call, CDevSurface* target, CDevSurface* source, SURFOBJ* to, SURFOBJ* from) {
   if (target) to = DevSurfaceMapForEngine(target, FALSE);
@@ -30,9 +23,6 @@ BOOL DrawMapped(const CDdiCall& call, CDevSurface* target, CDevSurface* source, 
   if (target && to) DevSurfaceUnmapForEngine(target);
   return drawn;
 }
-
-// Two surfaces of this size don't fit into the aperture at the same time, so one of them is mapped nowhere.
-constexpr uint32_t kMappedTogether = 64u << 20;
 
 __attribute__((noinline, cold)) BOOL DrawOneEvicted(const CDdiCall& call, CDevSurface* target, CDevSurface* source,
                                                     SURFOBJ* to, SURFOBJ* from) {

@@ -20,7 +20,6 @@ constexpr uint32_t kPlainWidth = 1024;
 
 // Allocation classes of device bitmaps: the memory that the desktop doesn't lie in.
 constexpr uint32_t kBitmapColumn = 25, kBitmapColumnFarDesktop = 23;
-constexpr uint32_t kFarHalf = 1u << 27;  // of engine addresses
 
 uint32_t ColourMask(uint32_t formatCode) {
   return formatCode == 52 ? 0x3FFFFFFF : formatCode == 50 ? 0xFFFFFF : 0xFFFFFFFF;
@@ -58,7 +57,7 @@ void DevSurfaceRequestMemory(CDevSurface* surface, const CPdev* pdev, BOOL evict
 
   VidMemRequest& request = surface->request;
   request.kind = MemoryKind::Local;
-  request.column = pdev->primaryPlacement & kFarHalf ? kBitmapColumnFarDesktop : kBitmapColumn;
+  request.column = pdev->primaryPlacement & kSecondMemory ? kBitmapColumnFarDesktop : kBitmapColumn;
   request.evictable = evictable;
   request.head = pdev->headIndex;
   request.size = SurfaceLayoutSize(layout, 1);
@@ -97,7 +96,6 @@ BOOL DevSurfaceAllocate(CDevSurface* surface, CPdev* pdev, const SIZEL* size, BO
 }
 
 void DevSurfaceSetDeep(CDevSurface* surface) {
-  constexpr uint32_t kDeepCode = 52;
   surface->formatCode = kDeepCode;
   surface->colourMask = ColourMask(kDeepCode);
 }

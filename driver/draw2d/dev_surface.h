@@ -60,10 +60,23 @@ class CDevSurface : public CGpuSurfaceResource {
 // Windows begin at multiples of that, and everything within the next so many pixels is in the engine's reach.
 inline constexpr LONG kWindowStep = 2048;
 
+// Two surfaces that are larger together don't fit into the aperture at the same time: one of them is mapped nowhere.
+inline constexpr uint32_t kMappedTogether = 64u << 20;
+
+// CDevSurface::formatCode of pixels of 32 bits that have ten for each colour.
+inline constexpr uint32_t kDeepCode = 52;
+
 // The DHSURF of a SURFOBJ. Null for the graphics engine's own bitmaps.
 inline CDevSurface* DevSurfaceOf(const SURFOBJ& object) { return reinterpret_cast<CDevSurface*>(object.dhsurf); }
 inline CDevSurface* DevSurfaceOf(const SURFOBJ* pso) { return pso ? DevSurfaceOf(*pso) : nullptr; }
 inline DHSURF HandleOf(CDevSurface* surface) { return reinterpret_cast<DHSURF>(surface); }
+
+// An evicted surface is an ordinary bitmap of the graphics engine, which takes its object's place then.
+inline void TakeEvicted(CDevSurface** surface, SURFOBJ** object) {
+  if (!*surface || !((*surface)->flags & kDevEvicted)) return;
+  *object = (*surface)->evictedDib;
+  *surface = nullptr;
+}
 
 // What its layout comes to: the fields that drawing reads.
 void DevSurfaceDescribe(CDevSurface* surface, CPdev* pdev);

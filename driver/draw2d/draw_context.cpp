@@ -17,7 +17,6 @@ constexpr uint32_t kTransformFlips = kTransformFlipX | kTransformFlipY;
 // Pixels of the picture can't be turned back into the desktop's, or somebody else wants them at once.
 constexpr uint32_t kKeepsNothingBack =
     kTransformDeep | kTransformGrey | kTransformTables | kTransformCopy | kTransformMirrored;
-constexpr uint32_t kDeepCode = 52;
 // Textures are lower and narrower.
 constexpr uint32_t kLargestTexture = 4096;
 

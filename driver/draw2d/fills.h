@@ -2,6 +2,7 @@
 // what is there, 0 to 15.
 #pragma once
 
+#include "driver/core/chip_revision.h"
 #include "driver/draw2d/device2d.h"
 #include "driver/draw2d/surface_bind.h"
 #include "driver/ring/fences.h"
@@ -22,7 +23,7 @@ inline uint32_t WidenPixel(uint32_t format, uint32_t pixel) {
 
 // Chips from revision 4 fill in strips of 32 columns. The control word and the colour are set before. Size and position
 // have the height and the row in their upper halves; a fill that begins left of the surface loses what lies there.
-inline bool FillsInStrips(const CPdev* pdev) { return ChipRevision(pdev->chipWord) >= 4; }
+inline bool FillsInStrips(const CPdev* pdev) { return IsLaterChip(pdev->chipWord); }
 void FillLongSpans(CPdev* pdev, uint32_t size, uint32_t position);
 
 inline uint32_t SizeOf(const RECTL& rect) {

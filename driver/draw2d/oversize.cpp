@@ -100,7 +100,6 @@ class CTileOperation {
 // Under the device lock. Evicted surfaces are the graphics engine's, and two very large ones aren't mapped at the same
 // time: it may have to draw some tiles itself.
 bool CanBeTiled(const CDevSurface* target, const CDevSurface* source) {
-  constexpr uint64_t kMappedTogether = 64u << 20;
   const auto bytes = [](const CDevSurface* surface) {
     return surface ? uint64_t{SurfaceLayoutSize(surface->layout, 1)} : 0;
   };

@@ -35,14 +35,6 @@ inline constexpr uint32_t kUnit0Texture = 0x40101, kUnit0Off = 0x1000F, kUnit1Of
 inline constexpr uint32_t kStageTakesTexel = 0x400400;  // kPktStageOutput
 inline constexpr uint32_t kControlRectangle = 0x2410CC;
 
-inline constexpr uint32_t kFence3dWords = 8;
-inline uint32_t* PutFence3d(uint32_t* at, MiniportShared* shared) {
-  const uint32_t serial = NextFenceSerial(shared);
-  at = PutPacket<kPktControl, kPktControl>(at, kControlFence, 0xC);
-  return PutPacket<kPktControl, kPktSpacer, kPktFenceTag, kPktFenceTag>(at, kControlFenceVariant, 0, serial | kTagWriteBack,
-                                                                        serial);
-}
-
 inline void BindTarget3d(CDevSurface* target) {
   BindSource(target);
   target->flags &= ~(kDevZero | kDevCpuCopy);

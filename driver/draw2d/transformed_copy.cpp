@@ -9,6 +9,7 @@
 #include "driver/draw2d/copy_kernels.h"
 #include "driver/draw2d/draw_context.h"
 #include "driver/draw2d/rectangle3d.h"
+#include "driver/state/stage_program.h"
 #include "driver/surface/dma_transfer.h"
 
 namespace {
@@ -71,7 +72,7 @@ void CTransformedCopy::SetUp(const HeadRegion* region) {
   }
   if (context_.flags & kTransformGrey)
     ring_->Emit<kPktStageInput, kPktStageOutput, kPktStageConstants, kPktStageConstants + 1>(
-        (input | 0x380000) << 5 | input, 0x1401000, 0x132, 0x2590075);
+        (input | 0x380000) << 5 | input, 0x1401000, kRedWeight, kGreenWeight << 16 | kBlueWeight);
   else
     ring_->Emit<kPktStageInput, kPktStageOutput, kPktStageConstants, kPktStageConstants + 1>(input << 5 | input,
                                                                                              kStageTakesTexel, 0, 0);
@@ -225,12 +226,11 @@ void DrawContextCopyStaged(CPdev* pdev, CDevSurface* target, CDevSurface* source
   const C2dRenderContext& context = pdev->transform;
   const LONG band = FollowsBeam(context) ? kBand : kWindowStep;
   const bool isSideways = context.flags & (kTransformQuarter | kTransformThreeQuarters);
-  constexpr uint32_t kFarHalf = 1u << 27;  // of engine addresses
   SIZEL size = isSideways ? SIZEL{band, kWindowStep} : SIZEL{kWindowStep, band};
   size = {std::min(size.cx, RectWidth(rect)), std::min(size.cy, RectHeight(rect))};
   CTemporarySurface between;
   if (!GpuResourceAllocStaging(&between, pdev, &size, source->layout.Format(),
-                               source->enginePlacement & kFarHalf ? kColumnMainFirst : kColumnSecondFirst))
+                               source->enginePlacement & kSecondMemory ? kColumnMainFirst : kColumnSecondFirst))
     return;  // the picture keeps what it has there until it changes again
   // Doubled pixels stay together on their way back.
   if (context.flags & kTransformDoubled && context.targetIsDisplayed) size = {size.cx & ~1, size.cy & ~1};

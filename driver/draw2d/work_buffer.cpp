@@ -91,11 +91,8 @@ namespace {
 void RestartRing(CPrimaryDmaBuffer* ring) {
   MiniportShared* shared = ring->shared;
   if (!(shared->capabilities & kCapLocalRings)) return ring->Emit<kPktControl, kPktControl>(kControlFenceVariant, shared->controlMode);
-  uint32_t* at = ring->Reserve(10);
-  const uint32_t serial = NextFenceSerial(shared);
-  at = PutPacket<kPktControl, kPktControl>(at, kControlFence, 0xC);
-  at = PutPacket<kPktControl, kPktSpacer, kPktFenceTag, kPktFenceTag>(at, kControlFenceVariant, 0, serial | kTagWriteBack, serial);
-  PutPacket<kPktControl>(at, shared->controlMode);
+  uint32_t* at = ring->Reserve(kFence3dWords + 2);
+  PutPacket<kPktControl>(PutFence3d(at, shared), shared->controlMode);
 }
 
 }  // namespace
@@ -172,12 +169,10 @@ void CEngineChannelA::OnRelease() {
 
 namespace {
 
-constexpr uint32_t kFarHalf = 1u << 27;  // of engine addresses
-
 // Whether the second ring has memory, and that in the surface's half or in the other one.
 bool HasSecondRing(const CDevSurface* surface, bool isFar) {
   const CWorkBuffer2d* second = surface->pdev->draw2d->workImages[1]->buffer;
-  return second->block && ((second->EngineAddress() ^ surface->EngineAddress()) & kFarHalf) == (isFar ? kFarHalf : 0);
+  return second->block && ((second->EngineAddress() ^ surface->EngineAddress()) & kSecondMemory) == (isFar ? kSecondMemory : 0);
 }
 
 }  // namespace

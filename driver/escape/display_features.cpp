@@ -123,13 +123,13 @@ BOOL FeatureIsAvailable(CPdev* pdev, uint32_t number) {
 
 SIZEL SizeLessGaps(CPdev* pdev, const CDisplayHead* head) {
   const ModeRecord& mode = head->layoutMode;
-  const uint32_t column = mode.width / (mode.columns ? mode.columns : 1), row = mode.height / (mode.rows ? mode.rows : 1);
-  auto hidden = [&](uint32_t layout, uint32_t cell) { return HeadViewOutputValue(head, layout) * cell / 10000; };
+  const SIZEL cell = ModeCellSize(mode);
+  auto hidden = [&](uint32_t layout, uint32_t side) { return HeadViewOutputValue(head, layout) * side / 10000; };
   uint32_t width = mode.width, height = mode.height;
   for (uint32_t layout : {kLayoutTwoColumns, kLayoutThreeColumns, kLayoutFourColumns}) {
     if (!HeadLayoutIs(pdev, head->headIndex, layout)) break;
-    width -= hidden(layout, column);
+    width -= hidden(layout, cell.cx);
   }
-  if (HeadLayoutIs(pdev, head->headIndex, kLayoutSquare)) height -= hidden(kLayoutSquare, row);
+  if (HeadLayoutIs(pdev, head->headIndex, kLayoutSquare)) height -= hidden(kLayoutSquare, cell.cy);
   return {static_cast<LONG>(width), static_cast<LONG>(height)};
 }

@@ -329,8 +329,8 @@ uint32_t ReadParameters(CPdev* pdev, const UtilityRequest& request, UtilityReply
     case kFeatureColourBars: give(0, 1, {parameters.colourBars.pattern}); break;
     case kFeatureGaps: {
       const ModeRecord& mode = head->layoutMode;
-      give(0, 1, {mode.width / (mode.columns ? mode.columns : 1), mode.height / (mode.rows ? mode.rows : 1),
-                  mode.bitsPerPixel, mode.refreshInUse});
+      const SIZEL cell = ModeCellSize(mode);
+      give(0, 1, {static_cast<uint32_t>(cell.cx), static_cast<uint32_t>(cell.cy), mode.bitsPerPixel, mode.refreshInUse});
       struct { uint32_t bit, layout; } const values[] = {
           {1, kLayoutTwoColumns}, {2, kLayoutThreeColumns}, {3, kLayoutFourColumns}, {20, kLayoutSquare}};
       for (uint32_t i = 0; i < std::size(values); ++i) {

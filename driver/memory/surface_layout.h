@@ -30,6 +30,8 @@ struct SurfaceLayout {
 };
 static_assert(sizeof(SurfaceLayout) == 20);
 
+inline constexpr uint32_t kLargestSide = 0x3FFF;  // that a layout can hold
+
 void SurfaceLayoutInit(SurfaceLayout* layout);
 void LayoutSetWidthFormat(SurfaceLayout* layout, uint32_t width, Tiling kind, uint32_t format, uint32_t mode);
 uint32_t* LayoutSetHeightDepth(SurfaceLayout* layout, uint32_t height, uint32_t depth);

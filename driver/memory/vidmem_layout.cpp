@@ -1,6 +1,7 @@
 #include "driver/memory/vidmem_layout.h"
 
 #include "driver/chip/registers.h"
+#include "driver/core/chip_revision.h"
 #include "driver/core/device_lock.h"
 #include "driver/core/settings.h"
 #include "driver/memory/dd_heap.h"
@@ -299,7 +300,7 @@ BOOL CreateVidMem(CPdev* pdev) {
   if (!memory) return FALSE;
   adapter->vidMem = memory;
   memory->base = adapter->frameBuffer;
-  if (ChipRevision(pdev->chipWord) >= 32) SetUpBus(pdev);
+  if (IsLatestChip(pdev->chipWord)) SetUpBus(pdev);
   memory->memorySize = ManagedMemorySize(pdev);
 
   BOOL ok = FALSE;
@@ -322,7 +323,7 @@ BOOL VidMemContextModuleInit(CPdev* pdev) {
   }
   pdev->vidMem = adapter->vidMem;
   // DirectDraw announces its heap anew to every device.
-  if (ChipRevision(pdev->chipWord) < 32) VidMemSetNonLocalHeap(pdev->vidMem->layout, pdev->headIndex, nullptr);
+  if (!IsLatestChip(pdev->chipWord)) VidMemSetNonLocalHeap(pdev->vidMem->layout, pdev->headIndex, nullptr);
   return TRUE;
 }
 

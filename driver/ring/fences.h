@@ -8,6 +8,15 @@
 // Control words around fence tags. They are no modes: the recorded one is restored behind them.
 inline constexpr uint32_t kControlFence = 0x307, kControlFenceVariant = 0x707, kControlNotify = 0x306;
 
+// Between operations of the 2D and the 3D engine: what comes next sees all that was drawn before.
+inline constexpr uint32_t kFence3dWords = 8;
+inline uint32_t* PutFence3d(uint32_t* at, MiniportShared* shared) {
+  const uint32_t serial = NextFenceSerial(shared);
+  at = PutPacket<kPktControl, kPktControl>(at, kControlFence, 0xC);
+  return PutPacket<kPktControl, kPktSpacer, kPktFenceTag, kPktFenceTag>(at, kControlFenceVariant, 0, serial | kTagWriteBack,
+                                                                        serial);
+}
+
 // Writes a fence and waits until the engine has passed it. `restore`: control mode to set behind it, or kNoRestore.
 inline constexpr uint32_t kNoRestore = 0xFFFFFFFF;
 void FenceEmitWait(CPdev* pdev, uint32_t restore, uint32_t variant);

@@ -4,14 +4,8 @@
 
 namespace {
 
-// What the hardware calls the stages, in the order in which they run.
-constexpr uint8_t kStageNames[kSamplers] = {0, 2, 4, 8, 10, 1, 3, 5, 9, 11};
-
 constexpr uint32_t kFewStages = 5;
 uint32_t StageSlots(const CStageProgram* program) { return program->stageCount > kFewStages ? kSamplers : kFewStages; }
-
-// Shares of red, green and blue in the brightness of a colour.
-constexpr uint32_t kRedWeight = 0x132, kGreenWeight = 0x259, kBlueWeight = 0x075;
 
 void StageRecordEmit(const CombinerStage& stage, uint32_t name, RegWriteList* list) {
   auto write = [list](uint8_t packet, uint32_t value) { RegListAppend(list, PacketRegister(packet), value); };
@@ -72,7 +66,7 @@ BOOL StageProgramExport(CStageProgram* program, TexStageBlock* block) {
 
 BOOL StageProgramEmit(CStageProgram* program, RegWriteList* list) {
   if (!StageProgramValidate(program)) return FALSE;
-  for (uint32_t k = 0; k < StageSlots(program); ++k) StageRecordEmit(program->stages[k], kStageNames[k], list);
+  for (uint32_t k = 0; k < StageSlots(program); ++k) StageRecordEmit(program->stages[k], kCombinerNames[k], list);
   return TRUE;
 }
 

@@ -13,6 +13,9 @@ constexpr uint32_t FloatToFixed11(float value) {
   return value >= 1.0f ? 0x3FF : value <= -1.0f ? 0x400 : FloatToFixed(value);
 }
 
+// Shares of red, green and blue in the brightness of a colour.
+inline constexpr uint32_t kRedWeight = 0x132, kGreenWeight = 0x259, kBlueWeight = 0x075;
+
 // A constant of a combiner stage, as two registers hold it.
 struct StageConstant {
   uint32_t alphaRed, greenBlue;

@@ -9,9 +9,6 @@ namespace {
 constexpr uint32_t kSamplerInput = 128, kSamplerOutput = 0x400400;
 constexpr uint32_t kFilterPoint = 1u << 16;
 
-// What the hardware calls the combiner stages, in the order in which they run.
-constexpr uint8_t kSamplerCodes[kSamplers] = {0, 2, 4, 8, 0xA, 1, 3, 5, 9, 0xB};
-
 // Words of a record that go to the engine together; those that are only copied along stand in `others`.
 struct RecordGroup {
   uint32_t bit;
@@ -112,7 +109,7 @@ void EmitSampler(const TexStageBlock& block, uint32_t k, uint32_t groups, CIndir
   const SamplerRecord& sampler = block.samplers[k];
   FrameWriter frame(buffer, 10);
   frame.Emit<kPktStageInput, kPktStageAlphaInput, kPktStageOutput, kPktStageAlphaOutput>(
-      sampler.input | kSamplerCodes[k], sampler.alphaInput, sampler.output, sampler.alphaOutput);
+      sampler.input | kCombinerNames[k], sampler.alphaInput, sampler.output, sampler.alphaOutput);
   if (groups & kSamplerConstants)
     frame.Emit<kPktStageConstants, kPktStageConstants + 1, kPktStageConstants + 2, kPktStageConstants + 3>(
         sampler.constant0A, sampler.constant0B, sampler.constant1A, sampler.constant1B);
@@ -129,7 +126,7 @@ void EmitSamplers(TexStageBlock* block, CIndirectCmdBuffer* buffer) {
     FrameWriter frame(buffer, 3 * kSamplers);
     for (uint32_t k = block->samplerCount; k < end; ++k) {
       SamplerDefaults(&block->samplers[k]);  // but for the constants, which the engine keeps
-      frame.Emit<kPktStageInput, kPktStageOutput>(kSamplerInput | kSamplerCodes[k], kSamplerOutput);
+      frame.Emit<kPktStageInput, kPktStageOutput>(kSamplerInput | kCombinerNames[k], kSamplerOutput);
     }
   }
   dirty = 0;

@@ -47,6 +47,8 @@ struct SamplerRecord {
 static_assert(sizeof(SamplerRecord) == 10 * 4);
 
 inline constexpr uint32_t kStages = 4, kSamplers = 10;
+// What the hardware calls the combiner stages, in the order in which they run.
+inline constexpr uint8_t kCombinerNames[kSamplers] = {0, 2, 4, 8, 10, 1, 3, 5, 9, 11};
 
 // A packet for texture unit k: its control word, and up to three registers that belong to the unit named last.
 constexpr uint32_t UnitHeader(uint32_t k, uint8_t b = kPktPad, uint8_t c = kPktPad, uint8_t d = kPktPad) {

@@ -9,8 +9,6 @@ constexpr Mat4 kYuvToRgb = {{{1.164f, 0, 1.596f, 0}, {1.164f, -0.392f, -0.813f, 
                              {0, 0, 0, 1}}};
 constexpr Vec3 kYuvZero = {0.0625f, 0.5f, 0.5f};
 
-constexpr uint32_t kRedWeight = 0x132, kGreenWeight = 0x259, kBlueWeight = 0x075;
-
 // The result is one product after the other: first `a`, then `b`.
 Mat4 Then(const Mat4& a, const Mat4& b) {
   Mat4 product;

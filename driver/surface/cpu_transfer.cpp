@@ -18,7 +18,7 @@ class CLockedSurface {
         isCompressed_(surface->format->formatClass == kFormatCompressed),
         address_(SurfaceLock(surface, mode, nullptr)),
         isUser_(address_ && KernelIsUserRange(address_, 1)),
-        pitch_(SurfaceGetPitch(surface) * (isCompressed_ ? 4 : 1)),
+        pitch_(SurfaceGetPitch(surface) * FormatBlockSide(*surface->format)),
         elementBytes_(ElementBytes()) {}
   ~CLockedSurface() { SurfaceUnlock(surface_); }
   CLockedSurface(const CLockedSurface&) = delete;

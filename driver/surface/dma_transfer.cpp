@@ -92,7 +92,6 @@ void CopyColumns(CPrimaryDmaBuffer* ring, POINTL to, POINTL from, SIZEL size, bo
   while (done < size.cx) copy(kBankColumns);
 }
 
-constexpr uint32_t kInStrips = 1u << 1;  // of the usage word
 
 bool IsCutInColumns(const CSurface* destination, const CSurface* source) {
   return IsSecondMemory(destination) != IsSecondMemory(source) &&
@@ -111,7 +110,7 @@ void CopyBetween(const CSurface* destination, const CSurface* source, POINTL to,
   const bool isCut = IsCutInColumns(destination, source);
   const int32_t bottom = to.y + size.cy, dy = from.y - to.y;
   for (int32_t y = to.y, end; y < bottom; y = end) {
-    end = destination->usageWord & kInStrips ? PieceEnd(y, bottom, kStripRows) : bottom;
+    end = destination->usageWord & kUseInStrips ? PieceEnd(y, bottom, kStripRows) : bottom;
     if (isCut)
       CopyColumns(ring, {to.x, y}, {from.x, y + dy}, {size.cx, end - y}, IsSecondMemory(source));
     else
@@ -364,7 +363,7 @@ uint32_t SurfaceDmaCopy(CSurface* destination, CSurface* source, SurfaceCopyRequ
     ShadowDirty& dirty = shadow->dirty[0];
     dirty.kind = kind;
     // A copy in one piece starts with the state that it needs.
-    const bool isWhole = !isWithin && !(destination->usageWord & kInStrips) && !IsCutInColumns(destination, source);
+    const bool isWhole = !isWithin && !(destination->usageWord & kUseInStrips) && !IsCutInColumns(destination, source);
     dirty.alternateTarget = isWhole;
     dirty.groups[0] |= groups;
     EngineStateEmit(owner, shadow, 0, 0);

@@ -3,6 +3,7 @@
 
 #include <initializer_list>
 
+#include "driver/core/geometry.h"
 #include "driver/surface/transfer.h"
 #include "platform/board.h"
 
@@ -12,12 +13,6 @@ inline constexpr LONG kEngineSide = kEngineReach + 1;
 constexpr uint32_t PackXY(int32_t x, int32_t y) {
   return static_cast<uint32_t>(y) << 16 | (static_cast<uint32_t>(x) & 0xFFFF);
 }
-// Rectangles may come unchecked: the difference of their sides wraps.
-constexpr LONG Extent(LONG start, LONG end) {
-  return static_cast<LONG>(static_cast<uint32_t>(end) - static_cast<uint32_t>(start));
-}
-constexpr LONG RectWidth(const RECTL& r) { return Extent(r.left, r.right); }
-constexpr LONG RectHeight(const RECTL& r) { return Extent(r.top, r.bottom); }
 constexpr RECTL RectAt(int32_t x, int32_t y, int32_t width, int32_t height) { return {x, y, x + width, y + height}; }
 constexpr RECTL RectMoved(const RECTL& r, int32_t dx, int32_t dy) {
   return {r.left + dx, r.top + dy, r.right + dx, r.bottom + dy};

@@ -37,11 +37,6 @@ uint32_t ArgbToSurfaceBits(const CFormatDesc* format, uint32_t colour) {
 
 namespace {
 
-bool AreOtherColours(const CFormatDesc& to, const CFormatDesc& from) {
-  return to.formatClass == kFormatRgb && from.formatClass == kFormatRgb &&
-         (to.masks.red != from.masks.red || to.masks.green != from.masks.green || to.masks.blue != from.masks.blue);
-}
-
 uint32_t ConvertPixel(const CFormatDesc& to, const CFormatDesc& from, uint32_t pixel) {
   uint32_t converted = 0;
   for (const auto channel : {&FormatChannels::red, &FormatChannels::green, &FormatChannels::blue, &FormatChannels::alpha}) {
@@ -134,7 +129,7 @@ BOOL SurfaceSoftStretch(CSurface* destination, CSurface* source, const Blt3dDesc
   auto isEmpty = [](const RECTL& r) { return r.left >= r.right || r.top >= r.bottom; };
   const bool hasPlanes = source->planar.attached && source->planar.chroma;
   const bool isYuv = IsPackedYuv(source) || hasPlanes;
-  const bool isConverted = AreOtherColours(*destination->format, *source->format);
+  const bool isConverted = IsOtherRgb(*destination->format, *source->format);
   const uint32_t bytes = destination->bytesPerPixel, texelBytes = source->bytesPerPixel;
   const bool isKnown = (bytes == 1 || bytes == 2 || bytes == 4) &&
                        (isYuv ? destination->format->formatClass == kFormatRgb : isConverted || texelBytes == bytes) &&

@@ -58,7 +58,7 @@ CSurface* SurfaceCreatePlaced(CPdev* pdev, CSurfaceRequest request) {
   surface->location = LocationFor(request);
   const bool isLinear = request.flags & kSurfaceLinearBuffer;
   if (isLinear) surface->type = kSurfaceLinear;
-  if (request.usageWord & 1u << 10) request.column = kColumnDynamicTexture;
+  if (request.usageWord & kUseDynamic) request.column = kColumnDynamicTexture;
 
   const AddressSpace space = request.flags & kSurfaceNonLocal ? AddressSpace::NonLocal : AddressSpace::Local;
   SurfaceRequestLayouts(surface->layouts, pdev, request.format, space, request.width,
@@ -121,8 +121,8 @@ uint32_t UsageFlagsOf(uint32_t column) {
 
 // Palettes and the like: the engine reads them as a buffer too.
 BOOL NeedsBuffer(const CSurfaceRequest& request, uint32_t column) {
-  constexpr uint32_t kNoCompanionUsage = 1u << 9, kColumns = 1u << 0 | 1u << 1 | 1u << 3;
-  return !(request.flags & (kSurfaceNoCompanion | kSurfaceLinearBuffer)) && !(request.usageWord & kNoCompanionUsage) &&
+  constexpr uint32_t kColumns = 1u << 0 | 1u << 1 | 1u << 3;
+  return !(request.flags & (kSurfaceNoCompanion | kSurfaceLinearBuffer)) && !(request.usageWord & kUseLinearLocks) &&
          (column & kColumns) && request.height == 1 && request.width >= 64 && request.width % 2 == 0 &&
          request.format->formatClass != kFormatCompressed && request.format->formatClass != kFormatYuv;
 }
@@ -140,18 +140,18 @@ void SurfaceTakeFormat(CSurface* surface, CPdev* pdev, const CFormatDesc* format
 }
 
 BOOL SurfaceSizeFits(const CSurfaceRequest& request) {
-  constexpr uint32_t kSide = 0x3FFF, kDepth = 0xFFF;
+  constexpr uint32_t kDepth = 0xFFF;
   if ((request.flags & kSurfaceBordered) && (request.width < 3 || request.height < 3)) return FALSE;
   const uint64_t rows = uint64_t{request.height} + request.extraRows;
   if (request.flags & kSurfaceAsBuffer) {
     return SurfaceBufferBytes(request.format, request.width, rows) <= 0xFFFFFFFF;
   }
-  if (request.flags & kSurfaceLinearBuffer) return request.width <= 32 * kSide;
-  return request.width <= kSide && rows <= kSide && request.depth <= kDepth;
+  if (request.flags & kSurfaceLinearBuffer) return request.width <= 32 * kLargestSide;
+  return request.width <= kLargestSide && rows <= kLargestSide && request.depth <= kDepth;
 }
 
 BOOL SurfacePackedSize(const CFormatDesc* format, uint32_t width, uint32_t height, uint32_t depth, uint32_t* bytes) {
-  const uint64_t side = format->formatClass == kFormatCompressed ? 4 : 1;
+  const uint64_t side = FormatBlockSide(*format);
   auto whole = [&](uint32_t texels) { return (texels + side - 1) / side * side; };
   const uint64_t columns = whole(width), texels = columns * whole(height);
   if (columns > 0xFFFFFFFF || texels > 0xFFFFFFFF || texels * depth > 0xFFFFFFFF) return FALSE;

@@ -40,6 +40,9 @@ inline constexpr uint32_t kSurfacePlacements = kSurfaceNonLocal | kSurfaceLocal 
 
 // CSurfaceRequest::usageWord. How applications will reach the pixels.
 enum SurfaceUseFlags : uint32_t {
+  kUseInStrips = 1u << 1,     // copies to it are cut into strips
+  kUseOwnMemory = 1u << 6,    // in spite of the next one
+  kUseParentMemory = 1u << 7,
   kUseLinearLocks = 1u << 9,  // by way of plain rows
   kUseDynamic = 1u << 10,     // often, with a new image each time
   kUseUnlocked = 1u << 11,    // not at all

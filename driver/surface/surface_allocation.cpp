@@ -130,6 +130,6 @@ BOOL SurfaceNeedsLinearLock(const CSurface* surface) {
     return FALSE;
   const uint32_t options = SettingValue(pdev, Setting::DdLockFlags);
   if (surface->request.column == kColumnTarget)
-    return (options & (surface->usageWord & 1u << 11 ? 1u << 1 : 1u << 5)) != 0;
-  return (surface->usageWord & 1u << 9) && (options & 1u << 2);
+    return (options & (surface->usageWord & kUseUnlocked ? 1u << 1 : 1u << 5)) != 0;
+  return (surface->usageWord & kUseLinearLocks) && (options & 1u << 2);
 }

@@ -37,7 +37,7 @@ BOOL MakeLinearCompanion(LinearLockRecord* record, CSurface* surface) {
   const uint32_t column = surface->request.column;
   CSurfaceRequest request;
   request.flags = kSurfaceLocal | kSurfaceInRows;
-  const uint32_t wanted = column == kColumnTarget           ? (surface->usageWord & 1u << 11 ? 1u << 1 : 1u << 6)
+  const uint32_t wanted = column == kColumnTarget           ? (surface->usageWord & kUseUnlocked ? 1u << 1 : 1u << 6)
                           : column == kColumnDynamicTexture ? 1u << 4
                                                             : 0;
   if (options & wanted) request.flags |= kSurfaceKindParameter;
@@ -149,7 +149,7 @@ uint32_t SurfaceGetPitch(const CSurface* surface) {
     return static_cast<uint32_t>(SurfacePitch(surface->layouts[kUsageMemory]));
   }
   const uint32_t border = surface->surfaceFlags & kSurfaceHasBorder ? 2 : 0;
-  const uint32_t side = surface->format->formatClass == kFormatCompressed ? 4 : 1;
+  const uint32_t side = FormatBlockSide(*surface->format);
   return AlignUp(surface->width + border, side) * surface->bitsPerPixel / 8;
 }
 

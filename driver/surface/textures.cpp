@@ -122,7 +122,7 @@ class TextureLayout {
     tail.byteOffset = isCompressed ? (tail.x / 4 + tail.y / 4 * 8) * format_->bitsPerPixel * 2
                                    : (tail.x + tail.y * kTailWidth) * format_->bitsPerPixel / 8;
     tail.packedOffset = packedBytes_[face];
-    const uint32_t unit = isCompressed ? 4 : 1;
+    const uint32_t unit = FormatBlockSide(*format_);
     // The CPU's images have rows of even length.
     const uint32_t pitch = AlignUp(AlignUp(surface->width, unit) * format_->bitsPerPixel / 8, 2);
     packedBytes_[face] += pitch * AlignUp(surface->height, unit) * surface->depth;
@@ -157,8 +157,7 @@ class TextureLayout {
 };
 
 BOOL PlaceContainer(CSurface* container, CPdev* pdev, const CSurfaceRequest& request, uint32_t bytes) {
-  constexpr uint32_t kShareParent = 1u << 7, kKeepOwn = 1u << 6;
-  if ((request.usageWord & kShareParent) && !(request.usageWord & kKeepOwn)) {
+  if ((request.usageWord & kUseParentMemory) && !(request.usageWord & kUseOwnMemory)) {
     if (!request.parent || !request.parent->block || request.parent->block->usableSize < bytes) return FALSE;
     if (!GpuResourceAttachParent(container, request.parent)) return FALSE;
   } else {

@@ -77,7 +77,7 @@ BOOL FindMemoryRectangle(const CSurface* surface, RECTL* all) {
 }  // namespace
 
 BOOL SurfaceHoldsWithPadding(const CSurface* surface, LONG x, LONG y, LONG columns, LONG rows, TransferBy by) {
-  const uint32_t border = surface->surfaceFlags & kSurfaceHasBorder ? 2 : 0, side = IsCompressed(surface) ? 4 : 1;
+  const uint32_t border = surface->surfaceFlags & kSurfaceHasBorder ? 2 : 0, side = FormatBlockSide(*surface->format);
   uint32_t width = AlignUp(surface->width + border, side), height = AlignUp(surface->height + border, side);
   const bool isByCpu = by == TransferBy::Cpu;
   const bool hasImage = isByCpu && (surface->hasUserBacking || surface->hasSharedBacking);

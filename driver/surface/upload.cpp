@@ -88,7 +88,7 @@ Strip Image::StripAt(uint32_t x, uint32_t y, uint32_t slice, uint32_t count) con
 // FALSE when the CPU doesn't see all of it.
 BOOL DescribeImage(const CSurface* surface, Image* image) {
   const bool isCompressed = surface->format->formatClass == kFormatCompressed;
-  const uint32_t side = isCompressed ? 4 : 1;
+  const uint32_t side = FormatBlockSide(*surface->format);
   const uint32_t border = surface->surfaceFlags & kSurfaceHasBorder ? 2 : 0;
   const uint32_t width = surface->width + border, height = surface->height + border;
   image->elementBytes = isCompressed ? 2 * surface->bitsPerPixel : surface->bytesPerPixel;

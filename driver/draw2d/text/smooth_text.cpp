@@ -4,6 +4,7 @@
 
 #include "driver/core/geometry.h"
 #include "driver/draw2d/clip_rects.h"
+#include "driver/draw2d/copy_kernels.h"
 #include "driver/draw2d/ddi_call.h"
 #include "driver/draw2d/device2d.h"
 #include "driver/draw2d/draw_context.h"
@@ -241,21 +242,9 @@ void Blend(const CTextRenderer& renderer, CDevSurface* surface, const RECTL& par
   ring->write = PutFence3d(at, ring->shared);
 }
 
-// Both are in a slot, as the 2D engine sees them.
-void BindBoth(CDevSurface* a, CDevSurface* b) {
-  CSurfaceBindRing* slots = a->bindRing;
-  const auto bind = [slots](CDevSurface* surface, const CDevSurface* other) {
-    const bool isFirstTaken = other->flags & kDevTarget && other->targetSlot == slots->slots[0].offset;
-    if (!(surface->flags & kDevTarget)) slots->current = &slots->slots[isFirstTaken];
-    BindTarget(surface);
-  };
-  bind(a, b);
-  bind(b, a);
-}
-
 void CopyBetween(CDevSurface* from, CDevSurface* to, POINTL at, POINTL target, LONG width, LONG height) {
   constexpr uint32_t kTargetToSource = kControlTargetShift - kControlSourceShift;
-  BindBoth(from, to);
+  BindBoth(to, from);
   from->pdev->commandRing->Emit<kPktControl, kPktSource, kPktDestination, kPktDraw>(
       kOperationCopy | kMixCopy << kControlMixShift | from->targetSlot >> kTargetToSource | to->targetSlot, PackXY(at.x, at.y),
       PackXY(target.x, target.y), PackXY(width, height));

@@ -8,8 +8,6 @@
 
 namespace {
 
-// What the engine calls the combiner stages, in the order in which they run.
-constexpr uint32_t kStageNames[] = {0x80, 0x82, 0x84, 0x88, 0x8A, 0x81, 0x83, 0x85, 0x89, 0x8B};
 constexpr uint32_t kCoverageAlpha = 0x40;  // input of a stage: the second texture's alpha
 constexpr uint32_t kSeesCoverage = 0x40104, kOtherUnitsOff = 0x1000A;
 constexpr uint32_t kWhereCovered = 0xD;  // alpha test: not 0
@@ -24,7 +22,7 @@ uint32_t CoverageLayout(const CEngineMemory* image) {
 
 template <class Put>
 void PutStages(const CStageProgram& program, uint32_t first, Put put) {
-  for (uint32_t k = 0; k < program.stageCount; ++k) put(program.stages[k], kStageNames[first + k]);
+  for (uint32_t k = 0; k < program.stageCount; ++k) put(program.stages[k], kCombinerNames[first + k]);
 }
 
 }  // namespace
@@ -49,7 +47,7 @@ BOOL CVideoScaleProgramEx::EmitProgram() {
   PutStages(gamma, 1, [this](const CombinerStage& stage, uint32_t name) {
     const StageConstant &a = stage.constants[0], &b = stage.constants[1];
     Emit<kPktStageInput, kPktStageOutput, kPktStageConstants, kPktStageConstants + 1>(
-        (stage.input & ~31u) | (name & 31), stage.output, a.alphaRed, a.greenBlue);
+        (stage.input & ~31u) | name, stage.output, a.alphaRed, a.greenBlue);
     if (stage.flags & CombinerStage::Constant1)
       Emit<kPktStageConstants + 2, kPktStageConstants + 3>(b.alphaRed, b.greenBlue);
   });
@@ -119,7 +117,7 @@ BOOL CVideoFilterChain::EmitProgram() {
   PutStages(gamma, 0, [this](const CombinerStage& stage, uint32_t name) {
     const StageConstant &a = stage.constants[0], &b = stage.constants[1];
     Emit<kPktStageInput, kPktStageOutput, kPktStageConstants, kPktStageConstants + 1>(
-        (stage.input & ~31u) | (name & 31), stage.output, a.alphaRed, a.greenBlue);
+        (stage.input & ~31u) | name, stage.output, a.alphaRed, a.greenBlue);
     Emit<kPktStageConstants + 2, kPktStageConstants + 3, kPktStageAlphaInput, kPktStageAlphaOutput>(
         b.alphaRed, b.greenBlue, kCoverageAlpha, kStageTakesTexel);
   });
