@@ -49,8 +49,8 @@ DDI_ENTRY(DrvDisableDirectDraw);
 
 // ---- Slots ----------------------------------------------------------------------------------------------------------
 
-// The current implementations of the entries that can change while the driver is loaded. The engine only ever sees
-// forwarders through this table.
+// The current implementations of the entries that can change while the driver is loaded. The graphics engine only
+// ever sees forwarders through this table.
 struct DdiSlots {
   PFN_DrvBitBlt BitBlt;
   PFN_DrvCopyBits CopyBits;

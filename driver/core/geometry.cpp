@@ -35,7 +35,7 @@ void RectScale(RECTL* r, float sx, float sy) {
 }
 
 BOOL SwapExtentsForRotation(SIZEL* extent, uint32_t orientation) {
-  if (orientation == 1 || orientation == 3) *extent = {extent->cy, extent->cx};
+  if (IsSideways(orientation)) *extent = {extent->cy, extent->cx};
   return TRUE;
 }
 

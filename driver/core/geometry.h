@@ -35,6 +35,7 @@ inline BOOL RectEqual(const RECTL& a, const RECTL& b) {
 inline BOOL RectNotEqual(const RECTL& a, const RECTL& b) { return !RectEqual(a, b); }
 
 // Orientations count quarter turns: 0-3.
+constexpr bool IsSideways(uint32_t orientation) { return orientation == 1 || orientation == 3; }
 BOOL SwapExtentsForRotation(SIZEL* extent, uint32_t orientation);
 
 // Finds the output table of a kind of mode. FALSE and the first table when the configuration doesn't offer the kind.

@@ -13,7 +13,7 @@ constinit uint32_t PoolLock = 0;
 bool TryPoolLock() { return !__atomic_exchange_n(&PoolLock, 1, __ATOMIC_ACQUIRE); }
 
 void TakePoolLock() {
-  // Its holder needs a few instructions, unless it lost its processor or waits for the engine's memory.
+  // Its holder needs a few instructions, unless it lost its processor or waits for the graphics engine's memory.
   constexpr uint32_t kSpins = 100;
   for (uint32_t spins = 0; !TryPoolLock(); ++spins) {
     if (spins < kSpins) __builtin_ia32_pause();
@@ -93,7 +93,7 @@ BOOL SmallBlockHeapCreate() {
 }
 
 void SmallBlockHeapDestroy() {
-  // Cleared first: the heap's own objects came from the engine and go back there.
+  // Cleared first: the heap's own objects came from the graphics engine and go back there.
   CSmallBlockHeap* heap = SmallBlocks;
   SmallBlocks = nullptr;
   delete heap;

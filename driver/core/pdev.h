@@ -92,7 +92,7 @@ class CPdev : public DevObject {
   HDEV hdev = nullptr;
   uint32_t accelerationLevel = 0;
   HSURF deviceSurface = nullptr;
-  ULONG hooks = 0;  // HOOK_...: what the engine leaves to the driver on the device's surfaces
+  ULONG hooks = 0;  // HOOK_...: what the graphics engine leaves to the driver on the device's surfaces
 
   uint32_t modeIndex = 0;
   int32_t width = 0, height = 0;
@@ -117,7 +117,7 @@ class CPdev : public DevObject {
   ColourTableImage colourTable = {};
   CEngineStateOwner* engineState = nullptr;
   C2dHwContext context2d;
-  uint32_t boardParameter74 = 0;  // in modes of 32 bits per pixel
+  uint32_t sendsGreyBytes = 0;  // greys travel to 32-bit surfaces as single bytes
   CDisplayConfigManager* displayConfigs = nullptr;
   CDisplayHead* displayHead = nullptr;  // of this head
   CNotifyList* notifyList = nullptr;    // the same
@@ -139,7 +139,7 @@ class CPdev : public DevObject {
   DdDeviceSurfaces* ddSurfaces = nullptr;
 };
 
-// CPdev::modeFlags: the miniport runs another mode than the one the engine asked for.
+// CPdev::modeFlags: the miniport runs another mode than the one that the graphics engine asked for.
 inline constexpr uint32_t kModeSubstituted = 4;
 
 // The board's ring. IsSolePdev is TRUE while the ring is still empty (first device in construction) and again in the

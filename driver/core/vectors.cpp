@@ -4,7 +4,7 @@ namespace {
 
 float Single(double value) { return static_cast<float>(value); }
 
-// The engine's services write to their first operand and take no constant ones.
+// The graphics engine's services write to their first operand and take no constant ones.
 FLOATOBJ Sum(FLOATOBJ a, FLOATOBJ b) {
   FLOATOBJ_Add(&a, &b);
   return a;

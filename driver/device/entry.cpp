@@ -90,14 +90,14 @@ constexpr DRVENABLEDATA kEnableData = {0x30000, 36, entryTable};
 
 BOOL DDICALL DrvEnableDriver(ULONG, ULONG cj, DRVENABLEDATA* pded) {
   const bool running = loadProbe != nullptr;
-  SmallBlockHeapCreate();  // without it every allocation goes to the engine
+  SmallBlockHeapCreate();  // without it every allocation goes to the graphics engine
   FormatTableFill();
   if (!running) loadProbe = DevAlloc(1);
   if (loadProbe && cj >= sizeof(kEnableData)) {
     *pded = kEnableData;
     return TRUE;
   }
-  if (!running) DrvDisableDriver();  // the engine doesn't call it for a driver that refused to start
+  if (!running) DrvDisableDriver();  // the graphics engine doesn't call it for a driver that refused to start
   return FALSE;
 }
 

@@ -2,6 +2,7 @@
 
 #include <iterator>
 
+#include "driver/core/chip_revision.h"
 #include "driver/core/device_lock.h"
 #include "driver/core/entries.h"
 #include "driver/core/features.h"
@@ -133,9 +134,7 @@ BOOL Enable(CPdev* pdev) {
   DmaProgramRing(pdev->commandRing);
   ProgramLibraryReload(pdev);
   EngineStateReset(pdev->engineState);
-  constexpr uint32_t kKeepsNonLocalHeap = 32;
-  if (ChipRevision(pdev->chipWord) < kKeepsNonLocalHeap && pdev->headIndex == 0)
-    VidMemSetNonLocalHeap(pdev->vidMem->layout, 0, nullptr);
+  if (!IsLatestChip(pdev->chipWord) && pdev->headIndex == 0) VidMemSetNonLocalHeap(pdev->vidMem->layout, 0, nullptr);
 
   EngineBuffersModeChange(pdev, TRUE);
   PdevNotifyMembersModeChange(pdev, TRUE);
@@ -166,7 +165,7 @@ BOOL DDICALL DrvAssertMode(DHPDEV dhpdev, BOOL bEnable) {
   CPdev* pdev = PdevOf(dhpdev);
   CDevLockGuard lock(pdev);
   if (bEnable) ++SurfaceEnableCount;
-  // Others overwrite the board's memory. The engine keeps a device that can't leave it now.
+  // Others overwrite the board's memory. The graphics engine keeps a device that can't leave it now.
   else if (pdev->enabled && !pdev->draw2d->bitmaps.EvictAll()) return FALSE;
   return AssertModeWorker(pdev, bEnable);
 }

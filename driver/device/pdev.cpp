@@ -201,7 +201,7 @@ DHPDEV DDICALL DrvEnablePDEV(DEVMODEW* pdm, WCHAR*, ULONG, HSURF*, ULONG cjCaps,
                              DEVINFO* pdi, HDEV hdev, WCHAR*, HANDLE hDriver) {
   if (cjCaps < sizeof(GDIINFO) || cjDevInfo < sizeof(DEVINFO)) return nullptr;
 
-  // The miniport may run another mode; the engine goes on seeing the one that it asked for.
+  // The miniport may run another mode; the graphics engine goes on seeing the one that it asked for.
   DEVMODEW mode = *pdm;
   ModeOverrideBlock other = {mode.dmPelsWidth, mode.dmPelsHeight, mode.dmBitsPerPel, 0};
   BOOL substituted = MiniportModeOverride(hDriver, &other);

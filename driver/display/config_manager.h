@@ -21,8 +21,7 @@ class CDisplayConfigManager : public DevObject {
 BOOL DisplayHeadsModuleInit(CPdev* pdev);
 void DisplayHeadsModuleCleanup(CPdev* pdev);
 
-// ---- Questions
-// --------------------------------------------------------------------------------------------------------
+// ---- Questions ------------------------------------------------------------------------------------------------------
 
 // The configuration is null when the answer is FALSE.
 BOOL DisplayCurrentConfig(CDisplayConfigManager* manager, const CDisplayHead* head, CDisplayConfig** config);
@@ -39,8 +38,7 @@ BOOL DisplayPartnerConfigIsActive(CDisplayConfigManager* manager, const CDisplay
 
 uint32_t DisplayConfigTypeBit(const CDisplayConfig* config);  // as the scaler records its user
 
-// ---- Switches
-// ---------------------------------------------------------------------------------------------------------
+// ---- Switches -------------------------------------------------------------------------------------------------------
 
 // Makes a type the head's configuration, or leaves it. TRUE also when the change waits for the next mode set; the
 // head's change flags then say what it takes.

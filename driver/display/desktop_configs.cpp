@@ -130,7 +130,7 @@ class CDisplayConfigType1 final : public CDesktopConfig {
   }
 };
 
-bool IsTurned(uint32_t rotation) { return rotation >= 1 && rotation <= 3; }
+bool IsRotated(uint32_t rotation) { return rotation >= 1 && rotation <= 3; }
 
 bool NeedsWideLayout(const MiniportShared* shared) {
   static constexpr uint32_t kBoards[] = {2, 3, 4, 5, 8, 9, 12, 17, 18};
@@ -147,9 +147,9 @@ Layout CDisplayConfigType1::ChooseLayout(CDisplayHead* onHead, CPdev* pdev) {
   CArenaBlock<OutputInformation> information(pdev);
   if (information && MiniportHeadInfo(&pdev->miniport, &onHead->headIndex, &*information) && information->isValid) {
     static constexpr uint32_t kTurned[] = {17, 18, 20};
-    return IsTurned(asked.rotation) ? Layout{25, kTurned[asked.rotation - 1]} : Layout{24, plain};
+    return IsRotated(asked.rotation) ? Layout{25, kTurned[asked.rotation - 1]} : Layout{24, plain};
   }
-  if (IsTurned(asked.rotation)) {
+  if (IsRotated(asked.rotation)) {
     const uint32_t turn = 1u << (asked.rotation - 1);
     if (onHead->option23) return {asked.variant == 1 ? 17u : asked.variant == 2 ? 32u : 20u, turn};
     return {asked.variant == 2 ? 33u : 20u, turn};
@@ -160,7 +160,7 @@ Layout CDisplayConfigType1::ChooseLayout(CDisplayHead* onHead, CPdev* pdev) {
 
 // Of a turned desktop's kinds of mode only the first that is turned counts.
 void CDisplayConfigType1::AdjustBlock(CDisplayHead* onHead) {
-  if (!onHead->switchDone || !IsTurned(onHead->parameters.desktop.rotation) || readKey == 25) return;
+  if (!onHead->switchDone || !IsRotated(onHead->parameters.desktop.rotation) || readKey == 25) return;
   for (uint32_t i = 0; i < kConfigTables && block.kinds[i].kind; ++i) {
     if (block.kinds[i].kind != 16 && block.kinds[i].kind != 18) continue;
     block.kinds[0] = block.kinds[i];
@@ -173,7 +173,7 @@ void CDisplayConfigType1::AdjustBlock(CDisplayHead* onHead) {
 void CDisplayConfigType1::ChooseMode(CDisplayHead* onHead, ModeRecord* asked) {
   const uint32_t rotation = onHead->parameters.desktop.rotation;
   const bool isWhole = onHead->currentMode.kind >= 21 && onHead->currentMode.kind <= 24;
-  const uint32_t code = (isWhole ? 13 : 1) + (IsTurned(rotation) ? rotation : 0);
+  const uint32_t code = (isWhole ? 13 : 1) + (IsRotated(rotation) ? rotation : 0);
   if (LayoutTransform(code, onHead->currentMode, asked)) onHead->changeFlags |= kTransformChanges;
 }
 
@@ -240,7 +240,7 @@ Layout CDisplayConfigType11::ChooseLayout(CDisplayHead* onHead, CPdev*) {
   const auto& [isWide, special, turn, whole] = parameters_;
   if (special == 1) return {18, 0};
   if (special == 2) return {31, 0};
-  if (!IsTurned(turn)) return isWide ? Layout{kLayoutGrid2x1, 0} : Layout{kLayoutGrid1x2, 16};
+  if (!IsRotated(turn)) return isWide ? Layout{kLayoutGrid2x1, 0} : Layout{kLayoutGrid1x2, 16};
   const uint32_t turnBit = 1u << (turn - 1);
   if (!isWide) return {22, 16 | turnBit};
   return whole == 2 ? Layout{21, 16 | turnBit} : Layout{22, 32 | turnBit};
@@ -249,7 +249,7 @@ Layout CDisplayConfigType11::ChooseLayout(CDisplayHead* onHead, CPdev*) {
 // Outputs that are turned where they stand make a desktop that is wide, those that are turned together one that is high.
 uint32_t CDisplayConfigType11::TransformCode() const {
   const auto& [isWide, special, turn, whole] = parameters_;
-  if (!IsTurned(turn)) return isWide ? 11 : 12;
+  if (!IsRotated(turn)) return isWide ? 11 : 12;
   const bool staysWide = isWide && whole == 2 && turn != 2;
   return (isWide && !staysWide ? 4 : 7) + turn;
 }

@@ -16,7 +16,6 @@ constexpr uint32_t kBorderedKind = 2;  // of outputs that take luminance and col
 constexpr PointerColours kNeutral = {{0.257f, -0.148f, 0.439f, 0.504f, -0.291f, -0.368f, 0.098f, 0.439f, -0.071f},
                                      {16, 128, 128}};
 
-bool IsTurned(uint32_t rotation) { return rotation == 1 || rotation == 3; }
 bool UsesView(const CDisplayConfig* config, uint32_t view) {
   return config->mode.outputMask & kMaskOutputRecord[view];
 }
@@ -114,7 +113,7 @@ bool ComputeView(HeadView* view, CDisplayConfig* config) {
   view->controlBit = output.flags & kOutputPaired;
   if (ComputeScaledView(view, config)) return true;
 
-  const SIZEL cell = ModeCellSize(mode, IsTurned(mode.rotation));
+  const SIZEL cell = ModeCellSize(mode, IsSideways(mode.rotation));
   const RECTL whole = {0, 0, static_cast<LONG>(output.width), static_cast<LONG>(output.height)};
   view->source = whole;
   RectIntersectWith(&view->source, {0, 0, cell.cx, cell.cy});

@@ -1,5 +1,6 @@
 #include "driver/display/mode_match.h"
 
+#include "driver/core/geometry.h"
 #include "driver/display/display_config.h"
 
 namespace {
@@ -89,7 +90,7 @@ void ModeValueChoose(uint32_t* chosen, uint32_t value, const uint8_t* values, ui
 }
 
 BOOL LayoutTransform(uint32_t code, const ModeRecord& source, ModeRecord* result) {
-  const bool isSourceTurned = source.rotation == 1 || source.rotation == 3;
+  const bool isSourceTurned = IsSideways(source.rotation);
   const uint32_t columns = source.columns ? source.columns : 1, rows = source.rows ? source.rows : 1;
   const SIZEL cell = ModeCellSize(source, isSourceTurned);
 

@@ -126,10 +126,10 @@ __attribute__((noinline)) BOOL AlphaBlendStaged(SURFOBJ* psoDest, SURFOBJ* psoSr
       RECTL all = {0, 0, RectWidth(part), RectHeight(part)};
       POINTL start = {x, y};
       // Greys that travel as single bytes would come without their alpha.
-      const uint32_t greyUploads = pdev->boardParameter74;
-      pdev->boardParameter74 = 0;
+      const uint32_t greyUploads = pdev->sendsGreyBytes;
+      pdev->sendsGreyBytes = 0;
       const BOOL isThere = CopyBitsEngine(&held, psoSrc, nullptr, pxlo, &all, &start);
-      pdev->boardParameter74 = greyUploads;
+      pdev->sendsGreyBytes = greyUploads;
       if (isThere && BlendTexture(psoDest, &piece, pco, drawn, all, words)) continue;
       *result &= DdiCallExecute(DdiAlphaBlend(psoDest, psoSrc, pco, pxlo, &drawn, &part, pBlendObj));
     }

@@ -60,7 +60,7 @@ bool IsTrivial(const XLATEOBJ* translation) { return !translation || translation
   const bool isPlain = copy.state.rop4 == kSourceCopy && !copy.state.isTransparent;
   if (isRow && isPlain && from == BMF_8BPP && how & XO_TABLE) return CopyBitsScanline8;
   if (!UploadRing(target)) return nullptr;
-  const bool sendsGreys = pdev->boardParameter74 && to == BMF_32BPP;
+  const bool sendsGreys = pdev->sendsGreyBytes && to == BMF_32BPP;
   if (to == from && how & XO_TRIVIAL) return sendsGreys ? Upload3dCopy : UploadCopy;
   if (from <= BMF_8BPP) {
     if (!(how & XO_TABLE)) return nullptr;

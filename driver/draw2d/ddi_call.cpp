@@ -9,7 +9,7 @@
 
 namespace {
 
-// Device surfaces are mapped as long as the engine draws. Other objects are bitmaps of its own already.
+// Device surfaces are mapped as long as the graphics engine draws. Other objects are bitmaps of its own already.
 BOOL DrawMapped(const CDdiCall& call, CDevSurface* target, CDevSurface* source, SURFOBJ* to, SURFOBJ* from) {
   if (target) to = DevSurfaceMapForEngine(target, FALSE);
   if (call.psoSrc == call.psoDst) {
@@ -77,7 +77,7 @@ BOOL DdiCallExecute(const CDdiCall& call) {
 
 BOOL DdiCallPlgBlt(SURFOBJ* psoTrg, SURFOBJ* psoSrc, SURFOBJ* psoMsk, CLIPOBJ* pco, XLATEOBJ* pxlo, COLORADJUSTMENT* pca,
                    POINTL* pptlBrushOrg, POINTFIX* pptfx, RECTL* prcl, POINTL* pptl, ULONG iMode) {
-  // The engine gives three corners.
+  // The graphics engine gives three corners.
   const POINTFIX fourth = {pptfx[1].x + pptfx[2].x - pptfx[0].x, pptfx[1].y + pptfx[2].y - pptfx[0].y};
   RECTL bounds = {fourth.x, fourth.y, fourth.x, fourth.y};
   for (uint32_t i = 0; i < 3; ++i) {

@@ -13,7 +13,7 @@ class CDdiCall {
   CDdiCall(const CDdiCall&) = delete;
   CDdiCall& operator=(const CDdiCall&) = delete;
 
-  // The engine's own drawing, on bitmaps that it can draw on.
+  // The graphics engine's own drawing, on bitmaps that it can draw on.
   virtual BOOL Draw(SURFOBJ* to, SURFOBJ* from) const = 0;
 
   SURFOBJ* psoDst;
@@ -27,10 +27,11 @@ class CDdiCall {
   ~CDdiCall() = default;
 };
 
-// The engine's answer. FALSE also when it has no way to a surface; TRUE on a disabled device, where nothing is drawn.
+// The graphics engine's answer. FALSE also when it has no way to a surface; TRUE on a disabled device, where nothing is
+// drawn.
 BOOL DdiCallExecute(const CDdiCall& call);
 
-// ---- The eleven calls, with their arguments in the engine's order -----------------------------------------------------
+// ---- The eleven calls, with their arguments in the graphics engine's order --------------------------------------------
 
 template <class Engine>
 class CDdiCallOf final : public CDdiCall {

@@ -1,5 +1,5 @@
 // Bitmaps that the graphics engine keeps in video memory. When that runs short, or its device is disabled, a bitmap goes
-// on as one of the engine's own; DdiCallExecute finds it there.
+// on as one of the graphics engine's own; DdiCallExecute finds it there.
 #pragma once
 
 #include "driver/draw2d/dev_surface.h"

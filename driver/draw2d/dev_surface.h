@@ -106,7 +106,7 @@ class CTemporarySurface final : public CDevSurface {
 };
 
 // ---- The graphics engine's way to a surface ---------------------------------------------------------------------------
-// Under the device lock. A SURFOBJ through which the engine can draw on the pixels itself; null when there is no way to
-// them now. `mayUseCopy`: also when that is the CPU's copy. Mappings nest, and each goes back with an unmap.
+// Under the device lock. A SURFOBJ through which it can draw on the pixels itself; null when there is no way to them now.
+// `mayUseCopy`: also when that is the CPU's copy. Mappings nest, and each goes back with an unmap.
 SURFOBJ* DevSurfaceMapForEngine(CDevSurface* surface, BOOL mayUseCopy);
 void DevSurfaceUnmapForEngine(CDevSurface* surface);

@@ -11,14 +11,14 @@ class CGdiShadowSurface : public DevObject {
   CGdiShadowSurface(const CGdiShadowSurface&) = delete;
   CGdiShadowSurface& operator=(const CGdiShadowSurface&) = delete;
 
-  SURFOBJ* object = nullptr;  // null: the engine refused it
+  SURFOBJ* object = nullptr;  // null: the graphics engine refused it
   CGdiShadowSurface* next = nullptr;
   uint32_t mappings = 0;
   BOOL isCopy = FALSE;  // shows the CPU's copy
 
  private:
   HSURF handle_;
-  SURFOBJ own_ = {};  // as the engine made it
+  SURFOBJ own_ = {};  // as the graphics engine made it
 };
 
 CGdiShadowSurface::CGdiShadowSurface(const CPdev* pdev)

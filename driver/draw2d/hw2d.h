@@ -6,7 +6,7 @@
 //     SwCursorExclude(surface->pdev, surface, &target);
 //   }
 //   BindTarget(surface);
-//   ... packets, KickMarked ...
+//   ... packets, MarkedKick ...
 //   operation.Drew(surface, &target);                       // what the end of the operation is told
 #pragma once
 

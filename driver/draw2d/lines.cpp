@@ -195,7 +195,7 @@ BOOL DrawClipped(SURFOBJ* target, const RECTL& bounds, CLIPOBJ* clip, const Ink&
   return TRUE;
 }
 
-// The engine would draw a long path again and again.
+// The graphics engine would draw a long path again and again.
 bool TakesTooLong(const PATHOBJ* path, CLIPOBJ* clip) {
   constexpr ULONG kLongPath = 7000;
   if (path->cCurves <= kLongPath || !IsComplex(clip)) return false;

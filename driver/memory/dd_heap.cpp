@@ -10,7 +10,7 @@ namespace {
 
 struct CDdBlock final : CVidMemBlock {
   explicit CDdBlock(CDdHeap* heap) : CVidMemBlock(heap) {}
-  void Release() override;  // DdBlockRelease
+  void Release() override;
 
   uint32_t runtimeAddress = 0;
 };

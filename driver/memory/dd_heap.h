@@ -21,14 +21,14 @@ class CDdHeap final : public CVidMemHeap {
 
 // What DirectDraw says of a device's memory. CPdev::ddMemory leads here once DirectDraw is there.
 struct DdDeviceMemory {
-  // The heap that the engine manages in memory of the machine.
+  // The heap that the graphics engine manages in memory of the machine.
   VIDEOMEMORY* nonLocalHeap;  // null: none was reported
   uint32_t nonLocalHeapIndex;
 
   uint32_t countedSurfaces;  // the memory layout is adapted when this becomes zero or non-zero
 };
 
-// The engine has placed the non-local heap.
+// The graphics engine has placed the non-local heap.
 DWORD DdUpdateNonLocalHeap(DD_UPDATENONLOCALHEAPDATA* data);
 
 // Takes the device's heap out of the memory layout; surfaces in it lose their memory. Before DirectDraw's heap itself

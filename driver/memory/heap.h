@@ -74,7 +74,7 @@ struct HeapRequest {
 
 struct CRegionBlock : CVidMemBlock {
   using CVidMemBlock::CVidMemBlock;
-  void Release() override;  // BlockRelease
+  void Release() override;
 
   uint32_t usageBits = 0;
   CRegionBlock *previous = nullptr, *next = nullptr;   // by offset, all blocks

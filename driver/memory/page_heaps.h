@@ -22,7 +22,7 @@ enum class PageSource : uint32_t { System = 0, DriverMemory = 2 };
 
 struct CSysPageBlock : CVidMemBlock {
   using CVidMemBlock::CVidMemBlock;
-  void Release() override;  // SysPageBlockRelease
+  void Release() override;
 
   void* memory = nullptr;
 };
@@ -30,7 +30,7 @@ struct CSysPageBlock : CVidMemBlock {
 struct CSysPageHeap : CSeparateHeap {
   CSysPageHeap(CAdapter* adapter, PageSource source)
       : CSeparateHeap(kHeapHasEngineRange | kHeapIsMapped, adapter), source(source) {}
-  CVidMemBlock* HeapAllocateSimple(uint32_t size, uint32_t alignment) override;  // SysPageHeapAllocate
+  CVidMemBlock* HeapAllocateSimple(uint32_t size, uint32_t alignment) override;
 
   PageSource source;
 };
@@ -39,7 +39,7 @@ struct CSysPageHeap : CSeparateHeap {
 
 struct CBusPageBlock : CVidMemBlock {
   using CVidMemBlock::CVidMemBlock;
-  void Release() override;  // BusPageBlockRelease
+  void Release() override;
 
   CBusPageBlock* nextCached = nullptr;
 };
@@ -50,7 +50,7 @@ struct CBusPageHeap : CSeparateHeap {
   ~CBusPageHeap() override;
   CBusPageHeap(const CBusPageHeap&) = delete;
   CBusPageHeap& operator=(const CBusPageHeap&) = delete;
-  CVidMemBlock* HeapAllocateSimple(uint32_t size, uint32_t alignment) override;  // BusPageHeapAllocate
+  CVidMemBlock* HeapAllocateSimple(uint32_t size, uint32_t alignment) override;
 
   CBusPageBlock* cached = nullptr;
 };
@@ -62,7 +62,7 @@ CVidMemBlock* BusPageHeapAllocateGiven(CBusPageHeap* heap, uint32_t size, uint32
 
 struct CUserMemBlock : CVidMemBlock {
   using CVidMemBlock::CVidMemBlock;
-  void Release() override;  // UserMemBlockRelease
+  void Release() override;
 
   uint32_t userWord = 0;
   uint32_t isOurs = 0;
@@ -92,7 +92,7 @@ struct CVirtualHeap : CRegionHeap {
   explicit CVirtualHeap(CEnginePageTable* table);
   CRegionBlock* NewBlock() override;
   CVidMemBlock* HeapAllocateSimple(uint32_t size, uint32_t alignment) override;
-  void HeapFree(CRegionBlock* block) override;  // VirtualHeapFree
+  void HeapFree(CRegionBlock* block) override;
 
   CEnginePageTable* table;
 };

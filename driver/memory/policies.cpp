@@ -50,7 +50,7 @@ struct BankAttempt {
 
 struct TrySequence {
   uint8_t usage;  // 0: any region will do
-  bool highEnd;
+  bool highestBlock;
   uint8_t count;
   BankAttempt attempts[5];
 };
@@ -108,7 +108,7 @@ CVidMemBlock* TryBanks(BankSequence name, uint32_t memory, uint32_t group, const
   heapRequest.size = request.size;
   heapRequest.alignment = request.alignment;
   heapRequest.flags = HeapRequest::InRegion;
-  if (sequence.highEnd) heapRequest.flags |= HeapRequest::HighestBlock;
+  if (sequence.highestBlock) heapRequest.flags |= HeapRequest::HighestBlock;
   heapRequest.usageBits = sequence.usage;
   heapRequest.allowedMask = AllowedRegions(sequence.usage);
   for (uint32_t i = 0; i < sequence.count; ++i) {

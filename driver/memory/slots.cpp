@@ -103,7 +103,7 @@ CVidMemBlock* ApertureRegionAlloc(CDescriptorSlots* slots, const ApertureView& v
   if (!(view.flags & (kViewFixedOffset | kViewExplicitSize)) && request.size % kRegionUnit == 0)
     request.size += kRegionUnit;
   if (view.flags & kViewFixedOffset) request.flags |= HeapRequest::Fixed;
-  if (view.flags & kViewHighEnd) request.flags |= HeapRequest::HighestBlock;
+  if (view.flags & kViewHighestBlock) request.flags |= HeapRequest::HighestBlock;
   if (view.flags & kViewLowestBlock) request.flags |= HeapRequest::LowestBlock;
   request.fixedOffset = view.fixedOffset;
   if (!ApertureEvictFor(slots, request.size)) return nullptr;

@@ -9,7 +9,7 @@ struct ApertureGroup;
 enum ApertureViewFlags : uint32_t {
   kViewFixedOffset = 1u << 1,   // must lie there, so it is never staged
   kViewExplicitSize = 1u << 2,
-  kViewHighEnd = 1u << 3,
+  kViewHighestBlock = 1u << 3,
   kViewLowestBlock = 1u << 4,
   kViewWriteOnly = 1u << 5,
   kViewReadOnly = 1u << 6,

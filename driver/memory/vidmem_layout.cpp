@@ -160,7 +160,7 @@ void CVidMemLayout::VidMemFrameBufferWindow() {
   if (!view) return;
   DescribeBytes(view, kSecondMemory + VidMemLayoutCmdHeapSize(this), aperture < 256 * kMB ? 12 * kMB : 64 * kMB,
                 adapter->chipWord);
-  view->flags = kViewHighEnd;
+  view->flags = kViewHighestBlock;
   if (ApertureBind(slots, view)) frameBufferWindow = view;
   else delete view;
 }

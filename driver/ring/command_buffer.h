@@ -149,8 +149,8 @@ class CPrimaryDmaBuffer final : public CCmdBufferPool {
 
   CPrimaryDmaBuffer(CAdapter* adapter, uint32_t head, const CmdBufferParams& params);
 
-  BOOL CmdBufferAcquire() override;  // PrimaryDmaBufferInit
-  void MakeRoom() override;          // PrimaryDmaBufferWrap
+  BOOL CmdBufferAcquire() override;
+  void MakeRoom() override;
 
   // Tells the engine how far it may fetch.
   void Kick() {
@@ -199,7 +199,7 @@ class CIndirectCmdBuffer final : public CCmdBufferPool {
  public:
   CIndirectCmdBuffer(CPrimaryDmaBuffer* primary, const CmdBufferParams& params);
 
-  void MakeRoom() override;  // IndirectBufferWrap
+  void MakeRoom() override;
 
   // A frame header and room for its payload.
   uint32_t* Frame(uint32_t payloadWords) {

@@ -59,7 +59,6 @@ void IndirectChunkRetire(CCmdBufferChunk* chunk, CPrimaryDmaBuffer* primary) {
   primary->MarkedKick();
 }
 
-// IndirectBufferWrap
 void CIndirectCmdBuffer::MakeRoom() {
   DmaFlush(this);
   IndirectChunkRetire(current, primary);

@@ -14,7 +14,7 @@ inline constexpr uint32_t kProgramChunkBytes = 1536;
 
 struct CHwProgram : DevObject {
   CHwProgram() = default;
-  ~CHwProgram();  // HwProgramDtor
+  ~CHwProgram();
   CHwProgram(const CHwProgram&) = delete;
   CHwProgram& operator=(const CHwProgram&) = delete;
 

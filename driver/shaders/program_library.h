@@ -28,7 +28,7 @@ inline constexpr uint32_t kRecentPrograms = 5;  // that a context remembers
 class CProgramLibrary : public DevObject {
  public:
   CProgramLibrary(CAdapter* adapter, BOOL* ok);
-  ~CProgramLibrary();  // ProgramLibDestroy
+  ~CProgramLibrary();
   CProgramLibrary(const CProgramLibrary&) = delete;
   CProgramLibrary& operator=(const CProgramLibrary&) = delete;
 

@@ -535,7 +535,7 @@ BOOL Engine2dStateModuleInit(CPdev* pdev) {
   if (!adapter->engine2dState) return FALSE;
   TransferPacerConfigure(pdev);
   constexpr uint32_t kParameter = 74;
-  pdev->boardParameter74 = pdev->bitsPerPixel == 32 ? MiniportGetParam(pdev, kParameter) : 0;
+  pdev->sendsGreyBytes = pdev->bitsPerPixel == 32 ? MiniportGetParam(pdev, kParameter) : 0;
   return TRUE;
 }
 

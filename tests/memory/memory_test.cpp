@@ -334,8 +334,7 @@ INSTANTIATE_TEST_SUITE_P(Memory, OnEveryBoard, testing::Range(0u, 10u), [](const
   return name;
 });
 
-// ---- Single cases
-// -----------------------------------------------------------------------------------------------------
+// ---- Single cases ---------------------------------------------------------------------------------------------------
 
 class OneBoard : public testing::Test {
  protected:
@@ -498,8 +497,7 @@ TEST(MemoryTables, GiveEachUsageItsPlace) {
   }
 }
 
-// ---- What the miniport says
-// -------------------------------------------------------------------------------------------
+// ---- What the miniport says -----------------------------------------------------------------------------------------
 
 TEST(MemoryReports, OfSizesThatCannotBeAreRefused) {
   constexpr uint32_t kGood = 64 * kMB;
@@ -577,8 +575,7 @@ TEST_F(OneBoard, PagesStayUntilTheBoardIsDoneWithThem) {
   }
 }
 
-// ---- DirectDraw's heap
-// ------------------------------------------------------------------------------------------------
+// ---- DirectDraw's heap ----------------------------------------------------------------------------------------------
 
 TEST_F(OneBoard, DirectDrawsHeapServesTheDriverToo) {
   constexpr uint32_t kLinear = 0x20000000, kDevice = 0x30000000, kHeapIndex = DirectDrawHeap::kIndex;

@@ -102,7 +102,7 @@ bool CHwPointer::LeavesUnit(int32_t x, int32_t y) const {
   POINTL at = {x - rect.left, y - rect.top};
   if (rotation) [[unlikely]] TurnPoint(&at, {rect.right - rect.left, rect.bottom - rect.top}, rotation);
   if (isScaled) [[unlikely]] {
-    const bool isTurned = rotation == 1 || rotation == 3;
+    const bool isTurned = IsSideways(rotation);
     at = {Scale(at.x, isTurned ? from.cy : from.cx, isTurned ? to.cy : to.cx),
           Scale(at.y, isTurned ? from.cx : from.cy, isTurned ? to.cx : to.cy)};
   }

@@ -259,7 +259,7 @@ LONG Limit(LONG value) {
   if (x > kFar) x = kFar;
   if (y > kFar) y = kFar;
   if (y < 0) [[unlikely]] {
-    // Panning alone, by the engine's convention.
+    // Panning alone, by the graphics engine's convention.
     return DisplayHeadNotifyConfigs(pdev->displayConfigs, pdev->displayHead, x, Limit(y) + pso->sizlBitmap.cy);
   }
   DisplayHeadNotifyConfigs(pdev->displayConfigs, pdev->displayHead, x, y);

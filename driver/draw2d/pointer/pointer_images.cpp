@@ -1,6 +1,7 @@
 #include "driver/draw2d/pointer/pointer_images.h"
 
 #include "driver/core/device_lock.h"
+#include "driver/core/geometry.h"
 #include "driver/display/palette.h"
 #include "driver/memory/slots.h"
 
@@ -162,7 +163,7 @@ void PointerImageFromMask(PointerImage* image, const SURFOBJ& mask, SIZEL size, 
   image->colours[0] = 0;
   image->colours[1] = 0xFFFFFF;
   image->colourCount = 2;
-  image->height = rotation == 1 || rotation == 3 ? size.cx : size.cy;
+  image->height = IsSideways(rotation) ? size.cx : size.cy;
   for (auto& row : image->rows) {
     PutRow(&row[2 * kPlaneXor], 0);
     PutRow(&row[2 * kPlaneAnd], ~0ull);
@@ -182,7 +183,7 @@ BOOL PointerImageFromColours(CPdev* pdev, PointerImage* image, const SURFOBJ* ma
   const uint32_t format = colour.iBitmapFormat;
   if (format != BMF_32BPP && (!mask || (format != BMF_8BPP && format != BMF_16BPP && format != BMF_24BPP))) return FALSE;
   if (xlate && xlate->flXlate & XO_TABLE && !xlate->pulXlate && !XLATEOBJ_piVector(xlate)) return FALSE;
-  image->height = rules.rotation == 1 || rules.rotation == 3 ? size.cx : size.cy;
+  image->height = IsSideways(rules.rotation) ? size.cx : size.cy;
   for (uint32_t level = 0; level <= (rules.mayReduce ? kLastLevel : 0); ++level) {
     const Outcome outcome = HwPointerBuildIndexImage(pdev, image, mask, colour, size, xlate, rules, level);
     if (outcome != Outcome::TooManyColours) return outcome == Outcome::Done;
