@@ -543,6 +543,8 @@ uint32_t Miniport::Inside::Lend(Loan kind, uint32_t address, uint32_t bytes, uin
 }
 
 uint32_t Miniport::Inside::LendMemory(Loan kind, uint32_t bytes, uint32_t alignment, uint32_t mark) {
+  constexpr uint32_t kLargest = 1u << 29;
+  if (bytes > kLargest) return 0;
   Memory memory = AllocateZeroed(bytes, alignment);
   uint32_t address = AddressOf(memory.get());
   return address ? Lend(kind, address, bytes, mark, std::move(memory)) : 0;

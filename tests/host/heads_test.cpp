@@ -218,6 +218,13 @@ TEST(Heads, AskForAScalerWhereOneIsNeeded) {
     ASSERT_TRUE(rig.Agree(head, kLayoutPlain, kWidth, kHeight, 32));
     EXPECT_FALSE(rig.request.mode.outputMask & kMaskOutputRecord[1]);
   }
+  // The desktop itself stays where it is.
+  Rig rig(SmallProfile(2));
+  ASSERT_TRUE(rig.Set(0, kLayoutPlain, kWidth, kHeight, 32, 0x100000));
+  ASSERT_TRUE(rig.Set(0, kLayoutFollow, 2 * kWidth, kHeight, 32, 0x200000));
+  EXPECT_EQ(rig.board.Look(0).width, kWidth);
+  EXPECT_EQ(rig.board.Look(1).width, 2 * kWidth);
+  EXPECT_EQ(rig.miniport.Shared().headRecords[0].mode.kind, kModePlain);
 }
 
 TEST(Heads, ColoursPassTheRamp) {
@@ -299,6 +306,38 @@ TEST(Heads, ShowTheRequestedBufferAtTheBlank) {
 }
 
 // ---- Pointers ------------------------------------------------------------------------------------------------------
+
+// A film's flip that waits for its blank comes at that of the output below it.
+TEST(Heads, FlipOverlaysWithTheirOutput) {
+  Rig rig(SmallProfile(2));
+  constexpr uint32_t kFilm = 0x300000;
+  for (uint32_t unit = 0; unit < kOverlayUnits; ++unit) {
+    ASSERT_TRUE(rig.Set(unit, kLayoutPlain, kWidth, kHeight, 32, unit ? 0x3100000 : 0x100000));
+    FlipQueueState& queue = rig.miniport.Shared().flipQueues[kFlipQueueOverlays + unit];
+    const FlipInterruptRequest request = {TRUE, unit, kPipeCodes[OverlayPipe(unit)]};
+    rig.Tell(0, kRequestUnitInterrupt, &request, sizeof request);
+    queue.entries[queue.writeIndex] = {1, kFilm, 0, kFlipHandedOver};
+    queue.writeIndex = queue.count = queue.interval = queue.armed = 1;
+    rig.board.Blank(1 - unit);
+    EXPECT_EQ(queue.count, 1u);
+    rig.board.Blank(unit);
+    EXPECT_EQ(queue.count, 0u);
+    EXPECT_EQ(rig.board.Load(PipeStartAddress(OverlayPipe(unit), 1)), kFilm);
+    rig.board.Blank(unit);
+    EXPECT_EQ(rig.board.Load(PipeControl(OverlayPipe(unit))) & kPipeShown, 1u << kPipeShownShift);
+  }
+  // A film that is drawn at each blank, into nothing.
+  PresenterRecord& film = rig.miniport.Shared().presenterRecords[2];
+  film.inUse = TRUE;
+  film.mode = kPresenterRunsLists;
+  film.bufferCount = 2;
+  auto waitLong = [&] {
+    for (int i = 0; i < 200; ++i) rig.board.Blank(0);
+  };
+  waitLong();
+  film.bufferCount = 0;
+  EXPECT_DEATH(waitLong(), "presenter 2 is in mode 1 without buffers");
+}
 
 TEST(Heads, ShowAPointerOnThePicture) {
   constexpr uint32_t kImage = 0x280000, kDesktop = 0x100000;
