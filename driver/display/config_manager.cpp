@@ -134,6 +134,8 @@ BOOL Program(CDisplayConfigManager* manager, CDisplayHead* head, CDisplayConfig*
   ModeRecord mode;
   if (!SendProgram(pdev, head, config, &mode)) return FALSE;
   config->AfterProgram();
+  config->waits = FALSE;
+  if (IsDesktopModeKind(mode.kind)) TakeMode(head, config, mode);  // those that follow write into the new records
 
   const uint32_t index = head->headIndex;
   if (mode.outputMask & kMaskFollowsHead[index]) {
@@ -150,7 +152,6 @@ BOOL Program(CDisplayConfigManager* manager, CDisplayHead* head, CDisplayConfig*
   }
   FlipControllerReset(SharedFlips(pdev), nullptr, kFlipDesktop);
   if (mode.bitsPerPixel != 8) ReloadGamma(pdev, mode.outputMask);
-  if (IsDesktopModeKind(mode.kind)) TakeMode(head, config, mode);
   *actions |= ActionOfHead(kActionHeadViews, index);
   return TRUE;
 }
@@ -159,7 +160,7 @@ BOOL Program(CDisplayConfigManager* manager, CDisplayHead* head, CDisplayConfig*
 CDisplayConfig* SharingPartner(CDisplayConfigManager* manager, CDisplayHead* head, const CDisplayConfig* config) {
   CDisplayHead* partner = DisplayPartnerHead(manager, head);
   CDisplayConfig* other = partner ? CurrentOf(manager, partner) : nullptr;
-  const BOOL shares = other && other->mode.outputMask & config->mode.outputMask & (kAnyHead | kAnyOutput);
+  const BOOL shares = other && !other->waits && other->mode.outputMask & config->mode.outputMask & (kAnyHead | kAnyOutput);
   return shares && config->flags & kConfigMayReplace && DisplayHeadPdev(partner) ? other : nullptr;
 }
 
@@ -209,7 +210,9 @@ BOOL DisplaySwitchLayer(CDisplayConfigManager* manager, CDisplayHead* head, CDis
 BOOL MaySwitch(CDisplayConfigManager* manager, const CDisplayHead* head) {
   if (head->headIndex != 1 || head->spanningOwner) return TRUE;
   const CDisplayConfig* other = CurrentOf(manager, manager->heads[0]);
-  return !other || !(other->mode.outputMask & kMaskShownOn[1]);
+  if (!other) return TRUE;
+  const ModeRecord& shown = other->waits ? manager->heads[0]->currentMode : other->mode;
+  return !(shown.outputMask & kMaskShownOn[1]);
 }
 
 // Becomes the head's configuration without reaching the hardware.
@@ -462,6 +465,7 @@ BOOL SwitchOn(CDisplayConfigManager* manager, CDisplayHead* head, uint32_t type)
   const BOOL waits = head->changeFlags != 0;
   if (waits && !isCopy && config->flags & kConfigAttachLater) {
     ConfigListAttach(lists, TRUE, config);
+    config->waits = TRUE;
     return TRUE;
   }
   if (waits && !(config->flags & kConfigAttachLater)) PutOff(head, config);

@@ -61,6 +61,7 @@ class CDisplayConfig : public DevObject {
   uint32_t flags = kConfigEvery;
   uint32_t kind = 0;  // ConfigListKind
   ConfigState state = ConfigState::Inactive;
+  BOOL waits = FALSE;  // for the next mode set: the head still shows what it showed before
   uint32_t rotation = 0;
   uint32_t type;
   CDisplayConfig* previous = nullptr;  // in its list

@@ -185,7 +185,11 @@ TEST_F(Configs, ShowAViewOfThePartner) {
 TEST_F(Configs, KeepTheOutputOfAWideDesktop) {
   Start(2, 2);
   uint32_t wide[] = {1, 0, 0, 0};
-  ASSERT_TRUE(Apply(0, kConfigWide, wide) && Switch(0, TRUE, kConfigWide) && SetMode(0));
+  ASSERT_TRUE(Apply(0, kConfigWide, wide) && Switch(0, TRUE, kConfigWide));
+  // As long as it waits for its mode, both heads show what they did.
+  ASSERT_TRUE(Enable(1, kWidth, kHeight));
+  for (uint32_t output : {0, 1}) EXPECT_EQ(session->board.Look(output).width, kWidth) << output;
+  ASSERT_TRUE(SetMode(0));
   auto colourOf = [&](uint32_t output) { return session->board.Look(output).At(0, 0); };
   Paint(0);  // the second output gets the second colour
   const uint32_t right = colourOf(1);
