@@ -1,5 +1,7 @@
 #include "driver/display/display_config.h"
 
+#include <algorithm>
+
 #include "driver/core/requests.h"
 #include "driver/core/shared_blocks.h"
 #include "driver/display/display_change.h"
@@ -22,11 +24,17 @@ struct ModeExchange {
   };
 };
 
+// As wide as the device's surface is: the mode may be smaller.
+void PlaceSurface(CDisplaySurfaceSlot* slot, uint32_t address, int32_t width) {
+  slot->descriptor.width = std::max(slot->descriptor.width, static_cast<uint32_t>(width));
+  DisplaySurfaceSlotSetParam(slot, address);
+}
+
 // The miniport's plan doesn't know where the device has put its surfaces, and which one it shows.
 void PlaceSurfaces(CDisplaySurfacePlan* plan, const CPdev* pdev, ModeRecord* mode) {
   constexpr uint32_t kNoMemory = 1;
   if (CDisplaySurfaceSlot* primary = DisplayPlanPrimarySlot(plan)) {
-    if (pdev->primaryPlacement != kNoMemory) DisplaySurfaceSlotSetParam(primary, pdev->primaryPlacement);
+    if (pdev->primaryPlacement != kNoMemory) PlaceSurface(primary, pdev->primaryPlacement, pdev->width);
     mode->primaryAddress = primary->descriptor.address;
   }
   if (pdev->displayedPlacement == kNoMemory) return;
@@ -34,7 +42,7 @@ void PlaceSurfaces(CDisplaySurfacePlan* plan, const CPdev* pdev, ModeRecord* mod
   for (uint32_t kind : kDisplayedKinds) {
     CDisplaySurfaceSlot* displayed = DisplayPlanSlotByKind(plan, kind);
     if (!displayed) continue;
-    DisplaySurfaceSlotSetParam(displayed, pdev->displayedPlacement);
+    PlaceSurface(displayed, pdev->displayedPlacement, mode->rotation & 1 ? pdev->height : pdev->width);
     mode->primaryAddress = displayed->descriptor.address;
     return;
   }

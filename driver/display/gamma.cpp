@@ -11,33 +11,23 @@ namespace {
 
 constexpr uint32_t kFromGraphicsEngine = 0x401 | kGammaReloadsPointers;
 
-// Clients choose targets of their own, and each takes six kilobytes.
-constexpr uint32_t kMostRecords = 64;
+// Whoever sets a ramp has identifiers of his own, but the pipe has one ramp.
+constexpr uint32_t PipeOf(uint32_t target) { return target >> 4 & 0xF; }
 
 const GammaRecord* Find(const CDevPalette* palette, uint32_t target) {
   const GammaRecord* record = palette->ramps;
-  while (record && record->target != target) record = record->next;
+  while (record && PipeOf(record->target) != PipeOf(target)) record = record->next;
   return record;
 }
 
-// The target's record, or a new one; null without memory.
+// The pipe's record, or a new one; null without memory.
 GammaRecord* Take(CDevPalette* palette, uint32_t target) {
   if (const GammaRecord* found = Find(palette, target)) return const_cast<GammaRecord*>(found);
-  uint32_t count = 0;
-  GammaRecord** end = &palette->ramps;
-  for (; *end; end = &(*end)->next) ++count;
-
-  GammaRecord* record;
-  if (count < kMostRecords) {
-    record = new GammaRecord;
-    if (!record) return nullptr;
-  } else {
-    record = palette->ramps;
-    palette->ramps = record->next;
-  }
-  record->next = nullptr;
+  auto* record = new GammaRecord;
+  if (!record) return nullptr;
+  record->next = palette->ramps;
   record->target = target;
-  return *end = record;
+  return palette->ramps = record;
 }
 
 }  // namespace
@@ -116,7 +106,9 @@ BOOL GammaRampApply(CDevPalette* palette, CPdev* pdev, const SetGammaRequest& re
       if (pdev->enabled) DisplayedSurfaceRefresh(pdev);
     }
   }
-  if (GammaRecord* record = Take(palette, request.target)) {
+  GammaRecord* record = Take(palette, request.target);
+  // The same once more, after a mode set: the finer ramp that it came from stays.
+  if (record && __builtin_memcmp(&record->request, &request.ramp, sizeof request.ramp) != 0) {
     record->request = request.ramp;
     GammaRamp256To1024(request.ramp.red, record->ramps.red);
     GammaRamp256To1024(request.ramp.green, record->ramps.green);

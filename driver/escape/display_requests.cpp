@@ -59,8 +59,7 @@ void Finish(CPdev* pdev, CDisplayHead* head) {
 // What a switch has prepared becomes what the head shows.
 void TakePending(CDisplayHead* head) {
   if (!head->hasPending) return;
-  head->currentBlock = head->defaultBlock;
-  head->currentMode = head->layoutMode;
+  head->currentBlock = head->defaultBlock;  // the mode waits until the head is programmed with it
   head->hasPending = 0;
 }
 

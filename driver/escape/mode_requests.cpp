@@ -36,10 +36,14 @@ uint32_t TryMode(CPdev* pdev, const UtilityRequest& request, UtilityReply* reply
   return kServed;
 }
 
-// A refused mode would leave the head dark, so it is tried first.
+// The device keeps its surface, of which a smaller mode shows a part. A refused mode would leave the head dark, so it is
+// tried first.
 uint32_t SetMode(CPdev* pdev, const UtilityRequest& request, UtilityReply* reply) {
   const auto& asked = request.As<ModeTestRequest>();
   if (asked.flags & kUnknownFlags) return kRequestFailed;
+  if (asked.width > static_cast<uint32_t>(pdev->width) || asked.height > static_cast<uint32_t>(pdev->height) ||
+      asked.bitsPerPixel != pdev->bitsPerPixel)
+    return kServed;
   const WorkingHead copy(pdev, TRUE, pdev->displayHead);
   if (!copy.Get()) return kRequestFailed;
   reply->words[0] = ApplyMode(pdev, copy.Get(), asked, 0) && ApplyMode(pdev, pdev->displayHead, asked, 0);

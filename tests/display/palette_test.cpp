@@ -2,6 +2,7 @@
 
 #include <cstring>
 
+#include "driver/core/device_lock.h"
 #include "driver/core/entries.h"
 #include "host/engine/colours.h"
 #include "tests/session/session.h"
@@ -59,16 +60,19 @@ TEST_F(PaletteTest, GreysHaveEveryLevelOnce) {
   EXPECT_EQ(session->miniport.Palette()[4].Green, 12);
 }
 
-// Clients choose the keys of the ramps that are kept.
-TEST_F(PaletteTest, RampsAreKeptForSixtyFourTargets) {
+// Everybody who sets ramps has keys of his own, and the pipe keeps the last one through a mode set.
+TEST_F(PaletteTest, PipesKeepTheLastRampThatAnybodySet) {
   Start();
-  auto ramps = std::make_unique<GammaRamp1024>();
-  for (uint32_t key = 0; key < 100; ++key) {
-    ramps->red[0] = static_cast<uint16_t>(key);
+  auto ramps = std::make_unique<GammaRamp1024>(), known = std::make_unique<GammaRamp1024>();
+  for (uint32_t key : {0x12345000u, 0xABCDE010u, 0x777000u, 0x12345010u}) {
+    for (uint32_t i = 0; i < 1024; ++i) ramps->red[i] = ramps->green[i] = ramps->blue[i] = static_cast<uint16_t>(i * i / 20 + (key >> 12));
     ASSERT_TRUE(GammaCacheStore(pdev->palette, key, ramps.get()));
+    {
+      const CDevLockGuard lock(pdev);
+      ASSERT_TRUE(GammaRampReload(pdev->palette, pdev, key >> 4 & 0xF));
+    }
+    ASSERT_TRUE(GammaCacheLookup(pdev->palette, 0xFFFFF000 | (key & 0xF0), known.get()));
+    EXPECT_EQ(memcmp(known.get(), ramps.get(), sizeof *ramps), 0) << key;
   }
-  EXPECT_TRUE(GammaCacheLookup(pdev->palette, 99, ramps.get()));
-  EXPECT_TRUE(GammaCacheLookup(pdev->palette, 36, ramps.get()));
-  EXPECT_EQ(ramps->red[0], 36);
-  EXPECT_FALSE(GammaCacheLookup(pdev->palette, 35, ramps.get()));
+  EXPECT_FALSE(GammaCacheLookup(pdev->palette, 0x12345020, known.get()));
 }

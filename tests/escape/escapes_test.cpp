@@ -284,9 +284,21 @@ TEST_F(Escapes, TryModesAndMoveTheView) {
   EXPECT_EQ(Ask(3, {}).words[4], 32u);
 
   // A mode that doesn't exist leaves the head as it is.
-  EXPECT_EQ(Ask(kSet, {0, 0, 10000, 10000, 32, 0}).words[0], 0u);
+  for (const std::array<uint32_t, 3>& mode : {std::array<uint32_t, 3>{10000, 10000, 32}, {200, 120, 16}, {400, 120, 32}, {200, 240, 32}})
+    EXPECT_EQ(Ask(kSet, {0, 0, mode[0], mode[1], mode[2], 0}).words[0], 0u);
   EXPECT_EQ(session.board.Look(0).width, 200u);
   EXPECT_EQ(Ask(3, {}).words[0], 200u);
+
+  // A smaller one shows a part of the desktop.
+  host::Canvas canvas(*session.heads[0]->Surface());
+  host::Brush black(0), red(0x0000FF);
+  canvas.Fill({0, 0, 200, 120}, black);
+  canvas.Fill({0, 50, 200, 51}, red);
+  EXPECT_EQ(Ask(kSet, {0, 0, 160, 120, 32, 0}).words[0], 1u);
+  const host::Picture part = session.board.Look(0);
+  EXPECT_EQ(part.width, 160u);
+  for (uint32_t y : {49, 50, 51}) EXPECT_EQ(part.At(7, y) != part.At(7, 0), y == 50) << y;
+  EXPECT_EQ(Ask(kSet, {0, 0, 200, 120, 32, 0}).words[0], 1u);
 
   EXPECT_EQ(Ask(0x1000000C, {}).words[0], 7u);
   EXPECT_EQ(Ask(0x10000009, {}).result, 0u);
