@@ -194,9 +194,10 @@ class CDisplayConfigType10 final : public CDesktopConfig {
 // Mirrored, where the outputs of that head have a surface of their own.
 uint32_t CDisplayConfigType10::ConfigRotation(uint32_t onHead) {
   const CDisplaySurfaceSlot* slot = DisplayPlanSlotByKind(&plan, 13);
-  const uint32_t arrangement = head->parameters.arrangement.option36;
-  if (!slot || slot->descriptor.head != onHead || !arrangement) return rotation;
-  return arrangement == 1 ? 4 : 5;
+  const CPdev* pdev = DisplayHeadPdev(head);
+  if (!slot || slot->descriptor.head != onHead || !pdev) return rotation;
+  // As the picture is, whatever the next one will be.
+  return pdev->transform.flags & kTransformFlipX ? 4 : pdev->transform.flags & kTransformFlipY ? 5 : rotation;
 }
 
 Layout CDisplayConfigType10::ChooseLayout(CDisplayHead* onHead, CPdev*) {

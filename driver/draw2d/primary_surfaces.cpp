@@ -68,6 +68,9 @@ BOOL LayOut(CPdev* pdev, CDisplaySurfacePlan* plan) {
     flags |= surface.flags;
     break;
   }
+  constexpr uint32_t kMirrorOption = 36, kUpsideDown = 2;
+  if (flags & kTransformMirrored && MiniportGetHeadParam(pdev, kMirrorOption, pdev->headIndex) == kUpsideDown)
+    flags |= kTransformFlipY;
 
   SIZEL size = {pdev->width, pdev->height};
   if (SettingValue(pdev, Setting::Stereo) && SettingValue(pdev, Setting::StereoDisplayMode) == 1) ++size.cy;

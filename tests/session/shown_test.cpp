@@ -10,7 +10,7 @@ namespace {
 
 constexpr LONG kWidth = 160, kHeight = 100;
 
-struct Shown { const char* name; host::ShownSurface surface; uint32_t bits = 32, chipWord = 0x0001; };
+struct Shown { const char* name; host::ShownSurface surface; uint32_t bits = 32, chipWord = 0x0001; bool isUpsideDown = false; };
 
 // A second output shows the same, when the driver is told so.
 std::unique_ptr<Session> Start(const Shown& test, bool hasSecondOutput = false) {
@@ -19,6 +19,7 @@ std::unique_ptr<Session> Start(const Shown& test, bool hasSecondOutput = false) 
   profile.miniport.shown = test.surface;
   auto session = std::make_unique<Session>(profile);
   session->miniport.SetOption("DisplayDriver.SyncDrawingRateAuto", 0);
+  if (test.isUpsideDown) session->miniport.SetParameter(36, 2);
   if (hasSecondOutput) {
     session->miniport.SetParameter(kParameterSecondOutput, 1);
     session->miniport.AlterReply(kRequestQueryInfo, [](host::Reply& reply) {
@@ -42,6 +43,7 @@ TEST(ShownDesktops, AreInStepWithWhatIsDrawn) {
                             {"turned by half", {kSurfaceTurned, 2}, 16},
                             {"turned by three quarters", {kSurfaceTurned, 3}, 8, 0x0401},
                             {"mirrored", {kSurfaceMirrored}},
+                            {"upside down", {kSurfaceMirrored}, 16, 0x0001, true},
                             {"doubled", {kSurfaceDoubled}},
                             {"ten bits", {kSurfaceDeeper, 0, 1}},
                             {"grey", {kSurfaceDeeper, 0, 2}},
