@@ -35,6 +35,12 @@ bool DdBltNeedsStretchPath(const CFormatDesc& to, const CFormatDesc& from) {
   return DdBltIsSpecialPair(to, from) || (from.formatClass == kFormatYuv && to.formatClass == kFormatRgb);
 }
 
+// Formats that differ in what their colours mean, not in how they are stored.
+bool HasSameBlocks(uint32_t a, uint32_t b) {
+  const auto stored = [](uint32_t id) { return id == Format::DXT2 ? uint32_t{Format::DXT3} : id == Format::DXT4 ? uint32_t{Format::DXT5} : id; };
+  return stored(a) == stored(b);
+}
+
 bool DdBltNeedsConversion(const CFormatDesc& to, const CFormatDesc& from) {
   return to.bitsPerPixel != from.bitsPerPixel || IsOtherRgb(to, from);
 }
@@ -103,6 +109,10 @@ bool MakeCopy(XferRequest* request, const DD_BLTDATA& data, CSurface* source) {
   if (HasPlanes(to) && isStretched) return false;
   // Nobody turns colours into those of films, nor one film's order into another's.
   if (to.formatClass == kFormatYuv && from.id != to.id && !DdBltIsSpecialPair(to, from)) return false;
+
+  if (&to != &from && (to.formatClass == kFormatCompressed || from.formatClass == kFormatCompressed) &&
+      to.bitsPerPixel == from.bitsPerPixel && !HasSameBlocks(to.id, from.id))
+    return false;
 
   request->source = source;
   BlitDescInit(request, XferRequest::Copy);

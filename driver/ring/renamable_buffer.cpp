@@ -101,7 +101,7 @@ BOOL RenamableBufferCopyFrom(CRenamableBuffer* buffer, const uint8_t* source, By
   if (!length) return TRUE;
   uint8_t* memory = RenamableBufferLock(buffer, TRUE, FALSE);
   if (!memory) return FALSE;
-  MemCopyBytes(memory + offset, source + range.offset, length);
+  __builtin_memmove(memory + offset, source + range.offset, length);  // a buffer may be copied into itself
   RenamableBufferUnlock(buffer);
   return TRUE;
 }

@@ -15,7 +15,7 @@ struct Form {
 };
 
 constexpr Form kForms[] = {
-    {kMov, 1, 1},         {kAdd, 1, 2},        {kMad, 1, 3},         {kMul, 1, 2},        {kRcp, 1, 1},
+    {kMov, 1, 1},         {kAdd, 1, 2}, {kSub, 1, 2},        {kMad, 1, 3},         {kMul, 1, 2},        {kRcp, 1, 1},
     {kRsq, 1, 1},         {kDp3, 1, 2},        {kDp4, 1, 2},         {kMin, 1, 2},        {kMax, 1, 2},
     {kSlt, 1, 2},         {kSge, 1, 2},        {kExp, 12, 1},        {kLog, 12, 1},       {kLit, 1, 1},
     {kDst, 1, 2},         {kFrc, 3, 1, 3},     {kExpp, 1, 1},        {kLogp, 1, 1},       {kNop, 1, 0},

@@ -157,6 +157,8 @@ Function FunctionOf(uint32_t opcode, Layout layout) {
       return [](const Sources& s) { return s[0]; };
     case kAdd:
       return [](const Sources& s) { return Each([&](uint32_t i) { return double{s[0][i]} + s[1][i]; }); };
+    case kSub:
+      return [](const Sources& s) { return Each([&](uint32_t i) { return double{s[0][i]} - s[1][i]; }); };
     case kMul:
       return [](const Sources& s) { return Each([&](uint32_t i) { return double{s[0][i]} * s[1][i]; }); };
     case kMad:

@@ -15,6 +15,7 @@ enum Opcode : uint32_t {
   kNop = 0,
   kMov = 1,
   kAdd = 2,
+  kSub = 3,
   kMad = 4,
   kMul = 5,
   kRcp = 6,

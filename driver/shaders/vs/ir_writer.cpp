@@ -122,6 +122,10 @@ VsFault VsIrWriter::Translate(VsStatement* statement) {
     case kVsExpp: one(kHwExp); break;
     case kVsLogp: one(kHwLog); break;
     case kVsAdd: two(kHwAdd); break;
+    case kVsSub:
+      b.negate = !b.negate;
+      two(kHwAdd);
+      break;
     case kVsMul: two(kHwMultiply); break;
     case kVsDp3: two(kHwDot3); break;
     case kVsDp4: two(kHwDot4); break;

@@ -11,7 +11,7 @@ inline constexpr uint32_t kRelativeMark = 0x2000;       // on a source: a0.x is 
 inline constexpr uint32_t kPlainSwizzle = 0xE4;
 
 enum VsOpcode : uint32_t {
-  kVsNop = 0, kVsMov = 1, kVsAdd = 2, kVsMad = 4, kVsMul = 5, kVsRcp = 6, kVsRsq = 7, kVsDp3 = 8, kVsDp4 = 9,
+  kVsNop = 0, kVsMov = 1, kVsAdd = 2, kVsSub = 3, kVsMad = 4, kVsMul = 5, kVsRcp = 6, kVsRsq = 7, kVsDp3 = 8, kVsDp4 = 9,
   kVsMin = 10, kVsMax = 11, kVsSlt = 12, kVsSge = 13, kVsExp = 14, kVsLog = 15, kVsLit = 16, kVsDst = 17, kVsFrc = 19,
   kVsM4x4 = 20, kVsM4x3 = 21, kVsM3x4 = 22, kVsM3x3 = 23, kVsM3x2 = 24, kVsDcl = 31, kVsDefb = 47, kVsExpp = 78,
   kVsLogp = 79, kVsDef = 81,
