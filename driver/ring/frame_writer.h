@@ -24,14 +24,6 @@ class PacketWriter {
     ((*next_++ = static_cast<uint32_t>(values)), ...);
   }
 
-  // Each register that the header names gets the word that `wordOf` gives for it.
-  template <class WordOf>
-  void Registers(uint32_t header, WordOf wordOf) {
-    *next_++ = header;
-    for (uint32_t i = 0; i < 4 && (header & 0xFF) != kPktPad; ++i, header >>= 8)
-      *next_++ = wordOf(static_cast<uint8_t>(header));
-  }
-
  protected:
   CCmdBufferPool* ring_;
   uint32_t* next_;

@@ -10,7 +10,7 @@ constexpr uint32_t kMostInPacket = 63;
 
 // A run goes out as data for the vertex engine's memory, behind a header of its own.
 void WriteRun(CShaderConstCache* cache, uint32_t first, uint32_t count, CIndirectCmdBuffer* buffer) {
-  while (count) {
+  do {
     const uint32_t n = count < kMostInPacket ? count : kMostInPacket;
     uint32_t* at = buffer->Reserve(5 + 4 * n);
     at[0] = 0x41000000 | n << 17 | (4 * n + 3);
@@ -21,7 +21,7 @@ void WriteRun(CShaderConstCache* cache, uint32_t first, uint32_t count, CIndirec
     __builtin_memcpy(at + 5, &cache->values[first], 16 * n);
     first += n;
     count -= n;
-  }
+  } while (count);
 }
 
 }  // namespace
@@ -73,7 +73,7 @@ void ShaderConstUpload(CShaderConstCache* cache, CIndirectCmdBuffer* buffer) {
       at += skip;
       const uint32_t run = std::countr_one(bits);
       if (32 * k + at != first + count) {
-        WriteRun(cache, first, count, buffer);
+        if (count) WriteRun(cache, first, count, buffer);
         first = 32 * k + at;
         count = 0;
       }
@@ -82,6 +82,6 @@ void ShaderConstUpload(CShaderConstCache* cache, CIndirectCmdBuffer* buffer) {
       bits = run < 32 ? bits >> run : 0;
     }
   }
-  WriteRun(cache, first, count, buffer);
+  if (count) WriteRun(cache, first, count, buffer);
   cache->summary = 0;
 }

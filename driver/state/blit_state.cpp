@@ -93,10 +93,6 @@ void EmitPrograms(BltState* block, CIndirectCmdBuffer* buffer) {
         kProgramsStopped, kProgramsStopped, changed, block->clipControl);
     frame.Emit<kPktRaster, kPktDepthBias>(block->raster, block->depthBias);
   }
-
-  if (!block->constants) return;
-  if (groups & kGroupAllConstants) ShaderConstMarkAll(block->constants);
-  if (block->constants->summary != 0) ShaderConstUpload(block->constants, buffer);
 }
 
 }  // namespace
@@ -104,12 +100,15 @@ void EmitPrograms(BltState* block, CIndirectCmdBuffer* buffer) {
 void BltStateEmit(BltState* block, CIndirectCmdBuffer* buffer) {
   constexpr uint32_t kOwnGroups = kBltGroups | kGroupClipControl;
   uint32_t& groups = block->dirty->groups[0];
+  if (!(groups & kOwnGroups)) return;
   // Without the vertex engine nobody waits for these. The library is gone before the last drawing of the last device.
   const CAdapter* adapter = buffer->adapter;
-  if (!SettingValue(adapter->settings, Setting::TessaryEnable) || !adapter->programLibrary) groups &= ~kOwnGroups;
-  if (!(groups & kOwnGroups)) return;
+  if (!SettingValue(adapter->settings, Setting::TessaryEnable) || !adapter->programLibrary) {
+    groups &= ~kOwnGroups;
+    return;
+  }
 
-  if (groups & kBltGroups) {
+  if (groups & kBltGroups & ~kConstantGroups) {
     BltStateSuspendUnits(block, 1);
     EmitPrograms(block, buffer);
     BltStateSuspendUnits(block, 0);
@@ -117,8 +116,12 @@ void BltStateEmit(BltState* block, CIndirectCmdBuffer* buffer) {
       if (block->pendingPrograms >> i & 1 && block->programs[i]) block->programs[i]->loadPending = 1;
     }
     block->pendingPrograms = 0;
-  } else {
+  } else if (groups & kGroupClipControl) {
     FrameWriter(buffer, 2).Emit<kPktClipControl>(block->clipControl);
+  }
+  if (CShaderConstCache* constants = block->constants; constants && groups & kBltGroups) {
+    if (groups & kGroupAllConstants) ShaderConstMarkAll(constants);
+    if (constants->summary != 0) ShaderConstUpload(constants, buffer);
   }
   groups &= ~kOwnGroups;
 }

@@ -23,6 +23,7 @@ enum BltGroup : uint32_t {
   kGroupCoordinates = 1u << 23,  // a unit gets default coordinates
 };
 inline constexpr uint32_t kBltGroups = 0x3FF000;
+inline constexpr uint32_t kConstantGroups = kGroupConstants | kGroupAllConstants;  // these leave the programs alone
 
 enum BltProgram : uint32_t {
   kVertexProgram,  // and two more parts

@@ -335,7 +335,7 @@ void EngineStateEmit(CEngineStateOwner* owner, CHw3dShadow* shadow, uint32_t fix
   owner->pendingStages = 0;
   for (uint32_t i = 0; i < 3; ++i) dirty[2].groups[i] |= dirty[0].groups[i];
   // Programs go out together, whichever of their groups is marked.
-  if (dirty[0].groups[0] & kBltGroups) {
+  if (dirty[0].groups[0] & kBltGroups & ~kConstantGroups) {
     dirty[1].groups[0] |= kGroupVertexProgram;
     dirty[2].groups[0] |= kGroupVertexProgram;
   }

@@ -1,6 +1,7 @@
 #include "driver/state/register_shadow.h"
 
 #include <iterator>
+#include <utility>
 
 #include "driver/ring/fences.h"
 #include "driver/ring/frame_writer.h"
@@ -130,24 +131,38 @@ constexpr uint32_t GroupsOf(const GroupRow (&rows)[n]) {
   return groups;
 }
 
-template <size_t n>
-void WriteGroups(CHw3dShadow* shadow, const GroupRow (&rows)[n], PacketWriter& out) {
-  uint32_t& dirty = shadow->dirty[0].groups[0];
-  for (const GroupRow& row : rows) {
-    if (dirty & row.group) out.Registers(row.header, WordOf{shadow});
-  }
-  dirty &= ~GroupsOf(rows);
+constexpr uint32_t RegistersIn(uint32_t header) {
+  uint32_t count = 0;
+  while (count < 4 && (header >> 8 * count & 0xFF) != kPktPad) ++count;
+  return count;
 }
 
-template <size_t n>
-void EmitGroups(CHw3dShadow* shadow, const GroupRow (&rows)[n], CIndirectCmdBuffer* buffer) {
+// State changes before most drawings. So each table becomes code, which knows where its words lie.
+template <uint32_t header>
+[[gnu::always_inline]] inline void WritePacket(const CHw3dShadow* shadow, PacketWriter& out) {
+  [&]<size_t... i>(std::index_sequence<i...>) {
+    out.Packet(header, WordOf{shadow}(static_cast<uint8_t>(header >> 8 * i))...);
+  }(std::make_index_sequence<RegistersIn(header)>());
+}
+
+template <const auto& rows>
+[[gnu::always_inline]] inline void WriteGroups(CHw3dShadow* shadow, PacketWriter& out) {
+  const uint32_t dirty = shadow->dirty[0].groups[0];
+  [&]<size_t... i>(std::index_sequence<i...>) {
+    ((dirty & rows[i].group ? WritePacket<rows[i].header>(shadow, out) : void()), ...);
+  }(std::make_index_sequence<std::size(rows)>());
+  shadow->dirty[0].groups[0] = dirty & ~GroupsOf(rows);
+}
+
+template <const auto& rows>
+void EmitGroups(CHw3dShadow* shadow, CIndirectCmdBuffer* buffer) {
   if (!(shadow->dirty[0].groups[0] & GroupsOf(rows))) return;
-  FrameWriter frame(buffer, 5 * n);
-  WriteGroups(shadow, rows, frame);
+  FrameWriter frame(buffer, 5 * std::size(rows));
+  WriteGroups<rows>(shadow, frame);
 }
 
 void EmitFog(CHw3dShadow* shadow, CIndirectCmdBuffer* buffer) {
-  EmitGroups(shadow, kFogGroups, buffer);
+  EmitGroups<kFogGroups>(shadow, buffer);
   uint32_t& dirty = shadow->dirty[0].groups[0];
   const FogBlock& fog = shadow->fog;
   bool isByTable = fog.control & 1 && fog.control & 6;
@@ -164,7 +179,7 @@ void EmitVertices(CHw3dShadow* shadow, CIndirectCmdBuffer* buffer) {
   uint32_t& dirty = shadow->dirty[0].groups[0];
   const VertexFetchBlock& vertices = shadow->vertices;
   FrameWriter frame(buffer, 5 * std::size(kVertexGroups) + 2 + 5 * std::size(vertices.elements) / 4 + 2);
-  WriteGroups(shadow, kVertexGroups, frame);
+  WriteGroups<kVertexGroups>(shadow, frame);
   if (dirty & kGroupElements) {
     frame.Emit<kPktElementStart>(0);
     const uint32_t* element = vertices.elements;
@@ -189,14 +204,15 @@ void EmitTarget(CHw3dShadow* shadow, CIndirectCmdBuffer* buffer) {
     dirty = (dirty & ~kGroupClockRatio) | kGroupControl;
   }
   if (dirty & kGroupControl) shared->controlMode = shadow->target.control;
-  WriteGroups(shadow, kTargetGroups, frame);
+  WriteGroups<kTargetGroups>(shadow, frame);
 }
 
 void EmitRectangle(CHw3dShadow* shadow, CIndirectCmdBuffer* buffer) {
   ShadowDirty& dirty = shadow->dirty[0];
   if (!(dirty.groups[0] & kGroupRectangle)) return;
-  uint32_t header = PacketHeader(kPktDestination, kPktSource, dirty.alternateTarget ? kPktDraw : kPktSize);
-  FrameWriter(buffer, 4).Registers(header, WordOf{shadow});
+  FrameWriter frame(buffer, 4);
+  if (dirty.alternateTarget) WriteRegisters<kPktDestination, kPktSource, kPktDraw>(shadow, frame);
+  else WriteRegisters<kPktDestination, kPktSource, kPktSize>(shadow, frame);
   dirty.groups[0] &= ~kGroupRectangle;
   dirty.alternateTarget = 0;
 }
@@ -255,16 +271,21 @@ void Hw3dShadowDelete(CHw3dShadow* shadow, uint32_t flags) {
 void Hw3dShadowEmit(CHw3dShadow* shadow, CIndirectCmdBuffer* buffer) {
   ShadowDirty& dirty = shadow->dirty[0];
   dirty.groups[0] &= kAllGroups;
-  if (dirty.groups[0] | TexStageBlockMarks(shadow->textures) | dirty.groups[2]) {
-    EmitGroups(shadow, kPixelGroups, buffer);
-    EmitGroups(shadow, kDepthGroups, buffer);
+  const uint32_t textures = TexStageBlockMarks(shadow->textures) | dirty.groups[2] | (dirty.groups[0] & kGroupSampleScale);
+  if ((dirty.groups[0] & ~kConstantGroups) | textures) {
+    EmitGroups<kPixelGroups>(shadow, buffer);
+    EmitGroups<kDepthGroups>(shadow, buffer);
     EmitFog(shadow, buffer);
     BltStateEmit(&shadow->programs, buffer);
     EmitVertices(shadow, buffer);
     EmitTarget(shadow, buffer);
-    TexStageBlockEmit(&shadow->textures, buffer);
+    if (textures) TexStageBlockEmit(&shadow->textures, buffer);
+  } else if (dirty.groups[0]) {
+    BltStateEmit(&shadow->programs, buffer);
   }
-  BltStateEmitAttributes(&shadow->programs, buffer);
+  if (dirty.pointCoordinates | dirty.attributes[0] | dirty.attributes[1] | dirty.attributes[2] |
+      (dirty.groups[0] & kGroupCoordinates))
+    BltStateEmitAttributes(&shadow->programs, buffer);
   EmitRectangle(shadow, buffer);
 }
 

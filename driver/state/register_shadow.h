@@ -49,6 +49,11 @@ struct ShadowDirty {
   uint32_t kind;  // EmissionKind
 };
 
+// What of `groups[1]` the next emission writes. Units that aren't in use keep their marks until they are.
+inline uint32_t TexStageBlockMarks(const TexStageBlock& block) {
+  return block.dirty->groups[1] & (kCountChanged | ((1u << 3 * block.stageCount) - 1));
+}
+
 struct PixelBlock {
   ShadowDirty* dirty;
   uint32_t clipTopLeft, clipBottomRight;

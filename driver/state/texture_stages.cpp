@@ -210,10 +210,6 @@ void TexRecordAssignMasked(TexStageBlock* destination, TexStageBlock* source) {
     dirty[2] |= (take(&destination->samplers[k], &source->samplers[k], kSamplerGroups) & kSamplerAll) << 2 * k;
 }
 
-uint32_t TexStageBlockMarks(const TexStageBlock& block) {
-  return block.dirty->groups[1] & (kCountChanged | ((1u << 3 * block.stageCount) - 1));
-}
-
 void TexStageBlockEmit(TexStageBlock* block, CIndirectCmdBuffer* buffer) {
   const CAdapter* adapter = buffer->adapter;
   uint32_t* dirty = block->dirty->groups;

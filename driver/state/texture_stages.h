@@ -76,6 +76,4 @@ void TexStageBlockDefaults(TexStageBlock* block);
 void TexRecordAssign(TexStageBlock* destination, TexStageBlock* source);
 void TexRecordAssignMasked(TexStageBlock* destination, TexStageBlock* source);
 
-// What of ShadowDirty::groups[1] the next emission writes. Units that aren't in use keep their marks until they are.
-uint32_t TexStageBlockMarks(const TexStageBlock& block);
 void TexStageBlockEmit(TexStageBlock* block, CIndirectCmdBuffer* buffer);

@@ -19,7 +19,10 @@
 #include "driver/ring/command_buffer.h"
 #include "driver/shaders/composed_programs.h"
 #include "driver/shaders/program_library.h"
+#include "driver/shaders/shader_constants.h"
 #include "driver/shaders/vs/toolkit.h"
+#include "driver/state/engine_state.h"
+#include "driver/state/register_shadow.h"
 #include "driver/surface/transfer.h"
 #include "host/engine/books.h"
 #include "host/engine/colours.h"
@@ -336,6 +339,55 @@ struct Stretch {
   uint8_t* end = ring->endRegister;
   CSurface *source = Create(), *target = Create();
   Blt3dDesc blit;
+};
+
+// The registers of one who draws with the 3D engine all the time, and changes one thing before each drawing.
+struct State3d {
+  static void Constant() {
+    State3d& own = Begin();
+    own.constants.marked[9] = 1u << 12;
+    own.constants.summary = 1u << 9;
+    own.Send(kGroupConstants);
+  }
+  static void Streams() {
+    State3d& own = Begin();
+    own.shadow.vertices.streams[0] += 32;
+    own.Send(kGroupStreams);
+  }
+  static void Texture() {
+    State3d& own = Begin();
+    own.shadow.textures.stages[0].address += 1024;
+    own.shadow.dirty[0].groups[1] |= kStageControl;
+    own.Send(kNoGroups);
+  }
+  static void Rewind() { Begin(); }
+
+ private:
+  static State3d& Begin() {
+    static State3d& state = *new State3d;
+    state.buffer->write = state.start;
+    return state;
+  }
+  void Send(uint32_t groups) {
+    shadow.dirty[0].groups[0] |= groups;
+    EngineStateEmit(pdev->engineState, &shadow, 0, 1);
+  }
+  State3d() {
+    shadow.programs.constants = &constants;
+    shadow.programs.programs[kVertexProgram] = pdev->adapter->programLibrary->ProgramForKind(kProgram3dMode, 0);
+    shadow.textures.stageCount = 1;
+    shadow.textures.samplerCount = 5;
+    Send(kNoGroups);
+    DmaFlush(buffer);
+    start = buffer->write;
+  }
+
+  CPdev* pdev = PdevOf(Desktop<32>::Get().display.Pdev());
+  CDevLockGuard* lock = new CDevLockGuard(pdev);  // stays
+  CIndirectCmdBuffer* buffer = pdev->indirectBuffer;
+  uint32_t* start;
+  CShaderConstCache constants;
+  CHw3dShadow shadow{pdev->engineState};
 };
 
 // Calls of an application with two surfaces.
@@ -683,6 +735,9 @@ const Benchmark kBenchmarks[] = {
     {"an application's flip", 800, Application::Flip, Application::FlipServices},
     {"an application's fill", 900, Application::Fill, Application::Services, 1000, 1, 22},
     {"3D blit like the one before", 1200, Stretch::Do, Stretch::Services},
+    {"3D state, another constant", 375, State3d::Constant, State3d::Rewind},
+    {"3D state, other vertex streams", 395, State3d::Streams, State3d::Rewind},
+    {"3D state, another texture", 530, State3d::Texture, State3d::Rewind},
     {"bitmap of 8000 pixels to the desktop", 1000 + 8000 * 5 / 4, Upload<BMF_32BPP>::Do, Upload<BMF_32BPP>::Services},
     {"bitmap of 8000 indexes to the desktop", 1000 + 8000 * 5, Upload<BMF_8BPP>::Do, Upload<BMF_8BPP>::Services},
     {"blend between surfaces", 700, Shades::Blend, Shades::Services},
