@@ -292,7 +292,9 @@ std::shared_ptr<DrawSurface> DirectDraw::Create(const SurfaceWish& wish, HRESULT
     for (auto& memory : family->memories) {
       const PixelShape shape(plan.format);
       const uint32_t pitch = (shape.RowBytes(memory->global.wWidth) + 3) & ~3u;
-      const uint32_t bytes = shape.ImageBytes(pitch, memory->global.wHeight) * std::max<DWORD>(wish.depth, 1);
+      const DWORD slices = std::max<DWORD>(memory->more.ddsCapsEx.dwVolumeDepth, 1);
+      const uint32_t slice = shape.ImageBytes(pitch, memory->global.wHeight), bytes = slice * slices;
+      if (slices > 1) memory->global.dwBlockSizeY = slice;
       memory->processMemory = process_.Allocate(bytes);
       isMade &= memory->processMemory != nullptr;
       memory->global.fpVidMem = reinterpret_cast<ULONG>(memory->processMemory);

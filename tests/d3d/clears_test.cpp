@@ -37,7 +37,7 @@ class Direct3dClears : public Direct3d {
         break;
       }
       case 1: commands.Viewport(0, 0, width, height); break;
-      case 2: commands.Render(D3DRS_COLORWRITEENABLE, Below(2) ? 15 : Below(16)); break;
+      case 2: commands.Render(D3DRS_COLORWRITEENABLE, Below(2) ? 15 : hasGreys ? Below(2) * 7 + Below(2) * 8 : Below(16)); break;
       case 3: {
         const RECTL part = Part(width, height);
         commands.Scissor({std::max(part.left, 0), std::max(part.top, 0), std::max(part.right, 0), std::max(part.bottom, 0)});

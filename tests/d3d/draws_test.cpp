@@ -358,10 +358,12 @@ class Direct3dDraws : public Direct3d {
     commands.Add(D3DDP2OP_DRAWPRIMITIVE, D3DHAL_DP2DRAWPRIMITIVE{type, 0, count});
   }
 
-  // Random pictures with some of the features; SEED and CASES make others and more.
+  static uint32_t Option(const char* name, uint32_t usual) {
+    return std::getenv(name) ? std::strtoul(std::getenv(name), nullptr, 0) : usual;
+  }
+  // Random pictures with some of the features.
   void Compare(uint32_t features, uint32_t cases) {
-    const auto option = [](const char* name, uint32_t usual) { return std::getenv(name) ? std::strtoul(std::getenv(name), nullptr, 0) : usual; };
-    const uint32_t seed = option("SEED", 1), count = option("CASES", cases);
+    const uint32_t seed = Option("SEED", 1), count = Option("CASES", cases);
     uint64_t seen = 0, pixels = 0;
     for (uint32_t i = seed; i < seed + count; ++i) {
       SCOPED_TRACE(testing::Message() << "SEED=" << i << " CASES=1");
@@ -422,7 +424,9 @@ TEST_F(Direct3dDraws, DISABLED_LookLikeThePlainDevices) {
   };
   Begin();
   for (const Case& test : cases) {
-    SCOPED_TRACE(test.name);
+    // SEED, CASES and FEATURES look for more, or for less.
+    if (Option("FEATURES", test.features) != test.features) continue;
+    SCOPED_TRACE(testing::Message() << test.name << ", FEATURES=" << test.features);
     Compare(test.features, 12);
     if (HasFailure()) return;
   }

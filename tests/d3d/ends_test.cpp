@@ -100,9 +100,10 @@ TEST_F(Direct3dEnds, DISABLED_SurviveAnyRefusal) {
       else host::RefuseAllocation(k);
       Begin(program);
       const bool isOver = isOfRequests ? !session->miniport.HasRefused() : host::AllocationsAsked() < k;
-      program.reset();
+      // What is taken back is never refused.
       if (isOfRequests) session->miniport.RefuseRequest(0);
-      else host::RefuseAllocation(0);
+      program.reset();
+      host::RefuseAllocation(0);
       Begin(program);
       ASSERT_TRUE(program->context && program->context->IsOpen());
       EXPECT_EQ(Draw(*program->context, 0xFF778899), DD_OK);

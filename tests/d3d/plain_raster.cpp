@@ -12,6 +12,7 @@ namespace plain {
 namespace {
 
 constexpr double kAside = 0.08;    // in pixels: drivers place corners on sixteenths
+constexpr double kNear = 0.15;     // an edge
 constexpr double kNoise = 0.0025;  // of colours
 constexpr double kApart = 2.5 / 255;
 
@@ -283,10 +284,11 @@ Outcome Try(const DrawState& state, const Fragment& fragment, size_t at, float s
 // The first place is the pixel's own.
 constexpr double kPlaces[5][2] = {{0, 0}, {-kAside, -kAside}, {kAside, -kAside}, {-kAside, kAside}, {kAside, kAside}};
 
-void Pixel(const DrawState& state, int32_t x, int32_t y, auto isInside, auto at, double bias, bool isDoubtful) {
-  uint32_t count = 0;
-  for (const auto& [dx, dy] : kPlaces) count += isInside(x + dx, y + dy);
-  if (!count) return;
+// `depthOf` says how deep a place lies in the shape; below 0 it's outside.
+void Pixel(const DrawState& state, int32_t x, int32_t y, auto depthOf, auto at, double bias, bool isDoubtful) {
+  const double inside = depthOf(x, y);
+  if (inside < -kNear) return;
+  isDoubtful |= inside < kNear;
   const size_t index = state.target->Index(x, y);
   std::array<Outcome, 5> outcomes;
   std::array<Fragment, 5> fragments;
@@ -303,7 +305,7 @@ void Pixel(const DrawState& state, int32_t x, int32_t y, auto isInside, auto at,
   for (int i = 0; i < 5; ++i) outcomes[i] = Try(state, fragments[i], index, slack);
 
   const Outcome& result = outcomes[0];
-  bool isOpen = count < 5 || isDoubtful || result.isUnsure;
+  bool isOpen = isDoubtful || result.isUnsure;
   for (const Outcome& other : outcomes) {
     isOpen |= other.isDrawn != result.isDrawn || other.stencil != result.stencil;
     for (int i = 0; i < 4; ++i) isOpen |= !(std::fabs(other.colour[i] - result.colour[i]) <= kApart);
@@ -352,15 +354,19 @@ void Fill(const DrawState& state, const std::vector<Corner>& polygon, const Corn
     }
     area += a[0] * b[1] - b[0] * a[1];
   }
-  const auto isInside = [&](double x, double y) {
+  const auto depthOf = [&](double x, double y) {
     const Wide at = {x, y, 0, 0};
-    for (size_t i = 0; i < polygon.size(); ++i)
-      if (AreaOf(polygon[i].screen, polygon[(i + 1) % polygon.size()].screen, at) * area < 0) return false;
-    return true;
+    double least = 1e9;
+    for (size_t i = 0; i < polygon.size(); ++i) {
+      const Wide &a = polygon[i].screen, &b = polygon[(i + 1) % polygon.size()].screen;
+      const double length = std::hypot(b[0] - a[0], b[1] - a[1]);
+      if (length > 1e-9) least = std::min(least, AreaOf(a, b, at) / length * (area < 0 ? -1 : 1));
+    }
+    return least;
   };
   const double bias = isLine ? 0 : state.Float(D3DRS_DEPTHBIAS) + state.Float(D3DRS_SLOPESCALEDEPTHBIAS) * plane.Slope();
   ForPixels(state, sides[0], sides[1], sides[2], sides[3], [&](LONG x, LONG y) {
-    Pixel(state, x, y, isInside, [&](double u, double v) { return plane.At(u, v); }, bias, isDoubtful);
+    Pixel(state, x, y, depthOf, [&](double u, double v) { return plane.At(u, v); }, bias, isDoubtful);
   });
 }
 
@@ -383,9 +389,9 @@ void Line(const DrawState& state, const Corner& a, const Corner& b, const Corner
 void Point(const DrawState& state, const Corner& corner, bool isDoubtful) {
   if (Clip(state, {corner}).empty()) return;
   const double half = corner.pointSize / 2, x = corner.screen[0], y = corner.screen[1];
-  const auto isInside = [&](double u, double v) { return std::fabs(u - x) <= half && std::fabs(v - y) <= half; };
+  const auto depthOf = [&](double u, double v) { return half - std::max(std::fabs(u - x), std::fabs(v - y)); };
   ForPixels(state, x - half, y - half, x + half, y + half, [&](LONG px, LONG py) {
-    Pixel(state, px, py, isInside, [&](double u, double v) {
+    Pixel(state, px, py, depthOf, [&](double u, double v) {
       Fragment fragment = {corner.diffuse, corner.specular, corner.coordinates, corner.coordinates, corner.coordinates,
                            corner.screen[2], 1 / corner.screen[3], corner.fog};
       if (state.IsPointSprite())
