@@ -6,6 +6,7 @@
 #include <optional>
 #include <string>
 
+#include "driver/surface/surface.h"
 #include "host/engine/direct3d.h"
 #include "tests/d3d/plain_device.h"
 #include "tests/session/session.h"
@@ -64,7 +65,12 @@ class Direct3d : public testing::Test {
                                .caps = DDSCAPS_OFFSCREENPLAIN | DDSCAPS_3DDEVICE | DDSCAPS_LOCALVIDMEM | caps});
   }
   Surface Depth(uint32_t width, uint32_t height, const DDPIXELFORMAT& format = kD24S8) {
-    return directDraw->Create({.width = width, .height = height, .format = format, .caps = DDSCAPS_ZBUFFER | DDSCAPS_LOCALVIDMEM});
+    const Surface depth =
+        directDraw->Create({.width = width, .height = height, .format = format, .caps = DDSCAPS_ZBUFFER | DDSCAPS_LOCALVIDMEM});
+    if (!depth) return nullptr;
+    const auto* surface = reinterpret_cast<const CSurface*>(depth->Local()->lpGbl->dwReserved1);
+    session->board.SetDepthHeight(surface->layouts[kUsageDepth].placement, height);
+    return depth;
   }
   // With levels: a texture.
   Surface Texture(host::SurfaceWish wish) {

@@ -138,7 +138,7 @@ TEST_F(Direct3dClears, DISABLED_FillTheDesktop) {
       Start({.profile = profile, .options = {{"DisplayDriver.SyncDrawingRateAuto", 0}}, .width = kWidth, .height = kHeight, .bits = test.bits});
       {
         Artist artist(Display(), test.bits);
-        host::Bitmap black(Display(), 20, 40, host::Keeper::Engine);  // no pixel is left out, none turned
+        host::Bitmap black(20, 40, BMF_1BPP);  // no pixel is left out, none turned
         SURFOBJ* const desktop = Display().Surface();
         const auto movePointer = [&](LONG x, LONG y) { session->driver->DrvMovePointer(desktop, x, y, nullptr); };
         if (hasPointer) {

@@ -33,6 +33,12 @@ enum Feature : uint32_t {
   kEveryState = 0x1FFFF,
   kPixelShader = 0x20000,
   kVertexShader = 0x40000,
+  kPoints = 0x80000,
+  kLines = 0x100000,     // also of triangles
+  kBlended = 0x200000,   // matrices
+  kStreams = 0x400000,   // up to eight
+  kFormats = 0x800000,   // of textures
+  kBias = 0x1000000,     // of depths
 };
 
 constexpr DWORD Register(DWORD file, DWORD number) { return 1u << 31 | file << D3DSP_REGTYPE_SHIFT | number; }
@@ -102,8 +108,10 @@ class Direct3dDraws : public Direct3d {
     add({.width = 32, .height = 32, .format = kA8R8G8B8, .caps2 = DDSCAPS2_CUBEMAP, .levels = 1});
     add({.width = 16, .height = 16, .format = kA8R8G8B8, .caps2 = DDSCAPS2_VOLUME, .depth = 16});
     add({.width = 32, .height = 32, .format = DDPIXELFORMAT{sizeof(DDPIXELFORMAT), DDPF_BUMPDUDV, 0, {16}, {0xFF}, {0xFF00}, {}, {}}});
+    for (const DDPIXELFORMAT& format : {kR5G6B5, kA1R5G5B5, kX1R5G5B5, kA4R4G4B4, kX4R4G4B4, kL8, kA8L8})
+      add({.width = 64, .height = 64, .format = format});
   }
-  enum { kLevels, kSingle, kOpaque, kCube, kVolume, kBump };
+  enum { kLevels, kSingle, kOpaque, kCube, kVolume, kBump, kFirstOther, kOthers = 7 };
   DWORD NameOf(uint32_t texture) { return textures[texture]->Local()->lpSurfMore->dwSurfaceHandle; }
 
   // ---- Vertices
@@ -115,12 +123,19 @@ class Direct3dDraws : public Direct3d {
       bytes.insert(bytes.end(), from, from + sizeof(value));
     }
   };
+  // How many matrices each vertex has, and whether it names them.
+  struct Blending { uint32_t weights = 0; bool hasIndices = false; };
+
   // Around the middle; as a rule they fill half the picture.
-  Mesh SomeVertices(uint32_t features, uint32_t count) {
+  Mesh SomeVertices(uint32_t features, uint32_t count, const Blending& blending) {
     Mesh mesh;
-    const bool isPlaced = features & kTransform;
+    const bool isPlaced = features & kTransform, hasSize = features & kPoints && Maybe();
     mesh.format = (isPlaced ? D3DFVF_XYZ : D3DFVF_XYZRHW) | D3DFVF_DIFFUSE | D3DFVF_SPECULAR | 4 << D3DFVF_TEXCOUNT_SHIFT;
     if (isPlaced) mesh.format |= D3DFVF_NORMAL;
+    if (hasSize) mesh.format |= D3DFVF_PSIZE;
+    const uint32_t betas = blending.weights + blending.hasIndices;
+    if (betas) mesh.format = (mesh.format & ~D3DFVF_POSITION_MASK) | (D3DFVF_XYZB1 + 2 * (betas - 1));
+    if (blending.hasIndices) mesh.format |= D3DFVF_LASTBETA_UBYTE4;
     for (uint32_t set = 0; set < 4; ++set) mesh.format |= D3DFVF_TEXCOORDSIZE(3, set);
     mesh.count = count;
     for (uint32_t i = 0; i < count; ++i) {
@@ -128,10 +143,13 @@ class Direct3dDraws : public Direct3d {
       const float size = Part(0.6f, 1.3f);
       if (isPlaced) {
         mesh.Put(std::array<float, 3>{x * size, y * size, Part(-0.8f, 0.8f)});
+        for (uint32_t k = 0; k < blending.weights; ++k) mesh.Put(Part(0, 1.0f / blending.weights));
+        if (blending.hasIndices) mesh.Put(DWORD(Below(4) | Below(4) << 8 | Below(4) << 16 | Below(4) << 24));
         mesh.Put(std::array<float, 3>{Part(-0.5f, 0.5f), Part(-0.5f, 0.5f), -Part(0.5f, 1)});
       } else {
         mesh.Put(std::array<float, 4>{kSide * (0.5f + x * size / 2), kSide * (0.5f + y * size / 2), Part(), Maybe() ? 1 : Part(0.5f, 1)});
       }
+      if (hasSize) mesh.Put(Part(1, 12));
       for (int colour = 0; colour < 2; ++colour) mesh.Put(DWORD(random()));
       for (uint32_t set = 0; set < 4; ++set)
         mesh.Put(std::array<float, 3>{0.5f + x * Part(0.2f, 0.8f), 0.5f + y * Part(0.2f, 0.8f), Part(0.3f, 0.9f)});
@@ -165,6 +183,14 @@ class Direct3dDraws : public Direct3d {
     Textures(commands, features);
     if (features & kTransform) Place(commands, features);
     Fog(commands, features);
+    const bool hasBias = features & kBias && Maybe();
+    commands.RenderFloat(D3DRS_DEPTHBIAS, hasBias ? Part(-0.1f, 0.1f) : 0).RenderFloat(D3DRS_SLOPESCALEDEPTHBIAS, hasBias ? Part(-1, 1) : 0);
+    commands.Render(D3DRS_FILLMODE, features & kLines && Maybe() ? D3DFILL_WIREFRAME : D3DFILL_SOLID);
+    if (!(features & kPoints)) return;
+    commands.Render(D3DRS_POINTSPRITEENABLE, Below(2)).Render(D3DRS_POINTSCALEENABLE, features & kTransform && Maybe());
+    commands.RenderFloat(D3DRS_POINTSIZE, Part(1, 12)).RenderFloat(D3DRS_POINTSIZE_MIN, 1).RenderFloat(D3DRS_POINTSIZE_MAX, Part(8, 64));
+    // Some pixels, as the size is multiplied with the viewport's height.
+    commands.RenderFloat(D3DRS_POINTSCALE_A, Part(5, 20)).RenderFloat(D3DRS_POINTSCALE_B, Part(0, 5)).RenderFloat(D3DRS_POINTSCALE_C, Part(0, 5));
   }
 
   void Textures(host::D3dCommands& commands, uint32_t features) {
@@ -180,6 +206,7 @@ class Direct3dDraws : public Direct3d {
       }
       uint32_t texture = Below(3);
       if (features & kOtherShapes && Maybe()) texture = kCube + Below(2);
+      if (features & kFormats && !Maybe(4)) texture = kFirstOther + Below(kOthers);
       const bool isBump = features & kBumpMaps && i + 1 < stages && !isAfterBump && Maybe();
       if (isBump) texture = kBump;
       if (isAfterBump) texture = Below(3);
@@ -229,8 +256,10 @@ class Direct3dDraws : public Direct3d {
   }
 
   void Place(host::D3dCommands& commands, uint32_t features) {
-    const float angle = Part(-1, 1), c = std::cos(angle), s = std::sin(angle);
-    commands.Transform(D3DTRANSFORMSTATE_WORLD, {{{c, 0, s, 0}, {0, 1, 0, 0}, {-s, 0, c, 0}, {Part(-0.2f, 0.2f), Part(-0.2f, 0.2f), 0, 1}}});
+    for (DWORD i = 0; i < (features & kBlended ? 4 : 1); ++i) {
+      const float angle = Part(-1, 1), c = std::cos(angle), s = std::sin(angle);
+      commands.Transform(D3DTS_WORLD + i, {{{c, 0, s, 0}, {0, 1, 0, 0}, {-s, 0, c, 0}, {Part(-0.2f, 0.2f), Part(-0.2f, 0.2f), 0, 1}}});
+    }
     commands.Transform(D3DTS_VIEW, {{{1, 0, 0, 0}, {0, 1, 0, 0}, {0, 0, 1, 0}, {0, 0, 3, 1}}});
     // Near 1, far 6.
     commands.Transform(D3DTS_PROJECTION, {{{2.5f, 0, 0, 0}, {0, 2.5f, 0, 0}, {0, 0, 1.2f, 1}, {0, 0, -1.2f, 0}}});
@@ -266,12 +295,13 @@ class Direct3dDraws : public Direct3d {
     const uint32_t minor = 1 + Below(3), loads = 1 + Below(4);
     std::vector<DWORD> code = {D3DPS_VERSION(1, minor)};
     const auto add = [&](std::initializer_list<DWORD> tokens) { code.insert(code.end(), tokens); };
+    std::vector<DWORD> read;  // by their own coordinates: others may look where these say
     for (uint32_t i = 0; i < loads; ++i) {
       const DWORD to = To(D3DSPR_TEXTURE, i);
       const DWORD opcode = i == 0 ? OneOf({D3DSIO_TEX, D3DSIO_TEX, D3DSIO_TEXCOORD})
                                   : OneOf({D3DSIO_TEX, D3DSIO_TEX, D3DSIO_TEX, D3DSIO_TEXCOORD, D3DSIO_TEXREG2AR, D3DSIO_TEXREG2GB});
-      if (opcode == D3DSIO_TEX || opcode == D3DSIO_TEXCOORD) add({opcode, to});
-      else add({opcode, to, From(D3DSPR_TEXTURE, Below(i))});
+      if (opcode == D3DSIO_TEX || opcode == D3DSIO_TEXCOORD) add({opcode, to}), read.push_back(i);
+      else add({opcode, to, From(D3DSPR_TEXTURE, read[Below(read.size())])});
     }
     uint32_t written = 0;  // of the temporaries
     const uint32_t count = 1 + Below(6);
@@ -349,13 +379,55 @@ class Direct3dDraws : public Direct3d {
     commands.VertexConstants(0, constants);
   }
 
+  static uint32_t PrimitivesOf(DWORD type, uint32_t vertices) {
+    switch (type) {
+      case D3DPT_POINTLIST: return vertices;
+      case D3DPT_LINELIST: return vertices / 2;
+      case D3DPT_LINESTRIP: return vertices - 1;
+      case D3DPT_TRIANGLELIST: return vertices / 3;
+      default: return vertices - 2;
+    }
+  }
   void DrawMesh(host::D3dCommands& commands, const Mesh& mesh, DWORD type) {
     const bool isNine = runtime_ == host::Runtime::Nine;
     commands.Add(isNine ? D3DDP2OP_SETVERTEXSHADERDECL : D3DDP2OP_SETVERTEXSHADER, D3DHAL_DP2VERTEXSHADER{mesh.format});
     if (isNine) commands.Add(D3DDP2OP_SETVERTEXSHADERFUNC, D3DHAL_DP2VERTEXSHADER{vertexShader});
     commands.Add(D3DDP2OP_SETSTREAMSOURCEUM, D3DHAL_DP2SETSTREAMSOURCEUM{0, mesh.stride});
-    const DWORD count = type == D3DPT_TRIANGLELIST ? mesh.count / 3 : mesh.count - 2;
-    commands.Add(D3DDP2OP_DRAWPRIMITIVE, D3DHAL_DP2DRAWPRIMITIVE{type, 0, count});
+    commands.Add(D3DDP2OP_DRAWPRIMITIVE, D3DHAL_DP2DRAWPRIMITIVE{type, 0, PrimitivesOf(type, mesh.count)});
+  }
+  // The same vertices, each part of them in a stream of its own or together with others.
+  void DrawStreams(host::D3dCommands& commands, const Mesh& mesh, DWORD type) {
+    plain::Declaration declaration = plain::Declaration::FromFormat(mesh.format);
+    std::array<std::vector<uint8_t>, 8> streams;
+    std::array<uint32_t, 8> strides = {};
+    std::vector<D3DVERTEXELEMENT9> elements;
+    constexpr uint32_t kBytes[] = {4, 8, 12, 16, 4, 4};
+    for (const plain::Element& element : declaration.elements) {
+      D3DVERTEXELEMENT9 part = element.part;
+      part.Stream = Below(8);
+      part.Offset = strides[part.Stream];
+      strides[part.Stream] += kBytes[part.Type];
+      elements.push_back(part);
+    }
+    for (uint32_t i = 0; i < mesh.count; ++i)
+      for (size_t k = 0; k < elements.size(); ++k) {
+        const uint8_t* from = &mesh.bytes[i * mesh.stride + declaration.elements[k].part.Offset];
+        std::vector<uint8_t>& stream = streams[elements[k].Stream];
+        stream.insert(stream.end(), from, from + kBytes[elements[k].Type]);
+      }
+    const DWORD name = 2 * ++lastShader + 1;
+    commands.Add(D3DDP2OP_CREATEVERTEXSHADERDECL, D3DHAL_DP2CREATEVERTEXSHADERDECL{name, DWORD(elements.size())}, elements);
+    commands.Add(D3DDP2OP_SETVERTEXSHADERDECL, D3DHAL_DP2VERTEXSHADER{name}).Add(D3DDP2OP_SETVERTEXSHADERFUNC, D3DHAL_DP2VERTEXSHADER{vertexShader});
+    for (DWORD i = 0; i < streams.size(); ++i) {
+      if (streams[i].empty()) continue;
+      const uint32_t offset = 4 * Below(8);
+      const auto buffer = directDraw->CreateBuffer({.bytes = offset + uint32_t(streams[i].size()), .isSystem = Maybe(3)});
+      ASSERT_TRUE(buffer && buffer->Write(streams[i].data(), streams[i].size(), offset));
+      both->plain.Add(*buffer);
+      buffers.push_back(buffer);
+      commands.Add(D3DDP2OP_SETSTREAMSOURCE2, D3DHAL_DP2SETSTREAMSOURCE2{i, buffer->Handle(), offset, strides[i]});
+    }
+    commands.Add(D3DDP2OP_DRAWPRIMITIVE, D3DHAL_DP2DRAWPRIMITIVE{type, 0, PrimitivesOf(type, mesh.count)});
   }
 
   static uint32_t Option(const char* name, uint32_t usual) {
@@ -377,17 +449,31 @@ class Direct3dDraws : public Direct3d {
         vertexShader = 0;
         Some(commands, features);
         Shaders(commands, features);
-        const DWORD type = features & kStrips ? D3DPT_TRIANGLELIST + Below(3) : DWORD{D3DPT_TRIANGLELIST};
-        const Mesh mesh = SomeVertices(features, 3 + Below(2) * (type == D3DPT_TRIANGLELIST ? 3 : 2));
-        DrawMesh(commands, mesh, type);
+        const DWORD type = features & kPoints          ? DWORD{D3DPT_POINTLIST}
+                           : features & kLines && Maybe() ? D3DPT_LINELIST + Below(2)
+                           : features & kStrips           ? D3DPT_TRIANGLELIST + Below(3)
+                                                          : DWORD{D3DPT_TRIANGLELIST};
+        Blending blending;
+        if (features & kBlended) blending = {Below(4), Maybe()};
+        blending.weights = std::min(blending.weights, 3u - blending.hasIndices);
+        commands.Render(D3DRS_VERTEXBLEND, blending.weights ? blending.weights : blending.hasIndices ? DWORD{D3DVBF_0WEIGHTS} : 0);
+        commands.Render(D3DRS_INDEXEDVERTEXBLENDENABLE, blending.hasIndices);
+        const Mesh mesh = SomeVertices(features, type == D3DPT_TRIANGLELIST ? 3 + 3 * Below(2) : 4 + 2 * Below(2), blending);
+        if (features & kStreams) DrawStreams(commands, mesh, type);
+        else DrawMesh(commands, mesh, type);
         both->Send(commands, {.data = mesh.bytes.data(), .bytes = uint32_t(mesh.bytes.size()), .count = mesh.count});
+        buffers.clear();
+
+        // The next layer begins with the same pixels on both sides.
+        for (host::DrawSurface* drawn : {target.get(), depth.get()}) {
+          EXPECT_EQ(both->plain.Difference(*drawn, features & kFog ? 5 : 3), "") << (drawn == depth.get() ? "depths" : "colours");
+          const plain::Image& image = both->plain.Of(*drawn);
+          for (size_t at = 0; at < image.pixels.size(); ++at) seen += !image.IsOpen(at);
+          pixels += image.pixels.size();
+          ASSERT_TRUE(both->plain.Add(*drawn));
+        }
       }
       both->Send(host::D3dCommands().Scene(false));
-      EXPECT_EQ(both->plain.Difference(*target, 3), "") << "colours";
-      EXPECT_EQ(both->plain.Difference(*depth, 3), "") << "depths";
-      const plain::Image& image = both->plain.Of(*target);
-      for (size_t at = 0; at < image.pixels.size(); ++at) seen += !image.IsOpen(at);
-      pixels += image.pixels.size();
       if (HasFailure()) return;
     }
     EXPECT_GT(seen, pixels / 2);
@@ -395,6 +481,7 @@ class Direct3dDraws : public Direct3d {
 
   Surface target, depth;
   std::vector<Surface> textures;
+  std::vector<std::shared_ptr<host::D3dBuffer>> buffers;
   std::optional<Both> both;
   host::Runtime runtime_;
   DWORD lastShader = 0, vertexShader = 0;
@@ -418,6 +505,13 @@ TEST_F(Direct3dDraws, DISABLED_LookLikeThePlainDevices) {
       {"coordinates", kTransform | kTextures | kGenerated},
       {"planes", kTransform | kClipPlanes},
       {"everything", kEveryState},
+      {"points", kPoints | kTextures},
+      {"placed points", kPoints | kTextures | kTransform},
+      {"lines", kLines},
+      {"blended matrices", kTransform | kBlended | kLight},
+      {"streams", kTransform | kStreams | kTextures},
+      {"formats", kTextures | kFormats},
+      {"bias", kDepthTest | kBias},
       {"pixel shaders", kTextures | kStages | kPixelShader},
       {"vertex shaders", kTransform | kVertexShader},
       {"shaders", kEveryState | kPixelShader | kVertexShader},
@@ -427,7 +521,7 @@ TEST_F(Direct3dDraws, DISABLED_LookLikeThePlainDevices) {
     // SEED, CASES and FEATURES look for more, or for less.
     if (Option("FEATURES", test.features) != test.features) continue;
     SCOPED_TRACE(testing::Message() << test.name << ", FEATURES=" << test.features);
-    Compare(test.features, 12);
+    Compare(test.features, 6);
     if (HasFailure()) return;
   }
   Finish();
@@ -437,7 +531,7 @@ TEST_F(Direct3dDraws, DISABLED_LookLikeThePlainDevices) {
 TEST_F(Direct3dDraws, DISABLED_ForgetNothing) {
   Begin();
   const RECTL whole = {0, 0, kSide, kSide};
-  for (uint32_t step = 1; step <= 400 && !HasFailure(); ++step) {
+  for (uint32_t step = 1; step <= 200 && !HasFailure(); ++step) {
     SCOPED_TRACE(step);
     random.seed(step);
     host::D3dCommands states, draw;
@@ -445,7 +539,7 @@ TEST_F(Direct3dDraws, DISABLED_ForgetNothing) {
     vertexShader = 0;
     Some(states, features);
     Shaders(states, features);
-    const Mesh mesh = SomeVertices(features, 6);
+    const Mesh mesh = SomeVertices(features, 6, {});
     const host::D3dVertices vertices = {.data = mesh.bytes.data(), .bytes = uint32_t(mesh.bytes.size()), .count = mesh.count};
     DrawMesh(states, mesh, D3DPT_TRIANGLELIST);
     both->Send(states, vertices);

@@ -16,6 +16,7 @@ class PlainDevice : public Direct3d {
     host::D3dCommands commands;
     commands.Viewport(0, 0, 16, 16).Clear(D3DCLEAR_TARGET | D3DCLEAR_ZBUFFER, 0xFF000000);
     commands.Render(D3DRS_CULLMODE, D3DCULL_NONE).Render(D3DRS_LIGHTING, 0);
+    commands.Stage(0, D3DTSS_COLORARG1, D3DTA_DIFFUSE).Stage(0, D3DTSS_COLOROP, D3DTOP_SELECTARG1).Stage(0, D3DTSS_ALPHAARG1, D3DTA_DIFFUSE);
     device.Send(commands);
   }
   void TearDown() override {
@@ -57,7 +58,7 @@ TEST_F(PlainDevice, DrawsTrianglesTexturesAndDepth) {
   ASSERT_TRUE(texture && texture->Write({0xFF0000FF, 0xFF00FF00, 0xFFFF0000, 0xFFFFFFFF}) && device.Add(*texture));
   commands.Clear();
   commands.Render(D3DRS_ZENABLE, 0).Render(D3DRS_ALPHABLENDENABLE, 0);
-  commands.Stage(0, D3DTSS_TEXTUREMAP, texture->Local()->lpSurfMore->dwSurfaceHandle);
+  commands.Stage(0, D3DTSS_COLORARG1, D3DTA_TEXTURE).Stage(0, D3DTSS_TEXTUREMAP, texture->Local()->lpSurfMore->dwSurfaceHandle);
   device.Send(commands);
   Draw(Square(0xFFFFFFFF));
   EXPECT_EQ(Pixel(2, 2), 0xFF0000FF);

@@ -71,7 +71,7 @@ Wide OnFace(const Wide& v, const Direction& side) {
 
 Wide Sample(const DrawState& state, uint32_t number, Wide at, Wide right, Wide below) {
   Texture* const texture = state.textures[number];
-  if (!texture) return {1, 1, 1, 1};
+  if (!texture) return {0, 0, 0, 1};
   const auto& stage = state.stages[number];
   const DWORD flags = stage[D3DTSS_TEXTURETRANSFORMFLAGS];
   if (flags & D3DTTFF_PROJECTED) {
@@ -163,7 +163,7 @@ Wide RunStages(const DrawState& state, const Fragment& fragment) {
     const auto& stage = state.stages[i];
     const DWORD operation = stage[D3DTSS_COLOROP];
     if (operation <= D3DTOP_DISABLE) break;
-    Wide texel = {1, 1, 1, fragment.diffuse[3]};  // without a texture
+    Wide texel = {0, 0, 0, 1};  // without a texture
     if (i < kTextures && state.textures[i]) {
       texel = Sample(state, i, fragment.coordinates[i] + shift, fragment.right[i] + shift, fragment.below[i] + shift);
       for (int k = 0; k < 3; ++k) texel[k] *= luminance;
