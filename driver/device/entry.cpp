@@ -4,6 +4,7 @@
 #include "driver/core/formats.h"
 #include "driver/core/memory.h"
 #include "driver/core/shared_blocks.h"
+#include "driver/surface/process_memory.h"
 
 constinit DdiSlots DdiSlotTable = {
     .BitBlt = DrvBitBlt,
@@ -102,6 +103,7 @@ BOOL DDICALL DrvEnableDriver(ULONG, ULONG cj, DRVENABLEDATA* pded) {
 }
 
 void DDICALL DrvDisableDriver() {
+  ProcessesForgetLeft();
   DevFree(loadProbe);
   loadProbe = nullptr;
   ForgetAttachWord();

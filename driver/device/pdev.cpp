@@ -8,7 +8,6 @@
 #include "driver/display/mode_list.h"
 #include "driver/display/palette.h"
 #include "driver/draw2d/damage_notifier.h"
-#include "driver/surface/process_memory.h"
 
 namespace {
 
@@ -191,7 +190,6 @@ CPdev::~CPdev() {
     CDevLockGuard lock(adapter);
     DamageNotifiersDelete(this);
     LeaveRing(this);
-    if (IsOnlyPdevOnHead(this)) HeadProcessesForget(adapter, headIndex);
     while (rowsDone > 0) PdevModuleTable[--rowsDone].cleanup(this);
   }
   MiniportDetachShared(this);

@@ -18,20 +18,88 @@ void UserMemFree(uint8_t* memory) {
 
 // ---- Processes -----------------------------------------------------------------------------------------------------
 
+namespace {
+
+// Processes that still have memory of a head without devices. They aren't any board's: the list has a lock of its own,
+// taken inside the device lock.
+constinit ProcessRecord* leftProcesses = nullptr;
+constinit uint32_t leftLock = 0;
+
+class CLeftGuard {
+ public:
+  CLeftGuard() {
+    while (__atomic_exchange_n(&leftLock, 1, __ATOMIC_ACQUIRE)) SleepMicroseconds(100);
+  }
+  ~CLeftGuard() { __atomic_store_n(&leftLock, 0, __ATOMIC_RELEASE); }
+  CLeftGuard(const CLeftGuard&) = delete;
+  CLeftGuard& operator=(const CLeftGuard&) = delete;
+};
+
+void FreeWaiting(ProcessRecord* record) {
+  for (uint8_t* memory : record->waiting) UserMemFree(memory);
+  record->waiting.Clear();
+}
+
+// In the process itself.
+void FreeMemoryOf(ProcessRecord* record) {
+  if (record->sharedImage) UserMemFree(record->sharedImage);
+  record->sharedImage = nullptr;
+  FreeWaiting(record);
+}
+
+// FALSE: the process is ending right now. Its callback waits for a lock, and deletes the record itself.
+BOOL DeleteRecord(ProcessRecord* record) {
+  if (!EngDeleteDriverObj(record->lifetime, FALSE, FALSE)) return FALSE;
+  delete record;
+  return TRUE;
+}
+
+void TakeFromLeft(const ProcessRecord* record) {
+  for (ProcessRecord** at = &leftProcesses; *at; at = &(*at)->nextLeft) {
+    if (*at != record) continue;
+    *at = record->nextLeft;
+    return;
+  }
+}
+
+// The head's last device goes before the processes.
+void LeaveProcesses(HeadProcesses* head) {
+  const uint32_t current = CurrentProcess();
+  CLeftGuard guard;
+  for (auto& [process, record] : head->registrations) {
+    if (process == current) FreeMemoryOf(record);
+    record->head = nullptr;
+    __atomic_store_n(&record->adapter, nullptr, __ATOMIC_RELEASE);
+    if (!record->sharedImage && !record->waiting.Size() && DeleteRecord(record)) continue;
+    record->nextLeft = leftProcesses;
+    leftProcesses = record;
+  }
+  head->registrations.Clear();
+}
+
+}  // namespace
+
 BOOL SurfaceRegisterProcess(CSurface* surface, uint32_t uses) {
-  CAdapter* adapter = surface->pdev->adapter;
+  return RegisterProcess(surface->pdev, surface->ownerProcess, uses);
+}
+
+BOOL RegisterProcess(CPdev* pdev, uint32_t process, uint32_t uses) {
+  CAdapter* adapter = pdev->adapter;
   DevLockExpect(adapter);
-  HeadProcesses* head = &adapter->processes[surface->pdev->headIndex];
-  const uint32_t process = surface->ownerProcess;
-  if (ProcessRecord** known = head->registrations.Find(process)) {
-    (*known)->uses |= uses;
+  HeadProcesses* head = &adapter->processes[pdev->headIndex];
+  if (ProcessRecord* known = head->Find(process)) {
+    known->uses |= uses;
     return TRUE;
   }
 
-  auto* record = new ProcessRecord{{}, process, uses, head, adapter, nullptr};
+  auto* record = new ProcessRecord{};
   if (!record) return FALSE;
+  record->process = process;
+  record->uses = uses;
+  record->head = head;
+  record->adapter = adapter;
   if (head->registrations.Set(process, record)) {
-    record->lifetime = EngCreateDriverObj(record, ProcessCleanup, surface->pdev->hdev);
+    record->lifetime = EngCreateDriverObj(record, ProcessCleanup, pdev->hdev);
     if (record->lifetime) return TRUE;
     head->registrations.Erase(process);
   }
@@ -39,51 +107,54 @@ BOOL SurfaceRegisterProcess(CSurface* surface, uint32_t uses) {
   return FALSE;
 }
 
-static void UserMemListDelete(HeadProcesses* head, uint32_t process) {
-  auto& waiting = head->deferredFrees;
-  for (uint32_t i = waiting.Size(); i-- > 0;) {
-    if (waiting[i].process != process) continue;
-    UserMemFree(waiting[i].memory);
-    waiting.RemoveAt(i);
-  }
-  if (!waiting.Size()) waiting.Clear();
-}
-
-// In the process itself.
-static void FreeMemoryOf(HeadProcesses* head, uint32_t process) {
-  if (const HeadProcesses::Image* image = head->sharedImages.Find(process)) {
-    UserMemFree(image->memory);
-    head->sharedImages.Erase(process);
-  }
-  UserMemListDelete(head, process);
-}
-
 BOOL DDICALL ProcessCleanup(DRIVEROBJ* lifetime) {
   auto* record = static_cast<ProcessRecord*>(lifetime->pvObj);
-  CDevLockGuard lock(record->adapter);
-  if (HeadProcesses* head = record->head) {
-    const uint32_t process = record->process;
-    FreeMemoryOf(head, process);
-    if (record->uses & kProcessD3dBuffers) D3dBuffersForget(record->adapter, head - record->adapter->processes, process);
-    head->registrations.Erase(process);
+  // A board without devices may be gone altogether.
+  if (CAdapter* adapter = __atomic_load_n(&record->adapter, __ATOMIC_ACQUIRE)) {
+    CDevLockGuard lock(adapter);
+    if (HeadProcesses* head = record->head) {
+      FreeMemoryOf(record);
+      if (record->uses & kProcessD3dBuffers) D3dBuffersForget(adapter, head - adapter->processes, record->process);
+      head->registrations.Erase(record->process);
+      delete record;
+      return TRUE;
+    }
   }
+  CLeftGuard guard;
+  FreeMemoryOf(record);
+  TakeFromLeft(record);
   delete record;
   return TRUE;
 }
 
-void HeadProcessesForget(CAdapter* adapter, uint32_t head) {
-  DevLockExpect(adapter);
-  if (!adapter->processes) return;
-  HeadProcesses& processes = adapter->processes[head];
-  FreeMemoryOf(&processes, CurrentProcess());
-  for (auto& [process, record] : processes.registrations) {
-    record->head = nullptr;
-    // A process that is ending right now waits for the lock, and deletes its record itself.
-    if (EngDeleteDriverObj(record->lifetime, FALSE, FALSE)) delete record;
+void ProcessFreeLeft() {
+  if (!__atomic_load_n(&leftProcesses, __ATOMIC_RELAXED)) return;
+  const uint32_t current = CurrentProcess();
+  CLeftGuard guard;
+  for (ProcessRecord *record = leftProcesses, *next; record; record = next) {
+    next = record->nextLeft;
+    if (record->process != current) continue;
+    FreeMemoryOf(record);
+    TakeFromLeft(record);
+    DeleteRecord(record);
   }
-  processes.registrations.Clear();
-  processes.sharedImages.Clear();
-  processes.deferredFrees.Clear();
+}
+
+void ProcessesForgetLeft() {
+  for (;;) {
+    {
+      CLeftGuard guard;
+      for (ProcessRecord *record = leftProcesses, *next; record; record = next) {
+        next = record->nextLeft;
+        TakeFromLeft(record);
+        if (DeleteRecord(record)) continue;
+        record->nextLeft = leftProcesses;
+        leftProcesses = record;
+      }
+      if (!leftProcesses) return;
+    }
+    SleepMicroseconds(100);  // the callback of a process that is ending needs the driver
+  }
 }
 
 // ---- Memory that nobody uses any more ------------------------------------------------------------------------------
@@ -91,16 +162,15 @@ void HeadProcessesForget(CAdapter* adapter, uint32_t head) {
 void UserMemDeferFree(UserMemBacking* backing, CPdev* pdev, uint32_t process) {
   if (!backing->allocated) return;
   DevLockExpect(pdev->adapter);
-  HeadProcesses& head = pdev->adapter->processes[pdev->headIndex];
   // The memory of a process that has ended went with it, and its id may come again. What finds no room here stays until
   // the process ends.
-  if (head.registrations.Find(process)) head.deferredFrees.Append({process, backing->base});
+  if (ProcessRecord* record = pdev->adapter->processes[pdev->headIndex].Find(process)) record->waiting.Append(backing->base);
   *backing = {};
 }
 
 void UserMemPurgeProcess(CPdev* pdev, uint32_t process) {
   DevLockExpect(pdev->adapter);
-  UserMemListDelete(&pdev->adapter->processes[pdev->headIndex], process);
+  if (ProcessRecord* record = pdev->adapter->processes[pdev->headIndex].Find(process)) FreeWaiting(record);
 }
 
 // ---- Module row: the board's, made with its first device and given back with its last -------------------------------
@@ -111,6 +181,7 @@ BOOL HeadProcessesModuleInit(CPdev* pdev) {
 }
 
 void HeadProcessesModuleCleanup(CPdev* pdev) {
+  if (IsOnlyPdevOnHead(pdev)) LeaveProcesses(&pdev->adapter->processes[pdev->headIndex]);
   if (!IsSolePdev(pdev)) return;
   DevFree(pdev->adapter->processes);
   pdev->adapter->processes = nullptr;

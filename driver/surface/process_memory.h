@@ -1,10 +1,11 @@
 // The processes in which surfaces of a head have memory. Only its own process can free it: what is given up elsewhere
-// waits here until that process makes another surface, or ends.
+// waits here until that process makes another surface, or ends. It may wait longer than the head has devices.
 #pragma once
 
 #include "driver/core/containers.h"
 #include "platform/ddi.h"
 
+class CPdev;
 class CSurface;
 struct CAdapter;
 struct DRIVEROBJ;
@@ -17,25 +18,23 @@ enum ProcessUse : uint32_t { kProcessSharedImage = 1, kProcessSurfaceImages = 2,
 
 struct ProcessRecord : DevObject {
   uint32_t process;
-  uint32_t uses;  // ProcessUse; never fewer
-  HeadProcesses* head;  // null: the devices are gone
+  uint32_t uses;        // ProcessUse; never fewer
+  HeadProcesses* head;  // null like the next one: the devices are gone
   CAdapter* adapter;
   DRIVEROBJ* lifetime;
+  uint8_t* sharedImage;  // of the whole non-local heap, or null
+  uint32_t sharedBytes;  // behind the guard
+  DevVector<uint8_t*> waiting;  // to be freed
+  ProcessRecord* nextLeft;      // of those whose devices are gone
 };
 
 struct HeadProcesses : DevObject {
-  struct Image {
-    uint8_t* memory;
-    uint32_t bytes;  // behind the guard
-  };
-  struct Freed {
-    uint32_t process;
-    uint8_t* memory;
-  };
-
   DevMap<uint32_t, ProcessRecord*> registrations;
-  DevMap<uint32_t, Image> sharedImages;  // of the whole non-local heap
-  DevVector<Freed> deferredFrees;
+
+  ProcessRecord* Find(uint32_t process) const {
+    ProcessRecord* const* record = registrations.Find(process);
+    return record ? *record : nullptr;
+  }
 };
 
 // Memory of the calling process with a guard in front of `bytes` bytes; null when refused.
@@ -43,16 +42,19 @@ uint8_t* UserMemAllocate(uint32_t bytes);
 // Leaves memory alone whose guard is damaged.
 void UserMemFree(uint8_t* memory);
 
-// The surface's process will be cleaned up at its end. FALSE when that can't be.
-BOOL SurfaceRegisterProcess(CSurface* surface, uint32_t uses);
+// The process will be cleaned up at its end. FALSE when that can't be.
+BOOL RegisterProcess(CPdev* pdev, uint32_t process, uint32_t uses);
+BOOL SurfaceRegisterProcess(CSurface* surface, uint32_t uses);  // the surface's
 BOOL DDICALL ProcessCleanup(DRIVEROBJ* lifetime);
 
 void UserMemDeferFree(UserMemBacking* backing, CPdev* pdev, uint32_t process);
 // In the process itself.
 void UserMemPurgeProcess(CPdev* pdev, uint32_t process);
 
-// The head's last device goes before the processes.
-void HeadProcessesForget(CAdapter* adapter, uint32_t head);
+// In the process itself: frees what devices that are gone have left there.
+void ProcessFreeLeft();
+// The driver goes, and processes keep what it has left there until they end.
+void ProcessesForgetLeft();
 
 BOOL HeadProcessesModuleInit(CPdev* pdev);
 void HeadProcessesModuleCleanup(CPdev* pdev);

@@ -188,6 +188,7 @@ void SurfaceSetUpImage(CSurface* surface, uint32_t requestFlags) {
 
 CSurface* SurfaceCreate(CPdev* pdev, const CSurfaceRequest* request) {
   DevLockExpect(pdev->adapter);
+  ProcessFreeLeft();
   for (SurfaceRequestFlags placement : kPlacementOrder) {
     if (!(request->flags & placement)) continue;
     const CSurfaceRequest one = PlacedAs(*request, placement);
@@ -212,6 +213,7 @@ CSurface* SurfaceCreate(CPdev* pdev, const CSurfaceRequest* request) {
 
 CMipCubeTexture* SurfaceCreateTexture(CPdev* pdev, const CSurfaceRequest* request) {
   DevLockExpect(pdev->adapter);
+  ProcessFreeLeft();
   auto* create = request->flags & kSurfaceCube        ? TextureCreateCube
                  : request->flags & kSurfaceVolume    ? TextureCreateVolume
                  : request->flags & kSurfaceMipmapped ? TextureCreateMipmapped

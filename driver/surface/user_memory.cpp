@@ -41,15 +41,15 @@ void TakeImageBack(CSurface* surface, uint8_t* image, uint32_t pitch, uint32_t s
   if (CopyImage(surface, image, pitch, slicePitch, 0)) surface->viewFlags &= ~kImageStale;
 }
 
-HeadProcesses& ProcessesOf(const CSurface* surface) {
-  return surface->pdev->adapter->processes[surface->pdev->headIndex];
+ProcessRecord* OwnerOf(const CSurface* surface) {
+  return surface->pdev->adapter->processes[surface->pdev->headIndex].Find(surface->ownerProcess);
 }
 
 // Nobody else sees an image in the owner's process. Where there is none, or none any more, the caller becomes the owner.
 bool IsOwnersCall(CSurface* surface, bool hasImage) {
   const uint32_t caller = CurrentProcess();
   if (caller == surface->ownerProcess) return true;
-  if (hasImage && ProcessesOf(surface).registrations.Find(surface->ownerProcess)) return false;
+  if (hasImage && OwnerOf(surface)) return false;
   surface->ownerProcess = caller;
   surface->userBacking.allocated = 0;
   surface->viewFlags |= kImageStale;
@@ -58,18 +58,21 @@ bool IsOwnersCall(CSurface* surface, bool hasImage) {
 
 // The process's image of the non-local heap; null when it has none yet and can't get one.
 uint8_t* ProcessImage(CSurface* surface) {
-  auto& images = ProcessesOf(surface).sharedImages;
   const uint32_t bytes = surface->block->heap->size;
-  const HeadProcesses::Image* known = images.Find(surface->ownerProcess);
-  if (known && known->bytes >= bytes) return known->memory;
+  ProcessRecord* owner = OwnerOf(surface);
+  if (owner && owner->sharedImage && owner->sharedBytes >= bytes) return owner->sharedImage;
 
-  uint8_t* outgrown = known ? known->memory : nullptr;  // DirectDraw may announce another heap
   uint8_t* image = UserMemAllocate(bytes);
   if (!image) return nullptr;
-  const bool isKept = SurfaceRegisterProcess(surface, kProcessSharedImage) &&
-                      images.Set(surface->ownerProcess, {image, bytes});
-  UserMemFree(isKept ? outgrown : image);
-  return isKept ? image : nullptr;
+  if (!SurfaceRegisterProcess(surface, kProcessSharedImage)) {
+    UserMemFree(image);
+    return nullptr;
+  }
+  owner = OwnerOf(surface);
+  if (owner->sharedImage) UserMemFree(owner->sharedImage);  // DirectDraw may announce another heap
+  owner->sharedImage = image;
+  owner->sharedBytes = bytes;
+  return image;
 }
 
 uint8_t* PixelsInImage(const CSurface* surface, uint8_t* image) {
@@ -113,7 +116,8 @@ void UserMemUnlock(CSurface* surface) {
 uint8_t* SharedImageLock(CSurface* surface) {
   DevLockExpect(surface->pdev->adapter);
   const SharedUserMemBacking& backing = surface->sharedBacking;
-  const bool hasImage = ProcessesOf(surface).sharedImages.Find(surface->ownerProcess) != nullptr;
+  const ProcessRecord* owner = OwnerOf(surface);
+  const bool hasImage = owner && owner->sharedImage;
   uint8_t* image = surface->block && IsOwnersCall(surface, hasImage) ? ProcessImage(surface) : nullptr;
   return LendImage(surface, image ? PixelsInImage(surface, image) : nullptr, backing.pitch, backing.slicePitch);
 }
@@ -121,8 +125,8 @@ uint8_t* SharedImageLock(CSurface* surface) {
 void SharedImageUnlock(CSurface* surface) {
   DevLockExpect(surface->pdev->adapter);
   if (!surface->block || CurrentProcess() != surface->ownerProcess) return;
-  const HeadProcesses::Image* image = ProcessesOf(surface).sharedImages.Find(surface->ownerProcess);
-  uint8_t* pixels = image ? PixelsInImage(surface, image->memory) : nullptr;
+  const ProcessRecord* owner = OwnerOf(surface);
+  uint8_t* pixels = owner && owner->sharedImage ? PixelsInImage(surface, owner->sharedImage) : nullptr;
   if (pixels) TakeImageBack(surface, pixels, surface->sharedBacking.pitch, surface->sharedBacking.slicePitch);
 }
 

@@ -23,10 +23,7 @@ class Surfaces : public testing::Test {
     userMemory = UserMemory();
   }
   void TearDown() override {
-    if (heap) {
-      CDevLockGuard lock(pdev);
-      DdHeapRemove(pdev);
-    }
+    if (heap) RemoveHeap();
     pdev->enabled = 0;
     session.Unload();
     EXPECT_EQ(session.LeftBehind(), "");
@@ -44,6 +41,12 @@ class Surfaces : public testing::Test {
     DD_UPDATENONLOCALHEAPDATA data = {&directDraw, 0, start, start, 0, 0};
     CDevLockGuard lock(pdev);
     DdUpdateNonLocalHeap(&data);
+  }
+
+  void RemoveHeap() {
+    CDevLockGuard lock(pdev);
+    DdHeapRemove(pdev);
+    heap.reset();
   }
 
   CSurfaceRequest Request(uint32_t format, uint32_t width, uint32_t height, uint32_t flags = kSurfaceLocal) {
@@ -99,7 +102,7 @@ class Surfaces : public testing::Test {
   uint32_t UserMemory() const { return session.books.Count(host::Lent::UserMemory); }
   uint32_t LocalFree() const { return VidMemLocalFree(pdev->vidMem->layout, 0, 1); }
 
-  Session session{host::PlainProfile()};
+  Session session{host::PlainProfile(2)};
   CPdev* pdev = nullptr;
   uint32_t userMemory = 0;
   std::unique_ptr<uint8_t[]> heapMemory;
@@ -399,20 +402,50 @@ TEST_F(Surfaces, SurviveTheRefusalOfEachThingThatALockNeeds) {
   }
 }
 
-TEST_F(Surfaces, GoWithDevicesThatLeaveBeforeTheProcess) {
-  host::Process process;
-  {
-    host::InProcess context(process);
-    CSurface* surface = CreateWithImage();
-    Fill(surface, 1);
-    Delete(surface);
+// Only the process itself can free its memory: at its next surface, whatever devices there are by then, or at its end.
+TEST_F(Surfaces, LeaveMemoryOfGoneDevicesToTheirProcess) {
+  for (const bool otherHeadStays : {false, true}) {
+    SCOPED_TRACE(otherHeadStays);
+    host::Process returning, ending, staying;
+    for (host::Process* process : {&returning, &ending, &staying}) {
+      host::InProcess context(*process);
+      AnnounceHeap();
+      CSurface* surfaces[] = {CreateWithImage(), Create(Request(Format::DXT1, 36, 36, kSurfaceNonLocal))};
+      for (CSurface* surface : surfaces) {
+        Fill(surface, 1);
+        Delete(surface);
+      }
+      RemoveHeap();
+    }
+    EXPECT_EQ(UserMemory(), userMemory + 6);
+    ASSERT_TRUE(!otherHeadStays || session.EnableHead(1));
+    pdev->enabled = 0;
+    session.DisableHead(0);
+    EXPECT_EQ(UserMemory(), userMemory + 6);
+    ending.End();
+    EXPECT_EQ(UserMemory(), userMemory + 4);
+
+    ASSERT_TRUE(session.EnableHead(0));
+    pdev = session.Pdev();
+    pdev->enabled = 1;
+    Delete(Create(Request(Format::A8R8G8B8, 64, 64)));
+    EXPECT_EQ(UserMemory(), userMemory + 4);
+    {
+      host::InProcess context(returning);
+      Delete(Create(Request(Format::A8R8G8B8, 64, 64)));
+      EXPECT_EQ(UserMemory(), userMemory + 2);
+    }
+    EXPECT_EQ(session.books.Count(host::Lent::DriverObject), 1u);
+
+    pdev->enabled = 0;
+    session.Unload();
+    EXPECT_EQ(session.books.Count(host::Lent::DriverObject), 0u);
+    staying.End();
+    EXPECT_EQ(UserMemory(), userMemory);
+    ASSERT_TRUE(session.Load() && session.EnableHead(0));
+    pdev = session.Pdev();
+    pdev->enabled = 1;
   }
-  session.DisableHead(0);
-  EXPECT_EQ(session.books.Count(host::Lent::DriverObject), 0u);
-  process.End();
-  EXPECT_EQ(UserMemory(), userMemory);
-  ASSERT_TRUE(session.EnableHead(0));
-  pdev = session.Pdev();
 }
 
 // ---- Views ---------------------------------------------------------------------------------------------------------
