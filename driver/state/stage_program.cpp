@@ -25,6 +25,14 @@ void StageRecordEmit(const CombinerStage& stage, uint32_t name, RegWriteList* li
 
 }  // namespace
 
+// Boards have locks of their own.
+static uint32_t NextRevision() {
+  static constinit uint32_t last = 0;
+  return __atomic_add_fetch(&last, 1, __ATOMIC_RELAXED);
+}
+
+CStageProgram::CStageProgram() : revision(NextRevision()) { stages[0].input = 0; }
+
 void CStageProgram::Start(uint32_t count, uint32_t flag) {
   programFlag = flag;
   stageCount = count;
@@ -35,6 +43,7 @@ void CStageProgram::Start(uint32_t count, uint32_t flag) {
 BOOL StageProgramValidate(CStageProgram* program, uint32_t* wasDirty) {
   if (wasDirty) *wasDirty = program->dirty;
   if (program->dirty) {
+    program->revision = NextRevision();
     if (!program->Build()) return FALSE;
     program->dirty = FALSE;
     program->built = TRUE;

@@ -45,7 +45,7 @@ static_assert(sizeof(CombinerStage) == 9 * 4);
 // The base takes the first texel as it is. Whoever changes a parameter sets `dirty`, and the next use builds anew.
 class CStageProgram : public DevObject {
  public:
-  CStageProgram() { stages[0].input = 0; }
+  CStageProgram();
   virtual ~CStageProgram() = default;
 
   // FALSE when there is no program for the parameters.
@@ -55,6 +55,7 @@ class CStageProgram : public DevObject {
   uint32_t stageCount = 1;
   CombinerStage stages[kSamplers];
   uint32_t dirty = FALSE, built = FALSE;
+  uint32_t revision;  // another one with every Build. No two programs share one
 
  protected:
   // Sets the first `count` stages back to what a new program has, whatever an earlier Build left.

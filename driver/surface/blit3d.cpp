@@ -92,21 +92,40 @@ void FinishBlit(CSurface* target, CTexUnitSet* set, bool isFenced) {
   SurfaceMarkWritten(target, 1);
 }
 
-void EmitCorners(const CBlitTools& tools, CPrimaryDmaBuffer* ring) {
-  uint32_t* to = ring->Reserve(tools.cornerWords);
-  for (uint32_t i = 0; i < tools.cornerWords; ++i) to[i] = tools.corners[i];
+void EmitCorners(const CBlitTools& tools, uint32_t first, CPrimaryDmaBuffer* ring) {
+  const uint32_t words = tools.cornerWords - first;
+  __builtin_memcpy(ring->Reserve(words), tools.corners + first, 4 * words);
 }
 
 CBlitTools::Side SideOf(const CSurface* surface, uint32_t usage) {
   const SurfaceLayout& layout = surface->layouts[usage];
-  return {surface, surface->format, surface->width, surface->height, layout.placement, layout.widthFormat};
+  return {surface->format, surface->width, surface->height, surface->surfaceFlags & kSurfaceHasBorder, layout.widthFormat,
+          layout.heightDepth};
 }
 
-// Also when other surfaces have taken the places of the last ones.
+bool HasPlanes(const CSurface* surface) {
+  const uint32_t format = surface->format->id;
+  return format == Format::YV12 || format == Format::NV12;
+}
+// Where the colours of a film with planes lie, and in the format's place the luma's size and first row.
+CBlitTools::Side ChromaOf(const CSurface* film) {
+  CBlitTools::Side side = SideOf(film->planar.chroma, kUsageBlitSource);
+  side.flags = film->planar.firstRow << 1 | side.flags;
+  side.width = film->planar.width;
+  side.height = film->planar.height;
+  return side;
+}
+
+// Between the same surfaces, or others of their kind.
 bool IsLikeTheLast(const CBlitTools& tools, const CSurface* destination, const CSurface* source, const Blt3dDesc& blit) {
-  return tools.last.isPossible && tools.last.destination == SideOf(destination, kUsageTarget) &&
-         tools.last.source == SideOf(source, kUsageBlitSource) &&
-         !__builtin_memcmp(&tools.last.blit, &blit, offsetof(Blt3dDesc, program));
+  const CBlitTools::Repetition& last = tools.last;
+  if (!last.isPossible || last.destination != SideOf(destination, kUsageTarget) ||
+      last.source != SideOf(source, kUsageBlitSource) || __builtin_memcmp(&last.blit, &blit, offsetof(Blt3dDesc, program)))
+    return false;
+  const CStageProgram* program = blit.flags & Blt3dDesc::OwnProgram ? blit.program : &tools.program;
+  if (program->dirty || program->revision != last.program) return false;
+  // Levels of textures lie in memory of others.
+  return !source->isLevel && !destination->isLevel && (!HasPlanes(source) || last.chroma == ChromaOf(source));
 }
 
 class CBlit {
@@ -139,7 +158,7 @@ class CBlit {
   BOOL DrawPieces();
   BOOL DrawPiece(const RECTL& piece);
   BOOL PlaceTexture(uint32_t k, const RECTL& piece);
-  void FindCorners(const RECTL& piece) const;
+  void FindCorners(const RECTL& piece);
   BOOL Record();
 
   bool IsTiled(uint32_t k) const { return !set_->units[k].IsOff() && Kind(k) > Tiling::Linear; }
@@ -159,6 +178,7 @@ class CBlit {
   BlitQuadCoords& coords_;
   CSurface* temporaries_[kStages] = {};
   bool isInPieces_ = false, isTargetLarge_ = false, hasDrawn_ = false;
+  uint32_t firstCorner_ = 0;  // among the tools' words
 };
 
 void CBlit::FindPlaces(const RECTL& drawn) {
@@ -209,8 +229,7 @@ bool CBlit::HoldsUnits() const {
 void CBlit::SetState() {
   const bool hasWideScale = IsLaterChip(target_->pdev->chipWord) && set_->unitCount >= 3;
   TexStageBlock& block = tools_.stages;
-  // Of a caller's program only the address is known, which another one may have had before.
-  const bool isSameProgram = tools_.exported == &tools_.program && setup_.program == &tools_.program;
+  const bool isSameProgram = tools_.exported == setup_.program->revision;
   if (!isSameProgram || !HoldsUnits()) {
     TexUnitSetExport(set_, &block, target_->pdev->chipWord);
     if (!isSameProgram) StageProgramExport(setup_.program, &block);
@@ -218,7 +237,7 @@ void CBlit::SetState() {
     TexRecordAssign(&shadow_->textures, &block);
     tools_.unitCount = set_->unitCount;
     for (uint32_t k = 0; k < set_->unitCount; ++k) tools_.units[k] = set_->units[k].words;
-    tools_.exported = setup_.program;
+    tools_.exported = setup_.program->revision;
   }
 
   uint32_t control = set_->coordMask | setup_.mode;
@@ -278,7 +297,7 @@ BOOL CBlit::PlaceTexture(uint32_t k, const RECTL& piece) {
     words.widthFormat = layout.widthFormat;
     words.heightDepth = layout.heightDepth;
     shadow_->dirty[0].groups[1] |= kStageControl << 3 * k;
-    tools_.exported = nullptr;
+    tools_.exported = 0;
   }
   if (x | y || temporaries_[k]) {
     for (auto& corner : coords_.corners) {
@@ -290,9 +309,9 @@ BOOL CBlit::PlaceTexture(uint32_t k, const RECTL& piece) {
   return TRUE;
 }
 
-void CBlit::FindCorners(const RECTL& piece) const {
+void CBlit::FindCorners(const RECTL& piece) {
   constexpr uint32_t kOne = FloatWord(1);
-  uint32_t* next = tools_.corners;
+  uint32_t* next = tools_.corners + firstCorner_;
   auto packet = [&next](uint32_t corner, uint32_t y, uint32_t x, uint32_t w, uint32_t yValue, uint32_t xValue) {
     *next++ = PacketHeader(static_cast<uint8_t>(kPktVertex0 + corner), kPktVertexZ, static_cast<uint8_t>(y),
                            static_cast<uint8_t>(x));
@@ -330,9 +349,9 @@ BOOL CBlit::DrawPiece(const RECTL& piece) {
   }
 
   EngineStateEmit(pdev->engineState, shadow_, 0, 1);
-  DmaFlush(pdev->engineState->buffer);
+  DmaFlushWithoutKick(pdev->engineState->buffer);
   FindCorners(at);
-  EmitCorners(tools_, pdev->commandRing);
+  EmitCorners(tools_, firstCorner_, pdev->commandRing);
   hasDrawn_ = true;
   // Until there is a fence.
   for (CSurface* copy : temporaries_)
@@ -420,10 +439,14 @@ BOOL CBlit::Run() {
 
   // What follows the sources is brought up to date by blits, too.
   set_->Release();
+  // So the last one needn't be the part that this one goes on from.
+  const bool continuesLast = setup_.continues && tools_.last.isPossible && tools_.last.target == target_ &&
+                             tools_.last.from == set_->SourceOf(0) && tools_.cornerWords <= CBlitTools::kCornerWords;
+  if (continuesLast) firstCorner_ = tools_.cornerWords;
   tools_.last.isPossible = false;
   CFpuGuard floats(&pdev->fpuArea);
-  if (setup_.program->dirty || tools_.exported != &tools_.program || setup_.program != &tools_.program) {
-    tools_.exported = nullptr;
+  if (setup_.program->dirty || tools_.exported != setup_.program->revision) {
+    tools_.exported = 0;
     if (!StageProgramValidate(setup_.program)) return FALSE;
   }
   if (!TexUnitSetValidate(set_) || !PrepareTemporaries()) return FALSE;
@@ -432,8 +455,17 @@ BOOL CBlit::Run() {
   FindPlaces(drawn_);
   SetState();
   const BOOL isDone = DrawPieces();
-  if (setup_.repeatable && isDone && !isInPieces_)
-    tools_.last = {true, *setup_.repeatable, SideOf(target_, kUsageTarget), SideOf(set_->SourceOf(0), kUsageBlitSource)};
+  if (setup_.repeatable && isDone && !isInPieces_ && (continuesLast || !setup_.continues)) {
+    const CSurface* source = set_->SourceOf(0);
+    tools_.last = {true,
+                   *setup_.repeatable,
+                   target_,
+                   source,
+                   SideOf(target_, kUsageTarget),
+                   SideOf(source, kUsageBlitSource),
+                   HasPlanes(source) ? ChromaOf(source) : CBlitTools::Side{},
+                   setup_.program->revision};
+  }
   // Before others learn of the new pixels, and use these tools for theirs.
   const BOOL isRecorded = !isDone || !setup_.lists || Record();
   if (hasDrawn_) FinishBlit(target_, set_, setup_.isFenced);
@@ -472,14 +504,37 @@ bool HoldsSource(const CBlitTexSet& set, const BlitSource& source) {
          words.widthFormat == layout.widthFormat && words.heightDepth == layout.heightDepth;
 }
 
-void DrawAgain(CSurface* destination, CBlitTools* tools) {
+// Others of their kind have taken the places of the last surfaces.
+void TakeSurfaces(CBlitTools* tools, const CSurface* destination, CSurface* source) {
+  CHw3dShadow& shadow = *tools->shadow;
+  uint32_t* marked = shadow.dirty[0].groups;
+  const uint32_t target = destination->layouts[kUsageTarget].placement;
+  if (shadow.target.addresses[0] != target) {
+    shadow.target.addresses[0] = target;
+    marked[0] |= kGroupTarget;
+  }
+  for (uint32_t k = 0; k < tools->unitCount; ++k) {
+    CSurface* from = k ? source->planar.chroma : source;
+    const uint32_t address = from->layouts[kUsageBlitSource].placement;
+    tools->textures.sources[k].surface = from;
+    uint32_t& held = shadow.textures.stages[k].address;
+    if (held == address) continue;
+    held = tools->stages.stages[k].address = tools->units[k].address = tools->textures.units[k].words.address = address;
+    marked[1] |= kStageControl << 3 * k;
+  }
+  tools->last.target = destination;
+  tools->last.from = source;
+}
+
+void DrawAgain(CSurface* destination, CSurface* source, CBlitTools* tools) {
   CPdev* pdev = destination->pdev;
   CEngineStateOwner* engine = pdev->engineState;
+  TakeSurfaces(tools, destination, source);
   Reset3dEngineMode(engine, kUseBy3d);
   SurfaceResolveRendering(destination, 1);
   EngineStateEmit(engine, tools->shadow, 0, 1);
-  DmaFlush(engine->buffer);
-  EmitCorners(*tools, pdev->commandRing);
+  DmaFlushWithoutKick(engine->buffer);
+  EmitCorners(*tools, 0, pdev->commandRing);
   FinishBlit(destination, &tools->textures, !(tools->last.blit.flags & Blt3dDesc::NoFence));
 }
 
@@ -510,6 +565,7 @@ BOOL DrawPlanes(CSurface* destination, Blt3dSetup* setup) {
     if (!SurfaceStretchBlt(destination, *setup)) return FALSE;
     if (end >= all.bottom) return TRUE;
     placement.drawn = {all.left, end, all.right, all.bottom};
+    setup->continues = TRUE;
   }
   placement.filterMode = mode;
   return SurfaceStretchBlt(destination, *setup);
@@ -518,8 +574,7 @@ BOOL DrawPlanes(CSurface* destination, Blt3dSetup* setup) {
 // Luma and colour differences lie in planes of their own.
 BOOL BlitPlanes(CSurface* destination, CSurface* source, const Blt3dDesc& blit, Blt3dSetup* setup) {
   const PlanarLayout& planar = source->planar;
-  CSurface* chroma = planar.attached ? planar.chroma : nullptr;
-  if (!chroma || !chroma->block) return FALSE;
+  CSurface* chroma = planar.chroma;
   const auto width = static_cast<LONG>(planar.width), height = static_cast<LONG>(planar.height);
   const auto first = static_cast<LONG>(planar.firstRow);
   const BlitSource luma = WholeSource(source, {0, first, width, first + height}, blit.filterMode);
@@ -546,14 +601,20 @@ BOOL SurfaceBlt3d(CSurface* destination, CSurface* source, const Blt3dDesc* blit
   const bool isOutOfReach = destination->location == kLocationTexture || destination->location == kLocationNonLocal;
   if (isOutOfReach || IsForCpu(destination) || IsForCpu(source)) return SurfaceSoftStretch(destination, source, *blit);
   CBlitTools* tools = pdev->ddSurfaces->blits;
-  // This may blit, too.
+  // These may blit, too.
   SurfaceSync(source, 1);
+  const bool hasPlanes = HasPlanes(source) && !(blit->flags & Blt3dDesc::OwnTextures);
+  if (hasPlanes) {
+    CSurface* chroma = source->planar.attached ? source->planar.chroma : nullptr;
+    if (!chroma || !chroma->block) return FALSE;
+    SurfaceSync(chroma, 1);
+  }
+  if (OverwritesItself(destination, source, *blit)) return FALSE;
   if (IsLikeTheLast(*tools, destination, source, *blit)) {
-    DrawAgain(destination, tools);
+    DrawAgain(destination, source, tools);
     return TRUE;
   }
   tools->last.isPossible = false;
-  if (OverwritesItself(destination, source, *blit)) return FALSE;
 
   const uint32_t flags = blit->flags;
   Blt3dSetup setup;
@@ -580,8 +641,9 @@ BOOL SurfaceBlt3d(CSurface* destination, CSurface* source, const Blt3dDesc* blit
   }
 
   setup.textures = &tools->textures;
-  const uint32_t format = source->format->id;
-  if (format == Format::YV12 || format == Format::NV12) return BlitPlanes(destination, source, *blit, &setup);
+  // Levels of textures lie in memory of others.
+  if (!(flags & Blt3dDesc::RecordList) && !source->isLevel && !destination->isLevel) setup.repeatable = blit;
+  if (hasPlanes) return BlitPlanes(destination, source, *blit, &setup);
   const RECTL& from = blit->source;
   const RECTL& to = blit->destination;
   const bool isStretched = RectWidth(from) != RectWidth(to) || RectHeight(from) != RectHeight(to);
@@ -592,49 +654,5 @@ BOOL SurfaceBlt3d(CSurface* destination, CSurface* source, const Blt3dDesc* blit
     texture.colourKey = blit->colourKey;
   }
   if (!HoldsSource(tools->textures, texture)) BlitTexSetSources(&tools->textures, &texture);
-  // Levels of textures lie in memory of others.
-  if (!(flags & (Blt3dDesc::OwnProgram | Blt3dDesc::RecordList)) && !source->isLevel && !destination->isLevel)
-    setup.repeatable = blit;
   return SurfaceStretchBlt(destination, setup);
 }
-
-// ---- Buffers ---------------------------------------------------------------------------------------------------------
-
-namespace {
-
-// As long as this lives, a buffer is an image of 32-bit texels. Nobody passes its pixels on meanwhile.
-class CAsTexels {
- public:
-  CAsTexels(CSurface* surface, uint32_t rowTexels, uint32_t rows)
-      : surface_(surface), width_(surface->width), height_(surface->height), isSyncing_(SurfaceIsSyncing(surface)) {
-    constexpr uint32_t kTexel = 0x32;
-    SurfaceSetSyncing(surface, 1);
-    surface->width = rowTexels;
-    surface->height = rows;
-    for (uint32_t i = 0; i < 2; ++i) {
-      SurfaceLayout& layout = surface->layouts[kUsages[i]];
-      before_[i] = layout;
-      layout.widthFormat = layout.heightDepth = 0;
-      LayoutSetWidthFormat(&layout, rowTexels, Tiling::Linear, kTexel, 0);
-      LayoutSetHeightDepth(&layout, rows, 1);
-    }
-  }
-  ~CAsTexels() {
-    for (uint32_t i = 0; i < 2; ++i) surface_->layouts[kUsages[i]] = before_[i];
-    surface_->width = width_;
-    surface_->height = height_;
-    SurfaceSetSyncing(surface_, isSyncing_);
-  }
-  CAsTexels(const CAsTexels&) = delete;
-  CAsTexels& operator=(const CAsTexels&) = delete;
-
- private:
-  static constexpr FormatUsage kUsages[] = {kUsageTarget, kUsageBlitSource};
-
-  CSurface* surface_;
-  uint32_t width_, height_;
-  BOOL isSyncing_;
-  SurfaceLayout before_[2];
-};
-
-}  // namespace

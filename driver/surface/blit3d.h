@@ -47,7 +47,8 @@ struct Blt3dSetup {
   uint32_t blends = FALSE;
   RegWriteListSet* lists = nullptr;  // null: nothing is recorded
   uint32_t listParameter = 0;
-  const Blt3dDesc* repeatable = nullptr;  // drawn with the device's own tools from its one source
+  const Blt3dDesc* repeatable = nullptr;  // drawn with the device's own textures
+  BOOL continues = FALSE;                 // the same blit: this is another part of what it draws
 };
 BOOL SurfaceStretchBlt(CSurface* destination, const Blt3dSetup& setup);
 
@@ -64,21 +65,24 @@ struct CBlitTools {
   TexStageBlock stages;
   StageRecord units[kStages] = {};
   uint32_t unitCount = 0;
-  const CStageProgram* exported = nullptr;  // null: the shadow may hold something else
+  uint32_t exported = 0;  // CStageProgram::revision; 0: the shadow may hold something else
 
-  // The last blit. The same one again needs no more than its corners.
+  // The last blit. The same one again needs no more than its corners, and between other surfaces of the same kind their
+  // addresses.
   struct Side {
-    const CSurface* surface;
     const CFormatDesc* format;
-    uint32_t width, height, address, layout;
+    uint32_t width, height, flags, widthFormat, heightDepth;
 
     bool operator==(const Side&) const = default;
   };
   struct Repetition {
     bool isPossible = false;
     Blt3dDesc blit;
-    Side destination = {}, source = {};
+    const CSurface *target = nullptr, *from = nullptr;
+    Side destination = {}, source = {}, chroma = {};
+    uint32_t program = 0;  // revision
   } last;
-  uint32_t corners[15 * (kStages + 1)] = {};  // packets
+  static constexpr uint32_t kCornerWords = 15 * (kStages + 1);
+  uint32_t corners[2 * kCornerWords] = {};  // packets: films that are stretched are drawn in two parts
   uint32_t cornerWords = 0;
 };

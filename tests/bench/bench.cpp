@@ -11,6 +11,7 @@
 #include "driver/core/entries.h"
 #include "driver/core/memory.h"
 #include "driver/ddvideo/aggregate.h"
+#include "driver/ddvideo/create_surface.h"
 #include "driver/ddvideo/dd_callbacks.h"
 #include "driver/display/flip_controller.h"
 #include "driver/display/head_views.h"
@@ -306,39 +307,73 @@ struct Shades {
   uint32_t* start = ring->write;
 };
 
-// The 3D engine stretches a surface, as it did right before.
-struct Stretch {
+// The 3D engine draws a surface, as it did right before, or as it did between two others.
+template <uint32_t surfaces, uint32_t format = Format::A8R8G8B8>
+struct Blit3d {
   static void Do() {
-    static Stretch stretch;
-    stretch.ring->write = stretch.start;
-    SurfaceBlt3d(stretch.target, stretch.source, &stretch.blit);
+    Blit3d& own = Begin();
+    const uint32_t at = ++own.count % surfaces;
+    if (!SurfaceBlt3d(own.targets[at], own.sources[at], &own.blit)) abort();
   }
-  static void Services() {
-    static Stretch stretch;
-    KernelStoreRegister(stretch.end, stretch.ring->RingEnd());
-  }
+  static void Services() { KernelStoreRegister(Begin().end, Begin().ring->RingEnd()); }
 
  private:
+  static constexpr bool kIsFilm = format != Format::A8R8G8B8;
+
+  static Blit3d& Begin() {
+    static Blit3d& own = *new Blit3d;
+    own.ring->write = own.start;
+    own.buffer->write = own.buffer->lastSubmitted = own.frames;
+    return own;
+  }
   CSurface* Create() const {
     CSurfaceRequest request;
     request.flags = kSurfaceLocal;
     request.format = FindFormatById(pdev->adapter->formats, Format::A8R8G8B8);
     request.column = kColumnPlain;
-    request.width = request.height = 100;
+    request.width = kIsFilm ? 320 : 100;
+    request.height = kIsFilm ? 240 : 100;
     return SurfaceCreate(pdev, &request);
   }
-  Stretch() {
+  CSurface* CreateFilm() {
+    DD_DIRECTDRAW_GLOBAL directDraw = {};
+    directDraw.dhpdev = HandleOf(pdev);
+    auto* global = new DD_SURFACE_GLOBAL{};
+    auto* local = new DD_SURFACE_LOCAL{};
+    local->lpGbl = global;
+    local->ddsCaps.dwCaps = DDSCAPS_OFFSCREENPLAIN | DDSCAPS_LOCALVIDMEM;
+    global->wWidth = 320;
+    global->wHeight = 240;
+    global->ddpfSurface = {sizeof(DDPIXELFORMAT), DDPF_FOURCC, FourCC(format == Format::YV12 ? "YV12" : "NV12"), {}, {}, {}, {}, {}};
+    DDSURFACEDESC description = {};
+    description.ddsCaps = local->ddsCaps;
+    DD_CREATESURFACEDATA create = {&directDraw, &description, &local, 1, E_FAIL, nullptr};
+    DdCreateSurface(&create);
+    if (create.ddRVal != DD_OK) abort();
+    return DdSurfaceOf(local);
+  }
+  Blit3d() {
+    for (uint32_t i = 0; i < surfaces; ++i) {
+      sources[i] = kIsFilm ? CreateFilm() : Create();
+      targets[i] = Create();
+    }
     blit.source = {0, 0, 80, 80};
-    blit.destination = blit.drawn = {0, 0, 10, 10};
+    blit.destination = {0, 0, 10, 10};
+    if (kIsFilm) blit.source = blit.destination = {0, 0, 320, 240};
+    blit.drawn = blit.destination;
+    start = ring->write;
+    frames = buffer->write;
   }
 
   CPdev* pdev = PdevOf(Desktop<32>::Get().display.Pdev());
   CDevLockGuard* lock = new CDevLockGuard(pdev);  // stays
   CPrimaryDmaBuffer* ring = pdev->commandRing;
-  uint32_t* start = ring->write;
+  CIndirectCmdBuffer* buffer = pdev->indirectBuffer;
+  uint32_t *start, *frames;
   uint8_t* end = ring->endRegister;
-  CSurface *source = Create(), *target = Create();
+  CSurface *sources[surfaces], *targets[surfaces];
   Blt3dDesc blit;
+  uint32_t count = 0;
 };
 
 // The registers of one who draws with the 3D engine all the time, and changes one thing before each drawing.
@@ -734,7 +769,10 @@ const Benchmark kBenchmarks[] = {
     {"an application's copy between surfaces", 1100, Application::Copy, Application::Services, 1000, 1, 29},
     {"an application's flip", 800, Application::Flip, Application::FlipServices},
     {"an application's fill", 900, Application::Fill, Application::Services, 1000, 1, 22},
-    {"3D blit like the one before", 1200, Stretch::Do, Stretch::Services},
+    {"3D blit like the one before", 1200, Blit3d<1>::Do, Blit3d<1>::Services},
+    {"3D blit between other surfaces of the same kind", 1200, Blit3d<2>::Do, Blit3d<2>::Services},
+    {"3D blit from another film, YV12", 2500, Blit3d<2, Format::YV12>::Do, Blit3d<2, Format::YV12>::Services},
+    {"3D blit from another film, NV12", 2200, Blit3d<2, Format::NV12>::Do, Blit3d<2, Format::NV12>::Services},
     {"3D state, another constant", 375, State3d::Constant, State3d::Rewind},
     {"3D state, other vertex streams", 395, State3d::Streams, State3d::Rewind},
     {"3D state, another texture", 530, State3d::Texture, State3d::Rewind},

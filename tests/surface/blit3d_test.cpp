@@ -280,12 +280,16 @@ struct Video {
   struct Yuv { int32_t y, u, v; };
   static Yuv At(int32_t x, int32_t y) { return {40 + x * 2, 50 + y / 2 * 4, 200 - x / 2 * 3}; }
 
-  Video(SurfaceSession& board, uint32_t format) : surface(board.Create(format, kWidth, kHeight)) {
+  Video(SurfaceSession& board, uint32_t format, int32_t brighter = 0) : surface(board.Create(format, kWidth, kHeight)) {
     const bool isYv12 = format == Format::YV12, isPlanar = isYv12 || format == Format::NV12;
     std::vector<uint32_t> pixels, colours;
+    const auto at = [&](int32_t x, int32_t y) {
+      const Yuv yuv = At(x, y);
+      return Yuv{yuv.y + brighter, yuv.u + brighter, yuv.v + brighter};
+    };
     for (int32_t y = 0; y < kHeight; ++y)
       for (int32_t x = 0; x < kWidth; ++x) {
-        const Yuv yuv = At(x, y);
+        const Yuv yuv = at(x, y);
         const uint32_t colour = x & 1 ? yuv.v : yuv.u;
         pixels.push_back(isPlanar ? yuv.y : format == Format::YUY2 ? yuv.y | colour << 8 : colour | yuv.y << 8);
       }
@@ -296,7 +300,7 @@ struct Video {
     for (int32_t plane = 0; plane < (isYv12 ? 2 : 1); ++plane)
       for (int32_t y = 0; y < kHeight; y += 2)
         for (int32_t x = 0; x < kWidth; x += 2) {
-          const Yuv yuv = At(x, y);
+          const Yuv yuv = at(x, y);
           colours.push_back(!isYv12 ? yuv.u | yuv.v << 8 : plane == 0 ? yuv.v : yuv.u);
         }
     auto chroma = board.Create(isYv12 ? Format::YV12 : Format::A8L8, kWidth / 2, isYv12 ? kHeight : kHeight / 2);
@@ -338,6 +342,44 @@ TEST_P(Blits3d, ConvertVideo) {
     found = board.Pixels(*target.surface);
     for (uint32_t row : {0, 3 * Video::kHeight - 1})
       ASSERT_NO_FATAL_FAILURE(ExpectColour(found[row * Video::kWidth], Video::At(0, row / 3), name));
+  }
+}
+
+// The same blits once between others that are like them, and once behind one that isn't: surfaces, places and programs
+// change at random.
+TEST_P(Blits3d, ShowTheFilmThatTheyAreGiven) {
+  std::mt19937 random(GetParam().chipWord);
+  auto any = [&](uint32_t count) { return static_cast<uint32_t>(random() % count); };
+  const RECTL all = {0, 0, Video::kWidth, Video::kHeight};
+  Picture other(board, Format::A8R8G8B8, 30, 20);
+  other.Fill(1);
+  for (uint32_t format : {Format::YV12, Format::NV12, Format::YUY2}) {
+    Video films[] = {{board, format}, {board, format, 10}, {board, format, 25}};
+    Picture targets[] = {{board, Format::A8R8G8B8, 100, 80}, {board, Format::A8R8G8B8, 100, 80}};
+    CColorConvertProgram programs[2];
+    for (uint32_t step = 0; step < 40; ++step) {
+      Blt3dDesc blit = BlitOf(all, all);
+      blit.drawn.right = 20;
+      if (any(3) == 0) blit.destination = blit.drawn = {3, 5, 23, 80};
+      blit.filterMode = any(2);
+      CSurface* film = films[any(3)].surface.get();
+      Picture& target = targets[any(2)];
+      if (any(2)) {
+        blit.flags = Blt3dDesc::OwnProgram;
+        blit.program = &programs[any(2)];
+        ProcAmp controls;
+        controls.enabled = TRUE;
+        controls.brightness = any(4) ? 0.0f : 0.1f;
+        ASSERT_TRUE(ColorConvertSetFormats(static_cast<CColorConvertProgram*>(blit.program), film, target.surface.get(), &controls));
+      }
+      ASSERT_TRUE(SurfaceBlt3d(target.surface.get(), film, &blit));
+      if (any(2)) continue;
+      const std::vector<uint32_t> found = board.Pixels(*target.surface);
+      const Blt3dDesc between = BlitOf({0, 0, 10, 10}, {10, 0, 30, 20});
+      ASSERT_TRUE(SurfaceBlt3d(other.surface.get(), other.surface.get(), &between));
+      ASSERT_TRUE(SurfaceBlt3d(target.surface.get(), film, &blit));
+      ASSERT_EQ(found, board.Pixels(*target.surface)) << "format " << format << ", step " << step;
+    }
   }
 }
 
