@@ -42,6 +42,7 @@ inline constexpr uint32_t kBoardHeads = 4;  // at most
 struct BoardRendering {
   static constexpr uint32_t kFragmentBuffers = 16;
 
+  uint32_t contexts;            // that there are
   CHwStateTranslator* current;  // whose state the engine holds, or held last
   CSurfaceView* fastCleared;    // the engine knows this depth surface's cleared tiles
   CSurfaceView* compressed;     // of this one it packs depths; nobody else can read them

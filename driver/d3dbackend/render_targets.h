@@ -3,65 +3,65 @@
 #pragma once
 
 #include "driver/core/geometry.h"
+#include "driver/d3dbackend/context_state.h"
+#include "driver/d3dbackend/view_tables.h"
 #include "driver/state/register_shadow.h"
 
 class CFragmentBuffer;
-class CSurfaceView;
-struct ColourOutputFacts;   // context_state.h
-struct ColourOutputState;
-struct D3dLocalRecord;      // view_tables.h
-struct DepthStencilFacts;
-struct DepthStencilState;
+class CHwStateTranslator;
+
+// A context ends: it lets go what it has bound. May be called twice.
+void HwStateShutdown(CHwStateTranslator* state);
 
 class CHwStateTranslator : public DevObject {
  public:
   CHwStateTranslator() = default;
-  ~CHwStateTranslator();  // HwStateShutdown comes first
+  ~CHwStateTranslator() { HwStateShutdown(this); }
   CHwStateTranslator(const CHwStateTranslator&) = delete;
   CHwStateTranslator& operator=(const CHwStateTranslator&) = delete;
 
+  // Set by the context, before anything else happens.
   CAdapter* adapter = nullptr;
   uint32_t head = 0;
-  uint32_t index = 0;               // the context's handle
+  uint32_t index = 0;                // the context's handle
   CHw3dShadow* shadow = nullptr;
   D3dLocalRecord* record = nullptr;  // whose surfaces the handles name; null after that object's end
-  uint32_t hasWriteEnables = 0;      // COLORWRITEENABLE counts, not PLANEMASK: from the runtime's version 8 on
   uint32_t isInScene = 0;
+  uint32_t isAttached = 0;
 
   // Null: none, or one that can't be drawn into. Clears and draws leave it out.
   CSurfaceView* colour = nullptr;
   CSurfaceView* depth = nullptr;
-  // What draws may change, in pixels of the surfaces that the engine draws into.
-  RECTL clip = {0, 0, 0, 0};
   // Smooth edges: the engine draws into the larger companions of both surfaces.
   uint32_t drawsIntoCompanions = 0;
-  float scaleX = 1, scaleY = 1;      // pixels there for each one of the target
+  float scaleX = 1, scaleY = 1;  // pixels there for each one of the target
 
-  uint32_t writeMask = 0xFFFFFFFF;   // of the colour, as the engine takes it
+  // What cuts clears, in pixels of the target.
+  RECTL viewport = {0, 0, 0, 0};
+  RECTL scissor = {0, 0, 0x7FFFFFFF, 0x7FFFFFFF};  // the whole while its test is off
+  uint32_t writeMask = 0xFFFFFFFF;                 // of colours, as the engine takes it
   uint32_t stencilWriteMask = 0xFF;
-  uint32_t isStencilReduced = 0;     // to seven bits
+  uint32_t isStencilReduced = 0;                   // to seven bits
 
   CFragmentBuffer* fragments = nullptr;  // owned; null: edges stay as they are
 };
 
 // ---- Life -----------------------------------------------------------------------------------------------------------
 
-// The fields up to `isInScene` are the caller's; they are set before.
+// When the first fields are set.
 void HwStateAttach(CHwStateTranslator* state);
-// Before a context ends: it draws no more, and lets go what it holds.
-void HwStateShutdown(CHwStateTranslator* state);
-// A view ends, and with it the memory that it stands for.
-void HwStateForgetSurface(CHwStateTranslator* state, CSurfaceView* view);
-// The same for what the board as a whole remembers. Once for each view.
-void BoardForgetSurface(CAdapter* adapter, CSurfaceView* view);
+// The view is about to go, and with it the memory that it stands for. For each context,
+void HwStateForgetSurface(CHwStateTranslator* state, const CSurfaceView* view);
+// and once for the board.
+void BoardForgetSurface(CAdapter* adapter, const CSurfaceView* view);
 
 // ---- From states to registers ---------------------------------------------------------------------------------------
 
-// In this order; both are FALSE when a surface can't be bound. They read the groups' dirty words and leave them.
+// In this order, when one of the two groups has changed. They go by the groups' dirty words and leave them. FALSE when a
+// surface can't be bound; everything else is translated nevertheless.
 BOOL DepthStencilTranslate(CHwStateTranslator* state, const DepthStencilState& depth, DepthStencilFacts* facts);
 BOOL ColorOutputTranslate(CHwStateTranslator* state, const ColourOutputState& colour, const DepthStencilState& depth,
                           ColourOutputFacts* facts, DepthStencilFacts* depthFacts);
-BOOL HwStateTranslateAccel(CHwStateTranslator* state, const ColourOutputState& colour, const DepthStencilState& depth);
 
 // ---- Drawing --------------------------------------------------------------------------------------------------------
 
@@ -85,5 +85,7 @@ struct ClearOrder {
 };
 // Answers 0, or the interface's error. Many rectangles may come in several calls. The states have been translated; what
 // couldn't be bound isn't cleared.
-uint32_t D3dClearTargets(CHwStateTranslator* state, const DepthStencilState& depth, const ClearOrder& order,
-                         const RECTL* rectangles, uint32_t count);
+uint32_t D3dClearTargets(CHwStateTranslator* state, const ClearOrder& order, const RECTL* rectangles, uint32_t count);
+
+// The pixel of an A8R8G8B8 colour as clears and fills have it. FALSE for formats that can't be cleared.
+BOOL TargetPixel(const CFormatDesc* format, uint32_t colour, uint32_t* pixel);

@@ -25,12 +25,10 @@ void OverlayUpdateAll(CPdev*, BOOL, const RECTL*) {}
 
 // ---- Those who draw with the engines, and those who use surfaces ---------------------------------------------------
 
-void SetFastClearMode(CIndirectCmdBuffer*, BOOL, BOOL) {}
 void ResolveCurrentContext(CPdev*) {}
 void HwStateResolveAccel(CHwStateTranslator*) {}
 void SurfaceViewReset(CSurfaceView*) {}
 void SurfaceViewRelease(CSurfaceView*) {}
-void SurfaceViewSyncTarget(CSurfaceView*) {}
 void SurfaceViewMarkWritten(CSurfaceView*) {}
 void SurfaceViewClearLinkedFlag(CSurfaceView*, uint32_t) {}
 void D3dObjectNotify(CSurfaceView*) {}

@@ -7,6 +7,7 @@
 
 // Control words around fence tags. They are no modes: the recorded one is restored behind them.
 inline constexpr uint32_t kControlFence = 0x307, kControlFenceVariant = 0x707, kControlNotify = 0x306;
+inline constexpr uint32_t kControlDepthFlush = 0x207;  // what was drawn into the depth surface reaches memory
 
 // Between operations of the 2D and the 3D engine: what comes next sees all that was drawn before.
 inline constexpr uint32_t kFence3dWords = 8;
@@ -20,6 +21,10 @@ inline uint32_t* PutFence3d(uint32_t* at, MiniportShared* shared) {
 // Writes a fence and waits until the engine has passed it. `restore`: control mode to set behind it, or kNoRestore.
 inline constexpr uint32_t kNoRestore = 0xFFFFFFFF;
 void FenceEmitWait(CPdev* pdev, uint32_t restore, uint32_t variant);
+
+// Behind everything that the ring holds: the engine stores the retire serial that is answered when it has read all data
+// of the commands before. The next kick takes it along.
+uint32_t EmitFencePacket(CPrimaryDmaBuffer* ring);
 
 // ---- Requests that the miniport carries out when the engine has passed all drawing before them ---------------------
 

@@ -41,6 +41,10 @@ class CEngineStateOwner : public DevObject {
   uint32_t fixes = 0;              // StateFix
   uint32_t pendingStages = 0;      // for ShadowDirty::groups[1]
   uint32_t fixesEnabled = 0;
+  // Sent last, see below.
+  uint32_t drawingMode = 0xA;
+  uint32_t depthClearMode = 0;  // 0: none yet
+  uint32_t packsDepth = 0;      // the depth surface of the current drawing is compressed
 };
 
 // Makes the shadow current and writes what the engine doesn't hold of it. `fixes`: applied in any case; `validate`
@@ -59,6 +63,17 @@ void Reset3dEngineMode(CEngineStateOwner* owner, EngineUse use);
 
 void Engine3dModeEnter(CEngineStateOwner* owner, uint32_t flag);
 void EngineModeSetup(CEngineStateOwner* owner);
+
+// ---- Depth surfaces that were cleared as a whole ----------------------------------------------------------------------
+
+// The engine remembers which of their tiles nobody has drawn on since. Only one surface at a time can be that, and
+// drawing has to say whether it is the one. The mode is off from the start, and for all others who use the engine.
+void SetFastClearMode(CIndirectCmdBuffer* buffer, BOOL on, BOOL compression);
+BOOL IsFastClearModeOn(const CEngineStateOwner* owner);
+// How clears treat the surface. It is sent when it changes.
+void SetDepthClearMode(CIndirectCmdBuffer* buffer, BOOL force);
+// All pixels of the surface in slot 1, or as many as the engine keeps books of.
+void ClearDepthSurface(CIndirectCmdBuffer* buffer, uint32_t value);
 
 struct TargetSetup {
   uint32_t fragmentMode, depthTest, stencil, depthWrites;

@@ -4,7 +4,6 @@
 #include "driver/core/pdev.h"
 
 class CHwStateTranslator;
-class CIndirectCmdBuffer;
 
 // ---- 2D drawing: the engine's slots and state words hold something else now ------------------------------------------
 
@@ -14,8 +13,6 @@ void TransferPacerConfigure(CPdev* pdev);
 
 // ---- Direct3D: what it leaves unfinished in the engine ---------------------------------------------------------------
 
-// The drawing mode for fast-cleared depth surfaces. It is off from the start.
-void SetFastClearMode(CIndirectCmdBuffer* buffer, BOOL on, BOOL compression);
 // Finishes what the context that draws on this device has pending in its fragment buffer.
 void ResolveCurrentContext(CPdev* pdev);
 // The same for a context that is known by its targets.

@@ -1,0 +1,246 @@
+// How colours get into the target: write mask, logic operation, alpha test and blending, and the part that may be drawn.
+#include "driver/d3dbackend/engine_codes.h"
+#include "driver/d3dbackend/target_binding.h"
+#include "driver/surface/surface.h"
+
+namespace {
+
+constexpr uint32_t kOne = 2, kZero = 1, kBothSourceAlpha = 12, kBothInverseSourceAlpha = 13;  // Direct3D's factors
+constexpr uint32_t kAdd = 1, kSubtract = 2, kMin = 4, kMax = 5;
+
+// The blend word. Its factors stand apart for colours and alpha.
+enum BlendField : uint32_t {
+  kBlends = 1u << 0,
+  kSourceShift = 1,
+  kDestinationShift = 5,
+  kSourceAlphaShift = 9,
+  kDestinationAlphaShift = 13,
+  kOperationShift = 17,
+  kAlphaOperationShift = 20,
+  kBlendPart = 0x7FFFFF,
+  kDithers = 1u << 23,
+  kRounds = 3u << 23,
+  kRoundingPart = 3u << 23,
+};
+
+constexpr uint32_t kFactLogicShift = 4, kFactNoWindow = 1u << 20;  // of the control word
+
+void Change(uint32_t* word, uint32_t value, uint32_t group, CHw3dShadow* shadow) {
+  if (*word == value) return;
+  *word = value;
+  shadow->dirty[0].groups[0] |= group;
+}
+void ChangePart(uint32_t* word, uint32_t part, uint32_t value, CHw3dShadow* shadow) {
+  Change(word, (*word & ~part) | value, kGroupBlend, shadow);
+}
+
+// ---- Masks ----------------------------------------------------------------------------------------------------------
+
+// From a bit for each of red, green, blue, alpha to those of a pixel.
+uint32_t ColorWriteMaskBits(const CFormatDesc& format, uint32_t enables) {
+  FormatChannels masks = format.masks;
+  if (format.id == Format::L8) masks = {.blue = 0xFF};
+  if (format.id == Format::A8L8) masks = {.blue = 0x00FF, .alpha = 0xFF00};
+  if (format.id == Format::L16) masks = {.blue = 0xFFFF};
+  return (enables & 1 ? masks.red : 0) | (enables & 2 ? masks.green : 0) | (enables & 4 ? masks.blue : 0) |
+         (enables & 8 ? masks.alpha : 0);
+}
+
+uint32_t ColorWriteMaskReplicate(const CFormatDesc& format, uint32_t mask) {
+  switch (format.bitsPerPixel) {
+    case 8: return (mask & 0xFF) * 0x01010101;
+    case 16: return (mask & 0xFFFF) * 0x00010001;
+    case 32: return mask;
+    default: return 0;
+  }
+}
+
+void TranslateWriteMask(CHwStateTranslator* state, const ColourOutputState& colour) {
+  uint32_t mask = 0;
+  if (state->colour) {
+    const CFormatDesc& format = *state->colour->surface->format;
+    const uint32_t set = colour.dirty & (kColourWriteEnables | kColourPlaneMask);
+    const bool byEnables = set == kColourWriteEnables || (set != kColourPlaneMask && colour.prefersWriteEnables);
+    mask = ColorWriteMaskReplicate(format,
+                                   byEnables ? ColorWriteMaskBits(format, colour.writeEnables) : colour.planeMask);
+  }
+  state->writeMask = mask;
+  Change(&state->shadow->target.writeMask, mask, kGroupWriteMask, state->shadow);
+}
+
+// ---- Blending -------------------------------------------------------------------------------------------------------
+
+struct Factors {
+  BlendFactor source, destination;
+};
+
+Factors FactorsOf(uint32_t source, uint32_t destination, TargetAlpha alpha) {
+  constexpr BlendFactor kSourceAlpha = {6, 6}, kInverseSourceAlpha = {7, 7};
+  if (source == kBothSourceAlpha) return {kSourceAlpha, kInverseSourceAlpha};
+  if (source == kBothInverseSourceAlpha) return {kInverseSourceAlpha, kSourceAlpha};
+  return {BlendFactorToHw(source, alpha), BlendFactorToHw(destination, alpha)};
+}
+
+// Of nothing but the source nothing is blended.
+bool NeedsBlending(const ColourOutputState& colour) {
+  if (!colour.blend) return false;
+  const bool isPlain = colour.sourceBlend == kOne && colour.sourceBlendAlpha == kOne &&
+                       colour.destinationBlend == kZero && colour.destinationBlendAlpha == kZero &&
+                       (colour.blendOperation == kAdd || colour.blendOperation == kSubtract);
+  return !isPlain;
+}
+
+void TranslateBlending(CHwStateTranslator* state, const ColourOutputState& colour) {
+  const bool isCopy = D3dBlendToHw(colour.logicOperation) == kLogicCopy;
+  const CFormatRecord* record = state->colour ? state->colour->surface->format->records[kUsageTarget] : nullptr;
+  const TargetAlpha alpha = record && record->traits.noAlpha ? TargetAlpha::None : TargetAlpha::Stored;
+  const Factors colours = FactorsOf(colour.sourceBlend, colour.destinationBlend, alpha);
+  const Factors alphas = FactorsOf(colour.sourceBlendAlpha, colour.destinationBlendAlpha, alpha);
+  uint32_t factors = colours.source.colour << kSourceShift | colours.destination.colour << kDestinationShift |
+                     alphas.source.alpha << kSourceAlphaShift | alphas.destination.alpha << kDestinationAlphaShift;
+  // These two take both sides as they are.
+  if (colour.blendOperation == kMin || colour.blendOperation == kMax)
+    factors = 1 << kSourceShift | 1 << kDestinationShift | 1 << kSourceAlphaShift | 1 << kDestinationAlphaShift;
+  const uint32_t operation = D3dBlendOpToHw(colour.blendOperation);
+  ChangePart(&state->shadow->pixels.blend, kBlendPart,
+             (NeedsBlending(colour) && isCopy) * kBlends | factors | operation << kOperationShift |
+                 operation << kAlphaOperationShift,
+             state->shadow);
+}
+
+void TranslateBlendConstant(CHwStateTranslator* state, const Vec4& constant) {
+  const auto ten = [](float value) -> uint32_t {
+    return value >= 1 ? 1023 : value > 0 ? static_cast<uint32_t>(value * 1023) : 0;  // NaN is 0
+  };
+  PixelBlock& pixels = state->shadow->pixels;
+  Change(&pixels.blendGreenRed, ten(constant.y) | ten(constant.x) << 16, kGroupBlend, state->shadow);
+  Change(&pixels.blendAlphaBlue, ten(constant.w) | ten(constant.z) << 16, kGroupBlend, state->shadow);
+}
+
+void TranslateAlphaTest(CHwStateTranslator* state, const ColourOutputState& colour) {
+  constexpr uint32_t kUpperLimits = 0xFF000000;
+  Change(&state->shadow->pixels.alphaTest,
+         (colour.alphaTest ? 1 : 0) | D3dCmpFuncToHw(colour.alphaFunction) << 1 | (colour.alphaReference & 0xFF) << 8 |
+             kUpperLimits,
+         kGroupBlend, state->shadow);
+}
+
+void TranslateRounding(CHwStateTranslator* state, const ColourOutputState& colour) {
+  const uint32_t format = state->colour ? state->colour->surface->format->id : uint32_t{Format::kNone};
+  const bool isDeep = format == Format::A2B10G10R10 || format == Format::A2R10G10B10 || format == Format::L16 ||
+                      format == Format::A2R10G10B10Second;
+  ChangePart(&state->shadow->pixels.blend, kRoundingPart, !isDeep * (colour.dither ? kDithers : kRounds), state->shadow);
+}
+
+// What a draw does to the channels: 7 when it writes colours, 8 when alpha counts.
+uint32_t DrawClass(const CHwStateTranslator* state) {
+  if (!state->colour) return 0;
+  const CFormatDesc& format = *state->colour->surface->format;
+  const uint32_t mask = state->writeMask, blend = state->shadow->pixels.blend;
+  const auto field = [blend](uint32_t shift) { return blend >> shift & 15; };
+  const auto isAny = [](uint32_t code, uint32_t codes) { return (codes >> code & 1) != 0; };
+  constexpr uint32_t kSourceColours = 1 << 4 | 1 << 5, kSourceAlphas = 1 << 6 | 1 << 7 | 1 << 12;
+  const bool blends = blend & kBlends, tests = state->shadow->pixels.alphaTest & 1;
+  uint32_t drawClass = 0;
+  if (mask & ColorWriteMaskReplicate(format, ColorWriteMaskBits(format, 7))) {
+    const uint32_t source = field(kSourceShift), destination = field(kDestinationShift);
+    if (!blends || source != 0 || isAny(destination, kSourceColours)) drawClass |= 7;
+    if (blends && (isAny(source, kSourceAlphas) || isAny(destination, kSourceAlphas))) drawClass |= 8;
+  }
+  if (mask & ColorWriteMaskReplicate(format, ColorWriteMaskBits(format, 8))) {
+    const bool isKept = blends && !tests && field(kSourceAlphaShift) == 0 &&
+                        !isAny(field(kDestinationAlphaShift), kSourceColours | kSourceAlphas);
+    if (!isKept) drawClass |= 8;
+  }
+  return drawClass | (tests ? 8 : 0);
+}
+
+// ---- Rectangles -----------------------------------------------------------------------------------------------------
+
+// Programs choose these numbers: edges beyond 32 bits are cut.
+RECTL RectOf(const ContextRect& r) {
+  const auto end = [](int32_t start, int32_t length) {
+    const int64_t sum = int64_t{start} + length;
+    return static_cast<LONG>(sum > 0x7FFFFFFF ? 0x7FFFFFFF : sum < -0x7FFFFFFF ? -0x7FFFFFFF : sum);
+  };
+  return {r.x, r.y, end(r.x, r.width), end(r.y, r.height)};
+}
+
+constexpr LONG Between(LONG low, LONG value, LONG high) { return value < low ? low : value > high ? high : value; }
+
+void TranslateClip(CHwStateTranslator* state, const DepthStencilState& depth) {
+  constexpr RECTL kWhole = {0, 0, 0x7FFFFFFF, 0x7FFFFFFF};
+  state->viewport = RectOf(depth.clip);
+  state->scissor = depth.scissorTest ? RectOf(depth.scissor) : kWhole;
+  if (!state->colour && !state->depth) return;
+  const CSurface* target = (state->colour ? state->colour : state->depth)->surface;
+  RECTL clip = {0, 0, static_cast<LONG>(target->width), static_cast<LONG>(target->height)};
+  if (!RectIntersectWith(&clip, state->viewport) || !RectIntersectWith(&clip, state->scissor)) clip = {0, 0, 0, 0};
+  if (state->drawsIntoCompanions) RectScale(&clip, state->scaleX, state->scaleY);
+  constexpr LONG kLastStart = kEngine3dReach - 2, kLastEnd = kEngine3dReach - 1;
+  PixelBlock& pixels = state->shadow->pixels;
+  const auto pack = [](LONG x, LONG y) { return static_cast<uint32_t>(x) | static_cast<uint32_t>(y) << 16; };
+  Change(&pixels.clipTopLeft, pack(Between(0, clip.left, kLastStart), Between(0, clip.top, kLastStart)), kGroupClip,
+         state->shadow);
+  Change(&pixels.clipBottomRight, pack(Between(0, clip.right, kLastEnd), Between(0, clip.bottom, kLastEnd)), kGroupClip,
+         state->shadow);
+}
+
+// ---- The surfaces ---------------------------------------------------------------------------------------------------
+
+void PlaceSurface(CHwStateTranslator* state, const CSurfaceView* view, uint32_t slot, FormatUsage usage, uint32_t group) {
+  if (!view) return;
+  const SurfaceLayout& layout = DrawnSurface(state, view)->layouts[usage];
+  TargetBlock& target = state->shadow->target;
+  Change(&target.addresses[slot], layout.placement, group, state->shadow);
+  Change(&target.layouts[slot], layout.widthFormat, group, state->shadow);
+}
+
+BOOL BindColour(CHwStateTranslator* state, const ColourOutputState& colour, ColourOutputFacts* facts) {
+  CSurfaceView* view = FindTarget(state, colour.target, kUsageTarget);
+  state->colour = view;
+  if (facts->view != view) {
+    facts->view = view;
+    facts->dirty |= kColourFactsTarget;
+  }
+  return view != nullptr;
+}
+
+}  // namespace
+
+CSurfaceView* FindTarget(const CHwStateTranslator* state, ViewHandle handle, FormatUsage usage) {
+  CSurfaceView* view = D3dFindView(state->record, handle.kind, handle.handle);
+  if (!view || !view->surface || view->location != kViewInLocal) return nullptr;
+  return view->surface->block && view->surface->format->records[usage] ? view : nullptr;
+}
+
+CSurface* DrawnSurface(const CHwStateTranslator* state, const CSurfaceView* view) {
+  CSurface* surface = view->surface;
+  return state->drawsIntoCompanions ? surface->shadowPair.shadow : surface;
+}
+
+BOOL ColorOutputTranslate(CHwStateTranslator* state, const ColourOutputState& colour, const DepthStencilState& depth,
+                          ColourOutputFacts* facts, DepthStencilFacts* /*depthFacts*/) {
+  const uint32_t dirty = colour.dirty;
+  const bool isNewTarget = dirty & kColourTarget;
+  const BOOL isBound = !isNewTarget || BindColour(state, colour, facts);
+  if (isNewTarget || depth.dirty & kDepthTarget) {
+    PlaceSurface(state, state->colour, 0, kUsageTarget, kGroupTarget);
+    PlaceSurface(state, state->depth, 1, kUsageDepth, kGroupDepthSurface);
+  }
+  if (isNewTarget || dirty & kColourDither) TranslateRounding(state, colour);
+  if (dirty & kColourAlphaTest) TranslateAlphaTest(state, colour);
+  if (isNewTarget || dirty & (kColourWriteEnables | kColourPlaneMask)) TranslateWriteMask(state, colour);
+  const uint32_t logic = D3dBlendToHw(colour.logicOperation);
+  if (isNewTarget || dirty & (kColourBlend | kColourLogic)) TranslateBlending(state, colour);
+  if (dirty & kColourBlendConstant) TranslateBlendConstant(state, colour.blendConstant);
+  if (isNewTarget || depth.dirty & (kDepthTarget | kDepthClip)) TranslateClip(state, depth);
+
+  facts->control = logic << kFactLogicShift | (colour.isClient ? 0 : kFactNoWindow);
+  const uint32_t drawClass = DrawClass(state);
+  if (facts->drawClass != drawClass) {
+    facts->drawClass = drawClass;
+    facts->dirty |= kColourFactsClass;
+  }
+  return isBound;
+}

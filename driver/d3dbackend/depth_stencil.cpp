@@ -1,0 +1,121 @@
+// Depth and stencil states as the engine's registers have them.
+#include "driver/d3dbackend/engine_codes.h"
+#include "driver/d3dbackend/target_binding.h"
+#include "driver/surface/surface.h"
+
+namespace {
+
+constexpr uint32_t kAlways = 8, kKeep = 1, kReplace = 3;  // Direct3D's
+
+// The word of the depth test.
+enum DepthTestField : uint32_t {
+  kTestsDepth = 1u << 0,
+  kDepthFunctionShift = 1,
+  kTestsStencil = 1u << 4,
+  kStencilFunctionShift = 5,
+  kStencilFailShift = 8,
+  kStencilDepthFailShift = 11,
+  kStencilPassShift = 14,
+  kStencilBitsShift = 17,
+  kDepthPart = 0xF,
+  kStencilPart = 0x1FFF0,
+  kStencilBits = 0xFu << kStencilBitsShift,
+};
+constexpr uint32_t kWritesDepth = 1u << 8;  // of the word of writes, above the stencil's write mask
+
+template <class T>
+void Tell(T* fact, const T& value, uint32_t bit, DepthStencilFacts* facts) {
+  if (*fact == value) return;
+  *fact = value;
+  facts->dirty |= bit;
+}
+
+void SetField(CHw3dShadow* shadow, uint32_t* word, uint32_t mask, uint32_t value) {
+  const uint32_t changed = (*word & ~mask) | value;
+  if (changed == *word) return;
+  *word = changed;
+  shadow->dirty[0].groups[0] |= kGroupDepthTest;
+}
+
+BOOL BindDepth(CHwStateTranslator* state, const DepthStencilState& depth, DepthStencilFacts* facts) {
+  CSurfaceView* view = FindTarget(state, depth.target, kUsageDepth);
+  state->depth = view;
+  Tell(&facts->view, view, kDepthFactsView, facts);
+  // One step of the largest depth.
+  constexpr float kStepOf16 = 1.5259022e-5f, kStepOf15 = 1.0f / 0x7FFF, kStepOf24 = 1.0f / 0xFFFFFF;
+  float step = kStepOf16;
+  uint32_t stencilBits = 0;
+  if (view) {
+    const uint32_t format = view->surface->format->id;
+    stencilBits = RtFormatToHw(format);
+    step = format == Format::D16 ? kStepOf16 : format == Format::D15S1 ? kStepOf15 : kStepOf24;
+  }
+  Tell(&facts->resolution, step, kDepthFactsResolution, facts);
+  SetField(state->shadow, &state->shadow->depth.test, kStencilBits, stencilBits << kStencilBitsShift);
+  return view || depth.target.handle == 0;
+}
+
+void TranslateTest(CHwStateTranslator* state, const DepthStencilState& depth, DepthStencilFacts* facts) {
+  // A test that always passes and writes nothing is none.
+  const bool isOn = depth.test && state->depth && (depth.function != kAlways || depth.writes);
+  const bool writes = isOn && depth.writes;
+  const uint32_t function = D3dCmpFuncToHw(depth.function) << kDepthFunctionShift;
+  SetField(state->shadow, &state->shadow->depth.test, kDepthPart, function | isOn * kTestsDepth);
+  SetField(state->shadow, &state->shadow->depth.writes, kWritesDepth, writes ? kWritesDepth : 0);
+  Tell<uint32_t>(&facts->test, isOn, kDepthFactsTest, facts);
+  Tell(&facts->function, depth.function, kDepthFactsFunction, facts);
+  Tell<uint32_t>(&facts->writes, writes, kDepthFactsWrites, facts);
+}
+
+void TranslateStencil(CHwStateTranslator* state, const DepthStencilState& depth, DepthStencilFacts* facts) {
+  CHw3dShadow* shadow = state->shadow;
+  const uint32_t bits = shadow->depth.test >> kStencilBitsShift & 15;
+  uint32_t reference = depth.stencilReference, mask = depth.stencilMask, writes = depth.stencilWriteMask;
+  if (state->depth && state->depth->surface->format->id == Format::D24X1S7) {
+    state->isStencilReduced = NeedsSevenBits(reference) || NeedsSevenBits(mask) || NeedsSevenBits(writes);
+    if (state->isStencilReduced) {
+      reference = InSevenBits(reference);
+      mask = InSevenBits(mask);
+      writes = InSevenBits(writes);
+    }
+  }
+  state->stencilWriteMask = writes;
+  const bool isOn = depth.stencil && state->depth;
+  SetField(shadow, &shadow->depth.test, kStencilPart,
+           isOn * kTestsStencil | D3dCmpFuncToHw(depth.stencilFunction) << kStencilFunctionShift |
+               D3dStencilOpToHw(depth.stencilFail) << kStencilFailShift |
+               D3dStencilOpToHw(depth.stencilDepthFail) << kStencilDepthFailShift |
+               D3dStencilOpToHw(depth.stencilPass) << kStencilPassShift);
+  // Values stand at the top of their byte.
+  const auto raised = [bits](uint32_t value) { return (value & 0xFF) << 8 >> bits & 0xFF; };
+  SetField(shadow, &shadow->depth.stencil, 0xFFFF, raised(mask) | raised(reference) << 8);
+  SetField(shadow, &shadow->depth.writes, 0xFF, raised(writes));
+
+  const bool keeps = depth.stencilFail == kKeep && depth.stencilDepthFail == kKeep;
+  const bool replaces = depth.stencilPass == kReplace && depth.stencilFunction == kAlways;
+  const uint32_t isTrivial = !isOn || (keeps && (depth.stencilPass == kKeep || replaces));
+  Tell(&facts->hasTrivialStencil, isTrivial, kDepthFactsStencil, facts);
+}
+
+}  // namespace
+
+BOOL DepthStencilTranslate(CHwStateTranslator* state, const DepthStencilState& depth, DepthStencilFacts* facts) {
+  const uint32_t dirty = depth.dirty;
+  BOOL isBound = TRUE;
+  if (dirty & kDepthTarget) isBound = BindDepth(state, depth, facts);
+  if (dirty & kDepthRange) {
+    Tell(&facts->minZ, depth.minZ, kDepthFactsRange, facts);
+    Tell(&facts->maxZ, depth.maxZ, kDepthFactsRange, facts);
+  }
+  if (dirty & (kDepthTarget | kDepthTest | kDepthAntialiasingMode)) TranslateTest(state, depth, facts);
+  if (dirty & (kDepthTarget | kDepthStencil)) TranslateStencil(state, depth, facts);
+  if (dirty & kDepthViewport) {
+    Tell(&facts->viewport, depth.viewport, kDepthFactsViewport, facts);
+    Tell(&facts->isFlipped, depth.isFlipped, kDepthFactsViewport, facts);
+  }
+  if (dirty & kDepthWindow) {
+    Tell(&facts->windowX, depth.windowX, kDepthFactsWindow, facts);
+    Tell(&facts->windowY, depth.windowY, kDepthFactsWindow, facts);
+  }
+  return isBound;
+}

@@ -1,0 +1,20 @@
+// What the translators of colours and of depths share.
+#pragma once
+
+#include "driver/core/formats.h"
+#include "driver/d3dbackend/render_targets.h"
+
+// Null for handles that mean nothing, and for surfaces that the 3D engine can't use so.
+CSurfaceView* FindTarget(const CHwStateTranslator* state, ViewHandle handle, FormatUsage usage);
+
+// The surface that the engine draws into in the place of the view's: itself, or its companion.
+CSurface* DrawnSurface(const CHwStateTranslator* state, const CSurfaceView* view);
+
+// Stencils of seven bits. Programs count with eight: masks of all ones stay that, other values are halved.
+constexpr bool IsMaskOfOnes(uint32_t value) { return (value & (value + 1)) == 0; }
+constexpr bool NeedsSevenBits(uint32_t value) { return value > 127 && !IsMaskOfOnes(value); }
+constexpr uint32_t InSevenBits(uint32_t value) {
+  if (value == 0) return 0;
+  return (IsMaskOfOnes(value) ? (value | 2) >> 1 : value / 2 + value % 2) & 127;
+}
+static_assert(InSevenBits(200) == 100 && InSevenBits(255) == 127 && InSevenBits(0xFFFFFFFF) == 127);
