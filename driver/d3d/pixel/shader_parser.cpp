@@ -1,0 +1,331 @@
+#include "driver/d3d/pixel/shader_parser.h"
+
+#include <iterator>
+
+namespace {
+
+constexpr uint32_t kComment = 0xFFFE, kEnd = 0xFFFF;
+constexpr uint32_t kCoIssued = 1u << 30;  // of an instruction: runs together with the one before
+constexpr uint32_t kRelative = 1u << 13;
+constexpr uint32_t kColourMask = 7, kAlphaMask = 8, kFullMask = 15;
+
+struct Opcode {
+  uint8_t dwords;  // with the opcode's own; 0: there is no such instruction
+  bool isArithmetic;
+};
+constexpr struct Opcodes {
+  Opcode rows[kPsCmp + 1] = {};
+  constexpr Opcodes() {
+    rows[kPsMov] = {3, true};
+    for (int code : {kPsAdd, kPsSub, kPsMul, kPsDp3, kPsDp4}) rows[code] = {4, true};
+    for (int code : {kPsMad, kPsLrp, kPsCnd, kPsCmp}) rows[code] = {5, true};
+    for (int code : {kPsTexCoord, kPsTexKill, kPsTex}) rows[code] = {2, false};
+    for (int code :
+         {kPsTexBem, kPsTexBemL, kPsTexReg2Ar, kPsTexReg2Gb, kPsTexM3x2Pad, kPsTexM3x2Tex, kPsTexM3x3Pad, kPsTexM3x3Tex,
+          kPsTexM3x3VSpec, kPsTexReg2Rgb, kPsTexDp3Tex, kPsTexM3x2Depth, kPsTexDp3, kPsTexM3x3})
+      rows[code] = {3, false};
+    rows[kPsTexM3x3Spec] = {4, false};
+    rows[kPsDef] = {6, false};
+  }
+} kOpcodes;
+
+PsRegisterType TypeOf(uint32_t token) { return static_cast<PsRegisterType>(token >> 28 & 3); }
+bool HasOtherType(uint32_t token) { return token >> 30 & 1; }
+uint32_t NumberOf(uint32_t token) { return token & 0x7FF; }
+
+// Registers of each type, a bit for each number: those that something holds for.
+struct RegisterSet {
+  uint32_t colours[4] = {}, alphas[4] = {};
+
+  void Add(const RegisterSet& other) {
+    for (uint32_t type = 0; type < 4; ++type) {
+      colours[type] |= other.colours[type];
+      alphas[type] |= other.alphas[type];
+    }
+  }
+  bool Holds(PsRegisterType type, uint32_t number, bool isAlpha) const {
+    return (isAlpha ? alphas : colours)[type] >> number & 1;
+  }
+  void Set(PsRegisterType type, uint32_t number, bool isAlpha, bool value) {
+    uint32_t& set = (isAlpha ? alphas : colours)[type];
+    set = (set & ~(1u << number)) | uint32_t{value} << number;
+  }
+};
+
+// Calls `visit` with each channel that a half reads: register type, number, and whether it's alpha.
+template <class Visit>
+void ForEachRead(const PsHalf& half, bool isAlpha, Visit visit) {
+  for (uint32_t i = 0; i < half.sourceCount; ++i) {
+    const PsSource& source = half.sources[i];
+    const bool isOwn = source.swizzle != kPsX && source.swizzle != kPsY && source.swizzle != kPsZ && source.swizzle != kPsW;
+    const bool takesAll = isOwn && half.opcode == kPsDp4;
+    // Alpha gets the colours' sum of three products.
+    const bool takesAlpha = source.swizzle == kPsW || (isOwn && isAlpha && half.opcode != kPsDp3);
+    if (takesAll || !takesAlpha) visit(source.type, source.number, false);
+    if (takesAll || takesAlpha) visit(source.type, source.number, true);
+  }
+}
+
+class CParser {
+ public:
+  CParser(const uint32_t* tokens, uint32_t count, PixelShader* shader)
+      : next_(tokens), left_(count), shader_(*shader) {}
+
+  bool Run();
+
+ private:
+  bool Define();
+  bool Arithmetic(uint32_t opcode);
+  bool IsWritten(const PsHalf& half, bool isAlpha) const;
+  bool Texture(uint32_t opcode);
+  bool TakeTexture(uint32_t token, PsTextureRead* read) const;
+  bool TakeRows(uint32_t opcode, PsTextureRead* read);
+  void DropUnreadStages();
+  void DropUnreadTextures();
+
+  const uint32_t* next_;
+  uint32_t left_;
+  PixelShader& shader_;
+  RegisterSet written_, writtenByStage_;  // the second by the newest stage, which doesn't see it yet
+  uint32_t rows_ = 0;                     // texture registers that are rows of a matrix, and can't be read
+  uint32_t texels_ = 0;                   // those that other units may take a texel from
+  int32_t lastTexture_ = -1;
+  uint32_t place_[kPsTextures] = {};      // of each texture register in the list
+  uint32_t matrixRows_ = 0, openRows_ = 0;  // of the matrix that is being built
+  uint32_t openPlaces_[2] = {};
+  uint32_t lastMask_ = 0;  // what the last instruction wrote
+};
+
+bool CParser::Run() {
+  if (left_ == 0) return false;
+  ++next_, --left_;  // the version
+  written_.colours[kPsInput] = written_.alphas[kPsInput] = (1u << kPsInputs) - 1;
+  written_.colours[kPsConstant] = written_.alphas[kPsConstant] = (1u << kPsConstants) - 1;
+  while (left_) {
+    const uint32_t code = *next_ & 0xFFFF;
+    if (code == kEnd) {
+      written_.Add(writtenByStage_);
+      if (matrixRows_ || !(written_.colours[kPsTemporary] & written_.alphas[kPsTemporary] & 1)) return false;
+      DropUnreadStages();
+      DropUnreadTextures();
+      return true;
+    }
+    uint32_t dwords = 1;
+    if (code == kComment) {
+      dwords += *next_ >> 16 & 0x7FFF;
+      if (dwords > left_) return false;
+    } else if (code != kPsNop) {
+      if (code >= std::size(kOpcodes.rows)) return false;
+      dwords = kOpcodes.rows[code].dwords;
+      if (dwords == 0 || dwords > left_) return false;
+      if (!(code == kPsDef ? Define() : kOpcodes.rows[code].isArithmetic ? Arithmetic(code) : Texture(code))) return false;
+    }
+    next_ += dwords;
+    left_ -= dwords;
+  }
+  return false;
+}
+
+bool CParser::Define() {
+  const uint32_t target = next_[1], number = NumberOf(target);
+  if (HasOtherType(target) || TypeOf(target) != kPsConstant || number >= kPsConstants ||
+      (target >> 16 & 0xFFF) != kFullMask)
+    return false;
+  shader_.defined |= 1u << number;
+  __builtin_memcpy(shader_.constants[number], next_ + 2, sizeof shader_.constants[number]);
+  return true;
+}
+
+// ---- Arithmetic ------------------------------------------------------------------------------------------------------
+
+bool CParser::IsWritten(const PsHalf& half, bool isAlpha) const {
+  bool isWritten = true;
+  ForEachRead(half, isAlpha, [&](PsRegisterType type, uint32_t number, bool ofAlpha) {
+    isWritten &= written_.Holds(type, number, ofAlpha);
+  });
+  return isWritten;
+}
+
+bool CParser::Arithmetic(uint32_t opcode) {
+  const uint32_t target = next_[1], mask = target >> 16 & 15, shift = target >> 24 & 15;
+  PsHalf half = {};
+  half.opcode = static_cast<uint8_t>(opcode);
+  half.sourceCount = static_cast<uint8_t>(kOpcodes.rows[opcode].dwords - 2);
+  half.type = TypeOf(target);
+  half.number = static_cast<uint8_t>(NumberOf(target));
+  half.shift = static_cast<uint8_t>(shift);
+  half.saturates = target >> 20 & 1;
+  constexpr uint32_t kTargets[] = {kPsTemporaries, 0, 0, kPsTextures};
+  if (HasOtherType(target) || NumberOf(target) >= kTargets[half.type] || (shift > 3 && shift < 14)) return false;
+  if (mask != kFullMask && mask != kColourMask && mask != kAlphaMask) return false;
+
+  for (uint32_t i = 0; i < half.sourceCount; ++i) {
+    constexpr uint32_t kSources[] = {kPsTemporaries, kPsInputs, kPsConstants, kPsTextures};
+    const uint32_t token = next_[2 + i], number = NumberOf(token);
+    half.sources[i] = {TypeOf(token), static_cast<uint8_t>(number), static_cast<uint8_t>(token >> 24 & 15),
+                       static_cast<uint8_t>(token >> 16)};
+    if (HasOtherType(token) || token & kRelative || number >= kSources[TypeOf(token)]) return false;
+    if (TypeOf(token) == kPsTexture && rows_ >> number & 1) return false;
+  }
+  const PsSource& condition = half.sources[0];
+  if (opcode == kPsCnd &&
+      (condition.type != kPsTemporary || condition.swizzle != kPsW || condition.modifier != kPsPlain))
+    return false;
+
+  // What runs together reads what was there before either of them.
+  const bool isSecond = *next_ & kCoIssued && mask != kFullMask && (lastMask_ ^ mask) == kFullMask;
+  if (!isSecond) {
+    written_.Add(writtenByStage_);
+    writtenByStage_ = {};
+  }
+  const bool hasColour = mask & kColourMask, hasAlpha = mask & kAlphaMask;
+  if ((hasColour && !IsWritten(half, false)) || (hasAlpha && !IsWritten(half, true))) return false;
+  matrixRows_ = openRows_ = 0;
+  lastMask_ = mask;
+  // The sum of three products is made for the colours; alpha can only get it alongside.
+  if (opcode == kPsDp3 && !hasColour) {
+    lastMask_ = 0;
+    return true;
+  }
+
+  if (!isSecond && shader_.stageCount++ == kPsStages) return false;
+  PsStage& stage = shader_.stages[shader_.stageCount - 1];
+  if (hasColour) stage.colour = half;
+  if (hasAlpha) stage.alpha = half;
+  if (hasColour) writtenByStage_.Set(half.type, half.number, false, true);
+  if (hasAlpha) writtenByStage_.Set(half.type, half.number, true, true);
+  if (half.type == kPsTexture) {
+    texels_ &= ~(1u << half.number);
+    rows_ &= ~(1u << half.number);
+    if (lastTexture_ < half.number) lastTexture_ = half.number;
+  }
+  return true;
+}
+
+// ---- Textures --------------------------------------------------------------------------------------------------------
+
+bool CParser::TakeTexture(uint32_t token, PsTextureRead* read) const {
+  const uint32_t number = NumberOf(token), modifier = token >> 24 & 15;
+  if (HasOtherType(token) || TypeOf(token) != kPsTexture || number >= kPsTextures || token & kRelative ||
+      (token >> 16 & 0xFF) != kPsOwn || !(texels_ >> number & 1))
+    return false;
+  if (modifier != kPsPlain && modifier != kPsSigned && modifier <= kPsComplement) return false;
+  read->sources[read->sourceCount++] = static_cast<uint8_t>(place_[number]);
+  read->isSourceSigned = modifier == kPsSigned;
+  return true;
+}
+
+// Matrices have a row in each of two or three textures, the last of which does something with the product.
+bool CParser::TakeRows(uint32_t opcode, PsTextureRead* read) {
+  const bool isPad = opcode == kPsTexM3x2Pad || opcode == kPsTexM3x3Pad;
+  const uint32_t rows = opcode == kPsTexM3x2Pad || opcode == kPsTexM3x2Tex || opcode == kPsTexM3x2Depth ? 2 : 3;
+  if (isPad) {
+    if (matrixRows_ ? matrixRows_ != rows || openRows_ + 1 == rows : false) return false;
+    matrixRows_ = rows;
+    openPlaces_[openRows_++] = shader_.textureCount;
+    rows_ |= 1u << read->number;
+    return true;
+  }
+  if (matrixRows_ != rows || openRows_ + 1 != rows) return false;
+  for (uint32_t i = 0; i < openRows_; ++i) read->sources[read->sourceCount++] = static_cast<uint8_t>(openPlaces_[i]);
+  matrixRows_ = openRows_ = 0;
+  return true;
+}
+
+bool CParser::Texture(uint32_t opcode) {
+  const uint32_t target = next_[1], number = NumberOf(target);
+  if (HasOtherType(target) || TypeOf(target) != kPsTexture || number >= kPsTextures ||
+      (target >> 16 & 0xFFF) != kFullMask || static_cast<int32_t>(number) <= lastTexture_)
+    return false;
+  PsTextureRead read = {};
+  read.opcode = static_cast<uint8_t>(opcode);
+  read.number = static_cast<uint8_t>(number);
+  if (kOpcodes.rows[opcode].dwords > 2 && !TakeTexture(next_[2], &read)) return false;
+  switch (opcode) {
+    case kPsTex:
+    case kPsTexCoord:
+      texels_ |= 1u << number;
+      break;
+    case kPsTexM3x3Spec: {
+      const uint32_t eye = next_[3];
+      if (HasOtherType(eye) || TypeOf(eye) != kPsConstant || NumberOf(eye) >= kPsConstants || eye & kRelative ||
+          eye >> 24 & 15)
+        return false;
+      read.eye = static_cast<uint8_t>(NumberOf(eye));
+      [[fallthrough]];
+    }
+    case kPsTexM3x2Pad:
+    case kPsTexM3x2Tex:
+    case kPsTexM3x2Depth:
+    case kPsTexM3x3Pad:
+    case kPsTexM3x3Tex:
+    case kPsTexM3x3VSpec:
+    case kPsTexM3x3:
+      if (!TakeRows(opcode, &read)) return false;
+      break;
+  }
+  lastTexture_ = static_cast<int32_t>(number);
+  lastMask_ = 0;
+  written_.Set(kPsTexture, number, false, true);
+  written_.Set(kPsTexture, number, true, true);
+  place_[number] = shader_.textureCount;
+  shader_.textures[shader_.textureCount++] = read;
+  return true;
+}
+
+// ---- What nobody reads -----------------------------------------------------------------------------------------------
+
+void CParser::DropUnreadStages() {
+  RegisterSet needed;
+  needed.colours[kPsTemporary] = needed.alphas[kPsTemporary] = 1;
+  uint32_t first = kPsStages;
+  for (uint32_t k = shader_.stageCount; k-- > 0;) {
+    PsStage stage = shader_.stages[k];
+    const bool hasAlpha = stage.alpha.opcode && needed.Holds(stage.alpha.type, stage.alpha.number, true);
+    const bool isForAlpha = hasAlpha && stage.alpha.opcode == kPsDp3;
+    const bool hasColour =
+        stage.colour.opcode && (isForAlpha || needed.Holds(stage.colour.type, stage.colour.number, false));
+    if (!hasAlpha) stage.alpha = {};
+    if (!hasColour) stage.colour = {};
+    if (!hasAlpha && !hasColour) continue;
+    if (hasAlpha) needed.Set(stage.alpha.type, stage.alpha.number, true, false);
+    if (hasColour) needed.Set(stage.colour.type, stage.colour.number, false, false);
+    auto need = [&](PsRegisterType type, uint32_t number, bool isAlpha) { needed.Set(type, number, isAlpha, true); };
+    ForEachRead(stage.alpha, true, need);
+    ForEachRead(stage.colour, false, need);
+    shader_.stages[--first] = stage;  // behind those that are still to be looked at
+  }
+  shader_.stageCount = kPsStages - first;
+  for (uint32_t k = 0; k < shader_.stageCount; ++k) shader_.stages[k] = shader_.stages[first + k];
+  for (uint32_t k = 0; k < shader_.textureCount; ++k) {
+    PsTextureRead& read = shader_.textures[k];
+    read.isReadByStages =
+        needed.Holds(kPsTexture, read.number, false) || needed.Holds(kPsTexture, read.number, true);
+  }
+}
+
+void CParser::DropUnreadTextures() {
+  uint32_t needed = 0;
+  for (uint32_t k = shader_.textureCount; k-- > 0;) {
+    const PsTextureRead& read = shader_.textures[k];
+    if (read.isReadByStages || read.opcode == kPsTexKill || read.opcode == kPsTexM3x2Depth) needed |= 1u << k;
+    if (!(needed >> k & 1)) continue;
+    for (uint32_t i = 0; i < read.sourceCount; ++i) needed |= 1u << read.sources[i];
+  }
+  uint32_t places[kPsTextures] = {}, count = 0;
+  for (uint32_t k = 0; k < shader_.textureCount; ++k) {
+    if (!(needed >> k & 1)) continue;
+    places[k] = count;
+    PsTextureRead read = shader_.textures[k];
+    for (uint32_t i = 0; i < read.sourceCount; ++i) read.sources[i] = static_cast<uint8_t>(places[read.sources[i]]);
+    shader_.textures[count++] = read;
+  }
+  shader_.textureCount = count;
+}
+
+}  // namespace
+
+BOOL ParsePixelShader(const uint32_t* tokens, uint32_t bytes, PixelShader* shader) {
+  *shader = {};
+  return CParser(tokens, bytes / 4, shader).Run();
+}

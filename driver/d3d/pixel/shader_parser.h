@@ -1,0 +1,63 @@
+// Pixel shaders 1.0 to 1.3, taken apart: what the texture units read, then up to eight stages, each with an instruction
+// for the colours and one for alpha.
+#pragma once
+
+#include "platform/ddi.h"
+
+inline constexpr uint32_t kPsTextures = 4, kPsTemporaries = 2, kPsInputs = 2, kPsConstants = 8, kPsStages = 8;
+
+// Numbers of the token stream.
+enum PsOpcode : uint8_t {
+  kPsNop = 0, kPsMov = 1, kPsAdd = 2, kPsSub = 3, kPsMad = 4, kPsMul = 5, kPsDp3 = 8, kPsDp4 = 9, kPsLrp = 18,
+  kPsTexCoord = 64, kPsTexKill = 65, kPsTex = 66, kPsTexBem = 67, kPsTexBemL = 68, kPsTexReg2Ar = 69,
+  kPsTexReg2Gb = 70, kPsTexM3x2Pad = 71, kPsTexM3x2Tex = 72, kPsTexM3x3Pad = 73, kPsTexM3x3Tex = 74,
+  kPsTexM3x3Spec = 76, kPsTexM3x3VSpec = 77, kPsCnd = 80, kPsDef = 81, kPsTexReg2Rgb = 82, kPsTexDp3Tex = 83,
+  kPsTexM3x2Depth = 84, kPsTexDp3 = 85, kPsTexM3x3 = 86, kPsCmp = 88,
+};
+enum PsRegisterType : uint8_t { kPsTemporary, kPsInput, kPsConstant, kPsTexture };
+enum PsModifier : uint8_t { kPsPlain, kPsNegated, kPsBiased = 2, kPsBiasedNegated, kPsSigned, kPsSignedNegated, kPsComplement };
+// A component for all four, or every one its own.
+enum PsSwizzle : uint8_t { kPsX = 0x00, kPsY = 0x55, kPsZ = 0xAA, kPsW = 0xFF, kPsOwn = 0xE4 };
+
+struct PsSource {
+  PsRegisterType type;
+  uint8_t number;
+  uint8_t modifier;
+  uint8_t swizzle;
+};
+
+struct PsHalf {
+  uint8_t opcode;  // kPsNop: does nothing
+  uint8_t sourceCount;
+  PsSource sources[3];
+  PsRegisterType type;  // of the target
+  uint8_t number;
+  uint8_t shift;  // of the result, as the token has it
+  bool saturates;
+};
+
+struct PsStage {
+  PsHalf colour, alpha;
+};
+
+struct PsTextureRead {
+  uint8_t opcode;
+  uint8_t number;  // of the register, and of the stage
+  uint8_t sourceCount;
+  uint8_t sources[3];  // earlier reads, by place in PixelShader::textures; first the one whose texel is taken
+  bool isSourceSigned;
+  bool isReadByStages;
+  uint8_t eye;  // constant with the eye's direction
+};
+
+struct PixelShader {
+  uint32_t textureCount;
+  PsTextureRead textures[kPsTextures];
+  uint32_t stageCount;
+  PsStage stages[kPsStages];
+  uint32_t defined;  // a bit for each constant that the shader brings along
+  float constants[kPsConstants][4];
+};
+
+// What nobody reads is left out. FALSE for what isn't a legal shader of these versions.
+BOOL ParsePixelShader(const uint32_t* tokens, uint32_t bytes, PixelShader* shader);
