@@ -210,6 +210,14 @@ void TexRecordAssignMasked(TexStageBlock* destination, TexStageBlock* source) {
     dirty[2] |= (take(&destination->samplers[k], &source->samplers[k], kSamplerGroups) & kSamplerAll) << 2 * k;
 }
 
+void TexUnitAssign(TexStageBlock* destination, uint32_t k, const StageRecord& source) {
+  destination->dirty->groups[1] |= Assign(&destination->stages[k], source, kStageGroups, 0) << 3 * k;
+}
+
+void TexSamplerAssign(TexStageBlock* destination, uint32_t k, const SamplerRecord& source) {
+  destination->dirty->groups[2] |= Assign(&destination->samplers[k], source, kSamplerGroups, 0) << 2 * k;
+}
+
 void TexStageBlockEmit(TexStageBlock* block, CIndirectCmdBuffer* buffer) {
   const CAdapter* adapter = buffer->adapter;
   uint32_t* dirty = block->dirty->groups;

@@ -75,5 +75,8 @@ void TexStageBlockDefaults(TexStageBlock* block);
 // what the source's own records name.
 void TexRecordAssign(TexStageBlock* destination, TexStageBlock* source);
 void TexRecordAssignMasked(TexStageBlock* destination, TexStageBlock* source);
+// The same for one unit or combiner stage, when as many of them are in use as before.
+void TexUnitAssign(TexStageBlock* destination, uint32_t k, const StageRecord& source);
+void TexSamplerAssign(TexStageBlock* destination, uint32_t k, const SamplerRecord& source);
 
 void TexStageBlockEmit(TexStageBlock* block, CIndirectCmdBuffer* buffer);

@@ -103,6 +103,16 @@ void QuadCornerAssign(BlitQuadCoords* coords, uint32_t k, const TexSpan& u, cons
 
 }  // namespace
 
+BOOL TexUnitSetKey(StageRecord* words, const CFormatDesc* format, uint32_t key) {
+  if (!FormatPackValue(format, &words->key, key, kUsageTexture)) return FALSE;
+  // Of pixels that have no alpha the unit reads the unused bits, which may be anything.
+  words->keyMask = format->id == Format::X1R5G5B5   ? 0x3FFFFFFF
+                   : format->id == Format::X4R4G4B4 ? 0x00FFFFFF
+                                                    : 0xFFFFFFFF;
+  words->key &= words->keyMask;
+  return TRUE;
+}
+
 CTexUnitSet::CTexUnitSet() {
   for (TexUnit& unit : units) SetUnitOff(&unit);
 }
@@ -209,14 +219,7 @@ BOOL BlitTexSetUnitSetup(CBlitTexSet* set, uint32_t k, uint32_t coordinateSet) {
   words.control = kUnitTexture | 1u << coordinateSet;
   words.levels = FilterWord(source.filterMode);
   words.wrap = kClamped;
-  if (source.flags & BlitSource::ColourKey) {
-    if (!FormatPackValue(surface->format, &words.key, source.colourKey, kUsageTexture)) return FALSE;
-    // Of pixels that have no alpha the unit reads the unused bits, which may be anything.
-    words.keyMask = surface->format->id == Format::X1R5G5B5   ? 0x3FFFFFFF
-                    : surface->format->id == Format::X4R4G4B4 ? 0x00FFFFFF
-                                                              : 0xFFFFFFFF;
-    words.key &= words.keyMask;
-  }
+  if (source.flags & BlitSource::ColourKey && !TexUnitSetKey(&words, surface->format, source.colourKey)) return FALSE;
   TakeLayout(&unit, surface->layouts[kUsageBlitSource]);
   if (source.flags & BlitSource::OwnAddress) words.address = source.address;
   if (source.flags & BlitSource::HeightIsBottom)

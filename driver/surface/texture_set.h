@@ -14,6 +14,9 @@ struct TexUnit {
   bool IsOff() const { return words.Filter() == 1; }
 };
 
+// Texels with this pixel value are left out. FALSE, and nothing changed, for formats that know no keys.
+BOOL TexUnitSetKey(StageRecord* words, const CFormatDesc* format, uint32_t key);
+
 class CTexUnitSet : public DevObject {
  public:
   CTexUnitSet();

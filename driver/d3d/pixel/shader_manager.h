@@ -2,42 +2,41 @@
 #pragma once
 
 #include "driver/core/containers.h"
-#include "driver/core/pdev.h"
-#include "platform/d3d.h"
+#include "driver/d3d/contexts.h"
+#include "driver/d3d/pixel/texture_units.h"
 
-struct CHw3dShadow;
-struct CPixelProgram;
-struct D3dLocalRecord;
-struct D3dStateShadow;
-struct StageSummary;
-
-// What pixel programs need to know of their context.
-struct PixelContext {
-  CAdapter* adapter;
-  CHw3dShadow* shadow;    // gets the words of texture units and combiner stages
-  D3dLocalRecord* views;  // where the textures are found; null when the application's DirectDraw object has gone
-  uint32_t runtime;       // what the context was created with: below 4 some operations don't exist
-  uint32_t helperTexture; // handle of kind 0; read by stages that name no texture
-};
-
+// One for each context. Under the device lock.
 class CShaderManager : public DevObject {
  public:
-  explicit CShaderManager(const PixelContext& context);
+  explicit CShaderManager(CD3dContext* context) : context(context) { TexStageBlockInit(&block); }
   ~CShaderManager();
   CShaderManager(const CShaderManager&) = delete;
   CShaderManager& operator=(const CShaderManager&) = delete;
 
-  PixelContext context;
+  CD3dContext* context;  // its shadow gets the words of texture units and combiner stages
+  CSurfaceView* helper = nullptr;  // what stages read that name no texture: black
+
+  DevMap<uint32_t, CPixelProgram*> shaders;  // by handle; owned
+  // That of the texture stages' operations. To build it costs no more than to look for it among many.
+  CPixelProgram fixed;
+  bool isFixedStale = true;
+
+  // What the last draw had.
+  const CPixelProgram* current = nullptr;
+  bool isLost = true;  // nothing of it counts
+  UnitTexture textures[kStages] = {};
+  TexStageBlock block;
+  uint32_t inserted = 0;  // combiner stages before those of the program
 };
 
-// `tokens` are the driver's own copy. A shader that the engine can't run exists, too, but nothing is drawn with it.
+// `tokens` are the driver's own copy. A shader that the engine can't run is kept, too, but nothing is drawn with it.
 HRESULT ShaderMgrCreatePixelShader(CShaderManager* manager, uint32_t handle, uint32_t bytes, const uint32_t* tokens);
 void ShaderMgrDeleteShader(CShaderManager* manager, uint32_t handle);
 
-// Before a draw, when the state has changed. Takes over the changes that the state names, but leaves their marks; FALSE:
-// nothing can be drawn, and the next call starts from scratch. What the vertex side has to know goes to `summary`, whose
-// change words are added to.
+// Before a draw. Takes over what the state's dirty words name, which stay as they are; FALSE: nothing can be drawn with
+// this state, and the next call looks at all of it. What the vertex side has to know goes to `summary`, whose change
+// words are added to. Floating point is the caller's.
 BOOL ShaderManagerSelect(CShaderManager* manager, const D3dStateShadow* state, StageSummary* summary);
 
 // Whether the stages can be drawn at all: 0, D3DERR_WRONGTEXTUREFORMAT or D3DERR_UNSUPPORTEDCOLOROPERATION.
-HRESULT ShaderMgrValidateStages(CShaderManager* manager, const D3dStateShadow* state);
+HRESULT ShaderMgrValidateStages(const CShaderManager* manager, const D3dStateShadow* state);

@@ -4,8 +4,6 @@
 
 namespace {
 
-constexpr uint32_t kComment = 0xFFFE, kEnd = 0xFFFF;
-constexpr uint32_t kCoIssued = 1u << 30;  // of an instruction: runs together with the one before
 constexpr uint32_t kRelative = 1u << 13;
 constexpr uint32_t kColourMask = 7, kAlphaMask = 8, kFullMask = 15;
 
@@ -14,18 +12,18 @@ struct Opcode {
   bool isArithmetic;
 };
 constexpr struct Opcodes {
-  Opcode rows[kPsCmp + 1] = {};
+  Opcode rows[D3DSIO_CMP + 1] = {};
   constexpr Opcodes() {
-    rows[kPsMov] = {3, true};
-    for (int code : {kPsAdd, kPsSub, kPsMul, kPsDp3, kPsDp4}) rows[code] = {4, true};
-    for (int code : {kPsMad, kPsLrp, kPsCnd, kPsCmp}) rows[code] = {5, true};
-    for (int code : {kPsTexCoord, kPsTexKill, kPsTex}) rows[code] = {2, false};
+    rows[D3DSIO_MOV] = {3, true};
+    for (int code : {D3DSIO_ADD, D3DSIO_SUB, D3DSIO_MUL, D3DSIO_DP3, D3DSIO_DP4}) rows[code] = {4, true};
+    for (int code : {D3DSIO_MAD, D3DSIO_LRP, D3DSIO_CND, D3DSIO_CMP}) rows[code] = {5, true};
+    for (int code : {D3DSIO_TEXCOORD, D3DSIO_TEXKILL, D3DSIO_TEX}) rows[code] = {2, false};
     for (int code :
-         {kPsTexBem, kPsTexBemL, kPsTexReg2Ar, kPsTexReg2Gb, kPsTexM3x2Pad, kPsTexM3x2Tex, kPsTexM3x3Pad, kPsTexM3x3Tex,
-          kPsTexM3x3VSpec, kPsTexReg2Rgb, kPsTexDp3Tex, kPsTexM3x2Depth, kPsTexDp3, kPsTexM3x3})
+         {D3DSIO_TEXBEM, D3DSIO_TEXBEML, D3DSIO_TEXREG2AR, D3DSIO_TEXREG2GB, D3DSIO_TEXM3x2PAD, D3DSIO_TEXM3x2TEX, D3DSIO_TEXM3x3PAD, D3DSIO_TEXM3x3TEX,
+          D3DSIO_TEXM3x3VSPEC, D3DSIO_TEXREG2RGB, D3DSIO_TEXDP3TEX, D3DSIO_TEXM3x2DEPTH, D3DSIO_TEXDP3, D3DSIO_TEXM3x3})
       rows[code] = {3, false};
-    rows[kPsTexM3x3Spec] = {4, false};
-    rows[kPsDef] = {6, false};
+    rows[D3DSIO_TEXM3x3SPEC] = {4, false};
+    rows[D3DSIO_DEF] = {6, false};
   }
 } kOpcodes;
 
@@ -57,10 +55,9 @@ template <class Visit>
 void ForEachRead(const PsHalf& half, bool isAlpha, Visit visit) {
   for (uint32_t i = 0; i < half.sourceCount; ++i) {
     const PsSource& source = half.sources[i];
-    const bool isOwn = source.swizzle != kPsX && source.swizzle != kPsY && source.swizzle != kPsZ && source.swizzle != kPsW;
-    const bool takesAll = isOwn && half.opcode == kPsDp4;
+    const bool takesAll = !source.IsSingle() && half.opcode == D3DSIO_DP4;
     // Alpha gets the colours' sum of three products.
-    const bool takesAlpha = source.swizzle == kPsW || (isOwn && isAlpha && half.opcode != kPsDp3);
+    const bool takesAlpha = PsReadsAlpha(source, isAlpha && half.opcode != D3DSIO_DP3);
     if (takesAll || !takesAlpha) visit(source.type, source.number, false);
     if (takesAll || takesAlpha) visit(source.type, source.number, true);
   }
@@ -103,7 +100,7 @@ bool CParser::Run() {
   written_.colours[kPsConstant] = written_.alphas[kPsConstant] = (1u << kPsConstants) - 1;
   while (left_) {
     const uint32_t code = *next_ & 0xFFFF;
-    if (code == kEnd) {
+    if (code == D3DSIO_END) {
       written_.Add(writtenByStage_);
       if (matrixRows_ || !(written_.colours[kPsTemporary] & written_.alphas[kPsTemporary] & 1)) return false;
       DropUnreadStages();
@@ -111,14 +108,14 @@ bool CParser::Run() {
       return true;
     }
     uint32_t dwords = 1;
-    if (code == kComment) {
+    if (code == D3DSIO_COMMENT) {
       dwords += *next_ >> 16 & 0x7FFF;
       if (dwords > left_) return false;
-    } else if (code != kPsNop) {
+    } else if (code != D3DSIO_NOP) {
       if (code >= std::size(kOpcodes.rows)) return false;
       dwords = kOpcodes.rows[code].dwords;
       if (dwords == 0 || dwords > left_) return false;
-      if (!(code == kPsDef ? Define() : kOpcodes.rows[code].isArithmetic ? Arithmetic(code) : Texture(code))) return false;
+      if (!(code == D3DSIO_DEF ? Define() : kOpcodes.rows[code].isArithmetic ? Arithmetic(code) : Texture(code))) return false;
     }
     next_ += dwords;
     left_ -= dwords;
@@ -168,12 +165,12 @@ bool CParser::Arithmetic(uint32_t opcode) {
     if (TypeOf(token) == kPsTexture && rows_ >> number & 1) return false;
   }
   const PsSource& condition = half.sources[0];
-  if (opcode == kPsCnd &&
+  if (opcode == D3DSIO_CND &&
       (condition.type != kPsTemporary || condition.swizzle != kPsW || condition.modifier != kPsPlain))
     return false;
 
   // What runs together reads what was there before either of them.
-  const bool isSecond = *next_ & kCoIssued && mask != kFullMask && (lastMask_ ^ mask) == kFullMask;
+  const bool isSecond = *next_ & D3DSI_COISSUE && mask != kFullMask && (lastMask_ ^ mask) == kFullMask;
   if (!isSecond) {
     written_.Add(writtenByStage_);
     writtenByStage_ = {};
@@ -183,7 +180,7 @@ bool CParser::Arithmetic(uint32_t opcode) {
   matrixRows_ = openRows_ = 0;
   lastMask_ = mask;
   // The sum of three products is made for the colours; alpha can only get it alongside.
-  if (opcode == kPsDp3 && !hasColour) {
+  if (opcode == D3DSIO_DP3 && !hasColour) {
     lastMask_ = 0;
     return true;
   }
@@ -217,8 +214,8 @@ bool CParser::TakeTexture(uint32_t token, PsTextureRead* read) const {
 
 // Matrices have a row in each of two or three textures, the last of which does something with the product.
 bool CParser::TakeRows(uint32_t opcode, PsTextureRead* read) {
-  const bool isPad = opcode == kPsTexM3x2Pad || opcode == kPsTexM3x3Pad;
-  const uint32_t rows = opcode == kPsTexM3x2Pad || opcode == kPsTexM3x2Tex || opcode == kPsTexM3x2Depth ? 2 : 3;
+  const bool isPad = opcode == D3DSIO_TEXM3x2PAD || opcode == D3DSIO_TEXM3x3PAD;
+  const uint32_t rows = opcode == D3DSIO_TEXM3x2PAD || opcode == D3DSIO_TEXM3x2TEX || opcode == D3DSIO_TEXM3x2DEPTH ? 2 : 3;
   if (isPad) {
     if (matrixRows_ ? matrixRows_ != rows || openRows_ + 1 == rows : false) return false;
     matrixRows_ = rows;
@@ -242,11 +239,11 @@ bool CParser::Texture(uint32_t opcode) {
   read.number = static_cast<uint8_t>(number);
   if (kOpcodes.rows[opcode].dwords > 2 && !TakeTexture(next_[2], &read)) return false;
   switch (opcode) {
-    case kPsTex:
-    case kPsTexCoord:
+    case D3DSIO_TEX:
+    case D3DSIO_TEXCOORD:
       texels_ |= 1u << number;
       break;
-    case kPsTexM3x3Spec: {
+    case D3DSIO_TEXM3x3SPEC: {
       const uint32_t eye = next_[3];
       if (HasOtherType(eye) || TypeOf(eye) != kPsConstant || NumberOf(eye) >= kPsConstants || eye & kRelative ||
           eye >> 24 & 15)
@@ -254,13 +251,13 @@ bool CParser::Texture(uint32_t opcode) {
       read.eye = static_cast<uint8_t>(NumberOf(eye));
       [[fallthrough]];
     }
-    case kPsTexM3x2Pad:
-    case kPsTexM3x2Tex:
-    case kPsTexM3x2Depth:
-    case kPsTexM3x3Pad:
-    case kPsTexM3x3Tex:
-    case kPsTexM3x3VSpec:
-    case kPsTexM3x3:
+    case D3DSIO_TEXM3x2PAD:
+    case D3DSIO_TEXM3x2TEX:
+    case D3DSIO_TEXM3x2DEPTH:
+    case D3DSIO_TEXM3x3PAD:
+    case D3DSIO_TEXM3x3TEX:
+    case D3DSIO_TEXM3x3VSPEC:
+    case D3DSIO_TEXM3x3:
       if (!TakeRows(opcode, &read)) return false;
       break;
   }
@@ -282,7 +279,7 @@ void CParser::DropUnreadStages() {
   for (uint32_t k = shader_.stageCount; k-- > 0;) {
     PsStage stage = shader_.stages[k];
     const bool hasAlpha = stage.alpha.opcode && needed.Holds(stage.alpha.type, stage.alpha.number, true);
-    const bool isForAlpha = hasAlpha && stage.alpha.opcode == kPsDp3;
+    const bool isForAlpha = hasAlpha && stage.alpha.opcode == D3DSIO_DP3;
     const bool hasColour =
         stage.colour.opcode && (isForAlpha || needed.Holds(stage.colour.type, stage.colour.number, false));
     if (!hasAlpha) stage.alpha = {};
@@ -308,7 +305,7 @@ void CParser::DropUnreadTextures() {
   uint32_t needed = 0;
   for (uint32_t k = shader_.textureCount; k-- > 0;) {
     const PsTextureRead& read = shader_.textures[k];
-    if (read.isReadByStages || read.opcode == kPsTexKill || read.opcode == kPsTexM3x2Depth) needed |= 1u << k;
+    if (read.isReadByStages || read.opcode == D3DSIO_TEXKILL || read.opcode == D3DSIO_TEXM3x2DEPTH) needed |= 1u << k;
     if (!(needed >> k & 1)) continue;
     for (uint32_t i = 0; i < read.sourceCount; ++i) needed |= 1u << read.sources[i];
   }

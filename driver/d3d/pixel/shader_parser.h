@@ -2,18 +2,10 @@
 // for the colours and one for alpha.
 #pragma once
 
-#include "platform/ddi.h"
+#include "platform/d3d.h"
 
 inline constexpr uint32_t kPsTextures = 4, kPsTemporaries = 2, kPsInputs = 2, kPsConstants = 8, kPsStages = 8;
 
-// Numbers of the token stream.
-enum PsOpcode : uint8_t {
-  kPsNop = 0, kPsMov = 1, kPsAdd = 2, kPsSub = 3, kPsMad = 4, kPsMul = 5, kPsDp3 = 8, kPsDp4 = 9, kPsLrp = 18,
-  kPsTexCoord = 64, kPsTexKill = 65, kPsTex = 66, kPsTexBem = 67, kPsTexBemL = 68, kPsTexReg2Ar = 69,
-  kPsTexReg2Gb = 70, kPsTexM3x2Pad = 71, kPsTexM3x2Tex = 72, kPsTexM3x3Pad = 73, kPsTexM3x3Tex = 74,
-  kPsTexM3x3Spec = 76, kPsTexM3x3VSpec = 77, kPsCnd = 80, kPsDef = 81, kPsTexReg2Rgb = 82, kPsTexDp3Tex = 83,
-  kPsTexM3x2Depth = 84, kPsTexDp3 = 85, kPsTexM3x3 = 86, kPsCmp = 88,
-};
 enum PsRegisterType : uint8_t { kPsTemporary, kPsInput, kPsConstant, kPsTexture };
 enum PsModifier : uint8_t { kPsPlain, kPsNegated, kPsBiased = 2, kPsBiasedNegated, kPsSigned, kPsSignedNegated, kPsComplement };
 // A component for all four, or every one its own.
@@ -24,10 +16,15 @@ struct PsSource {
   uint8_t number;
   uint8_t modifier;
   uint8_t swizzle;
+
+  bool IsSingle() const { return swizzle == kPsX || swizzle == kPsY || swizzle == kPsZ || swizzle == kPsW; }
 };
+inline bool PsReadsAlpha(const PsSource& source, bool isAlpha) {
+  return source.swizzle == kPsW || (isAlpha && !source.IsSingle());
+}
 
 struct PsHalf {
-  uint8_t opcode;  // kPsNop: does nothing
+  uint8_t opcode;  // D3DSIO_NOP: does nothing
   uint8_t sourceCount;
   PsSource sources[3];
   PsRegisterType type;  // of the target

@@ -15,8 +15,8 @@ BOOL Parse(const std::vector<uint32_t>& tokens, PixelShader* shader) {
 }
 
 TEST(PixelShaderParser, RefusesWhatIsNoShader) {
-  const Shader sum = Shader().Add(kPsTex, To(t)).Add(kPsMov, To(r), From(t));
-  const Shader pad = Shader().Add(kPsTex, To(t)).Add(kPsTexM3x2Pad, To(t + 1), From(t));
+  const Shader sum = Shader().Add(D3DSIO_TEX, To(t)).Add(D3DSIO_MOV, To(r), From(t));
+  const Shader pad = Shader().Add(D3DSIO_TEX, To(t)).Add(D3DSIO_TEXM3x2PAD, To(t + 1), From(t));
   struct Case {
     const char* what;
     Shader shader;
@@ -25,18 +25,18 @@ TEST(PixelShaderParser, RefusesWhatIsNoShader) {
       {"plain", sum, true},
       {"a comment", Shader(sum).Add(0x3FFFE, 1, 0xFFFF, 3), true},
       {"a comment that leads out", Shader(sum).Add(0x7FFFFFFE, 1), false},
-      {"nothing written", Shader().Add(kPsTex, To(t)), false},
-      {"alpha not written", Shader().Add(kPsMov, To(r, kRgb), From(v)), false},
+      {"nothing written", Shader().Add(D3DSIO_TEX, To(t)), false},
+      {"alpha not written", Shader().Add(D3DSIO_MOV, To(r, kRgb), From(v)), false},
       {"an unknown instruction", Shader(sum).Add(97, To(t + 1), From(t), From(t)), false},
-      {"textures backwards", Shader().Add(kPsTex, To(t + 1)).Add(kPsTex, To(t)).Add(kPsMov, To(r), From(t)), false},
-      {"a texture that isn't there", Shader().Add(kPsMov, To(r), From(t)), false},
-      {"a register too many", Shader().Add(kPsMov, To(r), From(c + 8)), false},
-      {"a constant as target", Shader(sum).Add(kPsMov, To(c), From(t)), false},
-      {"a matrix without rows", Shader().Add(kPsTex, To(t)).Add(kPsTexM3x2Tex, To(t + 1), From(t)).Add(kPsMov, To(r), From(t + 1)), false},
-      {"an open matrix", Shader(pad).Add(kPsMov, To(r), From(v)).Add(kPsTexM3x2Pad, To(t + 2), From(t)), false},
-      {"a row as colour", Shader(pad).Add(kPsTexM3x2Tex, To(t + 2), From(t)).Add(kPsMov, To(r), From(t + 1)), false},
-      {"rows of another matrix", Shader(pad).Add(kPsTexM3x3Pad, To(t + 2), From(t)), false},
-      {"an offset that is computed", Shader(sum).Add(kPsMov, To(t), From(v)).Add(kPsTexBem, To(t + 1), From(t)), false},
+      {"textures backwards", Shader().Add(D3DSIO_TEX, To(t + 1)).Add(D3DSIO_TEX, To(t)).Add(D3DSIO_MOV, To(r), From(t)), false},
+      {"a texture that isn't there", Shader().Add(D3DSIO_MOV, To(r), From(t)), false},
+      {"a register too many", Shader().Add(D3DSIO_MOV, To(r), From(c + 8)), false},
+      {"a constant as target", Shader(sum).Add(D3DSIO_MOV, To(c), From(t)), false},
+      {"a matrix without rows", Shader().Add(D3DSIO_TEX, To(t)).Add(D3DSIO_TEXM3x2TEX, To(t + 1), From(t)).Add(D3DSIO_MOV, To(r), From(t + 1)), false},
+      {"an open matrix", Shader(pad).Add(D3DSIO_MOV, To(r), From(v)).Add(D3DSIO_TEXM3x2PAD, To(t + 2), From(t)), false},
+      {"a row as colour", Shader(pad).Add(D3DSIO_TEXM3x2TEX, To(t + 2), From(t)).Add(D3DSIO_MOV, To(r), From(t + 1)), false},
+      {"rows of another matrix", Shader(pad).Add(D3DSIO_TEXM3x3PAD, To(t + 2), From(t)), false},
+      {"an offset that is computed", Shader(sum).Add(D3DSIO_MOV, To(t), From(v)).Add(D3DSIO_TEXBEM, To(t + 1), From(t)), false},
   };
   for (Case& test : cases) {
     SCOPED_TRACE(test.what);
@@ -50,7 +50,7 @@ TEST(PixelShaderParser, RefusesWhatIsNoShader) {
   // Eight instructions are the most, however little they do.
   for (int count : {8, 9}) {
     Shader many;
-    for (int i = 0; i < count; ++i) many.Add(kPsMov, To(r), From(v));
+    for (int i = 0; i < count; ++i) many.Add(D3DSIO_MOV, To(r), From(v));
     PixelShader shader;
     EXPECT_EQ(Parse(many.End(), &shader), count == 8);
   }
@@ -59,31 +59,31 @@ TEST(PixelShaderParser, RefusesWhatIsNoShader) {
 TEST(PixelShaderParser, KeepsWhatIsRead) {
   PixelShader shader;
   Shader text;
-  text.Add(kPsTex, To(t)).Add(kPsTex, To(t + 1)).Add(kPsTexKill, To(t + 2)).Add(kPsTex, To(t + 3));
-  text.Add(kPsMov, To(r), From(t + 3));           // is overwritten
-  text.Add(kPsMov, To(r + 1, kRgb), From(t + 1));  // nobody reads the colour
-  text.Add(kPsMov | kCoIssued, To(r + 1, kAlpha), From(t + 1));
-  text.Add(kPsMov, To(r, kRgb), From(v));
-  text.Add(kPsMov | kCoIssued, To(r, kAlpha), From(r + 1));
+  text.Add(D3DSIO_TEX, To(t)).Add(D3DSIO_TEX, To(t + 1)).Add(D3DSIO_TEXKILL, To(t + 2)).Add(D3DSIO_TEX, To(t + 3));
+  text.Add(D3DSIO_MOV, To(r), From(t + 3));           // is overwritten
+  text.Add(D3DSIO_MOV, To(r + 1, kRgb), From(t + 1));  // nobody reads the colour
+  text.Add(D3DSIO_MOV | D3DSI_COISSUE, To(r + 1, kAlpha), From(t + 1));
+  text.Add(D3DSIO_MOV, To(r, kRgb), From(v));
+  text.Add(D3DSIO_MOV | D3DSI_COISSUE, To(r, kAlpha), From(r + 1));
   ASSERT_TRUE(Parse(text.End(), &shader));
   ASSERT_EQ(shader.textureCount, 2u);
   EXPECT_EQ(shader.textures[0].number, 1);
-  EXPECT_EQ(shader.textures[1].opcode, kPsTexKill);
+  EXPECT_EQ(shader.textures[1].opcode, D3DSIO_TEXKILL);
   ASSERT_EQ(shader.stageCount, 2u);
-  EXPECT_EQ(shader.stages[0].colour.opcode, kPsNop);
+  EXPECT_EQ(shader.stages[0].colour.opcode, D3DSIO_NOP);
   EXPECT_EQ(shader.stages[1].colour.sources[0].type, kPsInput);
 
   // Both read the colour from before: without the pair it isn't there yet.
-  for (uint32_t pair : {0u, kCoIssued}) {
+  for (uint32_t pair : {0u, D3DSI_COISSUE}) {
     Shader both;
-    both.Add(kPsMov, To(r, kRgb), From(v)).Add(kPsMov | pair, To(r, kAlpha), From(r, kPsPlain, kPsZ));
+    both.Add(D3DSIO_MOV, To(r, kRgb), From(v)).Add(D3DSIO_MOV | pair, To(r, kAlpha), From(r, kPsPlain, kPsZ));
     EXPECT_EQ(Parse(both.End(), &shader), pair == 0);
   }
 
   Shader matrix;
-  matrix.Add(kPsTex, To(t)).Add(kPsTexM3x3Pad, To(t + 1), From(t, kPsSigned));
-  matrix.Add(kPsTexM3x3Pad, To(t + 2), From(t)).Add(kPsTexM3x3Spec, To(t + 3), From(t), From(c + 5));
-  matrix.Add(kPsMov, To(r), From(t + 3));
+  matrix.Add(D3DSIO_TEX, To(t)).Add(D3DSIO_TEXM3x3PAD, To(t + 1), From(t, kPsSigned));
+  matrix.Add(D3DSIO_TEXM3x3PAD, To(t + 2), From(t)).Add(D3DSIO_TEXM3x3SPEC, To(t + 3), From(t), From(c + 5));
+  matrix.Add(D3DSIO_MOV, To(r), From(t + 3));
   ASSERT_TRUE(Parse(matrix.End(), &shader));
   EXPECT_EQ(shader.textureCount, 4u);
   const PsTextureRead& last = shader.textures[3];

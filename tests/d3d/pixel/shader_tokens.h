@@ -18,7 +18,6 @@ constexpr uint32_t To(uint32_t reg, uint32_t fields = kRgba) { return reg | fiel
 constexpr uint32_t From(uint32_t reg, uint32_t modifier = kPsPlain, uint32_t swizzle = kPsOwn) {
   return reg | modifier << 24 | swizzle << 16;
 }
-inline constexpr uint32_t kCoIssued = 1u << 30;
 
 struct Shader {
   std::vector<uint32_t> tokens = {0xFFFF0101};
@@ -29,7 +28,7 @@ struct Shader {
     return *this;
   }
   Shader& Define(uint32_t number, float x, float y, float z, float w) {
-    return Add(kPsDef, To(c + number), std::bit_cast<uint32_t>(x), std::bit_cast<uint32_t>(y),
+    return Add(D3DSIO_DEF, To(c + number), std::bit_cast<uint32_t>(x), std::bit_cast<uint32_t>(y),
                std::bit_cast<uint32_t>(z), std::bit_cast<uint32_t>(w));
   }
   const std::vector<uint32_t>& End() {

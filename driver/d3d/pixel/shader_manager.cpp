@@ -1,0 +1,388 @@
+#include "driver/d3d/pixel/shader_manager.h"
+
+#include "driver/core/chip_revision.h"
+#include "driver/state/register_shadow.h"
+#include "driver/state/stage_program.h"
+
+CShaderManager::~CShaderManager() {
+  for (auto& entry : shaders) delete entry.value;
+}
+
+// ---- Shaders ---------------------------------------------------------------------------------------------------------
+
+HRESULT ShaderMgrCreatePixelShader(CShaderManager* manager, uint32_t handle, uint32_t bytes, const uint32_t* tokens) {
+  ShaderMgrDeleteShader(manager, handle);
+  auto* program = new CPixelProgram;
+  if (!program || !manager->shaders.Set(handle, program)) {
+    delete program;
+    return D3DERR_INVALIDCALL;
+  }
+  PixelShader shader;
+  if (ParsePixelShader(tokens, bytes, &shader)) PixelProgramBuildFromShader(program, shader);
+  return DD_OK;
+}
+
+void ShaderMgrDeleteShader(CShaderManager* manager, uint32_t handle) {
+  CPixelProgram** program = manager->shaders.Find(handle);
+  if (!program) return;
+  if (manager->current == *program) manager->isLost = true;
+  delete *program;
+  manager->shaders.Erase(handle);
+}
+
+HRESULT ShaderMgrValidateStages(const CShaderManager* manager, const D3dStateShadow* state) {
+  uint32_t textures = 0;
+  for (const StageShadow& stage : state->stages) {
+    const ViewHandle& texture = stage.texture;
+    if (&stage == state->stages + kApplicationStages || stage.colour.operation == D3DTOP_DISABLE) break;
+    if (!texture.handle) {
+      if (stage.colour.arguments[1] == D3DTA_TEXTURE) break;
+      continue;
+    }
+    const CSurfaceView* view = manager->context->FindView(texture.kind, texture.handle);
+    if (!view || view->location <= kViewInSystem) return D3DERR_WRONGTEXTUREFORMAT;
+    ++textures;
+  }
+  return textures > kStages ? D3DERR_UNSUPPORTEDCOLOROPERATION : DD_OK;
+}
+
+// ---- Before a draw ---------------------------------------------------------------------------------------------------
+
+namespace {
+
+class CSelection {
+ public:
+  CSelection(CShaderManager* manager, const D3dStateShadow* state, StageSummary* summary)
+      : manager_(*manager), state_(*state), summary_(*summary), chipWord_(manager->context->adapter->chipWord) {}
+
+  BOOL Run();
+
+ private:
+  CPixelProgram* FindProgram();
+  BOOL UpdateUnits();
+  bool UnitChanged(const PixelUnit& unit) const;
+  void UpdateInputs(uint32_t k, const StageInputs& inputs);
+  void PairUnits();
+
+  BOOL BuildStages();
+  bool IsConverted(uint32_t k) const;
+  SamplerRecord* Insert(const CombinerHalf& colour, const CombinerHalf& alpha);
+  BOOL InsertForUnit(uint32_t k);
+  void SetConstants(const PixelStage& stage, SamplerRecord* record) const;
+  void SetLuminance(const PixelUnit& unit, SamplerRecord* record) const;
+  void UpdateConstants();
+  void UpdateFlags();
+  float Value(uint8_t place) const;
+
+  CShaderManager& manager_;
+  const D3dStateShadow& state_;
+  StageSummary& summary_;
+  const uint32_t chipWord_;
+  const CPixelProgram* program_ = nullptr;
+  bool isNew_ = false;       // nothing of the last draw's counts
+  bool hasStages_ = false;   // the combiner's stages are to be made anew
+  uint32_t stageCount_ = 0;  // with those that are inserted
+};
+
+CPixelProgram* CSelection::FindProgram() {
+  if (state_.stagesDirty & kStageOperation) manager_.isFixedStale = true;
+  if (state_.shader) {
+    CPixelProgram** program = manager_.shaders.Find(state_.shader);
+    return program ? *program : nullptr;
+  }
+  if (manager_.isFixedStale) {
+    isNew_ = true;
+    if (!PixelProgramBuildFixed(&manager_.fixed, state_, manager_.context->interfaceVersion)) return nullptr;
+    manager_.isFixedStale = false;
+  }
+  return &manager_.fixed;
+}
+
+BOOL CSelection::Run() {
+  isNew_ = manager_.isLost;
+  program_ = FindProgram();
+  isNew_ |= program_ != manager_.current;
+  manager_.isLost = true;
+  if (!program_ || !program_->isValid) return FALSE;
+  hasStages_ = isNew_ || state_.dirty & kPixelSpecular;
+  if (state_.stagesDirty & kStageBump)
+    for (uint32_t k = 0; k < program_->unitCount; ++k) hasStages_ |= program_->units[k].hasLuminance;
+  if (!UpdateUnits()) return FALSE;
+  if (hasStages_) {
+    if (!BuildStages()) return FALSE;
+    TexRecordAssign(&manager_.context->shadow->textures, &manager_.block);
+    UpdateFlags();
+  } else {
+    UpdateConstants();
+  }
+  manager_.current = program_;
+  manager_.isLost = false;
+  return TRUE;
+}
+
+// ---- Texture units ---------------------------------------------------------------------------------------------------
+
+bool CSelection::UnitChanged(const PixelUnit& unit) const {
+  constexpr uint32_t kRead = kStageSampler;
+  return state_.dirty & (kPixelWrap | kPixelColourKey) || state_.stages[unit.stage].dirty & kRead ||
+         (unit.kind == kUnitMoved && state_.stages[unit.bumpStage].dirty & kStageBump);
+}
+
+BOOL CSelection::UpdateUnits() {
+  const uint32_t count = program_->unitCount;
+  uint32_t changed = 0;
+  for (uint32_t k = 0; k < count; ++k) {
+    const PixelUnit& unit = program_->units[k];
+    if (!isNew_ && !UnitChanged(unit)) continue;
+    // Units that work together know each other's textures.
+    changed |= unit.sourceCount | unit.users ? (1u << count) - 1 : 1u << k;
+  }
+  if (!changed && !isNew_) return TRUE;
+
+  for (uint32_t k = 0; k < count; ++k) {
+    if (!(changed >> k & 1)) continue;
+    const ViewHandle& handle = state_.stages[program_->units[k].stage].texture;
+    CSurfaceView* view = handle.handle ? manager_.context->FindView(handle.kind, handle.handle) : nullptr;
+    UnitTexture texture;
+    if (!PixelTexUnitBind(*program_, k, view ? view : manager_.helper, &texture)) return FALSE;
+    // The stages differ with the texture's values.
+    if (texture.record != manager_.textures[k].record) hasStages_ = true;
+    manager_.textures[k] = texture;
+  }
+  TexStageBlock& block = manager_.block;
+  for (uint32_t k = 0; k < count; ++k) {
+    if (!(changed >> k & 1)) continue;
+    StageInputs inputs;
+    const uint32_t layoutFormat = block.stages[k].layoutFormat;
+    if (!TexUnitEmit(*program_, k, state_, manager_.textures, chipWord_, &block.stages[k], &inputs)) return FALSE;
+    block.stages[k].layoutFormat = layoutFormat;
+    if (!isNew_ && !hasStages_) TexUnitAssign(&manager_.context->shadow->textures, k, block.stages[k]);
+    UpdateInputs(k, inputs);
+  }
+  if (!isNew_) return TRUE;
+  block.stageCount = count;
+  if (IsLaterChip(chipWord_)) PairUnits();
+  for (uint32_t k = count; k < summary_.count; ++k) UpdateInputs(k, {});
+  if (summary_.count != count) summary_.stageChanges |= kSummaryCount;
+  summary_.count = count;
+  return TRUE;
+}
+
+void CSelection::UpdateInputs(uint32_t k, const StageInputs& inputs) {
+  StageInputs& old = summary_.stages[k];
+  const StageWord &a = old.word, &b = inputs.word;
+  uint32_t changes = 0;
+  if (old.texture != inputs.texture) changes |= kSummaryTexture;
+  if (a.coordinateSet != b.coordinateSet || a.coordinateIndex != b.coordinateIndex || a.wrap != b.wrap)
+    changes |= kSummaryCoordinates;
+  if (a.transformCount != b.transformCount || a.isProjected != b.isProjected) changes |= kSummaryTransform;
+  if (a.sources != b.sources) changes |= kSummarySources;
+  if (a.isCube != b.isCube || old.levelScale != inputs.levelScale) changes |= kSummaryScale;
+  changes |= old.changes;
+  old = inputs;
+  old.changes = changes;
+  summary_.stageChanges |= changes;
+}
+
+// From revision 4 on the units work in pairs.
+void CSelection::PairUnits() {
+  constexpr uint32_t kBothRead = 1u << 21, kFirstAlone = 1u << 22, kBothSample = 1u << 24, kWritesDepth = 1u << 8;
+  const PixelUnit* units = program_->units;
+  for (uint32_t k = 0; k < program_->unitCount; ++k) {
+    const uint32_t first = k & 2;
+    uint32_t word = program_->unitCount && !(units[0].users & 12) ? kFirstAlone : 0;
+    if (first + 1 < program_->unitCount) {
+      if (units[first].isReadByStages && units[first + 1].isReadByStages) word |= kBothRead;
+      if (UnitReadsTexture(units[first].kind) && UnitReadsTexture(units[first + 1].kind)) word |= kBothSample;
+    }
+    if (units[k].kind == kUnitDepth) word |= kWritesDepth;
+    manager_.block.stages[k].layoutFormat = word;
+  }
+  manager_.block.flags |= 1;
+  manager_.block.sampleScale = FloatWord(16);
+}
+
+// ---- Combiner stages -------------------------------------------------------------------------------------------------
+
+constexpr CombinerHalf kIdle;
+
+// What a signed texture gives lies between 0 and 1. Stages that take it as it is, or negated, read it otherwise; for all
+// others its register is rewritten.
+bool CSelection::IsConverted(uint32_t k) const {
+  const PixelUnit& unit = program_->units[k];
+  return unit.isReadByStages && manager_.textures[k].IsSigned() && (unit.isReadMapped || unit.hasLuminance);
+}
+
+SamplerRecord* CSelection::Insert(const CombinerHalf& colour, const CombinerHalf& alpha) {
+  if (stageCount_ == kSamplers) return nullptr;
+  SamplerRecord* record = &manager_.block.samplers[stageCount_++];
+  record->readsLate = 0;
+  record->input = colour.input;
+  record->output = colour.output;
+  record->alphaInput = alpha.input;
+  record->alphaOutput = alpha.output;
+  return record;
+}
+
+BOOL CSelection::InsertForUnit(uint32_t k) {
+  const PixelUnit& unit = program_->units[k];
+  const UnitTexture& texture = manager_.textures[k];
+  if (IsConverted(k)) {
+    const CombinerHalf half = MakeCombinerHalf(kCombineTake, {{unit.pipe, kMapSigned}, {}, {}}, {unit.pipe, 0, false});
+    if (!Insert(half, half)) return FALSE;
+  }
+  if (unit.hasLuminance) {
+    const UnitTexture& source = manager_.textures[unit.sources[0]];
+    const uint8_t component = source.HasLuminance() ? 4 : 1;
+    const uint8_t mapping = source.IsSigned() && !source.HasLuminance() ? kMapSigned : kMapPlain;
+    SamplerRecord* record = Insert(
+        MakeCombinerHalf(kCombineMultiplyAdd,
+                         {{program_->units[unit.sources[0]].pipe, mapping, component}, {kRegisterConstant0 + 1}, {kRegisterConstant0}},
+                         {kRegisterTemporary, 1, false}),
+        kIdle);
+    if (!record) return FALSE;
+    SetLuminance(unit, record);
+    if (!Insert(MakeCombinerHalf(kCombineMultiply, {{kRegisterTemporary}, {}, {unit.pipe}},
+                                 {unit.pipe, 0, program_->isFixed}),
+                kIdle))
+      return FALSE;
+  }
+  if (unit.takesDiffuseAlpha && texture.record && !texture.record->traits.alpha)
+    return Insert(kIdle, MakeCombinerHalf(kCombineTake, {{kRegisterDiffuse}, {}, {}}, {unit.pipe, 0, false})) != nullptr;
+  return TRUE;
+}
+
+BOOL CSelection::BuildStages() {
+  // A unit's texel is still as it was read when the stages of those that use it run.
+  for (uint32_t k = program_->unitCount; k-- > 0;)
+    if (!InsertForUnit(k)) return FALSE;
+  manager_.inserted = stageCount_;
+
+  uint32_t plainSigned = 0;  // by pipe
+  for (uint32_t k = 0; k < program_->unitCount; ++k)
+    if (manager_.textures[k].IsSigned() && !IsConverted(k)) plainSigned |= 1u << program_->units[k].pipe;
+  for (uint32_t k = 0; k < program_->stageCount; ++k) {
+    const PixelStage& stage = program_->stages[k];
+    CombinerHalf halves[] = {stage.colour, stage.alpha};
+    for (CombinerHalf& half : halves)
+      for (uint32_t i = 0; i < 3; ++i)
+        if (half.texels >> i & 1 && plainSigned >> half.Register(i) & 1) half.SetMapping(i, half.Mapping(i) | kMapSigned);
+    SamplerRecord* record = Insert(halves[0], halves[1]);
+    if (!record) return FALSE;
+    SetConstants(stage, record);
+  }
+  if (program_->isFixed && state_.flags.specular &&
+      !Insert(MakeCombinerHalf(kCombineAdd, {{kRegisterCurrent}, {kRegisterSpecular}, {}}, {kRegisterCurrent, 0, true}),
+              kIdle))
+    return FALSE;
+
+  TexStageBlock& block = manager_.block;
+  block.samplerCount = stageCount_;
+  for (uint32_t k = stageCount_; k < kSamplers; ++k) {
+    SamplerRecord& idle = block.samplers[k];
+    idle.input = idle.alphaInput = kIdle.input;
+    idle.output = idle.alphaOutput = kIdle.output;
+  }
+  return TRUE;
+}
+
+float CSelection::Value(uint8_t place) const {
+  if (place == kPlaceZero) return 0;
+  if (place >= kPlaceFactor) {
+    const uint32_t k = place - kPlaceFactor;
+    return (&state_.stages[k / 4].factor.x)[k % 4];
+  }
+  const uint32_t constant = place / 4;
+  return program_->defined >> constant & 1 ? program_->definitions[constant][place % 4]
+                                           : (&state_.constants[constant].x)[place % 4];
+}
+
+StageConstant Pack(float x, float y, float z, float w) {
+  auto fixed = [](float value) { return value == value ? FloatToFixed11(value) : 0; };
+  return {fixed(w) << 16 | fixed(x), fixed(y) << 16 | fixed(z)};
+}
+
+void CSelection::SetConstants(const PixelStage& stage, SamplerRecord* record) const {
+  for (uint32_t k = 0; k < stage.constantCount; ++k) {
+    const uint8_t(&places)[4] = stage.constants[k];
+    const StageConstant constant = Pack(Value(places[0]), Value(places[1]), Value(places[2]), Value(places[3]));
+    (k ? record->constant1A : record->constant0A) = constant.alphaRed;
+    (k ? record->constant1B : record->constant0B) = constant.greenBlue;
+  }
+}
+
+// Halves, which the stage doubles again: scales may be larger than 1.
+void CSelection::SetLuminance(const PixelUnit& unit, SamplerRecord* record) const {
+  const StageBump& bump = state_.stages[unit.bumpStage].bump;
+  const float scale = bump.luminanceScale / 2, offset = bump.luminanceOffset / 2;
+  const StageConstant constants[] = {Pack(scale, scale, scale, scale), Pack(offset, offset, offset, offset)};
+  record->constant0A = constants[0].alphaRed;
+  record->constant0B = constants[0].greenBlue;
+  record->constant1A = constants[1].alphaRed;
+  record->constant1B = constants[1].greenBlue;
+}
+
+void CSelection::UpdateConstants() {
+  TexStageBlock& shadow = manager_.context->shadow->textures;
+  auto assign = [&](uint32_t k) { TexSamplerAssign(&shadow, k, manager_.block.samplers[k]); };
+  const bool hasConstants = state_.dirty & kPixelAllConstants || (state_.constantsDirty & program_->constantsRead);
+  if (hasConstants || state_.stagesDirty & kStageFactor) {
+    for (uint32_t k = 0; k < program_->stageCount; ++k) {
+      const PixelStage& stage = program_->stages[k];
+      if (!stage.constantCount) continue;
+      SetConstants(stage, &manager_.block.samplers[manager_.inserted + k]);
+      assign(manager_.inserted + k);
+    }
+  }
+  if (hasConstants) UpdateFlags();  // the eye's direction
+}
+
+void CSelection::UpdateFlags() {
+  StageSummaryFlags flags = {};
+  const PixelUnit* eye = nullptr;
+  for (uint32_t k = 0; k < manager_.block.samplerCount; ++k) {
+    const SamplerRecord& record = manager_.block.samplers[k];
+    for (const CombinerHalf& half :
+         {CombinerHalf{record.input, record.output}, CombinerHalf{record.alphaInput, record.alphaOutput}}) {
+      for (uint32_t i = 0; i < 3; ++i) {
+        if (!half.Reads(i)) continue;
+        flags.diffuse |= half.Register(i) == kRegisterDiffuse;
+        flags.specular |= half.Register(i) == kRegisterSpecular;
+      }
+    }
+  }
+  for (uint32_t k = 0; k < program_->unitCount; ++k) {
+    const PixelUnit& unit = program_->units[k];
+    const bool isCube = manager_.textures[k].Shape() == UnitTexture::kCube;
+    if (unit.kind == kUnitReflected || unit.kind == kUnitByThreeProducts) flags.cubeByRows |= isCube;
+    if (unit.kind == kUnitReflected && !unit.hasEye) flags.eyeVectorInRows |= isCube;
+    if (unit.hasEye) eye = &unit;
+  }
+  flags.eyeVector = eye != nullptr;
+  flags.allCombinerStages = manager_.block.samplerCount > 5;
+  flags.controlBit21 = !IsLaterChip(chipWord_);
+
+  const StageSummaryFlags& old = summary_.flags;
+  uint32_t changes = 0;
+  if (old.diffuse != flags.diffuse || old.specular != flags.specular) changes |= kSummaryColours;
+  if (old.eyeVector != flags.eyeVector) changes |= kSummaryEyeVector;
+  if (old.eyeVectorInRows != flags.eyeVectorInRows) changes |= kSummaryEyeVectorInRows;
+  if (old.cubeByRows != flags.cubeByRows) changes |= kSummaryCubeByRows;
+  if (old.allCombinerStages != flags.allCombinerStages) changes |= kSummaryAllStages;
+  if (old.controlBit21 != flags.controlBit21) changes |= kSummaryControl;
+  if (eye) {
+    const uint8_t first = 4 * eye->eye;
+    Vec3 direction = {Value(first), Value(first + 1), Value(first + 2)};
+    Vec3Normalize(&direction, direction);
+    if (__builtin_memcmp(summary_.eyeVector, &direction, sizeof direction) != 0) changes |= kSummaryEyeVector;
+    __builtin_memcpy(summary_.eyeVector, &direction, sizeof direction);
+  }
+  summary_.flags = flags;
+  summary_.changes |= changes;
+}
+
+}  // namespace
+
+BOOL ShaderManagerSelect(CShaderManager* manager, const D3dStateShadow* state, StageSummary* summary) {
+  return CSelection(manager, state, summary).Run();
+}
