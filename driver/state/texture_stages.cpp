@@ -218,6 +218,14 @@ void TexSamplerAssign(TexStageBlock* destination, uint32_t k, const SamplerRecor
   destination->dirty->groups[2] |= Assign(&destination->samplers[k], source, kSamplerGroups, 0) << 2 * k;
 }
 
+void TexUnitSetTexture(TexStageBlock* block, uint32_t k, uint32_t address, uint32_t widthFormat, uint32_t heightDepth) {
+  StageRecord& stage = block->stages[k];
+  stage.address = address;
+  stage.widthFormat = widthFormat;
+  stage.heightDepth = heightDepth;
+  if (block->dirty) block->dirty->groups[1] |= kStageControl << 3 * k;
+}
+
 void TexStageBlockEmit(TexStageBlock* block, CIndirectCmdBuffer* buffer) {
   const CAdapter* adapter = buffer->adapter;
   uint32_t* dirty = block->dirty->groups;

@@ -78,5 +78,7 @@ void TexRecordAssignMasked(TexStageBlock* destination, TexStageBlock* source);
 // The same for one unit or combiner stage, when as many of them are in use as before.
 void TexUnitAssign(TexStageBlock* destination, uint32_t k, const StageRecord& source);
 void TexSamplerAssign(TexStageBlock* destination, uint32_t k, const SamplerRecord& source);
+// Another texture for a unit that stays as it is otherwise.
+void TexUnitSetTexture(TexStageBlock* block, uint32_t k, uint32_t address, uint32_t widthFormat, uint32_t heightDepth);
 
 void TexStageBlockEmit(TexStageBlock* block, CIndirectCmdBuffer* buffer);

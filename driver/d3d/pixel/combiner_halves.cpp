@@ -133,8 +133,11 @@ bool OperationReads(const StageOperation& operation, bool isAlpha, uint32_t argu
 
 CombinerHalf CombinerHalfFromOp(const StageOperation& operation, bool isAlpha, const StageArguments& arguments) {
   const OperationRow& row = RowOf(operation.operation, isAlpha);
-  const CombinerOperand operands[] = {OperandOf(row.a, operation, arguments), OperandOf(row.b, operation, arguments),
-                                      OperandOf(row.c, operation, arguments)};
+  const CombinerHalf read = {0, row.operation, 0};
+  const uint8_t sources[] = {row.a, row.b, row.c};
+  CombinerOperand operands[3] = {};
+  for (uint32_t i = 0; i < 3; ++i)
+    if (read.Reads(i)) operands[i] = OperandOf(sources[i], operation, arguments);
   const uint8_t target = arguments.result == D3DTA_TEMP ? kRegisterTemporary : kRegisterCurrent;
   return MakeCombinerHalf(row.operation, operands, {target, row.scale, true});
 }

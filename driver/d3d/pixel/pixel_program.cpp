@@ -8,7 +8,7 @@ void Reset(CPixelProgram* program, bool isFixed) {
   program->isValid = false;
   program->isFixed = isFixed;
   program->unitCount = program->stageCount = 0;
-  program->constantsRead = program->defined = 0;
+  program->constantsRead = program->eyes = program->defined = 0;
 }
 
 PixelUnit* AddUnit(CPixelProgram* program, UnitKind kind, uint32_t stage) {
@@ -42,6 +42,7 @@ void Finish(CPixelProgram* program) {
       for (uint8_t place : stage.constants[i])
         if (place < kPlaceFactor) program->constantsRead |= 1u << place / 4;
   }
+  program->constantsRead |= program->eyes;
   program->isValid = true;
 }
 
@@ -175,7 +176,7 @@ BOOL PixelProgramBuildFromShader(CPixelProgram* program, const PixelShader& shad
     unit->hasLuminance = read.opcode == D3DSIO_TEXBEML;
     unit->hasEye = read.opcode == D3DSIO_TEXM3x3SPEC;
     unit->eye = read.eye;
-    if (unit->hasEye) program->constantsRead |= 1u << read.eye;
+    if (unit->hasEye) program->eyes |= 1u << read.eye;
     for (uint32_t i = 0; i < read.sourceCount; ++i) Link(program, unit, read.sources[i]);
     if (unit->hasLuminance && program->units[unit->sources[0]].kind == kUnitSamples)
       program->units[unit->sources[0]].kind = kUnitSamplesLuminance;

@@ -128,6 +128,7 @@ struct CPixelProgram : DevObject {
   PixelUnit units[kStages] = {};
   PixelStage stages[kSamplers] = {};
   uint32_t constantsRead = 0;  // of the application's, a bit for each
+  uint32_t eyes = 0;           // of them: directions to the eye
   uint32_t defined = 0;        // constants that the shader brings along
   float definitions[kPsConstants][4] = {};
 };

@@ -60,10 +60,12 @@ class CSelection {
  private:
   CPixelProgram* FindProgram();
   BOOL UpdateUnits();
+  bool ReplaceTexture(uint32_t k);
   bool UnitChanged(const PixelUnit& unit) const;
   void UpdateInputs(uint32_t k, const StageInputs& inputs);
   void PairUnits();
 
+  void TakeBlock();
   BOOL BuildStages();
   bool IsConverted(uint32_t k) const;
   SamplerRecord* Insert(const CombinerHalf& colour, const CombinerHalf& alpha);
@@ -110,7 +112,7 @@ BOOL CSelection::Run() {
   if (!UpdateUnits()) return FALSE;
   if (hasStages_) {
     if (!BuildStages()) return FALSE;
-    TexRecordAssign(&manager_.context->shadow->textures, &manager_.block);
+    TakeBlock();
     UpdateFlags();
   } else {
     UpdateConstants();
@@ -118,6 +120,14 @@ BOOL CSelection::Run() {
   manager_.current = program_;
   manager_.isLost = false;
   return TRUE;
+}
+
+void CSelection::TakeBlock() {
+  TexStageBlock &to = manager_.context->shadow->textures, &from = manager_.block;
+  if (to.stageCount != from.stageCount || to.samplerCount != from.samplerCount || !to.assigned)
+    return TexRecordAssign(&to, &from);
+  for (uint32_t k = 0; k < from.stageCount; ++k) TexUnitAssign(&to, k, from.stages[k]);
+  for (uint32_t k = 0; k < from.samplerCount; ++k) TexSamplerAssign(&to, k, from.samplers[k]);
 }
 
 // ---- Texture units ---------------------------------------------------------------------------------------------------
@@ -128,12 +138,41 @@ bool CSelection::UnitChanged(const PixelUnit& unit) const {
          (unit.kind == kUnitMoved && state_.stages[unit.bumpStage].dirty & kStageBump);
 }
 
+// The most frequent change: another texture of the same kind.
+bool CSelection::ReplaceTexture(uint32_t k) {
+  const PixelUnit& unit = program_->units[k];
+  const StageShadow& stage = state_.stages[unit.stage];
+  UnitTexture& texture = manager_.textures[k];
+  if (stage.dirty & ~kStageTexture || state_.flags.colourKey || state_.flags.colourKeyBlend || !texture.record ||
+      unit.sourceCount | unit.users)
+    return false;
+  CSurfaceView* view = manager_.context->FindView(stage.texture.kind, stage.texture.handle);
+  if (!view || !view->surface || view->location <= kViewInSystem || !view->format) return false;
+  const uint32_t usage = texture.record->usage;
+  const SurfaceLayout& layout = view->surface->layouts[usage];
+  constexpr uint32_t kWidth = 0x3FFF;
+  if (view->format->records[usage] != texture.record || (layout.widthFormat ^ texture.layout.widthFormat) & ~kWidth ||
+      texture.Shape() == UnitTexture::kCube)
+    return false;
+  texture.view = view;
+  texture.layout = layout;
+  for (TexStageBlock* block : {&manager_.block, &manager_.context->shadow->textures})
+    TexUnitSetTexture(block, k, layout.placement, layout.widthFormat, layout.heightDepth);
+  StageInputs& inputs = summary_.stages[k];
+  if (inputs.texture != view) {
+    inputs.texture = view;
+    inputs.changes |= kSummaryTexture;
+    summary_.stageChanges |= kSummaryTexture;
+  }
+  return true;
+}
+
 BOOL CSelection::UpdateUnits() {
   const uint32_t count = program_->unitCount;
   uint32_t changed = 0;
   for (uint32_t k = 0; k < count; ++k) {
     const PixelUnit& unit = program_->units[k];
-    if (!isNew_ && !UnitChanged(unit)) continue;
+    if (!isNew_ && (!UnitChanged(unit) || ReplaceTexture(k))) continue;
     // Units that work together know each other's textures.
     changed |= unit.sourceCount | unit.users ? (1u << count) - 1 : 1u << k;
   }
@@ -334,7 +373,7 @@ void CSelection::UpdateConstants() {
       assign(manager_.inserted + k);
     }
   }
-  if (hasConstants) UpdateFlags();  // the eye's direction
+  if (hasConstants && program_->eyes) UpdateFlags();
 }
 
 void CSelection::UpdateFlags() {

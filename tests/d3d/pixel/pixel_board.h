@@ -9,6 +9,8 @@
 #include "tests/host/primitives.h"
 
 class PixelBoard {
+  std::vector<std::unique_ptr<void, void (*)(void*)>> memory_;  // for as long as the test
+
  public:
   using Vertex = Primitives::Vertex;
 
@@ -28,14 +30,15 @@ class PixelBoard {
     description->id = format;
     for (uint32_t i = 0; i < kFormatUsages; ++i) description->records[i] = FormatLookup(format, i);
     auto* surface = Make<CSurface>();
-    const CFormatRecord& usage = *FormatLookup(format, kUsageTextureFirst);
-    constexpr uint32_t kRows = 1u << 16;
     textures_.push_back(texels);
     const uint32_t rows = texels.size() / std::max(width, 32u);
-    surface->layouts[kUsageTextureFirst] = {Primitives::AddressOf(textures_.back().data()) | kMemoryBus,
-                                            width | kRows | usage.code << 24 | usage.traits.exchanged << 30 |
-                                                usage.traits.isSigned << 31,
-                                            rows | 1u << 16, 0, adapter->chipWord};
+    for (uint32_t usage : {kUsageTexture, kUsageTextureFirst}) {
+      constexpr uint32_t kRows = 1u << 16;
+      if (const CFormatRecord* use = FormatLookup(format, usage))
+        surface->layouts[usage] = {Primitives::AddressOf(textures_.back().data()) | kMemoryBus,
+                                   width | kRows | use->code << 24 | use->traits.exchanged << 30 | use->traits.isSigned << 31,
+                                   rows | 1u << 16, 0, adapter->chipWord};
+    }
     auto* view = new (Zeroed(sizeof(CSurfaceView))) CSurfaceView(record);
     view->surface = surface;
     view->format = description;
@@ -121,7 +124,6 @@ class PixelBoard {
                     {kPktControl, 0xC4 | summary.flags.allCombinerStages * kControlAllStages}});
   }
 
-  // These live as long as the test.
   void* Zeroed(size_t bytes) {
     memory_.emplace_back(calloc(1, bytes), free);
     return memory_.back().get();
@@ -129,6 +131,5 @@ class PixelBoard {
   template <class T>
   T* Make() { return new (Zeroed(sizeof(T))) T(); }
 
-  std::vector<std::unique_ptr<void, void (*)(void*)>> memory_;
   std::vector<std::vector<uint32_t>> textures_;
 };
