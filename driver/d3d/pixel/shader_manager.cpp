@@ -143,8 +143,8 @@ bool CSelection::ReplaceTexture(uint32_t k) {
   const PixelUnit& unit = program_->units[k];
   const StageShadow& stage = state_.stages[unit.stage];
   UnitTexture& texture = manager_.textures[k];
-  if (stage.dirty & ~kStageTexture || state_.flags.colourKey || state_.flags.colourKeyBlend || !texture.record ||
-      unit.sourceCount | unit.users)
+  if (stage.dirty & ~kStageTexture || state_.dirty & (kPixelWrap | kPixelColourKey) || state_.flags.colourKey ||
+      state_.flags.colourKeyBlend || !texture.record || unit.sourceCount | unit.users)
     return false;
   CSurfaceView* view = manager_.context->FindView(stage.texture.kind, stage.texture.handle);
   if (!view || !view->surface || view->location <= kViewInSystem || !view->format) return false;
