@@ -136,6 +136,8 @@ struct CPixelProgram : DevObject {
 // Both answer isValid. `runtime` is the context's: below 4 some operations don't exist.
 BOOL PixelProgramBuildFixed(CPixelProgram* program, const D3dStateShadow& state, uint32_t runtime);
 BOOL PixelProgramBuildFromShader(CPixelProgram* program, const PixelShader& shader);
+// After either: gives each unit a pipe that this chip can use for it.
+void AssignPipes(CPixelProgram* program, uint32_t chipWord);
 
 // ---- Parts of the building -------------------------------------------------------------------------------------------
 

@@ -18,7 +18,8 @@ HRESULT ShaderMgrCreatePixelShader(CShaderManager* manager, uint32_t handle, uin
     return D3DERR_INVALIDCALL;
   }
   PixelShader shader;
-  if (ParsePixelShader(tokens, bytes, &shader)) PixelProgramBuildFromShader(program, shader);
+  if (ParsePixelShader(tokens, bytes, &shader) && PixelProgramBuildFromShader(program, shader))
+    AssignPipes(program, manager->context->adapter->chipWord);
   return DD_OK;
 }
 
@@ -95,6 +96,7 @@ CPixelProgram* CSelection::FindProgram() {
   if (manager_.isFixedStale) {
     isNew_ = true;
     if (!PixelProgramBuildFixed(&manager_.fixed, state_, manager_.context->interfaceVersion)) return nullptr;
+    AssignPipes(&manager_.fixed, chipWord_);
     manager_.isFixedStale = false;
   }
   return &manager_.fixed;
@@ -135,7 +137,7 @@ void CSelection::TakeBlock() {
 bool CSelection::UnitChanged(const PixelUnit& unit) const {
   constexpr uint32_t kRead = kStageSampler;
   return state_.dirty & (kPixelWrap | kPixelColourKey) || state_.stages[unit.stage].dirty & kRead ||
-         (unit.kind == kUnitMoved && state_.stages[unit.bumpStage].dirty & kStageBump);
+         (unit.kind == kUnitMoved && state_.stages[unit.bumpStage].dirty & kStageBump) || unit.kind == kUnitDepth;
 }
 
 // The most frequent change: another texture of the same kind.
@@ -183,9 +185,10 @@ BOOL CSelection::UpdateUnits() {
     const ViewHandle& handle = state_.stages[program_->units[k].stage].texture;
     CSurfaceView* view = handle.handle ? manager_.context->FindView(handle.kind, handle.handle) : nullptr;
     UnitTexture texture;
-    if (!PixelTexUnitBind(*program_, k, view ? view : manager_.helper, &texture)) return FALSE;
+    if (!PixelTexUnitBind(*program_, k, view, &texture)) return FALSE;
     // The stages differ with the texture's values.
-    if (texture.record != manager_.textures[k].record) hasStages_ = true;
+    const UnitTexture& old = manager_.textures[k];
+    if (texture.record != old.record || texture.isMissing != old.isMissing) hasStages_ = true;
     manager_.textures[k] = texture;
   }
   TexStageBlock& block = manager_.block;
@@ -223,18 +226,23 @@ void CSelection::UpdateInputs(uint32_t k, const StageInputs& inputs) {
   summary_.stageChanges |= changes;
 }
 
-// From revision 4 on the units work in pairs.
+// From revision 4 on the pipes work in pairs.
 void CSelection::PairUnits() {
   constexpr uint32_t kBothRead = 1u << 21, kFirstAlone = 1u << 22, kBothSample = 1u << 24, kWritesDepth = 1u << 8;
-  const PixelUnit* units = program_->units;
+  const PixelUnit* inPipe[kStages] = {};
+  uint32_t pipesOfFirst = 0;  // of those that read the first pipe's unit
+  for (uint32_t k = 0; k < program_->unitCount; ++k) inPipe[program_->units[k].pipe] = &program_->units[k];
+  for (uint32_t pipe = 0; pipe < kStages; ++pipe)
+    if (inPipe[0] && inPipe[pipe] && inPipe[0]->users >> (inPipe[pipe] - program_->units) & 1) pipesOfFirst |= 1u << pipe;
   for (uint32_t k = 0; k < program_->unitCount; ++k) {
-    const uint32_t first = k & 2;
-    uint32_t word = program_->unitCount && !(units[0].users & 12) ? kFirstAlone : 0;
-    if (first + 1 < program_->unitCount) {
-      if (units[first].isReadByStages && units[first + 1].isReadByStages) word |= kBothRead;
-      if (UnitReadsTexture(units[first].kind) && UnitReadsTexture(units[first + 1].kind)) word |= kBothSample;
+    const PixelUnit& unit = program_->units[k];
+    const PixelUnit *first = inPipe[unit.pipe & 2], *second = inPipe[unit.pipe | 1];
+    uint32_t word = inPipe[0] && !(pipesOfFirst & 12) ? kFirstAlone : 0;
+    if (first && second) {
+      if (first->isReadByStages && second->isReadByStages) word |= kBothRead;
+      if (UnitReadsTexture(first->kind) && UnitReadsTexture(second->kind)) word |= kBothSample;
     }
-    if (units[k].kind == kUnitDepth) word |= kWritesDepth;
+    if (unit.kind == kUnitDepth) word |= kWritesDepth;
     manager_.block.stages[k].layoutFormat = word;
   }
   manager_.block.flags |= 1;
@@ -291,21 +299,38 @@ BOOL CSelection::InsertForUnit(uint32_t k) {
   return TRUE;
 }
 
+// Where there is no texture, its texel is black, and its alpha 1.
+void ReadBlack(CombinerHalf* half, uint32_t operand, bool isAlpha) {
+  constexpr uint8_t kOfOne[] = {kMapComplement, kMapSigned, kMapBiasedNegated, kMapBiased, kMapSignedNegated, kMapSigned};
+  const uint32_t component = half->output >> 3 * operand & 7, mapping = half->Mapping(operand);
+  half->SetRegister(operand, kRegisterZero);
+  if (component == 4 || (isAlpha && component == 0 && half->Operation() != kCombineDot3))
+    half->SetMapping(operand, mapping == kMapComplement ? uint8_t{kMapPlain} : kOfOne[mapping]);
+}
+
 BOOL CSelection::BuildStages() {
   // A unit's texel is still as it was read when the stages of those that use it run.
   for (uint32_t k = program_->unitCount; k-- > 0;)
     if (!InsertForUnit(k)) return FALSE;
   manager_.inserted = stageCount_;
 
-  uint32_t plainSigned = 0;  // by pipe
-  for (uint32_t k = 0; k < program_->unitCount; ++k)
-    if (manager_.textures[k].IsSigned() && !IsConverted(k)) plainSigned |= 1u << program_->units[k].pipe;
+  uint32_t plainSigned = 0, missing = 0;  // by register
+  for (uint32_t k = 0; k < program_->unitCount; ++k) {
+    const uint32_t reg = 1u << program_->units[k].pipe;
+    if (manager_.textures[k].IsSigned() && !IsConverted(k)) plainSigned |= reg;
+    if (manager_.textures[k].isMissing) missing |= reg;
+  }
   for (uint32_t k = 0; k < program_->stageCount; ++k) {
     const PixelStage& stage = program_->stages[k];
     CombinerHalf halves[] = {stage.colour, stage.alpha};
-    for (CombinerHalf& half : halves)
-      for (uint32_t i = 0; i < 3; ++i)
-        if (half.texels >> i & 1 && plainSigned >> half.Register(i) & 1) half.SetMapping(i, half.Mapping(i) | kMapSigned);
+    for (CombinerHalf& half : halves) {
+      for (uint32_t i = 0; i < 3; ++i) {
+        if (!(half.texels >> i & 1)) continue;
+        const uint32_t reg = half.Register(i);
+        if (plainSigned >> reg & 1) half.SetMapping(i, half.Mapping(i) | kMapSigned);
+        if (missing >> reg & 1) ReadBlack(&half, i, &half == &halves[1]);
+      }
+    }
     SamplerRecord* record = Insert(halves[0], halves[1]);
     if (!record) return FALSE;
     SetConstants(stage, record);

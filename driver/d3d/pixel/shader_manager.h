@@ -14,7 +14,6 @@ class CShaderManager : public DevObject {
   CShaderManager& operator=(const CShaderManager&) = delete;
 
   CD3dContext* context;  // its shadow gets the words of texture units and combiner stages
-  CSurfaceView* helper = nullptr;  // what stages read that name no texture: black
 
   DevMap<uint32_t, CPixelProgram*> shaders;  // by handle; owned
   // That of the texture stages' operations. To build it costs no more than to look for it among many.

@@ -23,12 +23,13 @@ constexpr uint32_t UsesOf(UnitKind reader) {
 BOOL PixelTexUnitBind(const CPixelProgram& program, uint32_t unit, CSurfaceView* view, UnitTexture* texture) {
   const PixelUnit& reader = program.units[unit];
   *texture = {};
-  if (!UnitReadsTexture(reader.kind)) {
-    // The engine doesn't look there, but wants a texture.
+  if (!view || !UnitReadsTexture(reader.kind)) {
+    // Nobody looks there, but the engine wants a texture.
     texture->layout = {0, 0x32020001, 0x10001, 0, 0};
-    return TRUE;
+    texture->isMissing = UnitReadsTexture(reader.kind);
+    return !texture->isMissing || !reader.users;
   }
-  if (!view || !view->surface || view->location <= kViewInSystem || !view->format) return FALSE;
+  if (!view->surface || view->location <= kViewInSystem || !view->format) return FALSE;
 
   uint32_t uses = reader.isReadByStages ? kUseAsColour : 0;
   for (uint32_t k = unit + 1; k < program.unitCount; ++k) {

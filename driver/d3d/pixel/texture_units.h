@@ -9,6 +9,7 @@ struct UnitTexture {
   CSurfaceView* view;           // null for units without one
   const CFormatRecord* record;  // how the engine reads it
   SurfaceLayout layout;
+  bool isMissing;  // stages read black
 
   enum Class : uint32_t { kFlat, kCube, kVolume, kTable };
   Class Shape() const { return static_cast<Class>(layout.widthFormat >> 19 & 3); }
@@ -17,7 +18,7 @@ struct UnitTexture {
   bool HasLuminance() const { return layout.Format() == 45 || layout.Format() == 56; }
 };
 
-// `view` is what the unit's stage names. FALSE: the unit can't use it.
+// `view` is what the unit's stage names, or null. FALSE: the unit can't use it.
 BOOL PixelTexUnitBind(const CPixelProgram& program, uint32_t unit, CSurfaceView* view, UnitTexture* texture);
 
 // The words of the unit's registers, and what the vertex side has to know. `textures` are those of all units. FALSE: such

@@ -91,6 +91,8 @@ BOOL TexUnitEmit(const CPixelProgram& program, uint32_t number, const D3dStateSh
   const UnitTexture::Class shape = texture.Shape();
   const bool isLater = IsLaterChip(chipWord);
 
+  // There may be no depth to write.
+  const bool isIdle = unit.kind == kUnitDepth && state.depthFacts && !state.depthFacts->view;
   // A row works for the unit that takes the whole matrix.
   UnitKind kind = unit.kind;
   UnitTexture::Class modeShape = shape;
@@ -114,7 +116,10 @@ BOOL TexUnitEmit(const CPixelProgram& program, uint32_t number, const D3dStateSh
   *words = {};
   words->control = 1u << unit.pipe | (PipesOfUsers(program, unit) & 14) << 8 | uint32_t{unit.isReadByStages} << 8 |
                    ((mode & 7u) | (mode & kNeverDivides ? 0 : sampler.isProjected)) << 16 |
-                   uint32_t{unit.kind == kUnitSamplesLuminance && !isLuminanceRead ? kUnitSamples : unit.kind} << 19;
+                   uint32_t{isIdle                                                  ? kUnitProduct
+                            : unit.kind == kUnitSamplesLuminance && !isLuminanceRead ? kUnitSamples
+                                                                                     : unit.kind}
+                       << 19;
   if (isSourceSigned) {
     words->control |= kReadsSigned;
     if (textures[unit.sources[0]].layout.Format() == kWideSigned) words->control |= kReadsWide;

@@ -83,6 +83,8 @@ TEST_F(PixelPrograms, DoWhatTextureStagesSay) {
     D3dStateShadow& state = board.state;
     state.flags.specular = Below(4) == 0;
     const uint32_t count = 1 + Below(4);
+    Inputs changed = inputs;
+    auto& textures = changed.textures;
     for (uint32_t k = 0; k < 4; ++k) {
       auto pick = [&](bool isAlpha) {
         StageOperation operation;
@@ -92,86 +94,148 @@ TEST_F(PixelPrograms, DoWhatTextureStagesSay) {
         for (uint32_t& argument : operation.arguments) argument = Below(6) | Below(4) << 4;
         return operation;
       };
-      SetStage(k, k + 1, pick(false), pick(true), Below(5) ? D3DTA_CURRENT : D3DTA_TEMP);
+      const StageOperation colour = pick(false);
+      // Without a texture there is black; as the first argument it would end the stages.
+      const bool hasTexture = colour.arguments[1] == D3DTA_TEXTURE || Below(8);
+      textures[k] = hasTexture ? inputs.textures[k] : Colour{0, 0, 0, 1};
+      SetStage(k, hasTexture ? k + 1 : 0, colour, pick(true), Below(5) ? D3DTA_CURRENT : D3DTA_TEMP);
       if (k >= count) state.stages[k].colour.operation = D3DTOP_DISABLE;
     }
-    const Expected expected = Expect(inputs, [&](Evaluation& by) { return by.Stages(state); });
+    const Expected expected = Expect(changed, [&](Evaluation& by) { return by.Stages(state); });
     if (!expected.IsKnown()) continue;
     ++checked;
     const uint32_t pixel = Drawn();
-    ASSERT_TRUE(expected.Holds(pixel)) << std::hex << pixel << "\n" << Text(state) << expected.least[0] << " " << expected.least[1] << " " << expected.least[2] << " " << expected.least[3];
+    ASSERT_TRUE(expected.Holds(pixel)) << std::hex << pixel << "\n" << Text(state) << expected;
   }
   EXPECT_GT(checked, 1500);
 }
 
-TEST_F(PixelPrograms, DoWhatShadersSay) {
-  int checked = 0;
-  for (int round = 0; round < 3000; ++round) {
-    constexpr uint32_t kOpcodes[] = {D3DSIO_MOV, D3DSIO_ADD, D3DSIO_SUB, D3DSIO_MAD, D3DSIO_MUL,
-                                     D3DSIO_DP3, D3DSIO_DP4, D3DSIO_LRP, D3DSIO_CND, D3DSIO_CMP};
-    Shader shader;
-    Inputs defined = inputs;
-    if (Below(2)) {
-      const uint32_t k = Below(8);
-      defined.constants[k] = {0.25, -0.5, 0.75, 1};
-      shader.Define(k, 0.25, -0.5, 0.75, 1);
-    }
-    const uint32_t textures = Below(5), instructions = 1 + Below(8);
-    for (uint32_t k = 0; k < textures; ++k) shader.Add(D3DSIO_TEX, To(t + k));
-    uint32_t written = 0;  // r0 and r1
-    uint32_t lastMask = 0;
-    for (uint32_t k = 0; k < instructions; ++k) {
-      uint32_t opcode = kOpcodes[Below(std::size(kOpcodes))];
-      if (opcode == D3DSIO_CND && !(written & 1)) opcode = D3DSIO_CMP;
-      const uint32_t mask = written != 3 || k + 1 == instructions || opcode == D3DSIO_DP3 ? kRgba
-                            : Below(2)                                                     ? kRgb
-                                                                                           : Below(2) ? kAlpha : kRgba;
-      const uint32_t number = k + 1 == instructions || !(written & 1) ? 0 : Below(2);
-      constexpr int kShifts[] = {0, 0, 0, 0, 1, 2, -1, -2};
-      const bool isPair = (lastMask | mask) == kRgba && lastMask != kRgba && mask != kRgba && lastMask && Below(2);
-      uint32_t opcodeToken = opcode | (isPair ? D3DSI_COISSUE : 0);
-      shader.tokens.push_back(opcodeToken);
-      shader.tokens.push_back(To(r + number, mask | (Below(2) ? kSaturated : 0) | Shift(kShifts[Below(8)])));
-      const uint32_t sources = opcode == D3DSIO_MOV ? 1 : opcode == D3DSIO_MAD || opcode == D3DSIO_LRP || opcode == D3DSIO_CND || opcode == D3DSIO_CMP ? 3 : 2;
-      uint32_t constants = 0, constant[2] = {};
-      for (uint32_t i = 0; i < sources; ++i) {
-        uint32_t from;
-        for (;;) {
-          const uint32_t type = Below(4);
-          if (type == 0 && written) from = r + (written == 1 ? 0 : written == 2 ? 1 : Below(2));
-          else if (type == 1) from = v + Below(2);
-          else if (type == 2) {
-            if (constants == 2) from = c + constant[Below(2)];
-            else from = c + (constant[constants++] = Below(8));
-          } else if (type == 3 && textures) from = t + Below(textures);
-          else continue;
-          break;
-        }
-        constexpr uint32_t kSwizzles[] = {kPsOwn, kPsOwn, kPsOwn, kPsW, kPsW, kPsZ};
-        const bool isDot = opcode == D3DSIO_DP3 || opcode == D3DSIO_DP4;
-        uint32_t swizzle = kSwizzles[Below(6)];
-        if (isDot || (swizzle == kPsZ && mask != kAlpha)) swizzle = kPsOwn;
-        uint32_t modifier = from >> 28 == 0xA ? 0 : Below(7);
-        if (opcode == D3DSIO_CND && i == 0) from = r, swizzle = kPsW, modifier = 0;
-        shader.tokens.push_back(From(from, modifier, swizzle));
+namespace {
+
+// Legal shaders of all instructions but those that want cubes and depths.
+class RandomShader {
+ public:
+  explicit RandomShader(std::mt19937& random) : random_(random) {
+    if (Below(2)) shader_.Define(Below(8), 0.25f, -0.5f, 0.75f, 1);
+    AddTextures();
+    const uint32_t instructions = 1 + Below(7);
+    while (count_ < instructions) AddInstruction();
+    // What is left to be written of r0.
+    if (written_[0] != 15) shader_.Add(D3DSIO_MOV, To(r), From(v));
+  }
+  const std::vector<uint32_t>& Tokens() { return shader_.End(); }
+
+ private:
+  uint32_t Below(uint32_t count) { return random_() % count; }
+
+  void AddTextures() {
+    uint32_t texels = 0;  // that others may take
+    const uint32_t end = Below(5);
+    for (uint32_t k = 0; k < end; ++k) {
+      auto from = [&] {
+        uint32_t n;
+        do n = Below(k);
+        while (!(texels >> n & 1));
+        return From(t + n, Below(2) * kPsSigned);
+      };
+      const uint32_t rows = texels ? end - k : 0;
+      if (rows >= 3 && Below(3) == 0) {
+        shader_.Add(D3DSIO_TEXM3x3PAD, To(t + k), from()).Add(D3DSIO_TEXM3x3PAD, To(t + k + 1), from());
+        k += 2;
+        shader_.Add(D3DSIO_TEXM3x3, To(t + k), from());
+      } else if (rows >= 2 && Below(3) == 0) {
+        shader_.Add(D3DSIO_TEXM3x2PAD, To(t + k), from());
+        shader_.Add(D3DSIO_TEXM3x2TEX, To(t + ++k), from());
+      } else if (rows && Below(3)) {
+        constexpr uint32_t kByOthers[] = {D3DSIO_TEXBEM,     D3DSIO_TEXBEML,   D3DSIO_TEXREG2AR, D3DSIO_TEXREG2GB,
+                                          D3DSIO_TEXREG2RGB, D3DSIO_TEXDP3TEX, D3DSIO_TEXDP3};
+        const uint32_t opcode = kByOthers[Below(std::size(kByOthers))];
+        const bool isProduct = opcode == D3DSIO_TEXDP3TEX;
+        shader_.Add(opcode, To(t + k), isProduct ? from() : from() & ~(15u << 24));
+      } else {
+        shader_.Add(Below(4) ? D3DSIO_TEX : D3DSIO_TEXCOORD, To(t + k));
+        texels |= 1u << k;
       }
-      if (mask == kRgba) written |= 1 << number;
-      lastMask = isPair ? 0 : mask;
+      readable_.push_back(t + k);
     }
-    const std::vector<uint32_t>& tokens = shader.End();
+  }
+
+  uint32_t Source(uint32_t mask, bool isSum) {
+    for (;;) {
+      uint32_t reg = 0;
+      switch (Below(4)) {
+        case 0: reg = r + Below(2); if (written_[reg - r] != 15) continue; break;
+        case 1: reg = v + Below(2); break;
+        case 2:
+          if (constants_.size() < 2) constants_.push_back(c + Below(8));
+          return From(constants_[Below(constants_.size())], kPsPlain, isSum || Below(2) ? kPsOwn : kPsW);
+        case 3: if (readable_.empty()) continue; reg = readable_[Below(readable_.size())]; break;
+      }
+      const uint32_t swizzle = isSum || Below(2) ? kPsOwn : mask == kAlpha && Below(2) ? kPsZ : kPsW;
+      return From(reg, Below(7), swizzle);
+    }
+  }
+
+  void AddInstruction() {
+    constexpr struct { uint32_t opcode, sources; } kInstructions[] = {
+        {D3DSIO_MOV, 1}, {D3DSIO_ADD, 2}, {D3DSIO_SUB, 2}, {D3DSIO_MAD, 3}, {D3DSIO_MUL, 2},
+        {D3DSIO_DP3, 2}, {D3DSIO_DP4, 2}, {D3DSIO_LRP, 3}, {D3DSIO_CND, 3}, {D3DSIO_CMP, 3}};
+    const auto [opcode, sources] = kInstructions[Below(std::size(kInstructions))];
+    if (opcode == D3DSIO_CND && written_[0] != 15) return;
+    constexpr uint32_t kMasks[] = {kRgba, kRgba, kRgb, kAlpha};
+    constexpr int kShifts[] = {0, 0, 0, 0, 1, 2, -1, -2};
+    const uint32_t mask = opcode == D3DSIO_DP3 ? kMasks[Below(3)] : kMasks[Below(4)], target = Below(2);
+    const bool isPair = last_ != 0 && (last_ ^ mask) == kRgba && Below(2);
+    constants_.clear();
+    shader_.Add(opcode | isPair * D3DSI_COISSUE, To(r + target, mask | Below(2) * kSaturated | Shift(kShifts[Below(8)])));
+    for (uint32_t i = 0; i < sources; ++i) {
+      const bool isCondition = opcode == D3DSIO_CND && i == 0;
+      shader_.tokens.push_back(isCondition ? From(r, kPsPlain, kPsW)
+                                           : Source(mask, opcode == D3DSIO_DP3 || opcode == D3DSIO_DP4));
+    }
+    // Both of a pair see what was there before.
+    if (!isPair) ++count_, written_[0] |= pending_[0], written_[1] |= pending_[1], pending_[0] = pending_[1] = 0;
+    pending_[target] |= mask >> 16;
+    last_ = isPair ? 0 : mask;
+    if (mask == kRgba) written_[target] = 15;
+  }
+
+  std::mt19937& random_;
+  Shader shader_;
+  std::vector<uint32_t> readable_, constants_;
+  uint32_t written_[2] = {}, pending_[2] = {}, last_ = 0, count_ = 0;
+};
+
+}  // namespace
+
+TEST_F(PixelPrograms, DoWhatShadersSay) {
+  std::vector<uint32_t> places(256 * 256);
+  for (uint32_t i = 0; i < places.size(); ++i) places[i] = (i & 0xFF) * 0x10001 | (i >> 8) * 0x1000100;
+  board.AddTexture(9, Format::A8R8G8B8, places, 256);
+  for (uint32_t k = 0; k < 4; ++k) {
+    StageShadow& stage = board.state.stages[k];
+    stage.texture.handle = 9;
+    stage.sampler.addressU = stage.sampler.addressV = D3DTADDRESS_CLAMP;
+    stage.bump = {{0.25f, -0.125f, 0.5f, 0.375f}, 0.75f, 0.125f};
+    inputs.bump[k] = stage.bump;
+    // A product of one of these with a colour stays below 1.
+    for (uint32_t i = 0; i < 3; ++i) inputs.coordinates[k][i] = vertex.coordinates[k][i] = (1 + Below(30)) / 100.0f;
+    inputs.coordinates[k][3] = vertex.coordinates[k][3] = 1;
+  }
+
+  int checked = 0;
+  board.state.shader = 9;
+  for (int round = 0; round < 4000; ++round) {
+    const std::vector<uint32_t> tokens = RandomShader(random).Tokens();
     ASSERT_EQ(ShaderMgrCreatePixelShader(&board.manager, 9, 4 * tokens.size(), tokens.data()), DD_OK);
-    board.state.shader = 9;
-    for (uint32_t k = 0; k < 4; ++k) board.state.stages[k].texture.handle = k + 1;
-    const Expected expected = Expect(defined, [&](Evaluation& by) { return by.Shader(tokens); });
+    const Expected expected = Expect(inputs, [&](Evaluation& by) { return by.Shader(tokens); });
     if (!expected.IsKnown()) continue;
     ++checked;
-    const uint32_t pixel = Drawn();
+    char word[20];
     std::string text;
-    for (uint32_t token : tokens) text += (token >> 31 ? " " : "\n") + ::testing::PrintToString(token);
-    char words[20];
-    std::string hex;
-    for (uint32_t token : tokens) snprintf(words, sizeof words, token >> 31 ? " %08X" : "\n%08X", token), hex += words;
-    ASSERT_TRUE(expected.Holds(pixel)) << round << ": " << std::hex << pixel << hex << "\n" << expected.least[0] << " " << expected.least[1] << " " << expected.least[2] << " " << expected.least[3];
+    for (uint32_t token : tokens) snprintf(word, sizeof word, token >> 31 ? " %08X" : "\n%08X", token), text += word;
+    const uint32_t pixel = Drawn();
+    ASSERT_TRUE(expected.Holds(pixel)) << round << ": " << std::hex << pixel << ", not " << expected << text;
   }
   EXPECT_GT(checked, 1000);
 }

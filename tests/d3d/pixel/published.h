@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <ostream>
 #include <random>
 #include <vector>
 
@@ -17,6 +18,9 @@ using Colour = std::array<double, 4>;  // red, green, blue, alpha
 
 struct Inputs {
   Colour textures[4], diffuse, specular, constants[8];
+  // For shaders, whose textures show the place: u in red and blue, v in green and alpha.
+  Colour coordinates[4];
+  StageBump bump[4];
 };
 
 class Evaluation {
@@ -88,7 +92,6 @@ class Evaluation {
     return current;
   }
 
-  // Textures only read at their own coordinates.
   Colour Shader(const std::vector<uint32_t>& tokens) {
     Colour files[4][8] = {};
     files[1][0] = inputs_.diffuse;
@@ -106,14 +109,14 @@ class Evaluation {
       const uint32_t opcode = tokens[at] & 0xFFFF, to = tokens[at + 1];
       if (!(tokens[at] & D3DSI_COISSUE)) commit();
       size_t next = at + 1;
-      while (tokens[next] >> 31 && next < at + 2 + (opcode == D3DSIO_DEF ? 0 : 9)) ++next;
       if (opcode == D3DSIO_DEF) {
         for (uint32_t i = 0; i < 4; ++i) target(to)[i] = std::bit_cast<float>(tokens[at + 2 + i]);
         at += 6;
         continue;
       }
-      if (opcode == D3DSIO_TEX) {
-        target(to) = inputs_.textures[to & 3];
+      while (tokens[next] >> 31) ++next;
+      if (opcode >= D3DSIO_TEXCOORD && opcode != D3DSIO_CND && opcode != D3DSIO_CMP) {
+        target(to) = Texture(opcode, to & 3, next - at > 2 ? tokens[at + 2] : 0, files[3]);
         at = next;
         continue;
       }
@@ -160,6 +163,42 @@ class Evaluation {
   }
 
  private:
+  Colour Texture(uint32_t opcode, uint32_t k, uint32_t from, const Colour* texels) {
+    const Colour at = Noisy(inputs_.coordinates[k]);
+    Colour source = Noisy(Noisy(texels[from & 3]));  // units take eight bits of each other's texels
+    if ((from >> 24 & 15) == 4)
+      for (double& value : source) value = 2 * value - 1;
+    auto place = [](double u, double v) {
+      u = std::clamp(u, 0.0, 1.0), v = std::clamp(v, 0.0, 1.0);
+      return Colour{u, v, u, v};
+    };
+    const double product = at[0] * source[0] + at[1] * source[1] + at[2] * source[2];
+    const StageBump& bump = inputs_.bump[k];
+    switch (opcode) {
+      case D3DSIO_TEX: return place(at[0], at[1]);
+      case D3DSIO_TEXCOORD: return {at[0], at[1], at[2], 1};
+      case D3DSIO_TEXBEM:
+      case D3DSIO_TEXBEML: {
+        Colour colour = place(at[0] + bump.matrix[0] * source[0] + bump.matrix[2] * source[1],
+                              at[1] + bump.matrix[1] * source[0] + bump.matrix[3] * source[1]);
+        if (opcode == D3DSIO_TEXBEML)
+          for (uint32_t i : {0, 1, 2}) colour[i] *= texels[from & 3][2] * bump.luminanceScale + bump.luminanceOffset;
+        return colour;
+      }
+      case D3DSIO_TEXREG2AR: return place(source[3], source[0]);
+      case D3DSIO_TEXREG2GB: return place(source[1], source[2]);
+      case D3DSIO_TEXREG2RGB: return place(source[0], source[1]);
+      case D3DSIO_TEXDP3TEX: return place(product, 0);
+      case D3DSIO_TEXDP3: return {product, product, product, product};
+      case D3DSIO_TEXM3x2PAD:
+      case D3DSIO_TEXM3x3PAD: rows_.push_back(product); return {};
+      default: break;
+    }
+    const std::vector<double> rows = std::move(rows_);
+    rows_.clear();
+    return opcode == D3DSIO_TEXM3x2TEX ? place(rows[0], product) : Colour{rows[0], rows[1], product, 1};
+  }
+
   double Noisy(double value) {
     return noise_ ? value + std::uniform_real_distribution<>(-0.0025, 0.0025)(*noise_) : value;
   }
@@ -169,6 +208,7 @@ class Evaluation {
 
   const Inputs& inputs_;
   std::mt19937* noise_;
+  std::vector<double> rows_;
 };
 
 // What each channel may be, in steps of 255.
@@ -183,12 +223,18 @@ struct Expected {
   bool Holds(uint32_t pixel) const {
     constexpr uint32_t kShifts[] = {16, 8, 0, 24};
     for (uint32_t i = 0; i < 4; ++i) {
-      const double value = pixel >> kShifts[i] & 0xFF;
-      if (value < least[i] - 3 || value > most[i] + 3) return false;
+      // Where noise shows, rounding does.
+      const double value = pixel >> kShifts[i] & 0xFF, allowed = 3 + (most[i] - least[i]) / 2;
+      if (value < least[i] - allowed || value > most[i] + allowed) return false;
     }
     return true;
   }
 };
+
+inline std::ostream& operator<<(std::ostream& out, const Expected& expected) {
+  for (uint32_t i = 0; i < 4; ++i) out << (i ? ", " : "(") << expected.least[i] << " to " << expected.most[i];
+  return out << ")";
+}
 
 template <class Evaluate>
 Expected Expect(const Inputs& inputs, Evaluate evaluate) {

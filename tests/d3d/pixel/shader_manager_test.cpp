@@ -142,8 +142,6 @@ TEST(ShaderManager, ForgetsNothing) {
     PixelBoard board(chipWord);
     constexpr uint32_t kFormats[] = {Format::A8R8G8B8, Format::V8U8, Format::X8L8V8U8, Format::L6V5U5, Format::R5G6B5, Format::DXT3};
     for (uint32_t k = 0; k < std::size(kFormats); ++k) board.AddTexture(k + 1, kFormats[k], std::vector<uint32_t>(32 * 32));
-    CSurfaceView* helper = board.AddTexture(100, Format::A8R8G8B8, std::vector<uint32_t>(32 * 32));
-    board.manager.helper = helper;
     AddShaders(&board.manager);
     int drawn = 0;
     for (int round = 0; round < 4000; ++round) {
@@ -159,7 +157,6 @@ TEST(ShaderManager, ForgetsNothing) {
       bool isGoodAnew;
       {
         CShaderManager manager(board.context);
-        manager.helper = helper;
         AddShaders(&manager);
         isGoodAnew = ShaderManagerSelect(&manager, &board.state, &summary);
       }

@@ -15,7 +15,7 @@ constexpr uint32_t kOffsets = 1, kPlaces = 2, kMark = 3;
 
 // Stage 0 has a texture of one texel, which tells the others where to look. Theirs show the place: u in red and blue, v in
 // green and alpha.
-class TextureUnits : public testing::Test {
+class TextureUnits : public testing::TestWithParam<uint32_t> {
  protected:
   void SetUp() override {
     std::vector<uint32_t> places(256 * 256);
@@ -43,7 +43,7 @@ class TextureUnits : public testing::Test {
     return board.Select() ? board.Draw(vertex) : 0;
   }
 
-  PixelBoard board;
+  PixelBoard board{GetParam()};
   PixelBoard::Vertex vertex = {};
 };
 
@@ -54,9 +54,11 @@ void ExpectNear(uint32_t pixel, const Colour& colour, double allowed = 3) {
 }
 Colour Place(double u, double v) { return {u, v, u, v}; }
 
+INSTANTIATE_TEST_SUITE_P(OfChips, TextureUnits, testing::Values(1, 0x401));
+
 }  // namespace
 
-TEST_F(TextureUnits, LookWhereOthersSay) {
+TEST_P(TextureUnits, LookWhereOthersSay) {
   SetOffsets(Format::A8R8G8B8, 0xC0A06040);
   const double r = 0xA0 / 255.0, g = 0x60 / 255.0, b = 0x40 / 255.0, a = 0xC0 / 255.0;
   auto product = [&](uint32_t k, bool isSigned) {
@@ -87,7 +89,7 @@ TEST_F(TextureUnits, LookWhereOthersSay) {
   }
 }
 
-TEST_F(TextureUnits, MoveByOffsets) {
+TEST_P(TextureUnits, MoveByOffsets) {
   struct Case {
     uint32_t format, texel;
     double du, dv, luminance;
@@ -118,7 +120,7 @@ TEST_F(TextureUnits, MoveByOffsets) {
   }
 }
 
-TEST_F(TextureUnits, GiveSignedColours) {
+TEST_P(TextureUnits, GiveSignedColours) {
   SetOffsets(Format::V8U8, 0xC040);
   const double u = 64 / 127.0, v = -64 / 127.0;
   auto draw = [&](uint32_t modifier) {
