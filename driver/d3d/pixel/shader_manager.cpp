@@ -70,7 +70,9 @@ class CSelection {
   BOOL BuildStages();
   bool IsConverted(uint32_t k) const;
   SamplerRecord* Insert(const CombinerHalf& colour, const CombinerHalf& alpha);
-  BOOL InsertForUnit(uint32_t k);
+  BOOL InsertConversion(uint32_t k);
+  BOOL InsertLuminance();
+  BOOL InsertForUnits();
   void SetConstants(const PixelStage& stage, SamplerRecord* record) const;
   void SetLuminance(const PixelUnit& unit, SamplerRecord* record) const;
   void UpdateConstants();
@@ -271,31 +273,48 @@ SamplerRecord* CSelection::Insert(const CombinerHalf& colour, const CombinerHalf
   return record;
 }
 
-BOOL CSelection::InsertForUnit(uint32_t k) {
-  const PixelUnit& unit = program_->units[k];
-  const UnitTexture& texture = manager_.textures[k];
-  if (IsConverted(k)) {
-    const CombinerHalf half = MakeCombinerHalf(kCombineTake, {{unit.pipe, kMapSigned}, {}, {}}, {unit.pipe, 0, false});
-    if (!Insert(half, half)) return FALSE;
-  }
-  if (unit.hasLuminance) {
+BOOL CSelection::InsertConversion(uint32_t k) {
+  const uint8_t pipe = program_->units[k].pipe;
+  const CombinerHalf half = MakeCombinerHalf(kCombineTake, {{pipe, kMapSigned}, {}, {}}, {pipe, 0, false});
+  return !IsConverted(k) || Insert(half, half);
+}
+
+// Before others may change the texels. Alpha computes a unit's luminance while the one before gets its own.
+BOOL CSelection::InsertLuminance() {
+  CombinerHalf colour = kIdle;
+  bool isOpen = false;
+  for (uint32_t k = program_->unitCount; k-- > 0;) {
+    const PixelUnit& unit = program_->units[k];
+    if (!unit.hasLuminance) continue;
+    if (!InsertConversion(k)) return FALSE;
     const UnitTexture& source = manager_.textures[unit.sources[0]];
     const uint8_t component = source.HasLuminance() ? 4 : 1;
     const uint8_t mapping = source.IsSigned() && !source.HasLuminance() ? kMapSigned : kMapPlain;
     SamplerRecord* record = Insert(
-        MakeCombinerHalf(kCombineMultiplyAdd,
-                         {{program_->units[unit.sources[0]].pipe, mapping, component}, {kRegisterConstant0 + 1}, {kRegisterConstant0}},
-                         {kRegisterTemporary, 1, false}),
-        kIdle);
+        colour, MakeCombinerHalf(kCombineMultiplyAdd,
+                                 {{program_->units[unit.sources[0]].pipe, mapping, component},
+                                  {kRegisterConstant0 + 1},
+                                  {kRegisterConstant0}},
+                                 {kRegisterTemporary, 1, false}));
     if (!record) return FALSE;
     SetLuminance(unit, record);
-    if (!Insert(MakeCombinerHalf(kCombineMultiply, {{kRegisterTemporary}, {}, {unit.pipe}},
-                                 {unit.pipe, 0, program_->isFixed}),
-                kIdle))
+    colour = MakeCombinerHalf(kCombineMultiply, {{kRegisterTemporary, kMapPlain, 4}, {}, {unit.pipe}},
+                              {unit.pipe, 0, program_->isFixed});
+    isOpen = true;
+  }
+  return !isOpen || Insert(colour, kIdle);
+}
+
+BOOL CSelection::InsertForUnits() {
+  if (!InsertLuminance()) return FALSE;
+  for (uint32_t k = 0; k < program_->unitCount; ++k) {
+    const PixelUnit& unit = program_->units[k];
+    const UnitTexture& texture = manager_.textures[k];
+    if (!unit.hasLuminance && !InsertConversion(k)) return FALSE;
+    if (unit.takesDiffuseAlpha && texture.record && !texture.record->traits.alpha &&
+        !Insert(kIdle, MakeCombinerHalf(kCombineTake, {{kRegisterDiffuse}, {}, {}}, {unit.pipe, 0, false})))
       return FALSE;
   }
-  if (unit.takesDiffuseAlpha && texture.record && !texture.record->traits.alpha)
-    return Insert(kIdle, MakeCombinerHalf(kCombineTake, {{kRegisterDiffuse}, {}, {}}, {unit.pipe, 0, false})) != nullptr;
   return TRUE;
 }
 
@@ -309,9 +328,7 @@ void ReadBlack(CombinerHalf* half, uint32_t operand, bool isAlpha) {
 }
 
 BOOL CSelection::BuildStages() {
-  // A unit's texel is still as it was read when the stages of those that use it run.
-  for (uint32_t k = program_->unitCount; k-- > 0;)
-    if (!InsertForUnit(k)) return FALSE;
+  if (!InsertForUnits()) return FALSE;
   manager_.inserted = stageCount_;
 
   uint32_t plainSigned = 0, missing = 0;  // by register

@@ -24,6 +24,8 @@ class PixelBoard {
     primitives.DrawInto(picture, kSide);
   }
 
+  ~PixelBoard() { DevFree(record->views[kViewSurface].slots); }
+
   // A texture of whole rows of 32 texels, which keeps its address.
   CSurfaceView* AddTexture(uint32_t handle, uint32_t format, const std::vector<uint32_t>& texels, uint32_t width = 32) {
     auto* description = Make<CFormatDesc>();
@@ -78,7 +80,7 @@ class PixelBoard {
 
   CAdapter* adapter = Make<CAdapter>();
   CEngineStateOwner owner{adapter, nullptr, nullptr};
-  CHw3dShadow* shadow = new CHw3dShadow(&owner);
+  CHw3dShadow* shadow = new (Zeroed(sizeof(CHw3dShadow))) CHw3dShadow(&owner);
   D3dLocalRecord* record = new (Zeroed(sizeof(D3dLocalRecord))) D3dLocalRecord(adapter, 0);
   CD3dContext* context = static_cast<CD3dContext*>(Zeroed(sizeof(CD3dContext)));
   CShaderManager manager{context};

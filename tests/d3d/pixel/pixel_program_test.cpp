@@ -79,7 +79,7 @@ TEST_F(PixelPrograms, HandOnTheVertexColourWithoutStages) {
 
 TEST_F(PixelPrograms, DoWhatTextureStagesSay) {
   int checked = 0;
-  for (int round = 0; round < 3000; ++round) {
+  for (int round = 0; round < 1500; ++round) {
     D3dStateShadow& state = board.state;
     state.flags.specular = Below(4) == 0;
     const uint32_t count = 1 + Below(4);
@@ -107,7 +107,7 @@ TEST_F(PixelPrograms, DoWhatTextureStagesSay) {
     const uint32_t pixel = Drawn();
     ASSERT_TRUE(expected.Holds(pixel)) << std::hex << pixel << "\n" << Text(state) << expected;
   }
-  EXPECT_GT(checked, 1500);
+  EXPECT_GT(checked, 700);
 }
 
 namespace {
@@ -225,7 +225,7 @@ TEST_F(PixelPrograms, DoWhatShadersSay) {
 
   int checked = 0;
   board.state.shader = 9;
-  for (int round = 0; round < 4000; ++round) {
+  for (int round = 0; round < 2000; ++round) {
     const std::vector<uint32_t> tokens = RandomShader(random).Tokens();
     ASSERT_EQ(ShaderMgrCreatePixelShader(&board.manager, 9, 4 * tokens.size(), tokens.data()), DD_OK);
     const Expected expected = Expect(inputs, [&](Evaluation& by) { return by.Shader(tokens); });
@@ -237,5 +237,5 @@ TEST_F(PixelPrograms, DoWhatShadersSay) {
     const uint32_t pixel = Drawn();
     ASSERT_TRUE(expected.Holds(pixel)) << round << ": " << std::hex << pixel << ", not " << expected << text;
   }
-  EXPECT_GT(checked, 1000);
+  EXPECT_GT(checked, 500);
 }

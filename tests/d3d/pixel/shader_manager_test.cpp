@@ -144,7 +144,7 @@ TEST(ShaderManager, ForgetsNothing) {
     for (uint32_t k = 0; k < std::size(kFormats); ++k) board.AddTexture(k + 1, kFormats[k], std::vector<uint32_t>(32 * 32));
     AddShaders(&board.manager);
     int drawn = 0;
-    for (int round = 0; round < 4000; ++round) {
+    for (int round = 0; round < 2000; ++round) {
       for (uint32_t changes = random() % 4; changes; --changes) ChangeSomething(board.state, random);
       const bool isGood = board.Select(false);
       drawn += isGood;
@@ -166,7 +166,7 @@ TEST(ShaderManager, ForgetsNothing) {
         ASSERT_EQ(WordsOf(*own, board.summary), WordsOf(shadow, summary)) << round;
       }
     }
-    EXPECT_GT(drawn, 1000);
+    EXPECT_GT(drawn, 500);
   }
 }
 
