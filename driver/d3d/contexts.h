@@ -1,16 +1,18 @@
 // What a program draws with: its state, and the surfaces that it draws on.
 #pragma once
 
-#include "driver/core/containers.h"
 #include "driver/core/device_lock.h"
 #include "driver/d3dbackend/view_tables.h"
+#include "driver/surface/surface.h"
 
 class CD3dRenderState;
+class CHwStateTranslator;
 struct CHw3dShadow;
-struct ProcessBuffers;
 
 // Who asked for a context.
 enum ClientKind : uint32_t { kClientDirect3d = 0, kClientOpenGl = 1 };
+
+struct ContextRequest;
 
 class CD3dContext final : public DevObject, public ViewUser {
  public:
@@ -23,8 +25,14 @@ class CD3dContext final : public DevObject, public ViewUser {
   void ViewGone(CSurfaceView* view) override;
   void RecordGone() override;
 
+  BOOL Init(CPdev* pdev, const ContextRequest& request);
+  // Gives back all that it has, but for its handle.
+  void Close();
+
   // Null for handles that mean nothing.
   CSurfaceView* FindView(uint32_t kind, uint32_t viewHandle) const { return D3dFindView(record, kind, viewHandle); }
+  // Null: there is none, or no more.
+  CSurfaceView* ColourTarget() const;
   // Any device of the head: each lives shorter than the context may. Null: it has none left.
   CPdev* Device() const { return FindPdevByHead(adapter, head); }
 
@@ -41,37 +49,51 @@ class CD3dContext final : public DevObject, public ViewUser {
   CD3dRenderState* state = nullptr;
   CHwStateTranslator* targets = nullptr;
 
+  // Before commands change a surface. The desktop has a pointer on it, and others may show it.
+  void DrawsOn(const CSurface* surface) {
+    if (surface->surfaceFlags & kSurfaceShowsDesktop && !changesDesktop) [[unlikely]] BeginDesktop(surface);
+  }
+  void EndDesktop();
+
+  uint32_t changesDesktop = FALSE;  // in this call
   uint32_t sceneActive = 0;
   uint32_t frameCounter = 0;  // of finished scenes
+
+ private:
+  void BeginDesktop(const CSurface* surface);
 };
 
-// Every context of the driver. A lookup counts until the device lock of the context's board is let go.
+// Finds a context and holds the device lock of its board.
 class CD3dContextGuard {
  public:
-  // Takes the device lock. Null for a handle that means nothing, and for a context that can't draw any more.
   explicit CD3dContextGuard(uint32_t handle);
   ~CD3dContextGuard() {
-    if (context_) DevLockRelease(context_->adapter);
+    if (adapter_) DevLockRelease(adapter_);
   }
   CD3dContextGuard(const CD3dContextGuard&) = delete;
   CD3dContextGuard& operator=(const CD3dContextGuard&) = delete;
 
+  // Null for a handle that means nothing, and for a context whose devices have gone.
   CD3dContext* Get() const { return context_; }
 
  private:
-  CD3dContext* context_ = nullptr;
+  CAdapter* adapter_;
+  CD3dContext* context_;
 };
 
-// What Direct3D keeps for a head.
-struct D3dHeadRecord : DevObject {
-  DevMap<DD_DIRECTDRAW_LOCAL*, D3dLocalRecord*> locals;  // owned
-  DevMap<uint32_t, ProcessBuffers*> buffers;             // by process; owned
+struct ContextRequest {
+  D3dLocalRecord* record;
+  CSurface *colour, *depth;  // the second one may be null
+  uint32_t process, interfaceVersion;
+  ClientKind kind;
 };
+// Under the locks of the surfaces' device. Null: there is no memory, or the program hasn't announced a surface.
+CD3dContext* D3dContextCreate(CPdev* pdev, const ContextRequest& request);
+void D3dContextTableDestroy(uint32_t handle);
+// The driver ends.
+void D3dContextTableDestroyAll();
 
-D3dLocalRecord* D3dLocalRecordFind(D3dHeadRecord* head, DD_DIRECTDRAW_LOCAL* local);
-// Finds it, too, if it is there. Null: there is no memory.
-D3dLocalRecord* D3dLocalRecordCreate(D3dHeadRecord* record, CPdev* pdev, DD_DIRECTDRAW_LOCAL* local);
-void D3dLocalRecordRemove(D3dHeadRecord* head, DD_DIRECTDRAW_LOCAL* local);
-
-BOOL D3dHandleTablesModuleInit(CPdev* pdev);
-void D3dHandleTablesModuleCleanup(CPdev* pdev);
+// A mode was set: the engine has lost all states.
+void D3dDevicesReenable(CPdev* pdev);
+// The head's last device goes. Programs still know their contexts, but can only end them.
+void D3dContextsClose(CPdev* pdev);

@@ -2,11 +2,11 @@
 #pragma once
 
 #include "driver/core/formats.h"
+#include "driver/ring/renamable_buffer.h"
 #include "driver/surface/surface_users.h"
 
 class CHwStateTranslator;
 class CMipGroup;
-class CRenamableBuffer;
 class CSurface;
 struct D3dLocalRecord;
 
@@ -22,20 +22,8 @@ enum ViewLocation : uint32_t {
 };
 enum ViewShape : uint32_t { kViewPlain = 0, kViewCubeFace = 1, kViewVolume = 2, kViewOfBuffer = 4 };
 
-class CSurfaceView : public DevObject {
- public:
-  explicit CSurfaceView(D3dLocalRecord* record) : record(record) {}
-  ~CSurfaceView() { SurfaceViewRelease(this); }
-  CSurfaceView(const CSurfaceView&) = delete;
-  CSurfaceView& operator=(const CSurfaceView&) = delete;
-
-  bool IsBound() const { return location != kViewNowhere; }
-
-  D3dLocalRecord* record;
-  uint32_t handle = 0;
-  ViewKind kind = kViewSurface;
-
-  // What it describes: the driver's surface, a buffer, or memory of the runtime's.
+struct ViewContents {
+  // The driver's surface, a buffer, or memory of the runtime's.
   CSurface* surface = nullptr;
   CSurfaceView* nextOfSurface = nullptr;  // programs that share a surface have a view each
   CRenamableBuffer* buffer = nullptr;
@@ -49,7 +37,6 @@ class CSurfaceView : public DevObject {
   uint32_t width = 0, height = 1, depth = 1;
   uint32_t pitch = 0, slicePitch = 0;  // in system memory; of compressed images a row of blocks / 4
   uint32_t size = 0;                   // in bytes, of buffers and of what lies in system memory
-  uint32_t hasColourKey = 0, colourKey = 0;
   CMipGroup* levels = nullptr;  // the views of the same texture
 
   // As a target.
@@ -59,11 +46,30 @@ class CSurfaceView : public DevObject {
   float clearDepth = 1;
 };
 
+class CSurfaceView final : public DevObject, public ViewContents, private BufferFollower {
+ public:
+  CSurfaceView(D3dLocalRecord* record, ViewKind kind, uint32_t handle) : record(record), kind(kind), handle(handle) {}
+  ~CSurfaceView() { SurfaceViewReset(this); }
+  CSurfaceView(const CSurfaceView&) = delete;
+  CSurfaceView& operator=(const CSurfaceView&) = delete;
+
+  void Follow(CRenamableBuffer* newBuffer);
+
+  D3dLocalRecord* const record;
+  const ViewKind kind;
+  const uint32_t handle;
+
+ private:
+  void OnRenamed(CRenamableBuffer*) override;
+  void OnBufferGone() override;
+};
+
 // The views of one texture, by face and size class. It goes with the last of them.
 class CMipGroup : public DevObject {
  public:
   static constexpr uint32_t kFaces = 6, kSizeClasses = 12;
 
+  uint32_t isHeld = FALSE;  // stays without views, too
   uint32_t count = 0;
   uint32_t lowest = 0, highest = 0;  // occupied classes
   uint32_t counts[kSizeClasses] = {};
@@ -76,19 +82,22 @@ void MipGroupRemove(CSurfaceView* view);
 CSurfaceView* MipGroupFind(const CMipGroup* group, uint32_t level, uint32_t face);
 uint32_t SurfaceViewLevelCount(const CSurfaceView* view);
 
-// Each makes the view anew from what it shall describe. Its users have to be told: D3dObjectNotify.
+// Each makes the view anew. Its users know afterwards.
 void BuildSurfaceView(CSurfaceView* view, CSurface* surface);
 void BuildBufferView(CSurfaceView* view, CRenamableBuffer* buffer);
-// From the runtime's description: its driver's object, or its memory.
-void BuildViewFromDdSurface(CSurfaceView* view, DD_SURFACE_LOCAL* local);
-// The buffer has gone, or its memory.
-void SurfaceViewUnbind(CSurfaceView* view);
+// Of memory that the runtime has for a surface, or for a buffer: then without a format.
+struct SystemImage {
+  uint8_t* memory;
+  const CFormatDesc* format;
+  ViewShape shape;
+  uint32_t face, isMipmapped, width, height, depth, pitch, slicePitch, size;
+};
+void BuildSystemView(CSurfaceView* view, const SystemImage& image);
 
-inline void SurfaceViewSetColorKey(CSurfaceView* view, uint32_t key) {
-  view->hasColourKey = 1;
-  view->colourKey = key;
-}
-inline void SurfaceViewClearColorKey(CSurfaceView* view) { view->hasColourKey = view->colourKey = 0; }
+// The one that a program has of a surface; null: it doesn't know the surface.
+CSurfaceView* SurfaceViewOf(const CSurface* surface, const D3dLocalRecord* record);
+// Each program that uses the surface hears of a change.
+void SurfaceViewsNotify(const CSurface* surface);
 
 // The processor's way to the texels; null when there is none now. Every lock is followed by an unlock.
 uint8_t* SurfaceViewLock(CSurfaceView* view);
@@ -108,4 +117,6 @@ uint32_t SurfaceViewFill(CSurfaceView* view, uint32_t value, const RECTL& rectan
 uint32_t SurfaceViewTexBlt(CSurfaceView* destination, CSurfaceView* source, const RECTL& from, POINTL to);
 uint32_t SurfaceViewVolumeBlt(CSurfaceView* destination, CSurfaceView* source, const ViewBox& from, const ViewPoint& to);
 uint32_t SurfaceViewBufferBlt(CSurfaceView* destination, CSurfaceView* source, ViewRange from, uint32_t to);
-uint32_t SurfaceViewStretchBlt(CSurfaceView* destination, CSurfaceView* source, const RECTL& from, const RECTL& to);
+// From one level to another, counted from those of the views.
+struct ViewLevel { CSurfaceView* view; uint32_t level; };
+uint32_t SurfaceViewStretchBlt(const ViewLevel& destination, const ViewLevel& source, const RECTL& from, const RECTL& to);

@@ -97,8 +97,9 @@ void HandleTableDestroy(CHandleTable<T>* table) {
 // Who has handles of views in his state.
 class ViewUser {
  public:
+  // Its handle names something new, or other memory.
   virtual void ViewChanged(CSurfaceView* view) = 0;
-  // Before the view goes, and while its surface still has its memory.
+  // What it describes goes, but still has its memory.
   virtual void ViewGone(CSurfaceView* view) = 0;
   // From now on no handle means anything.
   virtual void RecordGone() = 0;
@@ -130,8 +131,6 @@ inline CSurfaceView* D3dFindView(const D3dLocalRecord* record, uint32_t kind, ui
   return record && kind < kViewKinds ? record->views[kind][handle] : nullptr;
 }
 
-// A surface and all that is attached to it. 0 or E_OUTOFMEMORY.
-HRESULT D3dRegisterSurface(D3dLocalRecord* record, DD_SURFACE_LOCAL* local);
-// For surfaces that the driver makes itself. The view of an earlier call is found again. Null: there is no memory.
-CSurfaceView* D3dViewFindOrCreate(D3dLocalRecord* record, ViewKind kind, CSurface* surface);
+// The view of the handle, which describes nothing yet when it is new. Null: there is no memory.
+CSurfaceView* D3dViewFindOrCreate(D3dLocalRecord* record, ViewKind kind, uint32_t handle);
 void D3dHandleDestroy(D3dLocalRecord* record, uint32_t kind, uint32_t handle);

@@ -27,22 +27,10 @@ bool RectSizesDiffer(const RECTL& a, const RECTL& b) {
 
 bool HasPlanes(const CFormatDesc& format) { return format.id == Format::YV12 || format.id == Format::NV12; }
 
-bool DdBltIsSpecialPair(const CFormatDesc& to, const CFormatDesc& from) {
-  return to.id == Format::YUY2Pairs && (from.id == Format::A8R8G8B8 || from.id == Format::X8R8G8B8);
-}
-
-bool DdBltNeedsStretchPath(const CFormatDesc& to, const CFormatDesc& from) {
-  return DdBltIsSpecialPair(to, from) || (from.formatClass == kFormatYuv && to.formatClass == kFormatRgb);
-}
-
 // Formats that differ in what their colours mean, not in how they are stored.
 bool HasSameBlocks(uint32_t a, uint32_t b) {
   const auto stored = [](uint32_t id) { return id == Format::DXT2 ? uint32_t{Format::DXT3} : id == Format::DXT4 ? uint32_t{Format::DXT5} : id; };
   return stored(a) == stored(b);
-}
-
-bool DdBltNeedsConversion(const CFormatDesc& to, const CFormatDesc& from) {
-  return to.bitsPerPixel != from.bitsPerPixel || IsOtherRgb(to, from);
 }
 
 // ---- Presentations ---------------------------------------------------------------------------------------------------

@@ -87,6 +87,7 @@ void DdPublishSurface(const CPdev* pdev, DD_SURFACE_LOCAL* local, DDSURFACEDESC*
     global->lPitch = static_cast<LONG>(SurfaceGetPitch(surface));
     description->dwFlags |= DDSD_PITCH;
   }
+  if (surface->type == kSurfaceVolumeLevel) global->dwBlockSizeY = SurfaceGetSlicePitch(surface);
   if (format.formatClass == kFormatYuv)
     global->ddpfSurface.dwYUVBitCount = format.id == Format::YV12 ? 12 : format.bitsPerPixel;
 }

@@ -68,19 +68,19 @@ void FillD3dCallbacks(CDdDriver* driver) {
   driver->miscellaneous2Callbacks = {.dwSize = sizeof(DD_MISCELLANEOUS2CALLBACKS),
                                      .dwFlags = DDHAL_MISC2CB32_CREATESURFACEEX | DDHAL_MISC2CB32_GETDRIVERSTATE |
                                                 DDHAL_MISC2CB32_DESTROYDDLOCAL,
-                                     .CreateSurfaceEx = DdNothingToKeep,
-                                     .GetDriverState = DdNotThere,
-                                     .DestroyDDLocal = DdNothingToKeep};
+                                     .CreateSurfaceEx = DdCreateSurfaceEx,
+                                     .GetDriverState = DdGetDriverState,
+                                     .DestroyDDLocal = DdDestroyDDLocal};
 }
 
 void FillBufferCallbacks(CDdDriver* driver) {
   driver->d3dBufferCallbacks = {.dwSize = sizeof(DD_D3DBUFCALLBACKS),
                                 .dwFlags = 0x1F,
-                                .CanCreateD3DBuffer = DdNotThere,
-                                .CreateD3DBuffer = DdNotThere,
-                                .DestroyD3DBuffer = DdNotThere,
-                                .LockD3DBuffer = DdNotThere,
-                                .UnlockD3DBuffer = DdNotThere};
+                                .CanCreateD3DBuffer = DdCanCreateD3DBuffer,
+                                .CreateD3DBuffer = DdCreateD3DBuffer,
+                                .DestroyD3DBuffer = DdDestroyD3DBuffer,
+                                .LockD3DBuffer = DdLockD3DBuffer,
+                                .UnlockD3DBuffer = DdUnlockD3DBuffer};
 }
 
 void FillDeviceDescription(CDdDriver* driver) {

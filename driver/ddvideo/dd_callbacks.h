@@ -20,20 +20,28 @@ DWORD DDICALL DdGetScanLine(DD_GETSCANLINEDATA* data);
 DWORD DDICALL DdWaitForVerticalBlank(DD_WAITFORVERTICALBLANKDATA* data);
 
 DWORD DDICALL DdSetColorKey(DD_SETCOLORKEYDATA* data);
+// Direct3D.
+DWORD DDICALL D3dContextCreate(D3DNTHAL_CONTEXTCREATEDATA* data);
+DWORD DDICALL D3dContextDestroy(D3DNTHAL_CONTEXTDESTROYDATA* data);
+DWORD DDICALL D3dDrawPrimitives2(D3DNTHAL_DRAWPRIMITIVES2DATA* data);
+DWORD DDICALL D3dValidateTextureStageState(D3DNTHAL_VALIDATETEXTURESTAGESTATEDATA* data);
+DWORD DDICALL DdCreateSurfaceEx(DD_CREATESURFACEEXDATA* data);
+DWORD DDICALL DdDestroyDDLocal(DD_DESTROYDDLOCALDATA* data);
+DWORD DDICALL DdGetDriverState(DD_GETDRIVERSTATEDATA* data);
+DWORD DDICALL DdCanCreateD3DBuffer(DD_CANCREATESURFACEDATA* data);
+DWORD DDICALL DdCreateD3DBuffer(DD_CREATESURFACEDATA* data);
+DWORD DDICALL DdDestroyD3DBuffer(DD_DESTROYSURFACEDATA* data);
+DWORD DDICALL DdLockD3DBuffer(DD_LOCKDATA* data);
+DWORD DDICALL DdUnlockD3DBuffer(DD_UNLOCKDATA* data);
+
 DWORD DDICALL DdUpdateOverlay(DD_UPDATEOVERLAYDATA* data);
 DWORD DDICALL DdSetOverlayPosition(DD_SETOVERLAYPOSITIONDATA* data);
 
 // ---- Not built yet --------------------------------------------------------------------------------------------------
 
-// Stands in the tables for callbacks of Direct3D and of films that don't exist yet: the runtime learns that there is nothing
+// Stands in the tables for callbacks of films that don't exist yet: the runtime learns that there is nothing
 // behind. Whoever builds one declares it above, and answers in its own room.
 template <class Data>
 DWORD DDICALL DdNotThere(Data*) {
   return DDHAL_DRIVER_NOTHANDLED;
-}
-// The runtime tells of surfaces and processes that only Direct3D would keep.
-template <class Data>
-DWORD DDICALL DdNothingToKeep(Data* data) {
-  data->ddRVal = DD_OK;
-  return DDHAL_DRIVER_HANDLED;
 }

@@ -27,12 +27,8 @@ void OverlayUpdateAll(CPdev*, BOOL, const RECTL*) {}
 
 void ResolveCurrentContext(CPdev*) {}
 void HwStateResolveAccel(CHwStateTranslator*) {}
-void SurfaceViewReset(CSurfaceView*) {}
-void SurfaceViewRelease(CSurfaceView*) {}
 void SurfaceViewMarkWritten(CSurfaceView*) {}
 void SurfaceViewClearLinkedFlag(CSurfaceView*, uint32_t) {}
-void D3dObjectNotify(CSurfaceView*) {}
-void D3dBuffersForget(CAdapter*, uint32_t, uint32_t) {}
 void VideoMirrorDelete(CVideoMirror*) {}
 
 // ---- DirectDraw -----------------------------------------------------------------------------------------------------
@@ -40,7 +36,3 @@ void VideoMirrorDelete(CVideoMirror*) {}
 DWORD DDICALL DdUpdateOverlay(DD_UPDATEOVERLAYDATA*) { return DDHAL_DRIVER_NOTHANDLED; }
 DWORD DDICALL DdSetOverlayPosition(DD_SETOVERLAYPOSITIONDATA*) { return DDHAL_DRIVER_NOTHANDLED; }
 DWORD DDICALL DdColorControl(DD_COLORCONTROLDATA*) { return DDHAL_DRIVER_NOTHANDLED; }
-
-// ---- Video and Direct3D ---------------------------------------------------------------------------------------------
-
-void BufferViewReleaseLater(CPdev*, HANDLE, const ClientBufferView&) {}

@@ -7,6 +7,7 @@
 #include "driver/core/profiles.h"
 #include "driver/core/settings.h"
 #include "driver/core/shared_blocks.h"
+#include "driver/d3d/head_record.h"
 #include "driver/ddvideo/aggregate.h"
 #include "driver/ddvideo/dd_driver.h"
 #include "driver/display/config_manager.h"
@@ -75,7 +76,7 @@ constinit const ModuleRow PdevModuleTable[kModuleRows] = {
     /* 34 */ {FormatModuleInit, FormatModuleCleanup, ""},
     /* 35 */ {ProgramLibModuleInit, ProgramLibModuleUninit, ""},
     /* 36 */ {DisplayHeadsModuleInit, DisplayHeadsModuleCleanup, ""},
-    /* 37 */ {NoInit, NoCleanup, ""},  // Direct3D device table
+    /* 37 */ {D3dHandleTablesModuleInit, D3dHandleTablesModuleCleanup, ""},
     /* 38 */ {FlipControllersCreate, FlipControllersDelete, ""},
     /* 39 */ {SurfaceSaveModuleInit, SurfaceSaveModuleCleanup, ""},
     /* 40 */ {NoInit, NoCleanup, ""},  // window registry

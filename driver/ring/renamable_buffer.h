@@ -17,7 +17,10 @@ class BufferFollower {
 };
 
 // The buffer's pages as a client process sees them.
-struct ClientBufferView { uint32_t head, size, address; };
+struct ClientBufferView {
+  uint32_t head, size, address;
+  const CCmdBufferChunk* copy;  // that they are
+};
 
 class CRenamableBuffer : public DevObject {
  public:
@@ -30,6 +33,7 @@ class CRenamableBuffer : public DevObject {
 
   HANDLE ownerProcess;
   ClientBufferView clientView = {};  // address 0: none
+  uint8_t* clientMemory = nullptr;   // what the process works on while it can't see the pages
   CAdapter* adapter;
   uint32_t head;
   MemoryKind kind;

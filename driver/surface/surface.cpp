@@ -348,10 +348,7 @@ CSurface::~CSurface() {
   delete planar.backing;
   delete planar.chroma;
   if (userMemoryToFree) EngFreeUserMem(userMemoryToFree);
-  if (view3d) {
-    SurfaceViewReset(view3d);
-    SurfaceViewRelease(view3d);
-  }
+  while (view3d) SurfaceViewReset(view3d);
   if (placed) GpuResourceReleaseMemory(this);
   if (hasUserBacking) UserMemDeferFree(&userBacking, pdev, ownerProcess);
   if (converter) {

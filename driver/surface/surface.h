@@ -249,6 +249,7 @@ void SurfaceSetUpImage(CSurface* surface, uint32_t requestFlags);
 uint8_t* SurfaceLock(CSurface* surface, uint32_t mode, uint32_t* apertureOffset);
 uint32_t SurfaceUnlock(CSurface* surface);
 uint32_t SurfaceGetPitch(const CSurface* surface);
+uint32_t SurfaceGetSlicePitch(const CSurface* surface);  // of volumes
 inline BOOL SurfaceIsSystemMemory(const CGpuResource* resource) {
   return resource->placedKind == MemoryKind::DriverUser || resource->placedKind == MemoryKind::ClientUser;
 }

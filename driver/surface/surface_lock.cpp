@@ -153,6 +153,12 @@ uint32_t SurfaceGetPitch(const CSurface* surface) {
   return AlignUp(surface->width + border, side) * surface->bitsPerPixel / 8;
 }
 
+uint32_t SurfaceGetSlicePitch(const CSurface* surface) {
+  if (surface->hasUserBacking) return surface->userBacking.slicePitch;
+  if (surface->hasSharedBacking) return surface->sharedBacking.slicePitch;
+  return SurfaceFootprint(surface->layouts[kUsageMemory]) / surface->depth;
+}
+
 void SurfaceCopyCpuBacking(const SurfacePair& pair) {
   CSurface *to = pair.companion, *from = pair.main;
   if (!to || !from) return;

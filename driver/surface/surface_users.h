@@ -8,9 +8,8 @@ class CVideoMirror;
 
 // ---- The 3D engine's description of a surface ------------------------------------------------------------------------
 
-// Releases all that the view holds. Its users are told.
+// The surface goes: the view describes nothing any more, and its users are told.
 void SurfaceViewReset(CSurfaceView* view);
-void SurfaceViewRelease(CSurfaceView* view);
 // Ends the drawing into the surface, before anybody else uses it.
 void SurfaceViewSyncTarget(CSurfaceView* view);
 void SurfaceViewMarkWritten(CSurfaceView* view);

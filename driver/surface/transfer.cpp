@@ -122,6 +122,18 @@ BOOL SurfacesCoincide(const CSurface* a, const CSurface* b) {
          ofA.widthFormat == ofB.widthFormat && a->tail.x == b->tail.x && a->tail.y == b->tail.y;
 }
 
+bool DdBltIsSpecialPair(const CFormatDesc& to, const CFormatDesc& from) {
+  return to.id == Format::YUY2Pairs && (from.id == Format::A8R8G8B8 || from.id == Format::X8R8G8B8);
+}
+
+bool DdBltNeedsStretchPath(const CFormatDesc& to, const CFormatDesc& from) {
+  return DdBltIsSpecialPair(to, from) || (from.formatClass == kFormatYuv && to.formatClass == kFormatRgb);
+}
+
+bool DdBltNeedsConversion(const CFormatDesc& to, const CFormatDesc& from) {
+  return to.bitsPerPixel != from.bitsPerPixel || IsOtherRgb(to, from);
+}
+
 uint32_t SurfaceCopy(CSurface* destination, CSurface* source, SurfaceCopyRequest* request) {
   DevLockExpect(destination->pdev->adapter);
   // The engine reads buffers as one stream, without the ends of their rows.

@@ -52,6 +52,11 @@ uint32_t SurfaceDmaCopyTiled(CSurface* destination, CSurface* source, SurfaceCop
 uint32_t SurfaceDmaFillTiled(CSurface* surface, SurfaceFillRequest* request);
 uint32_t SurfaceStagedSelfCopy(CSurface* surface, SurfaceCopyRequest* request);
 
+// What a copy of pixels can't do, and SurfaceBlt3d can.
+bool DdBltIsSpecialPair(const CFormatDesc& to, const CFormatDesc& from);
+bool DdBltNeedsStretchPath(const CFormatDesc& to, const CFormatDesc& from);
+bool DdBltNeedsConversion(const CFormatDesc& to, const CFormatDesc& from);
+
 // Many small copies between two surfaces. The first one sets the engine up; stripsSetUp is cleared by the caller when it
 // is done.
 void StripBlitSetup(CSurface* destination, CSurface* source, const SurfaceCopyRequest* request);

@@ -1,0 +1,12 @@
+// The runtime names a program's surfaces and buffers by the handles that its commands will use.
+#pragma once
+
+#include "driver/d3dbackend/view_tables.h"
+
+// The surface and all that is attached to it. 0 or E_OUTOFMEMORY. What the runtime has freed loses its view.
+HRESULT D3dRegisterSurface(D3dLocalRecord* record, DD_SURFACE_LOCAL* local);
+
+// The runtime has freed the memory.
+inline bool IsReleased(const DD_SURFACE_LOCAL& local) {
+  return local.ddsCaps.dwCaps & DDSCAPS_SYSTEMMEMORY && !local.lpGbl->fpVidMem;
+}

@@ -1,0 +1,175 @@
+// Copies between surfaces that a program's commands name by their handles.
+#include <random>
+
+#include "tests/d3d/one_program.h"
+
+namespace {
+
+constexpr DWORD kSystem = DDSCAPS_SYSTEMMEMORY, kLocal = DDSCAPS_LOCALVIDMEM, kNonLocal = DDSCAPS_NONLOCALVIDMEM;
+const DDPIXELFORMAT k8888 = host::RgbFormat(32, 0xFF0000, 0xFF00, 0xFF, 0xFF000000), k565 = host::RgbFormat(16, 0xF800, 0x7E0, 0x1F);
+
+struct Level {
+  uint32_t width, height;
+  std::vector<uint32_t> pixels;
+};
+
+class Texture {
+ public:
+  Texture(host::DirectDraw& application, const host::SurfaceWish& wish, std::mt19937& random)
+      : levels_(wish.levels), surface_(application.Create(wish)) {
+    for (uint32_t i = 0; surface_ && i < wish.levels; ++i) {
+      std::vector<uint32_t> pixels = At(i).Read();
+      for (uint32_t& pixel : pixels) pixel = random() & (wish.format->dwRGBBitCount == 16 ? 0xFFFF : ~0u);
+      At(i).Write(pixels);
+    }
+  }
+  explicit operator bool() const { return surface_ != nullptr; }
+  host::DrawSurface& At(uint32_t level) { return level ? surface_->Back(level - 1) : *surface_; }
+  std::vector<Level> Read() {
+    std::vector<Level> levels;
+    for (uint32_t i = 0; i < levels_; ++i) {
+      const SIZEL size = At(i).Size();
+      levels.push_back({static_cast<uint32_t>(size.cx), static_cast<uint32_t>(size.cy), At(i).Read()});
+    }
+    return levels;
+  }
+
+ private:
+  uint32_t levels_;
+  std::shared_ptr<host::DrawSurface> surface_;
+};
+
+// The same on plain arrays.
+void CopyLevel(Level& to, const Level& from, RECTL r, POINTL at) {
+  for (LONG y = r.top; y < r.bottom; ++y)
+    for (LONG x = r.left; x < r.right; ++x) {
+      const LONG toX = x - r.left + at.x, toY = y - r.top + at.y;
+      const auto isIn = [](const Level& level, LONG column, LONG row) {
+        return column >= 0 && row >= 0 && column < static_cast<LONG>(level.width) && row < static_cast<LONG>(level.height);
+      };
+      if (isIn(from, x, y) && isIn(to, toX, toY)) to.pixels[toY * to.width + toX] = from.pixels[y * from.width + x];
+    }
+}
+
+void CopyTexture(std::vector<Level>& to, const std::vector<Level>& from, RECTL r, POINTL at) {
+  size_t next = 0;
+  for (const Level& level : from) {
+    if (next < to.size() && level.width == to[next].width && level.height == to[next].height)
+      CopyLevel(to[next++], level, r, at);
+    r.left >>= 1;
+    r.top >>= 1;
+    r.right = std::max((r.right + 1) >> 1, r.left + 1);
+    r.bottom = std::max((r.bottom + 1) >> 1, r.top + 1);
+    at = {at.x >> 1, at.y >> 1};
+  }
+}
+
+using ViewCopies = OneProgram;
+
+TEST_F(ViewCopies, ReachEveryLevelOfATexture) {
+  for (const uint32_t chip : {0x0001, 0x0401}) {
+    Start(host::PlainProfile(1, chip));
+    host::Process process;
+    {
+      host::DirectDraw application(Display(), process);
+      std::mt19937 random(1);
+      for (const DDPIXELFORMAT& format : {k8888, k565})
+        for (const DWORD source : {kSystem, kLocal, kNonLocal})
+          for (const DWORD destination : {kLocal, kNonLocal, kSystem})
+            for (const uint32_t shorter : {0, 2}) {
+              // What lies outside of the board's memory on both sides, the runtime copies.
+              if (source != kLocal && destination != kLocal && source + destination != kSystem + kNonLocal) continue;
+              SCOPED_TRACE(testing::Message() << std::hex << chip << ' ' << format.dwRGBBitCount << ' ' << source << "->" << destination);
+              const DWORD caps = DDSCAPS_TEXTURE | DDSCAPS_MIPMAP | DDSCAPS_COMPLEX;
+              Texture from(application, {.width = 64, .height = 32, .format = format, .caps = caps | source, .levels = 7}, random);
+              Texture to(application, {.width = 64u >> shorter, .height = 32u >> shorter, .format = format,
+                                       .caps = caps | destination, .levels = 7 - shorter}, random);
+              ASSERT_TRUE(from && to);
+              std::vector<Level> expected = to.Read();
+              for (int i = 0; i < 3; ++i) {
+                const auto place = [&](int size) { return static_cast<LONG>(random() % (size + 8)) - 4; };
+                RECTL r = {place(64), place(32), place(64), place(32)};
+                const POINTL at = {place(64) / 2, place(32) / 2};
+                if (i == 0) r = {0, 0, 64, 32};
+                if (r.right <= r.left || r.bottom <= r.top) continue;
+                const POINTL point = i ? at : POINTL{0, 0};
+                CopyTexture(expected, from.Read(), r, point);
+                host::InProcess in(process);
+                CDevLockGuard lock(Adapter());
+                CHwAccessGuard access(Adapter());
+                EXPECT_TRUE(SurfaceViewTexBlt(View(to.At(0)), View(from.At(0)), r, point));
+              }
+              const std::vector<Level> levels = to.Read();
+              for (size_t i = 0; i < levels.size(); ++i) EXPECT_EQ(levels[i].pixels, expected[i].pixels) << "level " << i;
+            }
+    }
+    process.End();
+    TearDown();
+    session.reset();
+  }
+}
+
+// Slice after slice, each as far from the last as the runtime knows it.
+struct Volume {
+  Volume(host::DirectDraw& application, DWORD place, uint32_t seed) {
+    surface = application.Create({.width = kSide, .height = kSide, .format = k8888,
+                                  .caps = DDSCAPS_TEXTURE | place, .caps2 = DDSCAPS2_VOLUME, .depth = kSide});
+    std::mt19937 random(seed);
+    for (uint32_t& texel : texels) texel = random();
+    if (surface) Move(true);
+  }
+  void Move(bool writes) {
+    host::DrawSurface::Pixels pixels;
+    ASSERT_EQ(surface->Lock(pixels), DD_OK);
+    const uint32_t known = surface->Local()->lpGbl->dwBlockSizeY, slicePitch = known ? known : pixels.pitch * kSide;
+    for (uint32_t z = 0; z < kSide; ++z)
+      for (uint32_t y = 0; y < kSide; ++y) {
+        uint8_t* row = pixels.data + z * slicePitch + y * pixels.pitch;
+        uint32_t* ours = &texels[(z * kSide + y) * kSide];
+        writes ? memcpy(row, ours, 4 * kSide) : memcpy(ours, row, 4 * kSide);
+      }
+    surface->Unlock();
+  }
+
+  static constexpr uint32_t kSide = 16;
+  std::shared_ptr<host::DrawSurface> surface;
+  std::vector<uint32_t> texels = std::vector<uint32_t>(kSide * kSide * kSide);
+};
+
+TEST_F(ViewCopies, MoveBoxesOfVolumes) {
+  for (const uint32_t chip : {0x0001, 0x0401}) {
+    Start(host::PlainProfile(1, chip));
+    host::Process process;
+    {
+      host::DirectDraw application(Display(), process);
+      for (const DWORD place : {kLocal, kNonLocal}) {
+        SCOPED_TRACE(testing::Message() << std::hex << chip << ' ' << place);
+        Volume from(application, kSystem, 1), between(application, place, 2), back(application, kSystem, 3);
+        ASSERT_TRUE(from.surface && between.surface && back.surface);
+        const ViewBox box = {{2, 3, 12, 16}, 1, 9};
+        const ViewPoint to = {{5, 0}, 4}, home = {{0, 0}, 0};
+        {
+          host::InProcess in(process);
+          CDevLockGuard lock(Adapter());
+          CHwAccessGuard access(Adapter());
+          EXPECT_TRUE(SurfaceViewVolumeBlt(View(*between.surface), View(*from.surface), box, to));
+          EXPECT_TRUE(SurfaceViewVolumeBlt(View(*back.surface), View(*between.surface), {{0, 0, 16, 16}, 0, 16}, home));
+        }
+        std::vector<uint32_t> expected = between.texels;
+        constexpr uint32_t n = Volume::kSide;
+        for (uint32_t z = 1; z < 9; ++z)
+          for (uint32_t y = 3; y < 16; ++y)
+            for (uint32_t x = 2; x < 12; ++x) expected[((z + 3) * n + y - 3) * n + x + 3] = from.texels[(z * n + y) * n + x];
+        between.Move(false);
+        back.Move(false);
+        EXPECT_EQ(between.texels, expected);
+        EXPECT_EQ(back.texels, expected);
+      }
+    }
+    process.End();
+    TearDown();
+    session.reset();
+  }
+}
+
+}  // namespace
