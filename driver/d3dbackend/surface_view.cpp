@@ -114,6 +114,8 @@ void BuildSurfaceView(CSurfaceView* view, CSurface* surface) {
   view->width = surface->width;
   view->height = surface->height;
   view->depth = surface->depth;
+  view->hasColourKey = surface->hasSourceKey;
+  view->colourKey = surface->sourceKey;
   D3dObjectNotify(view);
 }
 
@@ -152,8 +154,12 @@ CSurfaceView* SurfaceViewOf(const CSurface* surface, const D3dLocalRecord* recor
   return view;
 }
 
-void SurfaceViewsNotify(const CSurface* surface) {
-  for (CSurfaceView* view = surface->view3d; view; view = view->nextOfSurface) D3dObjectNotify(view);
+void SurfaceViewsSetColorKey(const CSurface* surface) {
+  for (CSurfaceView* view = surface->view3d; view; view = view->nextOfSurface) {
+    view->hasColourKey = surface->hasSourceKey;
+    view->colourKey = surface->sourceKey;
+    D3dObjectNotify(view);
+  }
 }
 
 // ---- The processor's way ---------------------------------------------------------------------------------------------------

@@ -37,6 +37,7 @@ struct ViewContents {
   uint32_t width = 0, height = 1, depth = 1;
   uint32_t pitch = 0, slicePitch = 0;  // in system memory; of compressed images a row of blocks / 4
   uint32_t size = 0;                   // in bytes, of buffers and of what lies in system memory
+  uint32_t hasColourKey = 0, colourKey = 0;  // as copies use them
   CMipGroup* levels = nullptr;  // the views of the same texture
 
   // As a target.
@@ -48,11 +49,13 @@ struct ViewContents {
 
 class CSurfaceView final : public DevObject, public ViewContents, private BufferFollower {
  public:
-  CSurfaceView(D3dLocalRecord* record, ViewKind kind, uint32_t handle) : record(record), kind(kind), handle(handle) {}
+  explicit CSurfaceView(D3dLocalRecord* record, ViewKind kind = kViewSurface, uint32_t handle = 0)
+      : record(record), kind(kind), handle(handle) {}
   ~CSurfaceView() { SurfaceViewReset(this); }
   CSurfaceView(const CSurfaceView&) = delete;
   CSurfaceView& operator=(const CSurfaceView&) = delete;
 
+  bool IsBound() const { return location != kViewNowhere; }
   void Follow(CRenamableBuffer* newBuffer);
 
   D3dLocalRecord* const record;
@@ -96,8 +99,8 @@ void BuildSystemView(CSurfaceView* view, const SystemImage& image);
 
 // The one that a program has of a surface; null: it doesn't know the surface.
 CSurfaceView* SurfaceViewOf(const CSurface* surface, const D3dLocalRecord* record);
-// Each program that uses the surface hears of a change.
-void SurfaceViewsNotify(const CSurface* surface);
+// The surface has another key. Each program that uses it hears of that.
+void SurfaceViewsSetColorKey(const CSurface* surface);
 
 // The processor's way to the texels; null when there is none now. Every lock is followed by an unlock.
 uint8_t* SurfaceViewLock(CSurfaceView* view);

@@ -7,7 +7,7 @@
 
 // Owns its objects. Handle 0 is none.
 template <class T>
-struct CHandleTable {
+struct CHandleTable : DevObject {
   static constexpr uint32_t kMostSlots = 0x100000;  // programs choose handles, and can't have all memory by that
 
   explicit CHandleTable(uint32_t growth = 64) : growth(growth ? growth : 64) {}

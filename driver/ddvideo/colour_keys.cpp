@@ -10,7 +10,7 @@ DWORD DDICALL DdSetColorKey(DD_SETCOLORKEYDATA* data) {
   CSurface* surface = DdSurfaceOf(data->lpDDSurface);
   if (pdev->enabled && surface && data->dwFlags & DDCKEY_SRCBLT) {
     SurfaceSetSrcBltKey(surface, data->ckNew.dwColorSpaceLowValue);
-    SurfaceViewsNotify(surface);
+    SurfaceViewsSetColorKey(surface);
   }
   return DDHAL_DRIVER_NOTHANDLED;
 }

@@ -109,6 +109,94 @@ TEST_F(ViewCopies, ReachEveryLevelOfATexture) {
   }
 }
 
+// Blocks of 4 x 4 texels travel whole.
+TEST_F(ViewCopies, MoveCompressedTextures) {
+  for (const uint32_t chip : {0x0001, 0x0401}) {
+    Start(host::PlainProfile(1, chip));
+    host::Process process;
+    {
+      host::DirectDraw application(Display(), process);
+      std::mt19937 random(5);
+      for (const DWORD code : {FourCC("DXT1"), FourCC("DXT3"), FourCC("DXT5")})
+        for (const DWORD place : {kLocal, kNonLocal}) {
+          SCOPED_TRACE(testing::Message() << std::hex << chip << ' ' << code << ' ' << place);
+          const auto create = [&](DWORD where) {
+            return application.Create({.width = 64, .height = 32, .format = host::CodedFormat(code),
+                                       .caps = DDSCAPS_TEXTURE | DDSCAPS_MIPMAP | DDSCAPS_COMPLEX | where, .levels = 7});
+          };
+          const auto from = create(kSystem), between = create(place), back = create(kSystem);
+          ASSERT_TRUE(from && between && back);
+          const uint32_t blockBytes = code == FourCC("DXT1") ? 8 : 16;
+          const auto bytesOf = [&](host::DrawSurface& level) {
+            const SIZEL size = level.Size();
+            return (size.cx + 3) / 4 * ((size.cy + 3) / 4) * blockBytes;
+          };
+          const auto levelOf = [](host::DrawSurface& top, uint32_t i) -> host::DrawSurface& { return i ? top.Back(i - 1) : top; };
+          for (uint32_t i = 0; i < 7; ++i) {
+            host::DrawSurface::Pixels pixels;
+            ASSERT_EQ(levelOf(*from, i).Lock(pixels), DD_OK);
+            for (uint32_t at = 0; at < bytesOf(levelOf(*from, i)); ++at) pixels.data[at] = static_cast<uint8_t>(random());
+            levelOf(*from, i).Unlock();
+          }
+          {
+            host::InProcess in(process);
+            CDevLockGuard lock(Adapter());
+            CHwAccessGuard access(Adapter());
+            EXPECT_TRUE(SurfaceViewTexBlt(View(*between), View(*from), {0, 0, 64, 32}, {0, 0}));
+            EXPECT_TRUE(SurfaceViewTexBlt(View(*back), View(*between), {0, 0, 64, 32}, {0, 0}));
+          }
+          for (uint32_t i = 0; i < 7; ++i) {
+            host::DrawSurface::Pixels one, other;
+            ASSERT_EQ(levelOf(*from, i).Lock(one), DD_OK);
+            ASSERT_EQ(levelOf(*back, i).Lock(other), DD_OK);
+            EXPECT_EQ(memcmp(one.data, other.data, bytesOf(levelOf(*from, i))), 0) << "level " << i;
+            levelOf(*from, i).Unlock();
+            levelOf(*back, i).Unlock();
+          }
+        }
+    }
+    process.End();
+    TearDown();
+    session.reset();
+  }
+}
+
+// What is cut off on one side shortens the other one in proportion.
+TEST_F(ViewCopies, StretchPictures) {
+  Start();
+  host::Process process;
+  {
+    host::DirectDraw application(Display(), process);
+    std::mt19937 random(9);
+    const DWORD caps = DDSCAPS_OFFSCREENPLAIN | kLocal;
+    Texture from(application, {.width = 32, .height = 32, .format = k8888, .caps = caps}, random);
+    Texture to(application, {.width = 64, .height = 64, .format = k8888, .caps = caps}, random);
+    ASSERT_TRUE(from && to);
+    struct Case { RECTL from, to; RECTL expected; };  // the last one: what is written
+    const Case cases[] = {{{0, 0, 32, 32}, {0, 0, 64, 64}, {0, 0, 64, 64}},
+                          {{8, 8, 16, 16}, {10, 20, 26, 36}, {10, 20, 26, 36}},
+                          {{-16, 0, 16, 32}, {0, 0, 64, 64}, {32, 0, 64, 64}},
+                          {{0, 0, 16, 16}, {48, 48, 80, 80}, {48, 48, 64, 64}},
+                          {{16, 16, 0, 0}, {0, 0, 32, 32}, {0, 0, 0, 0}}};
+    for (const Case& test : cases) {
+      SCOPED_TRACE(&test - cases);
+      Level expected = to.Read()[0];
+      const Level source = from.Read()[0];
+      for (LONG y = test.expected.top; y < test.expected.bottom; ++y)
+        for (LONG x = test.expected.left; x < test.expected.right; ++x)  // twice as large
+          expected.pixels[y * 64 + x] = source.pixels[(test.from.top + (y - test.to.top) / 2) * 32 + test.from.left + (x - test.to.left) / 2];
+      {
+        host::InProcess in(process);
+        CDevLockGuard lock(Adapter());
+        CHwAccessGuard access(Adapter());
+        EXPECT_TRUE(SurfaceViewStretchBlt({View(to.At(0)), 0}, {View(from.At(0)), 0}, test.from, test.to));
+      }
+      EXPECT_EQ(to.Read()[0].pixels, expected.pixels);
+    }
+  }
+  process.End();
+}
+
 // Slice after slice, each as far from the last as the runtime knows it.
 struct Volume {
   Volume(host::DirectDraw& application, DWORD place, uint32_t seed) {
