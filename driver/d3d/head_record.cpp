@@ -1,6 +1,7 @@
 #include "driver/d3d/head_record.h"
 
 #include "driver/core/device_lock.h"
+#include "driver/d3d/contexts.h"
 
 D3dLocalRecord* D3dLocalRecordFind(D3dHeadRecord* head, DD_DIRECTDRAW_LOCAL* local) {
   D3dLocalRecord** record = head->locals.Find(local);
@@ -37,6 +38,7 @@ void D3dHandleTablesModuleCleanup(CPdev* pdev) {
   D3dHeadRecord*& head = adapter->direct3d[pdev->headIndex];
   if (!head) return;
   for (auto& [local, record] : head->locals) delete record;
+  D3dContextsClose(pdev);
   delete head;
   head = nullptr;
 }

@@ -4,11 +4,18 @@
 // Everything here runs under the device lock.
 #pragma once
 
+#include "driver/d3d/command_reader.h"
 #include "driver/d3d/pixel/stage_state.h"
 #include "platform/d3d.h"
 
 class CD3dContext;
+class CPipelineState;
+class CShaderManager;
 class CStateBlockSet;
+class CVertexPipeline;
+
+// CD3dContext::interfaceVersion.
+enum D3dInterface : uint32_t { kInterface7 = 3, kInterface8 = 4, kInterface9 = 5 };
 
 // As draws and emitters number primitives. Draw commands of newer runtimes use 1 to 3 and 5 to 7.
 enum PrimitiveKind : uint32_t {
@@ -30,24 +37,30 @@ enum PrimitiveKind : uint32_t {
 
 // ---- Vertex sources --------------------------------------------------------------------------------------------------
 
-enum SourceKind : uint32_t { kNoSource, kSourceBuffer = 1, kSourceEngine = 2, kSourceUser = 3 };
+enum SourceKind : uint32_t {
+  kNoSource,
+  kSourceBuffer,
+  kSourceUser,  // the program's memory, which may go at any time
+  kSourceCall,  // memory that the runtime keeps for as long as the call runs
+};
 
 struct VertexSource {
-  uint32_t kind;     // SourceKind
-  uint32_t address;  // handle of a buffer, or an address
-  uint32_t stride;
-  uint32_t offset;   // in the buffer
-  uint32_t size;     // bytes at the address; buffers know theirs
+  uint32_t kind = kNoSource;  // SourceKind
+  uint32_t address = 0;       // handle of a buffer, or an address
+  uint32_t stride = 0;
+  uint32_t offset = 0;        // in the buffer
+  uint32_t size = 0;          // bytes at the address; buffers know theirs
 
   bool operator==(const VertexSource&) const = default;
 };
 
 inline constexpr uint32_t kVertexStreams = 8, kMostStride = 65534;
 
+// Where a draw begins in its sources: bytes come to what whole vertices make.
 struct DrawOffsets {
-  uint32_t bytes[kVertexStreams];
-  int32_t firstVertex[kVertexStreams];
-  uint32_t indexBytes, firstIndex;
+  uint32_t bytes = 0;
+  int32_t firstVertex = 0;
+  uint32_t indexBytes = 0, firstIndex = 0;
 
   bool operator==(const DrawOffsets&) const = default;
 };
@@ -71,8 +84,10 @@ struct StreamState {
 
 // ---- Helper textures -------------------------------------------------------------------------------------------------
 
+enum StippleDirty : uint32_t { kStippleRows = 1, kStippleLine = 2 };
+
 struct StippleState {
-  uint32_t dirty = 0;  // bit 0: rows, bit 1: line pattern
+  uint32_t dirty = 0;  // StippleDirty
   uint32_t rows[32] = {};
   uint32_t linePattern = 0x1FFFF;
 };
@@ -89,7 +104,7 @@ class CD3dRenderState : public DevObject {
   CD3dRenderState& operator=(const CD3dRenderState&) = delete;
 
   CD3dContext* context = nullptr;
-  CStateBlockSet* stateBlocks = nullptr;
+  CStateBlockSet* stateBlocks = nullptr;  // owned
 
   uint32_t values[kRenderStates] = {};    // as the runtime sent them last
   uint32_t overridden[(kRenderStates + 31) / 32] = {};  // a bit for each state that may not be set
@@ -108,19 +123,30 @@ class CD3dRenderState : public DevObject {
   StreamState streams;
   ContextConstants constants;
 
-  uint32_t antialiasing = 0;  // "AAMode", also by the process's profile
-  uint32_t hasFailed = FALSE;  // the last validation did: nothing is drawn
+  // Owned.
+  CVertexPipeline* pipeline = nullptr;
+  CPipelineState* vertexPrograms = nullptr;
+  CShaderManager* pixelPrograms = nullptr;
+  uint32_t hasUnboundTarget = FALSE;  // and so has the last validation
+  uint32_t hasFailed = FALSE;         // the last validation did: nothing is drawn
 };
 
-// FALSE: there is no memory.
+// FALSE: there is no memory. The context has its record, and whatever is drawn into.
 BOOL D3dRenderStateInit(CD3dRenderState* state, CD3dContext* context);
 
 void D3dSetRenderState(CD3dRenderState* state, uint32_t which, uint32_t value);
+// So many pairs of a state and its value.
+void D3dSetRenderStates(CD3dRenderState* state, CommandReader records, uint32_t count);
+
+// Of an A8R8G8B8: red, green, blue, alpha.
+Vec4 ColourToFloats(uint32_t colour);
 
 // ---- Texture stages --------------------------------------------------------------------------------------------------
 
-// Both tell the stages' summary.
+void D3dMarkStage(CD3dRenderState* state, uint32_t stage, uint32_t dirty);
+// D3DTSS_TEXTUREMAP is the texture. Stages and states that aren't there are ignored.
 void D3dSetTextureStageState(CD3dRenderState* state, uint32_t stage, uint32_t which, uint32_t value);
+uint32_t D3dTextureStageState(const CD3dRenderState& state, uint32_t stage, uint32_t which);
 void D3dSetTexture(CD3dRenderState* state, uint32_t stage, uint32_t handle);
 
 void D3dSetPixelShader(CD3dRenderState* state, uint32_t handle);
@@ -132,6 +158,9 @@ void SetPrimitiveType(CD3dRenderState* state, uint32_t kind);
 
 // Transforms by Direct3D's numbers. The matrix is the application's; others than the known ones are ignored.
 void D3dSetTransform(CD3dRenderState* state, uint32_t which, const Mat4& matrix);
+// The same as it is kept.
+void D3dSetStoredTransform(CD3dRenderState* state, uint32_t which, const Mat4& matrix);
+const Mat4* D3dStoredTransform(CD3dRenderState* state, uint32_t which);
 void D3dMultiplyTransform(CD3dRenderState* state, uint32_t which, const Mat4& matrix);
 
 void D3dSetMaterial(CD3dRenderState* state, const Material& material);
@@ -139,6 +168,7 @@ void D3dLightEnable(CD3dRenderState* state, uint32_t index, BOOL on);
 void D3dSetLightData(CD3dRenderState* state, uint32_t index, const Light& light);
 void CtxSetClipPlane(CD3dRenderState* state, uint32_t index, const Vec4& plane);
 void D3dSetDepthRange(CD3dRenderState* state, float minZ, float maxZ);
+void D3dSetFogRange(CD3dRenderState* state, float nearW, float farW);
 
 HRESULT D3dSetVertexShader(CD3dRenderState* state, uint32_t handle);
 void D3dSetVertexShaderDecl(CD3dRenderState* state, uint32_t handle);

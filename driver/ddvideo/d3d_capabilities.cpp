@@ -59,12 +59,12 @@ constexpr uint32_t kTextureUnits = 4;
 
 void FillD3dCallbacks(CDdDriver* driver) {
   driver->d3dCallbacks = {
-      .dwSize = sizeof(D3DNTHAL_CALLBACKS), .ContextCreate = DdNotThere, .ContextDestroy = DdNotThere, .others = {}};
+      .dwSize = sizeof(D3DNTHAL_CALLBACKS), .ContextCreate = D3dContextCreate, .ContextDestroy = D3dContextDestroy, .others = {}};
   driver->d3dCallbacks2.dwSize = sizeof(D3DNTHAL_CALLBACKS2);
   driver->d3dCallbacks3 = {.dwSize = sizeof(D3DNTHAL_CALLBACKS3),
                            .dwFlags = 0xC,
-                           .ValidateTextureStageState = DdNotThere,
-                           .DrawPrimitives2 = DdNotThere};
+                           .ValidateTextureStageState = D3dValidateTextureStageState,
+                           .DrawPrimitives2 = D3dDrawPrimitives2};
   driver->miscellaneous2Callbacks = {.dwSize = sizeof(DD_MISCELLANEOUS2CALLBACKS),
                                      .dwFlags = DDHAL_MISC2CB32_CREATESURFACEEX | DDHAL_MISC2CB32_GETDRIVERSTATE |
                                                 DDHAL_MISC2CB32_DESTROYDDLOCAL,

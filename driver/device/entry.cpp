@@ -4,6 +4,7 @@
 #include "driver/core/formats.h"
 #include "driver/core/memory.h"
 #include "driver/core/shared_blocks.h"
+#include "driver/d3d/contexts.h"
 #include "driver/surface/process_memory.h"
 
 constinit DdiSlots DdiSlotTable = {
@@ -107,6 +108,7 @@ void DDICALL DrvDisableDriver() {
   DevFree(loadProbe);
   loadProbe = nullptr;
   ForgetAttachWord();
+  D3dContextTableDestroyAll();
   SmallBlockHeapDestroy();
 }
 

@@ -17,7 +17,5 @@ inline void ClientFeaturesSuspend(CPdev*) {}
 inline void ClientFeaturesResume(CPdev*) {}
 // Ends the rendering into a target, and closes a fast-cleared depth surface.
 inline void RenderTargetsFinish(CPdev*) {}
-inline void DevicesDetach(CPdev*) {}  // every context of the head
-inline void DevicesAttach(CPdev*) {}
 inline void AccelSlotsRelease(CPdev*) {}
 inline void SharedScratchRelease(CPdev*) {}

@@ -9,6 +9,7 @@
 #include "driver/core/profiles.h"
 #include "driver/core/requests.h"
 #include "driver/core/shared_blocks.h"
+#include "driver/d3d/contexts.h"
 #include "driver/ddvideo/dd_users.h"
 #include "driver/ddvideo/vertical_blank.h"
 #include "driver/device/later_steps.h"
@@ -65,7 +66,6 @@ BOOL Disable(CPdev* pdev) {
   PrimarySurfacesSetResident(pdev, FALSE);
   RenderTargetsFinish(pdev);
   VidMemEvictAllForHead(pdev->vidMem->layout, pdev->headIndex);
-  DevicesDetach(pdev);
   DescriptorSlotsDisable(pdev->vidMem->slots);
 
   MiniportSetPdevEnabled(pdev, 0);
@@ -141,7 +141,7 @@ BOOL Enable(CPdev* pdev) {
   EngineChannelsModeChange(pdev, TRUE);
   PointerEnable(pdev, TRUE);
   CmdProgramStoreModeChange(pdev->programs.store, TRUE);
-  DevicesAttach(pdev);
+  D3dDevicesReenable(pdev);
   SetInterrupts(pdev, TRUE);
   NotifyMiniportEnable(pdev, 1);
   MiniportSetPdevEnabled(pdev, 1);
@@ -195,7 +195,7 @@ BOOL PdevEnableHardware(CPdev* pdev) {
   EngineChannelsModeChange(pdev, TRUE);
   PointerEnable(pdev, TRUE);
   CmdProgramStoreBuild(pdev->programs.store);
-  DevicesAttach(pdev);
+  D3dDevicesReenable(pdev);
   SetInterrupts(pdev, TRUE);
   NotifyMiniportEnable(pdev, 1);
   MiniportSetPdevEnabled(pdev, 1);

@@ -120,6 +120,17 @@ BOOL CShaderSource::Copy(const uint8_t* from, uint32_t declarationBytes, uint32_
   return TRUE;
 }
 
+BOOL CShaderSource::Read(const uint8_t* from, uint32_t declarationBytes, uint32_t codeBytes) {
+  const uint32_t codeStart = (declarationBytes + 3) / 4;
+  copy_ = static_cast<uint32_t*>(DevAlloc(4 * codeStart + codeBytes));
+  if (!copy_) return declarationBytes + codeBytes == 0;
+  MemCopyBytes(copy_, from, declarationBytes);
+  MemCopyBytes(copy_ + codeStart, from + declarationBytes, codeBytes);
+  declarationBytes_ = declarationBytes;
+  codeBytes_ = codeBytes;
+  return TRUE;
+}
+
 HRESULT HwProgramCompileVs(CHwProgram* program, const CShaderSource& shader, BOOL dx8, BOOL optimise,
                            uint32_t* inputMask) {
   if (!shader.Code()) return 0;

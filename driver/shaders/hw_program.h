@@ -72,6 +72,8 @@ class CShaderSource {
   // FALSE when the sizes lead out of the process's memory, or memory is refused.
   BOOL ReadCombined(const void* block);  // {handle, declaration bytes, code bytes, declaration, code}
   BOOL ReadFunction(const void* block);  // {handle, code bytes, code}
+  // From memory that the driver can read, and whose size is known.
+  BOOL Read(const uint8_t* from, uint32_t declarationBytes, uint32_t codeBytes);
 
   const uint32_t* Declaration() const { return declarationBytes_ ? copy_ : nullptr; }
   uint32_t DeclarationBytes() const { return declarationBytes_; }

@@ -123,3 +123,52 @@ std::unique_ptr<host::Bitmap> Game::LastFrame() const {
   });
   return picture;
 }
+
+// ---- The blocks -----------------------------------------------------------------------------------------------------
+
+namespace {
+
+constexpr uint32_t kBlocks = 12;
+
+struct Block {
+  RECTL place;
+  uint32_t colour;
+};
+
+Block BlockOf(SIZEL size, uint32_t frame, uint32_t i) {
+  const LONG side = size.cy / 8, x = Bounce(117 * LONG(i) + 9 * LONG(frame), size.cx - side);
+  const LONG y = Bounce(61 * LONG(i) + LONG(5 + i) * LONG(frame), size.cy - side);
+  return {{x, y, x + side, y + side}, 0x30C0FF ^ (i * 0x14110B) ^ i << 20};
+}
+uint32_t GroundOf(uint32_t frame) { return 0x101020 + frame % 64 * 0x20002; }
+
+}  // namespace
+
+bool Blocks::Start() {
+  screen_ = directDraw_.Create({.caps = DDSCAPS_PRIMARYSURFACE | DDSCAPS_3DDEVICE, .backBuffers = 2});
+  if (!screen_) return false;
+  context_ = std::make_unique<host::D3dContext>(directDraw_, screen_->Back());
+  return context_->IsOpen();
+}
+
+bool Blocks::Play() {
+  const SIZEL size = screen_->Size();
+  ++frame_;
+  host::D3dCommands commands;
+  commands.Viewport(0, 0, size.cx, size.cy).Scene(true).Clear(D3DCLEAR_TARGET, GroundOf(frame_));
+  for (uint32_t i = 0; i < kBlocks; ++i) {
+    const Block block = BlockOf(size, frame_, i);
+    commands.Clear(D3DCLEAR_TARGET, block.colour, 1, 0, {&block.place, 1});
+  }
+  commands.Scene(false);
+  return context_->Send(commands) == DD_OK && screen_->Flip() == DD_OK;
+}
+
+uint32_t Blocks::PixelOf(SIZEL size, uint32_t frame, LONG x, LONG y) {
+  for (uint32_t i = kBlocks; i-- > 0;) {
+    const Block block = BlockOf(size, frame, i);
+    const RECTL& r = block.place;
+    if (x >= r.left && x < r.right && y >= r.top && y < r.bottom) return block.colour;
+  }
+  return GroundOf(frame);
+}

@@ -1,7 +1,7 @@
 // Applications that draw with DirectDraw.
 #pragma once
 
-#include "host/engine/direct_draw.h"
+#include "host/engine/direct3d.h"
 #include "host/engine/drawing.h"
 #include "host/engine/windows.h"
 
@@ -35,5 +35,24 @@ class Game {
   host::Process process_;
   host::DirectDraw directDraw_;
   std::shared_ptr<host::DrawSurface> screen_;
+  uint32_t frame_ = 0;
+};
+
+// Blocks that circle on the whole screen, drawn by clears of Direct3D's alone.
+class Blocks {
+ public:
+  explicit Blocks(host::Display& display) : directDraw_(display, process_) {}
+  // Without one there is no Direct3D.
+  bool Start();
+  // Draws the next frame and has it shown. False when the driver refuses.
+  bool Play();
+  uint32_t Frame() const { return frame_; }
+  static uint32_t PixelOf(SIZEL size, uint32_t frame, LONG x, LONG y);
+
+ private:
+  host::Process process_;
+  host::DirectDraw directDraw_;
+  std::shared_ptr<host::DrawSurface> screen_;
+  std::unique_ptr<host::D3dContext> context_;
   uint32_t frame_ = 0;
 };

@@ -216,6 +216,54 @@ bool RunHeads(const char* module, host::Board& board, host::Miniport& miniport) 
   return isRight;
 }
 
+// Every blank has to show a whole frame: the last one, or the one before.
+bool ShowsFrame(host::Board& board, SIZEL size, uint32_t newest, uint32_t* shown) {
+  const host::Picture picture = board.Look(1);
+  for (uint32_t frame = newest; frame + 3 > newest && frame; --frame) {
+    bool isIt = picture.width == uint32_t(size.cx) && picture.height == uint32_t(size.cy);
+    for (LONG y = 0; isIt && y < size.cy; ++y)
+      for (LONG x = 0; isIt && x < size.cx; ++x)
+        isIt = host::NarrowColour(picture.At(x, y)) == Blocks::PixelOf(size, frame, x, y);
+    if (!isIt) continue;
+    *shown = frame;
+    return true;
+  }
+  return false;
+}
+
+// Direct3D has the second head for itself.
+bool RunBlocks(const char* module, host::Board& board, host::Miniport& miniport) {
+  constexpr uint32_t kFrames = 60;
+  static constexpr SIZEL kSize = {800, 600};
+  const auto driver = host::Driver::Load(module);
+  if (!driver) return false;
+  host::Display first(*driver, miniport.Device(0)), display(*driver, miniport.Device(1));
+  const auto show = [](host::Display& shown) {
+    return shown.EnablePdev(host::Mode(kSize.cx, kSize.cy, 32)) && shown.EnableSurface() && shown.EnableDirectDraw();
+  };
+  if (!show(first) || !show(display)) return false;
+  DrawScene(first, *first.Surface());
+  Blocks blocks(display);
+  if (!blocks.Start()) {
+    std::printf("no blocks: the driver gives no context\n");
+    return false;
+  }
+  uint32_t shown = 0, last = 0;
+  for (uint32_t i = 0; i < kFrames; ++i) {
+    if (!blocks.Play()) return false;
+    if (i < 3) continue;  // the desktop may still be there
+    if (!ShowsFrame(board, kSize, blocks.Frame(), &shown) || shown < last) {
+      std::printf("after frame %u of the blocks the second head shows something else\n", blocks.Frame());
+      return false;
+    }
+    last = shown;
+  }
+  const std::string file = FolderOf(module) + "blocks.png";
+  std::printf("%u frames of blocks by Direct3D, each shown whole: %s\n", kFrames,
+              SavePng(board.Look(1), file) ? file.c_str() : "not saved");
+  return true;
+}
+
 }  // namespace
 
 int main(int argc, char** argv) {
@@ -236,7 +284,8 @@ int main(int argc, char** argv) {
   };
   auto profile = host::PlainProfile(kHeads);
   profile.miniport.parameters[kParameterDrawnPointer] = 1;  // on the second head, which has no pointer of its own
-  const bool worked = run(RunHeads, profile);
+  bool worked = run(RunHeads, profile);
+  worked &= run(RunBlocks, host::PlainProfile(kHeads));
   profile = host::PlainProfile();
   profile.miniport.parameters[kParameterDrawnPointer] = 1;
   profile.miniport.outputs = 2;

@@ -30,6 +30,7 @@
 #include "host/engine/drawing.h"
 #include "host/engine/engine.h"
 #include "host/miniport/miniport.h"
+#include "tests/bench/draw_calls.h"
 #include "tests/bench/shaders.h"
 
 namespace {
@@ -444,6 +445,7 @@ struct Application {
     KernelStoreRegister(own.end, own.ring->RingEnd());
     own.Finish();
   }
+  static uint32_t* Start() { return Get().start; }  // in the ring, of every call
   // Packets in the ring, and the frames that they refer to.
   static uint32_t WordsOf(void (*blit)()) {
     const Application& own = Get();
@@ -733,6 +735,11 @@ struct ApplicationSurface {
   ULONG view;
 };
 
+bench::DrawCalls& Draws() {
+  static auto& calls = *new bench::DrawCalls(PdevOf(Desktop<32>::Get().display.Pdev()), Application::Start());
+  return calls;
+}
+
 struct Benchmark {
   const char* name;
   uint32_t limit;      // instructions
@@ -781,6 +788,10 @@ const Benchmark kBenchmarks[] = {
     {"blend between surfaces", 700, Shades::Blend, Shades::Services},
     {"gradient", 600, Shades::Gradient, Shades::Services},
     {"surface locked and unlocked", 900, ApplicationSurface::LockAndUnlock, ApplicationSurface::Services, 1000, 2},
+    {"20 render states as they were", 500 + 20 * 12, [] { Draws().SetStates(false); }, [] { Draws().Services(); }, 1000, 0, 14},
+    {"20 other render states", 500 + 20 * 30, [] { Draws().SetStates(true); }, [] { Draws().Services(); }, 1000, 0, 14},
+    {"clear of a part of a target", 1600, [] { Draws().Clear(false); }, [] { Draws().Services(); }, 1000, 0, 50},
+    {"clear of a part of a target and its depths", 2400, [] { Draws().Clear(true); }, [] { Draws().Services(); }, 1000, 0, 72},
     {"flip", 550, Flip::Do, Flip::Services},
     {"pointer moved on one head", 180, MovePointer<1>::Do, MovePointer<1>::Services},
     {"pointer moved on two heads", 250, MovePointer<2>::Do, MovePointer<2>::Services},

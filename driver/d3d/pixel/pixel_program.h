@@ -6,7 +6,6 @@
 #include "driver/d3d/pixel/stage_state.h"
 #include "driver/state/texture_stages.h"
 
-inline constexpr uint32_t kApplicationStages = 8;  // of the texture stages
 
 // The engine's numbers.
 enum UnitKind : uint8_t {

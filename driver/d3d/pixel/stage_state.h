@@ -1,12 +1,14 @@
 // The pixel side of a context's state: what pixel programs are chosen and filled by.
-//
-// Programs keep a copy of what they read. A comparison, or the bits that the setters have left, tells them what is new.
+// Who reads it goes by the dirty words, and leaves them.
 #pragma once
 
 #include "driver/d3dbackend/context_state.h"
 
-inline constexpr uint32_t kTextureStages = 12;  // eight of the application's, the others hold helper textures
-inline constexpr uint32_t kPixelConstants = 20;  // eight of the application's; descriptions have two for each stage
+inline constexpr uint32_t kApplicationStages = 8;
+inline constexpr uint32_t kTextureStages = 12;  // the others hold helper textures
+inline constexpr uint32_t kPolygonStippleStage = 8;
+inline constexpr uint32_t kPixelShaderConstants = 8;
+inline constexpr uint32_t kPixelConstants = 20;  // descriptions of the OpenGL client have two for each stage
 
 enum StageDirty : uint32_t {
   kStageTexture = 1u << 11,
@@ -54,7 +56,6 @@ struct StageBump {
 
 struct StageShadow {
   uint32_t dirty = 0;             // StageDirty
-  uint32_t compared = 0xFFFFFFFF;  // StageDirty: in a program's copy, what the program reads
   ViewHandle texture;
   SamplerWord sampler = {0, 0, 1, 1, 1, 1, 1, 0, 0, 0, 0};
   uint32_t border = 0;
@@ -71,7 +72,6 @@ struct StageShadow {
   uint32_t clientBorder[4] = {0, 0, 0, 4};
   float levelBiasAdjustment = 0;
 };
-static_assert(sizeof(StageShadow) == 39 * 4);
 
 enum PixelStateDirty : uint32_t {
   kPixelShader = 1u << 0,
@@ -99,11 +99,8 @@ struct PixelFlags {
 struct D3dStateShadow {
   uint32_t dirty = 0;                       // PixelStateDirty
   uint32_t constantsDirty = 0;              // a bit for each constant
-  uint32_t compared = 0xFFFFFFFF;           // PixelStateDirty: in a program's copy, what the program reads
-  uint32_t constantsCompared = 0xFFFFFFFF;
   PixelFlags flags = {};
   uint32_t stagesDirty = 0;                 // what the stages' own words say together
-  uint32_t stagesCompared = 0xFFFFFFFF;
   StageShadow stages[kTextureStages];
   uint32_t linePattern = 0x1FFFF;
   uint32_t shader = 0;                      // handle; 0 for the texture stages' operations
@@ -111,27 +108,4 @@ struct D3dStateShadow {
   const ColourOutputFacts* colourFacts = nullptr;
   const DepthStencilFacts* depthFacts = nullptr;
   uint32_t filterOverride = 0xFFFFFF;       // a byte for each of minify, magnify, mip. 255: as the stage has it
-  // In copies: the views when the program was last updated.
-  const CSurfaceView* colourView = nullptr;
-  const CSurfaceView* depthView = nullptr;
 };
-
-void StageShadowDefaults(StageShadow* stage);
-void HwStateShadowInit(D3dStateShadow* state);
-
-// These set in the copy's dirty words what differs, among what the copy compares, and take it over.
-void StageShadowDiff(StageShadow* copy, const StageShadow& source);
-void HwStateShadowDiff(D3dStateShadow* copy, const D3dStateShadow& source, uint32_t stageCount);
-// These take over what the source's dirty words name, and those words.
-void StageShadowCopyMasked(StageShadow* copy, const StageShadow& source);
-void HwStateShadowCopyMasked(D3dStateShadow* copy, const D3dStateShadow& source, uint32_t stageCount);
-// Everything, as a program's first update wants it.
-void HwStateShadowCopy(D3dStateShadow* copy, const D3dStateShadow& source);
-
-// ---- Combiner group: what a pixel program asks of the vertex side -----------------------------------------------------
-
-void HwStateShadowClear(StageSummary* group);
-// The first compares and leaves in the copy's change words what differs. The second goes by the source's change words,
-// which it clears.
-void CombinerGroupDiff(StageSummary* copy, StageSummary* source);
-void CombinerGroupCopyMasked(StageSummary* copy, StageSummary* source);

@@ -1,0 +1,204 @@
+#include "driver/d3d/contexts.h"
+
+#include "driver/d3d/render_state.h"
+#include "driver/d3dbackend/render_targets.h"
+#include "driver/ddvideo/pointer_away.h"
+#include "driver/ddvideo/shown_desktop.h"
+#include "driver/shaders/program_library.h"
+#include "driver/state/engine_state.h"
+
+// ---- Contexts of all boards ------------------------------------------------------------------------------------------------
+
+namespace {
+
+constinit CHandleTable<CD3dContext>* contexts = nullptr;  // while there are any
+constinit uint32_t tableFlag = 0;
+
+// The table serves all boards, each of which has a lock of its own. Nobody waits for one of those while he holds this one.
+class CTableLock {
+ public:
+  CTableLock() {
+    while (__atomic_exchange_n(&tableFlag, 1, __ATOMIC_ACQUIRE)) SleepMicroseconds(100);
+  }
+  ~CTableLock() { __atomic_store_n(&tableFlag, 0, __ATOMIC_RELEASE); }
+  CTableLock(const CTableLock&) = delete;
+  CTableLock& operator=(const CTableLock&) = delete;
+};
+
+CD3dContext* FindContext(uint32_t handle) {
+  CTableLock lock;
+  return contexts ? (*contexts)[handle] : nullptr;
+}
+
+CAdapter* FindBoard(uint32_t handle) {
+  CTableLock lock;
+  const CD3dContext* context = contexts ? (*contexts)[handle] : nullptr;
+  return context ? context->adapter : nullptr;
+}
+
+BOOL AddContext(CD3dContext* context) {
+  constexpr uint32_t kUsual = 16;
+  CTableLock lock;
+  if (!contexts) contexts = new CHandleTable<CD3dContext>(kUsual);
+  context->handle = contexts ? HandleTableInsert(contexts, context) : 0;
+  return context->handle != 0;
+}
+
+// Null: it isn't there, or it has a device.
+CD3dContext* TakeClosedContext(uint32_t handle) {
+  CTableLock lock;
+  const CD3dContext* found = contexts ? (*contexts)[handle] : nullptr;
+  if (!found || found->adapter) return nullptr;
+  CD3dContext* context = HandleTableTake(contexts, handle);
+  if (!contexts->count) {
+    delete contexts;
+    contexts = nullptr;
+  }
+  return context;
+}
+
+void ForEachContext(const CAdapter* adapter, auto call) {
+  CTableLock lock;
+  for (uint32_t i = 1; contexts && i < contexts->capacity; ++i)
+    if (CD3dContext* context = (*contexts)[i]; context && context->adapter == adapter) call(context);
+}
+
+}  // namespace
+
+CD3dContextGuard::CD3dContextGuard(uint32_t handle) : adapter_(FindBoard(handle)), context_(nullptr) {
+  if (!adapter_) return;
+  DevLockAcquireAdapter(adapter_);
+  // Until now it may have ended, and another board's may have its handle.
+  CD3dContext* context = FindContext(handle);
+  if (context && context->adapter == adapter_) context_ = context;
+}
+
+CD3dContext* D3dContextCreate(CPdev* pdev, const ContextRequest& request) {
+  DevLockExpect(pdev->adapter);
+  auto* context = new CD3dContext;
+  if (!context) return nullptr;
+  context->adapter = pdev->adapter;
+  context->head = pdev->headIndex;
+  if (AddContext(context)) {
+    if (context->Init(pdev, request)) return context;
+    context->Close();
+    TakeClosedContext(context->handle);
+  }
+  delete context;
+  return nullptr;
+}
+
+void D3dContextTableDestroy(uint32_t handle) {
+  CD3dContextGuard guard(handle);
+  CD3dContext* context = guard.Get();
+  CAdapter* adapter = context ? context->adapter : nullptr;
+  if (context) context->Close();
+  delete TakeClosedContext(handle);
+  if (!adapter) return;
+  uint32_t others = 0;
+  ForEachContext(adapter, [&](CD3dContext*) { ++others; });
+  if (!others) adapter->programLibrary->ProgramMemReset(FALSE);
+}
+
+void D3dContextTableDestroyAll() {
+  for (uint32_t i = 1; contexts && i < contexts->capacity; ++i) D3dContextTableDestroy(i);
+}
+
+// ---- A context ---------------------------------------------------------------------------------------------------------------
+
+CD3dContext::~CD3dContext() { Close(); }
+
+BOOL CD3dContext::Init(CPdev* pdev, const ContextRequest& request) {
+  interfaceVersion = request.interfaceVersion;
+  clientKind = request.kind;
+  process = request.process;
+  record = request.record;
+  LinkLast(record, static_cast<ViewUser*>(this));
+
+  const CSurfaceView* colour = SurfaceViewOf(request.colour, record);
+  const CSurfaceView* depth = request.depth ? SurfaceViewOf(request.depth, record) : nullptr;
+  if (!colour || (request.depth && !depth)) return FALSE;
+
+  shadow = new CHw3dShadow(pdev->engineState);
+  targets = new CHwStateTranslator;
+  state = new CD3dRenderState;
+  if (!shadow || !targets || !state) return FALSE;
+  BltStateSetClipReject(&shadow->programs, adapter);
+  targets->adapter = adapter;
+  targets->head = head;
+  targets->index = handle;
+  targets->shadow = shadow;
+  targets->record = record;
+  HwStateAttach(targets);
+
+  constexpr uint32_t kTransformedVertices = 0x1C4;  // with two colours and one texture
+  if (!D3dRenderStateInit(state, this)) return FALSE;
+  D3dSetVertexShader(state, kTransformedVertices);
+  D3dSetColourTarget(state, colour->handle);
+  D3dSetDepthTarget(state, depth ? depth->handle : 0);
+  return TRUE;
+}
+
+void CD3dContext::Close() {
+  if (!adapter) return;
+  DevLockExpect(adapter);
+  if (record) Unlink(record, static_cast<ViewUser*>(this));
+  if (targets) HwStateShutdown(targets);
+  delete state;
+  delete targets;
+  Hw3dShadowDelete(shadow, 1);
+  state = nullptr;
+  targets = nullptr;
+  shadow = nullptr;
+  record = nullptr;
+  adapter = nullptr;
+}
+
+CSurfaceView* CD3dContext::ColourTarget() const { return FindView(kViewSurface, state->colour.target.handle); }
+
+void CD3dContext::ViewChanged(CSurfaceView* view) {
+  if (state) D3dStateNotifySurface(state, view);
+}
+
+void CD3dContext::ViewGone(CSurfaceView* view) {
+  if (targets) HwStateForgetSurface(targets, view);
+  if (state) D3dStateNotifySurface(state, view);
+}
+
+void CD3dContext::RecordGone() {
+  record = nullptr;
+  if (targets) {
+    for (CSurfaceView* view : {targets->colour, targets->depth})
+      if (view) HwStateForgetSurface(targets, view);
+    targets->record = nullptr;
+  }
+  if (state) D3dStateMarkAllDirty(state);
+}
+
+void CD3dContext::BeginDesktop(const CSurface* surface) {
+  CPdev* pdev = Device();
+  if (!pdev) return;
+  changesDesktop = TRUE;
+  DdPrimaryPull(pdev);
+  DdExcludeSwCursor(pdev, surface, nullptr, nullptr, nullptr);
+}
+
+void CD3dContext::EndDesktop() {
+  if (!changesDesktop) return;
+  changesDesktop = FALSE;
+  CPdev* pdev = Device();
+  DdPrimaryPush(pdev, nullptr);
+  DdRestoreSwCursor(pdev);
+}
+
+void D3dDevicesReenable(CPdev* pdev) {
+  ForEachContext(pdev->adapter, [](CD3dContext* context) {
+    if (context->state) D3dStateMarkAllDirty(context->state);
+  });
+}
+
+void D3dContextsClose(CPdev* pdev) {
+  ForEachContext(pdev->adapter, [&](CD3dContext* context) {
+    if (context->head == pdev->headIndex) context->Close();
+  });
+}

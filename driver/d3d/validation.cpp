@@ -1,0 +1,74 @@
+#include "driver/d3d/validation.h"
+
+#include "driver/d3d/contexts.h"
+#include "driver/d3d/fog.h"
+#include "driver/d3d/pixel/shader_manager.h"
+#include "driver/d3d/vertex_pipeline.h"
+#include "driver/d3dbackend/pipeline_state.h"
+#include "driver/d3dbackend/render_targets.h"
+#include "driver/memory/heap.h"
+#include "driver/surface/surface.h"
+#include "platform/board.h"
+
+namespace {
+
+// How the engine rasterises.
+void SetControlWord(CD3dRenderState* state) {
+  constexpr uint32_t kAlways = 0x860E00;
+  const DrawSetup& setup = state->setup;
+  const StageSummaryFlags flags = state->units.flags;
+  const uint32_t control = kAlways | setup.operation | setup.lastPixel << 22 | flags.controlBit21 << 21 |
+                           flags.allCombinerStages << 19 | state->colourFacts.control;
+  TargetBlock& target = state->context->shadow->target;
+  if (target.control == control) return;
+  target.control = control;
+  target.dirty->groups[0] |= kGroupControl;
+}
+
+}  // namespace
+
+BOOL D3dValidateTargets(CD3dRenderState* state) {
+  if (!(state->depth.dirty | state->colour.dirty)) return !state->hasUnboundTarget;
+  CHwStateTranslator* targets = state->context->targets;
+  const BOOL hasDepth = DepthStencilTranslate(targets, state->depth, &state->depthFacts);
+  const BOOL hasColour = ColorOutputTranslate(targets, state->colour, state->depth, &state->colourFacts, &state->depthFacts);
+  state->hasUnboundTarget = !hasDepth || !hasColour;
+  // What they have found stays marked for those who come behind them.
+  state->depth.dirty = state->hasUnboundTarget ? state->depth.dirty : 0;
+  state->colour.dirty = state->hasUnboundTarget ? state->colour.dirty : 0;
+  return !state->hasUnboundTarget;
+}
+
+namespace {
+
+// Each step reads what those before it have found. What one of them marks stays marked until all have succeeded.
+BOOL Translate(CD3dRenderState* state) {
+  if (!D3dValidateTargets(state)) return FALSE;
+  const FogState& fog = state->fog;
+  if (fog.dirty & kFogEnable || (fog.dirty && fog.isOn))
+    FogUpdate(fog, state->depthFacts, &state->vertexFog, &state->context->shadow->fog);
+  const BOOL seesOtherTargets = state->depthFacts.dirty & kDepthFactsFunction || state->colourFacts.dirty & kColourFactsClass;
+  if ((state->hasFailed || state->pixel.dirty || seesOtherTargets) &&
+      !ShaderManagerSelect(state->pixelPrograms, &state->pixel, &state->units))
+    return FALSE;
+  return state->vertexPrograms->PipeStateValidate();
+}
+
+}  // namespace
+
+BOOL D3dValidateAndEmit(CD3dRenderState* state) {
+  state->hasFailed = !Translate(state);
+  if (state->hasFailed) return FALSE;
+  SetControlWord(state);
+  VertexPipelineUpdate(state->pipeline, state);
+  D3dStateClearDirty(state);
+  return TRUE;
+}
+
+void D3dNoteDraw(CD3dRenderState* state) {
+  HwStateNoteDraw(state->context->targets);
+  for (uint32_t i = 0; i < state->units.count; ++i) {
+    const CSurfaceView* texture = state->units.stages[i].texture;
+    if (texture && texture->surface && texture->surface->block) texture->surface->block->lastUse = kUnfencedUse;
+  }
+}

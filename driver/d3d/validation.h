@@ -1,0 +1,20 @@
+// From a context's state to the engine.
+#pragma once
+
+#include "driver/d3d/render_state.h"
+
+// Brings what is marked to the context's registers. FALSE: something couldn't be translated. Then nothing is drawn until
+// a later call succeeds; the marks stay.
+BOOL D3dValidateAndEmit(CD3dRenderState* state);
+
+// Only what clears need: the surfaces, and what of them may be changed. FALSE when one of them can't be bound.
+BOOL D3dValidateTargets(CD3dRenderState* state);
+
+// After each draw: who reads or writes the surfaces in it has to wait for the engine.
+void D3dNoteDraw(CD3dRenderState* state);
+
+// A scene begins or ends.
+void D3dSceneCapture(CD3dContext* context, BOOL begins);
+
+// One for the whole driver, switched by an escape: whether applications get smooth edges by the fragment buffer.
+extern uint32_t Esc3dDebugFlag;

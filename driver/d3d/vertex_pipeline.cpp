@@ -1,0 +1,514 @@
+#include "driver/d3d/vertex_pipeline.h"
+
+#include <algorithm>
+#include <bit>
+#include <iterator>
+
+#include "driver/chip/serials.h"
+#include "driver/d3d/contexts.h"
+#include "driver/ring/indirect_buffer.h"
+#include "driver/ring/renamable_buffer.h"
+#include "driver/state/register_shadow.h"
+
+namespace {
+
+using Stream = CVertexPipeline::Stream;
+using Mapping = CVertexPipeline::Mapping;
+
+Stream Resolve(const CD3dContext& context, const VertexSource& source) {
+  Stream stream = {.stride = source.stride};
+  if ((source.kind == kSourceUser || source.kind == kSourceCall) && source.address) {
+    stream.road = CVertexPipeline::kCopied;
+    stream.isGuarded = source.kind == kSourceUser;
+    stream.address = source.address;
+    stream.size = source.size;
+  } else if (source.kind == kSourceBuffer) {
+    CSurfaceView* view = context.FindView(kViewBuffer, source.address);
+    if (!view || !view->IsBound()) return stream;
+    stream.view = view;
+    stream.size = view->size;
+    stream.offset = source.offset;
+    stream.road = CVertexPipeline::kCopied;
+    if (view->location != kViewInSystem && view->buffer) {
+      const CCmdBufferChunk* chunk = view->buffer->current;
+      stream.road = CVertexPipeline::kFetched;
+      stream.address = chunk->busBase | chunk->placementKind;
+    }
+  }
+  return stream;
+}
+
+uint32_t StrideOf(const CVertexPipeline& pipeline, const DrawSetup& setup, const Mapping& mapping) {
+  return setup.stride ? setup.stride : pipeline.streams[mapping.stream].stride;
+}
+
+// ---- What the engine fetches -------------------------------------------------------------------------------------------
+
+template <class T>
+void Store(T* field, T value, ShadowDirty* dirty, ShadowGroup group) {
+  if (*field == value) return;
+  *field = value;
+  dirty->groups[0] |= group;
+}
+
+struct FetchWord {
+  uint32_t offset : 8;  // dwords into the vertex
+  uint32_t stream : 3;
+  uint32_t conversion : 4;
+  uint32_t input : 4;
+  uint32_t mask : 4;
+  uint32_t ones : 4;
+  uint32_t : 5;
+};
+
+void MapStreams(CVertexPipeline* pipeline, const DrawSetup& setup) {
+  pipeline->mappingCount = 0;
+  pipeline->isFetched = TRUE;
+  uint32_t seen = 0;
+  for (uint32_t i = 0; i < setup.elements; ++i) {
+    const uint32_t stream = std::bit_cast<FetchWord>(setup.fetchWords[i]).stream;
+    if (seen >> stream & 1) continue;
+    seen |= 1u << stream;
+    pipeline->mappings[pipeline->mappingCount++] = {.stream = stream, .offset = 0, .dwords = 0};
+    if (pipeline->streams[stream].road == CVertexPipeline::kCopied) pipeline->isFetched = FALSE;
+  }
+  for (uint32_t i = 0; i < pipeline->mappingCount; ++i)
+    pipeline->mappings[i].dwords = StrideOf(*pipeline, setup, pipeline->mappings[i]) / 4;
+}
+
+void SetElements(const CVertexPipeline& pipeline, const DrawSetup& setup, VertexFetchBlock* block) {
+  constexpr uint32_t kLast = 1u << 31;
+  uint32_t first[kVertexStreams] = {};  // where a stream's part begins in copied vertices
+  for (uint32_t i = 0, dwords = 0; i < pipeline.mappingCount; dwords += pipeline.mappings[i++].dwords)
+    first[pipeline.mappings[i].stream] = dwords;
+  const uint32_t count = std::min<uint32_t>(setup.elements, std::size(block->elements));
+  for (uint32_t i = 0; i < count; ++i) {
+    const FetchWord word = std::bit_cast<FetchWord>(setup.fetchWords[i]);
+    const uint32_t stream = pipeline.isFetched ? word.stream : 0;
+    const uint32_t offset = pipeline.isFetched ? word.offset : word.offset + first[word.stream];
+    const uint32_t element = stream | (offset & 255) << 4 | word.conversion << 12 | word.input << 16 | word.mask << 22 |
+                             word.ones << 26 | (i + 1 == count ? kLast : 0);
+    Store(&block->elements[i], element, block->dirty, kGroupElements);
+  }
+  Store(&block->elementCount, count, block->dirty, kGroupElements);
+}
+
+// Which vertices every stream has. FALSE when one of them isn't there.
+BOOL SetRange(CVertexPipeline* pipeline, const DrawSetup& setup, const DrawOffsets& offsets, VertexFetchBlock* block) {
+  constexpr int64_t kUnbounded = INT32_MAX;
+  pipeline->firstVertex = 0;
+  pipeline->vertexLimit = kUnbounded;
+  for (uint32_t i = 0; i < pipeline->mappingCount; ++i) {
+    Mapping& mapping = pipeline->mappings[i];
+    const Stream& stream = pipeline->streams[mapping.stream];
+    if (stream.road == CVertexPipeline::kMissing) return FALSE;
+    const int64_t stride = StrideOf(*pipeline, setup, mapping);
+    mapping.offset = stride * offsets.firstVertex + offsets.bytes;
+    const int64_t size = stream.offset < stream.size ? stream.size - stream.offset : 0;
+    int64_t first = 0, limit = size ? kUnbounded : 0;
+    if (stride && size) {
+      first = mapping.offset < 0 ? (stride - 1 - mapping.offset) / stride : 0;
+      limit = mapping.offset < size ? (size - mapping.offset) / stride : 0;
+    }
+    pipeline->firstVertex = std::max(pipeline->firstVertex, first);
+    pipeline->vertexLimit = std::min(pipeline->vertexLimit, limit);
+  }
+  if (!pipeline->isFetched) return TRUE;
+
+  Store(&block->firstVertex, static_cast<uint32_t>(std::min(pipeline->firstVertex, kUnbounded)), block->dirty, kGroupVertexRange);
+  Store(&block->vertexLimit, static_cast<uint32_t>(pipeline->vertexLimit), block->dirty, kGroupVertexRange);
+  for (uint32_t i = 0; i < pipeline->mappingCount; ++i) {
+    const Mapping& mapping = pipeline->mappings[i];
+    const Stream& stream = pipeline->streams[mapping.stream];
+    const uint32_t address = stream.address + (static_cast<uint32_t>(mapping.offset) & ~3u) + (stream.offset & ~3u);
+    Store(&block->streams[mapping.stream], address, block->dirty, kGroupStreams);
+    Store(&block->strides[mapping.stream], static_cast<uint16_t>(StrideOf(*pipeline, setup, mapping)), block->dirty,
+          kGroupStreams);
+  }
+  return TRUE;
+}
+
+// How the engine puts vertices together.
+uint32_t PrimKindToHw(uint32_t kind) {
+  enum : uint32_t { kPoints = 0x20, kLines = 0x3D, kTriangles = 0x5C, kAlways = 0x20000 };
+  constexpr struct { uint8_t code, corners; } kCodes[kPrimitiveKinds] = {
+      {0, kPoints},    {0, kPoints},    {1, kLines},     {2, kLines},     {2, kLines}, {3, kTriangles}, {4, kTriangles},
+      {5, kTriangles}, {5, kTriangles}, {6, kTriangles}, {7, kTriangles}, {1, kLines}, {3, kTriangles}};
+  return kAlways | kCodes[kind].code << 12 | kCodes[kind].corners;
+}
+
+void NoteUse(CVertexPipeline* pipeline, const Stream& stream) {
+  if (!stream.view || !stream.view->buffer) return;
+  CCmdBufferChunk* chunk = stream.view->buffer->current;
+  for (uint32_t i = 0; i < pipeline->usedCount; ++i)
+    if (pipeline->used[i] == chunk) return;
+  if (pipeline->usedCount == CVertexPipeline::kMostUsed) VertexPipelineFence(pipeline);
+  pipeline->used[pipeline->usedCount++] = chunk;
+}
+
+}  // namespace
+
+void VertexPipelineUpdate(CVertexPipeline* pipeline, CD3dRenderState* state) {
+  const uint32_t dirty = state->streams.dirty;
+  const DrawSetup& setup = state->setup;
+  if (!dirty && !setup.dirty) return;
+  const CD3dContext& context = *pipeline->context;
+  for (uint32_t i = 0; i < kVertexStreams; ++i)
+    if (dirty >> i & 1) pipeline->streams[i] = Resolve(context, state->streams.streams[i]);
+  if (dirty & kStreamIndices) pipeline->indices = Resolve(context, state->streams.indices);
+
+  VertexFetchBlock* block = &context.shadow->vertices;
+  if (setup.dirty || dirty & kStreamAll) {
+    MapStreams(pipeline, setup);
+    SetElements(*pipeline, setup, block);
+  }
+  pipeline->canDraw = setup.elements && SetRange(pipeline, setup, state->streams.offsets, block);
+  pipeline->primitive = state->streams.primitive;
+  pipeline->drawsEdges =
+      setup.isWireframe && (pipeline->primitive == kEdgeFan || pipeline->primitive == kEdgeTriangles);
+  pipeline->drawFlags = 1u << 31 | (setup.hasDepthBias ? 1u << 30 : 0);
+  Store(&block->primitive, PrimKindToHw(pipeline->drawsEdges ? kLineList : pipeline->primitive), block->dirty, kGroupPrimitive);
+}
+
+void VertexPipelineCallBegins(CD3dRenderState* state) {
+  StreamState& streams = state->streams;
+  for (uint32_t i = 0; i < kVertexStreams; ++i)
+    if (streams.streams[i].kind == kSourceBuffer) streams.dirty |= 1u << i;
+  if (streams.indices.kind == kSourceBuffer) streams.dirty |= kStreamIndices;
+}
+
+void VertexPipelineFence(CVertexPipeline* pipeline) {
+  if (!pipeline->usedCount) return;
+  CIndirectCmdBuffer* buffer = pipeline->context->adapter->indirectBuffer;
+  DmaFlushWithoutKick(buffer);
+  CPrimaryDmaBuffer* ring = buffer->primary;
+  uint32_t* packet = ring->Reserve(3);
+  const uint32_t serial = NextRetireSerial(ring->shared);
+  PutPacket<kPktRetireValue, kPktRetireAddress>(packet, serial, ring->shared->retireWordAddress);
+  for (uint32_t i = 0; i < pipeline->usedCount; ++i) CmdChunkSetRetireSerial(pipeline->used[i], serial);
+  pipeline->usedCount = 0;
+  ring->MarkedKick();
+}
+
+// ---- Draws -------------------------------------------------------------------------------------------------------------
+
+namespace {
+
+enum DrawSource : uint32_t {
+  kInline16 = 1u << 26,
+  kInline32 = 2u << 26,
+  kRange = 3u << 26,
+  kVertexData = 5u << 26,
+  kIndices16 = 6u << 26,
+  kIndices32 = 7u << 26,
+};
+constexpr uint32_t kDraw = 3u << 24;
+constexpr uint32_t kTwoWords = 1;
+
+void PutDraw(CIndirectCmdBuffer* buffer, uint32_t frame, uint32_t start, uint32_t end) {
+  uint32_t* at = buffer->Reserve(3);
+  at[0] = kDraw | kTwoWords | frame;
+  at[1] = start;
+  at[2] = end;
+}
+
+// How a run of vertices may be cut: each part begins with so many of the one before, and holds whole groups.
+struct Cut {
+  uint32_t overlap, group;
+};
+constexpr Cut kCuts[kPrimitiveKinds] = {{0, 1}, {0, 1}, {0, 2}, {1, 1}, {1, 1}, {0, 3}, {2, 2},
+                                        {2, 1}, {2, 1}, {0, 4}, {2, 2}, {0, 2}, {0, 3}};
+constexpr BOOL IsFan(uint32_t kind) { return kind == kTriangleFan || kind == kEdgeFan; }
+
+// The indices of a draw, wherever they lie. Streams of commands can change under us: each is read once.
+class IndexReader {
+ public:
+  IndexReader(const uint8_t* at, uint32_t stride, uint32_t kind) : at_(at), stride_(stride), hasFlags_(kind == kEdgeTriangles) {}
+  uint32_t operator[](uint32_t i) const {
+    if (hasFlags_) i += i / 3;  // triangles with their edge flags
+    if (stride_ == 2) return reinterpret_cast<const volatile Half*>(at_)[i].value;
+    return reinterpret_cast<const volatile Whole*>(at_)[i].value;
+  }
+  // Of triangles with edge flags: the word behind the third index.
+  uint32_t FlagsBehind(uint32_t i) const { return reinterpret_cast<const volatile Half*>(at_)[i + i / 3 + 1].value; }
+
+ private:
+  struct [[gnu::packed, gnu::may_alias]] Half { uint16_t value; };
+  struct [[gnu::packed, gnu::may_alias]] Whole { uint32_t value; };
+  const uint8_t* at_;
+  uint32_t stride_;
+  bool hasFlags_;
+};
+
+// The processor's way to a source, while this lives.
+class SourceLock {
+ public:
+  explicit SourceLock(const Stream& stream) : view_(stream.view) {
+    memory_ = view_ ? SurfaceViewLock(view_) : reinterpret_cast<uint8_t*>(stream.address);
+    if (memory_) memory_ += stream.offset;
+  }
+  ~SourceLock() {
+    if (view_) SurfaceViewUnlock(view_);
+  }
+  SourceLock(const SourceLock&) = delete;
+  SourceLock& operator=(const SourceLock&) = delete;
+
+  uint8_t* Get() const { return memory_; }
+
+ private:
+  CSurfaceView* view_;
+  uint8_t* memory_;
+};
+
+// Programs may free their memory, or never had it.
+BOOL CopyVertices(void* to, const uint8_t* from, uint32_t bytes, BOOL isGuarded) {
+  if (isGuarded) return KernelCopyFromUser(to, from, bytes);
+  MemCopyBytes(to, from, bytes);
+  return TRUE;
+}
+
+// Where the draw's indices begin. FALSE when the source doesn't hold so many.
+BOOL FindIndices(const CVertexPipeline& pipeline, uint32_t count, uint32_t* offset) {
+  const Stream& indices = pipeline.indices;
+  if (indices.road == CVertexPipeline::kMissing || (indices.stride != 2 && indices.stride != 4)) return FALSE;
+  const DrawOffsets& offsets = pipeline.context->state->streams.offsets;
+  if (pipeline.primitive == kEdgeTriangles) count += count / 3;
+  const uint64_t first = uint64_t{offsets.firstIndex} * indices.stride + offsets.indexBytes;
+  if (first + uint64_t{count} * indices.stride + indices.offset > indices.size) return FALSE;
+  *offset = static_cast<uint32_t>(first);
+  return TRUE;
+}
+
+// The engine reads both.
+void DrawIndexBuffer(const CVertexPipeline& pipeline, CIndirectCmdBuffer* buffer, uint32_t offset, uint32_t count) {
+  const Stream& indices = pipeline.indices;
+  const uint32_t space = indices.address & 3;
+  uint32_t start = (indices.address & ~3u) + indices.offset + offset, end = start + count * indices.stride;
+  // Bit 0 of the start: the last word has one index.
+  if (end & 2) {
+    start |= 1;
+    end += 2;
+  }
+  PutDraw(buffer, pipeline.drawFlags | (indices.stride == 2 ? kIndices16 : kIndices32), start, end | space);
+}
+
+// Indices go with the command, the engine fetches the vertices.
+void DrawInlineIndices(const CVertexPipeline& pipeline, CIndirectCmdBuffer* buffer, const IndexReader& indices, uint32_t count) {
+  constexpr uint32_t kMost = 0x3000;  // even, and a multiple of all groups
+  const Cut cut = kCuts[pipeline.primitive];
+  const BOOL isShort = pipeline.indices.stride == 2;
+  for (uint32_t done = 0; done + cut.overlap < count || !done;) {
+    const uint32_t n = std::min(count - done, kMost);
+    const uint32_t words = isShort ? (n + 1) / 2 : n;
+    uint32_t* at = buffer->Reserve(1 + words);
+    *at++ = pipeline.drawFlags | kDraw | (isShort ? kInline16 : kInline32) | (n - 1);
+    const auto index = [&](uint32_t i) { return indices[IsFan(pipeline.primitive) && !i ? 0 : done + i]; };
+    if (isShort) {
+      for (uint32_t i = 0; i + 1 < n; i += 2) *at++ = index(i) | index(i + 1) << 16;
+      if (n & 1) *at = index(n - 1);
+    } else {
+      for (uint32_t i = 0; i < n; ++i) *at++ = index(i);
+    }
+    if (n < kMost) break;
+    done += n - cut.overlap;
+  }
+}
+
+// ---- Copied vertices ---------------------------------------------------------------------------------------------------
+
+// Whole vertices in the command stream.
+class VertexCopier {
+ public:
+  static constexpr uint32_t kMostDwords = 64;     // of a vertex, as draw commands can say
+  static constexpr uint32_t kMostInPart = 16384;  // dwords
+
+  VertexCopier(const CVertexPipeline& pipeline, CIndirectCmdBuffer* buffer) : pipeline_(pipeline), buffer_(buffer) {
+    canRead_ = pipeline.firstVertex < pipeline.vertexLimit;
+    for (uint32_t i = 0; i < pipeline.mappingCount; ++i) {
+      const Mapping& mapping = pipeline.mappings[i];
+      const Stream& stream = pipeline.streams[mapping.stream];
+      uint8_t* memory = stream.view ? SurfaceViewLock(stream.view) : reinterpret_cast<uint8_t*>(stream.address);
+      if (!memory) canRead_ = FALSE;
+      sources_[i] = {memory + stream.offset + mapping.offset, stream.isGuarded};
+      dwords_ += mapping.dwords;
+    }
+    if (!dwords_ || dwords_ > kMostDwords) canRead_ = FALSE;
+  }
+  ~VertexCopier() {
+    for (uint32_t i = 0; i < pipeline_.mappingCount; ++i)
+      if (CSurfaceView* view = pipeline_.streams[pipeline_.mappings[i].stream].view) SurfaceViewUnlock(view);
+  }
+  VertexCopier(const VertexCopier&) = delete;
+  VertexCopier& operator=(const VertexCopier&) = delete;
+
+  // FALSE: there are no vertices, or no way to them.
+  BOOL CanRead() const { return canRead_; }
+  BOOL Has(uint32_t vertex) const { return vertex >= pipeline_.firstVertex && vertex < pipeline_.vertexLimit; }
+  uint32_t Dwords() const { return dwords_; }
+  uint32_t MostVertices() const { return kMostInPart / dwords_; }
+
+  // Room for a part and its command. What was written before is handed over.
+  void Begin(uint32_t vertices) {
+    constexpr uint32_t kBase = 4, kCommand = 3;
+    uint32_t* at = buffer_->Reserve(kBase + vertices * dwords_ + kCommand);
+    const CCmdBufferChunk* chunk = buffer_->current;
+    at[0] = 2;
+    PutPacket<kPktStream, kPktStreamStride>(at + 1, chunk->busBase | chunk->placementKind, 4);
+    pipeline_.context->shadow->dirty[0].groups[0] |= kGroupStreams;  // they hold something else now
+    buffer_->write = at + kBase;
+    DmaFlushWithoutKick(buffer_);
+    start_ = next_ = at + kBase;
+  }
+  // The vertices lie between commands, and nobody must take them for such.
+  void End() {
+    buffer_->lastSubmitted = buffer_->write = next_;
+    if (next_ == start_) return;
+    const CCmdBufferChunk* chunk = buffer_->current;
+    PutDraw(buffer_, pipeline_.drawFlags | kVertexData | (dwords_ - 1) << 17, CmdChunkBusAddress(chunk, start_),
+            CmdChunkBusAddress(chunk, next_));
+  }
+
+  BOOL PutRun(uint32_t first, uint32_t count) {
+    if (pipeline_.mappingCount == 1) {
+      const uint32_t stride = dwords_ * 4;
+      if (!CopyVertices(next_, sources_[0].memory + first * stride, count * stride, sources_[0].isGuarded)) return FALSE;
+      next_ += count * dwords_;
+      return TRUE;
+    }
+    for (uint32_t i = 0; i < count; ++i)
+      if (!Put(first + i)) return FALSE;
+    return TRUE;
+  }
+  BOOL Put(uint32_t vertex) {
+    if (!Read(vertex, next_)) return FALSE;
+    next_ += dwords_;
+    return TRUE;
+  }
+  BOOL Read(uint32_t vertex, uint32_t* to) const {
+    for (uint32_t i = 0; i < pipeline_.mappingCount; ++i) {
+      const uint32_t dwords = pipeline_.mappings[i].dwords;
+      if (!CopyVertices(to, sources_[i].memory + vertex * dwords * 4, dwords * 4, sources_[i].isGuarded)) return FALSE;
+      to += dwords;
+    }
+    return TRUE;
+  }
+  void PutWords(const uint32_t* words) {
+    for (uint32_t i = 0; i < dwords_; ++i) *next_++ = words[i];
+  }
+
+ private:
+  const CVertexPipeline& pipeline_;
+  CIndirectCmdBuffer* buffer_;
+  uint32_t dwords_ = 0;
+  BOOL canRead_;
+  struct { const uint8_t* memory; uint32_t isGuarded; } sources_[kVertexStreams] = {};
+  uint32_t* start_ = nullptr;
+  uint32_t* next_ = nullptr;
+};
+
+void DrawCopied(const CVertexPipeline& pipeline, CIndirectCmdBuffer* buffer, const IndexReader* indices, uint32_t count) {
+  VertexCopier copier(pipeline, buffer);
+  if (!copier.CanRead() || (!indices && (!copier.Has(0) || !copier.Has(count - 1)))) return;
+  const Cut cut = kCuts[pipeline.primitive];
+  const BOOL isFan = IsFan(pipeline.primitive);
+  const uint32_t most = copier.MostVertices() / cut.group * cut.group;
+  const uint32_t first = static_cast<uint32_t>(pipeline.firstVertex);
+  BOOL isFine = TRUE;
+  for (uint32_t done = 0; isFine && (done + cut.overlap < count || !done);) {
+    const uint32_t n = std::min(count - done, most);
+    copier.Begin(n);
+    if (!indices) {
+      isFine = isFan && done ? copier.Put(0) && copier.PutRun(done + 1, n - 1) : copier.PutRun(done, n);
+    } else {
+      for (uint32_t i = 0; i < n && isFine; ++i) {
+        const uint32_t index = (*indices)[isFan && !i ? 0 : done + i];
+        isFine = copier.Put(copier.Has(index) ? index : first);
+      }
+    }
+    copier.End();
+    if (n < most) break;
+    done += n - cut.overlap;
+  }
+}
+
+// Triangles in wireframe whose edges have flags. Their vertices are on the screen already.
+class EdgeDrawer {
+ public:
+  EdgeDrawer(const CVertexPipeline& pipeline, CIndirectCmdBuffer* buffer)
+      : setup_(pipeline.context->state->setup), copier_(pipeline, buffer) {}
+
+  void Fan(uint32_t count, uint32_t flags) {
+    if (!copier_.CanRead()) return;
+    for (uint32_t i = 0; i + 2 < count; ++i, flags >>= 1) {
+      const BOOL isLast = i + 3 == count;
+      if (!Load(0, i + 1, i + 2) || (!i && IsCulled())) return;
+      Draw(!i && flags & 1, flags & 2, isLast && flags & 4);
+    }
+  }
+  void Triangles(const IndexReader& indices, uint32_t count) {
+    if (!copier_.CanRead()) return;
+    for (uint32_t i = 0; i + 2 < count; i += 3) {
+      const uint32_t flags = indices.FlagsBehind(i + 2);
+      if (Load(indices[i], indices[i + 1], indices[i + 2]) && !IsCulled()) Draw(flags & 0x100, flags & 0x200, flags & 0x400);
+    }
+  }
+
+ private:
+  BOOL Load(uint32_t a, uint32_t b, uint32_t c) {
+    return copier_.Has(a) && copier_.Has(b) && copier_.Has(c) && copier_.Read(a, corners_[0]) && copier_.Read(b, corners_[1]) &&
+           copier_.Read(c, corners_[2]);
+  }
+  BOOL IsCulled() const {
+    if (setup_.cull == kCullNone) return FALSE;
+    const auto at = [this](uint32_t corner, uint32_t i) { return double{std::bit_cast<float>(corners_[corner][i])}; };
+    const double area = (at(2, 1) - at(0, 1)) * (at(1, 0) - at(0, 0)) - (at(1, 1) - at(0, 1)) * (at(2, 0) - at(0, 0));
+    return setup_.cull == kCullClockwise ? area > 0 : area < 0;
+  }
+  void Draw(BOOL first, BOOL second, BOOL third) {
+    if (!first && !second && !third) return;
+    // A flat triangle has the colours of its first corner, and a flat line those of its first end.
+    if (setup_.shade == kShadeFlat)
+      for (const uint32_t colour : {setup_.diffuseOffset, setup_.specularOffset})
+        if (colour && colour < copier_.Dwords()) corners_[1][colour] = corners_[2][colour] = corners_[0][colour];
+    copier_.Begin(6);
+    const auto edge = [this](uint32_t from, uint32_t to) {
+      copier_.PutWords(corners_[from]);
+      copier_.PutWords(corners_[to]);
+    };
+    if (first) edge(0, 1);
+    if (second) edge(1, 2);
+    if (third) edge(2, 0);
+    copier_.End();
+  }
+
+  const DrawSetup& setup_;
+  VertexCopier copier_;
+  uint32_t corners_[3][VertexCopier::kMostDwords];
+};
+
+}  // namespace
+
+void VertexPipelineDraw(CVertexPipeline* pipeline, uint32_t count, BOOL isIndexed, uint32_t edgeFlags) {
+  if (!pipeline->canDraw || !count) return;
+  CIndirectCmdBuffer* buffer = pipeline->context->adapter->indirectBuffer;
+  uint32_t offset = 0;
+  if (isIndexed && !FindIndices(*pipeline, count, &offset)) return;
+  if (pipeline->isFetched)
+    for (uint32_t i = 0; i < pipeline->mappingCount; ++i) NoteUse(pipeline, pipeline->streams[pipeline->mappings[i].stream]);
+
+  if (!isIndexed) {
+    if (pipeline->drawsEdges) EdgeDrawer(*pipeline, buffer).Fan(count, edgeFlags);
+    else if (pipeline->isFetched) PutDraw(buffer, pipeline->drawFlags | kRange, 0, count);
+    else DrawCopied(*pipeline, buffer, nullptr, count);
+  } else if (pipeline->isFetched && pipeline->indices.road == CVertexPipeline::kFetched) {
+    NoteUse(pipeline, pipeline->indices);
+    DrawIndexBuffer(*pipeline, buffer, offset, count);
+  } else {
+    const SourceLock lock(pipeline->indices);
+    if (!lock.Get()) return;
+    const IndexReader indices(lock.Get() + offset, pipeline->indices.stride, pipeline->primitive);
+    if (pipeline->drawsEdges) EdgeDrawer(*pipeline, buffer).Triangles(indices, count);
+    else if (pipeline->isFetched) DrawInlineIndices(*pipeline, buffer, indices, count);
+    else DrawCopied(*pipeline, buffer, &indices, count);
+  }
+}

@@ -1,0 +1,61 @@
+// Where the vertices of a context's next draw lie, and the draw itself.
+//
+// The engine fetches vertices from buffers that it reaches. As soon as one stream lies elsewhere, the processor puts whole
+// vertices into the command stream.
+#pragma once
+
+#include "driver/d3d/render_state.h"
+
+struct CCmdBufferChunk;
+
+class CVertexPipeline : public DevObject {
+ public:
+  explicit CVertexPipeline(CD3dContext* context) : context(context) {}
+
+  // What a source has turned out to be.
+  enum Road : uint32_t { kMissing, kFetched, kCopied };
+  struct Stream {
+    Road road = kMissing;
+    uint32_t stride = 0;
+    uint32_t size = 0;             // of the source, from its beginning
+    uint32_t offset = 0;           // where the vertices begin in it
+    uint32_t address = 0;          // the engine's, with the space in bits 0-1; or the processor's
+    CSurfaceView* view = nullptr;  // of a buffer
+    uint32_t isGuarded = FALSE;    // reading it may fault
+  };
+  // A stream that the declaration reads.
+  struct Mapping {
+    uint32_t stream;
+    int64_t offset;    // of the draw's first vertex
+    uint32_t dwords;   // of its part, when vertices are copied
+  };
+
+  CD3dContext* context;
+  Stream streams[kVertexStreams];
+  Stream indices;
+  uint32_t mappingCount = 0;
+  Mapping mappings[kVertexStreams] = {};
+  uint32_t isFetched = FALSE;    // all of them are
+  uint32_t canDraw = FALSE;
+  int64_t firstVertex = 0;       // of those that every stream has
+  int64_t vertexLimit = 0;
+  uint32_t primitive = 0;        // PrimitiveKind
+  uint32_t drawFlags = 0;        // of every draw command
+  uint32_t drawsEdges = FALSE;   // one by one, as the flags of triangles say
+
+  // Buffers that the engine reads since the last fence.
+  static constexpr uint32_t kMostUsed = 32;
+  CCmdBufferChunk* used[kMostUsed] = {};
+  uint32_t usedCount = 0;
+};
+
+// After a successful validation, before its marks are cleared: takes over what is new in streams and draw set-up.
+void VertexPipelineUpdate(CVertexPipeline* pipeline, CD3dRenderState* state);
+
+// Draws so many vertices, or as many indices name. The context is current. Edge flags count for fans alone.
+void VertexPipelineDraw(CVertexPipeline* pipeline, uint32_t count, BOOL isIndexed, uint32_t edgeFlags);
+
+// Buffers may get other memory between two calls.
+void VertexPipelineCallBegins(CD3dRenderState* state);
+// Whoever wants to write a buffer waits for what was drawn from it.
+void VertexPipelineFence(CVertexPipeline* pipeline);
