@@ -76,14 +76,19 @@ void MapStreams(CVertexPipeline* pipeline, const DrawSetup& setup) {
     pipeline->mappings[i].dwords = StrideOf(*pipeline, setup, pipeline->mappings[i]) / 4;
 }
 
-void SetElements(const CVertexPipeline& pipeline, const DrawSetup& setup, VertexFetchBlock* block) {
+// FALSE: copied vertices are shorter than what is read of them.
+BOOL SetElements(const CVertexPipeline& pipeline, const DrawSetup& setup, VertexFetchBlock* block) {
   constexpr uint32_t kLast = 1u << 31;
-  uint32_t first[kVertexStreams] = {};  // where a stream's part begins in copied vertices
-  for (uint32_t i = 0, dwords = 0; i < pipeline.mappingCount; dwords += pipeline.mappings[i++].dwords)
+  uint32_t first[kVertexStreams] = {}, dwordsOf[kVertexStreams] = {};  // a stream's part of copied vertices
+  for (uint32_t i = 0, dwords = 0; i < pipeline.mappingCount; dwords += pipeline.mappings[i++].dwords) {
     first[pipeline.mappings[i].stream] = dwords;
+    dwordsOf[pipeline.mappings[i].stream] = pipeline.mappings[i].dwords;
+  }
   const uint32_t count = std::min<uint32_t>(setup.elements, std::size(block->elements));
+  BOOL isInside = TRUE;
   for (uint32_t i = 0; i < count; ++i) {
     const FetchWord word = std::bit_cast<FetchWord>(setup.fetchWords[i]);
+    if (!pipeline.isFetched && word.mask && word.offset + static_cast<uint32_t>(std::popcount(word.mask + 0u)) > dwordsOf[word.stream]) isInside = FALSE;
     const uint32_t stream = pipeline.isFetched ? word.stream : 0;
     const uint32_t offset = pipeline.isFetched ? word.offset : word.offset + first[word.stream];
     const uint32_t element = stream | (offset & 255) << 4 | word.conversion << 12 | word.input << 16 | word.mask << 22 |
@@ -91,6 +96,7 @@ void SetElements(const CVertexPipeline& pipeline, const DrawSetup& setup, Vertex
     Store(&block->elements[i], element, block->dirty, kGroupElements);
   }
   Store(&block->elementCount, count, block->dirty, kGroupElements);
+  return isInside;
 }
 
 // Which vertices every stream has. FALSE when one of them isn't there.
@@ -160,9 +166,9 @@ void VertexPipelineUpdate(CVertexPipeline* pipeline, CD3dRenderState* state) {
   VertexFetchBlock* block = &context.shadow->vertices;
   if (setup.dirty || dirty & kStreamAll) {
     MapStreams(pipeline, setup);
-    SetElements(*pipeline, setup, block);
+    pipeline->hasWholeVertices = SetElements(*pipeline, setup, block);
   }
-  pipeline->canDraw = setup.elements && SetRange(pipeline, setup, state->streams.offsets, block);
+  pipeline->canDraw = setup.elements && pipeline->hasWholeVertices && SetRange(pipeline, setup, state->streams.offsets, block);
   pipeline->primitive = state->streams.primitive;
   pipeline->drawsEdges =
       setup.isWireframe && (pipeline->primitive == kEdgeFan || pipeline->primitive == kEdgeTriangles);

@@ -36,6 +36,7 @@ class CVertexPipeline : public DevObject {
   uint32_t mappingCount = 0;
   Mapping mappings[kVertexStreams] = {};
   uint32_t isFetched = FALSE;    // all of them are
+  uint32_t hasWholeVertices = FALSE;  // as long as what is read of them
   uint32_t canDraw = FALSE;
   int64_t firstVertex = 0;       // of those that every stream has
   int64_t vertexLimit = 0;
