@@ -267,7 +267,8 @@ class SourceLock {
 };
 
 // Programs may free their memory, or never had it.
-BOOL CopyVertices(void* to, const uint8_t* from, uint32_t bytes, BOOL isGuarded) {
+BOOL CopyVertices(void* to, uint32_t address, uint32_t bytes, BOOL isGuarded) {
+  const void* from = reinterpret_cast<const void*>(address);
   if (isGuarded) return KernelCopyFromUser(to, from, bytes);
   MemCopyBytes(to, from, bytes);
   return TRUE;
@@ -333,9 +334,9 @@ class VertexCopier {
     for (uint32_t i = 0; i < pipeline.mappingCount; ++i) {
       const Mapping& mapping = pipeline.mappings[i];
       const Stream& stream = pipeline.streams[mapping.stream];
-      uint8_t* memory = stream.view ? SurfaceViewLock(stream.view) : reinterpret_cast<uint8_t*>(stream.address);
-      if (!memory) canRead_ = FALSE;
-      sources_[i] = {memory + stream.offset + mapping.offset, stream.isGuarded};
+      const uint32_t address = stream.view ? reinterpret_cast<uint32_t>(SurfaceViewLock(stream.view)) : stream.address;
+      if (!address) canRead_ = FALSE;
+      sources_[i] = {address + stream.offset + static_cast<uint32_t>(mapping.offset), stream.isGuarded};
       dwords_ += mapping.dwords;
     }
     if (!dwords_ || dwords_ > kMostDwords) canRead_ = FALSE;
@@ -377,7 +378,7 @@ class VertexCopier {
   BOOL PutRun(uint32_t first, uint32_t count) {
     if (pipeline_.mappingCount == 1) {
       const uint32_t stride = dwords_ * 4;
-      if (!CopyVertices(next_, sources_[0].memory + first * stride, count * stride, sources_[0].isGuarded)) return FALSE;
+      if (!CopyVertices(next_, sources_[0].address + first * stride, count * stride, sources_[0].isGuarded)) return FALSE;
       next_ += count * dwords_;
       return TRUE;
     }
@@ -393,7 +394,7 @@ class VertexCopier {
   BOOL Read(uint32_t vertex, uint32_t* to) const {
     for (uint32_t i = 0; i < pipeline_.mappingCount; ++i) {
       const uint32_t dwords = pipeline_.mappings[i].dwords;
-      if (!CopyVertices(to, sources_[i].memory + vertex * dwords * 4, dwords * 4, sources_[i].isGuarded)) return FALSE;
+      if (!CopyVertices(to, sources_[i].address + vertex * dwords * 4, dwords * 4, sources_[i].isGuarded)) return FALSE;
       to += dwords;
     }
     return TRUE;
@@ -407,7 +408,7 @@ class VertexCopier {
   CIndirectCmdBuffer* buffer_;
   uint32_t dwords_ = 0;
   BOOL canRead_;
-  struct { const uint8_t* memory; uint32_t isGuarded; } sources_[kVertexStreams] = {};
+  struct { uint32_t address, isGuarded; } sources_[kVertexStreams] = {};
   uint32_t* start_ = nullptr;
   uint32_t* next_ = nullptr;
 };

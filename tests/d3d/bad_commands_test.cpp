@@ -96,12 +96,15 @@ class Direct3dBadCommands : public Direct3d {
   std::mt19937 random;
 };
 
-TEST_F(Direct3dBadCommands, DISABLED_ChangeOnlyWhatTheyName) {
+TEST_F(Direct3dBadCommands, ChangeOnlyWhatTheyName) {
   const auto option = [](const char* name, uint32_t usual) { return std::getenv(name) ? std::strtoul(std::getenv(name), nullptr, 0) : usual; };
   const uint32_t seed = option("SEED", 1), calls = option("CALLS", 3000);
   random.seed(seed);
   Start();
   {
+    // Streams name surfaces of their own program alone.
+    host::Process second;
+    host::DirectDraw secondDraw(Display(), second);
     std::vector<Surface> named, others;
     const auto add = [&](const host::SurfaceWish& wish) {
       const Surface surface = directDraw->Create(wish);
@@ -109,7 +112,8 @@ TEST_F(Direct3dBadCommands, DISABLED_ChangeOnlyWhatTheyName) {
       for (uint32_t i = 0; i < wish.levels; ++i) names.push_back((i ? surface->Back(i - 1) : *surface).Local()->lpSurfMore->dwSurfaceHandle);
       named.push_back(surface);
       // Behind each one lies a surface that no stream knows.
-      const Surface other = Target(33, 17);
+      const Surface other = secondDraw.Create(
+          {.width = 33, .height = 17, .format = kA8R8G8B8, .caps = DDSCAPS_OFFSCREENPLAIN | DDSCAPS_LOCALVIDMEM});
       ASSERT_TRUE(other && other->Write(std::vector<uint32_t>(33 * 17, 0xC0FFEE00 + names.size())));
       others.push_back(other);
     };

@@ -35,7 +35,7 @@ class Direct3dStates : public Direct3d {
   std::mt19937 random{11};
 };
 
-TEST_F(Direct3dStates, DISABLED_OfTwoContextsWithBlocksAreThoseOfATable) {
+TEST_F(Direct3dStates, OfTwoContextsWithBlocksAreThoseOfATable) {
   for (const host::Runtime runtime : {host::Runtime::Nine, host::Runtime::Eight}) {
     SCOPED_TRACE(testing::Message() << "runtime " << DWORD(runtime));
     Start();
