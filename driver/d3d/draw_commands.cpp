@@ -1,5 +1,6 @@
 // Commands that draw.
 #include <algorithm>
+#include <bit>
 #include <iterator>
 
 #include "driver/d3d/commands.h"
@@ -29,22 +30,17 @@ uint64_t ElementCount(uint32_t kind, uint64_t n) {
   }
 }
 
-struct Draw {
-  uint32_t kind;
-  uint32_t primitives;
-  DrawOffsets offsets = {};
-  BOOL isIndexed = FALSE;
-  uint32_t edgeFlags = 0;  // of an edge fan
-};
-
-HRESULT Run(CommandRun& run, const Draw& draw) {
-  if (!draw.primitives) return 0;
-  SetPrimitiveType(run.state, draw.kind);
-  D3dSetDrawOffsets(run.state, draw.offsets);
+// `run.count` is set here.
+HRESULT Run(CommandRun& run, uint32_t kind, uint32_t primitives, const DrawOffsets& offsets, VertexRun vertices) {
+  if (!primitives) return 0;
+  const uint64_t count = ElementCount(kind, primitives);
+  if (count > INT32_MAX) return 0;
+  vertices.count = static_cast<uint32_t>(count);
+  SetPrimitiveType(run.state, kind);
+  D3dSetDrawOffsets(run.state, offsets);
   if (!D3dValidateAndEmit(run.state)) return 0;
   D3dMakeCurrent(run.context->targets);
-  const uint64_t count = ElementCount(draw.kind, draw.primitives);
-  if (count <= INT32_MAX) VertexPipelineDraw(run.state->pipeline, static_cast<uint32_t>(count), draw.isIndexed, draw.edgeFlags);
+  VertexPipelineDraw(run.state->pipeline, vertices);
   D3dNoteDraw(run.state);
   run.hasDrawn = TRUE;
   return 0;
@@ -73,14 +69,12 @@ uint32_t VertexBytes(uint32_t format) {
   return dwords * 4;
 }
 
-DrawOffsets CallOffsets(const CommandRun& run, uint32_t firstVertex) {
-  return {.bytes = run.data->dwVertexOffset, .firstVertex = static_cast<int32_t>(firstVertex)};
-}
+DrawOffsets CallOffset(const CommandRun& run) { return {.bytes = run.data->dwVertexOffset}; }
 
 // One start vertex, whatever the count says.
 HRESULT DrawFromStart(CommandRun& run, uint32_t kind, uint32_t count) {
   if (!run.reader.Has(sizeof(D3DHAL_DP2STARTVERTEX))) return D3DERR_COMMAND_UNPARSED;
-  return Run(run, {.kind = kind, .primitives = count, .offsets = CallOffsets(run, run.reader.HalfWord())});
+  return Run(run, kind, count, CallOffset(run), {.first = run.reader.HalfWord()});
 }
 
 // The indices are part of the stream.
@@ -89,7 +83,7 @@ HRESULT DrawIndexedHere(CommandRun& run, uint32_t kind, uint32_t count, uint32_t
   CtxSetIndexSource(run.state, {.kind = kSourceCall, .address = reinterpret_cast<uint32_t>(run.reader.Position()),
                                 .stride = sizeof(uint16_t), .size = indexBytes});
   run.reader.Skip(indexBytes);
-  return Run(run, {.kind = kind, .primitives = count, .offsets = CallOffsets(run, firstVertex), .isIndexed = TRUE});
+  return Run(run, kind, count, {run.data->dwVertexOffset, static_cast<int32_t>(firstVertex)}, {.isIndexed = TRUE});
 }
 
 HRESULT DrawIndexedFromStart(CommandRun& run, uint32_t kind, uint32_t count) {
@@ -110,7 +104,7 @@ HRESULT DrawVerticesHere(CommandRun& run, uint32_t kind, uint32_t count, uint32_
   run.reader.Skip(static_cast<uint32_t>(bytes));
   // The next command begins at a whole word, too.
   run.reader.Skip(std::min<uint32_t>(-static_cast<uint32_t>(bytes) & 3, run.reader.Left()));
-  const HRESULT answer = Run(run, {.kind = kind, .primitives = count, .edgeFlags = edgeFlags});
+  const HRESULT answer = Run(run, kind, count, {}, {.edgeFlags = edgeFlags});
   BindCallVertices(&run);
   return answer;
 }
@@ -120,7 +114,7 @@ HRESULT DrawVerticesHere(CommandRun& run, uint32_t kind, uint32_t count, uint32_
 HRESULT CmdPoints(CommandRun& run, uint32_t count) {
   for (; count; --count) {
     const uint32_t word = run.reader.Word();
-    Run(run, {.kind = kPixelPoints, .primitives = word & 0xFFFF, .offsets = CallOffsets(run, word >> 16)});
+    Run(run, kPixelPoints, word & 0xFFFF, CallOffset(run), {.first = word >> 16});
   }
   return 0;
 }
@@ -153,8 +147,7 @@ HRESULT CmdLineListImmediate(CommandRun& run, uint32_t count) { return DrawVerti
 HRESULT CmdClippedTriangleFan(CommandRun& run, uint32_t count) {
   for (; count; --count) {
     const auto record = run.reader.Read<D3DHAL_DP2CLIPPEDTRIANGLEFAN>();
-    Run(run, {.kind = kEdgeFan, .primitives = record.PrimitiveCount, .offsets = {.bytes = record.FirstVertexOffset},
-              .edgeFlags = record.dwEdgeFlags});
+    Run(run, kEdgeFan, record.PrimitiveCount, {.bytes = record.FirstVertexOffset}, {.edgeFlags = record.dwEdgeFlags});
   }
   return 0;
 }
@@ -166,8 +159,7 @@ HRESULT CmdDrawPrimitive(CommandRun& run, uint32_t count) {
     const auto record = run.reader.Read<D3DHAL_DP2DRAWPRIMITIVE>();
     uint32_t kind;
     if (!KindOf(record.primType, &kind)) return D3DERR_COMMAND_UNPARSED;
-    Run(run, {.kind = kind, .primitives = record.PrimitiveCount,
-              .offsets = {.firstVertex = static_cast<int32_t>(record.VStart)}});
+    Run(run, kind, record.PrimitiveCount, {}, {.first = record.VStart});
   }
   return 0;
 }
@@ -177,7 +169,7 @@ HRESULT CmdDrawPrimitive2(CommandRun& run, uint32_t count) {
     const auto record = run.reader.Read<D3DHAL_DP2DRAWPRIMITIVE2>();
     uint32_t kind;
     if (!KindOf(record.primType, &kind)) return D3DERR_COMMAND_UNPARSED;
-    Run(run, {.kind = kind, .primitives = record.PrimitiveCount, .offsets = {.bytes = record.FirstVertexOffset}});
+    Run(run, kind, record.PrimitiveCount, {.bytes = record.FirstVertexOffset}, {});
   }
   return 0;
 }
@@ -187,8 +179,8 @@ HRESULT CmdDrawIndexedPrimitive(CommandRun& run, uint32_t count) {
     const auto record = run.reader.Read<D3DHAL_DP2DRAWINDEXEDPRIMITIVE>();
     uint32_t kind;
     if (!KindOf(record.primType, &kind)) return D3DERR_COMMAND_UNPARSED;
-    Run(run, {.kind = kind, .primitives = record.PrimitiveCount,
-              .offsets = {.firstVertex = record.BaseVertexIndex, .firstIndex = record.StartIndex}, .isIndexed = TRUE});
+    Run(run, kind, record.PrimitiveCount, {.vertices = record.BaseVertexIndex},
+        {.first = record.StartIndex, .isIndexed = TRUE});
   }
   return 0;
 }
@@ -198,9 +190,8 @@ HRESULT CmdDrawIndexedPrimitive2(CommandRun& run, uint32_t count) {
     const auto record = run.reader.Read<D3DHAL_DP2DRAWINDEXEDPRIMITIVE2>();
     uint32_t kind;
     if (!KindOf(record.primType, &kind)) return D3DERR_COMMAND_UNPARSED;
-    Run(run, {.kind = kind, .primitives = record.PrimitiveCount,
-              .offsets = {.bytes = static_cast<uint32_t>(record.BaseVertexOffset), .indexBytes = record.StartIndexOffset},
-              .isIndexed = TRUE});
+    Run(run, kind, record.PrimitiveCount, {.bytes = static_cast<uint32_t>(record.BaseVertexOffset)},
+        {.indexBytes = record.StartIndexOffset, .isIndexed = TRUE});
   }
   return 0;
 }
@@ -256,11 +247,11 @@ void FinishDraws(CommandRun* run) {
 void FinishCommands(CommandRun* run) {
   FinishDraws(run);
   // What came with the call may be gone before the next one.
-  StreamState& streams = run->state->streams;
-  const auto isOfCall = [](const VertexSource& source) { return source.kind == kSourceUser || source.kind == kSourceCall; };
-  for (uint32_t i = 0; i < kVertexStreams; ++i)
-    if (isOfCall(streams.streams[i])) CtxSetStreamSource(run->state, i, {});
-  if (isOfCall(streams.indices)) CtxSetIndexSource(run->state, {});
+  for (uint32_t bits = run->state->streams.inCall; bits; bits &= bits - 1) {
+    const uint32_t i = std::countr_zero(bits);
+    if (i < kVertexStreams) CtxSetStreamSource(run->state, i, {});
+    else CtxSetIndexSource(run->state, {});
+  }
   VertexPipelineFence(run->state->pipeline);
 
   // The program writes the next vertices as soon as the call returns, without asking.

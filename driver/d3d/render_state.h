@@ -56,11 +56,10 @@ struct VertexSource {
 
 inline constexpr uint32_t kVertexStreams = 8, kMostStride = 65534;
 
-// Where a draw begins in its sources: bytes come to what whole vertices make.
+// Where vertex 0 of a draw lies in its streams: bytes come to what whole vertices make.
 struct DrawOffsets {
   uint32_t bytes = 0;
-  int32_t firstVertex = 0;
-  uint32_t indexBytes = 0, firstIndex = 0;
+  int32_t vertices = 0;
 
   bool operator==(const DrawOffsets&) const = default;
 };
@@ -79,6 +78,8 @@ struct StreamState {
   uint32_t primitive = kPrimitiveKinds;
   VertexSource streams[kVertexStreams] = {};
   VertexSource indices = {};
+  // Which of them are buffers, and which go with the call. Bits as in StreamDirty.
+  uint32_t inBuffers = 0, inCall = 0;
   DrawOffsets offsets = {};
 };
 

@@ -54,9 +54,21 @@ BOOL Translate(CD3dRenderState* state) {
   return state->vertexPrograms->PipeStateValidate();
 }
 
+// But for the streams.
+BOOL IsMarked(const CD3dRenderState& state) {
+  const VertexState& vertex = state.vertex;
+  return (state.colour.dirty | state.colourFacts.dirty | state.depth.dirty | state.depthFacts.dirty | state.fog.dirty |
+          state.pixel.dirty | vertex.dirty | vertex.matricesDirty | vertex.worldDirty | state.hasFailed) != 0;
+}
+
 }  // namespace
 
 BOOL D3dValidateAndEmit(CD3dRenderState* state) {
+  if (!IsMarked(*state)) {
+    VertexPipelineUpdate(state->pipeline, state);
+    state->streams.dirty = 0;
+    return TRUE;
+  }
   state->hasFailed = !Translate(state);
   if (state->hasFailed) return FALSE;
   SetControlWord(state);

@@ -109,7 +109,7 @@ BOOL SetRange(CVertexPipeline* pipeline, const DrawSetup& setup, const DrawOffse
     const Stream& stream = pipeline->streams[mapping.stream];
     if (stream.road == CVertexPipeline::kMissing) return FALSE;
     const int64_t stride = StrideOf(*pipeline, setup, mapping);
-    mapping.offset = stride * offsets.firstVertex + offsets.bytes;
+    mapping.offset = stride * offsets.vertices + offsets.bytes;
     const int64_t size = stream.offset < stream.size ? stream.size - stream.offset : 0;
     int64_t first = 0, limit = size ? kUnbounded : 0;
     if (stride && size) {
@@ -152,6 +152,13 @@ void NoteUse(CVertexPipeline* pipeline, const Stream& stream) {
   pipeline->used[pipeline->usedCount++] = chunk;
 }
 
+// Once for each call, and after each change.
+void NoteUses(CVertexPipeline* pipeline) {
+  if (pipeline->areUsesNoted) return;
+  for (uint32_t i = 0; i < pipeline->mappingCount; ++i) NoteUse(pipeline, pipeline->streams[pipeline->mappings[i].stream]);
+  pipeline->areUsesNoted = TRUE;
+}
+
 }  // namespace
 
 void VertexPipelineUpdate(CVertexPipeline* pipeline, CD3dRenderState* state) {
@@ -159,6 +166,7 @@ void VertexPipelineUpdate(CVertexPipeline* pipeline, CD3dRenderState* state) {
   const DrawSetup& setup = state->setup;
   if (!dirty && !setup.dirty) return;
   const CD3dContext& context = *pipeline->context;
+  pipeline->areUsesNoted = FALSE;
   for (uint32_t i = 0; i < kVertexStreams; ++i)
     if (dirty >> i & 1) pipeline->streams[i] = Resolve(context, state->streams.streams[i]);
   if (dirty & kStreamIndices) pipeline->indices = Resolve(context, state->streams.indices);
@@ -176,13 +184,6 @@ void VertexPipelineUpdate(CVertexPipeline* pipeline, CD3dRenderState* state) {
   Store(&block->primitive, PrimKindToHw(pipeline->drawsEdges ? kLineList : pipeline->primitive), block->dirty, kGroupPrimitive);
 }
 
-void VertexPipelineCallBegins(CD3dRenderState* state) {
-  StreamState& streams = state->streams;
-  for (uint32_t i = 0; i < kVertexStreams; ++i)
-    if (streams.streams[i].kind == kSourceBuffer) streams.dirty |= 1u << i;
-  if (streams.indices.kind == kSourceBuffer) streams.dirty |= kStreamIndices;
-}
-
 void VertexPipelineFence(CVertexPipeline* pipeline) {
   if (!pipeline->usedCount) return;
   CIndirectCmdBuffer* buffer = pipeline->context->adapter->indirectBuffer;
@@ -193,6 +194,7 @@ void VertexPipelineFence(CVertexPipeline* pipeline) {
   PutPacket<kPktRetireValue, kPktRetireAddress>(packet, serial, ring->shared->retireWordAddress);
   for (uint32_t i = 0; i < pipeline->usedCount; ++i) CmdChunkSetRetireSerial(pipeline->used[i], serial);
   pipeline->usedCount = 0;
+  pipeline->areUsesNoted = FALSE;
   ring->MarkedKick();
 }
 
@@ -235,6 +237,8 @@ class IndexReader {
     if (stride_ == 2) return reinterpret_cast<const volatile Half*>(at_)[i].value;
     return reinterpret_cast<const volatile Whole*>(at_)[i].value;
   }
+  BOOL IsPlain() const { return !hasFlags_; }
+  const uint8_t* Start() const { return at_; }
   // Of triangles with edge flags: the word behind the third index.
   uint32_t FlagsBehind(uint32_t i) const { return reinterpret_cast<const volatile Half*>(at_)[i + i / 3 + 1].value; }
 
@@ -275,12 +279,12 @@ BOOL CopyVertices(void* to, uint32_t address, uint32_t bytes, BOOL isGuarded) {
 }
 
 // Where the draw's indices begin. FALSE when the source doesn't hold so many.
-BOOL FindIndices(const CVertexPipeline& pipeline, uint32_t count, uint32_t* offset) {
+BOOL FindIndices(const CVertexPipeline& pipeline, const VertexRun& run, uint32_t* offset) {
   const Stream& indices = pipeline.indices;
+  uint32_t count = run.count;
   if (indices.road == CVertexPipeline::kMissing || (indices.stride != 2 && indices.stride != 4)) return FALSE;
-  const DrawOffsets& offsets = pipeline.context->state->streams.offsets;
   if (pipeline.primitive == kEdgeTriangles) count += count / 3;
-  const uint64_t first = uint64_t{offsets.firstIndex} * indices.stride + offsets.indexBytes;
+  const uint64_t first = uint64_t{run.first} * indices.stride + run.indexBytes;
   if (first + uint64_t{count} * indices.stride + indices.offset > indices.size) return FALSE;
   *offset = static_cast<uint32_t>(first);
   return TRUE;
@@ -310,7 +314,10 @@ void DrawInlineIndices(const CVertexPipeline& pipeline, CIndirectCmdBuffer* buff
     uint32_t* at = buffer->Reserve(1 + words);
     *at++ = pipeline.drawFlags | kDraw | (isShort ? kInline16 : kInline32) | (n - 1);
     const auto index = [&](uint32_t i) { return indices[IsFan(pipeline.primitive) && !i ? 0 : done + i]; };
-    if (isShort) {
+    if (!done && indices.IsPlain()) {
+      // The engine looks itself whether there are such vertices.
+      MemCopyBytes(at, indices.Start(), n * pipeline.indices.stride);
+    } else if (isShort) {
       for (uint32_t i = 0; i + 1 < n; i += 2) *at++ = index(i) | index(i + 1) << 16;
       if (n & 1) *at = index(n - 1);
     } else {
@@ -413,9 +420,10 @@ class VertexCopier {
   uint32_t* next_ = nullptr;
 };
 
-void DrawCopied(const CVertexPipeline& pipeline, CIndirectCmdBuffer* buffer, const IndexReader* indices, uint32_t count) {
+void DrawCopied(const CVertexPipeline& pipeline, CIndirectCmdBuffer* buffer, const IndexReader* indices, uint32_t start,
+                uint32_t count) {
   VertexCopier copier(pipeline, buffer);
-  if (!copier.CanRead() || (!indices && (!copier.Has(0) || !copier.Has(count - 1)))) return;
+  if (!copier.CanRead()) return;
   const Cut cut = kCuts[pipeline.primitive];
   const BOOL isFan = IsFan(pipeline.primitive);
   const uint32_t most = copier.MostVertices() / cut.group * cut.group;
@@ -425,7 +433,7 @@ void DrawCopied(const CVertexPipeline& pipeline, CIndirectCmdBuffer* buffer, con
     const uint32_t n = std::min(count - done, most);
     copier.Begin(n);
     if (!indices) {
-      isFine = isFan && done ? copier.Put(0) && copier.PutRun(done + 1, n - 1) : copier.PutRun(done, n);
+      isFine = isFan && done ? copier.Put(start) && copier.PutRun(start + done + 1, n - 1) : copier.PutRun(start + done, n);
     } else {
       for (uint32_t i = 0; i < n && isFine; ++i) {
         const uint32_t index = (*indices)[isFan && !i ? 0 : done + i];
@@ -444,11 +452,11 @@ class EdgeDrawer {
   EdgeDrawer(const CVertexPipeline& pipeline, CIndirectCmdBuffer* buffer)
       : setup_(pipeline.context->state->setup), copier_(pipeline, buffer) {}
 
-  void Fan(uint32_t count, uint32_t flags) {
+  void Fan(uint32_t first, uint32_t count, uint32_t flags) {
     if (!copier_.CanRead()) return;
     for (uint32_t i = 0; i + 2 < count; ++i, flags >>= 1) {
       const BOOL isLast = i + 3 == count;
-      if (!Load(0, i + 1, i + 2) || (!i && IsCulled())) return;
+      if (!Load(first, first + i + 1, first + i + 2) || (!i && IsCulled())) return;
       Draw(!i && flags & 1, flags & 2, isLast && flags & 4);
     }
   }
@@ -495,27 +503,31 @@ class EdgeDrawer {
 
 }  // namespace
 
-void VertexPipelineDraw(CVertexPipeline* pipeline, uint32_t count, BOOL isIndexed, uint32_t edgeFlags) {
-  if (!pipeline->canDraw || !count) return;
+void VertexPipelineDraw(CVertexPipeline* pipeline, const VertexRun& run) {
+  if (!pipeline->canDraw || !run.count) return;
   CIndirectCmdBuffer* buffer = pipeline->context->adapter->indirectBuffer;
-  uint32_t offset = 0;
-  if (isIndexed && !FindIndices(*pipeline, count, &offset)) return;
-  if (pipeline->isFetched)
-    for (uint32_t i = 0; i < pipeline->mappingCount; ++i) NoteUse(pipeline, pipeline->streams[pipeline->mappings[i].stream]);
+  const uint32_t count = run.count;
+  if (pipeline->isFetched) NoteUses(pipeline);
 
-  if (!isIndexed) {
-    if (pipeline->drawsEdges) EdgeDrawer(*pipeline, buffer).Fan(count, edgeFlags);
-    else if (pipeline->isFetched) PutDraw(buffer, pipeline->drawFlags | kRange, 0, count);
-    else DrawCopied(*pipeline, buffer, nullptr, count);
-  } else if (pipeline->isFetched && pipeline->indices.road == CVertexPipeline::kFetched) {
+  if (!run.isIndexed) {
+    // Vertices that aren't there make no picture.
+    if (run.first < pipeline->firstVertex || uint64_t{run.first} + count > static_cast<uint64_t>(pipeline->vertexLimit)) return;
+    if (pipeline->drawsEdges) EdgeDrawer(*pipeline, buffer).Fan(run.first, count, run.edgeFlags);
+    else if (pipeline->isFetched) PutDraw(buffer, pipeline->drawFlags | kRange, run.first, run.first + count);
+    else DrawCopied(*pipeline, buffer, nullptr, run.first, count);
+    return;
+  }
+  uint32_t offset;
+  if (!FindIndices(*pipeline, run, &offset)) return;
+  if (pipeline->isFetched && pipeline->indices.road == CVertexPipeline::kFetched) {
     NoteUse(pipeline, pipeline->indices);
     DrawIndexBuffer(*pipeline, buffer, offset, count);
-  } else {
-    const SourceLock lock(pipeline->indices);
-    if (!lock.Get()) return;
-    const IndexReader indices(lock.Get() + offset, pipeline->indices.stride, pipeline->primitive);
-    if (pipeline->drawsEdges) EdgeDrawer(*pipeline, buffer).Triangles(indices, count);
-    else if (pipeline->isFetched) DrawInlineIndices(*pipeline, buffer, indices, count);
-    else DrawCopied(*pipeline, buffer, &indices, count);
+    return;
   }
+  const SourceLock lock(pipeline->indices);
+  if (!lock.Get()) return;
+  const IndexReader indices(lock.Get() + offset, pipeline->indices.stride, pipeline->primitive);
+  if (pipeline->drawsEdges) EdgeDrawer(*pipeline, buffer).Triangles(indices, count);
+  else if (pipeline->isFetched) DrawInlineIndices(*pipeline, buffer, indices, count);
+  else DrawCopied(*pipeline, buffer, &indices, 0, count);
 }

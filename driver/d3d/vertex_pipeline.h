@@ -48,15 +48,21 @@ class CVertexPipeline : public DevObject {
   static constexpr uint32_t kMostUsed = 32;
   CCmdBufferChunk* used[kMostUsed] = {};
   uint32_t usedCount = 0;
+  uint32_t areUsesNoted = FALSE;  // those of the present streams
 };
 
 // After a successful validation, before its marks are cleared: takes over what is new in streams and draw set-up.
 void VertexPipelineUpdate(CVertexPipeline* pipeline, CD3dRenderState* state);
 
-// Draws so many vertices, or as many indices name. The context is current. Edge flags count for fans alone.
-void VertexPipelineDraw(CVertexPipeline* pipeline, uint32_t count, BOOL isIndexed, uint32_t edgeFlags);
+struct VertexRun {
+  uint32_t count = 0;            // vertices, or the indices that name them
+  uint32_t first = 0;            // vertex or index
+  uint32_t indexBytes = 0;       // to the first index, beside those
+  BOOL isIndexed = FALSE;
+  uint32_t edgeFlags = 0;        // of a fan
+};
+// The context is current.
+void VertexPipelineDraw(CVertexPipeline* pipeline, const VertexRun& run);
 
-// Buffers may get other memory between two calls.
-void VertexPipelineCallBegins(CD3dRenderState* state);
 // Whoever wants to write a buffer waits for what was drawn from it.
 void VertexPipelineFence(CVertexPipeline* pipeline);

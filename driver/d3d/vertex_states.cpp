@@ -204,19 +204,27 @@ HRESULT D3dSetVertexShaderFunc(CD3dRenderState* state, uint32_t handle) {
 
 // ---- Vertex sources -----------------------------------------------------------------------------------------------------
 
+namespace {
+
+void SetSource(StreamState* streams, VertexSource* field, const VertexSource& source, uint32_t bit) {
+  if (*field == source) return;
+  *field = source;
+  streams->dirty |= bit;
+  streams->inBuffers = source.kind == kSourceBuffer ? streams->inBuffers | bit : streams->inBuffers & ~bit;
+  streams->inCall = source.kind == kSourceUser || source.kind == kSourceCall ? streams->inCall | bit : streams->inCall & ~bit;
+}
+
+}  // namespace
+
 void CtxSetStreamSource(CD3dRenderState* state, uint32_t stream, const VertexSource& source) {
   if (stream >= kVertexStreams) return;
   VertexSource checked = source;
   checked.stride = std::min(source.stride, kMostStride);
-  if (state->streams.streams[stream] == checked) return;
-  state->streams.streams[stream] = checked;
-  state->streams.dirty |= 1u << stream;
+  SetSource(&state->streams, &state->streams.streams[stream], checked, 1u << stream);
 }
 
 void CtxSetIndexSource(CD3dRenderState* state, const VertexSource& source) {
-  if (state->streams.indices == source) return;
-  state->streams.indices = source;
-  state->streams.dirty |= kStreamIndices;
+  SetSource(&state->streams, &state->streams.indices, source, kStreamIndices);
 }
 
 void D3dSetDrawOffsets(CD3dRenderState* state, const DrawOffsets& offsets) {

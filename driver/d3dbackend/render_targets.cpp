@@ -49,6 +49,7 @@ void BoardForgetSurface(CAdapter* adapter, const CSurfaceView* view) {
 void D3dMakeCurrent(CHwStateTranslator* state) {
   BoardRendering& board = state->adapter->rendering;
   CEngineStateOwner* owner = state->adapter->engineState;
+  if (board.current == state && EngineStateHolds(owner, state->shadow)) return;
   board.current = state;
   // The engine may look into its books of cleared tiles only for the surface that they are about.
   SetFastClearMode(owner->buffer, state->depth && state->depth == board.fastCleared,

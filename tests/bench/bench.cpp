@@ -740,6 +740,13 @@ bench::DrawCalls& Draws() {
   return calls;
 }
 
+// Ten more draws in a call.
+template <bench::DrawCalls::Between what>
+struct MoreDraws {
+  static void Do() { Draws().Draw(what); }
+  static void Services() { Draws().Draw(what, 1); }
+};
+
 struct Benchmark {
   const char* name;
   uint32_t limit;      // instructions
@@ -792,6 +799,20 @@ const Benchmark kBenchmarks[] = {
     {"20 other render states", 500 + 20 * 30, [] { Draws().SetStates(true); }, [] { Draws().Services(); }, 1000, 0, 14},
     {"clear of a part of a target", 1600, [] { Draws().Clear(false); }, [] { Draws().Services(); }, 1000, 0, 50},
     {"clear of a part of a target and its depths", 2400, [] { Draws().Clear(true); }, [] { Draws().Services(); }, 1000, 0, 72},
+    {"10 draws like the one before", 10 * 400, MoreDraws<bench::DrawCalls::kNothing>::Do,
+     MoreDraws<bench::DrawCalls::kNothing>::Services},
+    {"10 draws, each from another start", 10 * 700, MoreDraws<bench::DrawCalls::kOtherStart>::Do,
+     MoreDraws<bench::DrawCalls::kOtherStart>::Services},
+    {"10 draws with 99 indices", 10 * (450 + 99), MoreDraws<bench::DrawCalls::kIndices>::Do,
+     MoreDraws<bench::DrawCalls::kIndices>::Services},
+    {"10 draws of 30 vertices from the program's memory", 10 * (900 + 30 * 8 * 5 / 4), MoreDraws<bench::DrawCalls::kOwnMemory>::Do,
+     MoreDraws<bench::DrawCalls::kOwnMemory>::Services},
+    {"10 draws, each with another texture", 10 * 1300, MoreDraws<bench::DrawCalls::kTexture>::Do,
+     MoreDraws<bench::DrawCalls::kTexture>::Services},
+    {"10 draws, each with another world matrix", 10 * 1500, MoreDraws<bench::DrawCalls::kWorld>::Do,
+     MoreDraws<bench::DrawCalls::kWorld>::Services},
+    {"10 draws, each after 20 constants", 10 * (900 + 20 * 10), MoreDraws<bench::DrawCalls::kConstants>::Do,
+     MoreDraws<bench::DrawCalls::kConstants>::Services},
     {"flip", 550, Flip::Do, Flip::Services},
     {"pointer moved on one head", 180, MovePointer<1>::Do, MovePointer<1>::Services},
     {"pointer moved on two heads", 250, MovePointer<2>::Do, MovePointer<2>::Services},

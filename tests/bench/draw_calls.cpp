@@ -8,7 +8,8 @@
 
 namespace bench {
 
-DrawCalls::DrawCalls(CPdev* pdev, uint32_t* start) : ring_(pdev->commandRing), start_(start) {
+DrawCalls::DrawCalls(CPdev* pdev, uint32_t* start)
+    : ring_(pdev->commandRing), start_(start), frames_(pdev->indirectBuffer), framesStart_(frames_->write) {
   DirectXVersion = 0x900;
   directDraw_.dhpdev = HandleOf(pdev);
   Create(&target_, DDSCAPS_OFFSCREENPLAIN | DDSCAPS_3DDEVICE,
@@ -40,14 +41,21 @@ void DrawCalls::Create(Surface* surface, DWORD caps, const DDPIXELFORMAT& format
   if (create.ddRVal != DD_OK || announce.ddRVal != DD_OK) abort();
 }
 
-void DrawCalls::Send(void* commands, uint32_t bytes) {
+void DrawCalls::Send(const void* commands, uint32_t bytes, const void* vertices, uint32_t count) {
   ring_->write = start_;
+  // The board never gets so far as to free a chunk.
+  frames_->write = frames_->lastSubmitted = framesStart_;
   commands_.global.fpVidMem = reinterpret_cast<ULONG>(commands);
   commands_.global.dwLinearSize = bytes;
   D3DNTHAL_DRAWPRIMITIVES2DATA call = {};
   call.dwhContext = context_;
-  call.lpDDCommands = &commands_.local;
+  call.lpDDCommands = call.lpDDVertex = &commands_.local;  // runtimes always name both
   call.dwCommandLength = bytes;
+  if (vertices) {
+    call.dwFlags = D3DHALDP2_USERMEMVERTICES;
+    call.lpVertices = const_cast<void*>(vertices);
+    call.dwVertexLength = count;
+  }
   if (D3dDrawPrimitives2(&call) != DDHAL_DRIVER_HANDLED || call.ddrval != DD_OK) abort();
 }
 
@@ -77,6 +85,97 @@ void DrawCalls::Clear(bool hasDepth) {
   } stream;
   stream.clear = {D3DCLEAR_TARGET | (hasDepth ? D3DCLEAR_ZBUFFER | D3DCLEAR_STENCIL : DWORD{0}), 0xFF123456, 0.5f, 0};
   Send(&stream, sizeof(stream));
+}
+
+// ---- Draws -----------------------------------------------------------------------------------------------------------
+
+namespace {
+
+constexpr uint32_t kFormat = D3DFVF_XYZ | D3DFVF_DIFFUSE | 2 << D3DFVF_TEXCOUNT_SHIFT;
+struct Vertex { float x, y, z; DWORD colour; float coordinates[4]; };
+static_assert(sizeof(Vertex) == 8 * 4);
+constexpr uint32_t kVertices = 64;
+constexpr DWORD kShader = 5;
+
+}  // namespace
+
+void DrawCalls::CreateBuffer(Surface* buffer, bool hasIndices, DWORD handle, const void* data, uint32_t bytes) {
+  buffer->local.lpGbl = &buffer->global;
+  buffer->local.lpSurfMore = &buffer->more;
+  buffer->local.ddsCaps.dwCaps = DDSCAPS_EXECUTEBUFFER | DDSCAPS_WRITEONLY | (hasIndices ? DDSCAPS_SYSTEMMEMORY : DWORD{0});
+  buffer->more.ddsCapsEx.dwCaps2 = DWORD{hasIndices ? DDSCAPS2_INDEXBUFFER : DDSCAPS2_VERTEXBUFFER};
+  buffer->more.dwSurfaceHandle = handle;
+  buffer->global.dwLinearSize = bytes;
+  if (hasIndices) {
+    buffer->global.fpVidMem = reinterpret_cast<ULONG>(data);
+  } else {
+    DDSURFACEDESC2 description = {};
+    description.dwSize = sizeof(description);
+    description.dwWidth = bytes;
+    description.dwHeight = 1;
+    description.ddsCaps = buffer->local.ddsCaps;
+    description.ddsCapsEx = buffer->more.ddsCapsEx;
+    DD_SURFACE_LOCAL* list[] = {&buffer->local};
+    DD_CREATESURFACEDATA create = {&directDraw_, reinterpret_cast<DDSURFACEDESC*>(&description), list, 1, E_FAIL, nullptr};
+    DdCreateD3DBuffer(&create);
+    if (create.ddRVal != DD_OK) abort();
+  }
+  DD_CREATESURFACEEXDATA announce = {0, &program_, &buffer->local, E_FAIL};
+  DdCreateSurfaceEx(&announce);
+  if (announce.ddRVal != DD_OK) abort();
+}
+
+void DrawCalls::MakeScene() {
+  static Vertex vertices[kVertices];
+  static uint16_t indices[kVertices * 2];
+  for (uint32_t i = 0; i < kVertices; ++i) vertices[i] = {i / 32.0f - 1, i % 8 / 4.0f - 1, 0.5f, 0xFF00FF00 + i, {}};
+  for (uint32_t i = 0; i < kVertices * 2; ++i) indices[i] = i % kVertices;
+  CreateBuffer(&vertices_, false, 10, vertices, sizeof(vertices));
+  CreateBuffer(&indices_, true, 11, indices, sizeof(indices));
+  for (uint32_t i = 0; i < 2; ++i)
+    Create(&textures_[i], DDSCAPS_TEXTURE, {sizeof(DDPIXELFORMAT), DDPF_RGB, 0, {32}, {0xFF0000}, {0xFF00}, {0xFF}, {0}}, 12 + i);
+
+  static constexpr DWORD kCode[] = {D3DVS_VERSION(1, 1), D3DSIO_M4x4, 0xC00F0000, 0x90E40000, 0xA0E40000,  // m4x4 oPos, v0, c0
+                                    D3DSIO_MOV, 0xD00F0000, 0x90E40001, D3DSIO_END};                       // mov oD0, v1
+  static constexpr D3DVERTEXELEMENT9 kElements[] = {{0, 0, D3DDECLTYPE_FLOAT3, 0, D3DDECLUSAGE_POSITION, 0},
+                                                    {0, 12, D3DDECLTYPE_D3DCOLOR, 0, D3DDECLUSAGE_COLOR, 0}};
+  host::D3dCommands start;
+  start.Viewport(0, 0, 256, 256).Render(D3DRS_LIGHTING, 0).Render(D3DRS_CULLMODE, D3DCULL_NONE);
+  start.Stage(0, D3DTSS_COLOROP, D3DTOP_MODULATE).Stage(0, D3DTSS_COLORARG1, D3DTA_TEXTURE).Stage(0, D3DTSS_TEXTUREMAP, 12);
+  start.Add(D3DDP2OP_CREATEVERTEXSHADERDECL, D3DHAL_DP2CREATEVERTEXSHADERDECL{kShader, 2}, kElements);
+  start.Add(D3DDP2OP_CREATEVERTEXSHADERFUNC, D3DHAL_DP2CREATEVERTEXSHADERFUNC{kShader, sizeof(kCode)}, kCode);
+  Send(start.Bytes().data(), start.Bytes().size());
+
+  static const float kNumbers[4 * 20] = {};
+  D3DMATRIX world = {{{1, 0, 0, 0}, {0, 1, 0, 0}, {0, 0, 1, 0}, {0, 0, 0, 1}}};
+  for (uint32_t what = 0; what < kBetween; ++what)
+    for (uint32_t size = 0; size < 2; ++size) {
+      host::D3dCommands& commands = draws_[what][size];
+      const DWORD declaration = what == kConstants ? kShader : kFormat, shader = what == kConstants ? kShader : 0;
+      commands.Add(D3DDP2OP_SETVERTEXSHADERDECL, D3DHAL_DP2VERTEXSHADER{declaration});
+      commands.Add(D3DDP2OP_SETVERTEXSHADERFUNC, D3DHAL_DP2VERTEXSHADER{shader});
+      if (what == kOwnMemory) commands.Add(D3DDP2OP_SETSTREAMSOURCEUM, D3DHAL_DP2SETSTREAMSOURCEUM{0, sizeof(Vertex)});
+      else commands.Add(D3DDP2OP_SETSTREAMSOURCE, D3DHAL_DP2SETSTREAMSOURCE{0, 10, sizeof(Vertex)});
+      if (what == kIndices) commands.Add(D3DDP2OP_SETINDICES, D3DHAL_DP2SETINDICES{11, 2});
+      for (uint32_t i = 0; i < (size ? kDraws : 1); ++i) {
+        if (what == kTexture) commands.Stage(0, D3DTSS_TEXTUREMAP, 12 + i % 2);
+        world.m[3][0] = i * 0.01f;
+        if (what == kWorld) commands.Transform(D3DTS_WORLD, world);
+        if (what == kConstants) commands.VertexConstants(4, kNumbers);
+        const DWORD first = what == kOtherStart ? 3 * (i % 5) : 0;
+        if (what == kIndices)
+          commands.Add(D3DDP2OP_DRAWINDEXEDPRIMITIVE, D3DHAL_DP2DRAWINDEXEDPRIMITIVE{D3DPT_TRIANGLELIST, 0, 0, kVertices, 0, 33});
+        else
+          commands.Add(D3DDP2OP_DRAWPRIMITIVE, D3DHAL_DP2DRAWPRIMITIVE{D3DPT_TRIANGLELIST, first, what == kOwnMemory ? 10u : 1u});
+      }
+    }
+}
+
+void DrawCalls::Draw(Between what, uint32_t draws) {
+  static const Vertex kOwn[kVertices] = {};
+  if (draws_[0][0].IsEmpty()) MakeScene();
+  const std::vector<uint8_t>& commands = draws_[what][draws > 1].Bytes();
+  Send(commands.data(), commands.size(), what == kOwnMemory ? kOwn : nullptr, kVertices);
 }
 
 void DrawCalls::Services() {

@@ -4,7 +4,7 @@
 #include <cstdint>
 
 #include "driver/core/pdev.h"
-#include "platform/d3d.h"
+#include "host/engine/d3d_commands.h"
 
 namespace bench {
 
@@ -19,6 +19,21 @@ class DrawCalls {
   void SetStates(bool changes);
   // A part of 32 x 32 pixels.
   void Clear(bool hasDepth);
+  // What comes between two draws of a call. Draws are triangles from a buffer, unless they say otherwise.
+  enum Between : uint32_t {
+    kNothing,
+    kOtherStart,
+    kIndices,    // 99 of 16 bits, in the machine's memory
+    kOwnMemory,  // 30 vertices of eight dwords, which the program has
+    kTexture,
+    kWorld,
+    kConstants,  // 20, of a vertex shader
+    kBetween
+  };
+  static constexpr uint32_t kDraws = 11;
+  // The same call but for the last ten draws is what to compare with.
+  void Draw(Between what, uint32_t draws = kDraws);
+
   // What the engine's services take of a call.
   void Services();
 
@@ -29,15 +44,21 @@ class DrawCalls {
     DD_SURFACE_LOCAL local = {};
   };
   void Create(Surface* surface, DWORD caps, const DDPIXELFORMAT& format, DWORD handle);
-  void Send(void* commands, uint32_t bytes);
+  void CreateBuffer(Surface* buffer, bool hasIndices, DWORD handle, const void* data, uint32_t bytes);
+  void MakeScene();
+  void Send(const void* commands, uint32_t bytes, const void* vertices = nullptr, uint32_t count = 0);
 
   CPrimaryDmaBuffer* ring_;
   uint32_t* start_;
+  CIndirectCmdBuffer* frames_;
+  uint32_t* framesStart_;
   DD_DIRECTDRAW_GLOBAL directDraw_ = {};
   DD_DIRECTDRAW_LOCAL program_ = {&directDraw_};
   Surface target_, depth_, commands_;
   ULONG context_ = 0;
   uint32_t calls_ = 0;
+  Surface vertices_, indices_, textures_[2];
+  host::D3dCommands draws_[kBetween][2];  // one draw, and kDraws
 };
 
 }  // namespace bench
