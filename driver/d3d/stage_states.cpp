@@ -2,6 +2,7 @@
 #include <bit>
 
 #include "driver/d3d/contexts.h"
+#include "driver/d3d/pixel/shader_manager.h"
 #include "driver/d3d/render_state.h"
 #include "driver/d3d/state_blocks.h"
 
@@ -157,6 +158,7 @@ void D3dSetTexture(CD3dRenderState* state, uint32_t index, uint32_t handle) {
 void D3dSetPixelShader(CD3dRenderState* state, uint32_t handle) {
   if (state->pixel.shader != handle) state->pixel.dirty |= kPixelShader;
   state->pixel.shader = handle;
+  ShaderMgrGetConstants(state->pixelPrograms, handle, state->pixel.constants);
   state->pixel.constantsDirty |= (1u << kPixelShaderConstants) - 1;
   state->pixel.dirty |= kPixelAllConstants;
 }

@@ -3,10 +3,10 @@
 
 #include "driver/d3d/pixel/pixel_program.h"
 
-CombinerHalf MakeCombinerHalf(CombinerOperation operation, const CombinerOperand (&operands)[3], CombinerResult result) {
-  CombinerHalf half = {0, operation | uint32_t{result.scale} << 17 | uint32_t{result.reg} << 20 |
-                              uint32_t{result.saturates} << 24,
-                       0};
+CombinerHalf MakeCombinerHalf(CombinerOperation operation, const CombinerOperand (&operands)[3],
+                              CombinerResult result) {
+  CombinerHalf half = {
+      0, operation | uint32_t{result.scale} << 17 | uint32_t{result.reg} << 20 | uint32_t{result.saturates} << 24, 0};
   for (uint32_t i = 0; i < 3; ++i) {
     if (!half.Reads(i)) continue;
     half.input |= uint32_t{operands[i].reg} << (5 + 9 * i) | uint32_t{operands[i].mapping} << (10 + 9 * i);
@@ -16,15 +16,20 @@ CombinerHalf MakeCombinerHalf(CombinerOperation operation, const CombinerOperand
   return half;
 }
 
-// ---- Texture stages --------------------------------------------------------------------------------------------------
+// ---- Texture stages -------------------------------------------------------------------------------------------------
 
 namespace {
 
 // Where an operand comes from: one of the stage's arguments, or always the same. And how.
 enum Source : uint8_t {
-  kArg0, kArg1, kArg2,  // as StageOperation::arguments
+  kArg0,
+  kArg1,
+  kArg2,    // as StageOperation::arguments
   kResult,  // what the stage would write
-  kTexture, kDiffuse, kFactor, kCurrent,
+  kTexture,
+  kDiffuse,
+  kFactor,
+  kCurrent,
   kSourceMask = 15,
   kInverse = 0x10,
   kLessHalf = 0x20,
@@ -74,34 +79,27 @@ const OperationRow& RowOf(uint32_t operation, bool isAlpha) {
   if (!isAlpha) return kOperations[operation];
   if (operation == kOperationLegacyModulate) return kOperations[D3DTOP_SELECTARG1];
   return operation >= D3DTOP_MODULATEALPHA_ADDCOLOR && operation <= D3DTOP_BUMPENVMAPLUMINANCE ? kPass
-                                                                                                : kOperations[operation];
+                                                                                               : kOperations[operation];
 }
 
 CombinerOperand OperandOf(uint8_t source, const StageOperation& operation, const StageArguments& stage) {
   constexpr uint32_t kFixed[] = {D3DTA_TEXTURE, D3DTA_DIFFUSE, D3DTA_TFACTOR, D3DTA_CURRENT};
   const uint32_t from = source & kSourceMask;
-  const uint32_t argument = from <= kArg2 ? operation.arguments[from] : from == kResult ? stage.result : kFixed[from - kTexture];
+  const uint32_t argument = from <= kArg2     ? operation.arguments[from]
+                            : from == kResult ? stage.result
+                                              : kFixed[from - kTexture];
   const bool isInverse = (argument & D3DTA_COMPLEMENT) != 0;
   CombinerOperand operand = {};
   switch (argument & D3DTA_SELECTMASK) {
-    case D3DTA_DIFFUSE:
-      operand.reg = kRegisterDiffuse;
-      break;
-    case D3DTA_CURRENT:
-      operand.reg = stage.hasCurrent ? kRegisterCurrent : kRegisterDiffuse;
-      break;
+    case D3DTA_DIFFUSE: operand.reg = kRegisterDiffuse; break;
+    case D3DTA_CURRENT: operand.reg = stage.hasCurrent ? kRegisterCurrent : kRegisterDiffuse; break;
     case D3DTA_TEXTURE:
       operand.reg = static_cast<uint8_t>(stage.unitRegister);
       operand.isTexel = true;
       break;
-    case D3DTA_TFACTOR:
-      operand.reg = kRegisterConstant0;
-      break;
-    case D3DTA_SPECULAR:
-      operand.reg = kRegisterSpecular;
-      break;
-    default:
-      operand.reg = stage.hasTemporary ? kRegisterTemporary : kRegisterZero;
+    case D3DTA_TFACTOR: operand.reg = kRegisterConstant0; break;
+    case D3DTA_SPECULAR: operand.reg = kRegisterSpecular; break;
+    default: operand.reg = stage.hasTemporary ? kRegisterTemporary : kRegisterZero;
   }
   if (source & kLessHalf)
     operand.mapping = isInverse ? kMapBiasedNegated : kMapBiased;
@@ -124,8 +122,9 @@ bool OperationReads(const StageOperation& operation, bool isAlpha, uint32_t argu
   for (uint32_t i = 0; i < 3; ++i) {
     if (!half.Reads(i)) continue;
     const uint32_t from = sources[i] & kSourceMask;
-    if (from <= kArg2 ? (operation.arguments[from] & D3DTA_SELECTMASK) == argument
-                      : (from == kTexture && argument == D3DTA_TEXTURE) || (from == kFactor && argument == D3DTA_TFACTOR))
+    if (from <= kArg2
+            ? (operation.arguments[from] & D3DTA_SELECTMASK) == argument
+            : (from == kTexture && argument == D3DTA_TEXTURE) || (from == kFactor && argument == D3DTA_TFACTOR))
       return true;
   }
   return false;
@@ -142,7 +141,7 @@ CombinerHalf CombinerHalfFromOp(const StageOperation& operation, bool isAlpha, c
   return MakeCombinerHalf(row.operation, operands, {target, row.scale, true});
 }
 
-// ---- Shaders ---------------------------------------------------------------------------------------------------------
+// ---- Shaders --------------------------------------------------------------------------------------------------------
 
 namespace {
 
@@ -197,7 +196,10 @@ class CConstants {
 uint32_t ComponentOf(const PsSource& source) { return source.swizzle & 3; }
 
 // Which source feeds which operand.
-struct InstructionRow { uint8_t a, b, c; CombinerOperation operation; };
+struct InstructionRow {
+  uint8_t a, b, c;
+  CombinerOperation operation;
+};
 constexpr InstructionRow RowOf(uint32_t opcode) {
   constexpr uint8_t kNone = 3;
   switch (opcode) {
@@ -215,14 +217,15 @@ constexpr InstructionRow RowOf(uint32_t opcode) {
 }
 
 uint8_t MappingOf(const PsSource& source) {
-  constexpr uint8_t kMappings[] = {kMapPlain,  kMapNegated,        kMapBiased,    kMapBiasedNegated,
+  constexpr uint8_t kMappings[] = {kMapPlain,  kMapNegated,       kMapBiased,    kMapBiasedNegated,
                                    kMapSigned, kMapSignedNegated, kMapComplement};
   return source.modifier < std::size(kMappings) ? kMappings[source.modifier] : uint8_t{kMapPlain};
 }
 
 }  // namespace
 
-BOOL CombinerStageFromNodes(PixelStage* stage, const PsHalf* colour, const PsHalf* alpha, const TextureRegisters& textures) {
+BOOL CombinerStageFromNodes(PixelStage* stage, const PsHalf* colour, const PsHalf* alpha,
+                            const TextureRegisters& textures) {
   *stage = {};
   CConstants constants(stage);
   const PsHalf* halves[] = {colour, alpha};
@@ -247,14 +250,11 @@ BOOL CombinerStageFromNodes(PixelStage* stage, const PsHalf* colour, const PsHal
       const PsSource& source = half.sources[i];
       CombinerOperand& operand = sources[i];
       operand.mapping = MappingOf(source);
-      if (source.IsSingle()) operand.component = source.swizzle == kPsW ? 4 : static_cast<uint8_t>(3 - ComponentOf(source));
+      if (source.IsSingle())
+        operand.component = source.swizzle == kPsW ? 4 : static_cast<uint8_t>(3 - ComponentOf(source));
       switch (source.type) {
-        case kPsTemporary:
-          operand.reg = static_cast<uint8_t>(kRegisterCurrent + source.number);
-          break;
-        case kPsInput:
-          operand.reg = static_cast<uint8_t>(kRegisterDiffuse + source.number);
-          break;
+        case kPsTemporary: operand.reg = static_cast<uint8_t>(kRegisterCurrent + source.number); break;
+        case kPsInput: operand.reg = static_cast<uint8_t>(kRegisterDiffuse + source.number); break;
         case kPsTexture:
           operand.reg = textures.registers[source.number];
           operand.isTexel = (PsReadsAlpha(source, isAlpha) ? textures.alphas : textures.colours) >> source.number & 1;

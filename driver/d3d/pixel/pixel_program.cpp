@@ -46,15 +46,14 @@ void Finish(CPixelProgram* program) {
   program->isValid = true;
 }
 
-// ---- Texture stages --------------------------------------------------------------------------------------------------
+// ---- Texture stages -------------------------------------------------------------------------------------------------
 
 // What doesn't exist counts as nothing.
 StageOperation Known(const StageOperation& set, uint32_t runtime) {
   constexpr uint32_t kModifiers = D3DTA_COMPLEMENT | D3DTA_ALPHAREPLICATE;
   StageOperation known = set;
-  const bool isKnown =
-      runtime < 4 ? known.operation < D3DTOP_MULTIPLYADD || known.operation == kOperationLegacyModulate
-                  : known.operation <= D3DTOP_LERP;
+  const bool isKnown = runtime < 4 ? known.operation < D3DTOP_MULTIPLYADD || known.operation == kOperationLegacyModulate
+                                   : known.operation <= D3DTOP_LERP;
   if (!isKnown) known.operation = 0;
   for (uint32_t& argument : known.arguments)
     if ((argument & D3DTA_SELECTMASK) > D3DTA_TEMP || argument & ~(D3DTA_SELECTMASK | kModifiers)) argument = 0;
@@ -90,8 +89,8 @@ BOOL PixelProgramBuildFixed(CPixelProgram* program, const D3dStateShadow& state,
     if (OperationReads(colour, false, D3DTA_TEXTURE) || OperationReads(alpha, true, D3DTA_TEXTURE)) {
       const bool hasLuminance = offsets >= 0 && bumpOperation == D3DTOP_BUMPENVMAPLUMINANCE;
       const uint32_t source = program->unitCount;
-      if (offsets >= 0 && !AddUnit(program, hasLuminance ? kUnitSamplesLuminance : kUnitSamples,
-                                   static_cast<uint32_t>(offsets)))
+      if (offsets >= 0 &&
+          !AddUnit(program, hasLuminance ? kUnitSamplesLuminance : kUnitSamples, static_cast<uint32_t>(offsets)))
         return FALSE;
       PixelUnit* unit = AddUnit(program, offsets >= 0 ? kUnitMoved : kUnitSamples, s);
       if (!unit) return FALSE;
@@ -127,7 +126,7 @@ BOOL PixelProgramBuildFixed(CPixelProgram* program, const D3dStateShadow& state,
   return TRUE;
 }
 
-// ---- Shaders ---------------------------------------------------------------------------------------------------------
+// ---- Shaders --------------------------------------------------------------------------------------------------------
 
 namespace {
 

@@ -6,14 +6,13 @@
 #include "driver/d3d/pixel/stage_state.h"
 #include "driver/state/texture_stages.h"
 
-
 // The engine's numbers.
 enum UnitKind : uint8_t {
   kUnitSamples = 0,
   kUnitSamplesLuminance = 1,  // and bump offsets with it
   kUnitCoordinates = 2,       // hands them on as a colour
   kUnitKills = 3,
-  kUnitMoved = 4,             // by the offsets of another unit
+  kUnitMoved = 4,  // by the offsets of another unit
   kUnitByProduct = 5,
   kUnitRow = 8,
   kUnitProduct = 9,
@@ -34,19 +33,19 @@ constexpr bool UnitReadsTexture(UnitKind kind) {
 
 struct PixelUnit {
   UnitKind kind;
-  uint8_t stage;        // whose texture, sampler and coordinates it takes
-  uint8_t bumpStage;    // whose matrix and luminance
-  uint8_t pipe;         // the combiner's register that gets its texel
+  uint8_t stage;      // whose texture, sampler and coordinates it takes
+  uint8_t bumpStage;  // whose matrix and luminance
+  uint8_t pipe;       // the combiner's register that gets its texel
   uint8_t sourceCount;
-  uint8_t sources[3];   // earlier units, the one that gives a texel first
-  uint8_t users;        // a bit for each unit that reads this one
+  uint8_t sources[3];  // earlier units, the one that gives a texel first
+  uint8_t users;       // a bit for each unit that reads this one
   bool isReadByStages;
   bool isReadMapped;    // by a stage that does more than take or negate it
   bool isSourceSigned;  // whatever the texture is
   bool hasLuminance;
   bool takesDiffuseAlpha;  // where its texture has none
   bool hasEye;
-  uint8_t eye;          // constant
+  uint8_t eye;  // constant
 };
 
 // Registers of the combiner. Up to 3 they belong to texture units.
@@ -60,21 +59,26 @@ enum CombinerRegister : uint8_t {
 };
 // How an operand is read: 15 x - 1 and so on.
 enum CombinerMapping : uint8_t {
-  kMapPlain = 0, kMapNegated = 1, kMapBiased = 2, kMapBiasedNegated = 3, kMapSigned = 4, kMapSignedNegated = 5,
+  kMapPlain = 0,
+  kMapNegated = 1,
+  kMapBiased = 2,
+  kMapBiasedNegated = 3,
+  kMapSigned = 4,
+  kMapSignedNegated = 5,
   kMapComplement = 15,
 };
 // (A - B) x C + B, of which bits leave parts out. The result is multiplied by the scale's code.
 enum CombinerOperation : uint16_t {
-  kCombineMultiply = 0,            // A C
-  kCombineTake = 0x400,            // A
-  kCombineSubtract = 0x600,        // A - B
-  kCombineMultiplyAdd = 0x800,     // A C + B
-  kCombineMix = 0xA00,             // (A - B) C + B
-  kCombineAdd = 0xC00,             // A + B
-  kCombineDot3 = 0x1000,           // A and C
+  kCombineMultiply = 0,         // A C
+  kCombineTake = 0x400,         // A
+  kCombineSubtract = 0x600,     // A - B
+  kCombineMultiplyAdd = 0x800,  // A C + B
+  kCombineMix = 0xA00,          // (A - B) C + B
+  kCombineAdd = 0xC00,          // A + B
+  kCombineDot3 = 0x1000,        // A and C
   kCombineDot4 = 0x2000,
-  kCombineChooseByHalf = 0x4C00,   // A > 0.5 ? B : C
-  kCombineChooseBySign = 0x7C00,   // A >= 0 ? B : C
+  kCombineChooseByHalf = 0x4C00,  // A > 0.5 ? B : C
+  kCombineChooseBySign = 0x7C00,  // A >= 0 ? B : C
 };
 
 struct CombinerOperand {
@@ -104,7 +108,10 @@ struct CombinerHalf {
     input = (input & ~(15u << (10 + 9 * operand))) | mapping << (10 + 9 * operand);
   }
 };
-struct CombinerResult { uint8_t reg, scale; bool saturates; };
+struct CombinerResult {
+  uint8_t reg, scale;
+  bool saturates;
+};
 CombinerHalf MakeCombinerHalf(CombinerOperation operation, const CombinerOperand (&operands)[3], CombinerResult result);
 
 // A stage has two constants of its own, each of whose four numbers comes from one of these places.
@@ -138,24 +145,25 @@ BOOL PixelProgramBuildFromShader(CPixelProgram* program, const PixelShader& shad
 // After either: gives each unit a pipe that this chip can use for it.
 void AssignPipes(CPixelProgram* program, uint32_t chipWord);
 
-// ---- Parts of the building -------------------------------------------------------------------------------------------
+// ---- Parts of the building ------------------------------------------------------------------------------------------
 
 // One half of a texture stage, after operations and arguments that don't exist were taken out.
 struct StageArguments {
-  uint32_t unitRegister;         // of its texture
-  uint32_t result;               // D3DTA_CURRENT or D3DTA_TEMP
+  uint32_t unitRegister;          // of its texture
+  uint32_t result;                // D3DTA_CURRENT or D3DTA_TEMP
   bool hasCurrent, hasTemporary;  // an earlier stage has written them
 };
 inline constexpr uint32_t kOperationLegacyModulate = 27;  // for alpha: the texture's, or the vertex's where it has none
-bool OperationPasses(uint32_t operation, bool isAlpha);  // leaves the colour as it is
+bool OperationPasses(uint32_t operation, bool isAlpha);   // leaves the colour as it is
 bool OperationReads(const StageOperation& operation, bool isAlpha, uint32_t argument);
 CombinerHalf CombinerHalfFromOp(const StageOperation& operation, bool isAlpha, const StageArguments& arguments);
 
-// What a shader's texture registers are in the combiner. `colours` and `alphas`: a bit for each that still holds what its
-// unit has read.
+// What a shader's texture registers are in the combiner. `colours` and `alphas`: a bit for each that still holds what
+// its unit has read.
 struct TextureRegisters {
   uint8_t registers[kPsTextures];
   uint32_t colours, alphas;
 };
 // Null pointers for halves that do nothing. FALSE: their constants don't fit into one stage.
-BOOL CombinerStageFromNodes(PixelStage* stage, const PsHalf* colour, const PsHalf* alpha, const TextureRegisters& textures);
+BOOL CombinerStageFromNodes(PixelStage* stage, const PsHalf* colour, const PsHalf* alpha,
+                            const TextureRegisters& textures);

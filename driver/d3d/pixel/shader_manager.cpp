@@ -8,7 +8,7 @@ CShaderManager::~CShaderManager() {
   for (auto& entry : shaders) delete entry.value;
 }
 
-// ---- Shaders ---------------------------------------------------------------------------------------------------------
+// ---- Shaders --------------------------------------------------------------------------------------------------------
 
 HRESULT ShaderMgrCreatePixelShader(CShaderManager* manager, uint32_t handle, uint32_t bytes, const uint32_t* tokens) {
   ShaderMgrDeleteShader(manager, handle);
@@ -21,6 +21,16 @@ HRESULT ShaderMgrCreatePixelShader(CShaderManager* manager, uint32_t handle, uin
   if (ParsePixelShader(tokens, bytes, &shader) && PixelProgramBuildFromShader(program, shader))
     AssignPipes(program, manager->context->adapter->chipWord);
   return DD_OK;
+}
+
+constexpr uint32_t kFirstWithOwnConstants = 5;  // version of the runtime
+
+uint32_t ShaderMgrGetConstants(CShaderManager* manager, uint32_t handle, Vec4* constants) {
+  CPixelProgram** program = manager->shaders.Find(handle);
+  if (!program || manager->context->interfaceVersion >= kFirstWithOwnConstants) return 0;
+  for (uint32_t k = 0; k < kPsConstants; ++k)
+    if ((*program)->defined >> k & 1) __builtin_memcpy(&constants[k], (*program)->definitions[k], sizeof *constants);
+  return (*program)->defined;
 }
 
 void ShaderMgrDeleteShader(CShaderManager* manager, uint32_t handle) {
@@ -47,7 +57,7 @@ HRESULT ShaderMgrValidateStages(const CShaderManager* manager, const D3dStateSha
   return textures > kStages ? D3DERR_UNSUPPORTEDCOLOROPERATION : DD_OK;
 }
 
-// ---- Before a draw ---------------------------------------------------------------------------------------------------
+// ---- Before a draw --------------------------------------------------------------------------------------------------
 
 namespace {
 
@@ -134,7 +144,7 @@ void CSelection::TakeBlock() {
   for (uint32_t k = 0; k < from.samplerCount; ++k) TexSamplerAssign(&to, k, from.samplers[k]);
 }
 
-// ---- Texture units ---------------------------------------------------------------------------------------------------
+// ---- Texture units --------------------------------------------------------------------------------------------------
 
 bool CSelection::UnitChanged(const PixelUnit& unit) const {
   constexpr uint32_t kRead = kStageSampler;
@@ -235,7 +245,8 @@ void CSelection::PairUnits() {
   uint32_t pipesOfFirst = 0;  // of those that read the first pipe's unit
   for (uint32_t k = 0; k < program_->unitCount; ++k) inPipe[program_->units[k].pipe] = &program_->units[k];
   for (uint32_t pipe = 0; pipe < kStages; ++pipe)
-    if (inPipe[0] && inPipe[pipe] && inPipe[0]->users >> (inPipe[pipe] - program_->units) & 1) pipesOfFirst |= 1u << pipe;
+    if (inPipe[0] && inPipe[pipe] && inPipe[0]->users >> (inPipe[pipe] - program_->units) & 1)
+      pipesOfFirst |= 1u << pipe;
   for (uint32_t k = 0; k < program_->unitCount; ++k) {
     const PixelUnit& unit = program_->units[k];
     const PixelUnit *first = inPipe[unit.pipe & 2], *second = inPipe[unit.pipe | 1];
@@ -251,12 +262,12 @@ void CSelection::PairUnits() {
   manager_.block.sampleScale = FloatWord(16);
 }
 
-// ---- Combiner stages -------------------------------------------------------------------------------------------------
+// ---- Combiner stages ------------------------------------------------------------------------------------------------
 
 constexpr CombinerHalf kIdle;
 
-// What a signed texture gives lies between 0 and 1. Stages that take it as it is, or negated, read it otherwise; for all
-// others its register is rewritten.
+// What a signed texture gives lies between 0 and 1. Stages that take it as it is, or negated, read it otherwise; for
+// all others its register is rewritten.
 bool CSelection::IsConverted(uint32_t k) const {
   const PixelUnit& unit = program_->units[k];
   return unit.isReadByStages && manager_.textures[k].IsSigned() && (unit.isReadMapped || unit.hasLuminance);
@@ -290,12 +301,12 @@ BOOL CSelection::InsertLuminance() {
     const UnitTexture& source = manager_.textures[unit.sources[0]];
     const uint8_t component = source.HasLuminance() ? 4 : 1;
     const uint8_t mapping = source.IsSigned() && !source.HasLuminance() ? kMapSigned : kMapPlain;
-    SamplerRecord* record = Insert(
-        colour, MakeCombinerHalf(kCombineMultiplyAdd,
-                                 {{program_->units[unit.sources[0]].pipe, mapping, component},
-                                  {kRegisterConstant0 + 1},
-                                  {kRegisterConstant0}},
-                                 {kRegisterTemporary, 1, false}));
+    SamplerRecord* record =
+        Insert(colour, MakeCombinerHalf(kCombineMultiplyAdd,
+                                        {{program_->units[unit.sources[0]].pipe, mapping, component},
+                                         {kRegisterConstant0 + 1},
+                                         {kRegisterConstant0}},
+                                        {kRegisterTemporary, 1, false}));
     if (!record) return FALSE;
     SetLuminance(unit, record);
     colour = MakeCombinerHalf(kCombineMultiply, {{kRegisterTemporary, kMapPlain, 4}, {}, {unit.pipe}},
@@ -320,7 +331,8 @@ BOOL CSelection::InsertForUnits() {
 
 // Where there is no texture, its texel is black, and its alpha 1.
 void ReadBlack(CombinerHalf* half, uint32_t operand, bool isAlpha) {
-  constexpr uint8_t kOfOne[] = {kMapComplement, kMapSigned, kMapBiasedNegated, kMapBiased, kMapSignedNegated, kMapSigned};
+  constexpr uint8_t kOfOne[] = {kMapComplement, kMapSigned,        kMapBiasedNegated,
+                                kMapBiased,     kMapSignedNegated, kMapSigned};
   const uint32_t component = half->output >> 3 * operand & 7, mapping = half->Mapping(operand);
   half->SetRegister(operand, kRegisterZero);
   if (component == 4 || (isAlpha && component == 0 && half->Operation() != kCombineDot3))
@@ -374,8 +386,8 @@ float CSelection::Value(uint8_t place) const {
     return (&state_.stages[k / 4].factor.x)[k % 4];
   }
   const uint32_t constant = place / 4;
-  return program_->defined >> constant & 1 ? program_->definitions[constant][place % 4]
-                                           : (&state_.constants[constant].x)[place % 4];
+  const bool isOwn = program_->defined >> constant & 1 && manager_.context->interfaceVersion >= kFirstWithOwnConstants;
+  return isOwn ? program_->definitions[constant][place % 4] : (&state_.constants[constant].x)[place % 4];
 }
 
 StageConstant Pack(float x, float y, float z, float w) {

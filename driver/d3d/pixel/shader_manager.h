@@ -31,6 +31,9 @@ class CShaderManager : public DevObject {
 // `tokens` are the driver's own copy. A shader that the engine can't run is kept, too, but nothing is drawn with it.
 HRESULT ShaderMgrCreatePixelShader(CShaderManager* manager, uint32_t handle, uint32_t bytes, const uint32_t* tokens);
 void ShaderMgrDeleteShader(CShaderManager* manager, uint32_t handle);
+// With older runtimes the constants that a shader brings along only hold until others are set: setting the shader sets
+// them, too. A bit for each that was written.
+uint32_t ShaderMgrGetConstants(CShaderManager* manager, uint32_t handle, Vec4* constants);
 
 // Before a draw. Takes over what the state's dirty words name, which stay as they are; FALSE: nothing can be drawn with
 // this state, and the next call looks at all of it. What the vertex side has to know goes to `summary`, whose change

@@ -18,9 +18,9 @@ constexpr struct Opcodes {
     for (int code : {D3DSIO_ADD, D3DSIO_SUB, D3DSIO_MUL, D3DSIO_DP3, D3DSIO_DP4}) rows[code] = {4, true};
     for (int code : {D3DSIO_MAD, D3DSIO_LRP, D3DSIO_CND, D3DSIO_CMP}) rows[code] = {5, true};
     for (int code : {D3DSIO_TEXCOORD, D3DSIO_TEXKILL, D3DSIO_TEX}) rows[code] = {2, false};
-    for (int code :
-         {D3DSIO_TEXBEM, D3DSIO_TEXBEML, D3DSIO_TEXREG2AR, D3DSIO_TEXREG2GB, D3DSIO_TEXM3x2PAD, D3DSIO_TEXM3x2TEX, D3DSIO_TEXM3x3PAD, D3DSIO_TEXM3x3TEX,
-          D3DSIO_TEXM3x3VSPEC, D3DSIO_TEXREG2RGB, D3DSIO_TEXDP3TEX, D3DSIO_TEXM3x2DEPTH, D3DSIO_TEXDP3, D3DSIO_TEXM3x3})
+    for (int code : {D3DSIO_TEXBEM, D3DSIO_TEXBEML, D3DSIO_TEXREG2AR, D3DSIO_TEXREG2GB, D3DSIO_TEXM3x2PAD,
+                     D3DSIO_TEXM3x2TEX, D3DSIO_TEXM3x3PAD, D3DSIO_TEXM3x3TEX, D3DSIO_TEXM3x3VSPEC, D3DSIO_TEXREG2RGB,
+                     D3DSIO_TEXDP3TEX, D3DSIO_TEXM3x2DEPTH, D3DSIO_TEXDP3, D3DSIO_TEXM3x3})
       rows[code] = {3, false};
     rows[D3DSIO_TEXM3x3SPEC] = {4, false};
     rows[D3DSIO_DEF] = {6, false};
@@ -87,7 +87,7 @@ class CParser {
   uint32_t rows_ = 0;                     // texture registers that are rows of a matrix, and can't be read
   uint32_t texels_ = 0;                   // those that other units may take a texel from
   int32_t lastTexture_ = -1;
-  uint32_t place_[kPsTextures] = {};      // of each texture register in the list
+  uint32_t place_[kPsTextures] = {};        // of each texture register in the list
   uint32_t matrixRows_ = 0, openRows_ = 0;  // of the matrix that is being built
   uint32_t openPlaces_[2] = {};
   uint32_t lastMask_ = 0;  // what the last instruction wrote
@@ -115,7 +115,8 @@ bool CParser::Run() {
       if (code >= std::size(kOpcodes.rows)) return false;
       dwords = kOpcodes.rows[code].dwords;
       if (dwords == 0 || dwords > left_) return false;
-      if (!(code == D3DSIO_DEF ? Define() : kOpcodes.rows[code].isArithmetic ? Arithmetic(code) : Texture(code))) return false;
+      if (!(code == D3DSIO_DEF ? Define() : kOpcodes.rows[code].isArithmetic ? Arithmetic(code) : Texture(code)))
+        return false;
     }
     next_ += dwords;
     left_ -= dwords;
@@ -133,7 +134,7 @@ bool CParser::Define() {
   return true;
 }
 
-// ---- Arithmetic ------------------------------------------------------------------------------------------------------
+// ---- Arithmetic -----------------------------------------------------------------------------------------------------
 
 bool CParser::IsWritten(const PsHalf& half, bool isAlpha) const {
   bool isWritten = true;
@@ -199,7 +200,7 @@ bool CParser::Arithmetic(uint32_t opcode) {
   return true;
 }
 
-// ---- Textures --------------------------------------------------------------------------------------------------------
+// ---- Textures -------------------------------------------------------------------------------------------------------
 
 bool CParser::TakeTexture(uint32_t token, PsTextureRead* read) const {
   const uint32_t number = NumberOf(token), modifier = token >> 24 & 15;
@@ -215,7 +216,8 @@ bool CParser::TakeTexture(uint32_t token, PsTextureRead* read) const {
 // Matrices have a row in each of two or three textures, the last of which does something with the product.
 bool CParser::TakeRows(uint32_t opcode, PsTextureRead* read) {
   const bool isPad = opcode == D3DSIO_TEXM3x2PAD || opcode == D3DSIO_TEXM3x3PAD;
-  const uint32_t rows = opcode == D3DSIO_TEXM3x2PAD || opcode == D3DSIO_TEXM3x2TEX || opcode == D3DSIO_TEXM3x2DEPTH ? 2 : 3;
+  const uint32_t rows =
+      opcode == D3DSIO_TEXM3x2PAD || opcode == D3DSIO_TEXM3x2TEX || opcode == D3DSIO_TEXM3x2DEPTH ? 2 : 3;
   if (isPad) {
     if (matrixRows_ ? matrixRows_ != rows || openRows_ + 1 == rows : false) return false;
     matrixRows_ = rows;
@@ -240,9 +242,7 @@ bool CParser::Texture(uint32_t opcode) {
   if (kOpcodes.rows[opcode].dwords > 2 && !TakeTexture(next_[2], &read)) return false;
   switch (opcode) {
     case D3DSIO_TEX:
-    case D3DSIO_TEXCOORD:
-      texels_ |= 1u << number;
-      break;
+    case D3DSIO_TEXCOORD: texels_ |= 1u << number; break;
     case D3DSIO_TEXM3x3SPEC: {
       const uint32_t eye = next_[3];
       if (HasOtherType(eye) || TypeOf(eye) != kPsConstant || NumberOf(eye) >= kPsConstants || eye & kRelative ||
@@ -270,7 +270,7 @@ bool CParser::Texture(uint32_t opcode) {
   return true;
 }
 
-// ---- What nobody reads -----------------------------------------------------------------------------------------------
+// ---- What nobody reads ----------------------------------------------------------------------------------------------
 
 void CParser::DropUnreadStages() {
   RegisterSet needed;
@@ -296,8 +296,7 @@ void CParser::DropUnreadStages() {
   for (uint32_t k = 0; k < shader_.stageCount; ++k) shader_.stages[k] = shader_.stages[first + k];
   for (uint32_t k = 0; k < shader_.textureCount; ++k) {
     PsTextureRead& read = shader_.textures[k];
-    read.isReadByStages =
-        needed.Holds(kPsTexture, read.number, false) || needed.Holds(kPsTexture, read.number, true);
+    read.isReadByStages = needed.Holds(kPsTexture, read.number, false) || needed.Holds(kPsTexture, read.number, true);
   }
 }
 

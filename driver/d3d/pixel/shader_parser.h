@@ -7,7 +7,15 @@
 inline constexpr uint32_t kPsTextures = 4, kPsTemporaries = 2, kPsInputs = 2, kPsConstants = 8, kPsStages = 8;
 
 enum PsRegisterType : uint8_t { kPsTemporary, kPsInput, kPsConstant, kPsTexture };
-enum PsModifier : uint8_t { kPsPlain, kPsNegated, kPsBiased = 2, kPsBiasedNegated, kPsSigned, kPsSignedNegated, kPsComplement };
+enum PsModifier : uint8_t {
+  kPsPlain,
+  kPsNegated,
+  kPsBiased = 2,
+  kPsBiasedNegated,
+  kPsSigned,
+  kPsSignedNegated,
+  kPsComplement
+};
 // A component for all four, or every one its own.
 enum PsSwizzle : uint8_t { kPsX = 0x00, kPsY = 0x55, kPsZ = 0xAA, kPsW = 0xFF, kPsOwn = 0xE4 };
 

@@ -21,7 +21,7 @@ struct UnitTexture {
 // `view` is what the unit's stage names, or null. FALSE: the unit can't use it.
 BOOL PixelTexUnitBind(const CPixelProgram& program, uint32_t unit, CSurfaceView* view, UnitTexture* texture);
 
-// The words of the unit's registers, and what the vertex side has to know. `textures` are those of all units. FALSE: such
-// a unit doesn't read textures of this shape.
+// The words of the unit's registers, and what the vertex side has to know. `textures` are those of all units. FALSE:
+// such a unit doesn't read textures of this shape.
 BOOL TexUnitEmit(const CPixelProgram& program, uint32_t unit, const D3dStateShadow& state, const UnitTexture* textures,
                  uint32_t chipWord, StageRecord* words, StageInputs* inputs);

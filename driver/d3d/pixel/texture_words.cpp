@@ -5,10 +5,12 @@
 
 namespace {
 
-// How a unit forms the place in its texture, by its kind and the texture's shape. An odd mode also divides by the fourth
-// coordinate.
+// How a unit forms the place in its texture, by its kind and the texture's shape. An odd mode also divides by the
+// fourth coordinate.
 constexpr uint8_t kNoMode = 0xFF, kNeverDivides = 0x80;
-struct Modes { uint8_t modes[4]; };  // flat, cube, volume, table
+struct Modes {
+  uint8_t modes[4];
+};  // flat, cube, volume, table
 constexpr Modes ModesOf(UnitKind kind) {
   constexpr uint8_t kHandOn = 3 | kNeverDivides, kByTexel = kNeverDivides;
   switch (kind) {
@@ -82,8 +84,8 @@ uint32_t PipesOfUsers(const CPixelProgram& program, const PixelUnit& unit) {
 
 }  // namespace
 
-BOOL TexUnitEmit(const CPixelProgram& program, uint32_t number, const D3dStateShadow& state, const UnitTexture* textures,
-                 uint32_t chipWord, StageRecord* words, StageInputs* inputs) {
+BOOL TexUnitEmit(const CPixelProgram& program, uint32_t number, const D3dStateShadow& state,
+                 const UnitTexture* textures, uint32_t chipWord, StageRecord* words, StageInputs* inputs) {
   const PixelUnit& unit = program.units[number];
   const UnitTexture& texture = textures[number];
   const StageShadow& stage = state.stages[unit.stage];
@@ -116,10 +118,12 @@ BOOL TexUnitEmit(const CPixelProgram& program, uint32_t number, const D3dStateSh
   *words = {};
   words->control = 1u << unit.pipe | (PipesOfUsers(program, unit) & 14) << 8 | uint32_t{unit.isReadByStages} << 8 |
                    ((mode & 7u) | (mode & kNeverDivides ? 0 : sampler.isProjected)) << 16 |
-                   uint32_t{isIdle                                                  ? kUnitProduct
+                   uint32_t{isIdle                                                   ? kUnitProduct
                             : unit.kind == kUnitSamplesLuminance && !isLuminanceRead ? kUnitSamples
                                                                                      : unit.kind}
                        << 19;
+  constexpr uint32_t kEarlyDepth = 1u << 28, kChipsWithEarlyDepth = 0x3C0;
+  if (unit.kind == kUnitDepth && !isIdle && chipWord & kChipsWithEarlyDepth) words->control |= kEarlyDepth;
   if (isSourceSigned) {
     words->control |= kReadsSigned;
     if (textures[unit.sources[0]].layout.Format() == kWideSigned) words->control |= kReadsWide;
@@ -134,7 +138,8 @@ BOOL TexUnitEmit(const CPixelProgram& program, uint32_t number, const D3dStateSh
     lastLevel = firstLevel;
   }
 
-  uint32_t modes[3] = {kAddressCodes[sampler.addressU], kAddressCodes[sampler.addressV], kAddressCodes[sampler.addressW]};
+  uint32_t modes[3] = {kAddressCodes[sampler.addressU], kAddressCodes[sampler.addressV],
+                       kAddressCodes[sampler.addressW]};
   if (shape == UnitTexture::kCube) {
     constexpr uint32_t kHasBorder = 1u << 22;
     modes[0] = modes[1] = modes[2] = texture.layout.widthFormat & kHasBorder ? kOwnBorder : kClamped;

@@ -3,6 +3,7 @@
 
 #include <cstdlib>
 #include <memory>
+#include <optional>
 
 #include "driver/d3d/pixel/shader_manager.h"
 #include "driver/state/engine_state.h"
@@ -10,16 +11,19 @@
 
 class PixelBoard {
   std::vector<std::unique_ptr<void, void (*)(void*)>> memory_;  // for as long as the test
+  std::optional<host::Board> own_;
 
  public:
   using Vertex = Primitives::Vertex;
 
-  explicit PixelBoard(uint32_t chipWord = 1, uint32_t runtime = 5) {
+  // On a board of its own unless it gets one.
+  explicit PixelBoard(uint32_t chipWord = 1, host::Board* given = nullptr)
+      : board(given ? *given : own_.emplace(host::BoardSetup{})) {
     FormatTableFill();
     adapter->chipWord = chipWord;
     context->adapter = adapter;
     context->record = record;
-    context->interfaceVersion = runtime;
+    context->interfaceVersion = 5;
     context->shadow = shadow;
     primitives.DrawInto(picture, kSide);
   }
@@ -37,13 +41,17 @@ class PixelBoard {
     for (uint32_t usage : {kUsageTexture, kUsageTextureFirst}) {
       constexpr uint32_t kRows = 1u << 16;
       if (const CFormatRecord* use = FormatLookup(format, usage))
-        surface->layouts[usage] = {Primitives::AddressOf(textures_.back().data()) | kMemoryBus,
-                                   width | kRows | use->code << 24 | use->traits.exchanged << 30 | use->traits.isSigned << 31,
-                                   rows | 1u << 16, 0, adapter->chipWord};
+        surface->layouts[usage] = {
+            Primitives::AddressOf(textures_.back().data()) | kMemoryBus,
+            width | kRows | use->code << 24 | use->traits.exchanged << 30 | use->traits.isSigned << 31, rows | 1u << 16,
+            0, adapter->chipWord};
     }
+    return AddSurface(handle, surface, description);
+  }
+  CSurfaceView* AddSurface(uint32_t handle, CSurface* surface, const CFormatDesc* format) {
     auto* view = new (Zeroed(sizeof(CSurfaceView))) CSurfaceView(record);
     view->surface = surface;
-    view->format = description;
+    view->format = format;
     view->location = kViewInLocal;
     HandleTableSetAt(&record->views[kViewSurface], view, handle);
     return view;
@@ -73,7 +81,7 @@ class PixelBoard {
     return picture[0];
   }
 
-  host::Board board{{}};
+  host::Board& board;
   Primitives primitives{board};
   static constexpr uint32_t kSide = 32;
   std::vector<uint32_t> picture = std::vector<uint32_t>(kSide * kSide);
@@ -122,8 +130,8 @@ class PixelBoard {
                       {kPktStageConstants + 2, stage.constant1A},
                       {kPktStageConstants + 3, stage.constant1B}});
     }
-    primitives.Set({{kPktCoordinateFormats, formats},
-                    {kPktControl, 0xC4 | summary.flags.allCombinerStages * kControlAllStages}});
+    primitives.Set(
+        {{kPktCoordinateFormats, formats}, {kPktControl, 0xC4 | summary.flags.allCombinerStages * kControlAllStages}});
   }
 
   void* Zeroed(size_t bytes) {
@@ -131,7 +139,9 @@ class PixelBoard {
     return memory_.back().get();
   }
   template <class T>
-  T* Make() { return new (Zeroed(sizeof(T))) T(); }
+  T* Make() {
+    return new (Zeroed(sizeof(T))) T();
+  }
 
   std::vector<std::vector<uint32_t>> textures_;
 };

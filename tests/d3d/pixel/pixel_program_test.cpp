@@ -42,7 +42,8 @@ class PixelPrograms : public testing::Test {
   Colour RandomColour() { return FromPixel(random()); }
   uint32_t Below(uint32_t count) { return random() % count; }
 
-  void SetStage(uint32_t k, uint32_t texture, StageOperation colour, StageOperation alpha, uint32_t result = D3DTA_CURRENT) {
+  void SetStage(uint32_t k, uint32_t texture, StageOperation colour, StageOperation alpha,
+                uint32_t result = D3DTA_CURRENT) {
     StageShadow& stage = board.state.stages[k];
     stage.texture.handle = texture;
     stage.colour = colour;
@@ -110,6 +111,18 @@ TEST_F(PixelPrograms, DoWhatTextureStagesSay) {
   EXPECT_GT(checked, 700);
 }
 
+// The oldest way to modulate takes the vertex's alpha for textures that have none.
+TEST_F(PixelPrograms, TakeAlphaWhereThereIsSome) {
+  board.context->interfaceVersion = 3;
+  board.AddTexture(5, Format::X8R8G8B8, std::vector<uint32_t>(32, 0x12345678));
+  const StageOperation colour = {D3DTOP_SELECTARG1, {0, D3DTA_TEXTURE, 0}};
+  const StageOperation alpha = {kOperationLegacyModulate, {0, D3DTA_TEXTURE, D3DTA_DIFFUSE}};
+  SetStage(0, 1, colour, alpha);
+  EXPECT_NEAR(Drawn() >> 24, 255 * inputs.textures[0][3], 1);
+  SetStage(0, 5, colour, alpha);
+  EXPECT_NEAR(Drawn() >> 24, 255 * inputs.diffuse[3], 1);
+}
+
 namespace {
 
 // Legal shaders of all instructions but those that want cubes and depths.
@@ -164,12 +177,18 @@ class RandomShader {
     for (;;) {
       uint32_t reg = 0;
       switch (Below(4)) {
-        case 0: reg = r + Below(2); if (written_[reg - r] != 15) continue; break;
+        case 0:
+          reg = r + Below(2);
+          if (written_[reg - r] != 15) continue;
+          break;
         case 1: reg = v + Below(2); break;
         case 2:
           if (constants_.size() < 2) constants_.push_back(c + Below(8));
           return From(constants_[Below(constants_.size())], kPsPlain, isSum || Below(2) ? kPsOwn : kPsW);
-        case 3: if (readable_.empty()) continue; reg = readable_[Below(readable_.size())]; break;
+        case 3:
+          if (readable_.empty()) continue;
+          reg = readable_[Below(readable_.size())];
+          break;
       }
       const uint32_t swizzle = isSum || Below(2) ? kPsOwn : mask == kAlpha && Below(2) ? kPsZ : kPsW;
       return From(reg, Below(7), swizzle);
@@ -177,9 +196,10 @@ class RandomShader {
   }
 
   void AddInstruction() {
-    constexpr struct { uint32_t opcode, sources; } kInstructions[] = {
-        {D3DSIO_MOV, 1}, {D3DSIO_ADD, 2}, {D3DSIO_SUB, 2}, {D3DSIO_MAD, 3}, {D3DSIO_MUL, 2},
-        {D3DSIO_DP3, 2}, {D3DSIO_DP4, 2}, {D3DSIO_LRP, 3}, {D3DSIO_CND, 3}, {D3DSIO_CMP, 3}};
+    constexpr struct {
+      uint32_t opcode, sources;
+    } kInstructions[] = {{D3DSIO_MOV, 1}, {D3DSIO_ADD, 2}, {D3DSIO_SUB, 2}, {D3DSIO_MAD, 3}, {D3DSIO_MUL, 2},
+                         {D3DSIO_DP3, 2}, {D3DSIO_DP4, 2}, {D3DSIO_LRP, 3}, {D3DSIO_CND, 3}, {D3DSIO_CMP, 3}};
     const auto [opcode, sources] = kInstructions[Below(std::size(kInstructions))];
     if (opcode == D3DSIO_CND && written_[0] != 15) return;
     constexpr uint32_t kMasks[] = {kRgba, kRgba, kRgb, kAlpha};
@@ -187,7 +207,8 @@ class RandomShader {
     const uint32_t mask = opcode == D3DSIO_DP3 ? kMasks[Below(3)] : kMasks[Below(4)], target = Below(2);
     const bool isPair = last_ != 0 && (last_ ^ mask) == kRgba && Below(2);
     constants_.clear();
-    shader_.Add(opcode | isPair * D3DSI_COISSUE, To(r + target, mask | Below(2) * kSaturated | Shift(kShifts[Below(8)])));
+    shader_.Add(opcode | isPair * D3DSI_COISSUE,
+                To(r + target, mask | Below(2) * kSaturated | Shift(kShifts[Below(8)])));
     for (uint32_t i = 0; i < sources; ++i) {
       const bool isCondition = opcode == D3DSIO_CND && i == 0;
       shader_.tokens.push_back(isCondition ? From(r, kPsPlain, kPsW)

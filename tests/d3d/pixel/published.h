@@ -81,7 +81,9 @@ class Evaluation {
             break;
           case D3DTOP_MULTIPLYADD: value = c + a * b; break;
           case D3DTOP_LERP: value = c * a + (1 - c) * b; break;
-          default: if (stage.result == D3DTA_TEMP) value = temporary[i]; break;
+          default:
+            if (stage.result == D3DTA_TEMP) value = temporary[i];
+            break;
         }
         result[i] = std::clamp(value, 0.0, 1.0);
       }

@@ -23,7 +23,8 @@ std::vector<uint32_t> WordsOf(const CHw3dShadow& shadow, const StageSummary& sum
   for (uint32_t k = 0; k < block.samplerCount; ++k) {
     const SamplerRecord& stage = block.samplers[k];
     words.insert(words.end(), {stage.input, stage.output, stage.alphaInput, stage.alphaOutput});
-    for (const CombinerHalf& half : {CombinerHalf{stage.input, stage.output}, CombinerHalf{stage.alphaInput, stage.alphaOutput}}) {
+    for (const CombinerHalf& half :
+         {CombinerHalf{stage.input, stage.output}, CombinerHalf{stage.alphaInput, stage.alphaOutput}}) {
       for (uint32_t i = 0; i < 3; ++i) {
         if (!half.Reads(i)) continue;
         if (half.Register(i) == kRegisterConstant0) words.insert(words.end(), {stage.constant0A, stage.constant0B});
@@ -122,8 +123,14 @@ void ChangeSomething(D3dStateShadow& state, std::mt19937& random) {
 void AddShaders(CShaderManager* manager) {
   Shader shaders[5];
   shaders[0].Add(D3DSIO_TEX, To(t)).Add(D3DSIO_MUL, To(r), From(t), From(v));
-  shaders[1].Add(D3DSIO_TEX, To(t)).Add(D3DSIO_TEXBEML, To(t + 1), From(t)).Add(D3DSIO_MAD, To(r), From(t + 1), From(c), From(c + 1));
-  shaders[2].Add(D3DSIO_TEX, To(t)).Add(D3DSIO_TEXM3x3PAD, To(t + 1), From(t)).Add(D3DSIO_TEXM3x3PAD, To(t + 2), From(t));
+  shaders[1]
+      .Add(D3DSIO_TEX, To(t))
+      .Add(D3DSIO_TEXBEML, To(t + 1), From(t))
+      .Add(D3DSIO_MAD, To(r), From(t + 1), From(c), From(c + 1));
+  shaders[2]
+      .Add(D3DSIO_TEX, To(t))
+      .Add(D3DSIO_TEXM3x3PAD, To(t + 1), From(t))
+      .Add(D3DSIO_TEXM3x3PAD, To(t + 2), From(t));
   shaders[2].Add(D3DSIO_TEXM3x3SPEC, To(t + 3), From(t), From(c + 2)).Add(D3DSIO_MOV, To(r), From(t + 3));
   shaders[3].Define(3, 1, 0.5f, 0.25f, 0).Add(D3DSIO_ADD, To(r), From(c + 3), From(c + 4));
   shaders[4].Add(D3DSIO_MOV, To(r, kRgb), From(v));  // isn't whole
@@ -140,8 +147,10 @@ TEST(ShaderManager, ForgetsNothing) {
   for (uint32_t chipWord : {1u, 0x401u}) {
     std::mt19937 random(chipWord);
     PixelBoard board(chipWord);
-    constexpr uint32_t kFormats[] = {Format::A8R8G8B8, Format::V8U8, Format::X8L8V8U8, Format::L6V5U5, Format::R5G6B5, Format::DXT3};
-    for (uint32_t k = 0; k < std::size(kFormats); ++k) board.AddTexture(k + 1, kFormats[k], std::vector<uint32_t>(32 * 32));
+    constexpr uint32_t kFormats[] = {Format::A8R8G8B8, Format::V8U8,   Format::X8L8V8U8,
+                                     Format::L6V5U5,   Format::R5G6B5, Format::DXT3};
+    for (uint32_t k = 0; k < std::size(kFormats); ++k)
+      board.AddTexture(k + 1, kFormats[k], std::vector<uint32_t>(32 * 32));
     AddShaders(&board.manager);
     int drawn = 0;
     for (int round = 0; round < 2000; ++round) {

@@ -28,15 +28,20 @@ TEST(PixelShaderParser, RefusesWhatIsNoShader) {
       {"nothing written", Shader().Add(D3DSIO_TEX, To(t)), false},
       {"alpha not written", Shader().Add(D3DSIO_MOV, To(r, kRgb), From(v)), false},
       {"an unknown instruction", Shader(sum).Add(97, To(t + 1), From(t), From(t)), false},
-      {"textures backwards", Shader().Add(D3DSIO_TEX, To(t + 1)).Add(D3DSIO_TEX, To(t)).Add(D3DSIO_MOV, To(r), From(t)), false},
+      {"textures backwards", Shader().Add(D3DSIO_TEX, To(t + 1)).Add(D3DSIO_TEX, To(t)).Add(D3DSIO_MOV, To(r), From(t)),
+       false},
       {"a texture that isn't there", Shader().Add(D3DSIO_MOV, To(r), From(t)), false},
       {"a register too many", Shader().Add(D3DSIO_MOV, To(r), From(c + 8)), false},
       {"a constant as target", Shader(sum).Add(D3DSIO_MOV, To(c), From(t)), false},
-      {"a matrix without rows", Shader().Add(D3DSIO_TEX, To(t)).Add(D3DSIO_TEXM3x2TEX, To(t + 1), From(t)).Add(D3DSIO_MOV, To(r), From(t + 1)), false},
+      {"a matrix without rows",
+       Shader().Add(D3DSIO_TEX, To(t)).Add(D3DSIO_TEXM3x2TEX, To(t + 1), From(t)).Add(D3DSIO_MOV, To(r), From(t + 1)),
+       false},
       {"an open matrix", Shader(pad).Add(D3DSIO_MOV, To(r), From(v)).Add(D3DSIO_TEXM3x2PAD, To(t + 2), From(t)), false},
-      {"a row as colour", Shader(pad).Add(D3DSIO_TEXM3x2TEX, To(t + 2), From(t)).Add(D3DSIO_MOV, To(r), From(t + 1)), false},
+      {"a row as colour", Shader(pad).Add(D3DSIO_TEXM3x2TEX, To(t + 2), From(t)).Add(D3DSIO_MOV, To(r), From(t + 1)),
+       false},
       {"rows of another matrix", Shader(pad).Add(D3DSIO_TEXM3x3PAD, To(t + 2), From(t)), false},
-      {"an offset that is computed", Shader(sum).Add(D3DSIO_MOV, To(t), From(v)).Add(D3DSIO_TEXBEM, To(t + 1), From(t)), false},
+      {"an offset that is computed", Shader(sum).Add(D3DSIO_MOV, To(t), From(v)).Add(D3DSIO_TEXBEM, To(t + 1), From(t)),
+       false},
   };
   for (Case& test : cases) {
     SCOPED_TRACE(test.what);
@@ -60,7 +65,7 @@ TEST(PixelShaderParser, KeepsWhatIsRead) {
   PixelShader shader;
   Shader text;
   text.Add(D3DSIO_TEX, To(t)).Add(D3DSIO_TEX, To(t + 1)).Add(D3DSIO_TEXKILL, To(t + 2)).Add(D3DSIO_TEX, To(t + 3));
-  text.Add(D3DSIO_MOV, To(r), From(t + 3));           // is overwritten
+  text.Add(D3DSIO_MOV, To(r), From(t + 3));            // is overwritten
   text.Add(D3DSIO_MOV, To(r + 1, kRgb), From(t + 1));  // nobody reads the colour
   text.Add(D3DSIO_MOV | D3DSI_COISSUE, To(r + 1, kAlpha), From(t + 1));
   text.Add(D3DSIO_MOV, To(r, kRgb), From(v));

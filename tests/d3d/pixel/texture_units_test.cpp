@@ -13,8 +13,8 @@ using published::Colour;
 
 constexpr uint32_t kOffsets = 1, kPlaces = 2, kMark = 3;
 
-// Stage 0 has a texture of one texel, which tells the others where to look. Theirs show the place: u in red and blue, v in
-// green and alpha.
+// Stage 0 has a texture of one texel, which tells the others where to look. Theirs show the place: u in red and blue, v
+// in green and alpha.
 class TextureUnits : public testing::TestWithParam<uint32_t> {
  protected:
   void SetUp() override {
@@ -50,7 +50,8 @@ class TextureUnits : public testing::TestWithParam<uint32_t> {
 void ExpectNear(uint32_t pixel, const Colour& colour, double allowed = 3) {
   constexpr uint32_t kShifts[] = {16, 8, 0, 24};
   for (uint32_t i = 0; i < 4; ++i)
-    EXPECT_NEAR(pixel >> kShifts[i] & 0xFF, 255 * std::clamp(colour[i], 0.0, 1.0), allowed) << "channel " << i << " of " << std::hex << pixel;
+    EXPECT_NEAR(pixel >> kShifts[i] & 0xFF, 255 * std::clamp(colour[i], 0.0, 1.0), allowed)
+        << "channel " << i << " of " << std::hex << pixel;
 }
 Colour Place(double u, double v) { return {u, v, u, v}; }
 
@@ -112,7 +113,8 @@ TEST_P(TextureUnits, MoveByOffsets) {
       ExpectNear(DrawShader(shader.Add(D3DSIO_MOV, To(r), From(t + 1))), expected(vertex.coordinates[1]));
 
       board.state.shader = 0;
-      board.state.stages[0].colour = {uint32_t(hasLuminance ? D3DTOP_BUMPENVMAPLUMINANCE : D3DTOP_BUMPENVMAP), {0, D3DTA_TEXTURE, 0}};
+      board.state.stages[0].colour = {uint32_t(hasLuminance ? D3DTOP_BUMPENVMAPLUMINANCE : D3DTOP_BUMPENVMAP),
+                                      {0, D3DTA_TEXTURE, 0}};
       board.state.stages[1].colour = board.state.stages[1].alpha = {D3DTOP_SELECTARG1, {0, D3DTA_TEXTURE, 0}};
       ASSERT_TRUE(board.Select());
       ExpectNear(board.Draw(vertex), expected(vertex.coordinates[1]));
