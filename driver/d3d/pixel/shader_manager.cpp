@@ -199,8 +199,7 @@ BOOL CSelection::UpdateUnits() {
     UnitTexture texture;
     if (!PixelTexUnitBind(*program_, k, view, &texture)) return FALSE;
     // The stages differ with the texture's values.
-    const UnitTexture& old = manager_.textures[k];
-    if (texture.record != old.record || texture.isMissing != old.isMissing) hasStages_ = true;
+    if (texture.record != manager_.textures[k].record) hasStages_ = true;
     manager_.textures[k] = texture;
   }
   TexStageBlock& block = manager_.block;
@@ -329,37 +328,20 @@ BOOL CSelection::InsertForUnits() {
   return TRUE;
 }
 
-// Where there is no texture, its texel is black, and its alpha 1.
-void ReadBlack(CombinerHalf* half, uint32_t operand, bool isAlpha) {
-  constexpr uint8_t kOfOne[] = {kMapComplement, kMapSigned,        kMapBiasedNegated,
-                                kMapBiased,     kMapSignedNegated, kMapSigned};
-  const uint32_t component = half->output >> 3 * operand & 7, mapping = half->Mapping(operand);
-  half->SetRegister(operand, kRegisterZero);
-  if (component == 4 || (isAlpha && component == 0 && half->Operation() != kCombineDot3))
-    half->SetMapping(operand, mapping == kMapComplement ? uint8_t{kMapPlain} : kOfOne[mapping]);
-}
-
 BOOL CSelection::BuildStages() {
   if (!InsertForUnits()) return FALSE;
   manager_.inserted = stageCount_;
 
-  uint32_t plainSigned = 0, missing = 0;  // by register
-  for (uint32_t k = 0; k < program_->unitCount; ++k) {
-    const uint32_t reg = 1u << program_->units[k].pipe;
-    if (manager_.textures[k].IsSigned() && !IsConverted(k)) plainSigned |= reg;
-    if (manager_.textures[k].isMissing) missing |= reg;
-  }
+  uint32_t plainSigned = 0;  // by register
+  for (uint32_t k = 0; k < program_->unitCount; ++k)
+    if (manager_.textures[k].IsSigned() && !IsConverted(k)) plainSigned |= 1u << program_->units[k].pipe;
   for (uint32_t k = 0; k < program_->stageCount; ++k) {
     const PixelStage& stage = program_->stages[k];
     CombinerHalf halves[] = {stage.colour, stage.alpha};
-    for (CombinerHalf& half : halves) {
-      for (uint32_t i = 0; i < 3; ++i) {
-        if (!(half.texels >> i & 1)) continue;
-        const uint32_t reg = half.Register(i);
-        if (plainSigned >> reg & 1) half.SetMapping(i, half.Mapping(i) | kMapSigned);
-        if (missing >> reg & 1) ReadBlack(&half, i, &half == &halves[1]);
-      }
-    }
+    for (CombinerHalf& half : halves)
+      for (uint32_t i = 0; i < 3; ++i)
+        if (half.texels >> i & 1 && plainSigned >> half.Register(i) & 1)
+          half.SetMapping(i, half.Mapping(i) | kMapSigned);
     SamplerRecord* record = Insert(halves[0], halves[1]);
     if (!record) return FALSE;
     SetConstants(stage, record);
@@ -476,6 +458,23 @@ void CSelection::UpdateFlags() {
 
 }  // namespace
 
+void DumpSelection(CShaderManager* manager, const D3dStateShadow* state, StageSummary* summary);
 BOOL ShaderManagerSelect(CShaderManager* manager, const D3dStateShadow* state, StageSummary* summary) {
-  return CSelection(manager, state, summary).Run();
+  BOOL r = CSelection(manager, state, summary).Run();
+  DumpSelection(manager, state, summary);
+  return r;
+}
+extern "C" int printf(const char*, ...);
+extern "C" char* getenv(const char*);
+void DumpSelection(CShaderManager* manager, const D3dStateShadow* state, StageSummary* summary) {
+  if (!getenv("SHOW")) return;
+  printf("units %u stages %u shader %u\n", manager->block.stageCount, manager->block.samplerCount, state->shader);
+  for (uint32_t k = 0; k < manager->block.stageCount; ++k) {
+    const StageRecord& s = manager->block.stages[k];
+    printf("  unit %u control %08X filter %08X wrap %08X border %08X key %08X/%08X address %08X layout %08X %08X set %u index %u format %u\n", k, s.control, s.levels, s.wrap, s.border, s.key, s.keyMask, s.address, s.widthFormat, s.heightDepth, summary->stages[k].word.coordinateSet, summary->stages[k].word.coordinateIndex, manager->textures[k].record ? manager->textures[k].record->format : 0);
+  }
+  for (uint32_t k = 0; k < manager->block.samplerCount; ++k) {
+    const SamplerRecord& s = manager->block.samplers[k];
+    printf("  stage %u %08X %08X alpha %08X %08X constants %08X %08X %08X %08X\n", k, s.input, s.output, s.alphaInput, s.alphaOutput, s.constant0A, s.constant0B, s.constant1A, s.constant1B);
+  }
 }

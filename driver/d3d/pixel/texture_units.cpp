@@ -27,7 +27,7 @@ BOOL PixelTexUnitBind(const CPixelProgram& program, uint32_t unit, CSurfaceView*
     // Nobody looks there, but the engine wants a texture.
     texture->layout = {0, 0x32020001, 0x10001, 0, 0};
     texture->isMissing = UnitReadsTexture(reader.kind);
-    return !texture->isMissing || !reader.users;
+    return TRUE;
   }
   if (!view->surface || view->location <= kViewInSystem || !view->format) return FALSE;
 

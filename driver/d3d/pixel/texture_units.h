@@ -9,7 +9,7 @@ struct UnitTexture {
   CSurfaceView* view;           // null for units without one
   const CFormatRecord* record;  // how the engine reads it
   SurfaceLayout layout;
-  bool isMissing;  // stages read black
+  bool isMissing;  // black takes its place
 
   enum Class : uint32_t { kFlat, kCube, kVolume, kTable };
   Class Shape() const { return static_cast<Class>(layout.widthFormat >> 19 & 3); }

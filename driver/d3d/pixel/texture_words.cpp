@@ -75,10 +75,10 @@ uint32_t BumpWord(float entry, const UnitTexture& offsets) {
   return (value > 0x7FFF ? 0x7FFF : static_cast<uint32_t>(value)) & 0xFFFF;
 }
 
-uint32_t PipesOfUsers(const CPixelProgram& program, const PixelUnit& unit) {
+uint32_t PipesOfUsers(const CPixelProgram& program, const PixelUnit& unit, const UnitTexture* textures) {
   uint32_t pipes = 0;
   for (uint32_t k = 0; k < program.unitCount; ++k)
-    if (unit.users >> k & 1) pipes |= 1u << program.units[k].pipe;
+    if (unit.users >> k & 1 && !textures[k].isMissing) pipes |= 1u << program.units[k].pipe;
   return pipes;
 }
 
@@ -93,21 +93,16 @@ BOOL TexUnitEmit(const CPixelProgram& program, uint32_t number, const D3dStateSh
   const UnitTexture::Class shape = texture.Shape();
   const bool isLater = IsLaterChip(chipWord);
 
-  // There may be no depth to write.
+  // There may be no depth to write. And the sums of no products are black, with an alpha of 1.
   const bool isIdle = unit.kind == kUnitDepth && state.depthFacts && !state.depthFacts->view;
+  const UnitKind kind = texture.isMissing ? kUnitThreeProducts : isIdle ? kUnitProduct : unit.kind;
   // A row works for the unit that takes the whole matrix.
-  UnitKind kind = unit.kind;
-  UnitTexture::Class modeShape = shape;
-  if (kind == kUnitRow) {
-    const uint32_t last = 31 - static_cast<uint32_t>(__builtin_clz(unit.users | 1u));
-    kind = program.units[last].kind;
-    modeShape = textures[last].Shape();
-  }
-  const uint8_t mode = ModesOf(kind).modes[modeShape];
+  const uint32_t owner = kind == kUnitRow ? 31 - static_cast<uint32_t>(__builtin_clz(unit.users | 1u)) : number;
+  const uint8_t mode = ModesOf(owner == number ? kind : program.units[owner].kind).modes[textures[owner].Shape()];
   if (mode == kNoMode) return FALSE;
 
   const uint32_t wrap = state.flags.Wrap(sampler.coordinateIndex);
-  const bool isLuminanceRead = unit.kind == kUnitSamplesLuminance && !isLater && texture.record->traits.texelKind == 8;
+  const bool isLuminanceRead = kind == kUnitSamplesLuminance && !isLater && texture.record->traits.texelKind == 8;
   bool isSourceSigned = false;
   if (unit.sourceCount) {
     const UnitTexture& source = textures[unit.sources[0]];
@@ -116,14 +111,11 @@ BOOL TexUnitEmit(const CPixelProgram& program, uint32_t number, const D3dStateSh
 
   constexpr uint32_t kReadsSigned = 1u << 24, kReadsWide = 1u << 25, kWideSigned = 58;
   *words = {};
-  words->control = 1u << unit.pipe | (PipesOfUsers(program, unit) & 14) << 8 | uint32_t{unit.isReadByStages} << 8 |
+  words->control = 1u << unit.pipe | (PipesOfUsers(program, unit, textures) & 14) << 8 | uint32_t{unit.isReadByStages} << 8 |
                    ((mode & 7u) | (mode & kNeverDivides ? 0 : sampler.isProjected)) << 16 |
-                   uint32_t{isIdle                                                   ? kUnitProduct
-                            : unit.kind == kUnitSamplesLuminance && !isLuminanceRead ? kUnitSamples
-                                                                                     : unit.kind}
-                       << 19;
+                   uint32_t{kind == kUnitSamplesLuminance && !isLuminanceRead ? kUnitSamples : kind} << 19;
   constexpr uint32_t kEarlyDepth = 1u << 28, kChipsWithEarlyDepth = 0x3C0;
-  if (unit.kind == kUnitDepth && !isIdle && chipWord & kChipsWithEarlyDepth) words->control |= kEarlyDepth;
+  if (kind == kUnitDepth && chipWord & kChipsWithEarlyDepth) words->control |= kEarlyDepth;
   if (isSourceSigned) {
     words->control |= kReadsSigned;
     if (textures[unit.sources[0]].layout.Format() == kWideSigned) words->control |= kReadsWide;
