@@ -280,7 +280,7 @@ Colour Texture::Sample(const Place& place, double detail) const {
 Colour Texture::LookUp(const Colour& index) const {
   const double u = kind_ == kByAlphaRed ? index[kAlpha] : index[kGreen];
   const double v = kind_ == kByAlphaRed ? index[kRed] : index[kBlue];
-  return Texel(levels_[0], static_cast<int32_t>(u * Width() / 1024), static_cast<int32_t>(v * Height() / 1024), 0);
+  return Sample(u / 1024, v / 1024);
 }
 
 // ---- Cubes ---------------------------------------------------------------------------------------------------------
