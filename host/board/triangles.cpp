@@ -573,6 +573,8 @@ void Engine::Draw(const Primitive& primitive) {
                 {}};
     v.values[kDiffusePart] = stages & kDiffuseIsOn ? take(kDiffuse, colours, {1, 1, 1, 1}) : Coordinates{1, 1, 1, 1};
     v.values[kSpecularPart] = stages & kSpecularIsOn ? take(kSpecular, colours, {}) : Coordinates{};
+    for (const uint32_t part : {kDiffusePart, kSpecularPart})
+      for (double& value : v.values[part]) value = std::clamp(value, 0.0, 1.0);
     v.values[kFogPart] = {stages & kFogIsOn && program.Writes(kExtras) & 8 ? extras[3] : 1};
     for (uint32_t k = 0; k < units_.size(); ++k) {
       const uint32_t output = formats >> 4 * k & 15;

@@ -458,23 +458,6 @@ void CSelection::UpdateFlags() {
 
 }  // namespace
 
-void DumpSelection(CShaderManager* manager, const D3dStateShadow* state, StageSummary* summary);
 BOOL ShaderManagerSelect(CShaderManager* manager, const D3dStateShadow* state, StageSummary* summary) {
-  BOOL r = CSelection(manager, state, summary).Run();
-  DumpSelection(manager, state, summary);
-  return r;
-}
-extern "C" int printf(const char*, ...);
-extern "C" char* getenv(const char*);
-void DumpSelection(CShaderManager* manager, const D3dStateShadow* state, StageSummary* summary) {
-  if (!getenv("SHOW")) return;
-  printf("units %u stages %u shader %u\n", manager->block.stageCount, manager->block.samplerCount, state->shader);
-  for (uint32_t k = 0; k < manager->block.stageCount; ++k) {
-    const StageRecord& s = manager->block.stages[k];
-    printf("  unit %u control %08X filter %08X wrap %08X border %08X key %08X/%08X address %08X layout %08X %08X set %u index %u format %u\n", k, s.control, s.levels, s.wrap, s.border, s.key, s.keyMask, s.address, s.widthFormat, s.heightDepth, summary->stages[k].word.coordinateSet, summary->stages[k].word.coordinateIndex, manager->textures[k].record ? manager->textures[k].record->format : 0);
-  }
-  for (uint32_t k = 0; k < manager->block.samplerCount; ++k) {
-    const SamplerRecord& s = manager->block.samplers[k];
-    printf("  stage %u %08X %08X alpha %08X %08X constants %08X %08X %08X %08X\n", k, s.input, s.output, s.alphaInput, s.alphaOutput, s.constant0A, s.constant0B, s.constant1A, s.constant1B);
-  }
+  return CSelection(manager, state, summary).Run();
 }
