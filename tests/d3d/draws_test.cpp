@@ -528,7 +528,7 @@ TEST_F(Direct3dDraws, DISABLED_LookLikeThePlainDevices) {
 }
 
 // A context that has gone through many states draws as a new one that gets all of them at once.
-TEST_F(Direct3dDraws, DISABLED_ForgetNothing) {
+TEST_F(Direct3dDraws, ForgetNothing) {
   Begin();
   const RECTL whole = {0, 0, kSide, kSide};
   for (uint32_t step = 1; step <= 200 && !HasFailure(); ++step) {
