@@ -316,15 +316,18 @@ TEST_F(Pointer, LiesAcrossTwoHeads) {
 // ---- Drawn by the engine ----------------------------------------------------------------------------------------------
 
 TEST_F(Pointer, IsDrawnWhereTheHeadsCannotShowIt) {
-  for (uint32_t bits : {32u, 16u, 8u}) {
-    SCOPED_TRACE(bits);
+  struct { uint32_t bits; host::ShownSurface shown; } desktops[] = {{32, {}}, {16, {}}, {8, {}}, {32, {kSurfaceDeeper, 0, 2}}};
+  for (const auto& [bits, shown] : desktops) {
+    SCOPED_TRACE(testing::Message() << bits << (shown.kind ? ", grey" : ""));
     host::BoardProfile profile = Profile();
+    profile.miniport.shown = shown;
     profile.miniport.parameters[kParameterDrawnPointer] = 1;
     if (session) TearDown();
     Start(bits, profile);
     const Picture desktop = session->board.Look(0);
     for (Kind kind : {Kind::Mono, Kind::Colour, Kind::Alpha}) {
-      if (kind == Kind::Alpha && bits == 8) continue;
+      // Single channels that a shape inverts come out as another grey.
+      if (kind == (shown.kind ? Kind::Colour : bits == 8 ? Kind::Alpha : Kind(-1))) continue;
       for (SIZEL size : {SIZEL{96, 96}, {70, 9}, {9, 66}}) {
         Shape shape(Display(), kind, size.cx, size.cy, size.cx);
         ASSERT_EQ(Set(shape, {3, 4}, {50, 40}), SPS_ACCEPT_NOEXCLUDE);

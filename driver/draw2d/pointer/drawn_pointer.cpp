@@ -35,6 +35,17 @@ void MakeDeep(uint8_t* at, BOOL isGrey) {
   MemCopyBytes(at, &pixel, sizeof pixel);
 }
 
+// Colours with their alpha in front, which stays.
+void MakeGrey(SURFOBJ* image) {
+  for (LONG y = 0; y < image->sizlBitmap.cy; ++y) {
+    auto* row = reinterpret_cast<uint32_t*>(static_cast<uint8_t*>(image->pvScan0) + y * image->lDelta);
+    for (LONG x = 0; x < image->sizlBitmap.cx; ++x) {
+      const uint32_t pixel = row[x];
+      row[x] = (pixel & 0xFF000000) | 0x010101 * Luminance10(pixel >> 16 & 0xFF, pixel >> 8 & 0xFF, pixel & 0xFF);
+    }
+  }
+}
+
 POINTL Sum(POINTL a, POINTL b) { return {a.x + b.x, a.y + b.y}; }
 POINTL Corner(const RECTL& rect) { return {rect.left, rect.top}; }
 SIZEL Extent(const RECTL& rect) { return {rect.right - rect.left, rect.bottom - rect.top}; }
@@ -225,8 +236,21 @@ BOOL CPointerPlaneDrawn::UploadTexture(const PointerShape& shape, const RECTL& r
   SURFOBJ target = ObjectOf(&texture_);
   RECTL to = {0, 0, texels_.cx, texels_.cy};
   POINTL from = {rect.left, rect.top};
-  return CopyBitsEngine(&target, shape.colour, nullptr, nullptr, &to, &from) ||
-         DdiCallExecute(DdiCopyBits(&target, shape.colour, nullptr, nullptr, &to, &from));
+  SURFOBJ* grey = nullptr;
+  if (pdev_->transform.active && pdev_->transform.flags & kTransformGrey) {
+    grey = DibCreate(pdev_, texels_, BMF_32BPP);
+    if (!grey || !DdiCallExecute(DdiCopyBits(grey, shape.colour, nullptr, nullptr, &to, &from))) {
+      DibDelete(grey);
+      return FALSE;
+    }
+    MakeGrey(grey);
+    from = {0, 0};
+  }
+  SURFOBJ* source = grey ? grey : shape.colour;
+  const BOOL done = CopyBitsEngine(&target, source, nullptr, nullptr, &to, &from) ||
+                    DdiCallExecute(DdiCopyBits(&target, source, nullptr, nullptr, &to, &from));
+  DibDelete(grey);
+  return done;
 }
 
 BOOL CPointerPlaneDrawn::UploadShape(const PointerShape& shape, const RECTL& rect, BOOL isDouble) {
