@@ -59,8 +59,7 @@ struct Surface {
 };
 
 bool ShowsDesktop(const CPdev* pdev) {
-  const CFlipQueue& flips = HeadFlips(pdev)->queue;
-  return flips.state->lastAddress == kAnyAddress || FlipQueueIsLast(&flips, pdev->displayedPlacement);
+  return FlipQueueIsLast(&HeadFlips(pdev)->queue, pdev->displayedPlacement);
 }
 
 class Caller {
@@ -254,7 +253,7 @@ class Caller {
       if (!object) continue;
       const uint32_t bits = object->bitsPerPixel;
       surface->mask = bits >= 32 ? ~0u : (1u << bits) - 1;
-      const bool isPlain = !(surface->local.ddsCaps.dwCaps & (DDSCAPS_TEXTURE | DDSCAPS_ZBUFFER)) && !caps2 &&
+      const bool isPlain = !(surface->local.ddsCaps.dwCaps & (DDSCAPS_TEXTURE | DDSCAPS_ZBUFFER)) && !object->container && !caps2 &&
                            object->format->formatClass == kFormatRgb && (bits == 8 || bits == 16 || bits == 32);
       const bool isPrimary = object->surfaceFlags & kSurfaceShowsDesktop;
       surface->isWindow = isPrimary && (!isPlain || LONG(object->width) != width_ || LONG(object->height) != height_);
@@ -427,6 +426,9 @@ class Caller {
     request.lpSurfTarg = &to->local;
     request.dwFlags = AnyBits({0, 0, DDFLIP_NOVSYNC, DDFLIP_INTERVAL2, DDFLIP_INTERVAL4, DDFLIP_EVEN});
     device_.Ask(request);
+    // A smoothed picture is drawn into what the screen shows.
+    const CSurface* shown = DdSurfaceOf(&to->local);
+    if (shown && shown->shadowPair.shadow) ForgetDesktop();
   }
   void DrawPlainly() {
     Surface& surface = AnySurface();
