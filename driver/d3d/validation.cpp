@@ -47,8 +47,8 @@ BOOL Translate(CD3dRenderState* state) {
   const FogState& fog = state->fog;
   if (fog.dirty & kFogEnable || (fog.dirty && fog.isOn))
     FogUpdate(fog, state->depthFacts, &state->vertexFog, &state->context->shadow->fog);
-  const BOOL seesOtherTargets = state->depthFacts.dirty & kDepthFactsFunction || state->colourFacts.dirty & kColourFactsClass;
-  if ((state->hasFailed || state->pixel.dirty || seesOtherTargets) &&
+  // Pixel shaders may write depths, if there are any.
+  if ((state->hasFailed || state->pixel.dirty || state->depthFacts.dirty & kDepthFactsView) &&
       !ShaderManagerSelect(state->pixelPrograms, &state->pixel, &state->units))
     return FALSE;
   return state->vertexPrograms->PipeStateValidate();

@@ -163,7 +163,7 @@ class RandomShader {
         constexpr uint32_t kByOthers[] = {D3DSIO_TEXBEM,     D3DSIO_TEXBEML,   D3DSIO_TEXREG2AR, D3DSIO_TEXREG2GB,
                                           D3DSIO_TEXREG2RGB, D3DSIO_TEXDP3TEX, D3DSIO_TEXDP3};
         const uint32_t opcode = kByOthers[Below(std::size(kByOthers))];
-        const bool isProduct = opcode == D3DSIO_TEXDP3TEX;
+        const bool isProduct = opcode == D3DSIO_TEXDP3TEX || opcode == D3DSIO_TEXDP3;
         shader_.Add(opcode, To(t + k), isProduct ? from() : from() & ~(15u << 24));
       } else {
         shader_.Add(Below(4) ? D3DSIO_TEX : D3DSIO_TEXCOORD, To(t + k));

@@ -96,6 +96,7 @@ TEST_P(TextureUnits, MoveByOffsets) {
     double du, dv, luminance;
   } cases[] = {
       {Format::V8U8, 0xC040, 64 / 127.0, -64 / 127.0, 1},
+      {Format::L6V5U5, 40 << 10 | 24 << 5 | 8, 8 / 15.0, -8 / 15.0, 40 / 63.0},
       {Format::X8L8V8U8, 0xA0E020, 32 / 127.0, -32 / 127.0, 0xA0 / 255.0},
   };
   for (const Case& test : cases) {
@@ -131,4 +132,29 @@ TEST_P(TextureUnits, GiveSignedColours) {
   ExpectNear(draw(kPsPlain), {u, v, 1, 1});
   ExpectNear(draw(kPsNegated), {-u, -v, -1, -1});
   ExpectNear(draw(kPsComplement), {1 - u, 1 - v, 0, 0});
+}
+
+TEST_P(TextureUnits, LeaveOutPixels) {
+  Shader shader;
+  shader.Add(D3DSIO_TEXKILL, To(t + 1)).Add(D3DSIO_MOV, To(r), From(v));
+  EXPECT_EQ(DrawShader(shader), 0xFFFFFFFF);
+  vertex.coordinates[1][1] = -0.01f;
+  EXPECT_EQ(board.Draw(vertex), 0u);
+}
+
+// The first row by the second.
+TEST_P(TextureUnits, MoveDepths) {
+  std::vector<uint32_t> depths(PixelBoard::kSide * PixelBoard::kSide);
+  board.primitives.Set({{kPktSurface1, Primitives::AddressOf(depths.data()) | kMemoryBus},
+                        {kPktSurface1 + 1, PixelBoard::kSide | 1u << 16 | 54u << 24},
+                        {kPktDepthTest, 1 | 7 << 1},
+                        {kPktDepthWrites, 0x1FF}});
+  SetOffsets(Format::A8R8G8B8, 0xFFFFFFFF);
+  vertex.coordinates[1] = {0.125f, 0.125f, 0, 1};
+  vertex.coordinates[2] = {0.5f, 0, 0.5f, 1};
+  Shader shader;
+  shader.Add(D3DSIO_TEX, To(t)).Add(D3DSIO_TEXM3x2PAD, To(t + 1), From(t));
+  shader.Add(D3DSIO_TEXM3x2DEPTH, To(t + 2), From(t)).Add(D3DSIO_MOV, To(r), From(v));
+  EXPECT_EQ(DrawShader(shader), 0xFFFFFFFF);
+  EXPECT_NEAR((depths[0] & 0xFFFFFF) / double(0xFFFFFF), 0.25, 0.002);
 }
