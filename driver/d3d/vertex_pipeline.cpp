@@ -5,10 +5,15 @@
 #include <iterator>
 
 #include "driver/chip/serials.h"
+#include "driver/core/settings.h"
 #include "driver/d3d/contexts.h"
+#include "driver/d3d/software_vertices.h"
 #include "driver/ring/indirect_buffer.h"
 #include "driver/ring/renamable_buffer.h"
 #include "driver/state/register_shadow.h"
+
+CVertexPipeline::CVertexPipeline(CD3dContext* context)
+    : context(context), hasEngine(SettingValue(context->adapter->settings, Setting::TessaryEnable)) {}
 
 namespace {
 
@@ -63,7 +68,7 @@ struct FetchWord {
 
 void MapStreams(CVertexPipeline* pipeline, const DrawSetup& setup) {
   pipeline->mappingCount = 0;
-  pipeline->isFetched = TRUE;
+  pipeline->isFetched = pipeline->hasEngine;
   uint32_t seen = 0;
   for (uint32_t i = 0; i < setup.elements; ++i) {
     const uint32_t stream = std::bit_cast<FetchWord>(setup.fetchWords[i]).stream;
@@ -228,28 +233,6 @@ constexpr Cut kCuts[kPrimitiveKinds] = {{0, 1}, {0, 1}, {0, 2}, {1, 1}, {1, 1}, 
                                         {2, 1}, {2, 1}, {0, 4}, {2, 2}, {0, 2}, {0, 3}};
 constexpr BOOL IsFan(uint32_t kind) { return kind == kTriangleFan || kind == kEdgeFan; }
 
-// The indices of a draw, wherever they lie. Streams of commands can change under us: each is read once.
-class IndexReader {
- public:
-  IndexReader(const uint8_t* at, uint32_t stride, uint32_t kind) : at_(at), stride_(stride), hasFlags_(kind == kEdgeTriangles) {}
-  uint32_t operator[](uint32_t i) const {
-    if (hasFlags_) i += i / 3;  // triangles with their edge flags
-    if (stride_ == 2) return reinterpret_cast<const volatile Half*>(at_)[i].value;
-    return reinterpret_cast<const volatile Whole*>(at_)[i].value;
-  }
-  BOOL IsPlain() const { return !hasFlags_; }
-  const uint8_t* Start() const { return at_; }
-  // Of triangles with edge flags: the word behind the third index.
-  uint32_t FlagsBehind(uint32_t i) const { return reinterpret_cast<const volatile Half*>(at_)[i + i / 3 + 1].value; }
-
- private:
-  struct [[gnu::packed, gnu::may_alias]] Half { uint16_t value; };
-  struct [[gnu::packed, gnu::may_alias]] Whole { uint32_t value; };
-  const uint8_t* at_;
-  uint32_t stride_;
-  bool hasFlags_;
-};
-
 // The processor's way to a source, while this lives.
 class SourceLock {
  public:
@@ -269,14 +252,6 @@ class SourceLock {
   CSurfaceView* view_;
   uint8_t* memory_;
 };
-
-// Programs may free their memory, or never had it.
-BOOL CopyVertices(void* to, uint32_t address, uint32_t bytes, BOOL isGuarded) {
-  const void* from = reinterpret_cast<const void*>(address);
-  if (isGuarded) return KernelCopyFromUser(to, from, bytes);
-  MemCopyBytes(to, from, bytes);
-  return TRUE;
-}
 
 // Where the draw's indices begin. FALSE when the source doesn't hold so many.
 BOOL FindIndices(const CVertexPipeline& pipeline, const VertexRun& run, uint32_t* offset) {
@@ -331,34 +306,12 @@ void DrawInlineIndices(const CVertexPipeline& pipeline, CIndirectCmdBuffer* buff
 // ---- Copied vertices ---------------------------------------------------------------------------------------------------
 
 // Whole vertices in the command stream.
-class VertexCopier {
+class VertexCopier : public VertexReader {
  public:
-  static constexpr uint32_t kMostDwords = 64;     // of a vertex, as draw commands can say
   static constexpr uint32_t kMostInPart = 16384;  // dwords
 
-  VertexCopier(const CVertexPipeline& pipeline, CIndirectCmdBuffer* buffer) : pipeline_(pipeline), buffer_(buffer) {
-    canRead_ = pipeline.firstVertex < pipeline.vertexLimit;
-    for (uint32_t i = 0; i < pipeline.mappingCount; ++i) {
-      const Mapping& mapping = pipeline.mappings[i];
-      const Stream& stream = pipeline.streams[mapping.stream];
-      const uint32_t address = stream.view ? reinterpret_cast<uint32_t>(SurfaceViewLock(stream.view)) : stream.address;
-      if (!address) canRead_ = FALSE;
-      sources_[i] = {address + stream.offset + static_cast<uint32_t>(mapping.offset), stream.isGuarded};
-      dwords_ += mapping.dwords;
-    }
-    if (!dwords_ || dwords_ > kMostDwords) canRead_ = FALSE;
-  }
-  ~VertexCopier() {
-    for (uint32_t i = 0; i < pipeline_.mappingCount; ++i)
-      if (CSurfaceView* view = pipeline_.streams[pipeline_.mappings[i].stream].view) SurfaceViewUnlock(view);
-  }
-  VertexCopier(const VertexCopier&) = delete;
-  VertexCopier& operator=(const VertexCopier&) = delete;
+  VertexCopier(const CVertexPipeline& pipeline, CIndirectCmdBuffer* buffer) : VertexReader(pipeline), buffer_(buffer) {}
 
-  // FALSE: there are no vertices, or no way to them.
-  BOOL CanRead() const { return canRead_; }
-  BOOL Has(uint32_t vertex) const { return vertex >= pipeline_.firstVertex && vertex < pipeline_.vertexLimit; }
-  uint32_t Dwords() const { return dwords_; }
   uint32_t MostVertices() const { return kMostInPart / dwords_; }
 
   // Room for a part and its command. What was written before is handed over.
@@ -398,24 +351,12 @@ class VertexCopier {
     next_ += dwords_;
     return TRUE;
   }
-  BOOL Read(uint32_t vertex, uint32_t* to) const {
-    for (uint32_t i = 0; i < pipeline_.mappingCount; ++i) {
-      const uint32_t dwords = pipeline_.mappings[i].dwords;
-      if (!CopyVertices(to, sources_[i].address + vertex * dwords * 4, dwords * 4, sources_[i].isGuarded)) return FALSE;
-      to += dwords;
-    }
-    return TRUE;
-  }
   void PutWords(const uint32_t* words) {
     for (uint32_t i = 0; i < dwords_; ++i) *next_++ = words[i];
   }
 
  private:
-  const CVertexPipeline& pipeline_;
   CIndirectCmdBuffer* buffer_;
-  uint32_t dwords_ = 0;
-  BOOL canRead_;
-  struct { uint32_t address, isGuarded; } sources_[kVertexStreams] = {};
   uint32_t* start_ = nullptr;
   uint32_t* next_ = nullptr;
 };
@@ -512,7 +453,8 @@ void VertexPipelineDraw(CVertexPipeline* pipeline, const VertexRun& run) {
   if (!run.isIndexed) {
     // Vertices that aren't there make no picture.
     if (run.first < pipeline->firstVertex || uint64_t{run.first} + count > static_cast<uint64_t>(pipeline->vertexLimit)) return;
-    if (pipeline->drawsEdges) EdgeDrawer(*pipeline, buffer).Fan(run.first, count, run.edgeFlags);
+    if (!pipeline->hasEngine) SoftwareDraw(*pipeline, buffer, nullptr, run);
+    else if (pipeline->drawsEdges) EdgeDrawer(*pipeline, buffer).Fan(run.first, count, run.edgeFlags);
     else if (pipeline->isFetched) PutDraw(buffer, pipeline->drawFlags | kRange, run.first, run.first + count);
     else DrawCopied(*pipeline, buffer, nullptr, run.first, count);
     return;
@@ -527,7 +469,8 @@ void VertexPipelineDraw(CVertexPipeline* pipeline, const VertexRun& run) {
   const SourceLock lock(pipeline->indices);
   if (!lock.Get()) return;
   const IndexReader indices(lock.Get() + offset, pipeline->indices.stride, pipeline->primitive);
-  if (pipeline->drawsEdges) EdgeDrawer(*pipeline, buffer).Triangles(indices, count);
+  if (!pipeline->hasEngine) SoftwareDraw(*pipeline, buffer, &indices, run);
+  else if (pipeline->drawsEdges) EdgeDrawer(*pipeline, buffer).Triangles(indices, count);
   else if (pipeline->isFetched) DrawInlineIndices(*pipeline, buffer, indices, count);
   else DrawCopied(*pipeline, buffer, &indices, 0, count);
 }

@@ -10,7 +10,7 @@ struct CCmdBufferChunk;
 
 class CVertexPipeline : public DevObject {
  public:
-  explicit CVertexPipeline(CD3dContext* context) : context(context) {}
+  explicit CVertexPipeline(CD3dContext* context);
 
   // What a source has turned out to be.
   enum Road : uint32_t { kMissing, kFetched, kCopied };
@@ -31,6 +31,7 @@ class CVertexPipeline : public DevObject {
   };
 
   CD3dContext* context;
+  uint32_t hasEngine;            // for vertices
   Stream streams[kVertexStreams];
   Stream indices;
   uint32_t mappingCount = 0;

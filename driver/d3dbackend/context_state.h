@@ -234,6 +234,9 @@ enum DrawSetupDirty : uint32_t {
   kSetupFetch = 4,        // the fetch words
 };
 
+// What becomes of vertices: bits 0-3 of the engine's control word.
+enum DrawOperation : uint32_t { kDrawTriangles = 4, kDrawLines = 5, kDrawSquares = 12, kDrawPoints = 13 };
+
 // What the vertex side hands on to the streams and to the control word.
 struct DrawSetup {
   uint32_t dirty = 0;                    // DrawSetupDirty
@@ -243,7 +246,7 @@ struct DrawSetup {
   uint32_t isWireframe = 0;              // triangles are drawn as the edges that their flags name
   uint32_t cull = 0, shade = 0;          // for those edges
   uint32_t diffuseOffset = 0, specularOffset = 0;  // dwords in their vertices
-  uint32_t operation = 12;               // bits 0-3 of the engine's control word
+  uint32_t operation = kDrawSquares;     // DrawOperation
   uint32_t lastPixel = 0;
   uint32_t hasDepthBias = 0;             // draw commands say so
 };

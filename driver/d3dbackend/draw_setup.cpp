@@ -2,13 +2,6 @@
 #include "driver/core/settings.h"
 #include "driver/d3dbackend/pipeline_state.h"
 
-namespace {
-
-// Of the control word: what becomes of the vertices.
-enum Operation : uint32_t { kDrawTriangles = 4, kDrawLines = 5, kDrawSquares = 12, kDrawPoints = 13 };
-
-}  // namespace
-
 void CPipelineState::SetProgram(BltProgram place, CHwProgram* program, uint32_t group) {
   if (registers_->programs[place] == program && program->isResident) return;
   registers_->programs[place] = program;
