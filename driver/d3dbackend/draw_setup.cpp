@@ -8,17 +8,23 @@ void CPipelineState::SetProgram(BltProgram place, CHwProgram* program, uint32_t 
   registers_->dirty->groups[0] |= group;
 }
 
-BOOL CPipelineState::PipeStateSelectPrograms() {
-  CProgramLibrary* library = adapter_->programLibrary;
-  const ProgramsInUse inUse = {registers_->programs, kBltPrograms};
-  CHwProgram* vertices = shaders_.Program();
-  if (vertices) PipeStateBuildShaderOptions(vertices);
-  else vertices = GetVertexProgram(library, &composed_, *inputs_, key_, inUse);
-  if (!vertices) return FALSE;
-  SetProgram(kVertexProgram, vertices, kGroupVertexProgram);
-  CHwProgram* stages = GetProgramKinds2to6(library, &composed_, kStageSetup, *inputs_, key_, inUse);
-  if (!stages) return FALSE;
-  SetProgram(kStageProgram6, stages, kGroupStagePrograms);
+BOOL CPipelineState::PipeStateSelectVertexProgram() {
+  CHwProgram* program = shaders_.Program();
+  if (program) {
+    PipeStateBuildShaderOptions(program);
+  } else {
+    program = GetVertexProgram(adapter_->programLibrary, &composed_, *inputs_, key_, {registers_->programs, kBltPrograms});
+    if (!program) return FALSE;
+  }
+  SetProgram(kVertexProgram, program, kGroupVertexProgram);
+  return TRUE;
+}
+
+BOOL CPipelineState::PipeStateSelectStagePrograms() {
+  CHwProgram* program = GetProgramKinds2to6(adapter_->programLibrary, &composed_, kStageSetup, *inputs_, key_,
+                                            {registers_->programs, kBltPrograms});
+  if (!program) return FALSE;
+  SetProgram(kStageProgram6, program, kGroupStagePrograms);
   return TRUE;
 }
 
@@ -56,7 +62,7 @@ void CPipelineState::PipeStateBuildSetupWord() {
       if (in.modes.fill == kFillPoints) next.operation = kDrawPoints;
       if (in.modes.fill == kFillEdges) next.operation = kDrawLines;
   }
-  next.isWireframe = in.modes.fill == kFillEdges && HasEdgeFlags();
+  next.isWireframe = IsByEdges();
   next.cull = in.modes.cull;
   next.shade = in.modes.shade;
   next.diffuseOffset = declaration.Has(kSlotDiffuse) ? declaration.Slot(kSlotDiffuse).offset : 0;

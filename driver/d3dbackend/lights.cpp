@@ -62,72 +62,92 @@ float FactorOf(float greatest) {
   return PowerOfTwo(-std::clamp(ExponentOf(greatest), -kFarthest, kFarthest));
 }
 
+void LightSetupDirectional(const Light& light, const Mat4& fromEye, LightConstants* c) {
+  c->at[1] = DirectionInEye(light.direction, fromEye);
+  // Half way to a viewer who is far off.
+  Vec3 half;
+  Vec3Normalize(&half, {c->at[1].x, c->at[1].y, c->at[1].z - 1});
+  c->at[5] = {half.x, half.y, half.z, 0};
+}
+
+BOOL HasConstantAttenuation(const Light& light) {
+  return light.type != kLightDirectional && light.attenuation[1] == 0 && light.attenuation[2] == 0;
+}
+
+// Also of spots.
+void LightSetupPoint(const Light& light, const Mat4& view, const Mat4& fromEye, LightConstants* c) {
+  Mat4TransformPoint(&c->at[0], light.position, view);
+  c->at[0].w = 1;
+  const float* a = light.attenuation;
+  const float range = light.range;
+  if (HasConstantAttenuation(light)) {
+    c->at[5] = {0, 1, 0, 0};
+    c->at[6] = {0, range, 0, 0};
+  } else {
+    c->at[5] = {a[0], a[1], a[2], 0};
+    c->at[6] = {a[0], a[0] + a[1] * range + a[2] * range * range, 0, 0};
+  }
+  if (light.type != kLightSpot) return;
+  c->at[1] = DirectionInEye(light.direction, fromEye);
+  MakeCone(light, c);
+}
+
 }  // namespace
+
+// Their constants follow each other by kind.
+uint32_t CPipelineState::PipeStateCountLights(const Light* (&lights)[kMostLights]) {
+  const VertexState& in = *inputs_;
+  uint32_t count = 0;
+  for (const LightType type : {kLightSpot, kLightPoint, kLightDirectional}) {
+    const uint32_t before = count;
+    for (uint32_t index : in.enabledLights) {
+      const Light* light = index ? in.lights.Find(index) : nullptr;
+      if (light && light->type == type) lights[count++] = light;
+    }
+    if (type == kLightSpot) lights_.spots = count;
+    else if (type == kLightPoint) lights_.points = count - before;
+    else lights_.directional = count - before;
+  }
+  return count;
+}
 
 void CPipelineState::PipeStateBuildLighting() {
   const VertexState& in = *inputs_;
   const Material& material = in.material;
+  lights_ = {};
   const LightInputs& sources = key_.lights;
-  LightInputs counted = {};
-  counted.diffuseSource = sources.diffuseSource;
-  counted.specularSource = sources.specularSource;
-  counted.ambientSource = sources.ambientSource;
-  counted.emissiveSource = sources.emissiveSource;
+  lights_.diffuseSource = sources.diffuseSource;
+  lights_.specularSource = sources.specularSource;
+  lights_.ambientSource = sources.ambientSource;
+  lights_.emissiveSource = sources.emissiveSource;
+  const Light* lights[kMostLights];
+  const uint32_t count = PipeStateCountLights(lights);
 
   Mat4 fromEye;
   Mat4Invert(&fromEye, in.view);
-  LightConstants lights[kMostLights] = {};
-  uint32_t count = 0;
+  LightConstants constants[kMostLights];
   float greatest = 0, greatestSpecular = 0;
-  for (const LightType type : {kLightSpot, kLightPoint, kLightDirectional}) {
-    for (uint32_t index : in.enabledLights) {
-      const Light* found = index ? in.lights.Find(index) : nullptr;
-      if (!found || found->type != type) continue;
-      const Light& light = *found;
-      LightConstants& c = lights[count];
-      const bool isConstant = type != kLightDirectional && light.attenuation[1] == 0 && light.attenuation[2] == 0;
-      const float attenuation = !isConstant ? 1 : light.attenuation[0] != 0 ? 1 / light.attenuation[0] : 1.0e8f;
-      c.at[2] = Product(light.diffuse, material.diffuse, sources.diffuseSource, attenuation);
-      c.at[3] = Product(light.specular, material.specular, sources.specularSource, attenuation);
-      c.at[3].w = material.specular.w;
-      c.at[4] = Product(light.ambient, material.ambient, sources.ambientSource, attenuation);
-      greatest = Greatest(c.at[2], Greatest(c.at[4], greatest));
-      greatestSpecular = Greatest(c.at[3], greatestSpecular);
-
-      if (type != kLightPoint) c.at[1] = DirectionInEye(light.direction, fromEye);
-      if (type == kLightDirectional) {
-        // Half way to a viewer who is far off.
-        Vec3 half;
-        Vec3Normalize(&half, {c.at[1].x, c.at[1].y, c.at[1].z - 1});
-        c.at[5] = {half.x, half.y, half.z, 0};
-        ++counted.directional;
-      } else {
-        Mat4TransformPoint(&c.at[0], light.position, in.view);
-        c.at[0].w = 1;
-        const float* a = light.attenuation;
-        const float range = light.range;
-        if (isConstant) {
-          counted.constantAttenuation |= 1u << count;
-          c.at[5] = {0, 1, 0, 0};
-          c.at[6] = {0, range, 0, 0};
-        } else {
-          c.at[5] = {a[0], a[1], a[2], 0};
-          c.at[6] = {a[0], a[0] + a[1] * range + a[2] * range * range, 0, 0};
-        }
-        if (type == kLightSpot) {
-          MakeCone(light, &c);
-          ++counted.spots;
-        } else {
-          ++counted.points;
-        }
-      }
-      ++count;
+  for (uint32_t i = 0; i < count; ++i) {
+    const Light& light = *lights[i];
+    LightConstants& c = constants[i] = {};
+    float attenuation = 1;
+    if (HasConstantAttenuation(light)) {
+      attenuation = light.attenuation[0] != 0 ? 1 / light.attenuation[0] : 1.0e8f;
+      lights_.constantAttenuation |= 1u << i;
     }
+    c.at[2] = Product(light.diffuse, material.diffuse, sources.diffuseSource, attenuation);
+    c.at[3] = Product(light.specular, material.specular, sources.specularSource, attenuation);
+    c.at[3].w = material.specular.w;
+    c.at[4] = Product(light.ambient, material.ambient, sources.ambientSource, attenuation);
+    greatest = Greatest(c.at[2], Greatest(c.at[4], greatest));
+    greatestSpecular = Greatest(c.at[3], greatestSpecular);
+    if (light.type == kLightDirectional) LightSetupDirectional(light, fromEye, &c);
+    else LightSetupPoint(light, in.view, fromEye, &c);
   }
 
   const float diffuse = FactorOf(greatest), specular = FactorOf(greatestSpecular);
   for (uint32_t i = 0; i < count; ++i) {
-    LightConstants& c = lights[i];
+    LightConstants& c = constants[i];
     Multiply(&c.at[2], diffuse);
     Multiply(&c.at[4], diffuse);
     Multiply(&c.at[3], specular);
@@ -138,6 +158,5 @@ void CPipelineState::PipeStateBuildLighting() {
   back.w = 1 / specular;
   SetFixed(kConstTableFog, back);
   areLightsScaled_ = diffuse != 1 || specular != 1;
-  lights_ = counted;
   stale_ &= ~kStaleLights;
 }

@@ -30,7 +30,7 @@ constexpr uint32_t kClipReject = 2, kClipPlanesShift = 16;
 
 constexpr uint32_t kFogByVertices = 0xA00000;  // of the fog source
 enum StageControl : uint32_t { kDiffuseOn = 2, kSpecularOn = 4, kFogOn = 32, kUnitsShift = 8 };
-constexpr uint32_t kFirstCoordinateOutput = 3, kFogOutput = 1u << 31;
+constexpr uint32_t kFogOutput = 1u << 31;
 
 }  // namespace
 
@@ -40,30 +40,37 @@ void CPipelineState::SetRegister(uint32_t* word, uint32_t value, uint32_t group)
   registers_->dirty->groups[0] |= group;
 }
 
-void CPipelineState::PipeStateBuildRaster() {
-  const VertexState& in = *inputs_;
-  const uint32_t primitives = key_.modes.primitiveClass, planes = key_.modes.clipPlanes, fill = in.modes.fill;
-  const bool isByEdges = fill == kFillEdges && HasEdgeFlags();
+// ---- Raster word -------------------------------------------------------------------------------------------------------
 
-  uint32_t raster = uint32_t{kAssembly[primitives][isByEdges]} << kRasterAssemblyShift;
-  if (IsArea()) {
-    constexpr uint8_t kCulls[] = {0, kCullNothing, kCullClock, kCullCounter};
-    const uint32_t cull = kCulls[in.modes.cull];
-    const bool passesAll = SettingValue(adapter_->settings, Setting::CullNoneMode) || key_.features.cornerPoints;
-    if (cull != kCullNothing || passesAll) raster |= cull;
-    if (fill == kFillPoints) raster |= kFillCorners << kRasterFillShift;
-    if (fill == kFillEdges && !isByEdges)
-      raster |= (primitives == kClassQuads ? kFillQuadEdges : kFillTriangleEdges) << kRasterFillShift;
-  }
+uint32_t CPipelineState::PipeStateBuildCull() const {
+  constexpr uint8_t kCulls[] = {0, kCullNothing, kCullClock, kCullCounter};
+  if (!IsArea()) return 0;
+  const uint32_t cull = kCulls[inputs_->modes.cull];
+  const bool passesAll = SettingValue(adapter_->settings, Setting::CullNoneMode) || key_.features.cornerPoints;
+  return cull != kCullNothing || passesAll ? cull : 0;
+}
+
+uint32_t CPipelineState::PipeStateBuildFillMode() const {
+  const uint32_t fill = inputs_->modes.fill;
+  if (!IsArea() || IsByEdges()) return kFillWhole;
+  if (fill == kFillPoints) return kFillCorners;
+  if (fill != kFillEdges) return kFillWhole;
+  return key_.modes.primitiveClass == kClassQuads ? kFillQuadEdges : kFillTriangleEdges;
+}
+
+void CPipelineState::PipeStateBuildPrimSetup() {
+  const uint32_t primitives = key_.modes.primitiveClass;
+  uint32_t raster = PipeStateBuildCull() | PipeStateBuildFillMode() << kRasterFillShift |
+                    kAssembly[primitives][IsByEdges()] << kRasterAssemblyShift;
   if (!IsPretransformed() || key_.features.cornerPoints) raster |= 2 << kRasterBlendShift;
-  if (planes) raster |= 2 << kRasterClipShift;
-  if (in.modes.shade == kShadeFlat) raster |= kRasterFlat;
-  if (primitives == kClassLines && in.stages->flags.wideLines) raster |= kRasterWideLines;
+  if (key_.modes.clipPlanes) raster |= 2 << kRasterClipShift;
+  if (inputs_->modes.shade == kShadeFlat) raster |= kRasterFlat;
+  if (primitives == kClassLines && inputs_->stages->flags.wideLines) raster |= kRasterWideLines;
   if (key_.features.cornerPoints) raster |= kRasterCorners;
   SetRegister(&registers_->raster, raster, kGroupRaster);
-
   SetRegister(&registers_->depthBias,
-              key_.features.depthBias ? kBiasOn | kBiasedArea : kAssemblyWithDepth[primitives][isByEdges], kGroupRaster);
+              key_.features.depthBias ? kBiasOn | kBiasedArea : kAssemblyWithDepth[primitives][IsByEdges()],
+              kGroupRaster);
 }
 
 void CPipelineState::PipeStateBuildGuardBand() {
@@ -93,43 +100,60 @@ void CPipelineState::PipeStateBuildGuardBand() {
   SetRegister(&registers_->guardBand[3], FloatWord(1), kGroupGuardBand);
 }
 
-void CPipelineState::PipeStateBuildStageControl() {
-  const StageSummary& stages = *inputs_->stages;
+// ---- What pixels take from vertices ------------------------------------------------------------------------------------
+
+// What they ask for and no program writes gets a default.
+uint32_t CPipelineState::PipeStateBuildColorOut(uint32_t outputs) {
+  const StageSummaryFlags flags = inputs_->stages->flags;
   const VertexFog& fog = *inputs_->fog;
+  const struct {
+    uint32_t isWanted, output, switchedOn;
+  } parts[] = {{flags.diffuse, 1u << kHwOutColour, kDiffuseOn},
+               {flags.specular, 2u << kHwOutColour, kSpecularOn},
+               {fog.isOn | fog.isTableByW, kFogOutput, kFogOn}};
+  uint32_t control = 0;
+  for (uint32_t i = 0; i < 3; ++i) {
+    const BOOL isWritten = (outputs & parts[i].output) != 0;
+    if (parts[i].isWanted && isWritten) control |= parts[i].switchedOn;
+    registers_->dirty->attributes[i] = parts[i].isWanted && !isWritten;
+  }
+  return control;
+}
+
+// Which output feeds each unit. Fixed processing writes them in the order of the units.
+uint32_t CPipelineState::PipeStateBuildTexCoordFmt() const {
+  if (IsFixed()) return 0x6543;
+  const StageSummary& stages = *inputs_->stages;
+  uint32_t formats = 0;
+  for (uint32_t i = 0; i < kMostStages; ++i) {
+    const uint32_t set = i < stages.count ? stages.stages[i].word.coordinateSet & 7 : i;
+    formats |= (kHwOutTexcoord + set) << 4 * i;
+  }
+  return formats;
+}
+
+uint32_t CPipelineState::PipeStateBuildStageEnables(uint32_t outputs, uint32_t formats) {
+  const uint32_t count = std::min(inputs_->stages->count, kMostStages);
+  const BOOL isPoint = key_.modes.primitiveClass == kClassPoints || key_.features.cornerPoints;
+  registers_->dirty->pointCoordinates = isPoint && inputs_->flags.pointSprites;
+  registers_->pointUnits = count;
+  uint32_t units = (1u << count) - 1;
+  if (isPoint) return inputs_->flags.pointSprites ? 0 : units;
+  for (uint32_t i = 0; i < count; ++i) {
+    if (outputs >> (formats >> 4 * i & 15) & 1) continue;
+    units &= ~(1u << i);
+    registers_->coordinateUnit = i + 1;
+    registers_->dirty->groups[0] |= kGroupCoordinates;
+  }
+  return units;
+}
+
+void CPipelineState::PipeStateBuildStageControl() {
   const CHwProgram* program = shaders_.Program();
   const uint32_t outputs = program ? ShaderObjGetOutputFlags(program->current) : ~0u;
-  ShadowDirty& dirty = *registers_->dirty;
-
-  // What pixels ask for and no vertex program writes gets a default.
-  uint32_t control = 0;
-  auto take = [&](uint32_t missing, bool isWanted, uint32_t output, uint32_t switchedOn) {
-    if (isWanted && outputs & output) control |= switchedOn;
-    dirty.attributes[missing] = isWanted && !(outputs & output);
-  };
-  take(0, stages.flags.diffuse, 2, kDiffuseOn);
-  take(1, stages.flags.specular, 4, kSpecularOn);
-  take(2, fog.isOn || fog.isTableByW, kFogOutput, kFogOn);
-
-  const bool isPoint = key_.modes.primitiveClass == kClassPoints || key_.features.cornerPoints;
-  const uint32_t count = std::min(stages.count, kMostStages);
-  dirty.pointCoordinates = isPoint && inputs_->flags.pointSprites;
-  registers_->pointUnits = count;
-  uint32_t units = dirty.pointCoordinates ? 0 : (1u << count) - 1, unwritten = 0, formats = 0x6543;
-  if (program) {
-    formats = 0;
-    for (uint32_t i = 0; i < kMostStages; ++i) {
-      const uint32_t output = kFirstCoordinateOutput + (i < count ? stages.stages[i].word.coordinateSet & 7 : i);
-      formats |= output << 4 * i;
-      if (!(units >> i & 1) || outputs >> output & 1 || isPoint) continue;
-      units &= ~(1u << i);
-      unwritten = i + 1;
-    }
-  }
-  if (unwritten) {
-    registers_->coordinateUnit = unwritten;
-    dirty.groups[0] |= kGroupCoordinates;
-  }
-  SetRegister(&registers_->stageControl, control | units << kUnitsShift, kGroupStageControl);
-  SetRegister(&registers_->fogSource, fog.isOn ? kFogByVertices : 0, kGroupStageControl);
+  const uint32_t formats = PipeStateBuildTexCoordFmt();
+  const uint32_t units = PipeStateBuildStageEnables(outputs, formats);
+  SetRegister(&registers_->stageControl, PipeStateBuildColorOut(outputs) | units << kUnitsShift, kGroupStageControl);
+  SetRegister(&registers_->fogSource, inputs_->fog->isOn ? kFogByVertices : 0, kGroupStageControl);
   SetRegister(&registers_->coordinateFormats, formats, kGroupStageControl);
 }

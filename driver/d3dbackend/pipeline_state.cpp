@@ -42,9 +42,9 @@ BOOL CPipelineState::PipeStateValidate() {
   if (OnlyConstantsChanged()) {
     if (in.matricesDirty | in.worldDirty) BuildStaleConstants();
   } else {
-    if ((stale_ & kStaleBinding || !shaders_.Declaration()) && !Bind()) return FALSE;
+    if ((stale_ & kStaleBinding || !shaders_.Declaration()) && !PipeStateBindVertexDecl()) return FALSE;
     BuildKey();
-    if (!PipeStateSelectPrograms()) return FALSE;
+    if (!PipeStateSelectVertexProgram() || !PipeStateSelectStagePrograms()) return FALSE;
     if (in.dirty & kPlacing || in.depthFacts->dirty & kPlacingFacts) {
       PipeStateBuildViewport();
       PipeStateBuildDepthBias();
@@ -53,7 +53,7 @@ BOOL CPipelineState::PipeStateValidate() {
     if (in.dirty & kVertexBlend || in.fog->changes) PipeStateBuildFog();
     if (StagesChanged(*in.stages)) BuildStageConstants();
     BuildStaleConstants();
-    PipeStateBuildRaster();
+    PipeStateBuildPrimSetup();
     PipeStateBuildGuardBand();
     PipeStateBuildStageControl();
     PipeStateBuildSetupWord();
@@ -86,7 +86,7 @@ BOOL CPipelineState::OnlyConstantsChanged() const {
          shaders_.Declaration();
 }
 
-BOOL CPipelineState::Bind() {
+BOOL CPipelineState::PipeStateBindVertexDecl() {
   stale_ |= kStaleBinding;
   fetchedFrom_ = nullptr;
   if (shaders_.VsBindFromState(inputs_->declaration, inputs_->function)) return FALSE;

@@ -61,12 +61,14 @@ class CPipelineState : public DevObject {
     return key_.modes.primitiveClass == kClassTriangles || key_.modes.primitiveClass == kClassQuads;
   }
 
-  // Fans and triangles that come with a flag for each edge.
-  BOOL HasEdgeFlags() const { return inputs_->modes.primitive == 8 || inputs_->modes.primitive == 12; }
+  // Fans and triangles that come with a flag for each edge: only those are drawn.
+  BOOL IsByEdges() const {
+    return inputs_->modes.fill == kFillEdges && (inputs_->modes.primitive == 8 || inputs_->modes.primitive == 12);
+  }
 
   void NoteChanges();
   BOOL OnlyConstantsChanged() const;
-  BOOL Bind();
+  BOOL PipeStateBindVertexDecl();
   void BuildStaleConstants();
 
   // The key that programs are chosen by: made anew each time, so it knows no history.
@@ -80,8 +82,13 @@ class CPipelineState : public DevObject {
 
   // Registers.
   void SetRegister(uint32_t* word, uint32_t value, uint32_t group);
-  void PipeStateBuildRaster();
+  uint32_t PipeStateBuildCull() const;
+  uint32_t PipeStateBuildFillMode() const;
+  void PipeStateBuildPrimSetup();
   void PipeStateBuildGuardBand();
+  uint32_t PipeStateBuildColorOut(uint32_t outputs);
+  uint32_t PipeStateBuildTexCoordFmt() const;
+  uint32_t PipeStateBuildStageEnables(uint32_t outputs, uint32_t formats);
   void PipeStateBuildStageControl();
 
   // Constants.
@@ -103,10 +110,12 @@ class CPipelineState : public DevObject {
   void PipeStateBuildPointParams();
   void PipeStateBuildFog();
   void BuildStageConstants();
+  uint32_t PipeStateCountLights(const Light* (&lights)[kMostLights]);
   void PipeStateBuildLighting();
 
   // Programs, and what they fetch.
-  BOOL PipeStateSelectPrograms();
+  BOOL PipeStateSelectVertexProgram();
+  BOOL PipeStateSelectStagePrograms();
   void PipeStateBuildShaderOptions(CHwProgram* program);
   void SetProgram(BltProgram place, CHwProgram* program, uint32_t group);
   uint32_t VertexAttrNeeded() const;  // a bit for each slot
