@@ -1,0 +1,107 @@
+// A late board still has every draw before it when the program goes on: it has long changed what the draws were made of.
+#include <random>
+
+#include "tests/d3d/application.h"
+
+namespace {
+
+using namespace drawn;
+
+class Direct3dLateDraws : public Direct3d {
+ protected:
+  static constexpr uint32_t kCells = 16, kCell = 4, kSide = kCells * kCell;
+
+  DWORD Colour() { return 0xFF000000 | (random() & 0xFFFFFF); }
+  std::array<float, 4> Floats(DWORD colour) const {
+    std::array<float, 4> floats;
+    for (int i = 0; i < 4; ++i) floats[i] = (colour >> (i == 3 ? 24 : 16 - 8 * i) & 255) / 255.0f;
+    return floats;
+  }
+  // Hands on the position, and constant 0 or 1 as the colour. What stands before only makes it longer.
+  std::vector<DWORD> Shader(DWORD constant, uint32_t length) const {
+    constexpr DWORD kWhole = 15 << D3DSP_WRITEMASK_SHIFT, kPlain = 0xE4 << D3DSP_SWIZZLE_SHIFT;
+    const auto reg = [](DWORD file, DWORD number) { return 1u << 31 | file << D3DSP_REGTYPE_SHIFT | number; };
+    const DWORD temporary = reg(D3DSPR_TEMP, 0), input = reg(D3DSPR_INPUT, 0) | kPlain;
+    constexpr DWORD kDeclare = 31, kOnes = 2;
+    std::vector<DWORD> code = {D3DVS_VERSION(1, 1), kDeclare, 1u << 31 | D3DDECLUSAGE_POSITION, reg(D3DSPR_INPUT, 0) | kWhole};
+    const auto add = [&](std::initializer_list<DWORD> tokens) { code.insert(code.end(), tokens); };
+    add({D3DSIO_MOV, temporary | kWhole, reg(D3DSPR_CONST, constant) | kPlain});
+    for (uint32_t i = 0; i < length; ++i) add({D3DSIO_MUL, temporary | kWhole, temporary | kPlain, reg(D3DSPR_CONST, kOnes) | kPlain});
+    add({D3DSIO_MOV, reg(D3DSPR_ATTROUT, 0) | kWhole, temporary | kPlain, D3DSIO_MOV, reg(D3DSPR_RASTOUT, 0) | kWhole, input, D3DSIO_END});
+    return code;
+  }
+  // A cell as two triangles, before the projection.
+  static std::array<std::array<float, 3>, 6> Square(uint32_t cell) {
+    const auto at = [](uint32_t i) { return 2.0f * i / kCells - 1; };
+    const float left = at(cell % kCells), right = at(cell % kCells + 1), top = -at(cell / kCells), bottom = -at(cell / kCells + 1);
+    return {{{left, top, 0.5f}, {right, top, 0.5f}, {left, bottom, 0.5f}, {right, top, 0.5f}, {right, bottom, 0.5f}, {left, bottom, 0.5f}}};
+  }
+
+  std::mt19937 random;
+};
+
+// Programs, constants, vertices and textures change as soon as a call returns, until program memory has turned over. Two
+// contexts take turns.
+TEST_F(Direct3dLateDraws, AreThoseOfTheirCalls) {
+  Start();
+  const Surface target = Target(kSide, kSide), texture = Texture({.width = 8, .height = 8, .format = kA8R8G8B8});
+  const auto buffer = directDraw->CreateBuffer({.bytes = sizeof(Square(0))});
+  ASSERT_TRUE(target && texture && buffer);
+  std::optional<host::D3dContext> contexts[2];
+  for (auto& context : contexts) {
+    context.emplace(*directDraw, *target);
+    ASSERT_TRUE(context->IsOpen());
+    host::D3dCommands commands = plain::InitialStates(host::Runtime::Nine);
+    commands.Viewport(0, 0, kSide, kSide).Render(D3DRS_CULLMODE, D3DCULL_NONE).Render(D3DRS_LIGHTING, 0);
+    commands.Stage(0, D3DTSS_COLOROP, D3DTOP_SELECTARG1).Stage(0, D3DTSS_ALPHAOP, D3DTOP_SELECTARG1);
+    ASSERT_EQ(context->Send(commands), DD_OK);
+  }
+
+  constexpr uint32_t kPictures = 4;
+  std::vector<uint32_t> colours(kCells * kCells);
+  for (uint32_t picture = 0; picture < kPictures; ++picture) {
+    for (uint32_t cell = 0; cell < colours.size(); ++cell) {
+      const DWORD colour = colours[cell] = Colour();
+      host::D3dContext& context = *contexts[random() % 2];
+      host::D3dCommands commands;
+      const bool isTextured = random() % 4 == 0;
+      const auto square = Square(cell);
+      const auto fill = [&](DWORD value) { EXPECT_EQ(texture->Fill({0, 0, 8, 8}, value), DD_OK); };
+      if (isTextured) fill(colour);
+      for (const DWORD argument : {D3DTSS_COLORARG1, D3DTSS_ALPHAARG1}) commands.Stage(0, argument, isTextured ? D3DTA_TEXTURE : D3DTA_DIFFUSE);
+      commands.Stage(0, D3DTSS_TEXTUREMAP, isTextured ? texture->Local()->lpSurfMore->dwSurfaceHandle : 0);
+      const DWORD constant = random() % 2, shader = 3;
+      const std::vector<DWORD> code = Shader(constant, random() % 100);
+      commands.Add(D3DDP2OP_CREATEVERTEXSHADERFUNC, D3DHAL_DP2CREATEVERTEXSHADERFUNC{shader, DWORD(4 * code.size())}, code);
+      commands.Add(D3DDP2OP_SETVERTEXSHADERDECL, D3DHAL_DP2VERTEXSHADER{D3DFVF_XYZ});
+      commands.Add(D3DDP2OP_SETVERTEXSHADERFUNC, D3DHAL_DP2VERTEXSHADER{shader});
+      commands.VertexConstants(constant, Floats(colour)).VertexConstants(2, std::array<float, 4>{1, 1, 1, 1});
+      host::D3dVertices vertices;
+      if (random() % 2) {
+        ASSERT_TRUE(buffer->Write(&square, sizeof(square), 0, random() % 2 ? DWORD{DDLOCK_DISCARDCONTENTS} : 0));
+        commands.Add(D3DDP2OP_SETSTREAMSOURCE2, D3DHAL_DP2SETSTREAMSOURCE2{0, buffer->Handle(), 0, sizeof(square[0])});
+      } else {
+        vertices = {.data = &square, .bytes = sizeof(square), .count = 6};
+        commands.Add(D3DDP2OP_SETSTREAMSOURCEUM, D3DHAL_DP2SETSTREAMSOURCEUM{0, sizeof(square[0])});
+      }
+      commands.Add(D3DDP2OP_DRAWPRIMITIVE, D3DHAL_DP2DRAWPRIMITIVE{D3DPT_TRIANGLELIST, 0, 2});
+      // What comes later in the call belongs to no draw, either.
+      commands.VertexConstants(constant, Floats(Colour()));
+      commands.Add(D3DDP2OP_SETVERTEXSHADERFUNC, D3DHAL_DP2VERTEXSHADER{0});
+      commands.Add(D3DDP2OP_DELETEVERTEXSHADERFUNC, D3DHAL_DP2VERTEXSHADER{shader});
+      ASSERT_EQ(context.Send(commands, vertices), DD_OK) << "at " << context.ErrorOffset();
+      if (isTextured) fill(Colour());
+    }
+    const std::vector<uint32_t> pixels = target->Read();
+    uint32_t wrong = 0;
+    for (uint32_t i = 0; i < pixels.size(); ++i) {
+      const uint32_t wanted = colours[i / kSide / kCell * kCells + i % kSide / kCell];
+      for (int shift = 0; shift < 32; shift += 8) wrong += std::abs(int(pixels[i] >> shift & 255) - int(wanted >> shift & 255)) > 1;
+    }
+    ASSERT_EQ(wrong, 0u) << "picture " << picture;
+  }
+  contexts[0].reset();
+  contexts[1].reset();
+}
+
+}  // namespace
