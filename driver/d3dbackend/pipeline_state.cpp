@@ -38,10 +38,16 @@ uint32_t StagesChanged(const StageSummary& stages) {
 
 BOOL CPipelineState::PipeStateValidate() {
   const VertexState& in = *inputs_;
-  NoteChanges();
-  if (OnlyConstantsChanged()) {
-    if (in.matricesDirty | in.worldDirty) BuildStaleConstants();
+  const uint32_t others = (in.dirty & ~(kVertexConstants | kVertexWorld)) | StagesChanged(*in.stages) | in.fog->changes |
+                          (in.depthFacts->dirty & kPlacingFacts) | (stale_ & kStaleBinding);
+  if (!others && shaders_.Declaration()) {
+    if (in.matricesDirty | in.worldDirty) {
+      NoteMatrices();
+      BuildStaleConstants();
+    }
   } else {
+    NoteMatrices();
+    NoteChanges();
     if ((stale_ & kStaleBinding || !shaders_.Declaration()) && !PipeStateBindVertexDecl()) return FALSE;
     BuildKey();
     if (!PipeStateSelectVertexProgram() || !PipeStateSelectStagePrograms()) return FALSE;
@@ -63,27 +69,25 @@ BOOL CPipelineState::PipeStateValidate() {
 }
 
 // A draw may fail, or have no use for what has changed: the next one still has to know.
-void CPipelineState::NoteChanges() {
-  constexpr uint32_t kLighting = kVertexMaterial | kVertexLights;
+void CPipelineState::NoteMatrices() {
   const VertexState& in = *inputs_;
-  if (in.dirty & (kVertexFunction | kVertexDeclaration)) stale_ |= kStaleBinding;
-  if (in.dirty & kVertexClipPlanes) stale_ |= kStaleClipPlanes;
-  if (in.dirty & kLighting) stale_ |= kStaleLights;
+  staleWorlds_ |= in.worldDirty;
+  if (!in.matricesDirty) return;
   if (in.matricesDirty & kMatrixView) {
     stale_ |= kStaleCamera | kStaleClipPlanes | kStaleLights;
     staleWorlds_ = ~0u;
   }
   if (in.matricesDirty & kMatrixProjection) stale_ |= kStaleCamera | kStaleProjection | kStaleClipPlanes;
-  // Their constants go by the places of the stages.
-  if (in.matricesDirty & ~(kMatrixView | kMatrixProjection) || StagesChanged(*in.stages)) stale_ |= kStaleTextureMatrices;
-  staleWorlds_ |= in.worldDirty;
+  if (in.matricesDirty & ~(kMatrixView | kMatrixProjection)) stale_ |= kStaleTextureMatrices;
 }
 
-BOOL CPipelineState::OnlyConstantsChanged() const {
+void CPipelineState::NoteChanges() {
   const VertexState& in = *inputs_;
-  return !((in.dirty & ~(kVertexConstants | kVertexWorld)) | StagesChanged(*in.stages) | in.fog->changes |
-           (in.depthFacts->dirty & kPlacingFacts) | (stale_ & kStaleBinding)) &&
-         shaders_.Declaration();
+  if (in.dirty & (kVertexFunction | kVertexDeclaration)) stale_ |= kStaleBinding;
+  if (in.dirty & kVertexClipPlanes) stale_ |= kStaleClipPlanes;
+  if (in.dirty & (kVertexMaterial | kVertexLights)) stale_ |= kStaleLights;
+  // Their constants go by the places of the stages.
+  if (StagesChanged(*in.stages)) stale_ |= kStaleTextureMatrices;
 }
 
 BOOL CPipelineState::PipeStateBindVertexDecl() {
@@ -106,7 +110,7 @@ void CPipelineState::BuildStaleConstants() {
   if (key_.modes.clipPlanes && stale_ & kStaleClipPlanes) PipeStateBuildClipConstants();
   if (!IsFixed() || IsPretransformed()) return;
   PipeStateBuildTransforms();
-  BuildTextureMatrices();
+  if (stale_ & kStaleTextureMatrices) BuildTextureMatrices();
   if (IsLit() && stale_ & kStaleLights) PipeStateBuildLighting();
 }
 

@@ -66,8 +66,8 @@ class CPipelineState : public DevObject {
     return inputs_->modes.fill == kFillEdges && (inputs_->modes.primitive == 8 || inputs_->modes.primitive == 12);
   }
 
+  void NoteMatrices();
   void NoteChanges();
-  BOOL OnlyConstantsChanged() const;
   BOOL PipeStateBindVertexDecl();
   void BuildStaleConstants();
 
@@ -98,7 +98,11 @@ class CPipelineState : public DevObject {
     SetFixed(index, value);
     SetOfShader(index, value);
   }
-  void SetMatrix(uint32_t first, const Mat4& matrix);
+  // Four constants for the caller to fill.
+  Mat4* MatrixAt(uint32_t first) {
+    ShaderConstMarkDirty(&constants_->fixedFunction, first, first + 3);
+    return reinterpret_cast<Mat4*>(&constants_->fixedFunction.values[first]);
+  }
   void SetNormalMatrix(uint32_t first, const Mat4& matrix);
   void InitConstants();
   void UpdateCamera();

@@ -22,11 +22,6 @@ void Multiply(Mat4* to, const Mat4& a, const Mat4& b) {
 
 }  // namespace
 
-void CPipelineState::SetMatrix(uint32_t first, const Mat4& matrix) {
-  __builtin_memcpy(&constants_->fixedFunction.values[first], &matrix, sizeof(matrix));
-  ShaderConstMarkDirty(&constants_->fixedFunction, first, first + 3);
-}
-
 // What keeps normals at right angles to surfaces: the inverse of the matrix, transposed.
 void CPipelineState::SetNormalMatrix(uint32_t first, const Mat4& matrix) {
   const auto& m = matrix.at;
@@ -66,29 +61,25 @@ void CPipelineState::PipeStateBuildTransforms() {
   const uint32_t used = isIndexed ? ~0u : isSingle ? 1 : (1u << key_.blendMatrices) - 1;
   for (uint32_t stale = staleWorlds_ & used; stale; stale &= stale - 1) {
     const uint32_t i = __builtin_ctz(stale), first = kConstsOfMatrix * i;
-    Mat4 toEye, toScreen;
-    if (isSingle) {
-      Multiply(&toScreen, in.world[i], camera_);
-      SetMatrix(isDirect ? first : kConstProjection, toScreen);
-      if (isDirect && !features.normals) continue;
-    }
+    if (isSingle) Multiply(MatrixAt(isDirect ? first : kConstProjection), in.world[i], camera_);
+    if (isDirect && !features.normals) continue;
+    Mat4 toEye;
     Multiply(&toEye, in.world[i], in.view);
-    if (!isDirect) SetMatrix(first, toEye);
+    if (!isDirect) *MatrixAt(first) = toEye;
     if (features.normals) SetNormalMatrix(first + 4, toEye);
   }
   staleWorlds_ &= ~used;
-  if (!isSingle && stale_ & kStaleProjection) SetMatrix(kConstProjection, in.projection);
+  if (!isSingle && stale_ & kStaleProjection) *MatrixAt(kConstProjection) = in.projection;
   stale_ &= ~kStaleProjection;
 }
 
 void CPipelineState::BuildTextureMatrices() {
   const VertexState& in = *inputs_;
-  if (!(stale_ & kStaleTextureMatrices)) return;
   stale_ &= ~kStaleTextureMatrices;
   for (uint32_t i = 0; i < in.stages->count && i < kMostStages; ++i) {
     const StageWord& word = in.stages->stages[i].word;
     if (word.transformCount && word.coordinateSet < kTextureMatrices)
-      SetMatrix(kConstTextureMatrices + 4 * i, in.texture[word.coordinateSet]);
+      *MatrixAt(kConstTextureMatrices + 4 * i) = in.texture[word.coordinateSet];
   }
 }
 
