@@ -62,17 +62,30 @@ void CVertexShaders::VsFunctionDelete(uint32_t handle) {
   functions_.Erase(handle);
 }
 
+// They are made again when they are needed.
+void CVertexShaders::ForgetFormats() {
+  for (uint32_t i = declarations_.Size(); i-- > 0;) {
+    const auto [handle, declaration] = declarations_.begin()[i];
+    if (handle & 1) continue;
+    delete declaration;
+    declarations_.Erase(handle);
+  }
+  formats_ = 0;
+}
+
 HRESULT CVertexShaders::VsBindFromState(uint32_t handle, uint32_t function) {
   declaration_ = nullptr;
   program_ = nullptr;
   CVertexDecl* declaration = VsDeclFind(handle);
   if (!declaration) {
     if (handle & 1) return D3DERR_INVALIDCALL;
+    if (formats_ == kMostFormats) ForgetFormats();
     declaration = new CVertexDecl;
     if (!declaration || declaration->VertexDeclFromFvf(handle) || !declarations_.Set(handle, declaration)) {
       delete declaration;
       return D3DERR_INVALIDCALL;
     }
+    ++formats_;
   }
   CHwProgram* program = VsFunctionFind(function);
   if (const HRESULT result = declaration->VertexDeclRelayout(program)) return result;

@@ -47,12 +47,15 @@ class CVertexShaders {
     return object ? *object : nullptr;
   }
   void Delete(CHwProgram* program);
+  void ForgetFormats();
 
   CProgramLibrary* library_;
   BltState* registers_;
   CHwProgram** recent_;
   DevMap<uint32_t, CVertexDecl*> declarations_;
   DevMap<uint32_t, CHwProgram*> functions_;
+  static constexpr uint32_t kMostFormats = 256;  // no program needs more
+  uint32_t formats_ = 0;
   CVertexDecl* declaration_ = nullptr;
   CHwProgram* program_ = nullptr;
 };

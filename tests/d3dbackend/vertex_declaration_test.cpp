@@ -3,6 +3,7 @@
 
 #include <gtest/gtest.h>
 
+#include <random>
 #include <string>
 #include <vector>
 
@@ -115,6 +116,37 @@ TEST(VertexDeclaration, Elements) {
     if (result || !places) continue;
     EXPECT_EQ(declaration.VertexDeclRelayout(nullptr), 0);
     EXPECT_EQ(Places(declaration), places);
+  }
+}
+
+// Whatever it is, it is refused or has places for its inputs.
+TEST(VertexDeclaration, AnythingElse) {
+  std::mt19937 random(1);
+  for (uint32_t i = 0; i < 20000; ++i) {
+    CVertexDecl declaration;
+    HRESULT result;
+    if (i % 3 == 0) {
+      result = declaration.VertexDeclFromFvf(random() & (random() % 2 ? 0xFFFFFFFF : 0xFFFF7FFE));
+    } else if (i % 3 == 1) {
+      std::vector<uint32_t> tokens(random() % 12);
+      for (uint32_t& token : tokens) token = random() % 3 ? D3DVSD_REG(random() % 20, random() % 9) : random();
+      if (!tokens.empty()) tokens[0] = kStream0;
+      if (tokens.size() > 1) tokens.back() = kEnd;
+      result = declaration.VertexDeclParseDx8(tokens.data(), 4 * tokens.size());
+    } else {
+      std::vector<D3DVERTEXELEMENT9> elements(random() % 70);
+      for (D3DVERTEXELEMENT9& element : elements)
+        element = {uint16_t(random() % 9), uint16_t(random() % 1100), uint8_t(random() % 8), 0, uint8_t(random() % 14), uint8_t(random())};
+      result = declaration.VertexDeclParseDx9(elements.data(), elements.size());
+    }
+    if (result) continue;
+    ASSERT_EQ(declaration.VertexDeclRelayout(nullptr), 0);
+    VertexFetchList list;
+    for (uint32_t slot = 0; slot < kVertexSlots; ++slot)
+      if (declaration.Slot(slot).isUsed) list.Add(declaration.Slot(slot));
+    ASSERT_LE(list.Count(), kMostInputs);
+    for (uint32_t k = 1; k < list.Count(); ++k)
+      ASSERT_LE(list.Words()[k - 1].stream << 8 | list.Words()[k - 1].offset, list.Words()[k].stream << 8 | list.Words()[k].offset);
   }
 }
 
