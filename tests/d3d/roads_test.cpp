@@ -57,116 +57,118 @@ class Direct3dRoads : public Direct3d {
   std::vector<std::shared_ptr<host::D3dBuffer>> buffers;
 };
 
-TEST_F(Direct3dRoads, DISABLED_LeadToOnePicture) {
-  for (const uint32_t hasEngine : {1, 0})       // or the driver hands on what is transformed already
-    for (const uint32_t buffersOption : {1, 0x101})  // the latter has index buffers, too
-      for (const uint32_t triangles : {60u, 6000u}) {
-        SCOPED_TRACE(testing::Message() << triangles << " triangles, buffers " << buffersOption << ", engine " << hasEngine);
-        Start({.options = {{"DirectX.VertexBuffers", buffersOption}, {"3D.TessaryEnable", hasEngine}}});
-        Make(triangles);
-        const Surface target = Target(kSide, kSide);
-        ASSERT_TRUE(target);
-        std::optional<host::D3dContext> contexts[2];
-        contexts[0].emplace(*directDraw, *target, nullptr, host::Runtime::Nine);
-        contexts[1].emplace(*directDraw, *target, nullptr, host::Runtime::Seven);
-        for (int i = 0; i < 2; ++i) {
-          ASSERT_TRUE(contexts[i]->IsOpen());
-          host::D3dCommands commands = plain::InitialStates(i ? host::Runtime::Seven : host::Runtime::Nine);
-          commands.Render(D3DRS_CULLMODE, D3DCULL_NONE).Render(D3DRS_LIGHTING, 0).Viewport(0, 0, kSide, kSide);
-          commands.Stage(0, D3DTSS_COLORARG1, D3DTA_DIFFUSE).Stage(0, D3DTSS_COLOROP, D3DTOP_SELECTARG1);
-          if (!i) commands.Add(D3DDP2OP_SETVERTEXSHADERDECL, D3DHAL_DP2VERTEXSHADER{kFormat}).Add(D3DDP2OP_SETVERTEXSHADERFUNC, D3DHAL_DP2VERTEXSHADER{0});
-          ASSERT_EQ(contexts[i]->Send(commands), DD_OK);
-        }
-        std::vector<uint32_t> expected;
-        const auto look = [&](const char* road, const host::D3dCommands& draw, const host::D3dVertices& vertices, bool isOld = false) {
-          SCOPED_TRACE(road);
-          host::D3dContext& context = *contexts[isOld];
-          ASSERT_EQ(context.Send(host::D3dCommands().Scene(true).Clear(D3DCLEAR_TARGET, 0xFF000000)), DD_OK);
-          ASSERT_EQ(context.Send(draw, vertices), DD_OK) << "at " << context.ErrorOffset();
-          ASSERT_EQ(context.Send(host::D3dCommands().Scene(false)), DD_OK);
-          const std::vector<uint32_t> pixels = target->Read();
-          if (expected.empty()) {
-            expected = pixels;
-            EXPECT_NEAR(std::count(pixels.begin(), pixels.end(), 0xFF000000u), kSide * kSide - 3.1416 * 3600, 200);
-            return;
-          }
-          uint32_t wrong = 0;
-          for (size_t i = 0; i < pixels.size(); ++i)
-            for (int shift = 0; shift < 32; shift += 8)
-              wrong += std::abs(int(pixels[i] >> shift & 255) - int(expected[i] >> shift & 255)) > 2;
-          EXPECT_EQ(wrong, 0u);
-        };
-
-        host::D3dCommands own, commands;
-        own.Add(D3DDP2OP_SETSTREAMSOURCEUM, D3DHAL_DP2SETSTREAMSOURCEUM{0, sizeof(Vertex)});
-        const auto primitives = [&](host::D3dCommands start, DWORD type, uint32_t first, uint32_t count) {
-          return start.Add(D3DDP2OP_DRAWPRIMITIVE, D3DHAL_DP2DRAWPRIMITIVE{type, first, count});
-        };
-        look("own list", primitives(own, D3DPT_TRIANGLELIST, 0, triangles), Own(list));
-        look("own fan", primitives(own, D3DPT_TRIANGLEFAN, 0, triangles), Own(fan));
-        look("own strip", primitives(own, D3DPT_TRIANGLESTRIP, 0, strip.size() - 2), Own(strip));
-        const uint32_t part = triangles / 3 + 1;
-        commands = primitives(own, D3DPT_TRIANGLELIST, 0, part);
-        look("two parts", primitives(commands, D3DPT_TRIANGLELIST, 3 * part, triangles - part), Own(list));
-        commands = own;
-        commands.Add(D3DDP2OP_DRAWPRIMITIVE2, D3DHAL_DP2DRAWPRIMITIVE2{D3DPT_TRIANGLELIST, 0, triangles});
-        look("list by offset", commands, Own(list));
-        commands = own;
-        commands.Add(D3DDP2OP_CLIPPEDTRIANGLEFAN, D3DHAL_DP2CLIPPEDTRIANGLEFAN{0, ~0u, triangles});
-        look("fan with edges", commands, Own(fan));
-
-        const auto from = [&](host::D3dBuffer& vertices, host::D3dBuffer* numbers, uint32_t size) {
-          host::D3dCommands start;
-          start.Add(D3DDP2OP_SETSTREAMSOURCE2, D3DHAL_DP2SETSTREAMSOURCE2{0, vertices.Handle(), 0, sizeof(Vertex)});
-          if (numbers) start.Add(D3DDP2OP_SETINDICES, D3DHAL_DP2SETINDICES{numbers->Handle(), size});
-          return start;
-        };
-        for (const bool isSystem : {false, true}) {
-          const auto lists = Buffer(list, false, isSystem), fans = Buffer(fan, false, isSystem), strips = Buffer(strip, false, isSystem);
-          look("list in a buffer", primitives(from(*lists, nullptr, 0), D3DPT_TRIANGLELIST, 0, triangles), {});
-          look("fan in a buffer", primitives(from(*fans, nullptr, 0), D3DPT_TRIANGLEFAN, 0, triangles), {});
-          look("strip in a buffer", primitives(from(*strips, nullptr, 0), D3DPT_TRIANGLESTRIP, 0, strip.size() - 2), {});
-          const auto draw = [&](host::D3dCommands start, int32_t base) {
-            return start.Add(D3DDP2OP_DRAWINDEXEDPRIMITIVE,
-                             D3DHAL_DP2DRAWINDEXEDPRIMITIVE{D3DPT_TRIANGLELIST, base, 0, uint32_t(fan.size()), 0, triangles});
-          };
-          const std::vector<uint16_t> shorts(indices.begin(), indices.end());
-          const auto small = Buffer(shorts, true, isSystem), large = Buffer(indices, true, isSystem);
-          look("short indices", draw(from(*fans, small.get(), 2), 0), {});
-          look("long indices", draw(from(*fans, large.get(), 4), 0), {});
-          // From another start.
-          std::vector<Vertex> moved(7, middle);
-          moved.insert(moved.end(), fan.begin(), fan.end());
-          look("a base", draw(from(*Buffer(moved, false, isSystem), small.get(), 2), 7), {});
-          commands = own;
-          commands.Add(D3DDP2OP_SETINDICES, D3DHAL_DP2SETINDICES{small->Handle(), 2});
-          commands.Add(D3DDP2OP_DRAWINDEXEDPRIMITIVE2, D3DHAL_DP2DRAWINDEXEDPRIMITIVE2{D3DPT_TRIANGLELIST, 0, 0, uint32_t(fan.size()), 0, triangles});
-          look("own vertices, indices in a buffer", commands, Own(fan));
-        }
-
-        // The oldest runtime names vertices with each call, and has its indices in the stream.
-        const std::vector<uint16_t> shorts(indices.begin(), indices.end());
-        const D3DHAL_DP2STARTVERTEX start = {0};
-        const auto old = [&](const char* road, D3DHAL_DP2OPERATION operation, uint32_t count, const std::vector<Vertex>& vertices, const auto&... more) {
-          look(road, host::D3dCommands().Command(operation, count, more...), Own(vertices), true);
-        };
-        old("old list", D3DDP2OP_TRIANGLELIST, triangles, list, start);
-        old("old fan", D3DDP2OP_TRIANGLEFAN, triangles, fan, start);
-        old("old strip", D3DDP2OP_TRIANGLESTRIP, strip.size() - 2, strip, start);
-        old("old indices", D3DDP2OP_INDEXEDTRIANGLELIST2, triangles, fan, start, shorts);
-        std::vector<D3DHAL_DP2INDEXEDTRIANGLELIST> flagged;
-        for (size_t i = 0; i < shorts.size(); i += 3) flagged.push_back({shorts[i], shorts[i + 1], shorts[i + 2], 0x700});
-        old("indices with flags", D3DDP2OP_INDEXEDTRIANGLELIST, triangles, fan, flagged);
-        if (triangles < 100) old("fan in the stream", D3DDP2OP_TRIANGLEFAN_IMM, triangles, fan, D3DHAL_DP2TRIANGLEFAN_IMM{~0u}, fan);
-        host::D3dVertices buffered = {.buffer = Buffer(list).get(), .count = uint32_t(list.size()), .format = kFormat};
-        commands.Clear();
-        look("old list in a buffer", commands.Command(D3DDP2OP_TRIANGLELIST, triangles, start), buffered, true);
-
-        for (auto& context : contexts) context.reset();
-        buffers.clear();
-        if (HasFailure()) return;
-        End();
+TEST_F(Direct3dRoads, LeadToOnePicture) {
+  struct Case { uint32_t hasEngine, buffersOption, triangles; } const cases[] = {
+      {1, 1, 60},        // the engine fetches
+      {1, 0x101, 800},  // indices, too. Lists are longer than a chunk of commands
+      {0, 1, 800}};     // the driver hands on what is transformed already
+  for (const auto& [hasEngine, buffersOption, triangles] : cases) {
+    SCOPED_TRACE(testing::Message() << triangles << " triangles, buffers " << buffersOption << ", engine " << hasEngine);
+    Start({.options = {{"DirectX.VertexBuffers", buffersOption}, {"3D.TessaryEnable", hasEngine}}});
+    Make(triangles);
+    const Surface target = Target(kSide, kSide);
+    ASSERT_TRUE(target);
+    std::optional<host::D3dContext> contexts[2];
+    contexts[0].emplace(*directDraw, *target, nullptr, host::Runtime::Nine);
+    contexts[1].emplace(*directDraw, *target, nullptr, host::Runtime::Seven);
+    for (int i = 0; i < 2; ++i) {
+      ASSERT_TRUE(contexts[i]->IsOpen());
+      host::D3dCommands commands = plain::InitialStates(i ? host::Runtime::Seven : host::Runtime::Nine);
+      commands.Render(D3DRS_CULLMODE, D3DCULL_NONE).Render(D3DRS_LIGHTING, 0).Viewport(0, 0, kSide, kSide);
+      commands.Stage(0, D3DTSS_COLORARG1, D3DTA_DIFFUSE).Stage(0, D3DTSS_COLOROP, D3DTOP_SELECTARG1);
+      if (!i) commands.Add(D3DDP2OP_SETVERTEXSHADERDECL, D3DHAL_DP2VERTEXSHADER{kFormat}).Add(D3DDP2OP_SETVERTEXSHADERFUNC, D3DHAL_DP2VERTEXSHADER{0});
+      ASSERT_EQ(contexts[i]->Send(commands), DD_OK);
+    }
+    std::vector<uint32_t> expected;
+    const auto look = [&](const char* road, const host::D3dCommands& draw, const host::D3dVertices& vertices, bool isOld = false) {
+      SCOPED_TRACE(road);
+      host::D3dContext& context = *contexts[isOld];
+      ASSERT_EQ(context.Send(host::D3dCommands().Scene(true).Clear(D3DCLEAR_TARGET, 0xFF000000)), DD_OK);
+      ASSERT_EQ(context.Send(draw, vertices), DD_OK) << "at " << context.ErrorOffset();
+      ASSERT_EQ(context.Send(host::D3dCommands().Scene(false)), DD_OK);
+      const std::vector<uint32_t> pixels = target->Read();
+      if (expected.empty()) {
+        expected = pixels;
+        EXPECT_NEAR(std::count(pixels.begin(), pixels.end(), 0xFF000000u), kSide * kSide - 3.1416 * 3600, 200);
+        return;
       }
+      uint32_t wrong = 0;
+      for (size_t i = 0; i < pixels.size(); ++i)
+        for (int shift = 0; shift < 32; shift += 8)
+          wrong += std::abs(int(pixels[i] >> shift & 255) - int(expected[i] >> shift & 255)) > 2;
+      EXPECT_EQ(wrong, 0u);
+    };
+
+    host::D3dCommands own, commands;
+    own.Add(D3DDP2OP_SETSTREAMSOURCEUM, D3DHAL_DP2SETSTREAMSOURCEUM{0, sizeof(Vertex)});
+    const auto primitives = [&](host::D3dCommands start, DWORD type, uint32_t first, uint32_t count) {
+      return start.Add(D3DDP2OP_DRAWPRIMITIVE, D3DHAL_DP2DRAWPRIMITIVE{type, first, count});
+    };
+    look("own list", primitives(own, D3DPT_TRIANGLELIST, 0, triangles), Own(list));
+    look("own fan", primitives(own, D3DPT_TRIANGLEFAN, 0, triangles), Own(fan));
+    look("own strip", primitives(own, D3DPT_TRIANGLESTRIP, 0, strip.size() - 2), Own(strip));
+    const uint32_t part = triangles / 3 + 1;
+    commands = primitives(own, D3DPT_TRIANGLELIST, 0, part);
+    look("two parts", primitives(commands, D3DPT_TRIANGLELIST, 3 * part, triangles - part), Own(list));
+    commands = own;
+    commands.Add(D3DDP2OP_DRAWPRIMITIVE2, D3DHAL_DP2DRAWPRIMITIVE2{D3DPT_TRIANGLELIST, 0, triangles});
+    look("list by offset", commands, Own(list));
+    commands = own;
+    commands.Add(D3DDP2OP_CLIPPEDTRIANGLEFAN, D3DHAL_DP2CLIPPEDTRIANGLEFAN{0, ~0u, triangles});
+    look("fan with edges", commands, Own(fan));
+
+    const auto from = [&](host::D3dBuffer& vertices, host::D3dBuffer* numbers, uint32_t size) {
+      host::D3dCommands start;
+      start.Add(D3DDP2OP_SETSTREAMSOURCE2, D3DHAL_DP2SETSTREAMSOURCE2{0, vertices.Handle(), 0, sizeof(Vertex)});
+      if (numbers) start.Add(D3DDP2OP_SETINDICES, D3DHAL_DP2SETINDICES{numbers->Handle(), size});
+      return start;
+    };
+    for (const bool isSystem : {false, true}) {
+      const auto lists = Buffer(list, false, isSystem), fans = Buffer(fan, false, isSystem), strips = Buffer(strip, false, isSystem);
+      look("list in a buffer", primitives(from(*lists, nullptr, 0), D3DPT_TRIANGLELIST, 0, triangles), {});
+      look("fan in a buffer", primitives(from(*fans, nullptr, 0), D3DPT_TRIANGLEFAN, 0, triangles), {});
+      look("strip in a buffer", primitives(from(*strips, nullptr, 0), D3DPT_TRIANGLESTRIP, 0, strip.size() - 2), {});
+      const auto draw = [&](host::D3dCommands start, int32_t base) {
+        return start.Add(D3DDP2OP_DRAWINDEXEDPRIMITIVE,
+                         D3DHAL_DP2DRAWINDEXEDPRIMITIVE{D3DPT_TRIANGLELIST, base, 0, uint32_t(fan.size()), 0, triangles});
+      };
+      const std::vector<uint16_t> shorts(indices.begin(), indices.end());
+      const auto small = Buffer(shorts, true, isSystem), large = Buffer(indices, true, isSystem);
+      look("short indices", draw(from(*fans, small.get(), 2), 0), {});
+      look("long indices", draw(from(*fans, large.get(), 4), 0), {});
+      // From another start.
+      std::vector<Vertex> moved(7, middle);
+      moved.insert(moved.end(), fan.begin(), fan.end());
+      look("a base", draw(from(*Buffer(moved, false, isSystem), small.get(), 2), 7), {});
+      commands = own;
+      commands.Add(D3DDP2OP_SETINDICES, D3DHAL_DP2SETINDICES{small->Handle(), 2});
+      commands.Add(D3DDP2OP_DRAWINDEXEDPRIMITIVE2, D3DHAL_DP2DRAWINDEXEDPRIMITIVE2{D3DPT_TRIANGLELIST, 0, 0, uint32_t(fan.size()), 0, triangles});
+      look("own vertices, indices in a buffer", commands, Own(fan));
+    }
+
+    // The oldest runtime names vertices with each call, and has its indices in the stream.
+    const std::vector<uint16_t> shorts(indices.begin(), indices.end());
+    const D3DHAL_DP2STARTVERTEX start = {0};
+    const auto old = [&](const char* road, D3DHAL_DP2OPERATION operation, uint32_t count, const std::vector<Vertex>& vertices, const auto&... more) {
+      look(road, host::D3dCommands().Command(operation, count, more...), Own(vertices), true);
+    };
+    old("old list", D3DDP2OP_TRIANGLELIST, triangles, list, start);
+    old("old fan", D3DDP2OP_TRIANGLEFAN, triangles, fan, start);
+    old("old strip", D3DDP2OP_TRIANGLESTRIP, strip.size() - 2, strip, start);
+    old("old indices", D3DDP2OP_INDEXEDTRIANGLELIST2, triangles, fan, start, shorts);
+    std::vector<D3DHAL_DP2INDEXEDTRIANGLELIST> flagged;
+    for (size_t i = 0; i < shorts.size(); i += 3) flagged.push_back({shorts[i], shorts[i + 1], shorts[i + 2], 0x700});
+    old("indices with flags", D3DDP2OP_INDEXEDTRIANGLELIST, triangles, fan, flagged);
+    if (triangles < 100) old("fan in the stream", D3DDP2OP_TRIANGLEFAN_IMM, triangles, fan, D3DHAL_DP2TRIANGLEFAN_IMM{~0u}, fan);
+    host::D3dVertices buffered = {.buffer = Buffer(list).get(), .count = uint32_t(list.size()), .format = kFormat};
+    commands.Clear();
+    look("old list in a buffer", commands.Command(D3DDP2OP_TRIANGLELIST, triangles, start), buffered, true);
+
+    for (auto& context : contexts) context.reset();
+    buffers.clear();
+    if (HasFailure()) return;
+    End();
+  }
 }
 
 }  // namespace
