@@ -1,7 +1,6 @@
 #include "driver/d3d/contexts.h"
 
 #include "driver/d3d/render_state.h"
-#include "driver/d3dbackend/render_targets.h"
 #include "driver/ddvideo/pointer_away.h"
 #include "driver/ddvideo/shown_desktop.h"
 #include "driver/shaders/program_library.h"

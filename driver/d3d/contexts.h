@@ -2,11 +2,10 @@
 #pragma once
 
 #include "driver/core/device_lock.h"
-#include "driver/d3dbackend/view_tables.h"
+#include "driver/d3dbackend/render_targets.h"
 #include "driver/surface/surface.h"
 
 class CD3dRenderState;
-class CHwStateTranslator;
 struct CHw3dShadow;
 
 // Who asked for a context.
@@ -52,6 +51,9 @@ class CD3dContext final : public DevObject, public ViewUser {
   // Before commands change a surface. The desktop has a pointer on it, and others may show it.
   void DrawsOn(const CSurface* surface) {
     if (surface->surfaceFlags & kSurfaceShowsDesktop && !changesDesktop) [[unlikely]] BeginDesktop(surface);
+  }
+  void DrawsOnTarget() {
+    if (targets->colour) DrawsOn(targets->colour->surface);
   }
   void EndDesktop();
 

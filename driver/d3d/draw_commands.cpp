@@ -39,6 +39,7 @@ HRESULT Run(CommandRun& run, uint32_t kind, uint32_t primitives, const DrawOffse
   SetPrimitiveType(run.state, kind);
   D3dSetDrawOffsets(run.state, offsets);
   if (!D3dValidateAndEmit(run.state)) return 0;
+  run.context->DrawsOnTarget();
   D3dMakeCurrent(run.context->targets);
   VertexPipelineDraw(run.state->pipeline, vertices);
   D3dNoteDraw(run.state);

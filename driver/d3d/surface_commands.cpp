@@ -7,7 +7,12 @@
 
 namespace {
 
-CSurfaceView* Surface(const CommandRun& run, uint32_t handle) { return run.context->FindView(kViewSurface, handle); }
+// For a copy or fill. The desktop may be it.
+CSurfaceView* Surface(const CommandRun& run, uint32_t handle) {
+  CSurfaceView* view = run.context->FindView(kViewSurface, handle);
+  if (view && view->surface) run.context->DrawsOn(view->surface);
+  return view;
+}
 
 }  // namespace
 
@@ -47,6 +52,7 @@ HRESULT CmdClear(CommandRun& run, uint32_t count) {
   FinishDraws(&run);
   // A target that can't be bound doesn't keep the other one from being cleared.
   D3dValidateTargets(run.state);
+  run.context->DrawsOnTarget();
   HRESULT answer = 0;
   do {
     constexpr uint32_t kAtOnce = 16;

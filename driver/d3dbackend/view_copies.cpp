@@ -92,6 +92,12 @@ uint32_t Move(CSurface* surface, const CSurfaceView& client, const Box& box, uin
   return SurfaceUpload(surface, request);
 }
 
+bool IsOtherPixel(const CFormatDesc& to, const CFormatDesc& from) {
+  // Pixels without alpha are opaque, whatever lies in its place.
+  const bool needsAlpha = to.formatClass == kFormatRgb && to.masks.alpha && !from.masks.alpha;
+  return needsAlpha || DdBltNeedsStretchPath(to, from) || DdBltNeedsConversion(to, from);
+}
+
 // 0: there is no way, or the pixels didn't arrive.
 uint32_t Copy(const Image& to, const Image& from, Box box) {
   box.x.Clip(from.width, to.width);
@@ -107,8 +113,7 @@ uint32_t Copy(const Image& to, const Image& from, Box box) {
   SurfaceCopyRequest copy;
   copy.source = RectOf(box.x.from, box.y.from, box);
   copy.destination = RectOf(box.x.to, box.y.to, box);
-  if (!DdBltNeedsStretchPath(*to.format, *from.format) && !DdBltNeedsConversion(*to.format, *from.format))
-    return SurfaceCopy(to.surface, from.surface, &copy);
+  if (!IsOtherPixel(*to.format, *from.format)) return SurfaceCopy(to.surface, from.surface, &copy);
   Blt3dDesc blit;
   BltDescFromArgs(&blit, &copy);
   return SurfaceBlt3d(to.surface, from.surface, &blit);
