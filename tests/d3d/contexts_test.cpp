@@ -1,4 +1,7 @@
 // Programs draw by contexts on their surfaces.
+#include <array>
+#include <optional>
+
 #include "host/engine/direct3d.h"
 #include "tests/d3d/one_program.h"
 
@@ -27,6 +30,37 @@ TEST_F(Contexts, ClearPartsOfASurface) {
         ASSERT_EQ(pixels[y * 64 + x] & 0xFFFFFF, isIn ? 0xFF0000u : 0x123456u) << x << ' ' << y;
       }
   }
+}
+
+// Each knows the desktop by a handle of its own, and one may end while the other goes on.
+TEST_F(Contexts, OfTwoProgramsShareTheDesktop) {
+  Start();
+  struct Program {
+    explicit Program(host::Display& display)
+        : application(display, process), screen(application.Create({.caps = DDSCAPS_PRIMARYSURFACE | DDSCAPS_3DDEVICE})),
+          context(application, *screen) {}
+    HRESULT Clear(const RECTL& part, DWORD colour) {
+      return context.Send(host::D3dCommands().Viewport(0, 0, 200, 120).Clear(D3DCLEAR_TARGET, colour, 1, 0, {&part, 1}));
+    }
+
+    host::Process process;
+    host::DirectDraw application;
+    std::shared_ptr<host::DrawSurface> screen;
+    host::D3dContext context;
+  };
+  std::optional<Program> first(Display()), second(Display());
+  ASSERT_TRUE(first->context.IsOpen() && second->context.IsOpen());
+  EXPECT_EQ(first->Clear({0, 0, 100, 120}, 0xFF0000), DD_OK);
+  EXPECT_EQ(second->Clear({100, 0, 200, 120}, 0x00FF00), DD_OK);
+  EXPECT_EQ(first->Clear({0, 0, 50, 120}, 0x0000FF), DD_OK);
+  const auto look = [&] {
+    const host::Picture picture = session->board.Look(0);
+    return std::array{host::NarrowColour(picture.At(10, 60)), host::NarrowColour(picture.At(70, 60)), host::NarrowColour(picture.At(150, 60))};
+  };
+  EXPECT_EQ(look(), (std::array<uint32_t, 3>{0x0000FF, 0xFF0000, 0x00FF00}));
+  first.reset();
+  EXPECT_EQ(second->Clear({60, 0, 200, 120}, 0x123456), DD_OK);
+  EXPECT_EQ(look(), (std::array<uint32_t, 3>{0x0000FF, 0x123456, 0x123456}));
 }
 
 }  // namespace
