@@ -125,7 +125,7 @@ TEST_F(Direct3dClears, DISABLED_FillLargeDepthSurfaces) {
 }
 
 // The desktop is drawn on in between, and a pointer lies over it.
-TEST_F(Direct3dClears, DISABLED_FillTheDesktop) {
+TEST_F(Direct3dClears, FillTheDesktop) {
   struct Shown { const char* name; host::ShownSurface surface; uint32_t bits = 32; };
   for (const Shown& test : {Shown{"plain", {}}, Shown{"plain", {}, 16}, Shown{"turned", {kSurfaceTurned, 1}}, Shown{"mirrored", {kSurfaceMirrored}, 16}})
     for (const bool hasPointer : {false, true}) {

@@ -55,7 +55,7 @@ class Direct3dCopies : public Direct3d {
   std::mt19937 random{5};
 };
 
-TEST_F(Direct3dCopies, DISABLED_OfTexturesCopyAllTheirLevels) {
+TEST_F(Direct3dCopies, OfTexturesCopyAllTheirLevels) {
   const host::SurfaceWish kWishes[] = {
       {.width = 64, .height = 32, .format = kA8R8G8B8, .levels = 7},
       {.width = 40, .height = 24, .format = kR5G6B5},
@@ -94,7 +94,7 @@ TEST_F(Direct3dCopies, DISABLED_OfTexturesCopyAllTheirLevels) {
       }
 }
 
-TEST_F(Direct3dCopies, DISABLED_OfVolumesCopyBoxes) {
+TEST_F(Direct3dCopies, OfVolumesCopyBoxes) {
   host::SurfaceWish wish = {.width = 16, .height = 8, .format = kA8R8G8B8, .caps2 = DDSCAPS2_VOLUME, .levels = 3, .depth = 8};
   for (const auto& [from, to] : {std::pair{DDSCAPS_SYSTEMMEMORY, DDSCAPS_LOCALVIDMEM}, {DDSCAPS_LOCALVIDMEM, DDSCAPS_SYSTEMMEMORY}}) {
     SCOPED_TRACE(from);
@@ -111,7 +111,7 @@ TEST_F(Direct3dCopies, DISABLED_OfVolumesCopyBoxes) {
   }
 }
 
-TEST_F(Direct3dCopies, DISABLED_OfBuffersCopyRanges) {
+TEST_F(Direct3dCopies, OfBuffersCopyRanges) {
   for (const bool isFromSystem : {true, false}) {
     auto source = directDraw->CreateBuffer({.bytes = 5000, .isSystem = isFromSystem});
     auto copy = directDraw->CreateBuffer({.bytes = 3000});
@@ -129,7 +129,7 @@ TEST_F(Direct3dCopies, DISABLED_OfBuffersCopyRanges) {
   }
 }
 
-TEST_F(Direct3dCopies, DISABLED_OfSurfacesScaleAndConvert) {
+TEST_F(Direct3dCopies, OfSurfacesScaleAndConvert) {
   const DDPIXELFORMAT kFormats[] = {kA8R8G8B8, kX8R8G8B8, kR5G6B5, kA1R5G5B5};
   for (const DDPIXELFORMAT& from : kFormats)
     for (const DDPIXELFORMAT& to : kFormats) {
