@@ -1,6 +1,7 @@
 // Vertices and indices in memory that the engine reads.
 #include <cstring>
 
+#include "driver/ddvideo/dd_callbacks.h"
 #include "host/engine/direct3d.h"
 #include "tests/d3d/one_program.h"
 
@@ -38,6 +39,49 @@ TEST_F(Buffers, KeepWhatProgramsWrite) {
     process.End();
     TearDown();
     session.reset();
+  }
+}
+
+// The runtime asks before it creates, but needn't keep to the answer.
+TEST_F(Buffers, AreRefusedWhenTheEngineCantReadThem) {
+  constexpr DWORD kVertices = DDSCAPS2_VERTEXBUFFER, kIndices = DDSCAPS2_INDEXBUFFER;
+  struct Case { DWORD width, height, caps, caps2, size; bool isGood; };
+  constexpr Case kCases[] = {{100, 1, DDSCAPS_WRITEONLY, kVertices, sizeof(DDSURFACEDESC2), true},
+                             {0, 100, DDSCAPS_WRITEONLY, kIndices, sizeof(DDSURFACEDESC2), true},
+                             {100, 1, 0, kVertices, sizeof(DDSURFACEDESC2), false},
+                             {100, 1, DDSCAPS_WRITEONLY, 0, sizeof(DDSURFACEDESC2), false},
+                             {100, 1, DDSCAPS_WRITEONLY, kVertices | DDSCAPS2_COMMANDBUFFER, sizeof(DDSURFACEDESC2), false},
+                             {100, 1, DDSCAPS_WRITEONLY, kIndices | DDSCAPS2_NPATCHES, sizeof(DDSURFACEDESC2), false},
+                             {100, 1, DDSCAPS_WRITEONLY, kVertices, sizeof(DDSURFACEDESC), false},
+                             {0x8001, 0x1000, DDSCAPS_WRITEONLY, kVertices, sizeof(DDSURFACEDESC2), false},
+                             {0x10000, 0x10000, DDSCAPS_WRITEONLY, kVertices, sizeof(DDSURFACEDESC2), false},  // 0 in 32 bits
+                             {0x10001, 0x10000, DDSCAPS_WRITEONLY, kVertices, sizeof(DDSURFACEDESC2), false}};
+  Start(host::PlainProfile(), 32, {{"DirectX.VertexBuffers", 0x101}});
+  DD_DIRECTDRAW_GLOBAL directDraw = {};
+  directDraw.dhpdev = Display().Pdev();
+  for (const Case& test : kCases) {
+    SCOPED_TRACE(&test - kCases);
+    DDSURFACEDESC2 description = {};
+    description.dwSize = test.size;
+    description.dwWidth = test.width;
+    description.dwHeight = test.height;
+    description.ddsCaps.dwCaps = DDSCAPS_EXECUTEBUFFER | test.caps;
+    description.ddsCapsEx.dwCaps2 = test.caps2;
+    auto* older = reinterpret_cast<DDSURFACEDESC*>(&description);
+    DD_CANCREATESURFACEDATA question = {&directDraw, older, 0, 1, nullptr};
+    EXPECT_EQ(DdCanCreateD3DBuffer(&question), DDHAL_DRIVER_HANDLED);
+    EXPECT_EQ(question.ddRVal, test.isGood ? DD_OK : E_NOTIMPL);
+
+    DD_SURFACE_GLOBAL global = {};
+    DD_SURFACE_LOCAL local = {};
+    local.lpGbl = &global;
+    DD_SURFACE_LOCAL* list[] = {&local};
+    DD_CREATESURFACEDATA create = {&directDraw, older, list, 1, 1, nullptr};
+    EXPECT_EQ(DdCreateD3DBuffer(&create), DDHAL_DRIVER_HANDLED);
+    EXPECT_EQ(create.ddRVal, test.isGood ? DD_OK : E_NOTIMPL);
+    EXPECT_EQ(global.dwReserved1 != 0, test.isGood);
+    DD_DESTROYSURFACEDATA destroy = {&directDraw, &local, 1, nullptr};
+    EXPECT_EQ(DdDestroyD3DBuffer(&destroy), DDHAL_DRIVER_HANDLED);
   }
 }
 
