@@ -2,6 +2,7 @@
 #include "driver/d3d/commands.h"
 #include "driver/d3d/contexts.h"
 #include "driver/d3d/head_record.h"
+#include "driver/d3d/pixel/shader_manager.h"
 #include "driver/d3dbackend/render_targets.h"
 #include "driver/ddvideo/create_surface.h"
 #include "driver/ddvideo/dd_callbacks.h"
@@ -68,6 +69,6 @@ DWORD DDICALL D3dValidateTextureStageState(D3DNTHAL_VALIDATETEXTURESTAGESTATEDAT
     return DDHAL_DRIVER_HANDLED;
   }
   data->dwNumPasses = 1;
-  data->ddrval = DD_OK;
+  data->ddrval = ShaderMgrValidateStages(context->state->pixelPrograms, &context->state->pixel);
   return DDHAL_DRIVER_HANDLED;
 }

@@ -32,6 +32,25 @@ TEST_F(Contexts, ClearPartsOfASurface) {
   }
 }
 
+// The engine can't read textures that lie in the program's own memory.
+TEST_F(Contexts, SayWhichTexturesCanBeDrawn) {
+  Start();
+  host::Process process;
+  host::DirectDraw application(Display(), process);
+  const auto target = application.Create({.width = 64, .height = 48, .caps = kTarget});
+  host::D3dContext context(application, *target);
+  for (const DWORD place : {DDSCAPS_LOCALVIDMEM, DDSCAPS_SYSTEMMEMORY}) {
+    const auto texture = application.Create({.width = 8, .height = 8, .caps = DDSCAPS_TEXTURE | place});
+    ASSERT_TRUE(texture);
+    constexpr uint32_t kTexture = 0, kOperation = 1, kModulate = 4;
+    const DWORD handle = texture->Local()->lpSurfMore->dwSurfaceHandle;
+    EXPECT_EQ(context.Send(host::D3dCommands().Stage(0, kTexture, handle).Stage(0, kOperation, kModulate)), DD_OK);
+    DWORD passes = 0;
+    EXPECT_EQ(context.Validate(passes), place == DDSCAPS_SYSTEMMEMORY ? D3DERR_WRONGTEXTUREFORMAT : DD_OK);
+    EXPECT_EQ(passes, 1u);
+  }
+}
+
 // Each knows the desktop by a handle of its own, and one may end while the other goes on.
 TEST_F(Contexts, OfTwoProgramsShareTheDesktop) {
   Start();
