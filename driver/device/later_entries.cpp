@@ -27,7 +27,6 @@ void OverlayUpdateAll(CPdev*, BOOL, const RECTL*) {}
 
 void ResolveCurrentContext(CPdev*) {}
 void HwStateResolveAccel(CHwStateTranslator*) {}
-void SurfaceViewMarkWritten(CSurfaceView*) {}
 void SurfaceViewClearLinkedFlag(CSurfaceView*, uint32_t) {}
 void VideoMirrorDelete(CVideoMirror*) {}
 

@@ -65,6 +65,13 @@ bool HasFollowers(const CSurface& surface) {
          (surface.height % 2);
 }
 
+// The engine keeps depths of one surface, or of two, where nobody else finds them. All others needn't ask.
+bool MayBeInEngine(const CSurface& surface) {
+  if (!surface.view3d) return false;
+  const BoardRendering& rendering = surface.pdev->adapter->rendering;
+  return rendering.fastCleared || rendering.compressed;
+}
+
 }  // namespace
 
 BOOL SurfaceIsSyncing(const CSurface* surface) { return (StatusOf(surface) & kSurfaceSyncing) != 0; }
@@ -75,12 +82,12 @@ void SurfaceSetDirty(CSurface* surface, uint32_t dirty) { SetStatus(surface, kSu
 uint32_t SurfaceSync(CSurface* surface, uint32_t argument) {
   uint32_t& status = StatusOf(surface);
   if (status & (kSurfaceSyncing | kSurfaceSyncSuppressed)) return FALSE;
-  if (!surface->view3d && !HasFollowers(*surface)) {
+  if (!MayBeInEngine(*surface) && !HasFollowers(*surface)) {
     status &= ~kSurfaceDirty;
     return TRUE;
   }
   CSyncing syncing(surface);
-  if (surface->view3d) SurfaceViewSyncTarget(surface->view3d);
+  if (MayBeInEngine(*surface)) SurfaceViewSyncTarget(surface->view3d);
   if (!(StatusOf(surface) & kSurfaceDirty)) return TRUE;
 
   // A companion gets its pixels when its main surface passes them on.
@@ -104,8 +111,7 @@ uint32_t SurfaceMarkWritten(CSurface* surface, uint32_t /*argument*/) {
   if (surface->linkedPair.set && surface->type != kSurfaceLinear) SurfaceSetDirty(surface->linkedPair.companion, 1);
   if (surface->convertedPair.set) SurfaceSetDirty(surface->convertedPair.companion, 1);
   surface->viewFlags = 0xFFFFFFFF;
-  if (!surface->view3d) return FALSE;
-  SurfaceViewMarkWritten(surface->view3d);
+  if (!surface->view3d || !HasFollowers(*surface)) return FALSE;
   return surface->surfaceFlags & kSurfaceStatusOfParent ? FALSE : SurfaceSync(surface, 1);
 }
 
@@ -122,7 +128,7 @@ uint32_t SurfaceUnsuppressMarkWritten(CSurface* surface, uint32_t argument) {
 void SurfaceResolveRendering(CSurface* surface, uint32_t mode) {
   if (mode == 1 || SurfaceIsSyncing(surface)) return;
   surface->viewFlags |= kRenderingResolved;
-  if (surface->view3d) SurfaceViewSyncTarget(surface->view3d);
+  if (MayBeInEngine(*surface)) SurfaceViewSyncTarget(surface->view3d);
 }
 
 void SurfaceFlushBoundContext(CSurface* surface) {

@@ -466,6 +466,7 @@ struct Application {
  private:
   struct Surface {
     DD_SURFACE_GLOBAL global = {};
+    DD_SURFACE_MORE more = {};
     DD_SURFACE_LOCAL local = {};
   };
 
@@ -502,6 +503,7 @@ struct Application {
       DD_CREATESURFACEDATA create = {&directDraw, &description, list, 1, E_FAIL, nullptr};
       DdCreateSurface(&create);
       if (create.ddRVal != DD_OK) abort();
+      bench::Announce(&program, &surface.local, &surface.more);
     }
     blit.lpDD = &directDraw;
     blit.lpDDDestSurface = &surfaces[0].local;
@@ -515,6 +517,7 @@ struct Application {
   uint32_t* start;
   uint8_t* end = ring->endRegister;
   DD_DIRECTDRAW_GLOBAL directDraw = {};
+  DD_DIRECTDRAW_LOCAL program = {&directDraw};
   Surface surfaces[4];
   DD_BLTDATA blit = {};
   uint32_t unused = 0;
@@ -705,6 +708,7 @@ struct ApplicationSurface {
     DD_SURFACE_LOCAL* list[] = {&local};
     DD_CREATESURFACEDATA create = {&directDraw, &description, list, 1, 0, nullptr};
     DdCreateSurface(&create);
+    bench::Announce(&program, &local, &more);
     DD_MAPMEMORYDATA map = {&directDraw, TRUE, nullptr, 0, 0};
     DdMapMemory(&map);
     view = map.fpProcess;
@@ -730,8 +734,10 @@ struct ApplicationSurface {
   }
 
   DD_DIRECTDRAW_GLOBAL directDraw = {};
+  DD_DIRECTDRAW_LOCAL program = {&directDraw};
   DD_SURFACE_LOCAL local = {};
   DD_SURFACE_GLOBAL global = {};
+  DD_SURFACE_MORE more = {};
   ULONG view;
 };
 

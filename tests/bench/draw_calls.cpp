@@ -8,6 +8,16 @@
 
 namespace bench {
 
+void Announce(DD_DIRECTDRAW_LOCAL* program, DD_SURFACE_LOCAL* surface, DD_SURFACE_MORE* more) {
+  static DWORD handles = 0;
+  DirectXVersion = 0x900;
+  surface->lpSurfMore = more;
+  more->dwSurfaceHandle = ++handles;
+  DD_CREATESURFACEEXDATA announce = {0, program, surface, E_FAIL};
+  DdCreateSurfaceEx(&announce);
+  if (announce.ddRVal != DD_OK) abort();
+}
+
 DrawCalls::DrawCalls(CPdev* pdev, uint32_t* start)
     : ring_(pdev->commandRing), start_(start), frames_(pdev->indirectBuffer), framesStart_(frames_->write) {
   DirectXVersion = 0x900;

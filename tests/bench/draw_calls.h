@@ -8,6 +8,9 @@
 
 namespace bench {
 
+// Direct3D knows a program's surface from then on.
+void Announce(DD_DIRECTDRAW_LOCAL* program, DD_SURFACE_LOCAL* surface, DD_SURFACE_MORE* more);
+
 class DrawCalls {
  public:
   static constexpr uint32_t kStates = 20;
