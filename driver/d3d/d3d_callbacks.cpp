@@ -50,7 +50,9 @@ DWORD DDICALL D3dDrawPrimitives2(D3DNTHAL_DRAWPRIMITIVES2DATA* data) {
   if (!pdev) return DDHAL_DRIVER_NOTHANDLED;
 
   const CSurfaceView* target = context->ColourTarget();
-  if (target && target->location == kViewInLocal && FlipControllerIsPending(HeadFlips(pdev), target->surface, kFlipDesktop)) {
+  const CSurface* surface = target ? target->surface : nullptr;
+  if (surface && surface->surfaceFlags & (kSurfaceFlips | kSurfaceShowsDesktop) &&
+      FlipControllerIsPending(HeadFlips(pdev), surface, kFlipDesktop)) {
     data->ddrval = DDERR_WASSTILLDRAWING;
     return DDHAL_DRIVER_HANDLED;
   }
