@@ -1,7 +1,10 @@
 // Programs draw by contexts on their surfaces.
 #include <array>
 #include <optional>
+#include <random>
+#include <thread>
 
+#include "driver/ddvideo/dd_callbacks.h"
 #include "host/engine/direct3d.h"
 #include "tests/d3d/one_program.h"
 
@@ -80,6 +83,33 @@ TEST_F(Contexts, OfTwoProgramsShareTheDesktop) {
   first.reset();
   EXPECT_EQ(second->Clear({60, 0, 200, 120}, 0x123456), DD_OK);
   EXPECT_EQ(look(), (std::array<uint32_t, 3>{0x0000FF, 0x123456, 0x123456}));
+}
+
+// Programs on several threads name contexts that others are ending.
+TEST_F(Contexts, MayEndWhileOthersNameThem) {
+  Start();
+  const auto run = [&](uint32_t seed) {
+    std::mt19937 random(seed);
+    host::Process process;
+    host::InProcess in(process);
+    host::DirectDraw application(Display(), process);
+    const auto target = application.Create({.width = 16, .height = 16, .caps = kTarget});
+    ASSERT_TRUE(target);
+    for (uint32_t i = 0; i < 60; ++i) {
+      host::D3dContext context(application, *target);
+      ASSERT_TRUE(context.IsOpen());
+      EXPECT_EQ(context.Send(host::D3dCommands().Viewport(0, 0, 16, 16).Clear(D3DCLEAR_TARGET, 0xFF000000 | i)), DD_OK);
+      for (uint32_t k = 0; k < 4; ++k) {
+        D3DNTHAL_VALIDATETEXTURESTAGESTATEDATA question = {1 + random() % 8, 0, 0, 0, E_FAIL};
+        D3dValidateTextureStageState(&question);
+        EXPECT_TRUE(question.ddrval == DD_OK || question.ddrval == D3DHAL_CONTEXT_BAD);
+      }
+      const std::vector<uint32_t> pixels = target->Read();
+      EXPECT_EQ(pixels[0] & 0xFFFFFF, i);
+    }
+  };
+  std::thread others[] = {std::thread(run, 1), std::thread(run, 2), std::thread(run, 3)};
+  for (std::thread& other : others) other.join();
 }
 
 }  // namespace
