@@ -12,6 +12,8 @@ namespace {
 
 constinit CHandleTable<CD3dContext>* contexts = nullptr;  // while there are any
 constinit uint32_t tableFlag = 0;
+constinit uint32_t tableChanges = 0;  // contexts that came, were closed, or went
+void NoteChange() { __atomic_fetch_add(&tableChanges, 1, __ATOMIC_RELAXED); }
 
 // The table serves all boards, each of which has a lock of its own. Nobody waits for one of those while he holds this one.
 class CTableLock {
@@ -24,21 +26,24 @@ class CTableLock {
   CTableLock& operator=(const CTableLock&) = delete;
 };
 
-CD3dContext* FindContext(uint32_t handle) {
-  CTableLock lock;
-  return contexts ? (*contexts)[handle] : nullptr;
-}
+struct FoundContext {
+  explicit FoundContext(uint32_t handle) {
+    CTableLock lock;
+    context = contexts ? (*contexts)[handle] : nullptr;
+    adapter = context ? context->adapter : nullptr;
+    changes = __atomic_load_n(&tableChanges, __ATOMIC_RELAXED);
+  }
 
-CAdapter* FindBoard(uint32_t handle) {
-  CTableLock lock;
-  const CD3dContext* context = contexts ? (*contexts)[handle] : nullptr;
-  return context ? context->adapter : nullptr;
-}
+  CD3dContext* context;
+  CAdapter* adapter;
+  uint32_t changes;
+};
 
 BOOL AddContext(CD3dContext* context) {
   constexpr uint32_t kUsual = 16;
   CTableLock lock;
   if (!contexts) contexts = new CHandleTable<CD3dContext>(kUsual);
+  NoteChange();
   context->handle = contexts ? HandleTableInsert(contexts, context) : 0;
   return context->handle != 0;
 }
@@ -48,6 +53,7 @@ CD3dContext* TakeClosedContext(uint32_t handle) {
   CTableLock lock;
   const CD3dContext* found = contexts ? (*contexts)[handle] : nullptr;
   if (!found || found->adapter) return nullptr;
+  NoteChange();
   CD3dContext* context = HandleTableTake(contexts, handle);
   if (!contexts->count) {
     delete contexts;
@@ -64,12 +70,16 @@ void ForEachContext(const CAdapter* adapter, auto call) {
 
 }  // namespace
 
-CD3dContextGuard::CD3dContextGuard(uint32_t handle) : adapter_(FindBoard(handle)), context_(nullptr) {
-  if (!adapter_) return;
+CD3dContextGuard::CD3dContextGuard(uint32_t handle) : adapter_(nullptr), context_(nullptr) {
+  const FoundContext found(handle);
+  if (!found.adapter) return;
+  adapter_ = found.adapter;
   DevLockAcquireAdapter(adapter_);
+  context_ = found.context;
+  if (found.changes == __atomic_load_n(&tableChanges, __ATOMIC_RELAXED)) return;
   // Until now it may have ended, and another board's may have its handle.
-  CD3dContext* context = FindContext(handle);
-  if (context && context->adapter == adapter_) context_ = context;
+  const FoundContext again(handle);
+  context_ = again.adapter == adapter_ ? again.context : nullptr;
 }
 
 CD3dContext* D3dContextCreate(CPdev* pdev, const ContextRequest& request) {
@@ -141,6 +151,7 @@ BOOL CD3dContext::Init(CPdev* pdev, const ContextRequest& request) {
 void CD3dContext::Close() {
   if (!adapter) return;
   DevLockExpect(adapter);
+  NoteChange();
   if (record) Unlink(record, static_cast<ViewUser*>(this));
   if (targets) HwStateShutdown(targets);
   delete state;
@@ -183,7 +194,6 @@ void CD3dContext::BeginDesktop(const CSurface* surface) {
 }
 
 void CD3dContext::EndDesktop() {
-  if (!changesDesktop) return;
   changesDesktop = FALSE;
   CPdev* pdev = Device();
   DdPrimaryPush(pdev, nullptr);

@@ -96,7 +96,8 @@ BOOL Cut(const CHwStateTranslator* state, const CSurfaceView* view, uint32_t fla
   if (flags & kClearComputed && !RectIntersectWith(r, state->viewport)) return FALSE;
   const CSurface* surface = view->surface;
   const RECTL whole = {0, 0, static_cast<LONG>(surface->width), static_cast<LONG>(surface->height)};
-  return RectIntersectWith(r, state->scissor) && RectIntersectWith(r, whole);
+  const bool isCut = state->scissor.right < 0x7FFFFFFF || state->scissor.bottom < 0x7FFFFFFF;
+  return (!isCut || RectIntersectWith(r, state->scissor)) && RectIntersectWith(r, whole);
 }
 
 RECTL InOrder(const RECTL& r) {
@@ -138,7 +139,6 @@ uint32_t D3dClearTargets(CHwStateTranslator* state, const ClearOrder& order, con
       if (!Cut(state, state->depth, order.flags, &r)) continue;
       if (!ClearDepthFast(state, order, r, pixel)) Fill(state, state->depth, r, pixel.value, pixel.mask);
     }
-    state->depth->cleared = 1;
   }
   return 0;
 }

@@ -5,7 +5,6 @@
 #include "driver/ring/renamable_buffer.h"
 #include "driver/surface/surface_users.h"
 
-class CHwStateTranslator;
 class CMipGroup;
 class CSurface;
 struct D3dLocalRecord;
@@ -41,9 +40,7 @@ struct ViewContents {
   CMipGroup* levels = nullptr;  // the views of the same texture
 
   // As a target.
-  CHwStateTranslator* renderTarget = nullptr;  // who draws into it
   uint32_t written3d = 0;  // since it was made
-  uint32_t cleared = 0;
   float clearDepth = 1;
 };
 

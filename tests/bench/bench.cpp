@@ -804,7 +804,7 @@ const Benchmark kBenchmarks[] = {
     {"20 render states as they were", 500 + 20 * 12, [] { Draws().SetStates(false); }, [] { Draws().Services(); }, 1000, 0, 14},
     {"20 other render states", 500 + 20 * 30, [] { Draws().SetStates(true); }, [] { Draws().Services(); }, 1000, 0, 14},
     {"clear of a part of a target", 1600, [] { Draws().Clear(false); }, [] { Draws().Services(); }, 1000, 0, 50},
-    {"clear of a part of a target and its depths", 2400, [] { Draws().Clear(true); }, [] { Draws().Services(); }, 1000, 0, 72},
+    {"clear of a part of a target and its depths", 2400, [] { Draws().Clear(true); }, [] { Draws().Services(2); }, 1000, 0, 72},
     {"10 draws like the one before", 10 * 400, MoreDraws<bench::DrawCalls::kNothing>::Do,
      MoreDraws<bench::DrawCalls::kNothing>::Services},
     {"10 draws, each from another start", 10 * 700, MoreDraws<bench::DrawCalls::kOtherStart>::Do,

@@ -188,9 +188,9 @@ void DrawCalls::Draw(Between what, uint32_t draws) {
   Send(commands.data(), commands.size(), what == kOwnMemory ? kOwn : nullptr, kVertices);
 }
 
-void DrawCalls::Services() {
+void DrawCalls::Services(uint32_t kicks) {
   EngGetCurrentThreadId();
-  KernelStoreRegister(ring_->endRegister, ring_->RingEnd());
+  while (kicks--) KernelStoreRegister(ring_->endRegister, ring_->RingEnd());
 }
 
 }  // namespace bench

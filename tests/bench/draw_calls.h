@@ -38,7 +38,7 @@ class DrawCalls {
   void Draw(Between what, uint32_t draws = kDraws);
 
   // What the engine's services take of a call.
-  void Services();
+  void Services(uint32_t kicks = 1);  // pieces of work that it hands over
 
  private:
   struct Surface {
