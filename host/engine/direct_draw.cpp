@@ -300,7 +300,6 @@ std::shared_ptr<DrawSurface> DirectDraw::Create(const SurfaceWish& wish, HRESULT
       memory->global.fpVidMem = reinterpret_cast<ULONG>(memory->processMemory);
       if (shape.side > 1) memory->global.dwLinearSize = bytes;
       else memory->global.lPitch = pitch;
-      memory->global.dwBlockSizeY = bytes / std::max<DWORD>(wish.depth, 1);  // a slice
     }
     result = isMade ? DD_OK : E_OUTOFMEMORY;
   } else {

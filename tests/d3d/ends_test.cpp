@@ -43,7 +43,7 @@ class Direct3dEnds : public Direct3d {
   }
 };
 
-TEST_F(Direct3dEnds, DISABLED_ComeInAnyOrder) {
+TEST_F(Direct3dEnds, ComeInAnyOrder) {
   // Each program ends in another order, while one goes on.
   enum Part { kTarget, kDepth, kTexture, kVertices, kContext, kSecond, kApplication, kProcess, kDevice };
   const std::vector<Part> kOrders[] = {
@@ -90,7 +90,7 @@ TEST_F(Direct3dEnds, DISABLED_ComeInAnyOrder) {
   }
 }
 
-TEST_F(Direct3dEnds, DISABLED_SurviveAnyRefusal) {
+TEST_F(Direct3dEnds, SurviveAnyRefusal) {
   for (const bool isOfRequests : {false, true})
     for (uint32_t k = 1; k < 1000; ++k) {
       SCOPED_TRACE(testing::Message() << (isOfRequests ? "request " : "allocation ") << k);
