@@ -99,6 +99,10 @@ CSurfaceView* SurfaceViewOf(const CSurface* surface, const D3dLocalRecord* recor
 // The surface has another key. Each program that uses it hears of that.
 void SurfaceViewsSetColorKey(const CSurface* surface);
 
+// What a unit that filters reads of a cube: with the setting "HqCubemaps" a counterpart whose faces have borders. The
+// view's own surface otherwise. Blits may go on behind this.
+CSurface* SurfaceViewUseConvertedCube(CSurfaceView* view);
+
 // The processor's way to the texels; null when there is none now. Every lock is followed by an unlock.
 uint8_t* SurfaceViewLock(CSurfaceView* view);
 void SurfaceViewUnlock(CSurfaceView* view);

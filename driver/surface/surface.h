@@ -254,6 +254,7 @@ inline BOOL SurfaceIsSystemMemory(const CGpuResource* resource) {
   return resource->placedKind == MemoryKind::DriverUser || resource->placedKind == MemoryKind::ClientUser;
 }
 
+BOOL SurfaceIsDirty(const CSurface* surface);
 void SurfaceSetDirty(CSurface* surface, uint32_t dirty);
 void SurfaceSetSyncing(CSurface* surface, uint32_t syncing);
 BOOL SurfaceIsSyncing(const CSurface* surface);

@@ -77,6 +77,7 @@ bool MayBeInEngine(const CSurface& surface) {
 BOOL SurfaceIsSyncing(const CSurface* surface) { return (StatusOf(surface) & kSurfaceSyncing) != 0; }
 BOOL SurfaceSyncSuppressed(const CSurface* surface) { return (StatusOf(surface) & kSurfaceSyncSuppressed) != 0; }
 void SurfaceSetSyncing(CSurface* surface, uint32_t syncing) { SetStatus(surface, kSurfaceSyncing, syncing); }
+BOOL SurfaceIsDirty(const CSurface* surface) { return (StatusOf(surface) & kSurfaceDirty) != 0; }
 void SurfaceSetDirty(CSurface* surface, uint32_t dirty) { SetStatus(surface, kSurfaceDirty, dirty); }
 
 uint32_t SurfaceSync(CSurface* surface, uint32_t argument) {
@@ -99,7 +100,8 @@ uint32_t SurfaceSync(CSurface* surface, uint32_t argument) {
   UpdateCompanion(surface->linkedPair, surface, SurfaceCopyCpuBacking);
   UpdateCompanion(surface->convertedPair, surface, SurfaceConvertToCompanion);
   // This one stays dirty: its borders come from the other faces.
-  if (surface->thirdPair.set && surface->thirdPair.main == surface) SurfaceLinkedBlt(surface->thirdPair);
+  if (surface->thirdPair.set && surface->thirdPair.main == surface && SurfaceLinkedBlt(surface->thirdPair))
+    D3dObjectNotify(surface->view3d);
   SurfaceSetDirty(surface, 0);
   return TRUE;
 }

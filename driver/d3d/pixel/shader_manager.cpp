@@ -196,8 +196,10 @@ BOOL CSelection::UpdateUnits() {
     if (!(changed >> k & 1)) continue;
     const ViewHandle& handle = state_.stages[program_->units[k].stage].texture;
     CSurfaceView* view = handle.handle ? manager_.context->FindView(handle.kind, handle.handle) : nullptr;
+    const SamplerWord& sampler = state_.stages[program_->units[k].stage].sampler;
+    const bool isFiltered = sampler.magnify > D3DTEXF_POINT && sampler.minify > D3DTEXF_POINT;
     UnitTexture texture;
-    if (!PixelTexUnitBind(*program_, k, view, &texture)) return FALSE;
+    if (!PixelTexUnitBind(*program_, k, view, isFiltered, &texture)) return FALSE;
     // The stages differ with the texture's values.
     if (texture.record != manager_.textures[k].record) hasStages_ = true;
     manager_.textures[k] = texture;

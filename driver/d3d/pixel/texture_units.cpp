@@ -20,7 +20,7 @@ constexpr uint32_t UsesOf(UnitKind reader) {
 
 }  // namespace
 
-BOOL PixelTexUnitBind(const CPixelProgram& program, uint32_t unit, CSurfaceView* view, UnitTexture* texture) {
+BOOL PixelTexUnitBind(const CPixelProgram& program, uint32_t unit, CSurfaceView* view, bool isFiltered, UnitTexture* texture) {
   const PixelUnit& reader = program.units[unit];
   *texture = {};
   if (!view || !UnitReadsTexture(reader.kind)) {
@@ -36,12 +36,14 @@ BOOL PixelTexUnitBind(const CPixelProgram& program, uint32_t unit, CSurfaceView*
     const PixelUnit& other = program.units[k];
     if (reader.users >> k & 1) uses |= UsesOf(other.kind) | (other.hasLuminance ? kUseLuminance : 0);
   }
+  const CSurface* surface = isFiltered ? SurfaceViewUseConvertedCube(view) : view->surface;
+  const CFormatDesc* format = surface == view->surface ? view->format : surface->format;
   for (uint32_t usage : {kUsageTextureFirst, kUsageTexture}) {
-    const CFormatRecord* record = view->format->records[usage];
+    const CFormatRecord* record = format->records[usage];
     if (!record || (record->traits.textureUses & uses) != uses) continue;
     texture->view = view;
     texture->record = record;
-    texture->layout = view->surface->layouts[usage];
+    texture->layout = surface->layouts[usage];
     return TRUE;
   }
   return FALSE;

@@ -19,7 +19,7 @@ struct UnitTexture {
 };
 
 // `view` is what the unit's stage names, or null. FALSE: the unit can't use it.
-BOOL PixelTexUnitBind(const CPixelProgram& program, uint32_t unit, CSurfaceView* view, UnitTexture* texture);
+BOOL PixelTexUnitBind(const CPixelProgram& program, uint32_t unit, CSurfaceView* view, bool isFiltered, UnitTexture* texture);
 
 // The words of the unit's registers, and what the vertex side has to know. `textures` are those of all units. FALSE:
 // such a unit doesn't read textures of this shape.
