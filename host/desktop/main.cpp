@@ -9,6 +9,7 @@
 
 #include "host/board/board.h"
 #include "host/desktop/applications.h"
+#include "host/desktop/body.h"
 #include "host/desktop/picture.h"
 #include "host/desktop/scene.h"
 #include "host/engine/drawing.h"
@@ -264,6 +265,30 @@ bool RunBlocks(const char* module, host::Board& board, host::Miniport& miniport)
   return true;
 }
 
+// Two ways to the same picture.
+bool RunBody(const char* module, host::Board& board, host::Miniport& miniport) {
+  constexpr uint32_t kFrames = 24;
+  const auto driver = host::Driver::Load(module);
+  if (!driver) return false;
+  host::Display display(*driver, miniport.Device(0));
+  if (!display.EnablePdev(host::Mode(1024, 768, 32)) || !display.EnableSurface() || !display.EnableDirectDraw()) return false;
+  Body body(display);
+  if (!body.Start()) {
+    std::printf("no body: the driver gives no context\n");
+    return false;
+  }
+  uint32_t most = 0;
+  for (uint32_t i = 0; i < kFrames; ++i) {
+    if (!body.Play()) return false;
+    most = std::max(most, Body::Differences(board.Look(0)));
+  }
+  const std::string file = FolderOf(module) + "body.png";
+  const bool isLike = most < 1024 * 768 / 1000;
+  std::printf("%u frames of a body in fog, by fixed functions and by shaders: %s, %s\n", kFrames,
+              isLike ? "both alike" : "they differ", SavePng(board.Look(0), file) ? file.c_str() : "not saved");
+  return isLike;
+}
+
 }  // namespace
 
 int main(int argc, char** argv) {
@@ -286,6 +311,7 @@ int main(int argc, char** argv) {
   profile.miniport.parameters[kParameterDrawnPointer] = 1;  // on the second head, which has no pointer of its own
   bool worked = run(RunHeads, profile);
   worked &= run(RunBlocks, host::PlainProfile(kHeads));
+  worked &= run(RunBody, host::PlainProfile());
   profile = host::PlainProfile();
   profile.miniport.parameters[kParameterDrawnPointer] = 1;
   profile.miniport.outputs = 2;
