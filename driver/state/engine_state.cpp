@@ -36,12 +36,9 @@ void Lose2dStates(CAdapter* adapter) {
   ForEachPdev(adapter, [](CPdev* pdev) { pdev->context2d.flags |= k2dStateLost; });
 }
 
+// Registers that were written past the shadows: the current one has to send them again, and all others have lost them.
 void MarkGroups(CEngineStateOwner* owner, uint32_t groups, uint32_t stages = 0, uint32_t samplers = 0) {
-  if (!owner->current) return;
-  uint32_t* dirty = owner->current->dirty[0].groups;
-  dirty[0] |= groups;
-  dirty[1] |= stages;
-  dirty[2] |= samplers;
+  EngineStateMarkDirty(owner, {groups, stages, samplers, groups, stages, samplers});
 }
 
 void MakeCurrent(CEngineStateOwner* owner, CHw3dShadow* shadow) {
@@ -49,15 +46,17 @@ void MakeCurrent(CEngineStateOwner* owner, CHw3dShadow* shadow) {
   owner->current = shadow;
   uint32_t* marked = shadow->dirty[0].groups;
   uint32_t* lost = shadow->dirty[2].groups;
-  for (uint32_t i = 0; i < 3; ++i) {
-    lost[i] &= shadow->dirty[1].groups[i];
-    marked[i] |= lost[i];
+  if (shadow->dirty[0].kind == kEmitGroups) {  // the others set all that they need
+    for (uint32_t i = 0; i < 3; ++i) {
+      lost[i] &= shadow->dirty[1].groups[i];
+      marked[i] |= lost[i];
+    }
+    if (lost[1] | lost[2]) {
+      marked[1] |= kAllStages;
+      marked[2] |= kAllSamplers;
+    }
+    if (marked[0] & kGroupConstants) marked[0] |= kGroupAllConstants;
   }
-  if (lost[1] | lost[2]) {
-    marked[1] |= kAllStages;
-    marked[2] |= kAllSamplers;
-  }
-  if (marked[0] & kGroupConstants) marked[0] |= kGroupAllConstants;
   owner->pendingSetup = kShadowSwitched;
   lost[0] = lost[1] = lost[2] = 0;
 }

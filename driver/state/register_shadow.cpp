@@ -292,17 +292,13 @@ void Hw3dShadowEmit(CHw3dShadow* shadow, CIndirectCmdBuffer* buffer) {
 void Hw3dShadowEmitShort(CHw3dShadow* shadow, CIndirectCmdBuffer* buffer) {
   ShadowDirty& dirty = shadow->dirty[0];
   FrameWriter frame(buffer, 16);
-  uint32_t written = kGroupControl | kGroupWriteMask;
   if (dirty.kind == kEmitFill) {
     WriteRegisters<kPktSurface1, kPktSurface1 + 1, kPktColour>(shadow, frame);
     WriteRegisters<kPktControl, kPktDestination, kPktWriteMask, kPktDraw>(shadow, frame);
-    written |= kGroupDepthSurface;
   } else {
     WriteRegisters<kPktSurface0, kPktSurface0 + 1, kPktSurface2, kPktSurface2 + 1>(shadow, frame);
-    written |= kGroupTarget | kGroupRectangle;
     if (dirty.kind == kEmitKeyedCopy) {
       WriteRegisters<kPktWriteMask, kPktColourMask, kPktColour>(shadow, frame);
-      written |= kGroupColours;
     } else {
       WriteRegisters<kPktWriteMask>(shadow, frame);
     }
@@ -311,6 +307,6 @@ void Hw3dShadowEmitShort(CHw3dShadow* shadow, CIndirectCmdBuffer* buffer) {
   }
   frame.Emit<kPktSpacer>(0);
   buffer->adapter->shared->controlMode = shadow->target.control;
-  dirty.groups[0] &= ~written;
+  for (uint32_t& groups : dirty.groups) groups = 0;
   dirty.alternateTarget = 0;
 }

@@ -355,8 +355,9 @@ uint32_t SurfaceDmaCopy(CSurface* destination, CSurface* source, SurfaceCopyRequ
     groups |= kGroupClockRatio;
   }
 
-  Reset3dEngineMode(owner, kUseBy2d);
-  if (request->flags & SurfaceCopyRequest::DirectRegisters) {
+  const bool isDirect = request->flags & SurfaceCopyRequest::DirectRegisters;
+  Reset3dEngineMode(owner, isDirect ? kUseBy2d : kUseBy3d);
+  if (isDirect) {
     CopyDirectly(destination, target);
     request->flags &= ~SurfaceCopyRequest::DirectRegisters;
   } else {
@@ -394,7 +395,7 @@ uint32_t SurfaceDmaFill(CSurface* surface, SurfaceFillRequest* request) {
   if (RectWidth(all) <= 0 || RectHeight(all) <= 0) return 1;
 
   CEngineStateOwner* owner = pdev->engineState;
-  Reset3dEngineMode(owner, kUseBy2d);
+  Reset3dEngineMode(owner, kUseBy3d);
   SurfaceResolveRendering(surface, 0);
 
   const bool isCut = !(SettingValue(pdev, Setting::DdFlags) & kDdWholeFills);

@@ -1,8 +1,11 @@
 #include "driver/state/engine_state.h"
 
+#include <map>
+#include <random>
 #include <vector>
 
-#include "tests/session/session.h"
+#include "driver/surface/blit3d.h"
+#include "tests/session/surfaces.h"
 
 namespace {
 
@@ -226,6 +229,128 @@ TEST(EngineState, OperationsOf2dTakeShortFrames) {
     EXPECT_EQ(engine.pdev->shared->controlMode, 0xC2u);
   }
   engine.Forget(shadow);
+}
+
+// What the engine holds. Some registers belong to the texture unit, or the combiner stage, that was named last.
+class Registers {
+ public:
+  void Take(const std::vector<RegisterWrite>& writes) {
+    for (const RegisterWrite& write : writes) {
+      if (write.index >= kPktIgnore && write.index <= kPktRangeEnd) continue;
+      uint32_t owner = 0;
+      if (write.index >= kPktUnitControl && write.index < kPktUnitControl + kStages) unit_ = write.index;
+      if (write.index == kPktStageInput) stage_ = write.value & 31;
+      if (write.index >= kPktUnitFilter && write.index <= kPktUnitLayoutFormat) owner = unit_;
+      if (write.index >= kPktStageInput && write.index < kPktStageConstants + 4) owner = stage_;
+      values[{write.index, owner}] = write.value;
+    }
+    // Fences and the waits around them, and streams of words that one register takes.
+    for (uint32_t index : {kPktControl, kPktFenceTag, kPktSpacer, kPktUnitSync, kPktProgramControl, kPktElement, kPktFogTable})
+      values.erase({index, 0});
+  }
+  std::map<std::pair<uint32_t, uint32_t>, uint32_t> values;
+
+ private:
+  uint32_t unit_ = 0, stage_ = 0;
+};
+
+// A state that sends only what it has changed and lost leaves the engine as one that sends everything, whoever had the
+// engine in between.
+TEST(EngineState, NothingIsLostToOthers) {
+  for (uint32_t chipWord : kChipWords) {
+    SurfaceSession surfaces(host::PlainProfile(1, chipWord));
+    CPdev* pdev = surfaces.pdev;
+    CEngineStateOwner* owner = pdev->engineState;
+    auto from = surfaces.Create(Format::A8R8G8B8, 64, 64), to = surfaces.Create(Format::A8R8G8B8, 64, 64);
+    ASSERT_TRUE(from && to);
+    const RECTL all = {0, 0, 64, 64};
+    constexpr auto kDelete = [](CHw3dShadow* shadow) { Hw3dShadowDelete(shadow, 1); };
+    std::unique_ptr<CHw3dShadow, decltype(kDelete)> shadows[2];
+    for (auto& shadow : shadows) shadow.reset(new CHw3dShadow(owner));
+    Registers registers;
+    const auto take = [&] {
+      DmaFlush(owner->buffer);
+      owner->ring->MarkedKick();
+      EngineDrainWait(pdev->adapter);
+      registers.Take(surfaces.session.board.TakeTrace());
+      surfaces.session.board.StartTrace();
+    };
+    surfaces.session.board.StartTrace();
+    std::mt19937 random(chipWord);
+    for (uint32_t step = 0; step < 1500; ++step) {
+      SCOPED_TRACE(testing::Message() << "chip " << chipWord << ", step " << step);
+      CHw3dShadow& shadow = *shadows[random() % 2];
+      switch (random() % 12) {
+        case 0:
+          Switch2dState(pdev->adapter->engine2dState, pdev);
+          pdev->commandRing->Emit<kPktColour, kPktColourMask, kPktWriteMask>(step, step, step);
+          break;
+        case 1:
+        case 2: {
+          SurfaceCopyRequest copy;
+          copy.source = copy.destination = all;
+          if (random() % 2) copy.flags = SurfaceCopyRequest::ColourKey;
+          ASSERT_TRUE(SurfaceCopy(to.get(), from.get(), &copy));
+          break;
+        }
+        case 3: {
+          SurfaceFillRequest fill;
+          fill.rectangle = all;
+          fill.value = step;
+          ASSERT_TRUE(SurfaceFill(to.get(), &fill));
+          break;
+        }
+        case 4: {
+          Blt3dDesc blit;
+          blit.source = all;
+          blit.destination = blit.drawn = {0, 0, 32, 32};
+          ASSERT_TRUE(SurfaceBlt3d(to.get(), from.get(), &blit));
+          break;
+        }
+        case 5:
+          ASSERT_TRUE(SurfaceLock(to.get(), kLockWrite, nullptr));
+          SurfaceUnlock(to.get());
+          break;
+        case 6:
+          shadow.depth.range[0] = step;
+          shadow.dirty[0].groups[0] |= kGroupDepthRange;
+          break;
+        case 7:
+          shadow.pixels.alphaTest = step;
+          shadow.dirty[0].groups[0] |= kGroupBlend;
+          break;
+        case 8:
+          shadow.textures.stageCount = 1 + random() % 2;
+          shadow.textures.stages[0].address = 1024 * step;
+          shadow.textures.stages[0].SetFilter(random() % 8);  // some need passes of their own
+          shadow.dirty[0].groups[1] |= kAllStages;
+          break;
+        default:
+          EngineStateEmit(owner, &shadow, 0, 1);
+          if (random() % 4) break;
+          take();
+          const auto found = registers.values;
+          shadow.dirty[0].groups[0] |= kAllGroups & ~(kGroupClockRatio | kGroupRectangle);
+          shadow.dirty[0].groups[1] |= kAllStages;
+          shadow.dirty[0].groups[2] |= kAllSamplers;
+          EngineStateEmit(owner, &shadow, 0, 0);
+          take();
+          for (const auto& [place, value] : registers.values)
+            if (const auto at = found.find(place); at == found.end() || at->second != value)
+              FAIL() << std::hex << "register " << place.first << " of " << place.second << " has "
+                     << (at == found.end() ? 0 : at->second) << " in place of " << value;
+      }
+    }
+
+    // Games copy between their drawings.
+    EngineStateEmit(owner, shadows[0].get(), 0, 1);
+    SurfaceCopyRequest copy;
+    copy.source = copy.destination = all;
+    ASSERT_TRUE(SurfaceCopy(to.get(), from.get(), &copy));
+    const uint32_t* before = owner->buffer->write;
+    EngineStateEmit(owner, shadows[0].get(), 0, 1);
+    EXPECT_LE(owner->buffer->write - before, 40);
+  }
 }
 
 std::vector<RegisterWrite> Expected2dState(uint32_t chipWord, uint32_t serial, uint32_t ratio) {
