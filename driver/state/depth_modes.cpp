@@ -6,7 +6,7 @@
 
 namespace {
 
-constexpr uint32_t kDrawingMode = 0xA, kClearMode = 0x108;
+constexpr uint32_t kClearMode = 0x108;
 constexpr uint32_t kFastCleared = 0x200;  // of the drawing mode
 constexpr uint32_t kUncompressed = 0x200;  // of clears
 constexpr uint32_t kCompressed = 0x800;   // of the drawing mode, from revision 4
@@ -30,7 +30,7 @@ void SendMode(CIndirectCmdBuffer* buffer, uint32_t mode) {
 
 void SetFastClearMode(CIndirectCmdBuffer* buffer, BOOL on, BOOL compression) {
   CEngineStateOwner* owner = buffer->adapter->engineState;
-  const uint32_t mode = kDrawingMode | (on ? kFastCleared : 0) |
+  const uint32_t mode = CEngineStateOwner::kPlainDrawing | (on ? kFastCleared : 0) |
                         (compression && IsLaterChip(buffer->adapter->chipWord) ? kCompressed : 0);
   if (mode == owner->drawingMode) return;
   SendMode(buffer, mode);

@@ -375,7 +375,7 @@ void Reset3dEngineMode(CEngineStateOwner* owner, EngineUse use) {
   if (CHw3dShadow* current = owner->current; current && use != kUseBy3d)
     for (uint32_t& groups : current->dirty[0].groups) groups = 0xFFFFFFFF;
   CIndirectCmdBuffer* buffer = owner->buffer;
-  SetFastClearMode(buffer, FALSE, FALSE);
+  if (owner->drawingMode != CEngineStateOwner::kPlainDrawing) [[unlikely]] SetFastClearMode(buffer, FALSE, FALSE);
   if (buffer->write != buffer->lastSubmitted) DmaFlush(buffer);
 }
 

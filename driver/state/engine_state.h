@@ -20,6 +20,8 @@ enum StateFix : uint32_t {
 // is driven.
 class CEngineStateOwner : public DevObject {
  public:
+  static constexpr uint32_t kPlainDrawing = 0xA;  // what SetFastClearMode sets for all but a fast-cleared surface
+
   CEngineStateOwner(CAdapter* adapter, CPrimaryDmaBuffer* ring, CIndirectCmdBuffer* buffer);
   ~CEngineStateOwner();
   CEngineStateOwner(const CEngineStateOwner&) = delete;
@@ -42,7 +44,7 @@ class CEngineStateOwner : public DevObject {
   uint32_t pendingStages = 0;      // for ShadowDirty::groups[1]
   uint32_t fixesEnabled = 0;
   // Sent last, see below.
-  uint32_t drawingMode = 0xA;
+  uint32_t drawingMode = kPlainDrawing;
   uint32_t depthClearMode = 0;  // 0: none yet
   uint32_t packsDepth = 0;      // the depth surface of the current drawing is compressed
 };

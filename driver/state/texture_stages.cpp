@@ -1,5 +1,8 @@
 #include "driver/state/texture_stages.h"
 
+#include <iterator>
+#include <utility>
+
 #include "driver/core/settings.h"
 #include "driver/ring/frame_writer.h"
 #include "driver/state/register_shadow.h"
@@ -25,37 +28,49 @@ constexpr RecordGroup kSamplerGroups[] = {
     {kSamplerConstants, Words(4, 5, 6, 7), 0},
 };
 
-template <class Record>
-bool Differs(const Record& a, const Record& b, uint32_t words) {
-  const auto* left = reinterpret_cast<const uint32_t*>(&a);
-  const auto* right = reinterpret_cast<const uint32_t*>(&b);
-  for (; words != 0; words &= words - 1) {
-    uint32_t word = static_cast<uint32_t>(__builtin_ctz(words));
-    if (left[word] != right[word]) return true;
-  }
-  return false;
+// The tables become code: textures change before many drawings.
+template <uint32_t words, class Record>
+[[gnu::always_inline]] inline bool Differs(const Record& a, const Record& b) {
+  const auto *left = reinterpret_cast<const uint32_t*>(&a), *right = reinterpret_cast<const uint32_t*>(&b);
+  return [&]<size_t... i>(std::index_sequence<i...>) {
+    return ((words >> i & 1 && left[i] != right[i]) || ...);
+  }(std::make_index_sequence<sizeof(Record) / 4>());
 }
 
-template <class Record>
-void Copy(Record* to, const Record& from, uint32_t words) {
+template <uint32_t words, class Record>
+[[gnu::always_inline]] inline void Copy(Record* to, const Record& from) {
   auto* target = reinterpret_cast<uint32_t*>(to);
   const auto* source = reinterpret_cast<const uint32_t*>(&from);
-  for (; words != 0; words &= words - 1) {
-    uint32_t word = static_cast<uint32_t>(__builtin_ctz(words));
-    target[word] = source[word];
-  }
+  [&]<size_t... i>(std::index_sequence<i...>) {
+    ((words >> i & 1 ? void(target[i] = source[i]) : void()), ...);
+  }(std::make_index_sequence<sizeof(Record) / 4>());
 }
 
 // Takes over what differs, or what `named` names; gives the groups concerned.
-template <class Record, size_t n>
-uint32_t Assign(Record* to, const Record& from, const RecordGroup (&groups)[n], uint32_t named) {
+template <const auto& groups, class Record>
+uint32_t Assign(Record* to, const Record& from, uint32_t named) {
   uint32_t changed = 0;
-  for (const RecordGroup& group : groups) {
-    if (!(named & group.bit) && !Differs(*to, from, group.words)) continue;
+  const auto assign = [&]<size_t i>() {
+    constexpr RecordGroup group = groups[i];
+    if (!(named & group.bit) && !Differs<group.words>(*to, from)) return;
     changed |= group.bit;
-    Copy(to, from, group.words | group.others);
-  }
+    Copy<group.words | group.others>(to, from);
+  };
+  [&]<size_t... i>(std::index_sequence<i...>) {
+    (assign.template operator()<i>(), ...);
+  }(std::make_index_sequence<std::size(groups)>());
   return changed;
+}
+
+// Takes over the groups that the source's record names.
+template <const auto& groups, class Record>
+uint32_t Take(Record* to, Record* from) {
+  const uint32_t named = from->dirty;
+  from->dirty = 0;
+  [&]<size_t... i>(std::index_sequence<i...>) {
+    ((named & groups[i].bit ? Copy<groups[i].words | groups[i].others>(to, *from) : void()), ...);
+  }(std::make_index_sequence<std::size(groups)>());
+  return named;
 }
 
 void SamplerDefaults(SamplerRecord* sampler) {
@@ -183,39 +198,31 @@ void TexRecordAssign(TexStageBlock* destination, TexStageBlock* source) {
     from.dirty = 0;
     // A unit that only filled up the pipes has nothing else in the engine.
     bool isNew = to.Pipes() != from.Pipes() || to.Filter() == 1;
-    if (k < source->stageCount) dirty[1] |= Assign(&to, from, kStageGroups, isNew ? uint32_t{kStageAll} : 0) << 3 * k;
+    if (k < source->stageCount) dirty[1] |= Assign<kStageGroups>(&to, from, isNew ? uint32_t{kStageAll} : 0) << 3 * k;
   }
   for (uint32_t k = 0; k < kSamplers; ++k) {
     SamplerRecord& to = destination->samplers[k];
     SamplerRecord& from = source->samplers[k];
     from.dirty = 0;
     to.readsLate = from.readsLate;
-    dirty[2] |= Assign(&to, from, kSamplerGroups, 0) << 2 * k;
+    dirty[2] |= Assign<kSamplerGroups>(&to, from, 0) << 2 * k;
   }
 }
 
 void TexRecordAssignMasked(TexStageBlock* destination, TexStageBlock* source) {
   uint32_t* dirty = destination->dirty->groups;
-  auto take = [](auto* to, auto* from, const auto& groups) {
-    uint32_t named = from->dirty;
-    from->dirty = 0;
-    for (const RecordGroup& group : groups) {
-      if (named & group.bit) Copy(to, *from, group.words | group.others);
-    }
-    return named;
-  };
   for (uint32_t k = 0; k < kStages; ++k)
-    dirty[1] |= (take(&destination->stages[k], &source->stages[k], kStageGroups) & kStageAll) << 3 * k;
+    dirty[1] |= (Take<kStageGroups>(&destination->stages[k], &source->stages[k]) & kStageAll) << 3 * k;
   for (uint32_t k = 0; k < kSamplers; ++k)
-    dirty[2] |= (take(&destination->samplers[k], &source->samplers[k], kSamplerGroups) & kSamplerAll) << 2 * k;
+    dirty[2] |= (Take<kSamplerGroups>(&destination->samplers[k], &source->samplers[k]) & kSamplerAll) << 2 * k;
 }
 
 void TexUnitAssign(TexStageBlock* destination, uint32_t k, const StageRecord& source) {
-  destination->dirty->groups[1] |= Assign(&destination->stages[k], source, kStageGroups, 0) << 3 * k;
+  destination->dirty->groups[1] |= Assign<kStageGroups>(&destination->stages[k], source, 0) << 3 * k;
 }
 
 void TexSamplerAssign(TexStageBlock* destination, uint32_t k, const SamplerRecord& source) {
-  destination->dirty->groups[2] |= Assign(&destination->samplers[k], source, kSamplerGroups, 0) << 2 * k;
+  destination->dirty->groups[2] |= Assign<kSamplerGroups>(&destination->samplers[k], source, 0) << 2 * k;
 }
 
 void TexUnitSetTexture(TexStageBlock* block, uint32_t k, uint32_t address, uint32_t widthFormat, uint32_t heightDepth) {
