@@ -17,12 +17,12 @@ class CFenceRequestOwner;
 class CFlipController;
 class CFormatRegistry;
 class CGlyphCache;
-class CGpuResource;
 class CHwStateTranslator;
 class CIndirectCmdBuffer;
 class CPdev;
 class CPrimaryDmaBuffer;
 class CProgramLibrary;
+class CSurface;
 class CSurfaceBindRing;
 class CSurfaceView;
 class CWorkBuffer2d;
@@ -40,14 +40,15 @@ inline constexpr uint32_t kBoardHeads = 4;  // at most
 
 // What the contexts of the 3D engine have in common.
 struct BoardRendering {
-  static constexpr uint32_t kFragmentBuffers = 16;
-
   uint32_t contexts;            // that there are
   CHwStateTranslator* current;  // whose state the engine holds, or held last
   CSurfaceView* fastCleared;    // the engine knows this depth surface's cleared tiles
   CSurfaceView* compressed;     // of this one it packs depths; nobody else can read them
-  CHwStateTranslator* fragmentBuffers[kFragmentBuffers];  // by the context's handle
-  CGpuResource* scratch;        // where a context's registers are read back
+  // Parts of pixels, until they are put together.
+  CSurface* fragments;          // null: nobody has needed it yet
+  CHwStateTranslator* fragmentUser;  // who has left some
+  uint32_t fragmentBytes;
+  uint32_t hasNoFragments;      // there was no memory
 };
 
 struct AdapterFields {

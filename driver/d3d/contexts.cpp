@@ -1,5 +1,6 @@
 #include "driver/d3d/contexts.h"
 
+#include "driver/core/profiles.h"
 #include "driver/d3d/render_state.h"
 #include "driver/ddvideo/pointer_away.h"
 #include "driver/ddvideo/shown_desktop.h"
@@ -142,6 +143,7 @@ BOOL CD3dContext::Init(CPdev* pdev, const ContextRequest& request) {
 
   constexpr uint32_t kTransformedVertices = 0x1C4;  // with two colours and one texture
   if (!D3dRenderStateInit(state, this)) return FALSE;
+  HwStateSizeAccel(targets, request.colour, AppProfileAAMode(adapter->profileAccessor, process));
   D3dSetVertexShader(state, kTransformedVertices);
   D3dSetColourTarget(state, colour->handle);
   D3dSetDepthTarget(state, depth ? depth->handle : 0);

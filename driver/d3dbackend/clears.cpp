@@ -1,7 +1,7 @@
 // Clears of rectangles, by the 2D engine where the 3D engine has no quicker way.
 #include "driver/d3dbackend/fast_clears.h"
 #include "driver/d3dbackend/target_binding.h"
-#include "driver/memory/heap.h"
+#include "driver/state/engine_users.h"
 #include "driver/surface/transfer.h"
 
 namespace {
@@ -119,6 +119,7 @@ void Fill(const CHwStateTranslator* state, const CSurfaceView* view, const RECTL
 
 uint32_t D3dClearTargets(CHwStateTranslator* state, const ClearOrder& order, const RECTL* rectangles, uint32_t count) {
   constexpr RECTL kEverything = {0, 0, 0x7FFFFFFF, 0x7FFFFFFF};
+  HwStateResolveAccel(state);
   if (order.flags & kClearComputed && count == 0) {
     rectangles = &kEverything;  // of the viewport
     count = 1;

@@ -1,5 +1,6 @@
 // How colours get into the target: write mask, logic operation, alpha test and blending, and the part that may be drawn.
 #include "driver/d3dbackend/engine_codes.h"
+#include "driver/d3dbackend/fragment_buffer.h"
 #include "driver/d3dbackend/target_binding.h"
 #include "driver/surface/surface.h"
 
@@ -25,23 +26,14 @@ enum BlendField : uint32_t {
 
 constexpr uint32_t kFactLogicShift = 4, kFactNoWindow = 1u << 20;  // of the control word
 
-void Change(uint32_t* word, uint32_t value, uint32_t group, CHw3dShadow* shadow) {
-  if (*word == value) return;
-  *word = value;
-  shadow->dirty[0].groups[0] |= group;
-}
-void ChangePart(uint32_t* word, uint32_t part, uint32_t value, CHw3dShadow* shadow) {
-  Change(word, (*word & ~part) | value, kGroupBlend, shadow);
-}
-
 // ---- Masks ----------------------------------------------------------------------------------------------------------
 
 // From a bit for each of red, green, blue, alpha to those of a pixel.
 uint32_t ColorWriteMaskBits(const CFormatDesc& format, uint32_t enables) {
   FormatChannels masks = format.masks;
-  if (format.id == Format::L8) masks = {.blue = 0xFF};
-  if (format.id == Format::A8L8) masks = {.blue = 0x00FF, .alpha = 0xFF00};
-  if (format.id == Format::L16) masks = {.blue = 0xFFFF};
+  if (format.id == Format::L8) masks = {.red = 0xFF};
+  if (format.id == Format::A8L8) masks = {.red = 0x00FF, .alpha = 0xFF00};
+  if (format.id == Format::L16) masks = {.red = 0xFFFF};
   return (enables & 1 ? masks.red : 0) | (enables & 2 ? masks.green : 0) | (enables & 4 ? masks.blue : 0) |
          (enables & 8 ? masks.alpha : 0);
 }
@@ -65,7 +57,6 @@ void TranslateWriteMask(CHwStateTranslator* state, const ColourOutputState& colo
                                    byEnables ? ColorWriteMaskBits(format, colour.writeEnables) : colour.planeMask);
   }
   state->writeMask = mask;
-  Change(&state->shadow->target.writeMask, mask, kGroupWriteMask, state->shadow);
 }
 
 // ---- Blending -------------------------------------------------------------------------------------------------------
@@ -102,10 +93,8 @@ void TranslateBlending(CHwStateTranslator* state, const ColourOutputState& colou
   if (colour.blendOperation == kMin || colour.blendOperation == kMax)
     factors = 1 << kSourceShift | 1 << kDestinationShift | 1 << kSourceAlphaShift | 1 << kDestinationAlphaShift;
   const uint32_t operation = D3dBlendOpToHw(colour.blendOperation);
-  ChangePart(&state->shadow->pixels.blend, kBlendPart,
-             (NeedsBlending(colour) && isCopy) * kBlends | factors | operation << kOperationShift |
-                 operation << kAlphaOperationShift,
-             state->shadow);
+  state->blend = (state->blend & ~kBlendPart) | (NeedsBlending(colour) && isCopy) * kBlends | factors |
+                 operation << kOperationShift | operation << kAlphaOperationShift;
 }
 
 void TranslateBlendConstant(CHwStateTranslator* state, const Vec4& constant) {
@@ -113,13 +102,13 @@ void TranslateBlendConstant(CHwStateTranslator* state, const Vec4& constant) {
     return value >= 1 ? 1023 : value > 0 ? static_cast<uint32_t>(value * 1023) : 0;  // NaN is 0
   };
   PixelBlock& pixels = state->shadow->pixels;
-  Change(&pixels.blendGreenRed, ten(constant.y) | ten(constant.x) << 16, kGroupBlend, state->shadow);
-  Change(&pixels.blendAlphaBlue, ten(constant.w) | ten(constant.z) << 16, kGroupBlend, state->shadow);
+  ChangeWord(&pixels.blendGreenRed, ten(constant.y) | ten(constant.x) << 16, kGroupBlend, state->shadow);
+  ChangeWord(&pixels.blendAlphaBlue, ten(constant.w) | ten(constant.z) << 16, kGroupBlend, state->shadow);
 }
 
 void TranslateAlphaTest(CHwStateTranslator* state, const ColourOutputState& colour) {
   constexpr uint32_t kUpperLimits = 0xFF000000;
-  Change(&state->shadow->pixels.alphaTest,
+  ChangeWord(&state->shadow->pixels.alphaTest,
          (colour.alphaTest ? 1 : 0) | D3dCmpFuncToHw(colour.alphaFunction) << 1 | (colour.alphaReference & 0xFF) << 8 |
              kUpperLimits,
          kGroupBlend, state->shadow);
@@ -129,14 +118,14 @@ void TranslateRounding(CHwStateTranslator* state, const ColourOutputState& colou
   const uint32_t format = state->colour ? state->colour->surface->format->id : uint32_t{Format::kNone};
   const bool isDeep = format == Format::A2B10G10R10 || format == Format::A2R10G10B10 || format == Format::L16 ||
                       format == Format::A2R10G10B10Second;
-  ChangePart(&state->shadow->pixels.blend, kRoundingPart, !isDeep * (colour.dither ? kDithers : kRounds), state->shadow);
+  state->blend = (state->blend & ~kRoundingPart) | !isDeep * (colour.dither ? kDithers : kRounds);
 }
 
 // What a draw does to the channels: 7 when it writes colours, 8 when alpha counts.
 uint32_t DrawClass(const CHwStateTranslator* state) {
   if (!state->colour) return 0;
   const CFormatDesc& format = *state->colour->surface->format;
-  const uint32_t mask = state->writeMask, blend = state->shadow->pixels.blend;
+  const uint32_t mask = state->writeMask, blend = state->blend;
   const auto field = [blend](uint32_t shift) { return blend >> shift & 15; };
   const auto isAny = [](uint32_t code, uint32_t codes) { return (codes >> code & 1) != 0; };
   constexpr uint32_t kSourceColours = 1 << 4 | 1 << 5, kSourceAlphas = 1 << 6 | 1 << 7 | 1 << 12;
@@ -180,9 +169,9 @@ void TranslateClip(CHwStateTranslator* state, const DepthStencilState& depth) {
   constexpr LONG kLastStart = kEngine3dReach - 2, kLastEnd = kEngine3dReach - 1;
   PixelBlock& pixels = state->shadow->pixels;
   const auto pack = [](LONG x, LONG y) { return static_cast<uint32_t>(x) | static_cast<uint32_t>(y) << 16; };
-  Change(&pixels.clipTopLeft, pack(Between(0, clip.left, kLastStart), Between(0, clip.top, kLastStart)), kGroupClip,
+  ChangeWord(&pixels.clipTopLeft, pack(Between(0, clip.left, kLastStart), Between(0, clip.top, kLastStart)), kGroupClip,
          state->shadow);
-  Change(&pixels.clipBottomRight, pack(Between(0, clip.right, kLastEnd), Between(0, clip.bottom, kLastEnd)), kGroupClip,
+  ChangeWord(&pixels.clipBottomRight, pack(Between(0, clip.right, kLastEnd), Between(0, clip.bottom, kLastEnd)), kGroupClip,
          state->shadow);
 }
 
@@ -192,8 +181,8 @@ void PlaceSurface(CHwStateTranslator* state, const CSurfaceView* view, uint32_t 
   if (!view) return;
   const SurfaceLayout& layout = DrawnSurface(state, view)->layouts[usage];
   TargetBlock& target = state->shadow->target;
-  Change(&target.addresses[slot], layout.placement, group, state->shadow);
-  Change(&target.layouts[slot], layout.widthFormat, group, state->shadow);
+  ChangeWord(&target.addresses[slot], layout.placement, group, state->shadow);
+  ChangeWord(&target.layouts[slot], layout.widthFormat, group, state->shadow);
 }
 
 BOOL BindColour(CHwStateTranslator* state, const ColourOutputState& colour, ColourOutputFacts* facts) {
@@ -237,6 +226,7 @@ BOOL ColorOutputTranslate(CHwStateTranslator* state, const ColourOutputState& co
   if (isNewTarget || depth.dirty & (kDepthTarget | kDepthClip)) TranslateClip(state, depth);
 
   facts->control = logic << kFactLogicShift | (colour.isClient ? 0 : kFactNoWindow);
+  TranslateFragments(state, colour);
   const uint32_t drawClass = DrawClass(state);
   if (facts->drawClass != drawClass) {
     facts->drawClass = drawClass;

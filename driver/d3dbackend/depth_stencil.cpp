@@ -30,12 +30,7 @@ void Tell(T* fact, const T& value, uint32_t bit, DepthStencilFacts* facts) {
   facts->dirty |= bit;
 }
 
-void SetField(CHw3dShadow* shadow, uint32_t* word, uint32_t mask, uint32_t value) {
-  const uint32_t changed = (*word & ~mask) | value;
-  if (changed == *word) return;
-  *word = changed;
-  shadow->dirty[0].groups[0] |= kGroupDepthTest;
-}
+void SetPart(uint32_t* word, uint32_t part, uint32_t value) { *word = (*word & ~part) | value; }
 
 BOOL BindDepth(CHwStateTranslator* state, const DepthStencilState& depth, DepthStencilFacts* facts) {
   CSurfaceView* view = FindTarget(state, depth.target, kUsageDepth);
@@ -51,7 +46,7 @@ BOOL BindDepth(CHwStateTranslator* state, const DepthStencilState& depth, DepthS
     step = format == Format::D16 ? kStepOf16 : format == Format::D15S1 ? kStepOf15 : kStepOf24;
   }
   Tell(&facts->resolution, step, kDepthFactsResolution, facts);
-  SetField(state->shadow, &state->shadow->depth.test, kStencilBits, stencilBits << kStencilBitsShift);
+  SetPart(&state->depthTest, kStencilBits, stencilBits << kStencilBitsShift);
   return view || depth.target.handle == 0;
 }
 
@@ -60,8 +55,9 @@ void TranslateTest(CHwStateTranslator* state, const DepthStencilState& depth, De
   const bool isOn = depth.test && state->depth && (depth.function != kAlways || depth.writes);
   const bool writes = isOn && depth.writes;
   const uint32_t function = D3dCmpFuncToHw(depth.function) << kDepthFunctionShift;
-  SetField(state->shadow, &state->shadow->depth.test, kDepthPart, function | isOn * kTestsDepth);
-  SetField(state->shadow, &state->shadow->depth.writes, kWritesDepth, writes ? kWritesDepth : 0);
+  SetPart(&state->depthTest, kDepthPart, function | isOn * kTestsDepth);
+  ChangeWord(&state->shadow->depth.writes, (state->shadow->depth.writes & ~kWritesDepth) | writes * kWritesDepth,
+             kGroupDepthTest, state->shadow);
   Tell<uint32_t>(&facts->test, isOn, kDepthFactsTest, facts);
   Tell(&facts->function, depth.function, kDepthFactsFunction, facts);
   Tell<uint32_t>(&facts->writes, writes, kDepthFactsWrites, facts);
@@ -69,7 +65,7 @@ void TranslateTest(CHwStateTranslator* state, const DepthStencilState& depth, De
 
 void TranslateStencil(CHwStateTranslator* state, const DepthStencilState& depth, DepthStencilFacts* facts) {
   CHw3dShadow* shadow = state->shadow;
-  const uint32_t bits = shadow->depth.test >> kStencilBitsShift & 15;
+  const uint32_t bits = state->depthTest >> kStencilBitsShift & 15;
   uint32_t reference = depth.stencilReference, mask = depth.stencilMask, writes = depth.stencilWriteMask;
   if (state->depth && state->depth->surface->format->id == Format::D24X1S7) {
     state->isStencilReduced = NeedsSevenBits(reference) || NeedsSevenBits(mask) || NeedsSevenBits(writes);
@@ -81,15 +77,15 @@ void TranslateStencil(CHwStateTranslator* state, const DepthStencilState& depth,
   }
   state->stencilWriteMask = writes;
   const bool isOn = depth.stencil && state->depth;
-  SetField(shadow, &shadow->depth.test, kStencilPart,
-           isOn * kTestsStencil | D3dCmpFuncToHw(depth.stencilFunction) << kStencilFunctionShift |
+  SetPart(&state->depthTest, kStencilPart,
+          isOn * kTestsStencil | D3dCmpFuncToHw(depth.stencilFunction) << kStencilFunctionShift |
                D3dStencilOpToHw(depth.stencilFail) << kStencilFailShift |
                D3dStencilOpToHw(depth.stencilDepthFail) << kStencilDepthFailShift |
                D3dStencilOpToHw(depth.stencilPass) << kStencilPassShift);
   // Values stand at the top of their byte.
   const auto raised = [bits](uint32_t value) { return (value & 0xFF) << 8 >> bits & 0xFF; };
-  SetField(shadow, &shadow->depth.stencil, 0xFFFF, raised(mask) | raised(reference) << 8);
-  SetField(shadow, &shadow->depth.writes, 0xFF, raised(writes));
+  ChangeWord(&shadow->depth.stencil, raised(mask) | raised(reference) << 8, kGroupDepthTest, shadow);
+  ChangeWord(&shadow->depth.writes, (shadow->depth.writes & ~0xFFu) | raised(writes), kGroupDepthTest, shadow);
 
   const bool keeps = depth.stencilFail == kKeep && depth.stencilDepthFail == kKeep;
   const bool replaces = depth.stencilPass == kReplace && depth.stencilFunction == kAlways;

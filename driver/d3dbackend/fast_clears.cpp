@@ -4,6 +4,7 @@
 
 #include "driver/core/settings.h"
 #include "driver/d3dbackend/engine_codes.h"
+#include "driver/d3dbackend/fragment_buffer.h"
 #include "driver/d3dbackend/target_binding.h"
 #include "driver/memory/heap.h"
 #include "driver/ring/frame_writer.h"
@@ -93,7 +94,6 @@ void ClearWhole(CHwStateTranslator* state, const ClearOrder& order, uint32_t val
   FillRest(view->surface, RowsInBooks(view->surface), value);
   board.fastCleared = view;
   if (!board.compressed && owner->packsDepth) board.compressed = view;
-  HwStateResolveAccel(state);
   // The command clears what is in the depth surface's slot, and others have used that.
   D3dMakeCurrent(state);
   ClearDepthSurface(owner->buffer, value);
@@ -144,8 +144,16 @@ void DepthViewFlush(CSurfaceView* view) {
 }
 
 void SurfaceViewSyncTarget(CSurfaceView* view) {
+  if (view->surface && view->surface->boundContext) HwStateResolveAccel(view->surface->boundContext);
   TargetViewFlush(view);
   DepthViewFlush(view);
+}
+
+void RenderTargetsFinish(CAdapter* adapter) {
+  BoardRendering& board = adapter->rendering;
+  FragmentBufferRelease(adapter);
+  if (board.fastCleared) TargetViewFlush(board.fastCleared);
+  if (board.compressed) DepthViewFlush(board.compressed);
 }
 
 BOOL ClearDepthFast(CHwStateTranslator* state, const ClearOrder& order, const RECTL& r, const DepthPixel& pixel) {

@@ -7,6 +7,9 @@
 void TargetViewFlush(CSurfaceView* view);  // fast-cleared
 void DepthViewFlush(CSurfaceView* view);   // compressed
 
+// The engine is about to stop, and memory to go: everything that only it knows of surfaces is written out.
+void RenderTargetsFinish(CAdapter* adapter);
+
 struct DepthPixel {
   uint32_t value, mask;
 };

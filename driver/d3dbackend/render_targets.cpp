@@ -1,19 +1,21 @@
 #include "driver/d3dbackend/render_targets.h"
 
 #include "driver/d3dbackend/fast_clears.h"
+#include "driver/d3dbackend/fragment_buffer.h"
 #include "driver/d3dbackend/target_binding.h"
 #include "driver/memory/heap.h"
 #include "driver/ring/fences.h"
 #include "driver/ring/frame_writer.h"
 #include "driver/state/engine_state.h"
+#include "driver/state/engine_users.h"
 #include "driver/surface/surface.h"
 
 namespace {
 
-void Stamp(const CHwStateTranslator* state, const CSurfaceView* view, uint32_t serial) {
-  if (!view) return;
-  view->surface->block->lastUse = serial;
-  if (state->drawsIntoCompanions) DrawnSurface(state, view)->block->lastUse = serial;
+void Stamp(const CSurfaceView* view, uint32_t serial) {
+  CSurface* surface = view->surface;
+  if (surface->block) surface->block->lastUse = serial;
+  if (surface->shadowPair.current) surface->shadowPair.shadow->block->lastUse = serial;
 }
 
 }  // namespace
@@ -27,13 +29,19 @@ void HwStateAttach(CHwStateTranslator* state) {
 void HwStateShutdown(CHwStateTranslator* state) {
   if (!state->isAttached) return;
   state->isAttached = 0;
+  HwStateResolveAccel(state);
   BoardRendering& board = state->adapter->rendering;
   --board.contexts;
   if (board.current == state) board.current = nullptr;
+  if (!board.contexts) {
+    FragmentBufferRelease(state->adapter);
+    board.fragmentBytes = 0;
+  }
   state->colour = state->depth = nullptr;
 }
 
 void HwStateForgetSurface(CHwStateTranslator* state, const CSurfaceView* view) {
+  if (state->armed.colour == view || state->armed.depth == view) HwStateResolveAccel(state);
   if (state->colour == view) state->colour = nullptr;
   if (state->depth == view) state->depth = nullptr;
 }
@@ -51,24 +59,25 @@ void D3dMakeCurrent(CHwStateTranslator* state) {
   CEngineStateOwner* owner = state->adapter->engineState;
   if (board.current == state && EngineStateHolds(owner, state->shadow)) return;
   board.current = state;
+  if (board.fragmentUser && board.fragmentUser != state) HwStateResolveAccel(board.fragmentUser);
   // The engine may look into its books of cleared tiles only for the surface that they are about.
   SetFastClearMode(owner->buffer, state->depth && state->depth == board.fastCleared,
                    state->depth && state->depth == board.compressed);
   EngineStateEmit(owner, state->shadow, 0, 1);
 }
 
-void HwStateNoteDraw(CHwStateTranslator* state) {
-  if (state->depth) state->depth->written3d = 1;
+BOOL EmitTargetFlush(CHwStateTranslator* state, uint32_t flags) {
+  return FlushTargets(state->adapter, flags, state->colour, state->depth);
 }
 
-BOOL EmitTargetFlush(CHwStateTranslator* state, uint32_t flags) {
-  if (!state->colour) flags &= ~kFlushColour;
-  if (!state->depth) flags &= ~kFlushDepth;
+BOOL FlushTargets(CAdapter* adapter, uint32_t flags, const CSurfaceView* colour, const CSurfaceView* depth) {
+  if (!colour) flags &= ~kFlushColour;
+  if (!depth) flags &= ~kFlushDepth;
   if (!(flags & (kFlushColour | kFlushDepth))) return FALSE;
 
   constexpr uint32_t kSynchronise = 7, kLeadingFence = 4, kLeadingFlush = 0x407;
-  CIndirectCmdBuffer* buffer = state->adapter->indirectBuffer;
-  MiniportShared* shared = state->adapter->shared;
+  CIndirectCmdBuffer* buffer = adapter->indirectBuffer;
+  MiniportShared* shared = adapter->shared;
   buffer->rangeStartFlags = kRangeFramed;
   uint32_t serial;
   {
@@ -82,8 +91,8 @@ BOOL EmitTargetFlush(CHwStateTranslator* state, uint32_t flags) {
     frame.Emit<kPktControl, kPktFenceTag, kPktFenceTag, kPktControl>(flags | kSynchronise, serial | kTagWriteBack,
                                                                      serial, shared->controlMode);
   }
-  if (flags & kFlushColour) Stamp(state, state->colour, serial);
-  if (flags & kFlushDepth) Stamp(state, state->depth, serial);
+  if (flags & kFlushColour) Stamp(colour, serial);
+  if (flags & kFlushDepth) Stamp(depth, serial);
   DmaFlush(buffer);
   return TRUE;
 }

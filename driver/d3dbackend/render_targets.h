@@ -7,11 +7,17 @@
 #include "driver/d3dbackend/view_tables.h"
 #include "driver/state/register_shadow.h"
 
-class CFragmentBuffer;
 class CHwStateTranslator;
 
 // A context ends: it lets go what it has bound. May be called twice.
 void HwStateShutdown(CHwStateTranslator* state);
+
+// Surfaces whose pixels the engine still has to put together, and what it needs for that.
+struct ArmedTargets {
+  CSurfaceView *colour, *depth;
+  uint32_t addresses[3], layouts[3];  // of surface slots
+  uint32_t depthTest, fragmentMode;
+};
 
 class CHwStateTranslator : public DevObject {
  public:
@@ -43,13 +49,22 @@ class CHwStateTranslator : public DevObject {
   uint32_t stencilWriteMask = 0xFF;
   uint32_t isStencilReduced = 0;                   // to seven bits
 
-  CFragmentBuffer* fragments = nullptr;  // owned; null: edges stay as they are
+  // Words that depend on how edges are drawn, as they would be without.
+  uint32_t blend = 0, depthTest = 0;
+
+  // Smooth edges by fragments, see fragment_buffer.h.
+  uint32_t mayKeepFragments = 0;  // the program wanted that when it made the context
+  uint32_t keepsFragments = 0;    // with the present states
+  uint32_t isArmed = 0;           // draws have left some, in these surfaces
+  ArmedTargets armed = {};
 };
 
 // ---- Life -----------------------------------------------------------------------------------------------------------
 
 // When the first fields are set.
 void HwStateAttach(CHwStateTranslator* state);
+// Whether the context may draw smooth edges by fragments: goes by the setting "AAMode" as the program has it.
+void HwStateSizeAccel(CHwStateTranslator* state, const CSurface* target, uint32_t antialiasingMode);
 // The view is about to go, and with it the memory that it stands for. For each context,
 void HwStateForgetSurface(CHwStateTranslator* state, const CSurfaceView* view);
 // and once for the board.

@@ -10,6 +10,15 @@ CSurfaceView* FindTarget(const CHwStateTranslator* state, ViewHandle handle, For
 // The surface that the engine draws into in the place of the view's: itself, or its companion.
 CSurface* DrawnSurface(const CHwStateTranslator* state, const CSurfaceView* view);
 
+inline void ChangeWord(uint32_t* word, uint32_t value, uint32_t group, CHw3dShadow* shadow) {
+  if (*word == value) return;
+  *word = value;
+  shadow->dirty[0].groups[0] |= group;
+}
+
+// As EmitTargetFlush, for views that needn't be bound any more.
+BOOL FlushTargets(CAdapter* adapter, uint32_t flags, const CSurfaceView* colour, const CSurfaceView* depth);
+
 // Stencils of seven bits. Programs count with eight: masks of all ones stay that, other values are halved.
 constexpr bool IsMaskOfOnes(uint32_t value) { return (value & (value + 1)) == 0; }
 constexpr bool NeedsSevenBits(uint32_t value) { return value > 127 && !IsMaskOfOnes(value); }

@@ -55,6 +55,7 @@ void DdCreateSupersampledCompanion(CPdev* pdev, CSurface* surface, const Smoothi
 
 void DdSupersampleTarget(CPdev* pdev, const DD_SURFACE_LOCAL& local, CSurface* surface) {
   const DWORD caps = local.ddsCaps.dwCaps;
+  surface->wantsSmoothEdges = HintsSmoothing(local);
   // Others draw on a desktop that doesn't take turns with back buffers, and know no companion.
   const bool isShared = (caps & (DDSCAPS_PRIMARYSURFACE | DDSCAPS_FLIP)) == DDSCAPS_PRIMARYSURFACE;
   if (!(caps & DDSCAPS_3DDEVICE) || isShared || surface->format->formatClass == kFormatDepth) return;
@@ -79,6 +80,7 @@ BOOL DdCreateDepthSurface(CPdev* pdev, DD_SURFACE_LOCAL* local, DDSURFACEDESC* d
     format = FindFormatById(formats, Format::D24X1S7);
   if (!DdCreatePlainSurface(pdev, local, description, format)) return FALSE;
   CSurface* surface = DdSurfaceOf(local);
+  surface->wantsSmoothEdges = TRUE;
   SurfaceFillRequest fill;
   fill.rectangle = RectAt(0, 0, surface->width, surface->height);
   SurfaceFill(surface, &fill);

@@ -25,8 +25,6 @@ void OverlayUpdateAll(CPdev*, BOOL, const RECTL*) {}
 
 // ---- Those who draw with the engines, and those who use surfaces ---------------------------------------------------
 
-void ResolveCurrentContext(CPdev*) {}
-void HwStateResolveAccel(CHwStateTranslator*) {}
 void SurfaceViewClearLinkedFlag(CSurfaceView*, uint32_t) {}
 void VideoMirrorDelete(CVideoMirror*) {}
 

@@ -15,7 +15,3 @@ inline void MirrorSourceEnable(CPdev*, BOOL /*enable*/) {}
 inline void ClientReleaseHeadResources(CPdev*) {}
 inline void ClientFeaturesSuspend(CPdev*) {}
 inline void ClientFeaturesResume(CPdev*) {}
-// Ends the rendering into a target, and closes a fast-cleared depth surface.
-inline void RenderTargetsFinish(CPdev*) {}
-inline void AccelSlotsRelease(CPdev*) {}
-inline void SharedScratchRelease(CPdev*) {}

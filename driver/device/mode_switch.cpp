@@ -10,6 +10,7 @@
 #include "driver/core/requests.h"
 #include "driver/core/shared_blocks.h"
 #include "driver/d3d/contexts.h"
+#include "driver/d3dbackend/fast_clears.h"
 #include "driver/ddvideo/dd_users.h"
 #include "driver/ddvideo/vertical_blank.h"
 #include "driver/device/later_steps.h"
@@ -64,7 +65,7 @@ BOOL Disable(CPdev* pdev) {
   EngineBuffersModeChange(pdev, FALSE);
   HeadLutSetReset(pdev);
   PrimarySurfacesSetResident(pdev, FALSE);
-  RenderTargetsFinish(pdev);
+  RenderTargetsFinish(adapter);
   VidMemEvictAllForHead(pdev->vidMem->layout, pdev->headIndex);
   DescriptorSlotsDisable(pdev->vidMem->slots);
 
@@ -76,8 +77,6 @@ BOOL Disable(CPdev* pdev) {
   const BOOL isReset = ResetDevice(pdev);
 
   Invalidate2dStateAll(pdev->adapter->engine2dState);
-  AccelSlotsRelease(pdev);
-  SharedScratchRelease(pdev);
   DecoderProgramsDelete(pdev);
   pdev->shared->decoderInUse = 0;
   PdevSetEnabled(pdev, FALSE);

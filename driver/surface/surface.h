@@ -210,6 +210,7 @@ class CSurface : public CGpuResource {
   uint32_t engineOffset = 0;  // where the 2D engine's view of the surface begins
   uint32_t stripsSetUp = 0;   // the engine holds the surface for copies of single strips
   uint32_t lockMode = 0;
+  uint32_t wantsSmoothEdges = 0;  // whoever made it has asked for that
   uint32_t holdsFlipMode = 0;  // the head flips as long as there are any of these
   uint32_t hasSourceKey = 0;   // copies leave out pixels of this value when they are told to use the source's key
   uint32_t sourceKey = 0;
