@@ -30,6 +30,11 @@ BOOL TargetPixel(const CFormatDesc* format, uint32_t colour, uint32_t* pixel) {
       return TRUE;
     }
   }
+  constexpr uint32_t kRed = 0xFF0000, kColours = 0xFFFFFF;
+  if (format->masks.red == kRed) {  // the same bits
+    *pixel = colour & (kColours | format->masks.alpha);
+    return TRUE;
+  }
   if (format->formatClass != kFormatRgb || (format->bitsPerPixel != 16 && format->bitsPerPixel != 32)) return FALSE;
   *pixel = ArgbToSurfaceBits(format, colour);
   return TRUE;
@@ -105,14 +110,16 @@ RECTL InOrder(const RECTL& r) {
           r.top < r.bottom ? r.bottom : r.top};
 }
 
-// All uses of the targets in a call have a fence behind them, see EmitTargetFlush.
-void Fill(const CHwStateTranslator* state, const CSurfaceView* view, const RECTL& r, uint32_t value, uint32_t mask) {
+CSurface* Fill(const CHwStateTranslator* state, const CSurfaceView* view, const RECTL& r, uint32_t value, uint32_t mask) {
   SurfaceFillRequest fill;
+  fill.flags = SurfaceFillRequest::OneOfSeveral;
   fill.rectangle = r;
   if (state->drawsIntoCompanions) RectScale(&fill.rectangle, state->scaleX, state->scaleY);
   fill.value = value;
   fill.mask = mask;
-  SurfaceFill(DrawnSurface(state, view), &fill);
+  CSurface* surface = DrawnSurface(state, view);
+  SurfaceFill(surface, &fill);
+  return surface;
 }
 
 }  // namespace
@@ -124,22 +131,30 @@ uint32_t D3dClearTargets(CHwStateTranslator* state, const ClearOrder& order, con
     rectangles = &kEverything;  // of the viewport
     count = 1;
   }
+  CSurface *colour = nullptr, *depth = nullptr;  // that were filled
+  uint32_t answer = 0;
   if (order.flags & kClearTarget && state->colour) {
     uint32_t pixel;
     if (!TargetPixel(state->colour->surface->format, order.colour, &pixel)) return kInvalidArgument;
     for (uint32_t i = 0; i < count; ++i) {
       RECTL r = InOrder(rectangles[i]);
-      if (Cut(state, state->colour, order.flags, &r)) Fill(state, state->colour, r, pixel, state->writeMask);
+      if (Cut(state, state->colour, order.flags, &r)) colour = Fill(state, state->colour, r, pixel, state->writeMask);
     }
   }
   if (order.flags & (kClearDepth | kClearStencil) && state->depth) {
     DepthPixel pixel;
-    if (!DepthClearValue(state, order, &pixel)) return kInvalidArgument;
-    for (uint32_t i = 0; i < count; ++i) {
-      RECTL r = InOrder(rectangles[i]);
-      if (!Cut(state, state->depth, order.flags, &r)) continue;
-      if (!ClearDepthFast(state, order, r, pixel)) Fill(state, state->depth, r, pixel.value, pixel.mask);
+    if (DepthClearValue(state, order, &pixel)) {
+      for (uint32_t i = 0; i < count; ++i) {
+        RECTL r = InOrder(rectangles[i]);
+        if (Cut(state, state->depth, order.flags, &r) && !ClearDepthFast(state, order, r, pixel))
+          depth = Fill(state, state->depth, r, pixel.value, pixel.mask);
+      }
+      state->depth->cleared = 1;
+    } else {
+      answer = kInvalidArgument;
     }
   }
-  return 0;
+  if (colour) SurfaceFinishFills(colour, depth);
+  else if (depth) SurfaceFinishFills(depth, nullptr);
+  return answer;
 }

@@ -432,10 +432,20 @@ uint32_t SurfaceDmaFill(CSurface* surface, SurfaceFillRequest* request) {
       EngineStateEmit(owner, shadow, 0, 0);
     }
   }
+  if (request->flags & SurfaceFillRequest::OneOfSeveral) {
+    surface->block->lastUse = kUnfencedUse;
+    return TRUE;
+  }
   FenceUse(surface, surface, kControlFence, !(request->flags & SurfaceFillRequest::NoFence));
   const BOOL isRecorded = !(request->flags & SurfaceFillRequest::RecordList) || RecordFill(pdev, *request, target, to);
   SurfaceMarkWritten(surface, 0);
   return isRecorded != FALSE;
+}
+
+void SurfaceFinishFills(CSurface* first, CSurface* second) {
+  FenceUse(first, second ? second : first, kControlFence, true);
+  SurfaceMarkWritten(first, 0);
+  if (second) SurfaceMarkWritten(second, 0);
 }
 
 namespace {

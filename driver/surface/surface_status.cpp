@@ -65,11 +65,11 @@ bool HasFollowers(const CSurface& surface) {
          (surface.height % 2);
 }
 
-// The engine keeps depths of one surface, or of two, where nobody else finds them. All others needn't ask.
+// The engine keeps depths of one surface or of two, and parts of pixels of one target, where nobody else finds them.
 bool MayBeInEngine(const CSurface& surface) {
   if (!surface.view3d) return false;
   const BoardRendering& rendering = surface.pdev->adapter->rendering;
-  return rendering.fastCleared || rendering.compressed;
+  return rendering.fastCleared || rendering.compressed || rendering.fragmentUser;
 }
 
 }  // namespace

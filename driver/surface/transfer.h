@@ -24,7 +24,12 @@ struct SurfaceCopyRequest {
 };
 
 struct SurfaceFillRequest {
-  enum Flags : uint32_t { OwnOperation = 1, NoFence = 2, RecordList = 4 };
+  enum Flags : uint32_t {
+    OwnOperation = 1,
+    NoFence = 2,
+    RecordList = 4,
+    OneOfSeveral = 8,  // SurfaceFinishFills follows
+  };
 
   uint32_t flags = 0;
   RECTL rectangle = {};
@@ -40,6 +45,8 @@ struct SurfaceFillRequest {
 uint32_t SurfaceCopy(CSurface* destination, CSurface* source, SurfaceCopyRequest* request);
 uint32_t SurfaceFill(CSurface* surface, SurfaceFillRequest* request);
 uint32_t SurfaceCopyPlanes(CSurface* destination, CSurface* source, SurfaceCopyRequest* request);
+// Behind fills that are OneOfSeveral: hands them over, and both surfaces are known to be written. The second may be null.
+void SurfaceFinishFills(CSurface* first, CSurface* second);
 uint32_t SurfaceClearBlack(CSurface* surface);
 // The pixel of an A8R8G8B8 colour, for formats of plain colours.
 uint32_t ArgbToSurfaceBits(const CFormatDesc* format, uint32_t colour);
