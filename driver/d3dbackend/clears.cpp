@@ -11,8 +11,8 @@ constexpr uint32_t kInvalidArgument = 0x80070057;
 // ---- Pixels ---------------------------------------------------------------------------------------------------------
 
 // A channel of eight bits in fewer ones, rounded.
-constexpr uint32_t Narrow(uint32_t channel, uint32_t most) { return ((channel & 0xFF) * most * 2 + 255) / 510; }
-static_assert(Narrow(255, 31) == 31 && Narrow(4, 31) == 0 && Narrow(5, 31) == 1);
+constexpr uint32_t Fewer(uint32_t channel, uint32_t most) { return ((channel & 0xFF) * most * 2 + 255) / 510; }
+static_assert(Fewer(255, 31) == 31 && Fewer(4, 31) == 0 && Fewer(5, 31) == 1);
 
 }  // namespace
 
@@ -22,11 +22,11 @@ BOOL TargetPixel(const CFormatDesc* format, uint32_t colour, uint32_t* pixel) {
     case Format::L8: *pixel = blue & 0xFF; return TRUE;
     case Format::A8L8: *pixel = alpha << 8 | (blue & 0xFF); return TRUE;
     case Format::L16: *pixel = (blue & 0xFF) * 1023 / 255 << 6; return TRUE;
-    case Format::R5G6B5: *pixel = Narrow(red, 31) << 11 | Narrow(green, 63) << 5 | Narrow(blue, 31); return TRUE;
+    case Format::R5G6B5: *pixel = Fewer(red, 31) << 11 | Fewer(green, 63) << 5 | Fewer(blue, 31); return TRUE;
     case Format::X1R5G5B5:
     case Format::A1R5G5B5: {
-      const uint32_t opaque = format->id == Format::A1R5G5B5 ? Narrow(alpha, 1) : 0;
-      *pixel = opaque << 15 | Narrow(red, 31) << 10 | Narrow(green, 31) << 5 | Narrow(blue, 31);
+      const uint32_t opaque = format->id == Format::A1R5G5B5 ? Fewer(alpha, 1) : 0;
+      *pixel = opaque << 15 | Fewer(red, 31) << 10 | Fewer(green, 31) << 5 | Fewer(blue, 31);
       return TRUE;
     }
   }
@@ -96,13 +96,19 @@ BOOL DepthClearValue(CHwStateTranslator* state, const ClearOrder& order, DepthPi
 
 // ---- Rectangles -----------------------------------------------------------------------------------------------------
 
+inline void Narrow(RECTL* r, LONG left, LONG top, LONG right, LONG bottom) {
+  if (r->left < left) r->left = left;
+  if (r->top < top) r->top = top;
+  if (r->right > right) r->right = right;
+  if (r->bottom > bottom) r->bottom = bottom;
+}
+
 // As the interface has them: those that it computes are left to the driver, and count within the viewport.
-BOOL Cut(const CHwStateTranslator* state, const CSurfaceView* view, uint32_t flags, RECTL* r) {
-  if (flags & kClearComputed && !RectIntersectWith(r, state->viewport)) return FALSE;
-  const CSurface* surface = view->surface;
-  const RECTL whole = {0, 0, static_cast<LONG>(surface->width), static_cast<LONG>(surface->height)};
-  const bool isCut = state->scissor.right < 0x7FFFFFFF || state->scissor.bottom < 0x7FFFFFFF;
-  return (!isCut || RectIntersectWith(r, state->scissor)) && RectIntersectWith(r, whole);
+bool Cut(const CHwStateTranslator* state, const CSurface* surface, uint32_t flags, RECTL* r) {
+  Narrow(r, 0, 0, static_cast<LONG>(surface->width), static_cast<LONG>(surface->height));
+  for (const RECTL* by : {flags & kClearComputed ? &state->viewport : nullptr, state->hasScissor ? &state->scissor : nullptr})
+    if (by) Narrow(r, by->left, by->top, by->right, by->bottom);
+  return r->left < r->right && r->top < r->bottom;
 }
 
 RECTL InOrder(const RECTL& r) {
@@ -138,7 +144,7 @@ uint32_t D3dClearTargets(CHwStateTranslator* state, const ClearOrder& order, con
     if (!TargetPixel(state->colour->surface->format, order.colour, &pixel)) return kInvalidArgument;
     for (uint32_t i = 0; i < count; ++i) {
       RECTL r = InOrder(rectangles[i]);
-      if (Cut(state, state->colour, order.flags, &r)) colour = Fill(state, state->colour, r, pixel, state->writeMask);
+      if (Cut(state, state->colour->surface, order.flags, &r)) colour = Fill(state, state->colour, r, pixel, state->writeMask);
     }
   }
   if (order.flags & (kClearDepth | kClearStencil) && state->depth) {
@@ -146,7 +152,7 @@ uint32_t D3dClearTargets(CHwStateTranslator* state, const ClearOrder& order, con
     if (DepthClearValue(state, order, &pixel)) {
       for (uint32_t i = 0; i < count; ++i) {
         RECTL r = InOrder(rectangles[i]);
-        if (Cut(state, state->depth, order.flags, &r) && !ClearDepthFast(state, order, r, pixel))
+        if (Cut(state, state->depth->surface, order.flags, &r) && !ClearDepthFast(state, order, r, pixel))
           depth = Fill(state, state->depth, r, pixel.value, pixel.mask);
       }
       state->depth->cleared = 1;

@@ -158,13 +158,14 @@ RECTL RectOf(const ContextRect& r) {
 constexpr LONG Between(LONG low, LONG value, LONG high) { return value < low ? low : value > high ? high : value; }
 
 void TranslateClip(CHwStateTranslator* state, const DepthStencilState& depth) {
-  constexpr RECTL kWhole = {0, 0, 0x7FFFFFFF, 0x7FFFFFFF};
   state->viewport = RectOf(depth.clip);
-  state->scissor = depth.scissorTest ? RectOf(depth.scissor) : kWhole;
+  state->scissor = RectOf(depth.scissor);
+  state->hasScissor = depth.scissorTest;
   if (!state->colour && !state->depth) return;
   const CSurface* target = (state->colour ? state->colour : state->depth)->surface;
   RECTL clip = {0, 0, static_cast<LONG>(target->width), static_cast<LONG>(target->height)};
-  if (!RectIntersectWith(&clip, state->viewport) || !RectIntersectWith(&clip, state->scissor)) clip = {0, 0, 0, 0};
+  if (!RectIntersectWith(&clip, state->viewport) || (state->hasScissor && !RectIntersectWith(&clip, state->scissor)))
+    clip = {0, 0, 0, 0};
   if (state->drawsIntoCompanions) RectScale(&clip, state->scaleX, state->scaleY);
   constexpr LONG kLastStart = kEngine3dReach - 2, kLastEnd = kEngine3dReach - 1;
   PixelBlock& pixels = state->shadow->pixels;

@@ -44,7 +44,8 @@ class CHwStateTranslator : public DevObject {
 
   // What cuts clears, in pixels of the target.
   RECTL viewport = {0, 0, 0, 0};
-  RECTL scissor = {0, 0, 0x7FFFFFFF, 0x7FFFFFFF};  // the whole while its test is off
+  RECTL scissor = {0, 0, 0, 0};
+  uint32_t hasScissor = 0;
   uint32_t writeMask = 0xFFFFFFFF;                 // of colours, as the engine takes it
   uint32_t stencilWriteMask = 0xFF;
   uint32_t isStencilReduced = 0;                   // to seven bits
