@@ -155,7 +155,6 @@ uint32_t D3dClearTargets(CHwStateTranslator* state, const ClearOrder& order, con
         if (Cut(state, state->depth->surface, order.flags, &r) && !ClearDepthFast(state, order, r, pixel))
           depth = Fill(state, state->depth, r, pixel.value, pixel.mask);
       }
-      state->depth->cleared = 1;
     } else {
       answer = kInvalidArgument;
     }

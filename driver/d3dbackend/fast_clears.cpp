@@ -87,7 +87,7 @@ void FillRest(CSurface* surface, LONG firstRow, uint32_t value) {
   if (firstRow < fill.rectangle.bottom) SurfaceFill(surface, &fill);
 }
 
-void ClearWhole(CHwStateTranslator* state, const ClearOrder& order, uint32_t value) {
+void ClearWhole(CHwStateTranslator* state, uint32_t value) {
   CSurfaceView* view = state->depth;
   BoardRendering& board = state->adapter->rendering;
   CEngineStateOwner* owner = state->adapter->engineState;
@@ -97,8 +97,6 @@ void ClearWhole(CHwStateTranslator* state, const ClearOrder& order, uint32_t val
   // The command clears what is in the depth surface's slot, and others have used that.
   D3dMakeCurrent(state);
   ClearDepthSurface(owner->buffer, value);
-  view->written3d = 1;
-  view->clearDepth = order.depth;
 }
 
 // Only the 3D engine writes packed depths.
@@ -169,7 +167,7 @@ BOOL ClearDepthFast(CHwStateTranslator* state, const ClearOrder& order, const RE
   // The engine's command knows no mask.
   if (clearsWhole && pixel.mask == 0xFFFFFFFF && RectEqual(r, WholeOf(view->surface)) &&
       (!board.fastCleared || board.fastCleared == view)) {
-    ClearWhole(state, order, pixel.value);
+    ClearWhole(state, pixel.value);
     return TRUE;
   }
   TargetViewFlush(view);

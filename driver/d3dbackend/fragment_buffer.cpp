@@ -161,7 +161,6 @@ void FragmentBufferRelease(CAdapter* adapter) {
 // ---- Use ------------------------------------------------------------------------------------------------------------
 
 void HwStateNoteDraw(CHwStateTranslator* state) {
-  if (state->depth) state->depth->written3d = 1;
   if (!state->keepsFragments || state->isArmed) return;
   const CHw3dShadow& shadow = *state->shadow;
   state->isArmed = 1;

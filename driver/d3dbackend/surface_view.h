@@ -40,8 +40,6 @@ struct ViewContents {
   CMipGroup* levels = nullptr;  // the views of the same texture
 
   // As a target.
-  uint32_t written3d = 0;  // since it was made
-  float clearDepth = 1;
 };
 
 class CSurfaceView final : public DevObject, public ViewContents, private BufferFollower {
