@@ -133,6 +133,7 @@ CSurface* Fill(const CHwStateTranslator* state, const CSurfaceView* view, const 
 uint32_t D3dClearTargets(CHwStateTranslator* state, const ClearOrder& order, const RECTL* rectangles, uint32_t count) {
   constexpr RECTL kEverything = {0, 0, 0x7FFFFFFF, 0x7FFFFFFF};
   HwStateResolveAccel(state);
+  MoveContents(state);
   if (order.flags & kClearComputed && count == 0) {
     rectangles = &kEverything;  // of the viewport
     count = 1;

@@ -178,6 +178,24 @@ void TranslateClip(CHwStateTranslator* state, const DepthStencilState& depth) {
 
 // ---- The surfaces ---------------------------------------------------------------------------------------------------
 
+// Whether the engine draws into larger surfaces, whose pixels become smooth edges later. TRUE: that has changed.
+bool ChooseCompanions(CHwStateTranslator* state, const ColourOutputState& colour, DepthStencilFacts* facts) {
+  constexpr uint32_t kIsForced = 1, kOtherMethods = 7 << 1;
+  const uint32_t mode = colour.antialiasingMode;
+  const ScaleTransform* target = state->colour ? &state->colour->surface->shadowPair : nullptr;
+  const ScaleTransform* depths = state->depth ? &state->depth->surface->shadowPair : nullptr;
+  // Both have to be of one size.
+  const bool draws = target && target->shadow && !(mode & kOtherMethods) && (mode & kIsForced || colour.antialias) &&
+                     (!depths || (depths->shadow && depths->scaleX == target->scaleX && depths->scaleY == target->scaleY));
+  const float x = draws ? target->scaleX : 1, y = draws ? target->scaleY : 1;
+  if (draws == static_cast<bool>(state->drawsIntoCompanions) && x == state->scaleX && y == state->scaleY) return false;
+  state->drawsIntoCompanions = draws;
+  state->scaleX = facts->scaleX = x;
+  state->scaleY = facts->scaleY = y;
+  facts->dirty |= kDepthFactsScale;
+  return true;
+}
+
 void PlaceSurface(CHwStateTranslator* state, const CSurfaceView* view, uint32_t slot, FormatUsage usage, uint32_t group) {
   if (!view) return;
   const SurfaceLayout& layout = DrawnSurface(state, view)->layouts[usage];
@@ -210,11 +228,12 @@ CSurface* DrawnSurface(const CHwStateTranslator* state, const CSurfaceView* view
 }
 
 BOOL ColorOutputTranslate(CHwStateTranslator* state, const ColourOutputState& colour, const DepthStencilState& depth,
-                          ColourOutputFacts* facts, DepthStencilFacts* /*depthFacts*/) {
+                          ColourOutputFacts* facts, DepthStencilFacts* depthFacts) {
   const uint32_t dirty = colour.dirty;
   const bool isNewTarget = dirty & kColourTarget;
   const BOOL isBound = !isNewTarget || BindColour(state, colour, facts);
-  if (isNewTarget || depth.dirty & kDepthTarget) {
+  const bool isScaled = ChooseCompanions(state, colour, depthFacts);
+  if (isNewTarget || isScaled || depth.dirty & kDepthTarget) {
     PlaceSurface(state, state->colour, 0, kUsageTarget, kGroupTarget);
     PlaceSurface(state, state->depth, 1, kUsageDepth, kGroupDepthSurface);
   }
@@ -224,7 +243,7 @@ BOOL ColorOutputTranslate(CHwStateTranslator* state, const ColourOutputState& co
   const uint32_t logic = D3dBlendToHw(colour.logicOperation);
   if (isNewTarget || dirty & (kColourBlend | kColourLogic)) TranslateBlending(state, colour);
   if (dirty & kColourBlendConstant) TranslateBlendConstant(state, colour.blendConstant);
-  if (isNewTarget || depth.dirty & (kDepthTarget | kDepthClip)) TranslateClip(state, depth);
+  if (isNewTarget || isScaled || depth.dirty & (kDepthTarget | kDepthClip)) TranslateClip(state, depth);
 
   facts->control = logic << kFactLogicShift | (colour.isClient ? 0 : kFactNoWindow);
   TranslateFragments(state, colour);

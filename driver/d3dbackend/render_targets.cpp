@@ -54,7 +54,18 @@ void BoardForgetSurface(CAdapter* adapter, const CSurfaceView* view) {
   SetFastClearMode(adapter->indirectBuffer, FALSE, FALSE);
 }
 
+void MoveContents(const CHwStateTranslator* state) {
+  for (const CSurfaceView* view : {state->colour, state->depth}) {
+    if (!view) continue;
+    ScaleTransform& pair = view->surface->shadowPair;
+    if (pair.current == state->drawsIntoCompanions) [[likely]] continue;
+    if (state->drawsIntoCompanions) SurfaceShadowUpdate(&pair, nullptr, nullptr);
+    else SurfaceShadowRestoreIfSet(&pair, nullptr);
+  }
+}
+
 void D3dMakeCurrent(CHwStateTranslator* state) {
+  MoveContents(state);
   BoardRendering& board = state->adapter->rendering;
   CEngineStateOwner* owner = state->adapter->engineState;
   if (board.current == state && EngineStateHolds(owner, state->shadow)) return;

@@ -38,8 +38,6 @@ struct ViewContents {
   uint32_t size = 0;                   // in bytes, of buffers and of what lies in system memory
   uint32_t hasColourKey = 0, colourKey = 0;  // as copies use them
   CMipGroup* levels = nullptr;  // the views of the same texture
-
-  // As a target.
 };
 
 class CSurfaceView final : public DevObject, public ViewContents, private BufferFollower {

@@ -1,0 +1,104 @@
+// Smooth edges, by fragments and by larger companions. The plain device knows none, so these look at areas.
+#include "tests/d3d/application.h"
+
+namespace {
+
+using namespace drawn;
+
+// The setting "AAMode".
+constexpr uint32_t kByFragments = 83, kByFragmentsWhenAsked = 82, kByCompanions = 17;
+constexpr LONG kSide = 96;
+
+struct Corner {
+  float x, y, z, w;
+  DWORD colour, second;
+  float u, v;
+};
+
+class Direct3dEdges : public Direct3d {
+ protected:
+  void Begin(uint32_t mode, uint32_t chip = 0x0001) {
+    host::BoardProfile profile = host::PlainProfile(1, chip);
+    profile.board.smoothsEdges = true;
+    Start({.profile = profile, .options = {{"3D.AAMode", mode}}});
+    target = Target(kSide, kSide, kX8R8G8B8);
+    depth = Depth(kSide, kSide);
+    ASSERT_TRUE(target && depth);
+  }
+  void TearDown() override {
+    target.reset();
+    depth.reset();
+    End();
+  }
+
+  static host::D3dCommands Cleared(DWORD colour) {
+    return host::D3dCommands().Scene(true).Viewport(0, 0, kSide, kSide).Render(D3DRS_CULLMODE, D3DCULL_NONE).Clear(7, colour, 1, 0);
+  }
+  // Its edges are slanted.
+  static void Triangle(host::D3dContext& context, DWORD colour, float x = 0, float z = 0.5f) {
+    const Corner corners[] = {{10.3f + x, 8.2f, z, 1, colour, 0, 0, 0}, {70.7f + x, 20.4f, z, 1, colour, 0, 0, 0}, {24.1f + x, 80.6f, z, 1, colour, 0, 0, 0}};
+    host::D3dCommands commands;
+    commands.Add(D3DDP2OP_SETVERTEXSHADERDECL, D3DHAL_DP2VERTEXSHADER{0x1C4});
+    commands.Add(D3DDP2OP_SETVERTEXSHADERFUNC, D3DHAL_DP2VERTEXSHADER{0});
+    commands.Add(D3DDP2OP_SETSTREAMSOURCEUM, D3DHAL_DP2SETSTREAMSOURCEUM{0, sizeof(Corner)});
+    commands.Add(D3DDP2OP_DRAWPRIMITIVE, D3DHAL_DP2DRAWPRIMITIVE{D3DPT_TRIANGLELIST, 0, 1});
+    EXPECT_EQ(context.Send(commands, {.data = corners, .bytes = sizeof(corners), .count = 3}), DD_OK);
+  }
+  static constexpr double kArea = (60.4 * 72.4 - 13.8 * 12.2) / 2;
+
+  // How much of the picture is blue, and how many pixels are so in part.
+  struct Shown { double area = 0; uint32_t parts = 0; };
+  Shown Look() {
+    Shown shown;
+    for (const uint32_t pixel : target->Read()) {
+      shown.area += (pixel & 0xFF) / 255.0;
+      shown.parts += (pixel & 0xFF) != 0 && (pixel & 0xFF) != 0xFF;
+    }
+    return shown;
+  }
+
+  Surface target, depth;
+};
+
+TEST_F(Direct3dEdges, AreSmoothWhenThatIsForced) {
+  struct Case { uint32_t mode, chip; } const cases[] = {{kByFragments, 0x0001}, {kByFragments, 0x0401}, {kByCompanions, 0x0001}, {kByCompanions, 0x0401}};
+  for (const Case& test : cases) {
+    SCOPED_TRACE(testing::Message() << "mode " << test.mode << ", chip " << std::hex << test.chip);
+    Begin(test.mode, test.chip);
+    {
+      host::D3dContext context(*directDraw, *target, depth.get()), other(*directDraw, *target, depth.get());
+      ASSERT_TRUE(context.IsOpen() && other.IsOpen());
+      context.Send(Cleared(0));
+      Triangle(context, 0xFFFFFFFF);
+      Shown shown = Look();
+      EXPECT_NEAR(shown.area, kArea, 25);
+      EXPECT_GT(shown.parts, 60u);
+      // What was drawn goes with a clear.
+      Triangle(context, 0xFFFFFFFF, 9);
+      context.Send(Cleared(0));
+      shown = Look();
+      EXPECT_EQ(shown.area, 0);
+      // Two contexts on one target, the second triangle behind the first.
+      Triangle(context, 0xFFFFFFFF);
+      other.Send(host::D3dCommands().Scene(true).Viewport(0, 0, kSide, kSide).Render(D3DRS_CULLMODE, D3DCULL_NONE));
+      Triangle(other, 0xFFFF0000, 0, 0.75f);
+      Triangle(context, 0xFFFFFFFF, 0, 0.25f);
+      shown = Look();
+      EXPECT_NEAR(shown.area, kArea, 60);
+    }
+    TearDown();
+    if (HasFailure()) return;
+  }
+}
+
+TEST_F(Direct3dEdges, StayAsTheyAreForThoseWhoDontAsk) {
+  Begin(kByFragmentsWhenAsked);
+  host::D3dContext context(*directDraw, *target, depth.get());
+  context.Send(Cleared(0));
+  Triangle(context, 0xFFFFFFFF);
+  const Shown shown = Look();
+  EXPECT_NEAR(shown.area, kArea, 60);
+  EXPECT_EQ(shown.parts, 0u);
+}
+
+}  // namespace
