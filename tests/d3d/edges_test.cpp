@@ -1,4 +1,6 @@
 // Smooth edges, by fragments and by larger companions. The plain device knows none, so these look at areas.
+#include <array>
+
 #include "tests/d3d/application.h"
 
 namespace {
@@ -36,13 +38,15 @@ class Direct3dEdges : public Direct3d {
   }
   // Its edges are slanted.
   static void Triangle(host::D3dContext& context, DWORD colour, float x = 0, float z = 0.5f) {
-    const Corner corners[] = {{10.3f + x, 8.2f, z, 1, colour, 0, 0, 0}, {70.7f + x, 20.4f, z, 1, colour, 0, 0, 0}, {24.1f + x, 80.6f, z, 1, colour, 0, 0, 0}};
+    Draw(context, {Corner{10.3f + x, 8.2f, z, 1, colour, 0, 0, 0}, Corner{70.7f + x, 20.4f, z, 1, colour, 0, 0, 0}, Corner{24.1f + x, 80.6f, z, 1, colour, 0, 0, 0}});
+  }
+  static void Draw(host::D3dContext& context, const std::array<Corner, 3>& corners) {
     host::D3dCommands commands;
     commands.Add(D3DDP2OP_SETVERTEXSHADERDECL, D3DHAL_DP2VERTEXSHADER{0x1C4});
     commands.Add(D3DDP2OP_SETVERTEXSHADERFUNC, D3DHAL_DP2VERTEXSHADER{0});
     commands.Add(D3DDP2OP_SETSTREAMSOURCEUM, D3DHAL_DP2SETSTREAMSOURCEUM{0, sizeof(Corner)});
     commands.Add(D3DDP2OP_DRAWPRIMITIVE, D3DHAL_DP2DRAWPRIMITIVE{D3DPT_TRIANGLELIST, 0, 1});
-    EXPECT_EQ(context.Send(commands, {.data = corners, .bytes = sizeof(corners), .count = 3}), DD_OK);
+    EXPECT_EQ(context.Send(commands, {.data = corners.data(), .bytes = sizeof(corners), .count = 3}), DD_OK);
   }
   static constexpr double kArea = (60.4 * 72.4 - 13.8 * 12.2) / 2;
 
@@ -88,6 +92,29 @@ TEST_F(Direct3dEdges, AreSmoothWhenThatIsForced) {
     }
     TearDown();
     if (HasFailure()) return;
+  }
+}
+
+// A texture that was drawn: its pixels are where others look for them.
+TEST_F(Direct3dEdges, OfTexturesAreSmooth) {
+  for (const uint32_t mode : {kByFragments, kByCompanions}) {
+    SCOPED_TRACE(mode);
+    Begin(mode);
+    {
+      const Surface texture = Target(kSide, kSide, kX8R8G8B8, DDSCAPS_TEXTURE);
+      ASSERT_TRUE(texture);
+      host::D3dContext context(*directDraw, *target, depth.get());
+      context.SetTarget(*texture, depth.get());
+      context.Send(Cleared(0));
+      Triangle(context, 0xFFFFFFFF);
+      context.SetTarget(*target, depth.get());
+      context.Send(Cleared(0).Stage(0, D3DTSS_TEXTUREMAP, texture->Local()->lpSurfMore->dwSurfaceHandle)
+                       .Stage(0, D3DTSS_COLOROP, D3DTOP_SELECTARG1).Stage(0, D3DTSS_COLORARG1, D3DTA_TEXTURE));
+      const auto corner = [](float x, float y) { return Corner{x, y, 0.5f, 1, 0xFFFFFFFF, 0, x / kSide, y / kSide}; };
+      Draw(context, {corner(0, 0), corner(2 * kSide, 0), corner(0, 2 * kSide)});
+      EXPECT_NEAR(Look().area, kArea, 60);
+    }
+    TearDown();
   }
 }
 

@@ -162,6 +162,7 @@ bool CSelection::ReplaceTexture(uint32_t k) {
     return false;
   CSurfaceView* view = manager_.context->FindView(stage.texture.kind, stage.texture.handle);
   if (!view || !view->surface || view->location <= kViewInSystem || !view->format) return false;
+  if (view->surface->shadowPair.current) return false;
   const uint32_t usage = texture.record->usage;
   const SurfaceLayout& layout = view->surface->layouts[usage];
   constexpr uint32_t kWidth = 0x3FFF;
@@ -196,6 +197,8 @@ BOOL CSelection::UpdateUnits() {
     if (!(changed >> k & 1)) continue;
     const ViewHandle& handle = state_.stages[program_->units[k].stage].texture;
     CSurfaceView* view = handle.handle ? manager_.context->FindView(handle.kind, handle.handle) : nullptr;
+    // It was drawn with smooth edges.
+    if (view && view->surface) SurfaceShadowRestoreIfSet(&view->surface->shadowPair, nullptr);
     const SamplerWord& sampler = state_.stages[program_->units[k].stage].sampler;
     const bool isFiltered = sampler.magnify > D3DTEXF_POINT && sampler.minify > D3DTEXF_POINT;
     UnitTexture texture;
