@@ -466,7 +466,9 @@ class Direct3dDraws : public Direct3d {
 
         // The next layer begins with the same pixels on both sides.
         for (host::DrawSurface* drawn : {target.get(), depth.get()}) {
-          EXPECT_EQ(both->plain.Difference(*drawn, features & kFog ? 5 : 3), "") << (drawn == depth.get() ? "depths" : "colours");
+          // Where three edges meet, a pixel may fall through all rules.
+          constexpr uint32_t kSpared = 2;
+          EXPECT_EQ(both->plain.Difference(*drawn, features & kFog ? 5 : 3, kSpared), "") << (drawn == depth.get() ? "depths" : "colours");
           const plain::Image& image = both->plain.Of(*drawn);
           for (size_t at = 0; at < image.pixels.size(); ++at) seen += !image.IsOpen(at);
           pixels += image.pixels.size();
@@ -525,6 +527,24 @@ TEST_F(Direct3dDraws, DISABLED_LookLikeThePlainDevices) {
     if (HasFailure()) return;
   }
   Finish();
+}
+
+TEST_F(Direct3dDraws, DISABLED_LookAlikeOnAllBoards) {
+  struct Case { uint32_t chip, smoothing; host::Runtime runtime; } const cases[] = {
+      {0x0009, 0, host::Runtime::Nine}, {0x0401, 0, host::Runtime::Nine},   {0x0401, 83, host::Runtime::Nine},
+      {0x0001, 82, host::Runtime::Nine}, {0x0001, 0, host::Runtime::Eight}, {0x0401, 82, host::Runtime::Eight}};
+  for (const Case& test : cases) {
+    SCOPED_TRACE(testing::Message() << std::hex << "chip " << test.chip << std::dec << ", smoothing " << test.smoothing << ", runtime " << DWORD(test.runtime));
+    Conditions conditions = {.profile = host::PlainProfile(1, test.chip)};
+    if (test.smoothing) conditions.options["3D.AAMode"] = test.smoothing;
+    Begin(conditions, test.runtime);
+    for (const uint32_t features : {uint32_t{kTextures | kStages | kDepthTest}, uint32_t{kTransform | kLight | kFog | kBlend}, kEveryState | kPixelShader}) {
+      SCOPED_TRACE(features);
+      Compare(features, 6);
+      if (HasFailure()) return;
+    }
+    Finish();
+  }
 }
 
 // A context that has gone through many states draws as a new one that gets all of them at once.

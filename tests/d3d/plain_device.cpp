@@ -161,9 +161,9 @@ void Device::SetTarget(host::DrawSurface* target, host::DrawSurface* depth) {
 
 Image& Device::Of(host::DrawSurface& surface) { return surfaces_.at(NameOf(surface)).Pixels(); }
 
-std::string Device::Difference(host::DrawSurface& surface, uint32_t steps) {
+std::string Device::Difference(host::DrawSurface& surface, uint32_t steps, uint32_t spared) {
   Image found;
-  return Load(surface, found) ? plain::Difference(found, Of(surface), steps) : "can't be locked";
+  return Load(surface, found) ? plain::Difference(found, Of(surface), steps, spared) : "can't be locked";
 }
 
 // ---- States ---------------------------------------------------------------------------------------------------------

@@ -79,7 +79,7 @@ class Device {
   Image& Of(host::DrawSurface& surface);
   std::vector<uint8_t>& Of(host::D3dBuffer& buffer) { return buffers_[buffer.Handle()]; }
   // What the surface shows in place of what it should; empty when it's right.
-  std::string Difference(host::DrawSurface& surface, uint32_t steps = 0);
+  std::string Difference(host::DrawSurface& surface, uint32_t steps = 0, uint32_t spared = 0);
 
   // What was set last, or the runtime's first value.
   DWORD Render(DWORD state) const { return Get({Kind::Render, state, 0})[0]; }

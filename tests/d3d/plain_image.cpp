@@ -180,7 +180,7 @@ bool Store(host::DrawSurface& surface, const Image& image) {
   });
 }
 
-std::string Difference(const Image& found, const Image& expected, uint32_t steps) {
+std::string Difference(const Image& found, const Image& expected, uint32_t steps, uint32_t spared) {
   std::ostringstream out;
   if (found.width != expected.width || found.height != expected.height || found.depth != expected.depth ||
       found.format != expected.format)
@@ -202,7 +202,7 @@ std::string Difference(const Image& found, const Image& expected, uint32_t steps
     if (found.depth > 1) out << ", " << i / found.width / found.height;
   }
   if (count > 1) out << ", and " << count - 1 << " others";
-  return out.str();
+  return count > spared ? out.str() : "";
 }
 
 }  // namespace plain
