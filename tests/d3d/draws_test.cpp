@@ -195,6 +195,7 @@ class Direct3dDraws : public Direct3d {
 
   void Textures(host::D3dCommands& commands, uint32_t features) {
     const uint32_t stages = features & kStages ? 1 + Below(4) : 1;
+    isShaderBump = features & kBumpMaps && features & kPixelShader && Maybe(4);
     bool isAfterBump = false;
     for (uint32_t i = 0; i < 8; ++i) {
       const bool isUsed = features & kTextures && i < stages;
@@ -207,7 +208,7 @@ class Direct3dDraws : public Direct3d {
       uint32_t texture = Below(3);
       if (features & kOtherShapes && Maybe()) texture = kCube + Below(2);
       if (features & kFormats && !Maybe(4)) texture = kFirstOther + Below(kOthers);
-      const bool isBump = features & kBumpMaps && i + 1 < stages && !isAfterBump && Maybe();
+      const bool isBump = features & kBumpMaps && !(features & kPixelShader) && i + 1 < stages && !isAfterBump && Maybe();
       if (isBump) texture = kBump;
       if (isAfterBump) texture = Below(3);
       commands.Stage(i, D3DTSS_TEXTUREMAP, NameOf(texture));
@@ -253,6 +254,10 @@ class Direct3dDraws : public Direct3d {
       commands.Transform(D3DTS_TEXTURE0 + i, matrix);
     }
     commands.Render(D3DRS_TEXTUREFACTOR, random());
+    if (!isShaderBump) return;
+    commands.Stage(0, D3DTSS_TEXTUREMAP, NameOf(kBump)).Stage(0, D3DTSS_TEXTURETRANSFORMFLAGS, 0).Stage(0, D3DTSS_TEXCOORDINDEX, 0);
+    for (const DWORD entry : {D3DTSS_BUMPENVMAT00, D3DTSS_BUMPENVMAT01, D3DTSS_BUMPENVMAT10, D3DTSS_BUMPENVMAT11})
+      commands.StageFloat(1, entry, Part(-0.1f, 0.1f));
   }
 
   void Place(host::D3dCommands& commands, uint32_t features) {
@@ -292,11 +297,13 @@ class Direct3dDraws : public Direct3d {
 
   // Of versions 1.1 to 1.3. Textures 0 to 3 are those of the stages.
   std::vector<DWORD> SomePixelShader() {
-    const uint32_t minor = 1 + Below(3), loads = 1 + Below(4);
+    const uint32_t minor = 1 + Below(3), loads = isShaderBump ? 2 + Below(3) : 1 + Below(4), first = isShaderBump;
     std::vector<DWORD> code = {D3DPS_VERSION(1, minor)};
     const auto add = [&](std::initializer_list<DWORD> tokens) { code.insert(code.end(), tokens); };
     std::vector<DWORD> read;  // by their own coordinates: others may look where these say
-    for (uint32_t i = 0; i < loads; ++i) {
+    // Nobody else reads the bump map.
+    if (isShaderBump) add({D3DSIO_TEX, To(D3DSPR_TEXTURE, 0), D3DSIO_TEXBEM, To(D3DSPR_TEXTURE, 1), From(D3DSPR_TEXTURE, 0)}), read = {1};
+    for (uint32_t i = 2 * first; i < loads; ++i) {
       const DWORD to = To(D3DSPR_TEXTURE, i);
       const DWORD opcode = i == 0 ? OneOf({D3DSIO_TEX, D3DSIO_TEX, D3DSIO_TEXCOORD})
                                   : OneOf({D3DSIO_TEX, D3DSIO_TEX, D3DSIO_TEX, D3DSIO_TEXCOORD, D3DSIO_TEXREG2AR, D3DSIO_TEXREG2GB});
@@ -314,7 +321,7 @@ class Direct3dDraws : public Direct3d {
       const DWORD shift = OneOf({0, 0, 0, 1, 15});  // doubled, halved
       code.push_back(To(D3DSPR_TEMP, target, 15, shift << D3DSP_DSTSHIFT_SHIFT | (Maybe(4) ? 0 : D3DSPDM_SATURATE << D3DSP_DSTMOD_SHIFT)));
       // So many of each file can be read at once.
-      const DWORD input = Below(2), constant = Below(8), texture = Below(loads);
+      const DWORD input = Below(2), constant = Below(8), texture = first + Below(loads - first);
       for (uint32_t k = 0; k < sources; ++k) {
         DWORD file = OneOf({D3DSPR_TEMP, D3DSPR_INPUT, D3DSPR_CONST, D3DSPR_TEXTURE, D3DSPR_TEXTURE});
         if (file == D3DSPR_TEMP && !written) file = D3DSPR_INPUT;
@@ -487,6 +494,7 @@ class Direct3dDraws : public Direct3d {
   std::optional<Both> both;
   host::Runtime runtime_;
   DWORD lastShader = 0, vertexShader = 0;
+  bool isShaderBump = false;
   host::D3dCommands shaders;  // all that were made
   std::mt19937 random;
 };

@@ -79,6 +79,7 @@ struct Fragment {
   std::array<Wide, kTextures> coordinates;
   std::array<Wide, kTextures> right, below;  // one pixel further
   double depth, w, fog;
+  double noise = 0;  // of all colours that are read
 };
 
 // Colour before fog; alpha too.

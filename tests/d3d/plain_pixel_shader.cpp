@@ -14,7 +14,7 @@ Wide All(double value) { return {value, value, value, value}; }
 class Machine {
  public:
   Machine(const DrawState& state, const Fragment& fragment) : state_(state), fragment_(fragment) {
-    for (uint32_t i = 0; i < 8; ++i) constants_[i] = Widen(state.pixelConstants[i]);
+    for (uint32_t i = 0; i < 8; ++i) constants_[i] = Widen(state.pixelConstants[i]) + Noise();
     inputs_ = {fragment.diffuse, fragment.specular};
   }
   bool Run(const std::vector<DWORD>& tokens);
@@ -30,13 +30,14 @@ class Machine {
   // With the steps of the fragment's own coordinates: dependent reads have none that are published.
   Wide Look(uint32_t unit, const Wide& at, uint32_t set) const {
     const Wide own = Coordinates(set);
-    return Sample(state_, unit, at, at + fragment_.right[set] + own * -1, at + fragment_.below[set] + own * -1);
+    return Sample(state_, unit, at, at + fragment_.right[set] + own * -1, at + fragment_.below[set] + own * -1) + Noise();
   }
   Wide Shifted(uint32_t stage, const Wide& at, const Wide& by) const {
     const auto entry = [&](DWORD which) { return AsFloat(state_.stages[stage][which]); };
     return {at[0] + by[0] * entry(D3DTSS_BUMPENVMAT00) + by[1] * entry(D3DTSS_BUMPENVMAT10),
             at[1] + by[0] * entry(D3DTSS_BUMPENVMAT01) + by[1] * entry(D3DTSS_BUMPENVMAT11), at[2], at[3]};
   }
+  Wide Noise() const { return All(fragment_.noise); }
   bool Texture(DWORD opcode, const DWORD* parameters);
   void Calculate(DWORD opcode, const DWORD* parameters, uint32_t count);
 

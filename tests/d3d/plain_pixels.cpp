@@ -166,6 +166,7 @@ Wide RunStages(const DrawState& state, const Fragment& fragment) {
     Wide texel = {0, 0, 0, 1};  // without a texture
     if (i < kTextures && state.textures[i]) {
       texel = Sample(state, i, fragment.coordinates[i] + shift, fragment.right[i] + shift, fragment.below[i] + shift);
+      for (double& part : texel) part += fragment.noise;
       for (int k = 0; k < 3; ++k) texel[k] *= luminance;
     }
     shift = {};

@@ -298,7 +298,7 @@ void Pixel(const DrawState& state, int32_t x, int32_t y, auto depthOf, auto at, 
     fragments[i].depth += bias;
     slack = std::max(slack, static_cast<float>(std::fabs(fragments[i].depth - fragments[0].depth)));
     if (!i) continue;
-    const double noise = i & 1 ? kNoise : -kNoise;
+    const double noise = fragments[i].noise = i & 1 ? kNoise : -kNoise;
     for (Wide* colour : {&fragments[i].diffuse, &fragments[i].specular})
       for (double& part : *colour) part = std::clamp(part + noise, 0.0, 1.0);
   }
