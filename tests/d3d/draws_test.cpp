@@ -255,7 +255,8 @@ class Direct3dDraws : public Direct3d {
     }
     commands.Render(D3DRS_TEXTUREFACTOR, random());
     if (!isShaderBump) return;
-    commands.Stage(0, D3DTSS_TEXTUREMAP, NameOf(kBump)).Stage(0, D3DTSS_TEXTURETRANSFORMFLAGS, 0).Stage(0, D3DTSS_TEXCOORDINDEX, 0);
+    for (DWORD i = 0; i < 2; ++i)
+      commands.Stage(i, D3DTSS_TEXTUREMAP, NameOf(i ? Below(3) : uint32_t{kBump})).Stage(i, D3DTSS_TEXTURETRANSFORMFLAGS, 0).Stage(i, D3DTSS_TEXCOORDINDEX, i);
     for (const DWORD entry : {D3DTSS_BUMPENVMAT00, D3DTSS_BUMPENVMAT01, D3DTSS_BUMPENVMAT10, D3DTSS_BUMPENVMAT11})
       commands.StageFloat(1, entry, Part(-0.1f, 0.1f));
   }
@@ -499,7 +500,7 @@ class Direct3dDraws : public Direct3d {
   std::mt19937 random;
 };
 
-TEST_F(Direct3dDraws, DISABLED_LookLikeThePlainDevices) {
+TEST_F(Direct3dDraws, LookLikeThePlainDevices) {
   struct Case { const char* name; uint32_t features; } const cases[] = {
       {"colours", 0},
       {"strips, flat colours, masks", kStrips | kFlat | kMasks},
@@ -537,7 +538,7 @@ TEST_F(Direct3dDraws, DISABLED_LookLikeThePlainDevices) {
   Finish();
 }
 
-TEST_F(Direct3dDraws, DISABLED_LookAlikeOnAllBoards) {
+TEST_F(Direct3dDraws, LookAlikeOnAllBoards) {
   struct Case { uint32_t chip, smoothing; host::Runtime runtime; } const cases[] = {
       {0x0009, 0, host::Runtime::Nine}, {0x0401, 0, host::Runtime::Nine},   {0x0401, 83, host::Runtime::Nine},
       {0x0001, 82, host::Runtime::Nine}, {0x0001, 0, host::Runtime::Eight}, {0x0401, 82, host::Runtime::Eight}};
@@ -548,7 +549,7 @@ TEST_F(Direct3dDraws, DISABLED_LookAlikeOnAllBoards) {
     Begin(conditions, test.runtime);
     for (const uint32_t features : {uint32_t{kTextures | kStages | kDepthTest}, uint32_t{kTransform | kLight | kFog | kBlend}, kEveryState | kPixelShader}) {
       SCOPED_TRACE(features);
-      Compare(features, 6);
+      Compare(features, 3);
       if (HasFailure()) return;
     }
     Finish();

@@ -188,8 +188,8 @@ std::string Difference(const Image& found, const Image& expected, uint32_t steps
   if (found.format.kind == PixelFormat::kBlocks) return found.blocks == expected.blocks ? "" : "other blocks";
   uint32_t count = 0;
   for (size_t i = 0; i < found.pixels.size(); ++i) {
-    if (expected.IsOpen(i)) continue;
     const uint32_t a = found.pixels[i], b = expected.pixels[i];
+    if (a == b || expected.IsOpen(i)) continue;
     const bool isLike = std::all_of(found.format.masks.begin(), found.format.masks.end(), [&](uint32_t mask) {
       const int shift = mask ? std::countr_zero(mask) : 0;
       const int64_t difference = int64_t((a & mask) >> shift) - int64_t((b & mask) >> shift);
