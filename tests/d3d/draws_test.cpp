@@ -303,10 +303,10 @@ class Direct3dDraws : public Direct3d {
     const auto add = [&](std::initializer_list<DWORD> tokens) { code.insert(code.end(), tokens); };
     std::vector<DWORD> read;  // by their own coordinates: others may look where these say
     // Nobody else reads the bump map.
-    if (isShaderBump) add({D3DSIO_TEX, To(D3DSPR_TEXTURE, 0), D3DSIO_TEXBEM, To(D3DSPR_TEXTURE, 1), From(D3DSPR_TEXTURE, 0)}), read = {1};
+    if (isShaderBump) add({D3DSIO_TEX, To(D3DSPR_TEXTURE, 0), D3DSIO_TEXBEM, To(D3DSPR_TEXTURE, 1), From(D3DSPR_TEXTURE, 0)});
     for (uint32_t i = 2 * first; i < loads; ++i) {
       const DWORD to = To(D3DSPR_TEXTURE, i);
-      const DWORD opcode = i == 0 ? OneOf({D3DSIO_TEX, D3DSIO_TEX, D3DSIO_TEXCOORD})
+      const DWORD opcode = read.empty() ? OneOf({D3DSIO_TEX, D3DSIO_TEX, D3DSIO_TEXCOORD})
                                   : OneOf({D3DSIO_TEX, D3DSIO_TEX, D3DSIO_TEX, D3DSIO_TEXCOORD, D3DSIO_TEXREG2AR, D3DSIO_TEXREG2GB});
       if (opcode == D3DSIO_TEX || opcode == D3DSIO_TEXCOORD) add({opcode, to}), read.push_back(i);
       else add({opcode, to, From(D3DSPR_TEXTURE, read[Below(read.size())])});
