@@ -2,6 +2,7 @@
 
 #include "driver/d3d/contexts.h"
 #include "driver/d3d/state_blocks.h"
+#include "driver/d3d/vertex_pipeline.h"
 #include "driver/ddvideo/dd_driver.h"
 
 namespace {
@@ -168,7 +169,7 @@ void D3dRunCommands(CD3dContext* context, D3DNTHAL_DRAWPRIMITIVES2DATA* data) {
     return;
   }
   data->ddrval = 0;
-  run.state->streams.dirty |= run.state->streams.inBuffers;  // they may have got other memory
+  VertexPipelineFindRenamed(run.state->pipeline, &run.state->streams);
   if (context->interfaceVersion < kInterface8) BindCallVertices(&run);
   run.start = run.reader.Position();
   do {

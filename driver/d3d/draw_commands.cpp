@@ -36,8 +36,8 @@ HRESULT Run(CommandRun& run, uint32_t kind, uint32_t primitives, const DrawOffse
   const uint64_t count = ElementCount(kind, primitives);
   if (count > INT32_MAX) return 0;
   vertices.count = static_cast<uint32_t>(count);
-  SetPrimitiveType(run.state, kind);
-  D3dSetDrawOffsets(run.state, offsets);
+  if (run.state->streams.primitive != kind) SetPrimitiveType(run.state, kind);
+  if (run.state->streams.offsets != offsets) D3dSetDrawOffsets(run.state, offsets);
   if (!D3dValidateAndEmit(run.state)) return 0;
   run.context->DrawsOnTarget();
   D3dMakeCurrent(run.context->targets);
@@ -246,7 +246,8 @@ void FinishDraws(CommandRun* run) {
 }
 
 void FinishCommands(CommandRun* run) {
-  FinishDraws(run);
+  const uint32_t kick = run->state->pipeline->usedCount ? uint32_t{kFlushWithNextKick} : 0;  // the vertices' fence has one
+  if (run->hasDrawn) EmitTargetFlush(run->context->targets, kFlushColour | kFlushDepth | kick);
   // What came with the call may be gone before the next one.
   for (uint32_t bits = run->state->streams.inCall; bits; bits &= bits - 1) {
     const uint32_t i = std::countr_zero(bits);

@@ -157,8 +157,8 @@ void D3dSetPixelShaderConstants(CD3dRenderState* state, uint32_t first, uint32_t
 
 void SetPrimitiveType(CD3dRenderState* state, uint32_t kind);
 
-// Transforms by Direct3D's numbers. The matrix is the application's; others than the known ones are ignored.
-void D3dSetTransform(CD3dRenderState* state, uint32_t which, const Mat4& matrix);
+// Transforms by Direct3D's numbers; others than the known ones are ignored. The matrix is the application's.
+void D3dSetTransform(CD3dRenderState* state, uint32_t which, CommandReader matrix);
 // The same as it is kept.
 void D3dSetStoredTransform(CD3dRenderState* state, uint32_t which, const Mat4& matrix);
 const Mat4* D3dStoredTransform(CD3dRenderState* state, uint32_t which);
@@ -193,6 +193,5 @@ void CtxSetRectList(CD3dRenderState* state, const ContextRect& rect);
 // ---- Marks -----------------------------------------------------------------------------------------------------------
 
 void D3dStateMarkAllDirty(CD3dRenderState* state);
-void D3dStateClearDirty(CD3dRenderState* state);
 // The view changed, or is about to go.
 void D3dStateNotifySurface(CD3dRenderState* state, const CSurfaceView* view);

@@ -325,26 +325,13 @@ void D3dStateMarkAllDirty(CD3dRenderState* state) {
   constexpr uint32_t kAll = 0xFFFFFFFF;
   state->colour.dirty = state->depth.dirty = state->fog.dirty = kAll;
   state->pixel.dirty = state->pixel.constantsDirty = state->pixel.stagesDirty = kAll;
+  state->pixel.markedStages = (1u << kTextureStages) - 1;
   for (StageShadow& stage : state->pixel.stages) stage.dirty = kAll;
   state->stipple.dirty = kAll;
   state->vertex.dirty = state->vertex.matricesDirty = state->vertex.worldDirty = kAll;
   state->streams.dirty = kAll;
   ShaderConstMarkAll(&state->constants.fixedFunction);
   ShaderConstMarkAll(&state->constants.shaders);
-}
-
-void D3dStateClearDirty(CD3dRenderState* state) {
-  state->colour.dirty = state->colourFacts.dirty = 0;
-  state->depth.dirty = state->depthFacts.dirty = 0;
-  state->fog.dirty = state->vertexFog.changes = 0;
-  if (state->pixel.dirty & kPixelStages)
-    for (StageShadow& stage : state->pixel.stages) stage.dirty = 0;
-  state->pixel.dirty = state->pixel.constantsDirty = state->pixel.stagesDirty = 0;
-  state->units.changes = state->units.stageChanges = 0;
-  state->stipple.dirty = 0;
-  state->vertex.dirty = state->vertex.matricesDirty = state->vertex.worldDirty = 0;
-  state->setup.dirty = 0;
-  state->streams.dirty = 0;
 }
 
 void D3dStateNotifySurface(CD3dRenderState* state, const CSurfaceView* view) {

@@ -41,17 +41,18 @@ BOOL SetFloat(float* field, uint32_t value) {
 void D3dMarkStage(CD3dRenderState* state, uint32_t stage, uint32_t dirty) {
   state->pixel.stages[stage].dirty |= dirty;
   state->pixel.stagesDirty |= dirty;
+  state->pixel.markedStages |= 1u << stage;
   state->pixel.dirty |= kPixelStages;
 }
 
 void D3dSetTextureStageState(CD3dRenderState* state, uint32_t index, uint32_t which, uint32_t value) {
   if (index >= kTextureStages) return;
+  if (which == D3DTSS_TEXTUREMAP) return D3dSetTexture(state, index, value);
   StageShadow& stage = state->pixel.stages[index];
   uint32_t dirty = 0;
   SamplerWord sampler = stage.sampler;
   uint32_t samplerDirty = 0;
   switch (which) {
-    case D3DTSS_TEXTUREMAP: return D3dSetTexture(state, index, value);
     case D3DTSS_COLOROP: dirty = SetWord(&stage.colour.operation, value) * kStageOperation; break;
     case D3DTSS_COLORARG1: dirty = SetWord(&stage.colour.arguments[1], value) * kStageOperation; break;
     case D3DTSS_COLORARG2: dirty = SetWord(&stage.colour.arguments[2], value) * kStageOperation; break;

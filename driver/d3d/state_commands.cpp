@@ -39,7 +39,8 @@ HRESULT CmdTextureStageState(CommandRun& run, uint32_t count) {
     const uint32_t word = run.reader.Word(), value = run.reader.Word();
     const uint32_t stage = word & 0xFFFF, which = word >> 16;
     if (stage < kApplicationStages && which <= D3DTSS_RESULTARG) Note(run, kKeyStageState, StageKey(stage, which));
-    D3dSetTextureStageState(run.state, stage, which, value);
+    if (which == D3DTSS_TEXTUREMAP && stage < kTextureStages) D3dSetTexture(run.state, stage, value);
+    else D3dSetTextureStageState(run.state, stage, which, value);
   }
   return 0;
 }
@@ -101,7 +102,7 @@ HRESULT CmdSetTransform(CommandRun& run, uint32_t count) {
   for (; count; --count) {
     const uint32_t which = run.reader.Word();
     Note(run, kKeyTransform, which);
-    D3dSetTransform(run.state, which, run.reader.Read<Mat4>());
+    D3dSetTransform(run.state, which, run.reader.Take(sizeof(Mat4)));
   }
   return 0;
 }

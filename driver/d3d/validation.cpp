@@ -1,5 +1,7 @@
 #include "driver/d3d/validation.h"
 
+#include <bit>
+
 #include "driver/d3d/contexts.h"
 #include "driver/d3d/fog.h"
 #include "driver/d3d/pixel/shader_manager.h"
@@ -41,9 +43,16 @@ BOOL D3dValidateTargets(CD3dRenderState* state) {
 
 namespace {
 
+// Another texture of the same kind means nothing to vertices.
+BOOL MeansVertices(const CD3dRenderState& state) {
+  const VertexState& vertex = state.vertex;
+  return (state.hasFailed | vertex.dirty | vertex.matricesDirty | vertex.worldDirty | state.units.changes |
+          (state.units.stageChanges & ~kSummaryTexture) | state.vertexFog.changes | state.depthFacts.dirty) != 0;
+}
+
 // Each step reads what those before it have found. What one of them marks stays marked until all have succeeded.
 BOOL Translate(CD3dRenderState* state) {
-  if (!D3dValidateTargets(state)) return FALSE;
+  if ((state->hasFailed | state->depth.dirty | state->colour.dirty) && !D3dValidateTargets(state)) return FALSE;
   const FogState& fog = state->fog;
   if (fog.dirty & kFogEnable || (fog.dirty && fog.isOn))
     FogUpdate(fog, state->depthFacts, &state->vertexFog, &state->context->shadow->fog);
@@ -51,7 +60,21 @@ BOOL Translate(CD3dRenderState* state) {
   if ((state->hasFailed || state->pixel.dirty || state->depthFacts.dirty & kDepthFactsView) &&
       !ShaderManagerSelect(state->pixelPrograms, &state->pixel, &state->units))
     return FALSE;
-  return state->vertexPrograms->PipeStateValidate();
+  return !MeansVertices(*state) || state->vertexPrograms->PipeStateValidate();
+}
+
+void ClearMarks(CD3dRenderState* state) {
+  state->colour.dirty = state->colourFacts.dirty = 0;
+  state->depth.dirty = state->depthFacts.dirty = 0;
+  state->fog.dirty = state->vertexFog.changes = 0;
+  for (uint32_t marked = state->pixel.markedStages; marked; marked &= marked - 1)
+    state->pixel.stages[std::countr_zero(marked)].dirty = 0;
+  state->pixel.dirty = state->pixel.constantsDirty = state->pixel.stagesDirty = state->pixel.markedStages = 0;
+  state->units.changes = state->units.stageChanges = 0;
+  state->stipple.dirty = 0;
+  state->vertex.dirty = state->vertex.matricesDirty = state->vertex.worldDirty = 0;
+  state->setup.dirty = 0;
+  state->streams.dirty = 0;
 }
 
 // But for the streams.
@@ -65,15 +88,15 @@ BOOL IsMarked(const CD3dRenderState& state) {
 
 BOOL D3dValidateAndEmit(CD3dRenderState* state) {
   if (!IsMarked(*state)) {
-    VertexPipelineUpdate(state->pipeline, state);
+    if (state->streams.dirty) VertexPipelineUpdate(state->pipeline, state);
     state->streams.dirty = 0;
     return TRUE;
   }
   state->hasFailed = !Translate(state);
   if (state->hasFailed) return FALSE;
   SetControlWord(state);
-  VertexPipelineUpdate(state->pipeline, state);
-  D3dStateClearDirty(state);
+  if (state->streams.dirty | state->setup.dirty) VertexPipelineUpdate(state->pipeline, state);
+  ClearMarks(state);
   return TRUE;
 }
 

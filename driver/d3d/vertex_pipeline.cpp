@@ -37,6 +37,7 @@ Stream Resolve(const CD3dContext& context, const VertexSource& source) {
     if (view->location != kViewInSystem && view->buffer) {
       const CCmdBufferChunk* chunk = view->buffer->current;
       stream.road = CVertexPipeline::kFetched;
+      stream.chunk = chunk;
       stream.address = chunk->busBase | chunk->placementKind;
     }
   }
@@ -104,11 +105,11 @@ BOOL SetElements(const CVertexPipeline& pipeline, const DrawSetup& setup, Vertex
   return isInside;
 }
 
+constexpr int64_t kUnbounded = INT32_MAX;  // streams without strides have their vertex again and again
+
 // Which vertices every stream has. FALSE when one of them isn't there.
 BOOL SetRange(CVertexPipeline* pipeline, const DrawSetup& setup, const DrawOffsets& offsets, VertexFetchBlock* block) {
-  constexpr int64_t kUnbounded = INT32_MAX;
-  pipeline->firstVertex = 0;
-  pipeline->vertexLimit = kUnbounded;
+  int64_t firstVertex = 0, vertexLimit = kUnbounded;
   for (uint32_t i = 0; i < pipeline->mappingCount; ++i) {
     Mapping& mapping = pipeline->mappings[i];
     const Stream& stream = pipeline->streams[mapping.stream];
@@ -121,13 +122,15 @@ BOOL SetRange(CVertexPipeline* pipeline, const DrawSetup& setup, const DrawOffse
       first = mapping.offset < 0 ? (stride - 1 - mapping.offset) / stride : 0;
       limit = mapping.offset < size ? (size - mapping.offset) / stride : 0;
     }
-    pipeline->firstVertex = std::max(pipeline->firstVertex, first);
-    pipeline->vertexLimit = std::min(pipeline->vertexLimit, limit);
+    firstVertex = std::max(firstVertex, first);
+    vertexLimit = std::min(vertexLimit, limit);
   }
+  pipeline->firstVertex = static_cast<uint32_t>(std::min(firstVertex, kUnbounded));
+  pipeline->vertexLimit = static_cast<uint32_t>(vertexLimit);
   if (!pipeline->isFetched) return TRUE;
 
-  Store(&block->firstVertex, static_cast<uint32_t>(std::min(pipeline->firstVertex, kUnbounded)), block->dirty, kGroupVertexRange);
-  Store(&block->vertexLimit, static_cast<uint32_t>(pipeline->vertexLimit), block->dirty, kGroupVertexRange);
+  Store(&block->firstVertex, pipeline->firstVertex, block->dirty, kGroupVertexRange);
+  Store(&block->vertexLimit, pipeline->vertexLimit, block->dirty, kGroupVertexRange);
   for (uint32_t i = 0; i < pipeline->mappingCount; ++i) {
     const Mapping& mapping = pipeline->mappings[i];
     const Stream& stream = pipeline->streams[mapping.stream];
@@ -169,7 +172,6 @@ void NoteUses(CVertexPipeline* pipeline) {
 void VertexPipelineUpdate(CVertexPipeline* pipeline, CD3dRenderState* state) {
   const uint32_t dirty = state->streams.dirty;
   const DrawSetup& setup = state->setup;
-  if (!dirty && !setup.dirty) return;
   const CD3dContext& context = *pipeline->context;
   pipeline->areUsesNoted = FALSE;
   for (uint32_t i = 0; i < kVertexStreams; ++i)
@@ -187,6 +189,15 @@ void VertexPipelineUpdate(CVertexPipeline* pipeline, CD3dRenderState* state) {
       setup.isWireframe && (pipeline->primitive == kEdgeFan || pipeline->primitive == kEdgeTriangles);
   pipeline->drawFlags = 1u << 31 | (setup.hasDepthBias ? 1u << 30 : 0);
   Store(&block->primitive, PrimKindToHw(pipeline->drawsEdges ? kLineList : pipeline->primitive), block->dirty, kGroupPrimitive);
+}
+
+void VertexPipelineFindRenamed(const CVertexPipeline* pipeline, StreamState* streams) {
+  // Views that are marked may have gone.
+  for (uint32_t buffers = streams->inBuffers & ~streams->dirty; buffers; buffers &= buffers - 1) {
+    const uint32_t i = std::countr_zero(buffers);
+    const Stream& stream = i < kVertexStreams ? pipeline->streams[i] : pipeline->indices;
+    if (stream.chunk && stream.chunk != stream.view->buffer->current) streams->dirty |= 1u << i;
+  }
 }
 
 void VertexPipelineFence(CVertexPipeline* pipeline) {
@@ -451,8 +462,11 @@ void VertexPipelineDraw(CVertexPipeline* pipeline, const VertexRun& run) {
   if (pipeline->isFetched) NoteUses(pipeline);
 
   if (!run.isIndexed) {
-    // Vertices that aren't there make no picture.
-    if (run.first < pipeline->firstVertex || uint64_t{run.first} + count > static_cast<uint64_t>(pipeline->vertexLimit)) return;
+    // Vertices that aren't there make no picture. One vertex makes none that is worth minutes.
+    constexpr uint32_t kMostRepeated = 1 << 20;
+    const uint32_t limit = pipeline->vertexLimit;
+    if (run.first < pipeline->firstVertex || run.first > limit || count > limit - run.first) return;
+    if (count > kMostRepeated && limit == kUnbounded) return;
     if (!pipeline->hasEngine) SoftwareDraw(*pipeline, buffer, nullptr, run);
     else if (pipeline->drawsEdges) EdgeDrawer(*pipeline, buffer).Fan(run.first, count, run.edgeFlags);
     else if (pipeline->isFetched) PutDraw(buffer, pipeline->drawFlags | kRange, run.first, run.first + count);

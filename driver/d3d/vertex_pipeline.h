@@ -21,6 +21,7 @@ class CVertexPipeline : public DevObject {
     uint32_t offset = 0;           // where the vertices begin in it
     uint32_t address = 0;          // the engine's, with the space in bits 0-1; or the processor's
     CSurfaceView* view = nullptr;  // of a buffer
+    const CCmdBufferChunk* chunk = nullptr;  // where the engine finds it
     uint32_t isGuarded = FALSE;    // reading it may fault
   };
   // A stream that the declaration reads.
@@ -39,8 +40,8 @@ class CVertexPipeline : public DevObject {
   uint32_t isFetched = FALSE;    // all of them are
   uint32_t hasWholeVertices = FALSE;  // as long as what is read of them
   uint32_t canDraw = FALSE;
-  int64_t firstVertex = 0;       // of those that every stream has
-  int64_t vertexLimit = 0;
+  uint32_t firstVertex = 0;      // of those that every stream has
+  uint32_t vertexLimit = 0;
   uint32_t primitive = 0;        // PrimitiveKind
   uint32_t drawFlags = 0;        // of every draw command
   uint32_t drawsEdges = FALSE;   // one by one, as the flags of triangles say
@@ -54,6 +55,9 @@ class CVertexPipeline : public DevObject {
 
 // After a successful validation, before its marks are cleared: takes over what is new in streams and draw set-up.
 void VertexPipelineUpdate(CVertexPipeline* pipeline, CD3dRenderState* state);
+
+// Between calls programs lock their buffers, which may then lie elsewhere.
+void VertexPipelineFindRenamed(const CVertexPipeline* pipeline, StreamState* streams);
 
 struct VertexRun {
   uint32_t count = 0;            // vertices, or the indices that name them

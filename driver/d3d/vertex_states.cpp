@@ -46,7 +46,6 @@ void MarkMatrix(CD3dRenderState* state, const MatrixPlace& place) {
 void SetPrimitiveType(CD3dRenderState* state, uint32_t kind) {
   // Points, lines, triangles, quads.
   constexpr uint8_t kClasses[kPrimitiveKinds] = {0, 0, 1, 1, 1, 2, 2, 2, 2, 3, 3, 1, 2};
-  if (state->streams.primitive == kind) return;
   state->streams.primitive = kind;
   state->streams.dirty |= kStreamPrimitive;
   state->vertex.modes.primitive = kind;
@@ -60,15 +59,21 @@ void SetPrimitiveType(CD3dRenderState* state, uint32_t kind) {
 
 // ---- Transforms --------------------------------------------------------------------------------------------------------
 
-void D3dSetTransform(CD3dRenderState* state, uint32_t which, const Mat4& matrix) {
+void D3dSetTransform(CD3dRenderState* state, uint32_t which, CommandReader matrix) {
   const MatrixPlace place = PlaceOf(&state->vertex, which);
   if (!place.matrix) return;
-  Mat4 columns;
-  uint32_t(&to)[4][4] = reinterpret_cast<uint32_t(&)[4][4]>(columns);
-  const uint32_t(&from)[4][4] = reinterpret_cast<const uint32_t(&)[4][4]>(matrix);
-  for (uint32_t i = 0; i < 4; ++i)
-    for (uint32_t k = 0; k < 4; ++k) to[i][k] = from[k][i];
-  D3dSetStoredTransform(state, which, columns);
+  uint32_t(&to)[4][4] = reinterpret_cast<uint32_t(&)[4][4]>(*place.matrix);
+  uint32_t differences = 0;
+#pragma GCC unroll 4
+  for (uint32_t k = 0; k < 4; ++k) {
+#pragma GCC unroll 4
+    for (uint32_t i = 0; i < 4; ++i) {
+      const uint32_t word = matrix.Word();
+      differences |= to[i][k] ^ word;
+      to[i][k] = word;
+    }
+  }
+  if (differences) MarkMatrix(state, place);
 }
 
 void D3dSetStoredTransform(CD3dRenderState* state, uint32_t which, const Mat4& matrix) {
@@ -228,7 +233,6 @@ void CtxSetIndexSource(CD3dRenderState* state, const VertexSource& source) {
 }
 
 void D3dSetDrawOffsets(CD3dRenderState* state, const DrawOffsets& offsets) {
-  if (state->streams.offsets == offsets) return;
   state->streams.offsets = offsets;
   state->streams.dirty |= kStreamOffsets;
 }

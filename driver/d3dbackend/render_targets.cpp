@@ -82,6 +82,8 @@ BOOL EmitTargetFlush(CHwStateTranslator* state, uint32_t flags) {
 }
 
 BOOL FlushTargets(CAdapter* adapter, uint32_t flags, const CSurfaceView* colour, const CSurfaceView* depth) {
+  const BOOL waitsForKick = (flags & kFlushWithNextKick) != 0;
+  flags &= ~kFlushWithNextKick;
   if (!colour) flags &= ~kFlushColour;
   if (!depth) flags &= ~kFlushDepth;
   if (!(flags & (kFlushColour | kFlushDepth))) return FALSE;
@@ -104,6 +106,7 @@ BOOL FlushTargets(CAdapter* adapter, uint32_t flags, const CSurfaceView* colour,
   }
   if (flags & kFlushColour) Stamp(colour, serial);
   if (flags & kFlushDepth) Stamp(depth, serial);
-  DmaFlush(buffer);
+  if (waitsForKick) DmaFlushWithoutKick(buffer);
+  else DmaFlush(buffer);
   return TRUE;
 }

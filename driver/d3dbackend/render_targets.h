@@ -87,7 +87,12 @@ void D3dMakeCurrent(CHwStateTranslator* state);
 void HwStateNoteDraw(CHwStateTranslator* state);
 
 // What the engine has drawn reaches memory, and the surfaces know the fence behind it. FALSE: nothing is bound.
-enum TargetFlushFlags : uint32_t { kFlushColour = 0x100, kFlushDepth = 0x200, kFlushFenceFirst = 0x400 };
+enum TargetFlushFlags : uint32_t {
+  kFlushColour = 0x100,
+  kFlushDepth = 0x200,
+  kFlushFenceFirst = 0x400,
+  kFlushWithNextKick = 1u << 31,  // the caller has more for the ring
+};
 BOOL EmitTargetFlush(CHwStateTranslator* state, uint32_t flags);
 
 // ---- Clears ---------------------------------------------------------------------------------------------------------

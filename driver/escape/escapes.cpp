@@ -3,6 +3,7 @@
 // utilities. They are answered like unknown ones.
 #include "driver/core/device_lock.h"
 #include "driver/core/entries.h"
+#include "driver/d3d/validation.h"
 #include "driver/draw2d/damage_notifier.h"
 #include "driver/escape/utility_service.h"
 
@@ -14,6 +15,7 @@ enum EscapeCode : uint32_t {
   kEscapeFollowWindow = 0x1102,
   kEscapeUtility = 0x800A,
   kEscapeUtility2 = 0x80060608,
+  kEscapeSmoothing = 0x80090002,
 };
 
 uint32_t EscQuerySupport(uint32_t inputBytes, const void* input) {
@@ -61,6 +63,7 @@ ULONG DDICALL DrvEscape(SURFOBJ* pso, ULONG iEsc, ULONG cjIn, PVOID pvIn, ULONG 
     case kEscapeFollowWindow: return EscWndObjSetup(pdev, pso, cjIn, pvIn, cjOut, pvOut);
     case kEscapeUtility:
     case kEscapeUtility2: return EscapePacketDispatch(pdev, cjIn, pvIn, cjOut, pvOut);
+    case kEscapeSmoothing: Esc3dDebugFlag = !Esc3dDebugFlag; return 0;
     default: return 0;
   }
 }

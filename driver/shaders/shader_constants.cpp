@@ -27,9 +27,7 @@ void WriteRun(CShaderConstCache* cache, uint32_t first, uint32_t count, CIndirec
 }  // namespace
 
 void ShaderConstMarkDirty(CShaderConstCache* cache, uint32_t first, uint32_t last) {
-  for (uint32_t k = first / 32; k <= last / 32; ++k) {
-    uint32_t bits = 0xFFFFFFFF;
-    if (k == first / 32) bits <<= first % 32;
+  for (uint32_t k = first / 32, bits = 0xFFFFFFFF << first % 32; k <= last / 32; ++k, bits = 0xFFFFFFFF) {
     if (k == last / 32) bits &= 0xFFFFFFFF >> (31 - last % 32);
     cache->marked[k] |= bits;
     cache->everSet[k] |= bits;

@@ -95,15 +95,18 @@ void EmitPrograms(BltState* block, CIndirectCmdBuffer* buffer) {
   }
 }
 
+// Without the vertex engine nobody waits for programs. The library is gone before the last drawing of the last device.
+bool RunsPrograms(const CAdapter* adapter) {
+  return adapter->programLibrary && SettingValue(adapter->settings, Setting::TessaryEnable);
+}
+
 }  // namespace
 
 void BltStateEmit(BltState* block, CIndirectCmdBuffer* buffer) {
   constexpr uint32_t kOwnGroups = kBltGroups | kGroupClipControl;
   uint32_t& groups = block->dirty->groups[0];
   if (!(groups & kOwnGroups)) return;
-  // Without the vertex engine nobody waits for these. The library is gone before the last drawing of the last device.
-  const CAdapter* adapter = buffer->adapter;
-  if (!SettingValue(adapter->settings, Setting::TessaryEnable) || !adapter->programLibrary) {
+  if (!RunsPrograms(buffer->adapter)) {
     groups &= ~kOwnGroups;
     return;
   }
@@ -124,6 +127,12 @@ void BltStateEmit(BltState* block, CIndirectCmdBuffer* buffer) {
     if (constants->summary != 0) ShaderConstUpload(constants, buffer);
   }
   groups &= ~kOwnGroups;
+}
+
+void BltStateEmitConstants(BltState* block, CIndirectCmdBuffer* buffer) {
+  CShaderConstCache* constants = block->constants;
+  if (constants && constants->summary && RunsPrograms(buffer->adapter)) ShaderConstUpload(constants, buffer);
+  block->dirty->groups[0] &= ~kGroupConstants;
 }
 
 void BltStateEmitAttributes(BltState* block, CIndirectCmdBuffer* buffer) {

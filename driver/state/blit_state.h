@@ -58,6 +58,8 @@ struct BltState {
 };
 
 void BltStateEmit(BltState* block, CIndirectCmdBuffer* buffer);
+// When nothing else is marked.
+void BltStateEmitConstants(BltState* block, CIndirectCmdBuffer* buffer);
 // The attributes that vertices get where no program writes them.
 void BltStateEmitAttributes(BltState* block, CIndirectCmdBuffer* buffer);
 

@@ -52,12 +52,15 @@ class CEngineStateOwner : public DevObject {
 // Makes the shadow current and writes what the engine doesn't hold of it. `fixes`: applied in any case; `validate`
 // finds those that the state needs. Of 2D operations the ring has everything then, but for the kick.
 void EngineStateEmit(CEngineStateOwner* owner, CHw3dShadow* shadow, uint32_t fixes, uint32_t validate);
-// TRUE: the engine has all of it already, and EngineStateEmit would send nothing.
-inline BOOL EngineStateHolds(const CEngineStateOwner* owner, const CHw3dShadow* shadow) {
+// But for what is marked in groups[0].
+inline BOOL EngineStateHoldsRest(const CEngineStateOwner* owner, const CHw3dShadow* shadow) {
   const uint32_t(&groups)[3] = shadow->dirty[0].groups;
   return owner->current == shadow && owner->shared->engineMode == kEngineMode3d &&
-         !(groups[0] | groups[2] | owner->pendingSetup | owner->pendingStages) &&
-         (!groups[1] || !TexStageBlockMarks(shadow->textures));
+         !(groups[2] | owner->pendingSetup | owner->pendingStages) && (!groups[1] || !TexStageBlockMarks(shadow->textures));
+}
+// TRUE: the engine has all of it already, and EngineStateEmit would send nothing.
+inline BOOL EngineStateHolds(const CEngineStateOwner* owner, const CHw3dShadow* shadow) {
+  return !shadow->dirty[0].groups[0] && EngineStateHoldsRest(owner, shadow);
 }
 // For the current shadow: three words that go out again, and three that others have lost.
 void EngineStateMarkDirty(CEngineStateOwner* owner, const uint32_t (&masks)[6]);

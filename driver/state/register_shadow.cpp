@@ -272,17 +272,17 @@ void Hw3dShadowEmit(CHw3dShadow* shadow, CIndirectCmdBuffer* buffer) {
   ShadowDirty& dirty = shadow->dirty[0];
   dirty.groups[0] &= kAllGroups;
   const uint32_t textures = TexStageBlockMarks(shadow->textures) | dirty.groups[2] | (dirty.groups[0] & kGroupSampleScale);
-  if ((dirty.groups[0] & ~kConstantGroups) | textures) {
+  if (dirty.groups[0] & ~kConstantGroups) {
     EmitGroups<kPixelGroups>(shadow, buffer);
     EmitGroups<kDepthGroups>(shadow, buffer);
     EmitFog(shadow, buffer);
     BltStateEmit(&shadow->programs, buffer);
     EmitVertices(shadow, buffer);
     EmitTarget(shadow, buffer);
-    if (textures) TexStageBlockEmit(&shadow->textures, buffer);
   } else if (dirty.groups[0]) {
     BltStateEmit(&shadow->programs, buffer);
   }
+  if (textures) TexStageBlockEmit(&shadow->textures, buffer);
   if (dirty.pointCoordinates | dirty.attributes[0] | dirty.attributes[1] | dirty.attributes[2] |
       (dirty.groups[0] & kGroupCoordinates))
     BltStateEmitAttributes(&shadow->programs, buffer);

@@ -99,11 +99,12 @@ void EmitStage(const TexStageBlock& block, uint32_t k, uint32_t groups, bool isL
 void EnableStages(TexStageBlock* block, bool isLate, PacketWriter& out) {
   uint32_t count = block->stageCount;
   if (count >= kStages) return;
-  uint32_t pipes = 0;
-  for (uint32_t k = 0; k < count; ++k) pipes |= block->stages[k].Pipes();
-  uint32_t unused = count;
-  if ((pipes & 15) != 15) block->stages[unused++].control = (~pipes & 15) | kFilterPoint;
-  for (; unused < kStages; ++unused) block->stages[unused].control = block->stages[unused].layoutFormat = 0;
+  uint32_t left = 15;
+  for (uint32_t k = 0; k < count; ++k) left &= ~block->stages[k].control;
+  for (uint32_t k = count; k < kStages; ++k, left = 0) {
+    if (left) block->stages[k].control = left | kFilterPoint;
+    else block->stages[k].control = block->stages[k].layoutFormat = 0;
+  }
 
   // Units in use have been written already.
   auto control = [count](uint32_t k) { return k < count ? uint8_t{kPktIgnore} : uint8_t(kPktUnitControl + k); };
@@ -223,14 +224,6 @@ void TexUnitAssign(TexStageBlock* destination, uint32_t k, const StageRecord& so
 
 void TexSamplerAssign(TexStageBlock* destination, uint32_t k, const SamplerRecord& source) {
   destination->dirty->groups[2] |= Assign<kSamplerGroups>(&destination->samplers[k], source, 0) << 2 * k;
-}
-
-void TexUnitSetTexture(TexStageBlock* block, uint32_t k, uint32_t address, uint32_t widthFormat, uint32_t heightDepth) {
-  StageRecord& stage = block->stages[k];
-  stage.address = address;
-  stage.widthFormat = widthFormat;
-  stage.heightDepth = heightDepth;
-  if (block->dirty) block->dirty->groups[1] |= kStageControl << 3 * k;
 }
 
 void TexStageBlockEmit(TexStageBlock* block, CIndirectCmdBuffer* buffer) {

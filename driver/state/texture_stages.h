@@ -30,6 +30,11 @@ struct StageRecord {
   uint32_t Pipes() const { return control & 15; }
   uint32_t Filter() const { return control >> 16 & 7; }
   uint32_t Format() const { return control >> 19 & 31; }
+  void SetTexture(uint32_t at, uint32_t columns, uint32_t rows) {
+    address = at;
+    widthFormat = columns;
+    heightDepth = rows;
+  }
   void SetFilter(uint32_t value) { control = (control & ~(7u << 16)) | value << 16; }
 };
 static_assert(sizeof(StageRecord) == 14 * 4);
@@ -78,7 +83,5 @@ void TexRecordAssignMasked(TexStageBlock* destination, TexStageBlock* source);
 // The same for one unit or combiner stage, when as many of them are in use as before.
 void TexUnitAssign(TexStageBlock* destination, uint32_t k, const StageRecord& source);
 void TexSamplerAssign(TexStageBlock* destination, uint32_t k, const SamplerRecord& source);
-// Another texture for a unit that stays as it is otherwise.
-void TexUnitSetTexture(TexStageBlock* block, uint32_t k, uint32_t address, uint32_t widthFormat, uint32_t heightDepth);
 
 void TexStageBlockEmit(TexStageBlock* block, CIndirectCmdBuffer* buffer);

@@ -525,7 +525,7 @@ TEST_F(TexturesOfAShadow, OnlyChangedGroupsGoOutAndAlwaysNameTheirUnit) {
   source.stages[1].layoutFormat = 7;
   source.samplers[2].constant0B = 8;
   Writes expected;
-  expected(0x2121212C, 96)(0x2121DD87, 0, 0)(0x21212181, 0x20002)(0x20727473, 0xFFFFFFFF, 0, 0, 7);
+  expected(0x2121DD87, 0, 0)(0x21212181, 0x20002)(0x20727473, 0xFFFFFFFF, 0, 0, 7);
   expected(0x83822020, 0, 0, 0x1000C, 0);
   expected(0x9A9B9899, 0x84, 128, 0x400400, 0x400400)(0xA1A09F9E, 0, 8, 0, 0);
   EXPECT_EQ(Text(Assigned()), Text(expected.list));
@@ -546,7 +546,7 @@ TEST_F(TexturesOfAShadow, ADifferentNumberOfCombinerStagesClearsTheOthers) {
   Settle(4, 4);
   source.samplerCount = 3;
   Writes expected;
-  expected(0x2121212C, 96)(0x21219B99, 0x88, kDefaultOutput)(0x21219B99, 0x8A, kDefaultOutput);
+  expected(0x21219B99, 0x88, kDefaultOutput)(0x21219B99, 0x8A, kDefaultOutput);
   EXPECT_EQ(Text(Assigned()), Text(expected.list));
   EXPECT_EQ(shadow->textures.samplers[3].input, kDefaultSampler);
 }
@@ -586,7 +586,7 @@ TEST(EngineState, WithoutTexturesOneUnitServesAllPipes) {
     shadow->textures.stageCount = 3;
     shadow->dirty[0].groups[1] = kAllStages;
     Writes expected;
-    expected(0x2121212C, 96)(0x2121DD87, 0, 0);
+    expected(0x2121DD87, 0, 0);
     if (chipWord < 0x400)
       expected(0x83828180, 0x1000F, 0, 0, 0);
     else

@@ -171,8 +171,10 @@ bool CSelection::ReplaceTexture(uint32_t k) {
     return false;
   texture.view = view;
   texture.layout = layout;
-  for (TexStageBlock* block : {&manager_.block, &manager_.context->shadow->textures})
-    TexUnitSetTexture(block, k, layout.placement, layout.widthFormat, layout.heightDepth);
+  CHw3dShadow* shadow = manager_.context->shadow;
+  for (TexStageBlock* block : {&manager_.block, &shadow->textures})
+    block->stages[k].SetTexture(layout.placement, layout.widthFormat, layout.heightDepth);
+  shadow->dirty[0].groups[1] |= kStageControl << 3 * k;
   StageInputs& inputs = summary_.stages[k];
   if (inputs.texture != view) {
     inputs.texture = view;

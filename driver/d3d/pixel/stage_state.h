@@ -101,6 +101,7 @@ struct D3dStateShadow {
   uint32_t constantsDirty = 0;              // a bit for each constant
   PixelFlags flags = {};
   uint32_t stagesDirty = 0;                 // what the stages' own words say together
+  uint32_t markedStages = 0;                // a bit for each stage that says something
   StageShadow stages[kTextureStages];
   uint32_t linePattern = 0x1FFFF;
   uint32_t shader = 0;                      // handle; 0 for the texture stages' operations
