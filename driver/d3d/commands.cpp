@@ -169,7 +169,7 @@ void D3dRunCommands(CD3dContext* context, D3DNTHAL_DRAWPRIMITIVES2DATA* data) {
     return;
   }
   data->ddrval = 0;
-  VertexPipelineFindRenamed(run.state->pipeline, &run.state->streams);
+  if (run.state->streams.inBuffers) VertexPipelineFindRenamed(run.state->pipeline, &run.state->streams);
   if (context->interfaceVersion < kInterface8) BindCallVertices(&run);
   run.start = run.reader.Position();
   do {

@@ -246,7 +246,8 @@ void FinishDraws(CommandRun* run) {
 }
 
 void FinishCommands(CommandRun* run) {
-  const uint32_t kick = run->state->pipeline->usedCount ? uint32_t{kFlushWithNextKick} : 0;  // the vertices' fence has one
+  CVertexPipeline* pipeline = run->state->pipeline;
+  const uint32_t kick = pipeline->usedCount ? uint32_t{kFlushWithNextKick} : 0;  // the vertices' fence has one
   if (run->hasDrawn) EmitTargetFlush(run->context->targets, kFlushColour | kFlushDepth | kick);
   // What came with the call may be gone before the next one.
   for (uint32_t bits = run->state->streams.inCall; bits; bits &= bits - 1) {
@@ -254,7 +255,7 @@ void FinishCommands(CommandRun* run) {
     if (i < kVertexStreams) CtxSetStreamSource(run->state, i, {});
     else CtxSetIndexSource(run->state, {});
   }
-  VertexPipelineFence(run->state->pipeline);
+  if (pipeline->usedCount) VertexPipelineFence(pipeline);
 
   // The program writes the next vertices as soon as the call returns, without asking.
   const CSurfaceView* view = run->data->dwFlags & D3DHALDP2_SWAPVERTEXBUFFER && run->buffer

@@ -49,9 +49,9 @@ HRESULT CmdClear(CommandRun& run, uint32_t count) {
   if (!run.reader.Has(sizeof(D3DHAL_DP2CLEAR) + count * sizeof(RECTL))) return D3DERR_COMMAND_UNPARSED;
   const auto record = run.reader.Read<D3DHAL_DP2CLEAR>();
   const ClearOrder order = {record.dwFlags, record.dwFillColor, record.dvFillDepth, record.dwFillStencil};
-  FinishDraws(&run);
+  if (run.hasDrawn) FinishDraws(&run);
   // A target that can't be bound doesn't keep the other one from being cleared.
-  D3dValidateTargets(run.state);
+  if (run.state->depth.dirty | run.state->colour.dirty) D3dValidateTargets(run.state);
   run.context->DrawsOnTarget();
   HRESULT answer = 0;
   do {

@@ -317,10 +317,10 @@ void EngineStateMarkDirty(CEngineStateOwner* owner, const uint32_t (&masks)[6]) 
 }
 
 // The most frequent change: things have moved.
-static BOOL EmitConstantsAlone(CEngineStateOwner* owner, CHw3dShadow* shadow) {
+[[gnu::noinline]] static BOOL EmitConstantsAlone(CEngineStateOwner* owner, CHw3dShadow* shadow) {
   const ShadowDirty& marked = shadow->dirty[0];
-  if (marked.groups[0] != kGroupConstants || !EngineStateHoldsRest(owner, shadow) || marked.pointCoordinates ||
-      marked.attributes[0] | marked.attributes[1] | marked.attributes[2])
+  if (!EngineStateHoldsRest(owner, shadow) ||
+      marked.pointCoordinates | marked.attributes[0] | marked.attributes[1] | marked.attributes[2])
     return FALSE;
   shadow->dirty[1].groups[0] |= kGroupConstants;
   shadow->dirty[2].groups[0] |= kGroupConstants;
@@ -331,7 +331,7 @@ static BOOL EmitConstantsAlone(CEngineStateOwner* owner, CHw3dShadow* shadow) {
 
 void EngineStateEmit(CEngineStateOwner* owner, CHw3dShadow* shadow, uint32_t fixes, uint32_t validate) {
   DevLockExpect(owner->adapter);
-  if (!fixes && EmitConstantsAlone(owner, shadow)) return;
+  if (shadow->dirty[0].groups[0] == kGroupConstants && !fixes && EmitConstantsAlone(owner, shadow)) return;
   owner->fixes = fixes;
   owner->buffer->rangeStartFlags = kRangeFramed;
   ShadowDirty* dirty = shadow->dirty;
