@@ -96,6 +96,45 @@ class Direct3dBadCommands : public Direct3d {
   std::mt19937 random;
 };
 
+// What came before the command that is wrong counts.
+TEST_F(Direct3dBadCommands, AreNamedByTheirOffset) {
+  struct Case {
+    const char* what;
+    uint32_t operation, count;
+    std::vector<DWORD> records;
+    HRESULT answer = D3DERR_COMMAND_UNPARSED;
+  };
+  const Case cases[] = {
+      {"fewer states than counted", D3DDP2OP_RENDERSTATE, 2, {D3DRS_ZFUNC, 1}},
+      {"constants whose size passes 32 bits", D3DDP2OP_SETVERTEXSHADERCONST, 1, {0, 0x10000000}},
+      {"skipped constants that lead back", D3DDP2OP_SETVERTEXSHADERCONSTI, 1, {0, 0x0FFFFFFF}},
+      {"a shader as large as memory", D3DDP2OP_CREATEVERTEXSHADERFUNC, 1, {3, 0xFFFFFFF0, 0x10}},
+      {"clears without their rectangles", D3DDP2OP_CLEAR, 2, {1, 0, 0, 0, 0, 0, 8, 8}},
+      {"no kind of primitive", D3DDP2OP_DRAWPRIMITIVE, 1, {200, 0, 1}},
+      {"a block that isn't there", D3DDP2OP_STATESET, 1, {D3DHAL_STATESETEXECUTE, 9, 0}, E_FAIL},
+      {"a block of no kind", D3DDP2OP_STATESET, 1, {D3DHAL_STATESETCREATE, 9, 4}, E_FAIL},
+      {"a command that nobody knows", 99, 0, {}},
+  };
+  Start();
+  {
+    const Surface target = Target(64, 64);
+    ASSERT_TRUE(target);
+    host::D3dContext context(*directDraw, *target, nullptr, host::Runtime::Nine);
+    ASSERT_TRUE(context.IsOpen());
+    for (const Case& some : cases) {
+      SCOPED_TRACE(some.what);
+      host::D3dCommands commands;
+      const DWORD function = 1 + Below(8);
+      commands.Render(D3DRS_ZFUNC, function);
+      const uint32_t wrong = commands.Bytes().size();
+      commands.Command(D3DHAL_DP2OPERATION(some.operation), some.count, some.records);
+      EXPECT_EQ(context.Send(commands), some.answer);
+      EXPECT_EQ(context.ErrorOffset(), wrong);
+      EXPECT_EQ(context.RenderState(D3DRS_ZFUNC), function);
+    }
+  }
+}
+
 TEST_F(Direct3dBadCommands, ChangeOnlyWhatTheyName) {
   const auto option = [](const char* name, uint32_t usual) { return std::getenv(name) ? std::strtoul(std::getenv(name), nullptr, 0) : usual; };
   const uint32_t seed = option("SEED", 1), calls = option("CALLS", 3000);
