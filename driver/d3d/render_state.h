@@ -83,16 +83,6 @@ struct StreamState {
   DrawOffsets offsets = {};
 };
 
-// ---- Helper textures -------------------------------------------------------------------------------------------------
-
-enum StippleDirty : uint32_t { kStippleRows = 1, kStippleLine = 2 };
-
-struct StippleState {
-  uint32_t dirty = 0;  // StippleDirty
-  uint32_t rows[32] = {};
-  uint32_t linePattern = 0x1FFFF;
-};
-
 // ---- The state -------------------------------------------------------------------------------------------------------
 
 inline constexpr uint32_t kRenderStates = 257;
@@ -118,7 +108,6 @@ class CD3dRenderState : public DevObject {
   VertexFog vertexFog = {};
   D3dStateShadow pixel;
   StageSummary units = {};
-  StippleState stipple;
   VertexState vertex;
   DrawSetup setup;
   StreamState streams;

@@ -98,13 +98,6 @@ void SetDepthBias(State& s, float* field, uint32_t value) {
   s.vertex.dirty |= kVertexDepthBias;
 }
 
-void SetLinePattern(State& s, uint32_t value) {
-  s.stipple.linePattern = s.pixel.linePattern = s.vertex.linePattern = value;
-  s.stipple.dirty |= kStippleLine;
-  s.pixel.dirty |= kPixelLinePattern | kPixelShader;
-  s.vertex.dirty |= kVertexLinePattern;
-}
-
 void SetTextureFactor(State& s, uint32_t value) {
   const Vec4 factor = ColourToFloats(value);
   for (uint32_t i = 0; i < kApplicationStages; ++i) {
@@ -177,10 +170,6 @@ constexpr std::array<Action, kRenderStates> kActions = [] {
     }>;
 
   t[D3DRS_TEXTUREFACTOR] = Act<SetTextureFactor>;
-  t[D3DRENDERSTATE_STIPPLEENABLE] = Act<[](State& s, uint32_t v) {
-    s.pixel.stages[kPolygonStippleStage].auxiliary[0] = v;
-    MarkStages(s, kPolygonStippleStage, kStageAuxiliary);
-  }>;
   t[D3DRENDERSTATE_TEXTUREHANDLE] = Act<[](State& s, uint32_t v) { D3dSetTexture(&s, 0, v); }>;
   t[D3DRENDERSTATE_TEXTUREMAG] = Act<SetMagnification>;
   t[D3DRENDERSTATE_TEXTUREMIN] = Act<SetMinification>;
@@ -221,12 +210,6 @@ constexpr std::array<Action, kRenderStates> kActions = [] {
   t[D3DRS_ZBIAS] = Act<SetDepthSteps>;
   t[D3DRS_DEPTHBIAS] = Act<[](State& s, uint32_t v) { SetDepthBias(s, &s.vertex.depthBias, v); }>;
   t[D3DRS_SLOPESCALEDEPTHBIAS] = Act<[](State& s, uint32_t v) { SetDepthBias(s, &s.vertex.slopeBias, v); }>;
-  t[D3DRS_LINEPATTERN] = Act<SetLinePattern>;
-  for (uint32_t i = 0; i < 32; ++i)
-    t[D3DRENDERSTATE_STIPPLEPATTERN00 + i] = Act<[](State& s, uint32_t v, uint32_t which) {
-      s.stipple.rows[which - D3DRENDERSTATE_STIPPLEPATTERN00] = v;
-      s.stipple.dirty |= kStippleRows;
-    }>;
   t[D3DRENDERSTATE_SCENECAPTURE] = Act<[](State& s, uint32_t v) { D3dSceneCapture(s.context, v != 0); }>;
   return t;
 }();
@@ -327,7 +310,6 @@ void D3dStateMarkAllDirty(CD3dRenderState* state) {
   state->pixel.dirty = state->pixel.constantsDirty = state->pixel.stagesDirty = kAll;
   state->pixel.markedStages = (1u << kTextureStages) - 1;
   for (StageShadow& stage : state->pixel.stages) stage.dirty = kAll;
-  state->stipple.dirty = kAll;
   state->vertex.dirty = state->vertex.matricesDirty = state->vertex.worldDirty = kAll;
   state->streams.dirty = kAll;
   ShaderConstMarkAll(&state->constants.fixedFunction);

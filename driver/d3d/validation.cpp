@@ -71,7 +71,6 @@ void ClearMarks(CD3dRenderState* state) {
     state->pixel.stages[std::countr_zero(marked)].dirty = 0;
   state->pixel.dirty = state->pixel.constantsDirty = state->pixel.stagesDirty = state->pixel.markedStages = 0;
   state->units.changes = state->units.stageChanges = 0;
-  state->stipple.dirty = 0;
   state->vertex.dirty = state->vertex.matricesDirty = state->vertex.worldDirty = 0;
   state->setup.dirty = 0;
   state->streams.dirty = 0;

@@ -77,7 +77,6 @@ struct ColourOutputFacts {
   uint32_t clientValue = 0;        // for constant 333.y
   uint32_t drawClass = 0;          // what draws do to the channels, for the fragment buffer
   uint32_t keepsDepth = 0;
-  CSurfaceView* copyTo = nullptr;  // what every draw into `view` is copied to
 };
 
 // ---- Depth and stencil -----------------------------------------------------------------------------------------------
@@ -176,7 +175,6 @@ enum VertexDirty : uint32_t {
   kVertexDepthRange = 1u << 21,
   kVertexDepthBias = 1u << 23,
   kVertexClientPointSize = 1u << 24,
-  kVertexLinePattern = 1u << 25,
   kVertexFunction = 1u << 26,      // the shader
   kVertexDeclaration = 1u << 27,
 };
@@ -221,7 +219,6 @@ struct VertexState : PipeStateInputs {
   float tweenFactor = 0;
   float pointSize = 1, pointMin = 1, pointMax = 64, pointScales[3] = {1, 0, 0};
   float slopeBias = 0, depthBias = 0;
-  uint32_t linePattern = 0x1FFFF;             // from bit 16 on how often each bit counts
   Material material = {};                     // also in fixedFunction, from kConstMaterial on
   ContextConstants* constants = nullptr;
   const ColourOutputFacts* colourFacts = nullptr;

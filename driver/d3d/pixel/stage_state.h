@@ -6,7 +6,6 @@
 
 inline constexpr uint32_t kApplicationStages = 8;
 inline constexpr uint32_t kTextureStages = 12;  // the others hold helper textures
-inline constexpr uint32_t kPolygonStippleStage = 8;
 inline constexpr uint32_t kPixelShaderConstants = 8;
 inline constexpr uint32_t kPixelConstants = 20;  // descriptions of the OpenGL client have two for each stage
 
@@ -81,7 +80,6 @@ enum PixelStateDirty : uint32_t {
   kPixelSpecular = 1u << 4,
   kPixelWrap = 1u << 5,
   kPixelColourKey = 1u << 6,
-  kPixelLinePattern = 1u << 7,
   kPixelColourView = 1u << 9,
   kPixelDepthView = 1u << 10,
 };
@@ -103,7 +101,6 @@ struct D3dStateShadow {
   uint32_t stagesDirty = 0;                 // what the stages' own words say together
   uint32_t markedStages = 0;                // a bit for each stage that says something
   StageShadow stages[kTextureStages];
-  uint32_t linePattern = 0x1FFFF;
   uint32_t shader = 0;                      // handle; 0 for the texture stages' operations
   Vec4 constants[kPixelConstants] = {};
   const ColourOutputFacts* colourFacts = nullptr;
