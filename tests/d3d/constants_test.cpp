@@ -1,0 +1,63 @@
+// Vertex constants come in runs that overlap, out of memory that the program soon uses for others.
+#include <random>
+
+#include "tests/d3d/application.h"
+
+namespace {
+
+using namespace drawn;
+
+class Direct3dConstants : public Direct3d {};
+
+TEST_F(Direct3dConstants, HaveTheirLastValuesWhenADrawNeedsThem) {
+  constexpr uint32_t kConstants = 256;
+  constexpr DWORD kShader = 1;
+  using Vector = std::array<float, 4>;
+  const float triangle[3][3] = {{0, 0, 0}, {1, 0, 0}, {0, 1, 0}};
+  Start();
+  const Surface target = Target(32, 32);
+  ASSERT_TRUE(target);
+  struct Program {
+    std::optional<host::D3dContext> context;
+    std::array<std::optional<Vector>, kConstants> values;
+  } programs[2];
+  const DWORD code[] = {D3DVS_VERSION(1, 1), 31, 0x80000000, 0x900F0000, D3DSIO_MOV, 0xC00F0000, 0x90E40000, D3DSIO_END};
+  for (Program& program : programs) {
+    program.context.emplace(*directDraw, *target);
+    host::D3dCommands commands = plain::InitialStates(host::Runtime::Nine);
+    commands.Viewport(0, 0, 32, 32);
+    commands.Add(D3DDP2OP_CREATEVERTEXSHADERFUNC, D3DHAL_DP2CREATEVERTEXSHADERFUNC{kShader, sizeof(code)}, code);
+    commands.Add(D3DDP2OP_SETVERTEXSHADERDECL, D3DHAL_DP2VERTEXSHADER{D3DFVF_XYZ});
+    commands.Add(D3DDP2OP_SETVERTEXSHADERFUNC, D3DHAL_DP2VERTEXSHADER{kShader});
+    ASSERT_EQ(program.context->Send(commands), DD_OK);
+  }
+
+  std::mt19937 random(1);
+  for (uint32_t step = 0; step < 60; ++step) {
+    Program& program = programs[random() % 2];
+    host::D3dCommands commands;
+    for (uint32_t runs = 1 + random() % 5; runs; --runs) {
+      const uint32_t first = random() % 300, count = 1 + random() % (random() % 4 ? 8 : 90);
+      std::vector<float> floats(4 * count);
+      for (float& value : floats) value = static_cast<float>(random() % 1000);
+      commands.VertexConstants(first, floats);
+      const uint32_t start = std::min(first, kConstants - 1);
+      for (uint32_t i = 0; i < count && start + i < kConstants; ++i)
+        program.values[start + i] = {floats[4 * i], floats[4 * i + 1], floats[4 * i + 2], floats[4 * i + 3]};
+    }
+    const bool draws = random() % 3;
+    if (draws) {
+      commands.Add(D3DDP2OP_SETSTREAMSOURCEUM, D3DHAL_DP2SETSTREAMSOURCEUM{0, sizeof(triangle[0])});
+      commands.Add(D3DDP2OP_DRAWPRIMITIVE, D3DHAL_DP2DRAWPRIMITIVE{D3DPT_TRIANGLELIST, 0, 1});
+    }
+    ASSERT_EQ(program.context->Send(commands, {.data = triangle, .bytes = sizeof(triangle), .count = 3}), DD_OK);
+    if (!draws) continue;
+    const host::BoardState state = session->board.State();
+    for (uint32_t i = 0; i < kConstants; ++i) {
+      if (!program.values[i]) continue;
+      ASSERT_EQ(state.constants[i], *program.values[i]) << "constant " << i << " at step " << step;
+    }
+  }
+}
+
+}  // namespace
