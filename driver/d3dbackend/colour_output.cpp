@@ -161,9 +161,13 @@ void TranslateClip(CHwStateTranslator* state, const DepthStencilState& depth) {
   state->viewport = RectOf(depth.clip);
   state->scissor = RectOf(depth.scissor);
   state->hasScissor = depth.scissorTest;
-  if (!state->colour && !state->depth) return;
-  const CSurface* target = (state->colour ? state->colour : state->depth)->surface;
-  RECTL clip = {0, 0, static_cast<LONG>(target->width), static_cast<LONG>(target->height)};
+  // A program may name a depth surface that is smaller than the target: behind it lies the memory of others.
+  RECTL clip = {0, 0, kEngine3dReach, kEngine3dReach};
+  for (const CSurfaceView* view : {state->colour, state->depth}) {
+    if (!view) continue;
+    const RECTL all = {0, 0, static_cast<LONG>(view->surface->width), static_cast<LONG>(view->surface->height)};
+    RectIntersectWith(&clip, all);
+  }
   if (!RectIntersectWith(&clip, state->viewport) || (state->hasScissor && !RectIntersectWith(&clip, state->scissor)))
     clip = {0, 0, 0, 0};
   if (state->drawsIntoCompanions) RectScale(&clip, state->scaleX, state->scaleY);

@@ -128,4 +128,19 @@ TEST_F(Direct3dEdges, StayAsTheyAreForThoseWhoDontAsk) {
   EXPECT_EQ(shown.parts, 0u);
 }
 
+// A depth surface that is smaller than the target has others behind it.
+TEST_F(Direct3dEdges, EndWhereTheDepthSurfaceEnds) {
+  Begin(kByFragmentsWhenAsked);
+  const Surface small = Depth(kSide, 16), after = Depth(kSide, kSide);
+  ASSERT_TRUE(small && after);
+  const std::vector<uint32_t> before(kSide * kSide, 0x11223344);
+  for (const Surface& near : {depth, after}) ASSERT_TRUE(near->Write(before));
+  host::D3dContext context(*directDraw, *target, small.get());
+  context.Send(Cleared(0).Render(D3DRS_ZENABLE, 1).Render(D3DRS_ZWRITEENABLE, 1).Render(D3DRS_ZFUNC, D3DCMP_ALWAYS));
+  Triangle(context, 0xFFFFFFFF);
+  session->board.Run();  // nobody waits for it before he looks at other surfaces
+  for (const Surface& near : {depth, after}) EXPECT_TRUE(near->Read() == before);
+  EXPECT_GT(Look().area, 50);
+}
+
 }  // namespace

@@ -1,4 +1,5 @@
 // Surfaces, contexts, applications, processes and devices end in any order, and nothing is left.
+#include "driver/ddvideo/create_surface.h"
 #include "tests/d3d/application.h"
 
 namespace {
@@ -16,11 +17,19 @@ class Direct3dEnds : public Direct3d {
     std::optional<host::D3dContext> context, second;
   };
 
-  HRESULT Draw(host::D3dContext& context, DWORD colour) {
+  // A triangle of the same colour leaves the engine with edges to be put together, where it smooths them.
+  HRESULT Draw(host::D3dContext& context, DWORD colour, bool hasTriangle = true) {
     host::D3dCommands commands;
     commands.Scene(true).Render(D3DRS_ZENABLE, 1).Viewport(0, 0, 32, 32);
     commands.Clear(D3DCLEAR_TARGET | D3DCLEAR_ZBUFFER | D3DCLEAR_STENCIL, colour);
-    return context.Send(commands);  // the scene goes on
+    if (!hasTriangle) return context.Send(commands);  // the scene goes on
+    struct { float x, y, z, w; DWORD colour, second; float u, v; } const corners[] = {
+        {1.5f, 2.5f, 0.5f, 1, colour, 0, 0, 0}, {30, 9, 0.5f, 1, colour, 0, 0, 0}, {8, 29, 0.5f, 1, colour, 0, 0, 0}};
+    commands.Stage(0, D3DTSS_TEXTUREMAP, 0).Render(D3DRS_CULLMODE, D3DCULL_NONE).Render(D3DRS_LIGHTING, 0);
+    commands.Add(D3DDP2OP_SETVERTEXSHADERDECL, D3DHAL_DP2VERTEXSHADER{0x1C4});
+    commands.Add(D3DDP2OP_SETSTREAMSOURCEUM, D3DHAL_DP2SETSTREAMSOURCEUM{0, sizeof(corners[0])});
+    commands.Add(D3DDP2OP_DRAWPRIMITIVE, D3DHAL_DP2DRAWPRIMITIVE{D3DPT_TRIANGLELIST, 0, 1});
+    return context.Send(commands, {.data = corners, .bytes = sizeof(corners), .count = 3});
   }
   void Begin(std::optional<Program>& begun) {
     Program& program = begun.emplace();
@@ -32,6 +41,7 @@ class Direct3dEnds : public Direct3d {
     program.texture = program.directDraw->Create({.width = 16, .height = 16, .caps = DDSCAPS_TEXTURE, .levels = 5});
     program.vertices = program.directDraw->CreateBuffer({.bytes = 4096});
     if (!program.target || !program.depth || !program.texture) return;
+    session->board.SetDepthHeight(DdSurfaceOf(program.depth->Local())->layouts[kUsageDepth].placement, 32);
     program.context.emplace(*program.directDraw, *program.target, program.depth.get());
     program.second.emplace(*program.directDraw, *program.target, nullptr, host::Runtime::Seven);
     host::D3dCommands commands;
@@ -39,7 +49,7 @@ class Direct3dEnds : public Direct3d {
     commands.StateBlock(D3DHAL_STATESETCREATE, 1, D3DSBT_ALL).StateBlock(D3DHAL_STATESETBEGIN, 2).Render(D3DRS_ZENABLE, 0);
     if (program.context->IsOpen()) program.context->Send(commands);
     if (program.context->IsOpen()) Draw(*program.context, 0xFF123456);
-    if (program.second->IsOpen()) Draw(*program.second, 0xFF654321);
+    if (program.second->IsOpen()) Draw(*program.second, 0xFF654321, false);
   }
 };
 
@@ -59,9 +69,13 @@ TEST_F(Direct3dEnds, ComeInAnyOrder) {
       {kDevice, kProcess},
       {kTarget, kDevice},
   };
-  for (const auto& order : kOrders) {
-    SCOPED_TRACE(&order - kOrders);
-    Start();
+  // The second board keeps as much to itself as it can.
+  Conditions busy = {.profile = host::PlainProfile(1, 0x0401),
+                     .options = {{"3D.AAMode", 83}, {"3D.EnableZinit", 1}, {"3D.EnableZCompLumbra", 1}}};
+  busy.profile.board.smoothsEdges = true;
+  for (const Conditions& conditions : {Conditions{}, busy}) for (const auto& order : kOrders) {
+    SCOPED_TRACE(testing::Message() << "chip " << conditions.profile.board.chipWord << ", order " << &order - kOrders);
+    Start(conditions);
     std::optional<Program> other, program;
     Begin(other);
     Begin(program);
