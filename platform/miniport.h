@@ -699,7 +699,8 @@ inline constexpr uint32_t kPointerHasNoAlpha = 3u << 1;  // of `flags`
 struct OutputTiming { uint32_t kind, timing, clocks[6]; };
 // The scaler that shows a desktop in another size on an output. It is the driver's; the miniport counts its blanks.
 struct ScalerObject {
-  uint32_t reserved0[1448];
+  void* driverPart;         // what the miniport doesn't read lies elsewhere
+  uint32_t reserved4[1447];
   uint32_t hasRendered;
   uint32_t isPending;       // something changed that the output doesn't show yet
   uint32_t semaphore;       // 1 while somebody has the engine's 2D side; taken by atomic exchange

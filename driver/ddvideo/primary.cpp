@@ -9,8 +9,14 @@
 
 namespace {
 
-// A surface of the whole of the graphics engine's. Null when that has no memory.
-CSurface* CreateOver(CPdev* pdev, CDevSurface* memory, const CFormatDesc* format, SIZEL size) {
+SIZEL DesktopSize(const CPdev* pdev) {
+  const bool isDoubled = pdev->transform.active && pdev->transform.flags & kTransformDoubled;
+  return isDoubled ? SIZEL{pdev->width / 2, pdev->height / 2} : SIZEL{pdev->width, pdev->height};
+}
+
+}  // namespace
+
+CSurface* DdSurfaceOver(CPdev* pdev, CDevSurface* memory, const CFormatDesc* format, SIZEL size) {
   auto* surface = format && memory->allocated ? new CSurface : nullptr;
   if (!surface) return nullptr;
   SurfaceTakeFormat(surface, pdev, format);
@@ -28,13 +34,6 @@ CSurface* CreateOver(CPdev* pdev, CDevSurface* memory, const CFormatDesc* format
   return surface;
 }
 
-SIZEL DesktopSize(const CPdev* pdev) {
-  const bool isDoubled = pdev->transform.active && pdev->transform.flags & kTransformDoubled;
-  return isDoubled ? SIZEL{pdev->width / 2, pdev->height / 2} : SIZEL{pdev->width, pdev->height};
-}
-
-}  // namespace
-
 BOOL DdPrimaryAcquire(CPdev* pdev, const CFormatDesc* format) {
   DevLockExpect(pdev->adapter);
   CPdevAggregate* aggregate = pdev->aggregate;
@@ -42,7 +41,7 @@ BOOL DdPrimaryAcquire(CPdev* pdev, const CFormatDesc* format) {
     ++aggregate->primaryUses;
     return FALSE;
   }
-  CSurface* surface = CreateOver(pdev, &pdev->draw2d->primary, format, DesktopSize(pdev));
+  CSurface* surface = DdSurfaceOver(pdev, &pdev->draw2d->primary, format, DesktopSize(pdev));
   if (!surface) return FALSE;
   aggregate->primarySurface = surface;
   aggregate->primaryUses = 1;

@@ -4,7 +4,12 @@
 #include "driver/core/pdev.h"
 #include "platform/ddraw.h"
 
+class CDevSurface;
+class CSurface;
 struct CFormatDesc;
+
+// A surface in the memory of one of the graphics engine's. Null when that has none.
+CSurface* DdSurfaceOver(CPdev* pdev, CDevSurface* memory, const CFormatDesc* format, SIZEL size);
 
 // An object in the desktop's memory, flagged kSurfaceShowsDesktop. FALSE leaves nothing behind.
 BOOL DdCreatePrimarySurface(CPdev* pdev, DD_SURFACE_LOCAL* local, DDSURFACEDESC* description);

@@ -16,10 +16,6 @@
 
 // Those who draw tell them before and after.
 void MirrorLinkPresenter(CPdev*, BOOL) {}
-void ScalerSetPalette(ScalerObject*, const VIDEO_CLUTDATA*) {}
-BOOL PdevHasScaler(const CPdev*) { return FALSE; }
-BOOL ScalerRun(CPdev*, ScalerObject*, uint32_t) { return FALSE; }
-void ScalerPacedRefresh(CPdev*) {}
 void OverlayVsyncUpdate(CPdev*) {}
 void OverlayUpdateAll(CPdev*, BOOL, const RECTL*) {}
 

@@ -12,6 +12,7 @@
 #include "driver/d3d/contexts.h"
 #include "driver/d3dbackend/fast_clears.h"
 #include "driver/ddvideo/dd_users.h"
+#include "driver/ddvideo/scaler/back_end_scaler.h"
 #include "driver/ddvideo/vertical_blank.h"
 #include "driver/device/later_steps.h"
 #include "driver/display/config_manager.h"
@@ -64,6 +65,7 @@ BOOL Disable(CPdev* pdev) {
   PdevNotifyMembersModeChange(pdev, FALSE);
   EngineBuffersModeChange(pdev, FALSE);
   HeadLutSetReset(pdev);
+  ScalersLeave(pdev);
   PrimarySurfacesSetResident(pdev, FALSE);
   RenderTargetsFinish(adapter);
   VidMemEvictAllForHead(pdev->vidMem->layout, pdev->headIndex);

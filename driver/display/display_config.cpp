@@ -237,20 +237,23 @@ void DisplayConfigNotify(CDisplayConfig* config, uint32_t event, const RECTL* a,
   if (config->notifyList) NotifyBroadcastArgs(config->notifyList, event, a, b);
 }
 
-BOOL CDisplayConfig::ProgramScaler(CBackEndScaler* scaler) { return SetScaler(scaler, 1); }
+BOOL CDisplayConfig::ProgramScaler(CBackEndScaler* scaler) { return SetScaler(scaler, 1, DispCfgHeadNumber(this)); }
 
-BOOL CDisplayConfig::SetScaler(CBackEndScaler* scaler, uint32_t pipe) {
+BOOL CDisplayConfig::SetScaler(CBackEndScaler* scaler, uint32_t pipe, int32_t sourceHead) {
   const uint32_t record = DispCfgHeadIndex(this);
   ScalerParameters parameters = {};
   parameters.mode = 65535;
-  parameters.head = DispCfgHeadNumber(this);
+  parameters.head = sourceHead;
   parameters.refresh = record == kNoOutputRecord ? 0 : outputs[record].refresh;
   parameters.outputKind = DispCfgOutputKind(this);
   RECTL rect;
   if (DisplayConfigOutputRect(this, &rect)) parameters.destination = &rect;
   parameters.pipe = pipe;
-  ScalerSetParams(scaler, parameters);
-  return record != 0;
+  if (record != kNoOutputRecord)
+    parameters.size = {static_cast<LONG>(outputs[record].width), static_cast<LONG>(outputs[record].height)};
+  parameters.depth = mode.bitsPerPixel;
+  parameters.keepsAspect = TRUE;
+  return ScalerSetParams(scaler, parameters) && record != 0;
 }
 
 // ---- Modes of the block that a device asked for last ------------------------------------------------------------------

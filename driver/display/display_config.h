@@ -45,7 +45,8 @@ class CDisplayConfig : public DevObject {
   virtual BOOL ModeSetup([[maybe_unused]] CDisplayHead* onHead) { return TRUE; }
   // FALSE: this configuration shows its picture without the scaler.
   virtual BOOL ProgramScaler(CBackEndScaler* scaler);
-  BOOL SetScaler(CBackEndScaler* scaler, uint32_t pipe);
+  // Of that head's desktop.
+  BOOL SetScaler(CBackEndScaler* scaler, uint32_t pipe, int32_t sourceHead);
   virtual void BeforeProgram() {}
   virtual void AfterProgram() {}
   virtual void AfterStop() {}

@@ -5,8 +5,8 @@
 
 // The colours of the board's hardware pointers go through the palettes and ramps that have changed.
 void PointerPaletteChanged(CAdapter* adapter);
-// The scaler shows a source of 8 bits: it gets its 256 colours.
-void ScalerSetPalette(ScalerObject* scaler, const VIDEO_CLUTDATA* colours);
+// The desktop has other colours: so has the picture that a scaler makes of it.
+void ScalerPaletteChanged(const CPdev* pdev);
 // The second output begins, or ends, to show the default modes: the video that was shown there comes back, or waits.
 void MirrorLinkPresenter(CPdev* pdev, BOOL on);
 // A surface that is shown in place of the desktop gets the whole picture anew.

@@ -112,7 +112,7 @@ BOOL DDICALL DrvSetPalette(DHPDEV dhpdev, PALOBJ* ppalo, ULONG, ULONG iStart, UL
   Colour* table = palette->colours.LookupTable;
   if (ppalo && PALOBJ_cGetColors(ppalo, iStart, cColors, reinterpret_cast<ULONG*>(table + iStart)) != cColors)
     return FALSE;
-  if (pdev->shared->activeScaler) ScalerSetPalette(pdev->shared->activeScaler, table);
+  ScalerPaletteChanged(pdev);
 
   if (SettingValue(pdev, HeadSetting::HeadParam177) != 0) {
     VIDEO_COLOR_LUT_DATA request = {sizeof(request.Red) * 3, 1, {}, {}, {}};

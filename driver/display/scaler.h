@@ -1,27 +1,35 @@
-// What the display needs of the back-end scaler, which stretches a surface over an output.
-// NOT DONE: there is none until the video subsystem exists, and a configuration goes on without it.
+// What the display needs of the back-end scaler, which stretches a desktop or another picture over an output. It lies
+// higher, where surfaces are blitted. All of it runs under the device lock.
 #pragma once
 
-#include "driver/display/surface_plan.h"
+#include "driver/core/pdev.h"
 
 class CBackEndScaler;
 
 struct ScalerParameters {
   uint32_t mode;  // type bit of the configuration, or 65535
-  int32_t head;
+  int32_t head;   // whose desktop is shown; -1: none
   uint32_t refresh;
   uint32_t outputKind;
-  const RECTL* destination;  // null: as large as the source
+  const RECTL* destination;  // null: the whole output
   uint32_t pipe;
+  SIZEL size;      // of the output
+  uint32_t depth;  // of its pixels, or a SurfaceDepth
+  BOOL keepsAspect;
+  uint32_t rotation;  // quarter turns
 };
 
 // Null when none is free.
-inline CBackEndScaler* ScalerAlloc(MiniportShared*) { return nullptr; }
-inline void ScalerFree(MiniportShared*, CBackEndScaler*) {}
-inline BOOL ScalerSetEnabled(BOOL, CPdev*, CBackEndScaler*) { return FALSE; }
-inline int32_t ScalerOutputPipe(const ScalerObject*) { return -1; }  // of the board's active one
-inline BOOL ScalerSetParams(CBackEndScaler*, const ScalerParameters&) { return FALSE; }
-inline void ScalerSetZoom(CBackEndScaler*, uint32_t, uint32_t) {}
-inline void ScalerSetSource(CBackEndScaler*, const RECTL&) {}
-// Where the picture appears on the desktop, what is shown of the source, and the source's size. FALSE when it scales none.
-inline BOOL ScalerGetRects(const CBackEndScaler*, RECTL*, RECTL*, SIZEL*) { return FALSE; }
+CBackEndScaler* ScalerAlloc(MiniportShared* shared);
+void ScalerFree(MiniportShared* shared, CBackEndScaler* scaler);
+// `pdev` is the device of the output's head. FALSE: the output goes on showing what it showed.
+BOOL ScalerSetEnabled(BOOL on, CPdev* pdev, CBackEndScaler* scaler);
+inline int32_t ScalerOutputPipe(const ScalerObject* active) { return active ? static_cast<int32_t>(active->pipe) : -1; }
+// FALSE: nothing can be shown so.
+BOOL ScalerSetParams(CBackEndScaler* scaler, const ScalerParameters& parameters);
+// The output enlarges by itself, and gets a smaller picture.
+void ScalerSetZoom(CBackEndScaler* scaler, uint32_t x, uint32_t y);
+// The part of the desktop that is shown; all of it until somebody says so.
+void ScalerSetSource(CBackEndScaler* scaler, const RECTL& view);
+// That part, where it appears on the output, and the output's size. FALSE when there is nothing yet.
+BOOL ScalerGetRects(const CBackEndScaler* scaler, RECTL* view, RECTL* shown, SIZEL* output);

@@ -227,7 +227,8 @@ BOOL CDisplayConfigType9::ModeSetup(CDisplayHead* onHead) {
 
 BOOL CDisplayConfigType9::ProgramScaler(CBackEndScaler* scaler) {
   ScalerSetSource(scaler, record_->view);
-  return SetScaler(scaler, DispCfgHeadIndex(this));
+  const uint32_t followed = record_->followedHead;
+  return SetScaler(scaler, DispCfgHeadIndex(this), followed < 2 ? static_cast<int32_t>(followed) : -1);
 }
 
 }  // namespace

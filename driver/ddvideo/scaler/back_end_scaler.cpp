@@ -1,0 +1,330 @@
+#include "driver/ddvideo/scaler/back_end_scaler.h"
+
+#include <iterator>
+
+#include "driver/core/geometry.h"
+#include "driver/core/requests.h"
+#include "driver/core/stopwatch.h"
+#include "driver/ddvideo/aggregate.h"
+#include "driver/ddvideo/primary.h"
+#include "driver/display/display_users.h"
+#include "driver/draw2d/device2d.h"
+#include "driver/draw2d/draw_users.h"
+#include "driver/draw2d/hw2d.h"
+#include "driver/surface/dma_transfer.h"
+#include "driver/surface/transfer.h"
+
+namespace {
+
+// Blits of the output's device draw with these for a while. What the others have prepared stays.
+class CToolsInUse {
+ public:
+  CToolsInUse(CPdev* pdev, CBlitTools* tools) : place_(&pdev->ddSurfaces->blits), others_(*place_) { *place_ = tools; }
+  ~CToolsInUse() { *place_ = others_; }
+  CToolsInUse(const CToolsInUse&) = delete;
+  CToolsInUse& operator=(const CToolsInUse&) = delete;
+
+ private:
+  CBlitTools** place_;
+  CBlitTools* others_;
+};
+
+template <class Act>
+void ForEachDevice(CAdapter* adapter, Act act) {
+  CPdev* pdev = adapter->firstPdev;
+  if (!pdev) return;
+  do {
+    act(pdev);
+    pdev = pdev->next;
+  } while (pdev != adapter->firstPdev);
+}
+
+// Drawing takes turns with the scaler only while there is one.
+void ShareEngine(CAdapter* adapter, BOOL on) {
+  ForEachDevice(adapter, [on](CPdev* pdev) {
+    for (uint32_t* flags : {&pdev->context2d.flags, &pdev->context2d.operationFlags})
+      *flags = on ? *flags | kScalerShares : *flags & ~kScalerShares;
+  });
+}
+
+// As large as it fits in there, in its own proportions.
+RECTL FitAspect(SIZEL picture, const RECTL& into) {
+  const LONG width = RectWidth(into), height = RectHeight(into);
+  if (picture.cx <= 0 || picture.cy <= 0) return into;
+  const auto part = [](LONG a, LONG b, LONG c) { return static_cast<LONG>(int64_t{a} * b / c); };
+  SIZEL size = {width, part(width, picture.cy, picture.cx)};
+  if (size.cy > height) size = {part(height, picture.cx, picture.cy), height};
+  if (!size.cx || !size.cy) return into;
+  return RectAt(into.left + (width - size.cx) / 2, into.top + (height - size.cy) / 2, size.cx, size.cy);
+}
+
+// Modes of filters: shrunk to less than two fifths, a picture needs more texels for each pixel.
+uint32_t FilterFor(SIZEL from, const RECTL& to, uint32_t outputKind) {
+  constexpr uint32_t kWithBorders = 4 | 8 | 16 | 32;
+  const LONG width = RectWidth(to), height = RectHeight(to);
+  if (from.cx == width && from.cy == height) return 0;
+  const uint64_t share = outputKind & kWithBorders ? 40 : 39;
+  return uint64_t{100} * width * height < share * from.cx * from.cy ? 2 : 1;
+}
+
+}  // namespace
+
+// ---- On and off --------------------------------------------------------------------------------------------------------
+
+CBackEndScaler::~CBackEndScaler() { Disable(); }
+
+BOOL CBackEndScaler::CreateOutputs() {
+  const SIZEL size = OutputSize();
+  CSurfaceRequest request;
+  request.flags = kSurfaceLocal;
+  request.format = FindFormatById(device_->adapter->formats,
+                                  parameters.depth == kDepthWide ? Format::YUY2Pairs : Format::X8R8G8B8);
+  request.column = kColumnScaler;
+  request.width = static_cast<uint32_t>(size.cx);
+  request.height = static_cast<uint32_t>(size.cy);
+  if (!request.format || size.cx <= 0 || size.cy <= 0) return FALSE;
+  for (Output& output : outputs_)
+    if (!(output = {.surface = SurfaceCreate(device_, &request)}).surface) return FALSE;
+  return TRUE;
+}
+
+BOOL CBackEndScaler::Enable(CPdev* device) {
+  DevLockExpect(device->adapter);
+  if (record->isEnabled) return TRUE;
+  device_ = device;
+  const InterruptSourceRequest blanks = {kInterruptScaler, record->pipe, TRUE};
+  tools_.shadow = new CHw3dShadow(device->engineState);
+  if (!tools_.shadow || record->pipe >= kDisplayPipes || !CreateOutputs() ||
+      !MiniportRequest(device->miniport, kRequestInterruptSource, &blanks, nullptr)) {
+    Leave();
+    return FALSE;
+  }
+  current_ = 0;
+  record->isCalibrated = FALSE;
+  record->isPending = record->isEnabled = TRUE;
+  device->shared->activeScaler = record;
+  ShareEngine(device->adapter, TRUE);
+  return TRUE;
+}
+
+// The output mustn't show memory that somebody else gets. It is dark until its next mode.
+void CBackEndScaler::Disable() {
+  if (!record->isEnabled) return;
+  DevLockExpect(device_->adapter);
+  CAdapter* adapter = device_->adapter;
+  record->isEnabled = FALSE;
+  const InterruptSourceRequest blanks = {kInterruptScaler, record->pipe, FALSE};
+  MiniportRequest(device_->miniport, kRequestInterruptSource, &blanks, nullptr);
+  if (adapter->shared->activeScaler == record) {
+    adapter->shared->activeScaler = nullptr;
+    ShareEngine(adapter, FALSE);
+    FlipControllerReset(SharedFlips(device_), nullptr, kFlipDesktop);
+  }
+  CCrtcUnit* unit = adapter->displayUnits[record->pipe];
+  const uint32_t shown = unit->ReadStartAddress(unit->GetBufferState().requested) & kFlipAddressBits;
+  for (const auto& [surface, place] : outputs_) {
+    if (!surface->block || (surface->placementWord & kFlipAddressBits) != shown || !unit->IsEnabled()) continue;
+    unit->WriteControl(unit->ReadControl() & ~kPipeEnable);
+    unit->WaitVblank();
+  }
+  Leave();
+}
+
+void CBackEndScaler::Leave() {
+  LeaveDesktop();
+  for (Output& output : outputs_) {
+    delete output.surface;
+    output = {};
+  }
+  if (tools_.shadow) Hw3dShadowDelete(tools_.shadow, 1);
+  tools_.shadow = nullptr;
+  tools_.last.isPossible = false;
+  tools_.exported = 0;
+  device_ = nullptr;
+}
+
+void CBackEndScaler::LeaveDesktop() {
+  delete desktop_;
+  desktop_ = nullptr;
+  tools_.last.isPossible = false;
+  tools_.textures.dirty = TRUE;
+}
+
+// ---- Frames --------------------------------------------------------------------------------------------------------------
+
+void CBackEndScaler::SetSource(const RECTL& shown) {
+  view = shown;
+  record->isPending = TRUE;
+}
+
+// What the head shows now.
+CSurface* CBackEndScaler::FindSource(CPdev* followed) {
+  const CPdevAggregate* aggregate = followed->aggregate;
+  CSurface* front = aggregate->frontSurface;
+  if (front && front != aggregate->primarySurface && !(front->surfaceFlags & kSurfaceShowsDesktop)) return front;
+  CDevSurface* memory = &followed->draw2d->primary;
+  if (desktop_ && desktop_->parent == memory && desktop_->block) return desktop_;
+  LeaveDesktop();
+  const CFormatDesc* format = FindFormatById(followed->adapter->formats, aggregate->primaryFormat);
+  desktop_ = DdSurfaceOver(followed, memory, format, {followed->width, followed->height});
+  if (desktop_) desktop_->surfaceFlags = 0;
+  return desktop_;
+}
+
+RECTL CBackEndScaler::FindPlace(const RECTL& source) const {
+  return parameters.keepsAspect ? FitAspect({RectWidth(source), RectHeight(source)}, destination) : destination;
+}
+
+BOOL CBackEndScaler::Draw(Output* output, CSurface* source) {
+  Blt3dDesc blit;
+  blit.source = RectAt(0, 0, source->width, source->height);
+  RectIntersectWith(&blit.source, view);
+  const SIZEL size = {RectWidth(blit.source), RectHeight(blit.source)};
+  blit.destination = blit.drawn = FindPlace(blit.source);
+  blit.filterMode = FilterFor(size, blit.destination, parameters.outputKind);
+  if (RectNotEqual(output->place, blit.destination)) {
+    SurfaceClearBlack(output->surface);
+    output->place = blit.destination;
+  }
+  return SurfaceBlt3d(output->surface, source, &blit);
+}
+
+BOOL CBackEndScaler::Show(CSurface* surface) {
+  auto* flips = static_cast<CHeadFlipController*>(SharedFlips(device_));
+  const ScreenFlip flip = {.surface = surface};
+  // At first the pipe has the layout of the desktop on its own head.
+  return record->isCalibrated ? FlipControllerRequest(flips, flip)
+                              : FlipControllerRequestAs(flips, flip, surface->layouts[kUsageScanOut].widthFormat);
+}
+
+BOOL CBackEndScaler::Render(CPdev* followed) {
+  DevLockExpect(followed->adapter);
+  // Until the outputs are told whom they belong to.
+  if (static_cast<CHeadFlipController*>(SharedFlips(device_))->pipes != 1u << record->pipe) return FALSE;
+  CHwAccessGuard access(followed->adapter);
+  CSurface* source = FindSource(followed);
+  if (!source) return FALSE;
+  const uint32_t next = (current_ + 1) % std::size(outputs_);
+  CToolsInUse tools(device_, &tools_);
+  CStopwatch stopwatch;
+  if (!record->isCalibrated) StopwatchStart(&stopwatch);
+  if (!Draw(&outputs_[next], source)) return FALSE;
+  if (!record->isCalibrated) {
+    GpuResourceWaitIdle(outputs_[next].surface);
+    StopwatchStop(&stopwatch);
+  }
+  if (!Show(outputs_[next].surface)) return FALSE;
+  if (!record->isCalibrated) Calibrate(StopwatchElapsedUs(&stopwatch));
+  current_ = next;
+  record->blanks = 0;
+  record->isPending = FALSE;
+  record->hasRendered = TRUE;
+  return TRUE;
+}
+
+// On slow boards the engine has to have time for others.
+void CBackEndScaler::Calibrate(LONGLONG renderTime) {
+  constexpr LONGLONG kSecond = 1'000'000;
+  const LONGLONG period = parameters.refresh ? kSecond / parameters.refresh : 0;
+  record->divider = 1;
+  if (period && renderTime > period) record->divider = static_cast<uint32_t>(2 * (renderTime / period));
+  record->isCalibrated = TRUE;
+}
+
+// ---- Who asks for frames -------------------------------------------------------------------------------------------------
+
+namespace {
+
+CBackEndScaler* ScalerOf(const ScalerObject* record) { return static_cast<CBackEndScaler*>(record->driverPart); }
+
+}  // namespace
+
+BOOL PdevHasScaler(const CPdev* pdev) { return pdev->shared->activeScaler != nullptr; }
+
+BOOL ScalerRun(CPdev* pdev, ScalerObject* record, uint32_t owner) {
+  if (!record->isEnabled || record->sourceHead != (owner & 1)) return FALSE;
+  record->isPending = TRUE;
+  // The first frame comes with the timer.
+  if (!record->isCalibrated || record->blanks < record->divider) return FALSE;
+  if (FlipControllerIsPending(SharedFlips(pdev), nullptr, kFlipDesktop)) {
+    record->blanks = record->divider - 1;  // until the next one nobody need look again
+    return FALSE;
+  }
+  return ScalerOf(record)->Render(pdev);
+}
+
+void ScalerPacedRefresh(CPdev* pdev) {
+  ScalerObject* record = pdev->shared->activeScaler;
+  if (!record || !record->isPending || !record->isEnabled || record->sourceHead != pdev->headIndex) return;
+  if (!Hw2dSemAcquire(record, pdev->engineOwner)) return;
+  while (FlipControllerIsPending(SharedFlips(pdev), nullptr, kFlipDesktop)) KernelPause("flip of a scaled output");
+  ScalerOf(record)->Render(pdev);
+  Hw2dSemRelease(record);
+}
+
+void ScalerPaletteChanged(const CPdev* pdev) {
+  ScalerObject* record = pdev->shared->activeScaler;
+  if (record && record->sourceHead == pdev->headIndex) record->isPending = TRUE;
+}
+
+void ScalersLeave(CPdev* pdev) {
+  DevLockExpect(pdev->adapter);
+  for (ScalerSlot& slot : pdev->shared->scalerSlots) {
+    CBackEndScaler* scaler = slot.inUse ? ScalerOf(&slot.scaler) : nullptr;
+    if (!scaler) continue;
+    if (scaler->IsOnHeadOf(pdev)) scaler->Disable();
+    else if (slot.scaler.sourceHead == pdev->headIndex) scaler->LeaveDesktop();
+  }
+}
+
+// ---- The display ---------------------------------------------------------------------------------------------------------
+
+CBackEndScaler* ScalerAlloc(MiniportShared* shared) {
+  for (ScalerSlot& slot : shared->scalerSlots) {
+    if (slot.inUse) continue;
+    slot = {.inUse = TRUE, .scaler = {}};
+    slot.scaler.pipe = kScalerNoPipe;
+    auto* scaler = new CBackEndScaler(&slot.scaler);
+    if (!scaler) slot.inUse = FALSE;
+    return scaler;
+  }
+  return nullptr;
+}
+
+void ScalerFree(MiniportShared* shared, CBackEndScaler* scaler) {
+  const ScalerObject* record = scaler->record;
+  delete scaler;
+  for (ScalerSlot& slot : shared->scalerSlots)
+    if (&slot.scaler == record) slot = {};
+}
+
+BOOL ScalerSetEnabled(BOOL on, CPdev* pdev, CBackEndScaler* scaler) {
+  if (on) return scaler->Enable(pdev);
+  scaler->Disable();
+  return TRUE;
+}
+
+BOOL ScalerSetParams(CBackEndScaler* scaler, const ScalerParameters& parameters) {
+  const SIZEL size = parameters.size;
+  if (parameters.pipe >= kDisplayPipes || size.cx <= 0 || size.cy <= 0) return FALSE;
+  scaler->parameters = parameters;
+  scaler->destination = parameters.destination ? *parameters.destination : RECTL{0, 0, size.cx, size.cy};
+  scaler->parameters.destination = nullptr;  // the caller's
+  scaler->record->pipe = parameters.pipe;
+  scaler->record->sourceHead = static_cast<uint32_t>(parameters.head);
+  return TRUE;
+}
+
+void ScalerSetZoom(CBackEndScaler* scaler, uint32_t x, uint32_t y) {
+  scaler->zoom = {static_cast<LONG>(x ? x : 1), static_cast<LONG>(y ? y : 1)};
+}
+
+void ScalerSetSource(CBackEndScaler* scaler, const RECTL& view) { scaler->SetSource(view); }
+
+BOOL ScalerGetRects(const CBackEndScaler* scaler, RECTL* view, RECTL* shown, SIZEL* output) {
+  if (!scaler->record->isEnabled || RectWidth(scaler->view) <= 0 || RectHeight(scaler->view) <= 0) return FALSE;
+  *view = scaler->view;
+  *shown = scaler->FindPlace(scaler->view);
+  *output = scaler->OutputSize();
+  return TRUE;
+}
