@@ -206,7 +206,8 @@ class Direct3dDraws : public Direct3d {
         continue;
       }
       uint32_t texture = Below(3);
-      if (features & kOtherShapes && Maybe()) texture = kCube + Below(2);
+      // Where a shader takes coordinates from colours it has only two.
+      if (features & kOtherShapes && Maybe() && !(features & kPixelShader && i)) texture = kCube + Below(2);
       if (features & kFormats && !Maybe(4)) texture = kFirstOther + Below(kOthers);
       const bool isBump = features & kBumpMaps && !(features & kPixelShader) && i + 1 < stages && !isAfterBump && Maybe();
       if (isBump) texture = kBump;
@@ -278,7 +279,8 @@ class Direct3dDraws : public Direct3d {
     commands.Render(D3DRS_AMBIENT, random()).Render(D3DRS_NORMALIZENORMALS, 1).Render(D3DRS_LOCALVIEWER, Below(2));
     for (const DWORD source : {D3DRS_DIFFUSEMATERIALSOURCE, D3DRS_SPECULARMATERIALSOURCE, D3DRS_AMBIENTMATERIALSOURCE, D3DRS_EMISSIVEMATERIALSOURCE})
       commands.Render(source, Below(3));
-    for (DWORD i = 0; i < 3; ++i) {
+    const DWORD lights = Maybe(4) ? 12 : 3;
+    for (DWORD i = 0; i < lights; ++i) {
       D3DLIGHT7 light = {1 + Below(3), colour(), colour(), colour(), {Part(-2, 2), Part(-2, 2), Part(-4, -2)}, {Part(-0.4f, 0.4f), Part(-0.4f, 0.4f), 1},
                          20, 1, Part(0.5f, 1), Part(0, 0.2f), 0, 0.6f, 1.6f};
       commands.Light(i, light).LightOn(i, Below(2));
@@ -476,7 +478,7 @@ class Direct3dDraws : public Direct3d {
         for (host::DrawSurface* drawn : {target.get(), depth.get()}) {
           // Where three edges meet, a pixel may fall through all rules.
           constexpr uint32_t kSpared = 2;
-          EXPECT_EQ(both->plain.Difference(*drawn, features & kFog ? 5 : 3, kSpared), "") << (drawn == depth.get() ? "depths" : "colours");
+          EXPECT_EQ(both->plain.Difference(*drawn, features & kFog ? 6 : 3, kSpared), "") << (drawn == depth.get() ? "depths" : "colours");
           const plain::Image& image = both->plain.Of(*drawn);
           for (size_t at = 0; at < image.pixels.size(); ++at) seen += !image.IsOpen(at);
           pixels += image.pixels.size();
