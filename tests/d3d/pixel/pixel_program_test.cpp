@@ -260,3 +260,19 @@ TEST_F(PixelPrograms, DoWhatShadersSay) {
   }
   EXPECT_GT(checked, 500);
 }
+
+// Legal shaders with a few wrong bits, or an end too early. The board stops at whatever has no meaning.
+TEST_F(PixelPrograms, TakeAnyTokens) {
+  for (uint32_t k = 0; k < 4; ++k) board.state.stages[k].texture.handle = k + 1;
+  board.state.shader = 9;
+  uint32_t drawn = 0;
+  for (int round = 0; round < 2000; ++round) {
+    std::vector<uint32_t> tokens = RandomShader(random).Tokens();
+    for (uint32_t changes = 1 + Below(3); changes; --changes) tokens[Below(tokens.size())] ^= 1u << Below(32);
+    if (Below(8) == 0) tokens.resize(Below(tokens.size()));
+    tokens.shrink_to_fit();
+    ASSERT_EQ(ShaderMgrCreatePixelShader(&board.manager, 9, 4 * tokens.size(), tokens.data()), DD_OK);
+    drawn += Drawn() != 0;
+  }
+  EXPECT_GT(drawn, 200u);
+}
