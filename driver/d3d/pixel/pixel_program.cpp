@@ -7,6 +7,7 @@ namespace {
 void Reset(CPixelProgram* program, bool isFixed) {
   program->isValid = false;
   program->isFixed = isFixed;
+  program->isLinked = false;
   program->unitCount = program->stageCount = 0;
   program->constantsRead = program->eyes = program->defined = 0;
 }
@@ -22,6 +23,7 @@ PixelUnit* AddUnit(CPixelProgram* program, UnitKind kind, uint32_t stage) {
 }
 
 void Link(CPixelProgram* program, PixelUnit* unit, uint32_t source) {
+  program->isLinked = true;
   unit->sources[unit->sourceCount++] = static_cast<uint8_t>(source);
   program->units[source].users |= static_cast<uint8_t>(1u << (unit - program->units));
 }

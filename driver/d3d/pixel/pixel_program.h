@@ -130,6 +130,7 @@ struct PixelStage {
 struct CPixelProgram : DevObject {
   bool isValid = false;
   bool isFixed = false;  // from texture stages
+  bool isLinked = false;  // units read others
   uint8_t unitCount = 0, stageCount = 0;
   PixelUnit units[kStages] = {};
   PixelStage stages[kSamplers] = {};

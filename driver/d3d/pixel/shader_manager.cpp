@@ -71,7 +71,6 @@ class CSelection {
  private:
   CPixelProgram* FindProgram();
   BOOL UpdateUnits();
-  bool ReplaceTexture(uint32_t k);
   bool UnitChanged(const PixelUnit& unit) const;
   void UpdateInputs(uint32_t k, const StageInputs& inputs);
   void PairUnits();
@@ -152,44 +151,12 @@ bool CSelection::UnitChanged(const PixelUnit& unit) const {
          (unit.kind == kUnitMoved && state_.stages[unit.bumpStage].dirty & kStageBump) || unit.kind == kUnitDepth;
 }
 
-// The most frequent change: another texture of the same kind.
-bool CSelection::ReplaceTexture(uint32_t k) {
-  const PixelUnit& unit = program_->units[k];
-  const StageShadow& stage = state_.stages[unit.stage];
-  UnitTexture& texture = manager_.textures[k];
-  if (stage.dirty & ~kStageTexture || state_.dirty & (kPixelWrap | kPixelColourKey) || state_.flags.colourKey ||
-      state_.flags.colourKeyBlend || !texture.record || unit.sourceCount | unit.users)
-    return false;
-  CSurfaceView* view = manager_.context->FindView(stage.texture.kind, stage.texture.handle);
-  if (!view || !view->surface || view->location <= kViewInSystem || !view->format) return false;
-  if (view->surface->shadowPair.current) return false;
-  const uint32_t usage = texture.record->usage;
-  const SurfaceLayout& layout = view->surface->layouts[usage];
-  constexpr uint32_t kWidth = 0x3FFF;
-  if (view->format->records[usage] != texture.record || (layout.widthFormat ^ texture.layout.widthFormat) & ~kWidth ||
-      texture.Shape() == UnitTexture::kCube)
-    return false;
-  texture.view = view;
-  texture.layout = layout;
-  CHw3dShadow* shadow = manager_.context->shadow;
-  for (TexStageBlock* block : {&manager_.block, &shadow->textures})
-    block->stages[k].SetTexture(layout.placement, layout.widthFormat, layout.heightDepth);
-  shadow->dirty[0].groups[1] |= kStageControl << 3 * k;
-  StageInputs& inputs = summary_.stages[k];
-  if (inputs.texture != view) {
-    inputs.texture = view;
-    inputs.changes |= kSummaryTexture;
-    summary_.stageChanges |= kSummaryTexture;
-  }
-  return true;
-}
-
 BOOL CSelection::UpdateUnits() {
   const uint32_t count = program_->unitCount;
   uint32_t changed = 0;
   for (uint32_t k = 0; k < count; ++k) {
     const PixelUnit& unit = program_->units[k];
-    if (!isNew_ && (!UnitChanged(unit) || ReplaceTexture(k))) continue;
+    if (!isNew_ && !UnitChanged(unit)) continue;
     // Units that work together know each other's textures.
     changed |= unit.sourceCount | unit.users ? (1u << count) - 1 : 1u << k;
   }
@@ -463,8 +430,39 @@ void CSelection::UpdateFlags() {
   summary_.changes |= changes;
 }
 
+// The most frequent change: other textures of the same kinds. FALSE: there is more to do.
+BOOL ReplaceTextures(CShaderManager* manager, const D3dStateShadow& state, StageSummary* summary) {
+  const CPixelProgram& program = *manager->current;
+  if (program.isLinked || state.flags.colourKey | state.flags.colourKeyBlend) return FALSE;
+  for (uint32_t k = 0; k < program.unitCount; ++k) {
+    const StageShadow& stage = state.stages[program.units[k].stage];
+    if (!stage.dirty) continue;
+    const UnitTexture& old = manager->textures[k];
+    CSurfaceView* view = manager->context->FindView(stage.texture.kind, stage.texture.handle);
+    if (!old.record || !view || view->location <= kViewInSystem || !view->format) return FALSE;
+    if (!view->surface || view->surface->shadowPair.current) return FALSE;
+    const uint32_t usage = old.record->usage;
+    const SurfaceLayout& layout = view->surface->layouts[usage];
+    constexpr uint32_t kWidth = 0x3FFF;
+    if (view->format->records[usage] != old.record || (layout.widthFormat ^ old.layout.widthFormat) & ~kWidth ||
+        old.Shape() == UnitTexture::kCube)
+      return FALSE;
+    manager->block.stages[k].SetTexture(layout.placement, layout.widthFormat, layout.heightDepth);
+    TexStageBlock& shadow = manager->context->shadow->textures;
+    shadow.stages[k].SetTexture(layout.placement, layout.widthFormat, layout.heightDepth);
+    shadow.dirty->groups[1] |= kStageControl << 3 * k;
+    summary->stages[k].texture = view;
+    summary->stages[k].changes |= kSummaryTexture;
+    summary->stageChanges |= kSummaryTexture;
+  }
+  return TRUE;
+}
+
 }  // namespace
 
 BOOL ShaderManagerSelect(CShaderManager* manager, const D3dStateShadow* state, StageSummary* summary) {
+  if (state->dirty == kPixelStages && state->stagesDirty == kStageTexture && !manager->isLost &&
+      ReplaceTextures(manager, *state, summary))
+    return TRUE;
   return CSelection(manager, state, summary).Run();
 }
