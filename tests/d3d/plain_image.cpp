@@ -105,7 +105,7 @@ Colour FromPixel(const PixelFormat& format, uint32_t pixel) {
   const auto& masks = format.masks;
   Colour colour = {0, 0, 0, 1};
   if (format.kind == PixelFormat::kBump) {
-    for (int i = 0; i < 3; ++i) colour[i] = masks[i] ? SignedPart(pixel, masks[i]) : 0;
+    for (int i = 0; i < 3; ++i) colour[i] = masks[i] ? SignedPart(pixel, masks[i]) : 1;
   } else {
     for (int i = 0; i < 3; ++i)
       if (masks[i]) colour[i] = Part(pixel, masks[i]);
