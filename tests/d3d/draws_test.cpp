@@ -299,7 +299,7 @@ class Direct3dDraws : public Direct3d {
   }
 
   // Of versions 1.1 to 1.3. Textures 0 to 3 are those of the stages.
-  std::vector<DWORD> SomePixelShader() {
+  std::vector<DWORD> SomePixelShader(uint32_t features) {
     const uint32_t minor = 1 + Below(3), loads = isShaderBump ? 2 + Below(3) : 1 + Below(4), first = isShaderBump;
     std::vector<DWORD> code = {D3DPS_VERSION(1, minor)};
     const auto add = [&](std::initializer_list<DWORD> tokens) { code.insert(code.end(), tokens); };
@@ -308,7 +308,8 @@ class Direct3dDraws : public Direct3d {
     if (isShaderBump) add({D3DSIO_TEX, To(D3DSPR_TEXTURE, 0), D3DSIO_TEXBEM, To(D3DSPR_TEXTURE, 1), From(D3DSPR_TEXTURE, 0)});
     for (uint32_t i = 2 * first; i < loads; ++i) {
       const DWORD to = To(D3DSPR_TEXTURE, i);
-      const DWORD opcode = read.empty() ? OneOf({D3DSIO_TEX, D3DSIO_TEX, D3DSIO_TEXCOORD})
+      // Cubes and volumes aren't looked up by two numbers.
+      const DWORD opcode = read.empty() || features & kOtherShapes ? OneOf({D3DSIO_TEX, D3DSIO_TEX, D3DSIO_TEXCOORD})
                                   : OneOf({D3DSIO_TEX, D3DSIO_TEX, D3DSIO_TEX, D3DSIO_TEXCOORD, D3DSIO_TEXREG2AR, D3DSIO_TEXREG2GB});
       if (opcode == D3DSIO_TEX || opcode == D3DSIO_TEXCOORD) add({opcode, to}), read.push_back(i);
       else add({opcode, to, From(D3DSPR_TEXTURE, read[Below(read.size())])});
@@ -370,7 +371,7 @@ class Direct3dDraws : public Direct3d {
     const bool isNine = runtime_ == host::Runtime::Nine;
     commands.Add(D3DDP2OP_SETPIXELSHADER, D3DHAL_DP2PIXELSHADER{0});
     if (features & kPixelShader) {
-      const std::vector<DWORD> code = SomePixelShader();
+      const std::vector<DWORD> code = SomePixelShader(features);
       ++lastShader;
       for (host::D3dCommands* made : {&commands, &shaders})
         made->Add(D3DDP2OP_CREATEPIXELSHADER, D3DHAL_DP2CREATEPIXELSHADER{lastShader, DWORD(4 * code.size())}, code);
