@@ -39,7 +39,11 @@ HRESULT Run(CommandRun& run, uint32_t kind, uint32_t primitives, const DrawOffse
   if (run.state->streams.primitive != kind) SetPrimitiveType(run.state, kind);
   if (run.state->streams.offsets != offsets) D3dSetDrawOffsets(run.state, offsets);
   if (!D3dValidateAndEmit(run.state)) return 0;
-  run.context->DrawsOnTarget();
+  if (!run.hasDrawn) {
+    // Others may have had the targets meanwhile.
+    run.context->DrawsOnTarget();
+    MoveContents(run.context->targets);
+  }
   D3dMakeCurrent(run.context->targets);
   VertexPipelineDraw(run.state->pipeline, vertices);
   D3dNoteDraw(run.state);

@@ -38,6 +38,7 @@ BOOL D3dValidateTargets(CD3dRenderState* state) {
   // What they have found stays marked for those who come behind them.
   state->depth.dirty = state->hasUnboundTarget ? state->depth.dirty : 0;
   state->colour.dirty = state->hasUnboundTarget ? state->colour.dirty : 0;
+  if (!state->hasUnboundTarget) MoveContents(targets);
   return !state->hasUnboundTarget;
 }
 

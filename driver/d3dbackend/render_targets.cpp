@@ -65,7 +65,6 @@ void MoveContents(const CHwStateTranslator* state) {
 }
 
 void D3dMakeCurrent(CHwStateTranslator* state) {
-  MoveContents(state);
   BoardRendering& board = state->adapter->rendering;
   CEngineStateOwner* owner = state->adapter->engineState;
   if (board.current == state && EngineStateHolds(owner, state->shadow)) return;

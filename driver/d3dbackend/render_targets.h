@@ -81,6 +81,8 @@ BOOL ColorOutputTranslate(CHwStateTranslator* state, const ColourOutputState& co
 
 // ---- Drawing --------------------------------------------------------------------------------------------------------
 
+// Brings the contents to where the engine draws next: others may have led them elsewhere.
+void MoveContents(const CHwStateTranslator* state);
 // Makes the context the board's current one and sends what the engine doesn't hold of its state.
 void D3dMakeCurrent(CHwStateTranslator* state);
 // After each draw.

@@ -10,9 +10,6 @@ CSurfaceView* FindTarget(const CHwStateTranslator* state, ViewHandle handle, For
 // The surface that the engine draws into in the place of the view's: itself, or its companion.
 CSurface* DrawnSurface(const CHwStateTranslator* state, const CSurfaceView* view);
 
-// Brings the contents to where the engine draws next: others may have led them elsewhere.
-void MoveContents(const CHwStateTranslator* state);
-
 inline void ChangeWord(uint32_t* word, uint32_t value, uint32_t group, CHw3dShadow* shadow) {
   if (*word == value) return;
   *word = value;
