@@ -26,6 +26,7 @@ class CSurface;
 class CSurfaceBindRing;
 class CSurfaceView;
 class CWorkBuffer2d;
+struct BoardOverlays;
 struct CConfigTable;
 struct D3dHeadRecord;
 struct CEngine2dState;
@@ -101,6 +102,7 @@ struct AdapterFields {
   CDisplayConfigManager* displayConfigs;
   CCrtcUnit* displayUnits[4];           // of each display pipe
   CFlipController* flipControllers[5];  // of each head, and the one for outputs that no head owns
+  BoardOverlays* overlays;              // of each head
   CBoardPointers* pointers;
   // Which of the two heads that share a pointer unit has it, 1 or 2. 0: nobody, and the next move loads it anew.
   uint32_t pointerUnits[2];

@@ -5,6 +5,7 @@
 #include "driver/ddvideo/create_surface.h"
 #include "driver/ddvideo/dd_callbacks.h"
 #include "driver/ddvideo/deep_colour.h"
+#include "driver/ddvideo/overlay/head_overlay.h"
 #include "driver/ddvideo/pointer_away.h"
 #include "driver/ddvideo/vertical_blank.h"
 #include "driver/display/flip_controller.h"
@@ -174,7 +175,7 @@ DWORD DDICALL DdBlt(DD_BLTDATA* data) {
   CHwAccessGuard access(pdev->adapter);
   CFpuGuard fpu(&pdev->aggregate->fpuArea);
   data->ddRVal = DDERR_WASSTILLDRAWING;
-  if (FlipControllerIsPending(HeadFlips(pdev), destination, kFlipDesktop)) return DDHAL_DRIVER_HANDLED;
+  if (DdScreenHolds(pdev, destination)) return DDHAL_DRIVER_HANDLED;
   if (source && data->dwFlags & DDBLT_PRESENTATION && FlipStillPending(pdev, source)) return DDHAL_DRIVER_HANDLED;
 
   const bool isSeen = source && source->eightBits && source != destination && data->dwFlags & kKeys;
@@ -183,6 +184,7 @@ DWORD DDICALL DdBlt(DD_BLTDATA* data) {
   if (!(isSeen ? RunInEightBits : Run)(pdev, *data, destination, source)) return DDHAL_DRIVER_NOTHANDLED;
   if (source && data->dwFlags & DDBLT_LAST_PRESENTATION) NotePresentation(source);
   if (data->lpDDDestSurface->ddsCaps.dwCaps & DDSCAPS_PRIMARYSURFACE) OverlayUpdateAll(pdev, TRUE, &data->rDest);
+  if (destination->surfaceFlags & kSurfaceOverlay) HeadOverlayFilmChanged(pdev, destination);
   data->ddRVal = DD_OK;
   return DDHAL_DRIVER_HANDLED;
 }
@@ -194,7 +196,7 @@ DWORD DDICALL DdGetBltStatus(DD_GETBLTSTATUSDATA* data) {
   if (!pdev->enabled || !surface) return DDHAL_DRIVER_NOTHANDLED;
   CHwAccessGuard access(pdev->adapter);
   const bool isBusy = (data->dwFlags & (DDGBS_CANBLT | DDGBS_ISBLTDONE) && GpuResourceBusy(surface)) ||
-                      (data->dwFlags & DDGBS_CANBLT && FlipControllerIsPending(HeadFlips(pdev), surface, kFlipDesktop));
+                      (data->dwFlags & DDGBS_CANBLT && DdScreenHolds(pdev, surface));
   data->ddRVal = isBusy ? DDERR_WASSTILLDRAWING : DD_OK;
   return DDHAL_DRIVER_HANDLED;
 }

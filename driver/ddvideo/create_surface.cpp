@@ -9,6 +9,7 @@
 #include "driver/ddvideo/deep_colour.h"
 #include "driver/ddvideo/flips.h"
 #include "driver/ddvideo/locks.h"
+#include "driver/ddvideo/overlay/head_overlay.h"
 #include "driver/ddvideo/primary.h"
 #include "driver/ddvideo/shown_desktop.h"
 #include "driver/ddvideo/supersample.h"
@@ -21,6 +22,10 @@ namespace {
 
 
 bool IsCommandChannel(const CFormatDesc* format) { return format->id == Format::CommandChannel; }
+
+bool IsFilm(const CFormatDesc& format) {
+  return format.flags & kFormatDisplayable || format.id == Format::YV12 || format.id == Format::NV12;
+}
 
 // ---- Whether a surface can be had ------------------------------------------------------------------------------------
 
@@ -45,7 +50,8 @@ HRESULT CanCreate(const CPdev* pdev, const DDSURFACEDESC& description, bool hasO
     checkSides(caps & DDSCAPS_3DDEVICE ? kLargestTarget : kLargest);
 
   if (caps & DDSCAPS_OVERLAY) {
-    answer = DDERR_NOOVERLAYHW;
+    if (format && !IsFilm(*format)) answer = DDERR_INVALIDPIXELFORMAT;
+    if (!DdOverlayAvailable(const_cast<CPdev*>(pdev))) answer = DDERR_NOOVERLAYHW;
   } else if (format) {
     if (format->formatClass == kFormatYuv && pdev->bitsPerPixel == 8) answer = DDERR_NOOVERLAYHW;
     const bool isNonLocal = (caps & (DDSCAPS_NONLOCALVIDMEM | DDSCAPS_LOCALVIDMEM)) == DDSCAPS_NONLOCALVIDMEM;
@@ -122,6 +128,7 @@ bool TakesTurnsOnScreen(const CPdev* pdev, const DD_SURFACE_LOCAL& local) {
 
 void DdSurfaceRegister(CPdev* pdev, DD_SURFACE_LOCAL* local, DDSURFACEDESC* description, CSurface* surface) {
   DevLockExpect(pdev->adapter);
+  if (local->ddsCaps.dwCaps & DDSCAPS_OVERLAY) surface->surfaceFlags |= kSurfaceOverlay;
   if (local->ddsCaps.dwCaps & DDSCAPS_FLIP) {
     surface->surfaceFlags |= kSurfaceFlips;
     if (TakesTurnsOnScreen(pdev, *local)) SurfaceClearBlack(surface);
@@ -170,7 +177,8 @@ void DdDestroySurfaceObject(CPdev* pdev, DD_SURFACE_LOCAL* local) {
   CPdevAggregate* aggregate = pdev->aggregate;
   if (surface == aggregate->primarySurface) return DdPrimaryRelease(pdev);  // it has other users
   const bool showsDesktop = surface->surfaceFlags & kSurfaceShowsDesktop;
-  if (!showsDesktop) TakeOffScreen(pdev, surface);
+  if (surface->surfaceFlags & kSurfaceOverlay) HeadOverlayLeave(pdev, surface);
+  else if (!showsDesktop) TakeOffScreen(pdev, surface);
   if (aggregate->frontSurface == surface) DdLeaveFrontSurface(pdev);
   if (surface->holdsFlipMode) DropFlipSurface(pdev);
   EventHubNotify2(&aggregate->events, pdev, surface);
@@ -188,9 +196,8 @@ void DdDestroySurfaceObject(CPdev* pdev, DD_SURFACE_LOCAL* local) {
 namespace {
 
 BOOL CreateOne(CPdev* pdev, DD_SURFACE_LOCAL* local, DDSURFACEDESC* description) {
-  constexpr DWORD kNotThere = DDSCAPS_OVERLAY | DDSCAPS_VIDEOPORT;
   const CFormatDesc* format = FormatForSurface(pdev->adapter->formats, local->lpGbl->ddpfSurface);
-  if (!format || IsCommandChannel(format) || local->ddsCaps.dwCaps & kNotThere) return FALSE;
+  if (!format || IsCommandChannel(format) || local->ddsCaps.dwCaps & DDSCAPS_VIDEOPORT) return FALSE;
   if (local->ddsCaps.dwCaps & DDSCAPS_PRIMARYSURFACE) return DdCreatePrimarySurface(pdev, local, description);
   if (format->id == Format::YV12 || format->id == Format::NV12) return DdCreatePlanarSurface(pdev, local, description);
   if (format->formatClass == kFormatDepth && DdIsSmoothDepth(pdev, *local))
@@ -203,6 +210,10 @@ BOOL CreateEach(CPdev* pdev, DD_CREATESURFACEDATA* data, bool hasDeepScreen) {
     DD_SURFACE_LOCAL* local = data->lplpSList[i];
     const bool isDeepScreen = hasDeepScreen && i == 0;
     if (!(isDeepScreen ? DdCreateDeepScreen : CreateOne)(pdev, local, data->lpDDSurfaceDesc)) return FALSE;
+    if (CSurface* surface = DdSurfaceOf(local); surface->surfaceFlags & kSurfaceOverlay) {
+      if (!HeadOverlayJoin(pdev, surface, i == 0)) return FALSE;
+      SurfaceClearBlack(surface);
+    }
     pdev->aggregate->hintedSmoothing = HintsSmoothing(*local);
   }
   return TRUE;

@@ -5,6 +5,7 @@
 #include "driver/ddvideo/create_surface.h"
 #include "driver/ddvideo/dd_callbacks.h"
 #include "driver/ddvideo/deep_colour.h"
+#include "driver/ddvideo/overlay/head_overlay.h"
 #include "driver/ddvideo/vertical_blank.h"
 
 namespace {
@@ -57,11 +58,27 @@ void DdFinishFlips(CPdev* pdev, const CSurface* surface) {
     KernelPause("flips from or to a surface that comes or goes");
 }
 
+static DWORD FlipFilm(CPdev* pdev, DD_FLIPDATA* data, CSurface* current, CSurface* target) {
+  constexpr DWORD kFields = DDFLIP_EVEN | DDFLIP_ODD;
+  DdOverlayFlipRequest request = {target};
+  if (const DWORD field = data->dwFlags & kFields; field && field != kFields) request.field = field == DDFLIP_ODD;
+  SurfaceOnDdWrite(current);
+  SurfaceOnDdWrite(target);
+  EventHubNotify4(&pdev->aggregate->events, pdev, &request);
+  CHwAccessGuard access(pdev->adapter);
+  CFpuGuard fpu(&pdev->aggregate->fpuArea);
+  const OverlayFlip result = DdOverlayFlip(pdev, request);
+  data->ddRVal = result == OverlayFlip::Done ? DD_OK : DDERR_WASSTILLDRAWING;
+  return result == OverlayFlip::Failed ? DDHAL_DRIVER_NOTHANDLED : DDHAL_DRIVER_HANDLED;
+}
+
 DWORD DDICALL DdFlip(DD_FLIPDATA* data) {
   CPdev* pdev = PdevOf(data->lpDD->dhpdev);
   CDevLockGuard lock(pdev);
   CSurface *current = DdSurfaceOf(data->lpSurfCurr), *target = DdSurfaceOf(data->lpSurfTarg);
-  if (!pdev->enabled || !current || !target || !FitsScreen(pdev, target)) return DDHAL_DRIVER_NOTHANDLED;
+  if (!pdev->enabled || !current || !target) return DDHAL_DRIVER_NOTHANDLED;
+  if (target->surfaceFlags & kSurfaceOverlay) return FlipFilm(pdev, data, current, target);
+  if (!FitsScreen(pdev, target)) return DDHAL_DRIVER_NOTHANDLED;
   SurfaceOnDdWrite(current);
   SurfaceOnDdWrite(target);
   const ScreenFlip flip = FlipTo(target, data->dwFlags);
@@ -76,7 +93,7 @@ DWORD DDICALL DdGetFlipStatus(DD_GETFLIPSTATUSDATA* data) {
   CSurface* surface = DdSurfaceOf(data->lpDDSurface);
   if (!pdev->enabled || !surface) return DDHAL_DRIVER_NOTHANDLED;
   CHwAccessGuard access(pdev->adapter);
-  BOOL isBusy = FlipControllerIsPending(HeadFlips(pdev), surface, kFlipDesktop);
+  BOOL isBusy = DdScreenHolds(pdev, surface);
   if (!isBusy && data->dwFlags & DDGFS_CANFLIP && surface->block) {
     if (surface->block->lastUse == kUnfencedUse) {
       GpuResourceWaitIdle(surface);

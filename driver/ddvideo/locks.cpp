@@ -6,6 +6,7 @@
 #include "driver/ddvideo/create_surface.h"
 #include "driver/ddvideo/dd_callbacks.h"
 #include "driver/ddvideo/deep_colour.h"
+#include "driver/ddvideo/overlay/head_overlay.h"
 #include "driver/ddvideo/pointer_away.h"
 #include "driver/ddvideo/supersample.h"
 #include "driver/display/flip_controller.h"
@@ -47,8 +48,8 @@ BOOL DdLockRun(CPdev* pdev, DdLockRequest* request) {
   CSurface* surface = request->surface;
   request->address = nullptr;
   request->offset = DdLockRequest::kNoOffset;
-  request->isBusy = surface->surfaceFlags & (kSurfaceFlips | kSurfaceShowsDesktop) &&
-                    FlipControllerIsPending(HeadFlips(pdev), surface, kFlipDesktop);
+  request->isBusy = surface->surfaceFlags & (kSurfaceFlips | kSurfaceShowsDesktop | kSurfaceOverlay) &&
+                    DdScreenHolds(pdev, surface);
   if (surface->shadowPair.current && !request->isBusy) [[unlikely]] SupersampleResolve(surface);
   if (const CVidMemBlock* block = surface->block; block && !request->isBusy) {
     // What was drawn without a fence would stay busy for as long as nobody waits for it.
@@ -205,6 +206,7 @@ DWORD DDICALL DdUnlock(DD_UNLOCKDATA* data) {
   Reset3dEngineMode(pdev->engineState, kUseByCpu);
   EndLock(pdev, data->lpDDSurface, surface);
   if (data->lpDDSurface->ddsCaps.dwCaps & DDSCAPS_PRIMARYSURFACE) OverlayUpdateAll(pdev, TRUE, nullptr);
+  if (surface->surfaceFlags & kSurfaceOverlay) HeadOverlayFilmChanged(pdev, surface);
   return DDHAL_DRIVER_NOTHANDLED;
 }
 

@@ -1,5 +1,6 @@
 // What a surface of DirectDraw is to the memory manager.
 #include "driver/core/settings.h"
+#include "driver/ddvideo/aggregate.h"
 #include "driver/ddvideo/create_surface.h"
 
 namespace {
@@ -22,6 +23,17 @@ uint32_t PlacementsFor(const CPdev* pdev, DWORD caps, bool isPlainTexture) {
 // Some applications take the pitch of a film's picture for its width.
 bool HasPitchOfWidth(const CPdev* pdev, const CSurfaceRequest& request, Setting setting) {
   return request.format->id == Format::YUY2 && request.width != NextPow2Min32(request.width) && SettingValue(pdev, setting);
+}
+
+// Overlay units scan these films' own memory.
+bool IsShownAsItIs(const CPdev* pdev, const DDSURFACEDESC& description, const CSurfaceRequest& request) {
+  if (request.format->formatClass != kFormatRgb || !(request.format->flags & kFormatDisplayable)) return false;
+  const DWORD caps = description.ddsCaps.dwCaps;
+  if (caps & DDSCAPS_LIVEVIDEO && !(caps & DDSCAPS_COMPLEX)) return true;
+  const CSurface* desktop = pdev->aggregate->primarySurface;
+  const uint32_t format = request.format->id;
+  return desktop && request.width == desktop->width && request.height == desktop->height &&
+         (format == Format::A8R8G8B8 || format == Format::X8R8G8B8);
 }
 
 // 8 bits whose masks say otherwise: the pixels are somebody's own data, one behind the other.
@@ -47,7 +59,11 @@ void DdFillSurfaceRequest(CPdev* pdev, const DD_SURFACE_LOCAL& local, const DDSU
   request->flags |= PlacementsFor(pdev, caps, isPlainTexture);
   request->column = kColumnPlain;
   const bool flips = caps & DDSCAPS_FLIP;
-  if (isDepth) {
+  if (caps & DDSCAPS_OVERLAY) {
+    request->column = IsShownAsItIs(pdev, description, *request) ? kColumnLiveOverlay : kColumnOverlay;
+    request->flags &= ~kSurfaceNonLocal;
+    if (HasPitchOfWidth(pdev, *request, Setting::OverlayYUY2ForcePitchEqualToWidth)) request->flags |= kSurfacePackedImage;
+  } else if (isDepth) {
     request->column = kColumnDepth;
   } else if (isTexture) {
     request->column = kColumnTexture;
@@ -60,7 +76,7 @@ void DdFillSurfaceRequest(CPdev* pdev, const DD_SURFACE_LOCAL& local, const DDSU
     request->flags |= kSurfacePackedImage;
   }
   // The screen may show it, also when it is a texture.
-  if (flips && !isDepth) request->column = kColumnFlip;
+  if (flips && !isDepth && !(caps & DDSCAPS_OVERLAY)) request->column = kColumnFlip;
 
   if (isTarget) {
     request->column = kColumnTarget;

@@ -24,8 +24,3 @@ void OverlayUpdateAll(CPdev*, BOOL, const RECTL*) {}
 void SurfaceViewClearLinkedFlag(CSurfaceView*, uint32_t) {}
 void VideoMirrorDelete(CVideoMirror*) {}
 
-// ---- DirectDraw -----------------------------------------------------------------------------------------------------
-
-DWORD DDICALL DdUpdateOverlay(DD_UPDATEOVERLAYDATA*) { return DDHAL_DRIVER_NOTHANDLED; }
-DWORD DDICALL DdSetOverlayPosition(DD_SETOVERLAYPOSITIONDATA*) { return DDHAL_DRIVER_NOTHANDLED; }
-DWORD DDICALL DdColorControl(DD_COLORCONTROLDATA*) { return DDHAL_DRIVER_NOTHANDLED; }

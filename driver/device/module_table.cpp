@@ -10,6 +10,7 @@
 #include "driver/d3d/head_record.h"
 #include "driver/ddvideo/aggregate.h"
 #include "driver/ddvideo/dd_driver.h"
+#include "driver/ddvideo/overlay/head_overlay.h"
 #include "driver/display/config_manager.h"
 #include "driver/display/flip_controller.h"
 #include "driver/display/head_table.h"
@@ -80,7 +81,7 @@ constinit const ModuleRow PdevModuleTable[kModuleRows] = {
     /* 38 */ {FlipControllersCreate, FlipControllersDelete, ""},
     /* 39 */ {SurfaceSaveModuleInit, SurfaceSaveModuleCleanup, ""},
     /* 40 */ {NoInit, NoCleanup, ""},  // window registry
-    /* 41 */ {NoInit, NoCleanup, ""},  // overlay handler
+    /* 41 */ {OverlayModuleInit, OverlayModuleCleanup, ""},
     /* 42 */ {ProfileModuleInit, ProfileModuleCleanup, ""},
     /* 43 */ {NoInit, NoCleanup, ""},  // scaler records
     /* 44 */ {PdevListAdd, PdevListRemove, ""},

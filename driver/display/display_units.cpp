@@ -79,6 +79,16 @@ void CCrtcB::WaitVblank() const {
   for (uint32_t i = 0; i < kMostLooks && !((ReadControl() ^ before) & kPipeBlankToggle); ++i) KernelPause("blank");
 }
 
+BOOL CCrtcOverlay::HasBlanks() const { return (RegRead(adapter, PipeControl(unit)) & kPipeEnable) != 0; }
+// What no blank will ever show isn't waited for.
+PipeBuffers CCrtcOverlay::GetBufferState() const {
+  const PipeBuffers buffers = CCrtcB::GetBufferState();
+  return buffers.shown == buffers.requested || HasBlanks() ? buffers : PipeBuffers{buffers.requested, buffers.requested};
+}
+void CCrtcOverlay::WaitVblank() const {
+  if (HasBlanks()) CCrtcB::WaitVblank();
+}
+
 // ---- Several ------------------------------------------------------------------------------------------------------------
 
 CCrtcUnit* CCrtcGroup::First() const {

@@ -67,11 +67,23 @@ class CCrtcA final : public CCrtcUnit {
   void WaitVblank() const override;
 };
 // Pipes 2 and 3.
-class CCrtcB final : public CCrtcUnit {
+class CCrtcB : public CCrtcUnit {
  public:
   CCrtcB(CAdapter* adapter, uint32_t unit) : CCrtcUnit(adapter, 2 + unit) {}
   void SetPairedField(uint32_t* control, BOOL paired) const override;
   void WaitVblank() const override;
+};
+
+// One of these as an overlay, which has the blanks of the pipe below it.
+class CCrtcOverlay final : public CCrtcB {
+ public:
+  CCrtcOverlay(CAdapter* adapter, uint32_t unit) : CCrtcB(adapter, unit), unit(unit) {}
+  BOOL IsEnabled() const override { return CCrtcB::IsEnabled() && HasBlanks(); }
+  PipeBuffers GetBufferState() const override;
+  void WaitVblank() const override;
+  BOOL HasBlanks() const;
+
+  uint32_t unit;
 };
 
 // Several pipes that show one picture, or none. It passes everything on to the board's objects, which it doesn't own.

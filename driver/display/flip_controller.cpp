@@ -155,6 +155,48 @@ BOOL CHeadFlipController::FlipInterruptSwitch(BOOL on) {
   return done;
 }
 
+// ---- Those of overlays ----------------------------------------------------------------------------------------------------
+
+COverlayFlipController::COverlayFlipController(CAdapter* adapter, uint32_t unit, BOOL* ok)
+    : CFlipController(adapter, &adapter->shared->flipQueues[kFlipQueueOverlays + unit], FlipMode::AsAsked), unit(unit) {
+  FlipQueueSetDepth(&queue, 1);
+  queue.crtc = new CCrtcOverlay(adapter, unit);
+  *ok = queue.crtc != nullptr;
+}
+
+COverlayFlipController::~COverlayFlipController() {
+  if (queue.crtc) FlipInterruptSwitch(FALSE);
+}
+
+void COverlayFlipController::Reset(CSurface* surface, uint32_t) {
+  DevLockExpect(adapter);
+  FlipInterruptSwitch(FALSE);
+  FlipQueueDrain(&queue);
+  FlipQueueSetPaired(&queue, FALSE);
+  if (surface) queue.crtc->WriteSurfaceReg(surface->layouts[kUsageOverlay].widthFormat);
+}
+
+uint32_t COverlayFlipController::FlipSurfaceAddress(const CSurface* surface) const {
+  return IsDisplayable(surface) ? surface->placementWord & ~3u : kAnyAddress;
+}
+
+BOOL COverlayFlipController::FlipSubmitDeferred(BOOL immediate, uint32_t mask) {
+  return QueueFlipRequestEx(adapter->fenceRequests, adapter->commandRing,
+                            {FlipRequestTarget(), mask, static_cast<uint32_t>(immediate), static_cast<uint32_t>(isOneOfSeveral)});
+}
+
+BOOL COverlayFlipController::FlipInterruptSwitch(BOOL on) {
+  if (on == hasInterrupt) return TRUE;
+  if (on && !queue.crtc->IsEnabled()) return FALSE;
+  if (!on) FlipQueueDrain(&queue);
+  const FlipInterruptRequest request = {static_cast<uint32_t>(on), unit, kPipeCodes[unit]};
+  const BOOL done = RequestOfBoard(adapter, kRequestUnitInterrupt, &request);
+  hasInterrupt = on && done;
+  return done;
+}
+
+// ---- Those of heads ---------------------------------------------------------------------------------------------------------
+
 BOOL FlipControllerSetUnits(CHeadFlipController* controller, uint32_t pipes) {
   CAdapter* adapter = controller->adapter;
   if (controller->pipesKnown && pipes == controller->pipes) return TRUE;

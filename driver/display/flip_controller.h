@@ -60,6 +60,23 @@ class CHeadFlipController final : public CFlipController {
   BOOL pipesKnown = FALSE;  // to the miniport
 };
 
+// Of an overlay unit, which has to drive no output.
+class COverlayFlipController final : public CFlipController {
+ public:
+  COverlayFlipController(CAdapter* adapter, uint32_t unit, BOOL* ok);
+  ~COverlayFlipController() override;
+
+  // The unit is off when it gets surfaces of another kind.
+  void Reset(CSurface* surface, uint32_t mask) override;
+  uint32_t FlipRequestTarget() const override { return kFlipTargetOverlays + unit; }
+  uint32_t FlipSurfaceAddress(const CSurface* surface) const override;
+  BOOL FlipSubmitDeferred(BOOL immediate, uint32_t mask) override;
+  BOOL FlipInterruptSwitch(BOOL on) override;
+
+  uint32_t unit;
+  BOOL isOneOfSeveral = FALSE;  // overlays that flip together
+};
+
 // FALSE: the queue is full, or there is nothing to show. Ask first whether the last flip is pending.
 BOOL FlipControllerRequest(CFlipController* controller, const ScreenFlip& flip);
 // The same for pixels in another form than those on the screen. The outputs are told, and show nothing until the flip has

@@ -81,7 +81,9 @@ enum SurfaceStatus : uint32_t { kSurfaceSyncing = 1, kSurfaceDirty = 2, kSurface
 // CSurface::surfaceFlags
 enum SurfaceFlags : uint32_t {
   kSurfaceShowsDesktop = 1u << 0,  // the primary, as applications see it
+  kSurfaceOverlay = 1u << 1,  // a film that is laid over the desktop
   kSurfaceFlips = 1u << 2,  // one of those that take turns on the screen
+  kSurfaceNewFilm = 1u << 3,  // an overlay that was written since it was shown last
   kSurfaceStatusOfParent = 1u << 4,
   kSurfaceHasBorder = 1u << 5,
 };

@@ -604,14 +604,14 @@ HRESULT DrawSurface::BltStatus(DWORD what) {
   return data.ddRVal;
 }
 
-HRESULT DrawSurface::SetSourceKey(DDCOLORKEY key) {
+HRESULT DrawSurface::SetKey(DWORD which, DDCOLORKEY key) {
   if (IsLost()) return DDERR_SURFACELOST;
-  memory_->local.dwFlags |= DDSD_CKSRCBLT;
-  memory_->local.ddckCKSrcBlt = key;
+  if (which == DDCKEY_SRCBLT) memory_->local.dwFlags |= DDSD_CKSRCBLT;
+  (which == DDCKEY_DESTOVERLAY ? memory_->local.ddckCKDestOverlay : memory_->local.ddckCKSrcBlt) = key;
   if (Caps() & DDSCAPS_SYSTEMMEMORY) return DD_OK;
   DD_SETCOLORKEYDATA data = {};
   data.lpDDSurface = &memory_->local;
-  data.dwFlags = DDCKEY_SRCBLT;
+  data.dwFlags = which;
   data.ckNew = key;
   family_->application->Ask(data);  // who leaves it to the engine reads it in the surface
   return DD_OK;
@@ -651,6 +651,52 @@ HRESULT DrawSurface::FlipStatus(DWORD what) {
   data.dwFlags = what;
   family_->application->Ask(data);
   return data.ddRVal;
+}
+
+// ---- Overlays -------------------------------------------------------------------------------------------------------
+
+HRESULT DrawSurface::UpdateOverlay(DrawSurface& screen, const RECTL& to, const RECTL& from, DWORD flags,
+                                   const DDOVERLAYFX& effects) {
+  if (IsLost() || screen.IsLost()) return DDERR_SURFACELOST;
+  if (!(Caps() & DDSCAPS_OVERLAY)) return DDERR_UNSUPPORTED;
+  if (flags & DDOVER_SHOW && (IsEmpty(to) || IsEmpty(from) || !Contains({0, 0, Size().cx, Size().cy}, from)))
+    return DDERR_INVALIDRECT;
+  DD_UPDATEOVERLAYDATA update = {};
+  update.lpDDDestSurface = &screen.memory_->local;
+  update.rDest = to;
+  update.lpDDSrcSurface = &memory_->local;
+  update.rSrc = from;
+  update.dwFlags = flags;
+  update.overlayFX = effects;
+  update.overlayFX.dwSize = sizeof(effects);
+  return family_->application->Ask(update) == DDHAL_DRIVER_HANDLED ? update.ddRVal : DDERR_UNSUPPORTED;
+}
+
+HRESULT DrawSurface::HideOverlay(DrawSurface& screen) { return UpdateOverlay(screen, {}, {}, DDOVER_HIDE); }
+
+HRESULT DrawSurface::SetOverlayPosition(DrawSurface& screen, LONG x, LONG y) {
+  if (IsLost() || screen.IsLost()) return DDERR_SURFACELOST;
+  if (!(Caps() & DDSCAPS_OVERLAY)) return DDERR_UNSUPPORTED;
+  DD_SETOVERLAYPOSITIONDATA position = {};
+  position.lpDDSrcSurface = &memory_->local;
+  position.lpDDDestSurface = &screen.memory_->local;
+  position.lXPos = x;
+  position.lYPos = y;
+  return family_->application->Ask(position) == DDHAL_DRIVER_HANDLED ? position.ddRVal : DDERR_UNSUPPORTED;
+}
+
+HRESULT DrawSurface::Control(DWORD what, DDCOLORCONTROL& colours) {
+  if (IsLost()) return DDERR_SURFACELOST;
+  DD_COLORCONTROLDATA data = {};
+  data.lpDDSurface = &memory_->local;
+  data.lpColorData = &colours;
+  data.dwFlags = what;
+  return family_->application->Ask(data) == DDHAL_DRIVER_HANDLED ? data.ddRVal : DDERR_UNSUPPORTED;
+}
+HRESULT DrawSurface::GetColours(DDCOLORCONTROL& colours) { return Control(DDRAWI_GETCOLOR, colours); }
+HRESULT DrawSurface::SetColours(const DDCOLORCONTROL& colours) {
+  DDCOLORCONTROL copy = colours;
+  return Control(DDRAWI_SETCOLOR, copy);
 }
 
 // ---- The desktop's drawing ------------------------------------------------------------------------------------------

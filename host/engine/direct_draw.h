@@ -89,9 +89,18 @@ class DrawSurface {
   // Shows the next back buffer, or the given one. This surface is then what is shown, and the others have changed places.
   HRESULT Flip(DWORD flags = 0, DrawSurface* to = nullptr, bool waits = true);
 
+  // Films over the desktop. The flags are DDOVER_...; without DDOVER_SHOW the film is hidden.
+  HRESULT UpdateOverlay(DrawSurface& screen, const RECTL& to, const RECTL& from, DWORD flags = DDOVER_SHOW,
+                        const DDOVERLAYFX& effects = {});
+  HRESULT HideOverlay(DrawSurface& screen);
+  HRESULT SetOverlayPosition(DrawSurface& screen, LONG x, LONG y);
+  HRESULT GetColours(DDCOLORCONTROL& colours);
+  HRESULT SetColours(const DDCOLORCONTROL& colours);  // those that its flags name
+
   HRESULT BltStatus(DWORD what = DDGBS_ISBLTDONE);
   HRESULT FlipStatus(DWORD what = DDGFS_ISFLIPDONE);
-  HRESULT SetSourceKey(DDCOLORKEY key);
+  HRESULT SetSourceKey(DDCOLORKEY key) { return SetKey(DDCKEY_SRCBLT, key); }
+  HRESULT SetKey(DWORD which, DDCOLORKEY key);  // DDCKEY_...
 
   // Pixels of a locked surface, row after row. Empty when it can't be locked.
   std::vector<uint32_t> Read();
@@ -109,6 +118,7 @@ class DrawSurface {
   struct Family;
 
   explicit DrawSurface(Family& family, Memory& memory) : family_(&family), memory_(&memory) {}
+  HRESULT Control(DWORD what, DDCOLORCONTROL& colours);
   HRESULT Draw(const RECTL& to, DrawSurface* source, const RECTL& from, DWORD flags, DWORD value, const Blit& how);
 
   Family* family_;

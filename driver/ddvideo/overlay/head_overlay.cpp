@@ -1,0 +1,281 @@
+#include "driver/ddvideo/overlay/head_overlay.h"
+
+#include "driver/core/device_lock.h"
+#include "driver/core/geometry.h"
+#include "driver/core/notify.h"
+#include "driver/core/requests.h"
+#include "driver/core/settings.h"
+#include "driver/ddvideo/aggregate.h"
+#include "driver/display/colour_adjust.h"
+#include "driver/display/config_manager.h"
+#include "driver/display/head_table.h"
+#include "driver/surface/process_memory.h"
+
+namespace {
+
+constexpr uint32_t kOverlayColours = 3;  // kind of output
+
+template <class Act>
+void ForEachMember(const HeadOverlay* overlay, Act act) {
+  for (CUnitOverlay* member : overlay->members)
+    if (member) act(member);
+}
+
+// ---- Members --------------------------------------------------------------------------------------------------------------
+
+void DeleteMember(HeadOverlay* overlay, uint32_t unit) {
+  delete overlay->members[unit];
+  overlay->members[unit] = nullptr;
+  overlay->isUnchanged = FALSE;
+}
+
+// The units that the head's outputs need; 0 when not all of them can have one.
+uint32_t UnitsFor(const CPdev* pdev) {
+  CHeadTable* table = pdev->adapter->headTable;
+  uint32_t units = 0, ignored;
+  for (uint32_t output = 0; output < kOutputs; ++output) {
+    const int32_t pipe = HeadOutputPipe(table, output, pdev->headIndex);
+    if (pipe < 0) continue;
+    if (pipe >= int32_t{kOverlayUnits}) return 0;
+    units |= 1u << pipe;
+  }
+  // A unit is one of the other pipes, which may be needed for a picture of its own.
+  for (uint32_t unit = 0; unit < kOverlayUnits; ++unit)
+    if (units >> unit & 1 && FindOutputOfPipe(table, OverlayPipe(unit), 0, &ignored)) return 0;
+  return units;
+}
+
+void SetViewports(HeadOverlay* overlay) {
+  const CPdev* pdev = overlay->pdev;
+  CHeadTable* table = pdev->adapter->headTable;
+  const OutputTable& outputs = table->heads[pdev->headIndex].outputs;
+  const bool isShared = outputs.columns > 1 || outputs.rows > 1;
+  ForEachMember(overlay, [&](CUnitOverlay* member) {
+    RECTL seen = {}, part;
+    for (uint32_t output = 0; isShared && output < kOutputs; ++output) {
+      if (HeadOutputPipe(table, output, pdev->headIndex) != static_cast<int32_t>(member->unit) ||
+          !HeadOutputRect(table, output, pdev->headIndex, &part))
+        continue;
+      if (seen.right) RectUnion(&seen, part);
+      else seen = part;
+    }
+    member->SetViewport(seen, {0, 0, RectWidth(seen), RectHeight(seen)});
+  });
+}
+
+void DeleteMembers(HeadOverlay* overlay) {
+  for (uint32_t unit = 0; unit < kOverlayUnits; ++unit) DeleteMember(overlay, unit);
+}
+
+BOOL Build(HeadOverlay* overlay, CSurface* film) {
+  CPdev* pdev = overlay->pdev;
+  const uint32_t units = UnitsFor(pdev);
+  if (!units) return FALSE;
+  for (uint32_t unit = 0; unit < kOverlayUnits; ++unit) {
+    if (!(units >> unit & 1)) continue;
+    for (HeadOverlay& head : pdev->adapter->overlays->heads) DeleteMember(&head, unit);
+    CUnitOverlay*& member = overlay->members[unit];
+    member = new CUnitOverlay(pdev, unit);
+    if (!member || !member->Create(film)) {
+      DeleteMembers(overlay);
+      return FALSE;
+    }
+    member->flips->isOneOfSeveral = (units & (units - 1)) != 0;
+    member->SetColours(overlay->colours);
+  }
+  SetViewports(overlay);
+  return TRUE;
+}
+
+void End(HeadOverlay* overlay) {
+  DeleteMembers(overlay);
+  overlay->films.Clear();
+  overlay->pdev = nullptr;
+  overlay->chainOnShow = overlay->process = 0;
+  overlay->current = {};
+  overlay->isRecorded = FALSE;
+}
+
+// The outputs have other pipes, sizes or parts of the desktop.
+void OnLayoutChange(uint32_t, void* context) {
+  CAdapter* adapter = static_cast<CPdev*>(context)->adapter;
+  const CHwAccessGuard access(adapter);
+  for (HeadOverlay& overlay : adapter->overlays->heads) {
+    if (!overlay.pdev || !overlay.pdev->enabled) continue;
+    const CFpuGuard fpu(&overlay.pdev->aggregate->fpuArea);
+    DeleteMembers(&overlay);
+    if (!Build(&overlay, overlay.films[0].surface) || !overlay.isRecorded) continue;
+    overlay.isUnchanged = HeadOverlayUpdate(&overlay, overlay.current);
+  }
+}
+
+// The board's utilities have changed the colours of all films.
+void OnColoursChange(uint32_t, const void* colours, void* context) {
+  const CPdev* pdev = static_cast<CPdev*>(context);
+  HeadOverlay* overlay = HeadOverlayOf(pdev);
+  if (!overlay) return;
+  const CHwAccessGuard access(pdev->adapter);
+  const CFpuGuard fpu(&pdev->aggregate->fpuArea);
+  HeadOverlaySetColours(overlay, *static_cast<const ColorAdjustBlock*>(colours));
+}
+
+uint32_t ChainOf(const HeadOverlay* overlay, const CSurface* film) {
+  for (const HeadOverlay::Film& known : overlay->films)
+    if (known.surface == film) return known.chain;
+  return 0;
+}
+
+bool IsLive(const CSurface* film) { return film->request.column == kColumnLiveOverlay; }
+
+}  // namespace
+
+HeadOverlay* HeadOverlayOf(const CPdev* pdev) {
+  HeadOverlay* overlay = &pdev->adapter->overlays->heads[pdev->headIndex];
+  return overlay->pdev == pdev ? overlay : nullptr;
+}
+
+// ---- Films come and go ------------------------------------------------------------------------------------------------------
+
+BOOL HeadOverlayJoin(CPdev* pdev, CSurface* film, BOOL isFirst) {
+  DevLockExpect(pdev->adapter);
+  HeadOverlay* overlay = &pdev->adapter->overlays->heads[pdev->headIndex];
+  if (overlay->pdev && overlay->pdev != pdev) return FALSE;
+  const bool isNew = !overlay->pdev;
+  if (!isNew) {
+    // Units that show the films' own memory have been set up for one kind of them.
+    const CSurface* known = overlay->films[0].surface;
+    if ((IsLive(known) || IsLive(film)) && (IsLive(known) != IsLive(film) || known->format != film->format)) return FALSE;
+  }
+  if (isFirst) ++overlay->chains;
+  if (!overlay->films.Append({film, overlay->chains})) return FALSE;
+  if (isNew) {
+    overlay->pdev = pdev;
+    overlay->process = CurrentProcess();
+    if (!ColorAdjustGet(pdev, kOverlayColours, &overlay->colours)) overlay->colours = kNeutralColours;
+    if (!Build(overlay, film)) {
+      End(overlay);
+      return FALSE;
+    }
+  }
+  return TRUE;
+}
+
+void HeadOverlayLeave(CPdev* pdev, CSurface* film) {
+  DevLockExpect(pdev->adapter);
+  HeadOverlay* overlay = HeadOverlayOf(pdev);
+  if (!overlay) return;
+  uint32_t at = 0;
+  while (at < overlay->films.Size() && overlay->films[at].surface != film) ++at;
+  if (at == overlay->films.Size()) return;
+  ForEachMember(overlay, [&](CUnitOverlay* member) { member->Forget(film); });
+  if (overlay->current.surface == film) {
+    overlay->current = {};
+    overlay->isRecorded = overlay->isUnchanged = FALSE;
+    overlay->chainOnShow = 0;
+  }
+  overlay->films.RemoveAt(at);
+  if (!overlay->films.Size()) End(overlay);
+}
+
+BOOL HeadOverlayIsTaken(const HeadOverlay* overlay, const CSurface* film) {
+  return overlay->chainOnShow && ChainOf(overlay, film) != overlay->chainOnShow;
+}
+
+// ---- What is shown ----------------------------------------------------------------------------------------------------------
+
+BOOL HeadOverlayUpdate(HeadOverlay* overlay, const COverlayParams& params) {
+  BOOL isDone = overlay->HasMembers() || !params.shown;
+  ForEachMember(overlay, [&](CUnitOverlay* member) { isDone = isDone && member->Update(params); });
+  if (!isDone) return FALSE;
+  if (params.surface) params.surface->surfaceFlags &= ~kSurfaceNewFilm;
+  overlay->chainOnShow = params.shown ? ChainOf(overlay, params.surface) : 0;
+  return TRUE;
+}
+
+const COverlayParams* OverlayOnShow(const CPdev* pdev) {
+  const HeadOverlay* overlay = HeadOverlayOf(pdev);
+  return overlay && overlay->isRecorded && overlay->current.shown ? &overlay->current : nullptr;
+}
+
+BOOL OverlayHolds(CPdev* pdev, const CSurface* film) {
+  const HeadOverlay* overlay = HeadOverlayOf(pdev);
+  BOOL isHeld = FALSE;
+  if (overlay) ForEachMember(overlay, [&](const CUnitOverlay* member) { isHeld = isHeld || member->Holds(film); });
+  return isHeld;
+}
+
+void HeadOverlayFilmChanged(CPdev* pdev, CSurface* film) {
+  film->surfaceFlags |= kSurfaceNewFilm;
+  HeadOverlay* overlay = HeadOverlayOf(pdev);
+  if (!overlay || !overlay->isRecorded || !overlay->current.shown || overlay->current.surface != film) return;
+  BOOL isDone = TRUE;
+  ForEachMember(overlay, [&](CUnitOverlay* member) {
+    if (member->IsShown()) isDone &= member->Flip(film, DdOverlayFlipRequest::kBothFields, TRUE);
+  });
+  if (isDone) film->surfaceFlags &= ~kSurfaceNewFilm;
+}
+
+OverlayFlip DdOverlayFlip(CPdev* pdev, const DdOverlayFlipRequest& request) {
+  DevLockExpect(pdev->adapter);
+  HeadOverlay* overlay = HeadOverlayOf(pdev);
+  if (!overlay) return OverlayFlip::Failed;
+  if (OverlayHolds(pdev, nullptr)) return OverlayFlip::Pending;
+  BOOL isDone = TRUE;
+  ForEachMember(overlay, [&](CUnitOverlay* member) {
+    if (member->IsShown()) isDone = isDone && member->Flip(request.surface, request.field, FALSE);
+  });
+  if (!isDone) return OverlayFlip::Failed;
+  request.surface->surfaceFlags &= ~kSurfaceNewFilm;
+  if (overlay->isRecorded) overlay->current.surface = request.surface;
+  return OverlayFlip::Done;
+}
+
+BOOL HeadOverlaySetColours(HeadOverlay* overlay, const ColorAdjustBlock& colours) {
+  overlay->colours = colours;
+  BOOL isDone = TRUE;
+  ForEachMember(overlay, [&](CUnitOverlay* member) { isDone &= member->SetColours(colours); });
+  return isDone;
+}
+
+// ---- Whether there is one -----------------------------------------------------------------------------------------------------
+
+static BOOL OutputHasOverlay(CPdev* pdev, uint32_t kind) {
+  const uint32_t question[3] = {1, kind, 0};
+  uint32_t answer[2] = {}, reply = 0;
+  const OverlayUnitRequest request = {kOverlayQuery, question, sizeof(question), answer, sizeof(answer)};
+  return MiniportRequest(pdev->miniport, kRequestOverlayUnit, &request, &reply) && answer[0] && answer[1];
+}
+
+BOOL DdOverlayAvailable(CPdev* pdev) {
+  DevLockExpect(pdev->adapter);
+  const HeadOverlay& overlay = pdev->adapter->overlays->heads[pdev->headIndex];
+  const bool isOwners = SettingValue(pdev, Setting::MultiOverlayPerProcess) && overlay.process == CurrentProcess();
+  if (!SettingValue(pdev, Setting::OverlayEnable) || (overlay.pdev && !isOwners)) return FALSE;
+  const uint32_t units = UnitsFor(pdev);
+  for (uint32_t unit = 0; unit < kOverlayUnits; ++unit)
+    if (units >> unit & 1 && !OutputHasOverlay(pdev, unit)) return FALSE;
+  return units != 0;
+}
+
+// ---- Module -------------------------------------------------------------------------------------------------------------------
+
+BOOL OverlayModuleInit(CPdev* pdev) {
+  if (IsSolePdev(pdev)) pdev->adapter->overlays = new BoardOverlays;
+  if (pdev->adapter->overlays && NotifyRegisterCallback(pdev->notifyList, kEventLayoutChanged, OnLayoutChange, pdev) &&
+      NotifyRegister(pdev->notifyList, ColorAdjustEvent(kOverlayColours), OnColoursChange, pdev))
+    return TRUE;
+  OverlayModuleCleanup(pdev);
+  return FALSE;
+}
+
+void OverlayModuleCleanup(CPdev* pdev) {
+  NotifyUnregister(pdev->notifyList, kEventLayoutChanged, OnLayoutChange, pdev);
+  NotifyUnregister(pdev->notifyList, ColorAdjustEvent(kOverlayColours), OnColoursChange, pdev);
+  BoardOverlays*& overlays = pdev->adapter->overlays;
+  if (!overlays) return;
+  for (HeadOverlay& overlay : overlays->heads)
+    if (overlay.pdev == pdev) End(&overlay);
+  if (!IsSolePdev(pdev)) return;
+  delete overlays;
+  overlays = nullptr;
+}

@@ -1,0 +1,54 @@
+// Who has the board's overlay units. A head shows one film at a time, on each of its outputs; it has the units from the
+// first surface of a film on to the last. Under the device lock and the hardware-access guard.
+#pragma once
+
+#include "driver/core/containers.h"
+#include "driver/ddvideo/overlay/unit_overlay.h"
+
+struct HeadOverlay {
+  struct Film {
+    CSurface* surface;
+    uint32_t chain;  // of surfaces that take turns
+  };
+
+  CPdev* pdev = nullptr;  // whose surfaces they are; null: there are none
+  DevVector<Film> films;
+  uint32_t chains = 0;
+  uint32_t chainOnShow = 0;  // 0: none
+  uint32_t process = 0;      // that had the first of them
+  CUnitOverlay* members[kOverlayUnits] = {};
+  ColorAdjustBlock colours;
+  COverlayParams current;     // of the last film that was shown or hidden
+  BOOL isRecorded = FALSE;    // `current` means something
+  BOOL isUnchanged = FALSE;   // and the outputs are as it says
+
+  BOOL HasMembers() const { return members[0] || members[1]; }
+};
+struct BoardOverlays : DevObject {
+  HeadOverlay heads[kBoardHeads];
+};
+
+// Null when no film is there for the device.
+HeadOverlay* HeadOverlayOf(const CPdev* pdev);
+
+// A surface joins the head's films, and the chain of the one before it unless it is the first. FALSE: there is no unit for
+// it, and it isn't there.
+BOOL HeadOverlayJoin(CPdev* pdev, CSurface* film, BOOL isFirst);
+// Before a surface goes. It is on no output afterwards.
+void HeadOverlayLeave(CPdev* pdev, CSurface* film);
+// Another film is on show.
+BOOL HeadOverlayIsTaken(const HeadOverlay* overlay, const CSurface* film);
+BOOL HeadOverlayUpdate(HeadOverlay* overlay, const COverlayParams& params);
+// What was drawn on a film that is on show appears.
+void HeadOverlayFilmChanged(CPdev* pdev, CSurface* film);
+
+BOOL HeadOverlaySetColours(HeadOverlay* overlay, const ColorAdjustBlock& colours);
+
+// Films of the calling process would have a place.
+BOOL DdOverlayAvailable(CPdev* pdev);
+
+enum class OverlayFlip { Done, Pending, Failed };
+OverlayFlip DdOverlayFlip(CPdev* pdev, const DdOverlayFlipRequest& request);
+
+BOOL OverlayModuleInit(CPdev* pdev);
+void OverlayModuleCleanup(CPdev* pdev);

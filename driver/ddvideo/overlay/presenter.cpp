@@ -1,0 +1,110 @@
+#include "driver/ddvideo/overlay/presenter.h"
+
+#include "driver/chip/write_list.h"
+#include "driver/core/device_lock.h"
+#include "driver/core/geometry.h"
+
+CPresenterStream::CPresenterStream(CPdev* pdev, CFlipController* flips, uint32_t kind) : pdev(pdev), flips(flips) {
+  DevLockExpect(pdev->adapter);
+  for (PresenterRecord& free : pdev->shared->presenterRecords) {
+    if (free.inUse) continue;
+    free = {};
+    free.inUse = 1;
+    free.kind = kind;
+    free.flipTarget = flips->FlipRequestTarget();
+    RegListSetInit(&free.lists);
+    record = &free;
+    return;
+  }
+}
+
+CPresenterStream::~CPresenterStream() {
+  Stop();
+  if (record) record->inUse = 0;
+}
+
+BOOL CPresenterStream::CreateBuffers(const CFormatDesc* format, uint32_t width, uint32_t height, uint32_t count) {
+  if (!record || !format || count < 2 || count > kPresenterBuffers || HasBuffers()) return FALSE;
+  CSurfaceRequest request;
+  request.format = format;
+  request.flags = kSurfaceLocal;
+  request.column = kColumnOverlay;
+  request.width = width;
+  request.height = height;
+  for (uint32_t i = 0; i < count; ++i) {
+    buffers[i] = SurfaceCreate(pdev, &request);
+    if (!buffers[i] || flips->FlipSurfaceAddress(buffers[i]) == kAnyAddress) {
+      Stop();
+      return FALSE;
+    }
+    record->buffers[i] = buffers[i]->placementWord;
+  }
+  record->bufferCount = count;
+  FlipControllerReset(flips, buffers[0], kFlipDesktop);
+  return TRUE;
+}
+
+// Nobody shows them any more.
+void CPresenterStream::Stop() {
+  lastFilm = filmBefore = nullptr;
+  if (!record) return;
+  record->bufferCount = record->current = 0;
+  for (uint32_t i = 0; i < kPresenterBuffers; ++i) {
+    record->buffers[i] = 0;
+    delete buffers[i];
+    buffers[i] = nullptr;
+  }
+}
+
+void CPresenterStream::SetColours(const ProcAmp* controls) {
+  hasColours_ = controls != nullptr;
+  if (controls) colours_ = *controls;
+  programFormat_ = nullptr;
+}
+
+BOOL CPresenterStream::Draw(CSurface* buffer, const PresenterFrame& frame) {
+  Blt3dDesc blit;
+  blit.source = frame.source;
+  blit.destination = frame.window;
+  blit.drawn = frame.drawn;
+  blit.flips = frame.flips;
+  blit.rotation = frame.rotation;
+  blit.filterMode = frame.isFiltered;
+  if (frame.isLowerField) blit.flags |= Blt3dDesc::FieldSource;
+  if (hasColours_) {
+    if (programFormat_ != frame.film->format) {
+      if (!ColorConvertSetFormats(&program_, frame.film, buffer, &colours_)) return FALSE;
+      programFormat_ = frame.film->format;
+    }
+    blit.flags |= Blt3dDesc::OwnProgram;
+    blit.program = &program_;
+  }
+  return SurfaceBlt3d(buffer, frame.film, &blit);
+}
+
+BOOL CPresenterStream::Show(const PresenterFrame& frame, BOOL atOnce) {
+  DevLockExpect(pdev->adapter);
+  if (!HasBuffers()) return FALSE;
+  // The buffer that comes next may still be on show.
+  while (FlipControllerIsPending(flips, nullptr, kFlipDesktop)) KernelPause("flip of a film");
+  const uint32_t current = Fresh(record->current) % record->bufferCount;
+  CSurface* buffer = buffers[current];
+  if (!Draw(buffer, frame)) return FALSE;
+  ScreenFlip flip = {buffer};
+  if (atOnce) flip.flags |= ScreenFlip::Immediate;
+  if (!FlipControllerRequest(flips, flip)) return FALSE;
+  record->current = current + 1 == record->bufferCount ? 0 : current + 1;
+  filmBefore = lastFilm;
+  lastFilm = frame.film;
+  return TRUE;
+}
+
+BOOL CPresenterStream::Holds(const CSurface* film) const {
+  if (film && film != lastFilm && film != filmBefore) return FALSE;
+  return HasBuffers() && FlipControllerIsPending(flips, nullptr, kFlipDesktop);
+}
+
+void CPresenterStream::Forget(const CSurface* film) {
+  if (lastFilm == film) lastFilm = nullptr;
+  if (filmBefore == film) filmBefore = nullptr;
+}

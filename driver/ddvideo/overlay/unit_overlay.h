@@ -1,0 +1,81 @@
+// A film on one of the board's two overlay units, which lays it over the picture of the pipe with the same number. The unit
+// stretches lines, but no columns, and shows few formats: so it mostly gets what a presenter has drawn for it. Under the
+// device lock and the hardware-access guard.
+#pragma once
+
+#include "driver/ddvideo/overlay/overlay.h"
+#include "driver/ddvideo/overlay/presenter.h"
+
+// How a surface lies on the output. `destination` is the part of `whole` that can be seen there.
+struct OverlayPlace {
+  RECTL source;  // in the surface
+  RECTL destination, whole;
+
+  bool operator==(const OverlayPlace& other) const { return !__builtin_memcmp(this, &other, sizeof(*this)); }
+};
+
+// What the unit's scaler is told.
+struct OverlayScaling {
+  uint32_t step, start, end;
+  uint32_t filters;
+};
+// FALSE for what it can't do: another height, and lines that become shorter.
+BOOL OverlayScale(const OverlayPlace& place, BOOL mayFilter, uint32_t columnsAtOnce, uint32_t linesAtOnce, OverlayScaling* scaling);
+
+struct OverlayGammas { int32_t red, green, blue; };  // percent
+
+class CUnitOverlay : public DevObject {
+ public:
+  CUnitOverlay(CPdev* pdev, uint32_t unit) : pdev(pdev), unit(unit) {}
+  ~CUnitOverlay();
+  CUnitOverlay(const CUnitOverlay&) = delete;
+  CUnitOverlay& operator=(const CUnitOverlay&) = delete;
+
+  // For films like this one. FALSE leaves an object that can only be deleted.
+  BOOL Create(CSurface* film);
+  // The part of the desktop that the output shows, and where. Empty: all of it, as it is.
+  void SetViewport(const RECTL& desktop, const RECTL& output);
+
+  // FALSE: nothing has changed on the output.
+  BOOL Update(const COverlayParams& params);
+  // The next picture, in the same place.
+  BOOL Flip(CSurface* film, uint32_t field, BOOL atOnce);
+  void Hide();
+  BOOL Holds(const CSurface* film) const;
+  void Forget(const CSurface* film);
+  BOOL SetColours(const ColorAdjustBlock& colours);
+  BOOL IsShown() const { return isShown_; }
+
+  CPdev* pdev;
+  uint32_t unit;
+  COverlayFlipController* flips = nullptr;
+  CPresenterStream* presenter = nullptr;  // null: the unit shows the films' own memory
+
+ private:
+  struct Key {
+    enum Kind : uint32_t { None, Film, Desktop } kind = None;
+    uint32_t low = 0, high = 0x3FFFFFFF;  // as the unit has them
+
+    bool operator==(const Key&) const = default;
+  };
+
+  uint32_t Read(uint32_t offset) const;
+  void Write(uint32_t offset, uint32_t value) const;
+  void LoadTables();
+  Key KeyFor(const COverlayParams& params) const;
+  BOOL PlaceFor(const COverlayParams& params, OverlayPlace* place, PresenterFrame* frame) const;
+  void WritePlace(const OverlayPlace& place, const OverlayScaling& scaling);
+  void SetBlend(BOOL on, uint32_t alpha);
+  void TurnOn();
+
+  RECTL desktop_ = {}, output_ = {};
+  BOOL isShown_ = FALSE;
+  BOOL isFresh_ = TRUE;  // the unit doesn't hold what is below
+  OverlayPlace place_ = {};
+  PresenterFrame frame_ = {};
+  Key key_;
+  BOOL blends_ = FALSE;
+  uint32_t alpha_ = 0;
+  uint32_t linesAtOnce_ = 1;
+  uint32_t gammaOff_ = TRUE;
+};
