@@ -207,6 +207,11 @@ void Board::ExpectArrived(uint32_t ringEnd) {
 }
 Heads& Board::Display() { return inside_->heads; }
 bool Board::Run() { return inside_->Run(Inside::Pace::Everything); }
+void Board::Overwrite() {
+  Run();
+  std::lock_guard lock(inside_->working);
+  inside_->memory.Overwrite();
+}
 bool Board::Wait() {
   std::lock_guard lock(inside_->working);
   inside_->PassLines(kLinesOfWait);

@@ -103,6 +103,8 @@ class Board {
 
   // ---- For tests. Looking at pixels lets the board finish first, and leaves the CPU windows alone.
 
+  // Another program has the board, and uses all of its memory.
+  void Overwrite();
   // What an output shows.
   Picture Look(uint32_t output);
   // Lets a pipe come to its next blank now. Nothing happens when it is off.

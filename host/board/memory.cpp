@@ -73,6 +73,14 @@ uint8_t* VideoMemory::FindPages(uint32_t address, uint32_t bytes) const {
   return reinterpret_cast<uint8_t*>(start + address % kPageBytes);
 }
 
+void VideoMemory::Overwrite() {
+  constexpr int kRubbish = 0xA7;
+  for (off_t end = 0, start; (start = lseek(file_, end, SEEK_DATA)) >= 0;) {
+    end = lseek(file_, start, SEEK_HOLE);
+    std::memset(base_ + start, kRubbish, end - start);
+  }
+}
+
 uint32_t VideoMemory::FileOffset(uint32_t address) const {
   return address < kSecondMemory ? address : localBytes_ + (address - kSecondMemory);
 }

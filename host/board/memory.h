@@ -29,6 +29,9 @@ class VideoMemory {
   // The same for an address word, whose bits 0-1 name the memory; stops the program instead of giving null.
   uint8_t* At(uint32_t space, uint32_t address, uint32_t bytes) const;
 
+  // Puts rubbish wherever anything was ever written.
+  void Overwrite();
+
   // To map pages of it a second time.
   int File() const { return file_; }
   uint32_t FileOffset(uint32_t address) const;

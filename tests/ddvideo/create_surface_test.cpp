@@ -490,6 +490,21 @@ TEST_F(CreateSurface, ShowsPlanesAsOneImage) {
       uint32_t wrong = 0;
       forAll([&](const uint8_t& pixel, uint8_t value) { wrong += pixel != value; });
       EXPECT_EQ(wrong, 0u);
+      if (test.code[0] == 'Y') {
+        // A part takes its share of both colours along, and leaves what lies below it.
+        constexpr uint8_t kNew = 0x55;
+        std::vector<uint8_t> part(2 * pitch * rows, kNew);
+        SurfaceUploadRequest upload = WholeUpload(part.data(), pitch);
+        upload.flags = 0;
+        upload.source = {0, 0, LONG(test.width & ~1), LONG(rows & ~1)};
+        ASSERT_TRUE(SurfaceUpload(surface, upload));
+        const uint8_t* image = SurfaceLock(surface, kLockRead, nullptr);
+        const uint32_t firstRows = (rows + 1) / 2;
+        for (uint32_t y = 0; y < rows; ++y)
+          EXPECT_EQ(image[rows * pitch + y * (pitch / 2) + 9], y % firstRows < rows / 2 ? kNew : valueAt(9 + 11, y + rows)) << y;
+        SurfaceUnlock(surface);
+        forAll([](uint8_t& pixel, uint8_t value) { pixel = value; });
+      }
       const PlanarLayout& planar = surface->planar;
       const auto engineSees = [&](const CSurface& plane, uint32_t x, uint32_t y) {
         return session->board.ReadPixels(SurfaceSession::Words(plane), x, y, 1, 1)[0];

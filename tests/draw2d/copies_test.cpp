@@ -9,6 +9,7 @@
 #include "driver/state/engine_state.h"
 #include "host/board/machine.h"
 #include "host/engine/drawing.h"
+#include "tests/session/drive_out.h"
 #include "tests/session/session.h"
 
 namespace {
@@ -239,6 +240,61 @@ TEST_F(Copies, GoByWayOfOtherMemory) {
     }
     CDevLockGuard lock(session->Pdev());
     for (CGpuSurfaceResource& other : others) other.FreeMemory(1);
+  }
+}
+
+// The board reads pixels ahead of those that it writes. So a copy begins at the end to which the picture moves, also when
+// its sides only lie close to each other.
+TEST_F(Copies, BeginWhereNothingIsReadLater) {
+  constexpr LONG kCopied = 60, kRows = 20, kAhead = 32;
+  constexpr uint32_t kDirections = kControlRightToLeft | kControlBottomToTop;
+  for (const uint32_t chipWord : {0x0001, 0x0009}) {
+    ASSERT_NO_FATAL_FAILURE(Start(chipWord, 32));
+    for (const LONG dy : {-20, -4, 4, 18, 20})
+      for (const LONG dx : {-92, -60, -8, 0, 8, 60, 88, 92, 100}) {
+        SCOPED_TRACE(testing::Message() << std::hex << chipWord << std::dec << ": " << dx << ", " << dy);
+        session->board.Run();
+        session->board.StartTrace();
+        const POINTL to = {110 + std::max(0L, long(dx)), dy > 0 ? 25 : 2};
+        Draw([&](host::Canvas& canvas, SURFOBJ& desktop, SURFOBJ&) {
+          return canvas.Copy({to.x, to.y, to.x + kCopied, to.y + kRows}, desktop, {to.x - dx, to.y - dy});
+        });
+        session->board.Run();
+        const uint32_t expected = kControlRightToLeft * (dx > 0 && dx < kCopied + kAhead) | kControlBottomToTop * (dy > 0 && dy < kRows);
+        uint32_t copies = 0;
+        for (const host::RegisterWrite& write : session->board.TakeTrace()) {
+          if (write.index != kPktControl || (write.value & kControlOperation) != kOperationCopy) continue;
+          EXPECT_EQ(write.value & kDirections, expected);
+          ++copies;
+        }
+        EXPECT_GE(copies, 1u);
+      }
+    ExpectEqual();
+  }
+}
+
+// With little of it they go in pieces, and no piece is drawn over before it was read.
+TEST(CopiesWithLittleMemory, MoveInsideTheDesktop) {
+  constexpr LONG kColumns = 48, kRows = 300;
+  for (const uint32_t chipWord : kChips) {
+    SCOPED_TRACE(testing::Message() << std::hex << chipWord);
+    host::BoardProfile profile = host::PlainProfile(1, chipWord);
+    profile.miniport.modes = {{kColumns, kRows, 60}};
+    Session session(profile);
+    ASSERT_TRUE(session.Load() && session.EnableHead(0, host::Mode(kColumns, kRows, 32)) && session.heads[0]->EnableSurface());
+    host::Display& display = *session.heads[0];
+    host::Bitmap noise(display, kColumns, kRows, host::Keeper::Engine), plain(display, kColumns, kRows, host::Keeper::Engine);
+    for (ULONG i = 0; i < noise->cjBits; ++i) noise.Bytes()[i] = i * 2654435761u >> 24;
+    const LittleMemory memory(session.Pdev(), 16u << 10);
+    for (const LONG dy : {-1, 0, 1})
+      for (const LONG dx : {-20, -1, 0, 1, 20}) {
+        for (SURFOBJ* desktop : {display.Surface(), plain.Object()}) {
+          host::Canvas canvas(*desktop);
+          ASSERT_TRUE(canvas.Copy({0, 0, kColumns, kRows}, noise, {0, 0}) &&
+                      canvas.Copy({std::max(0L, long(dx)), 0, kColumns, kRows}, *desktop, {std::max(0L, long(-dx)), -dy}));
+        }
+        ASSERT_EQ(host::Difference(*host::Read(*display.Surface()), plain), "") << dx << ", " << dy;
+      }
   }
 }
 

@@ -2,7 +2,9 @@
 #include <sys/mman.h>
 
 #include <algorithm>
+#include <cstdlib>
 #include <cstring>
+#include <optional>
 #include <string>
 
 #include "host/engine/drawing.h"
@@ -304,6 +306,19 @@ TEST_F(Escapes, TryModesAndMoveTheView) {
   EXPECT_EQ(Ask(0x10000009, {}).result, 0u);
   EXPECT_EQ(Ask(kPan, {20, 20}).words[0], 0u);  // nothing is enlarged
   EXPECT_EQ(Ask(kZoom, {3}).words[0], 0u);
+
+  constexpr uint32_t kReadView = 0x10000004, kReadZoom = 0x10000006;
+  ASSERT_EQ(Ask(kZoom, {2}).words[0], 1u);
+  EXPECT_EQ(Ask(kReadZoom, {}).words[0], 2u);
+  for (const POINTL at : {POINTL{0, 0}, {96, 10}, {16, 60}, {40, 37}, {0, 0}}) {
+    SCOPED_TRACE(testing::Message() << at.x << ", " << at.y);
+    const Reply moved = Ask(kPan, {uint32_t(at.x), uint32_t(at.y)}), view = Ask(kReadView, {});
+    EXPECT_EQ(moved.words[0], uint32_t(at.x));
+    EXPECT_EQ(moved.words[1], uint32_t(at.y));
+    EXPECT_EQ(view.words[0], uint32_t(at.x));
+    EXPECT_EQ(view.words[1], uint32_t(at.y));
+  }
+  EXPECT_EQ(Ask(kZoom, {1}).words[0], 1u);
 }
 
 // Wherever a mode set breaks off, the head has a desktop afterwards: the new one or the old one.
@@ -408,6 +423,85 @@ TEST(DesktopOfThePartner, IsSwitchedAlone) {
   EXPECT_EQ(ask(kFeatureState, kRotation), 1u);
 }
 
+// Wherever a switch breaks off, the outputs show what they did, and every question has its old answer; or the switch went
+// through all the same.
+class RefusedSwitches : public testing::TestWithParam<uint32_t> {
+ protected:
+  static constexpr uint32_t kRead = 0x40004, kReadView = 0x10000004, kReadZoom = 0x10000006, kFeatures = 29, kOutputs = 4, kWords = 24;
+  using Answer = std::vector<uint32_t>;
+
+  Answer Ask(uint32_t code, uint32_t first, uint32_t second) {
+    uint32_t request[] = {code, 24, 4 * kWords, first, second, 0};
+    Answer reply(kWords);
+    session->driver->DrvEscape(session->heads[0]->Surface(), kUtility, sizeof request, request, 4 * kWords, reply.data());
+    return reply;
+  }
+  void Show(uint32_t head, uint32_t width, uint32_t height) {
+    session->DisableHead(head);
+    ASSERT_TRUE(session->EnableHead(head, host::Mode(width, height, 32)) && session->heads[head]->EnableSurface());
+    host::Brush brush(0x102030 * (head + 1)), other(0x908070);
+    host::Canvas canvas(*session->heads[head]->Surface());
+    ASSERT_TRUE(canvas.Fill({0, 0, LONG(width), LONG(height)}, brush) && canvas.Fill({20, 10, 50, 30}, other));
+  }
+  void Start(uint32_t feature, bool isOn) {
+    host::BoardProfile profile = host::PlainProfile(GetParam());
+    profile.miniport.outputs = 4;
+    profile.miniport.modes = {{64, 40, 60}, {48, 36, 60}};
+    profile.board.localBytes = profile.board.secondBytes = 32u << 20;
+    session.emplace(profile);
+    ASSERT_TRUE(session->Load());
+    for (uint32_t head = 0; head < GetParam(); ++head) Show(head, 64, 40);
+    if (!isOn) return;
+    const Answer reply = Ask(kFeatureSwitch, feature, 1);
+    if (reply[0] && reply[2]) Show(0, reply[2], reply[3]);
+  }
+  std::vector<Answer> AskAll() {
+    std::vector<Answer> all = {Ask(kReadView, 0, 0), Ask(kReadZoom, 0, 0)};
+    for (uint32_t feature = 1; feature < kFeatures; ++feature) {
+      all.push_back(Ask(kFeatureState, feature, 0));
+      all.push_back(Ask(kRead, feature, kFailed));
+    }
+    for (uint32_t output = 0; output < kOutputs; ++output) all.push_back(session->board.Look(output).pixels);
+    return all;
+  }
+
+  std::optional<Session> session;
+};
+
+// STEP=1 refuses every request in its turn.
+TEST_P(RefusedSwitches, LeaveNothingBehind) {
+  const char* wanted = std::getenv("STEP");
+  const uint32_t step = wanted ? std::atoi(wanted) : 8;
+  for (const uint32_t feature : {1, 3, 5, 8, 12, 16, 19, 22}) {
+    for (const bool isOn : {false, true}) {
+      Start(feature, isOn);
+      const std::vector<Answer> before = AskAll();
+      const Answer done = Ask(kFeatureSwitch, feature, !isOn);
+      const std::vector<Answer> after = AskAll();
+      Start(feature, isOn);
+      bool wasRefused = true;
+      for (uint32_t k = 1 + feature % step; wasRefused; k += step) {
+        SCOPED_TRACE(testing::Message() << "feature " << feature << (isOn ? " off" : " on") << ", request " << k);
+        session->miniport.RefuseRequest(k);
+        const Answer reply = Ask(kFeatureSwitch, feature, !isOn);
+        wasRefused = session->miniport.HasRefused();
+        session->miniport.RefuseRequest(0);
+        const bool isDone = reply[0];
+        const std::vector<Answer> now = AskAll(), &expected = isDone ? after : before;
+        // How the mode has to be set is another matter.
+        for (uint32_t i = 2; isDone && i < kWords; ++i) EXPECT_EQ(reply[i], done[i]) << "word " << i;
+        for (size_t i = 0; i < now.size(); ++i) {
+          // An output may lose its gamma ramp on the way.
+          const bool isSame = isDone && i + kOutputs >= now.size() ? now[i].size() == expected[i].size() : now[i] == expected[i];
+          EXPECT_TRUE(isSame) << "answer " << i << (isDone ? ", done" : ", not done");
+        }
+        if (isDone || HasFailure()) Start(feature, isOn);
+      }
+    }
+  }
+}
+INSTANTIATE_TEST_SUITE_P(Heads, RefusedSwitches, testing::Values(1u, 2u));
+
 // Each output shows its part of one picture; after the feature is switched off, all is as before.
 TEST(DesktopsOverOutputs, AreSwitchedByUtilities) {
   struct Case { uint32_t feature, columns, rows; };
@@ -416,7 +510,7 @@ TEST(DesktopsOverOutputs, AreSwitchedByUtilities) {
     constexpr uint32_t kWidth = 200, kHeight = 120;
     host::BoardProfile profile = host::PlainProfile();
     profile.miniport.outputs = 4;
-    profile.miniport.modes = {{kWidth, kHeight, 60}};
+    profile.miniport.modes = {{kWidth, kHeight, 60}, {kWidth, 3 * kHeight, 60}, {kWidth, 4 * kHeight, 60}};
     profile.miniport.parameters = {{38, 1}};  // wide desktops side by side
     Session session(profile);
     ASSERT_TRUE(session.Load());

@@ -2,14 +2,25 @@
 
 #include <gtest/gtest.h>
 
+static std::vector<host::Rgb> Colours(size_t count, uint32_t seed) {
+  std::mt19937 random(seed);
+  std::vector<host::Rgb> colours(count);
+  for (host::Rgb& colour : colours) colour = random() & 0xFFFFFF;
+  return colours;
+}
+
 Artist::Artist(host::Display& display, uint32_t seed)
     : display_(display),
       random_(seed),
+      colours_(PAL_INDEXED, Colours(200, seed), 0, 0, 0),
+      fewColours_(PAL_INDEXED, Colours(16, seed + 1), 0, 0, 0),
       noise_(display, 90, 70, host::Keeper::Engine),
       deepNoise_(90, 70, BMF_32BPP),
+      indexes_(90, 70, BMF_8BPP, &colours_),
+      nibbles_(90, 70, BMF_4BPP, &fewColours_),
       mask_(128, 100, BMF_1BPP),
       font_({.height = 15}) {
-  for (host::Bitmap* each : {&noise_, &deepNoise_, &mask_})
+  for (host::Bitmap* each : {&noise_, &deepNoise_, &indexes_, &nibbles_, &mask_})
     for (ULONG i = 0; i < (*each)->cjBits; ++i) each->Bytes()[i] = static_cast<uint8_t>(random_());
   const SIZEL size = display.Surface()->sizlBitmap;
   pairs_.push_back({nullptr, std::make_unique<host::Bitmap>(display, size.cx, size.cy, host::Keeper::Engine), display.Surface()});
@@ -45,14 +56,18 @@ RECTL Artist::AnyRect(const SURFOBJ& surface) {
   return {x, y, x + 1 + Below(surface.sizlBitmap.cx - x), y + 1 + Below(surface.sizlBitmap.cy - y)};
 }
 
-std::unique_ptr<host::Brush> Artist::AnyBrush() {
+std::shared_ptr<host::Brush> Artist::AnyBrush() {
+  if (std::shared_ptr<host::Brush>& kept = brushes_[random_() % std::size(brushes_)]; random_() % 3 == 0) {
+    if (!kept) kept = AnyBrush();
+    return kept;
+  }
   const uint32_t kind = random_() % 5;
-  if (kind == 0) return std::make_unique<host::Brush>(static_cast<host::Hatch>(random_() % 6), AnyColour(), AnyColour());
-  if (kind > 1) return std::make_unique<host::Brush>(AnyColour());
+  if (kind == 0) return std::make_shared<host::Brush>(static_cast<host::Hatch>(random_() % 6), AnyColour(), AnyColour());
+  if (kind > 1) return std::make_shared<host::Brush>(AnyColour());
   const LONG side = random_() % 4 ? 8 : 5;
   host::Bitmap pattern(display_, side, side, host::Keeper::Engine);
   for (ULONG i = 0; i < pattern->cjBits; ++i) pattern.Bytes()[i] = static_cast<uint8_t>(random_());
-  return std::make_unique<host::Brush>(pattern);
+  return std::make_shared<host::Brush>(pattern);
 }
 
 void Artist::Call() {
@@ -63,7 +78,7 @@ void Artist::Call() {
   std::vector<RECTL> clip(random_() % 3 ? 0 : random_() % 60);
   for (RECTL& part : clip) part = AnyRect(*target.surface);
   const POINTL origin = {Below(40) - 20, Below(40) - 20};
-  const std::unique_ptr<host::Brush> brush = AnyBrush();
+  const std::shared_ptr<host::Brush> brush = AnyBrush();
   const host::Rgb colour = AnyColour();
   const uint32_t kind = random_() % 24, rop = random_() % 256, rop2 = random_() % 256, mix = random_() % 16 + 1;
   const POINTL start = {from.left, from.top}, end = {Below(300) - 50, Below(200) - 50};
@@ -87,7 +102,10 @@ void Artist::Call() {
       case 10:
       case 11:
       case 12: return canvas.Copy(copy, pixels, start);
-      case 13: return canvas.Copy({0, 0, std::min(90L, long(to.right)), std::min(70L, long(to.bottom))}, rop & 1 ? noise_ : deepNoise_, {0, 0});
+      case 13: {
+        host::Bitmap* const pictures[] = {&noise_, &deepNoise_, &indexes_, &nibbles_};
+        return canvas.Copy({0, 0, std::min(80L, long(to.right)), std::min(60L, long(to.bottom))}, *pictures[rop % 4], {LONG(rop2 % 10), LONG(rop2 / 16 % 10)});
+      }
       case 14: return canvas.Blt(copy, &pixels, start, brush.get(), rop | rop << 8);
       case 15:
         return canvas.Blt({copy.left, copy.top, std::min(copy.right, copy.left + 100), std::min(copy.bottom, copy.top + 80)},

@@ -40,12 +40,14 @@ class Artist {
   LONG Below(LONG limit) { return static_cast<LONG>(random_() % static_cast<uint32_t>(limit)); }
   RECTL AnyRect(const SURFOBJ& surface);
   host::Rgb AnyColour() { return random_() & 0xFFFFFF; }
-  std::unique_ptr<host::Brush> AnyBrush();
+  std::shared_ptr<host::Brush> AnyBrush();
 
   host::Display& display_;
   std::mt19937 random_;
   std::vector<Pair> pairs_;  // the first is the desktop
   bool hasDesktop_ = true;
-  host::Bitmap noise_, deepNoise_, mask_;
+  std::shared_ptr<host::Brush> brushes_[4];  // used again and again
+  HPALETTE_ colours_, fewColours_;
+  host::Bitmap noise_, deepNoise_, indexes_, nibbles_, mask_;
   host::Font font_;
 };

@@ -233,7 +233,10 @@ TEST_F(Desktop, AnswersWhatItShowsWhateverIsRefused) {
     });
     RefuseOneByOne(refusal, [&](auto refused) {
       ASSERT_TRUE(Assert(display, FALSE));
+      const auto free = [&] { return VidMemLocalFree(session.Pdev()->vidMem->layout, 0, 1); };
+      const uint32_t before = free();
       const bool isOn = refused([&] { return Assert(display, TRUE); });
+      EXPECT_TRUE(isOn || free() == before);  // another device may get the head
       EXPECT_EQ(session.Pdev()->enabled != 0, isOn);
       EXPECT_EQ(session.board.Look(0).width != 0, isOn);
       ASSERT_TRUE(Assert(display, TRUE));

@@ -44,7 +44,15 @@ TEST(DrawingSessions, ComeOutAsTheGraphicsEngineDrawsThem) {
     {
       Artist artist(*session.heads[0], test.bits);
       EXPECT_EQ(artist.BitmapsOfDriver(), 4u);
-      artist.Draw(250);
+      artist.Draw(180);
+      EXPECT_EQ(artist.Difference(), "");
+      // What the driver had in the board's memory is gone, and all of it is drawn on once more.
+      ASSERT_TRUE(session.heads[0]->AssertMode(false));
+      session.board.Overwrite();
+      artist.DrawDisabled(20);
+      ASSERT_TRUE(session.heads[0]->AssertMode(true));
+      artist.Repaint();
+      artist.Draw(80);
       EXPECT_EQ(artist.Difference(), "");
     }
     session.Unload();

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <list>
 #include <memory>
 #include <vector>
 
@@ -21,3 +22,35 @@ inline void DriveOut(CPdev* pdev) {
   }
   for (auto& piece : pieces) piece->FreeMemory(1);
 }
+
+// Takes a head's memory as long as it lives, but for about so many bytes.
+class LittleMemory {
+ public:
+  LittleMemory(CPdev* pdev, uint32_t left) : pdev_(pdev) {
+    constexpr uint32_t kSmallest = 4096;
+    CDevLockGuard lock(pdev);
+    for (const uint32_t column : {kColumnMainMemory, kColumnSecondMemory}) Take(column, left);
+    for (const uint32_t column : {kColumnMainMemory, kColumnSecondMemory})
+      for (uint32_t bytes = 8u << 20; bytes >= kSmallest;)
+        if (!Take(column, bytes)) bytes /= 2;
+    taken_.front().FreeMemory(1);
+  }
+  ~LittleMemory() {
+    CDevLockGuard lock(pdev_);
+    for (CGpuSurfaceResource& each : taken_) each.FreeMemory(1);
+  }
+  LittleMemory(const LittleMemory&) = delete;
+  LittleMemory& operator=(const LittleMemory&) = delete;
+
+ private:
+  uint32_t Take(uint32_t column, uint32_t bytes) {
+    CGpuSurfaceResource& piece = taken_.emplace_back();
+    piece.request = pdev_->draw2d->primary.request;
+    piece.request.column = column;
+    piece.request.size = bytes;
+    return piece.AllocateMemory(pdev_->vidMem->layout);
+  }
+
+  CPdev* const pdev_;
+  std::list<CGpuSurfaceResource> taken_;
+};

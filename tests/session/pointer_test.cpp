@@ -227,6 +227,23 @@ TEST_F(Pointer, FollowsPaletteAndRamp) {
   for (ULONG i = 0; i < indexed.mask->cjBits; ++i) indexed.mask.Bytes()[i] = 0;
   ASSERT_EQ(Set(indexed, {0, 0}, {30, 30}), SPS_ACCEPT_NOEXCLUDE);
   ExpectShown(indexed, {30, 30});
+
+  // Its colours stay what they are when they get other places.
+  const auto shown = [&] {
+    const Picture picture = session->board.Look(0);
+    std::vector<uint32_t> pixels;
+    for (uint32_t y = 30; y < 70; ++y)
+      for (uint32_t x = 30; x < 70; ++x) pixels.push_back(picture.At(x, y));
+    return pixels;
+  };
+  Move(30, 30);
+  const std::vector<uint32_t> before = shown();
+  std::vector<host::Rgb> colours = host::PaletteOf(*Display().Surface()).colours;
+  std::reverse(colours.begin(), colours.end());
+  HPALETTE_ reversed(PAL_INDEXED, colours, 0, 0, 0);
+  ASSERT_TRUE(session->driver->DrvSetPalette(Display().Pdev(), &reversed, 0, 0, 256));
+  Move(30, 30);
+  EXPECT_TRUE(shown() == before);
 }
 
 TEST_F(Pointer, IsTurnedWithItsOutput) {
@@ -242,6 +259,8 @@ TEST_F(Pointer, IsTurnedWithItsOutput) {
       }
     }
   }
+  ASSERT_EQ(Set(shape, {0, 0}, {20, 50}), SPS_ACCEPT_NOEXCLUDE);
+  ExpectShown(shape, {20, 50});
   CHeadPointers* heads = session->Pdev()->headPointers;
   heads->PointerSetHeadRotation(0, 1);
   ASSERT_EQ(Set(shape, {0, 0}, {20, 50}), SPS_ACCEPT_NOEXCLUDE);

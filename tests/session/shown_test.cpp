@@ -118,6 +118,10 @@ TEST(ShownDesktops, ComeBackFromUnderMenus) {
       EXPECT_TRUE(DrvSaveScreenBits(desktop, SS_RESTORE, saved, &menu));
       EXPECT_EQ(Difference(*session, artist.Desktop()), "");
       EXPECT_EQ(artist.Difference(), "");
+      menu = {5, 20, 155, 60};
+      const ULONG wide = DrvSaveScreenBits(desktop, SS_SAVE, 0, &menu);
+      EXPECT_TRUE(host::Canvas(*desktop).Fill(menu, grey) && DrvSaveScreenBits(desktop, SS_RESTORE, wide, &menu));
+      EXPECT_EQ(Difference(*session, artist.Desktop()), "");
       EXPECT_NE(DrvSaveScreenBits(desktop, SS_SAVE, 0, &menu), 0u);  // goes with the device
     }
     End(*session);

@@ -399,6 +399,14 @@ TEST_P(Blits3d, BringCompanionsUpToDateBefore) {
   }
   EXPECT_TRUE(pictures[0] == pictures[1]);
   ASSERT_NO_FATAL_FAILURE(ExpectColour(board.Pixels(*companion)[0], Video::At(0, 0), "companion"));
+
+  // Whoever uses the companion itself gets what has been written since, too.
+  SurfaceFillRequest black;
+  black.rectangle = {0, 0, Video::kWidth, Video::kHeight};
+  black.value = 0x80108010;
+  ASSERT_TRUE(SurfaceFill(video.surface.get(), &black));
+  SurfaceSync(companion.get(), 1);
+  EXPECT_EQ(board.Pixels(*companion)[0] & 0xFFFFFF, 0u);
 }
 
 // Where the engine can't draw.

@@ -5,6 +5,7 @@
 #include <numeric>
 #include <random>
 
+#include "tests/session/drive_out.h"
 #include "tests/session/surfaces.h"
 
 namespace {
@@ -192,6 +193,23 @@ TEST_P(Transfers, MoveWithinASurface) {
       }
       EXPECT_TRUE(neighbour.Shows());
     }
+  }
+}
+
+// The other surface that some of these copies need may be small.
+TEST_P(Transfers, MoveWithinASurfaceWithLittleMemory) {
+  Picture wide(board, Format::A8R8G8B8, 301, 93), tall(board, Format::A8R8G8B8, 60, 300);
+  const LittleMemory memory(board.pdev, 32u << 10);
+  for (Picture* one : {&wide, &tall}) {
+    one->Fill(3);
+    for (const int32_t dy : {-1, 0, 1})
+      for (const int32_t dx : {-1, 0, 1}) {
+        SCOPED_TRACE(testing::Message() << one->width << ": " << dx << ", " << dy);
+        SurfaceCopyRequest request = CopyOf(1, 1, 1 + dx, 1 + dy, one->width - 2, one->height - 2);
+        one->Copy(*one, request);
+        ASSERT_TRUE(SurfaceCopy(one->surface.get(), one->surface.get(), &request));
+        ASSERT_TRUE(one->Shows());
+      }
   }
 }
 
