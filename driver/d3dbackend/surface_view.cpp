@@ -103,6 +103,8 @@ void SurfaceViewReset(CSurfaceView* view) {
 
 void BuildSurfaceView(CSurfaceView* view, CSurface* surface) {
   DevLockExpect(view->record->adapter);
+  // Announced once more: what only the engine knows of its depths has to stay.
+  if (view->surface == surface) SurfaceViewSyncTarget(view);
   SurfaceViewReset(view);
   BindSurface(view, surface);
   view->format = surface->format;

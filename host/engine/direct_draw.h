@@ -149,6 +149,9 @@ class DirectDraw {
   // Blits that the engine has drawn by itself so far, in all applications: neither the driver nor its board did.
   static uint32_t OwnBlits();
 
+  // Tells the driver's Direct3D of a surface and of all that are attached to it; of one without memory, that it goes.
+  HRESULT Announce(DD_SURFACE_LOCAL& surface);
+
   // The device goes, and all surfaces on it.
   void Lose();
 
@@ -163,8 +166,6 @@ class DirectDraw {
     return device_->Ask(request);
   }
   void SetExclusive(bool isOn);
-  // Tells the driver's Direct3D of a surface and of all that are attached to it; of one without memory, that it goes.
-  HRESULT Announce(DD_SURFACE_LOCAL& surface);
 
   DirectDrawDevice* device_ = nullptr;
   Process& process_;

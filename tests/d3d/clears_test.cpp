@@ -1,4 +1,5 @@
 // Clears of targets and depth surfaces give the pixels of plain arrays, and leave all others alone.
+#include <functional>
 #include <random>
 
 #include "tests/d3d/application.h"
@@ -121,6 +122,42 @@ TEST_F(Direct3dClears, FillLargeDepthSurfaces) {
     }
     End();
     if (HasFailure()) return;
+  }
+}
+
+// The engine has to be told which depth surface it keeps books of, in each call that draws on it.
+TEST_F(Direct3dClears, AreKnownToLaterDraws) {
+  const float corners[3][4] = {{0, 0, 0.5f, 1}, {60, 0, 0.5f, 1}, {0, 60, 0.5f, 1}};
+  for (const uint32_t chip : {0x0001, 0x0401}) {
+    SCOPED_TRACE(chip);
+    Start({.profile = host::PlainProfile(1, chip), .options = {{"3D.EnableZinit", 1}}});
+    {
+      const Surface target = Target(64, 64), depth = Depth(64, 64);
+      ASSERT_TRUE(target && depth);
+      host::D3dContext context(*directDraw, *target, depth.get());
+      const auto isTold = [&](const std::function<HRESULT()>& act) {
+        session->board.Run();
+        session->board.StartTrace();
+        EXPECT_EQ(act(), DD_OK);
+        session->board.Run();
+        constexpr uint32_t kFastMode = 0x20A;
+        return std::ranges::count(session->board.TakeTrace(), host::RegisterWrite{kPktControl, kFastMode}) > 0;
+      };
+      const auto draw = [&] {
+        host::D3dCommands commands;
+        commands.Viewport(0, 0, 64, 64).Add(D3DDP2OP_SETVERTEXSHADERDECL, D3DHAL_DP2VERTEXSHADER{D3DFVF_XYZRHW});
+        commands.Add(D3DDP2OP_SETSTREAMSOURCEUM, D3DHAL_DP2SETSTREAMSOURCEUM{0, sizeof(corners[0])});
+        commands.Add(D3DDP2OP_DRAWPRIMITIVE, D3DHAL_DP2DRAWPRIMITIVE{D3DPT_TRIANGLELIST, 0, 1});
+        return context.Send(commands, {.data = corners, .bytes = sizeof(corners), .count = 3});
+      };
+      EXPECT_FALSE(isTold(draw));
+      EXPECT_TRUE(isTold([&] { return context.Send(host::D3dCommands().Clear(D3DCLEAR_ZBUFFER | D3DCLEAR_STENCIL, 0)); }));
+      for (int i = 0; i < 3; ++i) EXPECT_TRUE(isTold(draw)) << i;
+      // The runtime may announce the surface once more: its depths have to reach memory then.
+      EXPECT_TRUE(isTold([&] { return directDraw->Announce(*depth->Local()); }));
+      EXPECT_FALSE(isTold(draw));
+    }
+    End();
   }
 }
 
