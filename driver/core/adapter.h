@@ -50,6 +50,7 @@ struct BoardRendering {
   CHwStateTranslator* fragmentUser;  // who has left some
   uint32_t fragmentBytes;
   uint32_t hasNoFragments;      // there was no memory
+  uint32_t constants[8];        // of vertex programs, from 0 on: a bit for each that anybody has ever set
 };
 
 struct AdapterFields {

@@ -1,6 +1,9 @@
+#include <algorithm>
 #include <array>
 #include <bit>
 
+#include "driver/core/profiles.h"
+#include "driver/core/settings.h"
 #include "driver/d3d/contexts.h"
 #include "driver/d3d/pixel/shader_manager.h"
 #include "driver/d3d/render_state.h"
@@ -179,7 +182,7 @@ constexpr std::array<Action, kRenderStates> kActions = [] {
   t[D3DRENDERSTATE_TEXTUREADDRESSV] = SAMPLER(sampler.addressV = v & 7, kStageAddress);
   t[D3DRENDERSTATE_BORDERCOLOR] = SAMPLER(border = v, kStageBorder);
   t[D3DRENDERSTATE_MIPMAPLODBIAS] = SAMPLER(levelBias = AsFloat(v), kStageLevels);
-  t[D3DRENDERSTATE_ANISOTROPY] = SAMPLER(sampler.anisotropy = v & 3, kStageFilter);
+  t[D3DRENDERSTATE_ANISOTROPY] = SAMPLER(sampler.anisotropy = std::min(v, 3u), kStageFilter);
 
   t[D3DRS_FILLMODE] = VERTEX(modes.fill = v & 3, kVertexFill);
   t[D3DRS_SHADEMODE] = VERTEX(modes.shade = v & 3, kVertexShade);
@@ -286,6 +289,18 @@ CD3dRenderState::~CD3dRenderState() {
   delete stateBlocks;
 }
 
+// What users of the board have set for all textures, or for those of a program.
+static void ReadTextureSettings(D3dStateShadow* pixel, const CD3dContext* context) {
+  const CAdapter* adapter = context->adapter;
+  pixel->filterOverride = AppProfileTEFilteringOptions(adapter->profileAccessor, context->process);
+  // A byte for each unit: a sign, and sixteenths of a level.
+  uint32_t biases = SettingValue(adapter->settings, Setting::TELodBias);
+  for (uint32_t i = 0; i < 4; ++i, biases >>= 8) {
+    const float bias = static_cast<float>(biases & 0x7F) / 16;
+    pixel->stages[i].levelBiasAdjustment = biases & 0x80 ? -bias : bias;
+  }
+}
+
 BOOL D3dRenderStateInit(CD3dRenderState* state, CD3dContext* context) {
   if (!context) return FALSE;
   state->context = context;
@@ -296,6 +311,8 @@ BOOL D3dRenderStateInit(CD3dRenderState* state, CD3dContext* context) {
   state->pixelPrograms = new CShaderManager(context);
   if (!state->stateBlocks || !state->pipeline || !state->vertexPrograms || !state->pixelPrograms) return FALSE;
   state->colour.prefersWriteEnables = context->interfaceVersion >= kInterface8;
+  state->colour.antialiasingMode = state->depth.antialiasingMode = D3dAntialiasingMode(context);
+  ReadTextureSettings(&state->pixel, context);
   for (const auto& row : kDefaults) D3dSetRenderState(state, row.state, row.value);
   SetPrimitiveType(state, kTriangleList);
   D3dStateMarkAllDirty(state);
@@ -312,8 +329,8 @@ void D3dStateMarkAllDirty(CD3dRenderState* state) {
   for (StageShadow& stage : state->pixel.stages) stage.dirty = kAll;
   state->vertex.dirty = state->vertex.matricesDirty = state->vertex.worldDirty = kAll;
   state->streams.dirty = kAll;
-  ShaderConstMarkAll(&state->constants.fixedFunction);
-  ShaderConstMarkAll(&state->constants.shaders);
+  ShaderConstMarkAll(&state->constants.fixedFunction, state->context->adapter);
+  ShaderConstMarkAll(&state->constants.shaders, state->context->adapter);
 }
 
 void D3dStateNotifySurface(CD3dRenderState* state, const CSurfaceView* view) {

@@ -5,6 +5,12 @@
 
 uint32_t Esc3dDebugFlag = 1;
 
+uint32_t D3dAntialiasingMode(const CD3dContext* context) {
+  constexpr uint32_t kIsForced = 1;
+  const uint32_t mode = AppProfileAAMode(context->adapter->profileAccessor, context->process);
+  return Esc3dDebugFlag ? mode : mode & ~kIsForced;
+}
+
 void D3dSceneCapture(CD3dContext* context, BOOL begins) {
   CD3dRenderState* state = context->state;
   context->sceneActive = context->targets->isInScene = begins;
@@ -12,8 +18,7 @@ void D3dSceneCapture(CD3dContext* context, BOOL begins) {
     ++context->frameCounter;
     return;
   }
-  uint32_t mode = AppProfileAAMode(context->adapter->profileAccessor, context->process);
-  if (!Esc3dDebugFlag) mode &= ~1u;
+  const uint32_t mode = D3dAntialiasingMode(context);
   if (state->colour.antialiasingMode == mode) return;
   state->colour.antialiasingMode = state->depth.antialiasingMode = mode;
   state->colour.dirty |= kColourAntialias | kColourAntialiasingMode;

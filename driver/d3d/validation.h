@@ -13,6 +13,8 @@ BOOL D3dValidateTargets(CD3dRenderState* state);
 // After each draw: who reads or writes the surfaces in it has to wait for the engine.
 void D3dNoteDraw(CD3dRenderState* state);
 
+// The setting "AAMode", as the program has it.
+uint32_t D3dAntialiasingMode(const CD3dContext* context);
 // A scene begins or ends.
 void D3dSceneCapture(CD3dContext* context, BOOL begins);
 

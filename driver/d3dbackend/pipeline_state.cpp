@@ -100,7 +100,7 @@ BOOL CPipelineState::PipeStateBindVertexDecl() {
   CShaderConstCache* constants = IsFixed() ? &constants_->fixedFunction : &constants_->shaders;
   if (registers_->constants != constants) {
     registers_->constants = constants;
-    ShaderConstMarkAll(constants);
+    ShaderConstMarkAll(constants, adapter_);
     stale_ |= kStaleClipPlanes;
   }
   return TRUE;

@@ -6,7 +6,7 @@
 
 namespace {
 
-constexpr uint32_t kMostInPacket = 63;
+constexpr uint32_t kMostInPacket = 63, kWordsOfPrograms = CShaderConstCache::kOfPrograms / 32;
 
 // A run goes out as data for the vertex engine's memory, behind a header of its own.
 void WriteRun(CShaderConstCache* cache, uint32_t first, uint32_t count, CIndirectCmdBuffer* buffer) {
@@ -35,9 +35,10 @@ void ShaderConstMarkDirty(CShaderConstCache* cache, uint32_t first, uint32_t las
   }
 }
 
-void ShaderConstMarkAll(CShaderConstCache* cache) {
+void ShaderConstMarkAll(CShaderConstCache* cache, const CAdapter* adapter) {
   for (uint32_t k = 0; k < CShaderConstCache::kConstants / 32; ++k) {
     cache->marked[k] |= cache->everSet[k];
+    if (cache->isOfShaders && k < kWordsOfPrograms) cache->marked[k] |= adapter->rendering.constants[k];
     if (cache->marked[k]) cache->summary |= 1u << k;
   }
 }
@@ -65,6 +66,7 @@ void ShaderConstUpload(CShaderConstCache* cache, CIndirectCmdBuffer* buffer) {
     const uint32_t k = std::countr_zero(summary);
     uint32_t bits = cache->marked[k];
     cache->marked[k] = 0;
+    if (k < kWordsOfPrograms) buffer->adapter->rendering.constants[k] |= bits;
     for (uint32_t at = 0; bits;) {
       const uint32_t skip = std::countr_zero(bits);
       bits >>= skip;

@@ -12,12 +12,13 @@ struct CShaderConstCache : DevObject {
   uint32_t summary = 0;  // bit k: one of constants 32k to 32k + 31 is marked. Zero: the engine has every constant
   uint32_t marked[kConstants / 32] = {};
   uint32_t everSet[kConstants / 32] = {};  // what the cache serves
+  uint32_t isOfShaders = FALSE;            // they may read what their application has never set, and find zeros
   Vec4 values[kConstants] = {};
 };
 
 void ShaderConstMarkDirty(CShaderConstCache* cache, uint32_t first, uint32_t last);
 // Everything that was ever set has to be sent again: somebody else had the engine, or another cache.
-void ShaderConstMarkAll(CShaderConstCache* cache);
+void ShaderConstMarkAll(CShaderConstCache* cache, const CAdapter* adapter);
 
 // An application's constants. Those beyond 255 are cut off; the register itself becomes 255 at most.
 void ShaderConstLoad(CShaderConstCache* cache, uint32_t first, uint32_t count, const void* values);
@@ -33,5 +34,7 @@ inline constexpr uint32_t kConstMaterial = 308, kConstBackMaterial = 342, kConst
 // The two sets of a context. Both lie in the same places of the engine: whoever changes from one to the other marks all
 // of it.
 struct ContextConstants {
+  ContextConstants() { shaders.isOfShaders = TRUE; }
+
   CShaderConstCache fixedFunction, shaders;
 };

@@ -123,7 +123,7 @@ void BltStateEmit(BltState* block, CIndirectCmdBuffer* buffer) {
     FrameWriter(buffer, 2).Emit<kPktClipControl>(block->clipControl);
   }
   if (CShaderConstCache* constants = block->constants; constants && groups & kBltGroups) {
-    if (groups & kGroupAllConstants) ShaderConstMarkAll(constants);
+    if (groups & kGroupAllConstants) ShaderConstMarkAll(constants, buffer->adapter);
     if (constants->summary != 0) ShaderConstUpload(constants, buffer);
   }
   groups &= ~kOwnGroups;

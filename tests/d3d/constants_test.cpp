@@ -19,7 +19,7 @@ TEST_F(Direct3dConstants, HaveTheirLastValuesWhenADrawNeedsThem) {
   ASSERT_TRUE(target);
   struct Program {
     std::optional<host::D3dContext> context;
-    std::array<std::optional<Vector>, kConstants> values;
+    std::array<Vector, kConstants> values = {};  // also of those that it never sets, whatever the other one does
   } programs[2];
   const DWORD code[] = {D3DVS_VERSION(1, 1), 31, 0x80000000, 0x900F0000, D3DSIO_MOV, 0xC00F0000, 0x90E40000, D3DSIO_END};
   for (Program& program : programs) {
@@ -54,8 +54,7 @@ TEST_F(Direct3dConstants, HaveTheirLastValuesWhenADrawNeedsThem) {
     if (!draws) continue;
     const host::BoardState state = session->board.State();
     for (uint32_t i = 0; i < kConstants; ++i) {
-      if (!program.values[i]) continue;
-      ASSERT_EQ(state.constants[i], *program.values[i]) << "constant " << i << " at step " << step;
+      ASSERT_EQ(state.constants[i], program.values[i]) << "constant " << i << " at step " << step;
     }
   }
 }
