@@ -1,5 +1,7 @@
 #include "driver/d3d/announced_surfaces.h"
 
+#include <algorithm>
+
 #include "driver/core/device_lock.h"
 #include "driver/core/entries.h"
 #include "driver/d3d/head_record.h"
@@ -93,7 +95,18 @@ struct Walk {
   D3dLocalRecord* record;
   const DD_SURFACE_LOCAL* start;
   CMipGroup* levels = nullptr;  // of what has no surface of the driver's
+  struct Size { uint32_t width, height; } next[CMipGroup::kFaces] = {};  // of a compressed level
 };
+
+// The runtime rounds the sizes of compressed levels up to whole blocks: several would have the same one.
+void TakeLevelSize(Walk* walk, CSurfaceView* view) {
+  if (!view->format || view->format->formatClass != kFormatCompressed) return;
+  Walk::Size& size = walk->next[view->face];
+  if (!size.width) size = {view->width, view->height};
+  view->width = size.width;
+  view->height = size.height;
+  size = {std::max(size.width / 2, 1u), std::max(size.height / 2, 1u)};
+}
 
 void JoinTexture(Walk* walk, CSurfaceView* view) {
   if (view->levels || view->location != kViewInSystem || view->surface || !view->isMipmapped) return;
@@ -101,6 +114,7 @@ void JoinTexture(Walk* walk, CSurfaceView* view) {
     if (!(walk->levels = new CMipGroup)) return;
     walk->levels->isHeld = TRUE;
   }
+  TakeLevelSize(walk, view);
   MipGroupAdd(walk->levels, view);
 }
 

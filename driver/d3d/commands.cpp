@@ -32,6 +32,30 @@ HRESULT SkipPalette(CommandRun& run, uint32_t count) {
   return 0;
 }
 
+// The runtime knows what to do with commands that the driver doesn't know: where to go on, for instance.
+HRESULT AskRuntime(CommandRun* run, const uint8_t* header) {
+  const CPdev* pdev = run->context->Device();
+  const auto ask = reinterpret_cast<PFND3DPARSEUNKNOWNCOMMAND>(pdev->ddDriver ? pdev->ddDriver->parseUnknownCommand : nullptr);
+  if (!ask) return D3DERR_COMMAND_UNPARSED;
+  PVOID resume = nullptr;
+  const HRESULT answer = ask(const_cast<uint8_t*>(header), &resume);
+  if (answer) return answer;
+  const uint8_t* at = static_cast<const uint8_t*>(resume);
+  const uint8_t* end = run->reader.Position() + run->reader.Left();
+  if (at <= header || at > end) return D3DERR_COMMAND_UNPARSED;
+  run->reader = CommandReader(at, static_cast<uint32_t>(end - at));
+  return 0;
+}
+
+// Nobody knows any more what it did, but one of its forms can't be read.
+constexpr uint32_t kNameless = 9;
+HRESULT AskUnlessMarked(CommandRun& run, uint32_t) {
+  constexpr uint8_t kMarked = 2;
+  const uint8_t* records = run.reader.Position();
+  if (!run.reader.Has(1) || *const_cast<const volatile uint8_t*>(records) & kMarked) return D3DERR_COMMAND_UNPARSED;
+  return AskRuntime(&run, records - sizeof(D3DHAL_DP2COMMAND));
+}
+
 constexpr CommandTable kCommands = [] {
   CommandTable t = {};
   t.Add(D3DDP2OP_RENDERSTATE, sizeof(D3DHAL_DP2RENDERSTATE), CmdRenderState);
@@ -106,26 +130,12 @@ constexpr CommandTable kCommands = [] {
                            D3DDP2OP_GENERATEMIPSUBLEVELS, D3DDP2OP_ISSUEQUERY, D3DDP2OP_SETSTREAMSOURCEFREQ})
     t.Add(i, 8, Ignore);
   t.Add(D3DDP2OP_UPDATEPALETTE, 0, SkipPalette);
+  t.Add(kNameless, 0, AskUnlessMarked);
   for (const uint32_t i : {D3DDP2OP_SETVERTEXSHADERCONSTI, D3DDP2OP_SETVERTEXSHADERCONSTB, D3DDP2OP_SETPIXELSHADERCONSTI,
                            D3DDP2OP_SETPIXELSHADERCONSTB})
     t.Add(i, 0, SkipConstants);
   return t;
 }();
-
-// The runtime knows what to do with commands that the driver doesn't know: where to go on, for instance.
-HRESULT AskRuntime(CommandRun* run, const uint8_t* header) {
-  const CPdev* pdev = run->context->Device();
-  const auto ask = reinterpret_cast<PFND3DPARSEUNKNOWNCOMMAND>(pdev->ddDriver ? pdev->ddDriver->parseUnknownCommand : nullptr);
-  if (!ask) return D3DERR_COMMAND_UNPARSED;
-  PVOID resume = nullptr;
-  const HRESULT answer = ask(const_cast<uint8_t*>(header), &resume);
-  if (answer) return answer;
-  const uint8_t* at = static_cast<const uint8_t*>(resume);
-  const uint8_t* end = run->reader.Position() + run->reader.Left();
-  if (at <= header || at > end) return D3DERR_COMMAND_UNPARSED;
-  run->reader = CommandReader(at, static_cast<uint32_t>(end - at));
-  return 0;
-}
 
 HRESULT RunCommand(CommandRun* run) {
   const uint8_t* header = run->reader.Position();

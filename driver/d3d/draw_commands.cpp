@@ -262,7 +262,7 @@ void FinishCommands(CommandRun* run) {
   if (pipeline->usedCount) VertexPipelineFence(pipeline);
 
   // The program writes the next vertices as soon as the call returns, without asking.
-  const CSurfaceView* view = run->data->dwFlags & D3DHALDP2_SWAPVERTEXBUFFER && run->buffer
-                                 ? run->context->FindView(kViewBuffer, run->buffer) : nullptr;
-  if (view && view->buffer && RenamableBufferLock(view->buffer, TRUE, FALSE)) RenamableBufferUnlock(view->buffer);
+  const CSurfaceView* view = run->buffer ? run->context->FindView(kViewBuffer, run->buffer) : nullptr;
+  if (!view || !view->buffer || !(run->data->dwFlags & D3DHALDP2_SWAPVERTEXBUFFER || view->buffer->lockCount)) return;
+  if (RenamableBufferLock(view->buffer, TRUE, FALSE)) RenamableBufferUnlock(view->buffer);
 }

@@ -1,4 +1,6 @@
 // Commands that draw without vertices, and those that say where to draw.
+#include <bit>
+
 #include "driver/d3d/commands.h"
 #include "driver/d3d/contexts.h"
 #include "driver/d3d/validation.h"
@@ -6,6 +8,20 @@
 #include "driver/d3dbackend/render_targets.h"
 
 namespace {
+
+// Rounded, in the formats of colours. A single bit of alpha is on for all that isn't transparent.
+BOOL FillPixel(const CFormatDesc* format, uint32_t colour, uint32_t* pixel) {
+  if (!format || format->formatClass != kFormatRgb || (format->bitsPerPixel != 16 && format->bitsPerPixel != 32)) return FALSE;
+  const auto part = [](uint32_t channel, uint32_t mask) -> uint32_t {
+    if (!mask) return 0;
+    const uint32_t shift = std::countr_zero(mask), most = mask >> shift;
+    return most == 1 ? (channel != 0) << shift : ((channel & 0xFF) * most * 2 + 255) / 510 << shift;
+  };
+  const FormatChannels& masks = format->masks;
+  *pixel = part(colour >> 16 & 0xFF, masks.red) | part(colour >> 8 & 0xFF, masks.green) | part(colour & 0xFF, masks.blue) |
+           part(colour >> 24, masks.alpha);
+  return TRUE;
+}
 
 // For a copy or fill. The desktop may be it.
 CSurfaceView* Surface(const CommandRun& run, uint32_t handle) {
@@ -71,7 +87,7 @@ HRESULT CmdColorFill(CommandRun& run, uint32_t count) {
     const auto record = run.reader.Read<D3DHAL_DP2COLORFILL>();
     CSurfaceView* view = Surface(run, record.dwSurface);
     uint32_t pixel;
-    if (view && view->surface && TargetPixel(view->format, record.Color, &pixel))
+    if (view && view->surface && FillPixel(view->format, record.Color, &pixel))
       SurfaceViewFill(view, pixel, record.rRect);
   }
   return 0;

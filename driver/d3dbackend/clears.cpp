@@ -14,8 +14,7 @@ constexpr uint32_t kInvalidArgument = 0x80070057;
 constexpr uint32_t Fewer(uint32_t channel, uint32_t most) { return ((channel & 0xFF) * most * 2 + 255) / 510; }
 static_assert(Fewer(255, 31) == 31 && Fewer(4, 31) == 0 && Fewer(5, 31) == 1);
 
-}  // namespace
-
+// Of an A8R8G8B8 colour. FALSE for formats that can't be cleared.
 BOOL TargetPixel(const CFormatDesc* format, uint32_t colour, uint32_t* pixel) {
   const uint32_t red = colour >> 16, green = colour >> 8, blue = colour, alpha = colour >> 24;
   switch (format->id) {
@@ -39,8 +38,6 @@ BOOL TargetPixel(const CFormatDesc* format, uint32_t colour, uint32_t* pixel) {
   *pixel = ArgbToSurfaceBits(format, colour);
   return TRUE;
 }
-
-namespace {
 
 // What Direct3D's numbers are in a pixel, and which of its bits the order may change. FALSE for formats without depths.
 BOOL DepthClearValue(CHwStateTranslator* state, const ClearOrder& order, DepthPixel* pixel) {

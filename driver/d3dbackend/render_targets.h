@@ -109,6 +109,3 @@ struct ClearOrder {
 // Answers 0, or the interface's error. Many rectangles may come in several calls. The states have been translated; what
 // couldn't be bound isn't cleared.
 uint32_t D3dClearTargets(CHwStateTranslator* state, const ClearOrder& order, const RECTL* rectangles, uint32_t count);
-
-// The pixel of an A8R8G8B8 colour as clears and fills have it. FALSE for formats that can't be cleared.
-BOOL TargetPixel(const CFormatDesc* format, uint32_t colour, uint32_t* pixel);

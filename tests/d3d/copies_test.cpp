@@ -129,6 +129,20 @@ TEST_F(Direct3dCopies, OfBuffersCopyRanges) {
   }
 }
 
+TEST_F(Direct3dCopies, OfOneColourAreRounded) {
+  for (const DDPIXELFORMAT& format : {kA8R8G8B8, kX8R8G8B8, kR5G6B5, kA1R5G5B5, kX1R5G5B5, kA4R4G4B4, kX4R4G4B4, kL8}) {
+    SCOPED_TRACE(plain::NameOf(plain::FormatOf(format)));
+    const host::SurfaceWish wish = {.width = 20, .height = 20, .format = format, .caps = DDSCAPS_LOCALVIDMEM | DDSCAPS_3DDEVICE};
+    const Surface surface = Noise(wish);
+    ASSERT_TRUE(surface);
+    host::D3dCommands commands;
+    for (LONG y = 0; y < 20; ++y)
+      commands.Add(D3DDP2OP_COLORFILL, D3DHAL_DP2COLORFILL{NameOf(*surface), {1, y, 19, y + 1}, DWORD((random() & 0xFFFFFF) | Below(2) * 0xFF000000)});
+    both->Send(commands);
+    ExpectSame(*surface, wish);
+  }
+}
+
 TEST_F(Direct3dCopies, OfSurfacesScaleAndConvert) {
   const DDPIXELFORMAT kFormats[] = {kA8R8G8B8, kX8R8G8B8, kR5G6B5, kA1R5G5B5};
   for (const DDPIXELFORMAT& from : kFormats)

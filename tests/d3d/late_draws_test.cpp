@@ -104,4 +104,26 @@ TEST_F(Direct3dLateDraws, AreThoseOfTheirCalls) {
   contexts[1].reset();
 }
 
+// Older programs write vertices into a buffer that they never unlock.
+TEST_F(Direct3dLateDraws, ReadLockedBuffersBeforeTheirCallReturns) {
+  Start({.options = {{"DirectX.VertexBuffers", 0x101}}});
+  {
+    struct Vertex { float x, y, z, w; DWORD colour, second; float u, v; };
+    const Surface target = Target(8, 8);
+    const auto buffer = directDraw->CreateBuffer({.bytes = 3 * sizeof(Vertex)});
+    ASSERT_TRUE(target && buffer && buffer->IsDrivers());
+    host::D3dContext context(*directDraw, *target, nullptr, host::Runtime::Seven);
+    ASSERT_EQ(context.Send(plain::InitialStates(host::Runtime::Seven).Viewport(0, 0, 8, 8).Render(D3DRS_CULLMODE, D3DCULL_NONE)), DD_OK);
+    auto* corners = reinterpret_cast<Vertex*>(buffer->Lock());
+    ASSERT_TRUE(corners);
+    for (uint32_t i = 0; i < 3; ++i) corners[i] = {i == 1 ? 20.0f : 0, i == 2 ? 20.0f : 0, 0.5f, 1, 0xFF123456, 0, 0, 0};
+    host::D3dCommands draw;
+    draw.Command(D3DDP2OP_TRIANGLELIST, 1, std::vector<uint16_t>{0});
+    EXPECT_EQ(context.Send(draw, {.buffer = buffer.get(), .count = 3, .format = D3DFVF_TLVERTEX}), DD_OK);
+    for (uint32_t i = 0; i < 3; ++i) corners[i] = {};
+    buffer->Unlock();
+    EXPECT_EQ(target->Read(), std::vector<uint32_t>(64, 0xFF123456));
+  }
+}
+
 }  // namespace

@@ -132,6 +132,15 @@ TEST_F(ViewCopies, MoveCompressedTextures) {
             return (size.cx + 3) / 4 * ((size.cy + 3) / 4) * blockBytes;
           };
           const auto levelOf = [](host::DrawSurface& top, uint32_t i) -> host::DrawSurface& { return i ? top.Back(i - 1) : top; };
+          // Some runtimes tell the sizes of whole blocks.
+          for (const auto& texture : {from, back}) {
+            for (uint32_t i = 0; i < 7; ++i) {
+              DD_SURFACE_GLOBAL& global = *levelOf(*texture, i).Local()->lpGbl;
+              global.wWidth = (global.wWidth + 3) & ~3u;
+              global.wHeight = (global.wHeight + 3) & ~3u;
+            }
+            EXPECT_EQ(application.Announce(*texture->Local()), DD_OK);
+          }
           for (uint32_t i = 0; i < 7; ++i) {
             host::DrawSurface::Pixels pixels;
             ASSERT_EQ(levelOf(*from, i).Lock(pixels), DD_OK);
