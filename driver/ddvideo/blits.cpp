@@ -7,6 +7,7 @@
 #include "driver/ddvideo/deep_colour.h"
 #include "driver/ddvideo/overlay/head_overlay.h"
 #include "driver/ddvideo/pointer_away.h"
+#include "driver/ddvideo/scaler/back_end_scaler.h"
 #include "driver/ddvideo/vertical_blank.h"
 #include "driver/display/flip_controller.h"
 #include "driver/draw2d/draw_users.h"
@@ -185,6 +186,7 @@ DWORD DDICALL DdBlt(DD_BLTDATA* data) {
   if (source && data->dwFlags & DDBLT_LAST_PRESENTATION) NotePresentation(source);
   if (data->lpDDDestSurface->ddsCaps.dwCaps & DDSCAPS_PRIMARYSURFACE) OverlayUpdateAll(pdev, TRUE, &data->rDest);
   if (destination->surfaceFlags & kSurfaceOverlay) HeadOverlayFilmChanged(pdev, destination);
+  ScalerFollow(pdev, destination);
   data->ddRVal = DD_OK;
   return DDHAL_DRIVER_HANDLED;
 }

@@ -6,6 +6,7 @@
 #include "driver/ddvideo/dd_callbacks.h"
 #include "driver/ddvideo/deep_colour.h"
 #include "driver/ddvideo/overlay/head_overlay.h"
+#include "driver/ddvideo/scaler/back_end_scaler.h"
 #include "driver/ddvideo/vertical_blank.h"
 
 namespace {
@@ -48,7 +49,10 @@ BOOL PrimaryFlipExecute(CPdev* pdev, const ScreenFlip& flip) {
   const bool hasSamePixels =
       !pdev->transform.active && front && front->format == flip.surface->format && !HasTenBits(*front->format);
   const BOOL isQueued = hasSamePixels ? FlipControllerRequest(flips, flip) : DdShowSurface(pdev, flip);
-  if (isQueued) pdev->aggregate->frontSurface = flip.surface;
+  if (isQueued) {
+    pdev->aggregate->frontSurface = flip.surface;
+    ScalerFollow(pdev, flip.surface);
+  }
   VsyncIrqEnable(pdev);
   return isQueued;
 }

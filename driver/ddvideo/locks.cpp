@@ -8,6 +8,7 @@
 #include "driver/ddvideo/deep_colour.h"
 #include "driver/ddvideo/overlay/head_overlay.h"
 #include "driver/ddvideo/pointer_away.h"
+#include "driver/ddvideo/scaler/back_end_scaler.h"
 #include "driver/ddvideo/supersample.h"
 #include "driver/display/flip_controller.h"
 #include "driver/draw2d/draw_users.h"
@@ -207,6 +208,7 @@ DWORD DDICALL DdUnlock(DD_UNLOCKDATA* data) {
   EndLock(pdev, data->lpDDSurface, surface);
   if (data->lpDDSurface->ddsCaps.dwCaps & DDSCAPS_PRIMARYSURFACE) OverlayUpdateAll(pdev, TRUE, nullptr);
   if (surface->surfaceFlags & kSurfaceOverlay) HeadOverlayFilmChanged(pdev, surface);
+  ScalerFollow(pdev, surface);
   return DDHAL_DRIVER_NOTHANDLED;
 }
 

@@ -4,6 +4,7 @@
 #include "driver/ddvideo/aggregate.h"
 #include "driver/ddvideo/create_surface.h"
 #include "driver/ddvideo/deep_colour.h"
+#include "driver/ddvideo/scaler/back_end_scaler.h"
 #include "driver/display/flip_controller.h"
 #include "driver/draw2d/damage_notifier.h"
 #include "driver/draw2d/draw_context.h"
@@ -40,8 +41,9 @@ void DdPrimaryPush(CPdev* pdev, const RECTL* rect) {
 
 void DdLeaveFrontSurface(CPdev* pdev) {
   DevLockExpect(pdev->adapter);
-  pdev->aggregate->frontSurface = pdev->aggregate->primarySurface;
+  CSurface* desktop = pdev->aggregate->frontSurface = pdev->aggregate->primarySurface;
   DdPrimaryPush(pdev, nullptr);
+  if (desktop) ScalerFollow(pdev, desktop);
 }
 
 namespace {

@@ -47,3 +47,14 @@ BOOL ColorAdjustSet(CPdev* pdev, uint32_t kind, const ColorAdjustBlock& block) {
   if (pdev->notifyList) NotifyBroadcastArg(pdev->notifyList, ColorAdjustEvent(kind), &block);
   return TRUE;
 }
+
+ProcAmp ColorControlToHw(const ColorAdjustBlock& block) {
+  constexpr float kPi = 3.1415927f, kNeutral = 10000, kHalfTurn = 180;
+  constexpr float kBlack = 16, kSteps = 256, kBrightest = 213.33334f;  // the neutral brightness is that of black
+  const auto share = [](int32_t value, float whole) { return static_cast<float>(value) / whole; };
+  return {.enabled = TRUE,
+          .brightness = (share(block.brightness, kNeutral) * kBrightest - kBlack) / kSteps,
+          .contrast = share(block.contrast, kNeutral),
+          .saturation = share(block.saturation, kNeutral),
+          .hue = share(block.hue, kHalfTurn) * kPi};
+}

@@ -1,7 +1,7 @@
 // Brightness, contrast and the like, which the miniport keeps for each of four kinds of output.
 #pragma once
 
-#include "driver/core/pdev.h"
+#include "driver/surface/colour_programs.h"
 
 // What holds where a block can't be read.
 inline constexpr ColorAdjustBlock kNeutralColours = {0, 750, 1, 10000, 100, 0, 10000, 0};
@@ -12,3 +12,6 @@ BOOL ColorAdjustGet(CPdev* pdev, uint32_t kind, ColorAdjustBlock* block);
 // Tells those who registered for the kind's event.
 BOOL ColorAdjustSet(CPdev* pdev, uint32_t kind, const ColorAdjustBlock& block);
 constexpr uint32_t ColorAdjustEvent(uint32_t kind) { return 256u << kind; }
+
+// As the 3D engine's programs take them. Computes with floats: under a CFpuGuard.
+ProcAmp ColorControlToHw(const ColorAdjustBlock& block);

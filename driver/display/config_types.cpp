@@ -31,6 +31,7 @@ CDisplayConfig* DisplayConfigNew(uint32_t type, CDisplayHead* head, CHeadViewSet
     case kConfigPartnerView: return ViewConfigNew(type, head, views);
     case kConfigDefaultModes: return DefaultModesConfigNew(head);
     case kConfigTimings: return TimingConfigNew(head);
+    case kConfigColourBars: return ColourBarsConfigNew(head);
     default: return DesktopConfigNew(type, head);
   }
 }

@@ -14,3 +14,4 @@ CDisplayConfig* DesktopConfigNew(uint32_t type, CDisplayHead* head);
 CDisplayConfig* ViewConfigNew(uint32_t type, CDisplayHead* head, CHeadViewSet* views);
 CDisplayConfig* DefaultModesConfigNew(CDisplayHead* head);
 CDisplayConfig* TimingConfigNew(CDisplayHead* head);
+CDisplayConfig* ColourBarsConfigNew(CDisplayHead* head);

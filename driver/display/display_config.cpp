@@ -237,7 +237,9 @@ void DisplayConfigNotify(CDisplayConfig* config, uint32_t event, const RECTL* a,
   if (config->notifyList) NotifyBroadcastArgs(config->notifyList, event, a, b);
 }
 
-BOOL CDisplayConfig::ProgramScaler(CBackEndScaler* scaler) { return SetScaler(scaler, 1, DispCfgHeadNumber(this)); }
+BOOL CDisplayConfig::ProgramScaler(CBackEndScaler* scaler) { 
+  return SetScaler(scaler, 1, DispCfgHeadNumber(this)) && DispCfgHeadIndex(this) != 0;
+}
 
 BOOL CDisplayConfig::SetScaler(CBackEndScaler* scaler, uint32_t pipe, int32_t sourceHead) {
   const uint32_t record = DispCfgHeadIndex(this);
@@ -251,9 +253,10 @@ BOOL CDisplayConfig::SetScaler(CBackEndScaler* scaler, uint32_t pipe, int32_t so
   parameters.pipe = pipe;
   if (record != kNoOutputRecord)
     parameters.size = {static_cast<LONG>(outputs[record].width), static_cast<LONG>(outputs[record].height)};
-  parameters.depth = mode.bitsPerPixel;
-  parameters.keepsAspect = TRUE;
-  return ScalerSetParams(scaler, parameters) && record != 0;
+  const CDisplaySurfaceSlot* slot = DisplayPlanPrimarySlot(&plan);
+  parameters.depth = slot ? slot->descriptor.depth : mode.bitsPerPixel;
+  parameters.keepsAspect = sourceHead >= 0;
+  return ScalerSetParams(scaler, parameters);
 }
 
 // ---- Modes of the block that a device asked for last ------------------------------------------------------------------

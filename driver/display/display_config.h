@@ -45,7 +45,7 @@ class CDisplayConfig : public DevObject {
   virtual BOOL ModeSetup([[maybe_unused]] CDisplayHead* onHead) { return TRUE; }
   // FALSE: this configuration shows its picture without the scaler.
   virtual BOOL ProgramScaler(CBackEndScaler* scaler);
-  // Of that head's desktop.
+  // With that head's desktop; -1: with a picture that fills the output.
   BOOL SetScaler(CBackEndScaler* scaler, uint32_t pipe, int32_t sourceHead);
   virtual void BeforeProgram() {}
   virtual void AfterProgram() {}

@@ -31,5 +31,10 @@ BOOL ScalerSetParams(CBackEndScaler* scaler, const ScalerParameters& parameters)
 void ScalerSetZoom(CBackEndScaler* scaler, uint32_t x, uint32_t y);
 // The part of the desktop that is shown; all of it until somebody says so.
 void ScalerSetSource(CBackEndScaler* scaler, const RECTL& view);
+// In place of a desktop: rectangles, one over the other.
+struct ScalerRectangle { RECTL area; uint32_t colour; };
+void ScalerSetPicture(CBackEndScaler* scaler, SIZEL size, const ScalerRectangle* rectangles, uint32_t count);
+// The colours of a desktop of 8 bits are shown as greys.
+void ScalerSetGrey(CBackEndScaler* scaler, BOOL on);
 // That part, where it appears on the output, and the output's size. FALSE when there is nothing yet.
 BOOL ScalerGetRects(const CBackEndScaler* scaler, RECTL* view, RECTL* shown, SIZEL* output);

@@ -199,6 +199,7 @@ BOOL CDisplayConfigType9::ApplyRequest(const void* parameters) {
   record_->panMode = asked.panMode;
   viewport_->PanSetMode(asked.panMode);
   record_->scalerOption = asked.scalerOption;
+  if (head->scaler) ScalerSetGrey(head->scaler, asked.scalerOption & 1);
   return __builtin_memcmp(asked.mode, record_->mode, sizeof asked.mode) == 0 && asked.rotation == record_->rotation;
 }
 
@@ -227,6 +228,7 @@ BOOL CDisplayConfigType9::ModeSetup(CDisplayHead* onHead) {
 
 BOOL CDisplayConfigType9::ProgramScaler(CBackEndScaler* scaler) {
   ScalerSetSource(scaler, record_->view);
+  ScalerSetGrey(scaler, record_->scalerOption & 1);
   const uint32_t followed = record_->followedHead;
   return SetScaler(scaler, DispCfgHeadIndex(this), followed < 2 ? static_cast<int32_t>(followed) : -1);
 }

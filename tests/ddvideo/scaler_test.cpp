@@ -1,66 +1,79 @@
-// The second output shows a part of the first head's desktop in its own size.
+// The second output shows a part of the first head's desktop in its own size, or the first one colour bars.
 #include <algorithm>
 
 #include "driver/core/device_lock.h"
+#include "driver/display/colour_adjust.h"
 #include "driver/display/config_manager.h"
 #include "driver/display/pan_viewport.h"
+#include "host/engine/direct_draw.h"
 #include "host/engine/drawing.h"
+#include "tests/session/artist.h"
 #include "tests/session/session.h"
 
 namespace {
 
-constexpr LONG kWidth = 400, kHeight = 200;      // of the desktop
-constexpr uint32_t kShownWidth = 320, kShownHeight = 240;  // of the output
+struct Desktop { LONG width = 400, height = 200; uint32_t bits = 32; };
+constexpr LONG kShownWidth = 320, kShownHeight = 240;
 
 class ScaledOutput : public testing::Test {
  protected:
-  void Start(uint32_t bits = 32) {
-    host::BoardProfile profile = host::PlainProfile(2);
-    profile.miniport.modes = {{kShownWidth, kShownHeight, 60}, {kWidth, kHeight, 60}};
+  void Start(const Desktop& desktop = {}, uint32_t chipWord = 0x0001) {
+    desktop_ = desktop;
+    host::BoardProfile profile = host::PlainProfile(2, chipWord);
+    profile.miniport.modes = {{kShownWidth, kShownHeight, 60}, {uint32_t(desktop.width), uint32_t(desktop.height), 60}};
     session = std::make_unique<Session>(profile);
     ASSERT_TRUE(session->Load());
-    for (uint32_t head : {0, 1})
-      ASSERT_TRUE(session->EnableHead(head, host::Mode(kWidth, kHeight, bits)) && session->heads[head]->EnableSurface());
+    for (uint32_t head : {0, 1}) ASSERT_TRUE(Enable(head));
+  }
+  bool Enable(uint32_t head) {
+    return session->EnableHead(head, host::Mode(desktop_.width, desktop_.height, desktop_.bits)) &&
+           session->heads[head]->EnableSurface();
   }
   void End() {
     session->Unload();
     EXPECT_EQ(session->LeftBehind(), "");
   }
-  BOOL Switch(BOOL enable) {
-    const CDevLockGuard lock(session->Pdev());
-    return DisplaySetConfigType(session->Pdev()->displayConfigs, session->Pdev(1)->displayHead, enable, kConfigPartnerView);
+
+  BOOL Switch(uint32_t head, BOOL enable, uint32_t type = kConfigPartnerView) {
+    const CDevLockGuard lock(session->Pdev(head));
+    return DisplaySetConfigType(session->Pdev(head)->displayConfigs, session->Pdev(head)->displayHead, enable, type);
   }
   BOOL View(const RECTL& view) {
     PartnerViewParameters asked = {};
     asked.view = view;
-    asked.bounds = {0, 0, kWidth, kHeight};
+    asked.bounds = {0, 0, desktop_.width, desktop_.height};
     asked.panMode = kPanOff;
+    asked.mode[0] = kShownWidth;
+    asked.mode[1] = kShownHeight;
     const CDevLockGuard lock(session->Pdev());
     return DisplayApplyConfig(session->Pdev()->displayConfigs, session->Pdev(1)->displayHead, kConfigPartnerView, &asked);
   }
-  host::Picture Shown() {
+  RECTL All() const { return {0, 0, desktop_.width, desktop_.height}; }
+
+  host::Picture Shown(uint32_t output = 1) {
     DrvSynchronizeSurface(session->heads[0]->Surface(), nullptr, DSS_TIMER_EVENT);
     session->board.Run();
-    for (int i = 0; i < 2; ++i) session->board.Blank(1);
-    return session->board.Look(1);
+    for (uint32_t blanks = 0; blanks < 2; ++blanks)
+      for (uint32_t pipe : {0, 1}) session->board.Blank(pipe);
+    return session->board.Look(output);
   }
 
   // Flat areas have their colours, edges lie within a pixel, and what the view's proportions leave is black.
   void ExpectShown(const RECTL& view) {
     const host::Picture shown = Shown(), desktop = session->board.Look(0);
-    ASSERT_EQ(shown.width, kShownWidth);
-    ASSERT_EQ(shown.height, kShownHeight);
+    ASSERT_EQ(shown.width, uint32_t(kShownWidth));
+    ASSERT_EQ(shown.height, uint32_t(kShownHeight));
     const LONG width = view.right - view.left, height = view.bottom - view.top;
     const double scale = std::min(double(kShownWidth) / width, double(kShownHeight) / height);
     const double left = (kShownWidth - width * scale) / 2, top = (kShownHeight - height * scale) / 2;
     const double reach = 1 / scale + 1;
     uint32_t wrong = 0;
-    for (LONG y = 0; y < LONG(kShownHeight); ++y)
-      for (LONG x = 0; x < LONG(kShownWidth); ++x) {
+    for (LONG y = 0; y < kShownHeight; ++y)
+      for (LONG x = 0; x < kShownWidth; ++x) {
         const double u = (x + 0.5 - left) / scale, v = (y + 0.5 - top) / scale;
-        const bool isNearEdge = std::min({u, v, width - u, height - v}) < 2 * reach;
         const bool isOutside = u < 0 || v < 0 || u >= width || v >= height;
-        if (isNearEdge && !isOutside) continue;
+        if (!isOutside && std::min({u, v, width - u, height - v}) < 2 * reach) continue;
+        if (isOutside && std::max({-u, -v, u - width, v - height}) < 2 * reach) continue;
         for (uint32_t channel : {0, 8, 16}) {
           const LONG found = host::NarrowColour(shown.At(x, y)) >> channel & 0xFF;
           LONG least = isOutside ? 0 : 255, most = 0;
@@ -78,21 +91,94 @@ class ScaledOutput : public testing::Test {
   }
 
   std::unique_ptr<Session> session;
+
+ private:
+  Desktop desktop_;
 };
 
 }  // namespace
 
-TEST_F(ScaledOutput, ShowsThePartOfTheDesktop) {
-  Start();
-  ASSERT_TRUE(View({0, 0, kWidth, kHeight}) && Switch(TRUE));
-  host::Canvas desktop(*session->heads[0]->Surface());
-  for (uint32_t frame = 0; frame < 6; ++frame) {
-    host::Brush left(0x102030 * frame), right(0xFFFFFF - 0x102030 * frame);
-    desktop.Fill({0, 0, kWidth / 2, kHeight}, left);
-    desktop.Fill({kWidth / 2, 20, kWidth, kHeight - 30}, right);
-    ExpectShown({0, 0, kWidth, kHeight});
+// Whatever is drawn there, the desktop looks as without it.
+TEST_F(ScaledOutput, FollowsDrawing) {
+  for (const Desktop& desktop : {Desktop{}, {400, 200, 16}, {400, 200, 8}}) {
+    SCOPED_TRACE(desktop.bits);
+    Start(desktop, desktop.bits == 16 ? 0x0401 : 0x0001);
+    const RECTL part = {40, 16, 360, 136};
+    ASSERT_TRUE(View(All()) && Switch(1, TRUE));
+    auto artist = std::make_unique<Artist>(*session->heads[0], desktop.bits);
+    for (int round = 0; round < 6; ++round) {
+      ASSERT_TRUE(round != 3 || View(part));
+      artist->Draw(20);
+      if (round % 2) session->board.Blank(1);
+      ExpectShown(round < 3 ? All() : part);
+      EXPECT_EQ(artist->Difference(), "");
+    }
+    ASSERT_TRUE(Switch(1, FALSE));
+    EXPECT_EQ(session->board.Look(1).width, uint32_t(desktop.width));
+    EXPECT_EQ(artist->Difference(), "");
+    artist.reset();
+    End();
   }
-  ASSERT_TRUE(Switch(FALSE));
-  EXPECT_EQ(session->board.Look(1).width, uint32_t(kWidth));
+}
+
+TEST_F(ScaledOutput, ShowsMoreThanTheEngineReaches) {
+  Start({2600, 300, 32});
+  ASSERT_TRUE(View(All()) && Switch(1, TRUE));
+  {
+    Artist artist(*session->heads[0], 1);
+    artist.Draw(30);
+    ExpectShown(All());
+    EXPECT_EQ(artist.Difference(), "");
+  }
+  End();
+}
+
+// What applications draw and flip to is on both outputs.
+TEST_F(ScaledOutput, FollowsApplications) {
+  Start();
+  ASSERT_TRUE(session->heads[0]->EnableDirectDraw());
+  ASSERT_TRUE(View(All()) && Switch(1, TRUE));
+  auto directDraw = std::make_unique<host::DirectDraw>(*session->heads[0]);
+  {
+    auto screen = directDraw->Create({.caps = DDSCAPS_PRIMARYSURFACE});
+    ASSERT_TRUE(screen);
+    EXPECT_EQ(screen->Fill({10, 10, 200, 180}, 0x804020), DD_OK);
+    ExpectShown(All());
+    std::vector<uint32_t> pixels = screen->Read();
+    for (size_t i = pixels.size() / 2; i < pixels.size(); ++i) pixels[i] = 0x205080;
+    EXPECT_TRUE(screen->Write(pixels));
+    ExpectShown(All());
+  }
+  {
+    auto screen = directDraw->Create({.caps = DDSCAPS_PRIMARYSURFACE, .backBuffers = 2});
+    ASSERT_TRUE(screen);
+    for (uint32_t frame = 1; frame < 6; ++frame) {
+      EXPECT_EQ(screen->Back().Fill(All(), 0x102840 * frame), DD_OK);
+      EXPECT_EQ(screen->Flip(), DD_OK);
+      ExpectShown(All());
+    }
+  }
+  ExpectShown(All());  // the desktop again
+  directDraw.reset();
+  End();
+}
+
+TEST_F(ScaledOutput, ShowsColourBars) {
+  Start();
+  host::Brush brush(0xFFFFFF);
+  host::Canvas(*session->heads[0]->Surface()).Fill(All(), brush);
+  ASSERT_TRUE(Switch(0, TRUE, kConfigColourBars));
+  const host::Picture picture = Shown(0);
+  ASSERT_EQ(picture.width * 3, picture.height * 4);
+  const auto at = [&](double x, double y) {  // of the picture as it is drawn
+    return host::NarrowColour(picture.At(uint32_t(x * picture.width / 142), uint32_t(y * picture.height / 107)));
+  };
+  constexpr uint32_t kColours[] = {0xFFFFFF, 0xFFFF00, 0x00FFFF, 0x00FF00, 0xFF00FF, 0xFF0000, 0x0000FF};
+  for (uint32_t bar = 0; bar < 7; ++bar) EXPECT_EQ(at(11 + 20 * bar, 30), kColours[bar]) << bar;
+  EXPECT_EQ(at(13, 95), 0x083E59u);
+  EXPECT_EQ(host::NarrowColour(picture.At(0, 0)), 0xD4D0C8u);
+  EXPECT_EQ(host::NarrowColour(picture.At(picture.width - 1, picture.height - 1)), 0xD4D0C8u);
+  ASSERT_TRUE(Switch(0, FALSE, kConfigColourBars));
+  EXPECT_EQ(host::NarrowColour(session->board.Look(0).At(100, 100)), 0xFFFFFFu);
   End();
 }

@@ -3,11 +3,17 @@
 #include <iterator>
 
 #include "driver/core/geometry.h"
+#include "driver/core/notify.h"
 #include "driver/core/requests.h"
 #include "driver/core/stopwatch.h"
 #include "driver/ddvideo/aggregate.h"
 #include "driver/ddvideo/primary.h"
+#include "driver/ddvideo/shown_desktop.h"
+#include "driver/display/colour_adjust.h"
+#include "driver/display/config_manager.h"
 #include "driver/display/display_users.h"
+#include "driver/display/head_views.h"
+#include "driver/display/palette.h"
 #include "driver/draw2d/device2d.h"
 #include "driver/draw2d/draw_users.h"
 #include "driver/draw2d/hw2d.h"
@@ -58,9 +64,12 @@ RECTL FitAspect(SIZEL picture, const RECTL& into) {
   return RectAt(into.left + (width - size.cx) / 2, into.top + (height - size.cy) / 2, size.cx, size.cy);
 }
 
+// Of ScalerParameters::outputKind: television sets and the like, which have controls for their colours.
+constexpr uint32_t kWithBorders = 4 | 8 | 16 | 32;
+constexpr uint32_t kTelevision = 2;  // of colour adjustments
+
 // Modes of filters: shrunk to less than two fifths, a picture needs more texels for each pixel.
 uint32_t FilterFor(SIZEL from, const RECTL& to, uint32_t outputKind) {
-  constexpr uint32_t kWithBorders = 4 | 8 | 16 | 32;
   const LONG width = RectWidth(to), height = RectHeight(to);
   if (from.cx == width && from.cy == height) return 0;
   const uint64_t share = outputKind & kWithBorders ? 40 : 39;
@@ -104,6 +113,7 @@ BOOL CBackEndScaler::Enable(CPdev* device) {
   record->isPending = record->isEnabled = TRUE;
   device->shared->activeScaler = record;
   ShareEngine(device->adapter, TRUE);
+  WatchColours(TRUE);
   return TRUE;
 }
 
@@ -113,6 +123,7 @@ void CBackEndScaler::Disable() {
   DevLockExpect(device_->adapter);
   CAdapter* adapter = device_->adapter;
   record->isEnabled = FALSE;
+  WatchColours(FALSE);
   const InterruptSourceRequest blanks = {kInterruptScaler, record->pipe, FALSE};
   MiniportRequest(device_->miniport, kRequestInterruptSource, &blanks, nullptr);
   if (adapter->shared->activeScaler == record) {
@@ -130,12 +141,26 @@ void CBackEndScaler::Disable() {
   Leave();
 }
 
+// Whichever head's utility changes them.
+void CBackEndScaler::WatchColours(BOOL on) {
+  constexpr NotifyDataCallback kChanged = [](uint32_t, const void*, void* scaler) {
+    static_cast<CBackEndScaler*>(scaler)->AwaitTimer();
+  };
+  for (CNotifyList* list : device_->displayConfigs->views->lists) {
+    if (!list) continue;
+    if (on) NotifyRegister(list, ColorAdjustEvent(kTelevision), kChanged, this);
+    else NotifyUnregister(list, ColorAdjustEvent(kTelevision), kChanged, this);
+  }
+}
+
 void CBackEndScaler::Leave() {
   LeaveDesktop();
   for (Output& output : outputs_) {
     delete output.surface;
     output = {};
   }
+  trueColours_.Release();
+  isPrepared_ = FALSE;
   if (tools_.shadow) Hw3dShadowDelete(tools_.shadow, 1);
   tools_.shadow = nullptr;
   tools_.last.isPossible = false;
@@ -152,13 +177,31 @@ void CBackEndScaler::LeaveDesktop() {
 
 // ---- Frames --------------------------------------------------------------------------------------------------------------
 
-void CBackEndScaler::SetSource(const RECTL& shown) {
-  view = shown;
+void CBackEndScaler::AwaitTimer() {
+  isPrepared_ = FALSE;
   record->isPending = TRUE;
+}
+
+CSurface* CBackEndScaler::PaintPicture() {
+  CSurfaceRequest request;
+  request.flags = kSurfaceLocal;
+  request.format = FindFormatById(device_->adapter->formats, Format::X8R8G8B8);
+  request.column = kColumnScaler;
+  request.width = static_cast<uint32_t>(picture.size.cx);
+  request.height = static_cast<uint32_t>(picture.size.cy);
+  CSurface* surface = SurfaceCreate(device_, &request);
+  for (uint32_t i = 0; surface && i < picture.count; ++i) {
+    SurfaceFillRequest fill;
+    fill.rectangle = picture.rectangles[i].area;
+    fill.value = picture.rectangles[i].colour;
+    SurfaceFill(surface, &fill);
+  }
+  return surface;
 }
 
 // What the head shows now.
 CSurface* CBackEndScaler::FindSource(CPdev* followed) {
+  if (picture.count) return desktop_ ? desktop_ : desktop_ = PaintPicture();
   const CPdevAggregate* aggregate = followed->aggregate;
   CSurface* front = aggregate->frontSurface;
   if (front && front != aggregate->primarySurface && !(front->surfaceFlags & kSurfaceShowsDesktop)) return front;
@@ -169,6 +212,21 @@ CSurface* CBackEndScaler::FindSource(CPdev* followed) {
   desktop_ = DdSurfaceOver(followed, memory, format, {followed->width, followed->height});
   if (desktop_) desktop_->surfaceFlags = 0;
   return desktop_;
+}
+
+BOOL CBackEndScaler::PrepareSource(CPdev* followed, CSurface* source) {
+  if (source->bitsPerPixel == 8 &&
+      !(trueColours_.Prepare(device_, source) && trueColours_.Load(followed->palette->colours.LookupTable, isGrey)))
+    return FALSE;
+  if (parameters.outputKind & kWithBorders) LoadControls();
+  return TRUE;
+}
+
+void CBackEndScaler::LoadControls() {
+  ColorAdjustBlock block;
+  if (!ColorAdjustGet(device_, kTelevision, &block)) block = kNeutralColours;
+  const CFpuGuard floats(&device_->fpuArea);
+  controls_ = ColorControlToHw(block);
 }
 
 RECTL CBackEndScaler::FindPlace(const RECTL& source) const {
@@ -186,6 +244,13 @@ BOOL CBackEndScaler::Draw(Output* output, CSurface* source) {
     SurfaceClearBlack(output->surface);
     output->place = blit.destination;
   }
+  if (source->bitsPerPixel == 8 && !(source = trueColours_.Convert(source, blit.source))) return FALSE;
+  if (parameters.outputKind & kWithBorders) {
+    const CFpuGuard floats(&device_->fpuArea);
+    if (!ColorConvertSetFormats(&program_, source, output->surface, &controls_)) return FALSE;
+    blit.flags |= Blt3dDesc::OwnProgram;
+    blit.program = &program_;
+  }
   return SurfaceBlt3d(output->surface, source, &blit);
 }
 
@@ -197,15 +262,21 @@ BOOL CBackEndScaler::Show(CSurface* surface) {
                               : FlipControllerRequestAs(flips, flip, surface->layouts[kUsageScanOut].widthFormat);
 }
 
-BOOL CBackEndScaler::Render(CPdev* followed) {
+BOOL CBackEndScaler::Render(CPdev* followed, BOOL byTimer) {
   DevLockExpect(followed->adapter);
   // Until the outputs are told whom they belong to.
   if (static_cast<CHeadFlipController*>(SharedFlips(device_))->pipes != 1u << record->pipe) return FALSE;
   CHwAccessGuard access(followed->adapter);
   CSurface* source = FindSource(followed);
   if (!source) return FALSE;
+  // Sources that the engine doesn't reach as a whole are copied, piece by piece.
+  constexpr uint32_t kReach = 2048;
+  const bool isLarge = source->width > kReach || source->height > kReach;
+  const bool isPrepared = isPrepared_ && (source->bitsPerPixel != 8 || trueColours_.IsFor(source));
+  if (!byTimer && (isLarge || !isPrepared)) return FALSE;
   const uint32_t next = (current_ + 1) % std::size(outputs_);
-  CToolsInUse tools(device_, &tools_);
+  const CToolsInUse tools(device_, &tools_);
+  if (!isPrepared && !(isPrepared_ = PrepareSource(followed, source))) return FALSE;
   CStopwatch stopwatch;
   if (!record->isCalibrated) StopwatchStart(&stopwatch);
   if (!Draw(&outputs_[next], source)) return FALSE;
@@ -235,6 +306,8 @@ void CBackEndScaler::Calibrate(LONGLONG renderTime) {
 
 namespace {
 
+constexpr uint32_t kNoHead = 0xFFFFFFFF;
+
 CBackEndScaler* ScalerOf(const ScalerObject* record) { return static_cast<CBackEndScaler*>(record->driverPart); }
 
 }  // namespace
@@ -250,21 +323,35 @@ BOOL ScalerRun(CPdev* pdev, ScalerObject* record, uint32_t owner) {
     record->blanks = record->divider - 1;  // until the next one nobody need look again
     return FALSE;
   }
-  return ScalerOf(record)->Render(pdev);
+  return ScalerOf(record)->Render(pdev, FALSE);
+}
+
+void ScalerFollowNow(CPdev* pdev, const CSurface* surface) {
+  DevLockExpect(pdev->adapter);
+  const CSurface* front = pdev->aggregate->frontSurface;
+  const bool isShown = surface == front || (surface->surfaceFlags & kSurfaceShowsDesktop &&
+                                            (!front || front == pdev->aggregate->primarySurface));
+  ScalerObject* record = pdev->shared->activeScaler;
+  if (!isShown || !Hw2dSemAcquire(record, pdev->engineOwner)) return;
+  ScalerRun(pdev, record, pdev->engineOwner);
+  Hw2dSemRelease(record);
 }
 
 void ScalerPacedRefresh(CPdev* pdev) {
   ScalerObject* record = pdev->shared->activeScaler;
-  if (!record || !record->isPending || !record->isEnabled || record->sourceHead != pdev->headIndex) return;
+  if (!record || !record->isPending || !record->isEnabled) return;
+  if (record->sourceHead != pdev->headIndex && record->sourceHead != kNoHead) return;
+  // What was drawn on the picture of a turned desktop alone.
+  if (pdev->transform.active) DdPrimaryPull(pdev);
   if (!Hw2dSemAcquire(record, pdev->engineOwner)) return;
   while (FlipControllerIsPending(SharedFlips(pdev), nullptr, kFlipDesktop)) KernelPause("flip of a scaled output");
-  ScalerOf(record)->Render(pdev);
+  ScalerOf(record)->Render(pdev, TRUE);
   Hw2dSemRelease(record);
 }
 
 void ScalerPaletteChanged(const CPdev* pdev) {
   ScalerObject* record = pdev->shared->activeScaler;
-  if (record && record->sourceHead == pdev->headIndex) record->isPending = TRUE;
+  if (record && record->isEnabled && record->sourceHead == pdev->headIndex) ScalerOf(record)->AwaitTimer();
 }
 
 void ScalersLeave(CPdev* pdev) {
@@ -319,7 +406,19 @@ void ScalerSetZoom(CBackEndScaler* scaler, uint32_t x, uint32_t y) {
   scaler->zoom = {static_cast<LONG>(x ? x : 1), static_cast<LONG>(y ? y : 1)};
 }
 
-void ScalerSetSource(CBackEndScaler* scaler, const RECTL& view) { scaler->SetSource(view); }
+void ScalerSetSource(CBackEndScaler* scaler, const RECTL& view) {
+  scaler->view = view;
+  scaler->record->isPending = TRUE;
+}
+
+void ScalerSetPicture(CBackEndScaler* scaler, SIZEL size, const ScalerRectangle* rectangles, uint32_t count) {
+  scaler->picture = {size, rectangles, count};
+}
+
+void ScalerSetGrey(CBackEndScaler* scaler, BOOL on) {
+  scaler->isGrey = on;
+  scaler->AwaitTimer();
+}
 
 BOOL ScalerGetRects(const CBackEndScaler* scaler, RECTL* view, RECTL* shown, SIZEL* output) {
   if (!scaler->record->isEnabled || RectWidth(scaler->view) <= 0 || RectHeight(scaler->view) <= 0) return FALSE;

@@ -4,6 +4,7 @@
 
 #include "driver/display/flip_controller.h"
 #include "driver/display/scaler.h"
+#include "driver/ddvideo/scaler/true_colours.h"
 #include "driver/surface/blit3d.h"
 
 class CBackEndScaler : public DevObject {
@@ -19,9 +20,10 @@ class CBackEndScaler : public DevObject {
   BOOL Enable(CPdev* device);
   void Disable();
   BOOL IsOnHeadOf(const CPdev* pdev) const { return device_ == pdev; }
-  void SetSource(const RECTL& view);
-  // FALSE: the output goes on showing the last picture.
-  BOOL Render(CPdev* followed);
+  // Something has changed that only the timer brings to the output.
+  void AwaitTimer();
+  // FALSE: the output goes on showing the last picture. Only the timer may ask others for memory.
+  BOOL Render(CPdev* followed, BOOL byTimer);
   // Before the desktop's memory goes.
   void LeaveDesktop();
 
@@ -30,6 +32,8 @@ class CBackEndScaler : public DevObject {
   RECTL destination = {0, 0, 0, 0};  // on the output
   RECTL view = {0, 0, 0, 0};         // of the desktop; empty: all of it
   SIZEL zoom = {1, 1};               // the output enlarges by itself
+  BOOL isGrey = FALSE;
+  struct { SIZEL size; const ScalerRectangle* rectangles; uint32_t count; } picture = {};  // in place of a desktop
 
  private:
   struct Output {
@@ -38,7 +42,11 @@ class CBackEndScaler : public DevObject {
   };
 
   BOOL CreateOutputs();
+  CSurface* PaintPicture();
   CSurface* FindSource(CPdev* followed);
+  BOOL PrepareSource(CPdev* followed, CSurface* source);
+  void LoadControls();
+  void WatchColours(BOOL on);
   BOOL Draw(Output* output, CSurface* source);
   BOOL Show(CSurface* surface);
   void Calibrate(LONGLONG renderTime);
@@ -48,8 +56,18 @@ class CBackEndScaler : public DevObject {
   Output outputs_[3];
   uint32_t current_ = 0;
   CSurface* desktop_ = nullptr;  // as the 3D engine reads it
+  CTrueColours trueColours_;
+  BOOL isPrepared_ = FALSE;
+  CColorConvertProgram program_;
+  ProcAmp controls_;             // of television sets and the like
   CBlitTools tools_;
 };
+
+// Applications have drawn into a surface, or flipped to it.
+void ScalerFollowNow(CPdev* pdev, const CSurface* surface);
+inline void ScalerFollow(CPdev* pdev, const CSurface* surface) {
+  if (pdev->shared->activeScaler) [[unlikely]] ScalerFollowNow(pdev, surface);
+}
 
 // The device is about to leave its memory: scalers that show its desktop, or on its head, let go of it.
 void ScalersLeave(CPdev* pdev);
