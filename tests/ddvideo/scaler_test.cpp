@@ -38,20 +38,22 @@ class ScaledOutput : public testing::Test {
     const CDevLockGuard lock(session->Pdev(head));
     return DisplaySetConfigType(session->Pdev(head)->displayConfigs, session->Pdev(head)->displayHead, enable, type);
   }
-  BOOL View(const RECTL& view) {
+  BOOL View(const RECTL& view, uint32_t onHead = 1) {
     PartnerViewParameters asked = {};
+    asked.followedHead = 1 - onHead;
     asked.view = view;
     asked.bounds = {0, 0, desktop_.width, desktop_.height};
     asked.panMode = kPanOff;
     asked.mode[0] = kShownWidth;
     asked.mode[1] = kShownHeight;
     const CDevLockGuard lock(session->Pdev());
-    return DisplayApplyConfig(session->Pdev()->displayConfigs, session->Pdev(1)->displayHead, kConfigPartnerView, &asked);
+    return DisplayApplyConfig(session->Pdev()->displayConfigs, session->Pdev(onHead)->displayHead, kConfigPartnerView, &asked);
   }
   RECTL All() const { return {0, 0, desktop_.width, desktop_.height}; }
 
   host::Picture Shown(uint32_t output = 1) {
-    DrvSynchronizeSurface(session->heads[0]->Surface(), nullptr, DSS_TIMER_EVENT);
+    for (auto& head : session->heads)
+      if (head) DrvSynchronizeSurface(head->Surface(), nullptr, DSS_TIMER_EVENT);
     session->board.Run();
     for (uint32_t blanks = 0; blanks < 2; ++blanks)
       for (uint32_t pipe : {0, 1}) session->board.Blank(pipe);
@@ -59,8 +61,8 @@ class ScaledOutput : public testing::Test {
   }
 
   // Flat areas have their colours, edges lie within a pixel, and what the view's proportions leave is black.
-  void ExpectShown(const RECTL& view) {
-    const host::Picture shown = Shown(), desktop = session->board.Look(0);
+  void ExpectShown(const RECTL& view, uint32_t output = 1) {
+    const host::Picture shown = Shown(output), desktop = session->board.Look(1 - output);
     ASSERT_EQ(shown.width, uint32_t(kShownWidth));
     ASSERT_EQ(shown.height, uint32_t(kShownHeight));
     const LONG width = view.right - view.left, height = view.bottom - view.top;
@@ -181,4 +183,52 @@ TEST_F(ScaledOutput, ShowsColourBars) {
   ASSERT_TRUE(Switch(0, FALSE, kConfigColourBars));
   EXPECT_EQ(host::NarrowColour(session->board.Look(0).At(100, 100)), 0xFFFFFFu);
   End();
+}
+
+// Each head can show the other one's desktop, and either may leave the board while it does.
+TEST_F(ScaledOutput, EndsWithEitherHead) {
+  Start();
+  for (uint32_t onHead : {1, 0}) {
+    for (uint32_t leaves : {0, 1}) {
+      SCOPED_TRACE(testing::Message() << "head " << onHead << ", " << leaves << " leaves");
+      ASSERT_TRUE(View(All(), onHead) && Switch(onHead, TRUE));
+      host::Brush brush(0x4080C0);
+      host::Canvas(*session->heads[1 - onHead]->Surface()).Fill({20, 20, 300, 150}, brush);
+      ExpectShown(All(), onHead);
+      const DHPDEV device = session->heads[leaves]->Pdev();
+      ASSERT_TRUE(DrvAssertMode(device, FALSE));
+      Shown(onHead);
+      ASSERT_TRUE(DrvAssertMode(device, TRUE));
+      Shown(onHead);
+      session->DisableHead(leaves);
+      Shown(onHead);
+      ASSERT_TRUE(Enable(leaves));
+      Switch(onHead, FALSE);
+      for (uint32_t output : {0, 1}) EXPECT_EQ(session->board.Look(output).width, 400u) << output;
+    }
+  }
+  End();
+}
+
+// Whatever is refused, both heads go on, and the next time it works.
+TEST_F(ScaledOutput, SurvivesRefusals) {
+  for (const bool isRequest : {false, true}) {
+    Start({400, 200, 8});
+    ASSERT_TRUE(View(All()));
+    for (uint32_t k = 1; k < 30; ++k) {
+      if (isRequest) session->miniport.RefuseRequest(k);
+      else host::RefuseAllocation(k);
+      Switch(1, TRUE);
+      Shown();
+      if (isRequest) session->miniport.RefuseRequest(0);
+      else host::RefuseAllocation(0);
+      Switch(1, FALSE);
+      EXPECT_EQ(session->board.Look(0).width, 400u) << k;
+    }
+    ASSERT_TRUE(Switch(1, TRUE));
+    host::Brush brush(0x4080C0);
+    host::Canvas(*session->heads[0]->Surface()).Fill({20, 20, 300, 150}, brush);
+    ExpectShown(All());
+    End();
+  }
 }

@@ -254,12 +254,21 @@ BOOL CBackEndScaler::Draw(Output* output, CSurface* source) {
   return SurfaceBlt3d(output->surface, source, &blit);
 }
 
-BOOL CBackEndScaler::Show(CSurface* surface) {
+// The pipe still has the layout of the desktop on its own head. On slow boards the engine has to have time for others.
+BOOL CBackEndScaler::ShowFirst(Output* output, CSurface* source) {
+  constexpr LONGLONG kSecond = 1'000'000;
+  const CSurface* surface = output->surface;
+  CStopwatch stopwatch;
+  StopwatchStart(&stopwatch);
+  if (!Draw(output, source)) return FALSE;
+  GpuResourceWaitIdle(output->surface);
+  StopwatchStop(&stopwatch);
+  const LONGLONG time = StopwatchElapsedUs(&stopwatch), period = parameters.refresh ? kSecond / parameters.refresh : 0;
+  record->divider = period && time > period ? static_cast<uint32_t>(2 * (time / period)) : 1;
   auto* flips = static_cast<CHeadFlipController*>(SharedFlips(device_));
-  const ScreenFlip flip = {.surface = surface};
-  // At first the pipe has the layout of the desktop on its own head.
-  return record->isCalibrated ? FlipControllerRequest(flips, flip)
-                              : FlipControllerRequestAs(flips, flip, surface->layouts[kUsageScanOut].widthFormat);
+  record->isCalibrated =
+      FlipControllerRequestAs(flips, {.surface = output->surface}, surface->layouts[kUsageScanOut].widthFormat);
+  return record->isCalibrated;
 }
 
 BOOL CBackEndScaler::Render(CPdev* followed, BOOL byTimer) {
@@ -277,29 +286,17 @@ BOOL CBackEndScaler::Render(CPdev* followed, BOOL byTimer) {
   const uint32_t next = (current_ + 1) % std::size(outputs_);
   const CToolsInUse tools(device_, &tools_);
   if (!isPrepared && !(isPrepared_ = PrepareSource(followed, source))) return FALSE;
-  CStopwatch stopwatch;
-  if (!record->isCalibrated) StopwatchStart(&stopwatch);
-  if (!Draw(&outputs_[next], source)) return FALSE;
-  if (!record->isCalibrated) {
-    GpuResourceWaitIdle(outputs_[next].surface);
-    StopwatchStop(&stopwatch);
-  }
-  if (!Show(outputs_[next].surface)) return FALSE;
-  if (!record->isCalibrated) Calibrate(StopwatchElapsedUs(&stopwatch));
+  Output* output = &outputs_[next];
+  const BOOL isShown =
+      record->isCalibrated
+          ? Draw(output, source) && FlipControllerRequest(SharedFlips(device_), {.surface = output->surface})
+          : ShowFirst(output, source);
+  if (!isShown) return FALSE;
   current_ = next;
   record->blanks = 0;
   record->isPending = FALSE;
   record->hasRendered = TRUE;
   return TRUE;
-}
-
-// On slow boards the engine has to have time for others.
-void CBackEndScaler::Calibrate(LONGLONG renderTime) {
-  constexpr LONGLONG kSecond = 1'000'000;
-  const LONGLONG period = parameters.refresh ? kSecond / parameters.refresh : 0;
-  record->divider = 1;
-  if (period && renderTime > period) record->divider = static_cast<uint32_t>(2 * (renderTime / period));
-  record->isCalibrated = TRUE;
 }
 
 // ---- Who asks for frames -------------------------------------------------------------------------------------------------
@@ -343,8 +340,9 @@ void ScalerPacedRefresh(CPdev* pdev) {
   if (record->sourceHead != pdev->headIndex && record->sourceHead != kNoHead) return;
   // What was drawn on the picture of a turned desktop alone.
   if (pdev->transform.active) DdPrimaryPull(pdev);
-  if (!Hw2dSemAcquire(record, pdev->engineOwner)) return;
-  while (FlipControllerIsPending(SharedFlips(pdev), nullptr, kFlipDesktop)) KernelPause("flip of a scaled output");
+  CFlipController* flips = SharedFlips(pdev);
+  if (!flips->queue.crtc->IsEnabled() || !Hw2dSemAcquire(record, pdev->engineOwner)) return;  // asleep: no blank would come
+  while (FlipControllerIsPending(flips, nullptr, kFlipDesktop)) KernelPause("flip of a scaled output");
   ScalerOf(record)->Render(pdev, TRUE);
   Hw2dSemRelease(record);
 }
@@ -395,7 +393,9 @@ BOOL ScalerSetParams(CBackEndScaler* scaler, const ScalerParameters& parameters)
   const SIZEL size = parameters.size;
   if (parameters.pipe >= kDisplayPipes || size.cx <= 0 || size.cy <= 0) return FALSE;
   scaler->parameters = parameters;
-  scaler->destination = parameters.destination ? *parameters.destination : RECTL{0, 0, size.cx, size.cy};
+  const RECTL place = parameters.destination ? *parameters.destination : RECTL{0, 0, size.cx, size.cy};
+  const auto [x, y] = scaler->zoom;
+  scaler->destination = {place.left / x, place.top / y, place.right / x, place.bottom / y};
   scaler->parameters.destination = nullptr;  // the caller's
   scaler->record->pipe = parameters.pipe;
   scaler->record->sourceHead = static_cast<uint32_t>(parameters.head);

@@ -2,9 +2,9 @@
 // with the desktop's own drawing, once a blank at most, and with the timer when something is left to be shown.
 #pragma once
 
+#include "driver/ddvideo/scaler/true_colours.h"
 #include "driver/display/flip_controller.h"
 #include "driver/display/scaler.h"
-#include "driver/ddvideo/scaler/true_colours.h"
 #include "driver/surface/blit3d.h"
 
 class CBackEndScaler : public DevObject {
@@ -48,8 +48,7 @@ class CBackEndScaler : public DevObject {
   void LoadControls();
   void WatchColours(BOOL on);
   BOOL Draw(Output* output, CSurface* source);
-  BOOL Show(CSurface* surface);
-  void Calibrate(LONGLONG renderTime);
+  BOOL ShowFirst(Output* output, CSurface* source);
   void Leave();
 
   CPdev* device_ = nullptr;  // of the output's head, while it is on
