@@ -1,0 +1,63 @@
+// Scenes of several draws, surfaces and programs that depend on each other.
+#include <random>
+
+#include "tests/d3d/application.h"
+
+namespace {
+
+using namespace drawn;
+
+class Direct3dScenes : public Direct3d {
+ protected:
+  struct Corner { float x, y, z, w; DWORD colour, specular; float u, v; };
+  static DWORD NameOf(host::DrawSurface& surface) { return surface.Local()->lpSurfMore->dwSurfaceHandle; }
+  static std::array<Corner, 6> Square(const RECTL& at, DWORD colour) {
+    const auto corner = [&](LONG x, LONG y) { return Corner{float(x), float(y), 0.5f, 1, colour, 0, float(x == at.right), float(y == at.bottom)}; };
+    return {corner(at.left, at.top), corner(at.right, at.top), corner(at.left, at.bottom),
+            corner(at.right, at.top), corner(at.right, at.bottom), corner(at.left, at.bottom)};
+  }
+  static host::D3dCommands Initial(uint32_t side) {
+    host::D3dCommands commands = plain::InitialStates(host::Runtime::Nine);
+    commands.Viewport(0, 0, side, side).Render(D3DRS_CULLMODE, D3DCULL_NONE);
+    commands.Add(D3DDP2OP_SETVERTEXSHADERDECL, D3DHAL_DP2VERTEXSHADER{D3DFVF_TLVERTEX});
+    commands.Add(D3DDP2OP_SETSTREAMSOURCEUM, D3DHAL_DP2SETSTREAMSOURCEUM{0, sizeof(Corner)});
+    return commands.Stage(0, D3DTSS_COLOROP, D3DTOP_SELECTARG1).Stage(0, D3DTSS_ALPHAOP, D3DTOP_SELECTARG1);
+  }
+  std::mt19937 random;
+};
+
+// In one call: each draw takes its colour from the surface that the one before it has drawn.
+TEST_F(Direct3dScenes, ReadWhatTheyHaveJustDrawn) {
+  for (const uint32_t chip : {0x0001, 0x0401}) {
+    SCOPED_TRACE(chip);
+    Start({.profile = host::PlainProfile(1, chip)});
+    constexpr uint32_t kSide = 32, kSurfaces = 3, kDraws = 12;
+    std::vector<Surface> surfaces;
+    for (uint32_t i = 0; i < kSurfaces; ++i) {
+      surfaces.push_back(Target(kSide, kSide, kA8R8G8B8, DDSCAPS_TEXTURE));
+      ASSERT_TRUE(surfaces.back() && surfaces.back()->Fill({0, 0, kSide, kSide}, 0xFF000000) == DD_OK);
+    }
+    {
+      host::D3dContext context(*directDraw, *surfaces[0]);
+      ASSERT_TRUE(context.IsOpen());
+      for (uint32_t call = 0; call < 5; ++call) {
+        host::D3dCommands commands = Initial(kSide);
+        std::vector<Corner> corners;
+        const DWORD colour = 0xFF000000 | (random() & 0xFFFFFF);
+        for (uint32_t i = 0; i < kDraws; ++i) {
+          for (const Corner& corner : Square({0, 0, kSide, kSide}, i ? 0xFFFFFFFF : colour)) corners.push_back(corner);
+          commands.Add(D3DDP2OP_SETRENDERTARGET, D3DHAL_DP2SETRENDERTARGET{NameOf(*surfaces[i % kSurfaces]), 0}).Viewport(0, 0, kSide, kSide);
+          commands.Stage(0, D3DTSS_TEXTUREMAP, i ? NameOf(*surfaces[(i - 1) % kSurfaces]) : 0);
+          for (const DWORD argument : {D3DTSS_COLORARG1, D3DTSS_ALPHAARG1}) commands.Stage(0, argument, i ? D3DTA_TEXTURE : D3DTA_DIFFUSE);
+          commands.Add(D3DDP2OP_DRAWPRIMITIVE, D3DHAL_DP2DRAWPRIMITIVE{D3DPT_TRIANGLELIST, 6 * i, 2});
+        }
+        ASSERT_EQ(context.Send(commands, {.data = corners.data(), .bytes = uint32_t(corners.size() * sizeof(Corner)), .count = uint32_t(corners.size())}), DD_OK);
+        for (const Surface& surface : surfaces) EXPECT_EQ(surface->Read(), std::vector<uint32_t>(kSide * kSide, colour));
+      }
+    }
+    surfaces.clear();
+    End();
+  }
+}
+
+}  // namespace
