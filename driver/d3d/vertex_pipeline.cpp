@@ -70,31 +70,32 @@ struct FetchWord {
 void MapStreams(CVertexPipeline* pipeline, const DrawSetup& setup) {
   pipeline->mappingCount = 0;
   pipeline->isFetched = pipeline->hasEngine;
-  uint32_t seen = 0;
+  pipeline->hasWholeVertices = TRUE;
+  uint32_t reach[kVertexStreams] = {}, seen = 0;
   for (uint32_t i = 0; i < setup.elements; ++i) {
-    const uint32_t stream = std::bit_cast<FetchWord>(setup.fetchWords[i]).stream;
-    if (seen >> stream & 1) continue;
-    seen |= 1u << stream;
-    pipeline->mappings[pipeline->mappingCount++] = {.stream = stream, .offset = 0, .dwords = 0};
-    if (pipeline->streams[stream].road == CVertexPipeline::kCopied) pipeline->isFetched = FALSE;
+    const FetchWord word = std::bit_cast<FetchWord>(setup.fetchWords[i]);
+    if (word.mask) reach[word.stream] = std::max(reach[word.stream], word.offset + static_cast<uint32_t>(std::popcount(word.mask + 0u)));
+    if (seen >> word.stream & 1) continue;
+    seen |= 1u << word.stream;
+    pipeline->mappings[pipeline->mappingCount++] = {.stream = word.stream, .offset = 0, .dwords = 0, .reach = 0};
+    if (pipeline->streams[word.stream].road == CVertexPipeline::kCopied) pipeline->isFetched = FALSE;
   }
-  for (uint32_t i = 0; i < pipeline->mappingCount; ++i)
-    pipeline->mappings[i].dwords = StrideOf(*pipeline, setup, pipeline->mappings[i]) / 4;
+  for (uint32_t i = 0; i < pipeline->mappingCount; ++i) {
+    Mapping& mapping = pipeline->mappings[i];
+    mapping.dwords = StrideOf(*pipeline, setup, mapping) / 4;
+    mapping.reach = 4 * reach[mapping.stream];
+    if (!pipeline->isFetched && reach[mapping.stream] > mapping.dwords) pipeline->hasWholeVertices = FALSE;
+  }
 }
 
-// FALSE: copied vertices are shorter than what is read of them.
-BOOL SetElements(const CVertexPipeline& pipeline, const DrawSetup& setup, VertexFetchBlock* block) {
+void SetElements(const CVertexPipeline& pipeline, const DrawSetup& setup, VertexFetchBlock* block) {
   constexpr uint32_t kLast = 1u << 31;
-  uint32_t first[kVertexStreams] = {}, dwordsOf[kVertexStreams] = {};  // a stream's part of copied vertices
-  for (uint32_t i = 0, dwords = 0; i < pipeline.mappingCount; dwords += pipeline.mappings[i++].dwords) {
+  uint32_t first[kVertexStreams] = {};  // a stream's part of copied vertices
+  for (uint32_t i = 0, dwords = 0; i < pipeline.mappingCount; dwords += pipeline.mappings[i++].dwords)
     first[pipeline.mappings[i].stream] = dwords;
-    dwordsOf[pipeline.mappings[i].stream] = pipeline.mappings[i].dwords;
-  }
   const uint32_t count = std::min<uint32_t>(setup.elements, std::size(block->elements));
-  BOOL isInside = TRUE;
   for (uint32_t i = 0; i < count; ++i) {
     const FetchWord word = std::bit_cast<FetchWord>(setup.fetchWords[i]);
-    if (!pipeline.isFetched && word.mask && word.offset + static_cast<uint32_t>(std::popcount(word.mask + 0u)) > dwordsOf[word.stream]) isInside = FALSE;
     const uint32_t stream = pipeline.isFetched ? word.stream : 0;
     const uint32_t offset = pipeline.isFetched ? word.offset : word.offset + first[word.stream];
     const uint32_t element = stream | (offset & 255) << 4 | word.conversion << 12 | word.input << 16 | word.mask << 22 |
@@ -102,7 +103,6 @@ BOOL SetElements(const CVertexPipeline& pipeline, const DrawSetup& setup, Vertex
     Store(&block->elements[i], element, block->dirty, kGroupElements);
   }
   Store(&block->elementCount, count, block->dirty, kGroupElements);
-  return isInside;
 }
 
 constexpr int64_t kUnbounded = INT32_MAX;  // streams without strides have their vertex again and again
@@ -116,9 +116,11 @@ BOOL SetRange(CVertexPipeline* pipeline, const DrawSetup& setup, const DrawOffse
     if (stream.road == CVertexPipeline::kMissing) return FALSE;
     const int64_t stride = StrideOf(*pipeline, setup, mapping);
     mapping.offset = stride * offsets.vertices + offsets.bytes;
-    const int64_t size = stream.offset < stream.size ? stream.size - stream.offset : 0;
-    int64_t first = 0, limit = size ? kUnbounded : 0;
-    if (stride && size) {
+    if (pipeline->isFetched) mapping.offset &= ~3;  // as addresses have it
+    // The engine doesn't know where the last vertex ends.
+    const int64_t size = int64_t{stream.size} - stream.offset - std::max<int64_t>(mapping.reach - stride, 0);
+    int64_t first = 0, limit = mapping.offset <= size ? kUnbounded : 0;
+    if (stride) {
       first = mapping.offset < 0 ? (stride - 1 - mapping.offset) / stride : 0;
       limit = mapping.offset < size ? (size - mapping.offset) / stride : 0;
     }
@@ -181,7 +183,7 @@ void VertexPipelineUpdate(CVertexPipeline* pipeline, CD3dRenderState* state) {
   VertexFetchBlock* block = &context.shadow->vertices;
   if (setup.dirty || dirty & kStreamAll) {
     MapStreams(pipeline, setup);
-    pipeline->hasWholeVertices = SetElements(*pipeline, setup, block);
+    SetElements(*pipeline, setup, block);
   }
   pipeline->canDraw = setup.elements && pipeline->hasWholeVertices && SetRange(pipeline, setup, state->streams.offsets, block);
   pipeline->primitive = state->streams.primitive;
@@ -264,7 +266,7 @@ class SourceLock {
   uint8_t* memory_;
 };
 
-// Where the draw's indices begin. FALSE when the source doesn't hold so many.
+// Where the draw's indices begin: always at a whole one. FALSE when the source doesn't hold so many.
 BOOL FindIndices(const CVertexPipeline& pipeline, const VertexRun& run, uint32_t* offset) {
   const Stream& indices = pipeline.indices;
   uint32_t count = run.count;
@@ -272,7 +274,7 @@ BOOL FindIndices(const CVertexPipeline& pipeline, const VertexRun& run, uint32_t
   if (pipeline.primitive == kEdgeTriangles) count += count / 3;
   const uint64_t first = uint64_t{run.first} * indices.stride + run.indexBytes;
   if (first + uint64_t{count} * indices.stride + indices.offset > indices.size) return FALSE;
-  *offset = static_cast<uint32_t>(first);
+  *offset = static_cast<uint32_t>(first) & ~(indices.stride - 1);
   return TRUE;
 }
 
@@ -408,8 +410,9 @@ class EdgeDrawer {
     if (!copier_.CanRead()) return;
     for (uint32_t i = 0; i + 2 < count; ++i, flags >>= 1) {
       const BOOL isLast = i + 3 == count;
-      if (!Load(first, first + i + 1, first + i + 2) || (!i && IsCulled())) return;
-      Draw(!i && flags & 1, flags & 2, isLast && flags & 4);
+      // The middle comes last: it isn't the corner that colours a flat triangle.
+      if (!Load(first + i + 1, first + i + 2, first) || (!i && IsCulled())) return;
+      Draw(flags & 2, isLast && flags & 4, !i && flags & 1);
     }
   }
   void Triangles(const IndexReader& indices, uint32_t count) {

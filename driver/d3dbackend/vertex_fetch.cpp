@@ -29,9 +29,11 @@ void CPipelineState::VertexAttrRoute() {
   const CVertexDecl& declaration = *shaders_.Declaration();
   const StageSummary& stages = *inputs_->stages;
   uint32_t needed = 0, sets = 0;
-  const bool hasNoIndices = key_.features.indexedMatrices && !declaration.Has(kSlotIndices);
+  // The last weight may hold the numbers of the matrices.
+  const bool isSplit = key_.features.indexedMatrices && !declaration.Has(kSlotIndices) &&
+                       declaration.BlendWeights() >= key_.blendMatrices;
   if (!declaration.IsForShader()) {
-    needed = VertexAttrNeeded() | hasNoIndices;
+    needed = VertexAttrNeeded() | isSplit << kVertexSlots;
     for (uint32_t i = 0; i < stages.count && i < kMostStages; ++i) {
       const StageWord& word = stages.stages[i].word;
       if (!(word.sources & 15) || IsPretransformed()) sets |= (8u | word.coordinateIndex) << 4 * i;
@@ -48,8 +50,7 @@ void CPipelineState::VertexAttrRoute() {
   } else {
     fetch_.Clear();
     VertexFetch weights = declaration.Slot(kSlotWeights), indices = declaration.Slot(kSlotIndices);
-    // The last weight may hold the numbers of the matrices.
-    if (hasNoIndices && declaration.BlendWeights() >= key_.blendMatrices) declaration.SplitIndices(&weights, &indices);
+    if (isSplit) declaration.SplitIndices(&weights, &indices);
     for (uint32_t i = 0; i < kSlotCoordinates; ++i) {
       const VertexFetch& slot = i == kSlotWeights ? weights : i == kSlotIndices ? indices : declaration.Slot(i);
       if (slot.isUsed && needed >> i & 1) fetch_.Add(slot);

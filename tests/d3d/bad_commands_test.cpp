@@ -202,4 +202,43 @@ TEST_F(Direct3dBadCommands, ChangeOnlyWhatTheyName) {
   }
 }
 
+// A vertex may be longer than its stride, and its end may lie in somebody else's buffer.
+TEST_F(Direct3dBadCommands, ShowNobodyElsesMemory) {
+  Start();
+  {
+    host::Process second;
+    host::DirectDraw secondDraw(Display(), second);
+    const Surface target = Target(64, 64);
+    const std::vector<uint32_t> secret(4096, 0xFFC0FFEE);
+    const std::array<float, 12> places = {0, 0, 0.5f, 1, 200, 0, 0.5f, 1, 0, 200, 0.5f, 1};
+    const auto positions = directDraw->CreateBuffer({.bytes = sizeof(places)}), colours = directDraw->CreateBuffer({.bytes = 32});
+    const auto other = secondDraw.CreateBuffer({.bytes = uint32_t(4 * secret.size())});
+    ASSERT_TRUE(target && positions && colours && other && positions->IsDrivers() && colours->IsDrivers());
+    const std::vector<uint32_t> own(8, 0xFF123456);
+    ASSERT_TRUE(positions->Write(&places, sizeof(places)) && colours->Write(own.data(), 32) && other->Write(secret.data(), 4 * secret.size()));
+    host::D3dContext context(*directDraw, *target);
+    host::D3dCommands commands = plain::InitialStates(host::Runtime::Nine);
+    commands.Viewport(0, 0, 64, 64).Render(D3DRS_CULLMODE, D3DCULL_NONE).Stage(0, D3DTSS_COLORARG1, D3DTA_DIFFUSE).Stage(0, D3DTSS_COLOROP, D3DTOP_SELECTARG1);
+    ASSERT_EQ(context.Send(commands), DD_OK);
+    DWORD name = 1;
+    for (const uint32_t stride : {0, 4, 8})
+      for (uint32_t offset = 0; offset < 1024; offset += offset < 64 ? 4 : 192) {
+        SCOPED_TRACE(testing::Message() << "stride " << stride << ", offset " << offset);
+        const D3DVERTEXELEMENT9 elements[] = {{0, 0, D3DDECLTYPE_FLOAT4, 0, D3DDECLUSAGE_POSITIONT, 0},
+                                              {1, uint16_t(offset), D3DDECLTYPE_D3DCOLOR, 0, D3DDECLUSAGE_COLOR, 0}};
+        name += 2;
+        commands.Clear();
+        commands.Clear(D3DCLEAR_TARGET, 0);
+        commands.Add(D3DDP2OP_CREATEVERTEXSHADERDECL, D3DHAL_DP2CREATEVERTEXSHADERDECL{name, 2}, elements);
+        commands.Add(D3DDP2OP_SETVERTEXSHADERDECL, D3DHAL_DP2VERTEXSHADER{name});
+        commands.Add(D3DDP2OP_SETSTREAMSOURCE, D3DHAL_DP2SETSTREAMSOURCE{0, positions->Handle(), 16});
+        commands.Add(D3DDP2OP_SETSTREAMSOURCE, D3DHAL_DP2SETSTREAMSOURCE{1, colours->Handle(), stride});
+        commands.Add(D3DDP2OP_DRAWPRIMITIVE, D3DHAL_DP2DRAWPRIMITIVE{D3DPT_TRIANGLELIST, 0, 1});
+        ASSERT_EQ(context.Send(commands), DD_OK);
+        const uint32_t expected = offset + 2 * stride + 4 <= 32 ? 0xFF123456 : 0;
+        EXPECT_EQ(target->Read()[64 * 10 + 10], expected);
+      }
+  }
+}
+
 }  // namespace

@@ -47,6 +47,13 @@ class Direct3dRoads : public Direct3d {
     buffers.push_back(buffer);
     return buffer;
   }
+  // Where a run is cut, too, the picture has to go on: it follows so many triangles without an area.
+  template <typename Item>
+  static std::vector<Item> Delayed(const std::vector<Item>& items, uint32_t triangles, bool isFan) {
+    std::vector<Item> longer = items;
+    longer.insert(longer.begin() + isFan, triangles, items[isFan]);
+    return longer;
+  }
   static host::D3dVertices Own(const std::vector<Vertex>& vertices) {
     return {.data = vertices.data(), .bytes = uint32_t(vertices.size() * sizeof(Vertex)), .count = uint32_t(vertices.size()), .format = kFormat};
   }
@@ -107,6 +114,12 @@ TEST_F(Direct3dRoads, LeadToOnePicture) {
     look("own list", primitives(own, D3DPT_TRIANGLELIST, 0, triangles), Own(list));
     look("own fan", primitives(own, D3DPT_TRIANGLEFAN, 0, triangles), Own(fan));
     look("own strip", primitives(own, D3DPT_TRIANGLESTRIP, 0, strip.size() - 2), Own(strip));
+    constexpr uint32_t kMostCopied = 16384 * 4 / sizeof(Vertex), kMostInline = 0x3000;
+    for (uint32_t before = 20; triangles < 100 && before < 22; ++before) {
+      const std::vector<Vertex> lateFan = Delayed(fan, kMostCopied - before, true), lateStrip = Delayed(strip, kMostCopied - before, false);
+      look("late fan", primitives(own, D3DPT_TRIANGLEFAN, 0, lateFan.size() - 2), Own(lateFan));
+      look("late strip", primitives(own, D3DPT_TRIANGLESTRIP, 0, lateStrip.size() - 2), Own(lateStrip));
+    }
     const uint32_t part = triangles / 3 + 1;
     commands = primitives(own, D3DPT_TRIANGLELIST, 0, part);
     look("two parts", primitives(commands, D3DPT_TRIANGLELIST, 3 * part, triangles - part), Own(list));
@@ -128,18 +141,27 @@ TEST_F(Direct3dRoads, LeadToOnePicture) {
       look("list in a buffer", primitives(from(*lists, nullptr, 0), D3DPT_TRIANGLELIST, 0, triangles), {});
       look("fan in a buffer", primitives(from(*fans, nullptr, 0), D3DPT_TRIANGLEFAN, 0, triangles), {});
       look("strip in a buffer", primitives(from(*strips, nullptr, 0), D3DPT_TRIANGLESTRIP, 0, strip.size() - 2), {});
-      const auto draw = [&](host::D3dCommands start, int32_t base) {
+      const auto draw = [&](host::D3dCommands start, int32_t base, DWORD type, uint32_t count) {
         return start.Add(D3DDP2OP_DRAWINDEXEDPRIMITIVE,
-                         D3DHAL_DP2DRAWINDEXEDPRIMITIVE{D3DPT_TRIANGLELIST, base, 0, uint32_t(fan.size()), 0, triangles});
+                         D3DHAL_DP2DRAWINDEXEDPRIMITIVE{type, base, 0, uint32_t(fan.size()), 0, count});
       };
       const std::vector<uint16_t> shorts(indices.begin(), indices.end());
       const auto small = Buffer(shorts, true, isSystem), large = Buffer(indices, true, isSystem);
-      look("short indices", draw(from(*fans, small.get(), 2), 0), {});
-      look("long indices", draw(from(*fans, large.get(), 4), 0), {});
+      look("short indices", draw(from(*fans, small.get(), 2), 0, D3DPT_TRIANGLELIST, triangles), {});
+      look("long indices", draw(from(*fans, large.get(), 4), 0, D3DPT_TRIANGLELIST, triangles), {});
+      std::vector<uint16_t> around, across;
+      for (uint32_t i = 0; i < fan.size(); ++i) around.push_back(i);
+      for (uint32_t i = 1; i < fan.size(); i += 2) across.insert(across.end(), {uint16_t(i), uint16_t(std::min<size_t>(i + 1, fan.size() - 1)), 0});
+      for (const uint32_t before : {kMostInline, 22u, 23u}) {
+        if (triangles > 100 && before < 100) break;
+        const auto fanIndices = Delayed(around, kMostInline - before, true), stripIndices = Delayed(across, kMostInline - before, false);
+        look("indexed fan", draw(from(*fans, Buffer(fanIndices, true, isSystem).get(), 2), 0, D3DPT_TRIANGLEFAN, fanIndices.size() - 2), {});
+        look("indexed strip", draw(from(*fans, Buffer(stripIndices, true, isSystem).get(), 2), 0, D3DPT_TRIANGLESTRIP, stripIndices.size() - 2), {});
+      }
       // From another start.
       std::vector<Vertex> moved(7, middle);
       moved.insert(moved.end(), fan.begin(), fan.end());
-      look("a base", draw(from(*Buffer(moved, false, isSystem), small.get(), 2), 7), {});
+      look("a base", draw(from(*Buffer(moved, false, isSystem), small.get(), 2), 7, D3DPT_TRIANGLELIST, triangles), {});
       commands = own;
       commands.Add(D3DDP2OP_SETINDICES, D3DHAL_DP2SETINDICES{small->Handle(), 2});
       commands.Add(D3DDP2OP_DRAWINDEXEDPRIMITIVE2, D3DHAL_DP2DRAWINDEXEDPRIMITIVE2{D3DPT_TRIANGLELIST, 0, 0, uint32_t(fan.size()), 0, triangles});
@@ -169,6 +191,33 @@ TEST_F(Direct3dRoads, LeadToOnePicture) {
     if (HasFailure()) return;
     End();
   }
+}
+
+// Triangles of one colour, drawn as their edges: where these have flags, the driver draws them one by one.
+TEST_F(Direct3dRoads, LeadToTheSameEdges) {
+  Start();
+  const std::vector<Vertex> corners = {{20, 20, 0.5f, 1, 0xFFFF0000, 0, 0, 0}, {100, 30, 0.5f, 1, 0xFF00FF00, 0, 0, 0}, {40, 110, 0.5f, 1, 0xFF0000FF, 0, 0, 0}};
+  const Surface target = Target(kSide, kSide);
+  ASSERT_TRUE(target);
+  std::vector<uint32_t> expected;
+  const auto look = [&](host::Runtime runtime, const host::D3dCommands& draw) {
+    host::D3dContext context(*directDraw, *target, nullptr, runtime);
+    host::D3dCommands commands = plain::InitialStates(runtime);
+    commands.Render(D3DRS_FILLMODE, D3DFILL_WIREFRAME).Render(D3DRS_SHADEMODE, D3DSHADE_FLAT).Viewport(0, 0, kSide, kSide);
+    commands.Clear(D3DCLEAR_TARGET, 0).Stage(0, D3DTSS_COLORARG1, D3DTA_DIFFUSE).Stage(0, D3DTSS_COLOROP, D3DTOP_SELECTARG1);
+    if (runtime == host::Runtime::Nine) commands.Add(D3DDP2OP_SETVERTEXSHADERDECL, D3DHAL_DP2VERTEXSHADER{kFormat});
+    ASSERT_EQ(context.Send(commands), DD_OK);
+    ASSERT_EQ(context.Send(draw, Own(corners)), DD_OK);
+    const std::vector<uint32_t> pixels = target->Read();
+    if (expected.empty()) expected = pixels;
+    EXPECT_GT(std::count(pixels.begin(), pixels.end(), 0xFF00FF00), 200);
+    EXPECT_TRUE(pixels == expected);
+  };
+  host::D3dCommands plain, fan, flagged;
+  for (host::D3dCommands* draw : {&plain, &fan}) draw->Add(D3DDP2OP_SETSTREAMSOURCEUM, D3DHAL_DP2SETSTREAMSOURCEUM{0, sizeof(Vertex)});
+  look(host::Runtime::Nine, plain.Add(D3DDP2OP_DRAWPRIMITIVE, D3DHAL_DP2DRAWPRIMITIVE{D3DPT_TRIANGLEFAN, 0, 1}));
+  look(host::Runtime::Nine, fan.Add(D3DDP2OP_CLIPPEDTRIANGLEFAN, D3DHAL_DP2CLIPPEDTRIANGLEFAN{0, 7, 1}));
+  look(host::Runtime::Seven, flagged.Command(D3DDP2OP_INDEXEDTRIANGLELIST, 1, std::vector<D3DHAL_DP2INDEXEDTRIANGLELIST>{{1, 2, 0, 0x700}}));
 }
 
 }  // namespace
