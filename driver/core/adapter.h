@@ -25,6 +25,7 @@ class CProgramLibrary;
 class CSurface;
 class CSurfaceBindRing;
 class CSurfaceView;
+class CVideoMirrorDevice;
 class CWorkBuffer2d;
 struct BoardOverlays;
 struct CConfigTable;
@@ -103,6 +104,7 @@ struct AdapterFields {
   CDisplayConfigManager* displayConfigs;
   CCrtcUnit* displayUnits[4];           // of each display pipe
   CFlipController* flipControllers[5];  // of each head, and the one for outputs that no head owns
+  CVideoMirrorDevice* videoMirror;      // null: films aren't mirrored
   BoardOverlays* overlays;              // of each head
   CBoardPointers* pointers;
   // Which of the two heads that share a pointer unit has it, 1 or 2. 0: nobody, and the next move loads it anew.

@@ -3,6 +3,7 @@
 #include "driver/core/device_lock.h"
 #include "driver/core/formats.h"
 #include "driver/core/pdev.h"
+#include "driver/ddvideo/mirror/mirror_device.h"
 
 static_assert(Format::L8 == 29 && Format::R5G6B5 == 10 && Format::A8R8G8B8 == 11);
 
@@ -38,11 +39,13 @@ BOOL AggregateModuleInit(CPdev* pdev) {
   pdev->aggregate = aggregate;
   pdev->ddMemory = aggregate;
   pdev->ddSurfaces = aggregate;
+  VideoMirrorModuleInit(pdev);
   return TRUE;
 }
 
 void AggregateModuleCleanup(CPdev* pdev) {
   DevLockExpect(pdev->adapter);
+  VideoMirrorModuleCleanup(pdev);
   delete pdev->aggregate;
   pdev->aggregate = nullptr;
   pdev->ddMemory = nullptr;

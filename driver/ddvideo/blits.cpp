@@ -5,6 +5,7 @@
 #include "driver/ddvideo/create_surface.h"
 #include "driver/ddvideo/dd_callbacks.h"
 #include "driver/ddvideo/deep_colour.h"
+#include "driver/ddvideo/mirror/mirror_device.h"
 #include "driver/ddvideo/overlay/head_overlay.h"
 #include "driver/ddvideo/pointer_away.h"
 #include "driver/ddvideo/scaler/back_end_scaler.h"
@@ -183,6 +184,7 @@ DWORD DDICALL DdBlt(DD_BLTDATA* data) {
   if (isSeen && FlipControllerIsPending(HeadFlips(pdev), source, kFlipDesktop)) return DDHAL_DRIVER_HANDLED;
 
   if (!(isSeen ? RunInEightBits : Run)(pdev, *data, destination, source)) return DDHAL_DRIVER_NOTHANDLED;
+  if (source) MirrorOnBlt(pdev, *data, source);
   if (source && data->dwFlags & DDBLT_LAST_PRESENTATION) NotePresentation(source);
   if (data->lpDDDestSurface->ddsCaps.dwCaps & DDSCAPS_PRIMARYSURFACE) OverlayUpdateAll(pdev, TRUE, &data->rDest);
   if (destination->surfaceFlags & kSurfaceOverlay) HeadOverlayFilmChanged(pdev, destination);

@@ -9,6 +9,7 @@
 #include "driver/ddvideo/deep_colour.h"
 #include "driver/ddvideo/flips.h"
 #include "driver/ddvideo/locks.h"
+#include "driver/ddvideo/mirror/mirror_device.h"
 #include "driver/ddvideo/overlay/head_overlay.h"
 #include "driver/ddvideo/primary.h"
 #include "driver/ddvideo/shown_desktop.h"
@@ -182,6 +183,7 @@ void DdDestroySurfaceObject(CPdev* pdev, DD_SURFACE_LOCAL* local) {
   if (aggregate->frontSurface == surface) DdLeaveFrontSurface(pdev);
   if (surface->holdsFlipMode) DropFlipSurface(pdev);
   EventHubNotify2(&aggregate->events, pdev, surface);
+  VideoMirrorForget(pdev, surface);
   // Levels that no application had for itself go with the last one.
   CMipCubeTexture* texture = surface->container;
   const bool leavesLevels = texture && --texture->applications == 0 && texture->count > 1;

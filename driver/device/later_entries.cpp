@@ -15,7 +15,6 @@
 
 
 // Those who draw tell them before and after.
-void MirrorLinkPresenter(CPdev*, BOOL) {}
 void OverlayVsyncUpdate(CPdev*) {}
 void OverlayUpdateAll(CPdev*, BOOL, const RECTL*) {}
 

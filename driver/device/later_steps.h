@@ -7,8 +7,6 @@
 // ---- DirectDraw and video ---------------------------------------------------------------------------------------------
 
 inline void DecoderProgramsDelete(CPdev*) {}
-inline void VideoMirrorEnable(CPdev*, BOOL /*enable*/) {}
-inline void MirrorSourceEnable(CPdev*, BOOL /*enable*/) {}
 
 // ---- Direct3D and its clients -----------------------------------------------------------------------------------------
 

@@ -12,6 +12,7 @@
 #include "driver/d3d/contexts.h"
 #include "driver/d3dbackend/fast_clears.h"
 #include "driver/ddvideo/dd_users.h"
+#include "driver/ddvideo/mirror/mirror_device.h"
 #include "driver/ddvideo/scaler/back_end_scaler.h"
 #include "driver/ddvideo/vertical_blank.h"
 #include "driver/device/later_steps.h"
@@ -50,6 +51,7 @@ void SetInterrupts(CPdev* pdev, BOOL enable) {
 // locks are held until the reset.
 BOOL Disable(CPdev* pdev) {
   CAdapter* adapter = pdev->adapter;
+  VideoMirrorEnable(pdev, FALSE);
   SurfaceSaveAll(pdev->surfaceSave);
   ClientReleaseHeadResources(pdev);
   Switch2dState(pdev->adapter->engine2dState, pdev);
@@ -72,8 +74,6 @@ BOOL Disable(CPdev* pdev) {
   DescriptorSlotsDisable(pdev->vidMem->slots);
 
   MiniportSetPdevEnabled(pdev, 0);
-  MirrorSourceEnable(pdev, FALSE);
-  VideoMirrorEnable(pdev, FALSE);
   HeadOff(pdev);
   NotifyMiniportEnable(pdev, 0);
   const BOOL isReset = ResetDevice(pdev);
@@ -120,6 +120,7 @@ BOOL Enable(CPdev* pdev) {
     MiniportModeOverride(pdev->miniport, &half);
   }
   ReadSettingsAgain(pdev);
+  VideoMirrorEnable(pdev, FALSE);  // its output may be this device's
   PdevSetEnabled(pdev, TRUE);
   if (!PickMode(pdev) || !PrimarySurfacesSetResident(pdev, TRUE) || !DisplayModeSet(pdev)) {
     PrimarySurfacesSetResident(pdev, FALSE);
@@ -148,7 +149,6 @@ BOOL Enable(CPdev* pdev) {
   MiniportSetPdevEnabled(pdev, 1);
   pdev->shared->decoderInUse = 0;
   VideoMirrorEnable(pdev, TRUE);
-  MirrorSourceEnable(pdev, TRUE);
   pdev->shared->attachWord = adapter->attachWord;
   return TRUE;
 }
@@ -180,6 +180,7 @@ BOOL AssertModeWorker(CPdev* pdev, BOOL enable) {
 }
 
 BOOL PdevEnableHardware(CPdev* pdev) {
+  VideoMirrorEnable(pdev, FALSE);
   if (!DisplayModeSet(pdev)) return FALSE;
   if (!HeadLutSetSetup(pdev) || !PaletteReload(pdev->palette, pdev)) {
     HeadLutSetReset(pdev);
@@ -201,7 +202,6 @@ BOOL PdevEnableHardware(CPdev* pdev) {
   NotifyMiniportEnable(pdev, 1);
   MiniportSetPdevEnabled(pdev, 1);
   VideoMirrorEnable(pdev, TRUE);
-  MirrorSourceEnable(pdev, TRUE);
   return TRUE;
 }
 

@@ -1,5 +1,5 @@
 // Control panels ask for the features of a display, and switch them.
-// NOT DONE: the requests of the video mirror. They are answered like unknown ones.
+// NOT DONE: 0x40010, the options of the mirror, is answered like an unknown one.
 #include <iterator>
 
 #include "driver/core/requests.h"
@@ -10,6 +10,7 @@
 #include "driver/display/mode_set.h"
 #include "driver/display/output_timings.h"
 #include "driver/escape/display_features.h"
+#include "driver/escape/mirror_requests.h"
 #include "driver/escape/utility_service.h"
 #include "driver/escape/working_head.h"
 
@@ -713,6 +714,7 @@ uint32_t UtilEscDisplay(CPdev* pdev, const UtilityRequest& request, UtilityReply
       {0x40004, ReadParameters},    {0x40005, SetParameters},       {0x40006, ReadMiniportWords},
       {0x40008, AskMiniport},       {0x40009, TryFeature},          {0x4000A, ReadOutputParameters},
       {0x4000B, SetOutputParameters}, {0x4000C, ReadOutputOrder},   {0x4000D, SetOutputOrder},
+      {0x4000E, ShowNextFilm},      {0x4000F, FollowProcess},
   };
   return ServeUtilityRequest(kHandlers, pdev, request, reply);
 }

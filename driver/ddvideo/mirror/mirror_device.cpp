@@ -1,0 +1,199 @@
+#include "driver/ddvideo/mirror/mirror_device.h"
+
+#include "driver/core/device_lock.h"
+#include "driver/core/geometry.h"
+#include "driver/core/settings.h"
+#include "driver/ddvideo/aggregate.h"
+#include "driver/display/display_users.h"
+#include "driver/surface/process_memory.h"
+
+namespace {
+
+void DeleteOutput(CVideoMirrorDevice* device) {
+  delete device->output;
+  device->output = nullptr;
+}
+
+// Switched on when a film needs it. Where that is refused, asking again for each frame would slow down the film itself.
+BOOL HasOutput(CVideoMirrorDevice* device) {
+  constexpr uint32_t kPatience = 30;
+  if (device->output && device->output->started) return TRUE;
+  CPdev* first = FindPdevByHead(device->adapter, 0);
+  if (!first) return FALSE;
+  if (device->framesToSkip) {
+    --device->framesToSkip;
+    return FALSE;
+  }
+  if (!device->output) {
+    SecondOutput description;
+    BOOL isComplete = FALSE;
+    if (SecondOutputDescribe(first, 0, &description))
+      device->output = new CVideoMirrorOutput(first, &isComplete, description);
+    if (!isComplete) DeleteOutput(device);
+  }
+  if (device->output && MirrorOutputStart(device->output)) {
+    if (device->linked) device->linked->isPlaced = FALSE;
+    return TRUE;
+  }
+  DeleteOutput(device);
+  device->framesToSkip = kPatience;
+  return FALSE;
+}
+
+// The output stays on and black when there are no more films.
+BOOL MirrorKeepOutput(const CAdapter* adapter) {
+  enum : uint32_t { Never, Always, WhereNoDesktopIs };  // there never is one
+  const uint32_t setting = SettingValue(adapter->settings, Setting::PVOutputAlwaysOn);
+  return setting == Always || setting == WhereNoDesktopIs;
+}
+
+BOOL Show(CVideoMirrorDevice* device, CVideoPresenter* presenter) {
+  return presenter == device->linked && HasOutput(device) && PresenterShow(presenter, device->output);
+}
+
+void Link(CVideoMirrorDevice* device, CVideoPresenter* presenter) {
+  device->linked = presenter;
+  if (!presenter) return;
+  presenter->isPlaced = FALSE;
+  if (device->output) MirrorOutputClear(device->output);
+  Show(device, presenter);
+}
+
+// The one behind it, or the first. Null: there is no other.
+CVideoPresenter* MirrorManagerNextPresenter(const CVideoMirrorDevice* device, const CVideoPresenter* after) {
+  const auto& all = device->presenters;
+  for (uint32_t i = 0; i < all.Size(); ++i) {
+    if (all[i] != after) continue;
+    CVideoPresenter* next = all[i + 1 == all.Size() ? 0 : i + 1];
+    return next == after ? nullptr : next;
+  }
+  return nullptr;
+}
+
+}  // namespace
+
+CVideoMirrorDevice::~CVideoMirrorDevice() {
+  for (CVideoPresenter* presenter : presenters) delete presenter;
+  delete output;
+}
+
+// ---- Presenters ------------------------------------------------------------------------------------------------------
+
+CVideoPresenter* MirrorPresenterCreate(CPdev* pdev) {
+  DevLockExpect(pdev->adapter);
+  CVideoMirrorDevice* device = pdev->adapter->videoMirror;
+  auto* presenter = device ? new CVideoPresenter(device) : nullptr;
+  if (!presenter) return nullptr;
+  if (!device->presenters.Append(presenter)) {
+    delete presenter;
+    return nullptr;
+  }
+  if (!device->linked) device->linked = presenter;
+  return presenter;
+}
+
+void MirrorPresenterRelease(CVideoPresenter* presenter) {
+  CVideoMirrorDevice* device = presenter->device;
+  DevLockExpect(device->adapter);
+  if (presenter == device->linked) {
+    Link(device, MirrorManagerNextPresenter(device, presenter));
+    if (!device->linked && device->output) {
+      if (MirrorKeepOutput(device->adapter)) MirrorOutputClear(device->output);
+      else DeleteOutput(device);
+    }
+  }
+  for (uint32_t i = 0; i < device->presenters.Size(); ++i)
+    if (device->presenters[i] == presenter) device->presenters.RemoveAt(i--);
+  delete presenter;
+}
+
+BOOL PresenterUpdate(CVideoPresenter* presenter, const MirrorPicture& picture) {
+  presenter->picture = picture;
+  presenter->isPlaced = FALSE;
+  return Show(presenter->device, presenter);
+}
+
+BOOL PresenterPresent(CVideoPresenter* presenter, CSurface* film) {
+  presenter->picture.film = film;
+  return Show(presenter->device, presenter);
+}
+
+MirrorCycled MirrorCyclePresenter(CPdev* pdev) {
+  CVideoMirrorDevice* device = pdev->adapter->videoMirror;
+  if (!device || !FindPdevByHead(device->adapter, 0)) return MirrorCycled::Off;
+  DevLockExpect(pdev->adapter);
+  if (!device->linked) return MirrorCycled::NothingThere;
+  CVideoPresenter* next = MirrorManagerNextPresenter(device, device->linked);
+  if (!next) return MirrorCycled::NoOther;
+  Link(device, next);
+  return MirrorCycled::Done;
+}
+
+// ---- Applications ----------------------------------------------------------------------------------------------------
+
+namespace {
+
+void MirrorSourceRelease(MirroredProcess* source) {
+  if (source->presenter) MirrorPresenterRelease(source->presenter);
+  source->presenter = nullptr;
+}
+
+}  // namespace
+
+void MirrorSourceConfigure(CPdev* pdev, const MirrorSourceSettings& settings) {
+  CVideoMirrorDevice* device = pdev->adapter->videoMirror;
+  if (!device) return;
+  MirroredProcess& source = device->source;
+  MirrorSourceRelease(&source);
+  source = {settings.isOn != 0, settings.process, settings.aspect, settings.outputAspect};
+}
+
+void MirrorSourceOnBlt(CPdev* pdev, const DD_BLTDATA& data, CSurface* film) {
+  CVideoMirrorDevice* device = pdev->adapter->videoMirror;
+  MirroredProcess& source = device->source;
+  if (!source.isOn || source.process != CurrentProcess()) return;
+  // Under other windows a frame comes in pieces.
+  RECTL whole = data.IsClipped ? data.rOrigSrc : data.rSrc;
+  if (!RectIntersectWith(&whole, {0, 0, static_cast<LONG>(film->width), static_cast<LONG>(film->height)})) return;
+  CVideoPresenter* presenter = source.presenter;
+  if (!presenter && !(presenter = source.presenter = MirrorPresenterCreate(pdev))) return;
+  if (presenter->picture.film && RectEqual(presenter->picture.source, whole)) {
+    PresenterPresent(presenter, film);
+    return;
+  }
+  PresenterUpdate(presenter, {film, whole, source.aspect, source.outputAspect});
+}
+
+// ---- Around it -------------------------------------------------------------------------------------------------------
+
+void VideoMirrorForget(CPdev* pdev, const CSurface* film) {
+  CVideoMirrorDevice* device = pdev->adapter->videoMirror;
+  if (!device) return;
+  for (CVideoPresenter* presenter : device->presenters)
+    if (presenter->picture.film == film) presenter->picture.film = nullptr;
+}
+
+void VideoMirrorEnable(CPdev* pdev, BOOL enable) {
+  CVideoMirrorDevice* device = pdev->adapter->videoMirror;
+  if (!device) return;
+  DevLockExpect(pdev->adapter);
+  if (!enable) DeleteOutput(device);
+  device->framesToSkip = 0;
+}
+
+void MirrorLinkPresenter(CPdev* pdev, BOOL on) {
+  CVideoMirrorDevice* device = pdev->adapter->videoMirror;
+  if (device && device->output) MirrorOutputInterrupt(device->output, on);
+}
+
+BOOL VideoMirrorModuleInit(CPdev* pdev) {
+  if (IsSolePdev(pdev)) pdev->adapter->videoMirror = new CVideoMirrorDevice(pdev->adapter);
+  return TRUE;  // films run without it
+}
+
+void VideoMirrorModuleCleanup(CPdev* pdev) {
+  CVideoMirrorDevice* device = pdev->adapter->videoMirror;
+  if (!IsSolePdev(pdev)) return;
+  delete device;
+  pdev->adapter->videoMirror = nullptr;
+}

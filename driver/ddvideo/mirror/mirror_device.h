@@ -1,0 +1,63 @@
+// The board's mirror of films: who wants to be seen on the second output, and whose turn it is. The output is switched on
+// with the first frame. Under the device lock, the hardware-access guard and a CFpuGuard.
+#pragma once
+
+#include "driver/core/containers.h"
+#include "driver/ddvideo/mirror/video_presenter.h"
+#include "platform/ddraw.h"
+
+// An application whose films are mirrored as it blits them.
+struct MirroredProcess {
+  BOOL isOn = FALSE;
+  uint32_t process = 0;
+  float aspect = kAspect16To9, outputAspect = kAspect16To9;
+  CVideoPresenter* presenter = nullptr;
+};
+
+class CVideoMirrorDevice : public DevObject {
+ public:
+  explicit CVideoMirrorDevice(CAdapter* adapter) : adapter(adapter) {}
+  ~CVideoMirrorDevice();
+  CVideoMirrorDevice(const CVideoMirrorDevice&) = delete;
+  CVideoMirrorDevice& operator=(const CVideoMirrorDevice&) = delete;
+
+  CAdapter* adapter;
+  CVideoMirrorOutput* output = nullptr;
+  DevVector<CVideoPresenter*> presenters;
+  CVideoPresenter* linked = nullptr;  // the one that the output shows, or would show
+  uint32_t framesToSkip = 0;          // after a refusal, until the output is asked for again
+  MirroredProcess source;
+};
+
+// ---- Presenters ------------------------------------------------------------------------------------------------------
+
+// The first one is shown, the others wait. Null: no memory.
+CVideoPresenter* MirrorPresenterCreate(CPdev* pdev);
+void MirrorPresenterRelease(CVideoPresenter* presenter);
+// Another part of the film, or another place. FALSE: it isn't shown now.
+BOOL PresenterUpdate(CVideoPresenter* presenter, const MirrorPicture& picture);
+// The next frame, from a film like the last one.
+BOOL PresenterPresent(CVideoPresenter* presenter, CSurface* film);
+
+enum class MirrorCycled : uint32_t { Done = 0, NothingThere = 1, NoOther = 2, Off = 4 };
+MirrorCycled MirrorCyclePresenter(CPdev* pdev);
+
+// ---- Applications ----------------------------------------------------------------------------------------------------
+
+struct MirrorSourceSettings { uint32_t isOn, process; float aspect, outputAspect; };
+void MirrorSourceConfigure(CPdev* pdev, const MirrorSourceSettings& settings);
+void MirrorSourceOnBlt(CPdev* pdev, const DD_BLTDATA& data, CSurface* film);
+// A blit has been done.
+inline void MirrorOnBlt(CPdev* pdev, const DD_BLTDATA& data, CSurface* film) {
+  const CVideoMirrorDevice* device = pdev->adapter->videoMirror;
+  if (device && device->source.isOn) [[unlikely]] MirrorSourceOnBlt(pdev, data, film);
+}
+
+// ---- Around it -------------------------------------------------------------------------------------------------------
+
+// The surface goes.
+void VideoMirrorForget(CPdev* pdev, const CSurface* film);
+// Before a head changes its mode, and after that: films go on with their next frame.
+void VideoMirrorEnable(CPdev* pdev, BOOL enable);
+BOOL VideoMirrorModuleInit(CPdev* pdev);
+void VideoMirrorModuleCleanup(CPdev* pdev);

@@ -1,0 +1,131 @@
+#include "driver/ddvideo/mirror/mirror_output.h"
+
+#include "driver/core/device_lock.h"
+#include "driver/core/formats.h"
+#include "driver/core/geometry.h"
+#include "driver/surface/blit3d.h"
+#include "driver/surface/transfer.h"
+
+namespace {
+
+// Like the mode's own pixels, but with ten bits for each colour where there is room.
+uint32_t FormatOf(const SecondOutput& description) {
+  if (description.isTelevision) return Format::YUY2Pairs;
+  switch (description.mode.bitsPerPixel) {
+    case 15: return Format::A1R5G5B5;
+    case 16: return Format::R5G6B5;
+    default: return Format::A2R10G10B10;
+  }
+}
+
+BOOL Covers(const RECTL& outer, const RECTL& inner) {
+  return outer.left <= inner.left && outer.top <= inner.top && outer.right >= inner.right && outer.bottom >= inner.bottom;
+}
+
+CFlipController* Flips(const CVideoMirrorOutput* output) { return SharedFlips(output->pdev); }
+
+}  // namespace
+
+CVideoMirrorOutput::CVideoMirrorOutput(CPdev* pdev, BOOL* success, const SecondOutput& description)
+    : pdev(pdev), description(description) {
+  DevLockExpect(pdev->adapter);
+  size = {static_cast<LONG>(description.mode.width), static_cast<LONG>(description.mode.height)};
+  *success = CreateSurfaces();
+}
+
+BOOL CVideoMirrorOutput::CreateSurfaces() {
+  CSurfaceRequest request;
+  request.format = FindFormatById(pdev->adapter->formats, FormatOf(description));
+  request.flags = kSurfaceLocal;
+  request.column = kColumnOverlay;
+  request.width = description.mode.width;
+  request.height = description.mode.height;
+  if (!request.format) return FALSE;
+  count = description.isTelevision ? 3 : 2;
+  for (uint32_t i = 0; i < count; ++i) {
+    CSurface* surface = surfaces[i].surface = SurfaceCreate(pdev, &request);
+    if (!surface || Flips(this)->FlipSurfaceAddress(surface) == kAnyAddress) return FALSE;
+  }
+  return TRUE;
+}
+
+CVideoMirrorOutput::~CVideoMirrorOutput() {
+  MirrorOutputStop(this);
+  for (auto& each : surfaces) delete each.surface;
+}
+
+BOOL MirrorOutputIsPending(CVideoMirrorOutput* output) {
+  return output->started && FlipControllerIsPending(Flips(output), nullptr, kFlipSecondOutput);
+}
+
+namespace {
+
+// It shows the first surface.
+void Begin(CVideoMirrorOutput* output) {
+  FlipControllerReset(Flips(output), output->surfaces[0].surface, kFlipSecondOutput);
+  output->next = 1;
+  output->started = TRUE;
+  output->isInterrupted = FALSE;
+}
+
+}  // namespace
+
+BOOL MirrorOutputStart(CVideoMirrorOutput* output) {
+  if (output->started) return TRUE;
+  MirrorOutputClear(output);
+  CSurface* first = output->surfaces[0].surface;
+  GpuResourceWaitIdle(first);  // the output shows its memory from the first moment on
+  if (!SecondOutputStart(output->pdev, output->description, Flips(output)->FlipSurfaceAddress(first))) return FALSE;
+  Begin(output);
+  return TRUE;
+}
+
+void MirrorOutputStop(CVideoMirrorOutput* output) {
+  if (!output->started && !output->isInterrupted) return;
+  FlipControllerReset(Flips(output), nullptr, kFlipSecondOutput);
+  SecondOutputStop(output->pdev);
+  output->started = output->isInterrupted = FALSE;
+}
+
+void MirrorOutputInterrupt(CVideoMirrorOutput* output, BOOL on) {
+  if (on && output->isInterrupted) Begin(output);
+  if (on || !output->started) return;
+  FlipControllerReset(Flips(output), nullptr, kFlipSecondOutput);
+  output->started = FALSE;
+  output->isInterrupted = TRUE;
+}
+
+void MirrorOutputClear(CVideoMirrorOutput* output) {
+  for (uint32_t i = 0; i < output->count; ++i) {
+    SurfaceClearBlack(output->surfaces[i].surface);
+    output->surfaces[i].drawn = {};
+  }
+}
+
+BOOL MirrorOutputPresent(CVideoMirrorOutput* output, const MirrorFrame& frame) {
+  DevLockExpect(output->pdev->adapter);
+  if (!output->started || MirrorOutputIsPending(output)) return FALSE;
+  auto& next = output->surfaces[output->next];
+  if (!Covers(frame.destination, next.drawn)) SurfaceClearBlack(next.surface);
+  next.drawn = frame.destination;
+
+  Blt3dDesc blit;
+  blit.source = frame.source;
+  blit.destination = blit.drawn = frame.destination;
+  blit.filterMode = 1;
+  if (output->hasColours) {
+    if (!ColorConvertSetFormats(&output->program, frame.film, next.surface, &output->colours)) return FALSE;
+    blit.flags |= Blt3dDesc::OwnProgram;
+    blit.program = &output->program;
+  }
+  if (!SurfaceBlt3d(next.surface, frame.film, &blit)) return FALSE;
+  ScreenFlip flip = {next.surface};
+  flip.mask = kFlipSecondOutput;
+  if (output->description.isTelevision) {
+    flip.flags = ScreenFlip::HasInterval;
+    flip.interval = 1;
+  }
+  if (!FlipControllerRequest(Flips(output), flip)) return FALSE;
+  output->next = output->next + 1 == output->count ? 0 : output->next + 1;
+  return TRUE;
+}

@@ -1,0 +1,55 @@
+// The second output as films see it: surfaces of its size that take turns there, and the controls of its colours. Under the
+// device lock, the hardware-access guard and a CFpuGuard.
+#pragma once
+
+#include "driver/display/flip_controller.h"
+#include "driver/display/second_output.h"
+#include "driver/surface/colour_programs.h"
+#include "driver/surface/surface.h"
+
+struct MirrorFrame {
+  CSurface* film;
+  RECTL source;       // in the film
+  RECTL destination;  // on the output
+};
+
+class CVideoMirrorOutput : public DevObject {
+ public:
+  static constexpr uint32_t kMostSurfaces = 3;
+
+  // On the first head's device. Nothing is shown before the first frame.
+  CVideoMirrorOutput(CPdev* pdev, BOOL* success, const SecondOutput& description);
+  ~CVideoMirrorOutput();
+  CVideoMirrorOutput(const CVideoMirrorOutput&) = delete;
+  CVideoMirrorOutput& operator=(const CVideoMirrorOutput&) = delete;
+
+  CPdev* pdev;
+  SecondOutput description;
+  SIZEL size = {};  // in pixels; a television's are not square
+  BOOL started = FALSE;
+  BOOL isInterrupted = FALSE;  // the head is being switched, and may show films again afterwards
+  struct {
+    CSurface* surface;
+    RECTL drawn;  // the rest is black
+  } surfaces[kMostSurfaces] = {};
+  uint32_t count = 0, next = 0;
+
+  BOOL hasColours = FALSE;  // other than the films'
+  ProcAmp colours;
+  int32_t gamma = 100;  // percent
+  CColorConvertProgram program;
+
+ private:
+  BOOL CreateSurfaces();
+};
+
+// FALSE: the frame isn't shown, because the last one waits for its blank or because there is no output.
+BOOL MirrorOutputPresent(CVideoMirrorOutput* output, const MirrorFrame& frame);
+// Black, until there is a frame.
+BOOL MirrorOutputStart(CVideoMirrorOutput* output);
+void MirrorOutputStop(CVideoMirrorOutput* output);
+// Others switch the output off, or on again.
+void MirrorOutputInterrupt(CVideoMirrorOutput* output, BOOL on);
+BOOL MirrorOutputIsPending(CVideoMirrorOutput* output);
+// Black, at once.
+void MirrorOutputClear(CVideoMirrorOutput* output);

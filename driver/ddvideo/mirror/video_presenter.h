@@ -1,0 +1,38 @@
+// A film that wants to be seen on the second output: which part of it, and in which shape. Under the device lock, the
+// hardware-access guard and a CFpuGuard.
+#pragma once
+
+#include "driver/ddvideo/mirror/mirror_output.h"
+
+inline constexpr float kAspect4To3 = 4.0f / 3, kAspect16To9 = 16.0f / 9;
+
+enum class MirrorPlacement : uint32_t {
+  KeepAspect,
+  Fill,
+  Native,  // pixel by pixel, when it fits
+};
+
+struct MirrorPicture {
+  CSurface* film = nullptr;
+  RECTL source = {};
+  float aspect = kAspect4To3;        // of what the source shows
+  float outputAspect = kAspect4To3;  // of the output's screen
+  MirrorPlacement placement = MirrorPlacement::KeepAspect;
+};
+
+class CVideoMirrorDevice;
+
+class CVideoPresenter : public DevObject {
+ public:
+  explicit CVideoPresenter(CVideoMirrorDevice* device) : device(device) {}
+
+  CVideoMirrorDevice* device;
+  MirrorPicture picture;  // without a film: there has been none, or it is gone
+  BOOL isPlaced = FALSE;  // the next word is true of the output
+  RECTL destination = {};
+};
+
+// Where a picture belongs on an output.
+RECTL PresenterPlace(const SIZEL& output, const MirrorPicture& picture);
+// TRUE: the output shows the film as it is now.
+BOOL PresenterShow(CVideoPresenter* presenter, CVideoMirrorOutput* output);
