@@ -100,8 +100,8 @@ struct DepthStencilState {
   uint32_t stencil = 0, stencilFail = 1, stencilDepthFail = 1, stencilPass = 1, stencilFunction = 8;
   uint32_t stencilReference = 0, stencilMask = 0xFFFFFFFF, stencilWriteMask = 0xFFFFFFFF;
   uint32_t scissorTest = 0;
-  ContextRect viewport = {};                              // scales vertices
-  ContextRect clip = {};                                  // cuts draws, and is what CLEAR takes for "all"
+  ContextRect viewport = {0, 0, 640, 480};                // scales vertices
+  ContextRect clip = {0, 0, 640, 480};                    // cuts draws, and is what CLEAR takes for "all"
   ContextRect scissor = {0, 0, 0x7FFFFFFF, 0x7FFFFFFF};   // while scissorTest is on
   uint32_t isFlipped = 0;                                 // vertically
   int32_t windowX = 0, windowY = 0;

@@ -563,10 +563,29 @@ TEST_F(Direct3dDraws, LookAlikeOnAllBoards) {
 TEST_F(Direct3dDraws, ForgetNothing) {
   Begin();
   const RECTL whole = {0, 0, kSide, kSide};
-  for (uint32_t step = 1; step <= 200 && !HasFailure(); ++step) {
+  both->Send(host::D3dCommands().Viewport(0, 0, kSide, kSide));
+  uint32_t seen = 0;
+  DWORD lastBlock = 0;
+  std::vector<DWORD> blocks;
+  bool isRecording = false;
+  for (uint32_t step = Option("SEED", 1), end = step + Option("CASES", 100); step < end && !HasFailure(); ++step) {
     SCOPED_TRACE(step);
     random.seed(step);
     host::D3dCommands states, draw;
+    // Blocks of states are made and applied in between.
+    const auto block = [&](DWORD operation, DWORD which, DWORD type = 0) { states.StateBlock(operation, which, type); };
+    if (isRecording ? Maybe() : Maybe(6)) {
+      if (!isRecording) blocks.push_back(++lastBlock);
+      block(isRecording ? D3DHAL_STATESETEND : D3DHAL_STATESETBEGIN, lastBlock);
+      isRecording = !isRecording;
+    } else if (!isRecording) {
+      if (Maybe(6)) {
+        block(D3DHAL_STATESETCREATE, ++lastBlock, 1 + Below(3));
+        blocks.push_back(lastBlock);
+      } else if (!blocks.empty() && Maybe()) {
+        block(Maybe(3) ? D3DHAL_STATESETCAPTURE : D3DHAL_STATESETEXECUTE, blocks[Below(blocks.size())]);
+      }
+    }
     const uint32_t features = random() & (kEveryState | kPixelShader | kVertexShader) & ~kFlat;
     vertexShader = 0;
     Some(states, features);
@@ -575,14 +594,16 @@ TEST_F(Direct3dDraws, ForgetNothing) {
     const host::D3dVertices vertices = {.data = mesh.bytes.data(), .bytes = uint32_t(mesh.bytes.size()), .count = mesh.count};
     DrawMesh(states, mesh, D3DPT_TRIANGLELIST);
     both->Send(states, vertices);
-    if (Maybe(4)) {
+    if (!isRecording && Maybe(4)) {
       // A texture that isn't there: nothing is drawn, and nothing lost.
-      draw.Stage(0, D3DTSS_TEXTUREMAP, 0xABCDE).Add(D3DDP2OP_DRAWPRIMITIVE, D3DHAL_DP2DRAWPRIMITIVE{D3DPT_TRIANGLELIST, 0, 2});
+      draw.Stage(0, D3DTSS_TEXTUREMAP, 0xABCDE).Add(D3DDP2OP_SETSTREAMSOURCEUM, D3DHAL_DP2SETSTREAMSOURCEUM{0, mesh.stride});
+      draw.Add(D3DDP2OP_DRAWPRIMITIVE, D3DHAL_DP2DRAWPRIMITIVE{D3DPT_TRIANGLELIST, 0, 2});
       both->context.Send(draw, vertices);
       both->context.Send(host::D3dCommands().Stage(0, D3DTSS_TEXTUREMAP, both->plain.Stage(0, D3DTSS_TEXTUREMAP)));
     }
     if (step % 5) continue;
     draw.Clear();
+    draw.Add(D3DDP2OP_SETSTREAMSOURCEUM, D3DHAL_DP2SETSTREAMSOURCEUM{0, mesh.stride});
     draw.Add(D3DDP2OP_DRAWPRIMITIVE, D3DHAL_DP2DRAWPRIMITIVE{D3DPT_TRIANGLELIST, 0, 2});
     const auto picture = [&](host::D3dContext& context) {
       EXPECT_EQ(target->Fill(whole, 0xFF406080), DD_OK);
@@ -592,10 +613,14 @@ TEST_F(Direct3dDraws, ForgetNothing) {
     };
     const auto old = picture(both->context);
     host::D3dContext fresh(*directDraw, *target, depth.get());
-    ASSERT_EQ(fresh.Send(shaders), DD_OK);
+    if (!shaders.IsEmpty()) {
+      ASSERT_EQ(fresh.Send(shaders), DD_OK);
+    }
     ASSERT_EQ(fresh.Send(both->plain.Everything()), DD_OK);
     EXPECT_TRUE(picture(fresh) == old);
+    seen += old.first != std::vector<uint32_t>(kSide * kSide, 0xFF406080);
   }
+  EXPECT_GT(seen, 4u);
   Finish();
 }
 

@@ -184,6 +184,11 @@ const Values& Device::Get(const Key& key) const {
     case Kind::Transform: return values = ToValues(kIdentity);
     case Kind::Scissor: return values = {0, 0, 0x7FFFFFFF, 0x7FFFFFFF};
     case Kind::DepthRange: return values = {0, AsBits(1)};
+    case Kind::Viewport: return values = {0, 0, 640, 480};
+    case Kind::ClipPlane:
+    case Kind::PixelConstant:
+    case Kind::VertexConstant: return values = Values(4);
+    case Kind::Material: return values = Values(17);
     default: return values = Values(26);
   }
 }
