@@ -7,14 +7,10 @@
 #include "driver/draw2d/device2d.h"
 #include "driver/memory/vidmem_layout.h"
 
-namespace {
-
-SIZEL DesktopSize(const CPdev* pdev) {
+SIZEL DdDesktopSize(const CPdev* pdev) {
   const bool isDoubled = pdev->transform.active && pdev->transform.flags & kTransformDoubled;
   return isDoubled ? SIZEL{pdev->width / 2, pdev->height / 2} : SIZEL{pdev->width, pdev->height};
 }
-
-}  // namespace
 
 CSurface* DdSurfaceOver(CPdev* pdev, CDevSurface* memory, const CFormatDesc* format, SIZEL size) {
   auto* surface = format && memory->allocated ? new CSurface : nullptr;
@@ -41,7 +37,7 @@ BOOL DdPrimaryAcquire(CPdev* pdev, const CFormatDesc* format) {
     ++aggregate->primaryUses;
     return FALSE;
   }
-  CSurface* surface = DdSurfaceOver(pdev, &pdev->draw2d->primary, format, DesktopSize(pdev));
+  CSurface* surface = DdSurfaceOver(pdev, &pdev->draw2d->primary, format, DdDesktopSize(pdev));
   if (!surface) return FALSE;
   aggregate->primarySurface = surface;
   aggregate->primaryUses = 1;

@@ -8,6 +8,8 @@ class CDevSurface;
 class CSurface;
 struct CFormatDesc;
 
+// In its own pixels: outputs may show each one as 2 x 2.
+SIZEL DdDesktopSize(const CPdev* pdev);
 // A surface in the memory of one of the graphics engine's. Null when that has none.
 CSurface* DdSurfaceOver(CPdev* pdev, CDevSurface* memory, const CFormatDesc* format, SIZEL size);
 

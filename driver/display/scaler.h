@@ -36,5 +36,5 @@ struct ScalerRectangle { RECTL area; uint32_t colour; };
 void ScalerSetPicture(CBackEndScaler* scaler, SIZEL size, const ScalerRectangle* rectangles, uint32_t count);
 // The colours of a desktop of 8 bits are shown as greys.
 void ScalerSetGrey(CBackEndScaler* scaler, BOOL on);
-// That part, where it appears on the output, and the output's size. FALSE when there is nothing yet.
-BOOL ScalerGetRects(const CBackEndScaler* scaler, RECTL* view, RECTL* shown, SIZEL* output);
+// Where the picture appears on the output, what is shown of the source, and the source's size. FALSE when it shows none.
+BOOL ScalerGetRects(const CBackEndScaler* scaler, RECTL* place, RECTL* source, SIZEL* whole);

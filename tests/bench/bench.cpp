@@ -31,6 +31,7 @@
 #include "host/engine/engine.h"
 #include "host/miniport/miniport.h"
 #include "tests/bench/draw_calls.h"
+#include "tests/bench/scaled_output.h"
 #include "tests/bench/shaders.h"
 
 namespace {
@@ -753,6 +754,11 @@ struct MoreDraws {
   static void Services() { Draws().Draw(what, 1); }
 };
 
+bench::ScaledOutput& Scaled() {
+  static auto& output = *new bench::ScaledOutput;
+  return output;
+}
+
 struct Benchmark {
   const char* name;
   uint32_t limit;      // instructions
@@ -819,6 +825,8 @@ const Benchmark kBenchmarks[] = {
      MoreDraws<bench::DrawCalls::kWorld>::Services},
     {"10 draws, each after 20 constants", 10 * (900 + 20 * 10), MoreDraws<bench::DrawCalls::kConstants>::Do,
      MoreDraws<bench::DrawCalls::kConstants>::Services},
+    {"frame of a scaled output", 3500, [] { Scaled().Frame(); }, [] { Scaled().FrameServices(); }},
+    {"fill between two of them", 220 + 160, [] { Scaled().FillBetweenFrames(); }, [] { Scaled().FillServices(); }},
     {"flip", 550, Flip::Do, Flip::Services},
     {"pointer moved on one head", 180, MovePointer<1>::Do, MovePointer<1>::Services},
     {"pointer moved on two heads", 250, MovePointer<2>::Do, MovePointer<2>::Services},

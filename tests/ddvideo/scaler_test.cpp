@@ -5,6 +5,8 @@
 #include "driver/display/colour_adjust.h"
 #include "driver/display/config_manager.h"
 #include "driver/display/pan_viewport.h"
+#include "driver/display/scaler.h"
+#include "host/engine/colours.h"
 #include "host/engine/direct_draw.h"
 #include "host/engine/drawing.h"
 #include "tests/session/artist.h"
@@ -17,9 +19,10 @@ constexpr LONG kShownWidth = 320, kShownHeight = 240;
 
 class ScaledOutput : public testing::Test {
  protected:
-  void Start(const Desktop& desktop = {}, uint32_t chipWord = 0x0001) {
+  void Start(const Desktop& desktop = {}, uint32_t chipWord = 0x0001, const host::ShownSurface& shown = {}) {
     desktop_ = desktop;
     host::BoardProfile profile = host::PlainProfile(2, chipWord);
+    profile.miniport.shown = shown;
     profile.miniport.modes = {{kShownWidth, kShownHeight, 60}, {uint32_t(desktop.width), uint32_t(desktop.height), 60}};
     session = std::make_unique<Session>(profile);
     ASSERT_TRUE(session->Load());
@@ -108,17 +111,97 @@ TEST_F(ScaledOutput, FollowsDrawing) {
     const RECTL part = {40, 16, 360, 136};
     ASSERT_TRUE(View(All()) && Switch(1, TRUE));
     auto artist = std::make_unique<Artist>(*session->heads[0], desktop.bits);
-    for (int round = 0; round < 6; ++round) {
-      ASSERT_TRUE(round != 3 || View(part));
+    for (int round = 0; round < 4; ++round) {
+      ASSERT_TRUE(round != 2 || View(part));
       artist->Draw(20);
       if (round % 2) session->board.Blank(1);
-      ExpectShown(round < 3 ? All() : part);
+      ExpectShown(round < 2 ? All() : part);
       EXPECT_EQ(artist->Difference(), "");
     }
     ASSERT_TRUE(Switch(1, FALSE));
     EXPECT_EQ(session->board.Look(1).width, uint32_t(desktop.width));
     EXPECT_EQ(artist->Difference(), "");
     artist.reset();
+    End();
+  }
+}
+
+TEST_F(ScaledOutput, HasTheColoursOfItsDesktop) {
+  Start({400, 200, 8});
+  ASSERT_TRUE(View(All()) && Switch(1, TRUE));
+  {
+    Artist artist(*session->heads[0], 3);
+    artist.Draw(30);
+    ExpectShown(All());
+    std::vector<host::Rgb> colours = host::PaletteOf(*session->heads[0]->Surface()).colours;
+    for (uint32_t head : {0, 1}) {
+      std::reverse(colours.begin(), colours.end());
+      HPALETTE_ reversed(PAL_INDEXED, colours, 0, 0, 0);
+      ASSERT_TRUE(session->driver->DrvSetPalette(session->heads[head]->Pdev(), &reversed, 0, 0, 256));
+      ExpectShown(All());
+    }
+  }
+  End();
+}
+
+// A television gets brightness and colours, and has controls for them.
+TEST_F(ScaledOutput, SpeaksToTelevisions) {
+  Start();
+  ASSERT_TRUE(View(All()) && Switch(1, TRUE));
+  CPdev* pdev = session->Pdev(1);
+  {
+    const CDevLockGuard lock(pdev);
+    CBackEndScaler* scaler = pdev->displayHead->scaler;
+    ScalerSetEnabled(FALSE, pdev, scaler);
+    ScalerParameters parameters = {};
+    parameters.outputKind = 4;
+    parameters.pipe = 1;
+    parameters.size = {kShownWidth, kShownHeight};
+    parameters.depth = kDepthWide;
+    parameters.keepsAspect = TRUE;
+    ASSERT_TRUE(ScalerSetParams(scaler, parameters) && ScalerSetEnabled(TRUE, pdev, scaler));
+  }
+  session->board.Store(PipeControl(1), session->board.Load(PipeControl(1)) | kPipeEnable);
+  host::Brush red(0x3040C0), grey(0x808080);
+  host::Canvas desktop(*session->heads[0]->Surface());
+  desktop.Fill({0, 0, 200, 200}, red);
+  desktop.Fill({200, 0, 400, 200}, grey);
+  const auto at = [&](uint32_t x, uint32_t y) { return host::NarrowColour(Shown().At(x, y)); };
+  const auto expectNear = [](uint32_t found, uint32_t expected) {
+    for (uint32_t channel : {0, 8, 16})
+      EXPECT_NEAR(found >> channel & 0xFF, expected >> channel & 0xFF, 5) << std::hex << found << " for " << expected;
+  };
+  expectNear(at(50, 120), 0xC04030);
+  expectNear(at(250, 120), 0x808080);
+  expectNear(at(50, 5), 0);
+  ColorAdjustBlock colours = kNeutralColours;
+  colours.saturation = 0;
+  {
+    const CDevLockGuard lock(pdev);
+    ASSERT_TRUE(ColorAdjustSet(session->Pdev(0), 2, colours));
+  }
+  const uint32_t pale = at(50, 120);
+  EXPECT_NEAR(pale >> 16, pale & 0xFF, 5);
+  expectNear(at(250, 120), 0x808080);
+  End();
+}
+
+// However the first output shows its desktop.
+TEST_F(ScaledOutput, ShowsDesktopsAsTheyAre) {
+  for (const host::ShownSurface& shown :
+       {host::ShownSurface{kSurfaceTurned, 2}, {kSurfaceDeeper}, {kSurfaceMirrored}, {kSurfaceDoubled}}) {
+    SCOPED_TRACE(shown.kind);
+    Start({}, 0x0001, shown);
+    ASSERT_TRUE(View(All()) && Switch(1, TRUE));
+    host::Canvas desktop(*session->heads[0]->Surface());
+    for (uint32_t frame = 1; frame < 4; ++frame) {
+      host::Brush ground(0x202020 * frame), corner(0xFFFFFF - 0x202020 * frame);
+      desktop.Fill(All(), ground);
+      desktop.Fill({0, 0, 100, 50}, corner);
+      const host::Picture picture = Shown();
+      EXPECT_EQ(host::NarrowColour(picture.At(20, 50)), 0xFFFFFF - 0x202020 * frame);
+      EXPECT_EQ(host::NarrowColour(picture.At(300, 190)), 0x202020 * frame);
+    }
     End();
   }
 }
@@ -212,23 +295,26 @@ TEST_F(ScaledOutput, EndsWithEitherHead) {
 
 // Whatever is refused, both heads go on, and the next time it works.
 TEST_F(ScaledOutput, SurvivesRefusals) {
+  Start({160, 120, 8});
+  ASSERT_TRUE(View(All()));
   for (const bool isRequest : {false, true}) {
-    Start({400, 200, 8});
-    ASSERT_TRUE(View(All()));
-    for (uint32_t k = 1; k < 30; ++k) {
+    bool hasRefused = true;
+    for (uint32_t k = 1; hasRefused; ++k) {
       if (isRequest) session->miniport.RefuseRequest(k);
       else host::RefuseAllocation(k);
       Switch(1, TRUE);
-      Shown();
-      if (isRequest) session->miniport.RefuseRequest(0);
-      else host::RefuseAllocation(0);
+      DrvSynchronizeSurface(session->heads[0]->Surface(), nullptr, DSS_TIMER_EVENT);
+      hasRefused = isRequest ? session->miniport.HasRefused() : host::AllocationsAsked() >= k;
+      session->miniport.RefuseRequest(0);
+      host::RefuseAllocation(0);
       Switch(1, FALSE);
-      EXPECT_EQ(session->board.Look(0).width, 400u) << k;
+      EXPECT_EQ(session->board.Look(0).width, 160u) << k;
     }
     ASSERT_TRUE(Switch(1, TRUE));
     host::Brush brush(0x4080C0);
-    host::Canvas(*session->heads[0]->Surface()).Fill({20, 20, 300, 150}, brush);
+    host::Canvas(*session->heads[0]->Surface()).Fill({20, 20, 100, 80}, brush);
     ExpectShown(All());
-    End();
+    ASSERT_TRUE(Switch(1, FALSE));
   }
+  End();
 }

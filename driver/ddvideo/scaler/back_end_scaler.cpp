@@ -53,6 +53,17 @@ void ShareEngine(CAdapter* adapter, BOOL on) {
   });
 }
 
+// One that had to make room for the last one. Its output gets a frame with the timer.
+ScalerObject* FindEnabled(MiniportShared* shared) {
+  for (ScalerSlot& slot : shared->scalerSlots) {
+    if (!slot.inUse || !slot.scaler.isEnabled) continue;
+    slot.scaler.isCalibrated = FALSE;
+    slot.scaler.isPending = TRUE;
+    return &slot.scaler;
+  }
+  return nullptr;
+}
+
 // As large as it fits in there, in its own proportions.
 RECTL FitAspect(SIZEL picture, const RECTL& into) {
   const LONG width = RectWidth(into), height = RectHeight(into);
@@ -127,8 +138,8 @@ void CBackEndScaler::Disable() {
   const InterruptSourceRequest blanks = {kInterruptScaler, record->pipe, FALSE};
   MiniportRequest(device_->miniport, kRequestInterruptSource, &blanks, nullptr);
   if (adapter->shared->activeScaler == record) {
-    adapter->shared->activeScaler = nullptr;
-    ShareEngine(adapter, FALSE);
+    adapter->shared->activeScaler = FindEnabled(adapter->shared);
+    ShareEngine(adapter, PdevHasScaler(device_));
     FlipControllerReset(SharedFlips(device_), nullptr, kFlipDesktop);
   }
   CCrtcUnit* unit = adapter->displayUnits[record->pipe];
@@ -209,7 +220,7 @@ CSurface* CBackEndScaler::FindSource(CPdev* followed) {
   if (desktop_ && desktop_->parent == memory && desktop_->block) return desktop_;
   LeaveDesktop();
   const CFormatDesc* format = FindFormatById(followed->adapter->formats, aggregate->primaryFormat);
-  desktop_ = DdSurfaceOver(followed, memory, format, {followed->width, followed->height});
+  desktop_ = DdSurfaceOver(followed, memory, format, DdDesktopSize(followed));
   if (desktop_) desktop_->surfaceFlags = 0;
   return desktop_;
 }
@@ -229,14 +240,30 @@ void CBackEndScaler::LoadControls() {
   controls_ = ColorControlToHw(block);
 }
 
+CPdev* CBackEndScaler::Followed() const { return FindPdevByHead(device_->adapter, record->sourceHead); }
+
 RECTL CBackEndScaler::FindPlace(const RECTL& source) const {
   return parameters.keepsAspect ? FitAspect({RectWidth(source), RectHeight(source)}, destination) : destination;
 }
 
+RECTL CBackEndScaler::PartOf(SIZEL source) const {
+  RECTL part = {0, 0, source.cx, source.cy};
+  RectIntersectWith(&part, view);
+  return part;
+}
+
+BOOL CBackEndScaler::GetRects(RECTL* place, RECTL* source, SIZEL* whole) const {
+  const CPdev* followed = Followed();
+  if (!followed) return FALSE;
+  *whole = DdDesktopSize(followed);
+  *source = PartOf(*whole);
+  *place = FindPlace(*source);
+  return TRUE;
+}
+
 BOOL CBackEndScaler::Draw(Output* output, CSurface* source) {
   Blt3dDesc blit;
-  blit.source = RectAt(0, 0, source->width, source->height);
-  RectIntersectWith(&blit.source, view);
+  blit.source = PartOf({static_cast<LONG>(source->width), static_cast<LONG>(source->height)});
   const SIZEL size = {RectWidth(blit.source), RectHeight(blit.source)};
   blit.destination = blit.drawn = FindPlace(blit.source);
   blit.filterMode = FilterFor(size, blit.destination, parameters.outputKind);
@@ -282,7 +309,8 @@ BOOL CBackEndScaler::Render(CPdev* followed, BOOL byTimer) {
   constexpr uint32_t kReach = 2048;
   const bool isLarge = source->width > kReach || source->height > kReach;
   const bool isPrepared = isPrepared_ && (source->bitsPerPixel != 8 || trueColours_.IsFor(source));
-  if (!byTimer && (isLarge || !isPrepared)) return FALSE;
+  const bool isBehind = followed->transform.active && followed->transform.pendingValid;
+  if (!byTimer && (isLarge || isBehind || !isPrepared)) return FALSE;
   const uint32_t next = (current_ + 1) % std::size(outputs_);
   const CToolsInUse tools(device_, &tools_);
   if (!isPrepared && !(isPrepared_ = PrepareSource(followed, source))) return FALSE;
@@ -323,15 +351,19 @@ BOOL ScalerRun(CPdev* pdev, ScalerObject* record, uint32_t owner) {
   return ScalerOf(record)->Render(pdev, FALSE);
 }
 
+// The head shows something else.
+static void Follow(CPdev* pdev, ScalerObject* record) {
+  if (!Hw2dSemAcquire(record, pdev->engineOwner)) return;
+  ScalerRun(pdev, record, pdev->engineOwner);
+  Hw2dSemRelease(record);
+}
+
 void ScalerFollowNow(CPdev* pdev, const CSurface* surface) {
   DevLockExpect(pdev->adapter);
   const CSurface* front = pdev->aggregate->frontSurface;
   const bool isShown = surface == front || (surface->surfaceFlags & kSurfaceShowsDesktop &&
                                             (!front || front == pdev->aggregate->primarySurface));
-  ScalerObject* record = pdev->shared->activeScaler;
-  if (!isShown || !Hw2dSemAcquire(record, pdev->engineOwner)) return;
-  ScalerRun(pdev, record, pdev->engineOwner);
-  Hw2dSemRelease(record);
+  if (isShown) Follow(pdev, pdev->shared->activeScaler);
 }
 
 void ScalerPacedRefresh(CPdev* pdev) {
@@ -407,8 +439,11 @@ void ScalerSetZoom(CBackEndScaler* scaler, uint32_t x, uint32_t y) {
 }
 
 void ScalerSetSource(CBackEndScaler* scaler, const RECTL& view) {
+  ScalerObject* record = scaler->record;
   scaler->view = view;
-  scaler->record->isPending = TRUE;
+  record->isPending = TRUE;
+  // A view that goes with the pointer doesn't wait for the timer.
+  if (CPdev* followed = record->isEnabled ? scaler->Followed() : nullptr) Follow(followed, record);
 }
 
 void ScalerSetPicture(CBackEndScaler* scaler, SIZEL size, const ScalerRectangle* rectangles, uint32_t count) {
@@ -420,10 +455,6 @@ void ScalerSetGrey(CBackEndScaler* scaler, BOOL on) {
   scaler->AwaitTimer();
 }
 
-BOOL ScalerGetRects(const CBackEndScaler* scaler, RECTL* view, RECTL* shown, SIZEL* output) {
-  if (!scaler->record->isEnabled || RectWidth(scaler->view) <= 0 || RectHeight(scaler->view) <= 0) return FALSE;
-  *view = scaler->view;
-  *shown = scaler->FindPlace(scaler->view);
-  *output = scaler->OutputSize();
-  return TRUE;
+BOOL ScalerGetRects(const CBackEndScaler* scaler, RECTL* place, RECTL* source, SIZEL* whole) {
+  return scaler->record->isEnabled && scaler->GetRects(place, source, whole);
 }

@@ -15,7 +15,9 @@ class CBackEndScaler : public DevObject {
   CBackEndScaler& operator=(const CBackEndScaler&) = delete;
 
   SIZEL OutputSize() const { return {parameters.size.cx / zoom.cx, parameters.size.cy / zoom.cy}; }
-  RECTL FindPlace(const RECTL& source) const;
+  CPdev* Followed() const;  // while it is on
+  // See ScalerGetRects.
+  BOOL GetRects(RECTL* place, RECTL* source, SIZEL* whole) const;
 
   BOOL Enable(CPdev* device);
   void Disable();
@@ -41,6 +43,8 @@ class CBackEndScaler : public DevObject {
     RECTL place = {0, 0, 0, 0};  // of its picture; the rest is black
   };
 
+  RECTL PartOf(SIZEL source) const;
+  RECTL FindPlace(const RECTL& source) const;
   BOOL CreateOutputs();
   CSurface* PaintPicture();
   CSurface* FindSource(CPdev* followed);
