@@ -154,15 +154,16 @@ class CConstants {
       for (uint8_t& place : constant) place = kPlaceZero;
   }
 
-  bool AddWhole(uint32_t constant, bool hasAlpha) {
+  // `first`: the place of its red.
+  bool AddWhole(uint32_t first, bool hasAlpha) {
     uint32_t k = 0;
-    while (k < wholes_ && stage_.constants[k][0] != 4 * constant) ++k;
+    while (k < wholes_ && stage_.constants[k][0] != first) ++k;
     if (k == 2) return false;
     if (k == wholes_) ++wholes_;
-    for (uint32_t i = 0; i < (hasAlpha ? 4 : 3); ++i) stage_.constants[k][i] = static_cast<uint8_t>(4 * constant + i);
+    for (uint32_t i = 0; i < (hasAlpha ? 4 : 3); ++i) stage_.constants[k][i] = static_cast<uint8_t>(first + i);
     return true;
   }
-  uint32_t RegisterOfWhole(uint32_t constant) const { return stage_.constants[0][0] == 4 * constant ? 0 : 1; }
+  uint32_t RegisterOfWhole(uint32_t first) const { return stage_.constants[0][0] == first ? 0 : 1; }
 
   // After all that are read as a whole. Gives register and component.
   bool FindSingle(uint32_t place, uint32_t* reg, uint8_t* component) {
@@ -236,7 +237,7 @@ BOOL CombinerStageFromNodes(PixelStage* stage, const PsHalf* colour, const PsHal
       const PsSource& source = half.sources[i];
       const bool isSum = half.opcode == D3DSIO_DP3 || half.opcode == D3DSIO_DP4;
       if (source.type == kPsConstant && !source.IsSingle() && (!isAlpha || isSum) &&
-          !constants.AddWhole(source.number, half.opcode == D3DSIO_DP4))
+          !constants.AddWhole(4 * source.number, half.opcode == D3DSIO_DP4))
         return FALSE;
     }
   }
@@ -262,7 +263,7 @@ BOOL CombinerStageFromNodes(PixelStage* stage, const PsHalf* colour, const PsHal
         case kPsConstant: {
           uint32_t k = 0;
           if (!source.IsSingle() && (!isAlpha || isSum)) {
-            k = constants.RegisterOfWhole(source.number);
+            k = constants.RegisterOfWhole(4 * source.number);
           } else {
             const uint32_t component = source.IsSingle() ? ComponentOf(source) : 3;
             if (!constants.FindSingle(4 * source.number + component, &k, &operand.component)) return FALSE;
@@ -281,4 +282,42 @@ BOOL CombinerStageFromNodes(PixelStage* stage, const PsHalf* colour, const PsHal
   }
   stage->constantCount = constants.Count();
   return TRUE;
+}
+
+BOOL JoinHalves(PixelStage* stage, const PixelStage& colour, const PixelStage& alpha) {
+  *stage = {};
+  stage->colour = colour.colour;
+  stage->alpha = alpha.alpha;
+  CConstants constants(stage);
+  // Calls `visit` with each operand that is a constant, and where its numbers come from.
+  auto forEach = [&](auto visit) {
+    for (bool isAlpha : {false, true}) {
+      CombinerHalf& half = isAlpha ? stage->alpha : stage->colour;
+      const bool isSum = half.Operation() == kCombineDot3 || half.Operation() == kCombineDot4;
+      for (uint32_t i = 0; i < 3; ++i) {
+        const uint32_t k = half.Register(i) - kRegisterConstant0;
+        if (!half.Reads(i) || k > 1) continue;
+        const bool isWhole = !half.Component(i) && (!isAlpha || isSum);
+        if (!visit(half, i, (isAlpha ? alpha : colour).constants[k], isWhole)) return false;
+      }
+    }
+    return true;
+  };
+  const bool hasRoom = forEach([&](const CombinerHalf& half, uint32_t, const uint8_t(&places)[4], bool isWhole) {
+    return !isWhole || constants.AddWhole(places[0], half.Operation() == kCombineDot4);
+  });
+  if (!hasRoom) return FALSE;
+  const bool isGood = forEach([&](CombinerHalf& half, uint32_t i, const uint8_t(&places)[4], bool isWhole) {
+    uint32_t k = 0;
+    uint8_t component = 0;
+    if (isWhole)
+      k = constants.RegisterOfWhole(places[0]);
+    else if (!constants.FindSingle(places[half.Component(i) % 4 ? 3 - half.Component(i) : 3], &k, &component))
+      return false;
+    half.SetRegister(i, kRegisterConstant0 + k);
+    half.SetComponent(i, component);
+    return true;
+  });
+  stage->constantCount = constants.Count();
+  return isGood;
 }

@@ -30,19 +30,26 @@ void Link(CPixelProgram* program, PixelUnit* unit, uint32_t source) {
 
 // Notes who reads what.
 void Finish(CPixelProgram* program) {
+  uint32_t readWhole = 0;  // units whose colours and alpha go through one mapping
   for (uint32_t k = 0; k < program->stageCount; ++k) {
     const PixelStage& stage = program->stages[k];
     for (const CombinerHalf* half : {&stage.colour, &stage.alpha}) {
       for (uint32_t i = 0; i < 3; ++i) {
         if (!(half->texels >> i & 1)) continue;
         PixelUnit& unit = program->units[half->Register(i)];
+        const uint32_t channels = half->Channels(i, half == &stage.alpha);
         unit.isReadByStages = true;
-        unit.isReadMapped |= half->Mapping(i) > kMapNegated;
+        if (half->Mapping(i) > kMapNegated) unit.mapped |= static_cast<uint8_t>(channels);
+        if (channels == (kColourChannels | kAlphaChannel)) readWhole |= 1u << half->Register(i);
       }
     }
     for (uint32_t i = 0; i < stage.constantCount; ++i)
       for (uint8_t place : stage.constants[i])
         if (place < kPlaceFactor) program->constantsRead |= 1u << place / 4;
+  }
+  for (uint32_t k = 0; k < program->unitCount; ++k) {
+    PixelUnit& unit = program->units[k];
+    if (readWhole >> k & 1 && (unit.mapped || unit.hasLuminance)) unit.mapped = kColourChannels | kAlphaChannel;
   }
   program->constantsRead |= program->eyes;
   program->isValid = true;
@@ -194,10 +201,9 @@ BOOL PixelProgramBuildFromShader(CPixelProgram* program, const PixelShader& shad
     const PsStage& source = shader.stages[k];
     const PsHalf* colour = source.colour.opcode ? &source.colour : nullptr;
     const PsHalf* alpha = source.alpha.opcode ? &source.alpha : nullptr;
-    if (program->stageCount == kSamplers) return FALSE;
     if (!CombinerStageFromNodes(&program->stages[program->stageCount], colour, alpha, textures)) {
       // In two stages the first mustn't write what the second reads.
-      if (!colour || !alpha || program->stageCount + 1u == kSamplers) return FALSE;
+      if (!colour || !alpha) return FALSE;
       PixelStage* stages = &program->stages[program->stageCount++];
       const bool isColourFirst = ColourReadsAlphaTarget(source);
       if (!CombinerStageFromNodes(&stages[!isColourFirst], colour, nullptr, textures) ||

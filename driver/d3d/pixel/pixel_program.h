@@ -1,4 +1,4 @@
-// A pixel program: up to four texture units, and up to ten stages of the combiner, as far as both follow from the
+// A pixel program: up to four texture units, and the stages of the combiner, as far as both follow from the
 // operations of texture stages or from a shader. What depends on the bound textures is added when a draw needs it.
 #pragma once
 
@@ -40,7 +40,7 @@ struct PixelUnit {
   uint8_t sources[3];  // earlier units, the one that gives a texel first
   uint8_t users;       // a bit for each unit that reads this one
   bool isReadByStages;
-  bool isReadMapped;    // by a stage that does more than take or negate it
+  uint8_t mapped;       // CombinerChannels that a stage does more with than to take or negate them
   bool isSourceSigned;  // whatever the texture is
   bool hasLuminance;
   bool takesDiffuseAlpha;  // where its texture has none
@@ -88,6 +88,8 @@ struct CombinerOperand {
   bool isTexel = false;   // as the unit has read it, not what a stage has written there
 };
 
+enum CombinerChannels : uint8_t { kColourChannels = 1, kAlphaChannel = 2 };
+
 // The words of a register pair, and which of the three operands are texels.
 struct CombinerHalf {
   uint32_t input = 0x80, output = 0x400400;  // hands on what the stage before has made
@@ -95,17 +97,28 @@ struct CombinerHalf {
 
   uint32_t Register(uint32_t operand) const { return input >> (5 + 9 * operand) & 31; }
   uint32_t Mapping(uint32_t operand) const { return input >> (10 + 9 * operand) & 15; }
+  uint32_t Component(uint32_t operand) const { return output >> 3 * operand & 7; }
   uint32_t Operation() const { return output & 0x7E00; }
+  uint32_t Target() const { return output >> 20 & 15; }
   bool Reads(uint32_t operand) const {
     const uint32_t operation = Operation();
     if (operand == 0 || operation >= 0x4000) return true;
     return operand == 1 ? (operation & 0xA00) != 0 : !(operation & 0x400);
+  }
+  // CombinerChannels that it takes from an operand.
+  uint32_t Channels(uint32_t operand, bool isAlpha) const {
+    const uint32_t component = Component(operand), operation = Operation();
+    if (!component && operation == kCombineDot4) return kColourChannels | kAlphaChannel;
+    return (component ? component == 4 : isAlpha && operation != kCombineDot3) ? kAlphaChannel : kColourChannels;
   }
   void SetRegister(uint32_t operand, uint32_t reg) {
     input = (input & ~(31u << (5 + 9 * operand))) | reg << (5 + 9 * operand);
   }
   void SetMapping(uint32_t operand, uint32_t mapping) {
     input = (input & ~(15u << (10 + 9 * operand))) | mapping << (10 + 9 * operand);
+  }
+  void SetComponent(uint32_t operand, uint32_t component) {
+    output = (output & ~(7u << 3 * operand)) | component << 3 * operand;
   }
 };
 struct CombinerResult {
@@ -118,8 +131,8 @@ CombinerHalf MakeCombinerHalf(CombinerOperation operation, const CombinerOperand
 enum ConstantPlace : uint8_t {
   kPlaceShader = 0,   // + 4 x constant + component
   kPlaceFactor = 32,  // + 4 x texture stage + component
-  kPlaceZero = 64,
-  kConstantPlaces,
+  kPlaceLuminance = 64,  // + 2 x texture stage: scale; then offset
+  kPlaceZero = 80,
 };
 struct PixelStage {
   CombinerHalf colour, alpha;
@@ -127,13 +140,20 @@ struct PixelStage {
   uint8_t constants[2][4] = {};  // ConstantPlace of x, y, z, w
 };
 
+// The colours of one stage and the alpha of another. FALSE: their constants don't fit into one.
+BOOL JoinHalves(PixelStage* stage, const PixelStage& colour, const PixelStage& alpha);
+// Each of a shader's stages may need two. A draw adds some for its textures.
+inline constexpr uint32_t kProgramStages = 2 * kPsStages, kMostPixelStages = kProgramStages + 3 * kStages + 2;
+// Computes colours and alpha of different stages together. FALSE: there are still more than the combiner has.
+BOOL MergeStages(PixelStage* stages, uint32_t* count);
+
 struct CPixelProgram : DevObject {
   bool isValid = false;
   bool isFixed = false;  // from texture stages
   bool isLinked = false;  // units read others
   uint8_t unitCount = 0, stageCount = 0;
   PixelUnit units[kStages] = {};
-  PixelStage stages[kSamplers] = {};
+  PixelStage stages[kProgramStages] = {};
   uint32_t constantsRead = 0;  // of the application's, a bit for each
   uint32_t eyes = 0;           // of them: directions to the eye
   uint32_t defined = 0;        // constants that the shader brings along

@@ -77,13 +77,12 @@ class CSelection {
 
   void TakeBlock();
   BOOL BuildStages();
-  bool IsConverted(uint32_t k) const;
-  SamplerRecord* Insert(const CombinerHalf& colour, const CombinerHalf& alpha);
-  BOOL InsertConversion(uint32_t k);
-  BOOL InsertLuminance();
-  BOOL InsertForUnits();
+  uint32_t Converted(uint32_t k) const;
+  PixelStage& Insert(const CombinerHalf& colour, const CombinerHalf& alpha);
+  void InsertConversion(uint32_t k);
+  void InsertLuminance();
+  void InsertForUnits();
   void SetConstants(const PixelStage& stage, SamplerRecord* record) const;
-  void SetLuminance(const PixelUnit& unit, SamplerRecord* record) const;
   void UpdateConstants();
   void UpdateFlags();
   float Value(uint8_t place) const;
@@ -240,103 +239,105 @@ void CSelection::PairUnits() {
 constexpr CombinerHalf kIdle;
 
 // What a signed texture gives lies between 0 and 1. Stages that take it as it is, or negated, read it otherwise; for
-// all others its register is rewritten.
-bool CSelection::IsConverted(uint32_t k) const {
+// all others its register is rewritten. Gives those CombinerChannels.
+uint32_t CSelection::Converted(uint32_t k) const {
   const PixelUnit& unit = program_->units[k];
-  return unit.isReadByStages && manager_.textures[k].IsSigned() && (unit.isReadMapped || unit.hasLuminance);
+  if (!manager_.textures[k].IsSigned()) return kColourChannels | kAlphaChannel;
+  return unit.mapped | (unit.hasLuminance ? kColourChannels : 0);
 }
 
-SamplerRecord* CSelection::Insert(const CombinerHalf& colour, const CombinerHalf& alpha) {
-  if (stageCount_ == kSamplers) return nullptr;
-  SamplerRecord* record = &manager_.block.samplers[stageCount_++];
-  record->readsLate = 0;
-  record->input = colour.input;
-  record->output = colour.output;
-  record->alphaInput = alpha.input;
-  record->alphaOutput = alpha.output;
-  return record;
+PixelStage& CSelection::Insert(const CombinerHalf& colour, const CombinerHalf& alpha) {
+  PixelStage& stage = manager_.stages[stageCount_++];
+  stage = {colour, alpha};
+  return stage;
 }
 
-BOOL CSelection::InsertConversion(uint32_t k) {
-  const uint8_t pipe = program_->units[k].pipe;
-  const CombinerHalf half = MakeCombinerHalf(kCombineTake, {{pipe, kMapSigned}, {}, {}}, {pipe, 0, false});
-  return !IsConverted(k) || Insert(half, half);
+void CSelection::InsertConversion(uint32_t k) {
+  const PixelUnit& unit = program_->units[k];
+  uint32_t channels = manager_.textures[k].IsSigned() ? unit.mapped : 0u;
+  if (unit.hasLuminance) channels &= ~kColourChannels;  // it has done that
+  if (!channels) return;
+  const CombinerHalf half = MakeCombinerHalf(kCombineTake, {{unit.pipe, kMapSigned}, {}, {}}, {unit.pipe, 0, false});
+  Insert(channels & kColourChannels ? half : kIdle, channels & kAlphaChannel ? half : kIdle);
 }
 
 // Before others may change the texels. Alpha computes a unit's luminance while the one before gets its own.
-BOOL CSelection::InsertLuminance() {
+void CSelection::InsertLuminance() {
   CombinerHalf colour = kIdle;
   bool isOpen = false;
   for (uint32_t k = program_->unitCount; k-- > 0;) {
     const PixelUnit& unit = program_->units[k];
     if (!unit.hasLuminance) continue;
-    if (!InsertConversion(k)) return FALSE;
     const UnitTexture& source = manager_.textures[unit.sources[0]];
     const uint8_t component = source.HasLuminance() ? 4 : 1;
     const uint8_t mapping = source.IsSigned() && !source.HasLuminance() ? kMapSigned : kMapPlain;
-    SamplerRecord* record =
+    PixelStage& stage =
         Insert(colour, MakeCombinerHalf(kCombineMultiplyAdd,
                                         {{program_->units[unit.sources[0]].pipe, mapping, component},
                                          {kRegisterConstant0 + 1},
                                          {kRegisterConstant0}},
                                         {kRegisterTemporary, 1, false}));
-    if (!record) return FALSE;
-    SetLuminance(unit, record);
-    colour = MakeCombinerHalf(kCombineMultiply, {{kRegisterTemporary, kMapPlain, 4}, {}, {unit.pipe}},
+    stage.constantCount = 2;
+    for (uint32_t i = 0; i < 2; ++i)
+      for (uint8_t& place : stage.constants[i]) place = static_cast<uint8_t>(kPlaceLuminance + 2 * unit.bumpStage + i);
+    const uint8_t own = manager_.textures[k].IsSigned() ? kMapSigned : kMapPlain;
+    colour = MakeCombinerHalf(kCombineMultiply, {{kRegisterTemporary, kMapPlain, 4}, {}, {unit.pipe, own}},
                               {unit.pipe, 0, program_->isFixed});
     isOpen = true;
   }
-  return !isOpen || Insert(colour, kIdle);
+  if (isOpen) Insert(colour, kIdle);
 }
 
-BOOL CSelection::InsertForUnits() {
-  if (!InsertLuminance()) return FALSE;
+void CSelection::InsertForUnits() {
+  InsertLuminance();
   for (uint32_t k = 0; k < program_->unitCount; ++k) {
     const PixelUnit& unit = program_->units[k];
     const UnitTexture& texture = manager_.textures[k];
-    if (!unit.hasLuminance && !InsertConversion(k)) return FALSE;
-    if (unit.takesDiffuseAlpha && texture.record && !texture.record->traits.alpha &&
-        !Insert(kIdle, MakeCombinerHalf(kCombineTake, {{kRegisterDiffuse}, {}, {}}, {unit.pipe, 0, false})))
-      return FALSE;
+    InsertConversion(k);
+    if (unit.takesDiffuseAlpha && texture.record && !texture.record->traits.alpha)
+      Insert(kIdle, MakeCombinerHalf(kCombineTake, {{kRegisterDiffuse}, {}, {}}, {unit.pipe, 0, false}));
   }
-  return TRUE;
 }
 
 BOOL CSelection::BuildStages() {
-  if (!InsertForUnits()) return FALSE;
-  manager_.inserted = stageCount_;
-
-  uint32_t plainSigned = 0;  // by register
-  for (uint32_t k = 0; k < program_->unitCount; ++k)
-    if (manager_.textures[k].IsSigned() && !IsConverted(k)) plainSigned |= 1u << program_->units[k].pipe;
+  InsertForUnits();
+  uint32_t raw[kStages] = {};  // CombinerChannels of each register that aren't what the texture says
+  for (uint32_t k = 0; k < program_->unitCount; ++k) raw[program_->units[k].pipe] = ~Converted(k);
   for (uint32_t k = 0; k < program_->stageCount; ++k) {
-    const PixelStage& stage = program_->stages[k];
-    CombinerHalf halves[] = {stage.colour, stage.alpha};
-    for (CombinerHalf& half : halves)
+    PixelStage& stage = manager_.stages[stageCount_++] = program_->stages[k];
+    for (CombinerHalf* half : {&stage.colour, &stage.alpha})
       for (uint32_t i = 0; i < 3; ++i)
-        if (half.texels >> i & 1 && plainSigned >> half.Register(i) & 1)
-          half.SetMapping(i, half.Mapping(i) | kMapSigned);
-    SamplerRecord* record = Insert(halves[0], halves[1]);
-    if (!record) return FALSE;
-    SetConstants(stage, record);
+        if (half->texels >> i & 1 && raw[half->Register(i)] & half->Channels(i, half == &stage.alpha))
+          half->SetMapping(i, half->Mapping(i) | kMapSigned);
   }
-  if (program_->isFixed && state_.flags.specular &&
-      !Insert(MakeCombinerHalf(kCombineAdd, {{kRegisterCurrent}, {kRegisterSpecular}, {}}, {kRegisterCurrent, 0, true}),
-              kIdle))
-    return FALSE;
+  if (program_->isFixed && state_.flags.specular)
+    Insert(MakeCombinerHalf(kCombineAdd, {{kRegisterCurrent}, {kRegisterSpecular}, {}}, {kRegisterCurrent, 0, true}),
+           kIdle);
+  if (stageCount_ > kSamplers && !MergeStages(manager_.stages, &stageCount_)) return FALSE;
 
   TexStageBlock& block = manager_.block;
   block.samplerCount = stageCount_;
-  for (uint32_t k = stageCount_; k < kSamplers; ++k) {
-    SamplerRecord& idle = block.samplers[k];
-    idle.input = idle.alphaInput = kIdle.input;
-    idle.output = idle.alphaOutput = kIdle.output;
+  for (uint32_t k = 0; k < kSamplers; ++k) {
+    SamplerRecord& record = block.samplers[k];
+    const PixelStage* stage = k < stageCount_ ? &manager_.stages[k] : nullptr;
+    const CombinerHalf &colour = stage ? stage->colour : kIdle, &alpha = stage ? stage->alpha : kIdle;
+    record.readsLate = 0;
+    record.input = colour.input;
+    record.output = colour.output;
+    record.alphaInput = alpha.input;
+    record.alphaOutput = alpha.output;
+    if (stage) SetConstants(*stage, &record);
   }
   return TRUE;
 }
 
 float CSelection::Value(uint8_t place) const {
   if (place == kPlaceZero) return 0;
+  if (place >= kPlaceLuminance) {
+    // Half of it, which the stage doubles again: scales may be larger than 1.
+    const uint32_t k = place - kPlaceLuminance;
+    return (&state_.stages[k / 2].bump.luminanceScale)[k % 2] / 2;
+  }
   if (place >= kPlaceFactor) {
     const uint32_t k = place - kPlaceFactor;
     return (&state_.stages[k / 4].factor.x)[k % 4];
@@ -360,27 +361,16 @@ void CSelection::SetConstants(const PixelStage& stage, SamplerRecord* record) co
   }
 }
 
-// Halves, which the stage doubles again: scales may be larger than 1.
-void CSelection::SetLuminance(const PixelUnit& unit, SamplerRecord* record) const {
-  const StageBump& bump = state_.stages[unit.bumpStage].bump;
-  const float scale = bump.luminanceScale / 2, offset = bump.luminanceOffset / 2;
-  const StageConstant constants[] = {Pack(scale, scale, scale, scale), Pack(offset, offset, offset, offset)};
-  record->constant0A = constants[0].alphaRed;
-  record->constant0B = constants[0].greenBlue;
-  record->constant1A = constants[1].alphaRed;
-  record->constant1B = constants[1].greenBlue;
-}
-
 void CSelection::UpdateConstants() {
   TexStageBlock& shadow = manager_.context->shadow->textures;
   auto assign = [&](uint32_t k) { TexSamplerAssign(&shadow, k, manager_.block.samplers[k]); };
   const bool hasConstants = state_.dirty & kPixelAllConstants || (state_.constantsDirty & program_->constantsRead);
   if (hasConstants || state_.stagesDirty & kStageFactor) {
-    for (uint32_t k = 0; k < program_->stageCount; ++k) {
-      const PixelStage& stage = program_->stages[k];
+    for (uint32_t k = 0; k < manager_.block.samplerCount; ++k) {
+      const PixelStage& stage = manager_.stages[k];
       if (!stage.constantCount) continue;
-      SetConstants(stage, &manager_.block.samplers[manager_.inserted + k]);
-      assign(manager_.inserted + k);
+      SetConstants(stage, &manager_.block.samplers[k]);
+      assign(k);
     }
   }
   if (hasConstants && program_->eyes) UpdateFlags();

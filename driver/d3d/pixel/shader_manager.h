@@ -25,7 +25,7 @@ class CShaderManager : public DevObject {
   bool isLost = true;  // nothing of it counts
   UnitTexture textures[kStages] = {};
   TexStageBlock block;
-  uint32_t inserted = 0;  // combiner stages before those of the program
+  PixelStage stages[kMostPixelStages];  // of the combiner, with what the textures want
 };
 
 // `tokens` are the driver's own copy. A shader that the engine can't run is kept, too, but nothing is drawn with it.

@@ -128,10 +128,13 @@ namespace {
 // Legal shaders of all instructions but those that want cubes and depths.
 class RandomShader {
  public:
-  explicit RandomShader(std::mt19937& random) : random_(random) {
+  // The longest have four textures and eight instructions, most of which count. `signedTextures`: a bit for each stage
+  // that has one.
+  explicit RandomShader(std::mt19937& random, bool isLongest = false, uint32_t signedTextures = 0)
+      : random_(random), isLongest_(isLongest), signedTextures_(signedTextures) {
     if (Below(2)) shader_.Define(Below(8), 0.25f, -0.5f, 0.75f, 1);
     AddTextures();
-    const uint32_t instructions = 1 + Below(7);
+    const uint32_t instructions = isLongest ? 8 : 1 + Below(7);
     while (count_ < instructions) AddInstruction();
     // What is left to be written of r0.
     if (written_[0] != 15) shader_.Add(D3DSIO_MOV, To(r), From(v));
@@ -143,13 +146,13 @@ class RandomShader {
 
   void AddTextures() {
     uint32_t texels = 0;  // that others may take
-    const uint32_t end = Below(5);
+    const uint32_t end = isLongest_ ? 4 : Below(5);
     for (uint32_t k = 0; k < end; ++k) {
       auto from = [&] {
         uint32_t n;
         do n = Below(k);
         while (!(texels >> n & 1));
-        return From(t + n, Below(2) * kPsSigned);
+        return From(t + n, signedTextures_ >> n & 1 ? 0 : Below(2) * kPsSigned);
       };
       const uint32_t rows = texels ? end - k : 0;
       if (rows >= 3 && Below(3) == 0) {
@@ -164,19 +167,29 @@ class RandomShader {
                                           D3DSIO_TEXREG2RGB, D3DSIO_TEXDP3TEX, D3DSIO_TEXDP3};
         const uint32_t opcode = kByOthers[Below(std::size(kByOthers))];
         const bool isProduct = opcode == D3DSIO_TEXDP3TEX || opcode == D3DSIO_TEXDP3;
-        shader_.Add(opcode, To(t + k), isProduct ? from() : from() & ~(15u << 24));
+        const bool isPlace = opcode == D3DSIO_TEXREG2AR || opcode == D3DSIO_TEXREG2GB || opcode == D3DSIO_TEXREG2RGB;
+        const uint32_t source = isProduct ? from() : from() & ~(15u << 24);
+        // Signed colours name no place.
+        shader_.Add(isPlace && signedTextures_ >> (source & 3) & 1 ? D3DSIO_TEXBEM : opcode, To(t + k), source);
       } else {
         shader_.Add(Below(4) ? D3DSIO_TEX : D3DSIO_TEXCOORD, To(t + k));
         texels |= 1u << k;
       }
       readable_.push_back(t + k);
+      unread_.push_back(t + k);
     }
   }
 
   uint32_t Source(uint32_t mask, bool isSum) {
     for (;;) {
       uint32_t reg = 0;
-      switch (Below(4)) {
+      switch (Below(isLongest_ ? 6 : 4)) {
+        case 4:
+        case 5:
+          if (unread_.empty()) continue;
+          reg = unread_.back();
+          unread_.pop_back();
+          return From(reg);
         case 0:
           reg = r + Below(2);
           if (written_[reg - r] != 15) continue;
@@ -204,7 +217,8 @@ class RandomShader {
     if (opcode == D3DSIO_CND && written_[0] != 15) return;
     constexpr uint32_t kMasks[] = {kRgba, kRgba, kRgb, kAlpha};
     constexpr int kShifts[] = {0, 0, 0, 0, 1, 2, -1, -2};
-    const uint32_t mask = opcode == D3DSIO_DP3 ? kMasks[Below(3)] : kMasks[Below(4)], target = Below(2);
+    const bool isLast = isLongest_ && count_ == 7;
+    const uint32_t mask = isLast ? kRgba : kMasks[Below(opcode == D3DSIO_DP3 ? 3 : 4)], target = isLast ? 0 : Below(2);
     const bool isPair = last_ != 0 && (last_ ^ mask) == kRgba && Below(2);
     constants_.clear();
     shader_.Add(opcode | isPair * D3DSI_COISSUE,
@@ -214,6 +228,7 @@ class RandomShader {
       shader_.tokens.push_back(isCondition ? From(r, kPsPlain, kPsW)
                                            : Source(mask, opcode == D3DSIO_DP3 || opcode == D3DSIO_DP4));
     }
+    if (mask == kRgba) unread_.push_back(r + target);
     // Both of a pair see what was there before.
     if (!isPair) ++count_, written_[0] |= pending_[0], written_[1] |= pending_[1], pending_[0] = pending_[1] = 0;
     pending_[target] |= mask >> 16;
@@ -222,8 +237,10 @@ class RandomShader {
   }
 
   std::mt19937& random_;
+  const bool isLongest_;
+  const uint32_t signedTextures_;
   Shader shader_;
-  std::vector<uint32_t> readable_, constants_;
+  std::vector<uint32_t> readable_, constants_, unread_;
   uint32_t written_[2] = {}, pending_[2] = {}, last_ = 0, count_ = 0;
 };
 
@@ -233,6 +250,8 @@ TEST_F(PixelPrograms, DoWhatShadersSay) {
   std::vector<uint32_t> places(256 * 256);
   for (uint32_t i = 0; i < places.size(); ++i) places[i] = (i & 0xFF) * 0x10001 | (i >> 8) * 0x1000100;
   board.AddTexture(9, Format::A8R8G8B8, places, 256);
+  for (uint32_t& texel : places) texel ^= 0x80808080;
+  board.AddTexture(10, Format::Q8W8V8U8, places, 256);
   for (uint32_t k = 0; k < 4; ++k) {
     StageShadow& stage = board.state.stages[k];
     stage.texture.handle = 9;
@@ -246,8 +265,14 @@ TEST_F(PixelPrograms, DoWhatShadersSay) {
 
   int checked = 0;
   board.state.shader = 9;
-  for (int round = 0; round < 2000; ++round) {
-    const std::vector<uint32_t> tokens = RandomShader(random).Tokens();
+  for (int round = 0; round < 2500; ++round) {
+    const bool isLongest = round % 3 == 0;
+    const uint32_t signedTextures = Below(2) ? Below(16) : 0;
+    for (uint32_t k = 0; k < 4; ++k) {
+      inputs.isSigned[k] = signedTextures >> k & 1;
+      board.state.stages[k].texture.handle = 9 + inputs.isSigned[k];
+    }
+    const std::vector<uint32_t> tokens = RandomShader(random, isLongest, signedTextures).Tokens();
     ASSERT_EQ(ShaderMgrCreatePixelShader(&board.manager, 9, 4 * tokens.size(), tokens.data()), DD_OK);
     const Expected expected = Expect(inputs, [&](Evaluation& by) { return by.Shader(tokens); });
     if (!expected.IsKnown()) continue;

@@ -20,6 +20,7 @@ struct Inputs {
   Colour textures[4], diffuse, specular, constants[8];
   // For shaders, whose textures show the place: u in red and blue, v in green and alpha.
   Colour coordinates[4];
+  bool isSigned[4];  // the textures of shaders: from -1 to 1
   StageBump bump[4];
 };
 
@@ -170,8 +171,9 @@ class Evaluation {
     Colour source = Noisy(Noisy(texels[from & 3]));  // units take eight bits of each other's texels
     if ((from >> 24 & 15) == 4)
       for (double& value : source) value = 2 * value - 1;
-    auto place = [](double u, double v) {
+    auto place = [&](double u, double v) {
       u = std::clamp(u, 0.0, 1.0), v = std::clamp(v, 0.0, 1.0);
+      if (inputs_.isSigned[k]) u = 2 * u - 1, v = 2 * v - 1;
       return Colour{u, v, u, v};
     };
     const double product = at[0] * source[0] + at[1] * source[1] + at[2] * source[2];
