@@ -101,10 +101,14 @@ CD3dContext* D3dContextCreate(CPdev* pdev, const ContextRequest& request) {
 void D3dContextTableDestroy(uint32_t handle) {
   CD3dContextGuard guard(handle);
   CD3dContext* context = guard.Get();
-  CAdapter* adapter = context ? context->adapter : nullptr;
-  if (context) context->Close();
+  if (!context) {
+    delete TakeClosedContext(handle);
+    return;
+  }
+  CAdapter* adapter = context->adapter;
+  CHwAccessGuard access(adapter);  // the engine may have to finish what it has drawn
+  context->Close();
   delete TakeClosedContext(handle);
-  if (!adapter) return;
   uint32_t others = 0;
   ForEachContext(adapter, [&](CD3dContext*) { ++others; });
   if (!others) adapter->programLibrary->ProgramMemReset(FALSE);

@@ -1,7 +1,9 @@
 // Streams come from applications. Whatever stands in them, the call returns, and only surfaces that it names change.
+#include <atomic>
 #include <chrono>
 #include <cstdlib>
 #include <random>
+#include <thread>
 
 #include "tests/d3d/application.h"
 
@@ -238,6 +240,63 @@ TEST_F(Direct3dBadCommands, ShowNobodyElsesMemory) {
         const uint32_t expected = offset + 2 * stride + 4 <= 32 ? 0xFF123456 : 0;
         EXPECT_EQ(target->Read()[64 * 10 + 10], expected);
       }
+  }
+}
+
+// Whoever sends a stream may still write to it, from another thread.
+TEST_F(Direct3dBadCommands, MayChangeWhileTheyAreRead) {
+  Start();
+  {
+    const Surface target = Target(64, 64), behind = Target(33, 17), texture = Texture({.width = 32, .height = 32, .format = kA8R8G8B8, .levels = 6});
+    ASSERT_TRUE(target && behind && texture && behind->Write(std::vector<uint32_t>(33 * 17, 0xC0FFEE00)));
+    for (const Surface& surface : {target, texture}) names.push_back(surface->Local()->lpSurfMore->dwSurfaceHandle);
+    constexpr uint32_t kWords = 0x1000;
+    auto* const words = static_cast<uint32_t*>(process->Allocate(4 * kWords));
+    std::atomic<uint32_t> first = kWords;
+    std::atomic<bool> isOver = false;
+    std::thread other([&] {
+      std::mt19937 own(2);
+      while (!isOver) {
+        const uint32_t from = first;
+        if (from == kWords) continue;
+        std::atomic_ref<uint32_t> word(words[from + own() % (kWords - from)]);
+        const uint32_t before = word;
+        word = own() % 3 ? 0xFFFFFFFF >> own() % 32 : own();
+        word = before;
+      }
+    });
+    {
+      host::D3dContext context(*directDraw, *target);
+      const std::vector<float> vertices(400, 0.5f);
+      DD_SURFACE_GLOBAL global = {};
+      global.fpVidMem = reinterpret_cast<ULONG>(words);
+      global.dwLinearSize = 4 * kWords;
+      DD_SURFACE_MORE more = {};
+      DD_SURFACE_LOCAL commands = {};
+      commands.lpGbl = &global;
+      commands.lpSurfMore = &more;
+      commands.ddsCaps.dwCaps = DDSCAPS_EXECUTEBUFFER | DDSCAPS_SYSTEMMEMORY;
+      for (uint32_t call = 0; call < 2000; ++call) {
+        host::D3dCommands legal = Legal();
+        for (int i = 0; i < 4; ++i) legal.Append(Legal());
+        const uint32_t bytes = std::min<uint32_t>(legal.Bytes().size(), 4 * kWords) & ~3u, offset = 4 * kWords - bytes;
+        std::memcpy(reinterpret_cast<uint8_t*>(words) + offset, legal.Bytes().data(), bytes);
+        first = offset / 4;
+        D3DNTHAL_DRAWPRIMITIVES2DATA request = {};
+        request.dwFlags = D3DHALDP2_USERMEMVERTICES;
+        request.lpDDCommands = &commands;
+        request.dwCommandOffset = offset;
+        request.dwCommandLength = bytes;
+        request.lpVertices = const_cast<float*>(vertices.data());
+        request.dwVertexLength = 20;
+        EXPECT_EQ(context.Ask(request), DDHAL_DRIVER_HANDLED);
+        first = kWords;
+      }
+    }
+    isOver = true;
+    other.join();
+    EXPECT_EQ(behind->Read(), std::vector<uint32_t>(33 * 17, 0xC0FFEE00));
+    process->Free(words);
   }
 }
 

@@ -161,6 +161,38 @@ TEST_F(Direct3dClears, AreKnownToLaterDraws) {
   }
 }
 
+// Each blank finds a finished frame, and none after a later one.
+TEST_F(Direct3dClears, AreShownAsWholeFrames) {
+  constexpr uint32_t kWidth = 160, kHeight = 100;
+  host::BoardProfile profile = host::PlainProfile();
+  profile.miniport.modes = {{kWidth, kHeight, 60}};
+  Start({.profile = profile, .width = kWidth, .height = kHeight});
+  {
+    const Surface screen = directDraw->Create({.caps = DDSCAPS_PRIMARYSURFACE | DDSCAPS_3DDEVICE, .backBuffers = 2});
+    ASSERT_TRUE(screen);
+    host::D3dContext context(*directDraw, screen->Back());
+    uint32_t last = 0, frames = 0;
+    session->board.OnFrame([&](uint32_t) {
+      const host::Picture picture = session->board.Look(0);
+      const uint32_t colour = host::NarrowColour(picture.At(0, 0));
+      for (const uint32_t pixel : picture.pixels) ASSERT_EQ(host::NarrowColour(pixel), colour) << "half a frame";
+      ASSERT_GE(colour, last);
+      frames += colour != last;
+      last = colour;
+    });
+    for (uint32_t frame = 1; frame <= 30 && !HasFailure(); ++frame) {
+      host::D3dCommands commands;
+      commands.Viewport(0, 0, kWidth, kHeight).Scene(true).Clear(D3DCLEAR_TARGET, 0xFF000000 | random());
+      const RECTL halves[] = {{0, 0, kWidth, 40}, {0, 40, kWidth, kHeight}};
+      for (const RECTL& half : halves) commands.Clear(D3DCLEAR_TARGET, 0xFF000000 | frame, 1, 0, {&half, 1});
+      ASSERT_EQ(context.Send(commands.Scene(false)), DD_OK);
+      ASSERT_EQ(screen->Flip(), DD_OK);
+    }
+    session->board.OnFrame({});
+    EXPECT_GT(frames, 10u);
+  }
+}
+
 // The desktop is drawn on in between, and a pointer lies over it.
 TEST_F(Direct3dClears, FillTheDesktop) {
   struct Shown { const char* name; host::ShownSurface surface; uint32_t bits = 32; };
