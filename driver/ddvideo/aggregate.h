@@ -10,6 +10,8 @@
 #include "driver/surface/scratch_surface.h"
 #include "platform/ddraw.h"
 
+class CVideoMirrorClient;
+
 class CPdevAggregate : public DevObject, public DdDeviceMemory, public DdDeviceSurfaces {
  public:
   CPdevAggregate(BOOL* ok, CPdev* pdev);
@@ -34,6 +36,9 @@ class CPdevAggregate : public DevObject, public DdDeviceMemory, public DdDeviceS
   CHandlerTable2d operations;
   CProcessMappingRegistry mappings;
   CEventHub events;
+
+  CVideoMirror* overlayMirror = nullptr;        // of films over the desktop; null: they have none
+  CVideoMirrorClient* mirrorClients = nullptr;  // likewise
 
   uint32_t extendedModeCount = 0;
   D3DDISPLAYMODE* extendedModes = nullptr;

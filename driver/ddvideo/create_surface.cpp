@@ -9,7 +9,7 @@
 #include "driver/ddvideo/deep_colour.h"
 #include "driver/ddvideo/flips.h"
 #include "driver/ddvideo/locks.h"
-#include "driver/ddvideo/mirror/mirror_device.h"
+#include "driver/ddvideo/mirror/client_tracker.h"
 #include "driver/ddvideo/overlay/head_overlay.h"
 #include "driver/ddvideo/primary.h"
 #include "driver/ddvideo/shown_desktop.h"
@@ -166,6 +166,9 @@ BOOL DdCreatePlainSurface(CPdev* pdev, DD_SURFACE_LOCAL* local, DDSURFACEDESC* d
   surface->holdsFlipMode = flips;
   DdSupersampleTarget(pdev, *local, surface);
   DdSurfaceRegister(pdev, local, description, surface);
+  const bool isForFilms = format->id == Format::YUY2 || format->id == Format::UYVY;
+  if (isForFilms && (local->ddsCaps.dwCaps & (DDSCAPS_OFFSCREENPLAIN | DDSCAPS_OVERLAY)) == DDSCAPS_OFFSCREENPLAIN)
+    MirrorClientQueue(pdev, {surface->ownerProcess, MirrorClientKind::Unknown, surface});
   return TRUE;
 }
 
@@ -178,7 +181,10 @@ void DdDestroySurfaceObject(CPdev* pdev, DD_SURFACE_LOCAL* local) {
   CPdevAggregate* aggregate = pdev->aggregate;
   if (surface == aggregate->primarySurface) return DdPrimaryRelease(pdev);  // it has other users
   const bool showsDesktop = surface->surfaceFlags & kSurfaceShowsDesktop;
-  if (surface->surfaceFlags & kSurfaceOverlay) HeadOverlayLeave(pdev, surface);
+  if (surface->surfaceFlags & kSurfaceOverlay) {
+    HeadOverlayLeave(pdev, surface);
+    if (!HeadOverlayOf(pdev)) VideoMirrorDetach(pdev);
+  }
   else if (!showsDesktop) TakeOffScreen(pdev, surface);
   if (aggregate->frontSurface == surface) DdLeaveFrontSurface(pdev);
   if (surface->holdsFlipMode) DropFlipSurface(pdev);

@@ -21,5 +21,4 @@ void OverlayUpdateAll(CPdev*, BOOL, const RECTL*) {}
 // ---- Those who draw with the engines, and those who use surfaces ---------------------------------------------------
 
 void SurfaceViewClearLinkedFlag(CSurfaceView*, uint32_t) {}
-void VideoMirrorDelete(CVideoMirror*) {}
 

@@ -1,8 +1,9 @@
 // Private requests of the board's own programs.
-// NOT DONE: those of the OpenGL client and of windows that it or the second output follow, and the large requests of
+// NOT DONE: those of the OpenGL client and of windows that it follows, and the large requests of
 // utilities. They are answered like unknown ones.
 #include "driver/core/device_lock.h"
 #include "driver/core/entries.h"
+#include "driver/ddvideo/mirror/client_tracker.h"
 #include "driver/d3d/validation.h"
 #include "driver/draw2d/damage_notifier.h"
 #include "driver/escape/utility_service.h"
@@ -34,10 +35,18 @@ uint32_t EscQuerySupport(uint32_t inputBytes, const void* input) {
 // Somebody wants to know about a window, or doesn't any more. 1: it is done, or the reply says why not.
 uint32_t EscWndObjSetup(CPdev* pdev, SURFOBJ* surface, uint32_t inputBytes, const void* input, uint32_t outputBytes,
                         void* output) {
-  constexpr uint32_t kDamage = 3;
+  constexpr uint32_t kFilm = 2, kDamage = 3;
   struct Header { uint32_t purpose, create; } header;
   if (!pdev || !input || !output || inputBytes < sizeof header) return 0;
   MemCopyBytes(&header, input, sizeof header);
+  if (header.purpose == kFilm) {
+    struct FilmRequest { uint32_t purpose, reserved, follows; } film;
+    if (inputBytes < sizeof film || outputBytes < sizeof(uint32_t)) return 0;
+    MemCopyBytes(&film, input, sizeof film);
+    const uint32_t isFollowed = film.follows && pdev->enabled && MirrorClientWindowSetup(pdev, surface);
+    MemCopyBytes(output, &isFollowed, sizeof isFollowed);
+    return 1;
+  }
   if (header.purpose != kDamage) return 0;
 
   // To remove a notifier, its event needn't be named.

@@ -5,3 +5,5 @@
 
 uint32_t ShowNextFilm(CPdev* pdev, const UtilityRequest& request, UtilityReply* reply);
 uint32_t FollowProcess(CPdev* pdev, const UtilityRequest& request, UtilityReply* reply);
+// Which application is asked for, and where its windows are.
+uint32_t FindFilmWindows(CPdev* pdev, const UtilityRequest& request, UtilityReply* reply);

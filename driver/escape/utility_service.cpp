@@ -25,6 +25,7 @@ uint32_t Dispatch(uint32_t group, CPdev* pdev, const UtilityRequest& request, Ut
   if (request.code >> 16 != group) return kNotServed;  // the caller's sizes left the code out of the copy
   switch (group) {
     case 0: return UtilEscIdentity(pdev, request, reply);
+    case 1: return UtilEscNotify(pdev, request, reply);
     case 4: return UtilEscDisplay(pdev, request, reply);
     case 0x1000: return UtilEscConfigBuild(pdev, request, reply);
     case 0xB000: return UtilEscMirrorOutput(pdev, request, reply);

@@ -58,6 +58,7 @@ uint32_t ServeUtilityRequest(const UtilityHandler (&handlers)[count], CPdev* pde
 uint32_t UtilReplyZero(CPdev* pdev, const UtilityRequest& request, UtilityReply* reply);
 
 uint32_t UtilEscIdentity(CPdev* pdev, const UtilityRequest& request, UtilityReply* reply);
+uint32_t UtilEscNotify(CPdev* pdev, const UtilityRequest& request, UtilityReply* reply);
 uint32_t UtilEscDisplay(CPdev* pdev, const UtilityRequest& request, UtilityReply* reply);
 uint32_t UtilEscConfigBuild(CPdev* pdev, const UtilityRequest& request, UtilityReply* reply);
 uint32_t UtilEscMirrorOutput(CPdev* pdev, const UtilityRequest& request, UtilityReply* reply);

@@ -4,6 +4,7 @@
 #include "driver/core/geometry.h"
 #include "driver/core/settings.h"
 #include "driver/ddvideo/aggregate.h"
+#include "driver/ddvideo/mirror/client_tracker.h"
 #include "driver/display/display_users.h"
 #include "driver/surface/process_memory.h"
 
@@ -47,8 +48,8 @@ BOOL MirrorKeepOutput(const CAdapter* adapter) {
   return setting == Always || setting == WhereNoDesktopIs;
 }
 
-BOOL Show(CVideoMirrorDevice* device, CVideoPresenter* presenter) {
-  return presenter == device->linked && HasOutput(device) && PresenterShow(presenter, device->output);
+BOOL Show(CVideoMirrorDevice* device, CVideoPresenter* presenter, BOOL waits) {
+  return presenter == device->linked && HasOutput(device) && PresenterShow(presenter, device->output, waits);
 }
 
 void Link(CVideoMirrorDevice* device, CVideoPresenter* presenter) {
@@ -56,7 +57,7 @@ void Link(CVideoMirrorDevice* device, CVideoPresenter* presenter) {
   if (!presenter) return;
   presenter->isPlaced = FALSE;
   if (device->output) MirrorOutputClear(device->output);
-  Show(device, presenter);
+  Show(device, presenter, TRUE);
 }
 
 // The one behind it, or the first. Null: there is no other.
@@ -108,14 +109,15 @@ void MirrorPresenterRelease(CVideoPresenter* presenter) {
 }
 
 BOOL PresenterUpdate(CVideoPresenter* presenter, const MirrorPicture& picture) {
+  const BOOL isPaused = picture.film == presenter->picture.film;
   presenter->picture = picture;
   presenter->isPlaced = FALSE;
-  return Show(presenter->device, presenter);
+  return Show(presenter->device, presenter, isPaused);
 }
 
 BOOL PresenterPresent(CVideoPresenter* presenter, CSurface* film) {
   presenter->picture.film = film;
-  return Show(presenter->device, presenter);
+  return Show(presenter->device, presenter, FALSE);
 }
 
 MirrorCycled MirrorCyclePresenter(CPdev* pdev) {
@@ -148,7 +150,7 @@ void MirrorSourceConfigure(CPdev* pdev, const MirrorSourceSettings& settings) {
   source = {settings.isOn != 0, settings.process, settings.aspect, settings.outputAspect};
 }
 
-void MirrorSourceOnBlt(CPdev* pdev, const DD_BLTDATA& data, CSurface* film) {
+static void MirrorSourceOnBlt(CPdev* pdev, const DD_BLTDATA& data, CSurface* film) {
   CVideoMirrorDevice* device = pdev->adapter->videoMirror;
   MirroredProcess& source = device->source;
   if (!source.isOn || source.process != CurrentProcess()) return;
@@ -164,11 +166,17 @@ void MirrorSourceOnBlt(CPdev* pdev, const DD_BLTDATA& data, CSurface* film) {
   PresenterUpdate(presenter, {film, whole, source.aspect, source.outputAspect});
 }
 
+void MirrorFilmOnBlt(CPdev* pdev, const DD_BLTDATA& data, CSurface* film) {
+  if (film->mirror) MirrorWindowOnBlt(pdev, data, film);
+  else MirrorSourceOnBlt(pdev, data, film);
+}
+
 // ---- Around it -------------------------------------------------------------------------------------------------------
 
-void VideoMirrorForget(CPdev* pdev, const CSurface* film) {
+void VideoMirrorForget(CPdev* pdev, CSurface* film) {
   CVideoMirrorDevice* device = pdev->adapter->videoMirror;
   if (!device) return;
+  MirrorClientRemove(pdev, {0, MirrorClientKind::Unknown, film});
   for (CVideoPresenter* presenter : device->presenters)
     if (presenter->picture.film == film) presenter->picture.film = nullptr;
 }
@@ -186,13 +194,20 @@ void MirrorLinkPresenter(CPdev* pdev, BOOL on) {
   if (device && device->output) MirrorOutputInterrupt(device->output, on);
 }
 
-BOOL VideoMirrorModuleInit(CPdev* pdev) {
+void VideoMirrorModuleInit(CPdev* pdev) {
+  if (!(pdev->shared->boardFeatures & kFeatureMirror)) return;
   if (IsSolePdev(pdev)) pdev->adapter->videoMirror = new CVideoMirrorDevice(pdev->adapter);
-  return TRUE;  // films run without it
+  if (!pdev->adapter->videoMirror) return;
+  pdev->aggregate->overlayMirror = new CVideoMirror(pdev);
+  pdev->aggregate->mirrorClients = new CVideoMirrorClient(pdev);
 }
 
 void VideoMirrorModuleCleanup(CPdev* pdev) {
   CVideoMirrorDevice* device = pdev->adapter->videoMirror;
+  if (CPdevAggregate* aggregate = pdev->aggregate) {
+    delete aggregate->overlayMirror;
+    delete aggregate->mirrorClients;
+  }
   if (!IsSolePdev(pdev)) return;
   delete device;
   pdev->adapter->videoMirror = nullptr;

@@ -46,18 +46,19 @@ MirrorCycled MirrorCyclePresenter(CPdev* pdev);
 
 struct MirrorSourceSettings { uint32_t isOn, process; float aspect, outputAspect; };
 void MirrorSourceConfigure(CPdev* pdev, const MirrorSourceSettings& settings);
-void MirrorSourceOnBlt(CPdev* pdev, const DD_BLTDATA& data, CSurface* film);
+void MirrorFilmOnBlt(CPdev* pdev, const DD_BLTDATA& data, CSurface* film);
 // A blit has been done.
 inline void MirrorOnBlt(CPdev* pdev, const DD_BLTDATA& data, CSurface* film) {
   const CVideoMirrorDevice* device = pdev->adapter->videoMirror;
-  if (device && device->source.isOn) [[unlikely]] MirrorSourceOnBlt(pdev, data, film);
+  if (device && (device->source.isOn || film->mirror)) [[unlikely]] MirrorFilmOnBlt(pdev, data, film);
 }
 
 // ---- Around it -------------------------------------------------------------------------------------------------------
 
 // The surface goes.
-void VideoMirrorForget(CPdev* pdev, const CSurface* film);
+void VideoMirrorForget(CPdev* pdev, CSurface* film);
 // Before a head changes its mode, and after that: films go on with their next frame.
 void VideoMirrorEnable(CPdev* pdev, BOOL enable);
-BOOL VideoMirrorModuleInit(CPdev* pdev);
+// Films run without it on boards that can't mirror them, and where memory is refused.
+void VideoMirrorModuleInit(CPdev* pdev);
 void VideoMirrorModuleCleanup(CPdev* pdev);

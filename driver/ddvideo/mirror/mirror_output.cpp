@@ -104,7 +104,11 @@ void MirrorOutputClear(CVideoMirrorOutput* output) {
 
 BOOL MirrorOutputPresent(CVideoMirrorOutput* output, const MirrorFrame& frame) {
   DevLockExpect(output->pdev->adapter);
-  if (!output->started || MirrorOutputIsPending(output)) return FALSE;
+  if (!output->started) return FALSE;
+  while (MirrorOutputIsPending(output)) {
+    if (!frame.waits) return FALSE;
+    KernelPause("frame on the second output");
+  }
   auto& next = output->surfaces[output->next];
   if (!Covers(frame.destination, next.drawn)) SurfaceClearBlack(next.surface);
   next.drawn = frame.destination;

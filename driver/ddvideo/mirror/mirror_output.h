@@ -11,6 +11,7 @@ struct MirrorFrame {
   CSurface* film;
   RECTL source;       // in the film
   RECTL destination;  // on the output
+  BOOL waits;         // there may be no later frame
 };
 
 class CVideoMirrorOutput : public DevObject {
@@ -43,7 +44,7 @@ class CVideoMirrorOutput : public DevObject {
   BOOL CreateSurfaces();
 };
 
-// FALSE: the frame isn't shown, because the last one waits for its blank or because there is no output.
+// FALSE: the frame isn't shown, because the last one still waits for its blank, or because there is no output.
 BOOL MirrorOutputPresent(CVideoMirrorOutput* output, const MirrorFrame& frame);
 // Black, until there is a frame.
 BOOL MirrorOutputStart(CVideoMirrorOutput* output);

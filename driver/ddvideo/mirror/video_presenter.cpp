@@ -29,11 +29,11 @@ RECTL PresenterPlace(const SIZEL& output, const MirrorPicture& picture) {
   return RectAt((output.cx - size.cx) / 2, (output.cy - size.cy) / 2, size.cx, size.cy);
 }
 
-BOOL PresenterShow(CVideoPresenter* presenter, CVideoMirrorOutput* output) {
+BOOL PresenterShow(CVideoPresenter* presenter, CVideoMirrorOutput* output, BOOL waits) {
   if (!presenter->picture.film) return FALSE;
   if (!presenter->isPlaced) {
     presenter->destination = PresenterPlace(output->size, presenter->picture);
     presenter->isPlaced = TRUE;
   }
-  return MirrorOutputPresent(output, {presenter->picture.film, presenter->picture.source, presenter->destination});
+  return MirrorOutputPresent(output, {presenter->picture.film, presenter->picture.source, presenter->destination, waits});
 }

@@ -35,4 +35,4 @@ class CVideoPresenter : public DevObject {
 // Where a picture belongs on an output.
 RECTL PresenterPlace(const SIZEL& output, const MirrorPicture& picture);
 // TRUE: the output shows the film as it is now.
-BOOL PresenterShow(CVideoPresenter* presenter, CVideoMirrorOutput* output);
+BOOL PresenterShow(CVideoPresenter* presenter, CVideoMirrorOutput* output, BOOL waits);

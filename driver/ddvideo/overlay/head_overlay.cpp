@@ -6,6 +6,7 @@
 #include "driver/core/requests.h"
 #include "driver/core/settings.h"
 #include "driver/ddvideo/aggregate.h"
+#include "driver/ddvideo/mirror/mirror_window.h"
 #include "driver/display/colour_adjust.h"
 #include "driver/display/config_manager.h"
 #include "driver/display/head_table.h"
@@ -212,7 +213,9 @@ void HeadOverlayFilmChanged(CPdev* pdev, CSurface* film) {
   ForEachMember(overlay, [&](CUnitOverlay* member) {
     if (member->IsShown()) isDone &= member->Flip(film, DdOverlayFlipRequest::kBothFields, TRUE);
   });
-  if (isDone) film->surfaceFlags &= ~kSurfaceNewFilm;
+  if (!isDone) return;
+  film->surfaceFlags &= ~kSurfaceNewFilm;
+  MirrorOverlayDrawn(pdev, film);
 }
 
 OverlayFlip DdOverlayFlip(CPdev* pdev, const DdOverlayFlipRequest& request) {

@@ -6,6 +6,7 @@
 #include "driver/ddvideo/create_surface.h"
 #include "driver/ddvideo/dd_callbacks.h"
 #include "driver/ddvideo/dd_driver.h"
+#include "driver/ddvideo/mirror/mirror_window.h"
 #include "driver/ddvideo/overlay/head_overlay.h"
 #include "driver/display/colour_adjust.h"
 
@@ -106,6 +107,7 @@ DWORD DDICALL DdUpdateOverlay(DD_UPDATEOVERLAYDATA* data) {
     if (!overlay->isUnchanged) return DDHAL_DRIVER_HANDLED;
     overlay->current = params;
     overlay->isRecorded = TRUE;
+    MirrorOverlayUpdate(pdev, params);  // may switch an output on: then the head builds its overlay anew
   }
   data->ddRVal = DD_OK;
   return DDHAL_DRIVER_HANDLED;

@@ -1,0 +1,44 @@
+// What the second output shows of a film that an application has on the desktop: the film as a whole, or as much of it as
+// the application's window shows. Under the device lock, the hardware-access guard and a CFpuGuard.
+#pragma once
+
+#include "driver/ddvideo/mirror/mirror_device.h"
+#include "driver/ddvideo/overlay/overlay.h"
+
+class CVideoMirror : public DevObject {
+ public:
+  explicit CVideoMirror(CPdev* pdev) : pdev(pdev) {}
+  ~CVideoMirror();
+  CVideoMirror(const CVideoMirror&) = delete;
+  CVideoMirror& operator=(const CVideoMirror&) = delete;
+
+  CPdev* pdev;
+  CVideoPresenter* presenter = nullptr;
+  uint32_t process = 0;        // of a film that is blitted
+  BOOL hasWindow = FALSE;      // the next word counts
+  RECTL window = {};           // on the desktop
+  RECTL source = {}, target = {};  // the film in its surface, and on the desktop
+  SIZEL size = {};             // of the surface
+  BOOL isCropped = FALSE;      // the window shows only this part of the surface
+  RECTL crop = {};
+  SIZEL measured = {};         // what the film was last said to measure
+};
+
+void VideoMirrorSetWindowRect(CVideoMirror* mirror, const RECTL& window);
+void VideoMirrorClearWindowRect(CVideoMirror* mirror);
+// What of the film is shown, and in which shape.
+MirrorPicture VideoMirrorGeometry(CVideoMirror* mirror, CSurface* film);
+
+// ---- Films over the desktop ----------------------------------------------------------------------------------------------
+
+// A film is shown, or in another way, or hidden.
+void MirrorOverlayUpdate(CPdev* pdev, const COverlayParams& params);
+void MirrorOverlayFlip(CPdev* pdev, CSurface* film);
+// The film on show has been drawn on.
+void MirrorOverlayDrawn(CPdev* pdev, CSurface* film);
+void VideoMirrorDetach(CPdev* pdev);
+
+// ---- Films that are blitted ------------------------------------------------------------------------------------------------
+
+// The film's own mirror shows it.
+void MirrorWindowOnBlt(CPdev* pdev, const DD_BLTDATA& data, CSurface* film);
