@@ -399,15 +399,17 @@ class Direct3dDraws : public Direct3d {
       default: return vertices - 2;
     }
   }
-  void DrawMesh(host::D3dCommands& commands, const Mesh& mesh, DWORD type) {
+  static void Draw(host::D3dCommands& commands, const Mesh& mesh, DWORD type) {
+    commands.Add(D3DDP2OP_DRAWPRIMITIVE, D3DHAL_DP2DRAWPRIMITIVE{type, 0, PrimitivesOf(type, mesh.count)});
+  }
+  void BindMesh(host::D3dCommands& commands, const Mesh& mesh) {
     const bool isNine = runtime_ == host::Runtime::Nine;
     commands.Add(isNine ? D3DDP2OP_SETVERTEXSHADERDECL : D3DDP2OP_SETVERTEXSHADER, D3DHAL_DP2VERTEXSHADER{mesh.format});
     if (isNine) commands.Add(D3DDP2OP_SETVERTEXSHADERFUNC, D3DHAL_DP2VERTEXSHADER{vertexShader});
     commands.Add(D3DDP2OP_SETSTREAMSOURCEUM, D3DHAL_DP2SETSTREAMSOURCEUM{0, mesh.stride});
-    commands.Add(D3DDP2OP_DRAWPRIMITIVE, D3DHAL_DP2DRAWPRIMITIVE{type, 0, PrimitivesOf(type, mesh.count)});
   }
   // The same vertices, each part of them in a stream of its own or together with others.
-  void DrawStreams(host::D3dCommands& commands, const Mesh& mesh, DWORD type) {
+  void BindStreams(host::D3dCommands& commands, const Mesh& mesh) {
     plain::Declaration declaration = plain::Declaration::FromFormat(mesh.format);
     std::array<std::vector<uint8_t>, 8> streams;
     std::array<uint32_t, 8> strides = {};
@@ -427,7 +429,8 @@ class Direct3dDraws : public Direct3d {
         stream.insert(stream.end(), from, from + kBytes[elements[k].Type]);
       }
     const DWORD name = 2 * ++lastShader + 1;
-    commands.Add(D3DDP2OP_CREATEVERTEXSHADERDECL, D3DHAL_DP2CREATEVERTEXSHADERDECL{name, DWORD(elements.size())}, elements);
+    for (host::D3dCommands* made : {&commands, &shaders})
+      made->Add(D3DDP2OP_CREATEVERTEXSHADERDECL, D3DHAL_DP2CREATEVERTEXSHADERDECL{name, DWORD(elements.size())}, elements);
     commands.Add(D3DDP2OP_SETVERTEXSHADERDECL, D3DHAL_DP2VERTEXSHADER{name}).Add(D3DDP2OP_SETVERTEXSHADERFUNC, D3DHAL_DP2VERTEXSHADER{vertexShader});
     for (DWORD i = 0; i < streams.size(); ++i) {
       if (streams[i].empty()) continue;
@@ -438,7 +441,23 @@ class Direct3dDraws : public Direct3d {
       buffers.push_back(buffer);
       commands.Add(D3DDP2OP_SETSTREAMSOURCE2, D3DHAL_DP2SETSTREAMSOURCE2{i, buffer->Handle(), offset, strides[i]});
     }
-    commands.Add(D3DDP2OP_DRAWPRIMITIVE, D3DHAL_DP2DRAWPRIMITIVE{type, 0, PrimitivesOf(type, mesh.count)});
+  }
+  void Bind(host::D3dCommands& commands, const Mesh& mesh, uint32_t features) {
+    if (features & kStreams) BindStreams(commands, mesh);
+    else BindMesh(commands, mesh);
+  }
+  DWORD SomeType(uint32_t features) {
+    if (features & kPoints) return D3DPT_POINTLIST;
+    if (features & kLines && Maybe()) return D3DPT_LINELIST + Below(2);
+    return features & kStrips ? D3DPT_TRIANGLELIST + Below(3) : DWORD{D3DPT_TRIANGLELIST};
+  }
+  Blending SomeBlending(host::D3dCommands& commands, uint32_t features) {
+    Blending blending;
+    if (features & kBlended) blending = {Below(4), Maybe()};
+    blending.weights = std::min(blending.weights, 3u - blending.hasIndices);
+    commands.Render(D3DRS_VERTEXBLEND, blending.weights ? blending.weights : blending.hasIndices ? DWORD{D3DVBF_0WEIGHTS} : 0);
+    commands.Render(D3DRS_INDEXEDVERTEXBLENDENABLE, blending.hasIndices);
+    return blending;
   }
 
   static uint32_t Option(const char* name, uint32_t usual) {
@@ -460,18 +479,11 @@ class Direct3dDraws : public Direct3d {
         vertexShader = 0;
         Some(commands, features);
         Shaders(commands, features);
-        const DWORD type = features & kPoints          ? DWORD{D3DPT_POINTLIST}
-                           : features & kLines && Maybe() ? D3DPT_LINELIST + Below(2)
-                           : features & kStrips           ? D3DPT_TRIANGLELIST + Below(3)
-                                                          : DWORD{D3DPT_TRIANGLELIST};
-        Blending blending;
-        if (features & kBlended) blending = {Below(4), Maybe()};
-        blending.weights = std::min(blending.weights, 3u - blending.hasIndices);
-        commands.Render(D3DRS_VERTEXBLEND, blending.weights ? blending.weights : blending.hasIndices ? DWORD{D3DVBF_0WEIGHTS} : 0);
-        commands.Render(D3DRS_INDEXEDVERTEXBLENDENABLE, blending.hasIndices);
+        const DWORD type = SomeType(features);
+        const Blending blending = SomeBlending(commands, features);
         const Mesh mesh = SomeVertices(features, type == D3DPT_TRIANGLELIST ? 3 + 3 * Below(2) : 4 + 2 * Below(2), blending);
-        if (features & kStreams) DrawStreams(commands, mesh, type);
-        else DrawMesh(commands, mesh, type);
+        Bind(commands, mesh, features);
+        Draw(commands, mesh, type);
         both->Send(commands, {.data = mesh.bytes.data(), .bytes = uint32_t(mesh.bytes.size()), .count = mesh.count});
         buffers.clear();
 
@@ -559,68 +571,66 @@ TEST_F(Direct3dDraws, LookAlikeOnAllBoards) {
   }
 }
 
-// A context that has gone through many states draws as a new one that gets all of them at once.
+// A context that has gone through many states draws as a new one that gets all of them at once. Draws that fail in between
+// show nothing, and lose nothing.
 TEST_F(Direct3dDraws, ForgetNothing) {
+  constexpr uint32_t kFeatures = kEveryState | kPixelShader | kVertexShader | kPoints | kLines | kBlended | kStreams | kFormats | kBias;
   Begin();
   const RECTL whole = {0, 0, kSide, kSide};
+  const uint32_t seed = Option("SEED", 1), steps = Option("CASES", 200);
+  uint32_t shown = 0;
   both->Send(host::D3dCommands().Viewport(0, 0, kSide, kSide));
-  uint32_t seen = 0;
-  DWORD lastBlock = 0;
-  std::vector<DWORD> blocks;
-  bool isRecording = false;
-  for (uint32_t step = Option("SEED", 1), end = step + Option("CASES", 100); step < end && !HasFailure(); ++step) {
-    SCOPED_TRACE(step);
+  for (uint32_t step = seed; step < seed + steps && !HasFailure(); ++step) {
+    SCOPED_TRACE(testing::Message() << "SEED=" << seed << ", step " << step);
     random.seed(step);
+    const uint32_t features = random() & kFeatures & (Maybe(3) ? ~0u : ~(kPoints | kVertexShader));
     host::D3dCommands states, draw;
-    // Blocks of states are made and applied in between.
-    const auto block = [&](DWORD operation, DWORD which, DWORD type = 0) { states.StateBlock(operation, which, type); };
-    if (isRecording ? Maybe() : Maybe(6)) {
-      if (!isRecording) blocks.push_back(++lastBlock);
-      block(isRecording ? D3DHAL_STATESETEND : D3DHAL_STATESETBEGIN, lastBlock);
-      isRecording = !isRecording;
-    } else if (!isRecording) {
-      if (Maybe(6)) {
-        block(D3DHAL_STATESETCREATE, ++lastBlock, 1 + Below(3));
-        blocks.push_back(lastBlock);
-      } else if (!blocks.empty() && Maybe()) {
-        block(Maybe(3) ? D3DHAL_STATESETCAPTURE : D3DHAL_STATESETEXECUTE, blocks[Below(blocks.size())]);
-      }
-    }
-    const uint32_t features = random() & (kEveryState | kPixelShader | kVertexShader) & ~kFlat;
     vertexShader = 0;
     Some(states, features);
     Shaders(states, features);
-    const Mesh mesh = SomeVertices(features, 6, {});
+    const DWORD type = SomeType(features);
+    const Mesh mesh = SomeVertices(features, 6, SomeBlending(states, features & kTransform ? features : 0));
+    const auto gone = std::move(buffers);
+    buffers.clear();
+    Bind(states, mesh, features);
+    both->Send(states);
     const host::D3dVertices vertices = {.data = mesh.bytes.data(), .bytes = uint32_t(mesh.bytes.size()), .count = mesh.count};
-    DrawMesh(states, mesh, D3DPT_TRIANGLELIST);
-    both->Send(states, vertices);
-    if (!isRecording && Maybe(4)) {
-      // A texture that isn't there: nothing is drawn, and nothing lost.
-      draw.Stage(0, D3DTSS_TEXTUREMAP, 0xABCDE).Add(D3DDP2OP_SETSTREAMSOURCEUM, D3DHAL_DP2SETSTREAMSOURCEUM{0, mesh.stride});
-      draw.Add(D3DDP2OP_DRAWPRIMITIVE, D3DHAL_DP2DRAWPRIMITIVE{D3DPT_TRIANGLELIST, 0, 2});
-      both->context.Send(draw, vertices);
-      both->context.Send(host::D3dCommands().Stage(0, D3DTSS_TEXTUREMAP, both->plain.Stage(0, D3DTSS_TEXTUREMAP)));
-    }
-    if (step % 5) continue;
-    draw.Clear();
-    draw.Add(D3DDP2OP_SETSTREAMSOURCEUM, D3DHAL_DP2SETSTREAMSOURCEUM{0, mesh.stride});
-    draw.Add(D3DDP2OP_DRAWPRIMITIVE, D3DHAL_DP2DRAWPRIMITIVE{D3DPT_TRIANGLELIST, 0, 2});
+    if (!(features & kStreams)) draw.Add(D3DDP2OP_SETSTREAMSOURCEUM, D3DHAL_DP2SETSTREAMSOURCEUM{0, mesh.stride});
+    Draw(draw, mesh, type);
+
     const auto picture = [&](host::D3dContext& context) {
       EXPECT_EQ(target->Fill(whole, 0xFF406080), DD_OK);
       EXPECT_EQ(depth->FillDepth(whole, 0x01800000), DD_OK);
       EXPECT_EQ(context.Send(draw, vertices), DD_OK);
       return std::pair(target->Read(), depth->Read());
     };
+    host::D3dCommands wrong, right;
+    switch (Below(8)) {
+      case 0:
+        wrong.Stage(0, D3DTSS_TEXTUREMAP, 0xABCDE);
+        right.Stage(0, D3DTSS_TEXTUREMAP, both->plain.Stage(0, D3DTSS_TEXTUREMAP));
+        break;
+      case 1:
+        wrong.Add(D3DDP2OP_SETVERTEXSHADERDECL, D3DHAL_DP2VERTEXSHADER{0xABCDF});
+        right.Add(D3DDP2OP_SETVERTEXSHADERDECL, D3DHAL_DP2VERTEXSHADER{both->plain.Get({plain::Kind::Declaration, 0, 0})[0]});
+        break;
+      case 2: host::RefuseAllocation(1 + Below(3), 1 + Below(2)); break;
+      default: break;
+    }
+    if (!wrong.IsEmpty()) both->context.Send(wrong);
+    if (Maybe()) both->context.Send(draw, vertices);
+    host::RefuseAllocation(0);
+    if (!right.IsEmpty()) both->context.Send(right);
+    if (step % 4) continue;
+
     const auto old = picture(both->context);
     host::D3dContext fresh(*directDraw, *target, depth.get());
-    if (!shaders.IsEmpty()) {
-      ASSERT_EQ(fresh.Send(shaders), DD_OK);
-    }
+    ASSERT_EQ(fresh.Send(shaders), DD_OK);
     ASSERT_EQ(fresh.Send(both->plain.Everything()), DD_OK);
     EXPECT_TRUE(picture(fresh) == old);
-    seen += old.first != std::vector<uint32_t>(kSide * kSide, 0xFF406080);
+    shown += std::ranges::any_of(old.first, [](uint32_t pixel) { return pixel != 0xFF406080; });
   }
-  EXPECT_GT(seen, 4u);
+  EXPECT_GT(shown, steps / 4 / 3);
   Finish();
 }
 
