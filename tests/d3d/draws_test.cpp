@@ -579,6 +579,7 @@ TEST_F(Direct3dDraws, ForgetNothing) {
   const RECTL whole = {0, 0, kSide, kSide};
   const uint32_t seed = Option("SEED", 1), steps = Option("CASES", 200);
   uint32_t shown = 0;
+  plain::States past;
   both->Send(host::D3dCommands().Viewport(0, 0, kSide, kSide));
   for (uint32_t step = seed; step < seed + steps && !HasFailure(); ++step) {
     SCOPED_TRACE(testing::Message() << "SEED=" << seed << ", step " << step);
@@ -621,6 +622,16 @@ TEST_F(Direct3dDraws, ForgetNothing) {
     if (Maybe()) both->context.Send(draw, vertices);
     host::RefuseAllocation(0);
     if (!right.IsEmpty()) both->context.Send(right);
+    // One by one, some states get values that they have had before.
+    for (uint32_t i = Below(6); i && !past.empty(); --i) {
+      host::D3dCommands one;
+      const auto& [key, values] = *std::next(past.begin(), Below(past.size()));
+      if (std::get<0>(key) >= plain::Kind::Viewport && std::get<0>(key) != plain::Kind::VertexConstant) continue;
+      both->plain.SetAgain(one, key, values);
+      both->Send(one);
+      both->context.Send(draw, vertices);
+    }
+    if (Maybe(3)) past = both->plain.All();
     if (step % 4) continue;
 
     const auto old = picture(both->context);

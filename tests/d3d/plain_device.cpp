@@ -193,41 +193,43 @@ const Values& Device::Get(const Key& key) const {
   }
 }
 
-host::D3dCommands Device::Everything() const {
-  host::D3dCommands commands;
+void Device::SetAgain(host::D3dCommands& commands, const Key& key, const Values& values) const {
   const bool isNine = runtime_ == host::Runtime::Nine;
   const auto again = [&](D3DHAL_DP2OPERATION operation, const auto&... parts) { commands.Add(operation, parts...); };
-  for (const auto& [key, values] : states_) {
-    const auto& [kind, index, state] = key;
-    switch (kind) {
-      case Kind::Render:
-        if (index != D3DRENDERSTATE_SCENECAPTURE) commands.Render(index, values[0]);
-        break;
-      case Kind::Stage:
-        if (state != D3DTSS_ADDRESS) commands.Stage(index, state, values[0]);
-        break;
-      case Kind::Transform: again(D3DDP2OP_SETTRANSFORM, index, values); break;
-      case Kind::ClipPlane: again(D3DDP2OP_SETCLIPPLANE, index, values); break;
-      case Kind::Material: again(D3DDP2OP_SETMATERIAL, values); break;
-      case Kind::LightData: again(D3DDP2OP_SETLIGHT, index, DWORD{D3DHAL_SETLIGHT_DATA}, values); break;
-      case Kind::LightOn: commands.LightOn(index, values[0]); break;
-      case Kind::Viewport: again(D3DDP2OP_VIEWPORTINFO, values); break;
-      case Kind::DepthRange: again(D3DDP2OP_ZRANGE, values); break;
-      case Kind::Scissor: again(D3DDP2OP_SETSCISSORRECT, values); break;
-      case Kind::PixelShader: again(D3DDP2OP_SETPIXELSHADER, values[0]); break;
-      case Kind::PixelConstant: again(D3DDP2OP_SETPIXELSHADERCONST, index, DWORD{1}, values); break;
-      case Kind::VertexConstant: again(D3DDP2OP_SETVERTEXSHADERCONST, index, DWORD{1}, values); break;
-      case Kind::Declaration: again(isNine ? D3DDP2OP_SETVERTEXSHADERDECL : D3DDP2OP_SETVERTEXSHADER, values[0]); break;
-      case Kind::Function:
-        if (isNine) again(D3DDP2OP_SETVERTEXSHADERFUNC, values[0]);
-        break;
-      case Kind::Stream:
-        if (values[0]) again(D3DDP2OP_SETSTREAMSOURCE2, index, values[0], values[2], values[1]);
-        else again(D3DDP2OP_SETSTREAMSOURCEUM, index, values[1]);
-        break;
-      case Kind::Indices: again(D3DDP2OP_SETINDICES, values[0], values[1]); break;
-    }
+  const auto& [kind, index, state] = key;
+  switch (kind) {
+    case Kind::Render:
+      if (index != D3DRENDERSTATE_SCENECAPTURE) commands.Render(index, values[0]);
+      break;
+    case Kind::Stage:
+      if (state != D3DTSS_ADDRESS) commands.Stage(index, state, values[0]);
+      break;
+    case Kind::Transform: again(D3DDP2OP_SETTRANSFORM, index, values); break;
+    case Kind::ClipPlane: again(D3DDP2OP_SETCLIPPLANE, index, values); break;
+    case Kind::Material: again(D3DDP2OP_SETMATERIAL, values); break;
+    case Kind::LightData: again(D3DDP2OP_SETLIGHT, index, DWORD{D3DHAL_SETLIGHT_DATA}, values); break;
+    case Kind::LightOn: commands.LightOn(index, values[0]); break;
+    case Kind::Viewport: again(D3DDP2OP_VIEWPORTINFO, values); break;
+    case Kind::DepthRange: again(D3DDP2OP_ZRANGE, values); break;
+    case Kind::Scissor: again(D3DDP2OP_SETSCISSORRECT, values); break;
+    case Kind::PixelShader: again(D3DDP2OP_SETPIXELSHADER, values[0]); break;
+    case Kind::PixelConstant: again(D3DDP2OP_SETPIXELSHADERCONST, index, DWORD{1}, values); break;
+    case Kind::VertexConstant: again(D3DDP2OP_SETVERTEXSHADERCONST, index, DWORD{1}, values); break;
+    case Kind::Declaration: again(isNine ? D3DDP2OP_SETVERTEXSHADERDECL : D3DDP2OP_SETVERTEXSHADER, values[0]); break;
+    case Kind::Function:
+      if (isNine) again(D3DDP2OP_SETVERTEXSHADERFUNC, values[0]);
+      break;
+    case Kind::Stream:
+      if (values[0]) again(D3DDP2OP_SETSTREAMSOURCE2, index, values[0], values[2], values[1]);
+      else again(D3DDP2OP_SETSTREAMSOURCEUM, index, values[1]);
+      break;
+    case Kind::Indices: again(D3DDP2OP_SETINDICES, values[0], values[1]); break;
   }
+}
+
+host::D3dCommands Device::Everything() const {
+  host::D3dCommands commands;
+  for (const auto& [key, values] : states_) SetAgain(commands, key, values);
   return commands;
 }
 

@@ -89,6 +89,8 @@ class Device {
   const States& All() const { return states_; }
   // Gives a new context all that this one has. Shaders have to be made there first.
   host::D3dCommands Everything() const;
+  // Adds the command that sets one of them.
+  void SetAgain(host::D3dCommands& commands, const Key& key, const Values& values) const;
 
  private:
   struct Place {
