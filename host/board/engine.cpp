@@ -50,6 +50,7 @@ Engine::Engine(VideoMemory& memory, uint32_t revision) : memory_(memory), revisi
 void Engine::Write(uint32_t index, uint32_t value, bool isInFrame) {
   registers_[index] = value;
   painter_.reset();
+  if (index == kPktControl && (value & 15) >= 6 && (value & 15) <= 7) undelivered_.clear();
   if (index >= kPktDrawSource && index <= kPktDrawColour) {
     registers_[index - kPktDrawSource + kPktSource] = value;
     Execute();

@@ -6,6 +6,7 @@
 #include <cstdint>
 #include <map>
 #include <memory>
+#include <set>
 
 #include "host/board/colour.h"
 #include "host/board/combiner.h"
@@ -120,6 +121,8 @@ class Engine {
 
   std::map<uint32_t, Fragments> fragments_;  // by the address of their buffer
   std::shared_ptr<PrimitivePainter> painter_;  // until a register changes
+  // Where primitives were drawn since the engine was last told to bring its pixels to memory.
+  std::set<uint32_t> undelivered_;
 };
 
 }  // namespace host::chip

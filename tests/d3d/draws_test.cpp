@@ -623,11 +623,13 @@ TEST_F(Direct3dDraws, ForgetNothing) {
     host::RefuseAllocation(0);
     if (!right.IsEmpty()) both->context.Send(right);
     // One by one, some states get values that they have had before.
-    for (uint32_t i = Below(6); i && !past.empty(); --i) {
+    std::vector<plain::Key> others;
+    for (const auto& [key, values] : past)
+      if (std::get<0>(key) < plain::Kind::Viewport && both->plain.Get(key) != values) others.push_back(key);
+    for (uint32_t i = Below(6); i && !others.empty(); --i) {
       host::D3dCommands one;
-      const auto& [key, values] = *std::next(past.begin(), Below(past.size()));
-      if (std::get<0>(key) >= plain::Kind::Viewport && std::get<0>(key) != plain::Kind::VertexConstant) continue;
-      both->plain.SetAgain(one, key, values);
+      const plain::Key& key = others[Below(others.size())];
+      both->plain.SetAgain(one, key, past[key]);
       both->Send(one);
       both->context.Send(draw, vertices);
     }
