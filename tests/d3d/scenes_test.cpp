@@ -1,6 +1,7 @@
 // Scenes of several draws, surfaces and programs that depend on each other.
 #include <random>
 
+#include "host/engine/drawing.h"
 #include "tests/d3d/application.h"
 
 namespace {
@@ -57,6 +58,77 @@ TEST_F(Direct3dScenes, ReadWhatTheyHaveJustDrawn) {
     }
     surfaces.clear();
     End();
+  }
+}
+
+// Programs on two heads draw in turn with the desktops. Meanwhile the second head gets other modes, or goes away for a while.
+TEST_F(Direct3dScenes, GoOnWhileTheOtherHeadChanges) {
+  constexpr uint32_t kCells = 8, kCell = 8, kSide = kCells * kCell;
+  struct Program {
+    Program(host::Display& display, host::Process& process) : directDraw(display, process) {
+      target = directDraw.Create({.width = kSide, .height = kSide, .format = kA8R8G8B8, .caps = DDSCAPS_OFFSCREENPLAIN | DDSCAPS_3DDEVICE | DDSCAPS_LOCALVIDMEM});
+      if (!target || target->Fill({0, 0, kSide, kSide}, 0) != DD_OK) return;
+      context.emplace(directDraw, *target);
+      if (context->IsOpen()) isFine = context->Send(Initial(kSide).Scene(true)) == DD_OK;
+    }
+    void Draw(uint32_t cell, DWORD colour) {
+      const LONG x = cell % kCells * kCell, y = cell / kCells * kCell;
+      const auto square = Square({x, y, x + LONG(kCell), y + LONG(kCell)}, colour);
+      host::D3dCommands commands;
+      commands.Add(D3DDP2OP_SETSTREAMSOURCEUM, D3DHAL_DP2SETSTREAMSOURCEUM{0, sizeof(Corner)});
+      commands.Add(D3DDP2OP_DRAWPRIMITIVE, D3DHAL_DP2DRAWPRIMITIVE{D3DPT_TRIANGLELIST, 0, 2});
+      EXPECT_EQ(context->Send(commands, {.data = &square, .bytes = sizeof(square), .count = 6}), DD_OK);
+      cells[cell] = colour;
+    }
+    void Check() {
+      const std::vector<uint32_t> pixels = target->Read();
+      uint32_t wrong = 0;
+      for (uint32_t i = 0; i < pixels.size(); ++i) wrong += pixels[i] != cells[i / kSide / kCell * kCells + i % kSide / kCell];
+      EXPECT_TRUE(!pixels.empty() && !wrong) << wrong;
+    }
+
+    host::DirectDraw directDraw;
+    std::shared_ptr<host::DrawSurface> target;
+    std::optional<host::D3dContext> context;
+    std::array<DWORD, kCells * kCells> cells = {};
+    bool isFine = false;
+  };
+  Start({.profile = host::PlainProfile(2)});
+  {
+    std::optional<Program> programs[2];
+    programs[0].emplace(Display(), *process);
+    ASSERT_TRUE(programs[0]->isFine);
+    for (uint32_t step = 0; step < 150 && !HasFailure(); ++step) {
+      SCOPED_TRACE(step);
+      if (!programs[1]) {
+        if (!session->heads[1]) {
+          const bool isLarge = random() % 2;
+          ASSERT_TRUE(session->EnableHead(1, host::Mode(isLarge ? 800 : 640, isLarge ? 600 : 480, random() % 2 ? 32 : 16)));
+          ASSERT_TRUE(Display(1).EnableSurface() && Display(1).EnableDirectDraw());
+        }
+        programs[1].emplace(Display(1), *process);
+        ASSERT_TRUE(programs[1]->isFine);
+      }
+      for (auto& program : programs) program->Draw(random() % (kCells * kCells), 0xFF000000 | (random() & 0xFFFFFF));
+      const uint32_t head = random() % 2;
+      host::Brush brush(random() & 0xFFFFFF);
+      host::Canvas canvas(*Display(head).Surface());
+      EXPECT_TRUE(canvas.Fill({10, 10, 90, 70}, brush));
+      if (random() % 8) continue;
+      programs[1]->Check();
+      const bool goesAway = random() % 2;
+      if (random() % 2) programs[1].reset();
+      if (goesAway) {
+        session->DisableHead(1);
+      } else {
+        ASSERT_TRUE(Display(1).AssertMode(false));
+        programs[0]->Draw(random() % (kCells * kCells), 0xFF00FF00);
+        ASSERT_TRUE(Display(1).AssertMode(true));
+      }
+      programs[1].reset();
+    }
+    programs[0]->context->Send(host::D3dCommands().Scene(false));
+    programs[0]->Check();
   }
 }
 
