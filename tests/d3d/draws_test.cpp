@@ -580,12 +580,27 @@ TEST_F(Direct3dDraws, ForgetNothing) {
   const uint32_t seed = Option("SEED", 1), steps = Option("CASES", 200);
   uint32_t shown = 0;
   plain::States past;
+  DWORD lastBlock = 0;
+  std::vector<DWORD> blocks;
+  bool isRecording = false;
   both->Send(host::D3dCommands().Viewport(0, 0, kSide, kSide));
   for (uint32_t step = seed; step < seed + steps && !HasFailure(); ++step) {
     SCOPED_TRACE(testing::Message() << "SEED=" << seed << ", step " << step);
     random.seed(step);
     const uint32_t features = random() & kFeatures & (Maybe(3) ? ~0u : ~(kPoints | kVertexShader));
     host::D3dCommands states, draw;
+    // Blocks of states are made and applied in between.
+    const auto block = [&](DWORD operation, DWORD which, DWORD kind = 0) { states.StateBlock(operation, which, kind); };
+    if (isRecording ? Maybe() : Maybe(6)) {
+      if (!isRecording) blocks.push_back(++lastBlock);
+      block(isRecording ? D3DHAL_STATESETEND : D3DHAL_STATESETBEGIN, lastBlock);
+      isRecording = !isRecording;
+    } else if (!isRecording && Maybe(6)) {
+      block(D3DHAL_STATESETCREATE, ++lastBlock, 1 + Below(3));
+      blocks.push_back(lastBlock);
+    } else if (!isRecording && !blocks.empty() && Maybe()) {
+      block(Maybe(3) ? D3DHAL_STATESETCAPTURE : D3DHAL_STATESETEXECUTE, blocks[Below(blocks.size())]);
+    }
     vertexShader = 0;
     Some(states, features);
     Shaders(states, features);
@@ -595,6 +610,7 @@ TEST_F(Direct3dDraws, ForgetNothing) {
     buffers.clear();
     Bind(states, mesh, features);
     both->Send(states);
+    if (isRecording) continue;
     const host::D3dVertices vertices = {.data = mesh.bytes.data(), .bytes = uint32_t(mesh.bytes.size()), .count = mesh.count};
     if (!(features & kStreams)) draw.Add(D3DDP2OP_SETSTREAMSOURCEUM, D3DHAL_DP2SETSTREAMSOURCEUM{0, mesh.stride});
     Draw(draw, mesh, type);
@@ -638,7 +654,9 @@ TEST_F(Direct3dDraws, ForgetNothing) {
 
     const auto old = picture(both->context);
     host::D3dContext fresh(*directDraw, *target, depth.get());
-    ASSERT_EQ(fresh.Send(shaders), DD_OK);
+    if (!shaders.IsEmpty()) {
+      ASSERT_EQ(fresh.Send(shaders), DD_OK);
+    }
     ASSERT_EQ(fresh.Send(both->plain.Everything()), DD_OK);
     EXPECT_TRUE(picture(fresh) == old);
     shown += std::ranges::any_of(old.first, [](uint32_t pixel) { return pixel != 0xFF406080; });
