@@ -14,16 +14,126 @@ inline constexpr GUID DXVA_DeinterlaceBobDevice = MakeGuid(0x335AA36E788443A4, 0
 inline constexpr GUID DXVA_DeinterlaceContainerDevice = MakeGuid(0x0E85CB9330464FF0, 0xAECCD58CB5F035FD);
 inline constexpr GUID DXVA_ProcAmpControlDevice = MakeGuid(0x9F2009132FFD4056, 0x9F1EE1B508F22DCF);
 
-struct DD_GETMOCOMPGUIDSDATA;
-struct DD_GETMOCOMPFORMATSDATA;
-struct DD_CREATEMOCOMPDATA;
-struct DD_GETMOCOMPCOMPBUFFDATA;
-struct DD_GETINTERNALMOCOMPDATA;
-struct DD_BEGINMOCOMPFRAMEDATA;
-struct DD_ENDMOCOMPFRAMEDATA;
-struct DD_RENDERMOCOMPDATA;
-struct DD_QUERYMOCOMPSTATUSDATA;
-struct DD_DESTROYMOCOMPDATA;
+// What an application opens: a decoder or a video processor.
+struct DD_MOTIONCOMP_LOCAL {
+  DD_DIRECTDRAW_LOCAL* lpDD;
+  GUID guid;
+  DWORD dwUncompWidth, dwUncompHeight;
+  DDPIXELFORMAT ddUncompPixelFormat;
+  DWORD dwDriverReserved1, dwDriverReserved2, dwDriverReserved3;
+  PVOID lpDriverReserved1;  // the driver's object
+  PVOID lpDriverReserved2, lpDriverReserved3;
+};
+
+// Compressed buffers, by type: how many there are, and what surfaces to make for them.
+struct DDCOMPBUFFERINFO {
+  DWORD dwSize, dwNumCompBuffers, dwWidthToCreate, dwHeightToCreate, dwBytesToAllocate;
+  struct { DWORD dwCaps, dwCaps2, dwCaps3, dwCaps4; } ddCompCaps;
+  DDPIXELFORMAT ddPixelFormat;
+};
+struct DDMOCOMPBUFFERINFO {
+  DWORD dwSize;
+  DD_SURFACE_LOCAL* lpCompSurface;
+  DWORD dwDataOffset, dwDataSize;
+  PVOID lpPrivate;
+};
+static_assert(sizeof(DD_MOTIONCOMP_LOCAL) == 84 && sizeof(DDCOMPBUFFERINFO) == 68 && sizeof(DDMOCOMPBUFFERINFO) == 20);
+
+// Requests. Unlike those for surfaces they name the application's object, not the device's.
+struct DD_GETMOCOMPGUIDSDATA {
+  DD_DIRECTDRAW_LOCAL* lpDD;
+  DWORD dwNumGuids;
+  GUID* lpGuids;
+  HRESULT ddRVal;
+  PVOID GetMoCompGuids;
+};
+struct DD_GETMOCOMPFORMATSDATA {
+  DD_DIRECTDRAW_LOCAL* lpDD;
+  GUID* lpGuid;
+  DWORD dwNumFormats;
+  DDPIXELFORMAT* lpFormats;
+  HRESULT ddRVal;
+  PVOID GetMoCompFormats;
+};
+struct DD_CREATEMOCOMPDATA {
+  DD_DIRECTDRAW_LOCAL* lpDD;
+  DD_MOTIONCOMP_LOCAL* lpMoComp;
+  GUID* lpGuid;
+  DWORD dwUncompWidth, dwUncompHeight;
+  DDPIXELFORMAT ddUncompPixelFormat;
+  PVOID lpData;
+  DWORD dwDataSize;
+  HRESULT ddRVal;
+  PVOID CreateMoComp;
+};
+struct DD_GETMOCOMPCOMPBUFFDATA {
+  DD_DIRECTDRAW_LOCAL* lpDD;
+  GUID* lpGuid;
+  DWORD dwWidth, dwHeight;
+  DDPIXELFORMAT ddPixelFormat;
+  DWORD dwNumTypesCompBuffs;
+  DDCOMPBUFFERINFO* lpCompBuffInfo;
+  HRESULT ddRVal;
+  PVOID GetMoCompBuffInfo;
+};
+struct DD_GETINTERNALMOCOMPDATA {
+  DD_DIRECTDRAW_LOCAL* lpDD;
+  GUID* lpGuid;
+  DWORD dwWidth, dwHeight;
+  DDPIXELFORMAT ddPixelFormat;
+  DWORD dwScratchMemAlloc;
+  HRESULT ddRVal;
+  PVOID GetInternalMoCompInfo;
+};
+struct DD_BEGINMOCOMPFRAMEDATA {
+  DD_DIRECTDRAW_LOCAL* lpDD;
+  DD_MOTIONCOMP_LOCAL* lpMoComp;
+  DD_SURFACE_LOCAL* lpDestSurface;
+  DWORD dwInputDataSize;
+  PVOID lpInputData;
+  DWORD dwOutputDataSize;
+  PVOID lpOutputData;
+  HRESULT ddRVal;
+  PVOID BeginMoCompFrame;
+};
+struct DD_ENDMOCOMPFRAMEDATA {
+  DD_DIRECTDRAW_LOCAL* lpDD;
+  DD_MOTIONCOMP_LOCAL* lpMoComp;
+  DWORD dwInputDataSize;
+  PVOID lpInputData;
+  HRESULT ddRVal;
+  PVOID EndMoCompFrame;
+};
+struct DD_RENDERMOCOMPDATA {
+  DD_DIRECTDRAW_LOCAL* lpDD;
+  DD_MOTIONCOMP_LOCAL* lpMoComp;
+  DWORD dwNumBuffers;
+  DDMOCOMPBUFFERINFO* lpBufferInfo;
+  DWORD dwFunction;
+  PVOID lpInputData;
+  DWORD dwInputDataSize;
+  PVOID lpOutputData;
+  DWORD dwOutputDataSize;
+  HRESULT ddRVal;
+  PVOID RenderMoComp;
+};
+struct DD_QUERYMOCOMPSTATUSDATA {
+  DD_DIRECTDRAW_LOCAL* lpDD;
+  DD_MOTIONCOMP_LOCAL* lpMoComp;
+  DD_SURFACE_LOCAL* lpSurface;
+  DWORD dwFlags;
+  HRESULT ddRVal;
+  PVOID QueryMoCompStatus;
+};
+struct DD_DESTROYMOCOMPDATA {
+  DD_DIRECTDRAW_LOCAL* lpDD;
+  DD_MOTIONCOMP_LOCAL* lpMoComp;
+  HRESULT ddRVal;
+  PVOID DestroyMoComp;
+};
+static_assert(sizeof(DD_CREATEMOCOMPDATA) == 68 && sizeof(DD_RENDERMOCOMPDATA) == 44 &&
+              sizeof(DD_BEGINMOCOMPFRAMEDATA) == 36 && sizeof(DD_GETMOCOMPCOMPBUFFDATA) == 64);
+
 struct DD_MOTIONCOMPCALLBACKS {
   DWORD dwSize, dwFlags;
   DWORD(DDICALL* GetMoCompGuids)(DD_GETMOCOMPGUIDSDATA*);
@@ -55,6 +165,164 @@ struct DXVA_ConfigAlphaCombine {
 #pragma pack(pop)
 static_assert(sizeof(DD_MOTIONCOMPCALLBACKS) == 48 && sizeof(DXVA_ConfigPictureDecode) == 76 &&
               sizeof(DXVA_ConfigAlphaLoad) == 17 && sizeof(DXVA_ConfigAlphaCombine) == 21);
+
+// ---- What decoders are sent -----------------------------------------------------------------------------------------
+
+enum DxvaBufferType : DWORD {
+  DXVA_PICTURE_DECODE_BUFFER = 1,
+  DXVA_MACROBLOCK_CONTROL_BUFFER = 2,
+  DXVA_RESIDUAL_DIFFERENCE_BUFFER = 3,
+  DXVA_AYUV_BUFFER = 8,
+  DXVA_IA44_SURFACE_BUFFER = 9,
+  DXVA_DPXD_SURFACE_BUFFER = 10,
+  DXVA_HIGHLIGHT_BUFFER = 11,
+  DXVA_DCCMD_SURFACE_BUFFER = 12,
+  DXVA_ALPHA_BLEND_COMBINATION_BUFFER = 13,
+  DXVA_READ_BACK_BUFFER = 15,
+  DXVA_NUM_TYPES_COMP_BUFFERS = 16,
+};
+
+// The modes that the GUIDs name, as numbers.
+enum DxvaRestrictedMode : uint16_t {
+  DXVA_RESTRICTED_MODE_UNRESTRICTED = 0xFFFF,
+  DXVA_RESTRICTED_MODE_MPEG2_A = 0xA,
+  DXVA_RESTRICTED_MODE_MPEG2_D = 0xD,
+};
+
+#pragma pack(push, 1)
+struct DXVA_ConnectMode { GUID guidMode; uint16_t wRestrictedMode; };
+#pragma pack(pop)
+
+struct DXVA_BufferDescription {
+  DWORD dwTypeIndex, dwBufferIndex, dwDataOffset, dwDataSize, dwFirstMBaddress, dwNumMBsInBuffer, dwWidth, dwHeight,
+      dwStride, dwReservedBits;
+};
+
+struct DXVA_PictureParameters {
+  uint16_t wDecodedPictureIndex, wDeblockedPictureIndex, wForwardRefPictureIndex, wBackwardRefPictureIndex;
+  uint16_t wPicWidthInMBminus1, wPicHeightInMBminus1;
+  uint8_t bMacroblockWidthMinus1, bMacroblockHeightMinus1, bBlockWidthMinus1, bBlockHeightMinus1, bBPPminus1;
+  uint8_t bPicStructure, bSecondField, bPicIntra, bPicBackwardPrediction, bBidirectionalAveragingMode;
+  uint8_t bMVprecisionAndChromaRelation, bChromaFormat, bPicScanFixed, bPicScanMethod, bPicReadbackRequests, bRcontrol;
+  uint8_t bPicSpatialResid8, bPicOverflowBlocks, bPicExtrapolation, bPicDeblocked, bPicDeblockConfined, bPic4MVallowed;
+  uint8_t bPicOBMC, bPicBinPB, bMV_RPS, bReservedBits;
+  uint16_t wBitstreamFcodes, wBitstreamPCEelements;
+  uint8_t bBitstreamConcealmentNeed, bBitstreamConcealmentMethod;
+};
+
+// Macroblocks whose residuals the host has computed. Those of pictures that predict nothing end before the vectors.
+enum DxvaMacroblockType : uint16_t {
+  kMacroblockIntra = 1u << 0,
+  kMacroblockForward = 1u << 1,
+  kMacroblockBackward = 1u << 2,
+  kMacroblockFieldResidual = 1u << 5,
+  kMacroblockFieldMotion = 1u << 8,  // the motion type, two bits: by fields, by frames
+  kMacroblockFrameMotion = 1u << 9,
+  kMacroblockHostResidual = 1u << 10,
+  kMacroblockFieldSelect = 1u << 12,  // four bits, one for each vector: it points into a bottom field
+};
+struct DXVA_MVvalue { int16_t horz, vert; };  // in half samples
+struct DXVA_MBctrl_I_HostResidDiff_1 {
+  uint16_t wMBaddress, wMBtype;
+  DWORD dwMB_SNL;  // bits 0-23: where its blocks begin, in dwords; 24-31: macroblocks that follow and are like this one
+  uint16_t wPatternCode, wPC_Overflow;  // blocks that it has: bit 11 is the first of six
+  DWORD dwReservedBits2;
+};
+struct DXVA_MBctrl_P_HostResidDiff_1 : DXVA_MBctrl_I_HostResidDiff_1 {
+  DXVA_MVvalue MVector[4];  // forward, backward, and the same again for the bottom field
+};
+inline constexpr uint32_t kResidualBlockBytes = 64;  // eight rows of eight signed samples
+static_assert(sizeof(DXVA_ConnectMode) == 18 && sizeof(DXVA_BufferDescription) == 40 &&
+              sizeof(DXVA_PictureParameters) == 44 && sizeof(DXVA_MBctrl_I_HostResidDiff_1) == 16 &&
+              sizeof(DXVA_MBctrl_P_HostResidDiff_1) == 32);
+
+// Pictures that are laid over a film, and their colours.
+struct DXVA_AYUVsample2 { uint8_t bCrValue, bCbValue, bY_Value, bSampleAlpha8; };
+struct DXVA_BlendCombination {
+  uint16_t wPictureSourceIndex, wBlendedDestinationIndex;
+  RECTL PictureSourceRect16thPel, PictureDestinationRect, GraphicSourceRect, GraphicDestinationRect;
+  uint16_t wBlendDelay;
+  uint8_t bBlendOn, bWholePlaneAlpha;
+  DXVA_AYUVsample2 OutsideYUVcolor;
+};
+static_assert(sizeof(DXVA_AYUVsample2) == 4 && sizeof(DXVA_BlendCombination) == 76);
+
+// Parts of DD_RENDERMOCOMPDATA::dwFunction for decoders.
+enum DxvaFunction : DWORD {
+  kDxvaExecute = 0,  // the low byte
+  kDxvaPictureDecode = 1,
+  kDxvaAlphaLoad = 2,
+  kDxvaAlphaCombine = 3,
+  DXVA_QUERYORREPLYFUNCFLAG_DECODER_PROBE_QUERY = 0xFFFFF100,
+  DXVA_QUERYORREPLYFUNCFLAG_DECODER_LOCK_QUERY = 0xFFFFF500,
+  kDxvaFromAccelerator = 0x800,  // into the function of an answer
+  kDxvaRejected = 0x200,         // the answer says what would be taken
+  kDxvaEncryptionOfHost = 0xFFFF0000,
+  kDxvaEncryptionOfAccelerator = 0xFFFF0800,
+  kDxvaFunctionMask = 0xFFFFFF00,
+};
+
+// ---- Video processors -----------------------------------------------------------------------------------------------
+
+struct DXVA_Frequency { DWORD Numerator, Denominator; };
+struct DXVA_VideoDesc {
+  DWORD Size, SampleWidth, SampleHeight, SampleFormat, d3dFormat;
+  DXVA_Frequency InputSampleFreq, OutputFrameFreq;
+};
+enum DxvaSampleFormat : DWORD {
+  DXVA_SampleProgressiveFrame = 2,
+  DXVA_SampleFieldInterleavedEvenFirst = 3,
+  DXVA_SampleFieldInterleavedOddFirst = 4,
+};
+
+// DD_RENDERMOCOMPDATA::dwFunction for the container; blits are function 1 of their own devices.
+enum DxvaContainerFunction : DWORD {
+  kDxvaQueryAvailableModes = 1,
+  kDxvaQueryModeCaps = 2,
+  kDxvaProcAmpQueryCaps = 3,
+  kDxvaProcAmpQueryRange = 4,
+};
+inline constexpr DWORD kDxvaVideoBlt = 1;
+
+struct DXVA_DeinterlaceQueryAvailableModes { DWORD Size, NumGuids; GUID Guids[32]; };
+struct DXVA_DeinterlaceQueryModeCaps { DWORD Size; GUID Guid; DXVA_VideoDesc VideoDesc; };
+struct DXVA_DeinterlaceCaps {
+  DWORD Size, NumPreviousOutputFrames, InputPool, NumForwardRefSamples, NumBackwardRefSamples, d3dOutputFormat,
+      VideoProcessingCaps, DeinterlaceTechnology;
+};
+struct DXVA_VideoSample { int64_t rtStart, rtEnd; DWORD SampleFormat; PVOID lpDDSSrcSurface; };
+struct DXVA_DeinterlaceBlt {
+  DWORD Size, Reserved;
+  int64_t rtTarget;
+  RECTL DstRect, SrcRect;
+  DWORD NumSourceSurfaces;
+  float Alpha;
+  DXVA_VideoSample Source[32];
+};
+struct DXVA_ProcAmpControlCaps { DWORD Size, InputPool, d3dOutputFormat, ProcAmpControlProps, VideoProcessingCaps; };
+struct DXVA_ProcAmpControlQueryRange { DWORD Size, ProcAmpControlProp; DXVA_VideoDesc VideoDesc; };
+struct DXVA_VideoPropertyRange { float MinValue, MaxValue, DefaultValue, StepSize; };
+struct DXVA_ProcAmpControlBlt {
+  DWORD Size;
+  RECTL DstRect, SrcRect;
+  float Alpha, Brightness, Contrast, Hue, Saturation;
+};
+enum DxvaProcAmpProperty : DWORD {
+  DXVA_ProcAmp_Brightness = 1,
+  DXVA_ProcAmp_Contrast = 2,
+  DXVA_ProcAmp_Hue = 4,
+  DXVA_ProcAmp_Saturation = 8,
+};
+enum DxvaVideoProcessCaps : DWORD {
+  DXVA_VideoProcess_YUV2RGB = 1,
+  DXVA_VideoProcess_StretchX = 2,
+  DXVA_VideoProcess_StretchY = 4,
+};
+inline constexpr DWORD DXVA_DeinterlaceTech_BOBVerticalStretch = 2;
+static_assert(sizeof(DXVA_VideoDesc) == 36 && sizeof(DXVA_DeinterlaceQueryAvailableModes) == 520 &&
+              sizeof(DXVA_DeinterlaceQueryModeCaps) == 56 && sizeof(DXVA_DeinterlaceCaps) == 32 &&
+              sizeof(DXVA_DeinterlaceBlt) == 824 && sizeof(DXVA_ProcAmpControlCaps) == 20 &&
+              sizeof(DXVA_ProcAmpControlQueryRange) == 44 && sizeof(DXVA_ProcAmpControlBlt) == 56);
 
 // ---- Video ports ----------------------------------------------------------------------------------------------------
 
