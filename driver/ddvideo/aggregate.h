@@ -11,6 +11,7 @@
 #include "platform/ddraw.h"
 
 class CVideoMirrorClient;
+class CDxvaDecoder;
 
 class CPdevAggregate : public DevObject, public DdDeviceMemory, public DdDeviceSurfaces {
  public:
@@ -32,6 +33,8 @@ class CPdevAggregate : public DevObject, public DdDeviceMemory, public DdDeviceS
   uint32_t flipSurfaces = 0;  // of the screen's size. As long as there are any, the head is in flip mode
   BOOL hintedSmoothing = FALSE;  // by the surface before: a depth buffer often says nothing itself
   uint32_t blankCounter = 0;  // a bit for the one that the miniport keeps for this device
+
+  CDxvaDecoder* decoder = nullptr;  // the board's only one, when this device has it
 
   CHandlerTable2d operations;
   CProcessMappingRegistry mappings;

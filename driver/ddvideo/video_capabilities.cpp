@@ -2,6 +2,7 @@
 
 #include "driver/ddvideo/dd_callbacks.h"
 #include "driver/ddvideo/dd_capabilities.h"
+#include "driver/ddvideo/decoder/motion_comp.h"
 
 // Blocks of the interface leave most of their members empty.
 #pragma GCC diagnostic ignored "-Wmissing-field-initializers"
@@ -15,16 +16,16 @@ static_assert(kDecoderCaps2 == 0x6030);
 void DdFillMoCompCallbacks(CDdDriver* driver) {
   driver->motionCompCallbacks = {.dwSize = sizeof(DD_MOTIONCOMPCALLBACKS),
                                  .dwFlags = 0x3FF,
-                                 .GetMoCompGuids = DdNotThere,
-                                 .GetMoCompFormats = DdNotThere,
-                                 .CreateMoComp = DdNotThere,
-                                 .GetMoCompBuffInfo = DdNotThere,
-                                 .GetInternalMoCompInfo = DdNotThere,
-                                 .BeginMoCompFrame = DdNotThere,
-                                 .EndMoCompFrame = DdNotThere,
-                                 .RenderMoComp = DdNotThere,
-                                 .QueryMoCompStatus = DdNotThere,
-                                 .DestroyMoComp = DdNotThere};
+                                 .GetMoCompGuids = DdGetMoCompGuids,
+                                 .GetMoCompFormats = DdGetMoCompFormats,
+                                 .CreateMoComp = DdCreateMoComp,
+                                 .GetMoCompBuffInfo = DdGetMoCompBuffInfo,
+                                 .GetInternalMoCompInfo = DdGetInternalMoCompInfo,
+                                 .BeginMoCompFrame = DdBeginMoCompFrame,
+                                 .EndMoCompFrame = DdEndMoCompFrame,
+                                 .RenderMoComp = DdRenderMoComp,
+                                 .QueryMoCompStatus = DdQueryMoCompStatus,
+                                 .DestroyMoComp = DdDestroyMoComp};
   driver->halInfo.ddCaps.dwCaps2 |= kDecoderCaps2;
 }
 

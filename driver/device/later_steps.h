@@ -4,10 +4,6 @@
 
 #include "driver/core/pdev.h"
 
-// ---- DirectDraw and video ---------------------------------------------------------------------------------------------
-
-inline void DecoderProgramsDelete(CPdev*) {}
-
 // ---- Direct3D and its clients -----------------------------------------------------------------------------------------
 
 inline void ClientReleaseHeadResources(CPdev*) {}

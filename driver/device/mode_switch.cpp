@@ -12,6 +12,7 @@
 #include "driver/d3d/contexts.h"
 #include "driver/d3dbackend/fast_clears.h"
 #include "driver/ddvideo/dd_users.h"
+#include "driver/ddvideo/decoder/motion_comp.h"
 #include "driver/ddvideo/mirror/mirror_device.h"
 #include "driver/ddvideo/scaler/back_end_scaler.h"
 #include "driver/ddvideo/vertical_blank.h"
@@ -70,6 +71,7 @@ BOOL Disable(CPdev* pdev) {
   ScalersLeave(pdev);
   PrimarySurfacesSetResident(pdev, FALSE);
   RenderTargetsFinish(adapter);
+  DxvaReleaseSurfaces(pdev);
   VidMemEvictAllForHead(pdev->vidMem->layout, pdev->headIndex);
   DescriptorSlotsDisable(pdev->vidMem->slots);
 
@@ -79,8 +81,6 @@ BOOL Disable(CPdev* pdev) {
   const BOOL isReset = ResetDevice(pdev);
 
   Invalidate2dStateAll(pdev->adapter->engine2dState);
-  DecoderProgramsDelete(pdev);
-  pdev->shared->decoderInUse = 0;
   PdevSetEnabled(pdev, FALSE);
   pdev->resetOwed = !isReset;
   return isReset;
@@ -147,7 +147,6 @@ BOOL Enable(CPdev* pdev) {
   SetInterrupts(pdev, TRUE);
   NotifyMiniportEnable(pdev, 1);
   MiniportSetPdevEnabled(pdev, 1);
-  pdev->shared->decoderInUse = 0;
   VideoMirrorEnable(pdev, TRUE);
   pdev->shared->attachWord = adapter->attachWord;
   return TRUE;

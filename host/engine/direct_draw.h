@@ -23,6 +23,7 @@ class Bitmap;
 class D3dBuffer;
 class D3dContext;
 class Display;
+class FilmDevice;
 class Window;
 
 // What only applications get to see, besides the drivers' answers.
@@ -159,6 +160,7 @@ class DirectDraw {
   friend class D3dBuffer;
   friend class D3dContext;
   friend class DrawSurface;
+  friend class FilmDevice;
 
   template <typename Request>
   DWORD Ask(Request& request) {

@@ -10,6 +10,7 @@
 #include "host/engine/direct_draw.h"
 #include "host/engine/drawing.h"
 #include "host/engine/engine.h"
+#include "host/engine/film_device.h"
 #include "host/engine/heap.h"
 #include "host/engine/inside.h"
 
@@ -26,6 +27,7 @@ struct DirectDrawDevice::Callbacks {
   D3DNTHAL_CALLBACKS contexts = {};
   D3DNTHAL_CALLBACKS3 commands = {};
   DD_D3DBUFCALLBACKS buffers = {};
+  DD_MOTIONCOMPCALLBACKS films = {};
 };
 
 namespace {
@@ -84,6 +86,16 @@ CALLBACK(ForBuffer<DD_DESTROYSURFACEDATA>, buffers, DestroyD3DBuffer, DDHAL_D3DB
 CALLBACK(ForBuffer<DD_LOCKDATA>, buffers, LockD3DBuffer, DDHAL_D3DBUFCB32_LOCKD3DBUF, DD_OK, DDERR_WASSTILLDRAWING,
          E_FAIL);
 CALLBACK(ForBuffer<DD_UNLOCKDATA>, buffers, UnlockD3DBuffer, DDHAL_D3DBUFCB32_UNLOCKD3DBUF, DD_OK);
+CALLBACK(DD_GETMOCOMPGUIDSDATA, films, GetMoCompGuids, 0x1, DD_OK);
+CALLBACK(DD_GETMOCOMPFORMATSDATA, films, GetMoCompFormats, 0x2, DD_OK);
+CALLBACK(DD_CREATEMOCOMPDATA, films, CreateMoComp, 0x4, DD_OK, E_INVALIDARG, E_OUTOFMEMORY);
+CALLBACK(DD_GETMOCOMPCOMPBUFFDATA, films, GetMoCompBuffInfo, 0x8, DD_OK);
+CALLBACK(DD_GETINTERNALMOCOMPDATA, films, GetInternalMoCompInfo, 0x10, DD_OK);
+CALLBACK(DD_BEGINMOCOMPFRAMEDATA, films, BeginMoCompFrame, 0x20, DD_OK, E_INVALIDARG);
+CALLBACK(DD_ENDMOCOMPFRAMEDATA, films, EndMoCompFrame, 0x40, DD_OK);
+CALLBACK(DD_RENDERMOCOMPDATA, films, RenderMoComp, 0x80, DD_OK, S_FALSE, E_POINTER, E_INVALIDARG);
+CALLBACK(DD_QUERYMOCOMPSTATUSDATA, films, QueryMoCompStatus, 0x100, DD_OK);
+CALLBACK(DD_DESTROYMOCOMPDATA, films, DestroyMoComp, 0x200, DD_OK);
 #undef CALLBACK
 
 // These two have no flags.
@@ -128,7 +140,8 @@ template <typename Request>
 DWORD DirectDrawDevice::Ask(Request& request) {
   using Rules = Callback<Request>;
   const auto callback = Rules::Of(*callbacks_);
-  if constexpr (requires { request.lpDD; }) request.lpDD = &global_;
+  // Those for films name the application's object.
+  if constexpr (requires { request.lpDD = &global_; }) request.lpDD = &global_;
   HRESULT& answer = ResultOf(request);
   answer = kUnanswered;
   DWORD result = DDHAL_DRIVER_NOTHANDLED;
@@ -174,6 +187,16 @@ ASK(D3DNTHAL_CONTEXTCREATEDATA);
 ASK(D3DNTHAL_CONTEXTDESTROYDATA);
 ASK(D3DNTHAL_DRAWPRIMITIVES2DATA);
 ASK(D3DNTHAL_VALIDATETEXTURESTAGESTATEDATA);
+ASK(DD_GETMOCOMPGUIDSDATA);
+ASK(DD_GETMOCOMPFORMATSDATA);
+ASK(DD_CREATEMOCOMPDATA);
+ASK(DD_GETMOCOMPCOMPBUFFDATA);
+ASK(DD_GETINTERNALMOCOMPDATA);
+ASK(DD_BEGINMOCOMPFRAMEDATA);
+ASK(DD_ENDMOCOMPFRAMEDATA);
+ASK(DD_RENDERMOCOMPDATA);
+ASK(DD_QUERYMOCOMPSTATUSDATA);
+ASK(DD_DESTROYMOCOMPDATA);
 ASK(ForBuffer<DD_CANCREATESURFACEDATA>);
 ASK(ForBuffer<DD_CREATESURFACEDATA>);
 ASK(ForBuffer<DD_DESTROYSURFACEDATA>);
@@ -204,6 +227,7 @@ std::unique_ptr<DirectDrawDevice> DirectDrawDevice::Enable(HDEV device) {
   made->Query(GUID_Miscellaneous2Callbacks, &callbacks.applications, sizeof(callbacks.applications));
   made->Query(GUID_ColorControlCallbacks, &callbacks.colours, sizeof(callbacks.colours));
   made->Query(GUID_NTCallbacks, &callbacks.modes, sizeof(callbacks.modes));
+  made->Query(GUID_MotionCompCallbacks, &callbacks.films, sizeof(callbacks.films));
   if (made->halInfo_.ddCaps.dwCaps2 & DDCAPS2_NONLOCALVIDMEMCAPS)
     made->Query(GUID_NonLocalVidMemCaps, &made->nonLocalCaps_, sizeof(made->nonLocalCaps_));
   if (made->halInfo_.lpD3DHALCallbacks) callbacks.contexts = *made->halInfo_.lpD3DHALCallbacks;
@@ -313,6 +337,19 @@ void DirectDrawDevice::Join(D3dContext& context) {
 void DirectDrawDevice::Leave(D3dContext& context) {
   std::lock_guard guard(device_->lock);
   std::erase(contexts_, &context);
+}
+
+void DirectDrawDevice::Join(FilmDevice& film) {
+  std::lock_guard guard(device_->lock);
+  films_.push_back(&film);
+}
+void DirectDrawDevice::Leave(FilmDevice& film) {
+  std::lock_guard guard(device_->lock);
+  std::erase(films_, &film);
+}
+void DirectDrawDevice::CloseFilms() {
+  std::lock_guard guard(device_->lock);
+  while (!films_.empty()) films_.back()->Close();
 }
 
 DirectDrawDevice::~DirectDrawDevice() {

@@ -13,6 +13,7 @@ namespace host {
 class Bitmap;
 class D3dContext;
 class DirectDraw;
+class FilmDevice;
 class VideoHeap;
 
 // Direct3D's buffers are asked for by the requests of surfaces, but of callbacks of their own.
@@ -54,6 +55,10 @@ class DirectDrawDevice {
   // Contexts may outlive their application and the device.
   void Join(D3dContext& context);
   void Leave(D3dContext& context);
+  // Decoders and video processors stay when the device only loses its memory, but must be closed before it ends.
+  void Join(FilmDevice& film);
+  void Leave(FilmDevice& film);
+  void CloseFilms();
 
  private:
   explicit DirectDrawDevice(HDEV device);
@@ -75,6 +80,7 @@ class DirectDrawDevice {
   std::vector<std::unique_ptr<HeapMemory>> memory_;
   std::vector<DirectDraw*> applications_;  // under the device's lock
   std::vector<D3dContext*> contexts_;      // likewise
+  std::vector<FilmDevice*> films_;         // likewise
 };
 
 }  // namespace host

@@ -200,7 +200,10 @@ bool Display::EnableDirectDraw() {
 void Display::Disable() {
   if (!Pdev()) return;
   StopClock();
-  if (drawDevice_) drawDevice_->LoseSurfaces();
+  if (drawDevice_) {
+    drawDevice_->LoseSurfaces();
+    drawDevice_->CloseFilms();
+  }
   std::scoped_lock guard(ticking_, hdev_->lock);
   if (drawDevice_) driver_.DrvDisableDirectDraw(Pdev());
   if (surface_) driver_.DrvDisableSurface(Pdev());

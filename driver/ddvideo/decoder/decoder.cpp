@@ -1,0 +1,233 @@
+#include "driver/ddvideo/decoder/decoder.h"
+
+#include "driver/core/device_lock.h"
+#include "driver/core/geometry.h"
+#include "driver/core/settings.h"
+#include "driver/ddvideo/aggregate.h"
+#include "driver/surface/dma_transfer.h"
+
+// ---- Birth and end ---------------------------------------------------------------------------------------------------
+
+BOOL CDxvaDecoder::Create() {
+  // The engine reads no farther than 2048 samples from a surface's start.
+  constexpr uint32_t kMostColumns = 2048, kMostRows = 640;
+  DevLockExpect(pdev->adapter);
+  if (!width || width > kMostColumns || !height || height > kMostRows) return FALSE;
+  const CFormatRegistry* formats = pdev->adapter->formats;
+  CSurfaceRequest request;
+  request.flags = kSurfaceLocal;
+  request.column = kColumnPlain;
+  request.format = FindFormatById(formats, Format::L8);
+  for (uint32_t i = 0; i < kPalette; ++i) {
+    request.width = i == kFieldMask ? 1 : geometry.width;
+    request.height = static_cast<uint32_t>(i == kFieldMask ? geometry.FrameEnd() : geometry.End());
+    if (!(work[i] = SurfaceCreate(pdev, &request))) return FALSE;
+  }
+  request.flags |= kSurfaceLinearBuffer;
+  request.column = kColumnTexture;
+  request.format = FindFormatById(formats, Format::A8R8G8B8);
+  request.width = 256;
+  request.height = 1;
+  if (!(work[kPalette] = SurfaceCreate(pdev, &request))) return FALSE;
+
+  uint8_t* line = SurfaceLock(work[kFieldMask], kLockWrite, nullptr);
+  const uint32_t pitch = SurfaceGetPitch(work[kFieldMask]);
+  for (LONG y = 0; line && y < geometry.FrameEnd(); ++y, line += pitch) *line = y & 1 ? 255 : 0;
+  const BOOL hasMask = line != nullptr;
+  SurfaceUnlock(work[kFieldMask]);
+
+  // Some lie ready for the next picture: their fields are empty.
+  for (CSurface* surface : {work[kPrediction], work[kResidual], work[kOverflow]})
+    DxvaSurfaceClear(surface, {0, geometry.FrameEnd(), static_cast<LONG>(geometry.width), geometry.End()}, 0);
+
+  // The last record may be a short one.
+  records = static_cast<uint8_t*>(DevAlloc(kMostRecordBytes + sizeof(DXVA_MBctrl_P_HostResidDiff_1)));
+  TexStageBlockInit(&stages);
+  shadow = pdev->aggregate->registers[1];
+  showsIndicator = SettingValue(pdev, Setting::DxVaSupportIndicator) == 1;
+  return hasMask && records && EventHubSubscribe2(&pdev->aggregate->events, this);
+}
+
+CDxvaDecoder::~CDxvaDecoder() {
+  for (CSurface* surface : work) delete surface;
+  DevFree(records);
+}
+
+uint32_t CDxvaDecoder::Notify(CPdev*, const void*, CSurface* surface) {
+  for (CSurface*& picture : pictures)
+    if (picture == surface) picture = nullptr;
+  if (graphic == surface) graphic = nullptr;
+  if (current == surface) current = nullptr;
+  return 1;
+}
+
+// ---- Pictures --------------------------------------------------------------------------------------------------------
+
+namespace {
+
+using Decoder = CDxvaDecoder;
+
+uint32_t FindNeeds(const CDxvaDecoder* decoder) {
+  uint32_t needs = 0;
+  const bool isIntra = decoder->parameters.bPicIntra;
+  DxvaForEachMacroblock(decoder, [&](const auto& record, LONG, LONG, uint32_t) {
+    const uint32_t type = record.wMBtype;
+    if (type & kMacroblockFieldResidual) needs |= Decoder::FieldResiduals;
+    if (isIntra) return;
+    if (record.wPC_Overflow) needs |= Decoder::Overflow;
+    if (type & kMacroblockIntra) return;
+    if (type & kMacroblockFieldMotion) needs |= Decoder::FieldMotion;
+    if (!(type & kMacroblockBackward)) needs |= Decoder::Forward | Decoder::ForwardAlone;
+    else if (!(type & kMacroblockForward)) needs |= Decoder::Backward | Decoder::BackwardAlone;
+    else needs |= Decoder::Forward | Decoder::Backward | Decoder::Both;
+  });
+  return needs;
+}
+
+CSurface* PictureOf(const CDxvaDecoder* decoder, uint32_t index) {
+  return decoder->pictures[index < CDxvaDecoder::kPictures ? index : 0];
+}
+
+RECTL FrameOf(const CDxvaDecoder* decoder) {
+  return {0, 0, static_cast<LONG>(decoder->geometry.width), decoder->geometry.FrameEnd()};
+}
+
+// An application that cares tells pictures apart by a square that changes with each of them.
+void DxvaStampIndicator(CDxvaDecoder* decoder) {
+  if (!decoder->showsIndicator) return;
+  const uint32_t value = decoder->indicator++;
+  if (CSurface* primary = decoder->pdev->aggregate->primarySurface) DxvaSurfaceClear(primary, {0, 0, 16, 16}, value);
+}
+
+void DecodeIntra(CDxvaDecoder* decoder, CSurface* picture, uint32_t needs, bool isNew) {
+  CSurface *residual = decoder->work[Decoder::kResidual], *output = decoder->work[Decoder::kPicture];
+  if (isNew) DxvaSurfaceClear(residual, FrameOf(decoder), 0);
+  DxvaUploadResidual(decoder, residual);
+  if (needs & Decoder::FieldResiduals) DxvaMergeFields(decoder, residual, FALSE);
+  DxvaIntraPass(decoder, output, residual);
+  DxvaCopyToPicture(decoder, picture, output);
+}
+
+void DecodePredicted(CDxvaDecoder* decoder, CSurface* picture, uint32_t needs, bool isNew) {
+  CSurface** work = decoder->work;
+  CSurface *residual = work[Decoder::kResidual], *prediction = work[Decoder::kPrediction];
+  CSurface* forward = PictureOf(decoder, decoder->parameters.wForwardRefPictureIndex);
+  CSurface* backward = PictureOf(decoder, decoder->parameters.wBackwardRefPictureIndex);
+  if ((needs & Decoder::Forward && !forward) || (needs & Decoder::Backward && !backward)) return;
+
+  constexpr uint32_t kMiddle = 128;  // what macroblocks are added to that nothing predicts
+  if (isNew) {
+    DxvaSurfaceClear(residual, FrameOf(decoder), 0);
+    DxvaSurfaceClear(prediction, FrameOf(decoder), kMiddle);
+  }
+  const uint32_t before = decoder->prepared, all = decoder->prepared |= needs, added = all & ~before;
+  // Copies of the pictures that the vectors lead into, as soon as a macroblock needs them.
+  CSurface *forwardCopy = work[Decoder::kForwardCopy], *backwardCopy = work[Decoder::kBackwardCopy];
+  const auto prepare = [&](CSurface* copy, CSurface* reference, uint32_t direction) {
+    if (added & direction) DxvaCopyReference(decoder, copy, reference);
+    if (all & direction && all & Decoder::FieldMotion && added & (direction | Decoder::FieldMotion))
+      DxvaSplitFields(decoder, copy);
+  };
+  prepare(forwardCopy, forward, Decoder::Forward);
+  prepare(backwardCopy, backward, Decoder::Backward);
+
+  DxvaUploadResidual(decoder, residual);
+  if (needs & Decoder::FieldResiduals) DxvaMergeFields(decoder, residual, FALSE);
+  CSurface* overflow = all & Decoder::Overflow ? work[Decoder::kOverflow] : nullptr;
+  if (added & Decoder::Overflow) DxvaSurfaceClear(overflow, FrameOf(decoder), 0);
+  if (needs & Decoder::Overflow) {
+    DxvaUploadOverflow(decoder, overflow);
+    if (needs & Decoder::FieldResiduals) DxvaMergeFields(decoder, overflow, FALSE);
+  }
+
+  if (needs & Decoder::ForwardAlone) DxvaMotionPass(decoder, prediction, forwardCopy, kMacroblockForward);
+  if (needs & Decoder::BackwardAlone) DxvaMotionPass(decoder, prediction, backwardCopy, kMacroblockBackward);
+  if (needs & Decoder::Both) DxvaBidirPass(decoder, prediction, forwardCopy, backwardCopy);
+  if (needs & Decoder::FieldMotion) {
+    DxvaClearFieldBlocks(decoder, prediction);
+    DxvaMergeFields(decoder, prediction, TRUE);
+  }
+  CSurface* output = work[Decoder::kPicture];
+  DxvaCombinePass(decoder, output, residual, prediction, overflow);
+  DxvaCopyToPicture(decoder, picture, output);
+}
+
+}  // namespace
+
+void DxvaDecodeFrame(CDxvaDecoder* decoder) {
+  DevLockExpect(decoder->pdev->adapter);
+  DxvaStampIndicator(decoder);
+  const DxvaGeometry& areas = decoder->geometry;
+  decoder->columns = decoder->parameters.wPicWidthInMBminus1 + 1u;
+  decoder->rows = decoder->parameters.wPicHeightInMBminus1 + 1u;
+  CSurface* picture = decoder->pictures[decoder->destination];
+  if (!picture || !decoder->residuals || decoder->columns > areas.width / 16 || decoder->rows > areas.quarter / 4 ||
+      decoder->recordBytes < sizeof(DXVA_MBctrl_I_HostResidDiff_1))
+    return;
+  for (const CSurface* surface : decoder->work)
+    if (!surface || !surface->block) return;
+
+  // The first macroblocks may have been lost on their way.
+  const auto& first = *reinterpret_cast<const DXVA_MBctrl_I_HostResidDiff_1*>(decoder->records);
+  const bool isNew = first.wMBaddress == 0 || decoder->current != picture;
+  if (isNew) decoder->prepared = 0;
+  decoder->current = picture;
+  const uint32_t needs = FindNeeds(decoder);
+  (decoder->parameters.bPicIntra ? DecodeIntra : DecodePredicted)(decoder, picture, needs, isNew);
+}
+
+// ---- Sub-pictures ----------------------------------------------------------------------------------------------------
+
+namespace {
+
+// The graphic's texels hold an alpha and a colour's number, four bits each.
+BOOL DxvaBuildPalette(CDxvaDecoder* decoder) {
+  CSurface* palette = decoder->work[Decoder::kPalette];
+  auto* entries = reinterpret_cast<uint32_t*>(SurfaceLock(palette, kLockWrite, nullptr));
+  for (uint32_t i = 0; entries && i < 256; ++i) {
+    const DXVA_AYUVsample2& colour = decoder->colours[i % 16];
+    entries[i] = (i / 16 * 0x11) << 24 | uint32_t{colour.bY_Value} << 16 | uint32_t{colour.bCbValue} << 8 | colour.bCrValue;
+  }
+  SurfaceUnlock(palette);
+  if (entries) decoder->isPaletteStale = FALSE;
+  return entries != nullptr;
+}
+
+// One axis: what of the graphic belongs to the part of its place that lies in the picture.
+void ClipSpan(LONG size, LONG* to, LONG* toEnd, LONG* from, LONG* fromEnd) {
+  const int64_t length = int64_t{*toEnd} - *to, source = int64_t{*fromEnd} - *from;
+  if (length <= 0 || source <= 0) {
+    *toEnd = *to;
+    return;
+  }
+  const int64_t start = *to < 0 ? 0 : *to, end = *toEnd > size ? size : *toEnd;
+  const int64_t first = *from;
+  *fromEnd = static_cast<LONG>(first + (end - *to) * source / length);
+  *from = static_cast<LONG>(first + (start - *to) * source / length);
+  *to = static_cast<LONG>(start);
+  *toEnd = static_cast<LONG>(end);
+}
+
+}  // namespace
+
+void DxvaBlendFrame(CDxvaDecoder* decoder) {
+  DevLockExpect(decoder->pdev->adapter);
+  const DXVA_BlendCombination& blend = decoder->blend;
+  CSurface *source = PictureOf(decoder, blend.wPictureSourceIndex), *graphic = decoder->graphic;
+  CSurface *picture = PictureOf(decoder, blend.wBlendedDestinationIndex), *palette = decoder->work[Decoder::kPalette];
+  if (!source || !picture || !graphic || !graphic->block || !decoder->hasColours || !palette || !palette->block) return;
+  if (decoder->isPaletteStale && !DxvaBuildPalette(decoder)) return;
+
+  if (source != picture) {
+    const PlanarLayout &a = source->planar, &b = picture->planar;
+    SurfaceCopyRequest copy;
+    copy.source = RectAt(0, 0, static_cast<LONG>(a.width < b.width ? a.width : b.width),
+                         static_cast<LONG>(a.height < b.height ? a.height : b.height));
+    copy.destination = copy.source;
+    SurfaceCopyPlanes(picture, source, &copy);
+  }
+  RECTL to = blend.GraphicDestinationRect, from = blend.GraphicSourceRect;
+  ClipSpan(static_cast<LONG>(picture->planar.width), &to.left, &to.right, &from.left, &from.right);
+  ClipSpan(static_cast<LONG>(picture->planar.height), &to.top, &to.bottom, &from.top, &from.bottom);
+  if (to.left < to.right && to.top < to.bottom) DxvaSubpictureBlend(decoder, picture, graphic, palette, from, to);
+}
