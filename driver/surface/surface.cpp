@@ -368,6 +368,7 @@ CSurface::~CSurface() {
   delete linearLock.companion;
 
   if (mirror) VideoMirrorDelete(mirror);
+  delete videoControls;
   PageMappingRelease(&pageMapping);
   OwnedObjectArrayRelease(&ownedObjects);
 }

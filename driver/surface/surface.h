@@ -149,6 +149,12 @@ struct PresentationRing {
   uint32_t blank = 0;          // the count at that time
 };
 
+// How a film's colours are to be changed when frames are made of it, in the units of the interface.
+struct VideoControls : DevObject {
+  float brightness, contrast, hue, saturation;
+  uint32_t uses;  // frames that are still to be made like that
+};
+
 class CSurface : public CGpuResource {
  public:
   CSurface() = default;
@@ -200,6 +206,7 @@ class CSurface : public CGpuResource {
   LinearLockRecord linearLock;
   uint32_t needsLinearLock = 0;
   CVideoMirror* mirror = nullptr;  // owned
+  VideoControls* videoControls = nullptr;  // likewise
   // Where applications find the pixels of a surface that has more colours than they know. Owned.
   CSurface* eightBits = nullptr;
 

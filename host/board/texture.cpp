@@ -124,7 +124,10 @@ Texture::Texture(const TextureUnit& unit, const VideoMemory& memory, uint32_t re
 
 // ---- Texels --------------------------------------------------------------------------------------------------------
 
-int32_t Texture::Floor(double value) { return static_cast<int32_t>(std::floor(value)); }
+int32_t Texture::Floor(double value) {
+  const auto cut = static_cast<int32_t>(value);
+  return cut - (value < cut);
+}
 
 int32_t Texture::Inside(int32_t at, uint32_t size, Axis axis) const {
   if (static_cast<uint32_t>(at) < size) return at;
@@ -224,7 +227,7 @@ Colour Texture::Mixed(const Level& level, double x, double y, double z) const {
   const bool isVolume = shape_ == kVolume;
   const double at[] = {std::round((x - 0.5) * 256) / 256, std::round((y - 0.5) * 256) / 256,
                        isVolume ? std::round((z - 0.5) * 256) / 256 : 0};
-  const double first[] = {std::floor(at[0]), std::floor(at[1]), std::floor(at[2])};
+  const double first[] = {double(Floor(at[0])), double(Floor(at[1])), double(Floor(at[2]))};
   Colour colour{};
   for (int32_t corner = 0; corner < (isVolume ? 8 : 4); ++corner) {
     double weight = 1;

@@ -8,6 +8,7 @@
 #include "driver/ddvideo/dd_capabilities.h"
 #include "driver/ddvideo/dd_driver.h"
 #include "driver/ddvideo/decoder/decoder.h"
+#include "driver/ddvideo/processing/video_processor.h"
 
 namespace {
 
@@ -149,13 +150,35 @@ HRESULT CreateDecoder(CPdev* pdev, DD_CREATEMOCOMPDATA* data) {
   return DD_OK;
 }
 
+HRESULT CreateBob(CPdev* pdev, DD_CREATEMOCOMPDATA* data) {
+  constexpr DWORD kRead = offsetof(DXVA_VideoDesc, d3dFormat) + sizeof(DXVA_VideoDesc::d3dFormat);
+  if (!data->lpData || data->dwDataSize < kRead) return E_INVALIDARG;
+  CHwAccessGuard access(pdev->adapter);
+  CFpuGuard fpu(&pdev->aggregate->fpuArea);
+  auto* bob = new CDxvaBobDevice(pdev);
+  if (!bob) return E_OUTOFMEMORY;
+  // Without a surface there is a device all the same. It refuses its blits.
+  DxvaBobCreate(bob, *static_cast<const DXVA_VideoDesc*>(data->lpData));
+  data->lpMoComp->lpDriverReserved1 = bob;
+  return DD_OK;
+}
+
+HRESULT Create(CPdev* pdev, DD_CREATEMOCOMPDATA* data) {
+  if (!data->lpGuid) return E_INVALIDARG;
+  const GUID& guid = *data->lpGuid;
+  if (DxvaIsDecodeGuid(pdev->ddDriver, guid)) return CreateDecoder(pdev, data);
+  if (guid == DXVA_DeinterlaceBobDevice) return CreateBob(pdev, data);
+  // These need nothing of their own.
+  return guid == DXVA_DeinterlaceContainerDevice || guid == DXVA_ProcAmpControlDevice ? DD_OK : E_INVALIDARG;
+}
+
 }  // namespace
 
 DWORD DDICALL DdCreateMoComp(DD_CREATEMOCOMPDATA* data) {
   CPdev* pdev = PdevOfRequest(data->lpDD);
   CDevLockGuard lock(pdev);
   data->lpMoComp->lpDriverReserved1 = nullptr;
-  data->ddRVal = data->lpGuid && DxvaIsDecodeGuid(pdev->ddDriver, *data->lpGuid) ? CreateDecoder(pdev, data) : E_INVALIDARG;
+  data->ddRVal = Create(pdev, data);
   return DDHAL_DRIVER_HANDLED;
 }
 
@@ -168,6 +191,9 @@ DWORD DDICALL DdDestroyMoComp(DD_DESTROYMOCOMPDATA* data) {
     Deactivate(decoder);
     CHwAccessGuard access(pdev->adapter);
     delete decoder;
+  } else if (data->lpMoComp->guid == DXVA_DeinterlaceBobDevice) {
+    CHwAccessGuard access(pdev->adapter);
+    delete static_cast<CDxvaBobDevice*>(data->lpMoComp->lpDriverReserved1);
   }
   data->lpMoComp->lpDriverReserved1 = nullptr;
   return DDHAL_DRIVER_HANDLED;
@@ -355,11 +381,26 @@ HRESULT RenderWithDecoder(CDxvaDecoder* decoder, DD_RENDERMOCOMPDATA* data) {
   return result == DD_OK ? usual : result;
 }
 
+HRESULT Process(CPdev* pdev, const DD_RENDERMOCOMPDATA& data) {
+  CHwAccessGuard access(pdev->adapter);
+  CFpuGuard fpu(&pdev->aggregate->fpuArea);
+  const GUID& guid = data.lpMoComp->guid;
+  const bool isQuery = !data.dwNumBuffers && !data.lpBufferInfo;
+  const bool isBlit = data.dwNumBuffers && !data.lpOutputData && data.dwFunction == kDxvaVideoBlt && pdev->enabled;
+  if (guid == DXVA_DeinterlaceContainerDevice && isQuery) return DxvaDeinterlaceQueryModes(data);
+  if (guid == DXVA_ProcAmpControlDevice && isBlit) return DxvaProcAmpBlt(pdev, data);
+  auto* bob = static_cast<CDxvaBobDevice*>(data.lpMoComp->lpDriverReserved1);
+  return guid == DXVA_DeinterlaceBobDevice && isBlit && bob ? DxvaDeinterlaceBlt(bob, data) : E_INVALIDARG;
+}
+
 }  // namespace
 
 DWORD DDICALL DdRenderMoComp(DD_RENDERMOCOMPDATA* data) {
   CPdev* pdev = PdevOfRequest(data->lpDD);
   CDevLockGuard lock(pdev);
-  data->ddRVal = RenderWithDecoder(DecoderOf(pdev, data->lpMoComp), data);
+  if (!data->lpMoComp) data->ddRVal = E_POINTER;
+  else if (DxvaIsDecodeGuid(pdev->ddDriver, data->lpMoComp->guid))
+    data->ddRVal = RenderWithDecoder(DecoderOf(pdev, data->lpMoComp), data);
+  else data->ddRVal = Process(pdev, *data);
   return DDHAL_DRIVER_HANDLED;
 }
