@@ -366,11 +366,20 @@ void TakeAllOff(CDisplayConfigManager* manager, CDisplayHead* head) {
   if (CPdev* pdev = DisplayHeadPdev(head)) pdev->pendingHeadFlags |= 3;
 }
 
+// The miniport has forgotten the view, and the desktop may have another size.
+void ShowViewAgain(CDisplayConfigManager* manager, CDisplayHead* partner, const CDisplayHead* followed) {
+  const CDisplayConfig* config = CurrentOf(manager, partner);
+  if (config && config->type == kConfigPartnerView && partner->parameters.partnerView.followedHead == followed->headIndex)
+    DisplaySwitchConfig(manager, partner, TRUE, kConfigPartnerView);
+}
+
 BOOL DisplaySwitchBase(CDisplayConfigManager* manager, CDisplayHead* head, BOOL enable, uint32_t type) {
   if (enable) {
     if (!Reestablish(manager, head)) return FALSE;
     CDisplayHead* partner = DisplayPartnerHead(manager, head);
-    if (type != kConfigModeSet && partner && DisplayHeadPdev(partner)) Reestablish(manager, partner);
+    if (!partner || !DisplayHeadPdev(partner)) return TRUE;
+    if (type != kConfigModeSet) Reestablish(manager, partner);
+    else ShowViewAgain(manager, partner, head);
     return TRUE;
   }
   if (type == kConfigModeSet) TakeAllOff(manager, head);

@@ -282,7 +282,10 @@ TEST_F(ScaledOutput, EndsWithEitherHead) {
       ASSERT_TRUE(DrvAssertMode(device, FALSE));
       Shown(onHead);
       ASSERT_TRUE(DrvAssertMode(device, TRUE));
-      Shown(onHead);
+      host::Canvas(*session->heads[1 - onHead]->Surface()).Fill({40, 20, 200, 190}, brush);
+      // The first head's desktop may change its mode under a view.
+      if (leaves == 0 && onHead == 1) ExpectShown(All(), onHead);
+      else Shown(onHead);
       session->DisableHead(leaves);
       Shown(onHead);
       ASSERT_TRUE(Enable(leaves));

@@ -210,12 +210,14 @@ CSurface* CBackEndScaler::PaintPicture() {
   return surface;
 }
 
-// What the head shows now.
+// What the head shows now. Outputs that were set anew show the desktop, whatever was flipped to before.
 CSurface* CBackEndScaler::FindSource(CPdev* followed) {
   if (picture.count) return desktop_ ? desktop_ : desktop_ = PaintPicture();
   const CPdevAggregate* aggregate = followed->aggregate;
   CSurface* front = aggregate->frontSurface;
-  if (front && front != aggregate->primarySurface && !(front->surfaceFlags & kSurfaceShowsDesktop)) return front;
+  if (front && front != aggregate->primarySurface && !(front->surfaceFlags & kSurfaceShowsDesktop) &&
+      FlipControllerShows(HeadFlips(followed), front))
+    return front;
   CDevSurface* memory = &followed->draw2d->primary;
   if (desktop_ && desktop_->parent == memory && desktop_->block) return desktop_;
   LeaveDesktop();
@@ -360,10 +362,8 @@ static void Follow(CPdev* pdev, ScalerObject* record) {
 
 void ScalerFollowNow(CPdev* pdev, const CSurface* surface) {
   DevLockExpect(pdev->adapter);
-  const CSurface* front = pdev->aggregate->frontSurface;
-  const bool isShown = surface == front || (surface->surfaceFlags & kSurfaceShowsDesktop &&
-                                            (!front || front == pdev->aggregate->primarySurface));
-  if (isShown) Follow(pdev, pdev->shared->activeScaler);
+  if (surface == pdev->aggregate->frontSurface || surface->surfaceFlags & kSurfaceShowsDesktop)
+    Follow(pdev, pdev->shared->activeScaler);
 }
 
 void ScalerPacedRefresh(CPdev* pdev) {
