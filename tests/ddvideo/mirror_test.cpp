@@ -144,3 +144,140 @@ TEST_F(Mirror, ShowsFilmsOverTheDesktopAndFollowsTheirWindows) {
 }
 
 }  // namespace
+
+// ---- Several films, and their ends -----------------------------------------------------------------------------------
+
+namespace {
+
+// An application that blits films of one grey, and uses all free memory for something else.
+class Player {
+ public:
+  explicit Player(host::Display& display) : display_(display) { Restart(); }
+  bool Restart() {
+    film_.reset();
+    screen_.reset();
+    directDraw_ = std::make_unique<host::DirectDraw>(display_, process);
+    screen_ = directDraw_->Create({.caps = DDSCAPS_PRIMARYSURFACE});
+    return screen_ != nullptr;
+  }
+  bool Open(LONG width = 64, LONG height = 48) {
+    film_ = directDraw_->Create({.width = DWORD(width), .height = DWORD(height), .format = host::CodedFormat(FourCC("YUY2")), .caps = DDSCAPS_OFFSCREENPLAIN});
+    return film_ != nullptr;
+  }
+  bool Show(int luma) {
+    const SIZEL size = film_->Size();
+    return Paint(*film_, luma, luma) && screen_->Blt({0, 0, size.cx, size.cy}, *film_, {0, 0, size.cx, size.cy}) == DD_OK;
+  }
+  void Close() { film_.reset(); }
+  void TakeFreeMemory() {
+    for (DWORD side : {1024u, 256u, 64u})
+      while (auto surface = directDraw_->Create({.width = side, .height = side, .caps = DDSCAPS_OFFSCREENPLAIN | DDSCAPS_LOCALVIDMEM})) {
+        surface->Fill({0, 0, LONG(side), LONG(side)}, kForeign);
+        taken_.push_back(surface);
+      }
+    taken_.clear();
+  }
+
+  static constexpr uint32_t kForeign = 0xFF00FF;
+  host::Process process;
+
+ private:
+  host::Display& display_;
+  std::unique_ptr<host::DirectDraw> directDraw_;
+  std::shared_ptr<host::DrawSurface> screen_, film_;
+  std::vector<std::shared_ptr<host::DrawSurface>> taken_;
+};
+
+bool IsForeign(uint32_t pixel) { return host::NarrowColour(pixel) == Player::kForeign; }
+
+}  // namespace
+
+TEST_F(Mirror, ShowsOneFilmAfterTheOther) {
+  Start();
+  session->board.OnFrame([&](uint32_t pipe) {
+    const host::Picture shown = session->board.Look(pipe);
+    EXPECT_EQ(std::count_if(shown.pixels.begin(), shown.pixels.end(), IsForeign), 0) << pipe;
+  });
+  const auto middle = [&] {
+    const host::Picture shown = Second();
+    return shown.width ? int(host::NarrowColour(shown.At(shown.width / 2, shown.height / 2)) & 0xFF) : -1;
+  };
+  Player other(Display());
+  {
+    Player player(Display());
+    ASSERT_TRUE(player.Open());
+    Follow(player.process, 4.0f / 3);
+    ASSERT_TRUE(player.Show(100));
+    EXPECT_NEAR(middle(), Grey(100), 3);
+    EXPECT_EQ(Ask(0x4000E)[1], 2u);  // there is no other
+
+    // A film over the desktop waits for its turn.
+    host::DirectDraw directDraw(Display(), other.process);
+    auto screen = directDraw.Create({.caps = DDSCAPS_PRIMARYSURFACE});
+    auto film = directDraw.Create({.width = 64, .height = 48, .format = host::CodedFormat(FourCC("YUY2")), .caps = DDSCAPS_OVERLAY});
+    ASSERT_TRUE(film && Paint(*film, 180, 180));
+    ASSERT_EQ(film->UpdateOverlay(*screen, {100, 100, 164, 148}, {0, 0, 64, 48}), DD_OK);
+    EXPECT_NEAR(middle(), Grey(100), 3);
+    EXPECT_EQ(Ask(0x4000E)[0], 1u);
+    EXPECT_NEAR(middle(), Grey(180), 3);
+    ASSERT_TRUE(player.Show(60));
+    EXPECT_NEAR(middle(), Grey(180), 3);
+    // When it ends, the first one is back.
+    film.reset();
+    other.TakeFreeMemory();
+    EXPECT_NEAR(middle(), Grey(60), 3);
+
+    // A film's surface goes while it is shown, and comes back in another size.
+    player.Close();
+    other.TakeFreeMemory();
+    EXPECT_GE(middle(), 0);
+    ASSERT_TRUE(player.Open(128, 96) && player.Show(150));
+    EXPECT_NEAR(middle(), Grey(150), 3);
+
+    // Others have the board for a while.
+    ASSERT_TRUE(Display().AssertMode(false));
+    session->board.Overwrite();
+    ASSERT_TRUE(Display().AssertMode(true));
+    ASSERT_TRUE(player.Restart() && player.Open() && player.Show(90));
+    EXPECT_NEAR(middle(), Grey(90), 3);
+    player.process.End();
+  }
+  ASSERT_TRUE(other.Restart());
+  other.TakeFreeMemory();
+  EXPECT_EQ(middle(), 0);
+  EXPECT_EQ(session->board.Look(0).width, kWidth);
+  session->board.OnFrame({});
+}
+
+// Whatever is refused, the film runs on the desktop, nothing is lost, and later it is mirrored again.
+TEST_F(Mirror, OutlivesRefusals) {
+  Start();
+  session->miniport.SetOption("DirectX.PVOutputAlwaysOn", 0);
+  ASSERT_TRUE(Display().AssertMode(false) && Display().AssertMode(true));  // reads it
+  Player player(Display());
+  ASSERT_TRUE(player.Open());
+  const auto free = [&] { return host::DirectDraw(Display()).Available(DDSCAPS_LOCALVIDMEM).free; };
+  const uint32_t before = free();
+  for (const bool isRequest : {false, true}) {
+    for (uint32_t k = 1, isOver = false; !isOver; ++k) {
+      SCOPED_TRACE(testing::Message() << (isRequest ? "request " : "allocation ") << k);
+      Follow(player.process, 4.0f / 3);
+      if (isRequest) session->miniport.RefuseRequest(k);
+      else host::RefuseAllocation(k);
+      for (const int luma : {100, 120, 140}) {
+        ASSERT_TRUE(player.Show(luma));
+        EXPECT_EQ(session->board.Look(0).width, kWidth);
+        const host::Picture shown = Second();
+        if (shown.width) {
+          EXPECT_NEAR(int(host::NarrowColour(shown.At(80, 60)) & 0xFF), Grey(luma), 3);
+        }
+      }
+      isOver = isRequest ? !session->miniport.HasRefused() : host::AllocationsAsked() < k;
+      session->miniport.RefuseRequest(0);
+      host::RefuseAllocation(0);
+      EXPECT_EQ(Ask(0x4000F, {0})[0], 1u);
+      EXPECT_EQ(session->board.Look(1).width, 0u);
+      EXPECT_EQ(free(), before);
+    }
+  }
+}

@@ -177,8 +177,11 @@ void VideoMirrorForget(CPdev* pdev, CSurface* film) {
   CVideoMirrorDevice* device = pdev->adapter->videoMirror;
   if (!device) return;
   MirrorClientRemove(pdev, {0, MirrorClientKind::Unknown, film});
+  CVideoPresenter*& ofSource = device->source.presenter;
+  const BOOL isOver = ofSource && ofSource->picture.film == film;
   for (CVideoPresenter* presenter : device->presenters)
     if (presenter->picture.film == film) presenter->picture.film = nullptr;
+  if (isOver) MirrorSourceRelease(&device->source);  // its next film may take long to come
 }
 
 void VideoMirrorEnable(CPdev* pdev, BOOL enable) {
