@@ -83,6 +83,8 @@ bool Film::Play(uint32_t frames) {
   return true;
 }
 
+float Film::Aspect() { return float(kWidth) / kHeight; }
+
 void Film::Draw(SURFOBJ& target) const {
   host::Bitmap picture(display_, kWidth, kHeight, host::Keeper::Engine);
   const POINTL ball = Ball();

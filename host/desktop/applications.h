@@ -13,6 +13,8 @@ class Film {
   bool Play(uint32_t frames);
   // Its last frame, as a part of the picture.
   void Draw(SURFOBJ& target) const;
+  uint32_t Process() const { return process_.Id(); }
+  static float Aspect();
 
  private:
   POINTL Ball() const;

@@ -217,6 +217,34 @@ bool RunHeads(const char* module, host::Board& board, host::Miniport& miniport) 
   return isRight;
 }
 
+// A utility asks for the player's films on the second output.
+bool RunMirror(const char* module, host::Board& board, host::Miniport& miniport) {
+  constexpr ULONG kUtility = 0x800A;
+  const auto driver = host::Driver::Load(module);
+  if (!driver) return false;
+  host::Display display(*driver, miniport.Device(0));
+  if (!display.EnablePdev(host::Mode(1024, 768, 32)) || !display.EnableSurface() || !display.EnableDirectDraw()) return false;
+  DrawScene(display, *display.Surface());
+  Film film(display);
+  const struct {
+    uint32_t code = 0x4000F, inputBytes = 44, outputBytes = 4, isOn = 1, process;
+    float aspect = Film::Aspect(), outputAspect = 4.0f / 3;
+    uint32_t reserved[4] = {};
+  } request = {.process = film.Process()};
+  uint32_t isAccepted = 0;
+  driver->DrvEscape(display.Surface(), kUtility, sizeof request, const_cast<void*>(static_cast<const void*>(&request)), 4, &isAccepted);
+  host::Picture picture;
+  board.OnFrame([&](uint32_t pipe) {
+    if (pipe == 1) picture = board.Look(1);
+  });
+  if (!isAccepted || !film.Play(50)) return false;
+  board.OnFrame({});
+  const bool isShown = picture.width && picture.height;
+  const std::string file = FolderOf(module) + "mirror.png";
+  std::printf("the film on the second output: %s\n", isShown && SavePng(picture, file) ? file.c_str() : "nothing is shown");
+  return isShown;
+}
+
 // Every blank has to show a whole frame: the last one, or the one before.
 bool ShowsFrame(host::Board& board, SIZEL size, uint32_t newest, uint32_t* shown) {
   const host::Picture picture = board.Look(1);
@@ -313,7 +341,10 @@ int main(int argc, char** argv) {
   worked &= run(RunBlocks, host::PlainProfile(kHeads));
   worked &= run(RunBody, host::PlainProfile());
   profile = host::PlainProfile();
-  profile.miniport.parameters[kParameterDrawnPointer] = 1;
   profile.miniport.outputs = 2;
+  host::BoardProfile mirroring = profile;
+  mirroring.miniport.features = kFeatureMirror;
+  profile.miniport.parameters[kParameterDrawnPointer] = 1;
+  worked &= run(RunMirror, mirroring);
   return run(RunWide, profile) && worked ? 0 : 1;
 }

@@ -1,6 +1,7 @@
 #include "driver/ddvideo/mirror/mirror_device.h"
 
 #include "driver/core/device_lock.h"
+#include "driver/core/formats.h"
 #include "driver/core/geometry.h"
 #include "driver/core/settings.h"
 #include "driver/ddvideo/aggregate.h"
@@ -153,7 +154,10 @@ void MirrorSourceConfigure(CPdev* pdev, const MirrorSourceSettings& settings) {
 static void MirrorSourceOnBlt(CPdev* pdev, const DD_BLTDATA& data, CSurface* film) {
   CVideoMirrorDevice* device = pdev->adapter->videoMirror;
   MirroredProcess& source = device->source;
-  if (!source.isOn || source.process != CurrentProcess()) return;
+  // Films may be put together before they are shown.
+  const DWORD target = data.lpDDDestSurface->ddsCaps.dwCaps;
+  const bool isShown = target & DDSCAPS_PRIMARYSURFACE || (target & DDSCAPS_FLIP && film->format->formatClass == kFormatYuv);
+  if (!isShown || source.process != CurrentProcess()) return;
   // Under other windows a frame comes in pieces.
   RECTL whole = data.IsClipped ? data.rOrigSrc : data.rSrc;
   if (!RectIntersectWith(&whole, {0, 0, static_cast<LONG>(film->width), static_cast<LONG>(film->height)})) return;
@@ -168,7 +172,7 @@ static void MirrorSourceOnBlt(CPdev* pdev, const DD_BLTDATA& data, CSurface* fil
 
 void MirrorFilmOnBlt(CPdev* pdev, const DD_BLTDATA& data, CSurface* film) {
   if (film->mirror) MirrorWindowOnBlt(pdev, data, film);
-  else MirrorSourceOnBlt(pdev, data, film);
+  else if (pdev->adapter->videoMirror->source.isOn) MirrorSourceOnBlt(pdev, data, film);
 }
 
 // ---- Around it -------------------------------------------------------------------------------------------------------
