@@ -154,6 +154,9 @@ struct CPixelProgram : DevObject {
   uint8_t unitCount = 0, stageCount = 0;
   PixelUnit units[kStages] = {};
   PixelStage stages[kProgramStages] = {};
+  // What MergeStages has made of a shader's, and for which kinds of textures. 0 stages: nothing.
+  uint32_t mergedFor = 0, mergedCount = 0;
+  PixelStage merged[kSamplers];
   uint32_t constantsRead = 0;  // of the application's, a bit for each
   uint32_t eyes = 0;           // of them: directions to the eye
   uint32_t defined = 0;        // constants that the shader brings along

@@ -77,6 +77,8 @@ class CSelection {
 
   void TakeBlock();
   BOOL BuildStages();
+  BOOL FitStages();
+  void InsertStages();
   uint32_t Converted(uint32_t k) const;
   PixelStage& Insert(const CombinerHalf& colour, const CombinerHalf& alpha);
   void InsertConversion(uint32_t k);
@@ -91,7 +93,7 @@ class CSelection {
   const D3dStateShadow& state_;
   StageSummary& summary_;
   const uint32_t chipWord_;
-  const CPixelProgram* program_ = nullptr;
+  CPixelProgram* program_ = nullptr;
   bool isNew_ = false;       // nothing of the last draw's counts
   bool hasStages_ = false;   // the combiner's stages are to be made anew
   uint32_t stageCount_ = 0;  // with those that are inserted
@@ -299,7 +301,7 @@ void CSelection::InsertForUnits() {
   }
 }
 
-BOOL CSelection::BuildStages() {
+void CSelection::InsertStages() {
   InsertForUnits();
   uint32_t raw[kStages] = {};  // CombinerChannels of each register that aren't what the texture says
   for (uint32_t k = 0; k < program_->unitCount; ++k) raw[program_->units[k].pipe] = ~Converted(k);
@@ -313,8 +315,29 @@ BOOL CSelection::BuildStages() {
   if (program_->isFixed && state_.flags.specular)
     Insert(MakeCombinerHalf(kCombineAdd, {{kRegisterCurrent}, {kRegisterSpecular}, {}}, {kRegisterCurrent, 0, true}),
            kIdle);
-  if (stageCount_ > kSamplers && !MergeStages(manager_.stages, &stageCount_)) return FALSE;
+}
 
+// To merge a shader's stages takes as long as many draws.
+BOOL CSelection::FitStages() {
+  if (program_->isFixed) return MergeStages(manager_.stages, &stageCount_);
+  uint32_t kinds = 1;
+  for (uint32_t k = 0; k < program_->unitCount; ++k) {
+    const UnitTexture& texture = manager_.textures[k];
+    kinds = kinds << 2 | uint32_t{texture.IsSigned()} << 1 | uint32_t{texture.HasLuminance()};
+  }
+  if (program_->mergedFor != kinds) {
+    program_->mergedFor = kinds;
+    program_->mergedCount = MergeStages(manager_.stages, &stageCount_) ? stageCount_ : 0;
+    for (uint32_t k = 0; k < program_->mergedCount; ++k) program_->merged[k] = manager_.stages[k];
+  }
+  stageCount_ = program_->mergedCount;
+  for (uint32_t k = 0; k < stageCount_; ++k) manager_.stages[k] = program_->merged[k];
+  return stageCount_ != 0;
+}
+
+BOOL CSelection::BuildStages() {
+  InsertStages();
+  if (stageCount_ > kSamplers && !FitStages()) return FALSE;
   TexStageBlock& block = manager_.block;
   block.samplerCount = stageCount_;
   for (uint32_t k = 0; k < kSamplers; ++k) {

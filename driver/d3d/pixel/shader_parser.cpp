@@ -90,7 +90,7 @@ class CParser {
   uint32_t place_[kPsTextures] = {};        // of each texture register in the list
   uint32_t matrixRows_ = 0, openRows_ = 0;  // of the matrix that is being built
   uint32_t openPlaces_[2] = {};
-  uint32_t lastMask_ = 0;  // what the last instruction wrote
+  uint32_t lastMask_ = 0;  // what the last instruction wrote, if another one may join it
 };
 
 bool CParser::Run() {
@@ -179,7 +179,7 @@ bool CParser::Arithmetic(uint32_t opcode) {
   const bool hasColour = mask & kColourMask, hasAlpha = mask & kAlphaMask;
   if ((hasColour && !IsWritten(half, false)) || (hasAlpha && !IsWritten(half, true))) return false;
   matrixRows_ = openRows_ = 0;
-  lastMask_ = mask;
+  lastMask_ = isSecond ? 0 : mask;  // a third one has a stage of its own
   // The sum of three products is made for the colours; alpha can only get it alongside.
   if (opcode == D3DSIO_DP3 && !hasColour) {
     lastMask_ = 0;

@@ -137,6 +137,9 @@ BOOL TexUnitEmit(const CPixelProgram& program, uint32_t number, const D3dStateSh
     constexpr uint32_t kHasBorder = 1u << 22;
     modes[0] = modes[1] = modes[2] = texture.layout.widthFormat & kHasBorder ? kOwnBorder : kClamped;
   }
+  // What shaders do with coordinates alone is no matter of the sampler's.
+  if (!program.isFixed && !UnitReadsTexture(unit.kind) && unit.kind != kUnitRow)
+    modes[0] = modes[1] = modes[2] = unit.kind == kUnitCoordinates || unit.kind == kUnitDepth ? kClamped : 0;
   words->wrap = modes[0] | modes[1] << 3 | modes[2] << 6 | wrap << 11 | firstLevel << 20 | lastLevel << 28;
   const bool hasBorder = modes[0] >= kOwnBorder || modes[1] >= kOwnBorder || modes[2] >= kOwnBorder;
   if (hasBorder && texture.view) FormatEncodeColor(texture.view->format, &words->border, stage.border);

@@ -121,7 +121,7 @@ void ChangeSomething(D3dStateShadow& state, std::mt19937& random) {
 }
 
 void AddShaders(CShaderManager* manager) {
-  Shader shaders[5];
+  Shader shaders[6];
   shaders[0].Add(D3DSIO_TEX, To(t)).Add(D3DSIO_MUL, To(r), From(t), From(v));
   shaders[1]
       .Add(D3DSIO_TEX, To(t))
@@ -134,7 +134,14 @@ void AddShaders(CShaderManager* manager) {
   shaders[2].Add(D3DSIO_TEXM3x3SPEC, To(t + 3), From(t), From(c + 2)).Add(D3DSIO_MOV, To(r), From(t + 3));
   shaders[3].Define(3, 1, 0.5f, 0.25f, 0).Add(D3DSIO_ADD, To(r), From(c + 3), From(c + 4));
   shaders[4].Add(D3DSIO_MOV, To(r, kRgb), From(v));  // isn't whole
-  for (uint32_t k = 0; k < 5; ++k) {
+  // With luminance this has more stages than the combiner.
+  shaders[5].Add(D3DSIO_TEX, To(t)).Add(D3DSIO_TEXBEML, To(t + 1), From(t)).Add(D3DSIO_TEXBEML, To(t + 2), From(t));
+  shaders[5].Add(D3DSIO_MUL, To(r), From(t + 1), From(c)).Add(D3DSIO_ADD, To(r), From(r), From(t + 2));
+  for (uint32_t k = 0; k < 3; ++k)
+    shaders[5]
+        .Add(D3DSIO_MAD, To(r, kRgb), From(r), From(t + 1, kPsSigned), From(c + k))
+        .Add(D3DSIO_ADD, To(r, kAlpha), From(r), From(c + 7 - k));
+  for (uint32_t k = 0; k < std::size(shaders); ++k) {
     const std::vector<uint32_t>& tokens = shaders[k].End();
     ShaderMgrCreatePixelShader(manager, k + 1, 4 * tokens.size(), tokens.data());
   }

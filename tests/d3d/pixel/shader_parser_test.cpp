@@ -85,6 +85,13 @@ TEST(PixelShaderParser, KeepsWhatIsRead) {
     EXPECT_EQ(Parse(both.End(), &shader), pair == 0);
   }
 
+  // A third one takes nobody's place.
+  Shader three;
+  three.Add(D3DSIO_MOV, To(r, kRgb), From(v)).Add(D3DSIO_MOV | D3DSI_COISSUE, To(r, kAlpha), From(v));
+  three.Add(D3DSIO_MOV | D3DSI_COISSUE, To(r + 1, kRgb), From(v + 1));
+  ASSERT_TRUE(Parse(three.End(), &shader));
+  EXPECT_EQ(shader.stages[0].colour.opcode, D3DSIO_MOV);
+
   Shader matrix;
   matrix.Add(D3DSIO_TEX, To(t)).Add(D3DSIO_TEXM3x3PAD, To(t + 1), From(t, kPsSigned));
   matrix.Add(D3DSIO_TEXM3x3PAD, To(t + 2), From(t)).Add(D3DSIO_TEXM3x3SPEC, To(t + 3), From(t), From(c + 5));

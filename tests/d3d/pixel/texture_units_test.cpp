@@ -137,7 +137,9 @@ TEST_P(TextureUnits, GiveSignedColours) {
 TEST_P(TextureUnits, LeaveOutPixels) {
   Shader shader;
   shader.Add(D3DSIO_TEXKILL, To(t + 1)).Add(D3DSIO_MOV, To(r), From(v));
+  board.state.stages[1].sampler.addressU = D3DTADDRESS_CLAMP;  // has nothing to do with it
   EXPECT_EQ(DrawShader(shader), 0xFFFFFFFF);
+  EXPECT_EQ(board.shadow->textures.stages[0].wrap & 0x1FF, 0u);
   vertex.coordinates[1][1] = -0.01f;
   EXPECT_EQ(board.Draw(vertex), 0u);
 }
