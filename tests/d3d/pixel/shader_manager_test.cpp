@@ -115,7 +115,8 @@ void ChangeSomething(D3dStateShadow& state, std::mt19937& random) {
     case 13:
       state.flags.specular = below(2);
       state.flags.wrap = random();
-      state.dirty |= kPixelSpecular | kPixelWrap;
+      state.flags.colourKey = below(2);
+      state.dirty |= kPixelSpecular | kPixelWrap | kPixelColourKey;
       break;
   }
 }
@@ -157,7 +158,7 @@ TEST(ShaderManager, ForgetsNothing) {
     constexpr uint32_t kFormats[] = {Format::A8R8G8B8, Format::V8U8,   Format::X8L8V8U8,
                                      Format::L6V5U5,   Format::R5G6B5, Format::DXT3};
     for (uint32_t k = 0; k < std::size(kFormats); ++k)
-      board.AddTexture(k + 1, kFormats[k], std::vector<uint32_t>(32 * 32));
+      board.AddTexture(k + 1, kFormats[k], std::vector<uint32_t>(32 * 32))->hasColourKey = k % 2 == 0;
     AddShaders(&board.manager);
     int drawn = 0;
     for (int round = 0; round < 2000; ++round) {
