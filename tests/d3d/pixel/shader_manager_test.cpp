@@ -51,7 +51,7 @@ void ChangeSomething(D3dStateShadow& state, std::mt19937& random) {
   auto number = [&] { return int32_t(random() % 65) / 16.0f - 2; };
   StageShadow& stage = state.stages[below(5)];
   StageOperation& operation = below(2) ? stage.colour : stage.alpha;
-  switch (below(14)) {
+  switch (below(15)) {
     case 0: {
       const uint32_t before = stage.texture.handle;
       stage.texture.handle = below(8);
@@ -115,8 +115,11 @@ void ChangeSomething(D3dStateShadow& state, std::mt19937& random) {
     case 13:
       state.flags.specular = below(2);
       state.flags.wrap = random();
+      state.dirty |= kPixelSpecular | kPixelWrap;
+      break;
+    case 14:
       state.flags.colourKey = below(2);
-      state.dirty |= kPixelSpecular | kPixelWrap | kPixelColourKey;
+      state.dirty |= kPixelColourKey;
       break;
   }
 }
