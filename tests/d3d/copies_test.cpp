@@ -129,6 +129,32 @@ TEST_F(Direct3dCopies, OfBuffersCopyRanges) {
   }
 }
 
+// In one call with the draws before and behind them.
+TEST_F(Direct3dCopies, HaveWhatWasJustDrawn) {
+  constexpr uint32_t kCopies = 4, kColours[] = {0xFF102030, 0xFF405060, 0xFF708090, 0xFFA0B0C0};
+  for (const DWORD operation : {D3DDP2OP_BLT, D3DDP2OP_TEXBLT})
+    for (const DWORD memory : {DDSCAPS_LOCALVIDMEM, DDSCAPS_SYSTEMMEMORY}) {
+      SCOPED_TRACE(testing::Message() << operation << std::hex << " to " << memory);
+      struct { float x, y, z, w; DWORD colour, second; float u, v; } corners[3 * kCopies] = {};
+      for (uint32_t i = 0; i < 3 * kCopies; ++i) corners[i] = {i % 3 == 1 ? 40.0f : 0, i % 3 == 2 ? 40.0f : 0, 0.5f, 1, kColours[i / 3], 0, 0, 0};
+      host::D3dCommands commands;
+      commands.Viewport(0, 0, 16, 16).Render(D3DRS_CULLMODE, D3DCULL_NONE).Render(D3DRS_LIGHTING, 0);
+      commands.Add(D3DDP2OP_SETVERTEXSHADERDECL, D3DHAL_DP2VERTEXSHADER{D3DFVF_TLVERTEX});
+      commands.Add(D3DDP2OP_SETSTREAMSOURCEUM, D3DHAL_DP2SETSTREAMSOURCEUM{0, sizeof(corners[0])});
+      std::vector<Surface> copies;
+      for (uint32_t i = 0; i < kCopies; ++i) {
+        copies.push_back(Texture({.width = 16, .height = 16, .format = kA8R8G8B8, .caps = memory}));
+        ASSERT_TRUE(copies[i]);
+        commands.Add(D3DDP2OP_DRAWPRIMITIVE, D3DHAL_DP2DRAWPRIMITIVE{D3DPT_TRIANGLELIST, 3 * i, 1});
+        const RECTL all = {0, 0, 16, 16};
+        if (operation == D3DDP2OP_BLT) commands.Add(D3DDP2OP_BLT, D3DHAL_DP2BLT{NameOf(*target), all, 0, NameOf(*copies[i]), all, 0, 0});
+        else commands.Add(D3DDP2OP_TEXBLT, D3DHAL_DP2TEXBLT{NameOf(*copies[i]), NameOf(*target), {0, 0}, all, 0});
+      }
+      ASSERT_EQ(both->context.Send(commands, {.data = corners, .bytes = sizeof(corners), .count = 3 * kCopies}), DD_OK);
+      for (uint32_t i = 0; i < kCopies; ++i) EXPECT_EQ(copies[i]->Read(), std::vector<uint32_t>(256, kColours[i])) << i;
+    }
+}
+
 TEST_F(Direct3dCopies, OfOneColourAreRounded) {
   for (const DDPIXELFORMAT& format : {kA8R8G8B8, kX8R8G8B8, kR5G6B5, kA1R5G5B5, kX1R5G5B5, kA4R4G4B4, kX4R4G4B4, kL8}) {
     SCOPED_TRACE(plain::NameOf(plain::FormatOf(format)));
