@@ -104,6 +104,9 @@ void D3dNoteDraw(CD3dRenderState* state) {
   HwStateNoteDraw(state->context->targets);
   for (uint32_t i = 0; i < state->units.count; ++i) {
     const CSurfaceView* texture = state->units.stages[i].texture;
-    if (texture && texture->surface && texture->surface->block) texture->surface->block->lastUse = kUnfencedUse;
+    if (!texture || !texture->surface) continue;
+    const SurfacePair& converted = texture->surface->convertedPair;
+    for (const CSurface* read : {texture->surface, converted.set ? converted.companion : nullptr})
+      if (read && read->block) read->block->lastUse = kUnfencedUse;
   }
 }

@@ -98,6 +98,8 @@ void SurfaceViewsSetColorKey(const CSurface* surface);
 // What a unit that filters reads of a cube: with the setting "HqCubemaps" a counterpart whose faces have borders. The
 // view's own surface otherwise. Blits may go on behind this.
 CSurface* SurfaceViewUseConvertedCube(CSurfaceView* view);
+// A counterpart in a format whose texels every unit can use. Null: the view's own surface is all there is.
+CSurface* SurfaceViewUseConverted(CSurfaceView* view);
 
 // The processor's way to the texels; null when there is none now. Every lock is followed by an unlock.
 uint8_t* SurfaceViewLock(CSurfaceView* view);

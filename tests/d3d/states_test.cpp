@@ -110,4 +110,37 @@ TEST_F(Direct3dStates, OfTwoContextsWithBlocksAreThoseOfATable) {
   }
 }
 
+// Twelve lights are on, and no more can be: one of them is lost, or a thirteenth stays, unless all goes back in order.
+TEST_F(Direct3dStates, OfLightsAreThoseFromBeforeARecording) {
+  Start();
+  const Surface target = Target(8, 8);
+  ASSERT_TRUE(target);
+  const auto look = [&](bool isRecorded) {
+    host::D3dContext context(*directDraw, *target);
+    host::D3dCommands commands = plain::InitialStates(host::Runtime::Nine);
+    commands.Viewport(0, 0, 8, 8).Render(D3DRS_CULLMODE, D3DCULL_NONE).Render(D3DRS_LIGHTING, 1).Clear(D3DCLEAR_TARGET, 0);
+    D3DMATERIAL7 material = {};
+    material.diffuse = {1, 1, 1, 1};
+    commands.Material(material);
+    const auto light = [&](DWORD index, float red, float green) {
+      commands.Light(index, {D3DLIGHT_DIRECTIONAL, {red, green, 0, 1}, {}, {}, {}, {0, 0, 1}, 10, 1, 1, 0, 0, 0, 0}).LightOn(index, true);
+    };
+    for (DWORD i = 0; i < 12; ++i) light(i, i ? 0.02f : 0.3f, 0);
+    if (isRecorded) {
+      commands.StateBlock(D3DHAL_STATESETBEGIN, 1).LightOn(0, false);
+      light(12, 0, 0.5f);
+      commands.StateBlock(D3DHAL_STATESETEND, 1);
+    }
+    commands.Add(D3DDP2OP_SETVERTEXSHADERDECL, D3DHAL_DP2VERTEXSHADER{D3DFVF_XYZ | D3DFVF_NORMAL});
+    const float corners[3][6] = {{-1, -1, 0.5f, 0, 0, -1}, {7, -1, 0.5f, 0, 0, -1}, {-1, 7, 0.5f, 0, 0, -1}};
+    commands.Add(D3DDP2OP_SETSTREAMSOURCEUM, D3DHAL_DP2SETSTREAMSOURCEUM{0, sizeof(corners[0])});
+    commands.Add(D3DDP2OP_DRAWPRIMITIVE, D3DHAL_DP2DRAWPRIMITIVE{D3DPT_TRIANGLELIST, 0, 1});
+    EXPECT_EQ(context.Send(commands, {.data = corners, .bytes = sizeof(corners), .count = 3}), DD_OK);
+    return target->Read()[3 * 8 + 3] & 0xFFFFFF;
+  };
+  const uint32_t lit = look(false);
+  EXPECT_NEAR(lit >> 16, 0.52 * 255, 2);
+  EXPECT_EQ(look(true), lit);
+}
+
 }  // namespace

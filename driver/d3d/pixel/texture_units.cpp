@@ -36,15 +36,19 @@ BOOL PixelTexUnitBind(const CPixelProgram& program, uint32_t unit, CSurfaceView*
     const PixelUnit& other = program.units[k];
     if (reader.users >> k & 1) uses |= UsesOf(other.kind) | (other.hasLuminance ? kUseLuminance : 0);
   }
+  const auto read = [&](const CSurface* surface, const CFormatDesc* format) -> BOOL {
+    for (uint32_t usage : {kUsageTextureFirst, kUsageTexture}) {
+      const CFormatRecord* record = format->records[usage];
+      if (!record || (record->traits.textureUses & uses) != uses) continue;
+      texture->view = view;
+      texture->record = record;
+      texture->layout = surface->layouts[usage];
+      return TRUE;
+    }
+    return FALSE;
+  };
   const CSurface* surface = isFiltered ? SurfaceViewUseConvertedCube(view) : view->surface;
-  const CFormatDesc* format = surface == view->surface ? view->format : surface->format;
-  for (uint32_t usage : {kUsageTextureFirst, kUsageTexture}) {
-    const CFormatRecord* record = format->records[usage];
-    if (!record || (record->traits.textureUses & uses) != uses) continue;
-    texture->view = view;
-    texture->record = record;
-    texture->layout = surface->layouts[usage];
-    return TRUE;
-  }
-  return FALSE;
+  if (read(surface, surface == view->surface ? view->format : surface->format)) return TRUE;
+  const CSurface* converted = SurfaceViewUseConverted(view);
+  return converted && read(converted, converted->format);
 }

@@ -1,0 +1,103 @@
+// What textures look like on a target, by the settings of the board's user and by their formats.
+#include <algorithm>
+
+#include "tests/d3d/application.h"
+
+namespace {
+
+using namespace drawn;
+
+constexpr uint32_t kSide = 32;
+
+class Direct3dTextures : public Direct3d {
+ protected:
+  // All of the target, when its texels are so many pixels large.
+  std::vector<uint32_t> Look(host::DrawSurface& texture, float size = 1) {
+    const Surface target = Target(kSide, kSide);
+    host::D3dContext context(*directDraw, *target);
+    host::D3dCommands commands = plain::InitialStates(host::Runtime::Nine);
+    commands.Render(D3DRS_CULLMODE, D3DCULL_NONE).Viewport(0, 0, kSide, kSide);
+    commands.Stage(0, D3DTSS_TEXTUREMAP, texture.Local()->lpSurfMore->dwSurfaceHandle);
+    for (const DWORD operation : {D3DTSS_COLOROP, D3DTSS_ALPHAOP}) commands.Stage(0, operation, D3DTOP_SELECTARG1);
+    for (const DWORD argument : {D3DTSS_COLORARG1, D3DTSS_ALPHAARG1}) commands.Stage(0, argument, D3DTA_TEXTURE);
+    commands.Stage(0, D3DTSS_MAGFILTER, D3DTEXF_POINT).Stage(0, D3DTSS_MINFILTER, D3DTEXF_POINT).Stage(0, D3DTSS_MIPFILTER, D3DTEXF_POINT);
+    constexpr DWORD kFormat = D3DFVF_XYZRHW | D3DFVF_TEX1;
+    commands.Add(D3DDP2OP_SETVERTEXSHADERDECL, D3DHAL_DP2VERTEXSHADER{kFormat}).Add(D3DDP2OP_SETVERTEXSHADERFUNC, D3DHAL_DP2VERTEXSHADER{0});
+    const float end = 2 / size;
+    const float corners[3][6] = {{0, 0, 0.5f, 1, 0, 0}, {2 * kSide, 0, 0.5f, 1, end, 0}, {0, 2 * kSide, 0.5f, 1, 0, end}};
+    commands.Add(D3DDP2OP_SETSTREAMSOURCEUM, D3DHAL_DP2SETSTREAMSOURCEUM{0, sizeof(corners[0])});
+    commands.Add(D3DDP2OP_DRAWPRIMITIVE, D3DHAL_DP2DRAWPRIMITIVE{D3DPT_TRIANGLELIST, 0, 1});
+    EXPECT_EQ(context.Send(commands, {.data = corners, .bytes = sizeof(corners), .count = 3}), DD_OK);
+    return target->Read();
+  }
+};
+
+// Whatever programs ask for.
+TEST_F(Direct3dTextures, FollowTheSettingsOfTheBoard) {
+  constexpr uint32_t kLinear = 0x020202, kOneLevel = 0x10, kBack = 0x80;
+  constexpr uint8_t kBlues[] = {0x00, 0x40, 0x80, 0xC0, 0xFF, 0xFF};
+  struct Case {
+    std::map<std::string, uint32_t> options;
+    float size;  // of a texel of the first level, in pixels
+    uint32_t blue;
+    bool isSmooth;
+  };
+  const Case cases[] = {
+      {{}, 1, kBlues[0], false},
+      {{{"3D.TELodBias", kOneLevel}}, 1, kBlues[1], false},
+      {{}, 0.25f, kBlues[2], false},
+      {{{"3D.TELodBias", kBack | kOneLevel}}, 0.25f, kBlues[1], false},
+      {{}, 8, kBlues[0], false},
+      {{{"3D.TEFilteringOptions", kLinear}}, 8, kBlues[0], true},
+  };
+  for (const Case& test : cases) {
+    SCOPED_TRACE(&test - cases);
+    Start({.options = test.options});
+    {
+      const Surface texture = Texture({.width = kSide, .height = kSide, .format = kA8R8G8B8, .caps = DDSCAPS_LOCALVIDMEM, .levels = 6});
+      ASSERT_TRUE(texture);
+      for (uint32_t i = 0; i < 6; ++i) {
+        std::vector<uint32_t> texels((kSide >> i) * (kSide >> i), 0xFF000000 | kBlues[i]);
+        // Stripes of red, one texel wide.
+        for (size_t k = 0; k < texels.size(); k += 2) texels[k] |= 0xFF0000;
+        ASSERT_TRUE((i ? texture->Back(i - 1) : *texture).Write(texels));
+      }
+      const std::vector<uint32_t> pixels = Look(*texture, test.size);
+      EXPECT_NEAR(pixels[9 * kSide + 9] & 0xFF, test.blue, 1);
+      const auto mixed = std::ranges::count_if(pixels, [](uint32_t pixel) { return (pixel >> 16 & 0xFF) - 0x10 < 0xE0; });
+      EXPECT_EQ(mixed > 100, test.isSmooth) << mixed;
+    }
+    End();
+  }
+}
+
+// Made for units that move coordinates, but programs may look at them, too.
+TEST_F(Direct3dTextures, OfOffsetsHaveColours) {
+  const auto offsets = [](DWORD bits, DWORD u, DWORD v, DWORD luminance) {
+    return DDPIXELFORMAT{sizeof(DDPIXELFORMAT), DDPF_BUMPDUDV | DDPF_BUMPLUMINANCE * DWORD{luminance != 0}, 0, {bits}, {u}, {v}, {luminance}, {}};
+  };
+  struct Case { DDPIXELFORMAT format; uint32_t texel, changed; } const cases[] = {
+      {offsets(16, 0xFF, 0xFF00, 0), 0x2040, 0x4020},
+      {offsets(16, 0x1F, 0x3E0, 0xFC00), 63 << 10 | 4 << 5 | 8, 63 << 10 | 8 << 5 | 4},
+      {offsets(32, 0xFF, 0xFF00, 0xFF0000), 0xFF2040, 0xFF4020},
+      {{sizeof(DDPIXELFORMAT), DDPF_FOURCC, D3DFMT_A2W10V10U10, {32}, {}, {}, {}, {}}, 3u << 30 | 511 << 20 | 128 << 10 | 256, 3u << 30 | 511 << 20 | 256 << 10 | 128},
+  };
+  for (const uint32_t chip : {0x0001, 0x0401}) {
+    Start({.profile = host::PlainProfile(1, chip)});
+    for (const Case& test : cases) {
+      SCOPED_TRACE(testing::Message() << std::hex << chip << ", format " << &test - cases);
+      const Surface texture = Texture({.width = kSide, .height = kSide, .format = test.format, .caps = DDSCAPS_LOCALVIDMEM});
+      ASSERT_TRUE(texture);
+      for (const bool isChanged : {false, true}) {
+        ASSERT_TRUE(texture->Write(std::vector<uint32_t>(kSide * kSide, isChanged ? test.changed : test.texel)));
+        const uint32_t pixel = Look(*texture)[5 * kSide + 7];
+        EXPECT_NEAR(pixel >> (isChanged ? 8 : 16) & 0xFF, 0x80, 10) << std::hex << pixel;
+        EXPECT_NEAR(pixel >> (isChanged ? 16 : 8) & 0xFF, 0x40, 10) << std::hex << pixel;
+        EXPECT_NEAR(pixel & 0xFF, 0xFF, 3) << std::hex << pixel;
+      }
+    }
+    End();
+  }
+}
+
+}  // namespace
