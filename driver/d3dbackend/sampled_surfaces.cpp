@@ -47,7 +47,6 @@ CSurface* SurfaceViewUseConverted(CSurfaceView* view) {
     case Format::YUY2: break;
     default: return nullptr;
   }
-  DevLockExpect(surface->pdev->adapter);
   const bool isNew = !surface->convertedPair.set;
   if (isNew && !SurfaceCreateConverted(surface)) return nullptr;
   BringToCounterparts(surface, isNew);

@@ -125,9 +125,11 @@ TEST_F(Direct3dStates, OfLightsAreThoseFromBeforeARecording) {
     const auto light = [&](DWORD index, float red, float green) {
       commands.Light(index, {D3DLIGHT_DIRECTIONAL, {red, green, 0, 1}, {}, {}, {}, {0, 0, 1}, 10, 1, 1, 0, 0, 0, 0}).LightOn(index, true);
     };
+    light(20, 0, 0.5f);
+    commands.LightOn(20, false);
     for (DWORD i = 0; i < 12; ++i) light(i, i ? 0.02f : 0.3f, 0);
     if (isRecorded) {
-      commands.StateBlock(D3DHAL_STATESETBEGIN, 1).LightOn(0, false);
+      commands.StateBlock(D3DHAL_STATESETBEGIN, 1).LightOn(0, false).LightOn(1, false).LightOn(20, true);
       light(12, 0, 0.5f);
       commands.StateBlock(D3DHAL_STATESETEND, 1);
     }

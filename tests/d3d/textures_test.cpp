@@ -11,23 +11,31 @@ constexpr uint32_t kSide = 32;
 
 class Direct3dTextures : public Direct3d {
  protected:
-  // All of the target, when its texels are so many pixels large.
-  std::vector<uint32_t> Look(host::DrawSurface& texture, float size = 1) {
-    const Surface target = Target(kSide, kSide);
-    host::D3dContext context(*directDraw, *target);
+  static constexpr DWORD kFormat = D3DFVF_XYZRHW | D3DFVF_TEX1;
+
+  static host::D3dCommands StatesFor(host::DrawSurface& texture) {
     host::D3dCommands commands = plain::InitialStates(host::Runtime::Nine);
     commands.Render(D3DRS_CULLMODE, D3DCULL_NONE).Viewport(0, 0, kSide, kSide);
     commands.Stage(0, D3DTSS_TEXTUREMAP, texture.Local()->lpSurfMore->dwSurfaceHandle);
     for (const DWORD operation : {D3DTSS_COLOROP, D3DTSS_ALPHAOP}) commands.Stage(0, operation, D3DTOP_SELECTARG1);
     for (const DWORD argument : {D3DTSS_COLORARG1, D3DTSS_ALPHAARG1}) commands.Stage(0, argument, D3DTA_TEXTURE);
     commands.Stage(0, D3DTSS_MAGFILTER, D3DTEXF_POINT).Stage(0, D3DTSS_MINFILTER, D3DTEXF_POINT).Stage(0, D3DTSS_MIPFILTER, D3DTEXF_POINT);
-    constexpr DWORD kFormat = D3DFVF_XYZRHW | D3DFVF_TEX1;
-    commands.Add(D3DDP2OP_SETVERTEXSHADERDECL, D3DHAL_DP2VERTEXSHADER{kFormat}).Add(D3DDP2OP_SETVERTEXSHADERFUNC, D3DHAL_DP2VERTEXSHADER{0});
+    return commands.Add(D3DDP2OP_SETVERTEXSHADERDECL, D3DHAL_DP2VERTEXSHADER{kFormat}).Add(D3DDP2OP_SETVERTEXSHADERFUNC, D3DHAL_DP2VERTEXSHADER{0});
+  }
+  // Over all of the target; texels are so many pixels large.
+  static void Draw(host::D3dContext& context, float size) {
     const float end = 2 / size;
     const float corners[3][6] = {{0, 0, 0.5f, 1, 0, 0}, {2 * kSide, 0, 0.5f, 1, end, 0}, {0, 2 * kSide, 0.5f, 1, 0, end}};
+    host::D3dCommands commands;
     commands.Add(D3DDP2OP_SETSTREAMSOURCEUM, D3DHAL_DP2SETSTREAMSOURCEUM{0, sizeof(corners[0])});
     commands.Add(D3DDP2OP_DRAWPRIMITIVE, D3DHAL_DP2DRAWPRIMITIVE{D3DPT_TRIANGLELIST, 0, 1});
     EXPECT_EQ(context.Send(commands, {.data = corners, .bytes = sizeof(corners), .count = 3}), DD_OK);
+  }
+  std::vector<uint32_t> Look(host::DrawSurface& texture, float size = 1) {
+    const Surface target = Target(kSide, kSide);
+    host::D3dContext context(*directDraw, *target);
+    EXPECT_EQ(context.Send(StatesFor(texture)), DD_OK);
+    Draw(context, size);
     return target->Read();
   }
 };
@@ -68,6 +76,30 @@ TEST_F(Direct3dTextures, FollowTheSettingsOfTheBoard) {
       EXPECT_EQ(mixed > 100, test.isSmooth) << mixed;
     }
     End();
+  }
+}
+
+// Its handle is still set when the texture goes. Nothing is drawn by it, and what takes its place shows.
+TEST_F(Direct3dTextures, MayEndWhileTheyAreSet) {
+  Start();
+  {
+    const Surface target = Target(kSide, kSide);
+    Surface texture = Texture({.width = kSide, .height = kSide, .format = kA8R8G8B8, .caps = DDSCAPS_LOCALVIDMEM});
+    ASSERT_TRUE(target && texture && texture->Write(std::vector<uint32_t>(kSide * kSide, 0xFF123456)));
+    host::D3dContext context(*directDraw, *target);
+    ASSERT_EQ(context.Send(StatesFor(*texture)), DD_OK);
+    const auto look = [&] {
+      EXPECT_EQ(target->Fill({0, 0, kSide, kSide}, 0xFF000000), DD_OK);
+      Draw(context, 1);
+      return target->Read()[5 * kSide + 7];
+    };
+    EXPECT_EQ(look(), 0xFF123456);
+    texture.reset();
+    for (int i = 0; i < 2; ++i) EXPECT_EQ(look(), 0xFF000000);
+    texture = Texture({.width = kSide, .height = kSide, .format = kA8R8G8B8, .caps = DDSCAPS_LOCALVIDMEM});
+    ASSERT_TRUE(texture && texture->Write(std::vector<uint32_t>(kSide * kSide, 0xFF654321)));
+    EXPECT_EQ(context.Send(StatesFor(*texture)), DD_OK);
+    EXPECT_EQ(look(), 0xFF654321);
   }
 }
 

@@ -36,6 +36,7 @@ class PixelBoard {
     description->id = format;
     for (uint32_t i = 0; i < kFormatUsages; ++i) description->records[i] = FormatLookup(format, i);
     auto* surface = Make<CSurface>();
+    surface->formatCode = 'I' | 'C' << 8 | 'D' << 16 | '0' << 24;  // there is no device that could make a counterpart
     textures_.push_back(texels);
     const uint32_t rows = texels.size() / std::max(width, 32u);
     for (uint32_t usage : {kUsageTexture, kUsageTextureFirst}) {
