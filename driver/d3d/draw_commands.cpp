@@ -43,6 +43,7 @@ HRESULT Run(CommandRun& run, uint32_t kind, uint32_t primitives, const DrawOffse
     // Others may have had the targets meanwhile.
     run.context->DrawsOnTarget();
     MoveContents(run.context->targets);
+    D3dNoteTextures(*run.state);
   }
   D3dMakeCurrent(run.context->targets);
   VertexPipelineDraw(run.state->pipeline, vertices);

@@ -9,6 +9,7 @@
 #include "driver/d3dbackend/pipeline_state.h"
 #include "driver/d3dbackend/render_targets.h"
 #include "driver/memory/heap.h"
+#include "driver/state/engine_state.h"
 #include "driver/surface/surface.h"
 #include "platform/board.h"
 
@@ -98,6 +99,17 @@ BOOL D3dValidateAndEmit(CD3dRenderState* state) {
   if (state->streams.dirty | state->setup.dirty) VertexPipelineUpdate(state->pipeline, state);
   ClearMarks(state);
   return TRUE;
+}
+
+void D3dNoteTextures(const CD3dRenderState& state) {
+  // Units look into memory again when they get their words once more: three groups for each.
+  constexpr uint32_t kAllUnits = 0xFFF;
+  for (uint32_t i = 0; i < state.units.count; ++i) {
+    const CSurfaceView* texture = state.units.stages[i].texture;
+    if (!texture || !texture->surface || !(texture->surface->viewFlags & kUnitsStale)) continue;
+    texture->surface->viewFlags &= ~kUnitsStale;
+    state.context->adapter->engineState->pendingStages = kAllUnits;
+  }
 }
 
 void D3dNoteDraw(CD3dRenderState* state) {

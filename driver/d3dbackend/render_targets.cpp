@@ -14,6 +14,7 @@ namespace {
 
 void Stamp(const CSurfaceView* view, uint32_t serial) {
   CSurface* surface = view->surface;
+  surface->viewFlags = 0xFFFFFFFF;  // it was written
   if (surface->block) surface->block->lastUse = serial;
   if (surface->shadowPair.current) surface->shadowPair.shadow->block->lastUse = serial;
 }

@@ -89,7 +89,10 @@ enum SurfaceFlags : uint32_t {
 };
 
 // CSurface::viewFlags. Every write sets all of them.
-enum SurfaceViewFlags : uint32_t { kImageStale = 1u << 1, kDdWritePending = 1u << 2, kRenderingResolved = 1u << 3 };
+enum SurfaceViewFlags : uint32_t {
+  kImageStale = 1u << 1, kDdWritePending = 1u << 2, kRenderingResolved = 1u << 3,
+  kUnitsStale = 1u << 4,  // texture units may still have old texels
+};
 
 enum LockMode : uint32_t { kLockReadWrite = 0, kLockRead = 1, kLockWrite = 2 };
 

@@ -752,6 +752,12 @@ template <bench::DrawCalls::Between what>
 struct MoreDraws {
   static void Do() { Draws().Draw(what); }
   static void Services() { Draws().Draw(what, 1); }
+  static uint32_t Words() {
+    Do();
+    const uint32_t all = Draws().Words();
+    Services();
+    return all - Draws().Words();
+  }
 };
 
 bench::ScaledOutput& Scaled() {
@@ -767,6 +773,7 @@ struct Benchmark {
   uint32_t rounds = 1000;
   uint32_t memory = 0;  // times that a round may ask the engine for memory
   uint32_t words = 0;   // that a blit may write for the board; 0: not counted
+  uint32_t (*count)() = nullptr;  // where that isn't a blit
 };
 
 const Benchmark kBenchmarks[] = {
@@ -809,24 +816,27 @@ const Benchmark kBenchmarks[] = {
     {"surface locked and unlocked", 800, ApplicationSurface::LockAndUnlock, ApplicationSurface::Services, 1000, 2},
     {"20 render states as they were", 500 + 20 * 12, [] { Draws().SetStates(false); }, [] { Draws().Services(); }, 1000, 0, 14},
     {"20 other render states", 500 + 20 * 30, [] { Draws().SetStates(true); }, [] { Draws().Services(); }, 1000, 0, 14},
-    {"clear of a part of a target", 1600, [] { Draws().Clear(false); }, [] { Draws().Services(); }, 1000, 0, 50},
-    {"clear of a part of a target and its depths", 2400, [] { Draws().Clear(true); }, [] { Draws().Services(2); }, 1000, 0, 72},
+    {"clear of a part of a target", 1600, [] { Draws().Clear(false); }, [] { Draws().Services(); }, 1000, 0, 50,
+     [] { return Draws().Clear(false), Draws().Words(); }},
+    {"clear of a part of a target and its depths", 2400, [] { Draws().Clear(true); }, [] { Draws().Services(2); }, 1000, 0, 72,
+     [] { return Draws().Clear(true), Draws().Words(); }},
     {"10 draws like the one before", 10 * 400, MoreDraws<bench::DrawCalls::kNothing>::Do,
-     MoreDraws<bench::DrawCalls::kNothing>::Services},
+     MoreDraws<bench::DrawCalls::kNothing>::Services, 1000, 0, 10 * 3, MoreDraws<bench::DrawCalls::kNothing>::Words},
     {"10 draws, each from another start", 10 * 700, MoreDraws<bench::DrawCalls::kOtherStart>::Do,
-     MoreDraws<bench::DrawCalls::kOtherStart>::Services},
+     MoreDraws<bench::DrawCalls::kOtherStart>::Services, 1000, 0, 10 * 24, MoreDraws<bench::DrawCalls::kOtherStart>::Words},
     {"10 draws with 99 indices", 10 * (450 + 99), MoreDraws<bench::DrawCalls::kIndices>::Do,
-     MoreDraws<bench::DrawCalls::kIndices>::Services},
+     MoreDraws<bench::DrawCalls::kIndices>::Services, 1000, 0, 10 * (1 + 50), MoreDraws<bench::DrawCalls::kIndices>::Words},
     {"10 draws of 30 vertices from the program's memory", 10 * (900 + 30 * 8 * 5 / 4), MoreDraws<bench::DrawCalls::kOwnMemory>::Do,
-     MoreDraws<bench::DrawCalls::kOwnMemory>::Services},
+     MoreDraws<bench::DrawCalls::kOwnMemory>::Services, 1000, 0, 10 * (33 + 30 * 8), MoreDraws<bench::DrawCalls::kOwnMemory>::Words},
     {"10 draws, each with another texture", 10 * 1300, MoreDraws<bench::DrawCalls::kTexture>::Do,
-     MoreDraws<bench::DrawCalls::kTexture>::Services},
+     MoreDraws<bench::DrawCalls::kTexture>::Services, 1000, 0, 10 * 20, MoreDraws<bench::DrawCalls::kTexture>::Words},
     {"10 draws, each with another world matrix", 10 * 1500, MoreDraws<bench::DrawCalls::kWorld>::Do,
-     MoreDraws<bench::DrawCalls::kWorld>::Services},
+     MoreDraws<bench::DrawCalls::kWorld>::Services, 1000, 0, 10 * 45, MoreDraws<bench::DrawCalls::kWorld>::Words},
     {"10 draws, each after 20 constants", 10 * (900 + 20 * 10), MoreDraws<bench::DrawCalls::kConstants>::Do,
-     MoreDraws<bench::DrawCalls::kConstants>::Services},
+     MoreDraws<bench::DrawCalls::kConstants>::Services, 1000, 0, 10 * (20 + 20 * 4), MoreDraws<bench::DrawCalls::kConstants>::Words},
     {"frame of a scaled output", 3500, [] { Scaled().Frame(); }, [] { Scaled().FrameServices(); }},
     {"fill between two of them", 220 + 160, [] { Scaled().FillBetweenFrames(); }, [] { Scaled().FillServices(); }},
+    {"draw with a new pixel shader of 8 pairs", 60'000, [] { Draws().Shade(); }, [] { Draws().Services(); }, 100, 10},
     {"flip", 550, Flip::Do, Flip::Services},
     {"pointer moved on one head", 180, MovePointer<1>::Do, MovePointer<1>::Services},
     {"pointer moved on two heads", 250, MovePointer<2>::Do, MovePointer<2>::Services},
@@ -909,7 +919,8 @@ int main(int argc, char** argv) {
 
     if (!SmallBlockHeapCreate()) return 1;
     benchmark.operation();
-    if (const uint32_t words = benchmark.words ? Application::WordsOf(benchmark.operation) : 0; words > benchmark.words) {
+    const uint32_t words = !benchmark.words ? 0 : benchmark.count ? benchmark.count() : Application::WordsOf(benchmark.operation);
+    if (words > benchmark.words) {
       fprintf(stderr, "%s: wrote %u words\n", benchmark.name, words);
       return 1;
     }

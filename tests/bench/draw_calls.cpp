@@ -188,6 +188,36 @@ void DrawCalls::Draw(Between what, uint32_t draws) {
   Send(commands.data(), commands.size(), what == kOwnMemory ? kOwn : nullptr, kVertices);
 }
 
+void DrawCalls::Shade() {
+  static const host::D3dCommands commands = [] {
+    constexpr DWORD kShader = 7, kColours = 7 << 16, kAlpha = 8 << 16, kPlain = 0xE4 << 16, kComplement = 6 << 24;
+    const auto reg = [](DWORD file, DWORD number) { return 1u << 31 | file << D3DSP_REGTYPE_SHIFT | number; };
+    std::vector<DWORD> code = {D3DPS_VERSION(1, 3)};
+    for (DWORD i = 0; i < 4; ++i) code.insert(code.end(), {D3DSIO_TEX, reg(D3DSPR_TEXTURE, i) | 15 << 16});
+    // Pairs that wait for each other in turn.
+    for (DWORD i = 0; i < 8; ++i) {
+      const DWORD to = i % 2, texture = reg(D3DSPR_TEXTURE, i % 4) | kPlain, input = reg(D3DSPR_INPUT, i % 2) | kPlain;
+      const DWORD from = i ? reg(D3DSPR_TEMP, 1 - to) | kPlain : input;
+      code.insert(code.end(), {D3DSIO_LRP, reg(D3DSPR_TEMP, to) | kColours, from | kComplement, texture, input});
+      code.insert(code.end(), {D3DSIO_MAD | D3DSI_COISSUE, reg(D3DSPR_TEMP, to) | kAlpha, from, input, texture | kComplement});
+    }
+    code.push_back(D3DSIO_END);
+    host::D3dCommands all;
+    all.Add(D3DDP2OP_SETVERTEXSHADERDECL, D3DHAL_DP2VERTEXSHADER{kFormat}).Add(D3DDP2OP_SETVERTEXSHADERFUNC, D3DHAL_DP2VERTEXSHADER{0});
+    all.Add(D3DDP2OP_SETSTREAMSOURCE, D3DHAL_DP2SETSTREAMSOURCE{0, 10, sizeof(Vertex)});
+    for (DWORD i = 0; i < 4; ++i) all.Stage(i, D3DTSS_TEXTUREMAP, 12);
+    all.Add(D3DDP2OP_CREATEPIXELSHADER, D3DHAL_DP2CREATEPIXELSHADER{kShader, DWORD(4 * code.size())}, code);
+    all.Add(D3DDP2OP_SETPIXELSHADER, D3DHAL_DP2PIXELSHADER{kShader});
+    all.Add(D3DDP2OP_DRAWPRIMITIVE, D3DHAL_DP2DRAWPRIMITIVE{D3DPT_TRIANGLELIST, 0, 1});
+    all.Add(D3DDP2OP_SETPIXELSHADER, D3DHAL_DP2PIXELSHADER{0}).Add(D3DDP2OP_DELETEPIXELSHADER, D3DHAL_DP2PIXELSHADER{kShader});
+    return all;
+  }();
+  if (draws_[0][0].IsEmpty()) MakeScene();
+  Send(commands.Bytes().data(), commands.Bytes().size());
+}
+
+uint32_t DrawCalls::Words() const { return ring_->write - start_ + (frames_->write - framesStart_); }
+
 void DrawCalls::Services(uint32_t kicks) {
   EngGetCurrentThreadId();
   while (kicks--) KernelStoreRegister(ring_->endRegister, ring_->RingEnd());

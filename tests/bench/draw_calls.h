@@ -37,6 +37,10 @@ class DrawCalls {
   // The same call but for the last ten draws is what to compare with.
   void Draw(Between what, uint32_t draws = kDraws);
 
+  // With a new pixel shader, as long as shaders can be.
+  void Shade();
+  // That the last call has written for the board: packets, and the frames that they refer to.
+  uint32_t Words() const;
   // What the engine's services take of a call.
   void Services(uint32_t kicks = 1);  // pieces of work that it hands over
 

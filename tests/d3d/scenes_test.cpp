@@ -55,6 +55,21 @@ TEST_F(Direct3dScenes, ReadWhatTheyHaveJustDrawn) {
         ASSERT_EQ(context.Send(commands, {.data = corners.data(), .bytes = uint32_t(corners.size() * sizeof(Corner)), .count = uint32_t(corners.size())}), DD_OK);
         for (const Surface& surface : surfaces) EXPECT_EQ(surface->Read(), std::vector<uint32_t>(kSide * kSide, colour));
       }
+
+      // The same texture again and again, with other pixels each time.
+      host::D3dCommands commands = Initial(kSide);
+      std::vector<Corner> corners;
+      DWORD colour = 0;
+      for (uint32_t i = 0; i < kDraws; ++i) {
+        if (i % 2 == 0) colour = 0xFF000000 | (random() & 0xFFFFFF);
+        for (const Corner& corner : Square({0, 0, kSide, kSide}, colour)) corners.push_back(corner);
+        commands.Add(D3DDP2OP_SETRENDERTARGET, D3DHAL_DP2SETRENDERTARGET{NameOf(*surfaces[i % 2]), 0}).Viewport(0, 0, kSide, kSide);
+        commands.Stage(0, D3DTSS_TEXTUREMAP, NameOf(*surfaces[0]));
+        for (const DWORD argument : {D3DTSS_COLORARG1, D3DTSS_ALPHAARG1}) commands.Stage(0, argument, i % 2 ? D3DTA_TEXTURE : D3DTA_DIFFUSE);
+        commands.Add(D3DDP2OP_DRAWPRIMITIVE, D3DHAL_DP2DRAWPRIMITIVE{D3DPT_TRIANGLELIST, 6 * i, 2});
+      }
+      ASSERT_EQ(context.Send(commands, {.data = corners.data(), .bytes = uint32_t(corners.size() * sizeof(Corner)), .count = uint32_t(corners.size())}), DD_OK);
+      EXPECT_EQ(surfaces[1]->Read(), std::vector<uint32_t>(kSide * kSide, colour));
     }
     surfaces.clear();
     End();
