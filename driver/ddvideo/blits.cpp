@@ -186,9 +186,11 @@ DWORD DDICALL DdBlt(DD_BLTDATA* data) {
   if (!(isSeen ? RunInEightBits : Run)(pdev, *data, destination, source)) return DDHAL_DRIVER_NOTHANDLED;
   if (source) MirrorOnBlt(pdev, *data, source);
   if (source && data->dwFlags & DDBLT_LAST_PRESENTATION) NotePresentation(source);
-  if (data->lpDDDestSurface->ddsCaps.dwCaps & DDSCAPS_PRIMARYSURFACE) OverlayUpdateAll(pdev, TRUE, &data->rDest);
+  if (data->lpDDDestSurface->ddsCaps.dwCaps & DDSCAPS_PRIMARYSURFACE) {
+    OverlayUpdateAll(pdev, TRUE, &data->rDest);
+    ScalerFollow(pdev, destination);
+  }
   if (destination->surfaceFlags & kSurfaceOverlay) HeadOverlayFilmChanged(pdev, destination);
-  ScalerFollow(pdev, destination);
   data->ddRVal = DD_OK;
   return DDHAL_DRIVER_HANDLED;
 }

@@ -206,9 +206,11 @@ DWORD DDICALL DdUnlock(DD_UNLOCKDATA* data) {
   CFpuGuard fpu(&pdev->aggregate->fpuArea);
   Reset3dEngineMode(pdev->engineState, kUseByCpu);
   EndLock(pdev, data->lpDDSurface, surface);
-  if (data->lpDDSurface->ddsCaps.dwCaps & DDSCAPS_PRIMARYSURFACE) OverlayUpdateAll(pdev, TRUE, nullptr);
+  if (data->lpDDSurface->ddsCaps.dwCaps & DDSCAPS_PRIMARYSURFACE) {
+    OverlayUpdateAll(pdev, TRUE, nullptr);
+    ScalerFollow(pdev, surface);
+  }
   if (surface->surfaceFlags & kSurfaceOverlay) HeadOverlayFilmChanged(pdev, surface);
-  ScalerFollow(pdev, surface);
   return DDHAL_DRIVER_NOTHANDLED;
 }
 
