@@ -275,9 +275,14 @@ void Apply(CD3dRenderState* state, CStateBlock& block) {
 
 void RestoreSaved(CStateBlockSet* set) {
   CD3dRenderState* state = set->state;
-  // Lights that were made meanwhile have no key.
-  for (const uint32_t light : state->vertex.enabledLights)
-    if (light && !set->saved->lights.Find(light)) D3dLightEnable(state, light - 1, FALSE);
+  // Lights that were made meanwhile have no key, and go.
+  auto& lights = state->vertex.lights;
+  for (uint32_t i = lights.Size(); i-- > 0;) {
+    const uint32_t light = lights.begin()[i].key;
+    if (set->saved->lights.Find(light)) continue;
+    D3dLightEnable(state, light - 1, FALSE);
+    lights.Erase(light);
+  }
   Apply(state, *set->saved);
   delete set->saved;
   set->saved = nullptr;

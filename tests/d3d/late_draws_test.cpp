@@ -126,4 +126,35 @@ TEST_F(Direct3dLateDraws, ReadLockedBuffersBeforeTheirCallReturns) {
   }
 }
 
+// A bound buffer gets other memory with new contents, and may go.
+TEST_F(Direct3dLateDraws, FollowTheirBuffers) {
+  Start({.options = {{"DirectX.VertexBuffers", 0x101}}});
+  {
+    struct Vertex { float x, y, z, w; DWORD colour, second; float u, v; };
+    const Surface target = Target(8, 8);
+    auto buffer = directDraw->CreateBuffer({.bytes = 3 * sizeof(Vertex)});
+    ASSERT_TRUE(target && buffer && buffer->IsDrivers());
+    host::D3dContext context(*directDraw, *target);
+    host::D3dCommands states = plain::InitialStates(host::Runtime::Nine);
+    states.Viewport(0, 0, 8, 8).Render(D3DRS_CULLMODE, D3DCULL_NONE);
+    states.Add(D3DDP2OP_SETVERTEXSHADERDECL, D3DHAL_DP2VERTEXSHADER{D3DFVF_TLVERTEX});
+    states.Add(D3DDP2OP_SETSTREAMSOURCE, D3DHAL_DP2SETSTREAMSOURCE{0, buffer->Handle(), sizeof(Vertex)});
+    ASSERT_EQ(context.Send(states), DD_OK);
+    for (const DWORD colour : {0xFF123456, 0xFF654321, 0xFF00FF00}) {
+      if (colour == 0xFF00FF00) {
+        buffer.reset();
+        EXPECT_EQ(target->Fill({0, 0, 8, 8}, colour), DD_OK);
+      } else {
+        Vertex corners[3];
+        for (uint32_t i = 0; i < 3; ++i) corners[i] = {i == 1 ? 20.0f : 0, i == 2 ? 20.0f : 0, 0.5f, 1, colour, 0, 0, 0};
+        ASSERT_TRUE(buffer->Write(corners, sizeof(corners), 0, DDLOCK_DISCARDCONTENTS));
+      }
+      host::D3dCommands draw;
+      draw.Add(D3DDP2OP_DRAWPRIMITIVE, D3DHAL_DP2DRAWPRIMITIVE{D3DPT_TRIANGLELIST, 0, 1});
+      EXPECT_EQ(context.Send(draw), DD_OK);
+      EXPECT_EQ(target->Read(), std::vector<uint32_t>(64, colour));
+    }
+  }
+}
+
 }  // namespace

@@ -127,22 +127,57 @@ TEST_F(Direct3dStates, OfLightsAreThoseFromBeforeARecording) {
     };
     light(20, 0, 0.5f);
     commands.LightOn(20, false);
-    for (DWORD i = 0; i < 12; ++i) light(i, i ? 0.02f : 0.3f, 0);
+    for (DWORD i = 0; i < 11; ++i) light(i, i ? 0.02f : 0.32f, 0);
+    commands.Light(11, {D3DLIGHT_SPOT, {0, 0, 1, 1}, {}, {}, {0, 0, -1}, {0, 0, 1}, 10, 1, 1, 0, 0, 0.5f, 1}).LightOn(11, true);
     if (isRecorded) {
       commands.StateBlock(D3DHAL_STATESETBEGIN, 1).LightOn(0, false).LightOn(1, false).LightOn(20, true);
       light(12, 0, 0.5f);
       commands.StateBlock(D3DHAL_STATESETEND, 1);
     }
     commands.Add(D3DDP2OP_SETVERTEXSHADERDECL, D3DHAL_DP2VERTEXSHADER{D3DFVF_XYZ | D3DFVF_NORMAL});
-    const float corners[3][6] = {{-1, -1, 0.5f, 0, 0, -1}, {7, -1, 0.5f, 0, 0, -1}, {-1, 7, 0.5f, 0, 0, -1}};
+    // Small triangles: lights reach their corners.
+    std::vector<std::array<float, 6>> corners;
+    for (int y = 0; y < 8; ++y)
+      for (int x = 0; x < 8; ++x) {
+        const float left = x / 4.0f - 1, top = y / 4.0f - 1;
+        for (const auto& [right, down] : {std::pair{0.0f, 0.0f}, {0.5f, 0.0f}, {0.0f, 0.5f}}) corners.push_back({left + right, top + down, 0.5f, 0, 0, -1});
+      }
     commands.Add(D3DDP2OP_SETSTREAMSOURCEUM, D3DHAL_DP2SETSTREAMSOURCEUM{0, sizeof(corners[0])});
-    commands.Add(D3DDP2OP_DRAWPRIMITIVE, D3DHAL_DP2DRAWPRIMITIVE{D3DPT_TRIANGLELIST, 0, 1});
-    EXPECT_EQ(context.Send(commands, {.data = corners, .bytes = sizeof(corners), .count = 3}), DD_OK);
-    return target->Read()[3 * 8 + 3] & 0xFFFFFF;
+    commands.Add(D3DDP2OP_DRAWPRIMITIVE, D3DHAL_DP2DRAWPRIMITIVE{D3DPT_TRIANGLELIST, 0, 64});
+    EXPECT_EQ(context.Send(commands, {.data = corners.data(), .bytes = uint32_t(corners.size() * sizeof(corners[0])), .count = uint32_t(corners.size())}), DD_OK);
+    return target->Read();
   };
-  const uint32_t lit = look(false);
-  EXPECT_NEAR(lit >> 16, 0.52 * 255, 2);
-  EXPECT_EQ(look(true), lit);
+  const std::vector<uint32_t> lit = look(false);
+  EXPECT_NEAR(lit[3 * 8 + 3] >> 16 & 0xFF, 0.52 * 255, 2);
+  EXPECT_NE(lit[0] & 0xFF, lit[3 * 8 + 3] & 0xFF);  // outside of the spot
+  EXPECT_TRUE(look(true) == lit);
+}
+
+// Old runtimes number filters otherwise than blocks hold them.
+TEST_F(Direct3dStates, OfOldFiltersAreTheSameInBlocks) {
+  Start();
+  const Surface target = Target(8, 8), texture = Texture({.width = 16, .height = 16, .format = kA8R8G8B8, .levels = 5});
+  ASSERT_TRUE(target && texture);
+  host::D3dContext context(*directDraw, *target, nullptr, host::Runtime::Seven);
+  host::D3dCommands states = plain::InitialStates(host::Runtime::Seven);
+  states.Viewport(0, 0, 8, 8).Stage(0, D3DTSS_TEXTUREMAP, texture->Local()->lpSurfMore->dwSurfaceHandle);
+  constexpr DWORD kAnisotropic = 5, kLinear = 2, kLinearMips = 3;
+  states.Stage(0, D3DTSS_MAGFILTER, kAnisotropic).Stage(0, D3DTSS_MINFILTER, kLinear).Stage(0, D3DTSS_MIPFILTER, kLinearMips);
+  ASSERT_EQ(context.Send(states), DD_OK);
+  const auto units = [&] {
+    const float corners[3][8] = {{0, 0, 0.5f, 1}, {20, 0, 0.5f, 1}, {0, 20, 0.5f, 1}};
+    host::D3dCommands draw;
+    draw.Command(D3DDP2OP_TRIANGLELIST, 1, std::vector<uint16_t>{0});
+    EXPECT_EQ(context.Send(draw, {.data = corners, .bytes = sizeof(corners), .count = 3, .format = D3DFVF_TLVERTEX}), DD_OK);
+    return session->board.State().units;
+  };
+  const auto before = units();
+  host::D3dCommands block;
+  block.StateBlock(D3DHAL_STATESETCREATE, 1, D3DSBT_ALL).Stage(0, D3DTSS_MAGFILTER, 1).Stage(0, D3DTSS_MIPFILTER, 1);
+  ASSERT_EQ(context.Send(block), DD_OK);
+  EXPECT_NE(units(), before);
+  ASSERT_EQ(context.Send(host::D3dCommands().StateBlock(D3DHAL_STATESETEXECUTE, 1)), DD_OK);
+  EXPECT_EQ(units(), before);
 }
 
 }  // namespace
