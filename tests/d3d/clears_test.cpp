@@ -125,6 +125,24 @@ TEST_F(Direct3dClears, FillLargeDepthSurfaces) {
   }
 }
 
+// The mask is the program's; its bits are those of the target's pixels.
+TEST_F(Direct3dClears, KeepTheirMaskOnOtherTargets) {
+  for (const uint32_t chip : {0x0001, 0x0401}) {
+    Start({.profile = host::PlainProfile(1, chip)});
+    {
+      const Surface first = Target(32, 32), second = Target(32, 32, kR5G6B5);
+      ASSERT_TRUE(first && second);
+      Both both(*directDraw, *first);
+      ASSERT_TRUE(both.plain.Add(*second));
+      both.Send(host::D3dCommands().Viewport(0, 0, 32, 32).Render(D3DRS_COLORWRITEENABLE, 1).Clear(D3DCLEAR_TARGET, 0xFFFFFFFF));
+      both.SetTarget(*second, nullptr);
+      both.Send(host::D3dCommands().Clear(D3DCLEAR_TARGET, 0xFFFFFFFF));
+      for (const Surface& target : {first, second}) EXPECT_EQ(both.plain.Difference(*target), "");
+    }
+    End();
+  }
+}
+
 // The engine has to be told which depth surface it keeps books of, in each call that draws on it.
 TEST_F(Direct3dClears, AreKnownToLaterDraws) {
   const float corners[3][4] = {{0, 0, 0.5f, 1}, {60, 0, 0.5f, 1}, {0, 60, 0.5f, 1}};
