@@ -27,8 +27,10 @@ class CSurfaceBindRing;
 class CSurfaceView;
 class CVideoMirrorDevice;
 class CWorkBuffer2d;
+struct BoardClients;
 struct BoardOverlays;
 struct CConfigTable;
+struct CWindowRegistry;
 struct D3dHeadRecord;
 struct CEngine2dState;
 struct CHeadTable;
@@ -98,6 +100,8 @@ struct AdapterFields {
   BoardRendering rendering;
   HeadProcesses* processes;     // of each head
   D3dHeadRecord* direct3d[kBoardHeads];
+  CWindowRegistry* clientWindows[kBoardHeads];  // that OpenGL programs draw in
+  BoardClients* clients;                        // these programs, by heads
   uint32_t depthProbeOff[kBoardHeads];  // of each head: the memory layout doesn't look whether a depth image fits
 
   CHeadTable* headTable;

@@ -172,6 +172,11 @@ BOOL DdCreatePlainSurface(CPdev* pdev, DD_SURFACE_LOCAL* local, DDSURFACEDESC* d
   return TRUE;
 }
 
+void DdLeaveScreen(CPdev* pdev, CSurface* surface) {
+  if (!(surface->surfaceFlags & (kSurfaceOverlay | kSurfaceShowsDesktop))) TakeOffScreen(pdev, surface);
+  if (pdev->aggregate->frontSurface == surface) DdLeaveFrontSurface(pdev);
+}
+
 void DdDestroySurfaceObject(CPdev* pdev, DD_SURFACE_LOCAL* local) {
   DevLockExpect(pdev->adapter);
   CSurface* surface = DdSurfaceOf(local);
@@ -185,8 +190,7 @@ void DdDestroySurfaceObject(CPdev* pdev, DD_SURFACE_LOCAL* local) {
     HeadOverlayLeave(pdev, surface);
     if (!HeadOverlayOf(pdev)) VideoMirrorDetach(pdev);
   }
-  else if (!showsDesktop) TakeOffScreen(pdev, surface);
-  if (aggregate->frontSurface == surface) DdLeaveFrontSurface(pdev);
+  DdLeaveScreen(pdev, surface);
   if (surface->holdsFlipMode) DropFlipSurface(pdev);
   EventHubNotify2(&aggregate->events, pdev, surface);
   VideoMirrorForget(pdev, surface);

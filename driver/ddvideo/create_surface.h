@@ -32,5 +32,8 @@ BOOL DdCreateVolumeTexture(CPdev* pdev, DD_CREATESURFACEDATA* data);
 // The runtime gives it memory of the application's, and reads what to ask for.
 BOOL DdCreatePrivateTexture(CPdev* pdev, DD_CREATESURFACEDATA* data);
 
+// Before a surface goes that the screen may show: the desktop is seen again.
+void DdLeaveScreen(CPdev* pdev, CSurface* surface);
+
 // Surfaces without an object are left alone.
 void DdDestroySurfaceObject(CPdev* pdev, DD_SURFACE_LOCAL* local);

@@ -24,14 +24,13 @@ ScreenFlip FlipTo(CSurface* target, DWORD flags) {
   return flip;
 }
 
-// The screen shows its memory as it is: as many lines as the mode has, in the desktop's pixels.
-bool FitsScreen(const CPdev* pdev, const CSurface* surface) {
+}  // namespace
+
+bool DdFitsScreen(const CPdev* pdev, const CSurface* surface) {
   return CanFlip(pdev) && surface->width == static_cast<uint32_t>(pdev->width) &&
          surface->height == static_cast<uint32_t>(pdev->height) && surface->bitsPerPixel == pdev->bitsPerPixel &&
          HeadFlips(pdev)->FlipSurfaceAddress(surface) != kAnyAddress;
 }
-
-}  // namespace
 
 BOOL PrimaryFlipExecute(CPdev* pdev, const ScreenFlip& flip) {
   DevLockExpect(pdev->adapter);
@@ -84,7 +83,7 @@ DWORD DDICALL DdFlip(DD_FLIPDATA* data) {
   CSurface *current = DdSurfaceOf(data->lpSurfCurr), *target = DdSurfaceOf(data->lpSurfTarg);
   if (!pdev->enabled || !current || !target) return DDHAL_DRIVER_NOTHANDLED;
   if (target->surfaceFlags & kSurfaceOverlay) return FlipFilm(pdev, data, current, target);
-  if (!FitsScreen(pdev, target)) return DDHAL_DRIVER_NOTHANDLED;
+  if (!DdFitsScreen(pdev, target)) return DDHAL_DRIVER_NOTHANDLED;
   SurfaceOnDdWrite(current);
   SurfaceOnDdWrite(target);
   const ScreenFlip flip = FlipTo(target, data->dwFlags);

@@ -5,5 +5,7 @@
 
 // Shows a surface of the desktop's size. FALSE: the flip before it hasn't been shown yet, or this one can't be.
 BOOL PrimaryFlipExecute(CPdev* pdev, const ScreenFlip& flip);
+// The screen shows its memory as it is: as many lines as the mode has, in the desktop's pixels.
+bool DdFitsScreen(const CPdev* pdev, const CSurface* surface);
 // Until no flip from or to this surface is pending. Null: none at all.
 void DdFinishFlips(CPdev* pdev, const CSurface* surface);

@@ -100,16 +100,16 @@ struct StagedWindow {
   uint32_t size = 0;
 };
 
-uint8_t* AddressInProcess(CPdev* pdev, const DD_LOCKDATA& data, CSurface* surface, const DdLockRequest& request) {
+// The surface's description may be null.
+uint8_t* AddressInProcess(CPdev* pdev, DD_SURFACE_LOCAL* local, uint8_t* base, CSurface* surface, const DdLockRequest& request) {
   if (request.offset != DdLockRequest::kNoOffset) {
-    uint8_t* base = DdMappedApertureBase(pdev, data.fpProcess);
     return base ? base + (request.address - pdev->vidMem->base) : nullptr;
   }
   const StagedWindow window(surface);
   if (!window.address) return request.address;
   ApplicationLocks& locks = surface->applicationLocks;
   if (!locks.copy) {
-    locks.copy = UserMemAllocGuarded(data.lpDDSurface, window.address, window.size);
+    locks.copy = UserMemAllocGuarded(local, window.address, window.size);
     locks.process = CurrentProcess();
   }
   return locks.copy && locks.process == CurrentProcess() ? locks.copy + (request.address - window.address) : nullptr;
@@ -154,6 +154,24 @@ void DdEndLocks(CPdev* pdev, DD_SURFACE_LOCAL* local, CSurface* surface) {
   while (surface->applicationLocks.count) EndLock(pdev, local, surface);
 }
 
+uint8_t* DdLockInProcess(CPdev* pdev, CSurface* surface, uint8_t* base) {
+  DevLockExpect(pdev->adapter);
+  Reset3dEngineMode(pdev->engineState, kUseByCpu);
+  DdLockRequest request = {};
+  request.surface = surface;
+  pdev->aggregate->operations.OpLock->Execute(pdev, &request);
+  if (request.isBusy) return nullptr;
+  uint8_t* address = request.address ? AddressInProcess(pdev, nullptr, base, surface, request) : nullptr;
+  if (address) {
+    NoteChange(surface, nullptr);
+    ++surface->applicationLocks.count;
+  } else {
+    DdUnlockRequest unlock = {surface};
+    pdev->aggregate->operations.OpUnlock->Execute(pdev, &unlock);
+  }
+  return address;
+}
+
 // ---- Callbacks -------------------------------------------------------------------------------------------------------
 
 DWORD DDICALL DdLock(DD_LOCKDATA* data) {
@@ -176,7 +194,9 @@ DWORD DDICALL DdLock(DD_LOCKDATA* data) {
   data->ddRVal = DDERR_WASSTILLDRAWING;
   if (request.isBusy) return DDHAL_DRIVER_HANDLED;
 
-  uint8_t* address = request.address ? AddressInProcess(pdev, *data, surface, request) : nullptr;
+  uint8_t* address = nullptr;
+  if (request.address)
+    address = AddressInProcess(pdev, data->lpDDSurface, DdMappedApertureBase(pdev, data->fpProcess), surface, request);
   if (!address) {
     // It counts all the same, and nobody else will end it.
     if (!request.address) data->ddRVal = E_FAIL;

@@ -8,6 +8,10 @@
 // The object goes, or its process does: what is written so far counts.
 void DdEndLocks(CPdev* pdev, DD_SURFACE_LOCAL* local, CSurface* surface);
 
+// The pixels as the calling process finds them, which sees the video memory at `base`. Null: it can't have them now.
+// Otherwise DdEndLocks follows.
+uint8_t* DdLockInProcess(CPdev* pdev, CSurface* surface, uint8_t* base);
+
 // Where the process that DirectDraw knows by this address sees the video memory; null when it doesn't.
 uint8_t* DdMappedApertureBase(CPdev* pdev, uint32_t processAddress);
 

@@ -4,8 +4,6 @@
 
 #include "driver/core/pdev.h"
 
-// ---- Direct3D and its clients -----------------------------------------------------------------------------------------
-
-inline void ClientReleaseHeadResources(CPdev*) {}
+// OpenGL's frames in stereo rest while applications flip the screen.
 inline void ClientFeaturesSuspend(CPdev*) {}
 inline void ClientFeaturesResume(CPdev*) {}

@@ -9,7 +9,7 @@
 #include "driver/core/profiles.h"
 #include "driver/core/requests.h"
 #include "driver/core/shared_blocks.h"
-#include "driver/d3d/contexts.h"
+#include "driver/d3d/client/client.h"
 #include "driver/d3dbackend/fast_clears.h"
 #include "driver/ddvideo/dd_users.h"
 #include "driver/ddvideo/decoder/motion_comp.h"

@@ -7,6 +7,8 @@
 #include "driver/core/profiles.h"
 #include "driver/core/settings.h"
 #include "driver/core/shared_blocks.h"
+#include "driver/d3d/client/client.h"
+#include "driver/d3d/client/windows.h"
 #include "driver/d3d/head_record.h"
 #include "driver/ddvideo/aggregate.h"
 #include "driver/ddvideo/dd_driver.h"
@@ -80,10 +82,10 @@ constinit const ModuleRow PdevModuleTable[kModuleRows] = {
     /* 37 */ {D3dHandleTablesModuleInit, D3dHandleTablesModuleCleanup, ""},
     /* 38 */ {FlipControllersCreate, FlipControllersDelete, ""},
     /* 39 */ {SurfaceSaveModuleInit, SurfaceSaveModuleCleanup, ""},
-    /* 40 */ {NoInit, NoCleanup, ""},  // window registry
+    /* 40 */ {WindowRegistryCreate, WindowRegistryDestroy, ""},
     /* 41 */ {OverlayModuleInit, OverlayModuleCleanup, ""},
     /* 42 */ {ProfileModuleInit, ProfileModuleCleanup, ""},
     /* 43 */ {NoInit, NoCleanup, ""},  // scaler records
     /* 44 */ {PdevListAdd, PdevListRemove, ""},
-    /* 45 */ {NoInit, NoCleanup, ""},  // client resources
+    /* 45 */ {ClientsModuleInit, ClientsModuleCleanup, ""},
 };

@@ -4,6 +4,7 @@
 #include "driver/core/requests.h"
 #include "driver/core/settings.h"
 #include "driver/core/shared_blocks.h"
+#include "driver/d3d/client/windows.h"
 #include "driver/device/module_table.h"
 #include "driver/display/mode_list.h"
 #include "driver/display/palette.h"
@@ -187,6 +188,8 @@ CPdev::CPdev(HANDLE miniport, HDEV hdev, const DEVMODEW& mode, const VIDEO_MODE_
 CPdev::~CPdev() {
   if (!attached) return;
   {
+    // With the head's last device the windows go that programs draw in.
+    const CWindowsGuard windows;
     CDevLockGuard lock(adapter);
     DamageNotifiersDelete(this);
     LeaveRing(this);

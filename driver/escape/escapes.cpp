@@ -1,10 +1,11 @@
 // Private requests of the board's own programs.
-// NOT DONE: those of the OpenGL client and of windows that it follows, and the large requests of
-// utilities. They are answered like unknown ones.
+// NOT DONE: the large requests of utilities. They are answered like unknown ones.
 #include "driver/core/device_lock.h"
 #include "driver/core/entries.h"
-#include "driver/ddvideo/mirror/client_tracker.h"
+#include "driver/d3d/client/functions.h"
+#include "driver/d3d/client/windows.h"
 #include "driver/d3d/validation.h"
+#include "driver/ddvideo/mirror/client_tracker.h"
 #include "driver/draw2d/damage_notifier.h"
 #include "driver/escape/utility_service.h"
 
@@ -13,7 +14,6 @@ namespace {
 enum EscapeCode : uint32_t {
   kEscapeQuerySupport = 8,
   kEscapeOpenGlCommand = 0x1100,
-  kEscapeFollowWindow = 0x1102,
   kEscapeUtility = 0x800A,
   kEscapeUtility2 = 0x80060608,
   kEscapeSmoothing = 0x80090002,
@@ -32,13 +32,33 @@ uint32_t EscQuerySupport(uint32_t inputBytes, const void* input) {
   }
 }
 
+uint32_t OglGetInfo(uint32_t inputBytes, const void* input, uint32_t outputBytes, void* output) {
+  constexpr WCHAR kName[] = u"QVLOGL";
+  uint32_t question;  // 0: the client's name
+  if (!input || !output || inputBytes < sizeof question || outputBytes < sizeof(ClientNameReply)) return kRequestFailed;
+  MemCopyBytes(&question, input, sizeof question);
+  if (question) return kRequestFailed;
+  constexpr uint32_t kVersions[] = {2, 1};
+  MemCopyBytes(output, kVersions, sizeof kVersions);
+  MemCopyBytes(static_cast<ClientNameReply*>(output)->name, kName, sizeof kName);
+  return 1;
+}
+
 // Somebody wants to know about a window, or doesn't any more. 1: it is done, or the reply says why not.
 uint32_t EscWndObjSetup(CPdev* pdev, SURFOBJ* surface, uint32_t inputBytes, const void* input, uint32_t outputBytes,
                         void* output) {
-  constexpr uint32_t kFilm = 2, kDamage = 3;
+  constexpr uint32_t kDrawing = 1, kFilm = 2, kDamage = 3;
   struct Header { uint32_t purpose, create; } header;
   if (!pdev || !input || !output || inputBytes < sizeof header) return 0;
   MemCopyBytes(&header, input, sizeof header);
+  if (header.purpose == kDrawing) {
+    ClientFollowWindow window;
+    if (inputBytes < sizeof window) return 0;
+    MemCopyBytes(&window, input, sizeof window);
+    OglWindowRegister(pdev, surface, window);
+    return 1;
+  }
+  const CDevLockGuard lock(pdev);
   if (header.purpose == kFilm) {
     struct FilmRequest { uint32_t purpose, reserved, follows; } film;
     if (inputBytes < sizeof film || outputBytes < sizeof(uint32_t)) return 0;
@@ -65,11 +85,14 @@ uint32_t EscWndObjSetup(CPdev* pdev, SURFOBJ* surface, uint32_t inputBytes, cons
 
 ULONG DDICALL DrvEscape(SURFOBJ* pso, ULONG iEsc, ULONG cjIn, PVOID pvIn, ULONG cjOut, PVOID pvOut) {
   CPdev* pdev = PdevOf(pso->dhpdev);
+  // Windows lie on several boards: it takes their locks itself.
+  if (iEsc == kEscapeFollowWindow) return EscWndObjSetup(pdev, pso, cjIn, pvIn, cjOut, pvOut);
   const CDevLockGuard lock(pdev);
   switch (iEsc) {
     case kEscapeQuerySupport: return EscQuerySupport(cjIn, pvIn);
     case kEscapeOpenGlCommand: return kRequestFailed;  // commands come another way
-    case kEscapeFollowWindow: return EscWndObjSetup(pdev, pso, cjIn, pvIn, cjOut, pvOut);
+    case kEscapeOpenGlInfo: return OglGetInfo(cjIn, pvIn, cjOut, pvOut);
+    case kEscapeClient: return ClientEscapeDispatch(pdev, cjIn, pvIn, cjOut, pvOut);
     case kEscapeUtility:
     case kEscapeUtility2: return EscapePacketDispatch(pdev, cjIn, pvIn, cjOut, pvOut);
     case kEscapeSmoothing: Esc3dDebugFlag = !Esc3dDebugFlag; return 0;

@@ -391,8 +391,8 @@ bool Miniport::Inside::Answer(Request& request) {
     case kRequestConfigModeInForce:
     case kRequestFenceNotifications:
     case kRequestEventSource:
-    case kRequestClientEventOpen:
-    case kRequestClientEventClose:
+    case kRequestWriteEvent:
+    case kRequestBlankEvent:
     case kRequestCustomTimingCheck:
     case kRequestConfigKeyQuery:
     case kRequestOutputFlags:

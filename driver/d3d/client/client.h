@@ -3,7 +3,8 @@
 
 #include "driver/core/containers.h"
 #include "driver/d3d/contexts.h"
-#include "driver/d3d/head_record.h"
+#include "driver/draw2d/surface_save.h"
+#include "driver/memory/process_mapping.h"
 #include "platform/client.h"
 
 class CClient;
@@ -11,31 +12,50 @@ class CClientBuffer;
 class CClientStream;
 class CCompletionPage;
 class CPrimList;
-struct CClientContext;
+struct ResourceBackup;
 
 // ---- Resources -----------------------------------------------------------------------------------------------------------
 
-// ClientResource::flags
-enum ClientRecordFlags : uint32_t {
-  kRecordOnPair64 = 0x2000,    // shown by a pair of surfaces, in stereo
-  kRecordOnPair128 = 0x4000,
-  kRecordInStereo = 0x10000,
+// Surfaces that all programs of a head share: each draws for its windows where they lie.
+enum SpecialSurface : uint32_t {
+  kSpecialFront, kSpecialBack, kSpecialThird, kSpecialBoth, kSpecialDepth, kSpecialFirstOther, kSpecialSurfaces = 13
+};
+inline constexpr uint32_t kNotSpecial = kSpecialSurfaces;
+
+// What may have several users: each but the first has a surface of his own in the same memory. It goes with the last.
+struct ClientMemory : DevObject {
+  ClientMemory() = default;
+  ~ClientMemory();
+  ClientMemory(const ClientMemory&) = delete;
+  ClientMemory& operator=(const ClientMemory&) = delete;
+
+  CPdev* pdev = nullptr;
+  CSurface* surface = nullptr;         // of textures the largest level of the first face
+  CMipCubeTexture* texture = nullptr;  // owns the surface when there is one
+  uint32_t special = kNotSpecial;
+  uint32_t identity = 0;  // a number by which others ask for a share
+  uint32_t uses = 0;
 };
 
 // A surface or texture, by the handle that its client chose.
 struct ClientResource : DevObject {
-  uint32_t handle = 0;
-  CClient* client = nullptr;
-  ClientResourceDescription description;
-  CSurface* surface = nullptr;          // the largest level of the first face
-  CMipCubeTexture* texture = nullptr;   // owns the surface when there is one
-  CSurfaceView* view = nullptr;         // its own handle is what Direct3D's states name
-  uint32_t flags = 0;
-  uint32_t identity = 0;                // of its memory: what others name to share it
-  uint32_t specialSlots = 0;            // a bit for each of the head's shared surfaces that this one shows
-  BOOL isLocked = FALSE;
+  ClientResource(CClient* client, uint32_t handle) : client(client), handle(handle) {}
+  // It leaves the screen, and contexts forget it.
+  ~ClientResource();
+  ClientResource(const ClientResource&) = delete;
+  ClientResource& operator=(const ClientResource&) = delete;
 
+  // Whether presents, clears and copies take it.
   bool IsTarget() const { return description.kind < kResourceTexture; }
+
+  CClient* const client;
+  const uint32_t handle;
+  ClientResourceDescription description;
+  ClientMemory* memory = nullptr;
+  CSurface* surface = nullptr;  // of textures the largest level of the first face
+  CMipCubeTexture* texture = nullptr;
+  CSurfaceView* view = nullptr;  // Direct3D's states name it by its own handle
+  CSurface* locked = nullptr;    // the level that its program reaches now
 };
 // Null for levels and faces that aren't there.
 CSurface* ClientLevelSurface(const ClientResource* resource, uint32_t level, uint32_t face);
@@ -45,21 +65,26 @@ CSurface* ClientLevelSurface(const ClientResource* resource, uint32_t level, uin
 struct ClientDrawable { uint32_t target, depth; };  // handles of resources
 
 // Where the engine stores how far a context's draws have come.
-struct CompletionSlot { uint32_t address = 0, userAddress = 0, deviceAddress = 0; };
+struct CompletionSlot {
+  uint32_t* memory = nullptr;
+  uint32_t userAddress = 0;
+  uint32_t deviceAddress = 0;  // 0: there is none
+};
 
 struct CClientContext : DevObject {
-  explicit CClientContext(CClient* client) : client(client) {}
+  CClientContext(CClient* client, uint32_t handle) : client(client), handle(handle) {}
   ~CClientContext();
   CClientContext(const CClientContext&) = delete;
   CClientContext& operator=(const CClientContext&) = delete;
 
   CClient* const client;
-  uint32_t handle = 0;
-  CD3dContext* contexts[2] = {};  // null after a change of the mode, until the client makes it anew
+  const uint32_t handle;
+  // Null after a change of the mode, until the client makes the context anew.
+  CD3dContext* contexts[2] = {};
   CD3dContext* current = nullptr;
-  uint32_t keys[2] = {};          // by which packets choose one of them
-  uint32_t window = 0;            // where it draws
-  CompletionSlot slot;            // deviceAddress 0: nobody is told
+  uint32_t keys[2] = {};  // by which packets choose one of them
+  uint32_t window = 0;    // where it draws
+  CompletionSlot slot;
 
   DevVector<ClientDrawable> drawables;  // a draw goes to each
   ClientResource* target = nullptr;     // null: nothing can be drawn
@@ -75,6 +100,8 @@ struct CClientContext : DevObject {
 
 // The context draws in this window from now on.
 void ClientBindWindow(CPdev* pdev, CClientContext* context, uint32_t window);
+// Both Direct3D contexts end.
+void ClientContextClose(CClientContext* context);
 
 // ---- Clients -------------------------------------------------------------------------------------------------------------
 
@@ -86,25 +113,66 @@ T* ClientFind(const ClientTable<T>& table, uint32_t handle) {
   T* const* found = table.Find(handle);
   return found ? *found : nullptr;
 }
+template <class T>
+void ClientDeleteAll(ClientTable<T>* table) {
+  while (table->Size()) {
+    T* object = table->begin()[table->Size() - 1].value;
+    table->Erase(table->begin()[table->Size() - 1].key);
+    delete object;
+  }
+}
 
 class CClient : public DevObject {
  public:
   CClient() = default;
-  ~CClient();
+  ~CClient() = default;  // has given back everything by then
   CClient(const CClient&) = delete;
   CClient& operator=(const CClient&) = delete;
 
+  uint32_t handle = 0;
+  CAdapter* adapter = nullptr;  // null: it has ended, and waits for its process to do the same
+  uint32_t head = 0;
   CPdev* pdev = nullptr;
   D3dLocalRecord* record = nullptr;  // its surfaces and buffers, as Direct3D's contexts know them
-  uint32_t process = 0;              // who has called
-  uint32_t profile = 0;              // whose settings count
+  uint32_t process = 0;
+  uint32_t profile = 0;  // whose settings count
   DRIVEROBJ* lifetime = nullptr;
-  BOOL isLost = TRUE;
+  HDEV lifetimeDevice = nullptr;
+  BOOL isLost = TRUE;  // after a change of the mode: it has to attach itself again
+
+  // Where the process sees the video memory.
+  uint32_t aperture = 0;
+  HANDLE apertureProcess = nullptr;
+  struct Event { uint32_t user; BOOL isRegistered; } blankEvent = {}, writeEvent = {};
 
   ClientTable<ClientResource> resources;
+  ClientTable<ResourceBackup> backups;  // of resources that went with the mode
+  DevMap<uint32_t, SurfaceSaveSlot> savedPixels;  // that come back when the client asks for the resource again
   ClientTable<CClientContext> contexts;
   ClientTable<CClientBuffer> buffers;
   ClientTable<CClientStream> streams;
   ClientTable<CPrimList> lists;
   CCompletionPage* completionPage = nullptr;  // null until a context needs a slot
 };
+
+struct HeadClients {
+  DevVector<CClient*> clients;  // owned
+  CProcessMappingRegistry mappings;
+  uint32_t blankEvents = 0;  // that are registered
+  ClientMemory* special[kSpecialSurfaces] = {};  // null: nobody uses it
+};
+struct BoardClients : DevObject {
+  HeadClients heads[kBoardHeads];
+  uint32_t writeEvents = 0;
+  uint32_t view = 0;  // which of the boards that draw together this one is
+};
+inline HeadClients* HeadClientsOf(const CPdev* pdev) { return &pdev->adapter->clients->heads[pdev->headIndex]; }
+
+// A number that nothing else on any board has had.
+uint32_t NewClientNumber();
+
+// The mode changes: all that lies in video memory goes, and the clients are lost.
+void ClientReleaseHeadResources(CPdev* pdev);
+
+BOOL ClientsModuleInit(CPdev* pdev);
+void ClientsModuleCleanup(CPdev* pdev);

@@ -10,22 +10,42 @@ struct ClientCall {
 };
 
 // Each answers a ClientStatus.
-template <class Request>
-using ClientServeFunction = uint32_t (*)(const ClientCall& call, const Request& request, typename Request::Reply* reply);
-
+uint32_t ClientServe(const ClientCall& call, const ClientQueryState& request, ClientStateReply* reply);
+uint32_t ClientServe(const ClientCall& call, const ClientGetConfig& request, ClientConfigReply* reply);
 uint32_t ClientServe(const ClientCall& call, const ClientPresent& request, ClientReply* reply);
+uint32_t ClientServe(const ClientCall& call, const ClientCreate& request, ClientCreateReply* reply);
+uint32_t ClientServe(const ClientCall& call, const ClientDestroy& request, ClientReply* reply);
+uint32_t ClientServe(const ClientCall& call, const ClientAttach& request, ClientReply* reply);
 uint32_t ClientServe(const ClientCall& call, const ClientCreateBuffer& request, ClientCreateBufferReply* reply);
 uint32_t ClientServe(const ClientCall& call, const ClientDestroyBuffer& request, ClientReply* reply);
+uint32_t ClientServe(const ClientCall& call, const ClientCreateContext& request, ClientCreateContextReply* reply);
+uint32_t ClientServe(const ClientCall& call, const ClientDestroyContext& request, ClientReply* reply);
 uint32_t ClientServe(const ClientCall& call, const ClientCreateList& request, ClientCreateListReply* reply);
 uint32_t ClientServe(const ClientCall& call, const ClientDestroyList& request, ClientReply* reply);
 uint32_t ClientServe(const ClientCall& call, const ClientCreateStream& request, ClientCreateStreamReply* reply);
 uint32_t ClientServe(const ClientCall& call, const ClientDestroyStream& request, ClientReply* reply);
 uint32_t ClientServe(const ClientCall& call, const ClientUploadStream& request, ClientReply* reply);
+uint32_t ClientServe(const ClientCall& call, const ClientCreateResource& request, ClientCreateResourceReply* reply);
+uint32_t ClientServe(const ClientCall& call, const ClientDestroyResource& request, ClientReply* reply);
+uint32_t ClientServe(const ClientCall& call, const ClientUpdateResource& request, ClientReply* reply);
+uint32_t ClientServe(const ClientCall& call, const ClientResourceList& request, ClientReply* reply);
+uint32_t ClientServe(const ClientCall& call, const ClientLockResource& request, ClientLockReply* reply);
+uint32_t ClientServe(const ClientCall& call, const ClientUnlockResource& request, ClientReply* reply);
+uint32_t ClientServe(const ClientCall& call, const ClientWaitResource& request, ClientReply* reply);
+uint32_t ClientServe(const ClientCall& call, const ClientQueryBusy& request, ClientBusyReply* reply);
+uint32_t ClientServe(const ClientCall& call, const ClientCreateShader& request, ClientReply* reply);
 uint32_t ClientServe(const ClientCall& call, const ClientCopyPixels& request, ClientReply* reply);
 uint32_t ClientServe(const ClientCall& call, const ClientSetStereoPair& request, ClientReply* reply);
+uint32_t ClientServe(const ClientCall& call, const ClientQueryPair& request, ClientPairReply* reply);
+uint32_t ClientServe(const ClientCall& call, const ClientEventSource256& request, ClientReply* reply);
 uint32_t ClientServe(const ClientCall& call, const ClientReadPixels& request, ClientReply* reply);
+uint32_t ClientServe(const ClientCall& call, const ClientFlipResource& request, ClientReply* reply);
 uint32_t ClientServe(const ClientCall& call, const ClientExecute& request, ClientReply* reply);
 uint32_t ClientServe(const ClientCall& call, const ClientSwap& request, ClientSwapReply* reply);
+uint32_t ClientServe(const ClientCall& call, const ClientWaitIdle& request, ClientReply* reply);
+uint32_t ClientServe(const ClientCall& call, const ClientSetContextWindow& request, ClientReply* reply);
+uint32_t ClientServe(const ClientCall& call, const ClientQueryResolveFrags& request, ClientResolveFragsReply* reply);
+uint32_t ClientServe(const ClientCall& call, const ClientQueryHead& request, ClientHeadReply* reply);
 
 // Escape 100000. Under the device lock.
 uint32_t ClientEscapeDispatch(CPdev* pdev, uint32_t inputBytes, const void* input, uint32_t outputBytes, void* output);

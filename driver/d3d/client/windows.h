@@ -1,4 +1,4 @@
-// The windows that OpenGL programs draw in: where they lie on a head, and what is seen of them. Under the device lock.
+// The windows that OpenGL programs draw in: where they lie on a head, and what is seen of them.
 #pragma once
 
 #include "driver/core/containers.h"
@@ -6,26 +6,12 @@
 #include "driver/surface/surface.h"
 #include "platform/client.h"
 
-struct RectangleList {
-  uint32_t count = 0;
-  uint32_t capacity = 0;
-  RECTL* rectangles = nullptr;
-
-  const RECTL* begin() const { return rectangles; }
-  const RECTL* end() const { return rectangles + count; }
-};
-
 struct CWindowRecord : DevObject {
-  CWindowRecord() = default;
-  ~CWindowRecord();
-  CWindowRecord(const CWindowRecord&) = delete;
-  CWindowRecord& operator=(const CWindowRecord&) = delete;
-
   // What other windows leave of it, in the coordinates of the head. For drawing on the screen itself.
-  RectangleList seen;
+  DevVector<RECTL> seen;
   // All of it but for the parts of other followed windows: fewer rectangles, for surfaces that those windows share.
-  RectangleList own;
-  RectangleList onDesktop;     // as the graphics engine has told it
+  DevVector<RECTL> own;
+  DevVector<RECTL> onDesktop;  // as the graphics engine has told it
   RECTL area = {};             // on the head; may hang over its edges
   RECTL drawable = {};         // the same, or from 0 for a window that isn't shown
   RECTL areaOnDesktop = {};
@@ -34,13 +20,18 @@ struct CWindowRecord : DevObject {
   BOOL keepsPixels = FALSE;    // the shared surfaces follow when it moves
   BOOL isOffScreen = FALSE;
   BOOL hasChanged = FALSE;     // since a present asked
-  BOOL isCopy = FALSE;         // another head has registered it, and owns the object
+  BOOL isCopy = FALSE;         // the object belongs to another head's record
   PresentationRing presentations;
 };
 
 // Those of a head. It lives as long as the head has a device.
 struct CWindowRegistry : DevObject {
-  DevMap<uint32_t, CWindowRecord*> windows;
+  CWindowRegistry() = default;
+  ~CWindowRegistry();
+  CWindowRegistry(const CWindowRegistry&) = delete;
+  CWindowRegistry& operator=(const CWindowRegistry&) = delete;
+
+  DevMap<uint32_t, CWindowRecord*> windows;  // owned
 
   // Null: nobody has registered it, or it is closed.
   CWindowRecord* Find(uint32_t window) const {
@@ -48,7 +39,7 @@ struct CWindowRegistry : DevObject {
     return record ? *record : nullptr;
   }
 };
-CWindowRegistry* WindowRegistryOf(const CPdev* pdev);
+inline CWindowRegistry* WindowRegistryOf(const CPdev* pdev) { return pdev->adapter->clientWindows[pdev->headIndex]; }
 
 // Where drawing for a window goes on a surface.
 struct WindowClip {
@@ -59,7 +50,16 @@ struct WindowClip {
 // FALSE: there is no such window. The rectangles hold until windows change, which they don't during an escape.
 BOOL WindowClipFor(const CPdev* pdev, uint32_t window, const CSurface* target, WindowClip* clip);
 
-// A program wants the driver to follow its window. Before the device lock, as it looks at all boards.
+// Windows lie on several boards. Whoever changes their registries, or ends a device, holds this before any device lock.
+class CWindowsGuard {
+ public:
+  CWindowsGuard();
+  ~CWindowsGuard();
+  CWindowsGuard(const CWindowsGuard&) = delete;
+  CWindowsGuard& operator=(const CWindowsGuard&) = delete;
+};
+
+// A program wants the driver to follow its window. Without a device lock.
 void OglWindowRegister(CPdev* pdev, SURFOBJ* surface, const ClientFollowWindow& request);
 
 BOOL WindowRegistryCreate(CPdev* pdev);

@@ -1,0 +1,130 @@
+#include "driver/d3d/client/commands.h"
+
+#include <iterator>
+
+#include "driver/core/geometry.h"
+#include "driver/d3d/client/functions.h"
+#include "driver/d3d/client/windows.h"
+#include "driver/d3d/validation.h"
+#include "driver/display/flip_controller.h"
+#include "driver/state/engine_state.h"
+
+namespace {
+
+struct PacketRow {
+  uint32_t opcode;
+  uint32_t (*run)(ClientRun& run, uint32_t count);
+};
+// NOT DONE: the other packets. They end the call as unknown ones do.
+constexpr PacketRow kPackets[] = {
+    {kPacketDrawables, PacketDrawables},
+    {kPacketClears, PacketClears},
+};
+
+uint32_t RunPackets(ClientRun* run) {
+  while (run->reader.Has(sizeof(ClientPacket))) {
+    const auto packet = run->reader.Read<ClientPacket>();
+    const PacketRow* row = kPackets;
+    while (row != std::end(kPackets) && row->opcode != packet.opcode) ++row;
+    if (row == std::end(kPackets)) return kClientUnknownPacket;
+    if (const uint32_t status = row->run(*run, packet.count)) return status;
+  }
+  return kClientDone;
+}
+
+void FinishFlips(const CPdev* pdev, const CClientContext* context) {
+  const CSurfaceView* target = context->current->ColourTarget();
+  const CSurface* surface = target ? target->surface : nullptr;
+  if (!surface || !(surface->surfaceFlags & (kSurfaceFlips | kSurfaceShowsDesktop))) return;
+  while (FlipControllerIsPending(HeadFlips(pdev), surface, kFlipDesktop))
+    KernelPause("flips of the surface that a program draws on");
+}
+
+// The program's own copy may change while it is read.
+class CKeptPackets {
+ public:
+  CKeptPackets(uint32_t address, uint32_t length) : words_(static_cast<uint8_t*>(DevAlloc(length ? length : 4))) {
+    if (!words_ || KernelCopyFromUser(words_, reinterpret_cast<const void*>(address), length)) return;
+    DevFree(words_);
+    words_ = nullptr;
+  }
+  ~CKeptPackets() { DevFree(words_); }
+  CKeptPackets(const CKeptPackets&) = delete;
+  CKeptPackets& operator=(const CKeptPackets&) = delete;
+
+  const uint8_t* Words() const { return words_; }
+
+ private:
+  uint8_t* words_;
+};
+
+}  // namespace
+
+uint32_t PacketDrawables(ClientRun& run, uint32_t count) {
+  CClientContext* context = run.context;
+  for (; count; --count) {
+    if (!run.reader.Has(4)) return kClientUnknownPacket;
+    const uint32_t pairs = run.reader.Word();
+    if (!run.reader.Has(uint64_t{pairs} * sizeof(ClientDrawable))) return kClientUnknownPacket;
+    context->drawables.Resize(0, {});
+    for (uint32_t i = 0; i < pairs; ++i)
+      if (!context->drawables.Append(run.reader.Read<ClientDrawable>())) return kClientOutOfMemory;
+    const auto& resources = context->client->resources;
+    ClientResource* target = pairs ? ClientFind(resources, context->drawables[0].target) : nullptr;
+    if (!target) continue;
+    const ClientResource* depth = ClientFind(resources, context->drawables[0].depth);
+    EmitTargetFlush(context->current->targets, kFlushColour | kFlushDepth);
+    context->target = target;
+    for (CD3dContext* each : context->contexts) {
+      D3dSetColourTarget(each->state, target->view->handle);
+      D3dSetDepthTarget(each->state, depth ? depth->view->handle : 0);
+    }
+  }
+  return kClientDone;
+}
+
+uint32_t PacketClears(ClientRun& run, uint32_t count) {
+  CClientContext* context = run.context;
+  if (!context->target) return kClientNoTarget;
+  CD3dContext* current = context->current;
+  WindowClip clip;
+  if (!WindowClipFor(run.pdev, context->window, context->target->surface, &clip)) return kClientUnknownWindow;
+  D3dValidateTargets(current->state);
+  current->DrawsOnTarget();
+  for (; count; --count) {
+    if (!run.reader.Has(sizeof(ClientClear))) return kClientUnknownPacket;
+    const auto record = run.reader.Read<ClientClear>();
+    constexpr uint32_t kAll = kClearTarget | kClearDepth | kClearStencil;
+    const ClearOrder order = {record.flags & kAll, record.colour, record.depth, record.stencil};
+    RECTL area = record.area;
+    RectOffset(&area, clip.bounds.left, clip.bounds.top);
+    for (uint32_t i = 0; i < clip.count; ++i) {
+      RECTL part = clip.rectangles[i];
+      if (RectIntersectWith(&part, area)) D3dClearTargets(current->targets, order, &part, 1);
+    }
+    run.hasDrawn = TRUE;
+  }
+  return kClientDone;
+}
+
+uint32_t ClientServe(const ClientCall& call, const ClientExecute& request, ClientReply*) {
+  if (!request.context) return kClientContextZero;
+  CClientContext* context = ClientFind(call.client->contexts, request.context);
+  if (!context) return kClientUnknownContext;
+  if (!context->current) return kClientContextIsClosed;
+  constexpr uint32_t kMost = 16 << 20;
+  if (request.length > kMost) return kClientUnknownPacket;
+  const CKeptPackets packets(request.address, request.length);
+  if (!packets.Words()) return kClientUnknownPacket;
+  context->mayPresent = request.mayPresent != 0;
+  context->mayDraw = request.mayDraw != 0;
+  FinishFlips(call.pdev, context);
+  ClientRun run = {call.pdev, context, CommandReader(packets.Words(), request.length)};
+  const uint32_t status = RunPackets(&run);
+  EmitTargetFlush(context->current->targets, kFlushColour | kFlushDepth);
+  for (CD3dContext* each : context->contexts)
+    if (each->changesDesktop) each->EndDesktop();
+  SetFastClearMode(call.pdev->indirectBuffer, FALSE, FALSE);
+  context->mayPresent = context->mayDraw = TRUE;
+  return status;
+}

@@ -1,0 +1,163 @@
+#include "driver/d3d/client/functions.h"
+
+#include "driver/chip/registers.h"
+#include "driver/core/requests.h"
+#include "driver/core/settings.h"
+#include "driver/core/shared_blocks.h"
+#include "driver/surface/process_memory.h"
+
+namespace {
+
+// What a function needs besides buffers of the right size.
+enum Need : uint32_t {
+  kNothing,
+  kDevice,           // that is enabled
+  kKnownClient,
+  kClientAndDevice,
+  kWorkingClient,    // of this device, and not lost
+};
+
+struct Row {
+  uint32_t inputBytes, outputBytes;
+  Need need;
+  uint32_t (*serve)(const ClientCall& call, const void* request, void* reply);  // null: nobody serves it
+};
+
+constexpr uint32_t kFunctions = 39;
+struct Table {
+  Row rows[kFunctions + 1] = {};
+
+  template <class Request>
+  constexpr void Add(Need need) {
+    using Reply = typename Request::Reply;
+    rows[Request::kNumber] = {sizeof(Request), sizeof(Reply), need, [](const ClientCall& call, const void* request, void* reply) {
+      return ClientServe(call, *static_cast<const Request*>(request), static_cast<Reply*>(reply));
+    }};
+  }
+};
+
+constexpr Table kTable = [] {
+  Table t;
+  t.Add<ClientQueryState>(kKnownClient);
+  t.Add<ClientGetConfig>(kNothing);
+  t.Add<ClientPresent>(kWorkingClient);
+  t.Add<ClientCreate>(kDevice);
+  t.Add<ClientDestroy>(kKnownClient);
+  t.Add<ClientAttach>(kClientAndDevice);
+  t.Add<ClientCreateContext>(kWorkingClient);
+  t.Add<ClientDestroyContext>(kKnownClient);
+  t.Add<ClientCreateResource>(kWorkingClient);
+  t.Add<ClientDestroyResource>(kKnownClient);
+  t.Add<ClientUpdateResource>(kWorkingClient);
+  t.Add<ClientResourceList>(kKnownClient);
+  t.Add<ClientLockResource>(kWorkingClient);
+  t.Add<ClientUnlockResource>(kWorkingClient);
+  t.Add<ClientWaitResource>(kWorkingClient);
+  t.Add<ClientQueryBusy>(kWorkingClient);
+  t.Add<ClientCreateShader>(kKnownClient);
+  t.Add<ClientQueryPair>(kWorkingClient);
+  t.Add<ClientEventSource256>(kWorkingClient);
+  t.Add<ClientFlipResource>(kWorkingClient);
+  t.Add<ClientExecute>(kWorkingClient);
+  t.Add<ClientWaitIdle>(kWorkingClient);
+  t.Add<ClientSetContextWindow>(kWorkingClient);
+  t.Add<ClientQueryResolveFrags>(kNothing);
+  t.Add<ClientQueryHead>(kNothing);
+  return t;
+}();
+
+constexpr uint32_t kMostInput = sizeof(ClientPresent), kMostOutput = sizeof(ClientConfigReply);
+static_assert([] {
+  for (const Row& row : kTable.rows)
+    if (row.inputBytes > kMostInput || row.outputBytes > kMostOutput) return false;
+  return true;
+}());
+
+CClient* FindClient(const CPdev* pdev, uint32_t handle) {
+  const uint32_t process = CurrentProcess();
+  for (CClient* client : HeadClientsOf(pdev)->clients)
+    if (client->handle == handle) return client->process == process ? client : nullptr;
+  return nullptr;
+}
+
+uint32_t Check(const ClientCall& call, Need need) {
+  if (need >= kKnownClient && !call.client) return kClientUnknown;
+  if (need == kWorkingClient) {
+    if (call.client->pdev != call.pdev) return kClientOfOtherDevice;
+    if (call.client->isLost) return kClientLost;
+  }
+  return need != kNothing && need != kKnownClient && !call.pdev->enabled ? kClientDisabled : kClientDone;
+}
+
+uint32_t Serve(CPdev* pdev, uint32_t inputBytes, const void* input, uint32_t outputBytes, void* output) {
+  if (!pdev) return kClientNoDevice;
+  if (!input) return kClientNoInput;
+  uint32_t function;
+  if (inputBytes < sizeof function || inputBytes > 0x7FFFFFFF) return kClientWrongInputSize;
+  MemCopyBytes(&function, input, sizeof function);
+  if (function > kFunctions || !kTable.rows[function].serve) return kClientUnknownFunction;
+  const Row& row = kTable.rows[function];
+  if (inputBytes != row.inputBytes) return kClientWrongInputSize;
+  if (!output) return kClientNoOutput;
+  if (outputBytes != row.outputBytes) return kClientWrongOutputSize;
+
+  // What a reply doesn't say stays as it was.
+  alignas(8) uint8_t request[kMostInput], reply[kMostOutput];
+  MemCopyBytes(request, input, inputBytes);
+  MemCopyBytes(reply, output, outputBytes);
+  const ClientCall call = {pdev, FindClient(pdev, reinterpret_cast<const ClientRequest*>(request)->client)};
+  if (const uint32_t status = Check(call, row.need)) return status;
+  CHwAccessGuard access(pdev->adapter);
+  CFpuGuard fpu(&pdev->fpuArea);
+  const uint32_t status = row.serve(call, request, reply);
+  if (!status) MemCopyBytes(output, reply, outputBytes);
+  return status;
+}
+
+}  // namespace
+
+uint32_t ClientEscapeDispatch(CPdev* pdev, uint32_t inputBytes, const void* input, uint32_t outputBytes, void* output) {
+  uint32_t status = Serve(pdev, inputBytes, input, outputBytes, output);
+  uint32_t function = 0;
+  if (status > kClientNoInput && inputBytes >= sizeof function) MemCopyBytes(&function, input, sizeof function);
+  if (function == ClientQueryHead::kNumber) status = kClientNotListed;  // whatever it was
+  if (output && outputBytes >= sizeof status) {
+    MemCopyBytes(output, &status, sizeof status);
+    return 1;
+  }
+  return !status ? 1 : status == kClientUnknownFunction ? 0 : 0xFFFFFFFF;
+}
+
+// ---- Questions -----------------------------------------------------------------------------------------------------------
+
+uint32_t ClientServe(const ClientCall& call, const ClientQueryState&, ClientStateReply* reply) {
+  reply->deviceEnabled = call.pdev->enabled;
+  reply->lost = call.client->isLost;
+  return kClientDone;
+}
+
+uint32_t ClientServe(const ClientCall&, const ClientQueryPair&, ClientPairReply* reply) {
+  reply->isActive = FALSE;  // nobody makes one
+  return kClientDone;
+}
+
+uint32_t ClientServe(const ClientCall& call, const ClientEventSource256&, ClientReply*) {
+  const uint32_t words[9] = {256, HeadIndexToCode(call.pdev->headIndex)};
+  return MiniportRequest(call.pdev->miniport, kRequestEventSource, words, nullptr) ? kClientDone : kClientSource256Refused;
+}
+
+uint32_t ClientServe(const ClientCall& call, const ClientWaitIdle&, ClientReply*) {
+  EngineDrainWait(call.pdev->adapter);
+  return kClientDone;
+}
+
+uint32_t ClientServe(const ClientCall& call, const ClientQueryResolveFrags&, ClientResolveFragsReply* reply) {
+  reply->isOn = SettingValue(call.pdev, Setting::ResolveAlphaBlendedFrags) == 1;
+  return kClientDone;
+}
+
+uint32_t ClientServe(const ClientCall& call, const ClientQueryHead&, ClientHeadReply* reply) {
+  reply->view = call.pdev->adapter->clients->view;
+  reply->head = call.pdev->headIndex;
+  return kClientDone;
+}

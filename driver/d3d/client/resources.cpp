@@ -1,0 +1,497 @@
+#include "driver/d3d/client/resources.h"
+
+#include "driver/core/settings.h"
+#include "driver/d3d/client/functions.h"
+#include "driver/ddvideo/aggregate.h"
+#include "driver/ddvideo/create_surface.h"
+#include "driver/ddvideo/flips.h"
+#include "driver/ddvideo/locks.h"
+#include "driver/ddvideo/primary.h"
+#include "driver/draw2d/surface_save.h"
+#include "driver/surface/process_memory.h"
+#include "driver/surface/textures.h"
+#include "driver/surface/transfer.h"
+
+namespace {
+
+// ---- What a description asks for -----------------------------------------------------------------------------------------
+
+enum DescriptionFlags : uint32_t {
+  kInStereo = 1u << 3 | 1u << 13 | 1u << 15,  // one of several images that the engine draws on
+  kBordered = 1u << 6,
+  kSharesParent = 1u << 7 | 1u << 20,
+};
+
+bool IsTexture(const ClientResourceDescription& wanted) { return wanted.kind >= kResourceTexture; }
+
+// Null, 0 levels: the interface has no such thing.
+uint32_t LevelsOf(const ClientResourceDescription& wanted) {
+  if (!(wanted.flags & kResourceMipmapped)) return 1;
+  const uint32_t most = Log2MaxDim(wanted.width, wanted.height, wanted.depth) + 1;
+  return wanted.smallerLevels < most ? wanted.smallerLevels + 1 : 0;
+}
+
+uint32_t ColumnOf(const CPdev* pdev, const ClientResourceDescription& wanted, const CFormatDesc& format) {
+  constexpr uint32_t kNoTiles = 1u << 1;  // of DebugPatches
+  if (format.formatClass == kFormatDepth) return kColumnDepth;
+  if (wanted.flags & (kResourceBack | kResourceThirdBuffer | kInStereo)) return kColumnTarget;
+  if (!IsTexture(wanted)) return kColumnPlain;
+  const bool isTiled = SettingValue(pdev, Setting::UseTextiled) && !(SettingValue(pdev, Setting::DebugPatches) & kNoTiles) &&
+                       format.bitsPerPixel != 32 && format.id != Format::UYVY && format.id != Format::YUY2;
+  return isTiled ? kColumnTiledTexture : kColumnTexture;
+}
+
+BOOL Describe(const CPdev* pdev, const ClientResourceDescription& wanted, CSurfaceRequest* request) {
+  request->format = FindFormatForIcd(pdev->adapter->formats, wanted.format);
+  request->levels = LevelsOf(wanted);
+  if (!request->format || !request->levels) return FALSE;
+  request->width = wanted.width;
+  request->height = wanted.height ? wanted.height : 1;
+  request->depth = wanted.height && wanted.depth ? wanted.depth : 1;
+  request->column = ColumnOf(pdev, wanted, *request->format);
+  request->flags = kSurfaceNoCompanion | (wanted.flags & kResourceAsNonLocal ? kSurfaceNonLocal : kSurfaceLocal);
+  if (wanted.flags & kBordered) request->flags |= kSurfaceBordered;
+  if (wanted.flags & kResourceMipmapped) request->flags |= kSurfaceMipmapped;
+  if (wanted.kind == kResourceCube) request->flags |= kSurfaceCube;
+  if (wanted.kind == kResourceVolume) request->flags |= kSurfaceVolume;
+  request->usageWord = kUseOwnMemory;
+  if (IsTexture(wanted) || wanted.flags & kSharesParent) request->usageWord |= kUseParentMemory;
+  return request->width != 0;
+}
+
+// ---- Memory --------------------------------------------------------------------------------------------------------------
+
+struct Image { CSurface* surface; CMipCubeTexture* texture; };
+
+Image CreateImage(CPdev* pdev, const CSurfaceRequest& request) {
+  if (!(request.flags & (kSurfaceMipmapped | kSurfaceCube | kSurfaceVolume))) return {SurfaceCreate(pdev, &request), nullptr};
+  CMipCubeTexture* texture = SurfaceCreateTexture(pdev, &request);
+  return {texture ? GetChainSurface(texture, 0, 0) : nullptr, texture};
+}
+
+// Local memory may be full, or have no place for such an image.
+Image CreateAnywhere(CPdev* pdev, CSurfaceRequest request, const ClientResourceDescription& wanted) {
+  const Image image = CreateImage(pdev, request);
+  constexpr uint32_t kOnlyThere = 1u << 3 | 1u << 7;
+  if (image.surface || wanted.flags & kOnlyThere || !(request.flags & kSurfaceLocal)) return image;
+  request.flags ^= kSurfaceLocal | kSurfaceNonLocal;
+  return CreateImage(pdev, request);
+}
+
+struct SpecialRow {
+  uint32_t mask, flags;  // of the description
+  uint32_t surface;      // SpecialSurface
+  BOOL isBlack;          // at first; others are all ones
+  BOOL (*restore)(CSurfaceSaveRecord*, CSurface*);  // null: nobody keeps its pixels
+};
+// The first row that fits. Those for which the head would need a second picture aren't served.
+constexpr SpecialRow kSpecialRows[] = {
+    {kResourceFront | kResourceBack, kResourceFront, kSpecialFront, FALSE, nullptr},
+    {kResourceFront | kResourceBack, kResourceFront | kResourceBack, kSpecialBoth, TRUE, SpecialSurfaceRestore2},
+    {kResourceBack, kResourceBack, kSpecialBack, TRUE, SpecialSurfaceRestore0},
+    {kResourceThirdBuffer, kResourceThirdBuffer, kSpecialThird, TRUE, SpecialSurfaceRestore1},
+    {kResourceDepth, kResourceDepth, kSpecialDepth, FALSE, nullptr},
+    {0x100, 0x100, 5, FALSE, nullptr},
+    {0x2000, 0x2000, 7, TRUE, SpecialSurfaceRestore5},
+    {0x8000, 0x8000, 9, TRUE, SpecialSurfaceRestore6},
+    {0x400, 0x400, 11, FALSE, SpecialSurfaceRestore7},
+    {0x800, 0x800, 12, FALSE, nullptr},
+};
+constexpr uint32_t kNotServed = kResourceOverlay | 1u << 14 | 1u << 9;
+
+const SpecialRow* FindSpecial(uint32_t flags) {
+  for (const SpecialRow& row : kSpecialRows)
+    if ((flags & row.mask) == row.flags) return &row;
+  return nullptr;
+}
+
+CSurface*& RecordOfSpecial(const CPdev* pdev, uint32_t special) {
+  return pdev->surfaceSave->surfaces[special == kSpecialDepth ? 0 : special < kSpecialDepth ? special : special - 1];
+}
+
+CSurface* CreateSpecial(CPdev* pdev, const SpecialRow& row, CSurfaceRequest request) {
+  if (row.surface == kSpecialFront) {
+    DdPrimaryAcquire(pdev, request.format);
+    return pdev->aggregate->primarySurface;
+  }
+  // Every program's windows have room, wherever they lie.
+  if (request.width < static_cast<uint32_t>(pdev->width)) request.width = pdev->width;
+  if (request.height < static_cast<uint32_t>(pdev->height)) request.height = pdev->height;
+  CSurface* surface = SurfaceCreate(pdev, &request);
+  if (!surface) return nullptr;
+  SurfaceFillRequest fill;
+  fill.rectangle = {0, 0, static_cast<LONG>(surface->width), static_cast<LONG>(surface->height)};
+  fill.value = row.isBlack ? 0 : 0xFFFFFFFF;
+  SurfaceFill(surface, &fill);
+  if (row.restore) row.restore(pdev->surfaceSave, surface);
+  else RecordOfSpecial(pdev, row.surface) = surface;
+  return surface;
+}
+
+bool HasSamePixels(const CFormatDesc& a, const CFormatDesc& b) {
+  return a.formatClass == b.formatClass && a.bitsPerPixel == b.bitsPerPixel;
+}
+
+// The desktop, or what another program has asked for first. Null: it doesn't fit the wish.
+ClientMemory* FindOrCreateSpecial(CPdev* pdev, const SpecialRow& row, const CSurfaceRequest& request) {
+  ClientMemory*& known = HeadClientsOf(pdev)->special[row.surface];
+  if (known) {
+    const CSurface& surface = *known->surface;
+    const bool fits = request.width <= surface.width && request.height <= surface.height;
+    return fits && HasSamePixels(*surface.format, *request.format) ? known : nullptr;
+  }
+  if (row.surface == kSpecialFront) {
+    const CFormatDesc* desktops = FindFormatById(pdev->adapter->formats, pdev->aggregate->primaryFormat);
+    if (!HasSamePixels(*desktops, *request.format) || request.width > static_cast<uint32_t>(pdev->width) ||
+        request.height > static_cast<uint32_t>(pdev->height))
+      return nullptr;
+  }
+  auto* memory = new ClientMemory;
+  if (!memory) return nullptr;
+  memory->pdev = pdev;
+  memory->special = row.surface;
+  memory->identity = NewClientNumber();
+  memory->surface = CreateSpecial(pdev, row, request);
+  if (memory->surface) return known = memory;
+  delete memory;
+  return nullptr;
+}
+
+ClientMemory* FindByIdentity(const CPdev* pdev, uint32_t identity) {
+  for (const CClient* client : HeadClientsOf(pdev)->clients)
+    for (const auto& [handle, resource] : const_cast<CClient*>(client)->resources)
+      if (resource->memory && resource->memory->identity == identity) return resource->memory;
+  return nullptr;
+}
+
+void Drop(ClientMemory* memory) {
+  if (!memory->uses) delete memory;
+}
+
+// ---- Making a resource ---------------------------------------------------------------------------------------------------
+
+// In memory that somebody has already.
+BOOL Share(CPdev* pdev, ClientResource* resource, ClientMemory* memory, const CSurfaceRequest& request) {
+  if (!memory->texture) {
+    resource->surface = SurfaceCreateView(memory->surface, pdev);
+    return resource->surface != nullptr;
+  }
+  CSurfaceRequest same = request;
+  same.parent = memory->surface;
+  while (same.parent->parent) same.parent = same.parent->parent;
+  same.usageWord = (same.usageWord & ~kUseOwnMemory) | kUseParentMemory;
+  const Image image = CreateImage(pdev, same);
+  resource->surface = image.surface;
+  resource->texture = image.texture;
+  return image.surface != nullptr;
+}
+
+BOOL GetMemory(CPdev* pdev, ClientResource* resource, uint32_t identity) {
+  CSurfaceRequest request;
+  const ClientResourceDescription& wanted = resource->description;
+  if (wanted.flags & kNotServed || !Describe(pdev, wanted, &request)) return FALSE;
+  const SpecialRow* special = wanted.flags & kResourceSaved ? nullptr : FindSpecial(wanted.flags);
+  ClientMemory* memory = special    ? FindOrCreateSpecial(pdev, *special, request)
+                         : identity ? FindByIdentity(pdev, identity)
+                                    : new ClientMemory;
+  if (!memory) return FALSE;
+  BOOL isDone;
+  if (special || identity) {
+    isDone = Share(pdev, resource, memory, request);
+  } else {
+    memory->pdev = pdev;
+    memory->identity = NewClientNumber();
+    const Image image = CreateAnywhere(pdev, request, wanted);
+    resource->surface = memory->surface = image.surface;
+    resource->texture = memory->texture = image.texture;
+    isDone = image.surface != nullptr;
+  }
+  if (isDone) {
+    ++memory->uses;
+    resource->memory = memory;
+  } else {
+    Drop(memory);
+  }
+  return isDone;
+}
+
+// Its program's contexts can use it then.
+BOOL Announce(ClientResource* resource) {
+  D3dLocalRecord* record = resource->client->record;
+  const uint32_t handle = record->views[kViewSurface].freeHint;
+  resource->view = D3dViewFindOrCreate(record, kViewSurface, handle);
+  if (resource->view) BuildSurfaceView(resource->view, resource->surface);
+  return resource->view != nullptr;
+}
+
+// Null: refused.
+ClientResource* CreateResource(CPdev* pdev, CClient* client, uint32_t handle, const ClientResourceDescription& description,
+                               uint32_t identity) {
+  if (!handle || ClientFind(client->resources, handle)) return nullptr;
+  auto* resource = new ClientResource(client, handle);
+  if (!resource) return nullptr;
+  resource->description = description;
+  if (GetMemory(pdev, resource, identity) && Announce(resource) && client->resources.Set(handle, resource)) return resource;
+  delete resource;
+  return nullptr;
+}
+
+// ---- Pixels that outlive a change of the mode ----------------------------------------------------------------------------
+
+// Without gaps between rows, levels and faces.
+uint64_t LevelBytes(const CSurface& surface) {
+  uint32_t bytes = 0;
+  return SurfacePackedSize(surface.format, surface.width, surface.height, surface.depth, &bytes) ? bytes : uint64_t{1} << 32;
+}
+
+void ForEachLevel(const ClientResource* resource, auto act) {
+  if (!resource->texture) return act(resource->surface);
+  for (uint32_t face = 0; face < CMipCubeTexture::kFaces; ++face)
+    for (uint32_t level = 0; CSurface* surface = GetChainSurface(resource->texture, level, face); ++level) act(surface);
+}
+
+BOOL MovePixels(const ClientResource* resource, uint8_t* pixels, BOOL toPixels) {
+  BOOL isDone = TRUE;
+  ForEachLevel(resource, [&](CSurface* surface) {
+    const uint32_t side = FormatBlockSide(*surface->format);
+    SurfaceUploadRequest move;
+    move.flags = SurfaceUploadRequest::WholeSurface | SurfaceUploadRequest::Box;
+    move.clientAddress = pixels;
+    move.clientPitch = AlignUp(surface->width, side) * surface->bitsPerPixel / 8;
+    move.clientSlicePitch = move.clientPitch * AlignUp(surface->height, side);
+    move.clientFormat = surface->format->id;
+    move.back = surface->depth;
+    move.download = toPixels;
+    isDone = isDone && SurfaceUpload(surface, move);
+    pixels += move.clientSlicePitch * surface->depth;
+  });
+  return isDone;
+}
+
+uint8_t* TakePixels(const ClientResource* resource) {
+  uint64_t bytes = 0;
+  ForEachLevel(resource, [&](const CSurface* surface) { bytes += LevelBytes(*surface) + 64; });
+  if (bytes > 0x7FFFFFFF) return nullptr;
+  auto* pixels = static_cast<uint8_t*>(DevAlloc(static_cast<uint32_t>(bytes)));
+  if (!pixels || MovePixels(resource, pixels, TRUE)) return pixels;
+  DevFree(pixels);
+  return nullptr;
+}
+
+void BackUp(CClient* client, const ClientResource* resource) {
+  auto* backup = new ResourceBackup;
+  if (!backup) return;
+  backup->description = resource->description;
+  backup->identity = resource->memory->identity;
+  const bool hasOwnPixels = resource->memory->special == kNotSpecial;
+  if (hasOwnPixels) backup->pixels = TakePixels(resource);
+  if ((hasOwnPixels && !backup->pixels) || !client->backups.Set(resource->handle, backup)) delete backup;
+}
+
+void SavePixels(CClient* client, const ClientResource* resource) {
+  SurfaceSaveSlot slot = {};
+  if (SurfaceSaveSlotCapture(&slot, resource->surface) && !client->savedPixels.Set(resource->handle, slot)) DevFree(slot.pixels);
+}
+
+}  // namespace
+
+ClientMemory::~ClientMemory() {
+  if (special != kNotSpecial) {
+    HeadClientsOf(pdev)->special[special] = nullptr;
+    if (special == kSpecialFront) {
+      if (surface) DdPrimaryRelease(pdev);
+      return;
+    }
+    if (surface) RecordOfSpecial(pdev, special) = nullptr;
+  }
+  if (texture) delete texture;
+  else delete surface;
+}
+
+ClientResource::~ClientResource() {
+  for (const auto& [name, context] : client->contexts) {
+    if (context->target == this) context->target = nullptr;
+    for (uint32_t i = context->drawables.Size(); i-- > 0;)
+      if (context->drawables[i].target == handle || context->drawables[i].depth == handle) context->drawables.RemoveAt(i);
+  }
+  if (locked) DdEndLocks(memory->pdev, nullptr, locked);
+  const bool isOwn = memory && surface == memory->surface;
+  // A picture that others show, too, stays.
+  if (memory && memory->special != kSpecialFront && (memory->uses == 1 || memory->pdev->aggregate->frontSurface == surface))
+    DdLeaveScreen(memory->pdev, surface);
+  if (view) D3dHandleDestroy(client->record, kViewSurface, view->handle);
+  if (!isOwn) {
+    if (texture) delete texture;
+    else delete surface;
+  }
+  if (memory && !--memory->uses) delete memory;
+}
+
+CSurface* ClientLevelSurface(const ClientResource* resource, uint32_t level, uint32_t face) {
+  if (resource->texture) return GetChainSurface(resource->texture, level, face);
+  return level || face ? nullptr : resource->surface;
+}
+
+void ClientBackUpResources(CClient* client) {
+  for (const auto& [handle, resource] : client->resources) {
+    if (resource->description.flags & kResourceSaved) SavePixels(client, resource);
+    else if (resource->description.word) BackUp(client, resource);
+  }
+  // The images that locks have left lie in the process that changes the mode.
+  UserMemPurgeProcess(client->pdev, CurrentProcess());
+}
+
+BOOL ClientRestoreResources(CClient* client) {
+  CPdev* pdev = client->pdev;
+  while (client->backups.Size()) {
+    const auto [handle, backup] = *client->backups.begin();
+    // Another program may have made the memory again already.
+    const bool isThere = FindByIdentity(pdev, backup->identity) != nullptr;
+    ClientResource* resource =
+        CreateResource(pdev, client, handle, backup->description, isThere ? backup->identity : 0);
+    if (!resource) return FALSE;
+    if (resource->memory->special == kNotSpecial) resource->memory->identity = backup->identity;
+    if (!isThere && backup->pixels) MovePixels(resource, backup->pixels, FALSE);
+    client->backups.Erase(handle);
+    delete backup;
+  }
+  return TRUE;
+}
+
+void ClientForgetBackups(CClient* client) {
+  ClientDeleteAll(&client->backups);
+  for (const auto& [handle, slot] : client->savedPixels) DevFree(slot.pixels);
+  client->savedPixels.Clear();
+}
+
+// ---- Requests ------------------------------------------------------------------------------------------------------------
+
+uint32_t ClientServe(const ClientCall& call, const ClientCreateResource& request, ClientCreateResourceReply* reply) {
+  CClient* client = call.client;
+  ClientResource* resource = CreateResource(call.pdev, client, request.resource, request.description, request.identity);
+  if (!resource) return kClientResourceRefused;
+  if (SurfaceSaveSlot* saved = client->savedPixels.Find(request.resource)) {
+    if (request.description.flags & kResourceSaved) SurfaceSaveSlotRestore(saved, resource->surface);
+    else DevFree(saved->pixels);
+    client->savedPixels.Erase(request.resource);
+  }
+  const MemoryKind kind = resource->surface->placedKind;
+  const bool isDisplayable = kind == MemoryKind::Local || kind == MemoryKind::LocalWindowed || kind == MemoryKind::Commands;
+  reply->isDisplayable = (reply->isDisplayable & ~0xFFu) | isDisplayable;
+  reply->identity = resource->memory->identity;
+  return kClientDone;
+}
+
+uint32_t ClientServe(const ClientCall& call, const ClientDestroyResource& request, ClientReply*) {
+  if (!request.resource) return kClientNoResource;
+  ClientResource* resource = ClientFind(call.client->resources, request.resource);
+  if (!resource) return kClientUnknownResource;
+  call.client->resources.Erase(request.resource);
+  delete resource;
+  return kClientDone;
+}
+
+uint32_t ClientServe(const ClientCall& call, const ClientUpdateResource& request, ClientReply*) {
+  constexpr uint32_t kHasWord = 1, kStaysShared = 1u << 7;  // of the resource's kind
+  ClientResource* resource = ClientFind(call.client->resources, request.resource);
+  if (!resource) return kClientUpdateRefused;
+  if (!(request.flags & kHasWord)) return kClientDone;
+  if (!request.word && resource->description.kind & kStaysShared) return kClientUpdateRefused;
+  resource->description.word = request.word;
+  return kClientDone;
+}
+
+// Takes over what another client of the head will make again.
+uint32_t ClientServe(const ClientCall& call, const ClientResourceList& request, ClientReply*) {
+  enum Mode : uint32_t { kAll = 0, kOne = 1 };
+  CClient* creator = nullptr;
+  for (CClient* each : HeadClientsOf(call.pdev)->clients) {
+    for (const auto& [handle, backup] : each->backups)
+      if (backup->identity == request.identity) creator = each;
+    for (const auto& [handle, resource] : each->resources)
+      if (!creator && resource->memory->identity == request.identity) creator = each;
+  }
+  if (!creator || !request.identity) return kClientListNoSurface;
+  if (request.mode > kOne) return kClientListWrongMode;
+  if (request.mode == kOne) {
+    ResourceBackup* backup = ClientFind(creator->backups, request.key);
+    if (!backup) return kClientListNoEntry;
+    if (creator == call.client) return kClientDone;
+    if (ClientFind(call.client->backups, request.key) || !call.client->backups.Set(request.key, backup)) return kClientListNoEntry;
+    creator->backups.Erase(request.key);
+    return kClientDone;
+  }
+  if (creator == call.client) return kClientDone;
+  for (const auto& [handle, backup] : creator->backups) {
+    if (ClientFind(call.client->backups, handle)) continue;
+    // The creator has the pixels. Who comes first makes the memory.
+    auto* copy = new ResourceBackup;
+    if (!copy) return kClientOutOfMemory;
+    copy->description = backup->description;
+    copy->identity = backup->identity;
+    if (!call.client->backups.Set(handle, copy)) {
+      delete copy;
+      return kClientOutOfMemory;
+    }
+  }
+  return kClientDone;
+}
+
+uint32_t ClientServe(const ClientCall& call, const ClientLockResource& request, ClientLockReply* reply) {
+  if (!request.resource) return kClientNoResource;
+  ClientResource* resource = ClientFind(call.client->resources, request.resource);
+  if (!resource) return kClientUnknownResource;
+  CSurface* surface = ClientLevelSurface(resource, request.level, request.face);
+  if (!surface || !surface->block) return kClientLockRefused;
+  CPdev* pdev = call.pdev;
+  if (resource->locked) DdEndLocks(pdev, nullptr, resource->locked);
+  resource->locked = nullptr;
+  GpuResourceWaitIdle(surface);
+  auto* base = static_cast<uint8_t*>(ProcessMappingView(&HeadClientsOf(pdev)->mappings, call.client->aperture));
+  const uint8_t* address = DdLockInProcess(pdev, surface, base);
+  if (!address) return kClientLockRefused;
+  resource->locked = surface;
+  reply->pitch = SurfaceGetPitch(surface);
+  reply->slicePitch = SurfaceGetSlicePitch(surface);
+  reply->deviceAddress = surface->placementWord;
+  reply->address = static_cast<uint32_t>(reinterpret_cast<uintptr_t>(address));
+  return kClientDone;
+}
+
+uint32_t ClientServe(const ClientCall& call, const ClientUnlockResource& request, ClientReply*) {
+  if (!request.resource) return kClientNoResource;
+  ClientResource* resource = ClientFind(call.client->resources, request.resource);
+  if (!resource || !resource->locked) return kClientDone;
+  DdEndLocks(call.pdev, nullptr, resource->locked);
+  resource->locked = nullptr;
+  return kClientDone;
+}
+
+uint32_t ClientServe(const ClientCall& call, const ClientWaitResource& request, ClientReply*) {
+  if (!request.resource) return kClientNoResource;
+  if (const ClientResource* resource = ClientFind(call.client->resources, request.resource))
+    GpuResourceWaitIdle(resource->surface);
+  return kClientDone;
+}
+
+uint32_t ClientServe(const ClientCall& call, const ClientQueryBusy& request, ClientBusyReply* reply) {
+  if (!request.resource) return kClientNoResource;
+  if (const ClientResource* resource = ClientFind(call.client->resources, request.resource))
+    reply->isBusy = GpuResourceBusy(resource->surface);
+  return kClientDone;
+}
+
+uint32_t ClientServe(const ClientCall& call, const ClientFlipResource& request, ClientReply*) {
+  const ClientResource* resource = ClientFind(call.client->resources, request.resource);
+  if (!resource) return kClientFlipNoSurface;
+  if (!DdFitsScreen(call.pdev, resource->surface)) return kClientFlipRefused;
+  ScreenFlip flip = {.surface = resource->surface};
+  if (request.interval == 0) {
+    flip.flags = ScreenFlip::Immediate;
+    flip.interval = 1;
+  } else if (request.interval > 1) {
+    flip.flags = ScreenFlip::HasInterval;
+    flip.interval = request.interval;
+  }
+  return PrimaryFlipExecute(call.pdev, flip) ? kClientDone : kClientFlipRefused;
+}

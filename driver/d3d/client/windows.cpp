@@ -1,0 +1,304 @@
+#include "driver/d3d/client/windows.h"
+
+#include "driver/core/device_lock.h"
+#include "driver/core/geometry.h"
+#include "driver/draw2d/clip_rects.h"
+
+namespace {
+
+// ---- All boards ----------------------------------------------------------------------------------------------------------
+
+constinit uint32_t guardFlag = 0;
+constinit uint32_t guardOwner = 0;  // thread
+constinit uint32_t guardDepth = 0;
+
+// An old device stays after a change of the mode, with a size of its own: the head is the newest's, or the enabled one's.
+bool StandsForHead(const CPdev* pdev) {
+  const CPdev* newest = FindPdevByHead(pdev->adapter, pdev->headIndex);
+  for (const CPdev* each = DriverPdevs; each && !newest; each = each->nextOfDriver)
+    if (each->adapter == pdev->adapter && each->headIndex == pdev->headIndex) newest = each;
+  return pdev == newest;
+}
+
+// Once for each head, under the lock of its board.
+void ForEachHead(auto act) {
+  for (CPdev* pdev = DriverPdevs; pdev; pdev = pdev->nextOfDriver) {
+    CDevLockGuard lock(pdev);
+    if (WindowRegistryOf(pdev) && StandsForHead(pdev)) act(pdev);
+  }
+}
+
+// ---- Rectangles ----------------------------------------------------------------------------------------------------------
+
+RECTL Screen(const CPdev* pdev) { return {0, 0, pdev->width, pdev->height}; }
+
+// What memory is there for.
+void CopyList(DevVector<RECTL>* to, const DevVector<RECTL>& from) {
+  to->Resize(0, RECTL{});
+  for (const RECTL& r : from)
+    if (!to->Append(r)) return;
+}
+void SetOnly(DevVector<RECTL>* list, const RECTL& r) {
+  list->Resize(0, RECTL{});
+  list->Append(r);
+}
+
+// The list in the coordinates of the head, without what lies beside it.
+void ToHead(const CPdev* pdev, const DevVector<RECTL>& onDesktop, DevVector<RECTL>* seen) {
+  seen->Resize(0, RECTL{});
+  for (RECTL r : onDesktop) {
+    RectOffset(&r, -pdev->origin.x, -pdev->origin.y);
+    if (RectlIntersect(r, Screen(pdev), &r) && !seen->Append(r)) return;
+  }
+}
+
+// FALSE: there is no memory for the pieces.
+BOOL CutOut(DevVector<RECTL>* list, const RECTL& part) {
+  for (uint32_t i = 0; i < list->Size();) {
+    const RECTL r = (*list)[i];
+    RECTL common;
+    if (!RectlIntersect(r, part, &common)) {
+      ++i;
+      continue;
+    }
+    list->RemoveAt(i);
+    for (const RECTL& piece : {RECTL{r.left, r.top, r.right, common.top}, RECTL{r.left, common.top, common.left, common.bottom},
+                               RECTL{r.left, common.bottom, r.right, r.bottom},
+                               RECTL{common.right, common.top, r.right, common.bottom}}) {
+      if (piece.left < piece.right && piece.top < piece.bottom && !list->Insert(i++, piece)) return FALSE;
+    }
+  }
+  return TRUE;
+}
+
+bool Covers(const CWindowRecord& other, const CWindowRecord& window) {
+  RECTL common;
+  if (!other.seen.Size() || !RectlIntersect(other.area, window.area, &common)) return false;
+  for (const RECTL& r : window.seen)
+    if (RectlIntersect(r, other.area, &common)) return false;  // it lies above
+  return true;
+}
+
+void RebuildVisibleRegion(const CPdev* pdev, CWindowRegistry* registry, CWindowRecord* window) {
+  window->own.Resize(0, RECTL{});
+  if (!window->seen.Size()) return;
+  if (window->isOffScreen) {
+    window->own.Append(window->drawable);
+    return;
+  }
+  RECTL whole;
+  if (!RectlIntersect(window->area, Screen(pdev), &whole)) return;
+  BOOL isDone = window->own.Append(whole);
+  for (const auto& entry : registry->windows)
+    if (isDone && entry.value != window && Covers(*entry.value, *window)) isDone = CutOut(&window->own, entry.value->area);
+  if (!isDone || window->own.Size() > window->seen.Size()) CopyList(&window->own, window->seen);
+}
+void RebuildVisibleRegions(const CPdev* pdev, CWindowRegistry* registry) {
+  for (const auto& entry : registry->windows)
+    if (!entry.value->isWhole) RebuildVisibleRegion(pdev, registry, entry.value);
+}
+
+void SetArea(const CPdev* pdev, CWindowRecord* window, const RECTL& onDesktop) {
+  window->areaOnDesktop = window->area = onDesktop;
+  RectOffset(&window->area, -pdev->origin.x, -pdev->origin.y);
+  window->drawable = window->area;
+  if (window->isOffScreen) RectMoveTo(&window->drawable, 0, 0);
+}
+
+// ---- Changes -------------------------------------------------------------------------------------------------------------
+
+void Remove(CWindowRegistry* registry, uint32_t window) {
+  CWindowRecord* record = registry->Find(window);
+  if (!record) return;
+  registry->windows.Erase(window);
+  delete record;
+}
+
+void EnumerateRegion(WNDOBJ* object, DevVector<RECTL>* list) {
+  list->Resize(0, RECTL{});
+  WNDOBJ_cEnumStart(object, CT_RECTANGLES, CD_ANY, 0);
+  ClipBatch batch;
+  BOOL hasMore;
+  do {
+    hasMore = WNDOBJ_bEnum(object, sizeof batch, reinterpret_cast<ULONG*>(&batch));
+    for (uint32_t i = 0; i < batch.count; ++i)
+      if (!list->Append(batch.rects[i])) return;
+  } while (hasMore);
+}
+
+void UpdateWindow(CPdev* pdev, WNDOBJ* object, ULONG changes) {
+  CWindowRegistry* registry = WindowRegistryOf(pdev);
+  const uint32_t name = reinterpret_cast<uintptr_t>(object->pvConsumer);
+  CWindowRecord* window = registry->Find(name);
+  if (!window) return;
+  if (changes & WOC_DELETE) {
+    Remove(registry, name);
+    RebuildVisibleRegions(pdev, registry);
+    return;
+  }
+  if (!(changes & WOC_RGN_CLIENT)) return;
+  SetArea(pdev, window, object->rclClient);
+  window->hasChanged = TRUE;
+  if (window->isWhole) {
+    for (DevVector<RECTL>* list : {&window->seen, &window->own, &window->onDesktop}) SetOnly(list, window->area);
+    return;
+  }
+  EnumerateRegion(object, &window->onDesktop);
+  ToHead(pdev, window->onDesktop, &window->seen);
+  RebuildVisibleRegions(pdev, registry);
+}
+
+// The graphics engine tells it on any thread, while it holds none of the driver's locks, or from inside of EngDeleteWnd.
+void DDICALL WndObjChangeCallback(WNDOBJ* object, ULONG changes) {
+  const CWindowsGuard guard;
+  if (!object->pvConsumer) return;
+  ForEachHead([=](CPdev* pdev) { UpdateWindow(pdev, object, changes); });
+}
+
+// ---- Registration --------------------------------------------------------------------------------------------------------
+
+WNDOBJ* Follow(SURFOBJ* surface, uint32_t window) {
+  return EngCreateWnd(surface, reinterpret_cast<HWND>(window), WndObjChangeCallback, WO_RGN_CLIENT | WO_RGN_UPDATE_ALL, 0);
+}
+
+// In the place of the window's older record. Null: there is no memory.
+CWindowRecord* Add(CPdev* pdev, uint32_t window) {
+  CWindowRegistry* registry = WindowRegistryOf(pdev);
+  Remove(registry, window);
+  auto* record = new CWindowRecord;
+  if (!record || registry->windows.Set(window, record)) return record;
+  delete record;
+  return nullptr;
+}
+
+// The graphics engine tells afterwards where the window is.
+void Add(CPdev* pdev, const ClientFollowWindow& request, WNDOBJ* object) {
+  CDevLockGuard lock(pdev);
+  CWindowRecord* record = Add(pdev, request.window);
+  if (!record) {
+    EngDeleteWnd(object);
+    return;
+  }
+  record->isWhole = request.isWhole != 0;
+  record->keepsPixels = request.keepsPixels != 0;
+  record->isOffScreen = request.isOffScreen != 0;
+  record->object = object;
+  WNDOBJ_vSetConsumer(object, reinterpret_cast<PVOID>(request.window));
+}
+
+// Nobody changes the source while the guard is held.
+void Copy(CPdev* pdev, uint32_t window, const CWindowRecord& source) {
+  CWindowRecord* record = Add(pdev, window);
+  if (!record) return;
+  record->isWhole = source.isWhole;
+  record->keepsPixels = source.keepsPixels;
+  record->isOffScreen = source.isOffScreen;
+  record->object = source.object;
+  record->isCopy = TRUE;
+  SetArea(pdev, record, source.areaOnDesktop);
+  CopyList(&record->onDesktop, source.onDesktop);
+  if (record->isWhole) {
+    for (DevVector<RECTL>* list : {&record->seen, &record->own}) CopyList(list, record->onDesktop);
+    return;
+  }
+  ToHead(pdev, record->onDesktop, &record->seen);
+  RebuildVisibleRegions(pdev, WindowRegistryOf(pdev));
+}
+
+// The head whose record has the window's object.
+CPdev* FindOwner(CPdev* first, uint32_t window) {
+  const auto isOwner = [=](const CPdev* pdev) {
+    const CWindowRegistry* registry = WindowRegistryOf(pdev);
+    const CWindowRecord* record = registry ? registry->Find(window) : nullptr;
+    return record && !record->isCopy;
+  };
+  if (isOwner(first)) return first;
+  CPdev* pdev = DriverPdevs;
+  while (pdev && !(isOwner(pdev) && StandsForHead(pdev))) pdev = pdev->nextOfDriver;
+  return pdev;
+}
+
+void RemoveFrom(CPdev* pdev, uint32_t window) {
+  CDevLockGuard lock(pdev);
+  Remove(WindowRegistryOf(pdev), window);
+}
+
+}  // namespace
+
+CWindowsGuard::CWindowsGuard() {
+  const auto thread = static_cast<uint32_t>(reinterpret_cast<uintptr_t>(EngGetCurrentThreadId()));
+  if (__atomic_load_n(&guardOwner, __ATOMIC_RELAXED) != thread) {
+    while (__atomic_exchange_n(&guardFlag, 1, __ATOMIC_ACQUIRE)) SleepMicroseconds(100);
+    __atomic_store_n(&guardOwner, thread, __ATOMIC_RELAXED);
+  }
+  ++guardDepth;
+}
+CWindowsGuard::~CWindowsGuard() {
+  if (--guardDepth) return;
+  __atomic_store_n(&guardOwner, 0, __ATOMIC_RELAXED);
+  __atomic_store_n(&guardFlag, 0, __ATOMIC_RELEASE);
+}
+
+void OglWindowRegister(CPdev* pdev, SURFOBJ* surface, const ClientFollowWindow& request) {
+  const CWindowsGuard guard;
+  const uint32_t window = request.window;
+  if (!WindowRegistryOf(pdev) || !window) return;
+  WNDOBJ* object = Follow(surface, window);
+  if (!object) return RemoveFrom(pdev, window);
+  if (object == kWndTracked) {
+    CPdev* owner = FindOwner(pdev, window);
+    if (!owner) return;
+    CWindowRecord* record = WindowRegistryOf(owner)->Find(window);
+    if (owner != pdev && owner->enabled) {
+      CDevLockGuard lock(pdev);
+      return Copy(pdev, window, *record);
+    }
+    // It goes on with the record, but not with the object.
+    if (owner != pdev) record->isCopy = TRUE;
+    EngDeleteWnd(record->object);  // that the window has gone may be told from in there
+    object = Follow(surface, window);
+    if (!object || object == kWndTracked) return RemoveFrom(owner, window);
+  }
+  Add(pdev, request, object);
+  const CWindowRecord* record = WindowRegistryOf(pdev)->Find(window);
+  if (!record) return;
+  ForEachHead([&](CPdev* other) {
+    if (WindowRegistryOf(other) != WindowRegistryOf(pdev)) Copy(other, window, *record);
+  });
+}
+
+BOOL WindowClipFor(const CPdev* pdev, uint32_t window, const CSurface* target, WindowClip* clip) {
+  const CWindowRegistry* registry = WindowRegistryOf(pdev);
+  const CWindowRecord* record = registry ? registry->Find(window) : nullptr;
+  if (!record) return FALSE;
+  const bool isScreen = target->surfaceFlags & kSurfaceShowsDesktop;
+  const DevVector<RECTL>& list = isScreen ? record->seen : record->own;
+  *clip = {isScreen ? record->area : record->drawable, list.begin(), list.Size()};
+  return TRUE;
+}
+
+// ---- Life ----------------------------------------------------------------------------------------------------------------
+
+CWindowRegistry::~CWindowRegistry() {
+  while (windows.Size()) {
+    CWindowRecord* record = windows.begin()->value;
+    windows.Erase(windows.begin()->key);
+    WNDOBJ* object = record->isCopy ? nullptr : record->object;
+    delete record;
+    if (object) EngDeleteWnd(object);
+  }
+}
+
+BOOL WindowRegistryCreate(CPdev* pdev) {
+  CWindowRegistry*& registry = pdev->adapter->clientWindows[pdev->headIndex];
+  if (!registry) registry = new CWindowRegistry;
+  return registry != nullptr;
+}
+
+void WindowRegistryDestroy(CPdev* pdev) {
+  if (!IsOnlyPdevOnHead(pdev)) return;
+  CWindowRegistry*& registry = pdev->adapter->clientWindows[pdev->headIndex];
+  CWindowRegistry* old = registry;
+  registry = nullptr;
+  delete old;
+}

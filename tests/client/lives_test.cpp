@@ -1,0 +1,137 @@
+// Programs come and go, and the devices that they draw on do the same.
+#include "tests/client/desktop.h"
+
+using client::Program;
+
+namespace {
+
+class ClientLives : public client::Desktop {
+ protected:
+  static constexpr uint32_t kTexture = 10;
+  static constexpr ClientResourceDescription kShared = {
+      .flags = kResourceMipmapped, .word = 7, .kind = kResourceTexture, .format = client::kA8R8G8B8, .width = 256, .height = 1, .smallerLevels = 8};
+
+  // What the program itself reads and writes there.
+  static std::vector<uint32_t*> Levels(Program& program, uint32_t count) {
+    std::vector<uint32_t*> found;
+    for (uint32_t level = 0; level < count; ++level) {
+      ClientLockResource request;
+      request.resource = kTexture;
+      request.level = level;
+      ClientLockReply reply = {};
+      EXPECT_EQ(program.Ask(request, &reply), 0u);
+      found.push_back(reinterpret_cast<uint32_t*>(reply.address));
+    }
+    return found;
+  }
+};
+
+}  // namespace
+
+TEST_F(ClientLives, HearWhatIsWrongWithARequest) {
+  Program program(session, {0, 0, 100, 100}), other(session, {0, 0, 100, 100});
+  ASSERT_EQ(program.Create(), 0u);
+  struct Case { uint32_t function, client, input, output, status; };
+  const uint32_t own = program.client;
+  for (const Case& c : {Case{0, own, 24, 12, kClientUnknownFunction}, Case{40, own, 24, 12, kClientUnknownFunction},
+                        Case{~0u, own, 24, 12, kClientUnknownFunction}, Case{1, own, 25, 12, kClientWrongInputSize},
+                        Case{1, own, 24, 13, kClientWrongOutputSize}, Case{1, own, 24, 12, kClientDone},
+                        Case{1, own + 1, 24, 12, kClientUnknown}, Case{1, 0, 24, 12, kClientUnknown},
+                        Case{34, own, 24, 4, kClientDone}, Case{39, own, 24, 12, kClientDone},
+                        Case{39, own, 24, 8, kClientNotListed}, Case{39, own, 28, 12, kClientNotListed}}) {
+    uint32_t request[8] = {c.function, 0, c.client}, reply[8] = {99};
+    EXPECT_EQ(program.Escape(kEscapeClient, c.input, request, c.output, reply), 1u);
+    EXPECT_EQ(reply[0], c.status) << c.function;
+  }
+  // Without room for the status it is told by the result.
+  uint32_t request[6] = {1, 0, own};
+  EXPECT_EQ(program.Escape(kEscapeClient, 24, request, 0, nullptr), 0xFFFFFFFFu);
+  request[0] = 40;
+  EXPECT_EQ(program.Escape(kEscapeClient, 24, request, 0, nullptr), 0u);
+  // Nobody ends another one's client.
+  other.client = own;
+  EXPECT_EQ(other.Ask(ClientDestroy()), uint32_t{kClientUnknown});
+  EXPECT_EQ(program.Ask(ClientDestroy()), 0u);
+  EXPECT_EQ(program.Ask(ClientDestroy()), uint32_t{kClientUnknown});
+}
+
+TEST_F(ClientLives, GoOnAfterAnotherMode) {
+  std::optional<Program> program(std::in_place, session, RECTL{50, 60, 150, 160});
+  program->Open();
+  ASSERT_EQ(program->Make(kTexture, kShared), 0u);
+  const std::vector<uint32_t*> levels = Levels(*program, 9);
+  for (uint32_t i = 0; i < 9; ++i) {
+    ASSERT_NE(levels[i], nullptr);
+    for (uint32_t x = 0; x < 256u >> i; ++x) levels[i][x] = 0x10000 * i + x;
+  }
+  ASSERT_EQ(program->Ask([] { ClientUnlockResource r; r.resource = kTexture; return r; }()), 0u);
+
+  for (const bool isReplaced : {false, true}) {
+    SCOPED_TRACE(isReplaced);
+    ASSERT_EQ(program->Send(Program::Clear(0xFF00FF, {0, 0, 100, 100})), 0u);
+    if (isReplaced) {
+      session.DisableHead(0);
+      ASSERT_TRUE(EnableDevice());
+    } else {
+      ASSERT_TRUE(session.heads[0]->AssertMode(false));
+      EXPECT_EQ(program->Present(100, 100), uint32_t{kClientLost});
+      ASSERT_TRUE(session.heads[0]->AssertMode(true));
+    }
+    if (isReplaced) break;
+    ClientStateReply state = {};
+    EXPECT_EQ(program->Ask(ClientQueryState(), &state), 0u);
+    EXPECT_TRUE(state.lost && state.deviceEnabled);
+    EXPECT_EQ(program->Present(100, 100), uint32_t{kClientLost});
+    ASSERT_EQ(program->Ask(ClientAttach()), 0u);
+    EXPECT_EQ(program->Send(Program::Clear(0xFF00FF, {0, 0, 100, 100})), uint32_t{kClientContextIsClosed});
+    const std::vector<uint32_t*> again = Levels(*program, 9);
+    for (uint32_t i = 0; i < 9; ++i)
+      for (uint32_t x = 0; x < 256u >> i; ++x) ASSERT_EQ(again[i][x], 0x10000 * i + x) << i;
+    ASSERT_EQ(program->MakeBuffers(), 0u);
+    ASSERT_EQ(program->MakeContext(), 0u);
+    ASSERT_EQ(program->Send(Program::Clear(0x00FFFF, {0, 0, 100, 100})), 0u);
+    ASSERT_EQ(program->Present(100, 100), 0u);
+    EXPECT_EQ(Difference({{{50, 60, 150, 160}, 0x00FFFF}}), "");
+  }
+  // The head had no other device: the client has gone with it.
+  EXPECT_EQ(program->Ask(ClientDestroy()), uint32_t{kClientUnknown});
+  program.reset();
+}
+
+// Whatever is refused, the program is told, or does without, and nothing stays behind.
+TEST_F(ClientLives, DoWithoutWhatIsRefused) {
+  const auto run = [&] {
+    Program program(session, {10, 10, 60, 60});
+    program.FollowWindow();
+    if (program.Create() || program.MakeBuffers() || program.Make(kTexture, kShared) || program.MakeContext()) return;
+    if (!program.Send(Program::Clear(0x123456, {0, 0, 50, 50}))) program.Present(50, 50);
+  };
+  run();
+  const std::string before = session.LeftBehind();
+  uint32_t k = 1;
+  for (bool wasRefused = true; wasRefused && k < 1000; ++k) {
+    SCOPED_TRACE(k);
+    host::RefuseAllocation(k);
+    run();
+    wasRefused = host::AllocationsAsked() >= k;
+    host::RefuseAllocation(0);
+    ASSERT_EQ(session.LeftBehind().size(), before.size()) << session.LeftBehind();
+  }
+  EXPECT_GT(k, 10u);
+  Program program(session, {10, 10, 60, 60});
+  program.Open();
+  EXPECT_EQ(program.Send(Program::Clear(0x123456, {0, 0, 50, 50})), 0u);
+}
+
+TEST_F(ClientLives, EndAtAnyPoint) {
+  for (uint32_t steps = 0; steps < 7; ++steps) {
+    SCOPED_TRACE(steps);
+    Program program(session, {10, 10, 60, 60});
+    const std::function<uint32_t()> all[] = {
+        [&] { program.FollowWindow(); return 0; }, [&] { return program.Create(); }, [&] { return program.MakeBuffers(); },
+        [&] { return program.MakeContext(); }, [&] { return program.Send(Program::Clear(0x123456, {0, 0, 50, 50})); },
+        [&] { return program.Present(50, 50); }};
+    for (uint32_t i = 0; i < steps && i < std::size(all); ++i) ASSERT_EQ(all[i](), 0u);
+    if (steps == 6) program.Ask(ClientDestroy());
+  }
+}
