@@ -1,4 +1,4 @@
-// Desktops of 640 x 480 pixels on which programs have windows.
+// Desktops on which programs have windows.
 #pragma once
 
 #include <functional>
@@ -12,9 +12,15 @@ namespace client {
 
 class Desktop : public testing::Test {
  protected:
+  explicit Desktop(uint32_t width = 640, uint32_t height = 480) : width(width), height(height), session(Profile()) {}
+  host::BoardProfile Profile() const {
+    host::BoardProfile profile = host::PlainProfile(2);
+    profile.miniport.modes = {{width, height, 60}};
+    return profile;
+  }
   void SetUp() override { ASSERT_TRUE(session.Load() && EnableDevice()); }
   bool EnableDevice(uint32_t head = 0, POINTL origin = {0, 0}) {
-    return session.EnableHead(head, host::Mode(640, 480, 32, 60, origin)) && session.heads[head]->EnableSurface() &&
+    return session.EnableHead(head, host::Mode(width, height, 32, 60, origin)) && session.heads[head]->EnableSurface() &&
            session.heads[head]->EnableDirectDraw();
   }
   void TearDown() override {
@@ -27,23 +33,24 @@ class Desktop : public testing::Test {
     session.board.Run();
     const CDevSurface& surface = session.Pdev(head)->draw2d->primary;
     return session.board.ReadPixels({surface.enginePlacement, surface.layout.widthFormat, surface.layout.heightDepth}, 0, 0,
-                                    640, 480);
+                                    width, height);
   }
   // Where it isn't what the list says; the last rectangle that holds a pixel counts.
   std::string Difference(const std::vector<std::pair<RECTL, uint32_t>>& expected, uint32_t head = 0) {
     const std::vector<uint32_t> pixels = Pixels(head);
-    for (LONG y = 0; y < 480; ++y)
-      for (LONG x = 0; x < 640; ++x) {
+    for (LONG y = 0; y < LONG(height); ++y)
+      for (LONG x = 0; x < LONG(width); ++x) {
         uint32_t colour = 0;
         for (const auto& [r, c] : expected)
           if (x >= r.left && x < r.right && y >= r.top && y < r.bottom) colour = c;
-        const uint32_t pixel = pixels[y * 640 + x] & 0xFFFFFF;
+        const uint32_t pixel = pixels[y * width + x] & 0xFFFFFF;
         if (pixel != colour)
           return (std::ostringstream() << x << ", " << y << ": " << std::hex << pixel << " in place of " << colour).str();
       }
     return "";
   }
 
+  const uint32_t width, height;
   Session session;
 };
 

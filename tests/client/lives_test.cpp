@@ -7,6 +7,8 @@ namespace {
 
 class ClientLives : public client::Desktop {
  protected:
+  ClientLives() : Desktop(200, 180) {}
+
   static constexpr uint32_t kTexture = 10;
   static constexpr ClientResourceDescription kShared = {
       .flags = kResourceMipmapped, .word = 7, .kind = kResourceTexture, .format = client::kA8R8G8B8, .width = 256, .height = 1, .smallerLevels = 8};
@@ -57,7 +59,7 @@ TEST_F(ClientLives, HearWhatIsWrongWithARequest) {
 
 TEST_F(ClientLives, GoOnAfterAnotherMode) {
   std::optional<Program> program(std::in_place, session, RECTL{50, 60, 150, 160});
-  program->Open();
+  program->Open(width, height);
   ASSERT_EQ(program->Make(kTexture, kShared), 0u);
   const std::vector<uint32_t*> levels = Levels(*program, 9);
   for (uint32_t i = 0; i < 9; ++i) {
@@ -70,6 +72,7 @@ TEST_F(ClientLives, GoOnAfterAnotherMode) {
     SCOPED_TRACE(isReplaced);
     ASSERT_EQ(program->Send(Program::Clear(0xFF00FF, {0, 0, 100, 100})), 0u);
     if (isReplaced) {
+      const host::InProcess here(program->process);  // who wants another mode
       session.DisableHead(0);
       ASSERT_TRUE(EnableDevice());
     } else {
@@ -87,7 +90,7 @@ TEST_F(ClientLives, GoOnAfterAnotherMode) {
     const std::vector<uint32_t*> again = Levels(*program, 9);
     for (uint32_t i = 0; i < 9; ++i)
       for (uint32_t x = 0; x < 256u >> i; ++x) ASSERT_EQ(again[i][x], 0x10000 * i + x) << i;
-    ASSERT_EQ(program->MakeBuffers(), 0u);
+    ASSERT_EQ(program->MakeBuffers(width, height), 0u);
     ASSERT_EQ(program->MakeContext(), 0u);
     ASSERT_EQ(program->Send(Program::Clear(0x00FFFF, {0, 0, 100, 100})), 0u);
     ASSERT_EQ(program->Present(100, 100), 0u);
@@ -103,7 +106,7 @@ TEST_F(ClientLives, DoWithoutWhatIsRefused) {
   const auto run = [&] {
     Program program(session, {10, 10, 60, 60});
     program.FollowWindow();
-    if (program.Create() || program.MakeBuffers() || program.Make(kTexture, kShared) || program.MakeContext()) return;
+    if (program.Create() || program.MakeBuffers(width, height) || program.Make(kTexture, kShared) || program.MakeContext()) return;
     if (!program.Send(Program::Clear(0x123456, {0, 0, 50, 50}))) program.Present(50, 50);
   };
   run();
@@ -119,7 +122,7 @@ TEST_F(ClientLives, DoWithoutWhatIsRefused) {
   }
   EXPECT_GT(k, 10u);
   Program program(session, {10, 10, 60, 60});
-  program.Open();
+  program.Open(width, height);
   EXPECT_EQ(program.Send(Program::Clear(0x123456, {0, 0, 50, 50})), 0u);
 }
 
@@ -128,7 +131,7 @@ TEST_F(ClientLives, EndAtAnyPoint) {
     SCOPED_TRACE(steps);
     Program program(session, {10, 10, 60, 60});
     const std::function<uint32_t()> all[] = {
-        [&] { program.FollowWindow(); return 0; }, [&] { return program.Create(); }, [&] { return program.MakeBuffers(); },
+        [&] { program.FollowWindow(); return 0; }, [&] { return program.Create(); }, [&] { return program.MakeBuffers(width, height); },
         [&] { return program.MakeContext(); }, [&] { return program.Send(Program::Clear(0x123456, {0, 0, 50, 50})); },
         [&] { return program.Present(50, 50); }};
     for (uint32_t i = 0; i < steps && i < std::size(all); ++i) ASSERT_EQ(all[i](), 0u);

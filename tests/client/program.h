@@ -54,7 +54,7 @@ class Program {
     return Ask(request, reply);
   }
   // With the desktop's size and pixels, as programs ask for their buffers.
-  uint32_t MakeBuffers(uint32_t width = 640, uint32_t height = 480) {
+  uint32_t MakeBuffers(uint32_t width, uint32_t height) {
     for (const auto& [resource, flags, format] : {std::array{uint32_t{kFront}, uint32_t{kResourceFront}, kA8R8G8B8},
                                                   std::array{uint32_t{kBack}, uint32_t{kResourceBack}, kA8R8G8B8},
                                                   std::array{uint32_t{kDepth}, uint32_t{kResourceDepth}, kD24S8}}) {
@@ -73,10 +73,10 @@ class Program {
     return Ask(request);
   }
   // A program that can draw.
-  void Open() {
+  void Open(uint32_t width = 640, uint32_t height = 480) {
     FollowWindow();
     ASSERT_EQ(Create(), 0u);
-    ASSERT_EQ(MakeBuffers(), 0u);
+    ASSERT_EQ(MakeBuffers(width, height), 0u);
     ASSERT_EQ(MakeContext(), 0u);
   }
 
