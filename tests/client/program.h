@@ -16,7 +16,10 @@ enum Resource : uint32_t { kFront = 1, kBack, kDepth };
 class Program {
  public:
   Program(Session& session, const RECTL& area, uint32_t head = 0)
-      : window(*session.heads[head]->Surface(), area), session_(&session), head_(head) {}
+      : window(*session.heads[head]->Surface(), area), head(head), session_(&session) {}
+  // On a desktop that several heads show.
+  Program(Session& session, const SURFOBJ& desktop, const RECTL& area)
+      : window(desktop, area), head(0), session_(&session) {}
 
   // Answers the status.
   template <class Request>
@@ -29,7 +32,7 @@ class Program {
   }
   ULONG Escape(ULONG code, ULONG inputBytes, void* input, ULONG outputBytes, void* output) {
     host::InProcess here(process);
-    return host::Escape(*session_->driver, *session_->heads[head_]->Surface(), code, inputBytes, input, outputBytes, output);
+    return host::Escape(*session_->driver, *session_->heads[head]->Surface(), code, inputBytes, input, outputBytes, output);
   }
 
   void FollowWindow() {
@@ -111,11 +114,12 @@ class Program {
 
   host::Process process;
   host::Window window;
+  // On one head a program has one client.
+  uint32_t head;
   uint32_t client = 0;
 
  private:
   Session* session_;
-  uint32_t head_;
 };
 
 }  // namespace client

@@ -12,6 +12,7 @@ class CClientBuffer;
 class CClientStream;
 class CCompletionPage;
 class CPrimList;
+class CVideoPresenter;
 struct ResourceBackup;
 
 // ---- Resources -----------------------------------------------------------------------------------------------------------
@@ -122,6 +123,19 @@ void ClientDeleteAll(ClientTable<T>* table) {
   }
 }
 
+// Frames that the program sends to the second output.
+struct ClientMirror {
+  CVideoPresenter* presenter = nullptr;  // null: it sends none
+  uint32_t window = 0;
+  uint32_t flags = 0;
+  float aspect = 0, screenAspect = 0;
+  // Of the last frame.
+  BOOL isChanged = TRUE;
+  const CSurface* film = nullptr;
+  RECTL area = {};
+};
+void ClientReleaseMirror(CClient* client);
+
 class CClient : public DevObject {
  public:
   CClient() = default;
@@ -152,6 +166,7 @@ class CClient : public DevObject {
   ClientTable<CClientBuffer> buffers;
   ClientTable<CClientStream> streams;
   ClientTable<CPrimList> lists;
+  ClientMirror mirror;
   CCompletionPage* completionPage = nullptr;  // null until a context needs a slot
 };
 

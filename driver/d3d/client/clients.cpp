@@ -42,6 +42,7 @@ void ReleaseMemory(CClient* client, BOOL keepsPixels) {
   SetEvents(client, FALSE);
   for (const auto& [handle, context] : client->contexts) ClientContextClose(context);
   ClientLoseVertexMemory(client);
+  ClientReleaseMirror(client);
   if (keepsPixels) ClientBackUpResources(client);
   ClientDeleteAll(&client->resources);
   client->isLost = TRUE;
@@ -60,6 +61,7 @@ void Close(CClient* client) {
     break;
   }
   ReleaseMemory(client, FALSE);
+  ClientReleaseMirror(client);
   ClientDeleteAll(&client->contexts);
   ClientFreeVertexMemory(client);
   ClientForgetBackups(client);

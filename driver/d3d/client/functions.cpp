@@ -44,8 +44,13 @@ constexpr Table kTable = [] {
   t.Add<ClientCreate>(kDevice);
   t.Add<ClientDestroy>(kKnownClient);
   t.Add<ClientAttach>(kClientAndDevice);
+  t.Add<ClientCreateBuffer>(kWorkingClient);
+  t.Add<ClientDestroyBuffer>(kKnownClient);
   t.Add<ClientCreateContext>(kWorkingClient);
   t.Add<ClientDestroyContext>(kKnownClient);
+  t.Add<ClientCreateStream>(kWorkingClient);
+  t.Add<ClientDestroyStream>(kKnownClient);
+  t.Add<ClientUploadStream>(kWorkingClient);
   t.Add<ClientCreateResource>(kWorkingClient);
   t.Add<ClientDestroyResource>(kKnownClient);
   t.Add<ClientUpdateResource>(kWorkingClient);
@@ -62,6 +67,8 @@ constexpr Table kTable = [] {
   t.Add<ClientWaitIdle>(kWorkingClient);
   t.Add<ClientSetContextWindow>(kWorkingClient);
   t.Add<ClientQueryResolveFrags>(kNothing);
+  t.Add<ClientSetMirror>(kKnownClient);
+  t.Add<ClientUpdateMirror>(kKnownClient);
   t.Add<ClientQueryHead>(kNothing);
   return t;
 }();

@@ -45,6 +45,8 @@ uint32_t ClientServe(const ClientCall& call, const ClientSwap& request, ClientSw
 uint32_t ClientServe(const ClientCall& call, const ClientWaitIdle& request, ClientReply* reply);
 uint32_t ClientServe(const ClientCall& call, const ClientSetContextWindow& request, ClientReply* reply);
 uint32_t ClientServe(const ClientCall& call, const ClientQueryResolveFrags& request, ClientResolveFragsReply* reply);
+uint32_t ClientServe(const ClientCall& call, const ClientSetMirror& request, ClientReply* reply);
+uint32_t ClientServe(const ClientCall& call, const ClientUpdateMirror& request, ClientReply* reply);
 uint32_t ClientServe(const ClientCall& call, const ClientQueryHead& request, ClientHeadReply* reply);
 
 // Escape 100000. Under the device lock.

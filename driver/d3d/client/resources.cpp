@@ -6,6 +6,7 @@
 #include "driver/ddvideo/create_surface.h"
 #include "driver/ddvideo/flips.h"
 #include "driver/ddvideo/locks.h"
+#include "driver/ddvideo/mirror/mirror_device.h"
 #include "driver/ddvideo/primary.h"
 #include "driver/draw2d/surface_save.h"
 #include "driver/surface/process_memory.h"
@@ -84,7 +85,7 @@ struct SpecialRow {
   BOOL isBlack;          // at first; others are all ones
   BOOL (*restore)(CSurfaceSaveRecord*, CSurface*);  // null: nobody keeps its pixels
 };
-// The first row that fits. Those for which the head would need a second picture aren't served.
+// The first row that fits. NOT DONE: those for which the head needs a second picture, and pixel buffers.
 constexpr SpecialRow kSpecialRows[] = {
     {kResourceFront | kResourceBack, kResourceFront, kSpecialFront, FALSE, nullptr},
     {kResourceFront | kResourceBack, kResourceFront | kResourceBack, kSpecialBoth, TRUE, SpecialSurfaceRestore2},
@@ -97,7 +98,7 @@ constexpr SpecialRow kSpecialRows[] = {
     {0x400, 0x400, 11, FALSE, SpecialSurfaceRestore7},
     {0x800, 0x800, 12, FALSE, nullptr},
 };
-constexpr uint32_t kNotServed = kResourceOverlay | 1u << 14 | 1u << 9;
+constexpr uint32_t kNotServed = kResourceOverlay | kResourceLinear | 1u << 14 | 1u << 9;
 
 const SpecialRow* FindSpecial(uint32_t flags) {
   for (const SpecialRow& row : kSpecialRows)
@@ -319,6 +320,7 @@ ClientResource::~ClientResource() {
   // A picture that others show, too, stays.
   if (memory && memory->special != kSpecialFront && (memory->uses == 1 || memory->pdev->aggregate->frontSurface == surface))
     DdLeaveScreen(memory->pdev, surface);
+  if (memory) VideoMirrorForget(memory->pdev, surface);
   if (view) D3dHandleDestroy(client->record, kViewSurface, view->handle);
   if (!isOwn) {
     if (texture) delete texture;

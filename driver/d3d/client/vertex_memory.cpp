@@ -2,17 +2,41 @@
 
 #include "driver/chip/registers.h"
 #include "driver/core/board_memory.h"
+#include "driver/core/settings.h"
+#include "driver/d3d/client/functions.h"
+#include "driver/d3d/render_state.h"
+
+namespace {
+
+constexpr uint32_t kPageBytes = 4096, kLargest = 0x8000000;
+
+// In the process that has it; others leave that to it.
+void CloseView(CPdev* pdev, uint32_t process, const ClientBufferView& view) {
+  if (process == CurrentProcess()) UnmapAperturePages(pdev, view.address, view.size);
+  else BufferViewReleaseLater(pdev, reinterpret_cast<HANDLE>(process), view);
+}
+
+BOOL OpenView(CPdev* pdev, const void* memory, uint32_t bytes, BOOL isAsItIs, ClientBufferView* view) {
+  MapPagesReply reply = {};
+  const auto address = static_cast<uint32_t>(reinterpret_cast<uintptr_t>(memory));
+  if (!RegisterProcess(pdev, CurrentProcess(), kProcessD3dBuffers) ||
+      !MapAperturePages(pdev, bytes / kPageBytes, address, isAsItIs, &reply) || !reply.address)
+    return FALSE;
+  *view = {pdev->headIndex, reply.token, reply.address, nullptr};
+  return TRUE;
+}
+
+}  // namespace
+
+// ---- Completion slots ----------------------------------------------------------------------------------------------------
 
 CCompletionPage* CCompletionPage::Create(CPdev* pdev) {
-  constexpr uint32_t kAsItIs = 1;  // the pages aren't the engine's virtual ones
   auto* page = new CCompletionPage(pdev);
   if (!page) return nullptr;
   void* memory = nullptr;
-  if (RegisterProcess(pdev, CurrentProcess(), kProcessD3dBuffers) &&
-      AllocSysPages(pdev->adapter, 1, &memory, &page->deviceAddress_)) {
+  if (AllocSysPages(pdev->adapter, 1, &memory, &page->deviceAddress_)) {
     page->memory_ = static_cast<uint32_t*>(memory);
-    const auto address = static_cast<uint32_t>(reinterpret_cast<uintptr_t>(memory));
-    if (MapAperturePages(pdev, 1, address, kAsItIs, &page->mapping_) && page->mapping_.address) return page;
+    if (OpenView(pdev, memory, kPageBytes, TRUE, &page->view_)) return page;
   }
   delete page;
   return nullptr;
@@ -22,10 +46,7 @@ CCompletionPage::~CCompletionPage() {
   if (!memory_) return;
   // The engine may still have stores for it.
   if (pdev_->enabled) EngineDrainWait(pdev_->adapter);
-  if (mapping_.address) {
-    if (process_ == CurrentProcess()) UnmapAperturePages(pdev_, mapping_.address, mapping_.token);
-    else BufferViewReleaseLater(pdev_, reinterpret_cast<HANDLE>(process_), {pdev_->headIndex, mapping_.token, mapping_.address, nullptr});
-  }
+  if (view_.address) CloseView(pdev_, process_, view_);
   FreeSysPages(pdev_->adapter, memory_);
 }
 
@@ -40,7 +61,7 @@ BOOL CCompletionPage::Take(const CClientContext* context, CompletionSlot* slot) 
   users_[i] = context;
   const uint32_t offset = i * kSlotBytes;
   MemFill(memory_ + offset / 4, 0, kSlotBytes);
-  *slot = {memory_ + offset / 4, mapping_.address + offset, deviceAddress_ + offset};
+  *slot = {memory_ + offset / 4, view_.address + offset, deviceAddress_ + offset};
   return TRUE;
 }
 
@@ -57,13 +78,212 @@ void ClientFreeCompletionPage(CClient* client) {
   client->completionPage = nullptr;
 }
 
-BOOL ClientLends(const CClient* client, uint32_t deviceAddress, uint32_t bytes) {
-  constexpr uint32_t kPageBytes = CCompletionPage::kSlots * CCompletionPage::kSlotBytes;
+BOOL ClientLends(CClient* client, uint32_t deviceAddress, uint32_t bytes) {
+  for (const auto& [handle, buffer] : client->buffers)
+    if (buffer->Holds(deviceAddress, bytes)) return TRUE;
   const CCompletionPage* page = client->completionPage;
   if (!page) return FALSE;
   const uint32_t offset = (deviceAddress & ~3u) - (page->DeviceAddress() & ~3u);
   return offset < kPageBytes && bytes <= kPageBytes - offset;
 }
 
-void ClientLoseVertexMemory(CClient*) {}
-void ClientFreeVertexMemory(CClient* client) { ClientFreeCompletionPage(client); }
+// ---- Buffers -------------------------------------------------------------------------------------------------------------
+
+namespace {
+
+// Pages that the engine reads while the client writes them.
+BOOL GetPages(CPdev* pdev, CClientBuffer* buffer) {
+  ChunkRequest request;
+  PlacementListAdd(&request.placements, buffer->kind == kBufferInVideoMemory ? MemoryKind::NonLocal : MemoryKind::Bus, buffer->size);
+  buffer->chunk = CmdChunkCreate(pdev->adapter, pdev->headIndex, request);
+  if (!buffer->chunk || !buffer->chunk->permanentlyMapped) return FALSE;
+  buffer->process = CurrentProcess();
+  const BOOL isAsItIs = !IsVirtualMemoryOn(pdev->adapter->settings, pdev->adapter);
+  if (!OpenView(pdev, buffer->chunk->cpuBase, buffer->size, isAsItIs, &buffer->view)) return FALSE;
+  buffer->userAddress = buffer->view.address;
+  buffer->deviceAddress = buffer->chunk->busBase | buffer->chunk->placementKind;
+  return TRUE;
+}
+
+// A part of another buffer, under a handle of its own.
+BOOL GetPart(CClient* client, const ClientCreateBuffer& request, CClientBuffer* buffer) {
+  for (const auto& [handle, other] : client->buffers) {
+    if (other->inside || !other->Holds(request.deviceAddress, buffer->size)) continue;
+    buffer->inside = other;
+    const uint32_t offset = (request.deviceAddress & ~3u) - (other->deviceAddress & ~3u);
+    buffer->userAddress = other->userAddress + offset;
+    buffer->deviceAddress = other->deviceAddress + offset;
+    return TRUE;
+  }
+  return FALSE;
+}
+
+BOOL GetMemory(const ClientCall& call, const ClientCreateBuffer& request, CClientBuffer* buffer) {
+  if (!request.size || request.size > kLargest) return FALSE;
+  buffer->kind = request.kind;
+  buffer->choice = request.choice;
+  buffer->size = AlignUp(request.size, kPageBytes);
+  switch (request.kind) {
+    case kBufferInVideoMemory:
+    case kBufferInPages: return request.isProvided ? GetPart(call.client, request, buffer) : GetPages(call.pdev, buffer);
+    case kBufferOfClient: buffer->userAddress = buffer->deviceAddress = request.address; return TRUE;
+    default: return FALSE;
+  }
+}
+
+// Draws that are under way still read it.
+void ForgetBuffer(const CClientBuffer* buffer) {
+  for (const auto& [handle, context] : buffer->client->contexts) {
+    if (context->indexBuffer == buffer) context->indexBuffer = nullptr;
+    if (context->vertexBuffer != buffer) continue;
+    context->vertexBuffer = nullptr;
+    for (CD3dContext* each : context->contexts)
+      for (uint32_t stream = 0; each && stream < kVertexStreams; ++stream) CtxSetStreamSource(each->state, stream, {});
+  }
+}
+
+}  // namespace
+
+CClientBuffer::~CClientBuffer() {
+  ForgetBuffer(this);
+  for (const auto& [handle, other] : client->buffers) {
+    if (other->inside != this) continue;
+    ForgetBuffer(other);
+    other->ReleaseMemory();
+  }
+  ReleaseMemory();
+}
+
+void CClientBuffer::ReleaseMemory() {
+  if (chunk && client->pdev->enabled) EngineDrainWait(client->adapter);
+  if (view.address) CloseView(client->pdev, process, view);
+  if (chunk) CmdChunkDelete(chunk);
+  chunk = nullptr;
+  inside = nullptr;
+  view = {};
+  userAddress = deviceAddress = 0;
+}
+
+uint32_t ClientServe(const ClientCall& call, const ClientCreateBuffer& request, ClientCreateBufferReply* reply) {
+  constexpr uint32_t kNoBuffers = 1u << 2;  // of BmDebugFlags
+  const bool areOffered = !(SettingValue(call.pdev, Setting::BmDebugFlags) & kNoBuffers) && SettingValue(call.pdev, Setting::TessaryEnable);
+  if (request.kind != kBufferOfClient && !areOffered) return kClientNoBuffers;
+  if (!request.buffer) return kClientBufferZero;
+  auto& buffers = call.client->buffers;
+  if (buffers.Find(request.buffer)) return kClientBufferInUse;
+  auto* buffer = new CClientBuffer(call.client);
+  if (!buffer) return kClientOutOfMemory;
+  uint32_t status = kClientDone;
+  if (!GetMemory(call, request, buffer)) status = kClientBufferRefused;
+  else if (!buffers.Set(request.buffer, buffer)) status = kClientBufferNotEntered;
+  if (status) {
+    delete buffer;
+    return status;
+  }
+  reply->address = buffer->userAddress;
+  reply->deviceAddress = buffer->IsClients() ? buffer->deviceAddress : buffer->deviceAddress & ~3u;
+  reply->size = buffer->size;
+  return kClientDone;
+}
+
+uint32_t ClientServe(const ClientCall& call, const ClientDestroyBuffer& request, ClientReply*) {
+  if (!request.buffer) return kClientBufferZero;
+  CClientBuffer* buffer = ClientFind(call.client->buffers, request.buffer);
+  if (!buffer) return kClientUnknownBuffer;
+  call.client->buffers.Erase(request.buffer);
+  delete buffer;
+  return kClientDone;
+}
+
+// ---- Streams -------------------------------------------------------------------------------------------------------------
+
+namespace {
+
+BOOL GetBuffer(CPdev* pdev, CClientStream* stream, uint32_t size) {
+  if (!size || size > kLargest) return FALSE;
+  for (const MemoryKind kind : {MemoryKind::NonLocal, MemoryKind::Bus}) {
+    if (stream->buffer) break;
+    stream->buffer = RenamableBufferCreate(AlignUp(size, kPageBytes), kind, pdev->adapter, pdev->headIndex, TRUE, nullptr);
+  }
+  if (!stream->buffer) return FALSE;
+  D3dLocalRecord* record = stream->client->record;
+  stream->view = D3dViewFindOrCreate(record, kViewBuffer, record->views[kViewBuffer].freeHint);
+  if (stream->view) BuildBufferView(stream->view, stream->buffer);
+  return stream->view != nullptr;
+}
+
+}  // namespace
+
+CClientStream::~CClientStream() {
+  if (view) D3dHandleDestroy(client->record, kViewBuffer, view->handle);
+  delete buffer;
+}
+
+BOOL ClientUpload(CClientStream* stream, uint32_t address, uint32_t size, uint32_t offset) {
+  CRenamableBuffer* buffer = stream->buffer;
+  if (!buffer) return FALSE;
+  if (offset >= buffer->size) return TRUE;
+  if (size > buffer->size - offset) size = buffer->size - offset;
+  if (!size) return TRUE;
+  // Draws that are under way go on reading the old copy. The rest of it belongs to the new one, too.
+  CCmdBufferChunk* old = buffer->current;
+  const BOOL isBusy = GpuResourceRetirePending(old->resource);
+  uint8_t* memory = RenamableBufferLock(buffer, FALSE, isBusy);
+  if (memory && GpuResourceRetirePending(buffer->current->resource)) {
+    RenamableBufferUnlock(buffer);
+    memory = RenamableBufferLock(buffer, TRUE, FALSE);
+  }
+  if (!memory) return FALSE;
+  if (buffer->current != old && size < buffer->size) MemCopyBytes(memory, old->cpuBase, buffer->size);
+  const BOOL isRead = KernelCopyFromUser(memory + offset, reinterpret_cast<const void*>(address), size);
+  RenamableBufferUnlock(buffer);
+  return isRead;
+}
+
+uint32_t ClientServe(const ClientCall& call, const ClientCreateStream& request, ClientCreateStreamReply* reply) {
+  if (!request.stream) return kClientStreamZero;
+  auto& streams = call.client->streams;
+  if (streams.Find(request.stream)) return kClientStreamInUse;
+  auto* stream = new CClientStream(call.client);
+  if (!stream) return kClientOutOfMemory;
+  uint32_t status = kClientDone;
+  if (!GetBuffer(call.pdev, stream, request.size) ||
+      (!request.isEmpty && !ClientUpload(stream, request.address, request.size, 0)))
+    status = kClientStreamRefused;
+  else if (!streams.Set(request.stream, stream)) status = kClientStreamNotEntered;
+  if (status) {
+    delete stream;
+    return status;
+  }
+  reply->identity = stream->view->handle;
+  reply->deviceAddress = stream->buffer->current->busBase;
+  return kClientDone;
+}
+
+uint32_t ClientServe(const ClientCall& call, const ClientDestroyStream& request, ClientReply*) {
+  if (!request.stream) return kClientStreamZero;
+  CClientStream* stream = ClientFind(call.client->streams, request.stream);
+  if (!stream) return kClientUnknownStream;
+  call.client->streams.Erase(request.stream);
+  delete stream;
+  return kClientDone;
+}
+
+uint32_t ClientServe(const ClientCall& call, const ClientUploadStream& request, ClientReply*) {
+  if (!request.stream) return kClientStreamZero;
+  CClientStream* stream = ClientFind(call.client->streams, request.stream);
+  return !stream || ClientUpload(stream, request.address, request.size, request.offset) ? kClientDone : kClientUploadFailed;
+}
+
+// ---- All of it -----------------------------------------------------------------------------------------------------------
+
+void ClientLoseVertexMemory(CClient* client) {
+  for (const auto& [handle, buffer] : client->buffers)
+    if (!buffer->IsClients()) buffer->ReleaseMemory();
+}
+
+void ClientFreeVertexMemory(CClient* client) {
+  ClientDeleteAll(&client->buffers);
+  ClientDeleteAll(&client->streams);
+  ClientFreeCompletionPage(client);
+}

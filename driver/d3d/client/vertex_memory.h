@@ -2,7 +2,54 @@
 #pragma once
 
 #include "driver/d3d/client/client.h"
+#include "driver/ring/renamable_buffer.h"
 #include "driver/surface/process_memory.h"
+
+// Memory that client and engine reach at the same time: what the client writes there counts at once.
+class CClientBuffer : public DevObject {
+ public:
+  explicit CClientBuffer(CClient* client) : client(client) {}
+  // Contexts forget it, and so do the buffers inside of it.
+  ~CClientBuffer();
+  CClientBuffer(const CClientBuffer&) = delete;
+  CClientBuffer& operator=(const CClientBuffer&) = delete;
+
+  // For kBufferOfClient: the engine never reads it.
+  bool IsClients() const { return kind == kBufferOfClient; }
+  bool Holds(uint32_t deviceRange, uint32_t bytes) const {
+    const uint32_t offset = (deviceRange & ~3u) - (deviceAddress & ~3u);
+    return !IsClients() && deviceAddress && offset < size && bytes <= size - offset;
+  }
+
+  CClient* const client;
+  uint32_t kind = 0;           // ClientBufferKind
+  uint32_t choice = 0;         // which of two ranges packets mean
+  uint32_t size = 0;           // whole pages
+  uint32_t userAddress = 0;
+  uint32_t deviceAddress = 0;  // with the memory's kind in bits 0 and 1; 0: there is none, or no more
+  CCmdBufferChunk* chunk = nullptr;  // owned; null for the client's own memory, and inside of another buffer
+  CClientBuffer* inside = nullptr;   // of this one
+  ClientBufferView view = {};
+  uint32_t process = 0;
+
+  void ReleaseMemory();
+};
+
+// What the engine reads of it stays as it was when a draw was sent, whatever is uploaded then.
+class CClientStream : public DevObject {
+ public:
+  explicit CClientStream(CClient* client) : client(client) {}
+  ~CClientStream();
+  CClientStream(const CClientStream&) = delete;
+  CClientStream& operator=(const CClientStream&) = delete;
+
+  CClient* const client;
+  CRenamableBuffer* buffer = nullptr;  // null after a change of the mode
+  CSurfaceView* view = nullptr;        // Direct3D's states name it by its own handle
+};
+// From the client's memory. What lies behind the end of the stream is left out. FALSE: it can't be read, or there is no way
+// to the stream.
+BOOL ClientUpload(CClientStream* stream, uint32_t address, uint32_t size, uint32_t offset);
 
 // A page of slots that the client's process sees. The engine writes them.
 class CCompletionPage : public DevObject {
@@ -27,14 +74,14 @@ class CCompletionPage : public DevObject {
   uint32_t process_;
   uint32_t* memory_ = nullptr;
   uint32_t deviceAddress_ = 0;
-  MapPagesReply mapping_ = {};
+  ClientBufferView view_ = {};
   const CClientContext* users_[kSlots] = {};
 };
 // Contexts have no slots from then on.
 void ClientFreeCompletionPage(CClient* client);
 
 // The engine may write there for this client: the driver has given it the address. Bits 0 and 1 name the memory.
-BOOL ClientLends(const CClient* client, uint32_t deviceAddress, uint32_t bytes);
+BOOL ClientLends(CClient* client, uint32_t deviceAddress, uint32_t bytes);
 
 // The mode changes: what lies in video memory goes, and the handles stay.
 void ClientLoseVertexMemory(CClient* client);

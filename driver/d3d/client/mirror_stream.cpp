@@ -1,0 +1,66 @@
+// An OpenGL program's frames on the second output.
+#include "driver/core/geometry.h"
+#include "driver/d3d/client/functions.h"
+#include "driver/ddvideo/mirror/mirror_device.h"
+
+namespace {
+
+enum MirrorFlags : uint32_t { kPlacementMode = 3, kNamesScreen = 1u << 2 };  // ClientMirror::flags
+
+MirrorPicture PictureOf(const ClientMirror& mirror, CSurface* film, const RECTL& area) {
+  constexpr MirrorPlacement kPlacements[] = {MirrorPlacement::KeepAspect, MirrorPlacement::Fill, MirrorPlacement::Native,
+                                             MirrorPlacement::KeepAspect};
+  constexpr uint32_t kNamesAspect = 3;
+  const uint32_t mode = mirror.flags & kPlacementMode;
+  MirrorPicture picture = {.film = film, .source = area};
+  picture.placement = kPlacements[mode];
+  picture.aspect = mode == kNamesAspect ? mirror.aspect : static_cast<float>(RectWidth(area)) / static_cast<float>(RectHeight(area));
+  if (mirror.flags & kNamesScreen) picture.outputAspect = mirror.screenAspect;
+  return picture;
+}
+
+}  // namespace
+
+void ClientReleaseMirror(CClient* client) {
+  if (client->mirror.presenter) MirrorPresenterRelease(client->mirror.presenter);
+  client->mirror.presenter = nullptr;
+}
+
+uint32_t ClientServe(const ClientCall& call, const ClientSetMirror& request, ClientReply*) {
+  ClientMirror& mirror = call.client->mirror;
+  mirror.flags = request.first;
+  mirror.aspect = request.scale[0];
+  mirror.screenAspect = request.scale[1];
+  mirror.isChanged = TRUE;
+  if (request.keepsStream) return kClientDone;
+  mirror.window = 0;
+  if (!request.create) {
+    ClientReleaseMirror(call.client);
+    return kClientDone;
+  }
+  constexpr uint32_t kHasMirror = 1u << 3;  // MiniportShared::boardFeatures
+  if (mirror.presenter || !(call.pdev->shared->boardFeatures & kHasMirror)) return kClientMirrorRefused;
+  mirror.presenter = MirrorPresenterCreate(call.pdev);
+  if (!mirror.presenter) return kClientMirrorRefused;
+  mirror.window = request.window;
+  return kClientDone;
+}
+
+uint32_t ClientServe(const ClientCall& call, const ClientUpdateMirror& request, ClientReply*) {
+  ClientMirror& mirror = call.client->mirror;
+  const ClientResource* resource = ClientFind(call.client->resources, request.resource);
+  if (!mirror.presenter || !resource || !resource->IsTarget()) return kClientMirrorRefused;
+  CSurface* film = resource->surface;
+  RECTL area = request.area;
+  if (!RectIntersectWith(&area, {0, 0, static_cast<LONG>(film->width), static_cast<LONG>(film->height)})) return kClientDone;
+  // Frames may be left out when the output is slower.
+  if (mirror.isChanged || mirror.film != film || RectNotEqual(mirror.area, area)) {
+    PresenterUpdate(mirror.presenter, PictureOf(mirror, film, area));
+  } else {
+    PresenterPresent(mirror.presenter, film);
+  }
+  mirror.isChanged = FALSE;
+  mirror.film = film;
+  mirror.area = area;
+  return kClientDone;
+}

@@ -1,0 +1,53 @@
+// Windows that lie on several heads.
+#include "tests/client/desktop.h"
+
+using client::Program;
+
+namespace {
+class ClientHeads : public client::Desktop {
+ protected:
+  ClientHeads() : Desktop(200, 180) {}
+};
+}  // namespace
+
+TEST_F(ClientHeads, ShowTheirPartsOfAWindow) {
+  ASSERT_TRUE(EnableDevice(1, {200, 0}));
+  SURFOBJ desktop = {};
+  desktop.sizlBitmap = {400, 180};
+  Program program(session, desktop, {150, 20, 260, 120});
+  const auto frame = [&](uint32_t colour, uint32_t client, uint32_t head) {
+    program.client = client;
+    program.head = head;
+    ASSERT_EQ(program.Send(Program::Clear(colour, {0, 0, 110, 100})), 0u);
+    ASSERT_EQ(program.Present(110, 100), 0u);
+  };
+  uint32_t clients[2];
+  for (uint32_t head : {0, 1}) {
+    program.head = head;
+    program.Open(width, height);
+    clients[head] = program.client;
+  }
+  for (uint32_t head : {0, 1}) frame(0xFF0000, clients[head], head);
+  EXPECT_EQ(Difference({{{150, 20, 200, 120}, 0xFF0000}}, 0), "");
+  EXPECT_EQ(Difference({{{0, 20, 60, 120}, 0xFF0000}}, 1), "");
+
+  // It moves, and something lies over it.
+  program.window.Move({190, 60, 300, 160});
+  program.window.Cover({{195, 60, 210, 80}});
+  for (uint32_t head : {0, 1}) frame(0x00FF00, clients[head], head);
+  EXPECT_EQ(Difference({{{150, 20, 200, 120}, 0xFF0000}, {{190, 80, 200, 160}, 0x00FF00}, {{190, 60, 195, 80}, 0x00FF00}}, 0), "");
+  EXPECT_EQ(Difference({{{0, 20, 60, 120}, 0xFF0000}, {{10, 60, 100, 160}, 0x00FF00}, {{0, 80, 10, 160}, 0x00FF00}}, 1), "");
+
+  // The head that has registered it first goes, and the other one still hears of it once it registers the window again.
+  {
+    const host::InProcess here(program.process);
+    session.DisableHead(0);
+  }
+  program.client = clients[1];
+  program.head = 1;
+  program.FollowWindow();
+  program.window.Cover({});
+  program.window.Move({200, 0, 310, 100});
+  frame(0x0000FF, clients[1], 1);
+  EXPECT_EQ(Difference({{{0, 20, 60, 120}, 0xFF0000}, {{10, 60, 100, 160}, 0x00FF00}, {{0, 80, 10, 160}, 0x00FF00}, {{0, 0, 110, 100}, 0x0000FF}}, 1), "");
+}

@@ -1,0 +1,144 @@
+// Memory that programs fill with vertices, and share.
+#include "tests/client/desktop.h"
+
+using client::Program;
+
+namespace {
+
+class ClientMemories : public client::Desktop {
+ protected:
+  ClientMemories() : Desktop(200, 180) {}
+
+  static ClientCreateBuffer Buffer(uint32_t buffer, uint32_t kind, uint32_t size) {
+    ClientCreateBuffer request;
+    request.buffer = buffer;
+    request.kind = kind;
+    request.size = size;
+    return request;
+  }
+  static ClientCreateStream Stream(uint32_t stream, const void* data, uint32_t size) {
+    ClientCreateStream request;
+    request.stream = stream;
+    request.address = reinterpret_cast<uint32_t>(data);
+    request.size = size;
+    return request;
+  }
+};
+
+}  // namespace
+
+TEST_F(ClientMemories, HaveWholePagesAndEndWithTheirOwner) {
+  Program program(session, {0, 0, 100, 100}), other(session, {0, 0, 100, 100});
+  ASSERT_EQ(program.Create() | other.Create(), 0u);
+  ClientCreateBufferReply pages = {}, part = {};
+  ASSERT_EQ(program.Ask(Buffer(1, kBufferInPages, 5000), &pages), 0u);
+  EXPECT_EQ(pages.size, 8192u);
+  std::memset(reinterpret_cast<void*>(pages.address), 0x5A, pages.size);
+
+  EXPECT_EQ(program.Ask(Buffer(1, kBufferInPages, 1)), uint32_t{kClientBufferInUse});
+  EXPECT_EQ(program.Ask(Buffer(0, kBufferInPages, 1)), uint32_t{kClientBufferZero});
+  for (const uint32_t size : {0u, 0x7FFFFFFFu, 0xFFFFFFFFu})
+    EXPECT_EQ(program.Ask(Buffer(2, kBufferInPages, size)), uint32_t{kClientBufferRefused});
+  EXPECT_EQ(program.Ask(Buffer(2, 3, 1)), uint32_t{kClientBufferRefused});
+
+  // A second buffer may lie inside, but nowhere else.
+  ClientCreateBuffer inside = Buffer(2, kBufferInPages, 4096);
+  inside.isProvided = 1;
+  inside.deviceAddress = pages.deviceAddress + 4096;
+  EXPECT_EQ(other.Ask(inside), uint32_t{kClientBufferRefused});
+  ASSERT_EQ(program.Ask(inside, &part), 0u);
+  EXPECT_EQ(part.address, pages.address + 4096);
+  inside.buffer = 3;
+  inside.deviceAddress += 4;
+  EXPECT_EQ(program.Ask(inside), uint32_t{kClientBufferRefused});
+
+  // Nor does the engine tell anybody else how far it has come.
+  ASSERT_EQ(program.MakeBuffers(width, height), 0u);
+  ClientCreateContext context;
+  context.target = client::kBack;
+  context.depth = client::kDepth;
+  context.context = 1;
+  context.slotDeviceAddress = pages.deviceAddress + 8192;
+  EXPECT_EQ(program.Ask(context), uint32_t{kClientContextRefused});
+  context.slotDeviceAddress = pages.deviceAddress + 8188;
+  EXPECT_EQ(program.Ask(context), 0u);
+
+  ClientDestroyBuffer destroy;
+  destroy.buffer = 1;
+  EXPECT_EQ(program.Ask(destroy), 0u);
+  EXPECT_EQ(program.Ask(destroy), uint32_t{kClientUnknownBuffer});
+  destroy.buffer = 2;  // it has lost its memory
+  EXPECT_EQ(program.Ask(destroy), 0u);
+}
+
+TEST_F(ClientMemories, OfStreamsAreReadUnderGuard) {
+  Program program(session, {0, 0, 100, 100});
+  ASSERT_EQ(program.Create(), 0u);
+  void* data = program.process.Allocate(4096);
+  ClientCreateStreamReply reply = {};
+  ASSERT_EQ(program.Ask(Stream(1, data, 4096), &reply), 0u);
+  EXPECT_NE(reply.deviceAddress, 0u);
+  EXPECT_EQ(program.Ask(Stream(2, data, 4097)), uint32_t{kClientStreamRefused});
+  EXPECT_EQ(program.Ask(Stream(2, &program, 4)), uint32_t{kClientStreamRefused});
+  EXPECT_EQ(program.Ask(Stream(2, data, 0xFFFFFFFF)), uint32_t{kClientStreamRefused});
+  struct Case { uint32_t stream, offset, size, status; };
+  for (const Case& c : {Case{1, 4095, 100, 0}, Case{1, 5000, 100, 0}, Case{1, 0, 4096, 0}, Case{1, 0, 0xFFFFFFFF, 0},
+                        Case{9, 0, 1, 0}, Case{0, 0, 1, kClientStreamZero}}) {
+    ClientUploadStream upload;
+    upload.stream = c.stream;
+    upload.offset = c.offset;
+    upload.size = c.size;
+    upload.address = reinterpret_cast<uint32_t>(data);
+    EXPECT_EQ(program.Ask(upload), c.status) << c.offset;
+    upload.address = 0x10;
+    EXPECT_EQ(program.Ask(upload), c.stream == 1 && c.offset < 4096 ? uint32_t{kClientUploadFailed} : c.status);
+  }
+}
+
+TEST_F(ClientMemories, AreSharedByTheirNumber) {
+  std::optional<Program> first(std::in_place, session, RECTL{0, 0, 100, 100});
+  Program second(session, {0, 0, 100, 100});
+  ASSERT_EQ(first->Create() | second.Create(), 0u);
+  constexpr ClientResourceDescription kTexture = {
+      .flags = kResourceMipmapped, .kind = kResourceTexture, .format = client::kA8R8G8B8, .width = 32, .height = 32, .smallerLevels = 5};
+  ClientCreateResourceReply made = {};
+  ASSERT_EQ(first->Make(5, kTexture, &made), 0u);
+  const auto lock = [](Program& program, uint32_t resource) {
+    ClientLockResource request;
+    request.resource = resource;
+    request.level = 1;
+    ClientLockReply reply = {};
+    EXPECT_EQ(program.Ask(request, &reply), 0u);
+    return reinterpret_cast<uint32_t*>(reply.address);
+  };
+  const auto unlock = [](Program& program, uint32_t resource) {
+    ClientUnlockResource request;
+    request.resource = resource;
+    EXPECT_EQ(program.Ask(request), 0u);
+  };
+  for (uint32_t* pixels = lock(*first, 5); uint32_t i : {0, 1, 2, 3}) pixels[i] = 0x1234 + i;
+  unlock(*first, 5);
+
+  ClientCreateResource share;
+  share.description = kTexture;
+  share.resource = 7;
+  share.identity = made.identity + 1000;
+  EXPECT_EQ(second.Ask(share), uint32_t{kClientResourceRefused});
+  share.identity = made.identity;
+  ClientCreateResourceReply shared = {};
+  ASSERT_EQ(second.Ask(share, &shared), 0u);
+  EXPECT_EQ(shared.identity, made.identity);
+  first.reset();  // the memory stays
+  EXPECT_EQ(lock(second, 7)[3], 0x1237u);
+  unlock(second, 7);
+
+  // Sizes and formats that the interface doesn't have.
+  for (const ClientResourceDescription& wrong :
+       {ClientResourceDescription{.kind = 1, .format = 9999, .width = 4, .height = 4},
+        ClientResourceDescription{.kind = 1, .format = client::kA8R8G8B8, .width = 0, .height = 4},
+        ClientResourceDescription{.kind = 1, .format = client::kA8R8G8B8, .width = 0x10000, .height = 0x10000},
+        ClientResourceDescription{.flags = kResourceMipmapped, .kind = 2, .format = client::kA8R8G8B8, .width = 4, .height = 4, .smallerLevels = 0x7FFFFFFF},
+        ClientResourceDescription{.flags = kResourceFront, .kind = 1, .format = client::kD24S8, .width = 200, .height = 180}})
+    EXPECT_EQ(second.Make(8, wrong), uint32_t{kClientResourceRefused});
+  EXPECT_EQ(second.Make(7, kTexture), uint32_t{kClientResourceRefused});
+}
