@@ -433,8 +433,10 @@ BOOL CBlit::Run() {
   const LONG border = target_->surfaceFlags & kSurfaceHasBorder ? 2 : 0;
   const RECTL all = {0, 0, static_cast<LONG>(target_->width) + border, static_cast<LONG>(target_->height) + border};
   drawn_ = Common(Common(drawn_, placement.destination), all);
+  // Where every other line is read, from the second on, the last step leads out.
+  const LONG lastLine = placement.filterMode == 2;
   if (!target_->block || !target_->format->records[kUsageTarget] || IsEmpty(drawn_) || IsEmpty(placement.destination) ||
-      IsEmpty(placement.source) || !IsWithin(placement.source, placement.width, placement.height))
+      IsEmpty(placement.source) || !IsWithin(placement.source, placement.width, placement.height + lastLine))
     return FALSE;
 
   // What follows the sources is brought up to date by blits, too.
@@ -557,7 +559,7 @@ BOOL DrawPlanes(CSurface* destination, Blt3dSetup* setup) {
       placement.filterMode & kWholeRows)
     return SurfaceStretchBlt(destination, *setup);
   const RECTL all = placement.drawn;
-  const LONG end = placement.destination.top + height / rows - 1;
+  const LONG end = placement.destination.top + (2 * height / rows + 1) / 2;  // colours have half as many rows
   const uint32_t mode = placement.filterMode;
   if (end > all.top) {
     placement.drawn.bottom = end < all.bottom ? end : all.bottom;

@@ -1,72 +1,392 @@
 // Films over the desktop, as the outputs show them.
 #include <random>
+#include <sstream>
 
+#include "driver/core/device_lock.h"
+#include "driver/display/config_manager.h"
 #include "host/engine/direct_draw.h"
+#include "platform/kernel.h"
+#include "tests/session/films.h"
 #include "tests/session/session.h"
 
 namespace {
 
-constexpr LONG kWidth = 320, kHeight = 200;
+constexpr LONG kWidth = 160, kHeight = 100;
+constexpr LONG kFilmWidth = 64, kFilmHeight = 48, kBlock = 16;  // of one colour
+
+const DDPIXELFORMAT kFormats[] = {host::CodedFormat(FourCC("YUY2")),
+                                  host::CodedFormat(FourCC("UYVY")),
+                                  host::CodedFormat(FourCC("YV12")),
+                                  host::CodedFormat(FourCC("NV12")),
+                                  host::RgbFormat(32, 0xFF0000, 0xFF00, 0xFF),
+                                  host::RgbFormat(16, 0xF800, 0x7E0, 0x1F),
+                                  host::RgbFormat(16, 0x7C00, 0x3E0, 0x1F)};
 
 class Overlays : public testing::Test {
  protected:
-  void Start(DWORD bits = 32) {
+  void Start(DWORD bits = 32, uint32_t outputs = 1) {
     host::BoardProfile profile = host::PlainProfile(1);
+    profile.miniport.outputs = outputs;
     profile.miniport.modes = {{kWidth, kHeight, 60}};
     session = std::make_unique<Session>(profile);
     ASSERT_TRUE(session->Load() && session->EnableHead(0, host::Mode(kWidth, kHeight, bits)));
     ASSERT_TRUE(session->heads[0]->EnableSurface() && session->heads[0]->EnableDirectDraw());
-    directDraw = std::make_unique<host::DirectDraw>(*session->heads[0], process);
+    directDraw = std::make_unique<host::DirectDraw>(*session->heads[0], process.emplace());
     screen = directDraw->Create({.caps = DDSCAPS_PRIMARYSURFACE});
     ASSERT_TRUE(screen);
   }
-  void TearDown() override {
+  void Stop() {
     if (!session) return;
+    film.reset();
     screen.reset();
     directDraw.reset();
+    process.reset();
     session->Unload();
     EXPECT_EQ(session->LeftBehind(), "");
+    session.reset();
   }
-  uint32_t At(LONG x, LONG y) { return host::NarrowColour(session->board.Look(0).At(x, y)); }
+  void TearDown() override { Stop(); }
 
-  host::Process process;
+  // Blocks of random colours; `film` holds them, and `colours` what they look like.
+  void MakeFilm(const DDPIXELFORMAT& format, DWORD caps = DDSCAPS_OVERLAY) {
+    HRESULT why = DD_OK;
+    film = directDraw->Create({.width = kFilmWidth, .height = kFilmHeight, .format = format, .caps = caps}, &why);
+    ASSERT_TRUE(film) << std::hex << why;
+    constexpr LONG kBlocks = (kFilmWidth / kBlock) * (kFilmHeight / kBlock);
+    const auto blockAt = [](LONG x, LONG y) { return y / kBlock * (kFilmWidth / kBlock) + x / kBlock; };
+    colours.clear();
+    if (format.dwFourCC) {
+      Yuv blocks[kBlocks];
+      for (Yuv& block : blocks) block = {int32_t(60 + random() % 130), int32_t(100 + random() % 56), int32_t(100 + random() % 56)};
+      ASSERT_NO_FATAL_FAILURE(WriteFilm(*film, [&](LONG x, LONG y) { return blocks[blockAt(x, y)]; }));
+      for (LONG i = 0; i < kFilmWidth * kFilmHeight; ++i) colours.push_back(ColourOf(blocks[blockAt(i % kFilmWidth, i / kFilmWidth)]));
+      const Yuv& key = blocks[0];
+      keyPixel = key.y << 16 | key.u << 8 | key.v;
+    } else {
+      const uint32_t masks[] = {uint32_t(format.dwRBitMask), uint32_t(format.dwGBitMask), uint32_t(format.dwBBitMask)};
+      std::vector<uint32_t> pixels;
+      uint32_t blocks[kBlocks];
+      for (uint32_t& block : blocks) block = random() & (masks[0] | masks[1] | masks[2]);
+      for (LONG i = 0; i < kFilmWidth * kFilmHeight; ++i) {
+        const uint32_t pixel = blocks[blockAt(i % kFilmWidth, i / kFilmWidth)];
+        uint32_t colour = 0;
+        for (const uint32_t mask : masks) colour = colour << 8 | uint32_t((pixel & mask) * 255.0 / mask + 0.5);
+        pixels.push_back(pixel);
+        colours.push_back(colour);
+      }
+      ASSERT_TRUE(film->Write(pixels));
+      keyPixel = blocks[0];
+    }
+  }
+
+  struct Wish {
+    RECTL to, from = {0, 0, kFilmWidth, kFilmHeight};
+    DWORD flags = DDOVER_SHOW;
+    DDOVERLAYFX effects = {};
+  };
+  HRESULT Show(const Wish& wish) { return film->UpdateOverlay(*screen, wish.to, wish.from, wish.flags, wish.effects); }
+
+  void Await() {
+    while (film->FlipStatus() != DD_OK) KernelPause("test: flip");
+  }
+  std::vector<uint32_t> Look(uint32_t output = 0) {
+    session->board.Blank(output);
+    std::vector<uint32_t> pixels = session->board.Look(output).pixels;
+    for (uint32_t& pixel : pixels) pixel = host::NarrowColour(pixel);
+    return pixels;
+  }
+
+  // Where a picture isn't the desktop with the film on it, `left` columns of the desktop away from its corner.
+  std::string Difference(const std::vector<uint32_t>& picture, const std::vector<uint32_t>& desktop, const Wish& wish,
+                         LONG left = 0) const {
+    const RECTL &to = wish.to, &from = wish.from;
+    const LONG width = to.right - to.left, height = to.bottom - to.top;
+    const bool isScaled = width != from.right - from.left || height != from.bottom - from.top;
+    const bool isExact = !isScaled && film->Format().dwRGBBitCount == 32 && !film->Format().dwFourCC;
+    for (LONG i = 0; i < kWidth * kHeight; ++i) {
+      const LONG x = i % kWidth + left, y = i / kWidth;
+      const uint32_t shown = picture[i];
+      bool isRight = shown == desktop[i];
+      if (x >= to.left && x < to.right && y >= to.top && y < to.bottom) {
+        if (wish.flags & DDOVER_KEYDESTOVERRIDE && !isKey(x)) {
+          if (isRight) continue;
+        } else {
+          // What lies within a pixel, and what filters and shared colours take from beside it.
+          const LONG reach = isExact ? 0 : isScaled ? 2 : film->Format().dwFourCC ? 1 : 0;
+          const auto span = [&](LONG at, LONG start, LONG size, LONG first, LONG end, LONG sides, bool isFlipped) {
+            const double step = double(end - first) / size, aside = isScaled ? 1 : 0;
+            double a = (at - start - aside) * step, b = (at - start + 1 + aside) * step - 1e-6;
+            if (isFlipped) std::tie(a, b) = std::pair((end - first) - b, (end - first) - a - 1e-6);
+            const LONG low = first + LONG(std::floor(a)) - reach, high = first + LONG(std::floor(b)) + reach;
+            return std::pair(std::clamp(low, LONG(0), sides - 1), std::clamp(high, LONG(0), sides - 1));
+          };
+          const auto [x0, x1] = span(x, to.left, width, from.left, from.right, kFilmWidth, wish.effects.dwDDFX & DDOVERFX_MIRRORLEFTRIGHT);
+          const auto [y0, y1] = span(y, to.top, height, from.top, from.bottom, kFilmHeight, wish.effects.dwDDFX & DDOVERFX_MIRRORUPDOWN);
+          bool hasKey = false, hasOthers = false, isInside = true;
+          int32_t low[3] = {255, 255, 255}, high[3] = {}, widest = 0;
+          for (LONG sy = y0; sy <= y1; ++sy)
+            for (LONG sx = x0; sx <= x1; ++sx) {
+              const uint32_t colour = colours[sy * kFilmWidth + sx];
+              (colour == colours[0] ? hasKey : hasOthers) = true;
+              for (uint32_t k = 0; k < 3; ++k) {
+                low[k] = std::min<int32_t>(low[k], colour >> 8 * k & 0xFF);
+                high[k] = std::max<int32_t>(high[k], colour >> 8 * k & 0xFF);
+                widest = std::max(widest, high[k] - low[k]);
+              }
+            }
+          // At edges filters overshoot, and light and colours don't change at the same place.
+          const int32_t tolerance = isExact ? 0 : 5 + widest / 4;
+          for (uint32_t k = 0; k < 3; ++k) {
+            const int32_t channel = shown >> 8 * k & 0xFF;
+            isInside = isInside && channel >= low[k] - tolerance && channel <= high[k] + tolerance;
+          }
+          const bool isKeyed = wish.flags & DDOVER_KEYSRCOVERRIDE && hasKey;
+          isRight = isKeyed ? isRight || (hasOthers && isInside) : isInside;
+        }
+      }
+      if (isRight) continue;
+      std::ostringstream text;
+      text << std::hex << shown << " at " << std::dec << x << ", " << y;
+      return text.str();
+    }
+    return "";
+  }
+
+  // Columns of the key's colour.
+  static bool isKey(LONG x) { return x / 8 % 2; }
+  void DrawDesktop(uint32_t colour, uint32_t key) {
+    for (LONG x = 0; x < screen->Size().cx; x += 8)
+      ASSERT_EQ(screen->Fill({x, 0, x + 8, kHeight}, isKey(x) ? key : colour), DD_OK);
+  }
+
+  std::mt19937 random{5};
+  std::optional<host::Process> process;
   std::unique_ptr<Session> session;
   std::unique_ptr<host::DirectDraw> directDraw;
-  std::shared_ptr<host::DrawSurface> screen;
+  std::shared_ptr<host::DrawSurface> screen, film;
+  std::vector<uint32_t> colours;
+  DWORD keyPixel = 0;
 };
 
 }  // namespace
 
-TEST_F(Overlays, ShowAFilmInAWindow) {
-  Start();
-  HRESULT why = DD_OK;
-  auto film = directDraw->Create({.width = 64, .height = 48, .format = host::CodedFormat(FourCC("YUY2")), .caps = DDSCAPS_OVERLAY}, &why);
-  ASSERT_TRUE(film) << std::hex << why;
-  host::DrawSurface::Pixels pixels;
-  ASSERT_EQ(film->Lock(pixels), DD_OK);
-  for (LONG y = 0; y < 48; ++y)
-    for (LONG x = 0; x < 64; x += 2) {
-      uint8_t* at = pixels.data + y * pixels.pitch + x * 2;
-      const bool isRed = x < 32;
-      at[0] = at[2] = isRed ? 81 : 41;
-      at[1] = isRed ? 90 : 240;
-      at[3] = isRed ? 240 : 110;
+TEST_F(Overlays, ShowEveryFormatAndSize) {
+  for (const DWORD bits : {32, 16, 8}) {
+    ASSERT_NO_FATAL_FAILURE(Start(bits));
+    const uint32_t key = bits == 8 ? 12 : bits == 16 ? 0xF81F : 0xFF00FF;
+    ASSERT_NO_FATAL_FAILURE(DrawDesktop(bits == 8 ? 3 : 0x1234, key));
+    const std::vector<uint32_t> desktop = Look();
+    for (const DDPIXELFORMAT& format : kFormats) {
+      ASSERT_NO_FATAL_FAILURE(MakeFilm(format));
+      for (int i = 0; i < 12; ++i) {
+        Wish wish;
+        if (i % 4) {
+          const auto side = [&](LONG least, LONG most) { return LONG(least + random() % (most - least + 1)); };
+          const LONG left = side(0, 8) * 2, top = side(0, 6) * 2;
+          wish.from = {left, top, left + side(8, (kFilmWidth - left) / 2) * 2, top + side(8, (kFilmHeight - top) / 2) * 2};
+          const LONG x = side(-40, kWidth - 20), y = side(-30, kHeight - 20);
+          wish.to = {x, y, x + side(12, 200), y + side(12, 120)};
+        } else {
+          const LONG x = LONG(random() % kWidth) - 30, y = LONG(random() % kHeight) - 20;
+          wish.to = {x, y, x + kFilmWidth, y + kFilmHeight};
+        }
+        if (i % 3 == 1) {
+          wish.flags |= DDOVER_DDFX;
+          wish.effects.dwDDFX = random() % 4 * DDOVERFX_MIRRORLEFTRIGHT;
+        }
+        if (i % 6 == 2) {
+          wish.flags |= DDOVER_KEYDESTOVERRIDE;
+          wish.effects.dckDestColorkey = {key, key};
+        } else if (i % 6 == 4) {
+          wish.flags |= DDOVER_KEYSRCOVERRIDE;
+          wish.effects.dckSrcColorkey = {keyPixel, keyPixel};
+        }
+        std::ostringstream what;
+        what << bits << " bits, film " << &format - kFormats << ", " << i << ": " << wish.from.left << ", " << wish.from.top
+             << " - " << wish.from.right << ", " << wish.from.bottom << " to " << wish.to.left << ", " << wish.to.top << " - "
+             << wish.to.right << ", " << wish.to.bottom << ", flags " << std::hex << wish.flags << ", " << wish.effects.dwDDFX;
+        ASSERT_EQ(Show(wish), DD_OK) << what.str();
+        ASSERT_EQ(Difference(Look(), desktop, wish), "") << what.str();
+      }
+      film.reset();
+      ASSERT_EQ(Look(), desktop);
     }
-  film->Unlock();
-  ASSERT_EQ(film->UpdateOverlay(*screen, {20, 10, 84, 58}, {0, 0, 64, 48}), DD_OK);
-  session->board.Blank(0);
-  const auto isNear = [](uint32_t a, uint32_t b) {
-    for (uint32_t shift : {0, 8, 16})
-      if (std::abs(int32_t(a >> shift & 0xFF) - int32_t(b >> shift & 0xFF)) > 5) return false;
-    return true;
-  };
-  for (LONG y : {10, 57}) {
-    EXPECT_TRUE(isNear(At(20, y), 0xFF0000) && isNear(At(83, y), 0x0000FF)) << y;
-    EXPECT_EQ(At(19, y), 0u);
-    EXPECT_EQ(At(84, y), 0u);
+    Stop();
   }
-  EXPECT_EQ(At(30, 9), 0u);
-  EXPECT_EQ(At(30, 58), 0u);
-  EXPECT_EQ(film->HideOverlay(*screen), DD_OK);
-  EXPECT_EQ(At(30, 30), 0u);
+}
+
+// Against a screen that comes to its blanks at any time.
+TEST_F(Overlays, ShowEveryFrameWholeAndInOrder) {
+  constexpr uint32_t kFrames = 70;
+  constexpr RECTL kPlace = {30, 20, 30 + kFilmWidth, 20 + kFilmHeight};
+  ASSERT_NO_FATAL_FAILURE(Start());
+  for (const bool flips : {true, false}) {
+    for (const DDPIXELFORMAT& format : {host::RgbFormat(32, 0xFF0000, 0xFF00, 0xFF), host::CodedFormat(FourCC("YUY2"))}) {
+      SCOPED_TRACE(testing::Message() << (flips ? "flips, " : "updates, ") << format.dwFourCC);
+      film = directDraw->Create({.width = kFilmWidth, .height = kFilmHeight, .format = format, .caps = DDSCAPS_OVERLAY,
+                                 .backBuffers = 2});
+      ASSERT_TRUE(film);
+      std::vector<uint32_t> shown;
+      const auto write = [&](host::DrawSurface& surface, uint32_t frame) {
+        if (format.dwFourCC) {
+          WriteFilm(surface, [&](LONG, LONG) { return Yuv{int32_t(16 + frame), 128, 128}; });
+        } else {
+          EXPECT_TRUE(surface.Write(std::vector<uint32_t>(kFilmWidth * kFilmHeight, frame)));
+        }
+      };
+      write(*film, 0);
+      ASSERT_EQ(film->UpdateOverlay(*screen, kPlace, {0, 0, kFilmWidth, kFilmHeight}), DD_OK);
+      session->board.OnFrame([&](uint32_t output) {
+        const host::Picture picture = session->board.Look(output);
+        const uint32_t colour = picture.At(kPlace.left, kPlace.top);
+        for (LONG y = kPlace.top; y < kPlace.bottom; ++y)
+          for (LONG x = kPlace.left; x < kPlace.right; ++x) ASSERT_EQ(picture.At(x, y), colour) << x << ", " << y;
+        if (shown.empty() || shown.back() != colour) shown.push_back(colour);
+      });
+      for (uint32_t frame = 1; frame < kFrames; ++frame) {
+        host::DrawSurface& next = flips || frame % 3 == 1 ? film->Back() : frame % 3 ? film->Back(1) : *film;
+        write(next, frame);
+        if (random() % 3 == 0) session->board.Blank(0);
+        if (flips) {
+          ASSERT_EQ(film->Flip(), DD_OK);
+        } else {
+          ASSERT_EQ(next.UpdateOverlay(*screen, kPlace, {0, 0, kFilmWidth, kFilmHeight}), DD_OK);
+        }
+        if (random() % 3 == 0) session->board.Blank(0);
+      }
+      Await();
+      session->board.Blank(0);
+      session->board.OnFrame({});
+      EXPECT_GE(shown.size(), kFrames - 1);
+      EXPECT_TRUE(std::is_sorted(shown.begin(), shown.end()));
+      film.reset();
+    }
+  }
+}
+
+TEST_F(Overlays, ShowSingleFields) {
+  ASSERT_NO_FATAL_FAILURE(Start());
+  film = directDraw->Create({.width = kFilmWidth, .height = kFilmHeight, .format = host::CodedFormat(FourCC("YUY2")),
+                             .caps = DDSCAPS_OVERLAY, .backBuffers = 1});
+  ASSERT_TRUE(film);
+  const Yuv fields[] = {{60, 110, 140}, {180, 140, 110}};
+  for (host::DrawSurface* surface : {film.get(), &film->Back()})
+    ASSERT_NO_FATAL_FAILURE(WriteFilm(*surface, [&](LONG, LONG y) { return fields[y & 1]; }));
+  const Wish wish = {.to = {10, 10, 110, 90}, .flags = DDOVER_SHOW | DDOVER_BOB | DDOVER_INTERLEAVED};
+  const std::vector<uint32_t> desktop = Look();
+  const auto expect = [&](uint32_t field) {
+    colours.assign(kFilmWidth * kFilmHeight, ColourOf(fields[field]));
+    EXPECT_EQ(Difference(Look(), desktop, wish), "") << "field " << field;
+  };
+  ASSERT_EQ(Show(wish), DD_OK);
+  expect(0);
+  for (const DWORD flag : {DDFLIP_ODD, DDFLIP_EVEN, DDFLIP_ODD}) {
+    ASSERT_EQ(film->Flip(flag), DD_OK);
+    Await();
+    expect(flag == DDFLIP_ODD);
+  }
+}
+
+// One part of the desktop on each output.
+TEST_F(Overlays, CoverSeveralOutputs) {
+  for (const uint32_t outputs : {2, 3}) {
+    SCOPED_TRACE(testing::Message() << outputs << " outputs");
+    ASSERT_NO_FATAL_FAILURE(Start(32, outputs));
+    screen.reset();
+    directDraw.reset();
+    uint32_t grid[18] = {outputs, 1};
+    CPdev* pdev = session->Pdev();
+    {
+      const CDevLockGuard lock(pdev);
+      ASSERT_TRUE(DisplayApplyConfig(pdev->displayConfigs, pdev->displayHead, kConfigGrid, grid) &&
+                  DisplaySetConfigType(pdev->displayConfigs, pdev->displayHead, TRUE, kConfigGrid));
+      DisplayHeadSaveOptions(pdev->displayHead, TRUE);
+    }
+    session->DisableHead(0);
+    ASSERT_TRUE(session->EnableHead(0, host::Mode(kWidth * outputs, kHeight, 32)));
+    ASSERT_TRUE(session->heads[0]->EnableSurface() && session->heads[0]->EnableDirectDraw());
+    directDraw = std::make_unique<host::DirectDraw>(*session->heads[0], process.emplace());
+    screen = directDraw->Create({.caps = DDSCAPS_PRIMARYSURFACE});
+    ASSERT_TRUE(screen);
+    ASSERT_NO_FATAL_FAILURE(DrawDesktop(0x1234, 0xFF00FF));
+    std::vector<std::vector<uint32_t>> desktop;
+    for (uint32_t output = 0; output < outputs; ++output) desktop.push_back(Look(output));
+    if (outputs == 3) {
+      // The third one needs the pipe that would be the first one's overlay.
+      HRESULT why = DD_OK;
+      EXPECT_FALSE(directDraw->Create({.width = 64, .height = 48, .format = kFormats[0], .caps = DDSCAPS_OVERLAY}, &why));
+      EXPECT_EQ(why, DDERR_NOOVERLAYHW);
+    } else {
+      ASSERT_NO_FATAL_FAILURE(MakeFilm(kFormats[0]));
+      for (const LONG left : {20, 100, 130, 200, 90}) {
+        const Wish wish = {.to = {left, 10, left + 90, 90}};
+        if (left == 130) EXPECT_EQ(film->SetOverlayPosition(*screen, left, 10), DD_OK);
+        else ASSERT_EQ(Show(wish), DD_OK);
+        for (uint32_t output = 0; output < outputs; ++output)
+          ASSERT_EQ(Difference(Look(output), desktop[output], wish, output * kWidth), "") << left << ", output " << output;
+      }
+      film.reset();
+    }
+    for (uint32_t output = 0; output < outputs; ++output) EXPECT_EQ(Look(output), desktop[output]) << output;
+    Stop();
+  }
+}
+
+// Films that the unit shows as they lie in memory.
+TEST_F(Overlays, RefuseWhatTheUnitCannotDo) {
+  ASSERT_NO_FATAL_FAILURE(Start());
+  const std::vector<uint32_t> desktop = Look();
+  ASSERT_NO_FATAL_FAILURE(MakeFilm(host::RgbFormat(32, 0xFF0000, 0xFF00, 0xFF), DDSCAPS_OVERLAY | DDSCAPS_LIVEVIDEO));
+  const Wish shown = {.to = {10, 10, 10 + kFilmWidth, 10 + kFilmHeight}};
+  ASSERT_EQ(Show(shown), DD_OK);
+  EXPECT_EQ(Difference(Look(), desktop, shown), "");
+  for (const RECTL& to : {RECTL{10, 10, 10 + kFilmWidth, 20}, RECTL{10, 10, 30, 10 + kFilmHeight}}) {
+    for (int i = 0; i < 2; ++i) EXPECT_EQ(Show({.to = to}), DDERR_NOOVERLAYHW);
+    EXPECT_EQ(Difference(Look(), desktop, shown), "");
+  }
+  const Wish wide = {.to = {10, 10, 10 + 2 * kFilmWidth, 10 + kFilmHeight}};
+  EXPECT_EQ(Show(wide), DD_OK);
+  EXPECT_EQ(Difference(Look(), desktop, wide), "");
+  HRESULT why = DD_OK;
+  EXPECT_FALSE(directDraw->Create({.width = 64, .height = 48, .format = kFormats[0], .caps = DDSCAPS_OVERLAY}, &why));
+}
+
+TEST_F(Overlays, AnswerRequestsThatNoProgramMakes) {
+  ASSERT_NO_FATAL_FAILURE(Start());
+  const std::vector<uint32_t> desktop = Look();
+  ASSERT_NO_FATAL_FAILURE(MakeFilm(kFormats[0]));
+  const std::shared_ptr<host::DrawSurface> other = directDraw->Create({.width = 64, .height = 48, .format = kFormats[0], .caps = DDSCAPS_OVERLAY});
+  const std::shared_ptr<host::DrawSurface> plain = directDraw->Create({.width = 64, .height = 48});
+  ASSERT_TRUE(other && plain);
+  const Wish wish = {.to = {10, 10, 100, 90}};
+  ASSERT_EQ(Show(wish), DD_OK);
+  const host::InProcess inProcess(*process);
+  const auto ask = [&](DD_SURFACE_LOCAL* surface, const RECTL& to, const RECTL& from, DWORD flags) {
+    DD_UPDATEOVERLAYDATA update = {};
+    update.lpDDSrcSurface = surface;
+    update.lpDDDestSurface = screen->Local();
+    update.rDest = to;
+    update.rSrc = from;
+    update.dwFlags = flags;
+    EXPECT_EQ(session->heads[0]->DrawDevice()->Ask(update), DDHAL_DRIVER_HANDLED);
+    return update.ddRVal;
+  };
+  constexpr RECTL kAll = {0, 0, kFilmWidth, kFilmHeight}, kPlace = {10, 10, 100, 90};
+  constexpr LONG kFar = 0x7FFFFFFF;
+  for (const RECTL& r : {RECTL{5, 5, 5, 20}, RECTL{20, 20, 5, 5}, RECTL{-kFar, 0, kFar, 20}, RECTL{kFar - 2, kFar - 2, kFar, kFar}}) {
+    EXPECT_EQ(ask(film->Local(), r, kAll, DDOVER_SHOW), DDERR_NOOVERLAYHW);
+    EXPECT_EQ(ask(film->Local(), kPlace, r, DDOVER_SHOW), DDERR_NOOVERLAYHW);
+  }
+  EXPECT_EQ(ask(film->Local(), kPlace, {70, 0, 80, 10}, DDOVER_SHOW), DDERR_NOOVERLAYHW);
+  EXPECT_EQ(ask(other->Local(), kPlace, kAll, DDOVER_SHOW), DDERR_NOOVERLAYHW);
+  EXPECT_EQ(ask(plain->Local(), kPlace, kAll, DDOVER_SHOW), DDERR_NOOVERLAYHW);
+  EXPECT_EQ(ask(nullptr, kPlace, kAll, DDOVER_SHOW), DDERR_NOOVERLAYHW);
+  EXPECT_EQ(ask(other->Local(), {}, {}, DDOVER_HIDE), DD_OK);
+  EXPECT_EQ(ask(film->Local(), kPlace, kAll, DDOVER_SHOW | DDOVER_ALPHASRC), E_INVALIDARG);
+  EXPECT_EQ(Difference(Look(), desktop, wish), "");
+  for (LONG width = 1; width <= 3; ++width) {
+    EXPECT_EQ(ask(film->Local(), {10, 10, 10 + width, 10 + width}, kAll, DDOVER_SHOW), DD_OK);
+    EXPECT_EQ(ask(film->Local(), kPlace, {10, 10, 10 + width, 10 + width}, DDOVER_SHOW), DD_OK);
+    Look();
+  }
 }

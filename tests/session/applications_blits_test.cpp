@@ -5,6 +5,7 @@
 #include <sstream>
 
 #include "host/engine/direct_draw.h"
+#include "tests/session/films.h"
 #include "tests/session/session.h"
 
 namespace {
@@ -138,37 +139,7 @@ TEST_F(ApplicationBlits, GiveThePixelsOfPlainArrays) {
 
 // A picture in colours that change slowly, as films hold it.
 struct Film {
-  struct Yuv { int32_t y, u, v; };
   static Yuv At(LONG x, LONG y) { return {40 + 2 * x, 50 + y / 2 * 4, 200 - x / 2 * 3}; }
-
-  static void Write(host::DrawSurface& surface, DWORD code) {
-    host::DrawSurface::Pixels pixels;
-    ASSERT_EQ(surface.Lock(pixels), DD_OK);
-    const SIZEL size = surface.Size();
-    const bool isPlanar = code == FourCC("YV12") || code == FourCC("NV12");
-    uint8_t* colours = pixels.data + pixels.pitch * size.cy;
-    for (LONG y = 0; y < size.cy; ++y)
-      for (LONG x = 0; x < size.cx; ++x) {
-        const Yuv yuv = At(x, y);
-        uint8_t* row = pixels.data + y * pixels.pitch;
-        const uint8_t u = yuv.u, v = yuv.v;
-        if (!isPlanar) {
-          const bool isLumaFirst = code == FourCC("YUY2");
-          row[2 * x + !isLumaFirst] = yuv.y;
-          row[2 * x + isLumaFirst] = x & 1 ? v : u;
-          continue;
-        }
-        row[x] = yuv.y;
-        if (code == FourCC("NV12")) {
-          colours[y / 2 * pixels.pitch + (x & ~1)] = u;
-          colours[y / 2 * pixels.pitch + (x | 1)] = v;
-        } else {
-          colours[y / 2 * pixels.pitch / 2 + x / 2] = v;
-          colours[(size.cy / 2 + y / 2) * pixels.pitch / 2 + x / 2] = u;
-        }
-      }
-    EXPECT_EQ(surface.Unlock(), DD_OK);
-  }
 
   static bool IsColour(uint32_t pixel, const Yuv& yuv) {
     const double y = (yuv.y - 16) / 219.0, cb = (yuv.u - 128) / 224.0, cr = (yuv.v - 128) / 224.0;
@@ -194,7 +165,7 @@ TEST_F(ApplicationBlits, ShowFilms) {
       const host::SurfaceWish wish = {.width = kFilmWidth, .height = kFilmHeight, .format = host::CodedFormat(code)};
       auto film = directDraw.Create(wish), copy = directDraw.Create(wish);
       ASSERT_TRUE(film && copy);
-      ASSERT_NO_FATAL_FAILURE(Film::Write(*film, code));
+      ASSERT_NO_FATAL_FAILURE(WriteFilm(*film, Film::At));
       // In parts, of which the second one takes nothing from the first.
       ASSERT_EQ(copy->Blt(kPart, *film, kPart), DD_OK);
       ASSERT_EQ(copy->Blt(kCorner, *film, {kFilmWidth - 16, kFilmHeight - 8, kFilmWidth, kFilmHeight}), DD_OK);

@@ -88,8 +88,15 @@ BOOL Build(HeadOverlay* overlay, CSurface* film) {
   return TRUE;
 }
 
+void DeleteField(HeadOverlay* overlay) {
+  if (overlay->field) GpuResourceWaitIdle(overlay->field);
+  delete overlay->field;
+  overlay->field = nullptr;
+}
+
 void End(HeadOverlay* overlay) {
   DeleteMembers(overlay);
+  DeleteField(overlay);
   overlay->films.Clear();
   overlay->pdev = nullptr;
   overlay->chainOnShow = overlay->process = 0;
@@ -124,6 +131,54 @@ uint32_t ChainOf(const HeadOverlay* overlay, const CSurface* film) {
   for (const HeadOverlay::Film& known : overlay->films)
     if (known.surface == film) return known.chain;
   return 0;
+}
+
+// Lines of one parity, with the colours that an output takes.
+BOOL CopyField(HeadOverlay* overlay, CSurface* film, uint32_t field) {
+  constexpr uint32_t kWholeRows = 2;
+  const uint32_t height = (film->height + 1) / 2;
+  if (overlay->field && (overlay->field->width != film->width || overlay->field->height != height)) DeleteField(overlay);
+  if (!overlay->field) {
+    CSurfaceRequest request;
+    request.flags = kSurfaceLocal;
+    request.format = FindFormatById(overlay->pdev->adapter->formats, Format::A8R8G8B8);
+    request.column = kColumnOverlay;
+    request.width = film->width;
+    request.height = height;
+    if (!request.format || !(overlay->field = SurfaceCreate(overlay->pdev, &request))) return FALSE;
+  }
+  const auto width = static_cast<LONG>(film->width), lines = static_cast<LONG>(film->height);
+  const LONG odd = lines & 1;
+  Blt3dDesc blit;
+  blit.flags = kWholeRows << Blt3dDesc::kFieldModeShift;
+  blit.source = {0, static_cast<LONG>(field), width, field ? lines + 1 - odd : lines - odd};
+  // Of an odd height the last line has no partner.
+  blit.drawn = blit.destination = {0, 0, width, lines / 2};
+  return SurfaceBlt3d(overlay->field, film, &blit);
+}
+
+// FALSE: the field can't be had.
+BOOL PictureOf(HeadOverlay* overlay, const COverlayParams& params, CSurface* film, uint32_t field, CUnitOverlay::Picture* picture) {
+  constexpr uint32_t kSingleFields = COverlayParams::Bob | COverlayParams::Interleaved;
+  const bool isField = field != DdOverlayFlipRequest::kBothFields && params.flags & COverlayParams::Bob;
+  *picture = {film, nullptr, isField && field == 1};
+  if (!isField || (params.flags & kSingleFields) != kSingleFields) return TRUE;
+  if (!CopyField(overlay, film, field)) return FALSE;
+  picture->field = overlay->field;
+  return TRUE;
+}
+
+// FALSE: not on all outputs.
+BOOL ShowNext(HeadOverlay* overlay, CSurface* film, uint32_t field, BOOL atOnce) {
+  CUnitOverlay::Picture picture;
+  BOOL isDone = PictureOf(overlay, overlay->current, film, field, &picture);
+  ForEachMember(overlay, [&](CUnitOverlay* member) {
+    if (member->IsShown()) isDone = isDone && member->Flip(picture, atOnce);
+  });
+  if (!isDone) return FALSE;
+  film->surfaceFlags &= ~kSurfaceNewFilm;
+  overlay->fieldOnShow = field;
+  return TRUE;
 }
 
 bool IsLive(const CSurface* film) { return film->request.column == kColumnLiveOverlay; }
@@ -186,9 +241,13 @@ BOOL HeadOverlayIsTaken(const HeadOverlay* overlay, const CSurface* film) {
 
 BOOL HeadOverlayUpdate(HeadOverlay* overlay, const COverlayParams& params) {
   BOOL isDone = overlay->HasMembers() || !params.shown;
-  ForEachMember(overlay, [&](CUnitOverlay* member) { isDone = isDone && member->Update(params); });
+  // A film that is shown by fields begins with the first.
+  CUnitOverlay::Picture picture = {};
+  if (params.shown) isDone = isDone && PictureOf(overlay, params, params.surface, 0, &picture);
+  ForEachMember(overlay, [&](CUnitOverlay* member) { isDone = isDone && member->Update(params, picture); });
   if (!isDone) return FALSE;
   if (params.surface) params.surface->surfaceFlags &= ~kSurfaceNewFilm;
+  overlay->fieldOnShow = 0;
   overlay->chainOnShow = params.shown ? ChainOf(overlay, params.surface) : 0;
   return TRUE;
 }
@@ -209,13 +268,7 @@ void HeadOverlayFilmChanged(CPdev* pdev, CSurface* film) {
   film->surfaceFlags |= kSurfaceNewFilm;
   HeadOverlay* overlay = HeadOverlayOf(pdev);
   if (!overlay || !overlay->isRecorded || !overlay->current.shown || overlay->current.surface != film) return;
-  BOOL isDone = TRUE;
-  ForEachMember(overlay, [&](CUnitOverlay* member) {
-    if (member->IsShown()) isDone &= member->Flip(film, DdOverlayFlipRequest::kBothFields, TRUE);
-  });
-  if (!isDone) return;
-  film->surfaceFlags &= ~kSurfaceNewFilm;
-  MirrorOverlayDrawn(pdev, film);
+  if (ShowNext(overlay, film, overlay->fieldOnShow, TRUE)) MirrorOverlayDrawn(pdev, film);
 }
 
 OverlayFlip DdOverlayFlip(CPdev* pdev, const DdOverlayFlipRequest& request) {
@@ -223,12 +276,7 @@ OverlayFlip DdOverlayFlip(CPdev* pdev, const DdOverlayFlipRequest& request) {
   HeadOverlay* overlay = HeadOverlayOf(pdev);
   if (!overlay) return OverlayFlip::Failed;
   if (OverlayHolds(pdev, nullptr)) return OverlayFlip::Pending;
-  BOOL isDone = TRUE;
-  ForEachMember(overlay, [&](CUnitOverlay* member) {
-    if (member->IsShown()) isDone = isDone && member->Flip(request.surface, request.field, FALSE);
-  });
-  if (!isDone) return OverlayFlip::Failed;
-  request.surface->surfaceFlags &= ~kSurfaceNewFilm;
+  if (!ShowNext(overlay, request.surface, request.field, FALSE)) return OverlayFlip::Failed;
   if (overlay->isRecorded) overlay->current.surface = request.surface;
   return OverlayFlip::Done;
 }

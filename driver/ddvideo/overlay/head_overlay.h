@@ -17,6 +17,8 @@ struct HeadOverlay {
   uint32_t chainOnShow = 0;  // 0: none
   uint32_t process = 0;      // that had the first of them
   CUnitOverlay* members[kOverlayUnits] = {};
+  CSurface* field = nullptr;  // every other line of the film on show, while fields are shown one by one
+  uint32_t fieldOnShow = DdOverlayFlipRequest::kBothFields;
   ColorAdjustBlock colours;
   COverlayParams current;     // of the last film that was shown or hidden
   BOOL isRecorded = FALSE;    // `current` means something

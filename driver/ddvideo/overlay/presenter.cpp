@@ -62,24 +62,36 @@ void CPresenterStream::SetColours(const ProcAmp* controls) {
   programFormat_ = nullptr;
 }
 
+// Above the first row of a plane lies another one, which filters would mix in. Blits mind that where films become higher.
+static bool MayFilter(const PresenterFrame& frame) {
+  const uint32_t format = frame.film->format->id;
+  if (frame.field || (format != Format::YV12 && format != Format::NV12)) return true;
+  return !frame.rotation && !(frame.flips & 2) && RectHeight(frame.window) > RectHeight(frame.source);
+}
+
 BOOL CPresenterStream::Draw(CSurface* buffer, const PresenterFrame& frame) {
   Blt3dDesc blit;
+  CSurface* from = frame.field ? frame.field : frame.film;
   blit.source = frame.source;
+  if (frame.field) {
+    blit.source.top /= 2;
+    blit.source.bottom = (blit.source.bottom + 1) / 2;
+  }
   blit.destination = frame.window;
   blit.drawn = frame.drawn;
   blit.flips = frame.flips;
   blit.rotation = frame.rotation;
-  blit.filterMode = frame.isFiltered;
+  blit.filterMode = frame.isFiltered && MayFilter(frame);
   if (frame.isLowerField) blit.flags |= Blt3dDesc::FieldSource;
   if (hasColours_) {
-    if (programFormat_ != frame.film->format) {
-      if (!ColorConvertSetFormats(&program_, frame.film, buffer, &colours_)) return FALSE;
-      programFormat_ = frame.film->format;
+    if (programFormat_ != from->format) {
+      if (!ColorConvertSetFormats(&program_, from, buffer, &colours_)) return FALSE;
+      programFormat_ = from->format;
     }
     blit.flags |= Blt3dDesc::OwnProgram;
     blit.program = &program_;
   }
-  return SurfaceBlt3d(buffer, frame.film, &blit);
+  return SurfaceBlt3d(buffer, from, &blit);
 }
 
 BOOL CPresenterStream::Show(const PresenterFrame& frame, BOOL atOnce) {

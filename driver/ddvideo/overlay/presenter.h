@@ -8,6 +8,7 @@
 
 struct PresenterFrame {
   CSurface* film = nullptr;
+  CSurface* field = nullptr;  // of the film: half as high, drawn in its place
   RECTL source = {};
   RECTL window = {};  // where the source belongs; may lead out of what is drawn
   RECTL drawn = {};

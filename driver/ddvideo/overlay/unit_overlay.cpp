@@ -265,7 +265,7 @@ void CUnitOverlay::SetBlend(BOOL on, uint32_t alpha) {
   alpha_ = alpha;
 }
 
-BOOL CUnitOverlay::Update(const COverlayParams& params) {
+BOOL CUnitOverlay::Update(const COverlayParams& params, const Picture& picture) {
   DevLockExpect(pdev->adapter);
   OverlayPlace place;
   PresenterFrame frame;
@@ -276,7 +276,9 @@ BOOL CUnitOverlay::Update(const COverlayParams& params) {
   }
   const Key key = KeyFor(params);
   frame.isFiltered = key.kind != Key::Film;
-  frame.film = params.surface;
+  frame.film = picture.film;
+  frame.field = picture.field;
+  frame.isLowerField = picture.isLowerField;
   const uint32_t linesAtOnce = RectHeight(place.whole) > RectHeight(place.source) ? 2 : 1;
   OverlayScaling scaling;
   if (!OverlayScale(place, frame.isFiltered, 1, linesAtOnce, &scaling)) return FALSE;
@@ -285,7 +287,7 @@ BOOL CUnitOverlay::Update(const COverlayParams& params) {
   if (isNew || !(frame == frame_) || params.surface->surfaceFlags & kSurfaceNewFilm) {
     const PresenterFrame before = frame_;
     frame_ = frame;
-    if (!Flip(params.surface, DdOverlayFlipRequest::kBothFields, !isShown_)) {
+    if (!Flip(picture, !isShown_)) {
       frame_ = before;
       return FALSE;
     }
@@ -318,14 +320,15 @@ BOOL CUnitOverlay::Update(const COverlayParams& params) {
   return TRUE;
 }
 
-BOOL CUnitOverlay::Flip(CSurface* film, uint32_t field, BOOL atOnce) {
-  frame_.film = film;
-  frame_.isLowerField = field == 1;
+BOOL CUnitOverlay::Flip(const Picture& picture, BOOL atOnce) {
+  frame_.film = picture.film;
+  frame_.field = picture.field;
+  frame_.isLowerField = picture.isLowerField;
   if (presenter) {
     if (!presenter->Show(frame_, atOnce)) return FALSE;
   } else {
     while (FlipControllerIsPending(flips, nullptr, kFlipDesktop)) KernelPause("flip of a film");
-    ScreenFlip flip = {film};
+    ScreenFlip flip = {picture.film};
     if (atOnce) flip.flags |= ScreenFlip::Immediate;
     if (!FlipControllerRequest(flips, flip)) return FALSE;
   }
@@ -357,5 +360,5 @@ BOOL CUnitOverlay::SetColours(const ColorAdjustBlock& colours) {
                             .saturation = static_cast<float>(saturation) * 0.000099f,
                             .hue = static_cast<float>(colours.hue) * 0.017453292f};
   presenter->SetColours(isNeutral ? nullptr : &controls);
-  return !isShown_ || Flip(frame_.film, DdOverlayFlipRequest::kBothFields, TRUE);
+  return !isShown_ || Flip({frame_.film, frame_.field, frame_.isLowerField}, TRUE);
 }

@@ -36,10 +36,17 @@ class CUnitOverlay : public DevObject {
   // The part of the desktop that the output shows, and where. Empty: all of it, as it is.
   void SetViewport(const RECTL& desktop, const RECTL& output);
 
+  // What is drawn of a film.
+  struct Picture {
+    CSurface* film;
+    CSurface* field = nullptr;  // that one alone; null: the whole film
+    BOOL isLowerField = FALSE;
+  };
+
   // FALSE: nothing has changed on the output.
-  BOOL Update(const COverlayParams& params);
+  BOOL Update(const COverlayParams& params, const Picture& picture);
   // The next picture, in the same place.
-  BOOL Flip(CSurface* film, uint32_t field, BOOL atOnce);
+  BOOL Flip(const Picture& picture, BOOL atOnce);
   void Hide();
   BOOL Holds(const CSurface* film) const;
   void Forget(const CSurface* film);
