@@ -1,5 +1,8 @@
 #include "host/desktop/applications.h"
 
+#include <algorithm>
+#include <cstdlib>
+
 #include "host/engine/engine.h"
 #include "host/engine/pixels.h"
 
@@ -98,6 +101,74 @@ void Film::Draw(SURFOBJ& target) const {
   canvas.SetClip(window_.Visible());
   canvas.Copy(WindowOn(target.sizlBitmap), picture, {0, 0});
 }
+
+// ---- The film over the desktop ----------------------------------------------------------------------------------------
+
+namespace {
+
+constexpr SIZEL kPictures = {160, 120};  // twice as large on the desktop
+constexpr RECTL kCinema = {40, 420, 40 + 2 * kPictures.cx, 420 + 2 * kPictures.cy}, kCover = {250, 560, 420, 700};
+constexpr uint32_t kKey = 0x100010;
+
+}  // namespace
+
+Cinema::Cinema(host::Display& display) : window_(*display.Surface(), kCinema), directDraw_(display, process_) {
+  window_.Cover({kCover});
+}
+
+// Waves that run to the right, behind a disc.
+Cinema::Light Cinema::At(LONG x, LONG y) const {
+  const LONG right = x - Bounce(3 * frame_, kPictures.cx), down = y - Bounce(2 * frame_, kPictures.cy);
+  if (right * right + down * down < 400) return {170, 60, 170};
+  return {60 + Bounce(x + 128 - LONG(frame_ % 64) * 2, 64), 150 - y / 4, 100 + y / 4};
+}
+
+bool Cinema::Play(uint32_t frames) {
+  screen_ = directDraw_.Create({.caps = DDSCAPS_PRIMARYSURFACE});
+  film_ = directDraw_.Create({.width = DWORD(kPictures.cx), .height = DWORD(kPictures.cy), .format = host::CodedFormat(FourCC("YUY2")),
+                              .caps = DDSCAPS_OVERLAY, .backBuffers = 2});
+  if (!screen_ || !film_ || screen_->Fill(kCinema, kKey, {.window = &window_}) != DD_OK) return false;
+  DDOVERLAYFX effects = {};
+  effects.dckDestColorkey = {kKey, kKey};
+  for (uint32_t i = 0; i < frames; ++i) {
+    ++frame_;
+    host::DrawSurface::Pixels pixels;
+    if (film_->Back().Lock(pixels) != DD_OK) return false;
+    for (LONG y = 0; y < kPictures.cy; ++y)
+      for (LONG x = 0; x < kPictures.cx; ++x) {
+        const Light light = At(x, y);
+        pixels.data[y * pixels.pitch + 2 * x] = light.y;
+        pixels.data[y * pixels.pitch + 2 * x + 1] = x & 1 ? light.v : light.u;
+      }
+    film_->Back().Unlock();
+    if (film_->Flip() != DD_OK) return false;
+    if (!i && film_->UpdateOverlay(*screen_, kCinema, {0, 0, kPictures.cx, kPictures.cy}, DDOVER_SHOW | DDOVER_KEYDESTOVERRIDE, effects) != DD_OK)
+      return false;
+  }
+  while (film_->FlipStatus() == DDERR_WASSTILLDRAWING) directDraw_.WaitForBlank();
+  return true;
+}
+
+bool Cinema::IsIn(const host::Picture& picture) const {
+  constexpr int kSteps = 12;
+  uint32_t others = 0;  // at the disc's edge there may be a few
+  for (LONG y = kCinema.top; y < kCinema.bottom; ++y)
+    for (LONG x = kCinema.left; x < kCinema.right; ++x) {
+      if (x >= kCover.left && x < kCover.right && y >= kCover.top && y < kCover.bottom) continue;
+      const Light light = At((x - kCinema.left) / 2, (y - kCinema.top) / 2);
+      const double grey = 1.164 * (light.y - 16), colours[] = {grey + 2.018 * (light.u - 128),
+                                                              grey - 0.813 * (light.v - 128) - 0.391 * (light.u - 128),
+                                                              grey + 1.596 * (light.v - 128)};
+      const uint32_t shown = host::NarrowColour(picture.At(x, y));
+      bool isLike = true;
+      for (uint32_t i = 0; i < 3; ++i)
+        isLike = isLike && std::abs(int(shown >> 8 * i & 0xFF) - int(std::clamp(colours[i], 0.0, 255.0))) <= kSteps;
+      others += !isLike;
+    }
+  return others < 2 * kPictures.cx * kPictures.cy / 25;
+}
+
+// ---- The game's and the blocks' frames ----------------------------------------------------------------------------------
 
 bool Game::Play(uint32_t frames) {
   screen_ = directDraw_.Create({.caps = DDSCAPS_PRIMARYSURFACE, .backBuffers = 2});

@@ -1,6 +1,7 @@
 // Applications that draw with DirectDraw.
 #pragma once
 
+#include "host/board/heads.h"
 #include "host/engine/direct3d.h"
 #include "host/engine/drawing.h"
 #include "host/engine/windows.h"
@@ -22,6 +23,26 @@ class Film {
   host::Display& display_;
   host::Window window_;
   host::Process process_;
+  uint32_t frame_ = 0;
+};
+
+// A film that the board itself lays over the desktop, wherever that has a certain colour: in the film's window.
+class Cinema {
+ public:
+  explicit Cinema(host::Display& display);
+  // False when the driver has no overlay.
+  bool Play(uint32_t frames);  // the last one stays until the cinema closes
+  // The last frame, and nothing where another window covers it.
+  bool IsIn(const host::Picture& picture) const;
+
+ private:
+  struct Light { int32_t y, u, v; };
+  Light At(LONG x, LONG y) const;
+
+  host::Window window_;
+  host::Process process_;
+  host::DirectDraw directDraw_;
+  std::shared_ptr<host::DrawSurface> screen_, film_;
   uint32_t frame_ = 0;
 };
 

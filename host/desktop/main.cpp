@@ -214,6 +214,18 @@ bool RunHeads(const char* module, host::Board& board, host::Miniport& miniport) 
     isRight &= CheckOutput(board, head, *expected, 0, LONG(kModes[head].width),
                            FolderOf(module) + "head" + std::to_string(head) + ".png");
   }
+
+  Cinema cinema(*displays[0]);
+  if (cinema.Play(60)) {
+    const host::Picture picture = board.Look(0);
+    const bool isIn = cinema.IsIn(picture);
+    const std::string file = FolderOf(module) + "film.png";
+    std::printf("60 frames of a film over the desktop, the last one %s: %s\n", isIn ? "as it was drawn" : "with other colours",
+                SavePng(picture, file) ? file.c_str() : "not saved");
+    isRight &= isIn;
+  } else {
+    std::printf("no film over the desktop: the driver has no overlay\n");
+  }
   return isRight;
 }
 

@@ -524,6 +524,111 @@ struct Application {
   uint32_t unused = 0;
 };
 
+// A film over the desktop. The miniport's part is played here.
+struct Overlay {
+  static void Update() {
+    Overlay& own = Get();
+    DdUpdateOverlay(&own.update);
+    if (own.update.ddRVal != DD_OK) abort();
+  }
+  static void Move() {
+    Overlay& own = Get();
+    own.position.lYPos ^= 2;
+    DdSetOverlayPosition(&own.position);
+    if (own.position.ddRVal != DD_OK) abort();
+  }
+  static void Flip() {
+    Overlay& own = Get();
+    own.Rewind();
+    own.next ^= 1;
+    DD_FLIPDATA flip = {&own.directDraw, &own.surfaces[own.next ^ 1].local, &own.surfaces[own.next].local, 0, E_FAIL, nullptr,
+                        nullptr, nullptr};
+    DdFlip(&flip);
+    if (flip.ddRVal != DD_OK) abort();
+    own.Finish();
+  }
+  static void Lock() { EngGetCurrentThreadId(); }
+  static void Services() {
+    Overlay& own = Get();
+    EngGetCurrentThreadId();
+    CFpuSaveArea& area = own.pdev->aggregate->fpuArea;
+    if (EngSaveFloatingPointState(area.buffer, area.size)) EngRestoreFloatingPointState(area.buffer);
+  }
+  // Columns, lines, and what the unit's control word keeps.
+  static void MoveServices() {
+    Overlay& own = Get();
+    Services();
+    for (uint32_t i = 0; i < 4; ++i) KernelLoadRegister(own.pdev->adapter->registers + PipeControl(2));
+    for (uint32_t i = 0; i < 9; ++i) KernelStoreRegister(own.pdev->adapter->registers + OverlayLastColumn(0), 319u << 16);
+  }
+  static void FlipServices() {
+    Overlay& own = Get();
+    own.Rewind();
+    Services();
+    for (uint32_t i = 0; i < 2; ++i) own.pdev->shared->increment(&own.unused);
+    for (uint32_t i = 0; i < 2; ++i) KernelLoadRegister(own.pdev->adapter->registers + PipeControl(2));
+    for (uint32_t i = 0; i < 2; ++i) KernelStoreRegister(own.ring->endRegister, own.ring->RingEnd());
+    own.Finish();
+  }
+
+ private:
+  struct Surface {
+    DD_SURFACE_GLOBAL global = {};
+    DD_SURFACE_LOCAL local = {};
+  };
+  static Overlay& Get() {
+    static Overlay& overlay = *new Overlay;
+    return overlay;
+  }
+  void Rewind() {
+    ring->write = start;
+    buffer->write = buffer->lastSubmitted = frames;
+  }
+  [[gnu::noinline]] void Finish() {
+    FlipQueueState& queue = pdev->shared->flipQueues[kFlipQueueOverlays];
+    pdev->shared->flipRequests[0].flags = kFenceRequestFree;
+    pdev->shared->fenceRequests.count = pdev->shared->pendingNotifications = 0;
+    queue.count = 0;
+    queue.readIndex = queue.writeIndex;
+    for (auto& entry : queue.entries) entry.status = kFlipDone;
+  }
+  Overlay() {
+    directDraw.dhpdev = HandleOf(pdev);
+    DD_SURFACE_LOCAL* list[2];
+    DDSURFACEDESC description = {};
+    for (uint32_t i = 0; i < 2; ++i) {
+      list[i] = &surfaces[i].local;
+      surfaces[i].local.lpGbl = &surfaces[i].global;
+      surfaces[i].local.ddsCaps.dwCaps = description.ddsCaps.dwCaps = DDSCAPS_LOCALVIDMEM | DDSCAPS_OVERLAY | DDSCAPS_FLIP;
+      surfaces[i].global.wWidth = 320;
+      surfaces[i].global.wHeight = 240;
+      surfaces[i].global.ddpfSurface = {sizeof(DDPIXELFORMAT), DDPF_FOURCC, FourCC("YUY2"), {}, {}, {}, {}, {}};
+    }
+    DD_CREATESURFACEDATA create = {&directDraw, &description, list, 2, E_FAIL, nullptr};
+    DdCreateSurface(&create);
+    if (create.ddRVal != DD_OK) abort();
+    update.lpDD = position.lpDD = &directDraw;
+    update.lpDDSrcSurface = position.lpDDSrcSurface = list[0];
+    update.rSrc = {0, 0, 320, 240};
+    update.rDest = {100, 100, 420, 340};
+    update.dwFlags = DDOVER_SHOW;
+    position.lXPos = position.lYPos = 100;
+    DdUpdateOverlay(&update);
+    start = ring->write;
+    frames = buffer->write;
+  }
+
+  CPdev* pdev = PdevOf(Desktop<32>::Get().display.Pdev());
+  CPrimaryDmaBuffer* ring = pdev->commandRing;
+  CIndirectCmdBuffer* buffer = pdev->indirectBuffer;
+  uint32_t *start, *frames;
+  DD_DIRECTDRAW_GLOBAL directDraw = {};
+  Surface surfaces[2];
+  DD_UPDATEOVERLAYDATA update = {};
+  DD_SETOVERLAYPOSITIONDATA position = {};
+  uint32_t next = 0, unused = 0;
+};
+
 template <ULONG format>
 struct Upload {
   static constexpr LONG kWidth = 200, kHeight = 40;  // one piece
@@ -838,6 +943,9 @@ const Benchmark kBenchmarks[] = {
     {"fill between two of them", 220 + 160, [] { Scaled().FillBetweenFrames(); }, [] { Scaled().FillServices(); }},
     {"draw with a new pixel shader of 8 pairs", 60'000, [] { Draws().Shade(); }, [] { Draws().Services(); }, 100, 10},
     {"flip", 550, Flip::Do, Flip::Services},
+    {"film over the desktop, nothing new", 450, Overlay::Update, Overlay::Lock},
+    {"film over the desktop, moved", 800, Overlay::Move, Overlay::MoveServices},
+    {"film over the desktop, next frame", 3500, Overlay::Flip, Overlay::FlipServices},
     {"pointer moved on one head", 180, MovePointer<1>::Do, MovePointer<1>::Services},
     {"pointer moved on two heads", 250, MovePointer<2>::Do, MovePointer<2>::Services},
     {"text of 10 letters", 300 + 10 * 30, Text<10>::Do, Text<10>::Services},

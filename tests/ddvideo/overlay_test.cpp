@@ -390,3 +390,102 @@ TEST_F(Overlays, AnswerRequestsThatNoProgramMakes) {
     Look();
   }
 }
+
+TEST_F(Overlays, TakeControlsOfColours) {
+  ASSERT_NO_FATAL_FAILURE(Start());
+  for (const DDPIXELFORMAT& format : {host::RgbFormat(32, 0xFF0000, 0xFF00, 0xFF), host::CodedFormat(FourCC("YV12"))}) {
+    ASSERT_NO_FATAL_FAILURE(MakeFilm(format));
+    ASSERT_EQ(Show({.to = {0, 0, kFilmWidth, kFilmHeight}}), DD_OK);
+    const auto look = [&] { return Look()[8 * kWidth + 8]; };
+    const auto channel = [](uint32_t colour, uint32_t k) { return int32_t(colour >> 8 * k & 0xFF); };
+    const uint32_t plain = look();
+    DDCOLORCONTROL controls = {};
+    ASSERT_EQ(film->GetColours(controls), DD_OK);
+    EXPECT_EQ(controls.lGamma, 1);
+    const DDCOLORCONTROL neutral = controls;
+    controls.dwFlags = DDCOLOR_SATURATION;
+    controls.lSaturation = 0;
+    ASSERT_EQ(film->SetColours(controls), DD_OK);
+    const uint32_t grey = look();
+    for (uint32_t k : {0, 1}) EXPECT_NEAR(channel(grey, k), channel(grey, k + 1), 5) << std::hex << plain << ", " << grey;
+    controls.dwFlags = DDCOLOR_CONTRAST;
+    controls.lContrast = 0;
+    ASSERT_EQ(film->SetColours(controls), DD_OK);
+    for (uint32_t k : {0, 1, 2}) EXPECT_LE(channel(look(), k), 5);
+    ASSERT_EQ(film->SetColours(neutral), DD_OK);
+    EXPECT_EQ(look(), plain);
+    controls.dwFlags = DDCOLOR_GAMMA;
+    controls.lGamma = 200;
+    ASSERT_EQ(film->SetColours(controls), DD_OK);
+    for (uint32_t k : {0, 1, 2}) EXPECT_NEAR(channel(look(), k), std::sqrt(channel(plain, k) / 255.0) * 255, 4);
+    ASSERT_EQ(film->GetColours(controls), DD_OK);
+    EXPECT_EQ(controls.lGamma, 200);
+    film.reset();
+  }
+}
+
+TEST_F(Overlays, LeaveNothingWhenSomethingIsRefused) {
+  ASSERT_NO_FATAL_FAILURE(Start());
+  const std::vector<uint32_t> desktop = Look();
+  const auto play = [&] {
+    film = directDraw->Create({.width = kFilmWidth, .height = kFilmHeight, .format = kFormats[0], .caps = DDSCAPS_OVERLAY, .backBuffers = 1});
+    if (!film) return false;
+    DDCOLORCONTROL controls = {};
+    controls.dwFlags = DDCOLOR_HUE;
+    controls.lHue = 20;
+    bool isDone = Show({.to = {10, 10, 110, 90}, .flags = DDOVER_SHOW | DDOVER_BOB | DDOVER_INTERLEAVED}) == DD_OK;
+    isDone = film->Flip(DDFLIP_ODD) == DD_OK && isDone;
+    film->SetColours(controls);
+    film.reset();
+    return isDone;
+  };
+  for (const bool areRequests : {false, true}) {
+    for (uint32_t k = 1; k < 200; ++k) {
+      SCOPED_TRACE(testing::Message() << (areRequests ? "request " : "allocation ") << k);
+      if (areRequests) session->miniport.RefuseRequest(k);
+      else host::RefuseAllocation(k);
+      const uint32_t asked = host::AllocationsAsked();
+      play();
+      const bool isOver = areRequests ? !session->miniport.HasRefused() : host::AllocationsAsked() - asked < k;
+      host::RefuseAllocation(0);
+      session->miniport.RefuseRequest(0);
+      ASSERT_EQ(Look(), desktop);
+      if (isOver) break;
+      ASSERT_LT(k, 199u);
+    }
+    EXPECT_TRUE(play());
+  }
+}
+
+TEST_F(Overlays, FollowTheirOutputToAnotherPipe) {
+  ASSERT_NO_FATAL_FAILURE(Start());
+  const std::vector<uint32_t> desktop = Look();
+  ASSERT_NO_FATAL_FAILURE(MakeFilm(kFormats[0]));
+  const Wish wish = {.to = {10, 10, 110, 90}};
+  ASSERT_EQ(Show(wish), DD_OK);
+  host::Board& board = session->board;
+  OutputPlace& place = session->miniport.Shared().headRecords[0].outputs.outputs[0];
+  for (const uint32_t pipe : {1, 3, 0, 0}) {
+    SCOPED_TRACE(testing::Message() << "pipe " << pipe);
+    if (const uint32_t old = place.pipe; old != pipe) {
+      board.Store(PipeStartAddress(pipe, 0), board.Load(PipeStartAddress(old, 0)));
+      board.Store(PipeSurface(pipe), board.Load(PipeSurface(old)));
+      board.Display().SetMode(pipe, {kWidth, kHeight});
+      board.Display().Connect(0, pipe);
+      board.Store(PipeControl(pipe), kPipeEnable);
+      board.Store(PipeControl(old), 0);
+      place.pipe = pipe;
+    }
+    {
+      const CDevLockGuard lock(session->Pdev());
+      NotifyBroadcast(session->Pdev()->notifyList, kEventLayoutChanged);
+    }
+    board.Blank(pipe);
+    board.Blank(pipe);
+    std::vector<uint32_t> picture = board.Look(0).pixels;
+    for (uint32_t& pixel : picture) pixel = host::NarrowColour(pixel);
+    if (pipe == 3) EXPECT_EQ(picture, desktop);
+    else EXPECT_EQ(Difference(picture, desktop, wish), "");
+    EXPECT_EQ(Show(wish), pipe == 3 ? DDERR_NOOVERLAYHW : DD_OK);
+  }
+}

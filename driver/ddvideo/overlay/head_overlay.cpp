@@ -102,6 +102,7 @@ void End(HeadOverlay* overlay) {
   overlay->chainOnShow = overlay->process = 0;
   overlay->current = {};
   overlay->isRecorded = FALSE;
+  overlay->keyFlag = 0;
 }
 
 // The outputs have other pipes, sizes or parts of the desktop.
@@ -279,6 +280,16 @@ OverlayFlip DdOverlayFlip(CPdev* pdev, const DdOverlayFlipRequest& request) {
   if (!ShowNext(overlay, request.surface, request.field, FALSE)) return OverlayFlip::Failed;
   if (overlay->isRecorded) overlay->current.surface = request.surface;
   return OverlayFlip::Done;
+}
+
+void HeadOverlaySetKey(HeadOverlay* overlay, uint32_t flag, const OverlayKey& key) {
+  overlay->keyFlag = flag;
+  overlay->key = key;
+  if (!overlay->isRecorded || !overlay->current.shown) return;
+  COverlayParams params = overlay->current;
+  params.SetKey(flag, key);
+  overlay->isUnchanged = HeadOverlayUpdate(overlay, params);
+  if (overlay->isUnchanged) overlay->current = params;
 }
 
 BOOL HeadOverlaySetColours(HeadOverlay* overlay, const ColorAdjustBlock& colours) {

@@ -20,6 +20,8 @@ struct HeadOverlay {
   CSurface* field = nullptr;  // every other line of the film on show, while fields are shown one by one
   uint32_t fieldOnShow = DdOverlayFlipRequest::kBothFields;
   ColorAdjustBlock colours;
+  uint32_t keyFlag = 0;  // for films that are shown without a key of their own
+  OverlayKey key = {};
   COverlayParams current;     // of the last film that was shown or hidden
   BOOL isRecorded = FALSE;    // `current` means something
   BOOL isUnchanged = FALSE;   // and the outputs are as it says
@@ -44,6 +46,7 @@ BOOL HeadOverlayUpdate(HeadOverlay* overlay, const COverlayParams& params);
 // What was drawn on a film that is on show appears.
 void HeadOverlayFilmChanged(CPdev* pdev, CSurface* film);
 
+void HeadOverlaySetKey(HeadOverlay* overlay, uint32_t flag, const OverlayKey& key);
 BOOL HeadOverlaySetColours(HeadOverlay* overlay, const ColorAdjustBlock& colours);
 
 // Films of the calling process would have a place.

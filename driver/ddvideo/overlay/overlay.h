@@ -32,6 +32,13 @@ struct COverlayParams {
   OverlayKey destinationKey = {}, sourceKey = {};  // 0 without their flags, as the next
   uint32_t alpha = 0;
 
+  // In place of those that it has.
+  void SetKey(uint32_t flag, const OverlayKey& key) {
+    flags = (flags & ~(DestinationKey | SourceKey)) | flag;
+    destinationKey = flag == DestinationKey ? key : OverlayKey{};
+    sourceKey = flag == SourceKey ? key : OverlayKey{};
+  }
+
   bool operator==(const COverlayParams& other) const { return !__builtin_memcmp(this, &other, sizeof(*this)); }
 };
 

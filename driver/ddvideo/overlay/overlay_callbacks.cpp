@@ -28,7 +28,7 @@ bool IsTrial(const DD_UPDATEOVERLAYDATA& data) {
 OverlayKey KeyOf(const DDCOLORKEY& key) { return {key.dwColorSpaceLowValue, key.dwColorSpaceHighValue}; }
 
 // FALSE: nothing that could be shown.
-BOOL ParamsOf(const DD_UPDATEOVERLAYDATA& data, CSurface* film, COverlayParams* params) {
+BOOL ParamsOf(const HeadOverlay& overlay, const DD_UPDATEOVERLAYDATA& data, CSurface* film, COverlayParams* params) {
   const DWORD flags = data.dwFlags;
   params->surface = film;
   params->shown = TRUE;
@@ -39,17 +39,15 @@ BOOL ParamsOf(const DD_UPDATEOVERLAYDATA& data, CSurface* film, COverlayParams* 
     return FALSE;
 
   if (flags & DDOVER_KEYDESTOVERRIDE) {
-    params->flags |= COverlayParams::DestinationKey;
-    params->destinationKey = KeyOf(data.overlayFX.dckDestColorkey);
+    params->SetKey(COverlayParams::DestinationKey, KeyOf(data.overlayFX.dckDestColorkey));
   } else if (flags & DDOVER_KEYDEST && data.lpDDDestSurface) {
-    params->flags |= COverlayParams::DestinationKey;
-    params->destinationKey = KeyOf(data.lpDDDestSurface->ddckCKDestOverlay);
+    params->SetKey(COverlayParams::DestinationKey, KeyOf(data.lpDDDestSurface->ddckCKDestOverlay));
   } else if (flags & DDOVER_KEYSRCOVERRIDE) {
-    params->flags |= COverlayParams::SourceKey;
-    params->sourceKey = KeyOf(data.overlayFX.dckSrcColorkey);
+    params->SetKey(COverlayParams::SourceKey, KeyOf(data.overlayFX.dckSrcColorkey));
   } else if (flags & DDOVER_KEYSRC) {
-    params->flags |= COverlayParams::SourceKey;
-    params->sourceKey = KeyOf(data.lpDDSrcSurface->ddckCKSrcOverlay);
+    params->SetKey(COverlayParams::SourceKey, KeyOf(data.lpDDSrcSurface->ddckCKSrcOverlay));
+  } else if (overlay.keyFlag) {
+    params->SetKey(overlay.keyFlag, overlay.key);
   }
   if (flags & DDOVER_DDFX) {
     if (data.overlayFX.dwDDFX & DDOVERFX_MIRRORLEFTRIGHT) params->flags |= COverlayParams::FlipX;
@@ -99,7 +97,7 @@ DWORD DDICALL DdUpdateOverlay(DD_UPDATEOVERLAYDATA* data) {
 
   COverlayParams params;
   data->ddRVal = DDERR_NOOVERLAYHW;
-  if (shows && !ParamsOf(*data, film, &params)) return DDHAL_DRIVER_HANDLED;
+  if (shows && !ParamsOf(*overlay, *data, film, &params)) return DDHAL_DRIVER_HANDLED;
   if (!overlay->isUnchanged || !(params == overlay->current) || film->surfaceFlags & kSurfaceNewFilm) {
     CHwAccessGuard access(pdev->adapter);
     CFpuGuard fpu(&pdev->aggregate->fpuArea);

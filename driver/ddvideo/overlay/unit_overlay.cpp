@@ -6,6 +6,7 @@
 #include "driver/core/device_lock.h"
 #include "driver/core/geometry.h"
 #include "driver/core/requests.h"
+#include "driver/core/vectors.h"
 #include "driver/ddvideo/aggregate.h"
 #include "driver/display/colour_adjust.h"
 #include "driver/display/head_table.h"
@@ -147,6 +148,25 @@ void CUnitOverlay::LoadTables() {
   Write(OverlayTapIndex(unit), 0);
   for (uint32_t i = 0; i < std::size(kTaps); i += 2)
     Write(OverlayTaps(unit), uint32_t{kTaps[i]} << kOverlayTapShift1 | uint32_t{kTaps[i + 1]} << kOverlayTapShift2);
+}
+
+void CUnitOverlay::SetGamma(int32_t percent) {
+  constexpr int32_t kNone = 100;
+  if (percent == gamma_ || percent < 1) return;
+  gamma_ = percent;
+  const uint32_t control = Read(PipeControl(OverlayPipe(unit)));
+  if (percent == kNone) {
+    Write(PipeControl(OverlayPipe(unit)), control | kOverlayGammaOff);
+    return;
+  }
+  Write(OverlayGammaIndex(unit), 0);
+  for (uint32_t i = 0; i < 256; ++i) {
+    const auto light = static_cast<uint32_t>(256 * Power(i / 256.0, 100.0 / percent));
+    Write(OverlayGammaRed(unit), light << kOverlayGammaShift);
+    Write(OverlayGammaGreen(unit), light << kOverlayGammaShift);
+    Write(OverlayGammaBlue(unit), light << kOverlayGammaShift | kOverlayGammaNext);
+  }
+  Write(PipeControl(OverlayPipe(unit)), control & ~kOverlayGammaOff);
 }
 
 void CUnitOverlay::WritePlace(const OverlayPlace& place, const OverlayScaling& scaling) {
@@ -349,6 +369,7 @@ void CUnitOverlay::Forget(const CSurface* film) {
 }
 
 BOOL CUnitOverlay::SetColours(const ColorAdjustBlock& colours) {
+  SetGamma(colours.gamma);
   if (!presenter) return FALSE;
   const int32_t saturation = colours.enable == 1 ? colours.saturation : 0;
   const ColorAdjustBlock& neutral = kNeutralColours;

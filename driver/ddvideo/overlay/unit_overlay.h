@@ -22,8 +22,6 @@ struct OverlayScaling {
 // FALSE for what it can't do: another height, and lines that become shorter.
 BOOL OverlayScale(const OverlayPlace& place, BOOL mayFilter, uint32_t columnsAtOnce, uint32_t linesAtOnce, OverlayScaling* scaling);
 
-struct OverlayGammas { int32_t red, green, blue; };  // percent
-
 class CUnitOverlay : public DevObject {
  public:
   CUnitOverlay(CPdev* pdev, uint32_t unit) : pdev(pdev), unit(unit) {}
@@ -69,6 +67,7 @@ class CUnitOverlay : public DevObject {
   uint32_t Read(uint32_t offset) const;
   void Write(uint32_t offset, uint32_t value) const;
   void LoadTables();
+  void SetGamma(int32_t percent);
   Key KeyFor(const COverlayParams& params) const;
   BOOL PlaceFor(const COverlayParams& params, OverlayPlace* place, PresenterFrame* frame) const;
   void WritePlace(const OverlayPlace& place, const OverlayScaling& scaling);
@@ -84,5 +83,5 @@ class CUnitOverlay : public DevObject {
   BOOL blends_ = FALSE;
   uint32_t alpha_ = 0;
   uint32_t linesAtOnce_ = 1;
-  uint32_t gammaOff_ = TRUE;
+  int32_t gamma_ = 100;
 };
