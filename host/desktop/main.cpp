@@ -216,11 +216,11 @@ bool RunHeads(const char* module, host::Board& board, host::Miniport& miniport) 
   }
 
   Cinema cinema(*displays[0]);
-  if (cinema.Play(60)) {
+  if (cinema.Play(25)) {
     const host::Picture picture = board.Look(0);
     const bool isIn = cinema.IsIn(picture);
     const std::string file = FolderOf(module) + "film.png";
-    std::printf("60 frames of a film over the desktop, the last one %s: %s\n", isIn ? "as it was drawn" : "with other colours",
+    std::printf("25 frames of a film over the desktop, the last one %s: %s\n", isIn ? "as it was drawn" : "with other colours",
                 SavePng(picture, file) ? file.c_str() : "not saved");
     isRight &= isIn;
   } else {

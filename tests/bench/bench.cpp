@@ -554,12 +554,11 @@ struct Overlay {
     CFpuSaveArea& area = own.pdev->aggregate->fpuArea;
     if (EngSaveFloatingPointState(area.buffer, area.size)) EngRestoreFloatingPointState(area.buffer);
   }
-  // Columns, lines, and what the unit's control word keeps.
+  // Columns and lines.
   static void MoveServices() {
     Overlay& own = Get();
-    Services();
-    for (uint32_t i = 0; i < 4; ++i) KernelLoadRegister(own.pdev->adapter->registers + PipeControl(2));
-    for (uint32_t i = 0; i < 9; ++i) KernelStoreRegister(own.pdev->adapter->registers + OverlayLastColumn(0), 319u << 16);
+    EngGetCurrentThreadId();
+    for (uint32_t i = 0; i < 2; ++i) KernelStoreRegister(own.pdev->adapter->registers + OverlayColumns(0), 419u << 16 | 100);
   }
   static void FlipServices() {
     Overlay& own = Get();

@@ -457,6 +457,17 @@ TEST_F(Overlays, LeaveNothingWhenSomethingIsRefused) {
   }
 }
 
+TEST_F(Overlays, MoveInAndOutOfTheDesktop) {
+  ASSERT_NO_FATAL_FAILURE(Start());
+  const std::vector<uint32_t> desktop = Look();
+  ASSERT_NO_FATAL_FAILURE(MakeFilm(kFormats[0]));
+  ASSERT_EQ(Show({.to = {0, 0, 90, 70}}), DD_OK);
+  for (const POINTL& at : {POINTL{10, 5}, {-20, -10}, {30, 20}, {100, 60}, {200, 10}, {40, 10}, {41, 11}}) {
+    ASSERT_EQ(film->SetOverlayPosition(*screen, at.x, at.y), DD_OK);
+    EXPECT_EQ(Difference(Look(), desktop, {.to = {at.x, at.y, at.x + 90, at.y + 70}}), "") << at.x << ", " << at.y;
+  }
+}
+
 TEST_F(Overlays, FollowTheirOutputToAnotherPipe) {
   ASSERT_NO_FATAL_FAILURE(Start());
   const std::vector<uint32_t> desktop = Look();

@@ -253,6 +253,20 @@ BOOL HeadOverlayUpdate(HeadOverlay* overlay, const COverlayParams& params) {
   return TRUE;
 }
 
+BOOL HeadOverlayMove(HeadOverlay* overlay, LONG x, LONG y) {
+  BOOL isDone = overlay->HasMembers();
+  ForEachMember(overlay, [&](CUnitOverlay* member) { isDone = isDone && member->MoveTo(x, y); });
+  if (!isDone) {
+    COverlayParams params = overlay->current;
+    RectMoveTo(&params.destination, x, y);
+    const CFpuGuard fpu(&overlay->pdev->aggregate->fpuArea);
+    overlay->isUnchanged = HeadOverlayUpdate(overlay, params);
+    if (!overlay->isUnchanged) return FALSE;
+  }
+  RectMoveTo(&overlay->current.destination, x, y);
+  return TRUE;
+}
+
 const COverlayParams* OverlayOnShow(const CPdev* pdev) {
   const HeadOverlay* overlay = HeadOverlayOf(pdev);
   return overlay && overlay->isRecorded && overlay->current.shown ? &overlay->current : nullptr;

@@ -43,6 +43,8 @@ void HeadOverlayLeave(CPdev* pdev, CSurface* film);
 // Another film is on show.
 BOOL HeadOverlayIsTaken(const HeadOverlay* overlay, const CSurface* film);
 BOOL HeadOverlayUpdate(HeadOverlay* overlay, const COverlayParams& params);
+// Of the film on show.
+BOOL HeadOverlayMove(HeadOverlay* overlay, LONG x, LONG y);
 // What was drawn on a film that is on show appears.
 void HeadOverlayFilmChanged(CPdev* pdev, CSurface* film);
 

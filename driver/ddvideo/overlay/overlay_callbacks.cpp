@@ -120,16 +120,10 @@ DWORD DDICALL DdSetOverlayPosition(DD_SETOVERLAYPOSITIONDATA* data) {
   data->ddRVal = DDERR_NOOVERLAYHW;
   if (!overlay || !film || !overlay->isRecorded || !overlay->current.shown || overlay->current.surface != film)
     return DDHAL_DRIVER_HANDLED;
-  COverlayParams params = overlay->current;
   if (data->lXPos < -kFarthest || data->lXPos > kFarthest || data->lYPos < -kFarthest || data->lYPos > kFarthest)
     return DDHAL_DRIVER_HANDLED;
-  RectMoveTo(&params.destination, data->lXPos, data->lYPos);
   CHwAccessGuard access(pdev->adapter);
-  CFpuGuard fpu(&pdev->aggregate->fpuArea);
-  overlay->isUnchanged = HeadOverlayUpdate(overlay, params);
-  if (!overlay->isUnchanged) return DDHAL_DRIVER_HANDLED;
-  overlay->current = params;
-  data->ddRVal = DD_OK;
+  if (HeadOverlayMove(overlay, data->lXPos, data->lYPos)) data->ddRVal = DD_OK;
   return DDHAL_DRIVER_HANDLED;
 }
 

@@ -64,6 +64,11 @@ constexpr uint16_t kTaps[64] = {
 
 constexpr uint32_t kStepsOfByte = 0x300C03;  // the units compare ten bits of each channel
 
+uint32_t SpanWord(LONG first, LONG end) {
+  return (static_cast<uint32_t>(end - 1) & kOverlayPlaceMask) << kOverlayLastShift |
+         (static_cast<uint32_t>(first) & kOverlayPlaceMask);
+}
+
 struct Bytes { int32_t red, green, blue; };
 
 constexpr uint32_t KeyWord(const Bytes& colour, int32_t wider) {
@@ -169,25 +174,25 @@ void CUnitOverlay::SetGamma(int32_t percent) {
   Write(PipeControl(OverlayPipe(unit)), control & ~kOverlayGammaOff);
 }
 
-void CUnitOverlay::WritePlace(const OverlayPlace& place, const OverlayScaling& scaling) {
+void CUnitOverlay::WriteSource(const RECTL& source, const OverlayScaling& scaling) {
   constexpr uint32_t kWide = 64;  // columns, from which on the miniport wants to know
   uint32_t control = Read(PipeControl(OverlayPipe(unit))) & ~(kOverlayFilters | kOverlayDoublesLines);
   if (scaling.filters) control |= kOverlayFilters;
   if (linesAtOnce_ == 2) control |= kOverlayDoublesLines;
-  const uint32_t before = (Read(OverlayLastColumn(unit)) >> 16) + 1, columns = static_cast<uint32_t>(place.source.right);
-  const auto span = [](LONG first, LONG end) {
-    return (static_cast<uint32_t>(end - 1) & kOverlayPlaceMask) << kOverlayLastShift | (static_cast<uint32_t>(first) & kOverlayPlaceMask);
-  };
+  const uint32_t before = (Read(OverlayLastColumn(unit)) >> 16) + 1, columns = static_cast<uint32_t>(source.right);
   Write(OverlayStep(unit), scaling.step);
   Write(PipeControl(OverlayPipe(unit)), control);
   Write(OverlaySourceStart(unit), scaling.start);
   Write(OverlaySourceEnd(unit), scaling.end);
-  Write(OverlayLastColumn(unit), static_cast<uint32_t>(place.source.right - 1) << 16);
-  Write(OverlayFirstLine(unit), static_cast<uint32_t>(place.source.top));
-  Write(OverlayEndLine(unit), static_cast<uint32_t>(place.source.bottom));
-  Write(OverlayColumns(unit), span(place.destination.left, place.destination.right));
-  Write(OverlayLines(unit), span(place.destination.top, place.destination.bottom));
+  Write(OverlayLastColumn(unit), static_cast<uint32_t>(source.right - 1) << 16);
+  Write(OverlayFirstLine(unit), static_cast<uint32_t>(source.top));
+  Write(OverlayEndLine(unit), static_cast<uint32_t>(source.bottom));
   if (isShown_ && (before >= kWide) != (columns >= kWide)) TellMiniport(pdev, TRUE);
+}
+
+void CUnitOverlay::WriteDestination(const RECTL& destination) {
+  Write(OverlayColumns(unit), SpanWord(destination.left, destination.right));
+  Write(OverlayLines(unit), SpanWord(destination.top, destination.bottom));
 }
 
 void CUnitOverlay::TurnOn() {
@@ -316,8 +321,12 @@ BOOL CUnitOverlay::Update(const COverlayParams& params, const Picture& picture) 
   if (isNew || !(place == place_)) {
     // The new picture belongs to the new place.
     while (FlipControllerIsPending(flips, nullptr, kFlipDesktop)) KernelPause("picture of a film that moves");
-    linesAtOnce_ = linesAtOnce;
-    WritePlace(place, scaling);
+    if (isNew || !(scaling == scaling_) || linesAtOnce != linesAtOnce_ || RectNotEqual(place.source, place_.source)) {
+      linesAtOnce_ = linesAtOnce;
+      scaling_ = scaling;
+      WriteSource(place.source, scaling);
+    }
+    WriteDestination(place.destination);
     place_ = place;
   }
   if (isNew || !(key == key_) || blends != blends_ || params.alpha != alpha_) {
@@ -337,6 +346,17 @@ BOOL CUnitOverlay::Update(const COverlayParams& params, const Picture& picture) 
   }
   isFresh_ = FALSE;
   if (!isShown_) TurnOn();
+  return TRUE;
+}
+
+BOOL CUnitOverlay::MoveTo(LONG x, LONG y) {
+  if (!isShown_ || isFresh_ || !presenter || desktop_.right || pdev->transform.active) return FALSE;
+  const RECTL &old = place_.destination, &whole = place_.whole;
+  const LONG right = x + RectWidth(old), bottom = y + RectHeight(old);
+  const bool wasWhole = old.left == whole.left && old.right == whole.right && !frame_.window.top && frame_.window.bottom == frame_.drawn.bottom;
+  if (!wasWhole || x < 0 || y < 0 || right > pdev->width || bottom > pdev->height) return FALSE;
+  place_.destination = place_.whole = {x, y, right, bottom};
+  WriteDestination(place_.destination);
   return TRUE;
 }
 

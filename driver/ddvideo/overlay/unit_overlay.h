@@ -18,6 +18,8 @@ struct OverlayPlace {
 struct OverlayScaling {
   uint32_t step, start, end;
   uint32_t filters;
+
+  bool operator==(const OverlayScaling&) const = default;
 };
 // FALSE for what it can't do: another height, and lines that become shorter.
 BOOL OverlayScale(const OverlayPlace& place, BOOL mayFilter, uint32_t columnsAtOnce, uint32_t linesAtOnce, OverlayScaling* scaling);
@@ -43,6 +45,8 @@ class CUnitOverlay : public DevObject {
 
   // FALSE: nothing has changed on the output.
   BOOL Update(const COverlayParams& params, const Picture& picture);
+  // FALSE, and nothing done, when more than the place would change: where parts of the film come or go.
+  BOOL MoveTo(LONG x, LONG y);
   // The next picture, in the same place.
   BOOL Flip(const Picture& picture, BOOL atOnce);
   void Hide();
@@ -70,7 +74,8 @@ class CUnitOverlay : public DevObject {
   void SetGamma(int32_t percent);
   Key KeyFor(const COverlayParams& params) const;
   BOOL PlaceFor(const COverlayParams& params, OverlayPlace* place, PresenterFrame* frame) const;
-  void WritePlace(const OverlayPlace& place, const OverlayScaling& scaling);
+  void WriteSource(const RECTL& source, const OverlayScaling& scaling);
+  void WriteDestination(const RECTL& destination);
   void SetBlend(BOOL on, uint32_t alpha);
   void TurnOn();
 
@@ -78,6 +83,7 @@ class CUnitOverlay : public DevObject {
   BOOL isShown_ = FALSE;
   BOOL isFresh_ = TRUE;  // the unit doesn't hold what is below
   OverlayPlace place_ = {};
+  OverlayScaling scaling_ = {};
   PresenterFrame frame_ = {};
   Key key_;
   BOOL blends_ = FALSE;
