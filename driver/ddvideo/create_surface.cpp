@@ -52,7 +52,7 @@ HRESULT CanCreate(const CPdev* pdev, const DDSURFACEDESC& description, bool hasO
 
   if (caps & DDSCAPS_OVERLAY) {
     if (format && !IsFilm(*format)) answer = DDERR_INVALIDPIXELFORMAT;
-    if (!DdOverlayAvailable(const_cast<CPdev*>(pdev))) answer = DDERR_NOOVERLAYHW;
+    if (!DdOverlayAvailable(pdev)) answer = DDERR_NOOVERLAYHW;
   } else if (format) {
     if (format->formatClass == kFormatYuv && pdev->bitsPerPixel == 8) answer = DDERR_NOOVERLAYHW;
     const bool isNonLocal = (caps & (DDSCAPS_NONLOCALVIDMEM | DDSCAPS_LOCALVIDMEM)) == DDSCAPS_NONLOCALVIDMEM;

@@ -33,7 +33,7 @@ class CDisplayConfigType2 final : public CDisplayConfig {
   void PlanSurfaces(CPdev* pdev);
 
   CHeadViewSet* views_;
-  uint32_t factor_ = 1;
+  uint32_t factor_ = 1, toldFactor_ = 1;
   SIZEL desktop_;
   CPanViewportOrigin viewport_;
 };
@@ -82,6 +82,11 @@ void CDisplayConfigType2::ShowView() {
   output->viewY = viewport_.lastOrigin.y;
   if (head->scaler) ScalerSetSource(head->scaler, viewport_.view);
   HeadViewsReapply(views_, this);
+
+  const RECTL whole = {0, 0, desktop_.cx, desktop_.cy};
+  if (factor_ != 1) DisplayConfigNotify(this, factor_ == toldFactor_ ? kEventZoomMoved : kEventZoomed, &viewport_.view, &whole);
+  else if (toldFactor_ != 1) DisplayConfigNotify(this, kEventZoomEnded, nullptr, nullptr);
+  toldFactor_ = factor_;
 }
 
 // What the scaler reads.

@@ -4,6 +4,9 @@
 
 #include "driver/core/device_lock.h"
 #include "driver/display/config_manager.h"
+#include "driver/display/pan_viewport.h"
+#include "driver/ring/command_buffer.h"
+#include "driver/ring/indirect_buffer.h"
 #include "host/engine/direct_draw.h"
 #include "platform/kernel.h"
 #include "tests/session/films.h"
@@ -358,8 +361,19 @@ TEST_F(Overlays, AnswerRequestsThatNoProgramMakes) {
   const std::shared_ptr<host::DrawSurface> other = directDraw->Create({.width = 64, .height = 48, .format = kFormats[0], .caps = DDSCAPS_OVERLAY});
   const std::shared_ptr<host::DrawSurface> plain = directDraw->Create({.width = 64, .height = 48});
   ASSERT_TRUE(other && plain);
+  const std::shared_ptr<host::DrawSurface> chain =
+      directDraw->Create({.width = 64, .height = 48, .format = kFormats[0], .caps = DDSCAPS_OVERLAY, .backBuffers = 1});
+  ASSERT_TRUE(chain);
   const Wish wish = {.to = {10, 10, 100, 90}};
   ASSERT_EQ(Show(wish), DD_OK);
+  EXPECT_EQ(chain->Flip(), DD_OK);  // unseen
+  {
+    host::Process stranger;
+    host::DirectDraw strangers(*session->heads[0], stranger);
+    HRESULT why = DD_OK;
+    EXPECT_FALSE(strangers.Create({.width = 64, .height = 48, .format = kFormats[0], .caps = DDSCAPS_OVERLAY}, &why));
+    EXPECT_EQ(why, DDERR_NOOVERLAYHW);
+  }
   const host::InProcess inProcess(*process);
   const auto ask = [&](DD_SURFACE_LOCAL* surface, const RECTL& to, const RECTL& from, DWORD flags) {
     DD_UPDATEOVERLAYDATA update = {};
@@ -498,5 +512,86 @@ TEST_F(Overlays, FollowTheirOutputToAnotherPipe) {
     if (pipe == 3) EXPECT_EQ(picture, desktop);
     else EXPECT_EQ(Difference(picture, desktop, wish), "");
     EXPECT_EQ(Show(wish), pipe == 3 ? DDERR_NOOVERLAYHW : DD_OK);
+  }
+}
+
+// The engine's ring, and the states that it refers to.
+TEST_F(Overlays, TakeFewWordsAndNothingElse) {
+  ASSERT_NO_FATAL_FAILURE(Start());
+  film = directDraw->Create({.width = kFilmWidth, .height = kFilmHeight, .format = kFormats[0], .caps = DDSCAPS_OVERLAY, .backBuffers = 2});
+  ASSERT_TRUE(film);
+  const Wish wish = {.to = {10, 10, 100, 80}};
+  ASSERT_EQ(Show(wish), DD_OK);
+  const CPdev* pdev = session->Pdev();
+  for (int i = 0; i < 6; ++i) {
+    Await();
+    const uint32_t *ring = pdev->commandRing->write, *states = pdev->indirectBuffer->write;
+    const auto words = [&] { return pdev->commandRing->write - ring + (pdev->indirectBuffer->write - states); };
+    const uint32_t memory = host::AllocationsAsked();
+    session->miniport.ForgetRequests();
+    EXPECT_EQ(Show(wish), DD_OK);
+    EXPECT_EQ(film->SetOverlayPosition(*screen, 10, 10 + i % 2 * 2), DD_OK);
+    EXPECT_EQ(film->SetOverlayPosition(*screen, 10, 10), DD_OK);
+    EXPECT_EQ(words(), 0);
+    EXPECT_EQ(film->Flip(), DD_OK);
+    if (i > 2) {
+      EXPECT_LE(words(), 137);
+    }
+    EXPECT_EQ(session->miniport.Requests(), 0u);
+    EXPECT_LE(host::AllocationsAsked() - memory, 1u);  // floating-point state
+    ASSERT_EQ(Show(wish), DD_OK);
+  }
+}
+
+TEST_F(Overlays, GrowWithTheirDesktop) {
+  ASSERT_NO_FATAL_FAILURE(Start());
+  ASSERT_NO_FATAL_FAILURE(MakeFilm(kFormats[0]));
+  ASSERT_EQ(Show({.to = {10, 10, 70, 60}}), DD_OK);
+  CPdev* pdev = session->Pdev();
+  const auto place = [&] {
+    const uint32_t columns = session->board.Load(OverlayColumns(0)), lines = session->board.Load(OverlayLines(0));
+    return std::vector<uint32_t>{columns & 0xFFF, lines & 0xFFF, (columns >> 16) + 1, (lines >> 16) + 1};
+  };
+  const auto zoom = [&](uint32_t factor) {
+    const CDevLockGuard lock(pdev);
+    ZoomParameters parameters = {factor, kPanFixed, 0};
+    return DisplayApplyConfig(pdev->displayConfigs, pdev->displayHead, kConfigZoom, &parameters) &&
+           DisplaySetConfigType(pdev->displayConfigs, pdev->displayHead, factor != 1, kConfigZoom);
+  };
+  ASSERT_TRUE(zoom(2));
+  EXPECT_EQ(place(), (std::vector<uint32_t>{20, 20, 140, kHeight}));
+  EXPECT_EQ(film->SetOverlayPosition(*screen, 0, 0), DD_OK);
+  EXPECT_EQ(place(), (std::vector<uint32_t>{0, 0, 120, kHeight}));
+  ASSERT_TRUE(zoom(1));
+  EXPECT_EQ(place(), (std::vector<uint32_t>{0, 0, 60, 50}));
+}
+
+// Whoever gets the memory next writes it at once.
+TEST_F(Overlays, ShowNoMemoryThatIsFree) {
+  ASSERT_NO_FATAL_FAILURE(Start());
+  const std::vector<uint32_t> desktop = Look();
+  for (const DWORD caps : {DWORD{DDSCAPS_OVERLAY}, DDSCAPS_OVERLAY | DDSCAPS_LIVEVIDEO}) {
+    for (int i = 0; i < 6; ++i) {
+      ASSERT_NO_FATAL_FAILURE(MakeFilm(kFormats[4], caps));
+      const Wish wish = {.to = {10, 10, 10 + kFilmWidth, 10 + kFilmHeight}};
+      ASSERT_EQ(Show(wish), DD_OK);
+      const auto isEither = [&] {
+        std::vector<uint32_t> pixels = session->board.Look(0).pixels;
+        for (uint32_t& pixel : pixels) pixel = host::NarrowColour(pixel);
+        EXPECT_TRUE(pixels == desktop || Difference(pixels, desktop, wish) == "") << i << ", caps " << std::hex << caps;
+      };
+      isEither();
+      session->board.OnFrame([&](uint32_t) { isEither(); });
+      film.reset();
+      std::vector<std::shared_ptr<host::DrawSurface>> others;
+      for (int k = 0; k < 4; ++k) {
+        others.push_back(directDraw->Create({.width = 160, .height = 120, .caps = DDSCAPS_OFFSCREENPLAIN | DDSCAPS_LOCALVIDMEM}));
+        ASSERT_TRUE(others.back());
+        ASSERT_EQ(others.back()->Fill({0, 0, 160, 120}, 0xABCDEF), DD_OK);
+        isEither();
+      }
+      session->board.OnFrame({});
+      EXPECT_EQ(Look(), desktop);
+    }
   }
 }

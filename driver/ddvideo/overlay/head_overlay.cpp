@@ -15,6 +15,7 @@
 namespace {
 
 constexpr uint32_t kOverlayColours = 3;  // kind of output
+constexpr uint32_t kZoomEvents = kEventZoomed | kEventZoomEnded | kEventZoomMoved;
 
 template <class Act>
 void ForEachMember(const HeadOverlay* overlay, Act act) {
@@ -60,7 +61,8 @@ void SetViewports(HeadOverlay* overlay) {
       if (seen.right) RectUnion(&seen, part);
       else seen = part;
     }
-    member->SetViewport(seen, {0, 0, RectWidth(seen), RectHeight(seen)});
+    if (isShared) member->SetViewport(seen, {0, 0, RectWidth(seen), RectHeight(seen)});
+    else member->SetViewport(overlay->zoomed, overlay->zoomedTo);
   });
 }
 
@@ -81,7 +83,7 @@ BOOL Build(HeadOverlay* overlay, CSurface* film) {
       DeleteMembers(overlay);
       return FALSE;
     }
-    member->flips->isOneOfSeveral = (units & (units - 1)) != 0;
+    member->flips->isOneOfSeveral = (units & (units - 1)) && SettingValue(pdev, Setting::OverlaySyncFlipEnable);
     member->SetColours(overlay->colours);
   }
   SetViewports(overlay);
@@ -116,6 +118,19 @@ void OnLayoutChange(uint32_t, void* context) {
     if (!Build(&overlay, overlay.films[0].surface) || !overlay.isRecorded) continue;
     overlay.isUnchanged = HeadOverlayUpdate(&overlay, overlay.current);
   }
+}
+
+void OnZoom(uint32_t, uint32_t, const RECTL* part, const RECTL* output, void* context) {
+  const CPdev* pdev = static_cast<CPdev*>(context);
+  HeadOverlay* overlay = &pdev->adapter->overlays->heads[pdev->headIndex];
+  overlay->zoomed = part ? *part : RECTL{};
+  overlay->zoomedTo = output ? *output : RECTL{};
+  if (!overlay->pdev || !overlay->pdev->enabled) return;
+  SetViewports(overlay);
+  if (!overlay->isRecorded) return;
+  const CHwAccessGuard access(pdev->adapter);
+  const CFpuGuard fpu(&overlay->pdev->aggregate->fpuArea);
+  overlay->isUnchanged = HeadOverlayUpdate(overlay, overlay->current);
 }
 
 // The board's utilities have changed the colours of all films.
@@ -290,6 +305,7 @@ OverlayFlip DdOverlayFlip(CPdev* pdev, const DdOverlayFlipRequest& request) {
   DevLockExpect(pdev->adapter);
   HeadOverlay* overlay = HeadOverlayOf(pdev);
   if (!overlay) return OverlayFlip::Failed;
+  if (HeadOverlayIsTaken(overlay, request.surface)) return OverlayFlip::Done;  // nobody sees it
   if (OverlayHolds(pdev, nullptr)) return OverlayFlip::Pending;
   if (!ShowNext(overlay, request.surface, request.field, FALSE)) return OverlayFlip::Failed;
   if (overlay->isRecorded) overlay->current.surface = request.surface;
@@ -315,14 +331,14 @@ BOOL HeadOverlaySetColours(HeadOverlay* overlay, const ColorAdjustBlock& colours
 
 // ---- Whether there is one -----------------------------------------------------------------------------------------------------
 
-static BOOL OutputHasOverlay(CPdev* pdev, uint32_t kind) {
+static BOOL OutputHasOverlay(const CPdev* pdev, uint32_t kind) {
   const uint32_t question[3] = {1, kind, 0};
   uint32_t answer[2] = {}, reply = 0;
   const OverlayUnitRequest request = {kOverlayQuery, question, sizeof(question), answer, sizeof(answer)};
   return MiniportRequest(pdev->miniport, kRequestOverlayUnit, &request, &reply) && answer[0] && answer[1];
 }
 
-BOOL DdOverlayAvailable(CPdev* pdev) {
+BOOL DdOverlayAvailable(const CPdev* pdev) {
   DevLockExpect(pdev->adapter);
   const HeadOverlay& overlay = pdev->adapter->overlays->heads[pdev->headIndex];
   const bool isOwners = SettingValue(pdev, Setting::MultiOverlayPerProcess) && overlay.process == CurrentProcess();
@@ -338,7 +354,8 @@ BOOL DdOverlayAvailable(CPdev* pdev) {
 BOOL OverlayModuleInit(CPdev* pdev) {
   if (IsSolePdev(pdev)) pdev->adapter->overlays = new BoardOverlays;
   if (pdev->adapter->overlays && NotifyRegisterCallback(pdev->notifyList, kEventLayoutChanged, OnLayoutChange, pdev) &&
-      NotifyRegister(pdev->notifyList, ColorAdjustEvent(kOverlayColours), OnColoursChange, pdev))
+      NotifyRegister(pdev->notifyList, ColorAdjustEvent(kOverlayColours), OnColoursChange, pdev) &&
+      NotifyRegisterArgs(pdev->notifyList, kZoomEvents, OnZoom, pdev))
     return TRUE;
   OverlayModuleCleanup(pdev);
   return FALSE;
@@ -347,6 +364,7 @@ BOOL OverlayModuleInit(CPdev* pdev) {
 void OverlayModuleCleanup(CPdev* pdev) {
   NotifyUnregister(pdev->notifyList, kEventLayoutChanged, OnLayoutChange, pdev);
   NotifyUnregister(pdev->notifyList, ColorAdjustEvent(kOverlayColours), OnColoursChange, pdev);
+  NotifyUnregister(pdev->notifyList, kZoomEvents, OnZoom, pdev);
   BoardOverlays*& overlays = pdev->adapter->overlays;
   if (!overlays) return;
   for (HeadOverlay& overlay : overlays->heads)

@@ -26,6 +26,9 @@ struct HeadOverlay {
   BOOL isRecorded = FALSE;    // `current` means something
   BOOL isUnchanged = FALSE;   // and the outputs are as it says
 
+  // The part of the desktop that fills the output while that is zoomed. Outlives the films.
+  RECTL zoomed = {}, zoomedTo = {};
+
   BOOL HasMembers() const { return members[0] || members[1]; }
 };
 struct BoardOverlays : DevObject {
@@ -52,7 +55,7 @@ void HeadOverlaySetKey(HeadOverlay* overlay, uint32_t flag, const OverlayKey& ke
 BOOL HeadOverlaySetColours(HeadOverlay* overlay, const ColorAdjustBlock& colours);
 
 // Films of the calling process would have a place.
-BOOL DdOverlayAvailable(CPdev* pdev);
+BOOL DdOverlayAvailable(const CPdev* pdev);
 
 enum class OverlayFlip { Done, Pending, Failed };
 OverlayFlip DdOverlayFlip(CPdev* pdev, const DdOverlayFlipRequest& request);
