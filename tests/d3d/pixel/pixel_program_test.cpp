@@ -171,6 +171,7 @@ class RandomShader {
         const uint32_t source = isProduct ? from() : from() & ~(15u << 24);
         // Signed colours name no place.
         shader_.Add(isPlace && signedTextures_ >> (source & 3) & 1 ? D3DSIO_TEXBEM : opcode, To(t + k), source);
+        if (opcode == D3DSIO_TEXBEML) ++count_;  // takes the room of an instruction, too
       } else {
         shader_.Add(Below(4) ? D3DSIO_TEX : D3DSIO_TEXCOORD, To(t + k));
         texels |= 1u << k;
