@@ -289,11 +289,12 @@ TEST_F(PixelPrograms, DoWhatShadersSay) {
 
 // Legal shaders with a few wrong bits, or an end too early. The board stops at whatever has no meaning.
 TEST_F(PixelPrograms, TakeAnyTokens) {
+  board.AddTexture(2, Format::Q8W8V8U8, std::vector<uint32_t>(32, random()));
   for (uint32_t k = 0; k < 4; ++k) board.state.stages[k].texture.handle = k + 1;
   board.state.shader = 9;
   uint32_t drawn = 0;
   for (int round = 0; round < 2000; ++round) {
-    std::vector<uint32_t> tokens = RandomShader(random).Tokens();
+    std::vector<uint32_t> tokens = RandomShader(random, round % 2).Tokens();
     for (uint32_t changes = 1 + Below(3); changes; --changes) tokens[Below(tokens.size())] ^= 1u << Below(32);
     if (Below(8) == 0) tokens.resize(Below(tokens.size()));
     tokens.shrink_to_fit();
