@@ -184,9 +184,10 @@ TEST_F(Direct3dClears, AreShownAsWholeFrames) {
   constexpr uint32_t kWidth = 160, kHeight = 100;
   host::BoardProfile profile = host::PlainProfile();
   profile.miniport.modes = {{kWidth, kHeight, 60}};
-  Start({.profile = profile, .width = kWidth, .height = kHeight});
-  {
-    const Surface screen = directDraw->Create({.caps = DDSCAPS_PRIMARYSURFACE | DDSCAPS_3DDEVICE, .backBuffers = 2});
+  for (const DWORD buffers : {1, 2}) {
+    SCOPED_TRACE(buffers);
+    Start({.profile = profile, .width = kWidth, .height = kHeight});
+    const Surface screen = directDraw->Create({.caps = DDSCAPS_PRIMARYSURFACE | DDSCAPS_3DDEVICE, .backBuffers = buffers});
     ASSERT_TRUE(screen);
     host::D3dContext context(*directDraw, screen->Back());
     uint32_t last = 0, frames = 0;
@@ -208,6 +209,7 @@ TEST_F(Direct3dClears, AreShownAsWholeFrames) {
     }
     session->board.OnFrame({});
     EXPECT_GT(frames, 10u);
+    End();
   }
 }
 

@@ -129,6 +129,23 @@ TEST_F(Direct3dCopies, OfBuffersCopyRanges) {
   }
 }
 
+// Their names may still stand in a stream.
+TEST_F(Direct3dCopies, OfSurfacesThatHaveGoneDoNothing) {
+  for (const DWORD memory : kMemories) {
+    const Surface copy = Texture({.width = 16, .height = 16, .format = kA8R8G8B8, .caps = DDSCAPS_LOCALVIDMEM});
+    Surface gone = Texture({.width = 16, .height = 16, .format = kA8R8G8B8, .caps = memory});
+    ASSERT_TRUE(copy && gone && copy->Write(std::vector<uint32_t>(256, 0x12345678)));
+    const DWORD name = NameOf(*gone);
+    gone.reset();
+    const RECTL all = {0, 0, 16, 16};
+    host::D3dCommands commands;
+    commands.Add(D3DDP2OP_TEXBLT, D3DHAL_DP2TEXBLT{NameOf(*copy), name, {0, 0}, all, 0}).Add(D3DDP2OP_TEXBLT, D3DHAL_DP2TEXBLT{name, NameOf(*copy), {0, 0}, all, 0});
+    commands.Add(D3DDP2OP_BLT, D3DHAL_DP2BLT{name, all, 0, NameOf(*copy), all, 0, 0}).Add(D3DDP2OP_COLORFILL, D3DHAL_DP2COLORFILL{name, all, 0});
+    EXPECT_EQ(both->context.Send(commands), DD_OK);
+    EXPECT_EQ(copy->Read(), std::vector<uint32_t>(256, 0x12345678));
+  }
+}
+
 // In one call with the draws before and behind them.
 TEST_F(Direct3dCopies, HaveWhatWasJustDrawn) {
   constexpr uint32_t kCopies = 4, kColours[] = {0xFF102030, 0xFF405060, 0xFF708090, 0xFFA0B0C0};

@@ -126,6 +126,38 @@ TEST_F(Direct3dLateDraws, ReadLockedBuffersBeforeTheirCallReturns) {
   }
 }
 
+// A copy into a buffer comes behind the draws that read it.
+TEST_F(Direct3dLateDraws, ReadBuffersBeforeTheyAreCopiedTo) {
+  Start({.options = {{"DirectX.VertexBuffers", 0x101}}});
+  {
+    struct Vertex { float x, y, z, w; DWORD colour, second; float u, v; };
+    constexpr uint32_t kCopies = 6;
+    const Surface target = Target(kCopies, 4);
+    const auto buffer = directDraw->CreateBuffer({.bytes = 3 * sizeof(Vertex)}), source = directDraw->CreateBuffer({.bytes = 3 * kCopies * sizeof(Vertex), .isSystem = true});
+    ASSERT_TRUE(target && buffer && source && buffer->IsDrivers());
+    // Each covers what those before it have left: the columns to its right.
+    std::vector<Vertex> corners;
+    std::vector<uint32_t> expected(4 * kCopies);
+    for (uint32_t i = 0; i < kCopies; ++i) {
+      const DWORD colour = 0xFF000010 * (i + 1) | 0xFF000000;
+      for (const auto& [right, down] : {std::pair{0.0f, -20.0f}, {40.0f, -20.0f}, {0.0f, 60.0f}}) corners.push_back({i + right, down, 0.5f, 1, colour, 0, 0, 0});
+      for (uint32_t y = 0; y < 4; ++y) expected[y * kCopies + i] = colour;
+    }
+    ASSERT_TRUE(source->Write(corners.data(), corners.size() * sizeof(Vertex)));
+    host::D3dContext context(*directDraw, *target);
+    host::D3dCommands commands = plain::InitialStates(host::Runtime::Nine);
+    commands.Viewport(0, 0, kCopies, 4).Render(D3DRS_CULLMODE, D3DCULL_NONE);
+    commands.Add(D3DDP2OP_SETVERTEXSHADERDECL, D3DHAL_DP2VERTEXSHADER{D3DFVF_TLVERTEX});
+    commands.Add(D3DDP2OP_SETSTREAMSOURCE, D3DHAL_DP2SETSTREAMSOURCE{0, buffer->Handle(), sizeof(Vertex)});
+    for (DWORD i = 0; i < kCopies; ++i) {
+      commands.Add(D3DDP2OP_BUFFERBLT, D3DHAL_DP2BUFFERBLT{buffer->Handle(), source->Handle(), 0, {i * 3 * DWORD{sizeof(Vertex)}, 3 * sizeof(Vertex)}, 0});
+      commands.Add(D3DDP2OP_DRAWPRIMITIVE, D3DHAL_DP2DRAWPRIMITIVE{D3DPT_TRIANGLELIST, 0, 1});
+    }
+    ASSERT_EQ(context.Send(commands), DD_OK);
+    EXPECT_EQ(target->Read(), expected);
+  }
+}
+
 // A bound buffer gets other memory with new contents, and may go.
 TEST_F(Direct3dLateDraws, FollowTheirBuffers) {
   Start({.options = {{"DirectX.VertexBuffers", 0x101}}});

@@ -54,4 +54,21 @@ TEST_F(Direct3dMixes, OfPixelsGoBitByBit) {
     }
 }
 
+TEST_F(Direct3dMixes, EndAtTheScissor) {
+  Start();
+  const Surface target = Target(16, 16);
+  ASSERT_TRUE(target && target->Write(std::vector<uint32_t>(256, 0)));
+  host::D3dContext context(*directDraw, *target);
+  const float corners[3][4] = {{0, 0, 0.5f, 1}, {40, 0, 0.5f, 1}, {0, 40, 0.5f, 1}};
+  host::D3dCommands draw = plain::InitialStates(host::Runtime::Nine);
+  draw.Viewport(2, 0, 12, 16).Scissor({0, 3, 9, 7}).Render(D3DRS_SCISSORTESTENABLE, 1).Render(D3DRS_CULLMODE, D3DCULL_NONE);
+  draw.Add(D3DDP2OP_SETVERTEXSHADERDECL, D3DHAL_DP2VERTEXSHADER{D3DFVF_XYZRHW});
+  draw.Add(D3DDP2OP_SETSTREAMSOURCEUM, D3DHAL_DP2SETSTREAMSOURCEUM{0, sizeof(corners[0])});
+  draw.Add(D3DDP2OP_DRAWPRIMITIVE, D3DHAL_DP2DRAWPRIMITIVE{D3DPT_TRIANGLELIST, 0, 1});
+  ASSERT_EQ(context.Send(draw, {.data = corners, .bytes = sizeof(corners), .count = 3}), DD_OK);
+  const std::vector<uint32_t> pixels = target->Read();
+  for (uint32_t y = 0; y < 16; ++y)
+    for (uint32_t x = 0; x < 16; ++x) EXPECT_EQ(pixels[16 * y + x] != 0, x >= 2 && x < 9 && y >= 3 && y < 7) << x << ' ' << y;
+}
+
 }  // namespace
