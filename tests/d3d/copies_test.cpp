@@ -137,12 +137,15 @@ TEST_F(Direct3dCopies, OfSurfacesThatHaveGoneDoNothing) {
     ASSERT_TRUE(copy && gone && copy->Write(std::vector<uint32_t>(256, 0x12345678)));
     const DWORD name = NameOf(*gone);
     gone.reset();
+    const Surface next = Texture({.width = 16, .height = 16, .format = kA8R8G8B8, .caps = memory});  // may have its memory
+    ASSERT_TRUE(next && next->Write(std::vector<uint32_t>(256, 0x87654321)) && NameOf(*next) != name);
     const RECTL all = {0, 0, 16, 16};
     host::D3dCommands commands;
     commands.Add(D3DDP2OP_TEXBLT, D3DHAL_DP2TEXBLT{NameOf(*copy), name, {0, 0}, all, 0}).Add(D3DDP2OP_TEXBLT, D3DHAL_DP2TEXBLT{name, NameOf(*copy), {0, 0}, all, 0});
     commands.Add(D3DDP2OP_BLT, D3DHAL_DP2BLT{name, all, 0, NameOf(*copy), all, 0, 0}).Add(D3DDP2OP_COLORFILL, D3DHAL_DP2COLORFILL{name, all, 0});
     EXPECT_EQ(both->context.Send(commands), DD_OK);
     EXPECT_EQ(copy->Read(), std::vector<uint32_t>(256, 0x12345678));
+    EXPECT_EQ(next->Read(), std::vector<uint32_t>(256, 0x87654321));
   }
 }
 
