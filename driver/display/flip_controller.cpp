@@ -22,11 +22,12 @@ BOOL IsDisplayable(const CSurface* surface) {
          (kind == MemoryKind::Local || kind == MemoryKind::LocalWindowed || kind == MemoryKind::Commands);
 }
 
-// Pixels of 32 bits have eight for each colour, unless the outputs are told.
+// Pixels of 32 bits have eight for each of three colours, unless the outputs are told.
 const SurfaceLayout& ShownLayout(const CSurface* surface) {
   constexpr uint32_t kTenBits = 0x3FF;
   const bool isDeep = surface->format->formatClass == kFormatRgb && surface->format->masks.green == kTenBits << 10;
-  return surface->layouts[isDeep ? kUsageScanOut : kUsageEngine2d];
+  const bool isForTelevision = surface->format->id == Format::YUY2Pairs;
+  return surface->layouts[isDeep || isForTelevision ? kUsageScanOut : kUsageEngine2d];
 }
 
 // Without a debugging option, flips wait in the command stream for the drawing before them.

@@ -31,6 +31,7 @@
 #include "host/engine/engine.h"
 #include "host/miniport/miniport.h"
 #include "tests/bench/draw_calls.h"
+#include "tests/bench/mirrored_film.h"
 #include "tests/bench/scaled_output.h"
 #include "tests/bench/shaders.h"
 
@@ -864,6 +865,11 @@ struct MoreDraws {
   }
 };
 
+bench::MirroredFilm& Mirrored() {
+  static auto& film = *new bench::MirroredFilm;
+  return film;
+}
+
 bench::ScaledOutput& Scaled() {
   static auto& output = *new bench::ScaledOutput;
   return output;
@@ -940,6 +946,7 @@ const Benchmark kBenchmarks[] = {
      MoreDraws<bench::DrawCalls::kConstants>::Services, 1000, 0, 10 * (20 + 20 * 4), MoreDraws<bench::DrawCalls::kConstants>::Words},
     {"frame of a scaled output", 3500, [] { Scaled().Frame(); }, [] { Scaled().FrameServices(); }},
     {"fill between two of them", 220 + 160, [] { Scaled().FillBetweenFrames(); }, [] { Scaled().FillServices(); }},
+    {"mirrored frame of a film", 5500, [] { Mirrored().Frame(); }, [] { Mirrored().FrameServices(); }},
     {"draw with a new pixel shader of 8 pairs", 60'000, [] { Draws().Shade(); }, [] { Draws().Services(); }, 100, 10},
     {"flip", 550, Flip::Do, Flip::Services},
     {"film over the desktop, nothing new", 450, Overlay::Update, Overlay::Lock},

@@ -1,6 +1,8 @@
 // Films run on the second output, beside the desktop on which applications show them.
 #include <algorithm>
 
+#include "driver/core/device_lock.h"
+#include "driver/display/colour_adjust.h"
 #include "host/engine/direct_draw.h"
 #include "host/engine/windows.h"
 #include "tests/session/session.h"
@@ -280,4 +282,90 @@ TEST_F(Mirror, OutlivesRefusals) {
       EXPECT_EQ(free(), before);
     }
   }
+}
+
+// A television has pixels that aren't square, and colours of its own, which the user changes.
+TEST_F(Mirror, ShowsFilmsOnATelevision) {
+  for (const uint32_t frames : {25u, 30u}) {
+    host::BoardProfile profile = Profile();
+    profile.miniport.television = frames;
+    Start(profile);
+    {
+      Player player(Display());
+      ASSERT_TRUE(player.Open());
+      Follow(player.process, 16.0f / 9);
+      const uint32_t lines = frames == 25 ? 576 : 486;
+      for (const int luma : {60, 120, 180}) {
+        ASSERT_TRUE(player.Show(luma));
+        const host::Picture shown = Second();
+        ASSERT_TRUE(shown.width == 720 && shown.height == lines);
+        const auto at = [&](uint32_t y) { return int(host::NarrowColour(shown.At(360, y)) & 0xFF); };
+        EXPECT_NEAR(at(lines / 2), Grey(luma), 4);
+        EXPECT_NEAR(at(lines / 8 + 2), Grey(luma), 4);
+        EXPECT_NEAR(at(lines / 8 - 2), 0, 1);
+      }
+      const ColorAdjustBlock darker = {0, 750, 1, 5000, 100, 0, 10000, 0};
+      {
+        const CDevLockGuard lock(session->Pdev());
+        ASSERT_TRUE(ColorAdjustSet(session->Pdev(), 4, darker));
+      }
+      EXPECT_NEAR(int(host::NarrowColour(Second().At(360, lines / 2)) & 0xFF), Grey(180) / 2, 4);
+    }
+    if (frames == 25) TearDown();
+  }
+}
+
+// Every blank shows one whole frame, and none comes after a later one.
+TEST_F(Mirror, ShowsWholeFramesInOrder) {
+  Start();
+  Player player(Display());
+  ASSERT_TRUE(player.Open());
+  Follow(player.process, 4.0f / 3);
+  uint32_t last = 0, changes = 0;
+  session->board.OnFrame([&](uint32_t pipe) {
+    const host::Picture shown = session->board.Look(1);
+    if (pipe != 1 || !shown.width) return;
+    const uint32_t grey = OnlyColour(shown) & 0xFF;
+    EXPECT_GE(grey, last);
+    changes += grey != last;
+    last = grey;
+  });
+  for (int luma = 20; luma < 220; ++luma) {
+    ASSERT_TRUE(player.Show(luma));
+    if (luma % 3 == 0) session->board.Blank(1);
+  }
+  session->board.OnFrame({});
+  EXPECT_GT(changes, 50u);
+}
+
+// These players blit their films. Their own mirrors begin when a utility has found them and then their windows.
+TEST_F(Mirror, FindsTheFilmsOfKnownPlayers) {
+  Start();
+  Player player(Display());
+  ASSERT_TRUE(player.Open() && player.Show(100));
+  EXPECT_EQ(Second().width, 0u);
+  host::Window window(*Display().Surface(), {0, 0, 64, 48});
+  const auto handle = reinterpret_cast<uint32_t>(window.Handle());
+  const auto tell = [&] { return Ask(0x10008, {2, FourCC("Quic"), FourCC("kTim"), FourCC("e 7 "), handle, 0, 0, 64, 48})[0]; };
+  EXPECT_EQ(Ask(0x10008, {1})[1], player.process.Id());
+  EXPECT_EQ(tell(), 0u);
+  ASSERT_TRUE(player.Show(110));
+  EXPECT_EQ(tell(), 1u);
+  ASSERT_TRUE(player.Show(120));
+  const host::Picture shown = Second();
+  ASSERT_EQ(shown.width, kOutputWidth);
+  EXPECT_NEAR(int(host::NarrowColour(shown.At(80, 60)) & 0xFF), Grey(120), 3);
+  uint32_t setup[3] = {2, 0, 1}, reply = 0;
+  host::Escape(*session->driver, *Display().Surface(), 0x1102, sizeof setup, setup, sizeof reply, &reply);
+  EXPECT_EQ(reply, 1u);
+  player.Close();
+  window.Move({10, 10, 74, 58});  // its film is gone
+  EXPECT_EQ(OnlyColour(Second()), 0u);
+}
+
+TEST_F(Mirror, DescribesTheOutput) {
+  Start();
+  EXPECT_EQ(Ask(0xB0000003, {0, 0}), (std::array<uint32_t, 3>{1, kOutputWidth, kOutputHeight}));
+  EXPECT_EQ(Ask(0xB0000003, {0, 1})[0], 1u);
+  for (const uint32_t mode : {43u, ~0u}) EXPECT_EQ(Ask(0xB0000003, {mode, 1})[0], 0u);
 }

@@ -177,6 +177,10 @@ void MirrorFilmOnBlt(CPdev* pdev, const DD_BLTDATA& data, CSurface* film) {
 
 // ---- Around it -------------------------------------------------------------------------------------------------------
 
+void VideoMirrorRefresh(CVideoMirrorDevice* device) {
+  if (device->linked) Show(device, device->linked, TRUE);
+}
+
 void VideoMirrorForget(CPdev* pdev, CSurface* film) {
   CVideoMirrorDevice* device = pdev->adapter->videoMirror;
   if (!device) return;

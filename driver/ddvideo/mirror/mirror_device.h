@@ -55,6 +55,8 @@ inline void MirrorOnBlt(CPdev* pdev, const DD_BLTDATA& data, CSurface* film) {
 
 // ---- Around it -------------------------------------------------------------------------------------------------------
 
+// The film as it is, with other colours.
+void VideoMirrorRefresh(CVideoMirrorDevice* device);
 // The surface goes.
 void VideoMirrorForget(CPdev* pdev, CSurface* film);
 // Before a head changes its mode, and after that: films go on with their next frame.

@@ -3,6 +3,14 @@
 #include "driver/core/device_lock.h"
 #include "driver/core/formats.h"
 #include "driver/core/geometry.h"
+#include "driver/core/notify.h"
+#include "driver/core/vectors.h"
+#include "driver/ddvideo/aggregate.h"
+#include "driver/ddvideo/mirror/mirror_device.h"
+#include "driver/display/colour_adjust.h"
+#include "driver/display/config_manager.h"
+#include "driver/display/head_luts.h"
+#include "driver/display/palette.h"
 #include "driver/surface/blit3d.h"
 #include "driver/surface/transfer.h"
 
@@ -24,13 +32,60 @@ BOOL Covers(const RECTL& outer, const RECTL& inner) {
 
 CFlipController* Flips(const CVideoMirrorOutput* output) { return SharedFlips(output->pdev); }
 
+// ---- Colours ---------------------------------------------------------------------------------------------------------
+
+uint32_t KindOf(const CVideoMirrorOutput* output) {
+  constexpr uint32_t kMonitor = 3, kTelevision = 4;
+  return output->description.isTelevision ? kTelevision : kMonitor;
+}
+
+void MirrorOutputApplyGamma(CVideoMirrorOutput* output) {
+  if (output->description.isTelevision || output->gamma <= 0) return;
+  const int32_t pipe = MirrorRecordPipe(output->pdev->adapter->headTable);
+  CArenaBlock<SetGammaRequest> request(output->pdev);
+  if (pipe < 0 || !request) return;
+  request->target = GammaTarget(pipe);
+  request->count = 256;
+  request->flags = kGammaReloadsPointers | 1;
+  for (uint32_t i = 0; i < 256; ++i) {
+    const double value = Power(i / 256.0, 100.0 / output->gamma) * 65536;
+    request->ramp.red[i] = request->ramp.green[i] = request->ramp.blue[i] = static_cast<uint16_t>(value);
+  }
+  GammaRampApply(output->pdev->palette, output->pdev, *request);
+}
+
+void MirrorOutputApplyColour(CVideoMirrorOutput* output, const ColorAdjustBlock& block) {
+  output->colours.enabled = TRUE;
+  output->colours.brightness = static_cast<float>(block.brightness) * 8.3320316e-5f - 0.0625f;
+  output->colours.contrast = static_cast<float>(block.contrast) * 0.0001f;
+  output->colours.hue = static_cast<float>(block.hue) * 0.017453292f;
+  output->colours.saturation = block.enable ? static_cast<float>(block.saturation) * 9.9000004e-5f : 0;
+  const ColorAdjustBlock& plain = kNeutralColours;
+  const BOOL isPlain = block.brightness == plain.brightness && block.contrast == plain.contrast && block.hue == plain.hue &&
+                       block.saturation == plain.saturation && block.enable == plain.enable;
+  // A television gets brightness and colours of every film, also where they lie in planes.
+  output->usesProgram = output->description.isTelevision || !isPlain;
+  const BOOL isNewGamma = output->gamma != block.gamma;
+  output->gamma = block.gamma;
+  if (isNewGamma && output->started) MirrorOutputApplyGamma(output);
+}
+
+void OnColoursChange(uint32_t, const void* block, void* context) {
+  auto* output = static_cast<CVideoMirrorOutput*>(context);
+  CPdev* pdev = output->pdev;
+  const CHwAccessGuard access(pdev->adapter);
+  const CFpuGuard fpu(&pdev->aggregate->fpuArea);
+  MirrorOutputApplyColour(output, *static_cast<const ColorAdjustBlock*>(block));
+  if (output->started) VideoMirrorRefresh(pdev->adapter->videoMirror);
+}
+
 }  // namespace
 
 CVideoMirrorOutput::CVideoMirrorOutput(CPdev* pdev, BOOL* success, const SecondOutput& description)
     : pdev(pdev), description(description) {
   DevLockExpect(pdev->adapter);
   size = {static_cast<LONG>(description.mode.width), static_cast<LONG>(description.mode.height)};
-  *success = CreateSurfaces();
+  *success = CreateSurfaces() && Subscribe();
 }
 
 BOOL CVideoMirrorOutput::CreateSurfaces() {
@@ -50,8 +105,19 @@ BOOL CVideoMirrorOutput::CreateSurfaces() {
 }
 
 CVideoMirrorOutput::~CVideoMirrorOutput() {
+  for (CNotifyList* list : pdev->displayConfigs->notifyLists)
+    NotifyUnregister(list, ColorAdjustEvent(KindOf(this)), OnColoursChange, this);
   MirrorOutputStop(this);
   for (auto& each : surfaces) delete each.surface;
+}
+
+BOOL CVideoMirrorOutput::Subscribe() {
+  ColorAdjustBlock block;
+  if (!ColorAdjustGet(pdev, KindOf(this), &block)) block = kNeutralColours;
+  MirrorOutputApplyColour(this, block);
+  for (CNotifyList* list : pdev->displayConfigs->notifyLists)
+    if (!NotifyRegister(list, ColorAdjustEvent(KindOf(this)), OnColoursChange, this)) return FALSE;
+  return TRUE;
 }
 
 BOOL MirrorOutputIsPending(CVideoMirrorOutput* output) {
@@ -77,6 +143,7 @@ BOOL MirrorOutputStart(CVideoMirrorOutput* output) {
   GpuResourceWaitIdle(first);  // the output shows its memory from the first moment on
   if (!SecondOutputStart(output->pdev, output->description, Flips(output)->FlipSurfaceAddress(first))) return FALSE;
   Begin(output);
+  if (output->gamma != 100) MirrorOutputApplyGamma(output);
   return TRUE;
 }
 
@@ -117,7 +184,7 @@ BOOL MirrorOutputPresent(CVideoMirrorOutput* output, const MirrorFrame& frame) {
   blit.source = frame.source;
   blit.destination = blit.drawn = frame.destination;
   blit.filterMode = 1;
-  if (output->hasColours) {
+  if (output->usesProgram) {
     if (!ColorConvertSetFormats(&output->program, frame.film, next.surface, &output->colours)) return FALSE;
     blit.flags |= Blt3dDesc::OwnProgram;
     blit.program = &output->program;

@@ -35,13 +35,14 @@ class CVideoMirrorOutput : public DevObject {
   } surfaces[kMostSurfaces] = {};
   uint32_t count = 0, next = 0;
 
-  BOOL hasColours = FALSE;  // other than the films'
-  ProcAmp colours;
-  int32_t gamma = 100;  // percent
+  ProcAmp colours;           // that the user wants there
+  BOOL usesProgram = FALSE;  // they aren't the films' own
+  int32_t gamma = 100;       // percent
   CColorConvertProgram program;
 
  private:
   BOOL CreateSurfaces();
+  BOOL Subscribe();
 };
 
 // FALSE: the frame isn't shown, because the last one still waits for its blank, or because there is no output.
