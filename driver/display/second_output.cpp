@@ -10,7 +10,7 @@ namespace {
 // The desktop of a head that is on keeps its outputs.
 BOOL IsTaken(const CPdev* pdev, uint32_t output) {
   for (uint32_t head = 0; head < kBoardHeads; ++head)
-    if (IsOutputOnHead(pdev->adapter->headTable, output, head)) return TRUE;
+    if (FindPdevByHead(pdev->adapter, head) && IsOutputOnHead(pdev->adapter->headTable, output, head)) return TRUE;
   return FALSE;
 }
 

@@ -1,5 +1,6 @@
 // Films run on the second output, beside the desktop on which applications show them.
 #include <algorithm>
+#include <limits>
 
 #include "driver/core/device_lock.h"
 #include "driver/display/colour_adjust.h"
@@ -368,4 +369,55 @@ TEST_F(Mirror, DescribesTheOutput) {
   EXPECT_EQ(Ask(0xB0000003, {0, 0}), (std::array<uint32_t, 3>{1, kOutputWidth, kOutputHeight}));
   EXPECT_EQ(Ask(0xB0000003, {0, 1})[0], 1u);
   for (const uint32_t mode : {43u, ~0u}) EXPECT_EQ(Ask(0xB0000003, {mode, 1})[0], 0u);
+}
+
+// Whatever utilities say, the film stays visible, and other memory is left alone.
+TEST_F(Mirror, TakesAnythingFromUtilities) {
+  Start();
+  Player player(Display());
+  ASSERT_TRUE(player.Open());
+  for (const float aspect : {0.0f, -1.0f, 1e30f, 1e-30f, std::numeric_limits<float>::quiet_NaN(), std::numeric_limits<float>::infinity()}) {
+    for (const bool isOutputs : {false, true}) {
+      Follow(player.process, isOutputs ? 4.0f / 3 : aspect, isOutputs ? aspect : 4.0f / 3);
+      ASSERT_TRUE(player.Show(100));
+      EXPECT_NEAR(int(host::NarrowColour(Second().At(80, 60)) & 0xFF), Grey(100), 3) << aspect;
+    }
+  }
+  // 91 windows, and no end of the list.
+  for (const uint32_t count : {91u, 106u}) {
+    std::vector<uint32_t> request(537), reply(537);
+    request[0] = 0x10008;
+    request[1] = request[2] = 4 * request.size();
+    request[3] = 2;
+    for (uint32_t i = 0; i < count; ++i) std::fill_n(&request[7 + 5 * i], 5, 0x7FFFFFF0 + i);
+    EXPECT_EQ(session->driver->DrvEscape(Display().Surface(), 0x800A, 4 * request.size(), request.data(), 4 * reply.size(), reply.data()), 1u);
+    EXPECT_EQ(reply[0], 0u);
+  }
+}
+
+// The second head's desktop needs the output, and gives it back.
+TEST_F(Mirror, MakesWayForASecondDesktop) {
+  host::BoardProfile profile = host::PlainProfile(2);
+  const host::MiniportSetup single = Profile().miniport;
+  profile.miniport.features = single.features;
+  profile.miniport.modes = single.modes;
+  profile.miniport.parameters.insert(single.parameters.begin(), single.parameters.end());
+  Start(profile);
+  Player player(Display());
+  ASSERT_TRUE(player.Open());
+  Follow(player.process, 4.0f / 3);
+  for (int i = 0; i < 2; ++i) {
+    ASSERT_TRUE(player.Show(100 + i));
+    ASSERT_EQ(Second().width, kOutputWidth) << i;
+    ASSERT_TRUE(session->EnableHead(1, host::Mode(200, 120, 32)) && session->heads[1]->EnableSurface());
+    for (int frame = 0; frame < 70; ++frame) {
+      ASSERT_TRUE(player.Show(100));
+      if (frame % 10 == 0) {
+        EXPECT_EQ(Second().width, 200u);
+      }
+    }
+    session->DisableHead(1);
+  }
+  ASSERT_TRUE(player.Show(150));
+  EXPECT_NEAR(int(host::NarrowColour(Second().At(80, 60)) & 0xFF), Grey(150), 3);
 }
