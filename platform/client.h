@@ -368,7 +368,12 @@ struct ClientClear {
 };
 static_assert(sizeof(ClientClear) == 56);
 
-struct ClientVertexInput { uint32_t words[7]; };
+// A vertex: codes of what it has, the streams of that, and a byte for each: where it lies, in dwords, or 255 for "behind the
+// others".
+struct ClientVertexInput {
+  uint32_t words[7];
+  bool operator==(const ClientVertexInput&) const = default;
+};
 // The vertices follow, filled up to whole words.
 struct ClientVertices {
   uint32_t kind;

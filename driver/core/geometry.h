@@ -27,6 +27,18 @@ inline void RectOffset(RECTL* r, int32_t dx, int32_t dy) {
   r->bottom += dy;
 }
 
+// For rectangles from programs: what would leave the numbers stays at their end.
+inline void RectOffsetWithin(RECTL* r, int32_t dx, int32_t dy) {
+  const auto move = [](LONG* edge, int32_t by) {
+    if (LONG sum; !__builtin_add_overflow(*edge, by, &sum)) *edge = sum;
+    else *edge = by < 0 ? -0x7FFFFFFF : 0x7FFFFFFF;
+  };
+  move(&r->left, dx);
+  move(&r->right, dx);
+  move(&r->top, dy);
+  move(&r->bottom, dy);
+}
+
 inline void RectMoveTo(RECTL* r, int32_t x, int32_t y) { RectOffset(r, x - r->left, y - r->top); }
 
 inline BOOL RectEqual(const RECTL& a, const RECTL& b) {

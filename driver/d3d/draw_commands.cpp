@@ -36,19 +36,7 @@ HRESULT Run(CommandRun& run, uint32_t kind, uint32_t primitives, const DrawOffse
   const uint64_t count = ElementCount(kind, primitives);
   if (count > INT32_MAX) return 0;
   vertices.count = static_cast<uint32_t>(count);
-  if (run.state->streams.primitive != kind) SetPrimitiveType(run.state, kind);
-  if (run.state->streams.offsets != offsets) D3dSetDrawOffsets(run.state, offsets);
-  if (!D3dValidateAndEmit(run.state)) return 0;
-  if (!run.hasDrawn) {
-    // Others may have had the targets meanwhile.
-    run.context->DrawsOnTarget();
-    MoveContents(run.context->targets);
-    D3dNoteTextures(*run.state);
-  }
-  D3dMakeCurrent(run.context->targets);
-  VertexPipelineDraw(run.state->pipeline, vertices);
-  D3dNoteDraw(run.state);
-  run.hasDrawn = TRUE;
+  D3dDraw(run.state, kind, offsets, vertices, &run.hasDrawn);
   return 0;
 }
 
@@ -254,12 +242,7 @@ void FinishCommands(CommandRun* run) {
   CVertexPipeline* pipeline = run->state->pipeline;
   const uint32_t kick = pipeline->usedCount ? uint32_t{kFlushWithNextKick} : 0;  // the vertices' fence has one
   if (run->hasDrawn) EmitTargetFlush(run->context->targets, kFlushColour | kFlushDepth | kick);
-  // What came with the call may be gone before the next one.
-  for (uint32_t bits = run->state->streams.inCall; bits; bits &= bits - 1) {
-    const uint32_t i = std::countr_zero(bits);
-    if (i < kVertexStreams) CtxSetStreamSource(run->state, i, {});
-    else CtxSetIndexSource(run->state, {});
-  }
+  D3dForgetCallSources(run->state);
   if (pipeline->usedCount) VertexPipelineFence(pipeline);
 
   // The program writes the next vertices as soon as the call returns, without asking.

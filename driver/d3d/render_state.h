@@ -164,8 +164,12 @@ HRESULT D3dSetVertexShader(CD3dRenderState* state, uint32_t handle);
 void D3dSetVertexShaderDecl(CD3dRenderState* state, uint32_t handle);
 HRESULT D3dSetVertexShaderFunc(CD3dRenderState* state, uint32_t handle);
 
+void D3dSetVertexInput(CD3dRenderState* state, const ClientVertexInput& input);
+
 void CtxSetStreamSource(CD3dRenderState* state, uint32_t stream, const VertexSource& source);
 void CtxSetIndexSource(CD3dRenderState* state, const VertexSource& source);
+// What came with the call may be gone before the next one.
+void D3dForgetCallSources(CD3dRenderState* state);
 void D3dSetDrawOffsets(CD3dRenderState* state, const DrawOffsets& offsets);
 
 // ---- Targets and rectangles ------------------------------------------------------------------------------------------
@@ -178,6 +182,8 @@ void CtxSetScissorRects(CD3dRenderState* state, const ContextRect& rect);
 void CtxSetViewportRect(CD3dRenderState* state, const ContextRect& rect);
 // The scissor.
 void CtxSetRectList(CD3dRenderState* state, const ContextRect& rect);
+// Of the OpenGL client: where its window lies. Vertices, viewport and scissor count from there.
+void CtxSetWindow(CD3dRenderState* state, int32_t x, int32_t y);
 
 // ---- Marks -----------------------------------------------------------------------------------------------------------
 

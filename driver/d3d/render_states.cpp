@@ -310,6 +310,8 @@ BOOL D3dRenderStateInit(CD3dRenderState* state, CD3dContext* context) {
       new CPipelineState(context->adapter, &state->vertex, &state->setup, &context->shadow->programs);
   state->pixelPrograms = new CShaderManager(context);
   if (!state->stateBlocks || !state->pipeline || !state->vertexPrograms || !state->pixelPrograms) return FALSE;
+  const bool isClient = context->clientKind == kClientOpenGl;
+  state->colour.isClient = state->depth.isClient = state->fog.isClient = state->vertex.flags.isClient = isClient;
   state->colour.prefersWriteEnables = context->interfaceVersion >= kInterface8;
   state->colour.antialiasingMode = state->depth.antialiasingMode = D3dAntialiasingMode(context);
   ReadTextureSettings(&state->pixel, context);

@@ -122,3 +122,20 @@ void D3dNoteDraw(CD3dRenderState* state) {
       if (read && read->block) read->block->lastUse = kUnfencedUse;
   }
 }
+
+void D3dDraw(CD3dRenderState* state, uint32_t kind, const DrawOffsets& offsets, const VertexRun& vertices, uint32_t* hasDrawn) {
+  CD3dContext* context = state->context;
+  if (state->streams.primitive != kind) SetPrimitiveType(state, kind);
+  if (state->streams.offsets != offsets) D3dSetDrawOffsets(state, offsets);
+  if (!D3dValidateAndEmit(state)) return;
+  if (!*hasDrawn) {
+    // Others may have had the targets meanwhile.
+    context->DrawsOnTarget();
+    MoveContents(context->targets);
+    D3dNoteTextures(*state);
+  }
+  D3dMakeCurrent(context->targets);
+  VertexPipelineDraw(state->pipeline, vertices);
+  D3dNoteDraw(state);
+  *hasDrawn = TRUE;
+}

@@ -7,6 +7,10 @@
 // a later call succeeds; the marks stay.
 BOOL D3dValidateAndEmit(CD3dRenderState* state);
 
+struct VertexRun;
+// Draws, when the state can be translated. `hasDrawn`: this call has done so before.
+void D3dDraw(CD3dRenderState* state, uint32_t kind, const DrawOffsets& offsets, const VertexRun& vertices, uint32_t* hasDrawn);
+
 // Only what clears need: the surfaces, and what of them may be changed. FALSE when one of them can't be bound.
 BOOL D3dValidateTargets(CD3dRenderState* state);
 

@@ -398,6 +398,13 @@ void DrawCopied(const CVertexPipeline& pipeline, CIndirectCmdBuffer* buffer, con
     if (n < most) break;
     done += n - cut.overlap;
   }
+  if (pipeline.primitive != kLineLoop || count < 3 || !isFine) return;
+  copier.Begin(2);
+  for (const uint32_t i : {count - 1, 0u}) {
+    const uint32_t vertex = indices ? (*indices)[i] : start + i;
+    if (!copier.Put(copier.Has(vertex) ? vertex : first)) return;
+  }
+  copier.End();
 }
 
 // Triangles in wireframe whose edges have flags. Their vertices are on the screen already.
@@ -472,8 +479,11 @@ void VertexPipelineDraw(CVertexPipeline* pipeline, const VertexRun& run) {
     if (count > kMostRepeated && limit == kUnbounded) return;
     if (!pipeline->hasEngine) SoftwareDraw(*pipeline, buffer, nullptr, run);
     else if (pipeline->drawsEdges) EdgeDrawer(*pipeline, buffer).Fan(run.first, count, run.edgeFlags);
-    else if (pipeline->isFetched) PutDraw(buffer, pipeline->drawFlags | kRange, run.first, run.first + count);
-    else DrawCopied(*pipeline, buffer, nullptr, run.first, count);
+    else if (!pipeline->isFetched) DrawCopied(*pipeline, buffer, nullptr, run.first, count);
+    else {
+      PutDraw(buffer, pipeline->drawFlags | kRange, run.first, run.first + count);
+      if (pipeline->primitive == kLineLoop && count > 2) PutDraw(buffer, pipeline->drawFlags | kInline32, run.first + count - 1, run.first);
+    }
     return;
   }
   uint32_t offset;

@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <bit>
 
 #include "driver/d3d/contexts.h"
 #include "driver/d3d/render_state.h"
@@ -207,6 +208,12 @@ HRESULT D3dSetVertexShaderFunc(CD3dRenderState* state, uint32_t handle) {
   return 0;
 }
 
+void D3dSetVertexInput(CD3dRenderState* state, const ClientVertexInput& input) {
+  if (state->vertex.input == input) return;
+  state->vertex.input = input;
+  state->vertex.dirty |= kVertexDeclaration | kVertexFunction;
+}
+
 // ---- Vertex sources -----------------------------------------------------------------------------------------------------
 
 namespace {
@@ -230,6 +237,14 @@ void CtxSetStreamSource(CD3dRenderState* state, uint32_t stream, const VertexSou
 
 void CtxSetIndexSource(CD3dRenderState* state, const VertexSource& source) {
   SetSource(&state->streams, &state->streams.indices, source, kStreamIndices);
+}
+
+void D3dForgetCallSources(CD3dRenderState* state) {
+  for (uint32_t bits = state->streams.inCall; bits; bits &= bits - 1) {
+    const uint32_t i = std::countr_zero(bits);
+    if (i < kVertexStreams) CtxSetStreamSource(state, i, {});
+    else CtxSetIndexSource(state, {});
+  }
 }
 
 void D3dSetDrawOffsets(CD3dRenderState* state, const DrawOffsets& offsets) {
@@ -273,4 +288,10 @@ void CtxSetRectList(CD3dRenderState* state, const ContextRect& rect) {
 void D3dSetViewport(CD3dRenderState* state, const ContextRect& rect) {
   CtxSetScissorRects(state, rect);
   CtxSetViewportRect(state, rect);
+}
+void CtxSetWindow(CD3dRenderState* state, int32_t x, int32_t y) {
+  if (state->depth.windowX == x && state->depth.windowY == y) return;
+  state->depth.windowX = x;
+  state->depth.windowY = y;
+  state->depth.dirty |= kDepthWindow | kDepthClip;
 }

@@ -160,7 +160,8 @@ constexpr LONG Between(LONG low, LONG value, LONG high) { return value < low ? l
 void TranslateClip(CHwStateTranslator* state, const DepthStencilState& depth) {
   state->viewport = RectOf(depth.clip);
   state->scissor = RectOf(depth.scissor);
-  state->hasScissor = depth.scissorTest;
+  state->hasScissor = depth.scissorTest || depth.isClient;
+  if (depth.isClient) RectOffsetWithin(&state->scissor, depth.windowX, depth.windowY);
   // A program may name a depth surface that is smaller than the target: behind it lies the memory of others.
   RECTL clip = {0, 0, kEngine3dReach, kEngine3dReach};
   for (const CSurfaceView* view : {state->colour, state->depth}) {

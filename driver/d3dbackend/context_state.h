@@ -8,6 +8,7 @@
 #include "driver/core/vectors.h"
 #include "driver/shaders/pipe_inputs.h"
 #include "driver/shaders/shader_constants.h"
+#include "platform/client.h"
 
 class CSurfaceView;
 
@@ -214,6 +215,7 @@ struct VertexState : PipeStateInputs {
   DevMap<uint32_t, Light> lights;             // by index + 1
   uint32_t enabledLights[kMostLights] = {};   // index + 1; 0 for free places. flags.lights has their number
   Vec4 clipPlanes[kClipPlanes] = {};
+  ClientVertexInput input = {{0, 0, 0, ~0u, ~0u, ~0u, ~0u}};  // of the OpenGL client, unless it has a shader
   uint32_t declaration = 0, function = 0;     // handles. Below runtime 9 both are the shader's, or a vertex format
   Vec4 ambient = {};
   float tweenFactor = 0;

@@ -88,9 +88,10 @@ void CPipelineState::PipeStateBuildGuardBand() {
     const DepthStencilFacts& depth = *inputs_->depthFacts;
     const float half = constants_->fixedFunction.values[kConstPoints + 1].y / 2;
     clip = (clip & ~kNotForPoints) | kForPoints;
-    left = top = -half;
-    right = depth.viewport.width * depth.scaleX + half;
-    bottom = depth.viewport.height * depth.scaleY + half;
+    left = depth.windowX * depth.scaleX - half;
+    top = depth.windowY * depth.scaleY - half;
+    right = (depth.windowX + depth.viewport.width) * depth.scaleX + half;
+    bottom = (depth.windowY + depth.viewport.height) * depth.scaleY + half;
   }
   clip |= ((1u << key_.modes.clipPlanes) - 1) << kClipPlanesShift;
   SetRegister(&registers_->clipControl, clip, kGroupClipControl);

@@ -93,7 +93,10 @@ void CPipelineState::NoteChanges() {
 BOOL CPipelineState::PipeStateBindVertexDecl() {
   stale_ |= kStaleBinding;
   fetchedFrom_ = nullptr;
-  if (shaders_.VsBindFromState(inputs_->declaration, inputs_->function)) return FALSE;
+  const bool isDescribed = inputs_->flags.isClient && !inputs_->clientFlags.shaderByHandle;
+  if (isDescribed ? shaders_.VsBindFromKey(inputs_->input)
+                  : shaders_.VsBindFromState(inputs_->declaration, inputs_->function))
+    return FALSE;
   stale_ &= ~kStaleBinding;
 
   // Both sets have the same place in the engine.
@@ -138,7 +141,8 @@ void CPipelineState::BuildKey() {
                           (in.pointSize != 1 || in.flags.pointSprites || in.flags.pointScale);
   features.depthBias = HasSlopeOffset();
   features.scaledScreen =
-      IsPretransformed() && (depth.scaleX != 1 || depth.scaleY != 1 || (HasOffset() && !HasSlopeOffset()));
+      IsPretransformed() && (depth.scaleX != 1 || depth.scaleY != 1 || depth.windowX || depth.windowY ||
+                             (HasOffset() && !HasSlopeOffset()));
   PipeStateBuildSpecular();
 
   StageKey& stage = key_.stageKey;

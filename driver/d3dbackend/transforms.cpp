@@ -116,12 +116,12 @@ void CPipelineState::PipeStateBuildViewport() {
   const float bias = HasOffset() && !HasSlopeOffset() ? in.depthBias : 0;
   if (IsPretransformed()) {
     SetFixed(kConstViewport, {depth.scaleX, depth.scaleY, 1, 1});
-    SetFixed(kConstViewport + 1, {0, 0, bias, 0});
+    SetFixed(kConstViewport + 1, {depth.scaleX * depth.windowX, depth.scaleY * depth.windowY, bias, 0});
     return;
   }
   const ContextRect& port = depth.viewport;
   const float x = depth.scaleX * 0.5f * port.width, y = depth.scaleY * 0.5f * port.height;
-  Vec4 offset = {depth.scaleX * port.x + x, depth.scaleY * port.y + y, in.minZ + bias, 0};
+  Vec4 offset = {depth.scaleX * (depth.windowX + port.x) + x, depth.scaleY * (depth.windowY + port.y) + y, in.minZ + bias, 0};
   SetBoth(kConstViewport, {x, -y, in.maxZ - in.minZ, 1});
   SetOfShader(kConstViewport + 1, offset);
   offset.w = port.height;

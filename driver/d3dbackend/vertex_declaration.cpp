@@ -6,7 +6,9 @@ namespace {
 
 // ---- What an element's type becomes ----------------------------------------------------------------------------------
 
-enum Conversion : uint32_t { kFloats = 0, kBytes = 1, kMatrixNumbers = 3, kColour = 6, kSignedWords = 10 };
+enum Conversion : uint32_t {
+  kFloats = 0, kBytes = 1, kByteFractions = 2, kMatrixNumbers = 3, kColour = 6, kWordFractions = 9, kSignedWords = 10, kSignedFractions = 11
+};
 constexpr uint32_t kOneInW = 8;
 
 struct TypeRow {
@@ -21,8 +23,13 @@ constexpr TypeRow kTypes[] = {
     {1, 1, 0, kBytes},              // UBYTE4
     {1, 1, kOneInW, kSignedWords},  // SHORT2
     {2, 3, 0, kSignedWords},        // SHORT4
+    // Of the OpenGL client alone.
+    {1, 1, 0, kByteFractions},
+    {2, 3, 0, kSignedFractions},
+    {2, 3, 0, kWordFractions},
 };
-constexpr bool IsKnown(uint32_t type) { return type < std::size(kTypes); }
+enum ClientType : uint8_t { kClientBytes = D3DDECLTYPE_SHORT4 + 1, kClientSignedWords, kClientWords };
+constexpr bool IsKnown(uint32_t type) { return type <= D3DDECLTYPE_SHORT4; }
 constexpr uint32_t FloatsOf(uint32_t type) { return type <= D3DDECLTYPE_FLOAT4 ? type + 1 : 0; }
 constexpr uint32_t FloatType(uint32_t count) { return D3DDECLTYPE_FLOAT1 + count - 1; }
 
@@ -225,6 +232,65 @@ HRESULT CVertexDecl::VertexDeclFromFvf(uint32_t format) {
   return isComplete ? 0 : D3DERR_INVALIDCALL;
 }
 
+// ---- The OpenGL client's description -----------------------------------------------------------------------------------
+
+namespace {
+
+enum : uint8_t { kSkipped = 0xF0 };  // and so many dwords
+struct ClientInput {
+  uint8_t usage, index;
+  uint8_t shift, codes;  // in the first word: where its code lies, and the largest one
+  uint8_t streamWord, streamShift;
+  uint8_t types[8];      // by code
+};
+constexpr uint8_t kF1 = D3DDECLTYPE_FLOAT1, kF2 = D3DDECLTYPE_FLOAT2, kF3 = D3DDECLTYPE_FLOAT3, kF4 = D3DDECLTYPE_FLOAT4, kNone = kSkipped;
+// In the order in which vertices have them.
+constexpr ClientInput kClientInputs[] = {
+    {D3DDECLUSAGE_POSITION, 0, 0, 3, 1, 0, {kF2, kF3, kF4, D3DDECLTYPE_SHORT4}},
+    {D3DDECLUSAGE_NORMAL, 0, 2, 3, 1, 4, {kNone, kF3, kSkipped + 2, kSkipped + 3}},
+    {D3DDECLUSAGE_PSIZE, 0, 28, 1, 1, 0, {kNone, kF1}},
+    {D3DDECLUSAGE_COLOR, 0, 4, 7, 1, 8, {kNone, kF3, kClientBytes, kClientSignedWords, kClientWords, kF4, kSkipped + 1, kNone}},
+    {D3DDECLUSAGE_TANGENT, 0, 7, 1, 1, 12, {kNone, kSkipped + 3}},
+    {D3DDECLUSAGE_COLOR, 1, 8, 7, 1, 16, {kNone, kF3, kClientBytes, kClientSignedWords, kClientWords, kF4, kSkipped + 1, kNone}},
+    {D3DDECLUSAGE_FOG, 0, 29, 3, 1, 28, {kNone, kF1, kF1, kF1}},
+    {D3DDECLUSAGE_TEXCOORD, 0, 16, 7, 2, 0, {kNone, kF1, kF2, kF3, kF4, kSkipped + 8, kSkipped + 8, kSkipped + 8}},
+    {D3DDECLUSAGE_TEXCOORD, 1, 19, 7, 2, 4, {kNone, kF1, kF2, kF3, kF4, kSkipped + 8, kSkipped + 8, kSkipped + 8}},
+    {D3DDECLUSAGE_TEXCOORD, 2, 22, 7, 2, 8, {kNone, kF1, kF2, kF3, kF4, kSkipped + 8, kSkipped + 8, kSkipped + 8}},
+    {D3DDECLUSAGE_TEXCOORD, 3, 25, 7, 2, 12, {kNone, kF1, kF2, kF3, kF4, kSkipped + 8, kSkipped + 8, kSkipped + 8}},
+};
+constexpr uint32_t DwordsOf(uint8_t type) { return type >= kSkipped ? type - kSkipped : kTypes[type].dwords; }
+
+// Calls `add` (input, its number, type, stream).
+void ForEachInput(const ClientVertexInput& input, auto add) {
+  for (uint32_t i = 0; i < std::size(kClientInputs); ++i) {
+    const ClientInput& row = kClientInputs[i];
+    add(row, i, row.types[input.words[0] >> row.shift & row.codes], input.words[row.streamWord] >> row.streamShift & 7);
+  }
+}
+
+}  // namespace
+
+uint32_t ClientVertexSize(const ClientVertexInput& input, uint32_t stream) {
+  uint32_t dwords = 0;
+  ForEachInput(input, [&](const ClientInput&, uint32_t, uint8_t type, uint32_t of) { dwords += of == stream ? DwordsOf(type) : 0; });
+  return dwords * 4;
+}
+
+HRESULT CVertexDecl::VertexDeclFromKey(const ClientVertexInput& input) {
+  constexpr uint32_t kIsPretransformed = 1u << 11, kBehindOthers = 255;
+  isClients_ = 1;
+  isPretransformed_ = (input.words[0] & kIsPretransformed) != 0;
+  uint32_t size[kStreams] = {};
+  bool isComplete = true;
+  ForEachInput(input, [&](const ClientInput& row, uint32_t i, uint8_t type, uint32_t stream) {
+    const uint32_t given = input.words[3 + i / 4] >> 8 * (i % 4) & 255;
+    const uint32_t at = given == kBehindOthers ? size[stream] : given;
+    if (type < kSkipped) isComplete = isComplete && Append(stream, at, type, row.usage, row.index);
+    size[stream] = at + DwordsOf(type);
+  });
+  return isComplete ? 0 : D3DERR_INVALIDCALL;
+}
+
 HRESULT CVertexDecl::VertexDeclRelayout(CHwProgram* program) {
   for (VertexFetch& slot : slots_) slot = {};
   isForShader_ = program && program->current && !isPretransformed_;
@@ -285,9 +351,10 @@ void CVertexDecl::SetDefaults() {
   auto fill = [&](uint32_t slot, uint32_t input, uint32_t ones) {
     if (!slots_[slot].isUsed) slots_[slot] = Constant(position, input, ones);
   };
-  fill(kSlotNormal, kInputNormal, kOneInW);
+  constexpr uint32_t kOneInZ = 4;
+  fill(kSlotNormal, kInputNormal, isClients_ ? kOneInZ | kOneInW : kOneInW);
   fill(kSlotDiffuse, kInputDiffuse, 15);
-  if (!slots_[kSlotFog].isUsed && slots_[kSlotSpecular].isUsed) {
+  if (!isClients_ && !slots_[kSlotFog].isUsed && slots_[kSlotSpecular].isUsed) {
     // The second colour's alpha.
     slots_[kSlotFog] = slots_[kSlotSpecular];
     slots_[kSlotFog].input = kInputFog;

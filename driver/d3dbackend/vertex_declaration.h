@@ -3,6 +3,7 @@
 
 #include "driver/core/containers.h"
 #include "driver/shaders/hw_program.h"
+#include "platform/client.h"
 
 // One input as the engine's streams deliver it. Inputs that lie nowhere have components that are 0 or 1.
 struct VertexFetch {
@@ -68,6 +69,7 @@ class CVertexDecl : public DevObject {
   HRESULT VertexDeclParseDx8(const uint32_t* tokens, uint32_t bytes);
   HRESULT VertexDeclParseDx9(const D3DVERTEXELEMENT9* elements, uint32_t count);
   HRESULT VertexDeclFromFvf(uint32_t format);
+  HRESULT VertexDeclFromKey(const ClientVertexInput& input);
 
   // Fills the slots for a compiled shader; for fixed processing without one, and whenever the vertices are transformed
   // already. D3DERR_INVALIDCALL when memory is refused.
@@ -97,8 +99,12 @@ class CVertexDecl : public DevObject {
   DevVector<HwConstRecord> constants_;
   uint8_t isPretransformed_ = 0, isForShader_ = 0;
   uint8_t isNumbered_ = 0;  // a shader's inputs are those of the tokens
+  uint8_t isClients_ = 0;   // of the OpenGL client
   uint8_t blendWeights_ = 0;
   uint32_t has_ = 0;  // by VertexSlotNumber: it isn't a default
   uint8_t coordinates_[kCoordinateSets] = {};
   VertexFetch slots_[kVertexSlots] = {};
 };
+
+// What a vertex has in a stream, as the OpenGL client describes it.
+uint32_t ClientVertexSize(const ClientVertexInput& input, uint32_t stream);

@@ -5,6 +5,7 @@
 CVertexShaders::~CVertexShaders() {
   for (auto& [handle, program] : functions_) Delete(program);
   for (auto& [handle, declaration] : declarations_) delete declaration;
+  ForgetInputs();
 }
 
 void CVertexShaders::Delete(CHwProgram* program) {
@@ -91,5 +92,27 @@ HRESULT CVertexShaders::VsBindFromState(uint32_t handle, uint32_t function) {
   if (const HRESULT result = declaration->VertexDeclRelayout(program)) return result;
   declaration_ = declaration;
   if (declaration->IsForShader()) program_ = program;
+  return 0;
+}
+
+void CVertexShaders::ForgetInputs() {
+  for (const DescribedInput& each : inputs_) delete each.declaration;
+  inputs_.Resize(0, {});
+}
+
+HRESULT CVertexShaders::VsBindFromKey(const ClientVertexInput& input) {
+  declaration_ = nullptr;
+  program_ = nullptr;
+  for (const DescribedInput& each : inputs_)
+    if (each.input == input) declaration_ = each.declaration;
+  if (declaration_) return 0;
+  if (inputs_.Size() == kMostFormats) ForgetInputs();
+  auto* declaration = new CVertexDecl;
+  if (!declaration || declaration->VertexDeclFromKey(input) || declaration->VertexDeclRelayout(nullptr) ||
+      !inputs_.Append({input, declaration})) {
+    delete declaration;
+    return D3DERR_INVALIDCALL;
+  }
+  declaration_ = declaration;
   return 0;
 }

@@ -36,6 +36,8 @@ class CVertexShaders {
   // For the next draws. An even declaration handle is a vertex format, and needs no declaration. When the answer isn't 0,
   // nothing is bound.
   HRESULT VsBindFromState(uint32_t declaration, uint32_t function);
+  // Fixed processing of what the OpenGL client describes.
+  HRESULT VsBindFromKey(const ClientVertexInput& input);
   CVertexDecl* Declaration() const { return declaration_; }
   // Null: vertices take fixed processing.
   CHwProgram* Program() const { return program_; }
@@ -48,6 +50,7 @@ class CVertexShaders {
   }
   void Delete(CHwProgram* program);
   void ForgetFormats();
+  void ForgetInputs();
 
   CProgramLibrary* library_;
   BltState* registers_;
@@ -56,6 +59,11 @@ class CVertexShaders {
   DevMap<uint32_t, CHwProgram*> functions_;
   static constexpr uint32_t kMostFormats = 256;  // no program needs more
   uint32_t formats_ = 0;
+  struct DescribedInput {
+    ClientVertexInput input;
+    CVertexDecl* declaration;
+  };
+  DevVector<DescribedInput> inputs_;
   CVertexDecl* declaration_ = nullptr;
   CHwProgram* program_ = nullptr;
 };

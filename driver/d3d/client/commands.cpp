@@ -6,6 +6,7 @@
 #include "driver/d3d/client/functions.h"
 #include "driver/d3d/client/windows.h"
 #include "driver/d3d/validation.h"
+#include "driver/d3d/vertex_pipeline.h"
 #include "driver/display/flip_controller.h"
 #include "driver/state/engine_state.h"
 
@@ -13,12 +14,15 @@ namespace {
 
 struct PacketRow {
   uint32_t opcode;
-  uint32_t (*run)(ClientRun& run, uint32_t count);
+  uint32_t recordBytes;
+  PacketHandler run;
 };
 // NOT DONE: the other packets. They end the call as unknown ones do.
 constexpr PacketRow kPackets[] = {
-    {kPacketDrawables, PacketDrawables},
-    {kPacketClears, PacketClears},
+    {kPacketNothing, 8, [](ClientRun&, uint32_t) -> uint32_t { return kClientDone; }},
+    {kPacketDrawables, 0, PacketDrawables},
+    {kPacketClears, sizeof(ClientClear), PacketClears},
+    {kPacketVertices, 0, PacketVertices},
 };
 
 uint32_t RunPackets(ClientRun* run) {
@@ -27,7 +31,13 @@ uint32_t RunPackets(ClientRun* run) {
     const PacketRow* row = kPackets;
     while (row != std::end(kPackets) && row->opcode != packet.opcode) ++row;
     if (row == std::end(kPackets)) return kClientUnknownPacket;
+    const uint64_t bytes = uint64_t{row->recordBytes} * packet.count;
+    if (!run->reader.Has(bytes)) return kClientUnknownPacket;
+    const CommandReader all = run->reader;
     if (const uint32_t status = row->run(*run, packet.count)) return status;
+    if (!bytes) continue;
+    run->reader = all;
+    run->reader.Skip(static_cast<uint32_t>(bytes));
   }
   return kClientDone;
 }
@@ -60,25 +70,39 @@ class CKeptPackets {
 
 }  // namespace
 
+BOOL BindClientDrawable(CClientContext* context, const ClientDrawable& drawable) {
+  const auto& resources = context->client->resources;
+  ClientResource* target = ClientFind(resources, drawable.target);
+  const ClientResource* depth = ClientFind(resources, drawable.depth);
+  if (!target || !target->view) return FALSE;
+  context->target = target;
+  for (CD3dContext* each : context->contexts) {
+    D3dSetColourTarget(each->state, target->view->handle);
+    D3dSetDepthTarget(each->state, depth && depth->view ? depth->view->handle : 0);
+  }
+  return TRUE;
+}
+
 uint32_t PacketDrawables(ClientRun& run, uint32_t count) {
   CClientContext* context = run.context;
   for (; count; --count) {
     if (!run.reader.Has(4)) return kClientUnknownPacket;
     const uint32_t pairs = run.reader.Word();
     if (!run.reader.Has(uint64_t{pairs} * sizeof(ClientDrawable))) return kClientUnknownPacket;
+    CommandReader records = run.reader.Take(pairs * sizeof(ClientDrawable));
+    // Nothing changes when the first one can't be drawn on.
+    const auto isTarget = [context](const ClientDrawable& each) {
+      const ClientResource* target = ClientFind(context->client->resources, each.target);
+      return target && target->view;
+    };
+    if (!pairs || !isTarget(CommandReader(records).Read<ClientDrawable>())) continue;
     context->drawables.Resize(0, {});
-    for (uint32_t i = 0; i < pairs; ++i)
-      if (!context->drawables.Append(run.reader.Read<ClientDrawable>())) return kClientOutOfMemory;
-    const auto& resources = context->client->resources;
-    ClientResource* target = pairs ? ClientFind(resources, context->drawables[0].target) : nullptr;
-    if (!target) continue;
-    const ClientResource* depth = ClientFind(resources, context->drawables[0].depth);
-    EmitTargetFlush(context->current->targets, kFlushColour | kFlushDepth);
-    context->target = target;
-    for (CD3dContext* each : context->contexts) {
-      D3dSetColourTarget(each->state, target->view->handle);
-      D3dSetDepthTarget(each->state, depth ? depth->view->handle : 0);
+    while (records.Left()) {
+      const auto drawable = records.Read<ClientDrawable>();
+      if (isTarget(drawable) && !context->drawables.Append(drawable)) return kClientOutOfMemory;
     }
+    FinishClientDraws(&run);
+    BindClientDrawable(context, context->drawables[0]);
   }
   return kClientDone;
 }
@@ -89,15 +113,15 @@ uint32_t PacketClears(ClientRun& run, uint32_t count) {
   CD3dContext* current = context->current;
   WindowClip clip;
   if (!WindowClipFor(run.pdev, context->window, context->target->surface, &clip)) return kClientUnknownWindow;
+  CtxSetWindow(current->state, clip.bounds.left, clip.bounds.top);
   D3dValidateTargets(current->state);
   current->DrawsOnTarget();
   for (; count; --count) {
-    if (!run.reader.Has(sizeof(ClientClear))) return kClientUnknownPacket;
     const auto record = run.reader.Read<ClientClear>();
     constexpr uint32_t kAll = kClearTarget | kClearDepth | kClearStencil;
     const ClearOrder order = {record.flags & kAll, record.colour, record.depth, record.stencil};
     RECTL area = record.area;
-    RectOffset(&area, clip.bounds.left, clip.bounds.top);
+    RectOffsetWithin(&area, clip.bounds.left, clip.bounds.top);
     for (uint32_t i = 0; i < clip.count; ++i) {
       RECTL part = clip.rectangles[i];
       if (RectIntersectWith(&part, area)) D3dClearTargets(current->targets, order, &part, 1);
@@ -120,8 +144,10 @@ uint32_t ClientServe(const ClientCall& call, const ClientExecute& request, Clien
   context->mayDraw = request.mayDraw != 0;
   FinishFlips(call.pdev, context);
   ClientRun run = {call.pdev, context, CommandReader(packets.Words(), request.length)};
+  CD3dRenderState* state = run.State();
+  if (state->streams.inBuffers) VertexPipelineFindRenamed(state->pipeline, &state->streams);
   const uint32_t status = RunPackets(&run);
-  EmitTargetFlush(context->current->targets, kFlushColour | kFlushDepth);
+  FinishClientDraws(&run);
   for (CD3dContext* each : context->contexts)
     if (each->changesDesktop) each->EndDesktop();
   SetFastClearMode(call.pdev->indirectBuffer, FALSE, FALSE);
