@@ -36,9 +36,9 @@ void SetEvents(CClient* client, BOOL on) {
 
 // ---- Ends ----------------------------------------------------------------------------------------------------------------
 
-// What the engine draws with and on. Clients that come back find their shared resources again.
+// What the engine draws with and on. Clients that come back find their shared resources again. Lost ones may have some, too,
+// when they have tried to come back.
 void ReleaseMemory(CClient* client, BOOL keepsPixels) {
-  if (client->isLost) return;
   SetEvents(client, FALSE);
   for (const auto& [handle, context] : client->contexts) ClientContextClose(context);
   ClientLoseVertexMemory(client);
@@ -104,6 +104,9 @@ BOOL Start(CClient* client, CPdev* pdev, const ClientCreate& request) {
   client->lifetime = EngCreateDriverObj(client, ClientProcessCleanup, pdev->hdev);
   if (!client->lifetime || !(client->record = D3dLocalRecordCreate(pdev, RecordKey(client)))) return FALSE;
   client->apertureProcess = reinterpret_cast<HANDLE>(request.aperture);
+  // The process has one view, and gives it back as it was asked for.
+  for (const CClient* other : HeadClientsOf(pdev)->clients)
+    if (other->process == client->process) client->apertureProcess = other->apertureProcess;
   if (!ProcessMappingMap(&HeadClientsOf(pdev)->mappings, pdev, &client->aperture, client->apertureProcess)) return FALSE;
   client->isLost = FALSE;
   SetEvents(client, TRUE);

@@ -9,7 +9,12 @@
 
 namespace {
 
-RECTL AreaOf(const ClientBox& box) { return {box.left, box.top, box.right, box.bottom}; }
+// Nothing lies further away, and sums of two such numbers don't wrap.
+LONG Near(LONG at) {
+  constexpr LONG kFar = 1 << 20;
+  return at < -kFar ? -kFar : at > kFar ? kFar : at;
+}
+RECTL AreaOf(const ClientBox& box) { return {Near(box.left), Near(box.top), Near(box.right), Near(box.bottom)}; }
 
 // Shared surfaces show windows where they lie; a program's own begins with its window.
 bool IsShared(const ClientResource* resource) { return resource->memory->special != kNotSpecial; }

@@ -318,7 +318,7 @@ ClientResource::~ClientResource() {
   if (locked) DdEndLocks(memory->pdev, nullptr, locked);
   const bool isOwn = memory && surface == memory->surface;
   // A picture that others show, too, stays.
-  if (memory && memory->special != kSpecialFront && (memory->uses == 1 || memory->pdev->aggregate->frontSurface == surface))
+  if (memory && (memory->uses == 1 || memory->pdev->aggregate->frontSurface == surface))
     DdLeaveScreen(memory->pdev, surface);
   if (memory) VideoMirrorForget(memory->pdev, surface);
   if (view) D3dHandleDestroy(client->record, kViewSurface, view->handle);
@@ -492,8 +492,10 @@ uint32_t ClientServe(const ClientCall& call, const ClientFlipResource& request, 
     flip.flags = ScreenFlip::Immediate;
     flip.interval = 1;
   } else if (request.interval > 1) {
+    // Whoever frees the surface waits for it.
+    constexpr uint32_t kLongest = 60;
     flip.flags = ScreenFlip::HasInterval;
-    flip.interval = request.interval;
+    flip.interval = request.interval < kLongest ? request.interval : kLongest;
   }
   return PrimaryFlipExecute(call.pdev, flip) ? kClientDone : kClientFlipRefused;
 }
