@@ -172,6 +172,14 @@ bool ColourReadsAlphaTarget(const PsStage& stage) {
   return false;
 }
 
+// A product of four numbers reads a register in one way, although only the colours or only alpha are a texel's yet.
+void MapMixedTexels(CPixelProgram* program, const PsHalf& half, const TextureRegisters& textures) {
+  if (half.opcode != D3DSIO_DP4) return;
+  for (const PsSource& source : half.sources)
+    if (source.type == kPsTexture && (textures.colours ^ textures.alphas) >> source.number & 1)
+      program->units[textures.registers[source.number]].mapped = kColourChannels | kAlphaChannel;
+}
+
 }  // namespace
 
 BOOL PixelProgramBuildFromShader(CPixelProgram* program, const PixelShader& shader) {
@@ -201,6 +209,8 @@ BOOL PixelProgramBuildFromShader(CPixelProgram* program, const PixelShader& shad
     const PsStage& source = shader.stages[k];
     const PsHalf* colour = source.colour.opcode ? &source.colour : nullptr;
     const PsHalf* alpha = source.alpha.opcode ? &source.alpha : nullptr;
+    MapMixedTexels(program, source.colour, textures);
+    MapMixedTexels(program, source.alpha, textures);
     if (!CombinerStageFromNodes(&program->stages[program->stageCount], colour, alpha, textures)) {
       // In two stages the first mustn't write what the second reads.
       if (!colour || !alpha) return FALSE;

@@ -220,20 +220,24 @@ class RandomShader {
     constexpr int kShifts[] = {0, 0, 0, 0, 1, 2, -1, -2};
     const bool isLast = isLongest_ && count_ == 7;
     const uint32_t mask = isLast ? kRgba : kMasks[Below(opcode == D3DSIO_DP3 ? 3 : 4)], target = isLast ? 0 : Below(2);
+    const bool isTexture = !isLast && Below(6) == 0;
+    const uint32_t reg = isTexture ? t + Below(4) : r + target;
     const bool isPair = last_ != 0 && (last_ ^ mask) == kRgba && Below(2);
     constants_.clear();
     shader_.Add(opcode | isPair * D3DSI_COISSUE,
-                To(r + target, mask | Below(2) * kSaturated | Shift(kShifts[Below(8)])));
+                To(reg, mask | Below(2) * kSaturated | Shift(kShifts[Below(8)])));
     for (uint32_t i = 0; i < sources; ++i) {
       const bool isCondition = opcode == D3DSIO_CND && i == 0;
       shader_.tokens.push_back(isCondition ? From(r, kPsPlain, kPsW)
                                            : Source(mask, opcode == D3DSIO_DP3 || opcode == D3DSIO_DP4));
     }
-    if (mask == kRgba) unread_.push_back(r + target);
+    if (mask == kRgba) unread_.push_back(reg);
+    if (mask == kRgba && isTexture) readable_.push_back(reg);
     // Both of a pair see what was there before.
     if (!isPair) ++count_, written_[0] |= pending_[0], written_[1] |= pending_[1], pending_[0] = pending_[1] = 0;
-    pending_[target] |= mask >> 16;
     last_ = isPair ? 0 : mask;
+    if (isTexture) return;
+    pending_[target] |= mask >> 16;
     if (mask == kRgba) written_[target] = 15;
   }
 

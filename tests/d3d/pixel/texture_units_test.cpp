@@ -132,6 +132,12 @@ TEST_P(TextureUnits, GiveSignedColours) {
   ExpectNear(draw(kPsPlain), {u, v, 1, 1});
   ExpectNear(draw(kPsNegated), {-u, -v, -1, -1});
   ExpectNear(draw(kPsComplement), {1 - u, 1 - v, 0, 0});
+
+  // One register, whose alpha isn't the texture's any more.
+  Shader mixed;
+  mixed.Add(D3DSIO_TEX, To(t)).Add(D3DSIO_MOV, To(t, kAlpha | Shift(-1)), From(ps::v));
+  const double sum = (u + v + 1 + 0.5) / 4;
+  ExpectNear(DrawShader(mixed.Add(D3DSIO_DP4, To(r, kRgba | Shift(-2)), From(t), From(ps::v))), {sum, sum, sum, sum});
 }
 
 TEST_P(TextureUnits, LeaveOutPixels) {
