@@ -162,7 +162,7 @@ class Overlays : public testing::Test {
       ASSERT_EQ(screen->Fill({x, 0, x + 8, kHeight}, isKey(x) ? key : colour), DD_OK);
   }
 
-  std::mt19937 random{5};
+  std::mt19937 random{5u + testing::UnitTest::GetInstance()->random_seed()};  // another one with --gtest_random_seed
   std::optional<host::Process> process;
   std::unique_ptr<Session> session;
   std::unique_ptr<host::DirectDraw> directDraw;
@@ -535,7 +535,7 @@ TEST_F(Overlays, TakeFewWordsAndNothingElse) {
     EXPECT_EQ(words(), 0);
     EXPECT_EQ(film->Flip(), DD_OK);
     if (i > 2) {
-      EXPECT_LE(words(), 137);
+      EXPECT_LE(words(), 132);
     }
     EXPECT_EQ(session->miniport.Requests(), 0u);
     EXPECT_LE(host::AllocationsAsked() - memory, 1u);  // floating-point state

@@ -3,6 +3,7 @@
 #include "driver/chip/write_list.h"
 #include "driver/core/device_lock.h"
 #include "driver/core/geometry.h"
+#include "driver/memory/heap.h"
 
 CPresenterStream::CPresenterStream(CPdev* pdev, CFlipController* flips, uint32_t kind) : pdev(pdev), flips(flips) {
   DevLockExpect(pdev->adapter);
@@ -71,6 +72,7 @@ static bool MayFilter(const PresenterFrame& frame) {
 
 BOOL CPresenterStream::Draw(CSurface* buffer, const PresenterFrame& frame) {
   Blt3dDesc blit;
+  blit.flags = Blt3dDesc::NoFence;
   CSurface* from = frame.field ? frame.field : frame.film;
   blit.source = frame.source;
   if (frame.field) {
@@ -105,6 +107,15 @@ BOOL CPresenterStream::Show(const PresenterFrame& frame, BOOL atOnce) {
   ScreenFlip flip = {buffer};
   if (atOnce) flip.flags |= ScreenFlip::Immediate;
   if (!FlipControllerRequest(flips, flip)) return FALSE;
+  // The flip has brought a fence, which is as good as one of the drawing's own.
+  const uint32_t serial = pdev->shared->fenceSerial;
+  const auto passes = [serial](CSurface* surface) {
+    if (surface && surface->block && surface->block->lastUse == kUnfencedUse) surface->block->lastUse = serial;
+  };
+  CSurface* from = frame.field ? frame.field : frame.film;
+  passes(buffer);
+  passes(from);
+  passes(from->planar.chroma);
   record->current = current + 1 == record->bufferCount ? 0 : current + 1;
   filmBefore = lastFilm;
   lastFilm = frame.film;
