@@ -27,8 +27,9 @@ const DDPIXELFORMAT kFormats[] = {host::CodedFormat(FourCC("YUY2")),
 
 class Overlays : public testing::Test {
  protected:
-  void Start(DWORD bits = 32, uint32_t outputs = 1) {
+  void Start(DWORD bits = 32, uint32_t outputs = 1, const host::ShownSurface& shown = {}) {
     host::BoardProfile profile = host::PlainProfile(1);
+    profile.miniport.shown = shown;
     profile.miniport.outputs = outputs;
     profile.miniport.modes = {{kWidth, kHeight, 60}};
     session = std::make_unique<Session>(profile);
@@ -593,5 +594,34 @@ TEST_F(Overlays, ShowNoMemoryThatIsFree) {
       session->board.OnFrame({});
       EXPECT_EQ(Look(), desktop);
     }
+  }
+}
+
+// As if it were drawn there.
+TEST_F(Overlays, TurnWithTheDesktop) {
+  for (const host::ShownSurface& shown : {host::ShownSurface{kSurfaceTurned, 1}, {kSurfaceTurned, 2}, {kSurfaceTurned, 3},
+                                          {kSurfaceMirrored}, {kSurfaceDoubled}, {kSurfaceDeeper, 0, 1}}) {
+    ASSERT_NO_FATAL_FAILURE(Start(32, 1, shown));
+    ASSERT_NO_FATAL_FAILURE(MakeFilm(kFormats[4]));
+    const SIZEL size = screen->Size();
+    const RECTL to = {8, 2, 8 + kFilmWidth, 2 + kFilmHeight};
+    ASSERT_TRUE(to.right <= size.cx && to.bottom <= size.cy);
+    ASSERT_EQ(Show({.to = to}), DD_OK);
+    const std::vector<uint32_t> overlay = Look();
+    ASSERT_EQ(film->HideOverlay(*screen), DD_OK);
+    ASSERT_EQ(screen->Blt(to, *film, {0, 0, kFilmWidth, kFilmHeight}), DD_OK);
+    session->board.Run();
+    const std::vector<uint32_t> drawn = Look();
+    const bool isScaled = shown.kind == kSurfaceDoubled;
+    size_t others = 0;
+    for (size_t i = 0; i < drawn.size(); ++i) {
+      int32_t most = 0;
+      for (uint32_t shift : {0, 8, 16})
+        most = std::max(most, std::abs(int32_t(overlay[i] >> shift & 0xFF) - int32_t(drawn[i] >> shift & 0xFF)));
+      others += most > (isScaled ? 5 : 0);
+    }
+    // Between blocks of colours that are enlarged, a few pixels are mixed.
+    EXPECT_LE(others, isScaled ? drawn.size() / 5 : 0) << "kind " << shown.kind << ", " << shown.quarterTurns;
+    Stop();
   }
 }

@@ -249,6 +249,9 @@ BOOL CUnitOverlay::PlaceFor(const COverlayParams& params, OverlayPlace* place, P
     Transform2dRect(shown, &whole, nullptr, FALSE);
     frame->rotation = shown.flags & kTransformQuarter ? 1 : shown.flags & kTransformHalf ? 2 : shown.flags & kTransformThreeQuarters ? 3 : 0;
   }
+  uint32_t flips = params.flags / COverlayParams::FlipX & 3;
+  if (shown.active && shown.flags & kTransformFlipX) flips ^= 1;
+  if (shown.active && shown.flags & kTransformFlipY) flips ^= 2;
   RECTL seen = whole;
   const bool isPart = desktop_.right > desktop_.left;
   const SIZEL size = ShownSize(pdev);
@@ -281,7 +284,7 @@ BOOL CUnitOverlay::PlaceFor(const COverlayParams& params, OverlayPlace* place, P
   place->source = frame->drawn = {0, 0, width, (RectHeight(seen) + lines - 1) / lines};
   frame->source = params.source;
   frame->window = {0, (whole.top - seen.top) / lines, width, (whole.bottom - seen.top + lines - 1) / lines};
-  frame->flips = params.flags / COverlayParams::FlipX & 3;
+  frame->flips = flips;
   return TRUE;
 }
 
