@@ -177,7 +177,18 @@ BOOL Start(CDisplayConfigManager* manager, CDisplayHead* head, CDisplayConfig* c
                                              : ProgramWithPartner(manager, head, config, actions);
 }
 
-void Stop(CDisplayHead* head, CDisplayConfig* config) {
+// A view of the head's own desktop was on the partner's output, which shows the partner's again.
+void GiveOutputBack(CDisplayConfigManager* manager, CDisplayHead* head, const CDisplayConfig* view) {
+  if (view->type != kConfigPartnerView || head->parameters.partnerView.followedHead != head->headIndex) return;
+  CDisplayHead* partner = DisplayPartnerHead(manager, head);
+  CDisplayConfig* config = partner ? CurrentOf(manager, partner) : nullptr;
+  const CPdev* pdev = partner ? DisplayHeadPdev(partner) : nullptr;
+  uint32_t actions = 0;
+  if (!config || config->waits || !pdev || !(config->mode.outputMask & view->mode.outputMask & kAnyOutput)) return;
+  if (Program(manager, partner, config, &actions)) DisplaySwitchPostActions(manager, partner, actions);
+}
+
+void Stop(CDisplayConfigManager* manager, CDisplayHead* head, CDisplayConfig* config) {
   if (config->flags & kConfigStartsItself) {
     config->StartStop(head, FALSE);
     return;
@@ -185,12 +196,13 @@ void Stop(CDisplayHead* head, CDisplayConfig* config) {
   config->AfterStop();
   CPdev* pdev = DisplayHeadPdev(head);
   if (pdev && config->mode.outputMask & kAnyOutputRecord) ReleaseScaler(pdev, head);
+  GiveOutputBack(manager, head, config);
 }
 
 // `to` and `from` may be null: the first mode has nothing to replace, and nothing comes after the last.
 BOOL DisplaySwitchLayer(CDisplayConfigManager* manager, CDisplayHead* head, CDisplayConfig* to, CDisplayConfig* from,
                         uint32_t* actions) {
-  if (from) Stop(head, from);
+  if (from) Stop(manager, head, from);
   if (!to) return TRUE;
   if (!Start(manager, head, to, actions)) {
     if (from && (from->flags & kConfigStartsItself || from == CurrentOf(manager, head)))
@@ -270,7 +282,7 @@ class RemovedConfigs {
       for (CDisplayConfig* entry = lists->OfKind(kind).last; entry; entry = entry->previous) {
         if (!goes(entry) || entry->state != ConfigState::Active) continue;
         LeaveDefaultModes(manager, entry);
-        Stop(head, entry);
+        Stop(manager, head, entry);
       }
     }
     for (CConfigList& list : lists->lists) {

@@ -256,6 +256,7 @@ BOOL CDisplayConfig::SetScaler(CBackEndScaler* scaler, uint32_t pipe, int32_t so
   const CDisplaySurfaceSlot* slot = DisplayPlanPrimarySlot(&plan);
   parameters.depth = slot ? slot->descriptor.depth : mode.bitsPerPixel;
   parameters.keepsAspect = sourceHead >= 0;
+  parameters.rotation = rotation;
   return ScalerSetParams(scaler, parameters);
 }
 

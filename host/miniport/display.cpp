@@ -172,6 +172,7 @@ bool Miniport::Inside::MakeMode(uint32_t head, const ConfigBlock& config, const 
   const bool isScaled = mode.kind == kModeView || mode.kind == kModeColourBars;
   for (uint32_t n = 0; n < (isScaled ? kOutputs : 1); ++n)
     if (table.outputs[n].active) mode.outputMask |= kMaskOutputRecord[n];
+  if (setup.hasBorders && isScaled) mode.outputMask |= kMaskBorders;
   if (setup.deepColour && size.bitsPerPixel == 32) mode.outputMask |= kMaskDeepColour;
   mode.columns = table.columns;
   mode.rows = table.rows;

@@ -41,6 +41,7 @@ struct MiniportSetup {
   // 25 or 30: the second output is a television of so many frames a second, with 576 or 486 lines of 720 pixels. It shows
   // brightness and colours (kDepthWide) besides the modes above.
   uint32_t television = 0;
+  bool hasBorders = false;  // around pictures that aren't the output's own desktop
   bool deepColour = false;  // modes of 32 bits have ten bits a channel
   ShownSurface shown;       // on all heads
   std::optional<ShownSurface> secondShown;  // on the second one, if that differs

@@ -19,10 +19,13 @@ constexpr LONG kShownWidth = 320, kShownHeight = 240;
 
 class ScaledOutput : public testing::Test {
  protected:
-  void Start(const Desktop& desktop = {}, uint32_t chipWord = 0x0001, const host::ShownSurface& shown = {}) {
+  void Start(const Desktop& desktop = {}, uint32_t chipWord = 0x0001, const host::ShownSurface& shown = {},
+             const std::map<uint32_t, uint32_t>& borders = {}) {
     desktop_ = desktop;
     host::BoardProfile profile = host::PlainProfile(2, chipWord);
     profile.miniport.shown = shown;
+    profile.miniport.hasBorders = !borders.empty();
+    profile.miniport.parameters = borders;
     profile.miniport.modes = {{kShownWidth, kShownHeight, 60}, {uint32_t(desktop.width), uint32_t(desktop.height), 60}};
     session = std::make_unique<Session>(profile);
     ASSERT_TRUE(session->Load());
@@ -41,18 +44,37 @@ class ScaledOutput : public testing::Test {
     const CDevLockGuard lock(session->Pdev(head));
     return DisplaySetConfigType(session->Pdev(head)->displayConfigs, session->Pdev(head)->displayHead, enable, type);
   }
-  BOOL View(const RECTL& view, uint32_t onHead = 1) {
+  BOOL View(const RECTL& view, uint32_t onHead = 1) { return View(view, onHead, 1 - onHead); }
+  BOOL View(const RECTL& view, uint32_t onHead, uint32_t followed) {
     PartnerViewParameters asked = {};
-    asked.followedHead = 1 - onHead;
+    asked.followedHead = followed;
     asked.view = view;
     asked.bounds = {0, 0, desktop_.width, desktop_.height};
     asked.panMode = kPanOff;
+    asked.rotation = quarterTurns;
     asked.mode[0] = kShownWidth;
     asked.mode[1] = kShownHeight;
     const CDevLockGuard lock(session->Pdev());
     return DisplayApplyConfig(session->Pdev()->displayConfigs, session->Pdev(onHead)->displayHead, kConfigPartnerView, &asked);
   }
   RECTL All() const { return {0, 0, desktop_.width, desktop_.height}; }
+
+  // The second output as the miniport of other boards would have it.
+  void Restart(ScalerParameters parameters, SIZEL zoom = {1, 1}) {
+    CPdev* pdev = session->Pdev(1);
+    {
+      const CDevLockGuard lock(pdev);
+      CBackEndScaler* scaler = pdev->displayHead->scaler;
+      ScalerSetEnabled(FALSE, pdev, scaler);
+      parameters.pipe = 1;
+      parameters.size = {kShownWidth, kShownHeight};
+      parameters.keepsAspect = TRUE;
+      ScalerSetZoom(scaler, zoom.cx, zoom.cy);
+      ASSERT_TRUE(ScalerSetParams(scaler, parameters) && ScalerSetEnabled(TRUE, pdev, scaler));
+    }
+    session->board.Display().SetMode(1, {uint32_t(kShownWidth / zoom.cx), uint32_t(kShownHeight / zoom.cy)});
+    session->board.Store(PipeControl(1), session->board.Load(PipeControl(1)) | kPipeEnable);
+  }
 
   host::Picture Shown(uint32_t output = 1) {
     for (auto& head : session->heads)
@@ -64,18 +86,20 @@ class ScaledOutput : public testing::Test {
   }
 
   // Flat areas have their colours, edges lie within a pixel, and what the view's proportions leave is black.
-  void ExpectShown(const RECTL& view, uint32_t output = 1) {
+  void ExpectShown(const RECTL& view, uint32_t output = 1, const RECTL& place = {0, 0, kShownWidth, kShownHeight},
+                   SIZEL zoom = {1, 1}) {
     const host::Picture shown = Shown(output), desktop = session->board.Look(1 - output);
-    ASSERT_EQ(shown.width, uint32_t(kShownWidth));
-    ASSERT_EQ(shown.height, uint32_t(kShownHeight));
+    ASSERT_EQ(shown.width, uint32_t(kShownWidth / zoom.cx));
+    ASSERT_EQ(shown.height, uint32_t(kShownHeight / zoom.cy));
     const LONG width = view.right - view.left, height = view.bottom - view.top;
-    const double scale = std::min(double(kShownWidth) / width, double(kShownHeight) / height);
-    const double left = (kShownWidth - width * scale) / 2, top = (kShownHeight - height * scale) / 2;
-    const double reach = 1 / scale + 1;
+    const LONG room = place.right - place.left, rows = place.bottom - place.top;
+    const double scale = std::min(double(room) / width, double(rows) / height);
+    const double left = place.left + (room - width * scale) / 2, top = place.top + (rows - height * scale) / 2;
+    const double reach = std::max(zoom.cx, zoom.cy) / scale + 1;
     uint32_t wrong = 0;
-    for (LONG y = 0; y < kShownHeight; ++y)
-      for (LONG x = 0; x < kShownWidth; ++x) {
-        const double u = (x + 0.5 - left) / scale, v = (y + 0.5 - top) / scale;
+    for (LONG y = 0; y < kShownHeight / zoom.cy; ++y)
+      for (LONG x = 0; x < kShownWidth / zoom.cx; ++x) {
+        const double u = ((x + 0.5) * zoom.cx - left) / scale, v = ((y + 0.5) * zoom.cy - top) / scale;
         const bool isOutside = u < 0 || v < 0 || u >= width || v >= height;
         if (!isOutside && std::min({u, v, width - u, height - v}) < 2 * reach) continue;
         if (isOutside && std::max({-u, -v, u - width, v - height}) < 2 * reach) continue;
@@ -96,6 +120,7 @@ class ScaledOutput : public testing::Test {
   }
 
   std::unique_ptr<Session> session;
+  uint32_t quarterTurns = 0;  // of views
 
  private:
   Desktop desktop_;
@@ -148,20 +173,10 @@ TEST_F(ScaledOutput, HasTheColoursOfItsDesktop) {
 TEST_F(ScaledOutput, SpeaksToTelevisions) {
   Start();
   ASSERT_TRUE(View(All()) && Switch(1, TRUE));
-  CPdev* pdev = session->Pdev(1);
-  {
-    const CDevLockGuard lock(pdev);
-    CBackEndScaler* scaler = pdev->displayHead->scaler;
-    ScalerSetEnabled(FALSE, pdev, scaler);
-    ScalerParameters parameters = {};
-    parameters.outputKind = 4;
-    parameters.pipe = 1;
-    parameters.size = {kShownWidth, kShownHeight};
-    parameters.depth = kDepthWide;
-    parameters.keepsAspect = TRUE;
-    ASSERT_TRUE(ScalerSetParams(scaler, parameters) && ScalerSetEnabled(TRUE, pdev, scaler));
-  }
-  session->board.Store(PipeControl(1), session->board.Load(PipeControl(1)) | kPipeEnable);
+  ScalerParameters parameters = {};
+  parameters.outputKind = 4;
+  parameters.depth = kDepthWide;
+  Restart(parameters);
   host::Brush red(0x3040C0), grey(0x808080);
   host::Canvas desktop(*session->heads[0]->Surface());
   desktop.Fill({0, 0, 200, 200}, red);
@@ -177,12 +192,65 @@ TEST_F(ScaledOutput, SpeaksToTelevisions) {
   ColorAdjustBlock colours = kNeutralColours;
   colours.saturation = 0;
   {
-    const CDevLockGuard lock(pdev);
+    const CDevLockGuard lock(session->Pdev());
     ASSERT_TRUE(ColorAdjustSet(session->Pdev(0), 2, colours));
   }
   const uint32_t pale = at(50, 120);
   EXPECT_NEAR(pale >> 16, pale & 0xFF, 5);
   expectNear(at(250, 120), 0x808080);
+  End();
+}
+
+TEST_F(ScaledOutput, KeepsOffBorders) {
+  Start({}, 0x0001, {},
+        {{kParameterBorderLeft, 8}, {kParameterBorderTop, 4}, {kParameterBorderRight, 40}, {kParameterBorderBottom, 60}});
+  ASSERT_TRUE(View(All()) && Switch(1, TRUE));
+  host::Brush ground(0x808080), corner(0xF0F0F0);
+  host::Canvas desktop(*session->heads[0]->Surface());
+  desktop.Fill(All(), ground);
+  desktop.Fill({0, 0, 100, 50}, corner);
+  ExpectShown(All(), 1, {8, 4, 280, 180});
+  ASSERT_TRUE(Switch(1, FALSE));
+  End();
+}
+
+// An output that enlarges by itself gets a smaller picture, and what comes out has the desktop's proportions.
+TEST_F(ScaledOutput, LeavesEnlargingToTheOutput) {
+  Start();
+  ASSERT_TRUE(View(All()) && Switch(1, TRUE));
+  host::Brush ground(0x604020), corner(0xF0F0F0);
+  host::Canvas desktop(*session->heads[0]->Surface());
+  desktop.Fill(All(), ground);
+  desktop.Fill({0, 0, 100, 50}, corner);
+  RECTL place = {-8, 0, 400, 240};  // not on the output: all of it
+  ScalerParameters parameters = {};
+  parameters.depth = 32;
+  parameters.destination = &place;
+  Restart(parameters);
+  ExpectShown(All());
+  place = {32, 16, 304, 216};
+  for (const SIZEL& zoom : {SIZEL{1, 1}, {2, 2}, {4, 2}}) {
+    SCOPED_TRACE(zoom.cx);
+    Restart(parameters, zoom);
+    ExpectShown(All(), 1, place, zoom);
+  }
+  End();
+}
+
+TEST_F(ScaledOutput, TurnsViews) {
+  Start();
+  host::Brush ground(0x204060), corner(0xFFFFFF);
+  host::Canvas desktop(*session->heads[0]->Surface());
+  desktop.Fill(All(), ground);
+  desktop.Fill({0, 0, 100, 50}, corner);
+  constexpr POINTL kCorners[] = {{10, 50}, {210, 10}, {310, 190}, {110, 230}};  // clockwise
+  for (quarterTurns = 1; quarterTurns < 4; ++quarterTurns) {
+    ASSERT_TRUE(View(All()) && Switch(1, TRUE));
+    const host::Picture picture = Shown();
+    for (uint32_t at = quarterTurns % 2; at < 4; at += 2)
+      EXPECT_EQ(host::NarrowColour(picture.At(kCorners[at].x, kCorners[at].y)), at == quarterTurns ? 0xFFFFFFu : 0x604020u)
+          << quarterTurns << " turns, corner " << at;
+  }
   End();
 }
 
@@ -202,6 +270,15 @@ TEST_F(ScaledOutput, ShowsDesktopsAsTheyAre) {
       EXPECT_EQ(host::NarrowColour(picture.At(20, 50)), 0xFFFFFF - 0x202020 * frame);
       EXPECT_EQ(host::NarrowColour(picture.At(300, 190)), 0x202020 * frame);
     }
+    // The lower right quarter of it, which is as large as the corner that is left.
+    const LONG scale = shown.kind == kSurfaceDoubled ? 2 : 1;
+    host::Brush ground(0x102030), quarter(0x405060);
+    desktop.Fill(All(), ground);
+    desktop.Fill({200 / scale, 100 / scale, 400 / scale, 200 / scale}, quarter);
+    ASSERT_TRUE(View({200, 100, 400, 200}));
+    const host::Picture picture = Shown();
+    for (const POINTL& at : {POINTL{4, 44}, {316, 44}, {4, 196}, {316, 196}})
+      EXPECT_EQ(host::NarrowColour(picture.At(at.x, at.y)), 0x605040u) << at.x << ", " << at.y;
     End();
   }
 }
@@ -287,11 +364,33 @@ TEST_F(ScaledOutput, EndsWithEitherHead) {
       if (leaves == 0 && onHead == 1) ExpectShown(All(), onHead);
       else Shown(onHead);
       session->DisableHead(leaves);
-      Shown(onHead);
+      // The first head's view gives way to its desktop, the second one's stays without a picture.
+      const host::Picture left = Shown(onHead);
+      for (uint32_t y = 0; leaves == 0 && onHead == 1 && y < left.height; y += 7)
+        for (uint32_t x = 0; x < left.width; x += 7) ASSERT_EQ(host::NarrowColour(left.At(x, y)), 0u);
       ASSERT_TRUE(Enable(leaves));
       Switch(onHead, FALSE);
       for (uint32_t output : {0, 1}) EXPECT_EQ(session->board.Look(output).width, 400u) << output;
     }
+  }
+  End();
+}
+
+// A head's own desktop goes to the other output, which gets its desktop back.
+TEST_F(ScaledOutput, GivesTheOutputBack) {
+  Start();
+  for (const bool isSwitched : {true, false}) {
+    host::Brush first(0x4080C0), second(0x102030);
+    host::Canvas(*session->heads[0]->Surface()).Fill(All(), first);
+    host::Canvas(*session->heads[1]->Surface()).Fill(All(), second);
+    ASSERT_TRUE(View(All(), 0, 0) && Switch(0, TRUE));
+    EXPECT_EQ(host::NarrowColour(Shown(1).At(160, 120)), 0xC08040u);
+    EXPECT_EQ(host::NarrowColour(session->board.Look(0).At(160, 120)), 0xC08040u);
+    if (isSwitched) ASSERT_TRUE(Switch(0, FALSE));
+    else session->DisableHead(0);
+    const host::Picture picture = session->board.Look(1);
+    ASSERT_EQ(picture.width, 400u);
+    EXPECT_EQ(host::NarrowColour(picture.At(160, 120)), 0x302010u);
   }
   End();
 }

@@ -58,7 +58,7 @@ ScalerObject* FindEnabled(MiniportShared* shared) {
   for (ScalerSlot& slot : shared->scalerSlots) {
     if (!slot.inUse || !slot.scaler.isEnabled) continue;
     slot.scaler.isCalibrated = FALSE;
-    slot.scaler.isPending = TRUE;
+    static_cast<CBackEndScaler*>(slot.scaler.driverPart)->AwaitTimer();  // palettes may have changed
     return &slot.scaler;
   }
   return nullptr;
@@ -182,8 +182,16 @@ void CBackEndScaler::Leave() {
 void CBackEndScaler::LeaveDesktop() {
   delete desktop_;
   desktop_ = nullptr;
+  isDoubled_ = FALSE;
   tools_.last.isPossible = false;
   tools_.textures.dirty = TRUE;
+}
+
+// The output shows none of them until the head has a desktop again.
+void CBackEndScaler::LoseDesktop() {
+  DevLockExpect(device_->adapter);
+  LeaveDesktop();
+  for (const Output& output : outputs_) SurfaceClearBlack(output.surface);
 }
 
 // ---- Frames --------------------------------------------------------------------------------------------------------------
@@ -224,6 +232,7 @@ CSurface* CBackEndScaler::FindSource(CPdev* followed) {
   const CFormatDesc* format = FindFormatById(followed->adapter->formats, aggregate->primaryFormat);
   desktop_ = DdSurfaceOver(followed, memory, format, DdDesktopSize(followed));
   if (desktop_) desktop_->surfaceFlags = 0;
+  isDoubled_ = followed->transform.active && followed->transform.flags & kTransformDoubled;
   return desktop_;
 }
 
@@ -245,7 +254,10 @@ void CBackEndScaler::LoadControls() {
 CPdev* CBackEndScaler::Followed() const { return FindPdevByHead(device_->adapter, record->sourceHead); }
 
 RECTL CBackEndScaler::FindPlace(const RECTL& source) const {
-  return parameters.keepsAspect ? FitAspect({RectWidth(source), RectHeight(source)}, destination) : destination;
+  SIZEL size = {RectWidth(source), RectHeight(source)};
+  SwapExtentsForRotation(&size, parameters.rotation);
+  const RECTL place = parameters.keepsAspect ? FitAspect(size, destination) : destination;
+  return {place.left / zoom.cx, place.top / zoom.cy, place.right / zoom.cx, place.bottom / zoom.cy};
 }
 
 RECTL CBackEndScaler::PartOf(SIZEL source) const {
@@ -254,10 +266,18 @@ RECTL CBackEndScaler::PartOf(SIZEL source) const {
   return part;
 }
 
+// Views count the pixels of the mode, and so do pointers. A doubled desktop has one for 2 x 2 of them.
+RECTL CBackEndScaler::PartOf(const CSurface* source) const {
+  const SIZEL size = {static_cast<LONG>(source->width), static_cast<LONG>(source->height)};
+  if (!isDoubled_) return PartOf(size);
+  const RECTL part = PartOf(SIZEL{2 * size.cx, 2 * size.cy});
+  return {part.left / 2, part.top / 2, (part.right + 1) / 2, (part.bottom + 1) / 2};
+}
+
 BOOL CBackEndScaler::GetRects(RECTL* place, RECTL* source, SIZEL* whole) const {
   const CPdev* followed = Followed();
   if (!followed) return FALSE;
-  *whole = DdDesktopSize(followed);
+  *whole = {followed->width, followed->height};
   *source = PartOf(*whole);
   *place = FindPlace(*source);
   return TRUE;
@@ -265,8 +285,9 @@ BOOL CBackEndScaler::GetRects(RECTL* place, RECTL* source, SIZEL* whole) const {
 
 BOOL CBackEndScaler::Draw(Output* output, CSurface* source) {
   Blt3dDesc blit;
-  blit.source = PartOf({static_cast<LONG>(source->width), static_cast<LONG>(source->height)});
-  const SIZEL size = {RectWidth(blit.source), RectHeight(blit.source)};
+  blit.source = PartOf(source);
+  SIZEL size = {RectWidth(blit.source), RectHeight(blit.source)};
+  SwapExtentsForRotation(&size, blit.rotation = parameters.rotation);
   blit.destination = blit.drawn = FindPlace(blit.source);
   blit.filterMode = FilterFor(size, blit.destination, parameters.outputKind);
   if (RectNotEqual(output->place, blit.destination)) {
@@ -390,7 +411,7 @@ void ScalersLeave(CPdev* pdev) {
     CBackEndScaler* scaler = slot.inUse ? ScalerOf(&slot.scaler) : nullptr;
     if (!scaler) continue;
     if (scaler->IsOnHeadOf(pdev)) scaler->Disable();
-    else if (slot.scaler.sourceHead == pdev->headIndex) scaler->LeaveDesktop();
+    else if (slot.scaler.isEnabled && slot.scaler.sourceHead == pdev->headIndex) scaler->LoseDesktop();
   }
 }
 
@@ -425,9 +446,11 @@ BOOL ScalerSetParams(CBackEndScaler* scaler, const ScalerParameters& parameters)
   const SIZEL size = parameters.size;
   if (parameters.pipe >= kDisplayPipes || size.cx <= 0 || size.cy <= 0) return FALSE;
   scaler->parameters = parameters;
-  const RECTL place = parameters.destination ? *parameters.destination : RECTL{0, 0, size.cx, size.cy};
-  const auto [x, y] = scaler->zoom;
-  scaler->destination = {place.left / x, place.top / y, place.right / x, place.bottom / y};
+  const RECTL *place = parameters.destination, whole = {0, 0, size.cx, size.cy};
+  RECTL inside = whole;
+  // Utilities set borders as they like.
+  const bool fits = place && RectIntersectWith(&inside, *place) && RectEqual(inside, *place);
+  scaler->destination = fits ? inside : whole;
   scaler->parameters.destination = nullptr;  // the caller's
   scaler->record->pipe = parameters.pipe;
   scaler->record->sourceHead = static_cast<uint32_t>(parameters.head);

@@ -27,11 +27,11 @@ class CBackEndScaler : public DevObject {
   // FALSE: the output goes on showing the last picture. Only the timer may ask others for memory.
   BOOL Render(CPdev* followed, BOOL byTimer);
   // Before the desktop's memory goes.
-  void LeaveDesktop();
+  void LoseDesktop();
 
   ScalerObject* record;
   ScalerParameters parameters = {};
-  RECTL destination = {0, 0, 0, 0};  // on the output
+  RECTL destination = {0, 0, 0, 0};  // on the output, as it comes out there
   RECTL view = {0, 0, 0, 0};         // of the desktop; empty: all of it
   SIZEL zoom = {1, 1};               // the output enlarges by itself
   BOOL isGrey = FALSE;
@@ -43,7 +43,9 @@ class CBackEndScaler : public DevObject {
     RECTL place = {0, 0, 0, 0};  // of its picture; the rest is black
   };
 
+  void LeaveDesktop();
   RECTL PartOf(SIZEL source) const;
+  RECTL PartOf(const CSurface* source) const;
   RECTL FindPlace(const RECTL& source) const;
   BOOL CreateOutputs();
   CSurface* PaintPicture();
@@ -59,6 +61,7 @@ class CBackEndScaler : public DevObject {
   Output outputs_[3];
   uint32_t current_ = 0;
   CSurface* desktop_ = nullptr;  // as the 3D engine reads it
+  BOOL isDoubled_ = FALSE;       // the head shows it so
   CTrueColours trueColours_;
   BOOL isPrepared_ = FALSE;
   CColorConvertProgram program_;

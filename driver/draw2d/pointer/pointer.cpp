@@ -253,6 +253,12 @@ LONG Limit(LONG value) {
   return at;
 }
 
+// Views of the desktop count the pixels of the mode.
+[[gnu::always_inline]] inline void TellViews(CPdev* pdev, LONG x, LONG y) {
+  const LONG scale = pdev->transform.active && pdev->transform.flags & kTransformDoubled ? 2 : 1;
+  DisplayHeadNotifyConfigs(pdev->displayConfigs, pdev->displayHead, scale * x, scale * y);
+}
+
 [[gnu::always_inline]] inline void Move(CPdev* pdev, const SURFOBJ* pso, LONG x, LONG y) {
   CPointerState* state = pdev->draw2d->pointer;
   if (x < 0) return Hide(state);
@@ -260,9 +266,9 @@ LONG Limit(LONG value) {
   if (y > kFar) y = kFar;
   if (y < 0) [[unlikely]] {
     // Panning alone, by the graphics engine's convention.
-    return DisplayHeadNotifyConfigs(pdev->displayConfigs, pdev->displayHead, x, Limit(y) + pso->sizlBitmap.cy);
+    return TellViews(pdev, x, Limit(y) + pso->sizlBitmap.cy);
   }
-  DisplayHeadNotifyConfigs(pdev->displayConfigs, pdev->displayHead, x, y);
+  TellViews(pdev, x, y);
   if (pdev->transform.active) [[unlikely]] {
     const POINTL shown = ShownPlace(pdev, {x, y});
     x = shown.x;
