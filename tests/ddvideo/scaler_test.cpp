@@ -198,6 +198,19 @@ TEST_F(ScaledOutput, SpeaksToTelevisions) {
   const uint32_t pale = at(50, 120);
   EXPECT_NEAR(pale >> 16, pale & 0xFF, 5);
   expectNear(at(250, 120), 0x808080);
+
+  // Lines that would flicker give a part of their brightness to their neighbours.
+  host::Brush black(0), white(0xFFFFFF);
+  desktop.Fill(All(), black);
+  ASSERT_TRUE(View({0, 0, 320, 200}));  // as large as it is shown
+  desktop.Fill({0, 100, 400, 101}, white);
+  colours.mode = 20;
+  {
+    const CDevLockGuard lock(session->Pdev());
+    ASSERT_TRUE(ColorAdjustSet(session->Pdev(0), 2, colours));
+  }
+  const uint32_t lines[] = {0, 0x333333, 0x999999, 0x333333, 0};
+  for (uint32_t k = 0; k < std::size(lines); ++k) expectNear(at(50, 118 + k), lines[k]);
   End();
 }
 

@@ -171,6 +171,7 @@ void CBackEndScaler::Leave() {
     output = {};
   }
   trueColours_.Release();
+  lineFilter_.Release();
   isPrepared_ = FALSE;
   if (tools_.shadow) Hw3dShadowDelete(tools_.shadow, 1);
   tools_.shadow = nullptr;
@@ -247,6 +248,7 @@ BOOL CBackEndScaler::PrepareSource(CPdev* followed, CSurface* source) {
 void CBackEndScaler::LoadControls() {
   ColorAdjustBlock block;
   if (!ColorAdjustGet(device_, kTelevision, &block)) block = kNeutralColours;
+  lineFilter_.Prepare(device_, OutputSize(), static_cast<uint32_t>(block.mode));
   const CFpuGuard floats(&device_->fpuArea);
   controls_ = ColorControlToHw(block);
 }
@@ -295,6 +297,7 @@ BOOL CBackEndScaler::Draw(Output* output, CSurface* source) {
     output->place = blit.destination;
   }
   if (source->bitsPerPixel == 8 && !(source = trueColours_.Convert(source, blit.source))) return FALSE;
+  if (lineFilter_.IsOn() && !(source = lineFilter_.Soften(source, &blit))) return FALSE;
   if (parameters.outputKind & kWithBorders) {
     const CFpuGuard floats(&device_->fpuArea);
     if (!ColorConvertSetFormats(&program_, source, output->surface, &controls_)) return FALSE;

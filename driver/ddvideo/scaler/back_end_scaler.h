@@ -2,6 +2,7 @@
 // with the desktop's own drawing, once a blank at most, and with the timer when something is left to be shown.
 #pragma once
 
+#include "driver/ddvideo/scaler/line_filter.h"
 #include "driver/ddvideo/scaler/true_colours.h"
 #include "driver/display/flip_controller.h"
 #include "driver/display/scaler.h"
@@ -63,6 +64,7 @@ class CBackEndScaler : public DevObject {
   CSurface* desktop_ = nullptr;  // as the 3D engine reads it
   BOOL isDoubled_ = FALSE;       // the head shows it so
   CTrueColours trueColours_;
+  CLineFilter lineFilter_;
   BOOL isPrepared_ = FALSE;
   CColorConvertProgram program_;
   ProcAmp controls_;             // of television sets and the like

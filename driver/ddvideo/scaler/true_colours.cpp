@@ -6,7 +6,13 @@ namespace {
 
 constexpr uint32_t kColours = 256;
 
-CSurface* Create(CPdev* device, uint32_t width, uint32_t height) {
+uint32_t Grey(const VIDEO_CLUTDATA& colour) {
+  return ((306u * colour.Red + 601u * colour.Green + 117u * colour.Blue) >> 10) * 0x10101;
+}
+
+}  // namespace
+
+CSurface* TrueColourSurface(CPdev* device, uint32_t width, uint32_t height) {
   CSurfaceRequest request;
   request.flags = kSurfaceLocal | kSurfaceNoCompanion;
   request.format = FindFormatById(device->adapter->formats, Format::X8R8G8B8);
@@ -16,18 +22,12 @@ CSurface* Create(CPdev* device, uint32_t width, uint32_t height) {
   return SurfaceCreate(device, &request);
 }
 
-uint32_t Grey(const VIDEO_CLUTDATA& colour) {
-  return ((306u * colour.Red + 601u * colour.Green + 117u * colour.Blue) >> 10) * 0x10101;
-}
-
-}  // namespace
-
 BOOL CTrueColours::Prepare(CPdev* device, const CSurface* desktop) {
   if (IsFor(desktop)) return TRUE;
   Release();
-  palette_ = Create(device, kColours, 1);
-  black_ = Create(device, kColours, 1);
-  if (palette_ && black_) picture_ = Create(device, desktop->width, desktop->height);
+  palette_ = TrueColourSurface(device, kColours, 1);
+  black_ = TrueColourSurface(device, kColours, 1);
+  if (palette_ && black_) picture_ = TrueColourSurface(device, desktop->width, desktop->height);
   if (!picture_) {
     Release();
     return FALSE;

@@ -3,6 +3,9 @@
 
 #include "driver/surface/blit3d.h"
 
+// Null without memory.
+CSurface* TrueColourSurface(CPdev* device, uint32_t width, uint32_t height);
+
 class CTrueColours {
  public:
   CTrueColours() = default;
