@@ -1,6 +1,18 @@
 #include "host/engine/film_device.h"
 
+#include <algorithm>
+#include <mutex>
+
+#include "host/engine/inside.h"
+
 namespace host {
+
+namespace {
+
+std::mutex filmsLock;
+std::vector<FilmDevice*> films;  // of all processes
+
+}  // namespace
 
 FilmDevice::FilmDevice(DirectDraw& application, const GUID& guid, SIZEL size, const void* data, DWORD bytes)
     : device_(application.device_), process_(application.process_) {
@@ -23,8 +35,13 @@ FilmDevice::FilmDevice(DirectDraw& application, const GUID& guid, SIZEL size, co
   create.lpDD = &directDraw_;
   InProcess context(process_);
   if (device_->Ask(create) == DDHAL_DRIVER_HANDLED) result_ = create.ddRVal;
-  if (result_ == DD_OK) device_->Join(*this);
-  else device_ = nullptr;
+  if (result_ != DD_OK) {
+    device_ = nullptr;
+    return;
+  }
+  device_->Join(*this);
+  std::lock_guard guard(filmsLock);
+  films.push_back(this);
 }
 
 void FilmDevice::Close() {
@@ -36,6 +53,17 @@ void FilmDevice::Close() {
   device_->Ask(destroy);
   device_->Leave(*this);
   device_ = nullptr;
+  std::lock_guard guard(filmsLock);
+  std::erase(films, this);
+}
+
+void EndFilms(const Process& process) {
+  const auto next = [&]() -> FilmDevice* {
+    std::lock_guard guard(filmsLock);
+    const auto found = std::find_if(films.begin(), films.end(), [&](FilmDevice* film) { return &film->Owner() == &process; });
+    return found == films.end() ? nullptr : *found;
+  };
+  while (FilmDevice* film = next()) film->Close();
 }
 
 std::vector<DDCOMPBUFFERINFO> FilmDevice::Buffers() {

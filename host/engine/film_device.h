@@ -21,6 +21,7 @@ class FilmDevice {
   FilmDevice(const FilmDevice&) = delete;
   FilmDevice& operator=(const FilmDevice&) = delete;
 
+  const Process& Owner() const { return process_; }
   HRESULT Result() const { return result_; }  // of its creation
   // Buffers that the driver wants, by type.
   std::vector<DDCOMPBUFFERINFO> Buffers();

@@ -1,4 +1,5 @@
 // The board decodes films.
+#include <cstdlib>
 #include <random>
 
 #include "driver/ddvideo/aggregate.h"
@@ -15,6 +16,15 @@ class Decoder : public testing::Test {
     session = std::make_unique<Session>(host::PlainProfile(2, chip));
     ASSERT_TRUE(session->Load() && session->EnableHead(0));
     ASSERT_TRUE(session->heads[0]->EnableSurface() && session->heads[0]->EnableDirectDraw());
+  }
+  void StartSecond() {
+    ASSERT_TRUE(session->EnableHead(1));
+    ASSERT_TRUE(session->heads[1]->EnableSurface() && session->heads[1]->EnableDirectDraw());
+  }
+  static HRESULT Open(host::DirectDraw& directDraw, std::optional<host::FilmDevice>& device) {
+    const DXVA_ConnectMode mode = {DXVA_ModeMPEG2_A, 0xA};
+    device.emplace(directDraw, DXVA_ModeMPEG2_A, SIZEL{kWidth, kHeight}, &mode, sizeof(mode));
+    return device->Result();
   }
   void Stop() {
     session->Unload();
@@ -123,6 +133,173 @@ TEST_F(Decoder, PredictsPictures) {
       for (const Macroblock& macroblock : fine) Foretell(between, macroblock, &first, &last);
       EXPECT_EQ(player.Send(3, fine, 0, 1), DD_OK);
       EXPECT_LE(Distance(player.Read(3), between), 1);
+    }
+    Stop();
+  }
+}
+
+TEST_F(Decoder, LaysPicturesOverFilms) {
+  for (uint32_t chip : {0x0001, 0x0401}) {
+    SCOPED_TRACE(chip);
+    Start(chip);
+    {
+      host::DirectDraw directDraw(*session->heads[0]);
+      FilmPlayer player(directDraw, kWidth, kHeight);
+      ASSERT_TRUE(player.IsReady());
+      Film film(kWidth, kHeight);
+      const std::vector<Macroblock> scene = Scene(kWidth, kHeight);
+      for (const Macroblock& macroblock : scene) Foretell(film, macroblock, nullptr, nullptr);
+      EXPECT_EQ(player.Send(0, scene), DD_OK);
+      EXPECT_EQ(player.device.Begin(*player.pictures[1], 1), DD_OK);
+
+      auto colours = player.MakeBuffer(DXVA_AYUV_BUFFER), graphic = player.MakeBuffer(DXVA_IA44_SURFACE_BUFFER),
+           blend = player.MakeBuffer(DXVA_ALPHA_BLEND_COMBINATION_BUFFER);
+      ASSERT_TRUE(colours && graphic && blend);
+      DXVA_AYUVsample2 table[16];
+      for (auto& [cr, cb, y, alpha] : table) cr = random(), cb = random(), y = random(), alpha = 0;
+      FilmPlayer::Write(*colours, table, sizeof(table));
+      std::vector<uint32_t> texels(kWidth * kHeight);
+      for (uint32_t& texel : texels) texel = random() & 0xFF;
+      ASSERT_TRUE(graphic->Write(texels));
+      // It leads out of the picture on the right.
+      DXVA_BlendCombination how = {};
+      how.wBlendedDestinationIndex = 1;
+      how.GraphicSourceRect = {8, 10, 108, 60};
+      how.GraphicDestinationRect = {kWidth - 80, 20, kWidth + 20, 70};
+      FilmPlayer::Write(*blend, &how, sizeof(how));
+      const auto buffer = [](DWORD type) {
+        DXVA_BufferDescription description = {};
+        description.dwTypeIndex = type;
+        return description;
+      };
+      EXPECT_EQ(player.device.Execute({{buffer(DXVA_AYUV_BUFFER), colours.get()}}), DD_OK);
+      FilmPlayer::Write(*colours, std::vector<uint8_t>(sizeof(table)).data(), sizeof(table));
+      EXPECT_EQ(player.device.Execute({{buffer(DXVA_IA44_SURFACE_BUFFER), graphic.get()},
+                                       {buffer(DXVA_ALPHA_BLEND_COMBINATION_BUFFER), blend.get()}}),
+                DD_OK);
+
+      for (int k = 0; k < 3; ++k) {
+        const int scale = k ? 2 : 1;
+        for (int y = 20 / scale; y < 70 / scale; ++y)
+          for (int x = (kWidth - 80) / scale; x < kWidth / scale; ++x) {
+            const uint32_t texel = texels[(y * scale - 10) * kWidth + x * scale - (kWidth - 80) + 8];
+            const DXVA_AYUVsample2& colour = table[texel & 15];
+            const int over = k == 0 ? colour.bY_Value : k == 1 ? colour.bCbValue : colour.bCrValue, alpha = texel >> 4;
+            film.At(k, x, y) = (film.At(k, x, y) * (15 - alpha) + over * alpha) / 15;
+          }
+      }
+      EXPECT_LE(Distance(player.Read(1), film), 2);
+    }
+    Stop();
+  }
+}
+
+TEST_F(Decoder, BelongsToOneHeadAtATime) {
+  Start();
+  StartSecond();
+  {
+    host::DirectDraw first(*session->heads[0]), second(*session->heads[1]);
+    FilmPlayer player(first, kWidth, kHeight);
+    ASSERT_TRUE(player.IsReady());
+    std::optional<host::FilmDevice> other, third;
+    EXPECT_EQ(Open(second, other), E_OUTOFMEMORY);
+
+    // The other head's mode has nothing to do with it.
+    ASSERT_TRUE(session->heads[1]->AssertMode(false) && session->heads[1]->AssertMode(true));
+    host::DirectDraw again(*session->heads[1]);
+    EXPECT_EQ(Open(again, other), E_OUTOFMEMORY);
+    const std::vector<Macroblock> scene = Scene(kWidth, kHeight);
+    Film film(kWidth, kHeight);
+    for (const Macroblock& macroblock : scene) Foretell(film, macroblock, nullptr, nullptr);
+    EXPECT_EQ(player.Send(0, scene), DD_OK);
+    EXPECT_EQ(Distance(player.Read(0), film), 0);
+
+    // Amid a picture the device loses its memory. Its application notices later.
+    EXPECT_EQ(player.Send(1, {scene.begin(), scene.begin() + 20}), DD_OK);
+    ASSERT_TRUE(session->heads[0]->AssertMode(false));
+    EXPECT_EQ(Open(again, other), DD_OK);
+    ASSERT_TRUE(session->heads[0]->AssertMode(true));
+    EXPECT_NE(player.Send(1, scene), DD_OK);
+    host::DirectDraw anew(*session->heads[0]);
+    EXPECT_EQ(Open(anew, third), E_OUTOFMEMORY);
+    player.device.Close();
+    EXPECT_EQ(Open(anew, third), E_OUTOFMEMORY);
+    other.reset();
+    EXPECT_EQ(Open(anew, third), DD_OK);
+  }
+  Stop();
+}
+
+TEST_F(Decoder, OutlivesItsPicturesAndEndsWithItsProcess) {
+  Start();
+  std::optional<host::FilmDevice> other;
+  {
+    auto process = std::make_unique<host::Process>();
+    host::DirectDraw directDraw(*session->heads[0], *process);
+    FilmPlayer player(directDraw, kWidth, kHeight);
+    ASSERT_TRUE(player.IsReady());
+    const std::vector<Macroblock> scene = Scene(kWidth, kHeight), next = Predicted(player, false, 4);
+    EXPECT_EQ(player.Send(0, scene), DD_OK);
+    EXPECT_EQ(player.Send(1, {next.begin(), next.begin() + 10}, 0), DD_OK);
+    player.pictures[0].reset();
+    EXPECT_EQ(player.Send(1, next, 0), DD_OK);  // changes nothing
+    host::DirectDraw second(*session->heads[0]);
+    EXPECT_EQ(Open(second, other), E_OUTOFMEMORY);
+    process.reset();  // without a word
+    EXPECT_EQ(Open(second, other), DD_OK);
+  }
+  Stop();
+}
+
+// Nothing that an application sends reaches anything but the picture.
+TEST_F(Decoder, BelievesNothing) {
+  const char* wish = std::getenv("FILM_CALLS");
+  const int calls = wish ? std::atoi(wish) : 20;
+  for (uint32_t chip : {0x0001, 0x0401}) {
+    Start(chip);
+    {
+      host::DirectDraw directDraw(*session->heads[0]);
+      FilmPlayer player(directDraw, kWidth, kHeight);
+      ASSERT_TRUE(player.IsReady());
+      EXPECT_EQ(player.Send(0, Scene(kWidth, kHeight)), DD_OK);
+      EXPECT_EQ(player.Send(1, Scene(kWidth, kHeight)), DD_OK);
+      const Film before[] = {player.Read(0), player.Read(1)};
+      for (int call = 0; call < calls; ++call) {
+        const auto pick = [&](std::initializer_list<uint32_t> values) { return values.begin()[Number(0, values.size() - 1)]; };
+        DXVA_PictureParameters head = {};
+        head.wForwardRefPictureIndex = pick({0, 1, 9, 0xFFFF});
+        head.wBackwardRefPictureIndex = pick({0, 1, 10, 0xFFFF});
+        head.wPicWidthInMBminus1 = pick({10, 10, 0, 15, 16, 0xFFFF});
+        head.wPicHeightInMBminus1 = pick({8, 8, 0, 15, 16, 0xFFFF});
+        head.bPicIntra = pick({0, 0, 1});
+        FilmPlayer::Write(*player.parameters, &head, sizeof(head));
+        std::vector<DXVA_MBctrl_P_HostResidDiff_1> records(Number(1, 40));
+        for (auto& record : records) {
+          record.wMBaddress = Number(0, 3) ? Number(0, 98) : pick({99, 200, 0x7FFF, 0xFFFF});
+          record.wMBtype = random();
+          record.dwMB_SNL = pick({0, 0, 3, 255}) << 24 | pick({0, 96, 312319, 312320, 0xFFFFFF});
+          record.wPatternCode = random();
+          record.wPC_Overflow = Number(0, 2) ? 0 : random();
+          for (auto& vector : record.MVector)
+            vector = {int16_t(Number(0, 3) ? Number(-60, 60) : pick({0x7FFF, 0x8000})),
+                      int16_t(Number(0, 3) ? Number(-60, 60) : pick({0x7FFF, 0x8000}))};
+        }
+        FilmPlayer::Write(*player.controls[0], records.data(), records.size() * sizeof(records[0]));
+        DXVA_BufferDescription kinds[3] = {};
+        kinds[0].dwTypeIndex = DXVA_PICTURE_DECODE_BUFFER;
+        kinds[1].dwTypeIndex = Number(0, 9) ? DXVA_MACROBLOCK_CONTROL_BUFFER : random();
+        kinds[2].dwTypeIndex = DXVA_RESIDUAL_DIFFERENCE_BUFFER;
+        kinds[1].dwNumMBsInBuffer = pick({99, 40, 1, 0, 1000, 0xFFFFFFFF});
+        kinds[2].dwBufferIndex = Number(0, 9) ? 0 : random();
+        host::DrawSurface* const residuals[] = {player.residuals[0].get(), player.residuals[1].get(), player.pictures[0].get(),
+                                                player.controls[1].get(), nullptr};
+        player.device.Begin(*player.pictures[2], Number(0, 4) ? 2 : random());
+        player.device.Execute({{kinds[0], player.parameters.get()},
+                               {kinds[1], player.controls[0].get()},
+                               {kinds[2], residuals[std::max(0, Number(-12, 4))]}});
+      }
+      EXPECT_EQ(Distance(player.Read(0), before[0]), 0);
+      EXPECT_EQ(Distance(player.Read(1), before[1]), 0);
     }
     Stop();
   }

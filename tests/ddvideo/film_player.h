@@ -43,18 +43,10 @@ class FilmPlayer {
         mode{DXVA_ModeMPEG2_B, 0xB},
         device(directDraw, DXVA_ModeMPEG2_B, {width, height}, &mode, sizeof(mode)) {
     if (device.Result() != DD_OK) return;
-    const std::vector<DDCOMPBUFFERINFO> kinds = device.Buffers();
-    const auto make = [&](DWORD type) {
-      const DDCOMPBUFFERINFO& kind = kinds.at(type);
-      return directDraw.Create({.width = kind.dwWidthToCreate,
-                                .height = kind.dwHeightToCreate,
-                                .format = kind.ddPixelFormat,
-                                .caps = kind.ddCompCaps.dwCaps});
-    };
-    parameters = make(DXVA_PICTURE_DECODE_BUFFER);
+    parameters = MakeBuffer(DXVA_PICTURE_DECODE_BUFFER);
     for (int i = 0; i < kBuffers; ++i) {
-      controls[i] = make(DXVA_MACROBLOCK_CONTROL_BUFFER);
-      residuals[i] = make(DXVA_RESIDUAL_DIFFERENCE_BUFFER);
+      controls[i] = MakeBuffer(DXVA_MACROBLOCK_CONTROL_BUFFER);
+      residuals[i] = MakeBuffer(DXVA_RESIDUAL_DIFFERENCE_BUFFER);
     }
     for (auto& picture : pictures)
       picture = directDraw.Create({.width = DWORD(width), .height = DWORD(height), .format = host::CodedFormat(FourCC("YV12"))});
@@ -106,6 +98,20 @@ class FilmPlayer {
     return film;
   }
 
+  std::shared_ptr<host::DrawSurface> MakeBuffer(DWORD type) {
+    const DDCOMPBUFFERINFO kind = device.Buffers().at(type);
+    return directDraw.Create({.width = kind.dwWidthToCreate,
+                              .height = kind.dwHeightToCreate,
+                              .format = kind.ddPixelFormat,
+                              .caps = kind.ddCompCaps.dwCaps});
+  }
+  static void Write(host::DrawSurface& surface, const void* data, size_t bytes) {
+    host::DrawSurface::Pixels pixels;
+    if (surface.Lock(pixels) != DD_OK) return;
+    std::memcpy(pixels.data, data, bytes);
+    surface.Unlock();
+  }
+
   host::DirectDraw& directDraw;
   const int width, height;
   const DXVA_ConnectMode mode;
@@ -114,13 +120,6 @@ class FilmPlayer {
   int next = 0;  // buffers take turns
 
  private:
-  static void Write(host::DrawSurface& surface, const void* data, size_t bytes) {
-    host::DrawSurface::Pixels pixels;
-    if (surface.Lock(pixels) != DD_OK) return;
-    std::memcpy(pixels.data, data, bytes);
-    surface.Unlock();
-  }
-
   HRESULT SendPart(const std::vector<Macroblock>& macroblocks, bool isIntra) {
     std::vector<uint8_t> records, blocks;
     DWORD count = 0;
