@@ -31,6 +31,7 @@
 #include "host/engine/engine.h"
 #include "host/miniport/miniport.h"
 #include "tests/bench/draw_calls.h"
+#include "tests/bench/film_calls.h"
 #include "tests/bench/mirrored_film.h"
 #include "tests/bench/scaled_output.h"
 #include "tests/bench/shaders.h"
@@ -875,6 +876,21 @@ bench::ScaledOutput& Scaled() {
   return output;
 }
 
+bench::FilmCalls& Films() {
+  static auto& calls = *new bench::FilmCalls;
+  return calls;
+}
+
+// Ten more macroblocks in a picture.
+template <bench::FilmCalls::Kind kind>
+struct Macroblocks {
+  static void Do() { Films().Decode(kind, 20); }
+  static void Services() {
+    Films().Decode(kind, 10);
+    Films().DecodeServices(kind, 10, 10);
+  }
+};
+
 struct Benchmark {
   const char* name;
   uint32_t limit;      // instructions
@@ -958,6 +974,15 @@ const Benchmark kBenchmarks[] = {
     {"text of 80 letters", 300 + 80 * 30, Text<80>::Do, Text<80>::Services},
     {"smoothed text of 10 letters", 1650 + 10 * 45, Text<10, true>::Do, Text<10, true>::Services},
     {"smoothed text of 80 letters", 1650 + 80 * 45, Text<80, true>::Do, Text<80, true>::Services},
+    {"10 macroblocks that nothing predicts", 10 * 200, Macroblocks<bench::FilmCalls::kIntra>::Do,
+     Macroblocks<bench::FilmCalls::kIntra>::Services, 1000, 1},
+    {"10 macroblocks predicted by one vector", 10 * 600, Macroblocks<bench::FilmCalls::kForward>::Do,
+     Macroblocks<bench::FilmCalls::kForward>::Services, 1000, 1},
+    {"10 macroblocks predicted by two vectors", 10 * 750, Macroblocks<bench::FilmCalls::kBoth>::Do,
+     Macroblocks<bench::FilmCalls::kBoth>::Services, 1000, 1},
+    {"picture of one predicted macroblock", 22'000 + 600, [] { Films().Decode(bench::FilmCalls::kForward, 1); },
+     [] { Films().DecodeServices(bench::FilmCalls::kForward, 1, 12); }, 1000, 1},
+    {"frame of a film's field", 12'000, [] { Films().Bob(); }, [] { Films().BobServices(); }, 1000, 3},
     {"one colour of the palette", 500,
      [] { DrvSetPalette(Desktop<8>::Get().display.Pdev(), &Colours(), 0, 17, 1); },
      [] {

@@ -92,66 +92,90 @@ CPass::~CPass() {
 
 // ---- Predictions -----------------------------------------------------------------------------------------------------
 
-struct Vector { LONG x, y; };
-Vector VectorOf(const DXVA_MVvalue& value) { return {value.horz, value.vert}; }
+struct Vector { LONG x, y; };  // in half samples
 
-// One macroblock, predicted from one picture or from two.
+// Macroblocks that are predicted from one picture, or from two.
+template <uint32_t references>
 class CPredictor {
  public:
-  explicit CPredictor(CDxvaDecoder* decoder) : set_(&decoder->textures), areas_(decoder->geometry) {}
-
-  // `vectors` and `fields`: of each reference, first the frame's or top field's, then the bottom field's.
-  uint32_t* Draw(uint32_t* at, uint32_t motion, LONG column, LONG row, const Vector (&vectors)[2][2],
-                 const uint32_t (&fields)[2][2]) {
-    const LONG cb = static_cast<LONG>(areas_.width / 2);
-    if (motion & kMacroblockFrameMotion) {
-      const Vector first = vectors[0][0], second = vectors[1][0];
-      at = Block(at, 16 * column, 16 * row, 16, 16, 16 * row, 16 * row, first, second);
-      const Vector a = {first.x / 2, first.y / 2}, b = {second.x / 2, second.y / 2};
-      const LONG y = areas_.Chroma() + 8 * row;
-      at = Block(at, cb + 8 * column, y, 8, 8, y, y, a, b);
-      at = Block(at, 8 * column, y, 8, 8, y, y, a, b);
+  // `first`: the first vector that counts.
+  CPredictor(const CDxvaDecoder* decoder, uint32_t first)
+      : areas_(decoder->geometry), cb_(static_cast<LONG>(areas_.width / 2)), first_(first) {
+    for (uint32_t k = 0; k < references; ++k) {
+      halfColumn_[k] = 0.5 * decoder->textures.columnSize[k];
+      halfRow_[k] = 0.5 * decoder->textures.rowSize[k];
     }
-    if (motion & kMacroblockFieldMotion) {
-      for (uint32_t k = 0; k < 2; ++k) {
-        const Vector first = vectors[0][k], second = vectors[1][k];
-        at = Block(at, 16 * column, areas_.Field(k) + 8 * row, 16, 8, areas_.Field(fields[0][k]) + 8 * row,
-                   areas_.Field(fields[1][k]) + 8 * row, {first.x, first.y / 2}, {second.x, second.y / 2});
-        for (LONG left : {cb, LONG{0}})
-          at = Block(at, left + 8 * column, areas_.FieldChroma(k) + 4 * row, 8, 4,
-                     areas_.FieldChroma(fields[0][k]) + 4 * row, areas_.FieldChroma(fields[1][k]) + 4 * row,
-                     {first.x / 2, first.y / 4}, {second.x / 2, second.y / 4});
+  }
+  static constexpr uint32_t kFrameWords = 3 * DxvaRectangleWords(references), kFieldWords = 2 * kFrameWords;
+
+  uint32_t* DrawFrame(uint32_t* at, const DXVA_MVvalue* vectors, LONG column, LONG row) const {
+    Vector luma[references], chroma[references];
+    LONG lumaY[references], chromaY[references];
+    const LONG y = areas_.Chroma() + 8 * row;
+    for (uint32_t k = 0; k < references; ++k) {
+      const DXVA_MVvalue& vector = vectors[first_ + k];
+      luma[k] = {vector.horz, vector.vert};
+      chroma[k] = {vector.horz / 2, vector.vert / 2};
+      lumaY[k] = 16 * row;
+      chromaY[k] = y;
+    }
+    at = Block(at, 16 * column, 16 * row, 16, 16, lumaY, luma);
+    at = Block(at, cb_ + 8 * column, y, 8, 8, chromaY, chroma);
+    return Block(at, 8 * column, y, 8, 8, chromaY, chroma);
+  }
+
+  // `selects`: of which field each vector speaks.
+  uint32_t* DrawFields(uint32_t* at, const DXVA_MVvalue* vectors, uint32_t selects, LONG column, LONG row) const {
+    for (uint32_t bottom = 0; bottom < 2; ++bottom) {
+      Vector luma[references], chroma[references];
+      LONG lumaY[references], chromaY[references];
+      for (uint32_t k = 0; k < references; ++k) {
+        const uint32_t which = first_ + k + 2 * bottom, field = selects >> which & 1;
+        const DXVA_MVvalue& vector = vectors[which];
+        luma[k] = {vector.horz, vector.vert / 2};
+        chroma[k] = {vector.horz / 2, vector.vert / 4};
+        lumaY[k] = areas_.Field(field) + 8 * row;
+        chromaY[k] = areas_.FieldChroma(field) + 4 * row;
       }
+      const LONG y = areas_.FieldChroma(bottom) + 4 * row;
+      at = Block(at, 16 * column, areas_.Field(bottom) + 8 * row, 16, 8, lumaY, luma);
+      at = Block(at, cb_ + 8 * column, y, 8, 4, chromaY, chroma);
+      at = Block(at, 8 * column, y, 8, 4, chromaY, chroma);
     }
     return at;
   }
-  static constexpr uint32_t kMostWords = 9 * DxvaRectangleWords(2);
 
  private:
-  uint32_t* Block(uint32_t* at, LONG x, LONG y, LONG width, LONG height, LONG firstY, LONG secondY, Vector first,
-                  Vector second) {
-    DxvaTexSetMotion(set_, {first.x, first.y}, {second.x, second.y});
-    const RECTL from[] = {RectAt(x, firstY, width, height), RectAt(x, secondY, width, height)};
-    return DxvaTexSetDraw(set_, at, RectAt(x, y, width, height), from);
+  [[gnu::always_inline]] uint32_t* Block(uint32_t* at, LONG x, LONG y, LONG width, LONG height,
+                                         const LONG (&fromY)[references], const Vector (&vectors)[references]) const {
+    for (uint32_t k = 0; k < references; ++k) {
+      const double left = (2 * x + 1 + vectors[k].x) * halfColumn_[k];
+      const double top = (2 * fromY[k] + 1 + vectors[k].y) * halfRow_[k];
+      at = DxvaPutCorners(at, kPktVertexTexture + k, left, top, left + 2 * width * halfColumn_[k], top + 2 * height * halfRow_[k]);
+    }
+    const double left = x + 0.5, top = y + 0.5;
+    return DxvaPutCorners(at, kPktVertexX, left, top, left + width, top + height);
   }
 
-  CDxvaTexSet* set_;
-  const DxvaGeometry& areas_;
+  const DxvaGeometry areas_;
+  const LONG cb_;
+  const uint32_t first_;
+  double halfColumn_[references], halfRow_[references];
 };
 
-void Predict(CDxvaDecoder* decoder, uint32_t forward, uint32_t backward) {
+// Those that are predicted from just these pictures.
+template <uint32_t references>
+void Predict(CDxvaDecoder* decoder, uint32_t directions) {
+  constexpr uint32_t kBoth = kMacroblockForward | kMacroblockBackward;
   CPrimaryDmaBuffer* ring = decoder->pdev->commandRing;
-  CPredictor predictor(decoder);
+  const CPredictor<references> predictor(decoder, directions == kMacroblockBackward);
   DxvaForEachMacroblock(decoder, [&](const auto& record, LONG column, LONG row, uint32_t) {
-    const uint32_t type = record.wMBtype, motion = type & (kMacroblockFieldMotion | kMacroblockFrameMotion);
-    const bool isBackward = type & kMacroblockBackward, isForward = type & kMacroblockForward || !isBackward;
-    if (type & kMacroblockIntra || !motion || isForward != (forward != 0) || isBackward != (backward != 0)) return;
-    const auto field = [type](uint32_t vector) { return type / kMacroblockFieldSelect >> vector & 1; };
-    const uint32_t first = forward ? 0 : 1;
-    const Vector vectors[2][2] = {{VectorOf(record.MVector[first]), VectorOf(record.MVector[first + 2])},
-                                  {VectorOf(record.MVector[1]), VectorOf(record.MVector[3])}};
-    const uint32_t fields[2][2] = {{field(first), field(first + 2)}, {field(1), field(3)}};
-    ring->write = predictor.Draw(ring->Reserve(CPredictor::kMostWords), motion, column, row, vectors, fields);
+    const uint32_t type = record.wMBtype, asked = type & kBoth ? type & kBoth : +kMacroblockForward;
+    if (type & kMacroblockIntra || asked != directions) return;
+    if (type & kMacroblockFrameMotion)
+      predictor.DrawFrame(ring->Reserve(predictor.kFrameWords), record.MVector, column, row);
+    if (type & kMacroblockFieldMotion)
+      predictor.DrawFields(ring->Reserve(predictor.kFieldWords), record.MVector, type / kMacroblockFieldSelect, column, row);
   });
 }
 
@@ -160,13 +184,13 @@ void Predict(CDxvaDecoder* decoder, uint32_t forward, uint32_t backward) {
 void DxvaMotionPass(CDxvaDecoder* decoder, CSurface* prediction, CSurface* reference, uint32_t direction) {
   DxvaTexSetSource(&decoder->textures, DxvaTexMode::Reference, reference);
   CPass pass(decoder, prediction, DxvaProgram::Plain);
-  Predict(decoder, direction == kMacroblockForward, direction == kMacroblockBackward);
+  Predict<1>(decoder, direction);
 }
 
 void DxvaBidirPass(CDxvaDecoder* decoder, CSurface* prediction, CSurface* forward, CSurface* backward) {
   DxvaTexSetSource(&decoder->textures, DxvaTexMode::BothReferences, forward, backward);
   CPass pass(decoder, prediction, DxvaProgram::Mean);
-  Predict(decoder, 1, 1);
+  Predict<2>(decoder, kMacroblockForward | kMacroblockBackward);
 }
 
 // ---- Whole surfaces --------------------------------------------------------------------------------------------------

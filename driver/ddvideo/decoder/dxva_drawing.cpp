@@ -112,7 +112,6 @@ void DxvaTexSetSource(CDxvaTexSet* set, DxvaTexMode mode, CSurface* s0, CSurface
   set->mode = mode;
   CSurface* given[kStages] = {s0, s1, s2, s3};
   for (uint32_t k = 0; k < kStages; ++k) set->sources[k] = given[k];
-  set->motion[0] = set->motion[1] = {0, 0};
   set->dirty = TRUE;
 }
 
@@ -120,37 +119,14 @@ uint32_t* DxvaTexSetDraw(const CDxvaTexSet* set, uint32_t* at, const RECTL& to, 
   // Filters count from the middle of a sample.
   const bool isCentred = set->mode != DxvaTexMode::Residuals && set->mode != DxvaTexMode::MergeFields &&
                          set->mode != DxvaTexMode::Subpicture;
-  const float centre = isCentred ? 0.5f : 0;
-  // The third corner's position draws.
-  const auto put = [&at](uint32_t corner, uint32_t y, uint32_t x, uint32_t w, uint32_t yWord, uint32_t xWord) {
-    at[0] = PacketHeader(static_cast<uint8_t>(kPktVertex0 + corner), static_cast<uint8_t>(y), static_cast<uint8_t>(x));
-    at[1] = w;
-    at[2] = yWord;
-    at[3] = xWord;
-    at += 4;
-  };
+  const double centre = isCentred ? 0.5 : 0;
   for (uint32_t k = 0; k < set->unitCount; ++k) {
     const RECTL& area = from[k];
-    float dx = centre, dy = centre;
-    if (k < 2) {
-      dx += 0.5f * static_cast<float>(set->motion[k].x);
-      dy += 0.5f * static_cast<float>(set->motion[k].y);
-    }
     const double column = set->columnSize[k], row = set->rowSize[k];
-    const auto across = [&](LONG x) { return FloatWord(static_cast<float>((static_cast<float>(x) + dx) * column)); };
-    const auto down = [&](LONG y) { return FloatWord(static_cast<float>((static_cast<float>(y) + dy) * row)); };
-    const uint32_t left = across(area.left), top = down(area.top);
-    put(0, kPktVertexY, kPktVertexTexture + k, 0, top, left);
-    put(1, kPktVertexY, kPktVertexTexture + k, 0, top, across(area.right));
-    put(2, kPktVertexY, kPktVertexTexture + k, 0, down(area.bottom), left);
+    at = DxvaPutCorners(at, kPktVertexTexture + k, (area.left + centre) * column, (area.top + centre) * row,
+                        (area.right + centre) * column, (area.bottom + centre) * row);
   }
-  constexpr uint32_t kOne = FloatWord(1);
-  const auto place = [centre](LONG at) { return FloatWord(static_cast<float>(at) + centre); };
-  const uint32_t left = place(to.left), top = place(to.top);
-  put(0, kPktVertexY, kPktVertexX, kOne, top, left);
-  put(1, kPktVertexY, kPktVertexX, kOne, top, place(to.right));
-  put(2, kPktVertexYLast, kPktVertexX, kOne, place(to.bottom), left);
-  return at;
+  return DxvaPutCorners(at, kPktVertexX, to.left + centre, to.top + centre, to.right + centre, to.bottom + centre);
 }
 
 // ---- Programs --------------------------------------------------------------------------------------------------------

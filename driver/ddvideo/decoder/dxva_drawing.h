@@ -4,6 +4,7 @@
 
 #include "driver/state/stage_program.h"
 #include "driver/surface/texture_set.h"
+#include "platform/board.h"
 
 enum class DxvaTexMode : uint32_t {
   Residuals = 2,
@@ -43,7 +44,6 @@ class CDxvaTexSet final : public CTexUnitSet {
 
   DxvaTexMode mode = DxvaTexMode::Field;
   CSurface* sources[kStages] = {};
-  POINTL motion[2] = {};  // of the first two sources, in half samples
   double columnSize[kStages] = {}, rowSize[kStages] = {};  // of a texel, as a part of the whole
 
  private:
@@ -54,9 +54,25 @@ class CDxvaTexSet final : public CTexUnitSet {
 // Those that the mode doesn't ask for are null.
 void DxvaTexSetSource(CDxvaTexSet* set, DxvaTexMode mode, CSurface* s0, CSurface* s1 = nullptr, CSurface* s2 = nullptr,
                       CSurface* s3 = nullptr);
-inline void DxvaTexSetMotion(CDxvaTexSet* set, POINTL first, POINTL second) {
-  set->motion[0] = first;
-  set->motion[1] = second;
+
+// Where one attribute lies at the corners of a rectangle. The last packet of the positions draws.
+[[gnu::always_inline]] inline uint32_t* DxvaPutCorners(uint32_t* at, uint32_t attribute, double left, double top,
+                                                       double right, double bottom) {
+  const bool isPosition = attribute == kPktVertexX;
+  // Numbers go from the processor's registers into the ring: each detour costs as much as the computation.
+  auto* numbers = reinterpret_cast<float*>(at);
+  const auto header = [attribute](uint32_t corner, uint32_t y) {
+    return PacketHeader(static_cast<uint8_t>(kPktVertex0 + corner), static_cast<uint8_t>(y), static_cast<uint8_t>(attribute));
+  };
+  at[0] = header(0, kPktVertexY);
+  at[4] = header(1, kPktVertexY);
+  at[8] = header(2, isPosition ? kPktVertexYLast : kPktVertexY);
+  at[1] = at[5] = at[9] = isPosition ? FloatWord(1) : 0;
+  numbers[2] = numbers[6] = static_cast<float>(top);
+  numbers[3] = numbers[11] = static_cast<float>(left);
+  numbers[7] = static_cast<float>(right);
+  numbers[10] = static_cast<float>(bottom);
+  return at + 12;
 }
 
 // One rectangle, into room for so many words. Each unit has a source rectangle.
