@@ -4,6 +4,7 @@
 
 #include "driver/ddvideo/aggregate.h"
 #include "tests/ddvideo/film_player.h"
+#include "tests/session/artist.h"
 #include "tests/session/session.h"
 
 namespace {
@@ -14,7 +15,7 @@ class Decoder : public testing::Test {
  protected:
   void Start(uint32_t chip = 0x0001) {
     session = std::make_unique<Session>(host::PlainProfile(2, chip));
-    ASSERT_TRUE(session->Load() && session->EnableHead(0));
+    ASSERT_TRUE(session->Load() && session->EnableHead(0, host::Mode(640, 480, 32)));
     ASSERT_TRUE(session->heads[0]->EnableSurface() && session->heads[0]->EnableDirectDraw());
   }
   void StartSecond() {
@@ -107,6 +108,7 @@ TEST_F(Decoder, ShowsPicturesThatPredictNothing) {
 }
 
 // The film is looked at when it has ended: the board works late, and the player writes new buffers all the time.
+// Meanwhile others draw.
 TEST_F(Decoder, PredictsPictures) {
   for (uint32_t chip : {0x0001, 0x0401}) {
     SCOPED_TRACE(chip);
@@ -115,6 +117,8 @@ TEST_F(Decoder, PredictsPictures) {
       host::DirectDraw directDraw(*session->heads[0]);
       FilmPlayer player(directDraw, kWidth, kHeight);
       ASSERT_TRUE(player.IsReady());
+      Artist artist(*session->heads[0], chip);
+      player.between = [&] { artist.Draw(5); };
       Film first(kWidth, kHeight), last = first, between = first;
       const std::vector<Macroblock> scene = Scene(kWidth, kHeight);
       for (const Macroblock& macroblock : scene) Foretell(first, macroblock, nullptr, nullptr);
@@ -133,6 +137,7 @@ TEST_F(Decoder, PredictsPictures) {
       for (const Macroblock& macroblock : fine) Foretell(between, macroblock, &first, &last);
       EXPECT_EQ(player.Send(3, fine, 0, 1), DD_OK);
       EXPECT_LE(Distance(player.Read(3), between), 1);
+      EXPECT_EQ(artist.Difference(), "");
     }
     Stop();
   }
@@ -192,6 +197,52 @@ TEST_F(Decoder, LaysPicturesOverFilms) {
     }
     Stop();
   }
+}
+
+TEST_F(Decoder, AgreesOnHowItIsAsked) {
+  Start();
+  {
+    host::DirectDraw directDraw(*session->heads[0]);
+    FilmPlayer player(directDraw, kWidth, kHeight);
+    ASSERT_TRUE(player.IsReady());
+    DXVA_ConfigPictureDecode asked = {}, answer = {};
+    asked.guidConfigBitstreamEncryption = asked.guidConfigMBcontrolEncryption = asked.guidConfigResidDiffEncryption = DXVA_NoEncrypt;
+    asked.bConfigMBcontrolRasterOrder = asked.bConfigResidDiffHost = asked.bConfigSpatialResid8 = 1;
+    const DWORD probe = DXVA_QUERYORREPLYFUNCFLAG_DECODER_PROBE_QUERY | kDxvaPictureDecode;
+    const auto ask = [&](DWORD function, DWORD in = sizeof(asked), DWORD out = sizeof(answer)) {
+      return player.device.Render(function, &asked, in, &answer, out);
+    };
+    EXPECT_EQ(ask(probe), DD_OK);
+    EXPECT_EQ(answer.dwFunction, probe | kDxvaFromAccelerator);
+    asked.bConfigSpatialResid8 = 0;
+    EXPECT_EQ(ask(probe), S_FALSE);
+    EXPECT_EQ(answer.dwFunction, probe | kDxvaFromAccelerator | kDxvaRejected);
+    EXPECT_EQ(answer.bConfigSpatialResid8, 1);
+    answer = {};
+    EXPECT_EQ(ask(probe, sizeof(asked), 4), E_INVALIDARG);
+    EXPECT_EQ(ask(probe, 4), E_INVALIDARG);
+    EXPECT_EQ(answer.bConfigSpatialResid8, 0);
+    EXPECT_EQ(ask(kDxvaPictureDecode), S_FALSE);  // no question
+    EXPECT_EQ(player.device.Render(kDxvaExecute, nullptr, 0, &answer, 4), E_POINTER);
+
+    const DXVA_BufferDescription description = {};
+    DWORD word;
+    EXPECT_EQ(player.device.Render(kDxvaExecute, &description, 39, &word, 4, {player.parameters.get()}), E_INVALIDARG);
+    EXPECT_EQ(player.device.Begin(*player.residuals[0], 0), E_INVALIDARG);
+    EXPECT_EQ(player.device.Begin(*player.pictures[0], 10), E_INVALIDARG);
+    player.device.Close();
+
+    struct { DXVA_ConnectMode mode; DWORD bytes; SIZEL size; HRESULT result; } const instances[] = {
+        {{{}, 0xA}, 18, {720, 576}, DD_OK},           {{{}, 0xD}, 18, {2048, 640}, DD_OK},
+        {{{}, 0xA}, 17, {720, 576}, E_INVALIDARG},    {{{}, 0xFFFF}, 18, {720, 576}, E_INVALIDARG},
+        {{{}, 0xA}, 18, {720, 644}, E_OUTOFMEMORY},   {{{}, 0xA}, 18, {100000, 16}, E_OUTOFMEMORY},
+        {{{}, 0xA}, 18, {720, -1}, E_OUTOFMEMORY},    {{{}, 0xA}, 18, {0, 0}, E_OUTOFMEMORY}};
+    for (const auto& [mode, bytes, size, result] : instances) {
+      SCOPED_TRACE(testing::Message() << mode.wRestrictedMode << " " << bytes << " " << size.cx << " " << size.cy);
+      EXPECT_EQ(host::FilmDevice(directDraw, DXVA_ModeMPEG2_A, size, &mode, bytes).Result(), result);
+    }
+  }
+  Stop();
 }
 
 TEST_F(Decoder, BelongsToOneHeadAtATime) {

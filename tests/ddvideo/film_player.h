@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <array>
 #include <cstring>
+#include <functional>
 #include <memory>
 #include <vector>
 
@@ -34,7 +35,7 @@ struct Macroblock {
 
 class FilmPlayer {
  public:
-  static constexpr int kBuffers = 4;
+  static constexpr int kBuffers = 2;
 
   FilmPlayer(host::DirectDraw& directDraw, int width, int height)
       : directDraw(directDraw),
@@ -81,6 +82,7 @@ class FilmPlayer {
       const size_t end = macroblocks.size() * (call + 1) / calls;
       result = SendPart({macroblocks.begin() + done, macroblocks.begin() + end}, head.bPicIntra);
       done = end;
+      if (between) between();
     }
     device.End();
     return result;
@@ -118,6 +120,7 @@ class FilmPlayer {
   host::FilmDevice device;
   std::shared_ptr<host::DrawSurface> parameters, controls[kBuffers], residuals[kBuffers], pictures[4];
   int next = 0;  // buffers take turns
+  std::function<void()> between;  // what others do behind each call
 
  private:
   HRESULT SendPart(const std::vector<Macroblock>& macroblocks, bool isIntra) {
