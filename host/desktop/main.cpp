@@ -10,6 +10,7 @@
 #include "host/board/board.h"
 #include "host/desktop/applications.h"
 #include "host/desktop/body.h"
+#include "host/desktop/movie.h"
 #include "host/desktop/picture.h"
 #include "host/desktop/scene.h"
 #include "host/engine/drawing.h"
@@ -329,6 +330,28 @@ bool RunBody(const char* module, host::Board& board, host::Miniport& miniport) {
   return isLike;
 }
 
+bool RunMovie(const char* module, host::Board& board, host::Miniport& miniport) {
+  constexpr uint32_t kFrames = 30;
+  const auto driver = host::Driver::Load(module);
+  if (!driver) return false;
+  host::Display display(*driver, miniport.Device(0));
+  if (!display.EnablePdev(host::Mode(1024, 768, 32)) || !display.EnableSurface() || !display.EnableDirectDraw()) return false;
+  DrawScene(display, *display.Surface());
+  Movie movie(display);
+  if (!movie.Start()) {
+    std::printf("no movie: the driver gives no decoder\n");
+    return false;
+  }
+  for (uint32_t i = 0; i < kFrames; ++i)
+    if (!movie.Play()) return false;
+  const host::Picture picture = board.Look(0);
+  const bool isRight = movie.Differences(picture) < 352 * 240 / 50;  // colours run into each other at edges
+  const std::string file = FolderOf(module) + "movie.png";
+  std::printf("%u frames of a film that the board decodes, with a subtitle: %s, %s\n", kFrames,
+              isRight ? "the last one is right" : "the last one is wrong", SavePng(picture, file) ? file.c_str() : "not saved");
+  return isRight;
+}
+
 }  // namespace
 
 int main(int argc, char** argv) {
@@ -352,6 +375,7 @@ int main(int argc, char** argv) {
   bool worked = run(RunHeads, profile);
   worked &= run(RunBlocks, host::PlainProfile(kHeads));
   worked &= run(RunBody, host::PlainProfile());
+  worked &= run(RunMovie, host::PlainProfile());
   profile = host::PlainProfile();
   profile.miniport.outputs = 2;
   host::BoardProfile mirroring = profile;

@@ -3,7 +3,7 @@
 #include <random>
 
 #include "driver/ddvideo/aggregate.h"
-#include "tests/ddvideo/film_player.h"
+#include "tests/ddvideo/foretold_film.h"
 #include "tests/session/artist.h"
 #include "tests/session/session.h"
 
@@ -155,34 +155,12 @@ TEST_F(Decoder, LaysPicturesOverFilms) {
       const std::vector<Macroblock> scene = Scene(kWidth, kHeight);
       for (const Macroblock& macroblock : scene) Foretell(film, macroblock, nullptr, nullptr);
       EXPECT_EQ(player.Send(0, scene), DD_OK);
-      EXPECT_EQ(player.device.Begin(*player.pictures[1], 1), DD_OK);
-
-      auto colours = player.MakeBuffer(DXVA_AYUV_BUFFER), graphic = player.MakeBuffer(DXVA_IA44_SURFACE_BUFFER),
-           blend = player.MakeBuffer(DXVA_ALPHA_BLEND_COMBINATION_BUFFER);
-      ASSERT_TRUE(colours && graphic && blend);
       DXVA_AYUVsample2 table[16];
       for (auto& [cr, cb, y, alpha] : table) cr = random(), cb = random(), y = random(), alpha = 0;
-      FilmPlayer::Write(*colours, table, sizeof(table));
       std::vector<uint32_t> texels(kWidth * kHeight);
       for (uint32_t& texel : texels) texel = random() & 0xFF;
-      ASSERT_TRUE(graphic->Write(texels));
       // It leads out of the picture on the right.
-      DXVA_BlendCombination how = {};
-      how.wBlendedDestinationIndex = 1;
-      how.GraphicSourceRect = {8, 10, 108, 60};
-      how.GraphicDestinationRect = {kWidth - 80, 20, kWidth + 20, 70};
-      FilmPlayer::Write(*blend, &how, sizeof(how));
-      const auto buffer = [](DWORD type) {
-        DXVA_BufferDescription description = {};
-        description.dwTypeIndex = type;
-        return description;
-      };
-      EXPECT_EQ(player.device.Execute({{buffer(DXVA_AYUV_BUFFER), colours.get()}}), DD_OK);
-      FilmPlayer::Write(*colours, std::vector<uint8_t>(sizeof(table)).data(), sizeof(table));
-      EXPECT_EQ(player.device.Execute({{buffer(DXVA_IA44_SURFACE_BUFFER), graphic.get()},
-                                       {buffer(DXVA_ALPHA_BLEND_COMBINATION_BUFFER), blend.get()}}),
-                DD_OK);
-
+      EXPECT_EQ(player.Blend(0, 1, texels, table, {8, 10, 108, 60}, {kWidth - 80, 20, kWidth + 20, 70}), DD_OK);
       for (int k = 0; k < 3; ++k) {
         const int scale = k ? 2 : 1;
         for (int y = 20 / scale; y < 70 / scale; ++y)
@@ -241,6 +219,28 @@ TEST_F(Decoder, AgreesOnHowItIsAsked) {
       SCOPED_TRACE(testing::Message() << mode.wRestrictedMode << " " << bytes << " " << size.cx << " " << size.cy);
       EXPECT_EQ(host::FilmDevice(directDraw, DXVA_ModeMPEG2_A, size, &mode, bytes).Result(), result);
     }
+  }
+  Stop();
+}
+
+TEST_F(Decoder, GivesBackWhatItHadWhenMemoryIsRefused) {
+  Start();
+  {
+    host::DirectDraw directDraw(*session->heads[0]);
+    const std::string before = session->LeftBehind();
+    std::optional<host::FilmDevice> device;
+    uint32_t failures = 0;
+    for (uint32_t k = 1, asked = k; asked >= k; ++k) {
+      host::RefuseAllocation(k);
+      const HRESULT result = Open(directDraw, device);
+      asked = host::AllocationsAsked();
+      host::RefuseAllocation(0);
+      EXPECT_TRUE(result == DD_OK || result == E_OUTOFMEMORY);
+      failures += result != DD_OK;
+      device.reset();
+      EXPECT_EQ(session->LeftBehind(), before);
+    }
+    EXPECT_GT(failures, 0u);
   }
   Stop();
 }

@@ -57,7 +57,6 @@ class CDxvaDecoder final : public CEventSubscriber {
   CSurface* graphic = nullptr;
   DXVA_PictureParameters parameters = {};
   DXVA_BlendCombination blend = {};
-  uint32_t alphaLoadType = 0;  // that was agreed on
   DXVA_AYUVsample2 colours[16] = {};
   BOOL hasColours = FALSE, isPaletteStale = FALSE;
 

@@ -250,7 +250,7 @@ BOOL DxvaConfigMatches(const void* proposal, const void* known, uint32_t from, u
                           end - from) == 0;
 }
 
-HRESULT AnswerQuery(CDxvaDecoder* decoder, DD_RENDERMOCOMPDATA* data) {
+HRESULT AnswerQuery(const CDxvaDecoder* decoder, DD_RENDERMOCOMPDATA* data) {
   constexpr uint32_t kChoices = offsetof(DXVA_ConfigAlphaLoad, bConfigDataType);  // behind the same header everywhere
   const DWORD query = data->dwFunction & kDxvaFunctionMask;
   if (query != DXVA_QUERYORREPLYFUNCFLAG_DECODER_PROBE_QUERY && query != DXVA_QUERYORREPLYFUNCFLAG_DECODER_LOCK_QUERY)
@@ -279,7 +279,6 @@ HRESULT AnswerQuery(CDxvaDecoder* decoder, DD_RENDERMOCOMPDATA* data) {
   const BOOL isTaken = DxvaConfigMatches(data->lpInputData, known, kChoices, size);
   __builtin_memcpy(data->lpOutputData, isTaken ? data->lpInputData : known, size);
   *static_cast<DWORD*>(data->lpOutputData) = data->dwFunction | kDxvaFromAccelerator | WordWhen(!isTaken, kDxvaRejected);
-  if (isTaken && known == &alphaLoad) decoder->alphaLoadType = 1;
   return isTaken ? DD_OK : S_FALSE;
 }
 
