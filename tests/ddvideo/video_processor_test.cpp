@@ -1,5 +1,7 @@
 // The board makes frames of fields, and adjusts the colours of films.
 #include <cmath>
+#include <cstdlib>
+#include <random>
 
 #include "host/engine/film_device.h"
 #include "tests/session/session.h"
@@ -57,6 +59,15 @@ class VideoProcessor : public testing::Test {
       }
     film.Unlock();
   }
+  static std::vector<uint8_t> Bytes(host::DrawSurface& film) {
+    std::vector<uint8_t> bytes;
+    host::DrawSurface::Pixels pixels;
+    if (film.Lock(pixels, nullptr, DDLOCK_READONLY) != DD_OK) return bytes;
+    for (int y = 0; y < film.Size().cy; ++y)
+      bytes.insert(bytes.end(), pixels.data + y * pixels.pitch, pixels.data + y * pixels.pitch + 2 * film.Size().cx);
+    film.Unlock();
+    return bytes;
+  }
   static DXVA_VideoDesc Description(DWORD code, int width = kWidth, int height = kHeight) {
     return {sizeof(DXVA_VideoDesc), DWORD(width), DWORD(height), DXVA_SampleFieldInterleavedEvenFirst, code, {}, {}};
   }
@@ -96,6 +107,25 @@ TEST_F(VideoProcessor, ShowsOneFieldAtATime) {
           EXPECT_LE(most, 4);
         }
     }
+
+    // Into another film, lines and colours stay what they are.
+    auto frame = Film(code), other = Film(FourCC("YV12"));
+    ASSERT_TRUE(frame && other);
+    const auto blt = Bob({0, 0, kWidth, kHeight}, {0, 0, kWidth, kHeight}, true, DXVA_SampleFieldInterleavedOddFirst);
+    EXPECT_EQ(bob.Render(kDxvaVideoBlt, &blt, sizeof(blt), nullptr, 0, {frame.get(), source.get()}), DD_OK);
+    auto expected = Film(code);
+    Paint(*expected, kBlue, kBlue);
+    EXPECT_EQ(Bytes(*frame), Bytes(*expected));
+
+    const auto narrow = Bob({0, 0, 32, kHeight}, {0, 0, kWidth, kHeight}, true, DXVA_SampleFieldInterleavedOddFirst);
+    const auto outside = Bob({0, 0, kWidth, kHeight}, {0, 0, kWidth, kHeight + 2}, true, DXVA_SampleFieldInterleavedOddFirst);
+    EXPECT_EQ(bob.Render(kDxvaVideoBlt, &blt, sizeof(blt), nullptr, 0, {other.get(), source.get()}), E_INVALIDARG);
+    EXPECT_EQ(bob.Render(kDxvaVideoBlt, &blt, sizeof(blt), nullptr, 0, {frame.get(), other.get()}), E_INVALIDARG);
+    EXPECT_EQ(bob.Render(kDxvaVideoBlt, &narrow, sizeof(blt), nullptr, 0, {frame.get(), source.get()}), E_INVALIDARG);
+    EXPECT_EQ(bob.Render(kDxvaVideoBlt, &outside, sizeof(blt), nullptr, 0, {frame.get(), source.get()}), E_INVALIDARG);
+    EXPECT_EQ(bob.Render(kDxvaVideoBlt, &blt, sizeof(blt), nullptr, 0, {frame.get()}), E_INVALIDARG);
+    EXPECT_EQ(bob.Render(kDxvaVideoBlt, &blt, 64, nullptr, 0, {frame.get(), source.get()}), E_INVALIDARG);
+    EXPECT_EQ(Bytes(*frame), Bytes(*expected));
   }
 }
 
@@ -133,6 +163,73 @@ TEST_F(VideoProcessor, AdjustsColours) {
     EXPECT_EQ(bob.Render(kDxvaVideoBlt, &frame, sizeof(frame), nullptr, 0, {picture.get(), copy.get()}), DD_OK);
     EXPECT_NEAR(shown(), i < 2 ? darker : 128, 6) << i;
   }
+}
+
+TEST_F(VideoProcessor, SaysWhatItCan) {
+  const DXVA_VideoDesc film = Description(FourCC("UYVY")), planes = Description(FourCC("YV12"));
+  host::FilmDevice container(*directDraw, DXVA_DeinterlaceContainerDevice, {kWidth, kHeight}, nullptr, 0);
+  ASSERT_EQ(container.Result(), DD_OK);
+  const auto ask = [&](DWORD function, const auto& question, auto& answer) {
+    return container.Render(function, &question, sizeof(question), &answer, sizeof(answer));
+  };
+  DXVA_DeinterlaceQueryAvailableModes modes;
+  EXPECT_EQ(ask(kDxvaQueryAvailableModes, film, modes), DD_OK);
+  EXPECT_TRUE(modes.Size == 20 && modes.NumGuids == 1 && modes.Guids[0] == DXVA_DeinterlaceBobDevice);
+  EXPECT_EQ(ask(kDxvaQueryAvailableModes, planes, modes), E_INVALIDARG);
+  EXPECT_EQ(modes.NumGuids, 0u);
+
+  DXVA_DeinterlaceQueryModeCaps mode = {sizeof(mode), DXVA_DeinterlaceBobDevice, film};
+  DXVA_DeinterlaceCaps caps;
+  EXPECT_EQ(ask(kDxvaQueryModeCaps, mode, caps), DD_OK);
+  EXPECT_TRUE(caps.Size == 32 && caps.d3dOutputFormat == FourCC("UYVY") && caps.VideoProcessingCaps == 7);
+  mode.Guid = DXVA_ProcAmpControlDevice;
+  EXPECT_EQ(ask(kDxvaQueryModeCaps, mode, caps), E_INVALIDARG);
+
+  DXVA_ProcAmpControlCaps controls;
+  EXPECT_EQ(ask(kDxvaProcAmpQueryCaps, film, controls), DD_OK);
+  EXPECT_EQ(controls.ProcAmpControlProps, 15u);
+  DXVA_ProcAmpControlQueryRange range = {sizeof(range), DXVA_ProcAmp_Saturation, film};
+  DXVA_VideoPropertyRange values;
+  EXPECT_EQ(ask(kDxvaProcAmpQueryRange, range, values), DD_OK);
+  EXPECT_TRUE(values.MaxValue == 10 && values.DefaultValue == 5 && values.StepSize == 0.01f);
+  range.ProcAmpControlProp = 16;
+  EXPECT_EQ(ask(kDxvaProcAmpQueryRange, range, values), E_INVALIDARG);
+  DWORD small = 7;
+  EXPECT_EQ(ask(kDxvaQueryAvailableModes, film, small), E_INVALIDARG);
+  EXPECT_EQ(small, 7u);
+}
+
+// Whatever the rectangles and surfaces are, only the target changes.
+TEST_F(VideoProcessor, KeepsToItsTarget) {
+  const char* wish = std::getenv("FILM_CALLS");
+  const int calls = wish ? std::atoi(wish) : 200;
+  std::mt19937 random(5);
+  const auto pick = [&](std::initializer_list<LONG> values) { return values.begin()[random() % values.size()]; };
+  const DXVA_VideoDesc film = Description(FourCC("YUY2"));
+  host::FilmDevice control(*directDraw, DXVA_ProcAmpControlDevice, {kWidth, kHeight}, &film, sizeof(film));
+  host::FilmDevice bob(*directDraw, DXVA_DeinterlaceBobDevice, {kWidth, kHeight}, &film, sizeof(film));
+  auto guard = Film(FourCC("YUY2")), source = Film(FourCC("YUY2")), second = Film(FourCC("YUY2")), last = Film(FourCC("YUY2"));
+  auto picture = Picture(100, 60), planes = Film(FourCC("YV12"));
+  for (auto& one : {guard, source, second, last}) Paint(*one, kRed, kBlue);
+  const std::vector<uint8_t> before = Bytes(*guard);
+  const auto rectangle = [&] {
+    const auto side = [&] { return pick({0, 0, 1, 7, 30, kHeight, kWidth, kWidth + 1, 100, -1, 0x7FFFFFFF, LONG(0x80000000)}); };
+    return random() % 2 ? RECTL{0, 0, kWidth, kHeight} : RECTL{side(), side(), side(), side()};
+  };
+  for (int i = 0; i < calls; ++i) {
+    host::DrawSurface* const targets[] = {picture.get(), second.get(), planes.get(), nullptr};
+    host::DrawSurface* const sources[] = {source.get(), source.get(), planes.get(), picture.get()};
+    const std::vector<host::DrawSurface*> surfaces = {targets[random() % 4], sources[random() % 4]};
+    if (random() % 2) {
+      const auto blt = Bob(rectangle(), rectangle(), random() % 2, random() % 6);
+      bob.Render(kDxvaVideoBlt, &blt, sizeof(blt), nullptr, 0, surfaces);
+    } else {
+      const auto value = [&] { return float(pick({0, 1, 5, 10, 11, -100, 180, -181})); };
+      const DXVA_ProcAmpControlBlt blt = {sizeof(blt), rectangle(), rectangle(), 1, value(), value(), value(), value()};
+      control.Render(kDxvaVideoBlt, &blt, sizeof(blt), nullptr, 0, surfaces);
+    }
+  }
+  for (auto& one : {guard, source, last}) EXPECT_EQ(Bytes(*one), before);
 }
 
 }  // namespace
