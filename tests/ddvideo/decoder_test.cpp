@@ -160,6 +160,10 @@ TEST_F(Decoder, LaysPicturesOverFilms) {
       std::vector<uint32_t> texels(kWidth * kHeight);
       for (uint32_t& texel : texels) texel = random() & 0xFF;
       // It leads out of the picture on the right.
+      // Two others come first, and the board is late.
+      DXVA_AYUVsample2 other[16] = {};
+      EXPECT_EQ(player.Blend(0, 2, texels, table, {0, 0, kWidth, kHeight}, {0, 0, kWidth, kHeight}), DD_OK);
+      EXPECT_EQ(player.Blend(0, 3, texels, other, {0, 0, kWidth, kHeight}, {0, 0, kWidth, kHeight}), DD_OK);
       EXPECT_EQ(player.Blend(0, 1, texels, table, {8, 10, 108, 60}, {kWidth - 80, 20, kWidth + 20, 70}), DD_OK);
       for (int k = 0; k < 3; ++k) {
         const int scale = k ? 2 : 1;

@@ -28,7 +28,8 @@ BOOL CDxvaDecoder::Create() {
   request.format = FindFormatById(formats, Format::A8R8G8B8);
   request.width = 256;
   request.height = 1;
-  if (!(work[kPalette] = SurfaceCreate(pdev, &request))) return FALSE;
+  for (uint32_t i : {kPalette, kOtherPalette})
+    if (!(work[i] = SurfaceCreate(pdev, &request))) return FALSE;
 
   uint8_t* line = SurfaceLock(work[kFieldMask], kLockWrite, nullptr);
   const uint32_t pitch = SurfaceGetPitch(work[kFieldMask]);
@@ -84,8 +85,10 @@ uint32_t FindNeeds(const CDxvaDecoder* decoder) {
   return needs;
 }
 
+// Null while it has no memory.
 CSurface* PictureOf(const CDxvaDecoder* decoder, uint32_t index) {
-  return decoder->pictures[index < CDxvaDecoder::kPictures ? index : 0];
+  CSurface* picture = decoder->pictures[index < Decoder::kPictures ? index : 0];
+  return picture && picture->block && picture->planar.chroma->block ? picture : nullptr;
 }
 
 RECTL FrameOf(const CDxvaDecoder* decoder) {
@@ -160,7 +163,7 @@ void DxvaDecodeFrame(CDxvaDecoder* decoder) {
   const DxvaGeometry& areas = decoder->geometry;
   decoder->columns = decoder->parameters.wPicWidthInMBminus1 + 1u;
   decoder->rows = decoder->parameters.wPicHeightInMBminus1 + 1u;
-  CSurface* picture = decoder->pictures[decoder->destination];
+  CSurface* picture = PictureOf(decoder, decoder->destination);
   if (!picture || !decoder->residuals || decoder->columns > areas.width / 16 || decoder->rows > areas.quarter / 4 ||
       decoder->recordBytes < sizeof(DXVA_MBctrl_I_HostResidDiff_1))
     return;
@@ -182,7 +185,9 @@ namespace {
 
 // The graphic's texels hold an alpha and a colour's number, four bits each.
 BOOL DxvaBuildPalette(CDxvaDecoder* decoder) {
-  CSurface* palette = decoder->work[Decoder::kPalette];
+  CSurface* palette = decoder->work[Decoder::kOtherPalette];
+  decoder->work[Decoder::kOtherPalette] = decoder->work[Decoder::kPalette];
+  decoder->work[Decoder::kPalette] = palette;
   auto* entries = reinterpret_cast<uint32_t*>(SurfaceLock(palette, kLockWrite, nullptr));
   for (uint32_t i = 0; entries && i < 256; ++i) {
     const DXVA_AYUVsample2& colour = decoder->colours[i % 16];
@@ -214,9 +219,11 @@ void DxvaBlendFrame(CDxvaDecoder* decoder) {
   DevLockExpect(decoder->pdev->adapter);
   const DXVA_BlendCombination& blend = decoder->blend;
   CSurface *source = PictureOf(decoder, blend.wPictureSourceIndex), *graphic = decoder->graphic;
-  CSurface *picture = PictureOf(decoder, blend.wBlendedDestinationIndex), *palette = decoder->work[Decoder::kPalette];
-  if (!source || !picture || !graphic || !graphic->block || !decoder->hasColours || !palette || !palette->block) return;
+  CSurface* picture = PictureOf(decoder, blend.wBlendedDestinationIndex);
+  if (!source || !picture || !graphic || !graphic->block || !decoder->hasColours) return;
   if (decoder->isPaletteStale && !DxvaBuildPalette(decoder)) return;
+  CSurface* palette = decoder->work[Decoder::kPalette];
+  if (!palette->block) return;
 
   if (source != picture) {
     const PlanarLayout &a = source->planar, &b = picture->planar;

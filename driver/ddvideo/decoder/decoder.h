@@ -34,6 +34,7 @@ class CDxvaDecoder final : public CEventSubscriber {
     kOverflow,
     kPicture,
     kPalette,
+    kOtherPalette,  // the board may still read the last one when the next comes
     kWorkSurfaces
   };
   static constexpr uint32_t kMostRecordBytes = 57600;  // that applications are told to send at once
