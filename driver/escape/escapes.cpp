@@ -85,14 +85,14 @@ uint32_t EscWndObjSetup(CPdev* pdev, SURFOBJ* surface, uint32_t inputBytes, cons
 
 ULONG DDICALL DrvEscape(SURFOBJ* pso, ULONG iEsc, ULONG cjIn, PVOID pvIn, ULONG cjOut, PVOID pvOut) {
   CPdev* pdev = PdevOf(pso->dhpdev);
-  // Windows lie on several boards: it takes their locks itself.
+  // Some of these look at several boards, and take the locks themselves.
+  if (iEsc == kEscapeClient) return ClientEscapeDispatch(pdev, cjIn, pvIn, cjOut, pvOut);
   if (iEsc == kEscapeFollowWindow) return EscWndObjSetup(pdev, pso, cjIn, pvIn, cjOut, pvOut);
   const CDevLockGuard lock(pdev);
   switch (iEsc) {
     case kEscapeQuerySupport: return EscQuerySupport(cjIn, pvIn);
     case kEscapeOpenGlCommand: return kRequestFailed;  // commands come another way
     case kEscapeOpenGlInfo: return OglGetInfo(cjIn, pvIn, cjOut, pvOut);
-    case kEscapeClient: return ClientEscapeDispatch(pdev, cjIn, pvIn, cjOut, pvOut);
     case kEscapeUtility:
     case kEscapeUtility2: return EscapePacketDispatch(pdev, cjIn, pvIn, cjOut, pvOut);
     case kEscapeSmoothing: Esc3dDebugFlag = !Esc3dDebugFlag; return 0;

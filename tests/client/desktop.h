@@ -29,15 +29,18 @@ class Desktop : public testing::Test {
   }
 
   // Of the desktop.
-  std::vector<uint32_t> Pixels(uint32_t head = 0) {
+  std::vector<uint32_t> Pixels(const CPdev* pdev) {
     session.board.Run();
-    const CDevSurface& surface = session.Pdev(head)->draw2d->primary;
+    const CDevSurface& surface = pdev->draw2d->primary;
     return session.board.ReadPixels({surface.enginePlacement, surface.layout.widthFormat, surface.layout.heightDepth}, 0, 0,
                                     width, height);
   }
   // Where it isn't what the list says; the last rectangle that holds a pixel counts.
   std::string Difference(const std::vector<std::pair<RECTL, uint32_t>>& expected, uint32_t head = 0) {
-    const std::vector<uint32_t> pixels = Pixels(head);
+    return DifferenceOn(session.Pdev(head), expected);
+  }
+  std::string DifferenceOn(const CPdev* pdev, const std::vector<std::pair<RECTL, uint32_t>>& expected) {
+    const std::vector<uint32_t> pixels = Pixels(pdev);
     for (LONG y = 0; y < LONG(height); ++y)
       for (LONG x = 0; x < LONG(width); ++x) {
         uint32_t colour = 0;

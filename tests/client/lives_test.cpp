@@ -101,13 +101,54 @@ TEST_F(ClientLives, GoOnAfterAnotherMode) {
   program.reset();
 }
 
+// The graphics engine changes modes by way of another device. The old one goes, or comes back.
+TEST_F(ClientLives, FollowTheirHeadToItsNextDevice) {
+  for (const bool oldGoesFirst : {false, true}) {
+    SCOPED_TRACE(oldGoesFirst);
+    Program program(session, {50, 60, 150, 160});
+    program.Open(width, height);
+    ASSERT_EQ(program.Make(kTexture, kShared), 0u);
+    *Levels(program, 1)[0] = 0x12345678;
+    ASSERT_EQ(program.Send(Program::Clear(0xFF00FF, {0, 0, 100, 100})), 0u);
+    {
+      const host::InProcess here(program.process);
+      ASSERT_TRUE(session.heads[0]->AssertMode(false));
+    }
+    host::Display next(*session.driver, session.miniport.Device(0));
+    ASSERT_TRUE(next.EnablePdev(host::Mode(width, height, 32)) && next.EnableSurface() && next.EnableDirectDraw());
+    if (oldGoesFirst) session.DisableHead(0);
+    program.device = &next;
+    EXPECT_EQ(program.Present(1, 1), oldGoesFirst ? uint32_t{kClientLost} : uint32_t{kClientOfOtherDevice});
+    ASSERT_EQ(program.Ask(ClientAttach()), 0u);
+    if (!oldGoesFirst) session.DisableHead(0);
+    EXPECT_EQ(*Levels(program, 1)[0], 0x12345678u);
+    program.FollowWindow();
+    ASSERT_EQ(program.MakeBuffers(width, height) | program.MakeContext(), 0u);
+    ASSERT_EQ(program.Send(Program::Clear(0x00FFFF, {0, 0, 100, 100})), 0u);
+    ASSERT_EQ(program.Present(100, 100), 0u);
+    EXPECT_EQ(DifferenceOn(PdevOf(next.Pdev()), {{{50, 60, 150, 160}, 0x00FFFF}}), "");
+    {
+      const host::InProcess here(program.process);
+      next.Disable();
+    }
+    ASSERT_TRUE(EnableDevice());
+    program.device = nullptr;
+    EXPECT_EQ(program.Ask(ClientDestroy()), uint32_t{kClientUnknown});
+  }
+}
+
 // Whatever is refused, the program is told, or does without, and nothing stays behind.
 TEST_F(ClientLives, DoWithoutWhatIsRefused) {
+  BOOL hasRefused = FALSE;
   const auto run = [&] {
     Program program(session, {10, 10, 60, 60});
     program.FollowWindow();
-    if (program.Create() || program.MakeBuffers(width, height) || program.Make(kTexture, kShared) || program.MakeContext()) return;
-    if (!program.Send(Program::Clear(0x123456, {0, 0, 50, 50}))) program.Present(50, 50);
+    if (!program.Create() && !program.MakeBuffers(width, height) && !program.Make(kTexture, kShared) && !program.MakeContext() &&
+        !program.Send(Program::Clear(0x123456, {0, 0, 50, 50})))
+      program.Present(50, 50);
+    // What is taken back is never refused.
+    hasRefused = session.miniport.HasRefused();
+    session.miniport.RefuseRequest(0);
   };
   run();
   const std::string before = session.LeftBehind();
@@ -121,6 +162,15 @@ TEST_F(ClientLives, DoWithoutWhatIsRefused) {
     ASSERT_EQ(session.LeftBehind().size(), before.size()) << session.LeftBehind();
   }
   EXPECT_GT(k, 10u);
+  k = 1;
+  for (bool wasRefused = true; wasRefused && k < 1000; ++k) {
+    SCOPED_TRACE(testing::Message() << "request " << k);
+    session.miniport.RefuseRequest(k);
+    run();
+    wasRefused = hasRefused;
+    ASSERT_EQ(session.LeftBehind().size(), before.size()) << session.LeftBehind();
+  }
+  EXPECT_GT(k, 4u);
   Program program(session, {10, 10, 60, 60});
   program.Open(width, height);
   EXPECT_EQ(program.Send(Program::Clear(0x123456, {0, 0, 50, 50})), 0u);

@@ -32,7 +32,8 @@ class Program {
   }
   ULONG Escape(ULONG code, ULONG inputBytes, void* input, ULONG outputBytes, void* output) {
     host::InProcess here(process);
-    return host::Escape(*session_->driver, *session_->heads[head]->Surface(), code, inputBytes, input, outputBytes, output);
+    SURFOBJ* desktop = device ? device->Surface() : session_->heads[head]->Surface();
+    return host::Escape(*session_->driver, *desktop, code, inputBytes, input, outputBytes, output);
   }
 
   void FollowWindow() {
@@ -117,6 +118,7 @@ class Program {
   // On one head a program has one client.
   uint32_t head;
   uint32_t client = 0;
+  host::Display* device = nullptr;  // in the place of the session's
 
  private:
   Session* session_;

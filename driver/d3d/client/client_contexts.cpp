@@ -24,9 +24,9 @@ BOOL Open(CPdev* pdev, CClientContext* context, const ClientCreateContext& reque
   return TRUE;
 }
 
-BOOL GetSlot(CPdev* pdev, CClientContext* context) {
+BOOL GetSlot(CClientContext* context) {
   CCompletionPage*& page = context->client->completionPage;
-  if (!page) page = CCompletionPage::Create(pdev);
+  if (!page) page = CCompletionPage::Create(context->client);
   return page && page->Take(context, &context->slot);
 }
 
@@ -69,7 +69,7 @@ uint32_t ClientServe(const ClientCall& call, const ClientCreateContext& request,
     }
   }
   if (!Open(call.pdev, context, request) || !(request.slotDeviceAddress ? ClientLends(client, request.slotDeviceAddress, 4)
-                                                                            : GetSlot(call.pdev, context))) {
+                                                                            : GetSlot(context))) {
     ClientContextClose(context);
     if (isNew) {
       client->contexts.Erase(request.context);

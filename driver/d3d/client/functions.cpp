@@ -4,6 +4,7 @@
 #include "driver/core/requests.h"
 #include "driver/core/settings.h"
 #include "driver/core/shared_blocks.h"
+#include "driver/d3d/client/windows.h"
 #include "driver/surface/process_memory.h"
 
 namespace {
@@ -96,6 +97,21 @@ uint32_t Check(const ClientCall& call, Need need) {
   return need != kNothing && need != kKnownClient && !call.pdev->enabled ? kClientDisabled : kClientDone;
 }
 
+uint32_t Run(CPdev* pdev, const Row& row, const void* request, void* reply) {
+  CDevLockGuard lock(pdev);
+  const ClientCall call = {pdev, FindClient(pdev, static_cast<const ClientRequest*>(request)->client)};
+  if (const uint32_t status = Check(call, row.need)) return status;
+  CHwAccessGuard access(pdev->adapter);
+  CFpuGuard fpu(&pdev->fpuArea);
+  return row.serve(call, request, reply);
+}
+
+// The configuration tells of all boards: none of their devices may end meanwhile.
+uint32_t RunBesideOthers(CPdev* pdev, const Row& row, const void* request, void* reply) {
+  const CWindowsGuard devices;
+  return Run(pdev, row, request, reply);
+}
+
 uint32_t Serve(CPdev* pdev, uint32_t inputBytes, const void* input, uint32_t outputBytes, void* output) {
   if (!pdev) return kClientNoDevice;
   if (!input) return kClientNoInput;
@@ -112,11 +128,7 @@ uint32_t Serve(CPdev* pdev, uint32_t inputBytes, const void* input, uint32_t out
   alignas(8) uint8_t request[kMostInput], reply[kMostOutput];
   MemCopyBytes(request, input, inputBytes);
   MemCopyBytes(reply, output, outputBytes);
-  const ClientCall call = {pdev, FindClient(pdev, reinterpret_cast<const ClientRequest*>(request)->client)};
-  if (const uint32_t status = Check(call, row.need)) return status;
-  CHwAccessGuard access(pdev->adapter);
-  CFpuGuard fpu(&pdev->fpuArea);
-  const uint32_t status = row.serve(call, request, reply);
+  const uint32_t status = (function == ClientGetConfig::kNumber ? RunBesideOthers : Run)(pdev, row, request, reply);
   if (!status) MemCopyBytes(output, reply, outputBytes);
   return status;
 }

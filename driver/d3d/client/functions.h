@@ -49,5 +49,5 @@ uint32_t ClientServe(const ClientCall& call, const ClientSetMirror& request, Cli
 uint32_t ClientServe(const ClientCall& call, const ClientUpdateMirror& request, ClientReply* reply);
 uint32_t ClientServe(const ClientCall& call, const ClientQueryHead& request, ClientHeadReply* reply);
 
-// Escape 100000. Under the device lock.
+// Escape 100000. Without a device lock.
 uint32_t ClientEscapeDispatch(CPdev* pdev, uint32_t inputBytes, const void* input, uint32_t outputBytes, void* output);

@@ -30,8 +30,9 @@ BOOL OpenView(CPdev* pdev, const void* memory, uint32_t bytes, BOOL isAsItIs, Cl
 
 // ---- Completion slots ----------------------------------------------------------------------------------------------------
 
-CCompletionPage* CCompletionPage::Create(CPdev* pdev) {
-  auto* page = new CCompletionPage(pdev);
+CCompletionPage* CCompletionPage::Create(const CClient* client) {
+  CPdev* pdev = client->pdev;
+  auto* page = new CCompletionPage(client);
   if (!page) return nullptr;
   void* memory = nullptr;
   if (AllocSysPages(pdev->adapter, 1, &memory, &page->deviceAddress_)) {
@@ -45,9 +46,9 @@ CCompletionPage* CCompletionPage::Create(CPdev* pdev) {
 CCompletionPage::~CCompletionPage() {
   if (!memory_) return;
   // The engine may still have stores for it.
-  if (pdev_->enabled) EngineDrainWait(pdev_->adapter);
-  if (view_.address) CloseView(pdev_, process_, view_);
-  FreeSysPages(pdev_->adapter, memory_);
+  if (client_->pdev->enabled) EngineDrainWait(client_->pdev->adapter);
+  if (view_.address) CloseView(client_->pdev, process_, view_);
+  FreeSysPages(client_->pdev->adapter, memory_);
 }
 
 BOOL CCompletionPage::Take(const CClientContext* context, CompletionSlot* slot) {
@@ -57,7 +58,7 @@ BOOL CCompletionPage::Take(const CClientContext* context, CompletionSlot* slot) 
     if (!users_[free]) i = free;
   if (i == kSlots) return FALSE;
   // Draws of the one that had it may still be under way.
-  EngineDrainWait(pdev_->adapter);
+  EngineDrainWait(client_->pdev->adapter);
   users_[i] = context;
   const uint32_t offset = i * kSlotBytes;
   MemFill(memory_ + offset / 4, 0, kSlotBytes);

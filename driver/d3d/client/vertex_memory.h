@@ -57,7 +57,7 @@ class CCompletionPage : public DevObject {
   static constexpr uint32_t kSlots = 128, kSlotBytes = 32;
 
   // Null: refused.
-  static CCompletionPage* Create(CPdev* pdev);
+  static CCompletionPage* Create(const CClient* client);
   ~CCompletionPage();
   CCompletionPage(const CCompletionPage&) = delete;
   CCompletionPage& operator=(const CCompletionPage&) = delete;
@@ -68,9 +68,9 @@ class CCompletionPage : public DevObject {
   uint32_t DeviceAddress() const { return deviceAddress_; }
 
  private:
-  explicit CCompletionPage(CPdev* pdev) : pdev_(pdev), process_(CurrentProcess()) {}
+  explicit CCompletionPage(const CClient* client) : client_(client), process_(CurrentProcess()) {}
 
-  CPdev* pdev_;
+  const CClient* client_;  // knows the device that the head has now
   uint32_t process_;
   uint32_t* memory_ = nullptr;
   uint32_t deviceAddress_ = 0;

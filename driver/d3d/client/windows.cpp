@@ -218,7 +218,15 @@ CPdev* FindOwner(CPdev* first, uint32_t window) {
   return pdev;
 }
 
+// That the window has gone may be told from in there.
+void DeleteObject(CWindowRecord* record) {
+  WNDOBJ* object = record->object;
+  record->object = nullptr;
+  if (object) EngDeleteWnd(object);
+}
+
 void RemoveFrom(CPdev* pdev, uint32_t window) {
+  if (CWindowRecord* record = WindowRegistryOf(pdev)->Find(window); record && !record->isCopy) DeleteObject(record);
   CDevLockGuard lock(pdev);
   Remove(WindowRegistryOf(pdev), window);
 }
@@ -255,9 +263,11 @@ void OglWindowRegister(CPdev* pdev, SURFOBJ* surface, const ClientFollowWindow& 
     }
     // It goes on with the record, but not with the object.
     if (owner != pdev) record->isCopy = TRUE;
-    EngDeleteWnd(record->object);  // that the window has gone may be told from in there
+    DeleteObject(record);
     object = Follow(surface, window);
     if (!object || object == kWndTracked) return RemoveFrom(owner, window);
+  } else if (CWindowRecord* old = WindowRegistryOf(pdev)->Find(window); old && !old->isCopy) {
+    DeleteObject(old);  // of a desktop that has gone
   }
   Add(pdev, request, object);
   const CWindowRecord* record = WindowRegistryOf(pdev)->Find(window);
