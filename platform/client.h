@@ -382,6 +382,22 @@ struct ClientVertices {
 };
 static_assert(sizeof(ClientVertices) == 48);
 
+// Each is followed by `words` dwords: four for each range, the first two or the last two of which count, by the buffer's choice.
+struct ClientRangeDraw { uint32_t source, words, kind, hasFence, fence, offset; };
+struct ClientRange { uint32_t start, end, otherStart, otherEnd; };
+enum ClientRangeSource : uint32_t { kRangeOfVertices = 0x0C000000, kRangeOfIndices16 = 0x18000000, kRangeOfIndices32 = 0x1C000000 };
+struct ClientIndexedDraw { uint32_t unused, count, kind, stream, indexBytes, offset; };
+// Commands for the engine that the program has put into its buffer. The last 16 bytes run once, behind all others.
+struct ClientBufferRange { uint32_t kind, start, end, otherStart, otherEnd, isLarger; };
+// The same with a place for stream 0. With hasDescriptors two words follow, the second of which is their number, and three
+// words for each.
+struct ClientOffsetRange { uint32_t kind, start, end, offset, otherStart, otherEnd, otherOffset, hasDescriptors; };
+// `words` dwords follow: what all vertices of this replay have in stream 1.
+struct ClientReplay { uint32_t list, words; };
+struct ClientListPart { uint32_t unused, kind, first, end; };
+static_assert(sizeof(ClientOffsetRange) == 32 && sizeof(ClientListPart) == 16);
+static_assert(sizeof(ClientRangeDraw) == 24 && sizeof(ClientIndexedDraw) == 24 && sizeof(ClientBufferRange) == 24);
+
 // ---- Windows -------------------------------------------------------------------------------------------------------------
 
 // kEscapeFollowWindow

@@ -42,6 +42,7 @@ enum SourceKind : uint32_t {
   kSourceBuffer,
   kSourceUser,  // the program's memory, which may go at any time
   kSourceCall,  // memory that the runtime keeps for as long as the call runs
+  kSourceClient,  // a buffer of the OpenGL client: it is taken away before it goes
 };
 
 struct VertexSource {
@@ -50,6 +51,7 @@ struct VertexSource {
   uint32_t stride = 0;
   uint32_t offset = 0;        // in the buffer
   uint32_t size = 0;          // bytes at the address; buffers know theirs
+  uint32_t engineAddress = 0;  // of a client's buffer, with the space in bits 0-1; 0: the engine doesn't reach it
 
   bool operator==(const VertexSource&) const = default;
 };
@@ -156,6 +158,8 @@ void D3dMultiplyTransform(CD3dRenderState* state, uint32_t which, const Mat4& ma
 void D3dSetMaterial(CD3dRenderState* state, const Material& material);
 void D3dLightEnable(CD3dRenderState* state, uint32_t index, BOOL on);
 void D3dSetLightData(CD3dRenderState* state, uint32_t index, const Light& light);
+// Of the OpenGL client: in eye space, with angles in degrees from the middle of the cone.
+void D3dSetClientLight(CD3dRenderState* state, uint32_t index, const Light& light);
 void CtxSetClipPlane(CD3dRenderState* state, uint32_t index, const Vec4& plane);
 void D3dSetDepthRange(CD3dRenderState* state, float minZ, float maxZ);
 void D3dSetFogRange(CD3dRenderState* state, float nearW, float farW);

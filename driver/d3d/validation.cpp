@@ -123,11 +123,11 @@ void D3dNoteDraw(CD3dRenderState* state) {
   }
 }
 
-void D3dDraw(CD3dRenderState* state, uint32_t kind, const DrawOffsets& offsets, const VertexRun& vertices, uint32_t* hasDrawn) {
+BOOL D3dPrepareDraw(CD3dRenderState* state, uint32_t kind, const DrawOffsets& offsets, uint32_t* hasDrawn) {
   CD3dContext* context = state->context;
   if (state->streams.primitive != kind) SetPrimitiveType(state, kind);
   if (state->streams.offsets != offsets) D3dSetDrawOffsets(state, offsets);
-  if (!D3dValidateAndEmit(state)) return;
+  if (!D3dValidateAndEmit(state)) return FALSE;
   if (!*hasDrawn) {
     // Others may have had the targets meanwhile.
     context->DrawsOnTarget();
@@ -135,7 +135,12 @@ void D3dDraw(CD3dRenderState* state, uint32_t kind, const DrawOffsets& offsets, 
     D3dNoteTextures(*state);
   }
   D3dMakeCurrent(context->targets);
+  *hasDrawn = TRUE;
+  return TRUE;
+}
+
+void D3dDraw(CD3dRenderState* state, uint32_t kind, const DrawOffsets& offsets, const VertexRun& vertices, uint32_t* hasDrawn) {
+  if (!D3dPrepareDraw(state, kind, offsets, hasDrawn)) return;
   VertexPipelineDraw(state->pipeline, vertices);
   D3dNoteDraw(state);
-  *hasDrawn = TRUE;
 }

@@ -10,6 +10,8 @@ BOOL D3dValidateAndEmit(CD3dRenderState* state);
 struct VertexRun;
 // Draws, when the state can be translated. `hasDrawn`: this call has done so before.
 void D3dDraw(CD3dRenderState* state, uint32_t kind, const DrawOffsets& offsets, const VertexRun& vertices, uint32_t* hasDrawn);
+// All but the draw itself, behind which D3dNoteDraw follows. FALSE: nothing can be drawn.
+BOOL D3dPrepareDraw(CD3dRenderState* state, uint32_t kind, const DrawOffsets& offsets, uint32_t* hasDrawn);
 
 // Only what clears need: the surfaces, and what of them may be changed. FALSE when one of them can't be bound.
 BOOL D3dValidateTargets(CD3dRenderState* state);

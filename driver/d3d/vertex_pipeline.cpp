@@ -25,7 +25,14 @@ Stream Resolve(const CD3dContext& context, const VertexSource& source) {
   if ((source.kind == kSourceUser || source.kind == kSourceCall) && source.address) {
     stream.road = CVertexPipeline::kCopied;
     stream.isGuarded = source.kind == kSourceUser;
-    stream.address = source.address;
+    stream.address = stream.memory = source.address;
+    stream.size = source.size;
+  } else if (source.kind == kSourceClient) {
+    stream.road = source.engineAddress ? CVertexPipeline::kFetched : CVertexPipeline::kCopied;
+    stream.isGuarded = !source.engineAddress;
+    stream.address = source.engineAddress ? source.engineAddress : source.address;
+    stream.memory = source.address;
+    stream.offset = source.offset;
     stream.size = source.size;
   } else if (source.kind == kSourceBuffer) {
     CSurfaceView* view = context.FindView(kViewBuffer, source.address);
@@ -250,7 +257,7 @@ constexpr BOOL IsFan(uint32_t kind) { return kind == kTriangleFan || kind == kEd
 class SourceLock {
  public:
   explicit SourceLock(const Stream& stream) : view_(stream.view) {
-    memory_ = view_ ? SurfaceViewLock(view_) : reinterpret_cast<uint8_t*>(stream.address);
+    memory_ = view_ ? SurfaceViewLock(view_) : reinterpret_cast<uint8_t*>(stream.memory);
     if (memory_) memory_ += stream.offset;
   }
   ~SourceLock() {
@@ -482,7 +489,8 @@ void VertexPipelineDraw(CVertexPipeline* pipeline, const VertexRun& run) {
     else if (!pipeline->isFetched) DrawCopied(*pipeline, buffer, nullptr, run.first, count);
     else {
       PutDraw(buffer, pipeline->drawFlags | kRange, run.first, run.first + count);
-      if (pipeline->primitive == kLineLoop && count > 2) PutDraw(buffer, pipeline->drawFlags | kInline32, run.first + count - 1, run.first);
+      if (pipeline->primitive == kLineLoop && count > 2)
+        PutDraw(buffer, pipeline->drawFlags | kInline32, run.first + count - 1, run.first);
     }
     return;
   }

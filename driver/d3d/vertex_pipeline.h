@@ -20,6 +20,7 @@ class CVertexPipeline : public DevObject {
     uint32_t size = 0;             // of the source, from its beginning
     uint32_t offset = 0;           // where the vertices begin in it
     uint32_t address = 0;          // the engine's, with the space in bits 0-1; or the processor's
+    uint32_t memory = 0;           // the processor's, without a view
     CSurfaceView* view = nullptr;  // of a buffer
     const CCmdBufferChunk* chunk = nullptr;  // where the engine finds it
     uint32_t isGuarded = FALSE;    // reading it may fault

@@ -123,6 +123,20 @@ void D3dLightEnable(CD3dRenderState* state, uint32_t index, BOOL on) {
   vertex.dirty |= kVertexLights;
 }
 
+namespace {
+
+void StoreLight(CD3dRenderState* state, uint32_t key, const Light& light) {
+  if (Light* present = state->vertex.lights.Find(key)) {
+    if (IsSame(*present, light)) return;
+    *present = light;
+  } else if (!state->vertex.lights.Set(key, light)) {
+    return;
+  }
+  state->vertex.dirty |= kVertexLights;
+}
+
+}  // namespace
+
 void D3dSetLightData(CD3dRenderState* state, uint32_t index, const Light& light) {
   const uint32_t key = index + 1;
   if (!key) return;
@@ -133,13 +147,19 @@ void D3dSetLightData(CD3dRenderState* state, uint32_t index, const Light& light)
     SineAndCosine(light.innerCosine * 0.5, &sine, &stored.innerCosine);
     SineAndCosine(light.outerCosine * 0.5, &sine, &stored.outerCosine);
   }
-  if (Light* present = state->vertex.lights.Find(key)) {
-    if (IsSame(*present, stored)) return;
-    *present = stored;
-  } else if (!state->vertex.lights.Set(key, stored)) {
-    return;
+  StoreLight(state, key, stored);
+}
+
+void D3dSetClientLight(CD3dRenderState* state, uint32_t index, const Light& light) {
+  constexpr double kDegree = 3.14159265358979323846 / 180;
+  if (index + 1 == 0) return;
+  Light stored = light;
+  if (light.type == kLightSpot) {
+    float sine;
+    SineAndCosine(light.innerCosine * kDegree, &sine, &stored.innerCosine);
+    SineAndCosine(light.outerCosine * kDegree, &sine, &stored.outerCosine);
   }
-  state->vertex.dirty |= kVertexLights;
+  StoreLight(state, index + 1, stored);
 }
 
 // ---- Clip planes, depth range -------------------------------------------------------------------------------------------

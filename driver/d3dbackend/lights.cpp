@@ -62,6 +62,15 @@ float FactorOf(float greatest) {
   return PowerOfTwo(-std::clamp(ExponentOf(greatest), -kFarthest, kFarthest));
 }
 
+// Clients say where the light comes from, and look along the other side of their axis.
+void LightSetupOfClient(const Light& light, LightConstants* c) {
+  Vec3 unit, half;
+  Vec3Normalize(&unit, light.direction);
+  c->at[1] = {unit.x, unit.y, unit.z, 0};
+  Vec3Normalize(&half, {unit.x, unit.y, unit.z + 1});
+  c->at[5] = {half.x, half.y, half.z, 0};
+}
+
 void LightSetupDirectional(const Light& light, const Mat4& fromEye, LightConstants* c) {
   c->at[1] = DirectionInEye(light.direction, fromEye);
   // Half way to a viewer who is far off.
@@ -123,8 +132,10 @@ void CPipelineState::PipeStateBuildLighting() {
   const Light* lights[kMostLights];
   const uint32_t count = PipeStateCountLights(lights);
 
+  // Those of clients are in eye space already.
+  const Mat4& view = in.flags.isClient ? kIdentity4 : in.view;
   Mat4 fromEye;
-  Mat4Invert(&fromEye, in.view);
+  Mat4Invert(&fromEye, view);
   LightConstants constants[kMostLights];
   float greatest = 0, greatestSpecular = 0;
   for (uint32_t i = 0; i < count; ++i) {
@@ -141,8 +152,9 @@ void CPipelineState::PipeStateBuildLighting() {
     c.at[4] = Product(light.ambient, material.ambient, sources.ambientSource, attenuation);
     greatest = Greatest(c.at[2], Greatest(c.at[4], greatest));
     greatestSpecular = Greatest(c.at[3], greatestSpecular);
-    if (light.type == kLightDirectional) LightSetupDirectional(light, fromEye, &c);
-    else LightSetupPoint(light, in.view, fromEye, &c);
+    if (light.type != kLightDirectional) LightSetupPoint(light, view, fromEye, &c);
+    else if (in.flags.isClient) LightSetupOfClient(light, &c);
+    else LightSetupDirectional(light, fromEye, &c);
   }
 
   const float diffuse = FactorOf(greatest), specular = FactorOf(greatestSpecular);

@@ -83,13 +83,13 @@ void CPipelineState::BuildTextureMatrices() {
   }
 }
 
-// Applications give them in world space, and with a shader in its own: that of the positions it hands on.
+// Applications give them in world space, clients in eye space, and with a shader in its own: that of the positions it hands on.
 void CPipelineState::PipeStateBuildClipConstants() {
   const VertexState& in = *inputs_;
   Mat4 toWorld;
   if (IsFixed()) {
     UpdateCamera();
-    Mat4Invert(&toWorld, camera_);
+    Mat4Invert(&toWorld, in.flags.isClient ? in.projection : camera_);
   }
   uint32_t to = kConstClipPlanes;
   for (uint32_t i = 0; i < kClipPlanes; ++i) {

@@ -7,7 +7,14 @@ namespace {
 // ---- What an element's type becomes ----------------------------------------------------------------------------------
 
 enum Conversion : uint32_t {
-  kFloats = 0, kBytes = 1, kByteFractions = 2, kMatrixNumbers = 3, kColour = 6, kWordFractions = 9, kSignedWords = 10, kSignedFractions = 11
+  kFloats = 0,
+  kBytes = 1,
+  kByteFractions = 2,
+  kMatrixNumbers = 3,
+  kColour = 6,
+  kWordFractions = 9,
+  kSignedWords = 10,
+  kSignedFractions = 11
 };
 constexpr uint32_t kOneInW = 8;
 
@@ -243,7 +250,8 @@ struct ClientInput {
   uint8_t streamWord, streamShift;
   uint8_t types[8];      // by code
 };
-constexpr uint8_t kF1 = D3DDECLTYPE_FLOAT1, kF2 = D3DDECLTYPE_FLOAT2, kF3 = D3DDECLTYPE_FLOAT3, kF4 = D3DDECLTYPE_FLOAT4, kNone = kSkipped;
+constexpr uint8_t kF1 = D3DDECLTYPE_FLOAT1, kF2 = D3DDECLTYPE_FLOAT2, kF3 = D3DDECLTYPE_FLOAT3, kF4 = D3DDECLTYPE_FLOAT4;
+constexpr uint8_t kNone = kSkipped;
 // In the order in which vertices have them.
 constexpr ClientInput kClientInputs[] = {
     {D3DDECLUSAGE_POSITION, 0, 0, 3, 1, 0, {kF2, kF3, kF4, D3DDECLTYPE_SHORT4}},
@@ -272,7 +280,9 @@ void ForEachInput(const ClientVertexInput& input, auto add) {
 
 uint32_t ClientVertexSize(const ClientVertexInput& input, uint32_t stream) {
   uint32_t dwords = 0;
-  ForEachInput(input, [&](const ClientInput&, uint32_t, uint8_t type, uint32_t of) { dwords += of == stream ? DwordsOf(type) : 0; });
+  ForEachInput(input, [&](const ClientInput&, uint32_t, uint8_t type, uint32_t of) {
+    if (of == stream) dwords += DwordsOf(type);
+  });
   return dwords * 4;
 }
 

@@ -1,39 +1,13 @@
 // Packets that draw.
-#include "driver/d3d/client/commands.h"
-#include "driver/d3d/client/windows.h"
-#include "driver/d3d/validation.h"
-#include "driver/d3d/vertex_pipeline.h"
+#include <algorithm>
+
+#include "driver/d3d/client/draws.h"
+#include "driver/d3d/client/functions.h"
+#include "driver/d3d/client/vertex_memory.h"
 #include "driver/d3dbackend/vertex_declaration.h"
 #include "driver/ring/indirect_buffer.h"
 
 namespace {
-
-// Quads that are cut into triangles come with the numbers 10 to 12.
-constexpr uint8_t kKinds[] = {kPixelPoints, kLineList,     kLineStrip,   kLineLoop,  kTriangleList, kTriangleStrip, kTriangleFan,
-                              kQuadList,    kQuadStrip,    kPointList,   kTriangleList, kTriangleList, kTriangleList,  kTriangleFan};
-constexpr uint32_t kClientKinds = sizeof kKinds;
-
-enum Passes : uint32_t { kFirstDrawable, kAllDrawables };
-
-// Calls `draw` wherever something of the window is seen.
-template <class Draw>
-void DrawInWindow(ClientRun* run, Passes passes, Draw draw) {
-  CClientContext* context = run->context;
-  const uint32_t count = passes == kAllDrawables && context->drawables.Size() ? context->drawables.Size() : 1;
-  for (uint32_t pass = 0; pass < count; ++pass) {
-    if (count > 1) BindClientDrawable(context, context->drawables[pass]);
-    WindowClip clip;
-    if (!WindowClipFor(run->pdev, context->window, context->target->surface, &clip)) continue;
-    CD3dRenderState* state = run->State();
-    CtxSetWindow(state, clip.bounds.left, clip.bounds.top);
-    for (uint32_t i = 0; i < clip.count; ++i) {
-      const RECTL& r = clip.rectangles[i];
-      CtxSetViewportRect(state, {r.left, r.top, r.right - r.left, r.bottom - r.top});
-      draw(state);
-    }
-  }
-  if (count > 1) BindClientDrawable(context, context->drawables[0]);
-}
 
 // The engine tells the program that it has come so far.
 void PutDrawFence(const ClientRun& run, uint32_t value) {
@@ -65,7 +39,8 @@ uint32_t PacketVertices(ClientRun& run, uint32_t count) {
     run.reader.Skip(static_cast<uint32_t>(bytes));
     if (record.kind >= kClientKinds || !bytes) continue;
     D3dSetVertexInput(state, record.input);
-    CtxSetStreamSource(state, 0, {.kind = kSourceCall, .address = address, .stride = stride, .size = static_cast<uint32_t>(bytes)});
+    CtxSetStreamSource(state, 0, {.kind = kSourceCall, .address = address, .stride = stride,
+                                  .size = static_cast<uint32_t>(bytes)});
     DrawInWindow(&run, kAllDrawables, [&](CD3dRenderState* target) {
       D3dDraw(target, kKinds[record.kind], {}, {.count = record.count}, &run.hasDrawn);
     });
@@ -73,6 +48,167 @@ uint32_t PacketVertices(ClientRun& run, uint32_t count) {
   }
   CtxSetStreamSource(state, 0, before);
   return status;
+}
+
+// ---- From buffers and streams ------------------------------------------------------------------------------------------
+
+namespace {
+
+// The indices lie in a buffer of the client, or in its own memory.
+void DrawIndexRange(ClientRun* run, uint32_t kind, uint32_t stride, ClientRange range) {
+  const uint32_t start = range.start & ~(stride - 1), end = range.end & ~3u;
+  if (end <= start) return;
+  const uint32_t bytes = end - start, count = bytes / stride - (stride == 2 && range.start & 1);
+  VertexSource source = {.kind = kSourceCall, .stride = stride, .size = bytes};
+  uint8_t* copy = nullptr;
+  for (const auto& [handle, buffer] : run->context->client->buffers) {
+    if (!buffer->Holds(start, bytes) || !buffer->Memory()) continue;
+    const uint32_t offset = start - (buffer->deviceAddress & ~3u);
+    source.kind = kSourceClient;
+    source.address = reinterpret_cast<uint32_t>(buffer->Memory());
+    source.engineAddress = buffer->deviceAddress;
+    source.offset = offset;
+    source.size = buffer->size;
+    break;
+  }
+  if (!source.address) {
+    const CClientBuffer* vertices = run->context->vertexBuffer;
+    if (!vertices || !vertices->IsClients()) return;
+    copy = static_cast<uint8_t*>(DevAlloc(bytes));
+    if (!copy || !KernelCopyFromUser(copy, reinterpret_cast<const void*>(start), bytes)) {
+      DevFree(copy);
+      return;
+    }
+    source.address = reinterpret_cast<uint32_t>(copy);
+  }
+  DrawInWindow(run, kAllDrawables, [&](CD3dRenderState* state) {
+    CtxSetIndexSource(state, source);
+    D3dDraw(state, kind, {}, {.count = count, .isIndexed = TRUE}, &run->hasDrawn);
+  });
+  CtxSetIndexSource(run->State(), {});
+  DevFree(copy);
+}
+
+void SetFirstStreamOffset(CD3dRenderState* state, uint32_t offset) {
+  VertexSource source = state->streams.streams[0];
+  source.offset = offset;
+  CtxSetStreamSource(state, 0, source);
+}
+
+}  // namespace
+
+uint32_t PacketRangeDraws(ClientRun& run, uint32_t count) {
+  CClientContext* context = run.context;
+  if (!context->target) return kClientNoTarget;
+  for (; count; --count) {
+    if (!run.reader.Has(sizeof(ClientRangeDraw))) return kClientUnknownPacket;
+    const auto record = run.reader.Read<ClientRangeDraw>();
+    if (!run.reader.Has(uint64_t{record.words} * 4)) return kClientUnknownPacket;
+    CommandReader ranges = run.reader.Take(record.words * 4);
+    if (record.kind >= kClientKinds) continue;
+    const uint32_t kind = kKinds[record.kind];
+    const CClientBuffer* buffer = context->vertexBuffer;
+    const bool isSecond = buffer && (buffer->choice == 2 || buffer->IsClients());
+    if (buffer) SetFirstStreamOffset(run.State(), record.offset);
+    const auto next = [&] {
+      const auto range = ranges.Read<ClientRange>();
+      return isSecond ? ClientRange{range.otherStart, range.otherEnd, 0, 0} : range;
+    };
+    if (record.source == kRangeOfVertices) {
+      const CommandReader all = ranges;
+      DrawInWindow(&run, kAllDrawables, [&](CD3dRenderState* state) {
+        ranges = all;
+        while (ranges.Has(sizeof(ClientRange)))
+          if (const ClientRange range = next(); range.end > range.start)
+            D3dDraw(state, kind, {}, {.count = range.end - range.start, .first = range.start}, &run.hasDrawn);
+      });
+    } else if (record.source == kRangeOfIndices16 || record.source == kRangeOfIndices32) {
+      while (ranges.Has(sizeof(ClientRange))) DrawIndexRange(&run, kind, record.source == kRangeOfIndices16 ? 2 : 4, next());
+    }
+    if (record.hasFence && !(buffer && buffer->IsClients())) PutDrawFence(run, record.fence);
+  }
+  return kClientDone;
+}
+
+uint32_t PacketIndexedDraws(ClientRun& run, uint32_t count) {
+  if (!run.context->target) return kClientDone;
+  for (; count; --count) {
+    const auto record = run.reader.Read<ClientIndexedDraw>();
+    const CClientStream* stream = ClientFind(run.context->client->streams, record.stream);
+    if (!stream || !stream->view || record.kind >= kClientKinds) continue;
+    DrawInWindow(&run, kFirstDrawable, [&](CD3dRenderState* state) {
+      CtxSetIndexSource(state, {.kind = kSourceBuffer, .address = stream->view->handle, .stride = record.indexBytes});
+      const VertexRun vertices = {.count = record.count, .indexBytes = record.offset, .isIndexed = TRUE};
+      D3dDraw(state, kKinds[record.kind], {}, vertices, &run.hasDrawn);
+    });
+  }
+  return kClientDone;
+}
+
+// ---- What clients have written for the engine --------------------------------------------------------------------------
+
+namespace {
+
+constexpr uint32_t kTailBytes = 16;
+
+void RunRange(ClientRun* run, Passes passes, uint32_t kind, uint32_t start, uint32_t end, BOOL hasTail) {
+  const CClientBuffer* buffer = run->context->vertexBuffer;
+  if (kind >= kClientKinds || end <= start || (start | end) & 3 || !buffer->Holds(start, end - start)) return;
+  if (hasTail && end - start < kTailBytes) return;
+  const uint32_t space = buffer->deviceAddress & 3, last = hasTail ? end - kTailBytes : end;
+  CIndirectCmdBuffer* commands = run->pdev->adapter->indirectBuffer;
+  DrawInWindow(run, passes, [&](CD3dRenderState* state) {
+    if (!D3dPrepareDraw(state, kKinds[kind], {}, &run->hasDrawn)) return;
+    DmaFlushWithoutKick(commands);
+    IndirectBufferSubmit(commands, start, last, commands->rangeStartFlags, space);
+    // They may have set these themselves.
+    state->context->shadow->dirty[0].groups[0] |= kGroupStreams | kGroupPrimitive;
+    D3dNoteDraw(state);
+  });
+  if (!hasTail || !run->context->mayPresent) return;
+  DmaFlushWithoutKick(commands);
+  IndirectBufferSubmit(commands, last, end, commands->rangeStartFlags, space);
+}
+
+}  // namespace
+
+uint32_t PacketBufferRanges(ClientRun& run, uint32_t count) {
+  const CClientBuffer* buffer = run.context->vertexBuffer;
+  if (!run.context->target || !buffer || buffer->IsClients()) return kClientDone;
+  for (; count; --count) {
+    const auto record = run.reader.Read<ClientBufferRange>();
+    const bool isFirst = buffer->choice == 1;
+    const uint32_t start = isFirst ? record.start : record.otherStart, end = isFirst ? record.end : record.otherEnd;
+    RunRange(&run, kFirstDrawable, record.kind, start, end, TRUE);
+  }
+  return kClientDone;
+}
+
+uint32_t PacketOffsetRanges(ClientRun& run, uint32_t count) {
+  CClientContext* context = run.context;
+  if (!context->target) return kClientNoTarget;
+  const CClientBuffer* buffer = context->vertexBuffer;
+  if (!buffer) return kClientNoVertexBuffer;
+  WindowClip clip;
+  if (!WindowClipFor(run.pdev, context->window, context->target->surface, &clip) || !clip.count) return kClientWindowIsHidden;
+  // NOT DONE: descriptors, by which clients say what lies in their own memory.
+  if (buffer->IsClients()) return kClientUnknownPacket;
+  for (; count; --count) {
+    if (!run.reader.Has(sizeof(ClientOffsetRange))) return kClientUnknownPacket;
+    const auto record = run.reader.Read<ClientOffsetRange>();
+    if (record.hasDescriptors) {
+      if (!run.reader.Has(8)) return kClientUnknownPacket;
+      run.reader.Skip(4);
+      const uint64_t bytes = uint64_t{run.reader.Word()} * 12;
+      if (!run.reader.Has(bytes)) return kClientUnknownPacket;
+      run.reader.Skip(static_cast<uint32_t>(bytes));
+    }
+    const bool isFirst = buffer->choice == 1;
+    SetFirstStreamOffset(run.State(), isFirst ? record.offset : record.otherOffset);
+    const uint32_t end = isFirst ? record.end : record.otherEnd;
+    RunRange(&run, kAllDrawables, record.kind, isFirst ? record.start : record.otherStart, end & ~1u, end & 1);
+  }
+  return kClientDone;
 }
 
 void FinishClientDraws(ClientRun* run) {

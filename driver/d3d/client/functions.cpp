@@ -49,6 +49,8 @@ constexpr Table kTable = [] {
   t.Add<ClientDestroyBuffer>(kKnownClient);
   t.Add<ClientCreateContext>(kWorkingClient);
   t.Add<ClientDestroyContext>(kKnownClient);
+  t.Add<ClientCreateList>(kWorkingClient);
+  t.Add<ClientDestroyList>(kKnownClient);
   t.Add<ClientCreateStream>(kWorkingClient);
   t.Add<ClientDestroyStream>(kKnownClient);
   t.Add<ClientUploadStream>(kWorkingClient);

@@ -198,9 +198,7 @@ uint32_t ClientServe(const ClientCall& call, const ClientDestroyBuffer& request,
 
 // ---- Streams -------------------------------------------------------------------------------------------------------------
 
-namespace {
-
-BOOL GetBuffer(CPdev* pdev, CClientStream* stream, uint32_t size) {
+BOOL ClientStreamAllocate(CPdev* pdev, CClientStream* stream, uint32_t size) {
   if (!size || size > kLargest) return FALSE;
   for (const MemoryKind kind : {MemoryKind::NonLocal, MemoryKind::Bus}) {
     if (stream->buffer) break;
@@ -213,14 +211,16 @@ BOOL GetBuffer(CPdev* pdev, CClientStream* stream, uint32_t size) {
   return stream->view != nullptr;
 }
 
-}  // namespace
-
 CClientStream::~CClientStream() {
   if (view) D3dHandleDestroy(client->record, kViewBuffer, view->handle);
   delete buffer;
 }
 
-BOOL ClientUpload(CClientStream* stream, uint32_t address, uint32_t size, uint32_t offset) {
+namespace {
+
+// `copy` (to, size) fills the place, or answers FALSE.
+template <class Copy>
+BOOL Upload(CClientStream* stream, uint32_t size, uint32_t offset, Copy copy) {
   CRenamableBuffer* buffer = stream->buffer;
   if (!buffer) return FALSE;
   if (offset >= buffer->size) return TRUE;
@@ -236,9 +236,24 @@ BOOL ClientUpload(CClientStream* stream, uint32_t address, uint32_t size, uint32
   }
   if (!memory) return FALSE;
   if (buffer->current != old && size < buffer->size) MemCopyBytes(memory, old->cpuBase, buffer->size);
-  const BOOL isRead = KernelCopyFromUser(memory + offset, reinterpret_cast<const void*>(address), size);
+  const BOOL isRead = copy(memory + offset, size);
   RenamableBufferUnlock(buffer);
   return isRead;
+}
+
+}  // namespace
+
+BOOL ClientUpload(CClientStream* stream, uint32_t address, uint32_t size, uint32_t offset) {
+  return Upload(stream, size, offset, [address](uint8_t* to, uint32_t bytes) {
+    return KernelCopyFromUser(to, reinterpret_cast<const void*>(address), bytes);
+  });
+}
+
+BOOL ClientUpload(CClientStream* stream, const uint8_t* data, uint32_t size) {
+  return Upload(stream, size, 0, [data](uint8_t* to, uint32_t bytes) -> BOOL {
+    MemCopyBytes(to, data, bytes);
+    return TRUE;
+  });
 }
 
 uint32_t ClientServe(const ClientCall& call, const ClientCreateStream& request, ClientCreateStreamReply* reply) {
@@ -248,7 +263,7 @@ uint32_t ClientServe(const ClientCall& call, const ClientCreateStream& request, 
   auto* stream = new CClientStream(call.client);
   if (!stream) return kClientOutOfMemory;
   uint32_t status = kClientDone;
-  if (!GetBuffer(call.pdev, stream, request.size) ||
+  if (!ClientStreamAllocate(call.pdev, stream, request.size) ||
       (!request.isEmpty && !ClientUpload(stream, request.address, request.size, 0)))
     status = kClientStreamRefused;
   else if (!streams.Set(request.stream, stream)) status = kClientStreamNotEntered;
@@ -286,5 +301,6 @@ void ClientLoseVertexMemory(CClient* client) {
 void ClientFreeVertexMemory(CClient* client) {
   ClientDeleteAll(&client->buffers);
   ClientDeleteAll(&client->streams);
+  ClientDeleteAll(&client->lists);
   ClientFreeCompletionPage(client);
 }

@@ -33,6 +33,11 @@ class CClientBuffer : public DevObject {
   uint32_t process = 0;
 
   void ReleaseMemory();
+  // As the driver sees it. Null for the client's own, and when there is none.
+  uint8_t* Memory() const {
+    if (chunk) return chunk->cpuBase;
+    return inside && inside->chunk ? inside->chunk->cpuBase + (deviceAddress - inside->deviceAddress) : nullptr;
+  }
 };
 
 // What the engine reads of it stays as it was when a draw was sent, whatever is uploaded then.
@@ -47,9 +52,25 @@ class CClientStream : public DevObject {
   CRenamableBuffer* buffer = nullptr;  // null after a change of the mode
   CSurfaceView* view = nullptr;        // Direct3D's states name it by its own handle
 };
+// FALSE: there is no memory.
+BOOL ClientStreamAllocate(CPdev* pdev, CClientStream* stream, uint32_t size);
 // From the client's memory. What lies behind the end of the stream is left out. FALSE: it can't be read, or there is no way
 // to the stream.
 BOOL ClientUpload(CClientStream* stream, uint32_t address, uint32_t size, uint32_t offset);
+// From the driver's.
+BOOL ClientUpload(CClientStream* stream, const uint8_t* data, uint32_t size);
+
+// Primitives that are sent once and drawn again and again.
+class CPrimList : public DevObject {
+ public:
+  explicit CPrimList(CClient* client) : stream(client) {}
+
+  struct Part { uint32_t kind, first, count; };  // vertices, or indices
+  CClientStream stream;  // the vertices, with the indices behind them
+  uint32_t stride = 0;
+  uint32_t indexOffset = 0;  // 0: there are none
+  DevVector<Part> parts;
+};
 
 // A page of slots that the client's process sees. The engine writes them.
 class CCompletionPage : public DevObject {
