@@ -33,7 +33,7 @@ uint32_t DescribeOutput(CPdev* pdev, const UtilityRequest& request, UtilityReply
     uint32_t isValid;
     UtilityMode mode;
     char standard[8];
-    uint32_t isTelevision, television, output;
+    uint32_t isTelevision, television, pipe;
   };
   static_assert(sizeof(Answer) == 72);
   if (!FeatureIsAvailable(pdev, kFeatureDefaultModes)) return kRequestFailed;
@@ -53,7 +53,8 @@ uint32_t DescribeOutput(CPdev* pdev, const UtilityRequest& request, UtilityReply
   }
   answer.isTelevision = output.isTelevision;
   answer.television = output.television;
-  answer.output = output.number;
+  for (uint32_t pipe = 0; pipe < kMaximumHeads; ++pipe)
+    if (output.mode.outputMask & kMaskFollowsHead[pipe]) answer.pipe = pipe;
   answer.isValid = 1;
   return kServed;
 }
