@@ -1,8 +1,11 @@
 // Films run on the second output, beside the desktop on which applications show them.
 #include <algorithm>
+#include <cmath>
 #include <limits>
 
 #include "driver/core/device_lock.h"
+#include "driver/core/geometry.h"
+#include "driver/ddvideo/mirror/mirror_window.h"
 #include "driver/display/colour_adjust.h"
 #include "host/engine/direct_draw.h"
 #include "host/engine/windows.h"
@@ -144,6 +147,12 @@ TEST_F(Mirror, ShowsFilmsOverTheDesktopAndFollowsTheirWindows) {
   shown = Second();
   EXPECT_NEAR(at(shown, 30, 60), Grey(60), 3);
   EXPECT_NEAR(at(shown, 130, 60), Grey(180), 3);
+  // The film moves, and then its window lies tightly around it.
+  ASSERT_EQ(film->SetOverlayPosition(*screen, 60, 10), DD_OK);
+  window.Move({60, 10, 220, 130});
+  shown = Second();
+  EXPECT_EQ(at(shown, 30, 60), 0);
+  EXPECT_NEAR(at(shown, 80, 60), Grey(60), 3);
 }
 
 }  // namespace
@@ -316,6 +325,26 @@ TEST_F(Mirror, ShowsFilmsOnATelevision) {
   }
 }
 
+// The output's curve is the user's, and doesn't outlive it.
+TEST_F(Mirror, ShowsFilmsWithTheGammaOfTheOutput) {
+  Start();
+  session->miniport.SetOption("DirectX.PVOutputAlwaysOn", 0);
+  ASSERT_TRUE(Display().AssertMode(false) && Display().AssertMode(true));  // reads it
+  Player player(Display());
+  ASSERT_TRUE(player.Open());
+  for (const int32_t gamma : {100, 200, 100, 50}) {
+    {
+      const CDevLockGuard lock(session->Pdev());
+      ASSERT_TRUE(ColorAdjustSet(session->Pdev(), 3, {0, 750, 1, 10000, gamma, 0, 10000, 0}));
+    }
+    Follow(player.process, 4.0f / 3);
+    ASSERT_TRUE(player.Show(100));
+    const double expected = 255 * std::pow(Grey(100) / 255.0, 100.0 / gamma);
+    EXPECT_NEAR(int(host::NarrowColour(Second().At(80, 60)) & 0xFF), expected, 4) << gamma;
+    EXPECT_EQ(Ask(0x4000F, {0})[0], 1u);
+  }
+}
+
 // Every blank shows one whole frame, and none comes after a later one.
 TEST_F(Mirror, ShowsWholeFramesInOrder) {
   Start();
@@ -369,6 +398,48 @@ TEST_F(Mirror, DescribesTheOutput) {
   EXPECT_EQ(Ask(0xB0000003, {0, 0}), (std::array<uint32_t, 3>{1, kOutputWidth, kOutputHeight}));
   EXPECT_EQ(Ask(0xB0000003, {0, 1})[0], 1u);
   for (const uint32_t mode : {43u, ~0u}) EXPECT_EQ(Ask(0xB0000003, {mode, 1})[0], 0u);
+}
+
+// The part that the window shows, and its shape.
+TEST_F(Mirror, CutsFilmsToTheirWindows) {
+  constexpr uint32_t kOfWindow = 3;
+  struct Case { uint32_t mode; SIZEL size; RECTL target, window, part; float aspect; };
+  const RECTL none = {};
+  const Case cases[] = {
+      {kOfFilm, {720, 576}, {100, 100, 820, 676}, {96, 96, 824, 680}, {0, 0, 720, 576}, 4.0f / 3},
+      {kOfFilm, {720, 576}, {0, 0, 360, 576}, {0, 0, 360, 576}, {0, 0, 360, 576}, 360.0f / 576},
+      {kOfFilm, {1920, 1088}, {0, 0, 960, 544}, none, {0, 0, 1920, 1080}, 16.0f / 9},
+      {kOfWindow, {640, 480}, {0, 0, 720, 480}, none, {0, 0, 640, 480}, 1.5f},
+      {kOfWindow, {720, 480}, {0, 0, 8, 8}, none, {0, 0, 720, 480}, 4.0f / 3},
+      {kOfWindow, {640, 320}, {0, 0, 400, 0}, none, {0, 0, 640, 320}, 2},
+  };
+  for (const Case& each : cases) {
+    SCOPED_TRACE(&each - cases);
+    host::BoardProfile profile = Profile();
+    profile.miniport.parameters[kAspectMode] = each.mode;
+    Start(profile);
+    {
+      const CDevLockGuard lock(session->Pdev());
+      CSurface film;
+      film.width = each.size.cx;
+      film.height = each.size.cy;
+      CVideoMirror mirror(session->Pdev());
+      mirror.source = {0, 0, each.part.right, each.size.cy};
+      mirror.target = each.target;
+      if (each.window.right) VideoMirrorSetWindowRect(&mirror, each.window);
+      const MirrorPicture picture = VideoMirrorGeometry(&mirror, &film);
+      EXPECT_TRUE(RectEqual(picture.source, each.part)) << picture.source.right << ", " << picture.source.bottom;
+      EXPECT_NEAR(picture.aspect, each.aspect, 0.001f);
+    }
+    TearDown();
+    session.reset();
+  }
+  // Lines of a television stay lines.
+  for (const LONG lines : {480, 484, 486}) {
+    const RECTL place = PresenterPlace({720, 486}, {.source = {0, 0, 720, lines}});
+    EXPECT_EQ(place.top, 0);
+    EXPECT_EQ(place.bottom, lines);
+  }
 }
 
 // Whatever utilities say, the film stays visible, and other memory is left alone.

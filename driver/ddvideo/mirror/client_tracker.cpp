@@ -75,6 +75,9 @@ BOOL FindFilm(const CVideoMirrorClient* tracker, RECTL* place) {
 
 void ShowWindow(CVideoMirror* mirror, const RECTL& window) {
   VideoMirrorSetWindowRect(mirror, window);
+  const CPdev* pdev = mirror->pdev;
+  const COverlayParams* shown = mirror == pdev->aggregate->overlayMirror ? OverlayOnShow(pdev) : nullptr;
+  if (shown) mirror->target = shown->destination;  // films move without being updated
   CVideoPresenter* presenter = mirror->presenter;
   if (presenter && presenter->picture.film) PresenterUpdate(presenter, VideoMirrorGeometry(mirror, presenter->picture.film));
 }

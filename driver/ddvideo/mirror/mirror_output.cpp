@@ -143,7 +143,7 @@ BOOL MirrorOutputStart(CVideoMirrorOutput* output) {
   GpuResourceWaitIdle(first);  // the output shows its memory from the first moment on
   if (!SecondOutputStart(output->pdev, output->description, Flips(output)->FlipSurfaceAddress(first))) return FALSE;
   Begin(output);
-  if (output->gamma != 100) MirrorOutputApplyGamma(output);
+  MirrorOutputApplyGamma(output);  // the pipe still has the last one's
   return TRUE;
 }
 

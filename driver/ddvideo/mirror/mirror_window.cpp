@@ -63,17 +63,18 @@ float AspectOf(SIZEL size) {
   return static_cast<float>(size.cx) / static_cast<float>(size.cy == 1088 ? 1080 : size.cy);
 }
 
-// As it is seen on the desktop. Small changes are those of a window's frame.
+// As it is seen on the desktop, whose pixels are square. Small changes are those of a window's frame.
 float MeasuredAspect(CVideoMirror* mirror) {
+  const auto aspectOf = [](SIZEL size) { return static_cast<float>(size.cx) / static_cast<float>(size.cy); };
   SIZEL size = SizeOf(mirror->hasWindow && mirror->isCropped ? mirror->window : mirror->target);
   const SIZEL& last = mirror->measured;
   const bool isTiny = size.cx < 30 || size.cy < 20;
-  const float change = last.cy ? AspectOf(size) - AspectOf(last) : 1;
+  const float change = last.cy && !isTiny ? aspectOf(size) - aspectOf(last) : 1;
   const bool isLikeLast = Distance(size.cx, last.cx) < 30 && Distance(size.cy, last.cy) < 20 && change <= 0.1f && change >= -0.1f;
   if (last.cy && (isTiny || isLikeLast)) size = last;
-  else if (isTiny) size = mirror->size;
+  else if (isTiny) return AspectOf(mirror->size);
   mirror->measured = size;
-  return AspectOf(size);
+  return aspectOf(size);
 }
 
 enum AspectMode : uint32_t { kFixed = 1, kOfFilm = 2, kOfWindow = 3, kNative = 4, k4To3 = 5, k16To9 = 6 };
@@ -155,8 +156,9 @@ void MirrorWindowOnBlt(CPdev* pdev, const DD_BLTDATA& data, CSurface* film) {
   CVideoMirror* mirror = film->mirror;
   if (mirror->process != CurrentProcess()) return;
   // Under other windows a frame comes in pieces.
-  const RECTL& from = data.IsClipped ? data.rOrigSrc : data.rSrc;
+  RECTL from = data.IsClipped ? data.rOrigSrc : data.rSrc;
   const RECTL& to = data.IsClipped ? data.rOrigDest : data.rDest;
+  if (!RectIntersectWith(&from, {0, 0, static_cast<LONG>(film->width), static_cast<LONG>(film->height)})) return;
   const bool isSame = RectEqual(mirror->source, from) && RectEqual(mirror->target, to);
   mirror->source = from;
   mirror->target = to;

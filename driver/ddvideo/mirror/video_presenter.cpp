@@ -14,19 +14,27 @@ float Sound(float aspect) { return aspect > 0.01f && aspect < 100 ? aspect : kAs
 
 RECTL PresenterPlace(const SIZEL& output, const MirrorPicture& picture) {
   const LONG sourceWidth = RectWidth(picture.source), sourceHeight = RectHeight(picture.source);
-  SIZEL size = output;
-  const float aspect = Sound(picture.aspect), screen = Sound(picture.outputAspect);
-  if (picture.placement == MirrorPlacement::Native && sourceWidth <= output.cx && sourceHeight <= output.cy)
+  SIZEL area = output;
+  const float aspect = Sound(picture.aspect);
+  float screen = Sound(picture.outputAspect);
+  // Films made for televisions of 30 frames keep their lines, or their two fields would mix.
+  constexpr LONG kTelevisionLines = 486;
+  if (output.cy == kTelevisionLines && (sourceHeight == 480 || sourceHeight == 484)) {
+    area.cy = sourceHeight;
+    screen *= static_cast<float>(kTelevisionLines) / static_cast<float>(sourceHeight);
+  }
+  SIZEL size = area;
+  if (picture.placement == MirrorPlacement::Native && sourceWidth <= area.cx && sourceHeight <= area.cy)
     size = {sourceWidth, sourceHeight};
   else if (picture.placement == MirrorPlacement::Fill)
     ;
   else if (aspect < screen)
-    size.cx = Rounded(static_cast<float>(output.cx) * aspect / screen);
+    size.cx = Rounded(static_cast<float>(area.cx) * aspect / screen);
   else
-    size.cy = Rounded(static_cast<float>(output.cy) * screen / aspect);
+    size.cy = Rounded(static_cast<float>(area.cy) * screen / aspect);
   if (size.cx < 1) size.cx = 1;
   if (size.cy < 1) size.cy = 1;
-  return RectAt((output.cx - size.cx) / 2, (output.cy - size.cy) / 2, size.cx, size.cy);
+  return RectAt((area.cx - size.cx) / 2, (area.cy - size.cy) / 2, size.cx, size.cy);
 }
 
 BOOL PresenterShow(CVideoPresenter* presenter, CVideoMirrorOutput* output, BOOL waits) {
