@@ -68,7 +68,7 @@ namespace {
 
 using Decoder = CDxvaDecoder;
 
-uint32_t FindNeeds(const CDxvaDecoder* decoder) {
+uint32_t DxvaClassifyMbs(const CDxvaDecoder* decoder) {
   uint32_t needs = 0;
   const bool isIntra = decoder->parameters.bPicIntra;
   DxvaForEachMacroblock(decoder, [&](const auto& record, LONG, LONG, uint32_t) {
@@ -102,7 +102,7 @@ void DxvaStampIndicator(CDxvaDecoder* decoder) {
   if (CSurface* primary = decoder->pdev->aggregate->primarySurface) DxvaSurfaceClear(primary, {0, 0, 16, 16}, value);
 }
 
-void DecodeIntra(CDxvaDecoder* decoder, CSurface* picture, uint32_t needs, bool isNew) {
+void DxvaDecodeIntra(CDxvaDecoder* decoder, CSurface* picture, uint32_t needs, bool isNew) {
   CSurface *residual = decoder->work[Decoder::kResidual], *output = decoder->work[Decoder::kPicture];
   if (isNew) DxvaSurfaceClear(residual, FrameOf(decoder), 0);
   DxvaUploadResidual(decoder, residual);
@@ -111,7 +111,7 @@ void DecodeIntra(CDxvaDecoder* decoder, CSurface* picture, uint32_t needs, bool 
   DxvaCopyToPicture(decoder, picture, output);
 }
 
-void DecodePredicted(CDxvaDecoder* decoder, CSurface* picture, uint32_t needs, bool isNew) {
+void DxvaDecodePredicted(CDxvaDecoder* decoder, CSurface* picture, uint32_t needs, bool isNew) {
   CSurface** work = decoder->work;
   CSurface *residual = work[Decoder::kResidual], *prediction = work[Decoder::kPrediction];
   CSurface* forward = PictureOf(decoder, decoder->parameters.wForwardRefPictureIndex);
@@ -175,8 +175,8 @@ void DxvaDecodeFrame(CDxvaDecoder* decoder) {
   const bool isNew = first.wMBaddress == 0 || decoder->current != picture;
   if (isNew) decoder->prepared = 0;
   decoder->current = picture;
-  const uint32_t needs = FindNeeds(decoder);
-  (decoder->parameters.bPicIntra ? DecodeIntra : DecodePredicted)(decoder, picture, needs, isNew);
+  const uint32_t needs = DxvaClassifyMbs(decoder);
+  (decoder->parameters.bPicIntra ? DxvaDecodeIntra : DxvaDecodePredicted)(decoder, picture, needs, isNew);
 }
 
 // ---- Sub-pictures ----------------------------------------------------------------------------------------------------
