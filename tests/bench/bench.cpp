@@ -962,7 +962,7 @@ const Benchmark kBenchmarks[] = {
      MoreDraws<bench::DrawCalls::kConstants>::Services, 1000, 0, 10 * (20 + 20 * 4), MoreDraws<bench::DrawCalls::kConstants>::Words},
     {"frame of a scaled output", 3500, [] { Scaled().Frame(); }, [] { Scaled().FrameServices(); }},
     {"fill between two of them", 220 + 160, [] { Scaled().FillBetweenFrames(); }, [] { Scaled().FillServices(); }},
-    {"mirrored frame of a film", 5500, [] { Mirrored().Frame(); }, [] { Mirrored().FrameServices(); }},
+    {"mirrored frame of a film", 5500, [] { Mirrored().Frame(); }, [] { Mirrored().FrameServices(); }, 1000, 1},
     {"draw with a new pixel shader of 8 pairs", 60'000, [] { Draws().Shade(); }, [] { Draws().Services(); }, 100, 10},
     {"flip", 550, Flip::Do, Flip::Services},
     {"film over the desktop, nothing new", 450, Overlay::Update, Overlay::Lock},

@@ -82,7 +82,8 @@ class Caller {
         {&Caller::Create, 8},   {&Caller::Destroy, 5},    {&Caller::Lock, 15},     {&Caller::Unlock, 15},
         {&Caller::Fill, 15},    {&Caller::Copy, 25},      {&Caller::Flip, 8},      {&Caller::Statuses, 10},
         {&Caller::SetKey, 3},   {&Caller::Raster, 1},     {&Caller::Views, 1},     {&Caller::Questions, 3},
-        {&Caller::Overlays, 2}, {&Caller::DrawPlainly, 3}, {&Caller::DrawDesktop, 3}, {&Caller::Render, 10}};
+        {&Caller::Overlays, 2}, {&Caller::DrawPlainly, 3}, {&Caller::DrawDesktop, 3}, {&Caller::Render, 10},
+        {&Caller::MirrorFilms, 2}};
     uint32_t sum = 0;
     for (const auto& entry : kCalls) sum += entry.share;
     const host::InProcess inProcess(process_);
@@ -516,6 +517,25 @@ class Caller {
     control.dwFlags = AnyBits({1, 2});
     device_.Ask(control);
   }
+  // As the board's utilities ask for it.
+  void MirrorFilms() {
+    constexpr ULONG kUtility = 0x800A, kFollowWindow = 0x1102;
+    constexpr uint32_t kNextFilm = 0x4000E, kFollow = 0x4000F, kWindows = 0x10008;
+    const uint32_t code = Any(4) ? kFollow : Any(2) ? kWindows : kNextFilm;
+    uint32_t request[40] = {code, sizeof request, 8}, reply[2];
+    if (code == kFollow) {
+      request[3] = Any(8) != 0;
+      request[4] = process_.Id();
+      for (uint32_t i : {5, 6}) request[i] = Any(4) ? std::bit_cast<uint32_t>(4.0f / 3) : random_();
+    } else {
+      request[3] = 1 + Any(2);
+      for (uint32_t i = 0; i < 4; ++i) request[7 + 5 * i] = Any(5) ? 1 + Any(9) : 0;
+    }
+    SURFOBJ* desktop = session_.heads[head_]->Surface();
+    session_.driver->DrvEscape(desktop, kUtility, sizeof request, request, sizeof reply, reply);
+    uint32_t setup[3] = {2, 0, Any(2)};
+    session_.driver->DrvEscape(desktop, kFollowWindow, sizeof setup, setup, sizeof reply, reply);
+  }
 
   Session& session_;
   const uint32_t head_;
@@ -536,6 +556,7 @@ struct Desktop {
   uint32_t bits = 32;
   host::ShownSurface shown = {};
   bool atOnce = false;
+  bool hasSecondOutput = false;    // for films
   bool hasDeepSurfaces = false;  // and smooth edges: their pixels are others than the application's
 };
 
@@ -549,8 +570,15 @@ void CallOn(const Desktop& desktop, uint32_t calls, uint32_t seed) {
   profile.miniport.capabilities |= kCapNonLocal | kCapNonLocalHeap;
   profile.miniport.fenceSerial = 0u - 8 * 300;
   profile.miniport.retireSerial = 0u - 30;
+  if (desktop.hasSecondOutput) {
+    profile.miniport.outputs = 2;
+    profile.miniport.features = kFeatureMirror;
+    profile.miniport.parameters = {{kParameterDefaultWidth, kWidth}, {kParameterDefaultHeight, kHeight}, {kParameterDefaultBits, 32},
+                                   {kParameterMirrorMayAttach, 1}};
+  }
   Session session(profile);
   session.miniport.SetOption("DisplayDriver.SyncDrawingRateAuto", 0);
+  session.miniport.SetOption("DirectX.PVOutputAlwaysOn", 0);  // it would keep memory
   for (const char* option : {"3D.TintamaraFullScreen", "3D.TintamaraRender", "3D.OGLTearingFree"})
     session.miniport.SetOption(option, desktop.hasDeepSurfaces);
   session.miniport.SetOption("3D.AAMode", desktop.hasDeepSurfaces ? 0x51 : 0);
@@ -589,8 +617,10 @@ TEST(AnyRequests, ChangeOnlyTheirTargets) {
                                           {"mirrored", 8, {kSurfaceMirrored}},
                                           {"doubled", 32, {kSurfaceDoubled}},
                                           {"ten bits", 32, {kSurfaceDeeper, 0, 1}},
-                                          {"ten bits for applications", 32, {}, false, true},
-                                          {"ten bits for applications, too", 32, {kSurfaceDeeper, 0, 1}, false, true},
+                                          {"with films on a second output", 32, {}, false, true},
+                                          {"with films on a second output", 16, {}, true, true},
+                                          {"ten bits for applications", 32, {}, false, false, true},
+                                          {"ten bits for applications, too", 32, {kSurfaceDeeper, 0, 1}, false, false, true},
                                           {"grey", 32, {kSurfaceDeeper, 0, 2}},
                                           {"grey by tables, turned", 32, {kSurfaceDeeperTurned, 1, 3}}};
   const char *wanted = std::getenv("CALLS"), *first = std::getenv("SEED");
