@@ -270,24 +270,32 @@ TEST_F(Overlays, ShowEveryFrameWholeAndInOrder) {
 
 TEST_F(Overlays, ShowSingleFields) {
   ASSERT_NO_FATAL_FAILURE(Start());
-  film = directDraw->Create({.width = kFilmWidth, .height = kFilmHeight, .format = host::CodedFormat(FourCC("YUY2")),
-                             .caps = DDSCAPS_OVERLAY, .backBuffers = 1});
-  ASSERT_TRUE(film);
-  const Yuv fields[] = {{60, 110, 140}, {180, 140, 110}};
-  for (host::DrawSurface* surface : {film.get(), &film->Back()})
-    ASSERT_NO_FATAL_FAILURE(WriteFilm(*surface, [&](LONG, LONG y) { return fields[y & 1]; }));
-  const Wish wish = {.to = {10, 10, 110, 90}, .flags = DDOVER_SHOW | DDOVER_BOB | DDOVER_INTERLEAVED};
   const std::vector<uint32_t> desktop = Look();
-  const auto expect = [&](uint32_t field) {
-    colours.assign(kFilmWidth * kFilmHeight, ColourOf(fields[field]));
-    EXPECT_EQ(Difference(Look(), desktop, wish), "") << "field " << field;
-  };
-  ASSERT_EQ(Show(wish), DD_OK);
-  expect(0);
-  for (const DWORD flag : {DDFLIP_ODD, DDFLIP_EVEN, DDFLIP_ODD}) {
-    ASSERT_EQ(film->Flip(flag), DD_OK);
-    Await();
-    expect(flag == DDFLIP_ODD);
+  for (const LONG height : {kFilmHeight, kFilmHeight - 1}) {
+    film = directDraw->Create({.width = kFilmWidth, .height = DWORD(height), .format = host::CodedFormat(FourCC("YUY2")),
+                               .caps = DDSCAPS_OVERLAY, .backBuffers = 1});
+    ASSERT_TRUE(film);
+    const Yuv fields[] = {{60, 110, 140}, {180, 140, 110}};
+    for (host::DrawSurface* surface : {film.get(), &film->Back()})
+      ASSERT_NO_FATAL_FAILURE(WriteFilm(*surface, [&](LONG, LONG y) { return fields[y & 1]; }));
+    Wish wish = {.to = {10, 10, 110, 90}, .from = {0, 0, kFilmWidth, height}, .flags = DDOVER_SHOW | DDOVER_BOB | DDOVER_INTERLEAVED};
+    const auto expect = [&](uint32_t field) {
+      colours.assign(kFilmWidth * kFilmHeight, ColourOf(fields[field]));
+      EXPECT_EQ(Difference(Look(), desktop, wish), "") << "field " << field << " of " << height << " lines";
+    };
+    ASSERT_EQ(Show(wish), DD_OK);
+    expect(0);
+    for (const DWORD flag : {DDFLIP_ODD, DDFLIP_EVEN, DDFLIP_ODD}) {
+      ASSERT_EQ(film->Flip(flag), DD_OK);
+      Await();
+      expect(flag == DDFLIP_ODD);
+    }
+    // The same one, where less of it is seen.
+    ASSERT_EQ(film->SetOverlayPosition(*screen, -20, -10), DD_OK);
+    wish.to = {-20, -10, 80, 70};
+    expect(1);
+    for (const DWORD flag : {DDFLIP_EVEN, DDFLIP_ODD, DDFLIP_EVEN}) EXPECT_EQ(film->Flip(flag, nullptr, false), DD_OK);
+    film.reset();
   }
 }
 
@@ -398,6 +406,7 @@ TEST_F(Overlays, AnswerRequestsThatNoProgramMakes) {
   EXPECT_EQ(ask(nullptr, kPlace, kAll, DDOVER_SHOW), DDERR_NOOVERLAYHW);
   EXPECT_EQ(ask(other->Local(), {}, {}, DDOVER_HIDE), DD_OK);
   EXPECT_EQ(ask(film->Local(), kPlace, kAll, DDOVER_SHOW | DDOVER_ALPHASRC), E_INVALIDARG);
+  EXPECT_EQ(other->SetKey(DDCKEY_DESTOVERLAY, {0x123456, 0x123456}), DD_OK);
   EXPECT_EQ(Difference(Look(), desktop, wish), "");
   for (LONG width = 1; width <= 3; ++width) {
     EXPECT_EQ(ask(film->Local(), {10, 10, 10 + width, 10 + width}, kAll, DDOVER_SHOW), DD_OK);

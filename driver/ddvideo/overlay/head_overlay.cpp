@@ -116,7 +116,7 @@ void OnLayoutChange(uint32_t, void* context) {
     const CFpuGuard fpu(&overlay.pdev->aggregate->fpuArea);
     DeleteMembers(&overlay);
     if (!Build(&overlay, overlay.films[0].surface) || !overlay.isRecorded) continue;
-    overlay.isUnchanged = HeadOverlayUpdate(&overlay, overlay.current);
+    overlay.isUnchanged = HeadOverlayUpdate(&overlay, overlay.current, overlay.fieldOnShow);
   }
 }
 
@@ -130,7 +130,7 @@ void OnZoom(uint32_t, uint32_t, const RECTL* part, const RECTL* output, void* co
   if (!overlay->isRecorded) return;
   const CHwAccessGuard access(pdev->adapter);
   const CFpuGuard fpu(&overlay->pdev->aggregate->fpuArea);
-  overlay->isUnchanged = HeadOverlayUpdate(overlay, overlay->current);
+  overlay->isUnchanged = HeadOverlayUpdate(overlay, overlay->current, overlay->fieldOnShow);
 }
 
 // The board's utilities have changed the colours of all films.
@@ -168,8 +168,14 @@ BOOL CopyField(HeadOverlay* overlay, CSurface* film, uint32_t field) {
   Blt3dDesc blit;
   blit.flags = kWholeRows << Blt3dDesc::kFieldModeShift;
   blit.source = {0, static_cast<LONG>(field), width, field ? lines + 1 - odd : lines - odd};
-  // Of an odd height the last line has no partner.
   blit.drawn = blit.destination = {0, 0, width, lines / 2};
+  if (!SurfaceBlt3d(overlay->field, film, &blit)) return FALSE;
+  if (!odd) return TRUE;
+  // The last line of an odd height has no partner. The other field repeats its own last one.
+  const LONG last = lines - 1 - static_cast<LONG>(field);
+  blit.flags = 0;
+  blit.source = {0, last, width, last + 1};
+  blit.drawn = blit.destination = {0, lines / 2, width, lines / 2 + 1};
   return SurfaceBlt3d(overlay->field, film, &blit);
 }
 
@@ -255,15 +261,14 @@ BOOL HeadOverlayIsTaken(const HeadOverlay* overlay, const CSurface* film) {
 
 // ---- What is shown ----------------------------------------------------------------------------------------------------------
 
-BOOL HeadOverlayUpdate(HeadOverlay* overlay, const COverlayParams& params) {
+BOOL HeadOverlayUpdate(HeadOverlay* overlay, const COverlayParams& params, uint32_t field) {
   BOOL isDone = overlay->HasMembers() || !params.shown;
-  // A film that is shown by fields begins with the first.
   CUnitOverlay::Picture picture = {};
-  if (params.shown) isDone = isDone && PictureOf(overlay, params, params.surface, 0, &picture);
+  if (params.shown) isDone = isDone && PictureOf(overlay, params, params.surface, field, &picture);
   ForEachMember(overlay, [&](CUnitOverlay* member) { isDone = isDone && member->Update(params, picture); });
   if (!isDone) return FALSE;
   if (params.surface) params.surface->surfaceFlags &= ~kSurfaceNewFilm;
-  overlay->fieldOnShow = 0;
+  overlay->fieldOnShow = field;
   overlay->chainOnShow = params.shown ? ChainOf(overlay, params.surface) : 0;
   return TRUE;
 }
@@ -275,7 +280,7 @@ BOOL HeadOverlayMove(HeadOverlay* overlay, LONG x, LONG y) {
     COverlayParams params = overlay->current;
     RectMoveTo(&params.destination, x, y);
     const CFpuGuard fpu(&overlay->pdev->aggregate->fpuArea);
-    overlay->isUnchanged = HeadOverlayUpdate(overlay, params);
+    overlay->isUnchanged = HeadOverlayUpdate(overlay, params, overlay->fieldOnShow);
     if (!overlay->isUnchanged) return FALSE;
   }
   RectMoveTo(&overlay->current.destination, x, y);
@@ -306,7 +311,12 @@ OverlayFlip DdOverlayFlip(CPdev* pdev, const DdOverlayFlipRequest& request) {
   HeadOverlay* overlay = HeadOverlayOf(pdev);
   if (!overlay) return OverlayFlip::Failed;
   if (HeadOverlayIsTaken(overlay, request.surface)) return OverlayFlip::Done;  // nobody sees it
-  if (OverlayHolds(pdev, nullptr)) return OverlayFlip::Pending;
+  // Players of single fields don't try again.
+  const bool waits = request.field != DdOverlayFlipRequest::kBothFields && SettingValue(pdev, Setting::WaitOnFieldFlip);
+  while (OverlayHolds(pdev, nullptr)) {
+    if (!waits) return OverlayFlip::Pending;
+    KernelPause("flip to a field of a film");
+  }
   if (!ShowNext(overlay, request.surface, request.field, FALSE)) return OverlayFlip::Failed;
   if (overlay->isRecorded) overlay->current.surface = request.surface;
   return OverlayFlip::Done;
@@ -318,7 +328,7 @@ void HeadOverlaySetKey(HeadOverlay* overlay, uint32_t flag, const OverlayKey& ke
   if (!overlay->isRecorded || !overlay->current.shown) return;
   COverlayParams params = overlay->current;
   params.SetKey(flag, key);
-  overlay->isUnchanged = HeadOverlayUpdate(overlay, params);
+  overlay->isUnchanged = HeadOverlayUpdate(overlay, params, overlay->fieldOnShow);
   if (overlay->isUnchanged) overlay->current = params;
 }
 

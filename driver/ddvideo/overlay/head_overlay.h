@@ -45,7 +45,8 @@ BOOL HeadOverlayJoin(CPdev* pdev, CSurface* film, BOOL isFirst);
 void HeadOverlayLeave(CPdev* pdev, CSurface* film);
 // Another film is on show.
 BOOL HeadOverlayIsTaken(const HeadOverlay* overlay, const CSurface* film);
-BOOL HeadOverlayUpdate(HeadOverlay* overlay, const COverlayParams& params);
+// A film that is shown by fields begins with the first.
+BOOL HeadOverlayUpdate(HeadOverlay* overlay, const COverlayParams& params, uint32_t field = 0);
 // Of the film on show.
 BOOL HeadOverlayMove(HeadOverlay* overlay, LONG x, LONG y);
 // What was drawn on a film that is on show appears.

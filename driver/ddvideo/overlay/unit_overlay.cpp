@@ -364,17 +364,19 @@ BOOL CUnitOverlay::MoveTo(LONG x, LONG y) {
 }
 
 BOOL CUnitOverlay::Flip(const Picture& picture, BOOL atOnce) {
-  frame_.film = picture.film;
-  frame_.field = picture.field;
-  frame_.isLowerField = picture.isLowerField;
+  PresenterFrame frame = frame_;
+  frame.film = picture.film;
+  frame.field = picture.field;
+  frame.isLowerField = picture.isLowerField;
   if (presenter) {
-    if (!presenter->Show(frame_, atOnce)) return FALSE;
+    if (!presenter->Show(frame, atOnce)) return FALSE;
   } else {
     while (FlipControllerIsPending(flips, nullptr, kFlipDesktop)) KernelPause("flip of a film");
     ScreenFlip flip = {picture.film};
     if (atOnce) flip.flags |= ScreenFlip::Immediate;
     if (!FlipControllerRequest(flips, flip)) return FALSE;
   }
+  frame_ = frame;
   return TRUE;
 }
 
@@ -387,6 +389,8 @@ void CUnitOverlay::Forget(const CSurface* film) {
     Hide();
     frame_.film = nullptr;
     isFresh_ = TRUE;
+  } else if (!presenter) {
+    while (FlipControllerIsPending(flips, film, kFlipDesktop)) KernelPause("flip from a film that goes");
   }
   if (presenter) presenter->Forget(film);
 }
