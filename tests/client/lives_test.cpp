@@ -92,6 +92,9 @@ TEST_F(ClientLives, GoOnAfterAnotherMode) {
       for (uint32_t x = 0; x < 256u >> i; ++x) ASSERT_EQ(again[i][x], 0x10000 * i + x) << i;
     ASSERT_EQ(program->MakeBuffers(width, height), 0u);
     ASSERT_EQ(program->MakeContext(), 0u);
+    // The head has kept what was drawn.
+    ASSERT_EQ(program->Present(100, 100), 0u);
+    EXPECT_EQ(Difference({{{50, 60, 150, 160}, 0xFF00FF}}), "");
     ASSERT_EQ(program->Send(Program::Clear(0x00FFFF, {0, 0, 100, 100})), 0u);
     ASSERT_EQ(program->Present(100, 100), 0u);
     EXPECT_EQ(Difference({{{50, 60, 150, 160}, 0x00FFFF}}), "");

@@ -35,3 +35,28 @@ TEST_F(ClientWindows, ShowWhatIsSeenOfThem) {
   EXPECT_EQ(blue.Present(450, 200), 0u);
   EXPECT_EQ(blue.Ask(ClientDestroy()), 0u);
 }
+
+// Buffers are deeper than the desktop, which nobody may have with other pixels than its own.
+TEST_F(ClientWindows, ShowDeepBuffersOnFlatDesktops) {
+  constexpr uint32_t kR5G6B5 = 23;
+  session.DisableHead(0);
+  ASSERT_TRUE(session.EnableHead(0, host::Mode(width, height, 16)) && session.heads[0]->EnableSurface() &&
+              session.heads[0]->EnableDirectDraw());
+  Program program(session, {100, 100, 200, 150});
+  program.FollowWindow();
+  ASSERT_EQ(program.Create(), 0u);
+  EXPECT_EQ(program.MakeBuffers(width, height), uint32_t{kClientResourceRefused});
+  ASSERT_EQ(program.Make(client::kFront, {.flags = kResourceFront, .kind = kResourcePlain, .format = kR5G6B5, .width = width, .height = height}), 0u);
+  ASSERT_EQ(program.Make(client::kBack, {.flags = kResourceBack, .kind = kResourcePlain, .format = client::kA8R8G8B8, .width = width, .height = height}), 0u);
+  ASSERT_EQ(program.Make(client::kDepth, {.flags = kResourceDepth, .kind = kResourcePlain, .format = client::kD24S8, .width = width, .height = height}), 0u);
+  // Others share it with the same pixels, or not at all.
+  Program other(session, {0, 0, 10, 10});
+  ASSERT_EQ(other.Create(), 0u);
+  EXPECT_EQ(other.Make(client::kBack, {.flags = kResourceBack, .kind = kResourcePlain, .format = kR5G6B5, .width = 10, .height = 10}), uint32_t{kClientResourceRefused});
+
+  ASSERT_EQ(program.MakeContext(), 0u);
+  ASSERT_EQ(program.Send(Program::Clear(0xFF0000, {0, 0, 50, 50})), 0u);
+  ASSERT_EQ(program.Send(Program::Clear(0x0000FF, {50, 0, 100, 50})), 0u);
+  ASSERT_EQ(program.Present(100, 50), 0u);
+  EXPECT_EQ(Difference({{{100, 100, 150, 150}, 0xF800}, {{150, 100, 200, 150}, 0x001F}}), "");
+}
