@@ -398,6 +398,17 @@ struct ClientListPart { uint32_t unused, kind, first, end; };
 static_assert(sizeof(ClientOffsetRange) == 32 && sizeof(ClientListPart) == 16);
 static_assert(sizeof(ClientRangeDraw) == 24 && sizeof(ClientIndexedDraw) == 24 && sizeof(ClientBufferRange) == 24);
 
+// Rows lie behind each other, in the buffer or in the client's own memory.
+struct ClientTextureUpload {
+  uint32_t buffer, : 32;  // all ones: from the source
+  uint32_t address, : 32;
+  uint32_t deviceAddress, : 32;
+  uint32_t source, destination;  // resources
+  ClientBox box;  // of the destination
+  uint32_t level, face, : 32, isClients;
+};
+static_assert(sizeof(ClientTextureUpload) == 72);
+
 // ---- Windows -------------------------------------------------------------------------------------------------------------
 
 // kEscapeFollowWindow

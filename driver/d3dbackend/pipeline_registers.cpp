@@ -90,8 +90,8 @@ void CPipelineState::PipeStateBuildGuardBand() {
     clip = (clip & ~kNotForPoints) | kForPoints;
     left = depth.windowX * depth.scaleX - half;
     top = depth.windowY * depth.scaleY - half;
-    right = (depth.windowX + depth.viewport.width) * depth.scaleX + half;
-    bottom = (depth.windowY + depth.viewport.height) * depth.scaleY + half;
+    right = (float(depth.windowX) + depth.viewport.width) * depth.scaleX + half;
+    bottom = (float(depth.windowY) + depth.viewport.height) * depth.scaleY + half;
   }
   clip |= ((1u << key_.modes.clipPlanes) - 1) << kClipPlanesShift;
   SetRegister(&registers_->clipControl, clip, kGroupClipControl);

@@ -121,7 +121,8 @@ void CPipelineState::PipeStateBuildViewport() {
   }
   const ContextRect& port = depth.viewport;
   const float x = depth.scaleX * 0.5f * port.width, y = depth.scaleY * 0.5f * port.height;
-  Vec4 offset = {depth.scaleX * (depth.windowX + port.x) + x, depth.scaleY * (depth.windowY + port.y) + y, in.minZ + bias, 0};
+  const float left = float(depth.windowX) + port.x, top = float(depth.windowY) + port.y;
+  Vec4 offset = {depth.scaleX * left + x, depth.scaleY * top + y, in.minZ + bias, 0};
   SetBoth(kConstViewport, {x, -y, in.maxZ - in.minZ, 1});
   SetOfShader(kConstViewport + 1, offset);
   offset.w = port.height;

@@ -1,6 +1,9 @@
 // Programs draw with the packets that they send.
 #include <bit>
+#include <cstdlib>
+#include <random>
 
+#include "platform/d3d.h"
 #include "tests/client/desktop.h"
 
 using client::Program;
@@ -130,4 +133,149 @@ TEST_F(ClientDraws, ComeFromBuffersStreamsAndLists) {
     ASSERT_EQ(program.Present(100, 100), 0u);
     EXPECT_EQ(Difference({{{40, 30, 140, 130}, 0x0000FF}, {{50, 50, 100, 80}, 0xFF0000}}), "") << road.name;
   }
+}
+
+// Vertices go through matrices, viewport and scissor, which count from the window, and are lit from where the viewer is.
+TEST_F(ClientDraws, AreTransformedLitAndCut) {
+  Program program(session, {40, 30, 140, 130});
+  program.Open(width, height);
+  const auto word = [](float value) { return std::bit_cast<uint32_t>(value); };
+  std::vector<uint32_t> packets = Program::Clear(0x0000FF, {0, 0, 100, 100});
+  const auto add = [&](std::initializer_list<uint32_t> words) { packets.insert(packets.end(), words); };
+  const auto floats = [&](std::initializer_list<float> values) {
+    for (const float value : values) packets.push_back(word(value));
+  };
+  add({kPacketRenderStates, 3, D3DRS_LIGHTING, 1, D3DRS_CULLMODE, 1, D3DRS_ZENABLE, 0});
+  add({kPacketScissors, 1, 0, 0, 100, 100, kPacketRectangles, 1, 40, 0, 1000, 1000});
+  add({kPacketTransforms, 1, 1});  // half as large, and a bit to the right
+  floats({0.5f, 0, 0, 0.1f, 0, 0.5f, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1});
+  add({kPacketMatrixPairs, 1, 1});
+  floats({1, 1, 1, 1, 0, 0, 0, 1, 0, 0, 0, 0, 0, 0, 0, 1, 1});
+  add({kPacketLights, 2, 0, 2, 3});
+  floats({0, 1, 0, 1, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 1, 0, 0, 1, 0, 0, 0, 0});
+  add({0, 0});
+  add({kPacketVertices, 1, kStrip, 1 | 1 << 2, 0, 0, ~0u, ~0u, ~0u, ~0u, 4, 0, 0, 0});
+  for (const auto& [x, y] : {Corner{-1, 1}, Corner{1, 1}, Corner{-1, -1}, Corner{1, -1}}) floats({x, y, 0.5f, 0, 0, 1});
+  ASSERT_EQ(program.Send(packets), 0u);
+  ASSERT_EQ(program.Present(100, 100), 0u);
+  // -0.4 to 0.6 of 50 pixels about the middle, without what the scissor cuts.
+  EXPECT_EQ(Difference({{{40, 30, 140, 130}, 0x0000FF}, {{80, 55, 120, 105}, 0x00FF00}}), "");
+}
+
+TEST_F(ClientDraws, MoveTheirPixels) {
+  Program program(session, {40, 30, 140, 130});
+  program.Open(width, height);
+  auto* pixels = static_cast<uint32_t*>(program.process.Allocate(64 * 4));
+  for (uint32_t i = 0; i < 64; ++i) pixels[i] = i * 0x010203;
+  ClientCopyPixels copy;
+  copy.copy.resource = client::kBack;
+  copy.copy.area = {50, 40, 58, 48};
+  copy.copy.address = reinterpret_cast<uint32_t>(pixels);
+  copy.copy.order = kPixelsBgra;
+  copy.copy.rowLength = 8;
+  copy.copy.sizeCode = 2;
+  copy.copy.isUpload = 1;
+  copy.copy.isBottomUp = 1;
+  ASSERT_EQ(program.Ask(copy), 0u);
+  copy.copy.isUpload = copy.copy.isBottomUp = 0;
+  copy.copy.order = kPixelsRgba;
+  std::memset(pixels, 0, 256);
+  ASSERT_EQ(program.Ask(copy), 0u);
+  for (uint32_t i = 0; i < 64; ++i) ASSERT_EQ(pixels[i] & 0xFFFFFF, ((7 - i / 8) * 8 + i % 8) * 0x030201) << i;
+
+  // The lowest row comes first, and what lies outside isn't written.
+  ClientReadPixels read;
+  read.resource = client::kBack;
+  read.left = 50;
+  read.right = 58;
+  read.top = 40;
+  read.bottom = 48;
+  read.pitch = 32;
+  read.rowStep = 1;
+  read.address = reinterpret_cast<uint32_t>(pixels);
+  ASSERT_EQ(program.Ask(read), 0u);
+  for (uint32_t i = 0; i < 64; ++i) ASSERT_EQ(pixels[i] & 0xFFFFFF, i * 0x010203) << i;
+  read.address = reinterpret_cast<uint32_t>(&program);
+  EXPECT_EQ(program.Ask(read), uint32_t{kClientReadFailed});
+  copy.copy.area = {-100000, -100000, 100000, 100000};
+  EXPECT_EQ(program.Ask(copy), uint32_t{kClientCopyWrongBitmap});
+}
+
+// Whatever they send, every call returns, and the driver touches nothing but what is theirs.
+TEST_F(ClientDraws, MayBeAnything) {
+  const char* given = std::getenv("CLIENT_ROUNDS");
+  const uint32_t rounds = given ? std::atoi(given) : 300;
+  Program program(session, {40, 30, 140, 130});
+  program.Open(width, height);
+  ClientCreateBuffer buffer;
+  buffer.buffer = 10;
+  buffer.kind = kBufferInPages;
+  buffer.size = 4096;
+  ClientCreateBufferReply pages = {};
+  ASSERT_EQ(program.Ask(buffer, &pages), 0u);
+  const uint32_t own = reinterpret_cast<uint32_t>(program.process.Allocate(4096));
+  ClientCreateStream stream;
+  stream.stream = 1;
+  stream.size = 4096;
+  stream.address = own;
+  ASSERT_EQ(program.Ask(stream), 0u);
+  ASSERT_EQ(program.Make(7, {.kind = kResourceTexture, .format = client::kA8R8G8B8, .width = 16, .height = 16}), 0u);
+  const ClientListPart part = {0, kStrip, 0, 8};
+  std::memcpy(reinterpret_cast<void*>(own), &part, sizeof part);
+  ClientCreateList list;
+  list.list = 1;
+  list.records = 1;
+  list.recordAddress = list.vertexAddress = own;
+  list.vertices = 8;
+  list.stride = 20;
+  ASSERT_EQ(program.Ask(list), 0u);
+
+  const uint32_t one = std::bit_cast<uint32_t>(1.0f), no = ~0u;
+  const std::vector<uint32_t> packets[] = {
+      {kPacketDrawables, 1, 1, client::kBack, client::kDepth},
+      {kPacketDrawables, 1, 2, client::kBack, client::kDepth, client::kFront, 0},
+      {kPacketClears, 1, 3, 0x123456, one, 0, 0, 0, 100, 100, 0, 0, 0, 0, 0, client::kBack},
+      Vertices(kStrip, 0xFF0000FF, {{10, 20}, {60, 20}, {10, 50}, {60, 50}}),
+      Vertices(kLineLoop, 0xFF0000FF, {{10, 20}, {60, 20}, {10, 50}, {60, 50}}),
+      {kPacketVertexInput, 1, 0x822, 0, 0, no, no, no, no},
+      {kPacketVertexInput, 1, 0x10025, 0, 0, no, no, no, no},
+      {kPacketStreams, 1, 0, 10, 20, no},
+      {kPacketStreams, 2, 0, 1, 20, 0, 1, 1, no, 64},
+      {kPacketRangeDraws, 1, kRangeOfVertices, 8, kTriangles, 1, 5, 20, 0, 6, 0, 6, 3, 9, 3, 9},
+      {kPacketRangeDraws, 1, kRangeOfIndices16, 4, kFan, 1, 6, 0, pages.deviceAddress, pages.deviceAddress + 12, 0, 0},
+      {kPacketIndexedDraws, 1, 0, 6, kLines, 1, 2, 4},
+      {kPacketLists, 1, 1, 4, one, one, one, one},
+      {kPacketRenderStates, 3, D3DRS_LIGHTING, 1, D3DRS_CULLMODE, 1, D3DRS_ZENABLE, 0},
+      {kPacketStates, 2, 9, 5, 11, 6},
+      {kPacketStageStates, 2, D3DTSS_TEXTUREMAP << 16, 7, 1 | D3DTSS_COLOROP << 16, 4},
+      {kPacketRectangles, 1, 10, 10, 50, 50},
+      {kPacketScissors, 1, 0, 0, 100, 100},
+      {kPacketLights, 1, 0, 0},
+      {kPacketClipPlanes, 1, 3, one, one, 0, 0},
+      {kPacketDepthRange, 1, 0, one},
+      {kPacketConstants, 1, 0, 1, one, one, one, one},
+      {kPacketSetShader, 1, 0x1C4},
+      {kPacketUploadStream, 1, 1, 8, one, one},
+      {kPacketSelectContext, 1, 0},
+      {kPacketUploads, 1, 10, 0, own, 0, pages.deviceAddress, 0, 0, 7, 0, 0, 0, 8, 8, 1, 0, 0, 0, 0},
+      {kPacketCopyPixels, 1, client::kBack, 0, 0, 8, 8, 0, own, 0, kPixelsBgra, 0, 0, 8, 8, 0, 0, 0, 0, 8, 1, 2, 0, 0},
+  };
+  std::minstd_rand random(given ? rounds : 1);
+  constexpr uint32_t kNumbers[] = {0, 1, 2, 3, 4, 7, 255, 4095, 0x7FFFFFFF, 0x80000000, 0xFFFFFFFF, 0xFFFFFFFE, 0x40000000, 0x10000};
+  uint32_t done = 0;
+  for (uint32_t i = 0; i < rounds; ++i) {
+    std::vector<uint32_t> call;
+    for (uint32_t n = 1 + random() % 12; n; --n) {
+      const std::vector<uint32_t>& packet = packets[random() % std::size(packets)];
+      const size_t start = call.size();
+      call.insert(call.end(), packet.begin(), packet.end());
+      if (random() % 4 == 0) {
+        uint32_t& word = call[start + 1 + random() % (packet.size() - 1)];
+        word = random() % 2 ? kNumbers[random() % std::size(kNumbers)] : word ^ 1u << random() % 32;
+      }
+    }
+    done += program.Send(call) == 0;
+    if (i % 16 == 0) program.Present(100, 100);
+  }
+  EXPECT_GT(done, rounds / 8);
 }

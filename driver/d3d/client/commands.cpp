@@ -9,6 +9,7 @@
 #include "driver/d3d/vertex_pipeline.h"
 #include "driver/display/flip_controller.h"
 #include "driver/state/engine_state.h"
+#include "driver/surface/transfer.h"
 
 namespace {
 
@@ -25,6 +26,7 @@ constexpr PacketRow kPackets[] = {
     {kPacketStates, 8, PacketStates},
     {kPacketVertexInput, sizeof(ClientVertexInput), PacketVertexInput},
     {kPacketStreams, 16, PacketStreams},
+    {kPacketUploads, sizeof(ClientTextureUpload), PacketUploads},
     {kPacketRenderStates, 8, PacketRenderStates},
     {kPacketStageStates, 8, PacketStageStates},
     {kPacketRectangles, sizeof(ContextRect), PacketRectangles},
@@ -47,6 +49,7 @@ constexpr PacketRow kPackets[] = {
     {kPacketConstants, 0, PacketConstants},
     {kPacketUploadStream, 0, PacketUploadStream},
     {kPacketSelectContext, 4, PacketSelectContext},
+    {kPacketCopyPixels, sizeof(ClientPixelCopy), PacketCopyPixels},
     // For desktops that are shown doubled, which clients don't draw on.
     {kPacketDoubledTransforms, 4 + sizeof(Mat4), [](ClientRun&, uint32_t) -> uint32_t { return kClientDone; }},
 };
@@ -96,11 +99,14 @@ class CKeptPackets {
 
 }  // namespace
 
-BOOL BindClientDrawable(CClientContext* context, const ClientDrawable& drawable) {
+BOOL BindClientDrawable(ClientRun* run, const ClientDrawable& drawable) {
+  CClientContext* context = run->context;
   const auto& resources = context->client->resources;
   ClientResource* target = ClientFind(resources, drawable.target);
   const ClientResource* depth = ClientFind(resources, drawable.depth);
   if (!target || !target->view) return FALSE;
+  EmitTargetFlush(context->current->targets, kFlushColour | kFlushDepth);
+  run->hasDrawn = FALSE;  // on the new one
   context->target = target;
   for (CD3dContext* each : context->contexts) {
     D3dSetColourTarget(each->state, target->view->handle);
@@ -119,7 +125,7 @@ uint32_t PacketDrawables(ClientRun& run, uint32_t count) {
     // Nothing changes when the first one can't be drawn on.
     const auto isTarget = [context](const ClientDrawable& each) {
       const ClientResource* target = ClientFind(context->client->resources, each.target);
-      return target && target->view;
+      return target && target->view && target->IsTarget();
     };
     if (!pairs || !isTarget(CommandReader(records).Read<ClientDrawable>())) continue;
     context->drawables.Resize(0, {});
@@ -127,10 +133,40 @@ uint32_t PacketDrawables(ClientRun& run, uint32_t count) {
       const auto drawable = records.Read<ClientDrawable>();
       if (isTarget(drawable) && !context->drawables.Append(drawable)) return kClientOutOfMemory;
     }
-    FinishClientDraws(&run);
-    BindClientDrawable(context, context->drawables[0]);
+    BindClientDrawable(&run, context->drawables[0]);
   }
   return kClientDone;
+}
+
+namespace {
+
+constexpr uint32_t kAlsoFills = 1u << 4;
+
+void FillSeen(const ClientRun& run, const ClientClear& record) {
+  const ClientResource* resource = ClientFind(run.context->client->resources, record.fillResource);
+  WindowClip clip;
+  if (!resource || !resource->surface || !WindowClipFor(run.pdev, run.context->window, resource->surface, &clip)) return;
+  RECTL area = record.area;
+  RectOffsetWithin(&area, clip.bounds.left, clip.bounds.top);
+  const RECTL all = {0, 0, static_cast<LONG>(resource->surface->width), static_cast<LONG>(resource->surface->height)};
+  for (uint32_t i = 0; i < clip.count; ++i) {
+    SurfaceFillRequest fill;
+    fill.rectangle = clip.rectangles[i];
+    fill.value = record.fillValue;
+    if (RectIntersectWith(&fill.rectangle, area) && RectIntersectWith(&fill.rectangle, all)) SurfaceFill(resource->surface, &fill);
+  }
+}
+
+}  // namespace
+
+BOOL ClipToTarget(const ClientRun& run, WindowClip* clip) {
+  const ClientResource* target = run.context->target;
+  if (target->memory->special != kNotSpecial) return WindowClipFor(run.pdev, run.context->window, target->surface, clip);
+  // Its own surface has the window's corner at 0, and nobody else's pixels.
+  clip->bounds = {0, 0, static_cast<LONG>(target->surface->width), static_cast<LONG>(target->surface->height)};
+  clip->rectangles = &clip->bounds;
+  clip->count = 1;
+  return TRUE;
 }
 
 uint32_t PacketClears(ClientRun& run, uint32_t count) {
@@ -138,7 +174,7 @@ uint32_t PacketClears(ClientRun& run, uint32_t count) {
   if (!context->target) return kClientNoTarget;
   CD3dContext* current = context->current;
   WindowClip clip;
-  if (!WindowClipFor(run.pdev, context->window, context->target->surface, &clip)) return kClientUnknownWindow;
+  if (!ClipToTarget(run, &clip)) return kClientUnknownWindow;
   CtxSetWindow(current->state, clip.bounds.left, clip.bounds.top);
   D3dValidateTargets(current->state);
   current->DrawsOnTarget();
@@ -153,6 +189,7 @@ uint32_t PacketClears(ClientRun& run, uint32_t count) {
       if (RectIntersectWith(&part, area)) D3dClearTargets(current->targets, order, &part, 1);
     }
     run.hasDrawn = TRUE;
+    if (record.flags & kAlsoFills) FillSeen(run, record);
   }
   return kClientDone;
 }

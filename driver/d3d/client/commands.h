@@ -44,8 +44,12 @@ uint32_t PacketRangeDraws(ClientRun& run, uint32_t count);
 uint32_t PacketBufferRanges(ClientRun& run, uint32_t count);
 uint32_t PacketOffsetRanges(ClientRun& run, uint32_t count);
 uint32_t PacketLists(ClientRun& run, uint32_t count);
+uint32_t PacketCopyPixels(ClientRun& run, uint32_t count);
+uint32_t PacketUploads(ClientRun& run, uint32_t count);
 
 // What was drawn reaches memory, and what came with the call is forgotten.
 void FinishClientDraws(ClientRun* run);
+// Where draws go on the present target. FALSE: there is no such window. The clip may stay where it is only.
+BOOL ClipToTarget(const ClientRun& run, struct WindowClip* clip);
 // The pair's surfaces take the context's draws. FALSE: there is no such target.
-BOOL BindClientDrawable(CClientContext* context, const ClientDrawable& drawable);
+BOOL BindClientDrawable(ClientRun* run, const ClientDrawable& drawable);

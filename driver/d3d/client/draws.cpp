@@ -190,7 +190,7 @@ uint32_t PacketOffsetRanges(ClientRun& run, uint32_t count) {
   const CClientBuffer* buffer = context->vertexBuffer;
   if (!buffer) return kClientNoVertexBuffer;
   WindowClip clip;
-  if (!WindowClipFor(run.pdev, context->window, context->target->surface, &clip) || !clip.count) return kClientWindowIsHidden;
+  if (!ClipToTarget(run, &clip) || !clip.count) return kClientWindowIsHidden;
   // NOT DONE: descriptors, by which clients say what lies in their own memory.
   if (buffer->IsClients()) return kClientUnknownPacket;
   for (; count; --count) {

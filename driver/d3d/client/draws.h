@@ -19,9 +19,9 @@ void DrawInWindow(ClientRun* run, Passes passes, Draw draw) {
   CClientContext* context = run->context;
   const uint32_t count = passes == kAllDrawables && context->drawables.Size() ? context->drawables.Size() : 1;
   for (uint32_t pass = 0; pass < count; ++pass) {
-    if (count > 1) BindClientDrawable(context, context->drawables[pass]);
+    if (count > 1) BindClientDrawable(run, context->drawables[pass]);
     WindowClip clip;
-    if (!WindowClipFor(run->pdev, context->window, context->target->surface, &clip)) continue;
+    if (!ClipToTarget(*run, &clip)) continue;
     CD3dRenderState* state = run->State();
     CtxSetWindow(state, clip.bounds.left, clip.bounds.top);
     for (uint32_t i = 0; i < clip.count; ++i) {
@@ -30,5 +30,5 @@ void DrawInWindow(ClientRun* run, Passes passes, Draw draw) {
       draw(state);
     }
   }
-  if (count > 1) BindClientDrawable(context, context->drawables[0]);
+  if (count > 1) BindClientDrawable(run, context->drawables[0]);
 }

@@ -63,8 +63,10 @@ constexpr Table kTable = [] {
   t.Add<ClientWaitResource>(kWorkingClient);
   t.Add<ClientQueryBusy>(kWorkingClient);
   t.Add<ClientCreateShader>(kKnownClient);
+  t.Add<ClientCopyPixels>(kWorkingClient);
   t.Add<ClientQueryPair>(kWorkingClient);
   t.Add<ClientEventSource256>(kWorkingClient);
+  t.Add<ClientReadPixels>(kWorkingClient);
   t.Add<ClientFlipResource>(kWorkingClient);
   t.Add<ClientExecute>(kWorkingClient);
   t.Add<ClientWaitIdle>(kWorkingClient);

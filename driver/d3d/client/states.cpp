@@ -79,7 +79,7 @@ BOOL SetClientState(CD3dRenderState* state, uint32_t which, uint32_t value) {
 
 void SetTexture(const ClientRun& run, uint32_t stage, uint32_t handle) {
   const ClientResource* resource = ClientFind(run.context->client->resources, handle);
-  D3dSetTexture(run.State(), stage, resource && resource->view ? resource->view->handle : 0);
+  D3dSetTexture(run.State(), stage, resource && resource->view && !resource->IsTarget() ? resource->view->handle : 0);
 }
 
 }  // namespace
@@ -93,7 +93,12 @@ uint32_t PacketStates(ClientRun& run, uint32_t count) {
 }
 
 uint32_t PacketRenderStates(ClientRun& run, uint32_t count) {
-  D3dSetRenderStates(run.State(), run.reader, count);
+  for (; count; --count) {
+    const uint32_t which = run.reader.Word(), value = run.reader.Word();
+    // Its textures have their own numbers.
+    if (which == D3DRENDERSTATE_TEXTUREHANDLE) SetTexture(run, 0, value);
+    else D3dSetRenderState(run.State(), which, value);
+  }
   return kClientDone;
 }
 

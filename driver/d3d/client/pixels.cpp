@@ -1,0 +1,191 @@
+// Pixels on their way between OpenGL programs and their surfaces and textures.
+#include "driver/core/geometry.h"
+#include "driver/d3d/client/commands.h"
+#include "driver/d3d/client/functions.h"
+#include "driver/d3d/client/vertex_memory.h"
+#include "driver/d3d/client/windows.h"
+#include "driver/surface/transfer.h"
+
+namespace {
+
+// The driver's own copy of an image: the program's can change, or go.
+class CPixelBlock {
+ public:
+  CPixelBlock(uint32_t rowBytes, uint32_t rows)
+      : rowBytes_(rowBytes), rows_(rows), pixels_(static_cast<uint8_t*>(DevAlloc(rowBytes * rows))) {}
+  ~CPixelBlock() { DevFree(pixels_); }
+  CPixelBlock(const CPixelBlock&) = delete;
+  CPixelBlock& operator=(const CPixelBlock&) = delete;
+
+  uint8_t* Get() const { return pixels_; }
+  // Row 0 of the client's image lies at the address. FALSE: it isn't the process's memory.
+  BOOL Exchange(uint32_t address, int64_t pitch, BOOL isToClient) const {
+    for (uint32_t y = 0; y < rows_; ++y) {
+      const int64_t at = address + y * pitch;
+      if (at <= 0 || at > 0xFFFFFFFF) return FALSE;
+      void* client = reinterpret_cast<void*>(static_cast<uint32_t>(at));
+      uint8_t* own = pixels_ + y * rowBytes_;
+      if (!(isToClient ? KernelCopyToUser(client, own, rowBytes_) : KernelCopyFromUser(own, client, rowBytes_))) return FALSE;
+    }
+    return TRUE;
+  }
+  void ExchangeRedAndBlue() const {
+    for (uint8_t *at = pixels_, *end = pixels_ + rowBytes_ * rows_; at != end; at += 4) {
+      const uint8_t red = at[0];
+      at[0] = at[2];
+      at[2] = red;
+    }
+  }
+
+ private:
+  const uint32_t rowBytes_, rows_;
+  uint8_t* const pixels_;
+};
+
+BOOL Transfer(CSurface* surface, const RECTL& area, uint8_t* pixels, uint32_t pitch, BOOL isDownload) {
+  SurfaceUploadRequest request;
+  request.clientAddress = pixels;
+  request.clientPitch = pitch;
+  request.clientFormat = surface->format->id;
+  request.download = isDownload;
+  request.source = isDownload ? area : RECTL{0, 0, area.right - area.left, area.bottom - area.top};
+  if (!isDownload) request.destination = {area.left, area.top};
+  return SurfaceUpload(surface, request);
+}
+
+RECTL AllOf(const CSurface* surface) { return {0, 0, static_cast<LONG>(surface->width), static_cast<LONG>(surface->height)}; }
+
+// A part of the copy's rectangle.
+uint32_t CopyPart(const ClientPixelCopy& copy, CSurface* surface, const RECTL& part) {
+  const uint32_t pixelBytes = 1u << copy.sizeCode, width = part.right - part.left, rows = part.bottom - part.top;
+  const int64_t pitch = int64_t{copy.rowLength} * pixelBytes, height = int64_t{copy.area.bottom} - copy.area.top;
+  const int64_t x = int64_t{part.left} - copy.area.left, y = int64_t{part.top} - copy.area.top;
+  const int64_t first = copy.address + (copy.isBottomUp ? height - 1 - y : y) * pitch + x * pixelBytes;
+  const CPixelBlock block(width * pixelBytes, rows);
+  if (!block.Get() || first <= 0 || first > 0xFFFFFFFF) return kClientCopyFailed;
+  const auto address = static_cast<uint32_t>(first);
+  const int64_t step = copy.isBottomUp ? -pitch : pitch;
+  const bool isExchanged = copy.order == kPixelsRgba && pixelBytes == 4;
+  if (copy.isUpload) {
+    if (!block.Exchange(address, step, FALSE)) return kClientCopyFailed;
+    if (isExchanged) block.ExchangeRedAndBlue();
+    return Transfer(surface, part, block.Get(), width * pixelBytes, FALSE) ? kClientDone : kClientCopyFailed;
+  }
+  if (!Transfer(surface, part, block.Get(), width * pixelBytes, TRUE)) return kClientCopyFailed;
+  if (isExchanged) block.ExchangeRedAndBlue();
+  return block.Exchange(address, step, TRUE) ? kClientDone : kClientCopyFailed;
+}
+
+uint32_t CopyPixels(const CPdev* pdev, const CClient* client, const ClientPixelCopy& copy, BOOL isClipped) {
+  const ClientResource* resource = ClientFind(client->resources, copy.resource);
+  if (!resource || !resource->surface) return kClientCopyNoResource;
+  if (!resource->IsTarget()) return kClientCopyNoTarget;
+  CSurface* surface = resource->surface;
+  const RECTL all = AllOf(surface);
+  WindowClip clip = {all, &all, 1};
+  if (isClipped) {
+    if (!copy.window) return kClientCopyUnnamedWindow;
+    if (!WindowClipFor(pdev, copy.window, surface, &clip)) return kClientCopyNoWindow;
+  }
+  const int64_t width = int64_t{copy.area.right} - copy.area.left;
+  if (copy.sizeCode > 2 || 8u << copy.sizeCode != surface->format->bitsPerPixel || width > copy.rowLength)
+    return kClientCopyWrongBitmap;
+  for (uint32_t i = 0; i < clip.count; ++i) {
+    RECTL part = copy.area;
+    if (!RectIntersectWith(&part, all) || !RectIntersectWith(&part, clip.rectangles[i])) continue;
+    if (const uint32_t status = CopyPart(copy, surface, part)) return status;
+  }
+  return kClientDone;
+}
+
+}  // namespace
+
+uint32_t ClientServe(const ClientCall& call, const ClientCopyPixels& request, ClientReply*) {
+  return CopyPixels(call.pdev, call.client, request.copy, request.copy.isClipped != 0);
+}
+
+uint32_t PacketCopyPixels(ClientRun& run, uint32_t count) {
+  if (!run.context->mayDraw) return kClientDone;
+  FinishClientDraws(&run);
+  for (; count; --count) {
+    const uint32_t status = CopyPixels(run.pdev, run.context->client, run.reader.Read<ClientPixelCopy>(), FALSE);
+    if (status && status != kClientCopyNoResource && status != kClientCopyNoTarget) return status;
+  }
+  return kClientDone;
+}
+
+// From the last row up.
+uint32_t ClientServe(const ClientCall& call, const ClientReadPixels& request, ClientReply*) {
+  const ClientResource* resource = ClientFind(call.client->resources, request.resource);
+  if (!resource || !resource->surface || !resource->IsTarget() || request.rowStep <= 0) return kClientReadFailed;
+  const uint32_t pixelBytes = resource->surface->format->bitsPerPixel / 8;
+  const RECTL all = AllOf(resource->surface);
+  int64_t address = request.address;
+  for (int64_t y = request.bottom; y > request.top; y -= request.rowStep, address += request.pitch) {
+    if (y > all.bottom) {
+      // Nothing is there: on with the rows that are.
+      const int64_t rows = (y - all.bottom + request.rowStep - 1) / request.rowStep;
+      y -= (rows - 1) * request.rowStep;
+      address += (rows - 1) * request.pitch;
+      continue;
+    }
+    if (y <= 0) break;
+    const auto row = static_cast<LONG>(y - 1);
+    RECTL part = {request.left, row, request.right, row + 1};
+    if (!RectIntersectWith(&part, all)) break;
+    const CPixelBlock block((part.right - part.left) * pixelBytes, 1);
+    const int64_t at = address + (int64_t{part.left} - request.left) * pixelBytes;
+    if (!block.Get() || at <= 0 || at > 0xFFFFFFFF ||
+        !Transfer(resource->surface, part, block.Get(), (part.right - part.left) * pixelBytes, TRUE) ||
+        !block.Exchange(static_cast<uint32_t>(at), 0, TRUE))
+      return kClientReadFailed;
+  }
+  return kClientDone;
+}
+
+// ---- Textures ----------------------------------------------------------------------------------------------------------
+
+namespace {
+
+BOOL IsInside(const ClientBox& box, const CSurface* surface) {
+  return box.left >= 0 && box.top >= 0 && box.left < box.right && box.top < box.bottom &&
+         static_cast<uint32_t>(box.right) <= surface->width && static_cast<uint32_t>(box.bottom) <= surface->height;
+}
+
+void UploadTexture(const CClient* client, const ClientTextureUpload& record) {
+  const ClientResource* texture = ClientFind(client->resources, record.destination);
+  CSurface* surface = texture ? ClientLevelSurface(texture, record.level, record.face) : nullptr;
+  const CClientBuffer* buffer = ClientFind(client->buffers, record.buffer);
+  if (!surface || !buffer || !IsInside(record.box, surface)) return;
+  const uint32_t side = FormatBlockSide(*surface->format);
+  const RECTL area = {record.box.left, record.box.top, record.box.right, record.box.bottom};
+  const uint32_t width = AlignUp(static_cast<uint32_t>(area.right - area.left), side);
+  const uint32_t rows = AlignUp(static_cast<uint32_t>(area.bottom - area.top), side);
+  const uint32_t pitch = width * surface->format->bitsPerPixel / 8;
+  const uint64_t bytes = uint64_t{pitch} * rows;
+  if (bytes > 0x7FFFFFFF) return;
+  const auto size = static_cast<uint32_t>(bytes);
+  if (!record.isClients && !buffer->IsClients()) {
+    if (!buffer->Holds(record.deviceAddress, size) || !buffer->Memory()) return;
+    uint8_t* pixels = buffer->Memory() + ((record.deviceAddress & ~3u) - (buffer->deviceAddress & ~3u));
+    Transfer(surface, area, pixels, pitch, FALSE);
+    return;
+  }
+  const CPixelBlock block(size, 1);
+  if (block.Get() && block.Exchange(record.address, 0, FALSE)) Transfer(surface, area, block.Get(), pitch, FALSE);
+}
+
+}  // namespace
+
+uint32_t PacketUploads(ClientRun& run, uint32_t count) {
+  constexpr uint32_t kFromResource = ~0u;
+  if (!run.context->mayDraw) return kClientDone;
+  FinishClientDraws(&run);
+  for (; count; --count) {
+    const auto record = run.reader.Read<ClientTextureUpload>();
+    // NOT DONE: copies between resources, and into volumes.
+    if (record.buffer == kFromResource || record.box.front || record.box.back > 1) return kClientUnknownPacket;
+    UploadTexture(run.context->client, record);
+  }
+  return kClientDone;
+}
