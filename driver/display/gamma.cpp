@@ -95,7 +95,7 @@ BOOL GammaCacheLookup(const CDevPalette* palette, uint32_t target, GammaRamp1024
   return record != nullptr;
 }
 
-BOOL GammaRampApply(CDevPalette* palette, CPdev* pdev, const SetGammaRequest& request) {
+BOOL GammaRampApply(CDevPalette* palette, CPdev* pdev, const SetGammaRequest& request, const GammaRamp1024* finer) {
   DevLockExpect(pdev->adapter);
   uint32_t accepted = 0;
   if (!MiniportRequest(pdev->miniport, kRequestSetGammaRamp, &request, &accepted) || !accepted) return FALSE;
@@ -107,6 +107,11 @@ BOOL GammaRampApply(CDevPalette* palette, CPdev* pdev, const SetGammaRequest& re
     }
   }
   GammaRecord* record = Take(palette, request.target);
+  if (record && finer) {
+    record->request = request.ramp;
+    record->ramps = *finer;
+    return TRUE;
+  }
   // The same once more, after a mode set: the finer ramp that it came from stays.
   if (record && __builtin_memcmp(&record->request, &request.ramp, sizeof request.ramp) != 0) {
     record->request = request.ramp;

@@ -5,6 +5,7 @@
 #include "driver/core/geometry.h"
 #include "driver/core/requests.h"
 #include "driver/display/head_table.h"
+#include "driver/display/head_views.h"
 
 namespace {
 
@@ -239,6 +240,26 @@ BOOL HeadOutputOptionSet(CPdev* pdev, uint32_t value, uint32_t output) {
 BOOL HeadOutputOptionGet(CPdev* pdev, uint32_t output) {
   const uint32_t counting = OptionOutput(pdev->displayHead, output);
   return counting < kOutputs && MiniportGetHeadParam(pdev, kParameterOutputOption, counting) != 0;
+}
+
+BOOL HeadOutputAreas(CPdev* pdev, uint32_t output, RECTL* part, RECTL* shown) {
+  if (!HeadViewOutputRect(pdev->adapter->headTable, output, pdev->headIndex, part)) return FALSE;
+  *shown = *part;
+  CDisplayHead* head = pdev->displayHead;
+  const int32_t factor = static_cast<int32_t>(head->parameters.zoom.factor);
+  if (factor < 2 || !DisplayConfigIsActive(pdev->displayConfigs, head, kConfigZoom)) return TRUE;
+
+  const OutputRecord& record = *DisplayHeadShownOutput(head);
+  const LONG width = pdev->width, height = pdev->height;
+  const LONG left = static_cast<LONG>(record.viewX), top = static_cast<LONG>(record.viewY);
+  const LONG right = left + width / factor, bottom = top + height / factor;
+  switch (head->currentMode.rotation) {
+    case 1: *shown = {height - bottom, left, height - top, right}; break;
+    case 2: *shown = {width - right, height - bottom, width - left, height - top}; break;
+    case 3: *shown = {top, width - right, bottom, width - left}; break;
+    default: *shown = {left, top, right, bottom};
+  }
+  return TRUE;
 }
 
 // ---- Zoom and rotation ------------------------------------------------------------------------------------------------

@@ -55,6 +55,10 @@ BOOL OutputFlagQuery(CPdev* pdev, uint32_t control);
 BOOL HeadOutputOptionSet(CPdev* pdev, uint32_t value, uint32_t output);
 BOOL HeadOutputOptionGet(CPdev* pdev, uint32_t output);
 
+// The output's part of the desktop, and what a zoom shows of that, both in the coordinates of the picture that goes out:
+// on a turned desktop these are turned, too. FALSE when the output shows nothing of the device's desktop.
+BOOL HeadOutputAreas(CPdev* pdev, uint32_t output, RECTL* part, RECTL* shown);
+
 // ---- Zoom and rotation ------------------------------------------------------------------------------------------------
 
 // Bits 0-2 stand for the factors 1, 2 and 4. TRUE when one of those asked for is allowed.

@@ -63,8 +63,8 @@ void GammaRamp256To1024(const uint16_t* from, uint16_t* to);
 BOOL GammaCacheStore(CDevPalette* palette, uint32_t target, const GammaRamp1024* ramps);
 BOOL GammaCacheLookup(const CDevPalette* palette, uint32_t target, GammaRamp1024* ramps);
 
-// Gives the ramps to the miniport and keeps them.
-BOOL GammaRampApply(CDevPalette* palette, CPdev* pdev, const SetGammaRequest& request);
+// Gives the ramps to the miniport and keeps them, with the finer ones that they were made from, if any.
+BOOL GammaRampApply(CDevPalette* palette, CPdev* pdev, const SetGammaRequest& request, const GammaRamp1024* finer = nullptr);
 // After a mode set: gives the pipe the ramps that it had, or plain ones.
 BOOL GammaRampReload(CDevPalette* palette, CPdev* pdev, uint32_t pipe);
 

@@ -1,5 +1,4 @@
 // Private requests of the board's own programs.
-// NOT DONE: the large requests of utilities. They are answered like unknown ones.
 #include "driver/core/device_lock.h"
 #include "driver/core/entries.h"
 #include "driver/d3d/client/functions.h"
@@ -16,6 +15,7 @@ enum EscapeCode : uint32_t {
   kEscapeOpenGlCommand = 0x1100,
   kEscapeUtility = 0x800A,
   kEscapeUtility2 = 0x80060608,
+  kEscapeUtilityLarge = 0x80021119,
   kEscapeSmoothing = 0x80090002,
 };
 
@@ -27,7 +27,8 @@ uint32_t EscQuerySupport(uint32_t inputBytes, const void* input) {
     case kEscapeOpenGlCommand:
     case kEscapeFollowWindow: return 1;
     case kEscapeUtility: return 0xFFFF0000 | kEscapeUtility;
-    case kEscapeUtility2: return kEscapeUtility2;
+    case kEscapeUtility2:
+    case kEscapeUtilityLarge: return code;
     default: return 0;
   }
 }
@@ -95,6 +96,7 @@ ULONG DDICALL DrvEscape(SURFOBJ* pso, ULONG iEsc, ULONG cjIn, PVOID pvIn, ULONG 
     case kEscapeOpenGlInfo: return OglGetInfo(cjIn, pvIn, cjOut, pvOut);
     case kEscapeUtility:
     case kEscapeUtility2: return EscapePacketDispatch(pdev, cjIn, pvIn, cjOut, pvOut);
+    case kEscapeUtilityLarge: return EscapePacketDispatchLarge(pdev, cjIn, pvIn, cjOut, pvOut);
     case kEscapeSmoothing: Esc3dDebugFlag = !Esc3dDebugFlag; return 0;
     default: return 0;
   }

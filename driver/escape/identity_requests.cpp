@@ -60,8 +60,7 @@ uint32_t BoardInformation(CPdev* pdev, const UtilityRequest&, UtilityReply* repl
   answer.memoryWord = shared->boardModeWords[0];
   answer.groupHigh = shared->adapterGroupHigh;
   answer.groupMiddle = shared->adapterGroupMiddle;
-  static constexpr uint8_t kMemoryKinds[8] = {0, 0, 0, 2, 1, 2, 2, 2};
-  answer.memoryKind = kMemoryKinds[shared->boardBytes[0] >> 5];
+  answer.memoryKind = BoardMemoryKind(*shared);
   answer.parameter160 = MiniportGetParam(pdev, 160);
   answer.boardCode = static_cast<uint16_t>(shared->boardCode);
   return kServed;
@@ -306,6 +305,11 @@ uint32_t CopyDesktop(CPdev* pdev, const UtilityRequest& request, UtilityReply* r
 }
 
 }  // namespace
+
+uint32_t BoardMemoryKind(const MiniportShared& shared) {
+  static constexpr uint8_t kKinds[8] = {0, 0, 0, 2, 1, 2, 2, 2};
+  return kKinds[shared.boardBytes[0] >> 5];
+}
 
 uint32_t UtilEscIdentity(CPdev* pdev, const UtilityRequest& request, UtilityReply* reply) {
   static constexpr UtilityHandler kHandlers[] = {

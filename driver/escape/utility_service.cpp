@@ -27,6 +27,8 @@ uint32_t Dispatch(uint32_t group, CPdev* pdev, const UtilityRequest& request, Ut
     case 0: return UtilEscIdentity(pdev, request, reply);
     case 1: return UtilEscNotify(pdev, request, reply);
     case 4: return UtilEscDisplay(pdev, request, reply);
+    case 5: return UtilEscColorAdjust(pdev, request, reply);
+    case 8: return UtilEscScreenState(pdev, request, reply);
     case 0x1000: return UtilEscConfigBuild(pdev, request, reply);
     case 0xB000: return UtilEscMirrorOutput(pdev, request, reply);
     default: return ServeUtilityRequest(kEmptyAnswers, pdev, request, reply);
@@ -50,11 +52,15 @@ uint32_t EscapePacketDispatch(CPdev* pdev, uint32_t inputBytes, const void* inpu
   return result;
 }
 
+BOOL IsReadyForUtilities(const CPdev* pdev) {
+  return pdev->shared && pdev->displayHead && pdev->notifyList && pdev->displayConfigs;
+}
+
 uint32_t ServeUtilityRequest(const UtilityHandler* handlers, uint32_t count, CPdev* pdev, const UtilityRequest& request,
                              UtilityReply* reply) {
   for (uint32_t i = 0; i < count; ++i) {
     if (handlers[i].code != request.code) continue;
-    if (!pdev->shared || !pdev->displayHead || !pdev->notifyList || !pdev->displayConfigs) return kRequestFailed;
+    if (!IsReadyForUtilities(pdev)) return kRequestFailed;
     return pdev->enabled ? handlers[i].serve(pdev, request, reply) : uint32_t{kServed};
   }
   return kNotServed;

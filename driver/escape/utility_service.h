@@ -41,12 +41,17 @@ enum UtilityResult : uint32_t {
 // Serves a request that came by an escape, or from the driver itself. Under the device lock.
 uint32_t EscapePacketDispatch(CPdev* pdev, uint32_t inputBytes, const void* input, uint32_t outputBytes, void* output);
 
+// The same by the escape for ramps of 1024 entries, which serves nothing but requests about screens.
+uint32_t EscapePacketDispatchLarge(CPdev* pdev, uint32_t inputBytes, const void* input, uint32_t outputBytes, void* output);
+
 // ---- Groups ----------------------------------------------------------------------------------------------------------
 
 struct UtilityHandler {
   uint32_t code;
   uint32_t (*serve)(CPdev* pdev, const UtilityRequest& request, UtilityReply* reply);
 };
+// Requests are refused while it isn't.
+BOOL IsReadyForUtilities(const CPdev* pdev);
 // Finds the handler of the request. On a disabled device it isn't called, and the reply stays empty.
 uint32_t ServeUtilityRequest(const UtilityHandler* handlers, uint32_t count, CPdev* pdev, const UtilityRequest& request,
                              UtilityReply* reply);
@@ -62,3 +67,7 @@ uint32_t UtilEscNotify(CPdev* pdev, const UtilityRequest& request, UtilityReply*
 uint32_t UtilEscDisplay(CPdev* pdev, const UtilityRequest& request, UtilityReply* reply);
 uint32_t UtilEscConfigBuild(CPdev* pdev, const UtilityRequest& request, UtilityReply* reply);
 uint32_t UtilEscMirrorOutput(CPdev* pdev, const UtilityRequest& request, UtilityReply* reply);
+uint32_t UtilEscColorAdjust(CPdev* pdev, const UtilityRequest& request, UtilityReply* reply);
+uint32_t UtilEscScreenState(CPdev* pdev, const UtilityRequest& request, UtilityReply* reply);
+
+uint32_t BoardMemoryKind(const MiniportShared& shared);

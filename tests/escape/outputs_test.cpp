@@ -1,0 +1,132 @@
+// What control panels ask and change about outputs: ramps and colours.
+#include <algorithm>
+#include <cstring>
+#include <memory>
+#include <vector>
+
+#include "tests/session/session.h"
+
+namespace {
+
+constexpr ULONG kUtility = 0x800A, kUtilityLarge = 0x80021119;
+constexpr uint32_t kFailed = 0xFFFFFFFF;
+
+class OutputRequests : public testing::Test {
+ protected:
+  struct Reply { uint32_t result, words[537]; };
+  struct FineRamps { uint16_t entries[3][1024]; };
+
+  void SetUp() override {
+    ASSERT_TRUE(session.Load());
+    for (uint32_t head : {0u, 1u})
+      ASSERT_TRUE(session.EnableHead(head) && session.heads[head]->EnableSurface());
+    session.miniport.ForgetRequests();
+  }
+  uint32_t Escape(uint32_t head, ULONG escape, const std::vector<uint32_t>& request, void* reply, uint32_t bytes) {
+    std::vector<uint32_t> input = request;
+    return session.driver->DrvEscape(session.heads[head]->Surface(), escape, input.size() * 4, input.data(), bytes, reply);
+  }
+  Reply Ask(uint32_t code, const std::vector<uint32_t>& fields = {}, uint32_t head = 0, uint32_t bytes = 2148) {
+    std::vector<uint32_t> request = {code, kFailed, bytes};
+    request.insert(request.end(), fields.begin(), fields.end());
+    Reply reply = {};
+    reply.result = Escape(head, kUtility, request, reply.words, sizeof reply.words);
+    return reply;
+  }
+  uint32_t LoadFine(uint32_t head, uint32_t key, const FineRamps& ramps, ULONG escape = kUtilityLarge) {
+    std::vector<uint32_t> request(6160 / 4);
+    const uint32_t header[] = {0x80008, 6160, 0, key};
+    std::copy(header, header + 4, request.begin());
+    std::memcpy(&request[4], &ramps, sizeof ramps);
+    return Escape(head, escape, request, request.data(), 0);
+  }
+  uint32_t ReadFine(uint32_t head, uint32_t key, FineRamps* ramps, ULONG escape = kUtilityLarge) {
+    return Escape(head, escape, {0x80009, 16, sizeof *ramps, key}, ramps, sizeof *ramps);
+  }
+
+  Session session;
+};
+
+}  // namespace
+
+TEST_F(OutputRequests, RampsOfOneOutputAreReadBackAsTheyWere) {
+  FineRamps ramps, read;
+  for (uint32_t colour = 0; colour < 3; ++colour)
+    for (uint32_t i = 0; i < 1024; ++i) ramps.entries[colour][i] = static_cast<uint16_t>(i * i / (17 + colour));
+  constexpr uint32_t kKey = 0x12345010;  // of the second pipe
+  EXPECT_EQ(LoadFine(0, kKey, ramps, kUtility), 0u);
+  EXPECT_EQ(ReadFine(0, kKey, &read, kUtility), 0u);
+  ASSERT_EQ(LoadFine(0, kKey, ramps), 1u);
+  EXPECT_EQ(session.miniport.Requests(), 1u);
+
+  // Both desktops know it, and it outlives the time in which the head is off.
+  ASSERT_TRUE(session.driver->DrvAssertMode(session.heads[1]->Pdev(), FALSE));
+  ASSERT_TRUE(session.driver->DrvAssertMode(session.heads[1]->Pdev(), TRUE));
+  session.miniport.ForgetRequests();
+  for (uint32_t head : {0u, 1u}) {
+    read = {};
+    ASSERT_EQ(ReadFine(head, kKey, &read), 1u);
+    EXPECT_EQ(std::memcmp(&read, &ramps, sizeof read), 0) << head;
+  }
+  EXPECT_EQ(session.miniport.Requests(), 0u);
+
+  // The other output still has its own.
+  ASSERT_EQ(ReadFine(1, 0x12345000, &read), 1u);
+  for (uint32_t i = 0; i < 1024; ++i) ASSERT_EQ(read.entries[2][i], i << 6);
+
+  // What a program sets in 256 entries is what the panel finds.
+  std::vector<uint32_t> fields = {kKey};
+  for (uint32_t i = 0; i < 384; ++i) fields.push_back(i % 128 * 0x01000100 + 0x00800000);
+  ASSERT_EQ(Ask(0x80004, fields).result, 1u);
+  const Reply coarse = Ask(0x80005, {kKey}, 1);
+  EXPECT_TRUE(std::equal(fields.begin() + 1, fields.end(), coarse.words));
+  ASSERT_EQ(ReadFine(0, kKey, &read), 1u);
+  EXPECT_EQ(read.entries[0][1023], fields[128] >> 16);
+
+  session.miniport.RefuseRequest(1);
+  EXPECT_EQ(LoadFine(0, kKey, ramps), kFailed);
+  EXPECT_EQ(Ask(0x80005, {0xF0}).result, kFailed);  // no such pipe
+  EXPECT_EQ(Escape(0, kUtilityLarge, {0x40002, 16, 16, 3}, &read, 16), 0u);
+}
+
+TEST_F(OutputRequests, ListModesInWhatRoomTheCallerHas) {
+  const Reply count = Ask(0x8000A);
+  EXPECT_EQ(count.result, 1u);
+  EXPECT_EQ(count.words[1], 84u);
+  EXPECT_EQ(count.words[2], (count.words[0] - 1) * 84 + 88);
+  for (uint32_t bytes : {0u, 4u, 87u}) EXPECT_EQ(Ask(0x8000B, {}, 0, bytes).result, kFailed) << bytes;
+  for (uint32_t bytes : {88u, kFailed}) {
+    const Reply list = Ask(0x8000B, {}, 0, bytes);
+    EXPECT_EQ(list.result, 1u);
+    EXPECT_EQ(list.words[0], 1u);
+    EXPECT_EQ(list.words[2], 1024u);
+  }
+  const Reply size = Ask(0x80001);
+  EXPECT_EQ(std::vector<uint32_t>(size.words, size.words + 4), (std::vector<uint32_t>{1024, 768, 1024, 768}));
+}
+
+TEST_F(OutputRequests, SetColoursWithinTheirRange) {
+  using Words = std::vector<uint32_t>;
+  constexpr uint32_t kGet = 0x50001, kSet = 0x50002;
+  const auto slider = [&](uint32_t kind, uint32_t control) {
+    const Reply reply = Ask(kGet, {0, kind, control});
+    return reply.result == 1 ? Words(reply.words, reply.words + 6) : Words{reply.result};
+  };
+  EXPECT_EQ(slider(1, 2), (Words{0, 750, 750, 0, 3000, 30}));
+  EXPECT_EQ(slider(3, 5), (Words{1, 100, 100, 50, 300, 5}));
+  EXPECT_EQ(slider(2, 8), (Words(6)));
+  EXPECT_EQ(slider(6, 1), (Words{kFailed}));
+
+  struct Case { uint32_t kind, control; int32_t value; uint32_t result, isSet; };
+  for (const Case& test : {Case{2, 6, -181, 1, 0}, {2, 6, -180, 1, 1}, {2, 4, 5050, 1, 0}, {2, 4, 5100, 1, 1},
+                           {2, 0, 1, kFailed, 0}, {2, 8, 1, kFailed, 0}, {0, 1, 1, kFailed, 0}, {5, 3, 1, kFailed, 0},
+                           {5, 11, 1, kFailed, 0}, {5, 8, 77, 1, 1}}) {
+    const Reply reply = Ask(kSet, {0, test.kind, test.control, static_cast<uint32_t>(test.value)});
+    EXPECT_EQ(reply.result, test.result) << test.kind << ", " << test.control << ", " << test.value;
+    EXPECT_EQ(reply.words[0], test.isSet) << test.kind << ", " << test.control << ", " << test.value;
+  }
+  EXPECT_EQ(slider(2, 6)[1], static_cast<uint32_t>(-180));
+  EXPECT_EQ(slider(2, 4)[1], 5100u);
+  EXPECT_EQ(slider(3, 4)[1], 10000u);
+  EXPECT_EQ(slider(5, 8)[1], 77u);
+}
