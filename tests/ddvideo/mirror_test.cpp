@@ -149,7 +149,7 @@ TEST_F(Mirror, ShowsFilmsOverTheDesktopAndFollowsTheirWindows) {
   EXPECT_NEAR(at(shown, 130, 60), Grey(180), 3);
   // The film moves, and then its window lies tightly around it.
   ASSERT_EQ(film->SetOverlayPosition(*screen, 60, 10), DD_OK);
-  window.Move({60, 10, 220, 130});
+  for (const LONG right : {220, 221}) window.Move({60, 10, right, 130});  // on each of the output's surfaces
   shown = Second();
   EXPECT_EQ(at(shown, 30, 60), 0);
   EXPECT_NEAR(at(shown, 80, 60), Grey(60), 3);
@@ -178,7 +178,8 @@ class Player {
   }
   bool Show(int luma) {
     const SIZEL size = film_->Size();
-    return Paint(*film_, luma, luma) && screen_->Blt({0, 0, size.cx, size.cy}, *film_, {0, 0, size.cx, size.cy}) == DD_OK;
+    return Paint(*film_, luma, luma) &&
+           screen_->Blt({0, 0, size.cx, size.cy}, *film_, {0, 0, size.cx, size.cy}, {.window = window}) == DD_OK;
   }
   void Close() { film_.reset(); }
   void TakeFreeMemory() {
@@ -192,6 +193,7 @@ class Player {
 
   static constexpr uint32_t kForeign = 0xFF00FF;
   host::Process process;
+  const host::Window* window = nullptr;  // films are drawn where it can be seen
 
  private:
   host::Display& display_;
@@ -375,6 +377,8 @@ TEST_F(Mirror, FindsTheFilmsOfKnownPlayers) {
   ASSERT_TRUE(player.Open() && player.Show(100));
   EXPECT_EQ(Second().width, 0u);
   host::Window window(*Display().Surface(), {0, 0, 64, 48});
+  window.Cover({{10, 10, 30, 20}});
+  player.window = &window;
   const auto handle = reinterpret_cast<uint32_t>(window.Handle());
   const auto tell = [&] { return Ask(0x10008, {2, FourCC("Quic"), FourCC("kTim"), FourCC("e 7 "), handle, 0, 0, 64, 48})[0]; };
   EXPECT_EQ(Ask(0x10008, {1})[1], player.process.Id());
@@ -382,15 +386,61 @@ TEST_F(Mirror, FindsTheFilmsOfKnownPlayers) {
   ASSERT_TRUE(player.Show(110));
   EXPECT_EQ(tell(), 1u);
   ASSERT_TRUE(player.Show(120));
-  const host::Picture shown = Second();
-  ASSERT_EQ(shown.width, kOutputWidth);
-  EXPECT_NEAR(int(host::NarrowColour(shown.At(80, 60)) & 0xFF), Grey(120), 3);
+  EXPECT_NEAR(int(OnlyColour(Second()) & 0xFF), Grey(120), 3);  // the whole film, nothing black around it
   uint32_t setup[3] = {2, 0, 1}, reply = 0;
   host::Escape(*session->driver, *Display().Surface(), 0x1102, sizeof setup, setup, sizeof reply, &reply);
   EXPECT_EQ(reply, 1u);
   player.Close();
   window.Move({10, 10, 74, 58});  // its film is gone
   EXPECT_EQ(OnlyColour(Second()), 0u);
+}
+
+// The same for the films of any process that a utility names.
+TEST_F(Mirror, ShowsWholeFilmsUnderOtherWindows) {
+  Start();
+  host::Process process;
+  Follow(process, 4.0f / 3);
+  host::DirectDraw player(Display(), process);
+  auto screen = player.Create({.caps = DDSCAPS_PRIMARYSURFACE});
+  auto film = player.Create({.width = 64, .height = 48, .format = host::CodedFormat(FourCC("YUY2"))});
+  ASSERT_TRUE(screen && film && Paint(*film, 60, 180));
+  host::Window window(*Display().Surface(), {0, 0, 64, 48});
+  window.Cover({{0, 0, 40, 48}});
+  ASSERT_EQ(screen->Blt({0, 0, 64, 48}, *film, {0, 0, 64, 48}, {.window = &window}), DD_OK);
+  const host::Picture shown = Second();
+  ASSERT_EQ(shown.width, kOutputWidth);
+  EXPECT_NEAR(int(host::NarrowColour(shown.At(40, 60)) & 0xFF), Grey(60), 3);
+  EXPECT_NEAR(int(host::NarrowColour(shown.At(120, 60)) & 0xFF), Grey(180), 3);
+}
+
+// A utility is asked for the window of each film, once.
+TEST_F(Mirror, AsksForTheWindowOfEachFilm) {
+  Start();
+  host::DirectDraw player(Display());
+  auto screen = player.Create({.caps = DDSCAPS_PRIMARYSURFACE});
+  host::Window window(*Display().Surface(), {21, 10, 180, 130});
+  const auto handle = reinterpret_cast<uint32_t>(window.Handle());
+  for (int i = 0; i < 2; ++i) {
+    // Its application is asked for first.
+    auto other = player.Create({.width = 64, .height = 48, .format = host::CodedFormat(FourCC("YUY2"))});
+    SCOPED_TRACE(i);
+    auto film = player.Create({.width = 160, .height = 120, .format = host::CodedFormat(FourCC("YUY2")), .caps = DDSCAPS_OVERLAY});
+    ASSERT_TRUE(film);
+    for (const LONG right : {160, 120, 80}) {
+      ASSERT_EQ(film->UpdateOverlay(*screen, {20, 10, 180, 130}, {0, 0, right, 120}), DD_OK);
+    }
+    EXPECT_EQ(Ask(0x10008, {2})[0], 0u);
+    EXPECT_EQ(Ask(0x10008, {1})[0], 1u);
+    // The film's own, one that is three pixels too narrow, and one around it.
+    EXPECT_EQ(Ask(0x10008, {2, 0, 0, 0, handle, 21, 10, 180, 130, 77, 23, 10, 180, 130, 78, 0, 0, 320, 200})[0], 1u);
+    uint32_t setup[3] = {2, 0, 1}, reply = 0;
+    host::Escape(*session->driver, *Display().Surface(), 0x1102, sizeof setup, setup, sizeof reply, &reply);
+    EXPECT_EQ(reply, 1u);
+    EXPECT_EQ(Ask(0x10008, {1})[0], 0u);
+    film.reset();
+    window.Move({21, 11, 180, 131});  // nothing is shown there now
+    window.Move({21, 10, 180, 130});
+  }
 }
 
 TEST_F(Mirror, DescribesTheOutput) {
