@@ -101,15 +101,6 @@ void DdPublishSurface(const CPdev* pdev, DD_SURFACE_LOCAL* local, DDSURFACEDESC*
 
 // ---- The screen ------------------------------------------------------------------------------------------------------
 
-void AddFlipSurface(CPdev* pdev) {
-  if (pdev->aggregate->flipSurfaces++ == 0) PdevEnterFlipMode(pdev);
-}
-void DropFlipSurface(CPdev* pdev) {
-  if (--pdev->aggregate->flipSurfaces) return;
-  DdEndDeepColorFlip(pdev);
-  PdevLeaveFlipMode(pdev);
-}
-
 // Its memory has to stay as long as anybody sees it.
 void TakeOffScreen(CPdev* pdev, CSurface* surface) {
   const BOOL isLast = FlipControllerShows(HeadFlips(pdev), surface);
@@ -120,6 +111,15 @@ void TakeOffScreen(CPdev* pdev, CSurface* surface) {
 }
 
 }  // namespace
+
+void AddFlipSurface(CPdev* pdev) {
+  if (pdev->aggregate->flipSurfaces++ == 0) PdevEnterFlipMode(pdev);
+}
+void DropFlipSurface(CPdev* pdev) {
+  if (--pdev->aggregate->flipSurfaces) return;
+  DdEndDeepColorFlip(pdev);
+  PdevLeaveFlipMode(pdev);
+}
 
 bool TakesTurnsOnScreen(const CPdev* pdev, const DD_SURFACE_LOCAL& local) {
   return (local.ddsCaps.dwCaps & (DDSCAPS_FLIP | DDSCAPS_OVERLAY)) == DDSCAPS_FLIP &&

@@ -16,6 +16,10 @@ inline void DdSurfaceAttachLocal(DD_SURFACE_LOCAL* local, CSurface* surface) {
 // It has the screen's size, and will be flipped to.
 bool TakesTurnsOnScreen(const CPdev* pdev, const DD_SURFACE_LOCAL& local);
 
+// Before there is memory for a surface that takes turns with the desktop, and after it has gone.
+void AddFlipSurface(CPdev* pdev);
+void DropFlipSurface(CPdev* pdev);
+
 // In which memory a surface may lie, and what for.
 void DdFillSurfaceRequest(CPdev* pdev, const DD_SURFACE_LOCAL& local, const DDSURFACEDESC& description,
                           CSurfaceRequest* request);

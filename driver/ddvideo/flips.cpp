@@ -43,6 +43,10 @@ BOOL PrimaryFlipExecute(CPdev* pdev, const ScreenFlip& flip) {
     SurfaceFlushBoundContext(flip.surface);
     SurfaceShadowRestoreIfSet(&flip.surface->shadowPair, nullptr);
   }
+  if (HeadOverlay* overlay = HeadOverlayOf(pdev); overlay && overlay->plane && overlay->plane->IsShown()) {
+    const CFpuGuard fpu(&pdev->aggregate->fpuArea);
+    return overlay->plane->ShowOver(flip.surface, flip.flags & ScreenFlip::Immediate);
+  }
   VsyncIrqDisable(pdev);
   const CSurface* front = pdev->aggregate->frontSurface;
   // Outputs that are arranged anew show the desktop's pixels again.

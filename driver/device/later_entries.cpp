@@ -6,17 +6,9 @@
 #include "driver/ddvideo/driver_info.h"
 #include "driver/display/display_users.h"
 #include "driver/draw2d/draw_context.h"
-#include "driver/draw2d/draw_users.h"
 #include "driver/ring/renamable_buffer.h"
 #include "driver/state/engine_users.h"
 #include "driver/surface/surface_users.h"
-
-// ---- Drawing --------------------------------------------------------------------------------------------------------
-
-
-// Those who draw tell them before and after.
-void OverlayVsyncUpdate(CPdev*) {}
-void OverlayUpdateAll(CPdev*, BOOL, const RECTL*) {}
 
 // ---- Those who draw with the engines, and those who use surfaces ---------------------------------------------------
 

@@ -8,6 +8,7 @@
 #include "driver/ring/command_buffer.h"
 #include "driver/ring/indirect_buffer.h"
 #include "host/engine/direct_draw.h"
+#include "host/engine/drawing.h"
 #include "platform/kernel.h"
 #include "tests/session/films.h"
 #include "tests/session/session.h"
@@ -27,17 +28,42 @@ const DDPIXELFORMAT kFormats[] = {host::CodedFormat(FourCC("YUY2")),
 
 class Overlays : public testing::Test {
  protected:
-  void Start(DWORD bits = 32, uint32_t outputs = 1, const host::ShownSurface& shown = {}) {
+  void Start(DWORD bits = 32, uint32_t outputs = 1, const host::ShownSurface& shown = {}, bool emulates = false) {
     host::BoardProfile profile = host::PlainProfile(1);
     profile.miniport.shown = shown;
     profile.miniport.outputs = outputs;
     profile.miniport.modes = {{kWidth, kHeight, 60}};
     session = std::make_unique<Session>(profile);
+    session->miniport.SetOption("DirectX.OverlayEmulationEnable", emulates);
     ASSERT_TRUE(session->Load() && session->EnableHead(0, host::Mode(kWidth, kHeight, bits)));
     ASSERT_TRUE(session->heads[0]->EnableSurface() && session->heads[0]->EnableDirectDraw());
     directDraw = std::make_unique<host::DirectDraw>(*session->heads[0], process.emplace());
     screen = directDraw->Create({.caps = DDSCAPS_PRIMARYSURFACE});
     ASSERT_TRUE(screen);
+  }
+  // One part of the desktop on each output.
+  void Widen(DWORD bits, uint32_t outputs) {
+    screen.reset();
+    directDraw.reset();
+    uint32_t grid[18] = {outputs, 1};
+    CPdev* pdev = session->Pdev();
+    {
+      const CDevLockGuard lock(pdev);
+      ASSERT_TRUE(DisplayApplyConfig(pdev->displayConfigs, pdev->displayHead, kConfigGrid, grid) &&
+                  DisplaySetConfigType(pdev->displayConfigs, pdev->displayHead, TRUE, kConfigGrid));
+      DisplayHeadSaveOptions(pdev->displayHead, TRUE);
+    }
+    session->DisableHead(0);
+    ASSERT_TRUE(session->EnableHead(0, host::Mode(kWidth * outputs, kHeight, bits)));
+    ASSERT_TRUE(session->heads[0]->EnableSurface() && session->heads[0]->EnableDirectDraw());
+    directDraw = std::make_unique<host::DirectDraw>(*session->heads[0], process.emplace());
+    screen = directDraw->Create({.caps = DDSCAPS_PRIMARYSURFACE});
+    ASSERT_TRUE(screen);
+  }
+  // They are all needed for the desktop.
+  void StartWithoutUnits() {
+    ASSERT_NO_FATAL_FAILURE(Start(32, 3, {}, true));
+    ASSERT_NO_FATAL_FAILURE(Widen(32, 3));
   }
   void Stop() {
     if (!session) return;
@@ -139,7 +165,7 @@ class Overlays : public testing::Test {
               }
             }
           // At edges filters overshoot, and light and colours don't change at the same place.
-          const int32_t tolerance = isExact ? 0 : 5 + widest / 4;
+          const int32_t tolerance = (isExact ? 0 : 5 + widest / 4) + lost;
           for (uint32_t k = 0; k < 3; ++k) {
             const int32_t channel = shown >> 8 * k & 0xFF;
             isInside = isInside && channel >= low[k] - tolerance && channel <= high[k] + tolerance;
@@ -170,6 +196,7 @@ class Overlays : public testing::Test {
   std::shared_ptr<host::DrawSurface> screen, film;
   std::vector<uint32_t> colours;
   DWORD keyPixel = 0;
+  int32_t lost = 0;  // of a channel, where films are drawn in pixels of fewer bits
 };
 
 }  // namespace
@@ -223,10 +250,11 @@ TEST_F(Overlays, ShowEveryFormatAndSize) {
 TEST_F(Overlays, ShowEveryFrameWholeAndInOrder) {
   constexpr uint32_t kFrames = 70;
   constexpr RECTL kPlace = {30, 20, 30 + kFilmWidth, 20 + kFilmHeight};
-  ASSERT_NO_FATAL_FAILURE(Start());
-  for (const bool flips : {true, false}) {
+  for (const int kind : {0, 1, 2, 3}) {
+    const bool flips = kind & 1, isDrawn = kind & 2;
+    ASSERT_NO_FATAL_FAILURE(isDrawn ? StartWithoutUnits() : Start());
     for (const DDPIXELFORMAT& format : {host::RgbFormat(32, 0xFF0000, 0xFF00, 0xFF), host::CodedFormat(FourCC("YUY2"))}) {
-      SCOPED_TRACE(testing::Message() << (flips ? "flips, " : "updates, ") << format.dwFourCC);
+      SCOPED_TRACE(testing::Message() << (flips ? "flips, " : "updates, ") << (isDrawn ? "drawn, " : "") << format.dwFourCC);
       film = directDraw->Create({.width = kFilmWidth, .height = kFilmHeight, .format = format, .caps = DDSCAPS_OVERLAY,
                                  .backBuffers = 2});
       ASSERT_TRUE(film);
@@ -241,6 +269,7 @@ TEST_F(Overlays, ShowEveryFrameWholeAndInOrder) {
       write(*film, 0);
       ASSERT_EQ(film->UpdateOverlay(*screen, kPlace, {0, 0, kFilmWidth, kFilmHeight}), DD_OK);
       session->board.OnFrame([&](uint32_t output) {
+        if (output) return;
         const host::Picture picture = session->board.Look(output);
         const uint32_t colour = picture.At(kPlace.left, kPlace.top);
         for (LONG y = kPlace.top; y < kPlace.bottom; ++y)
@@ -257,6 +286,7 @@ TEST_F(Overlays, ShowEveryFrameWholeAndInOrder) {
           ASSERT_EQ(next.UpdateOverlay(*screen, kPlace, {0, 0, kFilmWidth, kFilmHeight}), DD_OK);
         }
         if (random() % 3 == 0) session->board.Blank(0);
+        if (random() % 3 == 0) session->heads[0]->Tick();
       }
       Await();
       session->board.Blank(0);
@@ -265,6 +295,7 @@ TEST_F(Overlays, ShowEveryFrameWholeAndInOrder) {
       EXPECT_TRUE(std::is_sorted(shown.begin(), shown.end()));
       film.reset();
     }
+    Stop();
   }
 }
 
@@ -304,22 +335,7 @@ TEST_F(Overlays, CoverSeveralOutputs) {
   for (const uint32_t outputs : {2, 3}) {
     SCOPED_TRACE(testing::Message() << outputs << " outputs");
     ASSERT_NO_FATAL_FAILURE(Start(32, outputs));
-    screen.reset();
-    directDraw.reset();
-    uint32_t grid[18] = {outputs, 1};
-    CPdev* pdev = session->Pdev();
-    {
-      const CDevLockGuard lock(pdev);
-      ASSERT_TRUE(DisplayApplyConfig(pdev->displayConfigs, pdev->displayHead, kConfigGrid, grid) &&
-                  DisplaySetConfigType(pdev->displayConfigs, pdev->displayHead, TRUE, kConfigGrid));
-      DisplayHeadSaveOptions(pdev->displayHead, TRUE);
-    }
-    session->DisableHead(0);
-    ASSERT_TRUE(session->EnableHead(0, host::Mode(kWidth * outputs, kHeight, 32)));
-    ASSERT_TRUE(session->heads[0]->EnableSurface() && session->heads[0]->EnableDirectDraw());
-    directDraw = std::make_unique<host::DirectDraw>(*session->heads[0], process.emplace());
-    screen = directDraw->Create({.caps = DDSCAPS_PRIMARYSURFACE});
-    ASSERT_TRUE(screen);
+    ASSERT_NO_FATAL_FAILURE(Widen(32, outputs));
     ASSERT_NO_FATAL_FAILURE(DrawDesktop(0x1234, 0xFF00FF));
     std::vector<std::vector<uint32_t>> desktop;
     for (uint32_t output = 0; output < outputs; ++output) desktop.push_back(Look(output));
@@ -449,35 +465,38 @@ TEST_F(Overlays, TakeControlsOfColours) {
 }
 
 TEST_F(Overlays, LeaveNothingWhenSomethingIsRefused) {
-  ASSERT_NO_FATAL_FAILURE(Start());
-  const std::vector<uint32_t> desktop = Look();
-  const auto play = [&] {
-    film = directDraw->Create({.width = kFilmWidth, .height = kFilmHeight, .format = kFormats[0], .caps = DDSCAPS_OVERLAY, .backBuffers = 1});
-    if (!film) return false;
-    DDCOLORCONTROL controls = {};
-    controls.dwFlags = DDCOLOR_HUE;
-    controls.lHue = 20;
-    bool isDone = Show({.to = {10, 10, 110, 90}, .flags = DDOVER_SHOW | DDOVER_BOB | DDOVER_INTERLEAVED}) == DD_OK;
-    isDone = film->Flip(DDFLIP_ODD) == DD_OK && isDone;
-    film->SetColours(controls);
-    film.reset();
-    return isDone;
-  };
-  for (const bool areRequests : {false, true}) {
-    for (uint32_t k = 1; k < 200; ++k) {
-      SCOPED_TRACE(testing::Message() << (areRequests ? "request " : "allocation ") << k);
-      if (areRequests) session->miniport.RefuseRequest(k);
-      else host::RefuseAllocation(k);
-      const uint32_t asked = host::AllocationsAsked();
-      play();
-      const bool isOver = areRequests ? !session->miniport.HasRefused() : host::AllocationsAsked() - asked < k;
-      host::RefuseAllocation(0);
-      session->miniport.RefuseRequest(0);
-      ASSERT_EQ(Look(), desktop);
-      if (isOver) break;
-      ASSERT_LT(k, 199u);
+  for (const bool isDrawn : {false, true}) {
+    ASSERT_NO_FATAL_FAILURE(isDrawn ? StartWithoutUnits() : Start());
+    const std::vector<uint32_t> desktop = Look();
+    const auto play = [&] {
+      film = directDraw->Create({.width = kFilmWidth, .height = kFilmHeight, .format = kFormats[0], .caps = DDSCAPS_OVERLAY, .backBuffers = 1});
+      if (!film) return false;
+      DDCOLORCONTROL controls = {};
+      controls.dwFlags = DDCOLOR_HUE;
+      controls.lHue = 20;
+      bool isDone = Show({.to = {10, 10, 110, 90}, .flags = DDOVER_SHOW | DDOVER_BOB | DDOVER_INTERLEAVED}) == DD_OK;
+      isDone = film->Flip(DDFLIP_ODD) == DD_OK && isDone;
+      film->SetColours(controls);
+      film.reset();
+      return isDone;
+    };
+    for (const bool areRequests : {false, true}) {
+      for (uint32_t k = 1; k < 200; ++k) {
+        SCOPED_TRACE(testing::Message() << (areRequests ? "request " : "allocation ") << k);
+        if (areRequests) session->miniport.RefuseRequest(k);
+        else host::RefuseAllocation(k);
+        const uint32_t asked = host::AllocationsAsked();
+        play();
+        const bool isOver = areRequests ? !session->miniport.HasRefused() : host::AllocationsAsked() - asked < k;
+        host::RefuseAllocation(0);
+        session->miniport.RefuseRequest(0);
+        ASSERT_EQ(Look(), desktop);
+        if (isOver) break;
+        ASSERT_LT(k, 199u);
+      }
+      EXPECT_TRUE(play());
     }
-    EXPECT_TRUE(play());
+    Stop();
   }
 }
 
@@ -631,6 +650,124 @@ TEST_F(Overlays, TurnWithTheDesktop) {
     }
     // Between blocks of colours that are enlarged, a few pixels are mixed.
     EXPECT_LE(others, isScaled ? drawn.size() / 5 : 0) << "kind " << shown.kind << ", " << shown.quarterTurns;
+    Stop();
+  }
+}
+
+// Over three outputs, where the films' unit is needed for the desktop.
+TEST_F(Overlays, AreDrawnWhereNoUnitIsFree) {
+  constexpr uint32_t kOutputs = 3;
+  constexpr LONG kWide = kWidth * kOutputs;
+  for (const DWORD bits : {32, 16}) {
+    ASSERT_NO_FATAL_FAILURE(Start(bits, kOutputs, {}, true));
+    ASSERT_NO_FATAL_FAILURE(Widen(bits, kOutputs));
+    const uint32_t key = bits == 16 ? 0xF81F : 0xFF00FF;
+    lost = bits == 16 ? 8 : 0;
+    ASSERT_NO_FATAL_FAILURE(DrawDesktop(0x1234, key));
+    std::vector<std::vector<uint32_t>> desktop;
+    for (uint32_t output = 0; output < kOutputs; ++output) desktop.push_back(Look(output));
+    const std::vector<std::vector<uint32_t>> striped = desktop;
+    const auto expect = [&](const Wish& wish, const std::string& what) {
+      Await();
+      for (uint32_t output = 0; output < kOutputs; ++output)
+        ASSERT_EQ(Difference(Look(output), desktop[output], wish, output * kWidth), "") << what << ", output " << output;
+    };
+    // As a plain array has it.
+    const auto fill = [&](const RECTL& r, uint32_t colour) {
+      for (LONG y = r.top; y < r.bottom; ++y)
+        for (LONG x = r.left; x < r.right; ++x) desktop[x / kWidth][y * kWidth + x % kWidth] = colour;
+    };
+    for (const DDPIXELFORMAT& format : kFormats) {
+      ASSERT_NO_FATAL_FAILURE(MakeFilm(format));
+      for (int i = 0; i < 8; ++i) {
+        const auto side = [&](LONG least, LONG most) { return LONG(least + random() % (most - least + 1)); };
+        const LONG x = side(-40, kWide - 20), y = side(-30, kHeight - 20);
+        Wish wish = {.to = {x, y, x + side(12, 300), y + side(12, 120)}};
+        if (i % 4 == 0) wish.to = {x, y, x + kFilmWidth, y + kFilmHeight};
+        if (i % 3 == 1) {
+          wish.flags |= DDOVER_DDFX;
+          wish.effects.dwDDFX = random() % 4 * DDOVERFX_MIRRORLEFTRIGHT;
+        }
+        if (i % 4 == 2) {
+          ASSERT_NO_FATAL_FAILURE(DrawDesktop(0x1234, key));
+          desktop = striped;
+          wish.flags |= DDOVER_KEYDESTOVERRIDE;
+          wish.effects.dckDestColorkey = {key, key};
+        } else if (i % 4 == 3 && !format.dwFourCC) {
+          wish.flags |= DDOVER_KEYSRCOVERRIDE;
+          wish.effects.dckSrcColorkey = {keyPixel, keyPixel};
+        }
+        std::ostringstream text;
+        text << bits << " bits, film " << &format - kFormats << ", " << i << ": to " << wish.to.left << ", " << wish.to.top << " - "
+             << wish.to.right << ", " << wish.to.bottom << ", flags " << std::hex << wish.flags << ", " << wish.effects.dwDDFX;
+        const std::string what = text.str();
+        ASSERT_EQ(Show(wish), DD_OK) << what;
+        ASSERT_NO_FATAL_FAILURE(expect(wish, what));
+        if (wish.flags & DDOVER_KEYDESTOVERRIDE) continue;
+        // What others draw below the film, and beside it, comes with the next tick.
+        const LONG left = side(0, kWide - 30), top = side(0, kHeight - 30);
+        const RECTL drawn = {left, top, left + 30, top + 30};
+        host::Brush white(0xFFFFFF);
+        host::Canvas canvas(*session->heads[0]->Surface());
+        if (i % 2) ASSERT_EQ(screen->Fill(drawn, 0xFFFFFFFF), DD_OK);
+        else ASSERT_TRUE(canvas.Fill(drawn, white));
+        fill(drawn, 0xFFFFFF);
+        session->heads[0]->Tick();
+        ASSERT_NO_FATAL_FAILURE(expect(wish, what + ", drawn"));
+      }
+      film.reset();
+      for (uint32_t output = 0; output < kOutputs; ++output) ASSERT_EQ(Look(output), desktop[output]) << output;
+    }
+    Stop();
+  }
+}
+
+TEST_F(Overlays, StayOnScreensThatTakeTurns) {
+  ASSERT_NO_FATAL_FAILURE(StartWithoutUnits());
+  screen.reset();
+  screen = directDraw->Create({.caps = DDSCAPS_PRIMARYSURFACE, .backBuffers = 2});
+  ASSERT_TRUE(screen);
+  ASSERT_NO_FATAL_FAILURE(MakeFilm(kFormats[4]));
+  const RECTL all = {0, 0, 3 * kWidth, kHeight};
+  const Wish wish = {.to = {20, 10, 20 + kFilmWidth, 10 + kFilmHeight}};
+  ASSERT_EQ(screen->Fill(all, 7), DD_OK);
+  ASSERT_EQ(Show(wish), DD_OK);
+  for (uint32_t colour = 8; colour < 14; ++colour) {
+    ASSERT_EQ(screen->Back().Fill(all, colour), DD_OK);
+    ASSERT_EQ(screen->Flip(), DD_OK);
+    if (colour % 2) session->heads[0]->Tick();
+    Await();
+    EXPECT_EQ(Difference(Look(), std::vector<uint32_t>(kWidth * kHeight, colour), wish), "") << colour;
+  }
+  ASSERT_EQ(film->HideOverlay(*screen), DD_OK);
+  EXPECT_EQ(Look(), std::vector<uint32_t>(kWidth * kHeight, 13));
+  ASSERT_EQ(Show(wish), DD_OK);
+  screen.reset();  // the film is still there
+  session->heads[0]->Tick();
+  film.reset();
+  session->heads[0]->Tick();
+}
+
+TEST_F(Overlays, OutliveAnotherProgramsScreen) {
+  for (const bool isDrawn : {false, true}) {
+    ASSERT_NO_FATAL_FAILURE(isDrawn ? StartWithoutUnits() : Start());
+    const std::vector<uint32_t> desktop = Look();
+    const Wish wish = {.to = {20, 10, 20 + kFilmWidth, 10 + kFilmHeight}};
+    for (int i = 0; i < 3; ++i) {
+      ASSERT_NO_FATAL_FAILURE(MakeFilm(kFormats[4]));
+      ASSERT_EQ(Show(wish), DD_OK);
+      ASSERT_EQ(Difference(Look(), desktop, wish), "");
+      ASSERT_TRUE(session->heads[0]->AssertMode(false));
+      session->heads[0]->Tick();
+      ASSERT_TRUE(session->heads[0]->AssertMode(true));
+      session->heads[0]->Tick();
+      film.reset();
+      screen.reset();
+      directDraw = std::make_unique<host::DirectDraw>(*session->heads[0], *process);
+      screen = directDraw->Create({.caps = DDSCAPS_PRIMARYSURFACE});
+      ASSERT_TRUE(screen);
+      EXPECT_EQ(Look(), desktop);
+    }
     Stop();
   }
 }

@@ -10,6 +10,7 @@
 #include "driver/display/colour_adjust.h"
 #include "driver/display/config_manager.h"
 #include "driver/display/head_table.h"
+#include "driver/draw2d/draw_users.h"
 #include "driver/surface/process_memory.h"
 
 namespace {
@@ -21,6 +22,7 @@ template <class Act>
 void ForEachMember(const HeadOverlay* overlay, Act act) {
   for (CUnitOverlay* member : overlay->members)
     if (member) act(member);
+  if (overlay->plane) act(overlay->plane);
 }
 
 // ---- Members --------------------------------------------------------------------------------------------------------------
@@ -52,7 +54,8 @@ void SetViewports(HeadOverlay* overlay) {
   CHeadTable* table = pdev->adapter->headTable;
   const OutputTable& outputs = table->heads[pdev->headIndex].outputs;
   const bool isShared = outputs.columns > 1 || outputs.rows > 1;
-  ForEachMember(overlay, [&](CUnitOverlay* member) {
+  for (CUnitOverlay* member : overlay->members) {
+    if (!member) continue;
     RECTL seen = {}, part;
     for (uint32_t output = 0; isShared && output < kOutputs; ++output) {
       if (HeadOutputPipe(table, output, pdev->headIndex) != static_cast<int32_t>(member->unit) ||
@@ -63,17 +66,30 @@ void SetViewports(HeadOverlay* overlay) {
     }
     if (isShared) member->SetViewport(seen, {0, 0, RectWidth(seen), RectHeight(seen)});
     else member->SetViewport(overlay->zoomed, overlay->zoomedTo);
-  });
+  }
 }
 
 void DeleteMembers(HeadOverlay* overlay) {
   for (uint32_t unit = 0; unit < kOverlayUnits; ++unit) DeleteMember(overlay, unit);
+  delete overlay->plane;
+  overlay->plane = nullptr;
+}
+
+BOOL BuildPlane(HeadOverlay* overlay) {
+  if (!PlaneIsPossible(overlay->pdev)) return FALSE;
+  overlay->plane = new CPlaneOverlay(overlay->pdev);
+  if (!overlay->plane || !overlay->plane->Create()) {
+    DeleteMembers(overlay);
+    return FALSE;
+  }
+  overlay->plane->SetColours(overlay->colours);
+  return TRUE;
 }
 
 BOOL Build(HeadOverlay* overlay, CSurface* film) {
   CPdev* pdev = overlay->pdev;
   const uint32_t units = UnitsFor(pdev);
-  if (!units) return FALSE;
+  if (!units) return BuildPlane(overlay);
   for (uint32_t unit = 0; unit < kOverlayUnits; ++unit) {
     if (!(units >> unit & 1)) continue;
     for (HeadOverlay& head : pdev->adapter->overlays->heads) DeleteMember(&head, unit);
@@ -92,6 +108,7 @@ BOOL Build(HeadOverlay* overlay, CSurface* film) {
 
 void DeleteField(HeadOverlay* overlay) {
   if (overlay->field) GpuResourceWaitIdle(overlay->field);
+  if (overlay->plane) overlay->plane->ForgetField();
   delete overlay->field;
   overlay->field = nullptr;
 }
@@ -194,7 +211,7 @@ BOOL PictureOf(HeadOverlay* overlay, const COverlayParams& params, CSurface* fil
 BOOL ShowNext(HeadOverlay* overlay, CSurface* film, uint32_t field, BOOL atOnce) {
   CUnitOverlay::Picture picture;
   BOOL isDone = PictureOf(overlay, overlay->current, film, field, &picture);
-  ForEachMember(overlay, [&](CUnitOverlay* member) {
+  ForEachMember(overlay, [&](auto* member) {
     if (member->IsShown()) isDone = isDone && member->Flip(picture, atOnce);
   });
   if (!isDone) return FALSE;
@@ -245,7 +262,7 @@ void HeadOverlayLeave(CPdev* pdev, CSurface* film) {
   uint32_t at = 0;
   while (at < overlay->films.Size() && overlay->films[at].surface != film) ++at;
   if (at == overlay->films.Size()) return;
-  ForEachMember(overlay, [&](CUnitOverlay* member) { member->Forget(film); });
+  ForEachMember(overlay, [&](auto* member) { member->Forget(film); });
   if (overlay->current.surface == film) {
     overlay->current = {};
     overlay->isRecorded = overlay->isUnchanged = FALSE;
@@ -265,7 +282,7 @@ BOOL HeadOverlayUpdate(HeadOverlay* overlay, const COverlayParams& params, uint3
   BOOL isDone = overlay->HasMembers() || !params.shown;
   CUnitOverlay::Picture picture = {};
   if (params.shown) isDone = isDone && PictureOf(overlay, params, params.surface, field, &picture);
-  ForEachMember(overlay, [&](CUnitOverlay* member) { isDone = isDone && member->Update(params, picture); });
+  ForEachMember(overlay, [&](auto* member) { isDone = isDone && member->Update(params, picture); });
   if (!isDone) return FALSE;
   if (params.surface) params.surface->surfaceFlags &= ~kSurfaceNewFilm;
   overlay->fieldOnShow = field;
@@ -275,7 +292,7 @@ BOOL HeadOverlayUpdate(HeadOverlay* overlay, const COverlayParams& params, uint3
 
 BOOL HeadOverlayMove(HeadOverlay* overlay, LONG x, LONG y) {
   BOOL isDone = overlay->HasMembers();
-  ForEachMember(overlay, [&](CUnitOverlay* member) { isDone = isDone && member->MoveTo(x, y); });
+  ForEachMember(overlay, [&](auto* member) { isDone = isDone && member->MoveTo(x, y); });
   if (!isDone) {
     COverlayParams params = overlay->current;
     RectMoveTo(&params.destination, x, y);
@@ -295,7 +312,7 @@ const COverlayParams* OverlayOnShow(const CPdev* pdev) {
 BOOL OverlayHolds(CPdev* pdev, const CSurface* film) {
   const HeadOverlay* overlay = HeadOverlayOf(pdev);
   BOOL isHeld = FALSE;
-  if (overlay) ForEachMember(overlay, [&](const CUnitOverlay* member) { isHeld = isHeld || member->Holds(film); });
+  if (overlay) ForEachMember(overlay, [&](const auto* member) { isHeld = isHeld || member->Holds(film); });
   return isHeld;
 }
 
@@ -335,7 +352,7 @@ void HeadOverlaySetKey(HeadOverlay* overlay, uint32_t flag, const OverlayKey& ke
 BOOL HeadOverlaySetColours(HeadOverlay* overlay, const ColorAdjustBlock& colours) {
   overlay->colours = colours;
   BOOL isDone = TRUE;
-  ForEachMember(overlay, [&](CUnitOverlay* member) { isDone &= member->SetColours(colours); });
+  ForEachMember(overlay, [&](auto* member) { isDone &= member->SetColours(colours); });
   return isDone;
 }
 
@@ -356,7 +373,26 @@ BOOL DdOverlayAvailable(const CPdev* pdev) {
   const uint32_t units = UnitsFor(pdev);
   for (uint32_t unit = 0; unit < kOverlayUnits; ++unit)
     if (units >> unit & 1 && !OutputHasOverlay(pdev, unit)) return FALSE;
-  return units != 0;
+  return units || PlaneIsPossible(pdev);
+}
+
+// ---- Films in the desktop's picture -------------------------------------------------------------------------------------------
+
+static CPlaneOverlay* PlaneOf(const CPdev* pdev) {
+  const HeadOverlay* overlay = pdev->adapter->overlays ? HeadOverlayOf(pdev) : nullptr;
+  return overlay ? overlay->plane : nullptr;
+}
+
+void OverlayUpdateAll(CPdev* pdev, BOOL onDisplay, const RECTL*) {
+  if (CPlaneOverlay* plane = onDisplay ? PlaneOf(pdev) : nullptr) plane->DesktopChanged();
+}
+
+void OverlayVsyncUpdate(CPdev* pdev) {
+  CPlaneOverlay* plane = PlaneOf(pdev);
+  if (!plane || !plane->IsShown()) return;
+  const CHwAccessGuard access(pdev->adapter);
+  const CFpuGuard fpu(&pdev->aggregate->fpuArea);
+  plane->Tick();
 }
 
 // ---- Module -------------------------------------------------------------------------------------------------------------------

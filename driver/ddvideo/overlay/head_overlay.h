@@ -3,6 +3,7 @@
 #pragma once
 
 #include "driver/core/containers.h"
+#include "driver/ddvideo/overlay/plane_overlay.h"
 #include "driver/ddvideo/overlay/unit_overlay.h"
 
 struct HeadOverlay {
@@ -17,6 +18,7 @@ struct HeadOverlay {
   uint32_t chainOnShow = 0;  // 0: none
   uint32_t process = 0;      // that had the first of them
   CUnitOverlay* members[kOverlayUnits] = {};
+  CPlaneOverlay* plane = nullptr;  // in place of them, where they can't show films
   CSurface* field = nullptr;  // every other line of the film on show, while fields are shown one by one
   uint32_t fieldOnShow = DdOverlayFlipRequest::kBothFields;
   ColorAdjustBlock colours;
@@ -29,7 +31,7 @@ struct HeadOverlay {
   // The part of the desktop that fills the output while that is zoomed. Outlives the films.
   RECTL zoomed = {}, zoomedTo = {};
 
-  BOOL HasMembers() const { return members[0] || members[1]; }
+  BOOL HasMembers() const { return members[0] || members[1] || plane; }
 };
 struct BoardOverlays : DevObject {
   HeadOverlay heads[kBoardHeads];

@@ -57,9 +57,21 @@ void CPresenterStream::Stop() {
   }
 }
 
-void CPresenterStream::SetColours(const ProcAmp* controls) {
-  hasColours_ = controls != nullptr;
-  if (controls) colours_ = *controls;
+// FALSE when they change nothing.
+static BOOL ControlsOf(const ColorAdjustBlock& colours, ProcAmp* controls) {
+  const int32_t saturation = colours.enable == 1 ? colours.saturation : 0;
+  const ColorAdjustBlock& neutral = kNeutralColours;
+  *controls = {.enabled = TRUE,
+               .brightness = static_cast<float>(colours.brightness) * 0.00008333333f - 0.0625f,
+               .contrast = static_cast<float>(colours.contrast) * 0.0001f,
+               .saturation = static_cast<float>(saturation) * 0.000099f,
+               .hue = static_cast<float>(colours.hue) * 0.017453292f};
+  return colours.brightness != neutral.brightness || colours.contrast != neutral.contrast || colours.hue != neutral.hue ||
+         saturation != neutral.saturation;
+}
+
+void CFilmPainter::SetColours(const ColorAdjustBlock& colours) {
+  hasColours_ = ControlsOf(colours, &colours_);
   programFormat_ = nullptr;
 }
 
@@ -70,9 +82,10 @@ static bool MayFilter(const PresenterFrame& frame) {
   return !frame.rotation && !(frame.flips & 2) && RectHeight(frame.window) > RectHeight(frame.source);
 }
 
-BOOL CPresenterStream::Draw(CSurface* buffer, const PresenterFrame& frame) {
+BOOL CFilmPainter::Draw(CSurface* buffer, const PresenterFrame& frame, uint32_t flags, uint32_t colourKey) {
   Blt3dDesc blit;
-  blit.flags = Blt3dDesc::NoFence;
+  blit.flags = flags;
+  blit.colourKey = colourKey;
   CSurface* from = frame.field ? frame.field : frame.film;
   blit.source = frame.source;
   if (frame.field) {
@@ -103,7 +116,7 @@ BOOL CPresenterStream::Show(const PresenterFrame& frame, BOOL atOnce) {
   while (FlipControllerIsPending(flips, nullptr, kFlipDesktop)) KernelPause("flip of a film");
   const uint32_t current = Fresh(record->current) % record->bufferCount;
   CSurface* buffer = buffers[current];
-  if (!Draw(buffer, frame)) return FALSE;
+  if (!painter.Draw(buffer, frame, Blt3dDesc::NoFence)) return FALSE;
   ScreenFlip flip = {buffer};
   if (atOnce) flip.flags |= ScreenFlip::Immediate;
   if (!FlipControllerRequest(flips, flip)) return FALSE;

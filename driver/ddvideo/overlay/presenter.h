@@ -3,6 +3,7 @@
 // hardware-access guard.
 #pragma once
 
+#include "driver/display/colour_adjust.h"
 #include "driver/display/flip_controller.h"
 #include "driver/surface/blit3d.h"
 
@@ -20,6 +21,20 @@ struct PresenterFrame {
   bool operator==(const PresenterFrame& other) const { return !__builtin_memcmp(this, &other, sizeof(*this)); }
 };
 
+// Draws films with the colours that their viewer has chosen.
+class CFilmPainter {
+ public:
+  void SetColours(const ColorAdjustBlock& colours);
+  // With flags of Blt3dDesc. The key is a pixel of the film's, for ColourKey.
+  BOOL Draw(CSurface* buffer, const PresenterFrame& frame, uint32_t flags, uint32_t colourKey = 0);
+
+ private:
+  ProcAmp colours_;
+  BOOL hasColours_ = FALSE;
+  CColorConvertProgram program_;  // with these controls
+  const CFormatDesc* programFormat_ = nullptr;  // of the films that it converts
+};
+
 class CPresenterStream : public DevObject {
  public:
   // `flips` outlives the stream.
@@ -32,7 +47,6 @@ class CPresenterStream : public DevObject {
   BOOL CreateBuffers(const CFormatDesc* format, uint32_t width, uint32_t height, uint32_t count);
   void Stop();
   BOOL HasBuffers() const { return buffers[0] != nullptr; }
-  void SetColours(const ProcAmp* controls);  // null: as they are
 
   // Waits until the flip before is done. FALSE: nothing has changed on the output.
   BOOL Show(const PresenterFrame& frame, BOOL atOnce);
@@ -45,12 +59,5 @@ class CPresenterStream : public DevObject {
   PresenterRecord* record = nullptr;
   CSurface* buffers[kPresenterBuffers] = {};
   const CSurface *lastFilm = nullptr, *filmBefore = nullptr;
-
- private:
-  BOOL Draw(CSurface* buffer, const PresenterFrame& frame);
-
-  ProcAmp colours_;
-  BOOL hasColours_ = FALSE;
-  CColorConvertProgram program_;  // with these controls
-  const CFormatDesc* programFormat_ = nullptr;  // of the films that it converts
+  CFilmPainter painter;
 };

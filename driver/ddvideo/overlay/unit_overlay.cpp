@@ -398,15 +398,6 @@ void CUnitOverlay::Forget(const CSurface* film) {
 BOOL CUnitOverlay::SetColours(const ColorAdjustBlock& colours) {
   SetGamma(colours.gamma);
   if (!presenter) return FALSE;
-  const int32_t saturation = colours.enable == 1 ? colours.saturation : 0;
-  const ColorAdjustBlock& neutral = kNeutralColours;
-  const bool isNeutral = colours.brightness == neutral.brightness && colours.contrast == neutral.contrast &&
-                         colours.hue == neutral.hue && saturation == neutral.saturation;
-  const ProcAmp controls = {.enabled = TRUE,
-                            .brightness = static_cast<float>(colours.brightness) * 0.00008333333f - 0.0625f,
-                            .contrast = static_cast<float>(colours.contrast) * 0.0001f,
-                            .saturation = static_cast<float>(saturation) * 0.000099f,
-                            .hue = static_cast<float>(colours.hue) * 0.017453292f};
-  presenter->SetColours(isNeutral ? nullptr : &controls);
+  presenter->painter.SetColours(colours);
   return !isShown_ || Flip({frame_.film, frame_.field, frame_.isLowerField}, TRUE);
 }

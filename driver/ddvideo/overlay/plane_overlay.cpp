@@ -1,0 +1,177 @@
+#include "driver/ddvideo/overlay/plane_overlay.h"
+
+#include "driver/core/device_lock.h"
+#include "driver/core/geometry.h"
+#include "driver/core/settings.h"
+#include "driver/ddvideo/aggregate.h"
+#include "driver/ddvideo/create_surface.h"
+#include "driver/ddvideo/deep_colour.h"
+#include "driver/ddvideo/scaler/back_end_scaler.h"
+#include "driver/surface/transfer.h"
+
+namespace {
+
+void Await(const CPdev* pdev) {
+  while (FlipControllerIsPending(HeadFlips(pdev), nullptr, kFlipDesktop)) KernelPause("flip of a desktop with a film");
+}
+
+uint32_t CopyDesktop(CSurface* buffer, CSurface* desktop, const RECTL& part) {
+  if (HasTenBits(*desktop->format)) {
+    Blt3dDesc blit;
+    blit.source = blit.destination = blit.drawn = part;
+    return SurfaceBlt3d(buffer, desktop, &blit);
+  }
+  SurfaceCopyRequest copy;
+  copy.source = copy.destination = part;
+  return SurfaceCopy(buffer, desktop, &copy);
+}
+
+}  // namespace
+
+BOOL PlaneIsPossible(const CPdev* pdev) {
+  // Pixels that are indexes can't hold a film's colours.
+  return SettingValue(pdev, Setting::OverlayEmulationEnable) && !pdev->transform.active && pdev->bitsPerPixel > 8;
+}
+
+BOOL CPlaneOverlay::Create() {
+  DevLockExpect(pdev->adapter);
+  AddFlipSurface(pdev);
+  holdsFlipMode_ = TRUE;
+  CSurfaceRequest request;
+  request.flags = kSurfaceLocal;
+  request.format = FindFormatById(pdev->adapter->formats, pdev->aggregate->primaryFormat);
+  request.column = kColumnFlip;
+  request.width = pdev->width;
+  request.height = pdev->height;
+  for (CSurface*& buffer : buffers_) {
+    buffer = request.format ? SurfaceCreate(pdev, &request) : nullptr;
+    if (!buffer || HeadFlips(pdev)->FlipSurfaceAddress(buffer) == kAnyAddress) return FALSE;
+  }
+  return TRUE;
+}
+
+CPlaneOverlay::~CPlaneOverlay() {
+  Hide();
+  for (CSurface* buffer : buffers_) {
+    if (buffer) GpuResourceWaitIdle(buffer);
+    delete buffer;
+  }
+  if (holdsFlipMode_) DropFlipSurface(pdev);
+}
+
+BOOL CPlaneOverlay::Present(BOOL atOnce) {
+  DevLockExpect(pdev->adapter);
+  CSurface* desktop = pdev->aggregate->frontSurface;
+  const PresenterFrame& frame = scene_.frame;
+  if (!desktop || !frame.film) return FALSE;
+  Await(pdev);  // the buffer that comes next may still be on show
+  CSurface* buffer = buffers_[next_];
+  if (!CopyDesktop(buffer, desktop, {0, 0, pdev->width, pdev->height})) return FALSE;
+  const bool hasFilmKey = scene_.keyFlag == COverlayParams::SourceKey;
+  if (!painter_.Draw(buffer, frame, hasFilmKey ? uint32_t{Blt3dDesc::ColourKey} : 0, scene_.key)) return FALSE;
+  if (scene_.keyFlag == COverlayParams::DestinationKey) {
+    // All of the desktop that hasn't the key's colour lies above the film.
+    SurfaceCopyRequest above;
+    above.flags = SurfaceCopyRequest::ColourKey;
+    above.source = above.destination = frame.drawn;
+    above.colourKey = scene_.key;
+    if (!SurfaceCopy(buffer, desktop, &above)) return FALSE;
+  }
+  ScreenFlip flip = {buffer};
+  if (atOnce) flip.flags |= ScreenFlip::Immediate;
+  if (!DdShowSurface(pdev, flip)) return FALSE;
+  next_ ^= 1;
+  isStale_ = FALSE;
+  ticks_ = 0;
+  return TRUE;
+}
+
+BOOL CPlaneOverlay::Update(const COverlayParams& params, const Picture& picture) {
+  Scene scene;
+  PresenterFrame& frame = scene.frame;
+  frame.window = frame.drawn = params.destination;
+  if (!params.shown || !RectIntersectWith(&frame.drawn, {0, 0, pdev->width, pdev->height})) {
+    Hide();
+    return TRUE;
+  }
+  scene.keyFlag = params.flags & (COverlayParams::DestinationKey | COverlayParams::SourceKey);
+  const bool hasFilmKey = scene.keyFlag == COverlayParams::SourceKey;
+  const OverlayKey& key = hasFilmKey ? params.sourceKey : params.destinationKey;
+  // The engine compares with one colour, and films of brightness and colours have none that it could compare.
+  if (params.flags & COverlayParams::Alpha || (scene.keyFlag && key.low != key.high) ||
+      (hasFilmKey && params.surface->format->formatClass != kFormatRgb))
+    return FALSE;
+  scene.key = key.low;
+  frame.film = picture.film;
+  frame.field = picture.field;
+  frame.isLowerField = picture.isLowerField;
+  frame.source = params.source;
+  frame.flips = params.flags / COverlayParams::FlipX & 3;
+  frame.isFiltered = !hasFilmKey;
+  if (isShown_ && scene == scene_ && !(params.surface->surfaceFlags & kSurfaceNewFilm)) return TRUE;
+
+  const Scene before = scene_;
+  scene_ = scene;
+  if (!Present(!isShown_)) {
+    scene_ = before;
+    return FALSE;
+  }
+  isShown_ = TRUE;
+  pdev->context2d.operationFlags |= kOverlaysFollow;
+  return TRUE;
+}
+
+BOOL CPlaneOverlay::Flip(const Picture& picture, BOOL atOnce) {
+  const PresenterFrame before = scene_.frame;
+  scene_.frame.film = picture.film;
+  scene_.frame.field = picture.field;
+  scene_.frame.isLowerField = picture.isLowerField;
+  if (Present(atOnce)) return TRUE;
+  scene_.frame = before;
+  return FALSE;
+}
+
+BOOL CPlaneOverlay::ShowOver(CSurface* front, BOOL atOnce) {
+  CSurface* before = pdev->aggregate->frontSurface;
+  pdev->aggregate->frontSurface = front;
+  if (!Present(atOnce)) {
+    pdev->aggregate->frontSurface = before;
+    return FALSE;
+  }
+  ScalerFollow(pdev, front);
+  return TRUE;
+}
+
+void CPlaneOverlay::Hide() {
+  if (!isShown_) return;
+  isShown_ = FALSE;
+  pdev->context2d.operationFlags &= ~kOverlaysFollow;
+  Await(pdev);
+  CSurface* front = pdev->aggregate->frontSurface;
+  if (front && !(front->surfaceFlags & kSurfaceShowsDesktop)) DdShowSurface(pdev, {.surface = front});
+  else DdShowDesktop(pdev);
+  Await(pdev);
+}
+
+BOOL CPlaneOverlay::Holds(const CSurface* film) const {
+  return isShown_ && (!film || film == scene_.frame.film) && FlipControllerIsPending(HeadFlips(pdev), nullptr, kFlipDesktop);
+}
+
+void CPlaneOverlay::Forget(const CSurface* film) {
+  if (scene_.frame.film != film) return;
+  Hide();
+  scene_ = {};
+}
+
+BOOL CPlaneOverlay::SetColours(const ColorAdjustBlock& colours) {
+  painter_.SetColours(colours);
+  return !isShown_ || Present(TRUE);
+}
+
+void CPlaneOverlay::Tick() {
+  // Not everybody who draws on the desktop says so.
+  constexpr uint32_t kMostTicks = 2;
+  if (!isStale_ && ++ticks_ < kMostTicks) return;
+  if (scene_.frame.film->applicationLocks.count) return;  // half of a new picture
+  Present(FALSE);
+}

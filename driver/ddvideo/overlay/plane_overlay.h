@@ -1,0 +1,61 @@
+// A film where no unit can show one: the outputs show copies of the desktop in which the engine has drawn it. The desktop
+// itself stays as it is, and what is drawn there appears with the next copy. Under the device lock and the hardware-access
+// guard.
+#pragma once
+
+#include "driver/ddvideo/overlay/overlay.h"
+#include "driver/ddvideo/overlay/presenter.h"
+#include "driver/ddvideo/overlay/unit_overlay.h"
+
+// With the setting "OverlayEmulationEnable", on desktops that are shown as they are.
+BOOL PlaneIsPossible(const CPdev* pdev);
+
+class CPlaneOverlay : public DevObject {
+ public:
+  explicit CPlaneOverlay(CPdev* pdev) : pdev(pdev) {}
+  ~CPlaneOverlay();
+  CPlaneOverlay(const CPlaneOverlay&) = delete;
+  CPlaneOverlay& operator=(const CPlaneOverlay&) = delete;
+
+  // FALSE leaves an object that can only be deleted.
+  BOOL Create();
+
+  using Picture = CUnitOverlay::Picture;
+  // FALSE: nothing has changed on the outputs.
+  BOOL Update(const COverlayParams& params, const Picture& picture);
+  BOOL MoveTo(LONG, LONG) { return FALSE; }  // the picture changes
+  BOOL Flip(const Picture& picture, BOOL atOnce);
+  // An application flips the screen.
+  BOOL ShowOver(CSurface* front, BOOL atOnce);
+  void Hide();
+  BOOL Holds(const CSurface* film) const;
+  void Forget(const CSurface* film);
+  void ForgetField() { scene_.frame.field = nullptr; }
+  BOOL SetColours(const ColorAdjustBlock& colours);
+  BOOL IsShown() const { return isShown_; }
+
+  void DesktopChanged() { isStale_ = TRUE; }
+  // Twenty times in a second.
+  void Tick();
+
+  CPdev* pdev;
+
+ private:
+  struct Scene {
+    PresenterFrame frame;
+    uint32_t keyFlag = 0;  // of COverlayParams
+    uint32_t key = 0;
+
+    bool operator==(const Scene&) const = default;
+  };
+  BOOL Present(BOOL atOnce);
+
+  CSurface* buffers_[2] = {};
+  uint32_t next_ = 0;
+  BOOL holdsFlipMode_ = FALSE;
+  CFilmPainter painter_;
+  Scene scene_;
+  BOOL isShown_ = FALSE;
+  BOOL isStale_ = FALSE;
+  uint32_t ticks_ = 0;  // since the last copy
+};
