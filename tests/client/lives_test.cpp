@@ -140,6 +140,36 @@ TEST_F(ClientLives, FollowTheirHeadToItsNextDevice) {
   }
 }
 
+// Programs that had a texture in common have one again, whoever comes back first.
+TEST_F(ClientLives, ShareAgainAfterAnotherMode) {
+  Program programs[2] = {{session, {0, 0, 50, 50}}, {session, {50, 50, 90, 90}}};
+  ASSERT_EQ(programs[0].Create() | programs[1].Create(), 0u);
+  ClientCreateResourceReply made = {};
+  ASSERT_EQ(programs[0].Make(kTexture, kShared, &made), 0u);
+  ClientCreateResource share;
+  share.description = kShared;
+  share.resource = kTexture;
+  share.identity = made.identity;
+  ASSERT_EQ(programs[1].Ask(share), 0u);
+  const auto unlock = [](Program& program) {
+    ClientUnlockResource request;
+    request.resource = kTexture;
+    EXPECT_EQ(program.Ask(request), 0u);
+  };
+  *Levels(programs[1], 1)[0] = 0x1234;
+  unlock(programs[1]);
+  for (const uint32_t first : {0, 1}) {
+    ASSERT_TRUE(session.heads[0]->AssertMode(false) && session.heads[0]->AssertMode(true));
+    ASSERT_EQ(programs[first].Ask(ClientAttach()) | programs[!first].Ask(ClientAttach()), 0u);
+    EXPECT_EQ(*Levels(programs[0], 1)[0], 0x1234u + first);
+    unlock(programs[0]);
+    *Levels(programs[first], 1)[0] = 0x1235 + first;
+    unlock(programs[first]);
+    EXPECT_EQ(*Levels(programs[!first], 1)[0], 0x1235u + first);
+    unlock(programs[!first]);
+  }
+}
+
 // Whatever is refused, the program is told, or does without, and nothing stays behind.
 TEST_F(ClientLives, DoWithoutWhatIsRefused) {
   BOOL hasRefused = FALSE;
