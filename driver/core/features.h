@@ -20,6 +20,7 @@ class CFeatureSwitch : public DevObject {
 
   void Evaluate(CPdev* pdev);
   uint32_t Value() const { return value_; }
+  uint32_t RawValue() const { return rawValue_; }
   uint32_t Mask() const { return mask_; }
 
  protected:

@@ -182,9 +182,6 @@ char* CopyText(std::string_view text) {
   return copy;
 }
 
-// Selectors of the miniport's store that hold the options.
-constexpr uint32_t kOptionSelector1 = 2, kOptionSelector2 = 5;
-
 template <class Request>
 void AddressValue(Request* request, const ValueKey& key) {
   MemCopyBytes(request->key, key, sizeof(key));
@@ -217,10 +214,24 @@ BOOL CConfigOption::BuildKey(ValueKey& key) const {
 }
 
 uint32_t CConfigOption::ConfigOptionRead(CPdev* pdev) const {
+  uint32_t value;
+  ConfigOptionQuery(pdev, &value);
+  return value;
+}
+
+BOOL CConfigOption::ConfigOptionQuery(CPdev* pdev, uint32_t* value) const {
+  *value = default_;
   ValueKey key = {};
-  uint32_t value = 0;  // a shorter stored value fills the low bytes only
-  uint32_t size = sizeof(value);
-  return BuildKey(key) && RegValueReadIoctl(pdev, key, flags_, &value, &size) ? value : default_;
+  if (!BuildKey(key)) return TRUE;
+  ValueReadRequest request = {};
+  AddressValue(&request, key);
+  request.maximumBytes = sizeof(*value);
+  ValueReadReply reply;
+  if (!MiniportReadValue(&pdev->miniport, &request, &reply)) return FALSE;
+  if (reply.status != 0) return TRUE;
+  *value = 0;  // a shorter stored value fills the low bytes only
+  MemCopyBytes(value, reply.data, std::min<uint32_t>(reply.bytes, sizeof(*value)));
+  return TRUE;
 }
 
 BOOL CConfigOption::ConfigOptionWrite(CPdev* pdev, uint32_t value) const {
@@ -265,17 +276,6 @@ void ConfigListClear(CConfigTable* table) {
     table->list[i] = nullptr;
   }
   table->count = 0;
-}
-
-BOOL RegValueReadIoctl(CPdev* pdev, const ValueKey& key, uint32_t, void* data, uint32_t* size) {
-  ValueReadRequest request = {};
-  AddressValue(&request, key);
-  request.maximumBytes = std::min<uint32_t>(*size, sizeof(ValueReadReply::data));
-  ValueReadReply reply;
-  if (!MiniportReadValue(&pdev->miniport, &request, &reply) || reply.status != 0) return FALSE;
-  *size = std::min(reply.bytes, request.maximumBytes);
-  MemCopyBytes(data, reply.data, *size);
-  return TRUE;
 }
 
 BOOL RegValueWriteIoctl(CPdev* pdev, const ValueKey& key, uint32_t, const void* data, uint32_t size) {

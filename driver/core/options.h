@@ -48,6 +48,8 @@ class CConfigOption : public DevObject {
 
   // The stored value, or the default when there is none. Asks the miniport every time.
   uint32_t ConfigOptionRead(CPdev* pdev) const;
+  // The same; FALSE when the miniport refuses to say.
+  BOOL ConfigOptionQuery(CPdev* pdev, uint32_t* value) const;
   // TRUE when the value was stored. Settings take it when they are next evaluated.
   BOOL ConfigOptionWrite(CPdev* pdev, uint32_t value) const;
   uint32_t GetDefault() const { return default_; }
@@ -88,6 +90,5 @@ void ConfigTableDelete(CConfigTable* table);
 BOOL ConfigListAdd(CConfigTable* table, CConfigOption* option);
 void ConfigListClear(CConfigTable* table);
 
-// Values stored under "section.name". On success *size is the number of bytes that were read.
-BOOL RegValueReadIoctl(CPdev* pdev, const ValueKey& key, uint32_t flags, void* data, uint32_t* size);
+// Stores a value under "section.name".
 BOOL RegValueWriteIoctl(CPdev* pdev, const ValueKey& key, uint32_t flags, const void* data, uint32_t size);

@@ -13,9 +13,7 @@ struct Buffers : DevObject {
 
 // Features that this board family doesn't have: the answer is that there is nothing.
 constexpr UtilityHandler kEmptyAnswers[] = {
-    {0x20000002, UtilReplyZero}, {0x20000003, UtilReplyZero}, {0x20000004, UtilReplyZero}, {0x20000005, UtilReplyZero},
-    {0x20000006, UtilReplyZero}, {0x20000007, UtilReplyZero}, {0x20000008, UtilReplyZero}, {0x20000009, UtilReplyZero},
-    {0x2000000A, UtilReplyZero}, {0x2000000B, UtilReplyZero}, {0x40000003, UtilReplyZero}, {0x40000004, UtilReplyZero},
+    {0x40000003, UtilReplyZero}, {0x40000004, UtilReplyZero},
     {0x4000000E, UtilReplyZero}, {0x4000000F, UtilReplyZero}, {0x40000015, UtilReplyZero}, {0x6000000D, UtilReplyZero},
     {0x6000000E, UtilReplyZero}, {0x6000000F, UtilReplyZero}, {0x60000011, UtilReplyZero}, {0x60000012, UtilReplyZero},
     {0x80000000, UtilReplyZero}, {0x90000000, UtilReplyZero}, {0x9000FFFF, UtilReplyZero},
@@ -30,6 +28,7 @@ uint32_t Dispatch(uint32_t group, CPdev* pdev, const UtilityRequest& request, Ut
     case 5: return UtilEscColorAdjust(pdev, request, reply);
     case 8: return UtilEscScreenState(pdev, request, reply);
     case 0x1000: return UtilEscConfigBuild(pdev, request, reply);
+    case 0x2000: return UtilEscBoardSettings(pdev, request, reply);
     case 0xB000: return UtilEscMirrorOutput(pdev, request, reply);
     default: return ServeUtilityRequest(kEmptyAnswers, pdev, request, reply);
   }

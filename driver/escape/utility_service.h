@@ -66,6 +66,7 @@ uint32_t UtilEscIdentity(CPdev* pdev, const UtilityRequest& request, UtilityRepl
 uint32_t UtilEscNotify(CPdev* pdev, const UtilityRequest& request, UtilityReply* reply);
 uint32_t UtilEscDisplay(CPdev* pdev, const UtilityRequest& request, UtilityReply* reply);
 uint32_t UtilEscConfigBuild(CPdev* pdev, const UtilityRequest& request, UtilityReply* reply);
+uint32_t UtilEscBoardSettings(CPdev* pdev, const UtilityRequest& request, UtilityReply* reply);
 uint32_t UtilEscMirrorOutput(CPdev* pdev, const UtilityRequest& request, UtilityReply* reply);
 uint32_t UtilEscColorAdjust(CPdev* pdev, const UtilityRequest& request, UtilityReply* reply);
 uint32_t UtilEscScreenState(CPdev* pdev, const UtilityRequest& request, UtilityReply* reply);

@@ -42,6 +42,8 @@ uint32_t UsualParameter(uint32_t id) {
       return 2;
     case 57:
       return 0x04030201;  // order of the outputs
+    case kParameterGreyPalette:
+      return 1;
     default:
       return 0;
   }

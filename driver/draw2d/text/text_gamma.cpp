@@ -1,5 +1,6 @@
 #include "driver/draw2d/text/text_gamma.h"
 
+#include "driver/chip/registers.h"
 #include "driver/core/fpu_area.h"
 #include "driver/draw2d/dev_surface.h"
 #include "driver/draw2d/rectangle3d.h"
@@ -132,6 +133,24 @@ TextColour CVideoFilterChain::ColourOf(uint32_t red, uint32_t green, uint32_t bl
   return {light_[red], uint32_t{light_[green]} << 16 | light_[blue]};
 }
 
+void CVideoFilterChain::SetGamma(uint32_t tenths) {
+  tenths_ = tenths;
+  if (scale) scale->SetGamma(tenths);
+}
+
 CCmdProgram* TextGammaProgramCreate(CPdev* pdev, uint32_t tenths) {
   return tenths ? new CVideoFilterChain(pdev, tenths) : nullptr;
+}
+
+void TextGammaApply(CPdev* pdev, uint32_t tenths) {
+  DevicePrograms& programs = pdev->programs;
+  EngineDrainWait(pdev->adapter);  // earlier text still runs the programs
+  if (programs.textGamma) {
+    static_cast<CVideoFilterChain*>(programs.textGamma)->SetGamma(tenths);
+  } else {
+    CmdProgramStoreRelease(programs.store);  // its memory has no room for one more
+    programs.textGamma = TextGammaProgramCreate(pdev, tenths);
+    if (programs.textGamma) CmdProgramStoreAdd(programs.store, programs.textGamma);
+  }
+  if (pdev->enabled) CmdProgramStoreBuild(programs.store);
 }

@@ -25,6 +25,8 @@ class CVideoScaleProgramEx final : public CCmdProgram {
  public:
   CVideoScaleProgramEx(CPdev* pdev, uint32_t tenths) : CCmdProgram(pdev, 102), tenths_(tenths) {}
 
+  void SetGamma(uint32_t tenths) { tenths_ = tenths; }
+
  private:
   BOOL EmitProgram() override;
 
@@ -44,6 +46,7 @@ class CVideoFilterChain final : public CCmdProgram {
   void CmdProgramInvalidate() override;
   uint32_t CmdProgramSize() override;
 
+  void SetGamma(uint32_t tenths);  // shows with the next build
   bool IsPlain() const { return tenths_ == 10; }
   TextColour ColourOf(uint32_t red, uint32_t green, uint32_t blue) const;  // of 8 bits each
 
@@ -56,3 +59,6 @@ class CVideoFilterChain final : public CCmdProgram {
   uint32_t tenths_;
   uint16_t light_[256] = {};
 };
+
+// Another gamma for the device's later text, in tenths; 0 isn't one.
+void TextGammaApply(CPdev* pdev, uint32_t tenths);

@@ -1,0 +1,330 @@
+// Control panels show the settings of the board, and change them.
+#include "driver/core/features.h"
+#include "driver/core/options.h"
+#include "driver/core/requests.h"
+#include "driver/display/config_manager.h"
+#include "driver/display/display_change.h"
+#include "driver/draw2d/device2d.h"
+#include "driver/draw2d/pointer/pointer.h"
+#include "driver/draw2d/text/text_gamma.h"
+#include "driver/escape/utility_service.h"
+#include "driver/escape/working_head.h"
+
+namespace {
+
+// What a new value has done.
+enum ChangeFlags : uint32_t {
+  kStored = 1,  // shows after the next mode set
+  kChanged = 4,
+  kPointerChanged = 16,
+  kHeadChanged = 0x40004,
+  kDepthChanged = 0x20002,
+};
+
+struct SettingState { uint32_t valid, current, reference; };
+struct SettingChange { uint32_t isDone = 0, flags = 0, width = 0, height = 0, bitsPerPixel = 0; };
+
+constexpr uint32_t OnOrOff(uint32_t value) { return value ? 1 : 2; }
+
+// FALSE when the miniport refuses to say.
+BOOL ReadParameter(CPdev* pdev, uint32_t id, uint32_t head, uint32_t* value) {
+  const ReadParameterRequest request = {id, head};
+  ParameterReply reply = {};
+  const BOOL isRead = MiniportRequest(pdev->miniport, kRequestGetParam, &request, &reply);
+  *value = reply.value;
+  return isRead;
+}
+
+uint32_t OwnParameter(CPdev* pdev, uint32_t id) { return MiniportGetHeadParam(pdev, id, pdev->headIndex); }
+
+AdapterStatus QueryStatus(CPdev* pdev) {
+  AdapterStatus status = {};
+  const uint8_t selector = 0;
+  if (!MiniportQueryInfo(&pdev->miniport, &selector, &status)) status = {};
+  return status;
+}
+
+// ---- Settings that the driver goes by ---------------------------------------------------------------------------------
+
+enum class Form : uint32_t { Number, Switch, IsPositive };
+
+constexpr uint32_t kBoardsOwn = 0xFFFFFFFF;  // the reference is what the board has at first
+struct SettingRow {
+  uint32_t number;
+  Setting setting;
+  Option option;  // Option::Count: a parameter of the board
+  uint32_t parameter;
+  Form form;
+  uint32_t reference;
+  uint32_t flags;
+  BOOL isImmediate;
+};
+constexpr uint32_t kTextGamma = 8, kPointerSize = 10, kPointerColours = 11;
+constexpr SettingRow kSettings[] = {
+    {1, Setting::TintamaraFullScreen, Option::TintamaraFullScreen, 0, Form::Switch, 2, kStored, FALSE},
+    {2, Setting::AAMode, Option::AAMode, 0, Form::Number, 82, kStored, FALSE},
+    {3, Setting::TEFilteringOptions, Option::TEFilteringOptions, 0, Form::Number, 0xFFFFFF, kStored, FALSE},
+    {4, Setting::FlipOnVBlank, Option::FlipOnVBlank, 0, Form::Number, 3, kStored, FALSE},
+    {6, Setting::BoardParam101, Option::Count, 101, Form::Switch, kBoardsOwn, kChanged, TRUE},
+    {kTextGamma, Setting::AlphaTextGamma, Option::AlphaTextGamma, 0, Form::Number, 20, 0, TRUE},
+    {9, Setting::BoardParam135, Option::Count, 135, Form::IsPositive, kBoardsOwn, kChanged, FALSE},
+    {kPointerSize, Setting::BoardParam127, Option::Count, kParameterDoublePointer, Form::Number, kBoardsOwn, kPointerChanged, TRUE},
+    {kPointerColours, Setting::BoardParam128, Option::Count, kParameterReducePointerColours, Form::Number, kBoardsOwn, kPointerChanged, TRUE},
+    {12, Setting::DxVaSupport, Option::DxVaSupport, 0, Form::Switch, 2, kChanged, TRUE},
+    {13, Setting::OverlayEnable, Option::OverlayEnable, 0, Form::Switch, 1, kChanged, TRUE},
+    {18, Setting::OverlayForcePitchEqualToWidth, Option::OverlayForcePitchEqualToWidth, 0, Form::Switch, 1, kStored, FALSE},
+    {19, Setting::OverlayAutoFlipEnable, Option::OverlayAutoFlipEnable, 0, Form::Switch, 2, kStored, FALSE},
+    {20, Setting::OverlayEmulationEnable, Option::OverlayEmulationEnable, 0, Form::Switch, 2, kStored, FALSE},
+    {21, Setting::Stereo, Option::Stereo, 0, Form::Switch, 2, kChanged, FALSE},
+    {25, Setting::OverlayYUY2ForcePitchEqualToWidth, Option::OverlayYUY2ForcePitchEqualToWidth, 0, Form::Switch, 1, kStored, FALSE},
+};
+
+BOOL IsGreyOn(CPdev* pdev) { return SettingValue(pdev, HeadSetting::HeadParam177) != 0; }
+constexpr uint32_t kParameterDeepPictures = 179;
+
+BOOL IsValid(CPdev* pdev, uint32_t number) {
+  constexpr uint32_t kChipsWithoutStereo = 0xFC00;
+  switch (number) {
+    case 6: return !IsGreyOn(pdev) && !OwnParameter(pdev, kParameterDeepPictures);
+    case 9: return pdev->shared->secondMemorySize != 0;
+    case 12: return !DisplayHasConfig(pdev->displayConfigs, pdev->displayHead, kConfigGrid);
+    case 21: return !(pdev->chipWord & kChipsWithoutStereo);
+    default: return TRUE;
+  }
+}
+
+uint32_t InForm(Form form, uint32_t value) {
+  return form == Form::Switch ? OnOrOff(value) : form == Form::IsPositive ? static_cast<int32_t>(value) > 0 : value;
+}
+
+SettingState Show(CPdev* pdev, const SettingRow& row) {
+  uint32_t reference = row.reference;
+  if (reference == kBoardsOwn) {
+    reference = MiniportGetParamEx(pdev, row.parameter);
+    if (row.form == Form::Switch) reference = OnOrOff(reference);
+  }
+  return {uint32_t(IsValid(pdev, row.number)), InForm(row.form, SettingValue(pdev, row.setting)), reference};
+}
+
+template <class Act>
+void ForDevices(CPdev* pdev, Act act) {
+  CPdev* each = pdev;
+  do act(each);
+  while ((each = each->next) != pdev);
+}
+
+void Follow(CPdev* pdev, const SettingRow& row) {
+  const uint32_t value = SettingValue(pdev, row.setting);
+  ForDevices(pdev, [&](CPdev* each) {
+    CPointerState* pointer = each->draw2d->pointer;
+    if (row.number == kTextGamma) TextGammaApply(each, value);
+    if (row.number == kPointerSize) pointer->PointerShapeCacheOption(value);
+    if (row.number == kPointerColours) pointer->PointerColourCacheOption(value);
+  });
+}
+
+SettingChange Change(CPdev* pdev, const SettingRow& row, uint32_t value, BOOL isTest) {
+  if (row.number == kTextGamma && !value) return {};  // no text could be read any more
+  const CConfigOption* option = row.option == Option::Count ? nullptr : (*pdev->adapter->configTable)[row.option];
+  CFeatureSwitch* current = pdev->adapter->settings->switches[static_cast<uint32_t>(row.setting)];
+  if (row.form == Form::Switch) value = value == 1;
+
+  // Most settings keep their value until the next mode set, so the store may say otherwise already.
+  uint32_t stored;
+  const BOOL isRead = option ? option->ConfigOptionQuery(pdev, &stored) : ReadParameter(pdev, row.parameter, 0, &stored);
+  if (InForm(row.form, current->Value()) == (row.form == Form::Switch ? OnOrOff(value) : value) && isRead &&
+      stored == current->RawValue())
+    return {1};
+  if (isTest) return {1, row.flags};
+  if (option ? !option->ConfigOptionWrite(pdev, value) : !MiniportSetParam(pdev, row.parameter, value)) return {};
+  if (row.isImmediate) {
+    current->Evaluate(pdev);
+    Follow(pdev, row);
+  }
+  return {1, row.flags};
+}
+
+// ---- Parameters that only the miniport goes by ------------------------------------------------------------------------
+
+struct ParameterRow {
+  uint32_t number, id;
+  BOOL isOfHead, isSwitch;
+  uint32_t isReported, flags;
+};
+constexpr uint32_t kGreyKind = 15, kConfiguration = 16, kHeadSwitch = 22, kSecondOutput = 24;
+constexpr ParameterRow kParameters[] = {
+    {kGreyKind, kParameterGreyPalette, TRUE, FALSE, 0, 0},
+    {kConfiguration, 112, FALSE, FALSE, 1, 0},
+    {kHeadSwitch, 181, TRUE, TRUE, 1, kChanged},
+    {kSecondOutput, kParameterSecondOutput, FALSE, TRUE, 1, kChanged},
+};
+
+BOOL HasSecondOutput(const CPdev* pdev) { return (pdev->transform.flags & kTransformSecondOutput) != 0; }
+
+SettingState Show(CPdev* pdev, const ParameterRow& row) {
+  const uint32_t first = MiniportGetParamEx(pdev, row.id);
+  switch (row.number) {
+    case kGreyKind: {
+      const uint32_t kind = OwnParameter(pdev, row.id);
+      return {QueryStatus(pdev).words88[1], kind - 1 < 3 ? kind : first, first};
+    }
+    case kHeadSwitch: return {QueryStatus(pdev).words104[0], OnOrOff(OwnParameter(pdev, row.id)), OnOrOff(first)};
+    case kSecondOutput: return {QueryStatus(pdev).words116[0], OnOrOff(HasSecondOutput(pdev)), 2};
+    default: return {};
+  }
+}
+
+SettingChange Change(CPdev* pdev, const ParameterRow& row, uint32_t value, BOOL isTest) {
+  if (row.isSwitch) value = value == 1;
+  const uint32_t head = row.isOfHead ? pdev->headIndex : 0;
+  uint32_t stored;
+  const BOOL isRead = ReadParameter(pdev, row.id, head, &stored);
+  if (isRead && (row.isSwitch ? stored != 0 : stored) == value &&
+      (row.number != kSecondOutput || uint32_t(HasSecondOutput(pdev)) == value))
+    return {1};
+  if (isTest) return {1, row.flags};
+  if (row.isOfHead ? !MiniportSetHeadParam(pdev, row.id, head, value) : !MiniportSetParam(pdev, row.id, value)) return {};
+  if (row.number == kConfiguration && !DisplayConfigSend(pdev, pdev->displayHead->currentBlock)) return {};
+  return {row.isReported, row.flags};
+}
+
+// ---- Greys, deep pictures, or neither ---------------------------------------------------------------------------------
+
+enum PictureKind : uint32_t { kGreyPictures = 14, kDeepPictures = 17, kPlainPictures = 23 };
+
+BOOL IsOn(CPdev* pdev, uint32_t kind) {
+  const BOOL isDeep = OwnParameter(pdev, kParameterDeepPictures) != 0;
+  return kind == kGreyPictures ? IsGreyOn(pdev) : kind == kDeepPictures ? isDeep : !isDeep && !IsGreyOn(pdev);
+}
+
+// Of the head's first output.
+uint32_t IsFirstAttached(CPdev* pdev) {
+  const OutputTable* table = DisplayHeadOutputTable(pdev->displayHead);
+  const AdapterStatus status = QueryStatus(pdev);
+  uint32_t first = kOutputs;
+  auto place = [table](uint32_t output) { return table->outputs[output].row * kOutputs + table->outputs[output].column; };
+  for (uint32_t i = 0; table && i < kOutputs; ++i)
+    if (table->outputs[i].active && (first == kOutputs || place(i) < place(first))) first = i;
+  return first < kOutputs && status.outputs[first].isAttached;
+}
+
+SettingState ShowPictures(CPdev* pdev, uint32_t kind) {
+  const BOOL isOn = IsOn(pdev, kind);
+  SettingState state = {1, OnOrOff(isOn), 2};
+  if (kind == kPlainPictures) state.reference = 1;
+  if (kind == kDeepPictures) state.reference = OnOrOff(MiniportGetParamEx(pdev, kParameterDeepPictures));
+  if (isOn) return state;
+  if (kind == kPlainPictures) state.valid = IsFirstAttached(pdev);
+  else state.valid = QueryStatus(pdev).words88[kind == kGreyPictures ? 1 : 0];
+  return state;
+}
+
+// Both parameters or none.
+BOOL StorePictures(CPdev* pdev, uint32_t grey, uint32_t deep) {
+  const uint32_t head = pdev->headIndex, before = OwnParameter(pdev, kParameterHasGreyPalette);
+  if (!MiniportSetHeadParam(pdev, kParameterHasGreyPalette, head, grey)) return FALSE;
+  if (MiniportSetHeadParam(pdev, kParameterDeepPictures, head, deep)) return TRUE;
+  MiniportSetHeadParam(pdev, kParameterHasGreyPalette, head, before);
+  return FALSE;
+}
+
+SettingChange ChangePictures(CPdev* pdev, uint32_t kind, BOOL turnOn, BOOL isTest) {
+  uint32_t grey;
+  const BOOL isRead = ReadParameter(pdev, kParameterHasGreyPalette, pdev->headIndex, &grey);
+  const uint32_t deep = OwnParameter(pdev, kParameterDeepPictures);
+  if (IsOn(pdev, kind) == turnOn && (kind == kDeepPictures || (isRead && !grey == !IsGreyOn(pdev)))) return {1};
+
+  SettingChange change = {1, kHeadChanged};
+  const ModeRecord& mode = pdev->displayHead->currentMode;
+  uint32_t depth = mode.bitsPerPixel;
+  if (kind == kGreyPictures) depth = turnOn ? 8 : 32;
+  if (kind == kDeepPictures && turnOn) depth = 32;
+  if (kind == kPlainPictures && turnOn && depth == 8) depth = 32;
+  const BOOL isOtherDepth = depth != mode.bitsPerPixel;
+  const WorkingHead copy(pdev, isOtherDepth, pdev->displayHead);
+  if (isOtherDepth) {
+    change = {1, kHeadChanged | kDepthChanged, mode.width, mode.height, depth};
+    ModeSetParameters wanted = {};
+    wanted.width = mode.width;
+    wanted.height = mode.height;
+    wanted.bitsPerPixel = depth;
+    wanted.refresh = pdev->refresh;
+    if (!copy.Get() || !DisplayApplyConfig(pdev->displayConfigs, copy.Get(), kConfigModeSet, &wanted)) return {};
+  }
+  if (isTest) return change;
+
+  const uint32_t newGrey = kind == kGreyPictures ? turnOn : turnOn ? 0 : grey;
+  const uint32_t newDeep = kind == kDeepPictures ? turnOn : turnOn ? 0 : deep;
+  if (!StorePictures(pdev, newGrey, newDeep)) return {};
+  // The same way of driving the head serves all depths.
+  if (!isOtherDepth || DisplayConfigSend(pdev, pdev->displayHead->currentBlock)) return change;
+  StorePictures(pdev, grey, deep);
+  return {};
+}
+
+// ---- Requests ---------------------------------------------------------------------------------------------------------
+
+template <class Row, uint32_t count>
+const Row* Find(const Row (&rows)[count], uint32_t number) {
+  for (const Row& row : rows)
+    if (row.number == number) return &row;
+  return nullptr;
+}
+
+BOOL IsPictureKind(uint32_t number) {
+  return number == kGreyPictures || number == kDeepPictures || number == kPlainPictures;
+}
+
+SettingState EscConfigHandlerA(CPdev* pdev, uint32_t number) {
+  if (const SettingRow* row = Find(kSettings, number)) return Show(pdev, *row);
+  if (const ParameterRow* row = Find(kParameters, number)) return Show(pdev, *row);
+  return IsPictureKind(number) ? ShowPictures(pdev, number) : SettingState{};
+}
+
+SettingChange EscConfigHandlerB(CPdev* pdev, uint32_t number, uint32_t value, BOOL isTest) {
+  if (const SettingRow* row = Find(kSettings, number)) return Change(pdev, *row, value, isTest);
+  if (const ParameterRow* row = Find(kParameters, number)) return Change(pdev, *row, value, isTest);
+  return IsPictureKind(number) ? ChangePictures(pdev, number, value == 1, isTest) : SettingChange{};
+}
+
+uint32_t ReadSetting(CPdev* pdev, const UtilityRequest& request, UtilityReply* reply) {
+  reply->As<SettingState>() = EscConfigHandlerA(pdev, request.fields[0]);
+  return kServed;
+}
+
+uint32_t ChangeSetting(CPdev* pdev, const UtilityRequest& request, UtilityReply* reply) {
+  reply->As<SettingChange>() = EscConfigHandlerB(pdev, request.fields[0], request.fields[1], request.fields[2] != 0);
+  return kServed;
+}
+
+// Older utilities have numbers of their own. 0: none of ours.
+uint32_t NumberOfOld(uint32_t number) {
+  return number == 7 ? 9 : number == 13 ? kPointerSize : number == 14 ? kPointerColours : 0;
+}
+
+uint32_t ReadOldSetting(CPdev* pdev, const UtilityRequest& request, UtilityReply* reply) {
+  const SettingState state = EscConfigHandlerA(pdev, NumberOfOld(request.fields[0]));
+  reply->words[0] = state.valid;
+  reply->words[1] = state.current;
+  return kServed;
+}
+
+uint32_t ChangeOldSetting(CPdev* pdev, const UtilityRequest& request, UtilityReply* reply) {
+  const SettingChange change = EscConfigHandlerB(pdev, NumberOfOld(request.fields[0]), request.fields[1], FALSE);
+  reply->words[0] = change.isDone;
+  reply->words[1] = (change.flags & kChanged) != 0;
+  return kServed;
+}
+
+}  // namespace
+
+uint32_t UtilEscBoardSettings(CPdev* pdev, const UtilityRequest& request, UtilityReply* reply) {
+  static constexpr UtilityHandler kHandlers[] = {
+      {0x20000000, ReadOldSetting}, {0x20000001, ChangeOldSetting}, {0x2000000E, ReadSetting}, {0x2000000F, ChangeSetting},
+      // Features that this board family doesn't have: the answer is that there is nothing.
+      {0x20000002, UtilReplyZero}, {0x20000003, UtilReplyZero}, {0x20000004, UtilReplyZero}, {0x20000005, UtilReplyZero},
+      {0x20000006, UtilReplyZero}, {0x20000007, UtilReplyZero}, {0x20000008, UtilReplyZero}, {0x20000009, UtilReplyZero},
+      {0x2000000A, UtilReplyZero}, {0x2000000B, UtilReplyZero},
+  };
+  return ServeUtilityRequest(kHandlers, pdev, request, reply);
+}

@@ -1,0 +1,164 @@
+// A control panel shows the board's settings and changes them.
+#include <algorithm>
+#include <vector>
+
+#include "host/engine/drawing.h"
+#include "host/engine/fonts.h"
+#include "host/engine/pixels.h"
+#include "tests/session/session.h"
+
+namespace {
+
+constexpr uint32_t kShow = 0x2000000E, kChange = 0x2000000F;
+using Words = std::vector<uint32_t>;
+
+class SettingsRequests : public testing::Test {
+ protected:
+  void SetUp() override { ASSERT_TRUE(Start()); }
+  bool Start() {
+    return session.Load() && session.EnableHead(0, host::Mode(200, 120, 32)) && session.heads[0]->EnableSurface();
+  }
+  Words Ask(uint32_t code, Words fields, uint32_t words) {
+    uint32_t request[16] = {code, sizeof request, 4 * words};
+    std::copy(fields.begin(), fields.end(), request + 3);
+    Words reply(words, 0xCC);
+    EXPECT_EQ(session.driver->DrvEscape(session.heads[0]->Surface(), 0x800A, sizeof request, request, 4 * words, reply.data()), 1u);
+    return reply;
+  }
+  Words Show(uint32_t number) { return Ask(kShow, {number}, 3); }
+  Words Change(uint32_t number, uint32_t value, bool isTest = false) { return Ask(kChange, {number, value, isTest}, 2); }
+
+  static host::BoardProfile Profile() {
+    host::BoardProfile profile = host::PlainProfile();
+    profile.miniport.modes = {{200, 120, 60}};
+    return profile;
+  }
+  Session session{Profile()};
+};
+
+}  // namespace
+
+// Changed, changed back and changed again without a mode set between; the next start has what was reported.
+TEST_F(SettingsRequests, HoldWhatTheyReport) {
+  struct Case { uint32_t number, first, other, reference, flags; };
+  constexpr Case kCases[] = {
+      {1, 2, 1, 2, 1},   {2, 82, 83, 82, 1}, {3, 0xFFFFFF, 0x020202, 0xFFFFFF, 1}, {4, 3, 1, 3, 1},  {6, 2, 1, 2, 4},
+      {8, 20, 15, 20, 0}, {10, 0, 1, 0, 16},  {11, 0, 2, 0, 16},                    {12, 1, 2, 2, 4}, {13, 1, 2, 1, 4},
+      {18, 1, 2, 1, 1},  {19, 2, 1, 2, 1},   {20, 2, 1, 2, 1},                     {21, 2, 1, 2, 4}, {25, 2, 1, 1, 1},
+  };
+  for (const Case& each : kCases) {
+    SCOPED_TRACE(each.number);
+    EXPECT_EQ(Show(each.number), (Words{1, each.first, each.reference}));
+    EXPECT_EQ(Change(each.number, each.first), (Words{1, 0}));
+    EXPECT_EQ(Change(each.number, each.other, true), (Words{1, each.flags}));
+    EXPECT_EQ(Change(each.number, each.first), (Words{1, 0}));  // the test has written nothing
+    for (uint32_t value : {each.other, each.first, each.other}) EXPECT_EQ(Change(each.number, value), (Words{1, each.flags}));
+  }
+  session.Unload();
+  ASSERT_TRUE(Start());
+  for (const Case& each : kCases) EXPECT_EQ(Show(each.number)[1], each.other) << each.number;
+  for (uint32_t number : {0u, 5u, 7u, 16u, 26u, 0xFFFFFFFFu}) EXPECT_EQ(Show(number), (Words{0, 0, 0})) << number;
+  for (uint32_t number : {0u, 5u, 7u, 26u, 0xFFFFFFFFu}) EXPECT_EQ(Change(number, 1), (Words{0, 0})) << number;
+  EXPECT_EQ(Change(8, 0), (Words{0, 0}));
+  session.Unload();
+  EXPECT_EQ(session.LeftBehind(), "");
+}
+
+TEST_F(SettingsRequests, SayWhenNothingWasStored) {
+  for (uint32_t number : {1u, 8u, 13u}) {
+    const uint32_t before = Show(number)[1];
+    session.miniport.RefuseRequest(1, kRequestWriteValue);
+    EXPECT_EQ(Change(number, before == 1 ? 2 : 1), (Words{0, 0})) << number;
+    EXPECT_EQ(Show(number)[1], before) << number;
+  }
+  session.miniport.RefuseRequest(1, kRequestSetParam);
+  EXPECT_EQ(Change(10, 1), (Words{0, 0}));
+
+  // A store that doesn't answer may hold anything.
+  EXPECT_EQ(Change(8, 15), (Words{1, 0}));
+  session.miniport.ForgetRequests();
+  session.miniport.RefuseRequest(1, kRequestReadValue);
+  EXPECT_EQ(Change(8, 15), (Words{1, 0}));
+  EXPECT_EQ(session.miniport.Requests(kRequestWriteValue), 1u);
+}
+
+// Greys and deep pictures exclude each other: of the two parameters both change or none.
+TEST_F(SettingsRequests, ChooseOneKindOfPicture) {
+  constexpr uint32_t kGrey = 14, kDeep = 17, kPlain = 23;
+  const auto parameters = [&] { return Words{session.miniport.Parameter(178), session.miniport.Parameter(179)}; };
+  EXPECT_EQ(Show(kPlain), (Words{1, 1, 1}));
+  EXPECT_EQ(Ask(kChange, {kGrey, 1, 1}, 5), (Words{1, 0x60006, 200, 120, 8}));
+  EXPECT_EQ(parameters(), (Words{0, 0}));
+  EXPECT_EQ(Ask(kChange, {kGrey, 1, 0}, 5), (Words{1, 0x60006, 200, 120, 8}));
+  EXPECT_EQ(parameters(), (Words{1, 0}));
+  session.miniport.RefuseRequest(2, kRequestSetHeadParam);
+  EXPECT_EQ(Change(kDeep, 1), (Words{0, 0}));
+  EXPECT_EQ(parameters(), (Words{1, 0}));
+  EXPECT_EQ(Change(kDeep, 1), (Words{1, 0x40004}));
+  EXPECT_EQ(parameters(), (Words{0, 1}));
+  EXPECT_EQ(Show(kDeep)[1], 1u);
+  EXPECT_EQ(Change(kPlain, 1), (Words{1, 0x40004}));
+  EXPECT_EQ(parameters(), (Words{0, 0}));
+
+  EXPECT_EQ(Change(kGrey, 1)[0], 1u);
+  session.Unload();
+  ASSERT_TRUE(session.Load() && session.EnableHead(0, host::Mode(200, 120, 8)) && session.heads[0]->EnableSurface());
+  EXPECT_EQ(Show(kGrey), (Words{1, 1, 2}));
+}
+
+// Each text has the gamma that was set when it was written, on both heads, and the last one holds for the next start.
+TEST(TextGamma, ChangesForLaterText) {
+  constexpr LONG kWidth = 300, kHeight = 120;
+  host::BoardProfile profile = host::PlainProfile(2);
+  profile.miniport.modes = {{kWidth, kHeight, 60}};
+  Session session(profile);
+  const auto start = [&] {
+    bool done = session.Load();
+    for (uint32_t head : {0, 1})
+      done = done && session.EnableHead(head, host::Mode(kWidth, kHeight, 32)) && session.heads[head]->EnableSurface();
+    return done;
+  };
+  const auto set = [&](uint32_t tenths) {
+    uint32_t request[] = {kChange, 24, 4, 8, tenths, 0}, done = 0;
+    EXPECT_EQ(session.driver->DrvEscape(session.heads[0]->Surface(), 0x800A, sizeof request, request, 4, &done), 1u);
+    return done;
+  };
+  ASSERT_TRUE(start());
+  const uint32_t calls = host::Calls(host::Service::TextOut);
+  host::Font font({.height = 30, .isSmooth = true});
+  const auto write = [&](std::initializer_list<uint32_t> gammas, bool isSet) {
+    for (uint32_t head : {0, 1}) {
+      host::Brush ground(0x336699);
+      host::Canvas(*session.heads[head]->Surface()).Fill({0, 0, kWidth, kHeight}, ground);
+    }
+    host::Bitmap plain(*session.heads[0], kWidth, kHeight, host::Keeper::Engine);
+    host::Brush ground(0x336699);
+    host::Canvas(plain).Fill({0, 0, kWidth, kHeight}, ground);
+    LONG y = 0;
+    for (uint32_t tenths : gammas) {
+      EXPECT_TRUE(!isSet || set(tenths));
+      host::textGamma = tenths / 10.0;
+      for (SURFOBJ* target : {session.heads[0]->Surface(), session.heads[1]->Surface(), plain.Object()})
+        EXPECT_TRUE(host::Canvas(*target).Text({5, y}, u"Gamma of text", font, {.colour = 0xFFFFFF}));
+      y += 35;
+    }
+    host::textGamma = 2;
+    for (uint32_t head : {0, 1}) {
+      const auto shown = host::Read(*session.heads[head]->Surface());
+      int furthest = 0;
+      for (LONG i = 0; i < kWidth * kHeight; ++i)
+        for (uint32_t shift : {0, 8, 16})
+          furthest = std::max(furthest, std::abs(int(shown->Pixel(i % kWidth, i / kWidth) >> shift & 255) -
+                                                 int(plain.Pixel(i % kWidth, i / kWidth) >> shift & 255)));
+      EXPECT_LE(furthest, 3) << head;
+    }
+  };
+  write({20, 10, 15}, true);
+  EXPECT_EQ(set(0), 0u);
+  session.Unload();
+  ASSERT_TRUE(start());
+  write({15}, false);
+  EXPECT_EQ(host::Calls(host::Service::TextOut) - calls, 0u);
+  session.Unload();
+  EXPECT_EQ(session.LeftBehind(), "");
+}
