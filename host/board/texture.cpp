@@ -125,6 +125,9 @@ Texture::Texture(const TextureUnit& unit, const VideoMemory& memory, uint32_t re
 // ---- Texels --------------------------------------------------------------------------------------------------------
 
 int32_t Texture::Floor(double value) {
+  constexpr int32_t kFarthest = 1 << 30;
+  if (!(value > -kFarthest)) return -kFarthest;
+  if (value > kFarthest) return kFarthest;
   const auto cut = static_cast<int32_t>(value);
   return cut - (value < cut);
 }

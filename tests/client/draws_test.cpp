@@ -135,6 +135,32 @@ TEST_F(ClientDraws, ComeFromBuffersStreamsAndLists) {
   }
 }
 
+// What a replay brings is the same for all vertices of a list.
+TEST_F(ClientDraws, HaveTheirReplaysColour) {
+  Program program(session, {40, 30, 140, 130});
+  program.Open(width, height);
+  const float places[] = {10, 20, 0, 1, 60, 20, 0, 1, 10, 50, 0, 1, 60, 50, 0, 1};
+  auto* memory = static_cast<uint8_t*>(program.process.Allocate(4096));
+  std::memcpy(memory, places, sizeof places);
+  const ClientListPart part = {0, kStrip, 0, 4};
+  std::memcpy(memory + 2048, &part, sizeof part);
+  ClientCreateList list;
+  list.list = 5;
+  list.records = 1;
+  list.recordAddress = reinterpret_cast<uint32_t>(memory + 2048);
+  list.vertexAddress = reinterpret_cast<uint32_t>(memory);
+  list.vertices = 4;
+  list.stride = 16;
+  ASSERT_EQ(program.Ask(list), 0u);
+  std::vector<uint32_t> packets = Program::Clear(0x0000FF, {0, 0, 100, 100});
+  constexpr uint32_t kColourInStream1 = 1 << 8;
+  packets.insert(packets.end(), {kPacketVertexInput, 1, 0x822, kColourInStream1, 0, ~0u, ~0u, ~0u, ~0u});
+  packets.insert(packets.end(), {kPacketLists, 2, 5, 1, 0xFF0000FF, 5, 1, 0xFF00FF00});
+  ASSERT_EQ(program.Send(packets), 0u);
+  ASSERT_EQ(program.Present(100, 100), 0u);
+  EXPECT_EQ(Difference({{{40, 30, 140, 130}, 0x0000FF}, {{50, 50, 100, 80}, 0x00FF00}}), "");
+}
+
 // Vertices go through matrices, viewport and scissor, which count from the window, and are lit from where the viewer is.
 TEST_F(ClientDraws, AreTransformedLitAndCut) {
   Program program(session, {40, 30, 140, 130});

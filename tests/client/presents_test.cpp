@@ -60,3 +60,34 @@ TEST_F(ClientWindows, ShowDeepBuffersOnFlatDesktops) {
   ASSERT_EQ(program.Present(100, 50), 0u);
   EXPECT_EQ(Difference({{{100, 100, 150, 150}, 0xF800}, {{150, 100, 200, 150}, 0x001F}}), "");
 }
+
+TEST_F(ClientWindows, HoldTheirProgramsBack) {
+  Program program(session, {100, 100, 300, 250});
+  program.Open();
+  const auto swap = [&](uint32_t resource = client::kBack) {
+    ClientSwap request;
+    request.waits = 1;
+    request.context = 1;
+    request.resource = resource;
+    request.window = program.Window();
+    return program.Ask(request);
+  };
+  EXPECT_EQ(swap(99), uint32_t{kClientNoSource});
+  // Once a blank.
+  const auto finish = [&] {
+    uint32_t status = kClientSwapPending;
+    for (uint32_t i = 0; i < 100 && status == kClientSwapPending; ++i) {
+      session.board.Run();
+      if (i % 50 == 0) session.board.Blank(0);
+      status = swap();
+    }
+    return status;
+  };
+  ASSERT_EQ(finish(), 0u);
+  for (uint32_t frame = 0; frame < 5; ++frame) {
+    ASSERT_EQ(program.Send(Program::Clear(frame, {0, 0, 200, 150})), 0u);
+    EXPECT_EQ(swap(), uint32_t{kClientSwapBusy});  // the engine has to have drawn it
+    ASSERT_EQ(program.Present(200, 150), 0u);
+    EXPECT_EQ(finish(), 0u);
+  }
+}

@@ -8,6 +8,7 @@
 #include "driver/d3d/validation.h"
 #include "driver/d3d/vertex_pipeline.h"
 #include "driver/display/flip_controller.h"
+#include "driver/memory/heap.h"
 #include "driver/state/engine_state.h"
 #include "driver/surface/transfer.h"
 
@@ -211,6 +212,7 @@ uint32_t ClientServe(const ClientCall& call, const ClientExecute& request, Clien
   if (state->streams.inBuffers) VertexPipelineFindRenamed(state->pipeline, &state->streams);
   const uint32_t status = RunPackets(&run);
   FinishClientDraws(&run);
+  if (context->target && context->target->surface->block) context->lastDraw = context->target->surface->block->lastUse;
   for (CD3dContext* each : context->contexts)
     if (each->changesDesktop) each->EndDesktop();
   SetFastClearMode(call.pdev->indirectBuffer, FALSE, FALSE);

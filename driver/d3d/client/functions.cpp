@@ -69,6 +69,7 @@ constexpr Table kTable = [] {
   t.Add<ClientReadPixels>(kWorkingClient);
   t.Add<ClientFlipResource>(kWorkingClient);
   t.Add<ClientExecute>(kWorkingClient);
+  t.Add<ClientSwap>(kWorkingClient);
   t.Add<ClientWaitIdle>(kWorkingClient);
   t.Add<ClientSetContextWindow>(kWorkingClient);
   t.Add<ClientQueryResolveFrags>(kNothing);

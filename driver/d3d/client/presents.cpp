@@ -1,11 +1,15 @@
 // A program shows in its window what it has drawn.
+#include "driver/chip/serials.h"
 #include "driver/core/geometry.h"
+#include "driver/core/profiles.h"
 #include "driver/d3d/client/functions.h"
 #include "driver/d3d/client/windows.h"
 #include "driver/ddvideo/blits.h"
 #include "driver/ddvideo/pointer_away.h"
 #include "driver/ddvideo/surface_operations.h"
+#include "driver/ddvideo/vertical_blank.h"
 #include "driver/draw2d/damage_notifier.h"
+#include "driver/memory/heap.h"
 
 namespace {
 
@@ -71,5 +75,46 @@ uint32_t ClientServe(const ClientCall& call, const ClientPresent& request, Clien
   if (request.flags & kPresentWindowChanged) window->hasChanged = FALSE;
   if (request.flags & kPresentPlain)
     Copy(call.pdev, destination, request.flags & kPresentFromDestination ? destination : source, clip, request);
+  return kClientDone;
+}
+
+// Keeps a program that shows frames from running far ahead. It asks again until the answer is 0.
+uint32_t ClientServe(const ClientCall& call, const ClientSwap& request, ClientSwapReply* reply) {
+  CPdev* pdev = call.pdev;
+  const ClientResource* resource = ClientFind(call.client->resources, request.resource);
+  if (!resource) return kClientNoSource;
+  CSurface* surface = resource->surface;
+  if (!surface) return kClientSwapNoSurface;
+  if (!resource->IsTarget()) return kClientSourceIsNoTarget;
+  if (!surface->block) return kClientSwapNoMemory;
+
+  enum FlipMode : uint32_t { kNeverWaits = 2, kWaitsOnRequest = 3 };
+  const AppProfileAccessor* profiles = pdev->adapter->profileAccessor;
+  const uint32_t mode = AppProfileFlipOnVBlank(profiles, request.process);
+  if (mode != kNeverWaits && (mode != kWaitsOnRequest || request.waits)) {
+    if (AppProfileIndependentBackBuffers(profiles, request.process)) {
+      if (GpuResourceBusy(surface)) return kClientSwapBusy;
+    } else {
+      const CClientContext* context = ClientFind(call.client->contexts, request.context);
+      if (!context) return kClientUnknownContext;
+      if (!FencePassed(pdev->shared, context->lastDraw)) return kClientSwapBusy;
+    }
+  }
+  CWindowRecord* window = WindowRegistryOf(pdev)->Find(request.window);
+  if (!window) return kClientSwapNoWindow;
+  PresentationRing& ring = window->presentations;
+  if (!ring.isBlankPassed) {
+    if (DdVblankFlipBusy(pdev, &ring.blank, request.waits != 0, FALSE)) return kClientSwapPending;
+    ring.isBlankPassed = 1;
+  }
+  const uint32_t next = (ring.newest + 1) % PresentationRing::kMost;
+  if (!FencePassed(pdev->shared, ring.uses[next])) return kClientSwapTooEarly;
+  uint32_t use = kLastUse;
+  GpuResourceFencePending(surface, &use, 1);
+  ring.uses[next] = use;
+  ring.newest = next;
+  ring.isBlankPassed = 0;
+  reply->blanks = ring.blank;
+  reply->hasPair = FALSE;  // nobody makes one
   return kClientDone;
 }
