@@ -315,6 +315,8 @@ TEST_F(Mirror, ShowsFilmsOnATelevision) {
         EXPECT_NEAR(at(lines / 2), Grey(luma), 4);
         EXPECT_NEAR(at(lines / 8 + 2), Grey(luma), 4);
         EXPECT_NEAR(at(lines / 8 - 2), 0, 1);
+        const uint32_t buffer = (session->board.Load(PipeControl(1)) & kPipeShown) >> kPipeShownShift;
+        EXPECT_TRUE(session->board.Load(PipeStartAddress(1, buffer)) & kPipeFieldParity);  // or its fields change places
       }
       const ColorAdjustBlock darker = {0, 750, 1, 5000, 100, 0, 10000, 0};
       {

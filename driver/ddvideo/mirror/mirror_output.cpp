@@ -169,6 +169,12 @@ void MirrorOutputClear(CVideoMirrorOutput* output) {
   }
 }
 
+// Which field a television shows first. The last pipe differs at 25 frames a second.
+static uint32_t FieldParity(const CVideoMirrorOutput* output) {
+  constexpr int32_t kLastPipe = kDisplayPipes - 1;
+  return output->description.television == 1 || MirrorRecordPipe(output->pdev->adapter->headTable) != kLastPipe;
+}
+
 BOOL MirrorOutputPresent(CVideoMirrorOutput* output, const MirrorFrame& frame) {
   DevLockExpect(output->pdev->adapter);
   if (!output->started) return FALSE;
@@ -193,8 +199,9 @@ BOOL MirrorOutputPresent(CVideoMirrorOutput* output, const MirrorFrame& frame) {
   ScreenFlip flip = {next.surface};
   flip.mask = kFlipSecondOutput;
   if (output->description.isTelevision) {
-    flip.flags = ScreenFlip::HasInterval;
+    flip.flags = ScreenFlip::HasInterval | ScreenFlip::HasParity;
     flip.interval = 1;
+    flip.parity = FieldParity(output);
   }
   if (!FlipControllerRequest(Flips(output), flip)) return FALSE;
   output->next = output->next + 1 == output->count ? 0 : output->next + 1;
