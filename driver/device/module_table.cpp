@@ -13,6 +13,7 @@
 #include "driver/ddvideo/aggregate.h"
 #include "driver/ddvideo/dd_driver.h"
 #include "driver/ddvideo/overlay/head_overlay.h"
+#include "driver/ddvideo/scaler/back_end_scaler.h"
 #include "driver/display/config_manager.h"
 #include "driver/display/flip_controller.h"
 #include "driver/display/head_table.h"
@@ -40,7 +41,7 @@ BOOL NoInit(CPdev*) { return TRUE; }
 void NoCleanup(CPdev*) {}
 }  // namespace
 
-// Rows that only have a comment wait for their subsystem, but for 6 and 8, which stay empty.
+// Rows 6 and 8 stay empty.
 constinit const ModuleRow PdevModuleTable[kModuleRows] = {
     /* 0 */ {HeadHandleModuleInit, HeadHandleModuleCleanup, ""},
     /* 1 */ {ArenaModuleInit, ArenaModuleCleanup, ""},
@@ -85,7 +86,7 @@ constinit const ModuleRow PdevModuleTable[kModuleRows] = {
     /* 40 */ {WindowRegistryCreate, WindowRegistryDestroy, ""},
     /* 41 */ {OverlayModuleInit, OverlayModuleCleanup, ""},
     /* 42 */ {ProfileModuleInit, ProfileModuleCleanup, ""},
-    /* 43 */ {NoInit, NoCleanup, ""},  // scaler records
+    /* 43 */ {ScalerResetModuleInit, NoCleanup, ""},
     /* 44 */ {PdevListAdd, PdevListRemove, ""},
     /* 45 */ {ClientsModuleInit, ClientsModuleCleanup, ""},
 };

@@ -28,6 +28,8 @@ class ScaledOutput : public testing::Test {
     profile.miniport.parameters = borders;
     profile.miniport.modes = {{kShownWidth, kShownHeight, 60}, {uint32_t(desktop.width), uint32_t(desktop.height), 60}};
     session = std::make_unique<Session>(profile);
+    // A driver that was never told to go leaves its records.
+    for (ScalerSlot& slot : session->miniport.Shared().scalerSlots) slot.inUse = slot.scaler.isEnabled = TRUE;
     ASSERT_TRUE(session->Load());
     for (uint32_t head : {0, 1}) ASSERT_TRUE(Enable(head));
   }
@@ -88,7 +90,9 @@ class ScaledOutput : public testing::Test {
   // Flat areas have their colours, edges lie within a pixel, and what the view's proportions leave is black.
   void ExpectShown(const RECTL& view, uint32_t output = 1, const RECTL& place = {0, 0, kShownWidth, kShownHeight},
                    SIZEL zoom = {1, 1}) {
-    const host::Picture shown = Shown(output), desktop = session->board.Look(1 - output);
+    const host::Picture shown = Shown(output);
+    host::Picture desktop = session->board.Look(1 - output);
+    if (isUpsideDown) std::reverse(desktop.pixels.begin(), desktop.pixels.end());
     ASSERT_EQ(shown.width, uint32_t(kShownWidth / zoom.cx));
     ASSERT_EQ(shown.height, uint32_t(kShownHeight / zoom.cy));
     const LONG width = view.right - view.left, height = view.bottom - view.top;
@@ -121,6 +125,7 @@ class ScaledOutput : public testing::Test {
 
   std::unique_ptr<Session> session;
   uint32_t quarterTurns = 0;  // of views
+  bool isUpsideDown = false;  // the desktop on its own output
 
  private:
   Desktop desktop_;
@@ -149,6 +154,30 @@ TEST_F(ScaledOutput, FollowsDrawing) {
     artist.reset();
     End();
   }
+}
+
+// Each frame appears with a blank, and as a whole. No timer is needed for it.
+TEST_F(ScaledOutput, ShowsWholeFrames) {
+  Start();
+  ASSERT_TRUE(View(All()) && Switch(1, TRUE));
+  host::Canvas desktop(*session->heads[0]->Surface());
+  host::Brush first(0x101010);
+  desktop.Fill(All(), first);
+  Shown();
+  session->miniport.Shared().activeScaler->divider = 1;  // however long the first frame took here
+  const auto expectWhole = [&](uint32_t colour) {
+    const host::Picture picture = session->board.Look(1);
+    for (uint32_t y = 50; y < 190; y += 10) ASSERT_EQ(host::NarrowColour(picture.At(300, y)), colour) << y;
+  };
+  for (uint32_t frame = 2; frame < 12; ++frame) {
+    host::Brush brush(0x101010 * frame);
+    desktop.Fill(All(), brush);
+    session->board.Run();
+    expectWhole(0x101010 * (frame - 1));
+    session->board.Blank(1);
+    expectWhole(0x101010 * frame);
+  }
+  End();
 }
 
 TEST_F(ScaledOutput, HasTheColoursOfItsDesktop) {
@@ -270,7 +299,7 @@ TEST_F(ScaledOutput, TurnsViews) {
 // However the first output shows its desktop.
 TEST_F(ScaledOutput, ShowsDesktopsAsTheyAre) {
   for (const host::ShownSurface& shown :
-       {host::ShownSurface{kSurfaceTurned, 2}, {kSurfaceDeeper}, {kSurfaceMirrored}, {kSurfaceDoubled}}) {
+       {host::ShownSurface{kSurfaceTurned, 2}, {kSurfaceDeeper, 0, 1}, {kSurfaceMirrored}, {kSurfaceDoubled}}) {
     SCOPED_TRACE(shown.kind);
     Start({}, 0x0001, shown);
     ASSERT_TRUE(View(All()) && Switch(1, TRUE));
@@ -292,6 +321,14 @@ TEST_F(ScaledOutput, ShowsDesktopsAsTheyAre) {
     const host::Picture picture = Shown();
     for (const POINTL& at : {POINTL{4, 44}, {316, 44}, {4, 196}, {316, 196}})
       EXPECT_EQ(host::NarrowColour(picture.At(at.x, at.y)), 0x605040u) << at.x << ", " << at.y;
+    if (shown.kind == kSurfaceDeeper || shown.kind == kSurfaceTurned) {
+      isUpsideDown = shown.kind == kSurfaceTurned;
+      Artist artist(*session->heads[0], 7);
+      for (int round = 0; round < 6; ++round) {
+        artist.Draw(5);
+        ExpectShown({200, 100, 400, 200});
+      }
+    }
     End();
   }
 }

@@ -420,6 +420,13 @@ void ScalersLeave(CPdev* pdev) {
 
 // ---- The display ---------------------------------------------------------------------------------------------------------
 
+BOOL ScalerResetModuleInit(CPdev* pdev) {
+  if (!IsSolePdev(pdev)) return TRUE;
+  for (ScalerSlot& slot : pdev->shared->scalerSlots) slot = {};
+  pdev->shared->activeScaler = nullptr;
+  return TRUE;
+}
+
 CBackEndScaler* ScalerAlloc(MiniportShared* shared) {
   for (ScalerSlot& slot : shared->scalerSlots) {
     if (slot.inUse) continue;

@@ -71,6 +71,9 @@ class CBackEndScaler : public DevObject {
   CBlitTools tools_;
 };
 
+// The miniport keeps the records, also those of a driver that was never told to go.
+BOOL ScalerResetModuleInit(CPdev* pdev);
+
 // Applications have drawn into a surface, or flipped to it.
 void ScalerFollowNow(CPdev* pdev, const CSurface* surface);
 inline void ScalerFollow(CPdev* pdev, const CSurface* surface) {
