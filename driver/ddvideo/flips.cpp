@@ -5,7 +5,6 @@
 #include "driver/ddvideo/create_surface.h"
 #include "driver/ddvideo/dd_callbacks.h"
 #include "driver/ddvideo/deep_colour.h"
-#include "driver/ddvideo/mirror/mirror_window.h"
 #include "driver/ddvideo/overlay/head_overlay.h"
 #include "driver/ddvideo/scaler/back_end_scaler.h"
 #include "driver/ddvideo/vertical_blank.h"
@@ -76,7 +75,6 @@ static DWORD FlipFilm(CPdev* pdev, DD_FLIPDATA* data, CSurface* current, CSurfac
   CHwAccessGuard access(pdev->adapter);
   CFpuGuard fpu(&pdev->aggregate->fpuArea);
   const OverlayFlip result = DdOverlayFlip(pdev, request);
-  if (result == OverlayFlip::Done) MirrorOverlayFlip(pdev, target);
   data->ddRVal = result == OverlayFlip::Done ? DD_OK : DDERR_WASSTILLDRAWING;
   return result == OverlayFlip::Failed ? DDHAL_DRIVER_NOTHANDLED : DDHAL_DRIVER_HANDLED;
 }

@@ -127,6 +127,12 @@ TEST_F(Mirror, ShowsFilmsOverTheDesktopAndFollowsTheirWindows) {
     ASSERT_EQ(film->Flip(), DD_OK);
     EXPECT_NEAR(at(Second(), 80, 60), Grey(luma), 3);
   }
+  // Nobody sees another one.
+  auto hidden = player.Create({.width = 160, .height = 120, .format = host::CodedFormat(FourCC("YUY2")), .caps = DDSCAPS_OVERLAY, .backBuffers = 1});
+  ASSERT_TRUE(hidden && Paint(hidden->Back(), 60, 60));
+  ASSERT_EQ(hidden->Flip(), DD_OK);
+  EXPECT_NEAR(at(Second(), 80, 60), Grey(190), 3);
+  hidden.reset();
 
   // Utilities find the process, and name its windows.
   auto asked = Ask(0x10008, {1});

@@ -336,6 +336,7 @@ OverlayFlip DdOverlayFlip(CPdev* pdev, const DdOverlayFlipRequest& request) {
   }
   if (!ShowNext(overlay, request.surface, request.field, FALSE)) return OverlayFlip::Failed;
   if (overlay->isRecorded) overlay->current.surface = request.surface;
+  MirrorOverlayFlip(pdev, request.surface);
   return OverlayFlip::Done;
 }
 
