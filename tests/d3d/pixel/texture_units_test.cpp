@@ -103,7 +103,7 @@ TEST_P(TextureUnits, MoveByOffsets) {
     SCOPED_TRACE(test.format);
     SetOffsets(test.format, test.texel);
     for (bool hasLuminance : {false, true}) {
-      const double light = hasLuminance ? 0.75 * test.luminance + 0.125 : 1;
+      const double light = hasLuminance ? (6 * test.luminance + 1) / 8 : 1;
       auto expected = [&](const std::array<float, 4>& at) {
         Colour colour = Place(at[0] + 0.25 * test.du + 0.5 * test.dv, at[1] - 0.125 * test.du + 0.375 * test.dv);
         for (uint32_t i : {0, 1, 2}) colour[i] *= light;
