@@ -135,6 +135,41 @@ TEST_F(ClientDraws, ComeFromBuffersStreamsAndLists) {
   }
 }
 
+TEST_F(ClientDraws, HaveTextures) {
+  Program program(session, {40, 30, 140, 130});
+  program.Open(width, height);
+  constexpr uint32_t kTexture = 7, kSide = 8;
+  ASSERT_EQ(program.Make(kTexture, {.kind = kResourceTexture, .format = client::kA8R8G8B8, .width = kSide, .height = kSide}), 0u);
+  ClientCreateBuffer buffer;
+  buffer.buffer = 10;
+  buffer.kind = kBufferInPages;
+  buffer.size = 4096;
+  ClientCreateBufferReply pages = {};
+  ASSERT_EQ(program.Ask(buffer, &pages), 0u);
+  // Red, and a green half on the right that comes in a second upload.
+  auto* texels = reinterpret_cast<uint32_t*>(pages.address);
+  for (uint32_t i = 0; i < kSide * kSide; ++i) texels[i] = 0xFFFF0000;
+  for (uint32_t i = 0; i < kSide * kSide / 2; ++i) texels[512 + i] = 0xFF00FF00;
+  std::vector<uint32_t> packets = {
+      kPacketUploads, 2, 10, 0, 0, 0, pages.deviceAddress, 0, 0, kTexture, 0, 0, 0, kSide, kSide, 1, 0, 0, 0, 0,
+      10, 0, pages.address + 2048, 0, 0, 0, 0, kTexture, kSide / 2, 0, 0, kSide, kSide, 1, 0, 0, 0, 1};
+  for (const uint32_t word : Program::Clear(0x0000FF, {0, 0, 100, 100})) packets.push_back(word);
+  packets.insert(packets.end(), {kPacketSamplerStates, 1, 14 << 16, kTexture});
+  packets.insert(packets.end(), {kPacketStageStates, 3, D3DTSS_COLOROP << 16, D3DTOP_MODULATE, D3DTSS_COLORARG1 << 16, D3DTA_TEXTURE,
+                                 D3DTSS_COLORARG2 << 16, D3DTA_DIFFUSE});
+  constexpr uint32_t kWithCoordinates = 0x822 | 2 << 16;
+  packets.insert(packets.end(), {kPacketVertices, 1, kStrip, kWithCoordinates, 0, 0, ~0u, ~0u, ~0u, ~0u, 4, 0, 0, 0});
+  for (const float y : {0.0f, 1.0f})
+    for (const float x : {0.0f, 1.0f}) {
+      for (const float value : {10 + 40 * x, 20 + 40 * y, 0.5f, 1.0f}) packets.push_back(std::bit_cast<uint32_t>(value));
+      packets.push_back(0xFFFFFFFF);
+      for (const float value : {x, y}) packets.push_back(std::bit_cast<uint32_t>(value));
+    }
+  ASSERT_EQ(program.Send(packets), 0u);
+  ASSERT_EQ(program.Present(100, 100), 0u);
+  EXPECT_EQ(Difference({{{40, 30, 140, 130}, 0x0000FF}, {{50, 50, 70, 90}, 0xFF0000}, {{70, 50, 90, 90}, 0x00FF00}}), "");
+}
+
 // What a replay brings is the same for all vertices of a list.
 TEST_F(ClientDraws, HaveTheirReplaysColour) {
   Program program(session, {40, 30, 140, 130});

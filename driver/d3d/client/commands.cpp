@@ -25,6 +25,7 @@ constexpr PacketRow kPackets[] = {
     {kPacketDrawables, 0, PacketDrawables},
     {kPacketClears, sizeof(ClientClear), PacketClears},
     {kPacketStates, 8, PacketStates},
+    {kPacketSamplerStates, 8, PacketSamplerStates},
     {kPacketVertexInput, sizeof(ClientVertexInput), PacketVertexInput},
     {kPacketStreams, 16, PacketStreams},
     {kPacketUploads, sizeof(ClientTextureUpload), PacketUploads},

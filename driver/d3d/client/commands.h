@@ -21,6 +21,7 @@ uint32_t PacketDrawables(ClientRun& run, uint32_t count);
 uint32_t PacketClears(ClientRun& run, uint32_t count);
 uint32_t PacketVertices(ClientRun& run, uint32_t count);
 uint32_t PacketStates(ClientRun& run, uint32_t count);
+uint32_t PacketSamplerStates(ClientRun& run, uint32_t count);
 uint32_t PacketRenderStates(ClientRun& run, uint32_t count);
 uint32_t PacketStageStates(ClientRun& run, uint32_t count);
 uint32_t PacketVertexInput(ClientRun& run, uint32_t count);

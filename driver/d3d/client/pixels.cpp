@@ -165,12 +165,16 @@ void UploadTexture(const CClient* client, const ClientTextureUpload& record) {
   const uint64_t bytes = uint64_t{pitch} * rows;
   if (bytes > 0x7FFFFFFF) return;
   const auto size = static_cast<uint32_t>(bytes);
-  if (!record.isClients && !buffer->IsClients()) {
-    if (!buffer->Holds(record.deviceAddress, size) || !buffer->Memory()) return;
-    uint8_t* pixels = buffer->Memory() + ((record.deviceAddress & ~3u) - (buffer->deviceAddress & ~3u));
-    Transfer(surface, area, pixels, pitch, FALSE);
-    return;
+  if (!buffer->IsClients() && buffer->Memory()) {
+    // The client may also say where it sees the buffer itself.
+    const uint32_t offset = record.isClients ? record.address - buffer->userAddress
+                                             : (record.deviceAddress & ~3u) - (buffer->deviceAddress & ~3u);
+    if (offset < buffer->size && size <= buffer->size - offset) {
+      Transfer(surface, area, buffer->Memory() + offset, pitch, FALSE);
+      return;
+    }
   }
+  if (!record.isClients && !buffer->IsClients()) return;
   const CPixelBlock block(size, 1);
   if (block.Get() && block.Exchange(record.address, 0, FALSE)) Transfer(surface, area, block.Get(), pitch, FALSE);
 }

@@ -92,6 +92,19 @@ uint32_t PacketStates(ClientRun& run, uint32_t count) {
   return kClientDone;
 }
 
+uint32_t PacketSamplerStates(ClientRun& run, uint32_t count) {
+  constexpr uint32_t kTexture = 14;
+  for (; count; --count) {
+    const uint32_t word = run.reader.Word(), value = run.reader.Word();
+    // NOT DONE: the others. Stage states say the same.
+    if (word >> 16 != kTexture) return kClientUnknownPacket;
+    if ((word & 0xFFFF) >= kTextureStages) continue;
+    if (value && !ClientFind(run.context->client->resources, value)) return kClientDone;
+    SetTexture(run, word & 0xFFFF, value);
+  }
+  return kClientDone;
+}
+
 uint32_t PacketRenderStates(ClientRun& run, uint32_t count) {
   for (; count; --count) {
     const uint32_t which = run.reader.Word(), value = run.reader.Word();
