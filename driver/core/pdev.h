@@ -65,6 +65,13 @@ struct C2dHwContext {
   uint32_t semaphoreHolds = 0;  // operations under way, one inside the other, since one took the engine's semaphore
 };
 
+// What utilities did to the display since somebody last asked.
+struct PendingChange {
+  uint32_t flags = 0;
+  uint32_t width = 0, height = 0;  // 0: no new size
+  uint32_t reserved = 0, kind = 0;
+};
+
 class CPdev : public DevObject {
  public:
   CPdev(HANDLE miniport, HDEV hdev, const DEVMODEW& mode, const VIDEO_MODE_INFORMATION& info, BOOL* ok);
@@ -122,6 +129,7 @@ class CPdev : public DevObject {
   CDisplayHead* displayHead = nullptr;  // of this head
   CNotifyList* notifyList = nullptr;    // the same
   uint32_t pendingHeadFlags = 0;        // 1, 2: changes of the head that its clients hear of after the next mode set
+  PendingChange pendingChange;
   ConfigModeCache* configModes = nullptr;  // null until somebody asks for them
   CHeadPointers* headPointers = nullptr;  // null until there is a hardware pointer
   CDevPalette* palette = nullptr;

@@ -37,3 +37,10 @@ BOOL FeatureIsAvailable(CPdev* pdev, uint32_t number);
 
 // What a desktop over several outputs measures without the parts that the edges between them hide.
 SIZEL SizeLessGaps(CPdev* pdev, const CDisplayHead* head);
+
+// What a switch has prepared becomes what the head shows.
+inline void TakePending(CDisplayHead* head) {
+  if (!head->hasPending) return;
+  head->currentBlock = head->defaultBlock;  // the mode waits until the head is programmed with it
+  head->hasPending = 0;
+}

@@ -57,13 +57,6 @@ void Finish(CPdev* pdev, CDisplayHead* head) {
   if (!head->trial) DisplayHeadSaveOptions(head, TRUE);
 }
 
-// What a switch has prepared becomes what the head shows.
-void TakePending(CDisplayHead* head) {
-  if (!head->hasPending) return;
-  head->currentBlock = head->defaultBlock;  // the mode waits until the head is programmed with it
-  head->hasPending = 0;
-}
-
 uint32_t QueryAvailability(CPdev* pdev, const UtilityRequest& request, UtilityReply* reply) {
   reply->words[0] = FeatureIsAvailable(pdev, request.fields[0]);
   return kServed;

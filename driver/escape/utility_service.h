@@ -67,6 +67,10 @@ uint32_t UtilEscNotify(CPdev* pdev, const UtilityRequest& request, UtilityReply*
 uint32_t UtilEscDisplay(CPdev* pdev, const UtilityRequest& request, UtilityReply* reply);
 uint32_t UtilEscConfigBuild(CPdev* pdev, const UtilityRequest& request, UtilityReply* reply);
 uint32_t UtilEscBoardSettings(CPdev* pdev, const UtilityRequest& request, UtilityReply* reply);
+uint32_t UtilEscProfiles(CPdev* pdev, const UtilityRequest& request, UtilityReply* reply);
+uint32_t UtilEscOptionQuery(CPdev* pdev, const UtilityRequest& request, UtilityReply* reply);
+uint32_t UtilEscMiniport(CPdev* pdev, const UtilityRequest& request, UtilityReply* reply);
+uint32_t UtilEscGroup3000(CPdev* pdev, const UtilityRequest& request, UtilityReply* reply);
 uint32_t UtilEscMirrorOutput(CPdev* pdev, const UtilityRequest& request, UtilityReply* reply);
 uint32_t UtilEscColorAdjust(CPdev* pdev, const UtilityRequest& request, UtilityReply* reply);
 uint32_t UtilEscScreenState(CPdev* pdev, const UtilityRequest& request, UtilityReply* reply);
