@@ -72,6 +72,8 @@ TEST_F(ClientDraws, ComeFromBuffersStreamsAndLists) {
     // What the client writes for the engine: a draw, and 16 bytes that run once.
     const uint32_t commands[] = {0xCF000001, 0, kCount, 0, 2, 0x21212121, 0, 0};
     std::memcpy(memory[kind] + kCommands, commands, sizeof commands);
+    const uint32_t later[] = {0xCF000001, 1, 1 + kCount, 2, 0x21211000, 0, kStride};
+    std::memcpy(memory[kind] + kCommands + 64, later, sizeof later);
   }
   const auto user = [&](const void* data, uint32_t bytes) {
     void* copy = program.process.Allocate(bytes);
@@ -122,6 +124,8 @@ TEST_F(ClientDraws, ComeFromBuffersStreamsAndLists) {
       {"indices in pages", buffer(kBufferInPages, indices(device[kBufferInPages]))},
       {"indices in own memory", buffer(kBufferOfClient, indices(reinterpret_cast<uint32_t>(memory[kBufferOfClient])))},
       {"commands in pages", buffer(kBufferInPages, commands(device[kBufferInPages]))},
+      {"commands with an end", buffer(kBufferInPages, {kPacketBufferRanges, 1, kStrip, device[kBufferInPages] + kCommands + 64,
+                                                       device[kBufferInPages] + kCommands + 92, 0, 0, 0})},
       {"a list", {kPacketLists, 1, 1, 0}},
       {"a list with indices", {kPacketLists, 1, 2, 0}},
   };
@@ -133,6 +137,28 @@ TEST_F(ClientDraws, ComeFromBuffersStreamsAndLists) {
     ASSERT_EQ(program.Present(100, 100), 0u);
     EXPECT_EQ(Difference({{{40, 30, 140, 130}, 0x0000FF}, {{50, 50, 100, 80}, 0xFF0000}}), "") << road.name;
   }
+}
+
+TEST_F(ClientDraws, TellWhenTheyAreDone) {
+  Program program(session, {40, 30, 140, 130});
+  program.Open(width, height);
+  ClientCreateContext request;
+  request.window = program.Window();
+  request.target = client::kBack;
+  request.depth = client::kDepth;
+  request.context = 2;
+  ClientCreateContextReply reply = {};
+  ASSERT_EQ(program.Ask(request, &reply), 0u);
+  const auto* slot = reinterpret_cast<const volatile uint32_t*>(reply.slot);
+  std::vector<uint32_t> packets = Program::Clear(0, {0, 0, 100, 100});
+  const size_t start = packets.size();
+  for (const uint32_t word : Vertices(kStrip, 0xFF0000FF, {{10, 20}, {60, 20}, {10, 50}})) packets.push_back(word);
+  packets[start + 11] = 1;
+  packets[start + 12] = 0x1234;
+  ASSERT_EQ(program.Send(packets, 2), 0u);
+  EXPECT_EQ(*slot, 0u);  // the board hasn't begun
+  session.board.Run();
+  EXPECT_EQ(*slot, 0x1234u);
 }
 
 TEST_F(ClientDraws, HaveTextures) {

@@ -175,6 +175,7 @@ void RunRange(ClientRun* run, Passes passes, uint32_t kind, uint32_t start, uint
 uint32_t PacketBufferRanges(ClientRun& run, uint32_t count) {
   const CClientBuffer* buffer = run.context->vertexBuffer;
   if (!run.context->target || !buffer || buffer->IsClients()) return kClientDone;
+  SetFirstStreamOffset(run.State(), 0);
   for (; count; --count) {
     const auto record = run.reader.Read<ClientBufferRange>();
     const bool isFirst = buffer->choice == 1;

@@ -7,8 +7,9 @@
 #include "driver/d3d/vertex_pipeline.h"
 
 // Quads that are cut into triangles come with the numbers 10 to 12.
-inline constexpr uint8_t kKinds[] = {kPixelPoints, kLineList,     kLineStrip,   kLineLoop,  kTriangleList, kTriangleStrip, kTriangleFan,
-                              kQuadList,    kQuadStrip,    kPointList,   kTriangleList, kTriangleList, kTriangleList,  kTriangleFan};
+inline constexpr uint8_t kKinds[] = {
+    kPixelPoints, kLineList,  kLineStrip, kLineLoop,     kTriangleList, kTriangleStrip, kTriangleFan,
+    kQuadList,    kQuadStrip, kPointList, kTriangleList, kTriangleList, kTriangleList,  kTriangleFan};
 inline constexpr uint32_t kClientKinds = sizeof kKinds;
 
 enum Passes : uint32_t { kFirstDrawable, kAllDrawables };
