@@ -32,6 +32,7 @@ struct MiniportSetup {
   uint32_t outputs = 0;  // attached, at most 4; 0: one for each head. A desktop may lie over several of them.
   uint32_t capabilities = kCapManyChunks | kCapManyChunks2 | kCapBusPages | kCapNoPadding;
   uint32_t features = 0;     // BoardFeature
+  bool hasOverlays = true;   // units that may show films
   bool hasEnginePages = false;  // lends pages that the engine finds through a table of its own, from revision 32
   uint32_t fenceSerial = 0;  // the serials that count as issued and passed at the start; fences step by 8
   uint32_t retireSerial = 0;

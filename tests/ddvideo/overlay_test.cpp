@@ -32,6 +32,7 @@ class Overlays : public testing::Test {
     host::BoardProfile profile = host::PlainProfile(1);
     profile.miniport.shown = shown;
     profile.miniport.outputs = outputs;
+    profile.miniport.hasOverlays = hasOverlays;
     profile.miniport.modes = {{kWidth, kHeight, 60}};
     session = std::make_unique<Session>(profile);
     session->miniport.SetOption("DirectX.OverlayEmulationEnable", emulates);
@@ -196,6 +197,7 @@ class Overlays : public testing::Test {
   std::shared_ptr<host::DrawSurface> screen, film;
   std::vector<uint32_t> colours;
   DWORD keyPixel = 0;
+  bool hasOverlays = true;  // for Start
   int32_t lost = 0;  // of a channel, where films are drawn in pixels of fewer bits
 };
 
@@ -717,6 +719,25 @@ TEST_F(Overlays, AreDrawnWhereNoUnitIsFree) {
       }
       film.reset();
       for (uint32_t output = 0; output < kOutputs; ++output) ASSERT_EQ(Look(output), desktop[output]) << output;
+    }
+    Stop();
+  }
+}
+
+TEST_F(Overlays, AreDrawnWhereTheBoardGivesNoUnit) {
+  hasOverlays = false;
+  for (const bool isDrawn : {false, true}) {
+    ASSERT_NO_FATAL_FAILURE(Start(32, 1, {}, isDrawn));
+    const std::vector<uint32_t> desktop = Look();
+    if (isDrawn) {
+      ASSERT_NO_FATAL_FAILURE(MakeFilm(kFormats[0]));
+      const Wish wish = {.to = {10, 10, 110, 90}};
+      ASSERT_EQ(Show(wish), DD_OK);
+      EXPECT_EQ(Difference(Look(), desktop, wish), "");
+    } else {
+      HRESULT why = DD_OK;
+      EXPECT_FALSE(directDraw->Create({.width = 64, .height = 48, .format = kFormats[0], .caps = DDSCAPS_OVERLAY}, &why));
+      EXPECT_EQ(why, DDERR_NOOVERLAYHW);
     }
     Stop();
   }

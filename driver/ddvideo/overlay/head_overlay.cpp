@@ -33,6 +33,13 @@ void DeleteMember(HeadOverlay* overlay, uint32_t unit) {
   overlay->isUnchanged = FALSE;
 }
 
+BOOL OutputHasOverlay(const CPdev* pdev, uint32_t kind) {
+  const uint32_t question[3] = {1, kind, 0};
+  uint32_t answer[2] = {}, reply = 0;
+  const OverlayUnitRequest request = {kOverlayQuery, question, sizeof(question), answer, sizeof(answer)};
+  return MiniportRequest(pdev->miniport, kRequestOverlayUnit, &request, &reply) && answer[0] && answer[1];
+}
+
 // The units that the head's outputs need; 0 when not all of them can have one.
 uint32_t UnitsFor(const CPdev* pdev) {
   CHeadTable* table = pdev->adapter->headTable;
@@ -45,7 +52,7 @@ uint32_t UnitsFor(const CPdev* pdev) {
   }
   // A unit is one of the other pipes, which may be needed for a picture of its own.
   for (uint32_t unit = 0; unit < kOverlayUnits; ++unit)
-    if (units >> unit & 1 && FindOutputOfPipe(table, OverlayPipe(unit), 0, &ignored)) return 0;
+    if (units >> unit & 1 && (FindOutputOfPipe(table, OverlayPipe(unit), 0, &ignored) || !OutputHasOverlay(pdev, unit))) return 0;
   return units;
 }
 
@@ -359,22 +366,12 @@ BOOL HeadOverlaySetColours(HeadOverlay* overlay, const ColorAdjustBlock& colours
 
 // ---- Whether there is one -----------------------------------------------------------------------------------------------------
 
-static BOOL OutputHasOverlay(const CPdev* pdev, uint32_t kind) {
-  const uint32_t question[3] = {1, kind, 0};
-  uint32_t answer[2] = {}, reply = 0;
-  const OverlayUnitRequest request = {kOverlayQuery, question, sizeof(question), answer, sizeof(answer)};
-  return MiniportRequest(pdev->miniport, kRequestOverlayUnit, &request, &reply) && answer[0] && answer[1];
-}
-
 BOOL DdOverlayAvailable(const CPdev* pdev) {
   DevLockExpect(pdev->adapter);
   const HeadOverlay& overlay = pdev->adapter->overlays->heads[pdev->headIndex];
   const bool isOwners = SettingValue(pdev, Setting::MultiOverlayPerProcess) && overlay.process == CurrentProcess();
   if (!SettingValue(pdev, Setting::OverlayEnable) || (overlay.pdev && !isOwners)) return FALSE;
-  const uint32_t units = UnitsFor(pdev);
-  for (uint32_t unit = 0; unit < kOverlayUnits; ++unit)
-    if (units >> unit & 1 && !OutputHasOverlay(pdev, unit)) return FALSE;
-  return units || PlaneIsPossible(pdev);
+  return UnitsFor(pdev) || PlaneIsPossible(pdev);
 }
 
 // ---- Films in the desktop's picture -------------------------------------------------------------------------------------------
