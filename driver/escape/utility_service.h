@@ -69,6 +69,7 @@ uint32_t UtilEscConfigBuild(CPdev* pdev, const UtilityRequest& request, UtilityR
 uint32_t UtilEscBoardSettings(CPdev* pdev, const UtilityRequest& request, UtilityReply* reply);
 uint32_t UtilEscProfiles(CPdev* pdev, const UtilityRequest& request, UtilityReply* reply);
 uint32_t UtilEscOptionQuery(CPdev* pdev, const UtilityRequest& request, UtilityReply* reply);
+uint32_t UtilEscHeadState(CPdev* pdev, const UtilityRequest& request, UtilityReply* reply);
 uint32_t UtilEscMiniport(CPdev* pdev, const UtilityRequest& request, UtilityReply* reply);
 uint32_t UtilEscGroup3000(CPdev* pdev, const UtilityRequest& request, UtilityReply* reply);
 uint32_t UtilEscMirrorOutput(CPdev* pdev, const UtilityRequest& request, UtilityReply* reply);

@@ -4,6 +4,7 @@
 #include <string_view>
 #include <vector>
 
+#include "driver/core/notify.h"
 #include "tests/session/session.h"
 
 namespace {
@@ -129,4 +130,96 @@ TEST_F(PanelRequests, TellOfNewSizesOnce) {
   ASSERT_EQ(Ask(kZoom, {2}).words[0], 1u);
   EXPECT_EQ(Ask(kRestore).result, 1u);
   EXPECT_EQ(Ask(kReadZoom).words[0], 2u);
+}
+
+// ---- Heads ------------------------------------------------------------------------------------------------------------
+
+TEST_F(PanelRequests, KeepValuesAndNamesOfMonitors) {
+  constexpr uint32_t kWrite = 0x40000005, kRead = 0x40000006, kCheck = 0x4000000B, kWriteNames = 0x40000012, kReadNames = 0x40000013;
+  // Names that fill their fields to the last byte.
+  Words write(306, 0x61616161), read(48, 0x61616161);
+  std::fill(write.begin() + 49, write.begin() + 305, 0x12345678);
+  write[305] = 1024;
+  EXPECT_EQ(Ask(kRead, read).words[257], 0u);
+  EXPECT_EQ(Ask(kWrite, write).words[0], 1u);
+  const Words value = Ask(kRead, read).words;
+  EXPECT_EQ((Words{value[0], value[255], value[256], value[257]}), (Words{0x12345678, 0x12345678, 1024, 1}));
+  session.miniport.ForgetRequests();
+  for (uint32_t bytes : {1025u, 65535u, 0xFFFFFFFFu}) {
+    write[305] = bytes;
+    EXPECT_EQ(Ask(kWrite, write).words[0], 0u);
+  }
+  EXPECT_EQ(session.miniport.Requests(), 0u);
+
+  Words names(32);
+  for (uint32_t i = 0; i < 32; ++i) names[i] = i + 1;
+  EXPECT_EQ(Ask(kReadNames).words[0], 0u);
+  EXPECT_EQ(Ask(kWriteNames, names).words[0], 1u);
+  Words expected = names;
+  expected.insert(expected.begin(), 1);
+  EXPECT_EQ(Ask(kReadNames).First(33), expected);
+  EXPECT_EQ(Ask(kCheck).words[0], 1u);
+  EXPECT_EQ(Ask(kReadNames).First(33), expected);
+  session.miniport.AlterReply(kRequestMonitorCheck, [](host::Reply& reply) { reply.bytes[0] = 1; });  // another monitor
+  EXPECT_EQ(Ask(kCheck).words[0], 1u);
+  EXPECT_EQ(Ask(kReadNames).First(33), (Words{1, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0}));
+}
+
+TEST_F(PanelRequests, HearOfChangesOfTheHead) {
+  constexpr uint32_t kFollow = 0x40000014, kFollowView = 0x40000000;
+  host::Process process;
+  {
+    const host::InProcess inside(process);
+    const HANDLE event = process.CreateEvent();
+    const uint32_t handle = static_cast<uint32_t>(reinterpret_cast<uintptr_t>(event));
+    const auto isTold = [&](uint32_t events) {
+      NotifyBroadcast(session.Pdev()->notifyList, events);
+      return process.WaitEvent(event, 0);
+    };
+    EXPECT_EQ(Ask(kFollowView, {7, 0, 0, 0, 1, handle}, 8).words[0], 0u);
+    EXPECT_FALSE(isTold(16));
+    EXPECT_EQ(Ask(kFollowView, {7, 0, 0, 0, 1, handle}, 4).words[0], 1u);
+    EXPECT_TRUE(isTold(16));
+    EXPECT_EQ(Ask(kFollowView, {7, 0, 0, 0, 0, handle}, 4).words[0], 1u);
+    EXPECT_FALSE(isTold(16));
+    EXPECT_EQ(Ask(kFollow, {7, 0, 0, 0, 1, handle}).words[0], 1u);
+    EXPECT_TRUE(isTold(1));
+    EXPECT_EQ(Ask(kFollow, {7, 0, 0, 0, 1, 0x7777}).words[0], 0u);  // no such event
+  }
+  process.End();
+  NotifyBroadcast(session.Pdev()->notifyList, 1);
+}
+
+TEST_F(PanelRequests, SteerTheZoomAndAskForModes) {
+  constexpr uint32_t kCentre = 0x40000001, kIsCentred = 0x40000002, kPan = 0x40000010, kPanMode = 0x40000011;
+  constexpr uint32_t kTest = 0x40000009, kCurrent = 0x4000000A;
+  EXPECT_EQ(Ask(kPan, {1}).words[0], 1u);
+  EXPECT_EQ(Ask(kPanMode).words[0], 1u);
+  EXPECT_EQ(Ask(kPan, {0}).words[0], 1u);
+  EXPECT_EQ(Ask(kPanMode).words[0], 0u);
+  EXPECT_EQ(Ask(kCentre, {7, 0, 0, 1, 0}, 4).words[0], 1u);
+  EXPECT_EQ(Ask(kIsCentred).words[0], 1u);
+  EXPECT_EQ(Ask(kCentre, {7, 0, 0, 0, 0}, 4).words[0], 1u);
+  EXPECT_EQ(Ask(kIsCentred).words[0], 0u);
+
+  EXPECT_EQ(Ask(kTest, {1024, 768, 32, 0, 512}).words[0], 1u);
+  EXPECT_EQ(Ask(kTest, {10000, 10000, 32, 0, 512}).words[0], 0u);
+  EXPECT_EQ(Ask(kCurrent, {1024, 768, 32, 0}).words[0], 512u);
+  session.miniport.RefuseRequest(1, kRequestOutputTiming);
+  EXPECT_EQ(Ask(kCurrent, {1024, 768, 32, 0}).First(2), (Words{16, 60}));
+
+  // Of 40 timings the first 32 are sent.
+  std::vector<uint32_t> sent;
+  session.miniport.AlterReply(kRequestUtilityTable, [&](host::Reply& reply) {
+    const auto* words = static_cast<const uint32_t*>(reply.input);
+    sent.assign(words, words + 193);
+  });
+  Words timings;
+  for (uint32_t i = 0; i < 240; ++i) timings.push_back(i + 1);
+  EXPECT_EQ(Ask(0x40000016, timings).words[0], 1u);
+  EXPECT_EQ(Words(sent.begin(), sent.begin() + 7), (Words{0, 5, 6, 3, 4, 1, 2}));
+  EXPECT_EQ(sent[192], 188u);
+  for (uint32_t code : {0x40000007u, 0x40000008u, 0x4000000Cu, 0x40000017u}) EXPECT_EQ(Ask(code, {0, 0}).result, 1u);
+  EXPECT_EQ(Ask(0x4000000D, {1024, 768, 32, 0, 0}).First(2), (Words{1, 60}));
+  EXPECT_EQ(Ask(0x4000000D, {1024, 768, 32, 0, 8}).First(2), (Words{0, 0}));
 }
