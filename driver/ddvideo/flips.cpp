@@ -1,6 +1,7 @@
 #include "driver/ddvideo/flips.h"
 
 #include "driver/core/device_lock.h"
+#include "driver/core/profiles.h"
 #include "driver/ddvideo/aggregate.h"
 #include "driver/ddvideo/create_surface.h"
 #include "driver/ddvideo/dd_callbacks.h"
@@ -37,6 +38,7 @@ BOOL PrimaryFlipExecute(CPdev* pdev, const ScreenFlip& flip) {
   CFlipController* flips = HeadFlips(pdev);
   // Until the last flip is done, the screen may still show this surface, and everybody would see how it is drawn.
   if (FlipControllerIsPending(flips, nullptr, kFlipDesktop)) return FALSE;
+  flips->mode = static_cast<FlipMode>(AppProfileFlipOnVBlank(pdev->adapter->profileAccessor, 0));  // the caller's own
   if (flip.surface->boundContext || flip.surface->shadowPair.current) {
     CFpuGuard fpu(&pdev->aggregate->fpuArea);
     SurfaceFlushBoundContext(flip.surface);

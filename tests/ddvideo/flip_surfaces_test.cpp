@@ -2,6 +2,7 @@
 #include <random>
 
 #include "driver/core/device_lock.h"
+#include "driver/core/profiles.h"
 #include "driver/ddvideo/aggregate.h"
 #include "driver/ddvideo/create_surface.h"
 #include "driver/ddvideo/dd_callbacks.h"
@@ -127,6 +128,26 @@ TEST_F(FlipSurfaces, ShowEachFrameWholeAndInOrder) {
   if (shown.size() > kFrames) shown.erase(shown.begin());  // the desktop
   ASSERT_EQ(shown.size(), kFrames);
   for (uint32_t frame = 1; frame <= kFrames; ++frame) ASSERT_EQ(shown[frame - 1], frame);
+}
+
+// Of two processes only the one with a profile flips without waiting.
+TEST_F(FlipSurfaces, FollowTheProfileOfTheirProcess) {
+  Start();
+  host::Process plain, hasty;
+  const AppProfileRecord record = {.flipOnVBlank = 3};
+  {
+    CDevLockGuard lock(pdev);
+    ASSERT_TRUE(AppProfileAddByName(pdev->adapter->profiles, "game", &record));
+    AppProfileBindProcess(pdev->adapter->profiles, hasty.Id(), "game");
+  }
+  for (uint32_t frame = 1; frame <= 6; ++frame) {
+    const host::InProcess inside(frame % 2 ? hasty : plain);
+    DD_SURFACE_LOCAL *from = application.list[(frame - 1) % 3], *to = application.list[frame % 3];
+    ASSERT_EQ(Flip(from, to), DD_OK);
+    session->board.Run();
+    EXPECT_EQ(Status(to, DDGFS_ISFLIPDONE), frame % 2 ? DD_OK : DDERR_WASSTILLDRAWING) << frame;
+    UntilDone([&] { return Status(to, DDGFS_ISFLIPDONE); });
+  }
 }
 
 // Some blanks after the last one, at the next, or without any.

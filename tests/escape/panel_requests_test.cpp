@@ -1,6 +1,7 @@
 // What control panels ask about applications, and what they ask the miniport through the driver.
 #include <algorithm>
 #include <cstring>
+#include <random>
 #include <string_view>
 #include <vector>
 
@@ -222,4 +223,23 @@ TEST_F(PanelRequests, SteerTheZoomAndAskForModes) {
   for (uint32_t code : {0x40000007u, 0x40000008u, 0x4000000Cu, 0x40000017u}) EXPECT_EQ(Ask(code, {0, 0}).result, 1u);
   EXPECT_EQ(Ask(0x4000000D, {1024, 768, 32, 0, 0}).First(2), (Words{1, 60}));
   EXPECT_EQ(Ask(0x4000000D, {1024, 768, 32, 0, 8}).First(2), (Words{0, 0}));
+}
+
+// Whatever is asked, and whichever request the miniport refuses: nothing stays behind, and the head goes on.
+TEST_F(PanelRequests, SurviveAnyWords) {
+  std::mt19937 random(1);
+  Words codes = {0x10002, 0x30000000, 0xA0000000, 0x20000000, 0x20000001, 0x2000000E, 0x2000000F};
+  for (uint32_t i = 0; i < 24; ++i) codes.push_back(0x40000000 + i);
+  for (uint32_t i = 0; i < 8; ++i) codes.insert(codes.end(), {0x70000 + i, 0x80000000 + i, 0x2000000F});
+  constexpr uint32_t kValues[] = {0, 1, 2, 3, 8, 17, 32, 512, 768, 1024, 0x80000000, 0xFFFFFFFF};
+  for (uint32_t round = 0; round < 3000; ++round) {
+    Words fields(random() % 4 ? 534 : random() % 8);
+    for (uint32_t& field : fields) field = random() % 2 ? kValues[random() % std::size(kValues)] : random() % 27;
+    if (random() % 8 == 0) session.miniport.RefuseRequest(1 + random() % 3);
+    Ask(codes[random() % codes.size()], fields, random() % 4 ? 2148 : random() % 8);
+  }
+  const DHPDEV device = session.heads[0]->Pdev();
+  session.miniport.RefuseRequest(0);
+  EXPECT_TRUE(session.driver->DrvAssertMode(device, FALSE) && session.driver->DrvAssertMode(device, TRUE));
+  EXPECT_EQ(session.board.Look(0).width, 1024u);
 }
