@@ -27,6 +27,10 @@ const Slider* FindSlider(uint32_t control) {
   return control - 1 < sizeof kSliders / sizeof kSliders[0] ? &kSliders[control - 1] : nullptr;
 }
 
+BOOL ColorAdjustRangeCheck(const Slider& slider, int32_t value) {
+  return value >= slider.minimum && value <= slider.maximum && value % slider.step == 0;
+}
+
 // Outputs of the last kind have controls of their own, which the miniport keeps as properties.
 constexpr uint32_t kPropertyKind = 5, kCurrentValues = 5;
 struct PropertyControl { uint32_t control, word, maskBit; };
@@ -65,7 +69,7 @@ uint32_t Set(CPdev* pdev, const UtilityRequest& request, UtilityReply* reply) {
   const Slider* slider = FindSlider(asked.control);
   ColorAdjustBlock block;
   if (!slider || !ColorAdjustGet(pdev, asked.kind, &block)) return kRequestFailed;
-  if (asked.value < slider->minimum || asked.value > slider->maximum || asked.value % slider->step) return kServed;
+  if (!ColorAdjustRangeCheck(*slider, asked.value)) return kServed;
   block.*slider->field = asked.value;
   reply->words[0] = ColorAdjustSet(pdev, asked.kind, block);
   return kServed;

@@ -1,5 +1,4 @@
 // How the desktop lies on the outputs, and the gamma ramps of each.
-// NOT DONE: the list of screens. Those requests are answered like unknown ones.
 #include "driver/core/device_lock.h"
 #include "driver/core/geometry.h"
 #include "driver/core/requests.h"
@@ -8,23 +7,189 @@
 #include "driver/display/head_queries.h"
 #include "driver/display/head_table.h"
 #include "driver/display/palette.h"
+#include "driver/escape/output_requests.h"
 #include "driver/escape/utility_service.h"
 
 namespace {
 
 constexpr uint32_t kLoadFineRamps = 0x80008, kReadFineRamps = 0x80009;
 
-uint32_t DesktopAndView(CPdev* pdev, const UtilityRequest&, UtilityReply* reply) {
-  SIZEL view = {pdev->width, pdev->height};
+// What the first output of the device shows.
+SIZEL ViewSize(CPdev* pdev) {
   CHeadTable* table = pdev->adapter->headTable;
   for (uint32_t output = 0; output < kOutputs; ++output) {
     RECTL part, shown;
-    if (HeadOutputPipe(table, output, pdev->headIndex) < 0 || !HeadOutputAreas(pdev, output, &part, &shown)) continue;
-    view = {RectWidth(shown), RectHeight(shown)};
-    break;
+    if (HeadOutputPipe(table, output, pdev->headIndex) >= 0 && HeadOutputAreas(pdev, output, &part, &shown))
+      return {RectWidth(shown), RectHeight(shown)};
   }
+  return {pdev->width, pdev->height};
+}
+
+uint32_t DesktopAndView(CPdev* pdev, const UtilityRequest&, UtilityReply* reply) {
+  const SIZEL view = ViewSize(pdev);
   const LONG answer[] = {pdev->width, pdev->height, view.cx, view.cy};
   MemCopyBytes(reply->words, answer, sizeof answer);
+  return kServed;
+}
+
+// ---- Screens ------------------------------------------------------------------------------------------------------------
+
+struct ScreenRecord {
+  enum Flag : uint32_t {
+    kFirstPair = 1, kSecondPair = 2,  // of the board's outputs
+    kOwnDesktop = 4, kOtherDesktop = 8,
+    kListed = 16, kShows = 32, kAlternate = 64,
+    kOrdinaryType = 128,
+    kDeepColour = 16 << 8,
+  };
+  static constexpr uint32_t kDualHeadShift = 8;
+  static constexpr LONG kUnknown = -0x7FFFFFFF - 1;
+
+  uint32_t reserved0;
+  uint32_t key;  // of the output's ramps, too: bits 0-3 the output, 4-7 the pipe, 8-11 see kKeyType3, then the board
+  uint32_t flags;
+  POINTL position;
+  SIZEL desktop;
+  POINTL range;  // in which the view moves; while the output shows something, where the view is
+  SIZEL view;
+  uint16_t board[4];
+  uint32_t number, type;
+  uint32_t monitorDataBytes;
+  uint8_t monitorData[128];
+};
+static_assert(sizeof(ScreenRecord) == 192 && offsetof(ScreenRecord, board) == 44);
+constexpr uint32_t kKeyType3 = 8;
+struct ScreenList { uint32_t count; ScreenRecord screens[kOutputs]; };
+
+uint32_t CountScreens(CPdev* pdev, const UtilityRequest&, UtilityReply* reply) {
+  const CArenaBlock<OutputDescription> description(pdev);
+  if (!description) return kRequestFailed;
+  uint32_t count = 0;
+  for (uint32_t output = 0; output < kOutputs; ++output) {
+    OutputState state = {};
+    if (!QueryOutputState(pdev, output, &state) || !DescribeOutput(pdev, output, &*description)) break;
+    count += state.isAttached;
+  }
+  reply->words[0] = count;
+  reply->words[1] = sizeof(ScreenRecord);
+  reply->words[2] = sizeof(uint32_t) + (count ? count : 1) * sizeof(ScreenRecord);
+  return kServed;
+}
+
+// Numbers of pipes that no screen has taken yet.
+class FreePipes {
+ public:
+  explicit FreePipes(uint32_t pipes) : left_(pipes) {}
+  void Remove(uint32_t pipe) { left_ &= ~(1u << pipe); }
+  uint32_t Lowest() const { return static_cast<uint32_t>(__builtin_ctz(left_)); }
+  bool IsEmpty() const { return !left_; }
+  bool IsLast() const { return !(left_ & (left_ - 1)); }
+
+ private:
+  uint32_t left_;
+};
+constexpr uint32_t kUsualPipes = 1 << 0 | 1 << 1 | 1 << 3;
+
+// Of the outputs that show nothing, none may name the pipe of one that does.
+void SeparatePipes(ScreenList* list) {
+  uint32_t shown = 0, others = 0;
+  for (uint32_t i = 0; i < list->count; ++i) {
+    const ScreenRecord& screen = list->screens[i];
+    (screen.flags & ScreenRecord::kShows ? shown : others) |= 1u << (screen.key >> 4 & 0xF);
+  }
+  if (!(shown & others)) return;
+  const uint32_t left = kUsualPipes & ~(shown | others);
+  FreePipes pipes(left ? left : 0xF);
+  for (uint32_t i = 0; i < list->count; ++i) {
+    ScreenRecord& screen = list->screens[i];
+    if (screen.flags & ScreenRecord::kShows || !(shown >> (screen.key >> 4 & 0xF) & 1)) continue;
+    const uint32_t pipe = pipes.Lowest();
+    screen.key = (screen.key & ~0xF0u) | pipe << 4;
+    if (!pipes.IsLast()) pipes.Remove(pipe);
+  }
+}
+
+// Where the desktop of the device that drives the output lies, and how much of it is to be seen.
+void PlaceScreen(const CPdev* owner, const SIZEL& view, ScreenRecord* screen) {
+  constexpr LONG kUnknown = ScreenRecord::kUnknown;
+  screen->position = screen->range = {kUnknown, kUnknown};
+  screen->desktop = screen->view = {kUnknown, kUnknown};
+  if (!owner) return;
+  screen->position = owner->origin;
+  screen->desktop = {owner->width, owner->height};
+  screen->view = view;
+  if (view.cx && view.cy) screen->range = {(owner->width / view.cx - 1) * view.cx, (owner->height / view.cy - 1) * view.cy};
+}
+
+uint32_t ListScreens(CPdev* pdev, const UtilityRequest& request, UtilityReply* reply) {
+  using Screen = ScreenRecord;
+  const MiniportShared& shared = *pdev->shared;
+  const BOOL isOneOfSeveral = !IsSolePdev(pdev);
+  const CArenaBlock<OutputDescription> description(pdev);
+  if (!description) return kRequestFailed;
+  CHeadTable* table = pdev->adapter->headTable;
+  auto& list = reply->As<ScreenList>();
+  FreePipes free(kUsualPipes);
+  POINTL primary = {};
+  BOOL hasPrimary = FALSE;
+
+  for (uint32_t output = 0; output < kOutputs; ++output) {
+    if (uint64_t{list.count + 1} * sizeof(Screen) > request.outputBytes) break;
+    OutputState state = {};
+    *description = {};
+    if (!QueryOutputState(pdev, output, &state) || !DescribeOutput(pdev, output, &*description)) break;
+    if (!state.isAttached) continue;
+
+    Screen& screen = list.screens[list.count];
+    const int32_t head = FindHeadForOutput(table, output);
+    CPdev* owner = head < 0 ? nullptr : FindPdevByHead(pdev->adapter, static_cast<uint32_t>(head));
+    PlaceScreen(owner, owner ? ViewSize(owner) : SIZEL{}, &screen);
+
+    const BOOL isUsable = HeadAvailable(pdev, output);
+    uint32_t flags;
+    if (isOneOfSeveral) {
+      flags = output < 2 ? Screen::kFirstPair : Screen::kSecondPair;
+      const BOOL isOther = owner ? owner != pdev : flags & Screen::kFirstPair || hasPrimary;
+      flags |= isOther ? Screen::kOtherDesktop : Screen::kOwnDesktop;
+      if (isUsable) flags |= Screen::kListed | Screen::kShows;
+      else if (flags & Screen::kSecondPair && (!isOther || !hasPrimary)) flags |= Screen::kListed;
+    } else {
+      flags = Screen::kListed | Screen::kOwnDesktop | (output ? Screen::kSecondPair : Screen::kFirstPair);
+      uint32_t alternate = 0;
+      if (isUsable) flags |= Screen::kShows;
+      else if (IsOutputOnHead(table, output, pdev->headIndex)) alternate = Screen::kShows | Screen::kAlternate;
+      else if (hasPrimary && state.shown.left == primary.x && state.shown.top == primary.y &&
+               MiniportGetHeadParam(pdev, 60, pdev->headIndex))
+        alternate = Screen::kAlternate;
+      if (alternate) flags |= alternate | DualHeadStatusQuery(pdev) << Screen::kDualHeadShift;
+    }
+    if (flags & Screen::kShows) screen.range = {state.shown.left, state.shown.top};
+    if (flags & Screen::kFirstPair && flags & Screen::kOwnDesktop) {
+      primary = screen.position;
+      hasPrimary = TRUE;
+    }
+    if (owner && owner->transform.flags & kTransformDeep) flags |= Screen::kDeepColour;
+
+    // An output without a pipe gets the number of one that is free; the last keeps its own when there is none.
+    uint32_t pipe = 3;
+    if (flags & Screen::kShows) pipe = static_cast<uint32_t>(OutputPipe(table, output)) & 0xF;
+    else if (!free.IsEmpty()) pipe = free.Lowest();
+    free.Remove(pipe);
+
+    const uint32_t type = description->type;
+    const BOOL isType3 = type == OutputDescription::kType3;
+    screen.flags = isType3 ? flags : flags | Screen::kOrdinaryType;
+    screen.type = type >= OutputDescription::kWithMonitorData && type <= OutputDescription::kType4 ? type : 1;
+    const uint32_t words[] = {shared.boardIdentity[0], shared.boardIdentity[0] >> 16, shared.adapterGroupHigh,
+                              shared.adapterGroupMiddle};
+    for (uint32_t i = 0; i < 4; ++i) screen.board[i] = static_cast<uint16_t>(words[i]);
+    screen.key = (shared.adapterGroupHigh << 12) + (shared.adapterGroupMiddle & 0xFFF);
+    screen.key = screen.key << 12 | (isType3 ? kKeyType3 : 0) << 8 | pipe << 4 | output;
+    screen.monitorDataBytes = description->monitorDataBytes;
+    MemCopyBytes(screen.monitorData, description->monitorData, sizeof screen.monitorData);
+    screen.number = list.count++;
+  }
+  SeparatePipes(&list);
   return kServed;
 }
 
@@ -176,6 +341,8 @@ uint32_t Least(uint32_t a, uint32_t b, uint32_t c) { return a < b ? (a < c ? a :
 uint32_t UtilEscScreenState(CPdev* pdev, const UtilityRequest& request, UtilityReply* reply) {
   static constexpr UtilityHandler kHandlers[] = {
       {0x80001, DesktopAndView},
+      {0x80002, CountScreens},
+      {0x80003, ListScreens},
       {0x80004, SetRamps},
       {0x80005, GetRamps},
       {0x80006, PassOn<kRequest2320C8, 8>},

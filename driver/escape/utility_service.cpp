@@ -13,8 +13,7 @@ struct Buffers : DevObject {
 
 // Features that this board family doesn't have: the answer is that there is nothing.
 constexpr UtilityHandler kEmptyAnswers[] = {
-    {0x6000000D, UtilReplyZero}, {0x6000000E, UtilReplyZero}, {0x6000000F, UtilReplyZero}, {0x60000011, UtilReplyZero},
-    {0x60000012, UtilReplyZero}, {0x90000000, UtilReplyZero}, {0x9000FFFF, UtilReplyZero},
+    {0x90000000, UtilReplyZero}, {0x9000FFFF, UtilReplyZero},
 };
 
 uint32_t Dispatch(uint32_t group, CPdev* pdev, const UtilityRequest& request, UtilityReply* reply) {
@@ -24,12 +23,15 @@ uint32_t Dispatch(uint32_t group, CPdev* pdev, const UtilityRequest& request, Ut
     case 1: return UtilEscNotify(pdev, request, reply);
     case 4: return UtilEscDisplay(pdev, request, reply);
     case 5: return UtilEscColorAdjust(pdev, request, reply);
+    case 6: return UtilEscOutputInfo(pdev, request, reply);
     case 7: return UtilEscProfiles(pdev, request, reply);
     case 8: return UtilEscScreenState(pdev, request, reply);
     case 0x1000: return UtilEscConfigBuild(pdev, request, reply);
     case 0x2000: return UtilEscBoardSettings(pdev, request, reply);
     case 0x3000: return UtilEscGroup3000(pdev, request, reply);
     case 0x4000: return UtilEscHeadState(pdev, request, reply);
+    case 0x6000: return UtilEscOutputProps(pdev, request, reply);
+    case 0x7000: return UtilEscOutputTiming(pdev, request, reply);
     case 0x8000: return UtilEscMiniport(pdev, request, reply);
     case 0xA000: return UtilEscOptionQuery(pdev, request, reply);
     case 0xB000: return UtilEscMirrorOutput(pdev, request, reply);

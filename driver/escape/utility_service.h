@@ -75,5 +75,8 @@ uint32_t UtilEscGroup3000(CPdev* pdev, const UtilityRequest& request, UtilityRep
 uint32_t UtilEscMirrorOutput(CPdev* pdev, const UtilityRequest& request, UtilityReply* reply);
 uint32_t UtilEscColorAdjust(CPdev* pdev, const UtilityRequest& request, UtilityReply* reply);
 uint32_t UtilEscScreenState(CPdev* pdev, const UtilityRequest& request, UtilityReply* reply);
+uint32_t UtilEscOutputInfo(CPdev* pdev, const UtilityRequest& request, UtilityReply* reply);
+uint32_t UtilEscOutputProps(CPdev* pdev, const UtilityRequest& request, UtilityReply* reply);
+uint32_t UtilEscOutputTiming(CPdev* pdev, const UtilityRequest& request, UtilityReply* reply);
 
 uint32_t BoardMemoryKind(const MiniportShared& shared);

@@ -866,6 +866,19 @@ struct MoreDraws {
   }
 };
 
+// What a control panel does all day.
+struct Panel {
+  static void Ask(uint32_t code, uint32_t inputBytes, uint32_t outputBytes) {
+    static uint32_t request[1540], reply[1536];
+    const uint32_t header[] = {code, inputBytes, outputBytes, 0x12345000};
+    memcpy(request, header, sizeof header);
+    for (uint32_t i = 4; i < inputBytes / 4; i += 64) request[i] += i;
+    DrvEscape(Desktop<32>::Get().display.Surface(), 0x80021119, inputBytes, request, outputBytes, reply);
+  }
+  static void LoadRamps() { Ask(0x80008, 6160, 0); }
+  static void ReadRamps() { Ask(0x80009, 16, 6144); }
+};
+
 bench::MirroredFilm& Mirrored() {
   static auto& film = *new bench::MirroredFilm;
   return film;
@@ -992,6 +1005,13 @@ const Benchmark kBenchmarks[] = {
        PALOBJ_cGetColors(&Colours(), 17, 1, &colour);
        Desktop<8>::Get().Ask(IOCTL_VIDEO_SET_COLOR_REGISTERS, &request, sizeof(request), 0);
      }},
+    {"ramps of 1024 entries, loaded by a utility", 30'000, Panel::LoadRamps,
+     [] {
+       static const SetGammaRequest request = {GammaTarget(0), 0, 256, 0x1E01, Ramp()};
+       EngGetCurrentThreadId();
+       Desktop<32>::Get().Ask(kRequestSetGammaRamp, &request, sizeof(request), 4);
+     }},
+    {"the same, read back", 6000, Panel::ReadRamps, [] { EngGetCurrentThreadId(); }},
     {"gamma ramp of one output", 60'000,
      [] { DrvIcmSetDeviceGammaRamp(Desktop<32>::Get().display.Pdev(), 1, const_cast<GammaRamp256*>(&Ramp())); },
      [] {

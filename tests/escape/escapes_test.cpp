@@ -6,6 +6,7 @@
 #include <cstring>
 #include <optional>
 #include <string>
+#include <vector>
 
 #include "host/engine/drawing.h"
 #include "tests/session/session.h"
@@ -65,6 +66,12 @@ class Escapes : public testing::Test {
     Reply reply = {};
     reply.result = Escape(kUtility, sizeof request, request, sizeof reply.words, reply.words);
     return reply;
+  }
+  using Words = std::vector<uint32_t>;
+  // As a control panel is told: left, top, right, bottom.
+  Words ShownPart(uint32_t output) {
+    const Reply state = Ask(0x60003, {output});
+    return Words(state.words + 7, state.words + 11);
   }
 
   Session session;
@@ -140,6 +147,8 @@ TEST_F(Escapes, SpreadTheDesktopOverTwoOutputs) {
   EXPECT_EQ(Ask(kFeatureState, {kWide}).words[1], 1u);
   EXPECT_EQ(session.board.Look(0).width, 200u);
   EXPECT_EQ(session.board.Look(1).width, 200u);
+  EXPECT_EQ(ShownPart(0), (Words{0, 0, 200, 120}));
+  EXPECT_EQ(ShownPart(1), (Words{200, 0, 400, 120}));
 
   // Four outputs aren't there; nothing changes.
   EXPECT_EQ(Ask(kFeatureSwitch, {kGrid2x2, 1, 0}).words[0], 0u);
@@ -317,6 +326,7 @@ TEST_F(Escapes, TryModesAndMoveTheView) {
     EXPECT_EQ(moved.words[1], uint32_t(at.y));
     EXPECT_EQ(view.words[0], uint32_t(at.x));
     EXPECT_EQ(view.words[1], uint32_t(at.y));
+    EXPECT_EQ(ShownPart(0), (Words{uint32_t(at.x), uint32_t(at.y), uint32_t(at.x) + 100, uint32_t(at.y) + 60}));
   }
   EXPECT_EQ(Ask(kZoom, {1}).words[0], 1u);
 }

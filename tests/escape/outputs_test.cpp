@@ -130,3 +130,114 @@ TEST_F(OutputRequests, SetColoursWithinTheirRange) {
   EXPECT_EQ(slider(3, 4)[1], 10000u);
   EXPECT_EQ(slider(5, 8)[1], 77u);
 }
+
+// A panel cuts the desktop where it is told: each piece is what that output shows.
+TEST_F(OutputRequests, SayWhereEachOutputShowsTheDesktop) {
+  using Words = std::vector<uint32_t>;
+  enum : uint32_t { kFilms = 1, kPlaced = 2, kDetected = 8 };
+  for (uint32_t output : {0u, 1u}) {
+    const Reply state = Ask(0x60003, {output});
+    EXPECT_EQ(state.result, 1u);
+    EXPECT_EQ(Words(state.words, state.words + 11), (Words{1, 1, 1, 0, 0, 1024, 768, 0, 0, 1024, 768})) << output;
+    EXPECT_EQ(state.words[11] & (kFilms | kPlaced | kDetected), kFilms | kPlaced | kDetected);
+    const Reply place = Ask(0x60005, {output});
+    EXPECT_EQ(Words(place.words, place.words + 3), (Words{1, 1024, 768}));
+    const Reply usable = Ask(0x60004, {}, output);
+    EXPECT_EQ(Words(usable.words, usable.words + 3), (Words{1, output, 0}));
+    EXPECT_EQ(Ask(0x60002, {output}).words[0], 1u);
+  }
+  for (uint32_t code : {0x60001u, 0x60002u, 0x60003u, 0x60005u}) {
+    for (uint32_t output : {4u, kFailed}) {
+      const Reply reply = Ask(code, {output});
+      EXPECT_EQ(reply.result, 1u);
+      EXPECT_EQ(std::count(reply.words, std::end(reply.words), 0u), std::ptrdiff_t(std::size(reply.words))) << code;
+    }
+  }
+}
+
+TEST_F(OutputRequests, ListScreensWhoseKeysLoadTheirRamps) {
+  const Reply count = Ask(0x80002);
+  EXPECT_EQ(count.words[0], 2u);
+  EXPECT_EQ(count.words[1], 192u);
+  EXPECT_EQ(count.words[2], 4u + 2 * 192);
+  for (auto [bytes, screens] : {std::pair<uint32_t, uint32_t>{0, 0}, {191, 0}, {192, 1}, {388, 2}, {kFailed, 2}})
+    EXPECT_EQ(Ask(0x80003, {}, 0, bytes).words[0], screens) << bytes;
+
+  const Reply list = Ask(0x80003);
+  FineRamps ramps = {}, read;
+  for (uint32_t i = 0; i < 2; ++i) {
+    const uint32_t* screen = list.words + 1 + i * 48;
+    EXPECT_EQ(screen[1] & 0xFF, i * 0x11);
+    EXPECT_EQ(screen[2] & 0xFF, i ? 128u + 32 + 16 + 8 + 1 : 128u + 32 + 16 + 4 + 1);
+    EXPECT_EQ(screen[5], 1024u);
+    EXPECT_EQ(screen[10], 768u);
+    EXPECT_EQ(screen[13], i);
+    ramps.entries[0][1000] = static_cast<uint16_t>(700 + i);
+    ASSERT_EQ(LoadFine(0, screen[1], ramps), 1u);
+  }
+  for (uint32_t i = 0; i < 2; ++i) {
+    ASSERT_EQ(ReadFine(1 - i, list.words[2 + i * 48], &read), 1u);
+    EXPECT_EQ(read.entries[0][1000], 700 + i);
+  }
+}
+
+TEST_F(OutputRequests, SetTheTimingAndThePropertiesOfAnOutput) {
+  using Words = std::vector<uint32_t>;
+  constexpr uint32_t kSetTiming = 0x7000000D, kTiming = 0x7000000E, kListed = 0x70000017;
+  const auto timing = [&](uint32_t head) {
+    const Reply reply = Ask(kTiming, {}, head);
+    return Words{reply.words[0], reply.words[1], reply.words[4]};
+  };
+  EXPECT_EQ(timing(1), (Words{2048, 1536, 60}));
+  EXPECT_EQ(Ask(kSetTiming, {800, 600, 75}, 1).words[0], 1u);
+  EXPECT_EQ(timing(1), (Words{800, 600, 75}));
+  EXPECT_EQ(timing(0), (Words{2048, 1536, 60}));
+  const Reply change = Ask(0x10002, {}, 1);
+  EXPECT_EQ(Words(change.words + 2, change.words + 4), (Words{800, 600}));
+  EXPECT_EQ(Ask(0x10002, {}, 1).words[2], 0u);
+  session.miniport.ForgetRequests();
+  EXPECT_EQ(Ask(kSetTiming, {800, 600, 75}, 1).words[0], 1u);
+  EXPECT_EQ(session.miniport.Requests(kRequestPreferredTiming), 0u);
+
+  uint32_t listed = 0;
+  for (Words last; Ask(kListed, {listed}).words[0]; ++listed) {
+    const Reply reply = Ask(kListed, {listed});
+    const Words mode(reply.words + 1, reply.words + 4);
+    EXPECT_NE(mode, last);
+    last = mode;
+  }
+  EXPECT_GT(listed, 0u);
+
+  // Both sets have words for kinds 4 and 32, and each its own.
+  for (uint32_t kind : {1u, 2u, 4u, 8u, 16u, 32u, 64u}) {
+    EXPECT_EQ(Ask(0x60000005, {kind, 100 + kind}).words[0], 100 + kind);
+    EXPECT_EQ(Ask(0x60000002, {kind, 200 + kind}).words[0], 200 + kind);
+  }
+  for (uint32_t kind : {1u, 2u, 4u, 8u, 16u, 32u, 64u}) {
+    EXPECT_EQ(Ask(0x60000004, {kind}).words[0], kind == 64 ? 0 : 100 + kind);
+    EXPECT_EQ(Ask(0x60000001, {kind}).words[0], kind == 64 || kind == 32 || kind == 4 ? 200 + kind : 0);
+  }
+  EXPECT_EQ(Ask(0x60000009).words[0], 1u);
+  EXPECT_EQ(Ask(0x60000013).result, 0u);
+}
+
+// The same part of the desktop, in the coordinates of a picture that goes out turned.
+TEST(TurnedOutputs, SayWhatAZoomShows) {
+  struct Case { uint32_t quarterTurns; RECTL shown; };
+  for (const Case& test : {Case{0, {16, 30, 96, 80}}, {1, {20, 16, 70, 96}}, {2, {64, 20, 144, 70}}, {3, {30, 64, 80, 144}}}) {
+    host::BoardProfile profile = host::PlainProfile();
+    profile.miniport.modes = {{160, 100, 60}};
+    if (test.quarterTurns) profile.miniport.shown = {kSurfaceTurned, test.quarterTurns};
+    Session session(profile);
+    ASSERT_TRUE(session.Load() && session.EnableHead(0, host::Mode(160, 100, 32)) && session.heads[0]->EnableSurface());
+    uint32_t reply[13];
+    const auto ask = [&](uint32_t code, uint32_t first, uint32_t second) {
+      uint32_t request[] = {code, 20, sizeof reply, first, second};
+      return session.driver->DrvEscape(session.heads[0]->Surface(), kUtility, sizeof request, request, sizeof reply, reply);
+    };
+    ASSERT_EQ(ask(0x10000007, 2, 0), 1u);
+    ASSERT_EQ(ask(0x10000005, 16, 30), 1u);
+    ASSERT_EQ(ask(0x60003, 0, 0), 1u);
+    EXPECT_EQ(std::memcmp(&reply[7], &test.shown, sizeof test.shown), 0) << test.quarterTurns;
+  }
+}
