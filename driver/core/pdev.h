@@ -168,3 +168,14 @@ BOOL QueryMultiprocessor();
 
 inline CPdev* PdevOf(DHPDEV dhpdev) { return reinterpret_cast<CPdev*>(dhpdev); }
 inline DHPDEV HandleOf(CPdev* pdev) { return reinterpret_cast<DHPDEV>(pdev); }
+
+// Calls act(pdev) for each device of the board.
+template <class Act>
+void ForEachDevice(CAdapter* adapter, Act act) {
+  CPdev* pdev = adapter->firstPdev;
+  if (!pdev) return;
+  do {
+    act(pdev);
+    pdev = pdev->next;
+  } while (pdev != adapter->firstPdev);
+}

@@ -7,16 +7,6 @@
 
 namespace {
 
-template <class Act>
-void ForEachDevice(CAdapter* adapter, Act act) {
-  CPdev* pdev = adapter->firstPdev;
-  if (!pdev) return;
-  do {
-    act(pdev);
-    pdev = pdev->next;
-  } while (pdev != adapter->firstPdev);
-}
-
 void SetClient(CWindowDamageNotifier* notifier, const WNDOBJ* object) {
   notifier->origin = {object->rclClient.left, object->rclClient.top};
   notifier->client = object->rclClient;

@@ -31,6 +31,27 @@ std::unique_ptr<Session> Start(const Shown& test, bool hasSecondOutput = false) 
   return session;
 }
 
+// A program that is told what is drawn on its window of the first desktop.
+class Watcher {
+ public:
+  Watcher(Session& session, const RECTL& client) : window_(*session.heads[0]->Surface(), {0, 0, 9, 9}) {
+    DamageReply reply = {};
+    DamageNotifierSetup(session.Pdev(), session.heads[0]->Surface(), {TRUE, window_.Handle(), nullptr, event_}, &reply);
+    notifier = reply.notifier;
+    EXPECT_NE(notifier, nullptr);
+    window_.Move(client);
+  }
+  bool IsTold() { return process_.WaitEvent(event_, 0); }
+
+  CWindowDamageNotifier* notifier;
+
+ private:
+  host::Process process_;
+  const host::InProcess inProcess_{process_};
+  const HANDLE event_ = process_.CreateEvent();
+  host::Window window_;
+};
+
 void End(Session& session) {
   session.Unload();
   EXPECT_EQ(session.LeftBehind(), "");
@@ -215,21 +236,14 @@ TEST(ShownDesktops, TellWhoWatchesTheirWindows) {
   const auto session = Start({"doubled", {kSurfaceDoubled}});
   {
     SURFOBJ* desktop = session->heads[0]->Surface();
-    host::Process process;
-    const host::InProcess inProcess(process);
-    const HANDLE event = process.CreateEvent();
-    host::Window window(*desktop, {0, 0, 9, 9});
-    DamageReply reply = {};
-    DamageNotifierSetup(session->Pdev(), desktop, {TRUE, window.Handle(), nullptr, event}, &reply);
-    ASSERT_NE(reply.notifier, nullptr);
-    window.Move({10, 5, 60, 45});
+    Watcher watcher(*session, {10, 5, 60, 45});
     host::Bitmap noise(*session->heads[0], 60, 40, host::Keeper::Engine), indexes(60, 40, BMF_16BPP);
     host::Canvas canvas(*desktop);
     const auto check = [&](const RECTL& expected) {
-      EXPECT_TRUE(process.WaitEvent(event, 0));
+      EXPECT_TRUE(watcher.IsTold());
       RECTL damage = {};
       BOOL hasMore = TRUE;
-      EXPECT_TRUE(DamageNotifierPopRect(reply.notifier, &damage, &hasMore));
+      EXPECT_TRUE(DamageNotifierPopRect(watcher.notifier, &damage, &hasMore));
       EXPECT_FALSE(hasMore);
       EXPECT_TRUE(RectEqual(damage, expected)) << damage.left << ", " << damage.top << ", " << damage.right << ", " << damage.bottom;
     };
@@ -249,16 +263,8 @@ TEST(ShownDesktops, TellOfEveryPixelThatChanges) {
     SCOPED_TRACE(test.name);
     const auto session = Start(test);
     {
-      SURFOBJ* desktop = session->heads[0]->Surface();
-      host::Process process;
-      const host::InProcess inProcess(process);
-      const HANDLE event = process.CreateEvent();
-      host::Window window(*desktop, {0, 0, 9, 9});
-      DamageReply reply = {};
-      DamageNotifierSetup(session->Pdev(), desktop, {TRUE, window.Handle(), nullptr, event}, &reply);
-      ASSERT_NE(reply.notifier, nullptr);
       const RECTL client = {10, 5, 70, 45};
-      window.Move(client);
+      Watcher watcher(*session, client);
       Artist artist(*session->heads[0], test.bits);
       host::Bitmap& plain = artist.Desktop();
       const auto row = [&](LONG y) { return static_cast<const uint8_t*>(plain->pvScan0) + y * plain->lDelta; };
@@ -267,14 +273,14 @@ TEST(ShownDesktops, TellOfEveryPixelThatChanges) {
       for (int call = 0; call < 200; ++call) {
         std::vector<std::vector<uint8_t>> before;
         for (LONG y = client.top; y < client.bottom; ++y) before.emplace_back(row(y), row(y) + client.right * bytes);
-        process.WaitEvent(event, 0);
+        watcher.IsTold();
         RECTL damage;
-        for (BOOL more = TRUE; more;) DamageNotifierPopRect(reply.notifier, &damage, &more);
+        for (BOOL more = TRUE; more;) DamageNotifierPopRect(watcher.notifier, &damage, &more);
         artist.Draw(1);
         std::vector<RECTL> drawn;
         for (BOOL more = TRUE; more;)
-          if (DamageNotifierPopRect(reply.notifier, &damage, &more)) drawn.push_back(damage);
-        EXPECT_EQ(process.WaitEvent(event, 0), !drawn.empty());
+          if (DamageNotifierPopRect(watcher.notifier, &damage, &more)) drawn.push_back(damage);
+        EXPECT_EQ(watcher.IsTold(), !drawn.empty());
         told += !drawn.empty();
         uint32_t missed = 0;
         for (LONG y = client.top; y < client.bottom; ++y) {

@@ -35,16 +35,6 @@ class CToolsInUse {
   CBlitTools* others_;
 };
 
-template <class Act>
-void ForEachDevice(CAdapter* adapter, Act act) {
-  CPdev* pdev = adapter->firstPdev;
-  if (!pdev) return;
-  do {
-    act(pdev);
-    pdev = pdev->next;
-  } while (pdev != adapter->firstPdev);
-}
-
 // Drawing takes turns with the scaler only while there is one.
 void ShareEngine(CAdapter* adapter, BOOL on) {
   ForEachDevice(adapter, [on](CPdev* pdev) {
