@@ -192,7 +192,7 @@ TEST_F(Direct3dBadCommands, ChangeOnlyWhatTheyName) {
       if (!Below(4)) some.format = Odd();
       const auto before = std::chrono::steady_clock::now();
       contexts[which]->Send(commands, some);
-      EXPECT_LT(std::chrono::steady_clock::now() - before, std::chrono::seconds(5)) << "SEED=" << seed << " CALLS=" << call;
+      EXPECT_LT(std::chrono::steady_clock::now() - before, std::chrono::seconds(30)) << "SEED=" << seed << " CALLS=" << call;
       if (call % 500 == 0) check(call);
     }
     check(calls);

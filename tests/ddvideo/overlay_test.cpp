@@ -190,7 +190,7 @@ class Overlays : public testing::Test {
       ASSERT_EQ(screen->Fill({x, 0, x + 8, kHeight}, isKey(x) ? key : colour), DD_OK);
   }
 
-  std::mt19937 random{5u + testing::UnitTest::GetInstance()->random_seed()};  // another one with --gtest_random_seed
+  std::mt19937 random{5u + GTEST_FLAG_GET(random_seed)};  // the same each time, but for --gtest_random_seed
   std::optional<host::Process> process;
   std::unique_ptr<Session> session;
   std::unique_ptr<host::DirectDraw> directDraw;
