@@ -1,5 +1,6 @@
 #include "driver/surface/blit3d.h"
 
+#include <algorithm>
 #include <cstddef>
 
 #include "driver/core/device_lock.h"
@@ -555,18 +556,21 @@ BOOL DrawPlanes(CSurface* destination, Blt3dSetup* setup) {
   QuadPlacement& placement = setup->placement;
   const LONG height = RectHeight(placement.destination) * (placement.halfTexel ? 2 : 1);
   const LONG rows = RectHeight(placement.source);
-  if (placement.source.top || rows <= 0 || RectHeight(placement.destination) <= rows ||
+  if (placement.source.top || rows <= 0 || RectHeight(placement.destination) <= rows || placement.rotation & 3 ||
       placement.filterMode & kWholeRows)
     return SurfaceStretchBlt(destination, *setup);
   const RECTL all = placement.drawn;
-  const LONG end = placement.destination.top + (2 * height / rows + 1) / 2;  // colours have half as many rows
+  const LONG first = (2 * height / rows + 1) / 2;  // colours have half as many rows
+  RECTL above = all, others = all;
+  if (placement.flips & 2) above.top = others.bottom = std::clamp(placement.destination.bottom - first, all.top, all.bottom);
+  else above.bottom = others.top = std::clamp(placement.destination.top + first, all.top, all.bottom);
   const uint32_t mode = placement.filterMode;
-  if (end > all.top) {
-    placement.drawn.bottom = end < all.bottom ? end : all.bottom;
+  if (!IsEmpty(above)) {
+    placement.drawn = above;
     placement.filterMode = mode | kWholeRows;
     if (!SurfaceStretchBlt(destination, *setup)) return FALSE;
-    if (end >= all.bottom) return TRUE;
-    placement.drawn = {all.left, end, all.right, all.bottom};
+    if (IsEmpty(others)) return TRUE;
+    placement.drawn = others;
     setup->continues = TRUE;
   }
   placement.filterMode = mode;

@@ -234,6 +234,11 @@ TEST_F(Overlays, ShowEveryFormatAndSize) {
           wish.flags |= DDOVER_KEYSRCOVERRIDE;
           wish.effects.dckSrcColorkey = {keyPixel, keyPixel};
         }
+        // Upside down, with a border between colours right behind the last row.
+        if (i == 7) {
+          wish = {{20, 10, 130, 70}, {2, 0, 58, 2 * kBlock}, DDOVER_SHOW | DDOVER_DDFX, {}};
+          wish.effects.dwDDFX = DDOVERFX_MIRRORUPDOWN;
+        }
         std::ostringstream what;
         what << bits << " bits, film " << &format - kFormats << ", " << i << ": " << wish.from.left << ", " << wish.from.top
              << " - " << wish.from.right << ", " << wish.from.bottom << " to " << wish.to.left << ", " << wish.to.top << " - "
