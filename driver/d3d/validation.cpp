@@ -112,18 +112,23 @@ void D3dNoteTextures(const CD3dRenderState& state) {
   }
 }
 
-void D3dNoteDraw(CD3dRenderState* state) {
-  HwStateNoteDraw(state->context->targets);
+// Draws come by the thousand, and each needs the two that follow.
+[[gnu::always_inline]] static inline void NoteDraw(CD3dRenderState* state) {
+  if (CHwStateTranslator* targets = state->context->targets; targets->keepsFragments) [[unlikely]] HwStateNoteDraw(targets);
+  const auto use = [](const CSurface* read) {
+    if (read->block) read->block->lastUse = kUnfencedUse;
+  };
   for (uint32_t i = 0; i < state->units.count; ++i) {
     const CSurfaceView* texture = state->units.stages[i].texture;
     if (!texture || !texture->surface) continue;
+    use(texture->surface);
     const SurfacePair& converted = texture->surface->convertedPair;
-    for (const CSurface* read : {texture->surface, converted.set ? converted.companion : nullptr})
-      if (read && read->block) read->block->lastUse = kUnfencedUse;
+    if (converted.set && converted.companion) [[unlikely]] use(converted.companion);
   }
 }
 
-BOOL D3dPrepareDraw(CD3dRenderState* state, uint32_t kind, const DrawOffsets& offsets, uint32_t* hasDrawn) {
+[[gnu::always_inline]] static inline BOOL PrepareDraw(CD3dRenderState* state, uint32_t kind, const DrawOffsets& offsets,
+                                                       uint32_t* hasDrawn) {
   CD3dContext* context = state->context;
   if (state->streams.primitive != kind) SetPrimitiveType(state, kind);
   if (state->streams.offsets != offsets) D3dSetDrawOffsets(state, offsets);
@@ -140,7 +145,13 @@ BOOL D3dPrepareDraw(CD3dRenderState* state, uint32_t kind, const DrawOffsets& of
 }
 
 void D3dDraw(CD3dRenderState* state, uint32_t kind, const DrawOffsets& offsets, const VertexRun& vertices, uint32_t* hasDrawn) {
-  if (!D3dPrepareDraw(state, kind, offsets, hasDrawn)) return;
+  if (!PrepareDraw(state, kind, offsets, hasDrawn)) return;
   VertexPipelineDraw(state->pipeline, vertices);
-  D3dNoteDraw(state);
+  NoteDraw(state);
+}
+
+void D3dNoteDraw(CD3dRenderState* state) { NoteDraw(state); }
+
+BOOL D3dPrepareDraw(CD3dRenderState* state, uint32_t kind, const DrawOffsets& offsets, uint32_t* hasDrawn) {
+  return PrepareDraw(state, kind, offsets, hasDrawn);
 }

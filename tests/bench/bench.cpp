@@ -444,6 +444,7 @@ struct Application {
     Application& own = Get();
     for (int i = 0; i < 3; ++i) own.pdev->shared->increment(&own.unused);
     EngGetCurrentThreadId();
+    EngGetCurrentProcessId();
     KernelLoadRegister(own.pdev->adapter->registers + PipeControl(0));
     KernelStoreRegister(own.end, own.ring->RingEnd());
     own.Finish();
@@ -980,7 +981,7 @@ const Benchmark kBenchmarks[] = {
     {"flip", 550, Flip::Do, Flip::Services},
     {"film over the desktop, nothing new", 450, Overlay::Update, Overlay::Lock},
     {"film over the desktop, moved", 800, Overlay::Move, Overlay::MoveServices},
-    {"film over the desktop, next frame", 3500, Overlay::Flip, Overlay::FlipServices},
+    {"film over the desktop, next frame", 3500, Overlay::Flip, Overlay::FlipServices, 1000, 1},
     {"pointer moved on one head", 180, MovePointer<1>::Do, MovePointer<1>::Services},
     {"pointer moved on two heads", 250, MovePointer<2>::Do, MovePointer<2>::Services},
     {"text of 10 letters", 300 + 10 * 30, Text<10>::Do, Text<10>::Services},
