@@ -26,19 +26,26 @@ ScreenFlip FlipTo(CSurface* target, DWORD flags) {
 
 }  // namespace
 
-bool DdFitsScreen(const CPdev* pdev, const CSurface* surface) {
+[[gnu::always_inline]] static inline bool FitsScreen(const CPdev* pdev, const CSurface* surface) {
   return CanFlip(pdev) && surface->width == static_cast<uint32_t>(pdev->width) &&
          surface->height == static_cast<uint32_t>(pdev->height) && surface->bitsPerPixel == pdev->bitsPerPixel &&
-         HeadFlips(pdev)->FlipSurfaceAddress(surface) != kAnyAddress;
+         IsDisplayable(surface);
 }
 
-BOOL PrimaryFlipExecute(CPdev* pdev, const ScreenFlip& flip) {
+bool DdFitsScreen(const CPdev* pdev, const CSurface* surface) { return FitsScreen(pdev, surface); }
+
+[[gnu::always_inline]] static inline BOOL Execute(CPdev* pdev, const ScreenFlip& flip) {
   DevLockExpect(pdev->adapter);
   CHwAccessGuard access(pdev->adapter);
   CFlipController* flips = HeadFlips(pdev);
   // Until the last flip is done, the screen may still show this surface, and everybody would see how it is drawn.
   if (FlipControllerIsPending(flips, nullptr, kFlipDesktop)) return FALSE;
-  flips->mode = static_cast<FlipMode>(AppProfileFlipOnVBlank(pdev->adapter->profileAccessor, 0));  // the caller's own
+  // The caller's own, where programs have profiles, and once more behind the last of them.
+  const AppProfileAccessor* profiles = pdev->adapter->profileAccessor;
+  if (const bool hasProfiles = profiles->store->processes.Size(); hasProfiles | flips->followsProfiles) [[unlikely]] {
+    flips->mode = static_cast<FlipMode>(AppProfileFlipOnVBlank(profiles, 0));
+    flips->followsProfiles = hasProfiles;
+  }
   if (flip.surface->boundContext || flip.surface->shadowPair.current) {
     CFpuGuard fpu(&pdev->aggregate->fpuArea);
     SurfaceFlushBoundContext(flip.surface);
@@ -61,6 +68,8 @@ BOOL PrimaryFlipExecute(CPdev* pdev, const ScreenFlip& flip) {
   VsyncIrqEnable(pdev);
   return isQueued;
 }
+
+BOOL PrimaryFlipExecute(CPdev* pdev, const ScreenFlip& flip) { return Execute(pdev, flip); }
 
 void DdFinishFlips(CPdev* pdev, const CSurface* surface) {
   while (FlipControllerIsPending(HeadFlips(pdev), surface, kFlipDesktop))
@@ -87,12 +96,12 @@ DWORD DDICALL DdFlip(DD_FLIPDATA* data) {
   CSurface *current = DdSurfaceOf(data->lpSurfCurr), *target = DdSurfaceOf(data->lpSurfTarg);
   if (!pdev->enabled || !current || !target) return DDHAL_DRIVER_NOTHANDLED;
   if (target->surfaceFlags & kSurfaceOverlay) return FlipFilm(pdev, data, current, target);
-  if (!DdFitsScreen(pdev, target)) return DDHAL_DRIVER_NOTHANDLED;
+  if (!FitsScreen(pdev, target)) return DDHAL_DRIVER_NOTHANDLED;
   SurfaceOnDdWrite(current);
   SurfaceOnDdWrite(target);
   const ScreenFlip flip = FlipTo(target, data->dwFlags);
   EventHubNotify5(&pdev->aggregate->events, pdev, &flip);
-  data->ddRVal = PrimaryFlipExecute(pdev, flip) ? DD_OK : DDERR_WASSTILLDRAWING;
+  data->ddRVal = Execute(pdev, flip) ? DD_OK : DDERR_WASSTILLDRAWING;
   return DDHAL_DRIVER_HANDLED;
 }
 

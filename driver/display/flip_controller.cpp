@@ -16,12 +16,6 @@
 
 namespace {
 
-BOOL IsDisplayable(const CSurface* surface) {
-  const MemoryKind kind = surface->placedKind;
-  return surface->block &&
-         (kind == MemoryKind::Local || kind == MemoryKind::LocalWindowed || kind == MemoryKind::Commands);
-}
-
 // Pixels of 32 bits have eight for each of three colours, unless the outputs are told.
 const SurfaceLayout& ShownLayout(const CSurface* surface) {
   constexpr uint32_t kTenBits = 0x3FF;

@@ -39,6 +39,7 @@ class CFlipController : public DevObject {
   CAdapter* adapter;
   CFlipQueue queue;
   FlipMode mode;
+  BOOL followsProfiles = FALSE;  // the last flip asked which program it was
   BOOL hasInterrupt = FALSE;
   uint32_t defaultParity = 0;
 };

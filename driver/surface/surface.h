@@ -304,3 +304,11 @@ CMipCubeTexture* TextureCreateMipmapped(CPdev* pdev, const CSurfaceRequest& requ
 CMipCubeTexture* TextureCreateVolume(CPdev* pdev, const CSurfaceRequest& request);
 CMipCubeTexture* TextureCreateCube(CPdev* pdev, const CSurfaceRequest& request);
 CMipCubeTexture* TextureCreateSystem(CPdev* pdev, const CSurfaceRequest& request);
+
+// It lies where outputs can read it.
+inline bool IsDisplayable(const CSurface* surface) {
+  constexpr uint32_t kKinds = 1u << static_cast<uint32_t>(MemoryKind::Local) |
+                              1u << static_cast<uint32_t>(MemoryKind::LocalWindowed) |
+                              1u << static_cast<uint32_t>(MemoryKind::Commands);
+  return surface->block && kKinds >> static_cast<uint32_t>(surface->placedKind) & 1;
+}

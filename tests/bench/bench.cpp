@@ -444,7 +444,6 @@ struct Application {
     Application& own = Get();
     for (int i = 0; i < 3; ++i) own.pdev->shared->increment(&own.unused);
     EngGetCurrentThreadId();
-    EngGetCurrentProcessId();
     KernelLoadRegister(own.pdev->adapter->registers + PipeControl(0));
     KernelStoreRegister(own.end, own.ring->RingEnd());
     own.Finish();
