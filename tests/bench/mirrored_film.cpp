@@ -8,8 +8,6 @@
 #include "driver/ddvideo/aggregate.h"
 #include "driver/ddvideo/create_surface.h"
 #include "driver/ddvideo/mirror/mirror_window.h"
-#include "driver/ring/command_buffer.h"
-#include "driver/ring/indirect_buffer.h"
 
 namespace bench {
 
@@ -31,29 +29,11 @@ MirroredFilm::MirroredFilm() {
   if (!film_ || film_->UpdateOverlay(*screen_, {0, 0, 720, 576}, {0, 0, 720, 576}) != DD_OK) abort();
   pictures_[0] = DdSurfaceOf(film_->Local());
   pictures_[1] = DdSurfaceOf(film_->Back().Local());
-  pdev_ = PdevOf(head_->Pdev());
-  shared_ = pdev_->shared;
-  ring_ = pdev_->commandRing;
-  buffer_ = pdev_->indirectBuffer;
+  Use(PdevOf(head_->Pdev()));
   board_->Run();
   for (int i = 0; i < 2; ++i) board_->Blank(1);
   if (!board_->Look(1).width) abort();
-  start_ = ring_->write;
-  frames_ = buffer_->write;
-}
-
-void MirroredFilm::Rewind() {
-  ring_->write = start_;
-  buffer_->write = buffer_->lastSubmitted = frames_;
-}
-
-void MirroredFilm::Finish() {
-  FlipQueueState& queue = shared_->flipQueues[kFlipQueueShared];
-  shared_->flipRequests[0].flags = kFenceRequestFree;
-  shared_->fenceRequests.count = shared_->pendingNotifications = 0;
-  queue.count = 0;
-  queue.readIndex = queue.writeIndex;
-  for (FlipEntry& entry : queue.entries) entry.status = kFlipDone;
+  Mark();
 }
 
 void MirroredFilm::Frame() {

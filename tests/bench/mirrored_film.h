@@ -4,14 +4,14 @@
 #include <memory>
 #include <optional>
 
-#include "driver/core/pdev.h"
 #include "host/engine/direct_draw.h"
 #include "host/engine/engine.h"
 #include "host/miniport/miniport.h"
+#include "tests/bench/replayed_frames.h"
 
 namespace bench {
 
-class MirroredFilm {
+class MirroredFilm : ReplayedFrames {
  public:
   MirroredFilm();
 
@@ -20,9 +20,6 @@ class MirroredFilm {
   void FrameServices();
 
  private:
-  void Rewind();
-  void Finish();  // the miniport's part of a flip
-
   host::BoardProfile profile_ = host::PlainProfile();
   std::optional<host::Board> board_;
   std::optional<host::Miniport> miniport_;
@@ -32,11 +29,6 @@ class MirroredFilm {
   std::unique_ptr<host::DirectDraw> directDraw_;
   std::shared_ptr<host::DrawSurface> screen_, film_;
   CSurface* pictures_[2];
-  CPdev* pdev_;
-  MiniportShared* shared_;
-  CPrimaryDmaBuffer* ring_;
-  CIndirectCmdBuffer* buffer_;
-  uint32_t *start_, *frames_;
   uint32_t unused_ = 0, next_ = 0;
 };
 

@@ -7,8 +7,6 @@
 #include "driver/core/entries.h"
 #include "driver/display/config_manager.h"
 #include "driver/draw2d/draw_users.h"
-#include "driver/ring/command_buffer.h"
-#include "driver/ring/indirect_buffer.h"
 
 namespace bench {
 
@@ -19,10 +17,7 @@ ScaledOutput::ScaledOutput() {
     heads_[head].emplace(*driver_, static_cast<DEVICE_OBJECT*>(miniport_.Device(head)));
     if (!heads_[head]->EnablePdev(host::Mode(1024, 768, 32)) || !heads_[head]->EnableSurface()) abort();
   }
-  pdev_ = PdevOf(heads_[0]->Pdev());
-  shared_ = pdev_->shared;
-  ring_ = pdev_->commandRing;
-  buffer_ = pdev_->indirectBuffer;
+  Use(PdevOf(heads_[0]->Pdev()));
   brush_ = (new host::Brush(0x123456))->For(*heads_[0]->Surface());
   PartnerViewParameters view = {};
   view.view = {0, 0, 800, 600};
@@ -39,22 +34,7 @@ ScaledOutput::ScaledOutput() {
   for (int i = 0; i < 2; ++i) board_.Blank(1);
   if (!shared_->activeScaler || !shared_->activeScaler->isCalibrated) abort();
   shared_->activeScaler->divider = 1;
-  start_ = ring_->write;
-  frames_ = buffer_->write;
-}
-
-void ScaledOutput::Rewind() {
-  ring_->write = start_;
-  buffer_->write = buffer_->lastSubmitted = frames_;
-}
-
-void ScaledOutput::Finish() {
-  FlipQueueState& queue = shared_->flipQueues[kFlipQueueShared];
-  shared_->flipRequests[0].flags = kFenceRequestFree;
-  shared_->fenceRequests.count = shared_->pendingNotifications = 0;
-  queue.count = 0;
-  queue.readIndex = queue.writeIndex;
-  for (FlipEntry& entry : queue.entries) entry.status = kFlipDone;
+  Mark();
 }
 
 void ScaledOutput::Frame() {

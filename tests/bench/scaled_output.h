@@ -4,14 +4,14 @@
 #include <memory>
 #include <optional>
 
-#include "driver/core/pdev.h"
 #include "host/engine/drawing.h"
 #include "host/engine/engine.h"
 #include "host/miniport/miniport.h"
+#include "tests/bench/replayed_frames.h"
 
 namespace bench {
 
-class ScaledOutput {
+class ScaledOutput : ReplayedFrames {
  public:
   ScaledOutput();
 
@@ -22,19 +22,11 @@ class ScaledOutput {
   void FillServices();
 
  private:
-  void Rewind();
-  void Finish();  // the miniport's part of a flip
-
   host::BoardProfile profile_ = host::PlainProfile(2);
   host::Board board_{profile_.board};
   host::Miniport miniport_{board_, profile_.miniport};
   std::unique_ptr<host::Driver> driver_;
   std::optional<host::Display> heads_[2];
-  CPdev* pdev_;
-  MiniportShared* shared_;
-  CPrimaryDmaBuffer* ring_;
-  CIndirectCmdBuffer* buffer_;
-  uint32_t *start_, *frames_;
   uint32_t unused_ = 0;
   BRUSHOBJ* brush_;
   RECTL area_ = {0, 0, 8, 8};
