@@ -1,8 +1,10 @@
 # Sourced by ./run, ./check and tools/measure: installs what this machine lacks and builds a folder. The caller may name
 # more programs to install (programs) and what to build in place of everything (targets).
 set -eu
+started=$PWD
 cd "$(dirname "$0")"
 [ -e CMakeLists.txt ] || cd ..
+[ -e CMakeLists.txt ] || cd "$started"  # a script from elsewhere, started in the project
 
 install_missing() {
   missing=""
