@@ -812,6 +812,15 @@ struct PresenterRecord {
 };
 static_assert(sizeof(PresenterRecord) == 276 && offsetof(PresenterRecord, buffers) == 24);
 static_assert(offsetof(PresenterRecord, lists) == 44 && offsetof(PresenterRecord, parameter2) == 268);
+// What a presenter's list does: its callerWord. Where films are drawn by fields, the next number is the lower field's, of the
+// odd lines. The first patch register holds the address that is read, the second the one that is drawn to.
+enum PresenterList : uint32_t {
+  kListDrawsFilm = 0xABCD0000,    // into the buffer
+  kListFills = 0xABCD0002,        // the buffer
+  kListCopiesField = 0xABCD0003,  // of the film, into a surface of its own
+  kListDrawsField = 0xABCD0005,   // that copy, into the buffer
+  kListAppliesGamma = 0xABCD0011,
+};
 
 // Frames that can be flipped by their number: those of a presenter, or of the video port, which flips them by itself.
 inline constexpr uint32_t kNoFrame = 0xFFFF;

@@ -86,6 +86,7 @@ enum SurfaceFlags : uint32_t {
   kSurfaceNewFilm = 1u << 3,  // an overlay that was written since it was shown last
   kSurfaceStatusOfParent = 1u << 4,
   kSurfaceHasBorder = 1u << 5,
+  kSurfaceOfVideoPort = 1u << 6,  // an overlay that the board's capture unit fills
 };
 
 // CSurface::viewFlags. Every write sets all of them.
