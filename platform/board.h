@@ -175,6 +175,44 @@ inline constexpr uint32_t kOverlayGammaNext = 1u << 31;    // of OverlayGammaBlu
 inline constexpr uint32_t kOverlayTapShift1 = 3, kOverlayTapShift2 = 19;  // a sign and ten bits each
 inline constexpr uint32_t kOverlayPipeOption = 1u << 10;   // of OverlayPipeOptions
 
+// The capture unit writes the fields that the video port receives into buffers in memory. It passes over those that are
+// off. The first word of a buffer is its address, the second the layout word of its surface.
+inline constexpr uint32_t kCaptureBuffers = 4, kCaptureVbiBuffers = 2;
+constexpr uint32_t CaptureVbiAddress(uint32_t buffer) { return 0x1C80 + 4 * buffer; }
+constexpr uint32_t CaptureAddress(uint32_t buffer) { return 0x1C8C + 4 * buffer; }
+constexpr uint32_t CaptureSurface(uint32_t buffer) { return 0x1C9C + 4 * buffer; }
+inline constexpr uint32_t kCaptureOddLines = 1u << 2;  // of an address, where lines lie two apart
+enum CaptureRegister : uint32_t {
+  kCaptureLines = 0x1C88,           // where picture and VBI begin and end in a field, see CaptureLinesField
+  kCaptureEnabled = 0x1CAC,         // buffers that are on, see CaptureBufferOn
+  kCaptureControl = 0x1CB0,
+  kCaptureHeight = 0x1CB4,          // lines that are captured of each field
+  kCaptureStatus = 0x1CB8,          // read only
+};
+enum CaptureLinesField : uint32_t {  // six bits each
+  kCaptureFirstLineShift = 0,
+  kCaptureVbiStartShift = 8,
+  kCaptureFirstLineAgainShift = 16,
+  kCaptureVbiEndShift = 24,
+};
+constexpr uint32_t CaptureBufferOn(uint32_t buffer) { return 1u << 8 * buffer; }
+constexpr uint32_t CaptureVbiBufferOn(uint32_t buffer) { return 6u << 8 * buffer; }
+enum CaptureControlField : uint32_t {
+  kCaptureOn = 1u << 0,
+  kCaptureScales = 1u << 4,         // with kCaptureNarrow: every other column is left out
+  kCaptureInterleaves = 1u << 5,    // lines lie two apart, those of each field in buffers of its own
+  kCaptureStarted = 1u << 6,
+  kCaptureNarrow = 1u << 7,         // the buffers have fewer than 640 columns, or half of the field's
+  kCaptureDoubleClock = 0x20000,
+  // What these do, only the board knows.
+  kCaptureMode1 = 0x810000,
+  kCaptureMode1On = 0x600000,
+  kCaptureMode3 = 0x400,
+  kCaptureMode5 = 0x20100,
+};
+constexpr uint32_t CaptureFieldBit(uint32_t buffer) { return 0x2000000u << buffer; }  // of kCaptureControl
+inline constexpr uint32_t kCaptureOddField = 1u << 8, kCaptureFillingShift = 14, kCaptureFilling = 3;  // of kCaptureStatus
+
 // Hardware pointers. Head h uses unit h & 1; heads h and h ^ 2 are its two halves.
 constexpr uint32_t PointerColour(uint32_t unit) { return 0x18C0 + 0x200 * unit; }  // of the index selected in control
 constexpr uint32_t PointerControl(uint32_t unit) { return 0x18C4 + 0x200 * unit; }

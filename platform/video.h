@@ -326,19 +326,183 @@ static_assert(sizeof(DXVA_VideoDesc) == 36 && sizeof(DXVA_DeinterlaceQueryAvaila
 
 // ---- Video ports ----------------------------------------------------------------------------------------------------
 
-struct DD_CANCREATEVPORTDATA;
-struct DD_CREATEVPORTDATA;
-struct DD_FLIPVPORTDATA;
-struct DD_GETVPORTBANDWIDTHDATA;
-struct DD_GETVPORTINPUTFORMATDATA;
-struct DD_GETVPORTOUTPUTFORMATDATA;
-struct DD_GETVPORTFIELDDATA;
-struct DD_GETVPORTCONNECTDATA;
-struct DD_DESTROYVPORTDATA;
-struct DD_GETVPORTFLIPSTATUSDATA;
-struct DD_UPDATEVPORTDATA;
-struct DD_WAITFORVPORTSYNCDATA;
-struct DD_GETVPORTSIGNALDATA;
+// How an external source is connected: what a port offers, and what an application asks for.
+enum DdVideoPortConnectFlag : DWORD {
+  DDVPCONNECT_DOUBLECLOCK = 0x1,
+  DDVPCONNECT_VACT = 0x2,
+  DDVPCONNECT_INVERTPOLARITY = 0x4,
+  DDVPCONNECT_DISCARDSVREFDATA = 0x8,
+  DDVPCONNECT_HALFLINE = 0x10,
+  DDVPCONNECT_INTERLACED = 0x20,
+  DDVPCONNECT_SHAREEVEN = 0x40,
+  DDVPCONNECT_SHAREODD = 0x80,
+};
+struct DDVIDEOPORTCONNECT {
+  DWORD dwSize, dwPortWidth;
+  GUID guidTypeID;
+  DWORD dwFlags;
+  ULONG dwReserved1;
+};
+struct DDVIDEOPORTDESC {
+  DWORD dwSize, dwFieldWidth, dwVBIWidth, dwFieldHeight, dwMicrosecondsPerField, dwMaxPixelsPerSecond, dwVideoPortID,
+      dwReserved1;
+  DDVIDEOPORTCONNECT VideoPortType;
+  ULONG dwReserved2, dwReserved3;
+};
+
+// What an application wants done with the fields.
+enum DdVideoPortFlag : DWORD {
+  DDVP_AUTOFLIP = 0x1,
+  DDVP_CONVERT = 0x2,
+  DDVP_CROP = 0x4,
+  DDVP_INTERLEAVE = 0x8,         // both fields go into one surface, their lines in turn
+  DDVP_MIRRORLEFTRIGHT = 0x10,
+  DDVP_MIRRORUPDOWN = 0x20,
+  DDVP_PRESCALE = 0x40,
+  DDVP_SKIPEVENFIELDS = 0x80,
+  DDVP_SKIPODDFIELDS = 0x100,
+  DDVP_SYNCMASTER = 0x200,
+  DDVP_VBICONVERT = 0x400,
+  DDVP_VBINOSCALE = 0x800,
+  DDVP_OVERRIDEBOBWEAVE = 0x1000,
+  DDVP_IGNOREVBIXCROP = 0x2000,
+  DDVP_VBINOINTERLEAVE = 0x4000,
+};
+struct DDVIDEOPORTINFO {
+  DWORD dwSize, dwOriginX, dwOriginY, dwVPFlags;
+  RECTL rCrop;
+  DWORD dwPrescaleWidth, dwPrescaleHeight;
+  DDPIXELFORMAT *lpddpfInputFormat, *lpddpfVBIInputFormat, *lpddpfVBIOutputFormat;
+  DWORD dwVBIHeight;  // lines at the field's top that aren't picture
+  ULONG dwReserved1, dwReserved2;
+};
+struct DDVIDEOPORTBANDWIDTH {
+  DWORD dwSize, dwCaps, dwOverlay, dwColorkey, dwYInterpolate, dwYInterpAndColorkey;
+  ULONG dwReserved1, dwReserved2;
+};
+static_assert(sizeof(DDVIDEOPORTCONNECT) == 32 && sizeof(DDVIDEOPORTDESC) == 72 && sizeof(DDVIDEOPORTINFO) == 64 &&
+              sizeof(DDVIDEOPORTBANDWIDTH) == 32);
+
+// What an application holds of a surface.
+struct DD_SURFACE_INT { DD_SURFACE_LOCAL* lpLcl; };
+
+// A port that an application has opened.
+struct DD_VIDEOPORT_LOCAL {
+  DD_DIRECTDRAW_LOCAL* lpDD;
+  DDVIDEOPORTDESC ddvpDesc;
+  DDVIDEOPORTINFO ddvpInfo;
+  DD_SURFACE_INT *lpSurface, *lpVBISurface;
+  DWORD dwNumAutoflip, dwNumVBIAutoflip;
+  ULONG dwReserved1;  // the driver's object
+  ULONG dwReserved2, dwReserved3;
+};
+static_assert(sizeof(DD_VIDEOPORT_LOCAL) == 168);
+
+// Requests name the application's object, like those of motion compensation.
+struct DD_CANCREATEVPORTDATA {
+  DD_DIRECTDRAW_LOCAL* lpDD;
+  DDVIDEOPORTDESC* lpDDVideoPortDesc;
+  HRESULT ddRVal;
+  PVOID CanCreateVideoPort;
+};
+struct DD_CREATEVPORTDATA {
+  DD_DIRECTDRAW_LOCAL* lpDD;
+  DDVIDEOPORTDESC* lpDDVideoPortDesc;
+  DD_VIDEOPORT_LOCAL* lpVideoPort;
+  HRESULT ddRVal;
+  PVOID CreateVideoPort;
+};
+struct DD_FLIPVPORTDATA {
+  DD_DIRECTDRAW_LOCAL* lpDD;
+  DD_VIDEOPORT_LOCAL* lpVideoPort;
+  DD_SURFACE_LOCAL *lpSurfCurr, *lpSurfTarg;
+  HRESULT ddRVal;
+  PVOID FlipVideoPort;
+};
+enum : DWORD { DDVPB_VIDEOPORT = 1, DDVPB_OVERLAY = 2, DDVPB_TYPE = 4 };  // DD_GETVPORTBANDWIDTHDATA::dwFlags
+struct DD_GETVPORTBANDWIDTHDATA {
+  DD_DIRECTDRAW_LOCAL* lpDD;
+  DD_VIDEOPORT_LOCAL* lpVideoPort;
+  DDPIXELFORMAT* lpddpfFormat;
+  DWORD dwWidth, dwHeight, dwFlags;
+  DDVIDEOPORTBANDWIDTH* lpBandwidth;
+  HRESULT ddRVal;
+  PVOID GetVideoPortBandwidth;
+};
+enum : DWORD { DDVPFORMAT_VIDEO = 1, DDVPFORMAT_VBI = 2 };
+struct DD_GETVPORTINPUTFORMATDATA {
+  DD_DIRECTDRAW_LOCAL* lpDD;
+  DD_VIDEOPORT_LOCAL* lpVideoPort;
+  DWORD dwFlags;
+  DDPIXELFORMAT* lpddpfFormat;  // nothing: only the number is asked for
+  DWORD dwNumFormats;
+  HRESULT ddRVal;
+  PVOID GetVideoPortInputFormats;
+};
+struct DD_GETVPORTOUTPUTFORMATDATA {
+  DD_DIRECTDRAW_LOCAL* lpDD;
+  DD_VIDEOPORT_LOCAL* lpVideoPort;
+  DWORD dwFlags;
+  DDPIXELFORMAT *lpddpfInputFormat, *lpddpfOutputFormats;
+  DWORD dwNumFormats;
+  HRESULT ddRVal;
+  PVOID GetVideoPortOutputFormats;
+};
+struct DD_GETVPORTFIELDDATA {
+  DD_DIRECTDRAW_LOCAL* lpDD;
+  DD_VIDEOPORT_LOCAL* lpVideoPort;
+  BOOL bField;
+  HRESULT ddRVal;
+  PVOID GetVideoPortField;
+};
+struct DD_GETVPORTCONNECTDATA {
+  DD_DIRECTDRAW_LOCAL* lpDD;
+  DWORD dwPortId;
+  DDVIDEOPORTCONNECT* lpConnect;  // nothing: only the number is asked for
+  DWORD dwNumEntries;
+  HRESULT ddRVal;
+  PVOID GetVideoPortConnectInfo;
+};
+struct DD_DESTROYVPORTDATA {
+  DD_DIRECTDRAW_LOCAL* lpDD;
+  DD_VIDEOPORT_LOCAL* lpVideoPort;
+  HRESULT ddRVal;
+  PVOID DestroyVideoPort;
+};
+struct DD_GETVPORTFLIPSTATUSDATA {
+  DD_DIRECTDRAW_LOCAL* lpDD;
+  ULONG fpSurface;
+  HRESULT ddRVal;
+  PVOID GetVideoPortFlipStatus;
+};
+enum : DWORD { DDRAWI_VPORTSTART = 1, DDRAWI_VPORTSTOP = 2, DDRAWI_VPORTUPDATE = 3 };  // not bits
+struct DD_UPDATEVPORTDATA {
+  DD_DIRECTDRAW_LOCAL* lpDD;
+  DD_VIDEOPORT_LOCAL* lpVideoPort;
+  DD_SURFACE_INT **lplpDDSurface, **lplpDDVBISurface;  // one surface, or those that are flipped automatically
+  DDVIDEOPORTINFO* lpVideoInfo;
+  DWORD dwFlags, dwNumAutoflip, dwNumVBIAutoflip;
+  HRESULT ddRVal;
+  PVOID UpdateVideoPort;
+};
+struct DD_WAITFORVPORTSYNCDATA {
+  DD_DIRECTDRAW_LOCAL* lpDD;
+  DD_VIDEOPORT_LOCAL* lpVideoPort;
+  DWORD dwFlags, dwLine, dwTimeOut;
+  HRESULT ddRVal;
+  PVOID WaitForVideoPortSync;
+};
+enum : DWORD { DDVPSQ_NOSIGNAL = 1, DDVPSQ_SIGNALOK = 2 };
+struct DD_GETVPORTSIGNALDATA {
+  DD_DIRECTDRAW_LOCAL* lpDD;
+  DD_VIDEOPORT_LOCAL* lpVideoPort;
+  DWORD dwStatus;
+  HRESULT ddRVal;
+  PVOID GetVideoSignalStatus;
+};
+static_assert(sizeof(DD_FLIPVPORTDATA) == 24 && sizeof(DD_GETVPORTBANDWIDTHDATA) == 36 &&
+              sizeof(DD_GETVPORTOUTPUTFORMATDATA) == 32 && sizeof(DD_UPDATEVPORTDATA) == 40);
+
 struct DD_VIDEOPORTCALLBACKS {
   DWORD dwSize, dwFlags;
   DWORD(DDICALL* CanCreateVideoPort)(DD_CANCREATEVPORTDATA*);
@@ -366,8 +530,25 @@ struct DDVIDEOPORTCAPS {
 };
 static_assert(sizeof(DD_VIDEOPORTCALLBACKS) == 72 && sizeof(DDVIDEOPORTCAPS) == 72);
 
-struct DD_SYNCSURFACEDATA;
-struct DD_SYNCVIDEOPORTDATA;
+// What the kernel's own video components ask about surfaces and ports.
+struct DD_SYNCSURFACEDATA {
+  DD_DIRECTDRAW_LOCAL* lpDD;
+  DD_SURFACE_LOCAL* lpDDSurface;
+  DWORD dwSurfaceOffset;  // in video memory
+  ULONG fpLockPtr;
+  LONG lPitch;
+  DWORD dwOverlayOffset;
+  ULONG dwDriverReserved1, dwDriverReserved2, dwDriverReserved3, dwDriverReserved4;
+  HRESULT ddRVal;
+};
+struct DD_SYNCVIDEOPORTDATA {
+  DD_DIRECTDRAW_LOCAL* lpDD;
+  DD_VIDEOPORT_LOCAL* lpVideoPort;
+  DWORD dwOriginOffset, dwHeight, dwVBIHeight;
+  ULONG dwDriverReserved1, dwDriverReserved2, dwDriverReserved3;
+  HRESULT ddRVal;
+};
+static_assert(sizeof(DD_SYNCSURFACEDATA) == 44 && sizeof(DD_SYNCVIDEOPORTDATA) == 36);
 struct DD_KERNELCALLBACKS {
   DWORD dwSize, dwFlags;
   DWORD(DDICALL* SyncSurfaceData)(DD_SYNCSURFACEDATA*);
