@@ -99,6 +99,14 @@ void Heads::BeginBlank(uint32_t pipe) {
 void Heads::SetMode(uint32_t pipe, const PipeMode& mode) {
   std::lock_guard lock(working_);
   pipes_.at(pipe).mode = mode;
+  pipes_.at(pipe).view = {};
+}
+
+void Heads::SetView(uint32_t pipe, const PipeView& view) {
+  std::lock_guard lock(working_);
+  const PipeMode& mode = pipes_.at(pipe).mode;
+  pipes_.at(pipe).view = {view.zoom, std::min(view.left, mode.width - mode.width / view.zoom),
+                          std::min(view.top, mode.height - mode.height / view.zoom)};
 }
 
 void Heads::Connect(uint32_t output, uint32_t pipe) {
@@ -161,14 +169,23 @@ void Heads::Scan(uint32_t index, Picture& picture) {
   picture.height = mode.height;
   picture.pixels.resize(mode.width * mode.height);
   uint32_t* out = picture.pixels.data();
+  const auto [zoom, left, top] = pipe.view;
   auto scan = [&]<typename Pixel>(Pixel, auto colourOf) {
+    // A size that the enlargement doesn't divide ends with the last pixel once more.
+    const uint32_t columns = mode.width / zoom;
     for (uint32_t y = 0; y < mode.height; ++y) {
-      for (uint32_t x = 0; x < mode.width;) {
-        uint32_t count = mode.width - x;
-        auto* data = reinterpret_cast<const Pixel*>(image.Ahead(mode.left + x, mode.top + y, 0, count));
-        for (uint32_t i = 0; i < count; ++i) *out++ = colourOf(data[i]);
+      uint32_t* const end = out + mode.width;
+      const uint32_t row = mode.top + top + std::min(y / zoom, mode.height / zoom - 1);
+      for (uint32_t x = 0; x < columns;) {
+        uint32_t count = columns - x;
+        auto* data = reinterpret_cast<const Pixel*>(image.Ahead(mode.left + left + x, row, 0, count));
+        if (zoom == 1)
+          for (uint32_t i = 0; i < count; ++i) *out++ = colourOf(data[i]);
+        else
+          for (uint32_t i = 0; i < count; ++i) out = std::fill_n(out, zoom, colourOf(data[i]));
         x += count;
       }
+      while (out < end) *out = out[-1], ++out;
     }
   };
   switch (format) {

@@ -38,6 +38,13 @@ struct PipeMode {
   bool isDeepColour = false;  // pixels of kScan32 have ten bits a channel
 };
 
+// Enlarged pictures: each of the picture's pixels, from this place on, is so many wide and high on the outputs.
+struct PipeView {
+  uint32_t zoom = 1;
+  uint32_t left = 0, top = 0;
+  bool operator==(const PipeView&) const = default;
+};
+
 class Heads {
  public:
   // The lock is the board's, held by whoever works on it.
@@ -61,7 +68,10 @@ class Heads {
 
   // ---- For the miniport
   static constexpr uint32_t kNoPipe = 0xFFFFFFFF;
+  // Ends an enlargement.
   void SetMode(uint32_t pipe, const PipeMode& mode);
+  // One that leads out of the picture ends at its edge.
+  void SetView(uint32_t pipe, const PipeView& view);
   void Connect(uint32_t output, uint32_t pipe);
   // Colours as 0x00RRGGBB.
   using Palette = std::array<uint32_t, 256>;
@@ -78,6 +88,7 @@ class Heads {
  private:
   struct Pipe {
     PipeMode mode = {};
+    PipeView view;
     uint32_t address = 0;  // of the surface on the screen
     uint32_t line = 0;
     Palette palette = {};

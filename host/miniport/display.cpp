@@ -340,6 +340,7 @@ void Miniport::Inside::ShowOnOutput(uint32_t head, uint32_t output, const Progra
   board.Display().SetMode(pipe, {width, height, place.column * width, place.row * height,
                                surface->depth == kDepthDeepColour});
   board.Display().Connect(output, pipe);
+  shared->pipeTimings[pipe].zoomX = shared->pipeTimings[pipe].zoomY = 0;
   // Ramps start anew: the driver loads its own. With a palette it doesn't, and they stay in force.
   if (mode.bitsPerPixel != 8) LoadRamp(pipe, IdentityRamp());
   else LoadRamp(pipe, gammaRamps[pipe]);
@@ -359,6 +360,31 @@ void Miniport::Inside::StopHead(uint32_t head) {
   const OutputTable& table = shared->headRecords[head].outputs;
   for (uint32_t n = 0; n < kOutputs; ++n) {
     if (table.outputs[n].active) StopOutput(n, table.outputs[n].pipe);
+  }
+}
+
+// For all pipes that show the head's desktop, from their next blank on.
+bool Miniport::Inside::SetZoom(uint32_t head, uint32_t zoom) {
+  if (head >= kHeads || (zoom != 1 && zoom != 2 && zoom != 4)) return false;
+  for (const OutputPlace& output : shared->headRecords[head].outputs.outputs)
+    if (output.active) shared->pipeTimings[output.pipe].zoomX = shared->pipeTimings[output.pipe].zoomY = zoom;
+  return true;
+}
+
+// The driver writes where the view begins; a board that shows the desktop turned sees it elsewhere.
+void Miniport::Inside::MoveView(uint32_t pipe) {
+  const uint32_t zoom = std::max<uint32_t>(shared->pipeTimings[pipe].zoomX, 1);
+  for (uint32_t head = 0; head < kHeads; ++head) {
+    const HeadRecord& record = shared->headRecords[head];
+    const OutputPlace* place = std::find_if(record.outputs.outputs, std::end(record.outputs.outputs),
+                                            [pipe](const OutputPlace& each) { return each.active && each.pipe == pipe; });
+    if (place == std::end(record.outputs.outputs)) continue;
+    const auto& view = record.pipes[pipe];
+    const uint32_t right = record.mode.width - record.mode.width / zoom - view.viewX;
+    const uint32_t bottom = record.mode.height - record.mode.height / zoom - view.viewY;
+    const PipeView views[] = {{zoom, view.viewX, view.viewY}, {zoom, bottom, view.viewX}, {zoom, right, bottom}, {zoom, view.viewY, right}};
+    board.Display().SetView(pipe, zoom == 1 ? PipeView() : views[ShownOn(head).quarterTurns & 3]);
+    return;
   }
 }
 
@@ -530,6 +556,10 @@ bool Miniport::Inside::AnswerDisplay(Request& request) {
     // Another size than the one that was asked for: only where a test wants it.
     case kRequestModeOverride:
       return false;
+
+    case kRequestZoomQuery:
+      out[0] = SetZoom(request.In<ZoomRequest>().head, request.In<ZoomRequest>().zoom);
+      return true;
 
     case kRequestStoredTypeRead: {
       // A configuration that wasn't active is none to come back to.

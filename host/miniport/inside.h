@@ -131,6 +131,8 @@ struct Miniport::Inside {
   void ShowOnOutput(uint32_t head, uint32_t output, const ProgramHeadRequest& asked, const OutputTable& table);
   void StopOutput(uint32_t output, uint32_t pipe);
   void StopHead(uint32_t head);
+  bool SetZoom(uint32_t head, uint32_t zoom);
+  void MoveView(uint32_t pipe);
   bool ModeOfOutput(uint32_t output, ListedMode& mode) const;
   void StoreType(uint32_t head, uint32_t index, uint32_t type, uint32_t state);
   void LoadPalette(uint32_t head);

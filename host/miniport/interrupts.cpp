@@ -158,6 +158,7 @@ void Miniport::Inside::ServiceBlank(uint32_t pipe) {
   if (ScalerObject* scaler = shared->activeScaler; scaler && sources.contains({kInterruptScaler, pipe})) {
     ++scaler->blanks;
   }
+  MoveView(pipe);
   CheckPresenters();
   for (uint32_t index = 0; index < kFlipQueues; ++index) {
     // With several pipes the first one beats the time; that of an overlay is the one below it.

@@ -380,7 +380,6 @@ bool Miniport::Inside::Answer(Request& request) {
     case kRequestSetPreferredMode:
     case kRequest232118:
     case kRequestOutputTimingApply:
-    case kRequestZoomQuery:
     case kRequestViewSizeCheck:
       out[0] = 1;
       return true;

@@ -205,6 +205,34 @@ TEST(Heads, SendFilmsToATelevision) {
   EXPECT_EQ(Differences(rig.board.Look(0), desktop, [](uint32_t pixel) { return WidenColour(pixel); }), 0u);
 }
 
+// The driver says how much larger, and moves the view whenever it likes.
+TEST(Heads, EnlargeAPartOfTheDesktop) {
+  Rig rig(SmallProfile(1));
+  const std::vector<uint32_t> pixels = rig.Draw(0x340000, kWidth, kHeight, 32);
+  ASSERT_TRUE(rig.Set(0, kLayoutPlain, kWidth, kHeight, 32, 0x340000));
+  const auto differences = [&](uint32_t zoom, uint32_t left, uint32_t top) {
+    const Picture picture = rig.board.Look(0);
+    uint32_t sum = 0;
+    for (uint32_t i = 0; i < kWidth * kHeight; ++i)
+      sum += picture.pixels[i] != WidenColour(pixels[(top + std::min(i / kWidth / zoom, kHeight / zoom - 1)) * kWidth + left + i % kWidth / zoom] & 0xFFFFFF);
+    return sum;
+  };
+  OutputRecord& record = rig.miniport.Shared().headRecords[0].pipes[0];
+  for (const auto& [zoom, x, y, left, top] : {std::array<uint32_t, 5>{2, 30, 7, 30, 7}, {4, 33, 30, 33, 30}, {4, 70, 50, 54, 38}, {1, 9, 9, 0, 0}}) {
+    const uint32_t before = differences(1, 0, 0);
+    EXPECT_EQ(rig.Ask<uint32_t>(0, kRequestZoomQuery, ZoomRequest{0, zoom}), 1u);
+    record.viewX = x, record.viewY = y;
+    EXPECT_EQ(differences(1, 0, 0), before);
+    rig.board.Blank(0);
+    EXPECT_EQ(differences(zoom, left, top), 0u) << zoom;
+  }
+  EXPECT_EQ(rig.Ask<uint32_t>(0, kRequestZoomQuery, ZoomRequest{0, 3}), 0u);
+  EXPECT_EQ(rig.Ask<uint32_t>(0, kRequestZoomQuery, ZoomRequest{0, 2}), 1u);
+  ASSERT_TRUE(rig.Set(0, kLayoutPlain, kWidth, kHeight, 32, 0x340000));
+  rig.board.Blank(0);
+  EXPECT_EQ(differences(1, 0, 0), 0u);
+}
+
 // What is shown in another size needs a scaler: the mode names the output's record.
 TEST(Heads, AskForAScalerWhereOneIsNeeded) {
   for (uint32_t head : {0u, 1u}) {
