@@ -228,7 +228,8 @@ DWORD Miniport::Inside::Control(uint32_t head, DWORD code, const void* in, DWORD
 bool Miniport::Inside::IsRefused(uint32_t code) {
   std::lock_guard lock(books);
   ++requestCounts[code];
-  if (!refuseCountdown || (refuseCode != kAnyRequest && refuseCode != code) || --refuseCountdown) return false;
+  const bool isMeant = refuseCode == kAnyRequest ? code != kRequestFreeMemory : refuseCode == code;
+  if (!refuseCountdown || !isMeant || --refuseCountdown) return false;
   return hasRefused = true;
 }
 

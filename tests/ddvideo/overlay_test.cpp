@@ -472,8 +472,9 @@ TEST_F(Overlays, TakeControlsOfColours) {
 }
 
 TEST_F(Overlays, LeaveNothingWhenSomethingIsRefused) {
-  for (const bool isDrawn : {false, true}) {
-    ASSERT_NO_FATAL_FAILURE(isDrawn ? StartWithoutUnits() : Start());
+  for (const int kind : {0, 1, 2}) {
+    const DWORD flipsItself = kind == 1 ? DWORD{DDOVER_AUTOFLIP} : 0;
+    ASSERT_NO_FATAL_FAILURE(kind == 2 ? StartWithoutUnits() : Start());
     const std::vector<uint32_t> desktop = Look();
     const auto play = [&] {
       film = directDraw->Create({.width = kFilmWidth, .height = kFilmHeight, .format = kFormats[0], .caps = DDSCAPS_OVERLAY, .backBuffers = 1});
@@ -481,7 +482,7 @@ TEST_F(Overlays, LeaveNothingWhenSomethingIsRefused) {
       DDCOLORCONTROL controls = {};
       controls.dwFlags = DDCOLOR_HUE;
       controls.lHue = 20;
-      bool isDone = Show({.to = {10, 10, 110, 90}, .flags = DDOVER_SHOW | DDOVER_BOB | DDOVER_INTERLEAVED}) == DD_OK;
+      bool isDone = Show({.to = {10, 10, 110, 90}, .flags = DDOVER_SHOW | DDOVER_BOB | DDOVER_INTERLEAVED | flipsItself}) == DD_OK;
       isDone = film->Flip(DDFLIP_ODD) == DD_OK && isDone;
       film->SetColours(controls);
       film.reset();
@@ -498,6 +499,7 @@ TEST_F(Overlays, LeaveNothingWhenSomethingIsRefused) {
         host::RefuseAllocation(0);
         session->miniport.RefuseRequest(0);
         ASSERT_EQ(Look(), desktop);
+        ASSERT_FALSE(session->Pdev()->context2d.useAccessGuard);
         if (isOver) break;
         ASSERT_LT(k, 199u);
       }

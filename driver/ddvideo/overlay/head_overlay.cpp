@@ -7,6 +7,7 @@
 #include "driver/core/settings.h"
 #include "driver/ddvideo/aggregate.h"
 #include "driver/ddvideo/mirror/mirror_window.h"
+#include "driver/ddvideo/overlay/frame_table.h"
 #include "driver/display/colour_adjust.h"
 #include "driver/display/config_manager.h"
 #include "driver/display/head_table.h"
@@ -173,57 +174,48 @@ uint32_t ChainOf(const HeadOverlay* overlay, const CSurface* film) {
   return 0;
 }
 
-// Lines of one parity, with the colours that an output takes.
-BOOL CopyField(HeadOverlay* overlay, CSurface* film, uint32_t field) {
-  constexpr uint32_t kWholeRows = 2;
+// Half as high as the film, with the colours that an output takes.
+BOOL MakeField(HeadOverlay* overlay, const CSurface* film) {
   const uint32_t height = (film->height + 1) / 2;
   if (overlay->field && (overlay->field->width != film->width || overlay->field->height != height)) DeleteField(overlay);
-  if (!overlay->field) {
-    CSurfaceRequest request;
-    request.flags = kSurfaceLocal;
-    request.format = FindFormatById(overlay->pdev->adapter->formats, Format::A8R8G8B8);
-    request.column = kColumnOverlay;
-    request.width = film->width;
-    request.height = height;
-    if (!request.format || !(overlay->field = SurfaceCreate(overlay->pdev, &request))) return FALSE;
-  }
-  const auto width = static_cast<LONG>(film->width), lines = static_cast<LONG>(film->height);
-  const LONG odd = lines & 1;
-  Blt3dDesc blit;
-  blit.flags = kWholeRows << Blt3dDesc::kFieldModeShift;
-  blit.source = {0, static_cast<LONG>(field), width, field ? lines + 1 - odd : lines - odd};
-  blit.drawn = blit.destination = {0, 0, width, lines / 2};
-  if (!SurfaceBlt3d(overlay->field, film, &blit)) return FALSE;
-  if (!odd) return TRUE;
-  // The last line of an odd height has no partner. The other field repeats its own last one.
-  const LONG last = lines - 1 - static_cast<LONG>(field);
-  blit.flags = 0;
-  blit.source = {0, last, width, last + 1};
-  blit.drawn = blit.destination = {0, lines / 2, width, lines / 2 + 1};
-  return SurfaceBlt3d(overlay->field, film, &blit);
+  if (overlay->field) return TRUE;
+  CSurfaceRequest request;
+  request.flags = kSurfaceLocal;
+  request.format = FindFormatById(overlay->pdev->adapter->formats, Format::A8R8G8B8);
+  request.column = kColumnOverlay;
+  request.width = film->width;
+  request.height = height;
+  if (request.format) overlay->field = SurfaceCreate(overlay->pdev, &request);
+  return overlay->field != nullptr;
 }
 
 // FALSE: the field can't be had.
-BOOL PictureOf(HeadOverlay* overlay, const COverlayParams& params, CSurface* film, uint32_t field, CUnitOverlay::Picture* picture) {
+BOOL PictureOf(HeadOverlay* overlay, const COverlayParams& params, CSurface* film, uint32_t field, FilmPicture* picture) {
   constexpr uint32_t kSingleFields = COverlayParams::Bob | COverlayParams::Interleaved;
-  const bool isField = field != DdOverlayFlipRequest::kBothFields && params.flags & COverlayParams::Bob;
-  *picture = {film, nullptr, isField && field == 1};
+  // What the board captures comes field by field.
+  if (film->surfaceFlags & kSurfaceOfVideoPort && field == DdOverlayFlipRequest::kBothFields) field = 0;
+  const BOOL isField = field != DdOverlayFlipRequest::kBothFields && params.flags & COverlayParams::Bob;
+  *picture = {film, nullptr, isField, isField && field == 1};
   if (!isField || (params.flags & kSingleFields) != kSingleFields) return TRUE;
-  if (!CopyField(overlay, film, field)) return FALSE;
+  if (!MakeField(overlay, film) || !CopyField(overlay->field, film, field)) return FALSE;
   picture->field = overlay->field;
   return TRUE;
 }
 
+void SetFieldOnShow(HeadOverlay* overlay, uint32_t field) {
+  overlay->fieldOnShow = overlay->pdev->shared->frameTable.fieldMode = field;
+}
+
 // FALSE: not on all outputs.
 BOOL ShowNext(HeadOverlay* overlay, CSurface* film, uint32_t field, BOOL atOnce) {
-  CUnitOverlay::Picture picture;
+  FilmPicture picture;
   BOOL isDone = PictureOf(overlay, overlay->current, film, field, &picture);
   ForEachMember(overlay, [&](auto* member) {
     if (member->IsShown()) isDone = isDone && member->Flip(picture, atOnce);
   });
   if (!isDone) return FALSE;
   film->surfaceFlags &= ~kSurfaceNewFilm;
-  overlay->fieldOnShow = field;
+  SetFieldOnShow(overlay, field);
   return TRUE;
 }
 
@@ -270,6 +262,7 @@ void HeadOverlayLeave(CPdev* pdev, CSurface* film) {
   while (at < overlay->films.Size() && overlay->films[at].surface != film) ++at;
   if (at == overlay->films.Size()) return;
   ForEachMember(overlay, [&](auto* member) { member->Forget(film); });
+  FrameTableForget(&pdev->shared->frameTable, film);
   if (overlay->current.surface == film) {
     overlay->current = {};
     overlay->isRecorded = overlay->isUnchanged = FALSE;
@@ -287,12 +280,12 @@ BOOL HeadOverlayIsTaken(const HeadOverlay* overlay, const CSurface* film) {
 
 BOOL HeadOverlayUpdate(HeadOverlay* overlay, const COverlayParams& params, uint32_t field) {
   BOOL isDone = overlay->HasMembers() || !params.shown;
-  CUnitOverlay::Picture picture = {};
+  FilmPicture picture = {};
   if (params.shown) isDone = isDone && PictureOf(overlay, params, params.surface, field, &picture);
   ForEachMember(overlay, [&](auto* member) { isDone = isDone && member->Update(params, picture); });
   if (!isDone) return FALSE;
   if (params.surface) params.surface->surfaceFlags &= ~kSurfaceNewFilm;
-  overlay->fieldOnShow = field;
+  SetFieldOnShow(overlay, field);
   overlay->chainOnShow = params.shown ? ChainOf(overlay, params.surface) : 0;
   return TRUE;
 }
@@ -397,6 +390,7 @@ void OverlayVsyncUpdate(CPdev* pdev) {
 
 BOOL OverlayModuleInit(CPdev* pdev) {
   if (IsSolePdev(pdev)) pdev->adapter->overlays = new BoardOverlays;
+  PresentersMark(pdev);
   if (pdev->adapter->overlays && NotifyRegisterCallback(pdev->notifyList, kEventLayoutChanged, OnLayoutChange, pdev) &&
       NotifyRegister(pdev->notifyList, ColorAdjustEvent(kOverlayColours), OnColoursChange, pdev) &&
       NotifyRegisterArgs(pdev->notifyList, kZoomEvents, OnZoom, pdev))
@@ -414,6 +408,7 @@ void OverlayModuleCleanup(CPdev* pdev) {
   for (HeadOverlay& overlay : overlays->heads)
     if (overlay.pdev == pdev) End(&overlay);
   if (!IsSolePdev(pdev)) return;
+  PresenterMapEvent(pdev, nullptr);
   delete overlays;
   overlays = nullptr;
 }

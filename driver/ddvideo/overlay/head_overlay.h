@@ -33,8 +33,10 @@ struct HeadOverlay {
 
   BOOL HasMembers() const { return members[0] || members[1] || plane; }
 };
+struct CPresenterEvent;
 struct BoardOverlays : DevObject {
   HeadOverlay heads[kBoardHeads];
+  CPresenterEvent* event = nullptr;  // of a client that wants to hear of new frames
 };
 
 // Null when no film is there for the device.

@@ -59,6 +59,11 @@ BOOL ParamsOf(const HeadOverlay& overlay, const DD_UPDATEOVERLAYDATA& data, CSur
   }
   if (flags & DDOVER_BOB) params->flags |= COverlayParams::Bob;
   if (flags & DDOVER_INTERLEAVED) params->flags |= COverlayParams::Interleaved;
+  // A film that has one surface alone is written while it is on show.
+  const bool isLonely =
+      !(data.lpDDSrcSurface->ddsCaps.dwCaps & DDSCAPS_COMPLEX) && !(film->surfaceFlags & kSurfaceOfVideoPort);
+  if (flags & DDOVER_AUTOFLIP || (isLonely && SettingValue(overlay.pdev, Setting::OverlayAutoFlipEnable)))
+    params->flags |= COverlayParams::AutoFlip;
   return TRUE;
 }
 

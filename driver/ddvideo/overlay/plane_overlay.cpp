@@ -86,7 +86,7 @@ BOOL CPlaneOverlay::Present(BOOL atOnce) {
   return TRUE;
 }
 
-BOOL CPlaneOverlay::Update(const COverlayParams& params, const Picture& picture) {
+BOOL CPlaneOverlay::Update(const COverlayParams& params, const FilmPicture& picture) {
   Scene scene;
   PresenterFrame& frame = scene.frame;
   frame.window = frame.drawn = params.destination;
@@ -102,9 +102,7 @@ BOOL CPlaneOverlay::Update(const COverlayParams& params, const Picture& picture)
       (hasFilmKey && params.surface->format->formatClass != kFormatRgb))
     return FALSE;
   scene.key = key.low;
-  frame.film = picture.film;
-  frame.field = picture.field;
-  frame.isLowerField = picture.isLowerField;
+  frame.Picture() = picture;
   frame.source = params.source;
   frame.flips = params.flags / COverlayParams::FlipX & 3;
   frame.isFiltered = !hasFilmKey;
@@ -121,11 +119,9 @@ BOOL CPlaneOverlay::Update(const COverlayParams& params, const Picture& picture)
   return TRUE;
 }
 
-BOOL CPlaneOverlay::Flip(const Picture& picture, BOOL atOnce) {
+BOOL CPlaneOverlay::Flip(const FilmPicture& picture, BOOL atOnce) {
   const PresenterFrame before = scene_.frame;
-  scene_.frame.film = picture.film;
-  scene_.frame.field = picture.field;
-  scene_.frame.isLowerField = picture.isLowerField;
+  scene_.frame.Picture() = picture;
   if (Present(atOnce)) return TRUE;
   scene_.frame = before;
   return FALSE;

@@ -20,11 +20,10 @@ class CPlaneOverlay : public DevObject {
   // FALSE leaves an object that can only be deleted.
   BOOL Create();
 
-  using Picture = CUnitOverlay::Picture;
   // FALSE: nothing has changed on the outputs.
-  BOOL Update(const COverlayParams& params, const Picture& picture);
+  BOOL Update(const COverlayParams& params, const FilmPicture& picture);
   BOOL MoveTo(LONG, LONG) { return FALSE; }  // the picture changes
-  BOOL Flip(const Picture& picture, BOOL atOnce);
+  BOOL Flip(const FilmPicture& picture, BOOL atOnce);
   // An application flips the screen.
   BOOL ShowOver(CSurface* front, BOOL atOnce);
   void Hide();

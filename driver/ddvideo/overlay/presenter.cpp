@@ -3,7 +3,20 @@
 #include "driver/chip/write_list.h"
 #include "driver/core/device_lock.h"
 #include "driver/core/geometry.h"
+#include "driver/core/requests.h"
+#include "driver/ddvideo/overlay/frame_table.h"
 #include "driver/memory/heap.h"
+#include "driver/state/engine_state.h"
+
+// While the miniport draws films, 2D drawing has to keep it away, and finds the engine in another state.
+void PresentersMark(CPdev* pdev) {
+  BOOL isActive = FALSE;
+  for (const PresenterRecord& record : pdev->shared->presenterRecords)
+    isActive = isActive || (record.inUse && IsPresenterActive(record.mode));
+  for (uint32_t* flags : {&pdev->context2d.flags, &pdev->context2d.operationFlags})
+    *flags = isActive ? *flags | kReturnFromOthers : *flags & ~kReturnFromOthers;
+  pdev->context2d.useAccessGuard = isActive;
+}
 
 CPresenterStream::CPresenterStream(CPdev* pdev, CFlipController* flips, uint32_t kind) : pdev(pdev), flips(flips) {
   DevLockExpect(pdev->adapter);
@@ -13,7 +26,6 @@ CPresenterStream::CPresenterStream(CPdev* pdev, CFlipController* flips, uint32_t
     free.inUse = 1;
     free.kind = kind;
     free.flipTarget = flips->FlipRequestTarget();
-    RegListSetInit(&free.lists);
     record = &free;
     return;
   }
@@ -45,10 +57,41 @@ BOOL CPresenterStream::CreateBuffers(const CFormatDesc* format, uint32_t width, 
   return TRUE;
 }
 
+BOOL CPresenterStream::SetMode(uint32_t mode, uint32_t parameter, uint32_t parameter2) {
+  DevLockExpect(pdev->adapter);
+  if (!record || mode >= kPresenterModes) return FALSE;
+  if (mode == record->mode) return TRUE;
+  const uint32_t before[] = {record->mode, record->parameter, record->parameter2};
+  const BOOL isActive = IsPresenterActive(mode), wasActive = IsPresenterActive(before[0]);
+  if (isActive && !wasActive) RegListSetInit(&record->lists);
+  record->mode = mode;
+  record->parameter = parameter;
+  record->parameter2 = parameter2;
+  record->field = record->hasFailed = 0;
+  const uint32_t index = record - pdev->shared->presenterRecords;
+  uint32_t reply = 0;
+  if (!MiniportRequest(pdev->miniport, kRequestPresenterMode, &index, &reply) && mode != kPresenterOff) {
+    record->mode = before[0];
+    record->parameter = before[1];
+    record->parameter2 = before[2];
+    return FALSE;
+  }
+  if (mode == kPresenterLooksUp) FrameTableReset(&pdev->shared->frameTable);
+  if (isActive == wasActive) return TRUE;
+  if (wasActive) {
+    RegListResetAll(&record->lists, pdev);
+    RegListReleaseAll(&record->lists, pdev);
+    Invalidate2dStateAll(pdev->adapter->engine2dState);
+  }
+  ForEachDevice(pdev->adapter, PresentersMark);
+  return TRUE;
+}
+
 // Nobody shows them any more.
 void CPresenterStream::Stop() {
   lastFilm = filmBefore = nullptr;
   if (!record) return;
+  SetMode(kPresenterOff);
   record->bufferCount = record->current = 0;
   for (uint32_t i = 0; i < kPresenterBuffers; ++i) {
     record->buffers[i] = 0;
@@ -82,9 +125,34 @@ static bool MayFilter(const PresenterFrame& frame) {
   return !frame.rotation && !(frame.flips & 2) && RectHeight(frame.window) > RectHeight(frame.source);
 }
 
-BOOL CFilmPainter::Draw(CSurface* buffer, const PresenterFrame& frame, uint32_t flags, uint32_t colourKey) {
+BOOL CopyField(CSurface* field, CSurface* film, uint32_t parity, RegWriteListSet* lists) {
+  constexpr uint32_t kWholeRows = 2;
+  const auto width = static_cast<LONG>(film->width), lines = static_cast<LONG>(film->height);
+  const auto first = static_cast<LONG>(parity);
+  const LONG odd = lines & 1;
+  Blt3dDesc blit;
+  blit.flags = kWholeRows << Blt3dDesc::kFieldModeShift;
+  if (lists) blit.flags |= Blt3dDesc::RecordList;
+  blit.lists = lists;
+  blit.listParameter = kListCopiesField + parity;
+  blit.source = {0, first, width, parity ? lines + 1 - odd : lines - odd};
+  blit.drawn = blit.destination = {0, 0, width, lines / 2};
+  if (!SurfaceBlt3d(field, film, &blit)) return FALSE;
+  if (!odd) return TRUE;
+  // The last line of an odd height has no partner. The other field repeats its own last one.
+  const LONG last = lines - 1 - first;
+  blit.flags = 0;
+  blit.source = {0, last, width, last + 1};
+  blit.drawn = blit.destination = {0, lines / 2, width, lines / 2 + 1};
+  return SurfaceBlt3d(field, film, &blit);
+}
+
+BOOL CFilmPainter::Draw(CSurface* buffer, const PresenterFrame& frame, uint32_t flags, uint32_t colourKey, const FilmRecord& record) {
   Blt3dDesc blit;
   blit.flags = flags;
+  if (record.lists) blit.flags |= Blt3dDesc::RecordList;
+  blit.lists = record.lists;
+  blit.listParameter = record.kind;
   blit.colourKey = colourKey;
   CSurface* from = frame.field ? frame.field : frame.film;
   blit.source = frame.source;
@@ -109,6 +177,23 @@ BOOL CFilmPainter::Draw(CSurface* buffer, const PresenterFrame& frame, uint32_t 
   return SurfaceBlt3d(buffer, from, &blit);
 }
 
+BOOL CPresenterStream::Draw(CSurface* buffer, const PresenterFrame& frame) {
+  if (!IsPresenterActive(record->mode)) return painter.Draw(buffer, frame, Blt3dDesc::NoFence);
+  RegWriteListSet* lists = &record->lists;
+  RegListResetAll(lists, pdev);
+  if (record->mode == kPresenterRunsLists4 || !frame.isField)
+    return painter.Draw(buffer, frame, Blt3dDesc::NoFence, 0, {lists, kListDrawsFilm});
+  // The miniport needs lists for both fields. The one that is to be seen now comes last.
+  for (const uint32_t parity : {uint32_t{!frame.isLowerField}, uint32_t{frame.isLowerField != 0}}) {
+    PresenterFrame field = frame;
+    field.isLowerField = parity;
+    if (field.field && !CopyField(field.field, field.film, parity, lists)) return FALSE;
+    const uint32_t kind = (field.field ? kListDrawsField : kListDrawsFilm) + parity;
+    if (!painter.Draw(buffer, field, Blt3dDesc::NoFence, 0, {lists, kind})) return FALSE;
+  }
+  return TRUE;
+}
+
 BOOL CPresenterStream::Show(const PresenterFrame& frame, BOOL atOnce) {
   DevLockExpect(pdev->adapter);
   if (!HasBuffers()) return FALSE;
@@ -116,7 +201,9 @@ BOOL CPresenterStream::Show(const PresenterFrame& frame, BOOL atOnce) {
   while (FlipControllerIsPending(flips, nullptr, kFlipDesktop)) KernelPause("flip of a film");
   const uint32_t current = Fresh(record->current) % record->bufferCount;
   CSurface* buffer = buffers[current];
-  if (!painter.Draw(buffer, frame, Blt3dDesc::NoFence)) return FALSE;
+  const BOOL isDrawn = Draw(buffer, frame);
+  if (record->mode == kPresenterRunsLists4) record->hasFailed = !isDrawn;
+  if (!isDrawn) return FALSE;
   ScreenFlip flip = {buffer};
   if (atOnce) flip.flags |= ScreenFlip::Immediate;
   if (!FlipControllerRequest(flips, flip)) return FALSE;
@@ -130,6 +217,11 @@ BOOL CPresenterStream::Show(const PresenterFrame& frame, BOOL atOnce) {
   passes(from);
   passes(from->planar.chroma);
   record->current = current + 1 == record->bufferCount ? 0 : current + 1;
+  record->field = frame.isLowerField;
+  if (record->mode == kPresenterLooksUp) {
+    FrameTable* table = &pdev->shared->frameTable;
+    if (!FrameTableSelect(table, frame.film)) SurfaceSlotSet(table, 0, frame.film, 0);
+  }
   filmBefore = lastFilm;
   lastFilm = frame.film;
   return TRUE;

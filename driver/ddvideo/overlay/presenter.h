@@ -1,24 +1,41 @@
 // Draws films with the 3D engine into two or three surfaces, which take turns where a flip controller shows them. So films
 // get every format, size and control of colours, whatever their output can do. Under the device lock and the
 // hardware-access guard.
+//
+// Films that change without their player are drawn again by the miniport: at each field it carries out the register writes
+// that the last drawing has recorded (PresenterRecord::lists), into the next of the surfaces.
 #pragma once
 
 #include "driver/display/colour_adjust.h"
 #include "driver/display/flip_controller.h"
 #include "driver/surface/blit3d.h"
 
-struct PresenterFrame {
+// What is drawn of a film.
+struct FilmPicture {
   CSurface* film = nullptr;
-  CSurface* field = nullptr;  // of the film: half as high, drawn in its place
+  CSurface* field = nullptr;  // half as high, drawn in the film's place
+  BOOL isField = FALSE;       // one of two that take turns; without `field` the film holds just this one
+  BOOL isLowerField = FALSE;  // its lines lie half a line lower
+};
+struct PresenterFrame : FilmPicture {
   RECTL source = {};
   RECTL window = {};  // where the source belongs; may lead out of what is drawn
   RECTL drawn = {};
   uint32_t flips = 0;     // bit 0 left and right, bit 1 top and bottom
   uint32_t rotation = 0;  // quarter turns
   BOOL isFiltered = TRUE;
-  BOOL isLowerField = FALSE;  // its lines lie half a line lower
 
+  FilmPicture& Picture() { return *this; }
   bool operator==(const PresenterFrame& other) const { return !__builtin_memcmp(this, &other, sizeof(*this)); }
+};
+
+// Lines of one parity, into a surface that is half as high. With lists it can be done again.
+BOOL CopyField(CSurface* field, CSurface* film, uint32_t parity, RegWriteListSet* lists = nullptr);
+
+// Where the register writes of a drawing are recorded, and as what.
+struct FilmRecord {
+  RegWriteListSet* lists = nullptr;
+  uint32_t kind = 0;  // see PresenterList
 };
 
 // Draws films with the colours that their viewer has chosen.
@@ -26,7 +43,7 @@ class CFilmPainter {
  public:
   void SetColours(const ColorAdjustBlock& colours);
   // With flags of Blt3dDesc. The key is a pixel of the film's, for ColourKey.
-  BOOL Draw(CSurface* buffer, const PresenterFrame& frame, uint32_t flags, uint32_t colourKey = 0);
+  BOOL Draw(CSurface* buffer, const PresenterFrame& frame, uint32_t flags, uint32_t colourKey = 0, const FilmRecord& record = {});
 
  private:
   ProcAmp colours_;
@@ -48,6 +65,9 @@ class CPresenterStream : public DevObject {
   void Stop();
   BOOL HasBuffers() const { return buffers[0] != nullptr; }
 
+  // See PresenterMode. FALSE: the mode is as before; it can always be switched off.
+  BOOL SetMode(uint32_t mode, uint32_t parameter = 0, uint32_t parameter2 = 0);
+
   // Waits until the flip before is done. FALSE: nothing has changed on the output.
   BOOL Show(const PresenterFrame& frame, BOOL atOnce);
   // The last film, or the one before, until the last flip is done. Null: any.
@@ -60,4 +80,10 @@ class CPresenterStream : public DevObject {
   CSurface* buffers[kPresenterBuffers] = {};
   const CSurface *lastFilm = nullptr, *filmBefore = nullptr;
   CFilmPainter painter;
+
+ private:
+  BOOL Draw(CSurface* buffer, const PresenterFrame& frame);
 };
+
+// A new device has to mind the films that the miniport draws on its board.
+void PresentersMark(CPdev* pdev);

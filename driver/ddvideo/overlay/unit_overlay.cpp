@@ -211,6 +211,7 @@ void CUnitOverlay::Hide() {
   if (!FindOutputOfPipe(pdev->adapter->headTable, pipe, 0, &output)) Write(PipeControl(pipe), Read(PipeControl(pipe)) & ~kPipeEnable);
   FlipControllerWaitVblank(flips);
   Write(OverlayMixer(unit), Read(OverlayMixer(unit)) & ~kOverlayVisible);
+  if (presenter) presenter->SetMode(kPresenterOff);
   FlipControllerReset(flips, nullptr, kFlipDesktop);
   isShown_ = FALSE;
   TellMiniport(pdev, FALSE);
@@ -293,7 +294,17 @@ void CUnitOverlay::SetBlend(BOOL on, uint32_t alpha) {
   alpha_ = alpha;
 }
 
-BOOL CUnitOverlay::Update(const COverlayParams& params, const Picture& picture) {
+// Films that change without their player.
+BOOL CUnitOverlay::SetFieldMode(const COverlayParams& params) {
+  const BOOL isCaptured = (params.surface->surfaceFlags & kSurfaceOfVideoPort) != 0;
+  const BOOL flipsItself = (params.flags & COverlayParams::AutoFlip) != 0;
+  if (!presenter) return TRUE;
+  if (isCaptured && flipsItself) return FALSE;  // the port does it
+  constexpr uint32_t kParameter = 20;
+  return presenter->SetMode(isCaptured ? kPresenterRunsLists : flipsItself ? kPresenterRunsLists4 : kPresenterOff, kParameter);
+}
+
+BOOL CUnitOverlay::Update(const COverlayParams& params, const FilmPicture& picture) {
   DevLockExpect(pdev->adapter);
   OverlayPlace place;
   PresenterFrame frame;
@@ -304,14 +315,14 @@ BOOL CUnitOverlay::Update(const COverlayParams& params, const Picture& picture) 
   }
   const Key key = KeyFor(params);
   frame.isFiltered = key.kind != Key::Film;
-  frame.film = picture.film;
-  frame.field = picture.field;
-  frame.isLowerField = picture.isLowerField;
+  frame.Picture() = picture;
   const uint32_t linesAtOnce = RectHeight(place.whole) > RectHeight(place.source) ? 2 : 1;
   OverlayScaling scaling;
   if (!OverlayScale(place, frame.isFiltered, 1, linesAtOnce, &scaling)) return FALSE;
 
-  const bool isNew = isFresh_ || !isShown_;
+  const uint32_t modeBefore = presenter ? presenter->record->mode : kPresenterOff;
+  if (!SetFieldMode(params)) return FALSE;
+  const bool isNew = isFresh_ || !isShown_ || (presenter && presenter->record->mode != modeBefore);
   if (isNew || !(frame == frame_) || params.surface->surfaceFlags & kSurfaceNewFilm) {
     const PresenterFrame before = frame_;
     frame_ = frame;
@@ -363,11 +374,9 @@ BOOL CUnitOverlay::MoveTo(LONG x, LONG y) {
   return TRUE;
 }
 
-BOOL CUnitOverlay::Flip(const Picture& picture, BOOL atOnce) {
+BOOL CUnitOverlay::Flip(const FilmPicture& picture, BOOL atOnce) {
   PresenterFrame frame = frame_;
-  frame.film = picture.film;
-  frame.field = picture.field;
-  frame.isLowerField = picture.isLowerField;
+  frame.Picture() = picture;
   if (presenter) {
     if (!presenter->Show(frame, atOnce)) return FALSE;
   } else {
@@ -399,5 +408,5 @@ BOOL CUnitOverlay::SetColours(const ColorAdjustBlock& colours) {
   SetGamma(colours.gamma);
   if (!presenter) return FALSE;
   presenter->painter.SetColours(colours);
-  return !isShown_ || Flip({frame_.film, frame_.field, frame_.isLowerField}, TRUE);
+  return !isShown_ || Flip(frame_.Picture(), TRUE);
 }

@@ -36,19 +36,12 @@ class CUnitOverlay : public DevObject {
   // The part of the desktop that the output shows, and where. Empty: all of it, as it is.
   void SetViewport(const RECTL& desktop, const RECTL& output);
 
-  // What is drawn of a film.
-  struct Picture {
-    CSurface* film;
-    CSurface* field = nullptr;  // that one alone; null: the whole film
-    BOOL isLowerField = FALSE;
-  };
-
   // FALSE: nothing has changed on the output.
-  BOOL Update(const COverlayParams& params, const Picture& picture);
+  BOOL Update(const COverlayParams& params, const FilmPicture& picture);
   // FALSE, and nothing done, when more than the place would change: where parts of the film come or go.
   BOOL MoveTo(LONG x, LONG y);
   // The next picture, in the same place.
-  BOOL Flip(const Picture& picture, BOOL atOnce);
+  BOOL Flip(const FilmPicture& picture, BOOL atOnce);
   void Hide();
   BOOL Holds(const CSurface* film) const;
   void Forget(const CSurface* film);
@@ -73,6 +66,7 @@ class CUnitOverlay : public DevObject {
   void LoadTables();
   void SetGamma(int32_t percent);
   Key KeyFor(const COverlayParams& params) const;
+  BOOL SetFieldMode(const COverlayParams& params);
   BOOL PlaceFor(const COverlayParams& params, OverlayPlace* place, PresenterFrame* frame) const;
   void WriteSource(const RECTL& source, const OverlayScaling& scaling);
   void WriteDestination(const RECTL& destination);
