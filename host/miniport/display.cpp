@@ -10,8 +10,6 @@ namespace host {
 namespace {
 
 constexpr ColorAdjustBlock kNeutralColour = {0, 750, 1, 10000, 100, 0, 10000, 1};
-// Properties of an output travel with a mask that has an order of its own for the last words.
-constexpr uint32_t kPropertyMaskBits[12] = {0, 1, 2, 3, 4, 5, 6, 10, 11, 7, 8, 9};
 
 struct Grid {
   uint32_t key, columns, rows;
@@ -301,6 +299,7 @@ void Miniport::Inside::ProgramHead(uint32_t head, const ProgramHeadRequest& aske
   if (!isMirror) {
     std::lock_guard lock(books);
     heads[head].config = asked.config;
+    heads[head].timing.reset();
   }
 
   auto belongsToNobody = [this](uint32_t n) {
@@ -340,6 +339,7 @@ void Miniport::Inside::ShowOnOutput(uint32_t head, uint32_t output, const Progra
   board.Display().SetMode(pipe, {width, height, place.column * width, place.row * height,
                                surface->depth == kDepthDeepColour});
   board.Display().Connect(output, pipe);
+  TellTiming(output, {width, height, asked.refresh});
   shared->pipeTimings[pipe].zoomX = shared->pipeTimings[pipe].zoomY = 0;
   // Ramps start anew: the driver loads its own. With a palette it doesn't, and they stay in force.
   if (mode.bitsPerPixel != 8) LoadRamp(pipe, IdentityRamp());
@@ -386,15 +386,6 @@ void Miniport::Inside::MoveView(uint32_t pipe) {
     board.Display().SetView(pipe, zoom == 1 ? PipeView() : views[ShownOn(head).quarterTurns & 3]);
     return;
   }
-}
-
-bool Miniport::Inside::ModeOfOutput(uint32_t output, ListedMode& mode) const {
-  for (const HeadRecord& record : shared->headRecords) {
-    if (output >= std::size(record.outputs.outputs) || !record.outputs.outputs[output].active) continue;
-    mode = {kNoStandard, record.mode.width, record.mode.height, record.mode.refreshInUse};
-    return true;
-  }
-  return false;
 }
 
 // A list ends with type 0.
@@ -545,14 +536,6 @@ bool Miniport::Inside::AnswerDisplay(Request& request) {
       std::copy_n(records.begin(), out[0], asked.records);
       return true;
     }
-    case kRequestModeRecordCount:
-      out[0] = 1;
-      return true;
-    case kRequestModeRecordList:
-      if (request.output.size() * 4 < 4 + sizeof(ModeRecord)) return false;
-      out[0] = 1;
-      std::memcpy(&out[1], &shared->headRecords[head].mode, sizeof(ModeRecord));
-      return true;
     // Another size than the one that was asked for: only where a test wants it.
     case kRequestModeOverride:
       return false;
@@ -577,77 +560,6 @@ bool Miniport::Inside::AnswerDisplay(Request& request) {
     case kRequestStoredTypeWrite:
       if (in[0] >= kHeads) return false;
       StoreType(in[0], in[1], in[2], in[3]);
-      return true;
-
-    // Timings of its own: what is asked for comes back as it is.
-    case kRequestCustomTimingQuery:
-      out[0] = in[450] != 0xFFFFFFFF ? in[450] : in[435] & 0xFF;  // the rate that is asked for, else the mode's
-      out[16] = 1;
-      return true;
-    case kRequestCustomTimingBuild:
-      std::copy_n(&in[449], 16, out.begin());
-      out[16] = 1;
-      return true;
-    case kRequestOutputTiming:
-      out[16] = out[17] = 13;
-      return true;
-
-    case kRequestHeadInfo: {
-      std::lock_guard lock(books);
-      if (auto found = preferredTimings.find(in[0]); found != preferredTimings.end()) {
-        std::copy(found->second.begin(), found->second.end(), out.begin() + 214);
-      }
-      if (setup.television && in[0] == kTelevision) {
-        auto& information = request.Out<OutputInformation>();
-        const ModeSize mode = TelevisionMode();
-        information.hasMonitorData = information.usesWideFormat = information.isValid = 1;
-        information.preferredWidth = mode.width;
-        information.preferredHeight = mode.height;
-        information.preferredRefresh = setup.television;
-        information.word880 = setup.television == 30;
-      }
-      return true;
-    }
-    case kRequestPreferredTiming: {
-      std::lock_guard lock(books);
-      preferredTimings[in[0]] = {in[1], in[2], in[3]};
-      out[0] = 1;
-      return true;
-    }
-    case kRequestQueryInfo:
-      for (uint32_t output = 0; output < outputs; ++output) request.Out<AdapterStatus>().outputs[output].isAttached = 1;
-      request.Out<AdapterStatus>().canMirror = 1;
-      return true;
-    case kRequestPreferredMode: {
-      ListedMode mode = {};
-      out[4] = ModeOfOutput(in[0], mode);
-      std::memcpy(out.data(), &mode, sizeof mode);
-      return true;
-    }
-    case kRequestReadModeList: {
-      ListedMode mode = {};
-      out[256] = ModeOfOutput(head, mode);
-      std::memcpy(out.data(), &mode, sizeof mode);
-      return true;
-    }
-    case kRequestGetOutputBlock: {
-      std::lock_guard lock(books);
-      const auto& words = outputProperties[in[0]];
-      std::copy(words.begin(), words.end(), out.begin());
-      out[0] = in[0];
-      return true;
-    }
-    case kRequestSetOutputBlock: {
-      std::lock_guard lock(books);
-      auto& words = outputProperties[in[0]];
-      for (uint32_t i = 0; i < words.size(); ++i) {
-        if (in[12] >> kPropertyMaskBits[i] & 1) words[i] = in[i];
-      }
-      out[0] = 1;
-      return true;
-    }
-    case kRequestGetOutputDword:
-      out[0] = in[0];
       return true;
 
     case kRequestSetGammaRamp:
@@ -680,7 +592,7 @@ bool Miniport::Inside::AnswerDisplay(Request& request) {
       return true;
     }
     default:
-      return false;
+      return AnswerOutputs(request);
   }
 }
 

@@ -89,6 +89,15 @@ struct HeadMemory {
     uint32_t type, state;
   };
   std::vector<StoredType> storedTypes;
+  std::optional<TimingRecord> timing;  // that a utility has put in place of the mode's own
+  std::vector<std::array<uint32_t, 6>> monitorTimings;  // as a utility knows them
+  std::map<std::array<uint32_t, 3>, OfferTimingReply> offeredTimings;  // by the mode that they are for
+};
+
+// What utilities have told the miniport about an output.
+struct OutputMemory {
+  std::optional<std::array<uint32_t, 3>> preferred;  // width, height, refresh
+  std::optional<ListedMode> chosen;
 };
 
 // The display pipes that show a flip queue's surfaces.
@@ -133,11 +142,20 @@ struct Miniport::Inside {
   void StopHead(uint32_t head);
   bool SetZoom(uint32_t head, uint32_t zoom);
   void MoveView(uint32_t pipe);
-  bool ModeOfOutput(uint32_t output, ListedMode& mode) const;
   void StoreType(uint32_t head, uint32_t index, uint32_t type, uint32_t state);
   void LoadPalette(uint32_t head);
   void LoadRamp(uint32_t pipe, const GammaRamp256& ramp);
   bool SetGamma(const SetGammaRequest& asked);
+
+  // What outputs and their monitors say.
+  bool AnswerOutputs(Request& request);
+  void DescribeBoard();
+  void TellTiming(uint32_t output, const DisplayMode& mode);
+  void DescribeOutput(uint32_t output, OutputInformation& information) const;
+  void DescribeFeatures(AdapterStatus& status) const;
+  bool ModeOfOutput(uint32_t output, ListedMode& mode) const;
+  void ListModesOf(uint32_t output, ModeListReply& reply) const;
+  bool HasMonitor(uint32_t output) const;
 
   // The interrupt side. Runs inside the board, on whatever thread lets it run.
   bool AnswerInterrupts(Request& request);
@@ -170,6 +188,7 @@ struct Miniport::Inside {
   Board& board;
   const MiniportSetup setup;
   const uint32_t outputs;  // attached
+  std::vector<DisplayMode> monitorModes;
   std::vector<OfferedMode> offeredModes;
   std::array<HeadDevice, kHeads> devices;
 
@@ -197,7 +216,9 @@ struct Miniport::Inside {
   std::array<HeadMemory, kHeads> heads;
   std::map<uint32_t, ColorAdjustBlock> colourAdjustments;         // by output kind
   std::map<uint32_t, std::array<uint32_t, 12>> outputProperties;  // by key
-  std::map<uint32_t, std::array<uint32_t, 3>> preferredTimings;   // width, height, refresh, by head information block
+  std::map<uint32_t, uint32_t> setProperties;                     // the same: masks of those that somebody has set
+  uint32_t selectedKind = 0;                                      // of output, by the keys 5, 7 and 8
+  std::array<OutputMemory, kOutputs> outputMemories;
   std::array<GammaRamp256, 5> gammaRamps;                         // by display pipe
 
   std::set<std::array<uint32_t, 2>> interruptSources;  // switched on: {InterruptSource, which}

@@ -153,6 +153,7 @@ Miniport::Inside::Inside(Board& board, const MiniportSetup& setup)
   for (uint32_t unit = 0; unit < 2; ++unit) flipUnits[kFlipQueueOverlays + unit].drives[2 + unit] = true;
   OfferModes();
   FillShared();
+  DescribeBoard();
   board.OnNotify([this] { ServiceNotification(); });
   board.OnBlank([this](uint32_t pipe) { ServiceBlank(pipe); });
 }
@@ -374,13 +375,9 @@ bool Miniport::Inside::Answer(Request& request) {
       return AnswerInterrupts(request);
 
     // Changes that a healthy board accepts as they come.
-    case kRequestCustomTimingApply:
-    case kRequestUtilityTable:
     case kRequest2320AC:
     case kRequest2320B0:
-    case kRequestSetPreferredMode:
     case kRequest232118:
-    case kRequestOutputTimingApply:
     case kRequestViewSizeCheck:
       out[0] = 1;
       return true;
@@ -396,13 +393,9 @@ bool Miniport::Inside::Answer(Request& request) {
     case kRequestWriteEvent:
     case kRequestBlankEvent:
     case kRequestCustomTimingCheck:
-    case kRequestConfigKeyQuery:
-    case kRequestOutputFlags:
     case kRequestGetHeadDword:
     case kRequest2320A4:
-    case kRequestMonitorData:
     case kRequestMonitorCheck:
-    case kRequestTimingRanges:
     case kRequest2320C8:
     case kRequest2320CC:
     case kRequest232128:

@@ -189,10 +189,10 @@ TEST_F(Escapes, SayWhichDriverBoardAndDesktopThereIs) {
            {1, 4, {0x6F636573}},
            {1, 19, {1}},
            {3, 0, {200, 120, 200, 120, 32, 0}},
-           {4, 0, {0x10}},
-           {4, 7, {4096, 4096}},
+           {4, 0, {0x11}},
+           {4, 7, {200, 240}},  // what the monitor prefers
            {5, 0, {0x8001, 7, 1, 2, 3, 4, 6}},
-           {6, 0, {0x2B000, 0, 0x15, 0x73726966}},
+           {6, 0, {0x2B000, 8, 0x15, 0x73726966}},
            {7, 2, {256}},
            {9, 0, {1}},
            {11, 0, {60}},
@@ -368,9 +368,8 @@ TEST_F(Escapes, SetTheParametersOfFeatures) {
                      kPreferredMode = 101, kNone = kFailed;
   EXPECT_EQ(Ask(kAvailable, {8}).words[0], 1u);
   EXPECT_EQ(Ask(kAvailable, {7}).words[0], 0u);
-  EXPECT_EQ(Ask(kAvailable, {kWide}).words[0], 0u);
-  session.miniport.AlterReply(kRequestQueryInfo, [](host::Reply& reply) { reply.bytes[56] = 1; });
   EXPECT_EQ(Ask(kAvailable, {kWide}).words[0], 1u);
+  EXPECT_EQ(Ask(kAvailable, {kGrid2x2}).words[0], 0u);
 
   const Reply view = Ask(kSet, {kPartnerView, 1, 3, 10, 20, 110, 80, 5});
   EXPECT_EQ(view.words[0], 3u);

@@ -188,10 +188,10 @@ TEST_F(OutputRequests, SetTheTimingAndThePropertiesOfAnOutput) {
     const Reply reply = Ask(kTiming, {}, head);
     return Words{reply.words[0], reply.words[1], reply.words[4]};
   };
-  EXPECT_EQ(timing(1), (Words{2048, 1536, 60}));
+  EXPECT_EQ(timing(1), (Words{1920, 1200, 60}));
   EXPECT_EQ(Ask(kSetTiming, {800, 600, 75}, 1).words[0], 1u);
   EXPECT_EQ(timing(1), (Words{800, 600, 75}));
-  EXPECT_EQ(timing(0), (Words{2048, 1536, 60}));
+  EXPECT_EQ(timing(0), (Words{1920, 1200, 60}));
   const Reply change = Ask(0x10002, {}, 1);
   EXPECT_EQ(Words(change.words + 2, change.words + 4), (Words{800, 600}));
   EXPECT_EQ(Ask(0x10002, {}, 1).words[2], 0u);

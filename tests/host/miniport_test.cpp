@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <numeric>
 #include <random>
 #include <set>
 
@@ -95,6 +96,55 @@ TEST(Miniport, KeepsValuesByTheirWholeKey) {
   others[1].selector2 = 6;
   others[2].key[100] = 'x';  // a second name behind the first one's end
   for (const ValueReadRequest& other : others) EXPECT_NE(rig.Ask<ValueReadReply>(kRequestReadValue, other).status, 0u);
+}
+
+// What a utility has set is what the next one finds.
+TEST(Miniport, RemembersWhatUtilitiesSay) {
+  Rig rig;
+  const auto information = [&](uint32_t output) { return rig.Ask<OutputInformation>(kRequestHeadInfo, output); };
+  EXPECT_EQ(information(1).timing2[0], 1920u);
+  EXPECT_EQ(rig.Ask<uint32_t>(kRequestPreferredTiming, std::array<uint32_t, 4>{1, 800, 600, 60}), 1u);
+  EXPECT_EQ(information(1).preferredHeight, 600u);
+  EXPECT_EQ(information(0).preferredHeight, 0u);
+  EXPECT_EQ(information(2).hasMonitorData, 0u);  // nothing is attached
+  EXPECT_EQ(information(0xFFFFFFFF).hasMonitorData, 0u);
+
+  rig.Ask<uint32_t>(kRequestSetPreferredMode, std::array<uint32_t, 5>{1, 1024, 768, 75, 9});
+  EXPECT_EQ(rig.Ask<PreferredModeReply>(kRequestPreferredMode, 1u).mode.id, 9u);
+  const auto list = rig.Ask<ModeListReply>(kRequestReadModeList, uint8_t(0), 1);
+  EXPECT_EQ(list.entries[0].mode.refresh, 75u);
+  EXPECT_EQ(list.count, 9u);
+
+  const auto flags = [&](uint32_t selector) { return rig.Ask<OutputFlagsReply>(kRequestOutputFlags, selector).words[0]; };
+  EXPECT_EQ(flags(1), 0u);
+  rig.Ask<uint32_t>(kRequestSetOutputBlock, OutputProperties{5, {0, 0, 7}, 1 << 3});
+  rig.Ask<uint32_t>(kRequestSetOutputBlock, OutputProperties{7, {}, 1});
+  EXPECT_EQ(flags(1), 1u << 3);
+  EXPECT_EQ(flags(2), 2u);
+
+  std::array<uint32_t, 52> offered = {1024, 768, 32};
+  std::iota(offered.begin() + 35, offered.begin() + 51, 60);
+  OfferTimingRequest mode = {{1024, 768, 32}, 0, {}};
+  EXPECT_EQ(rig.Ask<OfferTimingReply>(kRequestOutputTiming, mode).flags, 13u);
+  rig.Ask<uint32_t>(kRequestOutputTimingApply, offered);
+  const auto timing = rig.Ask<OfferTimingReply>(kRequestOutputTiming, mode);
+  EXPECT_EQ(timing.flags, 14u);
+  EXPECT_EQ(timing.timing.words[15], 75u);
+  ApplyTimingRequest applied = {};
+  applied.timing = timing.timing;
+  rig.Ask<uint32_t>(kRequestCustomTimingApply, applied);
+  QueryTimingRequest query = {};
+  for (uint32_t refresh : {60, 75}) {
+    query.refresh = refresh;
+    EXPECT_EQ(rig.Ask<TimingReply>(kRequestCustomTimingQuery, query).timing.words[1], refresh == 60 ? 61u : 0u);
+  }
+
+  std::array<uint32_t, 193> table = {0, 640, 480, 60, 4, 5, 6, 800, 600, 75};
+  rig.Ask<uint32_t>(kRequestUtilityTable, table);
+  for (uint32_t i = 0; i < 3; ++i) {
+    const auto entry = rig.Ask<ListedTimingReply>(kRequestConfigKeyQuery, ListedTimingRequest{7, i});
+    EXPECT_EQ((std::array{entry.valid, entry.words[2]}), (std::array{uint32_t(i < 2), i == 2 ? 0u : 60 + 15 * i}));
+  }
 }
 
 TEST(Miniport, TellsWhatIsLeftBehind) {

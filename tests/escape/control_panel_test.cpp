@@ -1,0 +1,253 @@
+// What a control panel sees and changes, compared with what the outputs show.
+#include <algorithm>
+#include <cstring>
+#include <sstream>
+
+#include "host/engine/direct_draw.h"
+#include "host/engine/drawing.h"
+#include "host/engine/pixels.h"
+#include "host/panel/panel.h"
+#include "tests/session/films.h"
+#include "tests/session/session.h"
+
+namespace {
+
+using host::ControlPanel;
+
+constexpr LONG kWidth = 160, kHeight = 96;
+enum Feature : uint32_t { kWide = 3, kThreeColumns = 16, kGrid = 22 };
+
+class Panels : public testing::Test {
+ protected:
+  static host::BoardProfile Profile(uint32_t heads, uint32_t outputs = 0) {
+    host::BoardProfile profile = host::PlainProfile(heads);
+    profile.miniport.outputs = outputs;
+    profile.miniport.modes = {{kWidth, kHeight, 60}, {kWidth, kHeight, 75}, {128, 96, 60}};
+    profile.miniport.parameters[38] = 1;  // wide desktops side by side
+    return profile;
+  }
+  void Start(const host::BoardProfile& profile) {
+    session.emplace(profile);
+    ASSERT_TRUE(session->Load());
+    for (uint32_t head = 0; head < profile.miniport.heads; ++head) ASSERT_TRUE(Show(head, kWidth, kHeight));
+  }
+  void TearDown() override {
+    if (!session) return;
+    session->Unload();
+    EXPECT_EQ(session->LeftBehind(), "");
+  }
+
+  // Each pixel is another one.
+  bool Show(uint32_t head, uint32_t width, uint32_t height) {
+    session->DisableHead(head);
+    if (!session->EnableHead(head, host::Mode(width, height, 32)) || !session->heads[head]->EnableSurface()) return false;
+    Paint(head);
+    return true;
+  }
+  void Paint(uint32_t head) {
+    SURFOBJ* desktop = session->heads[head]->Surface();
+    const SIZEL size = desktop->sizlBitmap;
+    host::Bitmap picture(*session->heads[head], size.cx, size.cy, host::Keeper::Engine);
+    for (ULONG i = 0; i < picture->cjBits / 4; ++i) reinterpret_cast<uint32_t*>(picture.Bytes())[i] = (i + head) * 2654435761u >> 8;
+    host::Canvas(*desktop).Copy({0, 0, size.cx, size.cy}, picture, {0, 0});
+  }
+  ControlPanel Panel(uint32_t head = 0) { return ControlPanel(*session->driver, *session->heads[head]); }
+
+  // The panel cuts the picture at the rectangles that it is told: is each piece what that output shows?
+  std::string Difference(uint32_t head, uint32_t pieces, uint32_t quarterTurns = 0) {
+    ControlPanel panel = Panel(head);
+    uint32_t* const desktop = panel.CopyDesktop();
+    if (!desktop) return "no desktop";
+    const SIZEL size = session->heads[head]->Surface()->sizlBitmap;
+    const auto pixelOf = [&](LONG x, LONG y) {
+      const POINTL at[] = {{x, y}, {y, size.cy - 1 - x}, {size.cx - 1 - x, size.cy - 1 - y}, {size.cx - 1 - y, x}};
+      return desktop[at[quarterTurns].y * size.cx + at[quarterTurns].x] & 0xFFFFFF;
+    };
+    std::ostringstream difference;
+    for (const ControlPanel::Output& output : panel.Outputs()) {
+      if (!output.isOwn) continue;
+      --pieces;
+      const RECTL& part = output.shown;
+      const host::Picture shown = session->board.Look(output.number);
+      const uint32_t zoom = shown.width / std::max<LONG>(part.right - part.left, 1);
+      if (!zoom || shown.width != zoom * (part.right - part.left) || shown.height != zoom * (part.bottom - part.top)) {
+        difference << "output " << output.number << " shows " << shown.width << " x " << shown.height << ", told " << part.left
+                   << ", " << part.top << " to " << part.right << ", " << part.bottom << "; ";
+        continue;
+      }
+      for (uint32_t i = 0, count = 0; i < shown.pixels.size() && !count; ++i) {
+        const uint32_t x = part.left + i % shown.width / zoom, y = part.top + i / shown.width / zoom;
+        if (host::NarrowColour(shown.pixels[i]) == pixelOf(x, y)) continue;
+        difference << "output " << output.number << " shows something else than " << x << ", " << y << " at " << i % shown.width
+                   << ", " << i / shown.width << "; ";
+        ++count;
+      }
+    }
+    host::Process::Current().Free(desktop);
+    if (pieces) difference << "pieces too few: " << int(pieces);
+    return difference.str();
+  }
+
+  std::optional<Session> session;
+};
+
+}  // namespace
+
+// ---- Outputs ----------------------------------------------------------------------------------------------------------
+
+TEST_F(Panels, CutTheDesktopWhereOutputsShowIt) {
+  Start(Profile(2));
+  for (uint32_t head : {0, 1}) EXPECT_EQ(Difference(head, 1), "") << head;
+
+  for (auto [feature, columns, rows] : {std::array<uint32_t, 3>{kWide, 2, 1}, {kThreeColumns, 3, 1}, {kGrid, 2, 2}}) {
+    SCOPED_TRACE(feature);
+    TearDown();
+    Start(Profile(1, 4));
+    EXPECT_EQ(Difference(0, 1), "");
+    const ControlPanel::Change change = Panel().SwitchFeature(feature, true);
+    ASSERT_TRUE(change.isDone);
+    EXPECT_EQ(change.width, columns * kWidth);
+    EXPECT_EQ(change.height, rows * kHeight);
+    ASSERT_TRUE(Show(0, change.width, change.height));
+    EXPECT_EQ(Difference(0, columns * rows), "");
+  }
+}
+
+TEST_F(Panels, CutTurnedDesktops) {
+  for (uint32_t quarterTurns = 0; quarterTurns < 4; ++quarterTurns) {
+    SCOPED_TRACE(quarterTurns);
+    host::BoardProfile profile = Profile(1);
+    if (quarterTurns) profile.miniport.shown = {kSurfaceTurned, quarterTurns};
+    Start(profile);
+    EXPECT_EQ(Difference(0, 1, quarterTurns), "");
+    TearDown();
+  }
+}
+
+// What the monitor says, what the driver lists, and what can be set.
+TEST_F(Panels, KnowTheModesOfMonitors) {
+  for (uint32_t heads : {1, 2}) {
+    SCOPED_TRACE(heads);
+    host::BoardProfile profile = host::PlainProfile(heads);
+    session.emplace(profile);
+    ASSERT_TRUE(session->Load() && session->EnableHead(heads - 1) && session->heads[heads - 1]->EnableSurface());
+    ControlPanel panel = Panel(heads - 1);
+    std::vector<host::PanelMode> offered, listed = panel.Timings();
+    for (const host::DisplayMode& mode : profile.miniport.modes) offered.push_back({mode.width, mode.height, mode.refresh});
+    const std::vector<ControlPanel::Output> outputs = panel.Outputs();
+    ASSERT_EQ(outputs.size(), heads);
+    for (const ControlPanel::Output& output : outputs) {
+      EXPECT_EQ(output.type, ControlPanel::OutputType::Monitor);
+      host::MonitorDescription monitor(output.monitor);
+      ASSERT_FALSE(monitor.modes.empty());
+      EXPECT_EQ(monitor.modes.front(), panel.PreferredTiming());
+      std::sort(monitor.modes.begin(), monitor.modes.end());
+      std::sort(offered.begin(), offered.end());
+      EXPECT_EQ(monitor.modes, offered);
+    }
+    std::sort(listed.begin(), listed.end());
+    listed.erase(std::unique(listed.begin(), listed.end()), listed.end());
+    for (const host::PanelMode& mode : listed) EXPECT_TRUE(std::binary_search(offered.begin(), offered.end(), mode)) << mode.width;
+    EXPECT_TRUE(panel.SetPreferredTiming({800, 600, 60}));
+    EXPECT_EQ(panel.PreferredTiming(), (host::PanelMode{800, 600, 60}));
+    TearDown();
+  }
+}
+
+// ---- Colours ----------------------------------------------------------------------------------------------------------
+
+// Through whichever desktop they are loaded, ramps change one output.
+TEST_F(Panels, LoadRampsForOneOutput) {
+  Start(Profile(2));
+  constexpr uint32_t kChannels[3] = {0x40, 0xA0, 0xF0};
+  for (uint32_t head : {0, 1}) {
+    host::Brush brush(kChannels[2] << 16 | kChannels[1] << 8 | kChannels[0]);  // blue first
+    host::Canvas(*session->heads[head]->Surface()).Fill({0, 0, kWidth, kHeight}, brush);
+  }
+  const auto expectShown = [&]<uint32_t kSteps>(uint32_t output, const ControlPanel::Ramps<kSteps>& ramps) {
+    const uint32_t pixel = session->board.Look(output).At(5, 5);
+    for (uint32_t i = 0; i < 3; ++i) {
+      const uint32_t step = kSteps == 256 ? kChannels[i] : kChannels[i] << 2 | kChannels[i] >> 6;
+      EXPECT_NEAR(pixel >> (20 - 10 * i) & 0x3FF, ramps.entries[i][step] >> 6, 2) << "output " << output << ", channel " << i;
+    }
+  };
+  const std::vector<ControlPanel::Screen> screens = Panel().Screens();
+  ASSERT_EQ(screens.size(), 2u);
+  ControlPanel::FineRamps fine[2], readFine;
+  ControlPanel::CoarseRamps coarse, readCoarse;
+  for (uint32_t head : {0, 1}) {
+    ControlPanel panel = Panel(head);
+    for (uint32_t output : {0, 1}) {
+      SCOPED_TRACE(testing::Message() << "output " << output << " through head " << head);
+      const std::vector<uint32_t> other = session->board.Look(1 - output).pixels;
+      for (uint32_t i = 0; i < 3; ++i)
+        for (uint32_t k = 0; k < 1024; ++k) fine[output].entries[i][k] = (60000 - 10000 * (i + output)) * (k + head) / 1024;
+      ASSERT_TRUE(panel.LoadRamps(screens[output].key, fine[output]));
+      expectShown(output, fine[output]);
+      EXPECT_EQ(session->board.Look(1 - output).pixels, other);
+    }
+  }
+  for (uint32_t head : {0, 1}) {
+    EXPECT_TRUE(session->heads[head]->AssertMode(false) && session->heads[head]->AssertMode(true));
+    for (uint32_t output : {0, 1}) {
+      SCOPED_TRACE(testing::Message() << "output " << output << ", head " << head);
+      expectShown(output, fine[output]);
+      ASSERT_TRUE(Panel(head).ReadRamps(screens[output].key, readFine));
+      EXPECT_EQ(readFine, fine[output]);
+    }
+  }
+
+  for (uint32_t i = 0; i < 3; ++i)
+    for (uint32_t k = 0; k < 256; ++k) coarse.entries[i][k] = 65535 - 100 * k * (i + 1) / 2;
+  ASSERT_TRUE(Panel(0).LoadRamps(screens[1].key, coarse));
+  expectShown(1, coarse);
+  expectShown(0, fine[0]);
+  ASSERT_TRUE(Panel(1).ReadRamps(screens[1].key, readCoarse));
+  EXPECT_EQ(readCoarse, coarse);
+
+  // A game takes the first head for itself.
+  ControlPanel::CoarseRamps games;
+  for (uint32_t i = 0; i < 3; ++i)
+    for (uint32_t k = 0; k < 256; ++k) games.entries[i][k] = k * (257 - i);
+  ASSERT_TRUE(session->driver->DrvIcmSetDeviceGammaRamp(session->heads[0]->Pdev(), 1, &games));
+  expectShown(0, games);
+  for (uint32_t head : {0, 1}) {
+    ASSERT_TRUE(Panel(head).ReadRamps(screens[0].key, readCoarse));
+    EXPECT_EQ(readCoarse, games);
+    ASSERT_TRUE(Panel(head).ReadRamps(screens[0].key, readFine));
+    for (uint32_t i = 0; i < 3; ++i) EXPECT_NEAR(readFine.entries[i][kChannels[i] << 2 | kChannels[i] >> 6], games.entries[i][kChannels[i]], 128);
+    ASSERT_TRUE(Panel(head).ReadRamps(screens[1].key, readCoarse));
+    EXPECT_EQ(readCoarse, coarse);
+  }
+}
+
+// Nobody shows another frame: the one that is on the screen changes.
+TEST_F(Panels, TakeTheColourFromAPlayingFilm) {
+  Start(Profile(1));
+  ASSERT_TRUE(session->heads[0]->EnableDirectDraw());
+  {
+    host::Process process;
+    host::DirectDraw directDraw(*session->heads[0], process);
+    const auto screen = directDraw.Create({.caps = DDSCAPS_PRIMARYSURFACE});
+    const auto film = directDraw.Create({.width = 64, .height = 48, .format = host::CodedFormat(FourCC("YUY2")),
+                                         .caps = DDSCAPS_OVERLAY, .backBuffers = 1});
+    ASSERT_TRUE(screen && film);
+    WriteFilm(*film, [](LONG, LONG) { return Yuv{120, 90, 200}; });
+    ASSERT_EQ(film->UpdateOverlay(*screen, {0, 0, 64, 48}, {0, 0, 64, 48}), DD_OK);
+    const auto distance = [&] {  // from grey
+      session->board.Blank(0);
+      const uint32_t colour = host::NarrowColour(session->board.Look(0).At(20, 20));
+      const auto [least, most] = std::minmax({colour >> 16 & 0xFF, colour >> 8 & 0xFF, colour & 0xFF});
+      return most - least;
+    };
+    constexpr uint32_t kFilms = 3, kKinds = 4, kNeutral = 10000;
+    EXPECT_GT(distance(), 60u);
+    for (uint32_t kind = 1; kind <= kKinds; ++kind) {
+      EXPECT_TRUE(Panel().SetColour(kind, ControlPanel::kSaturation, 0));
+      if (kind == kFilms) EXPECT_LE(distance(), 6u);
+      else EXPECT_GT(distance(), 60u) << kind;
+      EXPECT_TRUE(Panel().SetColour(kind, ControlPanel::kSaturation, kNeutral));
+      EXPECT_GT(distance(), 60u) << kind;
+    }
+  }
+}
