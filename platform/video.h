@@ -556,3 +556,237 @@ struct DD_KERNELCALLBACKS {
 };
 struct DDKERNELCAPS { DWORD dwSize, dwCaps, dwIRQCaps; };
 static_assert(sizeof(DD_KERNELCALLBACKS) == 16 && sizeof(DDKERNELCAPS) == 12);
+
+// ---- Command surfaces -----------------------------------------------------------------------------------------------
+
+// The boards' video component talks to the driver through surfaces of format "QVL0" or PrivateFormat(3). Their memory
+// begins with this header. Unlock carries out the verb, and clears it. Then a lock (function 8) or a blit (functions 4 and
+// 9) carries out the command block that `command` points to. All pointers are those of the calling process.
+
+inline constexpr GUID kVideoCmdProcessing = MakeGuid(0x968B2400608E11D3, 0x88AE0060082864D1);  // function 4
+inline constexpr GUID kVideoCmdStream = MakeGuid(0x1AE5403B85FE4600, 0x9B3A0E339A7D2738);      // function 8
+inline constexpr GUID kVideoCmdPresenting = MakeGuid(0xFBAEB9BF74844701, 0x9FA48AA9D6CC1E14);  // function 9
+
+enum VideoCmdFunction : uint32_t {
+  kVideoCmdNone = 0,
+  kVideoCmdFunctionProcessing = 4,  // makes pictures out of others
+  kVideoCmdFunctionStream = 8,      // shows films on the second output
+  kVideoCmdFunctionPresenting = 9,  // draws pictures of greys on the desktop
+};
+enum VideoCmdVerb : uint32_t {
+  kVideoCmdReport = 0,  // clears the status, but for functions 4 and 9
+  kVideoCmdOpen = 1,
+  kVideoCmdNothing = 2,
+  kVideoCmdLookUp = 3,  // says whether the function is there, and opens nothing
+};
+enum VideoCmdStatus : uint32_t {
+  kVideoCmdDone = 0,
+  kVideoCmdUnknownFunction = 2,
+  kVideoCmdUnknownVerb = 3,
+  kVideoCmdNoStream = 0x80000001,
+};
+struct VideoCmdHeader {
+  GUID function;         // from the component
+  uint32_t verb;         // VideoCmdVerb, from the component; the driver clears it
+  uint32_t payloadSize;  // the command block's, set by opening
+  uint32_t command;      // address of the command block, 0: none waits
+  uint32_t status;       // VideoCmdStatus
+  uint32_t code;         // VideoCmdFunction
+};
+static_assert(sizeof(VideoCmdHeader) == 36);
+
+// ---- Function 4: pictures out of others --------------------------------------------------------------------------------
+
+// VideoProcessBlock::flags. The first of these that is set, from top to bottom, is carried out by a blit that has a command
+// surface as its source or target.
+enum VideoProcessFlags : uint32_t {
+  // Fills in `source` for the blit's source, `destination` for its target.
+  kProcessQuerySource = 0x10000,
+  kProcessQueryDestination = 0x20000,
+  // The target gets the source's even lines, or its odd ones, and keeps the others.
+  kProcessEvenLines = 0x40000,
+  kProcessOddLines = 0x80000,
+  // A copy, stretched and converted, and turned over; the filters may be added.
+  kProcessMirrorX = 0x2,
+  kProcessMirrorY = 0x4,
+  kProcessStretch = 0x10,
+  // Here come copies of memory: `qualifiers` of either side.
+  // The source's blue, or its only channel, in all channels of the target.
+  kProcessGrey = 0x100000,
+  // The blit's source stays where the processor sees it, at VideoProcessSide::offset; ten surfaces at most.
+  kProcessPin = 0x200000,
+  kProcessUnpin = 0x400000,
+  // The blit's source is shown as overlay, and has a new picture.
+  kProcessShow = 0x800000,
+  kProcessNothing = 0x1000000,
+  // The blit's source becomes a plane.
+  kProcessSetPlane0 = 0x2000000,
+  kProcessSetPlane1 = 0x4000000,
+  kProcessSetPlane2 = 0x8000000,
+  // Red, green and blue come from the three planes, of 8 or 16 bits.
+  kProcessJoinPlanes = 0x200,
+  // The same from planes whose 16 bits hold a sample of ten bits, the lowest ones.
+  kProcessJoinDeepPlanes = 0x400,
+  // Such samples of a single source become greys.
+  kProcessDeepGrey = 0x800,
+  // The source has 8 bits a pixel and three times the target's width: red, green, blue, red ...
+  kProcessUnpack = 0x1000,
+
+  kProcessFilters = 0xE0,  // of stretches
+  kProcessFilterNone = 0x20,
+  kProcessFilterLinear = 0x40,
+  kProcessFilterBest = 0x80,
+};
+
+enum VideoProcessQualifiers : uint16_t {
+  kSideNonLocalMemory = 0x2,  // `address` and `pitch` describe it, in memory that the board reaches through its bus
+  kSideBusMemory = 0x4,       // added: by bus addresses
+  kSideSurface = 0x10,        // a copy from or to a surface, without stretching
+  kSideRefused = 0x20,
+};
+
+// What a blit reads or draws on. What is 0 here is the blit's own.
+struct VideoProcessSide {
+  uint32_t surface;       // as a query has answered it
+  uint32_t address;       // where the engine finds the pixels: an answer of queries; for copies of memory
+  uint32_t offset;        // where the processor finds them behind the start of video memory; answered for pinned surfaces
+  uint32_t pitch;         // bytes from one line to the next; like the address
+  uint16_t bitsPerPixel;  // 8, 16 or 32; like the address
+  uint16_t qualifiers;    // VideoProcessQualifiers
+};
+struct VideoProcessBlock {
+  uint32_t flags;           // VideoProcessFlags
+  VideoProcessSide source, destination;
+  RECTL sourceRectangle;    // without pixels: the blit's, or all of a surface that is named in the block
+  RECTL targetRectangle;    // the same; of it the blit draws what its own target rectangle has
+  uint32_t planes[3];       // surfaces
+};
+static_assert(sizeof(VideoProcessSide) == 20 && sizeof(VideoProcessBlock) == 88);
+
+// ---- Function 8: films on the second output ------------------------------------------------------------------------------
+
+// Pixels of frames. Bytes are named in their order in memory, words from their highest bit on. Channels of 16 bits hold
+// numbers up to 0x7FFF, of which the upper ten bits (5-14) are shown.
+enum VideoStreamFormat : uint32_t {
+  kStreamR5G6B5 = 1,
+  kStreamA8R8G8B8 = 2,
+  kStreamX8R8G8B8 = 3,
+  kStreamA8B8G8R8 = 4,
+  kStreamX8B8G8R8 = 5,
+  kStreamA2B10G10R10 = 6,
+  kStreamA2R10G10B10 = 7,
+  kStreamRgba64 = 8,      // red, green, blue, alpha, 16 bits each
+  kStreamYv12 = 9,        // planes: luma, then V and U with half the pitch and half the lines, rounded up
+  kStreamNv12 = 10,       // luma, then pairs of U and V with the same pitch and half the lines, rounded up
+  kStreamUyvy = 11,
+  kStreamYuy2 = 12,
+  kStreamYuy2Pairs = 13,  // words of 32 bits 0xFFYYUUVV
+  kStreamRgb24 = 14,      // red, green, blue
+  kStreamRgb48 = 15,      // the same with 16 bits each
+  kStreamBgra64 = 16,     // blue, green, red, alpha, 16 bits each
+  kStreamBgr24 = 17,      // blue, green, red
+  kStreamGrey8 = 18,
+  kStreamGrey16 = 19,
+  kStreamRgbOrGrey = 20,  // red, green, blue, kind. Kind 0: the first byte is the grey of the pixel, which has no colour
+  kStreamBgrOrGrey = 21,  // the same with blue, green, red
+};
+
+enum VideoStreamFlags : uint32_t {
+  kStreamNativeSize = 1u << 0,       // pixel by pixel, when the frame fits
+  kStreamFill = 1u << 1,             // all of the output, whatever the shape
+  kStreamHasAspect = 1u << 2,        // VideoStreamParameters::aspect counts
+  kStreamSecondField = 1u << 3,
+  kStreamHasOutputAspect = 1u << 6,  // VideoStreamParameters::outputAspect counts
+  kStreamInterlaced = 1u << 7,
+  kStreamGivesOutputBack = 1u << 8,  // when the stream ends
+  kStreamControl = 1u << 31,         // `control` counts, not `rectangle`
+};
+enum VideoStreamControl : uint32_t {
+  kStreamPresent = 1,       // the frame, in the place of the last one
+  kStreamReconfigure = 2,   // the same, but everything else may have changed, too
+  kStreamCapabilities = 4,  // `parameters` points to VideoStreamCapabilities
+  kStreamSelectOutput = 8,  // ... to VideoStreamOutputs
+  kStreamListOutputs = 16,  // likewise
+};
+
+// A lock that has carried out a command answers DDERR_WASSTILLDRAWING, and the status is kVideoCmdDone; it must not be
+// repeated. One whose command failed gives the address of the header, like one without command.
+struct VideoStreamBlock {
+  uint32_t width, height;
+  uint32_t format;      // VideoStreamFormat
+  uint32_t pixels;      // address of the first one
+  union {
+    uint32_t parameters;  // of controls: an address. For 1 and 2 that of VideoStreamParameters, or 0
+    float aspect;         // of frames
+  };
+  uint32_t flags;       // VideoStreamFlags
+  union {
+    uint32_t control;   // VideoStreamControl
+    RECTL rectangle;    // of the frame that is shown; without pixels: all
+  };
+};
+struct VideoStreamParameters {
+  float aspect;        // width by height of what is shown
+  float outputAspect;  // of the output's screen
+  RECTL rectangle;     // see above
+  uint32_t pitch;      // bytes; frames have no gap between their lines
+};
+struct VideoStreamCapabilities {
+  uint32_t version;  // 2; with others the command fails
+  uint32_t flags;    // answers: 0x800001CF: the VideoStreamFlags that there are
+  uint32_t controls; // 31: VideoStreamControl
+  uint32_t formats;  // 0x1FFFFF: from bit 0 on those of VideoStreamFormat, from 1 on
+};
+
+// An output's mode: entry of a list.
+struct VideoStreamMode {
+  uint32_t width, height, bitsPerPixel;
+  uint32_t standard;  // code of a television's or projector's mode, 0: none
+  uint32_t refresh, isProgressive;  // with a standard
+  uint32_t reserved;
+  uint32_t filled;    // entries of this answer
+};
+enum VideoStreamOutputStatus : uint32_t {
+  kOutputSelected = 0,
+  kOutputAsBefore = 1,
+  kOutputLost = 2,
+  kOutputNoSuchMode = 3,
+  kOutputUnreadable = 4,
+  kOutputRefused = 5,
+};
+struct VideoStreamOutputs {
+  uint32_t width, height, bitsPerPixel, standard;  // to select: by its standard if it has one, else by the others
+  uint32_t status;  // answer of a selection: VideoStreamOutputStatus
+  uint32_t count;   // to list: entries of type VideoStreamMode that follow. 0: is answered with the number of modes
+};
+static_assert(sizeof(VideoStreamBlock) == 40 && sizeof(VideoStreamParameters) == 28 &&
+              sizeof(VideoStreamCapabilities) == 16 && sizeof(VideoStreamMode) == 32 && sizeof(VideoStreamOutputs) == 24);
+
+// ---- Function 9: greys on the desktop ------------------------------------------------------------------------------------
+
+enum VideoPresentFlags : uint32_t {
+  kPresentDraw = 0x1,          // the picture, on the blit's target
+  kPresentHighBytes = 0x8,     // a source of 16 bits without palette holds greys, not colours
+  kPresentTurned = 0x10,       // by `angle`, and by those of the next three that are set
+  kPresentTurn90 = 0x20,
+  kPresentTurn180 = 0x40,
+  kPresentTurn270 = 0x80,
+  kPresentQuerySource = 0x10000,  // fills in a side before the picture is drawn
+  kPresentQueryPalette = 0x20000,
+  kPresentSetKey = 0x100000,   // `key` becomes the colour key of the blit's source, as if the application had set it
+};
+struct VideoPresentSide {
+  uint32_t surface;  // as a query has answered it; 0: the blit's source, or none
+  uint32_t address;  // where the engine finds the pixels: an answer of queries
+  uint32_t offset;   // as in VideoProcessSide
+};
+struct VideoPresentBlock {
+  uint32_t flags;    // VideoPresentFlags
+  uint32_t key;      // a pixel
+  int32_t angle;     // clockwise, a multiple of 90 degrees
+  VideoPresentSide source;   // 8 or 16 bits a pixel; colours are drawn as they are
+  VideoPresentSide palette;  // 256 x 1 greys of 8 or 16 bits, by the source's pixel or its upper byte; or none
+  RECTL sourceRectangle;     // as in VideoProcessBlock
+  RECTL targetRectangle;
+};
+static_assert(sizeof(VideoPresentSide) == 12 && sizeof(VideoPresentBlock) == 68);
