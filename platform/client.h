@@ -398,6 +398,36 @@ struct ClientListPart { uint32_t unused, kind, first, end; };
 static_assert(sizeof(ClientOffsetRange) == 32 && sizeof(ClientListPart) == 16);
 static_assert(sizeof(ClientRangeDraw) == 24 && sizeof(ClientIndexedDraw) == 24 && sizeof(ClientBufferRange) == 24);
 
+// What becomes of a pixel: the texture reads come first, then the stages. 255 is a source without a register.
+struct ClientCombinerInput { uint32_t source, mapping, component; };
+struct ClientCombinerHalf {
+  uint32_t operation, target, scale, saturates;
+  ClientCombinerInput inputs[3];
+};
+struct ClientStageConstant { uint32_t isSet; float values[4]; };
+struct ClientCombinerStage {
+  ClientCombinerHalf colour;
+  uint32_t hasAlpha;  // 1; else alpha is made like the colours
+  ClientCombinerHalf alpha;
+  ClientStageConstant constants[2];
+};
+struct ClientTextureRead { uint32_t operation, isOn, sourceCount, sources[3], size, value, unused[2]; };
+struct ClientPixelProgram {
+  uint32_t stageCount;
+  ClientCombinerStage stages[10];
+  uint32_t hasSizes, readCount;
+  ClientTextureRead reads[4];
+  uint32_t unused[8];
+};
+static_assert(sizeof(ClientPixelProgram) == 1684);
+struct ClientPixelConstant { uint32_t constant, stage; float values[4]; };
+struct ClientBumpMatrix { uint32_t unit; float matrix[4]; };
+
+// Which of the material's colours are those of the vertices.
+enum ClientFace : uint32_t { kFaceFront = 1, kFaceBack = 2, kFaceBoth = 3 };
+enum ClientMaterialColour : uint32_t { kColourAmbient = 1, kColourDiffuse, kColourSpecular, kColourEmission, kColourAmbientAndDiffuse };
+struct ClientColourMaterial { uint32_t face, colour; };  // without a face none
+
 // Rows lie behind each other, in the buffer or in the client's own memory.
 struct ClientTextureUpload {
   uint32_t buffer, : 32;  // all ones: from the source

@@ -156,6 +156,7 @@ const Mat4* D3dStoredTransform(CD3dRenderState* state, uint32_t which);
 void D3dMultiplyTransform(CD3dRenderState* state, uint32_t which, const Mat4& matrix);
 
 void D3dSetMaterial(CD3dRenderState* state, const Material& material);
+void D3dSetBackMaterial(CD3dRenderState* state, const Material& material);  // of the OpenGL client
 void D3dLightEnable(CD3dRenderState* state, uint32_t index, BOOL on);
 void D3dSetLightData(CD3dRenderState* state, uint32_t index, const Light& light);
 // Of the OpenGL client: in eye space, with angles in degrees from the middle of the cone.

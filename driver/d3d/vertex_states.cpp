@@ -96,13 +96,22 @@ void D3dMultiplyTransform(CD3dRenderState* state, uint32_t which, const Mat4& ma
 
 // ---- Lights and materials ----------------------------------------------------------------------------------------------
 
+static void SetMaterialConstants(CD3dRenderState* state, uint32_t first, const Material& material) {
+  CShaderConstCache* constants = &state->constants.fixedFunction;
+  __builtin_memcpy(&constants->values[first], &material, sizeof material);
+  ShaderConstMarkDirty(constants, first, first + kConstsOfMaterial - 1);
+  state->vertex.dirty |= kVertexMaterial;
+}
+
 void D3dSetMaterial(CD3dRenderState* state, const Material& material) {
   if (IsSame(state->vertex.material, material)) return;
   state->vertex.material = material;
-  CShaderConstCache* constants = &state->constants.fixedFunction;
-  __builtin_memcpy(&constants->values[kConstMaterial], &material, sizeof material);
-  ShaderConstMarkDirty(constants, kConstMaterial, kConstMaterial + kConstsOfMaterial - 1);
-  state->vertex.dirty |= kVertexMaterial;
+  SetMaterialConstants(state, kConstMaterial, material);
+}
+
+void D3dSetBackMaterial(CD3dRenderState* state, const Material& material) {
+  if (__builtin_memcmp(&state->constants.fixedFunction.values[kConstBackMaterial], &material, sizeof material))
+    SetMaterialConstants(state, kConstBackMaterial, material);
 }
 
 void D3dLightEnable(CD3dRenderState* state, uint32_t index, BOOL on) {

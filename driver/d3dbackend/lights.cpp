@@ -146,10 +146,11 @@ void CPipelineState::PipeStateBuildLighting() {
       attenuation = light.attenuation[0] != 0 ? 1 / light.attenuation[0] : 1.0e8f;
       lights_.constantAttenuation |= 1u << i;
     }
-    c.at[2] = Product(light.diffuse, material.diffuse, sources.diffuseSource, attenuation);
-    c.at[3] = Product(light.specular, material.specular, sources.specularSource, attenuation);
+    // Each side multiplies with its own material.
+    c.at[2] = Product(light.diffuse, material.diffuse, sources.diffuseSource | isTwoSided_, attenuation);
+    c.at[3] = Product(light.specular, material.specular, sources.specularSource | isTwoSided_, attenuation);
     c.at[3].w = material.specular.w;
-    c.at[4] = Product(light.ambient, material.ambient, sources.ambientSource, attenuation);
+    c.at[4] = Product(light.ambient, material.ambient, sources.ambientSource | isTwoSided_, attenuation);
     greatest = Greatest(c.at[2], Greatest(c.at[4], greatest));
     greatestSpecular = Greatest(c.at[3], greatestSpecular);
     if (light.type != kLightDirectional) LightSetupPoint(light, view, fromEye, &c);

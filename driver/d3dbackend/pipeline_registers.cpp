@@ -11,6 +11,7 @@ namespace {
 enum RasterField : uint32_t {
   kRasterBlendShift = 3,
   kRasterClipShift = 5,
+  kRasterBackShift = 7,  // which triangles show their backs, as RasterCull has it
   kRasterFillShift = 10,
   kRasterFlat = 1u << 12,
   kRasterAssemblyShift = 24,
@@ -46,7 +47,7 @@ uint32_t CPipelineState::PipeStateBuildCull() const {
   constexpr uint8_t kCulls[] = {0, kCullNothing, kCullClock, kCullCounter};
   if (!IsArea()) return 0;
   const uint32_t cull = kCulls[inputs_->modes.cull];
-  const bool passesAll = SettingValue(adapter_->settings, Setting::CullNoneMode) || key_.features.cornerPoints;
+  const bool passesAll = SettingValue(adapter_->settings, Setting::CullNoneMode) || key_.features.cornerPoints || isTwoSided_;
   return cull != kCullNothing || passesAll ? cull : 0;
 }
 
@@ -64,6 +65,7 @@ void CPipelineState::PipeStateBuildPrimSetup() {
                     kAssembly[primitives][IsByEdges()] << kRasterAssemblyShift;
   if (!IsPretransformed() || key_.features.cornerPoints) raster |= 2 << kRasterBlendShift;
   if (key_.modes.clipPlanes) raster |= 2 << kRasterClipShift;
+  if (key_.features.twoSided) raster |= (inputs_->clientFlags.face == kCullClockwise ? kCullClock : kCullCounter) << kRasterBackShift;
   if (inputs_->modes.shade == kShadeFlat) raster |= kRasterFlat;
   if (primitives == kClassLines && inputs_->stages->flags.wideLines) raster |= kRasterWideLines;
   if (key_.features.cornerPoints) raster |= kRasterCorners;

@@ -126,7 +126,7 @@ void CPipelineState::BuildKey() {
   const VertexState& in = *inputs_;
   const FixedFunctionKey old = key_;
   key_ = {};
-  key_.modes.context = kContextDirect3d;
+  key_.modes.context = in.flags.isClient ? kContextClient : kContextDirect3d;
   constexpr uint8_t kOther = kClassTriangles;
   key_.modes.primitiveClass = in.modes.primitive < sizeof(kClasses) ? kClasses[in.modes.primitive] : kOther;
   PipeStateBuildBlendMode();
@@ -146,7 +146,7 @@ void CPipelineState::BuildKey() {
   PipeStateBuildSpecular();
 
   StageKey& stage = key_.stageKey;
-  stage.context = kContextDirect3d;
+  stage.context = key_.modes.context;
   stage.primitiveClass = key_.modes.primitiveClass;
   stage.clipPlanes = key_.modes.clipPlanes;
   stage.wraps = key_.modes.wraps;
@@ -194,10 +194,13 @@ void CPipelineState::PipeStateBuildStages() {
     const StageWord& word = stages.stages[i].word;
     key_.stages[i] = {shaders_.Declaration()->Coordinates(word.coordinateIndex), word.wrap, word.coordinateIndex};
     key_.wrappedStages += word.wrap != 0;
-    const uint32_t source = word.sources & 15;
-    features.normalCoordinates |= source == kFromNormal || source == kFromReflection;
-    features.positionCoordinates |= source == kFromPosition || source == kFromReflection;
-    features.reflection |= source == kFromReflection;
+    for (uint32_t sources = word.sources; sources; sources >>= 4) {
+      const uint32_t source = sources & 15;
+      const bool isReflected = source == kFromReflection || source == kFromSphere;
+      features.normalCoordinates |= source == kFromNormal || isReflected;
+      features.positionCoordinates |= source == kFromPosition || source == kFromEye || isReflected;
+      features.reflection |= isReflected;
+    }
   }
   key_.modes.wraps = key_.wrappedStages != 0;
 }
@@ -215,11 +218,21 @@ void CPipelineState::PipeStateBuildMaterialSources() {
   lights.specularSource = source(in.modes.specularSource);
   lights.ambientSource = source(in.modes.ambientSource);
   lights.emissiveSource = source(in.modes.emissiveSource);
+  const uint32_t wasTwoSided = isTwoSided_;
+  isTwoSided_ = IsLit() && IsArea() && in.clientFlags.faceMode && in.clientFlags.face >= kCullClockwise;
+  if (wasTwoSided != isTwoSided_) stale_ |= kStaleLights;
   if (!IsLit()) return;
 
   auto isBlack = [](const Vec4& colour) { return colour.x == 0 && colour.y == 0 && colour.z == 0; };
   key_.features.emission = lights.emissiveSource || !isBlack(in.material.emissive);
   key_.features.globalAmbient = !isBlack(in.ambient) && (lights.ambientSource || !isBlack(in.material.ambient));
+  if (isTwoSided_) {
+    const ClientVertexFlags& back = in.clientFlags;
+    key_.features.twoSided = key_.features.emission = 1;
+    key_.features.globalAmbient = !isBlack(in.ambient);
+    key_.backSources = source(back.backDiffuseSource) | source(back.backSpecularSource) << 2 |
+                       source(back.backAmbientSource) << 4 | source(back.backEmissiveSource) << 6;
+  }
   if (key_.features.globalAmbient) SetFixed(kConstGlobalAmbient, in.ambient);
 
   if (stale_ & kStaleLights || lights.diffuseSource != lights_.diffuseSource ||

@@ -137,6 +137,7 @@ class CPipelineState : public DevObject {
   FixedFunctionKey key_ = {};
   LightInputs lights_ = {};   // as their constants have them
   uint32_t areLightsScaled_ = 0;
+  uint32_t isTwoSided_ = 0;  // light: backs have their own material
   Mat4 camera_;
   uint32_t stale_ = kStaleAll;
   uint32_t staleWorlds_ = 0xFFFFFFFF;  // a bit for each world matrix

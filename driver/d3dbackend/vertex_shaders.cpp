@@ -51,6 +51,21 @@ HRESULT CVertexShaders::VsCreateCombined(uint32_t handle, const CShaderSource& s
   return D3DERR_INVALIDCALL;
 }
 
+HRESULT CVertexShaders::VsBindFromHandle(uint32_t handle, const CShaderSource& source) {
+  CVertexDecl** known = declarations_.Find(handle);
+  if (!known) return D3DERR_NOTFOUND;
+  if (!(handle & 1)) return 0;
+  auto* declaration = new CVertexDecl;
+  if (!declaration || declaration->VertexDeclParseDx8(source.Declaration(), source.DeclarationBytes())) {
+    delete declaration;
+    return D3DERR_INVALIDCALL;
+  }
+  if (declaration_ == *known) declaration_ = nullptr;
+  delete *known;
+  *known = declaration;
+  return 0;
+}
+
 void CVertexShaders::VsDeclDelete(uint32_t handle) {
   CVertexDecl* declaration = VsDeclFind(handle);
   if (declaration_ == declaration) declaration_ = nullptr;

@@ -21,6 +21,9 @@ class CVertexShaders {
   // Declaration and shader under one handle, as runtimes before the ninth have them.
   HRESULT VsCreateCombined(uint32_t handle, const CShaderSource& source);
 
+  // Another declaration for a shader that has one, from the source's tokens. Formats only need to be known.
+  HRESULT VsBindFromHandle(uint32_t handle, const CShaderSource& source);
+
   // Handles that name nothing are fine.
   void VsDeclDelete(uint32_t handle);
   void VsFunctionDelete(uint32_t handle);

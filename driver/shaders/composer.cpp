@@ -60,6 +60,13 @@ void CProgramComposer::ComposeAddReloc(uint32_t slot) {
   }
 }
 
+void CProgramComposer::ComposeSetConstant(uint32_t instruction, Slot source, uint32_t constant) {
+  constexpr Field kHigh = {kHighBits.word, kHighBits.shift, kHighBits.width + kHighOwner.width};
+  HwInstruction* edited = Edited(instruction);
+  kSource[source].reg.Set(edited, constant);
+  kHigh.Set(edited, constant >> kSource[source].reg.width | source << kHighBits.width);
+}
+
 void CProgramComposer::ComposeAddSwizzle(uint32_t instruction, uint32_t swizzle) {
   HwInstruction* edited = Edited(instruction);
   kSharedLow.Set(edited, swizzle);

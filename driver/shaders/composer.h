@@ -34,6 +34,7 @@ class CProgramComposer : public DevObject {
   }
   void ComposeAddSwizzle(uint32_t instruction, uint32_t swizzle);  // of source B or C
   void ComposeAddValue(uint32_t instruction, uint32_t value);      // over all swizzles and relative operands
+  void ComposeSetConstant(uint32_t instruction, hw_encoding::Slot source, uint32_t constant);
   // Its constants become those of another matrix or light.
   void ComposeAddReloc(uint32_t slot);
   // Fills the last block of 32 instructions.
@@ -48,6 +49,7 @@ class CProgramComposer : public DevObject {
   void TextureCoordinates(const VertexProgramKey& key);
   void ClipPlanes(uint32_t count);
   void Light(const VertexProgramKey& key);
+  void LightSide(const VertexProgramKey& key, const struct LitSide& side);
 
   void Assembly(const StageProgramKey& key);
   void Lines(const StageProgramKey& key);

@@ -23,7 +23,9 @@ enum FogMode : uint32_t { kFogNone, kFogExp, kFogExp2, kFogLinear };
 
 // ---- Texture stages --------------------------------------------------------------------------------------------------
 
-enum CoordinateSource : uint32_t { kFromVertex, kFromNormal, kFromPosition, kFromReflection };
+// The last three are of clients: where the vertex lies in its own space and in that of the eye, as planes take it, and the
+// place on a picture of all around.
+enum CoordinateSource : uint32_t { kFromVertex, kFromNormal, kFromPosition, kFromReflection, kFromObject, kFromEye, kFromSphere };
 
 struct StageWord {
   uint32_t coordinateSet : 4;
@@ -128,7 +130,10 @@ struct VertexFlags {
   uint32_t pointOffset : 1, edgeOffset : 1, solidOffset : 1;
   uint32_t lights : 4;
   uint32_t scaledOffset : 1;
-  uint32_t : 13;
+  // Of program keys: highlights go into the first colour; FixedFunctionKey::backSources.
+  uint32_t oneColour : 1;
+  uint32_t backSources : 8;
+  uint32_t : 4;
 };
 
 struct VertexModes {
@@ -237,6 +242,7 @@ struct FixedFunctionKey {
   uint32_t previousClass;
   uint32_t blendMatrices, previousBlendMatrices;  // BlendMatrices
   LightInputs lights;
+  uint32_t backSources;  // whose colours the back's material has: two bits each, in the order of LightInputs
   uint32_t depthBiasMode;
   struct {
     uint32_t coordinates;  // in the vertex, 0 for all four

@@ -88,10 +88,11 @@ BOOL ProgramKeyFill(VertexProgramKey* program, const PipeStateInputs& inputs, co
     if (fog.isOn) {
       if (fog.mode > kFogLinear) return FALSE;
       program->vertexFog = fog.mode + 1;
-      program->isFogByRange = fog.mode != kFogNone && fog.isByRange;
+      program->isFogByRange = fog.mode != kFogNone && (inputs.flags.isClient ? fog.clientTableMode != 0 : fog.isByRange != 0);
     }
     if (inputs.flags.lighting) {
-      if (inputs.clientFlags.singleColour) return FALSE;
+      program->flags.oneColour = inputs.clientFlags.singleColour;
+      if (features.twoSided) program->flags.backSources = key.backSources & 255;
       program->lights = key.lights;
     } else {
       program->features.twoSided = program->features.emission = program->features.globalAmbient =

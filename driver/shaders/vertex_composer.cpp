@@ -37,21 +37,15 @@ uint32_t KnownOf(const VertexProgramKey& key) {
 // States that need more than there are fragments for, or that contradict themselves.
 bool IsPossible(const VertexProgramKey& key) {
   const bool isClient = key.modes.context == kContextClient;
-  const bool isPoint = key.modes.primitiveClass == kClassPoints;
   if ((key.stageFlags.eyeVectorInRows || key.stageFlags.cubeByRows) && key.stageCount < kMostStages) return false;
-  if (isClient && isPoint && !key.features.vertexPointSize && !key.flags.pointScale) return false;
   if (key.blendMatrices == kPretransformed) return true;
-  if (key.modes.clipPlanes > 6 || key.features.wireQuads || key.features.twoSided)
-    return false;
+  if (key.modes.clipPlanes > 6 || key.features.wireQuads) return false;
 
   uint32_t needed = 0;
   const bool isLocal = key.flags.localViewer;
   if (key.features.reflection) needed |= isLocal ? kNormal | kPosition : kNormal;
   if (key.flags.pointScale) needed |= kPosition;
-  if (key.vertexFog > 1 + kFogNone) {
-    if (isClient) return false;
-    needed |= kPosition;
-  }
+  if (key.vertexFog > 1 + kFogNone) needed |= kPosition;
   const uint32_t positioned = key.lights.spots + key.lights.points, lights = positioned + key.lights.directional;
   if (lights > kMostLights || key.lights.diffuseSource > 2 || key.lights.specularSource > 2 ||
       key.lights.ambientSource > 2 || key.lights.emissiveSource > 2)
@@ -60,10 +54,13 @@ bool IsPossible(const VertexProgramKey& key) {
 
   for (uint32_t i = 0; i < key.stageCount; ++i) {
     const StageWord& stage = key.stages[i];
-    // One source for all components.
-    const uint32_t source = stage.sources & 15;
-    if (stage.sources != source * 0x1111 || stage.transformCount > 4 || (isClient && stage.isRectangle)) return false;
-    needed |= 1u << source;
+    if (stage.transformCount > 4 || (isClient && stage.isRectangle)) return false;
+    for (uint32_t sources = stage.sources; sources; sources >>= 4) {
+      constexpr uint32_t kReflection = 1u << kFromReflection;
+      constexpr uint32_t kNeeds[] = {0, kNormal, kPosition, kReflection, 0, kPosition, kReflection};
+      if ((sources & 15) > kFromSphere) return false;
+      needed |= kNeeds[sources & 15];
+    }
   }
   return !(needed & ~KnownOf(key));
 }
@@ -222,16 +219,24 @@ void CProgramComposer::ClipPlanes(uint32_t count) {
 
 void CProgramComposer::TextureCoordinates(const VertexProgramKey& key) {
   constexpr Fragment kByMatrix[] = {Fragment::MatrixOfCoordinates, Fragment::MatrixOfNormal, Fragment::MatrixOfPosition,
-                                    Fragment::MatrixOfReflection};
+                                    Fragment::MatrixOfReflection, Fragment::MatrixOfObject, Fragment::MatrixOfEye,
+                                    Fragment::MatrixOfSphere};
   constexpr Fragment kCopies[] = {Fragment::CopyCoordinates, Fragment::CopyNormal, Fragment::CopyPosition,
-                                  Fragment::CopyReflection};
+                                  Fragment::CopyReflection, Fragment::CopyObject, Fragment::CopyEye, Fragment::CopySphere};
   const bool isPoint = key.modes.primitiveClass == kClassPoints;
   const bool areRows = key.stageFlags.eyeVectorInRows || key.stageFlags.cubeByRows;
-  if (key.features.reflection) ComposeAddFragment(Fragment::Reflection);
+  if (key.features.reflection)
+    ComposeAddFragment(key.modes.context == kContextClient ? Fragment::ReflectionLocal : Fragment::Reflection);
+  bool hasSphere = false;
 
   for (uint32_t i = 0; i < key.stageCount; ++i) {
     const StageWord& stage = key.stages[i];
     const uint32_t source = stage.sources & 15;
+    const bool isMixed = stage.sources != source * 0x1111;  // each coordinate has its own
+    for (uint32_t sources = stage.sources; sources && !hasSphere; sources >>= 4) {
+      hasSphere = (sources & 15) == kFromSphere;
+      if (hasSphere) ComposeAddFragment(Fragment::SpherePlace);
+    }
     const bool isDivided = stage.isProjected && isPoint;
     const bool isScratch = !areRows && (stage.isCube || isDivided);
     const HwFile file = areRows ? kHwTemporary : isScratch ? kHwScratch : kHwOutput;
@@ -242,7 +247,15 @@ void CProgramComposer::TextureCoordinates(const VertexProgramKey& key) {
     };
 
     const uint32_t rows = key.blendMatrices == kPretransformed ? 0 : stage.transformCount;
-    if (!rows) {
+    if (!rows && isMixed) {
+      for (uint32_t c = 0; c < 4; ++c) {
+        const uint32_t from = stage.sources >> 4 * c & 15;
+        ComposeAddFragment(kCopies[from]);
+        write(0);
+        ComposeAddPatch(0, kDest[0].mask, 1u << c);
+        if (from == kFromVertex) ComposeAddPatch(0, kSource[kSlotA].reg, kVertexCoordinates + i);
+      }
+    } else if (!rows) {
       ComposeAddFragment(kCopies[source]);
       write(0);
       if (source == kFromVertex) ComposeAddPatch(0, kSource[kSlotA].reg, kVertexCoordinates + i);
@@ -258,7 +271,8 @@ void CProgramComposer::TextureCoordinates(const VertexProgramKey& key) {
       write(1);
     }
     for (uint32_t c = 0; c < rows; ++c) {
-      ComposeAddFragment(kByMatrix[source]);
+      const uint32_t from = stage.sources >> 4 * c & 15;
+      ComposeAddFragment(kByMatrix[from]);
       write(0);
       // What divides the others is always in w.
       const bool isDivisor = stage.isProjected && c + 1 == rows;
@@ -266,7 +280,7 @@ void CProgramComposer::TextureCoordinates(const VertexProgramKey& key) {
       const uint32_t row = kTextureMatrices + 4 * i + c;
       ComposeAddPatch(0, kSource[kSlotB].reg, row);
       ComposeAddPatch(0, kHighBits, row >> 4);
-      if (source != kFromVertex) continue;
+      if (from != kFromVertex) continue;
       ComposeAddPatch(0, kSource[kSlotA].reg, kVertexCoordinates + i);
       // A 1 follows the last coordinate that the vertex has.
       constexpr uint32_t kFilled[] = {kHwIdentity, HwSwizzle(kSelX, kSelOne, kSelZero, kSelZero),
@@ -292,8 +306,30 @@ void CProgramComposer::TextureCoordinates(const VertexProgramKey& key) {
 
 // ---- Light -----------------------------------------------------------------------------------------------------------
 
+// One side of surfaces: what its material is, and where its colours go.
+struct LitSide {
+  uint32_t output;    // of the first colour
+  uint32_t material;  // the pipeline's constants: diffuse, ambient, specular with the power, emissive
+  uint32_t diffuseSource, specularSource, ambientSource, emissiveSource;  // as in LightInputs
+  bool isBack;
+};
+
 void CProgramComposer::Light(const VertexProgramKey& key) {
+  constexpr uint32_t kFrontMaterial = 84, kBackMaterial = 118;
   const LightInputs& lights = key.lights;
+  LightSide(key, {kHwOutColour, kFrontMaterial, lights.diffuseSource, lights.specularSource, lights.ambientSource,
+                  lights.emissiveSource, false});
+  if (!key.features.twoSided) return;
+  const uint32_t sources = key.flags.backSources;
+  ComposeAddFragment(Fragment::TurnNormal);
+  LightSide(key, {kHwOutBackColour, kBackMaterial, sources & 3, sources >> 2 & 3, sources >> 4 & 3, sources >> 6, true});
+}
+
+void CProgramComposer::LightSide(const VertexProgramKey& key, const LitSide& side) {
+  enum MaterialPart : uint32_t { kOfDiffuse, kOfAmbient, kOfSpecular, kOfEmission };
+  const LightInputs& lights = key.lights;
+  // The light's constants then don't have the front's colours in them.
+  const bool isTwoSided = key.features.twoSided;
   const uint32_t spots = lights.spots, positioned = spots + lights.points, count = positioned + lights.directional;
   for (uint32_t k = 0; k < count; ++k) {
     const bool isSpot = k < spots, isPositioned = k < positioned;
@@ -303,6 +339,7 @@ void CProgramComposer::Light(const VertexProgramKey& key) {
                                                : Fragment::DirectionalLight);
     ComposeAddReloc(k);
     if (isPositioned && lights.constantAttenuation >> k & 1) ComposeAddSwizzle(9, HwSwizzle(kSelOne));
+    if (side.isBack) ComposeSetConstant(isSpot ? 17 : isPositioned ? 10 : 2, kSlotC, side.material + kOfSpecular);
     if (k) continue;
     // The first one sets the sums: ambient, diffuse, specular.
     const uint32_t last = last_->instructions - 1;
@@ -312,25 +349,34 @@ void CProgramComposer::Light(const VertexProgramKey& key) {
   }
   if (!count) ComposeAddFragment(Fragment::NoLight);
   if (key.features.scaledLight) ComposeAddFragment(Fragment::UnscaleLight);
-  if (key.features.globalAmbient && lights.ambientSource) ComposeAddFragment(Fragment::GlobalAmbient);
+  const bool addsFirst = isTwoSided || side.ambientSource;
+  if (key.features.globalAmbient && addsFirst) ComposeAddFragment(Fragment::GlobalAmbient);
 
-  auto colour = [this](uint32_t sum, uint32_t source) {
-    if (!source) return;
-    ComposeAddFragment(Fragment::VertexMaterial);
+  auto colour = [&](uint32_t sum, uint32_t source, MaterialPart part) {
+    if (!source && !isTwoSided) return;
+    ComposeAddFragment(source ? Fragment::VertexMaterial : Fragment::OwnMaterial);
     ComposeAddPatch(0, kDest[0].reg, sum);
     ComposeAddPatch(0, kSource[kSlotA].reg, sum);
-    ComposeAddPatch(0, kSource[kSlotB].reg, kColourInputs + source);
+    if (source) ComposeAddPatch(0, kSource[kSlotB].reg, kColourInputs + source);
+    else ComposeSetConstant(0, kSlotB, side.material + part);
   };
-  colour(kDiffuse, lights.diffuseSource);
-  colour(kSpecular, lights.specularSource);
-  colour(kAmbient, lights.ambientSource);
+  colour(kDiffuse, side.diffuseSource, kOfDiffuse);
+  colour(kSpecular, side.specularSource, kOfSpecular);
+  colour(kAmbient, side.ambientSource, kOfAmbient);
 
-  if (key.features.globalAmbient && !lights.ambientSource) ComposeAddFragment(Fragment::GlobalAmbientMaterial);
+  if (key.features.globalAmbient && !addsFirst) ComposeAddFragment(Fragment::GlobalAmbientMaterial);
   ComposeAddFragment(Fragment::AddAmbient);
   if (key.features.emission) {
-    ComposeAddFragment(lights.emissiveSource ? Fragment::VertexEmission : Fragment::Emission);
-    if (lights.emissiveSource) ComposeAddPatch(0, kSource[kSlotB].reg, kColourInputs + lights.emissiveSource);
+    ComposeAddFragment(side.emissiveSource ? Fragment::VertexEmission : Fragment::Emission);
+    if (side.emissiveSource) ComposeAddPatch(0, kSource[kSlotB].reg, kColourInputs + side.emissiveSource);
+    else if (side.isBack) ComposeSetConstant(0, kSlotB, side.material + kOfEmission);
   }
-  ComposeAddFragment(lights.diffuseSource ? Fragment::LitColoursVertexAlpha : Fragment::LitColours);
-  if (lights.diffuseSource) ComposeAddPatch(0, kSource[kSlotC].reg, kColourInputs + lights.diffuseSource);
+  if (key.flags.oneColour) ComposeAddFragment(Fragment::MergeHighlights);
+  ComposeAddFragment(side.diffuseSource ? Fragment::LitColoursVertexAlpha : Fragment::LitColours);
+  if (side.diffuseSource) ComposeAddPatch(0, kSource[kSlotC].reg, kColourInputs + side.diffuseSource);
+  if (!side.isBack) return;
+  if (!side.diffuseSource) ComposeSetConstant(0, kSlotC, side.material);
+  ComposeAddPatch(0, kDest[1].reg, side.output);
+  ComposeAddPatch(2, kDest[0].reg, side.output + 1);
+  ComposeAddPatch(3, kDest[0].reg, side.output);
 }

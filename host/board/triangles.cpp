@@ -19,6 +19,8 @@ enum Output : uint32_t {
   kDiffuse = 1,
   kSpecular = 2,
   kFirstCoordinates = 3,
+  kBackDiffuse = 7,
+  kBackSpecular = 8,
   kSquare = 9,
   kExtras = 10,
   kClip = 11
@@ -32,7 +34,8 @@ constexpr uint32_t kUnitIsOn = 1u << 8;  // unit k at + k: it takes the vertices
 
 // The raster word.
 constexpr uint32_t kIsFlat = 1u << 12;
-enum Culled : uint32_t { kNegative = 1, kPositive = 2 };  // its bits 0-1: triangles of such an area
+// Its bits 0-1: triangles of such an area aren't drawn. Bits 7-8: they show their backs.
+enum Culled : uint32_t { kNegative = 1, kPositive = 2 };
 enum Filled : uint32_t { kWhole = 0, kEdges = 1, kCorners = 2, kEdges3 = 3 };  // bits 10-11: what triangles are made of
 
 enum Mode : uint32_t { kTriangles = 4, kLines = 5, kSquares = 12, kPoints = 13 };  // operations
@@ -563,35 +566,40 @@ void Engine::Draw(const Primitive& primitive) {
   const uint32_t raster = registers_[kPktRaster];
   const VertexProgram& program = primitive.program;
   std::vector<Vertex> shape;
-  for (uint32_t i = 0; i < primitive.corners; ++i) {
-    const auto& outputs = primitive.vertices[i].outputs;
-    const auto& colours = primitive.vertices[raster & kIsFlat ? primitive.flatCorner : i].outputs;
-    auto take = [&](uint32_t output, const std::array<Vector, kVertexOutputs>& from, const Coordinates& without) {
-      if (!program.Writes(output)) return without;
-      return Coordinates{from[output][0], from[output][1], from[output][2], from[output][3]};
-    };
-    const Coordinates screen = take(kScreen, outputs, {}), extras = take(kExtras, outputs, {0, 0, 0, 1});
-    Vertex v = {screen[0],
-                screen[1],
-                screen[2],
-                screen[3],
-                program.Writes(kExtras) & 4 ? extras[2] : 0,
-                take(kClip, outputs, {0, 0, 0, 1}),
-                {}};
-    v.values[kDiffusePart] = stages & kDiffuseIsOn ? take(kDiffuse, colours, {1, 1, 1, 1}) : Coordinates{1, 1, 1, 1};
-    v.values[kSpecularPart] = stages & kSpecularIsOn ? take(kSpecular, colours, {}) : Coordinates{};
-    for (const uint32_t part : {kDiffusePart, kSpecularPart})
-      for (double& value : v.values[part]) value = std::clamp(value, 0.0, 1.0);
-    v.values[kFogPart] = {stages & kFogIsOn && program.Writes(kExtras) & 8 ? extras[3] : 1};
-    for (uint32_t k = 0; k < units_.size(); ++k) {
-      const uint32_t output = formats >> 4 * k & 15;
-      v.values[kUnitParts + k] =
-          take(output >= kFirstCoordinates && output < kSquare ? output : kFirstCoordinates + k, outputs, {0, 0, 0, 1});
+  uint32_t diffuse = kDiffuse, specular = kSpecular;
+  const auto place = [&] {
+    shape.clear();
+    for (uint32_t i = 0; i < primitive.corners; ++i) {
+      const auto& outputs = primitive.vertices[i].outputs;
+      const auto& colours = primitive.vertices[raster & kIsFlat ? primitive.flatCorner : i].outputs;
+      auto take = [&](uint32_t output, const std::array<Vector, kVertexOutputs>& from, const Coordinates& without) {
+        if (!program.Writes(output)) return without;
+        return Coordinates{from[output][0], from[output][1], from[output][2], from[output][3]};
+      };
+      const Coordinates screen = take(kScreen, outputs, {}), extras = take(kExtras, outputs, {0, 0, 0, 1});
+      Vertex v = {screen[0],
+                  screen[1],
+                  screen[2],
+                  screen[3],
+                  program.Writes(kExtras) & 4 ? extras[2] : 0,
+                  take(kClip, outputs, {0, 0, 0, 1}),
+                  {}};
+      v.values[kDiffusePart] = stages & kDiffuseIsOn ? take(diffuse, colours, {1, 1, 1, 1}) : Coordinates{1, 1, 1, 1};
+      v.values[kSpecularPart] = stages & kSpecularIsOn ? take(specular, colours, {}) : Coordinates{};
+      for (const uint32_t part : {kDiffusePart, kSpecularPart})
+        for (double& value : v.values[part]) value = std::clamp(value, 0.0, 1.0);
+      v.values[kFogPart] = {stages & kFogIsOn && program.Writes(kExtras) & 8 ? extras[3] : 1};
+      for (uint32_t k = 0; k < units_.size(); ++k) {
+        const uint32_t output = formats >> 4 * k & 15;
+        v.values[kUnitParts + k] =
+            take(output >= kFirstCoordinates && output < kSquare ? output : kFirstCoordinates + k, outputs, {0, 0, 0, 1});
+      }
+      if (v.w == 0) v.w = 1;
+      shape.push_back(v);
     }
-    if (v.w == 0) v.w = 1;
-    shape.push_back(v);
-  }
-  for (uint32_t k = 0; k < units_.size(); ++k) WrapCoordinates(shape, k, Wrapped(units_[k]));
+    for (uint32_t k = 0; k < units_.size(); ++k) WrapCoordinates(shape, k, Wrapped(units_[k]));
+  };
+  place();
 
   auto cut = [&](std::vector<Vertex> part) {
     // Vertices that came with a place on the screen have no other.
@@ -610,7 +618,7 @@ void Engine::Draw(const Primitive& primitive) {
       if (!std::isfinite(v.x) || !std::isfinite(v.y) || !std::isfinite(v.z) || !std::isfinite(v.w)) return std::vector<Vertex>();
     return part;
   };
-  const std::vector<Vertex> rest = cut(shape);
+  std::vector<Vertex> rest = cut(shape);
   if (rest.size() < primitive.corners) return;
 
   PrimitivePainter& painter = *painting;
@@ -622,7 +630,14 @@ void Engine::Draw(const Primitive& primitive) {
       size += (rest[i + 1].y - rest[0].y) * (rest[i].x - rest[0].x) -
               (rest[i].y - rest[0].y) * (rest[i + 1].x - rest[0].x);
     if (primitive.isReversed) size = -size;
-    if (((raster & 3) == kPositive && size > 0) || ((raster & 3) == kNegative && size < 0)) return;
+    const auto isOn = [size](uint32_t side) { return (side == kPositive && size > 0) || (side == kNegative && size < 0); };
+    if (isOn(raster & 3)) return;
+    if (isOn(raster >> 7 & 3)) {
+      diffuse = kBackDiffuse;
+      specular = kBackSpecular;
+      place();
+      rest = cut(shape);
+    }
     filled = raster >> 10 & 3;
     if (mode == kLines) filled = kEdges;
     if (mode == kSquares || mode == kPoints) filled = kCorners;

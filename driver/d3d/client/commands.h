@@ -28,15 +28,24 @@ uint32_t PacketVertexInput(ClientRun& run, uint32_t count);
 uint32_t PacketRectangles(ClientRun& run, uint32_t count);
 uint32_t PacketScissors(ClientRun& run, uint32_t count);
 uint32_t PacketDepthRange(ClientRun& run, uint32_t count);
+uint32_t PacketDepthScale(ClientRun& run, uint32_t count);
 uint32_t PacketTransforms(ClientRun& run, uint32_t count);
 uint32_t PacketLights(ClientRun& run, uint32_t count);
 uint32_t PacketMaterials(ClientRun& run, uint32_t count);
+uint32_t PacketColourMaterial(ClientRun& run, uint32_t count);
 uint32_t PacketAmbient(ClientRun& run, uint32_t count);
 uint32_t PacketBlendColour(ClientRun& run, uint32_t count);
 uint32_t PacketClipPlanes(ClientRun& run, uint32_t count);
 uint32_t PacketDeleteShader(ClientRun& run, uint32_t count);
 uint32_t PacketSetShader(ClientRun& run, uint32_t count);
 uint32_t PacketConstants(ClientRun& run, uint32_t count);
+uint32_t PacketBindShader(ClientRun& run, uint32_t count);
+uint32_t PacketDescribePixels(ClientRun& run, uint32_t count);
+uint32_t PacketCreatePixelShader(ClientRun& run, uint32_t count);
+uint32_t PacketDeletePixelShader(ClientRun& run, uint32_t count);
+uint32_t PacketStageConstants(ClientRun& run, uint32_t count);
+uint32_t PacketBumpMatrix(ClientRun& run, uint32_t count);
+uint32_t PacketColourKeys(ClientRun& run, uint32_t count);
 uint32_t PacketSelectContext(ClientRun& run, uint32_t count);
 uint32_t PacketStreams(ClientRun& run, uint32_t count);
 uint32_t PacketUploadStream(ClientRun& run, uint32_t count);
@@ -48,6 +57,8 @@ uint32_t PacketLists(ClientRun& run, uint32_t count);
 uint32_t PacketCopyPixels(ClientRun& run, uint32_t count);
 uint32_t PacketUploads(ClientRun& run, uint32_t count);
 
+// From one surface into another, scaled and converted as it needs. FALSE: refused.
+BOOL CopyBetweenSurfaces(CPdev* pdev, CSurface* to, CSurface* from, const RECTL& destination, const RECTL& source);
 // What was drawn reaches memory, and what came with the call is forgotten.
 void FinishClientDraws(ClientRun* run);
 // Where draws go on the present target. FALSE: there is no such window. The clip may stay where it is only.

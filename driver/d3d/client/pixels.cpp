@@ -149,20 +149,47 @@ namespace {
 
 BOOL IsInside(const ClientBox& box, const CSurface* surface) {
   return box.left >= 0 && box.top >= 0 && box.left < box.right && box.top < box.bottom &&
-         static_cast<uint32_t>(box.right) <= surface->width && static_cast<uint32_t>(box.bottom) <= surface->height;
+         static_cast<uint32_t>(box.right) <= surface->width && static_cast<uint32_t>(box.bottom) <= surface->height &&
+         box.front >= 0 && box.front < box.back && static_cast<uint32_t>(box.back) <= surface->depth;
+}
+
+void Upload(CSurface* surface, const ClientBox& box, uint8_t* pixels, uint32_t pitch, uint32_t slicePitch) {
+  SurfaceUploadRequest request;
+  if (surface->depth > 1) request.flags = SurfaceUploadRequest::Box;
+  request.clientAddress = pixels;
+  request.clientPitch = pitch;
+  request.clientSlicePitch = slicePitch;
+  request.clientFormat = surface->format->id;
+  request.source = {0, 0, box.right - box.left, box.bottom - box.top};
+  request.destination = {box.left, box.top};
+  request.front = box.front;
+  request.back = box.back;
+  SurfaceUpload(surface, request);
+}
+
+void CopyTexture(const ClientRun& run, const ClientTextureUpload& record) {
+  const auto& resources = run.context->client->resources;
+  const ClientResource *to = ClientFind(resources, record.destination), *from = ClientFind(resources, record.source);
+  CSurface* target = to ? ClientLevelSurface(to, record.level, record.face) : nullptr;
+  if (!target || !from || !from->surface || target == from->surface) return;
+  CopyBetweenSurfaces(run.pdev, target, from->surface, AllOf(target), AllOf(from->surface));
 }
 
 void UploadTexture(const CClient* client, const ClientTextureUpload& record) {
   const ClientResource* texture = ClientFind(client->resources, record.destination);
   CSurface* surface = texture ? ClientLevelSurface(texture, record.level, record.face) : nullptr;
   const CClientBuffer* buffer = ClientFind(client->buffers, record.buffer);
-  if (!surface || !buffer || !IsInside(record.box, surface)) return;
+  ClientBox box = record.box;
+  if (surface && surface->depth <= 1) {
+    box.front = 0;
+    box.back = 1;
+  }
+  if (!surface || !buffer || !IsInside(box, surface)) return;
   const uint32_t side = FormatBlockSide(*surface->format);
-  const RECTL area = {record.box.left, record.box.top, record.box.right, record.box.bottom};
-  const uint32_t width = AlignUp(static_cast<uint32_t>(area.right - area.left), side);
-  const uint32_t rows = AlignUp(static_cast<uint32_t>(area.bottom - area.top), side);
+  const uint32_t width = AlignUp(static_cast<uint32_t>(box.right - box.left), side);
+  const uint32_t rows = AlignUp(static_cast<uint32_t>(box.bottom - box.top), side);
   const uint32_t pitch = width * surface->format->bitsPerPixel / 8;
-  const uint64_t bytes = uint64_t{pitch} * rows;
+  const uint64_t bytes = uint64_t{pitch} * rows * static_cast<uint32_t>(box.back - box.front);
   if (bytes > 0x7FFFFFFF) return;
   const auto size = static_cast<uint32_t>(bytes);
   if (!buffer->IsClients() && buffer->Memory()) {
@@ -170,13 +197,13 @@ void UploadTexture(const CClient* client, const ClientTextureUpload& record) {
     const uint32_t offset = record.isClients ? record.address - buffer->userAddress
                                              : (record.deviceAddress & ~3u) - (buffer->deviceAddress & ~3u);
     if (offset < buffer->size && size <= buffer->size - offset) {
-      Transfer(surface, area, buffer->Memory() + offset, pitch, FALSE);
+      Upload(surface, box, buffer->Memory() + offset, pitch, pitch * rows);
       return;
     }
   }
   if (!record.isClients && !buffer->IsClients()) return;
   const CPixelBlock block(size, 1);
-  if (block.Get() && block.Exchange(record.address, 0, FALSE)) Transfer(surface, area, block.Get(), pitch, FALSE);
+  if (block.Get() && block.Exchange(record.address, 0, FALSE)) Upload(surface, box, block.Get(), pitch, pitch * rows);
 }
 
 }  // namespace
@@ -187,9 +214,8 @@ uint32_t PacketUploads(ClientRun& run, uint32_t count) {
   FinishClientDraws(&run);
   for (; count; --count) {
     const auto record = run.reader.Read<ClientTextureUpload>();
-    // NOT DONE: copies between resources, and into volumes.
-    if (record.buffer == kFromResource || record.box.front || record.box.back > 1) return kClientUnknownPacket;
-    UploadTexture(run.context->client, record);
+    if (record.buffer == kFromResource) CopyTexture(run, record);
+    else UploadTexture(run.context->client, record);
   }
   return kClientDone;
 }

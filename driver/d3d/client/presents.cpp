@@ -2,6 +2,7 @@
 #include "driver/chip/serials.h"
 #include "driver/core/geometry.h"
 #include "driver/core/profiles.h"
+#include "driver/d3d/client/commands.h"
 #include "driver/d3d/client/functions.h"
 #include "driver/d3d/client/windows.h"
 #include "driver/ddvideo/blits.h"
@@ -23,20 +24,27 @@ RECTL AreaOf(const ClientBox& box) { return {Near(box.left), Near(box.top), Near
 // Shared surfaces show windows where they lie; a program's own begins with its window.
 bool IsShared(const ClientResource* resource) { return resource->memory->special != kNotSpecial; }
 
-BOOL CopyPart(CPdev* pdev, CSurface* to, CSurface* from, const RECTL& destination, const RECTL& source) {
+}  // namespace
+
+BOOL CopyBetweenSurfaces(CPdev* pdev, CSurface* to, CSurface* from, const RECTL& destination, const RECTL& source) {
   XferRequest request;
   request.destination = to;
   request.source = from;
   BlitDescInit(&request, XferRequest::Copy);
   request.copy.source = source;
   request.copy.destination = destination;
-  if (to->format != from->format && (DdBltNeedsStretchPath(*to->format, *from->format) || DdBltNeedsConversion(*to->format, *from->format))) {
+  const bool isScaled = RectWidth(source) != RectWidth(destination) || RectHeight(source) != RectHeight(destination);
+  const bool isConverted = to->format != from->format && (DdBltNeedsStretchPath(*to->format, *from->format) ||
+                                                          DdBltNeedsConversion(*to->format, *from->format));
+  if (isScaled || isConverted) {
     const SurfaceCopyRequest copy = request.copy;
     BlitDescInit(&request, XferRequest::Blit3d);
     BltDescFromArgs(&request.blit3d, &copy);
   }
   return DdBltDispatch(pdev, &request) != 0;
 }
+
+namespace {
 
 void Copy(CPdev* pdev, const ClientResource* to, const ClientResource* from, const WindowClip& clip, const ClientPresent& request) {
   RECTL source = AreaOf(request.from), destination = AreaOf(request.to);
@@ -51,7 +59,7 @@ void Copy(CPdev* pdev, const ClientResource* to, const ClientResource* from, con
     if (!RectIntersectWith(&part, {-x, -y, right - x, bottom - y})) continue;
     RECTL seen = part;
     RectOffset(&seen, x, y);
-    CopyPart(pdev, to->surface, from->surface, part, seen);
+    CopyBetweenSurfaces(pdev, to->surface, from->surface, part, seen);
     if (to->surface->surfaceFlags & kSurfaceShowsDesktop) DamageNotifyRect(pdev, part, nullptr);
   }
 }

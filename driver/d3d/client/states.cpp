@@ -1,9 +1,12 @@
 // Packets that set something for the draws behind them. Numbers are Direct3D's unless a comment says otherwise.
 #include <algorithm>
+#include <iterator>
 
 #include "driver/d3d/client/commands.h"
 #include "driver/d3d/client/vertex_memory.h"
 #include "driver/d3d/commands.h"
+#include "driver/d3d/pixel/shader_manager.h"
+#include "driver/d3dbackend/pipeline_state.h"
 
 namespace {
 
@@ -20,7 +23,7 @@ enum ClientState : uint32_t {
   kLinePattern = 13,
   kShaderByHandle = 18,
   kPixelProgram = 19,
-  kPixelShader = 20,
+  kChosenShader = 20,
   kSlopeBias = 21,
   kDepthBias = 22,
   kPointOffset = 23,
@@ -37,18 +40,31 @@ void Set(T* field, const T& value, uint32_t* dirty, uint32_t bits) {
   *dirty |= bits;
 }
 
-// FALSE: nobody draws like that yet.
-BOOL SetClientState(CD3dRenderState* state, uint32_t which, uint32_t value) {
+template <class Bit>
+void SetFlags(CD3dRenderState* state, Bit set, uint32_t dirty) {
+  const ClientVertexFlags old = state->vertex.clientFlags;
+  set(&state->vertex.clientFlags);
+  if (__builtin_memcmp(&old, &state->vertex.clientFlags, sizeof old)) state->vertex.dirty |= dirty;
+}
+
+void SetClientState(CClientContext* context, uint32_t which, uint32_t value) {
+  CD3dRenderState* state = context->current->state;
   VertexState& vertex = state->vertex;
   ColourOutputState& colour = state->colour;
   const bool isOn = value != 0;
   switch (which) {
-    case kSingleColour:
-    case kFaceMode:
-    case kFaces:
-    case kLinePattern:
-    case kPixelProgram: return !isOn;
-    case kPixelShader: return value == 0 || value == ~0u;
+    case kSingleColour: SetFlags(state, [=](ClientVertexFlags* flags) { flags->singleColour = isOn; }, kVertexLighting); break;
+    case kFaceMode: SetFlags(state, [=](ClientVertexFlags* flags) { flags->faceMode = isOn; }, kVertexLighting); break;
+    case kFaces: SetFlags(state, [=](ClientVertexFlags* flags) { flags->face = value & 3; }, kVertexLighting); break;
+    case kLinePattern: SetFlags(state, [=](ClientVertexFlags* flags) { flags->lineStipple = isOn; }, kVertexPrimitive); break;
+    case kPixelProgram:
+      state->pixel.usesClientShader = isOn;
+      D3dSetPixelShader(state, isOn ? state->pixel.clientShader : 0);
+      break;
+    case kChosenShader:
+      state->pixel.clientShader = value + 1;
+      if (state->pixel.usesClientShader) D3dSetPixelShader(state, value + 1);
+      break;
     case kNormalise:
       if (vertex.flags.clientNormalise != isOn) vertex.dirty |= kVertexNormalise;
       vertex.flags.clientNormalise = isOn;
@@ -74,7 +90,42 @@ BOOL SetClientState(CD3dRenderState* state, uint32_t which, uint32_t value) {
     case kFogTable: Set(&state->fog.clientTableMode, value, &state->fog.dirty, kFogParameters); break;
     case kPointSize: Set(&vertex.pointSize, __builtin_bit_cast(float, value), &vertex.dirty, kVertexPoints); break;
   }
-  return TRUE;
+}
+
+// Of a texture stage, as the client numbers them.
+enum SamplerState : uint32_t {
+  kGeneratedCoordinates = 1,  // a bit for each
+  kSourceOfFirst = 2,         // four states
+  kLastLevel = 6,
+  kMinLevel,
+  kMaxLevel,
+  kAnisotropy,
+  kDepthCompare,  // four words
+  kTexture = 14,
+};
+
+void SetSamplerState(CD3dRenderState* state, uint32_t number, uint32_t which, uint32_t value) {
+  StageShadow& stage = state->pixel.stages[number];
+  const float level = __builtin_bit_cast(float, value);
+  uint32_t dirty = 0;
+  switch (which) {
+    case kLastLevel: Set(&stage.lastLevel, value, &dirty, kStageLevels); break;
+    case kMinLevel: Set(&stage.minLevel, level, &dirty, kStageLevels); break;
+    case kMaxLevel: Set(&stage.maxLevel, level, &dirty, kStageLevels); break;
+    case kAnisotropy: {
+      SamplerWord sampler = stage.sampler;
+      sampler.anisotropy = level >= 2.5f ? 3 : level >= 0.5f ? static_cast<uint32_t>(level + 0.5f) : 0;
+      Set(&stage.sampler, sampler, &dirty, kStageFilter);
+      break;
+    }
+    default:
+      if (which - kDepthCompare < 4) Set(&stage.depthCompare[which - kDepthCompare], value, &dirty, kStageAuxiliary | kStageCoordinates);
+      if (which - kGeneratedCoordinates >= 5) break;
+      const uint32_t shift = 4 * (which - kGeneratedCoordinates);
+      Set(&stage.coordinateSources, (stage.coordinateSources & ~(15u << shift)) | (value & 15) << shift, &dirty, kStageCoordinates);
+  }
+  if (dirty & kStageLevels) stage.limitsLevels = TRUE;
+  if (dirty) D3dMarkStage(state, number, dirty);
 }
 
 void SetTexture(const ClientRun& run, uint32_t stage, uint32_t handle) {
@@ -87,20 +138,22 @@ void SetTexture(const ClientRun& run, uint32_t stage, uint32_t handle) {
 uint32_t PacketStates(ClientRun& run, uint32_t count) {
   for (; count; --count) {
     const uint32_t which = run.reader.Word(), value = run.reader.Word();
-    if (!SetClientState(run.State(), which, value)) return kClientUnknownPacket;
+    SetClientState(run.context, which, value);
   }
   return kClientDone;
 }
 
 uint32_t PacketSamplerStates(ClientRun& run, uint32_t count) {
-  constexpr uint32_t kTexture = 14;
   for (; count; --count) {
     const uint32_t word = run.reader.Word(), value = run.reader.Word();
-    // NOT DONE: the others. Stage states say the same.
-    if (word >> 16 != kTexture) return kClientUnknownPacket;
-    if ((word & 0xFFFF) >= kTextureStages) continue;
+    const uint32_t stage = word & 0xFFFF, which = word >> 16;
+    if (stage >= kTextureStages) continue;
+    if (which != kTexture) {
+      SetSamplerState(run.State(), stage, which, value);
+      continue;
+    }
     if (value && !ClientFind(run.context->client->resources, value)) return kClientDone;
-    SetTexture(run, word & 0xFFFF, value);
+    SetTexture(run, stage, value);
   }
   return kClientDone;
 }
@@ -151,6 +204,17 @@ uint32_t PacketDepthRange(ClientRun& run, uint32_t count) {
   return kClientDone;
 }
 
+// How depths come out of the projection: a factor and what is added.
+uint32_t PacketDepthScale(ClientRun& run, uint32_t count) {
+  if (!count) return kClientDone;
+  run.reader.Skip((count - 1) * 8);
+  const float scale = run.reader.Read<float>(), offset = run.reader.Read<float>();
+  VertexState& vertex = run.State()->vertex;
+  Set(&vertex.minZ, offset, &vertex.dirty, kVertexDepthRange);
+  Set(&vertex.maxZ, offset + scale, &vertex.dirty, kVertexDepthRange);
+  return kClientDone;
+}
+
 // ---- Vertices ----------------------------------------------------------------------------------------------------------
 
 // For column vectors, as the context has them.
@@ -176,12 +240,36 @@ uint32_t PacketLights(ClientRun& run, uint32_t count) {
 }
 
 uint32_t PacketMaterials(ClientRun& run, uint32_t count) {
-  enum Faces : uint32_t { kFront = 1, kBoth = 3 };  // backs are lit like fronts
   for (; count; --count) {
     const uint32_t faces = run.reader.Word();
     Material material = run.reader.Read<Material>();
     run.reader.Copy(&material.specular.w, sizeof material.specular.w);
-    if (faces == kFront || faces == kBoth) D3dSetMaterial(run.State(), material);
+    if (faces > kFaceBoth) continue;
+    if (faces & kFaceFront) D3dSetMaterial(run.State(), material);
+    if (faces & kFaceBack) D3dSetBackMaterial(run.State(), material);
+  }
+  return kClientDone;
+}
+
+// Which of the material's colours follow the vertices'.
+uint32_t PacketColourMaterial(ClientRun& run, uint32_t count) {
+  VertexState& vertex = run.State()->vertex;
+  for (; count; --count) {
+    const auto record = run.reader.Read<ClientColourMaterial>();
+    const auto source = [&](uint32_t face, uint32_t colour) -> uint32_t {
+      const bool isBoth = record.colour == kColourAmbientAndDiffuse && (colour == kColourAmbient || colour == kColourDiffuse);
+      return record.face & face && (record.colour == colour || isBoth);
+    };
+    vertex.flags.colourVertex = record.face != 0;
+    vertex.modes.diffuseSource = source(kFaceFront, kColourDiffuse);
+    vertex.modes.specularSource = source(kFaceFront, kColourSpecular);
+    vertex.modes.ambientSource = source(kFaceFront, kColourAmbient);
+    vertex.modes.emissiveSource = source(kFaceFront, kColourEmission);
+    vertex.clientFlags.backDiffuseSource = source(kFaceBack, kColourDiffuse);
+    vertex.clientFlags.backSpecularSource = source(kFaceBack, kColourSpecular);
+    vertex.clientFlags.backAmbientSource = source(kFaceBack, kColourAmbient);
+    vertex.clientFlags.backEmissiveSource = source(kFaceBack, kColourEmission);
+    vertex.dirty |= kVertexMaterial | kVertexColourSources;
   }
   return kClientDone;
 }
@@ -217,6 +305,99 @@ uint32_t PacketClipPlanes(ClientRun& run, uint32_t count) { return RunCommand(ru
 uint32_t PacketDeleteShader(ClientRun& run, uint32_t count) { return RunCommand(run, count, CmdDeleteVertexShader); }
 uint32_t PacketSetShader(ClientRun& run, uint32_t count) { return RunCommand(run, std::min(count, 1u), CmdSetVertexShader); }
 uint32_t PacketConstants(ClientRun& run, uint32_t count) { return RunCommand(run, count, CmdSetVertexShaderConst); }
+
+// The declaration comes anew; the program stays.
+uint32_t PacketBindShader(ClientRun& run, uint32_t count) {
+  CD3dRenderState* state = run.State();
+  for (; count; --count) {
+    if (!run.reader.Has(sizeof(D3DHAL_DP2CREATEVERTEXSHADER))) return kClientUnknownPacket;
+    const auto record = run.reader.Read<D3DHAL_DP2CREATEVERTEXSHADER>();
+    const uint64_t bytes = uint64_t{record.dwDeclSize} + record.dwCodeSize;
+    if (!run.reader.Has(bytes)) return kClientUnknownPacket;
+    CShaderSource source;
+    if (!source.Read(run.reader.Position(), record.dwDeclSize, 0)) return kClientOutOfMemory;
+    run.reader.Skip(static_cast<uint32_t>(bytes));
+    state->vertexPrograms->Shaders().VsBindFromHandle(record.dwHandle, source);
+    state->vertex.dirty |= kVertexDeclaration | kVertexFunction;
+  }
+  return kClientDone;
+}
+
+// ---- Pixel programs ----------------------------------------------------------------------------------------------------
+
+namespace {
+
+// Handle 0 is none.
+uint32_t ShaderHandle(uint32_t number) { return number + 1; }
+
+void NotePixelShader(CD3dRenderState* state, uint32_t handle) {
+  if (state->pixel.shader == handle) state->pixel.dirty |= kPixelShader;
+}
+
+}  // namespace
+
+uint32_t PacketDescribePixels(ClientRun& run, uint32_t count) {
+  if (!count) return kClientDone;
+  const auto program = run.reader.Read<ClientPixelProgram>();
+  D3dStateShadow& pixel = run.State()->pixel;
+  for (uint32_t k = 0; k < std::min<uint32_t>(program.stageCount, std::size(program.stages)); ++k)
+    for (uint32_t i = 0; i < 2; ++i)
+      if (const ClientStageConstant& constant = program.stages[k].constants[i]; constant.isSet)
+        __builtin_memcpy(&pixel.constants[2 * k + i], constant.values, sizeof constant.values);
+  ShaderMgrDescribe(run.State()->pixelPrograms, program);
+  pixel.dirty |= kPixelShader | kPixelAllConstants;
+  return kClientDone;
+}
+
+uint32_t PacketCreatePixelShader(ClientRun& run, uint32_t count) {
+  if (!count) return kClientDone;
+  const uint32_t handle = ShaderHandle(run.reader.Word());
+  if (ShaderMgrCreateFromDesc(run.State()->pixelPrograms, handle, run.reader.Read<ClientPixelProgram>())) return kClientOutOfMemory;
+  NotePixelShader(run.State(), handle);
+  return kClientDone;
+}
+
+uint32_t PacketDeletePixelShader(ClientRun& run, uint32_t count) {
+  if (!count) return kClientDone;
+  const uint32_t handle = ShaderHandle(run.reader.Word());
+  NotePixelShader(run.State(), handle);
+  ShaderMgrDeleteShader(run.State()->pixelPrograms, handle);
+  return kClientDone;
+}
+
+uint32_t PacketStageConstants(ClientRun& run, uint32_t count) {
+  CD3dRenderState* state = run.State();
+  for (; count; --count) {
+    const auto record = run.reader.Read<ClientPixelConstant>();
+    const uint32_t constant = record.constant + 2 * record.stage;
+    if (record.constant > 1 || record.stage >= kPixelConstants / 2) continue;
+    __builtin_memcpy(&state->pixel.constants[constant], record.values, sizeof record.values);
+    state->pixel.constantsDirty |= 1u << constant;
+    state->pixel.dirty |= kPixelConstant;
+    ShaderMgrSetStageConstant(state->pixelPrograms, state->pixel.shader, constant, record.values);
+  }
+  return kClientDone;
+}
+
+uint32_t PacketBumpMatrix(ClientRun& run, uint32_t count) {
+  if (!count || !run.State()->pixel.shader) return kClientDone;
+  const auto record = run.reader.Read<ClientBumpMatrix>();
+  ShaderMgrSetBumpMatrix(run.State()->pixelPrograms, run.State()->pixel.shader, record.unit, record.matrix);
+  run.State()->pixel.dirty |= kPixelShader;
+  return kClientDone;
+}
+
+// Texels with this value are left out while colour keys are on.
+uint32_t PacketColourKeys(ClientRun& run, uint32_t count) {
+  for (; count; --count) {
+    const ClientResource* resource = ClientFind(run.context->client->resources, run.reader.Word());
+    const uint32_t key = run.reader.Word();
+    if (!resource || !resource->surface) continue;
+    SurfaceSetSrcBltKey(resource->surface, key);
+    SurfaceViewsSetColorKey(resource->surface);
+  }
+  return kClientDone;
+}
 
 // ---- The context, and its streams --------------------------------------------------------------------------------------
 

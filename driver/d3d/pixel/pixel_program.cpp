@@ -225,7 +225,125 @@ BOOL PixelProgramBuildFromShader(CPixelProgram* program, const PixelShader& shad
     if (alpha && alpha->type == kPsTexture) textures.alphas &= ~(1u << alpha->number);
   }
   program->defined = shader.defined;
-  __builtin_memcpy(program->definitions, shader.constants, sizeof program->definitions);
+  __builtin_memcpy(program->definitions, shader.constants, sizeof shader.constants);
+  Finish(program);
+  return TRUE;
+}
+
+// ---- Descriptions of OpenGL programs --------------------------------------------------------------------------------
+
+namespace {
+
+constexpr uint8_t kNoKind = 255;
+constexpr uint8_t kDescribedKinds[] = {
+    kUnitSamples,        kUnitSamples,    kUnitCoordinates, kUnitKills,         kUnitKills,          kUnitMoved,
+    kUnitByAlphaRed,     kUnitByGreenBlue, kUnitByColour,   kUnitProduct,       kUnitByProduct,      kNoKind,
+    kUnitByTwoProducts,  kUnitDepth,      kUnitByThreeProducts, kUnitThreeProducts, kUnitReflected,  kUnitRow,
+    kUnitSamples,        kUnitSamples,    kUnitCoordinates, kUnitKills,         kUnitCoordinates,    kUnitCoordinates};
+
+// Earlier units that a kind reads: one for its texel, the others for rows of a matrix.
+constexpr uint32_t SourcesOf(UnitKind kind) {
+  switch (kind) {
+    case kUnitSamples:
+    case kUnitSamplesLuminance:
+    case kUnitCoordinates:
+    case kUnitKills: return 0;
+    case kUnitByTwoProducts:
+    case kUnitDepth: return 2;
+    case kUnitThreeProducts:
+    case kUnitByThreeProducts:
+    case kUnitReflected: return 3;
+    default: return 1;
+  }
+}
+
+// FALSE: the engine can't do that.
+BOOL AddRead(CPixelProgram* program, const ClientTextureRead& read, uint32_t stage, uint8_t (&places)[kStages]) {
+  if (read.operation >= std::size(kDescribedKinds) || kDescribedKinds[read.operation] == kNoKind) return FALSE;
+  const auto kind = static_cast<UnitKind>(kDescribedKinds[read.operation]);
+  if (read.sourceCount != SourcesOf(kind)) return FALSE;
+  PixelUnit* unit = AddUnit(program, kind, stage);
+  for (uint32_t i = 0; i < read.sourceCount; ++i) {
+    const uint32_t source = read.sources[i] < stage ? places[read.sources[i]] : kNoKind;
+    if (source == kNoKind || (program->units[source].kind == kUnitRow) != (i > 0)) return FALSE;
+    // All rows are multiplied with the same texel, and serve one matrix.
+    if (i && (program->units[source].users || program->units[source].sources[0] != unit->sources[0])) return FALSE;
+    Link(program, unit, source);
+  }
+  places[stage] = static_cast<uint8_t>(unit - program->units);
+  return TRUE;
+}
+
+// Which input feeds each operand.
+struct DescribedOperation {
+  uint8_t a, b, c;
+  CombinerOperation operation;
+};
+constexpr DescribedOperation kDescribedOperations[] = {
+    {0, 0, 0, kCombineTake}, {0, 1, 0, kCombineAdd},         {0, 1, 0, kCombineSubtract},
+    {0, 0, 1, kCombineMultiply}, {0, 0, 1, kCombineDot3},    {0, 0, 1, kCombineDot4},
+    {1, 2, 0, kCombineMultiplyAdd}, {0, 1, 2, kCombineMix},  {0, 1, 2, kCombineChooseByHalf}};
+
+CombinerOperand OperandOf(const ClientCombinerInput& input, bool isAlpha, const TextureRegisters& textures) {
+  constexpr uint32_t kKnown = 0xF | 1 << kRegisterCurrent | 1 << kRegisterTemporary | 3 << kRegisterConstant0 |
+                              1 << kRegisterDiffuse | 1 << kRegisterSpecular;
+  CombinerOperand operand = {kRegisterZero};
+  if (input.source < 32 && kKnown >> input.source & 1) operand.reg = static_cast<uint8_t>(input.source);
+  if (input.mapping <= kMapSignedNegated || input.mapping == kMapComplement) operand.mapping = static_cast<uint8_t>(input.mapping);
+  operand.component = input.component & 4 ? 4 : input.component & 3;
+  if (operand.reg < kStages) {
+    const bool readsAlpha = operand.component ? operand.component == 4 : isAlpha;
+    operand.isTexel = (readsAlpha ? textures.alphas : textures.colours) >> operand.reg & 1;
+    operand.reg = textures.registers[operand.reg];
+  }
+  return operand;
+}
+
+// FALSE: there is no such operation, or nowhere for its result.
+BOOL MakeHalf(const ClientCombinerHalf& described, bool isAlpha, const TextureRegisters& textures, CombinerHalf* half) {
+  if (described.operation >= std::size(kDescribedOperations) || described.target > kRegisterTemporary) return FALSE;
+  const DescribedOperation& row = kDescribedOperations[described.operation];
+  const auto operand = [&](uint32_t i) { return OperandOf(described.inputs[i], isAlpha, textures); };
+  const uint32_t target = described.target < kStages ? textures.registers[described.target] : described.target;
+  *half = MakeCombinerHalf(row.operation, {operand(row.a), operand(row.b), operand(row.c)},
+                           {static_cast<uint8_t>(target), static_cast<uint8_t>(described.scale & 7), (described.saturates & 1) != 0});
+  return TRUE;
+}
+
+}  // namespace
+
+BOOL PixelProgramBuildFromDesc(CPixelProgram* program, const ClientPixelProgram& description) {
+  Reset(program, false);
+  if (description.stageCount > std::size(description.stages) || description.readCount > kStages) return FALSE;
+  uint8_t places[kStages] = {kNoKind, kNoKind, kNoKind, kNoKind};
+  for (uint32_t i = 0; i < description.readCount; ++i)
+    if (description.reads[i].isOn && !AddRead(program, description.reads[i], i, places)) return FALSE;
+  TextureRegisters textures = {{}, 0, 0};
+  uint8_t free = program->unitCount;
+  for (uint32_t i = 0; i < kStages; ++i) {
+    textures.registers[i] = places[i] == kNoKind ? free++ : places[i];
+    if (places[i] == kNoKind) continue;
+    if (const PixelUnit& unit = program->units[places[i]]; unit.kind == kUnitRow && !unit.users) return FALSE;
+    textures.colours |= 1u << i;
+  }
+  textures.alphas = textures.colours;
+
+  for (uint32_t k = 0; k < description.stageCount; ++k) {
+    const ClientCombinerStage& described = description.stages[k];
+    const ClientCombinerHalf& alpha = described.hasAlpha == 1 ? described.alpha : described.colour;
+    PixelStage& stage = program->stages[program->stageCount++];
+    stage = {};
+    if (!MakeHalf(described.colour, false, textures, &stage.colour) || !MakeHalf(alpha, true, textures, &stage.alpha)) return FALSE;
+    if (described.colour.target < kStages) textures.colours &= ~(1u << described.colour.target);
+    if (alpha.target < kStages) textures.alphas &= ~(1u << alpha.target);
+    stage.constantCount = 2;
+    for (uint32_t i = 0; i < 2; ++i) {
+      for (uint32_t c = 0; c < 4; ++c) stage.constants[i][c] = static_cast<uint8_t>(kPlaceShader + 4 * (2 * k + i) + c);
+      if (!described.constants[i].isSet) continue;
+      program->defined |= 1u << (2 * k + i);
+      __builtin_memcpy(program->definitions[2 * k + i], described.constants[i].values, sizeof program->definitions[0]);
+    }
+  }
   Finish(program);
   return TRUE;
 }

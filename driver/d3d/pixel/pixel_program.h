@@ -1,5 +1,5 @@
 // A pixel program: up to four texture units, and the stages of the combiner, as far as both follow from the
-// operations of texture stages or from a shader. What depends on the bound textures is added when a draw needs it.
+// operations of texture stages, from a shader, or from what an OpenGL program describes. What depends on the bound textures is added when a draw needs it.
 #pragma once
 
 #include "driver/d3d/pixel/shader_parser.h"
@@ -46,6 +46,8 @@ struct PixelUnit {
   bool takesDiffuseAlpha;  // where its texture has none
   bool hasEye;
   uint8_t eye;  // constant
+  bool hasOffsets;  // of its own; else those of the bump stage
+  int16_t offsets[4];
 };
 
 // Registers of the combiner. Up to 3 they belong to texture units.
@@ -130,9 +132,9 @@ CombinerHalf MakeCombinerHalf(CombinerOperation operation, const CombinerOperand
 // A stage has two constants of its own, each of whose four numbers comes from one of these places.
 enum ConstantPlace : uint8_t {
   kPlaceShader = 0,   // + 4 x constant + component
-  kPlaceFactor = 32,  // + 4 x texture stage + component
-  kPlaceLuminance = 64,  // + 2 x texture stage: scale; then offset
-  kPlaceZero = 80,
+  kPlaceFactor = 4 * kPixelConstants,  // + 4 x texture stage + component
+  kPlaceLuminance = kPlaceFactor + 4 * kTextureStages,  // + 2 x texture stage: scale; then offset
+  kPlaceZero = kPlaceLuminance + 2 * kTextureStages,
 };
 struct PixelStage {
   CombinerHalf colour, alpha;
@@ -160,13 +162,14 @@ struct CPixelProgram : DevObject {
   uint32_t constantsRead = 0;  // of the application's, a bit for each
   uint32_t eyes = 0;           // of them: directions to the eye
   uint32_t defined = 0;        // constants that the shader brings along
-  float definitions[kPsConstants][4] = {};
+  float definitions[kPixelConstants][4] = {};
 };
 
-// Both answer isValid. `runtime` is the context's: below 4 some operations don't exist.
+// All answer isValid. `runtime` is the context's: below 4 some operations don't exist.
 BOOL PixelProgramBuildFixed(CPixelProgram* program, const D3dStateShadow& state, uint32_t runtime);
 BOOL PixelProgramBuildFromShader(CPixelProgram* program, const PixelShader& shader);
-// After either: gives each unit a pipe that this chip can use for it.
+BOOL PixelProgramBuildFromDesc(CPixelProgram* program, const ClientPixelProgram& description);
+// After any: gives each unit a pipe that this chip can use for it.
 void AssignPipes(CPixelProgram* program, uint32_t chipWord);
 
 // ---- Parts of the building ------------------------------------------------------------------------------------------

@@ -1,5 +1,7 @@
 #include "driver/d3d/pixel/shader_manager.h"
 
+#include <algorithm>
+
 #include "driver/core/chip_revision.h"
 #include "driver/state/register_shadow.h"
 #include "driver/state/stage_program.h"
@@ -28,7 +30,7 @@ constexpr uint32_t kFirstWithOwnConstants = 5;  // version of the runtime
 uint32_t ShaderMgrGetConstants(CShaderManager* manager, uint32_t handle, Vec4* constants) {
   CPixelProgram** program = manager->shaders.Find(handle);
   if (!program || manager->context->interfaceVersion >= kFirstWithOwnConstants) return 0;
-  for (uint32_t k = 0; k < kPsConstants; ++k)
+  for (uint32_t k = 0; k < kPixelConstants; ++k)
     if ((*program)->defined >> k & 1) __builtin_memcpy(&constants[k], (*program)->definitions[k], sizeof *constants);
   return (*program)->defined;
 }
@@ -39,6 +41,43 @@ void ShaderMgrDeleteShader(CShaderManager* manager, uint32_t handle) {
   if (manager->current == *program) manager->isLost = true;
   delete *program;
   manager->shaders.Erase(handle);
+}
+
+HRESULT ShaderMgrCreateFromDesc(CShaderManager* manager, uint32_t handle, const ClientPixelProgram& description) {
+  ShaderMgrDeleteShader(manager, handle);
+  auto* program = new CPixelProgram;
+  if (!program || !manager->shaders.Set(handle, program)) {
+    delete program;
+    return D3DERR_INVALIDCALL;
+  }
+  if (PixelProgramBuildFromDesc(program, description)) AssignPipes(program, manager->context->adapter->chipWord);
+  return DD_OK;
+}
+
+void ShaderMgrDescribe(CShaderManager* manager, const ClientPixelProgram& description) {
+  if (PixelProgramBuildFromDesc(&manager->described, description))
+    AssignPipes(&manager->described, manager->context->adapter->chipWord);
+  manager->isLost = true;
+}
+
+void ShaderMgrSetStageConstant(CShaderManager* manager, uint32_t handle, uint32_t constant, const float (&values)[4]) {
+  CPixelProgram** program = manager->shaders.Find(handle);
+  if (!program || constant >= kPixelConstants) return;
+  (*program)->defined |= 1u << constant;
+  __builtin_memcpy((*program)->definitions[constant], values, sizeof values);
+}
+
+void ShaderMgrSetBumpMatrix(CShaderManager* manager, uint32_t handle, uint32_t unit, const float (&matrix)[4]) {
+  constexpr float kOne = 2177.6597f, kMost = 16;
+  CPixelProgram** program = manager->shaders.Find(handle);
+  if (!program || unit >= kStages) return;
+  PixelUnit& to = (*program)->units[unit];
+  for (uint32_t i = 0; i < 4; ++i) {
+    const float value = matrix[i] == matrix[i] ? std::clamp(matrix[i], -kMost, kMost) * kOne : 0;
+    to.offsets[i] = static_cast<int16_t>(std::clamp(value, -32768.0f, 32767.0f));
+  }
+  to.hasOffsets = true;
+  manager->isLost = true;
 }
 
 HRESULT ShaderMgrValidateStages(const CShaderManager* manager, const D3dStateShadow* state) {
@@ -105,6 +144,7 @@ CPixelProgram* CSelection::FindProgram() {
     CPixelProgram** program = manager_.shaders.Find(state_.shader);
     return program ? *program : nullptr;
   }
+  if (manager_.described.stageCount) return &manager_.described;
   if (manager_.isFixedStale) {
     isNew_ = true;
     if (!PixelProgramBuildFixed(&manager_.fixed, state_, manager_.context->interfaceVersion)) return nullptr;

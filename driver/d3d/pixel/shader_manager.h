@@ -19,6 +19,7 @@ class CShaderManager : public DevObject {
   // That of the texture stages' operations. To build it costs no more than to look for it among many.
   CPixelProgram fixed;
   bool isFixedStale = true;
+  CPixelProgram described;  // in its place, once an OpenGL program has described one with stages
 
   // What the last draw had.
   const CPixelProgram* current = nullptr;
@@ -31,6 +32,12 @@ class CShaderManager : public DevObject {
 // `tokens` are the driver's own copy. A shader that the engine can't run is kept, too, but nothing is drawn with it.
 HRESULT ShaderMgrCreatePixelShader(CShaderManager* manager, uint32_t handle, uint32_t bytes, const uint32_t* tokens);
 void ShaderMgrDeleteShader(CShaderManager* manager, uint32_t handle);
+// The same from an OpenGL program's description. Without a handle it is what draws without a shader have.
+HRESULT ShaderMgrCreateFromDesc(CShaderManager* manager, uint32_t handle, const ClientPixelProgram& description);
+void ShaderMgrDescribe(CShaderManager* manager, const ClientPixelProgram& description);
+// Of a described shader, for whenever it is set. Handles that name nothing are fine.
+void ShaderMgrSetStageConstant(CShaderManager* manager, uint32_t handle, uint32_t constant, const float (&values)[4]);
+void ShaderMgrSetBumpMatrix(CShaderManager* manager, uint32_t handle, uint32_t unit, const float (&matrix)[4]);
 // With older runtimes the constants that a shader brings along only hold until others are set: setting the shader sets
 // them, too. A bit for each that was written.
 uint32_t ShaderMgrGetConstants(CShaderManager* manager, uint32_t handle, Vec4* constants);

@@ -62,13 +62,14 @@ struct StageShadow {
   uint32_t firstLevel = 0;
   uint32_t lastLevel = 1000;
   float minLevel = -1000, maxLevel = 1000;
+  uint32_t limitsLevels = 0;      // an OpenGL program has set one of these three
   StageOperation colour = {1, {}}, alpha = {1, {}};
   uint32_t result = 1;            // D3DTA_CURRENT
   Vec4 factor = {};               // red, green, blue, alpha
   StageBump bump = {{1, 0, 0, 1}, 1, 0};
   uint32_t coordinateSources = 0;  // of clients: four bits for each component, from bit 4; bits 0-3 say which count
   uint32_t auxiliary[3] = {};      // the first of stage 8, second of 9, third of 10: those helper textures are in use
-  uint32_t clientBorder[4] = {0, 0, 0, 4};
+  uint32_t depthCompare[4] = {0, 0, 0, 4};  // of clients: not 0 when depths are compared; ...; the function
   float levelBiasAdjustment = 0;
 };
 
@@ -101,7 +102,8 @@ struct D3dStateShadow {
   uint32_t stagesDirty = 0;                 // what the stages' own words say together
   uint32_t markedStages = 0;                // a bit for each stage that says something
   StageShadow stages[kTextureStages];
-  uint32_t shader = 0;                      // handle; 0 for the texture stages' operations
+  uint32_t shader = 0;                      // handle; 0 for the texture stages' operations, or a client's description
+  uint32_t clientShader = 0, usesClientShader = 0;  // what a client has chosen, and whether it counts now
   Vec4 constants[kPixelConstants] = {};
   const ColourOutputFacts* colourFacts = nullptr;
   const DepthStencilFacts* depthFacts = nullptr;

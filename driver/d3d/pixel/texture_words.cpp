@@ -1,4 +1,6 @@
 // The registers of texture units.
+#include <algorithm>
+
 #include "driver/core/chip_revision.h"
 #include "driver/d3d/pixel/texture_units.h"
 #include "driver/surface/texture_set.h"
@@ -75,6 +77,24 @@ uint32_t BumpWord(float entry, const UnitTexture& offsets) {
   return (value > 0x7FFF ? 0x7FFF : static_cast<uint32_t>(value)) & 0xFFFF;
 }
 
+// Of OpenGL programs, in sixteenths.
+uint32_t LevelLimits(const StageShadow& stage) {
+  const auto sixteenths = [](float level) { return static_cast<uint32_t>(std::clamp(level, 0.0f, 15.0f) * 16); };
+  const float first = static_cast<float>(stage.firstLevel);
+  const float least = first + std::max(0.0f, stage.minLevel);
+  const float most = std::min(static_cast<float>(stage.lastLevel), first + stage.maxLevel);
+  return sixteenths(least) << 16 | sixteenths(std::max(least, most)) << 24;
+}
+
+// What each of a client's coordinates is made from.
+uint32_t SourcesOf(const StageShadow& stage) {
+  constexpr uint8_t kSources[16] = {kFromVertex, kFromObject, kFromEye, kFromSphere, kFromVertex, kFromReflection, kFromNormal};
+  uint32_t sources = 0;
+  for (uint32_t i = 0; i < 4; ++i)
+    if (stage.coordinateSources >> i & 1) sources |= uint32_t{kSources[stage.coordinateSources >> (4 + 4 * i) & 15]} << 4 * i;
+  return sources;
+}
+
 uint32_t PipesOfUsers(const CPixelProgram& program, const PixelUnit& unit, const UnitTexture* textures) {
   uint32_t pipes = 0;
   for (uint32_t k = 0; k < program.unitCount; ++k)
@@ -141,6 +161,7 @@ BOOL TexUnitEmit(const CPixelProgram& program, uint32_t number, const D3dStateSh
   if (!program.isFixed && !UnitReadsTexture(unit.kind) && unit.kind != kUnitRow)
     modes[0] = modes[1] = modes[2] = unit.kind == kUnitCoordinates || unit.kind == kUnitDepth ? kClamped : 0;
   words->wrap = modes[0] | modes[1] << 3 | modes[2] << 6 | wrap << 11 | firstLevel << 20 | lastLevel << 28;
+  if (stage.limitsLevels) words->wrap = (words->wrap & 0xFFFF) | LevelLimits(stage);
   const bool hasBorder = modes[0] >= kOwnBorder || modes[1] >= kOwnBorder || modes[2] >= kOwnBorder;
   if (hasBorder && texture.view) FormatEncodeColor(texture.view->format, &words->border, stage.border);
 
@@ -154,8 +175,9 @@ BOOL TexUnitEmit(const CPixelProgram& program, uint32_t number, const D3dStateSh
   if (unit.kind == kUnitMoved) {
     const float(&matrix)[4] = state.stages[unit.bumpStage].bump.matrix;
     const UnitTexture& offsets = textures[unit.sources[0]];
-    words->coordinates = BumpWord(matrix[0], offsets) | BumpWord(matrix[1], offsets) << 16;
-    words->auxiliary = BumpWord(matrix[2], offsets) | BumpWord(matrix[3], offsets) << 16;
+    const auto entry = [&](uint32_t i) { return unit.hasOffsets ? uint16_t(unit.offsets[i]) : BumpWord(matrix[i], offsets); };
+    words->coordinates = entry(0) | entry(1) << 16;
+    words->auxiliary = entry(2) | entry(3) << 16;
   }
 
   words->address = texture.layout.placement;
@@ -170,7 +192,7 @@ BOOL TexUnitEmit(const CPixelProgram& program, uint32_t number, const D3dStateSh
   inputs->word.transformCount = Least(sampler.transformCount, 4);
   inputs->word.isProjected = sampler.isProjected;
   inputs->word.isCube = unit.kind <= kUnitSamplesLuminance && shape == UnitTexture::kCube;
-  inputs->word.sources = sampler.coordinateSource * 0x1111u;
+  inputs->word.sources = stage.coordinateSources & 15 ? SourcesOf(stage) : sampler.coordinateSource * 0x1111u;
   inputs->depthFunction = 4;
   if (inputs->word.isCube) {
     const uint32_t k = 32 - static_cast<uint32_t>(__builtin_clz(texture.layout.Width() | 1));

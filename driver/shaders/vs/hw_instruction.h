@@ -40,6 +40,7 @@ enum HwOutputRegister : uint32_t {
   kHwOutPosition,
   kHwOutColour,             // two of them
   kHwOutTexcoord = 3,       // eight of them
+  kHwOutBackColour = 7,     // two of them, while surfaces are lit on both sides; also texture coordinates 4 and 5
   kHwOutPointSquare = 9,    // also texture coordinates 6
   kHwOutClipDepthFog = 10,  // x clip code, z depth offset, w fog; also texture coordinates 7
   kHwOutShaderPosition = 11,
