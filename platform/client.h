@@ -359,6 +359,42 @@ enum ClientOpcode : uint32_t {
   kPacketDoubledTransforms = 0x201,
 };
 
+// kPacketStates. What isn't here is Direct3D's, in kPacketRenderStates.
+enum ClientState : uint32_t {
+  kStateOneColour = 1,  // highlights go into the first colour
+  kStateTwoSided = 2,   // backs are lit with their own material
+  kStateNormalise = 4,
+  kStateBackFaces = 5,  // which those are: a D3DCULL
+  kStateSourceBlend = 9,
+  kStateSourceBlendAlpha,
+  kStateDestinationBlend,
+  kStateDestinationBlendAlpha,
+  kStateLinePattern = 13,
+  kStateShaderByHandle = 18,
+  kStatePixelShaderOn = 19,
+  kStatePixelShader = 20,
+  kStateSlopeBias = 21,
+  kStateDepthBias = 22,
+  kStatePointOffset = 23,
+  kStateEdgeOffset,
+  kStateSolidOffset,
+  kStateFogTable = 26,
+  kStatePointSize = 27,
+};
+// kPacketSamplerStates, with the stage in the low half
+enum ClientSamplerState : uint32_t {
+  kSamplerGenerated = 1,   // a bit for each coordinate that doesn't come with the vertex
+  kSamplerSource = 2,      // four states: a ClientCoordinates for each
+  kSamplerLastLevel = 6,
+  kSamplerLeastLevel,
+  kSamplerMostLevel,
+  kSamplerAnisotropy,
+  kSamplerDepthCompare = 10,  // four words
+  kSamplerTexture = 14,
+};
+// The texture matrix has the planes of the first two.
+enum ClientCoordinates : uint32_t { kObjectPlane = 1, kEyePlane, kSphereMap, kReflectionMap = 5, kNormalMap };
+
 struct ClientClear {
   uint32_t flags, colour;  // of a Direct3D clear; bit 4: the resource below is filled, too
   float depth;

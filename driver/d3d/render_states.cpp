@@ -316,6 +316,8 @@ BOOL D3dRenderStateInit(CD3dRenderState* state, CD3dContext* context) {
   state->colour.antialiasingMode = state->depth.antialiasingMode = D3dAntialiasingMode(context);
   ReadTextureSettings(&state->pixel, context);
   for (const auto& row : kDefaults) D3dSetRenderState(state, row.state, row.value);
+  // Until an OpenGL program says otherwise, its materials have all their colours themselves.
+  if (isClient) state->vertex.flags.colourVertex = 0;
   SetPrimitiveType(state, kTriangleList);
   D3dStateMarkAllDirty(state);
   return TRUE;

@@ -62,8 +62,25 @@ float FactorOf(float greatest) {
   return PowerOfTwo(-std::clamp(ExponentOf(greatest), -kFarthest, kFarthest));
 }
 
-// Clients say where the light comes from, and look along the other side of their axis.
+// Clients say where the light comes from, and look along the other side of their axis. Their lights reach everywhere, and
+// their spots end at one angle.
 void LightSetupOfClient(const Light& light, LightConstants* c) {
+  if (light.type != kLightDirectional) {
+    constexpr float kEverywhere = 1.7014118e38f;
+    const float* a = light.attenuation;
+    c->at[0] = {light.position.x, light.position.y, light.position.z, 1};
+    c->at[5] = {a[0], a[1], a[2], 0};
+    c->at[6] = {0, kEverywhere, 0, 0};
+    if (light.type != kLightSpot) return;
+    Vec3 away;
+    Vec3Normalize(&away, {-light.direction.x, -light.direction.y, -light.direction.z});
+    c->at[1] = {away.x, away.y, away.z, 0};
+    const float edge = light.outerCosine;
+    c->at[4].w = light.falloff;
+    c->at[5].w = light.falloff != 0 ? edge : 1;
+    c->at[6].w = light.falloff != 0 ? 1 : edge != 0 ? 1 / edge : kEverywhere;
+    return;
+  }
   Vec3 unit, half;
   Vec3Normalize(&unit, light.direction);
   c->at[1] = {unit.x, unit.y, unit.z, 0};
@@ -132,8 +149,7 @@ void CPipelineState::PipeStateBuildLighting() {
   const Light* lights[kMostLights];
   const uint32_t count = PipeStateCountLights(lights);
 
-  // Those of clients are in eye space already.
-  const Mat4& view = in.flags.isClient ? kIdentity4 : in.view;
+  const Mat4& view = in.view;
   Mat4 fromEye;
   Mat4Invert(&fromEye, view);
   LightConstants constants[kMostLights];
@@ -142,7 +158,7 @@ void CPipelineState::PipeStateBuildLighting() {
     const Light& light = *lights[i];
     LightConstants& c = constants[i] = {};
     float attenuation = 1;
-    if (HasConstantAttenuation(light)) {
+    if (!in.flags.isClient && HasConstantAttenuation(light)) {
       attenuation = light.attenuation[0] != 0 ? 1 / light.attenuation[0] : 1.0e8f;
       lights_.constantAttenuation |= 1u << i;
     }
@@ -153,8 +169,8 @@ void CPipelineState::PipeStateBuildLighting() {
     c.at[4] = Product(light.ambient, material.ambient, sources.ambientSource | isTwoSided_, attenuation);
     greatest = Greatest(c.at[2], Greatest(c.at[4], greatest));
     greatestSpecular = Greatest(c.at[3], greatestSpecular);
-    if (light.type != kLightDirectional) LightSetupPoint(light, view, fromEye, &c);
-    else if (in.flags.isClient) LightSetupOfClient(light, &c);
+    if (in.flags.isClient) LightSetupOfClient(light, &c);
+    else if (light.type != kLightDirectional) LightSetupPoint(light, view, fromEye, &c);
     else LightSetupDirectional(light, fromEye, &c);
   }
 

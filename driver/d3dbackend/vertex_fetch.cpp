@@ -1,6 +1,12 @@
 // What the engine reads of each vertex: only what the state at hand needs.
 #include "driver/d3dbackend/pipeline_state.h"
 
+// Whether one of them comes with the vertex.
+static bool HasOwnCoordinates(const StageWord& word) {
+  const uint32_t others = word.sources | word.sources >> 1 | word.sources >> 2;
+  return (~others & 0x1111) != 0;
+}
+
 uint32_t CPipelineState::VertexAttrNeeded() const {
   constexpr uint32_t kAlways = 1u << kSlotPosition | 1u << kSlotPointSize | 1u << kSlotFog | 0xFFu << kSlotCoordinates;
   const VertexState& in = *inputs_;
@@ -8,8 +14,12 @@ uint32_t CPipelineState::VertexAttrNeeded() const {
   const LightInputs& sources = key_.lights;
   const uint32_t matrices = key_.blendMatrices;
   auto isSource = [&](uint32_t colour) {
-    return sources.diffuseSource == colour || sources.specularSource == colour || sources.ambientSource == colour ||
-           sources.emissiveSource == colour;
+    if (sources.diffuseSource == colour || sources.specularSource == colour || sources.ambientSource == colour ||
+        sources.emissiveSource == colour)
+      return true;
+    // Of four pairs of bits.
+    const uint32_t others = key_.backSources ^ colour * 0x55;
+    return key_.features.twoSided && (~(others | others >> 1) & 0x55) != 0;
   };
   uint32_t needed = kAlways;
   if (matrices == kTweened) {
@@ -36,7 +46,7 @@ void CPipelineState::VertexAttrRoute() {
     needed = VertexAttrNeeded() | isSplit << kVertexSlots;
     for (uint32_t i = 0; i < stages.count && i < kMostStages; ++i) {
       const StageWord& word = stages.stages[i].word;
-      if (!(word.sources & 15) || IsPretransformed()) sets |= (8u | word.coordinateIndex) << 4 * i;
+      if (HasOwnCoordinates(word) || IsPretransformed()) sets |= (8u | word.coordinateIndex) << 4 * i;
     }
   }
   if (fetchedFrom_ == &declaration && needed == fetched_ && sets == fetchedSets_) return;

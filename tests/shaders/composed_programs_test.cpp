@@ -96,8 +96,6 @@ TEST_F(ComposedProgramsTest, StatesWithoutAProgramAreRefused) {
     void (*change)(State&);
   } kCases[] = {
       {"depth comparison", [](State& s) { s.key.depthCompareStage = 1; }},
-      {"light on both sides", [](State& s) { s.key.features.twoSided = 1; }},
-      {"highlights in the first colour", [](State& s) { s.inputs.clientFlags.singleColour = 1; }},
       {"13 lights", [](State& s) { s.key.lights.directional = 13; }},
       {"a material of the third colour", [](State& s) { s.key.lights.ambientSource = 3; }},
       {"point lights without a position", [](State& s) { s.key.lights.points = 1; }},
@@ -108,15 +106,7 @@ TEST_F(ComposedProgramsTest, StatesWithoutAProgramAreRefused) {
          s.key.features.lineStipple = 1;
        }},
       {"stippled triangles", [](State& s) { s.key.features.polygonStipple = s.summary.flags.polygonStipple = 1; }},
-      {"fog of a client",
-       [](State& s) {
-         s.key.modes.context = kContextClient;
-         s.key.features.eyePosition = s.fog.isOn = 1;
-         s.fog.mode = kFogExp;
-       }},
-      {"another way to make coordinates", [](State& s) { s.summary.stages[0].word.sources = 0x4444; }},
-      {"a source for each coordinate",
-       [](State& s) { s.summary.stages[0].word.sources = kFromVertex | kFromNormal << 4; }},
+      {"another way to make coordinates", [](State& s) { s.summary.stages[0].word.sources = 0x7777; }},
       {"five stages", [](State& s) { s.summary.count = 5; }},
       {"seven clip planes", [](State& s) { s.key.modes.clipPlanes = 7; }},
   };

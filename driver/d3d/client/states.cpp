@@ -10,29 +10,6 @@
 
 namespace {
 
-// Of the client's own states.
-enum ClientState : uint32_t {
-  kSingleColour = 1,
-  kFaceMode = 2,
-  kNormalise = 4,
-  kFaces = 5,
-  kSourceBlend = 9,
-  kSourceBlendAlpha,
-  kDestinationBlend,
-  kDestinationBlendAlpha,
-  kLinePattern = 13,
-  kShaderByHandle = 18,
-  kPixelProgram = 19,
-  kChosenShader = 20,
-  kSlopeBias = 21,
-  kDepthBias = 22,
-  kPointOffset = 23,
-  kEdgeOffset,
-  kSolidOffset,
-  kFogTable = 26,
-  kPointSize = 27,
-};
-
 template <class T>
 void Set(T* field, const T& value, uint32_t* dirty, uint32_t bits) {
   if (!__builtin_memcmp(field, &value, sizeof value)) return;
@@ -53,75 +30,63 @@ void SetClientState(CClientContext* context, uint32_t which, uint32_t value) {
   ColourOutputState& colour = state->colour;
   const bool isOn = value != 0;
   switch (which) {
-    case kSingleColour: SetFlags(state, [=](ClientVertexFlags* flags) { flags->singleColour = isOn; }, kVertexLighting); break;
-    case kFaceMode: SetFlags(state, [=](ClientVertexFlags* flags) { flags->faceMode = isOn; }, kVertexLighting); break;
-    case kFaces: SetFlags(state, [=](ClientVertexFlags* flags) { flags->face = value & 3; }, kVertexLighting); break;
-    case kLinePattern: SetFlags(state, [=](ClientVertexFlags* flags) { flags->lineStipple = isOn; }, kVertexPrimitive); break;
-    case kPixelProgram:
+    case kStateOneColour: SetFlags(state, [=](ClientVertexFlags* flags) { flags->singleColour = isOn; }, kVertexLighting); break;
+    case kStateTwoSided: SetFlags(state, [=](ClientVertexFlags* flags) { flags->faceMode = isOn; }, kVertexLighting); break;
+    case kStateBackFaces: SetFlags(state, [=](ClientVertexFlags* flags) { flags->face = value & 3; }, kVertexLighting); break;
+    case kStateLinePattern: SetFlags(state, [=](ClientVertexFlags* flags) { flags->lineStipple = isOn; }, kVertexPrimitive); break;
+    case kStatePixelShaderOn:
       state->pixel.usesClientShader = isOn;
       D3dSetPixelShader(state, isOn ? state->pixel.clientShader : 0);
       break;
-    case kChosenShader:
+    case kStatePixelShader:
       state->pixel.clientShader = value + 1;
       if (state->pixel.usesClientShader) D3dSetPixelShader(state, value + 1);
       break;
-    case kNormalise:
+    case kStateNormalise:
       if (vertex.flags.clientNormalise != isOn) vertex.dirty |= kVertexNormalise;
       vertex.flags.clientNormalise = isOn;
       break;
-    case kSourceBlend: Set(&colour.sourceBlend, value, &colour.dirty, kColourBlend); break;
-    case kSourceBlendAlpha: Set(&colour.sourceBlendAlpha, value, &colour.dirty, kColourBlend); break;
-    case kDestinationBlend: Set(&colour.destinationBlend, value, &colour.dirty, kColourBlend); break;
-    case kDestinationBlendAlpha: Set(&colour.destinationBlendAlpha, value, &colour.dirty, kColourBlend); break;
-    case kShaderByHandle:
+    case kStateSourceBlend: Set(&colour.sourceBlend, value, &colour.dirty, kColourBlend); break;
+    case kStateSourceBlendAlpha: Set(&colour.sourceBlendAlpha, value, &colour.dirty, kColourBlend); break;
+    case kStateDestinationBlend: Set(&colour.destinationBlend, value, &colour.dirty, kColourBlend); break;
+    case kStateDestinationBlendAlpha: Set(&colour.destinationBlendAlpha, value, &colour.dirty, kColourBlend); break;
+    case kStateShaderByHandle:
       if (vertex.clientFlags.shaderByHandle != isOn) vertex.dirty |= kVertexFunction | kVertexDeclaration;
       vertex.clientFlags.shaderByHandle = isOn;
       break;
-    case kSlopeBias: Set(&vertex.slopeBias, __builtin_bit_cast(float, value), &vertex.dirty, kVertexDepthBias); break;
-    case kDepthBias: Set(&vertex.depthBias, __builtin_bit_cast(float, value), &vertex.dirty, kVertexDepthBias); break;
-    case kPointOffset:
-    case kEdgeOffset:
-    case kSolidOffset:
-      if (which == kPointOffset) vertex.flags.pointOffset = isOn;
-      else if (which == kEdgeOffset) vertex.flags.edgeOffset = isOn;
+    case kStateSlopeBias: Set(&vertex.slopeBias, __builtin_bit_cast(float, value), &vertex.dirty, kVertexDepthBias); break;
+    case kStateDepthBias: Set(&vertex.depthBias, __builtin_bit_cast(float, value), &vertex.dirty, kVertexDepthBias); break;
+    case kStatePointOffset:
+    case kStateEdgeOffset:
+    case kStateSolidOffset:
+      if (which == kStatePointOffset) vertex.flags.pointOffset = isOn;
+      else if (which == kStateEdgeOffset) vertex.flags.edgeOffset = isOn;
       else vertex.flags.solidOffset = isOn;
       vertex.dirty |= kVertexDepthBias;
       break;
-    case kFogTable: Set(&state->fog.clientTableMode, value, &state->fog.dirty, kFogParameters); break;
-    case kPointSize: Set(&vertex.pointSize, __builtin_bit_cast(float, value), &vertex.dirty, kVertexPoints); break;
+    case kStateFogTable: Set(&state->fog.clientTableMode, value, &state->fog.dirty, kFogParameters); break;
+    case kStatePointSize: Set(&vertex.pointSize, __builtin_bit_cast(float, value), &vertex.dirty, kVertexPoints); break;
   }
 }
-
-// Of a texture stage, as the client numbers them.
-enum SamplerState : uint32_t {
-  kGeneratedCoordinates = 1,  // a bit for each
-  kSourceOfFirst = 2,         // four states
-  kLastLevel = 6,
-  kMinLevel,
-  kMaxLevel,
-  kAnisotropy,
-  kDepthCompare,  // four words
-  kTexture = 14,
-};
 
 void SetSamplerState(CD3dRenderState* state, uint32_t number, uint32_t which, uint32_t value) {
   StageShadow& stage = state->pixel.stages[number];
   const float level = __builtin_bit_cast(float, value);
   uint32_t dirty = 0;
   switch (which) {
-    case kLastLevel: Set(&stage.lastLevel, value, &dirty, kStageLevels); break;
-    case kMinLevel: Set(&stage.minLevel, level, &dirty, kStageLevels); break;
-    case kMaxLevel: Set(&stage.maxLevel, level, &dirty, kStageLevels); break;
-    case kAnisotropy: {
+    case kSamplerLastLevel: Set(&stage.lastLevel, value, &dirty, kStageLevels); break;
+    case kSamplerLeastLevel: Set(&stage.minLevel, level, &dirty, kStageLevels); break;
+    case kSamplerMostLevel: Set(&stage.maxLevel, level, &dirty, kStageLevels); break;
+    case kSamplerAnisotropy: {
       SamplerWord sampler = stage.sampler;
       sampler.anisotropy = level >= 2.5f ? 3 : level >= 0.5f ? static_cast<uint32_t>(level + 0.5f) : 0;
       Set(&stage.sampler, sampler, &dirty, kStageFilter);
       break;
     }
     default:
-      if (which - kDepthCompare < 4) Set(&stage.depthCompare[which - kDepthCompare], value, &dirty, kStageAuxiliary | kStageCoordinates);
-      if (which - kGeneratedCoordinates >= 5) break;
-      const uint32_t shift = 4 * (which - kGeneratedCoordinates);
+      if (which - kSamplerDepthCompare < 4) Set(&stage.depthCompare[which - kSamplerDepthCompare], value, &dirty, kStageAuxiliary | kStageCoordinates);
+      if (which - kSamplerGenerated >= 5) break;
+      const uint32_t shift = 4 * (which - kSamplerGenerated);
       Set(&stage.coordinateSources, (stage.coordinateSources & ~(15u << shift)) | (value & 15) << shift, &dirty, kStageCoordinates);
   }
   if (dirty & kStageLevels) stage.limitsLevels = TRUE;
@@ -148,7 +113,7 @@ uint32_t PacketSamplerStates(ClientRun& run, uint32_t count) {
     const uint32_t word = run.reader.Word(), value = run.reader.Word();
     const uint32_t stage = word & 0xFFFF, which = word >> 16;
     if (stage >= kTextureStages) continue;
-    if (which != kTexture) {
+    if (which != kSamplerTexture) {
       SetSamplerState(run.State(), stage, which, value);
       continue;
     }

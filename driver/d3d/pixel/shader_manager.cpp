@@ -57,6 +57,7 @@ HRESULT ShaderMgrCreateFromDesc(CShaderManager* manager, uint32_t handle, const 
 void ShaderMgrDescribe(CShaderManager* manager, const ClientPixelProgram& description) {
   if (PixelProgramBuildFromDesc(&manager->described, description))
     AssignPipes(&manager->described, manager->context->adapter->chipWord);
+  manager->isDescribed = description.stageCount != 0;
   manager->isLost = true;
 }
 
@@ -144,7 +145,7 @@ CPixelProgram* CSelection::FindProgram() {
     CPixelProgram** program = manager_.shaders.Find(state_.shader);
     return program ? *program : nullptr;
   }
-  if (manager_.described.stageCount) return &manager_.described;
+  if (manager_.isDescribed) return &manager_.described;
   if (manager_.isFixedStale) {
     isNew_ = true;
     if (!PixelProgramBuildFixed(&manager_.fixed, state_, manager_.context->interfaceVersion)) return nullptr;

@@ -20,6 +20,7 @@ class CShaderManager : public DevObject {
   CPixelProgram fixed;
   bool isFixedStale = true;
   CPixelProgram described;  // in its place, once an OpenGL program has described one with stages
+  bool isDescribed = false;
 
   // What the last draw had.
   const CPixelProgram* current = nullptr;

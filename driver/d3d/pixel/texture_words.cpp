@@ -1,5 +1,6 @@
 // The registers of texture units.
 #include <algorithm>
+#include <array>
 
 #include "driver/core/chip_revision.h"
 #include "driver/d3d/pixel/texture_units.h"
@@ -88,7 +89,15 @@ uint32_t LevelLimits(const StageShadow& stage) {
 
 // What each of a client's coordinates is made from.
 uint32_t SourcesOf(const StageShadow& stage) {
-  constexpr uint8_t kSources[16] = {kFromVertex, kFromObject, kFromEye, kFromSphere, kFromVertex, kFromReflection, kFromNormal};
+  constexpr auto kSources = [] {
+    std::array<uint8_t, 16> sources = {};  // others are the vertex's
+    sources[kObjectPlane] = kFromObject;
+    sources[kEyePlane] = kFromEye;
+    sources[kSphereMap] = kFromSphere;
+    sources[kReflectionMap] = kFromReflection;
+    sources[kNormalMap] = kFromNormal;
+    return sources;
+  }();
   uint32_t sources = 0;
   for (uint32_t i = 0; i < 4; ++i)
     if (stage.coordinateSources >> i & 1) sources |= uint32_t{kSources[stage.coordinateSources >> (4 + 4 * i) & 15]} << 4 * i;

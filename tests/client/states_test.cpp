@@ -1,0 +1,201 @@
+// What programs set for their draws.
+#include <bit>
+#include <cstring>
+#include <optional>
+
+#include "platform/d3d.h"
+#include "tests/client/desktop.h"
+
+using client::Program;
+
+namespace {
+
+using Words = std::vector<uint32_t>;
+
+Words operator+(Words a, const Words& b) {
+  a.insert(a.end(), b.begin(), b.end());
+  return a;
+}
+uint32_t Word(float value) { return std::bit_cast<uint32_t>(value); }
+Words Floats(std::initializer_list<float> values) {
+  Words words;
+  for (const float value : values) words.push_back(Word(value));
+  return words;
+}
+
+// A window full of one surface, on a blue ground.
+class ClientStates : public client::Desktop {
+ protected:
+  static constexpr uint32_t kTexture = 7, kPages = 10, kBlue = 0x0000FF;
+
+  ClientStates() : Desktop(100, 80) {}
+  void SetUp() override {
+    Desktop::SetUp();
+    program.emplace(session, RECTL{20, 20, 60, 60});
+    program->Open(width, height);
+  }
+  void TearDown() override {
+    program.reset();
+    Desktop::TearDown();
+  }
+
+  static Words Input(uint32_t format) { return {format, 0, 0, ~0u, ~0u, ~0u, ~0u}; }
+  // On the screen already; the colour's bytes are red, green, blue, alpha. The texture is seen once.
+  static Words Flat(uint32_t colour) {
+    Words packet = Words{kPacketVertices, 1, 5} + Input(0x822 | 2 << 16) + Words{4, 0, 0, 0};
+    for (const float y : {0.0f, 1.0f})
+      for (const float x : {0.0f, 1.0f}) packet = packet + Floats({40 * x, 40 * y, 0.5f, 1}) + Words{colour} + Floats({x, y});
+    return packet;
+  }
+  // In space, with a normal and a colour. The corners of its front run clockwise.
+  static Words Body(std::array<float, 3> normal, uint32_t colour, bool isTurned = false) {
+    Words packet = Words{kPacketVertices, 1, 5} + Input(1 | 1 << 2 | 2 << 4) + Words{4, 0, 0, 0};
+    for (const float y : {1.0f, -1.0f})
+      for (const float x : {-1.0f, 1.0f})
+        packet = packet + Floats({isTurned ? -x : x, y, -10, normal[0], normal[1], normal[2]}) + Words{colour};
+    return packet;
+  }
+  static Words Space() {
+    return Words{kPacketTransforms, 1, 3} + Floats({1, 0, 0, 0, 0, 1, 0, 0, 0, 0, -0.05f, 0, 0, 0, 0, 1}) + Words{kPacketRenderStates, 3, D3DRS_CULLMODE, 1, D3DRS_ZENABLE, 0, D3DRS_LIGHTING, 0, kPacketScissors, 1, 0, 0, 40, 40};
+  }
+  static Words Material(uint32_t faces, std::initializer_list<float> diffuse, std::initializer_list<float> specular) {
+    return Words{kPacketMatrixPairs, 1, faces} + Floats(diffuse) + Floats({0, 0, 0, 1}) + Floats(specular) + Floats({0, 0, 0, 1, 4});
+  }
+  // White, from the viewer.
+  static Words Lit(uint32_t type = 3, std::initializer_list<float> direction = {0, 0, 1}) {
+    return Words{kPacketRenderStates, 1, D3DRS_LIGHTING, 1, kPacketLights, 2, 0, 2, type} + Floats({1, 1, 1, 1, 1, 1, 1, 1, 0, 0, 0, 0, 0, 0, 2}) +
+           Floats(direction) + Floats({0, 0, 1, 0, 0, 0, 0}) + Words{0, 0};
+  }
+  // Its left half is red, the right one green.
+  void MakeTexture() {
+    constexpr uint32_t kSide = 8;
+    ASSERT_EQ(program->Make(kTexture, {.kind = kResourceTexture, .format = client::kA8R8G8B8, .width = kSide, .height = kSide}), 0u);
+    ClientCreateBuffer buffer;
+    buffer.buffer = kPages;
+    buffer.kind = kBufferInPages;
+    buffer.size = 4096;
+    ClientCreateBufferReply pages = {};
+    ASSERT_EQ(program->Ask(buffer, &pages), 0u);
+    auto* texels = reinterpret_cast<uint32_t*>(pages.address);
+    for (uint32_t i = 0; i < kSide * kSide; ++i) texels[i] = i % kSide < kSide / 2 ? 0xFFFF0000 : 0xFF00FF00;
+    ASSERT_EQ(program->Send({kPacketUploads, 1, kPages, 0, 0, 0, pages.deviceAddress, 0, 0, kTexture, 0, 0, 0, kSide, kSide, 1, 0, 0, 0, 0}), 0u);
+  }
+  static Words Textured() {
+    return {kPacketSamplerStates, 1, kSamplerTexture << 16, kTexture, kPacketStageStates, 2, D3DTSS_COLOROP << 16, D3DTOP_SELECTARG1,
+            D3DTSS_COLORARG1 << 16, D3DTA_TEXTURE};
+  }
+
+  // A pixel in each half of the window.
+  std::array<uint32_t, 2> Shown(const Words& packets) {
+    EXPECT_EQ(program->Send(Program::Clear(kBlue, {0, 0, 40, 40}) + packets), 0u);
+    EXPECT_EQ(program->Present(40, 40), 0u);
+    const std::vector<uint32_t> pixels = Pixels(session.Pdev());
+    return {pixels[40 * width + 30] & 0xFFFFFF, pixels[40 * width + 50] & 0xFFFFFF};
+  }
+  static std::array<uint32_t, 2> All(uint32_t colour) { return {colour, colour}; }
+
+  std::optional<Program> program;
+};
+
+// The first colour times a constant, and a texel added to it.
+ClientPixelProgram Described(bool hasTexture) {
+  constexpr uint32_t kNone = 255, kR0 = 4, kConstant = 14, kDiffuse = 16;
+  ClientPixelProgram program = {};
+  program.stageCount = hasTexture ? 2 : 1;
+  const ClientCombinerInput none = {kNone, 0, 0};
+  program.stages[0].colour = {3, kR0, 0, 1, {{kDiffuse, 0, 0}, {kConstant, 0, 0}, none}};
+  program.stages[0].constants[0] = {1, {0.5f, 0.5f, 1, 1}};
+  program.stages[1].colour = {1, kR0, 0, 1, {{kR0, 0, 0}, {0, 0, 0}, none}};
+  program.readCount = hasTexture;
+  program.reads[0].isOn = hasTexture;
+  return program;
+}
+Words WordsOf(const ClientPixelProgram& program) {
+  Words words(sizeof program / 4);
+  std::memcpy(words.data(), &program, sizeof program);
+  return words;
+}
+
+}  // namespace
+
+TEST_F(ClientStates, DescribePixels) {
+  MakeTexture();
+  EXPECT_EQ(Shown(Words{kPacketPixelConstants, 1} + WordsOf(Described(false)) + Flat(0xFF0000FF)), All(0x800000));
+  EXPECT_EQ(Shown(Words{kPacketStageConstants, 1, 0, 0} + Floats({1, 0, 0, 1}) + Flat(0xFF0000FF)), All(0xFF0000));
+  EXPECT_EQ(Shown(Textured() + Words{kPacketPixelConstants, 1} + WordsOf(Described(true)) + Flat(0xFFFF0000)),
+            (std::array<uint32_t, 2>{0xFF00FF, 0x00FFFF}));
+  // A shader with a handle, with its own constants; without it the description holds again.
+  const Words on = {kPacketStates, 2, kStatePixelShader, 3, kStatePixelShaderOn, 1};
+  EXPECT_EQ(Shown(Words{kPacketCreatePixelShader, 1, 3} + WordsOf(Described(false)) + on + Flat(0xFF00FF00)), All(0x008000));
+  EXPECT_EQ(Shown(Words{kPacketStageConstants, 1, 0, 0} + Floats({0, 1, 0, 1}) + Flat(0xFF00FF00)), All(0x00FF00));
+  EXPECT_EQ(Shown(Words{kPacketDeletePixelShader, 1, 3} + Flat(0xFF00FF00)), All(kBlue));
+  EXPECT_EQ(Shown(Words{kPacketStates, 1, kStatePixelShaderOn, 0} + Flat(0xFF000000)), (std::array<uint32_t, 2>{0xFF0000, 0x00FF00}));
+  // Nobody can do that.
+  ClientPixelProgram wrong = Described(true);
+  wrong.reads[0].operation = 17;
+  EXPECT_EQ(Shown(Words{kPacketPixelConstants, 1} + WordsOf(wrong) + Flat(0xFF00FF00)), All(kBlue));
+}
+
+TEST_F(ClientStates, LightBothSides) {
+  const Words start = Space() + Lit() + Material(kFaceFront, {1, 0, 0, 1}, {0, 0, 0, 0}) + Material(kFaceBack, {0, 1, 0, 1}, {0, 0, 0, 0});
+  const std::array<float, 3> here = {0, 0, 1}, away = {0, 0, -1};
+  EXPECT_EQ(Shown(start + Body(here, 0)), All(0xFF0000));
+  EXPECT_EQ(Shown(Body(away, 0, true)), All(0));
+  const Words both = {kPacketStates, 2, kStateTwoSided, 1, kStateBackFaces, D3DCULL_CCW};
+  EXPECT_EQ(Shown(both + Body(here, 0)), All(0xFF0000));
+  EXPECT_EQ(Shown(Body(away, 0, true)), All(0x00FF00));
+  // The back's colour is the vertices'.
+  EXPECT_EQ(Shown(Words{kPacketColourMaterial, 1, kFaceBack, kColourDiffuse} + Body(away, 0xFF00FFFF, true)), All(0xFFFF00));
+  EXPECT_EQ(Shown(Body(away, 0xFF00FFFF, true)), All(0xFFFF00));
+  EXPECT_EQ(Shown(Body(here, 0xFF00FFFF)), All(0xFF0000));
+  EXPECT_EQ(Shown(Words{kPacketColourMaterial, 1, kFaceBoth, kColourAmbientAndDiffuse} + Body(here, 0xFF00FFFF)), All(0xFFFF00));
+}
+
+// A cone of 30 degrees lights the middle of a grid, seen from where the light is.
+TEST_F(ClientStates, LightWithSpots) {
+  const auto spot = [](float falloff, float attenuation) {
+    return Words{kPacketLights, 1, 0, 2, 2} + Floats({1, 1, 1, 1, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, -1, 0, falloff, attenuation, 0, 0, 30, 30});
+  };
+  const Words start = Space() + Lit() + Material(kFaceFront, {1, 1, 1, 1}, {0, 0, 0, 0});
+  const auto strip = [](float x) {
+    Words packet = Words{kPacketVertices, 1, 5} + Input(1 | 1 << 2) + Words{4, 0, 0, 0};
+    for (const float y : {0.1f, -0.1f})
+      for (const float side : {-0.1f, 0.1f}) packet = packet + Floats({x + side, y, -1, 0, 0, 1});
+    return packet;
+  };
+  const auto shown = [&](const Words& packets) {
+    Shown(packets);
+    const std::vector<uint32_t> pixels = Pixels(session.Pdev());
+    return std::array<uint32_t, 2>{pixels[40 * width + 40] & 0xFFFFFF, pixels[40 * width + 56] & 0xFFFFFF};
+  };
+  // 0.8 to the side is 39 degrees off.
+  EXPECT_EQ(shown(start + spot(0, 1) + strip(0) + strip(0.8f))[1], 0u);
+  const uint32_t bright = shown(strip(0) + strip(0.8f))[0] & 255, dim = shown(spot(0, 2) + strip(0))[0] & 255;
+  EXPECT_GT(bright, 250u);
+  EXPECT_NEAR(dim, 127, 3);
+}
+
+// Highlights are a colour of their own, unless one colour has all.
+TEST_F(ClientStates, PutHighlightsWhereTheyBelong) {
+  const Words start = Space() + Lit() + Material(kFaceFront, {1, 0, 0, 1}, {0, 2, 0, 0});
+  EXPECT_EQ(Shown(start + Body({0, 0, 1}, 0)), All(0xFF0000));
+  EXPECT_EQ(Shown(Words{kPacketStates, 1, kStateOneColour, 1} + Body({0, 0, 1}, 0)), All(0xFFFF00));
+}
+
+TEST_F(ClientStates, MakeCoordinates) {
+  MakeTexture();
+  const auto from = [](ClientCoordinates source) {
+    return Words{kPacketSamplerStates, 2, kSamplerGenerated << 16, 1, kSamplerSource << 16, source};
+  };
+  const auto matrix = [](float x, float last) {
+    return Words{kPacketTransforms, 1, 16} + Floats({x, 0, 0, last, 0, 1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1});
+  };
+  const Words start = Space() + Textured() + Words{kPacketStageStates, 1, D3DTSS_TEXTURETRANSFORMFLAGS << 16, 2};
+  // From left to right, and the other way round.
+  EXPECT_EQ(Shown(start + from(kObjectPlane) + matrix(0.5f, 0.5f) + Body({0, 0, 1}, 0)), (std::array<uint32_t, 2>{0xFF0000, 0x00FF00}));
+  EXPECT_EQ(Shown(from(kEyePlane) + matrix(-0.5f, 0.5f) + Body({0, 0, 1}, 0)), (std::array<uint32_t, 2>{0x00FF00, 0xFF0000}));
+  // Where a mirror shows what lies around.
+  const Words plain = from(kSphereMap) + matrix(1, 0);
+  EXPECT_EQ(Shown(plain + Body({0.8f, 0, 0.6f}, 0)), All(0x00FF00));
+  EXPECT_EQ(Shown(Body({-0.8f, 0, 0.6f}, 0)), All(0xFF0000));
+}
