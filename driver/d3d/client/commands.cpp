@@ -19,7 +19,7 @@ struct PacketRow {
   uint32_t recordBytes;
   PacketHandler run;
 };
-// NOT DONE: the other packets. They end the call as unknown ones do.
+// NOT DONE: fills by the engine. They end the call as unknown packets do.
 constexpr PacketRow kPackets[] = {
     {kPacketNothing, 8, [](ClientRun&, uint32_t) -> uint32_t { return kClientDone; }},
     {kPacketDrawables, 0, PacketDrawables},
@@ -89,24 +89,6 @@ void FinishFlips(const CPdev* pdev, const CClientContext* context) {
   while (FlipControllerIsPending(HeadFlips(pdev), surface, kFlipDesktop))
     KernelPause("flips of the surface that a program draws on");
 }
-
-// The program's own copy may change while it is read.
-class CKeptPackets {
- public:
-  CKeptPackets(uint32_t address, uint32_t length) : words_(static_cast<uint8_t*>(DevAlloc(length ? length : 4))) {
-    if (!words_ || KernelCopyFromUser(words_, reinterpret_cast<const void*>(address), length)) return;
-    DevFree(words_);
-    words_ = nullptr;
-  }
-  ~CKeptPackets() { DevFree(words_); }
-  CKeptPackets(const CKeptPackets&) = delete;
-  CKeptPackets& operator=(const CKeptPackets&) = delete;
-
-  const uint8_t* Words() const { return words_; }
-
- private:
-  uint8_t* words_;
-};
 
 }  // namespace
 

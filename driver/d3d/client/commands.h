@@ -13,6 +13,24 @@ struct ClientRun {
   CD3dRenderState* State() const { return context->current->state; }
 };
 
+// What lies in a program's memory, as it was when the driver looked: it may change at any time.
+class CKeptPackets {
+ public:
+  CKeptPackets(uint32_t address, uint32_t length) : words_(static_cast<uint8_t*>(DevAlloc(length ? length : 4))) {
+    if (!words_ || KernelCopyFromUser(words_, reinterpret_cast<const void*>(address), length)) return;
+    DevFree(words_);
+    words_ = nullptr;
+  }
+  ~CKeptPackets() { DevFree(words_); }
+  CKeptPackets(const CKeptPackets&) = delete;
+  CKeptPackets& operator=(const CKeptPackets&) = delete;
+
+  const uint8_t* Words() const { return words_; }  // null: it couldn't be read
+
+ private:
+  uint8_t* words_;
+};
+
 // Each answers a ClientStatus; whatever but 0 ends the call. For rows with a record size the reader has `count` whole
 // records. Others read, and check, for themselves, and leave the reader behind their packet.
 using PacketHandler = uint32_t (*)(ClientRun& run, uint32_t count);

@@ -54,6 +54,14 @@ uint32_t PacketVertices(ClientRun& run, uint32_t count) {
 
 namespace {
 
+void DrawIndices(ClientRun* run, uint32_t kind, const VertexSource& source, uint32_t count) {
+  DrawInWindow(run, kAllDrawables, [&](CD3dRenderState* state) {
+    CtxSetIndexSource(state, source);
+    D3dDraw(state, kind, {}, {.count = count, .isIndexed = TRUE}, &run->hasDrawn);
+  });
+  CtxSetIndexSource(run->State(), {});
+}
+
 // The indices lie in a buffer of the client, or in its own memory.
 void DrawIndexRange(ClientRun* run, uint32_t kind, uint32_t stride, ClientRange range) {
   const uint32_t start = range.start & ~(stride - 1), end = range.end & ~3u;
@@ -81,11 +89,7 @@ void DrawIndexRange(ClientRun* run, uint32_t kind, uint32_t stride, ClientRange 
     }
     source.address = reinterpret_cast<uint32_t>(copy);
   }
-  DrawInWindow(run, kAllDrawables, [&](CD3dRenderState* state) {
-    CtxSetIndexSource(state, source);
-    D3dDraw(state, kind, {}, {.count = count, .isIndexed = TRUE}, &run->hasDrawn);
-  });
-  CtxSetIndexSource(run->State(), {});
+  DrawIndices(run, kind, source, count);
   DevFree(copy);
 }
 
@@ -170,6 +174,46 @@ void RunRange(ClientRun* run, Passes passes, uint32_t kind, uint32_t start, uint
   IndirectBufferSubmit(commands, last, end, commands->rangeStartFlags, space);
 }
 
+// The same in memory that the engine doesn't reach. The driver reads the draws and sends its own.
+void RunOwnRange(ClientRun* run, uint32_t kind, uint32_t start, uint32_t end) {
+  enum Form : uint32_t { kShortIndices = 1, kIndices = 2, kVertices = 3, kShortIndexRanges = 6, kIndexRanges = 7 };
+  constexpr uint32_t kMost = 16 << 20, kStoreHeader = PacketHeader(kPktRetireValue, kPktRetireAddress);
+  const uint32_t last = end & ~3u, bytes = last - start;
+  if (kind >= kClientKinds || start & 3 || last <= start || bytes > kMost) return;
+  const CKeptPackets kept(start, bytes);
+  if (!kept.Words()) return;
+  CommandReader commands(kept.Words(), bytes);
+  while (commands.Has(8)) {
+    const uint32_t frame = commands.Word();
+    if (frame == 2 && commands.Has(12) && end & 1) {
+      // A stored value at the end. It goes to the context's slot, wherever the program wants it.
+      if (const uint32_t header = commands.Word(); header == kStoreHeader) PutDrawFence(*run, commands.Word());
+      return;
+    }
+    const uint32_t form = frame >> 26 & 7, count = (frame & 0xFFFF) + 1;
+    const uint32_t words = form == kShortIndices ? (count + 1) / 2 : count;
+    if ((frame >> 24 & 3) != 3 || !commands.Has(uint64_t{words} * 4)) return;
+    CommandReader data = commands.Take(words * 4);
+    if (form == kShortIndices || form == kIndices) {
+      // Loops are closed by the driver.
+      if (kKinds[kind] == kLineLoop && form == kIndices) continue;
+      const uint32_t stride = form == kShortIndices ? 2 : 4;
+      DrawIndices(run, kKinds[kind], {.kind = kSourceCall, .address = reinterpret_cast<uint32_t>(data.Position()), .stride = stride, .size = words * 4}, count);
+      continue;
+    }
+    for (; data.Has(8);) {
+      const uint32_t from = data.Word(), to = data.Word();
+      if (form == kShortIndexRanges || form == kIndexRanges) {
+        DrawIndexRange(run, kKinds[kind], form == kShortIndexRanges ? 2 : 4, {from, to, 0, 0});
+      } else if (form == kVertices && to > from) {
+        DrawInWindow(run, kAllDrawables, [&](CD3dRenderState* state) {
+          D3dDraw(state, kKinds[kind], {}, {.count = to - from, .first = from}, &run->hasDrawn);
+        });
+      }
+    }
+  }
+}
+
 }  // namespace
 
 uint32_t PacketBufferRanges(ClientRun& run, uint32_t count) {
@@ -192,8 +236,6 @@ uint32_t PacketOffsetRanges(ClientRun& run, uint32_t count) {
   if (!buffer) return kClientNoVertexBuffer;
   WindowClip clip;
   if (!ClipToTarget(run, &clip) || !clip.count) return kClientWindowIsHidden;
-  // NOT DONE: descriptors, by which clients say what lies in their own memory.
-  if (buffer->IsClients()) return kClientUnknownPacket;
   for (; count; --count) {
     if (!run.reader.Has(sizeof(ClientOffsetRange))) return kClientUnknownPacket;
     const auto record = run.reader.Read<ClientOffsetRange>();
@@ -204,8 +246,12 @@ uint32_t PacketOffsetRanges(ClientRun& run, uint32_t count) {
       if (!run.reader.Has(bytes)) return kClientUnknownPacket;
       run.reader.Skip(static_cast<uint32_t>(bytes));
     }
-    const bool isFirst = buffer->choice == 1;
+    const bool isFirst = buffer->choice == 1 && !buffer->IsClients();
     SetFirstStreamOffset(run.State(), isFirst ? record.offset : record.otherOffset);
+    if (buffer->IsClients()) {
+      RunOwnRange(&run, record.kind, record.otherStart, record.otherEnd);
+      continue;
+    }
     const uint32_t end = isFirst ? record.end : record.otherEnd;
     RunRange(&run, kAllDrawables, record.kind, isFirst ? record.start : record.otherStart, end & ~1u, end & 1);
   }
