@@ -48,12 +48,14 @@ BOOL SecondOutputStart(CPdev* pdev, const SecondOutput& output, uint32_t address
   CDisplayHead* head = pdev->displayHead;
   const ModeRecord& mode = output.mode;
   head->mirror = {mode.width, mode.height, mode.bitsPerPixel, mode.refreshInUse, address, 0};
-  if (DisplayRefreshDefaultModes(pdev->displayConfigs, head, TRUE)) return TRUE;
-  head->mirror = {};
-  return FALSE;
+  const BOOL isDone = DisplayRefreshDefaultModes(pdev->displayConfigs, head, TRUE);
+  head->hasPending = 0;  // the head's own mode is none of it
+  if (!isDone) head->mirror = {};
+  return isDone;
 }
 
-void SecondOutputStop(CPdev* pdev) {
-  DisplayRefreshDefaultModes(pdev->displayConfigs, pdev->displayHead, FALSE);
+BOOL SecondOutputStop(CPdev* pdev) {
+  const BOOL isDone = DisplayRefreshDefaultModes(pdev->displayConfigs, pdev->displayHead, FALSE);
   pdev->displayHead->mirror = {};
+  return isDone;
 }

@@ -12,6 +12,6 @@ struct SecondOutput {
 
 // With the index of one of the default modes; 0: the output's own, or the first. FALSE: no output is free for films.
 BOOL SecondOutputDescribe(CPdev* pdev, uint32_t index, SecondOutput* output);
-// Shows the surface at an address, and the output's head stays as it is. FALSE: the output is as before.
+// Shows the surface at an address (0: the desktop), and the output's head stays as it is. FALSE: the output is as before.
 BOOL SecondOutputStart(CPdev* pdev, const SecondOutput& output, uint32_t address);
-void SecondOutputStop(CPdev* pdev);
+BOOL SecondOutputStop(CPdev* pdev);

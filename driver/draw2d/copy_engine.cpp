@@ -1,6 +1,7 @@
 #include "driver/draw2d/copy_engine.h"
 
 #include "driver/core/entries.h"
+#include "driver/core/geometry.h"
 #include "driver/display/palette.h"
 #include "driver/draw2d/clip_rects.h"
 #include "driver/draw2d/copy_kernels.h"
@@ -37,7 +38,7 @@ struct Copy {
   const CopyState& state;
 };
 
-enum class Outcome { Done, NotTaken, InTwoSteps, Incomplete };
+enum class Outcome { Done, NotTaken, Incomplete, InTwoSteps, WholeDesktop };
 
 // Nothing is to be cropped, as with most copies.
 inline bool IsVisible(const Copy& copy) {
@@ -152,6 +153,11 @@ __attribute__((noinline, cold)) void TellWatchers(const Copy& copy) {
   else tell(visible);
 }
 
+bool IsForWholeDesktop(const Copy& copy, const CPdev* pdev) {
+  const auto [x, y] = pdev->draw2d->wholeCopy.at;
+  return RectEqual(*copy.rect, {x, y, x + 1, y + 1});
+}
+
 // Before a copy on a device with duties. TRUE: the copy was made on the surface that shows the desktop, and that is enough.
 __attribute__((noinline, cold)) BOOL FulfilDuties(const Copy& copy, CPdev* pdev, CDevSurface* target, CDevSurface* source) {
   SwCursorExcludeCopy(pdev, target, source, copy.rect, copy.start);
@@ -186,6 +192,7 @@ __attribute__((noinline, cold)) BOOL FulfilDuties(const Copy& copy, CPdev* pdev,
 
   if (operation.HasDuties()) [[unlikely]] {
     if (operation.IsDisabled()) return Outcome::Done;
+    if (pdev->draw2d->wholeCopy.isArmed && IsForWholeDesktop(copy, pdev)) return Outcome::WholeDesktop;
     if (FulfilDuties(copy, pdev, target, source)) {
       operation.Drew(target, copy.rect);
       return Outcome::Done;
@@ -219,6 +226,19 @@ __attribute__((noinline, cold)) Outcome CopyInTwoSteps(const Copy& copy, CPdev* 
   }
   DibDelete(between);
   return outcome;
+}
+
+__attribute__((noinline, cold)) Outcome CopyDesktop(const Copy& copy, CPdev* pdev) {
+  pdev->draw2d->wholeCopy.isArmed = FALSE;
+  CDevSurface* desktop = &pdev->draw2d->primary;
+  SURFOBJ from = ObjectOf(desktop);
+  from.dhpdev = HandleOf(pdev);
+  from.iType = STYPE_DEVICE;
+  const SIZEL& target = copy.to->sizlBitmap;
+  RECTL all = {0, 0, static_cast<LONG>(desktop->width), static_cast<LONG>(desktop->height)};
+  RectIntersectWith(&all, {0, 0, target.cx, target.cy});
+  POINTL origin = {0, 0};
+  return CopyBitsEngine(copy.to, &from, nullptr, nullptr, &all, &origin, kPlainCopy) ? Outcome::Done : Outcome::NotTaken;
 }
 
 // The engine's rate is taken from copies inside one surface, for which it needs nobody else.
@@ -259,7 +279,8 @@ __attribute__((noinline, cold)) BOOL CopyByGraphicsEngine(const Copy& copy, RECT
     }
     CPdev* pdev = (source ? source : target)->pdev;
     Outcome outcome = pdev->draw2d->pacer.samplesLeft ? CopyMeasured(copy, pdev) : CopyByEngine(copy, pdev);
-    if (outcome == Outcome::InTwoSteps) outcome = CopyInTwoSteps(copy, pdev);
+    if (outcome >= Outcome::InTwoSteps) [[unlikely]]
+      outcome = outcome == Outcome::InTwoSteps ? CopyInTwoSteps(copy, pdev) : CopyDesktop(copy, pdev);
     if (outcome == Outcome::Done) return TRUE;
     // Only what replaces the target can be drawn once more over the part that was done.
     if (outcome == Outcome::Incomplete && !isCopy) return FALSE;

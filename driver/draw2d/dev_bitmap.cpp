@@ -234,8 +234,19 @@ BOOL CDevBitmapPool::EvictAll() {
 
 // ---- Entries ----------------------------------------------------------------------------------------------------------
 
+// A client that asked for it gets the picture. The graphics engine needn't clear that first.
+static HBITMAP PictureFor(CPdev* pdev, SIZEL size) {
+  CDevLockGuard lock(pdev);
+  CDevSurface* picture = &pdev->draw2d->displayed;
+  if (!pdev->enabled || !pdev->transform.active || size.cx != pdev->width || size.cy != pdev->height) return nullptr;
+  picture->flags |= kDevZero;
+  return HandleWithHooks(picture, size);
+}
+
 HBITMAP DDICALL DrvCreateDeviceBitmap(DHPDEV dhpdev, SIZEL sizl, ULONG iFormat) {
   CPdev* pdev = PdevOf(dhpdev);
+  if (pdev->draw2d->pictureClients) [[unlikely]]
+    if (HBITMAP picture = PictureFor(pdev, sizl)) return picture;
   CDevBitmap* bitmap;
   {
     // Until the end of the clear: it would reach whoever drives the new bitmap out.

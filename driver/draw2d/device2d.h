@@ -17,6 +17,12 @@ struct ExpectedDamage {
   CLIPOBJ* clip;
 };
 
+// A client's copy to this pixel stands for one of the whole desktop.
+struct WholeCopy {
+  BOOL isArmed;
+  POINTL at;
+};
+
 struct Device2d : DevObject {
   CDevSurface primary;    // what the graphics engine draws the desktop on
   CDevSurface displayed;  // what is shown in its place, while CPdev::transform is active
@@ -34,6 +40,8 @@ struct Device2d : DevObject {
   CEngineChannelA* colours = nullptr;
   CEngineChannelC* workImages[4] = {};  // two for uploads, two for downloads
   ExpectedDamage expectedDamage;
+  uint32_t pictureClients = 0;          // on doubled desktops: new bitmaps as large as the picture are the picture itself
+  WholeCopy wholeCopy = {};
   BOOL turnsGrey = FALSE;               // bitmaps in true colours, on their way to a palette of greys
 };
 

@@ -1,5 +1,9 @@
-// What the tools for the second output ask.
-// NOT DONE: switching it, and second surfaces of the desktop. Those requests are answered like unknown ones.
+// What the tools for the second output ask, and those for doubled desktops.
+#include "driver/core/notify.h"
+#include "driver/core/requests.h"
+#include "driver/ddvideo/aggregate.h"
+#include "driver/ddvideo/mirror/mirror_device.h"
+#include "driver/display/display_change.h"
 #include "driver/display/head_queries.h"
 #include "driver/display/second_output.h"
 #include "driver/draw2d/damage_notifier.h"
@@ -7,8 +11,73 @@
 #include "driver/draw2d/pointer/pointer.h"
 #include "driver/escape/display_features.h"
 #include "driver/escape/utility_service.h"
+#include "driver/ring/fences.h"
 
 namespace {
+
+// The output shows the desktop in a mode of its own, until a film takes it over.
+uint32_t SwitchOutput(CPdev* pdev, const UtilityRequest& request, UtilityReply* reply) {
+  struct Fields {
+    uint32_t isOn, isTest, width, height, bitsPerPixel, refresh;
+    uint8_t standard, reserved37[31];
+    uint32_t address;
+  };
+  static_assert(sizeof(UtilityHeader) + offsetof(Fields, address) == 68);
+  constexpr uint32_t kNoStandard = 0xFF, kOutputSwitched = 16;
+  const auto& asked = request.As<Fields>();
+  SecondOutput output;
+  // Only films know which memory may be shown.
+  if (asked.isOn && (asked.address || !SecondOutputDescribe(pdev, 0, &output))) return kServed;
+  if (!asked.isTest) {
+    CHwAccessGuard access(pdev->adapter);
+    CFpuGuard fpu(&pdev->aggregate->fpuArea);
+    VideoMirrorEnable(pdev, FALSE);
+    if (asked.isOn) {
+      if (asked.standard && asked.standard != kNoStandard) {
+        const uint32_t question[5] = {output.number, asked.width, asked.height, asked.refresh, asked.standard};
+        uint32_t done = 0;
+        MiniportRequest2320DC(&pdev->miniport, question, &done);
+      }
+      output.mode.width = asked.width;
+      output.mode.height = asked.height;
+      output.mode.bitsPerPixel = asked.bitsPerPixel;
+      output.mode.refreshInUse = asked.refresh;
+    }
+    if (!(asked.isOn ? SecondOutputStart(pdev, output, 0) : SecondOutputStop(pdev))) return kServed;
+    pdev->pendingChange.flags |= kOutputSwitched;
+    NotifyBroadcast(pdev->notifyList, 2);
+    pdev->pendingHeadFlags = 3;
+    HeadFlagsClear(pdev);
+  }
+  reply->words[0] = 1;
+  return kServed;
+}
+
+BOOL IsDoubled(const CPdev* pdev) { return pdev->transform.active && pdev->transform.flags & kTransformDoubled; }
+
+// Clients that draw on the doubled picture itself.
+uint32_t ShareSecondSurface(CPdev* pdev, const UtilityRequest& request, UtilityReply* reply) {
+  reply->words[1] = pdev->width;
+  reply->words[2] = pdev->height;
+  if (!IsDoubled(pdev)) return kServed;
+  reply->words[0] = 1;
+  uint32_t& clients = pdev->draw2d->pictureClients;
+  if (request.fields[0]) {
+    ++clients;
+    FenceEmitWait(pdev, kNoRestore, 0);  // they find all that was drawn
+  } else if (clients) {
+    --clients;
+  }
+  return kServed;
+}
+
+uint32_t ArmWholeCopy(CPdev* pdev, const UtilityRequest& request, UtilityReply* reply) {
+  struct Fields { uint32_t isOn; POINTL at; };
+  const auto& asked = request.As<Fields>();
+  pdev->draw2d->wholeCopy = {asked.isOn && IsDoubled(pdev), asked.at};
+  reply->words[0] = pdev->draw2d->wholeCopy.isArmed;
+  return kServed;
+}
 
 uint32_t PointerKind(CPdev* pdev, const UtilityRequest&, UtilityReply* reply) {
   reply->words[0] = pdev->draw2d->pointer->current->flags & kShowsHardware;
@@ -59,7 +128,9 @@ uint32_t DescribeOutput(CPdev* pdev, const UtilityRequest& request, UtilityReply
   return kServed;
 }
 
-constexpr UtilityHandler kHandlers[] = {{0xB0000003, DescribeOutput}, {0xB000000F, PointerKind}, {0xB0000010, NextDamage}};
+constexpr UtilityHandler kHandlers[] = {{0xB0000003, DescribeOutput}, {0xB0000004, SwitchOutput},
+                                        {0xB000000E, ShareSecondSurface}, {0xB000000F, PointerKind},
+                                        {0xB0000010, NextDamage}, {0xB0000011, ArmWholeCopy}};
 
 }  // namespace
 

@@ -8,6 +8,7 @@
 #include "driver/ddvideo/mirror/mirror_window.h"
 #include "driver/display/colour_adjust.h"
 #include "host/engine/direct_draw.h"
+#include "host/engine/drawing.h"
 #include "host/engine/windows.h"
 #include "tests/session/session.h"
 
@@ -456,6 +457,25 @@ TEST_F(Mirror, DescribesTheOutput) {
   EXPECT_EQ(Ask(0xB0000003, {0, 0}), (std::array<uint32_t, 3>{1, kOutputWidth, kOutputHeight}));
   EXPECT_EQ(Ask(0xB0000003, {0, 1})[0], 1u);
   for (const uint32_t mode : {43u, ~0u}) EXPECT_EQ(Ask(0xB0000003, {mode, 1})[0], 0u);
+}
+
+TEST_F(Mirror, ShowsTheDesktopForUtilities) {
+  Start();
+  constexpr uint32_t kSwitch = 0xB0000004;
+  const auto ask = [&](uint32_t isOn, uint32_t isTest, uint32_t address = 0) {
+    return Ask(kSwitch, {isOn, isTest, kOutputWidth, kOutputHeight, 32, 60, 0, 0, 0, 0, 0, 0, 0, 0, address})[0];
+  };
+  host::Brush colour(0x336633);
+  host::Canvas(*Display().Surface()).Fill({0, 0, LONG(kWidth), LONG(kHeight)}, colour);
+  EXPECT_EQ(ask(1, 1), 1u);
+  EXPECT_EQ(ask(1, 0, 0x300000), 0u);  // whatever lies there
+  EXPECT_EQ(Second().width, 0u);
+  EXPECT_EQ(ask(1, 0), 1u);
+  const host::Picture picture = Second();
+  EXPECT_EQ(picture.width, kOutputWidth);
+  EXPECT_EQ(OnlyColour(picture), 0x336633u);
+  EXPECT_EQ(ask(0, 0), 1u);
+  EXPECT_EQ(Second().width, 0u);
 }
 
 // The part that the window shows, and its shape.

@@ -370,3 +370,45 @@ TEST(ShownDesktops, MayBeTurnedWhileTheyAreAway) {
   }
   End(*session);
 }
+
+// Clients of doubled desktops can draw on the picture itself, and copy the desktop by a copy of one pixel.
+TEST(ShownDesktops, LendADoubledPicture) {
+  const auto session = Start({"doubled", {kSurfaceDoubled}});
+  {
+    Artist artist(*session->heads[0], 1);
+    artist.Draw(10);
+    SURFOBJ* desktop = session->heads[0]->Surface();
+    const auto ask = [&](uint32_t code, uint32_t isOn, uint32_t x = 0, uint32_t y = 0) {
+      constexpr ULONG kUtility = 0x800A;
+      std::vector<uint32_t> reply(3);
+      uint32_t request[] = {code, 24, 12, isOn, x, y};
+      EXPECT_EQ(session->driver->DrvEscape(desktop, kUtility, sizeof request, request, 12, reply.data()), 1u);
+      return reply;
+    };
+    constexpr uint32_t kPicture = 0xB000000E, kWholeCopy = 0xB0000011;
+    const CDevSurface& shown = session->Pdev()->draw2d->displayed;
+    EXPECT_EQ(ask(kPicture, 1), (std::vector<uint32_t>{1, kWidth, kHeight}));
+    {
+      host::Bitmap picture(*session->heads[0], kWidth, kHeight), other(*session->heads[0], kWidth, kHeight - 1);
+      std::vector<uint32_t> expected = PixelsOf(*session, shown);
+      host::Brush white(0xFFFFFF);
+      EXPECT_TRUE(host::Canvas(picture).Fill({21, 10, 22, 11}, white));
+      EXPECT_TRUE(host::Canvas(other).Fill({0, 0, kWidth, kHeight}, white));
+      expected[10 * kWidth + 21] = 0xFFFFFF;
+      EXPECT_EQ(PixelsOf(*session, shown), expected);
+    }
+    ask(kPicture, 0);
+    ask(kPicture, 0);
+    host::Bitmap copy(*session->heads[0], kWidth, kHeight);
+    EXPECT_NE(DevSurfaceOf(*copy.Object()), &shown);
+    EXPECT_EQ(ask(kWholeCopy, 1, 7, 9)[0], 1u);
+    for (const POINTL& at : {POINTL{8, 9}, {7, 9}, {7, 9}}) {
+      host::Canvas(copy).Copy({at.x, at.y, at.x + 1, at.y + 1}, *desktop, {0, 0});
+      const bool isWhole = at.x == 7;
+      const auto there = host::Read(*desktop), here = host::Read(*copy.Object());
+      EXPECT_EQ(here->Pixel(kWidth / 2 - 1, kHeight / 2 - 1), isWhole ? there->Pixel(kWidth / 2 - 1, kHeight / 2 - 1) : 0u);
+      EXPECT_EQ(here->Pixel(30, 20), isWhole ? there->Pixel(30, 20) : 0u);
+    }
+  }
+  End(*session);
+}
