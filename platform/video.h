@@ -398,6 +398,8 @@ struct DD_VIDEOPORT_LOCAL {
 };
 static_assert(sizeof(DD_VIDEOPORT_LOCAL) == 168);
 
+inline constexpr HRESULT DDERR_VIDEONOTACTIVE = static_cast<HRESULT>(0x887602B7);
+
 // Requests name the application's object, like those of motion compensation.
 struct DD_CANCREATEVPORTDATA {
   DD_DIRECTDRAW_LOCAL* lpDD;

@@ -35,6 +35,7 @@ Board::Inside::Inside(const BoardSetup& setup)
       vertexStage(memory, [this](const Primitive& primitive) { engine.Draw(primitive); }),
       fetcher(memory, *this),
       heads(memory, ChipRevision(setup.chipWord), working),
+      capture(memory, ChipRevision(setup.chipWord)),
       map(ChipRevision(setup.chipWord)),
       registers(kRegisterWindowBytes / 4) {
   engine.smoothsEdges = setup.smoothsEdges;
@@ -72,7 +73,7 @@ uint32_t Board::Inside::Load(uint32_t offset) {
   if (offset >= kMmioPackets && offset < kMmioPackets + 0x400) return engine.Register((offset - kMmioPackets) / 4);
   if (offset >= kMmioHeads) {
     PassLines(1);
-    return heads.Load(offset);
+    return offset >= CaptureVbiAddress(0) && offset <= kCaptureStatus ? capture.Load(offset) : heads.Load(offset);
   }
   return registers[offset / 4];
 }
@@ -81,6 +82,7 @@ void Board::Inside::Store(uint32_t offset, uint32_t value) {
   std::lock_guard lock(working);
   ++accesses;
   const Unit unit = map.Stored(offset).unit;
+  if (unit == Unit::VideoPort) return capture.Store(offset, value);
   if (offset >= kMmioHeads) return heads.Store(offset, value);
   registers[offset / 4] = value;
   switch (unit) {
@@ -140,6 +142,16 @@ void Board::Inside::PassLines(uint32_t lines) {
   const uint32_t blanks = heads.Pass(lines);
   for (uint32_t pipe = 0; blanks >> pipe; ++pipe)
     if (blanks >> pipe & 1) InterruptAtBlank(pipe);
+  if (!capture.IsOn()) return;
+  windows.Collect();
+  if (capture.Pass(lines)) InterruptAtField();
+}
+
+void Board::Inside::InterruptAtField() {
+  windows.Refresh();
+  isInterrupted = true;
+  if (field) field(capture.Last());
+  isInterrupted = false;
 }
 
 void Board::Inside::InterruptAtBlank(uint32_t pipe) {
@@ -196,6 +208,10 @@ void Board::OnBlank(std::function<void(uint32_t pipe)> routine) {
   std::lock_guard lock(inside_->working);
   inside_->blank = std::move(routine);
 }
+void Board::OnField(std::function<void(const CapturedField& field)> routine) {
+  std::lock_guard lock(inside_->working);
+  inside_->field = std::move(routine);
+}
 uint32_t Board::Load(uint32_t offset) { return inside_->Load(offset); }
 void Board::Store(uint32_t offset, uint32_t value) { inside_->Store(offset, value); }
 void Board::ExpectArrived(uint32_t ringEnd) {
@@ -247,6 +263,17 @@ Picture Board::Look(uint32_t output) {
 void Board::Blank(uint32_t pipe) {
   std::lock_guard lock(inside_->working);
   if (inside_->heads.PassToBlank(pipe)) inside_->InterruptAtBlank(pipe);
+}
+
+void Board::Plug(PortSignal signal) {
+  std::lock_guard lock(inside_->working);
+  inside_->capture.Plug(std::move(signal));
+}
+
+void Board::Field() {
+  std::lock_guard lock(inside_->working);
+  inside_->windows.Collect();
+  if (inside_->capture.PassToEnd()) inside_->InterruptAtField();
 }
 
 void Board::OnFrame(std::function<void(uint32_t pipe)> routine) {

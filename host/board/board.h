@@ -11,6 +11,7 @@
 #include <memory>
 #include <vector>
 
+#include "host/board/capture.h"
 #include "host/board/heads.h"
 #include "platform/board.h"
 
@@ -83,6 +84,9 @@ class Board {
   // waits, and when somebody reads a register of the display heads.
   void OnBlank(std::function<void(uint32_t pipe)> routine);
 
+  // The interrupt at the end of each field that the video port receives, likewise.
+  void OnField(std::function<void(const CapturedField& field)> routine);
+
   // The miniport's own access; same effects as the driver's.
   uint32_t Load(uint32_t offset);
   void Store(uint32_t offset, uint32_t value);
@@ -109,6 +113,10 @@ class Board {
   Picture Look(uint32_t output);
   // Lets a pipe come to its next blank now. Nothing happens when it is off.
   void Blank(uint32_t pipe);
+  // What the video port receives; without a word about it, FieldSample.
+  void Plug(PortSignal signal);
+  // Lets what is missing of a field arrive now. Nothing happens while the capture unit is off.
+  void Field();
   // Called at each blank before its interrupt, when the pipe has begun to show what was requested. The board stands still
   // meanwhile: a look shows the picture as far as it is drawn.
   void OnFrame(std::function<void(uint32_t pipe)> routine);

@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "host/board/board.h"
+#include "host/board/capture.h"
 #include "host/board/engine.h"
 #include "host/board/fetcher.h"
 #include "host/board/memory.h"
@@ -34,6 +35,7 @@ struct Board::Inside : chip::PacketSink {
   // Time goes by for the display pipes. While an interrupt is served, it stands still.
   void PassLines(uint32_t lines);
   void InterruptAtBlank(uint32_t pipe);
+  void InterruptAtField();
   bool IsIdle() const { return !fetcher.HasWork(); }
 
   const BoardSetup setup;
@@ -47,10 +49,12 @@ struct Board::Inside : chip::PacketSink {
   chip::VertexStage vertexStage;
   chip::Fetcher fetcher;
   Heads heads;
+  chip::Capture capture;
   const chip::RegisterMap map;
   std::vector<uint32_t> registers;  // as last written, where no unit keeps them
   std::function<void()> notify;
   std::function<void(uint32_t pipe)> blank, frame;
+  std::function<void(const CapturedField& field)> field;
   std::function<void(uint32_t lines)> beam;
   bool isInterrupted = false;
 

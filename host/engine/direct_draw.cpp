@@ -158,7 +158,7 @@ void EndDirectDraw(const Process& process) {
   // Nobody promises drivers whether surfaces or contexts end first.
   const bool isContextsTurn = process.Id() & 4;
   if (isContextsTurn) EndContexts(process);
-  else EndFilms(process);
+  else EndOpenedDevices(process);
   const auto next = [&]() -> DirectDraw* {
     std::lock_guard guard(applicationsLock);
     for (DirectDraw* application : applications)
@@ -167,7 +167,7 @@ void EndDirectDraw(const Process& process) {
   };
   while (DirectDraw* application = next()) application->Lose();
   if (!isContextsTurn) EndContexts(process);
-  else EndFilms(process);
+  else EndOpenedDevices(process);
 }
 
 uint32_t DirectDraw::OwnBlits() { return ownBlits; }

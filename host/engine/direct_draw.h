@@ -23,7 +23,7 @@ class Bitmap;
 class D3dBuffer;
 class D3dContext;
 class Display;
-class FilmDevice;
+class OpenedDevice;
 class Window;
 
 // What only applications get to see, besides the drivers' answers.
@@ -160,7 +160,7 @@ class DirectDraw {
   friend class D3dBuffer;
   friend class D3dContext;
   friend class DrawSurface;
-  friend class FilmDevice;
+  friend class OpenedDevice;
 
   template <typename Request>
   DWORD Ask(Request& request) {

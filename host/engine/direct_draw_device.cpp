@@ -10,9 +10,10 @@
 #include "host/engine/direct_draw.h"
 #include "host/engine/drawing.h"
 #include "host/engine/engine.h"
-#include "host/engine/film_device.h"
 #include "host/engine/heap.h"
 #include "host/engine/inside.h"
+#include "host/engine/opened_device.h"
+#include "platform/video.h"
 
 namespace host {
 
@@ -28,6 +29,8 @@ struct DirectDrawDevice::Callbacks {
   D3DNTHAL_CALLBACKS3 commands = {};
   DD_D3DBUFCALLBACKS buffers = {};
   DD_MOTIONCOMPCALLBACKS films = {};
+  DD_VIDEOPORTCALLBACKS ports = {};
+  DD_KERNELCALLBACKS kernel = {};
 };
 
 namespace {
@@ -96,6 +99,21 @@ CALLBACK(DD_ENDMOCOMPFRAMEDATA, films, EndMoCompFrame, 0x40, DD_OK);
 CALLBACK(DD_RENDERMOCOMPDATA, films, RenderMoComp, 0x80, DD_OK, S_FALSE, E_POINTER, E_INVALIDARG);
 CALLBACK(DD_QUERYMOCOMPSTATUSDATA, films, QueryMoCompStatus, 0x100, DD_OK);
 CALLBACK(DD_DESTROYMOCOMPDATA, films, DestroyMoComp, 0x200, DD_OK);
+CALLBACK(DD_CANCREATEVPORTDATA, ports, CanCreateVideoPort, 0x1, DD_OK, DDERR_CURRENTLYNOTAVAIL);
+CALLBACK(DD_CREATEVPORTDATA, ports, CreateVideoPort, 0x2, DD_OK, DDERR_CURRENTLYNOTAVAIL);
+CALLBACK(DD_FLIPVPORTDATA, ports, FlipVideoPort, 0x4, DD_OK, DDERR_WASSTILLDRAWING, E_NOTIMPL);
+CALLBACK(DD_GETVPORTBANDWIDTHDATA, ports, GetVideoPortBandwidth, 0x8, DD_OK);
+CALLBACK(DD_GETVPORTINPUTFORMATDATA, ports, GetVideoPortInputFormats, 0x10, DD_OK);
+CALLBACK(DD_GETVPORTOUTPUTFORMATDATA, ports, GetVideoPortOutputFormats, 0x20, DD_OK);
+CALLBACK(DD_GETVPORTFIELDDATA, ports, GetVideoPortField, 0x80, DD_OK, DDERR_VIDEONOTACTIVE);
+CALLBACK(DD_GETVPORTCONNECTDATA, ports, GetVideoPortConnectInfo, 0x200, DD_OK);
+CALLBACK(DD_DESTROYVPORTDATA, ports, DestroyVideoPort, 0x400, DD_OK);
+CALLBACK(DD_GETVPORTFLIPSTATUSDATA, ports, GetVideoPortFlipStatus, 0x800, DD_OK);
+CALLBACK(DD_UPDATEVPORTDATA, ports, UpdateVideoPort, 0x1000, DD_OK, E_NOTIMPL);
+CALLBACK(DD_WAITFORVPORTSYNCDATA, ports, WaitForVideoPortSync, 0x2000, DD_OK);
+CALLBACK(DD_GETVPORTSIGNALDATA, ports, GetVideoSignalStatus, 0x4000, DD_OK);
+CALLBACK(DD_SYNCSURFACEDATA, kernel, SyncSurfaceData, 0x1, DD_OK);
+CALLBACK(DD_SYNCVIDEOPORTDATA, kernel, SyncVideoPortData, 0x2, DD_OK);
 #undef CALLBACK
 
 // These two have no flags.
@@ -197,6 +215,21 @@ ASK(DD_ENDMOCOMPFRAMEDATA);
 ASK(DD_RENDERMOCOMPDATA);
 ASK(DD_QUERYMOCOMPSTATUSDATA);
 ASK(DD_DESTROYMOCOMPDATA);
+ASK(DD_CANCREATEVPORTDATA);
+ASK(DD_CREATEVPORTDATA);
+ASK(DD_FLIPVPORTDATA);
+ASK(DD_GETVPORTBANDWIDTHDATA);
+ASK(DD_GETVPORTINPUTFORMATDATA);
+ASK(DD_GETVPORTOUTPUTFORMATDATA);
+ASK(DD_GETVPORTFIELDDATA);
+ASK(DD_GETVPORTCONNECTDATA);
+ASK(DD_DESTROYVPORTDATA);
+ASK(DD_GETVPORTFLIPSTATUSDATA);
+ASK(DD_UPDATEVPORTDATA);
+ASK(DD_WAITFORVPORTSYNCDATA);
+ASK(DD_GETVPORTSIGNALDATA);
+ASK(DD_SYNCSURFACEDATA);
+ASK(DD_SYNCVIDEOPORTDATA);
 ASK(ForBuffer<DD_CANCREATESURFACEDATA>);
 ASK(ForBuffer<DD_CREATESURFACEDATA>);
 ASK(ForBuffer<DD_DESTROYSURFACEDATA>);
@@ -228,6 +261,8 @@ std::unique_ptr<DirectDrawDevice> DirectDrawDevice::Enable(HDEV device) {
   made->Query(GUID_ColorControlCallbacks, &callbacks.colours, sizeof(callbacks.colours));
   made->Query(GUID_NTCallbacks, &callbacks.modes, sizeof(callbacks.modes));
   made->Query(GUID_MotionCompCallbacks, &callbacks.films, sizeof(callbacks.films));
+  made->Query(GUID_VideoPortCallbacks, &callbacks.ports, sizeof(callbacks.ports));
+  made->Query(GUID_KernelCallbacks, &callbacks.kernel, sizeof(callbacks.kernel));
   if (made->halInfo_.ddCaps.dwCaps2 & DDCAPS2_NONLOCALVIDMEMCAPS)
     made->Query(GUID_NonLocalVidMemCaps, &made->nonLocalCaps_, sizeof(made->nonLocalCaps_));
   if (made->halInfo_.lpD3DHALCallbacks) callbacks.contexts = *made->halInfo_.lpD3DHALCallbacks;
@@ -339,17 +374,17 @@ void DirectDrawDevice::Leave(D3dContext& context) {
   std::erase(contexts_, &context);
 }
 
-void DirectDrawDevice::Join(FilmDevice& film) {
+void DirectDrawDevice::Join(OpenedDevice& opened) {
   std::lock_guard guard(device_->lock);
-  films_.push_back(&film);
+  opened_.push_back(&opened);
 }
-void DirectDrawDevice::Leave(FilmDevice& film) {
+void DirectDrawDevice::Leave(OpenedDevice& opened) {
   std::lock_guard guard(device_->lock);
-  std::erase(films_, &film);
+  std::erase(opened_, &opened);
 }
-void DirectDrawDevice::CloseFilms() {
+void DirectDrawDevice::CloseOpened() {
   std::lock_guard guard(device_->lock);
-  while (!films_.empty()) films_.back()->Close();
+  while (!opened_.empty()) opened_.back()->Close();
 }
 
 DirectDrawDevice::~DirectDrawDevice() {

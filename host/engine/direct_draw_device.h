@@ -13,7 +13,7 @@ namespace host {
 class Bitmap;
 class D3dContext;
 class DirectDraw;
-class FilmDevice;
+class OpenedDevice;
 class VideoHeap;
 
 // Direct3D's buffers are asked for by the requests of surfaces, but of callbacks of their own.
@@ -55,10 +55,10 @@ class DirectDrawDevice {
   // Contexts may outlive their application and the device.
   void Join(D3dContext& context);
   void Leave(D3dContext& context);
-  // Decoders and video processors stay when the device only loses its memory, but must be closed before it ends.
-  void Join(FilmDevice& film);
-  void Leave(FilmDevice& film);
-  void CloseFilms();
+  // These stay when the device only loses its memory, but must be closed before it ends.
+  void Join(OpenedDevice& opened);
+  void Leave(OpenedDevice& opened);
+  void CloseOpened();
 
  private:
   explicit DirectDrawDevice(HDEV device);
@@ -80,7 +80,7 @@ class DirectDrawDevice {
   std::vector<std::unique_ptr<HeapMemory>> memory_;
   std::vector<DirectDraw*> applications_;  // under the device's lock
   std::vector<D3dContext*> contexts_;      // likewise
-  std::vector<FilmDevice*> films_;         // likewise
+  std::vector<OpenedDevice*> opened_;      // likewise
 };
 
 }  // namespace host

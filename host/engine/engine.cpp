@@ -202,7 +202,7 @@ void Display::Disable() {
   StopClock();
   if (drawDevice_) {
     drawDevice_->LoseSurfaces();
-    drawDevice_->CloseFilms();
+    drawDevice_->CloseOpened();
   }
   std::scoped_lock guard(ticking_, hdev_->lock);
   if (drawDevice_) driver_.DrvDisableDirectDraw(Pdev());

@@ -1,23 +1,12 @@
 #include "host/engine/film_device.h"
 
-#include <algorithm>
-#include <mutex>
-
 #include "host/engine/inside.h"
 
 namespace host {
 
-namespace {
-
-std::mutex filmsLock;
-std::vector<FilmDevice*> films;  // of all processes
-
-}  // namespace
-
 FilmDevice::FilmDevice(DirectDraw& application, const GUID& guid, SIZEL size, const void* data, DWORD bytes)
-    : device_(application.device_), process_(application.process_) {
+    : OpenedDevice(application) {
   if (!device_) return;
-  directDraw_.lpGbl = device_->Global();
   DD_CREATEMOCOMPDATA create = {};
   create.lpMoComp = &local_;
   create.lpGuid = &local_.guid;
@@ -34,14 +23,7 @@ FilmDevice::FilmDevice(DirectDraw& application, const GUID& guid, SIZEL size, co
   local_.ddUncompPixelFormat = create.ddUncompPixelFormat;
   create.lpDD = &directDraw_;
   InProcess context(process_);
-  if (device_->Ask(create) == DDHAL_DRIVER_HANDLED) result_ = create.ddRVal;
-  if (result_ != DD_OK) {
-    device_ = nullptr;
-    return;
-  }
-  device_->Join(*this);
-  std::lock_guard guard(filmsLock);
-  films.push_back(this);
+  Join(device_->Ask(create) == DDHAL_DRIVER_HANDLED ? create.ddRVal : DDERR_UNSUPPORTED);
 }
 
 void FilmDevice::Close() {
@@ -51,19 +33,7 @@ void FilmDevice::Close() {
   destroy.lpDD = &directDraw_;
   destroy.lpMoComp = &local_;
   device_->Ask(destroy);
-  device_->Leave(*this);
-  device_ = nullptr;
-  std::lock_guard guard(filmsLock);
-  std::erase(films, this);
-}
-
-void EndFilms(const Process& process) {
-  const auto next = [&]() -> FilmDevice* {
-    std::lock_guard guard(filmsLock);
-    const auto found = std::find_if(films.begin(), films.end(), [&](FilmDevice* film) { return &film->Owner() == &process; });
-    return found == films.end() ? nullptr : *found;
-  };
-  while (FilmDevice* film = next()) film->Close();
+  Leave();
 }
 
 std::vector<DDCOMPBUFFERINFO> FilmDevice::Buffers() {

@@ -9,20 +9,16 @@
 
 #include <vector>
 
-#include "host/engine/direct_draw.h"
+#include "host/engine/opened_device.h"
 #include "platform/video.h"
 
 namespace host {
 
-class FilmDevice {
+class FilmDevice : public OpenedDevice {
  public:
   FilmDevice(DirectDraw& application, const GUID& guid, SIZEL size, const void* data, DWORD bytes);
   ~FilmDevice() { Close(); }
-  FilmDevice(const FilmDevice&) = delete;
-  FilmDevice& operator=(const FilmDevice&) = delete;
 
-  const Process& Owner() const { return process_; }
-  HRESULT Result() const { return result_; }  // of its creation
   // Buffers that the driver wants, by type.
   std::vector<DDCOMPBUFFERINFO> Buffers();
 
@@ -36,15 +32,10 @@ class FilmDevice {
   // Queries of either kind, and blits: whatever the driver's callback takes.
   HRESULT Render(DWORD function, const void* input, DWORD inputBytes, void* output, DWORD outputBytes,
                  const std::vector<DrawSurface*>& surfaces = {});
-  // As when the application closes it. The display does that before its device goes.
-  void Close();
+  void Close() override;
 
  private:
-  DirectDrawDevice* device_;
-  Process& process_;
-  DD_DIRECTDRAW_LOCAL directDraw_ = {};
   DD_MOTIONCOMP_LOCAL local_ = {};
-  HRESULT result_ = DDERR_UNSUPPORTED;
 };
 
 }  // namespace host

@@ -49,7 +49,7 @@ void Expect(Lent kind, const void* thing, const char* service);
 void ReleaseDriverObjects(uint32_t process);
 void EndDirectDraw(const Process& process);
 void EndContexts(const Process& process);
-void EndFilms(const Process& process);
+void EndOpenedDevices(const Process& process);
 // Nobody can call back into a driver that is gone, nor about windows on a desktop that is.
 void ForgetDriverCallbacks();
 uint32_t DriversForgotten();  // so far

@@ -167,6 +167,16 @@ struct Miniport::Inside {
   void ShowFlip(uint32_t queue);
   void ServiceBlank(uint32_t pipe);
   void CheckPresenters();
+  void ServiceField(const CapturedField& field);
+  void ServicePresenters(uint32_t pipe);
+  void TellOfFrame();
+  bool DrawField(uint32_t presenter);
+  struct WaitingField {
+    bool waits, isOdd;
+    uint32_t buffer;   // of the capture unit
+    uint32_t address;  // 0: the film's own
+  };
+  void RunLists(PresenterRecord& record, const WaitingField& field);
   bool IsRingRunByDriver() const;
 
   void FillShared();
@@ -200,6 +210,8 @@ struct Miniport::Inside {
 
   static constexpr uint32_t kNoAddress = 0xFFFFFFFF;
   std::atomic<uint32_t> mirrorAddress = kNoAddress;  // of the frame that the mirror output shows at its next blank
+
+  std::array<WaitingField, 4> waitingFields = {};  // of each presenter; only interrupts use it
 
   // Guards everything below. Never held while the board runs, whose interrupt may come on any thread.
   mutable std::mutex books;

@@ -171,6 +171,7 @@ void Miniport::Inside::ServiceBlank(uint32_t pipe) {
     if (queue.readIndex != queue.writeIndex && queue.entries[queue.readIndex].status == kFlipHandedOver)
       ShowFlip(index);
   }
+  ServicePresenters(pipe);
 }
 
 // A film that is drawn anew at each blank needs something to be drawn into. Between two requests of the driver it may

@@ -156,10 +156,12 @@ Miniport::Inside::Inside(Board& board, const MiniportSetup& setup)
   DescribeBoard();
   board.OnNotify([this] { ServiceNotification(); });
   board.OnBlank([this](uint32_t pipe) { ServiceBlank(pipe); });
+  board.OnField([this](const CapturedField& field) { ServiceField(field); });
 }
 
 Miniport::Inside::~Inside() {
   board.OnBlank({});
+  board.OnField({});
   board.OnNotify({});
   for (std::thread& holder : holders) holder.join();
 }
