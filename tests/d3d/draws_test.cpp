@@ -1,4 +1,5 @@
 // Draws give the pictures of the plain device, whatever states are set.
+#include <bit>
 #include <cmath>
 #include <cstdlib>
 #include <random>
@@ -39,6 +40,9 @@ enum Feature : uint32_t {
   kStreams = 0x400000,   // up to eight
   kFormats = 0x800000,   // of textures
   kBias = 0x1000000,     // of depths
+  kWound = 0x2000000,    // coordinates around a body
+  kTweened = 0x4000000,  // positions and normals
+  kSets = 0x8000000,     // eight of coordinates, some of them divided by their last
 };
 
 constexpr DWORD Register(DWORD file, DWORD number) { return 1u << 31 | file << D3DSP_REGTYPE_SHIFT | number; }
@@ -89,13 +93,11 @@ class Direct3dDraws : public Direct3d {
             for (uint32_t x = 0; x < image.width; ++x) {
               const double u = (x + 0.5) / image.width * 6.2832, v = (y + 0.5) / image.height * 6.2832, w = (z + 0.5) / image.depth * 6.2832;
               const auto wave = [](double value) { return float(0.5 + 0.45 * std::sin(value)); };
-              const plain::Colour colour = {wave(u + turn), wave(v + 2 + turn), wave(u + v + w), wave(v - u + turn)};
-              if (image.format.kind == plain::PixelFormat::kBump) {
-                const int8_t bumps[] = {int8_t(100 * std::sin(u)), int8_t(100 * std::cos(v))};
-                image.At(x, y, z) = uint8_t(bumps[0]) | uint8_t(bumps[1]) << 8;
-              } else {
-                image.At(x, y, z) = plain::ToPixel(image.format, colour);
-              }
+              plain::Colour colour = {wave(u + turn), wave(v + 2 + turn), wave(u + v + w), wave(v - u + turn)};
+              if (std::popcount(image.format.masks[3]) < 4 && image.format.HasAlpha()) colour[3] = 0.3f;  // in large steps
+              const plain::Colour offsets = {float(0.8 * std::sin(u)), float(0.8 * std::cos(v)), 0, wave(u + v)};
+              if (image.format.kind == plain::PixelFormat::kBlocks) PutBlock(image, x, y, colour);
+              else image.At(x, y, z) = plain::ToPixel(image.format, image.format.kind == plain::PixelFormat::kBump ? offsets : colour);
             }
         ASSERT_TRUE(plain::Store(surface, image));
       }
@@ -107,36 +109,65 @@ class Direct3dDraws : public Direct3d {
     add({.width = 32, .height = 32, .format = kX8R8G8B8, .levels = 6});
     add({.width = 32, .height = 32, .format = kA8R8G8B8, .caps2 = DDSCAPS2_CUBEMAP, .levels = 1});
     add({.width = 16, .height = 16, .format = kA8R8G8B8, .caps2 = DDSCAPS2_VOLUME, .depth = 16});
-    add({.width = 32, .height = 32, .format = DDPIXELFORMAT{sizeof(DDPIXELFORMAT), DDPF_BUMPDUDV, 0, {16}, {0xFF}, {0xFF00}, {}, {}}});
-    for (const DDPIXELFORMAT& format : {kR5G6B5, kA1R5G5B5, kX1R5G5B5, kA4R4G4B4, kX4R4G4B4, kL8, kA8L8})
+    for (const DDPIXELFORMAT& format : {OffsetFormat(16, 0xFF, 0xFF00), OffsetFormat(16, 0x1F, 0x3E0, 0xFC00), OffsetFormat(32, 0xFF, 0xFF00, 0xFF0000),
+                                        host::CodedFormat(D3DFMT_Q8W8V8U8), host::CodedFormat(D3DFMT_A2W10V10U10)})
+      add({.width = 32, .height = 32, .format = format});
+    for (const DDPIXELFORMAT& format : {kR5G6B5, kA1R5G5B5, kX1R5G5B5, kA4R4G4B4, kX4R4G4B4, kL8, kA8L8, kA8, kA2B10G10R10, host::CodedFormat(FourCC("DXT1")),
+                                        host::CodedFormat(FourCC("DXT2")), host::CodedFormat(FourCC("DXT3")), host::CodedFormat(FourCC("DXT4")), host::CodedFormat(FourCC("DXT5"))})
       add({.width = 64, .height = 64, .format = format});
   }
-  enum { kLevels, kSingle, kOpaque, kCube, kVolume, kBump, kFirstOther, kOthers = 7 };
+  // Blocks of one colour each. Their texels differ in alpha alone.
+  static void PutBlock(plain::Image& image, uint32_t x, uint32_t y, const plain::Colour& colour) {
+    const uint32_t bytes = image.format.bytes, texel = y % 4 * 4 + x % 4;
+    uint8_t* const block = &image.blocks[(y / 4 * (image.width / 4) + x / 4) * bytes];
+    const uint32_t ends = plain::ToPixel(plain::FormatOf(kR5G6B5), colour) * 0x10001;
+    if (!texel) std::memcpy(block + bytes - 8, &ends, sizeof(ends));
+    if (bytes == 8) return;
+    if (image.format.code == FourCC("DXT2") || image.format.code == FourCC("DXT3")) {
+      block[texel / 2] |= std::lround(colour[3] * 15) << texel % 2 * 4;
+    } else if (!texel) {
+      block[0] = std::lround(colour[3] * 255);  // index 0
+      block[1] = block[0] / 2;
+    }
+  }
+  static constexpr DDPIXELFORMAT OffsetFormat(DWORD bits, DWORD u, DWORD v, DWORD luminance = 0) {
+    return {sizeof(DDPIXELFORMAT), DDPF_BUMPDUDV | DDPF_BUMPLUMINANCE * DWORD{luminance != 0}, 0, {bits}, {u}, {v}, {luminance}, {}};
+  }
+  // The first offsets have no luminance, the next two have some, and the last can't have any.
+  enum { kLevels, kSingle, kOpaque, kCube, kVolume, kBump, kBumps = 5, kWithLuminance = 3, kFirstOther = kBump + kBumps, kOthers = 14 };
   DWORD NameOf(uint32_t texture) { return textures[texture]->Local()->lpSurfMore->dwSurfaceHandle; }
 
   // ---- Vertices
   struct Mesh {
     std::vector<uint8_t> bytes;
     uint32_t format = 0, stride = 0, count = 0;
+    bool isTweened = false;  // second positions and normals stand at the end
     void Put(const auto& value) {
       const auto* from = reinterpret_cast<const uint8_t*>(&value);
       bytes.insert(bytes.end(), from, from + sizeof(value));
     }
   };
   // How many matrices each vertex has, and whether it names them.
-  struct Blending { uint32_t weights = 0; bool hasIndices = false; };
+  static constexpr DWORD kMatrices = 32;
+  struct Blending { uint32_t weights = 0; bool hasIndices = false, isTweened = false; };
 
   // Around the middle; as a rule they fill half the picture.
   Mesh SomeVertices(uint32_t features, uint32_t count, const Blending& blending) {
     Mesh mesh;
     const bool isPlaced = features & kTransform, hasSize = features & kPoints && Maybe();
-    mesh.format = (isPlaced ? D3DFVF_XYZ : D3DFVF_XYZRHW) | D3DFVF_DIFFUSE | D3DFVF_SPECULAR | 4 << D3DFVF_TEXCOUNT_SHIFT;
+    mesh.isTweened = blending.isTweened;
+    const uint32_t sets = features & kSets ? 8 : 4;
+    mesh.format = (isPlaced ? D3DFVF_XYZ : D3DFVF_XYZRHW) | D3DFVF_DIFFUSE | D3DFVF_SPECULAR | sets << D3DFVF_TEXCOUNT_SHIFT;
     if (isPlaced) mesh.format |= D3DFVF_NORMAL;
     if (hasSize) mesh.format |= D3DFVF_PSIZE;
     const uint32_t betas = blending.weights + blending.hasIndices;
     if (betas) mesh.format = (mesh.format & ~D3DFVF_POSITION_MASK) | (D3DFVF_XYZB1 + 2 * (betas - 1));
     if (blending.hasIndices) mesh.format |= D3DFVF_LASTBETA_UBYTE4;
-    for (uint32_t set = 0; set < 4; ++set) mesh.format |= D3DFVF_TEXCOORDSIZE(3, set);
+    std::array<uint32_t, 8> sizes;
+    for (uint32_t set = 0; set < sets; ++set) {
+      sizes[set] = features & kSets ? 3 + Below(2) : 3;
+      mesh.format |= D3DFVF_TEXCOORDSIZE(sizes[set], set);
+    }
     mesh.count = count;
     for (uint32_t i = 0; i < count; ++i) {
       const float angle = 2.4f * i + Part(-0.5f, 0.5f), x = std::cos(angle), y = std::sin(angle);
@@ -144,15 +175,22 @@ class Direct3dDraws : public Direct3d {
       if (isPlaced) {
         mesh.Put(std::array<float, 3>{x * size, y * size, Part(-0.8f, 0.8f)});
         for (uint32_t k = 0; k < blending.weights; ++k) mesh.Put(Part(0, 1.0f / blending.weights));
-        if (blending.hasIndices) mesh.Put(DWORD(Below(4) | Below(4) << 8 | Below(4) << 16 | Below(4) << 24));
+        if (blending.hasIndices) mesh.Put(DWORD(random()) & (kMatrices - 1) * 0x1010101);
         mesh.Put(std::array<float, 3>{Part(-0.5f, 0.5f), Part(-0.5f, 0.5f), -Part(0.5f, 1)});
       } else {
         mesh.Put(std::array<float, 4>{kSide * (0.5f + x * size / 2), kSide * (0.5f + y * size / 2), Part(), Maybe() ? 1 : Part(0.5f, 1)});
       }
       if (hasSize) mesh.Put(Part(1, 12));
       for (int colour = 0; colour < 2; ++colour) mesh.Put(DWORD(random()));
-      for (uint32_t set = 0; set < 4; ++set)
-        mesh.Put(std::array<float, 3>{0.5f + x * Part(0.2f, 0.8f), 0.5f + y * Part(0.2f, 0.8f), Part(0.3f, 0.9f)});
+      for (uint32_t set = 0; set < sets; ++set) {
+        std::array<float, 3> place = {0.5f + x * Part(0.2f, 0.8f), 0.5f + y * Part(0.2f, 0.8f), Part(0.3f, 0.9f)};
+        // Where one end of the texture meets the other.
+        if (features & kWound)
+          for (float& part : place) part = part * 0.25f + (Maybe() ? 0.75f : 0);
+        mesh.Put(place);
+        if (sizes[set] == 4) mesh.Put(Part(0.8f, 1.5f));
+      }
+      if (mesh.isTweened) mesh.Put(std::array<float, 6>{y * size, x * size, Part(-0.8f, 0.8f), Part(-0.5f, 0.5f), Part(-0.5f, 0.5f), -Part(0.5f, 1)});
       mesh.stride = mesh.bytes.size() / (i + 1);
     }
     return mesh;
@@ -172,7 +210,7 @@ class Direct3dDraws : public Direct3d {
       return isOn;
     };
     if (turn(kBlend, D3DRS_ALPHABLENDENABLE)) {
-      commands.Render(D3DRS_SRCBLEND, 1 + Below(11)).Render(D3DRS_DESTBLEND, 1 + Below(10)).Render(D3DRS_BLENDOP, 1 + Below(5));
+      commands.Render(D3DRS_SRCBLEND, 1 + Below(13)).Render(D3DRS_DESTBLEND, 1 + Below(10)).Render(D3DRS_BLENDOP, 1 + Below(5));
     }
     if (turn(kAlphaTest, D3DRS_ALPHATESTENABLE)) commands.Render(D3DRS_ALPHAFUNC, 1 + Below(8)).Render(D3DRS_ALPHAREF, Below(256));
     if (turn(kDepthTest, D3DRS_ZENABLE)) commands.Render(D3DRS_ZFUNC, 1 + Below(8)).Render(D3DRS_ZWRITEENABLE, Below(2));
@@ -180,6 +218,7 @@ class Direct3dDraws : public Direct3d {
       for (const DWORD state : {D3DRS_STENCILFAIL, D3DRS_STENCILZFAIL, D3DRS_STENCILPASS, D3DRS_STENCILFUNC}) commands.Render(state, 1 + Below(8));
       commands.Render(D3DRS_STENCILREF, Below(4)).Render(D3DRS_STENCILMASK, Maybe() ? 255 : Below(4)).Render(D3DRS_STENCILWRITEMASK, Maybe() ? 255 : Below(4));
     }
+    for (DWORD set = 0; set < 8; ++set) commands.Render(D3DRS_WRAP0 + set, features & kWound ? Below(8) : 0);
     Textures(commands, features);
     if (features & kTransform) Place(commands, features);
     Fog(commands, features);
@@ -191,6 +230,19 @@ class Direct3dDraws : public Direct3d {
     commands.RenderFloat(D3DRS_POINTSIZE, Part(1, 12)).RenderFloat(D3DRS_POINTSIZE_MIN, 1).RenderFloat(D3DRS_POINTSIZE_MAX, Part(8, 64));
     // Some pixels, as the size is multiplied with the viewport's height.
     commands.RenderFloat(D3DRS_POINTSCALE_A, Part(5, 20)).RenderFloat(D3DRS_POINTSCALE_B, Part(0, 5)).RenderFloat(D3DRS_POINTSCALE_C, Part(0, 5));
+  }
+
+  // As many bits of alpha as the texture has.
+  DWORD SomeBorder(uint32_t texture) {
+    const plain::PixelFormat& format = both->plain.Of(*textures[texture]).format;
+    const bool hasAlpha = std::popcount(format.masks[3]) >= 4 || (format.kind == plain::PixelFormat::kBlocks && format.bytes == 16);
+    return hasAlpha ? random() : random() | 0xFF000000;
+  }
+  // Offsets have no border of their own, and what they move no sharp one. Around a body a texture has no end.
+  DWORD SomeAddress(uint32_t features, bool isColour) {
+    if (features & kWound) return D3DTADDRESS_WRAP;
+    if (!(features & kFilters)) return 1 + Below(3);
+    return isColour ? 1 + Below(5) : OneOf({D3DTADDRESS_WRAP, D3DTADDRESS_MIRROR, D3DTADDRESS_CLAMP, D3DTADDRESS_MIRRORONCE});
   }
 
   void Textures(host::D3dCommands& commands, uint32_t features) {
@@ -207,27 +259,30 @@ class Direct3dDraws : public Direct3d {
       }
       uint32_t texture = Below(3);
       // Where a shader takes coordinates from colours it has only two.
-      if (features & kOtherShapes && Maybe() && !(features & kPixelShader && i)) texture = kCube + Below(2);
+      if (features & kOtherShapes && Maybe() && !(features & kPixelShader && i)) texture = features & kWound ? uint32_t{kVolume} : kCube + Below(2);
       if (features & kFormats && !Maybe(4)) texture = kFirstOther + Below(kOthers);
       const bool isBump = features & kBumpMaps && !(features & kPixelShader) && i + 1 < stages && !isAfterBump && Maybe();
-      if (isBump) texture = kBump;
+      const bool hasLuminance = isBump && Maybe();
+      if (isBump) texture = kBump + Below(hasLuminance ? kWithLuminance : kBumps);
       if (isAfterBump) texture = Below(3);
       commands.Stage(i, D3DTSS_TEXTUREMAP, NameOf(texture));
-      const DWORD filter = features & kFilters ? 1 + Below(2) : DWORD{D3DTEXF_LINEAR};
-      commands.Stage(i, D3DTSS_MAGFILTER, filter).Stage(i, D3DTSS_MINFILTER, filter);
-      commands.Stage(i, D3DTSS_MIPFILTER, features & kFilters && texture == kLevels ? Below(3) : 0);
-      for (const DWORD state : {D3DTSS_ADDRESSU, D3DTSS_ADDRESSV, D3DTSS_ADDRESSW}) commands.Stage(i, state, 1 + Below(3));
-      commands.Stage(i, D3DTSS_TEXCOORDINDEX, Below(4));
+      for (const DWORD filter : {D3DTSS_MAGFILTER, D3DTSS_MINFILTER}) commands.Stage(i, filter, features & kFilters ? 1 + Below(3) : DWORD{D3DTEXF_LINEAR});
+      commands.Stage(i, D3DTSS_MIPFILTER, features & kFilters && texture == kLevels ? Below(3) : 0).Stage(i, D3DTSS_MAXANISOTROPY, 1 + Below(2));
+      commands.Stage(i, D3DTSS_MAXMIPLEVEL, features & kFilters && texture == kLevels ? Below(3) : 0).Stage(i, D3DTSS_BORDERCOLOR, SomeBorder(texture));
+      for (const DWORD state : {D3DTSS_ADDRESSU, D3DTSS_ADDRESSV, D3DTSS_ADDRESSW}) commands.Stage(i, state, SomeAddress(features, !isBump && !isAfterBump));
+      // Shaders give each stage its own.
+      commands.Stage(i, D3DTSS_TEXCOORDINDEX, features & kVertexShader ? i : Below(features & kSets ? 8 : 4));
       if (isBump) {
-        commands.Stage(i, D3DTSS_COLOROP, D3DTOP_BUMPENVMAP).Stage(i, D3DTSS_ALPHAOP, D3DTOP_SELECTARG1).Stage(i, D3DTSS_ALPHAARG1, D3DTA_CURRENT);
+        commands.Stage(i, D3DTSS_COLOROP, hasLuminance ? D3DTOP_BUMPENVMAPLUMINANCE : D3DTOP_BUMPENVMAP).Stage(i, D3DTSS_ALPHAOP, D3DTOP_SELECTARG1).Stage(i, D3DTSS_ALPHAARG1, D3DTA_CURRENT);
         for (const DWORD entry : {D3DTSS_BUMPENVMAT00, D3DTSS_BUMPENVMAT01, D3DTSS_BUMPENVMAT10, D3DTSS_BUMPENVMAT11})
           commands.StageFloat(i, entry, Part(-0.1f, 0.1f));
+        commands.StageFloat(i, D3DTSS_BUMPENVLSCALE, Part(0, 1.5f)).StageFloat(i, D3DTSS_BUMPENVLOFFSET, Part(-0.2f, 0.5f));
         isAfterBump = true;
         continue;
       }
       isAfterBump = false;
       const auto argument = [&](bool isAlpha) {
-        DWORD value = OneOf({D3DTA_DIFFUSE, D3DTA_CURRENT, D3DTA_TEXTURE, D3DTA_TEXTURE, D3DTA_TFACTOR, D3DTA_SPECULAR});
+        DWORD value = OneOf({D3DTA_DIFFUSE, D3DTA_CURRENT, D3DTA_TEXTURE, D3DTA_TEXTURE, D3DTA_TFACTOR, D3DTA_SPECULAR, D3DTA_TEMP});
         if (!(features & kStages)) value = OneOf({D3DTA_DIFFUSE, D3DTA_TEXTURE});
         else if (Maybe(4)) value |= D3DTA_COMPLEMENT;
         if (features & kStages && !isAlpha && Maybe(5)) value |= D3DTA_ALPHAREPLICATE;
@@ -245,25 +300,34 @@ class Direct3dDraws : public Direct3d {
       commands.Stage(i, D3DTSS_COLOROP, operation(false)).Stage(i, D3DTSS_ALPHAOP, operation(true));
       for (const DWORD state : {D3DTSS_COLORARG0, D3DTSS_COLORARG1, D3DTSS_COLORARG2}) commands.Stage(i, state, argument(false));
       for (const DWORD state : {D3DTSS_ALPHAARG0, D3DTSS_ALPHAARG1, D3DTSS_ALPHAARG2}) commands.Stage(i, state, argument(true));
-      if (!(features & kGenerated) || !Maybe()) continue;
+      commands.Stage(i, D3DTSS_RESULTARG, features & kStages && i + 1 < stages && Maybe(4) ? D3DTA_TEMP : D3DTA_CURRENT);
+      const bool isFlat = texture != kCube && texture != kVolume;
+      if (features & kSets && isFlat && !(features & kWound) && Maybe()) commands.Stage(i, D3DTSS_TEXTURETRANSFORMFLAGS, D3DTTFF_PROJECTED);
+      if (!(features & kGenerated) || features & kWound || !Maybe()) continue;
       if (features & kTransform && Maybe())
         commands.Stage(i, D3DTSS_TEXCOORDINDEX, (1 + Below(3)) << 16);
       commands.Stage(i, D3DTSS_TEXTURETRANSFORMFLAGS, D3DTTFF_COUNT3);
       D3DMATRIX matrix = {};
       for (int row = 0; row < 4; ++row)
         for (int column = 0; column < 3; ++column) matrix.m[row][column] = row == column ? Part(0.3f, 0.6f) : Part(-0.1f, 0.1f);
+      // What they are divided by stays away from 0.
+      if (const DWORD last = 2 + Below(2); features & kSets && features & kTransform && isFlat && Maybe()) {
+        commands.Stage(i, D3DTSS_TEXTURETRANSFORMFLAGS, (last + 1) | D3DTTFF_PROJECTED);
+        for (int row = 0; row < 4; ++row) matrix.m[row][last] = row == 3 ? 1 : Part(-0.1f, 0.1f);
+      }
       commands.Transform(D3DTS_TEXTURE0 + i, matrix);
     }
     commands.Render(D3DRS_TEXTUREFACTOR, random());
     if (!isShaderBump) return;
     for (DWORD i = 0; i < 2; ++i)
-      commands.Stage(i, D3DTSS_TEXTUREMAP, NameOf(i ? Below(3) : uint32_t{kBump})).Stage(i, D3DTSS_TEXTURETRANSFORMFLAGS, 0).Stage(i, D3DTSS_TEXCOORDINDEX, i);
+      commands.Stage(i, D3DTSS_TEXTUREMAP, NameOf(i ? Below(3) : kBump + Below(kWithLuminance))).Stage(i, D3DTSS_ADDRESSU, SomeAddress(features, i)).Stage(i, D3DTSS_ADDRESSV, SomeAddress(features, i)).Stage(i, D3DTSS_TEXTURETRANSFORMFLAGS, 0).Stage(i, D3DTSS_TEXCOORDINDEX, i);
     for (const DWORD entry : {D3DTSS_BUMPENVMAT00, D3DTSS_BUMPENVMAT01, D3DTSS_BUMPENVMAT10, D3DTSS_BUMPENVMAT11})
       commands.StageFloat(1, entry, Part(-0.1f, 0.1f));
+    commands.StageFloat(1, D3DTSS_BUMPENVLSCALE, Part(0, 1.5f)).StageFloat(1, D3DTSS_BUMPENVLOFFSET, Part(-0.2f, 0.5f));
   }
 
   void Place(host::D3dCommands& commands, uint32_t features) {
-    for (DWORD i = 0; i < (features & kBlended ? 4 : 1); ++i) {
+    for (DWORD i = 0; i < (features & kBlended ? kMatrices : 1); ++i) {
       const float angle = Part(-1, 1), c = std::cos(angle), s = std::sin(angle);
       commands.Transform(D3DTS_WORLD + i, {{{c, 0, s, 0}, {0, 1, 0, 0}, {-s, 0, c, 0}, {Part(-0.2f, 0.2f), Part(-0.2f, 0.2f), 0, 1}}});
     }
@@ -271,8 +335,8 @@ class Direct3dDraws : public Direct3d {
     // Near 1, far 6.
     commands.Transform(D3DTS_PROJECTION, {{{2.5f, 0, 0, 0}, {0, 2.5f, 0, 0}, {0, 0, 1.2f, 1}, {0, 0, -1.2f, 0}}});
     commands.Render(D3DRS_LIGHTING, features & kLight && !Maybe(4));
-    commands.Render(D3DRS_CLIPPLANEENABLE, features & kClipPlanes ? Below(4) : 0);
-    for (DWORD i = 0; i < 2; ++i) commands.ClipPlane(i, Part(-1, 1), Part(-1, 1), Part(-1, 1), Part(0, 0.5f));
+    commands.Render(D3DRS_CLIPPLANEENABLE, features & kClipPlanes ? Below(64) : 0);
+    for (DWORD i = 0; i < 6; ++i) commands.ClipPlane(i, Part(-1, 1), Part(-1, 1), Part(-1, 1), Part(0.3f, 0.9f));
     if (!(features & kLight)) return;
     const auto colour = [&] { return D3DCOLORVALUE{Part(), Part(), Part(), Part()}; };
     commands.Material({colour(), colour(), colour(), {Part(0, 0.2f), 0, 0, 0}, Part(1, 20)});
@@ -305,7 +369,7 @@ class Direct3dDraws : public Direct3d {
     const auto add = [&](std::initializer_list<DWORD> tokens) { code.insert(code.end(), tokens); };
     std::vector<DWORD> read;  // by their own coordinates: others may look where these say
     // Nobody else reads the bump map.
-    if (isShaderBump) add({D3DSIO_TEX, To(D3DSPR_TEXTURE, 0), D3DSIO_TEXBEM, To(D3DSPR_TEXTURE, 1), From(D3DSPR_TEXTURE, 0)});
+    if (isShaderBump) add({D3DSIO_TEX, To(D3DSPR_TEXTURE, 0), OneOf({D3DSIO_TEXBEM, D3DSIO_TEXBEML}), To(D3DSPR_TEXTURE, 1), From(D3DSPR_TEXTURE, 0)});
     for (uint32_t i = 2 * first; i < loads; ++i) {
       const DWORD to = To(D3DSPR_TEXTURE, i);
       // Cubes and volumes aren't looked up by two numbers.
@@ -413,6 +477,9 @@ class Direct3dDraws : public Direct3d {
     plain::Declaration declaration = plain::Declaration::FromFormat(mesh.format);
     std::array<std::vector<uint8_t>, 8> streams;
     std::array<uint32_t, 8> strides = {};
+    if (mesh.isTweened)
+      for (const uint8_t usage : {D3DDECLUSAGE_POSITION, D3DDECLUSAGE_NORMAL})
+        declaration.elements.push_back({{0, uint16_t(mesh.stride - (usage == D3DDECLUSAGE_POSITION ? 24 : 12)), D3DDECLTYPE_FLOAT3, 0, usage, 1}, ~0u});
     std::vector<D3DVERTEXELEMENT9> elements;
     constexpr uint32_t kBytes[] = {4, 8, 12, 16, 4, 4};
     for (const plain::Element& element : declaration.elements) {
@@ -443,7 +510,7 @@ class Direct3dDraws : public Direct3d {
     }
   }
   void Bind(host::D3dCommands& commands, const Mesh& mesh, uint32_t features) {
-    if (features & kStreams) BindStreams(commands, mesh);
+    if (features & kStreams || mesh.isTweened) BindStreams(commands, mesh);
     else BindMesh(commands, mesh);
   }
   DWORD SomeType(uint32_t features) {
@@ -455,7 +522,9 @@ class Direct3dDraws : public Direct3d {
     Blending blending;
     if (features & kBlended) blending = {Below(4), Maybe()};
     blending.weights = std::min(blending.weights, 3u - blending.hasIndices);
-    commands.Render(D3DRS_VERTEXBLEND, blending.weights ? blending.weights : blending.hasIndices ? DWORD{D3DVBF_0WEIGHTS} : 0);
+    if (features & kTweened && Maybe()) blending = {.isTweened = true};
+    commands.RenderFloat(D3DRS_TWEENFACTOR, Part());
+    commands.Render(D3DRS_VERTEXBLEND, blending.isTweened ? DWORD{D3DVBF_TWEENING} : blending.weights ? blending.weights : blending.hasIndices ? DWORD{D3DVBF_0WEIGHTS} : 0);
     commands.Render(D3DRS_INDEXEDVERTEXBLENDENABLE, blending.hasIndices);
     return blending;
   }
@@ -489,8 +558,8 @@ class Direct3dDraws : public Direct3d {
 
         // The next layer begins with the same pixels on both sides.
         for (host::DrawSurface* drawn : {target.get(), depth.get()}) {
-          // Where three edges meet, a pixel may fall through all rules.
-          constexpr uint32_t kSpared = 2;
+          // Where three edges meet, or a moved place lies between two texels, a pixel may fall through all rules.
+          constexpr uint32_t kSpared = 6;
           EXPECT_EQ(both->plain.Difference(*drawn, features & kFog ? 6 : 3, kSpared), "") << (drawn == depth.get() ? "depths" : "colours");
           const plain::Image& image = both->plain.Of(*drawn);
           for (size_t at = 0; at < image.pixels.size(); ++at) seen += !image.IsOpen(at);
@@ -540,15 +609,19 @@ TEST_F(Direct3dDraws, LookLikeThePlainDevices) {
       {"bias", kDepthTest | kBias},
       {"pixel shaders", kTextures | kStages | kPixelShader},
       {"vertex shaders", kTransform | kVertexShader},
+      {"textures around bodies", kTextures | kStages | kWound},
+      {"tweened vertices", kTransform | kTweened | kLight},
+      {"many coordinates", kTextures | kStages | kSets | kTransform | kGenerated},
       {"shaders", kEveryState | kPixelShader | kVertexShader},
   };
   Begin();
   for (const Case& test : cases) {
     // SEED, CASES and FEATURES look for more, or for less.
-    if (Option("FEATURES", test.features) != test.features) continue;
-    SCOPED_TRACE(testing::Message() << test.name << ", FEATURES=" << test.features);
-    Compare(test.features, 6);
+    const uint32_t features = Option("FEATURES", test.features);
+    SCOPED_TRACE(testing::Message() << test.name << ", FEATURES=" << features);
+    Compare(features, 6);
     if (HasFailure()) return;
+    if (std::getenv("FEATURES")) break;
   }
   Finish();
 }
@@ -574,7 +647,7 @@ TEST_F(Direct3dDraws, LookAlikeOnAllBoards) {
 // A context that has gone through many states draws as a new one that gets all of them at once. Draws that fail in between
 // show nothing, and lose nothing.
 TEST_F(Direct3dDraws, ForgetNothing) {
-  constexpr uint32_t kFeatures = kEveryState | kPixelShader | kVertexShader | kPoints | kLines | kBlended | kStreams | kFormats | kBias;
+  constexpr uint32_t kFeatures = ~0u;
   Begin();
   const RECTL whole = {0, 0, kSide, kSide};
   const uint32_t seed = Option("SEED", 1), steps = Option("CASES", 200);

@@ -26,6 +26,11 @@ uint32_t Bits(float value, uint32_t mask) {
   const double part = std::isnan(value) ? 0 : std::clamp(double{value}, 0.0, 1.0);
   return static_cast<uint32_t>(part * most + 0.5) << std::countr_zero(mask);
 }
+uint32_t SignedBits(float value, uint32_t mask) {
+  if (!mask) return 0;
+  const int most = static_cast<int>(mask >> std::countr_zero(mask) >> 1);
+  return static_cast<uint32_t>(std::lround(std::clamp(value, -1.0f, 1.0f) * most)) << std::countr_zero(mask) & mask;
+}
 
 // Two colours and what lies between them; in DXT1 the order of the two decides whether the last one is a hole. Alpha
 // comes as it is (DXT2, 3) or in steps (DXT4, 5).
@@ -117,7 +122,8 @@ Colour FromPixel(const PixelFormat& format, uint32_t pixel) {
 
 uint32_t ToPixel(const PixelFormat& format, const Colour& colour) {
   uint32_t pixel = 0;
-  for (int i = 0; i < 4; ++i) pixel |= Bits(colour[i], format.masks[i]);
+  const bool isSigned = format.kind == PixelFormat::kBump;
+  for (int i = 0; i < 4; ++i) pixel |= isSigned && i < 3 ? SignedBits(colour[i], format.masks[i]) : Bits(colour[i], format.masks[i]);
   return pixel;
 }
 

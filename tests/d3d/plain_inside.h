@@ -79,7 +79,8 @@ struct Fragment {
   std::array<Wide, kTextures> coordinates;
   std::array<Wide, kTextures> right, below;  // one pixel further
   double depth, w, fog;
-  double noise = 0;  // of all colours that are read
+  double noise = 0;      // of all colours that are read
+  double sideNoise = 0;  // independent of it
 };
 
 // Colour before fog; alpha too.
@@ -92,8 +93,9 @@ struct Shaded {
 Shaded Shade(const DrawState& state, const Fragment& fragment);
 
 Shaded RunPixelShader(const DrawState& state, const Fragment& fragment);
-// A stage's texture at a place, and how far the places of the next pixels are.
-Wide Sample(const DrawState& state, uint32_t stage, Wide at, Wide right, Wide below);
+// A stage's texture at a place, and how far the places of the next pixels are. `noise` is the fragment's: boards don't agree
+// on where the next level begins, or the filter for smaller pictures.
+Wide Sample(const DrawState& state, uint32_t stage, Wide at, Wide right, Wide below, double noise);
 
 struct Primitive {
   uint32_t count = 3;       // of corners

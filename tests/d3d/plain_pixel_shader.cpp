@@ -30,7 +30,7 @@ class Machine {
   // With the steps of the fragment's own coordinates: dependent reads have none that are published.
   Wide Look(uint32_t unit, const Wide& at, uint32_t set) const {
     const Wide own = Coordinates(set);
-    return Sample(state_, unit, at, at + fragment_.right[set] + own * -1, at + fragment_.below[set] + own * -1) + Noise();
+    return Sample(state_, unit, at, at + fragment_.right[set] + own * -1, at + fragment_.below[set] + own * -1, fragment_.noise * (at == own ? 1 : 16)) + Noise();
   }
   Wide Shifted(uint32_t stage, const Wide& at, const Wide& by) const {
     const auto entry = [&](DWORD which) { return AsFloat(state_.stages[stage][which]); };
@@ -137,7 +137,8 @@ bool Machine::Texture(DWORD opcode, const DWORD* parameters) {
       if (opcode == D3DSIO_TEXBEML) {
         const auto& stage = state_.stages[number];
         const double light = by[3] * AsFloat(stage[D3DTSS_BUMPENVLSCALE]) + AsFloat(stage[D3DTSS_BUMPENVLOFFSET]);
-        for (int i = 0; i < 3; ++i) to[i] *= std::clamp(light, 0.0, 1.0);
+        for (int i = 0; i < 3; ++i) to[i] *= light;
+        isUnsure |= std::fabs(light) > 1.001 || *std::max_element(to.begin(), to.begin() + 3) > 1.001;
       }
       return true;
     }

@@ -69,7 +69,7 @@ Wide OnFace(const Wide& v, const Direction& side) {
 
 }  // namespace
 
-Wide Sample(const DrawState& state, uint32_t number, Wide at, Wide right, Wide below) {
+Wide Sample(const DrawState& state, uint32_t number, Wide at, Wide right, Wide below, double noise) {
   Texture* const texture = state.textures[number];
   if (!texture) return {0, 0, 0, 1};
   const auto& stage = state.stages[number];
@@ -94,7 +94,7 @@ Wide Sample(const DrawState& state, uint32_t number, Wide at, Wide right, Wide b
     const double z = top.depth > 1 ? (to[2] - at[2]) * top.depth : 0;
     return std::sqrt(x * x + y * y + z * z);
   };
-  const double detail = std::log2(std::max({texels(right), texels(below), 1e-9})) + AsFloat(stage[D3DTSS_MIPMAPLODBIAS]);
+  const double detail = std::log2(std::max({texels(right), texels(below), 1e-9})) + AsFloat(stage[D3DTSS_MIPMAPLODBIAS]) + 100 * noise;
   const bool isLinear = stage[detail > 0 ? D3DTSS_MINFILTER : D3DTSS_MAGFILTER] >= D3DTEXF_LINEAR;
   const double least = stage[D3DTSS_MAXMIPLEVEL], most = texture->levels - 1;
   const auto look = [&](double level) {
@@ -165,9 +165,12 @@ Wide RunStages(const DrawState& state, const Fragment& fragment) {
     if (operation <= D3DTOP_DISABLE) break;
     Wide texel = {0, 0, 0, 1};  // without a texture
     if (i < kTextures && state.textures[i]) {
-      texel = Sample(state, i, fragment.coordinates[i] + shift, fragment.right[i] + shift, fragment.below[i] + shift);
+      // Nobody says how large pixels are where a bump map moves them.
+      const double noise = fragment.noise * (shift == Wide{} ? 1 : 16);
+      texel = Sample(state, i, fragment.coordinates[i] + shift, fragment.right[i] + shift, fragment.below[i] + shift, noise);
       for (double& part : texel) part += fragment.noise;
-      for (int k = 0; k < 3; ++k) texel[k] *= luminance;
+      if (luminance != 1)
+        for (int k = 0; k < 3; ++k) texel[k] = Fraction(texel[k] * luminance);
     }
     shift = {};
     luminance = 1;
@@ -175,8 +178,11 @@ Wide RunStages(const DrawState& state, const Fragment& fragment) {
       const auto entry = [&](DWORD which) { return AsFloat(stage[which]); };
       shift = {texel[0] * entry(D3DTSS_BUMPENVMAT00) + texel[1] * entry(D3DTSS_BUMPENVMAT10),
                texel[0] * entry(D3DTSS_BUMPENVMAT01) + texel[1] * entry(D3DTSS_BUMPENVMAT11), 0, 0};
+      // Of a few bits.
+      shift[0] += 2 * fragment.noise;
+      shift[1] += 2 * fragment.sideNoise;
       if (operation == D3DTOP_BUMPENVMAPLUMINANCE)
-        luminance = Fraction(texel[3] * entry(D3DTSS_BUMPENVLSCALE) + entry(D3DTSS_BUMPENVLOFFSET));
+        luminance = texel[3] * entry(D3DTSS_BUMPENVLSCALE) + entry(D3DTSS_BUMPENVLOFFSET);
       continue;
     }
     const auto argument = [&](DWORD which, bool isAlpha) {

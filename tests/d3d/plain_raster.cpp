@@ -55,6 +55,27 @@ std::vector<Corner> Clip(const DrawState& state, std::vector<Corner> polygon) {
   return polygon;
 }
 
+// A texture that is wound around a body: its coordinates go the short way from corner to corner. TRUE when two corners lie
+// on opposite sides, where no way is the short one.
+bool Wind(const DrawState& state, std::vector<Corner>& shape) {
+  bool isDoubtful = false;
+  for (uint32_t i = 0; i < kTextures; ++i) {
+    const DWORD axes = state.render[D3DRS_WRAP0 + (state.stages[i][D3DTSS_TEXCOORDINDEX] & 7)];
+    for (uint32_t axis = 0; axis < 4; ++axis) {
+      if (!(axes >> axis & 1)) continue;
+      double least = 1e9, most = -1e9;
+      for (Corner& corner : shape) {
+        double& at = corner.coordinates[i][axis];
+        at -= std::round(at - shape[0].coordinates[i][axis]);
+        least = std::min(least, at);
+        most = std::max(most, at);
+      }
+      isDoubtful |= most - least > 0.499;
+    }
+  }
+  return isDoubtful;
+}
+
 double AreaOf(const Wide& a, const Wide& b, const Wide& c) {
   return (b[0] - a[0]) * (c[1] - a[1]) - (c[0] - a[0]) * (b[1] - a[1]);
 }
@@ -241,9 +262,12 @@ Outcome Try(const DrawState& state, const Fragment& fragment, size_t at, float s
   const double depth = std::clamp(shaded.depth, 0.0, 1.0);
   Wide colour = shaded.colour;
 
-  if (render[D3DRS_ALPHATESTENABLE] &&
-      !Passes(render[D3DRS_ALPHAFUNC], DWORD(std::lround(std::clamp(colour[3], 0.0, 1.0) * 255)), render[D3DRS_ALPHAREF] & 255))
-    return outcome;
+  if (const DWORD function = render[D3DRS_ALPHAFUNC]; render[D3DRS_ALPHATESTENABLE]) {
+    const double alpha = std::clamp(colour[3], 0.0, 1.0) * 255;
+    const DWORD reference = render[D3DRS_ALPHAREF] & 255;
+    outcome.isUnsure |= function != D3DCMP_ALWAYS && function != D3DCMP_NEVER && std::fabs(alpha - reference) < 1.5;
+    if (!Passes(function, DWORD(std::lround(alpha)), reference)) return outcome;
+  }
 
   const bool hasStencil = surface && most && render[D3DRS_STENCILENABLE];
   const auto change = [&](DWORD which) {
@@ -299,6 +323,7 @@ void Pixel(const DrawState& state, int32_t x, int32_t y, auto depthOf, auto at, 
     slack = std::max(slack, static_cast<float>(std::fabs(fragments[i].depth - fragments[0].depth)));
     if (!i) continue;
     const double noise = fragments[i].noise = i & 1 ? kNoise : -kNoise;
+    fragments[i].sideNoise = i & 2 ? kNoise : -kNoise;
     for (Wide* colour : {&fragments[i].diffuse, &fragments[i].specular})
       for (double& part : *colour) part = std::clamp(part + noise, 0.0, 1.0);
   }
@@ -415,6 +440,7 @@ void Draw(const DrawState& state, const Primitive& primitive) {
     polygon.push_back(*primitive.corners[i]);
     isDoubtful |= polygon.back().isDoubtful;
   }
+  isDoubtful |= Wind(state, polygon);
   const Corner* flat = state.render[D3DRS_SHADEMODE] == D3DSHADE_FLAT ? primitive.flat : nullptr;
   if (primitive.count == 1) return Point(state, polygon[0], isDoubtful);
   if (primitive.count == 2) return Line(state, polygon[0], polygon[1], flat, isDoubtful);
