@@ -33,23 +33,23 @@ class Fog {
   void SetCuts(FogBlock* block);
   void BuildTable(FogBlock* block);
 
-  BOOL IsByDistance() const { return isByDistance_; }
-  float NearW() const { return static_cast<float>(nearW_); }
-  float FarW() const { return static_cast<float>(tableFarW_); }
+  FogPlace Place() const { return place_; }
+  float Near() const { return static_cast<float>(nearW_); }
+  float Far() const { return static_cast<float>(farW_); }
 
  private:
   // How much of a colour is left, at a depth or a distance.
   double FogFactor(double value) const;
   double FogDepthOfW(double w) const;
   void TakeRangeFromProjection(const Mat4& projection);
+  void PlaceByVertices(FogPlace place);
 
   uint32_t mode_;
   double density_, start_, end_;
   double nearW_, farW_;
-  double tableFarW_ = 0;  // as the vertex side is told
   double minZ_, span_, middle_;
-  BOOL isPlain_ = FALSE;       // values are distances, or depths that count as such
-  BOOL isByDistance_ = FALSE;  // the table is: the vertex program says where to look
+  BOOL isPlain_ = FALSE;  // values are distances, or depths that count as such
+  FogPlace place_ = kTableByPixel;
   BOOL isDenseAtStart_ = TRUE;
 };
 
@@ -77,7 +77,24 @@ void Fog::TakeRangeFromProjection(const Mat4& projection) {
     farW_ = offset / (1 - scale);
   } else if (nearW_ == 1 && farW_ == 1) {
     farW_ = end_;
-    isByDistance_ = TRUE;
+    place_ = kTableByW;
+  }
+}
+
+// A vertex program that says where to look lets the table begin where the fog does, and end where nothing else is left.
+// By pixel the whole fog may lie in a few of its entries.
+void Fog::PlaceByVertices(FogPlace place) {
+  constexpr double kThickest = 6.2383, kThickestSquare = 2.4977;  // which leaves half a step: ln 512, and its root
+  constexpr double kAtOnce = 1e-7;
+  place_ = place;
+  isPlain_ = TRUE;
+  if (mode_ == kFogExp || mode_ == kFogExp2) {
+    nearW_ = 0;
+    farW_ = density_ > 0 ? (mode_ == kFogExp ? kThickest : kThickestSquare) / density_ : 1;
+  } else {
+    if (start_ == end_) end_ += kAtOnce;
+    nearW_ = start_;
+    farW_ = end_;
   }
 }
 
@@ -96,16 +113,20 @@ BOOL Fog::ChooseRange(const FogState& fog) {
       needsRange = TRUE;
     }
   }
+  if (!fog.isClient) {
+    const bool isAffine = !projection.at[3][0] && !projection.at[3][1] && !projection.at[3][2] && projection.at[3][3] == 1;
+    if (!isAffine && !isPlain_) return PlaceByVertices(kTableByW), TRUE;
+    if (isAffine && fog.isPlacedByMatrices) return PlaceByVertices(kTableByDepth), TRUE;
+  }
   if (needsRange) TakeRangeFromProjection(projection);
-  tableFarW_ = farW_;
   if (!(farW_ > 0)) {
     const double span = farW_ > nearW_ ? farW_ - nearW_ : nearW_ - farW_;
     if (mode_ == kFogLinear && start_ > span) return FALSE;
     if (!(nearW_ > 0) && fog.nearW > 0) nearW_ = fog.nearW;
     farW_ = nearW_ + span;
-    isByDistance_ = TRUE;
+    place_ = kTableByW;
   }
-  if (fog.isClient && fog.clientMinZ == 0) isByDistance_ = TRUE;
+  if (fog.isClient && fog.clientMinZ == 0) place_ = kTableByW;
   return TRUE;
 }
 
@@ -116,7 +137,7 @@ void Fog::SetCuts(FogBlock* block) {
     if (isPlain_) {
       nearCut = start_;
       farCut = end_;
-      isDenseAtStart_ = end_ < middle_;
+      isDenseAtStart_ = start_ < middle_;  // the place that needs it
     } else {
       nearCut = FogDepthOfW(Clamp(start_, nearW_, farW_));
       farCut = FogDepthOfW(Clamp(end_, nearW_, farW_));
@@ -128,12 +149,12 @@ void Fog::SetCuts(FogBlock* block) {
 }
 
 void Fog::BuildTable(FogBlock* block) {
-  if (isByDistance_) isPlain_ = TRUE;
+  if (place_) isPlain_ = TRUE;
   block->control &= ~(kByDepth | kByDistance | kDenseAtEnd);
-  block->control |= isByDistance_ ? kByDistance : isDenseAtStart_ ? kByDepth : kByDepth | kDenseAtEnd;
+  block->control |= place_ ? kByDistance : isDenseAtStart_ ? kByDepth : kByDepth | kDenseAtEnd;
   for (uint32_t i = 0; i < kEntries; ++i) {
     double low, high;
-    if (isByDistance_) {
+    if (place_) {
       low = i * (1.0 / kEntries) * (farW_ - nearW_) + nearW_;
       high = (i + 1) * (1.0 / kEntries) * (farW_ - nearW_) + nearW_;
     } else if (isDenseAtStart_) {
@@ -149,7 +170,7 @@ void Fog::BuildTable(FogBlock* block) {
       difference = 0;
     } else if (b < 0 && a > 0) {
       // The colour is used up inside of this entry.
-      if (isByDistance_) {
+      if (place_) {
         difference = -a;
       } else {
         block->farCut = static_cast<uint32_t>(Clamp(low - Quotient(a * (high - low), difference), 0, 1) * kDepthUnits) & ~0xFFu;
@@ -157,10 +178,18 @@ void Fog::BuildTable(FogBlock* block) {
       }
     } else if (b < 1 && a > 1) {
       difference = b - 1;
-      if (!isByDistance_) block->nearCut = static_cast<uint32_t>(Clamp(low, 0, 1) * kDepthUnits);
+      if (!place_) {
+        // An entry can't begin above 1. Where the fog begins within one, the cut comes a little late, and the entry falls
+        // more slowly: of all ways this one errs least.
+        const double start = (a - 1) / (a - b), error = (__builtin_sqrt(1 + 8 * start) - 1) / 2 - start;
+        difference = (b - a) * (1 - start - error);
+        block->nearCut = static_cast<uint32_t>(Clamp(low + (start + error) * (high - low), 0, 1) * kDepthUnits);
+      }
     }
-    const int32_t slope = static_cast<int32_t>(Clamp(difference, -1, 1) * 255);
-    block->table[i] = i | static_cast<uint32_t>(Clamp(a, 0, 1) * 255) << 8 | static_cast<uint32_t>(slope) << 23;
+    // Both ends are rounded, so that entries meet.
+    const auto steps = [](double part) { return static_cast<int32_t>(part * 255 + (part < 0 ? -0.5 : 0.5)); };
+    const int32_t left = steps(Clamp(a, 0, 1)), slope = steps(Clamp(a, 0, 1) + Clamp(difference, -1, 1)) - left;
+    block->table[i] = i | static_cast<uint32_t>(left) << 8 | static_cast<uint32_t>(slope) << 23;
   }
 }
 
@@ -171,7 +200,7 @@ void FogUpdate(const FogState& fog, const DepthStencilFacts& depth, VertexFog* v
   block->dirty->groups[0] |= kGroupFog;
   const auto switchOff = [&] {
     block->control &= ~kFogOn;
-    vertex->isOn = vertex->isTableByW = FALSE;
+    vertex->isOn = vertex->table = 0;
   };
   if (!fog.isOn) return switchOff();
   if (fog.dirty & (kFogColour | kFogEnable)) block->control = (block->control & ~kColourFields) | ColourWord(fog.colour);
@@ -180,7 +209,7 @@ void FogUpdate(const FogState& fog, const DepthStencilFacts& depth, VertexFog* v
 
   if (fog.tableMode == kFogNone) {
     block->control &= ~(kByDepth | kByDistance);
-    *vertex = {.changes = vertex->changes, .isOn = TRUE, .isTableByW = FALSE, .nearW = vertex->nearW, .farW = vertex->farW,
+    *vertex = {.changes = vertex->changes, .isOn = TRUE, .table = 0, .near = vertex->near, .far = vertex->far,
                .isByRange = fog.isByRange, .start = fog.start, .end = fog.end, .density = fog.density,
                .mode = fog.vertexMode, .clientTableMode = fog.clientTableMode};
     return;
@@ -190,10 +219,8 @@ void FogUpdate(const FogState& fog, const DepthStencilFacts& depth, VertexFog* v
   table.SetCuts(block);
   table.BuildTable(block);
   vertex->isOn = FALSE;
-  vertex->isTableByW = table.IsByDistance();
-  if (table.IsByDistance()) {
-    vertex->nearW = table.NearW();
-    vertex->farW = table.FarW();
-  }
+  vertex->table = table.Place();
+  vertex->near = table.Near();
+  vertex->far = table.Far();
   block->dirty->groups[0] |= kGroupFogTable;
 }

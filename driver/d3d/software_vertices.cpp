@@ -111,9 +111,9 @@ BOOL SwVertexPath::Read(uint32_t number, Corner* corner) const {
   }
   const VertexFog& fog = state_.vertexFog;
   Vec4& position = corner->inputs[kPosition];
-  if (fog.isTableByW) {
-    const float range = fog.farW - fog.nearW, distance = position.w != 0 ? 1 / position.w : 0;
-    corner->inputs[kFog].w = range != 0 ? (distance - fog.nearW) / range : 1;
+  if (fog.table) {
+    const float range = fog.far - fog.near, distance = position.w != 0 ? 1 / position.w : 0;
+    corner->inputs[kFog].w = range != 0 ? (distance - fog.near) / range : distance > fog.near;
   }
   position.x *= state_.depthFacts.scaleX;
   position.y *= state_.depthFacts.scaleY;
@@ -164,7 +164,7 @@ void SwVertexPath::PutRest(FrameWriter* frame, uint32_t place, const Corner& cor
   if (flags.diffuse) Put(frame, place, kDiffuseAttribute, colours.inputs[kDiffuse]);
   if (flags.specular) Put(frame, place, kSpecularAttribute, colours.inputs[kSpecular]);
   for (uint32_t i = 0; i < units_; ++i) Put(frame, place, kCoordinateAttribute + i, corner.inputs[kCoordinates + i]);
-  if (state_.vertexFog.isOn | state_.vertexFog.isTableByW) {
+  if (state_.vertexFog.isOn | state_.vertexFog.table) {
     const float factor = corner.inputs[kFog].w;
     Put(frame, place, kFogAttribute, {factor, 0, 0, 0});
   }

@@ -55,7 +55,12 @@ BOOL MeansVertices(const CD3dRenderState& state) {
 // Each step reads what those before it have found. What one of them marks stays marked until all have succeeded.
 BOOL Translate(CD3dRenderState* state) {
   if ((state->hasFailed | state->depth.dirty | state->colour.dirty) && !D3dValidateTargets(state)) return FALSE;
-  const FogState& fog = state->fog;
+  FogState& fog = state->fog;
+  if (fog.isOn && fog.tableMode) {
+    const uint32_t isPlaced = state->vertexPrograms->TakesMatrices();
+    if (fog.isPlacedByMatrices != isPlaced) fog.dirty |= kFogParameters;
+    fog.isPlacedByMatrices = isPlaced;
+  }
   if (fog.dirty & kFogEnable || (fog.dirty && fog.isOn))
     FogUpdate(fog, state->depthFacts, &state->vertexFog, &state->context->shadow->fog);
   // Pixel shaders may write depths, if there are any.

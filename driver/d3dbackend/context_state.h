@@ -145,6 +145,7 @@ struct FogState {
   float nearW = 0, farW = 1;              // WINFO
   const Mat4* projection = nullptr;       // VertexState::projection
   uint32_t isOn = 0, isByRange = 0;
+  uint32_t isPlacedByMatrices = 0;        // what is drawn: no vertex shader, no places on the screen
   uint32_t colour = 0;                    // alpha, red, green, blue
   uint32_t tableMode = 0, vertexMode = 0;  // FogMode
   float start = 0, end = 1, density = 1;

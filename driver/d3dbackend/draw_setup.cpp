@@ -45,6 +45,7 @@ void CPipelineState::PipeStateBuildShaderOptions(CHwProgram* program) {
                                    flags.eyeVector && stages.count <= kMostStages ? kEyeVectors[stages.count] : 0);
   hasChanged |= HwProgramSetOption(program, kPropDepthOffset, key_.features.depthBias);
   hasChanged |= HwProgramSetOption(program, kPropTexcoordProcessing, coordinates);
+  hasChanged |= HwProgramSetOption(program, kPropTableFog, inputs_->fog->table != kTableByPixel);
   if (hasChanged) adapter_->programLibrary->HwProgramRebuild(program);
 }
 

@@ -113,7 +113,7 @@ uint32_t CPipelineState::PipeStateBuildColorOut(uint32_t outputs) {
     uint32_t isWanted, output, switchedOn;
   } parts[] = {{flags.diffuse, 1u << kHwOutColour, kDiffuseOn},
                {flags.specular, 2u << kHwOutColour, kSpecularOn},
-               {fog.isOn | fog.isTableByW, kFogOutput, kFogOn}};
+               {fog.isOn | fog.table, kFogOutput, kFogOn}};
   uint32_t control = 0;
   for (uint32_t i = 0; i < 3; ++i) {
     const BOOL isWritten = (outputs & parts[i].output) != 0;

@@ -109,6 +109,12 @@ BOOL CPipelineState::PipeStateBindVertexDecl() {
   return TRUE;
 }
 
+BOOL CPipelineState::TakesMatrices() {
+  if (inputs_->dirty & (kVertexFunction | kVertexDeclaration)) stale_ |= kStaleBinding;
+  if ((stale_ & kStaleBinding || !shaders_.Declaration()) && !PipeStateBindVertexDecl()) return FALSE;
+  return IsFixed() && !shaders_.Declaration()->IsPretransformed();
+}
+
 void CPipelineState::BuildStaleConstants() {
   if (key_.modes.clipPlanes && stale_ & kStaleClipPlanes) PipeStateBuildClipConstants();
   if (!IsFixed() || IsPretransformed()) return;

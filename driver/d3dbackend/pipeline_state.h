@@ -21,6 +21,7 @@ enum PipelineConstant : uint32_t {
   kConstPoints = 370,
   kConstGuardBand = 372,
   kConstEyeVector = 373,  // x is 128
+  kConstShaderFog = 374,  // as kConstTableFog, for shaders: x and w
   kConstDepth = 376,
   kConstExp = 377,
   kConstDepthBytes = 379,
@@ -39,6 +40,9 @@ class CPipelineState : public DevObject {
   // stage summary, the vertex fog and the depth facts. Without a change it costs a few instructions.
   // FALSE: there is no declaration, or no program. The dirty words then have to stay.
   BOOL PipeStateValidate();
+
+  // Whether the next draw's vertices go through the matrices. Before its PipeStateValidate.
+  BOOL TakesMatrices();
 
   CVertexShaders& Shaders() { return shaders_; }
 

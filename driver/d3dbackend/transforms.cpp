@@ -165,11 +165,12 @@ void CPipelineState::PipeStateBuildFog() {
   constexpr float kLog2OfE = 1.442695f, kAtOnce = 10000000.0f;
   const VertexFog& fog = *inputs_->fog;
   auto reciprocal = [](float range) { return range != 0 ? 1 / range : kAtOnce; };
-  if (fog.isTableByW) {
+  if (fog.table) {
     Vec4 place = constants_->fixedFunction.values[kConstTableFog];
-    place.x = reciprocal(fog.farW - fog.nearW);
-    place.y = -fog.nearW * place.x;
+    place.x = reciprocal(fog.far - fog.near);
+    place.y = -fog.near * place.x;
     SetFixed(kConstTableFog, place);
+    SetOfShader(kConstShaderFog, {place.x, 0, 0, place.y});
   } else if (fog.isOn) {
     const float range = reciprocal(fog.end - fog.start);
     const float density = fog.mode == kFogExp2 ? fog.density * fog.density : fog.density;

@@ -101,11 +101,14 @@ static_assert(sizeof(StageSummary) == 27 * 4);
 
 // ---- Fog -------------------------------------------------------------------------------------------------------------
 
+// Where the engine looks into its fog table. The vertex program says so, unless each pixel's depth does.
+enum FogPlace : uint32_t { kTableByPixel, kTableByW, kTableByDepth };
+
 struct VertexFog {
   uint32_t changes;
   uint32_t isOn;         // by the vertex program
-  uint32_t isTableByW;   // by the fog table, which the vertex program gives its place
-  float nearW, farW;
+  uint32_t table;        // FogPlace, for fog by table
+  float near, far;       // where the table begins and ends
   uint32_t isByRange;
   float start, end, density;
   uint32_t mode;  // FogMode. All but none take the position in eye space

@@ -60,14 +60,14 @@ BOOL ProgramKeyFill(VertexProgramKey* program, const PipeStateInputs& inputs, co
 
   // One by one: to clear the whole key takes longer.
   program->flags = {};
-  program->vertexFog = program->isTableFog = program->isFogByRange = program->unused = 0;
+  program->vertexFog = program->isTableFog = program->isTableByDepth = program->isFogByRange = program->unused = 0;
   program->lights = {};
   for (StageWord& stage : program->stages) stage = {};
   program->modes = Only(kModes, key.modes);
   program->stageFlags = Only(kStageFlags, summary.flags);
   program->blendMatrices = key.blendMatrices;
   program->stageCount = summary.count;
-  if (fog.isTableByW) program->isTableFog = 1;
+  program->isTableFog = fog.table != kTableByPixel;
   const bool isPoint = primitives == kClassPoints || features.cornerPoints;
 
   if (key.blendMatrices == kPretransformed) {
@@ -85,6 +85,7 @@ BOOL ProgramKeyFill(VertexProgramKey* program, const PipeStateInputs& inputs, co
     program->features = Only(kTransformedFeatures, features);
     program->flags = Only(kFlags, inputs.flags);
     if (isPoint) program->flags.pointScale = inputs.flags.pointScale;
+    program->isTableByDepth = fog.table == kTableByDepth;
     if (fog.isOn) {
       if (fog.mode > kFogLinear) return FALSE;
       program->vertexFog = fog.mode + 1;

@@ -16,7 +16,7 @@ struct VertexProgramKey {
   uint8_t blendMatrices;
   uint8_t stageCount;
   uint8_t vertexFog;  // FogMode + 1; 0 when it is off
-  uint8_t isTableFog : 1, isFogByRange : 1, unused : 6;
+  uint8_t isTableFog : 1, isTableByDepth : 1, isFogByRange : 1, unused : 5;
   LightInputs lights;
   StageWord stages[kMostStages];  // the set is how many coordinates the vertex has, 0 for four
 };

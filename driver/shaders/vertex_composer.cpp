@@ -10,6 +10,7 @@ namespace {
 enum Temporary : uint32_t {
   kEyePosition = 1,
   kClipPosition = 2,
+  kScreenPosition = 13,
   kTweenedNormal = 6,
   kTweenedPosition = 7,
   kCoordinateRows = 6,  // one for each stage
@@ -97,6 +98,10 @@ void CProgramComposer::ComposeVertexProgram(const VertexProgramKey& key) {
     // Clients may look along either side of their axis.
     if (key.modes.context == kContextClient)
       ComposeAddPatch(0, kSwizzleA, HwSwizzle(kSelX, kSelX, kSelOne, kSelMagnitude));
+    if (key.isTableByDepth) {
+      ComposeAddPatch(0, kSource[kSlotA].reg, kScreenPosition);
+      ComposeAddPatch(0, kSwizzleA, HwSwizzle(kSelZ));
+    }
   }
   ComposeAddFragment(Fragment::End);
 }

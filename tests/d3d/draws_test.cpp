@@ -326,14 +326,14 @@ class Direct3dDraws : public Direct3d {
     commands.StageFloat(1, D3DTSS_BUMPENVLSCALE, Part(0, 1.5f)).StageFloat(1, D3DTSS_BUMPENVLOFFSET, Part(-0.2f, 0.5f));
   }
 
+  static constexpr D3DMATRIX kPerspective = {{{2.5f, 0, 0, 0}, {0, 2.5f, 0, 0}, {0, 0, 1.2f, 1}, {0, 0, -1.2f, 0}}};  // near 1, far 6
   void Place(host::D3dCommands& commands, uint32_t features) {
     for (DWORD i = 0; i < (features & kBlended ? kMatrices : 1); ++i) {
       const float angle = Part(-1, 1), c = std::cos(angle), s = std::sin(angle);
       commands.Transform(D3DTS_WORLD + i, {{{c, 0, s, 0}, {0, 1, 0, 0}, {-s, 0, c, 0}, {Part(-0.2f, 0.2f), Part(-0.2f, 0.2f), 0, 1}}});
     }
     commands.Transform(D3DTS_VIEW, {{{1, 0, 0, 0}, {0, 1, 0, 0}, {0, 0, 1, 0}, {0, 0, 3, 1}}});
-    // Near 1, far 6.
-    commands.Transform(D3DTS_PROJECTION, {{{2.5f, 0, 0, 0}, {0, 2.5f, 0, 0}, {0, 0, 1.2f, 1}, {0, 0, -1.2f, 0}}});
+    commands.Transform(D3DTS_PROJECTION, kPerspective);
     commands.Render(D3DRS_LIGHTING, features & kLight && !Maybe(4));
     commands.Render(D3DRS_CLIPPLANEENABLE, features & kClipPlanes ? Below(64) : 0);
     for (DWORD i = 0; i < 6; ++i) commands.ClipPlane(i, Part(-1, 1), Part(-1, 1), Part(-1, 1), Part(0.3f, 0.9f));
@@ -356,10 +356,22 @@ class Direct3dDraws : public Direct3d {
     commands.Render(D3DRS_FOGENABLE, isOn).Render(D3DRS_FOGTABLEMODE, 0).Render(D3DRS_FOGVERTEXMODE, 0);
     if (!isOn) return;
     commands.Render(D3DRS_FOGCOLOR, random());
-    if (!(features & kTransform)) return;  // the vertices have it
-    const DWORD mode = 1 + Below(3);
-    commands.Render(Maybe() ? D3DRS_FOGTABLEMODE : D3DRS_FOGVERTEXMODE, mode).Render(D3DRS_RANGEFOGENABLE, Below(2));
-    commands.RenderFloat(D3DRS_FOGSTART, Part(1.5f, 2.5f)).RenderFloat(D3DRS_FOGEND, Part(3, 5)).RenderFloat(D3DRS_FOGDENSITY, Part(0.1f, 0.5f));
+    const bool isPlaced = features & kTransform;
+    if (!isPlaced && Maybe()) return;  // the vertices have it
+    const bool isByTable = !isPlaced || Maybe(), isByDepth = Maybe();
+    commands.Render(isByTable ? D3DRS_FOGTABLEMODE : D3DRS_FOGVERTEXMODE, 1 + Below(3)).Render(D3DRS_RANGEFOGENABLE, Below(2));
+    // Distances reach from 1 to 2, or from 2 to 4.
+    float unit = isPlaced ? 2 : 1, start = unit * Part(0.9f, 1.5f), narrowest = 0.1f;
+    if (isByDepth) {
+      commands.Transform(D3DTS_PROJECTION, {{{0.8f, 0, 0, 0}, {0, 0.8f, 0, 0}, {0, 0, 0.2f, 0}, {0, 0, -0.2f, 1}}});
+      if (isByTable) start = Part(0.2f, 0.5f), unit = 0.5f;
+      // The engine's own table of depths has few entries where a narrow fog begins.
+      if (isByTable && (!isPlaced || features & kVertexShader)) tolerance = 12, narrowest = 0.5f;
+    } else {
+      commands.Transform(D3DTS_PROJECTION, kPerspective);
+    }
+    commands.RenderFloat(D3DRS_FOGSTART, start).RenderFloat(D3DRS_FOGEND, start + unit * Part(narrowest, 1));
+    commands.RenderFloat(D3DRS_FOGDENSITY, Part(0.1f, 1.5f));
   }
 
   // Of versions 1.1 to 1.3. Textures 0 to 3 are those of the stages.
@@ -546,6 +558,7 @@ class Direct3dDraws : public Direct3d {
       for (uint32_t layer = 0; layer < 2; ++layer) {
         commands.Clear();
         vertexShader = 0;
+        tolerance = 3;
         Some(commands, features);
         Shaders(commands, features);
         const DWORD type = SomeType(features);
@@ -560,7 +573,7 @@ class Direct3dDraws : public Direct3d {
         for (host::DrawSurface* drawn : {target.get(), depth.get()}) {
           // Where three edges meet, or a moved place lies between two texels, a pixel may fall through all rules.
           constexpr uint32_t kSpared = 6;
-          EXPECT_EQ(both->plain.Difference(*drawn, features & kFog ? 6 : 3, kSpared), "") << (drawn == depth.get() ? "depths" : "colours");
+          EXPECT_EQ(both->plain.Difference(*drawn, tolerance, kSpared), "") << (drawn == depth.get() ? "depths" : "colours");
           const plain::Image& image = both->plain.Of(*drawn);
           for (size_t at = 0; at < image.pixels.size(); ++at) seen += !image.IsOpen(at);
           pixels += image.pixels.size();
@@ -580,6 +593,7 @@ class Direct3dDraws : public Direct3d {
   host::Runtime runtime_;
   DWORD lastShader = 0, vertexShader = 0;
   bool isShaderBump = false;
+  uint32_t tolerance = 3;  // in steps of a channel
   host::D3dCommands shaders;  // all that were made
   std::mt19937 random;
 };
@@ -597,6 +611,8 @@ TEST_F(Direct3dDraws, LookLikeThePlainDevices) {
       {"matrices", kTransform},
       {"light", kTransform | kLight},
       {"fog", kTransform | kFog},
+      {"fog on the screen", kFog},
+      {"fog after a shader", kTransform | kFog | kVertexShader},
       {"coordinates", kTransform | kTextures | kGenerated},
       {"planes", kTransform | kClipPlanes},
       {"everything", kEveryState},

@@ -212,10 +212,10 @@ void Context::SetVertexState(const State& state) {
 
 void Context::SetFog(const State& state) {
   VertexFog fog = fog_;
-  fog.isTableByW = state.tableFogByW;
+  fog.table = state.tableFogByW ? kTableByW : kTableByPixel;
   fog.isOn = !state.tableFogByW && state.vertexFog != composed::kNoFog;
-  fog.nearW = state.fogNearW;
-  fog.farW = state.fogFarW;
+  fog.near = state.fogNearW;
+  fog.far = state.fogFarW;
   fog.mode = fog.isOn ? state.vertexFog : 0;
   fog.isByRange = state.rangeFog;
   fog.start = state.fogStart;

@@ -273,7 +273,7 @@ void Pipeline::LightConstants(const Light& light, uint32_t k) {
 void Pipeline::Fog() {
   const float reciprocal = Reciprocal(state_.fogEnd - state_.fogStart);
   if (state_.tableFogByW) {
-    fog_.isTableByW = 1;
+    fog_.table = kTableByW;
     constants[334][0] = Reciprocal(state_.fogFarW - state_.fogNearW);
     constants[334][1] = -state_.fogNearW * constants[334][0];
   } else if (state_.vertexFog != kNoFog) {

@@ -206,6 +206,9 @@ constexpr HwInstruction kDepthOffset[] = {
 };
 static_assert(std::size(kDepthOffset) == 15);
 
+constexpr HwInstruction kTableFog =
+    Each(kHwMultiplyAdd, O(10), kMaskW, R(14)("wwww"), K(kDrvTableFog)("xxxx"), K(kDrvTableFog));
+
 class Tail {
  public:
   explicit Tail(HwInstruction* at) : at_(at) {}
@@ -357,6 +360,11 @@ void EmitFixedSequences(HwProgramState* program) {
   if (settings[kPropDepthOffset] == 1) {
     tail.Add(kDepthOffset);
     tail.Writes(1u << kHwOutClipDepthFog | 1u << kHwOutPosition);
+  }
+
+  if (settings[kPropTableFog] == 1) {
+    tail.Add(kTableFog);
+    tail.Writes(1u << 31);
   }
 
   constexpr uint32_t kFewest = 8;  // instructions before the end

@@ -130,6 +130,7 @@ enum HwDriverConstant : uint32_t {
   kDrvPointSquare = 19,
   kDrvGuardBand = 20,
   kDrvHighAddress = 21,  // x is 128.0, the rest the eye vector
+  kDrvTableFog = 22,     // x scales a distance, w is added
   kDrvDepth = 24,
   kDrvExpFirst = 25,  // coefficients of the series
   kDrvExpSecond = 26,

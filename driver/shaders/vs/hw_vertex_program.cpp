@@ -29,7 +29,7 @@ BOOL CHwVertexProgram::Export(uint32_t command, void* buffer, uint32_t byteSize)
 }
 
 void CHwVertexProgram::SetProperty(uint32_t id, uint32_t value) {
-  if (id < kPropSettings && id != kPropInputMask && id != kPropOutputFlags) state_.settings[id] = value;
+  if (id < kPropSettings && id != kPropInputMask && id != kPropOutputFlags && id != kPropImageBytes) state_.settings[id] = value;
 }
 
 uint32_t CHwVertexProgram::GetProperty(uint32_t id) const {

@@ -18,11 +18,12 @@ enum HwProgramProperty : uint32_t {
   kPropPositionTest,        // 1: the guard band is tested before the planes
   kPropDepthBytes,          // bit 4: depth split into bytes; bits 0-1 and 2-3 pick its input and output
   kPropImageBytes,          // read only
-  kPropSettings = kPropImageBytes
+  kPropTableFog,            // 1: the fog's place in its table
+  kPropSettings
 };
 
 // Instructions that the fixed sequences never exceed.
-inline constexpr uint32_t kHwFixedRoom = 108;
+inline constexpr uint32_t kHwFixedRoom = 109;
 
 struct HwProgramState {
   HwInstruction* image = nullptr;  // owned; null before the program is built

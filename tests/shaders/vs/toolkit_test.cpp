@@ -83,7 +83,7 @@ TEST(VertexToolkit, RecordsAndPropertiesOfAProgram) {
   for (uint32_t id = 0; id < 14; ++id) {
     const uint32_t before = ShaderObjGetProperty(program, id);
     ShaderObjSetProperty(program, id, 1);
-    const bool reads = id < 5 || id == 8 || id == 9;
+    const bool reads = id < 5 || id == 8 || id == 9 || id == kPropTableFog;
     EXPECT_EQ(ShaderObjGetProperty(program, id), reads ? 1 : before) << id;
   }
   EXPECT_EQ(ShaderObjGetProperty(program, kPropTexcoordProcessing), 0u);
