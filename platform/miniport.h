@@ -835,6 +835,9 @@ struct FrameTable {
 };
 static_assert(sizeof(FrameTable) == 56 && offsetof(FrameTable, fieldMode) == 52);
 
+// MiniportShared::mirrorFlipStatus. The miniport clears it when the output shows the frame.
+inline constexpr uint32_t kMirrorFramePending = 1;
+
 using ExchangeRoutine = int32_t(REGCALL*)(volatile uint32_t* word, uint32_t value);
 using IncrementRoutine = void(REGCALL*)(volatile uint32_t* word);
 

@@ -1,5 +1,4 @@
 // Control panels ask for the features of a display, and switch them.
-// NOT DONE: 0x40010, the options of the mirror, is answered like an unknown one.
 #include <iterator>
 
 #include "driver/core/requests.h"
@@ -707,7 +706,7 @@ uint32_t UtilEscDisplay(CPdev* pdev, const UtilityRequest& request, UtilityReply
       {0x40004, ReadParameters},    {0x40005, SetParameters},       {0x40006, ReadMiniportWords},
       {0x40008, AskMiniport},       {0x40009, TryFeature},          {0x4000A, ReadOutputParameters},
       {0x4000B, SetOutputParameters}, {0x4000C, ReadOutputOrder},   {0x4000D, SetOutputOrder},
-      {0x4000E, ShowNextFilm},      {0x4000F, FollowProcess},
+      {0x4000E, ShowNextFilm},      {0x4000F, FollowProcess},       {0x40010, ChooseMirrorOptions},
   };
   return ServeUtilityRequest(kHandlers, pdev, request, reply);
 }

@@ -10,6 +10,7 @@
 #include "host/engine/direct_draw.h"
 #include "host/engine/drawing.h"
 #include "host/engine/windows.h"
+#include "tests/session/films.h"
 #include "tests/session/session.h"
 
 namespace {
@@ -334,6 +335,53 @@ TEST_F(Mirror, ShowsFilmsOnATelevision) {
     }
     if (frames == 25) TearDown();
   }
+}
+
+// Films whose fields don't belong together are seen by single ones, but for televisions that keep their pace: these show
+// both in turn.
+TEST_F(Mirror, ShowsFieldsOfFilms) {
+  for (const uint32_t television : {0u, 25u, 30u}) {
+    host::BoardProfile profile = Profile();
+    profile.miniport.television = television;
+    profile.miniport.features |= kFeatureMirrorOptions;
+    Start(profile);
+    {
+      host::DirectDraw player(Display());
+      auto screen = player.Create({.caps = DDSCAPS_PRIMARYSURFACE});
+      auto film = player.Create({.width = 160, .height = 120, .format = host::CodedFormat(FourCC("YUY2")), .caps = DDSCAPS_OVERLAY, .backBuffers = 1});
+      ASSERT_TRUE(screen && film);
+      for (host::DrawSurface* each : {film.get(), &film->Back()})
+        ASSERT_NO_FATAL_FAILURE(WriteFilm(*each, [](LONG, LONG y) { return Yuv{y & 1 ? 180 : 60, 128, 128}; }));
+      const auto shown = [&] {
+        const host::Picture picture = Second();
+        return picture.width ? int(host::NarrowColour(picture.At(picture.width / 2, picture.height / 2)) & 0xFF) : -1;
+      };
+      const int both = Grey(120);
+      const auto show = [&](DWORD flags) { return film->UpdateOverlay(*screen, {20, 10, 180, 130}, {0, 0, 160, 120}, DDOVER_SHOW | flags); };
+      constexpr uint32_t kOptions = 0x40010, kOneField = 1 << 4, kRate30 = 1 << 24, kRate25 = 1 << 25;
+      Ask(kOptions, {television == 25 ? kRate30 : kRate25});
+      ASSERT_EQ(show(DDOVER_BOB | DDOVER_INTERLEAVED), DD_OK);
+      EXPECT_NEAR(shown(), Grey(60), 3);
+      for (const DWORD flag : {DDFLIP_ODD, DDFLIP_EVEN, DDFLIP_ODD}) {
+        ASSERT_EQ(film->Flip(flag), DD_OK);
+        EXPECT_NEAR(shown(), Grey(flag == DDFLIP_ODD ? 180 : 60), 3) << television;
+      }
+      Ask(kOptions, {television == 25 ? kRate25 : kRate30});
+      for (const DWORD flag : {DDFLIP_EVEN, DDFLIP_ODD}) {
+        ASSERT_EQ(film->Flip(flag), DD_OK);
+        EXPECT_NEAR(shown(), television ? both : Grey(flag == DDFLIP_ODD ? 180 : 60), television ? 45 : 3) << television;
+      }
+      if (!television) {
+        ASSERT_EQ(show(0), DD_OK);
+        Ask(kOptions, {kOneField});
+        EXPECT_NEAR(shown(), Grey(60), 3);
+        Ask(kOptions, {0});
+      }
+    }
+    TearDown();
+    session.reset();
+  }
+  Start();
 }
 
 // The output's curve is the user's, and doesn't outlive it.

@@ -57,7 +57,7 @@ uint32_t ClientServe(const ClientCall& call, const ClientUpdateMirror& request, 
   if (mirror.isChanged || mirror.film != film || RectNotEqual(mirror.area, area)) {
     PresenterUpdate(mirror.presenter, PictureOf(mirror, film, area));
   } else {
-    PresenterPresent(mirror.presenter, film);
+    PresenterPresent(mirror.presenter, {film});
   }
   mirror.isChanged = FALSE;
   mirror.film = film;

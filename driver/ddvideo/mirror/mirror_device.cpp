@@ -109,15 +109,17 @@ void MirrorPresenterRelease(CVideoPresenter* presenter) {
   delete presenter;
 }
 
-BOOL PresenterUpdate(CVideoPresenter* presenter, const MirrorPicture& picture) {
+BOOL PresenterUpdate(CVideoPresenter* presenter, const MirrorPicture& picture, const FilmPicture& part) {
   const BOOL isPaused = picture.film == presenter->picture.film;
   presenter->picture = picture;
+  presenter->part = part;
   presenter->isPlaced = FALSE;
   return Show(presenter->device, presenter, isPaused);
 }
 
-BOOL PresenterPresent(CVideoPresenter* presenter, CSurface* film) {
-  presenter->picture.film = film;
+BOOL PresenterPresent(CVideoPresenter* presenter, const FilmPicture& part) {
+  presenter->picture.film = part.film;
+  presenter->part = part;
   return Show(presenter->device, presenter, FALSE);
 }
 
@@ -164,7 +166,7 @@ static void MirrorSourceOnBlt(CPdev* pdev, const DD_BLTDATA& data, CSurface* fil
   CVideoPresenter* presenter = source.presenter;
   if (!presenter && !(presenter = source.presenter = MirrorPresenterCreate(pdev))) return;
   if (presenter->picture.film && RectEqual(presenter->picture.source, whole)) {
-    PresenterPresent(presenter, film);
+    PresenterPresent(presenter, {film});
     return;
   }
   PresenterUpdate(presenter, {film, whole, source.aspect, source.outputAspect});
@@ -187,8 +189,10 @@ void VideoMirrorForget(CPdev* pdev, CSurface* film) {
   MirrorClientRemove(pdev, {0, MirrorClientKind::Unknown, film});
   CVideoPresenter*& ofSource = device->source.presenter;
   const BOOL isOver = ofSource && ofSource->picture.film == film;
-  for (CVideoPresenter* presenter : device->presenters)
+  for (CVideoPresenter* presenter : device->presenters) {
     if (presenter->picture.film == film) presenter->picture.film = nullptr;
+    if (presenter->part.field == film) presenter->part = {};
+  }
   if (isOver) MirrorSourceRelease(&device->source);  // its next film may take long to come
 }
 

@@ -35,9 +35,9 @@ class CVideoMirrorDevice : public DevObject {
 CVideoPresenter* MirrorPresenterCreate(CPdev* pdev);
 void MirrorPresenterRelease(CVideoPresenter* presenter);
 // Another part of the film, or another place. FALSE: it isn't shown now.
-BOOL PresenterUpdate(CVideoPresenter* presenter, const MirrorPicture& picture);
+BOOL PresenterUpdate(CVideoPresenter* presenter, const MirrorPicture& picture, const FilmPicture& part = {});
 // The next frame, from a film like the last one.
-BOOL PresenterPresent(CVideoPresenter* presenter, CSurface* film);
+BOOL PresenterPresent(CVideoPresenter* presenter, const FilmPicture& part);
 
 enum class MirrorCycled : uint32_t { Done = 0, NothingThere = 1, NoOther = 2, Off = 4 };
 MirrorCycled MirrorCyclePresenter(CPdev* pdev);

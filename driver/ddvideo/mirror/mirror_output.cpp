@@ -4,14 +4,17 @@
 #include "driver/core/formats.h"
 #include "driver/core/geometry.h"
 #include "driver/core/notify.h"
+#include "driver/core/requests.h"
+#include "driver/core/settings.h"
 #include "driver/core/vectors.h"
 #include "driver/ddvideo/aggregate.h"
 #include "driver/ddvideo/mirror/mirror_device.h"
 #include "driver/display/colour_adjust.h"
 #include "driver/display/config_manager.h"
 #include "driver/display/head_luts.h"
+#include "driver/display/head_table.h"
 #include "driver/display/palette.h"
-#include "driver/surface/blit3d.h"
+#include "driver/ring/fences.h"
 #include "driver/surface/transfer.h"
 
 namespace {
@@ -55,16 +58,8 @@ void MirrorOutputApplyGamma(CVideoMirrorOutput* output) {
 }
 
 void MirrorOutputApplyColour(CVideoMirrorOutput* output, const ColorAdjustBlock& block) {
-  output->colours.enabled = TRUE;
-  output->colours.brightness = static_cast<float>(block.brightness) * 8.3320316e-5f - 0.0625f;
-  output->colours.contrast = static_cast<float>(block.contrast) * 0.0001f;
-  output->colours.hue = static_cast<float>(block.hue) * 0.017453292f;
-  output->colours.saturation = block.enable ? static_cast<float>(block.saturation) * 9.9000004e-5f : 0;
-  const ColorAdjustBlock& plain = kNeutralColours;
-  const BOOL isPlain = block.brightness == plain.brightness && block.contrast == plain.contrast && block.hue == plain.hue &&
-                       block.saturation == plain.saturation && block.enable == plain.enable;
   // A television gets brightness and colours of every film, also where they lie in planes.
-  output->usesProgram = output->description.isTelevision || !isPlain;
+  output->painter.SetColours(block, output->description.isTelevision);
   const BOOL isNewGamma = output->gamma != block.gamma;
   output->gamma = block.gamma;
   if (isNewGamma && output->started) MirrorOutputApplyGamma(output);
@@ -121,10 +116,29 @@ BOOL CVideoMirrorOutput::Subscribe() {
 }
 
 BOOL MirrorOutputIsPending(CVideoMirrorOutput* output) {
-  return output->started && FlipControllerIsPending(Flips(output), nullptr, kFlipSecondOutput);
+  if (!output->started) return FALSE;
+  uint32_t& status = output->pdev->shared->mirrorFlipStatus;
+  if (Fresh(status) & kMirrorFramePending) {
+    if (Flips(output)->queue.crtc->IsEnabled()) return TRUE;
+    status = 0;  // there is no blank to come
+  }
+  return FlipControllerIsPending(Flips(output), nullptr, kFlipSecondOutput);
 }
 
 namespace {
+
+// Its surfaces may go afterwards.
+void Finish(CVideoMirrorOutput* output) {
+  while (MirrorOutputIsPending(output)) KernelPause("last frame of a second output");
+  FlipControllerReset(Flips(output), nullptr, kFlipSecondOutput);
+}
+
+BOOL MirrorOutputVblankCounter(const CVideoMirrorOutput* output, BOOL on) {
+  const int32_t pipe = MirrorRecordPipe(output->pdev->adapter->headTable);
+  if (!output->description.isTelevision || pipe < 0) return FALSE;
+  const InterruptSourceRequest request = {kInterruptMirror, kPipeCodes[pipe], static_cast<uint32_t>(on)};
+  return MiniportRequest(output->pdev->miniport, kRequestInterruptSource, &request, nullptr);
+}
 
 // It shows the first surface.
 void Begin(CVideoMirrorOutput* output) {
@@ -143,13 +157,16 @@ BOOL MirrorOutputStart(CVideoMirrorOutput* output) {
   GpuResourceWaitIdle(first);  // the output shows its memory from the first moment on
   if (!SecondOutputStart(output->pdev, output->description, Flips(output)->FlipSurfaceAddress(first))) return FALSE;
   Begin(output);
+  output->countsBlanks = MirrorOutputVblankCounter(output, TRUE);
   MirrorOutputApplyGamma(output);  // the pipe still has the last one's
   return TRUE;
 }
 
 void MirrorOutputStop(CVideoMirrorOutput* output) {
   if (!output->started && !output->isInterrupted) return;
-  FlipControllerReset(Flips(output), nullptr, kFlipSecondOutput);
+  Finish(output);
+  if (output->countsBlanks) MirrorOutputVblankCounter(output, FALSE);
+  output->countsBlanks = FALSE;
   SecondOutputStop(output->pdev);
   output->started = output->isInterrupted = FALSE;
 }
@@ -157,7 +174,7 @@ void MirrorOutputStop(CVideoMirrorOutput* output) {
 void MirrorOutputInterrupt(CVideoMirrorOutput* output, BOOL on) {
   if (on && output->isInterrupted) Begin(output);
   if (on || !output->started) return;
-  FlipControllerReset(Flips(output), nullptr, kFlipSecondOutput);
+  Finish(output);
   output->started = FALSE;
   output->isInterrupted = TRUE;
 }
@@ -175,9 +192,42 @@ static uint32_t FieldParity(const CVideoMirrorOutput* output) {
   return output->description.television == 1 || MirrorRecordPipe(output->pdev->adapter->headTable) != kLastPipe;
 }
 
+namespace {
+
+// Hundredths of a frame in a second.
+uint32_t FrameRate(CVideoMirrorOutput* output) {
+  constexpr uint32_t kPause = 4, kFrames = 24;
+  auto& meter = output->meter;
+  const uint32_t blank = Fresh(output->pdev->shared->mirrorFrames[0]);
+  if (blank - meter.blank > kPause) meter.frames = 0;
+  meter.blank = blank;
+  if (!meter.frames) StopwatchStart(&meter.watch);
+  if (meter.frames++ < kFrames) return meter.rate;
+  StopwatchStop(&meter.watch);
+  const LONGLONG elapsed = StopwatchElapsedUs(&meter.watch);
+  meter.rate = elapsed > 0 ? static_cast<uint32_t>(LONGLONG{kFrames} * 100'000'000 / elapsed) : 1;
+  meter.frames = 0;
+  return meter.rate;
+}
+
+void MirrorOutputRateMatch(CVideoMirrorOutput* output, const MirrorFrame& frame) {
+  // Films of single fields have as many again.
+  output->isPaced = output->countsBlanks && !(frame.picture.isField && !frame.picture.field);
+  if (!output->isPaced) return;
+  enum : uint32_t { kPaced = 0, kUnpaced = 1, kAlwaysPaced = 2 };  // and never
+  const uint32_t setting = SettingValue(output->pdev->adapter->settings, Setting::BoardParam45);
+  const int32_t refresh = output->description.television == 1 ? 3000 : 2500;
+  const int32_t rate = frame.pace.rate ? frame.pace.rate : FrameRate(output);
+  if (setting >= kAlwaysPaced || frame.pace.isIgnored) output->isPaced = setting == kPaced || setting == kAlwaysPaced;
+  else output->isPaced = refresh - rate < 150 && rate - refresh < 150;
+}
+
+}  // namespace
+
 BOOL MirrorOutputPresent(CVideoMirrorOutput* output, const MirrorFrame& frame) {
   DevLockExpect(output->pdev->adapter);
   if (!output->started) return FALSE;
+  MirrorOutputRateMatch(output, frame);
   while (MirrorOutputIsPending(output)) {
     if (!frame.waits) return FALSE;
     KernelPause("frame on the second output");
@@ -186,16 +236,25 @@ BOOL MirrorOutputPresent(CVideoMirrorOutput* output, const MirrorFrame& frame) {
   if (!Covers(frame.destination, next.drawn)) SurfaceClearBlack(next.surface);
   next.drawn = frame.destination;
 
-  Blt3dDesc blit;
-  blit.source = frame.source;
-  blit.destination = blit.drawn = frame.destination;
-  blit.filterMode = 1;
-  if (output->usesProgram) {
-    if (!ColorConvertSetFormats(&output->program, frame.film, next.surface, &output->colours)) return FALSE;
-    blit.flags |= Blt3dDesc::OwnProgram;
-    blit.program = &output->program;
+  PresenterFrame drawn;
+  // What shows fields itself gets both.
+  if (output->isPaced) drawn.film = frame.picture.film;
+  else drawn.Picture() = frame.picture;
+  drawn.source = frame.source;
+  drawn.window = drawn.drawn = frame.destination;
+  if (!output->painter.Draw(next.surface, drawn, 0)) return FALSE;
+  const auto advance = [output] { output->next = output->next + 1 == output->count ? 0 : output->next + 1; };
+  if (output->isPaced) {
+    MiniportShared* shared = output->pdev->shared;
+    const uint32_t parity = FieldParity(output) ? kPipeFieldParity : 0;
+    shared->mirrorFlipStatus = kMirrorFramePending;
+    if (QueueMirrorRequest(output->pdev->adapter->fenceRequests, output->pdev->commandRing,
+                           {Flips(output)->FlipSurfaceAddress(next.surface) | parity})) {
+      advance();
+      return TRUE;
+    }
+    shared->mirrorFlipStatus = 0;
   }
-  if (!SurfaceBlt3d(next.surface, frame.film, &blit)) return FALSE;
   ScreenFlip flip = {next.surface};
   flip.mask = kFlipSecondOutput;
   if (output->description.isTelevision) {
@@ -204,6 +263,6 @@ BOOL MirrorOutputPresent(CVideoMirrorOutput* output, const MirrorFrame& frame) {
     flip.parity = FieldParity(output);
   }
   if (!FlipControllerRequest(Flips(output), flip)) return FALSE;
-  output->next = output->next + 1 == output->count ? 0 : output->next + 1;
+  advance();
   return TRUE;
 }

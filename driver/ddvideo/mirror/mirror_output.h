@@ -2,16 +2,22 @@
 // device lock, the hardware-access guard and a CFpuGuard.
 #pragma once
 
-#include "driver/display/flip_controller.h"
+#include "driver/core/stopwatch.h"
+#include "driver/ddvideo/overlay/presenter.h"
 #include "driver/display/second_output.h"
-#include "driver/surface/colour_programs.h"
-#include "driver/surface/surface.h"
+
+// How a film's frames follow each other.
+struct FilmPace {
+  uint32_t rate = 0;         // hundredths of a frame in a second; 0: nobody has said it
+  BOOL isIgnored = FALSE;    // the output does what it does for all
+};
 
 struct MirrorFrame {
-  CSurface* film;
+  FilmPicture picture;
   RECTL source;       // in the film
   RECTL destination;  // on the output
   BOOL waits;         // there may be no later frame
+  FilmPace pace = {};
 };
 
 class CVideoMirrorOutput : public DevObject {
@@ -35,10 +41,15 @@ class CVideoMirrorOutput : public DevObject {
   } surfaces[kMostSurfaces] = {};
   uint32_t count = 0, next = 0;
 
-  ProcAmp colours;           // that the user wants there
-  BOOL usesProgram = FALSE;  // they aren't the films' own
-  int32_t gamma = 100;       // percent
-  CColorConvertProgram program;
+  CFilmPainter painter;  // in the colours that the user wants there
+  int32_t gamma = 100;   // percent
+
+  // A television shows each frame of films that are as fast as itself: the miniport changes them at its blanks.
+  BOOL countsBlanks = FALSE, isPaced = FALSE;
+  struct {
+    uint32_t blank, frames, rate;
+    CStopwatch watch;
+  } meter = {};
 
  private:
   BOOL CreateSurfaces();

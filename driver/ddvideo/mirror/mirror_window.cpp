@@ -5,6 +5,7 @@
 #include "driver/core/settings.h"
 #include "driver/ddvideo/aggregate.h"
 #include "driver/ddvideo/mirror/client_tracker.h"
+#include "driver/ddvideo/overlay/head_overlay.h"
 #include "driver/surface/process_memory.h"
 
 namespace {
@@ -113,6 +114,32 @@ CVideoMirror::~CVideoMirror() {
 
 // ---- Films over the desktop ----------------------------------------------------------------------------------------------
 
+namespace {
+
+FilmPace PaceOf(const CVideoMirror& mirror) {
+  const BOOL isIgnored = (SettingValue(mirror.pdev, Setting::BoardParam46) | mirror.options) & kMirrorIgnoresPace;
+  return {mirror.options & kMirrorRate30 ? 3000u : mirror.options & kMirrorRate25 ? 2500u : 0u, isIgnored};
+}
+
+// As the desktop shows it: the film, or one of its fields.
+FilmPicture PartOf(const CVideoMirror& mirror, CSurface* film) {
+  HeadOverlay* overlay = HeadOverlayOf(mirror.pdev);
+  if (!overlay) return {film};
+  if (mirror.options & kMirrorOneField && !(overlay->current.flags & COverlayParams::Interleaved))
+    return {film, HeadOverlayCopyField(overlay, film, 0), TRUE};
+  return overlay->picture.film == film ? overlay->picture : FilmPicture{film};
+}
+
+}  // namespace
+
+void MirrorClientSetOptions(CPdev* pdev, uint32_t options, uint32_t mask) {
+  DevLockExpect(pdev->adapter);
+  CVideoMirror* mirror = pdev->aggregate->overlayMirror;
+  if (!mirror) return;
+  mirror->options = mask ? (mirror->options & ~mask) | (options & mask) : 0;
+  if (const COverlayParams* params = OverlayOnShow(pdev)) MirrorOverlayUpdate(pdev, *params);
+}
+
 void MirrorOverlayUpdate(CPdev* pdev, const COverlayParams& params) {
   DevLockExpect(pdev->adapter);
   CVideoMirror* mirror = pdev->aggregate->overlayMirror;
@@ -125,12 +152,14 @@ void MirrorOverlayUpdate(CPdev* pdev, const COverlayParams& params) {
   mirror->source = params.source;
   mirror->target = params.destination;
   if (!mirror->hasWindow) MirrorClientQueue(pdev, {CurrentProcess(), MirrorClientKind::Overlay, nullptr});
-  PresenterUpdate(mirror->presenter, VideoMirrorGeometry(mirror, params.surface));
+  MirrorPicture picture = VideoMirrorGeometry(mirror, params.surface);
+  picture.pace = PaceOf(*mirror);
+  PresenterUpdate(mirror->presenter, picture, PartOf(*mirror, params.surface));
 }
 
 void MirrorOverlayFlip(CPdev* pdev, CSurface* film) {
   const CVideoMirror* mirror = pdev->aggregate->overlayMirror;
-  if (mirror && mirror->presenter) PresenterPresent(mirror->presenter, film);
+  if (mirror && mirror->presenter) PresenterPresent(mirror->presenter, PartOf(*mirror, film));
 }
 
 void MirrorOverlayDrawn(CPdev* pdev, CSurface* film) {
@@ -167,7 +196,7 @@ void MirrorWindowOnBlt(CPdev* pdev, const DD_BLTDATA& data, CSurface* film) {
     return;
   }
   if (!mirror->presenter) mirror->presenter = MirrorPresenterCreate(pdev);
-  else if (isSame && mirror->presenter->picture.film) return (void)PresenterPresent(mirror->presenter, film);
+  else if (isSame && mirror->presenter->picture.film) return (void)PresenterPresent(mirror->presenter, {film});
   if (mirror->presenter) PresenterUpdate(mirror->presenter, VideoMirrorGeometry(mirror, film));
 }
 

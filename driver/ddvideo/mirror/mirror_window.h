@@ -22,7 +22,18 @@ class CVideoMirror : public DevObject {
   BOOL isCropped = FALSE;      // the window shows only this part of the surface
   RECTL crop = {};
   SIZEL measured = {};         // what the film was last said to measure
+  uint32_t options = 0;        // MirrorOption
 };
+
+// What utilities choose for films over the desktop.
+enum MirrorOption : uint32_t {
+  kMirrorIgnoresPace = 1u << 0,
+  kMirrorReserved1 = 1u << 1, kMirrorReserved2 = 1u << 2, kMirrorReserved3 = 3u << 3,
+  kMirrorOneField = 1u << 5,  // of whole pictures, whose fields don't belong together
+  kMirrorRate30 = 1u << 6, kMirrorRate25 = 1u << 7,
+};
+// Those of the mask; none: the board's own settings count again.
+void MirrorClientSetOptions(CPdev* pdev, uint32_t options, uint32_t mask);
 
 void VideoMirrorSetWindowRect(CVideoMirror* mirror, const RECTL& window);
 void VideoMirrorClearWindowRect(CVideoMirror* mirror);

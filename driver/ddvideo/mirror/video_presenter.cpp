@@ -43,5 +43,8 @@ BOOL PresenterShow(CVideoPresenter* presenter, CVideoMirrorOutput* output, BOOL 
     presenter->destination = PresenterPlace(output->size, presenter->picture);
     presenter->isPlaced = TRUE;
   }
-  return MirrorOutputPresent(output, {presenter->picture.film, presenter->picture.source, presenter->destination, waits});
+  const MirrorPicture& picture = presenter->picture;
+  FilmPicture part = {picture.film};
+  if (presenter->part.film == picture.film) part = presenter->part;
+  return MirrorOutputPresent(output, {part, picture.source, presenter->destination, waits, picture.pace});
 }

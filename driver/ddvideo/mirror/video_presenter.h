@@ -18,6 +18,7 @@ struct MirrorPicture {
   float aspect = kAspect4To3;        // of what the source shows
   float outputAspect = kAspect4To3;  // of the output's screen
   MirrorPlacement placement = MirrorPlacement::KeepAspect;
+  FilmPace pace = {};
 };
 
 class CVideoMirrorDevice;
@@ -28,6 +29,7 @@ class CVideoPresenter : public DevObject {
 
   CVideoMirrorDevice* device;
   MirrorPicture picture;  // without a film: there has been none, or it is gone
+  FilmPicture part;       // of it, for films that are shown by fields
   BOOL isPlaced = FALSE;  // the next word is true of the output
   RECTL destination = {};
 };

@@ -6,6 +6,7 @@
 #include "driver/core/requests.h"
 #include "driver/core/settings.h"
 #include "driver/ddvideo/aggregate.h"
+#include "driver/ddvideo/mirror/mirror_device.h"
 #include "driver/ddvideo/mirror/mirror_window.h"
 #include "driver/ddvideo/overlay/frame_table.h"
 #include "driver/display/colour_adjust.h"
@@ -117,8 +118,9 @@ BOOL Build(HeadOverlay* overlay, CSurface* film) {
 void DeleteField(HeadOverlay* overlay) {
   if (overlay->field) GpuResourceWaitIdle(overlay->field);
   if (overlay->plane) overlay->plane->ForgetField();
+  if (overlay->field) VideoMirrorForget(overlay->pdev, overlay->field);
   delete overlay->field;
-  overlay->field = nullptr;
+  overlay->field = overlay->picture.field = nullptr;
 }
 
 void End(HeadOverlay* overlay) {
@@ -197,12 +199,13 @@ BOOL PictureOf(HeadOverlay* overlay, const COverlayParams& params, CSurface* fil
   const BOOL isField = field != DdOverlayFlipRequest::kBothFields && params.flags & COverlayParams::Bob;
   *picture = {film, nullptr, isField, isField && field == 1};
   if (!isField || (params.flags & kSingleFields) != kSingleFields) return TRUE;
-  if (!MakeField(overlay, film) || !CopyField(overlay->field, film, field)) return FALSE;
-  picture->field = overlay->field;
-  return TRUE;
+  picture->field = HeadOverlayCopyField(overlay, film, field);
+  return picture->field != nullptr;
 }
 
-void SetFieldOnShow(HeadOverlay* overlay, uint32_t field) {
+void Showing(HeadOverlay* overlay, const FilmPicture& picture, uint32_t field) {
+  if (picture.film) picture.film->surfaceFlags &= ~kSurfaceNewFilm;
+  overlay->picture = picture;
   overlay->fieldOnShow = overlay->pdev->shared->frameTable.fieldMode = field;
 }
 
@@ -214,8 +217,7 @@ BOOL ShowNext(HeadOverlay* overlay, CSurface* film, uint32_t field, BOOL atOnce)
     if (member->IsShown()) isDone = isDone && member->Flip(picture, atOnce);
   });
   if (!isDone) return FALSE;
-  film->surfaceFlags &= ~kSurfaceNewFilm;
-  SetFieldOnShow(overlay, field);
+  Showing(overlay, picture, field);
   return TRUE;
 }
 
@@ -265,6 +267,7 @@ void HeadOverlayLeave(CPdev* pdev, CSurface* film) {
   FrameTableForget(&pdev->shared->frameTable, film);
   if (overlay->current.surface == film) {
     overlay->current = {};
+    overlay->picture = {};
     overlay->isRecorded = overlay->isUnchanged = FALSE;
     overlay->chainOnShow = 0;
   }
@@ -276,6 +279,10 @@ BOOL HeadOverlayIsTaken(const HeadOverlay* overlay, const CSurface* film) {
   return overlay->chainOnShow && ChainOf(overlay, film) != overlay->chainOnShow;
 }
 
+CSurface* HeadOverlayCopyField(HeadOverlay* overlay, CSurface* film, uint32_t field) {
+  return MakeField(overlay, film) && CopyField(overlay->field, film, field) ? overlay->field : nullptr;
+}
+
 // ---- What is shown ----------------------------------------------------------------------------------------------------------
 
 BOOL HeadOverlayUpdate(HeadOverlay* overlay, const COverlayParams& params, uint32_t field) {
@@ -284,8 +291,7 @@ BOOL HeadOverlayUpdate(HeadOverlay* overlay, const COverlayParams& params, uint3
   if (params.shown) isDone = isDone && PictureOf(overlay, params, params.surface, field, &picture);
   ForEachMember(overlay, [&](auto* member) { isDone = isDone && member->Update(params, picture); });
   if (!isDone) return FALSE;
-  if (params.surface) params.surface->surfaceFlags &= ~kSurfaceNewFilm;
-  SetFieldOnShow(overlay, field);
+  Showing(overlay, picture, field);
   overlay->chainOnShow = params.shown ? ChainOf(overlay, params.surface) : 0;
   return TRUE;
 }

@@ -21,6 +21,7 @@ struct HeadOverlay {
   CPlaneOverlay* plane = nullptr;  // in place of them, where they can't show films
   CSurface* field = nullptr;  // every other line of the film on show, while fields are shown one by one
   uint32_t fieldOnShow = DdOverlayFlipRequest::kBothFields;
+  FilmPicture picture;        // on show
   ColorAdjustBlock colours;
   uint32_t keyFlag = 0;  // for films that are shown without a key of their own
   OverlayKey key = {};
@@ -55,6 +56,9 @@ BOOL HeadOverlayUpdate(HeadOverlay* overlay, const COverlayParams& params, uint3
 BOOL HeadOverlayMove(HeadOverlay* overlay, LONG x, LONG y);
 // What was drawn on a film that is on show appears.
 void HeadOverlayFilmChanged(CPdev* pdev, CSurface* film);
+
+// Every other line of a film, until the next such call or flip. Null: refused.
+CSurface* HeadOverlayCopyField(HeadOverlay* overlay, CSurface* film, uint32_t field);
 
 void HeadOverlaySetKey(HeadOverlay* overlay, uint32_t flag, const OverlayKey& key);
 BOOL HeadOverlaySetColours(HeadOverlay* overlay, const ColorAdjustBlock& colours);

@@ -113,8 +113,8 @@ static BOOL ControlsOf(const ColorAdjustBlock& colours, ProcAmp* controls) {
          saturation != neutral.saturation;
 }
 
-void CFilmPainter::SetColours(const ColorAdjustBlock& colours) {
-  hasColours_ = ControlsOf(colours, &colours_);
+void CFilmPainter::SetColours(const ColorAdjustBlock& colours, BOOL evenWhenNeutral) {
+  hasColours_ = ControlsOf(colours, &colours_) || evenWhenNeutral;
   programFormat_ = nullptr;
 }
 

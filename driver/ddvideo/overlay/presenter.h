@@ -41,7 +41,7 @@ struct FilmRecord {
 // Draws films with the colours that their viewer has chosen.
 class CFilmPainter {
  public:
-  void SetColours(const ColorAdjustBlock& colours);
+  void SetColours(const ColorAdjustBlock& colours, BOOL evenWhenNeutral = FALSE);
   // With flags of Blt3dDesc. The key is a pixel of the film's, for ColourKey.
   BOOL Draw(CSurface* buffer, const PresenterFrame& frame, uint32_t flags, uint32_t colourKey = 0, const FilmRecord& record = {});
 
