@@ -16,9 +16,11 @@ CFeatureSwitch::CFeatureSwitch(uint32_t mask, CConfigOption* option, uint32_t pa
       parameter_(parameter),
       partner_(partner) {}
 
-void CFeatureSwitch::Evaluate(CPdev* pdev) {
-  rawValue_ = Read(pdev);
-  value_ = Effective(pdev, rawValue_);
+void CFeatureSwitch::Evaluate(CPdev* pdev) { Take(pdev, Read(pdev)); }
+
+void CFeatureSwitch::Take(CPdev* pdev, uint32_t value) {
+  rawValue_ = value;
+  value_ = Effective(pdev, value);
 }
 
 uint32_t CFeatureSwitch::Read(CPdev* pdev) { return option_ ? option_->ConfigOptionRead(pdev) : rawValue_; }

@@ -19,6 +19,8 @@ class CFeatureSwitch : public DevObject {
   virtual ~CFeatureSwitch() = default;
 
   void Evaluate(CPdev* pdev);
+  // What was stored just now counts already.
+  void Take(CPdev* pdev, uint32_t value);
   uint32_t Value() const { return value_; }
   uint32_t RawValue() const { return rawValue_; }
   uint32_t Mask() const { return mask_; }

@@ -132,7 +132,10 @@ BOOL Program(CDisplayConfigManager* manager, CDisplayHead* head, CDisplayConfig*
   config->BeforeProgram();
   SetUpScaler(pdev, head, config);
   ModeRecord mode;
-  if (!SendProgram(pdev, head, config, &mode)) return FALSE;
+  if (!SendProgram(pdev, head, config, &mode)) {
+    if (config->mode.outputMask & kAnyOutputRecord) ReleaseScaler(pdev, head);
+    return FALSE;
+  }
   config->AfterProgram();
   config->waits = FALSE;
   if (IsDesktopModeKind(mode.kind)) TakeMode(head, config, mode);  // those that follow write into the new records
@@ -285,6 +288,8 @@ class RemovedConfigs {
         Stop(manager, head, entry);
       }
     }
+    // That of one whose place another has taken, which waits for this mode set.
+    if (CPdev* pdev = DisplayHeadPdev(head)) ReleaseScaler(pdev, head);
     for (CConfigList& list : lists->lists) {
       for (CDisplayConfig *entry = list.first, *next; entry; entry = next) {
         next = entry->next;
@@ -527,6 +532,7 @@ BOOL SwitchOff(CDisplayConfigManager* manager, CDisplayHead* head, uint32_t type
     return FALSE;
   }
   // With changes pending the next mode set shows the other configuration.
+  if (!done) Stop(manager, head, config);
   ConfigListAttach(lists, FALSE, config);
   if (next) ConfigListAttach(lists, TRUE, next);
   if (done) DisplaySwitchPostActions(manager, head, actions);

@@ -183,10 +183,13 @@ uint32_t HeadQueryState(CPdev* pdev) {
 
 BOOL HeadSetState(CPdev* pdev, uint32_t state) {
   if (state > 2) return FALSE;
-  if (state) MiniportSetHeadParam(pdev, kParameterHeadState, pdev->headIndex, state == 2);
+  const uint32_t before = state ? MiniportGetHeadParam(pdev, kParameterHeadState, pdev->headIndex) : 0;
+  if (state && !MiniportSetHeadParam(pdev, kParameterHeadState, pdev->headIndex, state == 2)) return FALSE;
   const uint32_t isOn = state != 0;
   uint32_t reply;
-  return MiniportGetHeadDword(&pdev->miniport, &isOn, &reply);
+  if (MiniportGetHeadDword(&pdev->miniport, &isOn, &reply)) return TRUE;
+  if (state) MiniportSetHeadParam(pdev, kParameterHeadState, pdev->headIndex, before);
+  return FALSE;
 }
 
 BOOL HeadAvailable(CPdev* pdev, uint32_t output) {

@@ -322,7 +322,7 @@ uint32_t TimingOfMode(CPdev* pdev, const UtilityRequest& request, UtilityReply* 
   const CArenaBlock<QueryTimingRequest> question(pdev);
   if (!question) return kServed;
   CDisplayConfig* shown;
-  if (DisplayCurrentConfig(pdev->displayConfigs, pdev->displayHead, &shown) ||
+  if ((DisplayCurrentConfig(pdev->displayConfigs, pdev->displayHead, &shown) && shown) ||
       (!pdev->displayHead->headIndex && FindSpanned(pdev, &shown))) {
     question->config = shown->block;
     question->mode = shown->mode;

@@ -227,9 +227,11 @@ uint32_t SetPreferredTiming(CPdev* pdev, const UtilityRequest& request, UtilityR
   const auto& asked = request.As<Fields>();
   CDisplayHead* head = pdev->displayHead;
   if (head->spanningOwner) return kServed;
+  uint32_t before[4] = {pdev->headIndex};
   {
     const CArenaBlock<OutputInformation> information(pdev);
     if (!ReadInformation(pdev, pdev->headIndex, information)) return kRequestFailed;
+    MemCopyBytes(before + 1, &information->preferredWidth, 12);
     if (information->preferredWidth == asked.width && information->preferredHeight == asked.height &&
         information->preferredRefresh == asked.refresh) {
       reply->words[0] = 1;
@@ -244,8 +246,15 @@ uint32_t SetPreferredTiming(CPdev* pdev, const UtilityRequest& request, UtilityR
   uint32_t flags = 0;
   DisplayChangeFlags(pdev, head, &flags, &pdev->pendingChange.flags);
   TakePending(head);
+  const auto news = pdev->pendingChange;
   pdev->pendingChange = {flags, asked.width, asked.height, 0, 0};
-  if (DisplayConfigCommit(pdev, head, flags)) reply->words[0] = NotifyBroadcast(pdev->notifyList, kEventTimingSet);
+  if (DisplayConfigCommit(pdev, head, flags)) {
+    reply->words[0] = NotifyBroadcast(pdev->notifyList, kEventTimingSet);
+  } else {
+    // Else the next one who asks for it hears that it is set already.
+    MiniportRequest2320A0(&pdev->miniport, before, &accepted);
+    pdev->pendingChange = news;
+  }
   return kServed;
 }
 

@@ -138,7 +138,7 @@ SettingChange Change(CPdev* pdev, const SettingRow& row, uint32_t value, BOOL is
   if (isTest) return {1, row.flags};
   if (option ? !option->ConfigOptionWrite(pdev, value) : !MiniportSetParam(pdev, row.parameter, value)) return {};
   if (row.isImmediate) {
-    current->Evaluate(pdev);
+    current->Take(pdev, value);
     Follow(pdev, row);
   }
   return {1, row.flags};

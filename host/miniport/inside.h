@@ -25,6 +25,9 @@ Memory AllocateZeroed(uint32_t bytes, uint32_t alignment);
 // Ends the program: the driver asks for something that makes no sense, and no answer would show it.
 [[noreturn]] void Reject(uint32_t request, const char* format, ...) __attribute__((format(printf, 2, 3)));
 
+// What a board parameter is until somebody sets it.
+uint32_t UsualParameter(uint32_t id);
+
 inline GammaRamp256 IdentityRamp() {
   GammaRamp256 ramp;
   for (uint32_t i = 0; i < 256; ++i) ramp.red[i] = ramp.green[i] = ramp.blue[i] = i * 257;

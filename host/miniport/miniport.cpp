@@ -33,22 +33,6 @@ DWORD DDICALL DeviceControl(DEVICE_OBJECT* device, DWORD code, PVOID in, DWORD i
   return head->miniport->Control(head->head, code, in, inBytes, out, outBytes, returned);
 }
 
-// Board parameters that aren't 0 until somebody sets them.
-uint32_t UsualParameter(uint32_t id) {
-  switch (id) {
-    case 28:
-      return 1;
-    case 32:
-      return 2;
-    case 57:
-      return 0x04030201;  // order of the outputs
-    case kParameterGreyPalette:
-      return 1;
-    default:
-      return 0;
-  }
-}
-
 const RequestShape* FindShape(uint32_t code) {
   for (const RequestShape& shape : kRequestShapes) {
     if (shape.code == code) return &shape;
@@ -91,6 +75,21 @@ std::string Line(Loan kind, uint32_t address, uint32_t bytes, uint32_t mark, con
 }
 
 }  // namespace
+
+uint32_t UsualParameter(uint32_t id) {
+  switch (id) {
+    case 28:
+      return 1;
+    case 32:
+      return 2;
+    case 57:
+      return 0x04030201;  // order of the outputs
+    case kParameterGreyPalette:
+      return 1;
+    default:
+      return 0;
+  }
+}
 
 void Reject(uint32_t request, const char* format, ...) {
   std::fprintf(stderr, "The miniport stops at request 0x%06X: ", request);

@@ -110,6 +110,8 @@ class Miniport {
   // ---- Books
   uint32_t Requests(uint32_t code = kAnyRequest) const;  // how often it came, refused ones included
   void ForgetRequests();
+  // One line for each thing that it was told and keeps: parameters, values, modes, timings, colours.
+  std::string Kept() const;
   // One line for each thing that the driver still holds or gave back wrongly; empty when it cleaned up.
   std::string LeftBehind() const;
 

@@ -2,6 +2,7 @@
 // that number, or to the first one.
 #include <algorithm>
 #include <cstring>
+#include <sstream>
 
 #include "host/miniport/inside.h"
 #include "host/miniport/monitor.h"
@@ -125,7 +126,9 @@ bool Miniport::Inside::AnswerOutputs(Request& request) {
       return true;
     case kRequestPreferredTiming:
       out[0] = in[0] < kOutputs;
-      if (out[0]) outputMemories[in[0]].preferred = {in[1], in[2], in[3]};
+      if (!out[0]) return true;
+      outputMemories[in[0]].preferred = {in[1], in[2], in[3]};
+      if (!in[1]) outputMemories[in[0]].preferred.reset();  // the monitor's own choice
       return true;
     case kRequestMonitorData: {
       // {output, from, at most, 1, where to}
@@ -243,6 +246,46 @@ bool Miniport::Inside::AnswerOutputs(Request& request) {
     default:
       return false;
   }
+}
+
+// ---- For tests -----------------------------------------------------------------------------------------------------
+
+std::string Miniport::Kept() const {
+  const Inside& all = *inside_;
+  std::lock_guard lock(all.books);
+  std::ostringstream text;
+  const auto add = [&](const auto& name, uint32_t key, const auto& thing) {
+    const auto* bytes = reinterpret_cast<const uint8_t*>(&thing);
+    uint32_t hash = 0;
+    for (size_t i = 0; i < sizeof thing; ++i) hash = (hash ^ bytes[i]) * 16777619;
+    text << name << " " << key << ": " << std::hex << hash << std::dec << "\n";
+  };
+  for (const auto& [key, value] : all.parameters)
+    if (value != UsualParameter(key.first)) text << "parameter " << key.first << " of head " << key.second << ": " << value << "\n";
+  for (const auto& [key, value] : all.values) {
+    text << "value " << key.name.data() << &key.name[64] << ", " << key.selector1 << ", " << key.selector2 << ":";
+    for (const uint8_t byte : value) text << " " << uint32_t(byte);
+    text << "\n";
+  }
+  for (uint32_t i = 0; i < kHeads; ++i) {
+    const HeadMemory& head = all.heads[i];
+    add("palette", i, head.palette);
+    if (head.config) add("configuration", i, *head.config);
+    if (head.timing) add("timing", i, *head.timing);
+    for (const auto& type : head.storedTypes) text << "type of head " << i << ": " << type.type << ", " << type.state << "\n";
+    for (const auto& timing : head.monitorTimings) add("timing of the monitor", i, timing);
+    for (const auto& [mode, timing] : head.offeredTimings) add("timing for a mode", i, timing);
+  }
+  for (const auto& [kind, colours] : all.colourAdjustments) add("colours", kind, colours);
+  for (const auto& [key, words] : all.outputProperties)
+    if (words != std::array<uint32_t, 12>()) add("properties", key, words);
+  for (uint32_t pipe = 0; pipe < all.gammaRamps.size(); ++pipe) add("ramp", pipe, all.gammaRamps[pipe]);
+  for (uint32_t pipe = 0; pipe < kDisplayPipes; ++pipe) add("zoom", pipe, all.shared->pipeTimings[pipe].zoomX);
+  for (uint32_t i = 0; i < kOutputs; ++i) {
+    if (all.outputMemories[i].preferred) add("preferred timing", i, *all.outputMemories[i].preferred);
+    if (all.outputMemories[i].chosen) add("chosen mode", i, *all.outputMemories[i].chosen);
+  }
+  return text.str();
 }
 
 }  // namespace host
