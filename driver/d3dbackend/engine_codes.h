@@ -35,7 +35,7 @@ enum class TargetAlpha { None, Stored, Emulated };
 constexpr BlendFactor BlendFactorToHw(uint32_t factor, TargetAlpha alpha) {
   constexpr BlendFactor kFactors[] = {{1, 1},   {0, 0},  {1, 1},   {4, 6},  {5, 7}, {6, 6}, {7, 7},   {10, 10}, {11, 11},
                                       {8, 10},  {9, 11}, {12, 1},  {1, 1},  {1, 1}, {2, 14}, {3, 15}, {14, 14}, {15, 15}};
-  constexpr uint32_t kDestinationAlpha = 7, kOneMinusDestinationAlpha = 8;
+  constexpr uint32_t kDestinationAlpha = 7, kOneMinusDestinationAlpha = 8, kSaturatedAlpha = 11;
   if (factor >= sizeof(kFactors) / sizeof(kFactors[0])) return {1, 1};
   BlendFactor codes = kFactors[factor];
   // A target without alpha counts as opaque.
@@ -44,6 +44,8 @@ constexpr BlendFactor BlendFactorToHw(uint32_t factor, TargetAlpha alpha) {
     codes.alpha = opaque;
     if (alpha == TargetAlpha::None) codes.colour = opaque;
   }
+  // There is no room left in it.
+  if (factor == kSaturatedAlpha && alpha == TargetAlpha::None) codes.colour = 0;
   return codes;
 }
 
