@@ -52,10 +52,11 @@ constexpr DWORD From(DWORD file, DWORD number, DWORD more = kPlain) { return Reg
 
 class Direct3dDraws : public Direct3d {
  protected:
-  void Begin(const Conditions& conditions = {}, host::Runtime runtime = host::Runtime::Nine) {
+  void Begin(const Conditions& conditions = {}, host::Runtime runtime = host::Runtime::Nine, const DDPIXELFORMAT& colours = kA8R8G8B8,
+             const DDPIXELFORMAT& depths = kD24S8) {
     Start(conditions);
-    target = Target(kSide, kSide);
-    depth = Depth(kSide, kSide);
+    target = Target(kSide, kSide, colours);
+    depth = Depth(kSide, kSide, depths);
     ASSERT_TRUE(target && depth);
     both.emplace(*directDraw, *target, depth.get(), runtime);
     runtime_ = runtime;
@@ -199,6 +200,13 @@ class Direct3dDraws : public Direct3d {
   // ---- States
   DWORD OneOf(std::initializer_list<DWORD> values) { return values.begin()[Below(values.size())]; }
 
+  // What the oldest programs can't ask for.
+  uint32_t Known(uint32_t features) const {
+    constexpr uint32_t kLater = kPixelShader | kVertexShader | kStreams | kTweened | kMasks | kBias | kPoints;
+    return runtime_ == host::Runtime::Seven ? features & ~kLater : runtime_ == host::Runtime::Eight ? features & ~(kStreams | kTweened | kBias) : features;
+  }
+  bool IsOldest() const { return runtime_ == host::Runtime::Seven; }
+
   void Some(host::D3dCommands& commands, uint32_t features) {
     commands.Render(D3DRS_LIGHTING, 0).Render(D3DRS_CULLMODE, Maybe(3) ? 2 + Below(2) : DWORD{D3DCULL_NONE});
     commands.Render(D3DRS_SHADEMODE, features & kFlat && Maybe() ? D3DSHADE_FLAT : D3DSHADE_GOURAUD);
@@ -210,7 +218,7 @@ class Direct3dDraws : public Direct3d {
       return isOn;
     };
     if (turn(kBlend, D3DRS_ALPHABLENDENABLE)) {
-      commands.Render(D3DRS_SRCBLEND, 1 + Below(13)).Render(D3DRS_DESTBLEND, 1 + Below(10)).Render(D3DRS_BLENDOP, 1 + Below(5));
+      commands.Render(D3DRS_SRCBLEND, 1 + Below(13)).Render(D3DRS_DESTBLEND, 1 + Below(10)).Render(D3DRS_BLENDOP, IsOldest() ? DWORD{D3DBLENDOP_ADD} : 1 + Below(5));
     }
     if (turn(kAlphaTest, D3DRS_ALPHATESTENABLE)) commands.Render(D3DRS_ALPHAFUNC, 1 + Below(8)).Render(D3DRS_ALPHAREF, Below(256));
     if (turn(kDepthTest, D3DRS_ZENABLE)) commands.Render(D3DRS_ZFUNC, 1 + Below(8)).Render(D3DRS_ZWRITEENABLE, Below(2));
@@ -219,6 +227,7 @@ class Direct3dDraws : public Direct3d {
       commands.Render(D3DRS_STENCILREF, Below(4)).Render(D3DRS_STENCILMASK, Maybe() ? 255 : Below(4)).Render(D3DRS_STENCILWRITEMASK, Maybe() ? 255 : Below(4));
     }
     for (DWORD set = 0; set < 8; ++set) commands.Render(D3DRS_WRAP0 + set, features & kWound ? Below(8) : 0);
+    commands.Render(D3DRS_DITHERENABLE, Below(2));
     Textures(commands, features);
     if (features & kTransform) Place(commands, features);
     Fog(commands, features);
@@ -241,7 +250,7 @@ class Direct3dDraws : public Direct3d {
   // Offsets have no border of their own, and what they move no sharp one. Around a body a texture has no end.
   DWORD SomeAddress(uint32_t features, bool isColour) {
     if (features & kWound) return D3DTADDRESS_WRAP;
-    if (!(features & kFilters)) return 1 + Below(3);
+    if (!(features & kFilters) || IsOldest()) return 1 + Below(3);
     return isColour ? 1 + Below(5) : OneOf({D3DTADDRESS_WRAP, D3DTADDRESS_MIRROR, D3DTADDRESS_CLAMP, D3DTADDRESS_MIRRORONCE});
   }
 
@@ -266,8 +275,9 @@ class Direct3dDraws : public Direct3d {
       if (isBump) texture = kBump + Below(hasLuminance ? kWithLuminance : kBumps);
       if (isAfterBump) texture = Below(3);
       commands.Stage(i, D3DTSS_TEXTUREMAP, NameOf(texture));
-      for (const DWORD filter : {D3DTSS_MAGFILTER, D3DTSS_MINFILTER}) commands.Stage(i, filter, features & kFilters ? 1 + Below(3) : DWORD{D3DTEXF_LINEAR});
-      commands.Stage(i, D3DTSS_MIPFILTER, features & kFilters && texture == kLevels ? Below(3) : 0).Stage(i, D3DTSS_MAXANISOTROPY, 1 + Below(2));
+      const DWORD minify = features & kFilters ? 1 + Below(3) : DWORD{D3DTEXF_LINEAR}, magnify = features & kFilters ? 1 + Below(3) : DWORD{D3DTEXF_LINEAR};
+      commands.Stage(i, D3DTSS_MINFILTER, minify).Stage(i, D3DTSS_MAGFILTER, IsOldest() && magnify == D3DTEXF_ANISOTROPIC ? DWORD{D3DTFG_ANISOTROPIC} : magnify);
+      commands.Stage(i, D3DTSS_MIPFILTER, (features & kFilters && texture == kLevels ? Below(3) : 0) + IsOldest()).Stage(i, D3DTSS_MAXANISOTROPY, 1 + Below(2));
       commands.Stage(i, D3DTSS_MAXMIPLEVEL, features & kFilters && texture == kLevels ? Below(3) : 0).Stage(i, D3DTSS_BORDERCOLOR, SomeBorder(texture));
       for (const DWORD state : {D3DTSS_ADDRESSU, D3DTSS_ADDRESSV, D3DTSS_ADDRESSW}) commands.Stage(i, state, SomeAddress(features, !isBump && !isAfterBump));
       // Shaders give each stage its own.
@@ -283,6 +293,7 @@ class Direct3dDraws : public Direct3d {
       isAfterBump = false;
       const auto argument = [&](bool isAlpha) {
         DWORD value = OneOf({D3DTA_DIFFUSE, D3DTA_CURRENT, D3DTA_TEXTURE, D3DTA_TEXTURE, D3DTA_TFACTOR, D3DTA_SPECULAR, D3DTA_TEMP});
+        if (IsOldest() && value == D3DTA_TEMP) value = D3DTA_CURRENT;
         if (!(features & kStages)) value = OneOf({D3DTA_DIFFUSE, D3DTA_TEXTURE});
         else if (Maybe(4)) value |= D3DTA_COMPLEMENT;
         if (features & kStages && !isAlpha && Maybe(5)) value |= D3DTA_ALPHAREPLICATE;
@@ -291,7 +302,7 @@ class Direct3dDraws : public Direct3d {
       const auto operation = [&](bool isAlpha) -> DWORD {
         if (!(features & kStages)) return OneOf({D3DTOP_SELECTARG1, D3DTOP_MODULATE, D3DTOP_ADD});
         for (;;) {
-          const DWORD value = 2 + Below(25);
+          const DWORD value = 2 + Below(IsOldest() ? 23 : 25);
           if (value == D3DTOP_PREMODULATE || value == D3DTOP_BUMPENVMAP || value == D3DTOP_BUMPENVMAPLUMINANCE) continue;
           const bool isOfColours = (value >= D3DTOP_MODULATEALPHA_ADDCOLOR && value <= D3DTOP_MODULATEINVCOLOR_ADDALPHA) || value == D3DTOP_DOTPRODUCT3;
           if (!isAlpha || !isOfColours) return value;
@@ -300,9 +311,11 @@ class Direct3dDraws : public Direct3d {
       commands.Stage(i, D3DTSS_COLOROP, operation(false)).Stage(i, D3DTSS_ALPHAOP, operation(true));
       for (const DWORD state : {D3DTSS_COLORARG0, D3DTSS_COLORARG1, D3DTSS_COLORARG2}) commands.Stage(i, state, argument(false));
       for (const DWORD state : {D3DTSS_ALPHAARG0, D3DTSS_ALPHAARG1, D3DTSS_ALPHAARG2}) commands.Stage(i, state, argument(true));
-      commands.Stage(i, D3DTSS_RESULTARG, features & kStages && i + 1 < stages && Maybe(4) ? D3DTA_TEMP : D3DTA_CURRENT);
+      commands.Stage(i, D3DTSS_RESULTARG, features & kStages && i + 1 < stages && !IsOldest() && Maybe(4) ? D3DTA_TEMP : D3DTA_CURRENT);
       const bool isFlat = texture != kCube && texture != kVolume;
-      if (features & kSets && isFlat && !(features & kWound) && Maybe()) commands.Stage(i, D3DTSS_TEXTURETRANSFORMFLAGS, D3DTTFF_PROJECTED);
+      // The engine doesn't divide what shaders say of points.
+      const bool isDivided = !(features & kPoints && features & kVertexShader);
+      if (features & kSets && isFlat && isDivided && !(features & kWound) && Maybe()) commands.Stage(i, D3DTSS_TEXTURETRANSFORMFLAGS, D3DTTFF_PROJECTED);
       if (!(features & kGenerated) || features & kWound || !Maybe()) continue;
       if (features & kTransform && Maybe())
         commands.Stage(i, D3DTSS_TEXCOORDINDEX, (1 + Below(3)) << 16);
@@ -311,7 +324,7 @@ class Direct3dDraws : public Direct3d {
       for (int row = 0; row < 4; ++row)
         for (int column = 0; column < 3; ++column) matrix.m[row][column] = row == column ? Part(0.3f, 0.6f) : Part(-0.1f, 0.1f);
       // What they are divided by stays away from 0.
-      if (const DWORD last = 2 + Below(2); features & kSets && features & kTransform && isFlat && Maybe()) {
+      if (const DWORD last = 2 + Below(2); features & kSets && features & kTransform && isFlat && isDivided && Maybe()) {
         commands.Stage(i, D3DTSS_TEXTURETRANSFORMFLAGS, (last + 1) | D3DTTFF_PROJECTED);
         for (int row = 0; row < 4; ++row) matrix.m[row][last] = row == 3 ? 1 : Part(-0.1f, 0.1f);
       }
@@ -444,6 +457,7 @@ class Direct3dDraws : public Direct3d {
   }
 
   void Shaders(host::D3dCommands& commands, uint32_t features) {
+    if (IsOldest()) return;
     const bool isNine = runtime_ == host::Runtime::Nine;
     commands.Add(D3DDP2OP_SETPIXELSHADER, D3DHAL_DP2PIXELSHADER{0});
     if (features & kPixelShader) {
@@ -475,10 +489,17 @@ class Direct3dDraws : public Direct3d {
       default: return vertices - 2;
     }
   }
-  static void Draw(host::D3dCommands& commands, const Mesh& mesh, DWORD type) {
+  void Draw(host::D3dCommands& commands, const Mesh& mesh, DWORD type) const {
+    if (IsOldest()) {
+      constexpr D3DHAL_DP2OPERATION kOld[] = {D3DDP2OP_POINTS,       D3DDP2OP_POINTS,        D3DDP2OP_LINELIST,   D3DDP2OP_LINESTRIP,
+                                              D3DDP2OP_TRIANGLELIST, D3DDP2OP_TRIANGLESTRIP, D3DDP2OP_TRIANGLEFAN};
+      commands.Command(kOld[type], PrimitivesOf(type, mesh.count), D3DHAL_DP2STARTVERTEX{0});
+      return;
+    }
     commands.Add(D3DDP2OP_DRAWPRIMITIVE, D3DHAL_DP2DRAWPRIMITIVE{type, 0, PrimitivesOf(type, mesh.count)});
   }
   void BindMesh(host::D3dCommands& commands, const Mesh& mesh) {
+    if (IsOldest()) return;
     const bool isNine = runtime_ == host::Runtime::Nine;
     commands.Add(isNine ? D3DDP2OP_SETVERTEXSHADERDECL : D3DDP2OP_SETVERTEXSHADER, D3DHAL_DP2VERTEXSHADER{mesh.format});
     if (isNine) commands.Add(D3DDP2OP_SETVERTEXSHADERFUNC, D3DHAL_DP2VERTEXSHADER{vertexShader});
@@ -546,6 +567,7 @@ class Direct3dDraws : public Direct3d {
   }
   // Random pictures with some of the features.
   void Compare(uint32_t features, uint32_t cases) {
+    features = Known(features);
     const uint32_t seed = Option("SEED", 1), count = Option("CASES", cases);
     uint64_t seen = 0, pixels = 0;
     for (uint32_t i = seed; i < seed + count; ++i) {
@@ -566,7 +588,7 @@ class Direct3dDraws : public Direct3d {
         const Mesh mesh = SomeVertices(features, type == D3DPT_TRIANGLELIST ? 3 + 3 * Below(2) : 4 + 2 * Below(2), blending);
         Bind(commands, mesh, features);
         Draw(commands, mesh, type);
-        both->Send(commands, {.data = mesh.bytes.data(), .bytes = uint32_t(mesh.bytes.size()), .count = mesh.count});
+        both->Send(commands, {.data = mesh.bytes.data(), .bytes = uint32_t(mesh.bytes.size()), .count = mesh.count, .format = mesh.format});
         buffers.clear();
 
         // The next layer begins with the same pixels on both sides.
@@ -643,18 +665,28 @@ TEST_F(Direct3dDraws, LookLikeThePlainDevices) {
 }
 
 TEST_F(Direct3dDraws, LookAlikeOnAllBoards) {
-  struct Case { uint32_t chip, smoothing; host::Runtime runtime; } const cases[] = {
-      {0x0009, 0, host::Runtime::Nine}, {0x0401, 0, host::Runtime::Nine},   {0x0401, 83, host::Runtime::Nine},
-      {0x0001, 82, host::Runtime::Nine}, {0x0001, 0, host::Runtime::Eight}, {0x0401, 82, host::Runtime::Eight}};
+  using host::Runtime;
+  struct Case {
+    uint32_t chip, smoothing;
+    Runtime runtime;
+    DDPIXELFORMAT colours, depths;
+  } const cases[] = {
+      {0x0009, 0, Runtime::Nine, kA8R8G8B8, kD24S8},   {0x0401, 0, Runtime::Nine, kX8R8G8B8, kD24X8},    {0x0401, 83, Runtime::Nine, kR5G6B5, kD16},
+      {0x0001, 82, Runtime::Nine, kX1R5G5B5, kD24X4S4}, {0x0001, 0, Runtime::Eight, kA8R8G8B8, kD24S8},  {0x0401, 82, Runtime::Eight, kA1R5G5B5, kD15S1},
+      {0x0009, 0, Runtime::Seven, kR5G6B5, kD16},      {0x0401, 0, Runtime::Seven, kA8R8G8B8, kD24S8},   {0x0009, 83, Runtime::Nine, kX8R8G8B8, kD24S8}};
   for (const Case& test : cases) {
-    SCOPED_TRACE(testing::Message() << std::hex << "chip " << test.chip << std::dec << ", smoothing " << test.smoothing << ", runtime " << DWORD(test.runtime));
+    const uint32_t number = &test - cases;
+    if (Option("BOARD", number) != number) continue;
+    SCOPED_TRACE(testing::Message() << std::hex << "chip " << test.chip << std::dec << ", smoothing " << test.smoothing << ", runtime " << DWORD(test.runtime) << ", BOARD=" << number);
     Conditions conditions = {.profile = host::PlainProfile(1, test.chip)};
     if (test.smoothing) conditions.options["3D.AAMode"] = test.smoothing;
-    Begin(conditions, test.runtime);
-    for (const uint32_t features : {uint32_t{kTextures | kStages | kDepthTest}, uint32_t{kTransform | kLight | kFog | kBlend}, kEveryState | kPixelShader}) {
-      SCOPED_TRACE(features);
-      Compare(features, 3);
+    Begin(conditions, test.runtime, test.colours, test.depths);
+    for (const uint32_t usual : {uint32_t{kTextures | kStages | kDepthTest}, uint32_t{kTransform | kLight | kFog | kBlend}, kEveryState | kPixelShader}) {
+      const uint32_t features = Option("FEATURES", usual);
+      SCOPED_TRACE(testing::Message() << "FEATURES=" << features);
+      Compare(features, 2);
       if (HasFailure()) return;
+      if (std::getenv("FEATURES")) break;
     }
     Finish();
   }

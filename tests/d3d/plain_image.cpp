@@ -200,7 +200,8 @@ std::string Difference(const Image& found, const Image& expected, uint32_t steps
       const int shift = mask ? std::countr_zero(mask) : 0;
       const int64_t difference = int64_t((a & mask) >> shift) - int64_t((b & mask) >> shift);
       const double slack = mask == found.format.masks[0] ? double{expected.Slack(i)} * (mask >> shift) : 0;
-      return std::abs(difference) <= steps + slack;
+      const int missing = std::max(8 - std::popcount(mask), 0);
+      return std::abs(difference) <= ((steps + (1 << missing) - 1) >> missing) + slack;
     });
     if (isLike || count++) continue;
     out << std::hex << a << " in place of " << b << std::dec << " at " << i % found.width << ", "

@@ -397,6 +397,11 @@ void Device::Draw(DWORD type, uint32_t count, const std::function<int64_t(uint32
   for (DWORD i = 0; i < state.render.size(); ++i) state.render[i] = Render(i);
   for (uint32_t i = 0; i < kStages; ++i) {
     for (DWORD k = 0; k < state.stages[i].size(); ++k) state.stages[i][k] = Stage(i, k);
+    if (runtime_ == host::Runtime::Seven) {
+      // They had numbers of their own.
+      if (DWORD& filter = state.stages[i][D3DTSS_MAGFILTER]; filter == D3DTFG_ANISOTROPIC) filter = D3DTEXF_ANISOTROPIC;
+      state.stages[i][D3DTSS_MIPFILTER] -= D3DTFP_NONE;
+    }
     const Place place = Find(state.stages[i][D3DTSS_TEXTUREMAP]);
     state.textures[i] = place.texture.get();
     state.faces[i] = place.face;

@@ -1,0 +1,123 @@
+// What programs of the oldest interface set in their own words.
+#include "tests/d3d/application.h"
+
+namespace {
+
+using namespace drawn;
+
+class Direct3dOldPrograms : public Direct3d {
+ protected:
+  static constexpr uint32_t kSide = 8;
+  struct Corner { float x, y, z, w; DWORD colour, second; float u, v; };
+
+  // Over all of the target.
+  static void Draw(host::D3dContext& context, const host::D3dCommands& states, float depth, DWORD colour = 0xFFFFFFFF) {
+    const Corner corners[] = {{0, 0, depth, 1, colour, 0, 0, 0}, {20, 0, depth, 1, colour, 0, 1, 0}, {0, 20, depth, 1, colour, 0, 0, 1}};
+    host::D3dCommands commands = states;
+    commands.Command(D3DDP2OP_TRIANGLELIST, 1, D3DHAL_DP2STARTVERTEX{0});
+    EXPECT_EQ(context.Send(commands, {.data = corners, .bytes = sizeof(corners), .count = 3, .format = D3DFVF_TLVERTEX}), DD_OK);
+  }
+  static host::D3dCommands Initial() {
+    return plain::InitialStates(host::Runtime::Seven).Viewport(0, 0, kSide, kSide).Render(D3DRS_CULLMODE, D3DCULL_NONE);
+  }
+};
+
+// One number says how the texture and the vertices' colours make a pixel.
+TEST_F(Direct3dOldPrograms, BlendTexturesByOneNumber) {
+  Start();
+  {
+    constexpr double kTexel[] = {0x40, 0x80, 0xC0, 0x60}, kVertex[] = {0x80, 0x60, 0x20, 0xC0};
+    const Surface target = Target(kSide, kSide);
+    ASSERT_TRUE(target);
+    host::D3dContext context(*directDraw, *target, nullptr, host::Runtime::Seven);
+    ASSERT_EQ(context.Send(Initial()), DD_OK);
+    for (const bool hasAlpha : {true, false}) {
+      const Surface texture = Texture({.width = 8, .height = 8, .format = hasAlpha ? kA8R8G8B8 : kX8R8G8B8});
+      ASSERT_TRUE(texture && texture->Write(std::vector<uint32_t>(64, 0x604080C0)));
+      enum : DWORD { kDecal = 1, kModulate = 2, kDecalAlpha = 3, kModulateAlpha = 4, kCopy = 7, kAdd = 8 };
+      for (const DWORD blend : {kDecal, kModulate, kDecalAlpha, kModulateAlpha, kCopy, kAdd}) {
+        SCOPED_TRACE(testing::Message() << "blend " << blend << ", alpha " << hasAlpha);
+        host::D3dCommands states;
+        states.Render(D3DRENDERSTATE_TEXTUREHANDLE, texture->Local()->lpSurfMore->dwSurfaceHandle).Render(D3DRENDERSTATE_TEXTUREMAPBLEND, blend);
+        Draw(context, states, 0.5f, 0xC0806020);
+        const double texelAlpha = hasAlpha ? kTexel[3] / 255 : 1, vertexAlpha = kVertex[3] / 255;
+        const uint32_t pixel = target->Read()[9];
+        for (int i = 0; i < 4; ++i) {
+          const double texel = i == 3 ? texelAlpha : kTexel[i] / 255, vertex = kVertex[i] / 255;
+          double value = texel;  // as it is
+          if (blend == kModulate) value = i < 3 ? texel * vertex : hasAlpha ? texelAlpha : vertexAlpha;
+          if (blend == kModulateAlpha) value = texel * vertex;
+          if (blend == kDecalAlpha) value = i < 3 ? texel * texelAlpha + vertex * (1 - texelAlpha) : vertexAlpha;
+          if (blend == kAdd) value = i < 3 ? std::min(texel + vertex, 1.0) : vertexAlpha;
+          EXPECT_NEAR(pixel >> (i == 3 ? 24 : 16 - 8 * i) & 255, value * 255, 2) << "channel " << i;
+        }
+      }
+    }
+  }
+}
+
+// Texels of the key's colour aren't drawn.
+TEST_F(Direct3dOldPrograms, LeaveOutKeyedTexels) {
+  Start();
+  {
+    constexpr DWORD kKey = 0x00FF00;
+    const Surface target = Target(kSide, kSide);
+    const Surface texture = Texture({.width = 8, .height = 8, .format = kX8R8G8B8, .sourceKey = DDCOLORKEY{kKey, kKey}});
+    std::vector<uint32_t> texels(64, kKey);
+    for (size_t i = 0; i < texels.size(); i += 3) texels[i] = 0x123456;
+    ASSERT_TRUE(target && texture && texture->Write(texels));
+    host::D3dContext context(*directDraw, *target, nullptr, host::Runtime::Seven);
+    host::D3dCommands states = Initial();
+    states.Stage(0, D3DTSS_TEXTUREMAP, texture->Local()->lpSurfMore->dwSurfaceHandle).Stage(0, D3DTSS_COLOROP, D3DTOP_SELECTARG1);
+    ASSERT_EQ(context.Send(states), DD_OK);
+    for (const bool isOn : {true, false, true}) {
+      EXPECT_EQ(target->Fill({0, 0, kSide, kSide}, 0xFF0000FF), DD_OK);
+      // Texel by texel.
+      const Corner corners[] = {{0, 0, 0.5f, 1, 0xFFFFFFFF, 0, 0, 0}, {16, 0, 0.5f, 1, 0xFFFFFFFF, 0, 2, 0}, {0, 16, 0.5f, 1, 0xFFFFFFFF, 0, 0, 2}};
+      host::D3dCommands draw;
+      draw.Render(D3DRENDERSTATE_COLORKEYENABLE, isOn).Command(D3DDP2OP_TRIANGLELIST, 1, D3DHAL_DP2STARTVERTEX{0});
+      EXPECT_EQ(context.Send(draw, {.data = corners, .bytes = sizeof(corners), .count = 3, .format = D3DFVF_TLVERTEX}), DD_OK);
+      const std::vector<uint32_t> pixels = target->Read();
+      uint32_t wrong = 0;
+      for (size_t i = 0; i < pixels.size(); ++i) wrong += (pixels[i] & 0xFFFFFF) != (texels[i] == kKey && isOn ? 0x0000FF : texels[i]);
+      EXPECT_EQ(wrong, 0u) << isOn;
+    }
+  }
+}
+
+// Of two pictures in one plane the one with more steps lies in front.
+TEST_F(Direct3dOldPrograms, LiftPicturesByDepthSteps) {
+  for (const DDPIXELFORMAT& format : {kD16, kD24S8})
+    for (const host::Runtime runtime : {host::Runtime::Seven, host::Runtime::Eight}) {
+      SCOPED_TRACE(testing::Message() << format.dwZBufferBitDepth << " bits, runtime " << DWORD(runtime));
+      Start();
+      {
+        const Surface target = Target(kSide, kSide), depth = Depth(kSide, kSide, format);
+        ASSERT_TRUE(target && depth);
+        host::D3dContext context(*directDraw, *target, depth.get(), runtime);
+        host::D3dCommands states = plain::InitialStates(runtime);
+        states.Viewport(0, 0, kSide, kSide).Render(D3DRS_CULLMODE, D3DCULL_NONE).Render(D3DRS_ZENABLE, 1).Render(D3DRS_ZFUNC, D3DCMP_LESS);
+        states.Stage(0, D3DTSS_COLOROP, D3DTOP_SELECTARG1).Stage(0, D3DTSS_COLORARG1, D3DTA_DIFFUSE).Clear(7, 0, 1, 0);
+        ASSERT_EQ(context.Send(states), DD_OK);
+        struct Case { DWORD steps, colour, shown; } const cases[] = {
+            {0, 0xFF000001, 1}, {0, 0xFF000002, 1}, {1, 0xFF000003, 3}, {1, 0xFF000004, 3}, {16, 0xFF000005, 5}, {8, 0xFF000006, 5}};
+        for (const Case& test : cases) {
+          const float z = 0.5f;
+          const Corner corners[] = {{0, 0, z, 1, test.colour, 0, 0, 0}, {20, 0, z, 1, test.colour, 0, 1, 0}, {0, 20, z, 1, test.colour, 0, 0, 1}};
+          host::D3dCommands draw;
+          draw.Render(D3DRS_ZBIAS, test.steps);
+          if (runtime == host::Runtime::Seven) {
+            draw.Command(D3DDP2OP_TRIANGLELIST, 1, D3DHAL_DP2STARTVERTEX{0});
+          } else {
+            draw.Add(D3DDP2OP_SETVERTEXSHADER, D3DHAL_DP2VERTEXSHADER{D3DFVF_TLVERTEX});
+            draw.Add(D3DDP2OP_SETSTREAMSOURCEUM, D3DHAL_DP2SETSTREAMSOURCEUM{0, sizeof(Corner)}).Add(D3DDP2OP_DRAWPRIMITIVE, D3DHAL_DP2DRAWPRIMITIVE{D3DPT_TRIANGLELIST, 0, 1});
+          }
+          EXPECT_EQ(context.Send(draw, {.data = corners, .bytes = sizeof(corners), .count = 3, .format = D3DFVF_TLVERTEX}), DD_OK);
+          EXPECT_EQ(target->Read()[9] & 255, test.shown) << test.steps << " steps";
+        }
+      }
+      End();
+    }
+}
+
+}  // namespace
