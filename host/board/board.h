@@ -62,6 +62,7 @@ struct BoardProgress {
   uint32_t lastTag;      // of the last fence packet
   uint32_t lastRetired;  // the last retire serial stored
   uint64_t accesses;     // of registers, by driver and miniport
+  uint64_t capturedLines;  // that went from the video port into memory
 };
 
 class Board {

@@ -67,7 +67,7 @@ void Capture::Write(uint32_t end) {
   const uint32_t step = (control & (kCaptureScales | kCaptureNarrow)) == (kCaptureScales | kCaptureNarrow) ? 2 : 1;
   const uint32_t columns = signal_.columns / step;
   samples_.resize(signal_.columns);
-  for (; written_ < end; ++written_) {
+  for (; written_ < end; ++written_, ++lines_) {
     if (signal_.draw) signal_.draw(now_.number, written_, samples_);
     else std::fill(samples_.begin(), samples_.end(), FieldSample(now_.number));
     const uint32_t row = interleaves ? 2 * written_ + (now_.number & 1) : written_;

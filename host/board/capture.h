@@ -50,6 +50,7 @@ class Capture {
   // All that is missing of the field. False when the unit is off.
   bool PassToEnd();
   const CapturedField& Last() const { return last_; }
+  uint64_t Lines() const { return lines_; }  // written so far
 
  private:
   static constexpr uint32_t kNoBuffer = CapturedField::kNoBuffer;
@@ -66,6 +67,7 @@ class Capture {
   std::vector<YuvSample> samples_;
   uint32_t passed_ = 0;   // of the field's time
   uint32_t written_ = 0;  // of its lines
+  uint64_t lines_ = 0;
   bool isBetween_ = true;  // no field has begun
   CapturedField now_ = {0, kNoBuffer}, last_ = {0, kNoBuffer};
   uint32_t address_ = 0, layout_ = 0;  // as they were when the field began

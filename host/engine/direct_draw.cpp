@@ -82,7 +82,8 @@ bool IsAnnounced(const Plan& plan, const DirectDrawDevice& device) {
   constexpr DWORD kKinds = DDSCAPS_FLIP | DDSCAPS_OFFSCREENPLAIN | DDSCAPS_OVERLAY | DDSCAPS_PRIMARYSURFACE |
                            DDSCAPS_TEXTURE | DDSCAPS_3DDEVICE | DDSCAPS_ZBUFFER | DDSCAPS_MIPMAP | DDSCAPS_VIDEOPORT;
   if (plan.caps & kKinds & ~device.HalInfo().ddCaps.ddsCaps.dwCaps) return false;
-  if (!(plan.format.dwFlags & DDPF_FOURCC)) return true;
+  // Only the boards' own components know of surfaces that hold commands.
+  if (!(plan.format.dwFlags & DDPF_FOURCC) || plan.format.dwFourCC == FourCC("QVL0")) return true;
   const auto& codes = device.FourCCs();
   const auto& formats = device.Formats();
   return std::find(codes.begin(), codes.end(), plan.format.dwFourCC) != codes.end() ||

@@ -137,7 +137,7 @@ class DirectDraw {
 
   // The device has DirectDraw, and the process sees its memory.
   bool IsOpen() const { return device_ != nullptr; }
-  const Process& Owner() const { return process_; }
+  Process& Owner() const { return process_; }
 
   std::shared_ptr<DrawSurface> Create(const SurfaceWish& wish, HRESULT* why = nullptr);
   std::shared_ptr<D3dBuffer> CreateBuffer(const BufferWish& wish, HRESULT* why = nullptr);

@@ -85,7 +85,7 @@ void Miniport::Inside::RunLists(PresenterRecord& record, const WaitingField& fie
     return list.state == 1 && list.buffer && IsForField(set, list.callerWord, field.isOdd);
   };
   const auto* end = set.lists + std::min<size_t>(set.used, std::size(set.lists));
-  if (record.bufferCount == 0 || record.current >= record.bufferCount) return;
+  if (record.hasFailed || record.bufferCount == 0 || record.current >= record.bufferCount) return;
   if (std::none_of(set.lists, end, [&](auto& list) { return isMeant(list) && DrawsFilm(list.callerWord); })) return;
   const uint32_t target = record.buffers[record.current];
   for (const RegWriteList* list = set.lists; list != end; ++list) {

@@ -1,0 +1,359 @@
+// What comes in by the video port, from there to the outputs.
+#include <functional>
+#include <random>
+
+#include "driver/surface/surface.h"
+#include "host/engine/video_port.h"
+#include "platform/kernel.h"
+#include "tests/session/films.h"
+#include "tests/session/session.h"
+
+namespace {
+
+constexpr uint32_t kWidth = 160, kHeight = 100;
+constexpr SIZEL kField = {64, 24};
+constexpr RECTL kPlace = {30, 20, 130, 80};
+constexpr uint32_t kFields = 64;  // that look different
+
+// Which field a colour belongs to; fields before the first one are black.
+constexpr uint32_t kNone = 0xFFFFFFFF;
+uint32_t FieldOf(uint32_t colour) {
+  for (uint32_t field = 0; field < kFields; ++field) {
+    const host::YuvSample sample = host::FieldSample(field);
+    const uint32_t want = ColourOf({sample.y, sample.u, sample.v});
+    bool isLike = true;
+    for (const uint32_t shift : {0, 8, 16}) isLike &= std::abs(int(colour >> shift & 0xFF) - int(want >> shift & 0xFF)) <= 6;
+    if (isLike) return field;
+  }
+  return kNone;
+}
+
+class VideoPorts : public testing::Test {
+ protected:
+  void Start(host::BoardProfile profile = host::PlainProfile(2)) {
+    profile.miniport.modes = {{kWidth, kHeight, 60}, {200, 150, 60}};
+    session = std::make_unique<Session>(profile);
+    session->miniport.SetOption("DirectX.VPEEnable", 1);
+    session->board.Plug({.columns = kField.cx, .lines = kField.cy, .period = 450});
+    ASSERT_TRUE(session->Load());
+    for (const uint32_t head : {0, 1}) {
+      ASSERT_TRUE(session->EnableHead(head, host::Mode(kWidth, kHeight, 32)));
+      ASSERT_TRUE(session->heads[head]->EnableSurface() && session->heads[head]->EnableDirectDraw());
+    }
+    Open();
+  }
+  void Open() {
+    directDraw = std::make_unique<host::DirectDraw>(*session->heads[0], process.emplace());
+    screen = directDraw->Create({.caps = DDSCAPS_PRIMARYSURFACE});
+    ASSERT_TRUE(screen);
+  }
+  void Close() {
+    port.reset();
+    film.reset();
+    screen.reset();
+    directDraw.reset();
+  }
+  void Stop() {
+    if (!session) return;
+    session->board.OnFrame({});
+    Close();
+    process.reset();
+    session->Unload();
+    EXPECT_EQ(session->LeftBehind(), "");
+    session.reset();
+  }
+  void TearDown() override { Stop(); }
+
+  // Fields go into a film of so many surfaces, which is shown.
+  void Connect(DWORD surfaces, DWORD flags, DWORD format = FourCC("YUY2"), DWORD overlayFlags = DDOVER_SHOW) {
+    const bool isWhole = flags & DDVP_INTERLEAVE;
+    film = directDraw->Create({.width = DWORD(kField.cx), .height = DWORD(isWhole ? 2 * kField.cy : kField.cy),
+                               .format = host::CodedFormat(format), .caps = DDSCAPS_OVERLAY | DDSCAPS_VIDEOPORT,
+                               .backBuffers = surfaces - 1});
+    ASSERT_TRUE(film);
+    port = std::make_unique<host::VideoPort>(*directDraw, kField);
+    ASSERT_EQ(port->Result(), DD_OK);
+    targets = {film.get()};
+    for (DWORD i = 1; i < surfaces; ++i) targets.push_back(&film->Back(i - 1));
+    if (!(flags & DDVP_AUTOFLIP)) targets = {targets[surfaces > 1]};
+    DDVIDEOPORTINFO how = {};
+    how.dwVPFlags = flags;
+    ASSERT_EQ(port->Start(targets, how), DD_OK);
+    ASSERT_EQ(film->UpdateOverlay(*screen, kPlace, {0, 0, film->Size().cx, film->Size().cy}, overlayFlags), DD_OK);
+  }
+
+  // Each blank has to show one whole field, and none that is older than the last.
+  void Watch() {
+    shown.clear();
+    session->board.OnFrame([this](uint32_t pipe) {
+      if (pipe) return;
+      const host::Picture picture = session->board.Look(0);
+      const uint32_t colour = host::NarrowColour(picture.At(kPlace.left + 2, kPlace.top + 2));
+      for (LONG y = kPlace.top + 2; y < kPlace.bottom - 2; ++y)
+        for (LONG x = kPlace.left + 2; x < kPlace.right - 2; ++x)
+          for (const uint32_t shift : {0, 8, 16})
+            ASSERT_NEAR(int(host::NarrowColour(picture.At(x, y)) >> shift & 0xFF), int(colour >> shift & 0xFF), 3)
+                << x << ", " << y << " beside field " << FieldOf(colour);
+      const uint32_t field = FieldOf(colour);
+      if (field == kNone) {
+        ASSERT_TRUE(shown.empty()) << std::hex << colour;
+      }
+      else if (shown.empty() || shown.back() % kFields != field)
+        shown.push_back(shown.empty() ? field : shown.back() + (field - shown.back()) % kFields);
+    });
+  }
+  void ExpectOrder(uint32_t least, uint32_t longestGap) {
+    EXPECT_GE(shown.size(), least);
+    for (size_t i = 1; i < shown.size(); ++i) EXPECT_LE(shown[i] - shown[i - 1], longestGap) << "after field " << shown[i - 1];
+  }
+
+  // Lines that have gone into memory while a few fields came.
+  uint64_t Captured() {
+    const uint64_t before = session->board.Progress().capturedLines;
+    for (int i = 0; i < 4; ++i) session->board.Field();
+    return session->board.Progress().capturedLines - before;
+  }
+
+  std::mt19937 random{3u + GTEST_FLAG_GET(random_seed)};
+  std::optional<host::Process> process;
+  std::unique_ptr<Session> session;
+  std::unique_ptr<host::DirectDraw> directDraw;
+  std::shared_ptr<host::DrawSurface> screen, film;
+  std::unique_ptr<host::VideoPort> port;
+  std::vector<host::DrawSurface*> targets;
+  std::vector<uint32_t> shown;
+};
+
+}  // namespace
+
+TEST_F(VideoPorts, DISABLED_ShowEachFieldByThemselves) {
+  const struct { DWORD surfaces, flags, format; DWORD overlayFlags = DDOVER_SHOW; } kinds[] = {
+      {2, DDVP_AUTOFLIP, FourCC("YUY2")},
+      {4, DDVP_AUTOFLIP, FourCC("UYVY")},
+      {1, 0, FourCC("YUY2")},
+      {1, DDVP_INTERLEAVE, FourCC("YUY2"), DDOVER_SHOW | DDOVER_BOB | DDOVER_INTERLEAVED},
+      {2, DDVP_AUTOFLIP | DDVP_INTERLEAVE, FourCC("UYVY"), DDOVER_SHOW | DDOVER_BOB | DDOVER_INTERLEAVED},
+  };
+  ASSERT_NO_FATAL_FAILURE(Start());
+  for (const auto& kind : kinds) {
+    SCOPED_TRACE(testing::Message() << kind.surfaces << " surfaces, flags " << kind.flags);
+    ASSERT_NO_FATAL_FAILURE(Connect(kind.surfaces, kind.flags, kind.format, kind.overlayFlags));
+    session->board.Blank(0);
+    Watch();
+    for (uint32_t i = 0; i < 30; ++i) {
+      session->board.Field();
+      session->board.Blank(0);
+    }
+    session->board.OnFrame({});
+    ExpectOrder(29, 1);
+
+    // Others draw meanwhile, and blanks come when they want.
+    Watch();
+    for (uint32_t i = 0; i < 150; ++i) {
+      const LONG x = random() % 20, y = random() % 90;
+      ASSERT_EQ(screen->Fill({x, y, x + 10, y + 8}, random()), DD_OK);
+      if (i % 7 == 0) {
+        ASSERT_EQ(screen->Blt({0, 82, 20, 92}, *screen, {0, 0, 20, 10}), DD_OK);
+      }
+      if (i % 11 == 0) film->SetOverlayPosition(*screen, kPlace.left, kPlace.top);
+      if (i % 3 == 0) {
+        ASSERT_EQ(screen->Read().size(), kWidth * kHeight);
+      }
+    }
+    session->board.OnFrame({});
+    EXPECT_GE(shown.size(), 4u);
+    port.reset();
+    film.reset();
+  }
+}
+
+// Somebody writes them past their player, as a port does.
+TEST_F(VideoPorts, DrawFilmsAnewThatOthersWrite) {
+  ASSERT_NO_FATAL_FAILURE(Start());
+  film = directDraw->Create({.width = DWORD(kField.cx), .height = DWORD(kField.cy), .format = host::CodedFormat(FourCC("YUY2")),
+                             .caps = DDSCAPS_OVERLAY});
+  ASSERT_TRUE(film);
+  ASSERT_EQ(film->UpdateOverlay(*screen, kPlace, {0, 0, kField.cx, kField.cy}, DDOVER_SHOW | DDOVER_AUTOFLIP), DD_OK);
+  const SurfaceLayout& layout = reinterpret_cast<CSurface*>(film->Local()->lpGbl->dwReserved1)->layouts[kUsageEngine2d];
+  Watch();
+  for (uint32_t i = 0; i < 40; ++i) {
+    const host::YuvSample sample = host::FieldSample(i);
+    std::vector<uint32_t> pixels(kField.cx * kField.cy);
+    for (uint32_t k = 0; k < pixels.size(); ++k) pixels[k] = (k & 1 ? sample.v : sample.u) << 8 | sample.y;
+    session->board.WritePixels({layout.placement, layout.widthFormat}, 0, 0, kField.cx, pixels);
+    ASSERT_EQ(screen->Fill({0, LONG(i), 20, LONG(i) + 20}, random()), DD_OK);
+    if (i & 1) session->board.Run();
+    for (int k = 0; k < 3; ++k) session->board.Blank(0);
+  }
+  session->board.OnFrame({});
+  ExpectOrder(20, 2);
+}
+
+// The application says where the next field goes, and shows the last one.
+TEST_F(VideoPorts, DISABLED_TakeTheSurfaceThatTheApplicationGives) {
+  ASSERT_NO_FATAL_FAILURE(Start());
+  ASSERT_NO_FATAL_FAILURE(Connect(3, 0));
+  Watch();
+  bool isOdd = false, isNext = false;
+  ASSERT_EQ(port->Field(isOdd), DD_OK);
+  for (uint32_t i = 0, filling = 0; i < 40; ++i, filling = !filling) {
+    ASSERT_EQ(port->Flip(film->Back(!filling)), DD_OK);
+    do {
+      ASSERT_EQ(port->Field(isNext), DD_OK);
+    } while (isNext == isOdd);
+    isOdd = isNext;
+    ASSERT_EQ(film->Flip(0, &film->Back(filling)), DD_OK);
+  }
+  session->board.OnFrame({});
+  ExpectOrder(36, 2);
+}
+
+// Whoever ends a capture, nothing is written afterwards; and what has nothing to do with it doesn't end it.
+TEST_F(VideoPorts, DISABLED_WriteNothingAfterTheirEnd) {
+  const struct { const char* what; std::function<void()> act; bool ends = true; } ends[] = {
+      {"stopped", [this] { EXPECT_EQ(port->Stop(), DD_OK); }},
+      {"closed", [this] { port.reset(); }},
+      {"its surfaces go", [this] { film.reset(); }},
+      {"its process ends", [this] { process.reset(); }},
+      {"another surface goes", [this] { directDraw->Create({.width = 40, .height = 40}); }, false},
+      {"another mode on the other head", [this] {
+         session->DisableHead(1);
+         ASSERT_TRUE(session->EnableHead(1, host::Mode(200, 150, 32)) && session->heads[1]->EnableSurface());
+         ASSERT_TRUE(session->heads[1]->EnableDirectDraw());
+       }, false},
+      {"the display is switched off", [this] { session->heads[0]->AssertMode(false); }},
+      {"the display goes", [this] { session->DisableHead(0); }},
+  };
+  for (const bool isAtOnce : {false, true}) {
+    for (const auto& end : ends) {
+      SCOPED_TRACE(testing::Message() << end.what << (isAtOnce ? ", at once" : ""));
+      host::BoardProfile profile = host::PlainProfile(2);
+      profile.board.atOnce = isAtOnce;
+      ASSERT_NO_FATAL_FAILURE(Start(profile));
+      ASSERT_NO_FATAL_FAILURE(Connect(2, DDVP_AUTOFLIP));
+      EXPECT_EQ(Captured(), 4u * kField.cy);
+      end.act();
+      EXPECT_EQ(Captured(), end.ends ? 0 : 4u * kField.cy);
+      Stop();
+    }
+  }
+}
+
+// The board goes on with the old surface until the field ends.
+TEST_F(VideoPorts, DISABLED_LeaveASurfaceBeforeItGoes) {
+  ASSERT_NO_FATAL_FAILURE(Start());
+  const host::SurfaceWish wish = {.width = DWORD(kField.cx), .height = DWORD(kField.cy), .format = host::CodedFormat(FourCC("YUY2")),
+                                  .caps = DDSCAPS_OVERLAY | DDSCAPS_VIDEOPORT};
+  auto first = directDraw->Create(wish), second = directDraw->Create(wish);
+  ASSERT_TRUE(first && second);
+  port = std::make_unique<host::VideoPort>(*directDraw, kField);
+  ASSERT_EQ(port->Start({first.get()}), DD_OK);
+  for (uint32_t i = 0; i < 30; ++i) {
+    for (uint32_t lines = random() % 400; lines; --lines) session->board.Load(kCaptureStatus);
+    ASSERT_EQ(port->Flip(*second), DD_OK);
+    first.reset();
+    const auto other = directDraw->Create({.width = DWORD(kField.cx), .height = DWORD(kField.cy), .format = host::CodedFormat(FourCC("YUY2"))});
+    ASSERT_TRUE(other);
+    const std::vector<uint32_t> pixels(kField.cx * kField.cy, 0x1234);
+    ASSERT_TRUE(other->Write(pixels));
+    session->board.Field();
+    session->board.Field();
+    ASSERT_EQ(other->Read(), pixels) << i;
+    first = std::move(second);
+    second = directDraw->Create(wish);
+    ASSERT_TRUE(second);
+  }
+}
+
+TEST_F(VideoPorts, DISABLED_TellWhatTheyCan) {
+  ASSERT_NO_FATAL_FAILURE(Start());
+  port = std::make_unique<host::VideoPort>(*directDraw, kField);
+  ASSERT_EQ(port->Result(), DD_OK);
+  ASSERT_EQ(port->Offered().size(), 1u);
+  EXPECT_EQ(port->Offered()[0].dwFlags,
+            DWORD{DDVPCONNECT_DOUBLECLOCK | DDVPCONNECT_INVERTPOLARITY | DDVPCONNECT_HALFLINE | DDVPCONNECT_INTERLACED});
+  EXPECT_EQ(port->Offered()[0].dwPortWidth, 8u);
+  const auto codes = [](const std::vector<DDPIXELFORMAT>& formats) {
+    std::vector<DWORD> list;
+    for (const DDPIXELFORMAT& format : formats) list.push_back(format.dwFourCC);
+    return list;
+  };
+  EXPECT_EQ(codes(port->InputFormats()), (std::vector<DWORD>{FourCC("UYVY")}));
+  EXPECT_EQ(codes(port->OutputFormats()), (std::vector<DWORD>{FourCC("YUY2"), FourCC("UYVY")}));
+  bool isOdd = false;
+  EXPECT_EQ(port->Field(isOdd), DDERR_VIDEONOTACTIVE);
+  DWORD status = 0;
+  EXPECT_EQ(port->Signal(status), DD_OK);
+  EXPECT_EQ(status, DWORD{DDVPSQ_SIGNALOK});
+
+  DDVIDEOPORTCONNECT wide = port->Offered()[0], other = wide;
+  wide.dwPortWidth = 16;
+  other.dwFlags |= DDVPCONNECT_VACT;
+  for (const DDVIDEOPORTCONNECT& connection : {wide, other})
+    EXPECT_EQ(host::VideoPort(*directDraw, kField, connection).Result(), DDERR_CURRENTLYNOTAVAIL);
+}
+
+// No field may leave the surfaces, however the application describes them.
+TEST_F(VideoPorts, DISABLED_StayWithinTheirSurfaces) {
+  ASSERT_NO_FATAL_FAILURE(Start());
+  const auto make = [&](LONG width, LONG height) {
+    return directDraw->Create({.width = DWORD(width), .height = DWORD(height), .format = host::CodedFormat(FourCC("YUY2")),
+                               .caps = DDSCAPS_OVERLAY | DDSCAPS_VIDEOPORT});
+  };
+  for (int i = 0; i < 60; ++i) {
+    const auto pick = [&](std::initializer_list<LONG> values) { return values.begin()[random() % values.size()]; };
+    const SIZEL field = {pick({32, 64, 128}), pick({8, 24, 60})};
+    session->board.Plug({.columns = DWORD(field.cx), .lines = DWORD(field.cy), .period = 300});
+    port = std::make_unique<host::VideoPort>(*directDraw, field);
+    ASSERT_EQ(port->Result(), DD_OK);
+    const LONG width = pick({32, 64, 128}), height = pick({8, 24, 48, 120});
+    // Neighbours in memory on both sides.
+    const auto before = directDraw->Create({.width = 64, .height = 64}), film = make(width, height), second = make(pick({32, 128}), pick({8, 60}));
+    const auto behind = directDraw->Create({.width = 64, .height = 64});
+    ASSERT_TRUE(before && film && second && behind);
+    const std::vector<uint32_t> pixels(64 * 64, 0x5A5A5A);
+    ASSERT_TRUE(before->Write(pixels) && behind->Write(pixels));
+    DDVIDEOPORTINFO how = {};
+    how.dwVPFlags = random() & (DDVP_CROP | DDVP_INTERLEAVE | DDVP_PRESCALE | DDVP_SKIPEVENFIELDS | DDVP_SKIPODDFIELDS);
+    how.rCrop = {0, pick({0, 4, 70}), field.cx, pick({4, 24, 60, 0x7FFFFFFF})};
+    how.dwPrescaleWidth = pick({field.cx, field.cx / 2, 7});
+    how.dwPrescaleHeight = pick({field.cy, field.cy, 3});
+    how.dwVBIHeight = pick({0, 0, 6, 100});
+    SCOPED_TRACE(testing::Message() << i << ": fields " << field.cx << " x " << field.cy << ", surface " << width << " x "
+                                    << height << ", flags " << how.dwVPFlags);
+    const HRESULT started = port->Start({film.get()}, how);
+    if (width < field.cx && !(how.dwVPFlags & DDVP_PRESCALE)) {
+      EXPECT_EQ(started, E_NOTIMPL);
+    }
+    session->board.Field();
+    if (started == DD_OK) port->Flip(*second, false);
+    for (int k = 0; k < 3; ++k) session->board.Field();
+    ASSERT_EQ(before->Read(), pixels);
+    ASSERT_EQ(behind->Read(), pixels);
+    port.reset();
+  }
+
+  // What no runtime lets through.
+  port = std::make_unique<host::VideoPort>(*directDraw, kField);
+  const auto surface = make(kField.cx, kField.cy);
+  DD_SURFACE_INT target = {surface->Local()}, none = {nullptr};
+  std::vector<DD_SURFACE_INT*> list(120, &target);
+  DDVIDEOPORTINFO how = {};
+  how.dwSize = sizeof(how);
+  for (const DWORD flags : {DWORD{DDVP_AUTOFLIP}, DWORD{DDVP_AUTOFLIP | DDVP_INTERLEAVE}, DWORD{0}})
+    for (const DWORD count : {0u, 3u, 5u, 100u, 0xFFFFFFFFu})
+      for (const bool hasNone : {false, true}) {
+        list[0] = hasNone ? &none : &target;
+        how.dwVPFlags = flags;
+        DD_UPDATEVPORTDATA data = {};
+        data.lplpDDSurface = list.data();
+        data.lpVideoInfo = &how;
+        data.dwFlags = DDRAWI_VPORTSTART;
+        data.dwNumAutoflip = count;
+        EXPECT_EQ(port->Ask(data), DDHAL_DRIVER_HANDLED);
+        if (flags || hasNone) {
+          EXPECT_EQ(data.ddRVal, E_NOTIMPL) << flags << ", " << count;
+        }
+      }
+  EXPECT_EQ(port->Stop(), DD_OK);
+}
