@@ -814,7 +814,8 @@ void NotifyFollowers(CDisplayConfigManager* manager, CDisplayHead* head, int32_t
   if (current && follows(current, head)) current->PointerMoved(x, y);
   CDisplayConfig* zoom = ConfigListFindByType(ListsOf(manager, head), kConfigZoom);
   if (zoom) zoom->PointerMoved(x, y);
-  if (head->headIndex != 1) return;
-  CDisplayConfig* other = CurrentOf(manager, manager->heads[0]);
-  if (other && other->type == kConfigPartnerView && follows(other, manager->heads[0])) other->PointerMoved(x, y);
+  if (head->headIndex > 1) return;
+  const CDisplayHead* partner = manager->heads[1 - head->headIndex];
+  CDisplayConfig* other = CurrentOf(manager, partner);
+  if (other && other->type == kConfigPartnerView && follows(other, partner)) other->PointerMoved(x, y);
 }

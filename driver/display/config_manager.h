@@ -54,7 +54,7 @@ void NotifyFollowers(CDisplayConfigManager* manager, CDisplayHead* head, int32_t
 inline void DisplayHeadNotifyConfigs(CDisplayConfigManager* manager, CDisplayHead* head, int32_t x, int32_t y) {
   head->pointer = {x, y};
   const uint32_t index = head->headIndex;
-  if (manager->lists[index]->followsPointer || (index == 1 && manager->lists[0]->followsPointer)) [[unlikely]]
+  if (manager->lists[index]->followsPointer || (index < 2 && manager->lists[1 - index]->followsPointer)) [[unlikely]]
     NotifyFollowers(manager, head, x, y);
 }
 

@@ -42,6 +42,8 @@ class ScaledOutput : public testing::Test {
     EXPECT_EQ(session->LeftBehind(), "");
   }
 
+  uint32_t panMode = kPanOff;  // of views
+
   BOOL Switch(uint32_t head, BOOL enable, uint32_t type = kConfigPartnerView) {
     const CDevLockGuard lock(session->Pdev(head));
     return DisplaySetConfigType(session->Pdev(head)->displayConfigs, session->Pdev(head)->displayHead, enable, type);
@@ -52,7 +54,7 @@ class ScaledOutput : public testing::Test {
     asked.followedHead = followed;
     asked.view = view;
     asked.bounds = {0, 0, desktop_.width, desktop_.height};
-    asked.panMode = kPanOff;
+    asked.panMode = panMode;
     asked.rotation = quarterTurns;
     asked.mode[0] = kShownWidth;
     asked.mode[1] = kShownHeight;
@@ -154,6 +156,25 @@ TEST_F(ScaledOutput, FollowsDrawing) {
     artist.reset();
     End();
   }
+}
+
+TEST_F(ScaledOutput, FollowsThePointerOfItsDesktop) {
+  Start();
+  panMode = kPanAtEdge;
+  for (const uint32_t onHead : {1, 0}) {
+    ASSERT_TRUE(View({0, 0, 200, 120}, onHead) && Switch(onHead, TRUE));
+    Artist artist(*session->heads[1 - onHead], 32);
+    artist.Draw(20);
+    const RECTL& view = session->Pdev(onHead)->displayHead->parameters.partnerView.view;
+    for (const POINTL& at : {POINTL{385, 185}, {5, 100}, {250, 3}}) {
+      RECTL changed;
+      DrvMovePointer(session->heads[1 - onHead]->Surface(), at.x, at.y, &changed);
+      EXPECT_TRUE(at.x >= view.left && at.x <= view.right && at.y >= view.top && at.y <= view.bottom) << onHead << ": " << at.x;
+      ExpectShown(view, onHead);
+    }
+    ASSERT_TRUE(Switch(onHead, FALSE));
+  }
+  End();
 }
 
 // Each frame appears with a blank, and as a whole. No timer is needed for it.
