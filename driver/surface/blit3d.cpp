@@ -310,27 +310,36 @@ BOOL CBlit::PlaceTexture(uint32_t k, const RECTL& piece) {
   return TRUE;
 }
 
+// The third coordinates don't matter, and so nobody writes them.
 void CBlit::FindCorners(const RECTL& piece) {
-  constexpr uint32_t kOne = FloatWord(1);
-  uint32_t* next = tools_.corners + firstCorner_;
-  auto packet = [&next](uint32_t corner, uint32_t y, uint32_t x, uint32_t w, uint32_t yValue, uint32_t xValue) {
-    *next++ = PacketHeader(static_cast<uint8_t>(kPktVertex0 + corner), kPktVertexZ, static_cast<uint8_t>(y),
-                           static_cast<uint8_t>(x));
-    for (uint32_t value : {w, 0u, yValue, xValue}) *next++ = value;
+  constexpr uint32_t kOne = FloatWord(1), kPlaces = 4;
+  uint32_t *next = tools_.corners + firstCorner_, *header = next;
+  uint32_t place = kPlaces;
+  const auto put = [&](uint32_t index, uint32_t value) {
+    if (place == kPlaces) {
+      header = next++;
+      *header = PacketHeader(kPktPad);
+      place = 0;
+    }
+    *header ^= (index ^ kPktPad) << 8 * place++;
+    *next++ = value;
+  };
+  const auto corner = [&put](uint32_t number, uint32_t w, uint32_t yIndex, float y, uint32_t xIndex, float x) {
+    put(kPktVertex0 + number, w);
+    put(yIndex, FloatWord(y));
+    put(xIndex, FloatWord(x));
   };
   for (uint32_t k = 0; k < set_->unitCount; ++k) {
     if (!coords_.unitOn[k]) continue;
-    for (uint32_t corner = 0; corner < 3; ++corner) {
-      const auto& at = coords_.corners[corner].units[k];
-      packet(corner, kPktVertexY, kPktVertexTexture + k, 0, FloatWord(at.v), FloatWord(at.u));
+    for (uint32_t number = 0; number < 3; ++number) {
+      const auto& at = coords_.corners[number].units[k];
+      corner(number, 0, kPktVertexY, at.v, kPktVertexTexture + k, at.u);
     }
   }
-  const uint32_t left = FloatWord(static_cast<float>(piece.left)), top = FloatWord(static_cast<float>(piece.top));
-  const uint32_t right = FloatWord(static_cast<float>(piece.right)),
-                 bottom = FloatWord(static_cast<float>(piece.bottom));
-  packet(0, kPktVertexY, kPktVertexX, kOne, top, left);
-  packet(1, kPktVertexY, kPktVertexX, kOne, top, right);
-  packet(2, kPktVertexYLast, kPktVertexX, kOne, bottom, left);  // draws
+  const auto left = static_cast<float>(piece.left), top = static_cast<float>(piece.top);
+  corner(0, kOne, kPktVertexY, top, kPktVertexX, left);
+  corner(1, kOne, kPktVertexY, top, kPktVertexX, static_cast<float>(piece.right));
+  corner(2, kOne, kPktVertexYLast, static_cast<float>(piece.bottom), kPktVertexX, left);  // draws
   tools_.cornerWords = static_cast<uint32_t>(next - tools_.corners);
 }
 

@@ -573,7 +573,7 @@ TEST_F(Overlays, TakeFewWordsAndNothingElse) {
     EXPECT_EQ(words(), 0);
     EXPECT_EQ(film->Flip(), DD_OK);
     if (i > 2) {
-      EXPECT_LE(words(), 132);
+      EXPECT_LE(words(), 125);
     }
     EXPECT_EQ(session->miniport.Requests(), 0u);
     EXPECT_LE(host::AllocationsAsked() - memory, 1u);  // floating-point state
