@@ -133,6 +133,13 @@ class Overlays : public testing::Test {
     const RECTL &to = wish.to, &from = wish.from;
     const LONG width = to.right - to.left, height = to.bottom - to.top;
     const bool isScaled = width != from.right - from.left || height != from.bottom - from.top;
+    // Units hide what is nearly the key, too.
+    const auto isLikeKey = [&](uint32_t colour) {
+      constexpr int32_t kNear = 5;
+      for (uint32_t k = 0; k < 24; k += 8)
+        if (std::abs(int32_t(colour >> k & 0xFF) - int32_t(colours[0] >> k & 0xFF)) > kNear) return false;
+      return true;
+    };
     const bool isExact = !isScaled && film->Format().dwRGBBitCount == 32 && !film->Format().dwFourCC;
     for (LONG i = 0; i < kWidth * kHeight; ++i) {
       const LONG x = i % kWidth + left, y = i / kWidth;
@@ -158,7 +165,8 @@ class Overlays : public testing::Test {
           for (LONG sy = y0; sy <= y1; ++sy)
             for (LONG sx = x0; sx <= x1; ++sx) {
               const uint32_t colour = colours[sy * kFilmWidth + sx];
-              (colour == colours[0] ? hasKey : hasOthers) = true;
+              hasKey = hasKey || isLikeKey(colour);
+              hasOthers = hasOthers || colour != colours[0];
               for (uint32_t k = 0; k < 3; ++k) {
                 low[k] = std::min<int32_t>(low[k], colour >> 8 * k & 0xFF);
                 high[k] = std::max<int32_t>(high[k], colour >> 8 * k & 0xFF);
