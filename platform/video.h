@@ -612,7 +612,7 @@ enum VideoProcessFlags : uint32_t {
   kProcessMirrorX = 0x2,
   kProcessMirrorY = 0x4,
   kProcessStretch = 0x10,
-  // Here come copies of memory: `qualifiers` of either side.
+  // Here come copies that `qualifiers` of either side ask for. Both have pixels of one size, and rectangles, too.
   // The source's blue, or its only channel, in all channels of the target.
   kProcessGrey = 0x100000,
   // The blit's source stays where the processor sees it, at VideoProcessSide::offset; ten surfaces at most.
@@ -634,8 +634,8 @@ enum VideoProcessFlags : uint32_t {
   // The source has 8 bits a pixel and three times the target's width: red, green, blue, red ...
   kProcessUnpack = 0x1000,
 
-  kProcessFilters = 0xE0,  // of stretches
-  kProcessFilterNone = 0x20,
+  // Of stretches. Without any, each pixel is that of the source on which its middle falls.
+  kProcessFilterNone = 0x20,  // ... on which its corner falls
   kProcessFilterLinear = 0x40,
   kProcessFilterBest = 0x80,
 };
@@ -678,7 +678,7 @@ enum VideoStreamFormat : uint32_t {
   kStreamA2B10G10R10 = 6,
   kStreamA2R10G10B10 = 7,
   kStreamRgba64 = 8,      // red, green, blue, alpha, 16 bits each
-  kStreamYv12 = 9,        // planes: luma, then V and U with half the pitch and half the lines, rounded up
+  kStreamYv12 = 9,        // planes: luma, then V, then U, with half the pitch and half the lines
   kStreamNv12 = 10,       // luma, then pairs of U and V with the same pitch and half the lines, rounded up
   kStreamUyvy = 11,
   kStreamYuy2 = 12,
@@ -697,10 +697,10 @@ enum VideoStreamFlags : uint32_t {
   kStreamNativeSize = 1u << 0,       // pixel by pixel, when the frame fits
   kStreamFill = 1u << 1,             // all of the output, whatever the shape
   kStreamHasAspect = 1u << 2,        // VideoStreamParameters::aspect counts
-  kStreamSecondField = 1u << 3,
+  kStreamSecondField = 1u << 3,      // has come; frames are shown whole all the same
   kStreamHasOutputAspect = 1u << 6,  // VideoStreamParameters::outputAspect counts
-  kStreamInterlaced = 1u << 7,
-  kStreamGivesOutputBack = 1u << 8,  // when the stream ends
+  kStreamOwnPace = 1u << 7,          // not that of the output: makes no difference here
+  kStreamChecksOutput = 1u << 8,     // when the stream ends: likewise
   kStreamControl = 1u << 31,         // `control` counts, not `rectangle`
 };
 enum VideoStreamControl : uint32_t {
@@ -712,7 +712,8 @@ enum VideoStreamControl : uint32_t {
 };
 
 // A lock that has carried out a command answers DDERR_WASSTILLDRAWING, and the status is kVideoCmdDone; it must not be
-// repeated. One whose command failed gives the address of the header, like one without command.
+// repeated. One whose command failed gives the address of the header, like one without command. Frames fail, too, when
+// they come before the last one is seen, or while another film has the output.
 struct VideoStreamBlock {
   uint32_t width, height;
   uint32_t format;      // VideoStreamFormat
@@ -773,7 +774,8 @@ enum VideoPresentFlags : uint32_t {
   kPresentTurn90 = 0x20,
   kPresentTurn180 = 0x40,
   kPresentTurn270 = 0x80,
-  kPresentQuerySource = 0x10000,  // fills in a side before the picture is drawn
+  // Before anything is drawn: fills in `source` for the blit's source, `palette` for its target.
+  kPresentQuerySource = 0x10000,
   kPresentQueryPalette = 0x20000,
   kPresentSetKey = 0x100000,   // `key` becomes the colour key of the blit's source, as if the application had set it
 };

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "driver/core/event_hub.h"
+#include "driver/ddvideo/commands/component_surfaces.h"
 #include "driver/ddvideo/handler_table.h"
 #include "driver/memory/dd_heap.h"
 #include "driver/memory/process_mapping.h"
@@ -33,6 +34,8 @@ class CPdevAggregate : public DevObject, public DdDeviceMemory, public DdDeviceS
   uint32_t flipSurfaces = 0;  // of the screen's size. As long as there are any, the head is in flip mode
   BOOL hintedSmoothing = FALSE;  // by the surface before: a depth buffer often says nothing itself
   uint32_t blankCounter = 0;  // a bit for the one that the miniport keeps for this device
+
+  ComponentSurfaces componentSurfaces;
 
   CDxvaDecoder* decoder = nullptr;  // the board's only one, when this device has it
 

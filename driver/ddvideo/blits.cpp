@@ -2,6 +2,7 @@
 
 #include "driver/chip/serials.h"
 #include "driver/core/geometry.h"
+#include "driver/ddvideo/commands/command_surfaces.h"
 #include "driver/ddvideo/create_surface.h"
 #include "driver/ddvideo/dd_callbacks.h"
 #include "driver/ddvideo/deep_colour.h"
@@ -156,13 +157,34 @@ BOOL RunInEightBits(CPdev* pdev, const DD_BLTDATA& data, CSurface* destination, 
   return isDone;
 }
 
+bool IsPrivate(const CSurface* surface) { return surface->format->formatClass == kFormatPrivate; }
+
+// One of the surfaces may have commands in place of pixels.
+[[gnu::noinline]] DWORD RunPrivate(CPdev* pdev, DD_BLTDATA* data) {
+  const CSurface *destination = DdSurfaceOf(data->lpDDDestSurface), *source = DdSurfaceOf(data->lpDDSrcSurface);
+  if (!IsCommandSurface(destination) && !(source && IsCommandSurface(source))) return DDHAL_DRIVER_NOTHANDLED;
+  CHwAccessGuard access(pdev->adapter);
+  CFpuGuard fpu(&pdev->aggregate->fpuArea);
+  data->ddRVal = CommandSurfaceBlt(pdev, *data);
+  return DDHAL_DRIVER_HANDLED;
+}
+
 }  // namespace
+
+void DdFollowBlt(CPdev* pdev, CSurface* destination, bool isPrimary, const RECTL& drawn) {
+  if (isPrimary) {
+    OverlayUpdateAll(pdev, TRUE, &drawn);
+    ScalerFollow(pdev, destination);
+  }
+  if (destination->surfaceFlags & kSurfaceOverlay) HeadOverlayFilmChanged(pdev, destination);
+}
 
 DWORD DDICALL DdBlt(DD_BLTDATA* data) {
   CPdev* pdev = PdevOf(data->lpDD->dhpdev);
   CDevLockGuard lock(pdev);
   CSurface* destination = DdSurfaceOf(data->lpDDDestSurface);
-  if (!pdev->enabled || !destination || destination->format->id == Format::Private8) return DDHAL_DRIVER_NOTHANDLED;
+  if (!pdev->enabled || !destination) return DDHAL_DRIVER_NOTHANDLED;
+  if (IsPrivate(destination)) [[unlikely]] return RunPrivate(pdev, data);
 
   constexpr DWORD kFills = DDBLT_COLORFILL | DDBLT_DEPTHFILL;
   CSurface* source = nullptr;
@@ -171,7 +193,8 @@ DWORD DDICALL DdBlt(DD_BLTDATA* data) {
     if (!local) return DDHAL_DRIVER_NOTHANDLED;
     if (!(local->ddsCaps.dwCaps & DDSCAPS_SYSTEMMEMORY)) {
       source = DdSurfaceOf(local);
-      if (!source || source->format->id == Format::Private8) return DDHAL_DRIVER_NOTHANDLED;
+      if (!source) return DDHAL_DRIVER_NOTHANDLED;
+      if (IsPrivate(source)) [[unlikely]] return RunPrivate(pdev, data);
     }
   }
   CHwAccessGuard access(pdev->adapter);
@@ -186,11 +209,8 @@ DWORD DDICALL DdBlt(DD_BLTDATA* data) {
   if (!(isSeen ? RunInEightBits : Run)(pdev, *data, destination, source)) return DDHAL_DRIVER_NOTHANDLED;
   if (source) MirrorOnBlt(pdev, *data, source);
   if (source && data->dwFlags & DDBLT_LAST_PRESENTATION) NotePresentation(source);
-  if (data->lpDDDestSurface->ddsCaps.dwCaps & DDSCAPS_PRIMARYSURFACE) {
-    OverlayUpdateAll(pdev, TRUE, &data->rDest);
-    ScalerFollow(pdev, destination);
-  }
-  if (destination->surfaceFlags & kSurfaceOverlay) HeadOverlayFilmChanged(pdev, destination);
+  const bool isPrimary = data->lpDDDestSurface->ddsCaps.dwCaps & DDSCAPS_PRIMARYSURFACE;
+  if (isPrimary || destination->surfaceFlags & kSurfaceOverlay) DdFollowBlt(pdev, destination, isPrimary, data->rDest);
   data->ddRVal = DD_OK;
   return DDHAL_DRIVER_HANDLED;
 }

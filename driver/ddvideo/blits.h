@@ -10,3 +10,6 @@ inline uint32_t DdBltDispatch(CPdev* pdev, XferRequest* request) {
   EventHubNotify3(&pdev->aggregate->events, pdev, request);
   return pdev->aggregate->operations.OpTransfer->Execute(pdev, request);
 }
+
+// Behind a blit onto something that is seen: who shows it follows.
+void DdFollowBlt(CPdev* pdev, CSurface* destination, bool isPrimary, const RECTL& drawn);

@@ -4,6 +4,7 @@
 #include "driver/core/entries.h"
 #include "driver/core/settings.h"
 #include "driver/ddvideo/aggregate.h"
+#include "driver/ddvideo/commands/command_surfaces.h"
 #include "driver/ddvideo/dd_callbacks.h"
 #include "driver/ddvideo/dd_users.h"
 #include "driver/ddvideo/deep_colour.h"
@@ -22,8 +23,6 @@
 namespace {
 
 
-bool IsCommandChannel(const CFormatDesc* format) { return format->id == Format::CommandChannel; }
-
 bool IsFilm(const CFormatDesc& format) {
   return format.flags & kFormatDisplayable || format.id == Format::YV12 || format.id == Format::NV12;
 }
@@ -40,7 +39,7 @@ HRESULT CanCreate(const CPdev* pdev, const DDSURFACEDESC& description, bool hasO
 
   const CFormatDesc* format = hasOwnFormat ? FormatForSurface(formats, description.ddpfPixelFormat)
                                            : FindFormatById(formats, pdev->aggregate->primaryFormat);
-  if (!format || IsCommandChannel(format)) answer = DDERR_INVALIDPIXELFORMAT;
+  if (!format) answer = DDERR_INVALIDPIXELFORMAT;
 
   const auto checkSides = [&](uint32_t largest) {
     if (hasWidth && description.dwWidth > largest) answer = DDERR_TOOBIGWIDTH;
@@ -194,6 +193,7 @@ void DdDestroySurfaceObject(CPdev* pdev, DD_SURFACE_LOCAL* local) {
   if (surface->holdsFlipMode) DropFlipSurface(pdev);
   EventHubNotify2(&aggregate->events, pdev, surface);
   VideoMirrorForget(pdev, surface);
+  ComponentSurfaceForget(pdev, surface);
   // Levels that no application had for itself go with the last one.
   CMipCubeTexture* texture = surface->container;
   const bool leavesLevels = texture && --texture->applications == 0 && texture->count > 1;
@@ -209,7 +209,8 @@ namespace {
 
 BOOL CreateOne(CPdev* pdev, DD_SURFACE_LOCAL* local, DDSURFACEDESC* description) {
   const CFormatDesc* format = FormatForSurface(pdev->adapter->formats, local->lpGbl->ddpfSurface);
-  if (!format || IsCommandChannel(format) || local->ddsCaps.dwCaps & DDSCAPS_VIDEOPORT) return FALSE;
+  if (!format || local->ddsCaps.dwCaps & DDSCAPS_VIDEOPORT) return FALSE;
+  if (format->id == Format::CommandChannel) return CommandSurfaceCreate(pdev, local);
   if (local->ddsCaps.dwCaps & DDSCAPS_PRIMARYSURFACE) return DdCreatePrimarySurface(pdev, local, description);
   if (format->id == Format::YV12 || format->id == Format::NV12) return DdCreatePlanarSurface(pdev, local, description);
   if (format->formatClass == kFormatDepth && DdIsSmoothDepth(pdev, *local))

@@ -29,6 +29,8 @@ void DdSurfaceRegister(CPdev* pdev, DD_SURFACE_LOCAL* local, DDSURFACEDESC* desc
 // FALSE leaves nothing behind.
 BOOL DdCreatePlainSurface(CPdev* pdev, DD_SURFACE_LOCAL* local, DDSURFACEDESC* description, const CFormatDesc* format);
 BOOL DdCreatePlanarSurface(CPdev* pdev, DD_SURFACE_LOCAL* local, DDSURFACEDESC* description);
+// The same without an application. The request names YV12 or NV12, and the size that is seen.
+CSurface* PlanarSurfaceCreate(CPdev* pdev, CSurfaceRequest request);
 // The surfaces are the levels, and faces, of one texture.
 BOOL DdCreateMipChain(CPdev* pdev, DD_CREATESURFACEDATA* data);
 BOOL DdCreateCubeTexture(CPdev* pdev, DD_CREATESURFACEDATA* data);

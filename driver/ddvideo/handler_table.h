@@ -12,7 +12,6 @@ class CHandlerTable2d {
 
   // Where each chain begins.
   CTransferHandler* OpTransfer = &transfer_;
-  CVideoBlitHandler* OpVideoBlit = nullptr;
   CCreateViewHandler* OpCreateView = &createView_;
   CCreateSurfaceHandler* OpCreateSurface = &createSurface_;
   CDestroySurfaceHandler* OpDestroySurface = &destroySurface_;

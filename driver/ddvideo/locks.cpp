@@ -3,6 +3,7 @@
 #include "driver/core/device_lock.h"
 #include "driver/core/geometry.h"
 #include "driver/ddvideo/aggregate.h"
+#include "driver/ddvideo/commands/command_surfaces.h"
 #include "driver/ddvideo/create_surface.h"
 #include "driver/ddvideo/dd_callbacks.h"
 #include "driver/ddvideo/deep_colour.h"
@@ -182,6 +183,10 @@ DWORD DDICALL DdLock(DD_LOCKDATA* data) {
   CHwAccessGuard access(pdev->adapter);
   CFpuGuard fpu(&pdev->aggregate->fpuArea);
   Reset3dEngineMode(pdev->engineState, kUseByCpu);
+  if (IsCommandSurface(surface)) [[unlikely]] {
+    CommandSurfaceLock(pdev, data);
+    return DDHAL_DRIVER_HANDLED;
+  }
   CPointerAway pointer(pdev, surface, nullptr, nullptr, nullptr);
 
   const CHandlerTable2d& operations = pdev->aggregate->operations;
@@ -221,9 +226,13 @@ DWORD DDICALL DdUnlock(DD_UNLOCKDATA* data) {
   if (!pdev->enabled) return DDHAL_DRIVER_NOTHANDLED;
   data->ddRVal = DD_OK;
   CSurface* surface = DdSurfaceOf(data->lpDDSurface);
-  if (!surface || !surface->applicationLocks.count) return DDHAL_DRIVER_NOTHANDLED;
+  if (!surface || !(surface->applicationLocks.count || IsCommandSurface(surface))) return DDHAL_DRIVER_NOTHANDLED;
   CHwAccessGuard access(pdev->adapter);
   CFpuGuard fpu(&pdev->aggregate->fpuArea);
+  if (!surface->applicationLocks.count) [[unlikely]] {
+    CommandSurfaceUnlock(pdev, *data->lpDDSurface);
+    return DDHAL_DRIVER_NOTHANDLED;
+  }
   Reset3dEngineMode(pdev->engineState, kUseByCpu);
   EndLock(pdev, data->lpDDSurface, surface);
   if (data->lpDDSurface->ddsCaps.dwCaps & DDSCAPS_PRIMARYSURFACE) {

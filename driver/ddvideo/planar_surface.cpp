@@ -91,21 +91,13 @@ BOOL JoinPlanes(CSurface* luma, CSurface* colours, const PlanarSizes& sizes) {
 
 }  // namespace
 
-BOOL DdCreatePlanarSurface(CPdev* pdev, DD_SURFACE_LOCAL* local, DDSURFACEDESC* description) {
+CSurface* PlanarSurfaceCreate(CPdev* pdev, CSurfaceRequest request) {
   DevLockExpect(pdev->adapter);
-  const DD_SURFACE_GLOBAL& global = *local->lpGbl;
-  const uint32_t width = global.wWidth, height = global.wHeight;
-  CSurfaceRequest request;
-  request.format = FormatForSurface(pdev->adapter->formats, global.ddpfSurface);
-  if (!request.format || !width || !height || width > kLargestSide || height > kLargestSide) return FALSE;
+  const uint32_t width = request.width, height = request.height;
   const bool isYv12 = request.format->id == Format::YV12;
   const PlanarSizes sizes(request.format->id, width, height);
-
   request.width = sizes.width;
   request.height = sizes.height;
-  DdFillSurfaceRequest(pdev, *local, *description, &request);
-  request.flags &= ~kSurfaceNonLocal;
-  if (!(request.flags & kSurfaceLocal)) return FALSE;
   uint32_t lumaBytes = 0;
   if (isYv12) {
     const uint32_t rowBytes = AlignUp(sizes.width, SurfaceAlignUnit());
@@ -115,14 +107,14 @@ BOOL DdCreatePlanarSurface(CPdev* pdev, DD_SURFACE_LOCAL* local, DDSURFACEDESC* 
   }
 
   CSurface* luma = SurfaceCreate(pdev, &request);
-  if (!luma) return FALSE;
+  if (!luma) return nullptr;
   luma->width = width;
   luma->height = height;
   DescribePlane(luma, sizes.width, sizes.height);
   CSurface* colours = isYv12 ? CreateColoursBehind(luma, sizes, lumaBytes) : CreateColourPairs(pdev, request, sizes);
   if (!JoinPlanes(luma, colours, sizes)) {
     delete luma;
-    return FALSE;
+    return nullptr;
   }
   luma->planar.width = width;
   luma->planar.height = height;
@@ -131,6 +123,23 @@ BOOL DdCreatePlanarSurface(CPdev* pdev, DD_SURFACE_LOCAL* local, DDSURFACEDESC* 
   luma->planar.attached = 1;
   if (isYv12 && sizes.pitch != width && SettingValue(pdev, Setting::OverlayForcePitchEqualToWidth))
     SurfaceSetUpImage(luma, kSurfacePackedImage);
+  return luma;
+}
+
+BOOL DdCreatePlanarSurface(CPdev* pdev, DD_SURFACE_LOCAL* local, DDSURFACEDESC* description) {
+  DevLockExpect(pdev->adapter);
+  const DD_SURFACE_GLOBAL& global = *local->lpGbl;
+  const uint32_t width = global.wWidth, height = global.wHeight;
+  CSurfaceRequest request;
+  request.format = FormatForSurface(pdev->adapter->formats, global.ddpfSurface);
+  if (!request.format || !width || !height || width > kLargestSide || height > kLargestSide) return FALSE;
+  request.width = width;
+  request.height = height;
+  DdFillSurfaceRequest(pdev, *local, *description, &request);
+  request.flags &= ~kSurfaceNonLocal;
+  if (!(request.flags & kSurfaceLocal)) return FALSE;
+  CSurface* luma = PlanarSurfaceCreate(pdev, request);
+  if (!luma) return FALSE;
   // Images that the process's earlier films had would otherwise stay until it ends.
   UserMemPurgeProcess(pdev, CurrentProcess());
 

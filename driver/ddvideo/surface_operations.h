@@ -32,7 +32,6 @@ struct DdLockRequest {
   BOOL isBusy;
 };
 struct DdUnlockRequest { CSurface* surface; };
-struct DdVideoBlitRequest;  // of the video command channel
 
 template <class Result, class Request>
 class CSurfaceHandler {
@@ -49,7 +48,6 @@ class CSurfaceHandler {
   CSurfaceHandler* next = nullptr;
 };
 using CTransferHandler = CSurfaceHandler<uint32_t, XferRequest>;  // 0: not done
-using CVideoBlitHandler = CSurfaceHandler<uint32_t, DdVideoBlitRequest>;
 using CCreateViewHandler = CSurfaceHandler<CSurface*, DdViewRequest>;
 using CCreateSurfaceHandler = CSurfaceHandler<CSurface*, DdSurfaceRequest>;
 using CDestroySurfaceHandler = CSurfaceHandler<uint32_t, DdDestroyRequest>;

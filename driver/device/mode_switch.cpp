@@ -11,6 +11,7 @@
 #include "driver/core/shared_blocks.h"
 #include "driver/d3d/client/client.h"
 #include "driver/d3dbackend/fast_clears.h"
+#include "driver/ddvideo/commands/component_surfaces.h"
 #include "driver/ddvideo/dd_users.h"
 #include "driver/ddvideo/decoder/motion_comp.h"
 #include "driver/ddvideo/mirror/mirror_device.h"
@@ -72,6 +73,7 @@ BOOL Disable(CPdev* pdev) {
   PrimarySurfacesSetResident(pdev, FALSE);
   RenderTargetsFinish(adapter);
   DxvaReleaseSurfaces(pdev);
+  ComponentSurfacesUnpinAll(pdev);
   VidMemEvictAllForHead(pdev->vidMem->layout, pdev->headIndex);
   DescriptorSlotsDisable(pdev->vidMem->slots);
 

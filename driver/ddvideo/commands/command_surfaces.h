@@ -1,0 +1,16 @@
+// Surfaces by which the boards' video component gives its commands: platform/video.h tells how. Under the device lock, the
+// hardware-access guard and a CFpuGuard.
+#pragma once
+
+#include "driver/surface/surface.h"
+#include "platform/ddraw.h"
+
+inline bool IsCommandSurface(const CSurface* surface) { return surface->format->id == Format::CommandChannel; }
+
+// The runtime gives it the application's memory.
+BOOL CommandSurfaceCreate(CPdev* pdev, DD_SURFACE_LOCAL* local);
+void CommandSurfaceUnlock(CPdev* pdev, const DD_SURFACE_LOCAL& local);
+// What becomes of the request: its address or its error.
+void CommandSurfaceLock(CPdev* pdev, DD_LOCKDATA* data);
+// One of the two surfaces is such a one.
+HRESULT CommandSurfaceBlt(CPdev* pdev, const DD_BLTDATA& data);
