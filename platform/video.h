@@ -652,7 +652,7 @@ struct VideoProcessSide {
   uint32_t surface;       // as a query has answered it
   uint32_t address;       // where the engine finds the pixels: an answer of queries; for copies of memory
   uint32_t offset;        // where the processor finds them behind the start of video memory; answered for pinned surfaces
-  uint32_t pitch;         // bytes from one line to the next; like the address
+  uint32_t pitch;         // bytes from one line to the next, for a multiple of 32 pixels; like the address
   uint16_t bitsPerPixel;  // 8, 16 or 32; like the address
   uint16_t qualifiers;    // VideoProcessQualifiers
 };

@@ -2,6 +2,8 @@
 
 #include "driver/core/device_lock.h"
 #include "driver/ddvideo/aggregate.h"
+#include "driver/memory/heap.h"
+#include "driver/memory/slots.h"
 #include "driver/surface/surface.h"
 
 namespace {
@@ -62,10 +64,12 @@ BOOL ComponentSurfacePin(CPdev* pdev, CSurface* surface) {
   if (FindPin(pdev, surface)) return TRUE;
   Pin* free = FindPin(pdev, nullptr);
   if (!free || CountPins(pdev->adapter) >= ComponentSurfaces::kMostPins) return FALSE;
-  uint32_t offset;
-  const uint32_t address = surface->placementWord & ~3u;
   // A lock opens the window, which then stays.
-  const BOOL isPinned = SurfaceLock(surface, kLockRead, &offset) && offset != 0xFFFFFFFF && GpuResourceApertureLock(surface, address);
+  uint32_t offset;
+  const uint8_t* pixels = SurfaceLock(surface, kLockRead, &offset);
+  const ApertureView* view = pixels && offset != 0xFFFFFFFF ? GpuResourceAperture(surface) : nullptr;
+  const uint32_t address = view && view->region ? view->region->engineAddress : 0;
+  const BOOL isPinned = address && GpuResourceApertureLock(surface, address);
   SurfaceUnlock(surface);
   if (isPinned) *free = {surface, address, offset};
   return isPinned;

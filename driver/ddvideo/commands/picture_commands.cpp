@@ -205,7 +205,7 @@ BOOL FindLines(CPdev* pdev, const VideoProcessSide& side, const RECTL& area, Eng
       area.left >= area.right || area.top >= area.bottom)
     return FALSE;
   const uint32_t columns = side.pitch / bytes;
-  if (side.pitch % bytes || columns < right || columns > kLargestSide || bottom > kLargestSide) return FALSE;
+  if (side.pitch % (SurfaceAlignUnit() * bytes) || columns < right || columns > kLargestSide || bottom > kLargestSide) return FALSE;
   const auto space = side.qualifiers & kSideBusMemory ? AddressSpace::Bus : AddressSpace::NonLocal;
   image->address = (side.address & ~3u) | static_cast<uint32_t>(space);
   image->words = columns | static_cast<uint32_t>(Tiling::Linear) << 16 | (bytes == 4 ? 3 : bytes) << 28;
@@ -240,12 +240,25 @@ void CopyPixels(CPdev* pdev, const EngineImage& to, const EngineImage& from, con
   SurfaceMarkWritten(to.surface, 0);
 }
 
-HRESULT CopyMemory(CPdev* pdev, const DD_BLTDATA& data, const VideoProcessBlock& block) {
-  const uint16_t ofSource = block.source.qualifiers, ofTarget = block.destination.qualifiers;
-  if ((ofSource | ofTarget) & kSideRefused) return E_INVALIDARG;
+// An address with all that a query has answered stands for the surface, which may have its pixels in an order of its own.
+void FindSurface(CPdev* pdev, VideoProcessSide* side) {
+  CSurface* surface = side->qualifiers & kInMemory ? ComponentSurfaceAround(pdev, side->address, 1) : nullptr;
+  const bool isOnBus = side->qualifiers & kSideBusMemory;
+  if (!surface || isOnBus != ((side->address & 3) == static_cast<uint32_t>(AddressSpace::Bus)) ||
+      ComponentAddressOf(surface) != side->address || SurfaceGetPitch(surface) != side->pitch ||
+      surface->bitsPerPixel != side->bitsPerPixel)
+    return;
+  side->surface = ComponentSurfaceName(pdev, surface);
+  side->qualifiers = kSideSurface;
+}
+
+HRESULT CopyMemory(CPdev* pdev, const DD_BLTDATA& data, VideoProcessBlock block) {
+  if ((block.source.qualifiers | block.destination.qualifiers) & kSideRefused) return E_INVALIDARG;
+  FindSurface(pdev, &block.source);
+  FindSurface(pdev, &block.destination);
   ComponentBlit blit;
   const ComponentSide source = {block.source.surface, block.sourceRectangle}, target = {block.destination.surface, block.targetRectangle};
-  if (!((ofSource | ofTarget) & kInMemory)) {
+  if (!((block.source.qualifiers | block.destination.qualifiers) & kInMemory)) {
     if (!ComponentBlitTake(pdev, data, source, target, &blit) || blit.source->bitsPerPixel != blit.target->bitsPerPixel ||
         RectWidth(blit.from) != RectWidth(blit.to) || RectHeight(blit.from) != RectHeight(blit.to))
       return E_INVALIDARG;
@@ -299,14 +312,13 @@ HRESULT Describe(CPdev* pdev, const DD_SURFACE_LOCAL* local, VideoProcessSide* s
   return side->surface ? DD_OK : E_OUTOFMEMORY;
 }
 
-// Whatever doesn't draw. S_FALSE: it isn't one of these.
+// Whatever doesn't draw.
 HRESULT ServeSource(CPdev* pdev, CSurface* source, VideoProcessBlock* block) {
   constexpr uint32_t kPlanes[] = {kProcessSetPlane0, kProcessSetPlane1, kProcessSetPlane2};
   const uint32_t flags = block->flags;
   if (flags & kProcessPin) {
-    constexpr HRESULT kRefused = 1;
     if (!source) return E_INVALIDARG;
-    return ComponentSurfacePin(pdev, source) ? DD_OK : kRefused;
+    return ComponentSurfacePin(pdev, source) ? DD_OK : S_FALSE;
   }
   if (flags & kProcessUnpin) {
     if (source) ComponentSurfaceUnpin(pdev, source);
