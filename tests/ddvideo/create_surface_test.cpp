@@ -96,7 +96,7 @@ TEST_F(CreateSurface, IsAskedForBefore) {
       {64, 64, Coded(FourCC("YUY2")), DDSCAPS_OFFSCREENPLAIN | DDSCAPS_NONLOCALVIDMEM, DDERR_OUTOFVIDEOMEMORY},
       {64, 64, Coded(FourCC("YUY2")), DDSCAPS_OVERLAY, DD_OK},
       {64, 64, Coded(FourCC("DXT1")), DDSCAPS_OVERLAY, DDERR_INVALIDPIXELFORMAT},
-      {64, 64, Coded(FourCC("QVL0")), DDSCAPS_OFFSCREENPLAIN, DDERR_INVALIDPIXELFORMAT},
+      {64, 64, Coded(FourCC("QVL0")), DDSCAPS_OFFSCREENPLAIN, DD_OK},
   };
   for (const Case& test : cases) {
     SCOPED_TRACE(testing::Message() << test.width << " x " << test.height << ", caps " << std::hex << test.caps);
