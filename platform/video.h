@@ -699,8 +699,8 @@ enum VideoStreamFlags : uint32_t {
   kStreamHasAspect = 1u << 2,        // VideoStreamParameters::aspect counts
   kStreamSecondField = 1u << 3,      // has come; frames are shown whole all the same
   kStreamHasOutputAspect = 1u << 6,  // VideoStreamParameters::outputAspect counts
-  kStreamOwnPace = 1u << 7,          // not that of the output: makes no difference here
-  kStreamChecksOutput = 1u << 8,     // when the stream ends: likewise
+  kStreamOwnPace = 1u << 7,          // the output doesn't look how fast the frames come
+  kStreamChecksOutput = 1u << 8,     // when the stream ends: makes no difference here
   kStreamControl = 1u << 31,         // `control` counts, not `rectangle`
 };
 enum VideoStreamControl : uint32_t {

@@ -185,6 +185,7 @@ MirrorPicture PictureOf(const StreamFrame& frame, CSurface* film) {
   if (frame.flags & kStreamHasAspect) picture.aspect = frame.aspect;
   else if (!isOfTelevision) picture.aspect = static_cast<float>(frame.width) / static_cast<float>(height);
   if (frame.flags & kStreamHasOutputAspect) picture.outputAspect = frame.outputAspect;
+  picture.pace.isIgnored = (frame.flags & kStreamOwnPace) != 0;
   picture.placement = frame.flags & kStreamNativeSize ? MirrorPlacement::Native
                       : frame.flags & kStreamFill     ? MirrorPlacement::Fill
                                                       : MirrorPlacement::KeepAspect;
@@ -198,7 +199,7 @@ BOOL Show(CFilmStream* stream, const VideoStreamBlock& block, bool isNew) {
   if (isNew && !EnsureFilm(stream, frame)) return FALSE;
   stream->last = frame;
   CopyFrame(stream->film, frame, PixelsOf(block));
-  return isNew ? PresenterUpdate(stream->presenter, PictureOf(frame, stream->film)) : PresenterPresent(stream->presenter, stream->film);
+  return isNew ? PresenterUpdate(stream->presenter, PictureOf(frame, stream->film)) : PresenterPresent(stream->presenter, {stream->film});
 }
 
 BOOL AnswerCapabilities(uint32_t address) {
