@@ -118,6 +118,7 @@ class CSelection {
   void TakeBlock();
   BOOL BuildStages();
   BOOL FitStages();
+  BOOL Merge();
   void InsertStages();
   uint32_t Converted(uint32_t k) const;
   PixelStage& Insert(const CombinerHalf& colour, const CombinerHalf& alpha);
@@ -137,6 +138,7 @@ class CSelection {
   bool isNew_ = false;       // nothing of the last draw's counts
   bool hasStages_ = false;   // the combiner's stages are to be made anew
   uint32_t stageCount_ = 0;  // with those that are inserted
+  uint32_t untouched_ = 0;   // a bit for each unit that gets no stages of its own, for want of room
 };
 
 CPixelProgram* CSelection::FindProgram() {
@@ -286,6 +288,7 @@ constexpr CombinerHalf kIdle;
 uint32_t CSelection::Converted(uint32_t k) const {
   const PixelUnit& unit = program_->units[k];
   if (!manager_.textures[k].IsSigned()) return kColourChannels | kAlphaChannel;
+  if (untouched_ >> k & 1) return 0;
   return unit.mapped | (unit.hasLuminance ? kColourChannels : 0);
 }
 
@@ -297,7 +300,7 @@ PixelStage& CSelection::Insert(const CombinerHalf& colour, const CombinerHalf& a
 
 void CSelection::InsertConversion(uint32_t k) {
   const PixelUnit& unit = program_->units[k];
-  uint32_t channels = manager_.textures[k].IsSigned() ? unit.mapped : 0u;
+  uint32_t channels = manager_.textures[k].IsSigned() && !(untouched_ >> k & 1) ? unit.mapped : 0u;
   if (unit.hasLuminance) channels &= ~kColourChannels;  // it has done that
   if (!channels) return;
   const CombinerHalf half = MakeCombinerHalf(kCombineTake, {{unit.pipe, kMapSigned}, {}, {}}, {unit.pipe, 0, false});
@@ -310,7 +313,7 @@ void CSelection::InsertLuminance() {
   bool isOpen = false;
   for (uint32_t k = program_->unitCount; k-- > 0;) {
     const PixelUnit& unit = program_->units[k];
-    if (!unit.hasLuminance) continue;
+    if (!unit.hasLuminance || untouched_ >> k & 1) continue;
     const UnitTexture& source = manager_.textures[unit.sources[0]];
     const uint8_t component = source.HasLuminance() ? 4 : 1;
     const uint8_t mapping = source.IsSigned() && !source.HasLuminance() ? kMapSigned : kMapPlain;
@@ -350,7 +353,8 @@ void CSelection::InsertStages() {
     PixelStage& stage = manager_.stages[stageCount_++] = program_->stages[k];
     for (CombinerHalf* half : {&stage.colour, &stage.alpha})
       for (uint32_t i = 0; i < 3; ++i)
-        if (half->texels >> i & 1 && raw[half->Register(i)] & half->Channels(i, half == &stage.alpha))
+        if (half->texels >> i & 1 && raw[half->Register(i)] & half->Channels(i, half == &stage.alpha) &&
+            half->Mapping(i) <= kMapNegated)
           half->SetMapping(i, half->Mapping(i) | kMapSigned);
   }
   if (program_->isFixed && state_.flags.specular)
@@ -358,9 +362,36 @@ void CSelection::InsertStages() {
            kIdle);
 }
 
+// Eight instructions that all count leave room for two units' stages. When more of them want some, signed texels that are
+// biased, scaled or inverted are taken as they lie in their register: from 0 to 1, as those modifiers expect numbers to be.
+// If that isn't enough, texels go without luminance.
+BOOL CSelection::Merge() {
+  if (MergeStages(manager_.stages, &stageCount_)) return TRUE;
+  constexpr uint32_t kWorst = kStages + 1;  // one without luminance is worse than all others
+  uint32_t costs[kStages] = {};
+  for (uint32_t k = 0; k < program_->unitCount; ++k) {
+    const PixelUnit& unit = program_->units[k];
+    if (unit.hasLuminance) costs[k] = kWorst;
+    else if (manager_.textures[k].IsSigned() && unit.mapped) costs[k] = 1;
+  }
+  for (uint32_t least = 1; least <= kStages * kWorst; ++least) {
+    for (uint32_t units = 1; units < 1u << kStages; ++units) {
+      uint32_t cost = 0;
+      for (uint32_t k = 0; k < kStages; ++k)
+        if (units >> k & 1) cost += costs[k] ? costs[k] : kStages * kWorst + 1;
+      if (cost != least) continue;
+      untouched_ = units;
+      stageCount_ = 0;
+      InsertStages();
+      if (stageCount_ <= kSamplers || MergeStages(manager_.stages, &stageCount_)) return TRUE;
+    }
+  }
+  return FALSE;
+}
+
 // To merge a shader's stages takes as long as many draws.
 BOOL CSelection::FitStages() {
-  if (program_->isFixed) return MergeStages(manager_.stages, &stageCount_);
+  if (program_->isFixed) return Merge();
   uint32_t kinds = 1;
   for (uint32_t k = 0; k < program_->unitCount; ++k) {
     const UnitTexture& texture = manager_.textures[k];
@@ -368,7 +399,7 @@ BOOL CSelection::FitStages() {
   }
   if (program_->mergedFor != kinds) {
     program_->mergedFor = kinds;
-    program_->mergedCount = MergeStages(manager_.stages, &stageCount_) ? stageCount_ : 0;
+    program_->mergedCount = Merge() ? stageCount_ : 0;
     for (uint32_t k = 0; k < program_->mergedCount; ++k) program_->merged[k] = manager_.stages[k];
   }
   stageCount_ = program_->mergedCount;

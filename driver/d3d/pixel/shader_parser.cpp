@@ -98,7 +98,9 @@ bool CParser::Run() {
   ++next_, --left_;  // the version
   written_.colours[kPsInput] = written_.alphas[kPsInput] = (1u << kPsInputs) - 1;
   written_.colours[kPsConstant] = written_.alphas[kPsConstant] = (1u << kPsConstants) - 1;
-  while (left_) {
+  // Programs may send any number of instructions that do nothing, and others wait meanwhile.
+  constexpr uint32_t kMostInstructions = 4096;
+  for (uint32_t count = 0; left_ && count < kMostInstructions; ++count) {
     const uint32_t code = *next_ & 0xFFFF;
     if (code == D3DSIO_END) {
       written_.Add(writtenByStage_);

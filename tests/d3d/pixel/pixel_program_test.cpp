@@ -291,6 +291,26 @@ TEST_F(PixelPrograms, DoWhatShadersSay) {
   EXPECT_GT(checked, 500);
 }
 
+// Each instruction wants a signed texel to be scaled, and units may want luminance: that is more than the combiner has.
+TEST_F(PixelPrograms, DrawWithMoreThanTheCombinerDoes) {
+  board.AddTexture(9, Format::Q8W8V8U8, std::vector<uint32_t>(32, 0x7F7F7F7F));  // 1.0
+  for (uint32_t k = 0; k < 4; ++k) {
+    board.state.stages[k].texture.handle = 9;
+    board.state.stages[k].bump = {{}, 1, 0};
+  }
+  board.state.shader = 9;
+  for (const uint32_t opcode : {D3DSIO_TEX, D3DSIO_TEXBEML}) {
+    Shader shader;
+    shader.Add(D3DSIO_TEX, To(t));
+    for (uint32_t k = 1; k < 4; ++k) opcode == D3DSIO_TEX ? shader.Add(opcode, To(t + k)) : shader.Add(opcode, To(t + k), From(t));
+    for (uint32_t k = 0; k < 8; ++k) shader.Add(D3DSIO_MUL, To(r), From(t + k % 4, kPsSigned), From(k ? r : v));
+    shader.End();
+    ASSERT_EQ(ShaderMgrCreatePixelShader(&board.manager, 9, 4 * shader.tokens.size(), shader.tokens.data()), DD_OK);
+    const uint32_t pixel = Drawn();
+    for (uint32_t i = 0; i < 3; ++i) EXPECT_NEAR(pixel >> (16 - 8 * i) & 0xFF, 255 * inputs.diffuse[i], 4) << opcode;
+  }
+}
+
 // Legal shaders with a few wrong bits, or an end too early. The board stops at whatever has no meaning.
 TEST_F(PixelPrograms, TakeAnyTokens) {
   board.AddTexture(2, Format::Q8W8V8U8, std::vector<uint32_t>(32, random()));
