@@ -519,3 +519,28 @@ uint32_t StripBlit(CSurface* destination, CSurface* source, const SurfaceCopyReq
   FenceUse(destination, source, FenceOfCopy(destination), isFenced);
   return isFenced;
 }
+
+uint32_t SurfaceCopyParts(CSurface* destination, CSurface* source, const RECTL* parts, uint32_t count, POINTL offset) {
+  CPdev* pdev = destination->pdev;
+  DevLockExpect(pdev->adapter);
+  const auto isPlain = [](const CSurface* surface) {
+    return surface->block && surface->location != kLocationTexture && surface->location != kLocationNonLocal &&
+           surface->width < kEngineSide && surface->height < kEngineSide && !(surface->usageWord & kUseInStrips);
+  };
+  if (!isPlain(destination) || !isPlain(source) || SurfacesAreOne(destination, source) || IsCutInColumns(destination, source) ||
+      SurfaceBitsPerPixel(destination->layouts[kUsageEngine2d]) != SurfaceBitsPerPixel(source->layouts[kUsageEngine2d]))
+    return 0;
+  SurfaceSync(source, 0);
+  SurfaceResolveRendering(destination, 0);
+  Reset3dEngineMode(pdev->engineState, kUseBy3d);
+  SurfaceCopyRequest copy;
+  for (uint32_t i = 0; i < count; ++i) {
+    copy.destination = copy.source = parts[i];
+    RectOffset(&copy.source, offset.x, offset.y);
+    copy.flags = i + 1 < count ? uint32_t{SurfaceCopyRequest::NoFence} : 0;
+    StripBlit(destination, source, &copy);
+  }
+  destination->stripsSetUp = 0;
+  SurfaceMarkWritten(destination, 0);
+  return 1;
+}

@@ -69,6 +69,9 @@ bool DdBltNeedsConversion(const CFormatDesc& to, const CFormatDesc& from);
 void StripBlitSetup(CSurface* destination, CSurface* source, const SurfaceCopyRequest* request);
 uint32_t StripBlit(CSurface* destination, CSurface* source, const SurfaceCopyRequest* request);  // 1: with a fence
 
+// Parts that lie `offset` further on in the source. 0: the engine can't do them one behind the other, and nothing was done.
+uint32_t SurfaceCopyParts(CSurface* destination, CSurface* source, const RECTL* parts, uint32_t count, POINTL offset);
+
 // Of a pixel that begins a tile: x a multiple of 64, y of two tile rows.
 uint32_t SurfaceByteOffset(const SurfaceLayout& layout, int32_t x, int32_t y);
 // The engine's coordinates of the surface begin at this pixel: multiples of 64, and of two tile rows.

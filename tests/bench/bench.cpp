@@ -30,6 +30,7 @@
 #include "host/engine/drawing.h"
 #include "host/engine/engine.h"
 #include "host/miniport/miniport.h"
+#include "tests/bench/client_calls.h"
 #include "tests/bench/draw_calls.h"
 #include "tests/bench/film_calls.h"
 #include "tests/bench/mirrored_film.h"
@@ -866,6 +867,25 @@ struct MoreDraws {
   }
 };
 
+bench::ClientCalls& Client() {
+  static auto& calls = *new bench::ClientCalls(*Desktop<32>::Get().driver, Desktop<32>::Get().display,
+                                               PdevOf(Desktop<32>::Get().display.Pdev()), Application::Start());
+  return calls;
+}
+
+// Ten more records in a call of an OpenGL program.
+template <bench::ClientCalls::Packets what>
+struct MoreRecords {
+  static void Do() { Client().Execute(what, bench::ClientCalls::kRecords); }
+  static void Services() { Client().Execute(what, 1); }
+  static uint32_t Words() {
+    Do();
+    const uint32_t all = Client().Words();
+    Services();
+    return all - Client().Words();
+  }
+};
+
 // What a control panel does all day.
 struct Panel {
   static void Ask(uint32_t code, uint32_t inputBytes, uint32_t outputBytes) {
@@ -973,6 +993,21 @@ const Benchmark kBenchmarks[] = {
      MoreDraws<bench::DrawCalls::kWorld>::Services, 1000, 0, 10 * 45, MoreDraws<bench::DrawCalls::kWorld>::Words},
     {"10 draws, each after 20 constants", 10 * (900 + 20 * 10), MoreDraws<bench::DrawCalls::kConstants>::Do,
      MoreDraws<bench::DrawCalls::kConstants>::Services, 1000, 0, 10 * (20 + 20 * 4), MoreDraws<bench::DrawCalls::kConstants>::Words},
+    // All of these save the floating-point state, which counts as asking for memory.
+    {"OpenGL call without packets", 600, [] { Client().Execute(bench::ClientCalls::kNone, 1); },
+     [] { Client().ExecuteServices(bench::ClientCalls::kNone, 1); }, 1000, 1, 14,
+     [] { return Client().Execute(bench::ClientCalls::kNone, 1), Client().Words(); }},
+    {"10 runs of an OpenGL program's commands", 10 * 400, MoreRecords<bench::ClientCalls::kBufferRanges>::Do,
+     MoreRecords<bench::ClientCalls::kBufferRanges>::Services, 1000, 1, 10 * 10, MoreRecords<bench::ClientCalls::kBufferRanges>::Words},
+    {"10 times 10 ranges of its vertices", 10 * (450 + 10 * 10), MoreRecords<bench::ClientCalls::kRanges>::Do,
+     MoreRecords<bench::ClientCalls::kRanges>::Services, 1000, 1, 10 * (15 + 2 * 10), MoreRecords<bench::ClientCalls::kRanges>::Words},
+    {"10 times 4 vertices with the call", 10 * (900 + 2 * 20), MoreRecords<bench::ClientCalls::kVertices>::Do,
+     MoreRecords<bench::ClientCalls::kVertices>::Services, 1000, 1, 10 * (35 + 20), MoreRecords<bench::ClientCalls::kVertices>::Words},
+    {"OpenGL frame in one rectangle", 1500, [] { Client().Present(1); }, [] { Client().Services(1); }, 1000, 1, 30,
+     [] { return Client().Present(1), Client().Words(); }},
+    {"10 more rectangles", 10 * 600, [] { Client().Present(11); }, [] { Client().Present(1); }, 1000, 1, 10 * 9,
+     [] { return Client().Present(11), Client().Words() - (Client().Present(1), Client().Words()); }},
+    {"OpenGL frame reported", 700, [] { Client().Swap(); }, [] { Client().Services(0); }, 1000, 1},
     {"frame of a scaled output", 3500, [] { Scaled().Frame(); }, [] { Scaled().FrameServices(); }},
     {"fill between two of them", 220 + 160, [] { Scaled().FillBetweenFrames(); }, [] { Scaled().FillServices(); }},
     {"mirrored frame of a film", 5500, [] { Mirrored().Frame(); }, [] { Mirrored().FrameServices(); }, 1000, 1},

@@ -176,7 +176,31 @@ struct HeadClients {
   uint32_t blankEvents = 0;  // that are registered
   ClientMemory* special[kSpecialSurfaces] = {};  // null: nobody uses it
 };
+// Memory for what each call brings, so that calls needn't ask for some.
+class CKeptBlock {
+ public:
+  CKeptBlock() = default;
+  ~CKeptBlock() { DevFree(memory_); }
+  CKeptBlock(const CKeptBlock&) = delete;
+  CKeptBlock& operator=(const CKeptBlock&) = delete;
+
+  // Null when memory is refused. The next call may have the same place.
+  uint8_t* Get(uint32_t bytes) {
+    if (bytes <= size_ && memory_) return memory_;
+    DevFree(memory_);
+    size_ = bytes < kLeast ? kLeast : bytes;
+    return memory_ = static_cast<uint8_t*>(DevAlloc(size_));
+  }
+
+ private:
+  static constexpr uint32_t kLeast = 16384;
+  uint8_t* memory_ = nullptr;
+  uint32_t size_ = 0;
+};
+
 struct BoardClients : DevObject {
+  CKeptBlock packets;
+  DevVector<RECTL> parts, windowParts;  // of the present that is under way
   HeadClients heads[kBoardHeads];
   uint32_t writeEvents = 0;
   uint32_t view = 0;  // which of the boards that draw together this one is

@@ -194,12 +194,15 @@ uint32_t ClientServe(const ClientCall& call, const ClientExecute& request, Clien
   if (!context->current) return kClientContextIsClosed;
   constexpr uint32_t kMost = 16 << 20;
   if (request.length > kMost) return kClientUnknownPacket;
-  const CKeptPackets packets(request.address, request.length);
-  if (!packets.Words()) return kClientUnknownPacket;
+  // The program's own copy may change while it is read.
+  uint8_t* packets = call.pdev->adapter->clients->packets.Get(request.length);
+  if (!packets) return kClientOutOfMemory;
+  if (request.length && !KernelCopyFromUser(packets, reinterpret_cast<const void*>(request.address), request.length))
+    return kClientUnknownPacket;
   context->mayPresent = request.mayPresent != 0;
   context->mayDraw = request.mayDraw != 0;
   FinishFlips(call.pdev, context);
-  ClientRun run = {call.pdev, context, CommandReader(packets.Words(), request.length)};
+  ClientRun run = {call.pdev, context, CommandReader(packets, request.length)};
   CD3dRenderState* state = run.State();
   if (state->streams.inBuffers) VertexPipelineFindRenamed(state->pipeline, &state->streams);
   const uint32_t status = RunPackets(&run);

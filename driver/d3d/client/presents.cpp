@@ -11,6 +11,8 @@
 #include "driver/ddvideo/vertical_blank.h"
 #include "driver/draw2d/damage_notifier.h"
 #include "driver/memory/heap.h"
+#include "driver/state/stage_program.h"
+#include "driver/surface/transfer.h"
 
 namespace {
 
@@ -46,43 +48,191 @@ BOOL CopyBetweenSurfaces(CPdev* pdev, CSurface* to, CSurface* from, const RECTL&
 
 namespace {
 
-void Copy(CPdev* pdev, const ClientResource* to, const ClientResource* from, const WindowClip& clip, const ClientPresent& request) {
-  RECTL source = AreaOf(request.from), destination = AreaOf(request.to);
-  if (IsShared(from)) RectOffset(&source, clip.bounds.left, clip.bounds.top);
-  if (IsShared(to)) RectOffset(&destination, clip.bounds.left, clip.bounds.top);
-  const LONG right = static_cast<LONG>(from->surface->width), bottom = static_cast<LONG>(from->surface->height);
-  const CPointerAway pointer(pdev, to->surface, from->surface, &destination, &source);
-  for (uint32_t i = 0; i < clip.count; ++i) {
-    RECTL part = destination;
-    if (!RectIntersectWith(&part, clip.rectangles[i])) continue;
-    const LONG x = source.left - destination.left, y = source.top - destination.top;
-    if (!RectIntersectWith(&part, {-x, -y, right - x, bottom - y})) continue;
-    RECTL seen = part;
-    RectOffset(&seen, x, y);
-    CopyBetweenSurfaces(pdev, to->surface, from->surface, part, seen);
-    if (to->surface->surfaceFlags & kSurfaceShowsDesktop) DamageNotifyRect(pdev, part, nullptr);
+// What a present does, cut by the rectangles of windows.
+struct Frame {
+  CPdev* pdev;
+  const ClientPresent& request;
+  const ClientResource *to, *from, *second;  // the last two may be missing
+  POINTL origin;  // of the window, where boxes count from there
+  BOOL isCut;     // by the rectangles
+
+  void Show(const RECTL* rectangles, uint32_t count, DevVector<RECTL>* parts) const;
+
+ private:
+  BOOL Draw(const RECTL& part, const RECTL& seen) const;
+};
+
+BOOL Frame::Draw(const RECTL& part, const RECTL& seen) const {
+  if (request.flags & kPresentTwoSources) {
+    // Sums of frames that a program keeps: what is done with the second, and how much of the first.
+    enum : uint32_t { kFirstSum = 256, kSums = 5 };
+    CScaledStageProgram program;
+    const uint32_t named = request.parameters[0];
+    ScaledStageProgramSetup(&program, named - kFirstSum < kSums ? named : request.lastParameter,
+                            __builtin_bit_cast(float, request.parameters[2]));
+    const BlitSource first = {.surface = from->surface, .area = {0, 0, static_cast<LONG>(from->surface->width), static_cast<LONG>(from->surface->height)}};
+    BlitSource other = first;
+    other.surface = (second ? second : to)->surface;
+    other.area = {0, 0, static_cast<LONG>(other.surface->width), static_cast<LONG>(other.surface->height)};
+    CBlitTexSet textures;
+    if (!BlitTexSetSources(&textures, &first, &other)) return FALSE;
+    Blt3dDesc blit;
+    blit.flags = Blt3dDesc::OwnProgram | Blt3dDesc::OwnTextures;
+    blit.source = seen;
+    blit.drawn = blit.destination = part;
+    blit.program = &program;
+    blit.textures = &textures;
+    blit.textureWidth = from->surface->width;
+    blit.textureHeight = from->surface->height;
+    return SurfaceBlt3d(to->surface, from->surface, &blit);
   }
+  if (request.flags & kPresentPlain) return CopyBetweenSurfaces(pdev, to->surface, from->surface, part, seen);
+  SurfaceFillRequest fill;
+  fill.rectangle = part;
+  fill.value = request.parameters[1];
+  return SurfaceFill(to->surface, &fill) != 0;
+}
+
+void Frame::Show(const RECTL* rectangles, uint32_t count, DevVector<RECTL>* parts) const {
+  RECTL source = AreaOf(request.from), destination = AreaOf(request.to);
+  if (from && IsShared(from)) RectOffset(&source, origin.x, origin.y);
+  if (IsShared(to)) RectOffset(&destination, origin.x, origin.y);
+  const RECTL all = {0, 0, static_cast<LONG>(to->surface->width), static_cast<LONG>(to->surface->height)};
+  const LONG x = source.left - destination.left, y = source.top - destination.top;
+  const bool isFill = !(request.flags & (kPresentPlain | kPresentTwoSources));
+  const bool isScaled = !isFill && (RectWidth(source) != RectWidth(destination) || RectHeight(source) != RectHeight(destination));
+  RECTL reach = all;  // of the destination that has a counterpart
+  if (!isFill && !isScaled &&
+      !RectIntersectWith(&reach, {-x, -y, static_cast<LONG>(from->surface->width) - x, static_cast<LONG>(from->surface->height) - y}))
+    return;
+  parts->Resize(0, {});
+  for (uint32_t i = 0; i < (isCut ? count : 1); ++i) {
+    RECTL part = destination;
+    if ((!isCut || RectIntersectWith(&part, rectangles[i])) && RectIntersectWith(&part, reach) && !parts->Append(part)) return;
+  }
+  if (!parts->Size()) return;
+
+  const CPointerAway pointer(pdev, to->surface, from ? from->surface : nullptr, &destination, from ? &source : nullptr);
+  const bool isPlain = request.flags & kPresentPlain && !(request.flags & kPresentTwoSources) && !isScaled &&
+                       to->surface->format == from->surface->format && !pdev->transform.active;
+  if (!isPlain || !SurfaceCopyParts(to->surface, from->surface, parts->begin(), parts->Size(), {x, y})) {
+    for (const RECTL& part : *parts) {
+      RECTL seen = part;
+      if (!isFill) {
+        // Each edge moves as far as its counterpart.
+        seen = {source.left + part.left - destination.left, source.top + part.top - destination.top,
+                source.right + part.right - destination.right, source.bottom + part.bottom - destination.bottom};
+        const RECTL whole = {0, 0, static_cast<LONG>(from->surface->width), static_cast<LONG>(from->surface->height)};
+        RECTL inside = seen;
+        if (!RectIntersectWith(&inside, whole) || RectNotEqual(inside, seen)) continue;
+      }
+      Draw(part, seen);
+    }
+  }
+  if (to->surface->surfaceFlags & kSurfaceShowsDesktop && pdev->damageNotifiers)
+    for (const RECTL& part : *parts) DamageNotifyRect(pdev, part, nullptr);
+}
+
+// ---- Several windows ---------------------------------------------------------------------------------------------------
+
+bool Overlap(const RECTL& a, const RECTL& b) { return a.left < b.right && b.left < a.right && a.top < b.bottom && b.top < a.bottom; }
+bool Contains(const RECTL& outer, const RECTL& inner) {
+  return outer.left <= inner.left && outer.top <= inner.top && outer.right >= inner.right && outer.bottom >= inner.bottom;
+}
+RECTL Moved(RECTL r, POINTL by) {
+  RectOffset(&r, by.x, by.y);
+  return r;
+}
+
+// Nothing is copied twice, and nothing is read after it was written.
+void Arrange(DevVector<RECTL>* parts, POINTL distance) {
+  DevVector<RECTL>& r = *parts;
+  for (uint32_t i = 0; i < r.Size(); ++i) {
+    for (uint32_t j = i + 1; j < r.Size();) {
+      if (Contains(r[i], r[j])) {
+        r.RemoveAt(j);
+        continue;
+      }
+      if (Contains(r[j], r[i])) {
+        r[i] = r[j];
+        r.RemoveAt(j);
+        j = i + 1;
+        continue;
+      }
+      ++j;
+    }
+  }
+  for (uint32_t i = 0; i < r.Size(); ++i) {
+    for (uint32_t j = i + 1; j < r.Size(); ++j) {
+      if (!Overlap(r[i], r[j])) continue;
+      r[j] = {r[i].left < r[j].left ? r[i].left : r[j].left, r[i].top < r[j].top ? r[i].top : r[j].top,
+              r[i].right > r[j].right ? r[i].right : r[j].right, r[i].bottom > r[j].bottom ? r[i].bottom : r[j].bottom};
+      r.RemoveAt(i--);
+      break;
+    }
+  }
+  for (uint32_t i = 0; i < r.Size(); ++i) {
+    uint32_t exchanges = r.Size() - i;  // those that still overlap would exchange for ever
+    for (uint32_t j = i + 1; j < r.Size(); ++j) {
+      if (!Overlap(r[j], Moved(r[i], distance)) || !exchanges) continue;
+      const RECTL other = r[j];
+      r[j] = r[i];
+      r[i] = other;
+      --exchanges;
+      j = i;
+    }
+  }
+}
+
+// What is seen of all windows that the program names. FALSE: its list can't be read.
+BOOL Collect(const ClientCall& call, const ClientPresent& request, const CSurface* target, DevVector<RECTL>* parts) {
+  constexpr uint32_t kMostWindows = 1024, kMostParts = 1024;
+  const uint32_t count = request.window;
+  if (count > kMostWindows) return FALSE;
+  auto* windows = reinterpret_cast<uint32_t*>(call.pdev->adapter->clients->packets.Get(count * 4));
+  if (!windows || (count && !KernelCopyFromUser(windows, reinterpret_cast<const void*>(request.windows), count * 4))) return FALSE;
+  parts->Resize(0, {});
+  for (uint32_t i = 0; i < count; ++i) {
+    WindowClip clip;
+    if (!WindowClipFor(call.pdev, windows[i], target, &clip)) continue;
+    for (uint32_t k = 0; k < clip.count && parts->Size() < kMostParts; ++k)
+      if (!parts->Append(clip.rectangles[k])) return FALSE;
+  }
+  return TRUE;
 }
 
 }  // namespace
 
-// NOT DONE: presents of several windows at once, to pairs of surfaces, and from two sources.
 uint32_t ClientServe(const ClientCall& call, const ClientPresent& request, ClientReply*) {
   const auto& resources = call.client->resources;
   if (!request.source && !request.destination) return kClientPresentsNothing;
   const ClientResource* source = ClientFind(resources, request.source);
   if (!source && (request.source || !(request.flags & kPresentFromDestination))) return kClientNoSource;
   if (source && !source->IsTarget()) return kClientSourceIsNoTarget;
+  const ClientResource* second = request.flags & kPresentTwoSources ? ClientFind(resources, request.second) : nullptr;
+  if (request.flags & kPresentTwoSources && !second) return kClientNoSecondSource;
+  if (second && !second->IsTarget()) return kClientSecondSourceIsNoTarget;
   if (!request.destination) return kClientNoPair;
   const ClientResource* destination = ClientFind(resources, request.destination);
   if (!destination) return kClientNoDestination;
   if (!destination->IsTarget()) return kClientDestinationIsNoTarget;
+  const ClientResource* from = request.flags & kPresentFromDestination ? destination : source;
+  if (!(request.flags & (kPresentPlain | kPresentFromDestination | kPresentTwoSources))) return kClientDone;
+
+  BoardClients* board = call.pdev->adapter->clients;
+  Frame frame = {call.pdev, request, destination, from, second, {}, IsShared(destination) || request.flags & kPresentUncutBoxes};
+  if (request.flags & kPresentManyWindows) {
+    if (!Collect(call, request, destination->surface, &board->windowParts)) return kClientDone;
+    Arrange(&board->windowParts, {request.to.left - request.from.left, request.to.top - request.from.top});
+    frame.Show(board->windowParts.begin(), board->windowParts.Size(), &board->parts);
+    return kClientDone;
+  }
   WindowClip clip;
   if (!WindowClipFor(call.pdev, request.window, destination->surface, &clip)) return kClientDone;
   CWindowRecord* window = WindowRegistryOf(call.pdev)->Find(request.window);
   if (request.flags & kPresentWindowChanged) window->hasChanged = FALSE;
-  if (request.flags & kPresentPlain)
-    Copy(call.pdev, destination, request.flags & kPresentFromDestination ? destination : source, clip, request);
+  if (!(request.flags & kPresentUncutBoxes)) frame.origin = {clip.bounds.left, clip.bounds.top};
+  frame.Show(clip.rectangles, clip.count, &board->parts);
   return kClientDone;
 }
 
