@@ -408,7 +408,11 @@ static_assert(sizeof(ClientClear) == 56);
 // others".
 struct ClientVertexInput {
   uint32_t words[7];
-  bool operator==(const ClientVertexInput&) const = default;
+  bool operator==(const ClientVertexInput& other) const {
+    uint32_t differences = 0;
+    for (uint32_t i = 0; i < 7; ++i) differences |= words[i] ^ other.words[i];
+    return !differences;
+  }
 };
 // The vertices follow, filled up to whole words.
 struct ClientVertices {

@@ -138,6 +138,8 @@ BOOL SetRange(CVertexPipeline* pipeline, const DrawSetup& setup, const DrawOffse
   pipeline->vertexLimit = static_cast<uint32_t>(vertexLimit);
   if (!pipeline->isFetched) return TRUE;
 
+  if (pipeline->hasOwnStreams) block->dirty->groups[0] |= kGroupStreams;
+  pipeline->hasOwnStreams = FALSE;
   Store(&block->firstVertex, pipeline->firstVertex, block->dirty, kGroupVertexRange);
   Store(&block->vertexLimit, pipeline->vertexLimit, block->dirty, kGroupVertexRange);
   for (uint32_t i = 0; i < pipeline->mappingCount; ++i) {
@@ -198,6 +200,20 @@ void VertexPipelineUpdate(CVertexPipeline* pipeline, CD3dRenderState* state) {
       setup.isWireframe && (pipeline->primitive == kEdgeFan || pipeline->primitive == kEdgeTriangles);
   pipeline->drawFlags = 1u << 31 | (setup.hasDepthBias ? 1u << 30 : 0);
   Store(&block->primitive, PrimKindToHw(pipeline->drawsEdges ? kLineList : pipeline->primitive), block->dirty, kGroupPrimitive);
+}
+
+BOOL VertexPipelineReplaceVertices(CVertexPipeline* pipeline, CD3dRenderState* state, const VertexSource& source) {
+  Stream& stream = pipeline->streams[0];
+  if (state->streams.dirty || state->setup.dirty || state->vertex.dirty || pipeline->mappingCount != 1 || pipeline->mappings[0].stream || stream.road != CVertexPipeline::kCopied ||
+      stream.view || stream.isGuarded || stream.offset || stream.stride != source.stride || !source.stride ||
+      pipeline->mappings[0].reach > source.stride || pipeline->mappings[0].offset)
+    return FALSE;
+  stream.address = stream.memory = source.address;
+  stream.size = source.size;
+  pipeline->firstVertex = 0;
+  pipeline->vertexLimit = source.size / source.stride;
+  state->streams.streams[0] = source;
+  return TRUE;
 }
 
 void VertexPipelineFindRenamed(const CVertexPipeline* pipeline, StreamState* streams) {
@@ -341,7 +357,7 @@ class VertexCopier : public VertexReader {
     const CCmdBufferChunk* chunk = buffer_->current;
     at[0] = 2;
     PutPacket<kPktStream, kPktStreamStride>(at + 1, chunk->busBase | chunk->placementKind, 4);
-    pipeline_.context->shadow->dirty[0].groups[0] |= kGroupStreams;  // they hold something else now
+    pipeline_.hasOwnStreams = TRUE;
     buffer_->write = at + kBase;
     DmaFlushWithoutKick(buffer_);
     start_ = next_ = at + kBase;
@@ -508,4 +524,29 @@ void VertexPipelineDraw(CVertexPipeline* pipeline, const VertexRun& run) {
   else if (pipeline->drawsEdges) EdgeDrawer(*pipeline, buffer).Triangles(indices, count);
   else if (pipeline->isFetched) DrawInlineIndices(*pipeline, buffer, indices, count);
   else DrawCopied(*pipeline, buffer, &indices, 0, count);
+}
+
+BOOL VertexPipelineDrawRanges(CVertexPipeline* pipeline, const uint32_t* records, uint32_t recordWords, uint32_t count) {
+  constexpr uint32_t kMost = 4096;
+  if (!pipeline->canDraw) return TRUE;
+  if (!pipeline->hasEngine || !pipeline->isFetched || pipeline->drawsEdges || pipeline->primitive == kLineLoop) return FALSE;
+  CIndirectCmdBuffer* buffer = pipeline->context->adapter->indirectBuffer;
+  NoteUses(pipeline);
+  const uint32_t firstVertex = pipeline->firstVertex, limit = pipeline->vertexLimit;
+  while (count) {
+    const uint32_t most = std::min(count, kMost);
+    uint32_t* const start = buffer->Reserve(1 + 2 * most);
+    uint32_t* at = start + 1;
+    for (uint32_t i = 0; i < most; ++i, records += recordWords) {
+      const uint32_t first = records[0], end = records[1];
+      if (first < firstVertex || end > limit || end <= first) continue;
+      *at++ = first;
+      *at++ = end;
+    }
+    const uint32_t words = static_cast<uint32_t>(at - start) - 1;
+    if (words) start[0] = pipeline->drawFlags | kDraw | kRange | (words - 1);
+    buffer->write = words ? at : start;
+    count -= most;
+  }
+  return TRUE;
 }

@@ -53,10 +53,15 @@ class CVertexPipeline : public DevObject {
   CCmdBufferChunk* used[kMostUsed] = {};
   uint32_t usedCount = 0;
   uint32_t areUsesNoted = FALSE;  // those of the present streams
+  mutable uint32_t hasOwnStreams = FALSE;  // copied vertices have taken the registers of the streams
 };
 
 // After a successful validation, before its marks are cleared: takes over what is new in streams and draw set-up.
 void VertexPipelineUpdate(CVertexPipeline* pipeline, CD3dRenderState* state);
+
+// Other vertices of the same kind, which come with the call, take the place of the first stream's. FALSE: more has changed,
+// and the state has to be validated.
+BOOL VertexPipelineReplaceVertices(CVertexPipeline* pipeline, CD3dRenderState* state, const VertexSource& source);
 
 // Between calls programs lock their buffers, which may then lie elsewhere.
 void VertexPipelineFindRenamed(const CVertexPipeline* pipeline, StreamState* streams);
@@ -70,6 +75,10 @@ struct VertexRun {
 };
 // The context is current.
 void VertexPipelineDraw(CVertexPipeline* pipeline, const VertexRun& run);
+
+// Many runs with one command: each record has so many words, of which the first two are a vertex and the end. FALSE: they
+// have to be drawn one by one.
+BOOL VertexPipelineDrawRanges(CVertexPipeline* pipeline, const uint32_t* records, uint32_t recordWords, uint32_t count);
 
 // Whoever wants to write a buffer waits for what was drawn from it.
 void VertexPipelineFence(CVertexPipeline* pipeline);

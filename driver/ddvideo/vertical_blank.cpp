@@ -15,9 +15,10 @@ int32_t DdGetDisplayPipe(const CPdev* pdev) {
   constexpr uint32_t kCells = 4;
   CHeadTable* table = pdev->adapter->headTable;
   int32_t lowest = -1;
-  for (uint32_t cell = 0; cell < kCells; ++cell) {
+  for (uint32_t cell = 0, cells = kCells; cell < cells; ++cell) {
     const int32_t output = HeadOutputAtCell(table, cell, pdev->headIndex);
     if (output < 0) break;
+    if (const OutputTable& places = *table->selected; places.columns == 1 && places.rows == 1) cells = 1;
     const int32_t pipe = OutputPipe(table, output);
     if (pipe >= 0 && (lowest < 0 || pipe < lowest)) lowest = pipe;
   }
@@ -67,15 +68,18 @@ BOOL SwitchCounter(CPdev* pdev, uint32_t counter, BOOL on) {
 
 }  // namespace
 
-BOOL DdEnableVblankCounter(CPdev* pdev, BOOL enable) {
-  DevLockExpect(pdev->adapter);
+static BOOL CountBlanks(CPdev* pdev, uint32_t wanted) {
   uint32_t& counter = pdev->aggregate->blankCounter;
-  const uint32_t wanted = enable ? 1u << HeadIndexToCode(RasterOf(pdev)) : 0;
   if (counter == wanted) return TRUE;
   // The device may be shown by another pipe than before.
   if ((wanted && !SwitchCounter(pdev, wanted, TRUE)) || (counter && !SwitchCounter(pdev, counter, FALSE))) return FALSE;
   counter = wanted;
   return TRUE;
+}
+
+BOOL DdEnableVblankCounter(CPdev* pdev, BOOL enable) {
+  DevLockExpect(pdev->adapter);
+  return CountBlanks(pdev, enable ? 1u << HeadIndexToCode(RasterOf(pdev)) : 0);
 }
 
 BOOL DdVblankFlipBusy(CPdev* pdev, uint32_t* recorded, uint32_t blanks, BOOL wait) {
@@ -84,9 +88,8 @@ BOOL DdVblankFlipBusy(CPdev* pdev, uint32_t* recorded, uint32_t blanks, BOOL wai
   const uint32_t mode = AppProfileFlipOnVBlank(pdev->adapter->profileAccessor, 0);
   if (mode == kAlways && !blanks) blanks = 1;
   if (mode == kNever) blanks = 0;
-  if (!DdEnableVblankCounter(pdev, TRUE)) return FALSE;
-
   const uint32_t raster = RasterOf(pdev);
+  if (!CountBlanks(pdev, 1u << HeadIndexToCode(raster))) return FALSE;
   const uint32_t count = Fresh(pdev->shared->vblankCounters[HeadIndexToCode(raster)]);
   const auto isEarly = [&] {
     const uint32_t line = RegRead(pdev->adapter, PipeCurrentLine(raster)) & kPipeLineMask;

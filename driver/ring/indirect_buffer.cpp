@@ -48,6 +48,10 @@ void IndirectBufferSubmit(CIndirectCmdBuffer* buffer, uint32_t start, uint32_t e
   if (PutRange(buffer, start, end, startFlags, endKind)) buffer->primary->MarkedKick();
 }
 
+void IndirectBufferPut(CIndirectCmdBuffer* buffer, uint32_t start, uint32_t end, uint32_t startFlags, uint32_t endKind) {
+  PutRange(buffer, start, end, startFlags, endKind);
+}
+
 void IndirectChunkRetire(CCmdBufferChunk* chunk, CPrimaryDmaBuffer* primary) {
   // Making room may take a serial too, and they have to reach the engine in order.
   uint32_t* packet = primary->Reserve(3);

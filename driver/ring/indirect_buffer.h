@@ -8,6 +8,8 @@ void IndirectChunkSubmit(CIndirectCmdBuffer* buffer, CCmdBufferChunk* chunk, uin
                          uint32_t startFlags);
 void IndirectBufferSubmit(CIndirectCmdBuffer* buffer, uint32_t start, uint32_t end, uint32_t startFlags,
                           uint32_t endKind);
+// The same, but the engine begins with the next kick.
+void IndirectBufferPut(CIndirectCmdBuffer* buffer, uint32_t start, uint32_t end, uint32_t startFlags, uint32_t endKind);
 
 // Marks the chunk as busy until the engine has run everything that was submitted before.
 void IndirectChunkRetire(CCmdBufferChunk* chunk, CPrimaryDmaBuffer* primary);

@@ -503,7 +503,7 @@ void StripBlitSetup(CSurface* destination, CSurface* source, const SurfaceCopyRe
     frame.Emit<kPktSpacer>(0);
   }
   buffer->adapter->shared->controlMode = control;
-  DmaFlush(buffer);
+  DmaFlushWithoutKick(buffer);  // the copies hand it over
   // No shadow has seen these writes.
   EngineStateMarkDirty(destination->pdev->engineState, {0, 0, 0, kAllGroups, 0, 0});
   Invalidate2dStateAll(buffer->adapter->engine2dState);
@@ -534,12 +534,14 @@ uint32_t SurfaceCopyParts(CSurface* destination, CSurface* source, const RECTL* 
   SurfaceResolveRendering(destination, 0);
   Reset3dEngineMode(pdev->engineState, kUseBy3d);
   SurfaceCopyRequest copy;
-  for (uint32_t i = 0; i < count; ++i) {
-    copy.destination = copy.source = parts[i];
-    RectOffset(&copy.source, offset.x, offset.y);
-    copy.flags = i + 1 < count ? uint32_t{SurfaceCopyRequest::NoFence} : 0;
-    StripBlit(destination, source, &copy);
-  }
+  copy.destination = copy.source = parts[0];
+  RectOffset(&copy.source, offset.x, offset.y);
+  StripBlitSetup(destination, source, &copy);
+  CPrimaryDmaBuffer* ring = pdev->commandRing;
+  for (const RECTL* part = parts; part != parts + count; ++part)
+    ring->Emit<kPktDestination, kPktSource, kPktDraw>(PackXY(part->left, part->top), PackXY(part->left + offset.x, part->top + offset.y),
+                                                      PackXY(RectWidth(*part), RectHeight(*part)));
+  FenceUse(destination, source, FenceOfCopy(destination), true);
   destination->stripsSetUp = 0;
   SurfaceMarkWritten(destination, 0);
   return 1;

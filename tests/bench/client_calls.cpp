@@ -146,10 +146,10 @@ void ClientCalls::Services(uint32_t kicks) const {
   while (kicks--) KernelStoreRegister(ring_->endRegister, ring_->RingEnd());
 }
 
-void ClientCalls::ExecuteServices(Packets what, uint32_t records) const {
+void ClientCalls::ExecuteServices(Packets what) const {
   static uint8_t copy[65536];
-  Services(1);
-  const Packet& packet = packets_[what][records > 1];
+  Services(0);
+  const Packet& packet = packets_[what][0];
   KernelCopyFromUser(copy, packet.memory, packet.bytes);
 }
 

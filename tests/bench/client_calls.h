@@ -32,7 +32,7 @@ class ClientCalls {
 
   // What the engine's services take of a call.
   void Services(uint32_t kicks) const;
-  void ExecuteServices(Packets what, uint32_t records) const;
+  void ExecuteServices(Packets what) const;  // without kicks
 
  private:
   template <class Request>

@@ -152,13 +152,19 @@ void FillSeen(const ClientRun& run, const ClientClear& record) {
 
 }  // namespace
 
-BOOL ClipToTarget(const ClientRun& run, WindowClip* clip) {
-  const ClientResource* target = run.context->target;
-  if (target->memory->special != kNotSpecial) return WindowClipFor(run.pdev, run.context->window, target->surface, clip);
-  // Its own surface has the window's corner at 0, and nobody else's pixels.
-  clip->bounds = {0, 0, static_cast<LONG>(target->surface->width), static_cast<LONG>(target->surface->height)};
-  clip->rectangles = &clip->bounds;
-  clip->count = 1;
+BOOL FindClip(ClientRun* run) {
+  const ClientResource* target = run->context->target;
+  WindowClip& clip = run->clip;
+  run->clipTarget = nullptr;
+  if (target->memory->special != kNotSpecial) {
+    if (!WindowClipFor(run->pdev, run->context->window, target->surface, &clip)) return FALSE;
+  } else {
+    // Its own surface has the window's corner at 0, and nobody else's pixels.
+    clip.bounds = {0, 0, static_cast<LONG>(target->surface->width), static_cast<LONG>(target->surface->height)};
+    clip.rectangles = &clip.bounds;
+    clip.count = 1;
+  }
+  run->clipTarget = target;
   return TRUE;
 }
 

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "driver/d3d/client/client.h"
+#include "driver/d3d/client/windows.h"
 #include "driver/d3d/command_reader.h"
 
 struct ClientRun {
@@ -9,6 +10,8 @@ struct ClientRun {
   CClientContext* context;
   CommandReader reader;    // at the records of the current packet
   uint32_t hasDrawn = FALSE;  // and nobody waits for that yet
+  const ClientResource* clipTarget = nullptr;  // that `clip` is for; null: for none yet
+  WindowClip clip = {};
 
   CD3dRenderState* State() const { return context->current->state; }
 };
@@ -80,6 +83,12 @@ BOOL CopyBetweenSurfaces(CPdev* pdev, CSurface* to, CSurface* from, const RECTL&
 // What was drawn reaches memory, and what came with the call is forgotten.
 void FinishClientDraws(ClientRun* run);
 // Where draws go on the present target. FALSE: there is no such window. The clip may stay where it is only.
-BOOL ClipToTarget(const ClientRun& run, struct WindowClip* clip);
+BOOL FindClip(ClientRun* run);
+inline BOOL ClipToTarget(ClientRun& run, WindowClip* clip) {
+  // Windows don't change while a call runs.
+  if (run.clipTarget != run.context->target && !FindClip(&run)) return FALSE;
+  *clip = run.clip;
+  return TRUE;
+}
 // The pair's surfaces take the context's draws. FALSE: there is no such target.
 BOOL BindClientDrawable(ClientRun* run, const ClientDrawable& drawable);

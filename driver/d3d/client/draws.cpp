@@ -29,7 +29,11 @@ uint32_t PacketVertices(ClientRun& run, uint32_t count) {
   for (; count && !status; --count) {
     if (!run.reader.Has(sizeof(ClientVertices))) return kClientUnknownPacket;
     const auto record = run.reader.Read<ClientVertices>();
-    const uint32_t stride = ClientVertexSize(record.input, 0);
+    if (!run.context->vertexBytes || !(run.context->vertexInput == record.input)) {
+      run.context->vertexInput = record.input;
+      run.context->vertexBytes = ClientVertexSize(record.input, 0);
+    }
+    const uint32_t stride = run.context->vertexBytes;
     const uint64_t bytes = uint64_t{record.count} * stride;
     if (!run.reader.Has(bytes)) {
       status = kClientUnknownPacket;
@@ -39,8 +43,8 @@ uint32_t PacketVertices(ClientRun& run, uint32_t count) {
     run.reader.Skip(static_cast<uint32_t>(bytes));
     if (record.kind >= kClientKinds || !bytes) continue;
     D3dSetVertexInput(state, record.input);
-    CtxSetStreamSource(state, 0, {.kind = kSourceCall, .address = address, .stride = stride,
-                                  .size = static_cast<uint32_t>(bytes)});
+    const VertexSource source = {.kind = kSourceCall, .address = address, .stride = stride, .size = static_cast<uint32_t>(bytes)};
+    if (!VertexPipelineReplaceVertices(state->pipeline, state, source)) CtxSetStreamSource(state, 0, source);
     DrawInWindow(&run, kAllDrawables, [&](CD3dRenderState* target) {
       D3dDraw(target, kKinds[record.kind], {}, {.count = record.count}, &run.hasDrawn);
     });
@@ -94,6 +98,7 @@ void DrawIndexRange(ClientRun* run, uint32_t kind, uint32_t stride, ClientRange 
 }
 
 void SetFirstStreamOffset(CD3dRenderState* state, uint32_t offset) {
+  if (state->streams.streams[0].offset == offset) return;
   VertexSource source = state->streams.streams[0];
   source.offset = offset;
   CtxSetStreamSource(state, 0, source);
@@ -120,11 +125,17 @@ uint32_t PacketRangeDraws(ClientRun& run, uint32_t count) {
     };
     if (record.source == kRangeOfVertices) {
       const CommandReader all = ranges;
+      constexpr uint32_t kWords = sizeof(ClientRange) / 4;
+      const auto* records = reinterpret_cast<const uint32_t*>(all.Position()) + (isSecond ? 2 : 0);
       DrawInWindow(&run, kAllDrawables, [&](CD3dRenderState* state) {
-        ranges = all;
-        while (ranges.Has(sizeof(ClientRange)))
-          if (const ClientRange range = next(); range.end > range.start)
-            D3dDraw(state, kind, {}, {.count = range.end - range.start, .first = range.start}, &run.hasDrawn);
+        if (!D3dPrepareDraw(state, kind, {}, &run.hasDrawn)) return;
+        if (!VertexPipelineDrawRanges(state->pipeline, records, kWords, all.Left() / sizeof(ClientRange))) {
+          ranges = all;
+          while (ranges.Has(sizeof(ClientRange)))
+            if (const ClientRange range = next(); range.end > range.start)
+              VertexPipelineDraw(state->pipeline, {.count = range.end - range.start, .first = range.start});
+        }
+        D3dNoteDraw(state);
       });
     } else if (record.source == kRangeOfIndices16 || record.source == kRangeOfIndices32) {
       while (ranges.Has(sizeof(ClientRange))) DrawIndexRange(&run, kind, record.source == kRangeOfIndices16 ? 2 : 4, next());
@@ -164,14 +175,12 @@ void RunRange(ClientRun* run, Passes passes, uint32_t kind, uint32_t start, uint
   DrawInWindow(run, passes, [&](CD3dRenderState* state) {
     if (!D3dPrepareDraw(state, kKinds[kind], {}, &run->hasDrawn)) return;
     DmaFlushWithoutKick(commands);
-    IndirectBufferSubmit(commands, start, last, commands->rangeStartFlags, space);
-    // They may have set these themselves.
-    state->context->shadow->dirty[0].groups[0] |= kGroupStreams | kGroupPrimitive;
+    IndirectBufferPut(commands, start, last, commands->rangeStartFlags, space);
     D3dNoteDraw(state);
   });
   if (!hasTail || !run->context->mayPresent) return;
   DmaFlushWithoutKick(commands);
-  IndirectBufferSubmit(commands, last, end, commands->rangeStartFlags, space);
+  IndirectBufferPut(commands, last, end, commands->rangeStartFlags, space);
 }
 
 // The same in memory that the engine doesn't reach. The driver reads the draws and sends its own.
@@ -214,6 +223,11 @@ void RunOwnRange(ClientRun* run, uint32_t kind, uint32_t start, uint32_t end) {
   }
 }
 
+// The program's commands may have set these themselves.
+void ForgetStreams(const ClientRun& run) {
+  run.context->current->shadow->dirty[0].groups[0] |= kGroupStreams | kGroupPrimitive;
+}
+
 }  // namespace
 
 uint32_t PacketBufferRanges(ClientRun& run, uint32_t count) {
@@ -226,6 +240,7 @@ uint32_t PacketBufferRanges(ClientRun& run, uint32_t count) {
     const uint32_t start = isFirst ? record.start : record.otherStart, end = isFirst ? record.end : record.otherEnd;
     RunRange(&run, kFirstDrawable, record.kind, start, end, TRUE);
   }
+  ForgetStreams(run);
   return kClientDone;
 }
 
@@ -255,6 +270,7 @@ uint32_t PacketOffsetRanges(ClientRun& run, uint32_t count) {
     const uint32_t end = isFirst ? record.end : record.otherEnd;
     RunRange(&run, kAllDrawables, record.kind, isFirst ? record.start : record.otherStart, end & ~1u, end & 1);
   }
+  ForgetStreams(run);
   return kClientDone;
 }
 
