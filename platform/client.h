@@ -211,7 +211,9 @@ enum ClientResourceFlags : uint32_t {
   kResourceThirdBuffer = 1u << 2,
   kResourceDepth = 1u << 4,
   kResourceMipmapped = 1u << 5,
+  kResourceSecondEye = 1u << 9,   // the desktop, as the other eye sees it
   kResourceOverlay = 1u << 12,
+  kResourceSecondFilm = 1u << 14,
   kResourceAsNonLocal = 1u << 17,
   kResourceLinear = 1u << 18,
   kResourceSaved = 1u << 19,      // its pixels outlive changes of the mode

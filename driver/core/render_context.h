@@ -56,6 +56,9 @@ struct C2dRenderContext {
   RECTL mirrorBounds = {0, 0, 0, 0};
   BOOL copiesEnabled = TRUE;  // no: what is drawn now belongs to a larger drawing, or the picture gets it otherwise
   BOOL isTearFree = FALSE;    // the copy that comes next waits for the beam
+
+  // The outputs read the displayed surface in place of the desktop's.
+  bool ShowsOther() const { return active && !(flags & kTransformCopy); }
 };
 
 // From the desktop to the picture, or back. `size` takes the place of the desktop's (back: of the picture's); null: none.

@@ -313,7 +313,7 @@ HBITMAP DDICALL DrvDeriveSurface(DD_DIRECTDRAW_GLOBAL* pDirectDraw, DD_SURFACE_L
   if (smoothing.isForced && smoothing.method == SmoothingMode::OtherDepth) return nullptr;
   // The picture that is shown in the desktop's place wouldn't follow.
   const bool isShown = pSurface->ddsCaps.dwCaps & (DDSCAPS_PRIMARYSURFACE | DDSCAPS_FLIP);
-  if (isShown && pdev->transform.active && !(pdev->transform.flags & kTransformGrey)) return nullptr;
+  if (isShown && pdev->transform.ShowsOther() && !(pdev->transform.flags & kTransformGrey)) return nullptr;
   return DevBitmapOver(pdev, surface);
 }
 

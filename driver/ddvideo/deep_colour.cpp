@@ -23,7 +23,7 @@ uint32_t PixelsOf(const CPdev* pdev, uint32_t form) {
   const uint32_t code = form >> 24 & 0x3F;
   if (code != kScan32) return code;
   constexpr uint32_t kDeepModes = kTransformDeep | kTransformGrey;
-  const bool isDeep = pdev->transform.active ? (pdev->transform.flags & kDeepModes) != 0 : pdev->redMask == 0x3FF00000;
+  const bool isDeep = pdev->transform.ShowsOther() ? (pdev->transform.flags & kDeepModes) != 0 : pdev->redMask == 0x3FF00000;
   return isDeep ? kScan101010 : kScan888;
 }
 
@@ -39,7 +39,7 @@ BOOL ShowAs(CPdev* pdev, const ScreenFlip& flip, uint32_t form) {
 
 uint32_t DesktopForm(const CPdev* pdev) {
   const Device2d& device = *pdev->draw2d;
-  return (pdev->transform.active ? device.displayed : device.primary).layout.widthFormat;
+  return (pdev->transform.ShowsOther() ? device.displayed : device.primary).layout.widthFormat;
 }
 
 }  // namespace
@@ -54,7 +54,7 @@ void DdShowDesktop(CPdev* pdev) {
   DevLockExpect(pdev->adapter);
   DdLeaveFrontSurface(pdev);
   ScreenFlip flip = {.surface = nullptr};
-  flip.address = (pdev->transform.active ? pdev->displayedPlacement : pdev->primaryPlacement) & ~3u;
+  flip.address = (pdev->transform.ShowsOther() ? pdev->displayedPlacement : pdev->primaryPlacement) & ~3u;
   ShowAs(pdev, flip, DesktopForm(pdev));
 }
 

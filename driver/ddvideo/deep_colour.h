@@ -9,7 +9,7 @@ inline bool IsShownDeeper(const C2dRenderContext& context) {
   constexpr uint32_t kOthers = kTransformGrey | kTransformMoves | kTransformCopy;
   return context.active && (context.flags & (kTransformDeep | kOthers)) == kTransformDeep;
 }
-inline bool CanFlip(const CPdev* pdev) { return !pdev->transform.active || IsShownDeeper(pdev->transform); }
+inline bool CanFlip(const CPdev* pdev) { return !pdev->transform.ShowsOther() || IsShownDeeper(pdev->transform); }
 
 // ---- The screen --------------------------------------------------------------------------------------------------------
 

@@ -59,7 +59,7 @@ bool DdFitsScreen(const CPdev* pdev, const CSurface* surface) { return FitsScree
   const CSurface* front = pdev->aggregate->frontSurface;
   // Outputs that are arranged anew show the desktop's pixels again.
   const bool hasSamePixels =
-      !pdev->transform.active && front && front->format == flip.surface->format && !HasTenBits(*front->format);
+      !pdev->transform.ShowsOther() && front && front->format == flip.surface->format && !HasTenBits(*front->format);
   const BOOL isQueued = hasSamePixels ? FlipControllerRequest(flips, flip) : DdShowSurface(pdev, flip);
   if (isQueued) {
     pdev->aggregate->frontSurface = flip.surface;

@@ -64,6 +64,11 @@ void DdSupersampleTarget(CPdev* pdev, const DD_SURFACE_LOCAL& local, CSurface* s
     DdCreateSupersampledCompanion(pdev, surface, mode);
 }
 
+void DdSupersampleShared(CPdev* pdev, CSurface* surface) {
+  const SmoothingMode mode(pdev);
+  if (mode.isForced && mode.method == SmoothingMode::Supersampling) DdCreateSupersampledCompanion(pdev, surface, mode);
+}
+
 bool DdIsSmoothDepth(const CPdev* pdev, const DD_SURFACE_LOCAL& local) {
   const SmoothingMode mode(pdev);
   if (!mode.isEverywhere && !pdev->displayHead->isFlipping) return false;

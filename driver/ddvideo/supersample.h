@@ -24,6 +24,9 @@ inline bool HintsSmoothing(const DD_SURFACE_LOCAL& local) {
 // Gives a surface that Direct3D will draw into its companion, when it is to have one and there is memory.
 void DdSupersampleTarget(CPdev* pdev, const DD_SURFACE_LOCAL& local, CSurface* surface);
 
+// For buffers that several programs draw on: they ask for nothing, but the settings may force it on everybody.
+void DdSupersampleShared(CPdev* pdev, CSurface* surface);
+
 // Depth buffers for drawing with smooth edges are others than the usual ones.
 bool DdIsSmoothDepth(const CPdev* pdev, const DD_SURFACE_LOCAL& local);
 BOOL DdCreateDepthSurface(CPdev* pdev, DD_SURFACE_LOCAL* local, DDSURFACEDESC* description);

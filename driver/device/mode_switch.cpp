@@ -17,7 +17,7 @@
 #include "driver/ddvideo/mirror/mirror_device.h"
 #include "driver/ddvideo/scaler/back_end_scaler.h"
 #include "driver/ddvideo/vertical_blank.h"
-#include "driver/device/later_steps.h"
+#include "driver/d3d/client/client.h"
 #include "driver/display/config_manager.h"
 #include "driver/display/flip_controller.h"
 #include "driver/display/head_luts.h"

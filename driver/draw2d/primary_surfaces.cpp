@@ -149,3 +149,28 @@ void DisplayedSurfaceRefresh(CPdev* pdev) {
   if (operation.HasDuties()) SwCursorExclude(pdev, primary, &all);
   DrawContextBindSurface(pdev, primary, nullptr, nullptr, FALSE);
 }
+
+BOOL DualSurfaceStart(CPdev* pdev, CGpuResource* memory, const SurfaceLayout& layout) {
+  DevLockExpect(pdev->adapter);
+  DualSurfaceStop(pdev);
+  Device2d* device = pdev->draw2d;
+  if (pdev->transform.active) return (pdev->transform.flags & kTransformMirrored) != 0;
+  if (!DevSurfaceAttachAllocation(&device->displayed, pdev, memory, layout, TRUE, FALSE)) return FALSE;
+  device->hasDisplayed = TRUE;
+  if (!DrawContextInit(pdev, &device->primary, {pdev->width, pdev->height}, &device->displayed, kTransformCopy)) {
+    DualSurfaceStop(pdev);
+    return FALSE;
+  }
+  DrawContextCompare(&pdev->transform);
+  DisplayedSurfaceRefresh(pdev);
+  return TRUE;
+}
+
+void DualSurfaceStop(CPdev* pdev) {
+  DevLockExpect(pdev->adapter);
+  Device2d* device = pdev->draw2d;
+  if (!(pdev->transform.flags & kTransformCopy) || !device->hasDisplayed) return;
+  pdev->transform = {};
+  SurfReleaseResources(&device->displayed);
+  device->hasDisplayed = FALSE;
+}

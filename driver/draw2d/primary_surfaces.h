@@ -8,5 +8,11 @@ BOOL PrimaryModuleInit(CPdev* pdev);
 void PrimarySurfacesRelease(CPdev* pdev);
 // Gives them memory.
 BOOL PrimarySurfacesCreate(CPdev* pdev);
+// The desktop's picture is drawn once more, into this surface: one eye sees it there. FALSE: the desktop is shown by way of
+// another surface already, or the engine can't draw on this one.
+class CGpuResource;
+struct SurfaceLayout;
+BOOL DualSurfaceStart(CPdev* pdev, CGpuResource* memory, const SurfaceLayout& layout);
+void DualSurfaceStop(CPdev* pdev);
 // Their memory goes with the mode, and comes back before the next one is set: FALSE when there is no room for them now.
 BOOL PrimarySurfacesSetResident(CPdev* pdev, BOOL on);

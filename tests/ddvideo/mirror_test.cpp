@@ -10,6 +10,7 @@
 #include "host/engine/direct_draw.h"
 #include "host/engine/drawing.h"
 #include "host/engine/windows.h"
+#include "tests/client/program.h"
 #include "tests/session/films.h"
 #include "tests/session/session.h"
 
@@ -88,6 +89,34 @@ TEST_F(Mirror, ShowsFilmsAsTheyAreBlitted) {
   EXPECT_EQ(session->board.Look(0).width, kWidth);
 }
 
+// It asks for the window to be followed, and tells of every frame.
+TEST_F(Mirror, ShowsFramesOfOpenGlPrograms) {
+  Start();
+  client::Program program(*session, {20, 20, 84, 68});
+  program.Open(kWidth, kHeight);
+  ClientSetMirror mirror;
+  mirror.create = 1;
+  mirror.window = program.Window();
+  ASSERT_EQ(program.Ask(mirror), 0u);
+  for (const uint32_t colour : {0xFF0000u, 0x0000FFu}) {
+    ASSERT_EQ(program.Send(client::Program::Clear(colour, {0, 0, 64, 48})), 0u);
+    ClientSwap swap;
+    swap.waits = 1;
+    swap.context = 1;
+    swap.resource = client::kBack;
+    swap.window = program.Window();
+    uint32_t status = kClientSwapPending;
+    for (uint32_t i = 0; i < 100 && status; ++i) {
+      session->board.Run();
+      session->board.Blank(0);
+      status = program.Ask(swap);
+    }
+    ASSERT_EQ(status, 0u);
+    const host::Picture shown = Second();
+    for (const auto& [x, y] : {std::pair{1u, 1u}, {kOutputWidth - 2, kOutputHeight - 2}})
+      EXPECT_EQ(host::NarrowColour(shown.At(x, y)) & 0xFFFFFF, colour);
+  }
+}
 
 // Left half 60, right half 180; or one grey.
 bool Paint(host::DrawSurface& film, uint32_t left, uint32_t right) {

@@ -13,13 +13,15 @@ class CClientStream;
 class CCompletionPage;
 class CPrimList;
 class CVideoPresenter;
+struct HeadClients;
 struct ResourceBackup;
 
 // ---- Resources -----------------------------------------------------------------------------------------------------------
 
 // Surfaces that all programs of a head share: each draws for its windows where they lie.
 enum SpecialSurface : uint32_t {
-  kSpecialFront, kSpecialBack, kSpecialThird, kSpecialBoth, kSpecialDepth, kSpecialFirstOther, kSpecialSurfaces = 13
+  kSpecialFront, kSpecialBack, kSpecialThird, kSpecialBoth, kSpecialDepth, kSpecialFilm = 6, kSpecialSecondFilm = 8,
+  kSpecialSecondEye = 10, kSpecialSurfaces = 13
 };
 inline constexpr uint32_t kNotSpecial = kSpecialSurfaces;
 
@@ -58,6 +60,10 @@ struct ClientResource : DevObject {
   CSurfaceView* view = nullptr;  // Direct3D's states name it by its own handle
   CSurface* locked = nullptr;    // the level that its program reaches now
 };
+// Each program has surfaces of its own over what all of them draw on. Around its calls they learn, and tell, whether the
+// contents lie in the larger companions.
+void ClientTakeContents(CClient* client);
+void ClientPassContents(CClient* client);
 // Null for levels and faces that aren't there.
 CSurface* ClientLevelSurface(const ClientResource* resource, uint32_t level, uint32_t face);
 
@@ -135,6 +141,15 @@ struct ClientMirror {
   RECTL area = {};
 };
 void ClientReleaseMirror(CClient* client);
+// To a mirror that has a presenter.
+void ClientMirrorFrame(ClientMirror* mirror, CSurface* film, RECTL area);
+// The client's part in the head's pairs ends.
+void ClientLeavePairs(CClient* client);
+// Where frames of such a resource go without a destination. Null: there is no pair.
+ClientResource* ClientPairedResource(const HeadClients* head, const ClientResource* source);
+// OpenGL's frames in stereo rest while applications flip the screen.
+void ClientFeaturesSuspend(CPdev* pdev);
+void ClientFeaturesResume(CPdev* pdev);
 
 class CClient : public DevObject {
  public:
@@ -167,10 +182,25 @@ class CClient : public DevObject {
   ClientTable<CClientStream> streams;
   ClientTable<CPrimList> lists;
   ClientMirror mirror;
+  uint32_t pairUses[2] = {};  // of EyePairKind
   CCompletionPage* completionPage = nullptr;  // null until a context needs a slot
 };
 
+// Two surfaces that the outputs show in turns, one for each eye. Programs that draw in stereo count.
+struct EyePair {
+  uint32_t users = 0;
+  BOOL isActive = FALSE;   // the board knows of it
+  CSurface* eyes[2] = {};
+  // The right eye's resource, by the number of its program: frames without a destination go to the first of them.
+  struct Shown { CClient* client; uint32_t resource; };
+  DevMap<uint32_t, Shown> shown;
+};
+enum EyePairKind : uint32_t { kPairOfDesktop, kPairOfFilms, kEyePairs };
+
 struct HeadClients {
+  EyePair pairs[kEyePairs];
+  BOOL hasCompanions = FALSE;  // of special surfaces: the contents may lie there
+  BOOL arePairsSuspended = FALSE;  // an application has the screen
   DevVector<CClient*> clients;  // owned
   CProcessMappingRegistry mappings;
   uint32_t blankEvents = 0;  // that are registered

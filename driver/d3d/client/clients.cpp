@@ -39,6 +39,7 @@ void SetEvents(CClient* client, BOOL on) {
 // What the engine draws with and on. Clients that come back find their shared resources again. Lost ones may have some, too,
 // when they have tried to come back.
 void ReleaseMemory(CClient* client, BOOL keepsPixels) {
+  ClientLeavePairs(client);
   SetEvents(client, FALSE);
   for (const auto& [handle, context] : client->contexts) ClientContextClose(context);
   ClientLoseVertexMemory(client);

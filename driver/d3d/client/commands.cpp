@@ -143,10 +143,9 @@ void FillSeen(const ClientRun& run, const ClientClear& record) {
   RectOffsetWithin(&area, clip.bounds.left, clip.bounds.top);
   const RECTL all = {0, 0, static_cast<LONG>(resource->surface->width), static_cast<LONG>(resource->surface->height)};
   for (uint32_t i = 0; i < clip.count; ++i) {
-    SurfaceFillRequest fill;
-    fill.rectangle = clip.rectangles[i];
-    fill.value = record.fillValue;
-    if (RectIntersectWith(&fill.rectangle, area) && RectIntersectWith(&fill.rectangle, all)) SurfaceFill(resource->surface, &fill);
+    RECTL part = clip.rectangles[i];
+    if (RectIntersectWith(&part, area) && RectIntersectWith(&part, all))
+      FillSurface(run.pdev, resource->surface, part, record.fillValue);
   }
 }
 

@@ -74,7 +74,8 @@ uint32_t ClientServe(const ClientCall& call, const ClientGetConfig& request, Cli
   reply->veryFastDrawPixels = setting(Setting::VeryFastDrawPixels);
   reply->stereo = capabilities & kHasStereo ? setting(Setting::StereoDisplay) & 1u << pdev->headIndex : 0;
   reply->stereoDepth = reply->stereo && AppProfileStereo(profiles, request.process) ? AppProfileStereoZ(profiles, request.process) : 0;
-  reply->stereoOutput = 0;
+  const bool isShownTwice = pdev->transform.active && pdev->transform.flags & kTransformCopy;
+  reply->stereoOutput = isShownTwice && setting(Setting::StereoDisplayMode) == 2;
   reply->stereoDisplay = setting(Setting::StereoDisplayMode) == 1;
   reply->vsyncEvent = setting(Setting::VSyncEvent);
   reply->dmaWriteEvent = setting(Setting::DMAWriteEvent);

@@ -64,6 +64,8 @@ constexpr Table kTable = [] {
   t.Add<ClientQueryBusy>(kWorkingClient);
   t.Add<ClientCreateShader>(kKnownClient);
   t.Add<ClientCopyPixels>(kWorkingClient);
+  t.Add<ClientSetStereoPair>(kWorkingClient);
+  t.Add<ClientStopPair>(kWorkingClient);
   t.Add<ClientQueryPair>(kWorkingClient);
   t.Add<ClientEventSource256>(kWorkingClient);
   t.Add<ClientReadPixels>(kWorkingClient);
@@ -108,7 +110,11 @@ uint32_t Run(CPdev* pdev, const Row& row, const void* request, void* reply) {
   if (const uint32_t status = Check(call, row.need)) return status;
   CHwAccessGuard access(pdev->adapter);
   CFpuGuard fpu(&pdev->fpuArea);
-  return row.serve(call, request, reply);
+  const BOOL sharesContents = row.need == kWorkingClient && HeadClientsOf(pdev)->hasCompanions;
+  if (sharesContents) ClientTakeContents(call.client);
+  const uint32_t status = row.serve(call, request, reply);
+  if (sharesContents) ClientPassContents(call.client);
+  return status;
 }
 
 // The configuration tells of all boards: none of their devices may end meanwhile.
@@ -157,11 +163,6 @@ uint32_t ClientEscapeDispatch(CPdev* pdev, uint32_t inputBytes, const void* inpu
 uint32_t ClientServe(const ClientCall& call, const ClientQueryState&, ClientStateReply* reply) {
   reply->deviceEnabled = call.pdev->enabled;
   reply->lost = call.client->isLost;
-  return kClientDone;
-}
-
-uint32_t ClientServe(const ClientCall&, const ClientQueryPair&, ClientPairReply* reply) {
-  reply->isActive = FALSE;  // nobody makes one
   return kClientDone;
 }
 

@@ -36,6 +36,7 @@ uint32_t ClientServe(const ClientCall& call, const ClientQueryBusy& request, Cli
 uint32_t ClientServe(const ClientCall& call, const ClientCreateShader& request, ClientReply* reply);
 uint32_t ClientServe(const ClientCall& call, const ClientCopyPixels& request, ClientReply* reply);
 uint32_t ClientServe(const ClientCall& call, const ClientSetStereoPair& request, ClientReply* reply);
+uint32_t ClientServe(const ClientCall& call, const ClientStopPair& request, ClientReply* reply);
 uint32_t ClientServe(const ClientCall& call, const ClientQueryPair& request, ClientPairReply* reply);
 uint32_t ClientServe(const ClientCall& call, const ClientEventSource256& request, ClientReply* reply);
 uint32_t ClientServe(const ClientCall& call, const ClientReadPixels& request, ClientReply* reply);

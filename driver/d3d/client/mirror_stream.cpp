@@ -21,6 +21,19 @@ MirrorPicture PictureOf(const ClientMirror& mirror, CSurface* film, const RECTL&
 
 }  // namespace
 
+void ClientMirrorFrame(ClientMirror* mirror, CSurface* film, RECTL area) {
+  if (!RectIntersectWith(&area, {0, 0, static_cast<LONG>(film->width), static_cast<LONG>(film->height)})) return;
+  // Frames may be left out when the output is slower.
+  if (mirror->isChanged || mirror->film != film || RectNotEqual(mirror->area, area)) {
+    PresenterUpdate(mirror->presenter, PictureOf(*mirror, film, area));
+  } else {
+    PresenterPresent(mirror->presenter, {film});
+  }
+  mirror->isChanged = FALSE;
+  mirror->film = film;
+  mirror->area = area;
+}
+
 void ClientReleaseMirror(CClient* client) {
   if (client->mirror.presenter) MirrorPresenterRelease(client->mirror.presenter);
   client->mirror.presenter = nullptr;
@@ -50,17 +63,6 @@ uint32_t ClientServe(const ClientCall& call, const ClientUpdateMirror& request, 
   ClientMirror& mirror = call.client->mirror;
   const ClientResource* resource = ClientFind(call.client->resources, request.resource);
   if (!mirror.presenter || !resource || !resource->IsTarget()) return kClientMirrorRefused;
-  CSurface* film = resource->surface;
-  RECTL area = request.area;
-  if (!RectIntersectWith(&area, {0, 0, static_cast<LONG>(film->width), static_cast<LONG>(film->height)})) return kClientDone;
-  // Frames may be left out when the output is slower.
-  if (mirror.isChanged || mirror.film != film || RectNotEqual(mirror.area, area)) {
-    PresenterUpdate(mirror.presenter, PictureOf(mirror, film, area));
-  } else {
-    PresenterPresent(mirror.presenter, {film});
-  }
-  mirror.isChanged = FALSE;
-  mirror.film = film;
-  mirror.area = area;
+  ClientMirrorFrame(&mirror, resource->surface, request.area);
   return kClientDone;
 }

@@ -4,6 +4,7 @@
 #include "driver/d3d/client/functions.h"
 #include "driver/d3d/client/vertex_memory.h"
 #include "driver/d3d/client/windows.h"
+#include "driver/ddvideo/supersample.h"
 #include "driver/surface/transfer.h"
 
 namespace {
@@ -43,6 +44,7 @@ class CPixelBlock {
 };
 
 BOOL Transfer(CSurface* surface, const RECTL& area, uint8_t* pixels, uint32_t pitch, BOOL isDownload) {
+  if (surface->shadowPair.current) SupersampleResolve(surface);
   SurfaceUploadRequest request;
   request.clientAddress = pixels;
   request.clientPitch = pitch;

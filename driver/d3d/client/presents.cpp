@@ -7,6 +7,7 @@
 #include "driver/d3d/client/windows.h"
 #include "driver/ddvideo/blits.h"
 #include "driver/ddvideo/pointer_away.h"
+#include "driver/ddvideo/supersample.h"
 #include "driver/ddvideo/surface_operations.h"
 #include "driver/ddvideo/vertical_blank.h"
 #include "driver/draw2d/damage_notifier.h"
@@ -46,6 +47,15 @@ BOOL CopyBetweenSurfaces(CPdev* pdev, CSurface* to, CSurface* from, const RECTL&
   return DdBltDispatch(pdev, &request) != 0;
 }
 
+BOOL FillSurface(CPdev* pdev, CSurface* surface, const RECTL& rectangle, uint32_t value) {
+  XferRequest request;
+  request.destination = surface;
+  BlitDescInit(&request, XferRequest::Fill);
+  request.fill.rectangle = rectangle;
+  request.fill.value = value;
+  return DdBltDispatch(pdev, &request) != 0;
+}
+
 namespace {
 
 // What a present does, cut by the rectangles of windows.
@@ -66,6 +76,8 @@ BOOL Frame::Draw(const RECTL& part, const RECTL& seen) const {
   if (request.flags & kPresentTwoSources) {
     // Sums of frames that a program keeps: what is done with the second, and how much of the first.
     enum : uint32_t { kFirstSum = 256, kSums = 5 };
+    for (const ClientResource* each : {to, from, second})
+      if (each && each->surface->shadowPair.current) SupersampleResolve(each->surface);
     CScaledStageProgram program;
     const uint32_t named = request.parameters[0];
     ScaledStageProgramSetup(&program, named - kFirstSum < kSums ? named : request.lastParameter,
@@ -87,10 +99,7 @@ BOOL Frame::Draw(const RECTL& part, const RECTL& seen) const {
     return SurfaceBlt3d(to->surface, from->surface, &blit);
   }
   if (request.flags & kPresentPlain) return CopyBetweenSurfaces(pdev, to->surface, from->surface, part, seen);
-  SurfaceFillRequest fill;
-  fill.rectangle = part;
-  fill.value = request.parameters[1];
-  return SurfaceFill(to->surface, &fill) != 0;
+  return FillSurface(pdev, to->surface, part, request.parameters[1]);
 }
 
 void Frame::Show(const RECTL* rectangles, uint32_t count, DevVector<RECTL>* parts) const {
@@ -114,7 +123,8 @@ void Frame::Show(const RECTL* rectangles, uint32_t count, DevVector<RECTL>* part
 
   const CPointerAway pointer(pdev, to->surface, from ? from->surface : nullptr, &destination, from ? &source : nullptr);
   const bool isPlain = request.flags & kPresentPlain && !(request.flags & kPresentTwoSources) && !isScaled &&
-                       to->surface->format == from->surface->format && !pdev->transform.active;
+                       to->surface->format == from->surface->format && !pdev->transform.active &&
+                       !to->surface->shadowPair.current && !from->surface->shadowPair.current;
   if (!isPlain || !SurfaceCopyParts(to->surface, from->surface, parts->begin(), parts->Size(), {x, y})) {
     for (const RECTL& part : *parts) {
       RECTL seen = part;
@@ -138,10 +148,6 @@ void Frame::Show(const RECTL* rectangles, uint32_t count, DevVector<RECTL>* part
 bool Overlap(const RECTL& a, const RECTL& b) { return a.left < b.right && b.left < a.right && a.top < b.bottom && b.top < a.bottom; }
 bool Contains(const RECTL& outer, const RECTL& inner) {
   return outer.left <= inner.left && outer.top <= inner.top && outer.right >= inner.right && outer.bottom >= inner.bottom;
-}
-RECTL Moved(RECTL r, POINTL by) {
-  RectOffset(&r, by.x, by.y);
-  return r;
 }
 
 // Nothing is copied twice, and nothing is read after it was written.
@@ -171,17 +177,7 @@ void Arrange(DevVector<RECTL>* parts, POINTL distance) {
       break;
     }
   }
-  for (uint32_t i = 0; i < r.Size(); ++i) {
-    uint32_t exchanges = r.Size() - i;  // those that still overlap would exchange for ever
-    for (uint32_t j = i + 1; j < r.Size(); ++j) {
-      if (!Overlap(r[j], Moved(r[i], distance)) || !exchanges) continue;
-      const RECTL other = r[j];
-      r[j] = r[i];
-      r[i] = other;
-      --exchanges;
-      j = i;
-    }
-  }
+  OrderForMove(parts, distance);
 }
 
 // What is seen of all windows that the program names. FALSE: its list can't be read.
@@ -212,9 +208,9 @@ uint32_t ClientServe(const ClientCall& call, const ClientPresent& request, Clien
   const ClientResource* second = request.flags & kPresentTwoSources ? ClientFind(resources, request.second) : nullptr;
   if (request.flags & kPresentTwoSources && !second) return kClientNoSecondSource;
   if (second && !second->IsTarget()) return kClientSecondSourceIsNoTarget;
-  if (!request.destination) return kClientNoPair;
-  const ClientResource* destination = ClientFind(resources, request.destination);
-  if (!destination) return kClientNoDestination;
+  const HeadClients* head = HeadClientsOf(call.pdev);
+  const ClientResource* destination = request.destination ? ClientFind(resources, request.destination) : ClientPairedResource(head, source);
+  if (!destination) return request.destination ? kClientNoDestination : kClientNoPair;
   if (!destination->IsTarget()) return kClientDestinationIsNoTarget;
   const ClientResource* from = request.flags & kPresentFromDestination ? destination : source;
   if (!(request.flags & (kPresentPlain | kPresentFromDestination | kPresentTwoSources))) return kClientDone;
@@ -267,12 +263,15 @@ uint32_t ClientServe(const ClientCall& call, const ClientSwap& request, ClientSw
   }
   const uint32_t next = (ring.newest + 1) % PresentationRing::kMost;
   if (!FencePassed(pdev->shared, ring.uses[next])) return kClientSwapTooEarly;
+  ClientMirror& mirror = call.client->mirror;
+  if (mirror.presenter && mirror.window == request.window) ClientMirrorFrame(&mirror, surface, window->drawable);
   uint32_t use = kLastUse;
   GpuResourceFencePending(surface, &use, 1);
   ring.uses[next] = use;
   ring.newest = next;
   ring.isBlankPassed = 0;
   reply->blanks = ring.blank;
-  reply->hasPair = FALSE;  // nobody makes one
+  const HeadClients* head = HeadClientsOf(pdev);
+  reply->hasPair = head->pairs[kPairOfDesktop].isActive || head->pairs[kPairOfFilms].isActive;
   return kClientDone;
 }

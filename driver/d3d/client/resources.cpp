@@ -8,6 +8,7 @@
 #include "driver/ddvideo/locks.h"
 #include "driver/ddvideo/mirror/mirror_device.h"
 #include "driver/ddvideo/primary.h"
+#include "driver/ddvideo/supersample.h"
 #include "driver/draw2d/surface_save.h"
 #include "driver/surface/process_memory.h"
 #include "driver/surface/textures.h"
@@ -42,6 +43,19 @@ uint32_t ColumnOf(const CPdev* pdev, const ClientResourceDescription& wanted, co
   return isTiled ? kColumnTiledTexture : kColumnTexture;
 }
 
+// Pixels without gaps. FALSE: nobody has so much memory.
+BOOL DescribeLinear(const ClientResourceDescription& wanted, CSurfaceRequest* request) {
+  const uint64_t texels = uint64_t{request->width} * request->height * request->depth;
+  const uint64_t bytes = texels * request->format->bitsPerPixel / 8;
+  constexpr uint32_t kMost = 64 << 20;
+  if (!bytes || bytes > kMost || IsTexture(wanted)) return FALSE;
+  request->width = static_cast<uint32_t>(texels);
+  request->height = request->depth = request->levels = 1;
+  request->flags |= kSurfaceLinearBuffer;
+  request->usageWord = kUseOwnMemory;
+  return TRUE;
+}
+
 BOOL Describe(const CPdev* pdev, const ClientResourceDescription& wanted, CSurfaceRequest* request) {
   request->format = FindFormatForIcd(pdev->adapter->formats, wanted.format);
   request->levels = LevelsOf(wanted);
@@ -51,6 +65,7 @@ BOOL Describe(const CPdev* pdev, const ClientResourceDescription& wanted, CSurfa
   request->depth = wanted.height && wanted.depth ? wanted.depth : 1;
   request->column = ColumnOf(pdev, wanted, *request->format);
   request->flags = kSurfaceNoCompanion | (wanted.flags & kResourceAsNonLocal ? kSurfaceNonLocal : kSurfaceLocal);
+  if (wanted.flags & kResourceLinear) return DescribeLinear(wanted, request);
   if (wanted.flags & kBordered) request->flags |= kSurfaceBordered;
   if (wanted.flags & kResourceMipmapped) request->flags |= kSurfaceMipmapped;
   if (wanted.kind == kResourceCube) request->flags |= kSurfaceCube;
@@ -79,26 +94,29 @@ Image CreateAnywhere(CPdev* pdev, CSurfaceRequest request, const ClientResourceD
   return CreateImage(pdev, request);
 }
 
+enum FirstPixels : uint32_t { kAllOnes, kBlack, kLikeDesktop };
 struct SpecialRow {
   uint32_t mask, flags;  // of the description
   uint32_t surface;      // SpecialSurface
-  BOOL isBlack;          // at first; others are all ones
+  FirstPixels pixels;
   BOOL (*restore)(CSurfaceSaveRecord*, CSurface*);  // null: nobody keeps its pixels
 };
-// The first row that fits. NOT DONE: those for which the head needs a second picture, and pixel buffers.
+// The first row that fits.
 constexpr SpecialRow kSpecialRows[] = {
-    {kResourceFront | kResourceBack, kResourceFront, kSpecialFront, FALSE, nullptr},
-    {kResourceFront | kResourceBack, kResourceFront | kResourceBack, kSpecialBoth, TRUE, SpecialSurfaceRestore2},
-    {kResourceBack, kResourceBack, kSpecialBack, TRUE, SpecialSurfaceRestore0},
-    {kResourceThirdBuffer, kResourceThirdBuffer, kSpecialThird, TRUE, SpecialSurfaceRestore1},
-    {kResourceDepth, kResourceDepth, kSpecialDepth, FALSE, nullptr},
-    {0x100, 0x100, 5, FALSE, nullptr},
-    {0x2000, 0x2000, 7, TRUE, SpecialSurfaceRestore5},
-    {0x8000, 0x8000, 9, TRUE, SpecialSurfaceRestore6},
-    {0x400, 0x400, 11, FALSE, SpecialSurfaceRestore7},
-    {0x800, 0x800, 12, FALSE, nullptr},
+    {kResourceFront | kResourceBack, kResourceFront, kSpecialFront, kLikeDesktop, nullptr},
+    {kResourceFront | kResourceBack, kResourceFront | kResourceBack, kSpecialBoth, kBlack, SpecialSurfaceRestore2},
+    {kResourceBack, kResourceBack, kSpecialBack, kBlack, SpecialSurfaceRestore0},
+    {kResourceThirdBuffer, kResourceThirdBuffer, kSpecialThird, kBlack, SpecialSurfaceRestore1},
+    {kResourceDepth, kResourceDepth, kSpecialDepth, kAllOnes, nullptr},
+    {0x100, 0x100, 5, kAllOnes, nullptr},
+    {kResourceOverlay, kResourceOverlay, kSpecialFilm, kBlack, nullptr},
+    {0x2000, 0x2000, 7, kBlack, SpecialSurfaceRestore5},
+    {kResourceSecondFilm, kResourceSecondFilm, kSpecialSecondFilm, kLikeDesktop, nullptr},
+    {0x8000, 0x8000, 9, kBlack, SpecialSurfaceRestore6},
+    {kResourceSecondEye, kResourceSecondEye, kSpecialSecondEye, kLikeDesktop, nullptr},
+    {0x400, 0x400, 11, kAllOnes, SpecialSurfaceRestore7},
+    {0x800, 0x800, 12, kAllOnes, nullptr},
 };
-constexpr uint32_t kNotServed = kResourceOverlay | kResourceLinear | 1u << 14 | 1u << 9;
 
 const SpecialRow* FindSpecial(uint32_t flags) {
   for (const SpecialRow& row : kSpecialRows)
@@ -108,6 +126,20 @@ const SpecialRow* FindSpecial(uint32_t flags) {
 
 CSurface*& RecordOfSpecial(const CPdev* pdev, uint32_t special) {
   return pdev->surfaceSave->surfaces[special == kSpecialDepth ? 0 : special < kSpecialDepth ? special : special - 1];
+}
+
+bool HasSamePixels(const CFormatDesc& a, const CFormatDesc& b) {
+  return a.formatClass == b.formatClass && a.bitsPerPixel == b.bitsPerPixel;
+}
+
+void CopyDesktop(CPdev* pdev, CSurface* surface) {
+  DdPrimaryAcquire(pdev, surface->format);
+  if (CSurface* desktop = pdev->aggregate->primarySurface) {
+    SurfaceCopyRequest copy;
+    copy.source = copy.destination = {0, 0, static_cast<LONG>(desktop->width), static_cast<LONG>(desktop->height)};
+    if (HasSamePixels(*desktop->format, *surface->format)) SurfaceCopy(surface, desktop, &copy);
+  }
+  DdPrimaryRelease(pdev);
 }
 
 CSurface* CreateSpecial(CPdev* pdev, const SpecialRow& row, CSurfaceRequest request) {
@@ -122,15 +154,14 @@ CSurface* CreateSpecial(CPdev* pdev, const SpecialRow& row, CSurfaceRequest requ
   if (!surface) return nullptr;
   SurfaceFillRequest fill;
   fill.rectangle = {0, 0, static_cast<LONG>(surface->width), static_cast<LONG>(surface->height)};
-  fill.value = row.isBlack ? 0 : 0xFFFFFFFF;
+  fill.value = row.pixels == kAllOnes ? 0xFFFFFFFF : 0;
   SurfaceFill(surface, &fill);
+  if (row.pixels == kLikeDesktop) CopyDesktop(pdev, surface);
   if (row.restore) row.restore(pdev->surfaceSave, surface);
   else RecordOfSpecial(pdev, row.surface) = surface;
+  if (row.surface <= kSpecialDepth) DdSupersampleShared(pdev, surface);
+  HeadClientsOf(pdev)->hasCompanions |= ScaleTransformActive(surface->shadowPair);
   return surface;
-}
-
-bool HasSamePixels(const CFormatDesc& a, const CFormatDesc& b) {
-  return a.formatClass == b.formatClass && a.bitsPerPixel == b.bitsPerPixel;
 }
 
 // The desktop, or what another program has asked for first. Null: it doesn't fit the wish.
@@ -174,8 +205,13 @@ void Drop(ClientMemory* memory) {
 // In memory that somebody has already.
 BOOL Share(CPdev* pdev, ClientResource* resource, ClientMemory* memory, const CSurfaceRequest& request) {
   if (!memory->texture) {
-    resource->surface = SurfaceCreateView(memory->surface, pdev);
-    return resource->surface != nullptr;
+    CSurface* surface = resource->surface = SurfaceCreateView(memory->surface, pdev);
+    if (!surface) return FALSE;
+    if (ScaleTransformActive(memory->surface->shadowPair)) {
+      surface->shadowPair = memory->surface->shadowPair;
+      surface->shadowPair.main = surface;
+    }
+    return TRUE;
   }
   CSurfaceRequest same = request;
   same.parent = memory->surface;
@@ -190,7 +226,7 @@ BOOL Share(CPdev* pdev, ClientResource* resource, ClientMemory* memory, const CS
 BOOL GetMemory(CPdev* pdev, ClientResource* resource, uint32_t identity) {
   CSurfaceRequest request;
   const ClientResourceDescription& wanted = resource->description;
-  if (wanted.flags & kNotServed || !Describe(pdev, wanted, &request)) return FALSE;
+  if (!Describe(pdev, wanted, &request)) return FALSE;
   const SpecialRow* special = wanted.flags & kResourceSaved ? nullptr : FindSpecial(wanted.flags);
   ClientMemory* memory = special    ? FindOrCreateSpecial(pdev, *special, request)
                          : identity ? FindByIdentity(pdev, identity)
@@ -327,6 +363,23 @@ ClientResource::~ClientResource() {
     else delete surface;
   }
   if (memory && !--memory->uses) delete memory;
+}
+
+void ClientTakeContents(CClient* client) {
+  for (const auto& [handle, resource] : client->resources)
+    if (resource->memory->special != kNotSpecial)
+      resource->surface->shadowPair.current = resource->memory->surface->shadowPair.current;
+}
+
+void ClientPassContents(CClient* client) {
+  uint32_t moved = 0;  // by any of the program's surfaces there
+  for (const auto& [handle, resource] : client->resources) {
+    const ClientMemory* memory = resource->memory;
+    if (memory->special != kNotSpecial && resource->surface->shadowPair.current != memory->surface->shadowPair.current)
+      moved |= 1u << memory->special;
+  }
+  for (uint32_t i = 0; i < kSpecialSurfaces; ++i)
+    if (moved >> i & 1) HeadClientsOf(client->pdev)->special[i]->surface->shadowPair.current ^= 1;
 }
 
 CSurface* ClientLevelSurface(const ClientResource* resource, uint32_t level, uint32_t face) {

@@ -32,12 +32,6 @@ void ForEachHead(auto act) {
 
 RECTL Screen(const CPdev* pdev) { return {0, 0, pdev->width, pdev->height}; }
 
-// What memory is there for.
-void CopyList(DevVector<RECTL>* to, const DevVector<RECTL>& from) {
-  to->Resize(0, RECTL{});
-  for (const RECTL& r : from)
-    if (!to->Append(r)) return;
-}
 void SetOnly(DevVector<RECTL>* list, const RECTL& r) {
   list->Resize(0, RECTL{});
   list->Append(r);
@@ -50,25 +44,6 @@ void ToHead(const CPdev* pdev, const DevVector<RECTL>& onDesktop, DevVector<RECT
     RectOffset(&r, -pdev->origin.x, -pdev->origin.y);
     if (RectlIntersect(r, Screen(pdev), &r) && !seen->Append(r)) return;
   }
-}
-
-// FALSE: there is no memory for the pieces.
-BOOL CutOut(DevVector<RECTL>* list, const RECTL& part) {
-  for (uint32_t i = 0; i < list->Size();) {
-    const RECTL r = (*list)[i];
-    RECTL common;
-    if (!RectlIntersect(r, part, &common)) {
-      ++i;
-      continue;
-    }
-    list->RemoveAt(i);
-    for (const RECTL& piece : {RECTL{r.left, r.top, r.right, common.top}, RECTL{r.left, common.top, common.left, common.bottom},
-                               RECTL{r.left, common.bottom, r.right, r.bottom},
-                               RECTL{common.right, common.top, r.right, common.bottom}}) {
-      if (piece.left < piece.right && piece.top < piece.bottom && !list->Insert(i++, piece)) return FALSE;
-    }
-  }
-  return TRUE;
 }
 
 bool Covers(const CWindowRecord& other, const CWindowRecord& window) {
@@ -90,8 +65,8 @@ void RebuildVisibleRegion(const CPdev* pdev, CWindowRegistry* registry, CWindowR
   if (!RectlIntersect(window->area, Screen(pdev), &whole)) return;
   BOOL isDone = window->own.Append(whole);
   for (const auto& entry : registry->windows)
-    if (isDone && entry.value != window && Covers(*entry.value, *window)) isDone = CutOut(&window->own, entry.value->area);
-  if (!isDone || window->own.Size() > window->seen.Size()) CopyList(&window->own, window->seen);
+    if (isDone && entry.value != window && Covers(*entry.value, *window)) isDone = RectsCutOut(&window->own, entry.value->area);
+  if (!isDone || window->own.Size() > window->seen.Size()) RectsCopy(&window->own, window->seen);
 }
 void RebuildVisibleRegions(const CPdev* pdev, CWindowRegistry* registry) {
   for (const auto& entry : registry->windows)
@@ -137,6 +112,9 @@ void UpdateWindow(CPdev* pdev, WNDOBJ* object, ULONG changes) {
     return;
   }
   if (!(changes & WOC_RGN_CLIENT)) return;
+  const RECTL areaBefore = window->area;
+  DevVector<RECTL> seenBefore;
+  if (window->keepsPixels) RectsCopy(&seenBefore, window->seen);
   SetArea(pdev, window, object->rclClient);
   window->hasChanged = TRUE;
   if (window->isWhole) {
@@ -146,6 +124,7 @@ void UpdateWindow(CPdev* pdev, WNDOBJ* object, ULONG changes) {
   EnumerateRegion(object, &window->onDesktop);
   ToHead(pdev, window->onDesktop, &window->seen);
   RebuildVisibleRegions(pdev, registry);
+  if (seenBefore.Size()) WindowMovePixels(pdev, *window, areaBefore, seenBefore);
 }
 
 // The graphics engine tells it on any thread, while it holds none of the driver's locks, or from inside of EngDeleteWnd.
@@ -196,9 +175,9 @@ void Copy(CPdev* pdev, uint32_t window, const CWindowRecord& source) {
   record->object = source.object;
   record->isCopy = TRUE;
   SetArea(pdev, record, source.areaOnDesktop);
-  CopyList(&record->onDesktop, source.onDesktop);
+  RectsCopy(&record->onDesktop, source.onDesktop);
   if (record->isWhole) {
-    for (DevVector<RECTL>* list : {&record->seen, &record->own}) CopyList(list, record->onDesktop);
+    for (DevVector<RECTL>* list : {&record->seen, &record->own}) RectsCopy(list, record->onDesktop);
     return;
   }
   ToHead(pdev, record->onDesktop, &record->seen);
@@ -232,6 +211,31 @@ void RemoveFrom(CPdev* pdev, uint32_t window) {
 }
 
 }  // namespace
+
+BOOL RectsCopy(DevVector<RECTL>* to, const DevVector<RECTL>& from) {
+  to->Resize(0, RECTL{});
+  for (const RECTL& r : from)
+    if (!to->Append(r)) return FALSE;
+  return TRUE;
+}
+
+BOOL RectsCutOut(DevVector<RECTL>* list, const RECTL& part) {
+  for (uint32_t i = 0; i < list->Size();) {
+    const RECTL r = (*list)[i];
+    RECTL common;
+    if (!RectlIntersect(r, part, &common)) {
+      ++i;
+      continue;
+    }
+    list->RemoveAt(i);
+    for (const RECTL& piece : {RECTL{r.left, r.top, r.right, common.top}, RECTL{r.left, common.top, common.left, common.bottom},
+                               RECTL{r.left, common.bottom, r.right, r.bottom},
+                               RECTL{common.right, common.top, r.right, common.bottom}}) {
+      if (piece.left < piece.right && piece.top < piece.bottom && !list->Insert(i++, piece)) return FALSE;
+    }
+  }
+  return TRUE;
+}
 
 CWindowsGuard::CWindowsGuard() {
   const auto thread = static_cast<uint32_t>(reinterpret_cast<uintptr_t>(EngGetCurrentThreadId()));

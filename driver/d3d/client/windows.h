@@ -50,6 +50,14 @@ struct WindowClip {
 // FALSE: there is no such window. The rectangles hold until windows change, which they don't during an escape.
 BOOL WindowClipFor(const CPdev* pdev, uint32_t window, const CSurface* target, WindowClip* clip);
 
+// FALSE: there is no memory for all of them.
+BOOL RectsCopy(DevVector<RECTL>* to, const DevVector<RECTL>& from);
+BOOL RectsCutOut(DevVector<RECTL>* from, const RECTL& part);
+// Each part is read before another one is written over it.
+void OrderForMove(DevVector<RECTL>* parts, POINTL distance);
+// What the head's programs keep for the window moves to where it lies now.
+void WindowMovePixels(CPdev* pdev, const CWindowRecord& window, const RECTL& areaBefore, const DevVector<RECTL>& seenBefore);
+
 // Windows lie on several boards. Whoever changes their registries, or ends a device, holds this before any device lock.
 class CWindowsGuard {
  public:

@@ -52,7 +52,7 @@ SIZEL Extent(const RECTL& rect) { return {rect.right - rect.left, rect.bottom - 
 bool IsEmpty(const RECTL& rect) { return rect.left >= rect.right || rect.top >= rect.bottom; }
 
 CDevSurface* Screen(CPdev* pdev) {
-  return pdev->transform.active ? &pdev->draw2d->displayed : &pdev->draw2d->primary;
+  return pdev->transform.ShowsOther() ? &pdev->draw2d->displayed : &pdev->draw2d->primary;
 }
 
 // Inside of a drawing operation the engine is ready, but it may have left its 2D state since.

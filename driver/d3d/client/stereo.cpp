@@ -1,0 +1,158 @@
+// Pictures for each eye: the board shows two surfaces in turns.
+#include "driver/core/requests.h"
+#include "driver/core/settings.h"
+#include "driver/core/shared_blocks.h"
+#include "driver/d3d/client/functions.h"
+#include "driver/ddvideo/dd_callbacks.h"
+#include "driver/ddvideo/vertical_blank.h"
+#include "driver/draw2d/primary_surfaces.h"
+#include "driver/surface/transfer.h"
+
+namespace {
+
+constexpr uint32_t kSources[kEyePairs] = {64, 128};  // as the miniport calls them
+
+BOOL TellBoard(CPdev* pdev, EyePairKind kind, BOOL on) {
+  const EyePair& pair = HeadClientsOf(pdev)->pairs[kind];
+  const auto address = [&](uint32_t eye) { return on && pair.eyes[eye] ? pair.eyes[eye]->placementWord : 0; };
+  uint32_t request[9] = {kSources[kind], HeadIndexToCode(pdev->headIndex), static_cast<uint32_t>(on), address(0), address(1)};
+  if (kind == kPairOfDesktop) {
+    request[5] = SettingValue(pdev, Setting::StereoDisplayMode) == 1;
+    if (on && !DdEnableVblankCounter(pdev, TRUE)) return FALSE;
+  }
+  return MiniportRequest(pdev->miniport, kRequestEventSource, request, nullptr);
+}
+
+// The desktop's picture is for both eyes.
+BOOL ShareDesktop(CPdev* pdev) {
+  const ClientMemory* second = HeadClientsOf(pdev)->special[kSpecialSecondEye];
+  return second && second->surface &&
+         DualSurfaceStart(pdev, second->surface, second->surface->layouts[kUsageEngine2d]);
+}
+
+// Glasses know by a line below the picture which eye it is for.
+void MarkEye(const CPdev* pdev, CSurface* surface, uint32_t quarters) {
+  const LONG row = pdev->height, width = static_cast<LONG>(surface->width);
+  if (surface->height <= static_cast<uint32_t>(row)) return;
+  const LONG end = width / 4 * static_cast<LONG>(quarters);
+  SurfaceFillRequest fill;
+  fill.rectangle = {0, row, end, row + 1};
+  fill.value = pdev->bitsPerPixel == 32 ? 0xFF : 0x1F;
+  SurfaceFill(surface, &fill);
+  fill.rectangle = {end, row, width, row + 1};
+  fill.value = 0;
+  SurfaceFill(surface, &fill);
+}
+
+BOOL StartPair(CPdev* pdev, CClient* client, EyePairKind kind, CSurface* left, CSurface* right) {
+  EyePair& pair = HeadClientsOf(pdev)->pairs[kind];
+  if (!pair.users) {
+    pair.eyes[0] = left;
+    pair.eyes[1] = right;
+    if (!TellBoard(pdev, kind, TRUE)) {
+      TellBoard(pdev, kind, FALSE);
+      return FALSE;
+    }
+    pair.isActive = TRUE;
+  }
+  ++pair.users;
+  ++client->pairUses[kind];
+  return TRUE;
+}
+
+void StopPair(CClient* client, EyePairKind kind) {
+  CPdev* pdev = client->pdev;
+  HeadClients* head = HeadClientsOf(pdev);
+  EyePair& pair = head->pairs[kind];
+  if (!client->pairUses[kind]) return;
+  --client->pairUses[kind];
+  if (--pair.users) return;
+  if (pair.isActive) TellBoard(pdev, kind, FALSE);
+  if (kind == kPairOfDesktop) DualSurfaceStop(pdev);
+  pair.isActive = FALSE;
+  pair.eyes[0] = pair.eyes[1] = nullptr;
+}
+
+}  // namespace
+
+void ClientLeavePairs(CClient* client) {
+  if (!client->pdev || !client->adapter) return;
+  for (const EyePairKind kind : {kPairOfDesktop, kPairOfFilms}) {
+    while (client->pairUses[kind]) StopPair(client, kind);
+    client->adapter->clients->heads[client->head].pairs[kind].shown.Erase(client->handle);
+  }
+}
+
+ClientResource* ClientPairedResource(const HeadClients* head, const ClientResource* source) {
+  constexpr uint32_t kOfFilms = 1u << 13 | 1u << 15;  // of the description
+  const EyePair& pair = head->pairs[source && source->description.flags & kOfFilms ? kPairOfFilms : kPairOfDesktop];
+  if (!pair.isActive || !pair.shown.Size()) return nullptr;
+  const EyePair::Shown& first = const_cast<EyePair&>(pair).shown.begin()->value;
+  return ClientFind(first.client->resources, first.resource);
+}
+
+void ClientFeaturesSuspend(CPdev* pdev) {
+  HeadClients* head = pdev->adapter->clients ? HeadClientsOf(pdev) : nullptr;
+  if (!head || head->arePairsSuspended) return;
+  for (const EyePairKind kind : {kPairOfDesktop, kPairOfFilms}) {
+    if (!head->pairs[kind].isActive) continue;
+    TellBoard(pdev, kind, FALSE);
+    head->pairs[kind].isActive = FALSE;
+    head->arePairsSuspended = TRUE;
+  }
+  if (head->arePairsSuspended) DualSurfaceStop(pdev);
+}
+
+void ClientFeaturesResume(CPdev* pdev) {
+  HeadClients* head = pdev->adapter->clients ? HeadClientsOf(pdev) : nullptr;
+  if (!head || !head->arePairsSuspended) return;
+  head->arePairsSuspended = FALSE;
+  for (const EyePairKind kind : {kPairOfDesktop, kPairOfFilms}) {
+    if (!head->pairs[kind].users) continue;
+    head->pairs[kind].isActive = (kind != kPairOfDesktop || ShareDesktop(pdev)) && TellBoard(pdev, kind, TRUE);
+  }
+}
+
+uint32_t ClientServe(const ClientCall& call, const ClientSetStereoPair& request, ClientReply*) {
+  CPdev* pdev = call.pdev;
+  HeadClients* head = HeadClientsOf(pdev);
+  const uint32_t named[kEyePairs][2] = {{request.left, request.right}, {request.others[0], request.others[1]}};
+  constexpr uint32_t kRefusals[] = {kClientPair64Refused, kClientPair128Refused};
+  uint32_t entered = 0;
+  const auto refuse = [&](uint32_t status) {
+    for (uint32_t kind = 0; kind < kEyePairs; ++kind)
+      if (entered >> kind & 1) head->pairs[kind].shown.Erase(call.client->handle);
+    return status;
+  };
+  for (const EyePairKind kind : {kPairOfDesktop, kPairOfFilms}) {
+    const ClientResource* left = ClientFind(call.client->resources, named[kind][0]);
+    const ClientResource* right = ClientFind(call.client->resources, named[kind][1]);
+    EyePair& pair = head->pairs[kind];
+    if (right && !pair.shown.Find(call.client->handle)) {
+      if (!pair.shown.Set(call.client->handle, {call.client, right->handle})) return refuse(kClientOutOfMemory);
+      entered |= 1u << kind;
+    }
+    if (!left || !right) continue;
+    const bool isFirst = !pair.users;
+    if (kind == kPairOfDesktop && isFirst && !ShareDesktop(pdev)) return refuse(kClientDualSurfaceRefused);
+    if (!StartPair(pdev, call.client, kind, left->surface, right->surface)) {
+      if (kind == kPairOfDesktop) DualSurfaceStop(pdev);
+      else if (named[0][0] && named[0][1]) StopPair(call.client, kPairOfDesktop);
+      return refuse(kRefusals[kind]);
+    }
+    if (kind != kPairOfDesktop || SettingValue(pdev, Setting::StereoDisplayMode) != 1) continue;
+    MarkEye(pdev, left->surface, 1);
+    MarkEye(pdev, right->surface, 3);
+  }
+  return kClientDone;
+}
+
+uint32_t ClientServe(const ClientCall& call, const ClientStopPair& request, ClientReply*) {
+  StopPair(call.client, request.isSecond & 0xFF ? kPairOfFilms : kPairOfDesktop);
+  return kClientDone;
+}
+
+uint32_t ClientServe(const ClientCall& call, const ClientQueryPair&, ClientPairReply* reply) {
+  reply->isActive = HeadClientsOf(call.pdev)->pairs[kPairOfDesktop].isActive;
+  return kClientDone;
+}

@@ -1,0 +1,207 @@
+// What programs keep behind their windows, and how it comes to the screen.
+#include <bit>
+
+#include "driver/core/device_lock.h"
+#include "driver/d3d/client/client.h"
+#include "host/engine/drawing.h"
+#include "tests/client/desktop.h"
+
+using client::Program;
+
+namespace {
+
+class ClientFrames : public client::Desktop {
+ protected:
+  enum : uint32_t { kFilm = 5, kEye = 6, kSum = 7 };
+  static constexpr RECTL kArea = {100, 100, 140, 130};
+  static constexpr uint32_t kRed = 0xFF0000, kGreen = 0x00FF00, kBlue = 0x0000FF;
+
+  ClientFrames() : Desktop(320, 240) {}
+  void SetUp() override {
+    Desktop::SetUp();
+    program.emplace(session, kArea);
+    program->Open(width, height);
+  }
+  void TearDown() override {
+    program.reset();
+    Desktop::TearDown();
+  }
+  uint32_t Make(uint32_t resource, uint32_t flags) {
+    return program->Make(resource, {.flags = flags, .kind = kResourcePlain, .format = client::kA8R8G8B8, .width = width, .height = height + 2});
+  }
+  ClientPresent Frame(uint32_t source, uint32_t destination) const {
+    ClientPresent request;
+    request.flags = kPresentPlain;
+    request.window = program->Window();
+    request.source = source;
+    request.destination = destination;
+    request.from = request.to = {0, 0, 0, 40, 30, 1};
+    return request;
+  }
+  uint32_t Clear(uint32_t colour) { return program->Send(Program::Clear(colour, {0, 0, 40, 30})); }
+
+  std::optional<Program> program;
+};
+
+}  // namespace
+
+TEST_F(ClientFrames, ShowSeveralWindows) {
+  Program other(session, {200, 50, 260, 80});
+  other.FollowWindow();
+  ASSERT_EQ(program->Send(Program::Clear(kRed, {0, 0, 40, 30})), 0u);
+  ClientPresent request = Frame(client::kBack, client::kFront);
+  auto* windows = static_cast<uint32_t*>(program->process.Allocate(12));
+  windows[0] = program->Window();
+  windows[1] = 12345;  // nobody's
+  windows[2] = other.Window();
+  request.flags |= kPresentManyWindows | kPresentUncutBoxes;
+  request.window = 3;
+  request.windows = reinterpret_cast<uint32_t>(windows);
+  request.from = request.to = {0, 0, 0, 320, 240, 1};
+  // The second one's part of the shared buffer has been cleared by nobody.
+  ClientPresent fill = Frame(0, client::kBack);
+  fill.flags = kPresentFromDestination | kPresentUncutBoxes;
+  fill.window = other.Window();
+  fill.parameters[1] = kGreen;
+  fill.to = {190, 40, 0, 230, 240, 1};
+  ASSERT_EQ(program->Ask(fill), 0u);
+  ASSERT_EQ(program->Ask(request), 0u);
+  EXPECT_EQ(Difference({{kArea, kRed}, {{200, 50, 230, 80}, kGreen}}), "");
+  request.window = 1u << 30;
+  EXPECT_EQ(program->Ask(request), 0u);
+  program->process.Free(windows);
+}
+
+// OpenGL's accumulation buffer: numbers from -1 to 1, so that the middle is 0.
+TEST_F(ClientFrames, AddUp) {
+  enum Mode : uint32_t { kAccumulate = 256, kLoad, kReturn };
+  ASSERT_EQ(Make(kSum, kResourceThirdBuffer), 0u);
+  const auto sum = [&](Mode mode, uint32_t source, uint32_t destination, float scale) {
+    ClientPresent request = Frame(source, destination);
+    request.flags = kPresentTwoSources;
+    request.second = kSum;
+    request.parameters[0] = mode;
+    request.parameters[2] = std::bit_cast<uint32_t>(scale);
+    return program->Ask(request);
+  };
+  ASSERT_EQ(Clear(0x400020), 0u);
+  ASSERT_EQ(sum(kLoad, client::kBack, kSum, 1), 0u);
+  ASSERT_EQ(Clear(0x104010), 0u);
+  ASSERT_EQ(sum(kAccumulate, client::kBack, kSum, 0.5f), 0u);
+  ASSERT_EQ(sum(kReturn, kSum, client::kFront, 2), 0u);
+  const uint32_t pixel = Pixels(session.Pdev())[110 * width + 110];
+  for (const auto& [shift, colour] : {std::pair{16, 0x90}, {8, 0x40}, {0, 0x50}}) EXPECT_NEAR(pixel >> shift & 255, colour, 4) << shift;
+
+  ClientPresent lacking = Frame(client::kBack, client::kFront);
+  lacking.flags = kPresentTwoSources;
+  lacking.second = 99;
+  EXPECT_EQ(program->Ask(lacking), uint32_t{kClientNoSecondSource});
+}
+
+// Films and frames follow their window, a row lower than the desktop.
+TEST_F(ClientFrames, MoveWithTheirWindow) {
+  ClientFollowWindow follow;
+  follow.window = program->Window();
+  follow.keepsPixels = 1;
+  uint32_t nothing = 0;
+  ASSERT_EQ(program->Escape(kEscapeFollowWindow, sizeof follow, &follow, sizeof nothing, &nothing), 1u);
+  ASSERT_EQ(Make(kFilm, kResourceOverlay), 0u);
+  ClientPresent keep = Frame(client::kBack, kFilm);
+  keep.flags |= kPresentUncutBoxes;
+  keep.from = {100, 100, 0, 140, 129, 1};
+  keep.to = {100, 101, 0, 140, 130, 1};
+  ASSERT_EQ(Clear(kRed), 0u);
+  ASSERT_EQ(program->Ask(keep), 0u);
+  ClientPresent show = Frame(kFilm, client::kFront);
+  show.flags |= kPresentUncutBoxes;
+  for (const RECTL& area : {RECTL{110, 90, 150, 120}, RECTL{105, 95, 145, 125}, RECTL{200, 10, 250, 50}}) {
+    program->window.Move(area);
+    show.to = {area.left, area.top, 0, area.right, area.bottom, 1};
+    show.from = show.to;
+    ++show.from.top;
+    ++show.from.bottom;
+    ASSERT_EQ(program->Ask(show), 0u);
+  }
+  // What it had not covered before is black.
+  EXPECT_EQ(Difference({{{110, 90, 150, 119}, kRed}, {{105, 95, 145, 124}, kRed}, {{105, 124, 145, 125}, 0}, {{200, 10, 250, 50}, 0}, {{200, 10, 240, 39}, kRed}}), "");
+}
+
+TEST_F(ClientFrames, ShowEachEyeItsPicture) {
+  ClientSetStereoPair pair;
+  pair.left = client::kFront;
+  pair.right = kEye;
+  ClientPresent toEye = Frame(client::kBack, 0);
+  EXPECT_EQ(program->Ask(toEye), uint32_t{kClientNoPair});
+  ASSERT_EQ(Make(kEye, kResourceSecondEye), 0u);
+  ASSERT_EQ(program->Ask(pair), 0u);
+  ClientPairReply reply = {};
+  ASSERT_EQ(program->Ask(ClientQueryPair(), &reply), 0u);
+  EXPECT_TRUE(reply.isActive);
+
+  // Both see the desktop; the window differs.
+  ASSERT_EQ(Clear(kRed), 0u);
+  ASSERT_EQ(program->Present(40, 30), 0u);
+  ASSERT_EQ(Clear(kBlue), 0u);
+  ASSERT_EQ(program->Ask(toEye), 0u);
+  host::Brush brush(kGreen);
+  ASSERT_TRUE(host::Canvas(*session.heads[0]->Surface()).Fill({10, 10, 20, 20}, brush));
+  EXPECT_EQ(Difference({{kArea, kRed}, {{10, 10, 20, 20}, kGreen}}), "");
+  ClientPresent back = Frame(kEye, client::kFront);
+  back.flags |= kPresentUncutBoxes;
+  back.from = back.to = {0, 0, 0, 320, 240, 1};
+  EXPECT_EQ(program->Ask(back), 0u);
+  EXPECT_EQ(Difference({{kArea, kBlue}, {{10, 10, 20, 20}, kGreen}}), "");
+
+  // While an application has the screen, the desktop alone changes.
+  CPdev* pdev = session.Pdev();
+  {
+    CDevLockGuard lock(pdev);
+    ClientFeaturesSuspend(pdev);
+  }
+  EXPECT_EQ(program->Ask(toEye), uint32_t{kClientNoPair});
+  ASSERT_EQ(Clear(kRed), 0u);
+  ASSERT_EQ(program->Present(40, 30), 0u);
+  {
+    CDevLockGuard lock(pdev);
+    ClientFeaturesResume(pdev);
+  }
+  ASSERT_EQ(Clear(kGreen), 0u);
+  ASSERT_EQ(program->Present(40, 30), 0u);
+  ASSERT_EQ(program->Ask(back), 0u);
+  EXPECT_EQ(Difference({{kArea, kRed}, {{10, 10, 20, 20}, kGreen}}), "");
+
+  ASSERT_EQ(program->Ask(ClientStopPair()), 0u);
+  ASSERT_EQ(program->Ask(ClientQueryPair(), &reply), 0u);
+  EXPECT_FALSE(reply.isActive);
+}
+
+namespace {
+class SmoothClientFrames : public ClientFrames {
+ protected:
+  SmoothClientFrames() { session.miniport.SetOption("3D.AAMode", 0x51); }
+};
+}  // namespace
+
+// The engine draws for all windows in one larger buffer.
+TEST_F(SmoothClientFrames, HaveSmoothEdges) {
+  Program other(session, {200, 50, 240, 80});
+  other.Open(width, height);
+  ASSERT_EQ(other.Send(Program::Clear(kGreen, {0, 0, 40, 30})), 0u);
+  ASSERT_EQ(Clear(kBlue), 0u);
+  std::vector<uint32_t> triangle = {kPacketVertices, 1, 4, 0x822, 0, 0, ~0u, ~0u, ~0u, ~0u, 3, 0, 0, 0};
+  for (const auto& [x, y] : {std::pair{0.0f, 0.0f}, {40.0f, 0.0f}, {0.0f, 30.0f}})
+    for (const uint32_t word : {std::bit_cast<uint32_t>(x), std::bit_cast<uint32_t>(y), 0u, std::bit_cast<uint32_t>(1.0f), 0xFF0000FF})
+      triangle.push_back(word);
+  ASSERT_EQ(program->Send(triangle), 0u);
+  ASSERT_EQ(program->Present(40, 30), 0u);
+  ASSERT_EQ(other.Present(40, 30), 0u);
+  const std::vector<uint32_t> pixels = Pixels(session.Pdev());
+  const auto at = [&](LONG x, LONG y) { return pixels[y * width + x] & 0xFFFFFF; };
+  EXPECT_EQ(at(102, 102), kRed);
+  EXPECT_EQ(at(138, 128), kBlue);
+  EXPECT_EQ(at(220, 60), kGreen);
+  uint32_t mixed = 0;
+  for (LONG y = 100; y < 130; ++y)
+    for (LONG x = 100; x < 140; ++x) mixed += at(x, y) != kRed && at(x, y) != kBlue;
+  EXPECT_GT(mixed, 20u);
+}
