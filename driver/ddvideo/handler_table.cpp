@@ -21,3 +21,13 @@ void HandlerTableBuild(CHandlerTable2d* table, const CPdev* pdev) {
   if (CanFlip(pdev)) Link(table->OpCreateSurface, table->deepCreateSurface_);
   else if (pdev->transform.flags & kTransformGrey) Link(table->OpCreateSurface, table->greyCreateSurface_);
 }
+
+void HandlerTableCopyDesktop(CHandlerTable2d* table, BOOL on) {
+  table->OpTransfer = &table->transfer_;
+  table->OpLock = &table->lock_;
+  table->OpUnlock = &table->unlock_;
+  if (!on) return;
+  Link(table->OpTransfer, table->shownTransfer_);
+  Link(table->OpLock, table->shownLock_);
+  Link(table->OpUnlock, table->shownUnlock_);
+}

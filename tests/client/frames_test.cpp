@@ -5,6 +5,7 @@
 #include "driver/d3d/client/client.h"
 #include "host/engine/drawing.h"
 #include "tests/client/desktop.h"
+#include "tests/session/shown.h"
 
 using client::Program;
 
@@ -152,6 +153,13 @@ TEST_F(ClientFrames, ShowEachEyeItsPicture) {
   EXPECT_EQ(program->Ask(back), 0u);
   EXPECT_EQ(Difference({{kArea, kBlue}, {{10, 10, 20, 20}, kGreen}}), "");
 
+  // What is shown on the desktop itself is for both.
+  ASSERT_EQ(Clear(kGreen), 0u);
+  ASSERT_EQ(program->Present(40, 30), 0u);
+  ASSERT_EQ(Clear(kRed), 0u);
+  ASSERT_EQ(program->Ask(back), 0u);
+  EXPECT_EQ(Difference({{kArea, kGreen}, {{10, 10, 20, 20}, kGreen}}), "");
+
   // While an application has the screen, the desktop alone changes.
   CPdev* pdev = session.Pdev();
   {
@@ -165,8 +173,6 @@ TEST_F(ClientFrames, ShowEachEyeItsPicture) {
     CDevLockGuard lock(pdev);
     ClientFeaturesResume(pdev);
   }
-  ASSERT_EQ(Clear(kGreen), 0u);
-  ASSERT_EQ(program->Present(40, 30), 0u);
   ASSERT_EQ(program->Ask(back), 0u);
   EXPECT_EQ(Difference({{kArea, kRed}, {{10, 10, 20, 20}, kGreen}}), "");
 
@@ -204,4 +210,38 @@ TEST_F(SmoothClientFrames, HaveSmoothEdges) {
   for (LONG y = 100; y < 130; ++y)
     for (LONG x = 100; x < 140; ++x) mixed += at(x, y) != kRed && at(x, y) != kBlue;
   EXPECT_GT(mixed, 20u);
+}
+
+// Each pixel of the desktop has four on the screen. Programs draw on all of them, where the board lets them.
+TEST(ClientPictures, HaveTheScreensDetail) {
+  constexpr uint32_t kWidth = 160, kHeight = 100, kRed = 0xFF0000, kGreen = 0x00FF00;
+  for (const bool isOffered : {true, false}) {
+    host::BoardProfile profile = host::PlainProfile();
+    profile.miniport.modes = {{kWidth, kHeight, 60}};
+    profile.miniport.shown = {kSurfaceDoubled};
+    if (isOffered) profile.miniport.features |= kFeatureDisplayedView;
+    Session session(profile);
+    ASSERT_TRUE(session.Load() && session.EnableHead(0, host::Mode(kWidth, kHeight, 32)) && session.heads[0]->EnableSurface() &&
+                session.heads[0]->EnableDirectDraw());
+    {
+      Program program(session, {10, 10, 30, 25});
+      const uint32_t scale = isOffered ? 2 : 1;
+      program.Open(kWidth / 2 * scale, kHeight / 2 * scale);
+      ClientConfigReply config = {};
+      ASSERT_EQ(program.Ask(ClientGetConfig(), &config), 0u);
+      EXPECT_EQ(config.doubledOutput, isOffered);
+      const LONG width = 20 * scale, height = 15 * scale;
+      ASSERT_EQ(program.Send(Program::Clear(kRed, {0, 0, width, height})), 0u);
+      ASSERT_EQ(program.Send(Program::Clear(kGreen, {0, 0, 5, height})), 0u);
+      ASSERT_EQ(program.Present(width, height), 0u);
+      const std::vector<uint32_t> pixels = PixelsOf(session, session.Pdev()->draw2d->displayed);
+      for (LONG y = 0; y < LONG(kHeight); ++y)
+        for (LONG x = 0; x < LONG(kWidth); ++x) {
+          const bool isInside = x >= 20 && x < 60 && y >= 20 && y < 50;
+          ASSERT_EQ(pixels[y * kWidth + x] & 0xFFFFFF, !isInside ? 0u : x < 20 + 10 / LONG(scale) ? kGreen : kRed) << x << ", " << y;
+        }
+    }
+    session.Unload();
+    EXPECT_EQ(session.LeftBehind(), "");
+  }
 }

@@ -138,7 +138,7 @@ constexpr uint32_t kAlsoFills = 1u << 4;
 void FillSeen(const ClientRun& run, const ClientClear& record) {
   const ClientResource* resource = ClientFind(run.context->client->resources, record.fillResource);
   WindowClip clip;
-  if (!resource || !resource->surface || !WindowClipFor(run.pdev, run.context->window, resource->surface, &clip)) return;
+  if (!resource || !resource->surface || !WindowClipFor(run.pdev, run.context->window, resource, &clip)) return;
   RECTL area = record.area;
   RectOffsetWithin(&area, clip.bounds.left, clip.bounds.top);
   const RECTL all = {0, 0, static_cast<LONG>(resource->surface->width), static_cast<LONG>(resource->surface->height)};
@@ -156,7 +156,7 @@ BOOL FindClip(ClientRun* run) {
   WindowClip& clip = run->clip;
   run->clipTarget = nullptr;
   if (target->memory->special != kNotSpecial) {
-    if (!WindowClipFor(run->pdev, run->context->window, target->surface, &clip)) return FALSE;
+    if (!WindowClipFor(run->pdev, run->context->window, target, &clip)) return FALSE;
   } else {
     // Its own surface has the window's corner at 0, and nobody else's pixels.
     clip.bounds = {0, 0, static_cast<LONG>(target->surface->width), static_cast<LONG>(target->surface->height)};

@@ -2,15 +2,14 @@
 #include "driver/core/profiles.h"
 #include "driver/core/settings.h"
 #include "driver/d3d/client/functions.h"
+#include "driver/d3d/client/windows.h"
 #include "driver/display/display_head.h"
 #include "driver/memory/resource.h"
 
 namespace {
 
-constexpr uint32_t kIs3dBoard = 1u << 6, kDrawsAlone = 1u << 7, kHasStereo = 1u << 8;  // MiniportShared::boardFeatures
-
 bool Draws3d(const CAdapter* adapter) {
-  return adapter->shared->boardFeatures & kIs3dBoard && SettingValue(adapter->settings, Setting::D3DEnable);
+  return adapter->shared->boardFeatures & kFeature3d && SettingValue(adapter->settings, Setting::D3DEnable);
 }
 
 // Numbers the boards that draw: the first one that reaches memory outside is 0. Answers how many there are.
@@ -70,9 +69,9 @@ uint32_t ClientServe(const ClientCall& call, const ClientGetConfig& request, Cli
   const uint64_t memory = uint64_t{pdev->shared->localMemorySize} + pdev->shared->secondMemorySize;
   reply->hasMuchMemory = memory > 0x4000000 && pdev->bitsPerPixel == 32;
   const uint32_t boards = NumberBoards();
-  reply->usesAllBoards = Draws3d(adapter) && (boards == 1 || !setting(Setting::MultiMonitor) || capabilities & kDrawsAlone);
+  reply->usesAllBoards = Draws3d(adapter) && (boards == 1 || !setting(Setting::MultiMonitor) || capabilities & kFeatureMultiView);
   reply->veryFastDrawPixels = setting(Setting::VeryFastDrawPixels);
-  reply->stereo = capabilities & kHasStereo ? setting(Setting::StereoDisplay) & 1u << pdev->headIndex : 0;
+  reply->stereo = capabilities & kFeatureStereo ? setting(Setting::StereoDisplay) & 1u << pdev->headIndex : 0;
   reply->stereoDepth = reply->stereo && AppProfileStereo(profiles, request.process) ? AppProfileStereoZ(profiles, request.process) : 0;
   const bool isShownTwice = pdev->transform.active && pdev->transform.flags & kTransformCopy;
   reply->stereoOutput = isShownTwice && setting(Setting::StereoDisplayMode) == 2;
@@ -81,7 +80,7 @@ uint32_t ClientServe(const ClientCall& call, const ClientGetConfig& request, Cli
   reply->dmaWriteEvent = setting(Setting::DMAWriteEvent);
   reply->dithering = setting(Setting::DitheringDefault);
   reply->roundPoints = setting(Setting::RoundAAPoints);
-  reply->doubledOutput = 0;
+  reply->doubledOutput = ClientsDrawOnPicture(pdev);
   reply->nonLocalMemory = NonLocalMemoryAllowed(adapter);
   reply->contextTraceDisabled = setting(Setting::ContextTraceDisabled);
   reply->systemMemoryForCommands = setting(Setting::UseSystemMemForSecDma);

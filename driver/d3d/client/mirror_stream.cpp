@@ -51,8 +51,7 @@ uint32_t ClientServe(const ClientCall& call, const ClientSetMirror& request, Cli
     ClientReleaseMirror(call.client);
     return kClientDone;
   }
-  constexpr uint32_t kHasMirror = 1u << 3;  // MiniportShared::boardFeatures
-  if (mirror.presenter || !(call.pdev->shared->boardFeatures & kHasMirror)) return kClientMirrorRefused;
+  if (mirror.presenter || !(call.pdev->shared->boardFeatures & kFeatureMirror)) return kClientMirrorRefused;
   mirror.presenter = MirrorPresenterCreate(call.pdev);
   if (!mirror.presenter) return kClientMirrorRefused;
   mirror.window = request.window;

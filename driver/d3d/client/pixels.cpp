@@ -87,7 +87,7 @@ uint32_t CopyPixels(const CPdev* pdev, const CClient* client, const ClientPixelC
   WindowClip clip = {all, &all, 1};
   if (isClipped) {
     if (!copy.window) return kClientCopyUnnamedWindow;
-    if (!WindowClipFor(pdev, copy.window, surface, &clip)) return kClientCopyNoWindow;
+    if (!WindowClipFor(pdev, copy.window, resource, &clip)) return kClientCopyNoWindow;
   }
   const int64_t width = int64_t{copy.area.right} - copy.area.left;
   if (copy.sizeCode > 2 || 8u << copy.sizeCode != surface->format->bitsPerPixel || width > copy.rowLength)

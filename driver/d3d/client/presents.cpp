@@ -121,7 +121,13 @@ void Frame::Show(const RECTL* rectangles, uint32_t count, DevVector<RECTL>* part
   }
   if (!parts->Size()) return;
 
-  const CPointerAway pointer(pdev, to->surface, from ? from->surface : nullptr, &destination, from ? &source : nullptr);
+  const bool isPicture = to->memory->special == kSpecialFront && ClientsDrawOnPicture(pdev);
+  const auto onDesktop = [=](const RECTL& r) {
+    return isPicture ? RECTL{r.left / 2, r.top / 2, (r.right + 1) / 2, (r.bottom + 1) / 2} : r;
+  };
+  const RECTL touched = onDesktop(destination);
+  const CPointerAway pointer(pdev, isPicture ? pdev->aggregate->primarySurface : to->surface, from ? from->surface : nullptr, &touched,
+                             from ? &source : nullptr);
   const bool isPlain = request.flags & kPresentPlain && !(request.flags & kPresentTwoSources) && !isScaled &&
                        to->surface->format == from->surface->format && !pdev->transform.active &&
                        !to->surface->shadowPair.current && !from->surface->shadowPair.current;
@@ -139,8 +145,8 @@ void Frame::Show(const RECTL* rectangles, uint32_t count, DevVector<RECTL>* part
       Draw(part, seen);
     }
   }
-  if (to->surface->surfaceFlags & kSurfaceShowsDesktop && pdev->damageNotifiers)
-    for (const RECTL& part : *parts) DamageNotifyRect(pdev, part, nullptr);
+  if (to->memory->special == kSpecialFront && pdev->damageNotifiers)
+    for (const RECTL& part : *parts) DamageNotifyRect(pdev, onDesktop(part), nullptr);
 }
 
 // ---- Several windows ---------------------------------------------------------------------------------------------------
@@ -181,7 +187,7 @@ void Arrange(DevVector<RECTL>* parts, POINTL distance) {
 }
 
 // What is seen of all windows that the program names. FALSE: its list can't be read.
-BOOL Collect(const ClientCall& call, const ClientPresent& request, const CSurface* target, DevVector<RECTL>* parts) {
+BOOL Collect(const ClientCall& call, const ClientPresent& request, const ClientResource* target, DevVector<RECTL>* parts) {
   constexpr uint32_t kMostWindows = 1024, kMostParts = 1024;
   const uint32_t count = request.window;
   if (count > kMostWindows) return FALSE;
@@ -218,13 +224,13 @@ uint32_t ClientServe(const ClientCall& call, const ClientPresent& request, Clien
   BoardClients* board = call.pdev->adapter->clients;
   Frame frame = {call.pdev, request, destination, from, second, {}, IsShared(destination) || request.flags & kPresentUncutBoxes};
   if (request.flags & kPresentManyWindows) {
-    if (!Collect(call, request, destination->surface, &board->windowParts)) return kClientDone;
+    if (!Collect(call, request, destination, &board->windowParts)) return kClientDone;
     Arrange(&board->windowParts, {request.to.left - request.from.left, request.to.top - request.from.top});
     frame.Show(board->windowParts.begin(), board->windowParts.Size(), &board->parts);
     return kClientDone;
   }
   WindowClip clip;
-  if (!WindowClipFor(call.pdev, request.window, destination->surface, &clip)) return kClientDone;
+  if (!WindowClipFor(call.pdev, request.window, destination, &clip)) return kClientDone;
   CWindowRecord* window = WindowRegistryOf(call.pdev)->Find(request.window);
   if (request.flags & kPresentWindowChanged) window->hasChanged = FALSE;
   if (!(request.flags & kPresentUncutBoxes)) frame.origin = {clip.bounds.left, clip.bounds.top};

@@ -2,6 +2,7 @@
 
 #include "driver/core/settings.h"
 #include "driver/d3d/client/functions.h"
+#include "driver/d3d/client/windows.h"
 #include "driver/ddvideo/aggregate.h"
 #include "driver/ddvideo/create_surface.h"
 #include "driver/ddvideo/flips.h"
@@ -9,6 +10,7 @@
 #include "driver/ddvideo/mirror/mirror_device.h"
 #include "driver/ddvideo/primary.h"
 #include "driver/ddvideo/supersample.h"
+#include "driver/draw2d/device2d.h"
 #include "driver/draw2d/surface_save.h"
 #include "driver/surface/process_memory.h"
 #include "driver/surface/textures.h"
@@ -145,7 +147,10 @@ void CopyDesktop(CPdev* pdev, CSurface* surface) {
 CSurface* CreateSpecial(CPdev* pdev, const SpecialRow& row, CSurfaceRequest request) {
   if (row.surface == kSpecialFront) {
     DdPrimaryAcquire(pdev, request.format);
-    return pdev->aggregate->primarySurface;
+    if (!ClientsDrawOnPicture(pdev)) return pdev->aggregate->primarySurface;
+    CSurface* picture = DdSurfaceOver(pdev, &pdev->draw2d->displayed, request.format, {pdev->width, pdev->height});
+    if (picture) picture->surfaceFlags = 0;  // the desktop's pixels stay where they are
+    return picture;
   }
   // Every program's windows have room, wherever they lie.
   if (request.width < static_cast<uint32_t>(pdev->width)) request.width = pdev->width;
@@ -336,7 +341,8 @@ ClientMemory::~ClientMemory() {
   if (special != kNotSpecial) {
     HeadClientsOf(pdev)->special[special] = nullptr;
     if (special == kSpecialFront) {
-      if (surface) DdPrimaryRelease(pdev);
+      if (surface != pdev->aggregate->primarySurface) delete surface;
+      DdPrimaryRelease(pdev);
       return;
     }
     if (surface) RecordOfSpecial(pdev, special) = nullptr;

@@ -3,6 +3,7 @@
 #include "driver/core/settings.h"
 #include "driver/core/shared_blocks.h"
 #include "driver/d3d/client/functions.h"
+#include "driver/ddvideo/aggregate.h"
 #include "driver/ddvideo/dd_callbacks.h"
 #include "driver/ddvideo/vertical_blank.h"
 #include "driver/draw2d/primary_surfaces.h"
@@ -23,11 +24,17 @@ BOOL TellBoard(CPdev* pdev, EyePairKind kind, BOOL on) {
   return MiniportRequest(pdev->miniport, kRequestEventSource, request, nullptr);
 }
 
+void StopSharing(CPdev* pdev) {
+  if (pdev->transform.flags & kTransformCopy) HandlerTableCopyDesktop(&pdev->aggregate->operations, FALSE);
+  DualSurfaceStop(pdev);
+}
+
 // The desktop's picture is for both eyes.
 BOOL ShareDesktop(CPdev* pdev) {
   const ClientMemory* second = HeadClientsOf(pdev)->special[kSpecialSecondEye];
-  return second && second->surface &&
-         DualSurfaceStart(pdev, second->surface, second->surface->layouts[kUsageEngine2d]);
+  if (!second || !second->surface || !DualSurfaceStart(pdev, second->surface, second->surface->layouts[kUsageEngine2d])) return FALSE;
+  if (pdev->transform.flags & kTransformCopy) HandlerTableCopyDesktop(&pdev->aggregate->operations, TRUE);
+  return TRUE;
 }
 
 // Glasses know by a line below the picture which eye it is for.
@@ -68,7 +75,7 @@ void StopPair(CClient* client, EyePairKind kind) {
   --client->pairUses[kind];
   if (--pair.users) return;
   if (pair.isActive) TellBoard(pdev, kind, FALSE);
-  if (kind == kPairOfDesktop) DualSurfaceStop(pdev);
+  if (kind == kPairOfDesktop) StopSharing(pdev);
   pair.isActive = FALSE;
   pair.eyes[0] = pair.eyes[1] = nullptr;
 }
@@ -100,7 +107,7 @@ void ClientFeaturesSuspend(CPdev* pdev) {
     head->pairs[kind].isActive = FALSE;
     head->arePairsSuspended = TRUE;
   }
-  if (head->arePairsSuspended) DualSurfaceStop(pdev);
+  if (head->arePairsSuspended) StopSharing(pdev);
 }
 
 void ClientFeaturesResume(CPdev* pdev) {
@@ -136,7 +143,7 @@ uint32_t ClientServe(const ClientCall& call, const ClientSetStereoPair& request,
     const bool isFirst = !pair.users;
     if (kind == kPairOfDesktop && isFirst && !ShareDesktop(pdev)) return refuse(kClientDualSurfaceRefused);
     if (!StartPair(pdev, call.client, kind, left->surface, right->surface)) {
-      if (kind == kPairOfDesktop) DualSurfaceStop(pdev);
+      if (kind == kPairOfDesktop) StopSharing(pdev);
       else if (named[0][0] && named[0][1]) StopPair(call.client, kPairOfDesktop);
       return refuse(kRefusals[kind]);
     }

@@ -2,6 +2,7 @@
 
 #include "driver/core/device_lock.h"
 #include "driver/core/geometry.h"
+#include "driver/d3d/client/client.h"
 #include "driver/draw2d/clip_rects.h"
 
 namespace {
@@ -37,11 +38,17 @@ void SetOnly(DevVector<RECTL>* list, const RECTL& r) {
   list->Append(r);
 }
 
+RECTL ToHead(const CPdev* pdev, RECTL r) {
+  RectOffset(&r, -pdev->origin.x, -pdev->origin.y);
+  if (ClientsDrawOnPicture(pdev)) r = {2 * r.left, 2 * r.top, 2 * r.right, 2 * r.bottom};
+  return r;
+}
+
 // The list in the coordinates of the head, without what lies beside it.
 void ToHead(const CPdev* pdev, const DevVector<RECTL>& onDesktop, DevVector<RECTL>* seen) {
   seen->Resize(0, RECTL{});
-  for (RECTL r : onDesktop) {
-    RectOffset(&r, -pdev->origin.x, -pdev->origin.y);
+  for (const RECTL& each : onDesktop) {
+    RECTL r = ToHead(pdev, each);
     if (RectlIntersect(r, Screen(pdev), &r) && !seen->Append(r)) return;
   }
 }
@@ -74,8 +81,8 @@ void RebuildVisibleRegions(const CPdev* pdev, CWindowRegistry* registry) {
 }
 
 void SetArea(const CPdev* pdev, CWindowRecord* window, const RECTL& onDesktop) {
-  window->areaOnDesktop = window->area = onDesktop;
-  RectOffset(&window->area, -pdev->origin.x, -pdev->origin.y);
+  window->areaOnDesktop = onDesktop;
+  window->area = ToHead(pdev, onDesktop);
   window->drawable = window->area;
   if (window->isOffScreen) RectMoveTo(&window->drawable, 0, 0);
 }
@@ -281,11 +288,12 @@ void OglWindowRegister(CPdev* pdev, SURFOBJ* surface, const ClientFollowWindow& 
   });
 }
 
-BOOL WindowClipFor(const CPdev* pdev, uint32_t window, const CSurface* target, WindowClip* clip) {
+BOOL WindowClipFor(const CPdev* pdev, uint32_t window, const ClientResource* target, WindowClip* clip) {
   const CWindowRegistry* registry = WindowRegistryOf(pdev);
   const CWindowRecord* record = registry ? registry->Find(window) : nullptr;
   if (!record) return FALSE;
-  const bool isScreen = target->surfaceFlags & kSurfaceShowsDesktop;
+  constexpr uint32_t kOnScreen = 1u << kSpecialFront | 1u << kSpecialFilm | 1u << kSpecialSecondEye;
+  const bool isScreen = kOnScreen >> target->memory->special & 1;
   const DevVector<RECTL>& list = isScreen ? record->seen : record->own;
   *clip = {isScreen ? record->area : record->drawable, list.begin(), list.Size()};
   return TRUE;

@@ -41,6 +41,12 @@ struct CWindowRegistry : DevObject {
 };
 inline CWindowRegistry* WindowRegistryOf(const CPdev* pdev) { return pdev->adapter->clientWindows[pdev->headIndex]; }
 
+// On desktops that are shown doubled, programs draw on the picture itself where the board offers that: windows have all of
+// its pixels.
+inline BOOL ClientsDrawOnPicture(const CPdev* pdev) {
+  return pdev->transform.active && pdev->transform.flags & kTransformDoubled && pdev->shared->boardFeatures & kFeatureDisplayedView;
+}
+
 // Where drawing for a window goes on a surface.
 struct WindowClip {
   RECTL bounds;  // the window's corner is the origin of its drawing
@@ -48,7 +54,8 @@ struct WindowClip {
   uint32_t count;
 };
 // FALSE: there is no such window. The rectangles hold until windows change, which they don't during an escape.
-BOOL WindowClipFor(const CPdev* pdev, uint32_t window, const CSurface* target, WindowClip* clip);
+struct ClientResource;
+BOOL WindowClipFor(const CPdev* pdev, uint32_t window, const ClientResource* target, WindowClip* clip);
 
 // FALSE: there is no memory for all of them.
 BOOL RectsCopy(DevVector<RECTL>* to, const DevVector<RECTL>& from);
