@@ -117,15 +117,9 @@ void CheckPlace(const DD_SURFACE_LOCAL& local, const DirectDrawDevice& device) {
 DirectDraw::DirectDraw(Display& display, Process& process) : device_(display.DrawDevice()), process_(process) {
   if (!device_) return;
   local_.lpGbl = device_->Global();
-  DD_MAPMEMORYDATA map = {};
-  map.bMap = TRUE;
-  map.hProcess = reinterpret_cast<HANDLE>(process.Id());
-  if (Ask(map) == DDHAL_DRIVER_HANDLED) {
-    if (map.ddRVal != DD_OK) {
-      device_ = nullptr;
-      return;
-    }
-    view_ = map.fpProcess;
+  if (!SeeMemory()) {
+    device_ = nullptr;
+    return;
   }
   device_->Join(*this);
   std::lock_guard guard(applicationsLock);
@@ -134,21 +128,40 @@ DirectDraw::DirectDraw(Display& display, Process& process) : device_(display.Dra
 
 DirectDraw::~DirectDraw() { Lose(); }
 
-void DirectDraw::Lose() {
-  if (!device_) return;
-  // Contexts stay with the driver, which has lost what they draw with.
-  for (D3dContext* context : contexts_) context->application_ = nullptr;
-  contexts_.clear();
+bool DirectDraw::SeeMemory() {
+  DD_MAPMEMORYDATA map = {};
+  map.bMap = TRUE;
+  map.hProcess = reinterpret_cast<HANDLE>(process_.Id());
+  if (Ask(map) != DDHAL_DRIVER_HANDLED) return true;
+  view_ = map.fpProcess;
+  return seesMemory_ = map.ddRVal == DD_OK;
+}
+
+void DirectDraw::LoseSurfaces() {
   while (!buffers_.empty()) buffers_.back()->Release();
   while (!families_.empty()) families_.back()->Release(false);
-  DD_DESTROYDDLOCALDATA end = {};
-  end.pDDLcl = &local_;
-  Ask(end);
+}
+
+void DirectDraw::LeaveMemory() {
+  if (!seesMemory_) return;
+  seesMemory_ = false;
   DD_MAPMEMORYDATA unmap = {};
   unmap.hProcess = reinterpret_cast<HANDLE>(process_.Id());
   unmap.fpProcess = view_;
   if (Ask(unmap) == DDHAL_DRIVER_HANDLED && unmap.ddRVal != DD_OK)
     Stop("MapMemory", "leaves the video memory in a process that ends");
+}
+
+void DirectDraw::Lose() {
+  if (!device_) return;
+  // Contexts stay with the driver, which has lost what they draw with.
+  for (D3dContext* context : contexts_) context->application_ = nullptr;
+  contexts_.clear();
+  LoseSurfaces();
+  DD_DESTROYDDLOCALDATA end = {};
+  end.pDDLcl = &local_;
+  Ask(end);
+  LeaveMemory();
   device_->Leave(*this);
   device_ = nullptr;
   std::lock_guard guard(applicationsLock);

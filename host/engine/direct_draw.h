@@ -156,6 +156,11 @@ class DirectDraw {
   // The device goes, and all surfaces on it.
   void Lose();
 
+  // Whether the application stays when its display gets another mode. It has lost its surfaces and buffers then, and its
+  // contexts wait for new ones until it sees the display's memory again.
+  bool staysThroughModes = false;
+  bool Restore() { return SeeMemory(); }
+
  private:
   friend class D3dBuffer;
   friend class D3dContext;
@@ -168,11 +173,16 @@ class DirectDraw {
     return device_->Ask(request);
   }
   void SetExclusive(bool isOn);
+  bool SeeMemory();
+  void LoseSurfaces();
+  void LeaveMemory();
+  friend class DirectDrawDevice;
 
   DirectDrawDevice* device_ = nullptr;
   Process& process_;
   DD_DIRECTDRAW_LOCAL local_ = {};  // what the driver knows the application by
   ULONG view_ = 0;  // of the video memory in the process
+  bool seesMemory_ = false;
   std::vector<DrawSurface::Family*> families_;
   std::vector<D3dBuffer*> buffers_;
   std::vector<D3dContext*> contexts_;

@@ -360,9 +360,17 @@ void DirectDrawDevice::Leave(DirectDraw& application) {
   std::erase(applications_, &application);
 }
 
-void DirectDrawDevice::LoseSurfaces() {
+void DirectDrawDevice::LoseSurfaces(bool isForGood) {
   std::lock_guard guard(device_->lock);
-  while (!applications_.empty()) applications_.back()->Lose();
+  const std::vector<DirectDraw*> all = applications_;
+  for (size_t i = all.size(); i--;) {
+    if (isForGood || !all[i]->staysThroughModes) {
+      all[i]->Lose();
+    } else {
+      all[i]->LoseSurfaces();
+      all[i]->LeaveMemory();
+    }
+  }
 }
 
 void DirectDrawDevice::Join(D3dContext& context) {

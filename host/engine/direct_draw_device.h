@@ -47,7 +47,7 @@ class DirectDrawDevice {
   std::unique_ptr<Bitmap> Derive(DD_SURFACE_LOCAL& surface);
 
   // The driver accepts no more requests soon: every surface goes. Applications find theirs lost.
-  void LoseSurfaces();
+  void LoseSurfaces(bool isForGood);
 
   // Who has surfaces here.
   void Join(DirectDraw& application);

@@ -201,7 +201,7 @@ void Display::Disable() {
   if (!Pdev()) return;
   StopClock();
   if (drawDevice_) {
-    drawDevice_->LoseSurfaces();
+    drawDevice_->LoseSurfaces(true);
     drawDevice_->CloseOpened();
   }
   std::scoped_lock guard(ticking_, hdev_->lock);
@@ -214,7 +214,7 @@ void Display::Disable() {
 }
 
 bool Display::AssertMode(bool isOn) {
-  if (!isOn && drawDevice_) drawDevice_->LoseSurfaces();
+  if (!isOn && drawDevice_) drawDevice_->LoseSurfaces(false);
   std::scoped_lock guard(ticking_, hdev_->lock);
   return driver_.DrvAssertMode(Pdev(), isOn);
 }

@@ -786,4 +786,48 @@ TEST_F(Direct3dDraws, ForgetNothing) {
   Finish();
 }
 
+// The display gets another mode in the middle of a scene. Whoever has restored his surfaces goes on drawing without setting
+// anything again.
+TEST_F(Direct3dDraws, GoOnAfterAChangeOfMode) {
+  for (const uint32_t chip : {0x0001, 0x0401}) {
+    SCOPED_TRACE(testing::Message() << std::hex << chip);
+    Begin({.profile = host::PlainProfile(1, chip)});
+    textures.clear();
+    directDraw->staysThroughModes = true;
+    both->Send(host::D3dCommands().Scene(true).Viewport(0, 0, kSide, kSide).Render(D3DRS_SCISSORTESTENABLE, 0));
+    uint32_t shown = 0;
+    for (uint32_t i = 0; i < 12 && !HasFailure(); ++i) {
+      SCOPED_TRACE(i);
+      random.seed(i);
+      const uint32_t features = (random() & (kBlend | kFlat | kLight | kFog | kVertexShader | kBlended | kBias)) | kTransform;
+      host::D3dCommands states, draw;
+      vertexShader = 0;
+      Some(states, features);
+      Shaders(states, features);
+      const Mesh mesh = SomeVertices(features, 6, SomeBlending(states, features));
+      Bind(states, mesh, features);
+      both->Send(states);
+      BindMesh(draw, mesh);
+      Draw(draw, mesh, D3DPT_TRIANGLELIST);
+      const auto picture = [&] {
+        EXPECT_EQ(target->Fill({0, 0, kSide, kSide}, 0xFF406080), DD_OK);
+        EXPECT_EQ(depth->FillDepth({0, 0, kSide, kSide}, 0x01800000), DD_OK);
+        EXPECT_EQ(both->context.Send(draw, {.data = mesh.bytes.data(), .bytes = uint32_t(mesh.bytes.size()), .count = mesh.count}), DD_OK);
+        return target->Read();
+      };
+      const std::vector<uint32_t> before = picture();
+      ASSERT_TRUE(Display().AssertMode(false));
+      ASSERT_TRUE(Display().AssertMode(true) && directDraw->Restore());
+      target = Target(kSide, kSide);
+      depth = Depth(kSide, kSide);
+      ASSERT_TRUE(target && depth);
+      both->SetTarget(*target, depth.get());
+      EXPECT_TRUE(picture() == before);
+      shown += std::ranges::any_of(before, [](uint32_t pixel) { return pixel != 0xFF406080; });
+    }
+    EXPECT_GT(shown, 6u);
+    Finish();
+  }
+}
+
 }  // namespace

@@ -66,7 +66,11 @@ TEST_F(Direct3dLateDraws, AreThoseOfTheirCalls) {
       host::D3dCommands commands;
       const bool isTextured = random() % 4 == 0;
       const auto square = Square(cell);
-      const auto fill = [&](DWORD value) { EXPECT_EQ(texture->Fill({0, 0, 8, 8}, value), DD_OK); };
+      // By the engine, or by the processor.
+      const auto fill = [&](DWORD value) {
+        if (random() % 2) EXPECT_EQ(texture->Fill({0, 0, 8, 8}, value), DD_OK);
+        else EXPECT_TRUE(texture->Write(std::vector<uint32_t>(64, value)));
+      };
       if (isTextured) fill(colour);
       for (const DWORD argument : {D3DTSS_COLORARG1, D3DTSS_ALPHAARG1}) commands.Stage(0, argument, isTextured ? D3DTA_TEXTURE : D3DTA_DIFFUSE);
       commands.Stage(0, D3DTSS_TEXTUREMAP, isTextured ? texture->Local()->lpSurfMore->dwSurfaceHandle : 0);

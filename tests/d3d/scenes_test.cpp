@@ -47,7 +47,10 @@ TEST_F(Direct3dScenes, ReadWhatTheyHaveJustDrawn) {
         const DWORD colour = 0xFF000000 | (random() & 0xFFFFFF);
         for (uint32_t i = 0; i < kDraws; ++i) {
           for (const Corner& corner : Square({0, 0, kSide, kSide}, i ? 0xFFFFFFFF : colour)) corners.push_back(corner);
-          commands.Add(D3DDP2OP_SETRENDERTARGET, D3DHAL_DP2SETRENDERTARGET{NameOf(*surfaces[i % kSurfaces]), 0}).Viewport(0, 0, kSide, kSide);
+          const DWORD name = NameOf(*surfaces[i % kSurfaces]);
+          if (call % 2) commands.Add(D3DDP2OP_SETRENDERTARGET2, D3DHAL_DP2SETRENDERTARGET2{0, name});
+          else commands.Add(D3DDP2OP_SETRENDERTARGET, D3DHAL_DP2SETRENDERTARGET{name, 0});
+          commands.Viewport(0, 0, kSide, kSide);
           commands.Stage(0, D3DTSS_TEXTUREMAP, i ? NameOf(*surfaces[(i - 1) % kSurfaces]) : 0);
           for (const DWORD argument : {D3DTSS_COLORARG1, D3DTSS_ALPHAARG1}) commands.Stage(0, argument, i ? D3DTA_TEXTURE : D3DTA_DIFFUSE);
           commands.Add(D3DDP2OP_DRAWPRIMITIVE, D3DHAL_DP2DRAWPRIMITIVE{D3DPT_TRIANGLELIST, 6 * i, 2});

@@ -1,0 +1,204 @@
+// Contexts take turns on one engine, and their buffers get other contents behind its back. Each says only what has changed
+// for itself.
+#include <random>
+
+#include "tests/d3d/application.h"
+
+namespace {
+
+using namespace drawn;
+
+class Direct3dTurns : public Direct3d {
+ protected:
+  static constexpr uint32_t kCells = 8, kCell = 8, kSide = kCells * kCell, kAll = kCells * kCells;
+
+  // Four corners for each cell, with the colour at some place behind them.
+  struct Layout { DWORD format; uint32_t dwords, colour; };
+  static constexpr Layout kLayouts[] = {{D3DFVF_XYZRHW | D3DFVF_DIFFUSE, 5, 4},
+                                        {D3DFVF_XYZRHW | D3DFVF_PSIZE | D3DFVF_DIFFUSE, 6, 5},
+                                        {D3DFVF_TLVERTEX, 8, 4},
+                                        {D3DFVF_XYZRHW | D3DFVF_DIFFUSE, 5, 4}};
+  static constexpr uint32_t kBuffers = std::size(kLayouts);
+
+  struct Program {
+    std::optional<host::D3dContext> context;
+    std::shared_ptr<host::D3dBuffer> vertices[kBuffers], indices[2];
+    std::array<DWORD, kAll> colours[kBuffers];
+    std::array<uint32_t, kAll> cells[2];  // that the indices lead to
+    uint32_t bound = 0, boundIndices = 0, skipped = 0;
+  };
+
+  // An application that wants its old contents to be gone gets other memory at once; else it waits.
+  DWORD SomeLock() { return random() % 2 ? DWORD{DDLOCK_DISCARDCONTENTS} : 0; }
+
+  void FillVertices(Program& program, uint32_t which) {
+    const Layout& layout = kLayouts[which];
+    std::vector<DWORD> data;
+    for (uint32_t cell = 0; cell < kAll; ++cell) {
+      const DWORD colour = program.colours[which][cell] = 0xFF000000 | random();
+      for (uint32_t corner = 0; corner < 4; ++corner) {
+        const size_t start = data.size();
+        data.resize(start + layout.dwords, plain::AsBits(1));
+        data[start] = plain::AsBits((cell % kCells + corner % 2) * kCell);
+        data[start + 1] = plain::AsBits((cell / kCells + corner / 2) * kCell);
+        data[start + 2] = plain::AsBits(0.5f);
+        data[start + layout.colour] = colour;
+      }
+    }
+    ASSERT_TRUE(program.vertices[which]->Write(data.data(), data.size() * 4, 0, SomeLock()));
+  }
+  void FillIndices(Program& program, uint32_t which) {
+    std::vector<uint16_t> shorts;
+    std::vector<uint32_t> longs;
+    for (uint32_t& cell : program.cells[which]) {
+      cell = random() % kAll;
+      for (const uint32_t corner : {0, 1, 2, 1, 3, 2}) {
+        shorts.push_back(4 * cell + corner);
+        longs.push_back(4 * cell + corner);
+      }
+    }
+    if (which) ASSERT_TRUE(program.indices[which]->Write(longs.data(), longs.size() * 4, 0, SomeLock()));
+    else ASSERT_TRUE(program.indices[which]->Write(shorts.data(), shorts.size() * 2, 0, SomeLock()));
+  }
+
+  void Bind(Program& program, host::D3dCommands& commands) {
+    program.bound = random() % kBuffers;
+    program.skipped = random() % 3;
+    const Layout& layout = kLayouts[program.bound];
+    commands.Add(D3DDP2OP_SETVERTEXSHADERDECL, D3DHAL_DP2VERTEXSHADER{layout.format});
+    commands.Add(D3DDP2OP_SETSTREAMSOURCE2, D3DHAL_DP2SETSTREAMSOURCE2{0, program.vertices[program.bound]->Handle(), program.skipped * layout.dwords * 16, layout.dwords * 4});
+  }
+  void BindIndices(Program& program, host::D3dCommands& commands) {
+    program.boundIndices = random() % 2;
+    commands.Add(D3DDP2OP_SETINDICES, D3DHAL_DP2SETINDICES{program.indices[program.boundIndices]->Handle(), program.boundIndices ? 4u : 2u});
+  }
+
+  std::mt19937 random;
+};
+
+TEST_F(Direct3dTurns, ShowWhatEachHasBound) {
+  // Buffers of either kind in the board's memory, or the runtime's.
+  struct Case { uint32_t chip, buffers; } const cases[] = {{0x0001, 0x101}, {0x0401, 0x101}, {0x0001, 0x001}, {0x0001, 0x000}};
+  for (const Case& test : cases) {
+    SCOPED_TRACE(testing::Message() << std::hex << "chip " << test.chip << ", buffers " << test.buffers);
+    Start({.profile = host::PlainProfile(1, test.chip), .options = {{"DirectX.VertexBuffers", test.buffers}}});
+    {
+      const Surface target = Target(kSide, kSide);
+      ASSERT_TRUE(target && target->Fill({0, 0, kSide, kSide}, 0) == DD_OK);
+      std::vector<uint32_t> expected(kAll);
+      Program programs[2];
+      for (Program& program : programs) {
+        program.context.emplace(*directDraw, *target);
+        ASSERT_TRUE(program.context->IsOpen());
+        for (uint32_t i = 0; i < kBuffers; ++i) {
+          program.vertices[i] = directDraw->CreateBuffer({.bytes = kAll * kLayouts[i].dwords * 16, .isSystem = i == 3});
+          ASSERT_TRUE(program.vertices[i]);
+          FillVertices(program, i);
+        }
+        for (uint32_t i = 0; i < 2; ++i) {
+          program.indices[i] = directDraw->CreateBuffer({.bytes = kAll * 6 * (i ? 4 : 2), .hasIndices = true});
+          ASSERT_TRUE(program.indices[i]);
+          FillIndices(program, i);
+        }
+        host::D3dCommands commands = plain::InitialStates(host::Runtime::Nine);
+        commands.Viewport(0, 0, kSide, kSide).Render(D3DRS_CULLMODE, D3DCULL_NONE);
+        commands.Stage(0, D3DTSS_COLOROP, D3DTOP_SELECTARG1).Stage(0, D3DTSS_COLORARG1, D3DTA_DIFFUSE);
+        commands.Stage(0, D3DTSS_ALPHAOP, D3DTOP_SELECTARG1).Stage(0, D3DTSS_ALPHAARG1, D3DTA_DIFFUSE);
+        Bind(program, commands);
+        BindIndices(program, commands);
+        ASSERT_EQ(program.context->Send(commands), DD_OK);
+      }
+      for (uint32_t step = 0; step < 600 && !HasFailure(); ++step) {
+        SCOPED_TRACE(testing::Message() << "step " << step);
+        Program& program = programs[random() % 2];
+        host::D3dCommands commands;
+        for (uint32_t draws = 1 + random() % 3; draws; --draws) {
+          if (random() % 4 == 0) Bind(program, commands);
+          if (random() % 6 == 0) BindIndices(program, commands);
+          const uint32_t first = random() % (kAll - program.skipped);
+          const bool isIndexed = random() % 2;
+          uint32_t cell = first + program.skipped;
+          if (isIndexed) {
+            // Those that the stream doesn't have any more lead nowhere.
+            cell = program.cells[program.boundIndices][first] + program.skipped;
+            if (cell >= kAll) continue;
+            commands.Add(D3DDP2OP_DRAWINDEXEDPRIMITIVE, D3DHAL_DP2DRAWINDEXEDPRIMITIVE{D3DPT_TRIANGLELIST, 0, 0, 4 * kAll, 6 * first, 2});
+          } else {
+            commands.Add(D3DDP2OP_DRAWPRIMITIVE, D3DHAL_DP2DRAWPRIMITIVE{D3DPT_TRIANGLESTRIP, 4 * first, 2});
+          }
+          expected[cell] = program.colours[program.bound][cell];
+        }
+        if (!commands.IsEmpty()) {
+          ASSERT_EQ(program.context->Send(commands), DD_OK) << "at " << program.context->ErrorOffset();
+        }
+        if (random() % 3 == 0) FillVertices(program, random() % kBuffers);
+        if (random() % 3 == 0) FillIndices(program, random() % 2);
+        if (step % 50 != 49) continue;
+        const std::vector<uint32_t> pixels = target->Read();
+        uint32_t wrong = 0;
+        for (uint32_t i = 0; i < pixels.size(); ++i) wrong += pixels[i] != expected[i / kSide / kCell * kCells + i % kSide / kCell];
+        EXPECT_EQ(wrong, 0u);
+      }
+    }
+    End();
+    if (HasFailure()) return;
+  }
+}
+
+// Names are given once more when what had them has gone, also while it was bound.
+TEST_F(Direct3dTurns, DrawByTheLastOfEachName) {
+  constexpr DWORD kName = 5, kWhole = 15 << D3DSP_WRITEMASK_SHIFT, kPlain = 0xE4 << D3DSP_SWIZZLE_SHIFT;
+  const auto reg = [](DWORD file, DWORD number) { return 1u << 31 | file << D3DSP_REGTYPE_SHIFT | number; };
+  enum { kDeclaration, kFunction, kPixelShader, kKinds };
+  // Each shows one colour or the other.
+  const auto make = [&](host::D3dCommands& commands, uint32_t kind, DWORD which) {
+    if (kind == kDeclaration) {
+      const D3DVERTEXELEMENT9 elements[] = {{0, 0, D3DDECLTYPE_FLOAT4, 0, D3DDECLUSAGE_POSITIONT, 0},
+                                            {0, uint16_t(16 + 4 * which), D3DDECLTYPE_D3DCOLOR, 0, D3DDECLUSAGE_COLOR, 0}};
+      commands.Add(D3DDP2OP_CREATEVERTEXSHADERDECL, D3DHAL_DP2CREATEVERTEXSHADERDECL{kName, 2}, elements);
+    } else if (kind == kFunction) {
+      const DWORD code[] = {D3DVS_VERSION(1, 1), 31, 1u << 31 | D3DDECLUSAGE_POSITION, reg(D3DSPR_INPUT, 0) | kWhole,
+                            D3DSIO_MOV, reg(D3DSPR_ATTROUT, 0) | kWhole, reg(D3DSPR_CONST, which) | kPlain,
+                            D3DSIO_MOV, reg(D3DSPR_RASTOUT, 0) | kWhole, reg(D3DSPR_INPUT, 0) | kPlain, D3DSIO_END};
+      commands.Add(D3DDP2OP_CREATEVERTEXSHADERFUNC, D3DHAL_DP2CREATEVERTEXSHADERFUNC{kName, sizeof(code)}, code);
+    } else {
+      const DWORD code[] = {D3DPS_VERSION(1, 1), D3DSIO_MOV, reg(D3DSPR_TEMP, 0) | kWhole, reg(D3DSPR_CONST, which) | kPlain, D3DSIO_END};
+      commands.Add(D3DDP2OP_CREATEPIXELSHADER, D3DHAL_DP2CREATEPIXELSHADER{kName, sizeof(code)}, code);
+    }
+  };
+  constexpr DWORD kColours[] = {0xFFFF0000, 0xFF0000FF};
+  Start();
+  const Surface target = Target(8, 8);
+  ASSERT_TRUE(target);
+  for (uint32_t kind = 0; kind < kKinds; ++kind) {
+    SCOPED_TRACE(kind);
+    host::D3dContext context(*directDraw, *target);
+    host::D3dCommands commands = plain::InitialStates(host::Runtime::Nine);
+    commands.Viewport(0, 0, 8, 8).Render(D3DRS_CULLMODE, D3DCULL_NONE).Stage(0, D3DTSS_COLOROP, D3DTOP_SELECTARG1).Stage(0, D3DTSS_COLORARG1, D3DTA_DIFFUSE);
+    const std::array<float, 8> constants = {1, 0, 0, 1, 0, 0, 1, 1};
+    commands.VertexConstants(0, constants).PixelConstants(0, constants);
+    commands.Add(D3DDP2OP_SETVERTEXSHADERDECL, D3DHAL_DP2VERTEXSHADER{kind == kFunction ? DWORD{D3DFVF_XYZ} : DWORD{D3DFVF_XYZRHW}});
+    ASSERT_EQ(context.Send(commands), DD_OK);
+    constexpr D3DHAL_DP2OPERATION kSet[] = {D3DDP2OP_SETVERTEXSHADERDECL, D3DDP2OP_SETVERTEXSHADERFUNC, D3DDP2OP_SETPIXELSHADER};
+    constexpr D3DHAL_DP2OPERATION kDelete[] = {D3DDP2OP_DELETEVERTEXSHADERDECL, D3DDP2OP_DELETEVERTEXSHADERFUNC, D3DDP2OP_DELETEPIXELSHADER};
+    struct { float x, y, z, w; DWORD colours[2]; } corners[3];
+    const float size = kind == kFunction ? 4 : 40;  // before the projection, or behind it
+    for (uint32_t i = 0; i < 3; ++i) corners[i] = {i == 1 ? size : -1, i == 2 ? size : -1, 0.5f, 1, {kColours[0], kColours[1]}};
+    for (const DWORD which : {0, 1, 0, 1}) {
+      host::D3dCommands draw;
+      make(draw, kind, which);
+      draw.Add(kSet[kind], kName).Add(D3DDP2OP_SETSTREAMSOURCEUM, D3DHAL_DP2SETSTREAMSOURCEUM{0, sizeof(corners[0])});
+      draw.Add(D3DDP2OP_DRAWPRIMITIVE, D3DHAL_DP2DRAWPRIMITIVE{D3DPT_TRIANGLELIST, 0, 1});
+      ASSERT_EQ(context.Send(draw, {.data = corners, .bytes = sizeof(corners), .count = 3}), DD_OK);
+      EXPECT_EQ(target->Read()[27] & 0xFFFFFF, kColours[which] & 0xFFFFFF);
+      ASSERT_EQ(context.Send(host::D3dCommands().Add(kDelete[kind], kName)), DD_OK);
+    }
+    // The vertices were the call's. Nobody knows what lies there now.
+    context.Send(host::D3dCommands().Add(D3DDP2OP_SETVERTEXSHADERDECL, D3DHAL_DP2VERTEXSHADER{D3DFVF_XYZRHW}).Add(D3DDP2OP_SETPIXELSHADER, D3DHAL_DP2PIXELSHADER{0}));
+    EXPECT_EQ(target->Fill({0, 0, 8, 8}, 0xFF00FF00), DD_OK);
+    context.Send(host::D3dCommands().Add(D3DDP2OP_DRAWPRIMITIVE, D3DHAL_DP2DRAWPRIMITIVE{D3DPT_TRIANGLELIST, 0, 1}));
+    EXPECT_EQ(target->Read(), std::vector<uint32_t>(64, 0xFF00FF00));
+  }
+}
+
+}  // namespace
