@@ -200,8 +200,9 @@ class Direct3dDraws : public Direct3d {
   // ---- States
   DWORD OneOf(std::initializer_list<DWORD> values) { return values.begin()[Below(values.size())]; }
 
-  // What the oldest programs can't ask for.
+  // Without what the oldest programs can't ask for, and what says nothing of vertices that are on the screen already.
   uint32_t Known(uint32_t features) const {
+    if (!(features & kTransform)) features &= ~(kLight | kClipPlanes | kBlended | kTweened | kVertexShader);
     constexpr uint32_t kLater = kPixelShader | kVertexShader | kStreams | kTweened | kMasks | kBias | kPoints;
     return runtime_ == host::Runtime::Seven ? features & ~kLater : runtime_ == host::Runtime::Eight ? features & ~(kStreams | kTweened | kBias) : features;
   }
@@ -251,7 +252,7 @@ class Direct3dDraws : public Direct3d {
   DWORD SomeAddress(uint32_t features, bool isColour) {
     if (features & kWound) return D3DTADDRESS_WRAP;
     if (!(features & kFilters) || IsOldest()) return 1 + Below(3);
-    return isColour ? 1 + Below(5) : OneOf({D3DTADDRESS_WRAP, D3DTADDRESS_MIRROR, D3DTADDRESS_CLAMP, D3DTADDRESS_MIRRORONCE});
+    return isColour && !(features & kPixelShader) ? 1 + Below(5) : OneOf({D3DTADDRESS_WRAP, D3DTADDRESS_MIRROR, D3DTADDRESS_CLAMP, D3DTADDRESS_MIRRORONCE});
   }
 
   void Textures(host::D3dCommands& commands, uint32_t features) {
@@ -290,7 +291,7 @@ class Direct3dDraws : public Direct3d {
         isAfterBump = true;
         continue;
       }
-      isAfterBump = false;
+      const bool isMoved = std::exchange(isAfterBump, false);
       const auto argument = [&](bool isAlpha) {
         DWORD value = OneOf({D3DTA_DIFFUSE, D3DTA_CURRENT, D3DTA_TEXTURE, D3DTA_TEXTURE, D3DTA_TFACTOR, D3DTA_SPECULAR, D3DTA_TEMP});
         if (IsOldest() && value == D3DTA_TEMP) value = D3DTA_CURRENT;
@@ -314,7 +315,7 @@ class Direct3dDraws : public Direct3d {
       commands.Stage(i, D3DTSS_RESULTARG, features & kStages && i + 1 < stages && !IsOldest() && Maybe(4) ? D3DTA_TEMP : D3DTA_CURRENT);
       const bool isFlat = texture != kCube && texture != kVolume;
       // The engine doesn't divide what shaders say of points.
-      const bool isDivided = !(features & kPoints && features & kVertexShader);
+      const bool isDivided = !(features & kPoints && features & kVertexShader) && !isMoved;
       if (features & kSets && isFlat && isDivided && !(features & kWound) && Maybe()) commands.Stage(i, D3DTSS_TEXTURETRANSFORMFLAGS, D3DTTFF_PROJECTED);
       if (!(features & kGenerated) || features & kWound || !Maybe()) continue;
       if (features & kTransform && Maybe())
@@ -398,7 +399,7 @@ class Direct3dDraws : public Direct3d {
     for (uint32_t i = 2 * first; i < loads; ++i) {
       const DWORD to = To(D3DSPR_TEXTURE, i);
       // Cubes and volumes aren't looked up by two numbers.
-      const DWORD opcode = read.empty() || features & kOtherShapes ? OneOf({D3DSIO_TEX, D3DSIO_TEX, D3DSIO_TEXCOORD})
+      const DWORD opcode = features & kWound ? DWORD{D3DSIO_TEX} : read.empty() || features & kOtherShapes ? OneOf({D3DSIO_TEX, D3DSIO_TEX, D3DSIO_TEXCOORD})
                                   : OneOf({D3DSIO_TEX, D3DSIO_TEX, D3DSIO_TEX, D3DSIO_TEXCOORD, D3DSIO_TEXREG2AR, D3DSIO_TEXREG2GB});
       if (opcode == D3DSIO_TEX || opcode == D3DSIO_TEXCOORD) add({opcode, to}), read.push_back(i);
       else add({opcode, to, From(D3DSPR_TEXTURE, read[Below(read.size())])});

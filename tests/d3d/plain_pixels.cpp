@@ -75,7 +75,7 @@ Wide Sample(const DrawState& state, uint32_t number, Wide at, Wide right, Wide b
   const auto& stage = state.stages[number];
   const DWORD flags = stage[D3DTSS_TEXTURETRANSFORMFLAGS];
   if (flags & D3DTTFF_PROJECTED) {
-    const uint32_t last = (flags & 0xFF ? flags & 0xFF : 4) - 1;
+    const uint32_t last = (flags & 0xFF && !state.hasVertexShader ? flags & 0xFF : 4) - 1;
     for (Wide* place : {&at, &right, &below}) *place = *place * (1 / (*place)[last]);
   }
   uint32_t face = state.faces[number];

@@ -367,7 +367,7 @@ void ForPixels(const DrawState& state, double left, double top, double right, do
     for (LONG x = part.left; x < part.right; ++x) draw(x, y);
 }
 
-void Fill(const DrawState& state, const std::vector<Corner>& polygon, const Corner* flat, bool isDoubtful, bool isLine) {
+void Fill(const DrawState& state, const std::vector<Corner>& polygon, const Corner* flat, bool isDoubtful, double bias) {
   const Plane plane(polygon, flat);
   if (plane.IsEmpty()) return;
   double sides[4] = {1e9, 1e9, -1e9, -1e9}, area = 0;
@@ -389,20 +389,19 @@ void Fill(const DrawState& state, const std::vector<Corner>& polygon, const Corn
     }
     return least;
   };
-  const double bias = isLine ? 0 : state.Float(D3DRS_DEPTHBIAS) + state.Float(D3DRS_SLOPESCALEDEPTHBIAS) * plane.Slope();
   ForPixels(state, sides[0], sides[1], sides[2], sides[3], [&](LONG x, LONG y) {
     Pixel(state, x, y, depthOf, [&](double u, double v) { return plane.At(u, v); }, bias, isDoubtful);
   });
 }
 
-void Line(const DrawState& state, const Corner& a, const Corner& b, const Corner* flat, bool isDoubtful) {
+void Line(const DrawState& state, const Corner& a, const Corner& b, const Corner* flat, bool isDoubtful, double bias = 0) {
   const std::vector<Corner> ends = Clip(state, {a, b});
   if (ends.size() < 2) return;
   const Wide &from = ends[0].screen, &to = ends[1].screen;
   const int aside = std::fabs(to[0] - from[0]) >= std::fabs(to[1] - from[1]) ? 1 : 0;
   std::vector<Corner> band = {ends[0], ends[1], ends[1], ends[0]};
   for (int i = 0; i < 4; ++i) band[i].screen[aside] += i < 2 ? -0.5 : 0.5;
-  Fill(state, band, flat, isDoubtful, true);
+  Fill(state, band, flat, isDoubtful, bias);
   // Which pixels are the first and the last one.
   for (const Corner& end : ends)
     ForPixels(state, end.screen[0], end.screen[1], end.screen[0] - 1, end.screen[1] - 1, [&](LONG x, LONG y) {
@@ -411,7 +410,7 @@ void Line(const DrawState& state, const Corner& a, const Corner& b, const Corner
     });
 }
 
-void Point(const DrawState& state, const Corner& corner, bool isDoubtful) {
+void Point(const DrawState& state, const Corner& corner, bool isDoubtful, double bias = 0) {
   if (Clip(state, {corner}).empty()) return;
   const double half = corner.pointSize / 2, x = corner.screen[0], y = corner.screen[1];
   const auto depthOf = [&](double u, double v) { return half - std::max(std::fabs(u - x), std::fabs(v - y)); };
@@ -427,7 +426,7 @@ void Point(const DrawState& state, const Corner& corner, bool isDoubtful) {
           fragment.below[i] = {s, t + 1 / corner.pointSize, 0, 1};
         }
       return fragment;
-    }, 0, isDoubtful);
+    }, bias, isDoubtful);
   });
 }
 
@@ -451,14 +450,17 @@ void Draw(const DrawState& state, const Primitive& primitive) {
   for (size_t i = 1; i + 1 < seen.size(); ++i) area += AreaOf(seen[0].screen, seen[i].screen, seen[i + 1].screen);
   const DWORD cull = state.render[D3DRS_CULLMODE];
   if ((cull == D3DCULL_CW && area > 0) || (cull == D3DCULL_CCW && area < 0)) return;
+  // Points and lines have none, but for those that triangles are drawn as.
+  const Plane plane(seen, nullptr);
+  const double bias = plane.IsEmpty() ? 0 : state.Float(D3DRS_DEPTHBIAS) + state.Float(D3DRS_SLOPESCALEDEPTHBIAS) * plane.Slope();
   switch (state.render[D3DRS_FILLMODE]) {
     case D3DFILL_POINT:
-      for (const Corner& corner : polygon) Point(state, corner, isDoubtful);
+      for (const Corner& corner : polygon) Point(state, corner, isDoubtful, bias);
       return;
     case D3DFILL_WIREFRAME:
-      for (int i = 0; i < 3; ++i) Line(state, polygon[i], polygon[(i + 1) % 3], flat, isDoubtful);
+      for (int i = 0; i < 3; ++i) Line(state, polygon[i], polygon[(i + 1) % 3], flat, isDoubtful, bias);
       return;
-    default: Fill(state, seen, flat, isDoubtful, false);
+    default: Fill(state, seen, flat, isDoubtful, bias);
   }
 }
 
