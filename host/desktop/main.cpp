@@ -10,6 +10,7 @@
 #include "host/board/board.h"
 #include "host/desktop/applications.h"
 #include "host/desktop/body.h"
+#include "host/desktop/camera.h"
 #include "host/desktop/movie.h"
 #include "host/desktop/picture.h"
 #include "host/desktop/scene.h"
@@ -352,6 +353,30 @@ bool RunMovie(const char* module, host::Board& board, host::Miniport& miniport) 
   return isRight;
 }
 
+// The second head shows what comes in by the video port.
+bool RunCamera(const char* module, host::Board& board, host::Miniport& miniport) {
+  constexpr uint32_t kFields = 60;
+  miniport.SetOption("DirectX.VPEEnable", 1);
+  const auto driver = host::Driver::Load(module);
+  if (!driver) return false;
+  host::Display first(*driver, miniport.Device(0)), display(*driver, miniport.Device(1));
+  for (host::Display* each : {&first, &display}) {
+    if (!each->EnablePdev(host::Mode(800, 600, 32)) || !each->EnableSurface() || !each->EnableDirectDraw()) return false;
+    DrawScene(*each, *each->Surface());
+  }
+  Camera camera(board, display);
+  if (!camera.Play(kFields)) {
+    std::printf("no camera: the driver has no video port\n");
+    return true;
+  }
+  const host::Picture picture = board.Look(1);
+  const bool isRight = camera.IsIn(picture);
+  const std::string file = FolderOf(module) + "camera.png";
+  std::printf("%u fields of a camera on the second head, %s: %s\n", kFields,
+              isRight ? "the last one is right" : "the last one is wrong", SavePng(picture, file) ? file.c_str() : "not saved");
+  return isRight;
+}
+
 }  // namespace
 
 int main(int argc, char** argv) {
@@ -376,6 +401,7 @@ int main(int argc, char** argv) {
   worked &= run(RunBlocks, host::PlainProfile(kHeads));
   worked &= run(RunBody, host::PlainProfile());
   worked &= run(RunMovie, host::PlainProfile());
+  worked &= run(RunCamera, host::PlainProfile(kHeads));
   profile = host::PlainProfile();
   profile.miniport.outputs = 2;
   host::BoardProfile mirroring = profile;

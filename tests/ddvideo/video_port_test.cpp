@@ -2,6 +2,8 @@
 #include <functional>
 #include <random>
 
+#include "driver/core/device_lock.h"
+#include "driver/ddvideo/overlay/frame_table.h"
 #include "driver/surface/surface.h"
 #include "host/engine/video_port.h"
 #include "platform/kernel.h"
@@ -62,6 +64,12 @@ class VideoPorts : public testing::Test {
     EXPECT_EQ(session->LeftBehind(), "");
     session.reset();
   }
+  void SetUp() override {
+    ASSERT_NO_FATAL_FAILURE(Start());
+    const bool hasPorts = host::VideoPort(*directDraw, kField).Result() != host::DDERR_UNSUPPORTED;
+    Stop();
+    if (!hasPorts) GTEST_SKIP() << "the driver has no video port";
+  }
   void TearDown() override { Stop(); }
 
   // Fields go into a film of so many surfaces, which is shown.
@@ -82,21 +90,28 @@ class VideoPorts : public testing::Test {
     ASSERT_EQ(film->UpdateOverlay(*screen, kPlace, {0, 0, film->Size().cx, film->Size().cy}, overlayFlags), DD_OK);
   }
 
-  // Each blank has to show one whole field, and none that is older than the last.
+  // Each blank has to show one whole field, and none that is older than the last. What comes before the first one has
+  // ended may be a part of it.
   void Watch() {
+    session->board.Run();
+    session->board.Field();
+    for (int i = 0; i < 2; ++i) session->board.Blank(0);
     shown.clear();
     session->board.OnFrame([this](uint32_t pipe) {
-      if (pipe) return;
+      if (pipe || HasFailure()) return;
       const host::Picture picture = session->board.Look(0);
       const uint32_t colour = host::NarrowColour(picture.At(kPlace.left + 2, kPlace.top + 2));
       for (LONG y = kPlace.top + 2; y < kPlace.bottom - 2; ++y)
         for (LONG x = kPlace.left + 2; x < kPlace.right - 2; ++x)
-          for (const uint32_t shift : {0, 8, 16})
-            ASSERT_NEAR(int(host::NarrowColour(picture.At(x, y)) >> shift & 0xFF), int(colour >> shift & 0xFF), 3)
-                << x << ", " << y << " beside field " << FieldOf(colour);
+          for (const uint32_t shift : {0, 8, 16}) {
+            const int difference = int(host::NarrowColour(picture.At(x, y)) >> shift & 0xFF) - int(colour >> shift & 0xFF);
+            if (std::abs(difference) <= 3) continue;
+            ASSERT_TRUE(mayVanish) << x << ", " << y << " beside field " << FieldOf(colour) << " differs by " << difference;
+            return;
+          }
       const uint32_t field = FieldOf(colour);
       if (field == kNone) {
-        ASSERT_TRUE(shown.empty()) << std::hex << colour;
+        ASSERT_TRUE(shown.empty() || (mayVanish && !colour)) << std::hex << colour;
       }
       else if (shown.empty() || shown.back() % kFields != field)
         shown.push_back(shown.empty() ? field : shown.back() + (field - shown.back()) % kFields);
@@ -109,6 +124,7 @@ class VideoPorts : public testing::Test {
 
   // Lines that have gone into memory while a few fields came.
   uint64_t Captured() {
+    session->board.Field();  // a part of it has come before
     const uint64_t before = session->board.Progress().capturedLines;
     for (int i = 0; i < 4; ++i) session->board.Field();
     return session->board.Progress().capturedLines - before;
@@ -122,11 +138,12 @@ class VideoPorts : public testing::Test {
   std::unique_ptr<host::VideoPort> port;
   std::vector<host::DrawSurface*> targets;
   std::vector<uint32_t> shown;
+  bool mayVanish = false;  // for a moment; then a field that is just arriving may be seen
 };
 
 }  // namespace
 
-TEST_F(VideoPorts, DISABLED_ShowEachFieldByThemselves) {
+TEST_F(VideoPorts, ShowEachFieldByThemselves) {
   const struct { DWORD surfaces, flags, format; DWORD overlayFlags = DDOVER_SHOW; } kinds[] = {
       {2, DDVP_AUTOFLIP, FourCC("YUY2")},
       {4, DDVP_AUTOFLIP, FourCC("UYVY")},
@@ -138,7 +155,6 @@ TEST_F(VideoPorts, DISABLED_ShowEachFieldByThemselves) {
   for (const auto& kind : kinds) {
     SCOPED_TRACE(testing::Message() << kind.surfaces << " surfaces, flags " << kind.flags);
     ASSERT_NO_FATAL_FAILURE(Connect(kind.surfaces, kind.flags, kind.format, kind.overlayFlags));
-    session->board.Blank(0);
     Watch();
     for (uint32_t i = 0; i < 30; ++i) {
       session->board.Field();
@@ -159,9 +175,11 @@ TEST_F(VideoPorts, DISABLED_ShowEachFieldByThemselves) {
       if (i % 3 == 0) {
         ASSERT_EQ(screen->Read().size(), kWidth * kHeight);
       }
+      for (uint32_t lines = random() % 60; lines; --lines) session->board.Load(kCaptureStatus);
+      if (i % 5 == 0) session->board.Run();
     }
     session->board.OnFrame({});
-    EXPECT_GE(shown.size(), 4u);
+    EXPECT_GE(shown.size(), kind.surfaces == 1 ? 1u : 4u);  // a single surface is soon overwritten
     port.reset();
     film.reset();
   }
@@ -175,11 +193,18 @@ TEST_F(VideoPorts, DrawFilmsAnewThatOthersWrite) {
   ASSERT_TRUE(film);
   ASSERT_EQ(film->UpdateOverlay(*screen, kPlace, {0, 0, kField.cx, kField.cy}, DDOVER_SHOW | DDOVER_AUTOFLIP), DD_OK);
   const SurfaceLayout& layout = reinterpret_cast<CSurface*>(film->Local()->lpGbl->dwReserved1)->layouts[kUsageEngine2d];
+  const HANDLE event = process->CreateEvent();
   Watch();
   for (uint32_t i = 0; i < 40; ++i) {
     const host::YuvSample sample = host::FieldSample(i);
     std::vector<uint32_t> pixels(kField.cx * kField.cy);
     for (uint32_t k = 0; k < pixels.size(); ++k) pixels[k] = (k & 1 ? sample.v : sample.u) << 8 | sample.y;
+    if (i == 2) {
+      const host::InProcess context(*process);
+      const CDevLockGuard lock(session->Pdev());
+      EXPECT_TRUE(PresenterMapEvent(session->Pdev(), event));
+    }
+    EXPECT_EQ(process->WaitEvent(event, 0), i > 2);  // each frame is announced
     session->board.WritePixels({layout.placement, layout.widthFormat}, 0, 0, kField.cx, pixels);
     ASSERT_EQ(screen->Fill({0, LONG(i), 20, LONG(i) + 20}, random()), DD_OK);
     if (i & 1) session->board.Run();
@@ -190,9 +215,9 @@ TEST_F(VideoPorts, DrawFilmsAnewThatOthersWrite) {
 }
 
 // The application says where the next field goes, and shows the last one.
-TEST_F(VideoPorts, DISABLED_TakeTheSurfaceThatTheApplicationGives) {
+TEST_F(VideoPorts, TakeTheSurfaceThatTheApplicationGives) {
   ASSERT_NO_FATAL_FAILURE(Start());
-  ASSERT_NO_FATAL_FAILURE(Connect(3, 0));
+  ASSERT_NO_FATAL_FAILURE(Connect(4, 0));
   Watch();
   bool isOdd = false, isNext = false;
   ASSERT_EQ(port->Field(isOdd), DD_OK);
@@ -209,7 +234,7 @@ TEST_F(VideoPorts, DISABLED_TakeTheSurfaceThatTheApplicationGives) {
 }
 
 // Whoever ends a capture, nothing is written afterwards; and what has nothing to do with it doesn't end it.
-TEST_F(VideoPorts, DISABLED_WriteNothingAfterTheirEnd) {
+TEST_F(VideoPorts, WriteNothingAfterTheirEnd) {
   const struct { const char* what; std::function<void()> act; bool ends = true; } ends[] = {
       {"stopped", [this] { EXPECT_EQ(port->Stop(), DD_OK); }},
       {"closed", [this] { port.reset(); }},
@@ -240,7 +265,7 @@ TEST_F(VideoPorts, DISABLED_WriteNothingAfterTheirEnd) {
 }
 
 // The board goes on with the old surface until the field ends.
-TEST_F(VideoPorts, DISABLED_LeaveASurfaceBeforeItGoes) {
+TEST_F(VideoPorts, LeaveASurfaceBeforeItGoes) {
   ASSERT_NO_FATAL_FAILURE(Start());
   const host::SurfaceWish wish = {.width = DWORD(kField.cx), .height = DWORD(kField.cy), .format = host::CodedFormat(FourCC("YUY2")),
                                   .caps = DDSCAPS_OVERLAY | DDSCAPS_VIDEOPORT};
@@ -265,7 +290,7 @@ TEST_F(VideoPorts, DISABLED_LeaveASurfaceBeforeItGoes) {
   }
 }
 
-TEST_F(VideoPorts, DISABLED_TellWhatTheyCan) {
+TEST_F(VideoPorts, TellWhatTheyCan) {
   ASSERT_NO_FATAL_FAILURE(Start());
   port = std::make_unique<host::VideoPort>(*directDraw, kField);
   ASSERT_EQ(port->Result(), DD_OK);
@@ -294,7 +319,7 @@ TEST_F(VideoPorts, DISABLED_TellWhatTheyCan) {
 }
 
 // No field may leave the surfaces, however the application describes them.
-TEST_F(VideoPorts, DISABLED_StayWithinTheirSurfaces) {
+TEST_F(VideoPorts, StayWithinTheirSurfaces) {
   ASSERT_NO_FATAL_FAILURE(Start());
   const auto make = [&](LONG width, LONG height) {
     return directDraw->Create({.width = DWORD(width), .height = DWORD(height), .format = host::CodedFormat(FourCC("YUY2")),
@@ -356,4 +381,50 @@ TEST_F(VideoPorts, DISABLED_StayWithinTheirSurfaces) {
         }
       }
   EXPECT_EQ(port->Stop(), DD_OK);
+}
+
+// Other heads and other applications come and go meanwhile.
+TEST_F(VideoPorts, GoOnWhileModesChange) {
+  host::BoardProfile late = host::PlainProfile(2), atOnce = late;
+  atOnce.board.atOnce = true;
+  for (const host::BoardProfile& profile : {late, atOnce}) {
+    ASSERT_NO_FATAL_FAILURE(Start(profile));
+    ASSERT_NO_FATAL_FAILURE(Connect(2, DDVP_AUTOFLIP));
+    mayVanish = true;
+    Watch();
+    for (const uint32_t width : {200u, kWidth, 200u}) {
+      session->DisableHead(1);
+      ASSERT_TRUE(session->EnableHead(1, host::Mode(width, width == 200 ? 150 : kHeight, 32)));
+      ASSERT_TRUE(session->heads[1]->EnableSurface() && session->heads[1]->EnableDirectDraw());
+      host::Process other;
+      host::DirectDraw visitor(*session->heads[1], other);
+      const auto desktop = visitor.Create({.caps = DDSCAPS_PRIMARYSURFACE});
+      ASSERT_TRUE(desktop);
+      for (int i = 0; i < 4; ++i) {
+        ASSERT_EQ(desktop->Fill({0, 0, 100, 100}, random()), DD_OK);
+        session->board.Run();
+        session->board.Field();
+        session->board.Blank(0);
+      }
+    }
+    session->board.OnFrame({});
+    ExpectOrder(12, 3);
+
+    mayVanish = false;
+
+    // The film's own display takes its surfaces away, and the application begins again.
+    for (const bool isOn : {false, true}) session->heads[0]->AssertMode(isOn);
+    EXPECT_EQ(Captured(), 0u);
+    Close();
+    ASSERT_NO_FATAL_FAILURE(Open());
+    ASSERT_NO_FATAL_FAILURE(Connect(2, DDVP_AUTOFLIP));
+    Watch();
+    for (int i = 0; i < 6; ++i) {
+      session->board.Field();
+      session->board.Blank(0);
+    }
+    session->board.OnFrame({});
+    ExpectOrder(5, 1);
+    Stop();
+  }
 }
