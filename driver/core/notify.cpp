@@ -137,9 +137,10 @@ BOOL EventMap(CMappedEvent* event, CPdev* pdev, HANDLE userEvent) {
   return event->event != nullptr;
 }
 
-void EventRelease(CMappedEvent* event, uint32_t handleType) {
-  if (!event->mapping) return;
+BOOL EventRelease(CMappedEvent* event, uint32_t handleType) {
+  if (!event->mapping) return TRUE;
   bool isEnding;
+  BOOL isReleased = TRUE;
   {
     MappingsLock lock;
     event->leaving = true;
@@ -148,12 +149,12 @@ void EventRelease(CMappedEvent* event, uint32_t handleType) {
   // The event stays known until its mapping is gone. A process that ends right now then waits for the device lock, and
   // with it the mapping lives on.
   if (!isEnding) {
-    if (handleType == kHandleDriverObj) EngDeleteDriverObj(event->mapping, TRUE, FALSE);
-    else EngUnmapEvent(event->mapping);
+    isReleased = handleType == kHandleDriverObj ? EngDeleteDriverObj(event->mapping, TRUE, FALSE) : EngUnmapEvent(event->mapping);
   }
   MappingsLock lock;
   ForgetMapped(event);  // not by the mapping: another event may have that address already
   event->mapping = nullptr;
+  return isReleased;
 }
 
 BOOL DDICALL EventMapCallback(DRIVEROBJ* mapping) {

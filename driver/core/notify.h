@@ -30,7 +30,8 @@ class CMappedEvent : public DevObject {
 BOOL EventMap(CMappedEvent* event, CPdev* pdev, HANDLE userEvent);
 
 // Gives the mapping back, if there is one. From here on the process's end is no longer reported.
-void EventRelease(CMappedEvent* event, uint32_t handleType);
+// FALSE: the engine refuses.
+BOOL EventRelease(CMappedEvent* event, uint32_t handleType);
 
 // Runs at the end of the process, and when the driver itself deletes a mapping.
 BOOL DDICALL EventMapCallback(DRIVEROBJ* mapping);

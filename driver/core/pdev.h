@@ -6,6 +6,7 @@
 #include "driver/core/memory.h"
 #include "driver/core/render_context.h"
 
+class CClientEvent;
 class CCmdProgram;
 class CDdDriver;
 class CDdHeap;
@@ -130,6 +131,7 @@ class CPdev : public DevObject {
   CNotifyList* notifyList = nullptr;    // the same
   uint32_t pendingHeadFlags = 0;        // 1, 2: changes of the head that its clients hear of after the next mode set
   PendingChange pendingChange;
+  CClientEvent* clientEvents = nullptr;  // that utilities have lent
   ConfigModeCache* configModes = nullptr;  // null until somebody asks for them
   CHeadPointers* headPointers = nullptr;  // null until there is a hardware pointer
   CDevPalette* palette = nullptr;

@@ -9,6 +9,7 @@
 #include "driver/display/mode_list.h"
 #include "driver/display/palette.h"
 #include "driver/draw2d/damage_notifier.h"
+#include "driver/escape/client_events.h"
 
 namespace {
 
@@ -192,6 +193,7 @@ CPdev::~CPdev() {
     const CWindowsGuard windows;
     CDevLockGuard lock(adapter);
     DamageNotifiersDelete(this);
+    ClientEventsDelete(this);
     LeaveRing(this);
     while (rowsDone > 0) PdevModuleTable[--rowsDone].cleanup(this);
   }

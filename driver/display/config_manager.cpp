@@ -593,6 +593,7 @@ void ApplyHeadViews(CDisplayConfigManager* manager, uint32_t head) {
     config = shown;
   }
   if (config) HeadViewsApply(manager->views, config);
+  if (CDisplayConfig* zoom = ConfigListFindByType(manager->lists[head], kConfigZoom)) zoom->AfterViews();
 }
 
 void RefreshOutputProperties(CPdev* pdev) {
@@ -731,7 +732,8 @@ BOOL DisplayApplyConfig(CDisplayConfigManager* manager, CDisplayHead* head, uint
   CDisplayConfig* config = ConfigListFindByType(ListsOf(manager, head), type);
   // A trial leaves the real configuration alone.
   if (config && !head->trial && config->ApplyRequest(parameters)) return TRUE;
-  if (config && !head->trial && type == kConfigTimings) return FALSE;  // a switch wouldn't make the output take them
+  // A switch wouldn't make the output take them.
+  if (config && !head->trial && (type == kConfigTimings || type == kConfigZoom)) return FALSE;
   if (!DisplayHeadConfigParams(head, TRUE, type, parameters)) return head->changeFlags != 0;
   return !config || config->state != ConfigState::Active || DisplaySetConfigType(manager, head, TRUE, type);
 }
@@ -788,6 +790,14 @@ BOOL DisplayRefreshDefaultModes(CDisplayConfigManager* manager, CDisplayHead* he
   head->switchDone = 1;
   manager->busy = 0;
   return done;
+}
+
+void DisplayBordersChanged(CDisplayConfigManager* manager) {
+  for (uint32_t head = 0; head < 2; ++head) {
+    CDisplayConfig* config = CurrentOf(manager, manager->heads[head]);
+    CBackEndScaler* scaler = manager->heads[head]->scaler;
+    if (config && scaler && config->ProgramScaler(scaler)) ApplyHeadViews(manager, head);
+  }
 }
 
 BOOL DisplaySwitchPostActions(CDisplayConfigManager* manager, CDisplayHead* head, uint32_t actions) {

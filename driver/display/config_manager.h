@@ -66,6 +66,8 @@ enum SwitchAction : uint32_t {
 };
 constexpr uint32_t ActionOfHead(SwitchAction action, uint32_t head) { return action << (head ? 1 : 0); }
 BOOL DisplaySwitchPostActions(CDisplayConfigManager* manager, CDisplayHead* head, uint32_t actions);
+// Scaled pictures leave the new borders free.
+void DisplayBordersChanged(CDisplayConfigManager* manager);
 
 // A part of the desktop fills the output: the part, and the output, as areas.
 inline constexpr uint32_t kEventZoomed = 4, kEventZoomEnded = 8, kEventZoomMoved = 16;

@@ -54,8 +54,17 @@ BOOL DisplayChangeFlags([[maybe_unused]] CPdev* pdev, CDisplayHead* head, uint32
   return TRUE;
 }
 
-void HeadFlagsClear(CPdev* pdev) {
-  if (pdev->notifyList && pdev->pendingHeadFlags & 2) NotifyBroadcast(pdev->notifyList, 32768);
-  if (pdev->notifyList && pdev->pendingHeadFlags & 1) NotifyBroadcast(pdev->notifyList, 16384);
+BOOL HeadFlagsClear(CPdev* pdev) {
+  const uint32_t waiting = pdev->notifyList ? pdev->pendingHeadFlags & 3 : 0;
   pdev->pendingHeadFlags = 0;
+  if (waiting & 2) NotifyBroadcast(pdev->notifyList, 32768);
+  if (waiting & 1) NotifyBroadcast(pdev->notifyList, 16384);
+  return waiting != 0;
+}
+
+void DisplayChangeTell(CPdev* pdev, uint32_t flags, uint32_t width, uint32_t height) {
+  const uint32_t before = pdev->pendingChange.flags;
+  if (width && height) pdev->pendingChange = {0, width, height, 0, 0};
+  pdev->pendingChange.flags = before | flags;
+  NotifyBroadcast(pdev->notifyList, kEventDisplayChanged);
 }

@@ -24,5 +24,10 @@ BOOL DisplayConfigCheck(CPdev* pdev, CDisplayConfigManager* manager, const CDisp
 BOOL DisplayConfigCommit(CPdev* pdev, CDisplayHead* head, uint32_t flags);
 BOOL DisplayConfigSend(CPdev* pdev, const ConfigBlock& block);
 
-// Tells the head's clients of the changes that have waited for a mode set.
-void HeadFlagsClear(CPdev* pdev);
+// Utilities hear of a change once: those who wait for one are woken, and the first that asks is told. Without a size the
+// desktop keeps the one that it has.
+inline constexpr uint32_t kEventDisplayChanged = 2;
+void DisplayChangeTell(CPdev* pdev, uint32_t flags, uint32_t width, uint32_t height);
+
+// Tells the head's clients of the changes that have waited for a mode set. FALSE: none have.
+BOOL HeadFlagsClear(CPdev* pdev);

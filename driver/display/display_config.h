@@ -50,6 +50,8 @@ class CDisplayConfig : public DevObject {
   virtual void BeforeProgram() {}
   virtual void AfterProgram() {}
   virtual void AfterStop() {}
+  // The pointers have been placed for the whole desktop.
+  virtual void AfterViews() {}
 
   ConfigBlock block = {};
   OutputRecord outputs[4] = {};

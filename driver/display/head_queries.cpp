@@ -278,7 +278,8 @@ BOOL HeadOutputCapsTest(CPdev* pdev, uint32_t factors) {
       (hasBorders && DisplayConfigIsActive(manager, head, kConfigDesktop))) {
     allowed &= 1;
   }
-  if (head->headIndex == 1 && DisplayHasConfig(manager, head, kConfigZoom)) allowed = head->parameters.zoom.factor;
+  const uint32_t factor = head->parameters.zoom.factor;
+  if (head->headIndex == 1 && factor > 1 && DisplayHasConfig(manager, head, kConfigZoom)) allowed = factor | 1;
   return (allowed & factors) != 0;
 }
 

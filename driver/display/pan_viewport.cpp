@@ -45,8 +45,10 @@ void CPanViewport::PanSetMode(uint32_t newMode) {
   if (newMode == kPanCentred) {
     const int32_t left = view.left + RectWidth(view) / 2 - stepX / 2, top = view.top + RectHeight(view) / 2 - stepY / 2;
     innerZone = {left, top, left + stepX, top + stepY};
+  } else if (newMode == kPanAtEdge || newMode == kPanReport) {
+    innerZone = {view.left, view.top, view.right - 1, view.bottom - 1};  // up to the last pixel that is seen
   } else {
-    innerZone = newMode == kPanAtEdge || newMode == kPanReport ? view : bounds;
+    innerZone = bounds;
   }
   AlignToSteps(*this, &innerZone);
   AlignToSteps(*this, &view);

@@ -6,6 +6,7 @@
 #include "driver/core/shared_blocks.h"
 #include "driver/display/config_manager.h"
 #include "driver/display/config_types.h"
+#include "driver/display/head_table.h"
 #include "driver/display/head_views.h"
 #include "driver/display/mode_match.h"
 #include "driver/display/pan_viewport.h"
@@ -26,9 +27,10 @@ class CDisplayConfigType2 final : public CDisplayConfig {
   BOOL ApplyRequest(const void* parameters) override;
   void PointerMoved(int32_t x, int32_t y) override;
   BOOL StartStop(CDisplayHead* onHead, BOOL start) override;
+  void AfterViews() override;
 
  private:
-  BOOL SetFactor(uint32_t factor);
+  BOOL SetFactor(uint32_t factor, bool isNewMode);
   void ShowView();
   void PlanSurfaces(CPdev* pdev);
 
@@ -46,25 +48,30 @@ CDisplayConfigType2::CDisplayConfigType2(CDisplayHead* head, CHeadViewSet* views
   flags |= kConfigStartsItself | kConfigFollowsOutputs;
 }
 
-// The view's size has to be one that the output can scale from.
-BOOL CDisplayConfigType2::SetFactor(uint32_t factor) {
+// The view's size has to be one that the output can scale from. With each mode the miniport goes back to 1.
+BOOL CDisplayConfigType2::SetFactor(uint32_t factor, bool isNewMode) {
   if (!IsZoomFactor(factor)) return FALSE;
   const int32_t width = desktop_.cx / static_cast<int32_t>(factor), height = desktop_.cy / static_cast<int32_t>(factor);
+  if (width <= 0 || height <= 0) return FALSE;
+  HANDLE* const miniport = HeadHandleForIndex(head->adapter, head->headIndex);
+  uint32_t isDone = 0;
   if (factor != factor_) {
     auto roundUp = [](int32_t value, int32_t step) { return static_cast<uint32_t>((value + step - 1) / step * step); };
     const ViewSizeRequest request = {head->headIndex, roundUp(width, viewport_.stepX), roundUp(height, viewport_.stepY)};
-    uint32_t isPossible = 0;
-    if (!MiniportRequest232184(HeadHandleForIndex(head->adapter, head->headIndex), &request, &isPossible) || !isPossible)
-      return FALSE;
+    if (!MiniportRequest232184(miniport, &request, &isDone) || !isDone) return FALSE;
   }
-  if (!viewport_.Resize(width, height)) return FALSE;
+  if (factor != factor_ || isNewMode) {
+    const ZoomRequest request = {head->headIndex, factor};
+    if (!MiniportRequest232180(miniport, &request, &isDone) || !isDone) return FALSE;
+  }
+  viewport_.Resize(width, height);
   factor_ = factor;
   return TRUE;
 }
 
 BOOL CDisplayConfigType2::ApplyRequest(const void* parameters) {
   const ZoomParameters asked = *static_cast<const ZoomParameters*>(parameters);
-  if (!SetFactor(asked.factor)) return FALSE;
+  if (!SetFactor(asked.factor, false)) return FALSE;
   viewport_.PanSetMode(asked.centred ? uint32_t{kPanReport} : asked.panMode);
   if (asked.panMode == kPanCentred) viewport_.CentreOnPoint(head->pointer.x, head->pointer.y);
   head->parameters.zoom = asked;
@@ -80,13 +87,27 @@ void CDisplayConfigType2::ShowView() {
   OutputRecord* output = DisplayHeadShownOutput(head);
   output->viewX = viewport_.lastOrigin.x;
   output->viewY = viewport_.lastOrigin.y;
+  for (OutputRecord& pipe : head->adapter->headTable->heads[head->headIndex].pipes) {  // the miniport moves what they show
+    pipe.viewX = output->viewX;
+    pipe.viewY = output->viewY;
+  }
   if (head->scaler) ScalerSetSource(head->scaler, viewport_.view);
-  HeadViewsReapply(views_, this);
+  if (head->scaler || factor_ != toldFactor_) HeadViewsReapply(views_, this);
+  AfterViews();
 
   const RECTL whole = {0, 0, desktop_.cx, desktop_.cy};
   if (factor_ != 1) DisplayConfigNotify(this, factor_ == toldFactor_ ? kEventZoomMoved : kEventZoomed, &viewport_.view, &whole);
   else if (toldFactor_ != 1) DisplayConfigNotify(this, kEventZoomEnded, nullptr, nullptr);
   toldFactor_ = factor_;
+}
+
+// The views were placed for the whole desktop.
+void CDisplayConfigType2::AfterViews() {
+  if (factor_ == 1) return;
+  for (const HeadView& view : views_->views) {
+    HeadViewSetRect(views_, this, view.index, viewport_.view);
+    HeadViewZoom(views_, this, factor_, view.index);
+  }
 }
 
 // What the scaler reads.
@@ -115,16 +136,13 @@ BOOL CDisplayConfigType2::StartStop(CDisplayHead* onHead, BOOL start) {
   viewport_.SetBounds(desktop_.cx, desktop_.cy);
   if (start) PlanSurfaces(pdev);
 
-  const ZoomRequest request = {onHead->headIndex, factor};
-  uint32_t reply = 0;
-  if (!SetFactor(factor) || !MiniportRequest232180(&pdev->miniport, &request, &reply) || !reply) {
+  if (!SetFactor(factor, true)) {
     if (start && factor != 1) {
       onHead->parameters.zoom.factor = 1;
       StartStop(onHead, FALSE);
     }
     return FALSE;
   }
-  HeadViewZoom(views_, this, factor, onHead->headIndex);
   if (start) return ApplyRequest(&stored);
   ShowView();
   return TRUE;

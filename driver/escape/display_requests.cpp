@@ -51,9 +51,12 @@ void AnswerChange(CPdev* pdev, CDisplayHead* head, uint32_t change, UtilityReply
   if (!head->trial) DisplayConfigCommit(pdev, head, flags);
 }
 
-void Finish(CPdev* pdev, CDisplayHead* head) {
+void Finish(CPdev* pdev, CDisplayHead* head, const UtilityReply& reply) {
   pdev->pendingHeadFlags = 3;
-  if (!head->trial) DisplayHeadSaveOptions(head, TRUE);
+  if (head->trial) return;
+  DisplayHeadSaveOptions(head, TRUE);
+  CPdev* own = DisplayHeadPdev(head);
+  if (reply.words[0] && reply.words[1]) DisplayChangeTell(own ? own : pdev, reply.words[1], reply.words[2], reply.words[3]);
 }
 
 uint32_t QueryAvailability(CPdev* pdev, const UtilityRequest& request, UtilityReply* reply) {
@@ -213,7 +216,7 @@ uint32_t SwitchFeature(CPdev* pdev, const UtilityRequest& request, UtilityReply*
     if (SwitchType(pdev, head, *feature, asked.value != 0, reply)) SetSingleUse(head, feature->number, asked.value != 0);
     if (feature->number == kFeaturePartnerDesktop) reply->words[1] = FlagsOfPartner(reply->words[1]);
   }
-  Finish(pdev, head);
+  Finish(pdev, head, *reply);
   return kServed;
 }
 
@@ -454,6 +457,7 @@ uint32_t TakeBorders(CPdev* pdev, CDisplayHead* head, const FeatureParameters& a
     MiniportSetParam(pdev, kParameterBorderBottom, head->currentMode.height - values[7]);
   }
   if (!head->trial && asked.mask & 4) MiniportSetParam(pdev, kParameterHasNoBorders, values[8]);
+  if (!head->trial && asked.mask & 6) DisplayBordersChanged(pdev->displayConfigs);
   return asked.mask & 6;
 }
 
@@ -491,7 +495,7 @@ uint32_t SetParameters(CPdev* pdev, const UtilityRequest& request, UtilityReply*
     case kFeatureColourBars: reply->words[0] = TakeTypeParameters(pdev, head, asked, reply); break;
     default: reply->words[1] = kLayoutChange;
   }
-  Finish(pdev, head);
+  Finish(pdev, head, *reply);
   return kServed;
 }
 
@@ -624,7 +628,7 @@ uint32_t SetOutputParameters(CPdev* pdev, const UtilityRequest& request, Utility
   if (!head) return kRequestFailed;
   reply->words[0] = asked.number == kFeatureTimings ? TakeTimings(pdev, head, asked, reply)
                                                     : TakePreferredMode(pdev, head, asked, reply);
-  Finish(pdev, head);
+  Finish(pdev, head, *reply);
   return kServed;
 }
 
@@ -693,6 +697,24 @@ uint32_t ReadMiniportWords(CPdev* pdev, const UtilityRequest&, UtilityReply* rep
   return kServed;
 }
 
+// One of the modes that the head's configuration offers.
+uint32_t ListedMode(CPdev* pdev, const UtilityRequest& request, UtilityReply* reply) {
+  const CArenaBlock<ConfigModeRequest> question(pdev);
+  if (!question) return kServed;
+  question->block = pdev->displayHead->currentBlock;
+  question->index = request.fields[0];
+  ConfigModeReply listed;
+  if (!ConfigBlockCache(pdev, *question, &listed) || !listed.valid) return kServed;
+  const uint32_t words[] = {1, listed.mode.width, listed.mode.height, listed.mode.bitsPerPixel, 0, listed.mode.refreshRates[0]};
+  MemCopyBytes(reply->words, words, sizeof words);
+  return kServed;
+}
+
+uint32_t HasMirrorOptions(CPdev* pdev, const UtilityRequest&, UtilityReply* reply) {
+  reply->words[0] = (pdev->shared->boardFeatures & kFeatureMirrorOptions) != 0;
+  return kServed;
+}
+
 uint32_t AskMiniport(CPdev* pdev, const UtilityRequest& request, UtilityReply* reply) {
   MiniportRequest23220C(&pdev->miniport, request.fields, reply->words);
   return kServed;
@@ -704,9 +726,10 @@ uint32_t UtilEscDisplay(CPdev* pdev, const UtilityRequest& request, UtilityReply
   static constexpr UtilityHandler kHandlers[] = {
       {0x40001, QueryAvailability}, {0x40002, QueryFeature},        {0x40003, SwitchFeature},
       {0x40004, ReadParameters},    {0x40005, SetParameters},       {0x40006, ReadMiniportWords},
-      {0x40008, AskMiniport},       {0x40009, TryFeature},          {0x4000A, ReadOutputParameters},
-      {0x4000B, SetOutputParameters}, {0x4000C, ReadOutputOrder},   {0x4000D, SetOutputOrder},
-      {0x4000E, ShowNextFilm},      {0x4000F, FollowProcess},       {0x40010, ChooseMirrorOptions},
+      {0x40007, ListedMode},        {0x40008, AskMiniport},         {0x40009, TryFeature},
+      {0x4000A, ReadOutputParameters}, {0x4000B, SetOutputParameters}, {0x4000C, ReadOutputOrder},
+      {0x4000D, SetOutputOrder},    {0x4000E, ShowNextFilm},        {0x4000F, FollowProcess},
+      {0x40010, ChooseMirrorOptions}, {0x40011, HasMirrorOptions},
   };
   return ServeUtilityRequest(kHandlers, pdev, request, reply);
 }

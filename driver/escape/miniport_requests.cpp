@@ -56,8 +56,6 @@ uint32_t Query232118(CPdev* pdev, const UtilityRequest& request, UtilityReply* r
 
 // ---- Changes of the display -------------------------------------------------------------------------------------------
 
-constexpr uint32_t kEventDisplayChanged = 2;
-
 void FollowChange(CPdev* pdev, uint32_t width, uint32_t height, UtilityReply* reply) {
   CDisplayHead* head = pdev->displayHead;
   head->changeFlags = kChangeLayout;

@@ -1,8 +1,26 @@
 // What utilities tell the driver of applications, and hear of the display.
-// NOT DONE: the registrations of events. Those requests are answered like unknown ones.
+#include <iterator>
+
+#include "driver/core/requests.h"
+#include "driver/display/display_change.h"
+#include "driver/escape/client_events.h"
 #include "driver/escape/mirror_requests.h"
 
 namespace {
+
+HANDLE HandleOf(uint32_t word) { return reinterpret_cast<HANDLE>(uintptr_t{word}); }
+
+uint32_t FollowDisplay(CPdev* pdev, const UtilityRequest& request, UtilityReply* reply) {
+  struct Fields { uint32_t kind, isOn, key, reserved24[3], event; };
+  constexpr uint32_t kEvents[] = {0, 2, 0x4000, 0x8000, 0, 0, 0x10000};  // by kinds
+  if (request.inputBytes != sizeof(UtilityHeader) + sizeof(Fields) || request.outputBytes != 4) return kServed;
+  const auto& asked = request.As<Fields>();
+  const HANDLE event = HandleOf(asked.event);
+  if (const uint32_t events = asked.kind < std::size(kEvents) ? kEvents[asked.kind] : 0)
+    reply->words[0] = asked.isOn ? NotifyRegisterEvent(pdev->notifyList, events, pdev, asked.key, event)
+                                 : NotifyUnregisterExact(pdev->notifyList, events, asked.key, event);
+  return kServed;
+}
 
 uint32_t FetchChange(CPdev* pdev, const UtilityRequest&, UtilityReply* reply) {
   struct Answer { uint32_t isThere; PendingChange change; };
@@ -15,9 +33,47 @@ uint32_t FetchChange(CPdev* pdev, const UtilityRequest&, UtilityReply* reply) {
   return kServed;
 }
 
+uint32_t MiniportWord(CPdev* pdev, const UtilityRequest& request, UtilityReply* reply) {
+  const uint32_t nothing[3] = {};
+  if (request.fields[0] == 1) {
+    MiniportRequest2320A4(&pdev->miniport, nothing, reply->words);
+  } else if (request.fields[0] == 2) {
+    uint32_t answer[2] = {};
+    if (MiniportRequest2320AC(&pdev->miniport, nothing, answer) && answer[0]) reply->words[0] = answer[1];
+  }
+  return kServed;
+}
+
+uint32_t TellOfHead(CPdev* pdev, const UtilityRequest&, UtilityReply* reply) {
+  reply->words[0] = HeadFlagsClear(pdev);
+  return kServed;
+}
+
+// ---- Events that utilities lend ---------------------------------------------------------------------------------------
+
+uint32_t MapEvent(CPdev* pdev, const UtilityRequest& request, UtilityReply* reply) {
+  struct Fields { uint32_t maps, event, token; };
+  const auto& asked = request.As<Fields>();
+  if (!asked.maps) {
+    reply->words[0] = ClientEventUnmap(pdev, asked.token);
+  } else if (const CClientEvent* event = ClientEventMap(pdev, HandleOf(asked.event))) {
+    reply->words[0] = 1;
+    reply->words[1] = event->token;
+  }
+  return kServed;
+}
+
 }  // namespace
 
 uint32_t UtilEscNotify(CPdev* pdev, const UtilityRequest& request, UtilityReply* reply) {
-  static constexpr UtilityHandler kHandlers[] = {{0x10002, FetchChange}, {0x10008, FindFilmWindows}};
+  static constexpr UtilityHandler kHandlers[] = {
+      {0x10001, FollowDisplay},   {0x10002, FetchChange}, {0x10003, MiniportWord},
+      {0x10008, FindFilmWindows}, {0x10009, TellOfHead}};
+  return ServeUtilityRequest(kHandlers, pdev, request, reply);
+}
+
+uint32_t UtilEscClientEvent(CPdev* pdev, const UtilityRequest& request, UtilityReply* reply) {
+  static constexpr UtilityHandler kHandlers[] = {
+      {0x90000000, UtilReplyZero}, {0x90000001, MapEvent}, {0x9000FFFF, UtilReplyZero}};
   return ServeUtilityRequest(kHandlers, pdev, request, reply);
 }

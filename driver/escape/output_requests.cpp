@@ -223,7 +223,6 @@ uint32_t OtherFlags(CPdev* pdev, const UtilityRequest&, UtilityReply* reply) {
 
 uint32_t SetPreferredTiming(CPdev* pdev, const UtilityRequest& request, UtilityReply* reply) {
   struct Fields { uint32_t width, height, refresh; };
-  constexpr uint32_t kEventTimingSet = 2;
   const auto& asked = request.As<Fields>();
   CDisplayHead* head = pdev->displayHead;
   if (head->spanningOwner) return kServed;
@@ -249,7 +248,7 @@ uint32_t SetPreferredTiming(CPdev* pdev, const UtilityRequest& request, UtilityR
   const auto news = pdev->pendingChange;
   pdev->pendingChange = {flags, asked.width, asked.height, 0, 0};
   if (DisplayConfigCommit(pdev, head, flags)) {
-    reply->words[0] = NotifyBroadcast(pdev->notifyList, kEventTimingSet);
+    reply->words[0] = NotifyBroadcast(pdev->notifyList, kEventDisplayChanged);
   } else {
     // Else the next one who asks for it hears that it is set already.
     MiniportRequest2320A0(&pdev->miniport, before, &accepted);

@@ -313,6 +313,7 @@ uint32_t ChangeOldSetting(CPdev* pdev, const UtilityRequest& request, UtilityRep
   const SettingChange change = EscConfigHandlerB(pdev, NumberOfOld(request.fields[0]), request.fields[1], FALSE);
   reply->words[0] = change.isDone;
   reply->words[1] = (change.flags & kChanged) != 0;
+  if (!reply->words[1] && change.flags & kStored) DisplayChangeTell(pdev, kDisplaySetAgain, 0, 0);
   return kServed;
 }
 

@@ -11,11 +11,6 @@ struct Buffers : DevObject {
   UtilityReply reply = {};
 };
 
-// Features that this board family doesn't have: the answer is that there is nothing.
-constexpr UtilityHandler kEmptyAnswers[] = {
-    {0x90000000, UtilReplyZero}, {0x9000FFFF, UtilReplyZero},
-};
-
 uint32_t Dispatch(uint32_t group, CPdev* pdev, const UtilityRequest& request, UtilityReply* reply) {
   if (request.code >> 16 != group) return kNotServed;  // the caller's sizes left the code out of the copy
   switch (group) {
@@ -33,9 +28,10 @@ uint32_t Dispatch(uint32_t group, CPdev* pdev, const UtilityRequest& request, Ut
     case 0x6000: return UtilEscOutputProps(pdev, request, reply);
     case 0x7000: return UtilEscOutputTiming(pdev, request, reply);
     case 0x8000: return UtilEscMiniport(pdev, request, reply);
+    case 0x9000: return UtilEscClientEvent(pdev, request, reply);
     case 0xA000: return UtilEscOptionQuery(pdev, request, reply);
     case 0xB000: return UtilEscMirrorOutput(pdev, request, reply);
-    default: return ServeUtilityRequest(kEmptyAnswers, pdev, request, reply);
+    default: return kNotServed;
   }
 }
 

@@ -68,6 +68,7 @@ uint32_t UtilEscDisplay(CPdev* pdev, const UtilityRequest& request, UtilityReply
 uint32_t UtilEscConfigBuild(CPdev* pdev, const UtilityRequest& request, UtilityReply* reply);
 uint32_t UtilEscBoardSettings(CPdev* pdev, const UtilityRequest& request, UtilityReply* reply);
 uint32_t UtilEscProfiles(CPdev* pdev, const UtilityRequest& request, UtilityReply* reply);
+uint32_t UtilEscClientEvent(CPdev* pdev, const UtilityRequest& request, UtilityReply* reply);
 uint32_t UtilEscOptionQuery(CPdev* pdev, const UtilityRequest& request, UtilityReply* reply);
 uint32_t UtilEscHeadState(CPdev* pdev, const UtilityRequest& request, UtilityReply* reply);
 uint32_t UtilEscMiniport(CPdev* pdev, const UtilityRequest& request, UtilityReply* reply);

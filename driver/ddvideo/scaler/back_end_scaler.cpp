@@ -454,6 +454,7 @@ BOOL ScalerSetParams(CBackEndScaler* scaler, const ScalerParameters& parameters)
   scaler->parameters.destination = nullptr;  // the caller's
   scaler->record->pipe = parameters.pipe;
   scaler->record->sourceHead = static_cast<uint32_t>(parameters.head);
+  scaler->record->isPending = TRUE;
   return TRUE;
 }
 
