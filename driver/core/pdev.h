@@ -6,7 +6,6 @@
 #include "driver/core/memory.h"
 #include "driver/core/render_context.h"
 
-class CClientEvent;
 class CCmdProgram;
 class CDdDriver;
 class CDdHeap;
@@ -25,6 +24,7 @@ struct CSurfaceSaveRecord;
 struct Device2d;
 struct DdDeviceMemory;
 struct DdDeviceSurfaces;
+struct UtilityState;
 
 // Prebuilt command programs. Whoever runs one looks first whether it is there and built.
 struct DevicePrograms {
@@ -131,7 +131,7 @@ class CPdev : public DevObject {
   CNotifyList* notifyList = nullptr;    // the same
   uint32_t pendingHeadFlags = 0;        // 1, 2: changes of the head that its clients hear of after the next mode set
   PendingChange pendingChange;
-  CClientEvent* clientEvents = nullptr;  // that utilities have lent
+  UtilityState* utilities = nullptr;  // null until one asks something
   ConfigModeCache* configModes = nullptr;  // null until somebody asks for them
   CHeadPointers* headPointers = nullptr;  // null until there is a hardware pointer
   CDevPalette* palette = nullptr;

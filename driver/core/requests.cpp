@@ -1,11 +1,19 @@
 #include "driver/core/requests.h"
 
+#include <algorithm>
+#include <array>
+
 namespace {
 
+constexpr auto kShapesByCode = [] {
+  auto shapes = std::to_array(kRequestShapes);
+  std::ranges::sort(shapes, {}, &RequestShape::code);
+  return shapes;
+}();
+
 const RequestShape* ShapeOf(uint32_t request) {
-  for (const RequestShape& shape : kRequestShapes)
-    if (shape.code == request) return &shape;
-  return nullptr;
+  const RequestShape* shape = std::ranges::lower_bound(kShapesByCode, request, {}, &RequestShape::code);
+  return shape != kShapesByCode.end() && shape->code == request ? shape : nullptr;
 }
 
 // What comes back first from a request of a few words; 0 when it fails.

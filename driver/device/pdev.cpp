@@ -9,7 +9,7 @@
 #include "driver/display/mode_list.h"
 #include "driver/display/palette.h"
 #include "driver/draw2d/damage_notifier.h"
-#include "driver/escape/client_events.h"
+#include "driver/escape/utility_service.h"
 
 namespace {
 
@@ -193,7 +193,7 @@ CPdev::~CPdev() {
     const CWindowsGuard windows;
     CDevLockGuard lock(adapter);
     DamageNotifiersDelete(this);
-    ClientEventsDelete(this);
+    UtilitiesLeave(this);
     LeaveRing(this);
     while (rowsDone > 0) PdevModuleTable[--rowsDone].cleanup(this);
   }

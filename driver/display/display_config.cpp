@@ -200,6 +200,17 @@ uint32_t DispCfgOutputKind(const CDisplayConfig* config) {
   return record != kNoOutputRecord && config->outputs[record].flags & kOutputPaired ? 2 : 1;
 }
 
+RECTL TurnedPart(const RECTL& part, SIZEL desktop, uint32_t quarterTurns) {
+  const auto [left, top, right, bottom] = part;
+  const LONG width = desktop.cx, height = desktop.cy;
+  switch (quarterTurns) {
+    case 1: return {height - bottom, left, height - top, right};
+    case 2: return {width - right, height - bottom, width - left, height - top};
+    case 3: return {top, width - right, bottom, width - left};
+    default: return part;
+  }
+}
+
 BOOL DisplayConfigOutputRect(const CDisplayConfig* config, RECTL* rect) {
   const uint32_t record = DispCfgHeadIndex(config);
   if (record == kNoOutputRecord) return FALSE;

@@ -98,6 +98,9 @@ inline SIZEL ModeCellSize(const ModeRecord& mode, bool isTurned = false) {
           static_cast<LONG>(height / (mode.rows ? mode.rows : 1))};
 }
 
+// Where a part of the desktop lies in the picture that shows it turned.
+RECTL TurnedPart(const RECTL& part, SIZEL desktop, uint32_t quarterTurns);
+
 // ---- Questions --------------------------------------------------------------------------------------------------------
 
 // FALSE when the mode selects no output.

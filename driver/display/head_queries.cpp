@@ -253,15 +253,9 @@ BOOL HeadOutputAreas(CPdev* pdev, uint32_t output, RECTL* part, RECTL* shown) {
   if (factor < 2 || !DisplayConfigIsActive(pdev->displayConfigs, head, kConfigZoom)) return TRUE;
 
   const OutputRecord& record = *DisplayHeadShownOutput(head);
-  const LONG width = pdev->width, height = pdev->height;
   const LONG left = static_cast<LONG>(record.viewX), top = static_cast<LONG>(record.viewY);
-  const LONG right = left + width / factor, bottom = top + height / factor;
-  switch (head->currentMode.rotation) {
-    case 1: *shown = {height - bottom, left, height - top, right}; break;
-    case 2: *shown = {width - right, height - bottom, width - left, height - top}; break;
-    case 3: *shown = {top, width - right, bottom, width - left}; break;
-    default: *shown = {left, top, right, bottom};
-  }
+  const RECTL view = {left, top, left + pdev->width / factor, top + pdev->height / factor};
+  *shown = TurnedPart(view, {pdev->width, pdev->height}, head->currentMode.rotation);
   return TRUE;
 }
 

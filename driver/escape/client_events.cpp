@@ -1,5 +1,7 @@
 #include "driver/escape/client_events.h"
 
+#include "driver/escape/utility_service.h"
+
 namespace {
 
 constinit uint32_t LastToken = 0;
@@ -13,7 +15,7 @@ uint32_t NewToken() {
 }
 
 void Unlink(CClientEvent* event) {
-  CClientEvent** link = &event->pdev->clientEvents;
+  CClientEvent** link = &event->pdev->utilities->events;
   while (*link != event) link = &(*link)->next;
   *link = event->next;
 }
@@ -37,19 +39,20 @@ CClientEvent* ClientEventMap(CPdev* pdev, HANDLE userEvent) {
   if (!event) return nullptr;
   event->pdev = pdev;
   event->token = NewToken();
-  event->next = pdev->clientEvents;
-  pdev->clientEvents = event;
+  event->next = pdev->utilities->events;
+  pdev->utilities->events = event;
   if (EventMap(event, pdev, userEvent)) return event;
   Release(event);
   return nullptr;
 }
 
 BOOL ClientEventUnmap(CPdev* pdev, uint32_t token) {
-  for (CClientEvent* event = pdev->clientEvents; event; event = event->next)
+  for (CClientEvent* event = pdev->utilities->events; event; event = event->next)
     if (event->token == token) return Release(event);
   return FALSE;
 }
 
-void ClientEventsDelete(CPdev* pdev) {
-  while (pdev->clientEvents) Release(pdev->clientEvents);
+UtilityState::~UtilityState() {
+  while (events) Release(events);
+  delete idle;
 }

@@ -17,6 +17,3 @@ class CClientEvent final : public CMappedEvent {
 CClientEvent* ClientEventMap(CPdev* pdev, HANDLE userEvent);
 // FALSE when the device has issued no such token, or the engine doesn't let go.
 BOOL ClientEventUnmap(CPdev* pdev, uint32_t token);
-
-// The device ends.
-void ClientEventsDelete(CPdev* pdev);

@@ -222,6 +222,15 @@ uint32_t SwitchFeature(CPdev* pdev, const UtilityRequest& request, UtilityReply*
 
 // ---- Parameters -------------------------------------------------------------------------------------------------------
 
+// What borders are taken away from.
+SIZEL BorderedSize(CPdev* pdev, const CDisplayHead* head) {
+  const CArenaBlock<OutputInformation> information(pdev);
+  const uint32_t output = 1;
+  if (information && MiniportHeadInfo(&pdev->miniport, &output, &*information) && information->largestWidth)
+    return {static_cast<LONG>(information->largestWidth), static_cast<LONG>(information->largestHeight)};
+  return {static_cast<LONG>(head->currentMode.width), static_cast<LONG>(head->currentMode.height)};
+}
+
 struct FeatureParameters {
   uint32_t number, isTest, mask;
   uint32_t values[17];
@@ -309,10 +318,8 @@ uint32_t ReadParameters(CPdev* pdev, const UtilityRequest& request, UtilityReply
     case kFeatureBorders: {
       constexpr uint8_t kFixed = 1u << 4;
       if (pdev->shared->headOptions & kFixed) break;
-      const CArenaBlock<OutputInformation> information(pdev);
-      const uint32_t output = 1;
-      if (!information || !MiniportHeadInfo(&pdev->miniport, &output, &*information)) break;
-      const uint32_t width = information->largestWidth, height = information->largestHeight;
+      const SIZEL size = BorderedSize(pdev, head);
+      const uint32_t width = static_cast<uint32_t>(size.cx), height = static_cast<uint32_t>(size.cy);
       auto border = [&](uint32_t id) { return MiniportGetParam(pdev, id); };
       give(1, 5, {border(kParameterBorderLeft), border(kParameterBorderTop), width - border(kParameterBorderRight),
                   height - border(kParameterBorderBottom)});
@@ -451,10 +458,11 @@ uint32_t TakeBoardSwitch(CPdev* pdev, CDisplayHead* head, const FeatureParameter
 uint32_t TakeBorders(CPdev* pdev, CDisplayHead* head, const FeatureParameters& asked) {
   const uint32_t* values = asked.values;
   if (!head->trial && asked.mask & 2) {
+    const SIZEL size = BorderedSize(pdev, head);
     MiniportSetParam(pdev, kParameterBorderLeft, values[4]);
     MiniportSetParam(pdev, kParameterBorderTop, values[5]);
-    MiniportSetParam(pdev, kParameterBorderRight, head->currentMode.width - values[6]);
-    MiniportSetParam(pdev, kParameterBorderBottom, head->currentMode.height - values[7]);
+    MiniportSetParam(pdev, kParameterBorderRight, static_cast<uint32_t>(size.cx) - values[6]);
+    MiniportSetParam(pdev, kParameterBorderBottom, static_cast<uint32_t>(size.cy) - values[7]);
   }
   if (!head->trial && asked.mask & 4) MiniportSetParam(pdev, kParameterHasNoBorders, values[8]);
   if (!head->trial && asked.mask & 6) DisplayBordersChanged(pdev->displayConfigs);
@@ -698,7 +706,7 @@ uint32_t ReadMiniportWords(CPdev* pdev, const UtilityRequest&, UtilityReply* rep
 }
 
 // One of the modes that the head's configuration offers.
-uint32_t ListedMode(CPdev* pdev, const UtilityRequest& request, UtilityReply* reply) {
+uint32_t ModeByNumber(CPdev* pdev, const UtilityRequest& request, UtilityReply* reply) {
   const CArenaBlock<ConfigModeRequest> question(pdev);
   if (!question) return kServed;
   question->block = pdev->displayHead->currentBlock;
@@ -726,7 +734,7 @@ uint32_t UtilEscDisplay(CPdev* pdev, const UtilityRequest& request, UtilityReply
   static constexpr UtilityHandler kHandlers[] = {
       {0x40001, QueryAvailability}, {0x40002, QueryFeature},        {0x40003, SwitchFeature},
       {0x40004, ReadParameters},    {0x40005, SetParameters},       {0x40006, ReadMiniportWords},
-      {0x40007, ListedMode},        {0x40008, AskMiniport},         {0x40009, TryFeature},
+      {0x40007, ModeByNumber},        {0x40008, AskMiniport},         {0x40009, TryFeature},
       {0x4000A, ReadOutputParameters}, {0x4000B, SetOutputParameters}, {0x4000C, ReadOutputOrder},
       {0x4000D, SetOutputOrder},    {0x4000E, ShowNextFilm},        {0x4000F, FollowProcess},
       {0x40010, ChooseMirrorOptions}, {0x40011, HasMirrorOptions},

@@ -22,13 +22,14 @@ uint32_t FollowDisplay(CPdev* pdev, const UtilityRequest& request, UtilityReply*
   return kServed;
 }
 
+struct ChangeAnswer { uint32_t isThere; PendingChange change; };
+
 uint32_t FetchChange(CPdev* pdev, const UtilityRequest&, UtilityReply* reply) {
-  struct Answer { uint32_t isThere; PendingChange change; };
   PendingChange& change = pdev->pendingChange;
   const BOOL hasSize = change.width && change.height;
   reply->words[0] = 1;
   reply->words[1] = change.flags;
-  if (hasSize) reply->As<Answer>().change = change;
+  if (hasSize) reply->As<ChangeAnswer>().change = change;
   change = {};
   return kServed;
 }
@@ -67,7 +68,7 @@ uint32_t MapEvent(CPdev* pdev, const UtilityRequest& request, UtilityReply* repl
 
 uint32_t UtilEscNotify(CPdev* pdev, const UtilityRequest& request, UtilityReply* reply) {
   static constexpr UtilityHandler kHandlers[] = {
-      {0x10001, FollowDisplay},   {0x10002, FetchChange}, {0x10003, MiniportWord},
+      {0x10001, FollowDisplay},   {0x10002, FetchChange, sizeof(ChangeAnswer)}, {0x10003, MiniportWord},
       {0x10008, FindFilmWindows}, {0x10009, TellOfHead}};
   return ServeUtilityRequest(kHandlers, pdev, request, reply);
 }

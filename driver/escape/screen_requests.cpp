@@ -342,7 +342,7 @@ uint32_t UtilEscScreenState(CPdev* pdev, const UtilityRequest& request, UtilityR
   static constexpr UtilityHandler kHandlers[] = {
       {0x80001, DesktopAndView},
       {0x80002, CountScreens},
-      {0x80003, ListScreens},
+      {0x80003, ListScreens, sizeof(ScreenList)},
       {0x80004, SetRamps},
       {0x80005, GetRamps},
       {0x80006, PassOn<kRequest2320C8, 8>},

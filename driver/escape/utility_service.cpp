@@ -6,11 +6,6 @@ namespace {
 
 uint32_t Least(uint32_t a, uint32_t b, uint32_t c) { return a < b ? (a < c ? a : c) : (b < c ? b : c); }
 
-struct Buffers : DevObject {
-  UtilityRequest request = {};
-  UtilityReply reply = {};
-};
-
 uint32_t Dispatch(uint32_t group, CPdev* pdev, const UtilityRequest& request, UtilityReply* reply) {
   if (request.code >> 16 != group) return kNotServed;  // the caller's sizes left the code out of the copy
   switch (group) {
@@ -40,16 +35,30 @@ uint32_t Dispatch(uint32_t group, CPdev* pdev, const UtilityRequest& request, Ut
 uint32_t EscapePacketDispatch(CPdev* pdev, uint32_t inputBytes, const void* input, uint32_t outputBytes, void* output) {
   if (!pdev || !input || !output || inputBytes < sizeof(UtilityHeader)) return kNotServed;
   DevLockExpect(pdev->adapter);
-  auto* buffers = new Buffers;
-  if (!buffers) return kNotServed;
+  if (!pdev->utilities) pdev->utilities = new UtilityState;
+  UtilityState* state = pdev->utilities;
+  if (!state) return kNotServed;
+  ServiceBlocks* blocks = state->idle ? state->idle : new ServiceBlocks;
+  if (!blocks) return kNotServed;
+  state->idle = nullptr;
 
   UtilityHeader header;
   MemCopyBytes(&header, input, sizeof header);
-  MemCopyBytes(&buffers->request, input, Least(header.inputBytes, kServiceBytes, inputBytes));
-  const uint32_t result = Dispatch(header.code >> 16, pdev, buffers->request, &buffers->reply);
-  if (result == kServed) MemCopyBytes(output, &buffers->reply, Least(header.outputBytes, kServiceBytes, outputBytes));
-  delete buffers;
+  const uint32_t asked = Least(header.inputBytes, kServiceBytes, inputBytes);
+  const uint32_t accepted = Least(header.outputBytes, kServiceBytes, outputBytes);
+  MemCopyBytes(&blocks->request, input, asked);
+  MemFill(&blocks->reply, 0, accepted);
+  const uint32_t result = Dispatch(header.code >> 16, pdev, blocks->request, &blocks->reply);
+  if (result == kServed) MemCopyBytes(output, &blocks->reply, accepted);
+  MemFill(&blocks->request, 0, asked);
+  if (state->idle) delete blocks;
+  else state->idle = blocks;
   return result;
+}
+
+void UtilitiesLeave(CPdev* pdev) {
+  delete pdev->utilities;
+  pdev->utilities = nullptr;
 }
 
 BOOL IsReadyForUtilities(const CPdev* pdev) {
@@ -61,7 +70,9 @@ uint32_t ServeUtilityRequest(const UtilityHandler* handlers, uint32_t count, CPd
   for (uint32_t i = 0; i < count; ++i) {
     if (handlers[i].code != request.code) continue;
     if (!IsReadyForUtilities(pdev)) return kRequestFailed;
-    return pdev->enabled ? handlers[i].serve(pdev, request, reply) : uint32_t{kServed};
+    if (!pdev->enabled) return kServed;
+    MemFill(reply, 0, handlers[i].replyBytes);
+    return handlers[i].serve(pdev, request, reply);
   }
   return kNotServed;
 }

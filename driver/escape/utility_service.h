@@ -38,6 +38,21 @@ enum UtilityResult : uint32_t {
   kRequestFailed = 0xFFFFFFFF,
 };
 
+// What a device keeps for utilities.
+class CClientEvent;
+struct ServiceBlocks : DevObject {
+  UtilityRequest request = {};  // zeros again after each use
+  UtilityReply reply;
+};
+struct UtilityState : DevObject {
+  ~UtilityState();
+
+  CClientEvent* events = nullptr;  // that they have lent
+  ServiceBlocks* idle = nullptr;   // for the next request. One inside another finds none, and makes its own
+};
+// The device ends.
+void UtilitiesLeave(CPdev* pdev);
+
 // Serves a request that came by an escape, or from the driver itself. Under the device lock.
 uint32_t EscapePacketDispatch(CPdev* pdev, uint32_t inputBytes, const void* input, uint32_t outputBytes, void* output);
 
@@ -49,6 +64,7 @@ uint32_t EscapePacketDispatchLarge(CPdev* pdev, uint32_t inputBytes, const void*
 struct UtilityHandler {
   uint32_t code;
   uint32_t (*serve)(CPdev* pdev, const UtilityRequest& request, UtilityReply* reply);
+  uint32_t replyBytes = kServiceBytes;  // that it looks at or writes, at most
 };
 // Requests are refused while it isn't.
 BOOL IsReadyForUtilities(const CPdev* pdev);

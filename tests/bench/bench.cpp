@@ -34,6 +34,7 @@
 #include "tests/bench/draw_calls.h"
 #include "tests/bench/film_calls.h"
 #include "tests/bench/mirrored_film.h"
+#include "tests/bench/panel_calls.h"
 #include "tests/bench/scaled_output.h"
 #include "tests/bench/shaders.h"
 
@@ -899,6 +900,11 @@ struct Panel {
   static void ReadRamps() { Ask(0x80009, 16, 6144); }
 };
 
+bench::PanelCalls& Screens() {
+  static auto& calls = *new bench::PanelCalls;
+  return calls;
+}
+
 bench::MirroredFilm& Mirrored() {
   static auto& film = *new bench::MirroredFilm;
   return film;
@@ -1047,6 +1053,8 @@ const Benchmark kBenchmarks[] = {
        Desktop<32>::Get().Ask(kRequestSetGammaRamp, &request, sizeof(request), 4);
      }},
     {"the same, read back", 6000, Panel::ReadRamps, [] { EngGetCurrentThreadId(); }},
+    {"change of the display, asked for by a utility", 600, [] { Screens().ReadChange(); }, [] { EngGetCurrentThreadId(); }},
+    {"list of four screens", 10'000, [] { Screens().ListScreens(); }, [] { Screens().ListScreensServices(); }},
     {"gamma ramp of one output", 60'000,
      [] { DrvIcmSetDeviceGammaRamp(Desktop<32>::Get().display.Pdev(), 1, const_cast<GammaRamp256*>(&Ramp())); },
      [] {

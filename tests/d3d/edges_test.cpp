@@ -128,6 +128,53 @@ TEST_F(Direct3dEdges, StayAsTheyAreForThoseWhoDontAsk) {
   EXPECT_EQ(shown.parts, 0u);
 }
 
+// Two processes run the same program. A utility has given one of them smooth edges and flips that don't wait.
+TEST_F(Direct3dEdges, FollowTheProfileOfTheirProcess) {
+  constexpr uint32_t kBind = 0x70000, kWrite = 0x70003;
+  Begin(kByFragmentsWhenAsked);
+  host::Process chosen;
+  const auto ask = [&](uint32_t code, std::vector<uint32_t> before, const char* name, const std::vector<uint32_t>& after = {}) {
+    std::vector<uint32_t> request = {code, 0, 4};
+    request.insert(request.end(), before.begin(), before.end());
+    const size_t at = request.size();
+    request.resize(at + 256);
+    strcpy(reinterpret_cast<char*>(&request[at]), name);
+    request.insert(request.end(), after.begin(), after.end());
+    request[1] = 4 * request.size();
+    uint32_t done = 0;
+    EXPECT_EQ(session->driver->DrvEscape(Display().Surface(), 0x800A, request[1], request.data(), 4, &done), 1u);
+    return done;
+  };
+  ASSERT_EQ(ask(kWrite, {}, "game.exe", {0, 2, 0, 3, 0, 0, 0, 0, 0, 0, 0}), 1u);
+  ASSERT_EQ(ask(kBind, {1, chosen.Id()}, "GAME.EXE"), 1u);
+
+  for (uint32_t round = 0; round < 4; ++round) {
+    SCOPED_TRACE(round);
+    const bool isChosen = round % 2;
+    host::DirectDraw program(Display(), isChosen ? chosen : *process);
+    const Surface screen = program.Create({.caps = DDSCAPS_PRIMARYSURFACE | DDSCAPS_3DDEVICE, .backBuffers = 1});
+    const Surface depths = program.Create({.format = kD24S8, .caps = DDSCAPS_ZBUFFER | DDSCAPS_LOCALVIDMEM});
+    ASSERT_TRUE(screen && depths);
+    session->board.SetDepthHeight(reinterpret_cast<const CSurface*>(depths->Local()->lpGbl->dwReserved1)->layouts[kUsageDepth].placement, 480);
+    host::D3dContext context(program, screen->Back(), depths.get());
+    context.Send(Cleared(0));
+    Triangle(context, 0xFFFFFFFF);
+    ASSERT_EQ(context.Send(host::D3dCommands().Scene(false)), DD_OK);
+    ASSERT_EQ(screen->Flip(), DD_OK);
+    session->board.Run();
+    EXPECT_EQ(screen->FlipStatus(), isChosen ? DD_OK : DDERR_WASSTILLDRAWING);
+    session->board.Blank(0);
+    const host::Picture shown = session->board.Look(0);
+    uint32_t parts = 0;
+    for (LONG y = 0; y < kSide; ++y)
+      for (LONG x = 0; x < kSide; ++x) {
+        const uint32_t blue = host::NarrowColour(shown.At(x, y)) & 0xFF;
+        parts += blue && blue != 0xFF;
+      }
+    EXPECT_EQ(parts > 60, isChosen) << parts;
+  }
+}
+
 // A depth surface that is smaller than the target has others behind it.
 TEST_F(Direct3dEdges, EndWhereTheDepthSurfaceEnds) {
   Begin(kByFragmentsWhenAsked);

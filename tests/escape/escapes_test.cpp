@@ -531,6 +531,12 @@ TEST(DesktopsOverOutputs, AreSwitchedByUtilities) {
       uint32_t request[] = {kFeatureSwitch, 24, 24, test.feature, enable, 0}, reply[6] = {};
       session.driver->DrvEscape(session.heads[0]->Surface(), kUtility, sizeof request, request, sizeof reply, reply);
       EXPECT_EQ(reply[0], 1u);
+      // Whoever asks next is told, once.
+      uint32_t fetch[] = {0x10002, 12, 24}, told[6] = {}, again[6] = {};
+      for (uint32_t* answer : {told, again})
+        session.driver->DrvEscape(session.heads[0]->Surface(), kUtility, sizeof fetch, fetch, sizeof told, answer);
+      EXPECT_EQ(std::vector(told, told + 4), (std::vector<uint32_t>{1, reply[1], reply[2], reply[3]}));
+      EXPECT_EQ(std::vector(again, again + 4), (std::vector<uint32_t>{1, 0, 0, 0}));
       return show(reply[2], reply[3]);
     };
     auto expectShown = [&](uint32_t columns, uint32_t rows) {

@@ -6,6 +6,8 @@
 #include <vector>
 
 #include "driver/core/notify.h"
+#include "driver/ring/command_buffer.h"
+#include "host/engine/drawing.h"
 #include "tests/session/session.h"
 
 namespace {
@@ -223,6 +225,47 @@ TEST_F(PanelRequests, SteerTheZoomAndAskForModes) {
   for (uint32_t code : {0x40000007u, 0x40000008u, 0x4000000Cu, 0x40000017u}) EXPECT_EQ(Ask(code, {0, 0}).result, 1u);
   EXPECT_EQ(Ask(0x4000000D, {1024, 768, 32, 0, 0}).First(2), (Words{1, 60}));
   EXPECT_EQ(Ask(0x4000000D, {1024, 768, 32, 0, 8}).First(2), (Words{0, 0}));
+}
+
+TEST_F(PanelRequests, AreAllKnown) {
+  constexpr struct { uint32_t first, last; } kKnown[] = {
+      {0, 16},                  {0x10001, 0x10003},       {0x10008, 0x10009},       {0x40001, 0x4000F},       {0x40011, 0x40011},
+      {0x50001, 0x50002},       {0x60001, 0x60005},       {0x70000, 0x70005},       {0x80001, 0x80007},       {0x8000A, 0x8000C},
+      {0x10000000, 0x10000008}, {0x1000000B, 0x1000000D}, {0x20000000, 0x2000000B}, {0x2000000E, 0x2000000F}, {0x30000000, 0x30000000},
+      {0x40000000, 0x40000017}, {0x60000000, 0x60000012}, {0x7000000D, 0x7000000E}, {0x70000017, 0x70000017}, {0x80000000, 0x80000002},
+      {0x80000004, 0x80000007}, {0x90000000, 0x90000001}, {0x9000FFFF, 0x9000FFFF}, {0xA0000000, 0xA0000000}, {0xB0000003, 0xB0000003},
+      {0xB000000F, 0xB0000010}};
+  for (const auto& [first, last] : kKnown) {
+    for (uint32_t code = first; code <= last && code >= first; ++code) EXPECT_NE(Ask(code).result, 0u) << std::hex << code;
+    EXPECT_EQ(Ask(0x20000 + (last & 0xFFFF)).result, 0u);
+  }
+  for (uint32_t code : {0x10004u, 0x40012u, 0x50003u, 0x60006u, 0x70006u, 0x80008u, 0x80009u, 0x10000009u, 0x2000000Cu, 0x30000001u, 0x40000018u, 0x60000013u,
+                        0x70000018u, 0x80000003u, 0x90000002u, 0xA0000001u, 0xB0000005u, 0xC0000000u})
+    EXPECT_EQ(Ask(code).result, 0u) << std::hex << code;
+}
+
+// Whoever only looks leaves the ring alone, and the engine its time: the other head waits for the same lock.
+TEST_F(PanelRequests, ReadWithoutTheEngine) {
+  Words codes = {0x10002, 0x40001, 0x40002, 0x40004, 0x40006, 0x40007, 0x4000C, 0x40011, 0x50001, 0x70001, 0x70002, 0x70005, 0x10000004, 0x10000006,
+                 0x1000000C, 0x20000000, 0x2000000E, 0x40000002, 0x40000006, 0x40000007, 0x4000000A, 0x4000000C, 0x4000000D, 0x40000011, 0x40000013,
+                 0x7000000E, 0x70000017, 0xA0000000, 0xB0000003, 0xB000000F};
+  for (uint32_t i = 0; i <= 14; ++i) codes.push_back(i);
+  for (uint32_t i = 1; i <= 5; ++i) codes.push_back(0x60000 + i);
+  for (uint32_t i : {1, 2, 3, 5, 9, 10, 11, 12}) codes.push_back(0x80000 + i);
+  for (uint32_t i : {0, 1, 3, 4, 6, 7, 8, 9, 11, 16}) codes.push_back(0x60000000 + i);
+  const CCmdBufferPool& ring = *session.Pdev()->commandRing;
+  host::Canvas canvas(*session.heads[0]->Surface());
+  host::Brush brush(0x123456);
+  for (const uint32_t code : codes) {
+    SCOPED_TRACE(testing::Message() << std::hex << code);
+    canvas.Fill({0, 0, 100, 100}, brush);
+    const uint32_t* const end = ring.write;
+    const uint64_t packets = session.board.Progress().packets;
+    for (uint32_t first : {0u, 1u, 9u}) Ask(code, {first, 1, 1, 1});
+    EXPECT_EQ(ring.write, end);
+    EXPECT_EQ(session.board.Progress().packets, packets);
+    session.board.Run();
+  }
 }
 
 // Whatever is asked, and whichever request the miniport refuses: nothing stays behind, and the head goes on.
