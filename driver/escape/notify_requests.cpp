@@ -2,6 +2,7 @@
 #include <iterator>
 
 #include "driver/core/requests.h"
+#include "driver/ddvideo/overlay/frame_table.h"
 #include "driver/display/display_change.h"
 #include "driver/escape/client_events.h"
 #include "driver/escape/mirror_requests.h"
@@ -12,11 +13,14 @@ HANDLE HandleOf(uint32_t word) { return reinterpret_cast<HANDLE>(uintptr_t{word}
 
 uint32_t FollowDisplay(CPdev* pdev, const UtilityRequest& request, UtilityReply* reply) {
   struct Fields { uint32_t kind, isOn, key, reserved24[3], event; };
+  constexpr uint32_t kPresenter = 4;
   constexpr uint32_t kEvents[] = {0, 2, 0x4000, 0x8000, 0, 0, 0x10000};  // by kinds
   if (request.inputBytes != sizeof(UtilityHeader) + sizeof(Fields) || request.outputBytes != 4) return kServed;
   const auto& asked = request.As<Fields>();
   const HANDLE event = HandleOf(asked.event);
-  if (const uint32_t events = asked.kind < std::size(kEvents) ? kEvents[asked.kind] : 0)
+  if (asked.kind == kPresenter)
+    reply->words[0] = (event || !asked.isOn) && PresenterMapEvent(pdev, asked.isOn ? event : nullptr);
+  else if (const uint32_t events = asked.kind < std::size(kEvents) ? kEvents[asked.kind] : 0)
     reply->words[0] = asked.isOn ? NotifyRegisterEvent(pdev->notifyList, events, pdev, asked.key, event)
                                  : NotifyUnregisterExact(pdev->notifyList, events, asked.key, event);
   return kServed;
@@ -50,6 +54,11 @@ uint32_t TellOfHead(CPdev* pdev, const UtilityRequest&, UtilityReply* reply) {
   return kServed;
 }
 
+uint32_t ShowNamedFrame(CPdev* pdev, const UtilityRequest&, UtilityReply*) {
+  PresenterReplay(pdev);
+  return kServed;
+}
+
 // ---- Events that utilities lend ---------------------------------------------------------------------------------------
 
 uint32_t MapEvent(CPdev* pdev, const UtilityRequest& request, UtilityReply* reply) {
@@ -69,7 +78,8 @@ uint32_t MapEvent(CPdev* pdev, const UtilityRequest& request, UtilityReply* repl
 uint32_t UtilEscNotify(CPdev* pdev, const UtilityRequest& request, UtilityReply* reply) {
   static constexpr UtilityHandler kHandlers[] = {
       {0x10001, FollowDisplay},   {0x10002, FetchChange, sizeof(ChangeAnswer)}, {0x10003, MiniportWord},
-      {0x10008, FindFilmWindows}, {0x10009, TellOfHead}};
+      {0x10008, FindFilmWindows}, {0x10009, TellOfHead},
+      {0x1000A, ShowNamedFrame}};
   return ServeUtilityRequest(kHandlers, pdev, request, reply);
 }
 

@@ -15,7 +15,7 @@ uint32_t Number(HANDLE event) { return static_cast<uint32_t>(reinterpret_cast<ui
 
 class ClientEvents : public testing::Test {
  protected:
-  enum Kind : uint32_t { kDisplay = 1, kHeadA = 2, kHeadB = 3, kOther = 6 };
+  enum Kind : uint32_t { kDisplay = 1, kHeadA = 2, kHeadB = 3, kPresenter = 4, kOther = 6 };
 
   void SetUp() override { ASSERT_TRUE(session.Load() && session.EnableHead(0) && session.heads[0]->EnableSurface()); }
   void TearDown() override {
@@ -73,6 +73,17 @@ TEST_F(ClientEvents, AreMappedOnceAndGivenBack) {
   EXPECT_EQ(Ask(0x10001, {kDisplay, 1, 7, 0, 0, handle}, 4)[0], 0u);  // a word is missing
   EXPECT_EQ(Ask(0x10001, {kDisplay, 1, 7, 0, 0, 0, handle}, 8)[0], 0u);
 
+  const MiniportShared& shared = session.miniport.Shared();
+  EXPECT_EQ(Follow(kPresenter, true, handle), 1u);
+  const PEVENT first = shared.presenterEvent;
+  for (uint32_t unknown : {0u, 0x7777u}) EXPECT_EQ(Follow(kPresenter, true, unknown), 0u);
+  EXPECT_TRUE(first && shared.presenterEvent == first);
+  EXPECT_EQ(Follow(kPresenter, true, Number(process.CreateEvent())), 1u);
+  EXPECT_NE(shared.presenterEvent, first);
+  EXPECT_EQ(Mapped(), 1u);
+  EXPECT_EQ(Follow(kPresenter, false, 0), 1u);
+  EXPECT_EQ(shared.presenterEvent, nullptr);
+
   const uint32_t token = Map(handle), other = Map(handle);
   EXPECT_TRUE(token && other && token != other);
   EXPECT_EQ(Map(0x7777), 0u);
@@ -88,7 +99,7 @@ TEST_F(ClientEvents, EndWithTheirProcessAndTheirDevice) {
   uint32_t tokens[2] = {};
   for (host::Process* process : {&second, &first}) {
     const host::InProcess inside(*process);
-    for (uint32_t kind : {kDisplay, kHeadA}) EXPECT_EQ(Follow(kind, true, Number(event)), 1u);
+    for (uint32_t kind : {kDisplay, kHeadA, kPresenter}) EXPECT_EQ(Follow(kind, true, Number(event)), 1u);
     tokens[process == &second] = Map(Number(event));
   }
   // One ends while everybody is told.
@@ -99,6 +110,7 @@ TEST_F(ClientEvents, EndWithTheirProcessAndTheirDevice) {
   });
   while (!hasEnded) Broadcast(2);
   end.join();
+  EXPECT_EQ(session.miniport.Shared().presenterEvent, nullptr);
   EXPECT_EQ(Unmap(tokens[0]), 0u);
   EXPECT_EQ(Mapped(), 3u);
 
@@ -109,6 +121,7 @@ TEST_F(ClientEvents, EndWithTheirProcessAndTheirDevice) {
   EXPECT_TRUE(second.WaitEvent(event, 0));
   {
     const host::InProcess inside(second);
+    EXPECT_EQ(Follow(kPresenter, true, Number(event)), 1u);
     EXPECT_NE(Map(Number(event)), 0u);
   }
   session.Unload();
@@ -122,7 +135,7 @@ TEST_F(ClientEvents, LeaveNothingWhenTheyAreRefused) {
   const host::InProcess inside(process);
   const uint32_t handle = Number(process.CreateEvent());
   for (uint32_t k = 1; k <= 6; ++k) {
-    for (uint32_t kind : {kDisplay}) {
+    for (uint32_t kind : {kDisplay, kPresenter}) {
       Words request = {0x10001, 40, 4, kind, 1, 7, 0, 0, 0, handle}, reply = {0};
       host::RefuseAllocation(k);
       session.driver->DrvEscape(session.heads[0]->Surface(), 0x800A, 40, request.data(), 4, reply.data());

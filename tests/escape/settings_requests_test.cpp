@@ -64,6 +64,25 @@ TEST_F(SettingsRequests, HoldWhatTheyReport) {
   EXPECT_EQ(session.LeftBehind(), "");
 }
 
+// The same of what the miniport goes by.
+TEST_F(SettingsRequests, HoldParametersOfTheBoard) {
+  constexpr uint32_t kInSecondMemory = 9, kGreys = 15, kOfHead = 22, kSecondOutput = 24;
+  for (uint32_t number : {kInSecondMemory, kOfHead, kSecondOutput}) {
+    SCOPED_TRACE(number);
+    const uint32_t off = number == kInSecondMemory ? 0 : 2;
+    EXPECT_EQ(Show(number)[1], off);
+    for (uint32_t value : {1u, off, 1u}) EXPECT_EQ(Change(number, value), (Words{1, 4}));
+  }
+  for (uint32_t value : {2u, 1u, 3u}) Change(kGreys, value);
+  session.Unload();
+  ASSERT_TRUE(Start());
+  for (uint32_t number : {kInSecondMemory, kOfHead}) EXPECT_EQ(Show(number)[1], 1u) << number;
+  EXPECT_EQ(session.miniport.Parameter(73), 1u);  // shows on boards that can do it
+  EXPECT_EQ(Show(kGreys)[1], 3u);
+  session.Unload();
+  EXPECT_EQ(session.LeftBehind(), "");
+}
+
 TEST_F(SettingsRequests, SayWhenNothingWasStored) {
   for (uint32_t number : {1u, 8u, 13u}) {
     const uint32_t before = Show(number)[1];
