@@ -87,7 +87,7 @@ TEST_F(ClientEvents, AreMappedOnceAndGivenBack) {
   const uint32_t token = Map(handle), other = Map(handle);
   EXPECT_TRUE(token && other && token != other);
   EXPECT_EQ(Map(0x7777), 0u);
-  EXPECT_EQ((Words{Unmap(token), Unmap(token), Unmap(0), Unmap(handle), Unmap(0xFFFFFFFF)}), (Words{1, 0, 0, 0, 0}));
+  EXPECT_EQ((Words{Unmap(token), Unmap(token), Unmap(0), Unmap(other + 1), Unmap(0xFFFFFFFF)}), (Words{1, 0, 0, 0, 0}));
   EXPECT_EQ(Unmap(other), 1u);
   EXPECT_EQ(Mapped(), 0u);
 }
