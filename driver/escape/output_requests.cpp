@@ -78,14 +78,19 @@ uint32_t OutputClock(CPdev* pdev, const UtilityRequest& request, UtilityReply* r
 }
 
 uint32_t Description(CPdev* pdev, const UtilityRequest& request, UtilityReply* reply) {
-  DescribeOutput(pdev, request.fields[0], &reply->As<OutputDescription>());
+  const uint32_t output = request.fields[0];
+  auto& answer = reply->As<OutputDescription>();
+  if (DescribeOutput(pdev, output, &answer) &&
+      (answer.type == OutputDescription::kType4 || answer.type == OutputDescription::kWithMonitorData))
+    ReadTimingRanges(pdev, output, &answer);
   return kServed;
 }
 
 uint32_t State(CPdev* pdev, const UtilityRequest& request, UtilityReply* reply) {
   const uint32_t output = request.fields[0];
   auto& answer = reply->As<OutputState>();
-  if (QueryOutputState(pdev, output, &answer) && answer.hasPipe && IsConfigured(pdev, output))
+  AdapterStatus status;
+  if (ReadAdapterStatus(pdev, &status) && QueryOutputState(pdev, status, output, &answer) && answer.hasPipe && IsConfigured(pdev, output))
     answer.flags |= OutputState::kIsConfigured;
   return kServed;
 }
@@ -305,21 +310,19 @@ BOOL DescribeOutput(CPdev* pdev, uint32_t output, OutputDescription* answer) {
   if (config.hasSelectedOutput && config.selectedOutput == output && IsOrdinary(pdev))
     answer->flags |= OutputDescription::kSelected;
   if (information->hasMonitorData) ReadMonitorData(pdev, output, answer);
-  if (answer->type == OutputDescription::kType4 || answer->type == OutputDescription::kWithMonitorData)
-    ReadTimingRanges(pdev, output, answer);
   return answer->isValid = 1;
 }
 
-BOOL QueryOutputState(CPdev* pdev, uint32_t output, OutputState* answer) {
+BOOL ReadAdapterStatus(CPdev* pdev, AdapterStatus* status) {
+  const uint8_t selector = 0;
+  return MiniportQueryInfo(&pdev->miniport, &selector, status);
+}
+
+BOOL QueryOutputState(CPdev* pdev, const AdapterStatus& status, uint32_t output, OutputState* answer) {
   if (output >= kOutputs) return FALSE;
-  {
-    const CArenaBlock<AdapterStatus> status(pdev);
-    const uint8_t selector = 0;
-    if (!status || !MiniportQueryInfo(&pdev->miniport, &selector, &*status)) return FALSE;
-    const auto& entry = status->outputs[output];
-    answer->isAttached = entry.isAttached || entry.reserved[0] || entry.reserved[1];
-    if (entry.isAttached) answer->flags |= OutputState::kIsDetected;
-  }
+  const auto& entry = status.outputs[output];
+  answer->isAttached = entry.isAttached || entry.reserved[0] || entry.reserved[1];
+  if (entry.isAttached) answer->flags |= OutputState::kIsDetected;
   answer->isValid = 1;
   CHeadTable* table = pdev->adapter->headTable;
   if (MirrorRecordFirstOutput(table) == static_cast<int32_t>(output)) {

@@ -33,6 +33,8 @@ struct OutputState {
 static_assert(sizeof(OutputState) == 52);
 
 // The answer is valid where they are TRUE, and zero otherwise.
-BOOL DescribeOutput(CPdev* pdev, uint32_t output, OutputDescription* answer);
+BOOL DescribeOutput(CPdev* pdev, uint32_t output, OutputDescription* answer);  // without its ranges
 // Without kIsConfigured, which takes a look at the whole configuration.
-BOOL QueryOutputState(CPdev* pdev, uint32_t output, OutputState* answer);
+BOOL QueryOutputState(CPdev* pdev, const AdapterStatus& status, uint32_t output, OutputState* answer);
+// FALSE: the miniport doesn't say what is attached.
+BOOL ReadAdapterStatus(CPdev* pdev, AdapterStatus* status);

@@ -64,10 +64,12 @@ struct ScreenList { uint32_t count; ScreenRecord screens[kOutputs]; };
 uint32_t CountScreens(CPdev* pdev, const UtilityRequest&, UtilityReply* reply) {
   const CArenaBlock<OutputDescription> description(pdev);
   if (!description) return kRequestFailed;
+  AdapterStatus status;
+  const uint32_t outputs = ReadAdapterStatus(pdev, &status) ? kOutputs : 0;
   uint32_t count = 0;
-  for (uint32_t output = 0; output < kOutputs; ++output) {
+  for (uint32_t output = 0; output < outputs; ++output) {
     OutputState state = {};
-    if (!QueryOutputState(pdev, output, &state) || !DescribeOutput(pdev, output, &*description)) break;
+    if (!QueryOutputState(pdev, status, output, &state) || !DescribeOutput(pdev, output, &*description)) break;
     count += state.isAttached;
   }
   reply->words[0] = count;
@@ -127,17 +129,19 @@ uint32_t ListScreens(CPdev* pdev, const UtilityRequest& request, UtilityReply* r
   const BOOL isOneOfSeveral = !IsSolePdev(pdev);
   const CArenaBlock<OutputDescription> description(pdev);
   if (!description) return kRequestFailed;
+  AdapterStatus status;
+  const uint32_t outputs = ReadAdapterStatus(pdev, &status) ? kOutputs : 0;
   CHeadTable* table = pdev->adapter->headTable;
   auto& list = reply->As<ScreenList>();
   FreePipes free(kUsualPipes);
   POINTL primary = {};
   BOOL hasPrimary = FALSE;
 
-  for (uint32_t output = 0; output < kOutputs; ++output) {
+  for (uint32_t output = 0; output < outputs; ++output) {
     if (uint64_t{list.count + 1} * sizeof(Screen) > request.outputBytes) break;
     OutputState state = {};
     *description = {};
-    if (!QueryOutputState(pdev, output, &state) || !DescribeOutput(pdev, output, &*description)) break;
+    if (!QueryOutputState(pdev, status, output, &state) || !DescribeOutput(pdev, output, &*description)) break;
     if (!state.isAttached) continue;
 
     Screen& screen = list.screens[list.count];

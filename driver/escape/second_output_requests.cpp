@@ -1,5 +1,4 @@
 // What the tools for the second output ask, and those for doubled desktops.
-#include "driver/core/notify.h"
 #include "driver/core/requests.h"
 #include "driver/ddvideo/aggregate.h"
 #include "driver/ddvideo/mirror/mirror_device.h"
@@ -44,8 +43,7 @@ uint32_t SwitchOutput(CPdev* pdev, const UtilityRequest& request, UtilityReply* 
       output.mode.refreshInUse = asked.refresh;
     }
     if (!(asked.isOn ? SecondOutputStart(pdev, output, 0) : SecondOutputStop(pdev))) return kServed;
-    pdev->pendingChange.flags |= kOutputSwitched;
-    NotifyBroadcast(pdev->notifyList, 2);
+    DisplayChangeTell(pdev, kOutputSwitched, 0, 0);
     pdev->pendingHeadFlags = 3;
     HeadFlagsClear(pdev);
   }
