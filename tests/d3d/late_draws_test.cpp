@@ -44,9 +44,10 @@ class Direct3dLateDraws : public Direct3d {
 // contexts take turns.
 TEST_F(Direct3dLateDraws, AreThoseOfTheirCalls) {
   Start();
-  const Surface target = Target(kSide, kSide), texture = Texture({.width = 8, .height = 8, .format = kA8R8G8B8});
+  const Surface target = Target(kSide, kSide);
+  const Surface textures[] = {Texture({.width = 8, .height = 8, .format = kA8R8G8B8}), Texture({.width = 8, .height = 8, .format = kA8R8G8B8})};
   const auto buffer = directDraw->CreateBuffer({.bytes = sizeof(Square(0))});
-  ASSERT_TRUE(target && texture && buffer);
+  ASSERT_TRUE(target && textures[0] && textures[1] && buffer);
   std::optional<host::D3dContext> contexts[2];
   for (auto& context : contexts) {
     context.emplace(*directDraw, *target);
@@ -66,6 +67,7 @@ TEST_F(Direct3dLateDraws, AreThoseOfTheirCalls) {
       host::D3dCommands commands;
       const bool isTextured = random() % 4 == 0;
       const auto square = Square(cell);
+      const Surface& texture = textures[random() % 2];
       // By the engine, or by the processor.
       const auto fill = [&](DWORD value) {
         if (random() % 2) EXPECT_EQ(texture->Fill({0, 0, 8, 8}, value), DD_OK);

@@ -178,6 +178,13 @@ TEST_F(Direct3dRoads, LeadToOnePicture) {
     old("old fan", D3DDP2OP_TRIANGLEFAN, triangles, fan, start);
     old("old strip", D3DDP2OP_TRIANGLESTRIP, strip.size() - 2, strip, start);
     old("old indices", D3DDP2OP_INDEXEDTRIANGLELIST2, triangles, fan, start, shorts);
+    // Behind others, which the call and the command pass over.
+    std::vector<Vertex> behind(7, middle);
+    behind.insert(behind.end(), fan.begin(), fan.end());
+    host::D3dVertices passed = Own(behind);
+    passed.offset = 4 * sizeof(Vertex);
+    passed.count -= 4;
+    look("old indices behind others", host::D3dCommands().Command(D3DDP2OP_INDEXEDTRIANGLELIST2, triangles, D3DHAL_DP2STARTVERTEX{3}, shorts), passed, true);
     std::vector<D3DHAL_DP2INDEXEDTRIANGLELIST> flagged;
     for (size_t i = 0; i < shorts.size(); i += 3) flagged.push_back({shorts[i], shorts[i + 1], shorts[i + 2], 0x700});
     old("indices with flags", D3DDP2OP_INDEXEDTRIANGLELIST, triangles, fan, flagged);

@@ -145,6 +145,36 @@ TEST_F(Direct3dTurns, ShowWhatEachHasBound) {
   }
 }
 
+// One call draws from more buffers than books are kept of at a time. All get other contents as soon as it returns.
+TEST_F(Direct3dTurns, ReadAnyNumberOfBuffers) {
+  Start({.options = {{"DirectX.VertexBuffers", 0x101}}});
+  {
+    struct Corner { float x, y, z, w; DWORD colour; };
+    const Surface target = Target(kSide, kSide);
+    ASSERT_TRUE(target);
+    host::D3dContext context(*directDraw, *target);
+    host::D3dCommands commands = plain::InitialStates(host::Runtime::Nine);
+    commands.Viewport(0, 0, kSide, kSide).Render(D3DRS_CULLMODE, D3DCULL_NONE).Add(D3DDP2OP_SETVERTEXSHADERDECL, D3DHAL_DP2VERTEXSHADER{kLayouts[0].format});
+    std::vector<std::shared_ptr<host::D3dBuffer>> buffers;
+    std::vector<uint32_t> expected(kSide * kSide);
+    for (uint32_t cell = 0; cell < kAll; ++cell) {
+      Corner corners[4];
+      const LONG x = cell % kCells * kCell, y = cell / kCells * kCell;
+      const DWORD colour = 0xFF000000 | random();
+      for (uint32_t i = 0; i < 4; ++i) corners[i] = {float(x + i % 2 * kCell), float(y + i / 2 * kCell), 0.5f, 1, colour};
+      for (uint32_t i = 0; i < kCell * kCell; ++i) expected[(y + i / kCell) * kSide + x + i % kCell] = colour;
+      buffers.push_back(directDraw->CreateBuffer({.bytes = sizeof(corners)}));
+      ASSERT_TRUE(buffers.back() && buffers.back()->IsDrivers() && buffers.back()->Write(corners, sizeof(corners)));
+      commands.Add(D3DDP2OP_SETSTREAMSOURCE, D3DHAL_DP2SETSTREAMSOURCE{0, buffers.back()->Handle(), sizeof(Corner)});
+      commands.Add(D3DDP2OP_DRAWPRIMITIVE, D3DHAL_DP2DRAWPRIMITIVE{D3DPT_TRIANGLESTRIP, 0, 2});
+    }
+    ASSERT_EQ(context.Send(commands), DD_OK);
+    const Corner nothing[4] = {};
+    for (size_t i = buffers.size(); i--;) ASSERT_TRUE(buffers[i]->Write(nothing, sizeof(nothing)));
+    EXPECT_TRUE(target->Read() == expected);
+  }
+}
+
 // Names are given once more when what had them has gone, also while it was bound.
 TEST_F(Direct3dTurns, DrawByTheLastOfEachName) {
   constexpr DWORD kName = 5, kWhole = 15 << D3DSP_WRITEMASK_SHIFT, kPlain = 0xE4 << D3DSP_SWIZZLE_SHIFT;
@@ -193,10 +223,10 @@ TEST_F(Direct3dTurns, DrawByTheLastOfEachName) {
       EXPECT_EQ(target->Read()[27] & 0xFFFFFF, kColours[which] & 0xFFFFFF);
       ASSERT_EQ(context.Send(host::D3dCommands().Add(kDelete[kind], kName)), DD_OK);
     }
-    // The vertices were the call's. Nobody knows what lies there now.
+    // The stream was the last call's, although others lie in the same place now.
     context.Send(host::D3dCommands().Add(D3DDP2OP_SETVERTEXSHADERDECL, D3DHAL_DP2VERTEXSHADER{D3DFVF_XYZRHW}).Add(D3DDP2OP_SETPIXELSHADER, D3DHAL_DP2PIXELSHADER{0}));
     EXPECT_EQ(target->Fill({0, 0, 8, 8}, 0xFF00FF00), DD_OK);
-    context.Send(host::D3dCommands().Add(D3DDP2OP_DRAWPRIMITIVE, D3DHAL_DP2DRAWPRIMITIVE{D3DPT_TRIANGLELIST, 0, 1}));
+    context.Send(host::D3dCommands().Add(D3DDP2OP_DRAWPRIMITIVE, D3DHAL_DP2DRAWPRIMITIVE{D3DPT_TRIANGLELIST, 0, 1}), {.data = corners, .bytes = sizeof(corners), .count = 3});
     EXPECT_EQ(target->Read(), std::vector<uint32_t>(64, 0xFF00FF00));
   }
 }
