@@ -113,11 +113,9 @@ BOOL Fog::ChooseRange(const FogState& fog) {
       needsRange = TRUE;
     }
   }
-  if (!fog.isClient) {
-    const bool isAffine = !projection.at[3][0] && !projection.at[3][1] && !projection.at[3][2] && projection.at[3][3] == 1;
-    if (!isAffine && !isPlain_) return PlaceByVertices(kTableByW), TRUE;
-    if (isAffine && fog.isPlacedByMatrices) return PlaceByVertices(kTableByDepth), TRUE;
-  }
+  const BOOL isAffine = !projection.at[3][0] && !projection.at[3][1] && !projection.at[3][2] && projection.at[3][3] == 1;
+  if (!isAffine && !isPlain_) return PlaceByVertices(kTableByW), TRUE;
+  if (isAffine && fog.isPlacedByMatrices) return PlaceByVertices(kTableByDepth), TRUE;
   if (needsRange) TakeRangeFromProjection(projection);
   if (!(farW_ > 0)) {
     const double span = farW_ > nearW_ ? farW_ - nearW_ : nearW_ - farW_;

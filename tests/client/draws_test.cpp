@@ -238,7 +238,7 @@ TEST_F(ClientDraws, AreTransformedLitAndCut) {
   add({kPacketRenderStates, 3, D3DRS_LIGHTING, 1, D3DRS_CULLMODE, 1, D3DRS_ZENABLE, 0});
   add({kPacketScissors, 1, 0, 0, 100, 100, kPacketRectangles, 1, 40, 0, 1000, 1000});
   add({kPacketTransforms, 1, 1});  // half as large, and a bit to the right
-  floats({0.5f, 0, 0, 0.1f, 0, 0.5f, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1});
+  floats({0.5f, 0, 0, 0, 0, 0.5f, 0, 0, 0, 0, 1, 0, 0.1f, 0, 0, 1});
   add({kPacketMatrixPairs, 1, 1});
   floats({1, 1, 1, 1, 0, 0, 0, 1, 0, 0, 0, 0, 0, 0, 0, 1, 1});
   add({kPacketLights, 2, 0, 2, 3});

@@ -188,7 +188,7 @@ TEST_F(ClientStates, MakeCoordinates) {
     return Words{kPacketSamplerStates, 2, kSamplerGenerated << 16, 1, kSamplerSource << 16, source};
   };
   const auto matrix = [](float x, float last) {
-    return Words{kPacketTransforms, 1, 16} + Floats({x, 0, 0, last, 0, 1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1});
+    return Words{kPacketTransforms, 1, 16} + Floats({x, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0, last, 0, 0, 1});
   };
   const Words start = Space() + Textured() + Words{kPacketStageStates, 1, D3DTSS_TEXTURETRANSFORMFLAGS << 16, 2};
   // From left to right, and the other way round.
@@ -198,4 +198,17 @@ TEST_F(ClientStates, MakeCoordinates) {
   const Words plain = from(kSphereMap) + matrix(1, 0);
   EXPECT_EQ(Shown(plain + Body({0.8f, 0, 0.6f}, 0)), All(0x00FF00));
   EXPECT_EQ(Shown(Body({-0.8f, 0, 0.6f}, 0)), All(0xFF0000));
+}
+
+// Half of the way into it, at each corner or at each pixel.
+TEST_F(ClientStates, HaveFog) {
+  const Words fog = Words{kPacketRenderStates, 4, D3DRS_FOGENABLE, 1, D3DRS_FOGCOLOR, 0xFF0000, D3DRS_FOGSTART, Word(0), D3DRS_FOGEND, Word(20)};
+  const Words distant = Words{kPacketTransforms, 1, 3} + Floats({10, 0, 0, 0, 0, 10, 0, 0, 0, 0, -1.052632f, -1, 0, 0, -1.052632f, 0});
+  const Words byCorners = {kPacketRenderStates, 1, D3DRS_FOGVERTEXMODE, D3DFOG_LINEAR};
+  const Words byPixels = {kPacketRenderStates, 2, D3DRS_FOGVERTEXMODE, D3DFOG_NONE, D3DRS_FOGTABLEMODE, D3DFOG_LINEAR};
+  for (const Words& kind : {byCorners, distant + byPixels}) {
+    const uint32_t pixel = Shown(Space() + fog + kind + Body({0, 0, 1}, 0xFF00FF00))[0];
+    EXPECT_NEAR(pixel >> 16, 0x80, 3);
+    EXPECT_NEAR(pixel >> 8 & 255, 0x80, 3);
+  }
 }

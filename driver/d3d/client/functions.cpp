@@ -88,6 +88,13 @@ static_assert([] {
   return true;
 }());
 
+// Callers' blocks may lie anywhere.
+uint32_t FirstWord(const void* block) {
+  uint32_t word;
+  __builtin_memcpy(&word, block, sizeof word);
+  return word;
+}
+
 CClient* FindClient(const CPdev* pdev, uint32_t handle) {
   const uint32_t process = CurrentProcess();
   for (CClient* client : HeadClientsOf(pdev)->clients)
@@ -126,9 +133,8 @@ uint32_t RunBesideOthers(CPdev* pdev, const Row& row, const void* request, void*
 uint32_t Serve(CPdev* pdev, uint32_t inputBytes, const void* input, uint32_t outputBytes, void* output) {
   if (!pdev) return kClientNoDevice;
   if (!input) return kClientNoInput;
-  uint32_t function;
-  if (inputBytes < sizeof function || inputBytes > 0x7FFFFFFF) return kClientWrongInputSize;
-  MemCopyBytes(&function, input, sizeof function);
+  if (inputBytes < 4 || inputBytes > 0x7FFFFFFF) return kClientWrongInputSize;
+  const uint32_t function = FirstWord(input);
   if (function > kFunctions || !kTable.rows[function].serve) return kClientUnknownFunction;
   const Row& row = kTable.rows[function];
   if (inputBytes != row.inputBytes) return kClientWrongInputSize;
@@ -148,11 +154,10 @@ uint32_t Serve(CPdev* pdev, uint32_t inputBytes, const void* input, uint32_t out
 
 uint32_t ClientEscapeDispatch(CPdev* pdev, uint32_t inputBytes, const void* input, uint32_t outputBytes, void* output) {
   uint32_t status = Serve(pdev, inputBytes, input, outputBytes, output);
-  uint32_t function = 0;
-  if (status > kClientNoInput && inputBytes >= sizeof function) MemCopyBytes(&function, input, sizeof function);
-  if (function == ClientQueryHead::kNumber) status = kClientNotListed;  // whatever it was
+  if (status > kClientNoInput && inputBytes >= 4 && FirstWord(input) == ClientQueryHead::kNumber)
+    status = kClientNotListed;  // whatever it was
   if (output && outputBytes >= sizeof status) {
-    MemCopyBytes(output, &status, sizeof status);
+    __builtin_memcpy(output, &status, sizeof status);
     return 1;
   }
   return !status ? 1 : status == kClientUnknownFunction ? 0 : 0xFFFFFFFF;

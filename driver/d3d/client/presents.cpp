@@ -24,6 +24,13 @@ LONG Near(LONG at) {
 }
 RECTL AreaOf(const ClientBox& box) { return {Near(box.left), Near(box.top), Near(box.right), Near(box.bottom)}; }
 
+// FALSE: they have nothing in common.
+inline bool Common(const RECTL& a, const RECTL& b, RECTL* common) {
+  *common = {a.left > b.left ? a.left : b.left, a.top > b.top ? a.top : b.top, a.right < b.right ? a.right : b.right,
+             a.bottom < b.bottom ? a.bottom : b.bottom};
+  return common->left < common->right && common->top < common->bottom;
+}
+
 // Shared surfaces show windows where they lie; a program's own begins with its window.
 bool IsShared(const ClientResource* resource) { return resource->memory->special != kNotSpecial; }
 
@@ -106,18 +113,22 @@ void Frame::Show(const RECTL* rectangles, uint32_t count, DevVector<RECTL>* part
   RECTL source = AreaOf(request.from), destination = AreaOf(request.to);
   if (from && IsShared(from)) RectOffset(&source, origin.x, origin.y);
   if (IsShared(to)) RectOffset(&destination, origin.x, origin.y);
-  const RECTL all = {0, 0, static_cast<LONG>(to->surface->width), static_cast<LONG>(to->surface->height)};
+  RECTL reach = {0, 0, static_cast<LONG>(to->surface->width), static_cast<LONG>(to->surface->height)};
   const LONG x = source.left - destination.left, y = source.top - destination.top;
   const bool isFill = !(request.flags & (kPresentPlain | kPresentTwoSources));
   const bool isScaled = !isFill && (RectWidth(source) != RectWidth(destination) || RectHeight(source) != RectHeight(destination));
-  RECTL reach = all;  // of the destination that has a counterpart
+  if (!Common(destination, reach, &reach)) return;
+  // What has a counterpart.
   if (!isFill && !isScaled &&
-      !RectIntersectWith(&reach, {-x, -y, static_cast<LONG>(from->surface->width) - x, static_cast<LONG>(from->surface->height) - y}))
+      !Common(reach, {-x, -y, static_cast<LONG>(from->surface->width) - x, static_cast<LONG>(from->surface->height) - y}, &reach))
     return;
   parts->Resize(0, {});
-  for (uint32_t i = 0; i < (isCut ? count : 1); ++i) {
-    RECTL part = destination;
-    if ((!isCut || RectIntersectWith(&part, rectangles[i])) && RectIntersectWith(&part, reach) && !parts->Append(part)) return;
+  if (!isCut) {
+    if (!parts->Append(reach)) return;
+  } else {
+    RECTL part;
+    for (uint32_t i = 0; i < count; ++i)
+      if (Common(rectangles[i], reach, &part) && !parts->Append(part)) return;
   }
   if (!parts->Size()) return;
 

@@ -186,7 +186,7 @@ uint32_t PacketDepthScale(ClientRun& run, uint32_t count) {
 uint32_t PacketTransforms(ClientRun& run, uint32_t count) {
   for (; count; --count) {
     const uint32_t which = run.reader.Word();
-    D3dSetStoredTransform(run.State(), which, run.reader.Read<Mat4>());
+    D3dSetTransform(run.State(), which, run.reader.Take(sizeof(Mat4)));
   }
   return kClientDone;
 }
