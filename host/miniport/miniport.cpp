@@ -476,7 +476,7 @@ void Miniport::Inside::ListModes(uint32_t head, std::vector<uint32_t>& output) c
 bool Miniport::Inside::AnswerOverlayUnit(const OverlayUnitRequest& asked) const {
   if (asked.answerBytes % 4 || asked.answerBytes > 8) return false;
   bool isUnitQuery = asked.function == kOverlayQuery && asked.answerBytes == 4;
-  for (uint32_t i = 0; i < asked.answerBytes / 4; ++i) asked.answer[i] = !isUnitQuery && setup.hasOverlays;
+  for (uint32_t i = 0; i < asked.answerBytes / 4; ++i) asked.answer[i] = isUnitQuery ? setup.doublesOverlays : setup.hasOverlays;
   return true;
 }
 

@@ -33,6 +33,7 @@ struct MiniportSetup {
   uint32_t capabilities = kCapManyChunks | kCapManyChunks2 | kCapBusPages | kCapNoPadding;
   uint32_t features = 0;     // BoardFeature
   bool hasOverlays = true;   // units that may show films
+  bool doublesOverlays = false;  // which show each column twice
   bool hasEnginePages = false;  // lends pages that the engine finds through a table of its own, from revision 32
   uint32_t fenceSerial = 0;  // the serials that count as issued and passed at the start; fences step by 8
   uint32_t retireSerial = 0;

@@ -33,6 +33,7 @@ class Overlays : public testing::Test {
     profile.miniport.shown = shown;
     profile.miniport.outputs = outputs;
     profile.miniport.hasOverlays = hasOverlays;
+    profile.miniport.doublesOverlays = isCoarse;
     profile.miniport.modes = {{kWidth, kHeight, 60}};
     session = std::make_unique<Session>(profile);
     session->miniport.SetOption("DirectX.OverlayEmulationEnable", emulates);
@@ -132,7 +133,7 @@ class Overlays : public testing::Test {
                          LONG left = 0) const {
     const RECTL &to = wish.to, &from = wish.from;
     const LONG width = to.right - to.left, height = to.bottom - to.top;
-    const bool isScaled = width != from.right - from.left || height != from.bottom - from.top;
+    const bool isScaled = isCoarse || width != from.right - from.left || height != from.bottom - from.top;
     // Units hide what is nearly the key, too.
     const auto isLikeKey = [&](uint32_t colour) {
       constexpr int32_t kNear = 5;
@@ -152,7 +153,7 @@ class Overlays : public testing::Test {
           // What lies within a pixel, and what filters and shared colours take from beside it.
           const LONG reach = isExact ? 0 : isScaled ? 2 : film->Format().dwFourCC ? 1 : 0;
           const auto span = [&](LONG at, LONG start, LONG size, LONG first, LONG end, LONG sides, bool isFlipped) {
-            const double step = double(end - first) / size, aside = isScaled ? 1 : 0;
+            const double step = double(end - first) / size, aside = isCoarse ? 3 : isScaled ? 1 : 0;
             double a = (at - start - aside) * step, b = (at - start + 1 + aside) * step - 1e-6;
             if (isFlipped) std::tie(a, b) = std::pair((end - first) - b, (end - first) - a - 1e-6);
             const LONG low = first + LONG(std::floor(a)) - reach, high = first + LONG(std::floor(b)) + reach;
@@ -205,7 +206,7 @@ class Overlays : public testing::Test {
   std::shared_ptr<host::DrawSurface> screen, film;
   std::vector<uint32_t> colours;
   DWORD keyPixel = 0;
-  bool hasOverlays = true;  // for Start
+  bool hasOverlays = true, isCoarse = false;  // for Start: what the units are
   int32_t lost = 0;  // of a channel, where films are drawn in pixels of fewer bits
 };
 
@@ -558,6 +559,41 @@ TEST_F(Overlays, FollowTheirOutputToAnotherPipe) {
     if (pipe == 3) EXPECT_EQ(picture, desktop);
     else EXPECT_EQ(Difference(picture, desktop, wish), "");
     EXPECT_EQ(Show(wish), pipe == 3 ? DDERR_NOOVERLAYHW : DD_OK);
+  }
+}
+
+// Where the desktop is shown grey, its key is a grey, too.
+TEST_F(Overlays, FindTheirKeyOnGreyDesktops) {
+  ASSERT_NO_FATAL_FAILURE(Start(32, 1, {kSurfaceDeeper, 0, 2}));
+  ASSERT_NO_FATAL_FAILURE(DrawDesktop(0x204080, 0xFF00FF));
+  const std::vector<uint32_t> desktop = Look();
+  ASSERT_NO_FATAL_FAILURE(MakeFilm(kFormats[4]));
+  Wish wish = {.to = {20, 10, 20 + kFilmWidth, 10 + kFilmHeight}, .flags = DDOVER_SHOW | DDOVER_KEYDESTOVERRIDE};
+  wish.effects.dckDestColorkey = {0xFF00FF, 0xFF00FF};
+  ASSERT_EQ(Show(wish), DD_OK);
+  const std::vector<uint32_t> shown = Look();
+  EXPECT_EQ(Difference(shown, desktop, wish), "");
+  EXPECT_NE(shown, desktop);
+}
+
+// Slow units show each column twice.
+TEST_F(Overlays, ComeInPairsOfColumns) {
+  isCoarse = true;
+  for (const DWORD bits : {32, 8}) {
+    ASSERT_NO_FATAL_FAILURE(Start(bits));
+    const std::vector<uint32_t> desktop = Look();
+    for (const int format : {0, 2, 4}) {
+      ASSERT_NO_FATAL_FAILURE(MakeFilm(kFormats[format]));
+      for (const RECTL& to : {RECTL{20, 10, 20 + kFilmWidth, 10 + kFilmHeight}, {21, 10, 151, 90}, {-31, -5, 60, 50}, {100, 20, 197, 60}, {7, 7, 9, 30}}) {
+        ASSERT_EQ(Show({.to = to}), DD_OK) << to.left;
+        const LONG aside = to.left > 0 && to.left & 1;
+        EXPECT_EQ(Difference(Look(), desktop, {.to = {to.left + aside, to.top, to.right + aside, to.bottom}}), "")
+            << "film " << format << " from " << to.left;
+      }
+      ASSERT_EQ(film->SetOverlayPosition(*screen, 33, 40), DD_OK);
+      EXPECT_EQ(Difference(Look(), desktop, {.to = {34, 40, 36, 63}}), "");
+    }
+    Stop();
   }
 }
 

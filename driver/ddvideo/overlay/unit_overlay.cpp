@@ -10,6 +10,7 @@
 #include "driver/ddvideo/aggregate.h"
 #include "driver/display/colour_adjust.h"
 #include "driver/display/head_table.h"
+#include "driver/display/palette.h"
 #include "driver/memory/resource.h"
 
 // ---- Scaling -------------------------------------------------------------------------------------------------------------
@@ -79,6 +80,12 @@ constexpr uint32_t KeyWord(const Bytes& colour, int32_t wider) {
   return bounded(colour.red) << 22 | bounded(colour.green) << 12 | bounded(colour.blue) << 2;
 }
 
+// As desktops have it that are shown grey.
+uint32_t GreyWord(const Bytes& colour) {
+  const auto channel = [](int32_t value) { return static_cast<uint32_t>(value); };
+  return DeepColour(channel(colour.red) << 16 | channel(colour.green) << 8 | channel(colour.blue), true) & ~kStepsOfByte;
+}
+
 int32_t ByteOf(uint32_t pixel, uint32_t mask, uint32_t shift) {
   const auto bits = static_cast<uint32_t>(__builtin_popcount(mask));
   if (!bits) return 0;
@@ -104,11 +111,13 @@ SIZEL ShownSize(const CPdev* pdev) {
   return size;
 }
 
-void TellMiniport(CPdev* pdev, uint32_t shown) {
+// 0 when the request is refused.
+uint32_t AskMiniport(CPdev* pdev, OverlayUnitFunction function, uint32_t question) {
   uint32_t result = 0, reply = 0;
-  const OverlayUnitRequest request = {kOverlayShown, &shown, sizeof(shown), &result, sizeof(result)};
-  MiniportRequest(pdev->miniport, kRequestOverlayUnit, &request, &reply);
+  const OverlayUnitRequest request = {function, &question, sizeof(question), &result, sizeof(result)};
+  return MiniportRequest(pdev->miniport, kRequestOverlayUnit, &request, &reply) ? result : 0;
 }
+void TellMiniport(CPdev* pdev, uint32_t shown) { AskMiniport(pdev, kOverlayShown, shown); }
 
 }  // namespace
 
@@ -121,7 +130,10 @@ BOOL CUnitOverlay::Create(CSurface* film) {
   BOOL ok = FALSE;
   flips = new COverlayFlipController(pdev->adapter, unit, &ok);
   if (!ok) return FALSE;
-  constexpr uint32_t kCleared = 0x8E97F;
+  constexpr uint32_t kDoublesColumns = 3, kCleared = 0x8E97F;
+  columnsAtOnce_ = AskMiniport(pdev, kOverlayQuery, unit) & kDoublesColumns ? 2 : 1;
+  const uint32_t options = Read(OverlayPipeOptions(unit)) & ~kOverlayPipeOption;
+  Write(OverlayPipeOptions(unit), columnsAtOnce_ == 2 ? options | kOverlayPipeOption : options);
   Write(PipeControl(OverlayPipe(unit)), (Read(PipeControl(OverlayPipe(unit))) & ~kCleared) | kOverlayGammaOff);
 
   if (film->request.column == kColumnLiveOverlay) {
@@ -131,7 +143,7 @@ BOOL CUnitOverlay::Create(CSurface* film) {
     if (!presenter) return FALSE;
     const CFormatDesc* format = FindFormatById(pdev->adapter->formats, Format::X8R8G8B8);
     // The unit stretches lines by itself, so that they needn't be longer than the film's.
-    const uint32_t width = film->width, height = static_cast<uint32_t>(ShownSize(pdev).cy) + 1;
+    const uint32_t width = columnsAtOnce_ == 2 ? film->width / 2 + 1 : film->width, height = static_cast<uint32_t>(ShownSize(pdev).cy) + 1;
     if (!presenter->CreateBuffers(format, width, height, 2) &&
         !presenter->CreateBuffers(format, (width * 2 + 2) / 3, height, 2) &&
         !presenter->CreateBuffers(format, (width * 2 + 2) / 3, (height + 1) / 2, 2))
@@ -176,9 +188,10 @@ void CUnitOverlay::SetGamma(int32_t percent) {
 
 void CUnitOverlay::WriteSource(const RECTL& source, const OverlayScaling& scaling) {
   constexpr uint32_t kWide = 64;  // columns, from which on the miniport wants to know
-  uint32_t control = Read(PipeControl(OverlayPipe(unit))) & ~(kOverlayFilters | kOverlayDoublesLines);
+  uint32_t control = Read(PipeControl(OverlayPipe(unit))) & ~(kOverlayFilters | kOverlayDoublesLines | kOverlayDoublesColumns);
   if (scaling.filters) control |= kOverlayFilters;
   if (linesAtOnce_ == 2) control |= kOverlayDoublesLines;
+  if (columnsAtOnce_ == 2) control |= kOverlayDoublesColumns;
   const uint32_t before = (Read(OverlayLastColumn(unit)) >> 16) + 1, columns = static_cast<uint32_t>(source.right);
   Write(OverlayStep(unit), scaling.step);
   Write(PipeControl(OverlayPipe(unit)), control);
@@ -230,6 +243,7 @@ CUnitOverlay::Key CUnitOverlay::KeyFor(const COverlayParams& params) const {
   if (params.flags & COverlayParams::DestinationKey) {
     const CFormatDesc* format = FindFormatById(pdev->adapter->formats, pdev->aggregate->primaryFormat);
     Bytes low = BytesOf(*format, params.destinationKey.low), high = BytesOf(*format, params.destinationKey.high);
+    if (pdev->transform.active && pdev->transform.flags & kTransformGrey) return {Key::Desktop, GreyWord(low), GreyWord(high) | kStepsOfByte};
     return {Key::Desktop, KeyWord(low, 0), KeyWord(high, 0) | kStepsOfByte};
   }
   if (params.flags & COverlayParams::SourceKey) {
@@ -270,6 +284,13 @@ BOOL CUnitOverlay::PlaceFor(const COverlayParams& params, OverlayPlace* place, P
     map(&whole);
     map(&seen);
   }
+  if (columnsAtOnce_ == 2 && seen.left & 1) {
+    // Pairs of columns begin at even ones.
+    const LONG end = isPart ? output_.right : size.cx;
+    RectOffset(&whole, 1, 0);
+    seen = {seen.left + 1, seen.top, seen.right < end ? seen.right + 1 : end, seen.bottom};
+    if (seen.left >= seen.right) return FALSE;
+  }
   place->destination = seen;
   place->whole = {whole.left, seen.top, whole.right, seen.bottom};
   if (!presenter) {
@@ -281,7 +302,8 @@ BOOL CUnitOverlay::PlaceFor(const COverlayParams& params, OverlayPlace* place, P
 
   const CSurface* buffer = presenter->buffers[0];
   const LONG lines = RectHeight(seen) > static_cast<LONG>(buffer->height) ? 2 : 1;
-  const LONG width = RectWidth(whole) < static_cast<LONG>(buffer->width) ? RectWidth(whole) : static_cast<LONG>(buffer->width);
+  const LONG columns = RectWidth(whole) > 1 ? RectWidth(whole) / static_cast<LONG>(columnsAtOnce_) : 1;
+  const LONG width = columns < static_cast<LONG>(buffer->width) ? columns : static_cast<LONG>(buffer->width);
   place->source = frame->drawn = {0, 0, width, (RectHeight(seen) + lines - 1) / lines};
   frame->source = params.source;
   frame->window = {0, (whole.top - seen.top) / lines, width, (whole.bottom - seen.top + lines - 1) / lines};
@@ -318,7 +340,7 @@ BOOL CUnitOverlay::Update(const COverlayParams& params, const FilmPicture& pictu
   frame.Picture() = picture;
   const uint32_t linesAtOnce = RectHeight(place.whole) > RectHeight(place.source) ? 2 : 1;
   OverlayScaling scaling;
-  if (!OverlayScale(place, frame.isFiltered, 1, linesAtOnce, &scaling)) return FALSE;
+  if (!OverlayScale(place, frame.isFiltered, columnsAtOnce_, linesAtOnce, &scaling)) return FALSE;
 
   const uint32_t modeBefore = presenter ? presenter->record->mode : kPresenterOff;
   if (!SetFieldMode(params)) return FALSE;
@@ -367,6 +389,7 @@ BOOL CUnitOverlay::MoveTo(LONG x, LONG y) {
   if (!isShown_ || isFresh_ || !presenter || desktop_.right || pdev->transform.active) return FALSE;
   const RECTL &old = place_.destination, &whole = place_.whole;
   const LONG right = x + RectWidth(old), bottom = y + RectHeight(old);
+  if (columnsAtOnce_ == 2 && x & 1) return FALSE;
   const bool wasWhole = old.left == whole.left && old.right == whole.right && !frame_.window.top && frame_.window.bottom == frame_.drawn.bottom;
   if (!wasWhole || x < 0 || y < 0 || right > pdev->width || bottom > pdev->height) return FALSE;
   place_.destination = place_.whole = {x, y, right, bottom};

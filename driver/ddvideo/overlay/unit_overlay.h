@@ -83,5 +83,6 @@ class CUnitOverlay : public DevObject {
   BOOL blends_ = FALSE;
   uint32_t alpha_ = 0;
   uint32_t linesAtOnce_ = 1;
+  uint32_t columnsAtOnce_ = 1;  // 2: the unit is too slow for single ones
   int32_t gamma_ = 100;
 };
