@@ -43,6 +43,7 @@ class ScaledOutput : public testing::Test {
   }
 
   uint32_t panMode = kPanOff;  // of views
+  BOOL isGrey = FALSE;
 
   BOOL Switch(uint32_t head, BOOL enable, uint32_t type = kConfigPartnerView) {
     const CDevLockGuard lock(session->Pdev(head));
@@ -55,6 +56,7 @@ class ScaledOutput : public testing::Test {
     asked.view = view;
     asked.bounds = {0, 0, desktop_.width, desktop_.height};
     asked.panMode = panMode;
+    asked.scalerOption = isGrey;
     asked.rotation = quarterTurns;
     asked.mode[0] = kShownWidth;
     asked.mode[1] = kShownHeight;
@@ -166,11 +168,17 @@ TEST_F(ScaledOutput, FollowsThePointerOfItsDesktop) {
     Artist artist(*session->heads[1 - onHead], 32);
     artist.Draw(20);
     const RECTL& view = session->Pdev(onHead)->displayHead->parameters.partnerView.view;
+    Shown(onHead);
+    session->miniport.Shared().activeScaler->divider = 1;  // however long the first frame took here
     for (const POINTL& at : {POINTL{385, 185}, {5, 100}, {250, 3}}) {
       RECTL changed;
       DrvMovePointer(session->heads[1 - onHead]->Surface(), at.x, at.y, &changed);
+      session->board.Run();
+      session->board.Blank(onHead);
+      const std::vector<uint32_t> atOnce = session->board.Look(onHead).pixels;  // no timer is needed for it
       EXPECT_TRUE(at.x >= view.left && at.x <= view.right && at.y >= view.top && at.y <= view.bottom) << onHead << ": " << at.x;
       ExpectShown(view, onHead);
+      EXPECT_EQ(session->board.Look(onHead).pixels, atOnce);
     }
     ASSERT_TRUE(Switch(onHead, FALSE));
   }
@@ -198,6 +206,37 @@ TEST_F(ScaledOutput, ShowsWholeFrames) {
     session->board.Blank(1);
     expectWhole(0x101010 * frame);
   }
+  // Slow boards leave blanks out, and others get the engine.
+  session->miniport.Shared().activeScaler->divider = 3;
+  uint32_t changes = 0;
+  std::vector<uint32_t> last = session->board.Look(1).pixels;
+  for (uint32_t frame = 1; frame < 13; ++frame) {
+    host::Brush brush(0x101010 * frame);
+    desktop.Fill(All(), brush);
+    session->board.Run();
+    session->board.Blank(1);
+    const std::vector<uint32_t> now = session->board.Look(1).pixels;
+    changes += now != last;
+    last = now;
+  }
+  EXPECT_LE(changes, 6u);
+  End();
+}
+
+// Also of a desktop whose colours are those of a palette.
+TEST_F(ScaledOutput, ShowsGreyViews) {
+  Start({400, 200, 8});
+  isGrey = TRUE;
+  ASSERT_TRUE(View(All()) && Switch(1, TRUE));
+  Artist(*session->heads[0], 8).Draw(30);
+  const host::Picture picture = Shown();
+  uint32_t colours = 0;
+  for (uint32_t i = 0; i < picture.pixels.size(); ++i) {
+    const uint32_t pixel = host::NarrowColour(picture.pixels[i]);
+    ASSERT_EQ(pixel, (pixel & 0xFF) * 0x10101) << i;
+    colours += pixel != 0;
+  }
+  EXPECT_GT(colours, 1000u);
   End();
 }
 

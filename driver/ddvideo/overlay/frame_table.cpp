@@ -36,6 +36,15 @@ void FrameTableForget(FrameTable* table, const CSurface* film) {
     if (frame.key == KeyOf(film)) frame = {0, 0, kNoFrame};
 }
 
+CSurface* FrameTableFilm(const HeadOverlay* overlay) {
+  const FrameTable& table = overlay->pdev->shared->frameTable;
+  const uint32_t current = Fresh(table.current);
+  if (current >= std::size(table.frames) || Fresh(table.frames[current].value) == kNoFrame) return nullptr;
+  for (const HeadOverlay::Film& film : overlay->films)
+    if (KeyOf(film.surface) == table.frames[current].key) return film.surface;
+  return nullptr;
+}
+
 // ---- The client's event -----------------------------------------------------------------------------------------------------
 
 // The miniport signals it. Its words name the mapping as long as that lives.
@@ -82,14 +91,10 @@ BOOL PresenterMapEvent(CPdev* pdev, HANDLE userEvent) {
 BOOL PresenterReplay(CPdev* pdev) {
   DevLockExpect(pdev->adapter);
   const HeadOverlay* overlay = HeadOverlayOf(pdev);
-  const FrameTable& table = pdev->shared->frameTable;
-  const uint32_t current = Fresh(table.current);
-  if (!overlay || current >= std::size(table.frames) || Fresh(table.frames[current].value) == kNoFrame) return FALSE;
-  for (const HeadOverlay::Film& film : overlay->films) {
-    if (KeyOf(film.surface) != table.frames[current].key) continue;
-    const CHwAccessGuard access(pdev->adapter);
-    const CFpuGuard fpu(&pdev->aggregate->fpuArea);
-    return !OverlayHolds(pdev, nullptr) && DdOverlayFlip(pdev, {film.surface, Fresh(table.fieldMode)}) == OverlayFlip::Done;
-  }
-  return FALSE;
+  CSurface* film = overlay ? FrameTableFilm(overlay) : nullptr;
+  if (!film) return FALSE;
+  const CHwAccessGuard access(pdev->adapter);
+  const CFpuGuard fpu(&pdev->aggregate->fpuArea);
+  const uint32_t field = Fresh(pdev->shared->frameTable.fieldMode);
+  return !OverlayHolds(pdev, nullptr) && DdOverlayFlip(pdev, {film, field}) == OverlayFlip::Done;
 }

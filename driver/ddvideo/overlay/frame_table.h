@@ -4,12 +4,17 @@
 
 #include "driver/surface/surface.h"
 
+struct HeadOverlay;
+
 void FrameTableReset(FrameTable* table);
 // Null has no place there.
 BOOL SurfaceSlotSet(FrameTable* table, uint32_t index, const CSurface* film, uint32_t value);
 // Makes the film's frame the current one. FALSE: it has none.
 BOOL FrameTableSelect(FrameTable* table, const CSurface* film);
 void FrameTableForget(FrameTable* table, const CSurface* film);
+
+// The current frame, when it is one of these films. Null: there is none.
+CSurface* FrameTableFilm(const HeadOverlay* overlay);
 
 // In place of the event before, if there was one. Null: none any more. FALSE: it can't be mapped, and the one before stays.
 BOOL PresenterMapEvent(CPdev* pdev, HANDLE userEvent);

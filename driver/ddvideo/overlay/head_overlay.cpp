@@ -194,8 +194,11 @@ BOOL MakeField(HeadOverlay* overlay, const CSurface* film) {
 // FALSE: the field can't be had.
 BOOL PictureOf(HeadOverlay* overlay, const COverlayParams& params, CSurface* film, uint32_t field, FilmPicture* picture) {
   constexpr uint32_t kSingleFields = COverlayParams::Bob | COverlayParams::Interleaved;
-  // What the board captures comes field by field.
-  if (film->surfaceFlags & kSurfaceOfVideoPort && field == DdOverlayFlipRequest::kBothFields) field = 0;
+  if (film->surfaceFlags & kSurfaceOfVideoPort) {
+    // The board captures field by field. While its surfaces take turns, only the last whole one is fit to be seen.
+    if (field == DdOverlayFlipRequest::kBothFields) field = 0;
+    if (CSurface* whole = FrameTableFilm(overlay)) film = whole;
+  }
   const BOOL isField = field != DdOverlayFlipRequest::kBothFields && params.flags & COverlayParams::Bob;
   *picture = {film, nullptr, isField, isField && field == 1};
   if (!isField || (params.flags & kSingleFields) != kSingleFields) return TRUE;
@@ -203,8 +206,8 @@ BOOL PictureOf(HeadOverlay* overlay, const COverlayParams& params, CSurface* fil
   return picture->field != nullptr;
 }
 
-void Showing(HeadOverlay* overlay, const FilmPicture& picture, uint32_t field) {
-  if (picture.film) picture.film->surfaceFlags &= ~kSurfaceNewFilm;
+void Showing(HeadOverlay* overlay, CSurface* film, const FilmPicture& picture, uint32_t field) {
+  if (film) film->surfaceFlags &= ~kSurfaceNewFilm;
   overlay->picture = picture;
   overlay->fieldOnShow = overlay->pdev->shared->frameTable.fieldMode = field;
 }
@@ -217,7 +220,7 @@ BOOL ShowNext(HeadOverlay* overlay, CSurface* film, uint32_t field, BOOL atOnce)
     if (member->IsShown()) isDone = isDone && member->Flip(picture, atOnce);
   });
   if (!isDone) return FALSE;
-  Showing(overlay, picture, field);
+  Showing(overlay, film, picture, field);
   return TRUE;
 }
 
@@ -291,7 +294,7 @@ BOOL HeadOverlayUpdate(HeadOverlay* overlay, const COverlayParams& params, uint3
   if (params.shown) isDone = isDone && PictureOf(overlay, params, params.surface, field, &picture);
   ForEachMember(overlay, [&](auto* member) { isDone = isDone && member->Update(params, picture); });
   if (!isDone) return FALSE;
-  Showing(overlay, picture, field);
+  Showing(overlay, params.surface, picture, field);
   overlay->chainOnShow = params.shown ? ChainOf(overlay, params.surface) : 0;
   return TRUE;
 }
