@@ -52,9 +52,10 @@ class Direct3dTurns : public Direct3d {
     std::vector<uint32_t> longs;
     for (uint32_t& cell : program.cells[which]) {
       cell = random() % kAll;
-      for (const uint32_t corner : {0, 1, 2, 1, 3, 2}) {
-        shorts.push_back(4 * cell + corner);
-        longs.push_back(4 * cell + corner);
+      // Whoever reads one too many draws across the picture.
+      for (const uint32_t corner : {4 * cell, 4 * cell + 1, 4 * cell + 2, 4 * cell + 3, 4 * cell + 2, 4 * kAll - 1 - 4 * cell}) {
+        shorts.push_back(corner);
+        longs.push_back(corner);
       }
     }
     if (which) ASSERT_TRUE(program.indices[which]->Write(longs.data(), longs.size() * 4, 0, SomeLock()));
@@ -122,7 +123,7 @@ TEST_F(Direct3dTurns, ShowWhatEachHasBound) {
             // Those that the stream doesn't have any more lead nowhere.
             cell = program.cells[program.boundIndices][first] + program.skipped;
             if (cell >= kAll) continue;
-            commands.Add(D3DDP2OP_DRAWINDEXEDPRIMITIVE, D3DHAL_DP2DRAWINDEXEDPRIMITIVE{D3DPT_TRIANGLELIST, 0, 0, 4 * kAll, 6 * first, 2});
+            commands.Add(D3DDP2OP_DRAWINDEXEDPRIMITIVE, D3DHAL_DP2DRAWINDEXEDPRIMITIVE{D3DPT_TRIANGLESTRIP, 0, 0, 4 * kAll, 6 * first, 3});
           } else {
             commands.Add(D3DDP2OP_DRAWPRIMITIVE, D3DHAL_DP2DRAWPRIMITIVE{D3DPT_TRIANGLESTRIP, 4 * first, 2});
           }
