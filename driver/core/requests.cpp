@@ -39,6 +39,14 @@ uint32_t MiniportGetHeadParam(CPdev* pdev, uint32_t id, uint32_t headIndex) {
   return AskWord<2>(pdev, kRequestGetParam, {id, headIndex});
 }
 
+BOOL MiniportReadParam(CPdev* pdev, uint32_t id, uint32_t headIndex, uint32_t* value) {
+  const ReadParameterRequest request = {id, headIndex};
+  ParameterReply reply = {};
+  if (!MiniportRequest(pdev->miniport, kRequestGetParam, &request, &reply)) return FALSE;
+  *value = reply.value;
+  return TRUE;
+}
+
 uint32_t MiniportSetParam(CPdev* pdev, uint32_t id, uint32_t value) {
   return AskWord<1>(pdev, kRequestSetParam, {id, value});
 }

@@ -67,6 +67,8 @@ uint32_t MiniportGetParam(CPdev* pdev, uint32_t id);
 uint32_t MiniportGetHeadParam(CPdev* pdev, uint32_t id, uint32_t headIndex);
 uint32_t MiniportSetParam(CPdev* pdev, uint32_t id, uint32_t value);
 uint32_t MiniportSetHeadParam(CPdev* pdev, uint32_t id, uint32_t headIndex, uint32_t value);
+// FALSE: the miniport refuses to say, and the value stays as it is.
+BOOL MiniportReadParam(CPdev* pdev, uint32_t id, uint32_t headIndex, uint32_t* value);
 uint32_t MiniportGetParamEx(CPdev* pdev, uint32_t id);
 
 // Kernel memory from the miniport; null when refused.

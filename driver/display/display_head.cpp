@@ -52,34 +52,38 @@ CDisplayHead::CDisplayHead(CPdev* pdev) : headIndex(pdev->headIndex), adapter(pd
 BOOL DisplayHeadInit(CDisplayHead* head, CPdev* pdev) {
   auto& parameters = head->parameters;
   const uint32_t index = head->headIndex;
-  auto ofHead = [&](uint32_t id) { return MiniportGetHeadParam(pdev, id, index); };
-
   parameters.timing = {60, 0, 0, 0, 0, 0};
   parameters.partnerView = {};
   parameters.colourBars = {1, {}};
 
-  head->option1 = MiniportGetParam(pdev, kParameterOutputWord);
-  head->option23 = MiniportGetParam(pdev, kParameterIsPartitioned);
-  head->option24 = MiniportGetParam(pdev, kParameterPartitions);
-  head->spanningOwner = MiniportGetParam(pdev, 29);
+  auto& arrangement = parameters.arrangement;
+  auto& wide = parameters.wide;
+  auto& modes = parameters.defaultModes;
+  constexpr uint32_t kPanMode = 32;
+  const struct { uint32_t id; uint32_t* value; } ofBoard[] = {
+      {kParameterOutputWord, &head->option1}, {kParameterIsPartitioned, &head->option23},
+      {kParameterPartitions, &head->option24}, {29, &head->spanningOwner}, {39, &wide.option39}};
+  const struct { uint32_t id; uint32_t* value; } ofHead[] = {
+      {28, &head->singleUse},          {98, &head->spanningKind},       {30, &head->option30},
+      {31, &head->option31},           {kPanMode, &parameters.zoom.panMode}, {33, &arrangement.option33},
+      {34, &arrangement.option34},     {36, &arrangement.option36},     {38, &wide.option38},
+      {99, &wide.option99},            {180, &wide.option180},          {55, &parameters.grid.columns},
+      {56, &parameters.grid.rows},     {40, &head->defaultModesOn},     {41, &modes.option41},
+      {42, &modes.option42},           {43, &modes.option43},           {44, &modes.option44},
+      {46, &modes.option46}};
+  // What the miniport refuses to say stays: the next change of the display stores all options.
+  for (const auto& option : ofBoard) MiniportReadParam(pdev, option.id, 0, option.value);
+  for (const auto& option : ofHead) MiniportReadParam(pdev, option.id, index, option.value);
   head->spanningMember = head->option23 == 0;
 
-  head->singleUse = ofHead(28);
-  head->spanningKind = ofHead(98);
-  head->option30 = ofHead(30);
-  head->option31 = ofHead(31);
-
-  const uint32_t panMode = ofHead(32);
   constexpr uint8_t kPanIsOff = 1u << 4;
+  const uint32_t panMode = parameters.zoom.panMode;
   parameters.zoom = {1, panMode ? panMode : pdev->shared->headOptions & kPanIsOff ? 1u : 2u, 0};
-  parameters.arrangement = {ofHead(33), ofHead(34), ofHead(36)};
-  parameters.wide = {ofHead(38), MiniportGetParam(pdev, 39), ofHead(99), ofHead(180)};
-  parameters.grid = {ofHead(55), ofHead(56)};
-  head->defaultModesOn = ofHead(40);
-  parameters.defaultModes = {ofHead(41), ofHead(44), ofHead(43), ofHead(42), 0, ofHead(46)};
-
   const BOOL hasGaps = HasGapOptions(pdev);
-  for (uint32_t i = 0; i < std::size(head->layoutValues); ++i) head->layoutValues[i] = hasGaps ? ofHead(65 + i) : 0;
+  for (uint32_t i = 0; i < std::size(head->layoutValues); ++i) {
+    if (hasGaps) MiniportReadParam(pdev, 65 + i, index, &head->layoutValues[i]);
+    else head->layoutValues[i] = 0;
+  }
 
   head->initialised = 1;
   return TRUE;
@@ -93,7 +97,7 @@ BOOL DisplayHeadSaveOptions(CDisplayHead* head, BOOL all) {
   // The board may not take these as they are.
   auto exchange = [&](uint32_t id, uint32_t* value) {
     MiniportSetParam(pdev, id, *value);
-    *value = MiniportGetParam(pdev, id);
+    MiniportReadParam(pdev, id, 0, value);
   };
   exchange(kParameterIsPartitioned, &head->option23);
   exchange(kParameterPartitions, &head->option24);

@@ -26,15 +26,6 @@ struct SettingChange { uint32_t isDone = 0, flags = 0, width = 0, height = 0, bi
 
 constexpr uint32_t OnOrOff(uint32_t value) { return value ? 1 : 2; }
 
-// FALSE when the miniport refuses to say.
-BOOL ReadParameter(CPdev* pdev, uint32_t id, uint32_t head, uint32_t* value) {
-  const ReadParameterRequest request = {id, head};
-  ParameterReply reply = {};
-  const BOOL isRead = MiniportRequest(pdev->miniport, kRequestGetParam, &request, &reply);
-  *value = reply.value;
-  return isRead;
-}
-
 uint32_t OwnParameter(CPdev* pdev, uint32_t id) { return MiniportGetHeadParam(pdev, id, pdev->headIndex); }
 
 AdapterStatus QueryStatus(CPdev* pdev) {
@@ -130,8 +121,8 @@ SettingChange Change(CPdev* pdev, const SettingRow& row, uint32_t value, BOOL is
   if (row.form == Form::Switch) value = value == 1;
 
   // Most settings keep their value until the next mode set, so the store may say otherwise already.
-  uint32_t stored;
-  const BOOL isRead = option ? option->ConfigOptionQuery(pdev, &stored) : ReadParameter(pdev, row.parameter, 0, &stored);
+  uint32_t stored = 0;
+  const BOOL isRead = option ? option->ConfigOptionQuery(pdev, &stored) : MiniportReadParam(pdev, row.parameter, 0, &stored);
   if (InForm(row.form, current->Value()) == (row.form == Form::Switch ? OnOrOff(value) : value) && isRead &&
       stored == current->RawValue())
     return {1};
@@ -177,8 +168,8 @@ SettingState Show(CPdev* pdev, const ParameterRow& row) {
 SettingChange Change(CPdev* pdev, const ParameterRow& row, uint32_t value, BOOL isTest) {
   if (row.isSwitch) value = value == 1;
   const uint32_t head = row.isOfHead ? pdev->headIndex : 0;
-  uint32_t stored;
-  const BOOL isRead = ReadParameter(pdev, row.id, head, &stored);
+  uint32_t stored = 0;
+  const BOOL isRead = MiniportReadParam(pdev, row.id, head, &stored);
   if (isRead && (row.isSwitch ? stored != 0 : stored) == value &&
       (row.number != kSecondOutput || uint32_t(HasSecondOutput(pdev)) == value))
     return {1};
@@ -229,8 +220,8 @@ BOOL StorePictures(CPdev* pdev, uint32_t grey, uint32_t deep) {
 }
 
 SettingChange ChangePictures(CPdev* pdev, uint32_t kind, BOOL turnOn, BOOL isTest) {
-  uint32_t grey;
-  const BOOL isRead = ReadParameter(pdev, kParameterHasGreyPalette, pdev->headIndex, &grey);
+  uint32_t grey = 0;
+  const BOOL isRead = MiniportReadParam(pdev, kParameterHasGreyPalette, pdev->headIndex, &grey);
   const uint32_t deep = OwnParameter(pdev, kParameterDeepPictures);
   if (IsOn(pdev, kind) == turnOn && (kind == kDeepPictures || (isRead && !grey == !IsGreyOn(pdev)))) return {1};
 

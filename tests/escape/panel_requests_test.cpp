@@ -135,6 +135,22 @@ TEST_F(PanelRequests, TellOfNewSizesOnce) {
   EXPECT_EQ(Ask(kReadZoom).words[0], 2u);
 }
 
+// Each change stores all options of a head, also those that could not be read.
+TEST_F(PanelRequests, KeepOptionsThatNobodyCanRead) {
+  constexpr uint32_t kRestore = 0x80000007, kSwitch = 0x40003, kPreferredMode = 101, kOptions[] = {24, 28, 30, 33, 39, 46, 55};
+  for (uint32_t id : kOptions) session.miniport.SetParameter(id, 2);
+  Ask(kRestore);
+  bool wasRefused = true;
+  for (uint32_t k = 1; wasRefused; ++k) {
+    session.miniport.RefuseRequest(k, kRequestGetParam);
+    Ask(kRestore);
+    wasRefused = session.miniport.HasRefused();
+    session.miniport.RefuseRequest(0);
+    EXPECT_EQ(Ask(kSwitch, {kPreferredMode, 0, 0}).words[0], 1u);
+    for (uint32_t id : kOptions) EXPECT_EQ(session.miniport.Parameter(id), 2u) << id << ", request " << k;
+  }
+}
+
 // ---- Heads ------------------------------------------------------------------------------------------------------------
 
 TEST_F(PanelRequests, KeepValuesAndNamesOfMonitors) {
