@@ -179,6 +179,16 @@ TEST_F(ClientFrames, ShowEachEyeItsPicture) {
   ASSERT_EQ(program->Ask(ClientStopPair()), 0u);
   ASSERT_EQ(program->Ask(ClientQueryPair(), &reply), 0u);
   EXPECT_FALSE(reply.isActive);
+
+  // It ends with the mode, and with the program.
+  ASSERT_EQ(program->Ask(pair), 0u);
+  ASSERT_TRUE(session.heads[0]->AssertMode(false) && session.heads[0]->AssertMode(true));
+  ASSERT_EQ(program->Ask(ClientAttach()), 0u);
+  ASSERT_EQ(program->Ask(ClientQueryPair(), &reply), 0u);
+  EXPECT_FALSE(reply.isActive);
+  ASSERT_EQ(program->MakeBuffers(width, height), 0u);
+  ASSERT_EQ(Make(kEye, kResourceSecondEye), 0u);
+  EXPECT_EQ(program->Ask(pair), 0u);
 }
 
 namespace {
@@ -210,6 +220,14 @@ TEST_F(SmoothClientFrames, HaveSmoothEdges) {
   for (LONG y = 100; y < 130; ++y)
     for (LONG x = 100; x < 140; ++x) mixed += at(x, y) != kRed && at(x, y) != kBlue;
   EXPECT_GT(mixed, 20u);
+
+  // Another mode keeps what was drawn.
+  ASSERT_TRUE(session.heads[0]->AssertMode(false) && session.heads[0]->AssertMode(true));
+  ASSERT_EQ(program->Ask(ClientAttach()), 0u);
+  ASSERT_EQ(program->MakeBuffers(width, height), 0u);
+  ASSERT_EQ(program->MakeContext(), 0u);
+  ASSERT_EQ(program->Present(40, 30), 0u);
+  EXPECT_EQ(Pixels(session.Pdev())[102 * width + 102] & 0xFFFFFF, kRed);
 }
 
 // Each pixel of the desktop has four on the screen. Programs draw on all of them, where the board lets them.
@@ -230,15 +248,15 @@ TEST(ClientPictures, HaveTheScreensDetail) {
       ClientConfigReply config = {};
       ASSERT_EQ(program.Ask(ClientGetConfig(), &config), 0u);
       EXPECT_EQ(config.doubledOutput, isOffered);
-      const LONG width = 20 * scale, height = 15 * scale;
-      ASSERT_EQ(program.Send(Program::Clear(kRed, {0, 0, width, height})), 0u);
-      ASSERT_EQ(program.Send(Program::Clear(kGreen, {0, 0, 5, height})), 0u);
-      ASSERT_EQ(program.Present(width, height), 0u);
+      // Clears count in the desktop's pixels, frames in the surface's.
+      ASSERT_EQ(program.Send(Program::Clear(kRed, {0, 0, 20, 15})), 0u);
+      ASSERT_EQ(program.Send(Program::Clear(kGreen, {0, 0, 5, 15})), 0u);
+      ASSERT_EQ(program.Present(20 * scale, 15 * scale), 0u);
       const std::vector<uint32_t> pixels = PixelsOf(session, session.Pdev()->draw2d->displayed);
       for (LONG y = 0; y < LONG(kHeight); ++y)
         for (LONG x = 0; x < LONG(kWidth); ++x) {
           const bool isInside = x >= 20 && x < 60 && y >= 20 && y < 50;
-          ASSERT_EQ(pixels[y * kWidth + x] & 0xFFFFFF, !isInside ? 0u : x < 20 + 10 / LONG(scale) ? kGreen : kRed) << x << ", " << y;
+          ASSERT_EQ(pixels[y * kWidth + x] & 0xFFFFFF, !isInside ? 0u : x < 30 ? kGreen : kRed) << x << ", " << y;
         }
     }
     session.Unload();

@@ -19,7 +19,6 @@ struct PacketRow {
   uint32_t recordBytes;
   PacketHandler run;
 };
-// NOT DONE: fills by the engine. They end the call as unknown packets do.
 constexpr PacketRow kPackets[] = {
     {kPacketNothing, 8, [](ClientRun&, uint32_t) -> uint32_t { return kClientDone; }},
     {kPacketDrawables, 0, PacketDrawables},
@@ -61,8 +60,13 @@ constexpr PacketRow kPackets[] = {
     {kPacketUploadStream, 0, PacketUploadStream},
     {kPacketSelectContext, 4, PacketSelectContext},
     {kPacketCopyPixels, sizeof(ClientPixelCopy), PacketCopyPixels},
-    // For desktops that are shown doubled, which clients don't draw on.
-    {kPacketDoubledTransforms, 4 + sizeof(Mat4), [](ClientRun&, uint32_t) -> uint32_t { return kClientDone; }},
+    // NOT DONE: fills of linear buffers by the engine.
+    {kPacketFills, 12, [](ClientRun&, uint32_t) -> uint32_t { return kClientDone; }},
+    // In the place of those before, on desktops that are shown doubled.
+    {kPacketDoubledTransforms, 4 + sizeof(Mat4), [](ClientRun& run, uint32_t count) -> uint32_t {
+       const C2dRenderContext& shown = run.pdev->transform;
+       return shown.active && shown.flags & kTransformDoubled ? PacketTransforms(run, count) : kClientDone;
+     }},
 };
 
 uint32_t RunPackets(ClientRun* run) {
@@ -135,12 +139,17 @@ namespace {
 
 constexpr uint32_t kAlsoFills = 1u << 4;
 
+// Films begin a row lower than the desktop.
+LONG FirstRow(const ClientResource* target) {
+  return target->memory->special == kSpecialFilm || target->memory->special == kSpecialSecondFilm;
+}
+
 void FillSeen(const ClientRun& run, const ClientClear& record) {
   const ClientResource* resource = ClientFind(run.context->client->resources, record.fillResource);
   WindowClip clip;
   if (!resource || !resource->surface || !WindowClipFor(run.pdev, run.context->window, resource, &clip)) return;
   RECTL area = record.area;
-  RectOffsetWithin(&area, clip.bounds.left, clip.bounds.top);
+  RectOffsetWithin(&area, clip.bounds.left, clip.bounds.top + FirstRow(run.context->target));
   const RECTL all = {0, 0, static_cast<LONG>(resource->surface->width), static_cast<LONG>(resource->surface->height)};
   for (uint32_t i = 0; i < clip.count; ++i) {
     RECTL part = clip.rectangles[i];
@@ -170,25 +179,36 @@ BOOL FindClip(ClientRun* run) {
 uint32_t PacketClears(ClientRun& run, uint32_t count) {
   CClientContext* context = run.context;
   if (!context->target) return kClientNoTarget;
-  CD3dContext* current = context->current;
-  WindowClip clip;
-  if (!ClipToTarget(run, &clip)) return kClientUnknownWindow;
-  CtxSetWindow(current->state, clip.bounds.left, clip.bounds.top);
-  D3dValidateTargets(current->state);
-  current->DrawsOnTarget();
-  for (; count; --count) {
-    const auto record = run.reader.Read<ClientClear>();
-    constexpr uint32_t kAll = kClearTarget | kClearDepth | kClearStencil;
-    const ClearOrder order = {record.flags & kAll, record.colour, record.depth, record.stencil};
-    RECTL area = record.area;
-    RectOffsetWithin(&area, clip.bounds.left, clip.bounds.top);
-    for (uint32_t i = 0; i < clip.count; ++i) {
-      RECTL part = clip.rectangles[i];
-      if (RectIntersectWith(&part, area)) D3dClearTargets(current->targets, order, &part, 1);
+  const CommandReader records = run.reader;
+  const uint32_t passes = context->drawables.Size() > 1 ? context->drawables.Size() : 1;
+  for (uint32_t pass = 0; pass < passes; ++pass) {
+    if (passes > 1) BindClientDrawable(&run, context->drawables[pass]);
+    WindowClip clip;
+    if (!ClipToTarget(run, &clip)) {
+      if (pass) BindClientDrawable(&run, context->drawables[0]);
+      return kClientUnknownWindow;
     }
-    run.hasDrawn = TRUE;
-    if (record.flags & kAlsoFills) FillSeen(run, record);
+    CD3dContext* current = context->current;
+    CtxSetWindow(current->state, clip.bounds.left, clip.bounds.top);
+    D3dValidateTargets(current->state);
+    current->DrawsOnTarget();
+    run.reader = records;
+    for (uint32_t i = 0; i < count; ++i) {
+      auto record = run.reader.Read<ClientClear>();
+      if (!i && ClientsDrawOnPicture(run.pdev)) record.area = Doubled(record.area);
+      constexpr uint32_t kAll = kClearTarget | kClearDepth | kClearStencil;
+      const ClearOrder order = {record.flags & kAll, record.colour, record.depth, record.stencil};
+      RECTL area = record.area;
+      RectOffsetWithin(&area, clip.bounds.left, clip.bounds.top + FirstRow(context->target));
+      for (uint32_t k = 0; k < clip.count; ++k) {
+        RECTL part = clip.rectangles[k];
+        if (RectIntersectWith(&part, area)) D3dClearTargets(current->targets, order, &part, 1);
+      }
+      run.hasDrawn = TRUE;
+      if (!pass && record.flags & kAlsoFills) FillSeen(run, record);
+    }
   }
+  if (passes > 1) BindClientDrawable(&run, context->drawables[0]);
   return kClientDone;
 }
 

@@ -4,6 +4,7 @@
 
 #include "driver/d3d/client/commands.h"
 #include "driver/d3d/client/vertex_memory.h"
+#include "driver/d3d/client/windows.h"
 #include "driver/d3d/commands.h"
 #include "driver/d3d/pixel/shader_manager.h"
 #include "driver/d3dbackend/pipeline_state.h"
@@ -151,15 +152,17 @@ uint32_t PacketVertexInput(ClientRun& run, uint32_t count) {
 
 // ---- Rectangles, in the window -----------------------------------------------------------------------------------------
 
-uint32_t PacketRectangles(ClientRun& run, uint32_t count) {
-  for (; count; --count) CtxSetRectList(run.State(), run.reader.Read<ContextRect>());
+static uint32_t SetRectangles(ClientRun& run, uint32_t count, void (*set)(CD3dRenderState*, const ContextRect&)) {
+  for (BOOL isFirst = TRUE; count; --count, isFirst = FALSE) {
+    auto area = run.reader.Read<ContextRect>();
+    if (isFirst && ClientsDrawOnPicture(run.pdev))
+      area = {Doubled(area.x), Doubled(area.y), Doubled(area.width), Doubled(area.height)};
+    set(run.State(), area);
+  }
   return kClientDone;
 }
-
-uint32_t PacketScissors(ClientRun& run, uint32_t count) {
-  for (; count; --count) CtxSetScissorRects(run.State(), run.reader.Read<ContextRect>());
-  return kClientDone;
-}
+uint32_t PacketRectangles(ClientRun& run, uint32_t count) { return SetRectangles(run, count, CtxSetRectList); }
+uint32_t PacketScissors(ClientRun& run, uint32_t count) { return SetRectangles(run, count, CtxSetScissorRects); }
 
 uint32_t PacketDepthRange(ClientRun& run, uint32_t count) {
   if (!count) return kClientDone;
@@ -182,7 +185,6 @@ uint32_t PacketDepthScale(ClientRun& run, uint32_t count) {
 
 // ---- Vertices ----------------------------------------------------------------------------------------------------------
 
-// For column vectors, as the context has them.
 uint32_t PacketTransforms(ClientRun& run, uint32_t count) {
   for (; count; --count) {
     const uint32_t which = run.reader.Word();

@@ -6,6 +6,8 @@
 #include "driver/ddvideo/aggregate.h"
 #include "driver/ddvideo/dd_callbacks.h"
 #include "driver/ddvideo/vertical_blank.h"
+#include "driver/display/config_manager.h"
+#include "driver/display/display_head.h"
 #include "driver/draw2d/primary_surfaces.h"
 #include "driver/surface/transfer.h"
 
@@ -17,8 +19,14 @@ BOOL TellBoard(CPdev* pdev, EyePairKind kind, BOOL on) {
   const EyePair& pair = HeadClientsOf(pdev)->pairs[kind];
   const auto address = [&](uint32_t eye) { return on && pair.eyes[eye] ? pair.eyes[eye]->placementWord : 0; };
   uint32_t request[9] = {kSources[kind], HeadIndexToCode(pdev->headIndex), static_cast<uint32_t>(on), address(0), address(1)};
-  if (kind == kPairOfDesktop) {
-    request[5] = SettingValue(pdev, Setting::StereoDisplayMode) == 1;
+  const auto shows = [pdev](uint32_t type) { return DisplayHasConfig(pdev->displayConfigs, pdev->displayHead, type) != FALSE; };
+  if (kind == kPairOfFilms) {
+    request[8] = shows(kConfigWide);
+  } else {
+    const uint32_t mode = SettingValue(pdev, Setting::StereoDisplayMode);
+    request[5] = mode == 1;
+    request[6] = mode == 2 && shows(kConfigArrangement);
+    request[7] = request[6] && pdev->transform.active && pdev->transform.flags & kTransformCopy;
     if (on && !DdEnableVblankCounter(pdev, TRUE)) return FALSE;
   }
   return MiniportRequest(pdev->miniport, kRequestEventSource, request, nullptr);

@@ -40,8 +40,7 @@ void SetOnly(DevVector<RECTL>* list, const RECTL& r) {
 
 RECTL ToHead(const CPdev* pdev, RECTL r) {
   RectOffset(&r, -pdev->origin.x, -pdev->origin.y);
-  if (ClientsDrawOnPicture(pdev)) r = {2 * r.left, 2 * r.top, 2 * r.right, 2 * r.bottom};
-  return r;
+  return ClientsDrawOnPicture(pdev) ? Doubled(r) : r;
 }
 
 // The list in the coordinates of the head, without what lies beside it.
@@ -292,7 +291,7 @@ BOOL WindowClipFor(const CPdev* pdev, uint32_t window, const ClientResource* tar
   const CWindowRegistry* registry = WindowRegistryOf(pdev);
   const CWindowRecord* record = registry ? registry->Find(window) : nullptr;
   if (!record) return FALSE;
-  constexpr uint32_t kOnScreen = 1u << kSpecialFront | 1u << kSpecialFilm | 1u << kSpecialSecondEye;
+  constexpr uint32_t kOnScreen = 1u << kSpecialFront | 1u << kSpecialFilm | 1u << kSpecialSecondFilm | 1u << kSpecialSecondEye;
   const bool isScreen = kOnScreen >> target->memory->special & 1;
   const DevVector<RECTL>& list = isScreen ? record->seen : record->own;
   *clip = {isScreen ? record->area : record->drawable, list.begin(), list.Size()};

@@ -47,6 +47,10 @@ inline BOOL ClientsDrawOnPicture(const CPdev* pdev) {
   return pdev->transform.active && pdev->transform.flags & kTransformDoubled && pdev->shared->boardFeatures & kFeatureDisplayedView;
 }
 
+// Programs go on to count in the desktop's pixels, in the first record of packets that have rectangles.
+constexpr LONG Doubled(LONG at) { return static_cast<LONG>(2 * static_cast<uint32_t>(at)); }
+constexpr RECTL Doubled(const RECTL& r) { return {Doubled(r.left), Doubled(r.top), Doubled(r.right), Doubled(r.bottom)}; }
+
 // Where drawing for a window goes on a surface.
 struct WindowClip {
   RECTL bounds;  // the window's corner is the origin of its drawing
