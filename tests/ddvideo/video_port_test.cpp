@@ -144,15 +144,17 @@ class VideoPorts : public testing::Test {
 }  // namespace
 
 TEST_F(VideoPorts, ShowEachFieldByThemselves) {
-  const struct { DWORD surfaces, flags, format; DWORD overlayFlags = DDOVER_SHOW; } kinds[] = {
-      {2, DDVP_AUTOFLIP, FourCC("YUY2")},
-      {4, DDVP_AUTOFLIP, FourCC("UYVY")},
-      {1, 0, FourCC("YUY2")},
-      {1, DDVP_INTERLEAVE, FourCC("YUY2"), DDOVER_SHOW | DDOVER_BOB | DDOVER_INTERLEAVED},
-      {2, DDVP_AUTOFLIP | DDVP_INTERLEAVE, FourCC("UYVY"), DDOVER_SHOW | DDOVER_BOB | DDOVER_INTERLEAVED},
+  host::BoardProfile atOnce = host::PlainProfile(2);
+  atOnce.board.atOnce = true;
+  const struct { host::BoardProfile profile; DWORD surfaces, flags, format; DWORD overlayFlags = DDOVER_SHOW; } kinds[] = {
+      {host::PlainProfile(2), 2, DDVP_AUTOFLIP, FourCC("YUY2")},
+      {host::LocalRingsProfile(2), 4, DDVP_AUTOFLIP, FourCC("UYVY")},
+      {host::PlainProfile(2, 0x0401), 1, 0, FourCC("YUY2")},
+      {atOnce, 1, DDVP_INTERLEAVE, FourCC("YUY2"), DDOVER_SHOW | DDOVER_BOB | DDOVER_INTERLEAVED},
+      {host::EnginePagesProfile(2), 2, DDVP_AUTOFLIP | DDVP_INTERLEAVE, FourCC("UYVY"), DDOVER_SHOW | DDOVER_BOB | DDOVER_INTERLEAVED},
   };
-  ASSERT_NO_FATAL_FAILURE(Start());
   for (const auto& kind : kinds) {
+    ASSERT_NO_FATAL_FAILURE(Start(kind.profile));
     SCOPED_TRACE(testing::Message() << kind.surfaces << " surfaces, flags " << kind.flags);
     ASSERT_NO_FATAL_FAILURE(Connect(kind.surfaces, kind.flags, kind.format, kind.overlayFlags));
     Watch();
@@ -180,8 +182,27 @@ TEST_F(VideoPorts, ShowEachFieldByThemselves) {
     }
     session->board.OnFrame({});
     EXPECT_GE(shown.size(), kind.surfaces == 1 ? 1u : 4u);  // a single surface is soon overwritten
-    port.reset();
-    film.reset();
+    Stop();
+  }
+}
+
+// The application changes how they are shown while the next field arrives.
+TEST_F(VideoPorts, ShowWholeFieldsWhateverIsChanged) {
+  host::BoardProfile late = host::PlainProfile(2), atOnce = late;
+  atOnce.board.atOnce = true;
+  for (const host::BoardProfile& profile : {late, atOnce}) {
+    ASSERT_NO_FATAL_FAILURE(Start(profile));
+    ASSERT_NO_FATAL_FAILURE(Connect(4, DDVP_AUTOFLIP));
+    Watch();
+    for (LONG i = 0; i < 60; ++i) {
+      for (uint32_t lines = random() % 450; lines; --lines) session->board.Load(kCaptureStatus);
+      ASSERT_EQ(film->UpdateOverlay(*screen, kPlace, {2 * (i % 8), 0, kField.cx, kField.cy}), DD_OK);
+      session->board.Run();
+      session->board.Blank(0);
+    }
+    session->board.OnFrame({});
+    EXPECT_GE(shown.size(), 15u);
+    Stop();
   }
 }
 
@@ -318,6 +339,71 @@ TEST_F(VideoPorts, TellWhatTheyCan) {
     EXPECT_EQ(host::VideoPort(*directDraw, kField, connection).Result(), DDERR_CURRENTLYNOTAVAIL);
 }
 
+TEST_F(VideoPorts, LeaveNothingWhenSomethingIsRefused) {
+  ASSERT_NO_FATAL_FAILURE(Start());
+  const auto play = [&] {
+    film = directDraw->Create({.width = DWORD(kField.cx), .height = DWORD(2 * kField.cy), .format = host::CodedFormat(FourCC("YUY2")),
+                               .caps = DDSCAPS_OVERLAY | DDSCAPS_VIDEOPORT, .backBuffers = 1});
+    port = std::make_unique<host::VideoPort>(*directDraw, kField);
+    DDVIDEOPORTINFO how = {};
+    how.dwVPFlags = DDVP_AUTOFLIP | DDVP_INTERLEAVE;
+    const bool isDone = film && port->Start({film.get(), &film->Back()}, how) == DD_OK &&
+                        film->UpdateOverlay(*screen, kPlace, {0, 0, kField.cx, 2 * kField.cy}, DDOVER_SHOW | DDOVER_BOB | DDOVER_INTERLEAVED) == DD_OK;
+    for (int i = 0; i < 3; ++i) {
+      session->board.Run();
+      session->board.Field();
+      session->board.Blank(0);
+    }
+    port.reset();
+    film.reset();
+    return isDone;
+  };
+  const auto look = [&] {
+    session->board.Run();
+    session->board.Blank(0);
+    return session->board.Look(0).pixels;
+  };
+  const std::vector<uint32_t> desktop = look();
+  for (const bool areRequests : {false, true})
+    for (uint32_t k = 1, isOver = 0; !isOver; ++k) {
+      SCOPED_TRACE(testing::Message() << (areRequests ? "request " : "allocation ") << k);
+      ASSERT_LT(k, 200u);
+      const uint32_t asked = host::AllocationsAsked();
+      if (areRequests) session->miniport.RefuseRequest(k);
+      else host::RefuseAllocation(k);
+      play();
+      isOver = areRequests ? !session->miniport.HasRefused() : host::AllocationsAsked() - asked < k;
+      host::RefuseAllocation(0);
+      session->miniport.RefuseRequest(0);
+      ASSERT_EQ(look(), desktop);
+      ASSERT_EQ(Captured(), 0u);
+    }
+  EXPECT_TRUE(play());
+}
+
+// The kernel's own components read surfaces without a lock.
+TEST_F(VideoPorts, TellWhereASurfaceLies) {
+  ASSERT_NO_FATAL_FAILURE(Start());
+  port = std::make_unique<host::VideoPort>(*directDraw, kField);
+  film = directDraw->Create({.width = DWORD(kField.cx), .height = DWORD(kField.cy), .format = host::CodedFormat(FourCC("YUY2")),
+                             .caps = DDSCAPS_OVERLAY | DDSCAPS_VIDEOPORT});
+  ASSERT_TRUE(film);
+  ASSERT_NO_FATAL_FAILURE(WriteFilm(*film, [](LONG x, LONG y) { return Yuv{int32_t(x + 3 * y), 100, 150}; }));
+  for (int i = 0; i < 3; ++i) {
+    DD_SYNCSURFACEDATA data = {};
+    data.lpDDSurface = film->Local();
+    ASSERT_EQ(port->Ask(data), DDHAL_DRIVER_HANDLED);
+    ASSERT_TRUE(data.fpLockPtr && data.lPitch >= 2 * kField.cx);
+    const auto* pixels = reinterpret_cast<const uint8_t*>(data.fpLockPtr);
+    for (const LONG y : {LONG(0), kField.cy - 1}) {
+      EXPECT_EQ(pixels[y * data.lPitch], 3 * y);
+      EXPECT_EQ(pixels[y * data.lPitch + 2 * (kField.cx - 1)], kField.cx - 1 + 3 * y);
+    }
+  }
+  DD_SYNCVIDEOPORTDATA data = {};
+  EXPECT_EQ(port->Ask(data), DDHAL_DRIVER_HANDLED);
+}
+
 // No field may leave the surfaces, however the application describes them.
 TEST_F(VideoPorts, StayWithinTheirSurfaces) {
   ASSERT_NO_FATAL_FAILURE(Start());
@@ -355,6 +441,23 @@ TEST_F(VideoPorts, StayWithinTheirSurfaces) {
     for (int k = 0; k < 3; ++k) session->board.Field();
     ASSERT_EQ(before->Read(), pixels);
     ASSERT_EQ(behind->Read(), pixels);
+    port.reset();
+  }
+
+  // The unit writes pixels of 16 bits, whatever a surface has.
+  for (const DDPIXELFORMAT& format : {host::RgbFormat(32, 0xFF0000, 0xFF00, 0xFF), host::RgbFormat(16, 0xF800, 0x7E0, 0x1F),
+                                      host::RgbFormat(8, 0, 0, 0), host::CodedFormat(FourCC("YV12")), host::CodedFormat(FourCC("NV12"))}) {
+    session->board.Plug({.columns = DWORD(kField.cx), .lines = DWORD(kField.cy)});
+    port = std::make_unique<host::VideoPort>(*directDraw, kField);
+    for (const DWORD kind : {DDSCAPS_OVERLAY, DDSCAPS_OFFSCREENPLAIN}) {
+      const auto other = directDraw->Create({.width = DWORD(kField.cx), .height = DWORD(kField.cy), .format = format, .caps = kind | DDSCAPS_VIDEOPORT});
+      if (!other) continue;
+      EXPECT_EQ(port->Start({other.get()}), E_NOTIMPL) << format.dwFourCC << ", " << format.dwRGBBitCount;
+      const auto film = make(kField.cx, kField.cy);
+      ASSERT_EQ(port->Start({film.get()}), DD_OK);
+      EXPECT_EQ(port->Flip(*other, false), E_NOTIMPL);
+      EXPECT_EQ(port->Stop(), DD_OK);
+    }
     port.reset();
   }
 
