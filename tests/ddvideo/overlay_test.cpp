@@ -562,6 +562,31 @@ TEST_F(Overlays, FollowTheirOutputToAnotherPipe) {
   }
 }
 
+// Nobody says when a film of this kind has changed, and the desktop is drawn meanwhile.
+TEST_F(Overlays, ShowWhatIsWrittenWhileTheyAreLocked) {
+  ASSERT_NO_FATAL_FAILURE(Start());
+  ASSERT_NO_FATAL_FAILURE(MakeFilm(kFormats[0]));
+  const Wish wish = {.to = {10, 10, 110, 90}, .flags = DDOVER_SHOW | DDOVER_AUTOFLIP};
+  ASSERT_EQ(Show(wish), DD_OK);
+  host::DrawSurface::Pixels pixels;
+  ASSERT_EQ(film->Lock(pixels), DD_OK);
+  host::Canvas desktop(*session->heads[0]->Surface());
+  for (uint32_t light = 40; light < 240; light += 20) {
+    for (LONG y = 0; y < kFilmHeight; ++y)
+      for (LONG x = 0; x < kFilmWidth; ++x) {
+        pixels.data[y * pixels.pitch + 2 * x] = light;
+        pixels.data[y * pixels.pitch + 2 * x + 1] = 128;
+      }
+    colours.assign(kFilmWidth * kFilmHeight, ColourOf({int32_t(light), 128, 128}));
+    host::Brush brush(0x10101 * light);
+    ASSERT_TRUE(desktop.Fill({0, 0, kWidth, kHeight}, brush));
+    session->board.Run();
+    for (int blank = 0; blank < 3; ++blank) session->board.Blank(0);
+    ASSERT_EQ(Difference(Look(), std::vector<uint32_t>(kWidth * kHeight, 0x10101 * light), wish), "") << light;
+  }
+  EXPECT_EQ(film->Unlock(), DD_OK);
+}
+
 // Where the desktop is shown grey, its key is a grey, too.
 TEST_F(Overlays, FindTheirKeyOnGreyDesktops) {
   ASSERT_NO_FATAL_FAILURE(Start(32, 1, {kSurfaceDeeper, 0, 2}));
@@ -682,28 +707,33 @@ TEST_F(Overlays, ShowNoMemoryThatIsFree) {
 TEST_F(Overlays, TurnWithTheDesktop) {
   for (const host::ShownSurface& shown : {host::ShownSurface{kSurfaceTurned, 1}, {kSurfaceTurned, 2}, {kSurfaceTurned, 3},
                                           {kSurfaceMirrored}, {kSurfaceDoubled}, {kSurfaceDeeper, 0, 1}}) {
-    ASSERT_NO_FATAL_FAILURE(Start(32, 1, shown));
-    ASSERT_NO_FATAL_FAILURE(MakeFilm(kFormats[4]));
-    const SIZEL size = screen->Size();
-    const RECTL to = {8, 2, 8 + kFilmWidth, 2 + kFilmHeight};
-    ASSERT_TRUE(to.right <= size.cx && to.bottom <= size.cy);
-    ASSERT_EQ(Show({.to = to}), DD_OK);
-    const std::vector<uint32_t> overlay = Look();
-    ASSERT_EQ(film->HideOverlay(*screen), DD_OK);
-    ASSERT_EQ(screen->Blt(to, *film, {0, 0, kFilmWidth, kFilmHeight}), DD_OK);
-    session->board.Run();
-    const std::vector<uint32_t> drawn = Look();
-    const bool isScaled = shown.kind == kSurfaceDoubled;
-    size_t others = 0;
-    for (size_t i = 0; i < drawn.size(); ++i) {
-      int32_t most = 0;
-      for (uint32_t shift : {0, 8, 16})
-        most = std::max(most, std::abs(int32_t(overlay[i] >> shift & 0xFF) - int32_t(drawn[i] >> shift & 0xFF)));
-      others += most > (isScaled ? 5 : 0);
+    for (const bool isDrawn : {false, true}) {
+      if (isDrawn && shown.kind == kSurfaceDeeper) continue;
+      hasOverlays = !isDrawn;
+      ASSERT_NO_FATAL_FAILURE(Start(32, 1, shown, isDrawn));
+      ASSERT_NO_FATAL_FAILURE(MakeFilm(kFormats[4]));
+      const SIZEL size = screen->Size();
+      const RECTL to = {8, 2, 8 + kFilmWidth, 2 + kFilmHeight};
+      ASSERT_TRUE(to.right <= size.cx && to.bottom <= size.cy);
+      ASSERT_EQ(Show({.to = to}), DD_OK);
+      const std::vector<uint32_t> overlay = Look();
+      ASSERT_EQ(film->HideOverlay(*screen), DD_OK);
+      ASSERT_EQ(screen->Blt(to, *film, {0, 0, kFilmWidth, kFilmHeight}), DD_OK);
+      session->board.Run();
+      const std::vector<uint32_t> drawn = Look();
+      const bool isScaled = shown.kind == kSurfaceDoubled;
+      size_t others = 0;
+      for (size_t i = 0; i < drawn.size(); ++i) {
+        int32_t most = 0;
+        for (uint32_t shift : {0, 8, 16})
+          most = std::max(most, std::abs(int32_t(overlay[i] >> shift & 0xFF) - int32_t(drawn[i] >> shift & 0xFF)));
+        others += most > (isScaled ? 5 : 0);
+      }
+      // Between blocks of colours that are enlarged, a few pixels are mixed.
+      EXPECT_LE(others, isScaled ? drawn.size() / 5 : 0)
+          << "kind " << shown.kind << ", " << shown.quarterTurns << (isDrawn ? ", without a unit" : "");
+      Stop();
     }
-    // Between blocks of colours that are enlarged, a few pixels are mixed.
-    EXPECT_LE(others, isScaled ? drawn.size() / 5 : 0) << "kind " << shown.kind << ", " << shown.quarterTurns;
-    Stop();
   }
 }
 

@@ -6,7 +6,9 @@
 #include "driver/ddvideo/aggregate.h"
 #include "driver/ddvideo/create_surface.h"
 #include "driver/ddvideo/deep_colour.h"
+#include "driver/ddvideo/primary.h"
 #include "driver/ddvideo/scaler/back_end_scaler.h"
+#include "driver/draw2d/device2d.h"
 #include "driver/surface/transfer.h"
 
 namespace {
@@ -30,7 +32,9 @@ uint32_t CopyDesktop(CSurface* buffer, CSurface* desktop, const RECTL& part) {
 
 BOOL PlaneIsPossible(const CPdev* pdev) {
   // Pixels that are indexes can't hold a film's colours.
-  return SettingValue(pdev, Setting::OverlayEmulationEnable) && !pdev->transform.active && pdev->bitsPerPixel > 8;
+  constexpr uint32_t kOtherPixels = kTransformDeep | kTransformGrey | kTransformTables;
+  const bool hasOtherPixels = pdev->transform.ShowsOther() && pdev->transform.flags & kOtherPixels;
+  return SettingValue(pdev, Setting::OverlayEmulationEnable) && !hasOtherPixels && pdev->bitsPerPixel > 8;
 }
 
 BOOL CPlaneOverlay::Create() {
@@ -41,8 +45,9 @@ BOOL CPlaneOverlay::Create() {
   request.flags = kSurfaceLocal;
   request.format = FindFormatById(pdev->adapter->formats, pdev->aggregate->primaryFormat);
   request.column = kColumnFlip;
-  request.width = pdev->width;
-  request.height = pdev->height;
+  const SIZEL size = ShownSize(pdev);
+  request.width = size.cx;
+  request.height = size.cy;
   for (CSurface*& buffer : buffers_) {
     buffer = request.format ? SurfaceCreate(pdev, &request) : nullptr;
     if (!buffer || HeadFlips(pdev)->FlipSurfaceAddress(buffer) == kAnyAddress) return FALSE;
@@ -60,13 +65,22 @@ CPlaneOverlay::~CPlaneOverlay() {
 }
 
 BOOL CPlaneOverlay::Present(BOOL atOnce) {
+  if (!pdev->transform.ShowsOther()) return Present(pdev->aggregate->frontSurface, atOnce);
+  // The desktop may leave video memory while nothing is drawn: nobody keeps its picture.
+  const CFormatDesc* format = FindFormatById(pdev->adapter->formats, pdev->aggregate->primaryFormat);
+  CSurface* picture = DdSurfaceOver(pdev, &pdev->draw2d->displayed, format, ShownSize(pdev));
+  const BOOL isShown = Present(picture, atOnce);
+  delete picture;
+  return isShown;
+}
+
+BOOL CPlaneOverlay::Present(CSurface* desktop, BOOL atOnce) {
   DevLockExpect(pdev->adapter);
-  CSurface* desktop = pdev->aggregate->frontSurface;
   const PresenterFrame& frame = scene_.frame;
   if (!desktop || !frame.film) return FALSE;
   Await(pdev);  // the buffer that comes next may still be on show
   CSurface* buffer = buffers_[next_];
-  if (!CopyDesktop(buffer, desktop, {0, 0, pdev->width, pdev->height})) return FALSE;
+  if (!CopyDesktop(buffer, desktop, {0, 0, static_cast<LONG>(buffer->width), static_cast<LONG>(buffer->height)})) return FALSE;
   const bool hasFilmKey = scene_.keyFlag == COverlayParams::SourceKey;
   if (!painter_.Draw(buffer, frame, hasFilmKey ? uint32_t{Blt3dDesc::ColourKey} : 0, scene_.key)) return FALSE;
   if (scene_.keyFlag == COverlayParams::DestinationKey) {
@@ -89,8 +103,9 @@ BOOL CPlaneOverlay::Present(BOOL atOnce) {
 BOOL CPlaneOverlay::Update(const COverlayParams& params, const FilmPicture& picture) {
   Scene scene;
   PresenterFrame& frame = scene.frame;
-  frame.window = frame.drawn = params.destination;
-  if (!params.shown || !RectIntersectWith(&frame.drawn, {0, 0, pdev->width, pdev->height})) {
+  frame.window = frame.drawn = OverlayWindow(pdev, params, &frame);
+  const SIZEL size = ShownSize(pdev);
+  if (!params.shown || !RectIntersectWith(&frame.drawn, {0, 0, size.cx, size.cy})) {
     Hide();
     return TRUE;
   }
@@ -104,7 +119,6 @@ BOOL CPlaneOverlay::Update(const COverlayParams& params, const FilmPicture& pict
   scene.key = key.low;
   frame.Picture() = picture;
   frame.source = params.source;
-  frame.flips = params.flags / COverlayParams::FlipX & 3;
   frame.isFiltered = !hasFilmKey;
   if (isShown_ && scene == scene_ && !(params.surface->surfaceFlags & kSurfaceNewFilm)) return TRUE;
 

@@ -7,7 +7,7 @@
 #include "driver/ddvideo/overlay/presenter.h"
 #include "driver/ddvideo/overlay/unit_overlay.h"
 
-// With the setting "OverlayEmulationEnable", on desktops that are shown as they are.
+// With the setting "OverlayEmulationEnable", where the outputs read the desktop's own pixels, however they lie.
 BOOL PlaneIsPossible(const CPdev* pdev);
 
 class CPlaneOverlay : public DevObject {
@@ -48,6 +48,7 @@ class CPlaneOverlay : public DevObject {
     bool operator==(const Scene&) const = default;
   };
   BOOL Present(BOOL atOnce);
+  BOOL Present(CSurface* desktop, BOOL atOnce);
 
   CSurface* buffers_[2] = {};
   uint32_t next_ = 0;

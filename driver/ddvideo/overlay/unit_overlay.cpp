@@ -8,6 +8,7 @@
 #include "driver/core/requests.h"
 #include "driver/core/vectors.h"
 #include "driver/ddvideo/aggregate.h"
+#include "driver/ddvideo/primary.h"
 #include "driver/display/colour_adjust.h"
 #include "driver/display/head_table.h"
 #include "driver/display/palette.h"
@@ -48,6 +49,26 @@ BOOL OverlayScale(const OverlayPlace& place, BOOL mayFilter, uint32_t columnsAtO
   scaling->end *= 4;
   scaling->filters = f;
   return TRUE;
+}
+
+SIZEL ShownSize(const CPdev* pdev) {
+  SIZEL size = DdDesktopSize(pdev);
+  if (pdev->transform.active) DrawContextMapSize(pdev->transform, &size);
+  return size;
+}
+
+RECTL OverlayWindow(const CPdev* pdev, const COverlayParams& params, PresenterFrame* frame) {
+  RECTL window = params.destination;
+  const C2dRenderContext& shown = pdev->transform;
+  frame->flips = params.flags / COverlayParams::FlipX & 3;
+  if (!shown.active) return window;
+  if (shown.flags & kTransformMoves) {
+    Transform2dRect(shown, &window, nullptr, FALSE);
+    frame->rotation = shown.flags & kTransformQuarter ? 1 : shown.flags & kTransformHalf ? 2 : shown.flags & kTransformThreeQuarters ? 3 : 0;
+  }
+  if (shown.flags & kTransformFlipX) frame->flips ^= 1;
+  if (shown.flags & kTransformFlipY) frame->flips ^= 2;
+  return window;
 }
 
 namespace {
@@ -102,13 +123,6 @@ Bytes BytesOf(const CFormatDesc& format, uint32_t pixel) {
   if (format.formatClass != kFormatRgb) return {0, 0, static_cast<int32_t>(pixel & 0xFF)};  // an index counts as blue
   return {ByteOf(pixel, format.masks.red, format.shifts.red), ByteOf(pixel, format.masks.green, format.shifts.green),
           ByteOf(pixel, format.masks.blue, format.shifts.blue)};
-}
-
-// What the pipe reads in the desktop's place.
-SIZEL ShownSize(const CPdev* pdev) {
-  SIZEL size = {pdev->width, pdev->height};
-  if (pdev->transform.active) DrawContextMapSize(pdev->transform, &size);
-  return size;
 }
 
 // 0 when the request is refused.
@@ -258,15 +272,7 @@ CUnitOverlay::Key CUnitOverlay::KeyFor(const COverlayParams& params) const {
 
 // FALSE: nothing of the film can be seen.
 BOOL CUnitOverlay::PlaceFor(const COverlayParams& params, OverlayPlace* place, PresenterFrame* frame) const {
-  RECTL whole = params.destination;
-  const C2dRenderContext& shown = pdev->transform;
-  if (shown.active && shown.flags & kTransformMoves) {
-    Transform2dRect(shown, &whole, nullptr, FALSE);
-    frame->rotation = shown.flags & kTransformQuarter ? 1 : shown.flags & kTransformHalf ? 2 : shown.flags & kTransformThreeQuarters ? 3 : 0;
-  }
-  uint32_t flips = params.flags / COverlayParams::FlipX & 3;
-  if (shown.active && shown.flags & kTransformFlipX) flips ^= 1;
-  if (shown.active && shown.flags & kTransformFlipY) flips ^= 2;
+  RECTL whole = OverlayWindow(pdev, params, frame);
   RECTL seen = whole;
   const bool isPart = desktop_.right > desktop_.left;
   const SIZEL size = ShownSize(pdev);
@@ -307,7 +313,6 @@ BOOL CUnitOverlay::PlaceFor(const COverlayParams& params, OverlayPlace* place, P
   place->source = frame->drawn = {0, 0, width, (RectHeight(seen) + lines - 1) / lines};
   frame->source = params.source;
   frame->window = {0, (whole.top - seen.top) / lines, width, (whole.bottom - seen.top + lines - 1) / lines};
-  frame->flips = flips;
   return TRUE;
 }
 

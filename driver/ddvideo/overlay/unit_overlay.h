@@ -6,6 +6,10 @@
 #include "driver/ddvideo/overlay/overlay.h"
 #include "driver/ddvideo/overlay/presenter.h"
 
+// What the outputs read in the desktop's place may be turned or doubled. Where a film's window lies there, and how the film.
+SIZEL ShownSize(const CPdev* pdev);
+RECTL OverlayWindow(const CPdev* pdev, const COverlayParams& params, PresenterFrame* frame);
+
 // How a surface lies on the output. `destination` is the part of `whole` that can be seen there.
 struct OverlayPlace {
   RECTL source;  // in the surface
