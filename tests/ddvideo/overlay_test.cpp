@@ -776,7 +776,7 @@ TEST_F(Overlays, AreDrawnWhereNoUnitIsFree) {
           desktop = striped;
           wish.flags |= DDOVER_KEYDESTOVERRIDE;
           wish.effects.dckDestColorkey = {key, key};
-        } else if (i % 4 == 3 && !format.dwFourCC) {
+        } else if (i % 4 == 3) {
           wish.flags |= DDOVER_KEYSRCOVERRIDE;
           wish.effects.dckSrcColorkey = {keyPixel, keyPixel};
         }

@@ -1,5 +1,7 @@
 #include "driver/ddvideo/overlay/plane_overlay.h"
 
+#include <initializer_list>
+
 #include "driver/core/device_lock.h"
 #include "driver/core/geometry.h"
 #include "driver/core/settings.h"
@@ -41,27 +43,70 @@ BOOL CPlaneOverlay::Create() {
   DevLockExpect(pdev->adapter);
   AddFlipSurface(pdev);
   holdsFlipMode_ = TRUE;
-  CSurfaceRequest request;
-  request.flags = kSurfaceLocal;
-  request.format = FindFormatById(pdev->adapter->formats, pdev->aggregate->primaryFormat);
-  request.column = kColumnFlip;
-  const SIZEL size = ShownSize(pdev);
-  request.width = size.cx;
-  request.height = size.cy;
   for (CSurface*& buffer : buffers_) {
-    buffer = request.format ? SurfaceCreate(pdev, &request) : nullptr;
+    buffer = MakeSurface(pdev->aggregate->primaryFormat, ShownSize(pdev), kColumnFlip);
     if (!buffer || HeadFlips(pdev)->FlipSurfaceAddress(buffer) == kAnyAddress) return FALSE;
   }
   return TRUE;
 }
 
+CSurface* CPlaneOverlay::MakeSurface(uint32_t format, SIZEL size, uint32_t column) {
+  CSurfaceRequest request;
+  request.flags = kSurfaceLocal;
+  request.format = FindFormatById(pdev->adapter->formats, format);
+  request.column = column;
+  request.width = size.cx;
+  request.height = size.cy;
+  return request.format ? SurfaceCreate(pdev, &request) : nullptr;
+}
+
 CPlaneOverlay::~CPlaneOverlay() {
   Hide();
-  for (CSurface* buffer : buffers_) {
+  for (CSurface* buffer : {buffers_[0], buffers_[1], keyedFilm_}) {
     if (buffer) GpuResourceWaitIdle(buffer);
     delete buffer;
   }
   if (holdsFlipMode_) DropFlipSurface(pdev);
+}
+
+// As the engine itself converts it.
+BOOL CPlaneOverlay::FindKeyColour() {
+  constexpr LONG kWidth = 16, kHeight = 2;
+  if (!keyedFilm_ && !(keyedFilm_ = MakeSurface(pdev->aggregate->primaryFormat, ShownSize(pdev), kColumnOverlay))) return FALSE;
+  CSurface* sample = MakeSurface(Format::YUY2, {kWidth, kHeight}, kColumnOverlay);
+  uint32_t offset;
+  BOOL isFound = FALSE;
+  if (auto* pixels = sample ? reinterpret_cast<volatile uint32_t*>(SurfaceLock(sample, kLockWrite, &offset)) : nullptr) {
+    const uint32_t light = scene_.key >> 16 & 0xFF, u = scene_.key >> 8 & 0xFF, v = scene_.key & 0xFF;
+    for (LONG i = 0; i < kWidth / 2; ++i) pixels[i] = light | u << 8 | light << 16 | v << 24;
+    SurfaceUnlock(sample);
+    PresenterFrame frame;
+    frame.film = sample;
+    frame.source = frame.window = frame.drawn = {0, 0, kWidth, 1};
+    frame.isFiltered = FALSE;
+    isFound = painter_.Draw(keyedFilm_, frame, 0);
+    const auto* colours = isFound ? reinterpret_cast<const volatile uint32_t*>(SurfaceLock(keyedFilm_, kLockRead, &offset)) : nullptr;
+    isFound = colours != nullptr;
+    if (colours) {
+      keyColour_ = pdev->bitsPerPixel == 16 ? colours[0] & 0xFFFF : colours[0] & 0xFFFFFF;
+      SurfaceUnlock(keyedFilm_);
+    }
+  }
+  delete sample;
+  return isFound;
+}
+
+BOOL CPlaneOverlay::DrawFilm(CSurface* buffer) {
+  const PresenterFrame& frame = scene_.frame;
+  const bool hasFilmKey = scene_.keyFlag == COverlayParams::SourceKey;
+  if (!hasFilmKey || frame.film->format->formatClass == kFormatRgb)
+    return painter_.Draw(buffer, frame, hasFilmKey ? uint32_t{Blt3dDesc::ColourKey} : 0, scene_.key);
+  if (!painter_.Draw(keyedFilm_, frame, 0)) return FALSE;
+  SurfaceCopyRequest film;
+  film.flags = SurfaceCopyRequest::ColourKey;
+  film.source = film.destination = frame.drawn;
+  film.colourKey = keyColour_;
+  return SurfaceCopy(buffer, keyedFilm_, &film) != 0;
 }
 
 BOOL CPlaneOverlay::Present(BOOL atOnce) {
@@ -81,8 +126,7 @@ BOOL CPlaneOverlay::Present(CSurface* desktop, BOOL atOnce) {
   Await(pdev);  // the buffer that comes next may still be on show
   CSurface* buffer = buffers_[next_];
   if (!CopyDesktop(buffer, desktop, {0, 0, static_cast<LONG>(buffer->width), static_cast<LONG>(buffer->height)})) return FALSE;
-  const bool hasFilmKey = scene_.keyFlag == COverlayParams::SourceKey;
-  if (!painter_.Draw(buffer, frame, hasFilmKey ? uint32_t{Blt3dDesc::ColourKey} : 0, scene_.key)) return FALSE;
+  if (!DrawFilm(buffer)) return FALSE;
   if (scene_.keyFlag == COverlayParams::DestinationKey) {
     // All of the desktop that hasn't the key's colour lies above the film.
     SurfaceCopyRequest above;
@@ -112,10 +156,8 @@ BOOL CPlaneOverlay::Update(const COverlayParams& params, const FilmPicture& pict
   scene.keyFlag = params.flags & (COverlayParams::DestinationKey | COverlayParams::SourceKey);
   const bool hasFilmKey = scene.keyFlag == COverlayParams::SourceKey;
   const OverlayKey& key = hasFilmKey ? params.sourceKey : params.destinationKey;
-  // The engine compares with one colour, and films of brightness and colours have none that it could compare.
-  if (params.flags & COverlayParams::Alpha || (scene.keyFlag && key.low != key.high) ||
-      (hasFilmKey && params.surface->format->formatClass != kFormatRgb))
-    return FALSE;
+  // The engine compares with one colour.
+  if (params.flags & COverlayParams::Alpha || (scene.keyFlag && key.low != key.high)) return FALSE;
   scene.key = key.low;
   frame.Picture() = picture;
   frame.source = params.source;
@@ -124,7 +166,8 @@ BOOL CPlaneOverlay::Update(const COverlayParams& params, const FilmPicture& pict
 
   const Scene before = scene_;
   scene_ = scene;
-  if (!Present(!isShown_)) {
+  const bool needsColour = hasFilmKey && params.surface->format->formatClass != kFormatRgb;
+  if ((needsColour && !FindKeyColour()) || !Present(!isShown_)) {
     scene_ = before;
     return FALSE;
   }
@@ -175,7 +218,9 @@ void CPlaneOverlay::Forget(const CSurface* film) {
 
 BOOL CPlaneOverlay::SetColours(const ColorAdjustBlock& colours) {
   painter_.SetColours(colours);
-  return !isShown_ || Present(TRUE);
+  if (!isShown_) return TRUE;
+  if (scene_.keyFlag == COverlayParams::SourceKey && keyedFilm_ && !FindKeyColour()) return FALSE;
+  return Present(TRUE);
 }
 
 void CPlaneOverlay::Tick() {
