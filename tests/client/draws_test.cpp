@@ -74,6 +74,10 @@ TEST_F(ClientDraws, ComeFromBuffersStreamsAndLists) {
     std::memcpy(memory[kind] + kCommands, commands, sizeof commands);
     const uint32_t later[] = {0xCF000001, 1, 1 + kCount, 2, 0x21211000, 0, kStride};
     std::memcpy(memory[kind] + kCommands + 64, later, sizeof later);
+    for (const uint32_t half : {0u, 1u}) {
+      const uint32_t triangle[] = {0xCF000001, 1 + half, 4 + half, 2, 0x21211000, device[kind] | (kind == kBufferInPages ? 3 : 2), kStride};
+      std::memcpy(memory[kind] + kCommands + 128 + 32 * half, triangle, sizeof triangle);
+    }
   }
   const auto user = [&](const void* data, uint32_t bytes) {
     void* copy = program.process.Allocate(bytes);
@@ -115,7 +119,18 @@ TEST_F(ClientDraws, ComeFromBuffersStreamsAndLists) {
   const auto commands = [&](uint32_t base) {
     return std::vector<uint32_t>{kPacketOffsetRanges, 1, kStrip, base + kCommands, base + kCommands + 12, kStride, 0, 0, 0, 0};
   };
+  // Several draws in a packet, of half the strip each.
+  std::vector<uint32_t> halves = Vertices(kStrip, 0xFF0000FF, {{10, 20}, {60, 20}, {10, 50}});
+  const std::vector<uint32_t> other = Vertices(kStrip, 0xFF0000FF, {{60, 20}, {10, 50}, {60, 50}});
+  halves[1] = 2;
+  halves.insert(halves.end(), other.begin() + 2, other.end());
+  const uint32_t triangles = device[kBufferInPages] + kCommands + 128;
   const struct { const char* name; std::vector<uint32_t> packets; } roads[] = {
+      {"two draws in the packet", halves},
+      {"two draws of ranges", buffer(kBufferInPages, {kPacketRangeDraws, 2, kRangeOfVertices, 4, kStrip, 0, 0, kStride, 0, 3, 0, 3,
+                                                      kRangeOfVertices, 4, kStrip, 0, 0, kStride, 1, 4, 1, 4})},
+      {"two runs of commands", buffer(kBufferInPages, {kPacketBufferRanges, 2, kStrip, triangles, triangles + 28, 0, 0, 0,
+                                                       kStrip, triangles + 32, triangles + 60, 0, 0, 0})},
       {"vertices in the packet", all},
       {"a stream with indices", {kPacketStreams, 1, 0, 1, kStride, 0, kPacketIndexedDraws, 1, 0, kCount, kStrip, 2, 4, 0}},
       {"ranges in video memory", buffer(kBufferInVideoMemory, ranges)},
@@ -134,6 +149,7 @@ TEST_F(ClientDraws, ComeFromBuffersStreamsAndLists) {
   };
   for (const auto& road : roads) {
     std::vector<uint32_t> packets = Program::Clear(0x0000FF, {0, 0, 100, 100});
+    packets.insert(packets.end(), {kPacketRenderStates, 1, D3DRS_CULLMODE, 1});
     packets.insert(packets.end(), describe.begin(), describe.end());
     packets.insert(packets.end(), road.packets.begin(), road.packets.end());
     EXPECT_EQ(program.Send(packets), 0u) << road.name;

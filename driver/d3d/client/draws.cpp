@@ -19,13 +19,21 @@ void PutDrawFence(const ClientRun& run, uint32_t value) {
   PutPacket<kPktRetireValue, kPktRetireAddress>(at + 1, value, context->slot.deviceAddress);
 }
 
+// After a draw in a window that is seen in one piece, everything is set up for more of its kind, as long as nothing changes.
+uint32_t PreparedKind(const ClientRun& run, uint32_t kind) {
+  const CD3dRenderState* state = run.context->current->state;
+  const bool isOnce = run.clip.count == 1 && run.context->drawables.Size() < 2;
+  // Whoever keeps fragments counts draws.
+  return isOnce && run.hasDrawn && !state->hasFailed && !state->context->targets->keepsFragments ? kind : kClientKinds;
+}
+
 }  // namespace
 
 uint32_t PacketVertices(ClientRun& run, uint32_t count) {
   if (!run.context->target) return kClientNoTarget;
   CD3dRenderState* state = run.State();
   const VertexSource before = state->streams.streams[0];
-  uint32_t status = kClientDone;
+  uint32_t status = kClientDone, prepared = kClientKinds;
   for (; count && !status; --count) {
     if (!run.reader.Has(sizeof(ClientVertices))) return kClientUnknownPacket;
     const auto record = run.reader.Read<ClientVertices>();
@@ -44,10 +52,18 @@ uint32_t PacketVertices(ClientRun& run, uint32_t count) {
     if (record.kind >= kClientKinds || !bytes) continue;
     D3dSetVertexInput(state, record.input);
     const VertexSource source = {.kind = kSourceCall, .address = address, .stride = stride, .size = static_cast<uint32_t>(bytes)};
-    if (!VertexPipelineReplaceVertices(state->pipeline, state, source)) CtxSetStreamSource(state, 0, source);
-    DrawInWindow(&run, kAllDrawables, [&](CD3dRenderState* target) {
-      D3dDraw(target, kKinds[record.kind], {}, {.count = record.count}, &run.hasDrawn);
-    });
+    if (!VertexPipelineReplaceVertices(state->pipeline, state, source)) {
+      CtxSetStreamSource(state, 0, source);
+      prepared = kClientKinds;
+    }
+    if (record.kind == prepared) {
+      VertexPipelineDraw(state->pipeline, {.count = record.count});
+    } else {
+      DrawInWindow(&run, kAllDrawables, [&](CD3dRenderState* target) {
+        D3dDraw(target, kKinds[record.kind], {}, {.count = record.count}, &run.hasDrawn);
+      });
+      prepared = PreparedKind(run, record.kind);
+    }
     if (record.hasFence) PutDrawFence(run, record.fence);
   }
   CtxSetStreamSource(state, 0, before);
@@ -109,7 +125,7 @@ void SetFirstStreamOffset(CD3dRenderState* state, uint32_t offset) {
 uint32_t PacketRangeDraws(ClientRun& run, uint32_t count) {
   CClientContext* context = run.context;
   if (!context->target) return kClientNoTarget;
-  for (; count; --count) {
+  for (uint32_t prepared = kClientKinds; count; --count) {
     if (!run.reader.Has(sizeof(ClientRangeDraw))) return kClientUnknownPacket;
     const auto record = run.reader.Read<ClientRangeDraw>();
     if (!run.reader.Has(uint64_t{record.words} * 4)) return kClientUnknownPacket;
@@ -127,17 +143,23 @@ uint32_t PacketRangeDraws(ClientRun& run, uint32_t count) {
       const CommandReader all = ranges;
       constexpr uint32_t kWords = sizeof(ClientRange) / 4;
       const auto* records = reinterpret_cast<const uint32_t*>(all.Position()) + (isSecond ? 2 : 0);
-      DrawInWindow(&run, kAllDrawables, [&](CD3dRenderState* state) {
-        if (!D3dPrepareDraw(state, kind, {}, &run.hasDrawn)) return;
-        if (!VertexPipelineDrawRanges(state->pipeline, records, kWords, all.Left() / sizeof(ClientRange))) {
-          ranges = all;
-          while (ranges.Has(sizeof(ClientRange)))
-            if (const ClientRange range = next(); range.end > range.start)
-              VertexPipelineDraw(state->pipeline, {.count = range.end - range.start, .first = range.start});
-        }
-        D3dNoteDraw(state);
-      });
+      const uint32_t many = all.Left() / sizeof(ClientRange);
+      CD3dRenderState* own = run.State();
+      if (record.kind != prepared || own->streams.dirty || !VertexPipelineDrawRanges(own->pipeline, records, kWords, many)) {
+        DrawInWindow(&run, kAllDrawables, [&](CD3dRenderState* state) {
+          if (!D3dPrepareDraw(state, kind, {}, &run.hasDrawn)) return;
+          if (!VertexPipelineDrawRanges(state->pipeline, records, kWords, many)) {
+            ranges = all;
+            while (ranges.Has(sizeof(ClientRange)))
+              if (const ClientRange range = next(); range.end > range.start)
+                VertexPipelineDraw(state->pipeline, {.count = range.end - range.start, .first = range.start});
+          }
+          D3dNoteDraw(state);
+        });
+      }
+      prepared = PreparedKind(run, record.kind);
     } else if (record.source == kRangeOfIndices16 || record.source == kRangeOfIndices32) {
+      prepared = kClientKinds;
       while (ranges.Has(sizeof(ClientRange))) DrawIndexRange(&run, kind, record.source == kRangeOfIndices16 ? 2 : 4, next());
     }
     if (record.hasFence && !(buffer && buffer->IsClients())) PutDrawFence(run, record.fence);
@@ -166,18 +188,25 @@ namespace {
 
 constexpr uint32_t kTailBytes = 16;
 
-void RunRange(ClientRun* run, Passes passes, uint32_t kind, uint32_t start, uint32_t end, BOOL hasTail) {
+// `prepared` is the kind that needs no setting up, as the packet's last record had it.
+void RunRange(ClientRun* run, Passes passes, uint32_t kind, uint32_t start, uint32_t end, BOOL hasTail, uint32_t* prepared) {
   const CClientBuffer* buffer = run->context->vertexBuffer;
   if (kind >= kClientKinds || end <= start || (start | end) & 3 || !buffer->Holds(start, end - start)) return;
   if (hasTail && end - start < kTailBytes) return;
   const uint32_t space = buffer->deviceAddress & 3, last = hasTail ? end - kTailBytes : end;
   CIndirectCmdBuffer* commands = run->pdev->adapter->indirectBuffer;
-  DrawInWindow(run, passes, [&](CD3dRenderState* state) {
-    if (!D3dPrepareDraw(state, kKinds[kind], {}, &run->hasDrawn)) return;
+  if (kind == *prepared) {
     DmaFlushWithoutKick(commands);
     IndirectBufferPut(commands, start, last, commands->rangeStartFlags, space);
-    D3dNoteDraw(state);
-  });
+  } else {
+    DrawInWindow(run, passes, [&](CD3dRenderState* state) {
+      if (!D3dPrepareDraw(state, kKinds[kind], {}, &run->hasDrawn)) return;
+      DmaFlushWithoutKick(commands);
+      IndirectBufferPut(commands, start, last, commands->rangeStartFlags, space);
+      D3dNoteDraw(state);
+    });
+    *prepared = PreparedKind(*run, kind);
+  }
   if (!hasTail || !run->context->mayPresent) return;
   DmaFlushWithoutKick(commands);
   IndirectBufferPut(commands, last, end, commands->rangeStartFlags, space);
@@ -234,11 +263,12 @@ uint32_t PacketBufferRanges(ClientRun& run, uint32_t count) {
   const CClientBuffer* buffer = run.context->vertexBuffer;
   if (!run.context->target || !buffer || buffer->IsClients()) return kClientDone;
   SetFirstStreamOffset(run.State(), 0);
+  uint32_t prepared = kClientKinds;
   for (; count; --count) {
     const auto record = run.reader.Read<ClientBufferRange>();
     const bool isFirst = buffer->choice == 1;
     const uint32_t start = isFirst ? record.start : record.otherStart, end = isFirst ? record.end : record.otherEnd;
-    RunRange(&run, kFirstDrawable, record.kind, start, end, TRUE);
+    RunRange(&run, kFirstDrawable, record.kind, start, end, TRUE, &prepared);
   }
   ForgetStreams(run);
   return kClientDone;
@@ -268,7 +298,8 @@ uint32_t PacketOffsetRanges(ClientRun& run, uint32_t count) {
       continue;
     }
     const uint32_t end = isFirst ? record.end : record.otherEnd;
-    RunRange(&run, kAllDrawables, record.kind, isFirst ? record.start : record.otherStart, end & ~1u, end & 1);
+    uint32_t prepared = kClientKinds;  // its vertices lie elsewhere than those of the record before
+    RunRange(&run, kAllDrawables, record.kind, isFirst ? record.start : record.otherStart, end & ~1u, end & 1, &prepared);
   }
   ForgetStreams(run);
   return kClientDone;
