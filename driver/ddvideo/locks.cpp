@@ -175,18 +175,32 @@ uint8_t* DdLockInProcess(CPdev* pdev, CSurface* surface, uint8_t* base) {
 
 // ---- Callbacks -------------------------------------------------------------------------------------------------------
 
+[[gnu::noinline]] static DWORD LockCommands(CPdev* pdev, DD_LOCKDATA* data) {
+  CHwAccessGuard access(pdev->adapter);
+  CFpuGuard fpu(&pdev->aggregate->fpuArea);
+  Reset3dEngineMode(pdev->engineState, kUseByCpu);
+  CommandSurfaceLock(pdev, data);
+  return DDHAL_DRIVER_HANDLED;
+}
+
+// Nothing else can be unlocked that nobody has locked.
+[[gnu::noinline]] static DWORD UnlockCommands(CPdev* pdev, const DD_SURFACE_LOCAL& local, const CSurface* surface) {
+  if (!IsCommandSurface(surface)) return DDHAL_DRIVER_NOTHANDLED;
+  CHwAccessGuard access(pdev->adapter);
+  CFpuGuard fpu(&pdev->aggregate->fpuArea);
+  CommandSurfaceUnlock(pdev, local);
+  return DDHAL_DRIVER_NOTHANDLED;
+}
+
 DWORD DDICALL DdLock(DD_LOCKDATA* data) {
   CPdev* pdev = PdevOf(data->lpDD->dhpdev);
   CDevLockGuard lock(pdev);
   CSurface* surface = DdSurfaceOf(data->lpDDSurface);
   if (!pdev->enabled || !surface) return DDHAL_DRIVER_NOTHANDLED;
+  if (IsCommandSurface(surface)) [[unlikely]] return LockCommands(pdev, data);
   CHwAccessGuard access(pdev->adapter);
   CFpuGuard fpu(&pdev->aggregate->fpuArea);
   Reset3dEngineMode(pdev->engineState, kUseByCpu);
-  if (IsCommandSurface(surface)) [[unlikely]] {
-    CommandSurfaceLock(pdev, data);
-    return DDHAL_DRIVER_HANDLED;
-  }
   CPointerAway pointer(pdev, surface, nullptr, nullptr, nullptr);
 
   const CHandlerTable2d& operations = pdev->aggregate->operations;
@@ -226,13 +240,10 @@ DWORD DDICALL DdUnlock(DD_UNLOCKDATA* data) {
   if (!pdev->enabled) return DDHAL_DRIVER_NOTHANDLED;
   data->ddRVal = DD_OK;
   CSurface* surface = DdSurfaceOf(data->lpDDSurface);
-  if (!surface || !(surface->applicationLocks.count || IsCommandSurface(surface))) return DDHAL_DRIVER_NOTHANDLED;
+  if (!surface) return DDHAL_DRIVER_NOTHANDLED;
+  if (!surface->applicationLocks.count) return UnlockCommands(pdev, *data->lpDDSurface, surface);
   CHwAccessGuard access(pdev->adapter);
   CFpuGuard fpu(&pdev->aggregate->fpuArea);
-  if (!surface->applicationLocks.count) [[unlikely]] {
-    CommandSurfaceUnlock(pdev, *data->lpDDSurface);
-    return DDHAL_DRIVER_NOTHANDLED;
-  }
   Reset3dEngineMode(pdev->engineState, kUseByCpu);
   EndLock(pdev, data->lpDDSurface, surface);
   if (data->lpDDSurface->ddsCaps.dwCaps & DDSCAPS_PRIMARYSURFACE) {
