@@ -1,5 +1,6 @@
 // Loads a driver module on a board with two heads, puts a desktop on each, saves what the outputs show, and takes
 // everything down again. Then the same with one desktop over both outputs.
+#include <cmath>
 #include <cstdio>
 #include <memory>
 #include <optional>
@@ -18,6 +19,7 @@
 #include "host/engine/engine.h"
 #include "host/engine/pixels.h"
 #include "host/miniport/miniport.h"
+#include "host/panel/panel.h"
 
 namespace {
 
@@ -377,6 +379,58 @@ bool RunCamera(const char* module, host::Board& board, host::Miniport& miniport)
   return isRight;
 }
 
+// What the board's control panel sees, and what it changes.
+bool RunPanel(const char* module, host::Board& board, host::Miniport& miniport) {
+  const auto driver = host::Driver::Load(module);
+  if (!driver) return false;
+  host::Display display(*driver, miniport.Device(0));
+  if (!display.EnablePdev(host::Mode(1024, 768, 32)) || !display.EnableSurface()) return false;
+  DrawScene(display, *display.Surface());
+  host::ControlPanel panel(*driver, display);
+  for (const auto& output : panel.Outputs()) {
+    const host::MonitorDescription monitor(output.monitor);
+    std::printf("output %u: a monitor of \"%s\" with %zu modes", output.number, monitor.maker.c_str(), monitor.modes.size());
+    if (!monitor.modes.empty()) std::printf(", best %u x %u at %u Hz", monitor.modes[0].width, monitor.modes[0].height, monitor.modes[0].refresh);
+    const RECTL& place = output.place;
+    if (output.isPlaced) std::printf("; shows %d, %d to %d, %d of the desktop", place.left, place.top, place.right, place.bottom);
+    std::printf("\n");
+  }
+  const auto screens = panel.Screens();
+  if (screens.empty()) return false;
+
+  const auto look = [&] {
+    board.Run();
+    board.Blank(0);
+    return board.Look(0);
+  };
+  const host::Picture before = look();
+  SavePng(before, FolderOf(module) + "panel.png");
+  bool isRight = true;
+  const auto check = [&](const char* what, bool isAccepted, const char* file) {
+    const host::Picture picture = look();
+    const bool isNew = isAccepted && picture.pixels != before.pixels;
+    std::printf("%s: %s, %s\n", what, isNew ? "the output shows it" : "nothing has changed",
+                SavePng(picture, FolderOf(module) + file) ? file : "not saved");
+    isRight &= isNew;
+  };
+  const auto ramps = [](double exponent) {
+    host::ControlPanel::FineRamps made;
+    for (auto& colour : made.entries)
+      for (uint32_t i = 0; i < std::size(colour); ++i) colour[i] = uint16_t(std::lround(65535 * std::pow(i / 1023.0, exponent)));
+    return made;
+  };
+  check("brighter ramps", panel.LoadRamps(screens[0].key, ramps(0.5)), "ramps.png");
+  isRight &= panel.LoadRamps(screens[0].key, ramps(1));
+  const bool isZoomed = panel.Zoom(2);
+  panel.MoveView({200, 100});
+  check("twice as large", isZoomed, "zoom.png");
+  isRight &= panel.Zoom(1);
+  const bool isSet = panel.ChangeSetting(panel.kTextGamma, 10);
+  DrawScene(display, *display.Surface());
+  check("another gamma for text", isSet, "text.png");
+  return isRight;
+}
+
 }  // namespace
 
 int main(int argc, char** argv) {
@@ -401,6 +455,7 @@ int main(int argc, char** argv) {
   worked &= run(RunBlocks, host::PlainProfile(kHeads));
   worked &= run(RunBody, host::PlainProfile());
   worked &= run(RunMovie, host::PlainProfile());
+  worked &= run(RunPanel, host::PlainProfile());
   worked &= run(RunCamera, host::PlainProfile(kHeads));
   profile = host::PlainProfile();
   profile.miniport.outputs = 2;
