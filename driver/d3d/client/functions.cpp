@@ -142,11 +142,16 @@ uint32_t Serve(CPdev* pdev, uint32_t inputBytes, const void* input, uint32_t out
   if (outputBytes != row.outputBytes) return kClientWrongOutputSize;
 
   // What a reply doesn't say stays as it was.
-  alignas(8) uint8_t request[kMostInput], reply[kMostOutput];
-  MemCopyBytes(request, input, inputBytes);
-  MemCopyBytes(reply, output, outputBytes);
+  alignas(8) uint8_t copy[kMostInput], reply[kMostOutput];
+  const void* request = input;  // the graphics engine's own copy
+  if (reinterpret_cast<uintptr_t>(input) % 4) {
+    MemCopyBytes(copy, input, inputBytes);
+    request = copy;
+  }
+  const bool hasMore = outputBytes > sizeof(ClientReply);  // than the status
+  if (hasMore) MemCopyBytes(reply, output, outputBytes);
   const uint32_t status = (function == ClientGetConfig::kNumber ? RunBesideOthers : Run)(pdev, row, request, reply);
-  if (!status) MemCopyBytes(output, reply, outputBytes);
+  if (hasMore && !status) MemCopyBytes(output, reply, outputBytes);
   return status;
 }
 

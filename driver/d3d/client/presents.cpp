@@ -18,11 +18,14 @@
 namespace {
 
 // Nothing lies further away, and sums of two such numbers don't wrap.
-LONG Near(LONG at) {
-  constexpr LONG kFar = 1 << 20;
-  return at < -kFar ? -kFar : at > kFar ? kFar : at;
+constexpr LONG kFar = 1 << 20;
+constexpr uint32_t FromFar(LONG at) { return static_cast<uint32_t>(at) + kFar; }
+LONG Near(LONG at) { return at < -kFar ? -kFar : at > kFar ? kFar : at; }
+RECTL AreaOf(const ClientBox& box) {
+  if ((FromFar(box.left) | FromFar(box.top) | FromFar(box.right) | FromFar(box.bottom)) < 2 * kFar) [[likely]]
+    return {box.left, box.top, box.right, box.bottom};
+  return {Near(box.left), Near(box.top), Near(box.right), Near(box.bottom)};
 }
-RECTL AreaOf(const ClientBox& box) { return {Near(box.left), Near(box.top), Near(box.right), Near(box.bottom)}; }
 
 // FALSE: they have nothing in common.
 inline bool Common(const RECTL& a, const RECTL& b, RECTL* common) {
@@ -137,8 +140,8 @@ void Frame::Show(const RECTL* rectangles, uint32_t count, DevVector<RECTL>* part
     return isPicture ? RECTL{r.left / 2, r.top / 2, (r.right + 1) / 2, (r.bottom + 1) / 2} : r;
   };
   const RECTL touched = onDesktop(destination);
-  const CPointerAway pointer(pdev, isPicture ? pdev->aggregate->primarySurface : to->surface, from ? from->surface : nullptr, &touched,
-                             from ? &source : nullptr);
+  const CPointerAway pointer(pdev, isPicture ? pdev->aggregate->primarySurface : to->surface, from ? from->surface : nullptr,
+                             &touched, from ? &source : nullptr);
   const bool isPlain = request.flags & kPresentPlain && !(request.flags & kPresentTwoSources) && !isScaled &&
                        to->surface->format == from->surface->format && !pdev->transform.active &&
                        !to->surface->shadowPair.current && !from->surface->shadowPair.current;
@@ -156,7 +159,7 @@ void Frame::Show(const RECTL* rectangles, uint32_t count, DevVector<RECTL>* part
       Draw(part, seen);
     }
   }
-  if (to->memory->special == kSpecialFront && pdev->damageNotifiers)
+  if (pdev->damageNotifiers && to->memory->special == kSpecialFront)
     for (const RECTL& part : *parts) DamageNotifyRect(pdev, onDesktop(part), nullptr);
 }
 
@@ -242,8 +245,7 @@ uint32_t ClientServe(const ClientCall& call, const ClientPresent& request, Clien
   }
   WindowClip clip;
   if (!WindowClipFor(call.pdev, request.window, destination, &clip)) return kClientDone;
-  CWindowRecord* window = WindowRegistryOf(call.pdev)->Find(request.window);
-  if (request.flags & kPresentWindowChanged) window->hasChanged = FALSE;
+  if (request.flags & kPresentWindowChanged) WindowRegistryOf(call.pdev)->Find(request.window)->hasChanged = FALSE;
   if (!(request.flags & kPresentUncutBoxes)) frame.origin = {clip.bounds.left, clip.bounds.top};
   frame.Show(clip.rectangles, clip.count, &board->parts);
   return kClientDone;
