@@ -206,11 +206,11 @@ DWORD DDICALL DdBlt(DD_BLTDATA* data) {
   const bool isSeen = source && source->eightBits && source != destination && data->dwFlags & kKeys;
   if (isSeen && FlipControllerIsPending(HeadFlips(pdev), source, kFlipDesktop)) return DDHAL_DRIVER_HANDLED;
 
-  if (!(isSeen ? RunInEightBits : Run)(pdev, *data, destination, source)) return DDHAL_DRIVER_NOTHANDLED;
+  if (!(isSeen ? RunInEightBits : Run)(pdev, *data, destination, source)) [[unlikely]] return DDHAL_DRIVER_NOTHANDLED;
   if (source) MirrorOnBlt(pdev, *data, source);
   if (source && data->dwFlags & DDBLT_LAST_PRESENTATION) NotePresentation(source);
   const bool isPrimary = data->lpDDDestSurface->ddsCaps.dwCaps & DDSCAPS_PRIMARYSURFACE;
-  if (isPrimary || destination->surfaceFlags & kSurfaceOverlay) DdFollowBlt(pdev, destination, isPrimary, data->rDest);
+  if (isPrimary || destination->surfaceFlags & kSurfaceOverlay) [[unlikely]] DdFollowBlt(pdev, destination, isPrimary, data->rDest);
   data->ddRVal = DD_OK;
   return DDHAL_DRIVER_HANDLED;
 }
