@@ -135,6 +135,40 @@ TEST_F(PanelRequests, TellOfNewSizesOnce) {
   EXPECT_EQ(Ask(kReadZoom).words[0], 2u);
 }
 
+TEST_F(PanelRequests, ListModesAndTellOfTheHead) {
+  constexpr uint32_t kMode = 0x40007, kWord = 0x10003, kTell = 0x10009, kSwitch = 0x40003, kPreferredMode = 101;
+  std::vector<Words> modes;
+  while (modes.size() < 100) {
+    const Words mode = Ask(kMode, {uint32_t(modes.size())}).First(6);
+    if (!mode[0]) break;
+    modes.push_back(mode);
+  }
+  EXPECT_EQ(std::count(modes.begin(), modes.end(), Words{1, 1024, 768, 32, 0, 60}), 1);
+  EXPECT_EQ(Ask(kMode, {0xFFFFFFFF}).First(6), Words(6));
+
+  uint32_t isThere = 1;
+  session.miniport.AlterReply(kRequest2320AC, [&](host::Reply& reply) {
+    const uint32_t words[] = {isThere--, 77};
+    std::memcpy(reply.bytes.data(), words, sizeof words);
+  });
+  EXPECT_EQ((Words{Ask(kWord, {2}).words[0], Ask(kWord, {2}).words[0], Ask(kWord, {3}).words[0]}), (Words{77, 0, 0}));
+
+  // Those who follow the head hear of a change when a utility says so, and once.
+  host::Process process;
+  const host::InProcess inside(process);
+  const HANDLE event = process.CreateEvent();
+  const uint32_t handle = static_cast<uint32_t>(reinterpret_cast<uintptr_t>(event));
+  ASSERT_EQ(Ask(0x10001, {2, 1, 7, 0, 0, 0, handle}, 4).words[0], 1u);
+  Ask(kTell);
+  process.WaitEvent(event, 0);
+  Ask(kSwitch, {kPreferredMode, 1, 0});
+  EXPECT_FALSE(process.WaitEvent(event, 0));
+  for (uint32_t isNews : {1u, 0u}) {
+    EXPECT_EQ(Ask(kTell).words[0], isNews);
+    EXPECT_EQ(process.WaitEvent(event, 0), isNews == 1);
+  }
+}
+
 // Each change stores all options of a head, also those that could not be read.
 TEST_F(PanelRequests, KeepOptionsThatNobodyCanRead) {
   constexpr uint32_t kRestore = 0x80000007, kSwitch = 0x40003, kPreferredMode = 101, kOptions[] = {24, 28, 30, 33, 39, 46, 55};
