@@ -42,7 +42,21 @@ class ClientRequests : public client::Desktop {
     resource.resource = 4;
     resource.identity = 0;
     Add(resource);
-    for (uint32_t i = 1; i < 5; ++i) {
+    resource.description = {.flags = kResourceSecondEye, .kind = 1, .format = client::kA8R8G8B8, .width = width, .height = height};
+    resource.resource = 5;
+    Add(resource);
+    resource.description.flags = kResourceOverlay | kResourceSaved;
+    resource.resource = 6;
+    Add(resource);
+    ClientSetStereoPair pair;
+    pair.left = client::kFront;
+    pair.right = 5;
+    Add(pair);
+    pair.others[0] = 6;
+    pair.others[1] = 4;
+    Add(pair);
+    Add(ClientStopPair());
+    for (uint32_t i = 1; i < 7; ++i) {
       ClientLockResource lock;
       lock.resource = i;
       Add(lock);
@@ -107,7 +121,18 @@ class ClientRequests : public client::Desktop {
     present.source = client::kBack;
     present.destination = client::kFront;
     present.from = present.to = {0, 0, 0, 50, 50, 1};
-    for (int i = 0; i < 4; ++i) Add(present);
+    for (const uint32_t flags : {1, 2, 4, 0x11, 0x21, 1, 1}) {
+      present.flags = flags;
+      if (flags == 4) present.second = client::kBack;
+      present.windows = address;
+      Add(present);
+    }
+    present.destination = 0;
+    Add(present);
+    ClientSwap swap;
+    swap.context = 1;
+    swap.resource = client::kBack;
+    Add(swap);
     ClientSetContextWindow window;
     window.context = 1;
     Add(window);

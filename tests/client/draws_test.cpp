@@ -337,6 +337,19 @@ TEST_F(ClientDraws, MayBeAnything) {
   ASSERT_EQ(program.Ask(list), 0u);
 
   const uint32_t one = std::bit_cast<uint32_t>(1.0f), no = ~0u;
+  const auto pixels = [=](uint32_t opcode, const std::vector<uint32_t>& handle) {
+    ClientPixelProgram program = {};
+    program.stageCount = 2;
+    program.stages[0].colour = {1, 4, 0, 1, {{16, 0, 0}, {14, 0, 0}, {255, 0, 0}}};
+    program.stages[1].colour = {1, 4, 0, 1, {{4, 0, 0}, {0, 0, 0}, {255, 0, 0}}};
+    program.readCount = program.reads[0].isOn = 1;
+    std::vector<uint32_t> packet = {opcode, 1};
+    packet.insert(packet.end(), handle.begin(), handle.end());
+    const size_t start = packet.size();
+    packet.resize(start + sizeof program / 4);
+    std::memcpy(&packet[start], &program, sizeof program);
+    return packet;
+  };
   const std::vector<uint32_t> packets[] = {
       {kPacketDrawables, 1, 1, client::kBack, client::kDepth},
       {kPacketDrawables, 1, 2, client::kBack, client::kDepth, client::kFront, 0},
@@ -360,6 +373,16 @@ TEST_F(ClientDraws, MayBeAnything) {
       {kPacketClipPlanes, 1, 3, one, one, 0, 0},
       {kPacketDepthRange, 1, 0, one},
       {kPacketConstants, 1, 0, 1, one, one, one, one},
+      {kPacketColourMaterial, 1, 3, 5},
+      {kPacketFloatPair, 1, one, 0},
+      {kPacketResourceWords, 1, 7, 0xFF0000},
+      {kPacketStageConstants, 1, 0, 0, one, one, one, one},
+      {kPacketBumpMatrix, 1, 0, one, one, one, one},
+      {kPacketDeletePixelShader, 1, 1},
+      {kPacketStates, 3, kStateTwoSided, 1, kStatePixelShader, 1, kStatePixelShaderOn, 1},
+      {kPacketSamplerStates, 3, kSamplerTexture << 16, 7, kSamplerGenerated << 16, 1, kSamplerSource << 16, kSphereMap},
+      pixels(kPacketPixelConstants, {}),
+      pixels(kPacketCreatePixelShader, {1}),
       {kPacketSetShader, 1, 0x1C4},
       {kPacketUploadStream, 1, 1, 8, one, one},
       {kPacketSelectContext, 1, 0},
