@@ -7,6 +7,7 @@
 #include "driver/surface/surface.h"
 #include "host/engine/video_port.h"
 #include "platform/kernel.h"
+#include "tests/session/artist.h"
 #include "tests/session/films.h"
 #include "tests/session/session.h"
 
@@ -182,6 +183,39 @@ TEST_F(VideoPorts, ShowEachFieldByThemselves) {
     }
     session->board.OnFrame({});
     EXPECT_GE(shown.size(), kind.surfaces == 1 ? 1u : 4u);  // a single surface is soon overwritten
+    Stop();
+  }
+}
+
+// The miniport draws fields with the engine that everybody uses.
+TEST_F(VideoPorts, SpoilNothingThatIsDrawnMeanwhile) {
+  host::BoardProfile late = host::PlainProfile(2), atOnce = late;
+  atOnce.board.atOnce = true;
+  for (const host::BoardProfile& profile : {late, atOnce}) {
+    ASSERT_NO_FATAL_FAILURE(Start(profile));
+    ASSERT_NO_FATAL_FAILURE(Connect(2, DDVP_AUTOFLIP));
+    const auto from = directDraw->Create({.width = 20, .height = 20}), to = directDraw->Create({.width = 60, .height = 50});
+    ASSERT_TRUE(from && to);
+    Watch();
+    {
+      Artist first(*session->heads[0], random()), second(*session->heads[1], random());
+      for (int i = 0; i < 80; ++i) {
+        first.Draw(2);
+        const uint32_t colour = random() & 0xFFFFFF;
+        ASSERT_EQ(from->Fill({0, 0, 20, 20}, colour), DD_OK);
+        if (i % 3) session->board.Run();
+        for (uint32_t lines = random() % 200; lines; --lines) session->board.Load(kCaptureStatus);
+        ASSERT_EQ(to->Blt({0, 0, 60, 50}, *from, {0, 0, 20, 20}), DD_OK);
+        second.Draw(1);
+        if (i % 8 == 0) {
+          for (const uint32_t pixel : to->Read()) ASSERT_EQ(pixel & 0xFFFFFF, colour) << i;
+        }
+      }
+      EXPECT_EQ(first.Difference(), "");
+      EXPECT_EQ(second.Difference(), "");
+    }
+    session->board.OnFrame({});
+    EXPECT_GE(shown.size(), 8u);
     Stop();
   }
 }
@@ -404,14 +438,15 @@ TEST_F(VideoPorts, TellWhereASurfaceLies) {
   EXPECT_EQ(port->Ask(data), DDHAL_DRIVER_HANDLED);
 }
 
-// No field may leave the surfaces, however the application describes them.
+// No field may leave the surfaces, however the application describes them. CALLS makes longer sessions.
 TEST_F(VideoPorts, StayWithinTheirSurfaces) {
   ASSERT_NO_FATAL_FAILURE(Start());
   const auto make = [&](LONG width, LONG height) {
     return directDraw->Create({.width = DWORD(width), .height = DWORD(height), .format = host::CodedFormat(FourCC("YUY2")),
                                .caps = DDSCAPS_OVERLAY | DDSCAPS_VIDEOPORT});
   };
-  for (int i = 0; i < 60; ++i) {
+  const char* calls = std::getenv("CALLS");
+  for (int i = 0, count = calls ? std::atoi(calls) : 60; i < count; ++i) {
     const auto pick = [&](std::initializer_list<LONG> values) { return values.begin()[random() % values.size()]; };
     const SIZEL field = {pick({32, 64, 128}), pick({8, 24, 60})};
     session->board.Plug({.columns = DWORD(field.cx), .lines = DWORD(field.cy), .period = 300});
