@@ -4,6 +4,7 @@
 #include "driver/core/formats.h"
 #include "driver/core/pdev.h"
 #include "driver/ddvideo/mirror/mirror_device.h"
+#include "driver/ddvideo/video_port.h"
 
 static_assert(Format::L8 == 29 && Format::R5G6B5 == 10 && Format::A8R8G8B8 == 11);
 
@@ -46,6 +47,7 @@ BOOL AggregateModuleInit(CPdev* pdev) {
 void AggregateModuleCleanup(CPdev* pdev) {
   DevLockExpect(pdev->adapter);
   VideoMirrorModuleCleanup(pdev);
+  if (pdev->aggregate) delete pdev->aggregate->videoPort;
   delete pdev->aggregate;
   pdev->aggregate = nullptr;
   pdev->ddMemory = nullptr;

@@ -6,6 +6,7 @@
 #include "driver/ddvideo/aggregate.h"
 #include "driver/ddvideo/commands/command_surfaces.h"
 #include "driver/ddvideo/dd_callbacks.h"
+#include "driver/ddvideo/dd_capabilities.h"
 #include "driver/ddvideo/dd_users.h"
 #include "driver/ddvideo/deep_colour.h"
 #include "driver/ddvideo/flips.h"
@@ -15,6 +16,7 @@
 #include "driver/ddvideo/primary.h"
 #include "driver/ddvideo/shown_desktop.h"
 #include "driver/ddvideo/supersample.h"
+#include "driver/ddvideo/video_port.h"
 #include "driver/draw2d/dev_bitmap.h"
 #include "driver/memory/dd_heap.h"
 #include "driver/memory/vidmem_layout.h"
@@ -58,7 +60,10 @@ HRESULT CanCreate(const CPdev* pdev, const DDSURFACEDESC& description, bool hasO
     if (isNonLocal && (!(format->flags & kFormatNonLocal) || SettingValue(pdev, Setting::NoAGPSurface)))
       answer = DDERR_OUTOFVIDEOMEMORY;
   }
-  if (caps & DDSCAPS_VIDEOPORT) answer = DDERR_OUTOFVIDEOMEMORY;  // there are no ports
+  // A port flips between two surfaces, or four.
+  const DWORD others = description.dwFlags & DDSD_BACKBUFFERCOUNT ? description.dwBackBufferCount : 0;
+  if (caps & DDSCAPS_VIDEOPORT && (!IsOn(pdev, Setting::VPEEnable) || (others != 0 && others != 1 && others != 3)))
+    answer = DDERR_OUTOFVIDEOMEMORY;
   return answer;
 }
 
@@ -129,6 +134,10 @@ bool TakesTurnsOnScreen(const CPdev* pdev, const DD_SURFACE_LOCAL& local) {
 void DdSurfaceRegister(CPdev* pdev, DD_SURFACE_LOCAL* local, DDSURFACEDESC* description, CSurface* surface) {
   DevLockExpect(pdev->adapter);
   if (local->ddsCaps.dwCaps & DDSCAPS_OVERLAY) surface->surfaceFlags |= kSurfaceOverlay;
+  if (local->ddsCaps.dwCaps & DDSCAPS_VIDEOPORT) {
+    surface->surfaceFlags |= kSurfaceOfVideoPort;
+    if (!pdev->ddMemory->countedSurfaces++) VidMemRelayout(pdev->vidMem->layout);
+  }
   if (local->ddsCaps.dwCaps & DDSCAPS_FLIP) {
     surface->surfaceFlags |= kSurfaceFlips;
     if (TakesTurnsOnScreen(pdev, *local)) SurfaceClearBlack(surface);
@@ -185,6 +194,10 @@ void DdDestroySurfaceObject(CPdev* pdev, DD_SURFACE_LOCAL* local) {
   CPdevAggregate* aggregate = pdev->aggregate;
   if (surface == aggregate->primarySurface) return DdPrimaryRelease(pdev);  // it has other users
   const bool showsDesktop = surface->surfaceFlags & kSurfaceShowsDesktop;
+  if (surface->surfaceFlags & kSurfaceOfVideoPort) {
+    VideoPortForget(pdev, surface);
+    if (!--pdev->ddMemory->countedSurfaces) VidMemRelayout(pdev->vidMem->layout);
+  }
   if (surface->surfaceFlags & kSurfaceOverlay) {
     HeadOverlayLeave(pdev, surface);
     if (!HeadOverlayOf(pdev)) VideoMirrorDetach(pdev);
@@ -209,7 +222,7 @@ namespace {
 
 BOOL CreateOne(CPdev* pdev, DD_SURFACE_LOCAL* local, DDSURFACEDESC* description) {
   const CFormatDesc* format = FormatForSurface(pdev->adapter->formats, local->lpGbl->ddpfSurface);
-  if (!format || local->ddsCaps.dwCaps & DDSCAPS_VIDEOPORT) return FALSE;
+  if (!format || (local->ddsCaps.dwCaps & DDSCAPS_VIDEOPORT && !IsOn(pdev, Setting::VPEEnable))) return FALSE;
   if (format->id == Format::CommandChannel) return CommandSurfaceCreate(pdev, local);
   if (local->ddsCaps.dwCaps & DDSCAPS_PRIMARYSURFACE) return DdCreatePrimarySurface(pdev, local, description);
   if (format->id == Format::YV12 || format->id == Format::NV12) return DdCreatePlanarSurface(pdev, local, description);

@@ -36,12 +36,3 @@ DWORD DDICALL DdUnlockD3DBuffer(DD_UNLOCKDATA* data);
 
 DWORD DDICALL DdUpdateOverlay(DD_UPDATEOVERLAYDATA* data);
 DWORD DDICALL DdSetOverlayPosition(DD_SETOVERLAYPOSITIONDATA* data);
-
-// ---- Not built yet --------------------------------------------------------------------------------------------------
-
-// Stands in the tables for callbacks of films that don't exist yet: the runtime learns that there is nothing
-// behind. Whoever builds one declares it above, and answers in its own room.
-template <class Data>
-DWORD DDICALL DdNotThere(Data*) {
-  return DDHAL_DRIVER_NOTHANDLED;
-}

@@ -90,6 +90,13 @@ void DdFillSurfaceRequest(CPdev* pdev, const DD_SURFACE_LOCAL& local, const DDSU
   if (1u << request->column & kNoNonLocalColumns) request->flags &= ~kSurfaceNonLocal;
   if (IsRawBytes(local.lpGbl->ddpfSurface, format)) request->flags |= kSurfaceAsBuffer;
 
+  if (asked & DDSCAPS_VIDEOPORT) {
+    constexpr uint32_t kLeastPicture = 50;  // lines; fewer hold what comes before a picture
+    request->column = kColumnVideoPort;
+    request->flags &= ~kSurfaceNonLocal;
+    if (!(caps & DDSCAPS_OVERLAY) && request->height < kLeastPicture) request->flags |= kSurfaceAsBuffer;
+  }
+
   // Large images side by side fill the desktop's memory.
   const bool isDoubled = pdev->transform.active && pdev->transform.flags & kTransformDoubled;
   const bool areLarge = pdev->width > kLargeDesktop && request->width > uint32_t{kLargeDesktop};

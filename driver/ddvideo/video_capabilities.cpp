@@ -3,6 +3,7 @@
 #include "driver/ddvideo/dd_callbacks.h"
 #include "driver/ddvideo/dd_capabilities.h"
 #include "driver/ddvideo/decoder/motion_comp.h"
+#include "driver/ddvideo/video_port.h"
 
 // Blocks of the interface leave most of their members empty.
 #pragma GCC diagnostic ignored "-Wmissing-field-initializers"
@@ -64,19 +65,19 @@ void FillVideoPortCallbacks(CDdDriver* driver) {
   if (!IsOn(driver->pdev, Setting::VPEEnable)) return;
   driver->videoPortCallbacks = {.dwSize = sizeof(DD_VIDEOPORTCALLBACKS),
                                 .dwFlags = 0x7EBF,
-                                .CanCreateVideoPort = DdNotThere,
-                                .CreateVideoPort = DdNotThere,
-                                .FlipVideoPort = DdNotThere,
-                                .GetVideoPortBandwidth = DdNotThere,
-                                .GetVideoPortInputFormats = DdNotThere,
-                                .GetVideoPortOutputFormats = DdNotThere,
-                                .GetVideoPortField = DdNotThere,
-                                .GetVideoPortConnectInfo = DdNotThere,
-                                .DestroyVideoPort = DdNotThere,
-                                .GetVideoPortFlipStatus = DdNotThere,
-                                .UpdateVideoPort = DdNotThere,
-                                .WaitForVideoPortSync = DdNotThere,
-                                .GetVideoSignalStatus = DdNotThere};
+                                .CanCreateVideoPort = DdCanCreateVideoPort,
+                                .CreateVideoPort = DdCreateVideoPort,
+                                .FlipVideoPort = DdFlipVideoPort,
+                                .GetVideoPortBandwidth = DdGetVideoPortBandwidth,
+                                .GetVideoPortInputFormats = DdGetVideoPortInputFormats,
+                                .GetVideoPortOutputFormats = DdGetVideoPortOutputFormats,
+                                .GetVideoPortField = DdGetVideoPortField,
+                                .GetVideoPortConnectInfo = DdGetVideoPortConnectInfo,
+                                .DestroyVideoPort = DdDestroyVideoPort,
+                                .GetVideoPortFlipStatus = DdGetVideoPortFlipStatus,
+                                .UpdateVideoPort = DdUpdateVideoPort,
+                                .WaitForVideoPortSync = DdWaitForVideoPortSync,
+                                .GetVideoSignalStatus = DdGetVideoSignalStatus};
   driver->videoPortCaps = {.dwSize = sizeof(DDVIDEOPORTCAPS),
                            .dwFlags = 0x7F,
                            .dwMaxWidth = 2048,
@@ -101,7 +102,7 @@ void FillVideoPortCallbacks(CDdDriver* driver) {
 void FillKernelCallbacks(CDdDriver* driver) {
   if (!IsOn(driver->pdev, Setting::VPEEnable)) return;
   driver->kernelCallbacks = {
-      .dwSize = sizeof(DD_KERNELCALLBACKS), .dwFlags = 3, .SyncSurfaceData = DdNotThere, .SyncVideoPortData = DdNotThere};
+      .dwSize = sizeof(DD_KERNELCALLBACKS), .dwFlags = 3, .SyncSurfaceData = DdSyncSurfaceData, .SyncVideoPortData = DdSyncVideoPortData};
   driver->kernelCaps = {.dwSize = sizeof(DDKERNELCAPS), .dwCaps = 0x166, .dwIRQCaps = 5};
 }
 

@@ -18,6 +18,7 @@
 #include "driver/ddvideo/scaler/back_end_scaler.h"
 #include "driver/ddvideo/vertical_blank.h"
 #include "driver/d3d/client/client.h"
+#include "driver/ddvideo/video_port.h"
 #include "driver/display/config_manager.h"
 #include "driver/display/flip_controller.h"
 #include "driver/display/head_luts.h"
@@ -72,6 +73,7 @@ BOOL Disable(CPdev* pdev) {
   ScalersLeave(pdev);
   PrimarySurfacesSetResident(pdev, FALSE);
   RenderTargetsFinish(adapter);
+  VideoPortStop(pdev);
   DxvaReleaseSurfaces(pdev);
   ComponentSurfacesUnpinAll(pdev);
   VidMemEvictAllForHead(pdev->vidMem->layout, pdev->headIndex);
