@@ -376,6 +376,7 @@ struct DDVIDEOPORTINFO {
   DWORD dwVBIHeight;  // lines at the field's top that aren't picture
   ULONG dwReserved1, dwReserved2;
 };
+enum : DWORD { DDVPBCAPS_SOURCE = 1, DDVPBCAPS_DESTINATION = 2 };  // dwCaps: what the numbers are about
 struct DDVIDEOPORTBANDWIDTH {
   DWORD dwSize, dwCaps, dwOverlay, dwColorkey, dwYInterpolate, dwYInterpAndColorkey;
   ULONG dwReserved1, dwReserved2;

@@ -342,11 +342,11 @@ DWORD DDICALL DdGetVideoPortConnectInfo(DD_GETVPORTCONNECTDATA* data) {
 }
 
 DWORD DDICALL DdGetVideoPortBandwidth(DD_GETVPORTBANDWIDTHDATA* data) {
-  constexpr DWORD kAnyStretch = 1000, kByType = 32, kOverlayType = 2;
+  constexpr DWORD kAnyStretch = 1000;
   DDVIDEOPORTBANDWIDTH& answer = *data->lpBandwidth;
   if (data->dwFlags & DDVPB_TYPE) {
-    answer.dwCaps = kByType;
-    answer.dwOverlay = kOverlayType;
+    answer.dwSize = sizeof(answer);
+    answer.dwCaps = DDVPBCAPS_DESTINATION;
   } else {
     answer.dwOverlay = answer.dwColorkey = answer.dwYInterpolate = answer.dwYInterpAndColorkey = kAnyStretch;
   }

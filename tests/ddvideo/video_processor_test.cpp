@@ -165,6 +165,35 @@ TEST_F(VideoProcessor, AdjustsColours) {
   }
 }
 
+// Contrast and saturation are 1 in the middle of their ranges; brightness is told in percent.
+TEST_F(VideoProcessor, FollowsThePublishedFormulas) {
+  const DXVA_VideoDesc film = Description(FourCC("YUY2"));
+  host::FilmDevice control(*directDraw, DXVA_ProcAmpControlDevice, {kWidth, kHeight}, &film, sizeof(film));
+  ASSERT_EQ(control.Result(), DD_OK);
+  auto source = Film(FourCC("YUY2")), picture = Picture(kWidth, kHeight);
+  const RECTL all = {0, 0, kWidth, kHeight};
+  for (const Yuv& colour : {Yuv{120, 100, 150}, {90, 150, 110}, {160, 128, 128}, kRed}) {
+    Paint(*source, colour, colour);
+    for (float hue : {-180.0f, -90.0f, -30.0f, 0.0f, 45.0f, 120.0f})
+      for (float saturation : {0.0f, 2.5f, 5.0f, 8.0f})
+        for (float contrast : {2.5f, 5.0f, 6.0f})
+          for (float brightness : {-10.0f, 0.0f, 5.0f}) {
+            const DXVA_ProcAmpControlBlt blt = {sizeof(blt), all, all, 1, brightness, contrast, hue, saturation};
+            ASSERT_EQ(control.Render(kDxvaVideoBlt, &blt, sizeof(blt), nullptr, 0, {picture.get(), source.get()}), DD_OK);
+            const double c = contrast / 5, s = c * saturation / 5, angle = hue * M_PI / 180, u = colour.u - 128, v = colour.v - 128;
+            const double y = (colour.y - 16) * c + brightness * 0.0077 * 255;
+            const double newU = (u * std::cos(angle) + v * std::sin(angle)) * s, newV = (v * std::cos(angle) - u * std::sin(angle)) * s;
+            const auto whole = [](double value) { return int(std::lround(std::clamp(value, 0.0, 255.0))); };
+            const std::array<int, 3> expected = {whole(1.164 * y + 1.596 * newV), whole(1.164 * y - 0.813 * newV - 0.391 * newU),
+                                                 whole(1.164 * y + 2.018 * newU)};
+            EXPECT_LE(Distance(picture->Read()[0], expected), 6)
+                << colour.y << " " << colour.u << " " << colour.v << ": hue " << hue << ", saturation " << saturation << ", contrast "
+                << contrast << ", brightness " << brightness << ": " << std::hex << picture->Read()[0] << " for " << std::dec
+                << expected[0] << " " << expected[1] << " " << expected[2];
+          }
+  }
+}
+
 TEST_F(VideoProcessor, SaysWhatItCan) {
   const DXVA_VideoDesc film = Description(FourCC("UYVY")), planes = Description(FourCC("YV12"));
   host::FilmDevice container(*directDraw, DXVA_DeinterlaceContainerDevice, {kWidth, kHeight}, nullptr, 0);

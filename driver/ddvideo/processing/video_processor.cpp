@@ -72,9 +72,11 @@ BOOL VideoProcPass(CDxvaBobDevice* bob, CSurface* target, CSurface* source, cons
   return SurfaceBlt3d(target, source, &blit);
 }
 
-// From the interface's units to those of the programs.
+// From the interface's units to those of the programs. There the contrast is one of brightness alone.
 ProcAmp ControlsOf(const VideoControls& controls) {
-  return {TRUE, controls.brightness * 0.0076953126f, controls.contrast * 0.2f, controls.saturation * 0.198f,
+  constexpr float kMostSaturation = 1.98f;  // that the combiner's constants can hold
+  const float contrast = controls.contrast * 0.2f, saturation = controls.saturation * 0.198f * contrast;
+  return {TRUE, controls.brightness * 0.0076953126f, contrast, saturation < kMostSaturation ? saturation : kMostSaturation,
           controls.hue * 0.017453292f};
 }
 
