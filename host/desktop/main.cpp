@@ -12,6 +12,7 @@
 #include "host/desktop/applications.h"
 #include "host/desktop/body.h"
 #include "host/desktop/camera.h"
+#include "host/desktop/knot.h"
 #include "host/desktop/movie.h"
 #include "host/desktop/picture.h"
 #include "host/desktop/scene.h"
@@ -379,6 +380,31 @@ bool RunCamera(const char* module, host::Board& board, host::Miniport& miniport)
   return isRight;
 }
 
+// An OpenGL program among the windows of a desktop.
+bool RunKnot(const char* module, host::Board& board, host::Miniport& miniport) {
+  constexpr uint32_t kFrames = 30;
+  const auto driver = host::Driver::Load(module);
+  if (!driver) return false;
+  host::Display display(*driver, miniport.Device(0));
+  if (!display.EnablePdev(host::Mode(1024, 768, 32)) || !display.EnableSurface() || !display.EnableDirectDraw()) return false;
+  DrawScene(display, *display.Surface());
+  const auto desktop = host::Read(*display.Surface());
+  Knot knot(*driver, display);
+  if (!knot.Start()) {
+    std::printf("no knot: the driver gives no context\n");
+    return false;
+  }
+  for (uint32_t i = 0; i < kFrames; ++i)
+    if (!knot.Play()) return false;
+  board.Run();
+  board.Blank(0);
+  const host::Picture picture = board.Look(0);
+  const bool isIn = knot.IsIn(*desktop, picture);
+  std::printf("%u frames of a knot by OpenGL, %s: %s\n", kFrames, isIn ? "in its window" : "not just in its window",
+              SavePng(picture, FolderOf(module) + "knot.png") ? "knot.png" : "not saved");
+  return isIn;
+}
+
 // What the board's control panel sees, and what it changes.
 bool RunPanel(const char* module, host::Board& board, host::Miniport& miniport) {
   const auto driver = host::Driver::Load(module);
@@ -454,6 +480,7 @@ int main(int argc, char** argv) {
   bool worked = run(RunHeads, profile);
   worked &= run(RunBlocks, host::PlainProfile(kHeads));
   worked &= run(RunBody, host::PlainProfile());
+  worked &= run(RunKnot, host::PlainProfile());
   worked &= run(RunMovie, host::PlainProfile());
   worked &= run(RunPanel, host::PlainProfile());
   worked &= run(RunCamera, host::PlainProfile(kHeads));
