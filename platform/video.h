@@ -678,7 +678,7 @@ enum VideoStreamFormat : uint32_t {
   kStreamX8B8G8R8 = 5,
   kStreamA2B10G10R10 = 6,
   kStreamA2R10G10B10 = 7,
-  kStreamRgba64 = 8,      // red, green, blue, alpha, 16 bits each
+  kStreamRgba64 = 8,      // red, green, blue, alpha, 16 bits each; the last one isn't looked at
   kStreamYv12 = 9,        // planes: luma, then V, then U, with half the pitch and half the lines
   kStreamNv12 = 10,       // luma, then pairs of U and V with the same pitch and half the lines, rounded up
   kStreamUyvy = 11,
@@ -686,7 +686,7 @@ enum VideoStreamFormat : uint32_t {
   kStreamYuy2Pairs = 13,  // words of 32 bits 0xFFYYUUVV
   kStreamRgb24 = 14,      // red, green, blue
   kStreamRgb48 = 15,      // the same with 16 bits each
-  kStreamBgra64 = 16,     // blue, green, red, alpha, 16 bits each
+  kStreamBgra64 = 16,     // likewise blue, green, red, alpha
   kStreamBgr24 = 17,      // blue, green, red
   kStreamGrey8 = 18,
   kStreamGrey16 = 19,

@@ -37,6 +37,7 @@
 #include "tests/bench/panel_calls.h"
 #include "tests/bench/scaled_output.h"
 #include "tests/bench/shaders.h"
+#include "tests/bench/stream_frames.h"
 
 namespace {
 
@@ -930,6 +931,15 @@ struct Macroblocks {
   }
 };
 
+bench::StreamFrames& Frames() {
+  static auto& frames = *new bench::StreamFrames;
+  return frames;
+}
+template <uint32_t format>
+void SendFrame() {
+  Frames().Send(format);
+}
+
 struct Benchmark {
   const char* name;
   uint32_t limit;      // instructions
@@ -1037,6 +1047,10 @@ const Benchmark kBenchmarks[] = {
     {"picture of one predicted macroblock", 22'000 + 600, [] { Films().Decode(bench::FilmCalls::kForward, 1); },
      [] { Films().DecodeServices(bench::FilmCalls::kForward, 1, 12); }, 1000, 1},
     {"frame of a film's field", 12'000, [] { Films().Bob(); }, [] { Films().BobServices(); }, 1000, 3},
+    {"frame of the video component", 4 * bench::StreamFrames::kPixels, SendFrame<kStreamX8R8G8B8>, [] { Frames().Services(); }, 20},
+    // But for what its way to the board costs without a conversion, too.
+    {"the same, from 24 bits a pixel", 16 * bench::StreamFrames::kPixels, SendFrame<kStreamRgb24>, SendFrame<kStreamX8R8G8B8>, 20},
+    {"the same, from 64 bits a pixel", 16 * bench::StreamFrames::kPixels, SendFrame<kStreamBgra64>, SendFrame<kStreamX8R8G8B8>, 20},
     {"one colour of the palette", 500,
      [] { DrvSetPalette(Desktop<8>::Get().display.Pdev(), &Colours(), 0, 17, 1); },
      [] {

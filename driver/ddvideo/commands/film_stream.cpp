@@ -18,7 +18,8 @@ using Convert = void (*)(uint32_t* to, const uint8_t* from, uint32_t count);
 
 template <uint32_t bytes, uint32_t (*pixel)(const uint8_t*)>
 void Each(uint32_t* to, const uint8_t* from, uint32_t count) {
-  for (const uint8_t* end = from + bytes * count; from != end; from += bytes) *to++ = pixel(from);
+#pragma GCC unroll 4
+  for (uint32_t i = 0; i < count; ++i) to[i] = pixel(from + bytes * i);
 }
 
 uint32_t WordAt(const uint8_t* at) {
@@ -45,14 +46,9 @@ uint32_t FromDeepRgb(const uint8_t* at) {
   const uint32_t redGreen = WordAt(at);
   return (redGreen & kTenBits) << 15 | (redGreen >> 11 & kTenBits << 5) | (HalfAt(at + 4) >> 5 & 0x3FF);
 }
-uint32_t AlphaOf(uint32_t highHalf) { return highHalf << 1 & 0xC0000000; }
-uint32_t FromDeepRgba(const uint8_t* at) {
-  const uint32_t redGreen = WordAt(at), blueAlpha = WordAt(at + 4);
-  return AlphaOf(blueAlpha) | (redGreen & kTenBits) << 15 | (redGreen >> 11 & kTenBits << 5) | (blueAlpha >> 5 & 0x3FF);
-}
-uint32_t FromDeepBgra(const uint8_t* at) {
-  const uint32_t blueGreen = WordAt(at), redAlpha = WordAt(at + 4);
-  return AlphaOf(redAlpha) | (redAlpha & kTenBits) << 15 | (blueGreen >> 11 & kTenBits << 5) | (blueGreen >> 5 & 0x3FF);
+uint32_t FromDeepBgr(const uint8_t* at) {
+  const uint32_t blueGreen = WordAt(at);
+  return (HalfAt(at + 4) & kTenBits) << 15 | (blueGreen >> 11 & kTenBits << 5) | (blueGreen >> 5 & 0x3FF);
 }
 
 struct PixelKind {
@@ -69,7 +65,7 @@ constexpr PixelKind kPixels[] = {
     {Format::X8B8G8R8, 4, nullptr},
     {Format::A2B10G10R10, 4, nullptr},
     {Format::A2R10G10B10, 4, nullptr},
-    {Format::A2R10G10B10, 8, Each<8, FromDeepRgba>},
+    {Format::A2R10G10B10, 8, Each<8, FromDeepRgb>},
     {Format::YV12, 1, nullptr},
     {Format::NV12, 1, nullptr},
     {Format::UYVY, 2, nullptr},
@@ -77,7 +73,7 @@ constexpr PixelKind kPixels[] = {
     {Format::YUY2Pairs, 4, nullptr},
     {Format::X8R8G8B8, 3, Each<3, FromRgb>},
     {Format::A2R10G10B10, 6, Each<6, FromDeepRgb>},
-    {Format::A2R10G10B10, 8, Each<8, FromDeepBgra>},
+    {Format::A2R10G10B10, 8, Each<8, FromDeepBgr>},
     {Format::X8R8G8B8, 3, Each<3, FromBgr>},
     {Format::X8R8G8B8, 1, Each<1, FromGrey>},
     {Format::A2R10G10B10, 2, Each<2, FromDeepGrey>},
