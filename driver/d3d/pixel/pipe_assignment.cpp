@@ -39,13 +39,14 @@ const Assignment* Find(const Assignment (&rows)[n], uint32_t needs) {
 }
 
 // A texel that both stages and other units take lies in the first pipe. From revision 4 on a unit can't serve its
-// neighbour in the same pair alone.
+// neighbour in the same pair alone. Depths are written behind the last pipe.
 bool Fits(const CPixelProgram& program, uint32_t pipes, bool isLater) {
   auto pipesOf = [&](uint32_t unit) { return pipes >> 4 * (program.unitCount - 1 - unit) & 15; };
   uint32_t links = 0;
   for (uint32_t k = 0; k < program.unitCount; ++k) links += program.units[k].sourceCount;
   for (uint32_t k = 0; k < program.unitCount; ++k) {
     const PixelUnit& unit = program.units[k];
+    if (unit.kind == kUnitDepth && pipesOf(k) != 8) return false;
     if (!unit.users) continue;
     uint32_t users = 0;
     bool hasMatrix = false;
@@ -54,9 +55,9 @@ bool Fits(const CPixelProgram& program, uint32_t pipes, bool isLater) {
       users |= pipesOf(other);
       hasMatrix |= program.units[other].sourceCount > 1;
     }
-    if (unit.isReadByStages && pipesOf(k) != 1 && !hasMatrix) return false;
+    if (unit.ReachesCombiner() && pipesOf(k) != 1 && !hasMatrix) return false;
     const bool isForNeighbour = (pipesOf(k) == 1 && users == 2) || (pipesOf(k) == 4 && users == 8);
-    if (isLater && links <= 2 && !unit.sourceCount && !unit.isReadByStages && isForNeighbour) return false;
+    if (isLater && links <= 2 && !unit.sourceCount && !unit.ReachesCombiner() && isForNeighbour) return false;
   }
   return true;
 }

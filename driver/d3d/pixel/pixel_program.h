@@ -48,6 +48,9 @@ struct PixelUnit {
   uint8_t eye;  // constant
   bool hasOffsets;  // of its own; else those of the bump stage
   int16_t offsets[4];
+
+  // Its texel has to arrive in the combiner. Luminance is worked out there.
+  bool ReachesCombiner() const { return isReadByStages || kind == kUnitSamplesLuminance; }
 };
 
 // Registers of the combiner. Up to 3 they belong to texture units.

@@ -85,7 +85,8 @@ HRESULT ShaderMgrValidateStages(const CShaderManager* manager, const D3dStateSha
   uint32_t textures = 0;
   for (const StageShadow& stage : state->stages) {
     const ViewHandle& texture = stage.texture;
-    if (&stage == state->stages + kApplicationStages || stage.colour.operation == D3DTOP_DISABLE) break;
+    const bool isEnd = &stage == state->stages + kApplicationStages || textures > kStages;
+    if (isEnd || stage.colour.operation == D3DTOP_DISABLE) break;
     if (!texture.handle) {
       if (stage.colour.arguments[1] == D3DTA_TEXTURE) break;
       continue;
@@ -269,7 +270,7 @@ void CSelection::PairUnits() {
     const PixelUnit *first = inPipe[unit.pipe & 2], *second = inPipe[unit.pipe | 1];
     uint32_t word = inPipe[0] && !(pipesOfFirst & 12) ? kFirstAlone : 0;
     if (first && second) {
-      if (first->isReadByStages && second->isReadByStages) word |= kBothRead;
+      if (first->ReachesCombiner() && second->ReachesCombiner()) word |= kBothRead;
       if (UnitReadsTexture(first->kind) && UnitReadsTexture(second->kind)) word |= kBothSample;
     }
     if (unit.kind == kUnitDepth) word |= kWritesDepth;

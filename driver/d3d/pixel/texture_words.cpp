@@ -141,7 +141,7 @@ BOOL TexUnitEmit(const CPixelProgram& program, uint32_t number, const D3dStateSh
   constexpr uint32_t kReadsSigned = 1u << 24, kReadsWide = 1u << 25, kWideSigned = 58;
   *words = {};
   words->control = 1u << unit.pipe | (PipesOfUsers(program, unit, textures) & 14) << 8 |
-                   uint32_t{unit.isReadByStages} << 8 |
+                   uint32_t{unit.ReachesCombiner()} << 8 |
                    ((mode & 7u) | (mode & kNeverDivides ? 0 : sampler.isProjected)) << 16 |
                    uint32_t{kind == kUnitSamplesLuminance && !isLuminanceRead ? kUnitSamples : kind} << 19;
   constexpr uint32_t kEarlyDepth = 1u << 28, kChipsWithEarlyDepth = 0x3C0;

@@ -165,4 +165,10 @@ TEST_P(TextureUnits, MoveDepths) {
   shader.Add(D3DSIO_TEXM3x2DEPTH, To(t + 2), From(t)).Add(D3DSIO_MOV, To(r), From(v));
   EXPECT_EQ(DrawShader(shader), 0xFFFFFFFF);
   EXPECT_NEAR((depths[0] & 0xFFFFFF) / double(0xFFFFFF), 0.25, 0.002);
+
+  // They come from the last pipe, also when there are units behind theirs.
+  Shader more;
+  more.Add(D3DSIO_TEX, To(t)).Add(D3DSIO_TEXM3x2PAD, To(t + 1), From(t)).Add(D3DSIO_TEXM3x2DEPTH, To(t + 2), From(t));
+  DrawShader(more.Add(D3DSIO_TEXREG2AR, To(t + 3), From(t)).Add(D3DSIO_MOV, To(r), From(t + 3)));
+  EXPECT_EQ(board.shadow->textures.stages[2].control & 15, 8u);
 }
