@@ -370,7 +370,7 @@ bool RunCamera(const char* module, host::Board& board, host::Miniport& miniport)
   Camera camera(board, display);
   if (!camera.Play(kFields)) {
     std::printf("no camera: the driver has no video port\n");
-    return true;
+    return false;
   }
   const host::Picture picture = board.Look(1);
   const bool isRight = camera.IsIn(picture);

@@ -65,12 +65,6 @@ class VideoPorts : public testing::Test {
     EXPECT_EQ(session->LeftBehind(), "");
     session.reset();
   }
-  void SetUp() override {
-    ASSERT_NO_FATAL_FAILURE(Start());
-    const bool hasPorts = host::VideoPort(*directDraw, kField).Result() != host::DDERR_UNSUPPORTED;
-    Stop();
-    if (!hasPorts) GTEST_SKIP() << "the driver has no video port";
-  }
   void TearDown() override { Stop(); }
 
   // Fields go into a film of so many surfaces, which is shown.
