@@ -746,7 +746,8 @@ struct VideoStreamCapabilities {
 struct VideoStreamMode {
   uint32_t width, height, bitsPerPixel;
   uint32_t standard;  // code of a television's or projector's mode, 0: none
-  uint32_t refresh, isProgressive;  // with a standard
+  uint32_t refresh;
+  uint32_t isProgressive;  // with a standard whose lines don't come in fields
   uint32_t reserved;
   uint32_t filled;    // entries of this answer
 };

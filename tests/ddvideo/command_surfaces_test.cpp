@@ -112,7 +112,7 @@ class CommandSurfaces : public testing::Test {
     profile.miniport.outputs = 2;
     profile.miniport.features = features;
     profile.miniport.capabilities |= kCapNonLocal | kCapNonLocalHeap;
-    profile.miniport.modes = {{kWidth, kHeight, 60}, {kOutputWidth, kOutputHeight, 60}};
+    profile.miniport.modes = {{kWidth, kHeight, 60}, {kOutputWidth, kOutputHeight, 60}, {200, 120, 60}};
     profile.miniport.parameters = {{kParameterDefaultWidth, kOutputWidth}, {kParameterDefaultHeight, kOutputHeight}, {kParameterDefaultBits, 32},
                                    {kParameterMirrorMayAttach, 1}};
     session = std::make_unique<Session>(profile);
@@ -453,6 +453,46 @@ TEST_F(CommandSurfaces, ShowFramesOnTheSecondOutput) {
     block.pixels = commands.Address(1024);
     EXPECT_FALSE(commands.Lock()) << width;
   }
+}
+
+TEST_F(CommandSurfaces, ChooseTheModeOfTheSecondOutput) {
+  Start(kFeatureMirror);
+  Commands commands(*session, process);
+  ASSERT_EQ(commands.Verb(kVideoCmdOpen, kVideoCmdStream), kVideoCmdDone);
+  auto& block = commands.As<VideoStreamBlock>();
+  auto& request = commands.As<VideoStreamOutputs>(1024);
+  const auto ask = [&](uint32_t control, const VideoStreamOutputs& what) {
+    block = {.width = 0, .height = 0, .format = 0, .pixels = 0, .parameters = commands.Address(1024), .flags = kStreamControl, .control = control};
+    request = what;
+    return commands.Lock();
+  };
+  const auto show = [&] {
+    block = {};
+    block.width = 16;
+    block.height = 12;
+    block.format = kStreamX8R8G8B8;
+    block.pixels = commands.Address(2048);
+    commands.Lock();
+    session->board.Run();
+    for (int i = 0; i < 2; ++i) session->board.Blank(1);
+    return session->board.Look(1);
+  };
+  EXPECT_FALSE(ask(kStreamSelectOutput, {200, 120, 32, 0, 0, 0}));  // it is off
+  std::memset(&commands.As<uint8_t>(2048), 0x80, 16 * 12 * 4);
+  EXPECT_EQ(show().width, kOutputWidth);
+  ASSERT_TRUE(ask(kStreamListOutputs, {}));
+  const uint32_t count = request.count;
+  ASSERT_GE(count, 2u);
+  ASSERT_TRUE(ask(kStreamListOutputs, {0, 0, 0, 0, 0, count}));
+  const auto* modes = &commands.As<VideoStreamMode>(1024 + sizeof(VideoStreamOutputs));
+  EXPECT_TRUE(std::any_of(modes, modes + count, [&](auto& mode) { return mode.width == 200 && mode.height == 120 && mode.filled == count; }));
+  ASSERT_TRUE(ask(kStreamSelectOutput, {201, 120, 32, 0, 0, 0}));
+  EXPECT_EQ(request.status, kOutputNoSuchMode);
+  ASSERT_TRUE(ask(kStreamSelectOutput, {200, 120, 32, 0, 0, 0}));
+  EXPECT_EQ(request.status, kOutputSelected);
+  const host::Picture shown = show();
+  EXPECT_EQ(shown.width, 200u);
+  EXPECT_EQ(host::NarrowColour(shown.At(100, 60)) & 0xFFFFFF, 0x808080u);
 }
 
 // Memory beside the board's own, by its address; never anybody else's.

@@ -207,6 +207,56 @@ BOOL AnswerCapabilities(uint32_t address) {
   return WriteCommand(address, answer) && isKnown;
 }
 
+// ---- Modes of the output ---------------------------------------------------------------------------------------------
+
+constexpr uint32_t kMostModes = 43, kNoStandard = 255;
+
+struct ModeList : DevObject {
+  explicit ModeList(CPdev* pdev) : count(MirrorOutputModes(pdev, kMostModes, modes)) {}
+
+  UtilityMode modes[kMostModes];
+  uint32_t count;
+};
+
+BOOL ListOutputs(const ModeList& list, uint32_t address) {
+  VideoStreamOutputs request;
+  if (!ReadCommand(address, &request)) return FALSE;
+  if (!request.count) {
+    request.count = list.count;
+    return WriteCommand(address, request);
+  }
+  const uint32_t filled = request.count < list.count ? request.count : list.count;
+  for (uint32_t i = 0; i < filled; ++i) {
+    const UtilityMode& mode = list.modes[i];
+    const bool hasStandard = mode.id != kNoStandard;
+    const VideoStreamMode answer = {mode.width, mode.height, mode.bitsPerPixel, hasStandard ? mode.id : 0u, mode.refresh, 0, 0, filled};
+    if (!WriteCommand(address + sizeof(request) + i * sizeof(answer), answer)) return FALSE;
+  }
+  return TRUE;
+}
+
+BOOL SelectOutput(CPdev* pdev, const ModeList& list, uint32_t address) {
+  VideoStreamOutputs request;
+  if (!list.count || !ReadCommand(address, &request)) return FALSE;
+  const UtilityMode* chosen = nullptr;
+  for (uint32_t i = 0; i < list.count && !chosen; ++i)
+    if (request.standard && list.modes[i].id == request.standard && request.standard != kNoStandard) chosen = &list.modes[i];
+  for (uint32_t i = 0; i < list.count && !chosen; ++i) {
+    const UtilityMode& mode = list.modes[i];
+    if (mode.width == request.width && mode.height == request.height && mode.bitsPerPixel == request.bitsPerPixel) chosen = &mode;
+  }
+  request.status = chosen ? static_cast<uint32_t>(MirrorOutputSelect(pdev, *chosen)) : uint32_t{kOutputNoSuchMode};
+  return WriteCommand(address, request);
+}
+
+BOOL ServeOutputs(CPdev* pdev, const VideoStreamBlock& block) {
+  const auto* list = new ModeList(pdev);
+  if (!list) return FALSE;
+  const BOOL isDone = block.control == kStreamListOutputs ? ListOutputs(*list, block.parameters) : SelectOutput(pdev, *list, block.parameters);
+  delete list;
+  return isDone;
+}
+
 }  // namespace
 
 CFilmStream::~CFilmStream() {
@@ -230,6 +280,8 @@ BOOL FilmStreamRun(CFilmStream* stream, const VideoStreamBlock& block) {
     case kStreamPresent: return Show(stream, block, false);
     case kStreamReconfigure: return Show(stream, block, true);
     case kStreamCapabilities: return AnswerCapabilities(block.parameters);
+    case kStreamSelectOutput:
+    case kStreamListOutputs: return ServeOutputs(stream->pdev, block);
     default: return FALSE;
   }
 }

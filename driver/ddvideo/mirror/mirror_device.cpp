@@ -16,6 +16,30 @@ void DeleteOutput(CVideoMirrorDevice* device) {
   device->output = nullptr;
 }
 
+// On, and black. FALSE: there is none.
+BOOL StartOutput(CVideoMirrorDevice* device, CPdev* first) {
+  if (!device->output) {
+    SecondOutput description;
+    BOOL isComplete = FALSE;
+    if (SecondOutputDescribe(first, 0, &description)) {
+      const UtilityMode& chosen = device->chosen;
+      if (chosen.width) {
+        description.mode.width = chosen.width;
+        description.mode.height = chosen.height;
+        description.mode.refreshInUse = chosen.refresh;
+      }
+      device->output = new CVideoMirrorOutput(first, &isComplete, description);
+    }
+    if (!isComplete) DeleteOutput(device);
+  }
+  if (device->output && MirrorOutputStart(device->output)) {
+    if (device->linked) device->linked->isPlaced = FALSE;
+    return TRUE;
+  }
+  DeleteOutput(device);
+  return FALSE;
+}
+
 // Switched on when a film needs it. Where that is refused, asking again for each frame would slow down the film itself.
 BOOL HasOutput(CVideoMirrorDevice* device) {
   constexpr uint32_t kPatience = 30;
@@ -26,18 +50,7 @@ BOOL HasOutput(CVideoMirrorDevice* device) {
     --device->framesToSkip;
     return FALSE;
   }
-  if (!device->output) {
-    SecondOutput description;
-    BOOL isComplete = FALSE;
-    if (SecondOutputDescribe(first, 0, &description))
-      device->output = new CVideoMirrorOutput(first, &isComplete, description);
-    if (!isComplete) DeleteOutput(device);
-  }
-  if (device->output && MirrorOutputStart(device->output)) {
-    if (device->linked) device->linked->isPlaced = FALSE;
-    return TRUE;
-  }
-  DeleteOutput(device);
+  if (StartOutput(device, first)) return TRUE;
   device->framesToSkip = kPatience;
   return FALSE;
 }
@@ -132,6 +145,33 @@ MirrorCycled MirrorCyclePresenter(CPdev* pdev) {
   if (!next) return MirrorCycled::NoOther;
   Link(device, next);
   return MirrorCycled::Done;
+}
+
+// ---- Modes of the output -----------------------------------------------------------------------------------------------
+
+uint32_t MirrorOutputModes(CPdev* pdev, uint32_t capacity, UtilityMode* modes) {
+  DevLockExpect(pdev->adapter);
+  const CVideoMirrorDevice* device = pdev->adapter->videoMirror;
+  CPdev* first = FindPdevByHead(pdev->adapter, 0);
+  if (!device || !device->output || !first) return 0;
+  return HeadModeListQuery(first, device->output->description.number, capacity, modes);
+}
+
+MirrorSelected MirrorOutputSelect(CPdev* pdev, const UtilityMode& mode) {
+  DevLockExpect(pdev->adapter);
+  CVideoMirrorDevice* device = pdev->adapter->videoMirror;
+  CPdev* first = FindPdevByHead(pdev->adapter, 0);
+  const UtilityMode before = device->chosen;
+  DeleteOutput(device);
+  device->chosen = mode;
+  BOOL isDone = StartOutput(device, first);
+  const BOOL isChosen = isDone;
+  if (!isChosen) {
+    device->chosen = before;
+    isDone = StartOutput(device, first);
+  }
+  if (isDone && device->linked) Show(device, device->linked, TRUE);
+  return isChosen ? MirrorSelected::Done : isDone ? MirrorSelected::AsBefore : MirrorSelected::Lost;
 }
 
 // ---- Applications ----------------------------------------------------------------------------------------------------

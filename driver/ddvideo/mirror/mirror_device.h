@@ -4,6 +4,7 @@
 
 #include "driver/core/containers.h"
 #include "driver/ddvideo/mirror/video_presenter.h"
+#include "driver/display/head_queries.h"
 #include "platform/ddraw.h"
 
 // An application whose films are mirrored as it blits them.
@@ -25,6 +26,7 @@ class CVideoMirrorDevice : public DevObject {
   CVideoMirrorOutput* output = nullptr;
   DevVector<CVideoPresenter*> presenters;
   CVideoPresenter* linked = nullptr;  // the one that the output shows, or would show
+  UtilityMode chosen = {};            // for the output, in place of its own; without a width: none is
   uint32_t framesToSkip = 0;          // after a refusal, until the output is asked for again
   MirroredProcess source;
 };
@@ -41,6 +43,14 @@ BOOL PresenterPresent(CVideoPresenter* presenter, const FilmPicture& part);
 
 enum class MirrorCycled : uint32_t { Done = 0, NothingThere = 1, NoOther = 2, Off = 4 };
 MirrorCycled MirrorCyclePresenter(CPdev* pdev);
+
+// ---- Modes of the output -----------------------------------------------------------------------------------------------
+
+// While it is on. The result is their number.
+uint32_t MirrorOutputModes(CPdev* pdev, uint32_t capacity, UtilityMode* modes);
+enum class MirrorSelected : uint32_t { Done = 0, AsBefore = 1, Lost = 2 };
+// One of those. The films go on there.
+MirrorSelected MirrorOutputSelect(CPdev* pdev, const UtilityMode& mode);
 
 // ---- Applications ----------------------------------------------------------------------------------------------------
 
