@@ -104,6 +104,18 @@ TEST_F(ClientDraws, ComeFromBuffersStreamsAndLists) {
     ASSERT_EQ(program.Ask(request), 0u);
   }
 
+  const ClientListPart behind = {0, kStrip, 1, 5};
+  ClientCreateList inBuffer;
+  inBuffer.list = 3;
+  inBuffer.records = 1;
+  inBuffer.recordAddress = user(&behind, sizeof behind);
+  inBuffer.vertices = kCount + 1;
+  inBuffer.stride = kStride;
+  inBuffer.buffer = 10 * kBufferInPages;
+  ASSERT_EQ(program.Ask(inBuffer), uint32_t{kClientListRefused});
+  inBuffer.buffer = 10 * kBufferInVideoMemory;
+  ASSERT_EQ(program.Ask(inBuffer), 0u);
+
   std::vector<uint32_t> describe = {kPacketVertexInput, 1};
   describe.insert(describe.end(), std::begin(kFlat.words), std::end(kFlat.words));
   const auto buffer = [&](uint32_t kind, std::vector<uint32_t> draw) {
@@ -146,6 +158,7 @@ TEST_F(ClientDraws, ComeFromBuffersStreamsAndLists) {
                                                        device[kBufferInPages] + kCommands + 92, 0, 0, 0})},
       {"a list", {kPacketLists, 1, 1, 0}},
       {"a list with indices", {kPacketLists, 1, 2, 0}},
+      {"a list over a buffer", {kPacketLists, 1, 3, 0}},
   };
   for (const auto& road : roads) {
     std::vector<uint32_t> packets = Program::Clear(0x0000FF, {0, 0, 100, 100});
@@ -156,6 +169,11 @@ TEST_F(ClientDraws, ComeFromBuffersStreamsAndLists) {
     ASSERT_EQ(program.Present(100, 100), 0u);
     EXPECT_EQ(Difference({{{40, 30, 140, 130}, 0x0000FF}, {{50, 50, 100, 80}, 0xFF0000}}), "") << road.name;
   }
+
+  ClientDestroyBuffer destroy;
+  destroy.buffer = 10 * kBufferInVideoMemory;
+  ASSERT_EQ(program.Ask(destroy), 0u);
+  EXPECT_EQ(program.Send({kPacketLists, 1, 3, 0}), 0u);  // passed over
 }
 
 TEST_F(ClientDraws, TellWhenTheyAreDone) {

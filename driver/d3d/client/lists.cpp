@@ -9,9 +9,18 @@
 
 namespace {
 
-BOOL Build(CPdev* pdev, const ClientCreateList& request, CPrimList* list) {
+// The vertices lie in a buffer that also has room for what draws them. FALSE: there is none.
+BOOL FindBuffer(const CClient* client, const ClientCreateList& request, uint64_t bytes, CPrimList* list) {
+  constexpr uint32_t kDrawBytes = 12;  // at least, for each part
+  const CClientBuffer* buffer = ClientFind(client->buffers, request.buffer);
+  list->isInBuffer = TRUE;
+  list->buffer = buffer;
+  return buffer && buffer->kind == kBufferInVideoMemory && buffer->Memory() && bytes + request.records * kDrawBytes <= buffer->size;
+}
+
+BOOL Build(const ClientCall& call, const ClientCreateList& request, CPrimList* list) {
   constexpr uint32_t kMostParts = 1 << 20;
-  if (request.buffer || request.stride % 4 || request.stride > kMostStride || request.records > kMostParts) return FALSE;
+  if (request.stride % 4 || request.stride > kMostStride || request.records > kMostParts) return FALSE;
   const uint64_t vertexBytes = uint64_t{request.vertices} * request.stride;
   uint32_t indices = 0;
   for (uint32_t i = 0; i < request.records; ++i) {
@@ -25,11 +34,13 @@ BOOL Build(CPdev* pdev, const ClientCreateList& request, CPrimList* list) {
   }
   const uint64_t indexBytes = request.indexAddress ? uint64_t{indices} * 4 : 0;
   if (vertexBytes + indexBytes > 0x7FFFFFFF) return FALSE;
-  const auto offset = static_cast<uint32_t>(vertexBytes);
-  if (!ClientStreamAllocate(pdev, &list->stream, offset + static_cast<uint32_t>(indexBytes))) return FALSE;
+  if (request.buffer && !FindBuffer(call.client, request, vertexBytes + indexBytes, list)) return FALSE;
+  const uint32_t offset = request.buffer ? 0 : static_cast<uint32_t>(vertexBytes), size = offset + static_cast<uint32_t>(indexBytes);
+  if (!ClientStreamAllocate(call.pdev, &list->stream, size ? size : 4)) return FALSE;
   list->stride = request.stride;
-  list->indexOffset = indexBytes ? offset : 0;
-  return ClientUpload(&list->stream, request.vertexAddress, offset, 0) &&
+  list->isIndexed = indexBytes != 0;
+  list->indexOffset = offset;
+  return (!offset || ClientUpload(&list->stream, request.vertexAddress, offset, 0)) &&
          (!indexBytes || ClientUpload(&list->stream, request.indexAddress, static_cast<uint32_t>(indexBytes), offset));
 }
 
@@ -51,15 +62,20 @@ VertexSource PutReplayData(const ClientRun& run, CommandReader data) {
 void Replay(ClientRun* run, const CPrimList& list, const CommandReader& data) {
   DrawInWindow(run, kFirstDrawable, [&](CD3dRenderState* state) {
     const uint32_t handle = list.stream.view->handle;
-    CtxSetStreamSource(state, 0, {.kind = kSourceBuffer, .address = handle, .stride = list.stride});
-    if (list.indexOffset)
+    VertexSource vertices = {.kind = kSourceBuffer, .address = handle, .stride = list.stride};
+    if (const CClientBuffer* buffer = list.buffer)
+      vertices = {.kind = kSourceClient, .address = reinterpret_cast<uint32_t>(buffer->Memory()), .stride = list.stride,
+                  .size = buffer->size, .engineAddress = buffer->deviceAddress};
+    CtxSetStreamSource(state, 0, vertices);
+    if (list.isIndexed)
       CtxSetIndexSource(state, {.kind = kSourceBuffer, .address = handle, .stride = 4, .offset = list.indexOffset});
     for (const CPrimList::Part& part : list.parts) {
       if (data.Left()) CtxSetStreamSource(state, 1, PutReplayData(*run, data));
-      const VertexRun vertices = {.count = part.count, .first = part.first, .isIndexed = list.indexOffset != 0};
-      D3dDraw(state, part.kind, {}, vertices, &run->hasDrawn);
+      const VertexRun drawn = {.count = part.count, .first = part.first, .isIndexed = list.isIndexed};
+      D3dDraw(state, part.kind, {}, drawn, &run->hasDrawn);
     }
   });
+  if (list.buffer) CtxSetStreamSource(run->State(), 0, {});  // its memory may go
   if (data.Left()) CtxSetStreamSource(run->State(), 1, {});
 }
 
@@ -74,7 +90,8 @@ uint32_t PacketLists(ClientRun& run, uint32_t count) {
     if (!run.reader.Has(uint64_t{record.words} * 4)) return kClientUnknownPacket;
     const CommandReader data = run.reader.Take(record.words * 4);
     const CPrimList* list = ClientFind(run.context->client->lists, record.list);
-    if (list && list->stream.view && record.words <= kMostWords) Replay(&run, *list, data);
+    const bool hasVertices = list && list->stream.view && (!list->isInBuffer || (list->buffer && list->buffer->Memory()));
+    if (hasVertices && record.words <= kMostWords) Replay(&run, *list, data);
   }
   return kClientDone;
 }
@@ -86,7 +103,7 @@ uint32_t ClientServe(const ClientCall& call, const ClientCreateList& request, Cl
   auto* list = new CPrimList(call.client);
   if (!list) return kClientOutOfMemory;
   uint32_t status = kClientDone;
-  if (!Build(call.pdev, request, list)) status = kClientListRefused;
+  if (!Build(call, request, list)) status = kClientListRefused;
   else if (!lists.Set(request.list, list)) status = kClientListNotEntered;
   if (status) {
     delete list;

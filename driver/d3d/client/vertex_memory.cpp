@@ -147,6 +147,8 @@ void ForgetBuffer(const CClientBuffer* buffer) {
 
 CClientBuffer::~CClientBuffer() {
   ForgetBuffer(this);
+  for (const auto& [handle, list] : client->lists)
+    if (list->buffer && (list->buffer == this || list->buffer->inside == this)) list->buffer = nullptr;
   for (const auto& [handle, other] : client->buffers) {
     if (other->inside != this) continue;
     ForgetBuffer(other);

@@ -67,8 +67,12 @@ class CPrimList : public DevObject {
 
   struct Part { uint32_t kind, first, count; };  // vertices, or indices
   CClientStream stream;  // the vertices, with the indices behind them
+  // Where the vertices lie in place of that. It ends before the list does: null then, and nothing can be drawn.
+  const CClientBuffer* buffer = nullptr;
+  BOOL isInBuffer = FALSE;
   uint32_t stride = 0;
-  uint32_t indexOffset = 0;  // 0: there are none
+  BOOL isIndexed = FALSE;
+  uint32_t indexOffset = 0;
   DevVector<Part> parts;
 };
 
