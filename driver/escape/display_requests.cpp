@@ -610,12 +610,13 @@ uint32_t TakeTimings(CPdev* pdev, CDisplayHead* head, const OutputParameters& as
 }
 
 uint32_t TakePreferredMode(CPdev* pdev, CDisplayHead* head, const OutputParameters& asked, UtilityReply* reply) {
-  const uint32_t taken = asked.mask & 5, *values = asked.values;
-  if (taken & 1 && !head->trial) MiniportSetHeadParam(pdev, kParameterPreferredMode, asked.which, values[0] == 2);
+  const uint32_t* values = asked.values;
+  uint32_t taken = asked.mask & 5;  // what the miniport refuses isn't
+  if (taken & 1 && !head->trial && !MiniportSetHeadParam(pdev, kParameterPreferredMode, asked.which, values[0] == 2)) taken &= ~1u;
   if (taken & 4 && !head->trial) {
     const uint32_t question[5] = {asked.which, values[1], values[2], values[4], values[5] & 0xFF};
     uint32_t done = 0;
-    MiniportRequest2320DC(&pdev->miniport, question, &done);
+    if (!MiniportRequest2320DC(&pdev->miniport, question, &done)) taken &= ~4u;
   }
   if (!taken) return 0;
   if (DisplayHasConfig(pdev->displayConfigs, head, kConfigDefaultModes)) {

@@ -175,7 +175,10 @@ SettingChange Change(CPdev* pdev, const ParameterRow& row, uint32_t value, BOOL 
     return {1};
   if (isTest) return {1, row.flags};
   if (row.isOfHead ? !MiniportSetHeadParam(pdev, row.id, head, value) : !MiniportSetParam(pdev, row.id, value)) return {};
-  if (row.number == kConfiguration && !DisplayConfigSend(pdev, pdev->displayHead->currentBlock)) return {};
+  if (row.number == kConfiguration && !DisplayConfigSend(pdev, pdev->displayHead->currentBlock)) {
+    if (isRead) MiniportSetParam(pdev, row.id, stored);
+    return {};
+  }
   return {row.isReported, row.flags};
 }
 

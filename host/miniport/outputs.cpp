@@ -280,7 +280,8 @@ std::string Miniport::Kept() const {
   for (const auto& [key, words] : all.outputProperties)
     if (words != std::array<uint32_t, 12>()) add("properties", key, words);
   for (uint32_t pipe = 0; pipe < all.gammaRamps.size(); ++pipe) add("ramp", pipe, all.gammaRamps[pipe]);
-  for (uint32_t pipe = 0; pipe < kDisplayPipes; ++pipe) add("zoom", pipe, all.shared->pipeTimings[pipe].zoomX);
+  for (uint32_t pipe = 0; pipe < kDisplayPipes; ++pipe)
+    if (const uint32_t zoom = all.shared->pipeTimings[pipe].zoomX; zoom > 1) text << "zoom of pipe " << pipe << ": " << zoom << "\n";
   for (uint32_t i = 0; i < kOutputs; ++i) {
     if (all.outputMemories[i].preferred) add("preferred timing", i, *all.outputMemories[i].preferred);
     if (all.outputMemories[i].chosen) add("chosen mode", i, *all.outputMemories[i].chosen);

@@ -68,11 +68,9 @@ TEST_F(UtilityRequests, AreAllServed) {
     const host::InProcess inside(process);
     const uint32_t event = uint32_t(reinterpret_cast<uintptr_t>(process.CreateEvent()));
     const uint32_t memory = uint32_t(reinterpret_cast<uintptr_t>(process.Allocate(kWidth * kHeight * 4)));
-    // NOT DONE: requests that the driver doesn't know yet.
-    const std::set<uint32_t> missing = {0x10001, 0x10003, 0x10009, 0x1000A, 0x40007, 0x40010, 0x40011, 0x90000001, 0xB0000004, 0xB000000E, 0xB0000011};
     std::set<uint32_t> unknown;
     for (const UtilityWish& wish : UtilityWishes(kWidth, kHeight, event, memory))
-      if (!Panel(heads - 1).Ask(wish.code, wish.fields, wish.replyBytes).result && !missing.contains(wish.code)) unknown.insert(wish.code);
+      if (!Panel(heads - 1).Ask(wish.code, wish.fields, wish.replyBytes).result) unknown.insert(wish.code);
     EXPECT_EQ(unknown, std::set<uint32_t>());
     TearDown();
   }
@@ -96,9 +94,10 @@ TEST_F(UtilityRequests, ThatOnlyTryLeaveNoTrace) {
   for (uint32_t i = 0; i < before.answers.size(); ++i) EXPECT_EQ(after.answers[i], before.answers[i]) << i;
 }
 
-// Whatever is refused on the way: the answer says whether it was done, and that is true.
+// Whatever is refused on the way: the answer says whether it was done, and that is true. STEP=1 refuses everything in its
+// turn.
 TEST_F(UtilityRequests, SayWhetherTheyWereCarriedOut) {
-  const std::set<uint32_t> codes = {0x4000D, 0x50002, 0x80004, 0x10000007, 0x2000000F, 0x40000005, 0x40000012, 0x40000010,
+  const std::set<uint32_t> codes = {0x4000B, 0x4000D, 0x50002, 0x80004, 0x10000007, 0x2000000F, 0x40000005, 0x40000010,
                                     0x7000000D, 0x70003, 0x60000005, 0x6000000C};
   const char* wanted = std::getenv("STEP");
   const uint32_t step = wanted ? std::atoi(wanted) : 23;
@@ -108,7 +107,8 @@ TEST_F(UtilityRequests, SayWhetherTheyWereCarriedOut) {
     return !codes.contains(wish.code) || IsTrial(wish) || (wish.code == 0x2000000F && wish.fields[0] == kGreyKind);
   });
   uint32_t number = 0;
-  for (const UtilityWish& wish : wishes) {
+  for (size_t i = 0; i < wishes.size(); i += step == 1 ? 1 : 3) {
+    const UtilityWish& wish = wishes[i];
     SCOPED_TRACE(wish.Name());
     for (const bool refusesMemory : {false, true}) {
       Start(Profile(2));
@@ -167,9 +167,14 @@ struct Utility {
 TEST_F(UtilityRequests, AreAnsweredWhateverTheySay) {
   const char *wanted = std::getenv("CALLS"), *first = std::getenv("SEED");
   const uint32_t calls = wanted ? std::atoi(wanted) : 3000;
-  std::mt19937 random(first ? std::atoi(first) : 1);
+  const uint32_t seed = first ? std::atoi(first) : 1, quarterTurns = (seed - 1) % 4;
+  std::mt19937 random(seed);
   const auto any = [&](uint32_t below) { return uint32_t(random() % below); };
-  Start(Profile(2, 4));
+  host::BoardProfile profile = Profile(2, 4);
+  if (quarterTurns) profile.miniport.shown = {kSurfaceTurned, quarterTurns};
+  if (any(2)) profile.miniport.features = kFeatureMirror;
+  profile.board.atOnce = !any(3);
+  Start(profile);
   std::optional<Utility> utilities[2];
   for (auto& utility : utilities) utility.emplace();
   uint32_t served = 0;
@@ -240,6 +245,6 @@ TEST_F(UtilityRequests, AreAnsweredWhateverTheySay) {
   }
   for (uint32_t head : {0, 1}) {
     ASSERT_TRUE(Show(head, kWidth, kHeight)) << head;
-    EXPECT_EQ(Difference(head, 1), "") << head;
+    EXPECT_EQ(Difference(head, 1, quarterTurns), "") << head;
   }
 }

@@ -1,7 +1,9 @@
 // What a control panel sees and changes, compared with what the outputs show.
 #include <algorithm>
+#include <thread>
 
-#include "host/engine/direct_draw.h"
+#include "driver/surface/surface.h"
+#include "host/engine/direct3d.h"
 #include "tests/escape/panels.h"
 #include "tests/session/films.h"
 
@@ -35,13 +37,21 @@ TEST_F(Panels, CutTheDesktopWhereOutputsShowIt) {
   }
 }
 
-TEST_F(Panels, CutTurnedDesktops) {
+TEST_F(Panels, CutTurnedAndEnlargedDesktops) {
   for (uint32_t quarterTurns = 0; quarterTurns < 4; ++quarterTurns) {
     SCOPED_TRACE(quarterTurns);
     host::BoardProfile profile = Profile(1);
     if (quarterTurns) profile.miniport.shown = {kSurfaceTurned, quarterTurns};
     Start(profile);
     EXPECT_EQ(Difference(0, 1, quarterTurns), "");
+    for (uint32_t zoom : {2, 4, 1}) {
+      ASSERT_TRUE(Panel().Zoom(zoom));
+      for (const POINTL at : {POINTL{16, 30}, {kWidth, kHeight}, {0, 0}}) {
+        Panel().MoveView(at);
+        session->board.Blank(0);
+        EXPECT_EQ(Difference(0, 1, quarterTurns), "") << zoom << ": " << at.x << ", " << at.y;
+      }
+    }
     TearDown();
   }
 }
@@ -171,5 +181,76 @@ TEST_F(Panels, TakeTheColourFromAPlayingFilm) {
       EXPECT_TRUE(Panel().SetColour(kind, ControlPanel::kSaturation, kNeutral));
       EXPECT_GT(distance(), 60u) << kind;
     }
+  }
+}
+
+// ---- Changes ----------------------------------------------------------------------------------------------------------
+
+TEST_F(Panels, SleepUntilAnotherOneSetsATiming) {
+  Start(Profile(2));
+  host::Process sleeper;
+  host::InProcess inside(sleeper);
+  const HANDLE event = sleeper.CreateEvent();
+  ControlPanel panel = Panel(0);
+  ASSERT_TRUE(panel.Follow(event, 1));
+  EXPECT_FALSE(sleeper.WaitEvent(event, 0));
+  std::jthread other([&] {
+    host::Process process;
+    const host::InProcess context(process);
+    EXPECT_TRUE(Panel(0).SetPreferredTiming({128, 96, 60}));
+  });
+  ASSERT_TRUE(sleeper.WaitEvent(event, 20000));
+  other.join();
+  const ControlPanel::News news = panel.FetchNews(), later = panel.FetchNews();
+  EXPECT_EQ((std::array{news.width, news.height}), (std::array{128u, 96u}));
+  EXPECT_NE(news.flags, 0u);
+  EXPECT_EQ((std::array{later.flags, later.width, later.height}), (std::array{0u, 0u, 0u}));
+  EXPECT_FALSE(sleeper.WaitEvent(event, 0));
+  EXPECT_TRUE(panel.Unfollow(event, 1));
+  EXPECT_TRUE(panel.SetPreferredTiming({160, 96, 60}));
+  EXPECT_FALSE(sleeper.WaitEvent(event, 0));
+}
+
+// ---- Profiles ---------------------------------------------------------------------------------------------------------
+
+// Two processes run the same program. One of them is bound to a profile: its edges are smooth, and its frames don't wait
+// for the blank.
+TEST_F(Panels, GiveOneOfTwoProgramsItsOwnSettings) {
+  host::BoardProfile profile = Profile(1);
+  profile.board.smoothsEdges = true;
+  Start(profile);
+  ASSERT_TRUE(session->heads[0]->EnableDirectDraw());
+  constexpr uint32_t kSmooth = 2, kAtOnce = 3;
+  host::Process processes[2];
+  ASSERT_TRUE(Panel().StoreProfile("Game.exe", {0, kSmooth, 0, kAtOnce, 0, 0, 0, 0, 0, 0, 0}));
+  ASSERT_TRUE(Panel().BindProcess(processes[1].Id(), "GAME.EXE"));
+  for (uint32_t i : {0, 1, 0}) {
+    SCOPED_TRACE(i ? "with a profile" : "without one");
+    host::DirectDraw directDraw(*session->heads[0], processes[i]);
+    const auto screen = directDraw.Create({.caps = DDSCAPS_PRIMARYSURFACE | DDSCAPS_3DDEVICE, .backBuffers = 2});
+    const auto depth = directDraw.Create({.format = host::DepthFormat(32, 0xFFFFFF, 8, 0xFF000000), .caps = DDSCAPS_ZBUFFER | DDSCAPS_LOCALVIDMEM});
+    ASSERT_TRUE(screen && depth);
+    const auto* surface = reinterpret_cast<const CSurface*>(depth->Local()->lpGbl->dwReserved1);
+    session->board.SetDepthHeight(surface->layouts[kUsageDepth].placement, kHeight);
+    host::D3dContext context(directDraw, screen->Back(), depth.get());
+    ASSERT_TRUE(context.IsOpen());
+    struct Corner { float x, y, z, w; DWORD colour; };
+    constexpr Corner kCorners[] = {{10.3f, 8.2f, 0.5f, 1, 0xFFFFFFFF}, {70.7f, 20.4f, 0.5f, 1, 0xFFFFFFFF}, {24.1f, 80.6f, 0.5f, 1, 0xFFFFFFFF}};
+    host::D3dCommands commands;
+    commands.Scene(true).Viewport(0, 0, kWidth, kHeight).Render(D3DRS_CULLMODE, D3DCULL_NONE).Clear(7, 0xFF000000);
+    commands.Add(D3DDP2OP_SETVERTEXSHADERDECL, D3DHAL_DP2VERTEXSHADER{0x44});
+    commands.Add(D3DDP2OP_SETVERTEXSHADERFUNC, D3DHAL_DP2VERTEXSHADER{0});
+    commands.Add(D3DDP2OP_SETSTREAMSOURCEUM, D3DHAL_DP2SETSTREAMSOURCEUM{0, sizeof(Corner)});
+    commands.Add(D3DDP2OP_DRAWPRIMITIVE, D3DHAL_DP2DRAWPRIMITIVE{D3DPT_TRIANGLELIST, 0, 1});
+    ASSERT_EQ(context.Send(commands, {.data = kCorners, .bytes = sizeof kCorners, .count = 3}), DD_OK);
+    session->board.Run();
+    ASSERT_EQ(screen->Flip(), DD_OK);
+    session->board.Run();
+    EXPECT_EQ(screen->FlipStatus(), i ? DD_OK : DDERR_WASSTILLDRAWING);
+    session->board.Blank(0);
+    const host::Picture picture = session->board.Look(0);
+    const auto isBetween = [](uint32_t pixel) { return (pixel & 0x3FF) != 0 && (pixel & 0x3FF) < 0x3F0; };
+    const auto between = std::count_if(picture.pixels.begin(), picture.pixels.end(), isBetween);
+    EXPECT_EQ(between > 60, i == 1) << between;
   }
 }
