@@ -67,7 +67,7 @@ BOOL ProgramKeyFill(VertexProgramKey* program, const PipeStateInputs& inputs, co
   program->stageFlags = Only(kStageFlags, summary.flags);
   program->blendMatrices = key.blendMatrices;
   program->stageCount = summary.count;
-  program->isTableFog = fog.table != kTableByPixel;
+  if (fog.table != kTableByPixel) program->isTableFog = 1;
   const bool isPoint = primitives == kClassPoints || features.cornerPoints;
 
   if (key.blendMatrices == kPretransformed) {
@@ -85,14 +85,14 @@ BOOL ProgramKeyFill(VertexProgramKey* program, const PipeStateInputs& inputs, co
     program->features = Only(kTransformedFeatures, features);
     program->flags = Only(kFlags, inputs.flags);
     if (isPoint) program->flags.pointScale = inputs.flags.pointScale;
-    program->isTableByDepth = fog.table == kTableByDepth;
+    if (fog.table == kTableByDepth) program->isTableByDepth = 1;
     if (fog.isOn) {
       if (fog.mode > kFogLinear) return FALSE;
       program->vertexFog = fog.mode + 1;
       program->isFogByRange = fog.mode != kFogNone && (inputs.flags.isClient ? fog.clientTableMode != 0 : fog.isByRange != 0);
     }
     if (inputs.flags.lighting) {
-      program->flags.oneColour = inputs.clientFlags.singleColour;
+      if (inputs.clientFlags.singleColour) program->flags.oneColour = 1;
       if (features.twoSided) program->flags.backSources = key.backSources & 255;
       program->lights = key.lights;
     } else {
