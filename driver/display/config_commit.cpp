@@ -5,6 +5,7 @@
 #include "driver/core/requests.h"
 #include "driver/display/config_manager.h"
 #include "driver/display/display_head.h"
+#include "driver/display/head_queries.h"
 
 BOOL DisplayConfigCheck(CPdev* pdev, CDisplayConfigManager* manager, const CDisplayHead* head) {
   if (!pdev || !manager || !head || head->spanningMember || head->spanningOwner) return FALSE;
@@ -24,4 +25,12 @@ BOOL DisplayConfigCommit(CPdev* pdev, CDisplayHead* head, uint32_t flags) {
 BOOL DisplayConfigSend(CPdev* pdev, const ConfigBlock& block) {
   uint32_t reply = 0;
   return MiniportRequest(pdev->miniport, kRequestSendConfig, &block, &reply);
+}
+
+BOOL HeadOutputOptionSend(CPdev* pdev, uint32_t value, uint32_t output) {
+  const BOOL before = HeadOutputOptionGet(pdev, output);
+  if (!HeadOutputOptionSet(pdev, value, output)) return FALSE;
+  if (DisplayConfigSend(pdev, pdev->displayHead->currentBlock)) return TRUE;
+  HeadOutputOptionSet(pdev, before, output);
+  return FALSE;
 }

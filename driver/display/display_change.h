@@ -23,6 +23,8 @@ BOOL DisplayChangeFlags(CPdev* pdev, CDisplayHead* head, uint32_t* flags, const 
 BOOL DisplayConfigCheck(CPdev* pdev, CDisplayConfigManager* manager, const CDisplayHead* head);
 BOOL DisplayConfigCommit(CPdev* pdev, CDisplayHead* head, uint32_t flags);
 BOOL DisplayConfigSend(CPdev* pdev, const ConfigBlock& block);
+// An output's option, and the block that carries it: both or neither.
+BOOL HeadOutputOptionSend(CPdev* pdev, uint32_t value, uint32_t output);
 
 // Utilities hear of a change once: those who wait for one are woken, and the first that asks is told. Without a size the
 // desktop keeps the one that it has.

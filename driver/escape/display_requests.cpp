@@ -598,8 +598,7 @@ uint32_t TakeTimings(CPdev* pdev, CDisplayHead* head, const OutputParameters& as
   if (!ChooseOutput(pdev, head, asked.which)) return 0;
   TimingParameters timing = head->parameters.timing;
   uint32_t taken = asked.mask & 0x3E;
-  if (asked.mask & 1 && (head->trial || HeadOutputOptionSet(pdev, values[0], asked.which))) {
-    if (!head->trial) DisplayConfigSend(pdev, head->currentBlock);
+  if (asked.mask & 1 && (head->trial || HeadOutputOptionSend(pdev, values[0], asked.which))) {
     taken |= 1;
     reply->words[1] |= kDisplayLayoutChanged;
   }

@@ -167,7 +167,7 @@ uint32_t ReadIdentity(CPdev* pdev, const UtilityRequest&, UtilityReply* reply) {
 BOOL SetOption(CPdev* pdev, uint32_t value) { return HeadOutputOptionSet(pdev, value, pdev->displayHead->headIndex); }
 
 uint32_t ChooseOption(CPdev* pdev, const UtilityRequest& request, UtilityReply* reply) {
-  reply->words[0] = SetOption(pdev, request.fields[0]) && DisplayConfigSend(pdev, pdev->displayHead->currentBlock);
+  reply->words[0] = HeadOutputOptionSend(pdev, request.fields[0], pdev->displayHead->headIndex);
   return kServed;
 }
 

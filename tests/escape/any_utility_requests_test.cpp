@@ -97,7 +97,7 @@ TEST_F(UtilityRequests, ThatOnlyTryLeaveNoTrace) {
 // Whatever is refused on the way: the answer says whether it was done, and that is true. STEP=1 refuses everything in its
 // turn.
 TEST_F(UtilityRequests, SayWhetherTheyWereCarriedOut) {
-  const std::set<uint32_t> codes = {0x4000B, 0x4000D, 0x50002, 0x80004, 0x10000007, 0x2000000F, 0x40000005, 0x40000010,
+  const std::set<uint32_t> codes = {0x4000B, 0x4000D, 0x50002, 0x80004, 0x10000007, 0x2000000F, 0x40000005, 0x40000008, 0x40000010,
                                     0x7000000D, 0x70003, 0x60000005, 0x6000000C};
   const char* wanted = std::getenv("STEP");
   const uint32_t step = wanted ? std::atoi(wanted) : 23;
@@ -130,7 +130,9 @@ TEST_F(UtilityRequests, SayWhetherTheyWereCarriedOut) {
         const bool isDone = reply.result == done.result && reply[0] == done[0];
         const State now = Look(), &expected = isDone ? after : before;
         // A value that the board has anyway may be stored once more.
-        EXPECT_TRUE(after.kept == before.kept || now.kept == expected.kept) << isDone << "\n" << now.kept;
+        if (after.kept != before.kept) {
+          EXPECT_EQ(now.kept, expected.kept) << isDone;
+        }
         EXPECT_TRUE(now.pictures == expected.pictures) << isDone;
         for (uint32_t i = 0; i < now.answers.size(); ++i) EXPECT_EQ(now.answers[i], expected.answers[i]) << isDone << ", answer " << i;
         if (HasFailure()) return;
