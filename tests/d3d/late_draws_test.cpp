@@ -164,6 +164,40 @@ TEST_F(Direct3dLateDraws, ReadBuffersBeforeTheyAreCopiedTo) {
   }
 }
 
+// Units read a counterpart of a texture whose format they don't know. It goes with the texture, and others get its memory.
+TEST_F(Direct3dLateDraws, ReadTexturesThatAreGone) {
+  Start();
+  {
+    struct Vertex { float x, y, z, w; DWORD colour, second; float u, v; } corners[3];
+    for (uint32_t i = 0; i < 3; ++i) corners[i] = {i == 1 ? 40.0f : 0, i == 2 ? 40.0f : 0, 0.5f, 1, 0, 0, 0, 0};
+    constexpr uint32_t kSide = 64;
+    constexpr DDPIXELFORMAT kOffsets = {sizeof(DDPIXELFORMAT), DDPF_BUMPDUDV | DDPF_BUMPLUMINANCE, 0, {16}, {0x1F}, {0x3E0}, {0xFC00}, {}};
+    const auto make = [&](const DDPIXELFORMAT& format) {
+      return Texture({.width = kSide, .height = kSide, .format = format, .caps = DDSCAPS_LOCALVIDMEM});
+    };
+    const Surface target = Target(8, 8);
+    Surface texture = make(kOffsets);
+    // Free blocks that touch become one, and wait for the same draws: these keep the two apart.
+    const Surface between[] = {make(kOffsets), make(kOffsets), make(kOffsets), make(kOffsets)};
+    ASSERT_TRUE(target && texture && texture->Write(std::vector<uint32_t>(kSide * kSide, 8)));
+    host::D3dContext context(*directDraw, *target);
+    host::D3dCommands commands = plain::InitialStates(host::Runtime::Nine);
+    commands.Render(D3DRS_CULLMODE, D3DCULL_NONE).Viewport(0, 0, 8, 8).Stage(0, D3DTSS_TEXTUREMAP, texture->Local()->lpSurfMore->dwSurfaceHandle);
+    commands.Stage(0, D3DTSS_COLOROP, D3DTOP_SELECTARG1).Stage(0, D3DTSS_COLORARG1, D3DTA_TEXTURE);
+    commands.Add(D3DDP2OP_SETVERTEXSHADERDECL, D3DHAL_DP2VERTEXSHADER{D3DFVF_TLVERTEX});
+    commands.Add(D3DDP2OP_SETSTREAMSOURCEUM, D3DHAL_DP2SETSTREAMSOURCEUM{0, sizeof(Vertex)});
+    commands.Add(D3DDP2OP_DRAWPRIMITIVE, D3DHAL_DP2DRAWPRIMITIVE{D3DPT_TRIANGLELIST, 0, 1});
+    ASSERT_EQ(context.Send(commands, {.data = corners, .bytes = sizeof(corners), .count = 3}), DD_OK);
+    texture.reset();
+    std::vector<Surface> next;
+    for (int i = 0; i < 4; ++i) {
+      next.push_back(make(host::CodedFormat(D3DFMT_Q8W8V8U8)));
+      ASSERT_TRUE(next[i] && next[i]->Write(std::vector<uint32_t>(kSide * kSide, 0x7F7F7F7F)));
+    }
+    EXPECT_NEAR(target->Read()[9] >> 16 & 0xFF, 0x80, 10);
+  }
+}
+
 // A bound buffer gets other memory with new contents, and may go.
 TEST_F(Direct3dLateDraws, FollowTheirBuffers) {
   Start({.options = {{"DirectX.VertexBuffers", 0x101}}});
