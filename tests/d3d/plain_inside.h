@@ -81,6 +81,7 @@ struct Fragment {
   double depth, w, fog;
   double noise = 0;      // of all colours that are read
   double sideNoise = 0;  // independent of it
+  double levelNoise = 0;
 };
 
 // Colour before fog; alpha too.

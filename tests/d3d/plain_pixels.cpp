@@ -166,7 +166,7 @@ Wide RunStages(const DrawState& state, const Fragment& fragment) {
     Wide texel = {0, 0, 0, 1};  // without a texture
     if (i < kTextures && state.textures[i]) {
       // Nobody says how large pixels are where a bump map moves them.
-      const double noise = fragment.noise * (shift == Wide{} ? 1 : 16);
+      const double noise = fragment.levelNoise * (shift == Wide{} ? 1 : 16);
       texel = Sample(state, i, fragment.coordinates[i] + shift, fragment.right[i] + shift, fragment.below[i] + shift, noise);
       for (double& part : texel) part += fragment.noise;
       if (luminance != 1)

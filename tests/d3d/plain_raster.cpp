@@ -1,6 +1,6 @@
 // From corners to pixels.
 //
-// Nobody publishes how a driver rounds. Each pixel is therefore drawn five times, at places and with colours that differ a
+// Nobody publishes how a driver rounds. Each pixel is therefore drawn nine times, at places and with colours that differ a
 // little; where the results lie far apart, the pixel is left open.
 #include <algorithm>
 #include <bit>
@@ -56,7 +56,7 @@ std::vector<Corner> Clip(const DrawState& state, std::vector<Corner> polygon) {
 }
 
 // A texture that is wound around a body: its coordinates go the short way from corner to corner. TRUE when two corners lie
-// on opposite sides, where no way is the short one.
+// on opposite sides, where no way is the short one, or more than a turn apart, which means nothing.
 bool Wind(const DrawState& state, std::vector<Corner>& shape) {
   bool isDoubtful = false;
   for (uint32_t i = 0; i < kTextures; ++i) {
@@ -66,7 +66,9 @@ bool Wind(const DrawState& state, std::vector<Corner>& shape) {
       double least = 1e9, most = -1e9;
       for (Corner& corner : shape) {
         double& at = corner.coordinates[i][axis];
-        at -= std::round(at - shape[0].coordinates[i][axis]);
+        const double turns = std::round(at - shape[0].coordinates[i][axis]);
+        at -= turns;
+        isDoubtful |= std::fabs(turns) > 1;
         least = std::min(least, at);
         most = std::max(most, at);
       }
@@ -305,8 +307,8 @@ Outcome Try(const DrawState& state, const Fragment& fragment, size_t at, float s
   return outcome;
 }
 
-// The first place is the pixel's own.
-constexpr double kPlaces[5][2] = {{0, 0}, {-kAside, -kAside}, {kAside, -kAside}, {-kAside, kAside}, {kAside, kAside}};
+// The pixel itself, then what differs from it in three ways, in all combinations.
+constexpr int kTries = 9;
 
 // `depthOf` says how deep a place lies in the shape; below 0 it's outside.
 void Pixel(const DrawState& state, int32_t x, int32_t y, auto depthOf, auto at, double bias, bool isDoubtful) {
@@ -314,20 +316,22 @@ void Pixel(const DrawState& state, int32_t x, int32_t y, auto depthOf, auto at, 
   if (inside < -kNear) return;
   isDoubtful |= inside < kNear;
   const size_t index = state.target->Index(x, y);
-  std::array<Outcome, 5> outcomes;
-  std::array<Fragment, 5> fragments;
+  std::array<Outcome, kTries> outcomes;
+  std::array<Fragment, kTries> fragments;
   float slack = 0;
-  for (int i = 0; i < 5; ++i) {
-    fragments[i] = at(x + kPlaces[i][0], y + kPlaces[i][1]);
+  for (int i = 0; i < kTries; ++i) {
+    const auto either = [i](int way, double value) { return i == 0 ? 0 : i >> way & 1 ? value : -value; };
+    fragments[i] = at(x + either(0, kAside), y + either(1, kAside));
     fragments[i].depth += bias;
     slack = std::max(slack, static_cast<float>(std::fabs(fragments[i].depth - fragments[0].depth)));
     if (!i) continue;
-    const double noise = fragments[i].noise = i & 1 ? kNoise : -kNoise;
-    fragments[i].sideNoise = i & 2 ? kNoise : -kNoise;
+    const double noise = fragments[i].noise = either(2, kNoise);
+    fragments[i].sideNoise = std::popcount(i & 7u) % 2 ? kNoise : -kNoise;
+    fragments[i].levelNoise = std::popcount(i & 3u) % 2 ? kNoise : -kNoise;
     for (Wide* colour : {&fragments[i].diffuse, &fragments[i].specular})
       for (double& part : *colour) part = std::clamp(part + noise, 0.0, 1.0);
   }
-  for (int i = 0; i < 5; ++i) outcomes[i] = Try(state, fragments[i], index, slack);
+  for (int i = 0; i < kTries; ++i) outcomes[i] = Try(state, fragments[i], index, slack);
 
   const Outcome& result = outcomes[0];
   bool isOpen = isDoubtful || result.isUnsure;
@@ -367,7 +371,11 @@ void ForPixels(const DrawState& state, double left, double top, double right, do
     for (LONG x = part.left; x < part.right; ++x) draw(x, y);
 }
 
-void Fill(const DrawState& state, const std::vector<Corner>& polygon, const Corner* flat, bool isDoubtful, double bias) {
+// How often each pixel of the target was drawn, where that matters.
+using Touched = std::vector<uint8_t>;
+
+void Fill(const DrawState& state, const std::vector<Corner>& polygon, const Corner* flat, bool isDoubtful, double bias,
+          Touched* touched = nullptr) {
   const Plane plane(polygon, flat);
   if (plane.IsEmpty()) return;
   double sides[4] = {1e9, 1e9, -1e9, -1e9}, area = 0;
@@ -390,18 +398,23 @@ void Fill(const DrawState& state, const std::vector<Corner>& polygon, const Corn
     return least;
   };
   ForPixels(state, sides[0], sides[1], sides[2], sides[3], [&](LONG x, LONG y) {
+    if (touched) (*touched)[state.target->Index(x, y)] += depthOf(x, y) > -kNear;
     Pixel(state, x, y, depthOf, [&](double u, double v) { return plane.At(u, v); }, bias, isDoubtful);
   });
 }
 
-void Line(const DrawState& state, const Corner& a, const Corner& b, const Corner* flat, bool isDoubtful, double bias = 0) {
+void Line(const DrawState& state, const Corner& a, const Corner& b, const Corner* flat, bool isDoubtful, double bias = 0,
+          Touched* touched = nullptr) {
   const std::vector<Corner> ends = Clip(state, {a, b});
   if (ends.size() < 2) return;
   const Wide &from = ends[0].screen, &to = ends[1].screen;
-  const int aside = std::fabs(to[0] - from[0]) >= std::fabs(to[1] - from[1]) ? 1 : 0;
+  // Flat lines have a pixel in each column, steep ones in each row.
+  const double flatness = std::fabs(to[0] - from[0]) - std::fabs(to[1] - from[1]);
+  const int aside = flatness >= 0 ? 1 : 0;
+  isDoubtful |= std::fabs(flatness) < 2 * kAside;
   std::vector<Corner> band = {ends[0], ends[1], ends[1], ends[0]};
   for (int i = 0; i < 4; ++i) band[i].screen[aside] += i < 2 ? -0.5 : 0.5;
-  Fill(state, band, flat, isDoubtful, bias);
+  Fill(state, band, flat, isDoubtful, bias, touched);
   // Which pixels are the first and the last one.
   for (const Corner& end : ends)
     ForPixels(state, end.screen[0], end.screen[1], end.screen[0] - 1, end.screen[1] - 1, [&](LONG x, LONG y) {
@@ -457,9 +470,17 @@ void Draw(const DrawState& state, const Primitive& primitive) {
     case D3DFILL_POINT:
       for (const Corner& corner : polygon) Point(state, corner, isDoubtful, bias);
       return;
-    case D3DFILL_WIREFRAME:
-      for (int i = 0; i < 3; ++i) Line(state, polygon[i], polygon[(i + 1) % 3], flat, isDoubtful, bias);
+    case D3DFILL_WIREFRAME: {
+      Touched touched(state.target->pixels.size());
+      for (int i = 0; i < 3; ++i) Line(state, polygon[i], polygon[(i + 1) % 3], flat, isDoubtful, bias, &touched);
+      // Nobody says which edge comes last.
+      for (size_t i = 0; i < touched.size(); ++i) {
+        if (touched[i] < 2) continue;
+        state.target->SetOpen(i, true);
+        if (state.depth) state.depth->SetOpen(i, true);
+      }
       return;
+    }
     default: Fill(state, seen, flat, isDoubtful, bias);
   }
 }
