@@ -595,7 +595,7 @@ class Direct3dDraws : public Direct3d {
         // The next layer begins with the same pixels on both sides.
         for (host::DrawSurface* drawn : {target.get(), depth.get()}) {
           // Where three edges meet, or a moved place lies between two texels, a pixel may fall through all rules.
-          constexpr uint32_t kSpared = 6;
+          constexpr uint32_t kSpared = 1;
           EXPECT_EQ(both->plain.Difference(*drawn, tolerance, kSpared), "") << (drawn == depth.get() ? "depths" : "colours");
           const plain::Image& image = both->plain.Of(*drawn);
           for (size_t at = 0; at < image.pixels.size(); ++at) seen += !image.IsOpen(at);

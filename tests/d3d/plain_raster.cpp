@@ -122,6 +122,15 @@ class Plane {
     }
     return fragment;
   }
+  // The least of the three.
+  double Height() const {
+    double longest = 0;
+    for (int i = 0; i < 3; ++i) {
+      const Wide &a = corners_[i]->screen, &b = corners_[(i + 1) % 3]->screen;
+      longest = std::max(longest, std::hypot(b[0] - a[0], b[1] - a[1]));
+    }
+    return std::fabs(area_) / longest;
+  }
   double Slope() const {
     const Fragment here = At(0, 0), right = At(1, 0), below = At(0, 1);
     return std::max(std::fabs(right.depth - here.depth), std::fabs(below.depth - here.depth));
@@ -310,8 +319,13 @@ Outcome Try(const DrawState& state, const Fragment& fragment, size_t at, float s
 // The pixel itself, then what differs from it in three ways, in all combinations.
 constexpr int kTries = 9;
 
+// Of depths.
+struct Bias {
+  double value = 0, doubt = 0;
+};
+
 // `depthOf` says how deep a place lies in the shape; below 0 it's outside.
-void Pixel(const DrawState& state, int32_t x, int32_t y, auto depthOf, auto at, double bias, bool isDoubtful) {
+void Pixel(const DrawState& state, int32_t x, int32_t y, auto depthOf, auto at, const Bias& bias, bool isDoubtful) {
   const double inside = depthOf(x, y);
   if (inside < -kNear) return;
   isDoubtful |= inside < kNear;
@@ -322,8 +336,8 @@ void Pixel(const DrawState& state, int32_t x, int32_t y, auto depthOf, auto at, 
   for (int i = 0; i < kTries; ++i) {
     const auto either = [i](int way, double value) { return i == 0 ? 0 : i >> way & 1 ? value : -value; };
     fragments[i] = at(x + either(0, kAside), y + either(1, kAside));
-    fragments[i].depth += bias;
-    slack = std::max(slack, static_cast<float>(std::fabs(fragments[i].depth - fragments[0].depth)));
+    fragments[i].depth += bias.value;
+    slack = std::max(slack, static_cast<float>(std::fabs(fragments[i].depth - fragments[0].depth) + bias.doubt));
     if (!i) continue;
     const double noise = fragments[i].noise = either(2, kNoise);
     fragments[i].sideNoise = std::popcount(i & 7u) % 2 ? kNoise : -kNoise;
@@ -374,7 +388,7 @@ void ForPixels(const DrawState& state, double left, double top, double right, do
 // How often each pixel of the target was drawn, where that matters.
 using Touched = std::vector<uint8_t>;
 
-void Fill(const DrawState& state, const std::vector<Corner>& polygon, const Corner* flat, bool isDoubtful, double bias,
+void Fill(const DrawState& state, const std::vector<Corner>& polygon, const Corner* flat, bool isDoubtful, const Bias& bias,
           Touched* touched = nullptr) {
   const Plane plane(polygon, flat);
   if (plane.IsEmpty()) return;
@@ -403,7 +417,7 @@ void Fill(const DrawState& state, const std::vector<Corner>& polygon, const Corn
   });
 }
 
-void Line(const DrawState& state, const Corner& a, const Corner& b, const Corner* flat, bool isDoubtful, double bias = 0,
+void Line(const DrawState& state, const Corner& a, const Corner& b, const Corner* flat, bool isDoubtful, const Bias& bias = {},
           Touched* touched = nullptr) {
   const std::vector<Corner> ends = Clip(state, {a, b});
   if (ends.size() < 2) return;
@@ -423,7 +437,7 @@ void Line(const DrawState& state, const Corner& a, const Corner& b, const Corner
     });
 }
 
-void Point(const DrawState& state, const Corner& corner, bool isDoubtful, double bias = 0) {
+void Point(const DrawState& state, const Corner& corner, bool isDoubtful, const Bias& bias = {}) {
   if (Clip(state, {corner}).empty()) return;
   const double half = corner.pointSize / 2, x = corner.screen[0], y = corner.screen[1];
   const auto depthOf = [&](double u, double v) { return half - std::max(std::fabs(u - x), std::fabs(v - y)); };
@@ -465,7 +479,11 @@ void Draw(const DrawState& state, const Primitive& primitive) {
   if ((cull == D3DCULL_CW && area > 0) || (cull == D3DCULL_CCW && area < 0)) return;
   // Points and lines have none, but for those that triangles are drawn as.
   const Plane plane(seen, nullptr);
-  const double bias = plane.IsEmpty() ? 0 : state.Float(D3DRS_DEPTHBIAS) + state.Float(D3DRS_SLOPESCALEDEPTHBIAS) * plane.Slope();
+  Bias bias;
+  if (!plane.IsEmpty()) {
+    const double bySlope = state.Float(D3DRS_SLOPESCALEDEPTHBIAS) * plane.Slope();
+    bias = {state.Float(D3DRS_DEPTHBIAS) + bySlope, std::fabs(bySlope) * kAside / plane.Height()};
+  }
   switch (state.render[D3DRS_FILLMODE]) {
     case D3DFILL_POINT:
       for (const Corner& corner : polygon) Point(state, corner, isDoubtful, bias);
