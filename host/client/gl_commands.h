@@ -23,7 +23,7 @@ enum GlPrimitive : uint32_t {
 enum GlMatrix : uint32_t { kGlModelView = 1, kGlProjection = 3, kGlTexture = 16 };
 // What a vertex can have. It lies in this order.
 enum GlInput : uint32_t {
-  kGlPlace3 = 1, kGlPlace4 = 2, kGlOnScreen = 0x800, kGlNormal = 1 << 2, kGlColour = 2 << 4, kGlCoordinates = 2 << 16
+  kGlPlace3 = 1, kGlPlace4 = 2, kGlOnScreen = 0x800, kGlNormal = 1 << 2, kGlColour = 2 << 4, kGlHighlight = 2 << 8, kGlCoordinates = 2 << 16
 };
 constexpr ClientVertexInput GlInputOf(uint32_t parts) { return {{parts, 0, 0, ~0u, ~0u, ~0u, ~0u}}; }
 
@@ -61,9 +61,11 @@ class GlCommands {
   // is dvPhi, in degrees from its middle.
   GlCommands& Light(uint32_t index, const D3DLIGHT7& light) { return Packet(kPacketLights, 1, index, 2u, light); }
   GlCommands& LightOn(uint32_t index, bool isOn) { return Packet(kPacketLights, 1, index, isOn ? 0u : 1u); }
-  // Both in the window.
-  GlCommands& Viewport(const RECTL& part) { return Packet(kPacketRectangles, 1, part); }
-  GlCommands& Scissor(const RECTL& part) { return Packet(kPacketScissors, 1, part); }
+  // In the window.
+  GlCommands& Viewport(LONG x, LONG y, LONG width, LONG height) { return Packet(kPacketScissors, 1, x, y, width, height); }
+  GlCommands& Scissor(LONG x, LONG y, LONG width, LONG height) {
+    return Packet(kPacketRectangles, 1, x, y, width, height).Render(D3DRS_SCISSORTESTENABLE, 1);
+  }
 
   // ---- What draws
 

@@ -59,22 +59,26 @@ uint32_t GlProgram::Open(uint32_t width, uint32_t height) {
 
 uint32_t GlProgram::MakeTexture(uint32_t resource, uint32_t side, const std::vector<uint32_t>& pixels) {
   if (const uint32_t status = Make(resource, {.kind = kResourceTexture, .format = kA8R8G8B8, .width = side, .height = side})) return status;
+  const uint32_t bytes = pixels.size() * 4;
+  void* memory = process.Allocate(bytes);
+  std::memcpy(memory, pixels.data(), bytes);
   ClientCreateBuffer buffer;
   buffer.buffer = 0xFFFF;
-  buffer.kind = kBufferInPages;
-  buffer.size = pixels.size() * 4;
-  ClientCreateBufferReply pages = {};
-  if (const uint32_t status = Ask(buffer, &pages)) return status;
-  std::memcpy(reinterpret_cast<void*>(pages.address), pixels.data(), buffer.size);
+  buffer.kind = kBufferOfClient;
+  buffer.size = bytes;
+  buffer.address = reinterpret_cast<uint32_t>(memory);
+  if (const uint32_t status = Ask(buffer)) return status;
   ClientTextureUpload upload = {};
   upload.buffer = buffer.buffer;
-  upload.deviceAddress = pages.deviceAddress;
+  upload.address = buffer.address;
   upload.destination = resource;
   upload.box = {0, 0, 0, LONG(side), LONG(side), 1};
+  upload.isClients = 1;
   const uint32_t status = Send(GlCommands().Packet(kPacketUploads, 1, upload));
   ClientDestroyBuffer destroy;
   destroy.buffer = buffer.buffer;
   const uint32_t destroyed = Ask(destroy);
+  process.Free(memory);
   return status ? status : destroyed;
 }
 

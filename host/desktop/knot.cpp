@@ -81,7 +81,7 @@ host::GlCommands Knot::Look() const {
   lamp.dvAttenuation0 = 1;
   lamp.dvPhi = 35;
   host::GlCommands commands;
-  commands.Drawables(program_.kBack, program_.kDepth).Viewport({0, 0, kWidth, kHeight}).Scissor({0, 0, kWidth, kHeight});
+  commands.Drawables(program_.kBack, program_.kDepth).Viewport(0, 0, kWidth, kHeight);
   commands.Render(D3DRS_ZENABLE, 1).Render(D3DRS_ZWRITEENABLE, 1).Render(D3DRS_ZFUNC, D3DCMP_LESSEQUAL);
   commands.Render(D3DRS_CULLMODE, D3DCULL_NONE).Render(D3DRS_LIGHTING, 1).Render(D3DRS_SPECULARENABLE, 1);
   commands.Matrix(host::kGlProjection, {{{2.8f, 0, 0, 0}, {0, 2.8f * kWidth / kHeight, 0, 0}, {0, 0, kDeep, -1}, {0, 0, kDeep * kNear, 0}}});

@@ -32,7 +32,12 @@ BOOL Build(const ClientCall& call, const ClientCreateList& request, CPrimList* l
     if (!list->parts.Append({kKinds[part.kind], part.first, part.end - part.first})) return FALSE;
     indices = std::max(indices, part.end);
   }
-  const uint64_t indexBytes = request.indexAddress ? uint64_t{indices} * 4 : 0;
+  // The engine doesn't close loops of indices. Those lie once more behind all others, and end with their first index.
+  const auto isOpen = [&](const CPrimList::Part& part) { return request.indexAddress && part.kind == kLineLoop; };
+  uint64_t allIndices = indices;
+  for (const CPrimList::Part& part : list->parts)
+    if (isOpen(part)) allIndices += uint64_t{part.count} + 1;
+  const uint64_t indexBytes = request.indexAddress ? allIndices * 4 : 0;
   if (vertexBytes + indexBytes > 0x7FFFFFFF) return FALSE;
   if (request.buffer && !FindBuffer(call.client, request, vertexBytes + indexBytes, list)) return FALSE;
   const uint32_t offset = request.buffer ? 0 : static_cast<uint32_t>(vertexBytes), size = offset + static_cast<uint32_t>(indexBytes);
@@ -40,8 +45,19 @@ BOOL Build(const ClientCall& call, const ClientCreateList& request, CPrimList* l
   list->stride = request.stride;
   list->isIndexed = indexBytes != 0;
   list->indexOffset = offset;
-  return (!offset || ClientUpload(&list->stream, request.vertexAddress, offset, 0)) &&
-         (!indexBytes || ClientUpload(&list->stream, request.indexAddress, static_cast<uint32_t>(indexBytes), offset));
+  if (offset && !ClientUpload(&list->stream, request.vertexAddress, offset, 0)) return FALSE;
+  if (!indexBytes) return TRUE;
+  const auto copy = [&](uint32_t first, uint32_t count, uint32_t to) {
+    return ClientUpload(&list->stream, request.indexAddress + first * 4, count * 4, offset + to * 4);
+  };
+  if (!copy(0, indices, 0)) return FALSE;
+  for (CPrimList::Part& part : list->parts) {
+    if (!isOpen(part)) continue;
+    if (!copy(part.first, part.count, indices) || !copy(part.first, 1, indices + part.count)) return FALSE;
+    part = {kLineStrip, indices, part.count + 1};
+    indices += part.count;
+  }
+  return TRUE;
 }
 
 // What all vertices have, between the commands.
