@@ -204,13 +204,8 @@ enum CaptureControlField : uint32_t {
   kCaptureStarted = 1u << 6,
   kCaptureNarrow = 1u << 7,         // the buffers have fewer than 640 columns, or half of the field's
   kCaptureDoubleClock = 0x20000,
-  // What these do, only the board knows.
-  kCaptureMode1 = 0x810000,
-  kCaptureMode1On = 0x600000,
-  kCaptureMode3 = 0x400,
-  kCaptureMode5 = 0x20100,
 };
-constexpr uint32_t CaptureFieldBit(uint32_t buffer) { return 0x2000000u << buffer; }  // of kCaptureControl
+constexpr uint32_t CaptureFieldBit(uint32_t buffer) { return 0x2000000u << buffer; }  // of kCaptureControl: has odd lines
 inline constexpr uint32_t kCaptureOddField = 1u << 8, kCaptureFillingShift = 14, kCaptureFilling = 3;  // of kCaptureStatus
 
 // Hardware pointers. Head h uses unit h & 1; heads h and h ^ 2 are its two halves.

@@ -17,6 +17,13 @@ uint32_t Capture::Load(uint32_t offset) const {
   return (now_.number & 1 ? kCaptureOddField : 0) | buffer << kCaptureFillingShift;
 }
 
+void Capture::Store(uint32_t offset, uint32_t value) {
+  constexpr uint32_t kKnown = kCaptureOn | kCaptureScales | kCaptureInterleaves | kCaptureStarted | kCaptureNarrow |
+                              kCaptureDoubleClock | CaptureFieldBit(0) | CaptureFieldBit(1) | CaptureFieldBit(2) | CaptureFieldBit(3);
+  if (offset == kCaptureControl && value & ~kKnown) Stop("the capture unit doesn't know all bits of 0x%08X", value);
+  Register(offset) = value;
+}
+
 bool Capture::Pass(uint32_t lines) {
   if (!(Register(kCaptureControl) & kCaptureOn)) {
     isBetween_ = true;
@@ -49,6 +56,8 @@ void Capture::Begin() {
     const uint32_t buffer = ((before == kNoBuffer ? kCaptureBuffers - 1 : before) + i) % kCaptureBuffers;
     if (!(enabled & CaptureBufferOn(buffer))) continue;
     const uint32_t address = Register(CaptureAddress(buffer));
+    if (!(Register(kCaptureControl) & CaptureFieldBit(buffer)) != !(address & kCaptureOddLines))
+      Stop("address and control word of the capture unit have buffer %u for other lines", buffer);
     if (interleaves && !(address & kCaptureOddLines) != !(now_.number & 1)) continue;
     now_.buffer = buffer;
     address_ = address;

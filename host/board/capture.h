@@ -42,7 +42,7 @@ class Capture {
 
   void Plug(PortSignal signal);
   uint32_t Load(uint32_t offset) const;
-  void Store(uint32_t offset, uint32_t value) { Register(offset) = value; }
+  void Store(uint32_t offset, uint32_t value);
 
   bool IsOn() const { return Register(kCaptureControl) & kCaptureOn || !isBetween_; }
   // An output scans so many lines meanwhile. The answer tells whether a field has ended.

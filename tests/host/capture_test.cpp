@@ -85,7 +85,7 @@ TEST_P(Captures, LayFieldsBetweenEachOther) {
   Set(0, kFirst);
   Set(1, kFirst | kCaptureOddLines);
   board.Store(kCaptureEnabled, CaptureBufferOn(0) | CaptureBufferOn(1));
-  board.Store(kCaptureControl, kCaptureOn | kCaptureStarted | kCaptureInterleaves);
+  board.Store(kCaptureControl, kCaptureOn | kCaptureStarted | kCaptureInterleaves | CaptureFieldBit(1));
   for (uint32_t field = 0; field < 3; ++field) board.Field();
   ExpectField(kFirst, 2, 0, 2);
   ExpectField(kFirst, 1, 1, 2);
