@@ -1,37 +1,15 @@
 #include "driver/core/requests.h"
 
-#include <algorithm>
-#include <array>
-
 namespace {
-
-constexpr auto kShapesByCode = [] {
-  auto shapes = std::to_array(kRequestShapes);
-  std::ranges::sort(shapes, {}, &RequestShape::code);
-  return shapes;
-}();
-
-const RequestShape* ShapeOf(uint32_t request) {
-  const RequestShape* shape = std::ranges::lower_bound(kShapesByCode, request, {}, &RequestShape::code);
-  return shape != kShapesByCode.end() && shape->code == request ? shape : nullptr;
-}
 
 // What comes back first from a request of a few words; 0 when it fails.
 template <uint32_t replyWords, uint32_t words>
-uint32_t AskWord(CPdev* pdev, BoardRequest request, const uint32_t (&input)[words]) {
+uint32_t AskWord(CPdev* pdev, const SizedRequest& request, const uint32_t (&input)[words]) {
   uint32_t reply[replyWords] = {};
   return MiniportRequest(pdev->miniport, request, input, reply) ? reply[0] : 0;
 }
 
 }  // namespace
-
-BOOL MiniportRequest(HANDLE miniport, uint32_t request, const void* input, void* output) {
-  const RequestShape* shape = ShapeOf(request);
-  if (!shape || shape->inputBytes == kAnySize || shape->outputBytes == kAnySize) return FALSE;
-  DWORD returned;
-  return EngDeviceIoControl(miniport, request, const_cast<void*>(input), shape->inputBytes, output, shape->outputBytes,
-                            &returned) == 0;
-}
 
 uint32_t MiniportGetParam(CPdev* pdev, uint32_t id) { return AskWord<2>(pdev, kRequestGetParam, {id, 0}); }
 

@@ -3,8 +3,23 @@
 
 #include "driver/core/pdev.h"
 
-// TRUE when the request, a standard one or a BoardRequest, succeeds. The buffers have the sizes of kRequestShapes.
-BOOL MiniportRequest(HANDLE miniport, uint32_t request, const void* input, void* output);
+// A standard request or a BoardRequest. The compiler looks up its sizes, and refuses one without.
+struct SizedRequest {
+  uint32_t code, inputBytes = kAnySize, outputBytes = kAnySize;
+
+  consteval SizedRequest(uint32_t request) : code(request) {
+    for (const RequestShape& shape : kRequestShapes)
+      if (shape.code == request) inputBytes = shape.inputBytes, outputBytes = shape.outputBytes;
+    if (inputBytes == kAnySize || outputBytes == kAnySize) __builtin_unreachable();
+  }
+};
+
+// TRUE when the request succeeds. The buffers have the sizes of kRequestShapes.
+inline BOOL MiniportRequest(HANDLE miniport, const SizedRequest& request, const void* input, void* output) {
+  DWORD returned;
+  return EngDeviceIoControl(miniport, request.code, const_cast<void*>(input), request.inputBytes, output,
+                            request.outputBytes, &returned) == 0;
+}
 
 // Requests that go out on the device's own handle or on a head's (HeadHandleForIndex).
 #define MINIPORT_REQUEST(name, request)                                          \

@@ -30,7 +30,7 @@ BOOL AreFlipsDeferred(const CAdapter* adapter) {
   return !(SettingValue(adapter->settings, Setting::BmDebugFlags) & kNoNotifications);
 }
 
-BOOL RequestOfBoard(CAdapter* adapter, uint32_t code, const void* request) {
+BOOL RequestOfBoard(CAdapter* adapter, const SizedRequest& code, const void* request) {
   const HANDLE* miniport = HeadHandleForIndex(adapter, kAnyHead);
   return miniport && MiniportRequest(*miniport, code, request, nullptr);
 }

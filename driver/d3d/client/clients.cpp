@@ -16,7 +16,7 @@ DD_DIRECTDRAW_LOCAL* RecordKey(CClient* client) { return reinterpret_cast<DD_DIR
 // ---- Events --------------------------------------------------------------------------------------------------------------
 // The miniport signals one event of each kind: only the first program that wants it, and the last one that goes, are told.
 
-void SetEvent(CClient* client, CClient::Event* event, uint32_t* count, uint32_t request, uint32_t whose, BOOL on) {
+void SetEvent(CClient* client, CClient::Event* event, uint32_t* count, const SizedRequest& request, uint32_t whose, BOOL on) {
   if (event->isRegistered == on) return;
   const uint32_t words[3] = {whose, static_cast<uint32_t>(on), event->user};
   const BOOL isDone = *count != (on ? 0u : 1u) || MiniportRequest(client->pdev->miniport, request, words, nullptr);
