@@ -26,6 +26,9 @@ ModeRecord Asked(const Size& size) {
   return mode;
 }
 
+// A trial that names no size wants to know which there are.
+BOOL AsksForDefault(const CDisplayHead* head) { return head->trial && !head->mirror.width; }
+
 class CDefaultModesConfig final : public CDisplayConfig {
  public:
   explicit CDefaultModesConfig(CDisplayHead* head);
@@ -59,7 +62,7 @@ BOOL CDefaultModesConfig::ModeSetup(CDisplayHead* onHead) {
   block.timingWords[1] = pdev->shared->colourBarBase - onHead->outputs[0].colourBarOffset;
 
   ModeRecord asked;
-  if (!(onHead->trial && RequestPreferred(onHead, pdev)) &&
+  if (!(AsksForDefault(onHead) && RequestPreferred(onHead, pdev)) &&
       !(ChooseMode(onHead, pdev, &asked) && DisplayConfigModeRequest(this, onHead, asked, pdev))) {
     return FALSE;
   }
@@ -97,7 +100,7 @@ BOOL CDefaultModesConfig::RequestPreferred(CDisplayHead* onHead, CPdev* pdev) {
 
 BOOL CDefaultModesConfig::ChooseMode(CDisplayHead* onHead, CPdev* pdev, ModeRecord* asked) {
   const MirrorMode& mirror = onHead->mirror;
-  if (!onHead->trial || !mirror.index) {
+  if (!AsksForDefault(onHead) || !mirror.index) {
     CArenaBlock<OutputInformation> information(pdev);
     uint32_t output = 0;
     while (output < kOutputs - 1 && !block.tables[0].outputs[output].active) ++output;
@@ -107,7 +110,7 @@ BOOL CDefaultModesConfig::ChooseMode(CDisplayHead* onHead, CPdev* pdev, ModeReco
       return TRUE;
     }
   }
-  if (onHead->trial) return FindDefault(onHead, mirror.index, asked);
+  if (AsksForDefault(onHead)) return FindDefault(onHead, mirror.index, asked);
   *asked = Asked({mirror.width, mirror.height, mirror.bitsPerPixel});
   return TRUE;
 }

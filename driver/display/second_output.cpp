@@ -20,34 +20,49 @@ BOOL FindOutput(const OutputTable& table, uint32_t* number) {
   return FALSE;
 }
 
-}  // namespace
+MirrorMode Asked(const ModeRecord& mode, uint32_t address) {
+  return {mode.width, mode.height, mode.bitsPerPixel, mode.refreshInUse, address, 0};
+}
 
-BOOL SecondOutputDescribe(CPdev* pdev, uint32_t index, SecondOutput* output) {
+// Where and how the head would show films. Without a size: in one of the default modes.
+BOOL Try(CPdev* pdev, const MirrorMode& asked, SecondOutput* output) {
   DevLockExpect(pdev->adapter);
   *output = {};
   auto* trial = new CDisplayHead(pdev);
   if (!trial) return FALSE;
   DisplayHeadCopy(trial, pdev->displayHead);
   trial->trial = 1;
-  trial->mirror = {};
-  trial->mirror.index = index;
+  trial->mirror = asked;
   BOOL isThere = DisplayRefreshDefaultModes(pdev->displayConfigs, trial, TRUE) &&
                  FindOutput(trial->defaultBlock.tables[0], &output->number) && !IsTaken(pdev, output->number);
   if (isThere) output->mode = trial->layoutMode;
   delete trial;
-  if (!isThere) return FALSE;
+  return isThere;
+}
+
+}  // namespace
+
+BOOL SecondOutputDescribe(CPdev* pdev, uint32_t index, SecondOutput* output) {
+  MirrorMode asked = {};
+  asked.index = index;
+  if (!Try(pdev, asked, output)) return FALSE;
   CArenaBlock<OutputInformation> information(pdev);
   if (!information || !MiniportHeadInfo(&pdev->miniport, &output->number, &*information)) return FALSE;
+  output->saysMode = information->hasCurrentMode != 0;
   output->isTelevision = output->mode.bitsPerPixel == kDepthWide;
   output->television = information->word880;
   return TRUE;
 }
 
+BOOL SecondOutputTry(CPdev* pdev, const SecondOutput& output) {
+  SecondOutput found;
+  return output.mode.width && output.mode.height && Try(pdev, Asked(output.mode, 0), &found);
+}
+
 BOOL SecondOutputStart(CPdev* pdev, const SecondOutput& output, uint32_t address) {
   if (IsTaken(pdev, output.number)) return FALSE;
   CDisplayHead* head = pdev->displayHead;
-  const ModeRecord& mode = output.mode;
-  head->mirror = {mode.width, mode.height, mode.bitsPerPixel, mode.refreshInUse, address, 0};
+  head->mirror = Asked(output.mode, address);
   const BOOL isDone = DisplayRefreshDefaultModes(pdev->displayConfigs, head, TRUE);
   head->hasPending = 0;  // the head's own mode is none of it
   if (!isDone) head->mirror = {};

@@ -163,9 +163,6 @@ uint32_t ReadIdentity(CPdev* pdev, const UtilityRequest&, UtilityReply* reply) {
   return kServed;
 }
 
-// Of the output that shows the head.
-BOOL SetOption(CPdev* pdev, uint32_t value) { return HeadOutputOptionSet(pdev, value, pdev->displayHead->headIndex); }
-
 uint32_t ChooseOption(CPdev* pdev, const UtilityRequest& request, UtilityReply* reply) {
   reply->words[0] = HeadOutputOptionSend(pdev, request.fields[0], pdev->displayHead->headIndex);
   return kServed;
@@ -175,7 +172,7 @@ uint32_t ChooseOption(CPdev* pdev, const UtilityRequest& request, UtilityReply* 
 uint32_t CheckMonitor(CPdev* pdev, const UtilityRequest&, UtilityReply* reply) {
   struct Question { uint32_t head; OutputTable outputs; };
   static_assert(sizeof(Question) == 128);
-  SetOption(pdev, 0);
+  HeadOutputOptionSend(pdev, 0, pdev->displayHead->headIndex);
   const Question question = {pdev->displayHead->headIndex, *DisplayHeadOutputTable(pdev->displayHead)};
   uint32_t isOther = 0;
   if (!MiniportMonitorCheck(&pdev->miniport, &question, &isOther)) return kServed;

@@ -289,11 +289,15 @@ uint32_t ListedTiming(CPdev* pdev, const UtilityRequest& request, UtilityReply* 
   if (!question) return kServed;
   question->block = pdev->displayHead->currentBlock;
   uint32_t left = request.fields[0];
-  // Each comes once a depth.
-  for (ConfigModeReply mode; ConfigBlockCache(pdev, *question, &mode) && mode.valid; ++question->index) {
-    if (mode.mode.bitsPerPixel != 32 || left--) continue;
-    reply->As<Answer>() = {1, mode.mode.width, mode.mode.height, mode.mode.refreshRates[0]};
-    break;
+  // Each size comes once a depth, with all its rates.
+  for (ConfigModeReply listed; ConfigBlockCache(pdev, *question, &listed) && listed.valid; ++question->index) {
+    const ModeRecord& mode = listed.mode;
+    if (mode.bitsPerPixel != 32) continue;
+    if (left < mode.refreshCount && left < sizeof mode.refreshRates) {
+      reply->As<Answer>() = {1, mode.width, mode.height, mode.refreshRates[left]};
+      break;
+    }
+    left -= mode.refreshCount;
   }
   return kServed;
 }

@@ -376,6 +376,7 @@ uint32_t EscapePacketDispatchLarge(CPdev* pdev, uint32_t inputBytes, const void*
   if (!block) return kRequestFailed;
   const bool isLoad = header.code == kLoadFineRamps;
   MemCopyBytes(&*block, input, Least(header.inputBytes, inputBytes, isLoad ? sizeof(Request) : offsetof(Request, ramps)));
+  if (block->header.code != header.code) return kNotServed;  // the caller's sizes left the code out
   const uint32_t result = !pdev->enabled ? uint32_t{kServed}
                           : isLoad       ? SetFineRamps(pdev, block->key, block->ramps)
                                          : GetFineRamps(pdev, block->key, &block->ramps);

@@ -14,6 +14,13 @@
 
 namespace {
 
+void Choose(SecondOutput* output, uint32_t width, uint32_t height, uint32_t bitsPerPixel, uint32_t refresh) {
+  output->mode.width = width;
+  output->mode.height = height;
+  output->mode.bitsPerPixel = bitsPerPixel;
+  output->mode.refreshInUse = static_cast<uint8_t>(refresh);
+}
+
 // The output shows the desktop in a mode of its own, until a film takes it over.
 uint32_t SwitchOutput(CPdev* pdev, const UtilityRequest& request, UtilityReply* reply) {
   struct Fields {
@@ -27,20 +34,17 @@ uint32_t SwitchOutput(CPdev* pdev, const UtilityRequest& request, UtilityReply* 
   SecondOutput output;
   // Only films know which memory may be shown.
   if (asked.isOn && (asked.address || !SecondOutputDescribe(pdev, 0, &output))) return kServed;
-  if (!asked.isTest) {
+  Choose(&output, asked.width, asked.height, asked.bitsPerPixel, asked.refresh);
+  if (asked.isTest) {
+    if (asked.isOn && !SecondOutputTry(pdev, output)) return kServed;
+  } else {
     CHwAccessGuard access(pdev->adapter);
     CFpuGuard fpu(&pdev->aggregate->fpuArea);
     VideoMirrorEnable(pdev, FALSE);
-    if (asked.isOn) {
-      if (asked.standard && asked.standard != kNoStandard) {
-        const uint32_t question[5] = {output.number, asked.width, asked.height, asked.refresh, asked.standard};
-        uint32_t done = 0;
-        MiniportRequest2320DC(&pdev->miniport, question, &done);
-      }
-      output.mode.width = asked.width;
-      output.mode.height = asked.height;
-      output.mode.bitsPerPixel = asked.bitsPerPixel;
-      output.mode.refreshInUse = asked.refresh;
+    if (asked.isOn && asked.standard && asked.standard != kNoStandard) {
+      const uint32_t question[5] = {output.number, asked.width, asked.height, asked.refresh, asked.standard};
+      uint32_t done = 0;
+      MiniportRequest2320DC(&pdev->miniport, question, &done);
     }
     if (!(asked.isOn ? SecondOutputStart(pdev, output, 0) : SecondOutputStop(pdev))) return kServed;
     DisplayChangeTell(pdev, kOutputSwitched, 0, 0);
@@ -111,16 +115,22 @@ uint32_t DescribeOutput(CPdev* pdev, const UtilityRequest& request, UtilityReply
   if (fields.isMode) {
     CArenaBlock<Modes> list(pdev);
     if (!list || fields.index >= HeadModeListQuery(pdev, output.number, kMostModes, list->modes)) return kServed;
-    answer.mode = list->modes[fields.index];
+    const UtilityMode& mode = list->modes[fields.index];
+    Choose(&output, mode.width, mode.height, mode.bitsPerPixel, mode.refresh);
+    if (!SecondOutputTry(pdev, output)) return kServed;
+    answer.mode = mode;
   } else {
     ModeRecordInit(&answer.mode, FALSE);
     answer.mode.width = output.mode.width;
     answer.mode.height = output.mode.height;
     answer.mode.bitsPerPixel = output.mode.bitsPerPixel;
+    PreferredModeReply current = {};
+    if (output.saysMode && MiniportRequest2320D8(&pdev->miniport, &output.number, &current) && current.valid)
+      HeadModeFind(pdev, current.mode.id, &answer.mode);
   }
   answer.isTelevision = output.isTelevision;
   answer.television = output.television;
-  for (uint32_t pipe = 0; pipe < kMaximumHeads; ++pipe)
+  for (uint32_t pipe = kMaximumHeads; pipe-- > 0;)
     if (output.mode.outputMask & kMaskFollowsHead[pipe]) answer.pipe = pipe;
   answer.isValid = 1;
   return kServed;

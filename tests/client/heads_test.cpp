@@ -51,3 +51,21 @@ TEST_F(ClientHeads, ShowTheirPartsOfAWindow) {
   frame(0x0000FF, clients[1], 1);
   EXPECT_EQ(Difference({{{0, 20, 60, 120}, 0xFF0000}, {{10, 60, 100, 160}, 0x00FF00}, {{0, 80, 10, 160}, 0x00FF00}, {{0, 0, 110, 100}, 0x0000FF}}, 1), "");
 }
+
+// Nothing covers it, and its program registers it with each head.
+TEST_F(ClientHeads, ShowTheirPartsOfAWholeWindow) {
+  ASSERT_TRUE(EnableDevice(1, {200, 0}));
+  SURFOBJ desktop = {};
+  desktop.sizlBitmap = {400, 180};
+  Program program(session, desktop, {150, 20, 260, 120});
+  ClientFollowWindow follow;
+  follow.window = program.Window();
+  follow.isWhole = 1;
+  uint32_t nothing = 0;
+  ASSERT_EQ(program.Escape(kEscapeFollowWindow, sizeof follow, &follow, sizeof nothing, &nothing), 1u);
+  program.head = 1;
+  program.Open(width, height);
+  ASSERT_EQ(program.Send(Program::Clear(0xFF0000, {0, 0, 110, 100})), 0u);
+  ASSERT_EQ(program.Present(110, 100), 0u);
+  EXPECT_EQ(Difference({{{0, 20, 60, 120}, 0xFF0000}}, 1), "");
+}

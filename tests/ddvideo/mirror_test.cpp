@@ -539,12 +539,13 @@ TEST_F(Mirror, DescribesTheOutput) {
 TEST_F(Mirror, ShowsTheDesktopForUtilities) {
   Start();
   constexpr uint32_t kSwitch = 0xB0000004;
-  const auto ask = [&](uint32_t isOn, uint32_t isTest, uint32_t address = 0) {
-    return Ask(kSwitch, {isOn, isTest, kOutputWidth, kOutputHeight, 32, 60, 0, 0, 0, 0, 0, 0, 0, 0, address})[0];
+  const auto ask = [&](uint32_t isOn, uint32_t isTest, uint32_t address = 0, uint32_t width = kOutputWidth) {
+    return Ask(kSwitch, {isOn, isTest, width, kOutputHeight, 32, 60, 0, 0, 0, 0, 0, 0, 0, 0, address})[0];
   };
   host::Brush colour(0x336633);
   host::Canvas(*Display().Surface()).Fill({0, 0, LONG(kWidth), LONG(kHeight)}, colour);
   EXPECT_EQ(ask(1, 1), 1u);
+  for (uint32_t isTest : {1, 0}) EXPECT_EQ(ask(1, isTest, 0, 10000), 0u);
   EXPECT_EQ(ask(1, 0, 0x300000), 0u);  // whatever lies there
   EXPECT_EQ(Second().width, 0u);
   EXPECT_EQ(ask(1, 0), 1u);

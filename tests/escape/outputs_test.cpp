@@ -87,6 +87,7 @@ TEST_F(OutputRequests, RampsOfOneOutputAreReadBackAsTheyWere) {
   EXPECT_EQ(LoadFine(0, kKey, ramps), kFailed);
   EXPECT_EQ(Ask(0x80005, {0xF0}).result, kFailed);  // no such pipe
   EXPECT_EQ(Escape(0, kUtilityLarge, {0x40002, 16, 16, 3}, &read, 16), 0u);
+  EXPECT_EQ(Escape(0, kUtilityLarge, {0x80008, 0, 0, kKey}, &read, 0), 0u);  // would be black
 }
 
 TEST_F(OutputRequests, ListModesInWhatRoomTheCallerHas) {
@@ -206,7 +207,7 @@ TEST_F(OutputRequests, SetTheTimingAndThePropertiesOfAnOutput) {
     EXPECT_NE(mode, last);
     last = mode;
   }
-  EXPECT_GT(listed, 0u);
+  EXPECT_EQ(listed, host::PlainProfile().miniport.modes.size());  // sizes with several rates, too
 
   // Both sets have words for kinds 4 and 32, and each its own.
   for (uint32_t kind : {1u, 2u, 4u, 8u, 16u, 32u, 64u}) {

@@ -60,6 +60,11 @@ bool Covers(const CWindowRecord& other, const CWindowRecord& window) {
   return true;
 }
 
+// Nothing covers the window.
+void ShowWhole(CWindowRecord* window) {
+  for (DevVector<RECTL>* list : {&window->seen, &window->own, &window->onDesktop}) SetOnly(list, window->area);
+}
+
 void RebuildVisibleRegion(const CPdev* pdev, CWindowRegistry* registry, CWindowRecord* window) {
   window->own.Resize(0, RECTL{});
   if (!window->seen.Size()) return;
@@ -124,7 +129,7 @@ void UpdateWindow(CPdev* pdev, WNDOBJ* object, ULONG changes) {
   SetArea(pdev, window, object->rclClient);
   window->hasChanged = TRUE;
   if (window->isWhole) {
-    for (DevVector<RECTL>* list : {&window->seen, &window->own, &window->onDesktop}) SetOnly(list, window->area);
+    ShowWhole(window);
     return;
   }
   EnumerateRegion(object, &window->onDesktop);
@@ -181,11 +186,11 @@ void Copy(CPdev* pdev, uint32_t window, const CWindowRecord& source) {
   record->object = source.object;
   record->isCopy = TRUE;
   SetArea(pdev, record, source.areaOnDesktop);
-  RectsCopy(&record->onDesktop, source.onDesktop);
   if (record->isWhole) {
-    for (DevVector<RECTL>* list : {&record->seen, &record->own}) RectsCopy(list, record->onDesktop);
+    if (source.seen.Size()) ShowWhole(record);
     return;
   }
+  RectsCopy(&record->onDesktop, source.onDesktop);
   ToHead(pdev, record->onDesktop, &record->seen);
   RebuildVisibleRegions(pdev, WindowRegistryOf(pdev));
 }
