@@ -222,6 +222,62 @@ TEST_F(OutputRequests, SetTheTimingAndThePropertiesOfAnOutput) {
   EXPECT_EQ(Ask(0x60000013).result, 0u);
 }
 
+TEST_F(OutputRequests, SayWhatKindOfOutputThereIs) {
+  constexpr uint32_t kDescribe = 0x60002, kUsable = 1;
+  enum : uint32_t { kMonitor = 0, kTelevision = 12, kOther = 16, kBroken = 24, kPanel = 28, kGone = 36 };  // bytes of the answer
+  uint32_t marked = 0;
+  session.miniport.AlterReply(kRequestHeadInfo, [&](host::Reply& reply) {
+    std::fill(reply.bytes.begin(), reply.bytes.end(), 0);
+    reply.bytes[marked] = 1;
+  });
+  for (auto [mark, type, usable] : std::vector<std::array<uint32_t, 3>>{{kMonitor, 2, 1}, {kTelevision, 3, 0}, {kOther, 5, 1},
+                                                                        {kBroken, 1, 0}, {kPanel, 4, 0}, {kGone, 1, 0}}) {
+    marked = mark;
+    const Reply reply = Ask(kDescribe, {1});
+    EXPECT_EQ(reply.words[1], type) << mark;
+    EXPECT_EQ(reply.words[2] & kUsable, usable) << mark;
+  }
+  session.miniport.SetParameter(105, 1);
+  marked = kPanel;
+  EXPECT_EQ(Ask(kDescribe, {1}).words[2] & kUsable, 1u);
+}
+
+// The miniport keeps a block of values for each end of a slider.
+TEST_F(OutputRequests, ReadTheRangesOfProperties) {
+  using Words = std::vector<uint32_t>;
+  session.miniport.AlterReply(kRequestGetOutputBlock, [](host::Reply& reply) {
+    const uint32_t key = *static_cast<const uint32_t*>(reply.input);
+    for (uint32_t i = 0; i < 12; ++i) reinterpret_cast<uint32_t*>(reply.bytes.data())[i] = 100 * i + key;
+  });
+  const Reply property = Ask(0x60000003, {16}), control = Ask(0x50001, {0, 5, 8});
+  EXPECT_EQ(Words(property.words + 1, property.words + 5), (Words{304, 302, 301, 303}));
+  EXPECT_EQ(Words(control.words + 1, control.words + 6), (Words{705, 704, 701, 702, 703}));
+  uint32_t key = 0;
+  session.miniport.AlterReply(kRequestSetOutputBlock, [&](host::Reply& reply) { key = *static_cast<const uint32_t*>(reply.input); });
+  for (auto [kind, expected] : {std::pair{1u, 5u}, {2u, 7u}, {4u, 8u}}) {
+    Ask(0x6000000A, {kind});
+    EXPECT_EQ(key, expected);
+  }
+}
+
+TEST_F(OutputRequests, KeepTheNamesOfEachHeadsMonitor) {
+  constexpr uint32_t kWrite = 0x40000012, kRead = 0x40000013;
+  for (uint32_t head : {0, 1}) EXPECT_EQ(Ask(kWrite, std::vector<uint32_t>(32, 50 + head), head).words[0], 1u);
+  for (uint32_t head : {0, 1}) EXPECT_EQ(Ask(kRead, {}, head).words[1], 50 + head);
+}
+
+// Greys of 8 bits have a palette that ramps would spoil.
+TEST_F(OutputRequests, LeaveGreyPalettesAlone) {
+  session.miniport.SetParameter(178, 1);
+  session.DisableHead(0);
+  ASSERT_TRUE(session.EnableHead(0, host::Mode(1024, 768, 8)) && session.heads[0]->EnableSurface());
+  session.miniport.ForgetRequests();
+  for (uint32_t head : {0, 1}) {
+    EXPECT_EQ(LoadFine(1 - head, head * 0x11, {}), 1u);
+    EXPECT_EQ(session.miniport.Requests(kRequestSetGammaRamp), head);
+  }
+}
+
 // The same part of the desktop, in the coordinates of a picture that goes out turned.
 TEST(TurnedOutputs, SayWhatAZoomShows) {
   struct Case { uint32_t quarterTurns; RECTL shown; };
@@ -231,7 +287,7 @@ TEST(TurnedOutputs, SayWhatAZoomShows) {
     if (test.quarterTurns) profile.miniport.shown = {kSurfaceTurned, test.quarterTurns};
     Session session(profile);
     ASSERT_TRUE(session.Load() && session.EnableHead(0, host::Mode(160, 100, 32)) && session.heads[0]->EnableSurface());
-    uint32_t reply[13];
+    uint32_t reply[49];
     const auto ask = [&](uint32_t code, uint32_t first, uint32_t second) {
       uint32_t request[] = {code, 20, sizeof reply, first, second};
       return session.driver->DrvEscape(session.heads[0]->Surface(), kUtility, sizeof request, request, sizeof reply, reply);
@@ -240,5 +296,7 @@ TEST(TurnedOutputs, SayWhatAZoomShows) {
     ASSERT_EQ(ask(0x10000005, 16, 30), 1u);
     ASSERT_EQ(ask(0x60003, 0, 0), 1u);
     EXPECT_EQ(std::memcmp(&reply[7], &test.shown, sizeof test.shown), 0) << test.quarterTurns;
+    ASSERT_EQ(ask(0x80003, 0, 0), 1u);
+    EXPECT_EQ(std::memcmp(&reply[8], &test.shown, sizeof(POINTL)), 0) << test.quarterTurns;
   }
 }

@@ -117,6 +117,15 @@ TEST_F(PanelRequests, ReachTheMiniport) {
   EXPECT_EQ(raw.words[511], 0x07070707u);
   EXPECT_EQ(Words(raw.words.begin() + 513, raw.words.end()), (Words{583, 19560, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0}));
   EXPECT_EQ(Ask(0x80000003).result, 0u);
+
+  for (auto [code, request] : {std::pair{0x80006u, kRequest2320C8}, {0x80007u, kRequest2320CC}}) {
+    session.miniport.AlterReply(request, [](host::Reply& reply) {
+      const uint32_t* asked = static_cast<const uint32_t*>(reply.input);
+      const uint32_t answer[7] = {9, asked[0], asked[1], asked[2], asked[3], asked[4], asked[5]};
+      std::memcpy(reply.bytes.data(), answer, sizeof answer);
+    });
+    EXPECT_EQ(Ask(code, {1, 2, 3, 4, 5, 6, 7, 8}).First(7), (Words{1, 2, 3, 4, 5, 6, 0}));
+  }
 }
 
 // The miniport changes the display, and whoever asks next is told the size once.
@@ -213,8 +222,12 @@ TEST_F(PanelRequests, KeepValuesAndNamesOfMonitors) {
   EXPECT_EQ(Ask(kReadNames).First(33), expected);
   EXPECT_EQ(Ask(kCheck).words[0], 1u);
   EXPECT_EQ(Ask(kReadNames).First(33), expected);
+  constexpr uint32_t kChooseOption = 0x40000008, kOption = 0x40000007;
+  EXPECT_EQ(Ask(kChooseOption, {1}).words[0], 1u);
+  EXPECT_EQ(Ask(kOption).words[1], 1u);
   session.miniport.AlterReply(kRequestMonitorCheck, [](host::Reply& reply) { reply.bytes[0] = 1; });  // another monitor
   EXPECT_EQ(Ask(kCheck).words[0], 1u);
+  EXPECT_EQ(Ask(kOption).words[1], 0u);
   EXPECT_EQ(Ask(kReadNames).First(33), (Words{1, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0}));
 }
 

@@ -130,4 +130,10 @@ TEST_P(Zoom, FollowsThePointer) {
     EXPECT_EQ(found.x / 2, pixel.x);
     EXPECT_EQ(found.y / 2, pixel.y);
   }
+  // Utilities may want it in the middle.
+  EXPECT_EQ(Ask(0x40000010, 1)[0], 1u);
+  session.driver->DrvMovePointer(desktop, 80, 50, nullptr);
+  const POINTL view = View();
+  EXPECT_NEAR(view.x, 40, 8);
+  EXPECT_NEAR(view.y, 25, 1);
 }
