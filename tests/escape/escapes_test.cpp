@@ -238,6 +238,12 @@ TEST_F(Escapes, AnswerWhoShowsThePointer) {
   ASSERT_EQ(session.driver->DrvSetPointerShape(desktop, mask.Object(), colours.Object(), nullptr, 0, 0, 31, 41, nullptr, 0), SPS_ACCEPT_NOEXCLUDE);
   session.driver->DrvMovePointer(desktop, -1, -1, nullptr);
   EXPECT_EQ(status(), (Words{kHeads, kColoured, kPlainSize, kFirstHead, 0, FALSE, 31, 41}));
+
+  // The next shape has the size that a panel has set.
+  constexpr uint32_t kSetting = 0x2000000F, kPointerSize = 10, kDoubleSize = 2;
+  EXPECT_EQ(Ask(kSetting, {kPointerSize, 1, 0}).words[0], 1u);
+  ASSERT_EQ(session.driver->DrvSetPointerShape(desktop, mask.Object(), colours.Object(), nullptr, 0, 0, 31, 41, nullptr, 0), SPS_ACCEPT_NOEXCLUDE);
+  EXPECT_EQ(status()[2], kDoubleSize);
 }
 
 // A utility gets a copy of what the board has drawn, and only into memory that is the program's own.

@@ -82,6 +82,16 @@ TEST_F(PanelRequests, GiveApplicationsSettingsOfTheirOwn) {
   Ask(kRemove, Named({}, ""));
   EXPECT_EQ(Ask(kRead, Named({}, "")).First(12), boards);
 
+  // What the board can't do isn't offered.
+  MiniportShared& shared = session.miniport.Shared();
+  const uint32_t memory = std::exchange(shared.secondMemorySize, 0), features = std::exchange(shared.boardFeatures, 0);
+  Words offered(20, 1);
+  offered[0] = 76;
+  for (uint32_t flag : {1, 2, 17, 18}) offered[1 + flag] = 0;
+  EXPECT_EQ(Ask(0x70001).First(20), offered);
+  shared.secondMemorySize = memory;
+  shared.boardFeatures = features;
+
   session.miniport.SetOption("OGL.Debug", 77);
   ASSERT_TRUE(session.driver->DrvAssertMode(session.heads[0]->Pdev(), FALSE));
   EXPECT_EQ(Ask(0xA0000000).words[0], 77u);

@@ -123,6 +123,7 @@ TEST_F(SettingsRequests, ChooseOneKindOfPicture) {
   session.Unload();
   ASSERT_TRUE(session.Load() && session.EnableHead(0, host::Mode(200, 120, 8)) && session.heads[0]->EnableSurface());
   EXPECT_EQ(Show(kGrey), (Words{1, 1, 2}));
+  EXPECT_EQ(Ask(kChange, {kPlain, 1, 0}, 5), (Words{1, 0x60006, 200, 120, 32}));
 }
 
 // Each text has the gamma that was set when it was written, on both heads, and the last one holds for the next start.
