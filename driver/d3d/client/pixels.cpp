@@ -1,4 +1,6 @@
 // Pixels on their way between OpenGL programs and their surfaces and textures.
+#include <algorithm>
+
 #include "driver/core/geometry.h"
 #include "driver/d3d/client/commands.h"
 #include "driver/d3d/client/functions.h"
@@ -122,6 +124,10 @@ uint32_t ClientServe(const ClientCall& call, const ClientReadPixels& request, Cl
   if (!resource || !resource->surface || !resource->IsTarget() || request.rowStep <= 0) return kClientReadFailed;
   const uint32_t pixelBytes = resource->surface->format->bitsPerPixel / 8;
   const RECTL all = AllOf(resource->surface);
+  constexpr LONG kFarthest = -0x8000;
+  if (request.left < kFarthest) return kClientReadFailed;
+  // What lies on the left of the surface is read as 0.
+  const LONG outside = request.left < 0 ? std::max<LONG>(std::min<LONG>(request.right, 0) - request.left, 0) : 0;
   int64_t address = request.address;
   for (int64_t y = request.bottom; y > request.top; y -= request.rowStep, address += request.pitch) {
     if (y > all.bottom) {
@@ -133,13 +139,15 @@ uint32_t ClientServe(const ClientCall& call, const ClientReadPixels& request, Cl
     }
     if (y <= 0) break;
     const auto row = static_cast<LONG>(y - 1);
-    RECTL part = {request.left, row, request.right, row + 1};
-    if (!RectIntersectWith(&part, all)) break;
-    const CPixelBlock block((part.right - part.left) * pixelBytes, 1);
-    const int64_t at = address + (int64_t{part.left} - request.left) * pixelBytes;
-    if (!block.Get() || at <= 0 || at > 0xFFFFFFFF ||
-        !Transfer(resource->surface, part, block.Get(), (part.right - part.left) * pixelBytes, TRUE) ||
-        !block.Exchange(static_cast<uint32_t>(at), 0, TRUE))
+    const RECTL part = {std::max<LONG>(request.left, 0), row, std::min(request.right, all.right), row + 1};
+    const LONG pixels = std::max<LONG>(part.right - part.left, 0);
+    if (!outside && !pixels) break;
+    const uint32_t outsideBytes = outside * pixelBytes;
+    const CPixelBlock block(outsideBytes + pixels * pixelBytes, 1);
+    if (!block.Get() || address <= 0 || address > 0xFFFFFFFF) return kClientReadFailed;
+    MemFill(block.Get(), 0, outsideBytes);
+    if ((pixels && !Transfer(resource->surface, part, block.Get() + outsideBytes, pixels * pixelBytes, TRUE)) ||
+        !block.Exchange(static_cast<uint32_t>(address), 0, TRUE))
       return kClientReadFailed;
   }
   return kClientDone;
