@@ -12,10 +12,13 @@ namespace client {
 
 class Desktop : public testing::Test {
  protected:
-  explicit Desktop(uint32_t width = 640, uint32_t height = 480) : width(width), height(height), session(Profile()) {}
-  host::BoardProfile Profile() const {
+  using Change = void (*)(host::BoardProfile& profile);
+  explicit Desktop(uint32_t width = 640, uint32_t height = 480, Change change = nullptr)
+      : width(width), height(height), session(Profile(change)) {}
+  host::BoardProfile Profile(Change change) const {
     host::BoardProfile profile = host::PlainProfile(2);
     profile.miniport.modes = {{width, height, 60}};
+    if (change) change(profile);
     return profile;
   }
   void SetUp() override { ASSERT_TRUE(session.Load() && EnableDevice()); }

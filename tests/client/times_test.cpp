@@ -1,0 +1,251 @@
+// The board is late. Programs change, destroy and reuse what they have drawn with as early as they may, and no picture suffers.
+#include "tests/client/desktop.h"
+
+using client::Program;
+using host::GlCommands;
+
+namespace {
+
+struct Corner { float x, y, z, w; uint32_t colour; float u, v; };
+constexpr ClientVertexInput kInput = host::GlInputOf(host::kGlPlace4 | host::kGlOnScreen | host::kGlColour | host::kGlCoordinates);
+constexpr uint32_t kStride = sizeof(Corner), kCells = 24, kAcross = 8, kCell = 10;
+
+// The picture consists of cells, each drawn by a call of its own.
+class ClientTimes : public client::Desktop {
+ protected:
+  static constexpr uint32_t kStream = 1, kIndices = 2, kTexture = 5, kBuffer = 10, kList = 3, kSide = 8;
+
+  ClientTimes() : Desktop(120, 60) {}
+  void SetUp() override {
+    Desktop::SetUp();
+    program.emplace(session, RECTL{20, 10, 20 + kAcross * kCell, 10 + kCells / kAcross * kCell});
+    program->Open(width, height);
+    ClientCreateContextReply reply = {};
+    ASSERT_EQ(program->MakeContext(1, &reply), 0u);
+    slot = reinterpret_cast<const volatile uint32_t*>(reply.slot);
+    const GlCommands start = GlCommands().Drawables(client::kBack, client::kDepth).Render(D3DRS_CULLMODE, D3DCULL_NONE).Render(D3DRS_ZENABLE, 0)
+        .Packet(kPacketVertexInput, 1, kInput).Clear(D3DCLEAR_TARGET, 0, {0, 0, 100, 100});
+    ASSERT_EQ(program->Send(start), 0u);
+  }
+  void TearDown() override {
+    program.reset();
+    Desktop::TearDown();
+  }
+
+  static uint32_t Colour(uint32_t cell) { return 0x102030 + cell * 0x080509; }
+  static uint32_t Bytes(uint32_t cell) {  // red first
+    const uint32_t colour = Colour(cell);
+    return 0xFF000000 | (colour & 0xFF00) | colour >> 16 | (colour & 255) << 16;
+  }
+  static std::array<Corner, 4> Quad(uint32_t cell, uint32_t bytes) {
+    std::array<Corner, 4> corners;
+    const float x = cell % kAcross * kCell, y = cell / kAcross * kCell;
+    for (uint32_t i = 0; i < 4; ++i) {
+      const float right = i == 1 || i == 2, down = i > 1;
+      corners[i] = {x + right * kCell, y + down * kCell, 0.5f, 1, bytes, right, down};
+    }
+    return corners;
+  }
+  std::string Wrong() {
+    EXPECT_EQ(program->Present(kAcross * kCell, kCells / kAcross * kCell), 0u);
+    std::vector<std::pair<RECTL, uint32_t>> expected;
+    for (uint32_t i = 0; i < kCells; ++i) {
+      const LONG x = 20 + i % kAcross * kCell, y = 10 + i / kAcross * kCell;
+      expected.push_back({{x, y, x + LONG(kCell), y + LONG(kCell)}, Colour(i)});
+    }
+    return Difference(expected);
+  }
+
+  template <class Data>
+  uint32_t Copy(const Data& data) {
+    std::memcpy(memory(), data.data(), data.size() * sizeof data[0]);
+    return reinterpret_cast<uint32_t>(memory());
+  }
+  void* memory() {
+    if (!memory_) memory_ = program->process.Allocate(65536);
+    return memory_;
+  }
+  template <class Request>
+  void Destroy(uint32_t Request::*handle, uint32_t which) {
+    Request request;
+    request.*handle = which;
+    EXPECT_EQ(program->Ask(request), 0u);
+  }
+  template <class Data>
+  void MakeStream(uint32_t stream, const Data& data) {
+    ClientCreateStream request;
+    request.stream = stream;
+    request.address = Copy(data);
+    request.size = data.size() * sizeof data[0];
+    ASSERT_EQ(program->Ask(request), 0u);
+  }
+  void Upload(uint32_t stream, uint32_t offset, uint32_t address, uint32_t size) {
+    ClientUploadStream request;
+    request.stream = stream;
+    request.offset = offset;
+    request.address = address;
+    request.size = size;
+    ASSERT_EQ(program->Ask(request), 0u);
+  }
+  void MakeTexture(uint32_t colour) {
+    EXPECT_EQ(program->MakeTexture(kTexture, kSide, std::vector<uint32_t>(kSide * kSide, 0xFF000000 | colour)), 0u);
+  }
+  GlCommands DrawStream() const {
+    return GlCommands().Packet(kPacketStreams, 1, 0u, kStream, kStride, 0u)
+        .Packet(kPacketRangeDraws, 1, ClientRangeDraw{kRangeOfVertices, 4, host::kGlQuads, 0, 0, 0}, ClientRange{0, 4, 0, 4});
+  }
+  GlCommands Textured(uint32_t cell) const {
+    const auto corners = Quad(cell, ~0u);
+    return GlCommands().Sampler(0, kSamplerTexture, kTexture).Stage(0, D3DTSS_COLOROP, D3DTOP_SELECTARG1).Stage(0, D3DTSS_COLORARG1, D3DTA_TEXTURE)
+        .Vertices(host::kGlQuads, kInput, corners.data(), 4);
+  }
+
+  std::optional<Program> program;
+  const volatile uint32_t* slot = nullptr;
+
+ private:
+  void* memory_ = nullptr;
+};
+
+}  // namespace
+
+TEST_F(ClientTimes, StreamsChangeRightBehindTheirDraws) {
+  enum How { kWhole, kPieces, kInPackets, kMadeAnew, kHows };
+  for (uint32_t how = 0; how < kHows; ++how) {
+    SCOPED_TRACE(how);
+    if (how != kMadeAnew) MakeStream(kStream, Quad(0, 0));
+    for (uint32_t i = 0; i < kCells; ++i) {
+      const auto corners = Quad(i, Bytes(i));
+      GlCommands commands;
+      if (how == kWhole) Upload(kStream, 0, Copy(corners), sizeof corners);
+      if (how == kPieces)
+        for (uint32_t k = 0; k < 4; ++k) Upload(kStream, k * kStride, Copy(corners) + k * kStride, 20);
+      if (how == kInPackets) commands.Packet(kPacketUploadStream, 1, kStream, uint32_t{sizeof corners}, corners);
+      if (how == kMadeAnew) MakeStream(kStream, corners);
+      ASSERT_EQ(program->Send(commands.Append(DrawStream())), 0u);
+      if (how == kMadeAnew) Destroy(&ClientDestroyStream::stream, kStream);
+    }
+    EXPECT_EQ(Wrong(), "");
+    if (how != kMadeAnew) Destroy(&ClientDestroyStream::stream, kStream);
+    ASSERT_EQ(program->Send(GlCommands().Clear(D3DCLEAR_TARGET, 0, {0, 0, 100, 100})), 0u);
+  }
+}
+
+TEST_F(ClientTimes, IndicesChangeRightBehindTheirDraws) {
+  std::vector<Corner> all;
+  for (uint32_t i = 0; i < kCells; ++i)
+    for (const Corner& corner : Quad(i, Bytes(i))) all.push_back(corner);
+  MakeStream(kStream, all);
+  MakeStream(kIndices, std::array<uint16_t, 4>());
+  for (uint32_t i = 0; i < kCells; ++i) {
+    std::array<uint16_t, 4> indices;
+    for (uint32_t k = 0; k < 4; ++k) indices[k] = 4 * i + k;
+    Upload(kIndices, 0, Copy(indices), sizeof indices);
+    ASSERT_EQ(program->Send(GlCommands().Packet(kPacketStreams, 1, 0u, kStream, kStride, 0u)
+                                .Packet(kPacketIndexedDraws, 1, ClientIndexedDraw{0, 4, host::kGlQuads, kIndices, 2, 0})), 0u);
+  }
+  EXPECT_EQ(Wrong(), "");
+}
+
+TEST_F(ClientTimes, TexturesChangeRightBehindTheirDraws) {
+  enum How { kLocked, kMadeAnew, kHows };
+  for (uint32_t how = 0; how < kHows; ++how) {
+    SCOPED_TRACE(how);
+    if (how == kLocked) MakeTexture(0);
+    for (uint32_t i = 0; i < kCells; ++i) {
+      if (how == kMadeAnew) MakeTexture(Colour(i));
+      if (how == kLocked) {
+        ClientLockResource lock;
+        lock.resource = kTexture;
+        ClientLockReply reply = {};
+        ASSERT_EQ(program->Ask(lock, &reply), 0u);
+        for (uint32_t y = 0; y < kSide; ++y)
+          for (uint32_t x = 0; x < kSide; ++x) reinterpret_cast<uint32_t*>(reply.address + y * reply.pitch)[x] = 0xFF000000 | Colour(i);
+        Destroy(&ClientUnlockResource::resource, kTexture);
+      }
+      ASSERT_EQ(program->Send(Textured(i)), 0u);
+      if (how == kMadeAnew) Destroy(&ClientDestroyResource::resource, kTexture);
+    }
+    EXPECT_EQ(Wrong(), "");
+    if (how == kLocked) Destroy(&ClientDestroyResource::resource, kTexture);
+    ASSERT_EQ(program->Send(GlCommands().Clear(D3DCLEAR_TARGET, 0, {0, 0, 100, 100})), 0u);
+  }
+}
+
+// Buffers belong to the program. It writes there again once its slot has the draw's number, or gives them away.
+TEST_F(ClientTimes, BuffersChangeWhenTheirDrawsAreDone) {
+  for (const uint32_t kind : {uint32_t{kBufferInVideoMemory}, uint32_t{kBufferInPages}, uint32_t{kBufferOfClient}})
+    for (const bool isMadeAnew : {false, true}) {
+      SCOPED_TRACE(testing::Message() << kind << isMadeAnew);
+      uint32_t address = 0;
+      for (uint32_t i = 0; i < kCells; ++i) {
+        if (!i || isMadeAnew) {
+          ClientCreateBuffer request;
+          request.buffer = kBuffer;
+          request.kind = kind;
+          request.size = 4096;
+          request.choice = 1;
+          request.address = kind == kBufferOfClient ? reinterpret_cast<uint32_t>(memory()) : 0;
+          ClientCreateBufferReply reply = {};
+          ASSERT_EQ(program->Ask(request, &reply), 0u);
+          address = reply.address;
+        }
+        const auto corners = Quad(i, Bytes(i));
+        std::memcpy(reinterpret_cast<void*>(address), &corners, sizeof corners);
+        const uint32_t fence = 0x100 * (kind + 4 * isMadeAnew) + i + 1;
+        ASSERT_EQ(program->Send(GlCommands().Packet(kPacketStreams, 1, 0u, kBuffer, kStride, ~0u)
+                                    .Packet(kPacketRangeDraws, 1, ClientRangeDraw{kRangeOfVertices, 4, host::kGlQuads, 1, fence, 0}, ClientRange{0, 4, 0, 4})), 0u);
+        if (isMadeAnew) {
+          Destroy(&ClientDestroyBuffer::buffer, kBuffer);
+        } else if (kind != kBufferOfClient) {  // which has been read already
+          for (uint32_t k = 0; k < 1000 && *slot != fence; ++k) session.board.Wait();
+          ASSERT_EQ(*slot, fence);
+        }
+      }
+      EXPECT_EQ(Wrong(), "");
+      if (!isMadeAnew) Destroy(&ClientDestroyBuffer::buffer, kBuffer);
+      ASSERT_EQ(program->Send(GlCommands().Clear(D3DCLEAR_TARGET, 0, {0, 0, 100, 100})), 0u);
+    }
+}
+
+TEST_F(ClientTimes, ListsGoRightBehindTheirDraws) {
+  for (uint32_t i = 0; i < kCells; ++i) {
+    const auto corners = Quad(i, Bytes(i));
+    ClientCreateList request;
+    request.list = kList;
+    request.records = 1;
+    request.vertices = 4;
+    request.stride = kStride;
+    request.vertexAddress = Copy(corners);
+    request.recordAddress = request.vertexAddress + 1024;
+    const ClientListPart part = {0, host::kGlQuads, 0, 4};
+    std::memcpy(reinterpret_cast<void*>(request.recordAddress), &part, sizeof part);
+    ASSERT_EQ(program->Ask(request), 0u);
+    ASSERT_EQ(program->Send(GlCommands().Packet(kPacketLists, 1, kList, 0u)), 0u);
+    Destroy(&ClientDestroyList::list, kList);
+  }
+  EXPECT_EQ(Wrong(), "");
+}
+
+TEST_F(ClientTimes, NobodyIsMoreThanThreeFramesAhead) {
+  ClientSwap swap;
+  swap.context = 1;
+  swap.resource = client::kBack;
+  swap.window = program->Window();
+  uint32_t ahead = 0, status = 0;
+  bool wasHeldBack = false;
+  for (uint32_t frame = 0; frame < 30; ++frame) {
+    ASSERT_EQ(program->Send(GlCommands().Clear(D3DCLEAR_TARGET, frame, {0, 0, 100, 100})), 0u);
+    ASSERT_EQ(program->Present(50, 20), 0u);
+    ++ahead;
+    if ((status = program->Ask(swap)) == kClientSwapTooEarly) {
+      wasHeldBack = true;
+      session.board.Run();
+      ahead = 0;
+      status = program->Ask(swap);
+    }
+    ASSERT_EQ(status, 0u);
+    EXPECT_LE(ahead, 3u);
+  }
+  EXPECT_TRUE(wasHeldBack);
+}
