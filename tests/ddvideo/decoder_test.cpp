@@ -143,6 +143,39 @@ TEST_F(Decoder, PredictsPictures) {
   }
 }
 
+// The first row is lost on its way. Only then come macroblocks that are predicted by fields, and none of them has samples
+// beyond eight bits.
+TEST_F(Decoder, TakesWhatComesOfAPicture) {
+  Start();
+  {
+    host::DirectDraw directDraw(*session->heads[0]);
+    FilmPlayer player(directDraw, kWidth, kHeight);
+    ASSERT_TRUE(player.IsReady());
+    const std::vector<Macroblock> scene = Scene(kWidth, kHeight);
+    Film first(kWidth, kHeight), second = first, third = first;
+    for (const Macroblock& macroblock : scene) Foretell(first, macroblock, nullptr, nullptr);
+    EXPECT_EQ(player.Send(0, scene), DD_OK);
+    const std::vector<Macroblock> next = Predicted(player, false, 4);  // leaves something everywhere
+    for (const Macroblock& macroblock : next) Foretell(second, macroblock, &first, nullptr);
+    EXPECT_EQ(player.Send(1, next, 0), DD_OK);
+
+    const int columns = kWidth / 16, count = columns * (kHeight / 16), half = (columns + count) / 2;
+    std::vector<Macroblock> rest;
+    for (int i = columns; i < count; ++i) {
+      Macroblock macroblock;
+      macroblock.address = i;
+      macroblock.type = kMacroblockForward | (i < half ? kMacroblockFrameMotion : kMacroblockFieldMotion | 4 * kMacroblockFieldSelect);
+      macroblock.blocks[0].fill(i < half ? -180 : i % 3);
+      rest.push_back(macroblock);
+    }
+    for (int k = 0; k < 3; ++k) std::fill_n(third.planes[k].begin(), third.Width(k) * (k ? 8 : 16), 128);
+    for (const Macroblock& macroblock : rest) Foretell(third, macroblock, &second, nullptr);
+    EXPECT_EQ(player.Send(2, rest, 1, -1, 2), DD_OK);
+    EXPECT_EQ(Distance(player.Read(2), third), 0);
+  }
+  Stop();
+}
+
 TEST_F(Decoder, LaysPicturesOverFilms) {
   for (uint32_t chip : {0x0001, 0x0401}) {
     SCOPED_TRACE(chip);
@@ -175,6 +208,15 @@ TEST_F(Decoder, LaysPicturesOverFilms) {
             film.At(k, x, y) = (film.At(k, x, y) * (15 - alpha) + over * alpha) / 15;
           }
       }
+      EXPECT_LE(Distance(player.Read(1), film), 2);
+
+      // However large the rectangles are. A graphic that is gone isn't laid over anything.
+      constexpr LONG kLeast = -0x7FFFFFFF - 1, kMost = 0x7FFFFFFF;
+      EXPECT_EQ(player.Blend(0, 2, texels, table, {kLeast, 0, kMost, 1}, {kLeast, kLeast, kMost, kMost}), DD_OK);
+      player.graphic.reset();
+      host::FilmDevice::Buffer combination = {{}, player.combination.get()};
+      combination.description.dwTypeIndex = DXVA_ALPHA_BLEND_COMBINATION_BUFFER;
+      EXPECT_EQ(player.device.Execute({combination}), DD_OK);
       EXPECT_LE(Distance(player.Read(1), film), 2);
     }
     Stop();
@@ -210,6 +252,17 @@ TEST_F(Decoder, AgreesOnHowItIsAsked) {
     const DXVA_BufferDescription description = {};
     DWORD word;
     EXPECT_EQ(player.device.Render(kDxvaExecute, &description, 39, &word, 4, {player.parameters.get()}), E_INVALIDARG);
+    // Buffers that are too small, or nothing that residuals can lie in.
+    auto small = directDraw.Create({.width = 10, .height = 1, .caps = DDSCAPS_SYSTEMMEMORY | DDSCAPS_OFFSCREENPLAIN});
+    ASSERT_TRUE(small);
+    for (const auto& [type, surface] : {std::pair{DXVA_PICTURE_DECODE_BUFFER, small.get()},
+                                        {DXVA_ALPHA_BLEND_COMBINATION_BUFFER, small.get()},
+                                        {DXVA_RESIDUAL_DIFFERENCE_BUFFER, small.get()},
+                                        {DXVA_RESIDUAL_DIFFERENCE_BUFFER, player.graphic.get()}}) {
+      host::FilmDevice::Buffer buffer = {{}, surface};
+      buffer.description.dwTypeIndex = type;
+      EXPECT_EQ(player.device.Execute({buffer}), E_INVALIDARG) << type;
+    }
     EXPECT_EQ(player.device.Begin(*player.residuals[0], 0), E_INVALIDARG);
     EXPECT_EQ(player.device.Begin(*player.pictures[0], 10), E_INVALIDARG);
     player.device.Close();

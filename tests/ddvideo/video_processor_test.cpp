@@ -129,6 +129,54 @@ TEST_F(VideoProcessor, ShowsOneFieldAtATime) {
   }
 }
 
+// Lines of either field come to lie where they were: a scene that stands still doesn't jump.
+TEST_F(VideoProcessor, KeepsLinesInTheirPlace) {
+  const DXVA_VideoDesc film = Description(FourCC("YUY2"));
+  host::FilmDevice bob(*directDraw, DXVA_DeinterlaceBobDevice, {kWidth, kHeight}, &film, sizeof(film));
+  auto source = Film(FourCC("YUY2")), picture = Picture(kWidth, 4 * kHeight);
+  ASSERT_TRUE(bob.Result() == DD_OK && source && picture);
+  host::DrawSurface::Pixels pixels;
+  ASSERT_EQ(source->Lock(pixels), DD_OK);
+  for (int y = 0; y < kHeight; ++y)
+    for (int x = 0; x < kWidth; ++x) {
+      pixels.data[y * pixels.pitch + 2 * x] = 20 + 4 * y;
+      pixels.data[y * pixels.pitch + 2 * x + 1] = 128;
+    }
+  source->Unlock();
+  double sums[2] = {};
+  for (bool isFirst : {true, false}) {
+    const auto blt = Bob({0, 0, kWidth, 4 * kHeight}, {0, 0, kWidth, kHeight}, isFirst, DXVA_SampleFieldInterleavedEvenFirst);
+    EXPECT_EQ(bob.Render(kDxvaVideoBlt, &blt, sizeof(blt), nullptr, 0, {picture.get(), source.get()}), DD_OK);
+    const std::vector<uint32_t> shown = picture->Read();
+    for (int y = 4 * 8; y < 4 * (kHeight - 8); ++y) sums[isFirst] += shown[y * kWidth] & 0xFF;
+  }
+  EXPECT_NEAR(sums[0] / (4 * (kHeight - 16)), sums[1] / (4 * (kHeight - 16)), 1);
+}
+
+TEST_F(VideoProcessor, CopiesPartsOfFilms) {
+  host::FilmDevice control(*directDraw, DXVA_ProcAmpControlDevice, {kWidth, kHeight}, nullptr, 0);
+  auto source = Film(FourCC("YUY2")), copy = Film(FourCC("YUY2"));
+  ASSERT_TRUE(control.Result() == DD_OK && source && copy);
+  Paint(*source, kRed, kBlue);
+  const std::vector<uint8_t> before = Bytes(*source);
+  struct { RECTL from, to; HRESULT result; } const parts[] = {
+      {{20, 11, 52, 27}, {4, 2, 36, 18}, DD_OK},
+      {{21, 11, 53, 27}, {4, 2, 36, 18}, E_INVALIDARG},  // both colours would change their places
+      {{20, 11, 52, 27}, {4, 2, 20, 18}, E_INVALIDARG}};
+  for (const auto& [from, to, result] : parts) {
+    Paint(*copy, {16, 128, 128}, {16, 128, 128});
+    std::vector<uint8_t> expected = Bytes(*copy);
+    const DXVA_ProcAmpControlBlt blt = {sizeof(blt), to, from, 1, 0, 5, 0, 5};
+    EXPECT_EQ(control.Render(kDxvaVideoBlt, &blt, sizeof(blt), nullptr, 0, {copy.get(), source.get()}), result);
+    for (LONG y = to.top; result == DD_OK && y < to.bottom; ++y)
+      std::copy_n(&before[2 * (kWidth * (y - to.top + from.top) + from.left)], 2 * (to.right - to.left),
+                  &expected[2 * (kWidth * y + to.left)]);
+    const std::vector<uint8_t> copied = Bytes(*copy);
+    const auto [a, b] = std::mismatch(copied.begin(), copied.end(), expected.begin());
+    EXPECT_TRUE(a == copied.end()) << from.left << ": byte " << a - copied.begin() << " is " << int(*a) << ", not " << int(*b);
+  }
+}
+
 // With the controls as they are by default nothing changes; a film keeps its colours until frames are made of it.
 TEST_F(VideoProcessor, AdjustsColours) {
   const DWORD code = FourCC("YUY2");

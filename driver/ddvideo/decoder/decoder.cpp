@@ -200,15 +200,20 @@ BOOL DxvaBuildPalette(CDxvaDecoder* decoder) {
 
 // One axis: what of the graphic belongs to the part of its place that lies in the picture.
 void ClipSpan(LONG size, LONG* to, LONG* toEnd, LONG* from, LONG* fromEnd) {
-  const int64_t length = int64_t{*toEnd} - *to, source = int64_t{*fromEnd} - *from;
-  if (length <= 0 || source <= 0) {
+  const int64_t place = *to, first = *from;
+  const int64_t start = place < 0 ? 0 : place, end = *toEnd > size ? size : *toEnd;
+  const int64_t length = *toEnd - place, source = *fromEnd - first;
+  if (start >= end || source <= 0) {
     *toEnd = *to;
     return;
   }
-  const int64_t start = *to < 0 ? 0 : *to, end = *toEnd > size ? size : *toEnd;
-  const int64_t first = *from;
-  *fromEnd = static_cast<LONG>(first + (end - *to) * source / length);
-  *from = static_cast<LONG>(first + (start - *to) * source / length);
+  // Each length may take 32 bits, their product 64.
+  const auto sourceOf = [=](int64_t at) {
+    const uint64_t part = static_cast<uint64_t>(at - place) * static_cast<uint64_t>(source) / static_cast<uint64_t>(length);
+    return static_cast<LONG>(first + static_cast<int64_t>(part));
+  };
+  *from = sourceOf(start);
+  *fromEnd = sourceOf(end);
   *to = static_cast<LONG>(start);
   *toEnd = static_cast<LONG>(end);
 }
