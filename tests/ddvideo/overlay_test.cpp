@@ -587,6 +587,31 @@ TEST_F(Overlays, ShowWhatIsWrittenWhileTheyAreLocked) {
   EXPECT_EQ(film->Unlock(), DD_OK);
 }
 
+TEST_F(Overlays, ShowWhatIsWrittenAlsoAfterARefusal) {
+  ASSERT_NO_FATAL_FAILURE(Start());
+  const std::vector<uint32_t> desktop = Look();
+  ASSERT_NO_FATAL_FAILURE(MakeFilm(kFormats[0]));
+  const Wish plain = {.to = {10, 10, 110, 90}}, wish = {.to = plain.to, .flags = DDOVER_SHOW | DDOVER_AUTOFLIP};
+  uint32_t refused = 0;
+  for (bool isRefused = true; isRefused && refused < 20; refused += isRefused) {
+    ASSERT_EQ(Show(plain), DD_OK);
+    session->miniport.RefuseRequest(refused + 1);
+    isRefused = Show(wish) != DD_OK;
+    session->miniport.RefuseRequest(0);
+    ASSERT_EQ(Show(wish), DD_OK);
+    const auto light = int32_t(60 + 10 * refused);
+    host::DrawSurface::Pixels pixels;
+    ASSERT_EQ(film->Lock(pixels), DD_OK);
+    for (LONG y = 0; y < kFilmHeight; ++y)
+      for (LONG x = 0; x < 2 * kFilmWidth; ++x) pixels.data[y * pixels.pitch + x] = x & 1 ? 128 : light;
+    colours.assign(kFilmWidth * kFilmHeight, ColourOf({light, 128, 128}));
+    for (int blank = 0; blank < 3; ++blank) session->board.Blank(0);
+    EXPECT_EQ(Difference(Look(), desktop, wish), "") << refused;
+    EXPECT_EQ(film->Unlock(), DD_OK);
+  }
+  EXPECT_GT(refused, 0u);
+}
+
 // Where the desktop is shown grey, its key is a grey, too.
 TEST_F(Overlays, FindTheirKeyOnGreyDesktops) {
   ASSERT_NO_FATAL_FAILURE(Start(32, 1, {kSurfaceDeeper, 0, 2}));

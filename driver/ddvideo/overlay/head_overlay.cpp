@@ -363,6 +363,7 @@ BOOL HeadOverlaySetColours(HeadOverlay* overlay, const ColorAdjustBlock& colours
   overlay->colours = colours;
   BOOL isDone = TRUE;
   ForEachMember(overlay, [&](auto* member) { isDone &= member->SetColours(colours); });
+  if (!isDone) overlay->isUnchanged = FALSE;
   return isDone;
 }
 

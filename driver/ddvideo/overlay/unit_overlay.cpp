@@ -406,7 +406,10 @@ BOOL CUnitOverlay::Flip(const FilmPicture& picture, BOOL atOnce) {
   PresenterFrame frame = frame_;
   frame.Picture() = picture;
   if (presenter) {
-    if (!presenter->Show(frame, atOnce)) return FALSE;
+    if (!presenter->Show(frame, atOnce)) {
+      isFresh_ = TRUE;  // the miniport may have lost its lists
+      return FALSE;
+    }
   } else {
     while (FlipControllerIsPending(flips, nullptr, kFlipDesktop)) KernelPause("flip of a film");
     ScreenFlip flip = {picture.film};
