@@ -837,6 +837,9 @@ static_assert(sizeof(FrameTable) == 56 && offsetof(FrameTable, fieldMode) == 52)
 
 // MiniportShared::mirrorFlipStatus. The miniport clears it when the output shows the frame.
 inline constexpr uint32_t kMirrorFramePending = 1;
+// MiniportShared::mirrorFrameFlags. A film that is shown pixel by pixel has both of the last two.
+enum MirrorFrameFlags : uint32_t { kMirrorFrameHasFields = 1, kMirrorFrameFills = 2, kMirrorFrameKeepsAspect = 4 };
+inline constexpr uint32_t kMirrorFlipsTelevision = 2;  // MiniportShared::mirrorTvFlip
 
 using ExchangeRoutine = int32_t(REGCALL*)(volatile uint32_t* word, uint32_t value);
 using IncrementRoutine = void(REGCALL*)(volatile uint32_t* word);

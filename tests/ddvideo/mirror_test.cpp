@@ -355,6 +355,9 @@ TEST_F(Mirror, ShowsFilmsOnATelevision) {
         const uint32_t buffer = (session->board.Load(PipeControl(1)) & kPipeShown) >> kPipeShownShift;
         EXPECT_TRUE(session->board.Load(PipeStartAddress(1, buffer)) & kPipeFieldParity);  // or its fields change places
       }
+      const MiniportShared& shared = session->miniport.Shared();
+      EXPECT_EQ(shared.mirrorFrameFlags, uint32_t{kMirrorFrameKeepsAspect});
+      EXPECT_EQ(shared.mirrorTvFlip, kMirrorFlipsTelevision);
       const ColorAdjustBlock darker = {0, 750, 1, 5000, 100, 0, 10000, 0};
       {
         const CDevLockGuard lock(session->Pdev());

@@ -80,6 +80,8 @@ CVideoMirrorOutput::CVideoMirrorOutput(CPdev* pdev, BOOL* success, const SecondO
     : pdev(pdev), description(description) {
   DevLockExpect(pdev->adapter);
   size = {static_cast<LONG>(description.mode.width), static_cast<LONG>(description.mode.height)};
+  pdev->shared->mirrorFlipStatus = 0;
+  pdev->shared->mirrorQueue = Flips(this)->FlipRequestTarget();
   *success = CreateSurfaces() && Subscribe();
 }
 
@@ -224,10 +226,21 @@ void MirrorOutputRateMatch(CVideoMirrorOutput* output, const MirrorFrame& frame)
 
 }  // namespace
 
+static void TellMiniport(MiniportShared* shared, const MirrorFrame& frame) {
+  const RECTL& source = frame.source;
+  const LONG sides[] = {source.left, source.top, source.right, source.bottom};
+  for (uint32_t i = 0; i < 4; ++i) shared->mirrorSource[i] = static_cast<uint32_t>(sides[i]);
+  uint32_t flags = frame.picture.field ? uint32_t{kMirrorFrameHasFields} : 0;
+  if (frame.placement != MirrorPlacement::KeepAspect) flags |= kMirrorFrameFills;
+  if (frame.placement != MirrorPlacement::Fill) flags |= kMirrorFrameKeepsAspect;
+  shared->mirrorFrameFlags = flags;
+}
+
 BOOL MirrorOutputPresent(CVideoMirrorOutput* output, const MirrorFrame& frame) {
   DevLockExpect(output->pdev->adapter);
   if (!output->started) return FALSE;
   MirrorOutputRateMatch(output, frame);
+  TellMiniport(output->pdev->shared, frame);
   while (MirrorOutputIsPending(output)) {
     if (!frame.waits) return FALSE;
     KernelPause("frame on the second output");
@@ -261,6 +274,7 @@ BOOL MirrorOutputPresent(CVideoMirrorOutput* output, const MirrorFrame& frame) {
     flip.flags = ScreenFlip::HasInterval | ScreenFlip::HasParity;
     flip.interval = 1;
     flip.parity = FieldParity(output);
+    output->pdev->shared->mirrorTvFlip |= kMirrorFlipsTelevision;
   }
   if (!FlipControllerRequest(Flips(output), flip)) return FALSE;
   advance();

@@ -12,12 +12,19 @@ struct FilmPace {
   BOOL isIgnored = FALSE;    // the output does what it does for all
 };
 
+enum class MirrorPlacement : uint32_t {
+  KeepAspect,
+  Fill,
+  Native,  // pixel by pixel, when it fits
+};
+
 struct MirrorFrame {
   FilmPicture picture;
   RECTL source;       // in the film
   RECTL destination;  // on the output
   BOOL waits;         // there may be no later frame
   FilmPace pace = {};
+  MirrorPlacement placement = MirrorPlacement::KeepAspect;  // by which `destination` was found
 };
 
 class CVideoMirrorOutput : public DevObject {

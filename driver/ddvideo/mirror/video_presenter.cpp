@@ -46,5 +46,5 @@ BOOL PresenterShow(CVideoPresenter* presenter, CVideoMirrorOutput* output, BOOL 
   const MirrorPicture& picture = presenter->picture;
   FilmPicture part = {picture.film};
   if (presenter->part.film == picture.film) part = presenter->part;
-  return MirrorOutputPresent(output, {part, picture.source, presenter->destination, waits, picture.pace});
+  return MirrorOutputPresent(output, {part, picture.source, presenter->destination, waits, picture.pace, picture.placement});
 }

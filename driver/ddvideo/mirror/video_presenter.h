@@ -6,12 +6,6 @@
 
 inline constexpr float kAspect4To3 = 4.0f / 3, kAspect16To9 = 16.0f / 9;
 
-enum class MirrorPlacement : uint32_t {
-  KeepAspect,
-  Fill,
-  Native,  // pixel by pixel, when it fits
-};
-
 struct MirrorPicture {
   CSurface* film = nullptr;
   RECTL source = {};
