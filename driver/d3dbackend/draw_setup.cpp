@@ -37,7 +37,9 @@ void CPipelineState::PipeStateBuildShaderOptions(CHwProgram* program) {
   uint32_t coordinates = flags.eyeVectorInRows << 4 | flags.cubeByRows << 5;
   for (uint32_t i = 0; i < stages.count && i < kMostStages; ++i) {
     const StageWord& word = stages.stages[i].word;
-    if (word.isCube && word.coordinateSet < kMostStages) coordinates |= 1u << word.coordinateSet;
+    if (word.coordinateSet >= kMostStages) continue;
+    if (word.isCube) coordinates |= 1u << word.coordinateSet;
+    else if (word.isProjected && isPoint) coordinates |= 1u << (10 + word.coordinateSet);
   }
   BOOL hasChanged = HwProgramSetOption(program, kPropClipPlanes, (1u << key_.modes.clipPlanes) - 1);
   hasChanged |= HwProgramSetOption(program, kPropPointSize, isPoint);

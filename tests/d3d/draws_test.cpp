@@ -314,9 +314,7 @@ class Direct3dDraws : public Direct3d {
       for (const DWORD state : {D3DTSS_ALPHAARG0, D3DTSS_ALPHAARG1, D3DTSS_ALPHAARG2}) commands.Stage(i, state, argument(true));
       commands.Stage(i, D3DTSS_RESULTARG, features & kStages && i + 1 < stages && !IsOldest() && Maybe(4) ? D3DTA_TEMP : D3DTA_CURRENT);
       const bool isFlat = texture != kCube && texture != kVolume;
-      // The engine doesn't divide what shaders say of points.
-      const bool isDivided = !(features & kPoints && features & kVertexShader) && !isMoved;
-      if (features & kSets && isFlat && isDivided && !(features & kWound) && Maybe()) commands.Stage(i, D3DTSS_TEXTURETRANSFORMFLAGS, D3DTTFF_PROJECTED);
+      if (features & kSets && isFlat && !isMoved && !(features & kWound) && Maybe()) commands.Stage(i, D3DTSS_TEXTURETRANSFORMFLAGS, D3DTTFF_PROJECTED);
       if (!(features & kGenerated) || features & kWound || !Maybe()) continue;
       if (features & kTransform && Maybe())
         commands.Stage(i, D3DTSS_TEXCOORDINDEX, (1 + Below(3)) << 16);
@@ -325,7 +323,7 @@ class Direct3dDraws : public Direct3d {
       for (int row = 0; row < 4; ++row)
         for (int column = 0; column < 3; ++column) matrix.m[row][column] = row == column ? Part(0.3f, 0.6f) : Part(-0.1f, 0.1f);
       // What they are divided by stays away from 0.
-      if (const DWORD last = 2 + Below(2); features & kSets && features & kTransform && isFlat && isDivided && Maybe()) {
+      if (const DWORD last = 2 + Below(2); features & kSets && features & kTransform && isFlat && !isMoved && Maybe()) {
         commands.Stage(i, D3DTSS_TEXTURETRANSFORMFLAGS, (last + 1) | D3DTTFF_PROJECTED);
         for (int row = 0; row < 4; ++row) matrix.m[row][last] = row == 3 ? 1 : Part(-0.1f, 0.1f);
       }
@@ -641,6 +639,7 @@ TEST_F(Direct3dDraws, LookLikeThePlainDevices) {
       {"everything", kEveryState},
       {"points", kPoints | kTextures},
       {"placed points", kPoints | kTextures | kTransform},
+      {"points after a shader", kPoints | kTextures | kTransform | kVertexShader | kSets},
       {"lines", kLines},
       {"blended matrices", kTransform | kBlended | kLight},
       {"streams", kTransform | kStreams | kTextures},

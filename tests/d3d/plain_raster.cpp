@@ -348,9 +348,9 @@ void Pixel(const DrawState& state, int32_t x, int32_t y, auto depthOf, auto at, 
   for (int i = 0; i < kTries; ++i) outcomes[i] = Try(state, fragments[i], index, slack);
 
   const Outcome& result = outcomes[0];
-  bool isOpen = isDoubtful || result.isUnsure;
+  bool isOpen = isDoubtful;
   for (const Outcome& other : outcomes) {
-    isOpen |= other.isDrawn != result.isDrawn || other.stencil != result.stencil;
+    isOpen |= other.isUnsure || other.isDrawn != result.isDrawn || other.stencil != result.stencil;
     for (int i = 0; i < 4; ++i) isOpen |= !(std::fabs(other.colour[i] - result.colour[i]) <= kApart);
   }
 

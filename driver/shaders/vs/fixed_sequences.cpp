@@ -118,6 +118,13 @@ constexpr HwInstruction kScaleXY[kSets] = {
     Each(kHwMultiply, O(4), kXY, R(4), K(kDrvTexcoordScale)("zw00")),
     Each(kHwMultiply, O(5), kXY, R(5), K(kDrvTexcoordScale + 1)("xy00")),
     Each(kHwMultiply, O(6), kXY, R(6), K(kDrvTexcoordScale + 1)("zw00"))};
+// Squares of points aren't divided by their units.
+constexpr HwInstruction kLoadWhole[kSets] = {
+    Each(kHwMove, R(3), kMaskAll, Slot(0)), Each(kHwMove, R(4), kMaskAll, Slot(1)),
+    Each(kHwMove, R(5), kMaskAll, Slot(2)), Each(kHwMove, R(6), kMaskAll, Slot(3))};
+constexpr HwInstruction kProjectSet[kSets] = {
+    Each(kHwDivide, O(3), kMaskAll, R(3), R(3)), Each(kHwDivide, O(4), kMaskAll, R(4), R(4)),
+    Each(kHwDivide, O(5), kMaskAll, R(5), R(5)), Each(kHwDivide, O(6), kMaskAll, R(6), R(6))};
 constexpr HwInstruction kCopySet[kSets] = {
     Each(kHwMove, O(3), 0, Slot(0)), Each(kHwMove, O(4), 0, Slot(1)),
     Each(kHwMove, O(5), 0, Slot(2)), Each(kHwMove, O(6), 0, Slot(3))};
@@ -275,6 +282,14 @@ void Tail::RedirectedSets(const HwProgramState& program) {
   uint32_t left = program.redirected;  // components that nothing has produced yet
 
   if (const uint32_t choice = program.settings[kPropTexcoordProcessing]) {
+    const uint32_t projected = kSpread[choice >> 10 & 15] & left >> 3;
+    AddForSets(projected, [&](uint32_t n) {
+      AddFromSlot(kLoadWhole[n], first);
+      Add(kProjectSet[n]);
+      Writes(1u << (kHwOutTexcoord + n));
+    });
+    left &= ~(projected * kMaskAll);
+
     uint32_t whole = kSpread[choice & 15] & left & left >> 1 & left >> 2;
     const uint32_t onlyXY = kSpread[choice >> 6 & 15] & program.redirectable;
     const bool unitW = choice >> 4 & 1 && (left & kLastThree * kMaskW) == kLastThree * kMaskW;

@@ -12,7 +12,8 @@ enum HwProgramProperty : uint32_t {
   kPropTexcoordW,           // bits 0-2: w of texture coordinates 1 to 3 from the eye vector
   kPropTexcoordDefaults,    // bits 0-3: texture coordinates 0 to 3 are (0, 0, 1, 1)
   kPropDepthOffset,         // 1: slope-scaled depth bias
-  kPropTexcoordProcessing,  // of redirected sets: bits 0-3 scale whole, 4 w group, 5 xyz group, 6-9 scale x and y
+  kPropTexcoordProcessing,  // of redirected sets: bits 0-3 scale whole, 4 w group, 5 xyz group, 6-9 scale x and y,
+                            // 10-13 divide by w
   kPropInputMask,           // read only: bit n for v n
   kPropOutputFlags,         // read only: bit n for output n; of output 10 bit 10 for x, y and z, bit 31 for w
   kPropPositionTest,        // 1: the guard band is tested before the planes
