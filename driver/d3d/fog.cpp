@@ -130,7 +130,7 @@ BOOL Fog::ChooseRange(const FogState& fog) {
 
 void Fog::SetCuts(FogBlock* block) {
   double nearCut = 0, farCut = 1;
-  isDenseAtStart_ = FALSE;
+  isDenseAtStart_ = isPlain_;  // what falls by powers falls most there
   if (mode_ != kFogExp && mode_ != kFogExp2) {
     if (isPlain_) {
       nearCut = start_;

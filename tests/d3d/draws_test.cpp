@@ -371,19 +371,20 @@ class Direct3dDraws : public Direct3d {
     const bool isPlaced = features & kTransform;
     if (!isPlaced && Maybe()) return;  // the vertices have it
     const bool isByTable = !isPlaced || Maybe(), isByDepth = Maybe();
-    commands.Render(isByTable ? D3DRS_FOGTABLEMODE : D3DRS_FOGVERTEXMODE, 1 + Below(3)).Render(D3DRS_RANGEFOGENABLE, Below(2));
+    const DWORD mode = 1 + Below(3);
+    commands.Render(isByTable ? D3DRS_FOGTABLEMODE : D3DRS_FOGVERTEXMODE, mode).Render(D3DRS_RANGEFOGENABLE, Below(2));
     // Distances reach from 1 to 2, or from 2 to 4.
-    float unit = isPlaced ? 2 : 1, start = unit * Part(0.9f, 1.5f), narrowest = 0.1f;
+    float start = (isPlaced ? 2 : 1) * Part(0.9f, 1.5f), range = (isPlaced ? 2 : 1) * Part(0.1f, 1), density = Part(0.1f, 1.5f);
     if (isByDepth) {
       commands.Transform(D3DTS_PROJECTION, {{{0.8f, 0, 0, 0}, {0, 0.8f, 0, 0}, {0, 0, 0.2f, 0}, {0, 0, -0.2f, 1}}});
-      if (isByTable) start = Part(0.2f, 0.5f), unit = 0.5f;
-      // The engine's own table of depths has few entries where a narrow fog begins.
-      if (isByTable && (!isPlaced || features & kVertexShader)) tolerance = 12, narrowest = 0.5f;
+      if (isByTable) start = Part(0.2f, 0.5f), range = Part(0.05f, 0.5f), density *= 8;
+      // An entry of the engine's own table of depths can't say that fog begins within it. It errs by an eighth of what it
+      // takes, and is as wide as a quarter of its depth.
+      if (isByTable && mode == D3DFOG_LINEAR && (!isPlaced || features & kVertexShader)) range = std::max(range, 0.2f), tolerance += 255 / 32 * start / range;
     } else {
       commands.Transform(D3DTS_PROJECTION, kPerspective);
     }
-    commands.RenderFloat(D3DRS_FOGSTART, start).RenderFloat(D3DRS_FOGEND, start + unit * Part(narrowest, 1));
-    commands.RenderFloat(D3DRS_FOGDENSITY, Part(0.1f, 1.5f));
+    commands.RenderFloat(D3DRS_FOGSTART, start).RenderFloat(D3DRS_FOGEND, start + range).RenderFloat(D3DRS_FOGDENSITY, density);
   }
 
   // Of versions 1.1 to 1.3. Textures 0 to 3 are those of the stages.
