@@ -20,8 +20,8 @@ struct ResourceBackup;
 
 // Surfaces that all programs of a head share: each draws for its windows where they lie.
 enum SpecialSurface : uint32_t {
-  kSpecialFront, kSpecialBack, kSpecialThird, kSpecialBoth, kSpecialDepth, kSpecialFilm = 6, kSpecialSecondFilm = 8,
-  kSpecialSecondEye = 10, kSpecialSurfaces = 13
+  kSpecialFront, kSpecialBack, kSpecialThird, kSpecialBoth, kSpecialDepth, kSpecialFilm = 6, kSpecialFilmBack,
+  kSpecialSecondFilm, kSpecialSecondFilmBack, kSpecialSecondEye, kSpecialSurfaces = 13
 };
 inline constexpr uint32_t kNotSpecial = kSpecialSurfaces;
 
@@ -96,8 +96,6 @@ struct CClientContext : DevObject {
   DevVector<ClientDrawable> drawables;  // a draw goes to each
   ClientResource* target = nullptr;     // null: nothing can be drawn
   CClientBuffer* vertexBuffer = nullptr;
-  CClientBuffer* indexBuffer = nullptr;
-  uint32_t stride = 0;
   BOOL mayPresent = TRUE, mayDraw = TRUE;  // in this call
   uint32_t lastDraw = 0;                   // fence serial behind the last call that drew
 

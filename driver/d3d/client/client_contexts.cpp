@@ -44,6 +44,7 @@ void ClientContextClose(CClientContext* context) {
   }
   context->current = nullptr;
   context->target = nullptr;
+  context->vertexBuffer = nullptr;
 }
 
 void ClientBindWindow(CPdev* pdev, CClientContext* context, uint32_t window) {

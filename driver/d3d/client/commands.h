@@ -81,6 +81,8 @@ uint32_t PacketUploads(ClientRun& run, uint32_t count);
 // From one surface into another, scaled and converted as it needs. FALSE: refused.
 BOOL CopyBetweenSurfaces(CPdev* pdev, CSurface* to, CSurface* from, const RECTL& destination, const RECTL& source);
 BOOL FillSurface(CPdev* pdev, CSurface* surface, const RECTL& rectangle, uint32_t value);
+// Uploads may have taken streams elsewhere since the context drew last.
+void FindRenamedStreams(CD3dRenderState* state);
 // What was drawn reaches memory, and what came with the call is forgotten.
 void FinishClientDraws(ClientRun* run);
 // Where draws go on the present target. FALSE: there is no such window. The clip may stay where it is only.

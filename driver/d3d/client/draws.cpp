@@ -49,7 +49,11 @@ uint32_t PacketVertices(ClientRun& run, uint32_t count) {
     }
     const uint32_t address = reinterpret_cast<uint32_t>(run.reader.Position());
     run.reader.Skip(static_cast<uint32_t>(bytes));
-    if (record.kind >= kClientKinds || !bytes) continue;
+    if (record.kind >= kClientKinds) continue;
+    if (!bytes) {
+      if (record.hasFence) PutDrawFence(run, record.fence);
+      continue;
+    }
     D3dSetVertexInput(state, record.input);
     const VertexSource source = {.kind = kSourceCall, .address = address, .stride = stride, .size = static_cast<uint32_t>(bytes)};
     if (!VertexPipelineReplaceVertices(state->pipeline, state, source)) {
@@ -91,12 +95,7 @@ void DrawIndexRange(ClientRun* run, uint32_t kind, uint32_t stride, ClientRange 
   uint8_t* copy = nullptr;
   for (const auto& [handle, buffer] : run->context->client->buffers) {
     if (!buffer->Holds(start, bytes) || !buffer->Memory()) continue;
-    const uint32_t offset = start - (buffer->deviceAddress & ~3u);
-    source.kind = kSourceClient;
-    source.address = reinterpret_cast<uint32_t>(buffer->Memory());
-    source.engineAddress = buffer->deviceAddress;
-    source.offset = offset;
-    source.size = buffer->size;
+    source = buffer->Source(stride, start - (buffer->deviceAddress & ~3u));
     break;
   }
   if (!source.address) {

@@ -78,15 +78,16 @@ VertexSource PutReplayData(const ClientRun& run, CommandReader data) {
 void Replay(ClientRun* run, const CPrimList& list, const CommandReader& data) {
   DrawInWindow(run, kFirstDrawable, [&](CD3dRenderState* state) {
     const uint32_t handle = list.stream.view->handle;
-    VertexSource vertices = {.kind = kSourceBuffer, .address = handle, .stride = list.stride};
-    if (const CClientBuffer* buffer = list.buffer)
-      vertices = {.kind = kSourceClient, .address = reinterpret_cast<uint32_t>(buffer->Memory()), .stride = list.stride,
-                  .size = buffer->size, .engineAddress = buffer->deviceAddress};
-    CtxSetStreamSource(state, 0, vertices);
+    const VertexSource vertices = {.kind = kSourceBuffer, .address = handle, .stride = list.stride};
+    CtxSetStreamSource(state, 0, list.buffer ? list.buffer->Source(list.stride) : vertices);
     if (list.isIndexed)
       CtxSetIndexSource(state, {.kind = kSourceBuffer, .address = handle, .stride = 4, .offset = list.indexOffset});
     for (const CPrimList::Part& part : list.parts) {
-      if (data.Left()) CtxSetStreamSource(state, 1, PutReplayData(*run, data));
+      if (data.Left()) {
+        // New programs and constants might not fit behind it.
+        D3dPrepareDraw(state, part.kind, {}, &run->hasDrawn);
+        CtxSetStreamSource(state, 1, PutReplayData(*run, data));
+      }
       const VertexRun drawn = {.count = part.count, .first = part.first, .isIndexed = list.isIndexed};
       D3dDraw(state, part.kind, {}, drawn, &run->hasDrawn);
     }

@@ -7,6 +7,7 @@
 #include "driver/d3d/client/windows.h"
 #include "driver/d3d/commands.h"
 #include "driver/d3d/pixel/shader_manager.h"
+#include "driver/d3d/vertex_pipeline.h"
 #include "driver/d3dbackend/pipeline_state.h"
 
 namespace {
@@ -377,6 +378,7 @@ uint32_t PacketSelectContext(ClientRun& run, uint32_t count) {
   if (key != context->keys[chosen] || context->contexts[chosen] == context->current) return kClientDone;
   FinishClientDraws(&run);
   context->current = context->contexts[chosen];
+  FindRenamedStreams(run.State());
   return kClientDone;
 }
 
@@ -384,7 +386,7 @@ uint32_t PacketStreams(ClientRun& run, uint32_t count) {
   CClientContext* context = run.context;
   struct Record { uint32_t stream, handle, stride, offset; };
   constexpr uint32_t kOfBuffer = ~0u, kNoStride = ~0u;
-  context->vertexBuffer = context->indexBuffer = nullptr;
+  context->vertexBuffer = nullptr;
   for (; count; --count) {
     const auto record = run.reader.Read<Record>();
     if (record.stream >= kVertexStreams) continue;
@@ -394,11 +396,7 @@ uint32_t PacketStreams(ClientRun& run, uint32_t count) {
       CClientBuffer* buffer = ClientFind(context->client->buffers, record.handle);
       if (!buffer || !buffer->userAddress) continue;
       context->vertexBuffer = buffer;
-      context->indexBuffer = ClientFind(context->client->buffers, record.handle + 1);
-      source.kind = kSourceClient;
-      source.address = buffer->IsClients() ? buffer->userAddress : reinterpret_cast<uint32_t>(buffer->Memory());
-      source.engineAddress = buffer->IsClients() ? 0 : buffer->deviceAddress;
-      source.size = buffer->size;
+      source = buffer->Source(source.stride);
     } else {
       const CClientStream* stream = ClientFind(context->client->streams, record.handle);
       if (!stream || !stream->view) continue;
@@ -406,7 +404,6 @@ uint32_t PacketStreams(ClientRun& run, uint32_t count) {
       source.address = stream->view->handle;
       source.offset = record.offset;
     }
-    context->stride = source.stride;
     CtxSetStreamSource(run.State(), record.stream, source);
   }
   return kClientDone;
@@ -420,7 +417,11 @@ uint32_t PacketUploadStream(ClientRun& run, uint32_t count) {
   const uint32_t size = run.reader.Word();
   const uint64_t others = uint64_t{count - 1} * 8;
   if (!run.reader.Has(size + others)) return kClientUnknownPacket;
-  if (stream && stream->buffer && !ClientUpload(stream, run.reader.Position(), size)) return kClientUploadFailed;
+  if (stream && stream->buffer) {
+    VertexPipelineFence(run.State()->pipeline);  // this call's draws go on reading what is there
+    if (!ClientUpload(stream, run.reader.Position(), size)) return kClientUploadFailed;
+    FindRenamedStreams(run.State());
+  }
   run.reader.Skip(static_cast<uint32_t>(size + others));
   return kClientDone;
 }

@@ -4,7 +4,6 @@
 #include "driver/core/board_memory.h"
 #include "driver/core/settings.h"
 #include "driver/d3d/client/functions.h"
-#include "driver/d3d/render_state.h"
 
 namespace {
 
@@ -62,7 +61,9 @@ BOOL CCompletionPage::Take(const CClientContext* context, CompletionSlot* slot) 
   users_[i] = context;
   const uint32_t offset = i * kSlotBytes;
   MemFill(memory_ + offset / 4, 0, kSlotBytes);
-  *slot = {memory_ + offset / 4, view_.address + offset, deviceAddress_ + offset};
+  constexpr uint32_t kSignals = 2;  // the miniport tells of such stores
+  const uint32_t signals = SettingValue(client_->pdev, Setting::DMAWriteEvent) ? kSignals : 0;
+  *slot = {memory_ + offset / 4, view_.address + offset, (deviceAddress_ + offset) | signals};
   return TRUE;
 }
 
@@ -135,11 +136,12 @@ BOOL GetMemory(const ClientCall& call, const ClientCreateBuffer& request, CClien
 // Draws that are under way still read it.
 void ForgetBuffer(const CClientBuffer* buffer) {
   for (const auto& [handle, context] : buffer->client->contexts) {
-    if (context->indexBuffer == buffer) context->indexBuffer = nullptr;
-    if (context->vertexBuffer != buffer) continue;
-    context->vertexBuffer = nullptr;
+    if (context->vertexBuffer == buffer) context->vertexBuffer = nullptr;
     for (CD3dContext* each : context->contexts)
-      for (uint32_t stream = 0; each && stream < kVertexStreams; ++stream) CtxSetStreamSource(each->state, stream, {});
+      for (uint32_t stream = 0; each && stream < kVertexStreams; ++stream) {
+        const VertexSource& source = each->state->streams.streams[stream];
+        if (source == buffer->Source(source.stride, source.offset)) CtxSetStreamSource(each->state, stream, {});
+      }
   }
 }
 

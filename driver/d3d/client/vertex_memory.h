@@ -2,6 +2,7 @@
 #pragma once
 
 #include "driver/d3d/client/client.h"
+#include "driver/d3d/render_state.h"
 #include "driver/ring/renamable_buffer.h"
 #include "driver/surface/process_memory.h"
 
@@ -37,6 +38,11 @@ class CClientBuffer : public DevObject {
   uint8_t* Memory() const {
     if (chunk) return chunk->cpuBase;
     return inside && inside->chunk ? inside->chunk->cpuBase + (deviceAddress - inside->deviceAddress) : nullptr;
+  }
+  // For vertices or indices in it.
+  VertexSource Source(uint32_t stride, uint32_t offset = 0) const {
+    return {.kind = kSourceClient, .address = IsClients() ? userAddress : reinterpret_cast<uint32_t>(Memory()), .stride = stride,
+            .offset = offset, .size = size, .engineAddress = IsClients() ? 0 : deviceAddress};
   }
 };
 
