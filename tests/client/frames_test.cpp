@@ -127,6 +127,25 @@ TEST_F(ClientFrames, MoveWithTheirWindow) {
   EXPECT_EQ(Difference({{{110, 90, 150, 119}, kRed}, {{105, 95, 145, 124}, kRed}, {{105, 124, 145, 125}, 0}, {{200, 10, 250, 50}, 0}, {{200, 10, 240, 39}, kRed}}), "");
 }
 
+TEST_F(ClientFrames, HaveAllRowsOfTheirWindow) {
+  ASSERT_EQ(Make(kFilm, kResourceOverlay), 0u);
+  ClientPresent show = Frame(kFilm, client::kFront);
+  show.flags |= kPresentUncutBoxes;
+  show.to = {kArea.left, kArea.top, 0, kArea.right, kArea.bottom, 1};
+  show.from = {kArea.left, kArea.top + 1, 0, kArea.right, kArea.bottom + 1, 1};
+  ASSERT_EQ(program->Send(host::GlCommands().Drawables(kFilm, client::kDepth).Clear(D3DCLEAR_TARGET, kRed, {0, 0, 40, 30})), 0u);
+  ASSERT_EQ(program->Ask(show), 0u);
+  EXPECT_EQ(Difference({{kArea, kRed}}), "");
+  ClientPresent keep = Frame(client::kBack, kFilm);
+  keep.flags |= kPresentUncutBoxes;
+  keep.from = show.to;
+  keep.to = show.from;
+  ASSERT_EQ(Clear(kGreen), 0u);
+  ASSERT_EQ(program->Ask(keep), 0u);
+  ASSERT_EQ(program->Ask(show), 0u);
+  EXPECT_EQ(Difference({{kArea, kGreen}}), "");
+}
+
 TEST_F(ClientFrames, ShowEachEyeItsPicture) {
   ClientSetStereoPair pair;
   pair.left = client::kFront;

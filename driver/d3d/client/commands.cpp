@@ -96,6 +96,10 @@ void FinishFlips(const CPdev* pdev, const CClientContext* context) {
 
 }  // namespace
 
+void FindRenamedStreams(CD3dRenderState* state) {
+  if (state->streams.inBuffers) VertexPipelineFindRenamed(state->pipeline, &state->streams);
+}
+
 BOOL BindClientDrawable(ClientRun* run, const ClientDrawable& drawable) {
   CClientContext* context = run->context;
   const auto& resources = context->client->resources;
@@ -139,20 +143,15 @@ namespace {
 
 constexpr uint32_t kAlsoFills = 1u << 4;
 
-// Films begin a row lower than the desktop.
-LONG FirstRow(const ClientResource* target) {
-  return target->memory->special == kSpecialFilm || target->memory->special == kSpecialSecondFilm;
-}
-
 void FillSeen(const ClientRun& run, const ClientClear& record) {
   const ClientResource* resource = ClientFind(run.context->client->resources, record.fillResource);
   WindowClip clip;
   if (!resource || !resource->surface || !WindowClipFor(run.pdev, run.context->window, resource, &clip)) return;
   RECTL area = record.area;
-  RectOffsetWithin(&area, clip.bounds.left, clip.bounds.top + FirstRow(run.context->target));
+  RectOffsetWithin(&area, clip.bounds.left, clip.bounds.top + clip.firstRow);
   const RECTL all = {0, 0, static_cast<LONG>(resource->surface->width), static_cast<LONG>(resource->surface->height)};
   for (uint32_t i = 0; i < clip.count; ++i) {
-    RECTL part = clip.rectangles[i];
+    RECTL part = clip.Part(i);
     if (RectIntersectWith(&part, area) && RectIntersectWith(&part, all))
       FillSurface(run.pdev, resource->surface, part, record.fillValue);
   }
@@ -179,6 +178,7 @@ BOOL FindClip(ClientRun* run) {
 uint32_t PacketClears(ClientRun& run, uint32_t count) {
   CClientContext* context = run.context;
   if (!context->target) return kClientNoTarget;
+  if (run.hasDrawn) FinishClientDraws(&run);
   const CommandReader records = run.reader;
   const uint32_t passes = context->drawables.Size() > 1 ? context->drawables.Size() : 1;
   for (uint32_t pass = 0; pass < passes; ++pass) {
@@ -189,7 +189,7 @@ uint32_t PacketClears(ClientRun& run, uint32_t count) {
       return kClientUnknownWindow;
     }
     CD3dContext* current = context->current;
-    CtxSetWindow(current->state, clip.bounds.left, clip.bounds.top);
+    CtxSetWindow(current->state, clip.bounds.left, clip.bounds.top + clip.firstRow);
     D3dValidateTargets(current->state);
     current->DrawsOnTarget();
     run.reader = records;
@@ -199,12 +199,11 @@ uint32_t PacketClears(ClientRun& run, uint32_t count) {
       constexpr uint32_t kAll = kClearTarget | kClearDepth | kClearStencil;
       const ClearOrder order = {record.flags & kAll, record.colour, record.depth, record.stencil};
       RECTL area = record.area;
-      RectOffsetWithin(&area, clip.bounds.left, clip.bounds.top + FirstRow(context->target));
+      RectOffsetWithin(&area, clip.bounds.left, clip.bounds.top + clip.firstRow);
       for (uint32_t k = 0; k < clip.count; ++k) {
-        RECTL part = clip.rectangles[k];
+        RECTL part = clip.Part(k);
         if (RectIntersectWith(&part, area)) D3dClearTargets(current->targets, order, &part, 1);
       }
-      run.hasDrawn = TRUE;
       if (!pass && record.flags & kAlsoFills) FillSeen(run, record);
     }
   }
@@ -228,8 +227,7 @@ uint32_t ClientServe(const ClientCall& call, const ClientExecute& request, Clien
   context->mayDraw = request.mayDraw != 0;
   FinishFlips(call.pdev, context);
   ClientRun run = {call.pdev, context, CommandReader(packets, request.length)};
-  CD3dRenderState* state = run.State();
-  if (state->streams.inBuffers) VertexPipelineFindRenamed(state->pipeline, &state->streams);
+  FindRenamedStreams(run.State());
   const uint32_t status = RunPackets(&run);
   FinishClientDraws(&run);
   if (context->target && context->target->surface->block) context->lastDraw = context->target->surface->block->lastUse;

@@ -24,9 +24,9 @@ void DrawInWindow(ClientRun* run, Passes passes, Draw draw) {
     WindowClip clip;
     if (!ClipToTarget(*run, &clip)) continue;
     CD3dRenderState* state = run->State();
-    CtxSetWindow(state, clip.bounds.left, clip.bounds.top);
+    CtxSetWindow(state, clip.bounds.left, clip.bounds.top + clip.firstRow);
     for (uint32_t i = 0; i < clip.count; ++i) {
-      const RECTL& r = clip.rectangles[i];
+      const RECTL r = clip.Part(i);
       CtxSetViewportRect(state, {r.left, r.top, r.right - r.left, r.bottom - r.top});
       draw(state);
     }

@@ -80,23 +80,25 @@ uint32_t CopyPart(const ClientPixelCopy& copy, CSurface* surface, const RECTL& p
   return block.Exchange(address, step, TRUE) ? kClientDone : kClientCopyFailed;
 }
 
-uint32_t CopyPixels(const CPdev* pdev, const CClient* client, const ClientPixelCopy& copy, BOOL isClipped) {
+uint32_t CopyPixels(const CPdev* pdev, const CClient* client, const ClientPixelCopy& copy, BOOL inWindow) {
   const ClientResource* resource = ClientFind(client->resources, copy.resource);
   if (!resource || !resource->surface) return kClientCopyNoResource;
   if (!resource->IsTarget()) return kClientCopyNoTarget;
   CSurface* surface = resource->surface;
   const RECTL all = AllOf(surface);
   WindowClip clip = {all, &all, 1};
-  if (isClipped) {
-    if (!copy.window) return kClientCopyUnnamedWindow;
-    if (!WindowClipFor(pdev, copy.window, resource, &clip)) return kClientCopyNoWindow;
+  if (inWindow) {
+    WindowClip seen;
+    if (copy.window && !WindowClipFor(pdev, copy.window, resource, &seen)) return kClientCopyNoWindow;
+    if (copy.isClipped && !copy.window) return kClientCopyUnnamedWindow;
+    if (copy.isClipped) clip = seen;
   }
   const int64_t width = int64_t{copy.area.right} - copy.area.left;
   if (copy.sizeCode > 2 || 8u << copy.sizeCode != surface->format->bitsPerPixel || width > copy.rowLength)
     return kClientCopyWrongBitmap;
   for (uint32_t i = 0; i < clip.count; ++i) {
     RECTL part = copy.area;
-    if (!RectIntersectWith(&part, all) || !RectIntersectWith(&part, clip.rectangles[i])) continue;
+    if (!RectIntersectWith(&part, all) || !RectIntersectWith(&part, clip.Part(i))) continue;
     if (const uint32_t status = CopyPart(copy, surface, part)) return status;
   }
   return kClientDone;
@@ -105,7 +107,7 @@ uint32_t CopyPixels(const CPdev* pdev, const CClient* client, const ClientPixelC
 }  // namespace
 
 uint32_t ClientServe(const ClientCall& call, const ClientCopyPixels& request, ClientReply*) {
-  return CopyPixels(call.pdev, call.client, request.copy, request.copy.isClipped != 0);
+  return CopyPixels(call.pdev, call.client, request.copy, TRUE);
 }
 
 uint32_t PacketCopyPixels(ClientRun& run, uint32_t count) {
@@ -157,9 +159,12 @@ uint32_t ClientServe(const ClientCall& call, const ClientReadPixels& request, Cl
 
 namespace {
 
+// Borders belong to it, and whole blocks.
 BOOL IsInside(const ClientBox& box, const CSurface* surface) {
+  const uint32_t side = FormatBlockSide(*surface->format), border = surface->surfaceFlags & kSurfaceHasBorder ? 2 : 0;
   return box.left >= 0 && box.top >= 0 && box.left < box.right && box.top < box.bottom &&
-         static_cast<uint32_t>(box.right) <= surface->width && static_cast<uint32_t>(box.bottom) <= surface->height &&
+         static_cast<uint32_t>(box.right) <= AlignUp(surface->width + border, side) &&
+         static_cast<uint32_t>(box.bottom) <= AlignUp(surface->height + border, side) &&
          box.front >= 0 && box.front < box.back && static_cast<uint32_t>(box.back) <= surface->depth;
 }
 
@@ -172,6 +177,12 @@ void Upload(CSurface* surface, const ClientBox& box, uint8_t* pixels, uint32_t p
   request.clientFormat = surface->format->id;
   request.source = {0, 0, box.right - box.left, box.bottom - box.top};
   request.destination = {box.left, box.top};
+  if (surface->surfaceFlags & kSurfaceHasBorder) {
+    // Counted in the client's whole image.
+    request.flags |= SurfaceUploadRequest::Bordered;
+    request.source = {box.left, box.top, box.right, box.bottom};
+    request.clientAddress -= box.top * pitch + box.left * surface->format->bitsPerPixel / 8;
+  }
   request.front = box.front;
   request.back = box.back;
   SurfaceUpload(surface, request);
@@ -204,8 +215,10 @@ void UploadTexture(const CClient* client, const ClientTextureUpload& record) {
   const auto size = static_cast<uint32_t>(bytes);
   if (!buffer->IsClients() && buffer->Memory()) {
     // The client may also say where it sees the buffer itself.
-    const uint32_t offset = record.isClients ? record.address - buffer->userAddress
-                                             : (record.deviceAddress & ~3u) - (buffer->deviceAddress & ~3u);
+    constexpr uint32_t kByClientsAddress = 3;
+    const uint32_t offset = record.isClients || buffer->choice == kByClientsAddress
+                                ? record.address - buffer->userAddress
+                                : (record.deviceAddress & ~3u) - (buffer->deviceAddress & ~3u);
     if (offset < buffer->size && size <= buffer->size - offset) {
       Upload(surface, box, buffer->Memory() + offset, pitch, pitch * rows);
       return;

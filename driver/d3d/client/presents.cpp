@@ -75,6 +75,7 @@ struct Frame {
   const ClientResource *to, *from, *second;  // the last two may be missing
   POINTL origin;  // of the window, where boxes count from there
   BOOL isCut;     // by the rectangles
+  LONG firstRow = 0;  // of those
 
   void Show(const RECTL* rectangles, uint32_t count, DevVector<RECTL>* parts) const;
 
@@ -130,8 +131,12 @@ void Frame::Show(const RECTL* rectangles, uint32_t count, DevVector<RECTL>* part
     if (!parts->Append(reach)) return;
   } else {
     RECTL part;
-    for (uint32_t i = 0; i < count; ++i)
-      if (Common(rectangles[i], reach, &part) && !parts->Append(part)) return;
+    for (uint32_t i = 0; i < count; ++i) {
+      RECTL seen = rectangles[i];
+      seen.top += firstRow;
+      seen.bottom += firstRow;
+      if (Common(seen, reach, &part) && !parts->Append(part)) return;
+    }
   }
   if (!parts->Size()) return;
 
@@ -212,7 +217,7 @@ BOOL Collect(const ClientCall& call, const ClientPresent& request, const ClientR
     WindowClip clip;
     if (!WindowClipFor(call.pdev, windows[i], target, &clip)) continue;
     for (uint32_t k = 0; k < clip.count && parts->Size() < kMostParts; ++k)
-      if (!parts->Append(clip.rectangles[k])) return FALSE;
+      if (!parts->Append(clip.Part(k))) return FALSE;
   }
   return TRUE;
 }
@@ -246,6 +251,7 @@ uint32_t ClientServe(const ClientCall& call, const ClientPresent& request, Clien
   WindowClip clip;
   if (!WindowClipFor(call.pdev, request.window, destination, &clip)) return kClientDone;
   if (request.flags & kPresentWindowChanged) WindowRegistryOf(call.pdev)->Find(request.window)->hasChanged = FALSE;
+  frame.firstRow = clip.firstRow;
   if (!(request.flags & kPresentUncutBoxes)) frame.origin = {clip.bounds.left, clip.bounds.top};
   frame.Show(clip.rectangles, clip.count, &board->parts);
   return kClientDone;
@@ -283,7 +289,11 @@ uint32_t ClientServe(const ClientCall& call, const ClientSwap& request, ClientSw
   const uint32_t next = (ring.newest + 1) % PresentationRing::kMost;
   if (!FencePassed(pdev->shared, ring.uses[next])) return kClientSwapTooEarly;
   ClientMirror& mirror = call.client->mirror;
-  if (mirror.presenter && mirror.window == request.window) ClientMirrorFrame(&mirror, surface, window->drawable);
+  if (mirror.presenter && mirror.window == request.window) {
+    RECTL shown = window->drawable;
+    if (!IsShared(resource)) RectMoveTo(&shown, 0, 0);
+    ClientMirrorFrame(&mirror, surface, shown);
+  }
   uint32_t use = kLastUse;
   GpuResourceFencePending(surface, &use, 1);
   ring.uses[next] = use;

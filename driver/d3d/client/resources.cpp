@@ -112,9 +112,9 @@ constexpr SpecialRow kSpecialRows[] = {
     {kResourceDepth, kResourceDepth, kSpecialDepth, kAllOnes, nullptr},
     {0x100, 0x100, 5, kAllOnes, nullptr},
     {kResourceOverlay, kResourceOverlay, kSpecialFilm, kBlack, nullptr},
-    {0x2000, 0x2000, 7, kBlack, SpecialSurfaceRestore5},
+    {0x2000, 0x2000, kSpecialFilmBack, kBlack, SpecialSurfaceRestore5},
     {kResourceSecondFilm, kResourceSecondFilm, kSpecialSecondFilm, kLikeDesktop, nullptr},
-    {0x8000, 0x8000, 9, kBlack, SpecialSurfaceRestore6},
+    {0x8000, 0x8000, kSpecialSecondFilmBack, kBlack, SpecialSurfaceRestore6},
     {kResourceSecondEye, kResourceSecondEye, kSpecialSecondEye, kLikeDesktop, nullptr},
     {0x400, 0x400, 11, kAllOnes, SpecialSurfaceRestore7},
     {0x800, 0x800, 12, kAllOnes, nullptr},
@@ -155,6 +155,10 @@ CSurface* CreateSpecial(CPdev* pdev, const SpecialRow& row, CSurfaceRequest requ
   // Every program's windows have room, wherever they lie.
   if (request.width < static_cast<uint32_t>(pdev->width)) request.width = pdev->width;
   if (request.height < static_cast<uint32_t>(pdev->height)) request.height = pdev->height;
+  // Films begin a row lower than the desktop, and their depths lie with them.
+  constexpr uint32_t kOneRowMore = 1u << kSpecialDepth | 1u << kSpecialFilm | 1u << kSpecialFilmBack | 1u << kSpecialSecondFilm |
+                                   1u << kSpecialSecondFilmBack | 1u << 12;
+  if (kOneRowMore >> row.surface & 1) request.height = AlignUp(request.height + 1, 2);
   CSurface* surface = SurfaceCreate(pdev, &request);
   if (!surface) return nullptr;
   SurfaceFillRequest fill;

@@ -134,6 +134,7 @@ uint32_t ClientServe(const ClientCall& call, const ClientSetStereoPair& request,
   const uint32_t named[kEyePairs][2] = {{request.left, request.right}, {request.others[0], request.others[1]}};
   constexpr uint32_t kRefusals[] = {kClientPair64Refused, kClientPair128Refused};
   uint32_t entered = 0;
+  BOOL hasDesktops = FALSE;  // by this call
   const auto refuse = [&](uint32_t status) {
     for (uint32_t kind = 0; kind < kEyePairs; ++kind)
       if (entered >> kind & 1) head->pairs[kind].shown.Erase(call.client->handle);
@@ -152,9 +153,10 @@ uint32_t ClientServe(const ClientCall& call, const ClientSetStereoPair& request,
     if (kind == kPairOfDesktop && isFirst && !ShareDesktop(pdev)) return refuse(kClientDualSurfaceRefused);
     if (!StartPair(pdev, call.client, kind, left->surface, right->surface)) {
       if (kind == kPairOfDesktop) StopSharing(pdev);
-      else if (named[0][0] && named[0][1]) StopPair(call.client, kPairOfDesktop);
+      else if (hasDesktops) StopPair(call.client, kPairOfDesktop);
       return refuse(kRefusals[kind]);
     }
+    hasDesktops |= kind == kPairOfDesktop;
     if (kind != kPairOfDesktop || SettingValue(pdev, Setting::StereoDisplayMode) != 1) continue;
     MarkEye(pdev, left->surface, 1);
     MarkEye(pdev, right->surface, 3);

@@ -299,7 +299,10 @@ BOOL WindowClipFor(const CPdev* pdev, uint32_t window, const ClientResource* tar
   constexpr uint32_t kOnScreen = 1u << kSpecialFront | 1u << kSpecialFilm | 1u << kSpecialSecondFilm | 1u << kSpecialSecondEye;
   const bool isScreen = kOnScreen >> target->memory->special & 1;
   const DevVector<RECTL>& list = isScreen ? record->seen : record->own;
-  *clip = {isScreen ? record->area : record->drawable, list.begin(), list.Size()};
+  // Films begin a row lower.
+  constexpr uint32_t kFilms = 1u << kSpecialFilm | 1u << kSpecialFilmBack | 1u << kSpecialSecondFilm | 1u << kSpecialSecondFilmBack;
+  const LONG firstRow = kFilms >> target->memory->special & 1;
+  *clip = {isScreen ? record->area : record->drawable, list.begin(), list.Size(), firstRow};
   return TRUE;
 }
 

@@ -56,6 +56,12 @@ struct WindowClip {
   RECTL bounds;  // the window's corner is the origin of its drawing
   const RECTL* rectangles;
   uint32_t count;
+  LONG firstRow = 0;  // of the desktop on that surface
+
+  RECTL Part(uint32_t i) const {
+    const RECTL& r = rectangles[i];
+    return {r.left, r.top + firstRow, r.right, r.bottom + firstRow};
+  }
 };
 // FALSE: there is no such window. The rectangles hold until windows change, which they don't during an escape.
 struct ClientResource;
