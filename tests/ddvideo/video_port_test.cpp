@@ -100,13 +100,11 @@ class VideoPorts : public testing::Test {
         for (LONG x = kPlace.left + 2; x < kPlace.right - 2; ++x)
           for (const uint32_t shift : {0, 8, 16}) {
             const int difference = int(host::NarrowColour(picture.At(x, y)) >> shift & 0xFF) - int(colour >> shift & 0xFF);
-            if (std::abs(difference) <= 3) continue;
-            ASSERT_TRUE(mayVanish) << x << ", " << y << " beside field " << FieldOf(colour) << " differs by " << difference;
-            return;
+            ASSERT_LE(std::abs(difference), 3) << x << ", " << y << " beside field " << FieldOf(colour);
           }
       const uint32_t field = FieldOf(colour);
       if (field == kNone) {
-        ASSERT_TRUE(shown.empty() || (mayVanish && !colour)) << std::hex << colour;
+        ASSERT_TRUE(shown.empty()) << std::hex << colour;
       }
       else if (shown.empty() || shown.back() % kFields != field)
         shown.push_back(shown.empty() ? field : shown.back() + (field - shown.back()) % kFields);
@@ -133,7 +131,6 @@ class VideoPorts : public testing::Test {
   std::unique_ptr<host::VideoPort> port;
   std::vector<host::DrawSurface*> targets;
   std::vector<uint32_t> shown;
-  bool mayVanish = false;  // for a moment; then a field that is just arriving may be seen
 };
 
 }  // namespace
@@ -214,24 +211,28 @@ TEST_F(VideoPorts, SpoilNothingThatIsDrawnMeanwhile) {
   }
 }
 
-// The application changes how they are shown while the next field arrives.
+// The application changes how they are shown while the next field arrives. Of two surfaces the one on show is soon written
+// again.
 TEST_F(VideoPorts, ShowWholeFieldsWhateverIsChanged) {
   host::BoardProfile late = host::PlainProfile(2), atOnce = late;
   atOnce.board.atOnce = true;
-  for (const host::BoardProfile& profile : {late, atOnce}) {
-    ASSERT_NO_FATAL_FAILURE(Start(profile));
-    ASSERT_NO_FATAL_FAILURE(Connect(4, DDVP_AUTOFLIP));
-    Watch();
-    for (LONG i = 0; i < 60; ++i) {
-      for (uint32_t lines = random() % 450; lines; --lines) session->board.Load(kCaptureStatus);
-      ASSERT_EQ(film->UpdateOverlay(*screen, kPlace, {2 * (i % 8), 0, kField.cx, kField.cy}), DD_OK);
-      session->board.Run();
-      session->board.Blank(0);
+  for (const host::BoardProfile& profile : {late, atOnce})
+    for (const DWORD surfaces : {4, 2}) {
+      SCOPED_TRACE(testing::Message() << surfaces << " surfaces");
+      ASSERT_NO_FATAL_FAILURE(Start(profile));
+      ASSERT_NO_FATAL_FAILURE(Connect(surfaces, DDVP_AUTOFLIP));
+      Watch();
+      const char* calls = std::getenv("CALLS");
+      for (LONG i = 0, count = calls ? std::atoi(calls) : 60; i < count; ++i) {
+        for (uint32_t lines = random() % 450; lines; --lines) session->board.Load(kCaptureStatus);
+        ASSERT_EQ(film->UpdateOverlay(*screen, kPlace, {2 * (i % 8), 0, kField.cx, kField.cy}), DD_OK);
+        session->board.Run();
+        session->board.Blank(0);
+      }
+      session->board.OnFrame({});
+      EXPECT_GE(shown.size(), 15u);
+      Stop();
     }
-    session->board.OnFrame({});
-    EXPECT_GE(shown.size(), 15u);
-    Stop();
-  }
 }
 
 // Somebody writes them past their player, as a port does.
@@ -522,7 +523,6 @@ TEST_F(VideoPorts, GoOnWhileModesChange) {
   for (const host::BoardProfile& profile : {late, atOnce}) {
     ASSERT_NO_FATAL_FAILURE(Start(profile));
     ASSERT_NO_FATAL_FAILURE(Connect(2, DDVP_AUTOFLIP));
-    mayVanish = true;
     Watch();
     for (const uint32_t width : {200u, kWidth, 200u}) {
       session->DisableHead(1);
@@ -541,8 +541,6 @@ TEST_F(VideoPorts, GoOnWhileModesChange) {
     }
     session->board.OnFrame({});
     ExpectOrder(12, 3);
-
-    mayVanish = false;
 
     // The film's own display takes its surfaces away, and the application begins again.
     for (const bool isOn : {false, true}) session->heads[0]->AssertMode(isOn);

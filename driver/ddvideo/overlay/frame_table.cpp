@@ -31,6 +31,10 @@ BOOL FrameTableSelect(FrameTable* table, const CSurface* film) {
   return FALSE;
 }
 
+BOOL FrameTableHas(const FrameTable* table, uint32_t index, const CSurface* film) {
+  return index < std::size(table->frames) && table->frames[index].key == KeyOf(film);
+}
+
 void FrameTableForget(FrameTable* table, const CSurface* film) {
   for (auto& frame : table->frames)
     if (frame.key == KeyOf(film)) frame = {0, 0, kNoFrame};

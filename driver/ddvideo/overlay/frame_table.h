@@ -11,6 +11,8 @@ void FrameTableReset(FrameTable* table);
 BOOL SurfaceSlotSet(FrameTable* table, uint32_t index, const CSurface* film, uint32_t value);
 // Makes the film's frame the current one. FALSE: it has none.
 BOOL FrameTableSelect(FrameTable* table, const CSurface* film);
+// The film has this place.
+BOOL FrameTableHas(const FrameTable* table, uint32_t index, const CSurface* film);
 void FrameTableForget(FrameTable* table, const CSurface* film);
 
 // The current frame, when it is one of these films. Null: there is none.

@@ -134,12 +134,21 @@ void End(HeadOverlay* overlay) {
   overlay->keyFlag = 0;
 }
 
-// The outputs have other pipes, sizes or parts of the desktop.
+// As the head's outputs still need them.
+BOOL HasItsUnits(const HeadOverlay& overlay) {
+  uint32_t units = 0;
+  for (uint32_t unit = 0; unit < kOverlayUnits; ++unit) units |= uint32_t{overlay.members[unit] != nullptr} << unit;
+  return units && units == UnitsFor(overlay.pdev);
+}
+
+// The outputs of a device have other pipes, sizes or parts of the desktop. Films on other heads go on, as long as nobody
+// needs their units.
 void OnLayoutChange(uint32_t, void* context) {
-  CAdapter* adapter = static_cast<CPdev*>(context)->adapter;
+  const CPdev* changed = static_cast<CPdev*>(context);
+  CAdapter* adapter = changed->adapter;
   const CHwAccessGuard access(adapter);
   for (HeadOverlay& overlay : adapter->overlays->heads) {
-    if (!overlay.pdev || !overlay.pdev->enabled) continue;
+    if (!overlay.pdev || !overlay.pdev->enabled || (overlay.pdev != changed && HasItsUnits(overlay))) continue;
     const CFpuGuard fpu(&overlay.pdev->aggregate->fpuArea);
     DeleteMembers(&overlay);
     if (!Build(&overlay, overlay.films[0].surface) || !overlay.isRecorded) continue;
