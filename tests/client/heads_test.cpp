@@ -68,4 +68,16 @@ TEST_F(ClientHeads, ShowTheirPartsOfAWholeWindow) {
   ASSERT_EQ(program.Send(Program::Clear(0xFF0000, {0, 0, 110, 100})), 0u);
   ASSERT_EQ(program.Present(110, 100), 0u);
   EXPECT_EQ(Difference({{{0, 20, 60, 120}, 0xFF0000}}, 1), "");
+
+  // Another program takes the first head. The window is registered once more, and stays known after that head has gone.
+  ASSERT_TRUE(session.heads[0]->AssertMode(false));
+  program.FollowWindow();
+  {
+    const host::InProcess here(program.process);
+    session.DisableHead(0);
+  }
+  program.window.Move({200, 40, 310, 140});
+  ASSERT_EQ(program.Send(Program::Clear(0x0000FF, {0, 0, 110, 100})), 0u);
+  ASSERT_EQ(program.Present(110, 100), 0u);
+  EXPECT_EQ(Difference({{{0, 20, 60, 120}, 0xFF0000}, {{0, 40, 110, 140}, 0x0000FF}}, 1), "");
 }

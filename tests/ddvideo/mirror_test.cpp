@@ -44,8 +44,8 @@ class Mirror : public testing::Test {
     EXPECT_EQ(session->LeftBehind(), "");
   }
   host::Display& Display() { return *session->heads[0]; }
-  std::array<uint32_t, 3> Ask(uint32_t code, std::initializer_list<uint32_t> fields = {}) {
-    std::array<uint32_t, 3> reply = {};
+  std::array<uint32_t, 18> Ask(uint32_t code, std::initializer_list<uint32_t> fields = {}) {
+    std::array<uint32_t, 18> reply = {};
     uint32_t request[32] = {code, sizeof request, sizeof reply};
     std::copy(fields.begin(), fields.end(), request + 3);
     constexpr ULONG kUtility = 0x800A;
@@ -339,6 +339,9 @@ TEST_F(Mirror, ShowsFilmsOnATelevision) {
     host::BoardProfile profile = Profile();
     profile.miniport.television = frames;
     Start(profile);
+    const auto output = Ask(0xB0000003, {0, 0});
+    EXPECT_EQ(output[15], 1u);
+    EXPECT_EQ(output[16] == 1, frames == 30);
     {
       Player player(Display());
       ASSERT_TRUE(player.Open());
@@ -534,7 +537,8 @@ TEST_F(Mirror, AsksForTheWindowOfEachFilm) {
 
 TEST_F(Mirror, DescribesTheOutput) {
   Start();
-  EXPECT_EQ(Ask(0xB0000003, {0, 0}), (std::array<uint32_t, 3>{1, kOutputWidth, kOutputHeight}));
+  const auto output = Ask(0xB0000003, {0, 0});
+  EXPECT_EQ((std::array{output[0], output[1], output[2]}), (std::array{1u, kOutputWidth, kOutputHeight}));
   EXPECT_EQ(Ask(0xB0000003, {0, 1})[0], 1u);
   for (const uint32_t mode : {43u, ~0u}) EXPECT_EQ(Ask(0xB0000003, {mode, 1})[0], 0u);
 }
@@ -551,7 +555,9 @@ TEST_F(Mirror, ShowsTheDesktopForUtilities) {
   for (uint32_t isTest : {1, 0}) EXPECT_EQ(ask(1, isTest, 0, 10000), 0u);
   EXPECT_EQ(ask(1, 0, 0x300000), 0u);  // whatever lies there
   EXPECT_EQ(Second().width, 0u);
+  Ask(0x10002);
   EXPECT_EQ(ask(1, 0), 1u);
+  EXPECT_EQ(Ask(0x10002)[1], 16u);  // utilities are told
   const host::Picture picture = Second();
   EXPECT_EQ(picture.width, kOutputWidth);
   EXPECT_EQ(OnlyColour(picture), 0x336633u);

@@ -91,6 +91,24 @@ TEST_F(Escapes, SayWhichOfThemAreServed) {
   EXPECT_EQ(Escape(0x1234, 0, nullptr, 0, nullptr), 0u);
 }
 
+// The system's OpenGL library loads the client that the driver names.
+TEST_F(Escapes, NameTheOpenGlClient) {
+  struct { uint32_t version, driverVersion; WCHAR name[262]; } reply = {};
+  static_assert(sizeof reply == 532);
+  uint32_t question = 0;
+  const auto ask = [&](ULONG bytes, void* output) { return Escape(0x1101, sizeof question, &question, bytes, output); };
+  EXPECT_EQ(ask(531, &reply), kFailed);
+  EXPECT_EQ(ask(532, nullptr), kFailed);
+  EXPECT_EQ(Escape(0x1101, 3, &question, sizeof reply, &reply), kFailed);
+  EXPECT_EQ(reply.version, 0u);
+  EXPECT_EQ(ask(532, &reply), 1u);
+  EXPECT_EQ(reply.version, 2u);
+  EXPECT_EQ(reply.driverVersion, 1u);
+  EXPECT_EQ(std::u16string(reply.name), u"QVLOGL");
+  question = 1;
+  EXPECT_EQ(ask(532, &reply), kFailed);
+}
+
 TEST_F(Escapes, StayInsideTheCallersBuffers) {
   struct Case { uint32_t code, saidInput, saidOutput; ULONG input, output, written; uint32_t result; };
   for (const Case& test : {

@@ -127,6 +127,7 @@ TEST_F(PanelRequests, ReachTheMiniport) {
   EXPECT_EQ(raw.words[511], 0x07070707u);
   EXPECT_EQ(Words(raw.words.begin() + 513, raw.words.end()), (Words{583, 19560, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0}));
   EXPECT_EQ(Ask(0x80000003).result, 0u);
+  EXPECT_EQ(Ask(0xB0000003).result, kFailed);  // this board has no second output for films
 
   for (auto [code, request] : {std::pair{0x80006u, kRequest2320C8}, {0x80007u, kRequest2320CC}}) {
     session.miniport.AlterReply(request, [](host::Reply& reply) {

@@ -388,6 +388,9 @@ TEST(ShownDesktops, LendADoubledPicture) {
     constexpr uint32_t kPicture = 0xB000000E, kWholeCopy = 0xB0000011;
     const CDevSurface& shown = session->Pdev()->draw2d->displayed;
     EXPECT_EQ(ask(kPicture, 1), (std::vector<uint32_t>{1, kWidth, kHeight}));
+    const uint64_t packets = session->board.Progress().packets;
+    session->board.Run();
+    EXPECT_EQ(session->board.Progress().packets, packets);  // the client finds all that was drawn
     {
       host::Bitmap picture(*session->heads[0], kWidth, kHeight), other(*session->heads[0], kWidth, kHeight - 1);
       std::vector<uint32_t> expected = PixelsOf(*session, shown);
