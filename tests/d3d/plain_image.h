@@ -35,6 +35,8 @@ struct Image {
   std::vector<uint8_t> blocks;   // of compressed ones, instead
   // Where rounding has decided what was drawn: these pixels may be any. Empty when there is none.
   std::vector<uint8_t> isOpen;
+  // What was drawn since the pixels were loaded may lie a step beside them: much, when there are few.
+  std::vector<uint8_t> isRounded;
   // By how much depths may differ, from 0 to 1. Empty: not at all.
   std::vector<float> slack;
 
@@ -48,6 +50,11 @@ struct Image {
   void SetOpen(size_t i, bool open) {
     if (isOpen.empty() && open) isOpen.resize(pixels.size());
     if (!isOpen.empty()) isOpen[i] = open;
+  }
+  bool IsRounded(size_t i) const { return !isRounded.empty() && isRounded[i]; }
+  void SetRounded(size_t i) {
+    if (isRounded.empty()) isRounded.resize(pixels.size());
+    isRounded[i] = true;
   }
   float Slack(size_t i) const { return slack.empty() ? 0 : slack[i]; }
   void SetSlack(size_t i, float value) {

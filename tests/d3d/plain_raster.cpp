@@ -14,7 +14,7 @@ namespace {
 constexpr double kAside = 0.08;    // in pixels: drivers place corners on sixteenths
 constexpr double kNear = 0.15;     // an edge
 constexpr double kNoise = 0.0025;  // of colours
-constexpr double kApart = 2.5 / 255;
+constexpr double kApart = 1.8 / 255;
 
 Corner Between(const DrawState& state, const Corner& a, const Corner& b, double part) {
   Corner corner = a;
@@ -310,7 +310,7 @@ Outcome Try(const DrawState& state, const Fragment& fragment, size_t at, float s
     const Colour fog = FromArgb(render[D3DRS_FOGCOLOR]);
     for (int i = 0; i < 3; ++i) colour[i] = fog[i] + (colour[i] - fog[i]) * factor;
   }
-  outcome.isUnsure |= render[D3DRS_ALPHABLENDENABLE] && state.target->IsOpen(at);
+  outcome.isUnsure |= render[D3DRS_ALPHABLENDENABLE] && (state.target->IsOpen(at) || state.target->IsRounded(at));
   outcome.colour = Blend(state, colour, outcome.colour);
   outcome.isDrawn = true;
   return outcome;
@@ -362,6 +362,7 @@ void Pixel(const DrawState& state, int32_t x, int32_t y, auto depthOf, auto at, 
     const auto& masks = target.format.masks;
     const bool isWhole = mask == (masks[0] | masks[1] | masks[2] | masks[3]);
     if (mask && (isOpen || isWhole)) target.SetOpen(index, isOpen);
+    if (std::popcount(masks[0]) < 8) target.SetRounded(index);
   }
   if (!state.depth || !(state.render[D3DRS_ZENABLE] || state.render[D3DRS_STENCILENABLE])) return;
   Image& depth = *state.depth;
