@@ -116,6 +116,8 @@ BOOL Fog::ChooseRange(const FogState& fog) {
   const BOOL isAffine = !projection.at[3][0] && !projection.at[3][1] && !projection.at[3][2] && projection.at[3][3] == 1;
   if (!isAffine && !isPlain_) return PlaceByVertices(kTableByW), TRUE;
   if (isAffine && fog.isPlacedByMatrices) return PlaceByVertices(kTableByDepth), TRUE;
+  // Programs place the others at any distance. What a vertex says is mixed by distances, depths aren't: only those of the
+  // pixels are right here.
   if (needsRange) TakeRangeFromProjection(projection);
   if (!(farW_ > 0)) {
     const double span = farW_ > nearW_ ? farW_ - nearW_ : nearW_ - farW_;
