@@ -63,16 +63,16 @@ bool Wind(const DrawState& state, std::vector<Corner>& shape) {
     const DWORD axes = state.render[D3DRS_WRAP0 + (state.stages[i][D3DTSS_TEXCOORDINDEX] & 7)];
     for (uint32_t axis = 0; axis < 4; ++axis) {
       if (!(axes >> axis & 1)) continue;
-      double least = 1e9, most = -1e9;
+      double least = 1e9, most = -1e9, first = 1e9, last = -1e9;
       for (Corner& corner : shape) {
         double& at = corner.coordinates[i][axis];
-        const double turns = std::round(at - shape[0].coordinates[i][axis]);
-        at -= turns;
-        isDoubtful |= std::fabs(turns) > 1;
+        first = std::min(first, at);
+        last = std::max(last, at);
+        at -= std::round(at - shape[0].coordinates[i][axis]);
         least = std::min(least, at);
         most = std::max(most, at);
       }
-      isDoubtful |= most - least > 0.499;
+      isDoubtful |= most - least > 0.499 || last - first > 1.499;
     }
   }
   return isDoubtful;
