@@ -37,6 +37,7 @@ struct ClientMemory : DevObject {
   CMipCubeTexture* texture = nullptr;  // owns the surface when there is one
   uint32_t special = kNotSpecial;
   uint32_t identity = 0;  // a number by which others ask for a share
+  uint32_t creator = 0;   // handle of the client that had it first
   uint32_t uses = 0;
 };
 

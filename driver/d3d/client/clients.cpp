@@ -163,8 +163,9 @@ uint32_t ClientServe(const ClientCall& call, const ClientAttach&, ClientReply*) 
   if (!MoveLifetime(client, call.pdev)) return kClientNotAttached;
   client->pdev = call.pdev;
   ClientFreeCompletionPage(client);
-  if (!client->isLost) return kClientDone;
+  // Also what it has taken over from another client since.
   if (!ClientRestoreResources(client)) return kClientNotAttached;
+  if (!client->isLost) return kClientDone;
   client->isLost = FALSE;
   SetEvents(client, TRUE);
   return kClientDone;

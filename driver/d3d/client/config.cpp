@@ -2,6 +2,7 @@
 #include "driver/core/profiles.h"
 #include "driver/core/settings.h"
 #include "driver/d3d/client/functions.h"
+#include "driver/d3d/client/resources.h"
 #include "driver/d3d/client/windows.h"
 #include "driver/display/display_head.h"
 #include "driver/memory/resource.h"
@@ -59,7 +60,7 @@ uint32_t ClientServe(const ClientCall& call, const ClientGetConfig& request, Cli
   reply->wideSpan = grid.columns * grid.rows == 3 ? AppProfileWideSpan(profiles, request.process) : 0;
   for (float& side : reply->guardBand) side = 0;
   if (setting(Setting::GuardBandClipping)) GuardBand(AppProfileAAMode(profiles, request.process), reply->guardBand);
-  reply->contexts = 9;
+  reply->contexts = 8;
   reply->largestList = 0xFFFF;
   reply->wideLines = setting(Setting::WideLines);
   reply->smoothWideLines = setting(Setting::SmoothWideLines);
@@ -88,7 +89,7 @@ uint32_t ClientServe(const ClientCall& call, const ClientGetConfig& request, Cli
   reply->capabilities16 = capability(16);
   reply->capabilities15 = capability(15);
   reply->capabilities14 = capability(14);
-  reply->fastLuminance = !capability(14) || setting(Setting::FastTexLoadLuminance);
+  reply->fastLuminance = ClientKeepsLuminanceRows(pdev);
   reply->vertexArrayObjects = setting(Setting::VertexArrayObjectSupport);
   reply->fastContextSwitching = setting(Setting::FastContextSwitching);
   reply->tripleBuffer = setting(Setting::TripleBuffer);

@@ -21,7 +21,8 @@ namespace {
 // ---- What a description asks for -----------------------------------------------------------------------------------------
 
 enum DescriptionFlags : uint32_t {
-  kInStereo = 1u << 3 | 1u << 13 | 1u << 15,  // one of several images that the engine draws on
+  kShownInTurns = kResourceFront | kResourceSecondEye,
+  kInStereo = 1u << 3 | 1u << 10 | 1u << 13 | 1u << 15,  // one of several images that the engine draws on
   kBordered = 1u << 6,
   kSharesParent = 1u << 7 | 1u << 20,
 };
@@ -29,20 +30,27 @@ enum DescriptionFlags : uint32_t {
 bool IsTexture(const ClientResourceDescription& wanted) { return wanted.kind >= kResourceTexture; }
 
 // Null, 0 levels: the interface has no such thing.
-uint32_t LevelsOf(const ClientResourceDescription& wanted) {
+uint32_t LevelsOf(const ClientResourceDescription& wanted, const CSurfaceRequest& request) {
   if (!(wanted.flags & kResourceMipmapped)) return 1;
-  const uint32_t most = Log2MaxDim(wanted.width, wanted.height, wanted.depth) + 1;
+  const uint32_t most = Log2MaxDim(request.width, request.height, request.depth) + 1;
   return wanted.smallerLevels < most ? wanted.smallerLevels + 1 : 0;
 }
 
 uint32_t ColumnOf(const CPdev* pdev, const ClientResourceDescription& wanted, const CFormatDesc& format) {
-  constexpr uint32_t kNoTiles = 1u << 1;  // of DebugPatches
+  if (wanted.flags & kShownInTurns) return kColumnFlip;
+  if (wanted.flags & (kResourceOverlay | kResourceSecondFilm)) return kColumnLiveOverlay;
   if (format.formatClass == kFormatDepth) return kColumnDepth;
   if (wanted.flags & (kResourceBack | kResourceThirdBuffer | kInStereo)) return kColumnTarget;
   if (!IsTexture(wanted)) return kColumnPlain;
-  const bool isTiled = SettingValue(pdev, Setting::UseTextiled) && !(SettingValue(pdev, Setting::DebugPatches) & kNoTiles) &&
-                       format.bitsPerPixel != 32 && format.id != Format::UYVY && format.id != Format::YUY2;
-  return isTiled ? kColumnTiledTexture : kColumnTexture;
+  constexpr uint32_t kNoTiles = 1u << 1;  // of DebugPatches
+  if (!SettingValue(pdev, Setting::UseTextiled) || SettingValue(pdev, Setting::DebugPatches) & kNoTiles) return kColumnTexture;
+  switch (format.id) {
+    case Format::A8:
+    case Format::UYVY:
+    case Format::YUY2: return kColumnTexture;
+    case Format::L8: return ClientKeepsLuminanceRows(pdev) ? kColumnTexture : kColumnTiledTexture;
+    default: return format.bitsPerPixel == 32 ? kColumnTexture : kColumnTiledTexture;
+  }
 }
 
 // Pixels without gaps. FALSE: nobody has so much memory.
@@ -60,11 +68,11 @@ BOOL DescribeLinear(const ClientResourceDescription& wanted, CSurfaceRequest* re
 
 BOOL Describe(const CPdev* pdev, const ClientResourceDescription& wanted, CSurfaceRequest* request) {
   request->format = FindFormatForIcd(pdev->adapter->formats, wanted.format);
-  request->levels = LevelsOf(wanted);
-  if (!request->format || !request->levels) return FALSE;
   request->width = wanted.width;
   request->height = wanted.height ? wanted.height : 1;
   request->depth = wanted.height && wanted.depth ? wanted.depth : 1;
+  request->levels = LevelsOf(wanted, *request);
+  if (!request->format || !request->levels) return FALSE;
   request->column = ColumnOf(pdev, wanted, *request->format);
   request->flags = kSurfaceNoCompanion | (wanted.flags & kResourceAsNonLocal ? kSurfaceNonLocal : kSurfaceLocal);
   if (wanted.flags & kResourceLinear) return DescribeLinear(wanted, request);
@@ -81,8 +89,10 @@ BOOL Describe(const CPdev* pdev, const ClientResourceDescription& wanted, CSurfa
 
 struct Image { CSurface* surface; CMipCubeTexture* texture; };
 
+constexpr uint32_t kSeveralImages = kSurfaceMipmapped | kSurfaceCube | kSurfaceVolume;
+
 Image CreateImage(CPdev* pdev, const CSurfaceRequest& request) {
-  if (!(request.flags & (kSurfaceMipmapped | kSurfaceCube | kSurfaceVolume))) return {SurfaceCreate(pdev, &request), nullptr};
+  if (!(request.flags & kSeveralImages)) return {SurfaceCreate(pdev, &request), nullptr};
   CMipCubeTexture* texture = SurfaceCreateTexture(pdev, &request);
   return {texture ? GetChainSurface(texture, 0, 0) : nullptr, texture};
 }
@@ -236,7 +246,8 @@ BOOL GetMemory(CPdev* pdev, ClientResource* resource, uint32_t identity) {
   CSurfaceRequest request;
   const ClientResourceDescription& wanted = resource->description;
   if (!Describe(pdev, wanted, &request)) return FALSE;
-  const SpecialRow* special = wanted.flags & kResourceSaved ? nullptr : FindSpecial(wanted.flags);
+  const bool isOwn = wanted.flags & kResourceSaved || request.flags & (kSeveralImages | kSurfaceLinearBuffer);
+  const SpecialRow* special = isOwn ? nullptr : FindSpecial(wanted.flags);
   ClientMemory* memory = special    ? FindOrCreateSpecial(pdev, *special, request)
                          : identity ? FindByIdentity(pdev, identity)
                                     : new ClientMemory;
@@ -253,7 +264,7 @@ BOOL GetMemory(CPdev* pdev, ClientResource* resource, uint32_t identity) {
     isDone = image.surface != nullptr;
   }
   if (isDone) {
-    ++memory->uses;
+    if (!memory->uses++) memory->creator = resource->client->handle;
     resource->memory = memory;
   } else {
     Drop(memory);
@@ -284,10 +295,15 @@ ClientResource* CreateResource(CPdev* pdev, CClient* client, uint32_t handle, co
 
 // ---- Pixels that outlive a change of the mode ----------------------------------------------------------------------------
 
+uint32_t BorderOf(const CSurface& surface) { return surface.surfaceFlags & kSurfaceHasBorder ? 2 : 0; }
+
 // Without gaps between rows, levels and faces.
 uint64_t LevelBytes(const CSurface& surface) {
+  const uint32_t border = BorderOf(surface);
   uint32_t bytes = 0;
-  return SurfacePackedSize(surface.format, surface.width, surface.height, surface.depth, &bytes) ? bytes : uint64_t{1} << 32;
+  return SurfacePackedSize(surface.format, surface.width + border, surface.height + border, surface.depth, &bytes)
+             ? bytes
+             : uint64_t{1} << 32;
 }
 
 void ForEachLevel(const ClientResource* resource, auto act) {
@@ -299,12 +315,13 @@ void ForEachLevel(const ClientResource* resource, auto act) {
 BOOL MovePixels(const ClientResource* resource, uint8_t* pixels, BOOL toPixels) {
   BOOL isDone = TRUE;
   ForEachLevel(resource, [&](CSurface* surface) {
-    const uint32_t side = FormatBlockSide(*surface->format);
+    const uint32_t side = FormatBlockSide(*surface->format), border = BorderOf(*surface);
     SurfaceUploadRequest move;
     move.flags = SurfaceUploadRequest::WholeSurface | SurfaceUploadRequest::Box;
+    if (border) move.flags |= SurfaceUploadRequest::Bordered;
     move.clientAddress = pixels;
-    move.clientPitch = AlignUp(surface->width, side) * surface->bitsPerPixel / 8;
-    move.clientSlicePitch = move.clientPitch * AlignUp(surface->height, side);
+    move.clientPitch = AlignUp(surface->width + border, side) * surface->bitsPerPixel / 8;
+    move.clientSlicePitch = move.clientPitch * AlignUp(surface->height + border, side);
     move.clientFormat = surface->format->id;
     move.back = surface->depth;
     move.download = toPixels;
@@ -329,6 +346,7 @@ void BackUp(CClient* client, const ClientResource* resource) {
   if (!backup) return;
   backup->description = resource->description;
   backup->identity = resource->memory->identity;
+  backup->creator = resource->memory->creator;
   const bool hasOwnPixels = resource->memory->special == kNotSpecial;
   if (hasOwnPixels) backup->pixels = TakePixels(resource);
   if ((hasOwnPixels && !backup->pixels) || !client->backups.Set(resource->handle, backup)) delete backup;
@@ -397,10 +415,15 @@ CSurface* ClientLevelSurface(const ClientResource* resource, uint32_t level, uin
   return level || face ? nullptr : resource->surface;
 }
 
+bool ClientKeepsLuminanceRows(const CPdev* pdev) {
+  constexpr uint32_t kTiledLuminance = 1u << 14;  // of the board's features
+  return !(pdev->shared->boardFeatures & kTiledLuminance) || SettingValue(pdev, Setting::FastTexLoadLuminance);
+}
+
 void ClientBackUpResources(CClient* client) {
   for (const auto& [handle, resource] : client->resources) {
-    if (resource->description.flags & kResourceSaved) SavePixels(client, resource);
-    else if (resource->description.word) BackUp(client, resource);
+    if (resource->description.word) BackUp(client, resource);
+    else if (resource->description.flags & kResourceSaved) SavePixels(client, resource);
   }
   // The images that locks have left lie in the process that changes the mode.
   UserMemPurgeProcess(client->pdev, CurrentProcess());
@@ -414,9 +437,13 @@ BOOL ClientRestoreResources(CClient* client) {
     const bool isThere = FindByIdentity(pdev, backup->identity) != nullptr;
     ClientResource* resource =
         CreateResource(pdev, client, handle, backup->description, isThere ? backup->identity : 0);
-    if (!resource) return FALSE;
-    if (resource->memory->special == kNotSpecial) resource->memory->identity = backup->identity;
-    if (!isThere && backup->pixels) MovePixels(resource, backup->pixels, FALSE);
+    // What the head's programs share may not fit the new mode. Then the program asks for another one.
+    if (!resource && !FindSpecial(backup->description.flags)) return FALSE;
+    if (resource && resource->memory->special == kNotSpecial) {
+      resource->memory->identity = backup->identity;
+      resource->memory->creator = backup->creator;
+    }
+    if (resource && !isThere && backup->pixels) MovePixels(resource, backup->pixels, FALSE);
     client->backups.Erase(handle);
     delete backup;
   }
@@ -433,6 +460,8 @@ void ClientForgetBackups(CClient* client) {
 
 uint32_t ClientServe(const ClientCall& call, const ClientCreateResource& request, ClientCreateResourceReply* reply) {
   CClient* client = call.client;
+  // One that is to be made again has its handle already.
+  if (ClientFind(client->backups, request.resource)) return kClientResourceRefused;
   ClientResource* resource = CreateResource(call.pdev, client, request.resource, request.description, request.identity);
   if (!resource) return kClientResourceRefused;
   if (SurfaceSaveSlot* saved = client->savedPixels.Find(request.resource)) {
@@ -466,34 +495,50 @@ uint32_t ClientServe(const ClientCall& call, const ClientUpdateResource& request
   return kClientDone;
 }
 
+namespace {
+
+// Whoever had it first, or else somebody who shares it.
+CClient* FindCreator(const CPdev* pdev, uint32_t identity) {
+  CClient* found = nullptr;
+  for (CClient* client : HeadClientsOf(pdev)->clients) {
+    const auto look = [&](uint32_t number, uint32_t creator) {
+      if (number == identity && (!found || creator == client->handle)) found = client;
+    };
+    for (const auto& [handle, backup] : client->backups) look(backup->identity, backup->creator);
+    for (const auto& [handle, resource] : client->resources) look(resource->memory->identity, resource->memory->creator);
+  }
+  return found;
+}
+
+bool IsHandleFree(const CClient* client, uint32_t handle) {
+  return !ClientFind(client->backups, handle) && !ClientFind(client->resources, handle);
+}
+
+}  // namespace
+
 // Takes over what another client of the head will make again.
 uint32_t ClientServe(const ClientCall& call, const ClientResourceList& request, ClientReply*) {
   enum Mode : uint32_t { kAll = 0, kOne = 1 };
-  CClient* creator = nullptr;
-  for (CClient* each : HeadClientsOf(call.pdev)->clients) {
-    for (const auto& [handle, backup] : each->backups)
-      if (backup->identity == request.identity) creator = each;
-    for (const auto& [handle, resource] : each->resources)
-      if (!creator && resource->memory->identity == request.identity) creator = each;
-  }
+  CClient* creator = FindCreator(call.pdev, request.identity);
   if (!creator || !request.identity) return kClientListNoSurface;
   if (request.mode > kOne) return kClientListWrongMode;
   if (request.mode == kOne) {
     ResourceBackup* backup = ClientFind(creator->backups, request.key);
     if (!backup) return kClientListNoEntry;
     if (creator == call.client) return kClientDone;
-    if (ClientFind(call.client->backups, request.key) || !call.client->backups.Set(request.key, backup)) return kClientListNoEntry;
+    if (!IsHandleFree(call.client, request.key) || !call.client->backups.Set(request.key, backup)) return kClientListNoEntry;
     creator->backups.Erase(request.key);
     return kClientDone;
   }
   if (creator == call.client) return kClientDone;
   for (const auto& [handle, backup] : creator->backups) {
-    if (ClientFind(call.client->backups, handle)) continue;
+    if (!IsHandleFree(call.client, handle)) continue;
     // The creator has the pixels. Who comes first makes the memory.
     auto* copy = new ResourceBackup;
     if (!copy) return kClientOutOfMemory;
     copy->description = backup->description;
     copy->identity = backup->identity;
+    copy->creator = backup->creator;
     if (!call.client->backups.Set(handle, copy)) {
       delete copy;
       return kClientOutOfMemory;

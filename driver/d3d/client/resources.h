@@ -12,8 +12,12 @@ struct ResourceBackup : DevObject {
 
   ClientResourceDescription description;
   uint32_t identity = 0;
+  uint32_t creator = 0;
   uint8_t* pixels = nullptr;  // of all faces and levels, without gaps; null for what the head's programs share
 };
+
+// Programs may count on plain rows in textures of luminance.
+bool ClientKeepsLuminanceRows(const CPdev* pdev);
 
 void ClientBackUpResources(CClient* client);
 // FALSE: some couldn't be made. They wait for the next time.

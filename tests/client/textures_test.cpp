@@ -1,0 +1,96 @@
+// What programs write into their textures, and who makes those again after another mode.
+#include "tests/client/desktop.h"
+
+using client::Program;
+
+namespace {
+
+class ClientTextures : public client::Desktop {
+ protected:
+  ClientTextures() : Desktop(200, 180) {}
+
+  static ClientLockReply Lock(Program& program, uint32_t resource, uint32_t level = 0) {
+    ClientLockResource request;
+    request.resource = resource;
+    request.level = level;
+    ClientLockReply reply = {};
+    EXPECT_EQ(program.Ask(request, &reply), 0u);
+    return reply;
+  }
+  static void Unlock(Program& program, uint32_t resource) {
+    ClientUnlockResource request;
+    request.resource = resource;
+    EXPECT_EQ(program.Ask(request), 0u);
+  }
+  void ChangeMode() { ASSERT_TRUE(session.heads[0]->AssertMode(false) && session.heads[0]->AssertMode(true)); }
+};
+
+}  // namespace
+
+TEST_F(ClientTextures, KeepTheirPixels) {
+  constexpr uint32_t kBordered = 1u << 6, kL8 = 50, kA8 = 28, kR5G6B5 = 23;
+  struct Case { uint32_t flags, format, rowBytes, rows; };
+  constexpr uint32_t kSide = 64;
+  const Case cases[] = {{0, kL8, 64, 64}, {0, kA8, 64, 64}, {0, kR5G6B5, 128, 64}, {kBordered, client::kA8R8G8B8, 256, 64},
+                        {kResourceMipmapped, kR5G6B5, 128, 64}};
+  Program program(session, {0, 0, 50, 50});
+  ASSERT_EQ(program.Create(), 0u);
+  const auto forEachRow = [&](auto act) {
+    for (uint32_t i = 0; i < std::size(cases); ++i) {
+      const ClientLockReply lock = Lock(program, i + 1);
+      ASSERT_GE(lock.pitch, cases[i].rowBytes);
+      for (uint32_t y = 0; y < cases[i].rows; ++y) act(i, y, reinterpret_cast<uint8_t*>(lock.address) + y * lock.pitch, cases[i].rowBytes);
+      Unlock(program, i + 1);
+    }
+  };
+  for (uint32_t i = 0; i < std::size(cases); ++i)
+    ASSERT_EQ(program.Make(i + 1, {.flags = cases[i].flags, .word = 1, .kind = kResourceTexture, .format = cases[i].format,
+                                   .width = kSide, .height = kSide, .smallerLevels = cases[i].flags & kResourceMipmapped ? 6u : 0u}), 0u);
+  forEachRow([](uint32_t i, uint32_t y, uint8_t* row, uint32_t bytes) {
+    for (uint32_t x = 0; x < bytes; ++x) row[x] = static_cast<uint8_t>(x * 7 + y * 13 + i);
+  });
+  ChangeMode();
+  ASSERT_EQ(program.Ask(ClientAttach()), 0u);
+  forEachRow([](uint32_t i, uint32_t y, const uint8_t* row, uint32_t bytes) {
+    for (uint32_t x = 0; x < bytes; ++x) ASSERT_EQ(row[x], static_cast<uint8_t>(x * 7 + y * 13 + i)) << i << ": " << x << ", " << y;
+  });
+}
+
+// A program takes over what another one would make again, and finds it by the handles of who had it first.
+TEST_F(ClientTextures, AreTakenOver) {
+  constexpr ClientResourceDescription kShared = {
+      .word = 1, .kind = kResourceTexture, .format = client::kA8R8G8B8, .width = 16, .height = 16};
+  Program owner(session, {0, 0, 50, 50}), friendly(session, {0, 0, 50, 50}), heir(session, {0, 0, 50, 50});
+  ASSERT_EQ(owner.Create() | friendly.Create() | heir.Create(), 0u);
+  ClientCreateResourceReply made = {};
+  ASSERT_EQ(owner.Make(5, kShared, &made), 0u);
+  *reinterpret_cast<uint32_t*>(Lock(owner, 5).address) = 0x1234;
+  Unlock(owner, 5);
+  ClientCreateResource share;
+  share.description = kShared;
+  share.resource = 7;
+  share.identity = made.identity;
+  ASSERT_EQ(friendly.Ask(share), 0u);
+  ChangeMode();
+
+  ASSERT_EQ(heir.Ask(ClientAttach()), 0u);
+  ClientResourceList list;
+  list.mode = 1;
+  list.key = 5;
+  EXPECT_EQ(heir.Ask(list), uint32_t{kClientListNoSurface});
+  list.identity = made.identity;
+  list.mode = 2;
+  EXPECT_EQ(heir.Ask(list), uint32_t{kClientListWrongMode});
+  list.mode = 1;
+  list.key = 7;
+  EXPECT_EQ(heir.Ask(list), uint32_t{kClientListNoEntry});
+  list.key = 5;
+  ASSERT_EQ(heir.Ask(list), 0u);
+  EXPECT_EQ(heir.Make(5, kShared), uint32_t{kClientResourceRefused});  // the handle waits
+  ASSERT_EQ(heir.Ask(ClientAttach()), 0u);
+  EXPECT_EQ(*reinterpret_cast<uint32_t*>(Lock(heir, 5).address), 0x1234u);
+  Unlock(heir, 5);
+  ASSERT_EQ(owner.Ask(ClientAttach()) | friendly.Ask(ClientAttach()), 0u);
+  EXPECT_EQ(owner.Make(5, kShared), 0u);
+  EXPECT_EQ(*reinterpret_cast<uint32_t*>(Lock(friendly, 7).address), 0x1234u);
+}
