@@ -161,32 +161,56 @@ void CVideoPort::Stop() {
   WriteControl(FALSE);
   FrameTableReset(&pdev_->shared->frameTable);
   plan_ = {};
-  left_ = nullptr;
-  isRunning_ = isFlipping_ = FALSE;
+  flips_[0] = flips_[1] = {};
+  isRunning_ = FALSE;
 }
 
 // ---- Flips ---------------------------------------------------------------------------------------------------------------
 
+BOOL CVideoPort::IsForVbi(const CSurface* surface) const {
+  constexpr uint32_t kMostLines = 50;
+  return plan_.vbiCount && !(surface->surfaceFlags & kSurfaceOverlay) && surface->height < kMostLines;
+}
+
 BOOL CVideoPort::CanTake(const CSurface* surface) const {
-  return surface->pdev == pdev_ && surface->block && IsPacked(surface) && IsDisplayable(surface) &&
-         surface->surfaceFlags & kSurfaceOfVideoPort && surface->width >= plan_.columns &&
-         surface->height >= plan_.lines * (plan_.isInterleaved ? 2 : 1);
+  if (surface->pdev != pdev_ || !surface->block || !IsPacked(surface) || !IsDisplayable(surface) ||
+      !(surface->surfaceFlags & kSurfaceOfVideoPort))
+    return FALSE;
+  if (IsForVbi(surface)) return surface->width >= vbiWidth_ && surface->height >= plan_.vbiLines;
+  return surface->width >= plan_.columns && surface->height >= plan_.lines * (plan_.isInterleaved ? 2 : 1);
 }
 
 // The unit looks for its buffer when a field begins.
-BOOL CVideoPort::IsFlipPending() {
-  if (isFlipping_ && IsFieldOdd() != wasFieldOdd_) isFlipping_ = FALSE;
-  return isFlipping_;
+BOOL CVideoPort::IsFlipPending(const CSurface* surface) {
+  Flip& flip = flips_[IsForVbi(surface)];
+  if (flip.isPending && IsFieldOdd() != flip.wasFieldOdd) flip.isPending = FALSE;
+  return flip.isPending;
 }
 
 void CVideoPort::FlipTo(CSurface* surface) {
   DevLockExpect(pdev_->adapter);
-  left_ = plan_.video[0].surface;
-  wasFieldOdd_ = IsFieldOdd();
-  isFlipping_ = TRUE;
-  for (uint32_t i = 0; i < plan_.videoCount; ++i) {
+  const BOOL isFieldOdd = IsFieldOdd();
+  if (IsForVbi(surface)) {
+    flips_[1] = {plan_.vbi[0].surface, TRUE, isFieldOdd};
+    for (uint32_t i = 0; i < plan_.vbiCount; ++i) {
+      plan_.vbi[i].surface = surface;
+      WriteVbiBuffer(i);
+    }
+    return;
+  }
+  if (!plan_.videoCount) return;
+  // Of surfaces that take turns by themselves one is exchanged.
+  uint32_t first = 0, end = plan_.videoCount;
+  if (plan_.flips) {
+    const uint32_t perSurface = plan_.isInterleaved ? 2 : 1;
+    first = isFieldOdd ? perSurface % plan_.videoCount : 0;
+    end = first + perSurface;
+  }
+  flips_[0] = {plan_.video[first].surface, TRUE, isFieldOdd};
+  for (uint32_t i = first; i < end; ++i) {
     plan_.video[i].surface = surface;
     WriteBuffer(i);
+    if (plan_.flips) SurfaceSlotSet(&pdev_->shared->frameTable, i, surface, i);
   }
 }
 
@@ -196,9 +220,9 @@ void CVideoPort::Forget(const CSurface* surface) {
     if (buffer.surface == surface) return Stop();
   for (const Buffer& buffer : plan_.vbi)
     if (buffer.surface == surface) return Stop();
-  if (surface != left_) return;
+  if (surface != flips_[0].left && surface != flips_[1].left) return;
   // The rest of this field is lost.
-  left_ = nullptr;
+  flips_[0].left = flips_[1].left = nullptr;
   WriteControl(FALSE);
   WriteControl(TRUE);
 }
@@ -315,7 +339,7 @@ DWORD DDICALL DdFlipVideoPort(DD_FLIPVPORTDATA* data) {
   CSurface* surface = DdSurfaceOf(data->lpSurfTarg);
   if (!port || !port->IsRunning() || !surface || !port->CanTake(surface)) return DDHAL_DRIVER_HANDLED;
   CHwAccessGuard access(pdev->adapter);
-  const BOOL isPending = port->IsFlipPending();
+  const BOOL isPending = port->IsFlipPending(surface);
   if (!isPending) port->FlipTo(surface);
   data->ddRVal = isPending ? DDERR_WASSTILLDRAWING : DD_OK;
   return DDHAL_DRIVER_HANDLED;

@@ -21,10 +21,11 @@ class CVideoPort : public DevObject {
   BOOL IsRunning() const { return isRunning_; }
   BOOL IsFieldOdd() const;
 
-  // The next field goes to the surface. FALSE: it is too small.
+  // The next field goes to the surface, or its VBI. FALSE: it is too small.
   BOOL CanTake(const CSurface* surface) const;
   void FlipTo(CSurface* surface);
-  BOOL IsFlipPending();
+  // Of the surface's kind.
+  BOOL IsFlipPending(const CSurface* surface);
 
   // The surface goes, and the board must not write there any more.
   void Forget(const CSurface* surface);
@@ -45,6 +46,7 @@ class CVideoPort : public DevObject {
     uint32_t videoCount, vbiCount;
   };
 
+  BOOL IsForVbi(const CSurface* surface) const;
   BOOL MakePlan(const DD_UPDATEVPORTDATA& data, Plan* plan) const;
   BOOL TakeSurfaces(const DD_UPDATEVPORTDATA& data, Plan* plan) const;
   void WriteBuffer(uint32_t index) const;
@@ -58,8 +60,11 @@ class CVideoPort : public DevObject {
   BOOL isRunning_ = FALSE;
   Plan plan_ = {};
 
-  const CSurface* left_ = nullptr;  // by the last flip; the field that had begun still goes there
-  BOOL isFlipping_ = FALSE, wasFieldOdd_ = FALSE;
+  struct Flip {
+    const CSurface* left;  // the field that had begun still goes there
+    BOOL isPending, wasFieldOdd;
+  };
+  Flip flips_[2] = {};  // the second one of VBI
 };
 
 // Before a surface of the device goes, and before the device loses its memory.

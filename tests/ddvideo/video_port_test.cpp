@@ -283,6 +283,44 @@ TEST_F(VideoPorts, TakeTheSurfaceThatTheApplicationGives) {
   ExpectOrder(36, 2);
 }
 
+// VBI has surfaces of its own. Of a picture's surfaces that take turns by themselves, one is exchanged.
+TEST_F(VideoPorts, TakeOtherSurfacesOfEachKind) {
+  ASSERT_NO_FATAL_FAILURE(Start());
+  film = directDraw->Create({.width = DWORD(kField.cx), .height = DWORD(kField.cy), .format = host::CodedFormat(FourCC("YUY2")),
+                             .caps = DDSCAPS_OVERLAY | DDSCAPS_VIDEOPORT, .backBuffers = 3});
+  std::shared_ptr<host::DrawSurface> vbi[2];
+  for (auto& surface : vbi)
+    surface = directDraw->Create({.width = DWORD(kField.cx), .height = 10, .format = host::CodedFormat(FourCC("YUY2")),
+                                  .caps = DDSCAPS_OFFSCREENPLAIN | DDSCAPS_VIDEOPORT});
+  ASSERT_TRUE(film && vbi[0] && vbi[1]);
+  port = std::make_unique<host::VideoPort>(*directDraw, kField);
+  DDVIDEOPORTINFO how = {};
+  how.dwVPFlags = DDVP_AUTOFLIP;
+  how.dwVBIHeight = 10;
+  ASSERT_EQ(port->Start({film.get(), &film->Back(0)}, how, {vbi[0].get()}), DD_OK);
+  ASSERT_EQ(film->UpdateOverlay(*screen, kPlace, {0, 0, kField.cx, kField.cy}), DD_OK);
+  const auto buffers = [this] {
+    host::Board& board = session->board;
+    return std::array{board.Load(CaptureVbiAddress(0)), board.Load(CaptureAddress(0)), board.Load(CaptureAddress(1))};
+  };
+  const auto first = buffers();
+  ASSERT_EQ(port->Flip(*vbi[1]), DD_OK);
+  const auto second = buffers();
+  EXPECT_NE(second[0], first[0]);
+  EXPECT_TRUE(second[1] == first[1] && second[2] == first[2]);
+  ASSERT_EQ(port->Flip(film->Back(1)), DD_OK);
+  const auto third = buffers();
+  EXPECT_EQ(third[0], second[0]);
+  EXPECT_NE(third[1] == second[1], third[2] == second[2]);
+  Watch();
+  for (int i = 0; i < 10; ++i) {
+    session->board.Field();
+    session->board.Blank(0);
+  }
+  session->board.OnFrame({});
+  ExpectOrder(9, 1);
+}
+
 // Whoever ends a capture, nothing is written afterwards; and what has nothing to do with it doesn't end it.
 TEST_F(VideoPorts, WriteNothingAfterTheirEnd) {
   const struct { const char* what; std::function<void()> act; bool ends = true; } ends[] = {
