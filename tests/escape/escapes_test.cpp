@@ -191,6 +191,22 @@ TEST_F(Escapes, SpreadTheDesktopOverTwoOutputs) {
   EXPECT_EQ(session.LeftBehind(), "");
 }
 
+// A change by the miniport takes the arrangement along that waits for its mode set.
+TEST_F(Escapes, HandOnTheArrangementThatWaits) {
+  constexpr uint32_t kSize = 0x80000006;
+  uint32_t outputs = 0;
+  session.miniport.AlterReply(kRequestDisplaySize, [](host::Reply& reply) { reply.bytes[0] = 1; });
+  session.miniport.AlterReply(kRequestSendConfig, [&](host::Reply& reply) {
+    const OutputTable& table = static_cast<const ConfigBlock*>(reply.input)->tables[0];
+    outputs = table.columns * table.rows;
+  });
+  EXPECT_EQ(Ask(kSize, {200, 120, 0}).words[0], 1u);
+  EXPECT_EQ(outputs, 1u);
+  ASSERT_EQ(Ask(kFeatureSwitch, {kWide, 1, 0}).words[0], 1u);
+  EXPECT_EQ(Ask(kSize, {200, 120, 0}).words[0], 1u);
+  EXPECT_EQ(outputs, 2u);
+}
+
 TEST_F(Escapes, SayWhichDriverBoardAndDesktopThereIs) {
   MiniportShared& shared = session.miniport.Shared();
   std::memcpy(shared.boardText1, "first", 6);
