@@ -51,6 +51,13 @@ inline uint32_t DeepColour(uint32_t colour, bool isGrey, const GammaRamp1024* ra
   if (isGrey) red = green = blue = Luminance10(red, green, blue);
   return red << 20 | green << 10 | blue;
 }
+// The same of a grey that has ten bits itself.
+inline uint32_t DeepGrey(uint32_t level, bool isGrey, const GammaRamp1024* ramps) {
+  uint32_t red = level, green = level, blue = level;
+  if (ramps) red = ramps->red[level] >> 6, green = ramps->green[level] >> 6, blue = ramps->blue[level] >> 6;
+  if (isGrey) red = green = blue = Luminance10(red, green, blue);
+  return red << 20 | green << 10 | blue;
+}
 
 // ---- Gamma ------------------------------------------------------------------------------------------------------------
 

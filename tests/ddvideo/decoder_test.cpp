@@ -1,6 +1,7 @@
 // The board decodes films.
 #include <cstdlib>
 #include <random>
+#include <thread>
 
 #include "driver/ddvideo/aggregate.h"
 #include "tests/ddvideo/foretold_film.h"
@@ -108,19 +109,22 @@ TEST_F(Decoder, ShowsPicturesThatPredictNothing) {
 }
 
 // The film is looked at when it has ended: the board works late, and the player writes new buffers all the time.
-// Meanwhile others draw.
+// Meanwhile others draw. FILM_CALLS adds the larger films, which take long.
 TEST_F(Decoder, PredictsPictures) {
-  for (uint32_t chip : {0x0001, 0x0401}) {
-    SCOPED_TRACE(chip);
+  constexpr struct { uint32_t chip; int width, height; } kFilms[] = {
+      {0x0001, 352, 240}, {0x0401, 352, 240}, {0x0001, 720, 576}, {0x0401, 720, 576}, {0x0001, 720, 480}, {0x0401, 720, 480}};
+  for (const auto& [chip, width, height] : kFilms) {
+    if (width > 352 && !std::getenv("FILM_CALLS")) break;
+    SCOPED_TRACE(testing::Message() << chip << ", " << width << " x " << height);
     Start(chip);
     {
       host::DirectDraw directDraw(*session->heads[0]);
-      FilmPlayer player(directDraw, kWidth, kHeight);
+      FilmPlayer player(directDraw, width, height);
       ASSERT_TRUE(player.IsReady());
       Artist artist(*session->heads[0], chip);
       player.between = [&] { artist.Draw(5); };
-      Film first(kWidth, kHeight), last = first, between = first;
-      const std::vector<Macroblock> scene = Scene(kWidth, kHeight);
+      Film first(width, height), last = first, between = first;
+      const std::vector<Macroblock> scene = Scene(width, height);
       for (const Macroblock& macroblock : scene) Foretell(first, macroblock, nullptr, nullptr);
       EXPECT_EQ(player.Send(0, scene), DD_OK);
       const std::vector<Macroblock> next = Predicted(player, false, 4);
@@ -401,6 +405,17 @@ TEST_F(Decoder, BelievesNothing) {
         kinds[2].dwBufferIndex = Number(0, 9) ? 0 : random();
         host::DrawSurface* const residuals[] = {player.residuals[0].get(), player.residuals[1].get(), player.pictures[0].get(),
                                                 player.controls[1].get(), nullptr};
+        // What the driver has read once may be something else the next time, or gone.
+        const std::jthread meddler([&player, seed = random()](const std::stop_token& stop) {
+          constexpr uint32_t kBytes = 4096;
+          void* const control = reinterpret_cast<void*>(player.controls[0]->Local()->lpGbl->fpVidMem);
+          for (std::mt19937 random(seed); !stop.stop_requested();) {
+            for (int i = 0; i < 100; ++i) static_cast<volatile uint32_t*>(control)[random() % (kBytes / 4)] = random();
+            if (random() % 4) continue;
+            host::Process::Current().Protect(control, kBytes, host::Access::None);
+            host::Process::Current().Protect(control, kBytes, host::Access::ReadWrite);
+          }
+        });
         player.device.Begin(*player.pictures[2], Number(0, 4) ? 2 : random());
         player.device.Execute({{kinds[0], player.parameters.get()},
                                {kinds[1], player.controls[0].get()},

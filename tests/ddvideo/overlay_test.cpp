@@ -1,4 +1,5 @@
 // Films over the desktop, as the outputs show them.
+#include <cstdlib>
 #include <random>
 #include <sstream>
 
@@ -262,10 +263,13 @@ TEST_F(Overlays, ShowEveryFormatAndSize) {
   }
 }
 
-// Against a screen that comes to its blanks at any time.
+// Against a screen that comes to its blanks at any time. Frames are locked or blitted as soon as that is allowed. FRAMES
+// makes longer films.
 TEST_F(Overlays, ShowEveryFrameWholeAndInOrder) {
-  constexpr uint32_t kFrames = 70;
-  constexpr RECTL kPlace = {30, 20, 30 + kFilmWidth, 20 + kFilmHeight};
+  const char* wanted = std::getenv("FRAMES");
+  const uint32_t frames = wanted ? std::atoi(wanted) : 70;
+  constexpr uint32_t kColours = 35;  // that take turns
+  constexpr RECTL kPlace = {30, 20, 30 + kFilmWidth, 20 + kFilmHeight}, kAll = {0, 0, kFilmWidth, kFilmHeight};
   for (const int kind : {0, 1, 2, 3}) {
     const bool flips = kind & 1, isDrawn = kind & 2;
     ASSERT_NO_FATAL_FAILURE(isDrawn ? StartWithoutUnits() : Start());
@@ -273,33 +277,49 @@ TEST_F(Overlays, ShowEveryFrameWholeAndInOrder) {
       SCOPED_TRACE(testing::Message() << (flips ? "flips, " : "updates, ") << (isDrawn ? "drawn, " : "") << format.dwFourCC);
       film = directDraw->Create({.width = kFilmWidth, .height = kFilmHeight, .format = format, .caps = DDSCAPS_OVERLAY,
                                  .backBuffers = 2});
-      ASSERT_TRUE(film);
-      std::vector<uint32_t> shown;
+      const auto studio = directDraw->Create({.width = kFilmWidth, .height = kFilmHeight, .format = format});
+      ASSERT_TRUE(film && studio);
+      const auto lightOf = [](uint32_t frame) { return int32_t(20 + 6 * (frame % kColours)); };
       const auto write = [&](host::DrawSurface& surface, uint32_t frame) {
         if (format.dwFourCC) {
-          WriteFilm(surface, [&](LONG, LONG) { return Yuv{int32_t(16 + frame), 128, 128}; });
+          WriteFilm(surface, [&](LONG, LONG) { return Yuv{lightOf(frame), 128, 128}; });
         } else {
-          EXPECT_TRUE(surface.Write(std::vector<uint32_t>(kFilmWidth * kFilmHeight, frame)));
+          EXPECT_TRUE(surface.Write(std::vector<uint32_t>(kFilmWidth * kFilmHeight, 0x10101 * lightOf(frame))));
         }
       };
       write(*film, 0);
-      ASSERT_EQ(film->UpdateOverlay(*screen, kPlace, {0, 0, kFilmWidth, kFilmHeight}), DD_OK);
+      ASSERT_EQ(film->UpdateOverlay(*screen, kPlace, kAll), DD_OK);
+      uint32_t shown = 0;
+      bool isOn = false;  // before its first frame the desktop is seen
       session->board.OnFrame([&](uint32_t output) {
-        if (output) return;
+        if (output || HasFailure()) return;
         const host::Picture picture = session->board.Look(output);
         const uint32_t colour = picture.At(kPlace.left, kPlace.top);
         for (LONG y = kPlace.top; y < kPlace.bottom; ++y)
           for (LONG x = kPlace.left; x < kPlace.right; ++x) ASSERT_EQ(picture.At(x, y), colour) << x << ", " << y;
-        if (shown.empty() || shown.back() != colour) shown.push_back(colour);
+        const auto isOf = [&](uint32_t frame) {
+          const int32_t light = lightOf(frame);
+          const uint32_t expected = format.dwFourCC ? ColourOf({light, 128, 128}) : 0x10101 * light;
+          return std::abs(int32_t(expected & 0xFF) - int32_t(host::NarrowColour(colour) & 0xFF)) <= 3;
+        };
+        isOn = isOn || colour;
+        if (!isOn || isOf(shown)) return;
+        ++shown;
+        ASSERT_TRUE(isOf(shown)) << std::hex << colour << " after frame " << std::dec << shown - 1;
       });
-      for (uint32_t frame = 1; frame < kFrames; ++frame) {
+      for (uint32_t frame = 1; frame < frames && !HasFailure(); ++frame) {
         host::DrawSurface& next = flips || frame % 3 == 1 ? film->Back() : frame % 3 ? film->Back(1) : *film;
-        write(next, frame);
+        if (frame % 4) {
+          write(next, frame);
+        } else {
+          write(*studio, frame);
+          ASSERT_EQ(next.Blt(kAll, *studio, kAll), DD_OK);
+        }
         if (random() % 3 == 0) session->board.Blank(0);
         if (flips) {
           ASSERT_EQ(film->Flip(), DD_OK);
         } else {
-          ASSERT_EQ(next.UpdateOverlay(*screen, kPlace, {0, 0, kFilmWidth, kFilmHeight}), DD_OK);
+          ASSERT_EQ(next.UpdateOverlay(*screen, kPlace, kAll), DD_OK);
         }
         if (random() % 3 == 0) session->board.Blank(0);
         if (random() % 3 == 0) session->heads[0]->Tick();
@@ -307,8 +327,7 @@ TEST_F(Overlays, ShowEveryFrameWholeAndInOrder) {
       Await();
       session->board.Blank(0);
       session->board.OnFrame({});
-      EXPECT_GE(shown.size(), kFrames - 1);
-      EXPECT_TRUE(std::is_sorted(shown.begin(), shown.end()));
+      EXPECT_EQ(shown, frames - 1);
       film.reset();
     }
     Stop();

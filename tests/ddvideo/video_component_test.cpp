@@ -6,6 +6,7 @@
 #include "host/engine/windows.h"
 #include "tests/session/films.h"
 #include "tests/session/session.h"
+#include "tests/session/shown.h"
 
 namespace {
 
@@ -240,6 +241,62 @@ TEST_F(VideoComponent, DrawsGreysOnTheDesktop) {
         const uint32_t value = isWide ? pixel >> 8 : pixel;
         return isColour ? pixel : Grey(hasTable ? 255 - value : value);
       }, size.cx), "");
+    }
+    Stop();
+  }
+}
+
+// Desktops of eight bits may be shown with ten: greys have them all there, and go through the output's ramps like the rest.
+TEST_F(VideoComponent, DrawsGreysOfTenBits) {
+  constexpr RECTL kPlace = {40, 30, 40 + kColumns, 30 + kLines};
+  const RECTL cover = {60, 20, 80, 50};
+  for (const host::ShownSurface& shown : {host::ShownSurface{kSurfaceDeeper, 0, 1}, {kSurfaceDeeper, 0, 2}, {kSurfaceDeeper, 0, 3},
+                                          {kSurfaceDeeperTurned, 1, 3}, {kSurfaceDeeperTurned, 2, 1}}) {
+    ASSERT_NO_FATAL_FAILURE(Start(shown));
+    GammaRamp256 bent;
+    for (uint32_t i = 0; i < 256; ++i) bent.red[i] = bent.green[i] = bent.blue[i] = i * i;
+    ASSERT_TRUE(session->driver->DrvIcmSetDeviceGammaRamp(session->heads[0]->Pdev(), 1, &bent));
+    const auto screen = directDraw->Create({.caps = DDSCAPS_PRIMARYSURFACE});
+    ASSERT_TRUE(screen);
+    host::Window window(*session->heads[0]->Surface(), kPlace);
+    window.Cover({cover});
+    host::VideoFunction function(*directDraw, kVideoCmdPresenting);
+    ASSERT_TRUE(function.IsOpen());
+    const Pixels entries = Random(0xFFFF, 256);
+    const auto table = Make(entries, k565, 256);
+    ASSERT_TRUE(table);
+    for (const int kind : {0, 1, 2}) {  // through a table or not
+      SCOPED_TRACE(testing::Message() << shown.pixelMode << ", " << shown.quarterTurns << " turns, kind " << kind);
+      const Pixels picture = Random(kind == 2 ? 0xFF : 0xFFFF);
+      const auto source = Make(picture, kind == 2 ? kBytes : k565);
+      ASSERT_TRUE(source);
+      const SIZEL size = screen->Size();
+      ASSERT_EQ(screen->Fill({0, 0, size.cx, size.cy}, 0), DD_OK);
+      VideoPresentBlock block = {};
+      block.flags = kPresentDraw | kPresentHighBytes;
+      block.source.surface = function.NameOf(*source);
+      if (kind) block.palette.surface = function.NameOf(*table);
+      block.targetRectangle = kPlace;
+      ASSERT_EQ(function.Blit(block, *screen, kPlace, {.window = &window}), DD_OK);
+      session->board.Run();
+      const CPdev* pdev = session->Pdev();
+      const CDevSurface& displayed = pdev->draw2d->displayed;
+      const Pixels found = PixelsOf(*session, displayed);
+      const auto& ramps = session->miniport.Gamma().ramps[0];
+      for (LONG y = 0; y < size.cy; ++y)
+        for (LONG x = 0; x < size.cx; ++x) {
+          const auto holds = [&](const RECTL& r) { return x >= r.left && x < r.right && y >= r.top && y < r.bottom; };
+          uint32_t level = 0;
+          if (holds(kPlace) && !holds(cover)) {
+            const uint32_t pixel = picture[(y - kPlace.top) * kColumns + x - kPlace.left];
+            level = (kind == 0 ? pixel : entries[kind == 1 ? pixel >> 8 : pixel]) >> 6;
+          }
+          if (shown.pixelMode == 3) level = ramps.red[level] >> 6;
+          POINTL at = {x, y};
+          DrawContextMapPoint(pdev->transform, &at, nullptr, FALSE);
+          for (const uint32_t shift : {0, 10, 20})
+            ASSERT_NEAR(int(found[at.y * displayed.width + at.x] >> shift & 0x3FF), int(level), 1) << x << ", " << y;
+        }
     }
     Stop();
   }

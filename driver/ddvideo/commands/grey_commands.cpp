@@ -98,7 +98,9 @@ HRESULT Draw(CPdev* pdev, const DD_BLTDATA& data, const VideoPresentBlock& block
   if (blit.source->format->formatClass == kFormatYuv) return E_INVALIDARG;
   CGreyTexSet textures(blit.source, blit.from, palette, isDeep);
   CFixedStageProgram program(palette ? palette->bitsPerPixel == 8 ? kByPalette : kByDeepPalette : isDeep ? kDeep : kAsItIs);
-  return ComponentBlitDraw(pdev, blit, {.textures = &textures, .program = &program, .rotation = QuarterTurns(block)});
+  const HRESULT result = ComponentBlitDraw(pdev, blit, {.textures = &textures, .program = &program, .rotation = QuarterTurns(block)});
+  if (result == DD_OK && (isDeep || (palette && palette->bitsPerPixel == 16))) DeepGreysShow(pdev, blit, palette, QuarterTurns(block));
+  return result;
 }
 
 HRESULT Describe(CPdev* pdev, const DD_SURFACE_LOCAL* local, VideoPresentSide* side) {
