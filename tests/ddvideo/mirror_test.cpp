@@ -118,6 +118,52 @@ TEST_F(Mirror, ShowsFramesOfOpenGlPrograms) {
   }
 }
 
+// A program may also send its frames one by one, and say how they lie on the output.
+TEST_F(Mirror, ShowsWhatOpenGlProgramsSend) {
+  Start();
+  client::Program program(*session, {20, 20, 84, 68});
+  program.Open(kWidth, kHeight);
+  constexpr uint32_t kFrame = 20, kRed = 0xFF0000, kGreen = 0x00FF00;
+  ASSERT_EQ(program.Make(kFrame, {.kind = kResourcePlain, .format = client::kA8R8G8B8, .width = 64, .height = 48}), 0u);
+  ASSERT_EQ(program.Send(host::GlCommands().Drawables(kFrame, client::kDepth).Clear(D3DCLEAR_TARGET, kRed, {0, 0, 64, 24})
+                             .Clear(D3DCLEAR_TARGET, kGreen, {0, 24, 64, 48})), 0u);
+  ClientUpdateMirror frame;
+  frame.resource = kFrame;
+  EXPECT_EQ(program.Ask(frame), uint32_t{kClientMirrorRefused});  // it has asked for none yet
+  enum : uint32_t { kKeepsAspect, kFills, kAsItIs, kNamesAspect, kNamesScreen };
+  constexpr RECTL kUpper = {0, 0, 64, 24}, kLower = {0, 24, 64, 48};
+  const struct { uint32_t flags; RECTL area; float aspect, screen; RECTL shown; } cases[] = {
+      {kKeepsAspect, {0, 0, 64, 24}, 0, 0, {0, 30, 160, 90}},
+      {kKeepsAspect, kLower, 0, 0, {0, 30, 160, 90}},
+      {kFills, kUpper, 0, 0, {0, 0, 160, 120}},
+      {kAsItIs, kUpper, 0, 0, {48, 48, 112, 72}},
+      {kNamesAspect, kUpper, 2.0f / 3, 0, {40, 0, 120, 120}},
+      {kNamesScreen, kUpper, 0, 8.0f / 3, {0, 0, 160, 120}},
+  };
+  uint32_t flags = ~0u;
+  for (const auto& c : cases) {
+    ClientSetMirror mirror;
+    mirror.create = 1;
+    mirror.keepsStream = &c != cases;
+    mirror.first = c.flags;
+    mirror.scale[0] = c.aspect;
+    mirror.scale[1] = c.screen;
+    ASSERT_EQ(flags == c.flags ? 0 : program.Ask(mirror), 0u);
+    flags = c.flags;
+    frame.area = c.area;
+    for (int again : {0, 1}) ASSERT_EQ(program.Ask(frame), 0u) << again;
+    const host::Picture shown = Second();
+    const auto at = [&](LONG x, LONG y) { return host::NarrowColour(shown.At(x, y)) & 0xFFFFFF; };
+    const uint32_t colour = c.area.top ? kGreen : kRed;
+    const auto& [left, top, right, bottom] = c.shown;
+    for (const auto& [x, y] : {std::pair{left + 1, top + 1}, {right - 2, bottom - 8}}) EXPECT_EQ(at(x, y), colour) << c.flags << ": " << x << ", " << y;
+    EXPECT_EQ(top ? at(80, top - 2) : 0, 0u) << c.flags;
+    EXPECT_EQ(left ? at(left - 2, 60) : 0, 0u) << c.flags;
+  }
+  frame.area = {10, 10, 10, 5};
+  EXPECT_EQ(program.Ask(frame), 0u);
+}
+
 // Left half 60, right half 180; or one grey.
 bool Paint(host::DrawSurface& film, uint32_t left, uint32_t right) {
   host::DrawSurface::Pixels pixels;
