@@ -35,7 +35,7 @@ struct Image {
   std::vector<uint8_t> blocks;   // of compressed ones, instead
   // Where rounding has decided what was drawn: these pixels may be any. Empty when there is none.
   std::vector<uint8_t> isOpen;
-  // What was drawn since the pixels were loaded may lie a step beside them: much, when there are few.
+  // What was drawn since the pixels were loaded may lie a step beside them, and several when it is blended again.
   std::vector<uint8_t> isRounded;
   // By how much depths may differ, from 0 to 1. Empty: not at all.
   std::vector<float> slack;

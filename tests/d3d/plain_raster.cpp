@@ -362,7 +362,7 @@ void Pixel(const DrawState& state, int32_t x, int32_t y, auto depthOf, auto at, 
     const auto& masks = target.format.masks;
     const bool isWhole = mask == (masks[0] | masks[1] | masks[2] | masks[3]);
     if (mask && (isOpen || isWhole)) target.SetOpen(index, isOpen);
-    if (std::popcount(masks[0]) < 8) target.SetRounded(index);
+    target.SetRounded(index);
   }
   if (!state.depth || !(state.render[D3DRS_ZENABLE] || state.render[D3DRS_STENCILENABLE])) return;
   Image& depth = *state.depth;
