@@ -400,8 +400,9 @@ bool RunKnot(const char* module, host::Board& board, host::Miniport& miniport) {
   board.Blank(0);
   const host::Picture picture = board.Look(0);
   const bool isIn = knot.IsIn(*desktop, picture);
+  const std::string file = FolderOf(module) + "knot.png";
   std::printf("%u frames of a knot by OpenGL, %s: %s\n", kFrames, isIn ? "in its window" : "not just in its window",
-              SavePng(picture, FolderOf(module) + "knot.png") ? "knot.png" : "not saved");
+              SavePng(picture, file) ? file.c_str() : "not saved");
   return isIn;
 }
 
@@ -432,11 +433,12 @@ bool RunPanel(const char* module, host::Board& board, host::Miniport& miniport) 
   const host::Picture before = look();
   SavePng(before, FolderOf(module) + "panel.png");
   bool isRight = true;
-  const auto check = [&](const char* what, bool isAccepted, const char* file) {
+  const auto check = [&](const char* what, bool isAccepted, const char* name) {
     const host::Picture picture = look();
+    const std::string file = FolderOf(module) + name;
     const bool isNew = isAccepted && picture.pixels != before.pixels;
     std::printf("%s: %s, %s\n", what, isNew ? "the output shows it" : "nothing has changed",
-                SavePng(picture, FolderOf(module) + file) ? file : "not saved");
+                SavePng(picture, file) ? file.c_str() : "not saved");
     isRight &= isNew;
   };
   const auto ramps = [](double exponent) {
