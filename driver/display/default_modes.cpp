@@ -69,7 +69,10 @@ BOOL CDefaultModesConfig::ModeSetup(CDisplayHead* onHead) {
   onHead->changeFlags = kChangeDefaultModes;
   if (onHead->mirror.surface) {
     CDisplaySurfaceSlot* shown = DisplayPlanPrimarySlot(&plan);
-    if (shown) DisplaySurfaceSlotSetParam(shown, onHead->mirror.surface);
+    if (shown) {
+      shown->descriptor.width = mode.width;  // not the desktop's
+      DisplaySurfaceSlotSetParam(shown, onHead->mirror.surface);
+    }
     mode.primaryAddress = onHead->mirror.surface;
   }
   refresh = onHead->mirror.refresh;

@@ -300,6 +300,7 @@ TEST_F(Mirror, ShowsOneFilmAfterTheOther) {
     return shown.width ? int(host::NarrowColour(shown.At(shown.width / 2, shown.height / 2)) & 0xFF) : -1;
   };
   Player other(Display());
+  other.TakeFreeMemory();
   {
     Player player(Display());
     ASSERT_TRUE(player.Open());
@@ -451,6 +452,9 @@ TEST_F(Mirror, ShowsFieldsOfFilms) {
       for (const DWORD flag : {DDFLIP_EVEN, DDFLIP_ODD}) {
         ASSERT_EQ(film->Flip(flag), DD_OK);
         EXPECT_NEAR(shown(), television ? both : Grey(flag == DDFLIP_ODD ? 180 : 60), television ? 45 : 3) << television;
+        if (!television) continue;
+        const uint32_t buffer = (session->board.Load(PipeControl(1)) & kPipeShown) >> kPipeShownShift;
+        EXPECT_TRUE(session->board.Load(PipeStartAddress(1, buffer)) & kPipeFieldParity);
       }
       if (!television) {
         ASSERT_EQ(show(0), DD_OK);
@@ -473,14 +477,20 @@ TEST_F(Mirror, ShowsFilmsWithTheGammaOfTheOutput) {
   Player player(Display());
   ASSERT_TRUE(player.Open());
   for (const int32_t gamma : {100, 200, 100, 50}) {
-    {
+    const auto choose = [this](int32_t percent) {
       const CDevLockGuard lock(session->Pdev());
-      ASSERT_TRUE(ColorAdjustSet(session->Pdev(), 3, {0, 750, 1, 10000, gamma, 0, 10000, 0}));
-    }
+      return ColorAdjustSet(session->Pdev(), 3, {0, 750, 1, 10000, percent, 0, 10000, 0});
+    };
+    const auto expect = [this](int32_t percent) {
+      const double expected = 255 * std::pow(Grey(100) / 255.0, 100.0 / percent);
+      EXPECT_NEAR(int(host::NarrowColour(Second().At(80, 60)) & 0xFF), expected, 4) << percent;
+    };
+    ASSERT_TRUE(choose(gamma));
     Follow(player.process, 4.0f / 3);
     ASSERT_TRUE(player.Show(100));
-    const double expected = 255 * std::pow(Grey(100) / 255.0, 100.0 / gamma);
-    EXPECT_NEAR(int(host::NarrowColour(Second().At(80, 60)) & 0xFF), expected, 4) << gamma;
+    expect(gamma);
+    ASSERT_TRUE(choose(gamma + 50));  // while the film is on
+    expect(gamma + 50);
     EXPECT_EQ(Ask(0x4000F, {0})[0], 1u);
   }
 }
