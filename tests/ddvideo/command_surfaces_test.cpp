@@ -403,6 +403,7 @@ bool IsGrey(uint32_t format, uint32_t x) {
 TEST_F(CommandSurfaces, ShowFramesOnTheSecondOutput) {
   Start(kFeatureMirror);
   Commands commands(*session, process);
+  ASSERT_EQ(commands.Verb(kVideoCmdOpen, kVideoCmdStream), kVideoCmdDone);  // gives way to the next one
   ASSERT_EQ(commands.Verb(kVideoCmdOpen, kVideoCmdStream), kVideoCmdDone);
   auto& block = commands.As<VideoStreamBlock>();
   for (uint32_t format = kStreamR5G6B5; format <= kStreamBgrOrGrey; ++format) {

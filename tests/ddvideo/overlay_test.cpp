@@ -587,6 +587,7 @@ TEST_F(Overlays, ShowWhatIsWrittenWhileTheyAreLocked) {
   ASSERT_NO_FATAL_FAILURE(MakeFilm(kFormats[0]));
   const Wish wish = {.to = {10, 10, 110, 90}, .flags = DDOVER_SHOW | DDOVER_AUTOFLIP};
   ASSERT_EQ(Show(wish), DD_OK);
+  EXPECT_TRUE(session->Pdev()->context2d.useAccessGuard);  // or the miniport would draw amid the desktop's drawing
   host::DrawSurface::Pixels pixels;
   ASSERT_EQ(film->Lock(pixels), DD_OK);
   host::Canvas desktop(*session->heads[0]->Surface());

@@ -321,6 +321,23 @@ TEST_F(VideoPorts, TakeOtherSurfacesOfEachKind) {
   ExpectOrder(9, 1);
 }
 
+TEST_F(VideoPorts, LeaveTheirFilmToTheApplication) {
+  ASSERT_NO_FATAL_FAILURE(Start());
+  ASSERT_NO_FATAL_FAILURE(Connect(2, DDVP_AUTOFLIP));
+  for (int i = 0; i < 3; ++i) session->board.Field();
+  ASSERT_EQ(port->Stop(), DD_OK);
+  session->board.Run();
+  for (int i = 0; i < 2; ++i) session->board.Blank(0);  // the last field may have waited for one
+  for (const uint32_t light : {60u, 120u, 180u}) {
+    ASSERT_TRUE(film->Back().Write(std::vector<uint32_t>(kField.cx * kField.cy, 0x8000 | light)));
+    ASSERT_EQ(film->Flip(), DD_OK);
+    session->board.Run();
+    for (int i = 0; i < 2; ++i) session->board.Blank(0);
+    const uint32_t shown = host::NarrowColour(session->board.Look(0).At(kPlace.left + 5, kPlace.top + 5)) & 0xFF;
+    EXPECT_NEAR(double(shown), (light - 16) * 255 / 219.0, 4);
+  }
+}
+
 // Whoever ends a capture, nothing is written afterwards; and what has nothing to do with it doesn't end it.
 TEST_F(VideoPorts, WriteNothingAfterTheirEnd) {
   const struct { const char* what; std::function<void()> act; bool ends = true; } ends[] = {
@@ -365,7 +382,7 @@ TEST_F(VideoPorts, LeaveASurfaceBeforeItGoes) {
     for (uint32_t lines = random() % 400; lines; --lines) session->board.Load(kCaptureStatus);
     ASSERT_EQ(port->Flip(*second), DD_OK);
     first.reset();
-    const auto other = directDraw->Create({.width = DWORD(kField.cx), .height = DWORD(kField.cy), .format = host::CodedFormat(FourCC("YUY2"))});
+    const auto other = directDraw->Create(wish);  // takes its place
     ASSERT_TRUE(other);
     const std::vector<uint32_t> pixels(kField.cx * kField.cy, 0x1234);
     ASSERT_TRUE(other->Write(pixels));
@@ -487,10 +504,9 @@ TEST_F(VideoPorts, StayWithinTheirSurfaces) {
     ASSERT_EQ(port->Result(), DD_OK);
     const LONG width = pick({32, 64, 128}), height = pick({8, 24, 48, 120});
     // Neighbours in memory on both sides.
-    const auto before = directDraw->Create({.width = 64, .height = 64}), film = make(width, height), second = make(pick({32, 128}), pick({8, 60}));
-    const auto behind = directDraw->Create({.width = 64, .height = 64});
+    const auto before = make(64, 64), film = make(width, height), second = make(pick({32, 128}), pick({8, 60})), behind = make(64, 64);
     ASSERT_TRUE(before && film && second && behind);
-    const std::vector<uint32_t> pixels(64 * 64, 0x5A5A5A);
+    const std::vector<uint32_t> pixels(64 * 64, 0x5A5A);
     ASSERT_TRUE(before->Write(pixels) && behind->Write(pixels));
     DDVIDEOPORTINFO how = {};
     how.dwVPFlags = random() & (DDVP_CROP | DDVP_INTERLEAVE | DDVP_PRESCALE | DDVP_SKIPEVENFIELDS | DDVP_SKIPODDFIELDS);
