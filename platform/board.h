@@ -383,6 +383,7 @@ enum FenceTagBit : uint32_t {
   kTagWriteBack = 1u << 0,          // store the tag in the status area when all earlier work is done
   kTagNotification = 1u << 2,
 };
+inline constexpr uint32_t kStoreInterrupts = 1u << 1;  // in the address of a store: the miniport hears of it
 
 // Bits 0-1 of ring ends, range ends and surface addresses.
 enum MemorySpace : uint32_t { kMemoryVideo = 0, kMemoryNonLocal = 2, kMemoryBus = 3 };

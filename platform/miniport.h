@@ -643,6 +643,8 @@ enum InterruptSource : uint32_t {
   kInterruptBlankCounter = 32,   // with the slot of MiniportShared::vblankCounters
   kInterruptSecondOutput = 512,  // with the code of the head
 };
+// Of kRequestBlankEvent and kRequestWriteEvent: an event of the calling process is signalled.
+struct UserEventRequest { uint32_t which, enable; HANDLE event; };
 struct InterruptSourceRequest { uint32_t source, which, enable; };
 struct FlipInterruptRequest { uint32_t enable, which, headCode; };
 static_assert(sizeof(FlipUnitsRequest) == 24 && sizeof(InterruptSourceRequest) == 12 && sizeof(FlipInterruptRequest) == 12);

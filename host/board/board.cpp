@@ -171,6 +171,7 @@ void Board::Inside::Execute(uint32_t index, uint32_t value) {
       lastRetired = engine.Register(kPktRetireValue);
       hasReported = true;
       Report(value, lastRetired);
+      if (value & kStoreInterrupts && store) store();
       break;
     case kPktFenceTag:
       registers[kMmioLastTag / 4] = value & ~kTagWriteBack;
@@ -204,6 +205,7 @@ const BoardSetup& Board::Setup() const { return inside_->setup; }
 uint8_t* Board::Registers() const { return inside_->registerWindow; }
 uint8_t* Board::Aperture() const { return inside_->windows.Base(); }
 void Board::OnNotify(std::function<void()> routine) { inside_->notify = std::move(routine); }
+void Board::OnStore(std::function<void()> routine) { inside_->store = std::move(routine); }
 void Board::OnBlank(std::function<void(uint32_t pipe)> routine) {
   std::lock_guard lock(inside_->working);
   inside_->blank = std::move(routine);

@@ -81,6 +81,8 @@ class Board {
 
   // The interrupt of a notify packet. Runs on the thread that lets the board run.
   void OnNotify(std::function<void()> routine);
+  // The interrupt of a store whose address asks for it, likewise.
+  void OnStore(std::function<void()> routine);
   // The interrupt at the vertical blank of a pipe that is on, likewise. Lines pass while the board works, while somebody
   // waits, and when somebody reads a register of the display heads.
   void OnBlank(std::function<void(uint32_t pipe)> routine);

@@ -52,7 +52,7 @@ struct Board::Inside : chip::PacketSink {
   chip::Capture capture;
   const chip::RegisterMap map;
   std::vector<uint32_t> registers;  // as last written, where no unit keeps them
-  std::function<void()> notify;
+  std::function<void()> notify, store;
   std::function<void(uint32_t pipe)> blank, frame;
   std::function<void(const CapturedField& field)> field;
   std::function<void(uint32_t lines)> beam;

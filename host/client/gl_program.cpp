@@ -18,6 +18,8 @@ bool GlProgram::FollowWindow(bool keepsPixels) {
 uint32_t GlProgram::Create() {
   ClientCreate request;
   request.process = request.aperture = process.Id();
+  request.blankEvent = reinterpret_cast<uint32_t>(blankEvent);
+  request.writeEvent = reinterpret_cast<uint32_t>(writeEvent);
   ClientCreateReply reply = {};
   const uint32_t status = Ask(request, &reply);
   client = reply.client;

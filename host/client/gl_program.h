@@ -53,6 +53,8 @@ class GlProgram {
   Process process;
   host::Window window;
   uint32_t client = 0;
+  // Of the process; set at blanks, and when the engine has stored how far it is. Create tells the driver of them.
+  HANDLE blankEvent = nullptr, writeEvent = nullptr;
 
  protected:
   GlProgram(const SURFOBJ& desktop, const RECTL& area) : window(desktop, area) {}

@@ -160,6 +160,12 @@ struct Miniport::Inside {
   void ListModesOf(uint32_t output, ModeListReply& reply) const;
   bool HasMonitor(uint32_t output) const;
 
+  // Events of OpenGL programs: of the blanks of each head, and of the engine's stores.
+  enum UserEventKind : uint32_t { kBlankOfFirst, kBlankOfSecond, kStore, kUserEvents };
+  bool FollowEvent(uint32_t kind, const UserEventRequest& asked);
+  void TellEvent(uint32_t kind);
+  static BOOL DDICALL ForgetEvent(DRIVEROBJ* mapping);
+
   // The interrupt side. Runs inside the board, on whatever thread lets it run.
   bool AnswerInterrupts(Request& request);
   void ServiceNotification();
@@ -236,6 +242,11 @@ struct Miniport::Inside {
   std::array<OutputMemory, kOutputs> outputMemories;
   std::array<GammaRamp256, 5> gammaRamps;                         // by display pipe
 
+  struct UserEvent {
+    DRIVEROBJ* mapping;
+    PEVENT event;
+  };
+  std::array<UserEvent, kUserEvents> userEvents = {};
   std::set<std::array<uint32_t, 2>> interruptSources;  // switched on: {InterruptSource, which}
   std::array<FlipUnits, kFlipQueues> flipUnits = {};
   std::array<uint32_t, 4> blanksWithoutBuffers = {};  // of each presenter

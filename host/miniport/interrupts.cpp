@@ -2,6 +2,8 @@
 // flips at the vertical blank.
 #include <algorithm>
 #include <cstring>
+#include <map>
+#include <utility>
 
 #include "host/miniport/inside.h"
 
@@ -130,6 +132,47 @@ void Miniport::Inside::ShowFlip(uint32_t index) {
   Write(entry.status, kFlipDone);
 }
 
+// ---- Events of programs ---------------------------------------------------------------------------------------------
+
+// Whose process ends takes its event along.
+static std::mutex followedLock;
+static std::map<PVOID, std::pair<Miniport::Inside*, uint32_t>> followed;
+
+BOOL DDICALL Miniport::Inside::ForgetEvent(DRIVEROBJ* mapping) {
+  std::lock_guard guard(followedLock);
+  const auto found = followed.find(mapping->pvObj);
+  if (found == followed.end()) return TRUE;
+  const auto [miniport, kind] = found->second;
+  followed.erase(found);
+  std::lock_guard lock(miniport->books);
+  miniport->userEvents[kind] = {};
+  return TRUE;
+}
+
+bool Miniport::Inside::FollowEvent(uint32_t kind, const UserEventRequest& asked) {
+  UserEvent before;
+  {
+    std::lock_guard guard(followedLock);
+    std::lock_guard lock(books);
+    before = std::exchange(userEvents[kind], {});
+    followed.erase(before.event);
+  }
+  if (before.mapping) EngUnmapEvent(before.mapping);
+  // A program that wants none names none.
+  UserEvent next = {};
+  if (!asked.enable || !(next.mapping = EngMapEvent(nullptr, asked.event, &next.event, ForgetEvent, nullptr))) return true;
+  std::lock_guard guard(followedLock);
+  std::lock_guard lock(books);
+  followed[next.event] = {this, kind};
+  userEvents[kind] = next;
+  return true;
+}
+
+void Miniport::Inside::TellEvent(uint32_t kind) {
+  std::lock_guard lock(books);
+  if (userEvents[kind].event) EngSetEvent(userEvents[kind].event);
+}
+
 // ---- Vertical blank ------------------------------------------------------------------------------------------------
 
 void Miniport::Inside::ServiceBlank(uint32_t pipe) {
@@ -158,6 +201,7 @@ void Miniport::Inside::ServiceBlank(uint32_t pipe) {
   if (ScalerObject* scaler = shared->activeScaler; scaler && sources.contains({kInterruptScaler, pipe})) {
     ++scaler->blanks;
   }
+  if (pipe < 2) TellEvent(pipe ? kBlankOfSecond : kBlankOfFirst);
   MoveView(pipe);
   CheckPresenters();
   for (uint32_t index = 0; index < kFlipQueues; ++index) {

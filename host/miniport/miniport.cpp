@@ -154,6 +154,7 @@ Miniport::Inside::Inside(Board& board, const MiniportSetup& setup)
   FillShared();
   DescribeBoard();
   board.OnNotify([this] { ServiceNotification(); });
+  board.OnStore([this] { TellEvent(kStore); });
   board.OnBlank([this](uint32_t pipe) { ServiceBlank(pipe); });
   board.OnField([this](const CapturedField& field) { ServiceField(field); });
 }
@@ -162,6 +163,7 @@ Miniport::Inside::~Inside() {
   board.OnBlank({});
   board.OnField({});
   board.OnNotify({});
+  board.OnStore({});
   for (std::thread& holder : holders) holder.join();
 }
 
@@ -374,6 +376,10 @@ bool Miniport::Inside::Answer(Request& request) {
     case kRequestQueueInterrupt:
     case kRequestUnitInterrupt:
       return AnswerInterrupts(request);
+    case kRequestWriteEvent:
+      return FollowEvent(kStore, request.In<UserEventRequest>());
+    case kRequestBlankEvent:
+      return FollowEvent(request.In<UserEventRequest>().which == 1 ? kBlankOfSecond : kBlankOfFirst, request.In<UserEventRequest>());
 
     // Changes that a healthy board accepts as they come.
     case kRequest2320AC:
@@ -391,8 +397,6 @@ bool Miniport::Inside::Answer(Request& request) {
     case kRequestConfigModeInForce:
     case kRequestFenceNotifications:
     case kRequestEventSource:
-    case kRequestWriteEvent:
-    case kRequestBlankEvent:
     case kRequestCustomTimingCheck:
     case kRequestGetHeadDword:
     case kRequest2320A4:

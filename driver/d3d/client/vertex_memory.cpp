@@ -4,6 +4,7 @@
 #include "driver/core/board_memory.h"
 #include "driver/core/settings.h"
 #include "driver/d3d/client/functions.h"
+#include "platform/board.h"
 
 namespace {
 
@@ -36,6 +37,7 @@ CCompletionPage* CCompletionPage::Create(const CClient* client) {
   void* memory = nullptr;
   if (AllocSysPages(pdev->adapter, 1, &memory, &page->deviceAddress_)) {
     page->memory_ = static_cast<uint32_t*>(memory);
+    if (SettingValue(pdev, Setting::DMAWriteEvent)) page->deviceAddress_ |= kStoreInterrupts;
     if (OpenView(pdev, memory, kPageBytes, TRUE, &page->view_)) return page;
   }
   delete page;
