@@ -208,6 +208,18 @@ TEST_F(ClientTimes, BuffersChangeWhenTheirDrawsAreDone) {
     }
 }
 
+// A draw is done when there is nothing to do, too.
+TEST_F(ClientTimes, WindowsThatNobodySeesAreDoneAsWell) {
+  const auto corners = Quad(0, ~0u);
+  for (const RECTL& area : {RECTL{-90, 0, -10, 30}, RECTL{20, 10, 100, 40}, RECTL{500, 500, 580, 530}}) {
+    program->window.Move(area);
+    const uint32_t fence = 0x3000 + area.left;
+    ASSERT_EQ(program->Send(GlCommands().Vertices(host::kGlQuads, kInput, corners.data(), 4, fence)), 0u);
+    session.board.Run();
+    EXPECT_EQ(*slot, fence) << area.left;
+  }
+}
+
 TEST_F(ClientTimes, ListsGoRightBehindTheirDraws) {
   for (uint32_t i = 0; i < kCells; ++i) {
     const auto corners = Quad(i, Bytes(i));
