@@ -116,6 +116,15 @@ TEST_F(Mirror, ShowsFramesOfOpenGlPrograms) {
     for (const auto& [x, y] : {std::pair{1u, 1u}, {kOutputWidth - 2, kOutputHeight - 2}})
       EXPECT_EQ(host::NarrowColour(shown.At(x, y)) & 0xFFFFFF, colour);
   }
+  // Frames that it sends itself.
+  ASSERT_EQ(program.Send(client::Program::Clear(0x00FF00, {0, 0, 64, 48})), 0u);
+  ClientUpdateMirror frame;
+  frame.resource = client::kBack;
+  frame.area = {20, 20, 84, 68};
+  ASSERT_EQ(program.Ask(frame), 0u);
+  const host::Picture shown = Second();
+  for (const auto& [x, y] : {std::pair{1u, 1u}, {kOutputWidth - 2, kOutputHeight - 2}})
+    EXPECT_EQ(host::NarrowColour(shown.At(x, y)) & 0xFFFFFF, 0x00FF00u);
 }
 
 // A program may also send its frames one by one, and say how they lie on the output.
