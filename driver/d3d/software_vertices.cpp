@@ -22,7 +22,7 @@ struct Corner {
 float* Components(Vec4* v) { return &v->x; }
 
 Vec4 SwDecodeElement(const uint32_t* vertex, uint32_t dwords, uint32_t element) {
-  enum Conversion : uint32_t { kFloats = 0, kNumbers = 1, kNumbers3 = 3, kColour = 6, kSignedWords = 10 };
+  enum Conversion : uint32_t { kFloats = 0, kNumbers = 1, kFractions = 2, kNumbers3 = 3, kColour = 6, kSignedWords = 10 };
   const uint32_t offset = element >> 4 & 0xFF, mask = element >> 22 & 15, ones = element >> 26 & 15;
   Vec4 value;
   float* to = Components(&value);
@@ -37,6 +37,9 @@ Vec4 SwDecodeElement(const uint32_t* vertex, uint32_t dwords, uint32_t element) 
     case kNumbers:
     case kNumbers3:
       for (uint32_t i = 0; i < 4; ++i) to[i] = *from >> 8 * i & 0xFF;
+      break;
+    case kFractions:
+      for (uint32_t i = 0; i < 4; ++i) to[i] = (*from >> 8 * i & 0xFF) * (1 / 255.0f);
       break;
     case kColour:
       for (uint32_t i = 0; i < 4; ++i) to[i] = (*from >> (i == 3 ? 24 : 16 - 8 * i) & 0xFF) * (1 / 255.0f);
@@ -61,10 +64,11 @@ class SwVertexPath {
 
   BOOL CanRead() const { return reader_.CanRead(); }
   void Points(uint32_t count, BOOL haveSizes);
-  void Lines(uint32_t count, uint32_t step);
+  void Lines(uint32_t count, uint32_t step, BOOL isClosed = FALSE);
   void Triangles(uint32_t count, const IndexReader* flags);
   void Strip(uint32_t count);
   void Fan(uint32_t count, const uint32_t* flags);
+  void Quads(uint32_t count, BOOL isStrip);
 
  private:
   BOOL Read(uint32_t number, Corner* corner) const;
@@ -115,8 +119,10 @@ BOOL SwVertexPath::Read(uint32_t number, Corner* corner) const {
     const float range = fog.far - fog.near, distance = position.w != 0 ? 1 / position.w : 0;
     corner->inputs[kFog].w = range != 0 ? (distance - fog.near) / range : distance > fog.near;
   }
-  position.x *= state_.depthFacts.scaleX;
-  position.y *= state_.depthFacts.scaleY;
+  // OpenGL programs count from their window's corner.
+  const DepthStencilFacts& target = state_.depthFacts;
+  position.x = (position.x + target.windowX) * target.scaleX;
+  position.y = (position.y + target.windowY) * target.scaleY;
   AdjustCoordinates(corner);
   return TRUE;
 }
@@ -236,10 +242,11 @@ void SwVertexPath::Points(uint32_t count, BOOL haveSizes) {
   }
 }
 
-void SwVertexPath::Lines(uint32_t count, uint32_t step) {
+void SwVertexPath::Lines(uint32_t count, uint32_t step, BOOL isClosed) {
   Corner a, b;
   for (uint32_t i = 0; i + 1 < count; i += step)
     if (Read(i, &a) && Read(i + 1, &b)) Line(a, b, a);
+  if (isClosed && count > 2 && Read(count - 1, &a) && Read(0, &b)) Line(a, b, a);
 }
 
 void SwVertexPath::Triangles(uint32_t count, const IndexReader* flags) {
@@ -260,6 +267,15 @@ void SwVertexPath::Fan(uint32_t count, const uint32_t* flags) {
   }
 }
 
+// The line that cuts one in two isn't an edge.
+void SwVertexPath::Quads(uint32_t count, BOOL isStrip) {
+  for (uint32_t i = 0; i + 3 < count; i += isStrip ? 2 : 4) {
+    const uint32_t third = i + 2 + (isStrip != 0), last = i + 3 - (isStrip != 0);
+    Triangle(i, i + 1, third, FALSE, 3);
+    Triangle(i, third, last, FALSE, 6);
+  }
+}
+
 }  // namespace
 
 void SoftwareDraw(const CVertexPipeline& pipeline, CIndirectCmdBuffer* buffer, const IndexReader* indices,
@@ -272,11 +288,14 @@ void SoftwareDraw(const CVertexPipeline& pipeline, CIndirectCmdBuffer* buffer, c
     case kPointList: return path.Points(count, pipeline.primitive == kPointList);
     case kLineList:
     case kIndexedLines: return path.Lines(count, 2);
-    case kLineStrip: return path.Lines(count, 1);
+    case kLineStrip:
+    case kLineLoop: return path.Lines(count, 1, pipeline.primitive == kLineLoop);
     case kTriangleList: return path.Triangles(count, nullptr);
     case kEdgeTriangles: return path.Triangles(count, indices);
     case kTriangleStrip: return path.Strip(count);
     case kTriangleFan: return path.Fan(count, nullptr);
     case kEdgeFan: return path.Fan(count, &run.edgeFlags);
+    case kQuadList:
+    case kQuadStrip: return path.Quads(count, pipeline.primitive == kQuadStrip);
   }
 }

@@ -161,16 +161,20 @@ Vertex OnScreen(const Vertex& vertex, uint32_t width, uint32_t height) {
   return std::bit_cast<Vertex>(shown);
 }
 
-class ClientRoads : public client::Desktop, public testing::WithParamInterface<bool> {
+// The driver hands on what programs have transformed, and does so vertex by vertex where the engine's own way is switched off.
+enum class Vertices { Whole, Transformed, WithoutEngine };
+
+class ClientRoads : public client::Desktop, public testing::WithParamInterface<Vertices> {
  protected:
   static constexpr uint32_t kWide = 120, kHigh = 90, kTexture = 9;
   static constexpr RECTL kArea = {30, 20, 30 + kWide, 20 + kHigh};
 
-  ClientRoads() : Desktop(200, 140), isTransformed(GetParam()) {
+  ClientRoads() : Desktop(200, 140), isTransformed(GetParam() != Vertices::Whole) {
+    session.miniport.SetOption("3D.TessaryEnable", GetParam() != Vertices::WithoutEngine);
     if (!isTransformed) return;
     for (Draw& draw : scene)
       for (Vertex& vertex : draw.vertices) vertex = OnScreen(vertex, kWide, kHigh);
-    scene[0].states.push_back({D3DRS_FOGENABLE, 0});
+    scene[0].states.insert(scene[0].states.end(), {{D3DRS_FOGENABLE, 0}, {D3DRS_LIGHTING, 0}});
   }
   void SetUp() override {
     Desktop::SetUp();
@@ -399,7 +403,9 @@ TEST_P(ClientRoads, LeadToOnePicture) {
     request.choice = kind == kBufferInPages ? 2 : 1;
     if (kind == kBufferOfClient) request.address = reinterpret_cast<uint32_t>(program->process.Allocate(store.Bytes()));
     ClientCreateBufferReply reply = {};
-    ASSERT_EQ(program->Ask(request, &reply), 0u);
+    const bool isOffered = kind == kBufferOfClient || GetParam() != Vertices::WithoutEngine;
+    ASSERT_EQ(program->Ask(request, &reply), isOffered ? 0u : uint32_t{kClientNoBuffers});
+    if (!isOffered) continue;
     std::memcpy(reinterpret_cast<void*>(reply.address), store.Words().data(), store.Bytes());
     buffers.push_back({request.buffer, kind, reply.address, reply.deviceAddress});
   }
@@ -533,6 +539,7 @@ TEST_P(ClientRoads, LeadToOnePicture) {
     request.vertexAddress = user(reversed);
     request.indexAddress = user(order);
     ASSERT_EQ(program->Ask(request), 0u);
+    if (GetParam() == Vertices::WithoutEngine) continue;
     // Over vertices that lie in a buffer already.
     ClientCreateBuffer place;
     place.buffer = kInPlace + i;
@@ -547,10 +554,11 @@ TEST_P(ClientRoads, LeadToOnePicture) {
     ASSERT_EQ(program->Ask(request), 0u);
   }
   for (const auto& [name, first] : {std::pair{"lists", kPlain}, {"lists with indices", kIndexed}, {"lists in place", kInPlace}})
+    if (first != kInPlace || GetParam() != Vertices::WithoutEngine)
     check(name, false, [&](GlCommands& commands, const Draw& draw) { commands.Packet(kPacketLists, 1, first + uint32_t(&draw - scene.data()), 0u); });
 }
 
-INSTANTIATE_TEST_SUITE_P(, ClientRoads, testing::Bool());
+INSTANTIATE_TEST_SUITE_P(, ClientRoads, testing::Values(Vertices::Whole, Vertices::Transformed, Vertices::WithoutEngine));
 
 namespace {
 class ClientLists : public client::Desktop {
