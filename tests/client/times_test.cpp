@@ -218,6 +218,12 @@ TEST_F(ClientTimes, WindowsThatNobodySeesAreDoneAsWell) {
     session.board.Run();
     EXPECT_EQ(*slot, fence) << area.left;
   }
+  // Nor has this context ever drawn.
+  ClientCreateContextReply other = {};
+  ASSERT_EQ(program->MakeContext(2, &other), 0u);
+  ASSERT_EQ(program->Send(GlCommands().Drawables(client::kBack, client::kDepth).Vertices(host::kGlQuads, kInput, corners.data(), 4, 99), 2), 0u);
+  session.board.Run();
+  EXPECT_EQ(*reinterpret_cast<const volatile uint32_t*>(other.slot), 99u);
 }
 
 TEST_F(ClientTimes, ListsGoRightBehindTheirDraws) {

@@ -306,7 +306,8 @@ uint32_t PacketOffsetRanges(ClientRun& run, uint32_t count) {
 
 void FinishClientDraws(ClientRun* run) {
   CD3dContext* context = run->context->current;
-  EmitTargetFlush(context->targets, kFlushColour | kFlushDepth);
+  // Who has drawn nothing yet has no targets to flush, but may wait for a fence.
+  if (!EmitTargetFlush(context->targets, kFlushColour | kFlushDepth)) DmaFlush(run->pdev->adapter->indirectBuffer);
   run->hasDrawn = FALSE;
   D3dForgetCallSources(context->state);
   VertexPipelineFence(context->state->pipeline);
