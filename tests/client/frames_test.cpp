@@ -210,6 +210,39 @@ TEST_F(ClientFrames, ShowEachEyeItsPicture) {
   EXPECT_EQ(program->Ask(pair), 0u);
 }
 
+// Whoever takes an eye's surface away leaves the desktop, and the other programs, as they are.
+TEST_F(ClientFrames, LoseAnEye) {
+  Program other(session, {200, 50, 240, 80});
+  other.Open(width, height);
+  constexpr ClientResourceDescription kEyes = {.flags = kResourceSecondEye, .kind = kResourcePlain, .format = client::kA8R8G8B8, .width = 320, .height = 242};
+  ClientSetStereoPair pair;
+  pair.left = client::kFront;
+  pair.right = kEye;
+  ClientDestroyResource destroy;
+  destroy.resource = kEye;
+  for (Program* each : {&*program, &other}) ASSERT_EQ(each->Make(kEye, kEyes) | each->Ask(pair), 0u);
+  ClientPairReply reply = {};
+  ASSERT_EQ(program->Ask(destroy), 0u);
+  ASSERT_EQ(other.Ask(ClientQueryPair(), &reply), 0u);
+  EXPECT_TRUE(reply.isActive);
+  EXPECT_EQ(other.Ask(Frame(client::kBack, 0)), 0u);
+  ASSERT_EQ(other.Ask(destroy), 0u);
+  ASSERT_EQ(other.Ask(ClientQueryPair(), &reply), 0u);
+  EXPECT_FALSE(reply.isActive);
+  CPdev* pdev = session.Pdev();
+  {
+    CDevLockGuard lock(pdev);
+    ClientFeaturesSuspend(pdev);
+    ClientFeaturesResume(pdev);
+  }
+  host::Brush brush(kGreen);
+  ASSERT_TRUE(host::Canvas(*session.heads[0]->Surface()).Fill({10, 10, 20, 20}, brush));
+  EXPECT_EQ(Difference({{{10, 10, 20, 20}, kGreen}}), "");
+  ASSERT_EQ(program->Make(kEye, kEyes) | program->Ask(pair), 0u);
+  ASSERT_EQ(program->Ask(ClientQueryPair(), &reply), 0u);
+  EXPECT_TRUE(reply.isActive);
+}
+
 namespace {
 class SmoothClientFrames : public ClientFrames {
  protected:

@@ -144,6 +144,10 @@ void ClientReleaseMirror(CClient* client);
 void ClientMirrorFrame(ClientMirror* mirror, CSurface* film, RECTL area);
 // The client's part in the head's pairs ends.
 void ClientLeavePairs(CClient* client);
+// Before a resource goes: frames go to the next program's.
+void ClientForgetShown(const ClientResource* resource);
+// Before memory goes that an eye sees.
+void ClientEndPairsOn(const ClientMemory* memory);
 // Where frames of such a resource go without a destination. Null: there is no pair.
 ClientResource* ClientPairedResource(const HeadClients* head, const ClientResource* source);
 // OpenGL's frames in stereo rest while applications flip the screen.
@@ -189,7 +193,7 @@ class CClient : public DevObject {
 struct EyePair {
   uint32_t users = 0;
   BOOL isActive = FALSE;   // the board knows of it
-  CSurface* eyes[2] = {};
+  const CSurface* eyes[2] = {};  // of ClientMemory
   // The right eye's resource, by the number of its program: frames without a destination go to the first of them.
   struct Shown { CClient* client; uint32_t resource; };
   DevMap<uint32_t, Shown> shown;

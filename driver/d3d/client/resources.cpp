@@ -360,6 +360,7 @@ void SavePixels(CClient* client, const ClientResource* resource) {
 }  // namespace
 
 ClientMemory::~ClientMemory() {
+  ClientEndPairsOn(this);
   if (special != kNotSpecial) {
     HeadClientsOf(pdev)->special[special] = nullptr;
     if (special == kSpecialFront) {
@@ -379,6 +380,7 @@ ClientResource::~ClientResource() {
     for (uint32_t i = context->drawables.Size(); i-- > 0;)
       if (context->drawables[i].target == handle || context->drawables[i].depth == handle) context->drawables.RemoveAt(i);
   }
+  ClientForgetShown(this);
   if (locked) DdEndLocks(memory->pdev, nullptr, locked);
   const bool isOwn = memory && surface == memory->surface;
   // A picture that others show, too, stays.

@@ -98,6 +98,22 @@ void ClientLeavePairs(CClient* client) {
   }
 }
 
+void ClientForgetShown(const ClientResource* resource) {
+  for (EyePair& pair : resource->client->adapter->clients->heads[resource->client->head].pairs)
+    if (const EyePair::Shown* shown = pair.shown.Find(resource->client->handle); shown && shown->resource == resource->handle)
+      pair.shown.Erase(resource->client->handle);
+}
+
+void ClientEndPairsOn(const ClientMemory* memory) {
+  HeadClients* head = HeadClientsOf(memory->pdev);
+  for (const EyePairKind kind : {kPairOfDesktop, kPairOfFilms}) {
+    const EyePair& pair = head->pairs[kind];
+    if (!memory->surface || (pair.eyes[0] != memory->surface && pair.eyes[1] != memory->surface)) continue;
+    for (CClient* client : head->clients)
+      while (client->pairUses[kind]) StopPair(client, kind);
+  }
+}
+
 ClientResource* ClientPairedResource(const HeadClients* head, const ClientResource* source) {
   constexpr uint32_t kOfFilms = 1u << 13 | 1u << 15;  // of the description
   const EyePair& pair = head->pairs[source && source->description.flags & kOfFilms ? kPairOfFilms : kPairOfDesktop];
@@ -151,7 +167,7 @@ uint32_t ClientServe(const ClientCall& call, const ClientSetStereoPair& request,
     if (!left || !right) continue;
     const bool isFirst = !pair.users;
     if (kind == kPairOfDesktop && isFirst && !ShareDesktop(pdev)) return refuse(kClientDualSurfaceRefused);
-    if (!StartPair(pdev, call.client, kind, left->surface, right->surface)) {
+    if (!StartPair(pdev, call.client, kind, left->memory->surface, right->memory->surface)) {
       if (kind == kPairOfDesktop) StopSharing(pdev);
       else if (hasDesktops) StopPair(call.client, kPairOfDesktop);
       return refuse(kRefusals[kind]);

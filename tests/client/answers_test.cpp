@@ -1,0 +1,70 @@
+// What single requests do to the head and to the miniport.
+#include "tests/client/desktop.h"
+
+using client::Program;
+
+namespace {
+
+class ClientAnswers : public client::Desktop {
+ protected:
+  ClientAnswers() : Desktop(200, 180) {}
+
+  // The screen's only colour, or ~0.
+  uint32_t Screen() {
+    session.board.Run();
+    const host::Picture picture = session.board.Look(0);
+    for (const uint32_t pixel : picture.pixels)
+      if (pixel != picture.pixels[0]) return ~0u;
+    return picture.pixels.empty() ? ~0u : host::NarrowColour(picture.pixels[0]);
+  }
+};
+
+}  // namespace
+
+// A program shows surfaces of its own on the whole screen.
+TEST_F(ClientAnswers, FlipTheScreen) {
+  enum : uint32_t { kOwn = 10, kSmall };
+  Program program(session, {0, 0, 200, 180});
+  program.Open(width, height);
+  ASSERT_EQ(program.Make(kOwn, {.kind = kResourcePlain, .format = client::kA8R8G8B8, .width = width, .height = height}), 0u);
+  ASSERT_EQ(program.Make(kSmall, {.kind = kResourceTexture, .format = client::kA8R8G8B8, .width = 64, .height = 64}), 0u);
+  ASSERT_EQ(program.Send(host::GlCommands().Drawables(kOwn, client::kDepth).Clear(D3DCLEAR_TARGET, 0x123456, {0, 0, 200, 180}, 0)), 0u);
+  const auto flip = [&](uint32_t resource, uint32_t interval) {
+    ClientFlipResource request;
+    request.resource = resource;
+    request.interval = interval;
+    return program.Ask(request);
+  };
+  EXPECT_EQ(Screen(), 0u);
+  EXPECT_EQ(flip(99, 0), uint32_t{kClientFlipNoSurface});
+  EXPECT_EQ(flip(kSmall, 0), uint32_t{kClientFlipRefused});
+  ASSERT_EQ(flip(kOwn, 0), 0u);
+  EXPECT_EQ(Screen(), 0x123456u);
+  // The desktop comes back when the surface goes.
+  ClientDestroyResource destroy;
+  destroy.resource = kOwn;
+  ASSERT_EQ(program.Ask(destroy), 0u);
+  EXPECT_EQ(Screen(), 0u);
+}
+
+// The miniport signals blanks as long as somebody waits for them.
+TEST_F(ClientAnswers, AskForBlanksOnce) {
+  std::vector<uint32_t> told;
+  session.miniport.AlterReply(kRequestBlankEvent, [&](host::Reply& reply) { told.push_back(static_cast<const uint32_t*>(reply.input)[1]); });
+  {
+    Program first(session, {0, 0, 50, 50}), second(session, {0, 0, 50, 50});
+    session.miniport.RefuseRequest(1, kRequestBlankEvent);
+    ASSERT_EQ(first.Create(), 0u);  // and does without
+    ASSERT_EQ(second.Create(), 0u);
+    EXPECT_EQ(told, (std::vector<uint32_t>{1}));
+    ASSERT_EQ(first.Ask(ClientDestroy()) | first.Create(), 0u);
+    ASSERT_EQ(second.Ask(ClientDestroy()), 0u);
+    EXPECT_EQ(told, (std::vector<uint32_t>{1}));
+    ASSERT_TRUE(session.heads[0]->AssertMode(false));
+    EXPECT_EQ(told, (std::vector<uint32_t>{1, 0}));
+    ASSERT_TRUE(session.heads[0]->AssertMode(true));
+    ASSERT_EQ(first.Ask(ClientAttach()), 0u);
+  }
+  EXPECT_EQ(told, (std::vector<uint32_t>{1, 0, 1, 0}));
+  session.miniport.AlterReply(kRequestBlankEvent, {});
+}
