@@ -47,6 +47,34 @@ TEST_F(ClientAnswers, FlipTheScreen) {
   EXPECT_EQ(Screen(), 0u);
 }
 
+// Off-screen windows have the corner of the head's buffers, and the first program to ask for those leaves room for the others.
+TEST_F(ClientAnswers, DrawAside) {
+  Program small(session, {0, 0, 50, 50}), program(session, {120, 100, 160, 130});
+  small.FollowWindow();
+  ASSERT_EQ(small.Create() | small.MakeBuffers(50, 50), 0u);
+  program.Open(width, height);
+  ClientFollowWindow follow;
+  follow.window = program.Window();
+  follow.isOffScreen = 1;
+  uint32_t nothing = 0;
+  ASSERT_EQ(program.Escape(kEscapeFollowWindow, sizeof follow, &follow, sizeof nothing, &nothing), 1u);
+  ASSERT_EQ(program.Send(Program::Clear(0x123456, {0, 0, 40, 30})), 0u);
+  auto* row = static_cast<uint32_t*>(program.process.Allocate(41 * 4));
+  ClientReadPixels read;
+  read.resource = client::kBack;
+  read.right = 41;
+  read.top = 29;
+  read.bottom = 30;
+  read.pitch = 41 * 4;
+  read.rowStep = 1;
+  read.address = reinterpret_cast<uint32_t>(row);
+  ASSERT_EQ(program.Ask(read), 0u);
+  EXPECT_EQ(row[0] & 0xFFFFFF, 0x123456u);
+  EXPECT_EQ(row[39] & 0xFFFFFF, 0x123456u);
+  EXPECT_EQ(row[40] & 0xFFFFFF, 0u);
+  program.process.Free(row);
+}
+
 // The miniport signals blanks as long as somebody waits for them.
 TEST_F(ClientAnswers, AskForBlanksOnce) {
   std::vector<uint32_t> told;

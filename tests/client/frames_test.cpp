@@ -127,6 +127,36 @@ TEST_F(ClientFrames, MoveWithTheirWindow) {
   EXPECT_EQ(Difference({{{110, 90, 150, 119}, kRed}, {{105, 95, 145, 124}, kRed}, {{105, 124, 145, 125}, 0}, {{200, 10, 250, 50}, 0}, {{200, 10, 240, 39}, kRed}}), "");
 }
 
+// Something lies over it, and stays there.
+TEST_F(ClientFrames, MoveInPieces) {
+  ASSERT_TRUE(program->FollowWindow(true));
+  ASSERT_EQ(Make(kFilm, kResourceOverlay), 0u);
+  constexpr RECTL kAbove = {115, 110, 125, 118};
+  program->window.Cover({kAbove});
+  host::GlCommands rows;
+  rows.Drawables(kFilm, client::kDepth);
+  const auto colour = [](LONG row) { return 0x102030u + 0x050301u * row; };
+  for (LONG y = 0; y < 30; ++y) rows.Clear(D3DCLEAR_TARGET, colour(y), {0, y, 40, y + 1});
+  for (const POINTL& by : {POINTL{4, 3}, POINTL{-3, -4}, POINTL{5, -2}}) {
+    program->window.Move(kArea);
+    ASSERT_EQ(program->Send(rows), 0u);
+    const RECTL now = {kArea.left + by.x, kArea.top + by.y, kArea.right + by.x, kArea.bottom + by.y};
+    program->window.Move(now);
+    ClientPresent show = Frame(kFilm, client::kFront);
+    show.flags |= kPresentUncutBoxes;
+    show.to = {now.left, now.top, 0, now.right, now.bottom, 1};
+    show.from = {now.left, now.top + 1, 0, now.right, now.bottom + 1, 1};
+    ASSERT_EQ(program->Ask(show), 0u);
+    const std::vector<uint32_t> pixels = Pixels(session.Pdev());
+    const auto isAbove = [&](LONG x, LONG y) { return x >= kAbove.left && x < kAbove.right && y >= kAbove.top && y < kAbove.bottom; };
+    for (LONG y = now.top; y < now.bottom; ++y)
+      for (LONG x = now.left; x < now.right; ++x) {
+        if (isAbove(x, y)) continue;
+        ASSERT_EQ(pixels[y * width + x] & 0xFFFFFF, isAbove(x - by.x, y - by.y) ? 0 : colour(y - now.top)) << x << ", " << y;
+      }
+  }
+}
+
 TEST_F(ClientFrames, HaveAllRowsOfTheirWindow) {
   ASSERT_EQ(Make(kFilm, kResourceOverlay), 0u);
   ClientPresent show = Frame(kFilm, client::kFront);

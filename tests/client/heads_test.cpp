@@ -52,6 +52,25 @@ TEST_F(ClientHeads, ShowTheirPartsOfAWindow) {
   EXPECT_EQ(Difference({{{0, 20, 60, 120}, 0xFF0000}, {{10, 60, 100, 160}, 0x00FF00}, {{0, 80, 10, 160}, 0x00FF00}, {{0, 0, 110, 100}, 0x0000FF}}, 1), "");
 }
 
+// Another program has the first head's screen for a while, and the window is registered with the second one meanwhile.
+TEST_F(ClientHeads, FollowAWindowWhileOneOfThemRests) {
+  ASSERT_TRUE(EnableDevice(1, {200, 0}));
+  SURFOBJ desktop = {};
+  desktop.sizlBitmap = {400, 180};
+  Program program(session, desktop, {150, 20, 260, 120});
+  ASSERT_TRUE(program.FollowWindow());
+  ASSERT_TRUE(session.heads[0]->AssertMode(false));
+  program.head = 1;
+  ASSERT_TRUE(program.FollowWindow());
+  ASSERT_TRUE(session.heads[0]->AssertMode(true));
+  program.head = 0;
+  program.Open(width, height);
+  program.window.Move({100, 20, 210, 120});
+  ASSERT_EQ(program.Send(Program::Clear(0xFF0000, {0, 0, 110, 100})), 0u);
+  ASSERT_EQ(program.Present(110, 100), 0u);
+  EXPECT_EQ(Difference({{{100, 20, 200, 120}, 0xFF0000}}, 0), "");
+}
+
 // Nothing covers it, and its program registers it with each head.
 TEST_F(ClientHeads, ShowTheirPartsOfAWholeWindow) {
   ASSERT_TRUE(EnableDevice(1, {200, 0}));
