@@ -121,6 +121,7 @@ constexpr SpecialRow kSpecialRows[] = {
     {kResourceThirdBuffer, kResourceThirdBuffer, kSpecialThird, kBlack, SpecialSurfaceRestore1},
     {kResourceDepth, kResourceDepth, kSpecialDepth, kAllOnes, nullptr},
     {0x100, 0x100, 5, kAllOnes, nullptr},
+    // NOT DONE: it isn't laid over the desktop.
     {kResourceOverlay, kResourceOverlay, kSpecialFilm, kBlack, nullptr},
     {0x2000, 0x2000, kSpecialFilmBack, kBlack, SpecialSurfaceRestore5},
     {kResourceSecondFilm, kResourceSecondFilm, kSpecialSecondFilm, kLikeDesktop, nullptr},
