@@ -126,8 +126,10 @@ std::vector<ControlPanel::Screen> ControlPanel::Screens() {
   std::vector<Screen> screens;
   for (uint32_t i = 0; i < list[0]; ++i) {
     const uint32_t* record = &list.words[1 + i * 48];
+    constexpr uint32_t kUnknown = 0x80000000;  // no desktop is there
     const LONG left = record[3], top = record[4];
-    screens.push_back({record[1], record[2], record[13], {left, top, left + LONG(record[5]), top + LONG(record[6])}});
+    const RECTL desktop = record[3] == kUnknown ? RECTL{} : RECTL{left, top, left + LONG(record[5]), top + LONG(record[6])};
+    screens.push_back({record[1], record[2], record[13], desktop});
   }
   return screens;
 }

@@ -6,6 +6,7 @@
 
 #include "driver/ddvideo/aggregate.h"
 #include "driver/ddvideo/create_surface.h"
+#include "driver/display/config_manager.h"
 #include "driver/display/flip_controller.h"
 #include "host/engine/direct_draw.h"
 #include "host/engine/direct_draw_device.h"
@@ -558,14 +559,27 @@ struct Desktop {
   bool atOnce = false;
   bool hasSecondOutput = false;    // for films
   bool hasDeepSurfaces = false;  // and smooth edges: their pixels are others than the application's
+  bool hasView = false;          // of the desktop, on the second head's output
 };
+
+// The second head's output shows the first one's desktop.
+void ShowView(Session& session, LONG width, LONG height, uint32_t bits) {
+  ASSERT_TRUE(session.EnableHead(1, host::Mode(width, height, bits)) && session.heads[1]->EnableSurface());
+  PartnerViewParameters view = {};
+  view.view = view.bounds = {0, 0, width, height};
+  CPdev* pdev = session.Pdev(1);
+  const CDevLockGuard lock(pdev);
+  ASSERT_TRUE(DisplayApplyConfig(pdev->displayConfigs, pdev->displayHead, kConfigPartnerView, &view));
+  ASSERT_TRUE(DisplaySetConfigType(pdev->displayConfigs, pdev->displayHead, TRUE, kConfigPartnerView));
+}
 
 void CallOn(const Desktop& desktop, uint32_t calls, uint32_t seed) {
   SCOPED_TRACE(testing::Message() << desktop.name << ", " << desktop.bits << " bits, seed " << seed);
   constexpr uint32_t kWidth = 96, kHeight = 40;
-  host::BoardProfile profile = host::PlainProfile();
+  host::BoardProfile profile = host::PlainProfile(desktop.hasView ? 2 : 1);
   profile.board.atOnce = desktop.atOnce;
   profile.miniport.modes = {{kWidth, kHeight, 60}};
+  if (desktop.hasView) profile.miniport.modes.push_back({80, 60, 60});  // views take no other shape
   profile.miniport.shown = desktop.shown;
   profile.miniport.capabilities |= kCapNonLocal | kCapNonLocalHeap;
   profile.miniport.fenceSerial = 0u - 8 * 300;
@@ -585,6 +599,9 @@ void CallOn(const Desktop& desktop, uint32_t calls, uint32_t seed) {
   ASSERT_TRUE(session.Load() && session.EnableHead(0, host::Mode(kWidth, kHeight, desktop.bits)));
   host::Display& display = *session.heads[0];
   ASSERT_TRUE(display.EnableSurface() && display.EnableDirectDraw());
+  if (desktop.hasView) {
+    ASSERT_NO_FATAL_FAILURE(ShowView(session, kWidth, kHeight, desktop.bits));
+  }
   {
     host::Bitmap bitmap(display, 100, 100), plain(display, 100, 100, host::Keeper::Engine);
     host::Brush brush(host::MakeRgb(7, 8, 9));
@@ -596,6 +613,8 @@ void CallOn(const Desktop& desktop, uint32_t calls, uint32_t seed) {
       for (uint32_t i = 1; i <= calls && !testing::Test::HasFailure(); ++i) {
         SCOPED_TRACE(i);
         caller.Call();
+        if (desktop.hasView && i % 4 == 0) display.Tick();
+        if (desktop.hasView) session.board.Blank(1);
         if (i % 100 == 0) caller.Compare();
       }
       caller.Compare();
@@ -603,6 +622,14 @@ void CallOn(const Desktop& desktop, uint32_t calls, uint32_t seed) {
     }
     EXPECT_EQ(observer.Available(DDSCAPS_LOCALVIDMEM).free, free);
     EXPECT_EQ(host::Difference(*host::Read(bitmap), plain), "");
+    if (desktop.hasView) {
+      host::Brush white(0xFFFFFF);
+      host::Canvas(*display.Surface()).Fill({0, 0, kWidth, kHeight}, white);
+      display.Tick();
+      session.board.Run();
+      for (int i = 0; i < 2; ++i) session.board.Blank(1);
+      EXPECT_EQ(host::NarrowColour(session.board.Look(1).At(40, 30)), 0xFFFFFFu);
+    }
   }
   session.Unload();
   EXPECT_EQ(session.LeftBehind(), "");
@@ -619,6 +646,9 @@ TEST(AnyRequests, ChangeOnlyTheirTargets) {
                                           {"ten bits", 32, {kSurfaceDeeper, 0, 1}},
                                           {"with films on a second output", 32, {}, false, true},
                                           {"with films on a second output", 16, {}, true, true},
+                                          {"seen on a second output", 32, {}, false, false, false, true},
+                                          {"seen on a second output", 16, {}, true, false, false, true},
+                                          {"seen on a second output", 8, {}, false, false, false, true},
                                           {"ten bits for applications", 32, {}, false, false, true},
                                           {"ten bits for applications, too", 32, {kSurfaceDeeper, 0, 1}, false, false, true},
                                           {"grey", 32, {kSurfaceDeeper, 0, 2}},

@@ -30,7 +30,7 @@ const DDPIXELFORMAT kFormats[] = {host::CodedFormat(FourCC("YUY2")),
 class Overlays : public testing::Test {
  protected:
   void Start(DWORD bits = 32, uint32_t outputs = 1, const host::ShownSurface& shown = {}, bool emulates = false) {
-    host::BoardProfile profile = host::PlainProfile(1);
+    host::BoardProfile profile = host::PlainProfile(heads);
     profile.miniport.shown = shown;
     profile.miniport.outputs = outputs;
     profile.miniport.hasOverlays = hasOverlays;
@@ -208,6 +208,7 @@ class Overlays : public testing::Test {
   std::vector<uint32_t> colours;
   DWORD keyPixel = 0;
   bool hasOverlays = true, isCoarse = false;  // for Start: what the units are
+  uint32_t heads = 1;
   int32_t lost = 0;  // of a channel, where films are drawn in pixels of fewer bits
 };
 
@@ -693,6 +694,50 @@ TEST_F(Overlays, TakeFewWordsAndNothingElse) {
     EXPECT_LE(host::AllocationsAsked() - memory, 1u);  // floating-point state
     ASSERT_EQ(Show(wish), DD_OK);
   }
+}
+
+// The second one's modes, films and applications come and go, and no blank of the first one shows it.
+TEST_F(Overlays, OfTwoHeadsKeepApart) {
+  heads = 2;
+  ASSERT_NO_FATAL_FAILURE(Start());
+  const std::vector<uint32_t> desktop = Look();
+  ASSERT_NO_FATAL_FAILURE(MakeFilm(kFormats[0]));
+  const Wish wish = {.to = {10, 10, 110, 90}};
+  ASSERT_EQ(Show(wish), DD_OK);
+  uint32_t blanks = 0;
+  session->board.OnFrame([&](uint32_t pipe) {
+    std::vector<uint32_t> pixels = session->board.Look(0).pixels;
+    for (uint32_t& pixel : pixels) pixel = host::NarrowColour(pixel);
+    if (pipe || HasFailure()) return;
+    ++blanks;
+    EXPECT_EQ(Difference(pixels, desktop, wish), "") << "blank " << blanks;
+  });
+  for (int i = 0; i < 6; ++i) {
+    SCOPED_TRACE(i);
+    ASSERT_TRUE(session->EnableHead(1, host::Mode(kWidth, kHeight, i % 3 ? 32 : 16)));
+    ASSERT_TRUE(session->heads[1]->EnableSurface() && session->heads[1]->EnableDirectDraw());
+    host::Process process;
+    {
+      host::DirectDraw player(*session->heads[1], process);
+      const auto other = player.Create({.caps = DDSCAPS_PRIMARYSURFACE});
+      const auto another = player.Create({.width = 64, .height = 48, .format = kFormats[1], .caps = DDSCAPS_OVERLAY});
+      ASSERT_TRUE(other && another);
+      const Yuv colour = {60 + 20 * i, 110, 140};
+      ASSERT_NO_FATAL_FAILURE(WriteFilm(*another, [&](LONG, LONG) { return colour; }));
+      ASSERT_EQ(another->UpdateOverlay(*other, {0, 0, kWidth, kHeight}, {0, 0, 64, 48}), DD_OK);
+      session->board.Blank(0);
+      const uint32_t shown = Look(1)[kWidth * kHeight / 2], expected = ColourOf(colour);
+      for (const uint32_t shift : {0, 8, 16}) EXPECT_NEAR(int(shown >> shift & 0xFF), int(expected >> shift & 0xFF), 5);
+      if (i & 1) process.End();
+    }
+    session->board.Blank(0);
+    EXPECT_TRUE(session->heads[1]->AssertMode(false) && session->heads[1]->AssertMode(true));
+    session->board.Blank(0);
+    session->DisableHead(1);
+    session->board.Blank(0);
+  }
+  session->board.OnFrame({});
+  EXPECT_GT(blanks, 20u);
 }
 
 TEST_F(Overlays, GrowWithTheirDesktop) {

@@ -34,6 +34,12 @@ TEST_F(Panels, CutTheDesktopWhereOutputsShowIt) {
     EXPECT_EQ(change.height, rows * kHeight);
     ASSERT_TRUE(Show(0, change.width, change.height));
     EXPECT_EQ(Difference(0, columns * rows), "");
+    session->miniport.ForgetRequests();
+    EXPECT_EQ(Panel().Screens().size(), 4u);
+    EXPECT_LE(session->miniport.Requests(), 30u);
+    session->miniport.ForgetRequests();
+    Panel().FetchNews();  // which utilities poll
+    EXPECT_EQ(session->miniport.Requests(), 0u);
   }
 }
 
