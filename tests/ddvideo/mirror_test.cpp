@@ -356,6 +356,37 @@ TEST_F(Mirror, ShowsOneFilmAfterTheOther) {
   session->board.OnFrame({});
 }
 
+// The desktop gets another size, and its films begin anew.
+TEST_F(Mirror, OutlivesAnotherMode) {
+  Start();
+  host::Process process;
+  Follow(process, 4.0f / 3);
+  constexpr uint32_t kWidths[] = {kWidth, 200, kWidth};
+  for (uint32_t i = 0; i < std::size(kWidths); ++i) {
+    SCOPED_TRACE(kWidths[i]);
+    std::optional<host::Display>& display = session->heads[i % 2];
+    if (i) {  // the graphics engine makes the new device before it gives the old one up
+      ASSERT_TRUE(session->heads[1 - i % 2]->AssertMode(false));
+      display.emplace(*session->driver, static_cast<DEVICE_OBJECT*>(session->miniport.Device(0)));
+      ASSERT_TRUE(display->EnablePdev(host::Mode(kWidths[i], kWidths[i] == kWidth ? kHeight : 120, 32)));
+      ASSERT_TRUE(display->EnableSurface() && display->EnableDirectDraw());
+      session->DisableHead(1 - i % 2);
+    }
+    host::DirectDraw player(*display, process);
+    const auto screen = player.Create({.caps = DDSCAPS_PRIMARYSURFACE});
+    for (const bool isOverlay : {false, true}) {
+      const DWORD caps = isOverlay ? DDSCAPS_OVERLAY : DDSCAPS_OFFSCREENPLAIN;
+      const auto film = player.Create({.width = 64, .height = 48, .format = host::CodedFormat(FourCC("YUY2")), .caps = caps});
+      ASSERT_TRUE(screen && film && Paint(*film, 100, 100));
+      const RECTL all = {0, 0, 64, 48};
+      ASSERT_EQ(isOverlay ? film->UpdateOverlay(*screen, all, all) : screen->Blt(all, *film, all), DD_OK);
+      const host::Picture shown = Second();
+      ASSERT_EQ(shown.width, kOutputWidth) << isOverlay;
+      EXPECT_NEAR(int(host::NarrowColour(shown.At(80, 60)) & 0xFF), Grey(100), 3) << isOverlay;
+    }
+  }
+}
+
 // Whatever is refused, the film runs on the desktop, nothing is lost, and later it is mirrored again.
 TEST_F(Mirror, OutlivesRefusals) {
   Start();

@@ -382,8 +382,15 @@ TEST_F(Overlays, CoverSeveralOutputs) {
       EXPECT_EQ(why, DDERR_NOOVERLAYHW);
     } else {
       ASSERT_NO_FATAL_FAILURE(MakeFilm(kFormats[0]));
-      for (const LONG left : {20, 100, 130, 200, 90}) {
-        const Wish wish = {.to = {left, 10, left + 90, 90}};
+      for (const LONG left : {80, 100, 130, 200, 90}) {
+        Wish wish = {.to = {left, 10, left + 90, 90}};
+        if (left == 80) {
+          wish.flags |= DDOVER_KEYDESTOVERRIDE;
+          wish.effects.dckDestColorkey = {0xFF00FF, 0xFF00FF};
+        } else if (left == 90) {
+          wish.flags |= DDOVER_KEYSRCOVERRIDE;
+          wish.effects.dckSrcColorkey = {keyPixel, keyPixel};
+        }
         if (left == 130) EXPECT_EQ(film->SetOverlayPosition(*screen, left, 10), DD_OK);
         else ASSERT_EQ(Show(wish), DD_OK);
         for (uint32_t output = 0; output < outputs; ++output)
@@ -738,6 +745,48 @@ TEST_F(Overlays, OfTwoHeadsKeepApart) {
   }
   session->board.OnFrame({});
   EXPECT_GT(blanks, 20u);
+}
+
+// The outputs of two heads exchange their pipes, and so the heads their units.
+TEST_F(Overlays, FollowOutputsThatChangePlaces) {
+  heads = 2;
+  ASSERT_NO_FATAL_FAILURE(Start());
+  ASSERT_TRUE(session->EnableHead(1, host::Mode(kWidth, kHeight, 32)));
+  ASSERT_TRUE(session->heads[1]->EnableSurface() && session->heads[1]->EnableDirectDraw());
+  host::DirectDraw second(*session->heads[1]);
+  const auto otherScreen = second.Create({.caps = DDSCAPS_PRIMARYSURFACE});
+  const auto otherFilm = second.Create({.width = 64, .height = 48, .format = kFormats[1], .caps = DDSCAPS_OVERLAY});
+  ASSERT_TRUE(otherScreen && otherFilm);
+  const std::vector<uint32_t> desktop = Look();
+  ASSERT_NO_FATAL_FAILURE(MakeFilm(kFormats[0]));
+  const Wish wish = {.to = {10, 10, 110, 90}};
+  const Yuv colour = {120, 110, 140};
+  ASSERT_NO_FATAL_FAILURE(WriteFilm(*otherFilm, [&](LONG, LONG) { return colour; }));
+  ASSERT_EQ(Show(wish), DD_OK);
+  ASSERT_EQ(otherFilm->UpdateOverlay(*otherScreen, {0, 0, kWidth, kHeight}, {0, 0, 64, 48}), DD_OK);
+  host::Board& board = session->board;
+  for (const uint32_t first : {1, 0, 1, 0}) {
+    SCOPED_TRACE(first);
+    const uint32_t pipes[] = {first, 1 - first};
+    const uint32_t addresses[] = {board.Load(PipeStartAddress(0, 0)), board.Load(PipeStartAddress(1, 0))};
+    const uint32_t surfaces[] = {board.Load(PipeSurface(0)), board.Load(PipeSurface(1))};
+    for (const uint32_t pipe : {0, 1}) {
+      board.Store(PipeStartAddress(pipe, 0), addresses[1 - pipe]);
+      board.Store(PipeSurface(pipe), surfaces[1 - pipe]);
+      board.Display().Connect(pipe, pipes[pipe]);
+      session->miniport.Shared().headRecords[pipe].outputs.outputs[pipe].pipe = pipes[pipe];
+    }
+    {
+      const CDevLockGuard lock(session->Pdev());
+      NotifyBroadcast(session->Pdev(first)->notifyList, kEventLayoutChanged);
+    }
+    for (const uint32_t pipe : {0, 1, 0, 1}) board.Blank(pipe);
+    std::vector<uint32_t> pixels = board.Look(0).pixels;
+    for (uint32_t& pixel : pixels) pixel = host::NarrowColour(pixel);
+    EXPECT_EQ(Difference(pixels, desktop, wish), "");
+    const uint32_t shown = host::NarrowColour(board.Look(1).At(80, 50)), expected = ColourOf(colour);
+    for (const uint32_t shift : {0, 8, 16}) EXPECT_NEAR(int(shown >> shift & 0xFF), int(expected >> shift & 0xFF), 5);
+  }
 }
 
 TEST_F(Overlays, GrowWithTheirDesktop) {

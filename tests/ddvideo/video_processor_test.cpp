@@ -177,6 +177,32 @@ TEST_F(VideoProcessor, CopiesPartsOfFilms) {
   }
 }
 
+// The display may be somebody else's for a while. Films are lost, devices stay.
+TEST_F(VideoProcessor, OutlivesItsDisplaysRest) {
+  const DXVA_VideoDesc description = Description(FourCC("YUY2"));
+  host::FilmDevice bob(*directDraw, DXVA_DeinterlaceBobDevice, {kWidth, kHeight}, &description, sizeof(description));
+  ASSERT_EQ(bob.Result(), DD_OK);
+  for (int i = 0; i < 3; ++i) {
+    SCOPED_TRACE(i);
+    host::DirectDraw films(*session->heads[0]);
+    const host::SurfaceWish wish = {.width = kWidth, .height = kHeight, .format = host::CodedFormat(FourCC("YUY2"))};
+    const auto source = films.Create(wish), frame = films.Create(wish), picture = films.Create({.width = 100, .height = 37});
+    ASSERT_TRUE(source && frame && picture);
+    Paint(*source, kRed, kBlue);
+    const auto blt = Bob({0, 0, 100, 37}, {0, 0, kWidth, kHeight}, true, DXVA_SampleFieldInterleavedOddFirst);
+    const auto copy = Bob({0, 0, kWidth, kHeight}, {0, 0, kWidth, kHeight}, true, DXVA_SampleFieldInterleavedOddFirst);
+    EXPECT_EQ(bob.Render(kDxvaVideoBlt, &blt, sizeof(blt), nullptr, 0, {picture.get(), source.get()}), DD_OK);
+    EXPECT_EQ(bob.Render(kDxvaVideoBlt, &copy, sizeof(copy), nullptr, 0, {frame.get(), source.get()}), DD_OK);
+    int most = 0;
+    for (const uint32_t pixel : picture->Read()) most = std::max(most, Distance(pixel, RgbOf(kBlue)));
+    EXPECT_LE(most, 4);
+    ASSERT_TRUE(session->heads[0]->AssertMode(false));
+    session->board.Overwrite();
+    EXPECT_NE(bob.Render(kDxvaVideoBlt, &blt, sizeof(blt), nullptr, 0, {picture.get(), source.get()}), DD_OK);
+    ASSERT_TRUE(session->heads[0]->AssertMode(true));
+  }
+}
+
 // With the controls as they are by default nothing changes; a film keeps its colours until frames are made of it.
 TEST_F(VideoProcessor, AdjustsColours) {
   const DWORD code = FourCC("YUY2");
