@@ -100,7 +100,8 @@ void DrawIndexRange(ClientRun* run, uint32_t kind, uint32_t stride, ClientRange 
   }
   if (!source.address) {
     const CClientBuffer* vertices = run->context->vertexBuffer;
-    if (!vertices || !vertices->IsClients()) return;
+    constexpr uint32_t kMostCopied = 64 << 20;  // the program may say anything
+    if (!vertices || !vertices->IsClients() || bytes > kMostCopied) return;
     copy = static_cast<uint8_t*>(DevAlloc(bytes));
     if (!copy || !KernelCopyFromUser(copy, reinterpret_cast<const void*>(start), bytes)) {
       DevFree(copy);
