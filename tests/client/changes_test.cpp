@@ -155,9 +155,9 @@ TEST_F(ClientChanges, OfStreamsReachBothContexts) {
   EXPECT_EQ(Shown({{{0, 0, 20, 20}, kRed}, {{30, 30, 50, 50}, kGreen}}), "");
 
   // They draw on one target.
-  ASSERT_EQ(program->Send(GlCommands(select(kFirst)).Drawables(client::kFront, client::kDepth).Append(select(kSecond)).Append(Draw())), 0u);
-  ASSERT_EQ(program->Send(GlCommands(select(kFirst)).Append(Begin())), 0u);
-  EXPECT_EQ(Difference({{{10, 10, 30, 30}, kRed}, {{40, 40, 60, 60}, kGreen}}), "");
+  ASSERT_EQ(program->Send(GlCommands(select(kFirst)).Drawables(client::kFront, client::kDepth).Append(select(kSecond))
+                              .Vertices(host::kGlTriangleStrip, kFlat, Square(60, 0, kBlue).data(), kCorners)), 0u);
+  EXPECT_EQ(Difference({{{10, 10, 30, 30}, kRed}, {{40, 40, 60, 60}, kGreen}, {{70, 10, 90, 30}, kBlue}}), "");
 }
 
 TEST_F(ClientChanges, TakeBuffersFromAllStreams) {
