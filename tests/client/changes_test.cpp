@@ -332,3 +332,28 @@ TEST_F(ClientChanges, ScrollInParts) {
     for (LONG x = 10; x < 110; ++x)
       ASSERT_EQ(after[y * width + x], before[(y >= 20 && (x < 60 || y >= 50) ? y - 10 : y) * width + x]) << x << ", " << y;
 }
+
+// Programs that flip the screen don't draw on what is still seen.
+TEST_F(ClientChanges, WaitForFlips) {
+  enum : uint32_t { kOne = 20, kOther };
+  const auto flip = [&](uint32_t resource) {
+    ClientFlipResource request;
+    request.resource = resource;
+    request.interval = 1;
+    return program->Ask(request);
+  };
+  const auto clear = [&](uint32_t resource, uint32_t colour) {
+    return program->Send(GlCommands().Drawables(resource, client::kDepth).Clear(D3DCLEAR_TARGET, colour, {0, 0, 120, 100}));
+  };
+  for (const uint32_t resource : {kOne, kOther}) {
+    ASSERT_EQ(program->Make(resource, {.kind = kResourcePlain, .format = client::kA8R8G8B8, .width = width, .height = height}), 0u);
+    ASSERT_EQ(clear(resource, resource == kOne ? kRed : kGreen), 0u);
+    ASSERT_EQ(flip(resource), 0u);
+    if (resource == kOne) session.board.Blank(0);
+  }
+  const auto seen = [&] { return host::NarrowColour(session.board.Look(0).At(50, 50)) & 0xFFFFFF; };
+  EXPECT_EQ(seen(), kRed);
+  ASSERT_EQ(program->Send(GlCommands().Drawables(kOne, client::kDepth)), 0u);
+  ASSERT_EQ(program->Send(GlCommands().Clear(D3DCLEAR_TARGET, kBlue, {0, 0, 120, 100})), 0u);
+  EXPECT_EQ(seen(), kGreen);
+}

@@ -608,5 +608,7 @@ uint32_t ClientServe(const ClientCall& call, const ClientFlipResource& request, 
     flip.flags = ScreenFlip::HasInterval;
     flip.interval = request.interval < kLongest ? request.interval : kLongest;
   }
-  return PrimaryFlipExecute(call.pdev, flip) ? kClientDone : kClientFlipRefused;
+  if (!PrimaryFlipExecute(call.pdev, flip)) return kClientFlipRefused;
+  resource->surface->surfaceFlags |= kSurfaceFlips;  // whoever draws on it waits until it isn't seen
+  return kClientDone;
 }
