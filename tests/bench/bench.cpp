@@ -1047,10 +1047,10 @@ const Benchmark kBenchmarks[] = {
     {"picture of one predicted macroblock", 22'000 + 600, [] { Films().Decode(bench::FilmCalls::kForward, 1); },
      [] { Films().DecodeServices(bench::FilmCalls::kForward, 1, 12); }, 1000, 1},
     {"frame of a film's field", 12'000, [] { Films().Bob(); }, [] { Films().BobServices(); }, 1000, 3},
-    {"frame of the video component", 4 * bench::StreamFrames::kPixels, SendFrame<kStreamX8R8G8B8>, [] { Frames().Services(); }, 20},
+    {"frame of the video component", 4 * bench::StreamFrames::kPixels, SendFrame<kStreamX8R8G8B8>, [] { Frames().Services(); }, 20, 1},
     // But for what its way to the board costs without a conversion, too.
-    {"the same, from 24 bits a pixel", 16 * bench::StreamFrames::kPixels, SendFrame<kStreamRgb24>, SendFrame<kStreamX8R8G8B8>, 20},
-    {"the same, from 64 bits a pixel", 16 * bench::StreamFrames::kPixels, SendFrame<kStreamBgra64>, SendFrame<kStreamX8R8G8B8>, 20},
+    {"the same, from 24 bits a pixel", 16 * bench::StreamFrames::kPixels, SendFrame<kStreamRgb24>, SendFrame<kStreamX8R8G8B8>, 20, 1},
+    {"the same, from 64 bits a pixel", 16 * bench::StreamFrames::kPixels, SendFrame<kStreamBgra64>, SendFrame<kStreamX8R8G8B8>, 20, 1},
     {"one colour of the palette", 500,
      [] { DrvSetPalette(Desktop<8>::Get().display.Pdev(), &Colours(), 0, 17, 1); },
      [] {
