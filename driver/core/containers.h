@@ -67,6 +67,9 @@ class DevVector {
     return TRUE;
   }
 
+  // Keeps the memory.
+  void RemoveAll() { size_ = 0; }
+
   void RemoveAt(uint32_t at) {
     --size_;
     __builtin_memmove(static_cast<void*>(items_ + at), items_ + at + 1, (size_ - at) * sizeof(T));

@@ -112,7 +112,7 @@ HRESULT CVertexShaders::VsBindFromState(uint32_t handle, uint32_t function) {
 
 void CVertexShaders::ForgetInputs() {
   for (const DescribedInput& each : inputs_) delete each.declaration;
-  inputs_.Resize(0, {});
+  inputs_.RemoveAll();
 }
 
 HRESULT CVertexShaders::VsBindFromKey(const ClientVertexInput& input) {

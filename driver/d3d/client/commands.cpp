@@ -129,7 +129,7 @@ uint32_t PacketDrawables(ClientRun& run, uint32_t count) {
       return target && target->view && target->IsTarget();
     };
     if (!pairs || !isTarget(CommandReader(records).Read<ClientDrawable>())) continue;
-    context->drawables.Resize(0, {});
+    context->drawables.RemoveAll();
     while (records.Left()) {
       const auto drawable = records.Read<ClientDrawable>();
       if (isTarget(drawable) && !context->drawables.Append(drawable)) return kClientOutOfMemory;

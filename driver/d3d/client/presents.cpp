@@ -81,6 +81,8 @@ struct Frame {
 
  private:
   BOOL Draw(const RECTL& part, const RECTL& seen) const;
+  // Away from the plain case, which is the frequent one.
+  [[gnu::noinline]] void DrawParts(const DevVector<RECTL>& parts, const RECTL& source, const RECTL& destination) const;
 };
 
 BOOL Frame::Draw(const RECTL& part, const RECTL& seen) const {
@@ -113,6 +115,21 @@ BOOL Frame::Draw(const RECTL& part, const RECTL& seen) const {
   return FillSurface(pdev, to->surface, part, request.parameters[1]);
 }
 
+void Frame::DrawParts(const DevVector<RECTL>& parts, const RECTL& source, const RECTL& destination) const {
+  for (const RECTL& part : parts) {
+    RECTL seen = part;
+    if (request.flags & (kPresentPlain | kPresentTwoSources)) {
+      // Each edge moves as far as its counterpart.
+      seen = {source.left + part.left - destination.left, source.top + part.top - destination.top,
+              source.right + part.right - destination.right, source.bottom + part.bottom - destination.bottom};
+      const RECTL whole = {0, 0, static_cast<LONG>(from->surface->width), static_cast<LONG>(from->surface->height)};
+      RECTL inside = seen;
+      if (!RectIntersectWith(&inside, whole) || RectNotEqual(inside, seen)) continue;
+    }
+    Draw(part, seen);
+  }
+}
+
 void Frame::Show(const RECTL* rectangles, uint32_t count, DevVector<RECTL>* parts) const {
   RECTL source = AreaOf(request.from), destination = AreaOf(request.to);
   if (from && IsShared(from)) RectOffset(&source, origin.x, origin.y);
@@ -126,16 +143,16 @@ void Frame::Show(const RECTL* rectangles, uint32_t count, DevVector<RECTL>* part
   if (!isFill && !isScaled &&
       !Common(reach, {-x, -y, static_cast<LONG>(from->surface->width) - x, static_cast<LONG>(from->surface->height) - y}, &reach))
     return;
-  parts->Resize(0, {});
+  parts->RemoveAll();
   if (!isCut) {
     if (!parts->Append(reach)) return;
   } else {
     RECTL part;
+    if (firstRow) [[unlikely]] RectOffset(&reach, 0, -firstRow);
     for (uint32_t i = 0; i < count; ++i) {
-      RECTL seen = rectangles[i];
-      seen.top += firstRow;
-      seen.bottom += firstRow;
-      if (Common(seen, reach, &part) && !parts->Append(part)) return;
+      if (!Common(rectangles[i], reach, &part)) continue;
+      if (firstRow) [[unlikely]] RectOffset(&part, 0, firstRow);
+      if (!parts->Append(part)) return;
     }
   }
   if (!parts->Size()) return;
@@ -144,26 +161,15 @@ void Frame::Show(const RECTL* rectangles, uint32_t count, DevVector<RECTL>* part
   const auto onDesktop = [=](const RECTL& r) {
     return isPicture ? RECTL{r.left / 2, r.top / 2, (r.right + 1) / 2, (r.bottom + 1) / 2} : r;
   };
-  const RECTL touched = onDesktop(destination);
+  RECTL halved;
+  if (isPicture) halved = onDesktop(destination);
   const CPointerAway pointer(pdev, isPicture ? pdev->aggregate->primarySurface : to->surface, from ? from->surface : nullptr,
-                             &touched, from ? &source : nullptr);
+                             isPicture ? &halved : &destination, from ? &source : nullptr);
   const bool isPlain = request.flags & kPresentPlain && !(request.flags & kPresentTwoSources) && !isScaled &&
                        to->surface->format == from->surface->format && !pdev->transform.active &&
                        !to->surface->shadowPair.current && !from->surface->shadowPair.current;
-  if (!isPlain || !SurfaceCopyParts(to->surface, from->surface, parts->begin(), parts->Size(), {x, y})) {
-    for (const RECTL& part : *parts) {
-      RECTL seen = part;
-      if (!isFill) {
-        // Each edge moves as far as its counterpart.
-        seen = {source.left + part.left - destination.left, source.top + part.top - destination.top,
-                source.right + part.right - destination.right, source.bottom + part.bottom - destination.bottom};
-        const RECTL whole = {0, 0, static_cast<LONG>(from->surface->width), static_cast<LONG>(from->surface->height)};
-        RECTL inside = seen;
-        if (!RectIntersectWith(&inside, whole) || RectNotEqual(inside, seen)) continue;
-      }
-      Draw(part, seen);
-    }
-  }
+  if (!isPlain || !SurfaceCopyParts(to->surface, from->surface, parts->begin(), parts->Size(), {x, y}))
+    DrawParts(*parts, source, destination);
   if (pdev->damageNotifiers && to->memory->special == kSpecialFront)
     for (const RECTL& part : *parts) DamageNotifyRect(pdev, onDesktop(part), nullptr);
 }
@@ -212,7 +218,7 @@ BOOL Collect(const ClientCall& call, const ClientPresent& request, const ClientR
   if (count > kMostWindows) return FALSE;
   auto* windows = reinterpret_cast<uint32_t*>(call.pdev->adapter->clients->packets.Get(count * 4));
   if (!windows || (count && !KernelCopyFromUser(windows, reinterpret_cast<const void*>(request.windows), count * 4))) return FALSE;
-  parts->Resize(0, {});
+  parts->RemoveAll();
   for (uint32_t i = 0; i < count; ++i) {
     WindowClip clip;
     if (!WindowClipFor(call.pdev, windows[i], target, &clip)) continue;

@@ -34,7 +34,7 @@ void ForEachHead(auto act) {
 RECTL Screen(const CPdev* pdev) { return {0, 0, pdev->width, pdev->height}; }
 
 void SetOnly(DevVector<RECTL>* list, const RECTL& r) {
-  list->Resize(0, RECTL{});
+  list->RemoveAll();
   list->Append(r);
 }
 
@@ -45,7 +45,7 @@ RECTL ToHead(const CPdev* pdev, RECTL r) {
 
 // The list in the coordinates of the head, without what lies beside it.
 void ToHead(const CPdev* pdev, const DevVector<RECTL>& onDesktop, DevVector<RECTL>* seen) {
-  seen->Resize(0, RECTL{});
+  seen->RemoveAll();
   for (const RECTL& each : onDesktop) {
     RECTL r = ToHead(pdev, each);
     if (RectlIntersect(r, Screen(pdev), &r) && !seen->Append(r)) return;
@@ -66,7 +66,7 @@ void ShowWhole(CWindowRecord* window) {
 }
 
 void RebuildVisibleRegion(const CPdev* pdev, CWindowRegistry* registry, CWindowRecord* window) {
-  window->own.Resize(0, RECTL{});
+  window->own.RemoveAll();
   if (!window->seen.Size()) return;
   if (window->isOffScreen) {
     window->own.Append(window->drawable);
@@ -101,7 +101,7 @@ void Remove(CWindowRegistry* registry, uint32_t window) {
 }
 
 void EnumerateRegion(WNDOBJ* object, DevVector<RECTL>* list) {
-  list->Resize(0, RECTL{});
+  list->RemoveAll();
   WNDOBJ_cEnumStart(object, CT_RECTANGLES, CD_ANY, 0);
   ClipBatch batch;
   BOOL hasMore;
@@ -224,7 +224,7 @@ void RemoveFrom(CPdev* pdev, uint32_t window) {
 }  // namespace
 
 BOOL RectsCopy(DevVector<RECTL>* to, const DevVector<RECTL>& from) {
-  to->Resize(0, RECTL{});
+  to->RemoveAll();
   for (const RECTL& r : from)
     if (!to->Append(r)) return FALSE;
   return TRUE;
