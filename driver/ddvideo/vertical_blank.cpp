@@ -1,5 +1,7 @@
 #include "driver/ddvideo/vertical_blank.h"
 
+#include <iterator>
+
 #include "driver/chip/registers.h"
 #include "driver/core/device_lock.h"
 #include "driver/core/profiles.h"
@@ -8,19 +10,21 @@
 #include "driver/ddvideo/aggregate.h"
 #include "driver/ddvideo/dd_callbacks.h"
 #include "driver/display/display_units.h"
-#include "driver/display/head_luts.h"
 #include "driver/display/head_table.h"
 
+// Programs ask with each frame: one look at each output has to do.
 int32_t DdGetDisplayPipe(const CPdev* pdev) {
-  constexpr uint32_t kCells = 4;
-  CHeadTable* table = pdev->adapter->headTable;
-  int32_t lowest = -1;
-  for (uint32_t cell = 0, cells = kCells; cell < cells; ++cell) {
-    const int32_t output = HeadOutputAtCell(table, cell, pdev->headIndex);
-    if (output < 0) break;
-    if (const OutputTable& places = *table->selected; places.columns == 1 && places.rows == 1) cells = 1;
-    const int32_t pipe = OutputPipe(table, output);
-    if (pipe >= 0 && (lowest < 0 || pipe < lowest)) lowest = pipe;
+  const OutputTable& table = pdev->adapter->headTable->heads[pdev->headIndex].outputs;
+  int32_t pipes[] = {-1, -1, -1, -1};  // by cell of the desktop
+  for (uint32_t output = kOutputs; output-- > 0;) {
+    const OutputPlace& place = table.outputs[output];
+    const uint32_t cell = place.column + table.columns * place.row;
+    if (place.active && cell < std::size(pipes)) pipes[cell] = static_cast<int32_t>(place.pipe);
+  }
+  int32_t lowest = pipes[0];
+  for (const int32_t pipe : pipes) {
+    if (pipe < 0) break;
+    if (pipe < lowest) lowest = pipe;
   }
   return lowest;
 }

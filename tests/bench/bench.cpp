@@ -1023,7 +1023,7 @@ const Benchmark kBenchmarks[] = {
      [] { return Client().Present(1), Client().Words(); }},
     {"10 more rectangles", 10 * 600, [] { Client().Present(11); }, [] { Client().Present(1); }, 1000, 1, 10 * 9,
      [] { return Client().Present(11), Client().Words() - (Client().Present(1), Client().Words()); }},
-    {"OpenGL frame reported", 920, [] { Client().Swap(); }, [] { Client().Services(0); }, 1000, 1},
+    {"OpenGL frame reported", 700, [] { Client().Swap(); }, [] { Client().Services(0); }, 1000, 1},
     {"frame of a scaled output", 3500, [] { Scaled().Frame(); }, [] { Scaled().FrameServices(); }},
     {"fill between two of them", 220 + 160, [] { Scaled().FillBetweenFrames(); }, [] { Scaled().FillServices(); }},
     {"mirrored frame of a film", 5500, [] { Mirrored().Frame(); }, [] { Mirrored().FrameServices(); }, 1000, 1},
