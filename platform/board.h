@@ -258,7 +258,8 @@ enum PacketIndex : uint8_t {
   kPktStageProgram2 = 0x32,         // those of stages 3-6 follow
   kPktProgramControl = 0x3C,        // bit 31: program code has changed
   kPktClipProgram = 0x3E,
-  kPktVertexProgram = 0x40,         // the next word: its second part
+  kPktVertexProgram = 0x40,
+  kPktPatternStart = 0x41,          // the program's second part. With another value lines begin their pattern anew
   kPktStageControl = 0x44,
   kPktFogSource = 0x45,
   kPktCoordinateFormats = 0x46,
@@ -340,6 +341,8 @@ enum PacketIndex : uint8_t {
 // Words of kPktProgramControl.
 inline constexpr uint32_t kProgramsStopped = 0x20000000;
 inline constexpr uint32_t kProgramsChanged = 0x80000000;
+// The shader constant in which vertex programs keep how long a strip of lines with a pattern is already.
+inline constexpr uint32_t kPatternConstant = 271;
 
 // The word of kPktControl.
 enum ControlField : uint32_t {

@@ -79,6 +79,11 @@ void ReadDestination(Line& line, HwInstrDesc* desc) {
     case 's': desc->destFile = kHwScratch; break;
     case 'o': desc->destFile = kHwOutput; break;
     case 'a': desc->destFile = kHwAddress; break;
+    case 't':
+      desc->destFile = kHwConstant;
+      desc->destFlag = true;
+      desc->SetAddress(kByCoordinateSlots);
+      break;
     default: Fail("nothing can be written there");
   }
   desc->destReg = line.Number();
@@ -102,9 +107,10 @@ bool ReadSource(Line& line, HwInstrDesc* desc, HwSource* source) {
     case 'c': source->file = kHwConstant; break;
     case 'k':
     case 'p':
+    case 't':
       source->file = kHwConstant;
       source->relative = true;
-      desc->SetAddress(file == 'k' ? kByDriverConstants : kByPipelineConstants);
+      desc->SetAddress(file == 'k' ? kByDriverConstants : file == 'p' ? kByPipelineConstants : kByCoordinateSlots);
       break;
     default: Fail("nothing can be read there");
   }

@@ -189,6 +189,11 @@ void CtxSetViewportRect(CD3dRenderState* state, const ContextRect& rect);
 void CtxSetRectList(CD3dRenderState* state, const ContextRect& rect);
 // Of the OpenGL client: where its window lies. Vertices, viewport and scissor count from there.
 void CtxSetWindow(CD3dRenderState* state, int32_t x, int32_t y);
+inline void D3dSetWindowBottom(CD3dRenderState* state, int32_t y) {
+  if (state->vertex.windowBottom == y) return;
+  state->vertex.windowBottom = y;
+  state->vertex.dirty |= kVertexPattern;
+}
 
 // ---- Marks -----------------------------------------------------------------------------------------------------------
 

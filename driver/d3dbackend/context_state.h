@@ -177,6 +177,7 @@ enum VertexDirty : uint32_t {
   kVertexDepthRange = 1u << 21,
   kVertexDepthBias = 1u << 23,
   kVertexClientPointSize = 1u << 24,
+  kVertexPattern = 1u << 25,       // of lines, or where that of areas begins
   kVertexFunction = 1u << 26,      // the shader
   kVertexDeclaration = 1u << 27,
 };
@@ -222,6 +223,8 @@ struct VertexState : PipeStateInputs {
   float tweenFactor = 0;
   float pointSize = 1, pointMin = 1, pointMax = 64, pointScales[3] = {1, 0, 0};
   float slopeBias = 0, depthBias = 0;
+  uint32_t linePattern = 0;    // bits 16-31: the pixels for each of its bits
+  int32_t windowBottom = 0;    // of the OpenGL client, where areas' patterns begin
   Material material = {};                     // also in fixedFunction, from kConstMaterial on
   ContextConstants* constants = nullptr;
   const ColourOutputFacts* colourFacts = nullptr;

@@ -58,6 +58,7 @@ BOOL CPipelineState::PipeStateValidate() {
     }
     if (in.dirty & kVertexBlend || in.fog->changes) PipeStateBuildFog();
     if (StagesChanged(*in.stages)) BuildStageConstants();
+    BuildPatternConstants();
     BuildStaleConstants();
     PipeStateBuildPrimSetup();
     PipeStateBuildGuardBand();

@@ -13,6 +13,7 @@ enum PipelineConstant : uint32_t {
   kConstGlobalAmbient = 312,
   kConstTextureMatrices = 313,
   kConstProjection = 329,
+  kConstAreaPattern = 333,  // where it begins, less half a pixel; w: its side
   kConstTableFog = 334,  // z and w: what takes back the scale of lights
   kConstFog = 340,
   kConstTween = 341,
@@ -25,6 +26,7 @@ enum PipelineConstant : uint32_t {
   kConstDepth = 376,
   kConstExp = 377,
   kConstDepthBytes = 379,
+  kConstLinePattern = 382,  // z: half a pixel of it; w: its length
   kConstCubeScales = 383,
 };
 
@@ -118,6 +120,7 @@ class CPipelineState : public DevObject {
   void PipeStateBuildPointParams();
   void PipeStateBuildFog();
   void BuildStageConstants();
+  void BuildPatternConstants();
   uint32_t PipeStateCountLights(const Light* (&lights)[kMostLights]);
   void PipeStateBuildLighting();
 

@@ -194,6 +194,23 @@ void CPipelineState::BuildStageConstants() {
   SetBoth(kConstEyeVector, {128, stages.eyeVector[0], stages.eyeVector[1], stages.eyeVector[2]});
 }
 
+// Where patterns begin, and how long they are, in pixels of the target.
+void CPipelineState::BuildPatternConstants() {
+  const VertexState& in = *inputs_;
+  const StageSummary& stages = *in.stages;
+  if (!stages.count || !stages.stages[stages.count - 1].word.IsPattern()) return;
+  constexpr float kBits = 16, kSide = 32;
+  constexpr uint32_t kMostRepeats = 256;
+  const DepthStencilFacts& depth = *in.depthFacts;
+  if ((stages.stages[stages.count - 1].word.sources & 15) == kFromScreen) {
+    SetFixed(kConstAreaPattern, {float(depth.windowX) * depth.scaleX - 0.5f, float(in.windowBottom) * depth.scaleY - 0.5f, 0,
+                                 kSide * depth.scaleX});
+  } else {
+    const float length = kBits * depth.scaleX * static_cast<float>(std::clamp(in.linePattern >> 16, 1u, kMostRepeats));
+    SetFixed(kConstLinePattern, {0, 0, 0.5f / length, length});
+  }
+}
+
 // What programs read that never changes, and what they add to it.
 void CPipelineState::InitConstants() {
   constexpr struct {

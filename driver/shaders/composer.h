@@ -47,6 +47,7 @@ class CProgramComposer : public DevObject {
   void Points(const VertexProgramKey& key);
   void Fog(const VertexProgramKey& key);
   void TextureCoordinates(const VertexProgramKey& key);
+  void Pattern(uint32_t source, uint32_t stage);
   void ClipPlanes(uint32_t count);
   void Light(const VertexProgramKey& key);
   void LightSide(const VertexProgramKey& key, const struct LitSide& side);

@@ -23,9 +23,12 @@ enum FogMode : uint32_t { kFogNone, kFogExp, kFogExp2, kFogLinear };
 
 // ---- Texture stages --------------------------------------------------------------------------------------------------
 
-// The last three are of clients: where the vertex lies in its own space and in that of the eye, as planes take it, and the
-// place on a picture of all around.
-enum CoordinateSource : uint32_t { kFromVertex, kFromNormal, kFromPosition, kFromReflection, kFromObject, kFromEye, kFromSphere };
+// From kFromObject on they are of clients: where the vertex lies in its own space and in that of the eye, as planes take it,
+// and the place on a picture of all around. Patterns go by the place in the window, by the length of each line, and by that
+// of a strip's lines together.
+enum CoordinateSource : uint32_t {
+  kFromVertex, kFromNormal, kFromPosition, kFromReflection, kFromObject, kFromEye, kFromSphere, kFromScreen, kFromLine, kFromStrip
+};
 
 struct StageWord {
   uint32_t coordinateSet : 4;
@@ -36,6 +39,11 @@ struct StageWord {
   uint32_t isCube : 1;
   uint32_t sources : 16;         // CoordinateSource, four bits for each component; clients know more
   uint32_t isRectangle : 1;
+
+  constexpr bool IsPattern() const {
+    const uint32_t first = sources & 15;
+    return first >= kFromScreen && first <= kFromStrip && sources == first * 0x1111;
+  }
 };
 
 struct StageInputs {
@@ -57,11 +65,9 @@ struct StageSummaryFlags {
   uint32_t cubeByRows : 1;
   uint32_t allCombinerStages : 1;  // bits 19 and 21 of the engine's control word
   uint32_t controlBit21 : 1;
-  uint32_t polygonStipple : 1;
-  uint32_t lineStipple : 1;
   uint32_t wideLines : 1;
   uint32_t wideLinesLate : 1;
-  uint32_t : 21;
+  uint32_t : 23;
 };
 
 inline constexpr uint32_t kMostStages = 4;
@@ -74,8 +80,6 @@ enum SummaryDirty : uint32_t {
   kSummaryCubeByRows = 1u << 3,
   kSummaryAllStages = 1u << 4,
   kSummaryControl = 1u << 5,
-  kSummaryPolygonStipple = 1u << 6,
-  kSummaryLineStipple = 1u << 7,
   kSummaryWideLines = 1u << 8,
 };
 // StageSummary::stageChanges, which has those of all stages, and StageInputs::changes
@@ -178,7 +182,6 @@ struct PipelineFeatures {
   uint32_t indexedMatrices : 1;
   uint32_t depthBias : 1;         // by slope
   uint32_t cornerPoints : 1;      // triangles are drawn as points with a size
-  uint32_t polygonStipple : 1;
   uint32_t secondLightProgram : 1;
   uint32_t vertexPointSize : 1;
   uint32_t normals : 1;
@@ -194,11 +197,9 @@ struct PipelineFeatures {
   uint32_t evenPointSize : 1;
   uint32_t normalCoordinates : 1;
   uint32_t positionCoordinates : 1;
-  uint32_t lineStipple : 1;
-  uint32_t stippleRestarts : 1;   // with each line of a list
   uint32_t stippleRepeats : 1;
   uint32_t wireQuads : 1;
-  uint32_t : 8;
+  uint32_t : 11;
 };
 
 struct PipelineModes {

@@ -49,13 +49,7 @@ BOOL ProgramKeyFill(VertexProgramKey* program, const PipeStateInputs& inputs, co
   const VertexFog& fog = *inputs.fog;
   const PipelineFeatures& features = key.features;
   const uint32_t primitives = key.modes.primitiveClass;
-  // Nothing makes coordinates for stipples, or compares depths.
-  if (features.lineStipple | features.polygonStipple) {
-    if (features.lineStipple && !features.stippleRestarts && primitives == kClassLines) return FALSE;
-    if (features.polygonStipple && summary.flags.polygonStipple &&
-        (primitives == kClassTriangles || primitives == kClassQuads))
-      return FALSE;
-  }
+  // Nothing compares depths.
   if (key.depthCompareStage || summary.count > kMostStages || key.blendMatrices > kTweened) return FALSE;
 
   // One by one: to clear the whole key takes longer.
@@ -76,6 +70,7 @@ BOOL ProgramKeyFill(VertexProgramKey* program, const PipeStateInputs& inputs, co
     for (uint32_t i = 0; i < summary.count; ++i) {
       const StageWord& word = summary.stages[i].word;
       program->stages[i].isCube = word.isCube;
+      if (word.IsPattern()) program->stages[i].sources = word.sources;
       // There is no matrix, but the last coordinate may divide the others.
       if (!word.isProjected || word.transformCount > 4) continue;
       program->stages[i].isProjected = 1;

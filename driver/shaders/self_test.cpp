@@ -22,7 +22,7 @@ void StartProgram(CIndirectCmdBuffer* buffer, uint32_t start) {
   constexpr uint32_t kStopped = kProgramsStopped | 0x28;
   FrameWriter frame(buffer, 4 + 5 + 2);
   frame.Emit<kPktStream, kPktStreamStride, kPktPrimitive>(0, 4, 0x2305C);
-  frame.Emit<kPktProgramControl, kPktProgramControl, kPktVertexProgram, kPktVertexProgram + 1>(kStopped, kStopped,
+  frame.Emit<kPktProgramControl, kPktProgramControl, kPktVertexProgram, kPktPatternStart>(kStopped, kStopped,
                                                                                                start, start);
   frame.Emit<kPktProgramControl>(kStopped | kProgramsChanged);
 }

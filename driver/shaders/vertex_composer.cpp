@@ -56,6 +56,7 @@ bool IsPossible(const VertexProgramKey& key) {
   for (uint32_t i = 0; i < key.stageCount; ++i) {
     const StageWord& stage = key.stages[i];
     if (stage.transformCount > 4 || (isClient && stage.isRectangle)) return false;
+    if (stage.IsPattern()) continue;
     for (uint32_t sources = stage.sources; sources; sources >>= 4) {
       constexpr uint32_t kReflection = 1u << kFromReflection;
       constexpr uint32_t kNeeds[] = {0, kNormal, kPosition, kReflection, 0, kPosition, kReflection};
@@ -237,6 +238,10 @@ void CProgramComposer::TextureCoordinates(const VertexProgramKey& key) {
   for (uint32_t i = 0; i < key.stageCount; ++i) {
     const StageWord& stage = key.stages[i];
     const uint32_t source = stage.sources & 15;
+    if (stage.IsPattern()) {
+      Pattern(source, i);
+      continue;
+    }
     const bool isMixed = stage.sources != source * 0x1111;  // each coordinate has its own
     for (uint32_t sources = stage.sources; sources && !hasSphere; sources >>= 4) {
       hasSphere = (sources & 15) == kFromSphere;
@@ -307,6 +312,17 @@ void CProgramComposer::TextureCoordinates(const VertexProgramKey& key) {
   if (key.stageFlags.eyeVectorInRows) ComposeAddFragment(Fragment::UnitEyeVector);
   if (key.stageFlags.cubeByRows) ComposeAddFragment(Fragment::LongestAxis);
   if (areRows) ComposeAddFragment(Fragment::OutputRows);
+}
+
+void CProgramComposer::Pattern(uint32_t source, uint32_t stage) {
+  if (source == kFromScreen) {
+    ComposeAddFragment(Fragment::PatternOfArea);
+  } else {
+    ComposeAddFragment(Fragment::LineLength);
+    if (source == kFromStrip) ComposeAddFragment(Fragment::StripLength);
+    ComposeAddFragment(Fragment::PatternOfLine);
+  }
+  ComposeAddPatch(last_->instructions - 1, kDest[0].reg, kHwOutTexcoord + stage);
 }
 
 // ---- Light -----------------------------------------------------------------------------------------------------------

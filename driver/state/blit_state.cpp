@@ -66,7 +66,7 @@ void EmitPrograms(BltState* block, CIndirectCmdBuffer* buffer) {
     FrameWriter frame(buffer, 40);
     // A vertex program of one part is entered at its start everywhere.
     if (programs.Has(kVertexProgram))
-      frame.Emit<kPktVertexProgram + 1>(
+      frame.Emit<kPktPatternStart>(
           programs.Address(programs.Has(kVertexProgram2) ? kVertexProgram2 : kVertexProgram));
     if (groups & kGroupGuardBand)
       frame.Emit<kPktGuardBand, kPktGuardBand + 1, kPktGuardBand + 2, kPktGuardBand + 3>(

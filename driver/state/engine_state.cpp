@@ -419,7 +419,7 @@ void Engine3dModeEnter(CEngineStateOwner* owner, uint32_t flag) {
     frame.Emit<kPktProgramControl, kPktProgramControl, kPktProgramControl, kPktClipControl>(
         kProgramsStopped, kProgramsStopped, changed, 8192);
     if (start != kProgramNotLoaded)
-      frame.Emit<kPktVertexProgram, kPktVertexProgram + 1, kPktStageControl>(start, start, 3);
+      frame.Emit<kPktVertexProgram, kPktPatternStart, kPktStageControl>(start, start, 3);
     frame.Emit<kPktElementStart, kPktElement>(0, 0xA0000000);
     frame.Emit<kPktUnitSync, kPktSpacer>(0, 0);
     frame.Emit<kPktUnitControl, kPktUnitControl + 1, kPktUnitControl + 2, kPktUnitControl + 3>(kAllPipes, 0, 0, 0);

@@ -9,8 +9,13 @@ namespace host::chip {
 
 namespace {
 
-// Units that do something to a pixel, whether or not somebody takes their texel.
-constexpr bool ActsByItself(uint32_t kind) { return kind == 3 || kind == 14; }
+// Units that do something to a pixel, whether or not somebody takes their texel: end it, by a coordinate or by the
+// texture's key, or change its depth.
+bool ActsByItself(const TextureUnit& unit) {
+  const uint32_t kind = unit.control >> 19 & 31;
+  const auto word = [&](uint32_t index) { return unit.words[index - kPktUnitFilter]; };
+  return kind == 3 || kind == 14 || (kind <= 1 && word(kPktUnitKeyMask) && !(word(kPktUnitWrap) >> 10 & 1));
+}
 // Those that look at no texture of their own.
 constexpr bool HasNoTexture(uint32_t kind) { return kind == 2 || kind == 3 || (kind >= 8 && kind <= 10) || kind == 14; }
 
@@ -29,7 +34,7 @@ Engine::Painter::Painter(Engine& engine, bool isRectangle)
   for (uint32_t k = engine.units_.size(); k-- > 0;) {
     const TextureUnit& unit = engine.units_[k];
     const uint32_t kind = unit.control >> 19 & 31;
-    if (!unit.IsOn() || !(Reads(unit.Register()) || unit.Names() & readers || ActsByItself(kind))) continue;
+    if (!unit.IsOn() || !(Reads(unit.Register()) || unit.Names() & readers || ActsByItself(unit))) continue;
     textures.emplace_back(unit, engine.memory_, engine.revision_);
     units.push_back(k);
     hasTextures &= HasNoTexture(kind) || textures.back().Exists();

@@ -51,6 +51,10 @@ void VertexStage::Write(uint32_t index, uint32_t value) {
     case kPktVertexProgram:
       start_ = value;
       break;
+    case kPktPatternStart:
+      if (patternStart_ != value) engine_.constants[kPatternConstant] = {};
+      patternStart_ = value;
+      break;
     case kPktProgramControl:
       if (value & kProgramsChanged) kept_.clear();
       break;

@@ -100,13 +100,7 @@ TEST_F(ComposedProgramsTest, StatesWithoutAProgramAreRefused) {
       {"a material of the third colour", [](State& s) { s.key.lights.ambientSource = 3; }},
       {"point lights without a position", [](State& s) { s.key.lights.points = 1; }},
       {"edges of quads", [](State& s) { s.key.features.wireQuads = 1; }},
-      {"stippled lines",
-       [](State& s) {
-         s.key.modes.primitiveClass = kClassLines;
-         s.key.features.lineStipple = 1;
-       }},
-      {"stippled triangles", [](State& s) { s.key.features.polygonStipple = s.summary.flags.polygonStipple = 1; }},
-      {"another way to make coordinates", [](State& s) { s.summary.stages[0].word.sources = 0x7777; }},
+      {"another way to make coordinates", [](State& s) { s.summary.stages[0].word.sources = 0xAAAA; }},
       {"five stages", [](State& s) { s.summary.count = 5; }},
       {"seven clip planes", [](State& s) { s.key.modes.clipPlanes = 7; }},
   };

@@ -98,6 +98,7 @@ struct CClientContext : DevObject {
   ClientResource* target = nullptr;     // null: nothing can be drawn
   CClientBuffer* vertexBuffer = nullptr;
   BOOL mayPresent = TRUE, mayDraw = TRUE;  // in this call
+  uint32_t patternStart = 0;               // of lines, as the engine was told last
   uint32_t lastDraw = 0;                   // fence serial behind the last call that drew
 
   ClientVertexInput vertexInput = {{0, 0, 0, ~0u, ~0u, ~0u, ~0u}};

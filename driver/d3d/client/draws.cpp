@@ -19,6 +19,18 @@ void PutDrawFence(const ClientRun& run, uint32_t value) {
   PutPacket<kPktRetireValue, kPktRetireAddress>(at + 1, value, context->slot.deviceAddress);
 }
 
+}  // namespace
+
+void PutPatternStart(const ClientRun& run) {
+  constexpr uint32_t kOther = 4;  // the engine looks whether it has changed
+  run.context->patternStart ^= kOther;
+  uint32_t* at = run.pdev->adapter->indirectBuffer->Reserve(3);
+  at[0] = 1;
+  PutPacket<kPktPatternStart>(at + 1, run.context->patternStart);
+}
+
+namespace {
+
 // After a draw in a window that is seen in one piece, everything is set up for more of its kind, as long as nothing changes.
 uint32_t PreparedKind(const ClientRun& run, uint32_t kind) {
   const CD3dRenderState* state = run.context->current->state;
@@ -61,6 +73,7 @@ uint32_t PacketVertices(ClientRun& run, uint32_t count) {
       prepared = kClientKinds;
     }
     if (record.kind == prepared) {
+      StartPattern(run);
       VertexPipelineDraw(state->pipeline, {.count = record.count});
     } else {
       DrawInWindow(&run, kAllDrawables, [&](CD3dRenderState* target) {
@@ -145,14 +158,18 @@ uint32_t PacketRangeDraws(ClientRun& run, uint32_t count) {
       const auto* records = reinterpret_cast<const uint32_t*>(all.Position()) + (isSecond ? 2 : 0);
       const uint32_t many = all.Left() / sizeof(ClientRange);
       CD3dRenderState* own = run.State();
-      if (record.kind != prepared || own->streams.dirty || !VertexPipelineDrawRanges(own->pipeline, records, kWords, many)) {
+      const BOOL isPatterned = own->vertex.clientFlags.lineStipple;
+      if (record.kind != prepared || isPatterned || own->streams.dirty || !VertexPipelineDrawRanges(own->pipeline, records, kWords, many)) {
         DrawInWindow(&run, kAllDrawables, [&](CD3dRenderState* state) {
           if (!D3dPrepareDraw(state, kind, {}, &run.hasDrawn)) return;
-          if (!VertexPipelineDrawRanges(state->pipeline, records, kWords, many)) {
+          if (isPatterned || !VertexPipelineDrawRanges(state->pipeline, records, kWords, many)) {
             ranges = all;
-            while (ranges.Has(sizeof(ClientRange)))
-              if (const ClientRange range = next(); range.end > range.start)
-                VertexPipelineDraw(state->pipeline, {.count = range.end - range.start, .first = range.start});
+            while (ranges.Has(sizeof(ClientRange))) {
+              const ClientRange range = next();
+              if (range.end <= range.start) continue;
+              StartPattern(run);
+              VertexPipelineDraw(state->pipeline, {.count = range.end - range.start, .first = range.start});
+            }
           }
           D3dNoteDraw(state);
         });
@@ -196,6 +213,7 @@ void RunRange(ClientRun* run, Passes passes, uint32_t kind, uint32_t start, uint
   const uint32_t space = buffer->deviceAddress & 3, last = hasTail ? end - kTailBytes : end;
   CIndirectCmdBuffer* commands = run->pdev->adapter->indirectBuffer;
   if (kind == *prepared) {
+    StartPattern(*run);
     DmaFlushWithoutKick(commands);
     IndirectBufferPut(commands, start, last, commands->rangeStartFlags, space);
   } else {

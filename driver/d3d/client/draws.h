@@ -12,6 +12,12 @@ inline constexpr uint8_t kKinds[] = {
     kQuadList,    kQuadStrip, kPointList, kTriangleList, kTriangleList, kTriangleList,  kTriangleFan};
 inline constexpr uint32_t kClientKinds = sizeof kKinds;
 
+// Each draw begins its lines' pattern anew.
+void PutPatternStart(const ClientRun& run);
+inline void StartPattern(const ClientRun& run) {
+  if (run.State()->vertex.clientFlags.lineStipple) [[unlikely]] PutPatternStart(run);
+}
+
 enum Passes : uint32_t { kFirstDrawable, kAllDrawables };
 
 // Calls `draw` wherever something of the window is seen.
@@ -25,9 +31,11 @@ void DrawInWindow(ClientRun* run, Passes passes, Draw draw) {
     if (!ClipToTarget(*run, &clip)) continue;
     CD3dRenderState* state = run->State();
     CtxSetWindow(state, clip.bounds.left, clip.bounds.top + clip.firstRow);
+    D3dSetWindowBottom(state, clip.bounds.bottom + clip.firstRow);
     for (uint32_t i = 0; i < clip.count; ++i) {
       const RECTL r = clip.Part(i);
       CtxSetViewportRect(state, {r.left, r.top, r.right - r.left, r.bottom - r.top});
+      StartPattern(*run);
       draw(state);
     }
   }

@@ -83,6 +83,7 @@ void Replay(ClientRun* run, const CPrimList& list, const CommandReader& data) {
     if (list.isIndexed)
       CtxSetIndexSource(state, {.kind = kSourceBuffer, .address = handle, .stride = 4, .offset = list.indexOffset});
     for (const CPrimList::Part& part : list.parts) {
+      StartPattern(*run);
       if (data.Left()) {
         // New programs and constants might not fit behind it.
         D3dPrepareDraw(state, part.kind, {}, &run->hasDrawn);

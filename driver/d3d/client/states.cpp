@@ -35,7 +35,10 @@ void SetClientState(CClientContext* context, uint32_t which, uint32_t value) {
     case kStateOneColour: SetFlags(state, [=](ClientVertexFlags* flags) { flags->singleColour = isOn; }, kVertexLighting); break;
     case kStateTwoSided: SetFlags(state, [=](ClientVertexFlags* flags) { flags->faceMode = isOn; }, kVertexLighting); break;
     case kStateBackFaces: SetFlags(state, [=](ClientVertexFlags* flags) { flags->face = value & 3; }, kVertexLighting); break;
-    case kStateLinePattern: SetFlags(state, [=](ClientVertexFlags* flags) { flags->lineStipple = isOn; }, kVertexPrimitive); break;
+    case kStateLinePattern:
+      SetFlags(state, [=](ClientVertexFlags* flags) { flags->lineStipple = isOn; }, kVertexPattern);
+      state->pixel.dirty |= kPixelPattern;
+      break;
     case kStatePixelShaderOn:
       state->pixel.usesClientShader = isOn;
       D3dSetPixelShader(state, isOn ? state->pixel.clientShader : 0);

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "driver/core/chip_revision.h"
+#include "driver/d3d/render_state.h"
 #include "driver/state/register_shadow.h"
 #include "driver/state/stage_program.h"
 
@@ -115,6 +116,7 @@ class CSelection {
   bool UnitChanged(const PixelUnit& unit) const;
   void UpdateInputs(uint32_t k, const StageInputs& inputs);
   void PairUnits();
+  BOOL AddPattern(uint32_t* count);
 
   void TakeBlock();
   BOOL BuildStages();
@@ -161,7 +163,9 @@ CPixelProgram* CSelection::FindProgram() {
 BOOL CSelection::Run() {
   isNew_ = manager_.isLost;
   program_ = FindProgram();
-  isNew_ |= program_ != manager_.current;
+  const PatternKind pattern = PatternOf(*manager_.context);
+  isNew_ |= program_ != manager_.current || pattern != manager_.pattern || (pattern && state_.dirty & kPixelPattern);
+  manager_.pattern = pattern;
   manager_.isLost = true;
   if (!program_ || !program_->isValid) return FALSE;
   hasStages_ = isNew_ || state_.dirty & kPixelSpecular;
@@ -232,11 +236,26 @@ BOOL CSelection::UpdateUnits() {
     UpdateInputs(k, inputs);
   }
   if (!isNew_) return TRUE;
-  block.stageCount = count;
   if (IsLaterChip(chipWord_)) PairUnits();
-  for (uint32_t k = count; k < summary_.count; ++k) UpdateInputs(k, {});
-  if (summary_.count != count) summary_.stageChanges |= kSummaryCount;
-  summary_.count = count;
+  uint32_t all = count;
+  if (manager_.pattern && !AddPattern(&all)) return FALSE;
+  block.stageCount = all;
+  for (uint32_t k = all; k < summary_.count; ++k) UpdateInputs(k, {});
+  if (summary_.count != all) summary_.stageChanges |= kSummaryCount;
+  summary_.count = all;
+  return TRUE;
+}
+
+// Programs that need all units do without.
+BOOL CSelection::AddPattern(uint32_t* count) {
+  if (*count == kStages) return TRUE;
+  uint32_t taken = 0;
+  for (uint32_t k = 0; k < program_->unitCount; ++k) taken |= 1u << program_->units[k].pipe;
+  CSurfaceView* texture = manager_.patterns.Get(manager_.context, manager_.pattern);
+  if (!texture) return FALSE;
+  StageInputs inputs;
+  PatternUnit(manager_.pattern, texture, static_cast<uint32_t>(__builtin_ctz(~taken)), &manager_.block.stages[*count], &inputs);
+  UpdateInputs((*count)++, inputs);
   return TRUE;
 }
 

@@ -3,6 +3,7 @@
 
 #include "driver/core/containers.h"
 #include "driver/d3d/contexts.h"
+#include "driver/d3d/pixel/patterns.h"
 #include "driver/d3d/pixel/texture_units.h"
 
 // One for each context. Under the device lock.
@@ -26,8 +27,10 @@ class CShaderManager : public DevObject {
   const CPixelProgram* current = nullptr;
   bool isLost = true;  // nothing of it counts
   UnitTexture textures[kStages] = {};
+  PatternKind pattern = kNoPattern;  // has a unit behind the program's, if there is one left
   TexStageBlock block;
   PixelStage stages[kMostPixelStages];  // of the combiner, with what the textures want
+  CPatternTextures patterns;
 };
 
 // `tokens` are the driver's own copy. A shader that the engine can't run is kept, too, but nothing is drawn with it.

@@ -81,6 +81,7 @@ enum PixelStateDirty : uint32_t {
   kPixelSpecular = 1u << 4,
   kPixelWrap = 1u << 5,
   kPixelColourKey = 1u << 6,
+  kPixelPattern = 1u << 7,      // of lines or areas: whether there is one, or which
   kPixelColourView = 1u << 9,
   kPixelDepthView = 1u << 10,
 };

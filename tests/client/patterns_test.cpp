@@ -1,0 +1,116 @@
+// Lines and areas with a pattern.
+#include <functional>
+#include <optional>
+
+#include "tests/client/desktop.h"
+
+using client::Program;
+
+namespace {
+
+constexpr LONG kWidth = 64, kHeight = 48;
+constexpr uint32_t kBlue = 0x0000FF, kRed = 0xFF0000;
+constexpr RECTL kWindow = {20, 10, 20 + kWidth, 10 + kHeight};
+
+struct Vertex { float x, y, z, w; uint32_t colour; };
+
+class ClientPatterns : public client::Desktop {
+ protected:
+  ClientPatterns() : Desktop(100, 80) {}
+  void SetUp() override {
+    Desktop::SetUp();
+    program.emplace(session, kWindow);
+    program->Open(width, height);
+  }
+  void TearDown() override {
+    program.reset();
+    Desktop::TearDown();
+  }
+
+  // Corners of the window in pixels, each so far away. Those on the screen already have no distance.
+  static std::vector<Vertex> Corners(std::initializer_list<std::array<float, 3>> places, bool isOnScreen) {
+    std::vector<Vertex> vertices;
+    for (const auto& [x, y, w] : places) {
+      if (isOnScreen) vertices.push_back({x, y, 0.5f, 1, 0xFF0000FF});
+      else vertices.push_back({(2 * x / kWidth - 1) * w, (1 - 2 * y / kHeight) * w, 0.5f * w, w, 0xFF0000FF});
+    }
+    return vertices;
+  }
+  static host::GlCommands Draw(host::GlPrimitive kind, const std::vector<Vertex>& vertices, bool isOnScreen) {
+    const ClientVertexInput input = host::GlInputOf(host::kGlPlace4 | host::kGlColour | isOnScreen * host::kGlOnScreen);
+    return host::GlCommands().Vertices(kind, input, vertices.data(), vertices.size());
+  }
+
+  // Where the window isn't red, or is.
+  std::string Wrong(const host::GlCommands& commands, const std::function<bool(LONG x, LONG y)>& isRed) {
+    host::GlCommands all;
+    all.Drawables(client::kBack, client::kDepth).Clear(D3DCLEAR_TARGET, kBlue, {0, 0, kWidth, kHeight}).Viewport(0, 0, kWidth, kHeight);
+    all.Render(D3DRS_CULLMODE, D3DCULL_NONE).Render(D3DRS_ZENABLE, 0).Render(D3DRS_LIGHTING, 0).Append(commands);
+    EXPECT_EQ(program->Send(all), 0u);
+    EXPECT_EQ(program->Present(kWidth, kHeight), 0u);
+    const std::vector<uint32_t> pixels = Pixels(session.Pdev());
+    std::ostringstream wrong;
+    uint32_t count = 0;
+    for (LONG y = 0; y < kHeight; ++y)
+      for (LONG x = 0; x < kWidth; ++x)
+        if ((pixels[(kWindow.top + y) * width + kWindow.left + x] & 0xFFFFFF) != (isRed(x, y) ? kRed : kBlue) && ++count < 10)
+          wrong << x << "," << y << " ";
+    return wrong.str();
+  }
+
+  std::optional<Program> program;
+};
+
+}  // namespace
+
+TEST_F(ClientPatterns, OfAreasBeginInTheWindowsCorner) {
+  uint32_t rows[32];
+  for (uint32_t y = 0; y < 32; ++y) rows[y] = 0x80000003 ^ 0x11 << y / 4 ^ y * 0x01040000;
+  const auto shows = [&](LONG x, LONG y) { return (rows[(kHeight - 1 - y) % 32] >> x % 32 & 1) != 0; };
+  host::GlCommands pattern;
+  for (uint32_t y = 0; y < 32; ++y) pattern.Render(D3DRENDERSTATE_STIPPLEPATTERN00 + y, rows[y]);
+  pattern.Render(D3DRENDERSTATE_STIPPLEENABLE, 1);
+  for (const bool isOnScreen : {true, false}) {
+    const auto corners = Corners({{0, 0, 1}, {kWidth, 0, 5}, {0, kHeight, 2}, {kWidth, kHeight, 1}}, isOnScreen);
+    const host::GlCommands area = Draw(host::kGlTriangleStrip, corners, isOnScreen);
+    EXPECT_EQ(Wrong(host::GlCommands(pattern).Append(area), shows), "") << isOnScreen;
+    // Another pattern in the same call, and none.
+    rows[3] = ~rows[3];
+    host::GlCommands other = area;
+    other.Clear(D3DCLEAR_TARGET, kBlue, {0, 0, kWidth, kHeight}).Render(D3DRENDERSTATE_STIPPLEPATTERN00 + 3, rows[3]).Append(area);
+    EXPECT_EQ(Wrong(other, shows), "") << isOnScreen;
+    rows[3] = ~rows[3];
+    EXPECT_EQ(Wrong(host::GlCommands().Render(D3DRENDERSTATE_STIPPLEENABLE, 0).Append(area), [](LONG, LONG) { return true; }), "");
+  }
+}
+
+TEST_F(ClientPatterns, OfLinesCountPixels) {
+  constexpr uint32_t kPattern = 0x2C75;
+  const auto isOn = [](LONG length, LONG repeats) { return (kPattern >> length / repeats % 16 & 1) != 0; };
+  for (const bool isOnScreen : {true, false}) {
+    for (const LONG repeats : {1, 3}) {
+      host::GlCommands start;
+      start.State(kStateLinePattern, 1).Render(D3DRS_LINEPATTERN, kPattern | static_cast<uint32_t>(repeats) << 16);
+      // Each line of its own begins anew, along its longer side.
+      const auto lines = Corners({{4, 5, 1}, {60, 5, 6}, {10, 8, 3}, {10, 44, 1}, {20, 10, 1}, {50, 40, 1}}, isOnScreen);
+      EXPECT_EQ(Wrong(host::GlCommands(start).Append(Draw(host::kGlLines, lines, isOnScreen)), [&](LONG x, LONG y) {
+        if (y == 5 && x >= 4 && x < 60) return isOn(x - 4, repeats);
+        if (x == 10 && y >= 8 && y < 44) return isOn(y - 8, repeats);
+        return x - 20 == y - 10 && x >= 20 && x < 50 && isOn(x - 20, repeats);
+      }), "") << isOnScreen << repeats;
+      // Strips go on, the next one begins anew.
+      const auto strip = Corners({{4, 4, 1}, {44, 4, 2}, {44, 24, 3}, {9, 24, 1}}, isOnScreen);
+      const auto other = Corners({{4, 40, 1}, {40, 40, 1}}, isOnScreen);
+      const host::GlCommands both = Draw(host::kGlLineStrip, strip, isOnScreen).Append(Draw(host::kGlLineStrip, other, isOnScreen));
+      EXPECT_EQ(Wrong(both, [&](LONG x, LONG y) {
+        if (y == 4 && x >= 4 && x < 44) return isOn(x - 4, repeats);
+        if (x == 44 && y >= 4 && y < 24) return isOn(40 + y - 4, repeats);
+        if (y == 24 && x > 9 && x <= 44) return isOn(60 + 44 - x, repeats);
+        return y == 40 && x >= 4 && x < 40 && isOn(x - 4, repeats);
+      }), "") << isOnScreen << repeats;
+    }
+    // Areas have none of it.
+    const auto corners = Corners({{0, 0, 1}, {kWidth, 0, 1}, {0, kHeight, 1}, {kWidth, kHeight, 1}}, isOnScreen);
+    EXPECT_EQ(Wrong(Draw(host::kGlTriangleStrip, corners, isOnScreen), [](LONG, LONG) { return true; }), "");
+  }
+}
