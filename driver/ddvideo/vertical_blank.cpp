@@ -12,9 +12,12 @@
 #include "driver/display/display_units.h"
 #include "driver/display/head_table.h"
 
-// Programs ask with each frame: one look at each output has to do.
 int32_t DdGetDisplayPipe(const CPdev* pdev) {
   const OutputTable& table = pdev->adapter->headTable->heads[pdev->headIndex].outputs;
+  // Programs ask with each frame, and most heads have one output.
+  if (table.columns == 1 && table.rows == 1)
+    for (const OutputPlace& place : table.outputs)
+      if (place.active) return static_cast<int32_t>(place.pipe);
   int32_t pipes[] = {-1, -1, -1, -1};  // by cell of the desktop
   for (uint32_t output = kOutputs; output-- > 0;) {
     const OutputPlace& place = table.outputs[output];
@@ -87,14 +90,17 @@ BOOL DdEnableVblankCounter(CPdev* pdev, BOOL enable) {
 }
 
 BOOL DdVblankFlipBusy(CPdev* pdev, uint32_t* recorded, uint32_t blanks, BOOL wait) {
+  return DdVblankFlipBusy(pdev, recorded, blanks, wait, AppProfileFlipOnVBlank(pdev->adapter->profileAccessor, 0));
+}
+
+BOOL DdVblankFlipBusy(CPdev* pdev, uint32_t* recorded, uint32_t blanks, BOOL wait, uint32_t flipOnVBlank) {
   DevLockExpect(pdev->adapter);
   constexpr uint32_t kAlways = 1, kNever = 2;
-  const uint32_t mode = AppProfileFlipOnVBlank(pdev->adapter->profileAccessor, 0);
-  if (mode == kAlways && !blanks) blanks = 1;
-  if (mode == kNever) blanks = 0;
-  const uint32_t raster = RasterOf(pdev);
-  if (!CountBlanks(pdev, 1u << HeadIndexToCode(raster))) return FALSE;
-  const uint32_t count = Fresh(pdev->shared->vblankCounters[HeadIndexToCode(raster)]);
+  if (flipOnVBlank == kAlways && !blanks) blanks = 1;
+  if (flipOnVBlank == kNever) blanks = 0;
+  const uint32_t raster = RasterOf(pdev), counter = HeadIndexToCode(raster);
+  if (!CountBlanks(pdev, 1u << counter)) return FALSE;
+  const uint32_t count = Fresh(pdev->shared->vblankCounters[counter]);
   const auto isEarly = [&] {
     const uint32_t line = RegRead(pdev->adapter, PipeCurrentLine(raster)) & kPipeLineMask;
     return line <= (RegRead(pdev->adapter, PipeFlipLine(raster)) >> kPipeFlipLineShift & kPipeLineMask);

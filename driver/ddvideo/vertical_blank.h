@@ -11,6 +11,8 @@ BOOL DdEnableVblankCounter(CPdev* pdev, BOOL enable);
 // TRUE until so many blanks have passed since the recorded one; then the present one is recorded. `wait`: also during
 // every second frame.
 BOOL DdVblankFlipBusy(CPdev* pdev, uint32_t* recorded, uint32_t blanks, BOOL wait);
+// For a program whose AppProfileFlipOnVBlank is known.
+BOOL DdVblankFlipBusy(CPdev* pdev, uint32_t* recorded, uint32_t blanks, BOOL wait, uint32_t flipOnVBlank);
 
 // Some boards raise the interrupts of their blanks only on request. Both are FALSE for devices that are disabled.
 BOOL VsyncIrqEnable(CPdev* pdev);

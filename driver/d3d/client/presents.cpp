@@ -289,7 +289,7 @@ uint32_t ClientServe(const ClientCall& call, const ClientSwap& request, ClientSw
   if (!window) return kClientSwapNoWindow;
   PresentationRing& ring = window->presentations;
   if (!ring.isBlankPassed) {
-    if (DdVblankFlipBusy(pdev, &ring.blank, request.waits != 0, FALSE)) return kClientSwapPending;
+    if (DdVblankFlipBusy(pdev, &ring.blank, request.waits != 0, FALSE, mode)) return kClientSwapPending;
     ring.isBlankPassed = 1;
   }
   const uint32_t next = (ring.newest + 1) % PresentationRing::kMost;
