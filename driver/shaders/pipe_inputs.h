@@ -254,6 +254,5 @@ struct FixedFunctionKey {
     uint32_t coordinateIndex;
   } stages[kMostStages];
   uint32_t wrappedStages;
-  uint32_t depthCompareStage;  // from 1, 0 for none
   StageKey stageKey;
 };

@@ -49,8 +49,7 @@ BOOL ProgramKeyFill(VertexProgramKey* program, const PipeStateInputs& inputs, co
   const VertexFog& fog = *inputs.fog;
   const PipelineFeatures& features = key.features;
   const uint32_t primitives = key.modes.primitiveClass;
-  // Nothing compares depths.
-  if (key.depthCompareStage || summary.count > kMostStages || key.blendMatrices > kTweened) return FALSE;
+  if (summary.count > kMostStages || key.blendMatrices > kTweened) return FALSE;
 
   // One by one: to clear the whole key takes longer.
   program->flags = {};

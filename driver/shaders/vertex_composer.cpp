@@ -44,7 +44,7 @@ bool IsPossible(const VertexProgramKey& key) {
 
   uint32_t needed = 0;
   const bool isLocal = key.flags.localViewer;
-  if (key.features.reflection) needed |= isLocal ? kNormal | kPosition : kNormal;
+  if (key.features.reflection) needed |= isLocal || isClient ? kNormal | kPosition : kNormal;
   if (key.flags.pointScale) needed |= kPosition;
   if (key.vertexFog > 1 + kFogNone) needed |= kPosition;
   const uint32_t positioned = key.lights.spots + key.lights.points, lights = positioned + key.lights.directional;

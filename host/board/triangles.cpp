@@ -210,8 +210,10 @@ void Engine::PrimitivePainter::Pixel(int32_t x, int32_t y, const At& at, double 
         isKilled |= std::min({own[0], own[1], own[2]}) < 0;
         [[fallthrough]];
       case kTakesCoordinates: {
+        constexpr uint32_t kDividesAll = 7;
+        const double divisor = (control >> 16 & 7) == kDividesAll && own[3] != 0 ? own[3] : 1;
         Colour colour;
-        for (uint32_t i = 0; i < 3; ++i) colour[i] = std::clamp(own[i], 0.0, 1.0) * kOne;
+        for (uint32_t i = 0; i < 3; ++i) colour[i] = std::clamp(own[i] / divisor, 0.0, 1.0) * kOne;
         colour[kAlpha] = kOne;
         return colour;
       }

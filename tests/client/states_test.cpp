@@ -67,9 +67,9 @@ class ClientStates : public client::Desktop {
            Floats(direction) + Floats({0, 0, 1, 0, 0, 0, 0}) + Words{0, 0};
   }
   // Its left half is red, the right one green.
-  void MakeTexture() {
+  void MakeTexture(uint32_t format = client::kA8R8G8B8, uint32_t left = 0xFFFF0000, uint32_t right = 0xFF00FF00) {
     constexpr uint32_t kSide = 8;
-    ASSERT_EQ(program->Make(kTexture, {.kind = kResourceTexture, .format = client::kA8R8G8B8, .width = kSide, .height = kSide}), 0u);
+    ASSERT_EQ(program->Make(kTexture, {.kind = kResourceTexture, .format = format, .width = kSide, .height = kSide}), 0u);
     ClientCreateBuffer buffer;
     buffer.buffer = kPages;
     buffer.kind = kBufferInPages;
@@ -77,7 +77,7 @@ class ClientStates : public client::Desktop {
     ClientCreateBufferReply pages = {};
     ASSERT_EQ(program->Ask(buffer, &pages), 0u);
     auto* texels = reinterpret_cast<uint32_t*>(pages.address);
-    for (uint32_t i = 0; i < kSide * kSide; ++i) texels[i] = i % kSide < kSide / 2 ? 0xFFFF0000 : 0xFF00FF00;
+    for (uint32_t i = 0; i < kSide * kSide; ++i) texels[i] = i % kSide < kSide / 2 ? left : right;
     ASSERT_EQ(program->Send({kPacketUploads, 1, kPages, 0, 0, 0, pages.deviceAddress, 0, 0, kTexture, 0, 0, 0, kSide, kSide, 1, 0, 0, 0, 0}), 0u);
   }
   static Words Textured() {
@@ -210,5 +210,33 @@ TEST_F(ClientStates, HaveFog) {
     const uint32_t pixel = Shown(Space() + fog + kind + Body({0, 0, 1}, 0xFF00FF00))[0];
     EXPECT_NEAR(pixel >> 16, 0x80, 3);
     EXPECT_NEAR(pixel >> 8 & 255, 0x80, 3);
+  }
+}
+
+// The third coordinate against what lies in the texture.
+TEST_F(ClientStates, CompareDepths) {
+  constexpr uint32_t kD24X8 = 77, kWhite = 0xFFFFFF;
+  MakeTexture(kD24X8, 0x400000, 0xFFFFFF);
+  const auto flat = [](float depth, float last) {
+    Words packet = Words{kPacketVertices, 1, 5} + Input(0x822 | 4 << 16) + Words{4, 0, 0, 0};
+    for (const float y : {0.0f, 1.0f})
+      for (const float x : {0.0f, 1.0f})
+        packet = packet + Floats({40 * x, 40 * y, 0.5f, 1}) + Words{0} + Floats({x * last, y * last, depth * last, last});
+    return packet;
+  };
+  EXPECT_EQ(Shown(Textured() + flat(0, 1)), (std::array<uint32_t, 2>{0x404040, kWhite}));
+  const struct { uint32_t function; float depth; std::array<uint32_t, 2> shown; } kCases[] = {
+      {D3DCMP_LESSEQUAL, 0.5f, {0, kWhite}},       {D3DCMP_GREATEREQUAL, 0.5f, {kWhite, 0}}, {D3DCMP_LESS, 0.5f, {0, kWhite}},
+      {D3DCMP_GREATER, 0.5f, {kWhite, 0}},         {D3DCMP_LESSEQUAL, 0.25f, {kWhite, kWhite}}, {D3DCMP_GREATER, 0.25f, {0, 0}},
+      {D3DCMP_LESSEQUAL, 0.25001f, {0, kWhite}},   {D3DCMP_LESSEQUAL, 1, {0, kWhite}},       {D3DCMP_GREATEREQUAL, 0.25f, {kWhite, 0}},
+      {D3DCMP_GREATEREQUAL, 0.24999f, {0, 0}},     {D3DCMP_LESSEQUAL, 7, {0, kWhite}},       {D3DCMP_NEVER, 0, {0, 0}},
+      {D3DCMP_ALWAYS, 1, {kWhite, kWhite}}};
+  const Words projected = {kPacketStageStates, 1, D3DTSS_TEXTURETRANSFORMFLAGS << 16, 4 | D3DTTFF_PROJECTED};
+  for (const float last : {1.0f, 4.0f}) {
+    for (const auto& test : kCases) {
+      const Words compares = {kPacketSamplerStates, 2, kSamplerDepthCompare << 16, 1, (kSamplerDepthCompare + 3) << 16, test.function};
+      EXPECT_EQ(Shown((last == 1 ? Words() : projected) + compares + flat(test.depth, last)), test.shown)
+          << test.function << ", " << test.depth << ", " << last;
+    }
   }
 }

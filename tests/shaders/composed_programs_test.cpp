@@ -95,7 +95,6 @@ TEST_F(ComposedProgramsTest, StatesWithoutAProgramAreRefused) {
     const char* name;
     void (*change)(State&);
   } kCases[] = {
-      {"depth comparison", [](State& s) { s.key.depthCompareStage = 1; }},
       {"13 lights", [](State& s) { s.key.lights.directional = 13; }},
       {"a material of the third colour", [](State& s) { s.key.lights.ambientSource = 3; }},
       {"point lights without a position", [](State& s) { s.key.lights.points = 1; }},

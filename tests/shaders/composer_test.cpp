@@ -95,7 +95,6 @@ struct AnyState {
     fill(&key);
     if (random() % 8) summary.count = random() % 5;
     if (random() % 8) key.blendMatrices = random() % 6;
-    if (random() % 8) key.depthCompareStage = 0;
     if (random() % 8) fog.mode = random() % 4;
     for (StageInputs& stage : summary.stages)
       if (random() % 8) stage.word.sources = random() % 4 * 0x1111;

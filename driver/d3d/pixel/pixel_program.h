@@ -138,6 +138,11 @@ enum ConstantPlace : uint8_t {
   kPlaceFactor = 4 * kPixelConstants,  // + 4 x texture stage + component
   kPlaceLuminance = kPlaceFactor + 4 * kTextureStages,  // + 2 x texture stage: scale; then offset
   kPlaceZero = kPlaceLuminance + 2 * kTextureStages,
+  // What takes depths out of texels: a byte of a channel's ten bits, the next byte's part of one, and a little more of it.
+  kPlaceOne,
+  kPlaceByte,
+  kPlaceNextByte,
+  kPlaceMoreOfNext,
 };
 struct PixelStage {
   CombinerHalf colour, alpha;
@@ -148,7 +153,7 @@ struct PixelStage {
 // The colours of one stage and the alpha of another. FALSE: their constants don't fit into one.
 BOOL JoinHalves(PixelStage* stage, const PixelStage& colour, const PixelStage& alpha);
 // Each of a shader's stages may need two. A draw adds some for its textures.
-inline constexpr uint32_t kProgramStages = 2 * kPsStages, kMostPixelStages = kProgramStages + 3 * kStages + 2;
+inline constexpr uint32_t kProgramStages = 2 * kPsStages, kMostPixelStages = kProgramStages + 6 * kStages + 2;
 // Computes colours and alpha of different stages together. FALSE: there are still more than the combiner has.
 BOOL MergeStages(PixelStage* stages, uint32_t* count);
 

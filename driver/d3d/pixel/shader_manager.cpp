@@ -103,6 +103,8 @@ HRESULT ShaderMgrValidateStages(const CShaderManager* manager, const D3dStateSha
 
 namespace {
 
+constexpr uint8_t kNoPipe = 0xFF;
+
 class CSelection {
  public:
   CSelection(CShaderManager* manager, const D3dStateShadow* state, StageSummary* summary)
@@ -116,7 +118,11 @@ class CSelection {
   bool UnitChanged(const PixelUnit& unit) const;
   void UpdateInputs(uint32_t k, const StageInputs& inputs);
   void PairUnits();
+  uint32_t ComparedDepths() const;
+  uint32_t FreePipe() const { return static_cast<uint32_t>(__builtin_ctz(~taken_)); }
+  void AddDepths(uint32_t* count);
   BOOL AddPattern(uint32_t* count);
+  void InsertDepth(uint32_t k);
 
   void TakeBlock();
   BOOL BuildStages();
@@ -141,6 +147,7 @@ class CSelection {
   bool isNew_ = false;       // nothing of the last draw's counts
   bool hasStages_ = false;   // the combiner's stages are to be made anew
   uint32_t stageCount_ = 0;  // with those that are inserted
+  uint32_t taken_ = 0;       // pipes
   uint32_t untouched_ = 0;   // a bit for each unit that gets no stages of its own, for want of room
 };
 
@@ -165,6 +172,7 @@ BOOL CSelection::Run() {
   program_ = FindProgram();
   const PatternKind pattern = PatternOf(*manager_.context);
   isNew_ |= program_ != manager_.current || pattern != manager_.pattern || (pattern && state_.dirty & kPixelPattern);
+  isNew_ |= (state_.stagesDirty & kStageAuxiliary) != 0;
   manager_.pattern = pattern;
   manager_.isLost = true;
   if (!program_ || !program_->isValid) return FALSE;
@@ -225,6 +233,11 @@ BOOL CSelection::UpdateUnits() {
     if (texture.record != manager_.textures[k].record) hasStages_ = true;
     manager_.textures[k] = texture;
   }
+  if (const uint32_t depths = ComparedDepths(); depths != manager_.depths) {
+    manager_.depths = depths;
+    isNew_ = hasStages_ = true;
+    return UpdateUnits();
+  }
   TexStageBlock& block = manager_.block;
   for (uint32_t k = 0; k < count; ++k) {
     if (!(changed >> k & 1)) continue;
@@ -238,6 +251,9 @@ BOOL CSelection::UpdateUnits() {
   if (!isNew_) return TRUE;
   if (IsLaterChip(chipWord_)) PairUnits();
   uint32_t all = count;
+  taken_ = 0;
+  for (uint32_t k = 0; k < count; ++k) taken_ |= 1u << program_->units[k].pipe;
+  AddDepths(&all);
   if (manager_.pattern && !AddPattern(&all)) return FALSE;
   block.stageCount = all;
   for (uint32_t k = all; k < summary_.count; ++k) UpdateInputs(k, {});
@@ -246,15 +262,40 @@ BOOL CSelection::UpdateUnits() {
   return TRUE;
 }
 
+uint32_t CSelection::ComparedDepths() const {
+  uint32_t depths = 0;
+  for (uint32_t k = 0; k < program_->unitCount; ++k) {
+    const PixelUnit& unit = program_->units[k];
+    if (unit.kind == kUnitSamples && manager_.textures[k].IsDepth() && state_.stages[unit.stage].depthCompare[0]) depths |= 1u << k;
+  }
+  return depths;
+}
+
+// The third coordinate is what such a texture is compared with. Another unit hands it on.
+void CSelection::AddDepths(uint32_t* count) {
+  constexpr uint32_t kHandsOn = 3, kDividesAll = 7, kIsRead = 1u << 8;
+  for (uint8_t& pipe : manager_.depthPipes) pipe = kNoPipe;
+  for (uint32_t left = manager_.depths; left && *count < kStages; left &= left - 1) {
+    const auto k = static_cast<uint32_t>(__builtin_ctz(left));
+    const uint32_t pipe = FreePipe();
+    taken_ |= 1u << pipe;
+    manager_.depthPipes[k] = static_cast<uint8_t>(pipe);
+    StageRecord& words = manager_.block.stages[*count];
+    words = manager_.block.stages[k];
+    words.control = 1u << pipe | kIsRead | (summary_.stages[k].word.isProjected ? kDividesAll : kHandsOn) << 16 | kUnitCoordinates << 19;
+    StageInputs inputs = summary_.stages[k];
+    inputs.texture = nullptr;
+    UpdateInputs((*count)++, inputs);
+  }
+}
+
 // Programs that need all units do without.
 BOOL CSelection::AddPattern(uint32_t* count) {
   if (*count == kStages) return TRUE;
-  uint32_t taken = 0;
-  for (uint32_t k = 0; k < program_->unitCount; ++k) taken |= 1u << program_->units[k].pipe;
   CSurfaceView* texture = manager_.patterns.Get(manager_.context, manager_.pattern);
   if (!texture) return FALSE;
   StageInputs inputs;
-  PatternUnit(manager_.pattern, texture, static_cast<uint32_t>(__builtin_ctz(~taken)), &manager_.block.stages[*count], &inputs);
+  PatternUnit(manager_.pattern, texture, FreePipe(), &manager_.block.stages[*count], &inputs);
   UpdateInputs((*count)++, inputs);
   return TRUE;
 }
@@ -354,12 +395,61 @@ void CSelection::InsertLuminance() {
   if (isOpen) Insert(colour, kIdle);
 }
 
+// A texel has its depth in three bytes, and becomes 1 or 0.
+void CSelection::InsertDepth(uint32_t k) {
+  constexpr uint8_t kBlue = 1, kRed = 3, kAlpha = 4, kTimes4 = 2;
+  const PixelUnit& unit = program_->units[k];
+  const uint32_t function = state_.stages[unit.stage].depthCompare[3];
+  const auto constant = [](PixelStage* stage, uint32_t i, std::initializer_list<uint8_t> places) {
+    stage->constantCount = static_cast<uint8_t>(i + 1);
+    uint32_t c = 0;
+    for (const uint8_t place : places) stage->constants[i][c++] = place;
+  };
+  const CombinerOperand texel = {unit.pipe}, first = {kRegisterConstant0};
+  const CombinerHalf one = MakeCombinerHalf(kCombineTake, {first, {}, {}}, {unit.pipe, 0, false});
+  if (!(manager_.depths >> k & 1)) {
+    // Nobody compares it: its greatest byte is a grey.
+    constant(&Insert(MakeCombinerHalf(kCombineTake, {{unit.pipe, kMapPlain, kRed}, {}, {}}, {unit.pipe, 0, false}), one), 0,
+             {kPlaceOne, kPlaceOne, kPlaceOne, kPlaceOne});
+    return;
+  }
+  const bool isReversed = function == D3DCMP_LESS || function == D3DCMP_GREATEREQUAL;  // the coordinate less the texel
+  const bool isOpposite = function == D3DCMP_LESS || function == D3DCMP_GREATER;
+  const bool hasOrder = isReversed || isOpposite || function == D3DCMP_LESSEQUAL;
+  if (hasOrder && manager_.depthPipes[k] != kNoPipe) {
+    const auto part = [&](uint8_t reg) { return MakeCombinerHalf(kCombineDot3, {texel, {}, first}, {reg, 0, false}); };
+    constant(&Insert(part(kRegisterTemporary), kIdle), 0, {kPlaceZero, kPlaceZero, kPlaceByte, kPlaceZero});
+    constant(&Insert(part(kRegisterCurrent), kIdle), 0, {kPlaceZero, kPlaceByte, kPlaceZero, kPlaceZero});
+    // Equal depths are as good as the test wants them.
+    const uint8_t next = isReversed ? kPlaceNextByte : kPlaceMoreOfNext;
+    constant(&Insert(part(kRegisterCurrent),
+                     MakeCombinerHalf(kCombineMultiplyAdd, {{kRegisterTemporary, kMapPlain, kRed}, {kRegisterCurrent, kMapPlain, kRed}, first},
+                                      {kRegisterTemporary, 0, false})),
+             0, {kPlaceByte, kPlaceZero, kPlaceZero, next});
+    constant(&Insert(MakeCombinerHalf(kCombineMultiplyAdd, {{kRegisterTemporary, kMapPlain, kAlpha}, {kRegisterCurrent}, first},
+                                      {kRegisterTemporary, kTimes4, false}), kIdle),
+             0, {kPlaceNextByte, kPlaceNextByte, kPlaceNextByte, kPlaceZero});
+    constant(&Insert(MakeCombinerHalf(kCombineMultiplyAdd, {{kRegisterTemporary}, {manager_.depthPipes[k], kMapNegated, kBlue}, first},
+                                      {unit.pipe, 0, false}), kIdle),
+             0, {kPlaceOne, kPlaceOne, kPlaceOne, kPlaceZero});
+    const CombinerOperand zero = {kRegisterZero}, difference = {unit.pipe, isReversed ? kMapNegated : kMapPlain};
+    constant(&Insert(MakeCombinerHalf(kCombineChooseBySign, {difference, isOpposite ? zero : first, isOpposite ? first : zero},
+                                      {unit.pipe, 0, false}), one),
+             0, {kPlaceOne, kPlaceOne, kPlaceOne, kPlaceOne});
+    return;
+  }
+  // Depths between corners are never quite the same as a texel's.
+  const uint8_t all = function == D3DCMP_NEVER || function == D3DCMP_EQUAL ? kPlaceZero : kPlaceOne;
+  constant(&Insert(one, one), 0, {all, all, all, kPlaceOne});
+}
+
 void CSelection::InsertForUnits() {
   InsertLuminance();
   for (uint32_t k = 0; k < program_->unitCount; ++k) {
     const PixelUnit& unit = program_->units[k];
     const UnitTexture& texture = manager_.textures[k];
     InsertConversion(k);
+    if (unit.kind == kUnitSamples && texture.IsDepth()) InsertDepth(k);
     if (unit.takesDiffuseAlpha && texture.record && !texture.record->traits.alpha)
       Insert(kIdle, MakeCombinerHalf(kCombineTake, {{kRegisterDiffuse}, {}, {}}, {unit.pipe, 0, false}));
   }
@@ -447,7 +537,8 @@ BOOL CSelection::BuildStages() {
 }
 
 float CSelection::Value(uint8_t place) const {
-  if (place == kPlaceZero) return 0;
+  constexpr float kFixed[] = {0, 1, 1.0f / 4, 4.0f / 1024, 5.0f / 1024};  // from kPlaceZero on
+  if (place >= kPlaceZero) return kFixed[place - kPlaceZero];
   if (place >= kPlaceLuminance) {
     // Half of it, which the stage doubles again: scales may be larger than 1.
     const uint32_t k = place - kPlaceLuminance;

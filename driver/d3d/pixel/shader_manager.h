@@ -27,6 +27,8 @@ class CShaderManager : public DevObject {
   const CPixelProgram* current = nullptr;
   bool isLost = true;  // nothing of it counts
   UnitTexture textures[kStages] = {};
+  uint32_t depths = 0;  // a bit for each texture whose depths are compared
+  uint8_t depthPipes[kStages] = {};  // of the units that have the depths to compare with, if there are some left
   PatternKind pattern = kNoPattern;  // has a unit behind the program's, if there is one left
   TexStageBlock block;
   PixelStage stages[kMostPixelStages];  // of the combiner, with what the textures want

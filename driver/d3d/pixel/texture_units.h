@@ -14,6 +14,7 @@ struct UnitTexture {
   enum Class : uint32_t { kFlat, kCube, kVolume, kTable };
   Class Shape() const { return static_cast<Class>(layout.widthFormat >> 19 & 3); }
   bool IsSigned() const { return record && record->traits.isSigned; }
+  bool IsDepth() const { return view && view->format->formatClass == kFormatDepth; }
   // Bump maps with luminance in alpha; others have it in blue.
   bool HasLuminance() const { return layout.Format() == 45 || layout.Format() == 56; }
 };

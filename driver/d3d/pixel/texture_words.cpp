@@ -152,6 +152,9 @@ BOOL TexUnitEmit(const CPixelProgram& program, uint32_t number, const D3dStateSh
   }
 
   words->levels = 0x1000 | FilterWord(stage, state.filterOverride, shape) | LevelBias(stage) << 16;
+  // Bytes of depths can't be mixed.
+  constexpr uint32_t kMixes = 0x3F;
+  if (texture.IsDepth()) words->levels &= ~kMixes;
   const uint32_t firstLevel = Least(stage.firstLevel, 15);
   uint32_t lastLevel = 15;
   if (firstLevel && !(words->levels & kMipMask)) {
