@@ -275,9 +275,10 @@ uint32_t ClientServe(const ClientCall& call, const ClientSwap& request, ClientSw
 
   enum FlipMode : uint32_t { kNeverWaits = 2, kWaitsOnRequest = 3 };
   const AppProfileAccessor* profiles = pdev->adapter->profileAccessor;
-  const uint32_t mode = AppProfileFlipOnVBlank(profiles, request.process);
+  const uint32_t process = request.process ? request.process : call.client->process;
+  const uint32_t mode = AppProfileFlipOnVBlank(profiles, process);
   if (mode != kNeverWaits && (mode != kWaitsOnRequest || request.waits)) {
-    if (AppProfileIndependentBackBuffers(profiles, request.process)) {
+    if (AppProfileIndependentBackBuffers(profiles, process)) {
       if (GpuResourceBusy(surface)) return kClientSwapBusy;
     } else {
       const CClientContext* context = ClientFind(call.client->contexts, request.context);
