@@ -21,7 +21,7 @@ namespace {
 constexpr LONG kFar = 1 << 20;
 constexpr uint32_t FromFar(LONG at) { return static_cast<uint32_t>(at) + kFar; }
 LONG Near(LONG at) { return at < -kFar ? -kFar : at > kFar ? kFar : at; }
-RECTL AreaOf(const ClientBox& box) {
+[[gnu::always_inline]] inline RECTL AreaOf(const ClientBox& box) {
   if ((FromFar(box.left) | FromFar(box.top) | FromFar(box.right) | FromFar(box.bottom)) < 2 * kFar) [[likely]]
     return {box.left, box.top, box.right, box.bottom};
   return {Near(box.left), Near(box.top), Near(box.right), Near(box.bottom)};
