@@ -15,10 +15,11 @@ constexpr uint32_t kLinePatternBits = 16;
 }  // namespace
 
 PatternKind PatternOf(const CD3dContext& context) {
+  if (context.clientKind != kClientOpenGl) return kNoPattern;
   const CD3dRenderState& state = *context.state;
   const VertexState& vertex = state.vertex;
   // Vertex shaders have no coordinates for it.
-  if (!vertex.flags.isClient || vertex.clientFlags.shaderByHandle) return kNoPattern;
+  if (vertex.clientFlags.shaderByHandle) return kNoPattern;
   const uint32_t kind = vertex.modes.primitive;
   if (kind >= kLineList && kind <= kLineLoop) {
     const BOOL isOn = vertex.clientFlags.lineStipple && SettingValue(context.adapter->settings, Setting::LineStipple) & 1;
