@@ -112,9 +112,6 @@ struct LinearLockRecord {
   uint32_t linear = 0;
 };
 
-// Who hears of DirectDraw's writes: an entry in the list of the surface's 3D view.
-struct WriteNotification { uint32_t index = 0, set = 0; };
-
 // YUV with planes of their own. The surface is the luma's, and owns the others.
 struct PlanarLayout {
   uint32_t width = 0, height = 0, firstRow = 0;  // of the luma in its surface
@@ -204,7 +201,6 @@ class CSurface : public CGpuResource {
   SurfacePair convertedPair;  // in a format that the engine can sample
   SurfacePair thirdPair;      // a face and its counterpart with borders
   CHwStateTranslator* boundContext = nullptr;  // draws into the surface
-  WriteNotification writeNotification;
   OwnedObjectArray ownedObjects = {};
 
   LinearLockRecord linearLock;
@@ -282,10 +278,7 @@ void SurfaceResolveRendering(CSurface* surface, uint32_t mode);
 void SurfaceSyncAndSuppress(CSurface* surface, uint32_t argument);
 uint32_t SurfaceUnsuppressMarkWritten(CSurface* surface, uint32_t argument);
 
-inline void SurfaceOnDdWrite(CSurface* surface) {
-  if (surface->writeNotification.set) SurfaceViewClearLinkedFlag(surface->view3d, surface->writeNotification.index);
-  surface->viewFlags &= ~kDdWritePending;
-}
+inline void SurfaceOnDdWrite(CSurface* surface) { surface->viewFlags &= ~kDdWritePending; }
 void SurfaceFlushBoundContext(CSurface* surface);
 BOOL SurfaceLinkedBlt(const SurfacePair& pair);
 void SurfaceRepackPlanes(CSurface* surface);

@@ -12,7 +12,6 @@ class CVideoMirror;
 void SurfaceViewReset(CSurfaceView* view);
 // Ends the drawing into the surface, before anybody else uses it.
 void SurfaceViewSyncTarget(CSurfaceView* view);
-void SurfaceViewClearLinkedFlag(CSurfaceView* view, uint32_t index);
 // Tells the contexts that use the view that it has changed.
 void D3dObjectNotify(CSurfaceView* view);
 

@@ -196,7 +196,7 @@ void CPointerPlaneDrawn::Move(int32_t x, int32_t y) {
 // ---- Shapes -----------------------------------------------------------------------------------------------------------
 
 BOOL CPointerPlaneDrawn::EnginePlaneSetShape(CPointerState* state, const PointerShape& shape, POINTL at) {
-  // NOT DONE: desktops beyond the engine's reach.
+  // On desktops beyond the engine's reach the graphics engine draws the pointer itself.
   if (!surface_.block || pdev_->displayHead->isFlipping || Screen(pdev_)->flags & kDevOversize) return FALSE;
   if (pdev_->transform.active && pdev_->transform.flags & kTransformMirrored) return FALSE;
   const SURFOBJ* mask = shape.mask;
