@@ -114,3 +114,33 @@ TEST_F(ClientPatterns, OfLinesCountPixels) {
     EXPECT_EQ(Wrong(Draw(host::kGlTriangleStrip, corners, isOnScreen), [](LONG, LONG) { return true; }), "");
   }
 }
+
+TEST_F(ClientPatterns, ComeBackAfterRefusalsAndOtherModes) {
+  host::GlCommands pattern;
+  for (uint32_t y = 0; y < 32; ++y) pattern.Render(D3DRENDERSTATE_STIPPLEPATTERN00 + y, 0x0F0F0F0F);
+  pattern.Render(D3DRENDERSTATE_STIPPLEENABLE, 1);
+  const auto corners = Corners({{0, 0, 1}, {kWidth, 0, 1}, {0, kHeight, 1}, {kWidth, kHeight, 1}}, true);
+  pattern.Append(Draw(host::kGlTriangleStrip, corners, true));
+  const auto shows = [](LONG x, LONG) { return x % 8 < 4; };
+  const auto again = [&] {
+    ASSERT_EQ(program->MakeBuffers(width, height), 0u);
+    ASSERT_EQ(program->MakeContext(), 0u);
+  };
+  uint32_t k = 1;
+  for (bool wasRefused = true; wasRefused && k < 100; ++k) {
+    SCOPED_TRACE(k);
+    host::RefuseAllocation(k);
+    program->Send(host::GlCommands().Drawables(client::kBack, client::kDepth).Append(pattern));
+    wasRefused = host::AllocationsAsked() >= k;
+    host::RefuseAllocation(0);
+    ASSERT_EQ(Wrong(pattern, shows), "");
+    ASSERT_EQ(program->MakeContext(), 0u);
+  }
+  EXPECT_GT(k, 4u);
+  ASSERT_EQ(Wrong(pattern, shows), "");
+  ASSERT_TRUE(session.heads[0]->AssertMode(false));
+  ASSERT_TRUE(session.heads[0]->AssertMode(true));
+  ASSERT_EQ(program->Ask(ClientAttach()), 0u);
+  again();
+  EXPECT_EQ(Wrong(pattern, shows), "");
+}
