@@ -1,5 +1,6 @@
 // Memory that programs fill with vertices, and share.
 #include "tests/client/desktop.h"
+#include "tests/client/everything.h"
 
 using client::Program;
 
@@ -69,6 +70,85 @@ TEST_F(ClientMemories, HaveWholePagesAndEndWithTheirOwner) {
   EXPECT_EQ(program.Ask(destroy), uint32_t{kClientUnknownBuffer});
   destroy.buffer = 2;  // it has lost its memory
   EXPECT_EQ(program.Ask(destroy), 0u);
+}
+
+// The engine stores values there until the buffer goes, and not once others may have its pages.
+TEST_F(ClientMemories, TakeTheirSlotsWithThem) {
+  Program program(session, {0, 0, 100, 100});
+  program.Open(width, height);
+  ClientCreateBufferReply pages = {};
+  ASSERT_EQ(program.Ask(Buffer(1, kBufferInPages, 4096), &pages), 0u);
+  ClientCreateContext context;
+  context.context = 1;
+  context.window = program.Window();
+  context.target = client::kBack;
+  context.depth = client::kDepth;
+  context.slotDeviceAddress = pages.deviceAddress;
+  ASSERT_EQ(program.Ask(context), 0u);
+  const auto value = [&] {
+    EXPECT_EQ(program.Send(host::GlCommands().Drawables(client::kBack, client::kDepth)
+                               .Vertices(host::kGlQuads, client::kInput, client::kQuad, 4, 7)), 0u);
+    session.board.Run();
+    return *reinterpret_cast<const volatile uint32_t*>(pages.address);
+  };
+  EXPECT_EQ(value(), 7u);
+  ClientDestroyBuffer destroy;
+  destroy.buffer = 1;
+  ASSERT_EQ(program.Ask(destroy), 0u);
+  const uint32_t before = pages.deviceAddress;
+  ASSERT_EQ(program.Ask(Buffer(2, kBufferInPages, 4096), &pages), 0u);
+  ASSERT_EQ(pages.deviceAddress, before) << "the test needs the same pages";
+  *reinterpret_cast<uint32_t*>(pages.address) = 0;
+  EXPECT_EQ(value(), 0u);
+}
+
+// Vertex buffers may lie in what streams and locked resources have lent, and end with it.
+TEST_F(ClientMemories, AreLentByStreamsAndResources) {
+  Program program(session, {0, 0, 100, 100});
+  program.Open(width, height);
+  constexpr uint32_t kSize = 4096;
+  auto* data = static_cast<client::Corner*>(program.process.Allocate(kSize));
+  std::memcpy(data, client::kQuad, sizeof client::kQuad);
+  ClientCreateStreamReply stream = {};
+  ASSERT_EQ(program.Ask(Stream(1, data, kSize), &stream), 0u);
+  ASSERT_EQ(program.Make(9, {.kind = kResourcePlain, .format = client::kA8R8G8B8, .width = 64, .height = 64}), 0u);
+  ClientLockResource lock;
+  lock.resource = 9;
+  ClientLockReply locked = {};
+  ASSERT_EQ(program.Ask(lock, &locked), 0u);
+  std::memcpy(reinterpret_cast<void*>(locked.address), client::kQuad, sizeof client::kQuad);
+
+  const auto make = [&](uint32_t buffer, uint32_t address, uint32_t deviceAddress) {
+    ClientCreateBuffer request = Buffer(buffer, kBufferInPages, kSize);
+    request.isProvided = 1;
+    request.address = address;
+    request.deviceAddress = deviceAddress;
+    return program.Ask(request);
+  };
+  const auto drawn = [&](uint32_t buffer, uint32_t offset) {
+    EXPECT_EQ(program.Send(host::GlCommands().Drawables(client::kBack, client::kDepth).Render(D3DRS_CULLMODE, D3DCULL_NONE)
+                               .Packet(kPacketVertexInput, 1, client::kInput).Clear(D3DCLEAR_TARGET, 0, {0, 0, 100, 100})
+                               .Packet(kPacketStreams, 1, 0u, buffer, client::kStride, offset)
+                               // Without a vertex buffer there are no commands to run, and the rest goes on.
+                               .Packet(kPacketOffsetRanges, 1, ClientOffsetRange{host::kGlQuads, 0, 0, 0, 0, 0, 0, 0})
+                               .Packet(kPacketRangeDraws, 1, ClientRangeDraw{kRangeOfVertices, 4, host::kGlQuads, 0, 0, 0}, ClientRange{0, 4, 0, 4})),
+              0u);
+    EXPECT_EQ(program.Present(100, 100), 0u);
+    return Pixels(session.Pdev());
+  };
+  const std::vector<uint32_t> expected = drawn(1, 0);
+  ASSERT_NE(expected[20 * width + 20] & 0xFFFFFF, 0u);
+  ASSERT_EQ(make(20, reinterpret_cast<uint32_t>(data), stream.deviceAddress), 0u);
+  ASSERT_EQ(make(21, locked.address, locked.deviceAddress), 0u);
+  EXPECT_EQ(make(22, locked.address, locked.deviceAddress + 64 * 64 * 4), uint32_t{kClientBufferRefused});
+  for (const uint32_t buffer : {20u, 21u}) EXPECT_TRUE(drawn(buffer, ~0u) == expected) << buffer;
+
+  ClientDestroyStream noStream;
+  noStream.stream = 1;
+  ClientDestroyResource noResource;
+  noResource.resource = 9;
+  ASSERT_EQ(program.Ask(noStream) | program.Ask(noResource), 0u);
+  for (const uint32_t buffer : {20u, 21u}) EXPECT_EQ(drawn(buffer, ~0u)[20 * width + 20] & 0xFFFFFF, 0u) << buffer;
 }
 
 TEST_F(ClientMemories, OfStreamsAreReadUnderGuard) {

@@ -99,24 +99,27 @@ void DrawIndices(ClientRun* run, uint32_t kind, const VertexSource& source, uint
   CtxSetIndexSource(run->State(), {});
 }
 
-// The indices lie in a buffer of the client, or in its own memory.
+// The indices lie in a buffer of the client, or in its own memory. What only the program sees is copied.
 void DrawIndexRange(ClientRun* run, uint32_t kind, uint32_t stride, ClientRange range) {
   const uint32_t start = range.start & ~(stride - 1), end = range.end & ~3u;
   if (end <= start) return;
   const uint32_t bytes = end - start, count = bytes / stride - (stride == 2 && range.start & 1);
   VertexSource source = {.kind = kSourceCall, .stride = stride, .size = bytes};
   uint8_t* copy = nullptr;
+  const CClientBuffer* vertices = run->context->vertexBuffer;
+  uint32_t seen = vertices && vertices->IsClients() ? start : 0;
   for (const auto& [handle, buffer] : run->context->client->buffers) {
-    if (!buffer->Holds(start, bytes) || !buffer->Memory()) continue;
-    source = buffer->Source(stride, start - (buffer->deviceAddress & ~3u));
+    if (!buffer->Holds(start, bytes)) continue;
+    const uint32_t offset = start - (buffer->deviceAddress & ~3u);
+    if (buffer->Memory()) source = buffer->Source(stride, offset);
+    else seen = buffer->userAddress + offset;
     break;
   }
   if (!source.address) {
-    const CClientBuffer* vertices = run->context->vertexBuffer;
     constexpr uint32_t kMostCopied = 64 << 20;  // the program may say anything
-    if (!vertices || !vertices->IsClients() || bytes > kMostCopied) return;
+    if (!seen || bytes > kMostCopied) return;
     copy = static_cast<uint8_t*>(DevAlloc(bytes));
-    if (!copy || !KernelCopyFromUser(copy, reinterpret_cast<const void*>(start), bytes)) {
+    if (!copy || !KernelCopyFromUser(copy, reinterpret_cast<const void*>(seen), bytes)) {
       DevFree(copy);
       return;
     }
@@ -296,7 +299,6 @@ uint32_t PacketOffsetRanges(ClientRun& run, uint32_t count) {
   CClientContext* context = run.context;
   if (!context->target) return kClientNoTarget;
   const CClientBuffer* buffer = context->vertexBuffer;
-  if (!buffer) return kClientNoVertexBuffer;
   WindowClip clip;
   if (!ClipToTarget(run, &clip) || !clip.count) return kClientWindowIsHidden;
   for (; count; --count) {
@@ -309,6 +311,7 @@ uint32_t PacketOffsetRanges(ClientRun& run, uint32_t count) {
       if (!run.reader.Has(bytes)) return kClientUnknownPacket;
       run.reader.Skip(static_cast<uint32_t>(bytes));
     }
+    if (!buffer) continue;  // with streams alone there is nothing to run
     const bool isFirst = buffer->choice == 1 && !buffer->IsClients();
     SetFirstStreamOffset(run.State(), isFirst ? record.offset : record.otherOffset);
     if (buffer->IsClients()) {

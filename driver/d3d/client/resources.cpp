@@ -2,6 +2,7 @@
 
 #include "driver/core/settings.h"
 #include "driver/d3d/client/functions.h"
+#include "driver/d3d/client/vertex_memory.h"
 #include "driver/d3d/client/windows.h"
 #include "driver/ddvideo/aggregate.h"
 #include "driver/ddvideo/create_surface.h"
@@ -382,6 +383,7 @@ ClientResource::~ClientResource() {
       if (context->drawables[i].target == handle || context->drawables[i].depth == handle) context->drawables.RemoveAt(i);
   }
   ClientForgetShown(this);
+  ClientEndLoans(client, this);
   if (locked) DdEndLocks(memory->pdev, nullptr, locked);
   const bool isOwn = memory && surface == memory->surface;
   // A picture that others show, too, stays.

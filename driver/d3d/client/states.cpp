@@ -397,7 +397,7 @@ uint32_t PacketStreams(ClientRun& run, uint32_t count) {
     source.stride = record.stride == kNoStride ? 0 : record.stride;
     if (record.offset == kOfBuffer) {
       CClientBuffer* buffer = ClientFind(context->client->buffers, record.handle);
-      if (!buffer || !buffer->userAddress) continue;
+      if (!buffer || !buffer->HasMemory()) continue;
       context->vertexBuffer = buffer;
       source = buffer->Source(source.stride);
     } else {

@@ -4,6 +4,7 @@
 #include "driver/core/board_memory.h"
 #include "driver/core/settings.h"
 #include "driver/d3d/client/functions.h"
+#include "driver/memory/heap.h"
 #include "platform/board.h"
 
 namespace {
@@ -84,7 +85,7 @@ void ClientFreeCompletionPage(CClient* client) {
 
 BOOL ClientLends(CClient* client, uint32_t deviceAddress, uint32_t bytes) {
   for (const auto& [handle, buffer] : client->buffers)
-    if (buffer->Holds(deviceAddress, bytes)) return TRUE;
+    if (!buffer->lender && buffer->Holds(deviceAddress, bytes)) return TRUE;
   const CCompletionPage* page = client->completionPage;
   if (!page) return FALSE;
   const uint32_t offset = (deviceAddress & ~3u) - (page->DeviceAddress() & ~3u);
@@ -112,12 +113,33 @@ BOOL GetPages(CPdev* pdev, CClientBuffer* buffer) {
 // A part of another buffer, under a handle of its own.
 BOOL GetPart(CClient* client, const ClientCreateBuffer& request, CClientBuffer* buffer) {
   for (const auto& [handle, other] : client->buffers) {
-    if (other->inside || !other->Holds(request.deviceAddress, buffer->size)) continue;
+    if (other->inside || other->lender || !other->Holds(request.deviceAddress, buffer->size)) continue;
     buffer->inside = other;
     const uint32_t offset = (request.deviceAddress & ~3u) - (other->deviceAddress & ~3u);
     buffer->userAddress = other->userAddress + offset;
     buffer->deviceAddress = other->deviceAddress + offset;
     return TRUE;
+  }
+  return FALSE;
+}
+
+// In memory that the client knows from a stream, or from a resource that it has locked.
+BOOL Borrow(CClient* client, const ClientCreateBuffer& request, CClientBuffer* buffer) {
+  const auto isIn = [&](const void* lender, uint32_t start, uint32_t size) {
+    const uint32_t offset = (request.deviceAddress & ~3u) - (start & ~3u);
+    if (offset >= size || buffer->size > size - offset) return FALSE;
+    buffer->lender = lender;
+    buffer->userAddress = request.address;
+    buffer->deviceAddress = start + offset;
+    return TRUE;
+  };
+  for (const auto& [handle, stream] : client->streams) {
+    const CCmdBufferChunk* copy = stream->buffer ? stream->buffer->current : nullptr;
+    if (copy && isIn(stream, copy->busBase | copy->placementKind, stream->buffer->size)) return TRUE;
+  }
+  for (const auto& [handle, resource] : client->resources) {
+    const CSurface* surface = resource->locked;
+    if (surface && surface->block && isIn(resource, surface->placementWord, surface->block->usableSize)) return TRUE;
   }
   return FALSE;
 }
@@ -129,7 +151,9 @@ BOOL GetMemory(const ClientCall& call, const ClientCreateBuffer& request, CClien
   buffer->size = AlignUp(request.size, kPageBytes);
   switch (request.kind) {
     case kBufferInVideoMemory:
-    case kBufferInPages: return request.isProvided ? GetPart(call.client, request, buffer) : GetPages(call.pdev, buffer);
+    case kBufferInPages:
+      if (!request.isProvided) return GetPages(call.pdev, buffer);
+      return GetPart(call.client, request, buffer) || Borrow(call.client, request, buffer);
     case kBufferOfClient: buffer->userAddress = buffer->deviceAddress = request.address; return TRUE;
     default: return FALSE;
   }
@@ -162,13 +186,25 @@ CClientBuffer::~CClientBuffer() {
 }
 
 void CClientBuffer::ReleaseMemory() {
-  if (chunk && client->pdev->enabled) EngineDrainWait(client->adapter);
+  if ((chunk || lender) && client->pdev->enabled) EngineDrainWait(client->adapter);
+  if (chunk)
+    for (const auto& [handle, context] : client->contexts)
+      if (!context->slot.memory && Holds(context->slot.deviceAddress, 4)) context->slot = {};
   if (view.address) CloseView(client->pdev, process, view);
   if (chunk) CmdChunkDelete(chunk);
   chunk = nullptr;
   inside = nullptr;
+  lender = nullptr;
   view = {};
   userAddress = deviceAddress = 0;
+}
+
+void ClientEndLoans(CClient* client, const void* lender) {
+  for (const auto& [handle, buffer] : client->buffers) {
+    if (buffer->lender != lender) continue;
+    ForgetBuffer(buffer);
+    buffer->ReleaseMemory();
+  }
 }
 
 uint32_t ClientServe(const ClientCall& call, const ClientCreateBuffer& request, ClientCreateBufferReply* reply) {
@@ -218,6 +254,7 @@ BOOL ClientStreamAllocate(CPdev* pdev, CClientStream* stream, uint32_t size) {
 }
 
 CClientStream::~CClientStream() {
+  ClientEndLoans(client, this);
   if (view) D3dHandleDestroy(client->record, kViewBuffer, view->handle);
   delete buffer;
 }

@@ -30,11 +30,13 @@ class CClientBuffer : public DevObject {
   uint32_t deviceAddress = 0;  // with the memory's kind in bits 0 and 1; 0: there is none, or no more
   CCmdBufferChunk* chunk = nullptr;  // owned; null for the client's own memory, and inside of another buffer
   CClientBuffer* inside = nullptr;   // of this one
+  const void* lender = nullptr;      // the stream or resource whose memory it is
   ClientBufferView view = {};
   uint32_t process = 0;
 
   void ReleaseMemory();
-  // As the driver sees it. Null for the client's own, and when there is none.
+  bool HasMemory() const { return IsClients() ? userAddress : deviceAddress; }
+  // As the driver sees it. Null for the client's own, for what streams and resources lend, and when there is none.
   uint8_t* Memory() const {
     if (chunk) return chunk->cpuBase;
     return inside && inside->chunk ? inside->chunk->cpuBase + (deviceAddress - inside->deviceAddress) : nullptr;
@@ -110,6 +112,9 @@ class CCompletionPage : public DevObject {
 };
 // Contexts have no slots from then on.
 void ClientFreeCompletionPage(CClient* client);
+
+// Before the memory of a stream or resource goes: buffers in it have none then.
+void ClientEndLoans(CClient* client, const void* lender);
 
 // The engine may write there for this client: the driver has given it the address. Bits 0 and 1 name the memory.
 BOOL ClientLends(CClient* client, uint32_t deviceAddress, uint32_t bytes);
