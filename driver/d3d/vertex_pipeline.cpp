@@ -134,7 +134,8 @@ BOOL SetRange(CVertexPipeline* pipeline, const DrawSetup& setup, const DrawOffse
     firstVertex = std::max(firstVertex, first);
     vertexLimit = std::min(vertexLimit, limit);
   }
-  pipeline->firstVertex = static_cast<uint32_t>(std::min(firstVertex, kUnbounded));
+  // The engine takes the two ends of a range in either order.
+  pipeline->firstVertex = static_cast<uint32_t>(std::min(firstVertex, vertexLimit));
   pipeline->vertexLimit = static_cast<uint32_t>(vertexLimit);
   if (!pipeline->isFetched) return TRUE;
 

@@ -243,6 +243,100 @@ TEST_F(Direct3dBadCommands, ShowNobodyElsesMemory) {
   }
 }
 
+// Draws from start vertices, offsets, strides, indices and counts of any size, and from buffers that have gone. Whatever lies
+// around what a stream names is green, also where buffers have been before.
+TEST_F(Direct3dBadCommands, DrawNobodyElsesVertices) {
+  const uint32_t seed = std::getenv("SEED") ? std::atoi(std::getenv("SEED")) : 1, calls = std::getenv("CALLS") ? std::atoi(std::getenv("CALLS")) : 300;
+  struct Case { uint32_t chip, buffers, hasEngine; } const cases[] = {{0x0001, 0x101, 1}, {0x0401, 0x101, 1}, {0x0009, 0x001, 1}, {0x0001, 0x000, 1}, {0x0001, 0x101, 0}};
+  for (const Case& test : cases) {
+    SCOPED_TRACE(testing::Message() << std::hex << "chip " << test.chip << ", buffers " << test.buffers << ", engine " << test.hasEngine << std::dec << ", SEED=" << seed);
+    random.seed(seed);
+    Start({.profile = host::PlainProfile(1, test.chip), .options = {{"DirectX.VertexBuffers", test.buffers}, {"3D.TessaryEnable", test.hasEngine}}});
+    {
+      constexpr uint32_t kSide = 32, kCorners = 24, kRed = 0xFFFF0000;
+      struct Corner { float x, y, z, w; DWORD colour; };
+      host::Process second;
+      host::DirectDraw secondDraw(Display(), second);
+      const Surface target = Target(kSide, kSide);
+      ASSERT_TRUE(target);
+      std::vector<std::shared_ptr<host::D3dBuffer>> others;
+      const auto addOther = [&](uint32_t bytes) {
+        others.push_back(secondDraw.CreateBuffer({.bytes = bytes, .hasIndices = Below(3) == 0}));
+        ASSERT_TRUE(others.back() && others.back()->Write(std::vector<uint32_t>(bytes / 4, 0xFF00FF00).data(), bytes));
+      };
+      // Triangles over all of the picture, with each corner's colour at its end, or in a stream of its own.
+      std::vector<Corner> corners;
+      for (uint32_t i = 0; i < kCorners; ++i) corners.push_back({i % 3 == 1 ? 80.0f : 0, i % 3 == 2 ? 80.0f : 0, 0, 1, kRed});
+      std::shared_ptr<host::D3dBuffer> own[4];  // corners, colours, indices of 16 and of 32 bits
+      const auto make = [&](uint32_t which) {
+        constexpr uint32_t kBytes[] = {kCorners * sizeof(Corner), kCorners * 4, kCorners * 2, kCorners * 4};
+        addOther(4 * (1 + Below(100)));
+        own[which] = directDraw->CreateBuffer({.bytes = kBytes[which], .hasIndices = which > 1, .isSystem = Below(4) == 0});
+        ASSERT_TRUE(own[which]);
+        addOther(4 * (1 + Below(100)));
+        std::vector<uint32_t> words(kCorners, kRed);
+        std::vector<uint16_t> shorts(kCorners);
+        for (uint32_t i = 0; i < kCorners; ++i) {
+          if (which == 3) words[i] = Below(4) ? i : Odd();
+          shorts[i] = Below(4) ? i : Odd();
+        }
+        const void* const data[] = {corners.data(), words.data(), shorts.data(), words.data()};
+        ASSERT_TRUE(own[which]->Write(data[which], kBytes[which], 0, Below(2) ? DWORD{DDLOCK_DISCARDCONTENTS} : 0));
+      };
+      for (uint32_t i = 0; i < 4; ++i) make(i);
+
+      host::D3dContext context(*directDraw, *target);
+      host::D3dCommands commands = plain::InitialStates(host::Runtime::Nine);
+      commands.Viewport(0, 0, kSide, kSide).Render(D3DRS_CULLMODE, D3DCULL_NONE).Clear(D3DCLEAR_TARGET, 0);
+      for (const DWORD state : {D3DTSS_COLOROP, D3DTSS_ALPHAOP}) commands.Stage(0, state, D3DTOP_SELECTARG1);
+      for (const DWORD state : {D3DTSS_COLORARG1, D3DTSS_ALPHAARG1}) commands.Stage(0, state, D3DTA_DIFFUSE);
+      const D3DVERTEXELEMENT9 elements[] = {{0, 0, D3DDECLTYPE_FLOAT4, 0, D3DDECLUSAGE_POSITIONT, 0}, {1, 0, D3DDECLTYPE_D3DCOLOR, 0, D3DDECLUSAGE_COLOR, 0}};
+      commands.Add(D3DDP2OP_CREATEVERTEXSHADERDECL, D3DHAL_DP2CREATEVERTEXSHADERDECL{3, 2}, elements);
+      ASSERT_EQ(context.Send(commands), DD_OK);
+      uint32_t drawn = 0;
+      for (uint32_t call = 0; call < calls && !HasFailure(); ++call) {
+        SCOPED_TRACE(testing::Message() << "call " << call);
+        // One or two things are wrong.
+        uint32_t wrong = Below(4) ? 1u << Below(10) | 1u << Below(10) : 0;
+        const auto value = [&](DWORD usual) {
+          const bool isWrong = wrong & 1;
+          wrong >>= 1;
+          return !isWrong ? usual : Below(2) ? Odd() : usual + Below(64) - 32;
+        };
+        const bool isSplit = Below(2), isLong = Below(2);
+        commands.Clear();
+        commands.Add(D3DDP2OP_SETVERTEXSHADERDECL, D3DHAL_DP2VERTEXSHADER{isSplit ? DWORD{3} : D3DFVF_XYZRHW | D3DFVF_DIFFUSE});
+        const DWORD corner = 3 * Below(4);
+        commands.Add(D3DDP2OP_SETSTREAMSOURCE2, D3DHAL_DP2SETSTREAMSOURCE2{0, own[0]->Handle(), value(0) & ~3u, value(sizeof(Corner)) & ~3u});
+        commands.Add(D3DDP2OP_SETSTREAMSOURCE2, D3DHAL_DP2SETSTREAMSOURCE2{1, own[1]->Handle(), value(0) & ~3u, value(4) & ~3u});
+        commands.Add(D3DDP2OP_SETINDICES, D3DHAL_DP2SETINDICES{own[2 + isLong]->Handle(), isLong ? 4u : 2u});
+        const DWORD type = D3DPT_TRIANGLELIST + Below(3), first = value(corner), count = value(1 + Below(4)), base = value(0);
+        if (const uint32_t gone = Below(60); gone < 4) {
+          // While it is bound, and others get its memory.
+          ASSERT_EQ(context.Send(commands), DD_OK);
+          commands.Clear();
+          make(gone);
+        }
+        switch (Below(4)) {
+          case 0: commands.Add(D3DDP2OP_DRAWPRIMITIVE, D3DHAL_DP2DRAWPRIMITIVE{type, first, count}); break;
+          case 1: commands.Add(D3DDP2OP_DRAWPRIMITIVE2, D3DHAL_DP2DRAWPRIMITIVE2{type, first * DWORD{sizeof(Corner)}, count}); break;
+          case 2: commands.Add(D3DDP2OP_DRAWINDEXEDPRIMITIVE, D3DHAL_DP2DRAWINDEXEDPRIMITIVE{type, int32_t(base), 0, kCorners, first, count}); break;
+          default: commands.Add(D3DDP2OP_DRAWINDEXEDPRIMITIVE2, D3DHAL_DP2DRAWINDEXEDPRIMITIVE2{type, int32_t(base & ~3u), 0, kCorners, first * (isLong ? 4 : 2), count});
+        }
+        context.Send(commands);
+        if (others.size() > 20) others.erase(others.begin(), others.begin() + 10);
+        const std::vector<uint32_t> pixels = target->Read();
+        EXPECT_FALSE(std::ranges::any_of(pixels, [](uint32_t pixel) { return pixel & 0xFF00; }));
+        drawn += pixels[0] != 0;
+        ASSERT_EQ(target->Fill({0, 0, kSide, kSide}, 0), DD_OK);
+      }
+      EXPECT_GT(drawn, calls / 4);
+    }
+    End();
+    if (HasFailure()) return;
+  }
+}
+
 // Whoever sends a stream may still write to it, from another thread.
 TEST_F(Direct3dBadCommands, MayChangeWhileTheyAreRead) {
   Start();
