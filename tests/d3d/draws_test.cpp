@@ -108,8 +108,8 @@ class Direct3dDraws : public Direct3d {
     add({.width = 64, .height = 64, .format = kA8R8G8B8, .levels = 7});
     add({.width = 64, .height = 32, .format = kA8R8G8B8});
     add({.width = 32, .height = 32, .format = kX8R8G8B8, .levels = 6});
-    add({.width = 32, .height = 32, .format = kA8R8G8B8, .caps2 = DDSCAPS2_CUBEMAP, .levels = 1});
-    add({.width = 16, .height = 16, .format = kA8R8G8B8, .caps2 = DDSCAPS2_VOLUME, .depth = 16});
+    add({.width = 32, .height = 32, .format = kA8R8G8B8, .caps2 = DDSCAPS2_CUBEMAP, .levels = 6});
+    add({.width = 16, .height = 16, .format = kA8R8G8B8, .caps2 = DDSCAPS2_VOLUME, .levels = 5, .depth = 16});
     for (const DDPIXELFORMAT& format : {OffsetFormat(16, 0xFF, 0xFF00), OffsetFormat(16, 0x1F, 0x3E0, 0xFC00), OffsetFormat(32, 0xFF, 0xFF00, 0xFF0000),
                                         host::CodedFormat(D3DFMT_Q8W8V8U8), host::CodedFormat(D3DFMT_A2W10V10U10)})
       add({.width = 32, .height = 32, .format = format});
@@ -276,10 +276,12 @@ class Direct3dDraws : public Direct3d {
       if (isBump) texture = kBump + Below(hasLuminance ? kWithLuminance : kBumps);
       if (isAfterBump) texture = Below(3);
       commands.Stage(i, D3DTSS_TEXTUREMAP, NameOf(texture));
+      const bool hasLevels = features & kFilters && (texture == kLevels || texture == kCube || texture == kVolume);
+      commands.StageFloat(i, D3DTSS_MIPMAPLODBIAS, !hasLevels ? 0 : Maybe() ? -float(Below(3)) : Below(32) / 16.0f);  // in the board's steps
       const DWORD minify = features & kFilters ? 1 + Below(3) : DWORD{D3DTEXF_LINEAR}, magnify = features & kFilters ? 1 + Below(3) : DWORD{D3DTEXF_LINEAR};
       commands.Stage(i, D3DTSS_MINFILTER, minify).Stage(i, D3DTSS_MAGFILTER, IsOldest() && magnify == D3DTEXF_ANISOTROPIC ? DWORD{D3DTFG_ANISOTROPIC} : magnify);
-      commands.Stage(i, D3DTSS_MIPFILTER, (features & kFilters && texture == kLevels ? Below(3) : 0) + IsOldest()).Stage(i, D3DTSS_MAXANISOTROPY, 1 + Below(2));
-      commands.Stage(i, D3DTSS_MAXMIPLEVEL, features & kFilters && texture == kLevels ? Below(3) : 0).Stage(i, D3DTSS_BORDERCOLOR, SomeBorder(texture));
+      commands.Stage(i, D3DTSS_MIPFILTER, (hasLevels ? Below(3) : 0) + IsOldest()).Stage(i, D3DTSS_MAXANISOTROPY, 1 + Below(2));
+      commands.Stage(i, D3DTSS_MAXMIPLEVEL, hasLevels ? Below(3) : 0).Stage(i, D3DTSS_BORDERCOLOR, SomeBorder(texture));
       for (const DWORD state : {D3DTSS_ADDRESSU, D3DTSS_ADDRESSV, D3DTSS_ADDRESSW}) commands.Stage(i, state, SomeAddress(features, !isBump && !isAfterBump));
       // Shaders give each stage its own.
       commands.Stage(i, D3DTSS_TEXCOORDINDEX, features & kVertexShader ? i : Below(features & kSets ? 8 : 4));
