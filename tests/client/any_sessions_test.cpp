@@ -88,6 +88,58 @@ class Liar : public Program {
   Scribbler& scribbler_;
 };
 
+// Has a picture on its head, a surface of its own, and vertices.
+class Bystander : public Program {
+ public:
+  Bystander(Session& session, const RECTL& area) : Program(session, area, 1) {}
+
+  void Begin(uint32_t width, uint32_t height) {
+    Open(width, height);
+    // The others may guess the number of a surface, and share it.
+    for (uint32_t i = 0; i < 40; ++i) {
+      ASSERT_EQ(Make(kSurface, kDescription), 0u);
+      if (i == 39) break;
+      ClientDestroyResource request;
+      request.resource = kSurface;
+      ASSERT_EQ(Ask(request), 0u);
+    }
+    for (const uint32_t target : {uint32_t(kSurface), uint32_t(client::kBack)}) {
+      host::GlCommands rows;
+      rows.Drawables(target, client::kDepth);
+      for (LONG y = 0; y < LONG(kSide); ++y) rows.Clear(D3DCLEAR_TARGET, 0x102030 + 0x050301 * y, {0, y, kSide, y + 1});
+      ASSERT_EQ(Send(rows), 0u);
+    }
+    ASSERT_EQ(Present(50, 40), 0u);
+    ClientCreateBuffer request;
+    request.buffer = 1;
+    request.kind = kBufferInPages;
+    request.size = kBytes;
+    ClientCreateBufferReply reply = {};
+    ASSERT_EQ(Ask(request, &reply), 0u);
+    vertices_ = reinterpret_cast<const uint32_t*>(reply.address);
+    std::memset(reinterpret_cast<void*>(reply.address), 0x5A, kBytes);
+    pixels_ = static_cast<uint32_t*>(process.Allocate(kSide * kSide * 4));
+  }
+  std::vector<uint32_t> All() {
+    ClientReadPixels request;
+    request.resource = kSurface;
+    request.right = request.bottom = kSide;
+    request.pitch = kSide * 4;
+    request.rowStep = 1;
+    request.address = reinterpret_cast<uint32_t>(pixels_);
+    EXPECT_EQ(Ask(request), 0u);
+    std::vector<uint32_t> all(pixels_, pixels_ + kSide * kSide);
+    all.insert(all.end(), vertices_, vertices_ + kBytes / 4);
+    return all;
+  }
+
+ private:
+  static constexpr uint32_t kSurface = 9, kSide = 40, kBytes = 4096;
+  static constexpr ClientResourceDescription kDescription = {.kind = kResourcePlain, .format = client::kA8R8G8B8, .width = kSide, .height = kSide};
+  const uint32_t* vertices_ = nullptr;
+  uint32_t* pixels_ = nullptr;
+};
+
 class ClientSessions : public client::Desktop {
  protected:
   ClientSessions() : Desktop(120, 90) {}
@@ -103,6 +155,11 @@ TEST_F(ClientSessions, EndWellWhateverTheySay) {
   const uint32_t calls = given("CLIENT_CALLS", 4000), seed = given("CLIENT_SEED", 1);
   std::minstd_rand random(seed);
   Scribbler scribbler(seed);
+  // Somebody on the other head has nothing to do with them.
+  ASSERT_TRUE(EnableDevice(1, {LONG(width), 0}));
+  Bystander bystander(session, {130, 10, 180, 50});
+  bystander.Begin(width, height);
+  const std::vector<uint32_t> before = bystander.All(), desktop = Pixels(session.Pdev(1));
   uint32_t done = 0, steps = 0, right = 0;
   struct One {
     std::unique_ptr<Liar> program;
@@ -131,4 +188,6 @@ TEST_F(ClientSessions, EndWellWhateverTheySay) {
     if (random() % 32 == 0) session.board.Run();
   }
   EXPECT_GT(right, steps / 3);
+  EXPECT_TRUE(Pixels(session.Pdev(1)) == desktop);
+  EXPECT_TRUE(bystander.All() == before);
 }

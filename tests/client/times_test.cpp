@@ -245,6 +245,46 @@ TEST_F(ClientTimes, ListsGoRightBehindTheirDraws) {
   EXPECT_EQ(Wrong(), "");
 }
 
+// Once a program has drawn a frame, further ones ask nobody for anything, and don't wait for the board.
+TEST_F(ClientTimes, FramesGoOutAtOnce) {
+  ClientCreateBuffer create;
+  create.buffer = kBuffer;
+  create.kind = kBufferInPages;
+  create.size = 4096;
+  create.choice = 1;
+  ClientCreateBufferReply buffer = {};
+  ASSERT_EQ(program->Ask(create, &buffer), 0u);
+  constexpr uint32_t kCommands = 2048;
+  const auto corners = Quad(0, Bytes(0));
+  std::memcpy(reinterpret_cast<void*>(buffer.address), corners.data(), sizeof corners);
+  const uint32_t commands[] = {0xCF000001, 0, 4, 2, 0x21211000, buffer.deviceAddress | 3, kStride};
+  std::memcpy(reinterpret_cast<uint8_t*>(buffer.address) + kCommands, commands, sizeof commands);
+  const uint32_t start = buffer.deviceAddress + kCommands;
+  const GlCommands draws = GlCommands().Packet(kPacketStreams, 1, 0u, kBuffer, kStride, ~0u)
+      .Packet(kPacketRangeDraws, 1, ClientRangeDraw{kRangeOfVertices, 4, host::kGlQuads, 1, 1, 0}, ClientRange{0, 4, 0, 0})
+      .Packet(kPacketBufferRanges, 1, ClientBufferRange{host::kGlQuads, start, start + uint32_t(sizeof commands), 0, 0, 0})
+      .Vertices(host::kGlQuads, kInput, corners.data(), 4, 2);
+  ClientSwap swap;
+  swap.context = 1;
+  swap.resource = client::kBack;
+  swap.window = program->Window();
+  uint64_t drawn = 0;
+  for (uint32_t frame = 0; frame < 4; ++frame) {
+    if (frame == 2) {
+      session.board.Run();
+      drawn = session.board.Progress().pixels;
+      session.miniport.ForgetRequests();
+      host::RefuseAllocation(0);
+    }
+    ASSERT_EQ(program->Send(draws), 0u);
+    ASSERT_EQ(program->Present(50, 20), 0u);
+    ASSERT_EQ(program->Ask(swap), 0u);
+  }
+  EXPECT_EQ(host::AllocationsAsked(), 2 * 3u) << "more than a place for the floating-point state in each call";
+  EXPECT_EQ(session.miniport.Requests(), 0u);
+  EXPECT_EQ(session.board.Progress().pixels, drawn) << "waits for the board";
+}
+
 TEST_F(ClientTimes, NobodyIsMoreThanThreeFramesAhead) {
   ClientSwap swap;
   swap.context = 1;
