@@ -166,11 +166,14 @@ void TranslateClip(CHwStateTranslator* state, const DepthStencilState& depth) {
   RECTL clip = {0, 0, kEngine3dReach, kEngine3dReach};
   for (const CSurfaceView* view : {state->colour, state->depth}) {
     if (!view) continue;
-    const RECTL all = {0, 0, static_cast<LONG>(view->surface->width), static_cast<LONG>(view->surface->height)};
+    RECTL all = {0, 0, static_cast<LONG>(view->surface->width), static_cast<LONG>(view->surface->height)};
+    // NOT DONE: small levels with depth surfaces that don't reach as far as the block.
+    if (view == state->depth) RectOffset(&all, -state->originX, -state->originY);
     RectIntersectWith(&clip, all);
   }
   if (!RectIntersectWith(&clip, state->viewport) || (state->hasScissor && !RectIntersectWith(&clip, state->scissor)))
     clip = {0, 0, 0, 0};
+  RectOffset(&clip, state->originX, state->originY);
   if (state->drawsIntoCompanions) RectScale(&clip, state->scaleX, state->scaleY);
   constexpr LONG kLastStart = kEngine3dReach - 2, kLastEnd = kEngine3dReach - 1;
   PixelBlock& pixels = state->shadow->pixels;
@@ -199,6 +202,20 @@ bool ChooseCompanions(CHwStateTranslator* state, const ColourOutputState& colour
   state->scaleY = facts->scaleY = y;
   facts->dirty |= kDepthFactsScale;
   return true;
+}
+
+// What is drawn moves to where the target begins.
+void FindOrigin(CHwStateTranslator* state, const DepthStencilState& depth, DepthStencilFacts* facts) {
+  const MipTail* tail = state->colour && !state->drawsIntoCompanions ? &state->colour->surface->tail : nullptr;
+  state->originX = tail ? static_cast<int32_t>(tail->x) : 0;
+  state->originY = tail ? static_cast<int32_t>(tail->y) : 0;
+  // Programs choose a window's place: it may lie at the end of all numbers.
+  const auto sum = [](int32_t a, int32_t b) { return static_cast<int32_t>(static_cast<uint32_t>(a) + static_cast<uint32_t>(b)); };
+  const int32_t x = sum(depth.windowX, state->originX), y = sum(depth.windowY, state->originY);
+  if (facts->windowX == x && facts->windowY == y) return;
+  facts->windowX = x;
+  facts->windowY = y;
+  facts->dirty |= kDepthFactsWindow;
 }
 
 void PlaceSurface(CHwStateTranslator* state, const CSurfaceView* view, uint32_t slot, FormatUsage usage, uint32_t group) {
@@ -238,6 +255,7 @@ BOOL ColorOutputTranslate(CHwStateTranslator* state, const ColourOutputState& co
   const bool isNewTarget = dirty & kColourTarget;
   const BOOL isBound = !isNewTarget || BindColour(state, colour, facts);
   const bool isScaled = ChooseCompanions(state, colour, depthFacts);
+  if (isNewTarget || isScaled || depth.dirty & kDepthWindow) FindOrigin(state, depth, depthFacts);
   if (isNewTarget || isScaled || depth.dirty & kDepthTarget) {
     PlaceSurface(state, state->colour, 0, kUsageTarget, kGroupTarget);
     PlaceSurface(state, state->depth, 1, kUsageDepth, kGroupDepthSurface);

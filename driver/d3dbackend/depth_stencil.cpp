@@ -109,9 +109,5 @@ BOOL DepthStencilTranslate(CHwStateTranslator* state, const DepthStencilState& d
     Tell(&facts->viewport, depth.viewport, kDepthFactsViewport, facts);
     Tell(&facts->isFlipped, depth.isFlipped, kDepthFactsViewport, facts);
   }
-  if (dirty & kDepthWindow) {
-    Tell(&facts->windowX, depth.windowX, kDepthFactsWindow, facts);
-    Tell(&facts->windowY, depth.windowY, kDepthFactsWindow, facts);
-  }
   return isBound;
 }

@@ -41,6 +41,8 @@ class CHwStateTranslator : public DevObject {
   // Smooth edges: the engine draws into the larger companions of both surfaces.
   uint32_t drawsIntoCompanions = 0;
   float scaleX = 1, scaleY = 1;  // pixels there for each one of the target
+  // Small levels of a texture share a block: where the target begins there. Depths follow.
+  int32_t originX = 0, originY = 0;
 
   // What cuts clears, in pixels of the target.
   RECTL viewport = {0, 0, 0, 0};
