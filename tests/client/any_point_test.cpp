@@ -42,6 +42,38 @@ TEST_F(ClientAnyPoint, ProgramsEndOrLoseTheirMode) {
   }
 }
 
+// Buffers lose their memory with the mode, and others get it: they draw nothing then. The rest draws what it always did.
+TEST_F(ClientAnyPoint, VerticesAreWholeOrGone) {
+  Program program(session, kArea), other(session, {60, 50, 100, 80});
+  const client::Steps steps = client::EverythingOf(program, width, height), others = client::EverythingOf(other, width, height);
+  for (size_t i = 0; i < steps.givesBack; ++i) ASSERT_EQ(steps[i].second(), 0u) << steps[i].first;
+  ASSERT_TRUE(session.heads[0]->AssertMode(false) && session.heads[0]->AssertMode(true));
+  ASSERT_EQ(program.Ask(ClientAttach()), 0u);
+  ASSERT_EQ(program.MakeBuffers(width, height) | program.MakeContext(), 0u);
+  for (size_t i = 0; i < others.givesBack; ++i) ASSERT_EQ(others[i].second(), 0u) << others[i].first;
+
+  using host::GlCommands;
+  const auto range = [](uint32_t name, uint32_t offset) {
+    return GlCommands().Packet(kPacketStreams, 1, 0u, name, client::kStride, offset)
+        .Packet(kPacketRangeDraws, 1, ClientRangeDraw{kRangeOfVertices, 4, host::kGlQuads, 0, 0, 0}, ClientRange{0, 4, 0, 4});
+  };
+  const auto picture = [&](const GlCommands& road) {
+    EXPECT_EQ(program.Send(GlCommands().Drawables(client::kBack, client::kDepth).Render(D3DRS_CULLMODE, D3DCULL_NONE).Render(D3DRS_ZENABLE, 0)
+                               .Packet(kPacketVertexInput, 1, client::kInput).Clear(D3DCLEAR_TARGET, 0x404040, {0, 0, 50, 40}).Append(road)), 0u);
+    EXPECT_EQ(program.Present(50, 40), 0u);
+    return Pixels(session.Pdev());
+  };
+  const std::vector<uint32_t> nothing = picture({}), whole = picture(GlCommands().Vertices(host::kGlQuads, client::kInput, client::kQuad, 4));
+  ASSERT_FALSE(nothing == whole);
+  const struct { const char* name; GlCommands road; const std::vector<uint32_t>& expected; } roads[] = {
+      {"a stream", range(client::kStream, 0), whole},
+      {"video memory", range(client::kVideo, ~0u), nothing},
+      {"own memory", range(client::kOwn, ~0u), whole},
+      {"pages", range(client::kPages, ~0u), nothing},
+      {"a list", GlCommands().Packet(kPacketLists, 1, client::kList, 0u), whole}};
+  for (const auto& road : roads) EXPECT_TRUE(picture(road.road) == road.expected) << road.name;
+}
+
 TEST_F(ClientAnyPoint, AnythingIsRefused) {
   const char* wish = std::getenv("CLIENT_REFUSALS");  // every how many-th
   const uint32_t pace = wish ? std::strtoul(wish, nullptr, 0) : 17;

@@ -397,9 +397,11 @@ uint32_t PacketStreams(ClientRun& run, uint32_t count) {
     source.stride = record.stride == kNoStride ? 0 : record.stride;
     if (record.offset == kOfBuffer) {
       CClientBuffer* buffer = ClientFind(context->client->buffers, record.handle);
-      if (!buffer || !buffer->HasMemory()) continue;
-      context->vertexBuffer = buffer;
-      source = buffer->Source(source.stride);
+      if (!buffer) continue;
+      if (buffer->HasMemory()) {  // else it draws nothing
+        context->vertexBuffer = buffer;
+        source = buffer->Source(source.stride);
+      }
     } else {
       const CClientStream* stream = ClientFind(context->client->streams, record.handle);
       if (!stream || !stream->view) continue;
