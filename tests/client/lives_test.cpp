@@ -170,6 +170,29 @@ TEST_F(ClientLives, ShareAgainAfterAnotherMode) {
   }
 }
 
+// A surface whose pixels wait for its program comes back by way of another program's, and has new ones at the next change.
+TEST_F(ClientLives, KeepOneSetOfPixelsForASurface) {
+  const ClientResourceDescription kept = {.flags = kResourceOverlay | kResourceSaved, .kind = 1, .format = client::kA8R8G8B8, .width = width, .height = height};
+  Program programs[2] = {{session, {0, 0, 50, 50}}, {session, {50, 50, 90, 90}}};
+  ASSERT_EQ(programs[0].Create() | programs[1].Create(), 0u);
+  ClientCreateResourceReply made = {};
+  ASSERT_EQ(programs[0].Make(kTexture, kept) | programs[1].Make(kTexture, kept), 0u);
+  ASSERT_EQ(programs[1].Make(kTexture + 1, kShared, &made), 0u);
+  ClientUpdateResource update;
+  update.resource = kTexture;
+  update.flags = 1;
+  update.word = 1;
+  ASSERT_EQ(programs[1].Ask(update), 0u);
+  const auto change = [&] { return session.heads[0]->AssertMode(false) && session.heads[0]->AssertMode(true); };
+  ASSERT_TRUE(change());
+  ClientResourceList list;
+  list.identity = made.identity;
+  ASSERT_EQ(programs[0].Ask(list) | programs[0].Ask(ClientAttach()), 0u);
+  update.word = 0;
+  ASSERT_EQ(programs[0].Ask(update), 0u);
+  EXPECT_TRUE(change());
+}
+
 // Whatever is refused, the program is told, or does without, and nothing stays behind.
 TEST_F(ClientLives, DoWithoutWhatIsRefused) {
   BOOL hasRefused = FALSE;

@@ -250,7 +250,8 @@ uint32_t ClientServe(const ClientCall& call, const ClientPresent& request, Clien
   Frame frame = {call.pdev, request, destination, from, second, {}, IsShared(destination) || request.flags & kPresentUncutBoxes};
   if (request.flags & kPresentManyWindows) {
     if (!Collect(call, request, destination, &board->windowParts)) return kClientDone;
-    Arrange(&board->windowParts, {request.to.left - request.from.left, request.to.top - request.from.top});
+    const RECTL to = AreaOf(request.to), seen = AreaOf(request.from);
+    Arrange(&board->windowParts, {to.left - seen.left, to.top - seen.top});
     frame.Show(board->windowParts.begin(), board->windowParts.Size(), &board->parts);
     return kClientDone;
   }

@@ -356,7 +356,10 @@ void BackUp(CClient* client, const ClientResource* resource) {
 
 void SavePixels(CClient* client, const ClientResource* resource) {
   SurfaceSaveSlot slot = {};
-  if (SurfaceSaveSlotCapture(&slot, resource->surface) && !client->savedPixels.Set(resource->handle, slot)) DevFree(slot.pixels);
+  if (!SurfaceSaveSlotCapture(&slot, resource->surface)) return;
+  // Those of an earlier mode, for which nobody has asked.
+  if (const SurfaceSaveSlot* old = client->savedPixels.Find(resource->handle)) DevFree(old->pixels);
+  if (!client->savedPixels.Set(resource->handle, slot)) DevFree(slot.pixels);
 }
 
 }  // namespace
