@@ -113,6 +113,7 @@ void SetElements(const CVertexPipeline& pipeline, const DrawSetup& setup, Vertex
 }
 
 constexpr int64_t kUnbounded = INT32_MAX;  // streams without strides have their vertex again and again
+constexpr uint32_t kMostRepeated = 1 << 20;  // one vertex makes no picture that is worth minutes
 
 // Which vertices every stream has. FALSE when one of them isn't there.
 BOOL SetRange(CVertexPipeline* pipeline, const DrawSetup& setup, const DrawOffsets& offsets, VertexFetchBlock* block) {
@@ -496,8 +497,7 @@ void VertexPipelineDraw(CVertexPipeline* pipeline, const VertexRun& run) {
   if (pipeline->isFetched) NoteUses(pipeline);
 
   if (!run.isIndexed) {
-    // Vertices that aren't there make no picture. One vertex makes none that is worth minutes.
-    constexpr uint32_t kMostRepeated = 1 << 20;
+    // Vertices that aren't there make no picture.
     const uint32_t limit = pipeline->vertexLimit;
     if (run.first < pipeline->firstVertex || run.first > limit || count > limit - run.first) return;
     if (count > kMostRepeated && limit == kUnbounded) return;
@@ -534,13 +534,14 @@ BOOL VertexPipelineDrawRanges(CVertexPipeline* pipeline, const uint32_t* records
   CIndirectCmdBuffer* buffer = pipeline->context->adapter->indirectBuffer;
   NoteUses(pipeline);
   const uint32_t firstVertex = pipeline->firstVertex, limit = pipeline->vertexLimit;
+  const uint32_t longest = limit == kUnbounded ? kMostRepeated : limit;
   while (count) {
     const uint32_t most = std::min(count, kMost);
     uint32_t* const start = buffer->Reserve(1 + 2 * most);
     uint32_t* at = start + 1;
     for (uint32_t i = 0; i < most; ++i, records += recordWords) {
       const uint32_t first = records[0], end = records[1];
-      if (first < firstVertex || end > limit || end <= first) continue;
+      if (first < firstVertex || end > limit || end <= first || end - first > longest) continue;
       *at++ = first;
       *at++ = end;
     }

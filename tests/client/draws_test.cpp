@@ -174,6 +174,13 @@ TEST_F(ClientDraws, ComeFromBuffersStreamsAndLists) {
   destroy.buffer = 10 * kBufferInVideoMemory;
   ASSERT_EQ(program.Ask(destroy), 0u);
   EXPECT_EQ(program.Send({kPacketLists, 1, 3, 0}), 0u);  // passed over
+
+  // One vertex a thousand million times.
+  std::vector<uint32_t> endless = describe;
+  endless.insert(endless.end(), {kPacketStreams, 1, 0, 10 * kBufferInPages, 0, ~0u,
+                                 kPacketRangeDraws, 1, kRangeOfVertices, 4, kStrip, 0, 0, 0, 0, 1u << 30, 0, 1u << 30});
+  EXPECT_EQ(program.Send(endless), 0u);
+  session.board.Run();
 }
 
 TEST_F(ClientDraws, TellWhenTheyAreDone) {
