@@ -89,6 +89,11 @@ std::unique_ptr<host::Bitmap> Expected(host::Display& display, Arrow& pointer, P
   return expected;
 }
 
+// With all colours, for applications, too.
+bool Start(host::Display& display, uint32_t width, uint32_t height) {
+  return display.EnablePdev(host::Mode(width, height, 32)) && display.EnableSurface() && display.EnableDirectDraw();
+}
+
 // Blends and gradients may differ by one step of a channel of eight bits, smoothed text by three, and where it is dark by five.
 bool IsLike(uint32_t one, uint32_t other) {
   constexpr int kSteps = 20;  // of ten bits
@@ -240,7 +245,7 @@ bool RunMirror(const char* module, host::Board& board, host::Miniport& miniport)
   const auto driver = host::Driver::Load(module);
   if (!driver) return false;
   host::Display display(*driver, miniport.Device(0));
-  if (!display.EnablePdev(host::Mode(1024, 768, 32)) || !display.EnableSurface() || !display.EnableDirectDraw()) return false;
+  if (!Start(display, 1024, 768)) return false;
   DrawScene(display, *display.Surface());
   Film film(display);
   const struct {
@@ -284,10 +289,7 @@ bool RunBlocks(const char* module, host::Board& board, host::Miniport& miniport)
   const auto driver = host::Driver::Load(module);
   if (!driver) return false;
   host::Display first(*driver, miniport.Device(0)), display(*driver, miniport.Device(1));
-  const auto show = [](host::Display& shown) {
-    return shown.EnablePdev(host::Mode(kSize.cx, kSize.cy, 32)) && shown.EnableSurface() && shown.EnableDirectDraw();
-  };
-  if (!show(first) || !show(display)) return false;
+  if (!Start(first, kSize.cx, kSize.cy) || !Start(display, kSize.cx, kSize.cy)) return false;
   DrawScene(first, *first.Surface());
   Blocks blocks(display);
   if (!blocks.Start()) {
@@ -316,7 +318,7 @@ bool RunBody(const char* module, host::Board& board, host::Miniport& miniport) {
   const auto driver = host::Driver::Load(module);
   if (!driver) return false;
   host::Display display(*driver, miniport.Device(0));
-  if (!display.EnablePdev(host::Mode(1024, 768, 32)) || !display.EnableSurface() || !display.EnableDirectDraw()) return false;
+  if (!Start(display, 1024, 768)) return false;
   Body body(display);
   if (!body.Start()) {
     std::printf("no body: the driver gives no context\n");
@@ -339,7 +341,7 @@ bool RunMovie(const char* module, host::Board& board, host::Miniport& miniport) 
   const auto driver = host::Driver::Load(module);
   if (!driver) return false;
   host::Display display(*driver, miniport.Device(0));
-  if (!display.EnablePdev(host::Mode(1024, 768, 32)) || !display.EnableSurface() || !display.EnableDirectDraw()) return false;
+  if (!Start(display, 1024, 768)) return false;
   DrawScene(display, *display.Surface());
   Movie movie(display);
   if (!movie.Start()) {
@@ -364,7 +366,7 @@ bool RunCamera(const char* module, host::Board& board, host::Miniport& miniport)
   if (!driver) return false;
   host::Display first(*driver, miniport.Device(0)), display(*driver, miniport.Device(1));
   for (host::Display* each : {&first, &display}) {
-    if (!each->EnablePdev(host::Mode(800, 600, 32)) || !each->EnableSurface() || !each->EnableDirectDraw()) return false;
+    if (!Start(*each, 800, 600)) return false;
     DrawScene(*each, *each->Surface());
   }
   Camera camera(board, display);
@@ -386,7 +388,7 @@ bool RunKnot(const char* module, host::Board& board, host::Miniport& miniport) {
   const auto driver = host::Driver::Load(module);
   if (!driver) return false;
   host::Display display(*driver, miniport.Device(0));
-  if (!display.EnablePdev(host::Mode(1024, 768, 32)) || !display.EnableSurface() || !display.EnableDirectDraw()) return false;
+  if (!Start(display, 1024, 768)) return false;
   DrawScene(display, *display.Surface());
   const auto desktop = host::Read(*display.Surface());
   Knot knot(*driver, display);
