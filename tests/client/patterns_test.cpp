@@ -84,6 +84,17 @@ TEST_F(ClientPatterns, OfAreasBeginInTheWindowsCorner) {
   }
 }
 
+// They have no pattern themselves.
+TEST_F(ClientPatterns, ComeBackAfterVertexShaders) {
+  host::GlCommands commands;
+  for (uint32_t y = 0; y < 32; ++y) commands.Render(D3DRENDERSTATE_STIPPLEPATTERN00 + y, 0x0F0F0F0F);
+  const auto corners = Corners({{0, 0, 1}, {kWidth, 0, 1}, {0, kHeight, 1}, {kWidth, kHeight, 1}}, true);
+  const host::GlCommands area = Draw(host::kGlTriangleStrip, corners, true);
+  commands.Render(D3DRENDERSTATE_STIPPLEENABLE, 1).Packet(kPacketSetShader, 1, 0x1C4u).State(kStateShaderByHandle, 1).Append(area);
+  commands.Clear(D3DCLEAR_TARGET, kBlue, {0, 0, kWidth, kHeight}).State(kStateShaderByHandle, 0).Append(area);
+  EXPECT_EQ(Wrong(commands, [](LONG x, LONG) { return x % 8 < 4; }), "");
+}
+
 TEST_F(ClientPatterns, OfLinesCountPixels) {
   constexpr uint32_t kPattern = 0x2C75;
   const auto isOn = [](LONG length, LONG repeats) { return (kPattern >> length / repeats % 16 & 1) != 0; };

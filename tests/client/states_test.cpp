@@ -239,4 +239,9 @@ TEST_F(ClientStates, CompareDepths) {
           << test.function << ", " << test.depth << ", " << last;
     }
   }
+  // The coordinates change alone.
+  const Words whole = {kPacketStageStates, 1, D3DTSS_TEXTURETRANSFORMFLAGS << 16, 0};
+  const Words lessEqual = {kPacketSamplerStates, 1, (kSamplerDepthCompare + 3) << 16, D3DCMP_LESSEQUAL};
+  EXPECT_EQ(Shown(whole + lessEqual + flat(0.2f, 1)), (std::array<uint32_t, 2>{kWhite, kWhite}));
+  EXPECT_EQ(Shown(projected + flat(0.2f, 4)), (std::array<uint32_t, 2>{kWhite, kWhite}));
 }

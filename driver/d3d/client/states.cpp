@@ -57,6 +57,7 @@ void SetClientState(CClientContext* context, uint32_t which, uint32_t value) {
     case kStateDestinationBlendAlpha: Set(&colour.destinationBlendAlpha, value, &colour.dirty, kColourBlend); break;
     case kStateShaderByHandle:
       if (vertex.clientFlags.shaderByHandle != isOn) vertex.dirty |= kVertexFunction | kVertexDeclaration;
+      state->pixel.dirty |= kPixelPattern;
       vertex.clientFlags.shaderByHandle = isOn;
       break;
     case kStateSlopeBias: Set(&vertex.slopeBias, __builtin_bit_cast(float, value), &vertex.dirty, kVertexDepthBias); break;

@@ -173,6 +173,8 @@ BOOL CSelection::Run() {
   const PatternKind pattern = PatternOf(*manager_.context);
   isNew_ |= program_ != manager_.current || pattern != manager_.pattern || (pattern && state_.dirty & kPixelPattern);
   isNew_ |= (state_.stagesDirty & kStageAuxiliary) != 0;
+  // The units that hand on depths have their textures' coordinates.
+  isNew_ |= manager_.depths && state_.stagesDirty & (kStageCoordinates | kStageCoordinateIndex);
   manager_.pattern = pattern;
   manager_.isLost = true;
   if (!program_ || !program_->isValid) return FALSE;
