@@ -23,17 +23,8 @@ constexpr uint32_t kVariantsWithPrograms = 0x3E;  // of the chip word
 bool IsLater(const CEngineStateOwner* owner) { return IsLaterChip(owner->adapter->chipWord); }
 bool NeedsStageFix(const CEngineStateOwner* owner) { return ChipRevision(owner->adapter->chipWord) & 4; }
 
-template <class Do>
-void ForEachPdev(CAdapter* adapter, Do act) {
-  CPdev* first = adapter->firstPdev;
-  if (!first) return;
-  CPdev* pdev = first;
-  do act(pdev);
-  while ((pdev = pdev->next) != first);
-}
-
 void Lose2dStates(CAdapter* adapter) {
-  ForEachPdev(adapter, [](CPdev* pdev) { pdev->context2d.flags |= k2dStateLost; });
+  ForEachDevice(adapter, [](CPdev* pdev) { pdev->context2d.flags |= k2dStateLost; });
 }
 
 // Registers that were written past the shadows: the current one has to send them again, and all others have lost them.
@@ -515,7 +506,7 @@ void Switch2dState(CEngine2dState* state, CPdev* pdev) {
     }
   }
 
-  ForEachPdev(adapter, [](CPdev* other) { other->context2d.flags &= ~k2dStateLost; });
+  ForEachDevice(adapter, [](CPdev* other) { other->context2d.flags &= ~k2dStateLost; });
   shared->engineMode = kEngineMode2d;
 }
 
