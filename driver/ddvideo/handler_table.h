@@ -21,8 +21,6 @@ class CHandlerTable2d {
  private:
   friend void HandlerTableBuild(CHandlerTable2d* table, const CPdev* pdev);
   friend void HandlerTableCopyDesktop(CHandlerTable2d* table, BOOL on);
-// Whether applications' drawing on the desktop goes on to another surface, from now on. For heads that show the desktop.
-void HandlerTableCopyDesktop(CHandlerTable2d* table, BOOL on);
 
   CTerminal<CTransferHandler, DdXferRun> transfer_;
   CTerminal<CCreateViewHandler, DdCreateViewRun> createView_;
@@ -42,3 +40,5 @@ void HandlerTableCopyDesktop(CHandlerTable2d* table, BOOL on);
 };
 
 void HandlerTableBuild(CHandlerTable2d* table, const CPdev* pdev);
+// Whether applications' drawing on the desktop goes on to another surface, from now on. For heads that show the desktop.
+void HandlerTableCopyDesktop(CHandlerTable2d* table, BOOL on);
