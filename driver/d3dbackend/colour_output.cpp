@@ -166,7 +166,7 @@ void TranslateClip(CHwStateTranslator* state, const DepthStencilState& depth) {
   RECTL clip = {0, 0, kEngine3dReach, kEngine3dReach};
   for (const CSurfaceView* view : {state->colour, state->depth}) {
     if (!view) continue;
-    RECTL all = {0, 0, static_cast<LONG>(view->surface->width), static_cast<LONG>(view->surface->height)};
+    RECTL all = WholeOf(view->surface);
     // NOT DONE: small levels with depth surfaces that don't reach as far as the block.
     if (view == state->depth) RectOffset(&all, -state->originX, -state->originY);
     RectIntersectWith(&clip, all);

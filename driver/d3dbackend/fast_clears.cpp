@@ -51,10 +51,6 @@ void DrawDepths(CSurface* surface, CHw3dShadow* shadow, const RECTL& r, uint32_t
   pdev->commandRing->MarkedKick();
 }
 
-RECTL WholeOf(const CSurface* surface) {
-  return {0, 0, static_cast<LONG>(surface->width), static_cast<LONG>(surface->height)};
-}
-
 // The engine writes out what it only had in its books when it draws over everything once.
 void ClosingPass(CSurfaceView* view, PreparedState state) {
   CSurface* surface = view->surface;

@@ -54,7 +54,7 @@ CSurface* CreateBuffer(CPdev* pdev, uint32_t bytes) {
     request.height = bytes / kWidth;
     if (CSurface* buffer = SurfaceCreate(pdev, &request)) {
       SurfaceFillRequest fill;
-      fill.rectangle = {0, 0, static_cast<LONG>(buffer->width), static_cast<LONG>(buffer->height)};
+      fill.rectangle = WholeOf(buffer);
       SurfaceFill(buffer, &fill);
       return buffer;
     }

@@ -128,8 +128,7 @@ uint32_t OffsetOf(const CSurface* surface, const RECTL& area) {
 void NoteChange(CSurface* surface, const RECTL* area) {
   ApplicationLocks& locks = surface->applicationLocks;
   RECTL changed = area ? *area : RECTL{0, 0, 0, 0};
-  if (!area || !RectIntersectWith(&changed, {0, 0, static_cast<LONG>(surface->width), static_cast<LONG>(surface->height)}))
-    locks.changed.right = 0;
+  if (!area || !RectIntersectWith(&changed, WholeOf(surface))) locks.changed.right = 0;
   else if (!locks.count) locks.changed = changed;
   else if (locks.changed.right) RectUnion(&locks.changed, changed);
 }

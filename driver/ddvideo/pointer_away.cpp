@@ -15,7 +15,7 @@ BOOL DdExcludeSwCursor(CPdev* pdev, const CSurface* destination, const CSurface*
   BOOL touches = FALSE;
   const auto touch = [&](const CSurface* surface, const RECTL* rect) {
     if (!surface || !(surface->surfaceFlags & kSurfaceShowsDesktop)) return;
-    const RECTL whole = {0, 0, static_cast<LONG>(surface->width), static_cast<LONG>(surface->height)};
+    const RECTL whole = WholeOf(surface);
     if (touches) RectUnion(&touched, rect ? *rect : whole);
     else touched = rect ? *rect : whole;
     touches = TRUE;

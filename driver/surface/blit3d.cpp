@@ -662,8 +662,7 @@ BOOL SurfaceBlt3d(CSurface* destination, CSurface* source, const Blt3dDesc* blit
   const RECTL& from = blit->source;
   const RECTL& to = blit->destination;
   const bool isStretched = RectWidth(from) != RectWidth(to) || RectHeight(from) != RectHeight(to);
-  BlitSource texture = WholeSource(source, {0, 0, static_cast<LONG>(source->width), static_cast<LONG>(source->height)},
-                                   isStretched ? blit->filterMode : 0);
+  BlitSource texture = WholeSource(source, WholeOf(source), isStretched ? blit->filterMode : 0);
   if (flags & Blt3dDesc::ColourKey) {
     texture.flags = BlitSource::ColourKey;
     texture.colourKey = blit->colourKey;

@@ -299,6 +299,10 @@ CMipCubeTexture* TextureCreateVolume(CPdev* pdev, const CSurfaceRequest& request
 CMipCubeTexture* TextureCreateCube(CPdev* pdev, const CSurfaceRequest& request);
 CMipCubeTexture* TextureCreateSystem(CPdev* pdev, const CSurfaceRequest& request);
 
+inline RECTL WholeOf(const CSurface* surface) {
+  return {0, 0, static_cast<LONG>(surface->width), static_cast<LONG>(surface->height)};
+}
+
 // It lies where outputs can read it.
 inline bool IsDisplayable(const CSurface* surface) {
   constexpr uint32_t kKinds = 1u << static_cast<uint32_t>(MemoryKind::Local) |

@@ -26,7 +26,7 @@ constexpr uint32_t kNotInAperture = 0xFFFFFFFF;
 
 BOOL CopyWhole(CSurface* to, CSurface* from, const CSurface* size) {
   SurfaceCopyRequest copy;
-  copy.source = copy.destination = {0, 0, static_cast<LONG>(size->width), static_cast<LONG>(size->height)};
+  copy.source = copy.destination = WholeOf(size);
   return SurfaceDmaCopyTiled(to, from, &copy) != 0;
 }
 

@@ -164,10 +164,6 @@ uint8_t* PageMappedLock(CSurface* surface) {
 
 namespace {
 
-RECTL WholeOf(const CSurface* surface) {
-  return {0, 0, static_cast<LONG>(surface->width), static_cast<LONG>(surface->height)};
-}
-
 BOOL CopyContents(CSurface* to, const RECTL& destination, CSurface* from, const RECTL& source, uint32_t filterMode) {
   Blt3dDesc blit;
   blit.source = source;

@@ -149,7 +149,7 @@ void FillSeen(const ClientRun& run, const ClientClear& record) {
   if (!resource || !resource->surface || !WindowClipFor(run.pdev, run.context->window, resource, &clip)) return;
   RECTL area = record.area;
   RectOffsetWithin(&area, clip.bounds.left, clip.bounds.top + clip.firstRow);
-  const RECTL all = {0, 0, static_cast<LONG>(resource->surface->width), static_cast<LONG>(resource->surface->height)};
+  const RECTL all = WholeOf(resource->surface);
   for (uint32_t i = 0; i < clip.count; ++i) {
     RECTL part = clip.Part(i);
     if (RectIntersectWith(&part, area) && RectIntersectWith(&part, all))
@@ -167,7 +167,7 @@ BOOL FindClip(ClientRun* run) {
     if (!WindowClipFor(run->pdev, run->context->window, target, &clip)) return FALSE;
   } else {
     // Its own surface has the window's corner at 0, and nobody else's pixels.
-    clip.bounds = {0, 0, static_cast<LONG>(target->surface->width), static_cast<LONG>(target->surface->height)};
+    clip.bounds = WholeOf(target->surface);
     clip.rectangles = &clip.bounds;
     clip.count = 1;
   }

@@ -22,7 +22,7 @@ MirrorPicture PictureOf(const ClientMirror& mirror, CSurface* film, const RECTL&
 }  // namespace
 
 void ClientMirrorFrame(ClientMirror* mirror, CSurface* film, RECTL area) {
-  if (!RectIntersectWith(&area, {0, 0, static_cast<LONG>(film->width), static_cast<LONG>(film->height)})) return;
+  if (!RectIntersectWith(&area, WholeOf(film))) return;
   // Frames may be left out when the output is slower.
   if (mirror->isChanged || mirror->film != film || RectNotEqual(mirror->area, area)) {
     PresenterUpdate(mirror->presenter, PictureOf(*mirror, film, area));

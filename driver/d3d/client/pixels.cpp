@@ -57,8 +57,6 @@ BOOL Transfer(CSurface* surface, const RECTL& area, uint8_t* pixels, uint32_t pi
   return SurfaceUpload(surface, request);
 }
 
-RECTL AllOf(const CSurface* surface) { return {0, 0, static_cast<LONG>(surface->width), static_cast<LONG>(surface->height)}; }
-
 // A part of the copy's rectangle.
 uint32_t CopyPart(const ClientPixelCopy& copy, CSurface* surface, const RECTL& part) {
   const uint32_t pixelBytes = 1u << copy.sizeCode, width = part.right - part.left, rows = part.bottom - part.top;
@@ -85,7 +83,7 @@ uint32_t CopyPixels(const CPdev* pdev, const CClient* client, const ClientPixelC
   if (!resource || !resource->surface) return kClientCopyNoResource;
   if (!resource->IsTarget()) return kClientCopyNoTarget;
   CSurface* surface = resource->surface;
-  const RECTL all = AllOf(surface);
+  const RECTL all = WholeOf(surface);
   WindowClip clip = {all, &all, 1};
   if (inWindow) {
     WindowClip seen;
@@ -125,7 +123,7 @@ uint32_t ClientServe(const ClientCall& call, const ClientReadPixels& request, Cl
   const ClientResource* resource = ClientFind(call.client->resources, request.resource);
   if (!resource || !resource->surface || !resource->IsTarget() || request.rowStep <= 0) return kClientReadFailed;
   const uint32_t pixelBytes = resource->surface->format->bitsPerPixel / 8;
-  const RECTL all = AllOf(resource->surface);
+  const RECTL all = WholeOf(resource->surface);
   constexpr LONG kFarthest = -0x8000;
   if (request.left < kFarthest) return kClientReadFailed;
   // What lies on the left of the surface is read as 0.
@@ -193,7 +191,7 @@ void CopyTexture(const ClientRun& run, const ClientTextureUpload& record) {
   const ClientResource *to = ClientFind(resources, record.destination), *from = ClientFind(resources, record.source);
   CSurface* target = to ? ClientLevelSurface(to, record.level, record.face) : nullptr;
   if (!target || !from || !from->surface || target == from->surface) return;
-  CopyBetweenSurfaces(run.pdev, target, from->surface, AllOf(target), AllOf(from->surface));
+  CopyBetweenSurfaces(run.pdev, target, from->surface, WholeOf(target), WholeOf(from->surface));
 }
 
 void UploadTexture(const CClient* client, const ClientTextureUpload& record) {

@@ -95,7 +95,7 @@ BOOL Frame::Draw(const RECTL& part, const RECTL& seen) const {
     const uint32_t named = request.parameters[0];
     ScaledStageProgramSetup(&program, named - kFirstSum < kSums ? named : request.lastParameter,
                             __builtin_bit_cast(float, request.parameters[2]));
-    const BlitSource first = {.surface = from->surface, .area = {0, 0, static_cast<LONG>(from->surface->width), static_cast<LONG>(from->surface->height)}};
+    const BlitSource first = {.surface = from->surface, .area = WholeOf(from->surface)};
     BlitSource other = first;
     other.surface = (second ? second : to)->surface;
     other.area = {0, 0, static_cast<LONG>(other.surface->width), static_cast<LONG>(other.surface->height)};
@@ -122,7 +122,7 @@ void Frame::DrawParts(const DevVector<RECTL>& parts, const RECTL& source, const 
       // Each edge moves as far as its counterpart.
       seen = {source.left + part.left - destination.left, source.top + part.top - destination.top,
               source.right + part.right - destination.right, source.bottom + part.bottom - destination.bottom};
-      const RECTL whole = {0, 0, static_cast<LONG>(from->surface->width), static_cast<LONG>(from->surface->height)};
+      const RECTL whole = WholeOf(from->surface);
       RECTL inside = seen;
       if (!RectIntersectWith(&inside, whole) || RectNotEqual(inside, seen)) continue;
     }
@@ -134,7 +134,7 @@ void Frame::Show(const RECTL* rectangles, uint32_t count, DevVector<RECTL>* part
   RECTL source = AreaOf(request.from), destination = AreaOf(request.to);
   if (from && IsShared(from)) RectOffset(&source, origin.x, origin.y);
   if (IsShared(to)) RectOffset(&destination, origin.x, origin.y);
-  RECTL reach = {0, 0, static_cast<LONG>(to->surface->width), static_cast<LONG>(to->surface->height)};
+  RECTL reach = WholeOf(to->surface);
   const LONG x = source.left - destination.left, y = source.top - destination.top;
   const bool isFill = !(request.flags & (kPresentPlain | kPresentTwoSources));
   const bool isScaled = !isFill && (RectWidth(source) != RectWidth(destination) || RectHeight(source) != RectHeight(destination));

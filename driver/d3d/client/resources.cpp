@@ -150,7 +150,7 @@ void CopyDesktop(CPdev* pdev, CSurface* surface) {
   DdPrimaryAcquire(pdev, surface->format);
   if (CSurface* desktop = pdev->aggregate->primarySurface) {
     SurfaceCopyRequest copy;
-    copy.source = copy.destination = {0, 0, static_cast<LONG>(desktop->width), static_cast<LONG>(desktop->height)};
+    copy.source = copy.destination = WholeOf(desktop);
     if (HasSamePixels(*desktop->format, *surface->format)) SurfaceCopy(surface, desktop, &copy);
   }
   DdPrimaryRelease(pdev);
@@ -174,7 +174,7 @@ CSurface* CreateSpecial(CPdev* pdev, const SpecialRow& row, CSurfaceRequest requ
   CSurface* surface = SurfaceCreate(pdev, &request);
   if (!surface) return nullptr;
   SurfaceFillRequest fill;
-  fill.rectangle = {0, 0, static_cast<LONG>(surface->width), static_cast<LONG>(surface->height)};
+  fill.rectangle = WholeOf(surface);
   fill.value = row.pixels == kAllOnes ? 0xFFFFFFFF : 0;
   SurfaceFill(surface, &fill);
   if (row.pixels == kLikeDesktop) CopyDesktop(pdev, surface);

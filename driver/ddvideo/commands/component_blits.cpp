@@ -11,9 +11,6 @@
 namespace {
 
 bool IsEmpty(const RECTL& r) { return r.left >= r.right || r.top >= r.bottom; }
-RECTL WholeOf(const CSurface* surface) {
-  return {0, 0, static_cast<LONG>(surface->width), static_cast<LONG>(surface->height)};
-}
 bool IsWithin(const RECTL& r, const RECTL& bounds) {
   return !IsEmpty(r) && r.left >= bounds.left && r.top >= bounds.top && r.right <= bounds.right && r.bottom <= bounds.bottom;
 }

@@ -164,7 +164,7 @@ void CopyFrame(CSurface* film, const StreamFrame& frame, uint8_t* pixels) {
   CSurface* colours = film->planar.chroma;
   upload.clientAddress = pixels + frame.pitch * frame.height;
   upload.clientFormat = colours->format->id;
-  upload.source = {0, 0, static_cast<LONG>(colours->width), static_cast<LONG>(colours->height)};
+  upload.source = WholeOf(colours);
   SurfaceUpload(colours, upload);
 }
 

@@ -202,7 +202,7 @@ static void MirrorSourceOnBlt(CPdev* pdev, const DD_BLTDATA& data, CSurface* fil
   if (!isShown || source.process != CurrentProcess()) return;
   // Under other windows a frame comes in pieces.
   RECTL whole = data.IsClipped ? data.rOrigSrc : data.rSrc;
-  if (!RectIntersectWith(&whole, {0, 0, static_cast<LONG>(film->width), static_cast<LONG>(film->height)})) return;
+  if (!RectIntersectWith(&whole, WholeOf(film))) return;
   CVideoPresenter* presenter = source.presenter;
   if (!presenter && !(presenter = source.presenter = MirrorPresenterCreate(pdev))) return;
   if (presenter->picture.film && RectEqual(presenter->picture.source, whole)) {

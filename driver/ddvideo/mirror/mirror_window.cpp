@@ -187,7 +187,7 @@ void MirrorWindowOnBlt(CPdev* pdev, const DD_BLTDATA& data, CSurface* film) {
   // Under other windows a frame comes in pieces.
   RECTL from = data.IsClipped ? data.rOrigSrc : data.rSrc;
   const RECTL& to = data.IsClipped ? data.rOrigDest : data.rDest;
-  if (!RectIntersectWith(&from, {0, 0, static_cast<LONG>(film->width), static_cast<LONG>(film->height)})) return;
+  if (!RectIntersectWith(&from, WholeOf(film))) return;
   const bool isSame = RectEqual(mirror->source, from) && RectEqual(mirror->target, to);
   mirror->source = from;
   mirror->target = to;

@@ -34,8 +34,7 @@ BOOL ParamsOf(const HeadOverlay& overlay, const DD_UPDATEOVERLAYDATA& data, CSur
   params->shown = TRUE;
   params->source = data.rSrc;
   params->destination = data.rDest;
-  if (!IsReasonable(data.rDest) || !IsReasonable(data.rSrc) ||
-      !RectIntersectWith(&params->source, {0, 0, static_cast<LONG>(film->width), static_cast<LONG>(film->height)}))
+  if (!IsReasonable(data.rDest) || !IsReasonable(data.rSrc) || !RectIntersectWith(&params->source, WholeOf(film)))
     return FALSE;
 
   if (flags & DDOVER_KEYDESTOVERRIDE) {

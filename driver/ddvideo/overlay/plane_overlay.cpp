@@ -125,7 +125,7 @@ BOOL CPlaneOverlay::Present(CSurface* desktop, BOOL atOnce) {
   if (!desktop || !frame.film) return FALSE;
   Await(pdev);  // the buffer that comes next may still be on show
   CSurface* buffer = buffers_[next_];
-  if (!CopyDesktop(buffer, desktop, {0, 0, static_cast<LONG>(buffer->width), static_cast<LONG>(buffer->height)})) return FALSE;
+  if (!CopyDesktop(buffer, desktop, WholeOf(buffer))) return FALSE;
   if (!DrawFilm(buffer)) return FALSE;
   if (scene_.keyFlag == COverlayParams::DestinationKey) {
     // All of the desktop that hasn't the key's colour lies above the film.
