@@ -39,11 +39,10 @@ class Desktop : public testing::Test {
                                     width, height);
   }
   // Where it isn't what the list says; the last rectangle that holds a pixel counts.
-  std::string Difference(const std::vector<std::pair<RECTL, uint32_t>>& expected, uint32_t head = 0) {
-    return DifferenceOn(session.Pdev(head), expected);
-  }
-  std::string DifferenceOn(const CPdev* pdev, const std::vector<std::pair<RECTL, uint32_t>>& expected) {
-    const std::vector<uint32_t> pixels = Pixels(pdev);
+  using Parts = std::vector<std::pair<RECTL, uint32_t>>;
+  std::string Difference(const Parts& expected, uint32_t head = 0) { return DifferenceOn(session.Pdev(head), expected); }
+  std::string DifferenceOn(const CPdev* pdev, const Parts& expected) { return DifferenceIn(Pixels(pdev), expected); }
+  std::string DifferenceIn(const std::vector<uint32_t>& pixels, const Parts& expected) const {
     for (LONG y = 0; y < LONG(height); ++y)
       for (LONG x = 0; x < LONG(width); ++x) {
         uint32_t colour = 0;

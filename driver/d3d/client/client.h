@@ -151,6 +151,10 @@ void ClientForgetShown(const ClientResource* resource);
 void ClientEndPairsOn(const ClientMemory* memory);
 // Where frames of such a resource go without a destination. Null: there is no pair.
 ClientResource* ClientPairedResource(const HeadClients* head, const ClientResource* source);
+// What programs draw on the head's film appears over the desktop. FALSE: the board can't show it, or shows another one.
+BOOL ClientShowFilm(CPdev* pdev, CSurface* film);
+// Before a resource goes: what its program has drawn there isn't seen any longer.
+void ClientLeaveFilm(const ClientResource* resource);
 // OpenGL's frames in stereo rest while applications flip the screen.
 void ClientFeaturesSuspend(CPdev* pdev);
 void ClientFeaturesResume(CPdev* pdev);

@@ -9,10 +9,6 @@ namespace {
 
 constexpr LONG kFirstRow = 1;  // of the desktop on these surfaces
 
-bool IsOnScreen(const CPdev* pdev, const RECTL& r) {
-  return r.left < pdev->width && r.top < pdev->height && r.right >= 0 && r.bottom >= 0;
-}
-
 void Blacken(CSurface* surface, const DevVector<RECTL>& parts) {
   for (const RECTL& part : parts) {
     SurfaceFillRequest fill;
@@ -54,30 +50,53 @@ void OrderForMove(DevVector<RECTL>* parts, POINTL distance) {
   }
 }
 
-void WindowMovePixels(CPdev* pdev, const CWindowRecord& window, const RECTL& areaBefore, const DevVector<RECTL>& seenBefore) {
+void WindowErasePixels(CPdev* pdev, const CWindowRecord* window, const DevVector<RECTL>& parts) {
   const HeadClients* head = HeadClientsOf(pdev);
-  if (!head->special[kSpecialFilm] || !pdev->enabled || !IsOnScreen(pdev, areaBefore)) return;
-  const POINTL distance = {window.area.left - areaBefore.left, window.area.top - areaBefore.top};
-  if (!distance.x && !distance.y) return;
+  if (!head->special[kSpecialFilm] || !pdev->enabled) return;
+  DevVector<RECTL> left;
+  RectsCopy(&left, parts);
+  // Several windows change at once, and are told in any order.
+  for (const auto& entry : WindowRegistryOf(pdev)->windows)
+    if (entry.value != window)
+      for (const RECTL& arrived : entry.value->arrived) RectsCutOut(&left, arrived);
   CHwAccessGuard access(pdev->adapter);
-  const bool isGone = !IsOnScreen(pdev, window.area);
-  DevVector<RECTL> moved, bare;
-  BOOL isKnown = RectsCopy(&bare, isGone ? seenBefore : window.seen);
-  for (uint32_t i = 0; i < seenBefore.Size() && isKnown && !isGone; ++i) {
-    RECTL now = seenBefore[i];
-    RectOffset(&now, distance.x, distance.y);
-    for (const RECTL& seen : window.seen) {
-      RECTL part = now;
-      if (!RectIntersectWith(&part, seen)) continue;
-      RectOffset(&part, -distance.x, -distance.y);
-      isKnown = isKnown && moved.Append(part);
+  for (const SpecialSurface film : {kSpecialFilm, kSpecialSecondFilm})
+    if (head->special[film]) Blacken(head->special[film]->surface, left);
+}
+
+void WindowMovePixels(CPdev* pdev, CWindowRecord* window, const RECTL& areaBefore, const DevVector<RECTL>& seenBefore) {
+  const HeadClients* head = HeadClientsOf(pdev);
+  window->arrived.RemoveAll();
+  if (!head->special[kSpecialFilm] || !pdev->enabled || !seenBefore.Size()) return;
+  const POINTL distance = {window->area.left - areaBefore.left, window->area.top - areaBefore.top};
+  const bool hasMoved = distance.x || distance.y;
+  DevVector<RECTL> left;
+  BOOL isKnown = RectsCopy(&left, seenBefore);
+  if (!hasMoved || window->keepsPixels)
+    for (const RECTL& seen : window->seen) isKnown = isKnown && RectsCutOut(&left, seen);
+
+  if (hasMoved && window->keepsPixels) {
+    CHwAccessGuard access(pdev->adapter);
+    DevVector<RECTL> moved, bare;
+    isKnown = isKnown && RectsCopy(&bare, window->seen);
+    for (uint32_t i = 0; i < seenBefore.Size() && isKnown; ++i) {
+      RECTL now = seenBefore[i];
+      RectOffset(&now, distance.x, distance.y);
+      for (const RECTL& seen : window->seen) {
+        RECTL part = now;
+        if (!RectIntersectWith(&part, seen)) continue;
+        isKnown = isKnown && window->arrived.Append(part);
+        RectOffset(&part, -distance.x, -distance.y);
+        isKnown = isKnown && moved.Append(part);
+      }
+      isKnown = isKnown && RectsCutOut(&bare, now);
     }
-    isKnown = isKnown && RectsCutOut(&bare, now);
+    OrderForMove(&moved, distance);
+    for (const SpecialSurface film : {kSpecialFilm, kSpecialSecondFilm}) {
+      if (!head->special[film]) continue;
+      CSurface* surface = head->special[film]->surface;
+      Blacken(surface, isKnown && Move(surface, moved, distance) ? bare : window->own);
+    }
   }
-  OrderForMove(&moved, distance);
-  for (const SpecialSurface film : {kSpecialFilm, kSpecialSecondFilm}) {
-    if (!head->special[film]) continue;
-    CSurface* surface = head->special[film]->surface;
-    Blacken(surface, isKnown && Move(surface, moved, distance) ? bare : isGone ? seenBefore : window.own);
-  }
+  WindowErasePixels(pdev, window, left);
 }

@@ -9,6 +9,7 @@
 #include "driver/ddvideo/flips.h"
 #include "driver/ddvideo/locks.h"
 #include "driver/ddvideo/mirror/mirror_device.h"
+#include "driver/ddvideo/overlay/head_overlay.h"
 #include "driver/ddvideo/primary.h"
 #include "driver/ddvideo/supersample.h"
 #include "driver/draw2d/device2d.h"
@@ -122,7 +123,6 @@ constexpr SpecialRow kSpecialRows[] = {
     {kResourceThirdBuffer, kResourceThirdBuffer, kSpecialThird, kBlack, SpecialSurfaceRestore1},
     {kResourceDepth, kResourceDepth, kSpecialDepth, kAllOnes, nullptr},
     {0x100, 0x100, 5, kAllOnes, nullptr},
-    // NOT DONE: it isn't laid over the desktop.
     {kResourceOverlay, kResourceOverlay, kSpecialFilm, kBlack, nullptr},
     {0x2000, 0x2000, kSpecialFilmBack, kBlack, SpecialSurfaceRestore5},
     {kResourceSecondFilm, kResourceSecondFilm, kSpecialSecondFilm, kLikeDesktop, nullptr},
@@ -178,6 +178,10 @@ CSurface* CreateSpecial(CPdev* pdev, const SpecialRow& row, CSurfaceRequest requ
   fill.value = row.pixels == kAllOnes ? 0xFFFFFFFF : 0;
   SurfaceFill(surface, &fill);
   if (row.pixels == kLikeDesktop) CopyDesktop(pdev, surface);
+  if (row.surface == kSpecialFilm && !ClientShowFilm(pdev, surface)) {
+    delete surface;
+    return nullptr;
+  }
   if (row.restore) row.restore(pdev->surfaceSave, surface);
   else RecordOfSpecial(pdev, row.surface) = surface;
   if (row.surface <= kSpecialDepth) DdSupersampleShared(pdev, surface);
@@ -373,6 +377,7 @@ ClientMemory::~ClientMemory() {
       DdPrimaryRelease(pdev);
       return;
     }
+    if (surface && special == kSpecialFilm) HeadOverlayLeave(pdev, surface);
     if (surface) RecordOfSpecial(pdev, special) = nullptr;
   }
   if (texture) delete texture;
@@ -386,6 +391,7 @@ ClientResource::~ClientResource() {
       if (context->drawables[i].target == handle || context->drawables[i].depth == handle) context->drawables.RemoveAt(i);
   }
   ClientForgetShown(this);
+  ClientLeaveFilm(this);
   ClientEndLoans(client, this);
   if (locked) DdEndLocks(memory->pdev, nullptr, locked);
   const bool isOwn = memory && surface == memory->surface;

@@ -32,6 +32,17 @@ BOOL TellBoard(CPdev* pdev, EyePairKind kind, BOOL on) {
   return MiniportRequest(pdev->miniport, kRequestEventSource, request, nullptr);
 }
 
+// FALSE: it doesn't show them.
+BOOL SetActive(CPdev* pdev, EyePairKind kind, BOOL on) {
+  HeadClients* head = HeadClientsOf(pdev);
+  const BOOL isDone = TellBoard(pdev, kind, on);
+  head->pairs[kind].isActive = on && isDone;
+  // The screen has another first row.
+  const ClientMemory* film = head->special[kSpecialFilm];
+  if (film && kind == kPairOfDesktop && SettingValue(pdev, Setting::StereoDisplayMode) == 1) ClientShowFilm(pdev, film->surface);
+  return isDone;
+}
+
 void StopSharing(CPdev* pdev) {
   if (pdev->transform.flags & kTransformCopy) HandlerTableCopyDesktop(&pdev->aggregate->operations, FALSE);
   DualSurfaceStop(pdev);
@@ -64,11 +75,10 @@ BOOL StartPair(CPdev* pdev, CClient* client, EyePairKind kind, CSurface* left, C
   if (!pair.users) {
     pair.eyes[0] = left;
     pair.eyes[1] = right;
-    if (!TellBoard(pdev, kind, TRUE)) {
-      TellBoard(pdev, kind, FALSE);
+    if (!SetActive(pdev, kind, TRUE)) {
+      SetActive(pdev, kind, FALSE);
       return FALSE;
     }
-    pair.isActive = TRUE;
   }
   ++pair.users;
   ++client->pairUses[kind];
@@ -82,9 +92,8 @@ void StopPair(CClient* client, EyePairKind kind) {
   if (!client->pairUses[kind]) return;
   --client->pairUses[kind];
   if (--pair.users) return;
-  if (pair.isActive) TellBoard(pdev, kind, FALSE);
+  if (pair.isActive) SetActive(pdev, kind, FALSE);
   if (kind == kPairOfDesktop) StopSharing(pdev);
-  pair.isActive = FALSE;
   pair.eyes[0] = pair.eyes[1] = nullptr;
 }
 
@@ -127,8 +136,7 @@ void ClientFeaturesSuspend(CPdev* pdev) {
   if (!head || head->arePairsSuspended) return;
   for (const EyePairKind kind : {kPairOfDesktop, kPairOfFilms}) {
     if (!head->pairs[kind].isActive) continue;
-    TellBoard(pdev, kind, FALSE);
-    head->pairs[kind].isActive = FALSE;
+    SetActive(pdev, kind, FALSE);
     head->arePairsSuspended = TRUE;
   }
   if (head->arePairsSuspended) StopSharing(pdev);
@@ -140,7 +148,7 @@ void ClientFeaturesResume(CPdev* pdev) {
   head->arePairsSuspended = FALSE;
   for (const EyePairKind kind : {kPairOfDesktop, kPairOfFilms}) {
     if (!head->pairs[kind].users) continue;
-    head->pairs[kind].isActive = (kind != kPairOfDesktop || ShareDesktop(pdev)) && TellBoard(pdev, kind, TRUE);
+    if (kind != kPairOfDesktop || ShareDesktop(pdev)) SetActive(pdev, kind, TRUE);
   }
 }
 

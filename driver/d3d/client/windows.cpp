@@ -4,6 +4,7 @@
 #include "driver/core/geometry.h"
 #include "driver/d3d/client/client.h"
 #include "driver/draw2d/clip_rects.h"
+#include "driver/surface/process_memory.h"
 
 namespace {
 
@@ -118,6 +119,7 @@ void UpdateWindow(CPdev* pdev, WNDOBJ* object, ULONG changes) {
   CWindowRecord* window = registry->Find(name);
   if (!window) return;
   if (changes & WOC_DELETE) {
+    WindowErasePixels(pdev, window, window->seen);
     Remove(registry, name);
     RebuildVisibleRegions(pdev, registry);
     return;
@@ -125,17 +127,17 @@ void UpdateWindow(CPdev* pdev, WNDOBJ* object, ULONG changes) {
   if (!(changes & WOC_RGN_CLIENT)) return;
   const RECTL areaBefore = window->area;
   DevVector<RECTL> seenBefore;
-  if (window->keepsPixels) RectsCopy(&seenBefore, window->seen);
+  RectsCopy(&seenBefore, window->seen);
   SetArea(pdev, window, object->rclClient);
   window->hasChanged = TRUE;
   if (window->isWhole) {
     ShowWhole(window);
-    return;
+  } else {
+    EnumerateRegion(object, &window->onDesktop);
+    ToHead(pdev, window->onDesktop, &window->seen);
+    RebuildVisibleRegions(pdev, registry);
   }
-  EnumerateRegion(object, &window->onDesktop);
-  ToHead(pdev, window->onDesktop, &window->seen);
-  RebuildVisibleRegions(pdev, registry);
-  if (seenBefore.Size()) WindowMovePixels(pdev, *window, areaBefore, seenBefore);
+  WindowMovePixels(pdev, window, areaBefore, seenBefore);
 }
 
 // The graphics engine tells it on any thread, while it holds none of the driver's locks, or from inside of EngDeleteWnd.
@@ -173,6 +175,7 @@ void Add(CPdev* pdev, const ClientFollowWindow& request, WNDOBJ* object) {
   record->keepsPixels = request.keepsPixels != 0;
   record->isOffScreen = request.isOffScreen != 0;
   record->object = object;
+  record->process = CurrentProcess();
   WNDOBJ_vSetConsumer(object, reinterpret_cast<PVOID>(request.window));
 }
 
@@ -184,6 +187,7 @@ void Copy(CPdev* pdev, uint32_t window, const CWindowRecord& source) {
   record->keepsPixels = source.keepsPixels;
   record->isOffScreen = source.isOffScreen;
   record->object = source.object;
+  record->process = source.process;
   record->isCopy = TRUE;
   SetArea(pdev, record, source.areaOnDesktop);
   if (record->isWhole) {

@@ -12,10 +12,12 @@ struct CWindowRecord : DevObject {
   // All of it but for the parts of other followed windows: fewer rectangles, for surfaces that those windows share.
   DevVector<RECTL> own;
   DevVector<RECTL> onDesktop;  // as the graphics engine has told it
+  DevVector<RECTL> arrived;    // pixels that its last change has moved there, maybe over others that are yet to go
   RECTL area = {};             // on the head; may hang over its edges
   RECTL drawable = {};         // the same, or from 0 for a window that isn't shown
   RECTL areaOnDesktop = {};
   WNDOBJ* object = nullptr;
+  uint32_t process = 0;        // whose window it is
   BOOL isWhole = FALSE;        // nothing covers it
   BOOL keepsPixels = FALSE;    // the shared surfaces follow when it moves
   BOOL isOffScreen = FALSE;
@@ -72,8 +74,10 @@ BOOL RectsCopy(DevVector<RECTL>* to, const DevVector<RECTL>& from);
 BOOL RectsCutOut(DevVector<RECTL>* from, const RECTL& part);
 // Each part is read before another one is written over it.
 void OrderForMove(DevVector<RECTL>* parts, POINTL distance);
-// What the head's programs keep for the window moves to where it lies now.
-void WindowMovePixels(CPdev* pdev, const CWindowRecord& window, const RECTL& areaBefore, const DevVector<RECTL>& seenBefore);
+// What the head's programs have drawn on films for the window moves to where it lies now, or goes.
+void WindowMovePixels(CPdev* pdev, CWindowRecord* window, const RECTL& areaBefore, const DevVector<RECTL>& seenBefore);
+// It goes, where these parts of the window were seen.
+void WindowErasePixels(CPdev* pdev, const CWindowRecord* window, const DevVector<RECTL>& parts);
 
 // Windows lie on several boards. Whoever changes their registries, or ends a device, holds this before any device lock.
 class CWindowsGuard {

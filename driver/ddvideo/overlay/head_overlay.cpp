@@ -20,6 +20,12 @@ namespace {
 constexpr uint32_t kOverlayColours = 3;  // kind of output
 constexpr uint32_t kZoomEvents = kEventZoomed | kEventZoomEnded | kEventZoomMoved;
 
+// Whoever draws it.
+HeadOverlay* AnyOverlayOf(const CPdev* pdev) {
+  HeadOverlay* overlay = &pdev->adapter->overlays->heads[pdev->headIndex];
+  return overlay->pdev == pdev ? overlay : nullptr;
+}
+
 template <class Act>
 void ForEachMember(const HeadOverlay* overlay, Act act) {
   for (CUnitOverlay* member : overlay->members)
@@ -98,7 +104,8 @@ BOOL BuildPlane(HeadOverlay* overlay) {
 BOOL Build(HeadOverlay* overlay, CSurface* film) {
   CPdev* pdev = overlay->pdev;
   const uint32_t units = UnitsFor(pdev);
-  if (!units) return BuildPlane(overlay);
+  // What programs draw on a film would come into the desktop's picture too late.
+  if (!units) return !overlay->isClients && BuildPlane(overlay);
   for (uint32_t unit = 0; unit < kOverlayUnits; ++unit) {
     if (!(units >> unit & 1)) continue;
     for (HeadOverlay& head : pdev->adapter->overlays->heads) DeleteMember(&head, unit);
@@ -128,6 +135,7 @@ void End(HeadOverlay* overlay) {
   DeleteField(overlay);
   overlay->films.Clear();
   overlay->pdev = nullptr;
+  overlay->isClients = FALSE;
   overlay->chainOnShow = overlay->process = 0;
   overlay->current = {};
   overlay->isRecorded = FALSE;
@@ -141,6 +149,12 @@ BOOL HasItsUnits(const HeadOverlay& overlay) {
   return units && units == UnitsFor(overlay.pdev);
 }
 
+// After a change of the outputs. What can't be shown there isn't.
+void ShowAgain(HeadOverlay* overlay) {
+  overlay->isUnchanged = HeadOverlayUpdate(overlay, overlay->current, overlay->fieldOnShow);
+  if (!overlay->isUnchanged) ForEachMember(overlay, [](auto* member) { member->Hide(); });
+}
+
 // The outputs of a device have other pipes, sizes or parts of the desktop. Films on other heads go on, as long as nobody
 // needs their units.
 void OnLayoutChange(uint32_t, void* context) {
@@ -152,7 +166,7 @@ void OnLayoutChange(uint32_t, void* context) {
     const CFpuGuard fpu(&overlay.pdev->aggregate->fpuArea);
     DeleteMembers(&overlay);
     if (!Build(&overlay, overlay.films[0].surface) || !overlay.isRecorded) continue;
-    overlay.isUnchanged = HeadOverlayUpdate(&overlay, overlay.current, overlay.fieldOnShow);
+    ShowAgain(&overlay);
   }
 }
 
@@ -166,13 +180,13 @@ void OnZoom(uint32_t, uint32_t, const RECTL* part, const RECTL* output, void* co
   if (!overlay->isRecorded) return;
   const CHwAccessGuard access(pdev->adapter);
   const CFpuGuard fpu(&overlay->pdev->aggregate->fpuArea);
-  overlay->isUnchanged = HeadOverlayUpdate(overlay, overlay->current, overlay->fieldOnShow);
+  ShowAgain(overlay);
 }
 
 // The board's utilities have changed the colours of all films.
 void OnColoursChange(uint32_t, const void* colours, void* context) {
   const CPdev* pdev = static_cast<CPdev*>(context);
-  HeadOverlay* overlay = HeadOverlayOf(pdev);
+  HeadOverlay* overlay = AnyOverlayOf(pdev);
   if (!overlay) return;
   const CHwAccessGuard access(pdev->adapter);
   const CFpuGuard fpu(&pdev->aggregate->fpuArea);
@@ -238,8 +252,8 @@ bool IsLive(const CSurface* film) { return film->request.column == kColumnLiveOv
 }  // namespace
 
 HeadOverlay* HeadOverlayOf(const CPdev* pdev) {
-  HeadOverlay* overlay = &pdev->adapter->overlays->heads[pdev->headIndex];
-  return overlay->pdev == pdev ? overlay : nullptr;
+  HeadOverlay* overlay = AnyOverlayOf(pdev);
+  return overlay && !overlay->isClients ? overlay : nullptr;
 }
 
 // ---- Films come and go ------------------------------------------------------------------------------------------------------
@@ -247,7 +261,7 @@ HeadOverlay* HeadOverlayOf(const CPdev* pdev) {
 BOOL HeadOverlayJoin(CPdev* pdev, CSurface* film, BOOL isFirst) {
   DevLockExpect(pdev->adapter);
   HeadOverlay* overlay = &pdev->adapter->overlays->heads[pdev->headIndex];
-  if (overlay->pdev && overlay->pdev != pdev) return FALSE;
+  if (overlay->pdev && (overlay->pdev != pdev || overlay->isClients)) return FALSE;
   const bool isNew = !overlay->pdev;
   if (!isNew) {
     // Units that show the films' own memory have been set up for one kind of them.
@@ -270,7 +284,7 @@ BOOL HeadOverlayJoin(CPdev* pdev, CSurface* film, BOOL isFirst) {
 
 void HeadOverlayLeave(CPdev* pdev, CSurface* film) {
   DevLockExpect(pdev->adapter);
-  HeadOverlay* overlay = HeadOverlayOf(pdev);
+  HeadOverlay* overlay = AnyOverlayOf(pdev);
   if (!overlay) return;
   uint32_t at = 0;
   while (at < overlay->films.Size() && overlay->films[at].surface != film) ++at;
@@ -285,6 +299,31 @@ void HeadOverlayLeave(CPdev* pdev, CSurface* film) {
   }
   overlay->films.RemoveAt(at);
   if (!overlay->films.Size()) End(overlay);
+}
+
+BOOL HeadOverlayCover(CPdev* pdev, CSurface* film, const RECTL& source, const RECTL& destination) {
+  HeadOverlay* overlay = &pdev->adapter->overlays->heads[pdev->headIndex];
+  if (!overlay->pdev) {
+    const bool canBeSeen = film->format->formatClass == kFormatRgb && film->format->flags & kFormatDisplayable;
+    overlay->isClients = TRUE;
+    if (!canBeSeen || !HeadOverlayJoin(pdev, film, TRUE)) {
+      overlay->isClients = FALSE;
+      return FALSE;
+    }
+  }
+  if (overlay->films[0].surface != film) return FALSE;
+  COverlayParams params;
+  params.surface = film;
+  params.source = source;
+  params.destination = destination;
+  params.shown = TRUE;
+  params.SetKey(COverlayParams::SourceKey, {0, 0});
+  overlay->isUnchanged = HeadOverlayUpdate(overlay, params);
+  overlay->isRecorded = TRUE;
+  overlay->current = params;
+  if (overlay->isUnchanged) return TRUE;
+  HeadOverlayLeave(pdev, film);
+  return FALSE;
 }
 
 BOOL HeadOverlayIsTaken(const HeadOverlay* overlay, const CSurface* film) {

@@ -17,6 +17,7 @@ struct HeadOverlay {
   uint32_t chains = 0;
   uint32_t chainOnShow = 0;  // 0: none
   uint32_t process = 0;      // that had the first of them
+  BOOL isClients = FALSE;    // OpenGL programs draw the only one
   CUnitOverlay* members[kOverlayUnits] = {};
   CPlaneOverlay* plane = nullptr;  // in place of them, where they can't show films
   CSurface* field = nullptr;  // every other line of the film on show, while fields are shown one by one
@@ -40,7 +41,7 @@ struct BoardOverlays : DevObject {
   CPresenterEvent* event = nullptr;  // of a client that wants to hear of new frames
 };
 
-// Null when no film is there for the device.
+// Null when an application has no film there for the device.
 HeadOverlay* HeadOverlayOf(const CPdev* pdev);
 
 // A surface joins the head's films, and the chain of the one before it unless it is the first. FALSE: there is no unit for
@@ -48,6 +49,9 @@ HeadOverlay* HeadOverlayOf(const CPdev* pdev);
 BOOL HeadOverlayJoin(CPdev* pdev, CSurface* film, BOOL isFirst);
 // Before a surface goes. It is on no output afterwards.
 void HeadOverlayLeave(CPdev* pdev, CSurface* film);
+// A film that OpenGL programs draw on: it lies over the desktop, and isn't seen where it is black. It joins, when it hasn't
+// yet, and is shown at once. FALSE: it isn't there, since the head has another one or can't show it.
+BOOL HeadOverlayCover(CPdev* pdev, CSurface* film, const RECTL& source, const RECTL& destination);
 // Another film is on show.
 BOOL HeadOverlayIsTaken(const HeadOverlay* overlay, const CSurface* film);
 // A film that is shown by fields begins with the first.

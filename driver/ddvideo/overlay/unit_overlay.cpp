@@ -300,9 +300,10 @@ BOOL CUnitOverlay::PlaceFor(const COverlayParams& params, OverlayPlace* place, P
   place->destination = seen;
   place->whole = {whole.left, seen.top, whole.right, seen.bottom};
   if (!presenter) {
+    const LONG lines = RectHeight(whole) > RectHeight(params.source) + 1 ? 2 : 1;  // for each of the film
     place->source = params.source;
-    place->source.top += seen.top - whole.top;
-    place->source.bottom += seen.bottom - whole.bottom;
+    place->source.top += (seen.top - whole.top) / lines;
+    place->source.bottom += (seen.bottom - whole.bottom) / lines;
     return place->source.top < place->source.bottom;
   }
 

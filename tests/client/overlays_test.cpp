@@ -1,0 +1,180 @@
+// What programs draw on the plane above the desktop, as the outputs show it.
+#include "host/engine/direct_draw.h"
+#include "host/engine/drawing.h"
+#include "tests/client/desktop.h"
+
+using client::Program;
+
+namespace {
+
+constexpr uint32_t kRed = 0xFF0000, kGreen = 0x00FF00, kBlue = 0x0000FF;
+constexpr uint32_t kPlane = 5;  // resource
+
+class ClientOverlays : public client::Desktop {
+ protected:
+  ClientOverlays() : Desktop(160, 100) {}
+
+  uint32_t MakePlane(Program& program) const {
+    return program.Make(kPlane, {.flags = kResourceOverlay, .kind = kResourcePlain, .format = client::kA8R8G8B8, .width = width, .height = height});
+  }
+  static uint32_t Draw(Program& program, uint32_t colour, const RECTL& area) {
+    return program.Send(host::GlCommands().Drawables(kPlane, client::kDepth).Clear(D3DCLEAR_TARGET, colour, area, 0));
+  }
+  // What an output shows, where it isn't what the list says.
+  std::string Shown(const Parts& expected, uint32_t output = 0) {
+    session.board.Blank(output);
+    std::vector<uint32_t> pixels = session.board.Look(output).pixels;
+    for (uint32_t& pixel : pixels) pixel = host::NarrowColour(pixel);
+    return DifferenceIn(pixels, expected);
+  }
+};
+
+}  // namespace
+
+TEST_F(ClientOverlays, LieOverTheDesktop) {
+  const Parts desktop = {{{0, 0, 100, 50}, kGreen}};
+  host::Brush brush(kGreen);
+  ASSERT_TRUE(host::Canvas(*session.heads[0]->Surface()).Fill(desktop[0].first, brush));
+  Program program(session, {20, 30, 60, 60});
+  program.Open(width, height);
+  ASSERT_EQ(MakePlane(program), 0u);
+  EXPECT_EQ(Shown(desktop), "");
+  ASSERT_EQ(Draw(program, kRed, {0, 0, 10, 30}), 0u);
+  EXPECT_EQ(Shown({desktop[0], {{20, 30, 30, 60}, kRed}}), "");
+  EXPECT_EQ(Difference(desktop), "");
+}
+
+// Nothing of a program's drawing stays where its window isn't seen any more.
+TEST_F(ClientOverlays, EndWithTheirWindow) {
+  Program below(session, {0, 0, 60, 60}), above(session, {70, 10, 100, 40});
+  for (Program* each : {&below, &above}) {
+    each->Open(width, height);
+    ASSERT_TRUE(each->FollowWindow(true));
+    ASSERT_EQ(MakePlane(*each), 0u);
+  }
+  ASSERT_EQ(Draw(below, kRed, {0, 0, 60, 60}) | Draw(above, kBlue, {0, 0, 30, 30}), 0u);
+  EXPECT_EQ(Shown({{{0, 0, 60, 60}, kRed}, {{70, 10, 100, 40}, kBlue}}), "");
+  // Whoever is told first.
+  for (const bool isFirst : {true, false}) {
+    const RECTL there = {40, 20, 70, 50};
+    if (isFirst) above.window.Move(there);
+    below.window.Cover({there});
+    above.window.Move(there);
+    EXPECT_EQ(Shown({{{0, 0, 60, 60}, kRed}, {there, kBlue}}), "") << isFirst;
+    const RECTL back = {70, 10, 100, 40};
+    if (isFirst) above.window.Move(back);
+    below.window.Cover({});
+    above.window.Move(back);
+    EXPECT_EQ(Shown({{{0, 0, 60, 60}, kRed}, {{40, 20, 60, 50}, 0}, {back, kBlue}}), "") << isFirst;
+    ASSERT_EQ(Draw(below, kRed, {0, 0, 60, 60}), 0u);
+  }
+  // A window that isn't followed lies over it. Its program draws anew what it hides.
+  below.window.Cover({{10, 0, 20, 60}});
+  EXPECT_EQ(Shown({{{0, 0, 60, 60}, kRed}, {{10, 0, 20, 60}, 0}, {{70, 10, 100, 40}, kBlue}}), "");
+  ClientDestroyResource destroy;
+  destroy.resource = kPlane;
+  ASSERT_EQ(below.Ask(destroy), 0u);
+  EXPECT_EQ(Shown({{{70, 10, 100, 40}, kBlue}}), "");
+  above.window.Close();
+  EXPECT_EQ(Shown({}), "");
+}
+
+// The head shows one or the other: whoever comes first.
+TEST_F(ClientOverlays, TakeTurnsWithFilms) {
+  host::Process player;
+  host::DirectDraw directDraw(*session.heads[0], player);
+  const auto film = [&] {
+    return directDraw.Create({.width = 64, .height = 48, .format = host::CodedFormat(FourCC("YUY2")), .caps = DDSCAPS_OVERLAY});
+  };
+  Program program(session, {20, 30, 60, 60});
+  program.Open(width, height);
+  auto first = film();
+  ASSERT_TRUE(first);
+  EXPECT_EQ(MakePlane(program), uint32_t{kClientResourceRefused});
+  first.reset();
+  ASSERT_EQ(MakePlane(program), 0u);
+  EXPECT_FALSE(film());
+  ASSERT_EQ(Draw(program, kRed, {0, 0, 40, 30}), 0u);
+  EXPECT_EQ(Shown({{{20, 30, 60, 60}, kRed}}), "");
+
+  ClientDestroyResource destroy;
+  destroy.resource = kPlane;
+  ASSERT_EQ(program.Ask(destroy), 0u);
+  EXPECT_EQ(Shown({}), "");
+  EXPECT_TRUE(film());
+}
+
+TEST_F(ClientOverlays, GoWithTheLastProgram) {
+  ASSERT_TRUE(EnableDevice(1, {LONG(width), 0}));
+  SURFOBJ desktop = {};
+  desktop.sizlBitmap = {LONG(2 * width), LONG(height)};
+  for (const uint32_t head : {0, 1}) {
+    std::optional<Program> programs[2];
+    for (uint32_t i = 0; i < 2; ++i) {
+      const LONG left = LONG(head * width + 50 * i);
+      programs[i].emplace(session, desktop, RECTL{left, 10, left + 40, 40});
+      programs[i]->head = head;
+      programs[i]->Open(width, height);
+      ASSERT_EQ(MakePlane(*programs[i]), 0u);
+      ASSERT_EQ(Draw(*programs[i], i ? kBlue : kRed, {0, 0, 40, 30}), 0u);
+    }
+    const Parts first = {{{0, 10, 40, 40}, kRed}}, second = {{{50, 10, 90, 40}, kBlue}};
+    EXPECT_EQ(Shown({first[0], second[0]}, head), "");
+    EXPECT_EQ(Shown({}, !head), "");
+    programs[0]->process.End();
+    EXPECT_EQ(Shown(second, head), "");
+
+    // It comes back black after another mode.
+    ASSERT_TRUE(session.heads[head]->AssertMode(false) && session.heads[head]->AssertMode(true));
+    EXPECT_EQ(Shown({}, head), "");
+    ASSERT_EQ(programs[1]->Ask(ClientAttach()) | programs[1]->MakeBuffers(width, height) | programs[1]->MakeContext(), 0u);
+    ASSERT_EQ(MakePlane(*programs[1]), 0u);
+    EXPECT_EQ(Shown({}, head), "");
+    ASSERT_EQ(Draw(*programs[1], kBlue, {0, 0, 40, 30}), 0u);
+    EXPECT_EQ(Shown(second, head), "");
+    programs[1]->process.End();
+    EXPECT_EQ(Shown({}, head), "");
+  }
+}
+
+TEST(ClientOverlaysOn, DesktopsOfEveryKind) {
+  constexpr uint32_t kWidth = 160, kHeight = 100;
+  struct Case { DWORD bits; host::ShownSurface shown; uint32_t features; bool isPossible; };
+  for (const Case& c : {Case{32, {}, 0, true}, {16, {}, 0, true}, {8, {}, 0, true},
+                        {32, {kSurfaceDeeper, 0, 1}, 0, true}, {32, {kSurfaceDeeper, 0, 2}, 0, false},
+                        {32, {kSurfaceTurned, 1}, 0, false}, {32, {kSurfaceTurned, 2}, 0, false}, {32, {kSurfaceMirrored}, 0, false},
+                        {32, {kSurfaceDoubled}, 0, true}, {32, {kSurfaceDoubled}, kFeatureDisplayedView, true}}) {
+    const auto what = testing::Message() << c.bits << " bits, shown as " << c.shown.kind << ", " << c.shown.quarterTurns << ", " << c.shown.pixelMode;
+    host::BoardProfile profile = host::PlainProfile();
+    profile.miniport.modes = {{kWidth, kHeight, 60}};
+    profile.miniport.shown = c.shown;
+    profile.miniport.features = c.features;
+    Session session(profile);
+    ASSERT_TRUE(session.Load() && session.EnableHead(0, host::Mode(kWidth, kHeight, c.bits)) && session.heads[0]->EnableSurface() &&
+                session.heads[0]->EnableDirectDraw()) << what;
+    {
+      const LONG sides = c.shown.kind == kSurfaceDoubled ? 2 : 1;
+      Program program(session, {10, 10, 30, 25});
+      ASSERT_TRUE(program.FollowWindow());
+      const auto make = [&](uint32_t resource, uint32_t flags, uint32_t format) {
+        return program.Make(resource, {.flags = flags, .kind = kResourcePlain, .format = format, .width = kWidth / 2, .height = kHeight / 2});
+      };
+      ASSERT_EQ(program.Create() | make(client::kBack, kResourceBack, client::kA8R8G8B8) | make(client::kDepth, kResourceDepth, client::kD24S8) |
+                    program.MakeContext(), 0u) << what;
+      const std::vector<uint32_t> before = session.board.Look(0).pixels;
+      ASSERT_EQ(make(kPlane, kResourceOverlay, client::kA8R8G8B8), c.isPossible ? 0 : uint32_t{kClientResourceRefused}) << what;
+      if (c.isPossible) {
+        ASSERT_EQ(program.Send(host::GlCommands().Drawables(kPlane, client::kDepth).Clear(D3DCLEAR_TARGET, kRed, {0, 0, 20, 15}, 0)), 0u) << what;
+      }
+      session.board.Blank(0);
+      const std::vector<uint32_t> pixels = session.board.Look(0).pixels;
+      for (LONG i = 0; i < LONG(kWidth * kHeight); ++i) {
+        const LONG x = i % kWidth / sides, y = i / kWidth / sides;
+        const bool isInside = c.isPossible && x >= 10 && x < 30 && y >= 10 && y < 25;
+        ASSERT_EQ(isInside ? host::NarrowColour(pixels[i]) : pixels[i], isInside ? kRed : before[i]) << what << ": " << x << ", " << y;
+      }
+    }
+    session.Unload();
+    EXPECT_EQ(session.LeftBehind(), "") << what;
+  }
+}
