@@ -199,10 +199,10 @@ void CD3dContext::BeginDesktop(const CSurface* surface) {
   DdExcludeSwCursor(pdev, surface, nullptr, nullptr, nullptr);
 }
 
-void CD3dContext::EndDesktop() {
+void CD3dContext::EndDesktop(const RECTL* changed) {
   changesDesktop = FALSE;
   CPdev* pdev = Device();
-  DdPrimaryPush(pdev, nullptr);
+  DdPrimaryPush(pdev, changed);
   DdRestoreSwCursor(pdev);
 }
 

@@ -55,7 +55,7 @@ class CD3dContext final : public DevObject, public ViewUser {
   void DrawsOnTarget() {
     if (targets->colour) DrawsOn(targets->colour->surface);
   }
-  void EndDesktop();
+  void EndDesktop(const RECTL* changed);  // null: perhaps all of it
 
   uint32_t changesDesktop = FALSE;  // in this call
   uint32_t sceneActive = 0;

@@ -58,7 +58,7 @@ DWORD DDICALL D3dDrawPrimitives2(D3DNTHAL_DRAWPRIMITIVES2DATA* data) {
   }
   CHwAccessGuard access(context->adapter);
   D3dRunCommands(context, data);
-  if (context->changesDesktop) context->EndDesktop();
+  if (context->changesDesktop) context->EndDesktop(nullptr);
   SetFastClearMode(pdev->indirectBuffer, FALSE, FALSE);
   return DDHAL_DRIVER_HANDLED;
 }

@@ -161,6 +161,8 @@ BOOL DualSurfaceStart(CPdev* pdev, CGpuResource* memory, const SurfaceLayout& la
     DualSurfaceStop(pdev);
     return FALSE;
   }
+  pdev->context2d.flags |= kDisplayedToo;
+  pdev->context2d.operationFlags |= kDisplayedToo;
   DrawContextCompare(&pdev->transform);
   DisplayedSurfaceRefresh(pdev);
   return TRUE;
@@ -171,6 +173,8 @@ void DualSurfaceStop(CPdev* pdev) {
   Device2d* device = pdev->draw2d;
   if (!(pdev->transform.flags & kTransformCopy) || !device->hasDisplayed) return;
   pdev->transform = {};
+  pdev->context2d.flags &= ~kDisplayedToo;
+  pdev->context2d.operationFlags &= ~kDisplayedToo;
   SurfReleaseResources(&device->displayed);
   device->hasDisplayed = FALSE;
 }

@@ -301,6 +301,7 @@ TEST_F(ClientDraws, MoveTheirPixels) {
   ClientCopyPixels copy;
   copy.copy.resource = client::kBack;
   copy.copy.area = {50, 40, 58, 48};
+  copy.copy.bitmap = {0, 0, 8, 8};
   copy.copy.address = reinterpret_cast<uint32_t>(pixels);
   copy.copy.order = kPixelsBgra;
   copy.copy.rowLength = 8;
@@ -328,7 +329,7 @@ TEST_F(ClientDraws, MoveTheirPixels) {
   for (uint32_t i = 0; i < 64; ++i) ASSERT_EQ(pixels[i] & 0xFFFFFF, i * 0x010203) << i;
   read.address = reinterpret_cast<uint32_t>(&program);
   EXPECT_EQ(program.Ask(read), uint32_t{kClientReadFailed});
-  copy.copy.area = {-100000, -100000, 100000, 100000};
+  copy.copy.area = copy.copy.bitmap = {-100000, -100000, 100000, 100000};
   EXPECT_EQ(program.Ask(copy), uint32_t{kClientCopyWrongBitmap});
 }
 

@@ -1,4 +1,5 @@
 // What programs keep behind their windows, and how it comes to the screen.
+#include <array>
 #include <bit>
 
 #include "driver/core/device_lock.h"
@@ -188,26 +189,43 @@ TEST_F(ClientFrames, ShowEachEyeItsPicture) {
   ASSERT_EQ(program->Ask(ClientQueryPair(), &reply), 0u);
   EXPECT_TRUE(reply.isActive);
 
-  // Both see the desktop; the window differs.
-  ASSERT_EQ(Clear(kRed), 0u);
-  ASSERT_EQ(program->Present(40, 30), 0u);
+  // Both see the desktop; the window differs, whichever comes first and however it is drawn.
+  constexpr uint32_t kGrey = 0x808080;
+  const auto expect = [&](uint32_t leftColour, uint32_t rightColour, uint32_t corner) {
+    EXPECT_EQ(Difference({{kArea, leftColour}, {{10, 10, 20, 20}, corner}}), "");
+    const std::vector<uint32_t> pixels = PixelsOf(session, session.Pdev()->draw2d->displayed);
+    for (LONG y = 0; y < LONG(height); ++y)
+      for (LONG x = 0; x < LONG(width); ++x) {
+        const uint32_t expected = x >= kArea.left && x < kArea.right && y >= kArea.top && y < kArea.bottom ? rightColour
+                                  : x >= 10 && x < 20 && y >= 10 && y < 20                                 ? corner
+                                                                                                           : 0;
+        ASSERT_EQ(pixels[y * width + x] & 0xFFFFFF, expected) << x << ", " << y;
+      }
+  };
+  const auto fill = [&](uint32_t colour) {
+    host::Brush brush(colour);
+    ASSERT_TRUE(host::Canvas(*session.heads[0]->Surface()).Fill({10, 10, 20, 20}, brush));
+  };
   ASSERT_EQ(Clear(kBlue), 0u);
   ASSERT_EQ(program->Ask(toEye), 0u);
-  host::Brush brush(kGreen);
-  ASSERT_TRUE(host::Canvas(*session.heads[0]->Surface()).Fill({10, 10, 20, 20}, brush));
-  EXPECT_EQ(Difference({{kArea, kRed}, {{10, 10, 20, 20}, kGreen}}), "");
-  ClientPresent back = Frame(kEye, client::kFront);
-  back.flags |= kPresentUncutBoxes;
-  back.from = back.to = {0, 0, 0, 320, 240, 1};
-  EXPECT_EQ(program->Ask(back), 0u);
-  EXPECT_EQ(Difference({{kArea, kBlue}, {{10, 10, 20, 20}, kGreen}}), "");
-
-  // What is shown on the desktop itself is for both.
-  ASSERT_EQ(Clear(kGreen), 0u);
-  ASSERT_EQ(program->Present(40, 30), 0u);
   ASSERT_EQ(Clear(kRed), 0u);
-  ASSERT_EQ(program->Ask(back), 0u);
-  EXPECT_EQ(Difference({{kArea, kGreen}, {{10, 10, 20, 20}, kGreen}}), "");
+  ASSERT_EQ(program->Present(40, 30), 0u);
+  fill(kGreen);
+  expect(kRed, kBlue, kGreen);
+  ASSERT_EQ(program->Send(host::GlCommands().Drawables(client::kFront, client::kDepth).Clear(D3DCLEAR_TARGET, kGreen, {0, 0, 40, 30})), 0u);
+  expect(kGreen, kBlue, kGreen);
+  ASSERT_EQ(program->Send(host::GlCommands().Drawables(kEye, client::kDepth).Clear(D3DCLEAR_TARGET, kRed, {0, 0, 40, 30})), 0u);
+  fill(kGrey);
+  expect(kGreen, kRed, kGrey);
+
+  // What others show is for both.
+  {
+    Program other(session, kArea);
+    other.Open(width, height);
+    ASSERT_EQ(other.Send(Program::Clear(kBlue, {0, 0, 40, 30})), 0u);
+    ASSERT_EQ(other.Present(40, 30), 0u);
+    expect(kBlue, kBlue, kGrey);
+  }
 
   // While an application has the screen, the desktop alone changes.
   CPdev* pdev = session.Pdev();
@@ -222,8 +240,7 @@ TEST_F(ClientFrames, ShowEachEyeItsPicture) {
     CDevLockGuard lock(pdev);
     ClientFeaturesResume(pdev);
   }
-  ASSERT_EQ(program->Ask(back), 0u);
-  EXPECT_EQ(Difference({{kArea, kRed}, {{10, 10, 20, 20}, kGreen}}), "");
+  expect(kRed, kRed, kGrey);
 
   ASSERT_EQ(program->Ask(ClientStopPair()), 0u);
   ASSERT_EQ(program->Ask(ClientQueryPair(), &reply), 0u);
@@ -238,6 +255,37 @@ TEST_F(ClientFrames, ShowEachEyeItsPicture) {
   ASSERT_EQ(program->MakeBuffers(width, height), 0u);
   ASSERT_EQ(Make(kEye, kResourceSecondEye), 0u);
   EXPECT_EQ(program->Ask(pair), 0u);
+}
+
+// A line below the desktop tells glasses which eye it is for.
+TEST(ClientEyes, AreMarked) {
+  constexpr uint32_t kEye = 5;
+  constexpr LONG kWidth = 160, kHeight = 96;
+  host::BoardProfile profile = host::PlainProfile();
+  profile.miniport.modes = {{kWidth, kHeight, 60}};
+  Session session(profile);
+  session.miniport.SetOption("OGL.Stereo", 1);
+  session.miniport.SetOption("OGL.StereoDisplayMode", 1);
+  ASSERT_TRUE(session.Load() && session.EnableHead(0, host::Mode(kWidth, kHeight, 32)) && session.heads[0]->EnableSurface() &&
+              session.heads[0]->EnableDirectDraw());
+  {
+    Program program(session, {0, 0, 50, 50});
+    program.Open(kWidth, kHeight);
+    ASSERT_EQ(program.Make(kEye, {.flags = kResourceSecondEye, .kind = kResourcePlain, .format = client::kA8R8G8B8, .width = kWidth, .height = kHeight}), 0u);
+    ClientSetStereoPair pair;
+    pair.left = client::kFront;
+    pair.right = kEye;
+    ASSERT_EQ(program.Ask(pair), 0u);
+    session.board.Run();
+    const Device2d* desktops = session.Pdev()->draw2d;
+    for (const auto& [eye, end] : {std::pair{&desktops->primary, kWidth / 4}, {&desktops->displayed, kWidth * 3 / 4}}) {
+      ASSERT_GT(eye->height, uint32_t{kHeight});
+      const std::vector<uint32_t> pixels = PixelsOf(session, *eye);
+      for (LONG x = 0; x < kWidth; ++x) ASSERT_EQ(pixels[kHeight * eye->width + x], x < end ? 0xFFu : 0u) << x;
+    }
+  }
+  session.Unload();
+  EXPECT_EQ(session.LeftBehind(), "");
 }
 
 // Whoever takes an eye's surface away leaves the desktop, and the other programs, as they are.
@@ -344,4 +392,40 @@ TEST(ClientPictures, HaveTheScreensDetail) {
     session.Unload();
     EXPECT_EQ(session.LeftBehind(), "");
   }
+}
+
+// The sum of two buffers comes to the screen like any other frame.
+TEST(ClientPictures, ShowSumsOnTurnedDesktops) {
+  constexpr uint32_t kSum = 7, kLoad = 257, kReturn = 258;
+  constexpr LONG kWidth = 160, kHeight = 100;
+  host::BoardProfile profile = host::PlainProfile();
+  profile.miniport.modes = {{kWidth, kHeight, 60}};
+  profile.miniport.shown = {kSurfaceTurned, 1};
+  Session session(profile);
+  ASSERT_TRUE(session.Load() && session.EnableHead(0, host::Mode(kWidth, kHeight, 32)) && session.heads[0]->EnableSurface() &&
+              session.heads[0]->EnableDirectDraw());
+  {
+    Program program(session, {10, 10, 50, 40});
+    program.Open(kWidth, kHeight);
+    ASSERT_EQ(program.Make(kSum, {.flags = kResourceThirdBuffer, .kind = kResourcePlain, .format = client::kA8R8G8B8, .width = kWidth, .height = kHeight}), 0u);
+    ASSERT_EQ(program.Send(Program::Clear(0x204060, {0, 0, 40, 30})), 0u);
+    ClientPresent request;
+    request.flags = kPresentTwoSources;
+    request.window = program.Window();
+    request.second = kSum;
+    request.from = request.to = {0, 0, 0, 40, 30, 1};
+    request.parameters[2] = std::bit_cast<uint32_t>(1.0f);
+    for (const auto& [mode, from, to] : {std::array{kLoad, client::kBack, kSum}, {kReturn, kSum, client::kFront}}) {
+      request.parameters[0] = mode;
+      request.source = from;
+      request.destination = to;
+      ASSERT_EQ(program.Ask(request), 0u);
+    }
+    session.board.Run();
+    const CDevSurface& shown = session.Pdev()->draw2d->displayed;
+    const uint32_t pixel = PixelsOf(session, shown)[20 * shown.width + kHeight - 1 - 20];
+    for (const uint32_t shift : {0, 8, 16}) EXPECT_NEAR(pixel >> shift & 255, 0x204060 >> shift & 255, 2) << shift;
+  }
+  session.Unload();
+  EXPECT_EQ(session.LeftBehind(), "");
 }

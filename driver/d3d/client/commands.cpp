@@ -231,8 +231,11 @@ uint32_t ClientServe(const ClientCall& call, const ClientExecute& request, Clien
   const uint32_t status = RunPackets(&run);
   FinishClientDraws(&run);
   if (context->target && context->target->surface->block) context->lastDraw = context->target->surface->block->lastUse;
-  for (CD3dContext* each : context->contexts)
-    if (each->changesDesktop) each->EndDesktop();
+  for (CD3dContext* each : context->contexts) {
+    if (!each->changesDesktop) continue;
+    const CWindowRecord* window = WindowRegistryOf(call.pdev)->Find(context->window);
+    each->EndDesktop(window ? &window->area : nullptr);
+  }
   SetFastClearMode(call.pdev->indirectBuffer, FALSE, FALSE);
   context->mayPresent = context->mayDraw = TRUE;
   return status;

@@ -4,6 +4,7 @@
 #include "driver/d3d/client/client.h"
 #include "driver/d3d/client/windows.h"
 #include "driver/d3d/command_reader.h"
+#include "driver/ddvideo/aggregate.h"
 
 struct ClientRun {
   CPdev* pdev;
@@ -77,6 +78,16 @@ uint32_t PacketOffsetRanges(ClientRun& run, uint32_t count);
 uint32_t PacketLists(ClientRun& run, uint32_t count);
 uint32_t PacketCopyPixels(ClientRun& run, uint32_t count);
 uint32_t PacketUploads(ClientRun& run, uint32_t count);
+
+// What a part of a resource is for those who know the desktop only.
+struct DesktopPart {
+  const CSurface* surface;
+  RECTL area;
+};
+inline DesktopPart OnDesktop(const CPdev* pdev, const ClientResource* resource, const RECTL& r) {
+  if (resource->memory->special != kSpecialFront || !ClientsDrawOnPicture(pdev)) return {resource->surface, r};
+  return {pdev->aggregate->primarySurface, {r.left / 2, r.top / 2, (r.right + 1) / 2, (r.bottom + 1) / 2}};
+}
 
 // From one surface into another, scaled and converted as it needs. FALSE: refused.
 BOOL CopyBetweenSurfaces(CPdev* pdev, CSurface* to, CSurface* from, const RECTL& destination, const RECTL& source);

@@ -119,7 +119,11 @@ uint32_t Run(CPdev* pdev, const Row& row, const void* request, void* reply) {
   CFpuGuard fpu(&pdev->fpuArea);
   const BOOL sharesContents = row.need == kWorkingClient && HeadClientsOf(pdev)->hasCompanions;
   if (sharesContents) ClientTakeContents(call.client);
+  // In stereo they draw for each eye themselves. What the others show is for both.
+  const bool drawsInStereo = pdev->transform.flags & kTransformCopy && call.client && call.client->pairUses[kPairOfDesktop];
+  if (drawsInStereo) [[unlikely]] pdev->transform.copiesEnabled = FALSE;
   const uint32_t status = row.serve(call, request, reply);
+  if (drawsInStereo) [[unlikely]] pdev->transform.copiesEnabled = TRUE;
   if (sharesContents) ClientPassContents(call.client);
   return status;
 }

@@ -6,7 +6,11 @@
 #include "driver/d3d/client/functions.h"
 #include "driver/d3d/client/vertex_memory.h"
 #include "driver/d3d/client/windows.h"
+#include "driver/ddvideo/pointer_away.h"
+#include "driver/ddvideo/shown_desktop.h"
 #include "driver/ddvideo/supersample.h"
+#include "driver/draw2d/damage_notifier.h"
+#include "driver/surface/textures.h"
 #include "driver/surface/transfer.h"
 
 namespace {
@@ -57,10 +61,33 @@ BOOL Transfer(CSurface* surface, const RECTL& area, uint8_t* pixels, uint32_t pi
   return SurfaceUpload(surface, request);
 }
 
+// The front buffer is the desktop: it has a pointer on it, and others may show or watch it.
+class CScreenAccess {
+ public:
+  CScreenAccess(CPdev* pdev, const ClientResource* resource, const RECTL& area)
+      : pdev_(pdev), resource_(resource), part_(OnDesktop(pdev, resource, area)),
+        pointer_(pdev, part_.surface, nullptr, &part_.area, nullptr) {
+    if (IsShown()) DdPrimaryPull(pdev);
+  }
+  void Changed(const RECTL& part) const {
+    if (IsShown()) DdPrimaryPush(pdev_, &part);
+    if (pdev_->damageNotifiers && resource_->memory->special == kSpecialFront)
+      DamageNotifyRect(pdev_, OnDesktop(pdev_, resource_, part).area, nullptr);
+  }
+
+ private:
+  bool IsShown() const { return resource_->surface->surfaceFlags & kSurfaceShowsDesktop; }
+
+  CPdev* const pdev_;
+  const ClientResource* const resource_;
+  const DesktopPart part_;
+  const CPointerAway pointer_;
+};
+
 // A part of the copy's rectangle.
 uint32_t CopyPart(const ClientPixelCopy& copy, CSurface* surface, const RECTL& part) {
   const uint32_t pixelBytes = 1u << copy.sizeCode, width = part.right - part.left, rows = part.bottom - part.top;
-  const int64_t pitch = int64_t{copy.rowLength} * pixelBytes, height = int64_t{copy.area.bottom} - copy.area.top;
+  const int64_t pitch = int64_t{copy.rowLength} * pixelBytes, height = int64_t{copy.bitmap.bottom} - copy.bitmap.top;
   const int64_t x = int64_t{part.left} - copy.area.left, y = int64_t{part.top} - copy.area.top;
   const int64_t first = copy.address + (copy.isBottomUp ? height - 1 - y : y) * pitch + x * pixelBytes;
   const CPixelBlock block(width * pixelBytes, rows);
@@ -78,11 +105,14 @@ uint32_t CopyPart(const ClientPixelCopy& copy, CSurface* surface, const RECTL& p
   return block.Exchange(address, step, TRUE) ? kClientDone : kClientCopyFailed;
 }
 
-uint32_t CopyPixels(const CPdev* pdev, const CClient* client, const ClientPixelCopy& copy, BOOL inWindow) {
+uint32_t CopyPixels(CPdev* pdev, const CClient* client, const ClientPixelCopy& copy, BOOL inWindow) {
   const ClientResource* resource = ClientFind(client->resources, copy.resource);
-  if (!resource || !resource->surface) return kClientCopyNoResource;
+  // Plain images have no other levels, whatever the program says.
+  CSurface* surface = !resource            ? nullptr
+                      : resource->texture ? GetChainSurface(resource->texture, copy.level, copy.face)
+                                          : resource->surface;
+  if (!surface) return kClientCopyNoResource;
   if (!resource->IsTarget()) return kClientCopyNoTarget;
-  CSurface* surface = resource->surface;
   const RECTL all = WholeOf(surface);
   WindowClip clip = {all, &all, 1};
   if (inWindow) {
@@ -91,13 +121,20 @@ uint32_t CopyPixels(const CPdev* pdev, const CClient* client, const ClientPixelC
     if (copy.isClipped && !copy.window) return kClientCopyUnnamedWindow;
     if (copy.isClipped) clip = seen;
   }
-  const int64_t width = int64_t{copy.area.right} - copy.area.left;
-  if (copy.sizeCode > 2 || 8u << copy.sizeCode != surface->format->bitsPerPixel || width > copy.rowLength)
+  const int64_t width = int64_t{copy.bitmap.right} - copy.bitmap.left, height = int64_t{copy.bitmap.bottom} - copy.bitmap.top;
+  if (copy.sizeCode > 2 || 8u << copy.sizeCode != surface->format->bitsPerPixel || width <= 0 || height <= 0 || width > copy.rowLength)
     return kClientCopyWrongBitmap;
+  // The bitmap may have less.
+  RECTL inside = copy.area;
+  if (int64_t{inside.right} - inside.left > width) inside.right = inside.left + static_cast<LONG>(width);
+  if (int64_t{inside.bottom} - inside.top > height) inside.bottom = inside.top + static_cast<LONG>(height);
+  if (!RectIntersectWith(&inside, all)) return kClientDone;
+  const CScreenAccess screen(pdev, resource, inside);
   for (uint32_t i = 0; i < clip.count; ++i) {
-    RECTL part = copy.area;
-    if (!RectIntersectWith(&part, all) || !RectIntersectWith(&part, clip.Part(i))) continue;
+    RECTL part = inside;
+    if (!RectIntersectWith(&part, clip.Part(i))) continue;
     if (const uint32_t status = CopyPart(copy, surface, part)) return status;
+    if (copy.isUpload) screen.Changed(part);
   }
   return kClientDone;
 }
@@ -128,6 +165,7 @@ uint32_t ClientServe(const ClientCall& call, const ClientReadPixels& request, Cl
   if (request.left < kFarthest) return kClientReadFailed;
   // What lies on the left of the surface is read as 0.
   const LONG outside = request.left < 0 ? std::max<LONG>(std::min<LONG>(request.right, 0) - request.left, 0) : 0;
+  const CScreenAccess screen(call.pdev, resource, all);
   int64_t address = request.address;
   for (int64_t y = request.bottom; y > request.top; y -= request.rowStep, address += request.pitch) {
     if (y > all.bottom) {
@@ -167,6 +205,7 @@ BOOL IsInside(const ClientBox& box, const CSurface* surface) {
 }
 
 void Upload(CSurface* surface, const ClientBox& box, uint8_t* pixels, uint32_t pitch, uint32_t slicePitch) {
+  if (surface->shadowPair.current) SupersampleResolve(surface);
   SurfaceUploadRequest request;
   if (surface->depth > 1) request.flags = SurfaceUploadRequest::Box;
   request.clientAddress = pixels;
@@ -191,10 +230,11 @@ void CopyTexture(const ClientRun& run, const ClientTextureUpload& record) {
   const ClientResource *to = ClientFind(resources, record.destination), *from = ClientFind(resources, record.source);
   CSurface* target = to ? ClientLevelSurface(to, record.level, record.face) : nullptr;
   if (!target || !from || !from->surface || target == from->surface) return;
+  const CScreenAccess screen(run.pdev, from, WholeOf(from->surface));
   CopyBetweenSurfaces(run.pdev, target, from->surface, WholeOf(target), WholeOf(from->surface));
 }
 
-void UploadTexture(const CClient* client, const ClientTextureUpload& record) {
+void UploadTexture(CPdev* pdev, const CClient* client, const ClientTextureUpload& record) {
   const ClientResource* texture = ClientFind(client->resources, record.destination);
   CSurface* surface = texture ? ClientLevelSurface(texture, record.level, record.face) : nullptr;
   const CClientBuffer* buffer = ClientFind(client->buffers, record.buffer);
@@ -211,20 +251,23 @@ void UploadTexture(const CClient* client, const ClientTextureUpload& record) {
   const uint64_t bytes = uint64_t{pitch} * rows * static_cast<uint32_t>(box.back - box.front);
   if (bytes > 0x7FFFFFFF) return;
   const auto size = static_cast<uint32_t>(bytes);
+  const auto upload = [&](uint8_t* pixels) {
+    const RECTL area = {box.left, box.top, box.right, box.bottom};
+    const CScreenAccess screen(pdev, texture, area);
+    Upload(surface, box, pixels, pitch, pitch * rows);
+    screen.Changed(area);
+  };
   if (!buffer->IsClients() && buffer->Memory()) {
     // The client may also say where it sees the buffer itself.
     constexpr uint32_t kByClientsAddress = 3;
     const uint32_t offset = record.isClients || buffer->choice == kByClientsAddress
                                 ? record.address - buffer->userAddress
                                 : (record.deviceAddress & ~3u) - (buffer->deviceAddress & ~3u);
-    if (offset < buffer->size && size <= buffer->size - offset) {
-      Upload(surface, box, buffer->Memory() + offset, pitch, pitch * rows);
-      return;
-    }
+    if (offset < buffer->size && size <= buffer->size - offset) return upload(buffer->Memory() + offset);
   }
   if (!record.isClients && !buffer->IsClients()) return;
   const CPixelBlock block(size, 1);
-  if (block.Get() && block.Exchange(record.address, 0, FALSE)) Upload(surface, box, block.Get(), pitch, pitch * rows);
+  if (block.Get() && block.Exchange(record.address, 0, FALSE)) upload(block.Get());
 }
 
 }  // namespace
@@ -236,7 +279,7 @@ uint32_t PacketUploads(ClientRun& run, uint32_t count) {
   for (; count; --count) {
     const auto record = run.reader.Read<ClientTextureUpload>();
     if (record.buffer == kFromResource) CopyTexture(run, record);
-    else UploadTexture(run.context->client, record);
+    else UploadTexture(run.pdev, run.context->client, record);
   }
   return kClientDone;
 }

@@ -101,7 +101,11 @@ BOOL Frame::Draw(const RECTL& part, const RECTL& seen) const {
     other.area = {0, 0, static_cast<LONG>(other.surface->width), static_cast<LONG>(other.surface->height)};
     CBlitTexSet textures;
     if (!BlitTexSetSources(&textures, &first, &other)) return FALSE;
-    Blt3dDesc blit;
+    XferRequest show;
+    show.destination = to->surface;
+    show.source = from->surface;
+    BlitDescInit(&show, XferRequest::Blit3d);
+    Blt3dDesc& blit = show.blit3d;
     blit.flags = Blt3dDesc::OwnProgram | Blt3dDesc::OwnTextures;
     blit.source = seen;
     blit.drawn = blit.destination = part;
@@ -109,7 +113,7 @@ BOOL Frame::Draw(const RECTL& part, const RECTL& seen) const {
     blit.textures = &textures;
     blit.textureWidth = from->surface->width;
     blit.textureHeight = from->surface->height;
-    return SurfaceBlt3d(to->surface, from->surface, &blit);
+    return DdBltDispatch(pdev, &show) != 0;
   }
   if (request.flags & kPresentPlain) return CopyBetweenSurfaces(pdev, to->surface, from->surface, part, seen);
   return FillSurface(pdev, to->surface, part, request.parameters[1]);
@@ -157,21 +161,15 @@ void Frame::Show(const RECTL* rectangles, uint32_t count, DevVector<RECTL>* part
   }
   if (!parts->Size()) return;
 
-  const bool isPicture = to->memory->special == kSpecialFront && ClientsDrawOnPicture(pdev);
-  const auto onDesktop = [=](const RECTL& r) {
-    return isPicture ? RECTL{r.left / 2, r.top / 2, (r.right + 1) / 2, (r.bottom + 1) / 2} : r;
-  };
-  RECTL halved;
-  if (isPicture) halved = onDesktop(destination);
-  const CPointerAway pointer(pdev, isPicture ? pdev->aggregate->primarySurface : to->surface, from ? from->surface : nullptr,
-                             isPicture ? &halved : &destination, from ? &source : nullptr);
+  const DesktopPart target = OnDesktop(pdev, to, destination);
+  const CPointerAway pointer(pdev, target.surface, from ? from->surface : nullptr, &target.area, from ? &source : nullptr);
   const bool isPlain = request.flags & kPresentPlain && !(request.flags & kPresentTwoSources) && !isScaled &&
                        to->surface->format == from->surface->format && !pdev->transform.active &&
                        !to->surface->shadowPair.current && !from->surface->shadowPair.current;
   if (!isPlain || !SurfaceCopyParts(to->surface, from->surface, parts->begin(), parts->Size(), {x, y}))
     DrawParts(*parts, source, destination);
   if (pdev->damageNotifiers && to->memory->special == kSpecialFront)
-    for (const RECTL& part : *parts) DamageNotifyRect(pdev, onDesktop(part), nullptr);
+    for (const RECTL& part : *parts) DamageNotifyRect(pdev, OnDesktop(pdev, to, part).area, nullptr);
 }
 
 // ---- Several windows ---------------------------------------------------------------------------------------------------

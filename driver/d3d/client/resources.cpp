@@ -167,6 +167,9 @@ CSurface* CreateSpecial(CPdev* pdev, const SpecialRow& row, CSurfaceRequest requ
   // Every program's windows have room, wherever they lie.
   if (request.width < static_cast<uint32_t>(pdev->width)) request.width = pdev->width;
   if (request.height < static_cast<uint32_t>(pdev->height)) request.height = pdev->height;
+  // The desktop may have a row more than it shows: the eyes differ there.
+  const uint32_t rows = pdev->draw2d->primary.layout.Height();
+  if (row.surface == kSpecialSecondEye && request.height < rows) request.height = rows;
   // Films begin a row lower than the desktop, and their depths lie with them.
   constexpr uint32_t kOneRowMore = 1u << kSpecialDepth | 1u << kSpecialFilm | 1u << kSpecialFilmBack | 1u << kSpecialSecondFilm |
                                    1u << kSpecialSecondFilmBack | 1u << 12;

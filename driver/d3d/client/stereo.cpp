@@ -8,8 +8,9 @@
 #include "driver/ddvideo/vertical_blank.h"
 #include "driver/display/config_manager.h"
 #include "driver/display/display_head.h"
+#include "driver/draw2d/fills.h"
+#include "driver/draw2d/hw2d.h"
 #include "driver/draw2d/primary_surfaces.h"
-#include "driver/surface/transfer.h"
 
 namespace {
 
@@ -57,17 +58,13 @@ BOOL ShareDesktop(CPdev* pdev) {
 }
 
 // Glasses know by a line below the picture which eye it is for.
-void MarkEye(const CPdev* pdev, CSurface* surface, uint32_t quarters) {
-  const LONG row = pdev->height, width = static_cast<LONG>(surface->width);
-  if (surface->height <= static_cast<uint32_t>(row)) return;
-  const LONG end = width / 4 * static_cast<LONG>(quarters);
-  SurfaceFillRequest fill;
-  fill.rectangle = {0, row, end, row + 1};
-  fill.value = pdev->bitsPerPixel == 32 ? 0xFF : 0x1F;
-  SurfaceFill(surface, &fill);
-  fill.rectangle = {end, row, width, row + 1};
-  fill.value = 0;
-  SurfaceFill(surface, &fill);
+void MarkEye(CPdev* pdev, CDevSurface* surface, LONG quarters) {
+  const LONG row = pdev->height, end = pdev->width / 4 * quarters;
+  if (!surface->block || surface->layout.Height() <= static_cast<uint32_t>(row)) return;
+  C2dOperation operation(pdev);
+  if (operation.IsDisabled()) return;
+  EmitFill(surface, {0, row, end, row + 1}, kMixCopy, WidenPixel(surface->format, surface->format == BMF_32BPP ? 0xFF : 0x1F), false);
+  EmitFill(surface, {end, row, pdev->width, row + 1}, kMixCopy, 0, false);
 }
 
 BOOL StartPair(CPdev* pdev, CClient* client, EyePairKind kind, CSurface* left, CSurface* right) {
@@ -182,8 +179,8 @@ uint32_t ClientServe(const ClientCall& call, const ClientSetStereoPair& request,
     }
     hasDesktops |= kind == kPairOfDesktop;
     if (kind != kPairOfDesktop || SettingValue(pdev, Setting::StereoDisplayMode) != 1) continue;
-    MarkEye(pdev, left->surface, 1);
-    MarkEye(pdev, right->surface, 3);
+    MarkEye(pdev, &pdev->draw2d->primary, 1);
+    MarkEye(pdev, &pdev->draw2d->displayed, 3);
   }
   return kClientDone;
 }
