@@ -54,6 +54,7 @@ HRESULT CmdSetRenderTarget2(CommandRun& run, uint32_t count) {
 
 HRESULT CmdSetDepthStencil(CommandRun& run, uint32_t count) {
   if (!count) return 0;
+  FinishDraws(&run);
   run.reader.Skip((count - 1) * sizeof(D3DHAL_DP2SETDEPTHSTENCIL));
   D3dSetDepthTarget(run.state, run.reader.Word());
   return 0;

@@ -142,6 +142,7 @@ void D3dNoteTextures(const CD3dRenderState& state) {
     // Others may have had the targets meanwhile.
     context->DrawsOnTarget();
     MoveContents(context->targets);
+    if (context->targets->IsInBlock()) [[unlikely]] MoveDepths(context->targets);
     D3dNoteTextures(*state);
   }
   D3dMakeCurrent(context->targets);

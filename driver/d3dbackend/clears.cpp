@@ -150,13 +150,7 @@ uint32_t D3dClearTargets(CHwStateTranslator* state, const ClearOrder& order, con
     if (DepthClearValue(state, order, &pixel)) {
       for (uint32_t i = 0; i < count; ++i) {
         RECTL r = InOrder(rectangles[i]);
-        if (!Cut(state, state->depth->surface, order.flags, &r)) continue;
-        if (state->originX | state->originY) {
-          RectOffset(&r, state->originX, state->originY);
-          Narrow(&r, 0, 0, static_cast<LONG>(state->depth->surface->width), static_cast<LONG>(state->depth->surface->height));
-          if (r.left >= r.right || r.top >= r.bottom) continue;
-        }
-        if (!ClearDepthFast(state, order, r, pixel))
+        if (Cut(state, state->depth->surface, order.flags, &r) && !ClearDepthFast(state, order, r, pixel))
           depth = Fill(state, state->depth, r, pixel.value, pixel.mask);
       }
     } else {

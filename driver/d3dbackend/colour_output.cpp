@@ -166,10 +166,7 @@ void TranslateClip(CHwStateTranslator* state, const DepthStencilState& depth) {
   RECTL clip = {0, 0, kEngine3dReach, kEngine3dReach};
   for (const CSurfaceView* view : {state->colour, state->depth}) {
     if (!view) continue;
-    RECTL all = WholeOf(view->surface);
-    // NOT DONE: small levels with depth surfaces that don't reach as far as the block.
-    if (view == state->depth) RectOffset(&all, -state->originX, -state->originY);
-    RectIntersectWith(&clip, all);
+    RectIntersectWith(&clip, WholeOf(view->surface));
   }
   if (!RectIntersectWith(&clip, state->viewport) || (state->hasScissor && !RectIntersectWith(&clip, state->scissor)))
     clip = {0, 0, 0, 0};
@@ -218,9 +215,20 @@ void FindOrigin(CHwStateTranslator* state, const DepthStencilState& depth, Depth
   facts->dirty |= kDepthFactsWindow;
 }
 
-void PlaceSurface(CHwStateTranslator* state, const CSurfaceView* view, uint32_t slot, FormatUsage usage, uint32_t group) {
-  if (!view) return;
-  const SurfaceLayout& layout = DrawnSurface(state, view)->layouts[usage];
+// Null: there is no memory.
+const CSurface* LevelDepths(CSurface* depth) {
+  if (depth->levelDepths) return depth->levelDepths;
+  CSurfaceRequest request;
+  request.flags = kSurfaceLocal;
+  request.format = depth->format;
+  request.column = kColumnDepth;
+  request.width = MipTail::kWidth;
+  request.height = MipTail::kHeight;
+  return depth->levelDepths = SurfaceCreate(depth->pdev, &request);
+}
+
+void PlaceSurface(CHwStateTranslator* state, const CSurface* surface, uint32_t slot, FormatUsage usage, uint32_t group) {
+  const SurfaceLayout& layout = surface->layouts[usage];
   TargetBlock& target = state->shadow->target;
   ChangeWord(&target.addresses[slot], layout.placement, group, state->shadow);
   ChangeWord(&target.layouts[slot], layout.widthFormat, group, state->shadow);
@@ -253,12 +261,16 @@ BOOL ColorOutputTranslate(CHwStateTranslator* state, const ColourOutputState& co
                           ColourOutputFacts* facts, DepthStencilFacts* depthFacts) {
   const uint32_t dirty = colour.dirty;
   const bool isNewTarget = dirty & kColourTarget;
-  const BOOL isBound = !isNewTarget || BindColour(state, colour, facts);
+  BOOL isBound = !isNewTarget || BindColour(state, colour, facts);
   const bool isScaled = ChooseCompanions(state, colour, depthFacts);
   if (isNewTarget || isScaled || depth.dirty & kDepthWindow) FindOrigin(state, depth, depthFacts);
   if (isNewTarget || isScaled || depth.dirty & kDepthTarget) {
-    PlaceSurface(state, state->colour, 0, kUsageTarget, kGroupTarget);
-    PlaceSurface(state, state->depth, 1, kUsageDepth, kGroupDepthSurface);
+    if (state->colour) PlaceSurface(state, DrawnSurface(state, state->colour), 0, kUsageTarget, kGroupTarget);
+    if (state->depth) {
+      const CSurface* depths = state->IsInBlock() ? LevelDepths(state->depth->surface) : DrawnSurface(state, state->depth);
+      if (depths) PlaceSurface(state, depths, 1, kUsageDepth, kGroupDepthSurface);
+      else isBound = FALSE;
+    }
   }
   if (isNewTarget || dirty & kColourDither) TranslateRounding(state, colour);
   if (dirty & kColourAlphaTest) TranslateAlphaTest(state, colour);

@@ -156,7 +156,7 @@ BOOL ClearDepthFast(CHwStateTranslator* state, const ClearOrder& order, const RE
   const bool clearsWhole = SettingValue(state->adapter->settings, Setting::EnableZinit);
   const bool packs = CanPack(view->surface);
   if (!clearsWhole && !packs && board.fastCleared != view && board.compressed != view) return FALSE;
-  if (state->drawsIntoCompanions) return FALSE;
+  if (state->drawsIntoCompanions || state->IsInBlock()) return FALSE;  // the engine has another surface
 
   CEngineStateOwner* owner = state->adapter->engineState;
   owner->packsDepth = packs;

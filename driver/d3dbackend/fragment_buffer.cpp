@@ -75,7 +75,7 @@ BOOL HasBuffer(CHwStateTranslator* state) {
 
 BOOL KeepsFragments(CHwStateTranslator* state, const ColourOutputState& colour) {
   constexpr uint32_t kAsked = 3;
-  if (!state->mayKeepFragments || !state->colour || !state->depth || state->drawsIntoCompanions || state->originX | state->originY)
+  if (!state->mayKeepFragments || !state->colour || !state->depth || state->drawsIntoCompanions || state->IsInBlock())
     return FALSE;
   const bool isWanted = state->colour->surface->wantsSmoothEdges && state->depth->surface->wantsSmoothEdges;
   if (!IsFragmentForm(colour.antialiasingMode) && (colour.antialias != kAsked || !isWanted)) return FALSE;

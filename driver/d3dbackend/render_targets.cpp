@@ -8,7 +8,7 @@
 #include "driver/ring/frame_writer.h"
 #include "driver/state/engine_state.h"
 #include "driver/state/engine_users.h"
-#include "driver/surface/surface.h"
+#include "driver/surface/transfer.h"
 
 namespace {
 
@@ -65,6 +65,23 @@ void MoveContents(const CHwStateTranslator* state) {
   }
 }
 
+static void CopyDepths(const CHwStateTranslator* state, BOOL toBlock) {
+  CSurface* depth = state->depth->surface;
+  SurfaceCopyRequest copy;
+  copy.source = WholeOf(depth);
+  RectIntersectWith(&copy.source, WholeOf(state->colour->surface));
+  copy.destination = copy.source;
+  RectOffset(toBlock ? &copy.destination : &copy.source, state->originX, state->originY);
+  if (toBlock) SurfaceCopy(depth->levelDepths, depth, &copy);
+  else SurfaceCopy(depth, depth->levelDepths, &copy);
+}
+
+void MoveDepths(CHwStateTranslator* state) {
+  if (!state->depth || state->hasMovedDepths) return;
+  CopyDepths(state, TRUE);
+  state->hasMovedDepths = TRUE;
+}
+
 void D3dMakeCurrent(CHwStateTranslator* state) {
   BoardRendering& board = state->adapter->rendering;
   CEngineStateOwner* owner = state->adapter->engineState;
@@ -80,7 +97,10 @@ void D3dMakeCurrent(CHwStateTranslator* state) {
 }
 
 BOOL EmitTargetFlush(CHwStateTranslator* state, uint32_t flags) {
-  return FlushTargets(state->adapter, flags, state->colour, state->depth);
+  const BOOL isDone = FlushTargets(state->adapter, flags, state->colour, state->depth);
+  if (state->hasMovedDepths) [[unlikely]] CopyDepths(state, FALSE);
+  state->hasMovedDepths = FALSE;
+  return isDone;
 }
 
 BOOL FlushTargets(CAdapter* adapter, uint32_t flags, const CSurfaceView* colour, const CSurfaceView* depth) {

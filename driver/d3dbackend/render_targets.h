@@ -41,8 +41,10 @@ class CHwStateTranslator : public DevObject {
   // Smooth edges: the engine draws into the larger companions of both surfaces.
   uint32_t drawsIntoCompanions = 0;
   float scaleX = 1, scaleY = 1;  // pixels there for each one of the target
-  // Small levels of a texture share a block: where the target begins there. Depths follow.
+  // Small levels of a texture share a block: where the target begins there.
   int32_t originX = 0, originY = 0;
+  bool IsInBlock() const { return (originX | originY) != 0; }
+  uint32_t hasMovedDepths = 0;  // to there
 
   // What cuts clears, in pixels of the target.
   RECTL viewport = {0, 0, 0, 0};
@@ -85,6 +87,9 @@ BOOL ColorOutputTranslate(CHwStateTranslator* state, const ColourOutputState& co
 
 // Brings the contents to where the engine draws next: others may have led them elsewhere.
 void MoveContents(const CHwStateTranslator* state);
+// The engine looks for a pixel's depth at the pixel's own place. For a small level depths are moved there before the first
+// draw, behind MoveContents, and back with the next flush.
+void MoveDepths(CHwStateTranslator* state);
 // Makes the context the board's current one and sends what the engine doesn't hold of its state.
 void D3dMakeCurrent(CHwStateTranslator* state);
 // After each draw.

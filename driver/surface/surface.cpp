@@ -344,6 +344,7 @@ CSurface::~CSurface() {
     if (surfaces->primarySurface == this) surfaces->primarySurface = nullptr;
   }
   delete eightBits;
+  delete levelDepths;
   // The planes' windows close before their memory goes.
   delete planar.backing;
   delete planar.chroma;

@@ -124,6 +124,8 @@ struct PlanarLayout {
 
 // Where a small level lies in the block that the smallest levels of a texture share.
 struct MipTail {
+  static constexpr uint32_t kWidth = 32, kHeight = 16;  // of the block
+
   uint32_t inTail = 0;
   uint32_t slot = 0;
   uint32_t x = 0, y = 0;
@@ -175,6 +177,7 @@ class CSurface : public CGpuResource {
   CSurfaceView* view3d = nullptr;  // current for this surface
   uint8_t* userMemoryToFree = nullptr;
   ScaleTransform shadowPair;  // the shadow is deleted with its owner
+  CSurface* levelDepths = nullptr;  // where its depths are while a small level of a texture is drawn with them. Owned.
 
   // What the CPU sees in place of the surface's memory.
   UserMemBacking userBacking;

@@ -12,7 +12,7 @@ namespace {
 // Levels of up to 16 x 16 texels share one block of 32 x 16, in these places.
 struct TailSlot { uint32_t x, y; };
 constexpr TailSlot kTailSlots[] = {{0, 0}, {16, 0}, {24, 0}, {16, 8}, {24, 8}};
-constexpr uint32_t kTailSide = 16, kTailWidth = 32;
+constexpr uint32_t kTailSide = MipTail::kHeight, kTailWidth = MipTail::kWidth;
 
 struct TextureShape {
   SurfaceType type;

@@ -80,4 +80,76 @@ TEST_F(Direct3dDrawnLevels, AreReadByTheNextDraw) {
   }
 }
 
+// Each level has a depth surface of exactly its size, and one is shared by all.
+TEST_F(Direct3dDrawnLevels, KeepTheirDepths) {
+  struct Corner { float x, y, z, w; DWORD colour; };
+  struct Case { uint32_t chip; const DDPIXELFORMAT& format; uint32_t isFast; } const cases[] = {{0x0001, kD24S8, 0}, {0x0001, kD16, 1}, {0x0401, kD16, 0}, {0x0401, kD24S8, 1}};
+  std::mt19937 random(8);
+  const auto below = [&random](uint32_t limit) { return uint32_t(random() % limit); };
+  for (const Case& test : cases) {
+    SCOPED_TRACE(testing::Message() << std::hex << test.chip << ", " << plain::NameOf(plain::FormatOf(test.format)) << ", fast " << test.isFast);
+    Start({.profile = host::PlainProfile(1, test.chip), .options = {{"3D.EnableZinit", test.isFast}, {"3D.EnableZCompLumbra", test.isFast}}});
+    {
+      constexpr uint32_t kSide = 32, kLevels = 6;
+      const Surface texture = Texture({.width = kSide, .height = kSide, .format = kA8R8G8B8, .caps = DDSCAPS_3DDEVICE | DDSCAPS_LOCALVIDMEM, .levels = kLevels});
+      ASSERT_TRUE(texture);
+      const auto level = [&](uint32_t i) -> host::DrawSurface& { return i ? texture->Back(i - 1) : *texture; };
+      const auto nameOf = [](host::DrawSurface& surface) { return surface.Local()->lpSurfMore->dwSurfaceHandle; };
+      plain::Device plain;
+      ASSERT_TRUE(plain.Add(*texture, kLevels));
+      std::vector<Surface> depths;
+      for (uint32_t i = 0; i <= kLevels; ++i) {
+        depths.push_back(i < kLevels ? Depth(kSide >> i, kSide >> i, test.format) : Depth(kSide, kSide, test.format));
+        ASSERT_TRUE(depths.back() && plain.Add(*depths.back()));
+      }
+      host::D3dContext contexts[] = {{*directDraw, *texture, depths[0].get()}, {*directDraw, *texture, depths[0].get()}};
+      host::D3dCommands commands = plain::InitialStates(host::Runtime::Nine);
+      commands.Render(D3DRS_CULLMODE, D3DCULL_NONE).Render(D3DRS_ZENABLE, 1).Render(D3DRS_STENCILENABLE, &test.format == &kD24S8);
+      commands.Stage(0, D3DTSS_COLOROP, D3DTOP_SELECTARG1).Stage(0, D3DTSS_COLORARG1, D3DTA_DIFFUSE).Stage(0, D3DTSS_ALPHAARG1, D3DTA_DIFFUSE);
+      for (host::D3dContext& context : contexts) ASSERT_EQ(context.Send(commands), DD_OK);
+      plain.Send(commands);
+      for (uint32_t round = 0; round < 100 && !HasFailure(); ++round) {
+        SCOPED_TRACE(round);
+        commands.Clear();
+        std::vector<Corner> corners;
+        commands.Add(D3DDP2OP_SETSTREAMSOURCEUM, D3DHAL_DP2SETSTREAMSOURCEUM{0, sizeof(Corner)});
+        commands.Add(D3DDP2OP_SETVERTEXSHADERDECL, D3DHAL_DP2VERTEXSHADER{D3DFVF_XYZRHW | D3DFVF_DIFFUSE});
+        for (uint32_t turns = 1 + below(4); turns; --turns) {
+          const uint32_t i = below(kLevels), side = kSide >> i;
+          const auto depth = [&] { return nameOf(*depths[below(3) ? i : kLevels]); };
+          commands.Add(D3DDP2OP_SETRENDERTARGET, D3DHAL_DP2SETRENDERTARGET{nameOf(level(i)), depth()}).Viewport(0, 0, side, side);
+          for (uint32_t steps = below(6); steps; --steps) {
+            if (!below(4)) commands.Add(D3DDP2OP_SETDEPTHSTENCIL, D3DHAL_DP2SETDEPTHSTENCIL{depth()});
+            if (!below(5)) {
+              commands.Clear(1 + below(7), random(), below(17) / 16.0f, below(256));
+              continue;
+            }
+            commands.Render(D3DRS_ZFUNC, 1 + below(8)).Render(D3DRS_ZWRITEENABLE, below(4) != 0);
+            commands.Render(D3DRS_STENCILFUNC, 1 + below(8)).Render(D3DRS_STENCILREF, below(4)).Render(D3DRS_STENCILPASS, 1 + below(8)).Render(D3DRS_STENCILZFAIL, 1 + below(8));
+            commands.Add(D3DDP2OP_DRAWPRIMITIVE, D3DHAL_DP2DRAWPRIMITIVE{D3DPT_TRIANGLESTRIP, uint32_t(corners.size()), 2});
+            const float left = below(side), top = below(side), right = left + 1 + below(side), bottom = top + 1 + below(side), z = below(16) / 16.0f + 1 / 32.0f;
+            const DWORD colour = random();
+            for (const float y : {top, bottom})
+              for (const float x : {left, right}) corners.push_back({x, y, z, 1, colour});
+          }
+        }
+        const host::D3dVertices vertices = {.data = corners.data(), .bytes = uint32_t(corners.size() * sizeof(Corner)), .count = uint32_t(corners.size())};
+        ASSERT_EQ(contexts[below(2)].Send(commands, vertices), DD_OK);
+        plain.Send(commands, vertices);
+        if (!below(8)) {
+          // The program writes depths itself.
+          host::DrawSurface& depth = *depths[below(kLevels + 1)];
+          for (uint32_t& pixel : plain.Of(depth).pixels) pixel = &test.format == &kD16 ? random() & 0xFFFF : random();
+          ASSERT_TRUE(plain::Store(depth, plain.Of(depth)));
+        }
+        if (below(4)) continue;
+        for (uint32_t i = 0; i < kLevels; ++i) EXPECT_EQ(plain.Difference(level(i)), "") << "level " << i;
+        for (uint32_t i = 0; i <= kLevels; ++i) EXPECT_EQ(plain.Difference(*depths[i], 1), "") << "depths " << i;
+      }
+    }
+    End();
+    if (HasFailure()) return;
+  }
+}
+
 }  // namespace

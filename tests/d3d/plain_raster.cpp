@@ -248,7 +248,8 @@ struct Outcome {
   bool isUnsure = false;     // something open was read, or two depths are alike
 };
 
-Outcome Try(const DrawState& state, const Fragment& fragment, size_t at, float slack) {
+// The depth surface may be wider than the target.
+Outcome Try(const DrawState& state, const Fragment& fragment, size_t at, size_t atDepth, float slack) {
   Outcome outcome;
   const auto& render = state.render;
   const Image* const surface = state.depth && (render[D3DRS_ZENABLE] || render[D3DRS_STENCILENABLE]) ? state.depth : nullptr;
@@ -256,11 +257,11 @@ Outcome Try(const DrawState& state, const Fragment& fragment, size_t at, float s
   double old = 1;
   if (surface) {
     const auto& masks = surface->format.masks;
-    const uint32_t pixel = surface->pixels[at];
+    const uint32_t pixel = surface->pixels[atDepth];
     old = static_cast<double>((pixel & masks[0]) >> std::countr_zero(masks[0])) / (masks[0] >> std::countr_zero(masks[0]));
     most = masks[1] ? masks[1] >> std::countr_zero(masks[1]) : 0;
     outcome.stencil = most ? (pixel & masks[1]) >> std::countr_zero(masks[1]) : 0;
-    outcome.isUnsure = surface->IsOpen(at);
+    outcome.isUnsure = surface->IsOpen(atDepth);
   }
   outcome.depth = old;
   outcome.colour = [&] {
@@ -294,7 +295,7 @@ Outcome Try(const DrawState& state, const Fragment& fragment, size_t at, float s
   }
   if (surface && render[D3DRS_ZENABLE]) {
     const double step = 1.0 / (surface->format.masks[0] >> std::countr_zero(surface->format.masks[0]));
-    const double doubt = slack + surface->Slack(at) + 1.5 * step;
+    const double doubt = slack + surface->Slack(atDepth) + 1.5 * step;
     const DWORD function = render[D3DRS_ZFUNC];
     outcome.isUnsure |= function != D3DCMP_ALWAYS && function != D3DCMP_NEVER && std::fabs(depth - old) <= doubt;
     if (!Passes(function, depth, old)) {
@@ -329,7 +330,7 @@ void Pixel(const DrawState& state, int32_t x, int32_t y, auto depthOf, auto at, 
   const double inside = depthOf(x, y);
   if (inside < -kNear) return;
   isDoubtful |= inside < kNear;
-  const size_t index = state.target->Index(x, y);
+  const size_t index = state.target->Index(x, y), depthIndex = state.depth ? state.depth->Index(x, y) : 0;
   std::array<Outcome, kTries> outcomes;
   std::array<Fragment, kTries> fragments;
   float slack = 0;
@@ -345,7 +346,7 @@ void Pixel(const DrawState& state, int32_t x, int32_t y, auto depthOf, auto at, 
     for (Wide* colour : {&fragments[i].diffuse, &fragments[i].specular})
       for (double& part : *colour) part = std::clamp(part + noise, 0.0, 1.0);
   }
-  for (int i = 0; i < kTries; ++i) outcomes[i] = Try(state, fragments[i], index, slack);
+  for (int i = 0; i < kTries; ++i) outcomes[i] = Try(state, fragments[i], index, depthIndex, slack);
 
   const Outcome& result = outcomes[0];
   bool isOpen = isDoubtful;
@@ -370,12 +371,12 @@ void Pixel(const DrawState& state, int32_t x, int32_t y, auto depthOf, auto at, 
   uint32_t pixel = ToPixel(depth.format, {static_cast<float>(0), 0, 0, 0});
   pixel |= static_cast<uint32_t>(result.depth * (masks[0] >> std::countr_zero(masks[0])) + 0.5) << std::countr_zero(masks[0]);
   if (masks[1]) pixel |= result.stencil << std::countr_zero(masks[1]);
-  const bool isChanged = pixel != (depth.pixels[index] & (masks[0] | masks[1]));
-  depth.pixels[index] = pixel;
+  const bool isChanged = pixel != (depth.pixels[depthIndex] & (masks[0] | masks[1]));
+  depth.pixels[depthIndex] = pixel;
   if (isChanged || isOpen) {
-    if (result.isDrawn && state.render[D3DRS_ZWRITEENABLE] && state.render[D3DRS_ZENABLE]) depth.SetSlack(index, slack);
+    if (result.isDrawn && state.render[D3DRS_ZWRITEENABLE] && state.render[D3DRS_ZENABLE]) depth.SetSlack(depthIndex, slack);
     const bool isWritten = state.render[D3DRS_STENCILENABLE] || (state.render[D3DRS_ZENABLE] && state.render[D3DRS_ZWRITEENABLE]);
-    if (isOpen && isWritten) depth.SetOpen(index, true);
+    if (isOpen && isWritten) depth.SetOpen(depthIndex, true);
   }
 }
 
@@ -496,7 +497,7 @@ void Draw(const DrawState& state, const Primitive& primitive) {
       for (size_t i = 0; i < touched.size(); ++i) {
         if (touched[i] < 2) continue;
         state.target->SetOpen(i, true);
-        if (state.depth) state.depth->SetOpen(i, true);
+        if (state.depth) state.depth->SetOpen(state.depth->Index(i % state.target->width, i / state.target->width), true);
       }
       return;
     }
