@@ -216,7 +216,7 @@ TEST_F(ClientStates, HaveFog) {
 // The third coordinate against what lies in the texture.
 TEST_F(ClientStates, CompareDepths) {
   constexpr uint32_t kD24X8 = 77, kWhite = 0xFFFFFF;
-  MakeTexture(kD24X8, 0x400000, 0xFFFFFF);
+  MakeTexture(kD24X8, 0x199999, 0xFFFFFF);
   const auto flat = [](float depth, float last) {
     Words packet = Words{kPacketVertices, 1, 5} + Input(0x822 | 4 << 16) + Words{4, 0, 0, 0};
     for (const float y : {0.0f, 1.0f})
@@ -224,13 +224,15 @@ TEST_F(ClientStates, CompareDepths) {
         packet = packet + Floats({40 * x, 40 * y, 0.5f, 1}) + Words{0} + Floats({x * last, y * last, depth * last, last});
     return packet;
   };
-  EXPECT_EQ(Shown(Textured() + flat(0, 1)), (std::array<uint32_t, 2>{0x404040, kWhite}));
+  EXPECT_EQ(Shown(Textured() + flat(0, 1)), (std::array<uint32_t, 2>{0x191919, kWhite}));
   const struct { uint32_t function; float depth; std::array<uint32_t, 2> shown; } kCases[] = {
       {D3DCMP_LESSEQUAL, 0.5f, {0, kWhite}},       {D3DCMP_GREATEREQUAL, 0.5f, {kWhite, 0}}, {D3DCMP_LESS, 0.5f, {0, kWhite}},
-      {D3DCMP_GREATER, 0.5f, {kWhite, 0}},         {D3DCMP_LESSEQUAL, 0.25f, {kWhite, kWhite}}, {D3DCMP_GREATER, 0.25f, {0, 0}},
-      {D3DCMP_LESSEQUAL, 0.25001f, {0, kWhite}},   {D3DCMP_LESSEQUAL, 1, {0, kWhite}},       {D3DCMP_GREATEREQUAL, 0.25f, {kWhite, 0}},
-      {D3DCMP_GREATEREQUAL, 0.24999f, {0, 0}},     {D3DCMP_LESSEQUAL, 7, {0, kWhite}},       {D3DCMP_NEVER, 0, {0, 0}},
-      {D3DCMP_ALWAYS, 1, {kWhite, kWhite}}};
+      {D3DCMP_GREATER, 0.5f, {kWhite, 0}},         {D3DCMP_LESSEQUAL, 0.1f, {kWhite, kWhite}}, {D3DCMP_GREATER, 0.1f, {0, 0}},
+      {D3DCMP_LESSEQUAL, 0.10001f, {0, kWhite}},   {D3DCMP_LESSEQUAL, 1, {0, kWhite}},       {D3DCMP_GREATEREQUAL, 0.1f, {kWhite, 0}},
+      {D3DCMP_GREATEREQUAL, 0.09999f, {0, 0}},     {D3DCMP_LESSEQUAL, 7, {0, kWhite}},       {D3DCMP_NEVER, 0, {0, 0}},
+      {D3DCMP_ALWAYS, 1, {kWhite, kWhite}},        {D3DCMP_EQUAL, 0.1f, {kWhite, 0}},       {D3DCMP_EQUAL, 1, {0, kWhite}},
+      {D3DCMP_EQUAL, 0.10001f, {0, 0}},            {D3DCMP_EQUAL, 0.09999f, {0, 0}},         {D3DCMP_NOTEQUAL, 0.1f, {0, kWhite}},
+      {D3DCMP_NOTEQUAL, 0.10001f, {kWhite, kWhite}}, {D3DCMP_NOTEQUAL, 0.09999f, {kWhite, kWhite}}};
   const Words projected = {kPacketStageStates, 1, D3DTSS_TEXTURETRANSFORMFLAGS << 16, 4 | D3DTTFF_PROJECTED};
   for (const float last : {1.0f, 4.0f}) {
     for (const auto& test : kCases) {
@@ -239,9 +241,12 @@ TEST_F(ClientStates, CompareDepths) {
           << test.function << ", " << test.depth << ", " << last;
     }
   }
+  // Thirds are rounded.
+  const Words equal = {kPacketSamplerStates, 1, (kSamplerDepthCompare + 3) << 16, D3DCMP_EQUAL};
+  EXPECT_EQ(Shown(projected + equal + flat(0.1f, 3)), (std::array<uint32_t, 2>{kWhite, 0}));
   // The coordinates change alone.
   const Words whole = {kPacketStageStates, 1, D3DTSS_TEXTURETRANSFORMFLAGS << 16, 0};
   const Words lessEqual = {kPacketSamplerStates, 1, (kSamplerDepthCompare + 3) << 16, D3DCMP_LESSEQUAL};
-  EXPECT_EQ(Shown(whole + lessEqual + flat(0.2f, 1)), (std::array<uint32_t, 2>{kWhite, kWhite}));
-  EXPECT_EQ(Shown(projected + flat(0.2f, 4)), (std::array<uint32_t, 2>{kWhite, kWhite}));
+  EXPECT_EQ(Shown(whole + lessEqual + flat(0.05f, 1)), (std::array<uint32_t, 2>{kWhite, kWhite}));
+  EXPECT_EQ(Shown(projected + flat(0.05f, 4)), (std::array<uint32_t, 2>{kWhite, kWhite}));
 }

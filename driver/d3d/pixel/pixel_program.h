@@ -143,6 +143,9 @@ enum ConstantPlace : uint8_t {
   kPlaceByte,
   kPlaceNextByte,
   kPlaceMoreOfNext,
+  // Equal depths may differ: their squares are how much on one side, and more than that on both.
+  kPlaceLeast,
+  kPlaceTwoLeast,
 };
 struct PixelStage {
   CombinerHalf colour, alpha;

@@ -416,31 +416,42 @@ void CSelection::InsertDepth(uint32_t k) {
     return;
   }
   const bool isReversed = function == D3DCMP_LESS || function == D3DCMP_GREATEREQUAL;  // the coordinate less the texel
-  const bool isOpposite = function == D3DCMP_LESS || function == D3DCMP_GREATER;
-  const bool hasOrder = isReversed || isOpposite || function == D3DCMP_LESSEQUAL;
-  if (hasOrder && manager_.depthPipes[k] != kNoPipe) {
+  const bool isOpposite = function == D3DCMP_LESS || function == D3DCMP_GREATER || function == D3DCMP_NOTEQUAL;
+  const bool isForEqual = function == D3DCMP_EQUAL || function == D3DCMP_NOTEQUAL;
+  const bool isConstant = !isReversed && !isOpposite && !isForEqual && function != D3DCMP_LESSEQUAL;
+  const uint8_t pipe = manager_.depthPipes[k];
+  if (!isConstant && pipe != kNoPipe) {
     const auto part = [&](uint8_t reg) { return MakeCombinerHalf(kCombineDot3, {texel, {}, first}, {reg, 0, false}); };
     constant(&Insert(part(kRegisterTemporary), kIdle), 0, {kPlaceZero, kPlaceZero, kPlaceByte, kPlaceZero});
     constant(&Insert(part(kRegisterCurrent), kIdle), 0, {kPlaceZero, kPlaceByte, kPlaceZero, kPlaceZero});
     // Equal depths are as good as the test wants them.
-    const uint8_t next = isReversed ? kPlaceNextByte : kPlaceMoreOfNext;
+    const uint8_t next = isReversed || isForEqual ? kPlaceNextByte : kPlaceMoreOfNext;
     constant(&Insert(part(kRegisterCurrent),
                      MakeCombinerHalf(kCombineMultiplyAdd, {{kRegisterTemporary, kMapPlain, kRed}, {kRegisterCurrent, kMapPlain, kRed}, first},
                                       {kRegisterTemporary, 0, false})),
              0, {kPlaceByte, kPlaceZero, kPlaceZero, next});
     constant(&Insert(MakeCombinerHalf(kCombineMultiplyAdd, {{kRegisterTemporary, kMapPlain, kAlpha}, {kRegisterCurrent}, first},
-                                      {kRegisterTemporary, kTimes4, false}), kIdle),
-             0, {kPlaceNextByte, kPlaceNextByte, kPlaceNextByte, kPlaceZero});
-    constant(&Insert(MakeCombinerHalf(kCombineMultiplyAdd, {{kRegisterTemporary}, {manager_.depthPipes[k], kMapNegated, kBlue}, first},
+                                      {kRegisterTemporary, kTimes4, false}),
+                     isForEqual ? MakeCombinerHalf(kCombineMultiplyAdd, {first, {pipe, kMapPlain, kBlue}, first}, {pipe, 0, false}) : kIdle),
+             0, {kPlaceNextByte, kPlaceNextByte, kPlaceNextByte, kPlaceLeast});
+    constant(&Insert(MakeCombinerHalf(kCombineMultiplyAdd, {{kRegisterTemporary}, {pipe, kMapNegated, isForEqual ? kAlpha : kBlue}, first},
                                       {unit.pipe, 0, false}), kIdle),
              0, {kPlaceOne, kPlaceOne, kPlaceOne, kPlaceZero});
-    const CombinerOperand zero = {kRegisterZero}, difference = {unit.pipe, isReversed ? kMapNegated : kMapPlain};
-    constant(&Insert(MakeCombinerHalf(kCombineChooseBySign, {difference, isOpposite ? zero : first, isOpposite ? first : zero},
+    const CombinerOperand zero = {kRegisterZero}, no = isOpposite ? first : zero;
+    CombinerOperand difference = {unit.pipe, isReversed ? kMapNegated : kMapPlain}, yes = isOpposite ? zero : first;
+    if (isForEqual) {
+      // By now the difference is a little too small. It mustn't be above 0, nor below when it's a little larger.
+      constant(&Insert(MakeCombinerHalf(kCombineChooseBySign, {{unit.pipe, kMapNegated}, yes, no}, {kRegisterTemporary, 0, false}),
+                       MakeCombinerHalf(kCombineMultiplyAdd, {first, {unit.pipe, kMapPlain, kRed}, first}, {unit.pipe, 0, false})),
+               0, {kPlaceOne, kPlaceOne, kPlaceOne, kPlaceTwoLeast});
+      difference = {unit.pipe, kMapPlain, kAlpha};
+      yes = {kRegisterTemporary};
+    }
+    constant(&Insert(MakeCombinerHalf(kCombineChooseBySign, {difference, yes, no},
                                       {unit.pipe, 0, false}), one),
              0, {kPlaceOne, kPlaceOne, kPlaceOne, kPlaceOne});
     return;
   }
-  // Depths between corners are never quite the same as a texel's.
   const uint8_t all = function == D3DCMP_NEVER || function == D3DCMP_EQUAL ? kPlaceZero : kPlaceOne;
   constant(&Insert(one, one), 0, {all, all, all, kPlaceOne});
 }
@@ -539,7 +550,7 @@ BOOL CSelection::BuildStages() {
 }
 
 float CSelection::Value(uint8_t place) const {
-  constexpr float kFixed[] = {0, 1, 1.0f / 4, 4.0f / 1024, 5.0f / 1024};  // from kPlaceZero on
+  constexpr float kFixed[] = {0, 1, 1.0f / 4, 4.0f / 1024, 5.0f / 1024, 1.0f / 1024, 2.0f / 1024};  // from kPlaceZero on
   if (place >= kPlaceZero) return kFixed[place - kPlaceZero];
   if (place >= kPlaceLuminance) {
     // Half of it, which the stage doubles again: scales may be larger than 1.
