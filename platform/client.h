@@ -481,6 +481,9 @@ struct ClientTextureUpload {
 };
 static_assert(sizeof(ClientTextureUpload) == 72);
 
+// The target is computed out of what the texture units read, as far as the resource's bytes reach.
+struct ClientFill { uint32_t resource, level, face; };
+
 // ---- Windows -------------------------------------------------------------------------------------------------------------
 
 // kEscapeFollowWindow

@@ -48,6 +48,9 @@ class ClientRequests : public client::Desktop {
     resource.description.flags = kResourceOverlay | kResourceSaved;
     resource.resource = 6;
     Add(resource);
+    resource.description = {.flags = kResourceLinear, .word = 1, .kind = kResourcePlain, .format = client::kA8R8G8B8, .width = 3000, .height = 7};
+    resource.resource = 7;
+    Add(resource);
     ClientSetStereoPair pair;
     pair.left = client::kFront;
     pair.right = 5;
@@ -56,7 +59,7 @@ class ClientRequests : public client::Desktop {
     pair.others[1] = 4;
     Add(pair);
     Add(ClientStopPair());
-    for (uint32_t i = 1; i < 7; ++i) {
+    for (uint32_t i = 1; i < 8; ++i) {
       ClientLockResource lock;
       lock.resource = i;
       Add(lock);

@@ -7,7 +7,7 @@
 
 namespace client {
 
-inline constexpr uint32_t kTexture = 10, kShared = 11, kFilm = 12, kEye = 13, kStream = 1, kIndices = 2, kVideo = 1, kPages = 2, kOwn = 4, kList = 1;
+inline constexpr uint32_t kTexture = 10, kShared = 11, kFilm = 12, kEye = 13, kBytes = 14, kSum = 15, kStream = 1, kIndices = 2, kVideo = 1, kPages = 2, kOwn = 4, kList = 1;
 struct Corner { float x, y, z, w; uint32_t colour; };
 inline constexpr ClientVertexInput kInput = host::GlInputOf(host::kGlPlace4 | host::kGlOnScreen | host::kGlColour);
 inline constexpr Corner kQuad[] = {{5, 5, 0.5f, 1, 0xFF0000FF}, {45, 5, 0.5f, 1, 0xFF00FF00}, {45, 35, 0.5f, 1, 0xFFFF0000}, {5, 35, 0.5f, 1, ~0u}};
@@ -97,6 +97,15 @@ inline Steps EverythingOf(Program& program, uint32_t width, uint32_t height) {
     description.stages[0].colour = {1, 4, 0, 1, {{16, 0, 0}, {16, 0, 0}, {255, 0, 0}}};
     return send(host::GlCommands().Packet(kPacketCreatePixelShader, 1, 3u, description).State(kStatePixelShader, 3).State(kStatePixelShaderOn, 1)
                     .Vertices(host::kGlQuads, kInput, kQuad, 4).State(kStatePixelShaderOn, 0));
+  });
+  add("linear buffers", [&program] {
+    const ClientResourceDescription description = {.flags = kResourceLinear, .kind = kResourcePlain, .format = client::kA8R8G8B8, .width = 3000, .height = 7};
+    const uint32_t status = program.Make(kBytes, description);
+    return status ? status : program.Make(kSum, description);
+  });
+  add("fill", [=] {
+    return send(host::GlCommands().Drawables(kSum, 0).Sampler(0, kSamplerTexture, kBytes).Packet(kPacketFills, 1, ClientFill{kSum, 0, 0})
+                    .Sampler(0, kSamplerTexture, kTexture).Drawables(client::kBack, client::kDepth));
   });
   add("present", present);
   add("copy", [=, &program] {

@@ -9,7 +9,7 @@ using host::GlCommands;
 
 namespace {
 
-struct Format { const char* name; uint32_t code, sizeCode; };
+struct Format { const char* name; uint32_t code, sizeCode, flags = 0; };
 
 class ClientPixels : public client::Desktop, public testing::WithParamInterface<Format> {
  protected:
@@ -38,7 +38,7 @@ TEST_P(ClientPixels, AreThoseOfPlainArrays) {
   program.window.Cover({{45, 30, 60, 200}, {70, 0, 80, 40}});
   program.Open(width, height);
   for (const uint32_t resource : {kPlain, kOther})
-    ASSERT_EQ(program.Make(resource, {.kind = kResourcePlain, .format = GetParam().code, .width = kWide, .height = kHigh}), 0u);
+    ASSERT_EQ(program.Make(resource, {.flags = GetParam().flags, .kind = kResourcePlain, .format = GetParam().code, .width = kWide, .height = kHigh}), 0u);
   constexpr uint32_t kUserBytes = kMost * kMost * 4;
   auto* user = static_cast<uint8_t*>(program.process.Allocate(kUserBytes));
   ClientCreateBuffer buffer;
@@ -166,5 +166,6 @@ TEST_P(ClientPixels, AreThoseOfPlainArrays) {
   for (uint32_t i = 0; i < kUserBytes / Bytes(); ++i) ASSERT_EQ(Get(user, i), Get(expected.data(), i)) << i % kMost << ", " << i / kMost;
 }
 
-INSTANTIATE_TEST_SUITE_P(, ClientPixels, testing::Values(Format{"L8", 50, 0}, Format{"R5G6B5", 23, 1}, Format{"A8R8G8B8", 21, 2}),
+INSTANTIATE_TEST_SUITE_P(, ClientPixels, testing::Values(Format{"L8", 50, 0}, Format{"R5G6B5", 23, 1}, Format{"A8R8G8B8", 21, 2},
+                                                          Format{"LinearL8", 50, 0, kResourceLinear}, Format{"LinearR5G6B5", 23, 1, kResourceLinear}),
                          [](const auto& info) { return info.param.name; });

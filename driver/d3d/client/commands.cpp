@@ -60,8 +60,7 @@ constexpr PacketRow kPackets[] = {
     {kPacketUploadStream, 0, PacketUploadStream},
     {kPacketSelectContext, 4, PacketSelectContext},
     {kPacketCopyPixels, sizeof(ClientPixelCopy), PacketCopyPixels},
-    // NOT DONE: fills of linear buffers by the engine.
-    {kPacketFills, 12, [](ClientRun&, uint32_t) -> uint32_t { return kClientDone; }},
+    {kPacketFills, sizeof(ClientFill), PacketFills},
     // In the place of those before, on desktops that are shown doubled.
     {kPacketDoubledTransforms, 4 + sizeof(Mat4), [](ClientRun& run, uint32_t count) -> uint32_t {
        const C2dRenderContext& shown = run.pdev->transform;

@@ -78,6 +78,7 @@ uint32_t PacketOffsetRanges(ClientRun& run, uint32_t count);
 uint32_t PacketLists(ClientRun& run, uint32_t count);
 uint32_t PacketCopyPixels(ClientRun& run, uint32_t count);
 uint32_t PacketUploads(ClientRun& run, uint32_t count);
+uint32_t PacketFills(ClientRun& run, uint32_t count);
 
 // What a part of a resource is for those who know the desktop only.
 struct DesktopPart {

@@ -10,10 +10,25 @@
 #include "driver/ddvideo/shown_desktop.h"
 #include "driver/ddvideo/supersample.h"
 #include "driver/draw2d/damage_notifier.h"
+#include "driver/state/engine_state.h"
 #include "driver/surface/textures.h"
 #include "driver/surface/transfer.h"
 
 namespace {
+
+// Pixels as their program counts them. Those of a linear buffer lie one behind the other, whatever the engine takes them for.
+struct Pixels {
+  Pixels(const ClientResource* resource, CSurface* surface)
+      : surface(surface),
+        isLinear(resource->linearBits != 0),
+        bits(isLinear ? resource->linearBits : surface->format->bitsPerPixel),
+        all(isLinear ? ClientBufferArea(resource) : WholeOf(surface)) {}
+
+  CSurface* const surface;
+  const bool isLinear;
+  const uint32_t bits;
+  const RECTL all;
+};
 
 // The driver's own copy of an image: the program's can change, or go.
 class CPixelBlock {
@@ -49,7 +64,21 @@ class CPixelBlock {
   uint8_t* const pixels_;
 };
 
-BOOL Transfer(CSurface* surface, const RECTL& area, uint8_t* pixels, uint32_t pitch, BOOL isDownload) {
+BOOL TransferLinear(const Pixels& buffer, const RECTL& area, uint8_t* pixels, uint32_t pitch, BOOL isDownload) {
+  Reset3dEngineMode(buffer.surface->pdev->engineState, kUseByCpu);
+  uint8_t* memory = SurfaceLock(buffer.surface, isDownload ? kLockRead : kLockReadWrite, nullptr);
+  const uint32_t pixelBytes = buffer.bits / 8, bytes = (area.right - area.left) * pixelBytes;
+  for (LONG y = area.top; memory && y < area.bottom; ++y, pixels += pitch) {
+    uint8_t* own = memory + (y * buffer.all.right + area.left) * pixelBytes;
+    MemCopyBytes(isDownload ? pixels : own, isDownload ? own : pixels, bytes);
+  }
+  SurfaceUnlock(buffer.surface);
+  return memory != nullptr;
+}
+
+BOOL Transfer(const Pixels& image, const RECTL& area, uint8_t* pixels, uint32_t pitch, BOOL isDownload) {
+  if (image.isLinear) return TransferLinear(image, area, pixels, pitch, isDownload);
+  CSurface* surface = image.surface;
   if (surface->shadowPair.current) SupersampleResolve(surface);
   SurfaceUploadRequest request;
   request.clientAddress = pixels;
@@ -85,7 +114,7 @@ class CScreenAccess {
 };
 
 // A part of the copy's rectangle.
-uint32_t CopyPart(const ClientPixelCopy& copy, CSurface* surface, const RECTL& part) {
+uint32_t CopyPart(const ClientPixelCopy& copy, const Pixels& image, const RECTL& part) {
   const uint32_t pixelBytes = 1u << copy.sizeCode, width = part.right - part.left, rows = part.bottom - part.top;
   const int64_t pitch = int64_t{copy.rowLength} * pixelBytes, height = int64_t{copy.bitmap.bottom} - copy.bitmap.top;
   const int64_t x = int64_t{part.left} - copy.area.left, y = int64_t{part.top} - copy.area.top;
@@ -98,9 +127,9 @@ uint32_t CopyPart(const ClientPixelCopy& copy, CSurface* surface, const RECTL& p
   if (copy.isUpload) {
     if (!block.Exchange(address, step, FALSE)) return kClientCopyFailed;
     if (isExchanged) block.ExchangeRedAndBlue();
-    return Transfer(surface, part, block.Get(), width * pixelBytes, FALSE) ? kClientDone : kClientCopyFailed;
+    return Transfer(image, part, block.Get(), width * pixelBytes, FALSE) ? kClientDone : kClientCopyFailed;
   }
-  if (!Transfer(surface, part, block.Get(), width * pixelBytes, TRUE)) return kClientCopyFailed;
+  if (!Transfer(image, part, block.Get(), width * pixelBytes, TRUE)) return kClientCopyFailed;
   if (isExchanged) block.ExchangeRedAndBlue();
   return block.Exchange(address, step, TRUE) ? kClientDone : kClientCopyFailed;
 }
@@ -113,8 +142,8 @@ uint32_t CopyPixels(CPdev* pdev, const CClient* client, const ClientPixelCopy& c
                                           : resource->surface;
   if (!surface) return kClientCopyNoResource;
   if (!resource->IsTarget()) return kClientCopyNoTarget;
-  const RECTL all = WholeOf(surface);
-  WindowClip clip = {all, &all, 1};
+  const Pixels image(resource, surface);
+  WindowClip clip = {image.all, &image.all, 1};
   if (inWindow) {
     WindowClip seen;
     if (copy.window && !WindowClipFor(pdev, copy.window, resource, &seen)) return kClientCopyNoWindow;
@@ -122,18 +151,18 @@ uint32_t CopyPixels(CPdev* pdev, const CClient* client, const ClientPixelCopy& c
     if (copy.isClipped) clip = seen;
   }
   const int64_t width = int64_t{copy.bitmap.right} - copy.bitmap.left, height = int64_t{copy.bitmap.bottom} - copy.bitmap.top;
-  if (copy.sizeCode > 2 || 8u << copy.sizeCode != surface->format->bitsPerPixel || width <= 0 || height <= 0 || width > copy.rowLength)
+  if (copy.sizeCode > 2 || 8u << copy.sizeCode != image.bits || width <= 0 || height <= 0 || width > copy.rowLength)
     return kClientCopyWrongBitmap;
   // The bitmap may have less.
   RECTL inside = copy.area;
   if (int64_t{inside.right} - inside.left > width) inside.right = inside.left + static_cast<LONG>(width);
   if (int64_t{inside.bottom} - inside.top > height) inside.bottom = inside.top + static_cast<LONG>(height);
-  if (!RectIntersectWith(&inside, all)) return kClientDone;
+  if (!RectIntersectWith(&inside, image.all)) return kClientDone;
   const CScreenAccess screen(pdev, resource, inside);
   for (uint32_t i = 0; i < clip.count; ++i) {
     RECTL part = inside;
     if (!RectIntersectWith(&part, clip.Part(i))) continue;
-    if (const uint32_t status = CopyPart(copy, surface, part)) return status;
+    if (const uint32_t status = CopyPart(copy, image, part)) return status;
     if (copy.isUpload) screen.Changed(part);
   }
   return kClientDone;
@@ -159,8 +188,9 @@ uint32_t PacketCopyPixels(ClientRun& run, uint32_t count) {
 uint32_t ClientServe(const ClientCall& call, const ClientReadPixels& request, ClientReply*) {
   const ClientResource* resource = ClientFind(call.client->resources, request.resource);
   if (!resource || !resource->surface || !resource->IsTarget() || request.rowStep <= 0) return kClientReadFailed;
-  const uint32_t pixelBytes = resource->surface->format->bitsPerPixel / 8;
-  const RECTL all = WholeOf(resource->surface);
+  const Pixels image(resource, resource->surface);
+  const uint32_t pixelBytes = image.bits / 8;
+  const RECTL& all = image.all;
   constexpr LONG kFarthest = -0x8000;
   if (request.left < kFarthest) return kClientReadFailed;
   // What lies on the left of the surface is read as 0.
@@ -184,7 +214,7 @@ uint32_t ClientServe(const ClientCall& call, const ClientReadPixels& request, Cl
     const CPixelBlock block(outsideBytes + pixels * pixelBytes, 1);
     if (!block.Get() || address <= 0 || address > 0xFFFFFFFF) return kClientReadFailed;
     MemFill(block.Get(), 0, outsideBytes);
-    if ((pixels && !Transfer(resource->surface, part, block.Get() + outsideBytes, pixels * pixelBytes, TRUE)) ||
+    if ((pixels && !Transfer(image, part, block.Get() + outsideBytes, pixels * pixelBytes, TRUE)) ||
         !block.Exchange(static_cast<uint32_t>(address), 0, TRUE))
       return kClientReadFailed;
   }
@@ -196,15 +226,21 @@ uint32_t ClientServe(const ClientCall& call, const ClientReadPixels& request, Cl
 namespace {
 
 // Borders belong to it, and whole blocks.
-BOOL IsInside(const ClientBox& box, const CSurface* surface) {
+BOOL IsInside(const ClientBox& box, const Pixels& image) {
+  const CSurface* surface = image.surface;
   const uint32_t side = FormatBlockSide(*surface->format), border = surface->surfaceFlags & kSurfaceHasBorder ? 2 : 0;
   return box.left >= 0 && box.top >= 0 && box.left < box.right && box.top < box.bottom &&
-         static_cast<uint32_t>(box.right) <= AlignUp(surface->width + border, side) &&
-         static_cast<uint32_t>(box.bottom) <= AlignUp(surface->height + border, side) &&
+         static_cast<uint32_t>(box.right) <= AlignUp(image.all.right + border, side) &&
+         static_cast<uint32_t>(box.bottom) <= AlignUp(image.all.bottom + border, side) &&
          box.front >= 0 && box.front < box.back && static_cast<uint32_t>(box.back) <= surface->depth;
 }
 
-void Upload(CSurface* surface, const ClientBox& box, uint8_t* pixels, uint32_t pitch, uint32_t slicePitch) {
+void Upload(const Pixels& image, const ClientBox& box, uint8_t* pixels, uint32_t pitch, uint32_t slicePitch) {
+  if (image.isLinear) {
+    TransferLinear(image, {box.left, box.top, box.right, box.bottom}, pixels, pitch, FALSE);
+    return;
+  }
+  CSurface* surface = image.surface;
   if (surface->shadowPair.current) SupersampleResolve(surface);
   SurfaceUploadRequest request;
   if (surface->depth > 1) request.flags = SurfaceUploadRequest::Box;
@@ -225,12 +261,28 @@ void Upload(CSurface* surface, const ClientBox& box, uint8_t* pixels, uint32_t p
   SurfaceUpload(surface, request);
 }
 
+// The buffer begins with the image's pixels, whatever its own are.
+void CopyWithBuffer(const Pixels& image, CSurface* buffer, BOOL isToBuffer) {
+  const uint32_t side = FormatBlockSide(*image.surface->format), border = image.surface->surfaceFlags & kSurfaceHasBorder ? 2 : 0;
+  const uint32_t width = AlignUp(image.all.right + border, side), rows = AlignUp(image.all.bottom + border, side);
+  const uint32_t pitch = width * image.bits / 8, slicePitch = pitch * rows;
+  if (uint64_t{slicePitch} * image.surface->depth > uint64_t{SurfaceGetPitch(buffer)} * buffer->height) return;
+  if (uint8_t* memory = SurfaceLock(buffer, isToBuffer ? kLockReadWrite : kLockRead, nullptr)) {
+    const ClientBox all = {0, 0, 0, static_cast<LONG>(width), static_cast<LONG>(rows), static_cast<LONG>(image.surface->depth)};
+    if (isToBuffer) Transfer(image, image.all, memory, pitch, TRUE);
+    else Upload(image, all, memory, pitch, slicePitch);
+  }
+  SurfaceUnlock(buffer);
+}
+
 void CopyTexture(const ClientRun& run, const ClientTextureUpload& record) {
   const auto& resources = run.context->client->resources;
   const ClientResource *to = ClientFind(resources, record.destination), *from = ClientFind(resources, record.source);
   CSurface* target = to ? ClientLevelSurface(to, record.level, record.face) : nullptr;
   if (!target || !from || !from->surface || target == from->surface) return;
   const CScreenAccess screen(run.pdev, from, WholeOf(from->surface));
+  if (to->linearBits) return CopyWithBuffer({from, from->surface}, target, TRUE);
+  if (from->linearBits) return CopyWithBuffer({to, target}, from->surface, FALSE);
   CopyBetweenSurfaces(run.pdev, target, from->surface, WholeOf(target), WholeOf(from->surface));
 }
 
@@ -243,18 +295,20 @@ void UploadTexture(CPdev* pdev, const CClient* client, const ClientTextureUpload
     box.front = 0;
     box.back = 1;
   }
-  if (!surface || !buffer || !IsInside(box, surface)) return;
+  if (!surface || !buffer) return;
+  const Pixels image(texture, surface);
+  if (!IsInside(box, image)) return;
   const uint32_t side = FormatBlockSide(*surface->format);
   const uint32_t width = AlignUp(static_cast<uint32_t>(box.right - box.left), side);
   const uint32_t rows = AlignUp(static_cast<uint32_t>(box.bottom - box.top), side);
-  const uint32_t pitch = width * surface->format->bitsPerPixel / 8;
+  const uint32_t pitch = width * image.bits / 8;
   const uint64_t bytes = uint64_t{pitch} * rows * static_cast<uint32_t>(box.back - box.front);
   if (bytes > 0x7FFFFFFF) return;
   const auto size = static_cast<uint32_t>(bytes);
   const auto upload = [&](uint8_t* pixels) {
     const RECTL area = {box.left, box.top, box.right, box.bottom};
     const CScreenAccess screen(pdev, texture, area);
-    Upload(surface, box, pixels, pitch, pitch * rows);
+    Upload(image, box, pixels, pitch, pitch * rows);
     screen.Changed(area);
   };
   if (!buffer->IsClients() && buffer->Memory()) {

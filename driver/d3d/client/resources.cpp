@@ -13,6 +13,7 @@
 #include "driver/ddvideo/primary.h"
 #include "driver/ddvideo/supersample.h"
 #include "driver/draw2d/device2d.h"
+#include "driver/draw2d/rectangle3d.h"
 #include "driver/draw2d/surface_save.h"
 #include "driver/surface/process_memory.h"
 #include "driver/surface/textures.h"
@@ -55,15 +56,18 @@ uint32_t ColumnOf(const CPdev* pdev, const ClientResourceDescription& wanted, co
   }
 }
 
-// Pixels without gaps. FALSE: nobody has so much memory.
-BOOL DescribeLinear(const ClientResourceDescription& wanted, CSurfaceRequest* request) {
+// Pixels without gaps. The engine reads and draws them as an image, whose rows follow one another without gaps, too: buffers
+// of one size have the same, whatever their pixels are. FALSE: nobody has so much memory.
+BOOL DescribeLinear(const CPdev* pdev, const ClientResourceDescription& wanted, CSurfaceRequest* request) {
   const uint64_t texels = uint64_t{request->width} * request->height * request->depth;
   const uint64_t bytes = texels * request->format->bitsPerPixel / 8;
   constexpr uint32_t kMost = 64 << 20;
-  if (!bytes || bytes > kMost || IsTexture(wanted)) return FALSE;
-  request->width = static_cast<uint32_t>(texels);
-  request->height = request->depth = request->levels = 1;
-  request->flags |= kSurfaceLinearBuffer;
+  if (!bytes || bytes > kMost || request->format->bitsPerPixel % 8 || wanted.kind > kResourceTexture) return FALSE;
+  LinearBufferLayout(static_cast<uint32_t>(bytes), Format::L8, &request->height, &request->width);
+  request->format = FindFormatById(pdev->adapter->formats, Format::A8R8G8B8);
+  request->column = kColumnPlain;
+  request->depth = request->levels = 1;
+  request->flags |= kSurfaceInRows;
   request->usageWord = kUseOwnMemory;
   return TRUE;
 }
@@ -77,7 +81,7 @@ BOOL Describe(const CPdev* pdev, const ClientResourceDescription& wanted, CSurfa
   if (!request->format || !request->levels) return FALSE;
   request->column = ColumnOf(pdev, wanted, *request->format);
   request->flags = kSurfaceNoCompanion | (wanted.flags & kResourceAsNonLocal ? kSurfaceNonLocal : kSurfaceLocal);
-  if (wanted.flags & kResourceLinear) return DescribeLinear(wanted, request);
+  if (wanted.flags & kResourceLinear) return DescribeLinear(pdev, wanted, request);
   if (wanted.flags & kBordered) request->flags |= kSurfaceBordered;
   if (wanted.flags & kResourceMipmapped) request->flags |= kSurfaceMipmapped;
   if (wanted.kind == kResourceCube) request->flags |= kSurfaceCube;
@@ -251,16 +255,23 @@ BOOL Share(CPdev* pdev, ClientResource* resource, ClientMemory* memory, const CS
   return image.surface != nullptr;
 }
 
+bool IsSameBuffer(const CSurface& surface, const CSurfaceRequest& request) {
+  return surface.location == kLocationRows && surface.width == request.width && surface.height == request.height;
+}
+
 BOOL GetMemory(CPdev* pdev, ClientResource* resource, uint32_t identity) {
   CSurfaceRequest request;
   const ClientResourceDescription& wanted = resource->description;
   if (!Describe(pdev, wanted, &request)) return FALSE;
-  const bool isOwn = wanted.flags & kResourceSaved || request.flags & (kSeveralImages | kSurfaceLinearBuffer);
+  const bool isLinear = wanted.flags & kResourceLinear;
+  const bool isOwn = wanted.flags & kResourceSaved || request.flags & kSeveralImages || isLinear;
   const SpecialRow* special = isOwn ? nullptr : FindSpecial(wanted.flags);
   ClientMemory* memory = special    ? FindOrCreateSpecial(pdev, *special, request)
                          : identity ? FindByIdentity(pdev, identity)
                                     : new ClientMemory;
   if (!memory) return FALSE;
+  // Who shares a buffer mustn't take it for a larger one.
+  if (isLinear && identity && !IsSameBuffer(*memory->surface, request)) return FALSE;
   BOOL isDone;
   if (special || identity) {
     isDone = Share(pdev, resource, memory, request);
@@ -271,8 +282,11 @@ BOOL GetMemory(CPdev* pdev, ClientResource* resource, uint32_t identity) {
     resource->surface = memory->surface = image.surface;
     resource->texture = memory->texture = image.texture;
     isDone = image.surface != nullptr;
+    for (const FormatUsage usage : {kUsageTexture, kUsageTextureFirst})
+      if (isDone && isLinear && request.height > kTextureReach) LayoutSetHeightDepth(&image.surface->layouts[usage], kTextureReach, 1);
   }
   if (isDone) {
+    if (isLinear) resource->linearBits = FindFormatForIcd(pdev->adapter->formats, wanted.format)->bitsPerPixel;
     if (!memory->uses++) memory->creator = resource->client->handle;
     resource->memory = memory;
   } else {
@@ -425,6 +439,12 @@ void ClientPassContents(CClient* client) {
   }
   for (uint32_t i = 0; i < kSpecialSurfaces; ++i)
     if (moved >> i & 1) HeadClientsOf(client->pdev)->special[i]->surface->shadowPair.current ^= 1;
+}
+
+RECTL ClientBufferArea(const ClientResource* buffer) {
+  const ClientResourceDescription& wanted = buffer->description;
+  const uint32_t height = wanted.height ? wanted.height : 1, depth = wanted.height && wanted.depth ? wanted.depth : 1;
+  return {0, 0, static_cast<LONG>(wanted.width), static_cast<LONG>(height * depth)};
 }
 
 CSurface* ClientLevelSurface(const ClientResource* resource, uint32_t level, uint32_t face) {
@@ -580,6 +600,11 @@ uint32_t ClientServe(const ClientCall& call, const ClientLockResource& request, 
   resource->locked = surface;
   reply->pitch = SurfaceGetPitch(surface);
   reply->slicePitch = SurfaceGetSlicePitch(surface);
+  if (resource->linearBits) {
+    const RECTL all = ClientBufferArea(resource);
+    reply->pitch = all.right * resource->linearBits / 8;
+    reply->slicePitch = reply->pitch * all.bottom;
+  }
   reply->deviceAddress = surface->placementWord;
   reply->address = static_cast<uint32_t>(reinterpret_cast<uintptr_t>(address));
   return kClientDone;
@@ -611,7 +636,7 @@ uint32_t ClientServe(const ClientCall& call, const ClientQueryBusy& request, Cli
 uint32_t ClientServe(const ClientCall& call, const ClientFlipResource& request, ClientReply*) {
   const ClientResource* resource = ClientFind(call.client->resources, request.resource);
   if (!resource) return kClientFlipNoSurface;
-  if (!DdFitsScreen(call.pdev, resource->surface)) return kClientFlipRefused;
+  if (resource->linearBits || !DdFitsScreen(call.pdev, resource->surface)) return kClientFlipRefused;
   ScreenFlip flip = {.surface = resource->surface};
   if (request.interval == 0) {
     flip.flags = ScreenFlip::Immediate;

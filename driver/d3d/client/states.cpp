@@ -101,7 +101,8 @@ void SetSamplerState(CD3dRenderState* state, uint32_t number, uint32_t which, ui
 
 void SetTexture(const ClientRun& run, uint32_t stage, uint32_t handle) {
   const ClientResource* resource = ClientFind(run.context->client->resources, handle);
-  D3dSetTexture(run.State(), stage, resource && resource->view && !resource->IsTarget() ? resource->view->handle : 0);
+  const bool isRead = resource && resource->view && (!resource->IsTarget() || resource->linearBits);
+  D3dSetTexture(run.State(), stage, isRead ? resource->view->handle : 0);
 }
 
 }  // namespace
