@@ -504,8 +504,9 @@ void StripBlitSetup(CSurface* destination, CSurface* source, const SurfaceCopyRe
   }
   buffer->adapter->shared->controlMode = control;
   DmaFlushWithoutKick(buffer);  // the copies hand it over
-  // No shadow has seen these writes.
-  EngineStateMarkDirty(destination->pdev->engineState, {0, 0, 0, kAllGroups, 0, 0});
+  // No shadow has seen these writes, not even that of the program whose state the engine holds.
+  constexpr uint32_t kWritten = kGroupControl | kGroupWriteMask | kGroupTarget;
+  EngineStateMarkDirty(destination->pdev->engineState, {kWritten, 0, 0, kAllGroups, 0, 0});
   Invalidate2dStateAll(buffer->adapter->engine2dState);
   destination->stripsSetUp = 1;
 }

@@ -1,5 +1,6 @@
 // Programs draw in windows that move and lie over each other.
 #include "tests/client/desktop.h"
+#include "tests/client/everything.h"
 
 using client::Program;
 
@@ -89,5 +90,29 @@ TEST_F(ClientWindows, HoldTheirProgramsBack) {
     EXPECT_EQ(swap(), uint32_t{kClientSwapBusy});  // the engine has to have drawn it
     ASSERT_EQ(program.Present(200, 150), 0u);
     EXPECT_EQ(finish(), 0u);
+  }
+}
+
+// Frames go out between draws whose states nobody sends again.
+TEST_F(ClientWindows, ShowSurfacesOfTheirOwn) {
+  constexpr uint32_t kOwn = 9;
+  Program program(session, {100, 100, 160, 150});
+  program.Open();
+  ASSERT_EQ(program.Make(kOwn, {.kind = kResourcePlain, .format = client::kA8R8G8B8, .width = 60, .height = 50}), 0u);
+  ASSERT_EQ(program.Send(host::GlCommands().Drawables(kOwn, 0).Clear(D3DCLEAR_TARGET, 0, {0, 0, 60, 50}).Render(D3DRS_CULLMODE, D3DCULL_NONE)), 0u);
+  ClientPresent frame;
+  frame.flags = kPresentPlain;
+  frame.window = program.Window();
+  frame.source = kOwn;
+  frame.destination = client::kFront;
+  frame.from = frame.to = {0, 0, 0, 60, 50, 1};
+  std::vector<std::pair<RECTL, uint32_t>> expected;
+  for (LONG x = 0; x < 60; x += 10) {
+    const float left = x, right = x + 10;
+    const client::Corner corners[] = {{left, 0, 0, 1, ~0u}, {right, 0, 0, 1, ~0u}, {right, 50, 0, 1, ~0u}, {left, 50, 0, 1, ~0u}};
+    ASSERT_EQ(program.Send(host::GlCommands().Vertices(host::kGlQuads, client::kInput, corners, 4)), 0u);
+    ASSERT_EQ(program.Ask(frame), 0u);
+    expected.push_back({{100 + x, 100, 110 + x, 150}, 0xFFFFFF});
+    EXPECT_EQ(Difference(expected), "") << x;
   }
 }
