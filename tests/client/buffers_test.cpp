@@ -59,7 +59,7 @@ TEST_F(ClientBuffers, AreComputedOutOfOthers) {
     const char* name;
     uint32_t format, pixelBytes, width, height, sources;
     uint32_t sourceFlags = 0;
-    bool blends = false;
+    bool blends = false, subtracts = false;
   };
   const Case cases[] = {
       {"a byte", kL8, 1, 1, 1, 1},
@@ -68,6 +68,7 @@ TEST_F(ClientBuffers, AreComputedOutOfOthers) {
       {"a sum of four", client::kA8R8G8B8, 4, 100, 90, 4},
       {"out of the machine's memory", kR5G6B5, 2, 5000, 3, 2, kResourceAsNonLocal},
       {"added to what was there", client::kA8R8G8B8, 4, 64, 64, 1, 0, true},
+      {"a difference by a program", kL8, 1, 900, 9, 2, 0, false, true},
       {"in slices", client::kA8R8G8B8, 4, 2048, 2600, 1},
   };
   Program program(session, {10, 10, 60, 60});
@@ -86,9 +87,23 @@ TEST_F(ClientBuffers, AreComputedOutOfOthers) {
       ASSERT_EQ(Make(program, kFirst + k, test.format, test.width, test.height, test.sourceFlags), 0u);
       const std::vector<uint8_t> source = Some(bytes, 77 + 12 * k);
       Bytes(program, kFirst + k, bytes, &source);
-      for (uint32_t i = 0; i < bytes; ++i) expected[i] = static_cast<uint8_t>(std::min(expected[i] + source[i], 255));
+      for (uint32_t i = 0; i < bytes; ++i)
+        expected[i] = static_cast<uint8_t>(std::clamp(expected[i] + (test.subtracts && k ? -source[i] : source[i]), 0, 255));
       Add(commands, k, kFirst + k);
+      // Filters find whole texels, too.
+      const uint32_t filter = bytes < 100000 ? D3DTEXF_LINEAR : D3DTEXF_POINT;
+      commands.Stage(k, D3DTSS_MINFILTER, filter).Stage(k, D3DTSS_MAGFILTER, filter);
     }
+    if (test.subtracts) {
+      constexpr uint32_t kSubtract = 2, kResult = 4;
+      ClientPixelProgram description = {};
+      description.stageCount = 1;
+      description.stages[0].colour = {kSubtract, kResult, 0, 1, {{0, 0, 0}, {1, 0, 0}, {255, 0, 0}}};
+      description.readCount = 2;
+      description.reads[0].isOn = description.reads[1].isOn = 1;
+      commands.Packet(kPacketCreatePixelShader, 1, 3u, description).State(kStatePixelShader, 3);
+    }
+    commands.State(kStatePixelShaderOn, test.subtracts);
     commands.Stage(test.sources, D3DTSS_COLOROP, D3DTOP_DISABLE).Render(D3DRS_ALPHABLENDENABLE, test.blends);
     for (const ClientState factor : {kStateSourceBlend, kStateSourceBlendAlpha, kStateDestinationBlend, kStateDestinationBlendAlpha})
       commands.State(factor, D3DBLEND_ONE);

@@ -21,12 +21,14 @@ uint32_t* PutCorners(uint32_t* at, uint32_t index, const Attribute (&corners)[3]
   return at;
 }
 
-// Every unit sees the whole of what it reads.
-void PutRectangle(CPrimaryDmaBuffer* ring, uint32_t width, uint32_t rows, uint32_t s, uint32_t t) {
+// A part of so many texels; units see all of what they read there. Half a texel more, and also filters find whole ones.
+void PutRectangle(CPrimaryDmaBuffer* ring, uint32_t width, uint32_t rows, const SIZEL& all) {
   constexpr uint32_t kOne = kFloatOne, kCornerWords = 15;
+  const auto place = [](uint32_t texel, LONG count) { return FloatWord((static_cast<float>(texel) + 0.5f) / static_cast<float>(count)); };
+  const uint32_t left = place(0, all.cx), right = place(width, all.cx), top = place(0, all.cy), bottom = place(rows, all.cy);
   constexpr Attribute kWhite = {kOne, kOne, kOne, kOne};
   uint32_t* at = ring->Reserve((kStages + 3) * kCornerWords);
-  for (uint32_t k = 0; k < kStages; ++k) at = PutCorners(at, kPktVertexTexture + k, {{}, {0, 0, 0, s}, {0, 0, t, 0}});
+  for (uint32_t k = 0; k < kStages; ++k) at = PutCorners(at, kPktVertexTexture + k, {{0, 0, top, left}, {0, 0, top, right}, {0, 0, bottom, left}});
   at = PutCorners(at, kPktVertexColour, {kWhite, kWhite, kWhite});
   at = PutCorners(at, kPktVertexColour + 1, {});
   PutCorners(at, kPktVertexX, {{kOne, 0, 0, 0}, {kOne, 0, 0, FloatBits(width)}, {kOne, 0, FloatBits(rows), 0}});
@@ -102,7 +104,7 @@ void Fill(ClientRun* run, const CSurface* size) {
     if (!fill.Place(target, first, slice)) break;
     D3dMakeCurrent(context->targets);
     DmaFlushWithoutKick(run->pdev->adapter->indirectBuffer);
-    PutRectangle(run->pdev->commandRing, drawn, drawnRows, FractionBits(drawn, width), FractionBits(drawnRows, slice));
+    PutRectangle(run->pdev->commandRing, drawn, drawnRows, {static_cast<LONG>(width), static_cast<LONG>(slice)});
   }
   D3dNoteDraw(context->state);
 }
