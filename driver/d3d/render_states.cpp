@@ -320,7 +320,7 @@ BOOL D3dRenderStateInit(CD3dRenderState* state, CD3dContext* context) {
   ReadTextureSettings(&state->pixel, context);
   for (const auto& row : kDefaults) D3dSetRenderState(state, row.state, row.value);
   // Until an OpenGL program says otherwise, its materials have all their colours themselves.
-  if (isClient) state->vertex.flags.colourVertex = 0;
+  if (isClient) D3dSetRenderState(state, D3DRS_COLORVERTEX, FALSE);
   SetPrimitiveType(state, kTriangleList);
   D3dStateMarkAllDirty(state);
   return TRUE;

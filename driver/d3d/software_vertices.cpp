@@ -246,7 +246,7 @@ void SwVertexPath::Lines(uint32_t count, uint32_t step, BOOL isClosed) {
   Corner a, b;
   for (uint32_t i = 0; i + 1 < count; i += step)
     if (Read(i, &a) && Read(i + 1, &b)) Line(a, b, a);
-  if (isClosed && count > 2 && Read(count - 1, &a) && Read(0, &b)) Line(a, b, a);
+  if (isClosed && count > 1 && Read(count - 1, &a) && Read(0, &b)) Line(a, b, a);
 }
 
 void SwVertexPath::Triangles(uint32_t count, const IndexReader* flags) {

@@ -423,7 +423,7 @@ void DrawCopied(const CVertexPipeline& pipeline, CIndirectCmdBuffer* buffer, con
     if (n < most) break;
     done += n - cut.overlap;
   }
-  if (pipeline.primitive != kLineLoop || count < 3 || !isFine) return;
+  if (pipeline.primitive != kLineLoop || count < 2 || !isFine) return;
   copier.Begin(2);
   for (const uint32_t i : {count - 1, 0u}) {
     const uint32_t vertex = indices ? (*indices)[i] : start + i;
@@ -506,7 +506,7 @@ void VertexPipelineDraw(CVertexPipeline* pipeline, const VertexRun& run) {
     else if (!pipeline->isFetched) DrawCopied(*pipeline, buffer, nullptr, run.first, count);
     else {
       PutDraw(buffer, pipeline->drawFlags | kRange, run.first, run.first + count);
-      if (pipeline->primitive == kLineLoop && count > 2)
+      if (pipeline->primitive == kLineLoop && count > 1)
         PutDraw(buffer, pipeline->drawFlags | kInline32, run.first + count - 1, run.first);
     }
     return;

@@ -44,6 +44,18 @@ TEST_F(ClientDraws, LandInTheirWindows) {
   EXPECT_EQ(Difference({{{40, 30, 140, 130}, 0x0000FF}, {{50, 50, 100, 80}, 0xFF0000}}), "");
 }
 
+// A loop of two corners runs there and back.
+TEST_F(ClientDraws, CloseTheirLoops) {
+  Program program(session, {40, 30, 140, 130});
+  program.Open(width, height);
+  std::vector<uint32_t> packets = Program::Clear(0, {0, 0, 100, 100});
+  packets.insert(packets.end(), {kPacketRenderStates, 3, D3DRS_ALPHABLENDENABLE, 1, D3DRS_SRCBLEND, D3DBLEND_ONE, D3DRS_DESTBLEND, D3DBLEND_ONE});
+  for (const uint32_t word : Vertices(kLineLoop, 0xFF000040, {{10, 20}, {60, 20}})) packets.push_back(word);
+  ASSERT_EQ(program.Send(packets), 0u);
+  ASSERT_EQ(program.Present(100, 100), 0u);
+  EXPECT_EQ(Pixels(session.Pdev())[50 * width + 70] & 0xFFFFFF, 0x800000u);
+}
+
 // The same strip by every road that a program has.
 TEST_F(ClientDraws, ComeFromBuffersStreamsAndLists) {
   Program program(session, {40, 30, 140, 130});

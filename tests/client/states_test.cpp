@@ -151,6 +151,16 @@ TEST_F(ClientStates, LightBothSides) {
   EXPECT_EQ(Shown(Words{kPacketColourMaterial, 1, kFaceBoth, kColourAmbientAndDiffuse} + Body(here, 0xFF00FFFF)), All(0xFFFF00));
 }
 
+// By whichever packet they say so.
+TEST_F(ClientStates, LightTheColoursOfVertices) {
+  const Words start = Space() + Lit() + Material(kFaceFront, {1, 0, 0, 1}, {0, 0, 0, 0});
+  const Words vertices = {kPacketRenderStates, 2, D3DRS_COLORVERTEX, 1, D3DRS_DIFFUSEMATERIALSOURCE, D3DMCS_COLOR1};
+  const Words body = Body({0, 0, 1}, 0xFF00FF00);
+  EXPECT_EQ(Shown(start + vertices + body), All(0x00FF00));
+  EXPECT_EQ(Shown(Words{kPacketColourMaterial, 1, 0, 0} + body), All(0xFF0000));
+  EXPECT_EQ(Shown(vertices + body), All(0x00FF00));
+}
+
 // A cone of 30 degrees lights the middle of a grid, seen from where the light is.
 TEST_F(ClientStates, LightWithSpots) {
   const auto spot = [](float falloff, float attenuation) {

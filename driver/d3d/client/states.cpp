@@ -226,18 +226,19 @@ uint32_t PacketMaterials(ClientRun& run, uint32_t count) {
 
 // Which of the material's colours follow the vertices'.
 uint32_t PacketColourMaterial(ClientRun& run, uint32_t count) {
-  VertexState& vertex = run.State()->vertex;
+  CD3dRenderState* state = run.State();
+  VertexState& vertex = state->vertex;
   for (; count; --count) {
     const auto record = run.reader.Read<ClientColourMaterial>();
     const auto source = [&](uint32_t face, uint32_t colour) -> uint32_t {
       const bool isBoth = record.colour == kColourAmbientAndDiffuse && (colour == kColourAmbient || colour == kColourDiffuse);
       return record.face & face && (record.colour == colour || isBoth);
     };
-    vertex.flags.colourVertex = record.face != 0;
-    vertex.modes.diffuseSource = source(kFaceFront, kColourDiffuse);
-    vertex.modes.specularSource = source(kFaceFront, kColourSpecular);
-    vertex.modes.ambientSource = source(kFaceFront, kColourAmbient);
-    vertex.modes.emissiveSource = source(kFaceFront, kColourEmission);
+    D3dSetRenderState(state, D3DRS_COLORVERTEX, record.face != 0);
+    D3dSetRenderState(state, D3DRS_DIFFUSEMATERIALSOURCE, source(kFaceFront, kColourDiffuse));
+    D3dSetRenderState(state, D3DRS_SPECULARMATERIALSOURCE, source(kFaceFront, kColourSpecular));
+    D3dSetRenderState(state, D3DRS_AMBIENTMATERIALSOURCE, source(kFaceFront, kColourAmbient));
+    D3dSetRenderState(state, D3DRS_EMISSIVEMATERIALSOURCE, source(kFaceFront, kColourEmission));
     vertex.clientFlags.backDiffuseSource = source(kFaceBack, kColourDiffuse);
     vertex.clientFlags.backSpecularSource = source(kFaceBack, kColourSpecular);
     vertex.clientFlags.backAmbientSource = source(kFaceBack, kColourAmbient);
