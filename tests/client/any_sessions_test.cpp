@@ -3,6 +3,7 @@
 #include <atomic>
 #include <cstdlib>
 #include <random>
+#include <set>
 #include <thread>
 
 #include "tests/client/desktop.h"
@@ -58,6 +59,9 @@ class Liar : public Program {
         case ClientExecute::kNumber: address = words[8], bytes = words[10]; break;
         case ClientCreateList::kNumber: address = words[random_() % 2 ? 8 : 12], bytes = 16; break;
         case ClientCreateStream::kNumber: address = words[8], bytes = 8; break;
+        case ClientUploadStream::kNumber: address = words[10], bytes = words[8]; break;
+        case ClientCreateShader::kNumber: address = words[8], bytes = 60; break;
+        case ClientCopyPixels::kNumber: address = words[12], bytes = 1600; break;
       }
       if (bytes >= 4) {
         before.resize(bytes);
@@ -70,10 +74,12 @@ class Liar : public Program {
     const ULONG result = Program::Escape(code, inputBytes, words.data(), outputBytes, output);
     scribbler_.Stop();
     if (!before.empty()) std::memcpy(reinterpret_cast<void*>(address), before.data(), bytes);
+    if (code == kEscapeClient && !*static_cast<const uint32_t*>(output)) served.insert(words[0]);
     return result;
   }
 
   uint32_t calls = 0;
+  std::set<uint32_t> served;  // functions that have worked
 
  private:
   void Change(uint32_t* words, uint32_t count) {
@@ -142,7 +148,10 @@ class Bystander : public Program {
 
 class ClientSessions : public client::Desktop {
  protected:
-  ClientSessions() : Desktop(120, 90) {}
+  ClientSessions() : Desktop(120, 90, [](host::BoardProfile& profile) {
+      profile.miniport.outputs = 2;
+      profile.miniport.features |= kFeatureMirror;
+    }) {}
 };
 
 }  // namespace
@@ -161,6 +170,7 @@ TEST_F(ClientSessions, EndWellWhateverTheySay) {
   bystander.Begin(width, height);
   const std::vector<uint32_t> before = bystander.All(), desktop = Pixels(session.Pdev(1));
   uint32_t done = 0, steps = 0, right = 0;
+  std::set<uint32_t> served;
   struct One {
     std::unique_ptr<Liar> program;
     client::Steps steps;
@@ -169,7 +179,11 @@ TEST_F(ClientSessions, EndWellWhateverTheySay) {
   while (done < calls) {
     One& one = both[random() % 2];
     if (!one.program || one.next >= one.steps.size() + 20) {
-      if (one.program) done += one.program->calls;
+      if (one.program) {
+        if (random() % 2) one.program->Ask(ClientDestroy());
+        done += one.program->calls;
+        served.merge(one.program->served);
+      }
       const LONG x = random() % 100 - 20, y = random() % 80 - 20;
       one.program = std::make_unique<Liar>(session, RECTL{x, y, x + 50, y + 40}, random, scribbler);
       one.steps = client::EverythingOf(*one.program, width, height);
@@ -188,6 +202,7 @@ TEST_F(ClientSessions, EndWellWhateverTheySay) {
     if (random() % 32 == 0) session.board.Run();
   }
   EXPECT_GT(right, steps / 3);
+  EXPECT_EQ(served.size(), 39u);
   EXPECT_TRUE(Pixels(session.Pdev(1)) == desktop);
   EXPECT_TRUE(bystander.All() == before);
 }

@@ -208,7 +208,7 @@ uint32_t ClientServe(const ClientCall& call, const ClientReadPixels& request, Cl
     if (y <= 0) break;
     const auto row = static_cast<LONG>(y - 1);
     const RECTL part = {std::max<LONG>(request.left, 0), row, std::min(request.right, all.right), row + 1};
-    const LONG pixels = std::max<LONG>(part.right - part.left, 0);
+    const LONG pixels = part.right > part.left ? part.right - part.left : 0;
     if (!outside && !pixels) break;
     const uint32_t outsideBytes = outside * pixelBytes;
     const CPixelBlock block(outsideBytes + pixels * pixelBytes, 1);
