@@ -148,6 +148,9 @@ TEST_F(Mirror, ShowsWhatOpenGlProgramsSend) {
       {kAsItIs, kUpper, 0, 0, {48, 48, 112, 72}},
       {kNamesAspect, kUpper, 2.0f / 3, 0, {40, 0, 120, 120}},
       {kNamesScreen, kUpper, 0, 8.0f / 3, {0, 0, 160, 120}},
+      // What hangs over the edge of the frame's surface is black.
+      {kFills, {-64, 0, 64, 24}, 0, 0, {80, 0, 160, 120}},
+      {kKeepsAspect, {0, -48, 64, 24}, 0, 0, {26, 80, 133, 120}},
   };
   uint32_t flags = ~0u;
   for (const auto& c : cases) {
@@ -163,7 +166,7 @@ TEST_F(Mirror, ShowsWhatOpenGlProgramsSend) {
     for (int again : {0, 1}) ASSERT_EQ(program.Ask(frame), 0u) << again;
     const host::Picture shown = Second();
     const auto at = [&](LONG x, LONG y) { return host::NarrowColour(shown.At(x, y)) & 0xFFFFFF; };
-    const uint32_t colour = c.area.top ? kGreen : kRed;
+    const uint32_t colour = c.area.top > 0 ? kGreen : kRed;
     const auto& [left, top, right, bottom] = c.shown;
     for (const auto& [x, y] : {std::pair{left + 1, top + 1}, {right - 2, bottom - 8}}) EXPECT_EQ(at(x, y), colour) << c.flags << ": " << x << ", " << y;
     EXPECT_EQ(top ? at(80, top - 2) : 0, 0u) << c.flags;

@@ -7,12 +7,14 @@ namespace {
 
 enum MirrorFlags : uint32_t { kPlacementMode = 3, kNamesScreen = 1u << 2 };  // ClientMirror::flags
 
-MirrorPicture PictureOf(const ClientMirror& mirror, CSurface* film, const RECTL& area) {
+// What lies beside the film stays black.
+MirrorPicture PictureOf(const ClientMirror& mirror, CSurface* film, const RECTL& source, const RECTL& area) {
   constexpr MirrorPlacement kPlacements[] = {MirrorPlacement::KeepAspect, MirrorPlacement::Fill, MirrorPlacement::Native,
                                              MirrorPlacement::KeepAspect};
   constexpr uint32_t kNamesAspect = 3;
   const uint32_t mode = mirror.flags & kPlacementMode;
-  MirrorPicture picture = {.film = film, .source = area};
+  MirrorPicture picture = {.film = film, .source = source};
+  picture.whole = area;
   picture.placement = kPlacements[mode];
   picture.aspect = mode == kNamesAspect ? mirror.aspect : static_cast<float>(RectWidth(area)) / static_cast<float>(RectHeight(area));
   if (mirror.flags & kNamesScreen) picture.outputAspect = mirror.screenAspect;
@@ -22,10 +24,12 @@ MirrorPicture PictureOf(const ClientMirror& mirror, CSurface* film, const RECTL&
 }  // namespace
 
 void ClientMirrorFrame(ClientMirror* mirror, CSurface* film, RECTL area) {
-  if (!RectIntersectWith(&area, WholeOf(film))) return;
+  constexpr LONG kFar = 1 << 20;  // programs may say anything
+  RECTL source = area;
+  if (!RectIntersectWith(&source, WholeOf(film)) || !RectIntersectWith(&area, {-kFar, -kFar, kFar, kFar})) return;
   // Frames may be left out when the output is slower.
   if (mirror->isChanged || mirror->film != film || RectNotEqual(mirror->area, area)) {
-    PresenterUpdate(mirror->presenter, PictureOf(*mirror, film, area));
+    PresenterUpdate(mirror->presenter, PictureOf(*mirror, film, source, area));
   } else {
     PresenterPresent(mirror->presenter, {film});
   }

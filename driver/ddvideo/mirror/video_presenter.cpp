@@ -1,5 +1,7 @@
 #include "driver/ddvideo/mirror/video_presenter.h"
 
+#include <utility>
+
 #include "driver/core/geometry.h"
 #include "driver/surface/dma_transfer.h"
 
@@ -13,7 +15,9 @@ float Sound(float aspect) { return aspect > 0.01f && aspect < 100 ? aspect : kAs
 }  // namespace
 
 RECTL PresenterPlace(const SIZEL& output, const MirrorPicture& picture) {
-  const LONG sourceWidth = RectWidth(picture.source), sourceHeight = RectHeight(picture.source);
+  const RECTL& source = picture.source;
+  const RECTL& whole = picture.whole.right > picture.whole.left ? picture.whole : source;
+  const LONG sourceWidth = RectWidth(whole), sourceHeight = RectHeight(whole);
   SIZEL area = output;
   const float aspect = Sound(picture.aspect);
   float screen = Sound(picture.outputAspect);
@@ -34,7 +38,16 @@ RECTL PresenterPlace(const SIZEL& output, const MirrorPicture& picture) {
     size.cy = Rounded(static_cast<float>(area.cy) * screen / aspect);
   if (size.cx < 1) size.cx = 1;
   if (size.cy < 1) size.cy = 1;
-  return RectAt((area.cx - size.cx) / 2, (area.cy - size.cy) / 2, size.cx, size.cy);
+  const RECTL place = RectAt((area.cx - size.cx) / 2, (area.cy - size.cy) / 2, size.cx, size.cy);
+  if (&whole == &source) return place;
+  const auto part = [](LONG start, LONG end, LONG from, LONG to, LONG of) {
+    const float scale = static_cast<float>(end - start) / static_cast<float>(of);
+    const LONG first = start + Rounded(static_cast<float>(from) * scale), last = start + Rounded(static_cast<float>(to) * scale);
+    return first < last ? std::pair{first, last} : first < end ? std::pair{first, first + 1} : std::pair{end - 1, end};
+  };
+  const auto [left, right] = part(place.left, place.right, source.left - whole.left, source.right - whole.left, sourceWidth);
+  const auto [top, bottom] = part(place.top, place.bottom, source.top - whole.top, source.bottom - whole.top, sourceHeight);
+  return {left, top, right, bottom};
 }
 
 BOOL PresenterShow(CVideoPresenter* presenter, CVideoMirrorOutput* output, BOOL waits) {

@@ -13,6 +13,7 @@ struct MirrorPicture {
   float outputAspect = kAspect4To3;  // of the output's screen
   MirrorPlacement placement = MirrorPlacement::KeepAspect;
   FilmPace pace = {};
+  RECTL whole = {};  // has that aspect, when the source is only what there is of it
 };
 
 class CVideoMirrorDevice;
@@ -28,7 +29,7 @@ class CVideoPresenter : public DevObject {
   RECTL destination = {};
 };
 
-// Where a picture belongs on an output.
+// Where the source belongs on an output.
 RECTL PresenterPlace(const SIZEL& output, const MirrorPicture& picture);
 // TRUE: the output shows the film as it is now.
 BOOL PresenterShow(CVideoPresenter* presenter, CVideoMirrorOutput* output, BOOL waits);
