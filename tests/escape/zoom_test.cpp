@@ -137,3 +137,16 @@ TEST_P(Zoom, FollowsThePointer) {
   EXPECT_NEAR(view.x, 40, 8);
   EXPECT_NEAR(view.y, 25, 1);
 }
+
+// Utilities push the view away from it. Whatever the other head does meanwhile, it doesn't stay on the screen.
+TEST_P(Zoom, LeavesThePointerBehind) {
+  if (head) return;
+  host::Bitmap black(32, 64, BMF_1BPP);
+  std::fill_n(black.Bytes(), black->cjBits, 0);
+  ASSERT_EQ(SetZoom(4), 1u);
+  ASSERT_EQ(session.driver->DrvSetPointerShape(session.heads[head]->Surface(), black.Object(), nullptr, nullptr, 0, 0, 150, 90, nullptr, 0),
+            SPS_ACCEPT_NOEXCLUDE);
+  ASSERT_TRUE(session.heads[1]->AssertMode(false) && session.heads[1]->AssertMode(true));
+  Ask(0x10000005, 0, 0);
+  ExpectShown(4, {0, 0});
+}

@@ -71,8 +71,8 @@ std::shared_ptr<host::Brush> Artist::AnyBrush() {
 }
 
 void Artist::Call() {
-  Pair& target = pairs_[Below(static_cast<LONG>(pairs_.size()))];
-  const LONG firstSource = hasDesktop_ ? 0 : 1;
+  const LONG firstTarget = isScreenTaken, firstSource = isScreenTaken || !hasDesktop_;
+  Pair& target = pairs_[firstTarget + Below(static_cast<LONG>(pairs_.size()) - firstTarget)];
   Pair& source = pairs_[firstSource + Below(static_cast<LONG>(pairs_.size()) - firstSource)];
   const RECTL to = AnyRect(*target.surface), from = AnyRect(*source.surface);
   std::vector<RECTL> clip(random_() % 3 ? 0 : random_() % 60);
@@ -165,7 +165,7 @@ void Artist::Repaint() {
 }
 
 std::string Artist::Difference() {
-  for (size_t i = 0; i < pairs_.size(); ++i) {
+  for (size_t i = isScreenTaken; i < pairs_.size(); ++i) {
     const std::string difference = host::Difference(*host::Read(*pairs_[i].surface), *pairs_[i].plain);
     if (!difference.empty()) return (i ? "bitmap " + std::to_string(i) : "desktop") + ": " + difference;
   }

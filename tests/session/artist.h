@@ -18,6 +18,8 @@ class Artist {
   // Another program has the board: what is drawn on the desktop is lost, and nobody can read from it.
   void DrawDisabled(uint32_t calls);
   void Repaint();  // the desktop, when it is back
+  // A game has the screen: nobody draws on the desktop, or looks at it.
+  bool isScreenTaken = false;
   // What differs, and on which surface; empty when nothing does.
   std::string Difference();
   uint32_t BitmapsOfDriver() const;

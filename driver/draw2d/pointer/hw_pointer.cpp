@@ -117,7 +117,8 @@ bool CHwPointer::LeavesUnit(int32_t x, int32_t y) const {
   uint32_t position = 0;
   if (right - kFirst < kPlaces) position = right << kPointerXShift;
   if (bottom - kFirst < kPlaces) position |= bottom << kPointerYShift;
-  if (hasUnit) Write(PointerPosition(Unit()), position);
+  // Before anybody has the unit again, it goes on showing the pointer. See Hide.
+  if (hasUnit || (!unitOwner_ && !hidden)) Write(PointerPosition(Unit()), position);
 }
 
 void CHwPointer::Move(int32_t x, int32_t y) {

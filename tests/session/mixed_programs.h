@@ -1,0 +1,575 @@
+// Programs that draw beside each other, each in its own way. All know what they have drawn.
+#pragma once
+
+#include "host/engine/direct3d.h"
+#include "platform/kernel.h"
+#include "tests/client/program.h"
+#include "tests/d3d/plain_device.h"
+#include "tests/ddvideo/foretold_film.h"
+#include "tests/session/films.h"
+#include "tests/session/mixed_desk.h"
+
+namespace mixed {
+
+// Has a window that moves, and is covered in part.
+class Windowed : public Program {
+ public:
+  static constexpr LONG kWidth = 72, kHeight = 56;
+  explicit Windowed(Desk& desk) : Program(desk), window(*desk.Display().Surface(), Area()), image(kWidth, kHeight) {}
+
+ protected:
+  RECTL Area() const { return {origin.x, origin.y, origin.x + kWidth, origin.y + kHeight}; }
+  void Move() {
+    origin = {LONG(Any(desk.Width())) - 20, LONG(Any(desk.Height())) - 20};
+    window.Move(Area());
+    above.resize(Any(3));
+    for (RECTL& part : above) part = AnyPart(desk.Width(), desk.Height());
+    window.Cover(above);
+  }
+
+  POINTL origin = {10, 10};
+  host::Window window;
+  std::vector<RECTL> above;
+  Image image;  // what it shows
+};
+
+// Draws with DirectDraw, or Direct3D.
+class Drawer : public Windowed {
+ public:
+  explicit Drawer(Desk& desk) : Windowed(desk) { Start(); }
+  ~Drawer() {
+    if (Any(2)) process.End();
+  }
+  void LoseMemory() override {
+    Stop();
+    Start();
+  }
+
+ protected:
+  virtual void Stop() {
+    screen.reset();
+    directDraw.reset();
+  }
+  void Start() {
+    directDraw.emplace(desk.Display(), process);
+    screen = directDraw->Create({.caps = DDSCAPS_PRIMARYSURFACE});
+    ASSERT_TRUE(screen);
+  }
+  void Show(host::DrawSurface& picture) {
+    if (desk.screen) return;
+    const RECTL area = Area(), seen = host::Intersect(area, {0, 0, desk.Width(), desk.Height()});
+    if (host::IsEmpty(seen)) return;
+    const RECTL from = {seen.left - area.left, seen.top - area.top, seen.right - area.left, seen.bottom - area.top};
+    ASSERT_EQ(screen->Blt(seen, picture, from, {.window = &window, .presents = Any(2) != 0}), DD_OK);
+    desk.Expect(window, origin, image);
+  }
+  std::string Compare(host::DrawSurface& surface, Image& expected) {
+    const std::vector<uint32_t> found = surface.Read();
+    if (found.size() != expected.pixels.size()) return "no pixels";
+    for (LONG i = 0; i < LONG(found.size()); ++i)
+      if (found[i] != desk.PixelOf(expected.pixels[i]))
+        return (std::ostringstream() << i % expected.width << ", " << i / expected.width << ": " << std::hex << found[i] << " in place of "
+                                     << desk.PixelOf(expected.pixels[i])).str();
+    return "";
+  }
+
+  host::Process process;
+  std::optional<host::DirectDraw> directDraw;
+  Surface screen;
+};
+
+class Sprites : public Drawer {
+ public:
+  using Drawer::Drawer;
+  ~Sprites() { sprites_.clear(); }
+
+  void Step() override {
+    if (sprites_.size() < 2 || (sprites_.size() < 6 && !Any(6))) return Make();
+    Sprite &one = sprites_[Any(sprites_.size())], &other = sprites_[Any(sprites_.size())];
+    const RECTL part = AnyPart(kWidth, kHeight);
+    switch (Any(6)) {
+      case 0: {
+        const uint32_t colour = AnyColour();
+        ASSERT_EQ(one.surface->Fill(part, desk.PixelOf(colour)), DD_OK);
+        return one.image.Fill(part, colour);
+      }
+      case 1:
+        if (&one == &other) return;
+        ASSERT_EQ(one.surface->Blt(part, *other.surface, part), DD_OK);
+        for (LONG y = part.top; y < part.bottom; ++y)
+          for (LONG x = part.left; x < part.right; ++x) one.image.At(x, y) = other.image.At(x, y);
+        return;
+      case 2: return Write(one);
+      case 3: return Move();
+      case 4:
+        image = one.image;
+        return Show(*one.surface);
+      case 5: sprites_.erase(sprites_.begin() + Any(sprites_.size()));
+    }
+  }
+  std::string Difference() override {
+    std::string text;
+    for (Sprite& sprite : sprites_)
+      if (text.empty()) text = Compare(*sprite.surface, sprite.image);
+    return text;
+  }
+
+ private:
+  struct Sprite {
+    Surface surface;
+    Image image{kWidth, kHeight};
+  };
+  void Stop() override {
+    sprites_.clear();
+    Drawer::Stop();
+  }
+  void Make() {
+    constexpr DWORD kPlaces[] = {DDSCAPS_LOCALVIDMEM, DDSCAPS_LOCALVIDMEM, DDSCAPS_NONLOCALVIDMEM, DDSCAPS_SYSTEMMEMORY};
+    HRESULT why;
+    Sprite sprite = {directDraw->Create({.width = kWidth, .height = kHeight, .caps = DDSCAPS_OFFSCREENPLAIN | kPlaces[Any(4)]}, &why)};
+    if (!sprite.surface) {
+      EXPECT_EQ(why, DDERR_OUTOFVIDEOMEMORY);
+      return;
+    }
+    Write(sprite);
+    sprites_.push_back(std::move(sprite));
+  }
+  void Write(Sprite& sprite) {
+    std::vector<uint32_t> pixels;
+    for (uint32_t& colour : sprite.image.pixels) pixels.push_back(desk.PixelOf(colour = AnyColour()));
+    ASSERT_TRUE(sprite.surface->Write(pixels));
+  }
+
+  std::vector<Sprite> sprites_;
+};
+
+// Has the whole screen for a while, and flips it.
+class FullScreen : public Program {
+ public:
+  explicit FullScreen(Desk& desk) : Program(desk) { Begin(); }
+  ~FullScreen() {
+    End();
+    desk.artist->Repaint();
+  }
+
+  void Step() override {
+    if (!chain_) return;
+    const RECTL part = AnyPart(desk.Width(), desk.Height());
+    const uint32_t colour = AnyColour();
+    ASSERT_EQ(chain_->Back().Fill(part, desk.PixelOf(colour)), DD_OK);
+    images_[1].Fill(part, colour);
+    if (Any(2)) return;
+    ASSERT_EQ(chain_->Flip(), DD_OK);
+    std::rotate(images_.begin(), images_.begin() + 1, images_.end());
+  }
+  std::string Difference() override {
+    while (chain_ && chain_->FlipStatus() == DDERR_WASSTILLDRAWING) KernelPause("test: flip");
+    return "";
+  }
+  void LoseMemory() override {
+    End();
+    Begin();
+  }
+
+ private:
+  void Begin() {
+    directDraw_.emplace(desk.Display(), process_);
+    HRESULT why;
+    const DWORD backs = 1 + Any(2);
+    chain_ = directDraw_->Create({.caps = DDSCAPS_PRIMARYSURFACE, .backBuffers = backs}, &why);
+    if (!chain_) {
+      EXPECT_EQ(why, DDERR_OUTOFVIDEOMEMORY);
+      return;
+    }
+    images_.assign(backs + 1, Image(desk.Width(), desk.Height()));
+    for (host::DrawSurface* each : {chain_.get(), &chain_->Back(), &chain_->Back(backs - 1)})
+      ASSERT_EQ(each->Fill({0, 0, desk.Width(), desk.Height()}, 0), DD_OK);
+    desk.screen = &images_[0];
+    desk.artist->isScreenTaken = true;
+  }
+  void End() {
+    chain_.reset();
+    directDraw_.reset();
+    desk.screen = nullptr;
+    desk.artist->isScreenTaken = false;
+  }
+
+  host::Process process_;
+  std::optional<host::DirectDraw> directDraw_;
+  Surface chain_;
+  std::vector<Image> images_;  // in the order in which they are shown
+};
+
+// Draws rectangles before and behind others, some of them with a texture.
+class Game : public Drawer {
+ public:
+  explicit Game(Desk& desk) : Drawer(desk) { Begin(); }
+
+  void Step() override {
+    if (!target_) return Begin();
+    switch (Any(5)) {
+      case 0: return Move();
+      case 1: return Show(*target_);
+      case 2: return Clear();
+      default: return Draw();
+    }
+  }
+  std::string Difference() override { return target_ ? Compare(*target_, image) : ""; }
+
+ private:
+  static constexpr LONG kTexels = 32;
+  struct Corner { float x, y, z, w; DWORD colour; float u, v; };
+
+  void Stop() override {
+    context_.reset();
+    target_ = depth_ = texture_ = nullptr;
+    Drawer::Stop();
+  }
+  void Begin() {
+    const auto make = [&](const host::SurfaceWish& wish) {
+      HRESULT why = DD_OK;
+      const Surface surface = directDraw->Create(wish, &why);
+      EXPECT_TRUE(surface || why == DDERR_OUTOFVIDEOMEMORY) << std::hex << why;
+      return surface;
+    };
+    target_ = make({.width = kWidth, .height = kHeight, .caps = DDSCAPS_OFFSCREENPLAIN | DDSCAPS_3DDEVICE | DDSCAPS_LOCALVIDMEM});
+    const DDPIXELFORMAT depth = desk.bits == 16 ? host::DepthFormat(16, 0xFFFF) : host::DepthFormat(32, 0xFFFFFF, 8, 0xFF000000);
+    depth_ = make({.width = kWidth, .height = kHeight, .format = depth, .caps = DDSCAPS_ZBUFFER | DDSCAPS_LOCALVIDMEM});
+    texture_ = make({.width = kTexels, .height = kTexels, .caps = DDSCAPS_TEXTURE | DDSCAPS_LOCALVIDMEM});
+    if (target_ && depth_ && texture_) {
+      ASSERT_EQ(target_->Fill({0, 0, kWidth, kHeight}, 0), DD_OK);  // Direct3D leaves bytes alone that no colour uses
+      for (uint32_t& texel : texels_.pixels) texel = AnyColour();
+      std::vector<uint32_t> pixels;
+      for (const uint32_t texel : texels_.pixels) pixels.push_back(desk.PixelOf(texel));
+      ASSERT_TRUE(texture_->Write(pixels));
+      context_.emplace(*directDraw, *target_, depth_.get());
+      if (context_->IsOpen()) {
+        host::D3dCommands commands = plain::InitialStates(host::Runtime::Nine);
+        commands.Viewport(0, 0, kWidth, kHeight).Render(D3DRS_CULLMODE, D3DCULL_NONE).Render(D3DRS_ZENABLE, D3DZB_TRUE);
+        commands.Stage(0, D3DTSS_COLORARG1, D3DTA_TEXTURE).Stage(0, D3DTSS_COLORARG2, D3DTA_DIFFUSE);
+        commands.Stage(0, D3DTSS_TEXTUREMAP, texture_->Local()->lpSurfMore->dwSurfaceHandle);
+        commands.Add(D3DDP2OP_SETVERTEXSHADERDECL, D3DHAL_DP2VERTEXSHADER{D3DFVF_XYZRHW | D3DFVF_DIFFUSE | D3DFVF_TEX1});
+        commands.Add(D3DDP2OP_SETVERTEXSHADERFUNC, D3DHAL_DP2VERTEXSHADER{0});
+        ASSERT_EQ(context_->Send(commands), DD_OK);
+        return Clear();
+      }
+    }
+    context_.reset();
+    target_ = nullptr;
+  }
+  void Clear() {
+    const uint32_t colour = AnyColour();
+    ASSERT_EQ(context_->Send(host::D3dCommands().Clear(D3DCLEAR_TARGET | D3DCLEAR_ZBUFFER, 0xFF000000 | colour, 0.6f)), DD_OK);
+    image.Fill({0, 0, kWidth, kHeight}, colour);
+    std::fill(depths_.begin(), depths_.end(), 60);
+  }
+  void Draw() {
+    const RECTL to = AnyPart(kWidth, kHeight);
+    const uint32_t colour = AnyColour(), depth = 10 + 20 * Any(5);
+    const bool isTextured = Any(2) && to.right - to.left <= kTexels && to.bottom - to.top <= kTexels;
+    std::vector<Corner> corners;
+    for (const bool isLower : {false, true})
+      for (const bool isRight : {false, true}) {
+        const float x = isRight ? to.right : to.left, y = isLower ? to.bottom : to.top;
+        corners.push_back({x - 0.5f, y - 0.5f, depth / 100.0f, 1, 0xFF000000 | colour, (x - to.left) / kTexels, (y - to.top) / kTexels});
+      }
+    host::D3dCommands commands;
+    commands.Stage(0, D3DTSS_COLOROP, isTextured ? D3DTOP_SELECTARG1 : D3DTOP_SELECTARG2);
+    commands.Add(D3DDP2OP_SETSTREAMSOURCEUM, D3DHAL_DP2SETSTREAMSOURCEUM{0, sizeof(Corner)});
+    commands.Add(D3DDP2OP_DRAWPRIMITIVE, D3DHAL_DP2DRAWPRIMITIVE{D3DPT_TRIANGLESTRIP, 0, 2});
+    ASSERT_EQ(context_->Send(commands, {.data = corners.data(), .bytes = sizeof(Corner) * 4, .count = 4}), DD_OK);
+    for (LONG y = to.top; y < to.bottom; ++y)
+      for (LONG x = to.left; x < to.right; ++x) {
+        uint32_t& before = depths_[y * kWidth + x];
+        if (depth > before) continue;
+        before = depth;
+        image.At(x, y) = isTextured ? texels_.At(x - to.left, y - to.top) : colour;
+      }
+  }
+
+  Surface target_, depth_, texture_;
+  Image texels_{kTexels, kTexels};
+  std::vector<uint32_t> depths_ = std::vector<uint32_t>(kWidth * kHeight);  // in hundredths
+  std::optional<host::D3dContext> context_;
+};
+
+// Decodes a film whose macroblocks have one colour each.
+class Player : public Drawer {
+ public:
+  explicit Player(Desk& desk) : Drawer(desk) { Begin(); }
+
+  void Step() override {
+    if (!player_) return Begin();
+    const int to = Any(kPictures), from = Any(kPictures);
+    switch (Any(4)) {
+      case 0: return Move();
+      case 1: return desk.screen ? void() : Present(to);
+      default: return Decode(to, to != from && Any(2) ? from : -1);
+    }
+  }
+  std::string Difference() override {
+    for (int i = 0; player_ && i < kPictures; ++i)
+      if (const int distance = Distance(player_->Read(i), films_[i])) return "picture " + std::to_string(i) + " by " + std::to_string(distance);
+    return "";
+  }
+
+ private:
+  static constexpr LONG kFilmWidth = 64, kFilmHeight = 48, kSide = 16, kPictures = 3;
+
+  void Stop() override {
+    player_.reset();
+    Drawer::Stop();
+  }
+  void Begin() {
+    player_.emplace(*directDraw, kFilmWidth, kFilmHeight);
+    if (!player_->IsReady()) return player_.reset();
+    for (int i = 0; i < kPictures; ++i) Decode(i, -1);
+  }
+  void Decode(int to, int from) {
+    std::vector<Macroblock> macroblocks(kFilmWidth / kSide * kFilmHeight / kSide);
+    for (int address = 0; Macroblock& macroblock : macroblocks) {
+      macroblock.address = address++;
+      if (from >= 0) macroblock.type = kMacroblockForward | kMacroblockFrameMotion;
+      const int values[] = {int(Any(100)) - 50, int(Any(60)) - 30, int(Any(60)) - 30};
+      for (int i = 0; i < 6; ++i) macroblock.blocks[i].fill(values[std::max(0, i - 3)]);
+      Foretell(films_[to], macroblock, &films_[std::max(from, 0)], nullptr);
+    }
+    ASSERT_EQ(player_->Send(to, macroblocks, from, -1, 1 + Any(2)), DD_OK);
+  }
+  // Filters mix colours where macroblocks meet, which is taken as it comes.
+  void Present(int picture) {
+    const RECTL area = {origin.x, origin.y, origin.x + kFilmWidth, origin.y + kFilmHeight};
+    const RECTL seen = host::Intersect(area, {0, 0, desk.Width(), desk.Height()});
+    if (host::IsEmpty(seen)) return;
+    const RECTL from = {seen.left - area.left, seen.top - area.top, seen.right - area.left, seen.bottom - area.top};
+    ASSERT_EQ(screen->Blt(seen, *player_->pictures[picture], from, {.window = &window}), DD_OK);
+    const auto shown = host::Read(*desk.Display().Surface());
+    const Film& film = films_[picture];
+    for (const RECTL& part : window.Visible())
+      for (LONG y = part.top; y < std::min(part.bottom, seen.bottom); ++y)
+        for (LONG x = part.left; x < std::min(part.right, seen.right); ++x) {
+          desk.Expect({x, y}, shown->Pixel(x, y));
+          const LONG column = x - area.left, row = y - area.top;
+          if (column % kSide != kSide / 2 || row % kSide != kSide / 2) continue;
+          const Yuv sample = {film.At(0, column, row), film.At(1, column / 2, row / 2), film.At(2, column / 2, row / 2)};
+          const uint32_t found = desk.ColourAt({x, y}), expected = ColourOf(sample);
+          for (uint32_t k = 0; k < 24; k += 8) ASSERT_NEAR(found >> k & 0xFF, expected >> k & 0xFF, desk.bits == 16 ? 10 : 4) << x << ", " << y;
+        }
+  }
+
+  std::optional<FilmPlayer> player_;
+  std::vector<Film> films_ = std::vector<Film>(kPictures, Film(kFilmWidth, kFilmHeight));
+};
+
+// Has a film that the head lays over its desktop.
+class Overlay : public Drawer {
+ public:
+  explicit Overlay(Desk& desk) : Drawer(desk) { Begin(); }
+  ~Overlay() { desk.film = nullptr; }
+
+  void Step() override {
+    if (!film_) return Begin();
+    switch (Any(4)) {
+      case 0:
+        ASSERT_EQ(film_->HideOverlay(*screen), DD_OK);
+        desk.film = nullptr;
+        return;
+      case 1:
+      case 2: return Show();
+      default:
+        if (!desk.film) return;
+        Write(film_->Back(), image);
+        ASSERT_EQ(film_->Flip(), DD_OK);
+    }
+  }
+  std::string Difference() override {
+    while (film_ && film_->FlipStatus() == DDERR_WASSTILLDRAWING) KernelPause("test: flip");
+    return "";
+  }
+
+ private:
+  void Stop() override {
+    desk.film = nullptr;
+    film_.reset();
+    Drawer::Stop();
+  }
+  void Begin() {
+    film_ = directDraw->Create({.width = kWidth, .height = kHeight, .format = host::RgbFormat(32, 0xFF0000, 0xFF00, 0xFF),
+                                .caps = DDSCAPS_OVERLAY, .backBuffers = 1});
+    if (!film_) return;
+    desk.isFilmCoarse = false;
+    Write(*film_, image);
+    Show();
+  }
+  static void Write(host::DrawSurface& frame, Image& image) {
+    const uint32_t colour = AnyColour();
+    for (LONG i = 0; i < kWidth * kHeight; ++i) image.pixels[i] = colour ^ (i & 0xFF) * 0x010101;
+    ASSERT_TRUE(frame.Write(image.pixels));
+  }
+  void Show() {
+    const LONG x = Any(desk.Width() - kWidth), y = Any(desk.Height() - kHeight);
+    const RECTL area = {x, y, x + kWidth, y + kHeight};
+    ASSERT_EQ(film_->UpdateOverlay(*screen, area, {0, 0, kWidth, kHeight}), DD_OK);
+    desk.film = &image;
+    desk.filmArea = area;
+    desk.isFilmCoarse |= desk.pressure.has_value();
+  }
+
+  Surface film_;
+};
+
+// The board's control panel. What it has changed stays.
+class Panel : public Program {
+ public:
+  explicit Panel(Desk& desk) : Program(desk), panel_(*desk.session.driver, desk.Display()) {}
+
+  void Step() override {
+    switch (Any(3)) {
+      case 0: {
+        const uint32_t inverted = Any(2) | Any(2) << 8 | Any(2) << 16;
+        host::ControlPanel::CoarseRamps ramps;
+        for (uint32_t i = 0; i < 3; ++i)
+          for (uint32_t k = 0; k < 256; ++k) ramps.entries[i][k] = (inverted >> (16 - 8 * i) & 1 ? 255 - k : k) * 0x101;
+        const std::vector<host::ControlPanel::Screen> screens = panel_.Screens();
+        ASSERT_EQ(screens.size(), 2u);
+        ASSERT_TRUE(panel_.LoadRamps(screens[desk.head].key, ramps));
+        desk.inverted = inverted;
+        return;
+      }
+      case 1:  // the second head goes from one factor to another by way of none
+        ASSERT_TRUE(panel_.Zoom(desk.part.right - desk.part.left < desk.Width() ? 1 : 2 << Any(2)));
+        break;
+      case 2: panel_.MoveView({LONG(Any(desk.Width())), LONG(Any(desk.Height()))}); break;
+    }
+    desk.LearnView();
+  }
+  std::string Difference() override { return ""; }
+  void LoseMemory() override {}
+
+ private:
+  host::ControlPanel panel_;
+};
+
+// Draws with OpenGL, in its window and on a surface that nobody sees.
+class Knot : public Windowed {
+ public:
+  explicit Knot(Desk& desk) : Windowed(desk), program_(desk.session, Area(), desk.head) {
+    program_.FollowWindow();
+    EXPECT_EQ(program_.Create(), 0u);
+    Begin();
+  }
+  void LoseMemory() override {
+    ASSERT_EQ(program_.Ask(ClientAttach()), 0u);
+    Begin();
+  }
+
+  void Step() override {
+    if (!isReady_) return Begin();
+    switch (Any(6)) {
+      case 0:
+        Move();
+        program_.window.Move(Area());
+        program_.window.Cover(above);
+        isDrawn_ = false;
+        break;
+      case 1:
+      case 2:
+        Draw();
+        break;
+      case 3:
+        if (!isDrawn_ || desk.screen) return;
+        ASSERT_EQ(program_.Present(kWidth, kHeight), 0u);
+        desk.Expect(window, origin, image);
+        break;
+      default: Store(AnyPart(kWidth, kHeight));
+    }
+  }
+  std::string Difference() override {
+    if (!isReady_) return "";
+    auto* const pixels = static_cast<uint32_t*>(program_.process.Allocate(kWidth * kHeight * 4));
+    ClientReadPixels request;
+    request.resource = kHidden;
+    request.right = kWidth;
+    request.bottom = kHeight;
+    request.pitch = kWidth * 4;
+    request.rowStep = 1;
+    request.address = reinterpret_cast<uint32_t>(pixels);
+    EXPECT_EQ(program_.Ask(request), 0u);
+    std::ostringstream text;
+    for (LONG i = 0; i < kWidth * kHeight && text.str().empty(); ++i) {
+      const LONG x = i % kWidth, y = kHeight - 1 - i / kWidth;  // the lowest row comes first
+      if ((pixels[i] ^ hidden_.At(x, y)) & 0xFFFFFF)
+        text << x << ", " << y << ": " << std::hex << pixels[i] << " in place of " << hidden_.At(x, y);
+    }
+    program_.process.Free(pixels);
+    return text.str();
+  }
+
+ private:
+  static constexpr uint32_t kHidden = 9, kR5G6B5 = 23;
+  struct Corner { float x, y, z, w; uint32_t colour; };
+  static constexpr ClientVertexInput kFlat = host::GlInputOf(host::kGlPlace4 | host::kGlOnScreen | host::kGlColour);
+
+  void Begin() {
+    isDrawn_ = isReady_ = false;
+    const uint32_t width = desk.Width(), height = desk.Height();
+    struct Buffer { uint32_t resource, flags, format; };
+    for (const Buffer& each : {Buffer{client::kFront, kResourceFront, desk.bits == 16 ? kR5G6B5 : client::kA8R8G8B8},
+                               {client::kBack, kResourceBack, client::kA8R8G8B8}, {client::kDepth, kResourceDepth, client::kD24S8}})
+      if (!IsMade(each.resource, {.flags = each.flags, .kind = kResourcePlain, .format = each.format, .width = width, .height = height})) return;
+    if (!IsMade(kHidden, {.kind = kResourcePlain, .format = client::kA8R8G8B8, .width = kWidth, .height = kHeight})) return;
+    isReady_ = true;
+    ASSERT_EQ(program_.MakeContext(), 0u);
+    Store({0, 0, kWidth, kHeight});
+  }
+  bool IsMade(uint32_t resource, const ClientResourceDescription& description) {
+    ClientDestroyResource old;  // of a try that was refused the next one
+    old.resource = resource;
+    program_.Ask(old);
+    const uint32_t status = program_.Make(resource, description);
+    EXPECT_TRUE(!status || (desk.pressure && status == kClientResourceRefused)) << status << ", resource " << resource;
+    return !status;
+  }
+  // Other pixels, on the surface that nobody sees.
+  void Store(const RECTL& part) {
+    const LONG width = part.right - part.left, height = part.bottom - part.top;
+    auto* const pixels = static_cast<uint32_t*>(program_.process.Allocate(width * height * 4));
+    for (LONG i = 0; i < width * height; ++i) pixels[i] = hidden_.At(part.left + i % width, part.top + i / width) = random() & 0xFFFFFF;
+    ClientCopyPixels request;
+    request.copy.resource = kHidden;
+    request.copy.area = part;
+    request.copy.bitmap = {0, 0, width, height};
+    request.copy.address = reinterpret_cast<uint32_t>(pixels);
+    request.copy.order = kPixelsBgra;
+    request.copy.rowLength = width;
+    request.copy.sizeCode = 2;
+    request.copy.isUpload = 1;
+    ASSERT_EQ(program_.Ask(request), 0u);
+    program_.process.Free(pixels);
+  }
+  // A ground, and some rectangles.
+  void Draw() {
+    const uint32_t ground = AnyColour();
+    host::GlCommands commands;
+    commands.Drawables(client::kBack, client::kDepth).Clear(D3DCLEAR_TARGET, ground, {0, 0, kWidth, kHeight});
+    commands.Render(D3DRS_CULLMODE, D3DCULL_NONE).Render(D3DRS_ZENABLE, 0);
+    image.Fill({0, 0, kWidth, kHeight}, ground);
+    for (uint32_t count = Any(4); count; --count) {
+      const RECTL part = AnyPart(kWidth, kHeight);
+      const uint32_t colour = AnyColour(), turned = (colour & 0xFF00) | colour >> 16 | (colour & 0xFF) << 16;
+      std::vector<Corner> corners;
+      for (const auto& [x, y] : {std::pair{part.left, part.top}, {part.right, part.top}, {part.right, part.bottom}, {part.left, part.bottom}})
+        corners.push_back({float(x), float(y), 0.5f, 1, turned});
+      commands.Vertices(host::kGlQuads, kFlat, corners.data(), 4);
+      image.Fill(part, colour);
+    }
+    ASSERT_EQ(program_.Send(commands), 0u);
+    isDrawn_ = true;
+  }
+
+  client::Program program_;
+  Image hidden_{kWidth, kHeight};
+  bool isDrawn_ = false, isReady_ = false;
+};
+
+}  // namespace mixed

@@ -1,0 +1,124 @@
+// Everybody at once: two desktops, and programs of every kind on them, in any order. Whoever draws changes nothing that
+// others have drawn. STEPS makes longer sessions, SEED and SEEDS others, and KINDS lets only some things happen: a bit for
+// each of kKinds, and from bit 16 on for each of kEvents. LOOKS says how seldom everything is compared.
+#include <cstdlib>
+
+#include "tests/session/mixed_programs.h"
+
+namespace {
+
+using namespace mixed;
+
+uint32_t Given(const char* name, uint32_t otherwise) {
+  const char* value = std::getenv(name);
+  return value ? std::strtoul(value, nullptr, 0) : otherwise;
+}
+
+struct Kind {
+  const char* name;
+  std::unique_ptr<Program> (*make)(Desk&);
+  uint32_t leastBits, life;  // of the desktop; in steps
+};
+template <class Program>
+std::unique_ptr<mixed::Program> Make(Desk& desk) { return std::make_unique<Program>(desk); }
+constexpr Kind kKinds[] = {{"sprites", Make<Sprites>, 8, 60}, {"game", Make<Game>, 16, 60},   {"knot", Make<Knot>, 16, 60},
+                           {"player", Make<Player>, 16, 60},  {"overlay", Make<Overlay>, 8, 60}, {"panel", Make<Panel>, 8, 60},
+                           {"whole screen", Make<FullScreen>, 8, 15}};
+
+class Mixture {
+ public:
+  explicit Mixture(uint32_t seed) : session(Profile(seed)) {
+    session.miniport.SetOption("DisplayDriver.SyncDrawingRateAuto", 0);
+    EXPECT_TRUE(session.Load());
+    for (Desk& desk : desks) Open(desk);
+  }
+  ~Mixture() {
+    Look();
+    for (Desk& desk : desks) desk.Close();
+    session.Unload();
+    EXPECT_EQ(session.LeftBehind(), "");
+  }
+
+  void Step() {
+    Desk& desk = desks[Any(2)];
+    const uint32_t what = Any(200);
+    SCOPED_TRACE(testing::Message() << "head " << desk.head << ", " << what);
+    if (what < 50) desk.artist->Draw(1 + Any(3));
+    else if (what < 190) LetAct(desk, Any(std::size(kKinds)));
+    else if (const uint32_t event = what % std::size(kEvents); kinds_ >> (16 + event) & 1) (this->*kEvents[event])(desk);
+    if (!Any(looks_)) Look();
+  }
+  void Look() {
+    for (Desk& desk : desks) EXPECT_EQ(desk.Difference(), "") << "head " << desk.head;
+  }
+
+ private:
+  static host::BoardProfile Profile(uint32_t seed) {
+    mixed::random.seed(seed);
+    host::BoardProfile profile = host::PlainProfile(2, Any(2) ? 0x0401 : 0x0001);
+    profile.miniport.modes = {{340, 200, 60}, {200, 260, 60}};
+    profile.miniport.capabilities |= kCapNonLocal | kCapNonLocalHeap;
+    profile.miniport.parameters[kParameterDrawnPointer] = 1;
+    profile.board.atOnce = !Any(4);
+    return profile;
+  }
+
+  void Open(Desk& desk) {
+    const bool isWide = Any(2);
+    desk.Open(isWide ? 340 : 200, isWide ? 200 : 260, Any(4) ? Any(2) ? 32 : 16 : 8);
+  }
+  void LetAct(Desk& desk, uint32_t kind) {
+    if (desk.bits < kKinds[kind].leastBits || !(kinds_ >> kind & 1)) return;
+    SCOPED_TRACE(kKinds[kind].name);
+    std::unique_ptr<Program>& program = desk.programs[kind];
+    if (!program) program = kKinds[kind].make(desk);
+    else if (Any(kKinds[kind].life)) program->Step();
+    else desk.programs.erase(kind);
+  }
+
+  // ---- Events
+  // Somebody else has a head, or the whole board.
+  void Rest(Desk& desk) {
+    const bool isAll = Any(2);
+    for (Desk& each : desks)
+      if (isAll || &each == &desk) each.Rest();
+    if (isAll) session.board.Overwrite();
+    for (Desk& each : desks)
+      if (isAll || &each == &desk) each.ComeBack();
+  }
+  void ChangeMode(Desk& desk) {
+    if (Any(3)) return;
+    desk.Close();
+    Open(desk);
+  }
+  void ChangeMemory(Desk& desk) {
+    if (Any(4) == 0) DriveOut(session.Pdev(desk.head));
+    else if (desk.pressure) desk.pressure.reset();
+    else desk.pressure.emplace(session.Pdev(desk.head), Any(1000) << 10);
+  }
+  void MovePointer(Desk& desk) { desk.MovePointer(); }
+  void PassTime(Desk& desk) {
+    if (Any(2)) desk.Display().Tick();
+    else session.board.Blank(Any(2));
+  }
+  static constexpr void (Mixture::*kEvents[])(Desk&) = {&Mixture::Rest, &Mixture::ChangeMode, &Mixture::ChangeMemory, &Mixture::MovePointer,
+                                                        &Mixture::PassTime};
+
+  const uint32_t kinds_ = Given("KINDS", ~0u), looks_ = Given("LOOKS", 40);
+  Session session;
+  Desk desks[2] = {{session, 0}, {session, 1}};
+};
+
+}  // namespace
+
+TEST(MixedSessions, KeepEverybodysPixels) {
+  const uint32_t first = Given("SEED", 1), count = Given("SEEDS", 3), steps = Given("STEPS", 400);
+  for (uint32_t seed = first; seed < first + count && !HasFailure(); ++seed) {
+    SCOPED_TRACE(testing::Message() << "seed " << seed);
+    Mixture mixture(seed);
+    for (uint32_t step = 0; step < steps && !HasFailure(); ++step) {
+      SCOPED_TRACE(testing::Message() << "step " << step);
+      mixture.Step();
+    }
+  }
+}
