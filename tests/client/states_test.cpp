@@ -2,6 +2,7 @@
 #include <bit>
 #include <cstring>
 #include <optional>
+#include <random>
 
 #include "platform/d3d.h"
 #include "tests/client/desktop.h"
@@ -67,19 +68,21 @@ class ClientStates : public client::Desktop {
            Floats(direction) + Floats({0, 0, 1, 0, 0, 0, 0}) + Words{0, 0};
   }
   // Its left half is red, the right one green.
-  void MakeTexture(uint32_t format = client::kA8R8G8B8, uint32_t left = 0xFFFF0000, uint32_t right = 0xFF00FF00) {
+  void MakeTexture(uint32_t format = client::kA8R8G8B8, uint32_t left = 0xFFFF0000, uint32_t right = 0xFF00FF00, uint32_t texture = kTexture) {
     constexpr uint32_t kSide = 8;
-    ASSERT_EQ(program->Make(kTexture, {.kind = kResourceTexture, .format = format, .width = kSide, .height = kSide}), 0u);
+    ASSERT_EQ(program->Make(texture, {.kind = kResourceTexture, .format = format, .width = kSide, .height = kSide}), 0u);
     ClientCreateBuffer buffer;
-    buffer.buffer = kPages;
+    buffer.buffer = kPages + texture;
     buffer.kind = kBufferInPages;
     buffer.size = 4096;
     ClientCreateBufferReply pages = {};
     ASSERT_EQ(program->Ask(buffer, &pages), 0u);
-    auto* texels = reinterpret_cast<uint32_t*>(pages.address);
+    texels = reinterpret_cast<uint32_t*>(pages.address);
+    devicePages = pages.deviceAddress;
     for (uint32_t i = 0; i < kSide * kSide; ++i) texels[i] = i % kSide < kSide / 2 ? left : right;
-    ASSERT_EQ(program->Send({kPacketUploads, 1, kPages, 0, 0, 0, pages.deviceAddress, 0, 0, kTexture, 0, 0, 0, kSide, kSide, 1, 0, 0, 0, 0}), 0u);
+    ASSERT_EQ(program->Send(Upload(texture)), 0u);
   }
+  Words Upload(uint32_t texture = kTexture) const { return {kPacketUploads, 1, kPages + texture, 0, 0, 0, devicePages, 0, 0, texture, 0, 0, 0, 8, 8, 1, 0, 0, 0, 0}; }
   static Words Textured() {
     return {kPacketSamplerStates, 1, kSamplerTexture << 16, kTexture, kPacketStageStates, 2, D3DTSS_COLOROP << 16, D3DTOP_SELECTARG1,
             D3DTSS_COLORARG1 << 16, D3DTA_TEXTURE};
@@ -95,6 +98,8 @@ class ClientStates : public client::Desktop {
   static std::array<uint32_t, 2> All(uint32_t colour) { return {colour, colour}; }
 
   std::optional<Program> program;
+  uint32_t* texels = nullptr;
+  uint32_t devicePages = 0;
 };
 
 // The first colour times a constant, and a texel added to it.
@@ -259,4 +264,72 @@ TEST_F(ClientStates, CompareDepths) {
   const Words lessEqual = {kPacketSamplerStates, 1, (kSamplerDepthCompare + 3) << 16, D3DCMP_LESSEQUAL};
   EXPECT_EQ(Shown(whole + lessEqual + flat(0.05f, 1)), (std::array<uint32_t, 2>{kWhite, kWhite}));
   EXPECT_EQ(Shown(projected + flat(0.05f, 4)), (std::array<uint32_t, 2>{kWhite, kWhite}));
+}
+
+// What has been drawn is compared with itself, and with what lies a little before or behind it.
+TEST_F(ClientStates, FindEqualDepths) {
+  constexpr uint32_t kD24X8 = 77, kSide = 8, kSquare = 5;
+  constexpr float kStep = 1e-5f;
+  std::mt19937 random(4);
+  MakeTexture(kD24X8);
+  for (uint32_t round = 0; round < 4; ++round) {
+    float depths[kSide * kSide];
+    for (uint32_t i = 0; i < kSide * kSide; ++i) {
+      depths[i] = kStep + std::ldexp(float(random() % 0xFFFE00), i % 8 ? -24 : -32);
+      texels[i] = uint32_t(std::ldexp(depths[i], 24));
+    }
+    ASSERT_EQ(program->Send(Upload()), 0u);
+    for (uint32_t function = D3DCMP_NEVER; function <= D3DCMP_ALWAYS; ++function) {
+      for (const int side : {-1, 0, 1}) {
+        Words packets = Textured() + Words{kPacketSamplerStates, 2, kSamplerDepthCompare << 16, 1, (kSamplerDepthCompare + 3) << 16, function};
+        for (uint32_t i = 0; i < kSide * kSide; ++i) {
+          const float u = (i % kSide + 0.5f) / kSide, v = (i / kSide + 0.5f) / kSide;
+          packets = packets + Words{kPacketVertices, 1, 5} + Input(0x822 | 4 << 16) + Words{4, 0, 0, 0};
+          for (const uint32_t y : {0, 1})
+            for (const uint32_t x : {0, 1})
+              packets = packets + Floats({float(kSquare * (i % kSide + x)), float(kSquare * (i / kSide + y)), 0.5f, 1}) + Words{0} + Floats({u, v, depths[i] + side * kStep, 1});
+        }
+        Shown(packets);
+        const std::vector<uint32_t> pixels = Pixels(session.Pdev());
+        // The function less one has a bit for each of less, equal and greater.
+        const uint32_t expected = (function - 1) & (side < 0 ? 1 : side ? 4 : 2) ? 0xFFFFFF : 0;
+        uint32_t wrong = 0;
+        for (uint32_t i = 0; i < kSide * kSide; ++i)
+          wrong += (pixels[(22 + kSquare * (i / kSide)) * width + 22 + kSquare * (i % kSide)] & 0xFFFFFF) != expected;
+        EXPECT_EQ(wrong, 0u) << "function " << function << ", side " << side;
+      }
+    }
+  }
+}
+
+// Programs with many stages leave no room for all comparisons. They are drawn nevertheless.
+TEST_F(ClientStates, CompareDepthsOfSeveralTextures) {
+  constexpr uint32_t kD24X8 = 77, kWhite = 0xFFFFFF;
+  MakeTexture(kD24X8, 0x199999, 0xFFFFFF);
+  MakeTexture(kD24X8, 0xFFFFFF, 0x199999, kTexture + 1);
+  Words flat = Words{kPacketVertices, 1, 5} + Input(0x822 | 4 << 16) + Words{4, 0, 0, 0};
+  for (const float y : {0.0f, 1.0f})
+    for (const float x : {0.0f, 1.0f}) flat = flat + Floats({40 * x, 40 * y, 0.5f, 1}) + Words{~0u} + Floats({x, y, 0.5f, 1});
+  const auto compare = [](uint32_t stage, uint32_t function) {
+    return Words{kPacketSamplerStates, 3, kSamplerTexture << 16 | stage, kTexture + stage, kSamplerDepthCompare << 16 | stage, 1, (kSamplerDepthCompare + 3) << 16 | stage, function};
+  };
+  // One is in the shadow on the left, the other on the right.
+  const struct { uint32_t stages, function; std::array<uint32_t, 2> shown; } kCases[] = {
+      {2, D3DCMP_LESSEQUAL, {0, 0}}, {2, D3DCMP_GREATEREQUAL, {0, kWhite}}, {3, D3DCMP_LESSEQUAL, {0, 0}}, {5, D3DCMP_LESSEQUAL, {0, kWhite}}, {8, D3DCMP_LESSEQUAL, {kWhite, kWhite}}};
+  for (const auto& test : kCases) {
+    Words states = compare(0, D3DCMP_LESSEQUAL) + compare(1, test.function);
+    for (uint32_t i = 0; i < 8; ++i) {
+      const uint32_t operation = i < 2 ? D3DTOP_MODULATE : i < test.stages ? D3DTOP_ADD : D3DTOP_DISABLE, argument = i < 2 ? D3DTA_TEXTURE : D3DTA_TFACTOR;
+      states = states + Words{kPacketStageStates, 7, D3DTSS_TEXCOORDINDEX << 16 | i, 0};
+      for (const uint32_t first : {D3DTSS_COLOROP, D3DTSS_ALPHAOP}) states = states + Words{first << 16 | i, operation, (first + 1) << 16 | i, argument, (first + 2) << 16 | i, D3DTA_CURRENT};
+    }
+    EXPECT_EQ(Shown(states + flat), test.shown) << test.stages << " stages, " << test.function;
+  }
+  // The stages of described programs are kept when there are too many. Here they hand on the texel.
+  ClientPixelProgram described = {};
+  described.stageCount = 8;
+  for (uint32_t i = 0; i < 8; ++i) described.stages[i].colour = {0, 4, 0, 0, {{i ? 4u : 0, 0, 0}}};
+  described.readCount = described.reads[0].isOn = 1;
+  EXPECT_EQ(Shown(Words{kPacketPixelConstants, 1} + WordsOf(described) + flat), (std::array<uint32_t, 2>{0, kWhite}));
+  EXPECT_EQ(Shown(compare(0, D3DCMP_GREATEREQUAL) + flat), (std::array<uint32_t, 2>{kWhite, 0}));
 }

@@ -1,4 +1,5 @@
 // What a stage of the combiner does for the colours and for alpha.
+#include <array>
 #include <iterator>
 
 #include "driver/d3d/pixel/pixel_program.h"
@@ -149,21 +150,18 @@ namespace {
 // where there is room.
 class CConstants {
  public:
-  explicit CConstants(PixelStage* stage) : stage_(*stage) {
-    for (auto& constant : stage_.constants)
-      for (uint8_t& place : constant) place = kPlaceZero;
-  }
+  explicit CConstants(PixelStage* stage) : stage_(*stage) { __builtin_memset(stage_.constants, kFree, sizeof stage_.constants); }
 
-  // `first`: the place of its red.
-  bool AddWhole(uint32_t first, bool hasAlpha) {
+  // Its red, green and blue, and perhaps its alpha.
+  bool AddWhole(const uint8_t* places, bool hasAlpha) {
     uint32_t k = 0;
-    while (k < wholes_ && stage_.constants[k][0] != first) ++k;
+    while (k < wholes_ && !IsAt(k, places, hasAlpha)) ++k;
     if (k == 2) return false;
     if (k == wholes_) ++wholes_;
-    for (uint32_t i = 0; i < (hasAlpha ? 4 : 3); ++i) stage_.constants[k][i] = static_cast<uint8_t>(first + i);
+    for (uint32_t i = 0; i < (hasAlpha ? 4 : 3); ++i) stage_.constants[k][i] = places[i];
     return true;
   }
-  uint32_t RegisterOfWhole(uint32_t first) const { return stage_.constants[0][0] == first ? 0 : 1; }
+  uint32_t RegisterOfWhole(const uint8_t* places, bool hasAlpha) const { return IsAt(0, places, hasAlpha) ? 0 : 1; }
 
   // After all that are read as a whole. Gives register and component.
   bool FindSingle(uint32_t place, uint32_t* reg, uint8_t* component) {
@@ -171,7 +169,7 @@ class CConstants {
     for (uint32_t i : {3, 0, 1, 2}) {
       for (uint32_t k = i == 3 ? 0 : wholes_; k < 2; ++k) {
         uint8_t& held = stage_.constants[k][i];
-        if (held != kPlaceZero && held != place) continue;
+        if (held != kFree && held != place) continue;
         held = static_cast<uint8_t>(place);
         *reg = k;
         *component = i == 3 ? 4 : static_cast<uint8_t>(3 - i);
@@ -181,20 +179,32 @@ class CConstants {
     return false;
   }
 
-  uint8_t Count() const {
-    uint8_t count = 0;
-    for (uint8_t k = 0; k < 2; ++k)
-      for (uint8_t place : stage_.constants[k])
-        if (place != kPlaceZero) count = k + 1;
-    return count;
+  void Finish() {
+    for (uint8_t k = 0; k < 2; ++k) {
+      for (uint8_t& place : stage_.constants[k]) {
+        if (place == kFree) place = kPlaceZero;
+        else stage_.constantCount = k + 1;
+      }
+    }
   }
 
  private:
+  static constexpr uint8_t kFree = 0xFF;
+
+  bool IsAt(uint32_t k, const uint8_t* places, bool hasAlpha) const {
+    const uint8_t(&held)[4] = stage_.constants[k];
+    return !__builtin_memcmp(held, places, 3) && (!hasAlpha || held[3] == kFree || held[3] == places[3]);
+  }
+
   PixelStage& stage_;
   uint32_t wholes_ = 0;
 };
 
 uint32_t ComponentOf(const PsSource& source) { return source.swizzle & 3; }
+std::array<uint8_t, 4> PlacesOf(const PsSource& source) {
+  const auto first = static_cast<uint8_t>(kPlaceShader + 4 * source.number);
+  return {first, uint8_t(first + 1), uint8_t(first + 2), uint8_t(first + 3)};
+}
 
 // Which source feeds which operand.
 struct InstructionRow {
@@ -237,7 +247,7 @@ BOOL CombinerStageFromNodes(PixelStage* stage, const PsHalf* colour, const PsHal
       const PsSource& source = half.sources[i];
       const bool isSum = half.opcode == D3DSIO_DP3 || half.opcode == D3DSIO_DP4;
       if (source.type == kPsConstant && !source.IsSingle() && (!isAlpha || isSum) &&
-          !constants.AddWhole(4 * source.number, half.opcode == D3DSIO_DP4))
+          !constants.AddWhole(PlacesOf(source).data(), half.opcode == D3DSIO_DP4))
         return FALSE;
     }
   }
@@ -263,7 +273,7 @@ BOOL CombinerStageFromNodes(PixelStage* stage, const PsHalf* colour, const PsHal
         case kPsConstant: {
           uint32_t k = 0;
           if (!source.IsSingle() && (!isAlpha || isSum)) {
-            k = constants.RegisterOfWhole(4 * source.number);
+            k = constants.RegisterOfWhole(PlacesOf(source).data(), half.opcode == D3DSIO_DP4);
           } else {
             const uint32_t component = source.IsSingle() ? ComponentOf(source) : 3;
             if (!constants.FindSingle(4 * source.number + component, &k, &operand.component)) return FALSE;
@@ -280,7 +290,7 @@ BOOL CombinerStageFromNodes(PixelStage* stage, const PsHalf* colour, const PsHal
         MakeCombinerHalf(row.operation, {sources[row.a], sources[row.b], sources[row.c]},
                          {target, static_cast<uint8_t>(half.shift & 7), half.saturates});
   }
-  stage->constantCount = constants.Count();
+  constants.Finish();
   return TRUE;
 }
 
@@ -304,20 +314,20 @@ BOOL JoinHalves(PixelStage* stage, const PixelStage& colour, const PixelStage& a
     return true;
   };
   const bool hasRoom = forEach([&](const CombinerHalf& half, uint32_t, const uint8_t(&places)[4], bool isWhole) {
-    return !isWhole || constants.AddWhole(places[0], half.Operation() == kCombineDot4);
+    return !isWhole || constants.AddWhole(places, half.Operation() == kCombineDot4);
   });
   if (!hasRoom) return FALSE;
   const bool isGood = forEach([&](CombinerHalf& half, uint32_t i, const uint8_t(&places)[4], bool isWhole) {
     uint32_t k = 0;
     uint8_t component = 0;
     if (isWhole)
-      k = constants.RegisterOfWhole(places[0]);
+      k = constants.RegisterOfWhole(places, half.Operation() == kCombineDot4);
     else if (!constants.FindSingle(places[half.Component(i) % 4 ? 3 - half.Component(i) : 3], &k, &component))
       return false;
     half.SetRegister(i, kRegisterConstant0 + k);
     half.SetComponent(i, component);
     return true;
   });
-  stage->constantCount = constants.Count();
+  constants.Finish();
   return isGood;
 }

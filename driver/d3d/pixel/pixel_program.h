@@ -138,14 +138,14 @@ enum ConstantPlace : uint8_t {
   kPlaceFactor = 4 * kPixelConstants,  // + 4 x texture stage + component
   kPlaceLuminance = kPlaceFactor + 4 * kTextureStages,  // + 2 x texture stage: scale; then offset
   kPlaceZero = kPlaceLuminance + 2 * kTextureStages,
-  // What takes depths out of texels: a byte of a channel's ten bits, the next byte's part of one, and a little more of it.
+  // What takes depths out of texels: a byte of a channel's ten bits; the next byte's part of one, a little more than that,
+  // and its part of ten bits.
   kPlaceOne,
   kPlaceByte,
   kPlaceNextByte,
   kPlaceMoreOfNext,
-  // Equal depths may differ: their squares are how much on one side, and more than that on both.
+  kPlaceWholeNext,
   kPlaceLeast,
-  kPlaceTwoLeast,
 };
 struct PixelStage {
   CombinerHalf colour, alpha;

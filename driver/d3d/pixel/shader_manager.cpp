@@ -1,6 +1,7 @@
 #include "driver/d3d/pixel/shader_manager.h"
 
 #include <algorithm>
+#include <span>
 
 #include "driver/core/chip_revision.h"
 #include "driver/d3d/render_state.h"
@@ -122,12 +123,14 @@ class CSelection {
   uint32_t FreePipe() const { return static_cast<uint32_t>(__builtin_ctz(~taken_)); }
   void AddDepths(uint32_t* count);
   BOOL AddPattern(uint32_t* count);
-  void InsertDepth(uint32_t k);
+  uint32_t Comparison(uint32_t k) const;
+  void InsertDepths();
 
   void TakeBlock();
   BOOL BuildStages();
   BOOL FitStages();
   BOOL Merge();
+  BOOL MergeOrLeaveDepths();
   void InsertStages();
   uint32_t Converted(uint32_t k) const;
   PixelStage& Insert(const CombinerHalf& colour, const CombinerHalf& alpha);
@@ -149,6 +152,7 @@ class CSelection {
   uint32_t stageCount_ = 0;  // with those that are inserted
   uint32_t taken_ = 0;       // pipes
   uint32_t untouched_ = 0;   // a bit for each unit that gets no stages of its own, for want of room
+  uint32_t uncompared_ = 0;  // the same for depths
 };
 
 CPixelProgram* CSelection::FindProgram() {
@@ -397,72 +401,98 @@ void CSelection::InsertLuminance() {
   if (isOpen) Insert(colour, kIdle);
 }
 
-// A texel has its depth in three bytes, and becomes 1 or 0.
-void CSelection::InsertDepth(uint32_t k) {
+// The function, or 0 for depths that nobody compares. Where room is missing they pass, but for a test that wants equal ones.
+uint32_t CSelection::Comparison(uint32_t k) const {
+  if (!(manager_.depths >> k & 1)) return 0;
+  const uint32_t function = state_.stages[program_->units[k].stage].depthCompare[3];
+  const bool isOpen = function > D3DCMP_NEVER && function < D3DCMP_ALWAYS;
+  if (isOpen && manager_.depthPipes[k] != kNoPipe && !(uncompared_ >> k & 1)) return function;
+  return function == D3DCMP_NEVER || function == D3DCMP_EQUAL ? D3DCMP_NEVER : D3DCMP_ALWAYS;
+}
+
+// A texel has its depth in three bytes, and becomes 1 or 0. There are units to compare two of them, which share stages.
+void CSelection::InsertDepths() {
   constexpr uint8_t kBlue = 1, kRed = 3, kAlpha = 4, kTimes4 = 2;
-  const PixelUnit& unit = program_->units[k];
-  const uint32_t function = state_.stages[unit.stage].depthCompare[3];
-  const auto constant = [](PixelStage* stage, uint32_t i, std::initializer_list<uint8_t> places) {
-    stage->constantCount = static_cast<uint8_t>(i + 1);
-    uint32_t c = 0;
-    for (const uint8_t place : places) stage->constants[i][c++] = place;
+  constexpr CombinerOperand kFirst = {kRegisterConstant0}, kSecond = {kRegisterConstant0 + 1};
+  struct Compared {
+    uint32_t function;
+    uint8_t texel, coordinate, sum;  // registers
+    CombinerOperand difference;      // the texel less the coordinate
+
+    bool IsForEqual() const { return function == D3DCMP_EQUAL || function == D3DCMP_NOTEQUAL; }
+    // Asks whether the difference is at most 0. Others ask whether it's at least that.
+    bool IsReversed() const { return IsForEqual() || function == D3DCMP_LESS || function == D3DCMP_GREATEREQUAL; }
+    bool IsOpposite() const { return function == D3DCMP_LESS || function == D3DCMP_GREATER || function == D3DCMP_NOTEQUAL; }
+  } all[kStages / 2];
+  uint32_t count = 0;
+  const auto insert = [this](const CombinerHalf& colour, const CombinerHalf& alpha, std::initializer_list<uint8_t> constants) {
+    PixelStage& stage = Insert(colour, alpha);
+    stage.constantCount = static_cast<uint8_t>(constants.size() / 4);
+    std::copy(constants.begin(), constants.end(), stage.constants[0]);
   };
-  const CombinerOperand texel = {unit.pipe}, first = {kRegisterConstant0};
-  const CombinerHalf one = MakeCombinerHalf(kCombineTake, {first, {}, {}}, {unit.pipe, 0, false});
-  if (!(manager_.depths >> k & 1)) {
-    // Nobody compares it: its greatest byte is a grey.
-    constant(&Insert(MakeCombinerHalf(kCombineTake, {{unit.pipe, kMapPlain, kRed}, {}, {}}, {unit.pipe, 0, false}), one), 0,
-             {kPlaceOne, kPlaceOne, kPlaceOne, kPlaceOne});
-    return;
-  }
-  const bool isReversed = function == D3DCMP_LESS || function == D3DCMP_GREATEREQUAL;  // the coordinate less the texel
-  const bool isOpposite = function == D3DCMP_LESS || function == D3DCMP_GREATER || function == D3DCMP_NOTEQUAL;
-  const bool isForEqual = function == D3DCMP_EQUAL || function == D3DCMP_NOTEQUAL;
-  const bool isConstant = !isReversed && !isOpposite && !isForEqual && function != D3DCMP_LESSEQUAL;
-  const uint8_t pipe = manager_.depthPipes[k];
-  if (!isConstant && pipe != kNoPipe) {
-    const auto part = [&](uint8_t reg) { return MakeCombinerHalf(kCombineDot3, {texel, {}, first}, {reg, 0, false}); };
-    constant(&Insert(part(kRegisterTemporary), kIdle), 0, {kPlaceZero, kPlaceZero, kPlaceByte, kPlaceZero});
-    constant(&Insert(part(kRegisterCurrent), kIdle), 0, {kPlaceZero, kPlaceByte, kPlaceZero, kPlaceZero});
-    // Equal depths are as good as the test wants them.
-    const uint8_t next = isReversed || isForEqual ? kPlaceNextByte : kPlaceMoreOfNext;
-    constant(&Insert(part(kRegisterCurrent),
-                     MakeCombinerHalf(kCombineMultiplyAdd, {{kRegisterTemporary, kMapPlain, kRed}, {kRegisterCurrent, kMapPlain, kRed}, first},
-                                      {kRegisterTemporary, 0, false})),
-             0, {kPlaceByte, kPlaceZero, kPlaceZero, next});
-    constant(&Insert(MakeCombinerHalf(kCombineMultiplyAdd, {{kRegisterTemporary, kMapPlain, kAlpha}, {kRegisterCurrent}, first},
-                                      {kRegisterTemporary, kTimes4, false}),
-                     isForEqual ? MakeCombinerHalf(kCombineMultiplyAdd, {first, {pipe, kMapPlain, kBlue}, first}, {pipe, 0, false}) : kIdle),
-             0, {kPlaceNextByte, kPlaceNextByte, kPlaceNextByte, kPlaceLeast});
-    constant(&Insert(MakeCombinerHalf(kCombineMultiplyAdd, {{kRegisterTemporary}, {pipe, kMapNegated, isForEqual ? kAlpha : kBlue}, first},
-                                      {unit.pipe, 0, false}), kIdle),
-             0, {kPlaceOne, kPlaceOne, kPlaceOne, kPlaceZero});
-    const CombinerOperand zero = {kRegisterZero}, no = isOpposite ? first : zero;
-    CombinerOperand difference = {unit.pipe, isReversed ? kMapNegated : kMapPlain}, yes = isOpposite ? zero : first;
-    if (isForEqual) {
-      // By now the difference is a little too small. It mustn't be above 0, nor below when it's a little larger.
-      constant(&Insert(MakeCombinerHalf(kCombineChooseBySign, {{unit.pipe, kMapNegated}, yes, no}, {kRegisterTemporary, 0, false}),
-                       MakeCombinerHalf(kCombineMultiplyAdd, {first, {unit.pipe, kMapPlain, kRed}, first}, {unit.pipe, 0, false})),
-               0, {kPlaceOne, kPlaceOne, kPlaceOne, kPlaceTwoLeast});
-      difference = {unit.pipe, kMapPlain, kAlpha};
-      yes = {kRegisterTemporary};
+  const auto take = [](const CombinerOperand& from, uint8_t to) { return MakeCombinerHalf(kCombineTake, {from, {}, {}}, {to, 0, false}); };
+
+  for (uint32_t k = 0; k < program_->unitCount; ++k) {
+    const PixelUnit& unit = program_->units[k];
+    if (unit.kind != kUnitSamples || !manager_.textures[k].IsDepth()) continue;
+    const uint32_t function = Comparison(k);
+    if (function > D3DCMP_NEVER && function < D3DCMP_ALWAYS) {
+      const uint8_t coordinate = manager_.depthPipes[k];
+      all[count] = count ? Compared{function, unit.pipe, coordinate, kRegisterTemporary, {coordinate, kMapPlain, kAlpha}}
+                         : Compared{function, unit.pipe, coordinate, kRegisterCurrent, {unit.pipe, kMapPlain, kRed}};
+      ++count;
+      continue;
     }
-    constant(&Insert(MakeCombinerHalf(kCombineChooseBySign, {difference, yes, no},
-                                      {unit.pipe, 0, false}), one),
-             0, {kPlaceOne, kPlaceOne, kPlaceOne, kPlaceOne});
-    return;
+    // The greatest byte of those that nobody compares is a grey.
+    const uint8_t value = function == D3DCMP_NEVER ? kPlaceZero : kPlaceOne;
+    insert(take(function ? kFirst : CombinerOperand{unit.pipe, kMapPlain, kRed}, unit.pipe), take(kFirst, unit.pipe), {value, value, value, kPlaceOne});
   }
-  const uint8_t all = function == D3DCMP_NEVER || function == D3DCMP_EQUAL ? kPlaceZero : kPlaceOne;
-  constant(&Insert(one, one), 0, {all, all, all, kPlaceOne});
+  const std::span compared(all, count);
+
+  // The upper two bytes, without the bits that fill up their channels.
+  for (const Compared& each : compared)
+    insert(MakeCombinerHalf(kCombineDot3, {{each.texel}, {}, kFirst}, {each.sum, kTimes4, false}),
+           MakeCombinerHalf(kCombineDot4, {{each.texel}, {}, kSecond}, {each.sum, each.IsReversed() ? uint8_t{0} : kTimes4, false}),
+           {kPlaceByte, kPlaceZero, kPlaceZero, kPlaceZero, kPlaceZero, kPlaceByte, kPlaceZero, kPlaceZero});
+  // Equal depths are as good as the test wants them: the lower bytes are a little more than they should be, or less.
+  for (const Compared& each : compared) {
+    const CombinerHalf upper = MakeCombinerHalf(kCombineMultiplyAdd, {{each.sum}, {each.coordinate, kMapNegated, kBlue}, kFirst}, {each.sum, 0, false});
+    const CombinerOperand lowest = {each.texel, each.IsReversed() ? kMapBiased : kMapPlain, kBlue};
+    insert(upper, MakeCombinerHalf(each.IsReversed() ? kCombineMix : kCombineMultiplyAdd, {lowest, {each.sum}, kFirst}, {each.coordinate, 0, false}),
+           {kPlaceOne, kPlaceOne, kPlaceOne, each.IsReversed() ? kPlaceLeast : kPlaceMoreOfNext});
+  }
+  if (count) {
+    const auto difference = [](const Compared& each) {
+      return MakeCombinerHalf(kCombineMultiplyAdd, {{each.coordinate, kMapPlain, kAlpha}, {each.sum, kMapPlain, kRed}, kFirst}, {each.difference.reg, 0, false});
+    };
+    const auto part = [](const Compared& each) { return each.IsReversed() ? kPlaceWholeNext : kPlaceNextByte; };
+    const uint8_t first = part(all[0]);
+    insert(difference(all[0]), count > 1 ? difference(all[1]) : kIdle, {first, first, first, part(all[count - 1])});
+  }
+  for (const Compared& each : compared) {
+    const CombinerOperand zero = {kRegisterZero}, no = each.IsOpposite() ? kFirst : zero;
+    CombinerOperand difference = each.difference, yes = each.IsOpposite() ? zero : kFirst;
+    if (each.IsReversed()) difference.mapping = kMapNegated;
+    if (each.IsForEqual()) {
+      // With a little more it has to be at least 0, too.
+      insert(MakeCombinerHalf(kCombineChooseBySign, {difference, yes, no}, {each.sum, 0, false}),
+             MakeCombinerHalf(kCombineMultiplyAdd, {kFirst, each.difference, kFirst}, {each.sum, 0, false}),
+             {kPlaceOne, kPlaceOne, kPlaceOne, kPlaceNextByte});
+      difference = {each.sum, kMapPlain, kAlpha};
+      yes = {each.sum};
+    }
+    insert(MakeCombinerHalf(kCombineChooseBySign, {difference, yes, no}, {each.texel, 0, false}), take(kFirst, each.texel),
+           {kPlaceOne, kPlaceOne, kPlaceOne, kPlaceOne});
+  }
 }
 
 void CSelection::InsertForUnits() {
   InsertLuminance();
+  InsertDepths();
   for (uint32_t k = 0; k < program_->unitCount; ++k) {
     const PixelUnit& unit = program_->units[k];
     const UnitTexture& texture = manager_.textures[k];
     InsertConversion(k);
-    if (unit.kind == kUnitSamples && texture.IsDepth()) InsertDepth(k);
     if (unit.takesDiffuseAlpha && texture.record && !texture.record->traits.alpha)
       Insert(kIdle, MakeCombinerHalf(kCombineTake, {{kRegisterDiffuse}, {}, {}}, {unit.pipe, 0, false}));
   }
@@ -512,17 +542,30 @@ BOOL CSelection::Merge() {
   return FALSE;
 }
 
+// Rather without a shadow than not at all.
+BOOL CSelection::MergeOrLeaveDepths() {
+  while (!Merge()) {
+    const uint32_t left = manager_.depths & ~uncompared_;
+    if (!left) return FALSE;
+    uncompared_ |= std::bit_floor(left);
+    untouched_ = stageCount_ = 0;
+    InsertStages();
+    if (stageCount_ <= kSamplers) return TRUE;
+  }
+  return TRUE;
+}
+
 // To merge a shader's stages takes as long as many draws.
 BOOL CSelection::FitStages() {
-  if (program_->isFixed) return Merge();
+  if (program_->isFixed) return MergeOrLeaveDepths();
   uint32_t kinds = 1;
   for (uint32_t k = 0; k < program_->unitCount; ++k) {
     const UnitTexture& texture = manager_.textures[k];
-    kinds = kinds << 2 | uint32_t{texture.IsSigned()} << 1 | uint32_t{texture.HasLuminance()};
+    kinds = kinds << 7 | Comparison(k) << 3 | uint32_t{texture.IsDepth()} << 2 | uint32_t{texture.IsSigned()} << 1 | uint32_t{texture.HasLuminance()};
   }
   if (program_->mergedFor != kinds) {
     program_->mergedFor = kinds;
-    program_->mergedCount = Merge() ? stageCount_ : 0;
+    program_->mergedCount = MergeOrLeaveDepths() ? stageCount_ : 0;
     for (uint32_t k = 0; k < program_->mergedCount; ++k) program_->merged[k] = manager_.stages[k];
   }
   stageCount_ = program_->mergedCount;
@@ -550,7 +593,7 @@ BOOL CSelection::BuildStages() {
 }
 
 float CSelection::Value(uint8_t place) const {
-  constexpr float kFixed[] = {0, 1, 1.0f / 4, 4.0f / 1024, 5.0f / 1024, 1.0f / 1024, 2.0f / 1024};  // from kPlaceZero on
+  constexpr float kFixed[] = {0, 1, 1.0f / 4, 4.0f / 1024, 5.0f / 1024, 16.0f / 1024, 1.0f / 1024};  // from kPlaceZero on
   if (place >= kPlaceZero) return kFixed[place - kPlaceZero];
   if (place >= kPlaceLuminance) {
     // Half of it, which the stage doubles again: scales may be larger than 1.
