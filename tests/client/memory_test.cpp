@@ -102,6 +102,26 @@ TEST_F(ClientMemories, TakeTheirSlotsWithThem) {
   EXPECT_EQ(value(), 0u);
 }
 
+// A program that attaches itself gives its page of slots back, whether or not it has chosen a slot there itself.
+TEST_F(ClientMemories, LoseAllSlotsOfAPage) {
+  Program program(session, {0, 0, 100, 100});
+  program.Open(width, height);
+  ClientCreateContextReply first = {};
+  ASSERT_EQ(program.MakeContext(1, &first), 0u);
+  ClientCreateContext context;
+  context.context = 2;
+  context.window = program.Window();
+  context.target = client::kBack;
+  context.depth = client::kDepth;
+  context.slotDeviceAddress = first.slotDeviceAddress + 64;
+  ASSERT_EQ(program.Ask(context), 0u);
+  ASSERT_EQ(program.Ask(ClientAttach()), 0u);
+  for (const uint32_t each : {1, 2})
+    EXPECT_EQ(program.Send(host::GlCommands().Drawables(client::kBack, client::kDepth)
+                               .Vertices(host::kGlQuads, client::kInput, client::kQuad, 4, 7), each), 0u);
+  session.board.Run();
+}
+
 // Vertex buffers may lie in what streams and locked resources have lent, and end with it.
 TEST_F(ClientMemories, AreLentByStreamsAndResources) {
   Program program(session, {0, 0, 100, 100});

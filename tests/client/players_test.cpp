@@ -4,6 +4,7 @@
 #include <random>
 #include <span>
 
+#include "host/engine/direct3d.h"
 #include "host/engine/drawing.h"
 #include "tests/client/desktop.h"
 
@@ -602,7 +603,7 @@ class ClientPlayers : public client::Desktop, public testing::WithParamInterface
   }
   void TearDown() override {
     for (auto& player : players) player.reset();
-    for (const uint32_t head : {0, 1}) next[head].reset(), old[head].reset();
+    for (const uint32_t head : {0, 1}) games[head].reset(), next[head].reset(), old[head].reset();
     Desktop::TearDown();
   }
 
@@ -616,12 +617,43 @@ class ClientPlayers : public client::Desktop, public testing::WithParamInterface
     const uint32_t head = kPlaces[player].x >= LONG(width);
     players[player] = std::make_unique<Player>(session, Shown(head), head, kPlaces[player], width, height, random);
   }
+  // An application that draws by Direct3D, and says only once how.
+  static constexpr RECTL kPainted = {114, 2, 119, 88};
+  struct Game {
+    explicit Game(host::Display& display) : directDraw(display) {
+      screen = directDraw.Create({.caps = DDSCAPS_PRIMARYSURFACE});
+      target = directDraw.Create({.width = kPainted.right - kPainted.left, .height = kPainted.bottom - kPainted.top, .caps = DDSCAPS_OFFSCREENPLAIN | DDSCAPS_3DDEVICE});
+      if (!screen || !target) return;
+      context.emplace(directDraw, *target);
+      context->Send(host::D3dCommands().Viewport(0, 0, 100, 100).Render(D3DRS_CULLMODE, D3DCULL_NONE).Render(D3DRS_ZENABLE, 0)
+                        .Stage(0, D3DTSS_COLOROP, D3DTOP_SELECTARG1).Stage(0, D3DTSS_COLORARG1, D3DTA_DIFFUSE)
+                        .Add(D3DDP2OP_SETVERTEXSHADERDECL, D3DHAL_DP2VERTEXSHADER{kFormat}));
+    }
+    void Paint(uint32_t colour) {
+      struct Place { float x, y, z, w; uint32_t colour; };
+      const Place corners[] = {{0, 0, 0, 1, colour}, {200, 0, 0, 1, colour}, {0, 200, 0, 1, colour}};
+      ASSERT_TRUE(context && context->IsOpen());
+      ASSERT_EQ(context->Send(host::D3dCommands().Add(D3DDP2OP_SETSTREAMSOURCEUM, D3DHAL_DP2SETSTREAMSOURCEUM{0, sizeof corners[0]})
+                                  .Add(D3DDP2OP_DRAWPRIMITIVE, D3DHAL_DP2DRAWPRIMITIVE{D3DPT_TRIANGLELIST, 0, 1}),
+                              {.data = corners, .bytes = sizeof corners, .count = 3, .format = kFormat}), DD_OK);
+      ASSERT_EQ(screen->Blt(kPainted, *target, {0, 0, kPainted.right - kPainted.left, kPainted.bottom - kPainted.top}), DD_OK);
+    }
+    static constexpr DWORD kFormat = D3DFVF_XYZRHW | D3DFVF_DIFFUSE;
+    host::DirectDraw directDraw;
+    std::shared_ptr<host::DrawSurface> screen, target;
+    std::optional<host::D3dContext> context;
+  };
   // As an application that knows nothing of them.
   void Fill(uint32_t head, const RECTL& area, uint32_t colour) {
     host::Brush brush(host::MakeRgb(colour >> 16, colour >> 8 & 255, colour & 255));
     ASSERT_TRUE(host::Canvas(*Shown(head).Surface()).Fill(area, brush));
   }
-  void Paint(uint32_t head) { Fill(head, kPainted, painted[head] = random() & 0xFFFFFF); }
+  void Paint(uint32_t head) {
+    painted[head] = random() & 0xFFFFFF;
+    if (random() % 3 == 0) return Fill(head, kPainted, painted[head]);
+    if (!games[head]) games[head].emplace(Shown(head));
+    games[head]->Paint(painted[head]);
+  }
   std::string Wrong(uint32_t head) {
     std::vector<std::pair<RECTL, uint32_t>> expected = {{kPainted, painted[head]}};
     for (const auto& player : players)
@@ -632,7 +664,11 @@ class ClientPlayers : public client::Desktop, public testing::WithParamInterface
   void ChangeModes() {
     const uint32_t heads = 1 + random() % 3;
     const auto isMeant = [heads](uint32_t head) { return heads >> head & 1; };
-    for (uint32_t head = 0; head < 2; ++head) ASSERT_TRUE(!isMeant(head) || Shown(head).AssertMode(false));
+    for (uint32_t head = 0; head < 2; ++head) {
+      if (!isMeant(head)) continue;
+      games[head].reset();
+      ASSERT_TRUE(Shown(head).AssertMode(false));
+    }
     if (heads == 3) session.board.Overwrite();
     for (auto& player : players) {
       if (!isMeant(player->head)) continue;
@@ -660,10 +696,10 @@ class ClientPlayers : public client::Desktop, public testing::WithParamInterface
   }
 
   static constexpr POINTL kPlaces[] = {{5, 3}, {60, 50}, {130, 7}, {185, 44}};
-  static constexpr RECTL kPainted = {114, 2, 119, 88};
   Random random{Given("CLIENT_SEED", 1)};
   std::unique_ptr<Player> players[std::size(kPlaces)];
   std::unique_ptr<host::Display> next[2], old[2];  // in the place of the session's, and before those
+  std::optional<Game> games[2];
   uint32_t painted[2] = {};
 };
 INSTANTIATE_TEST_SUITE_P(Boards, ClientPlayers, testing::Values([](uint32_t heads) { return host::PlainProfile(heads); },
@@ -688,7 +724,7 @@ TEST_P(ClientPlayers, SeeWhatTheyHaveDrawn) {
       what = "sees another mode";
       ChangeModes();
     } else {
-      if (random() % 20 == 0) Paint(random() % 2);
+      if (random() % 8 == 0) Paint(random() % 2);
       what = player.Step(players);
     }
     if (*what) done += std::to_string(which) + ' ' + what + '\n';

@@ -94,3 +94,29 @@ TEST_F(ClientTextures, AreTakenOver) {
   EXPECT_EQ(owner.Make(5, kShared), 0u);
   EXPECT_EQ(*reinterpret_cast<uint32_t*>(Lock(friendly, 7).address), 0x1234u);
 }
+
+// Whoever comes back first makes the memory again, and the owner may never come.
+TEST_F(ClientTextures, ComeBackWithAnybody) {
+  constexpr ClientResourceDescription kShared = {
+      .word = 1, .kind = kResourceTexture, .format = client::kA8R8G8B8, .width = 16, .height = 8};
+  for (const uint32_t pixel : {0x1234, 0x5678}) {
+    std::optional<Program> owner(std::in_place, session, RECTL{0, 0, 50, 50});
+    Program heir(session, {0, 0, 50, 50});
+    ASSERT_EQ(owner->Create() | heir.Create(), 0u);
+    ClientCreateResourceReply made = {};
+    ASSERT_EQ(owner->Make(5, kShared, &made), 0u);
+    *reinterpret_cast<uint32_t*>(Lock(*owner, 5).address) = pixel;
+    Unlock(*owner, 5);
+    ChangeMode();
+    ClientResourceList all;
+    all.identity = made.identity;
+    ASSERT_EQ(heir.Ask(all), 0u);
+    if (pixel == 0x5678) owner.reset();
+    ASSERT_EQ(heir.Ask(ClientAttach()), 0u);
+    EXPECT_EQ(*reinterpret_cast<uint32_t*>(Lock(heir, 5).address), pixel);
+    Unlock(heir, 5);
+    if (!owner) continue;
+    ASSERT_EQ(owner->Ask(ClientAttach()), 0u);
+    EXPECT_EQ(*reinterpret_cast<uint32_t*>(Lock(*owner, 5).address), pixel);
+  }
+}

@@ -354,11 +354,11 @@ BOOL MovePixels(const ClientResource* resource, uint8_t* pixels, BOOL toPixels) 
   return isDone;
 }
 
-uint8_t* TakePixels(const ClientResource* resource) {
+uint8_t* TakePixels(const ClientResource* resource, uint32_t* size) {
   uint64_t bytes = 0;
   ForEachLevel(resource, [&](const CSurface* surface) { bytes += LevelBytes(*surface) + 64; });
   if (bytes > 0x7FFFFFFF) return nullptr;
-  auto* pixels = static_cast<uint8_t*>(DevAlloc(static_cast<uint32_t>(bytes)));
+  auto* pixels = static_cast<uint8_t*>(DevAlloc(*size = static_cast<uint32_t>(bytes)));
   if (!pixels || MovePixels(resource, pixels, TRUE)) return pixels;
   DevFree(pixels);
   return nullptr;
@@ -371,7 +371,7 @@ void BackUp(CClient* client, const ClientResource* resource) {
   backup->identity = resource->memory->identity;
   backup->creator = resource->memory->creator;
   const bool hasOwnPixels = resource->memory->special == kNotSpecial;
-  if (hasOwnPixels) backup->pixels = TakePixels(resource);
+  if (hasOwnPixels) backup->pixels = TakePixels(resource, &backup->bytes);
   if ((hasOwnPixels && !backup->pixels) || !client->backups.Set(resource->handle, backup)) delete backup;
 }
 
@@ -547,6 +547,17 @@ CClient* FindCreator(const CPdev* pdev, uint32_t identity) {
   return found;
 }
 
+// With the pixels: who comes back first makes the memory, and the other one may never do so.
+BOOL Copy(ResourceBackup* to, const ResourceBackup& from) {
+  to->description = from.description;
+  to->identity = from.identity;
+  to->creator = from.creator;
+  if (!from.pixels) return TRUE;
+  to->pixels = static_cast<uint8_t*>(DevAlloc(to->bytes = from.bytes));
+  if (to->pixels) MemCopyBytes(to->pixels, from.pixels, from.bytes);
+  return to->pixels != nullptr;
+}
+
 bool IsHandleFree(const CClient* client, uint32_t handle) {
   return !ClientFind(client->backups, handle) && !ClientFind(client->resources, handle);
 }
@@ -570,13 +581,9 @@ uint32_t ClientServe(const ClientCall& call, const ClientResourceList& request, 
   if (creator == call.client) return kClientDone;
   for (const auto& [handle, backup] : creator->backups) {
     if (!IsHandleFree(call.client, handle)) continue;
-    // The creator has the pixels. Who comes first makes the memory.
     auto* copy = new ResourceBackup;
     if (!copy) return kClientOutOfMemory;
-    copy->description = backup->description;
-    copy->identity = backup->identity;
-    copy->creator = backup->creator;
-    if (!call.client->backups.Set(handle, copy)) {
+    if (!Copy(copy, *backup) || !call.client->backups.Set(handle, copy)) {
       delete copy;
       return kClientOutOfMemory;
     }

@@ -14,6 +14,7 @@ struct ResourceBackup : DevObject {
   uint32_t identity = 0;
   uint32_t creator = 0;
   uint8_t* pixels = nullptr;  // of all faces and levels, without gaps; null for what the head's programs share
+  uint32_t bytes = 0;         // so many
 };
 
 // Programs may count on plain rows in textures of luminance.

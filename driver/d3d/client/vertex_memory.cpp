@@ -75,10 +75,15 @@ void CCompletionPage::Free(const CClientContext* context) {
     if (user == context) user = nullptr;
 }
 
+bool CCompletionPage::Holds(uint32_t deviceAddress, uint32_t bytes) const {
+  const uint32_t offset = (deviceAddress & ~3u) - (deviceAddress_ & ~3u);
+  return offset < kPageBytes && bytes <= kPageBytes - offset;
+}
+
 void ClientFreeCompletionPage(CClient* client) {
   if (!client->completionPage) return;
   for (const auto& [handle, context] : client->contexts)
-    if (context->slot.memory) context->slot = {};
+    if (client->completionPage->Holds(context->slot.deviceAddress, 4)) context->slot = {};
   delete client->completionPage;
   client->completionPage = nullptr;
 }
@@ -86,10 +91,7 @@ void ClientFreeCompletionPage(CClient* client) {
 BOOL ClientLends(CClient* client, uint32_t deviceAddress, uint32_t bytes) {
   for (const auto& [handle, buffer] : client->buffers)
     if (!buffer->lender && buffer->Holds(deviceAddress, bytes)) return TRUE;
-  const CCompletionPage* page = client->completionPage;
-  if (!page) return FALSE;
-  const uint32_t offset = (deviceAddress & ~3u) - (page->DeviceAddress() & ~3u);
-  return offset < kPageBytes && bytes <= kPageBytes - offset;
+  return client->completionPage && client->completionPage->Holds(deviceAddress, bytes);
 }
 
 // ---- Buffers -------------------------------------------------------------------------------------------------------------

@@ -98,7 +98,7 @@ class CCompletionPage : public DevObject {
   // A context that has a slot keeps it, cleared. FALSE: there is none left.
   BOOL Take(const CClientContext* context, CompletionSlot* slot);
   void Free(const CClientContext* context);
-  uint32_t DeviceAddress() const { return deviceAddress_; }
+  bool Holds(uint32_t deviceAddress, uint32_t bytes) const;  // bits 0 and 1 name the memory
 
  private:
   explicit CCompletionPage(const CClient* client) : client_(client), process_(CurrentProcess()) {}
