@@ -2,6 +2,7 @@
 
 #include "driver/core/profiles.h"
 #include "driver/d3d/render_state.h"
+#include "driver/ddvideo/blits.h"
 #include "driver/ddvideo/pointer_away.h"
 #include "driver/ddvideo/shown_desktop.h"
 #include "driver/shaders/program_library.h"
@@ -203,6 +204,7 @@ void CD3dContext::EndDesktop(const RECTL* changed) {
   changesDesktop = FALSE;
   CPdev* pdev = Device();
   DdPrimaryPush(pdev, changed);
+  DdDesktopChanged(pdev, changed ? *changed : RECTL{0, 0, pdev->width, pdev->height});
   DdRestoreSwCursor(pdev);
 }
 

@@ -12,6 +12,7 @@
 #include "driver/ddvideo/scaler/back_end_scaler.h"
 #include "driver/ddvideo/vertical_blank.h"
 #include "driver/display/flip_controller.h"
+#include "driver/draw2d/damage_notifier.h"
 #include "driver/draw2d/draw_users.h"
 
 namespace {
@@ -170,6 +171,12 @@ bool IsPrivate(const CSurface* surface) { return surface->format->formatClass ==
 }
 
 }  // namespace
+
+void DdDesktopChanged(CPdev* pdev, const RECTL& part) {
+  if (!DdHasFollowers(pdev)) return;
+  if (pdev->damageNotifiers) DamageNotifyRect(pdev, part, nullptr);
+  if (CSurface* desktop = pdev->aggregate->primarySurface) DdFollowBlt(pdev, desktop, true, part);
+}
 
 void DdFollowBlt(CPdev* pdev, CSurface* destination, bool isPrimary, const RECTL& drawn) {
   if (isPrimary) {

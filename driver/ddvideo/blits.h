@@ -11,5 +11,12 @@ inline uint32_t DdBltDispatch(CPdev* pdev, XferRequest* request) {
   return pdev->aggregate->operations.OpTransfer->Execute(pdev, request);
 }
 
+// Somebody watches the desktop, or shows it elsewhere.
+inline bool DdHasFollowers(const CPdev* pdev) {
+  return pdev->context2d.operationFlags & (kWindowsWatched | kOverlaysFollow | kScalerShares);
+}
+// They follow what hasn't been an operation of the 2D engine.
+void DdDesktopChanged(CPdev* pdev, const RECTL& part);
+
 // Behind a blit onto something that is seen: who shows it follows.
 void DdFollowBlt(CPdev* pdev, CSurface* destination, bool isPrimary, const RECTL& drawn);

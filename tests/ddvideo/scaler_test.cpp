@@ -9,6 +9,7 @@
 #include "host/engine/colours.h"
 #include "host/engine/direct_draw.h"
 #include "host/engine/drawing.h"
+#include "tests/client/program.h"
 #include "tests/session/artist.h"
 #include "tests/session/session.h"
 
@@ -448,6 +449,35 @@ TEST_F(ScaledOutput, FollowsApplications) {
   }
   ExpectShown(All());  // the desktop again
   directDraw.reset();
+  End();
+}
+
+// So is what OpenGL programs show, draw and write there.
+TEST_F(ScaledOutput, FollowsOpenGlPrograms) {
+  Start();
+  ASSERT_TRUE(session->heads[0]->EnableDirectDraw());
+  ASSERT_TRUE(View(All()) && Switch(1, TRUE));
+  {
+    client::Program program(*session, {20, 20, 220, 170});
+    program.Open(400, 200);
+    ExpectShown(All());
+    ASSERT_EQ(program.Send(client::Program::Clear(0x804020, {0, 0, 200, 150})), 0u);
+    ASSERT_EQ(program.Present(200, 150), 0u);
+    ExpectShown(All());
+    ASSERT_EQ(program.Send(host::GlCommands().Drawables(client::kFront, client::kDepth).Clear(D3DCLEAR_TARGET, 0x205080, {0, 0, 200, 150})), 0u);
+    ExpectShown(All());
+    auto* pixels = static_cast<uint32_t*>(program.process.Allocate(200 * 150 * 4));
+    std::fill_n(pixels, 200 * 150, 0x60A030);
+    ClientCopyPixels copy;
+    copy.copy.resource = client::kFront;
+    copy.copy.area = copy.copy.bitmap = {20, 20, 220, 170};
+    copy.copy.address = reinterpret_cast<uint32_t>(pixels);
+    copy.copy.rowLength = 200;
+    copy.copy.isUpload = 1;
+    copy.copy.sizeCode = 2;
+    ASSERT_EQ(program.Ask(copy), 0u);
+    ExpectShown(All());
+  }
   End();
 }
 

@@ -6,10 +6,10 @@
 #include "driver/d3d/client/functions.h"
 #include "driver/d3d/client/vertex_memory.h"
 #include "driver/d3d/client/windows.h"
+#include "driver/ddvideo/blits.h"
 #include "driver/ddvideo/pointer_away.h"
 #include "driver/ddvideo/shown_desktop.h"
 #include "driver/ddvideo/supersample.h"
-#include "driver/draw2d/damage_notifier.h"
 #include "driver/state/engine_state.h"
 #include "driver/surface/textures.h"
 #include "driver/surface/transfer.h"
@@ -100,8 +100,7 @@ class CScreenAccess {
   }
   void Changed(const RECTL& part) const {
     if (IsShown()) DdPrimaryPush(pdev_, &part);
-    if (pdev_->damageNotifiers && resource_->memory->special == kSpecialFront)
-      DamageNotifyRect(pdev_, OnDesktop(pdev_, resource_, part).area, nullptr);
+    if (resource_->memory->special == kSpecialFront) DdDesktopChanged(pdev_, OnDesktop(pdev_, resource_, part).area);
   }
 
  private:

@@ -10,7 +10,6 @@
 #include "driver/ddvideo/supersample.h"
 #include "driver/ddvideo/surface_operations.h"
 #include "driver/ddvideo/vertical_blank.h"
-#include "driver/draw2d/damage_notifier.h"
 #include "driver/memory/heap.h"
 #include "driver/state/stage_program.h"
 #include "driver/surface/transfer.h"
@@ -83,6 +82,13 @@ struct Frame {
   BOOL Draw(const RECTL& part, const RECTL& seen) const;
   // Away from the plain case, which is the frequent one.
   [[gnu::noinline]] void DrawParts(const DevVector<RECTL>& parts, const RECTL& source, const RECTL& destination) const;
+  [[gnu::always_inline]] void Put(const DevVector<RECTL>& parts, const RECTL& source, const RECTL& destination, bool isPlain) const {
+    const POINTL distance = {source.left - destination.left, source.top - destination.top};
+    if (!isPlain || !SurfaceCopyParts(to->surface, from->surface, parts.begin(), parts.Size(), distance))
+      DrawParts(parts, source, destination);
+  }
+  // The desktop has a pointer on it, or somebody follows what it shows.
+  [[gnu::noinline]] void PutOnDesktop(const DevVector<RECTL>& parts, const RECTL& source, const RECTL& destination, bool isPlain) const;
 };
 
 BOOL Frame::Draw(const RECTL& part, const RECTL& seen) const {
@@ -134,6 +140,14 @@ void Frame::DrawParts(const DevVector<RECTL>& parts, const RECTL& source, const 
   }
 }
 
+void Frame::PutOnDesktop(const DevVector<RECTL>& parts, const RECTL& source, const RECTL& destination, bool isPlain) const {
+  const DesktopPart target = OnDesktop(pdev, to, destination);
+  const CPointerAway pointer(pdev, target.surface, from ? from->surface : nullptr, &target.area, from ? &source : nullptr);
+  Put(parts, source, destination, isPlain);
+  if (to->memory->special == kSpecialFront)
+    for (const RECTL& part : parts) DdDesktopChanged(pdev, OnDesktop(pdev, to, part).area);
+}
+
 void Frame::Show(const RECTL* rectangles, uint32_t count, DevVector<RECTL>* parts) const {
   RECTL source = AreaOf(request.from), destination = AreaOf(request.to);
   if (from && IsShared(from)) RectOffset(&source, origin.x, origin.y);
@@ -161,15 +175,11 @@ void Frame::Show(const RECTL* rectangles, uint32_t count, DevVector<RECTL>* part
   }
   if (!parts->Size()) return;
 
-  const DesktopPart target = OnDesktop(pdev, to, destination);
-  const CPointerAway pointer(pdev, target.surface, from ? from->surface : nullptr, &target.area, from ? &source : nullptr);
   const bool isPlain = request.flags & kPresentPlain && !(request.flags & kPresentTwoSources) && !isScaled &&
                        to->surface->format == from->surface->format && !pdev->transform.active &&
                        !to->surface->shadowPair.current && !from->surface->shadowPair.current;
-  if (!isPlain || !SurfaceCopyParts(to->surface, from->surface, parts->begin(), parts->Size(), {x, y}))
-    DrawParts(*parts, source, destination);
-  if (pdev->damageNotifiers && to->memory->special == kSpecialFront)
-    for (const RECTL& part : *parts) DamageNotifyRect(pdev, OnDesktop(pdev, to, part).area, nullptr);
+  if (pdev->context2d.flags & kPointerDrawn || DdHasFollowers(pdev)) [[unlikely]] return PutOnDesktop(*parts, source, destination, isPlain);
+  Put(*parts, source, destination, isPlain);
 }
 
 // ---- Several windows ---------------------------------------------------------------------------------------------------
