@@ -8,7 +8,6 @@ class CAppProfileStore;
 struct AppProfileAccessor;
 class CBoardPointers;
 class CBufferRegistry;
-class CCaptureTrace;
 class CCrtcUnit;
 class CDeviceFeatureSet;
 class CDisplayConfigManager;
@@ -79,7 +78,6 @@ struct AdapterFields {
   HANDLE headHandleValues[kBoardHeads];
 
   CBufferRegistry* bufferRegistry;
-  CCaptureTrace* captureTrace;
   CConfigTable* configTable;
   CDeviceFeatureSet* settings;
   CFormatRegistry* formats;

@@ -79,17 +79,6 @@ const DeclaredRange* FindRange(CBufferRegistry* registry, uint32_t address) {
 
 }  // namespace
 
-// Records what the driver hands to the engine. Nothing switches it on.
-class CCaptureTrace : public DevObject {
- public:
-  explicit CCaptureTrace(CAdapter* adapter) : adapter(adapter) {}
-
-  CAdapter* adapter;
-  WCHAR fileName[260] = u"QVL_IN_FILE.in";
-  const WCHAR* lines[10] = {};
-  uint32_t active = 0;
-};
-
 CBufferRegistry::~CBufferRegistry() {
   for (auto& page : pages) DeleteBucket(page.value);
 }
@@ -139,21 +128,9 @@ void BufferRegistryModuleCleanup(CPdev* pdev) {
   pdev->adapter->bufferRegistry = nullptr;
 }
 
-BOOL CaptureTraceModuleInit(CPdev* pdev) {
+BOOL SharedBlockModuleInit(CPdev* pdev) {
   if (!IsSolePdev(pdev)) return TRUE;
-  CAdapter* adapter = pdev->adapter;
-  adapter->captureTrace = new CCaptureTrace(adapter);
-  if (!adapter->captureTrace) return FALSE;
+  const CAdapter* adapter = pdev->adapter;
   MiniportShared* shared = adapter->shared;
-  if (DeclareBuffer(adapter->bufferRegistry, shared, shared->deviceAddress, sizeof(MiniportShared), MemoryKind::Bus)) {
-    return TRUE;
-  }
-  CaptureTraceModuleCleanup(pdev);
-  return FALSE;
-}
-
-void CaptureTraceModuleCleanup(CPdev* pdev) {
-  if (!IsSolePdev(pdev)) return;
-  delete pdev->adapter->captureTrace;
-  pdev->adapter->captureTrace = nullptr;
+  return DeclareBuffer(adapter->bufferRegistry, shared, shared->deviceAddress, sizeof(MiniportShared), MemoryKind::Bus);
 }

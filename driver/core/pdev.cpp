@@ -8,7 +8,6 @@ BOOL PdevQueryHead(CPdev* pdev) {
   const uint32_t request = 0;
   HeadReply reply = {};
   if (!MiniportRequest(pdev->miniport, kRequestQueryHead, &request, &reply) || reply.headIndex >= kBoardHeads) return FALSE;
-  pdev->headByte = static_cast<uint8_t>(reply.headByte);
   pdev->headIndex = reply.headIndex;
   pdev->engineOwner = pdev->headIndex == 0 ? 4 : 5;
   return TRUE;

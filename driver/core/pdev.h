@@ -89,11 +89,9 @@ class CPdev : public DevObject {
 
   uint32_t enabled = 0;
   uint32_t resetOwed = 0;          // disabled, but the miniport has refused to switch the head off
-  uint32_t hasVsyncInterrupt = 0;  // the head's vertical blanks raise interrupts
   uint32_t rowsDone = 0;  // module rows whose init succeeded
   uint32_t attached = 0;
 
-  uint8_t headByte = 0;
   uint32_t headIndex = 0;
   uint32_t engineOwner = 0;  // owner id of the engine semaphore
 
@@ -109,11 +107,10 @@ class CPdev : public DevObject {
   uint32_t surfaceCode = 0;   // format code of a scan-out surface: 17, 40, 50 or 52
   uint32_t layoutCode = 0;    // format code of plain surfaces: 0x10, 0x20, 0x30
   uint32_t refresh = 0;
-  uint32_t redMask = 0, greenMask = 0, blueMask = 0, redBits = 0;
-  uint32_t bitmapWidth = 0, bitmapHeight = 0;  // of the mode's video memory
-  uint32_t modeFlags = 0;                      // kModeSubstituted
-  POINTL origin = {0, 0};                      // of this head on the desktop
-  C2dRenderContext transform;                  // of the surface that shows what is drawn on the desktop
+  uint32_t redMask = 0, greenMask = 0, blueMask = 0;
+  uint32_t modeFlags = 0;      // kModeSubstituted
+  POINTL origin = {0, 0};      // of this head on the desktop
+  C2dRenderContext transform;  // of the surface that shows what is drawn on the desktop
 
   CFpuSaveArea fpuArea;
 

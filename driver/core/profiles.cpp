@@ -88,13 +88,6 @@ uint32_t VersionCode(uint32_t version) {
 
 }  // namespace
 
-void AppProfileStoreReset(CAppProfileStore* store) {
-  store->currentDefault = 0;
-  for (AppProfileRecord& record : store->defaults) record = {};
-  store->processes.Clear();
-  store->names.Clear();
-}
-
 void AppProfileSetDefault(CAppProfileStore* store, uint32_t index, const AppProfileRecord* record) {
   if (record) store->defaults[index] = *record;
 }

@@ -36,7 +36,6 @@ class CAppProfileStore : public DevObject {
   DevMap<uint32_t, AppProfileRecord> processes;
 };
 
-void AppProfileStoreReset(CAppProfileStore* store);
 void AppProfileSetDefault(CAppProfileStore* store, uint32_t index, const AppProfileRecord* record);
 void AppProfileSelectDefault(CAppProfileStore* store, uint32_t index);
 const AppProfileRecord* AppProfileDefaultRecord(const CAppProfileStore* store);

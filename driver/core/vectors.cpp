@@ -34,10 +34,6 @@ double Power(double base, double exponent) {
   return static_cast<double>(result);
 }
 
-void Vec3Add(Vec3* to, const Vec3& a, const Vec3& b) {
-  *to = {Single(double{a.x} + b.x), Single(double{a.y} + b.y), Single(double{a.z} + b.z)};
-}
-
 void Vec3Scale(Vec3* to, const Vec3& v, double s) { *to = {Single(v.x * s), Single(v.y * s), Single(v.z * s)}; }
 
 void Vec3Divide(Vec3* to, const Vec3& v, double s) { Vec3Scale(to, v, 1 / s); }
@@ -55,11 +51,6 @@ void Vec4Project(const Vec4& v, Vec3* to) {
   *to = {v.x, v.y, v.z};
   if (v.w == 0) *to = {};
   else if (v.w != 1) Vec3Divide(to, *to, v.w);
-}
-
-void Mat4CopyUpper3x3(Mat4* to, const Mat4& m) {
-  for (int r = 0; r < 3; ++r)
-    for (int c = 0; c < 3; ++c) to->at[r][c] = m.at[r][c];
 }
 
 void Mat4Multiply(Mat4* to, const Mat4& a, const Mat4& b) {
@@ -80,11 +71,6 @@ void Mat4MultiplyInPlace(Mat4* m, const Mat4& b) {
   Mat4Multiply(m, transposed, *m);
 }
 
-void Mat4ScaleCopy(Mat4* to, const Mat4& m, double s) {
-  for (int r = 0; r < 4; ++r)
-    for (int c = 0; c < 4; ++c) to->at[r][c] = Single(m.at[r][c] * s);
-}
-
 void Mat4TransformPoint(Vec4* to, const Vec3& p, const Mat4& m) {
   auto row = [&](int r) {
     return Single(double{m.at[r][0]} * p.x + double{m.at[r][1]} * p.y + double{m.at[r][2]} * p.z + m.at[r][3]);
@@ -97,11 +83,6 @@ void Mat4TransposeFrom(Mat4* to, const Mat4& m) {
   for (int r = 0; r < 4; ++r)
     for (int c = 0; c < 4; ++c) result.at[c][r] = m.at[r][c];
   *to = result;
-}
-
-void Mat4FromDoubleTransposed(Mat4* to, const double (&from)[16]) {
-  for (int r = 0; r < 4; ++r)
-    for (int c = 0; c < 4; ++c) to->at[c][r] = Single(from[4 * r + c]);
 }
 
 void Mat4Invert(Mat4* to, const Mat4& m) {

@@ -15,7 +15,6 @@ inline constexpr Mat4 kIdentity4 = {{{1, 0, 0, 0}, {0, 1, 0, 0}, {0, 0, 1, 0}, {
 void SineAndCosine(double angle, float* sine, float* cosine);
 double Power(double base, double exponent);  // the base is at least 0
 
-void Vec3Add(Vec3* to, const Vec3& a, const Vec3& b);
 void Vec3Scale(Vec3* to, const Vec3& v, double s);
 void Vec3Divide(Vec3* to, const Vec3& v, double s);
 double Vec3LengthSquared(const Vec3& v);
@@ -23,15 +22,11 @@ double Vec3Length(const Vec3& v);
 void Vec3Normalize(Vec3* to, const Vec3& v);  // a zero vector stays as it is
 void Vec4Project(const Vec4& v, Vec3* to);    // zero for w = 0
 
-void Mat4CopyUpper3x3(Mat4* to, const Mat4& m);
-
 void Mat4Multiply(Mat4* to, const Mat4& a, const Mat4& b);  // b x a: first a, then b on column vectors
 void Mat4MultiplyInPlace(Mat4* m, const Mat4& b);           // m x transposed b
-void Mat4ScaleCopy(Mat4* to, const Mat4& m, double s);
 void Mat4TransformPoint(Vec4* to, const Vec3& p, const Mat4& m);
 
 void Mat4TransposeFrom(Mat4* to, const Mat4& m);
-void Mat4FromDoubleTransposed(Mat4* to, const double (&from)[16]);
 
 // The identity for a matrix that has no inverse.
 void Mat4Invert(Mat4* to, const Mat4& m);

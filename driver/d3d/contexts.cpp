@@ -141,7 +141,6 @@ BOOL CD3dContext::Init(CPdev* pdev, const ContextRequest& request) {
   BltStateSetClipReject(&shadow->programs, adapter);
   targets->adapter = adapter;
   targets->head = head;
-  targets->index = handle;
   targets->shadow = shadow;
   targets->record = record;
   HwStateAttach(targets);

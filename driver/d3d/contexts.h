@@ -58,7 +58,6 @@ class CD3dContext final : public DevObject, public ViewUser {
   void EndDesktop(const RECTL* changed);  // null: perhaps all of it
 
   uint32_t changesDesktop = FALSE;  // in this call
-  uint32_t sceneActive = 0;
   uint32_t frameCounter = 0;  // of finished scenes
 
  private:

@@ -72,7 +72,6 @@ enum StreamDirty : uint32_t {
   kStreamIndices = 1u << 8,
   kStreamPrimitive = 1u << 9,
   kStreamOffsets = 1u << 10,
-  kStreamFailure = 1u << 11,  // the last validation failed, or this one follows such
 };
 
 struct StreamState {

@@ -276,7 +276,6 @@ Vec4 ColourToFloats(uint32_t colour) {
 CD3dRenderState::CD3dRenderState() {
   colour.dirty = depth.dirty = fog.dirty = 0;
   fog.projection = &vertex.projection;
-  pixel.colourFacts = vertex.colourFacts = &colourFacts;
   pixel.depthFacts = vertex.depthFacts = &depthFacts;
   vertex.stages = &units;
   vertex.fog = &vertexFog;
@@ -316,7 +315,7 @@ BOOL D3dRenderStateInit(CD3dRenderState* state, CD3dContext* context) {
   const bool isClient = context->clientKind == kClientOpenGl;
   state->colour.isClient = state->depth.isClient = state->fog.isClient = state->vertex.flags.isClient = isClient;
   state->colour.prefersWriteEnables = context->interfaceVersion >= kInterface8;
-  state->colour.antialiasingMode = state->depth.antialiasingMode = D3dAntialiasingMode(context);
+  state->colour.antialiasingMode = D3dAntialiasingMode(context);
   ReadTextureSettings(&state->pixel, context);
   for (const auto& row : kDefaults) D3dSetRenderState(state, row.state, row.value);
   // Until an OpenGL program says otherwise, its materials have all their colours themselves.

@@ -13,14 +13,12 @@ uint32_t D3dAntialiasingMode(const CD3dContext* context) {
 
 void D3dSceneCapture(CD3dContext* context, BOOL begins) {
   CD3dRenderState* state = context->state;
-  context->sceneActive = context->targets->isInScene = begins;
   if (!begins) {
     ++context->frameCounter;
     return;
   }
   const uint32_t mode = D3dAntialiasingMode(context);
   if (state->colour.antialiasingMode == mode) return;
-  state->colour.antialiasingMode = state->depth.antialiasingMode = mode;
+  state->colour.antialiasingMode = mode;
   state->colour.dirty |= kColourAntialias | kColourAntialiasingMode;
-  state->depth.dirty |= kDepthAntialiasingMode;
 }

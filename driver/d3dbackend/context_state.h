@@ -65,9 +65,7 @@ struct ColourOutputState {
 };
 
 enum ColourFactsDirty : uint32_t {
-  kColourFactsValue = 1u << 0,     // clientValue
   kColourFactsTarget = 1u << 2,    // the bound view
-  kColourFactsPostDraw = 1u << 3,  // whether draws are copied on
   kColourFactsClass = 1u << 4,     // drawClass
 };
 
@@ -75,9 +73,7 @@ struct ColourOutputFacts {
   uint32_t dirty = 0;              // ColourFactsDirty
   CSurfaceView* view = nullptr;    // bound
   uint32_t control = 0;            // bits 4-7 and 20 of the engine's control word
-  uint32_t clientValue = 0;        // for constant 333.y
   uint32_t drawClass = 0;          // what draws do to the channels, for the fragment buffer
-  uint32_t keepsDepth = 0;
 };
 
 // ---- Depth and stencil -----------------------------------------------------------------------------------------------
@@ -89,7 +85,6 @@ enum DepthStencilDirty : uint32_t {
   kDepthStencil = 1u << 3,
   kDepthClip = 1u << 4,              // viewport, scissor and its switch, as they cut draws and clears
   kDepthViewport = 1u << 5,          // the rectangle that vertices are scaled to
-  kDepthAntialiasingMode = 1u << 6,
   kDepthWindow = 1u << 7,            // of the OpenGL client
 };
 
@@ -106,7 +101,6 @@ struct DepthStencilState {
   ContextRect scissor = {0, 0, 0x7FFFFFFF, 0x7FFFFFFF};   // while scissorTest is on
   uint32_t isFlipped = 0;                                 // vertically
   int32_t windowX = 0, windowY = 0;
-  uint32_t antialiasingMode = 0;
   uint32_t isClient = 0;
 };
 
@@ -227,7 +221,6 @@ struct VertexState : PipeStateInputs {
   int32_t windowBottom = 0;    // of the OpenGL client, where areas' patterns begin
   Material material = {};                     // also in fixedFunction, from kConstMaterial on
   ContextConstants* constants = nullptr;
-  const ColourOutputFacts* colourFacts = nullptr;
   const DepthStencilFacts* depthFacts = nullptr;
 };
 

@@ -103,7 +103,7 @@ BOOL DepthStencilTranslate(CHwStateTranslator* state, const DepthStencilState& d
     Tell(&facts->minZ, depth.minZ, kDepthFactsRange, facts);
     Tell(&facts->maxZ, depth.maxZ, kDepthFactsRange, facts);
   }
-  if (dirty & (kDepthTarget | kDepthTest | kDepthAntialiasingMode)) TranslateTest(state, depth, facts);
+  if (dirty & (kDepthTarget | kDepthTest)) TranslateTest(state, depth, facts);
   if (dirty & (kDepthTarget | kDepthStencil)) TranslateStencil(state, depth, facts);
   if (dirty & kDepthViewport) {
     Tell(&facts->viewport, depth.viewport, kDepthFactsViewport, facts);

@@ -29,10 +29,8 @@ class CHwStateTranslator : public DevObject {
   // Set by the context, before anything else happens.
   CAdapter* adapter = nullptr;
   uint32_t head = 0;
-  uint32_t index = 0;                // the context's handle
   CHw3dShadow* shadow = nullptr;
   D3dLocalRecord* record = nullptr;  // whose surfaces the handles name; null after that object's end
-  uint32_t isInScene = 0;
   uint32_t isAttached = 0;
 
   // Null: none, or one that can't be drawn into. Clears and draws leave it out.

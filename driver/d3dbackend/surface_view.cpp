@@ -41,12 +41,6 @@ CSurfaceView* MipGroupFind(const CMipGroup* group, uint32_t level, uint32_t face
   return group->views[face][group->highest - level];
 }
 
-uint32_t SurfaceViewLevelCount(const CSurfaceView* view) {
-  if (const CMipGroup* group = view->levels) return group->highest - group->lowest + 1;
-  const CMipCubeTexture* texture = view->surface ? view->surface->container : nullptr;
-  return texture ? texture->highest - texture->lowest + 1 : 1;
-}
-
 // ---- Binding -------------------------------------------------------------------------------------------------------------
 
 namespace {

@@ -76,7 +76,6 @@ BOOL MipGroupAdd(CMipGroup* group, CSurfaceView* view);
 void MipGroupRemove(CSurfaceView* view);
 // Levels are counted from the largest. Null for those that aren't there.
 CSurfaceView* MipGroupFind(const CMipGroup* group, uint32_t level, uint32_t face);
-uint32_t SurfaceViewLevelCount(const CSurfaceView* view);
 
 // Each makes the view anew. Its users know afterwards.
 void BuildSurfaceView(CSurfaceView* view, CSurface* surface);

@@ -24,9 +24,6 @@ struct CHandleTable : DevObject {
   uint32_t freeHint = 1;  // the lowest free slot
 };
 
-template <class T>
-BOOL HandleIsValid(const CHandleTable<T>* table, uint32_t handle) { return (*table)[handle] != nullptr; }
-
 // FALSE, and the table is unchanged, when there is no memory or the table would be too large.
 template <class T>
 BOOL GrowHandleTable(CHandleTable<T>* table, uint32_t more) {

@@ -51,7 +51,6 @@ class CDdDriver : public DevObject {
   DXVA_ConfigAlphaCombine alphaCombine[16] = {};
 
   PVOID parseUnknownCommand = nullptr;  // the runtime's own parser, for commands that ours doesn't know
-  uint32_t directXVersion = 0;
 };
 
 // Everything that is announced, with the settings of this moment. Returns the setting of the video ports.

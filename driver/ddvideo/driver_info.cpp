@@ -92,7 +92,7 @@ DWORD DdGetDriverInfo2(CPdev* pdev, DD_GETDRIVERINFODATA* data) {
       break;
     case D3DGDI2_TYPE_DXVERSION:
       if (auto* request = Request2<DD_DXVERSION>(data, 20); request && driver) {
-        driver->directXVersion = DirectXVersion = request->dwDXVersion;
+        DirectXVersion = request->dwDXVersion;
         Answered2(data, sizeof(*request));
       }
       break;

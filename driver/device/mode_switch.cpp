@@ -223,7 +223,7 @@ void PdevSetVsyncInterrupt(CPdev* pdev, BOOL enable) {
   const uint32_t head = HeadIndexToCode(pdev->headIndex);
   const BOOL wanted = enable && SettingValue(pdev, Setting::VSyncInt);
   const InterruptSourceRequest request = {kInterruptHead, head, static_cast<uint32_t>(wanted)};
-  pdev->hasVsyncInterrupt = MiniportRequest(pdev->miniport, kRequestInterruptSource, &request, nullptr) && wanted;
+  MiniportRequest(pdev->miniport, kRequestInterruptSource, &request, nullptr);
 
   if (!pdev->transform.active || !(pdev->transform.flags & kTransformSecondOutput)) return;
   const InterruptSourceRequest second = {kInterruptSecondOutput, head, static_cast<uint32_t>(enable)};

@@ -6,7 +6,6 @@
 struct ModuleRow {
   BOOL (*init)(CPdev* pdev);  // a row that fails has undone what it did
   void (*cleanup)(CPdev* pdev);
-  const char* name;
 };
 
 inline constexpr uint32_t kModuleRows = 46;

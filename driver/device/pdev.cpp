@@ -173,9 +173,6 @@ CPdev::CPdev(HANDLE miniport, HDEV hdev, const DEVMODEW& mode, const VIDEO_MODE_
   redMask = info.RedMask;
   greenMask = info.GreenMask;
   blueMask = info.BlueMask;
-  redBits = info.NumberRedBits;
-  bitmapWidth = info.VideoMemoryBitmapWidth;
-  bitmapHeight = info.VideoMemoryBitmapHeight;
   modeFlags = info.DriverSpecificAttributeFlags;
   if (!SetDepth(this, mode.dmBitsPerPel) || !PdevLoadChipFlags(this)) return;
 

@@ -700,29 +700,6 @@ CDisplayHead* DisplayPartnerHead(CDisplayConfigManager* manager, const CDisplayH
   return partner->initialised ? partner : nullptr;
 }
 
-BOOL DisplayPartnerCurrentConfig(CDisplayConfigManager* manager, const CDisplayHead* head, CDisplayConfig** config) {
-  return DisplayCurrentConfig(manager, DisplayPartnerHead(manager, head), config);
-}
-
-BOOL DisplayPartnerHasConfig(CDisplayConfigManager* manager, const CDisplayHead* head, uint32_t type) {
-  return DisplayHasConfig(manager, DisplayPartnerHead(manager, head), type);
-}
-
-BOOL DisplayPartnerConfigIsActive(CDisplayConfigManager* manager, const CDisplayHead* head, uint32_t type) {
-  return DisplayConfigIsActive(manager, DisplayPartnerHead(manager, head), type);
-}
-
-uint32_t DisplayConfigTypeBit(const CDisplayConfig* config) {
-  switch (config ? config->type : kConfigNone) {
-    case kConfigDesktop: return 1;
-    case kConfigPartnerView: return 2;
-    case kConfigArrangement: return 4;
-    case kConfigWide: return 8;
-    case kConfigColourBars: return 16;
-    default: return 0;
-  }
-}
-
 // ---- Switches -------------------------------------------------------------------------------------------------------------
 
 BOOL DisplayApplyConfig(CDisplayConfigManager* manager, CDisplayHead* head, uint32_t type, void* parameters) {

@@ -32,11 +32,6 @@ BOOL DisplayConfigIsActive(CDisplayConfigManager* manager, const CDisplayHead* h
 
 // The other head of a pair; null when it isn't there.
 CDisplayHead* DisplayPartnerHead(CDisplayConfigManager* manager, const CDisplayHead* head);
-BOOL DisplayPartnerCurrentConfig(CDisplayConfigManager* manager, const CDisplayHead* head, CDisplayConfig** config);
-BOOL DisplayPartnerHasConfig(CDisplayConfigManager* manager, const CDisplayHead* head, uint32_t type);
-BOOL DisplayPartnerConfigIsActive(CDisplayConfigManager* manager, const CDisplayHead* head, uint32_t type);
-
-uint32_t DisplayConfigTypeBit(const CDisplayConfig* config);  // as the scaler records its user
 
 // ---- Switches -------------------------------------------------------------------------------------------------------
 

@@ -255,7 +255,6 @@ BOOL CDisplayConfig::ProgramScaler(CBackEndScaler* scaler) {
 BOOL CDisplayConfig::SetScaler(CBackEndScaler* scaler, uint32_t pipe, int32_t sourceHead) {
   const uint32_t record = DispCfgHeadIndex(this);
   ScalerParameters parameters = {};
-  parameters.mode = 65535;
   parameters.head = sourceHead;
   parameters.refresh = record == kNoOutputRecord ? 0 : outputs[record].refresh;
   parameters.outputKind = DispCfgOutputKind(this);

@@ -71,7 +71,6 @@ BOOL DisplayHeadInit(CDisplayHead* head, CPdev* pdev);
 // `all`: those of the zoom, of the arrangement and of the default modes as well.
 BOOL DisplayHeadSaveOptions(CDisplayHead* head, BOOL all);
 inline void DisplayHeadCopy(CDisplayHead* to, const CDisplayHead* from) { *to = *from; }
-inline void DisplayHeadDelete(CDisplayHead* head) { delete head; }
 
 // Stores the parameters of a type, or gives them out. FALSE for a type without parameters. Those of a mode set keep the
 // head's own words.

@@ -167,14 +167,6 @@ uint32_t HeadTimingQuery(CPdev* pdev) {
   return ReadInformation(pdev, 1, information) ? information->hasMonitorData : 0;
 }
 
-BOOL HeadConfigKindCheck(CPdev* pdev) {
-  Information information(pdev);
-  if (!ReadInformation(pdev, 1, information)) return FALSE;
-  CHeadTable* table = pdev->adapter->headTable;
-  const uint32_t kind = table->mirror->mode.kind;
-  return FindHeadForOutput(table, 1) < 0 || kind == 12 || kind == 13 || kind == 26;
-}
-
 uint32_t HeadQueryState(CPdev* pdev) {
   Information information(pdev);
   if (!ReadInformation(pdev, 1, information) || (information->state & 0x7FFFFFFF) != 1) return 0;

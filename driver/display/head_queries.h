@@ -41,7 +41,6 @@ BOOL HeadLayoutValueSet(CDisplayHead* head, uint32_t layout, uint32_t value);
 // What a request for another head's feature acts on. FALSE: the device's own head, or nothing.
 BOOL HeadStateCheck(CPdev* pdev, uint32_t type, CDisplayHead** head);
 uint32_t HeadTimingQuery(CPdev* pdev);
-BOOL HeadConfigKindCheck(CPdev* pdev);
 uint32_t HeadQueryState(CPdev* pdev);  // 0-2
 BOOL HeadSetState(CPdev* pdev, uint32_t state);
 BOOL HeadAvailable(CPdev* pdev, uint32_t output);

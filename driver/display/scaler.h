@@ -7,8 +7,7 @@
 class CBackEndScaler;
 
 struct ScalerParameters {
-  uint32_t mode;  // type bit of the configuration, or 65535
-  int32_t head;   // whose desktop is shown; -1: none
+  int32_t head;  // whose desktop is shown; -1: none
   uint32_t refresh;
   uint32_t outputKind;
   const RECTL* destination;  // null: the whole output

@@ -110,10 +110,6 @@ BOOL DisplaySurfaceSlotSetParam(CDisplaySurfaceSlot* slot, uint32_t address) {
   return DisplaySurfaceSlotAssign(slot, slot->chipWord, descriptor);
 }
 
-const SurfaceLayout* DisplaySurfaceSlotLayout(const CDisplaySurfaceSlot* slot) {
-  return slot->IsUsed() ? &slot->layout : nullptr;
-}
-
 // ---- The plan --------------------------------------------------------------------------------------------------------
 
 void DisplayPlanInit(CDisplaySurfacePlan* plan, uint32_t chipWord, const CMemoryPlan* memory, uint32_t parameter) {

@@ -20,8 +20,6 @@ void DisplaySurfaceSlotReset(CDisplaySurfaceSlot* slot);
 // FALSE for a surface that isn't one; the slot is then unchanged.
 BOOL DisplaySurfaceSlotAssign(CDisplaySurfaceSlot* slot, uint32_t chipWord, const SurfaceDescriptor& descriptor);
 BOOL DisplaySurfaceSlotSetParam(CDisplaySurfaceSlot* slot, uint32_t address);
-// Null for an empty slot.
-const SurfaceLayout* DisplaySurfaceSlotLayout(const CDisplaySurfaceSlot* slot);
 
 class CDisplaySurfacePlan {
  public:

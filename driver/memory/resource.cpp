@@ -262,8 +262,6 @@ uint32_t GpuResourceDetachFromParent(CGpuResource* child) {
   return 1;
 }
 
-void GpuResourceReleaseChildren(CGpuResource* resource) { ForChildren(resource, GpuResourceReleaseMemory); }
-
 ApertureView* GpuResourceAperture(CGpuResource* resource) {
   ApertureView* own = resource->view;
   if (!own || own->viewMode != 0 || !resource->parent || !resource->parent->view) return own;
@@ -273,10 +271,6 @@ ApertureView* GpuResourceAperture(CGpuResource* resource) {
                 own->layout.widthFormat == shared->layout.widthFormat &&
                 own->layout.heightDepth == shared->layout.heightDepth;
   return isSame ? shared : own;
-}
-
-BOOL GpuResourceApertureLocked(CGpuResource* resource, uint32_t address) {
-  return resource->slots && !ApertureSlotUnlocked(resource->slots, address);
 }
 
 BOOL GpuResourceApertureLock(CGpuResource* resource, uint32_t address) {

@@ -137,11 +137,9 @@ BOOL GpuResourceAttachParent(CGpuResource* child, CGpuResource* parent);
 BOOL GpuResourceAttachChild(CGpuResource* parent, CGpuResource* child);
 uint32_t GpuResourceDetachFromParent(CGpuResource* child);
 void GpuResourceReclone(CGpuResource* child);
-void GpuResourceReleaseChildren(CGpuResource* resource);
 ApertureView* GpuResourceAperture(CGpuResource* resource);
 
 // The window that lies at an address of the aperture, apart from the locks of single images.
-BOOL GpuResourceApertureLocked(CGpuResource* resource, uint32_t address);
 BOOL GpuResourceApertureLock(CGpuResource* resource, uint32_t address);
 BOOL GpuResourceApertureUnlock(CGpuResource* resource, uint32_t address);
 

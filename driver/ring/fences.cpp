@@ -16,13 +16,6 @@ void FlushFrames(const CAdapter* adapter) {
 
 }  // namespace
 
-uint32_t EmitFencePacket(CPrimaryDmaBuffer* ring) {
-  uint32_t* at = ring->Reserve(3);
-  const uint32_t serial = NextRetireSerial(ring->shared);
-  PutPacket<kPktRetireValue, kPktRetireAddress>(at, serial, ring->shared->retireWordAddress);
-  return serial;
-}
-
 void FenceEmitWait(CPdev* pdev, uint32_t restore, uint32_t variant) {
   CPrimaryDmaBuffer* ring = pdev->commandRing;
   MiniportShared* shared = pdev->shared;

@@ -22,10 +22,6 @@ inline uint32_t* PutFence3d(uint32_t* at, MiniportShared* shared) {
 inline constexpr uint32_t kNoRestore = 0xFFFFFFFF;
 void FenceEmitWait(CPdev* pdev, uint32_t restore, uint32_t variant);
 
-// Behind everything that the ring holds: the engine stores the retire serial that is answered when it has read all data
-// of the commands before. The next kick takes it along.
-uint32_t EmitFencePacket(CPrimaryDmaBuffer* ring);
-
 // ---- Requests that the miniport carries out when the engine has passed all drawing before them ---------------------
 
 class CFenceRequestOwner : public DevObject {

@@ -50,10 +50,6 @@ struct StageInputs {
   uint32_t changes;
   CSurfaceView* texture;
   StageWord word;
-  uint32_t set : 4;
-  uint32_t comparesDepth : 1;
-  uint32_t depthFunction : 4;
-  uint32_t : 23;
   float levelScale;
 };
 
@@ -90,8 +86,6 @@ enum SummaryStageDirty : uint32_t {
   kSummaryTransform = 1u << 3,
   kSummarySources = 1u << 4,
   kSummaryScale = 1u << 5,
-  kSummaryRectangle = 1u << 6,
-  kSummaryDepthCompare = 1u << 7,
 };
 
 struct StageSummary {
@@ -101,7 +95,7 @@ struct StageSummary {
   StageSummaryFlags flags;
   float eyeVector[3];
 };
-static_assert(sizeof(StageSummary) == 27 * 4);
+static_assert(sizeof(StageSummary) == 23 * 4);
 
 // ---- Fog -------------------------------------------------------------------------------------------------------------
 
@@ -182,24 +176,21 @@ struct PipelineFeatures {
   uint32_t indexedMatrices : 1;
   uint32_t depthBias : 1;         // by slope
   uint32_t cornerPoints : 1;      // triangles are drawn as points with a size
-  uint32_t secondLightProgram : 1;
   uint32_t vertexPointSize : 1;
   uint32_t normals : 1;
   uint32_t eyePosition : 1;       // constants 0 to 3 lead to eye space, 329 to 332 on or all the way to clip space
   uint32_t tweenedNormal : 1;
   uint32_t tweenedPosition : 1;
   uint32_t reflection : 1;
-  uint32_t firstLightProgram : 1;
   uint32_t twoSided : 1;
   uint32_t emission : 1;
   uint32_t globalAmbient : 1;
   uint32_t scaledLight : 1;       // light constants carry a factor, 334 has what takes it back
-  uint32_t evenPointSize : 1;
   uint32_t normalCoordinates : 1;
   uint32_t positionCoordinates : 1;
   uint32_t stippleRepeats : 1;
   uint32_t wireQuads : 1;
-  uint32_t : 11;
+  uint32_t : 14;
 };
 
 struct PipelineModes {
@@ -243,11 +234,9 @@ struct FixedFunctionKey {
   uint8_t changes[4];
   PipelineFeatures features;
   PipelineModes modes;
-  uint32_t previousClass;
-  uint32_t blendMatrices, previousBlendMatrices;  // BlendMatrices
+  uint32_t blendMatrices;  // BlendMatrices
   LightInputs lights;
   uint32_t backSources;  // whose colours the back's material has: two bits each, in the order of LightInputs
-  uint32_t depthBiasMode;
   struct {
     uint32_t coordinates;  // in the vertex, 0 for all four
     uint32_t wrap;

@@ -37,8 +37,6 @@ void SetFastClearMode(CIndirectCmdBuffer* buffer, BOOL on, BOOL compression) {
   owner->drawingMode = mode;
 }
 
-BOOL IsFastClearModeOn(const CEngineStateOwner* owner) { return (owner->drawingMode & kFastCleared) != 0; }
-
 void SetDepthClearMode(CIndirectCmdBuffer* buffer, BOOL force) {
   CEngineStateOwner* owner = buffer->adapter->engineState;
   const uint32_t mode = kClearMode | (owner->packsDepth ? 0 : kUncompressed);

@@ -190,39 +190,6 @@ void ApplyFixes(CEngineStateOwner* owner, CHw3dShadow* shadow) {
   }
 }
 
-// A triangle of nothing, for each attribute that vertices can have.
-void EmitTargetSetup(CEngineStateOwner* owner, const TargetSetup& setup, bool isLate) {
-  CIndirectCmdBuffer* buffer = owner->buffer;
-  buffer->rangeStartFlags = kRangeFramed;
-  const uint32_t control = isLate ? 0x2000C4 : 0xC4;
-
-  FrameWriter(buffer, 5).Emit<kPktWriteMask, kPktIgnore, kPktStencil, kPktDepthWrites>(0xFFFFFFFF, 0, setup.stencil,
-                                                                                       setup.depthWrites);
-  DmaFlush(buffer);
-  {
-    FrameWriter frame(buffer, 9);
-    frame.Emit<kPktControl, kPktClipBottomRight, kPktClipTopLeft, kPktDepthTest>(control, kWholeTarget, 0,
-                                                                                 setup.depthTest);
-    if (isLate)
-      frame.Emit<kPktIgnore, kPktFragmentMode, kPktSampleScale>(0, setup.fragmentMode, FloatWord(31));
-    else
-      frame.Emit<kPktIgnore, kPktFragmentMode>(0, setup.fragmentMode);
-  }
-  owner->shared->controlMode = control;
-  DmaFlush(buffer);
-  {
-    constexpr uint32_t kSixteenth = FloatWord(0.0625f);
-    FrameWriter frame(buffer, 35);
-    frame.Emit<kPktVertex0 + 3, kPktVertexZ, kPktVertexY, kPktVertexX>(0, 0, 0, kSixteenth);
-    frame.Emit<kPktVertex0 + 3, kPktVertexY, kPktVertexX, kPktVertex0 + 1>(0, 0, 0, 0);
-    frame.Emit<kPktVertexX, kPktVertex0 + 2, kPktVertexY, kPktVertexX>(0, 0, kSixteenth, 0);
-    EmitLastCorner(frame);
-  }
-  DmaFlush(buffer);
-  MarkGroups(owner, kGroupControl | kGroupWriteMask | kGroupTarget | kGroupDepthSurface | kGroupDepthTest | kGroupClip |
-                        kGroupBlend | (isLate ? kGroupSampleScale : kNoGroups));
-}
-
 // ---- 2D
 
 uint32_t ClockRatio(const CPdev* pdev) {
@@ -333,7 +300,7 @@ void EngineStateEmit(CEngineStateOwner* owner, CHw3dShadow* shadow, uint32_t fix
   if (validate) owner->fixes |= FindFixes(owner, shadow);
   if (owner->fixes && owner->fixesEnabled) {
     ApplyFixes(owner, shadow);
-    owner->fixes = owner->resolveRequest = 0;
+    owner->fixes = 0;
   }
   dirty[0].groups[1] |= owner->pendingStages;
   owner->pendingStages = 0;
@@ -455,9 +422,6 @@ void EngineModeSetup(CEngineStateOwner* owner) {
   owner->pendingSetup = owner->setupFence = owner->setupFencePair = 0;
 }
 
-void EmitTargetSetupLowRev(CEngineStateOwner* owner, const TargetSetup& setup) { EmitTargetSetup(owner, setup, false); }
-void EmitTargetSetupHighRev(CEngineStateOwner* owner, const TargetSetup& setup) { EmitTargetSetup(owner, setup, true); }
-
 void Switch2dState(CEngine2dState* state, CPdev* pdev) {
   CAdapter* adapter = state->adapter;
   CEngineStateOwner* owner = adapter->engineState;
@@ -467,7 +431,6 @@ void Switch2dState(CEngine2dState* state, CPdev* pdev) {
   {
     CFpuGuard floats(&pdev->fpuArea);
     owner->pendingSetup = kShadowSwitched;
-    owner->resolveRequest = 1;
     EngineStateEmit(owner, owner->defaults[3], kFixAll, 0);
     SetFastClearMode(owner->buffer, FALSE, FALSE);
     owner->pendingSetup = kShadowSwitched;

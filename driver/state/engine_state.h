@@ -37,7 +37,6 @@ class CEngineStateOwner : public DevObject {
   CHw3dShadow* transfers = nullptr;  // for copies and fills, which set what they need each time
   uint32_t pendingSetup = 0;      // control command to send before the next state
   uint32_t setupFence = 0, setupFencePair = 0;
-  uint32_t resolveRequest = 0;
   CHw3dShadow* current = nullptr;  // whose state the engine holds
   CHw3dShadow* shadows = nullptr;  // list of all
   uint32_t fixes = 0;              // StateFix
@@ -81,17 +80,10 @@ void EngineModeSetup(CEngineStateOwner* owner);
 // The engine remembers which of their tiles nobody has drawn on since. Only one surface at a time can be that, and
 // drawing has to say whether it is the one. The mode is off from the start, and for all others who use the engine.
 void SetFastClearMode(CIndirectCmdBuffer* buffer, BOOL on, BOOL compression);
-BOOL IsFastClearModeOn(const CEngineStateOwner* owner);
 // How clears treat the surface. It is sent when it changes.
 void SetDepthClearMode(CIndirectCmdBuffer* buffer, BOOL force);
 // All pixels of the surface in slot 1, or as many as the engine keeps books of.
 void ClearDepthSurface(CIndirectCmdBuffer* buffer, uint32_t value);
-
-struct TargetSetup {
-  uint32_t fragmentMode, depthTest, stencil, depthWrites;
-};
-void EmitTargetSetupLowRev(CEngineStateOwner* owner, const TargetSetup& setup);
-void EmitTargetSetupHighRev(CEngineStateOwner* owner, const TargetSetup& setup);  // from revision 4
 
 // Header of a data frame that carries vertices.
 constexpr uint32_t DrawCmdWord(uint32_t count, uint32_t flagsA, uint32_t vertexSize, uint32_t flagsB) {

@@ -43,7 +43,6 @@ class BrushRow {
   // A drawing without a brush gets zeros.
   BrushRow(const BRUSHOBJ* brush, const POINTL* origin, const SURFOBJ& target, uint32_t widest);
   const uint8_t* Read(int32_t x, int32_t y, uint32_t count);
-  bool IsSolid() const { return !pattern_; }
 
  private:
   const RealBrush* pattern_ = nullptr;

@@ -74,7 +74,6 @@ struct Translation : XLATEOBJ {
 
  private:
   Translation(const HPALETTE_& from, const HPALETTE_& to, ULONG flags, std::vector<ULONG> table);
-  void SetTable();
 };
 
 }  // namespace host

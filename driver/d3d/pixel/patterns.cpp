@@ -106,5 +106,4 @@ void PatternUnit(PatternKind kind, CSurfaceView* texture, uint32_t pipe, StageRe
   inputs->texture = texture;
   inputs->word.coordinateSet = kind == kAreaPattern ? 8 : 9;
   inputs->word.sources = 0x1111u * (kind == kAreaPattern ? kFromScreen : kind == kStripPattern ? kFromStrip : kFromLine);
-  inputs->depthFunction = 4;
 }

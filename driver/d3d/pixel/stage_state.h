@@ -82,8 +82,6 @@ enum PixelStateDirty : uint32_t {
   kPixelWrap = 1u << 5,
   kPixelColourKey = 1u << 6,
   kPixelPattern = 1u << 7,      // of lines or areas: whether there is one, or which
-  kPixelColourView = 1u << 9,
-  kPixelDepthView = 1u << 10,
 };
 
 struct PixelFlags {
@@ -106,7 +104,6 @@ struct D3dStateShadow {
   uint32_t shader = 0;                      // handle; 0 for the texture stages' operations, or a client's description
   uint32_t clientShader = 0, usesClientShader = 0;  // what a client has chosen, and whether it counts now
   Vec4 constants[kPixelConstants] = {};
-  const ColourOutputFacts* colourFacts = nullptr;
   const DepthStencilFacts* depthFacts = nullptr;
   uint32_t filterOverride = 0xFFFFFF;       // a byte for each of minify, magnify, mip. 255: as the stage has it
 };

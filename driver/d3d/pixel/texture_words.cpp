@@ -205,7 +205,6 @@ BOOL TexUnitEmit(const CPixelProgram& program, uint32_t number, const D3dStateSh
   inputs->word.isProjected = sampler.isProjected;
   inputs->word.isCube = unit.kind <= kUnitSamplesLuminance && shape == UnitTexture::kCube;
   inputs->word.sources = stage.coordinateSources & 15 ? SourcesOf(stage) : sampler.coordinateSource * 0x1111u;
-  inputs->depthFunction = 4;
   if (inputs->word.isCube) {
     const uint32_t k = 32 - static_cast<uint32_t>(__builtin_clz(texture.layout.Width() | 1));
     inputs->levelScale = 32.0f / static_cast<float>(1u << Least(k, 11));

@@ -154,7 +154,6 @@ struct HwInstrDesc {
   uint32_t sourceCount = 0;  // *
   HwSource sources[3];       // `used` *
   bool usesAddress = false;  // *
-  uint32_t addressFile = kHwAddress;
   uint32_t addressSelect = kByShaderAddress.select;
   uint32_t addressComponent = kByShaderAddress.component;
 
