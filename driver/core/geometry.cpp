@@ -20,7 +20,7 @@ BOOL RectUnion(RECTL* r, const RECTL& s) {
 
 BOOL RectIntersectWith(RECTL* r, const RECTL& s) {
   RECTL both = {Higher(r->left, s.left), Higher(r->top, s.top), Lower(r->right, s.right), Lower(r->bottom, s.bottom)};
-  if (both.left >= both.right || both.top >= both.bottom) return FALSE;
+  if (RectIsEmpty(both)) return FALSE;
   *r = both;
   return TRUE;
 }

@@ -11,6 +11,11 @@ constexpr LONG RectHeight(const RECTL& r) {
   return static_cast<LONG>(static_cast<uint32_t>(r.bottom) - static_cast<uint32_t>(r.top));
 }
 
+constexpr bool RectIsEmpty(const RECTL& r) { return r.left >= r.right || r.top >= r.bottom; }
+constexpr bool RectContains(const RECTL& outer, const RECTL& inner) {
+  return outer.left <= inner.left && outer.top <= inner.top && outer.right >= inner.right && outer.bottom >= inner.bottom;
+}
+
 // Bounding rectangle of both, empty ones included.
 BOOL RectUnion(RECTL* r, const RECTL& s);
 

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "driver/core/geometry.h"
 #include "driver/core/requests.h"
 #include "driver/core/shared_blocks.h"
 #include "driver/display/display_change.h"
@@ -224,7 +225,7 @@ BOOL DisplayConfigOutputRect(const CDisplayConfig* config, RECTL* rect) {
     whole.right -= MiniportGetParam(pdev, kParameterBorderRight);
     whole.bottom -= MiniportGetParam(pdev, kParameterBorderBottom);
   }
-  if (whole.left >= whole.right || whole.top >= whole.bottom) return FALSE;
+  if (RectIsEmpty(whole)) return FALSE;
   *rect = whole;
   return TRUE;
 }

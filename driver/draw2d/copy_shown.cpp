@@ -6,10 +6,6 @@
 
 namespace {
 
-bool IsInside(const RECTL& rect, const RECTL& of) {
-  return rect.left >= of.left && rect.top >= of.top && rect.right <= of.right && rect.bottom <= of.bottom;
-}
-
 // The picture's own pixels have to come out as a copy of the desktop's would.
 bool CanCopyPicture(const C2dRenderContext& context, const CDevSurface* surface, const RECTL& to, const RECTL& from,
                     const CopyState& state) {
@@ -18,7 +14,7 @@ bool CanCopyPicture(const C2dRenderContext& context, const CDevSurface* surface,
   const bool isPlain = state.rop4 == kSourceCopy && !state.isTransparent;
   return !context.mirror && !context.targetIsDisplayed && displayed->block && !(context.flags & kTransformTables) &&
          (isPlain || !(context.flags & kOtherColours)) && !((surface->flags | displayed->flags) & kDevOversize) &&
-         IsInside(to, context.visibleRect) && IsInside(from, context.visibleRect);
+         RectContains(context.visibleRect, to) && RectContains(context.visibleRect, from);
 }
 
 }  // namespace

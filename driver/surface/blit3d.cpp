@@ -21,7 +21,6 @@ constexpr LONG kWidestTexture = 4064;  // tiled ones: wider ones have to be copi
 constexpr LONG kPieceTexels = 1024;    // to be read for a piece; it may begin anywhere in the first tiles
 constexpr LONG kTargetUnit = 1024, kTargetPiece = kTargetReach - kTargetUnit;
 
-constexpr bool IsEmpty(const RECTL& r) { return r.left >= r.right || r.top >= r.bottom; }
 constexpr bool IsWithin(const RECTL& r, LONG width, LONG height) {
   return r.left >= 0 && r.top >= 0 && r.right <= width && r.bottom <= height;
 }
@@ -445,8 +444,8 @@ BOOL CBlit::Run() {
   drawn_ = Common(Common(drawn_, placement.destination), all);
   // Where every other line is read, from the second on, the last step leads out.
   const LONG lastLine = placement.filterMode == 2;
-  if (!target_->block || !target_->format->records[kUsageTarget] || IsEmpty(drawn_) || IsEmpty(placement.destination) ||
-      IsEmpty(placement.source) || !IsWithin(placement.source, placement.width, placement.height + lastLine))
+  if (!target_->block || !target_->format->records[kUsageTarget] || RectIsEmpty(drawn_) || RectIsEmpty(placement.destination) ||
+      RectIsEmpty(placement.source) || !IsWithin(placement.source, placement.width, placement.height + lastLine))
     return FALSE;
 
   // What follows the sources is brought up to date by blits, too.
@@ -555,7 +554,7 @@ void DrawAgain(CSurface* destination, CSurface* source, CBlitTools* tools) {
 bool OverwritesItself(const CSurface* destination, const CSurface* source, const Blt3dDesc& blit) {
   if (destination->block != source->block || blit.flags & Blt3dDesc::OwnTextures) return false;
   const bool isInPlace = RectEqual(blit.source, blit.destination) && !(blit.rotation & 3) && !blit.flips;
-  return !isInPlace && SurfacesAreOne(destination, source) && !IsEmpty(Common(blit.source, blit.drawn));
+  return !isInPlace && SurfacesAreOne(destination, source) && !RectIsEmpty(Common(blit.source, blit.drawn));
 }
 
 // A filter would mix the first row with what lies above it in the surface. There the rows are read from their middles
@@ -574,11 +573,11 @@ BOOL DrawPlanes(CSurface* destination, Blt3dSetup* setup) {
   if (placement.flips & 2) above.top = others.bottom = std::clamp(placement.destination.bottom - first, all.top, all.bottom);
   else above.bottom = others.top = std::clamp(placement.destination.top + first, all.top, all.bottom);
   const uint32_t mode = placement.filterMode;
-  if (!IsEmpty(above)) {
+  if (!RectIsEmpty(above)) {
     placement.drawn = above;
     placement.filterMode = mode | kWholeRows;
     if (!SurfaceStretchBlt(destination, *setup)) return FALSE;
-    if (IsEmpty(others)) return TRUE;
+    if (RectIsEmpty(others)) return TRUE;
     placement.drawn = others;
     setup->continues = TRUE;
   }

@@ -126,7 +126,6 @@ BOOL SurfaceSoftStretch(CSurface* destination, CSurface* source, const Blt3dDesc
   CPdev* pdev = destination->pdev;
   DevLockExpect(pdev->adapter);
   const RECTL &from = blit.source, &all = blit.destination, &to = blit.drawn;
-  auto isEmpty = [](const RECTL& r) { return r.left >= r.right || r.top >= r.bottom; };
   const bool hasPlanes = source->planar.attached && source->planar.chroma;
   const bool isYuv = IsPackedYuv(source) || hasPlanes;
   const bool isConverted = IsOtherRgb(*destination->format, *source->format);
@@ -139,7 +138,7 @@ BOOL SurfaceSoftStretch(CSurface* destination, CSurface* source, const Blt3dDesc
   // Turned images, and what a program or texture set of the caller would make of the pixels.
   const bool isPlain = !(blit.rotation & 3) && !blit.flips && blit.mask == 0xFFFFFFFF &&
                        !(blit.flags & (Blt3dDesc::OwnTextures | Blt3dDesc::RecordList | Blt3dDesc::Blend));
-  if (!isKnown || !isPlain || !isPart || isEmpty(from) || isEmpty(to) || !destination->block || !source->block ||
+  if (!isKnown || !isPlain || !isPart || RectIsEmpty(from) || RectIsEmpty(to) || !destination->block || !source->block ||
       SurfacesAreOne(destination, source) || !SurfaceHolds(source, from, TransferBy::Cpu) ||
       !SurfaceHolds(destination, to, TransferBy::Cpu))
     return FALSE;

@@ -185,20 +185,17 @@ void Frame::Show(const RECTL* rectangles, uint32_t count, DevVector<RECTL>* part
 // ---- Several windows ---------------------------------------------------------------------------------------------------
 
 bool Overlap(const RECTL& a, const RECTL& b) { return a.left < b.right && b.left < a.right && a.top < b.bottom && b.top < a.bottom; }
-bool Contains(const RECTL& outer, const RECTL& inner) {
-  return outer.left <= inner.left && outer.top <= inner.top && outer.right >= inner.right && outer.bottom >= inner.bottom;
-}
 
 // Nothing is copied twice, and nothing is read after it was written.
 void Arrange(DevVector<RECTL>* parts, POINTL distance) {
   DevVector<RECTL>& r = *parts;
   for (uint32_t i = 0; i < r.Size(); ++i) {
     for (uint32_t j = i + 1; j < r.Size();) {
-      if (Contains(r[i], r[j])) {
+      if (RectContains(r[i], r[j])) {
         r.RemoveAt(j);
         continue;
       }
-      if (Contains(r[j], r[i])) {
+      if (RectContains(r[j], r[i])) {
         r[i] = r[j];
         r.RemoveAt(j);
         j = i + 1;

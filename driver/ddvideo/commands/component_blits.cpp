@@ -10,10 +10,7 @@
 
 namespace {
 
-bool IsEmpty(const RECTL& r) { return r.left >= r.right || r.top >= r.bottom; }
-bool IsWithin(const RECTL& r, const RECTL& bounds) {
-  return !IsEmpty(r) && r.left >= bounds.left && r.top >= bounds.top && r.right <= bounds.right && r.bottom <= bounds.bottom;
-}
+bool IsWithin(const RECTL& r, const RECTL& bounds) { return !RectIsEmpty(r) && RectContains(bounds, r); }
 
 // The blit's own surface, unless that is the one with the commands.
 CSurface* OwnSurface(const DD_SURFACE_LOCAL* local) {
@@ -37,7 +34,7 @@ BOOL ComponentBlitTake(CPdev* pdev, const DD_BLTDATA& data, const ComponentSide&
                            RECTL* area) {
     *surface = ComponentBlitSurface(pdev, local, side.name);
     if (!*surface) return false;
-    *area = !IsEmpty(side.rectangle) ? side.rectangle : *surface == OwnSurface(local) ? own : WholeOf(*surface);
+    *area = !RectIsEmpty(side.rectangle) ? side.rectangle : *surface == OwnSurface(local) ? own : WholeOf(*surface);
     return true;
   };
   if (!take(data.lpDDSrcSurface, source, data.IsClipped ? data.rOrigSrc : data.rSrc, &blit->source, &blit->from) ||

@@ -202,7 +202,7 @@ constexpr uint32_t kInMemory = kSideNonLocalMemory | kSideBusMemory;
 BOOL FindLines(CPdev* pdev, const VideoProcessSide& side, const RECTL& area, EngineImage* image) {
   const uint32_t bytes = side.bitsPerPixel / 8, right = static_cast<uint32_t>(area.right), bottom = static_cast<uint32_t>(area.bottom);
   if ((bytes != 1 && bytes != 2 && bytes != 4) || side.bitsPerPixel % 8 || area.left < 0 || area.top < 0 ||
-      area.left >= area.right || area.top >= area.bottom)
+      RectIsEmpty(area))
     return FALSE;
   const uint32_t columns = side.pitch / bytes;
   if (side.pitch % (SurfaceAlignUnit() * bytes) || columns < right || columns > kLargestSide || bottom > kLargestSide) return FALSE;

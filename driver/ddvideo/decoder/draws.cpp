@@ -1,6 +1,7 @@
 // What the 3D engine does for a picture: predictions, and their sums with the residuals.
 #include <initializer_list>
 
+#include "driver/core/geometry.h"
 #include "driver/ddvideo/decoder/decoder.h"
 #include "driver/memory/heap.h"
 #include "driver/ring/fences.h"
@@ -244,7 +245,7 @@ void DxvaSubpictureBlend(CDxvaDecoder* decoder, CSurface* picture, CSurface* gra
   const PlanarLayout& planar = picture->planar;
   const RECTL table = {0, 0, 256, 1};
   const auto blend = [&](CSurface* plane, DxvaProgram program, const RECTL& area) {
-    if (area.left >= area.right || area.top >= area.bottom) return;
+    if (RectIsEmpty(area)) return;
     DxvaTexSetSource(&decoder->textures, DxvaTexMode::Subpicture, graphic, palette, plane);
     const RECTL sources[] = {from, table, area};
     CPass(decoder, plane, program).Draw(area, sources);

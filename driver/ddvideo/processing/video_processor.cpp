@@ -51,7 +51,6 @@ bool IsPacked(DWORD format) { return format == FourCC("YUY2") || format == FourC
 bool IsPacked(const CSurface* surface) {
   return surface->format->id == Format::YUY2 || surface->format->id == Format::UYVY;
 }
-bool IsEmpty(const RECTL& r) { return r.left >= r.right || r.top >= r.bottom; }
 bool IsWithin(const RECTL& r, uint32_t width, uint32_t height) {
   return r.left >= 0 && r.top >= 0 && r.right <= static_cast<LONG>(width) && r.bottom <= static_cast<LONG>(height);
 }
@@ -127,7 +126,7 @@ HRESULT DxvaDeinterlaceBlt(CDxvaBobDevice* bob, const DD_RENDERMOCOMPDATA& data)
     return E_INVALIDARG;
   from.top /= 2;
   from.bottom /= 2;
-  if (IsEmpty(from) || IsEmpty(to)) return DD_OK;
+  if (RectIsEmpty(from) || RectIsEmpty(to)) return DD_OK;
 
   // The first field of a sample is the one that is shown when it starts.
   const DXVA_VideoSample& sample = blt.Source[0];
@@ -174,7 +173,7 @@ HRESULT DxvaProcAmpBlt(CPdev* pdev, const DD_RENDERMOCOMPDATA& data) {
   const RECTL &from = blt.SrcRect, &to = blt.DstRect;
 
   if (destination->format->formatClass != kFormatYuv) {
-    if (IsEmpty(from) || IsEmpty(to)) return DD_OK;
+    if (RectIsEmpty(from) || RectIsEmpty(to)) return DD_OK;
     const ProcAmp procAmp = ControlsOf(controls);
     CColorConvertProgram program;
     if (!ColorConvertSetFormats(&program, source, destination, &procAmp)) return E_INVALIDARG;
@@ -192,7 +191,7 @@ HRESULT DxvaProcAmpBlt(CPdev* pdev, const DD_RENDERMOCOMPDATA& data) {
       IsOdd(from.left ^ to.left) || (hasPlanes && IsOdd(from.top ^ to.top)))
     return E_INVALIDARG;
   if (!destination->videoControls && !(destination->videoControls = new VideoControls)) return E_INVALIDARG;
-  if (!IsEmpty(to)) {
+  if (!RectIsEmpty(to)) {
     SurfaceCopyRequest copy;
     copy.source = from;
     copy.destination = to;

@@ -49,7 +49,6 @@ void MakeGrey(SURFOBJ* image) {
 POINTL Sum(POINTL a, POINTL b) { return {a.x + b.x, a.y + b.y}; }
 POINTL Corner(const RECTL& rect) { return {rect.left, rect.top}; }
 SIZEL Extent(const RECTL& rect) { return {rect.right - rect.left, rect.bottom - rect.top}; }
-bool IsEmpty(const RECTL& rect) { return rect.left >= rect.right || rect.top >= rect.bottom; }
 
 CDevSurface* Screen(CPdev* pdev) {
   return pdev->transform.ShowsOther() ? &pdev->draw2d->displayed : &pdev->draw2d->primary;
@@ -147,7 +146,7 @@ void CPointerPlaneDrawn::EnginePlanePlace(int32_t x, int32_t y) {
 void CPointerPlaneDrawn::Hide(BOOL excluding) {
   if (hidden) return;
   hidden = TRUE;
-  if (IsEmpty(visible)) return;
+  if (RectIsEmpty(visible)) return;
   CPointerOperation operation(pdev_, excluding);
   Copy(Screen(pdev_), Corner(visible), &surface_, kCovered, Extent(visible), kMixCopy);
   pdev_->commandRing->MarkedKick();
@@ -156,7 +155,7 @@ void CPointerPlaneDrawn::Hide(BOOL excluding) {
 void CPointerPlaneDrawn::Show(BOOL excluding) {
   if (!hidden) return;
   hidden = FALSE;
-  if (IsEmpty(visible)) return;
+  if (RectIsEmpty(visible)) return;
   CPointerOperation operation(pdev_, excluding);
   CDevSurface* screen = Screen(pdev_);
   Copy(&surface_, kCovered, screen, Corner(visible), Extent(visible), kMixCopy);
@@ -173,7 +172,7 @@ void CPointerPlaneDrawn::Move(int32_t x, int32_t y) {
   RECTL both = old;
   RectUnion(&both, next);
   const SIZEL extent = Extent(both);
-  if (IsEmpty(old) || IsEmpty(next) || extent.cx > kSide || extent.cy > kSide) {
+  if (RectIsEmpty(old) || RectIsEmpty(next) || extent.cx > kSide || extent.cy > kSide) {
     visible = old;
     Hide(FALSE);
     visible = next;
@@ -214,7 +213,7 @@ BOOL CPointerPlaneDrawn::EnginePlaneSetShape(CPointerState* state, const Pointer
   const POINTL newHot = {factor * (shape.hot.x - rect.left), factor * (shape.hot.y - rect.top)};
   if (state->current == this && !hidden && extent.cx == size.cx && extent.cy == size.cy && newHot.x == hot.x &&
       newHot.y == hot.y) {
-    if (IsEmpty(visible)) return TRUE;
+    if (RectIsEmpty(visible)) return TRUE;
     CPointerOperation operation(pdev_, FALSE);
     Copy(&surface_, kRoom, &surface_, kCovered, Extent(visible), kMixCopy);
     Draw(&surface_, kRoom);
