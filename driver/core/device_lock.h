@@ -75,3 +75,17 @@ class CHwAccessGuard {
 
 // The driver's only sleep.
 void SleepMicroseconds(uint32_t microseconds);
+
+// Holds a lock of what all boards share. It is taken inside device locks, and nobody waits for one of those under it.
+class CSharedLockGuard {
+ public:
+  explicit CSharedLockGuard(uint32_t* flag) : flag_(flag) {
+    while (__atomic_exchange_n(flag, 1, __ATOMIC_ACQUIRE)) SleepMicroseconds(100);
+  }
+  ~CSharedLockGuard() { __atomic_store_n(flag_, 0, __ATOMIC_RELEASE); }
+  CSharedLockGuard(const CSharedLockGuard&) = delete;
+  CSharedLockGuard& operator=(const CSharedLockGuard&) = delete;
+
+ private:
+  uint32_t* flag_;
+};

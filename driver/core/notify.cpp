@@ -4,20 +4,8 @@
 
 namespace {
 
-// Processes end on any thread, while device locks are per board: the list of mapped events has a lock of its own. It is
-// taken inside device locks, and nothing is called under it.
-class MappingsLock {
- public:
-  MappingsLock() {
-    while (__atomic_exchange_n(&flag_, 1, __ATOMIC_ACQUIRE)) SleepMicroseconds(100);
-  }
-  ~MappingsLock() { __atomic_store_n(&flag_, 0, __ATOMIC_RELEASE); }
-
- private:
-  static constinit uint32_t flag_;
-};
-constinit uint32_t MappingsLock::flag_ = 0;
-
+// Processes end on any thread, while device locks are per board: the list of mapped events has a lock of its own.
+constinit uint32_t MappingsLock = 0;
 constinit CMappedEvent* MappedEvents = nullptr;
 
 // The link that leads to the mapping's event; it holds null when there is none.
@@ -131,7 +119,7 @@ BOOL EventMap(CMappedEvent* event, CPdev* pdev, HANDLE userEvent) {
   event->mapping = EngMapEvent(pdev->hdev, userEvent, &event->event, EventMapCallback, nullptr);
   if (!event->mapping) return FALSE;
   event->adapter = pdev->adapter;
-  MappingsLock lock;
+  const CSharedLockGuard lock(&MappingsLock);
   event->nextMapped = MappedEvents;
   MappedEvents = event;
   return event->event != nullptr;
@@ -142,7 +130,7 @@ BOOL EventRelease(CMappedEvent* event, uint32_t handleType) {
   bool isEnding;
   BOOL isReleased = TRUE;
   {
-    MappingsLock lock;
+    const CSharedLockGuard lock(&MappingsLock);
     event->leaving = true;
     isEnding = event->ended;
   }
@@ -151,7 +139,7 @@ BOOL EventRelease(CMappedEvent* event, uint32_t handleType) {
   if (!isEnding) {
     isReleased = handleType == kHandleDriverObj ? EngDeleteDriverObj(event->mapping, TRUE, FALSE) : EngUnmapEvent(event->mapping);
   }
-  MappingsLock lock;
+  const CSharedLockGuard lock(&MappingsLock);
   ForgetMapped(event);  // not by the mapping: another event may have that address already
   event->mapping = nullptr;
   return isReleased;
@@ -160,7 +148,7 @@ BOOL EventRelease(CMappedEvent* event, uint32_t handleType) {
 BOOL DDICALL EventMapCallback(DRIVEROBJ* mapping) {
   CAdapter* adapter = nullptr;
   {
-    MappingsLock lock;
+    const CSharedLockGuard lock(&MappingsLock);
     if (CMappedEvent* event = *FindMapped(mapping)) {
       adapter = event->adapter;
       event->ended = true;
@@ -171,7 +159,7 @@ BOOL DDICALL EventMapCallback(DRIVEROBJ* mapping) {
   // Whoever held the device lock until now may have let go of the event, or is this very thread, which does so.
   CMappedEvent* event;
   {
-    MappingsLock lock;
+    const CSharedLockGuard lock(&MappingsLock);
     event = *FindMapped(mapping);
     if (event && event->leaving) event = nullptr;
     if (event) ForgetMapped(event);

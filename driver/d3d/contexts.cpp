@@ -13,24 +13,13 @@
 namespace {
 
 constinit CHandleTable<CD3dContext>* contexts = nullptr;  // while there are any
-constinit uint32_t tableFlag = 0;
+constinit uint32_t tableLock = 0;     // it serves all boards
 constinit uint32_t tableChanges = 0;  // contexts that came, were closed, or went
 void NoteChange() { __atomic_fetch_add(&tableChanges, 1, __ATOMIC_RELAXED); }
 
-// The table serves all boards, each of which has a lock of its own. Nobody waits for one of those while he holds this one.
-class CTableLock {
- public:
-  CTableLock() {
-    while (__atomic_exchange_n(&tableFlag, 1, __ATOMIC_ACQUIRE)) SleepMicroseconds(100);
-  }
-  ~CTableLock() { __atomic_store_n(&tableFlag, 0, __ATOMIC_RELEASE); }
-  CTableLock(const CTableLock&) = delete;
-  CTableLock& operator=(const CTableLock&) = delete;
-};
-
 struct FoundContext {
   explicit FoundContext(uint32_t handle) {
-    CTableLock lock;
+    const CSharedLockGuard lock(&tableLock);
     context = contexts ? (*contexts)[handle] : nullptr;
     adapter = context ? context->adapter : nullptr;
     changes = __atomic_load_n(&tableChanges, __ATOMIC_RELAXED);
@@ -43,7 +32,7 @@ struct FoundContext {
 
 BOOL AddContext(CD3dContext* context) {
   constexpr uint32_t kUsual = 16;
-  CTableLock lock;
+  const CSharedLockGuard lock(&tableLock);
   if (!contexts) contexts = new CHandleTable<CD3dContext>(kUsual);
   NoteChange();
   context->handle = contexts ? HandleTableInsert(contexts, context) : 0;
@@ -52,7 +41,7 @@ BOOL AddContext(CD3dContext* context) {
 
 // Null: it isn't there, or it has a device.
 CD3dContext* TakeClosedContext(uint32_t handle) {
-  CTableLock lock;
+  const CSharedLockGuard lock(&tableLock);
   const CD3dContext* found = contexts ? (*contexts)[handle] : nullptr;
   if (!found || found->adapter) return nullptr;
   NoteChange();
@@ -65,7 +54,7 @@ CD3dContext* TakeClosedContext(uint32_t handle) {
 }
 
 void ForEachContext(const CAdapter* adapter, auto call) {
-  CTableLock lock;
+  const CSharedLockGuard lock(&tableLock);
   for (uint32_t i = 1; contexts && i < contexts->capacity; ++i)
     if (CD3dContext* context = (*contexts)[i]; context && context->adapter == adapter) call(context);
 }

@@ -20,20 +20,9 @@ void UserMemFree(uint8_t* memory) {
 
 namespace {
 
-// Processes that still have memory of a head without devices. They aren't any board's: the list has a lock of its own,
-// taken inside the device lock.
+// Processes that still have memory of a head without devices. They aren't any board's: the list has a lock of its own.
 constinit ProcessRecord* leftProcesses = nullptr;
 constinit uint32_t leftLock = 0;
-
-class CLeftGuard {
- public:
-  CLeftGuard() {
-    while (__atomic_exchange_n(&leftLock, 1, __ATOMIC_ACQUIRE)) SleepMicroseconds(100);
-  }
-  ~CLeftGuard() { __atomic_store_n(&leftLock, 0, __ATOMIC_RELEASE); }
-  CLeftGuard(const CLeftGuard&) = delete;
-  CLeftGuard& operator=(const CLeftGuard&) = delete;
-};
 
 void FreeWaiting(ProcessRecord* record) {
   for (uint8_t* memory : record->waiting) UserMemFree(memory);
@@ -65,7 +54,7 @@ void TakeFromLeft(const ProcessRecord* record) {
 // The head's last device goes before the processes.
 void LeaveProcesses(HeadProcesses* head) {
   const uint32_t current = CurrentProcess();
-  CLeftGuard guard;
+  const CSharedLockGuard guard(&leftLock);
   for (auto& [process, record] : head->registrations) {
     if (process == current) FreeMemoryOf(record);
     record->head = nullptr;
@@ -120,7 +109,7 @@ BOOL DDICALL ProcessCleanup(DRIVEROBJ* lifetime) {
       return TRUE;
     }
   }
-  CLeftGuard guard;
+  const CSharedLockGuard guard(&leftLock);
   FreeMemoryOf(record);
   TakeFromLeft(record);
   delete record;
@@ -130,7 +119,7 @@ BOOL DDICALL ProcessCleanup(DRIVEROBJ* lifetime) {
 void ProcessFreeLeft() {
   if (!__atomic_load_n(&leftProcesses, __ATOMIC_RELAXED)) return;
   const uint32_t current = CurrentProcess();
-  CLeftGuard guard;
+  const CSharedLockGuard guard(&leftLock);
   for (ProcessRecord *record = leftProcesses, *next; record; record = next) {
     next = record->nextLeft;
     if (record->process != current) continue;
@@ -143,7 +132,7 @@ void ProcessFreeLeft() {
 void ProcessesForgetLeft() {
   for (;;) {
     {
-      CLeftGuard guard;
+      const CSharedLockGuard guard(&leftLock);
       for (ProcessRecord *record = leftProcesses, *next; record; record = next) {
         next = record->nextLeft;
         TakeFromLeft(record);
