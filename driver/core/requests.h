@@ -77,6 +77,21 @@ MINIPORT_REQUEST(MiniportRequest232208, kRequest232208)
 MINIPORT_REQUEST(MiniportRequest23220C, kRequest23220C)
 #undef MINIPORT_REQUEST
 
+// What the miniport tells of an output; false when it tells nothing. It lies in the arena.
+class COutputInformation {
+ public:
+  COutputInformation(CPdev* pdev, uint32_t output)
+      : answer_(pdev), isThere_(answer_ && MiniportHeadInfo(&pdev->miniport, &output, &*answer_)) {}
+
+  explicit operator bool() const { return isThere_; }
+  const OutputInformation* operator->() const { return &*answer_; }
+  const OutputInformation& operator*() const { return *answer_; }
+
+ private:
+  CArenaBlock<OutputInformation> answer_;
+  BOOL isThere_;
+};
+
 // Board parameters. A request that fails reads as 0.
 uint32_t MiniportGetParam(CPdev* pdev, uint32_t id);
 uint32_t MiniportGetHeadParam(CPdev* pdev, uint32_t id, uint32_t headIndex);

@@ -104,11 +104,10 @@ BOOL CDefaultModesConfig::RequestPreferred(CDisplayHead* onHead, CPdev* pdev) {
 BOOL CDefaultModesConfig::ChooseMode(CDisplayHead* onHead, CPdev* pdev, ModeRecord* asked) {
   const MirrorMode& mirror = onHead->mirror;
   if (!AsksForDefault(onHead) || !mirror.index) {
-    CArenaBlock<OutputInformation> information(pdev);
     uint32_t output = 0;
     while (output < kOutputs - 1 && !block.tables[0].outputs[output].active) ++output;
-    if (information && MiniportHeadInfo(&pdev->miniport, &output, &*information) && information->isValid &&
-        information->usesWideFormat) {
+    const COutputInformation information(pdev, output);
+    if (information && information->isValid && information->usesWideFormat) {
       *asked = Asked({information->preferredWidth, information->preferredHeight, kDepthWide});
       return TRUE;
     }

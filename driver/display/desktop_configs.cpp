@@ -144,8 +144,8 @@ Layout CDisplayConfigType1::ChooseLayout(CDisplayHead* onHead, CPdev* pdev) {
   const uint32_t plain = onHead->parameters.modeSet.readParameter;
   if (onHead->option23 && onHead->option24 >= 3) return {23, plain};
 
-  CArenaBlock<OutputInformation> information(pdev);
-  if (information && MiniportHeadInfo(&pdev->miniport, &onHead->headIndex, &*information) && information->isValid) {
+  const COutputInformation information(pdev, onHead->headIndex);
+  if (information && information->isValid) {
     static constexpr uint32_t kTurned[] = {17, 18, 20};
     return IsRotated(asked.rotation) ? Layout{25, kTurned[asked.rotation - 1]} : Layout{24, plain};
   }

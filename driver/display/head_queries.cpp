@@ -9,12 +9,6 @@
 
 namespace {
 
-using Information = CArenaBlock<OutputInformation>;
-
-BOOL ReadInformation(CPdev* pdev, uint32_t output, const Information& information) {
-  return information && MiniportHeadInfo(&pdev->miniport, &output, &*information);
-}
-
 void Describe(UtilityMode* to, const ListedMode& mode, const uint32_t (&flags)[4]) {
   ModeRecordInit(to, FALSE);
   to->width = mode.width;
@@ -73,8 +67,8 @@ uint32_t HeadModeListQuery(CPdev* pdev, uint32_t output, uint32_t capacity, Util
   uint32_t count = 0;
   BOOL hasList = FALSE, hasMode = FALSE;
   {
-    Information information(pdev);
-    if (ReadInformation(pdev, output, information)) {
+    const COutputInformation information(pdev, output);
+    if (information) {
       hasList = information->hasModeList != 0;
       hasMode = information->hasCurrentMode != 0;
     }
@@ -163,13 +157,13 @@ BOOL HeadStateCheck(CPdev* pdev, uint32_t type, CDisplayHead** head) {
 }
 
 uint32_t HeadTimingQuery(CPdev* pdev) {
-  Information information(pdev);
-  return ReadInformation(pdev, 1, information) ? information->hasMonitorData : 0;
+  const COutputInformation information(pdev, 1);
+  return information ? information->hasMonitorData : 0;
 }
 
 uint32_t HeadQueryState(CPdev* pdev) {
-  Information information(pdev);
-  if (!ReadInformation(pdev, 1, information) || (information->state & 0x7FFFFFFF) != 1) return 0;
+  const COutputInformation information(pdev, 1);
+  if (!information || (information->state & 0x7FFFFFFF) != 1) return 0;
   return MiniportGetHeadParam(pdev, kParameterHeadState, pdev->headIndex) ? 2 : 1;
 }
 

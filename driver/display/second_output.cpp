@@ -46,8 +46,8 @@ BOOL SecondOutputDescribe(CPdev* pdev, uint32_t index, SecondOutput* output) {
   MirrorMode asked = {};
   asked.index = index;
   if (!Try(pdev, asked, output)) return FALSE;
-  CArenaBlock<OutputInformation> information(pdev);
-  if (!information || !MiniportHeadInfo(&pdev->miniport, &output->number, &*information)) return FALSE;
+  const COutputInformation information(pdev, output->number);
+  if (!information) return FALSE;
   output->saysMode = information->hasCurrentMode != 0;
   output->isTelevision = output->mode.bitsPerPixel == kDepthWide;
   output->television = information->word880;

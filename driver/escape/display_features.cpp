@@ -109,9 +109,8 @@ BOOL FeatureIsAvailable(CPdev* pdev, uint32_t number) {
     case kFeatureGrid2x2: {
       constexpr uint16_t kBoardWithoutSquare = 13;
       if (!word(68) || static_cast<uint16_t>(pdev->shared->boardCode) != kBoardWithoutSquare) return word(68) != 0;
-      const CArenaBlock<OutputInformation> information(pdev);
-      const uint32_t output = 0;
-      return !information || !MiniportHeadInfo(&pdev->miniport, &output, &*information) || !information->word40;
+      const COutputInformation information(pdev, 0);
+      return !information || !information->word40;
     }
     case 24: return showsPartner;
     case kFeatureDesktop2: return showsPartner && word(128) & 1;

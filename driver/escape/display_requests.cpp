@@ -224,9 +224,8 @@ uint32_t SwitchFeature(CPdev* pdev, const UtilityRequest& request, UtilityReply*
 
 // What borders are taken away from.
 SIZEL BorderedSize(CPdev* pdev, const CDisplayHead* head) {
-  const CArenaBlock<OutputInformation> information(pdev);
-  const uint32_t output = 1;
-  if (information && MiniportHeadInfo(&pdev->miniport, &output, &*information) && information->largestWidth)
+  const COutputInformation information(pdev, 1);
+  if (information && information->largestWidth)
     return {static_cast<LONG>(information->largestWidth), static_cast<LONG>(information->largestHeight)};
   return {static_cast<LONG>(head->currentMode.width), static_cast<LONG>(head->currentMode.height)};
 }
@@ -651,9 +650,8 @@ BOOL MayChangeOrder(CPdev* pdev) {
   const CArenaBlock<AdapterStatus> status(pdev);
   const uint8_t selector = 0;
   if (!status || !MiniportQueryInfo(&pdev->miniport, &selector, &*status) || status->hasGapOptions) return FALSE;
-  const CArenaBlock<OutputInformation> information(pdev);
-  const uint32_t output = 0;
-  return information && MiniportHeadInfo(&pdev->miniport, &output, &*information) && !information->isUnusable36;
+  const COutputInformation information(pdev, 0);
+  return information && !information->isUnusable36;
 }
 
 uint32_t ReadOutputOrder(CPdev* pdev, const UtilityRequest&, UtilityReply* reply) {

@@ -252,10 +252,9 @@ uint32_t TestMode(CPdev* pdev, const UtilityRequest& request, UtilityReply* repl
   question.kind = asked.kind == kByMode ? 1 : asked.kind != kByOutput ? 0 : spans ? 14 : 6;
   if (spans) {
     CDisplayConfig* desktop;
-    const CArenaBlock<OutputInformation> information(pdev);
-    const uint32_t selector = 1;
-    if (!FindSpanned(pdev, &desktop) || !information || !MiniportHeadInfo(&pdev->miniport, &selector, &*information))
-      return kServed;
+    if (!FindSpanned(pdev, &desktop)) return kServed;
+    const COutputInformation information(pdev, 1);
+    if (!information) return kServed;
     question.mode.width = desktop->mode.width;
     question.mode.height = desktop->mode.height;
     question.head = 1;

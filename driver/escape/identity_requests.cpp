@@ -93,8 +93,8 @@ uint32_t HeadInformation(CPdev* pdev, const UtilityRequest&, UtilityReply* reply
     uint32_t monitorWord;
   };
   static_assert(sizeof(Answer) == 40);
-  const CArenaBlock<OutputInformation> information(pdev);
-  if (!information || !MiniportHeadInfo(&pdev->miniport, &pdev->headIndex, &*information)) return kServed;
+  const COutputInformation information(pdev, pdev->headIndex);
+  if (!information) return kServed;
   const OutputInformation& output = *information;
   auto& answer = reply->As<Answer>();
   answer.flags = kAlways;
@@ -152,10 +152,9 @@ uint32_t HeadCapabilities(CPdev* pdev, const UtilityRequest&, UtilityReply* repl
   uint32_t flags = features[2] & kFeature ? 0x401 : 1;
   if (features[1] & kFeature) flags |= 0x80;
   {
-    const CArenaBlock<OutputInformation> information(pdev);
-    const uint32_t selector = 1;
-    if (information && MiniportHeadInfo(&pdev->miniport, &selector, &*information) && !pdev->displayHead->spanningOwner &&
-        !information->isType3 && !information->isUnusable && !information->isType4)
+    const COutputInformation information(pdev, 1);
+    if (information && !pdev->displayHead->spanningOwner && !information->isType3 && !information->isUnusable &&
+        !information->isType4)
       flags |= 0x1000;
   }
   const CArenaBlock<AdapterStatus> status(pdev);

@@ -63,11 +63,9 @@ BOOL DescribeHead(CPdev* pdev, Request* request) {
 
   const CDisplayHead* partner = DisplayPartnerHead(pdev->displayConfigs, head);
   CDisplayConfig* desktop;
-  const CArenaBlock<OutputInformation> information(pdev);
-  const uint32_t selector = 1;
-  if (!partner || !DisplayFindConfig(pdev->displayConfigs, partner, kConfigDesktop, &desktop) || !information ||
-      !MiniportHeadInfo(&pdev->miniport, &selector, &*information))
-    return FALSE;
+  if (!partner || !DisplayFindConfig(pdev->displayConfigs, partner, kConfigDesktop, &desktop)) return FALSE;
+  const COutputInformation information(pdev, 1);
+  if (!information) return FALSE;
   request->config = desktop->block;
   request->mode = desktop->mode;
   request->timingWord = 1;

@@ -14,10 +14,6 @@
 
 namespace {
 
-BOOL ReadInformation(CPdev* pdev, uint32_t output, const CArenaBlock<OutputInformation>& information) {
-  return information && MiniportHeadInfo(&pdev->miniport, &output, &*information);
-}
-
 // ---- Outputs ------------------------------------------------------------------------------------------------------------
 
 uint32_t TypeOf(const OutputInformation& output) {
@@ -184,8 +180,8 @@ uint32_t OutputWord(CPdev* pdev, const UtilityRequest& request, UtilityReply* re
 }
 
 uint32_t InformationWord(CPdev* pdev, const UtilityRequest&, UtilityReply* reply) {
-  const CArenaBlock<OutputInformation> information(pdev);
-  if (ReadInformation(pdev, 1, information)) reply->words[0] = information->word880;
+  const COutputInformation information(pdev, 1);
+  if (information) reply->words[0] = information->word880;
   return kServed;
 }
 
@@ -233,8 +229,8 @@ uint32_t SetPreferredTiming(CPdev* pdev, const UtilityRequest& request, UtilityR
   if (head->spanningOwner) return kServed;
   uint32_t before[4] = {pdev->headIndex};
   {
-    const CArenaBlock<OutputInformation> information(pdev);
-    if (!ReadInformation(pdev, pdev->headIndex, information)) return kRequestFailed;
+    const COutputInformation information(pdev, pdev->headIndex);
+    if (!information) return kRequestFailed;
     MemCopyBytes(before + 1, &information->preferredWidth, 12);
     if (information->preferredWidth == asked.width && information->preferredHeight == asked.height &&
         information->preferredRefresh == asked.refresh) {
@@ -267,8 +263,8 @@ uint32_t PreferredTiming(CPdev* pdev, const UtilityRequest&, UtilityReply* reply
   static_assert(sizeof(Answer) == 40);
   auto& answer = reply->As<Answer>();
   answer = {2048, 1536, 0, 0, 60, 0, {}};
-  const CArenaBlock<OutputInformation> information(pdev);
-  if (!ReadInformation(pdev, pdev->headIndex, information)) return kServed;
+  const COutputInformation information(pdev, pdev->headIndex);
+  if (!information) return kServed;
   const OutputInformation& output = *information;
   const uint32_t *first = output.timing1, *second = output.timing2;
   if (output.preferredWidth) {
@@ -306,8 +302,8 @@ uint32_t ListedTiming(CPdev* pdev, const UtilityRequest& request, UtilityReply* 
 
 BOOL DescribeOutput(CPdev* pdev, uint32_t output, OutputDescription* answer) {
   if (output >= kOutputs) return FALSE;
-  const CArenaBlock<OutputInformation> information(pdev);
-  if (!ReadInformation(pdev, output, information)) return FALSE;
+  const COutputInformation information(pdev, output);
+  if (!information) return FALSE;
   answer->type = TypeOf(*information);
   if (IsUsable(pdev, *information)) answer->flags |= OutputDescription::kUsable;
   const ConfigBlock& config = pdev->adapter->headTable->heads[pdev->headIndex].config;
