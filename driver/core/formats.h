@@ -37,6 +37,9 @@ static_assert(sizeof(CFormatDesc) == 144);
 // Texels on each side of what a format packs together.
 inline uint32_t FormatBlockSide(const CFormatDesc& format) { return format.formatClass == kFormatCompressed ? 4 : 1; }
 
+// Films whose brightness and colours lie side by side.
+inline bool IsPackedYuv(const CFormatDesc& format) { return format.id == Format::YUY2 || format.id == Format::UYVY; }
+
 // RGB whose channels lie elsewhere, or have other sizes.
 inline bool IsOtherRgb(const CFormatDesc& a, const CFormatDesc& b) {
   return a.formatClass == kFormatRgb && b.formatClass == kFormatRgb &&

@@ -161,7 +161,7 @@ HRESULT D3dRegisterSurface(D3dLocalRecord* record, DD_SURFACE_LOCAL* local) {
 DWORD DDICALL DdCreateSurfaceEx(DD_CREATESURFACEEXDATA* data) {
   data->ddRVal = E_INVALIDARG;
   if (!data->lpDDSLcl) return DDHAL_DRIVER_HANDLED;
-  CPdev* pdev = PdevOf(data->lpDDLcl->lpGbl->dhpdev);
+  CPdev* pdev = PdevOf(data->lpDDLcl);
   CDevLockGuard lock(pdev);
   data->ddRVal = E_OUTOFMEMORY;
   // What is freed needs no engine.
@@ -174,7 +174,7 @@ DWORD DDICALL DdCreateSurfaceEx(DD_CREATESURFACEEXDATA* data) {
 }
 
 DWORD DDICALL DdDestroyDDLocal(DD_DESTROYDDLOCALDATA* data) {
-  CPdev* pdev = PdevOf(data->pDDLcl->lpGbl->dhpdev);
+  CPdev* pdev = PdevOf(data->pDDLcl);
   CDevLockGuard lock(pdev);
   D3dHeadRecord* head = pdev->adapter->direct3d[pdev->headIndex];
   if (!head) return DDHAL_DRIVER_NOTHANDLED;

@@ -24,7 +24,6 @@
 
 namespace {
 
-
 bool IsFilm(const CFormatDesc& format) {
   return format.flags & kFormatDisplayable || format.id == Format::YV12 || format.id == Format::NV12;
 }
@@ -174,8 +173,7 @@ BOOL DdCreatePlainSurface(CPdev* pdev, DD_SURFACE_LOCAL* local, DDSURFACEDESC* d
   surface->holdsFlipMode = flips;
   DdSupersampleTarget(pdev, *local, surface);
   DdSurfaceRegister(pdev, local, description, surface);
-  const bool isForFilms = format->id == Format::YUY2 || format->id == Format::UYVY;
-  if (isForFilms && (local->ddsCaps.dwCaps & (DDSCAPS_OFFSCREENPLAIN | DDSCAPS_OVERLAY)) == DDSCAPS_OFFSCREENPLAIN)
+  if (IsPackedYuv(*format) && (local->ddsCaps.dwCaps & (DDSCAPS_OFFSCREENPLAIN | DDSCAPS_OVERLAY)) == DDSCAPS_OFFSCREENPLAIN)
     MirrorClientQueue(pdev, {surface->ownerProcess, MirrorClientKind::Unknown, surface});
   return TRUE;
 }

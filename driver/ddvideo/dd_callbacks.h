@@ -1,7 +1,10 @@
 // What DirectDraw calls for a device. A device that is disabled leaves everything to the runtime.
 #pragma once
 
+#include "driver/core/pdev.h"
 #include "platform/d3d.h"
+
+inline CPdev* PdevOf(const DD_DIRECTDRAW_LOCAL* directDraw) { return PdevOf(directDraw->lpGbl->dhpdev); }
 
 DWORD DDICALL DdCanCreateSurface(DD_CANCREATESURFACEDATA* data);
 DWORD DDICALL DdCreateSurface(DD_CREATESURFACEDATA* data);

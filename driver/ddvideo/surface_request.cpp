@@ -82,8 +82,7 @@ void DdFillSurfaceRequest(CPdev* pdev, const DD_SURFACE_LOCAL& local, const DDSU
     request->column = kColumnTarget;
     if (caps2 & DDSCAPS2_NOTUSERLOCKABLE) request->usageWord |= kUseUnlocked;
   } else if (request->column == kColumnTexture && SettingValue(pdev, Setting::UseTextiled) &&
-             !(SettingValue(pdev, Setting::DebugPatches) & kNoTiles) && format.bitsPerPixel != 32 &&
-             format.id != Format::UYVY && format.id != Format::YUY2) {
+             !(SettingValue(pdev, Setting::DebugPatches) & kNoTiles) && format.bitsPerPixel != 32 && !IsPackedYuv(format)) {
     request->usageWord &= ~kUseLinearLocks;
     request->column = kColumnTiledTexture;
   }

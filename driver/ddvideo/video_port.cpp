@@ -8,6 +8,7 @@
 #include "driver/ddvideo/dd_capabilities.h"
 #include "driver/ddvideo/aggregate.h"
 #include "driver/ddvideo/create_surface.h"
+#include "driver/ddvideo/dd_callbacks.h"
 #include "driver/ddvideo/overlay/frame_table.h"
 #include "driver/surface/transfer.h"
 
@@ -16,10 +17,6 @@ namespace {
 constexpr DDVIDEOPORTCONNECT kConnection = {
     sizeof(DDVIDEOPORTCONNECT), 8, {},
     DDVPCONNECT_DOUBLECLOCK | DDVPCONNECT_INVERTPOLARITY | DDVPCONNECT_HALFLINE | DDVPCONNECT_INTERLACED, 0};
-
-bool IsPacked(const CSurface* surface) {
-  return surface->format->id == Format::YUY2 || surface->format->id == Format::UYVY;
-}
 
 }  // namespace
 
@@ -76,7 +73,7 @@ void CVideoPort::WriteControl(BOOL on) const {
 BOOL CVideoPort::TakeSurfaces(const DD_UPDATEVPORTDATA& data, Plan* plan) const {
   const auto find = [this](DD_SURFACE_INT** list, uint32_t i) -> CSurface* {
     CSurface* surface = list[i] ? DdSurfaceOf(list[i]->lpLcl) : nullptr;
-    const bool isUsable = surface && surface->pdev == pdev_ && surface->block && IsPacked(surface) && IsDisplayable(surface) &&
+    const bool isUsable = surface && surface->pdev == pdev_ && surface->block && IsPackedYuv(*surface->format) && IsDisplayable(surface) &&
                           surface->surfaceFlags & kSurfaceOfVideoPort;
     return isUsable ? surface : nullptr;
   };
@@ -173,7 +170,7 @@ BOOL CVideoPort::IsForVbi(const CSurface* surface) const {
 }
 
 BOOL CVideoPort::CanTake(const CSurface* surface) const {
-  if (surface->pdev != pdev_ || !surface->block || !IsPacked(surface) || !IsDisplayable(surface) ||
+  if (surface->pdev != pdev_ || !surface->block || !IsPackedYuv(*surface->format) || !IsDisplayable(surface) ||
       !(surface->surfaceFlags & kSurfaceOfVideoPort))
     return FALSE;
   if (IsForVbi(surface)) return surface->width >= vbiWidth_ && surface->height >= plan_.vbiLines;
@@ -238,8 +235,6 @@ void VideoPortStop(CPdev* pdev) {
 
 namespace {
 
-CPdev* PdevOfRequest(const DD_DIRECTDRAW_LOCAL* directDraw) { return PdevOf(directDraw->lpGbl->dhpdev); }
-
 // Requests name the port, but only one that is there counts.
 CVideoPort* PortOf(const CPdev* pdev, const DD_VIDEOPORT_LOCAL* local) {
   CVideoPort* port = pdev->aggregate->videoPort;
@@ -279,14 +274,14 @@ void ListFormats(DDPIXELFORMAT* list, DWORD* count, std::initializer_list<DWORD>
 }  // namespace
 
 DWORD DDICALL DdCanCreateVideoPort(DD_CANCREATEVPORTDATA* data) {
-  CPdev* pdev = PdevOfRequest(data->lpDD);
+  CPdev* pdev = PdevOf(data->lpDD);
   CDevLockGuard lock(pdev);
   data->ddRVal = CanConnect(pdev, *data->lpDDVideoPortDesc) ? DD_OK : DDERR_CURRENTLYNOTAVAIL;
   return DDHAL_DRIVER_HANDLED;
 }
 
 DWORD DDICALL DdCreateVideoPort(DD_CREATEVPORTDATA* data) {
-  CPdev* pdev = PdevOfRequest(data->lpDD);
+  CPdev* pdev = PdevOf(data->lpDD);
   CDevLockGuard lock(pdev);
   const DDVIDEOPORTDESC& description = *data->lpDDVideoPortDesc;
   data->ddRVal = DDERR_CURRENTLYNOTAVAIL;
@@ -302,7 +297,7 @@ DWORD DDICALL DdCreateVideoPort(DD_CREATEVPORTDATA* data) {
 }
 
 DWORD DDICALL DdDestroyVideoPort(DD_DESTROYVPORTDATA* data) {
-  CPdev* pdev = PdevOfRequest(data->lpDD);
+  CPdev* pdev = PdevOf(data->lpDD);
   CDevLockGuard lock(pdev);
   if (CVideoPort* port = PortOf(pdev, data->lpVideoPort)) {
     CHwAccessGuard access(pdev->adapter);
@@ -315,7 +310,7 @@ DWORD DDICALL DdDestroyVideoPort(DD_DESTROYVPORTDATA* data) {
 }
 
 DWORD DDICALL DdUpdateVideoPort(DD_UPDATEVPORTDATA* data) {
-  CPdev* pdev = PdevOfRequest(data->lpDD);
+  CPdev* pdev = PdevOf(data->lpDD);
   CDevLockGuard lock(pdev);
   data->ddRVal = E_NOTIMPL;
   CVideoPort* port = PortOf(pdev, data->lpVideoPort);
@@ -332,7 +327,7 @@ DWORD DDICALL DdUpdateVideoPort(DD_UPDATEVPORTDATA* data) {
 }
 
 DWORD DDICALL DdFlipVideoPort(DD_FLIPVPORTDATA* data) {
-  CPdev* pdev = PdevOfRequest(data->lpDD);
+  CPdev* pdev = PdevOf(data->lpDD);
   CDevLockGuard lock(pdev);
   data->ddRVal = E_NOTIMPL;
   CVideoPort* port = PortOf(pdev, data->lpVideoPort);
@@ -346,7 +341,7 @@ DWORD DDICALL DdFlipVideoPort(DD_FLIPVPORTDATA* data) {
 }
 
 DWORD DDICALL DdGetVideoPortField(DD_GETVPORTFIELDDATA* data) {
-  CPdev* pdev = PdevOfRequest(data->lpDD);
+  CPdev* pdev = PdevOf(data->lpDD);
   CDevLockGuard lock(pdev);
   if (!pdev->enabled) return DDHAL_DRIVER_NOTHANDLED;
   const CVideoPort* port = PortOf(pdev, data->lpVideoPort);
@@ -412,7 +407,7 @@ DWORD DDICALL DdWaitForVideoPortSync(DD_WAITFORVPORTSYNCDATA* data) {
 }
 
 DWORD DDICALL DdSyncSurfaceData(DD_SYNCSURFACEDATA* data) {
-  CPdev* pdev = PdevOfRequest(data->lpDD);
+  CPdev* pdev = PdevOf(data->lpDD);
   CDevLockGuard lock(pdev);
   CSurface* surface = DdSurfaceOf(data->lpDDSurface);
   if (!pdev->enabled || !surface || !surface->block) return DDHAL_DRIVER_NOTHANDLED;

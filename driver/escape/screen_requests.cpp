@@ -1,4 +1,6 @@
 // How the desktop lies on the outputs, and the gamma ramps of each.
+#include <algorithm>
+
 #include "driver/core/device_lock.h"
 #include "driver/core/geometry.h"
 #include "driver/core/requests.h"
@@ -338,8 +340,6 @@ uint32_t DescribeBoard(CPdev* pdev, const UtilityRequest&, UtilityReply* reply) 
   return kServed;
 }
 
-uint32_t Least(uint32_t a, uint32_t b, uint32_t c) { return a < b ? (a < c ? a : c) : (b < c ? b : c); }
-
 }  // namespace
 
 uint32_t UtilEscScreenState(CPdev* pdev, const UtilityRequest& request, UtilityReply* reply) {
@@ -375,13 +375,14 @@ uint32_t EscapePacketDispatchLarge(CPdev* pdev, uint32_t inputBytes, const void*
   const CArenaBlock<Request> block(pdev);
   if (!block) return kRequestFailed;
   const bool isLoad = header.code == kLoadFineRamps;
-  MemCopyBytes(&*block, input, Least(header.inputBytes, inputBytes, isLoad ? sizeof(Request) : offsetof(Request, ramps)));
+  const uint32_t most = isLoad ? sizeof(Request) : offsetof(Request, ramps);
+  MemCopyBytes(&*block, input, std::min({header.inputBytes, inputBytes, most}));
   if (block->header.code != header.code) return kNotServed;  // the caller's sizes left the code out
   const uint32_t result = !pdev->enabled ? uint32_t{kServed}
                           : isLoad       ? SetFineRamps(pdev, block->key, block->ramps)
                                          : GetFineRamps(pdev, block->key, &block->ramps);
   if (result != kServed) return result;
-  if (isLoad) MemFill(output, 0, Least(header.outputBytes, outputBytes, kServiceBytes));
-  else MemCopyBytes(output, &block->ramps, Least(header.outputBytes, outputBytes, sizeof block->ramps));
+  if (isLoad) MemFill(output, 0, std::min({header.outputBytes, outputBytes, kServiceBytes}));
+  else MemCopyBytes(output, &block->ramps, std::min<uint32_t>({header.outputBytes, outputBytes, sizeof block->ramps}));
   return kServed;
 }

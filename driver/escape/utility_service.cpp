@@ -1,10 +1,10 @@
 #include "driver/escape/utility_service.h"
 
+#include <algorithm>
+
 #include "driver/core/device_lock.h"
 
 namespace {
-
-uint32_t Least(uint32_t a, uint32_t b, uint32_t c) { return a < b ? (a < c ? a : c) : (b < c ? b : c); }
 
 uint32_t Dispatch(uint32_t group, CPdev* pdev, const UtilityRequest& request, UtilityReply* reply) {
   if (request.code >> 16 != group) return kNotServed;  // the caller's sizes left the code out of the copy
@@ -44,8 +44,8 @@ uint32_t EscapePacketDispatch(CPdev* pdev, uint32_t inputBytes, const void* inpu
 
   UtilityHeader header;
   MemCopyBytes(&header, input, sizeof header);
-  const uint32_t asked = Least(header.inputBytes, kServiceBytes, inputBytes);
-  const uint32_t accepted = Least(header.outputBytes, kServiceBytes, outputBytes);
+  const uint32_t asked = std::min({header.inputBytes, kServiceBytes, inputBytes});
+  const uint32_t accepted = std::min({header.outputBytes, kServiceBytes, outputBytes});
   MemCopyBytes(&blocks->request, input, asked);
   MemFill(&blocks->reply, 0, accepted);
   const uint32_t result = Dispatch(header.code >> 16, pdev, blocks->request, &blocks->reply);

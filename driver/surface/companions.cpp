@@ -93,7 +93,7 @@ void SurfaceConvertToCompanion(const SurfacePair& pair) {
   if (!to || !from || to->width != from->width || to->height != from->height || to->depth != from->depth) return;
   DevLockExpect(to->pdev->adapter);
   const uint32_t format = from->format->id;
-  if (format == Format::UYVY || format == Format::YUY2) return ConvertVideo(to, from);
+  if (IsPackedYuv(*from->format)) return ConvertVideo(to, from);
   const Conversion* conversion = nullptr;
   for (const Conversion& row : kConversions)
     if (row.format == format) conversion = &row;

@@ -4,6 +4,7 @@
 #include "driver/ring/fences.h"
 #include "driver/state/engine_state.h"
 #include "driver/surface/dma_transfer.h"
+#include "driver/surface/pixel_memory.h"
 
 namespace {
 
@@ -16,34 +17,24 @@ class CLockedSurface {
   CLockedSurface(CSurface* surface, LockMode mode)
       : surface_(surface),
         isCompressed_(surface->format->formatClass == kFormatCompressed),
-        address_(SurfaceLock(surface, mode, nullptr)),
-        isUser_(address_ && KernelIsUserRange(address_, 1)),
+        memory_(SurfaceLock(surface, mode, nullptr)),
         pitch_(SurfaceGetPitch(surface) * FormatBlockSide(*surface->format)),
         elementBytes_(ElementBytes()) {}
   ~CLockedSurface() { SurfaceUnlock(surface_); }
   CLockedSurface(const CLockedSurface&) = delete;
   CLockedSurface& operator=(const CLockedSurface&) = delete;
 
-  bool IsThere() const { return address_ && elementBytes_; }
+  bool IsThere() const { return memory_.start && elementBytes_; }
   uint32_t Bytes() const { return elementBytes_; }
   RECTL InElements(const RECTL& r) const {
     return isCompressed_ ? RECTL{(r.left + 3) / 4, (r.top + 3) / 4, (r.right + 3) / 4, (r.bottom + 3) / 4} : r;
   }
 
-  // A process may free its memory at any time.
-  BOOL Read(void* to, int32_t x, int32_t y, uint32_t bytes) const {
-    if (isUser_) return KernelCopyFromUser(to, At(x, y), bytes);
-    MemCopyBytes(to, At(x, y), bytes);
-    return TRUE;
-  }
-  BOOL Write(int32_t x, int32_t y, const void* from, uint32_t bytes) const {
-    if (isUser_) return KernelCopyToUser(At(x, y), from, bytes);
-    MemCopyBytes(At(x, y), from, bytes);
-    return TRUE;
-  }
+  BOOL Read(void* to, int32_t x, int32_t y, uint32_t bytes) const { return memory_.Read(to, At(x, y), bytes); }
+  BOOL Write(int32_t x, int32_t y, const void* from, uint32_t bytes) const { return memory_.Write(At(x, y), from, bytes); }
 
  private:
-  uint8_t* At(int32_t x, int32_t y) const { return address_ + y * pitch_ + x * elementBytes_; }
+  uint8_t* At(int32_t x, int32_t y) const { return memory_.start + y * pitch_ + x * elementBytes_; }
   uint32_t ElementBytes() const {
     if (isCompressed_) return surface_->format->id == Format::DXT1 ? 8 : 16;
     // Outside of the board's memory there is no layout.
@@ -53,8 +44,7 @@ class CLockedSurface {
 
   CSurface* surface_;
   bool isCompressed_;
-  uint8_t* address_;
-  bool isUser_;
+  PixelMemory memory_;
   uint32_t pitch_, elementBytes_;
 };
 

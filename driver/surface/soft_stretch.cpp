@@ -6,6 +6,7 @@
 #include "driver/ring/fences.h"
 #include "driver/state/engine_state.h"
 #include "driver/surface/dma_transfer.h"
+#include "driver/surface/pixel_memory.h"
 
 namespace {
 
@@ -48,42 +49,30 @@ uint32_t ConvertPixel(const CFormatDesc& to, const CFormatDesc& from, uint32_t p
   return converted;
 }
 
-// Pixels in a surface's memory. A process may free it at any time.
+// The surface's memory as long as it is locked.
 class CPixels {
  public:
   CPixels(CSurface* surface, LockMode mode)
       : surface_(surface),
-        address_(SurfaceLock(surface, mode, nullptr)),
-        isUser_(address_ && KernelIsUserRange(address_, 1)),
+        memory_(SurfaceLock(surface, mode, nullptr)),
         pitch_(SurfaceGetPitch(surface)) {}
   ~CPixels() { SurfaceUnlock(surface_); }
   CPixels(const CPixels&) = delete;
   CPixels& operator=(const CPixels&) = delete;
 
-  bool IsThere() const { return address_ != nullptr; }
+  bool IsThere() const { return memory_.start != nullptr; }
   BOOL Read(void* to, uint32_t offset, uint32_t row, uint32_t bytes) const {
-    const uint8_t* from = address_ + row * pitch_ + offset;
-    if (isUser_) return KernelCopyFromUser(to, from, bytes);
-    MemCopyBytes(to, from, bytes);
-    return TRUE;
+    return memory_.Read(to, memory_.start + row * pitch_ + offset, bytes);
   }
   BOOL Write(uint32_t offset, uint32_t row, const void* from, uint32_t bytes) const {
-    uint8_t* to = address_ + row * pitch_ + offset;
-    if (isUser_) return KernelCopyToUser(to, from, bytes);
-    MemCopyBytes(to, from, bytes);
-    return TRUE;
+    return memory_.Write(memory_.start + row * pitch_ + offset, from, bytes);
   }
 
  private:
   CSurface* surface_;
-  uint8_t* address_;
-  bool isUser_;
+  PixelMemory memory_;
   uint32_t pitch_;
 };
-
-bool IsPackedYuv(const CSurface* surface) {
-  return surface->format->id == Format::YUY2 || surface->format->id == Format::UYVY;
-}
 
 BOOL ReadYuv(const CSurface* surface, const CPixels& pixels, uint32_t x, uint32_t y, uint32_t* colour) {
   uint8_t pair[4];  // two pixels share their colour
@@ -127,7 +116,7 @@ BOOL SurfaceSoftStretch(CSurface* destination, CSurface* source, const Blt3dDesc
   DevLockExpect(pdev->adapter);
   const RECTL &from = blit.source, &all = blit.destination, &to = blit.drawn;
   const bool hasPlanes = source->planar.attached && source->planar.chroma;
-  const bool isYuv = IsPackedYuv(source) || hasPlanes;
+  const bool isYuv = IsPackedYuv(*source->format) || hasPlanes;
   const bool isConverted = IsOtherRgb(*destination->format, *source->format);
   const uint32_t bytes = destination->bytesPerPixel, texelBytes = source->bytesPerPixel;
   const bool isKnown = (bytes == 1 || bytes == 2 || bytes == 4) &&

@@ -1,5 +1,6 @@
 #include "driver/surface/upload.h"
 
+#include <algorithm>
 #include <initializer_list>
 
 #include "driver/core/device_lock.h"
@@ -8,37 +9,9 @@
 #include "driver/state/engine_state.h"
 #include "driver/surface/attach_list.h"
 #include "driver/surface/dma_transfer.h"
+#include "driver/surface/pixel_memory.h"
 
 namespace {
-
-template <class T>
-constexpr T Smaller(T a, T b) { return a < b ? a : b; }
-template <class T>
-constexpr T Larger(T a, T b) { return a < b ? b : a; }
-
-// Memory of a process may go away at any time, so it is only touched under guard. Whose memory it is was decided at its
-// start: rows that lead out of a process's memory are refused.
-struct Memory {
-  explicit Memory(uint8_t* start) : start(start), isUser(KernelIsUserRange(start, 1)) {}
-
-  // The offset may be negative.
-  uint8_t* At(uint32_t offset) const {
-    return reinterpret_cast<uint8_t*>(reinterpret_cast<uintptr_t>(start) + offset);
-  }
-  BOOL Read(void* to, const uint8_t* from, uint32_t bytes) const {
-    if (isUser) return KernelCopyFromUser(to, from, bytes);
-    __builtin_memcpy(to, from, bytes);
-    return TRUE;
-  }
-  BOOL Write(uint8_t* to, const void* from, uint32_t bytes) const {
-    if (isUser) return KernelCopyToUser(to, from, bytes);
-    __builtin_memcpy(to, from, bytes);
-    return TRUE;
-  }
-
-  uint8_t* start;
-  bool isUser;
-};
 
 // ---- Where the surface's pixels lie ---------------------------------------------------------------------------------
 
@@ -57,7 +30,7 @@ struct Image {
   }
   Strip StripAt(uint32_t x, uint32_t y, uint32_t slice, uint32_t count) const;
 
-  Memory memory;
+  PixelMemory memory;
   uint32_t elementBytes = 0;
   uint32_t columns = 0, rows = 0, slices = 0;
   uint32_t pitch = 0, slicePitch = 0;
@@ -76,12 +49,12 @@ Strip Image::StripAt(uint32_t x, uint32_t y, uint32_t slice, uint32_t count) con
   uint8_t* at = memory.start + tile * tileWidth * tileRows * elementBytes;
   x %= tileWidth;
   y %= tileRows;
-  count = Smaller(count, tileWidth - x);
+  count = std::min(count, tileWidth - x);
   if (isBlock) return {at + (y * tileWidth + x) * elementBytes, count, false};
 
   const uint32_t perWord = 4 / elementBytes, inWord = x % perWord;
   at += y / 4 * tileWidth * 4 * elementBytes + x / perWord * 16 + y % 4 * 4 + inWord * elementBytes;
-  if (inWord || count < perWord) return {at, Smaller(count, perWord - inWord), false};
+  if (inWord || count < perWord) return {at, std::min(count, perWord - inWord), false};
   return {at, count - count % perWord, true};
 }
 
@@ -114,14 +87,14 @@ BOOL DescribeImage(const CSurface* surface, Image* image) {
   image->pitch = side * SurfacePitch(layout);
   image->slicePitch = SurfaceFootprint(layout) / surface->depth;
   // The rest of a very wide image shows in no window.
-  if (image->rows > 1) image->columns = Smaller(image->columns, image->pitch / image->elementBytes);
+  if (image->rows > 1) image->columns = std::min(image->columns, image->pitch / image->elementBytes);
   return image->Bytes() <= static_cast<uint32_t>(SurfaceFootprint(layout));
 }
 
 // ---- The walk that all copies share ---------------------------------------------------------------------------------
 
 struct Client {
-  Memory memory;
+  PixelMemory memory;
   uint32_t pitch, slicePitch;
   bool isTarget;
   bool hasEightBits;  // for each colour, where the surface has ten
@@ -136,10 +109,10 @@ struct Box {
 };
 
 void ClipAxis(int64_t* at, int64_t* clientAt, int64_t* length, int64_t size) {
-  const int64_t before = Larger<int64_t>(0, Larger(-*at, -*clientAt));
+  const int64_t before = std::max<int64_t>(0, std::max(-*at, -*clientAt));
   *at += before;
   *clientAt += before;
-  *length = Smaller(*length - before, size - *at);
+  *length = std::min(*length - before, size - *at);
 }
 
 // The lowest bits of a colour are those of its neighbour, which is as good as any.
@@ -151,7 +124,7 @@ constexpr uint32_t ToEightBits(uint32_t pixel) {
 }
 static_assert(ToTenBits(0x00336699) == 0x0CD66A64 && ToEightBits(0x0CD66A64) == 0x00336699);
 
-BOOL MoveStrip(const Memory& memory, const Strip& strip, uint8_t* data, uint32_t bytes, bool toData) {
+BOOL MoveStrip(const PixelMemory& memory, const Strip& strip, uint8_t* data, uint32_t bytes, bool toData) {
   if (!strip.isSpread) return toData ? memory.Read(data, strip.at, bytes) : memory.Write(strip.at, data, bytes);
   for (uint32_t at = 0; at < bytes; at += 4) {
     if (toData) __builtin_memcpy(data + at, strip.at + 4 * at, 4);
@@ -169,7 +142,7 @@ BOOL CopyPieces(const Image& image, const Client& client, uint32_t x, uint32_t y
     for (uint32_t i = 0; i < bytes / 4; ++i) pixels[i] = change(pixels[i]);
   };
   for (uint32_t end = x + count; x < end;) {
-    const uint32_t bytes = Smaller<uint32_t>(end - x, sizeof(buffer) / image.elementBytes) * image.elementBytes;
+    const uint32_t bytes = std::min<uint32_t>(end - x, sizeof(buffer) / image.elementBytes) * image.elementBytes;
     if (!client.isTarget) {
       if (!client.memory.Read(buffer, clientAt, bytes)) return FALSE;
       if (client.hasEightBits) convert(ToTenBits, bytes);
@@ -204,7 +177,7 @@ BOOL CopyBox(const Image& image, const Client& client, Box box) {
   const auto width = static_cast<uint32_t>(box.width), height = static_cast<uint32_t>(box.height);
   const uint32_t bytes = width * image.elementBytes;
   const bool isPlain = !image.tileColumns && !image.memory.isUser && !client.hasEightBits;
-  for (uint32_t slice = box.front; slice < Smaller(box.back, image.slices); ++slice) {
+  for (uint32_t slice = box.front; slice < std::min(box.back, image.slices); ++slice) {
     for (uint32_t row = 0; row < height; ++row) {
       uint8_t* clientAt = client.memory.At((slice - box.front) * client.slicePitch + (clientY + row) * client.pitch +
                                            clientX * image.elementBytes);
@@ -241,7 +214,7 @@ BOOL UploadPairs(Image image, const Client& client, Box box) {
   const auto hasRoom = [&](int64_t x, uint32_t pitch) { return (x + box.width + 1) * image.elementBytes <= pitch; };
   if ((box.x + box.width) % 2 && hasRoom(box.x, image.pitch) && hasRoom(box.clientX, client.pitch)) {
     ++box.width;
-    image.columns = Larger(image.columns, static_cast<uint32_t>(box.x + box.width));
+    image.columns = std::max(image.columns, static_cast<uint32_t>(box.x + box.width));
   }
   return CopyBox(image, client, box);
 }
@@ -288,10 +261,10 @@ BOOL SurfaceUploadBordered(const CSurface* surface, const Image& image, const Cl
   const int64_t width = surface->width, height = surface->height;
   for (const Part& rows : {Part{1, height + 2, 0}, Part{0, 1, height + 1}}) {
     for (const Part& columns : {Part{1, width + 2, 0}, Part{0, 1, width + 1}}) {
-      const int64_t x = Larger(left, columns.start), y = Larger(top, rows.start);
+      const int64_t x = std::max(left, columns.start), y = std::max(top, rows.start);
       Box part = box;
-      part.width = Smaller(left + box.width, columns.end) - x;
-      part.height = Smaller(top + box.height, rows.end) - y;
+      part.width = std::min(left + box.width, columns.end) - x;
+      part.height = std::min(top + box.height, rows.end) - y;
       if (part.width <= 0 || part.height <= 0) continue;
       part.x = columns.at + x - columns.start;
       part.y = rows.at + y - rows.start;
@@ -340,7 +313,7 @@ BOOL CopyPixels(CSurface* surface, const SurfaceUploadRequest& request) {
   const uint32_t format = surface->format->id;
   const bool hasTenBits = format == Format::A2R10G10B10 || format == Format::A2R10G10B10Second;
   const bool hasEightBits = hasTenBits && request.clientFormat != format;
-  const Client client = {Memory(request.clientAddress), request.clientPitch, request.clientSlicePitch, isDownload,
+  const Client client = {PixelMemory(request.clientAddress), request.clientPitch, request.clientSlicePitch, isDownload,
                          hasEightBits};
   const bool isBordered = request.flags & SurfaceUploadRequest::Bordered;
   Box box = {};

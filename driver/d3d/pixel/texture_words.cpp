@@ -41,15 +41,13 @@ constexpr uint8_t kFilterCodes[] = {0, 0, 2, 3, 2, 2}, kMipCodes[] = {0, 1, 2, 2
 constexpr uint8_t kAddressCodes[] = {0, 0, 4, 1, 7, 5, 6, 6};
 constexpr uint32_t kClamped = 1, kOwnBorder = 6;  // of these
 
-uint32_t Least(uint32_t a, uint32_t b) { return a < b ? a : b; }
-
 uint32_t FilterWord(const StageShadow& stage, uint32_t override, UnitTexture::Class shape) {
   const uint32_t most = stage.sampler.anisotropy == 2 ? 5 : 2;
   const bool isSolid = shape == UnitTexture::kCube || shape == UnitTexture::kVolume;
   auto filter = [&](uint32_t set, uint32_t byte) {
     const uint32_t forced = override >> 8 * byte & 0xFF;
-    const uint32_t value = forced <= 5 ? forced : Least(set, most);
-    return isSolid ? Least(value, D3DTEXF_LINEAR) : value;
+    const uint32_t value = forced <= 5 ? forced : std::min<uint32_t>(set, most);
+    return isSolid ? std::min<uint32_t>(value, D3DTEXF_LINEAR) : value;
   };
   return uint32_t{kFilterCodes[filter(stage.sampler.minify, 0)]} |
          uint32_t{kFilterCodes[filter(stage.sampler.magnify, 1)]} << 3 |
@@ -155,7 +153,7 @@ BOOL TexUnitEmit(const CPixelProgram& program, uint32_t number, const D3dStateSh
   // Bytes of depths can't be mixed.
   constexpr uint32_t kMixes = 0x3F;
   if (texture.IsDepth()) words->levels &= ~kMixes;
-  const uint32_t firstLevel = Least(stage.firstLevel, 15);
+  const uint32_t firstLevel = std::min<uint32_t>(stage.firstLevel, 15);
   uint32_t lastLevel = 15;
   if (firstLevel && !(words->levels & kMipMask)) {
     // Without a filter between levels the engine takes the first of all.
@@ -201,13 +199,13 @@ BOOL TexUnitEmit(const CPixelProgram& program, uint32_t number, const D3dStateSh
   inputs->word.coordinateSet = unit.stage;
   inputs->word.coordinateIndex = sampler.coordinateIndex;
   inputs->word.wrap = wrap;
-  inputs->word.transformCount = Least(sampler.transformCount, 4);
+  inputs->word.transformCount = std::min<uint32_t>(sampler.transformCount, 4);
   inputs->word.isProjected = sampler.isProjected;
   inputs->word.isCube = unit.kind <= kUnitSamplesLuminance && shape == UnitTexture::kCube;
   inputs->word.sources = stage.coordinateSources & 15 ? SourcesOf(stage) : sampler.coordinateSource * 0x1111u;
   if (inputs->word.isCube) {
     const uint32_t k = 32 - static_cast<uint32_t>(__builtin_clz(texture.layout.Width() | 1));
-    inputs->levelScale = 32.0f / static_cast<float>(1u << Least(k, 11));
+    inputs->levelScale = 32.0f / static_cast<float>(1u << std::min<uint32_t>(k, 11));
   }
   return TRUE;
 }

@@ -5,14 +5,13 @@
 #include "driver/core/device_lock.h"
 #include "driver/ddvideo/aggregate.h"
 #include "driver/ddvideo/create_surface.h"
+#include "driver/ddvideo/dd_callbacks.h"
 #include "driver/ddvideo/dd_capabilities.h"
 #include "driver/ddvideo/dd_driver.h"
 #include "driver/ddvideo/decoder/decoder.h"
 #include "driver/ddvideo/processing/video_processor.h"
 
 namespace {
-
-CPdev* PdevOfRequest(const DD_DIRECTDRAW_LOCAL* directDraw) { return PdevOf(directDraw->lpGbl->dhpdev); }
 
 BOOL DxvaIsDecodeGuid(const CDdDriver* driver, const GUID& guid) {
   for (uint32_t i = 0; i < driver->decodeGuidCount; ++i)
@@ -76,7 +75,7 @@ void Describe(const BufferKind& kind, DWORD width, DWORD height, DDCOMPBUFFERINF
 }  // namespace
 
 DWORD DDICALL DdGetMoCompGuids(DD_GETMOCOMPGUIDSDATA* data) {
-  CPdev* pdev = PdevOfRequest(data->lpDD);
+  CPdev* pdev = PdevOf(data->lpDD);
   CDevLockGuard lock(pdev);
   const CDdDriver* driver = pdev->ddDriver;
   DWORD count = driver->guidCount;
@@ -91,7 +90,7 @@ DWORD DDICALL DdGetMoCompGuids(DD_GETMOCOMPGUIDSDATA* data) {
 
 DWORD DDICALL DdGetMoCompFormats(DD_GETMOCOMPFORMATSDATA* data) {
   constexpr DDPIXELFORMAT kFilm = {sizeof(DDPIXELFORMAT), DDPF_FOURCC, FourCC("YV12"), {12}, {0}, {0}, {0}, {0}};
-  CPdev* pdev = PdevOfRequest(data->lpDD);
+  CPdev* pdev = PdevOf(data->lpDD);
   CDevLockGuard lock(pdev);
   DWORD count = data->lpGuid && DxvaIsDecodeGuid(pdev->ddDriver, *data->lpGuid);
   if (data->lpFormats && count) {
@@ -175,7 +174,7 @@ HRESULT Create(CPdev* pdev, DD_CREATEMOCOMPDATA* data) {
 }  // namespace
 
 DWORD DDICALL DdCreateMoComp(DD_CREATEMOCOMPDATA* data) {
-  CPdev* pdev = PdevOfRequest(data->lpDD);
+  CPdev* pdev = PdevOf(data->lpDD);
   CDevLockGuard lock(pdev);
   data->lpMoComp->lpDriverReserved1 = nullptr;
   data->ddRVal = Create(pdev, data);
@@ -183,7 +182,7 @@ DWORD DDICALL DdCreateMoComp(DD_CREATEMOCOMPDATA* data) {
 }
 
 DWORD DDICALL DdDestroyMoComp(DD_DESTROYMOCOMPDATA* data) {
-  CPdev* pdev = PdevOfRequest(data->lpDD);
+  CPdev* pdev = PdevOf(data->lpDD);
   CDevLockGuard lock(pdev);
   data->ddRVal = DD_OK;
   if (!data->lpMoComp) return DDHAL_DRIVER_HANDLED;
@@ -213,7 +212,7 @@ void DxvaReleaseSurfaces(CPdev* pdev) {
 // ---- Pictures --------------------------------------------------------------------------------------------------------
 
 DWORD DDICALL DdBeginMoCompFrame(DD_BEGINMOCOMPFRAMEDATA* data) {
-  CPdev* pdev = PdevOfRequest(data->lpDD);
+  CPdev* pdev = PdevOf(data->lpDD);
   CDevLockGuard lock(pdev);
   data->ddRVal = DD_OK;
   CDxvaDecoder* decoder = DecoderOf(pdev, data->lpMoComp);
@@ -395,7 +394,7 @@ HRESULT Process(CPdev* pdev, const DD_RENDERMOCOMPDATA& data) {
 }  // namespace
 
 DWORD DDICALL DdRenderMoComp(DD_RENDERMOCOMPDATA* data) {
-  CPdev* pdev = PdevOfRequest(data->lpDD);
+  CPdev* pdev = PdevOf(data->lpDD);
   CDevLockGuard lock(pdev);
   if (!data->lpMoComp) data->ddRVal = E_POINTER;
   else if (DxvaIsDecodeGuid(pdev->ddDriver, data->lpMoComp->guid))

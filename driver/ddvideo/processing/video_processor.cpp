@@ -48,9 +48,6 @@ namespace {
 constexpr uint32_t kWholeRows = 2u << Blt3dDesc::kFieldModeShift;  // lines are read from their middles on
 
 bool IsPacked(DWORD format) { return format == FourCC("YUY2") || format == FourCC("UYVY"); }
-bool IsPacked(const CSurface* surface) {
-  return surface->format->id == Format::YUY2 || surface->format->id == Format::UYVY;
-}
 bool IsWithin(const RECTL& r, uint32_t width, uint32_t height) {
   return r.left >= 0 && r.top >= 0 && r.right <= static_cast<LONG>(width) && r.bottom <= static_cast<LONG>(height);
 }
@@ -186,7 +183,7 @@ HRESULT DxvaProcAmpBlt(CPdev* pdev, const DD_RENDERMOCOMPDATA& data) {
   }
 
   // Films keep their colours; the next frames that are made of them get the new ones.
-  const bool hasPlanes = !IsPacked(source);
+  const bool hasPlanes = !IsPackedYuv(*source->format);
   if (source->format != destination->format || RectWidth(from) != RectWidth(to) || RectHeight(from) != RectHeight(to) ||
       IsOdd(from.left ^ to.left) || (hasPlanes && IsOdd(from.top ^ to.top)))
     return E_INVALIDARG;
