@@ -106,6 +106,9 @@ void D3dContextTableDestroy(uint32_t handle) {
 
 void D3dContextTableDestroyAll() {
   for (uint32_t i = 1; contexts && i < contexts->capacity; ++i) D3dContextTableDestroy(i);
+  // It stays without contexts when the first one finds no memory.
+  delete contexts;
+  contexts = nullptr;
 }
 
 // ---- A context ---------------------------------------------------------------------------------------------------------------

@@ -85,6 +85,31 @@ TEST_F(Contexts, OfTwoProgramsShareTheDesktop) {
   EXPECT_EQ(look(), (std::array<uint32_t, 3>{0x0000FF, 0x123456, 0x123456}));
 }
 
+// The driver may start again in the same memory. Then nothing is left of the first context, which found none.
+TEST_F(Contexts, ComeBackAfterAStartWithoutMemory) {
+  for (const bool hasMemory : {false, true}) {
+    Start();
+    host::Process process;
+    std::optional<host::DirectDraw> application(std::in_place, Display(), process);
+    auto target = application->Create({.width = 16, .height = 16, .caps = kTarget});
+    ASSERT_TRUE(target);
+    std::vector<void*> blocks;  // of the size that the list of contexts has first
+    if (!hasMemory) {
+      host::RefuseAllocation(1, ~0u);
+      while (void* block = DevAlloc(64)) blocks.push_back(block);
+      DevFree(blocks.back());  // for the context itself
+      blocks.pop_back();
+    }
+    EXPECT_EQ(host::D3dContext(*application, *target).IsOpen(), hasMemory);
+    host::RefuseAllocation(0);
+    for (void* block : blocks) DevFree(block);
+    target.reset();
+    application.reset();
+    TearDown();
+    session.reset();
+  }
+}
+
 // Programs on several threads name contexts that others are ending.
 TEST_F(Contexts, MayEndWhileOthersNameThem) {
   Start();
