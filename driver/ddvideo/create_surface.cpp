@@ -272,16 +272,16 @@ BOOL CreateAll(CPdev* pdev, DD_CREATESURFACEDATA* data) {
 
 DWORD DDICALL DdCanCreateSurface(DD_CANCREATESURFACEDATA* data) {
   CPdev* pdev = PdevOf(data->lpDD->dhpdev);
-  if (!pdev->enabled) return DDHAL_DRIVER_NOTHANDLED;
   CDevLockGuard lock(pdev);
+  if (!pdev->enabled) return DDHAL_DRIVER_NOTHANDLED;
   data->ddRVal = CanCreate(pdev, *data->lpDDSurfaceDesc, data->bIsDifferentPixelFormat);
   return DDHAL_DRIVER_HANDLED;
 }
 
 DWORD DDICALL DdCreateSurface(DD_CREATESURFACEDATA* data) {
   CPdev* pdev = PdevOf(data->lpDD->dhpdev);
-  if (!pdev->enabled) return DDHAL_DRIVER_NOTHANDLED;
   CDevLockGuard lock(pdev);
+  if (!pdev->enabled) return DDHAL_DRIVER_NOTHANDLED;
   CHwAccessGuard access(pdev->adapter);
   CFpuGuard fpu(&pdev->aggregate->fpuArea);
 
@@ -301,8 +301,8 @@ DWORD DDICALL DdCreateSurface(DD_CREATESURFACEDATA* data) {
 
 DWORD DDICALL DdDestroySurface(DD_DESTROYSURFACEDATA* data) {
   CPdev* pdev = PdevOf(data->lpDD->dhpdev);
-  if (!pdev->enabled) return DDHAL_DRIVER_NOTHANDLED;
   CDevLockGuard lock(pdev);
+  if (!pdev->enabled) return DDHAL_DRIVER_NOTHANDLED;
   CHwAccessGuard access(pdev->adapter);
   CFpuGuard fpu(&pdev->aggregate->fpuArea);
   const CSurface* surface = DdSurfaceOf(data->lpDDSurface);
@@ -332,8 +332,8 @@ DWORD DDICALL DdGetAvailDriverMemory(DD_GETAVAILDRIVERMEMORYDATA* data) {
   constexpr uint32_t kHasVirtualMemory = 32;
   constexpr uint32_t kApplications = 4;  // usage of their surfaces
   CPdev* pdev = PdevOf(data->lpDD->dhpdev);
-  if (!pdev->enabled) return DDHAL_DRIVER_NOTHANDLED;
   CDevLockGuard lock(pdev);
+  if (!pdev->enabled) return DDHAL_DRIVER_NOTHANDLED;
   CVidMemLayout* layout = pdev->vidMem->layout;
   const DWORD caps = data->DDSCaps.dwCaps;
   const bool isAny = caps & (DDSCAPS_TEXTURE | DDSCAPS_VIDEOMEMORY);
