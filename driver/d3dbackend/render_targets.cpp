@@ -96,11 +96,16 @@ void D3dMakeCurrent(CHwStateTranslator* state) {
   EngineStateEmit(owner, state->shadow, 0, 1);
 }
 
-BOOL EmitTargetFlush(CHwStateTranslator* state, uint32_t flags) {
+[[gnu::noinline]] static BOOL FlushMovedDepths(CHwStateTranslator* state, uint32_t flags) {
   const BOOL isDone = FlushTargets(state->adapter, flags, state->colour, state->depth);
-  if (state->hasMovedDepths) [[unlikely]] CopyDepths(state, FALSE);
+  CopyDepths(state, FALSE);
   state->hasMovedDepths = FALSE;
   return isDone;
+}
+
+BOOL EmitTargetFlush(CHwStateTranslator* state, uint32_t flags) {
+  if (state->hasMovedDepths) [[unlikely]] return FlushMovedDepths(state, flags);
+  return FlushTargets(state->adapter, flags, state->colour, state->depth);
 }
 
 BOOL FlushTargets(CAdapter* adapter, uint32_t flags, const CSurfaceView* colour, const CSurfaceView* depth) {

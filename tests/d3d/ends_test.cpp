@@ -31,6 +31,18 @@ class Direct3dEnds : public Direct3d {
     commands.Add(D3DDP2OP_DRAWPRIMITIVE, D3DHAL_DP2DRAWPRIMITIVE{D3DPT_TRIANGLELIST, 0, 1});
     return context.Send(commands, {.data = corners, .bytes = sizeof(corners), .count = 3});
   }
+  // The engine has its depths elsewhere.
+  void DrawLevel(Program& program) {
+    const auto choose = [&](host::DrawSurface& target) {
+      host::D3dCommands commands;
+      const auto nameOf = [](host::DrawSurface& surface) { return surface.Local()->lpSurfMore->dwSurfaceHandle; };
+      commands.Add(D3DDP2OP_SETRENDERTARGET, D3DHAL_DP2SETRENDERTARGET{nameOf(target), nameOf(*program.depth)});
+      program.context->Send(commands);
+    };
+    choose(program.texture->Back(1));
+    Draw(*program.context, 0xFFABCDEF);
+    choose(*program.target);
+  }
   void Begin(std::optional<Program>& begun) {
     Program& program = begun.emplace();
     program.process.emplace();
@@ -48,6 +60,7 @@ class Direct3dEnds : public Direct3d {
     commands.Stage(0, D3DTSS_TEXTUREMAP, program.texture->Local()->lpSurfMore->dwSurfaceHandle);
     commands.StateBlock(D3DHAL_STATESETCREATE, 1, D3DSBT_ALL).StateBlock(D3DHAL_STATESETBEGIN, 2).Render(D3DRS_ZENABLE, 0);
     if (program.context->IsOpen()) program.context->Send(commands);
+    if (program.context->IsOpen()) DrawLevel(program);
     if (program.context->IsOpen()) Draw(*program.context, 0xFF123456);
     if (program.second->IsOpen()) Draw(*program.second, 0xFF654321, false);
   }
@@ -100,6 +113,11 @@ TEST_F(Direct3dEnds, ComeInAnyOrder) {
     EXPECT_EQ(other->target->Read(), std::vector<uint32_t>(32 * 32, 0xFF445566));
     program.reset();
     other.reset();
+    const auto free = [&] { return host::DirectDraw(Display()).Available(DDSCAPS_LOCALVIDMEM).free; };
+    const uint32_t before = free();
+    Begin(program);
+    program.reset();
+    EXPECT_EQ(free(), before);
     End();
   }
 }
