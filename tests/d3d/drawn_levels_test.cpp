@@ -80,23 +80,24 @@ TEST_F(Direct3dDrawnLevels, AreReadByTheNextDraw) {
   }
 }
 
-// Each level has a depth surface of exactly its size, and one is shared by all.
+// Each level has a depth surface of exactly its size, and one is shared by all, and by a target whose edges may be smoothed.
 TEST_F(Direct3dDrawnLevels, KeepTheirDepths) {
   struct Corner { float x, y, z, w; DWORD colour; };
-  struct Case { uint32_t chip; const DDPIXELFORMAT& format; uint32_t isFast; } const cases[] = {{0x0001, kD24S8, 0}, {0x0001, kD16, 1}, {0x0401, kD16, 0}, {0x0401, kD24S8, 1}};
+  struct Case { uint32_t chip; const DDPIXELFORMAT& format; uint32_t isFast, smoothing; } const cases[] = {{0x0001, kD24S8, 0, 0}, {0x0001, kD16, 1, 0x51}, {0x0401, kD16, 0, 0}, {0x0401, kD24S8, 1, 0}, {0x0401, kD24S8, 0, 0x51}};
   std::mt19937 random(8);
   const auto below = [&random](uint32_t limit) { return uint32_t(random() % limit); };
   for (const Case& test : cases) {
     SCOPED_TRACE(testing::Message() << std::hex << test.chip << ", " << plain::NameOf(plain::FormatOf(test.format)) << ", fast " << test.isFast);
-    Start({.profile = host::PlainProfile(1, test.chip), .options = {{"3D.EnableZinit", test.isFast}, {"3D.EnableZCompLumbra", test.isFast}}});
+    Start({.profile = host::PlainProfile(1, test.chip), .options = {{"3D.EnableZinit", test.isFast}, {"3D.EnableZCompLumbra", test.isFast}, {"3D.AAMode", test.smoothing}}});
     {
       constexpr uint32_t kSide = 32, kLevels = 6;
       const Surface texture = Texture({.width = kSide, .height = kSide, .format = kA8R8G8B8, .caps = DDSCAPS_3DDEVICE | DDSCAPS_LOCALVIDMEM, .levels = kLevels});
-      ASSERT_TRUE(texture);
-      const auto level = [&](uint32_t i) -> host::DrawSurface& { return i ? texture->Back(i - 1) : *texture; };
+      const Surface other = Target(kSide, kSide);
+      ASSERT_TRUE(texture && other);
+      const auto level = [&](uint32_t i) -> host::DrawSurface& { return i == kLevels ? *other : i ? texture->Back(i - 1) : *texture; };
       const auto nameOf = [](host::DrawSurface& surface) { return surface.Local()->lpSurfMore->dwSurfaceHandle; };
       plain::Device plain;
-      ASSERT_TRUE(plain.Add(*texture, kLevels));
+      ASSERT_TRUE(plain.Add(*texture, kLevels) && plain.Add(*other));
       std::vector<Surface> depths;
       for (uint32_t i = 0; i <= kLevels; ++i) {
         depths.push_back(i < kLevels ? Depth(kSide >> i, kSide >> i, test.format) : Depth(kSide, kSide, test.format));
@@ -115,7 +116,7 @@ TEST_F(Direct3dDrawnLevels, KeepTheirDepths) {
         commands.Add(D3DDP2OP_SETSTREAMSOURCEUM, D3DHAL_DP2SETSTREAMSOURCEUM{0, sizeof(Corner)});
         commands.Add(D3DDP2OP_SETVERTEXSHADERDECL, D3DHAL_DP2VERTEXSHADER{D3DFVF_XYZRHW | D3DFVF_DIFFUSE});
         for (uint32_t turns = 1 + below(4); turns; --turns) {
-          const uint32_t i = below(kLevels), side = kSide >> i;
+          const uint32_t i = below(kLevels + 1), side = i == kLevels ? kSide : kSide >> i;
           const auto depth = [&] { return nameOf(*depths[below(3) ? i : kLevels]); };
           commands.Add(D3DDP2OP_SETRENDERTARGET, D3DHAL_DP2SETRENDERTARGET{nameOf(level(i)), depth()}).Viewport(0, 0, side, side);
           for (uint32_t steps = below(6); steps; --steps) {
@@ -143,7 +144,7 @@ TEST_F(Direct3dDrawnLevels, KeepTheirDepths) {
           ASSERT_TRUE(plain::Store(depth, plain.Of(depth)));
         }
         if (below(4)) continue;
-        for (uint32_t i = 0; i < kLevels; ++i) EXPECT_EQ(plain.Difference(level(i)), "") << "level " << i;
+        for (uint32_t i = 0; i <= kLevels; ++i) EXPECT_EQ(plain.Difference(level(i)), "") << "level " << i;
         for (uint32_t i = 0; i <= kLevels; ++i) EXPECT_EQ(plain.Difference(*depths[i], 1), "") << "depths " << i;
       }
     }
