@@ -34,6 +34,11 @@ struct CFormatDesc : DevObject {
 };
 static_assert(sizeof(CFormatDesc) == 144);
 
+// Outputs and overlay units show such pixels as they lie in memory.
+inline bool IsShownAsItLies(const CFormatDesc& format) {
+  return format.formatClass == kFormatRgb && format.flags & kFormatDisplayable;
+}
+
 // Texels on each side of what a format packs together.
 inline uint32_t FormatBlockSide(const CFormatDesc& format) { return format.formatClass == kFormatCompressed ? 4 : 1; }
 

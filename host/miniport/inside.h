@@ -174,6 +174,8 @@ struct Miniport::Inside {
   void ReleaseHeldKick();
   void PassFlip(const FlipRequest& request);
   void ShowFlip(uint32_t queue);
+  void ShowAtOnce(uint32_t pipe, uint32_t address);
+  void ShowFilmFor(bool isSecondEye, uint32_t overlay);
   void ServiceBlank(uint32_t pipe);
   void CheckPresenters();
   void ServiceField(const CapturedField& field);
@@ -249,6 +251,7 @@ struct Miniport::Inside {
   std::array<UserEvent, kUserEvents> userEvents = {};
   std::set<std::array<uint32_t, 2>> interruptSources;  // switched on: {InterruptSource, which}
   std::array<FlipUnits, kFlipQueues> flipUnits = {};
+  std::array<std::array<uint32_t, 2>, kOverlayUnits> eyeFilms = {};  // of each overlay: addresses that take turns
   std::array<uint32_t, 4> blanksWithoutBuffers = {};  // of each presenter
 
   std::vector<LoanRecord> loans;

@@ -175,6 +175,23 @@ void Miniport::Inside::TellEvent(uint32_t kind) {
 
 // ---- Vertical blank ------------------------------------------------------------------------------------------------
 
+void Miniport::Inside::ShowAtOnce(uint32_t pipe, uint32_t address) {
+  const uint32_t control = board.Load(PipeControl(pipe));
+  const uint32_t buffer = control >> PipeFieldShift(pipe) >> kPipeBufferShift & 3;
+  board.Store(PipeStartAddress(pipe, buffer), address);
+  board.Store(PipeControl(pipe), control | kPipeImmediate << PipeFieldShift(pipe));
+  board.Store(PipeControl(pipe), control);
+}
+
+void Miniport::Inside::ShowFilmFor(bool isSecondEye, uint32_t overlay) {
+  uint32_t address;
+  {
+    std::lock_guard lock(books);
+    address = eyeFilms[overlay][isSecondEye];
+  }
+  if (address && board.Display().IsOverlay(OverlayPipe(overlay))) ShowAtOnce(OverlayPipe(overlay), address);
+}
+
 void Miniport::Inside::ServiceBlank(uint32_t pipe) {
   std::set<std::array<uint32_t, 2>> sources;
   std::array<FlipUnits, kFlipQueues> units;
@@ -190,11 +207,7 @@ void Miniport::Inside::ServiceBlank(uint32_t pipe) {
   if (sources.contains({kInterruptMirror, CodeOfPipe(pipe)})) {
     if (++shared->mirrorFrames[0] == 0) ++shared->mirrorFrames[1];
     if (uint32_t address = mirrorAddress.exchange(kNoAddress); address != kNoAddress) {
-      const uint32_t control = board.Load(PipeControl(pipe));
-      const uint32_t buffer = control >> PipeFieldShift(pipe) >> kPipeBufferShift & 3;
-      board.Store(PipeStartAddress(pipe, buffer), address);
-      board.Store(PipeControl(pipe), control | kPipeImmediate << PipeFieldShift(pipe));
-      board.Store(PipeControl(pipe), control);
+      ShowAtOnce(pipe, address);
       Write(shared->mirrorFlipStatus, 0);
     }
   }
@@ -203,6 +216,7 @@ void Miniport::Inside::ServiceBlank(uint32_t pipe) {
   }
   if (pipe < 2) TellEvent(pipe ? kBlankOfSecond : kBlankOfFirst);
   MoveView(pipe);
+  if (pipe < kOverlayUnits) ShowFilmFor(board.Load(PipeControl(OverlayPipe(pipe))) & kPipeBlankToggle, pipe);
   CheckPresenters();
   for (uint32_t index = 0; index < kFlipQueues; ++index) {
     // With several pipes the first one beats the time; that of an overlay is the one below it.
@@ -272,6 +286,17 @@ bool Miniport::Inside::AnswerInterrupts(Request& request) {
       if (queue >= (isOverlay ? kFlipQueues : kFlipQueueOverlays)) return false;
       std::lock_guard lock(books);
       flipUnits[queue].interrupts = asked.enable;
+      return true;
+    }
+    case kRequestEventSource: {
+      constexpr uint32_t kFilms = 128;  // one for each eye
+      const std::vector<uint32_t>& words = request.input;
+      for (uint32_t overlay = 0; overlay < kOverlayUnits && words[0] == kFilms; ++overlay) {
+        if (!flipUnits[words[1]].drives[overlay]) continue;
+        ShowFilmFor(false, overlay);
+        std::lock_guard lock(books);
+        eyeFilms[overlay] = {words[3], words[4]};
+      }
       return true;
     }
     default:

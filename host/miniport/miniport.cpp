@@ -375,6 +375,7 @@ bool Miniport::Inside::Answer(Request& request) {
     case kRequestFlipUnits:
     case kRequestQueueInterrupt:
     case kRequestUnitInterrupt:
+    case kRequestEventSource:
       return AnswerInterrupts(request);
     case kRequestWriteEvent:
       return FollowEvent(kStore, request.In<UserEventRequest>());
@@ -396,7 +397,6 @@ bool Miniport::Inside::Answer(Request& request) {
     case kRequestPdevEnabled:
     case kRequestConfigModeInForce:
     case kRequestFenceNotifications:
-    case kRequestEventSource:
     case kRequestCustomTimingCheck:
     case kRequestGetHeadDword:
     case kRequest2320A4:

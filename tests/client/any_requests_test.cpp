@@ -48,18 +48,24 @@ class ClientRequests : public client::Desktop {
     resource.description.flags = kResourceOverlay | kResourceSaved;
     resource.resource = 6;
     Add(resource);
-    resource.description = {.flags = kResourceLinear, .word = 1, .kind = kResourcePlain, .format = client::kA8R8G8B8, .width = 3000, .height = 7};
+    resource.description.flags = kResourceOverlay;
     resource.resource = 7;
+    Add(resource);
+    resource.description.flags = kResourceSecondFilm;
+    resource.resource = 8;
+    Add(resource);
+    resource.description = {.flags = kResourceLinear, .word = 1, .kind = kResourcePlain, .format = client::kA8R8G8B8, .width = 3000, .height = 7};
+    resource.resource = 9;
     Add(resource);
     ClientSetStereoPair pair;
     pair.left = client::kFront;
     pair.right = 5;
     Add(pair);
-    pair.others[0] = 6;
-    pair.others[1] = 4;
+    pair.others[0] = 7;
+    pair.others[1] = 8;
     Add(pair);
     Add(ClientStopPair());
-    for (uint32_t i = 1; i < 8; ++i) {
+    for (uint32_t i = 1; i < 10; ++i) {
       ClientLockResource lock;
       lock.resource = i;
       Add(lock);
@@ -216,7 +222,7 @@ TEST_F(ClientRequests, AreAnsweredWhateverTheySay) {
       ASSERT_TRUE(session.heads[0]->AssertMode(false));
       ASSERT_TRUE(session.heads[0]->AssertMode(true));
     }
-    if (random() % 64 == 0) session.board.Run();
+    if (random() % 64 == 0) session.board.Look(0);  // which tells whether there is something to see
     if (random() % 32 == 0) {
       const LONG x = random() % 250, y = random() % 200;
       program.window.Move({x - 20, y - 20, x + LONG(random() % 90), y + LONG(random() % 90)});

@@ -1,4 +1,6 @@
 // What programs draw on the plane above the desktop, as the outputs show it.
+#include "driver/core/device_lock.h"
+#include "driver/d3d/client/client.h"
 #include "host/engine/direct_draw.h"
 #include "host/engine/drawing.h"
 #include "tests/client/desktop.h"
@@ -177,4 +179,43 @@ TEST(ClientOverlaysOn, DesktopsOfEveryKind) {
     session.Unload();
     EXPECT_EQ(session.LeftBehind(), "") << what;
   }
+}
+
+// Each eye has a plane. They take turns, but for the time in which an application has the screen.
+TEST_F(ClientOverlays, TakeTurnsForBothEyes) {
+  constexpr uint32_t kSecond = 6;
+  Program program(session, {20, 30, 60, 60});
+  program.Open(width, height);
+  ASSERT_EQ(MakePlane(program), 0u);
+  ASSERT_EQ(program.Make(kSecond, {.flags = kResourceSecondFilm, .kind = kResourcePlain, .format = client::kA8R8G8B8, .width = width, .height = height}), 0u);
+  ASSERT_EQ(Draw(program, kRed, {0, 0, 20, 30}), 0u);
+  ASSERT_EQ(program.Send(host::GlCommands().Drawables(kSecond, client::kDepth).Clear(D3DCLEAR_TARGET, kBlue, {20, 0, 40, 30}, 0)), 0u);
+  host::Brush brush(kGreen);
+  ASSERT_TRUE(host::Canvas(*session.heads[0]->Surface()).Fill({100, 0, 110, 10}, brush));
+  const Parts first = {{{100, 0, 110, 10}, kGreen}, {{20, 30, 40, 60}, kRed}}, second = {first[0], {{40, 30, 60, 60}, kBlue}};
+  const auto both = [&] {
+    if (Shown(first) != "") session.board.Blank(0);
+    const std::string one = Shown(second), other = Shown(first);
+    return one + other;
+  };
+  ClientSetStereoPair pair;
+  pair.others[0] = kPlane;
+  pair.others[1] = kSecond;
+  ASSERT_EQ(program.Ask(pair), 0u);
+  EXPECT_EQ(both(), "");
+  CPdev* pdev = session.Pdev();
+  {
+    CDevLockGuard lock(pdev);
+    ClientFeaturesSuspend(pdev);
+  }
+  EXPECT_EQ(Shown(first) + Shown(first), "");
+  {
+    CDevLockGuard lock(pdev);
+    ClientFeaturesResume(pdev);
+  }
+  EXPECT_EQ(both(), "");
+  ClientStopPair stop;
+  stop.isSecond = 1;
+  ASSERT_EQ(program.Ask(stop), 0u);
+  EXPECT_EQ(Shown(first) + Shown(first), "");
 }

@@ -129,7 +129,7 @@ constexpr SpecialRow kSpecialRows[] = {
     {0x100, 0x100, 5, kAllOnes, nullptr},
     {kResourceOverlay, kResourceOverlay, kSpecialFilm, kBlack, nullptr},
     {0x2000, 0x2000, kSpecialFilmBack, kBlack, SpecialSurfaceRestore5},
-    {kResourceSecondFilm, kResourceSecondFilm, kSpecialSecondFilm, kLikeDesktop, nullptr},
+    {kResourceSecondFilm, kResourceSecondFilm, kSpecialSecondFilm, kBlack, nullptr},
     {0x8000, 0x8000, kSpecialSecondFilmBack, kBlack, SpecialSurfaceRestore6},
     {kResourceSecondEye, kResourceSecondEye, kSpecialSecondEye, kLikeDesktop, nullptr},
     {0x400, 0x400, 11, kAllOnes, SpecialSurfaceRestore7},
@@ -643,8 +643,9 @@ uint32_t ClientServe(const ClientCall& call, const ClientQueryBusy& request, Cli
 uint32_t ClientServe(const ClientCall& call, const ClientFlipResource& request, ClientReply*) {
   const ClientResource* resource = ClientFind(call.client->resources, request.resource);
   if (!resource) return kClientFlipNoSurface;
-  if (resource->linearBits || !DdFitsScreen(call.pdev, resource->surface)) return kClientFlipRefused;
-  ScreenFlip flip = {.surface = resource->surface};
+  CSurface* surface = resource->surface;
+  if (resource->linearBits || !DdFitsScreen(call.pdev, surface) || !IsShownAsItLies(*surface->format)) return kClientFlipRefused;
+  ScreenFlip flip = {.surface = surface};
   if (request.interval == 0) {
     flip.flags = ScreenFlip::Immediate;
     flip.interval = 1;
@@ -655,6 +656,6 @@ uint32_t ClientServe(const ClientCall& call, const ClientFlipResource& request, 
     flip.interval = request.interval < kLongest ? request.interval : kLongest;
   }
   if (!PrimaryFlipExecute(call.pdev, flip)) return kClientFlipRefused;
-  resource->surface->surfaceFlags |= kSurfaceFlips;  // whoever draws on it waits until it isn't seen
+  surface->surfaceFlags |= kSurfaceFlips;  // whoever draws on it waits until it isn't seen
   return kClientDone;
 }

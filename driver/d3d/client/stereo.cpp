@@ -67,6 +67,13 @@ void MarkEye(CPdev* pdev, CDevSurface* surface, LONG quarters) {
   EmitFill(surface, {end, row, pdev->width, row + 1}, kMixCopy, 0, false);
 }
 
+// The overlay shows the head's film. In its place it can show one that lies in memory as that does.
+bool CanTakeTurns(const ClientResource* film, const ClientResource* other) {
+  const CSurface &first = *film->surface, &second = *other->surface;
+  return film->memory->special == kSpecialFilm && IsDisplayable(&second) && second.height >= first.height &&
+         second.layouts[kUsageOverlay].widthFormat == first.layouts[kUsageOverlay].widthFormat;
+}
+
 BOOL StartPair(CPdev* pdev, CClient* client, EyePairKind kind, CSurface* left, CSurface* right) {
   EyePair& pair = HeadClientsOf(pdev)->pairs[kind];
   if (!pair.users) {
@@ -170,6 +177,10 @@ uint32_t ClientServe(const ClientCall& call, const ClientSetStereoPair& request,
       entered |= 1u << kind;
     }
     if (!left || !right) continue;
+    if (kind == kPairOfFilms && !CanTakeTurns(left, right)) {
+      if (hasDesktops) StopPair(call.client, kPairOfDesktop);
+      return refuse(kClientPair128Refused);
+    }
     const bool isFirst = !pair.users;
     if (kind == kPairOfDesktop && isFirst && !ShareDesktop(pdev)) return refuse(kClientDualSurfaceRefused);
     if (!StartPair(pdev, call.client, kind, left->memory->surface, right->memory->surface)) {

@@ -304,9 +304,8 @@ void HeadOverlayLeave(CPdev* pdev, CSurface* film) {
 BOOL HeadOverlayCover(CPdev* pdev, CSurface* film, const RECTL& source, const RECTL& destination) {
   HeadOverlay* overlay = &pdev->adapter->overlays->heads[pdev->headIndex];
   if (!overlay->pdev) {
-    const bool canBeSeen = film->format->formatClass == kFormatRgb && film->format->flags & kFormatDisplayable;
     overlay->isClients = TRUE;
-    if (!canBeSeen || !HeadOverlayJoin(pdev, film, TRUE)) {
+    if (!IsShownAsItLies(*film->format) || !HeadOverlayJoin(pdev, film, TRUE)) {
       overlay->isClients = FALSE;
       return FALSE;
     }
