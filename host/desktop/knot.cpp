@@ -8,7 +8,7 @@
 namespace {
 
 constexpr LONG kWidth = 320, kHeight = 270;
-constexpr uint32_t kTexture = 10, kAlong = 192, kAround = 16;  // of the rope
+constexpr uint32_t kTexture = 10, kPlane = 11, kAlong = 192, kAround = 16;  // of the rope
 constexpr float kTurn = 2 * std::numbers::pi_v<float>, kThick = 0.62f, kDistance = 9.5f;
 constexpr ClientVertexInput kInput = host::GlInputOf(host::kGlPlace3 | host::kGlNormal | host::kGlCoordinates);
 constexpr uint32_t kGround = 0x182030;
@@ -61,7 +61,17 @@ bool Knot::Start() {
   for (uint32_t i = 0; i < kSide * kSide; ++i)
     pixels.push_back((i % kSide + i / kSide) % kSide < 4 ? 0xFFF8F0E0 : (i / kSide + kSide - i % kSide) % kSide < 16 ? 0xFFE07020 : 0xFF2878B8);
   MakeMesh();
-  return !program_.Open(desktop_.cx, desktop_.cy) && !program_.MakeTexture(kTexture, kSide, pixels) && !program_.Send(Look());
+  return !program_.Open(desktop_.cx, desktop_.cy) && !program_.MakeTexture(kTexture, kSide, pixels) && DrawFrame() &&
+         !program_.Send(Look());
+}
+
+// Around a part of the knot, on the plane above the desktop: it needn't be drawn again when the knot turns.
+bool Knot::DrawFrame() {
+  constexpr RECTL kOuter = {90, 60, 290, 200}, kInner = {93, 63, 287, 197};
+  if (program_.Make(kPlane, {.flags = kResourceOverlay, .kind = kResourcePlain, .format = program_.kA8R8G8B8,
+                             .width = uint32_t(desktop_.cx), .height = uint32_t(desktop_.cy)}))
+    return false;
+  return !program_.Send(host::GlCommands().Drawables(kPlane, program_.kDepth).Clear(D3DCLEAR_TARGET, 0xFFF0A0, kOuter).Clear(D3DCLEAR_TARGET, 0, kInner));
 }
 
 // What stays from frame to frame.

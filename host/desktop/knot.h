@@ -17,6 +17,7 @@ class Knot {
 
  private:
   host::GlCommands Look() const;
+  bool DrawFrame();
   void MakeMesh();
 
   host::GlProgram program_;

@@ -1,6 +1,8 @@
 // What programs draw on the plane above the desktop, as the outputs show it.
 #include "driver/core/device_lock.h"
 #include "driver/d3d/client/client.h"
+#include "driver/display/config_manager.h"
+#include "driver/display/pan_viewport.h"
 #include "host/engine/direct_draw.h"
 #include "host/engine/drawing.h"
 #include "tests/client/desktop.h"
@@ -218,4 +220,110 @@ TEST_F(ClientOverlays, TakeTurnsForBothEyes) {
   stop.isSecond = 1;
   ASSERT_EQ(program.Ask(stop), 0u);
   EXPECT_EQ(Shown(first) + Shown(first), "");
+}
+
+namespace {
+class MarkedClientOverlays : public ClientOverlays {
+ protected:
+  MarkedClientOverlays() {
+    session.miniport.SetOption("OGL.Stereo", 1);
+    session.miniport.SetOption("OGL.StereoDisplayMode", 1);
+  }
+};
+}  // namespace
+
+// While the last row tells glasses which eye a picture is for, the plane leaves it free, and begins a row lower like the
+// screen.
+TEST_F(MarkedClientOverlays, LeaveTheMarkFree) {
+  constexpr uint32_t kEye = 6;
+  Program program(session, {0, 0, 160, 100});
+  program.Open(width, height);
+  ASSERT_EQ(program.Make(kEye, {.flags = kResourceSecondEye, .kind = kResourcePlain, .format = client::kA8R8G8B8, .width = width, .height = height}), 0u);
+  ASSERT_EQ(MakePlane(program), 0u);
+  ASSERT_EQ(Draw(program, kRed, {0, 0, 160, 100}) | Draw(program, kBlue, {0, 10, 160, 20}), 0u);
+  const Parts plain = {{{0, 0, 160, 100}, kRed}, {{0, 10, 160, 20}, kBlue}};
+  const Parts marked = {{{0, 0, 160, 99}, kRed}, {{0, 9, 160, 19}, kBlue}};
+  EXPECT_EQ(Shown(plain), "");
+  ClientSetStereoPair pair;
+  pair.left = client::kFront;
+  pair.right = kEye;
+  ASSERT_EQ(program.Ask(pair), 0u);
+  EXPECT_EQ(Shown(marked), "");
+  CPdev* pdev = session.Pdev();
+  {
+    CDevLockGuard lock(pdev);
+    ClientFeaturesSuspend(pdev);
+  }
+  EXPECT_EQ(Shown(plain), "");
+  {
+    CDevLockGuard lock(pdev);
+    ClientFeaturesResume(pdev);
+  }
+  EXPECT_EQ(Shown(marked), "");
+  ASSERT_EQ(program.Ask(ClientStopPair()), 0u);
+  EXPECT_EQ(Shown(plain), "");
+}
+
+// The outputs show parts of a desktop: each its own, or an enlarged one.
+TEST_F(ClientOverlays, FollowTheOutputs) {
+  host::Brush brush(kGreen);
+  ASSERT_TRUE(host::Canvas(*session.heads[0]->Surface()).Fill({60, 60, 65, 65}, brush));
+  Program program(session, {20, 30, 60, 60});
+  program.Open(width, height);
+  ASSERT_EQ(MakePlane(program), 0u);
+  ASSERT_EQ(Draw(program, kRed, {0, 0, 40, 30}), 0u);
+  const Parts plain = {{{20, 30, 60, 60}, kRed}, {{60, 60, 65, 65}, kGreen}};
+  CPdev* pdev = session.Pdev();
+  const auto zoom = [&](uint32_t factor) {
+    const CDevLockGuard lock(pdev);
+    ZoomParameters parameters = {factor, kPanCentred, 0};
+    return DisplayApplyConfig(pdev->displayConfigs, pdev->displayHead, kConfigZoom, &parameters) &&
+           DisplaySetConfigType(pdev->displayConfigs, pdev->displayHead, factor != 1, kConfigZoom);
+  };
+  ASSERT_TRUE(zoom(2));
+  EXPECT_EQ(Shown({{{40, 60, 120, 100}, kRed}}), "");
+  // The view follows the pointer.
+  session.driver->DrvMovePointer(session.heads[0]->Surface(), 60, 60, nullptr);
+  EXPECT_EQ(Shown({{{0, 0, 72, 50}, kRed}, {{72, 50, 82, 60}, kGreen}}), "");
+  ASSERT_TRUE(zoom(1));
+  EXPECT_EQ(Shown(plain), "");
+  ASSERT_TRUE(zoom(4));
+  EXPECT_EQ(Shown({{{80, 48, 100, 68}, kGreen}}), "");
+  ASSERT_TRUE(zoom(1));
+  EXPECT_EQ(Shown(plain), "");
+}
+
+TEST(ClientOverlaysOn, SeveralOutputs) {
+  constexpr LONG kWidth = 160, kHeight = 100;
+  host::BoardProfile profile = host::PlainProfile();
+  profile.miniport.modes = {{kWidth, kHeight, 60}};
+  profile.miniport.outputs = 2;
+  Session session(profile);
+  ASSERT_TRUE(session.Load() && session.EnableHead(0, host::Mode(kWidth, kHeight, 32)) && session.heads[0]->EnableSurface());
+  uint32_t grid[18] = {2, 1};
+  CPdev* pdev = session.Pdev();
+  {
+    const CDevLockGuard lock(pdev);
+    ASSERT_TRUE(DisplayApplyConfig(pdev->displayConfigs, pdev->displayHead, kConfigGrid, grid) &&
+                DisplaySetConfigType(pdev->displayConfigs, pdev->displayHead, TRUE, kConfigGrid));
+    DisplayHeadSaveOptions(pdev->displayHead, TRUE);
+  }
+  session.DisableHead(0);
+  ASSERT_TRUE(session.EnableHead(0, host::Mode(2 * kWidth, kHeight, 32)) && session.heads[0]->EnableSurface() && session.heads[0]->EnableDirectDraw());
+  {
+    Program program(session, {150, 10, 180, 40});
+    program.Open(2 * kWidth, kHeight);
+    ASSERT_EQ(program.Make(kPlane, {.flags = kResourceOverlay, .kind = kResourcePlain, .format = client::kA8R8G8B8, .width = 2 * kWidth, .height = kHeight}), 0u);
+    ASSERT_EQ(program.Send(host::GlCommands().Drawables(kPlane, client::kDepth).Clear(D3DCLEAR_TARGET, kRed, {0, 0, 30, 30}, 0)), 0u);
+    for (const uint32_t output : {0, 1}) {
+      session.board.Blank(output);
+      const std::vector<uint32_t> pixels = session.board.Look(output).pixels;
+      for (LONG i = 0; i < kWidth * kHeight; ++i) {
+        const LONG x = i % kWidth + LONG(output) * kWidth, y = i / kWidth;
+        ASSERT_EQ(host::NarrowColour(pixels[i]), x >= 150 && x < 180 && y >= 10 && y < 40 ? kRed : 0u) << x << ", " << y;
+      }
+    }
+  }
+  session.Unload();
+  EXPECT_EQ(session.LeftBehind(), "");
 }
