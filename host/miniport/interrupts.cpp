@@ -292,10 +292,9 @@ bool Miniport::Inside::AnswerInterrupts(Request& request) {
       constexpr uint32_t kFilms = 128;  // one for each eye
       const std::vector<uint32_t>& words = request.input;
       for (uint32_t overlay = 0; overlay < kOverlayUnits && words[0] == kFilms; ++overlay) {
-        if (!flipUnits[words[1]].drives[overlay]) continue;
         ShowFilmFor(false, overlay);
         std::lock_guard lock(books);
-        eyeFilms[overlay] = {words[3], words[4]};
+        if (flipUnits[words[1]].drives[overlay]) eyeFilms[overlay] = {words[3], words[4]};
       }
       return true;
     }
