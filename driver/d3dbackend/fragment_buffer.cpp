@@ -198,7 +198,7 @@ void HwStateResolveAccel(CHwStateTranslator* state) {
   DmaFlush(buffer);
   // No shadow has seen these writes.
   constexpr uint32_t kWritten = kGroupTarget | kGroupDepthSurface | kGroupDepthTest | kGroupClip;
-  EngineStateMarkDirty(adapter->engineState, {kWritten, 0, 0, kWritten, 0, 0});
+  EngineStateMarkDirty(adapter->engineState, kWritten, kWritten);
   FlushTargets(adapter, kFlushColour | kFlushDepth, armed.colour, armed.depth);
   adapter->rendering.fragments->block->lastUse = armed.colour->surface->block->lastUse;
 }

@@ -29,7 +29,13 @@ void Lose2dStates(CAdapter* adapter) {
 
 // Registers that were written past the shadows: the current one has to send them again, and all others have lost them.
 void MarkGroups(CEngineStateOwner* owner, uint32_t groups, uint32_t stages = 0, uint32_t samplers = 0) {
-  EngineStateMarkDirty(owner, {groups, stages, samplers, groups, stages, samplers});
+  if (!owner->current) return;
+  for (const uint32_t i : {0, 2}) {
+    uint32_t(&marked)[3] = owner->current->dirty[i].groups;
+    marked[0] |= groups;
+    marked[1] |= stages;
+    marked[2] |= samplers;
+  }
 }
 
 void MakeCurrent(CEngineStateOwner* owner, CHw3dShadow* shadow) {
@@ -264,14 +270,6 @@ void EngineStateLoseCurrent(CEngineStateOwner* owner) {
     for (uint32_t i = 0; i < 3; ++i) shadow->dirty[2].groups[i] |= written[i];
   }
   for (uint32_t& groups : owner->current->dirty[2].groups) groups = 0;
-}
-
-void EngineStateMarkDirty(CEngineStateOwner* owner, const uint32_t (&masks)[6]) {
-  if (!owner->current) return;
-  for (uint32_t i = 0; i < 3; ++i) {
-    owner->current->dirty[0].groups[i] |= masks[i];
-    owner->current->dirty[2].groups[i] |= masks[3 + i];
-  }
 }
 
 // The most frequent change: things have moved.

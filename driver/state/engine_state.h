@@ -61,8 +61,12 @@ inline BOOL EngineStateHoldsRest(const CEngineStateOwner* owner, const CHw3dShad
 inline BOOL EngineStateHolds(const CEngineStateOwner* owner, const CHw3dShadow* shadow) {
   return !shadow->dirty[0].groups[0] && EngineStateHoldsRest(owner, shadow);
 }
-// For the current shadow: three words that go out again, and three that others have lost.
-void EngineStateMarkDirty(CEngineStateOwner* owner, const uint32_t (&masks)[6]);
+// For the current shadow: groups that go out again, and those that others have lost.
+inline void EngineStateMarkDirty(CEngineStateOwner* owner, uint32_t groups, uint32_t lost) {
+  if (!owner->current) return;
+  owner->current->dirty[0].groups[0] |= groups;
+  owner->current->dirty[2].groups[0] |= lost;
+}
 // Every other shadow has lost what the current one wrote.
 void EngineStateLoseCurrent(CEngineStateOwner* owner);
 // After the engine was started or a mode was set.

@@ -162,7 +162,7 @@ void CopyDirectly(CSurface* destination, const TargetBlock& target) {
   }
   DirectAccessLeave(ring);
   // No shadow has seen these writes.
-  EngineStateMarkDirty(pdev->engineState, {0, 0, 0, kAllGroups, 0, 0});
+  EngineStateMarkDirty(pdev->engineState, 0, kAllGroups);
   Invalidate2dStateAll(pdev->adapter->engine2dState);
 }
 
@@ -506,7 +506,7 @@ void StripBlitSetup(CSurface* destination, CSurface* source, const SurfaceCopyRe
   DmaFlushWithoutKick(buffer);  // the copies hand it over
   // No shadow has seen these writes, not even that of the program whose state the engine holds.
   constexpr uint32_t kWritten = kGroupControl | kGroupWriteMask | kGroupTarget;
-  EngineStateMarkDirty(destination->pdev->engineState, {kWritten, 0, 0, kAllGroups, 0, 0});
+  EngineStateMarkDirty(destination->pdev->engineState, kWritten, kAllGroups);
   Invalidate2dStateAll(buffer->adapter->engine2dState);
   destination->stripsSetUp = 1;
 }
