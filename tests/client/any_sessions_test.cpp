@@ -24,21 +24,30 @@ class Scribbler {
           if (!words_) break;
           volatile uint32_t& word = words_[random() % count_];
           word = random() % 2 ? word ^ 1u << random() % 32 : random() % 3 ? random() % 32 : random() * 3;
+          hasBegun_ = true;
         }
         std::this_thread::yield();
       }
     }) {}
+  // It is at work when this returns.
   void Start(uint32_t address, uint32_t bytes) {
-    std::lock_guard guard(lock_);
-    words_ = bytes >= 4 ? reinterpret_cast<volatile uint32_t*>(address) : nullptr;
-    count_ = bytes / 4;
+    Set(address, bytes);
+    while (!hasBegun_) std::this_thread::yield();
   }
-  void Stop() { Start(0, 0); }
+  void Stop() { Set(0, 0); }
 
  private:
+  void Set(uint32_t address, uint32_t bytes) {
+    std::lock_guard guard(lock_);
+    words_ = bytes ? reinterpret_cast<volatile uint32_t*>(address) : nullptr;
+    count_ = bytes / 4;
+    hasBegun_ = false;
+  }
+
   std::mutex lock_;
   volatile uint32_t* words_ = nullptr;
   uint32_t count_ = 0;
+  std::atomic<bool> hasBegun_ = false;
   std::jthread thread_;
 };
 

@@ -5,7 +5,7 @@
 
 namespace {
 
-enum MirrorFlags : uint32_t { kPlacementMode = 3, kNamesScreen = 1u << 2 };  // ClientMirror::flags
+enum MirrorFlags : uint32_t { kPlacementMode = 3, kNamesScreen = 1u << 2, kIgnoresPace = 1u << 3 };  // ClientMirror::flags
 
 // What lies beside the film stays black.
 MirrorPicture PictureOf(const ClientMirror& mirror, CSurface* film, const RECTL& source, const RECTL& area) {
@@ -18,6 +18,7 @@ MirrorPicture PictureOf(const ClientMirror& mirror, CSurface* film, const RECTL&
   picture.placement = kPlacements[mode];
   picture.aspect = mode == kNamesAspect ? mirror.aspect : static_cast<float>(RectWidth(area)) / static_cast<float>(RectHeight(area));
   if (mirror.flags & kNamesScreen) picture.outputAspect = mirror.screenAspect;
+  picture.pace.isIgnored = (mirror.flags & kIgnoresPace) != 0;
   return picture;
 }
 
