@@ -20,18 +20,27 @@ constexpr LONG kCell = 8;
 constexpr LONG kWide = kAcross * kCell, kHigh = kDown * kCell;
 
 using Random = std::minstd_rand;
-SURFOBJ WholeDesktop(uint32_t width, uint32_t height) {
+constexpr LONG kSecondHead = 200;  // where its desktop begins
+SURFOBJ WholeDesktop() {
   SURFOBJ both = {};
-  both.sizlBitmap = {2 * LONG(width), LONG(height)};
+  both.sizlBitmap = {2 * kSecondHead, 200};
   return both;
+}
+// That any desktop has.
+uint32_t SomeColour(Random& random) {
+  const uint32_t red = random() & 31, green = random() & 63, blue = random() & 31;
+  return (red << 3 | red >> 2) << 16 | (green << 2 | green >> 4) << 8 | (blue << 3 | blue >> 2);
+}
+uint32_t InBits(uint32_t colour, uint32_t bits) {
+  return bits == 32 ? colour : (colour >> 8 & 0xF800) | (colour >> 5 & 0x7E0) | (colour >> 3 & 0x1F);
 }
 struct Texels { uint32_t width, height, colour, identity; };
 
 class Player : public Program {
  public:
-  Player(Session& session, host::Display& display, uint32_t head, POINTL place, uint32_t width, uint32_t height, Random& random)
-      : Program(session, WholeDesktop(width, height), {place.x, place.y, place.x + kWide, place.y + kHigh}),
-        place(place), width_(width), height_(height), session_(session), random_(random) {
+  Player(Session& session, host::Display& display, uint32_t head, POINTL place, Random& random)
+      : Program(session, WholeDesktop(), {place.x, place.y, place.x + kWide, place.y + kHigh}),
+        place(place), session_(session), random_(random) {
     this->head = head;
     device = &display;
     user_ = static_cast<uint8_t*>(process.Allocate(kUserBytes));
@@ -43,6 +52,7 @@ class Player : public Program {
   // Now and then everything that the driver asks for is refused in turn, until it has all.
   ULONG Escape(ULONG code, ULONG inputBytes, void* input, ULONG outputBytes, void* output) override {
     const uint32_t function = code == kEscapeClient ? *static_cast<uint32_t*>(input) : 0;
+    if (function != ClientExecute::kNumber) Flush();
     if (refuses && (random_() % 8 == 0 || function == ClientAttach::kNumber) && function && function != ClientDestroy::kNumber) {
       for (const bool ofMiniport : {false, true})
         for (uint32_t k = 1;; ++k) {
@@ -64,7 +74,7 @@ class Player : public Program {
   }
 
   const char* Step(std::span<std::unique_ptr<Player>> all) {
-    const uint32_t cell = random_() % kCells, colour = random_() & 0xFFFFFF, context = 1 + random_() % 2;
+    const uint32_t cell = random_() % kCells, colour = SomeColour(random_), context = random_() % 4;
     switch (random_() % 30) {
       case 0: return Show(), "present";
       case 1: return ShowPart(), "present a part";
@@ -90,6 +100,12 @@ class Player : public Program {
       case 28: return ShowKept(cell);
       default: return OpenContext(context);
     }
+  }
+
+  void Flush() {
+    if (waiting_.Words().empty()) return;
+    const GlCommands commands = std::exchange(waiting_, {});
+    EXPECT_EQ(Send(commands, 1 + waitingFor_), 0u);
   }
 
   // After a change of the mode. Streams, and textures that were to be made again, are there.
@@ -119,7 +135,7 @@ class Player : public Program {
 
   RECTL AreaOnHead(uint32_t cell) const {
     const RECTL r = AreaOf(cell);
-    const LONG x = place.x - LONG(head * width_), y = place.y;
+    const LONG x = place.x - LONG(head) * kSecondHead, y = place.y;
     return {r.left + x, r.top + y, r.right + x, r.bottom + y};
   }
 
@@ -128,7 +144,8 @@ class Player : public Program {
   const POINTL place;
 
  private:
-  static constexpr uint32_t kThings = 3, kTexture = 10, kStream = 20, kBuffer = 30, kOwn = 40, kList = 50, kOther = 60, kKept = 61, kUserBytes = 16384;
+  static constexpr uint32_t kThings = 3, kTexture = 10, kStream = 20, kBuffer = 30, kOwn = 40, kList = 50, kOther = 60, kKept = 61, kUserBytes = 16384, kR5G6B5 = 23;
+  static constexpr uint32_t kKeys[] = {5, 6};
   struct Stream { bool isThere = false; uint32_t cell = 0, colour = 0; };
   struct Buffer { uint32_t kind = 0, choice = 0, address = 0, deviceAddress = 0, fence = 0, context = 0; };
   struct Context { const volatile uint32_t* slot = nullptr; uint32_t slotDeviceAddress = 0, texture = 0, stream = 0; };
@@ -149,7 +166,15 @@ class Player : public Program {
   }
 
   const char* Drawn(uint32_t cell, uint32_t colour, const char* how) { return back[cell] = colour, how; }
-  void SendTo(uint32_t context, const GlCommands& commands) { EXPECT_EQ(Send(commands, context), 0u); }
+  // Each of the two contexts has two of Direct3D's. Several things may go out together.
+  void SendTo(uint32_t context, const GlCommands& commands) {
+    if (context / 2 != waitingFor_) Flush();
+    waitingFor_ = context / 2;
+    uint32_t& selected = selected_[context / 2];
+    if (selected != context % 2) waiting_.Packet(kPacketSelectContext, 1, kKeys[selected = context % 2]);
+    waiting_.Append(commands);
+    if (random_() % 3) Flush();
+  }
   template <class Request>
   void Destroy(uint32_t Request::*handle, uint32_t which) {
     Request request;
@@ -162,29 +187,50 @@ class Player : public Program {
     return reinterpret_cast<uint32_t>(user_ + offset);
   }
   // Calls have read it.
-  void Scribble() { std::memset(user_, random_() % 256, kUserBytes); }
+  void Scribble() {
+    Flush();
+    std::memset(user_, random_() % 256, kUserBytes);
+  }
 
   void Begin() {
-    EXPECT_EQ(MakeBuffers(width_, height_), 0u);
-    for (uint32_t i : {1, 2}) OpenContext(i);
-    SendTo(1, GlCommands().Clear(D3DCLEAR_TARGET, 0, {0, 0, kWide, kHigh}));
+    const CPdev* pdev = PdevOf(device->Pdev());
+    struct { uint32_t resource, flags, format; } const buffers[] = {{client::kFront, kResourceFront, pdev->bitsPerPixel == 16 ? kR5G6B5 : client::kA8R8G8B8},
+                                                                    {client::kBack, kResourceBack, client::kA8R8G8B8}, {client::kDepth, kResourceDepth, client::kD24S8}};
+    for (const auto& buffer : buffers) {
+      const ClientResourceDescription wish = {.flags = buffer.flags, .word = uint32_t(random_() % 2), .kind = kResourcePlain, .format = buffer.format,
+                                              .width = uint32_t(pdev->width), .height = uint32_t(pdev->height)};
+      const uint32_t status = Make(buffer.resource, wish);
+      if (!status) continue;
+      // It has come back by itself. The program may want another one nevertheless.
+      EXPECT_EQ(status, uint32_t{kClientResourceRefused});
+      if (random_() % 2) continue;
+      Destroy(&ClientDestroyResource::resource, buffer.resource);
+      EXPECT_EQ(Make(buffer.resource, wish), 0u);
+    }
+    for (uint32_t i : {0, 2}) OpenContext(i);
+    SendTo(0, GlCommands().Clear(D3DCLEAR_TARGET, 0, {0, 0, kWide, kHigh}));
     std::fill_n(back, kCells, 0);
     Show();
   }
   const char* OpenContext(uint32_t context) {
-    Context& c = contexts_[context];
-    if (c.slot && random_() % 2) {
-      ClientDestroyContext request;
-      request.context = context;
-      EXPECT_EQ(Ask(request), 0u);
-    }
+    const uint32_t first = context & 2;
+    ClientCreateContext request;
+    request.context = 1 + context / 2;
+    if (contexts_[first].slot && random_() % 2) Destroy(&ClientDestroyContext::context, request.context);
+    request.window = Window();
+    request.target = client::kBack;
+    request.depth = client::kDepth;
+    std::copy_n(kKeys, 2, request.keys);
     ClientCreateContextReply reply = {};
-    EXPECT_EQ(MakeContext(context, &reply), 0u);
-    c = {reinterpret_cast<const volatile uint32_t*>(reply.slot), reply.slotDeviceAddress};
+    EXPECT_EQ(Ask(request, &reply), 0u);
+    selected_[context / 2] = 0;
     for (Buffer& buffer : buffers_)
-      if (buffer.context == context) buffer.fence = 0;
-    SendTo(context, GlCommands().Drawables(client::kBack, client::kDepth).Render(D3DRS_CULLMODE, D3DCULL_NONE).Render(D3DRS_ZENABLE, 0)
-        .Packet(kPacketVertexInput, 1, kInput).Stage(0, D3DTSS_COLOROP, D3DTOP_SELECTARG1).Stage(0, D3DTSS_COLORARG1, D3DTA_DIFFUSE));
+      if (buffer.context / 2 == context / 2) buffer.fence = 0;
+    for (const uint32_t each : {first, first + 1}) {
+      contexts_[each] = {reinterpret_cast<const volatile uint32_t*>(reply.slot), reply.slotDeviceAddress};
+      SendTo(each, GlCommands().Drawables(client::kBack, client::kDepth).Render(D3DRS_CULLMODE, D3DCULL_NONE).Render(D3DRS_ZENABLE, 0)
+          .Packet(kPacketVertexInput, 1, kInput).Stage(0, D3DTSS_COLOROP, D3DTOP_SELECTARG1).Stage(0, D3DTSS_COLORARG1, D3DTA_DIFFUSE));
+    }
     return "context";
   }
 
@@ -241,7 +287,7 @@ class Player : public Program {
     EXPECT_EQ(status, 0u);
     if (request.identity) return "share a texture";
     textures_[i] = std::make_shared<Texels>(Texels{request.description.width, request.description.height, 0, reply.identity});
-    FillTexture(1 + random_() % 2, i, colour);
+    FillTexture(random_() % 4, i, colour);
     return "texture";
   }
   void FillTexture(uint32_t context, uint32_t i, uint32_t colour) {
@@ -261,7 +307,7 @@ class Player : public Program {
       ASSERT_EQ(Ask(lock, &reply), 0u);
       for (uint32_t y = 0; y < texture.height; ++y)
         for (uint32_t x = 0; x < texture.width; ++x) reinterpret_cast<uint32_t*>(reply.address + y * reply.pitch)[x] = pixels[0];
-      if (random_() % 4) Destroy(&ClientUnlockResource::resource, kTexture + i);
+      Destroy(&ClientUnlockResource::resource, kTexture + i);
     } else if (how == 1 && buffer.kind && buffer.kind != kBufferOfClient) {
       Await(&buffer);
       std::memcpy(reinterpret_cast<void*>(buffer.address), pixels.data(), pixels.size() * 4);
@@ -270,6 +316,7 @@ class Player : public Program {
       if (upload.isClients || buffer.choice == 3) upload.address = buffer.address;
       else upload.deviceAddress = buffer.deviceAddress;
       SendTo(context, GlCommands().Packet(kPacketUploads, 1, upload));
+      Flush();
       std::memset(reinterpret_cast<void*>(buffer.address), random_() % 256, 4096);
     } else {
       ClientCreateBuffer request;
@@ -365,6 +412,7 @@ class Player : public Program {
     if (!stream.isThere) return "";
     GlCommands commands;
     if (contexts_[context].stream != i + 1) commands.Packet(kPacketStreams, 1, 0u, kStream + i, kStride, 0u);
+    contexts_[context ^ 1].stream = 0;
     contexts_[context].stream = i + 1;
     SendTo(context, commands.Packet(kPacketRangeDraws, 1, ClientRangeDraw{kRangeOfVertices, 4, host::kGlQuads, 0, 0, 0}, ClientRange{0, 4, 0, 0}));
     return Drawn(stream.cell, stream.colour, "draw a stream");
@@ -381,8 +429,12 @@ class Player : public Program {
 
   // ---- Buffers
 
+  // Both of Direct3D's contexts know one buffer, or none.
+  void BindBuffer(uint32_t context) { contexts_[context].stream = contexts_[context ^ 1].stream = 0; }
+
   void Await(Buffer* buffer) {
     if (!buffer->fence) return;
+    Flush();
     const volatile uint32_t* slot = contexts_[buffer->context].slot;
     for (uint32_t k = 0; k < 10000 && int32_t(*slot - buffer->fence) < 0; ++k) session_.board.Wait();
     ASSERT_GE(int32_t(*slot - buffer->fence), 0);
@@ -416,7 +468,7 @@ class Player : public Program {
     std::memcpy(reinterpret_cast<void*>(buffer.address + offset + first * kStride), corners.data(), sizeof corners);
     const bool isSecond = buffer.choice == 2 || buffer.kind == kBufferOfClient;
     const ClientRange range = isSecond ? ClientRange{30, 34, first, first + 4} : ClientRange{first, first + 4, 30, 34};
-    contexts_[context].stream = 0;
+    BindBuffer(context);
     ++fence_;
     SendTo(context, GlCommands().Packet(kPacketStreams, 1, 0u, kBuffer + i, kStride, ~0u)
         .Packet(kPacketRangeDraws, 1, ClientRangeDraw{kRangeOfVertices, 4, host::kGlQuads, 1, fence_, offset}, range));
@@ -443,7 +495,7 @@ class Player : public Program {
     EXPECT_EQ(Ask(request), 0u);
     Scribble();
     SendTo(context, GlCommands().Packet(kPacketLists, 1, kList, 0u));
-    contexts_[context].stream = 0;
+    BindBuffer(context);
     Destroy(&ClientDestroyList::list, kList);
     return Drawn(cell, colour, "a list");
   }
@@ -469,7 +521,7 @@ class Player : public Program {
     const uint32_t commands[] = {0xCF000001, first, first + 4, 2, 0x21212425, ++fence_, contexts_[context].slotDeviceAddress};
     std::memcpy(reinterpret_cast<void*>(buffer->address + at), commands, sizeof commands);
     const uint32_t start = buffer->deviceAddress + at, end = start + sizeof commands;
-    contexts_[context].stream = 0;
+    BindBuffer(context);
     GlCommands draw;
     draw.Packet(kPacketStreams, 1, 0u, kBuffer + uint32_t(buffer - buffers_), kStride, ~0u);
     const bool isFirst = buffer->choice == 1;
@@ -493,7 +545,7 @@ class Player : public Program {
       else reinterpret_cast<uint16_t*>(buffer->address + at)[k] = first + k;
     }
     const uint32_t start = buffer->deviceAddress + at, end = start + (isLong ? 16 : 8);
-    contexts_[context].stream = 0;
+    BindBuffer(context);
     SendTo(context, GlCommands().Packet(kPacketStreams, 1, 0u, kBuffer + uint32_t(buffer - buffers_), kStride, ~0u)
         .Packet(kPacketRangeDraws, 1, ClientRangeDraw{isLong ? kRangeOfIndices32 : kRangeOfIndices16, 4, host::kGlQuads, 1, ++fence_, 0},
                 buffer->choice == 2 ? ClientRange{0, 0, start, end} : ClientRange{start, end, 0, 0}));
@@ -573,7 +625,6 @@ class Player : public Program {
     return "another target";
   }
 
-  const uint32_t width_, height_;
   Session& session_;
   Random& random_;
   uint8_t* user_;
@@ -582,22 +633,30 @@ class Player : public Program {
   bool isKept_[kThings] = {};
   Stream streams_[kThings];
   Buffer buffers_[kThings];
-  Context contexts_[3];
+  Context contexts_[4];
+  uint32_t selected_[2] = {}, waitingFor_ = 0;
+  GlCommands waiting_;
   bool hasKept_ = false;
   uint32_t kept_[kCells] = {};
 };
 
+host::BoardProfile WithAllMemory(uint32_t heads) {
+  host::BoardProfile profile = host::PlainProfile(heads);
+  profile.miniport.capabilities |= kCapNonLocal | kCapNonLocalHeap;
+  return profile;
+}
+constexpr host::DisplayMode kModes[] = {{120, 90, 60}, {160, 120, 60}};
+
 class ClientPlayers : public client::Desktop, public testing::WithParamInterface<host::BoardProfile (*)(uint32_t heads)> {
  protected:
   ClientPlayers() : Desktop(120, 90, [](host::BoardProfile& profile) {
-      const auto modes = profile.miniport.modes;
       profile = GetParam()(2);
-      profile.miniport.modes = modes;
+      profile.miniport.modes = {std::begin(kModes), std::end(kModes)};
     }) {}
 
   void SetUp() override {
     Desktop::SetUp();
-    ASSERT_TRUE(EnableDevice(1, {LONG(width), 0}));
+    ASSERT_TRUE(EnableDevice(1, {kSecondHead, 0}));
     for (uint32_t i = 0; i < std::size(players); ++i) Start(i);
     for (const uint32_t head : {0, 1}) Paint(head);
   }
@@ -614,8 +673,8 @@ class ClientPlayers : public client::Desktop, public testing::WithParamInterface
 
   host::Display& Shown(uint32_t head) { return next[head] ? *next[head] : *session.heads[head]; }
   void Start(uint32_t player) {
-    const uint32_t head = kPlaces[player].x >= LONG(width);
-    players[player] = std::make_unique<Player>(session, Shown(head), head, kPlaces[player], width, height, random);
+    const uint32_t head = kPlaces[player].x >= kSecondHead;
+    players[player] = std::make_unique<Player>(session, Shown(head), head, kPlaces[player], random);
   }
   // An application that draws by Direct3D, and says only once how.
   static constexpr RECTL kPainted = {114, 2, 119, 88};
@@ -649,21 +708,24 @@ class ClientPlayers : public client::Desktop, public testing::WithParamInterface
     ASSERT_TRUE(host::Canvas(*Shown(head).Surface()).Fill(area, brush));
   }
   void Paint(uint32_t head) {
-    painted[head] = random() & 0xFFFFFF;
+    painted[head] = SomeColour(random);
     if (random() % 3 == 0) return Fill(head, kPainted, painted[head]);
     if (!games[head]) games[head].emplace(Shown(head));
     games[head]->Paint(painted[head]);
   }
   std::string Wrong(uint32_t head) {
-    std::vector<std::pair<RECTL, uint32_t>> expected = {{kPainted, painted[head]}};
+    const CPdev* pdev = PdevOf(Shown(head).Pdev());
+    const uint32_t bits = pdev->bitsPerPixel;
+    Parts expected = {{kPainted, InBits(painted[head], bits)}};
     for (const auto& player : players)
-      for (uint32_t i = 0; i < kCells && player->head == head; ++i) expected.push_back({player->AreaOnHead(i), player->front[i]});
-    return DifferenceOn(PdevOf(Shown(head).Pdev()), expected);
+      for (uint32_t i = 0; i < kCells && player->head == head; ++i) expected.push_back({player->AreaOnHead(i), InBits(player->front[i], bits)});
+    return DifferenceOn(pdev, expected);
   }
   // Another program has one head's screen for a while, or both. Some processes end meanwhile.
   void ChangeModes() {
     const uint32_t heads = 1 + random() % 3;
     const auto isMeant = [heads](uint32_t head) { return heads >> head & 1; };
+    for (auto& player : players) player->Flush();
     for (uint32_t head = 0; head < 2; ++head) {
       if (!isMeant(head)) continue;
       games[head].reset();
@@ -680,13 +742,14 @@ class ClientPlayers : public client::Desktop, public testing::WithParamInterface
       if (random() % 2) {  // by way of another device
         old[head] = std::move(next[head]);
         next[head] = std::make_unique<host::Display>(*session.driver, session.miniport.Device(head));
-        ASSERT_TRUE(next[head]->Enable(host::Mode(width, height, 32, 60, {LONG(head * width), 0})));
+        const host::DisplayMode mode = kModes[random() % std::size(kModes)];
+        ASSERT_TRUE(next[head]->Enable(host::Mode(mode.width, mode.height, random() % 3 ? 32 : 16, 60, {LONG(head) * kSecondHead, 0})));
         if (random() % 2) old[head].reset();
       } else {
         if (old[head] && random() % 2) std::swap(old[head], next[head]);
         ASSERT_TRUE(Shown(head).AssertMode(true));
       }
-      Fill(head, {0, 0, LONG(width), LONG(height)}, 0);
+      Fill(head, {0, 0, 200, 200}, 0);
       Paint(head);
     }
     for (uint32_t i = 0; i < std::size(players); ++i) {
@@ -695,14 +758,14 @@ class ClientPlayers : public client::Desktop, public testing::WithParamInterface
     }
   }
 
-  static constexpr POINTL kPlaces[] = {{5, 3}, {60, 50}, {130, 7}, {185, 44}};
+  static constexpr POINTL kPlaces[] = {{5, 3}, {60, 50}, {210, 7}, {265, 44}};
   Random random{Given("CLIENT_SEED", 1)};
   std::unique_ptr<Player> players[std::size(kPlaces)];
   std::unique_ptr<host::Display> next[2], old[2];  // in the place of the session's, and before those
   std::optional<Game> games[2];
   uint32_t painted[2] = {};
 };
-INSTANTIATE_TEST_SUITE_P(Boards, ClientPlayers, testing::Values([](uint32_t heads) { return host::PlainProfile(heads); },
+INSTANTIATE_TEST_SUITE_P(Boards, ClientPlayers, testing::Values(WithAllMemory,
                                                                 host::EnginePagesProfile, host::LocalRingsProfile));
 
 }  // namespace
@@ -710,8 +773,11 @@ INSTANTIATE_TEST_SUITE_P(Boards, ClientPlayers, testing::Values([](uint32_t head
 TEST_P(ClientPlayers, SeeWhatTheyHaveDrawn) {
   const uint32_t steps = Given("CLIENT_STEPS", 1000);
   std::string done;
-  for (uint32_t i = 0; i < steps && !HasFailure(); ++i) {
-    const uint32_t which = random() % std::size(players);
+  for (uint32_t i = 0, which = 0; i < steps && !HasFailure(); ++i) {
+    if (random() % 3) {
+      players[which]->Flush();
+      which = random() % std::size(players);
+    }
     Player& player = *players[which];
     player.refuses = i > steps / 2;
     const char* what = "";

@@ -7,7 +7,7 @@ namespace {
 
 class ClientTextures : public client::Desktop {
  protected:
-  ClientTextures() : Desktop(200, 180) {}
+  ClientTextures() : Desktop(200, 180, [](host::BoardProfile& profile) { profile.miniport.capabilities |= kCapNonLocal | kCapNonLocalHeap; }) {}
 
   static ClientLockReply Lock(Program& program, uint32_t resource, uint32_t level = 0) {
     ClientLockResource request;
@@ -95,16 +95,17 @@ TEST_F(ClientTextures, AreTakenOver) {
   EXPECT_EQ(*reinterpret_cast<uint32_t*>(Lock(friendly, 7).address), 0x1234u);
 }
 
-// Whoever comes back first makes the memory again, and the owner may never come.
+// Whoever comes back first makes the memory again, and the owner may never come. After another mode the machine's memory
+// isn't offered at once.
 TEST_F(ClientTextures, ComeBackWithAnybody) {
-  constexpr ClientResourceDescription kShared = {
-      .word = 1, .kind = kResourceTexture, .format = client::kA8R8G8B8, .width = 16, .height = 8};
   for (const uint32_t pixel : {0x1234, 0x5678}) {
+    const ClientResourceDescription shared = {.flags = pixel == 0x1234 ? kResourceAsNonLocal : 0u, .word = 1, .kind = kResourceTexture,
+                                              .format = client::kA8R8G8B8, .width = 16, .height = 8};
     std::optional<Program> owner(std::in_place, session, RECTL{0, 0, 50, 50});
     Program heir(session, {0, 0, 50, 50});
     ASSERT_EQ(owner->Create() | heir.Create(), 0u);
     ClientCreateResourceReply made = {};
-    ASSERT_EQ(owner->Make(5, kShared, &made), 0u);
+    ASSERT_EQ(owner->Make(5, shared, &made), 0u);
     *reinterpret_cast<uint32_t*>(Lock(*owner, 5).address) = pixel;
     Unlock(*owner, 5);
     ChangeMode();

@@ -471,16 +471,19 @@ BOOL ClientRestoreResources(CClient* client) {
   while (client->backups.Size()) {
     const auto [handle, backup] = *client->backups.begin();
     // Another program may have made the memory again already.
-    const bool isThere = FindByIdentity(pdev, backup->identity) != nullptr;
-    ClientResource* resource =
-        CreateResource(pdev, client, handle, backup->description, isThere ? backup->identity : 0);
+    const uint32_t identity = FindByIdentity(pdev, backup->identity) ? backup->identity : 0;
+    ClientResource* resource = CreateResource(pdev, client, handle, backup->description, identity);
+    if (!resource && backup->description.flags & kResourceAsNonLocal) {  // such memory may not be offered now
+      backup->description.flags &= ~kResourceAsNonLocal;
+      resource = CreateResource(pdev, client, handle, backup->description, identity);
+    }
     // What the head's programs share may not fit the new mode. Then the program asks for another one.
     if (!resource && !FindSpecial(backup->description.flags)) return FALSE;
     if (resource && resource->memory->special == kNotSpecial) {
       resource->memory->identity = backup->identity;
       resource->memory->creator = backup->creator;
     }
-    if (resource && !isThere && backup->pixels) MovePixels(resource, backup->pixels, FALSE);
+    if (resource && !identity && backup->pixels) MovePixels(resource, backup->pixels, FALSE);
     client->backups.Erase(handle);
     delete backup;
   }
