@@ -88,7 +88,8 @@ struct Desk {
   }
   void ComeBack() {
     ASSERT_TRUE(Display().AssertMode(true));
-    for (auto& [kind, program] : programs) program->LoseMemory();
+    for (auto& [kind, program] : programs)
+      if (program) program->LoseMemory();
     if (!screen) artist->Repaint();
     LearnView();
   }
@@ -157,7 +158,7 @@ struct Desk {
   std::string Difference() {
     std::string text = artist->Difference();
     for (auto& [kind, program] : programs)
-      if (text.empty() && !(text = program->Difference()).empty()) text = "program " + std::to_string(kind) + ": " + text;
+      if (program && text.empty() && !(text = program->Difference()).empty()) text = "program " + std::to_string(kind) + ": " + text;
     return text.empty() ? ShownDifference() : text;
   }
 
@@ -165,13 +166,14 @@ struct Desk {
   const uint32_t head;
   uint32_t bits = 0;
   std::optional<Artist> artist;
-  std::map<uint32_t, std::unique_ptr<Program>> programs;  // one of each kind
+  std::map<uint32_t, std::unique_ptr<Program>> programs;  // by kind and number; some have ended
   RECTL part = {};            // of the desktop, that the head shows
   uint32_t inverted = 0;      // channels, by their lowest bits
   Image* film = nullptr;      // that lies over the desktop
   RECTL filmArea = {};
   bool isFilmCoarse = false;  // as with little memory
   Image* screen = nullptr;    // of the game that has the desktop's place
+  const Program* lastInBack = nullptr;  // who has drawn in the buffer that OpenGL programs share
   RECTL pointer = {};
   std::optional<LittleMemory> pressure;
 

@@ -4,6 +4,7 @@
 #include "host/engine/direct3d.h"
 #include "platform/kernel.h"
 #include "tests/client/program.h"
+#include "tests/d3d/pixel/shader_tokens.h"
 #include "tests/d3d/plain_device.h"
 #include "tests/ddvideo/foretold_film.h"
 #include "tests/session/films.h"
@@ -218,7 +219,9 @@ class Game : public Drawer {
 
  private:
   static constexpr LONG kTexels = 32;
-  struct Corner { float x, y, z, w; DWORD colour; float u, v; };
+  static constexpr DWORD kShader = 3;
+  // Where the colour comes from, and who places the vertices.
+  enum Way : uint32_t { kFlat, kTextured, kFactor, kComputed, kPlaced, kLit, kShaded, kWays };
 
   void Stop() override {
     context_.reset();
@@ -244,12 +247,16 @@ class Game : public Drawer {
       ASSERT_TRUE(texture_->Write(pixels));
       context_.emplace(*directDraw, *target_, depth_.get());
       if (context_->IsOpen()) {
+        constexpr DWORD kVertexCode[] = {D3DVS_VERSION(1, 1), 31, 0x80000000, 0x900F0000, D3DSIO_MOV, 0xC00F0000, 0x90E40000,
+                                         D3DSIO_MOV, 0xD00F0000, 0xA0E40004, D3DSIO_END};
+        const std::vector<uint32_t> pixelCode = ps::Shader().Add(D3DSIO_MOV, ps::To(ps::r), ps::From(ps::c)).End();
         host::D3dCommands commands = plain::InitialStates(host::Runtime::Nine);
         commands.Viewport(0, 0, kWidth, kHeight).Render(D3DRS_CULLMODE, D3DCULL_NONE).Render(D3DRS_ZENABLE, D3DZB_TRUE);
-        commands.Stage(0, D3DTSS_COLORARG1, D3DTA_TEXTURE).Stage(0, D3DTSS_COLORARG2, D3DTA_DIFFUSE);
-        commands.Stage(0, D3DTSS_TEXTUREMAP, texture_->Local()->lpSurfMore->dwSurfaceHandle);
-        commands.Add(D3DDP2OP_SETVERTEXSHADERDECL, D3DHAL_DP2VERTEXSHADER{D3DFVF_XYZRHW | D3DFVF_DIFFUSE | D3DFVF_TEX1});
-        commands.Add(D3DDP2OP_SETVERTEXSHADERFUNC, D3DHAL_DP2VERTEXSHADER{0});
+        commands.Stage(0, D3DTSS_COLORARG1, D3DTA_TEXTURE).Stage(0, D3DTSS_TEXTUREMAP, texture_->Local()->lpSurfMore->dwSurfaceHandle);
+        commands.Transform(D3DTS_PROJECTION, {{{2.0f / kWidth, 0, 0, 0}, {0, -2.0f / kHeight, 0, 0}, {0, 0, 1, 0}, {-1, 1, 0, 1}}});
+        commands.Add(D3DDP2OP_CREATEVERTEXSHADERFUNC, D3DHAL_DP2CREATEVERTEXSHADERFUNC{kShader, sizeof kVertexCode}, kVertexCode);
+        commands.Add(D3DDP2OP_CREATEPIXELSHADER, D3DHAL_DP2CREATEPIXELSHADER{kShader, DWORD(4 * pixelCode.size())}, pixelCode);
+        way_ = kWays;
         ASSERT_EQ(context_->Send(commands), DD_OK);
         return Clear();
       }
@@ -261,35 +268,69 @@ class Game : public Drawer {
     const uint32_t colour = AnyColour();
     ASSERT_EQ(context_->Send(host::D3dCommands().Clear(D3DCLEAR_TARGET | D3DCLEAR_ZBUFFER, 0xFF000000 | colour, 0.6f)), DD_OK);
     image.Fill({0, 0, kWidth, kHeight}, colour);
-    std::fill(depths_.begin(), depths_.end(), 60);
+    std::fill(depths_.begin(), depths_.end(), 6000);
   }
   void Draw() {
     const RECTL to = AnyPart(kWidth, kHeight);
-    const uint32_t colour = AnyColour(), depth = 10 + 20 * Any(5);
-    const bool isTextured = Any(2) && to.right - to.left <= kTexels && to.bottom - to.top <= kTexels;
-    std::vector<Corner> corners;
-    for (const bool isLower : {false, true})
-      for (const bool isRight : {false, true}) {
-        const float x = isRight ? to.right : to.left, y = isLower ? to.bottom : to.top;
-        corners.push_back({x - 0.5f, y - 0.5f, depth / 100.0f, 1, 0xFF000000 | colour, (x - to.left) / kTexels, (y - to.top) / kTexels});
-      }
+    const uint32_t colour = AnyColour();
+    uint32_t depth = 0;  // in no place like that before: it isn't computed in all ways alike
+    for (bool isOther = false; !isOther;) {
+      depth = 100 + Any(9800);
+      isOther = true;
+      for (LONG y = to.top; y < to.bottom; ++y)
+        for (LONG x = to.left; x < to.right; ++x) isOther = isOther && depths_[y * kWidth + x] != depth;
+    }
     host::D3dCommands commands;
-    commands.Stage(0, D3DTSS_COLOROP, isTextured ? D3DTOP_SELECTARG1 : D3DTOP_SELECTARG2);
-    commands.Add(D3DDP2OP_SETSTREAMSOURCEUM, D3DHAL_DP2SETSTREAMSOURCEUM{0, sizeof(Corner)});
+    const uint32_t before = way_;
+    if (way_ == kWays || !Any(3)) way_ = Any(kWays);
+    if (way_ == kTextured && (to.right - to.left > kTexels || to.bottom - to.top > kTexels)) way_ = kFlat;
+    const bool isPlaced = way_ == kPlaced || way_ == kLit, isOnScreen = !isPlaced && way_ != kShaded;
+    if (way_ != before) {
+      commands.Add(D3DDP2OP_SETVERTEXSHADERDECL, D3DHAL_DP2VERTEXSHADER{(isOnScreen ? D3DFVF_XYZRHW : D3DFVF_XYZ) | D3DFVF_DIFFUSE | D3DFVF_TEX1});
+      commands.Add(D3DDP2OP_SETVERTEXSHADERFUNC, D3DHAL_DP2VERTEXSHADER{way_ == kShaded ? kShader : 0});
+      commands.Add(D3DDP2OP_SETPIXELSHADER, D3DHAL_DP2PIXELSHADER{way_ == kComputed ? kShader : 0});
+      commands.Render(D3DRS_LIGHTING, way_ == kLit).Stage(0, D3DTSS_COLOROP, way_ == kTextured ? D3DTOP_SELECTARG1 : D3DTOP_SELECTARG2);
+      commands.Stage(0, D3DTSS_COLORARG2, way_ == kFactor ? D3DTA_TFACTOR : D3DTA_DIFFUSE);
+    }
+    // Those that have it from elsewhere must not find it in the vertices.
+    const float parts[] = {(colour >> 16) / 255.0f, (colour >> 8 & 0xFF) / 255.0f, (colour & 0xFF) / 255.0f, 1};
+    DWORD ofVertices = ~colour;
+    switch (way_) {
+      case kLit: commands.Material({{}, {}, {}, {parts[0], parts[1], parts[2], 1}, 0}); break;
+      case kFactor: commands.Render(D3DRS_TEXTUREFACTOR, 0xFF000000 | colour); break;
+      case kShaded: commands.VertexConstants(4, parts); break;
+      case kComputed: commands.PixelConstants(0, parts); break;
+      default: ofVertices = colour;
+    }
+    std::vector<DWORD> corners;
+    const auto add = [&](std::initializer_list<float> floats) {
+      for (const float value : floats) corners.push_back(plain::AsBits(value));
+    };
+    for (const LONG y : {to.top, to.bottom})
+      for (const LONG x : {to.left, to.right}) {
+        const float left = x - 0.5f, top = y - 0.5f, z = depth / 10000.0f;
+        if (way_ == kShaded) add({2 * left / kWidth - 1, 1 - 2 * top / kHeight, z});
+        else add({left, top, z});
+        if (isOnScreen) add({1});
+        corners.push_back(0xFF000000 | ofVertices);
+        add({float(x - to.left) / kTexels, float(y - to.top) / kTexels});
+      }
+    commands.Add(D3DDP2OP_SETSTREAMSOURCEUM, D3DHAL_DP2SETSTREAMSOURCEUM{0, DWORD(corners.size())});
     commands.Add(D3DDP2OP_DRAWPRIMITIVE, D3DHAL_DP2DRAWPRIMITIVE{D3DPT_TRIANGLESTRIP, 0, 2});
-    ASSERT_EQ(context_->Send(commands, {.data = corners.data(), .bytes = sizeof(Corner) * 4, .count = 4}), DD_OK);
+    ASSERT_EQ(context_->Send(commands, {.data = corners.data(), .bytes = uint32_t(4 * corners.size()), .count = 4}), DD_OK);
     for (LONG y = to.top; y < to.bottom; ++y)
       for (LONG x = to.left; x < to.right; ++x) {
         uint32_t& before = depths_[y * kWidth + x];
         if (depth > before) continue;
         before = depth;
-        image.At(x, y) = isTextured ? texels_.At(x - to.left, y - to.top) : colour;
+        image.At(x, y) = way_ == kTextured ? texels_.At(x - to.left, y - to.top) : colour;
       }
   }
 
   Surface target_, depth_, texture_;
   Image texels_{kTexels, kTexels};
-  std::vector<uint32_t> depths_ = std::vector<uint32_t>(kWidth * kHeight);  // in hundredths
+  std::vector<uint32_t> depths_ = std::vector<uint32_t>(kWidth * kHeight);  // in parts of 10000
+  uint32_t way_ = kWays;
   std::optional<host::D3dContext> context_;
 };
 
@@ -470,14 +511,14 @@ class Knot : public Windowed {
         Move();
         program_.window.Move(Area());
         program_.window.Cover(above);
-        isDrawn_ = false;
+        desk.lastInBack = nullptr;
         break;
       case 1:
       case 2:
         Draw();
         break;
       case 3:
-        if (!isDrawn_ || desk.screen) return;
+        if (desk.lastInBack != this || desk.screen) return;
         ASSERT_EQ(program_.Present(kWidth, kHeight), 0u);
         desk.Expect(window, origin, image);
         break;
@@ -506,26 +547,41 @@ class Knot : public Windowed {
   }
 
  private:
-  static constexpr uint32_t kHidden = 9, kR5G6B5 = 23;
-  struct Corner { float x, y, z, w; uint32_t colour; };
-  static constexpr ClientVertexInput kFlat = host::GlInputOf(host::kGlPlace4 | host::kGlOnScreen | host::kGlColour);
+  static constexpr uint32_t kHidden = 9, kTexture = 10, kR5G6B5 = 23;
+  static constexpr LONG kTexels = 32;
+  enum Way : uint32_t { kFlat, kTextured, kPlaced, kLit, kWays };
 
   void Begin() {
-    isDrawn_ = isReady_ = false;
+    desk.lastInBack = nullptr;
+    isReady_ = false;
     const uint32_t width = desk.Width(), height = desk.Height();
     struct Buffer { uint32_t resource, flags, format; };
     for (const Buffer& each : {Buffer{client::kFront, kResourceFront, desk.bits == 16 ? kR5G6B5 : client::kA8R8G8B8},
                                {client::kBack, kResourceBack, client::kA8R8G8B8}, {client::kDepth, kResourceDepth, client::kD24S8}})
       if (!IsMade(each.resource, {.flags = each.flags, .kind = kResourcePlain, .format = each.format, .width = width, .height = height})) return;
     if (!IsMade(kHidden, {.kind = kResourcePlain, .format = client::kA8R8G8B8, .width = kWidth, .height = kHeight})) return;
+    for (uint32_t& texel : texels_.pixels) texel = AnyColour();
+    Forget(kTexture);
+    if (program_.MakeTexture(kTexture, kTexels, texels_.pixels)) return;
     isReady_ = true;
     ASSERT_EQ(program_.MakeContext(), 0u);
+    way_ = kWays;
+    host::GlCommands commands;
+    commands.Drawables(client::kBack, client::kDepth).Viewport(0, 0, kWidth, kHeight).Render(D3DRS_CULLMODE, D3DCULL_NONE).Render(D3DRS_ZENABLE, 0);
+    commands.Matrix(host::kGlProjection, {{{2.0f / kWidth, 0, 0, 0}, {0, -2.0f / kHeight, 0, 0}, {0, 0, 0, 0}, {-1, 1, 0, 1}}});
+    commands.Stage(0, D3DTSS_MAGFILTER, D3DTEXF_POINT).Stage(0, D3DTSS_MINFILTER, D3DTEXF_POINT);
+    commands.Stage(0, D3DTSS_COLORARG1, D3DTA_TEXTURE).Stage(0, D3DTSS_COLORARG2, D3DTA_DIFFUSE);
+    ASSERT_EQ(program_.Send(commands), 0u);
     Store({0, 0, kWidth, kHeight});
   }
+  // Of a try that was refused the next one.
+  void Forget(uint32_t resource) {
+    ClientDestroyResource request;
+    request.resource = resource;
+    program_.Ask(request);
+  }
   bool IsMade(uint32_t resource, const ClientResourceDescription& description) {
-    ClientDestroyResource old;  // of a try that was refused the next one
-    old.resource = resource;
-    program_.Ask(old);
+    Forget(resource);
     const uint32_t status = program_.Make(resource, description);
     EXPECT_TRUE(!status || (desk.pressure && status == kClientResourceRefused)) << status << ", resource " << resource;
     return !status;
@@ -552,24 +608,37 @@ class Knot : public Windowed {
     const uint32_t ground = AnyColour();
     host::GlCommands commands;
     commands.Drawables(client::kBack, client::kDepth).Clear(D3DCLEAR_TARGET, ground, {0, 0, kWidth, kHeight});
-    commands.Render(D3DRS_CULLMODE, D3DCULL_NONE).Render(D3DRS_ZENABLE, 0);
     image.Fill({0, 0, kWidth, kHeight}, ground);
     for (uint32_t count = Any(4); count; --count) {
+      const uint32_t before = way_;
+      if (way_ == kWays || !Any(3)) way_ = Any(kWays);
+      if (way_ != before) {
+        commands.Render(D3DRS_LIGHTING, way_ == kLit).Sampler(0, kSamplerTexture, way_ == kTextured ? kTexture : 0);
+        commands.Stage(0, D3DTSS_COLOROP, way_ == kTextured ? D3DTOP_SELECTARG1 : D3DTOP_SELECTARG2);
+      }
       const RECTL part = AnyPart(kWidth, kHeight);
       const uint32_t colour = AnyColour(), turned = (colour & 0xFF00) | colour >> 16 | (colour & 0xFF) << 16;
-      std::vector<Corner> corners;
-      for (const auto& [x, y] : {std::pair{part.left, part.top}, {part.right, part.top}, {part.right, part.bottom}, {part.left, part.bottom}})
-        corners.push_back({float(x), float(y), 0.5f, 1, turned});
-      commands.Vertices(host::kGlQuads, kFlat, corners.data(), 4);
-      image.Fill(part, colour);
+      if (way_ == kLit) commands.Material(kFaceBoth, {{}, {}, {}, {(colour >> 16) / 255.0f, (colour >> 8 & 0xFF) / 255.0f, (colour & 0xFF) / 255.0f, 1}, 0});
+      std::vector<uint32_t> corners;
+      for (const auto& [x, y] : {std::pair{part.left, part.top}, {part.right, part.top}, {part.right, part.bottom}, {part.left, part.bottom}}) {
+        for (const float value : {float(x), float(y), 0.5f, 1.0f}) corners.push_back(plain::AsBits(value));
+        corners.push_back(way_ == kLit ? ~turned : turned);
+        for (const float value : {float(x) / kTexels, float(y) / kTexels}) corners.push_back(plain::AsBits(value));
+      }
+      const uint32_t place = way_ < kPlaced ? host::kGlPlace4 | host::kGlOnScreen : host::kGlPlace4;
+      using Corner = std::array<uint32_t, 7>;
+      commands.Vertices(host::kGlQuads, host::GlInputOf(place | host::kGlColour | host::kGlCoordinates), reinterpret_cast<const Corner*>(corners.data()), 4);
+      for (LONG y = part.top; y < part.bottom; ++y)
+        for (LONG x = part.left; x < part.right; ++x) image.At(x, y) = way_ == kTextured ? texels_.At(x % kTexels, y % kTexels) : colour;
     }
     ASSERT_EQ(program_.Send(commands), 0u);
-    isDrawn_ = true;
+    desk.lastInBack = this;
   }
 
   client::Program program_;
-  Image hidden_{kWidth, kHeight};
-  bool isDrawn_ = false, isReady_ = false;
+  Image hidden_{kWidth, kHeight}, texels_{kTexels, kTexels};
+  uint32_t way_ = kWays;
+  bool isReady_ = false;
 };
 
 }  // namespace mixed

@@ -17,13 +17,14 @@ uint32_t Given(const char* name, uint32_t otherwise) {
 struct Kind {
   const char* name;
   std::unique_ptr<Program> (*make)(Desk&);
-  uint32_t leastBits, life;  // of the desktop; in steps
+  uint32_t leastBits;      // of the desktop
+  uint32_t most, life;     // at the same time; in steps
 };
 template <class Program>
 std::unique_ptr<mixed::Program> Make(Desk& desk) { return std::make_unique<Program>(desk); }
-constexpr Kind kKinds[] = {{"sprites", Make<Sprites>, 8, 60}, {"game", Make<Game>, 16, 60},   {"knot", Make<Knot>, 16, 60},
-                           {"player", Make<Player>, 16, 60},  {"overlay", Make<Overlay>, 8, 60}, {"panel", Make<Panel>, 8, 60},
-                           {"whole screen", Make<FullScreen>, 8, 15}};
+constexpr Kind kKinds[] = {{"sprites", Make<Sprites>, 8, 2, 60}, {"game", Make<Game>, 16, 2, 60},    {"knot", Make<Knot>, 16, 2, 60},
+                           {"player", Make<Player>, 16, 1, 60},  {"overlay", Make<Overlay>, 8, 1, 60}, {"panel", Make<Panel>, 8, 1, 60},
+                           {"whole screen", Make<FullScreen>, 8, 1, 15}};
 
 class Mixture {
  public:
@@ -70,10 +71,10 @@ class Mixture {
   void LetAct(Desk& desk, uint32_t kind) {
     if (desk.bits < kKinds[kind].leastBits || !(kinds_ >> kind & 1)) return;
     SCOPED_TRACE(kKinds[kind].name);
-    std::unique_ptr<Program>& program = desk.programs[kind];
+    std::unique_ptr<Program>& program = desk.programs[kind + 16 * Any(kKinds[kind].most)];
     if (!program) program = kKinds[kind].make(desk);
     else if (Any(kKinds[kind].life)) program->Step();
-    else desk.programs.erase(kind);
+    else program.reset();
   }
 
   // ---- Events
