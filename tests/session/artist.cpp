@@ -166,7 +166,10 @@ void Artist::Repaint() {
 
 std::string Artist::Difference() {
   for (size_t i = isScreenTaken; i < pairs_.size(); ++i) {
-    const std::string difference = host::Difference(*host::Read(*pairs_[i].surface), *pairs_[i].plain);
+    const auto found = host::Read(*pairs_[i].surface);
+    for (host::Bitmap* bitmap : {found.get(), pairs_[i].plain.get()})
+      for (ULONG at = 3; !hasFourthBytes && (*bitmap)->iBitmapFormat == BMF_32BPP && at < (*bitmap)->cjBits; at += 4) bitmap->Bytes()[at] = 0;
+    const std::string difference = host::Difference(*found, *pairs_[i].plain);
     if (!difference.empty()) return (i ? "bitmap " + std::to_string(i) : "desktop") + ": " + difference;
   }
   return "";

@@ -20,6 +20,8 @@ class Artist {
   void Repaint();  // the desktop, when it is back
   // A game has the screen: nobody draws on the desktop, or looks at it.
   bool isScreenTaken = false;
+  // Applications put something into the fourth byte of pixels, which is no colour.
+  bool hasFourthBytes = true;
   // What differs, and on which surface; empty when nothing does.
   std::string Difference();
   uint32_t BitmapsOfDriver() const;

@@ -16,7 +16,7 @@ namespace mixed {
 
 using Surface = std::shared_ptr<host::DrawSurface>;
 
-inline std::mt19937 random;
+inline thread_local std::mt19937 random;
 inline uint32_t Any(uint32_t below) { return random() % below; }
 
 // A part of something so large.
@@ -68,6 +68,7 @@ struct Desk {
     bits = depth;
     ASSERT_TRUE(session.EnableHead(head, host::Mode(width, height, bits)) && Display().EnableSurface() && Display().EnableDirectDraw());
     artist.emplace(Display(), random());
+    artist->hasFourthBytes = false;
     part = {0, 0, LONG(width), LONG(height)};
     if (bits != 8) inverted = 0;  // beside a palette the outputs keep their ramps
     pointer = {};
@@ -147,7 +148,7 @@ struct Desk {
   }
   uint32_t ColourAt(POINTL at) {
     const uint32_t pixel = screen ? PixelOf(screen->At(at.x, at.y)) : Plain().Pixel(at.x, at.y);
-    if (bits == 32) return pixel;
+    if (bits == 32) return pixel & 0xFFFFFF;
     if (bits == 8) {
       const VIDEO_CLUTDATA colour = session.miniport.Palette(head)[pixel];
       return uint32_t{colour.Red} << 16 | uint32_t{colour.Green} << 8 | colour.Blue;

@@ -1,6 +1,7 @@
 // Programs that draw beside each other, each in its own way. All know what they have drawn.
 #pragma once
 
+#include "driver/surface/surface.h"
 #include "host/engine/direct3d.h"
 #include "platform/kernel.h"
 #include "tests/client/program.h"
@@ -64,13 +65,16 @@ class Drawer : public Windowed {
     ASSERT_EQ(screen->Blt(seen, picture, from, {.window = &window, .presents = Any(2) != 0}), DD_OK);
     desk.Expect(window, origin, image);
   }
-  std::string Compare(host::DrawSurface& surface, Image& expected) {
+  // `vague`: where it may look like anything.
+  std::string Compare(host::DrawSurface& surface, const Image& expected, const RECTL& vague = {}) {
     const std::vector<uint32_t> found = surface.Read();
     if (found.size() != expected.pixels.size()) return "no pixels";
-    for (LONG i = 0; i < LONG(found.size()); ++i)
-      if (found[i] != desk.PixelOf(expected.pixels[i]))
-        return (std::ostringstream() << i % expected.width << ", " << i / expected.width << ": " << std::hex << found[i] << " in place of "
-                                     << desk.PixelOf(expected.pixels[i])).str();
+    for (LONG i = 0; i < LONG(found.size()); ++i) {
+      const LONG x = i % expected.width, y = i / expected.width;
+      if (host::Contains(vague, {x, y, x + 1, y + 1})) continue;
+      if ((found[i] ^ desk.PixelOf(expected.pixels[i])) & 0xFFFFFF)
+        return (std::ostringstream() << x << ", " << y << ": " << std::hex << found[i] << " in place of " << desk.PixelOf(expected.pixels[i])).str();
+    }
     return "";
   }
 
@@ -208,14 +212,13 @@ class Game : public Drawer {
 
   void Step() override {
     if (!target_) return Begin();
-    switch (Any(5)) {
-      case 0: return Move();
-      case 1: return Show(*target_);
-      case 2: return Clear();
-      default: return Draw();
-    }
+    const uint32_t what = Any(6);
+    if (what == 0) return Move();
+    if (what == 1 || vague_.right) return Clear();
+    if (what == 2) return Show(*target_);
+    Draw(what == 3);
   }
-  std::string Difference() override { return target_ ? Compare(*target_, image) : ""; }
+  std::string Difference() override { return target_ ? Compare(*target_, image, vague_) : ""; }
 
  private:
   static constexpr LONG kTexels = 32;
@@ -240,7 +243,8 @@ class Game : public Drawer {
     depth_ = make({.width = kWidth, .height = kHeight, .format = depth, .caps = DDSCAPS_ZBUFFER | DDSCAPS_LOCALVIDMEM});
     texture_ = make({.width = kTexels, .height = kTexels, .caps = DDSCAPS_TEXTURE | DDSCAPS_LOCALVIDMEM});
     if (target_ && depth_ && texture_) {
-      ASSERT_EQ(target_->Fill({0, 0, kWidth, kHeight}, 0), DD_OK);  // Direct3D leaves bytes alone that no colour uses
+      const auto* surface = reinterpret_cast<const CSurface*>(depth_->Local()->lpGbl->dwReserved1);
+      desk.session.board.SetDepthHeight(surface->layouts[kUsageDepth].placement, kHeight);
       for (uint32_t& texel : texels_.pixels) texel = AnyColour();
       std::vector<uint32_t> pixels;
       for (const uint32_t texel : texels_.pixels) pixels.push_back(desk.PixelOf(texel));
@@ -266,11 +270,15 @@ class Game : public Drawer {
   }
   void Clear() {
     const uint32_t colour = AnyColour();
-    ASSERT_EQ(context_->Send(host::D3dCommands().Clear(D3DCLEAR_TARGET | D3DCLEAR_ZBUFFER, 0xFF000000 | colour, 0.6f)), DD_OK);
+    // The board clears depths as a whole only together with the stencil.
+    const DWORD what = D3DCLEAR_TARGET | D3DCLEAR_ZBUFFER | Any(2) * D3DCLEAR_STENCIL;
+    ASSERT_EQ(context_->Send(host::D3dCommands().Clear(what, 0xFF000000 | colour, 0.6f)), DD_OK);
     image.Fill({0, 0, kWidth, kHeight}, colour);
+    vague_ = {};
     std::fill(depths_.begin(), depths_.end(), 6000);
   }
-  void Draw() {
+  // Edges that are slanted may be smooth, and nobody knows how much so.
+  void Draw(bool isSlanted) {
     const RECTL to = AnyPart(kWidth, kHeight);
     const uint32_t colour = AnyColour();
     uint32_t depth = 0;  // in no place like that before: it isn't computed in all ways alike
@@ -316,7 +324,8 @@ class Game : public Drawer {
         add({float(x - to.left) / kTexels, float(y - to.top) / kTexels});
       }
     commands.Add(D3DDP2OP_SETSTREAMSOURCEUM, D3DHAL_DP2SETSTREAMSOURCEUM{0, DWORD(corners.size())});
-    commands.Add(D3DDP2OP_DRAWPRIMITIVE, D3DHAL_DP2DRAWPRIMITIVE{D3DPT_TRIANGLESTRIP, 0, 2});
+    commands.Add(D3DDP2OP_DRAWPRIMITIVE, D3DHAL_DP2DRAWPRIMITIVE{D3DPT_TRIANGLESTRIP, 0, isSlanted ? 1u : 2u});
+    if (isSlanted) vague_ = to;
     ASSERT_EQ(context_->Send(commands, {.data = corners.data(), .bytes = uint32_t(4 * corners.size()), .count = 4}), DD_OK);
     for (LONG y = to.top; y < to.bottom; ++y)
       for (LONG x = to.left; x < to.right; ++x) {
@@ -331,6 +340,7 @@ class Game : public Drawer {
   Image texels_{kTexels, kTexels};
   std::vector<uint32_t> depths_ = std::vector<uint32_t>(kWidth * kHeight);  // in parts of 10000
   uint32_t way_ = kWays;
+  RECTL vague_ = {};
   std::optional<host::D3dContext> context_;
 };
 

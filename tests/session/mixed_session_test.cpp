@@ -2,6 +2,8 @@
 // others have drawn. STEPS makes longer sessions, SEED and SEEDS others, and KINDS lets only some things happen: a bit for
 // each of kKinds, and from bit 16 on for each of kEvents. LOOKS says how seldom everything is compared.
 #include <cstdlib>
+#include <functional>
+#include <thread>
 
 #include "tests/session/mixed_programs.h"
 
@@ -30,30 +32,47 @@ class Mixture {
  public:
   explicit Mixture(uint32_t seed) : session(Profile(seed)) {
     session.miniport.SetOption("DisplayDriver.SyncDrawingRateAuto", 0);
+    session.miniport.SetOption("3D.AAMode", 82 + Any(2));  // smooth edges: when programs ask for them, or always
+    for (const char* option : {"3D.EnableZinit", "3D.EnableZCompLumbra"}) session.miniport.SetOption(option, Any(2));
     EXPECT_TRUE(session.Load());
     for (Desk& desk : desks) Open(desk);
   }
   ~Mixture() {
-    Look();
+    for (Desk& desk : desks) Look(desk);
     for (Desk& desk : desks) desk.Close();
     session.Unload();
     EXPECT_EQ(session.LeftBehind(), "");
   }
 
-  void Step() {
-    Desk& desk = desks[Any(2)];
+  void Play(uint32_t steps) {
+    const auto play = [&](const std::function<Desk&()>& next) {
+      for (uint32_t step = 0; step < steps && !testing::Test::HasFailure(); ++step) {
+        SCOPED_TRACE(testing::Message() << "step " << step);
+        Step(next());
+      }
+    };
+    if (!isThreaded_) return play([&]() -> Desk& { return desks[Any(2)]; });
+    std::thread other([&, seed = mixed::random()] {
+      mixed::random.seed(seed);
+      play([&]() -> Desk& { return desks[1]; });
+    });
+    play([&]() -> Desk& { return desks[0]; });
+    other.join();
+  }
+
+ private:
+  void Step(Desk& desk) {
     const uint32_t what = Any(200);
     SCOPED_TRACE(testing::Message() << "head " << desk.head << ", " << what);
     if (what < 50) desk.artist->Draw(1 + Any(3));
     else if (what < 190) LetAct(desk, Any(std::size(kKinds)));
     else if (const uint32_t event = what % std::size(kEvents); kinds_ >> (16 + event) & 1) (this->*kEvents[event])(desk);
-    if (!Any(looks_)) Look();
+    if (Any(looks_)) return;
+    for (Desk& each : desks)
+      if (!isThreaded_ || &each == &desk) Look(each);
   }
-  void Look() {
-    for (Desk& desk : desks) EXPECT_EQ(desk.Difference(), "") << "head " << desk.head;
-  }
+  static void Look(Desk& desk) { EXPECT_EQ(desk.Difference(), "") << "head " << desk.head; }
 
- private:
   static host::BoardProfile Profile(uint32_t seed) {
     mixed::random.seed(seed);
     host::BoardProfile profile = host::PlainProfile(2, Any(2) ? 0x0401 : 0x0001);
@@ -61,6 +80,7 @@ class Mixture {
     profile.miniport.capabilities |= kCapNonLocal | kCapNonLocalHeap;
     profile.miniport.parameters[kParameterDrawnPointer] = 1;
     profile.board.atOnce = !Any(4);
+    profile.board.smoothsEdges = Any(2);
     return profile;
   }
 
@@ -80,7 +100,7 @@ class Mixture {
   // ---- Events
   // Somebody else has a head, or the whole board.
   void Rest(Desk& desk) {
-    const bool isAll = Any(2);
+    const bool isAll = Any(2) && !isThreaded_;
     for (Desk& each : desks)
       if (isAll || &each == &desk) each.Rest();
     if (isAll) session.board.Overwrite();
@@ -106,6 +126,7 @@ class Mixture {
                                                         &Mixture::PassTime};
 
   const uint32_t kinds_ = Given("KINDS", ~0u), looks_ = Given("LOOKS", 40);
+  const bool isThreaded_ = Given("THREADS", 0);  // one for each head
   Session session;
   Desk desks[2] = {{session, 0}, {session, 1}};
 };
@@ -116,10 +137,6 @@ TEST(MixedSessions, KeepEverybodysPixels) {
   const uint32_t first = Given("SEED", 1), count = Given("SEEDS", 3), steps = Given("STEPS", 400);
   for (uint32_t seed = first; seed < first + count && !HasFailure(); ++seed) {
     SCOPED_TRACE(testing::Message() << "seed " << seed);
-    Mixture mixture(seed);
-    for (uint32_t step = 0; step < steps && !HasFailure(); ++step) {
-      SCOPED_TRACE(testing::Message() << "step " << step);
-      mixture.Step();
-    }
+    Mixture(seed).Play(steps);
   }
 }
