@@ -50,6 +50,7 @@ class Program {
   virtual void Step() = 0;
   virtual std::string Difference() = 0;
   virtual void LoseMemory() = 0;  // the display is back after another program had it
+  virtual void GiveUp() {}        // something was refused: what it shows may be anything
 
  protected:
   Desk& desk;
@@ -125,6 +126,14 @@ struct Desk {
         for (LONG x = part.left; x < part.right; ++x) Expect({x, y}, PixelOf(image.At(x - origin.x, y - origin.y)));
   }
   void Expect(POINTL at, uint32_t pixel) { std::memcpy(Plain().Bytes() + at.y * Plain()->lDelta + at.x * bits / 8, &pixel, bits / 8); }
+  // What is there now counts.
+  void Accept(const std::vector<RECTL>& parts) {
+    if (screen) return;
+    const auto shown = host::Read(*Display().Surface());
+    for (const RECTL& part : parts)
+      for (LONG y = part.top; y < part.bottom; ++y)
+        for (LONG x = part.left; x < part.right; ++x) Expect({x, y}, shown->Pixel(x, y));
+  }
   // Through the ramps, with the film that lies over it.
   std::string ShownDifference() {
     session.board.Blank(head);

@@ -18,6 +18,7 @@ class Windowed : public Program {
  public:
   static constexpr LONG kWidth = 72, kHeight = 56;
   explicit Windowed(Desk& desk) : Program(desk), window(*desk.Display().Surface(), Area()), image(kWidth, kHeight) {}
+  void GiveUp() override { desk.Accept(window.Visible()); }
 
  protected:
   RECTL Area() const { return {origin.x, origin.y, origin.x + kWidth, origin.y + kHeight}; }
@@ -496,6 +497,7 @@ class Panel : public Program {
   }
   std::string Difference() override { return ""; }
   void LoseMemory() override {}
+  void GiveUp() override { desk.LearnView(); }
 
  private:
   host::ControlPanel panel_;

@@ -5,6 +5,8 @@
 #include <functional>
 #include <thread>
 
+#include <gtest/gtest-spi.h>
+
 #include "tests/session/mixed_programs.h"
 
 namespace {
@@ -93,8 +95,21 @@ class Mixture {
     SCOPED_TRACE(kKinds[kind].name);
     std::unique_ptr<Program>& program = desk.programs[kind + 16 * Any(kKinds[kind].most)];
     if (!program) program = kKinds[kind].make(desk);
+    else if (!Any(50) && refuses_) Refuse(*program), program.reset();
     else if (Any(kKinds[kind].life)) program->Step();
     else program.reset();
+  }
+
+  // What a program is refused may end it, but is nobody else's matter.
+  void Refuse(Program& program) {
+    testing::TestPartResultArray failures;
+    testing::ScopedFakeTestPartResultReporter reporter(testing::ScopedFakeTestPartResultReporter::INTERCEPT_ONLY_CURRENT_THREAD, &failures);
+    if (Any(3)) host::RefuseAllocation(1 + Any(8), 1 + Any(3));
+    else session.miniport.RefuseRequest(1 + Any(4));
+    program.Step();
+    host::RefuseAllocation(0);
+    session.miniport.RefuseRequest(0);
+    program.GiveUp();
   }
 
   // ---- Events
@@ -126,6 +141,7 @@ class Mixture {
                                                         &Mixture::PassTime};
 
   const uint32_t kinds_ = Given("KINDS", ~0u), looks_ = Given("LOOKS", 40);
+  const bool refuses_ = Given("REFUSES", 1);
   const bool isThreaded_ = Given("THREADS", 0);  // one for each head
   Session session;
   Desk desks[2] = {{session, 0}, {session, 1}};
