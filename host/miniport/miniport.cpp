@@ -232,7 +232,8 @@ DWORD Miniport::Inside::Control(uint32_t head, DWORD code, const void* in, DWORD
 bool Miniport::Inside::IsRefused(uint32_t code) {
   std::lock_guard lock(books);
   ++requestCounts[code];
-  const bool isMeant = refuseCode == kAnyRequest ? code != kRequestFreeMemory : refuseCode == code;
+  const bool isGivenBack = code == kRequestFreeMemory || code == kRequestUnmapNonLocalRange || code == kRequestUnmapAperturePages;
+  const bool isMeant = refuseCode == kAnyRequest ? !isGivenBack : refuseCode == code;
   if (!refuseCountdown || !isMeant || --refuseCountdown) return false;
   return hasRefused = true;
 }

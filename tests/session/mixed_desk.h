@@ -11,6 +11,7 @@
 #include "tests/session/artist.h"
 #include "tests/session/drive_out.h"
 #include "tests/session/session.h"
+#include "tests/session/shown.h"
 
 namespace mixed {
 
@@ -70,7 +71,7 @@ struct Desk {
     ASSERT_TRUE(session.EnableHead(head, host::Mode(width, height, bits)) && Display().EnableSurface() && Display().EnableDirectDraw());
     artist.emplace(Display(), random());
     artist->hasFourthBytes = false;
-    part = {0, 0, LONG(width), LONG(height)};
+    part = {0, 0, Width(), Height()};
     if (bits != 8) inverted = 0;  // beside a palette the outputs keep their ramps
     pointer = {};
     size_ = {};
@@ -106,7 +107,7 @@ struct Desk {
       host::Bitmap black(size_.cx, 2 * size_.cy, BMF_1BPP);
       std::fill_n(black.Bytes(), black->cjBits, 0);
       const ULONG answer = session.driver->DrvSetPointerShape(Display().Surface(), black.Object(), nullptr, nullptr, 0, 0, to.left, to.top, nullptr, 0);
-      EXPECT_TRUE(answer == SPS_ACCEPT_NOEXCLUDE || screen) << answer;
+      EXPECT_TRUE(answer == SPS_ACCEPT_NOEXCLUDE || screen || ShowsOther()) << answer;
     }
     pointer = {to.left, to.top, to.left + size_.cx, to.top + size_.cy};
     LearnView();
@@ -115,6 +116,8 @@ struct Desk {
     for (const host::ControlPanel::Output& output : host::ControlPanel(*session.driver, Display()).Outputs())
       if (output.isOwn) part = output.shown;
   }
+
+  bool ShowsOther() { return session.Pdev(head)->transform.active; }
 
   uint32_t PixelOf(uint32_t colour) const {
     return bits == 8 ? colour & 0xFF : bits == 16 ? (colour >> 8 & 0xF800) | (colour >> 5 & 0x7E0) | (colour >> 3 & 0x1F) : colour;
@@ -136,6 +139,13 @@ struct Desk {
   }
   // Through the ramps, with the film that lies over it.
   std::string ShownDifference() {
+    if (ShowsOther()) {
+      // Greys have been through tables, and colours of few bits were widened otherwise.
+      const uint32_t flags = session.Pdev(head)->transform.flags;
+      if (screen || flags & kTransformGrey || (flags & kTransformDeep && bits < 32)) return "";
+      session.driver->DrvMovePointer(Display().Surface(), -1, -1, nullptr);
+      return ::Difference(session, Plain(), nullptr, head);
+    }
     session.board.Blank(head);
     const host::Picture shown = session.board.Look(head);
     const uint32_t zoom = shown.width / (part.right - part.left);

@@ -184,7 +184,7 @@ class FullScreen : public Program {
     const DWORD backs = 1 + Any(2);
     chain_ = directDraw_->Create({.caps = DDSCAPS_PRIMARYSURFACE, .backBuffers = backs}, &why);
     if (!chain_) {
-      EXPECT_EQ(why, DDERR_OUTOFVIDEOMEMORY);
+      EXPECT_TRUE(why == DDERR_OUTOFVIDEOMEMORY || desk.ShowsOther()) << std::hex << why;
       return;
     }
     images_.assign(backs + 1, Image(desk.Width(), desk.Height()));
@@ -488,9 +488,11 @@ class Panel : public Program {
         desk.inverted = inverted;
         return;
       }
-      case 1:  // the second head goes from one factor to another by way of none
-        ASSERT_TRUE(panel_.Zoom(desk.part.right - desk.part.left < desk.Width() ? 1 : 2 << Any(2)));
+      case 1: {  // the second head goes from one factor to another by way of none
+        constexpr uint32_t kReadZoom = 0x10000006;
+        ASSERT_TRUE(panel_.Zoom(panel_.Ask(kReadZoom)[0] > 1 ? 1 : 2 << Any(2)));
         break;
+      }
       case 2: panel_.MoveView({LONG(Any(desk.Width())), LONG(Any(desk.Height()))}); break;
     }
     desk.LearnView();

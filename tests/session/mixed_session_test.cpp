@@ -83,6 +83,11 @@ class Mixture {
     profile.miniport.parameters[kParameterDrawnPointer] = 1;
     profile.board.atOnce = !Any(4);
     profile.board.smoothsEdges = Any(2);
+    // The outputs show another surface than the desktop's own.
+    constexpr host::ShownSurface kOthers[] = {{kSurfaceTurned, 1}, {kSurfaceTurned, 2}, {kSurfaceTurned, 3}, {kSurfaceMirrored},
+                                              {kSurfaceDoubled},   {kSurfaceDeeper, 0, 1}, {kSurfaceDeeperTurned, 1, 3}};
+    if (!Any(3)) profile.miniport.shown = kOthers[Any(std::size(kOthers))];
+    if (!Any(3)) profile.miniport.secondShown = Any(2) ? kOthers[Any(std::size(kOthers))] : host::ShownSurface();
     return profile;
   }
 

@@ -365,6 +365,21 @@ TEST_F(Pointer, IsDrawnWhereTheHeadsCannotShowIt) {
   }
 }
 
+// The picture is deeper than the pointer's images.
+TEST_F(Pointer, IsNotDrawnOnOtherPixels) {
+  for (const uint32_t bits : {16, 8}) {
+    host::BoardProfile profile = Profile();
+    profile.miniport.shown = {kSurfaceDeeper, 0, 1};
+    profile.miniport.parameters[kParameterDrawnPointer] = 1;
+    if (session) TearDown();
+    Start(bits, profile);
+    const Picture desktop = session->board.Look(0);
+    Shape shape(Display(), Kind::Mono, 80, 50, 1);
+    EXPECT_EQ(Set(shape, {0, 0}, {50, 40}), SPS_DECLINE);
+    EXPECT_EQ(session->board.Look(0).pixels, desktop.pixels);
+  }
+}
+
 TEST_F(Pointer, IsDrawnOnWideDesktops) {
   host::BoardProfile profile = Profile();
   profile.miniport.modes = {{2200, kHeight, 60}};

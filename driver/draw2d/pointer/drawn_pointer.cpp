@@ -197,7 +197,9 @@ void CPointerPlaneDrawn::Move(int32_t x, int32_t y) {
 BOOL CPointerPlaneDrawn::EnginePlaneSetShape(CPointerState* state, const PointerShape& shape, POINTL at) {
   // On desktops beyond the engine's reach the graphics engine draws the pointer itself.
   if (!surface_.block || pdev_->displayHead->isFlipping || Screen(pdev_)->flags & kDevOversize) return FALSE;
-  if (pdev_->transform.active && pdev_->transform.flags & kTransformMirrored) return FALSE;
+  // Nor where what lies below it has other pixels than its images.
+  const uint32_t flags = pdev_->transform.active ? pdev_->transform.flags : 0;
+  if (flags & kTransformMirrored || (flags & (kTransformDeep | kTransformGrey) && pdev_->bytesPerPixel < 4)) return FALSE;
   const SURFOBJ* mask = shape.mask;
   RECTL rect = shape.rect;
   if (!shape.isTranslucent && (!mask || mask->iBitmapFormat != BMF_1BPP ||
