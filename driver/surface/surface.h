@@ -91,7 +91,7 @@ enum SurfaceFlags : uint32_t {
 
 // CSurface::viewFlags. Every write sets all of them.
 enum SurfaceViewFlags : uint32_t {
-  kImageStale = 1u << 1, kDdWritePending = 1u << 2, kRenderingResolved = 1u << 3,
+  kImageStale = 1u << 1, kDdWritePending = 1u << 2,
   kUnitsStale = 1u << 4,  // texture units may still have old texels
 };
 

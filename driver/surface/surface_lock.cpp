@@ -112,8 +112,8 @@ void UnlockBacking(CSurface* surface, uint32_t mode) {
 
 uint8_t* SurfaceLock(CSurface* surface, uint32_t mode, uint32_t* apertureOffset) {
   DevLockExpect(surface->pdev->adapter);
-  if (mode != kLockWrite) SurfaceSync(surface, 2);
-  if (mode != kLockRead) SurfaceResolveRendering(surface, 2);
+  const BOOL isSynced = mode != kLockWrite && SurfaceSync(surface, 2);
+  if (mode != kLockRead && !isSynced) SurfaceResolveRendering(surface, 2);
   uint32_t offset;
   uint8_t* address = surface->block ? LockBacking(surface, mode, &offset) : nullptr;
   if (apertureOffset) *apertureOffset = address ? offset : kNotInAperture;

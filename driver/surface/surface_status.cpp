@@ -129,7 +129,6 @@ uint32_t SurfaceUnsuppressMarkWritten(CSurface* surface, uint32_t argument) {
 
 void SurfaceResolveRendering(CSurface* surface, uint32_t mode) {
   if (mode == 1 || SurfaceIsSyncing(surface)) return;
-  surface->viewFlags |= kRenderingResolved;
   if (MayBeInEngine(*surface)) SurfaceViewSyncTarget(surface->view3d);
 }
 
