@@ -121,3 +121,20 @@ TEST_F(ClientTextures, ComeBackWithAnybody) {
     EXPECT_EQ(*reinterpret_cast<uint32_t*>(Lock(*owner, 5).address), pixel);
   }
 }
+
+// Nobody gets more back than there was.
+TEST_F(ClientTextures, AreNoLargerThanWhatTheyShare) {
+  ClientResourceDescription description = {.word = 1, .kind = kResourceTexture, .format = client::kA8R8G8B8, .width = 16, .height = 16};
+  Program owner(session, {0, 0, 50, 50}), other(session, {0, 0, 50, 50});
+  ASSERT_EQ(owner.Create() | other.Create(), 0u);
+  ClientCreateResourceReply made = {};
+  ASSERT_EQ(owner.Make(5, description, &made), 0u);
+  ClientCreateResource share;
+  share.description = description;
+  share.description.width = share.description.height = 128;
+  share.resource = 7;
+  share.identity = made.identity;
+  other.Ask(share);
+  ChangeMode();
+  EXPECT_EQ(other.Ask(ClientAttach()) | owner.Ask(ClientAttach()), 0u);
+}

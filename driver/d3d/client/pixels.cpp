@@ -194,7 +194,9 @@ uint32_t ClientServe(const ClientCall& call, const ClientReadPixels& request, Cl
   if (request.left < kFarthest) return kClientReadFailed;
   // What lies on the left of the surface is read as 0.
   const LONG outside = request.left < 0 ? std::max<LONG>(std::min<LONG>(request.right, 0) - request.left, 0) : 0;
-  const CScreenAccess screen(call.pdev, resource, all);
+  RECTL seen = {request.left, request.top, request.right, request.bottom};
+  if (!RectIntersectWith(&seen, all)) seen = {0, 0, 0, 0};
+  const CScreenAccess screen(call.pdev, resource, seen);
   int64_t address = request.address;
   for (int64_t y = request.bottom; y > request.top; y -= request.rowStep, address += request.pitch) {
     if (y > all.bottom) {
@@ -205,17 +207,24 @@ uint32_t ClientServe(const ClientCall& call, const ClientReadPixels& request, Cl
       continue;
     }
     if (y <= 0) break;
-    const auto row = static_cast<LONG>(y - 1);
-    const RECTL part = {std::max<LONG>(request.left, 0), row, std::min(request.right, all.right), row + 1};
-    const LONG pixels = part.right > part.left ? part.right - part.left : 0;
+    const LONG left = std::max<LONG>(request.left, 0), right = std::min(request.right, all.right);
+    const LONG pixels = right > left ? right - left : 0;
     if (!outside && !pixels) break;
-    const uint32_t outsideBytes = outside * pixelBytes;
-    const CPixelBlock block(outsideBytes + pixels * pixelBytes, 1);
-    if (!block.Get() || address <= 0 || address > 0xFFFFFFFF) return kClientReadFailed;
-    MemFill(block.Get(), 0, outsideBytes);
-    if ((pixels && !Transfer(image, part, block.Get() + outsideBytes, pixels * pixelBytes, TRUE)) ||
-        !block.Exchange(static_cast<uint32_t>(address), 0, TRUE))
+    const uint32_t outsideBytes = outside * pixelBytes, rowBytes = outsideBytes + pixels * pixelBytes;
+    // Each transfer waits for the engine.
+    constexpr uint32_t kAtOnce = 1 << 18;
+    const int64_t most = request.rowStep > 1 ? 1 : std::max<int64_t>(kAtOnce / rowBytes, 1);
+    const auto rows = static_cast<LONG>(std::min(most, y - std::max<LONG>(request.top, 0)));
+    const RECTL part = {left, static_cast<LONG>(y) - rows, right, static_cast<LONG>(y)};
+    const CPixelBlock block(rowBytes, rows);
+    const int64_t last = address + (rows - 1) * int64_t{request.pitch};  // of the upper row
+    if (!block.Get() || last <= 0 || last > 0xFFFFFFFF) return kClientReadFailed;
+    if (outside) MemFill(block.Get(), 0, rowBytes * rows);
+    if ((pixels && !Transfer(image, part, block.Get() + outsideBytes, rowBytes, TRUE)) ||
+        !block.Exchange(static_cast<uint32_t>(last), -int64_t{request.pitch}, TRUE))
       return kClientReadFailed;
+    y -= rows - 1;
+    address = last;
   }
   return kClientDone;
 }

@@ -354,9 +354,14 @@ BOOL MovePixels(const ClientResource* resource, uint8_t* pixels, BOOL toPixels) 
   return isDone;
 }
 
-uint8_t* TakePixels(const ClientResource* resource, uint32_t* size) {
+uint64_t PixelBytes(const ClientResource* resource) {
   uint64_t bytes = 0;
   ForEachLevel(resource, [&](const CSurface* surface) { bytes += LevelBytes(*surface) + 64; });
+  return bytes;
+}
+
+uint8_t* TakePixels(const ClientResource* resource, uint32_t* size) {
+  const uint64_t bytes = PixelBytes(resource);
   if (bytes > 0x7FFFFFFF) return nullptr;
   auto* pixels = static_cast<uint8_t*>(DevAlloc(*size = static_cast<uint32_t>(bytes)));
   if (!pixels || MovePixels(resource, pixels, TRUE)) return pixels;
@@ -483,7 +488,9 @@ BOOL ClientRestoreResources(CClient* client) {
       resource->memory->identity = backup->identity;
       resource->memory->creator = backup->creator;
     }
-    if (resource && !identity && backup->pixels) MovePixels(resource, backup->pixels, FALSE);
+    // Who shared the memory may have described another image.
+    const bool hasPixels = resource && !identity && backup->pixels && PixelBytes(resource) == backup->bytes;
+    if (hasPixels) MovePixels(resource, backup->pixels, FALSE);
     client->backups.Erase(handle);
     delete backup;
   }
