@@ -302,7 +302,6 @@ enum BoardParameter : uint32_t {
   kParameterDefaultBits = 51,
   kParameterGapCompensation = 70,
   kParameterSecondOutput = 73,   // 1: pictures that are shown twice change in the blanks of both outputs
-  kParameterModeVariant = 108,   // ModeRequest: last word 0, not 5
   kParameterDoublePointer = 127,
   kParameterReducePointerColours = 128,
   kParameterDrawnPointer = 131,  // the engine may draw the pointer
@@ -348,7 +347,7 @@ struct ModeRecord {
   uint32_t primaryAddress;  // of the surface that is shown
   uint32_t columns, rows;   // the desktop's grid of outputs
   uint32_t rotation;        // quarter turns
-  uint32_t pixelMode;       // see PixelMode
+  uint32_t pixelMode;       // 1: ten bits a channel; 2: grey; 3: grey, through the tables of each output
   uint32_t columnGaps[3];
   uint32_t rowGap;
   uint32_t reserved80;
@@ -855,7 +854,7 @@ struct MiniportShared {
   uint32_t size;                                // M: the miniport's size of this block
   EngineStatus* statusArea;                     // M: where the engine reports its progress; lies inside this block
   uint32_t deviceAddress;                       // M: the address at which the engine sees this block
-  uint32_t statusWriteBack;                     // M: goes to Reg::StatusAddress: device address of the status area + 32
+  uint32_t statusWriteBack;                     // M: goes to kMmioStatusAddress: device address of the status area + 32
   uint32_t fenceSerial;                         // D: last fence serial issued; steps by 8, never 0
   uint32_t fenceAbort;                          // M: non-zero ends every fence wait
   uint32_t retireWordAddress;                   // M: device address of EngineStatus::retired
@@ -920,7 +919,7 @@ struct MiniportShared {
   uint32_t registerWrites;                      // D: counts direct register writes between two looks at the engine
   uint8_t gap21036[4];
   uint32_t register8FC;                         // D: last value stored in that register
-  uint32_t drainedValue;                        // M: what Reg::DrainStatus shows when the engine is idle
+  uint32_t drainedValue;                        // M: what kMmioDrainStatus shows when the engine is idle
   uint8_t gap21048[8];
   uint32_t apertureEngineBase;                  // M
   uint8_t gap21060[4];

@@ -145,12 +145,11 @@ BOOL QueryDisplayMode(CPdev* pdev, ModeRecord* answer) {
 }
 
 class COverlayEnableSwitch final : public CFeatureSwitch {
-  static constexpr uint32_t kPixelModeWithoutOverlays = 3;
   using CFeatureSwitch::CFeatureSwitch;
   uint32_t Effective(CPdev* pdev, uint32_t value) override {
     ModeRecord mode;
     if (!QueryDisplayMode(pdev, &mode)) return value;
-    return mode.pixelMode == kPixelModeWithoutOverlays || OwnHeadParam(pdev, 178) ? 0 : value;
+    return mode.pixelMode == kPixelModeNoOverlays || OwnHeadParam(pdev, 178) ? 0 : value;
   }
 };
 

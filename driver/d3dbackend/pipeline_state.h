@@ -32,9 +32,9 @@ enum PipelineConstant : uint32_t {
 
 class CPipelineState : public DevObject {
  public:
-  // PipeStateInit. Everything stays the context's, and where it is. The board has a program library.
+  // Everything stays the context's, and where it is. The board has a program library.
   CPipelineState(CAdapter* adapter, const VertexState* inputs, DrawSetup* setup, BltState* registers);
-  ~CPipelineState();  // PipeStateDestroy; needs the device lock
+  ~CPipelineState();  // needs the device lock
   CPipelineState(const CPipelineState&) = delete;
   CPipelineState& operator=(const CPipelineState&) = delete;
 

@@ -10,7 +10,7 @@ class CVertexShaders {
   // What is deleted leaves the registers and these recent programs, too.
   CVertexShaders(CProgramLibrary* library, BltState* registers, CHwProgram** recent)
       : library_(library), registers_(registers), recent_(recent) {}
-  ~CVertexShaders();  // PipeStateReleaseShaders
+  ~CVertexShaders();
   CVertexShaders(const CVertexShaders&) = delete;
   CVertexShaders& operator=(const CVertexShaders&) = delete;
 
