@@ -312,7 +312,11 @@ BOOL PolicyAllocate(CVidMemLayout* layout, CGpuResource* resource) {
   resource->slots = layout->slots;
   resource->fenceSource = layout->adapter->shared;
   resource->layoutManager = layout;
-  GpuResourcePlace(resource, block);
+  if (!GpuResourcePlace(resource, block)) {
+    GpuResourceUnplace(resource);
+    block->Release();
+    return FALSE;
+  }
   HeapAddResident(manager, resource);
   resource->OnPlaced();
   return TRUE;

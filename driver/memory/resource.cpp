@@ -150,7 +150,7 @@ uint32_t CGpuSurfaceResource::SetResident(CPdev* pdev, uint32_t on) {
 
 // ---- Placement ------------------------------------------------------------------------------------------------------
 
-void GpuResourcePlace(CGpuResource* resource, CVidMemBlock* block) {
+BOOL GpuResourcePlace(CGpuResource* resource, CVidMemBlock* block) {
   resource->block = block;
   resource->placementWord = block->engineAddress | static_cast<uint32_t>(PlacedSpace(resource));
   VidMemRequest& request = resource->request;
@@ -161,24 +161,25 @@ void GpuResourcePlace(CGpuResource* resource, CVidMemBlock* block) {
     case MemoryKind::Local:
       if (uint32_t offset; resource->placedColumn == 0 && GpuResourceInFrameBufferWindow(window, block, &offset)) {
         resource->cpuAddress = window->region->cpuAddress + window->regionOffset + offset;
-        return;
+        return TRUE;
       }
       break;
     case MemoryKind::LocalWindowed: break;
     case MemoryKind::NonLocal:
     case MemoryKind::Bus:
     case MemoryKind::Commands:
-    case MemoryKind::DdNonLocal: resource->cpuAddress = block->cpuAddress; return;
-    default: return;
+    case MemoryKind::DdNonLocal: resource->cpuAddress = block->cpuAddress; return TRUE;
+    default: return TRUE;
   }
 
-  if (resource->view) return;
+  if (resource->view) return TRUE;
   auto* view = new ApertureView;
-  if (!view) return;
+  if (!view) return FALSE;
   view->slots = resource->slots;
   view->layout = request.layout;
   view->viewMode = request.viewMode;
   resource->view = view;
+  return TRUE;
 }
 
 void GpuResourceUnplace(CGpuResource* resource) {

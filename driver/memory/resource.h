@@ -127,7 +127,8 @@ void VidMemFreeResource(CGpuResource* resource);
 // Frees the resource's own memory, or unlinks it from the parent whose memory it shares.
 void GpuResourceReleaseMemory(CGpuResource* resource);
 
-void GpuResourcePlace(CGpuResource* resource, CVidMemBlock* block);
+// FALSE: there was no memory for the window through which the CPU would see it.
+BOOL GpuResourcePlace(CGpuResource* resource, CVidMemBlock* block);
 void GpuResourceUnplace(CGpuResource* resource);
 // Returns the block to its heap. The resource has been told before.
 void GpuResourceGiveBack(CGpuResource* resource);

@@ -200,10 +200,14 @@ TEST_F(DeviceBitmaps, KeepTheirPictureWhereverItLies) {
 
 // Memory is refused at every point, once or from there on.
 TEST_F(DeviceBitmaps, KeepTheirPictureThroughAnyRefusal) {
-  for (const uint32_t debugFlags : {0u, 1u}) {  // 1: no window for the CPU, which has to do it
+  // Debug flag 1: no window for the CPU, which has to do it. Without its pools the driver asks for the smallest object.
+  constexpr struct { uint32_t debugFlags; bool hasPools; } kCases[] = {{0, true}, {1, true}, {0, false}, {1, false}};
+  for (const auto& [debugFlags, hasPools] : kCases) {
+    if (!hasPools) host::RefuseAllocation(1);
     ASSERT_NO_FATAL_FAILURE(Start(32, 1, 1, debugFlags, !debugFlags));
     CPdev* pdev = session->Pdev();
     for (const uint32_t times : {1u, 1000u}) {
+      if (!hasPools && times > 1) break;  // the way back into the board's memory takes some small objects
       Twin twin(*session->heads[0], 100, 60);
       bool wasRefused = true;
       for (uint32_t k = 1; wasRefused; ++k) {
