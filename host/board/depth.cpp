@@ -36,12 +36,15 @@ uint32_t Changed(uint32_t operation, uint32_t stencil, uint32_t reference, uint3
 
 }  // namespace
 
-DepthTest::DepthTest(const VideoMemory& memory, const std::array<uint32_t, 256>& registers, uint32_t revision)
+DepthTest::DepthTest(const VideoMemory& memory, const std::array<uint32_t, 256>& registers, uint32_t revision,
+                     DrawnPixels& drawn)
     : word_(registers[kPktDepthTest]),
       stencil_(registers[kPktStencil]),
       writes_(registers[kPktDepthWrites]),
       stencilBits_(std::min(word_ >> 17 & 15, 8u)),
-      image_(memory, registers[kPktSurface1], registers[kPktSurface1 + 1], 0, revision) {
+      image_(memory, registers[kPktSurface1], registers[kPktSurface1 + 1], 0, revision),
+      drawn_(drawn),
+      targets_{registers[kPktSurface0], registers[kPktSurface1]} {
   if (!IsOn()) return;
   const uint32_t format = registers[kPktSurface1 + 1] >> 24 & 0x3F;
   switch (format) {
@@ -64,6 +67,7 @@ bool DepthTest::Passes(int32_t x, int32_t y, double depth) const {
   uint32_t one = 1, pixel = 0;
   uint8_t* data = image_.Ahead(x, y, 0, one);
   std::memcpy(&pixel, data, image_.elementBytes);
+  const uint32_t old = pixel;
 
   const uint32_t most = (1u << depthBits_) - 1;
   const uint32_t now = static_cast<uint32_t>(std::clamp(depth * (most + 1.0), 0.0, double(most)));
@@ -90,6 +94,7 @@ bool DepthTest::Passes(int32_t x, int32_t y, double depth) const {
   passes = passes && isNear;
   if (passes && word_ & kTestsDepth && writes_ & 0x100) pixel = isLow ? now << 1 | (pixel & 1) : (pixel & ~most) | now;
   std::memcpy(data, &pixel, image_.elementBytes);
+  if (pixel != old) drawn_.Add(DrawnPixels::kDepths, targets_, data, image_.elementBytes);
   return passes;
 }
 

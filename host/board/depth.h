@@ -4,13 +4,15 @@
 #include <array>
 #include <cstdint>
 
+#include "host/board/drawn_pixels.h"
 #include "host/board/image.h"
 
 namespace host::chip {
 
 class DepthTest {
  public:
-  DepthTest(const VideoMemory& memory, const std::array<uint32_t, 256>& registers, uint32_t revision);
+  DepthTest(const VideoMemory& memory, const std::array<uint32_t, 256>& registers, uint32_t revision,
+            DrawnPixels& drawn);
 
   bool IsOn() const { return word_ & (kTestsDepth | kTestsStencil); }
   // Whether the pixel is to be drawn. Keeps its depth, and what the test makes of the stencil.
@@ -23,6 +25,8 @@ class DepthTest {
   uint32_t depthBits_ = 0;
   uint32_t stencilBits_;  // in the upper bits of a byte
   Image image_;
+  DrawnPixels& drawn_;
+  DrawnPixels::Surfaces targets_;
 };
 
 // Of alpha, stencil and depth alike.

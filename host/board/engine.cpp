@@ -50,7 +50,7 @@ Engine::Engine(VideoMemory& memory, uint32_t revision) : memory_(memory), revisi
 void Engine::Write(uint32_t index, uint32_t value, bool isInFrame) {
   registers_[index] = value;
   painter_.reset();
-  if (index == kPktControl && (value & 15) >= 6 && (value & 15) <= 7) undelivered_.clear();
+  if (index == kPktControl && (value & 15) >= 6 && (value & 15) <= 7) drawn_.Deliver(value);
   if (index >= kPktDrawSource && index <= kPktDrawColour) {
     registers_[index - kPktDrawSource + kPktSource] = value;
     Execute();
@@ -118,6 +118,8 @@ void Engine::ResolveFragments() {
     depth = MarksFragments() ? largest->depth & ~kHasFragments : largest->depth;
     memcpy(pixelData, &pixel, target.elementBytes);
     memcpy(depthData, &depth, depths.elementBytes);
+    drawn_.Add(DrawnPixels::kColours, Targets(), pixelData, target.elementBytes);
+    drawn_.Add(DrawnPixels::kDepths, Targets(), depthData, depths.elementBytes);
   }
   fragments_.erase(buffer);
 }
@@ -144,6 +146,8 @@ void Engine::Execute() {
   uint32_t size = registers_[kPktSize];
   if (hasSize && ((size & 0xFFFF) == 0 || size >> 16 == 0)) return;
 
+  // It neither sees what the 3D engine still has, nor keeps it from arriving later.
+  if (!drawn_.IsEmpty()) Stop("2D operation 0x%08X while what the 3D engine has drawn is on its way", control);
   Image target = Surface(control >> kControlTargetShift & 3);
   switch (target.elementBytes) {
     case 1: return Execute<uint8_t>(target);

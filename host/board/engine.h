@@ -6,10 +6,10 @@
 #include <cstdint>
 #include <map>
 #include <memory>
-#include <set>
 
 #include "host/board/colour.h"
 #include "host/board/combiner.h"
+#include "host/board/drawn_pixels.h"
 #include "host/board/fog.h"
 #include "host/board/fragments.h"
 #include "host/board/image.h"
@@ -71,6 +71,7 @@ class Engine {
   bool IsForgotten(uint32_t depth) const { return MarksFragments() && !(depth & kHasFragments); }
   Image Surface(uint32_t slot) const;
   Area Clip(int32_t reach) const;
+  DrawnPixels::Surfaces Targets() const { return {registers_[kPktSurface0], registers_[kPktSurface1]}; }
 
   void Execute();
   template <typename Pixel>
@@ -121,8 +122,7 @@ class Engine {
 
   std::map<uint32_t, Fragments> fragments_;  // by the address of their buffer
   std::shared_ptr<PrimitivePainter> painter_;  // until a register changes
-  // Where primitives were drawn since the engine was last told to bring its pixels to memory.
-  std::set<uint32_t> undelivered_;
+  DrawnPixels drawn_;
 };
 
 }  // namespace host::chip

@@ -23,10 +23,11 @@ constexpr bool HasNoTexture(uint32_t kind) { return kind == 2 || kind == 3 || (k
 
 Engine::Painter::Painter(Engine& engine, bool isRectangle)
     : engine(engine),
+      targets(engine.Targets()),
       targetLayout(engine.registers_[kPktSurface0 + 1]),
       blends(engine.registers_[kPktBlend] & 1),
       blendsAlphaAlike(isRectangle && (engine.registers_[kPktBlend] >> 9 & 0xFF) == 0),
-      depthTest(engine.memory_, engine.registers_, engine.revision_) {
+      depthTest(engine.memory_, engine.registers_, engine.revision_, engine.drawn_) {
   // Units are often left on that no stage asks for, and needn't name a texture then. A unit that looks where another
   // one says comes behind it.
   engine.combiner_.Prepare(engine.registers_[kPktControl] & kControlAllStages);
@@ -35,7 +36,9 @@ Engine::Painter::Painter(Engine& engine, bool isRectangle)
     const TextureUnit& unit = engine.units_[k];
     const uint32_t kind = unit.control >> 19 & 31;
     if (!unit.IsOn() || !(Reads(unit.Register()) || unit.Names() & readers || ActsByItself(unit))) continue;
-    textures.emplace_back(unit, engine.memory_, engine.revision_);
+    // Programs may draw on what they read, and get what they deserve. Rectangles are the driver's own.
+    textures.emplace_back(unit, engine.memory_, engine.revision_, engine.drawn_,
+                          isRectangle ? DrawnPixels::kNoSurfaces : targets);
     units.push_back(k);
     hasTextures &= HasNoTexture(kind) || textures.back().Exists();
     readers |= 1u << unit.Register();

@@ -42,6 +42,7 @@ struct Engine::Painter {
   bool Finish(double depth, double fog, int32_t x, int32_t y, uint32_t old, uint32_t& pixel);
 
   Engine& engine;
+  const DrawnPixels::Surfaces targets;
   const uint32_t targetLayout;
   std::vector<Texture> textures;
   std::vector<uint32_t> units;  // whose they are

@@ -167,6 +167,7 @@ void Engine::DrawRectangle(const Image& target) {
         if (!painter.Shade(x + i - area.left, y - area.top, x + i, y, to[i], pixel)) continue;
         to[i] = mix.Apply(static_cast<Pixel>(pixel), to[i]);
       }
+      drawn_.Add(DrawnPixels::kColours, painter.targets, to, count * sizeof(Pixel));
       x += count;
     }
   }

@@ -80,10 +80,13 @@ uint32_t StoredBytes(const Image& image, uint32_t width, uint32_t height, uint32
 
 }  // namespace
 
-Texture::Texture(const TextureUnit& unit, const VideoMemory& memory, uint32_t revision)
+Texture::Texture(const TextureUnit& unit, const VideoMemory& memory, uint32_t revision, const DrawnPixels& drawn,
+                 const DrawnPixels::Surfaces& targets)
     : layout(unit.words[kPktUnitLayout - kPktUnitFilter]),
       filters((unit.words[0] & 0x1B) != 0),
       unit_(&unit),
+      drawn_(&drawn),
+      targets_(targets),
       shape_(static_cast<Shape>(layout >> 19 & 3)),
       kind_(unit.control >> 19 & 31),
       format_(layout >> 24 & 0x3F),
@@ -160,7 +163,10 @@ int32_t Texture::Inside(int32_t at, uint32_t size, Axis axis) const {
 const uint8_t* Texture::Ahead(const Level& level, int32_t x, int32_t y, int32_t z, uint32_t& count) const {
   if (isTiled_ && static_cast<uint32_t>(std::max(x, y)) >= kTiledTextureReach)
     Stop("texel (%d, %d) of a tiled texture: the 3D engine reaches %u from its address", x, y, kTiledTextureReach);
-  return level.image.Ahead(x + level.x, y + level.y, z, count);
+  const uint8_t* texels = level.image.Ahead(x + level.x, y + level.y, z, count);
+  if (!drawn_->IsEmpty() && drawn_->Holds(texels, count * level.image.elementBytes, targets_))
+    Stop("texture 0x%08X is read while what was drawn there is on its way", Word(kPktUnitAddress));
+  return texels;
 }
 
 uint32_t Texture::Pixel(const Level& level, int32_t x, int32_t y, int32_t z) const {

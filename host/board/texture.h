@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "host/board/colour.h"
+#include "host/board/drawn_pixels.h"
 #include "host/board/image.h"
 #include "platform/board.h"
 
@@ -31,7 +32,9 @@ class Texture {
     uint32_t face;
   };
 
-  Texture(const TextureUnit& unit, const VideoMemory& memory, uint32_t revision);
+  // What is drawn on `targets` may be read before it has arrived.
+  Texture(const TextureUnit& unit, const VideoMemory& memory, uint32_t revision, const DrawnPixels& drawn,
+          const DrawnPixels::Surfaces& targets);
 
   uint32_t Word(uint32_t index) const { return unit_->words[index - kPktUnitFilter]; }
   const TextureUnit& Unit() const { return *unit_; }
@@ -94,6 +97,8 @@ class Texture {
   Colour FromLevel(uint32_t level, const Place& place, bool isMixed) const;
 
   const TextureUnit* unit_;
+  const DrawnPixels* drawn_;
+  DrawnPixels::Surfaces targets_;
   Shape shape_;
   uint32_t kind_, format_;
   uint32_t border_;  // texels on both sides

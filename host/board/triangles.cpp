@@ -80,13 +80,6 @@ struct Engine::PrimitivePainter : Painter {
                       ? &engine.fragments_[engine.registers_[kPktSurface2]]
                       : nullptr) {
     if (target.elementBytes == 0) Stop("a primitive on an image of %u bits", target.bits);
-    // Who draws on what he reads gets what he deserves.
-    const uint32_t drawn = engine.registers_[kPktSurface0];
-    for (const Texture& texture : textures)
-      if (const uint32_t address = texture.Word(kPktUnitAddress);
-          texture.Exists() && address != drawn && engine.undelivered_.contains(address))
-        Stop("texture 0x%08X is read while what was drawn there is on its way", address);
-    engine.undelivered_.insert(drawn);
     if (Reads(Combiner::kVertexColour)) parts.push_back(kDiffusePart);
     if (Reads(Combiner::kSecondColour)) parts.push_back(kSpecularPart);
     if (engine.fog_.IsOn()) parts.push_back(kFogPart);
@@ -273,6 +266,7 @@ void Engine::PrimitivePainter::Pixel(int32_t x, int32_t y, const At& at, double 
   if (!Finish(depth, values[kFogPart][0], x, y, old, pixel)) return;
   pixel = mix.Apply(pixel, old);
   std::memcpy(data, &pixel, target.elementBytes);
+  engine.drawn_.Add(DrawnPixels::kColours, targets, data, target.elementBytes);
   ++engine.pixels_;
 }
 

@@ -2,6 +2,7 @@
 // video port has received, or at each blank where the film changes by itself.
 #include <algorithm>
 
+#include "host/board/drawn_pixels.h"
 #include "host/miniport/inside.h"
 
 namespace host {
@@ -103,6 +104,8 @@ void Miniport::Inside::RunLists(PresenterRecord& record, const WaitingField& fie
       if (drawsBuffer && offset == list->patchRegister2) value = target;
       board.Store(offset, value);
     }
+    // For the next list to read, or a pipe to show.
+    board.Store(PacketRegister(kPktControl), kOperationSynchronise7 | chip::kDeliverColours);
   }
   shared->engineMode = 0;  // the driver has to set everything anew
   record.current = (record.current + 1) % record.bufferCount;

@@ -539,6 +539,32 @@ TEST_F(BoardRectangles, ReachFartherThanFills) {
   }
 }
 
+// Whoever reads them earlier may find what was there before.
+TEST_F(BoardRectangles, ArriveWhenTheEngineIsToldToBringThem) {
+  Start(32, 0x32, 0x32);
+  machine->Emit({0x9F9E9B99, 0x7000000, 0x400000, 0x3FF03FF, 0x3FF03FF});
+  machine->Finish();
+  constexpr uint32_t kFurther = 0x200000;
+  const auto drawAndRead = [&](uint32_t told, bool isReadBy2d) {
+    Draw(0, 0, 8, 8, {0, 0, 8, 0, 0, 8});
+    machine->Emit({0x212121C0, told});
+    if (isReadBy2d) {
+      machine->Emit({0x8D8C8988, kFurther, image.layout, image.address, image.layout});
+      machine->Emit({0xE3C1C2C0, 0x2C2, Point(0, 0), Point(7, 7), Point(4, 4)});
+    } else {
+      machine->Emit({0x21218988, kFurther, image.layout, 0x21797877, image.address, image.layout, 1 << 16 | kHeight});
+      Draw(0, 0, 4, 4, {7, 7, 11, 7, 7, 11});
+    }
+    machine->Finish();
+  };
+  constexpr uint32_t kColours = 0x107, kDepths = 0x207;
+  EXPECT_DEATH(drawAndRead(kDepths, false), "texture 0x00010000 is read while");
+  EXPECT_DEATH(drawAndRead(kDepths, true), "2D operation 0x000002C2 while");
+  drawAndRead(kColours, true);
+  drawAndRead(kColours, false);
+  EXPECT_EQ(machine->board.ReadPixels({kFurther, image.layout}, 0, 0, 1, 1)[0], otherPicture.At(7, 7));
+}
+
 // Who draws from larger images has to split them. Rows and tables have no such limits.
 TEST_F(BoardRectangles, ReadTiledTexturesWithinTheirReach) {
   Start(32, 0x32, 0x32);
