@@ -229,4 +229,7 @@ void CPipelineState::InitConstants() {
       {kConstDepthBytes + 2, {8388608, 0.05f, 31, 1.0f / 31}},
   };
   for (const auto& [index, value] : kValues) SetBoth(index, value);
+  // Until a program says otherwise materials are black, whatever other programs have left in the engine.
+  for (const uint32_t first : {kConstMaterial, kConstBackMaterial})
+    ShaderConstMarkDirty(&constants_->fixedFunction, first, first + kConstsOfMaterial - 1);
 }

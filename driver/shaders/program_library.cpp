@@ -75,8 +75,9 @@ uint32_t EmitSyncFence(CAdapter* adapter) {
 }
 
 void UploadToEngine(CAdapter* adapter, uint32_t at, const HwInstruction* image, uint32_t bytes) {
-  // The engine may be running what lies there.
+  // The engine may be running what lies there. Draws that wait for somebody's kick still have to.
   DmaFlush(adapter->indirectBuffer);
+  adapter->commandRing->MarkedKick();
   WaitEngineIdle(adapter);
   RegWrite(adapter, kMmioProgramIndex, at / sizeof(HwInstruction));
   for (const HwInstruction* end = image + bytes / sizeof(HwInstruction); image != end; ++image) {

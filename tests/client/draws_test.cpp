@@ -305,6 +305,59 @@ TEST_F(ClientDraws, AreTransformedLitAndCut) {
   EXPECT_EQ(Difference({{{40, 30, 140, 130}, 0x0000FF}, {{80, 55, 120, 105}, 0x00FF00}}), "");
 }
 
+namespace {
+// Its engine holds few programs, which the driver exchanges while nothing runs.
+class OlderClientDraws : public client::Desktop {
+ protected:
+  OlderClientDraws()
+      : Desktop(200, 180, [](host::BoardProfile& profile) {
+          const auto modes = profile.miniport.modes;
+          profile = host::LocalRingsProfile(2);
+          profile.miniport.modes = modes;
+        }) {}
+};
+}  // namespace
+
+// One strip beside the other, each with one light less than the last.
+TEST_F(OlderClientDraws, RunWithTheirOwnPrograms) {
+  constexpr uint32_t kLights = 12, kWide = 8, kStride = 24, kCommands = 2048, kCommandBytes = 28;
+  Program program(session, {40, 30, 40 + kLights * kWide, 50});
+  program.Open(width, height);
+  ClientCreateBuffer buffer;
+  buffer.buffer = 10;
+  buffer.kind = kBufferInPages;
+  buffer.size = 4096;
+  ClientCreateBufferReply pages = {};
+  ASSERT_EQ(program.Ask(buffer, &pages), 0u);
+  host::GlCommands commands;
+  commands.Drawables(client::kBack, client::kDepth).Clear(D3DCLEAR_TARGET, 0, {0, 0, kLights * kWide, 20}).Viewport(0, 0, kLights * kWide, 20);
+  commands.Render(D3DRS_LIGHTING, 1).Render(D3DRS_CULLMODE, D3DCULL_NONE).Render(D3DRS_ZENABLE, 0);
+  commands.Material(kFaceFront, {{1, 1, 1, 1}, {}, {}, {}, 1}).Packet(kPacketVertexInput, 1, host::GlInputOf(host::kGlPlace3 | host::kGlNormal));
+  commands.Packet(kPacketStreams, 1, 0u, buffer.buffer, kStride, ~0u);
+  D3DLIGHT7 light = {};
+  light.dltType = D3DLIGHT_DIRECTIONAL;
+  light.dcvDiffuse = {16 / 255.0f, 0, 0, 1};
+  light.dvDirection = {0, 0, 1};
+  for (uint32_t i = 0; i < kLights; ++i) commands.Light(i, light).LightOn(i, true);
+  std::vector<std::pair<RECTL, uint32_t>> expected;
+  for (uint32_t i = 0; i < kLights; ++i) {
+    auto* vertices = reinterpret_cast<float*>(pages.address + 4 * kStride * i);
+    for (uint32_t k = 0; k < 4; ++k, vertices += 6) {
+      const float corner[] = {2.0f * (i + k % 2) / kLights - 1, k / 2 ? 1.0f : -1.0f, 0.5f, 0, 0, 1};
+      std::memcpy(vertices, corner, sizeof corner);
+    }
+    const uint32_t draw[] = {0xCF000001, 4 * i, 4 * i + 4, 2, 0x21211000, pages.deviceAddress | 3, kStride};
+    static_assert(sizeof draw == kCommandBytes);
+    std::memcpy(reinterpret_cast<void*>(pages.address + kCommands + kCommandBytes * i), draw, sizeof draw);
+    const uint32_t start = pages.deviceAddress + kCommands + kCommandBytes * i, end = start + kCommandBytes;
+    commands.Packet(kPacketBufferRanges, 1, ClientBufferRange{host::kGlTriangleStrip, start, end, start, end, 0}).LightOn(i, false);
+    expected.push_back({{LONG(40 + i * kWide), 30, LONG(40 + (i + 1) * kWide), 50}, (kLights - i) * 0x100000});
+  }
+  ASSERT_EQ(program.Send(commands), 0u);
+  ASSERT_EQ(program.Present(kLights * kWide, 20), 0u);
+  EXPECT_EQ(Difference(expected), "");
+}
+
 TEST_F(ClientDraws, MoveTheirPixels) {
   Program program(session, {40, 30, 140, 130});
   program.Open(width, height);

@@ -156,6 +156,16 @@ TEST_F(ClientStates, LightBothSides) {
   EXPECT_EQ(Shown(Words{kPacketColourMaterial, 1, kFaceBoth, kColourAmbientAndDiffuse} + Body(here, 0xFF00FFFF)), All(0xFFFF00));
 }
 
+// A program that has said nothing of its backs doesn't get those of others.
+TEST_F(ClientStates, HaveMaterialsOfTheirOwn) {
+  const Words both = Space() + Lit() + Words{kPacketStates, 2, kStateTwoSided, 1, kStateBackFaces, D3DCULL_CCW};
+  const Words back = Body({0, 0, -1}, 0, true);
+  Program other(session, {70, 20, 90, 40});
+  other.Open(width, height);
+  ASSERT_EQ(other.Send(Program::Clear(0, {0, 0, 20, 20}) + both + Material(kFaceBack, {0, 1, 0, 1}, {0, 0, 0, 0}) + back), 0u);
+  EXPECT_EQ(Shown(both + back), All(0));
+}
+
 // By whichever packet they say so.
 TEST_F(ClientStates, LightTheColoursOfVertices) {
   const Words start = Space() + Lit() + Material(kFaceFront, {1, 0, 0, 1}, {0, 0, 0, 0});
