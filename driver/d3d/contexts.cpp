@@ -2,6 +2,7 @@
 
 #include "driver/core/profiles.h"
 #include "driver/d3d/render_state.h"
+#include "driver/d3dbackend/target_users.h"
 #include "driver/ddvideo/blits.h"
 #include "driver/ddvideo/pointer_away.h"
 #include "driver/ddvideo/shown_desktop.h"
@@ -202,6 +203,12 @@ void CD3dContext::EndDesktop(const RECTL* changed) {
 void D3dDevicesReenable(CPdev* pdev) {
   ForEachContext(pdev->adapter, [](CD3dContext* context) {
     if (context->state) D3dStateMarkAllDirty(context->state);
+  });
+}
+
+void ContextsForgetFragments(CAdapter* adapter) {
+  ForEachContext(adapter, [](CD3dContext* context) {
+    if (context->state) context->state->colour.dirty |= kColourAntialias;
   });
 }
 

@@ -5,6 +5,7 @@
 #include "driver/core/settings.h"
 #include "driver/d3dbackend/engine_codes.h"
 #include "driver/d3dbackend/target_binding.h"
+#include "driver/d3dbackend/target_users.h"
 #include "driver/memory/heap.h"
 #include "driver/ring/frame_writer.h"
 #include "driver/state/engine_state.h"
@@ -154,6 +155,7 @@ void HwStateSizeAccel(CHwStateTranslator* state, const CSurface* target, uint32_
 void FragmentBufferRelease(CAdapter* adapter) {
   BoardRendering& board = adapter->rendering;
   if (board.fragmentUser) HwStateResolveAccel(board.fragmentUser);
+  if (board.fragments && board.contexts) ContextsForgetFragments(adapter);
   delete board.fragments;
   board.fragments = nullptr;
   board.hasNoFragments = 0;

@@ -190,4 +190,30 @@ TEST_F(Direct3dEdges, EndWhereTheDepthSurfaceEnds) {
   EXPECT_GT(Look().area, 50);
 }
 
+// The board has one buffer for fragments. It goes when another head does, and when somebody needs a larger one.
+TEST_F(Direct3dEdges, StaySmoothWhenTheBufferChanges) {
+  host::BoardProfile profile = host::PlainProfile(2);
+  profile.board.smoothsEdges = true;
+  Start({.profile = profile, .options = {{"3D.AAMode", kByFragments}}});
+  ASSERT_TRUE(session->EnableHead(1) && Display(1).EnableSurface());
+  target = Target(kSide, kSide, kX8R8G8B8);
+  depth = Depth(kSide, kSide);
+  const Surface large = Target(1600, 1200, kX8R8G8B8);
+  ASSERT_TRUE(target && depth && large);
+  host::D3dContext context(*directDraw, *target, depth.get());
+  context.Send(Cleared(0));
+  const auto draw = [&] {
+    context.Send(host::D3dCommands().Clear(7, 0, 1, 0));
+    Triangle(context, 0xFFFFFFFF);
+    const Shown shown = Look();
+    EXPECT_NEAR(shown.area, kArea, 25);
+    EXPECT_GT(shown.parts, 60u);
+  };
+  draw();
+  ASSERT_TRUE(Display(1).AssertMode(false));
+  draw();
+  host::D3dContext other(*directDraw, *large);
+  draw();
+}
+
 }  // namespace
