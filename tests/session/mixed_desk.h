@@ -66,9 +66,9 @@ struct Desk {
   LONG Width() { return Plain()->sizlBitmap.cx; }
   LONG Height() { return Plain()->sizlBitmap.cy; }
 
-  void Open(uint32_t width, uint32_t height, uint32_t depth) {
-    bits = depth;
-    ASSERT_TRUE(session.EnableHead(head, host::Mode(width, height, bits)) && Display().EnableSurface() && Display().EnableDirectDraw());
+  void Open(const DEVMODEW& mode) {
+    bits = mode.dmBitsPerPel;
+    ASSERT_TRUE(session.EnableHead(head, mode) && Display().EnableSurface() && Display().EnableDirectDraw());
     artist.emplace(Display(), random());
     artist->hasFourthBytes = false;
     part = {0, 0, Width(), Height()};

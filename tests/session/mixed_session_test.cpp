@@ -91,10 +91,11 @@ class Mixture {
     return profile;
   }
 
-  void Open(Desk& desk) {
-    const bool isWide = Any(2);
-    desk.Open(isWide ? 340 : 200, isWide ? 200 : 260, Any(4) ? Any(2) ? 32 : 16 : 8);
+  static DEVMODEW AnyMode() {
+    const uint32_t bits = Any(4) ? Any(2) ? 32 : 16 : 8;
+    return Any(2) ? host::Mode(340, 200, bits) : host::Mode(200, 260, bits);
   }
+  static void Open(Desk& desk) { desk.Open(AnyMode()); }
   void LetAct(Desk& desk, uint32_t kind) {
     if (desk.bits < kKinds[kind].leastBits || !(kinds_ >> kind & 1)) return;
     SCOPED_TRACE(kKinds[kind].name);
@@ -124,8 +125,27 @@ class Mixture {
     for (Desk& each : desks)
       if (isAll || &each == &desk) each.Rest();
     if (isAll) session.board.Overwrite();
+    else if (Any(2)) Visit(desk);
+    // Meanwhile the other one goes on.
+    for (uint32_t steps = isAll || isThreaded_ ? 0 : Any(20); steps; --steps) LetAct(desks[1 - desk.head], Any(std::size(kKinds)));
     for (Desk& each : desks)
       if (isAll || &each == &desk) each.ComeBack();
+  }
+  // The system gives the head another device, with a desktop of its own.
+  void Visit(Desk& desk) {
+    host::Display next(*session.driver, session.miniport.Device(desk.head));
+    const DEVMODEW mode = AnyMode();
+    ASSERT_TRUE(next.Enable(mode));
+    if (desk.bits == 8 && mode.dmBitsPerPel != 8) desk.inverted = 0;  // beside a palette nobody loads ramps again
+    Artist guest(next, mixed::random());
+    guest.Draw(Any(30));
+    host::Process process;
+    host::DirectDraw directDraw(next, process);
+    const Surface picture = directDraw.Create({.width = 50, .height = 40});
+    ASSERT_TRUE(picture);
+    EXPECT_EQ(picture->Fill({0, 0, 50, 40}, 7), DD_OK);
+    EXPECT_EQ(picture->Read(), std::vector<uint32_t>(50 * 40, 7));
+    EXPECT_EQ(guest.Difference(), "");
   }
   void ChangeMode(Desk& desk) {
     if (Any(3)) return;
@@ -133,6 +153,7 @@ class Mixture {
     Open(desk);
   }
   void ChangeMemory(Desk& desk) {
+    desk.isFilmCoarse = true;  // should it be made anew
     if (Any(4) == 0) DriveOut(session.Pdev(desk.head));
     else if (desk.pressure) desk.pressure.reset();
     else desk.pressure.emplace(session.Pdev(desk.head), Any(1000) << 10);
@@ -146,8 +167,8 @@ class Mixture {
                                                         &Mixture::PassTime};
 
   const uint32_t kinds_ = Given("KINDS", ~0u), looks_ = Given("LOOKS", 40);
-  const bool refuses_ = Given("REFUSES", 1);
   const bool isThreaded_ = Given("THREADS", 0);  // one for each head
+  const bool refuses_ = !isThreaded_;
   Session session;
   Desk desks[2] = {{session, 0}, {session, 1}};
 };
