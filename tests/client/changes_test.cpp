@@ -356,4 +356,12 @@ TEST_F(ClientChanges, WaitForFlips) {
   ASSERT_EQ(program->Send(GlCommands().Drawables(kOne, client::kDepth)), 0u);
   ASSERT_EQ(program->Send(GlCommands().Clear(D3DCLEAR_TARGET, kBlue, {0, 0, 120, 100})), 0u);
   EXPECT_EQ(seen(), kGreen);
+
+  // Nor does a surface go that is.
+  session.board.Blank(0);
+  ASSERT_EQ(flip(kOne), 0u);
+  ClientDestroyResource destroy;
+  destroy.resource = kOther;
+  ASSERT_EQ(program->Ask(destroy), 0u);
+  EXPECT_EQ(seen(), kBlue);
 }

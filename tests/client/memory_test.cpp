@@ -115,10 +115,14 @@ TEST_F(ClientMemories, LoseAllSlotsOfAPage) {
   context.depth = client::kDepth;
   context.slotDeviceAddress = first.slotDeviceAddress + 64;
   ASSERT_EQ(program.Ask(context), 0u);
+  const auto draw = [&] {
+    for (const uint32_t each : {1, 2})
+      EXPECT_EQ(program.Send(host::GlCommands().Drawables(client::kBack, client::kDepth)
+                                 .Vertices(host::kGlQuads, client::kInput, client::kQuad, 4, 7), each), 0u);
+  };
+  draw();
   ASSERT_EQ(program.Ask(ClientAttach()), 0u);
-  for (const uint32_t each : {1, 2})
-    EXPECT_EQ(program.Send(host::GlCommands().Drawables(client::kBack, client::kDepth)
-                               .Vertices(host::kGlQuads, client::kInput, client::kQuad, 4, 7), each), 0u);
+  draw();
   session.board.Run();
 }
 
