@@ -1,4 +1,6 @@
 // A program uses all that its client offers. At any point it ends, or the mode does, or something is refused.
+#include <cstring>
+
 #include "tests/client/desktop.h"
 #include "tests/client/everything.h"
 
@@ -72,6 +74,33 @@ TEST_F(ClientAnyPoint, VerticesAreWholeOrGone) {
       {"pages", range(client::kPages, ~0u), nothing},
       {"a list", GlCommands().Packet(kPacketLists, 1, client::kList, 0u), whole}};
   for (const auto& road : roads) EXPECT_TRUE(picture(road.road) == road.expected) << road.name;
+}
+
+// What a running program gives back isn't kept until it ends.
+TEST_F(ClientAnyPoint, ProgramsRunForLong) {
+  Program program(session, kArea);
+  const client::Steps steps = client::EverythingOf(program, width, height);
+  for (size_t i = 0; i < steps.givesBack; ++i) ASSERT_EQ(steps[i].second(), 0u) << steps[i].first;
+  const auto destroy = [&]<class Request>(uint32_t Request::*handle, uint32_t which) {
+    Request request;
+    request.*handle = which;
+    EXPECT_EQ(program.Ask(request), 0u) << which;
+  };
+  size_t left = 0;
+  for (uint32_t round = 0; round < 6; ++round) {
+    for (const uint32_t texture : {client::kTexture, client::kShared}) destroy(&ClientDestroyResource::resource, texture);
+    for (const uint32_t stream : {client::kStream, client::kIndices}) destroy(&ClientDestroyStream::stream, stream);
+    for (const uint32_t buffer : {client::kVideo, client::kPages, client::kOwn}) destroy(&ClientDestroyBuffer::buffer, buffer);
+    destroy(&ClientDestroyList::list, client::kList);
+    destroy(&ClientDestroyContext::context, 1);
+    session.board.Run();
+    EXPECT_TRUE(round < 2 || session.LeftBehind().size() == left) << round << ": " << session.LeftBehind();
+    left = session.LeftBehind().size();
+    for (const auto& [name, step] : steps)
+      for (const char* again : {"context", "texture", "shared texture", "stream", "indices", "video buffer", "pages", "own buffer", "list", "states",
+                                "draw from a buffer", "draw by indices", "draw a list", "pixel program"})
+        EXPECT_TRUE(std::strcmp(name, again) || !step()) << name;
+  }
 }
 
 TEST_F(ClientAnyPoint, AnythingIsRefused) {

@@ -89,6 +89,29 @@ TEST_F(Mirror, ShowsFilmsAsTheyAreBlitted) {
   EXPECT_EQ(session->board.Look(0).width, kWidth);
 }
 
+// A film that waits for the output goes before its turn comes.
+TEST_F(Mirror, ForgetsFilmsOfOpenGlPrograms) {
+  Start();
+  constexpr uint32_t kFilm = 9;
+  client::Program first(*session, {20, 20, 84, 68}), second(*session, {20, 20, 84, 68});
+  for (client::Program* program : {&first, &second}) {
+    program->Open(kWidth, kHeight);
+    ASSERT_EQ(program->Make(kFilm, {.kind = kResourcePlain, .format = client::kA8R8G8B8, .width = 40, .height = 30}), 0u);
+    ClientSetMirror mirror;
+    mirror.create = 1;
+    ASSERT_EQ(program->Ask(mirror), 0u);
+    ClientUpdateMirror frame;
+    frame.resource = kFilm;
+    frame.area = {0, 0, 40, 30};
+    ASSERT_EQ(program->Ask(frame), 0u);
+  }
+  ClientDestroyResource destroy;
+  destroy.resource = kFilm;
+  ASSERT_EQ(second.Ask(destroy), 0u);
+  ASSERT_EQ(first.Ask(ClientDestroy()), 0u);
+  Second();
+}
+
 // It asks for the window to be followed, and tells of every frame.
 TEST_F(Mirror, ShowsFramesOfOpenGlPrograms) {
   Start();
