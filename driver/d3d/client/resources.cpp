@@ -360,12 +360,11 @@ uint64_t PixelBytes(const ClientResource* resource) {
   return bytes;
 }
 
-uint8_t* TakePixels(const ClientResource* resource, uint32_t* size) {
+KeptPixels* TakePixels(const ClientResource* resource) {
   const uint64_t bytes = PixelBytes(resource);
-  if (bytes > 0x7FFFFFFF) return nullptr;
-  auto* pixels = static_cast<uint8_t*>(DevAlloc(*size = static_cast<uint32_t>(bytes)));
-  if (!pixels || MovePixels(resource, pixels, TRUE)) return pixels;
-  DevFree(pixels);
+  auto* kept = bytes > 0x7FFFFFFF ? nullptr : new KeptPixels(static_cast<uint32_t>(bytes));
+  if (!kept || (kept->pixels && MovePixels(resource, kept->pixels, TRUE))) return kept;
+  delete kept;
   return nullptr;
 }
 
@@ -376,8 +375,8 @@ void BackUp(CClient* client, const ClientResource* resource) {
   backup->identity = resource->memory->identity;
   backup->creator = resource->memory->creator;
   const bool hasOwnPixels = resource->memory->special == kNotSpecial;
-  if (hasOwnPixels) backup->pixels = TakePixels(resource, &backup->bytes);
-  if ((hasOwnPixels && !backup->pixels) || !client->backups.Set(resource->handle, backup)) delete backup;
+  if (hasOwnPixels) backup->kept = TakePixels(resource);
+  if ((hasOwnPixels && !backup->kept) || !client->backups.Set(resource->handle, backup)) delete backup;
 }
 
 void SavePixels(CClient* client, const ClientResource* resource) {
@@ -489,8 +488,8 @@ BOOL ClientRestoreResources(CClient* client) {
       resource->memory->creator = backup->creator;
     }
     // Who shared the memory may have described another image.
-    const bool hasPixels = resource && !identity && backup->pixels && PixelBytes(resource) == backup->bytes;
-    if (hasPixels) MovePixels(resource, backup->pixels, FALSE);
+    const KeptPixels* kept = backup->kept;
+    if (resource && !identity && kept && PixelBytes(resource) == kept->bytes) MovePixels(resource, kept->pixels, FALSE);
     client->backups.Erase(handle);
     delete backup;
   }
@@ -557,17 +556,6 @@ CClient* FindCreator(const CPdev* pdev, uint32_t identity) {
   return found;
 }
 
-// With the pixels: who comes back first makes the memory, and the other one may never do so.
-BOOL Copy(ResourceBackup* to, const ResourceBackup& from) {
-  to->description = from.description;
-  to->identity = from.identity;
-  to->creator = from.creator;
-  if (!from.pixels) return TRUE;
-  to->pixels = static_cast<uint8_t*>(DevAlloc(to->bytes = from.bytes));
-  if (to->pixels) MemCopyBytes(to->pixels, from.pixels, from.bytes);
-  return to->pixels != nullptr;
-}
-
 bool IsHandleFree(const CClient* client, uint32_t handle) {
   return !ClientFind(client->backups, handle) && !ClientFind(client->resources, handle);
 }
@@ -593,7 +581,13 @@ uint32_t ClientServe(const ClientCall& call, const ClientResourceList& request, 
     if (!IsHandleFree(call.client, handle)) continue;
     auto* copy = new ResourceBackup;
     if (!copy) return kClientOutOfMemory;
-    if (!Copy(copy, *backup) || !call.client->backups.Set(handle, copy)) {
+    // With the pixels: who comes back first makes the memory, and the other one may never do so.
+    copy->description = backup->description;
+    copy->identity = backup->identity;
+    copy->creator = backup->creator;
+    copy->kept = backup->kept;
+    if (copy->kept) ++copy->kept->uses;
+    if (!call.client->backups.Set(handle, copy)) {
       delete copy;
       return kClientOutOfMemory;
     }

@@ -3,18 +3,31 @@
 
 #include "driver/d3d/client/client.h"
 
+// Of all faces and levels, without gaps. Whoever may make the resource again has a part in them.
+struct KeptPixels : DevObject {
+  explicit KeptPixels(uint32_t bytes) : bytes(bytes), pixels(static_cast<uint8_t*>(DevAlloc(bytes))) {}
+  ~KeptPixels() { DevFree(pixels); }
+  KeptPixels(const KeptPixels&) = delete;
+  KeptPixels& operator=(const KeptPixels&) = delete;
+
+  const uint32_t bytes;
+  uint8_t* const pixels;  // null: memory was refused
+  uint32_t uses = 1;
+};
+
 // A resource that was shared, without its memory: to make it again after a change of the mode.
 struct ResourceBackup : DevObject {
   ResourceBackup() = default;
-  ~ResourceBackup() { DevFree(pixels); }
+  ~ResourceBackup() {
+    if (kept && !--kept->uses) delete kept;
+  }
   ResourceBackup(const ResourceBackup&) = delete;
   ResourceBackup& operator=(const ResourceBackup&) = delete;
 
   ClientResourceDescription description;
   uint32_t identity = 0;
   uint32_t creator = 0;
-  uint8_t* pixels = nullptr;  // of all faces and levels, without gaps; null for what the head's programs share
-  uint32_t bytes = 0;         // so many
+  KeptPixels* kept = nullptr;  // null for what the head's programs share
 };
 
 // Programs may count on plain rows in textures of luminance.
