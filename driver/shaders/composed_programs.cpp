@@ -57,10 +57,7 @@ CHwProgram* GetStageProgram(CProgramLibrary* library, ComposedPrograms* composed
   CHwProgram* program = AddProgram(library, &composed->stages, *composed, inUse);
   if (!program) return nullptr;
   program->key.stage = key;
-  if (key.kind && key.kind != kStageSetup) {
-    program->hasStageEntries = 1;
-    if (!key.isLine) program->entries[3] = program->entries[5] = kLaterStages;
-  }
+  if (key.kind && key.kind != kStageSetup && !key.isLine) program->entries[3] = program->entries[5] = kLaterStages;
   return program;
 }
 
@@ -99,9 +96,7 @@ CHwProgram* GetProgramKinds2to6(CProgramLibrary* library, ComposedPrograms* comp
                                 const PipeStateInputs& inputs, const FixedFunctionKey& key, ProgramsInUse inUse) {
   StageProgramKey wanted;
   if (kind < kFirstStage || !ProgramKeyInit(&wanted, kind, inputs, key, library->clipVariant)) return nullptr;
-  CHwProgram* program = GetStageProgram(library, composed, wanted, inUse);
-  if (program && kind == kStageSetup) program->loadPending = 1;
-  return program;
+  return GetStageProgram(library, composed, wanted, inUse);
 }
 
 void DeleteComposedPrograms(CProgramLibrary* library, ComposedPrograms* composed) {

@@ -22,11 +22,9 @@ struct CHwProgram : DevObject {
   uint32_t isResident = 0;  // the engine can run it where it is
   uint32_t ownsImage = 1;
   uint32_t evictable = 1;        // 0 while state that names it is being written
-  uint32_t hasStageEntries = 0;  // one program for the stages 2 to 5
   uint32_t firstChunk = 0;
   uint32_t codeAddress = 0;            // of its first instruction, as start addresses have it; while it is resident
   uint32_t startAddress = 0;           // when it was last loaded
-  uint32_t loadPending = 1;            // the next validation has to send its address
   uint32_t lastUse = 0;                // fence serial behind the last work that ran it
   uint32_t boundPlaces = 0;            // places of the engine's registers that hold it, a bit for each
   CHwProgram* nextUnfenced = nullptr;  // of those that no fence stands behind yet

@@ -183,11 +183,7 @@ void CProgramLibrary::ProgramMemReset(BOOL all) {
 
 void CProgramLibrary::ProgramLibLoadResident() {
   const uint32_t count = inMemory_ ? std::size(kResidentKinds) : kResidentInArea;
-  for (uint32_t i = 0; i < count; ++i) {
-    CHwProgram* program = programs_[kResidentKinds[i]];
-    LoadEngineProgram(program, 2);
-    program->loadPending = 1;
-  }
+  for (uint32_t i = 0; i < count; ++i) LoadEngineProgram(programs_[kResidentKinds[i]], 2);
   firstDynamic_ = nextSlot_;
   residentBytes_ = areaBytes_;
 }

@@ -115,10 +115,6 @@ void BltStateEmit(BltState* block, CIndirectCmdBuffer* buffer) {
     BltStateSuspendUnits(block, 1);
     EmitPrograms(block, buffer);
     BltStateSuspendUnits(block, 0);
-    for (uint32_t i = 0; i < kBltPrograms; ++i) {
-      if (block->pendingPrograms >> i & 1 && block->programs[i]) block->programs[i]->loadPending = 1;
-    }
-    block->pendingPrograms = 0;
   } else if (groups & kGroupClipControl) {
     FrameWriter(buffer, 2).Emit<kPktClipControl>(block->clipControl);
   }

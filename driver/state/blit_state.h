@@ -46,7 +46,6 @@ struct BltState {
   ShadowDirty* dirty;
   CHwProgram* programs[kBltPrograms];
   uint32_t startAddresses[kBltPrograms];  // when last loaded
-  uint32_t pendingPrograms;               // by BltProgram: the next validation has to load them
   CShaderConstCache* constants;
   uint32_t pointUnits;      // 1-4: units that get default coordinates for points
   uint32_t coordinateUnit;  // 1-4: the unit whose coordinates no program writes

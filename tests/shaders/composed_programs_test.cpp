@@ -174,11 +174,8 @@ TEST_F(ComposedProgramsTest, StageProgramsFollowFillingAndWrapping) {
   for (uint32_t kind = 2; kind <= 6; ++kind) {
     CHwProgram* program = GetStage(kind, state);
     ASSERT_TRUE(program && Ends(program)) << kind;
-    EXPECT_EQ(program->hasStageEntries, kind != 6) << kind;
     EXPECT_EQ(program->entries[kind], kind == 3 || kind == 5 ? 3u : 0u) << kind;
-    program->loadPending = 0;
     EXPECT_EQ(GetStage(kind, state), program) << kind;
-    EXPECT_EQ(program->loadPending, kind == 6) << kind;
   }
 
   // No part of the set-up does corners: all of it has to.
