@@ -138,24 +138,33 @@ TEST_F(ClientBuffers, AreTexturesAndTargets) {
 }
 
 TEST_F(ClientBuffers, HoldPixelsOfImages) {
-  constexpr uint32_t kBytes = 2 * 30 * 21;
+  constexpr uint32_t kRoom = 5000, kBordered = 1u << 6;
+  const ClientResourceDescription images[] = {
+      {.kind = kResourceTexture, .format = kR5G6B5, .width = 30, .height = 21},
+      {.flags = kBordered, .kind = kResourceTexture, .format = kR5G6B5, .width = 34, .height = 18},
+      {.kind = kResourceVolume, .format = kR5G6B5, .width = 16, .height = 20, .depth = 4},
+  };
   Program program(session, {10, 10, 60, 60});
   program.Open(width, height);
-  for (const uint32_t resource : {kTarget, kFirst}) ASSERT_EQ(Make(program, resource, kL8, kBytes + 8), 0u);
-  ASSERT_EQ(program.Make(kSecond, {.kind = kResourceTexture, .format = kR5G6B5, .width = 30, .height = 21}), 0u);
-  std::vector<uint8_t> expected = Some(kBytes + 8, 5);
-  Bytes(program, kFirst, kBytes + 8, &expected);
-  const std::vector<uint8_t> before(kBytes + 8, 9);
-  Bytes(program, kTarget, kBytes + 8, &before);
-  for (const auto& [from, to] : {std::pair{kFirst, kSecond}, {kSecond, kTarget}}) {
-    ClientTextureUpload copy = {};
-    copy.buffer = ~0u;
-    copy.source = from;
-    copy.destination = to;
-    ASSERT_EQ(program.Send(GlCommands().Packet(kPacketUploads, 1, copy)), 0u);
+  for (const uint32_t resource : {kTarget, kFirst}) ASSERT_EQ(Make(program, resource, kL8, kRoom), 0u);
+  for (const ClientResourceDescription& image : images) {
+    SCOPED_TRACE(testing::Message() << image.width << " x " << image.height);
+    ASSERT_EQ(program.Make(kSecond, image), 0u);
+    std::vector<uint8_t> expected = Some(kRoom, 5);
+    Bytes(program, kFirst, kRoom, &expected);
+    const std::vector<uint8_t> before(kRoom, 9);
+    Bytes(program, kTarget, kRoom, &before);
+    for (const auto& [from, to] : {std::pair{kFirst, kSecond}, {kSecond, kTarget}}) {
+      ClientTextureUpload copy = {};
+      copy.buffer = ~0u;
+      copy.source = from;
+      copy.destination = to;
+      ASSERT_EQ(program.Send(GlCommands().Packet(kPacketUploads, 1, copy)), 0u);
+    }
+    std::fill(expected.begin() + 2 * image.width * image.height * std::max(image.depth, 1u), expected.end(), 9);
+    EXPECT_TRUE(Bytes(program, kTarget, kRoom) == expected);
+    Destroy(program, kSecond);
   }
-  std::fill(expected.begin() + kBytes, expected.end(), 9);
-  EXPECT_TRUE(Bytes(program, kTarget, kBytes + 8) == expected);
 }
 
 // Whatever sizes meet in a fill, it reads and writes nothing but the program's buffers.

@@ -4,6 +4,7 @@
 #include "driver/core/geometry.h"
 #include "driver/d3d/client/commands.h"
 #include "driver/d3d/client/functions.h"
+#include "driver/d3d/client/resources.h"
 #include "driver/d3d/client/vertex_memory.h"
 #include "driver/d3d/client/windows.h"
 #include "driver/ddvideo/blits.h"
@@ -271,14 +272,13 @@ void Upload(const Pixels& image, const ClientBox& box, uint8_t* pixels, uint32_t
 
 // The buffer begins with the image's pixels, whatever its own are.
 void CopyWithBuffer(const Pixels& image, CSurface* buffer, BOOL isToBuffer) {
-  const uint32_t side = FormatBlockSide(*image.surface->format), border = image.surface->surfaceFlags & kSurfaceHasBorder ? 2 : 0;
-  const uint32_t width = AlignUp(image.all.right + border, side), rows = AlignUp(image.all.bottom + border, side);
-  const uint32_t pitch = width * image.bits / 8, slicePitch = pitch * rows;
-  if (uint64_t{slicePitch} * image.surface->depth > uint64_t{SurfaceGetPitch(buffer)} * buffer->height) return;
+  const uint32_t pitch = image.all.right * image.bits / 8;
+  const uint64_t bytes = image.isLinear ? uint64_t{pitch} * image.all.bottom : ClientLevelBytes(*image.surface);
+  if (bytes > uint64_t{SurfaceGetPitch(buffer)} * buffer->height) return;
+  if (image.surface->shadowPair.current) SupersampleResolve(image.surface);
   if (uint8_t* memory = SurfaceLock(buffer, isToBuffer ? kLockReadWrite : kLockRead, nullptr)) {
-    const ClientBox all = {0, 0, 0, static_cast<LONG>(width), static_cast<LONG>(rows), static_cast<LONG>(image.surface->depth)};
-    if (isToBuffer) Transfer(image, image.all, memory, pitch, TRUE);
-    else Upload(image, all, memory, pitch, slicePitch);
+    if (image.isLinear) TransferLinear(image, image.all, memory, pitch, isToBuffer);
+    else ClientMoveLevel(image.surface, memory, isToBuffer);
   }
   SurfaceUnlock(buffer);
 }

@@ -320,15 +320,6 @@ ClientResource* CreateResource(CPdev* pdev, CClient* client, uint32_t handle, co
 
 uint32_t BorderOf(const CSurface& surface) { return surface.surfaceFlags & kSurfaceHasBorder ? 2 : 0; }
 
-// Without gaps between rows, levels and faces.
-uint64_t LevelBytes(const CSurface& surface) {
-  const uint32_t border = BorderOf(surface);
-  uint32_t bytes = 0;
-  return SurfacePackedSize(surface.format, surface.width + border, surface.height + border, surface.depth, &bytes)
-             ? bytes
-             : uint64_t{1} << 32;
-}
-
 void ForEachLevel(const ClientResource* resource, auto act) {
   if (!resource->texture) return act(resource->surface);
   for (uint32_t face = 0; face < CMipCubeTexture::kFaces; ++face)
@@ -338,25 +329,15 @@ void ForEachLevel(const ClientResource* resource, auto act) {
 BOOL MovePixels(const ClientResource* resource, uint8_t* pixels, BOOL toPixels) {
   BOOL isDone = TRUE;
   ForEachLevel(resource, [&](CSurface* surface) {
-    const uint32_t side = FormatBlockSide(*surface->format), border = BorderOf(*surface);
-    SurfaceUploadRequest move;
-    move.flags = SurfaceUploadRequest::WholeSurface | SurfaceUploadRequest::Box;
-    if (border) move.flags |= SurfaceUploadRequest::Bordered;
-    move.clientAddress = pixels;
-    move.clientPitch = AlignUp(surface->width + border, side) * surface->bitsPerPixel / 8;
-    move.clientSlicePitch = move.clientPitch * AlignUp(surface->height + border, side);
-    move.clientFormat = surface->format->id;
-    move.back = surface->depth;
-    move.download = toPixels;
-    isDone = isDone && SurfaceUpload(surface, move);
-    pixels += move.clientSlicePitch * surface->depth;
+    isDone = isDone && ClientMoveLevel(surface, pixels, toPixels);
+    pixels += ClientLevelBytes(*surface);
   });
   return isDone;
 }
 
 uint64_t PixelBytes(const ClientResource* resource) {
   uint64_t bytes = 0;
-  ForEachLevel(resource, [&](const CSurface* surface) { bytes += LevelBytes(*surface) + 64; });
+  ForEachLevel(resource, [&](const CSurface* surface) { bytes += ClientLevelBytes(*surface) + 64; });
   return bytes;
 }
 
@@ -388,6 +369,28 @@ void SavePixels(CClient* client, const ClientResource* resource) {
 }
 
 }  // namespace
+
+uint64_t ClientLevelBytes(const CSurface& surface) {
+  const uint32_t border = BorderOf(surface);
+  uint32_t bytes = 0;
+  return SurfacePackedSize(surface.format, surface.width + border, surface.height + border, surface.depth, &bytes)
+             ? bytes
+             : uint64_t{1} << 32;
+}
+
+BOOL ClientMoveLevel(CSurface* surface, uint8_t* pixels, BOOL toPixels) {
+  const uint32_t side = FormatBlockSide(*surface->format), border = BorderOf(*surface);
+  SurfaceUploadRequest move;
+  move.flags = SurfaceUploadRequest::WholeSurface | SurfaceUploadRequest::Box;
+  if (border) move.flags |= SurfaceUploadRequest::Bordered;
+  move.clientAddress = pixels;
+  move.clientPitch = AlignUp(surface->width + border, side) * surface->bitsPerPixel / 8;
+  move.clientSlicePitch = move.clientPitch * AlignUp(surface->height + border, side);
+  move.clientFormat = surface->format->id;
+  move.back = surface->depth;
+  move.download = toPixels;
+  return SurfaceUpload(surface, move);
+}
 
 ClientMemory::~ClientMemory() {
   ClientEndPairsOn(this);
@@ -612,9 +615,9 @@ uint32_t ClientServe(const ClientCall& call, const ClientLockResource& request, 
   reply->pitch = SurfaceGetPitch(surface);
   reply->slicePitch = SurfaceGetSlicePitch(surface);
   if (resource->linearBits) {
-    const RECTL all = ClientBufferArea(resource);
-    reply->pitch = all.right * resource->linearBits / 8;
-    reply->slicePitch = reply->pitch * all.bottom;
+    const ClientResourceDescription& wanted = resource->description;
+    reply->pitch = wanted.width * resource->linearBits / 8;
+    reply->slicePitch = reply->pitch * (wanted.height ? wanted.height : 1);
   }
   reply->deviceAddress = surface->placementWord;
   reply->address = static_cast<uint32_t>(reinterpret_cast<uintptr_t>(address));

@@ -33,6 +33,10 @@ struct ResourceBackup : DevObject {
 // Programs may count on plain rows in textures of luminance.
 bool ClientKeepsLuminanceRows(const CPdev* pdev);
 
+// All pixels of one level of a face: borders and slices, too, without gaps between them.
+uint64_t ClientLevelBytes(const CSurface& surface);
+BOOL ClientMoveLevel(CSurface* surface, uint8_t* pixels, BOOL toPixels);
+
 void ClientBackUpResources(CClient* client);
 // FALSE: some couldn't be made. They wait for the next time.
 BOOL ClientRestoreResources(CClient* client);
