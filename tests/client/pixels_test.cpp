@@ -30,6 +30,8 @@ class ClientPixels : public client::Desktop, public testing::WithParamInterface<
   uint32_t Mask() const { return Bytes() == 4 ? ~0u : (1u << 8 * Bytes()) - 1; }
 };
 
+using ClientPixelsOfBlocks = client::Desktop;
+
 }  // namespace
 
 TEST_P(ClientPixels, AreThoseOfPlainArrays) {
@@ -169,3 +171,27 @@ TEST_P(ClientPixels, AreThoseOfPlainArrays) {
 INSTANTIATE_TEST_SUITE_P(, ClientPixels, testing::Values(Format{"L8", 50, 0}, Format{"R5G6B5", 23, 1}, Format{"A8R8G8B8", 21, 2},
                                                           Format{"LinearL8", 50, 0, kResourceLinear}, Format{"LinearR5G6B5", 23, 1, kResourceLinear}),
                          [](const auto& info) { return info.param.name; });
+
+// Their blocks are larger than what a program asks for.
+TEST_F(ClientPixelsOfBlocks, ArentCopied) {
+  constexpr uint32_t kDxt1 = 0x31545844, kDxt3 = 0x33545844;
+  Program program(session, {0, 0, 50, 50});
+  program.Open(width, height);
+  auto* user = static_cast<uint8_t*>(program.process.Allocate(64));
+  for (const uint32_t format : {kDxt1, kDxt3}) {
+    ASSERT_EQ(program.Make(format, {.kind = kResourcePlain, .format = format, .width = 64, .height = 64}), 0u);
+    ClientCopyPixels request;
+    request.copy.resource = format;
+    request.copy.area = request.copy.bitmap = {0, 0, 50, 1};
+    request.copy.address = reinterpret_cast<uint32_t>(user);
+    request.copy.order = kPixelsBgra;
+    request.copy.rowLength = 50;
+    EXPECT_EQ(program.Ask(request), uint32_t{kClientCopyNoTarget});
+    ClientReadPixels read;
+    read.resource = format;
+    read.right = read.pitch = 50;
+    read.bottom = read.rowStep = 1;
+    read.address = reinterpret_cast<uint32_t>(user);
+    EXPECT_EQ(program.Ask(read), uint32_t{kClientReadFailed});
+  }
+}

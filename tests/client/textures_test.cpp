@@ -56,6 +56,20 @@ TEST_F(ClientTextures, KeepTheirPixels) {
   });
 }
 
+TEST_F(ClientTextures, AreRefusedWhenTheEngineCantReadThem) {
+  constexpr uint32_t kBordered = 1u << 6, kL8 = 50, kDxt3 = 0x33545844;
+  const ClientResourceDescription wrong[] = {
+      {.kind = kResourceTexture, .format = kL8, .width = 2049, .height = 16},
+      {.kind = kResourceTexture, .format = kL8, .width = 16, .height = 2049},
+      {.flags = kBordered, .kind = kResourceVolume, .format = kL8, .width = 16, .height = 16, .depth = 4},
+      {.flags = kBordered, .kind = kResourceTexture, .format = kDxt3, .width = 16, .height = 16},
+  };
+  Program program(session, {0, 0, 50, 50});
+  ASSERT_EQ(program.Create(), 0u);
+  for (const ClientResourceDescription& each : wrong)
+    EXPECT_EQ(program.Make(1, each), uint32_t{kClientResourceRefused}) << each.width << " x " << each.height << ", " << each.flags;
+}
+
 // A program takes over what another one would make again, and finds it by the handles of who had it first.
 TEST_F(ClientTextures, AreTakenOver) {
   constexpr ClientResourceDescription kShared = {

@@ -31,6 +31,11 @@ struct Pixels {
   const RECTL all;
 };
 
+// Compressed images have blocks in the place of pixels, and nobody draws on them.
+bool HasPixels(const ClientResource* resource) {
+  return resource->IsTarget() && (resource->linearBits || resource->surface->format->formatClass != kFormatCompressed);
+}
+
 // The driver's own copy of an image: the program's can change, or go.
 class CPixelBlock {
  public:
@@ -141,7 +146,7 @@ uint32_t CopyPixels(CPdev* pdev, const CClient* client, const ClientPixelCopy& c
                       : resource->texture ? GetChainSurface(resource->texture, copy.level, copy.face)
                                           : resource->surface;
   if (!surface) return kClientCopyNoResource;
-  if (!resource->IsTarget()) return kClientCopyNoTarget;
+  if (!HasPixels(resource)) return kClientCopyNoTarget;
   const Pixels image(resource, surface);
   WindowClip clip = {image.all, &image.all, 1};
   if (inWindow) {
@@ -187,7 +192,7 @@ uint32_t PacketCopyPixels(ClientRun& run, uint32_t count) {
 // From the last row up.
 uint32_t ClientServe(const ClientCall& call, const ClientReadPixels& request, ClientReply*) {
   const ClientResource* resource = ClientFind(call.client->resources, request.resource);
-  if (!resource || !resource->surface || !resource->IsTarget() || request.rowStep <= 0) return kClientReadFailed;
+  if (!resource || !resource->surface || !HasPixels(resource) || request.rowStep <= 0) return kClientReadFailed;
   const Pixels image(resource, resource->surface);
   const uint32_t pixelBytes = image.bits / 8;
   const RECTL& all = image.all;

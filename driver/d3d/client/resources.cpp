@@ -56,6 +56,12 @@ uint32_t ColumnOf(const CPdev* pdev, const ClientResourceDescription& wanted, co
   }
 }
 
+// Borders of single texels have no place among blocks, nor around slices.
+bool EngineReads(const ClientResourceDescription& wanted, const CSurfaceRequest& request) {
+  if (wanted.flags & kBordered && (wanted.kind == kResourceVolume || request.format->formatClass == kFormatCompressed)) return false;
+  return !IsTexture(wanted) || (request.width <= kTextureReach && request.height <= kTextureReach);
+}
+
 // Pixels without gaps. The engine reads and draws them as an image, whose rows follow one another without gaps, too: buffers
 // of one size have the same, whatever their pixels are. FALSE: nobody has so much memory.
 BOOL DescribeLinear(const CPdev* pdev, const ClientResourceDescription& wanted, CSurfaceRequest* request) {
@@ -82,6 +88,7 @@ BOOL Describe(const CPdev* pdev, const ClientResourceDescription& wanted, CSurfa
   request->column = ColumnOf(pdev, wanted, *request->format);
   request->flags = kSurfaceNoCompanion | (wanted.flags & kResourceAsNonLocal ? kSurfaceNonLocal : kSurfaceLocal);
   if (wanted.flags & kResourceLinear) return DescribeLinear(pdev, wanted, request);
+  if (!EngineReads(wanted, *request)) return FALSE;
   if (wanted.flags & kBordered) request->flags |= kSurfaceBordered;
   if (wanted.flags & kResourceMipmapped) request->flags |= kSurfaceMipmapped;
   if (wanted.kind == kResourceCube) request->flags |= kSurfaceCube;
