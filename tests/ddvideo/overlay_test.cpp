@@ -264,6 +264,32 @@ TEST_F(Overlays, ShowEveryFormatAndSize) {
   }
 }
 
+// The outputs were set anew while there was no memory for the film's overlay. Its player goes on, and it is shown again.
+TEST_F(Overlays, ComeBackWhenThereIsMemory) {
+  ASSERT_NO_FATAL_FAILURE(Start());
+  ASSERT_NO_FATAL_FAILURE(MakeFilm(kFormats[4]));
+  const Wish wish = {{20, 10, 20 + kFilmWidth, 10 + kFilmHeight}};
+  const std::vector<uint32_t> desktop = Look();
+  ASSERT_EQ(Show(wish), DD_OK);
+  CPdev* pdev = session->Pdev();
+  uint32_t hidden = 0;
+  for (uint32_t k = 1; k < 60 && !HasFailure(); ++k) {
+    SCOPED_TRACE(k);
+    {
+      const CDevLockGuard lock(pdev);
+      ASSERT_TRUE(DisplaySetConfigType(pdev->displayConfigs, pdev->displayHead, FALSE, kConfigModeSet));
+      host::RefuseAllocation(k);
+      const BOOL isOn = DisplaySetConfigType(pdev->displayConfigs, pdev->displayHead, TRUE, kConfigModeSet);
+      host::RefuseAllocation(0);
+      ASSERT_TRUE(isOn || DisplaySetConfigType(pdev->displayConfigs, pdev->displayHead, TRUE, kConfigModeSet));
+    }
+    hidden += Look() == desktop;
+    EXPECT_EQ(Show(wish), DD_OK);
+    EXPECT_NE(Look(), desktop);
+  }
+  EXPECT_GT(hidden, 0u);
+}
+
 // Against a screen that comes to its blanks at any time. Frames are locked or blitted as soon as that is allowed. FRAMES
 // makes longer films.
 TEST_F(Overlays, ShowEveryFrameWholeAndInOrder) {

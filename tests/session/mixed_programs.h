@@ -499,7 +499,11 @@ class Panel : public Program {
   }
   std::string Difference() override { return ""; }
   void LoseMemory() override {}
-  void GiveUp() override { desk.LearnView(); }
+  // Zooms make films anew, and there may be no memory for that.
+  void GiveUp() override {
+    desk.LearnView();
+    desk.isFilmCoarse = true;
+  }
 
  private:
   host::ControlPanel panel_;

@@ -336,7 +336,8 @@ CSurface* HeadOverlayCopyField(HeadOverlay* overlay, CSurface* film, uint32_t fi
 // ---- What is shown ----------------------------------------------------------------------------------------------------------
 
 BOOL HeadOverlayUpdate(HeadOverlay* overlay, const COverlayParams& params, uint32_t field) {
-  BOOL isDone = overlay->HasMembers() || !params.shown;
+  // After a change of the outputs there may have been no memory for them.
+  BOOL isDone = overlay->HasMembers() || !params.shown || Build(overlay, overlay->films[0].surface);
   FilmPicture picture = {};
   if (params.shown) isDone = isDone && PictureOf(overlay, params, params.surface, field, &picture);
   ForEachMember(overlay, [&](auto* member) { isDone = isDone && member->Update(params, picture); });
