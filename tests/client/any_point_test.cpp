@@ -49,6 +49,17 @@ TEST_F(ClientAnyPoint, VerticesAreWholeOrGone) {
   Program program(session, kArea), other(session, {60, 50, 100, 80});
   const client::Steps steps = client::EverythingOf(program, width, height), others = client::EverythingOf(other, width, height);
   for (size_t i = 0; i < steps.givesBack; ++i) ASSERT_EQ(steps[i].second(), 0u) << steps[i].first;
+  for (const auto& [name, kind] : {std::pair(client::kVideo, kBufferInVideoMemory), {client::kPages, kBufferInPages}}) {
+    ClientDestroyBuffer empty;
+    empty.buffer = name;
+    ClientCreateBuffer full;
+    full.buffer = name;
+    full.kind = kind;
+    full.size = sizeof client::kQuad;
+    ClientCreateBufferReply reply = {};
+    ASSERT_EQ(program.Ask(empty) | program.Ask(full, &reply), 0u);
+    std::memcpy(reinterpret_cast<void*>(reply.address), client::kQuad, sizeof client::kQuad);
+  }
   ASSERT_TRUE(session.heads[0]->AssertMode(false) && session.heads[0]->AssertMode(true));
   ASSERT_EQ(program.Ask(ClientAttach()), 0u);
   ASSERT_EQ(program.MakeBuffers(width, height) | program.MakeContext(), 0u);

@@ -106,7 +106,8 @@ class Liar : public Program {
 // Has a picture on its head, a surface of its own, and vertices.
 class Bystander : public Program {
  public:
-  Bystander(Session& session, const RECTL& area) : Program(session, area, 1) {}
+  // The desktop lies on both heads.
+  Bystander(Session& session, const SURFOBJ& desktop, const RECTL& area) : Program(session, desktop, area) { head = 1; }
 
   void Begin(uint32_t width, uint32_t height) {
     Open(width, height);
@@ -175,9 +176,12 @@ TEST_F(ClientSessions, EndWellWhateverTheySay) {
   Scribbler scribbler(seed);
   // Somebody on the other head has nothing to do with them.
   ASSERT_TRUE(EnableDevice(1, {LONG(width), 0}));
-  Bystander bystander(session, {130, 10, 180, 50});
+  SURFOBJ wide = {};
+  wide.sizlBitmap = {2 * LONG(width), LONG(height)};
+  Bystander bystander(session, wide, {130, 10, 180, 50});
   bystander.Begin(width, height);
   const std::vector<uint32_t> before = bystander.All(), desktop = Pixels(session.Pdev(1));
+  ASSERT_EQ(desktop[10 * width + 10] & 0xFFFFFF, 0x102030u);
   uint32_t done = 0, steps = 0, right = 0;
   std::set<uint32_t> served;
   struct One {

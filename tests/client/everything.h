@@ -44,10 +44,7 @@ inline Steps EverythingOf(Program& program, uint32_t width, uint32_t height) {
     request.kind = kind;
     request.size = 80;
     request.address = address;
-    ClientCreateBufferReply reply = {};
-    const uint32_t status = program.Ask(request, &reply);
-    if (!status && kind != kBufferOfClient) std::memcpy(reinterpret_cast<void*>(reply.address), kQuad, sizeof kQuad);
-    return status;
+    return program.Ask(request);
   };
   const auto send = [&program](const host::GlCommands& commands) { return program.Send(commands); };
   const auto range = [send](uint32_t name) {
