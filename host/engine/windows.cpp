@@ -75,14 +75,12 @@ Window::Window(const SURFOBJ& desktop, const RECTL& client)
 }
 Window::~Window() { Close(); }
 
-void Window::Move(const RECTL& client) {
+void Window::Move(const RECTL& client) { Move(client, covered_); }
+void Window::Cover(const std::vector<RECTL>& parts) { Move(client_, parts); }
+void Window::Move(const RECTL& client, const std::vector<RECTL>& coveredThere) {
   std::lock_guard guard(changes);
   client_ = client;
-  Tell(false);
-}
-void Window::Cover(const std::vector<RECTL>& parts) {
-  std::lock_guard guard(changes);
-  covered_ = parts;
+  covered_ = coveredThere;
   Tell(false);
 }
 

@@ -26,6 +26,8 @@ class Window {
   void Move(const RECTL& client);
   // Others lie over these parts of the desktop.
   void Cover(const std::vector<RECTL>& parts);
+  // Both at once.
+  void Move(const RECTL& client, const std::vector<RECTL>& coveredThere);
   void Close();
 
   // What can be seen of it, as long as no window changes.

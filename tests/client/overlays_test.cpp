@@ -1,4 +1,7 @@
 // What programs draw on the plane above the desktop, as the outputs show it.
+#include <cstdlib>
+#include <random>
+
 #include "driver/core/device_lock.h"
 #include "driver/d3d/client/client.h"
 #include "driver/display/config_manager.h"
@@ -30,6 +33,13 @@ class ClientOverlays : public client::Desktop {
     std::vector<uint32_t> pixels = session.board.Look(output).pixels;
     for (uint32_t& pixel : pixels) pixel = host::NarrowColour(pixel);
     return DifferenceIn(pixels, expected);
+  }
+  bool Zoom(uint32_t factor) {
+    CPdev* pdev = session.Pdev();
+    const CDevLockGuard lock(pdev);
+    ZoomParameters parameters = {factor, kPanCentred, 0};
+    return DisplayApplyConfig(pdev->displayConfigs, pdev->displayHead, kConfigZoom, &parameters) &&
+           DisplaySetConfigType(pdev->displayConfigs, pdev->displayHead, factor != 1, kConfigZoom);
   }
 };
 
@@ -273,24 +283,197 @@ TEST_F(ClientOverlays, FollowTheOutputs) {
   ASSERT_EQ(MakePlane(program), 0u);
   ASSERT_EQ(Draw(program, kRed, {0, 0, 40, 30}), 0u);
   const Parts plain = {{{20, 30, 60, 60}, kRed}, {{60, 60, 65, 65}, kGreen}};
-  CPdev* pdev = session.Pdev();
-  const auto zoom = [&](uint32_t factor) {
-    const CDevLockGuard lock(pdev);
-    ZoomParameters parameters = {factor, kPanCentred, 0};
-    return DisplayApplyConfig(pdev->displayConfigs, pdev->displayHead, kConfigZoom, &parameters) &&
-           DisplaySetConfigType(pdev->displayConfigs, pdev->displayHead, factor != 1, kConfigZoom);
-  };
-  ASSERT_TRUE(zoom(2));
+  ASSERT_TRUE(Zoom(2));
   EXPECT_EQ(Shown({{{40, 60, 120, 100}, kRed}}), "");
   // The view follows the pointer.
   session.driver->DrvMovePointer(session.heads[0]->Surface(), 60, 60, nullptr);
   EXPECT_EQ(Shown({{{0, 0, 72, 50}, kRed}, {{72, 50, 82, 60}, kGreen}}), "");
-  ASSERT_TRUE(zoom(1));
+  ASSERT_TRUE(Zoom(1));
   EXPECT_EQ(Shown(plain), "");
-  ASSERT_TRUE(zoom(4));
+  ASSERT_TRUE(Zoom(4));
   EXPECT_EQ(Shown({{{80, 48, 100, 68}, kGreen}}), "");
-  ASSERT_TRUE(zoom(1));
+  ASSERT_TRUE(Zoom(1));
   EXPECT_EQ(Shown(plain), "");
+}
+
+// Windows on top of each other, whose programs come and go between films, games and other modes. PLANE_STEPS makes longer
+// sessions, PLANE_SEED others.
+TEST_F(ClientOverlays, KeepTheirPixelsInAnyOrder) {
+  const auto given = [](const char* name, uint32_t otherwise) {
+    const char* value = std::getenv(name);
+    return value ? uint32_t(std::strtoul(value, nullptr, 0)) : otherwise;
+  };
+  std::minstd_rand random(given("PLANE_SEED", 1));
+  const auto any = [&](uint32_t count) { return uint32_t(random() / 7 % count); };
+  struct One {
+    std::unique_ptr<Program> program;
+    RECTL area;
+    bool keepsPixels, hasPlane;
+    std::vector<bool> seen;
+  };
+  std::vector<One> windows;  // the last one lies above the others
+  std::vector<uint32_t> plane(width * height);
+  const auto look = [&] {
+    std::vector<std::vector<bool>> seen(windows.size(), std::vector<bool>(plane.size()));
+    for (size_t i = 0; i < plane.size(); ++i)
+      for (size_t k = windows.size(); k-- > 0;) {
+        const RECTL& r = windows[k].area;
+        const LONG x = i % width, y = i / width;
+        if (x < r.left || x >= r.right || y < r.top || y >= r.bottom) continue;
+        seen[k][i] = true;
+        break;
+      }
+    return seen;
+  };
+  // Windows have another order, or one of them another place.
+  const auto arrange = [&](const One* moved, POINTL distance) {
+    const auto seen = look();
+    std::vector<uint32_t> now(plane.size());
+    for (size_t k = 0; k < windows.size(); ++k) {
+      const bool hasMoved = &windows[k] == moved && (distance.x || distance.y);
+      for (size_t i = 0; i < plane.size(); ++i) {
+        const LONG x = LONG(i % width) - (hasMoved ? distance.x : 0), y = LONG(i / width) - (hasMoved ? distance.y : 0);
+        if (!seen[k][i] || (hasMoved && !windows[k].keepsPixels) || x < 0 || y < 0 || x >= LONG(width) || y >= LONG(height)) continue;
+        if (windows[k].seen[y * width + x]) now[i] = plane[y * width + x];
+      }
+    }
+    plane = now;
+    std::vector<size_t> order(windows.size());
+    for (size_t k = 0; k < order.size(); ++k) order[k] = k;
+    std::shuffle(order.begin(), order.end(), random);
+    for (const size_t k : order) {
+      std::vector<RECTL> above;
+      for (size_t i = k + 1; i < windows.size(); ++i) above.push_back(windows[i].area);
+      if (windows[k].seen != seen[k] || &windows[k] == moved) windows[k].program->window.Move(windows[k].area, above);
+      windows[k].seen = seen[k];
+    }
+  };
+  const auto anyArea = [&](LONG columns, LONG rows) {
+    const LONG x = LONG(any(width)) - 20, y = LONG(any(height)) - 20;
+    return RECTL{x, y, x + columns, y + rows};
+  };
+  const auto erase = [&](const One& one) {
+    for (size_t i = 0; i < plane.size(); ++i)
+      if (one.seen[i]) plane[i] = 0;
+  };
+  const auto planes = [&] { return std::count_if(windows.begin(), windows.end(), [](const One& one) { return one.hasPlane; }); };
+  const auto open = [&] {
+    const LONG columns = 20 + any(60), rows = 20 + any(50);
+    One one = {nullptr, anyArea(columns, rows), any(2) != 0, false, std::vector<bool>(plane.size())};
+    one.program = std::make_unique<Program>(session, one.area);
+    one.program->Open(width, height);
+    ASSERT_TRUE(one.program->FollowWindow(one.keepsPixels));
+    windows.push_back(std::move(one));
+    arrange(&windows.back(), {});
+  };
+  host::Process player;
+  host::DirectDraw directDraw(*session.heads[0], player);
+  const auto makeFilm = [&] {
+    return directDraw.Create({.width = 64, .height = 48, .format = host::CodedFormat(FourCC("YUY2")), .caps = DDSCAPS_OVERLAY});
+  };
+  std::shared_ptr<host::DrawSurface> film;
+  const uint32_t steps = given("PLANE_STEPS", 300);
+  for (uint32_t step = 0; step < steps && !HasFailure(); ++step) {
+    const uint32_t what = any(100);
+    SCOPED_TRACE(testing::Message() << "step " << step << ": " << what);
+    if (windows.size() < 3 || (what < 4 && windows.size() < 5)) {
+      open();
+      continue;
+    }
+    const size_t at = any(windows.size());
+    One& one = windows[at];
+    if (what < 45) {
+      if (!one.hasPlane) {
+        ASSERT_EQ(MakePlane(*one.program), film ? uint32_t{kClientResourceRefused} : 0u);
+        one.hasPlane = !film;
+        continue;
+      }
+      const uint32_t colour = 0x010101 * (1 + any(255));
+      const LONG x = any(20), y = any(20);
+      const RECTL area = {x, y, x + 5 + LONG(any(60)), y + 5 + LONG(any(60))};
+      ASSERT_EQ(Draw(*one.program, colour, area), 0u);
+      for (size_t i = 0; i < plane.size(); ++i) {
+        const LONG column = LONG(i % width) - one.area.left, row = LONG(i / width) - one.area.top;
+        if (one.seen[i] && column >= area.left && column < area.right && row >= area.top && row < area.bottom) plane[i] = colour;
+      }
+    } else if (what < 82) {
+      const RECTL before = one.area;
+      one.area = any(3) ? anyArea(before.right - before.left, before.bottom - before.top) : before;
+      One* moved = &one;
+      if (any(2)) {  // it comes to the top
+        std::rotate(windows.begin() + at, windows.begin() + at + 1, windows.end());
+        moved = &windows.back();
+      }
+      arrange(moved, {moved->area.left - before.left, moved->area.top - before.top});
+    } else if (what < 85) {
+      if (!one.hasPlane) continue;
+      ClientDestroyResource destroy;
+      destroy.resource = kPlane;
+      ASSERT_EQ(one.program->Ask(destroy), 0u);
+      one.hasPlane = false;
+      erase(one);
+    } else if (what < 88) {
+      if (any(2)) one.program->process.End();
+      erase(one);
+      one.program.reset();
+      windows.erase(windows.begin() + at);
+      arrange(nullptr, {});
+    } else if (what < 89) {
+      ASSERT_TRUE(session.heads[0]->AssertMode(false));
+      film = nullptr;
+      if (any(2)) {
+        windows.erase(windows.begin() + at);
+        arrange(nullptr, {});
+      }
+      ASSERT_TRUE(session.heads[0]->AssertMode(true));
+      std::fill(plane.begin(), plane.end(), 0);
+      for (One& each : windows) {
+        each.hasPlane = false;
+        ASSERT_EQ(each.program->Ask(ClientAttach()) | each.program->MakeBuffers(width, height) | each.program->MakeContext(), 0u);
+      }
+    } else if (what < 92) {
+      film = film ? nullptr : makeFilm();
+      ASSERT_FALSE(film && planes());
+    } else if (what < 95) {
+      ASSERT_TRUE(Zoom(2));
+      if (any(2)) session.board.Blank(0);
+      ASSERT_TRUE(Zoom(1));
+    } else if (what < 98) {
+      auto screen = directDraw.Create({.caps = DDSCAPS_PRIMARYSURFACE, .backBuffers = 1});
+      if (!screen) continue;
+      for (uint32_t i = any(3); i > 0; --i) {
+        screen->Back().Fill({0, 0, LONG(width), LONG(height)}, 0);
+        EXPECT_EQ(screen->Flip(), DD_OK);
+      }
+    } else {
+      // Whatever is refused, the next planes are as good as the first ones.
+      if (any(2)) host::RefuseAllocation(1 + any(12), 1 + any(3));
+      else session.miniport.RefuseRequest(1 + any(6));
+      switch (any(4)) {
+        case 0: MakePlane(*one.program); break;
+        case 1: film = film ? nullptr : makeFilm(); break;
+        case 2: Zoom(2); break;
+        case 3: one.program->window.Move(anyArea(40, 40)); break;
+      }
+      host::RefuseAllocation(0);
+      session.miniport.RefuseRequest(0);
+      ASSERT_TRUE(Zoom(1));
+      film = nullptr;
+      ClientDestroyResource destroy;
+      destroy.resource = kPlane;
+      for (One& each : windows) {
+        each.program->Ask(destroy);
+        each.hasPlane = false;
+        arrange(&each, {});  // the driver may have missed where it is
+      }
+    }
+    if (!planes()) std::fill(plane.begin(), plane.end(), 0);
+    if (any(4)) continue;
+    session.board.Blank(0);
+    const std::vector<uint32_t> pixels = session.board.Look(0).pixels;
+    for (size_t i = 0; i < plane.size(); ++i)
+      ASSERT_EQ(host::NarrowColour(pixels[i]), plane[i]) << i % width << ", " << i / width;
+  }
 }
 
 TEST(ClientOverlaysOn, SeveralOutputs) {

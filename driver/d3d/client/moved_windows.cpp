@@ -67,7 +67,7 @@ void WindowErasePixels(CPdev* pdev, const CWindowRecord* window, const DevVector
 void WindowMovePixels(CPdev* pdev, CWindowRecord* window, const RECTL& areaBefore, const DevVector<RECTL>& seenBefore) {
   const HeadClients* head = HeadClientsOf(pdev);
   window->arrived.RemoveAll();
-  if (!head->special[kSpecialFilm] || !pdev->enabled || !seenBefore.Size()) return;
+  if (!pdev->enabled || !seenBefore.Size()) return;
   const POINTL distance = {window->area.left - areaBefore.left, window->area.top - areaBefore.top};
   const bool hasMoved = distance.x || distance.y;
   DevVector<RECTL> left;

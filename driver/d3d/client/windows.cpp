@@ -127,7 +127,7 @@ void UpdateWindow(CPdev* pdev, WNDOBJ* object, ULONG changes) {
   if (!(changes & WOC_RGN_CLIENT)) return;
   const RECTL areaBefore = window->area;
   DevVector<RECTL> seenBefore;
-  RectsCopy(&seenBefore, window->seen);
+  if (HeadClientsOf(pdev)->special[kSpecialFilm]) RectsCopy(&seenBefore, window->seen);  // most programs have none
   SetArea(pdev, window, object->rclClient);
   window->hasChanged = TRUE;
   if (window->isWhole) {

@@ -420,7 +420,8 @@ BOOL HeadOverlaySetColours(HeadOverlay* overlay, const ColorAdjustBlock& colours
 BOOL DdOverlayAvailable(const CPdev* pdev) {
   DevLockExpect(pdev->adapter);
   const HeadOverlay& overlay = pdev->adapter->overlays->heads[pdev->headIndex];
-  const bool isOwners = SettingValue(pdev, Setting::MultiOverlayPerProcess) && overlay.process == CurrentProcess();
+  const bool isOwners =
+      !overlay.isClients && SettingValue(pdev, Setting::MultiOverlayPerProcess) && overlay.process == CurrentProcess();
   if (!SettingValue(pdev, Setting::OverlayEnable) || (overlay.pdev && !isOwners)) return FALSE;
   return UnitsFor(pdev) || PlaneIsPossible(pdev);
 }
