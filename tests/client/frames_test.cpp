@@ -94,6 +94,17 @@ TEST_F(ClientFrames, AddUp) {
   const uint32_t pixel = Pixels(session.Pdev())[110 * width + 110];
   for (const auto& [shift, colour] : {std::pair{16, 0x90}, {8, 0x40}, {0, 0x50}}) EXPECT_NEAR(pixel >> shift & 255, colour, 4) << shift;
 
+  // Of a buffer that is its own target only where it is.
+  ClientPresent larger = Frame(client::kBack, client::kBack);
+  larger.flags = kPresentTwoSources;
+  larger.second = client::kBack;
+  larger.to.bottom = 60;
+  for (const uint32_t source : {uint32_t{client::kBack}, uint32_t{kSum}}) {
+    larger.source = source;
+    EXPECT_EQ(program->Ask(larger), 0u);
+    session.board.Run();
+  }
+
   ClientPresent lacking = Frame(client::kBack, client::kFront);
   lacking.flags = kPresentTwoSources;
   lacking.second = 99;

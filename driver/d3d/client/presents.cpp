@@ -95,6 +95,10 @@ BOOL Frame::Draw(const RECTL& part, const RECTL& seen) const {
   if (request.flags & kPresentTwoSources) {
     // Sums of frames that a program keeps: what is done with the second, and how much of the first.
     enum : uint32_t { kFirstSum = 256, kSums = 5 };
+    // The engine can't read again where it has just drawn.
+    const bool isAhead = RectWidth(part) == RectWidth(seen) && RectHeight(part) == RectHeight(seen) &&
+                         (seen.top > part.top || (seen.top == part.top && seen.left >= part.left));
+    if ((from->memory == to->memory && RectNotEqual(part, seen)) || (second && second->memory == to->memory && !isAhead)) return FALSE;
     for (const ClientResource* each : {to, from, second})
       if (each && each->surface->shadowPair.current) SupersampleResolve(each->surface);
     CScaledStageProgram program;
