@@ -115,6 +115,24 @@ TEST_F(ClientBuffers, AreComputedOutOfOthers) {
   }
 }
 
+// Each fill reads what those before it have made.
+TEST_F(ClientBuffers, AddUp) {
+  constexpr uint32_t kBytes = 20000;
+  Program program(session, {10, 10, 60, 60});
+  program.Open(width, height);
+  GlCommands commands;
+  commands.Drawables(kTarget, 0);
+  for (const uint32_t resource : {kTarget, kFirst}) {
+    ASSERT_EQ(Make(program, resource, kL8, kBytes), 0u);
+    const std::vector<uint8_t> tens(kBytes, 10);
+    Bytes(program, resource, kBytes, &tens);
+    Add(commands, resource - kTarget, resource);
+  }
+  constexpr ClientFill kFill = {kTarget, 0, 0};
+  ASSERT_EQ(program.Send(commands.Packet(kPacketFills, 3, kFill, kFill, kFill)), 0u);
+  EXPECT_TRUE(Bytes(program, kTarget, kBytes) == std::vector<uint8_t>(kBytes, 40));
+}
+
 // For ordinary draws they are images: of 64 x 64 and 1216 x 128 texels here.
 TEST_F(ClientBuffers, AreTexturesAndTargets) {
   constexpr uint32_t kSide = 64, kBytes = 4 * kSide * kSide, kWide = 1216;

@@ -115,12 +115,13 @@ uint32_t PacketFills(ClientRun& run, uint32_t count) {
   CClientContext* context = run.context;
   // What all programs of a head draw on has more than this one's pixels.
   if (!context->mayDraw || !context->target || context->target->memory->special != kNotSpecial) return kClientDone;
-  if (run.hasDrawn) FinishClientDraws(&run);
   CD3dRenderState* state = run.State();
   const ViewHandle depth = state->depth.target;
   D3dSetDepthTarget(state, 0);
   for (; count; --count) {
     const auto record = run.reader.Read<ClientFill>();
+    // Units may read what was drawn before.
+    if (run.hasDrawn) FinishClientDraws(&run);
     const ClientResource* resource = ClientFind(context->client->resources, record.resource);
     if (const CSurface* surface = resource ? ClientLevelSurface(resource, record.level, record.face) : nullptr) Fill(&run, surface);
   }
