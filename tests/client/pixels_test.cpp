@@ -174,11 +174,11 @@ INSTANTIATE_TEST_SUITE_P(, ClientPixels, testing::Values(Format{"L8", 50, 0}, Fo
 
 // Their blocks are larger than what a program asks for.
 TEST_F(ClientPixelsOfBlocks, ArentCopied) {
-  constexpr uint32_t kDxt1 = 0x31545844, kDxt3 = 0x33545844;
+  constexpr uint32_t kDxt1 = 0x31545844, kDxt3 = 0x33545844, kYuy2 = 0x32595559;
   Program program(session, {0, 0, 50, 50});
   program.Open(width, height);
-  auto* user = static_cast<uint8_t*>(program.process.Allocate(64));
-  for (const uint32_t format : {kDxt1, kDxt3}) {
+  auto* user = static_cast<uint8_t*>(program.process.Allocate(128));
+  for (const uint32_t format : {kDxt1, kDxt3, kYuy2}) {
     ASSERT_EQ(program.Make(format, {.kind = kResourcePlain, .format = format, .width = 64, .height = 64}), 0u);
     ClientCopyPixels request;
     request.copy.resource = format;
@@ -189,7 +189,9 @@ TEST_F(ClientPixelsOfBlocks, ArentCopied) {
     EXPECT_EQ(program.Ask(request), uint32_t{kClientCopyNoTarget});
     ClientReadPixels read;
     read.resource = format;
-    read.right = read.pitch = 50;
+    read.left = -2;
+    read.right = 49;
+    read.pitch = 102;
     read.bottom = read.rowStep = 1;
     read.address = reinterpret_cast<uint32_t>(user);
     EXPECT_EQ(program.Ask(read), uint32_t{kClientReadFailed});

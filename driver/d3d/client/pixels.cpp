@@ -31,9 +31,10 @@ struct Pixels {
   const RECTL all;
 };
 
-// Compressed images have blocks in the place of pixels, and nobody draws on them.
+// Compressed images have blocks in the place of pixels, and in films two share their colour: nobody draws on those.
 bool HasPixels(const ClientResource* resource) {
-  return resource->IsTarget() && (resource->linearBits || resource->surface->format->formatClass != kFormatCompressed);
+  const uint32_t kind = resource->surface->format->formatClass;
+  return resource->IsTarget() && (resource->linearBits || (kind != kFormatCompressed && kind != kFormatYuv));
 }
 
 // The driver's own copy of an image: the program's can change, or go.
