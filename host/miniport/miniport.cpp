@@ -232,7 +232,8 @@ DWORD Miniport::Inside::Control(uint32_t head, DWORD code, const void* in, DWORD
 bool Miniport::Inside::IsRefused(uint32_t code) {
   std::lock_guard lock(books);
   ++requestCounts[code];
-  const bool isGivenBack = code == kRequestFreeMemory || code == kRequestUnmapNonLocalRange || code == kRequestUnmapAperturePages;
+  constexpr uint32_t kReturns[] = {kRequestFreeMemory, kRequestFreeSysPages, kRequestFreeHeapPages, kRequestUnmapAperturePages, kRequestUnmapNonLocalRange};
+  const bool isGivenBack = std::find(std::begin(kReturns), std::end(kReturns), code) != std::end(kReturns);
   const bool isMeant = refuseCode == kAnyRequest ? !isGivenBack : refuseCode == code;
   if (!refuseCountdown || !isMeant || --refuseCountdown) return false;
   return hasRefused = true;

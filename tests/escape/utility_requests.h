@@ -3,6 +3,7 @@
 
 #include <cstdint>
 #include <cstdio>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -28,6 +29,32 @@ struct UtilityWish {
     return wish;
   }
 };
+
+// Codes that only tell something.
+inline bool IsQuestion(uint32_t code) {
+  static const std::set<uint32_t> kQuestions = {
+      0x40001, 0x40002, 0x40004, 0x40006, 0x40007, 0x4000A, 0x4000C, 0x40011, 0x50001, 0x60001, 0x60002, 0x60003, 0x60004, 0x60005,
+      0x70001, 0x70002, 0x70005, 0x80001, 0x80002, 0x80003, 0x80005, 0x8000A, 0x8000B, 0x8000C, 0x10000004, 0x10000006,
+      0x1000000C, 0x20000000, 0x2000000E, 0x40000002, 0x40000006, 0x4000000A, 0x4000000D, 0x40000011, 0x40000013, 0x60000000,
+      0x60000001, 0x60000003, 0x60000004, 0x60000007, 0x60000008, 0x60000009, 0x6000000B, 0x60000010, 0x7000000E, 0x70000017,
+      0xB0000003, 0xB000000F};
+  // The eighth counts mode sets.
+  return (code <= 16 && code != 15 && code != 8) || kQuestions.contains(code);
+}
+
+// Those that are told to change nothing, by the word that says so.
+inline bool IsTrial(const UtilityWish& wish) {
+  switch (wish.code) {
+    case 0x40003: return wish.fields[2];
+    case 0x40005: return wish.fields[1];
+    case 0x4000B: return wish.fields[2];
+    case 0x4000D: return wish.fields[0];
+    case 0x2000000F: return wish.fields[2];
+    case 0x40009:
+    case 0x10000000: return true;
+    default: return false;
+  }
+}
 
 // For a desktop of this size, and an event and some memory of the program.
 inline std::vector<UtilityWish> UtilityWishes(uint32_t width, uint32_t height, uint32_t event, uint32_t memory) {

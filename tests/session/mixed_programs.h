@@ -8,6 +8,7 @@
 #include "tests/d3d/pixel/shader_tokens.h"
 #include "tests/d3d/plain_device.h"
 #include "tests/ddvideo/foretold_film.h"
+#include "tests/escape/utility_requests.h"
 #include "tests/session/films.h"
 #include "tests/session/mixed_desk.h"
 
@@ -476,7 +477,17 @@ class Panel : public Program {
   explicit Panel(Desk& desk) : Program(desk), panel_(*desk.session.driver, desk.Display()) {}
 
   void Step() override {
-    switch (Any(3)) {
+    switch (Any(5)) {
+      default: {  // nobody notices what it only asks, or tries
+        const std::vector<UtilityWish> wishes = UtilityWishes(desk.Width(), desk.Height(), 0, 0);
+        for (uint32_t count = 0; count < 5;) {
+          const UtilityWish& wish = wishes[Any(wishes.size())];
+          if (!IsQuestion(wish.code) && !IsTrial(wish)) continue;
+          panel_.Ask(wish.code, wish.fields, wish.replyBytes);
+          ++count;
+        }
+        return;
+      }
       case 0: {
         const uint32_t inverted = Any(2) | Any(2) << 8 | Any(2) << 16;
         host::ControlPanel::CoarseRamps ramps;

@@ -77,9 +77,11 @@ class Mixture {
 
   static host::BoardProfile Profile(uint32_t seed) {
     mixed::random.seed(seed);
-    host::BoardProfile profile = host::PlainProfile(2, Any(2) ? 0x0401 : 0x0001);
+    const host::BoardProfile boards[] = {host::PlainProfile(2), host::PlainProfile(2, 0x0401), host::LocalRingsProfile(2),
+                                         host::EnginePagesProfile(2)};
+    host::BoardProfile profile = boards[Any(std::size(boards))];
     profile.miniport.modes = {{340, 200, 60}, {200, 260, 60}};
-    profile.miniport.capabilities |= kCapNonLocal | kCapNonLocalHeap;
+    if (!profile.miniport.hasEnginePages) profile.miniport.capabilities |= kCapNonLocal | kCapNonLocalHeap;
     profile.miniport.parameters[kParameterDrawnPointer] = 1;
     profile.board.atOnce = !Any(4);
     profile.board.smoothsEdges = Any(2);
