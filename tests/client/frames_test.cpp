@@ -98,7 +98,7 @@ TEST_F(ClientFrames, AddUp) {
   ClientPresent larger = Frame(client::kBack, client::kBack);
   larger.flags = kPresentTwoSources;
   larger.second = client::kBack;
-  larger.to.bottom = 60;
+  larger.from.bottom = 15;
   for (const uint32_t source : {uint32_t{client::kBack}, uint32_t{kSum}}) {
     larger.source = source;
     EXPECT_EQ(program->Ask(larger), 0u);
