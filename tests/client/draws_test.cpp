@@ -396,6 +396,10 @@ TEST_F(ClientDraws, MoveTheirPixels) {
   EXPECT_EQ(program.Ask(read), uint32_t{kClientReadFailed});
   copy.copy.area = copy.copy.bitmap = {-100000, -100000, 100000, 100000};
   EXPECT_EQ(program.Ask(copy), uint32_t{kClientCopyWrongBitmap});
+  copy.copy.bitmap = {0, 0, 8, 0x7FFFFFFF};
+  copy.copy.isBottomUp = 1;
+  copy.copy.rowLength = ~0u;
+  EXPECT_EQ(program.Ask(copy), uint32_t{kClientCopyWrongBitmap});
 }
 
 // Whatever they send, every call returns, and the driver touches nothing but what is theirs.

@@ -156,8 +156,9 @@ uint32_t CopyPixels(CPdev* pdev, const CClient* client, const ClientPixelCopy& c
     if (copy.isClipped && !copy.window) return kClientCopyUnnamedWindow;
     if (copy.isClipped) clip = seen;
   }
+  constexpr uint32_t kLongestRow = 1 << 28;  // all addresses can be counted then
   const int64_t width = int64_t{copy.bitmap.right} - copy.bitmap.left, height = int64_t{copy.bitmap.bottom} - copy.bitmap.top;
-  if (copy.sizeCode > 2 || 8u << copy.sizeCode != image.bits || width <= 0 || height <= 0 || width > copy.rowLength)
+  if (copy.sizeCode > 2 || 8u << copy.sizeCode != image.bits || width <= 0 || height <= 0 || width > copy.rowLength || copy.rowLength > kLongestRow)
     return kClientCopyWrongBitmap;
   // The bitmap may have less.
   RECTL inside = copy.area;
