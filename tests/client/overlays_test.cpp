@@ -176,6 +176,8 @@ TEST(ClientOverlaysOn, DesktopsOfEveryKind) {
       ASSERT_EQ(program.Create() | make(client::kBack, kResourceBack, client::kA8R8G8B8) | make(client::kDepth, kResourceDepth, client::kD24S8) |
                     program.MakeContext(), 0u) << what;
       const std::vector<uint32_t> before = session.board.Look(0).pixels;
+      constexpr uint32_t kX4R4G4B4 = 30;  // no output shows it
+      EXPECT_EQ(make(kPlane, kResourceOverlay, kX4R4G4B4), uint32_t{kClientResourceRefused}) << what;
       ASSERT_EQ(make(kPlane, kResourceOverlay, client::kA8R8G8B8), c.isPossible ? 0 : uint32_t{kClientResourceRefused}) << what;
       if (c.isPossible) {
         ASSERT_EQ(program.Send(host::GlCommands().Drawables(kPlane, client::kDepth).Clear(D3DCLEAR_TARGET, kRed, {0, 0, 20, 15}, 0)), 0u) << what;

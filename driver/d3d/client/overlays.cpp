@@ -6,6 +6,7 @@
 #include "driver/ddvideo/primary.h"
 
 BOOL ClientShowFilm(CPdev* pdev, CSurface* film) {
+  if (!film->format->records[kUsageOverlay]) return FALSE;
   // The unit shows pixels as they lie there, and in colours.
   constexpr uint32_t kOthers = kTransformTurns | kTransformMirrored | kTransformFlipX | kTransformFlipY | kTransformGrey;
   if (pdev->transform.ShowsOther() && pdev->transform.flags & kOthers) return FALSE;
