@@ -8,6 +8,7 @@ class CAppProfileStore;
 struct AppProfileAccessor;
 class CBoardPointers;
 class CBufferRegistry;
+class CCaptureTrace;
 class CCrtcUnit;
 class CDeviceFeatureSet;
 class CDisplayConfigManager;
@@ -78,6 +79,7 @@ struct AdapterFields {
   HANDLE headHandleValues[kBoardHeads];
 
   CBufferRegistry* bufferRegistry;
+  CCaptureTrace* captureTrace;
   CConfigTable* configTable;
   CDeviceFeatureSet* settings;
   CFormatRegistry* formats;

@@ -79,6 +79,17 @@ const DeclaredRange* FindRange(CBufferRegistry* registry, uint32_t address) {
 
 }  // namespace
 
+// Records what the driver hands to the engine. Nothing switches it on.
+class CCaptureTrace : public DevObject {
+ public:
+  explicit CCaptureTrace(CAdapter* adapter) : adapter(adapter) {}
+
+  CAdapter* adapter;
+  WCHAR fileName[260] = u"QVL_IN_FILE.in";
+  const WCHAR* lines[10] = {};
+  uint32_t active = 0;
+};
+
 CBufferRegistry::~CBufferRegistry() {
   for (auto& page : pages) DeleteBucket(page.value);
 }
@@ -128,9 +139,21 @@ void BufferRegistryModuleCleanup(CPdev* pdev) {
   pdev->adapter->bufferRegistry = nullptr;
 }
 
-BOOL SharedBlockModuleInit(CPdev* pdev) {
+BOOL CaptureTraceModuleInit(CPdev* pdev) {
   if (!IsSolePdev(pdev)) return TRUE;
-  const CAdapter* adapter = pdev->adapter;
+  CAdapter* adapter = pdev->adapter;
+  adapter->captureTrace = new CCaptureTrace(adapter);
+  if (!adapter->captureTrace) return FALSE;
   MiniportShared* shared = adapter->shared;
-  return DeclareBuffer(adapter->bufferRegistry, shared, shared->deviceAddress, sizeof(MiniportShared), MemoryKind::Bus);
+  if (DeclareBuffer(adapter->bufferRegistry, shared, shared->deviceAddress, sizeof(MiniportShared), MemoryKind::Bus)) {
+    return TRUE;
+  }
+  CaptureTraceModuleCleanup(pdev);
+  return FALSE;
+}
+
+void CaptureTraceModuleCleanup(CPdev* pdev) {
+  if (!IsSolePdev(pdev)) return;
+  delete pdev->adapter->captureTrace;
+  pdev->adapter->captureTrace = nullptr;
 }

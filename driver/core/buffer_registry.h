@@ -53,5 +53,6 @@ uint8_t* FindDeclaredMemory(CBufferRegistry* registry, uint32_t deviceAddress);
 BOOL BufferRegistryModuleInit(CPdev* pdev);
 void BufferRegistryModuleCleanup(CPdev* pdev);
 
-// Declares the block that driver and miniport share, whose status words the engine writes.
-BOOL SharedBlockModuleInit(CPdev* pdev);
+// Also declares the block that driver and miniport share, whose status words the engine writes.
+BOOL CaptureTraceModuleInit(CPdev* pdev);
+void CaptureTraceModuleCleanup(CPdev* pdev);

@@ -53,7 +53,7 @@ constinit const ModuleRow PdevModuleTable[kModuleRows] = {
     /* 7 */ {RegIoModuleInit, RegIoModuleCleanup},
     /* 8 */ {NoInit, NoCleanup},
     /* 9 */ {ConfigModuleInit, ConfigModuleCleanup},
-    /* 10 */ {SharedBlockModuleInit, NoCleanup},
+    /* 10 */ {CaptureTraceModuleInit, CaptureTraceModuleCleanup},
     /* 11 */ {MiniportNotifyModuleInit, NoCleanup},
     /* 12 */ {MemoryPlanModuleInit, MemoryPlanModuleCleanup},
     /* 13 */ {VidMemContextModuleInit, VidMemContextModuleCleanup},

@@ -116,3 +116,22 @@ TEST_F(ClientWindows, ShowSurfacesOfTheirOwn) {
     EXPECT_EQ(Difference(expected), "") << x;
   }
 }
+
+// An enlarged frame is one picture, whatever lies over its window.
+TEST_F(ClientWindows, ShowEnlargedFramesBehindOthers) {
+  Program program(session, {100, 100, 220, 190});
+  program.Open();
+  program.window.Cover({{130, 90, 150, 300}, {180, 120, 300, 140}});
+  ASSERT_EQ(program.Send(Program::Clear(0xFF0000, {0, 0, 40, 30})), 0u);
+  ASSERT_EQ(program.Send(Program::Clear(0x00FF00, {20, 10, 40, 30})), 0u);
+  ClientPresent frame;
+  frame.flags = kPresentPlain;
+  frame.window = program.Window();
+  frame.source = client::kBack;
+  frame.destination = client::kFront;
+  frame.from = {0, 0, 0, 40, 30, 1};
+  frame.to = {0, 0, 0, 120, 90, 1};
+  ASSERT_EQ(program.Ask(frame), 0u);
+  EXPECT_EQ(Difference({{{100, 100, 220, 190}, 0xFF0000}, {{160, 130, 220, 190}, 0x00FF00}, {{130, 100, 150, 190}, 0},
+                        {{180, 120, 220, 140}, 0}}), "");
+}

@@ -8,7 +8,7 @@ namespace {
 
 // The board-wide objects, by what the adapter holds.
 std::vector<const void*> BoardObjects(const CAdapter& adapter) {
-  return {adapter.frameBuffer, adapter.registers, adapter.bufferRegistry, adapter.configTable,
+  return {adapter.frameBuffer, adapter.registers, adapter.bufferRegistry, adapter.captureTrace, adapter.configTable,
           adapter.settings,    adapter.formats,   adapter.profiles,       adapter.vidMem};
 }
 

@@ -91,7 +91,8 @@ inline DesktopPart OnDesktop(const CPdev* pdev, const ClientResource* resource, 
 }
 
 // From one surface into another, scaled and converted as it needs. FALSE: refused.
-BOOL CopyBetweenSurfaces(CPdev* pdev, CSurface* to, CSurface* from, const RECTL& destination, const RECTL& source);
+BOOL CopyBetweenSurfaces(CPdev* pdev, CSurface* to, CSurface* from, const RECTL& destination, const RECTL& source,
+                         const RECTL* drawn = nullptr);
 BOOL FillSurface(CPdev* pdev, CSurface* surface, const RECTL& rectangle, uint32_t value);
 // Uploads may have taken streams elsewhere since the context drew last.
 void FindRenamedStreams(CD3dRenderState* state);

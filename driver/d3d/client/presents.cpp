@@ -38,7 +38,8 @@ bool IsShared(const ClientResource* resource) { return resource->memory->special
 
 }  // namespace
 
-BOOL CopyBetweenSurfaces(CPdev* pdev, CSurface* to, CSurface* from, const RECTL& destination, const RECTL& source) {
+BOOL CopyBetweenSurfaces(CPdev* pdev, CSurface* to, CSurface* from, const RECTL& destination, const RECTL& source,
+                         const RECTL* drawn) {
   XferRequest request;
   request.destination = to;
   request.source = from;
@@ -52,6 +53,7 @@ BOOL CopyBetweenSurfaces(CPdev* pdev, CSurface* to, CSurface* from, const RECTL&
     const SurfaceCopyRequest copy = request.copy;
     BlitDescInit(&request, XferRequest::Blit3d);
     BltDescFromArgs(&request.blit3d, &copy);
+    if (drawn) request.blit3d.drawn = *drawn;
   }
   return DdBltDispatch(pdev, &request) != 0;
 }
@@ -79,7 +81,8 @@ struct Frame {
   void Show(const RECTL* rectangles, uint32_t count, DevVector<RECTL>* parts) const;
 
  private:
-  BOOL Draw(const RECTL& part, const RECTL& seen) const;
+  // `seen` is the counterpart of `place`.
+  BOOL Draw(const RECTL& part, const RECTL& place, const RECTL& seen) const;
   // Away from the plain case, which is the frequent one.
   [[gnu::noinline]] void DrawParts(const DevVector<RECTL>& parts, const RECTL& source, const RECTL& destination) const;
   [[gnu::always_inline]] void Put(const DevVector<RECTL>& parts, const RECTL& source, const RECTL& destination, bool isPlain) const {
@@ -91,14 +94,14 @@ struct Frame {
   [[gnu::noinline]] void PutOnDesktop(const DevVector<RECTL>& parts, const RECTL& source, const RECTL& destination, bool isPlain) const;
 };
 
-BOOL Frame::Draw(const RECTL& part, const RECTL& seen) const {
+BOOL Frame::Draw(const RECTL& part, const RECTL& place, const RECTL& seen) const {
   if (request.flags & kPresentTwoSources) {
     // Sums of frames that a program keeps: what is done with the second, and how much of the first.
     enum : uint32_t { kFirstSum = 256, kSums = 5 };
     // The engine can't read again where it has just drawn.
-    const bool isAhead = RectWidth(part) == RectWidth(seen) && RectHeight(part) == RectHeight(seen) &&
-                         (seen.top > part.top || (seen.top == part.top && seen.left >= part.left));
-    if ((from->memory == to->memory && RectNotEqual(part, seen)) || (second && second->memory == to->memory && !isAhead)) return FALSE;
+    const bool isAhead = RectWidth(place) == RectWidth(seen) && RectHeight(place) == RectHeight(seen) &&
+                         (seen.top > place.top || (seen.top == place.top && seen.left >= place.left));
+    if ((from->memory == to->memory && RectNotEqual(place, seen)) || (second && second->memory == to->memory && !isAhead)) return FALSE;
     for (const ClientResource* each : {to, from, second})
       if (each && each->surface->shadowPair.current) SupersampleResolve(each->surface);
     CScaledStageProgram program;
@@ -118,29 +121,31 @@ BOOL Frame::Draw(const RECTL& part, const RECTL& seen) const {
     Blt3dDesc& blit = show.blit3d;
     blit.flags = Blt3dDesc::OwnProgram | Blt3dDesc::OwnTextures;
     blit.source = seen;
-    blit.drawn = blit.destination = part;
+    blit.destination = place;
+    blit.drawn = part;
     blit.program = &program;
     blit.textures = &textures;
     blit.textureWidth = from->surface->width;
     blit.textureHeight = from->surface->height;
     return DdBltDispatch(pdev, &show) != 0;
   }
-  if (request.flags & kPresentPlain) return CopyBetweenSurfaces(pdev, to->surface, from->surface, part, seen);
+  if (request.flags & kPresentPlain) return CopyBetweenSurfaces(pdev, to->surface, from->surface, place, seen, &part);
   return FillSurface(pdev, to->surface, part, request.parameters[1]);
 }
 
 void Frame::DrawParts(const DevVector<RECTL>& parts, const RECTL& source, const RECTL& destination) const {
+  const bool isScaled = RectWidth(source) != RectWidth(destination) || RectHeight(source) != RectHeight(destination);
   for (const RECTL& part : parts) {
-    RECTL seen = part;
+    RECTL place = part, seen = part;
     if (request.flags & (kPresentPlain | kPresentTwoSources)) {
-      // Each edge moves as far as its counterpart.
-      seen = {source.left + part.left - destination.left, source.top + part.top - destination.top,
-              source.right + part.right - destination.right, source.bottom + part.bottom - destination.bottom};
+      // Pieces of an enlarged frame may begin inside of a pixel: each is cut out of the whole.
+      if (isScaled) place = destination, seen = source;
+      else RectOffset(&seen, source.left - destination.left, source.top - destination.top);
       const RECTL whole = WholeOf(from->surface);
       RECTL inside = seen;
       if (!RectIntersectWith(&inside, whole) || RectNotEqual(inside, seen)) continue;
     }
-    Draw(part, seen);
+    Draw(part, place, seen);
   }
 }
 
