@@ -18,20 +18,11 @@ std::vector<Corner> Square(float x, float y, uint32_t colour) {
   return {{x, y, 0.5f, 1, turned}, {x + 20, y, 0.5f, 1, turned}, {x, y + 20, 0.5f, 1, turned}, {x + 20, y + 20, 0.5f, 1, turned}};
 }
 
-class ClientChanges : public client::Desktop {
+class ClientChanges : public client::ProgramDesktop {
  protected:
   static constexpr RECTL kArea = {10, 10, 110, 90};
 
-  ClientChanges() : Desktop(120, 100) { session.miniport.SetParameter(kParameterDrawnPointer, 1); }
-  void SetUp() override {
-    Desktop::SetUp();
-    program.emplace(session, kArea);
-    program->Open(width, height);
-  }
-  void TearDown() override {
-    program.reset();
-    Desktop::TearDown();
-  }
+  ClientChanges() : ProgramDesktop(120, 100, kArea) { session.miniport.SetParameter(kParameterDrawnPointer, 1); }
 
   uint32_t InProgram(const std::vector<Corner>& corners) {
     void* copy = program->process.Allocate(corners.size() * kStride);
@@ -74,7 +65,6 @@ class ClientChanges : public client::Desktop {
     return Difference(expected);
   }
 
-  std::optional<Program> program;
 };
 
 }  // namespace
@@ -188,12 +178,7 @@ TEST_F(ClientChanges, AreToldOnceTheyMayBe) {
   ASSERT_EQ(program->MakeContext(1, &reply), 0u);
   const volatile uint32_t* slot = reinterpret_cast<const volatile uint32_t*>(reply.slot);
   const std::vector<Corner> none, square = Square(0, 0, kRed);
-  ClientCreateBuffer buffer;
-  buffer.buffer = 10;
-  buffer.kind = kBufferInPages;
-  buffer.size = 4096;
-  ClientCreateBufferReply pages = {};
-  ASSERT_EQ(program->Ask(buffer, &pages), 0u);
+  const ClientCreateBufferReply pages = program->MakePages(10, 4096);
   std::memcpy(reinterpret_cast<void*>(pages.address), square.data(), kCorners * kStride);
   const uint32_t commands[] = {0xCF000001, 0, kCorners, 2, 0x21212425, 76, reply.slotDeviceAddress};
   std::memcpy(reinterpret_cast<void*>(pages.address + 1024), commands, sizeof commands);

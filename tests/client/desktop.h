@@ -2,6 +2,7 @@
 #pragma once
 
 #include <functional>
+#include <optional>
 #include <sstream>
 
 #include "driver/core/pdev.h"
@@ -59,5 +60,26 @@ class Desktop : public testing::Test {
   Session session;
 };
 
+
+// With a program that has a window.
+class ProgramDesktop : public Desktop {
+ protected:
+  ProgramDesktop(uint32_t width, uint32_t height, const RECTL& window, Change change = nullptr)
+      : Desktop(width, height, change), window_(window) {}
+  void SetUp() override {
+    Desktop::SetUp();
+    program.emplace(session, window_);
+    program->Open(width, height);
+  }
+  void TearDown() override {
+    program.reset();
+    Desktop::TearDown();
+  }
+
+  std::optional<Program> program;
+
+ private:
+  const RECTL window_;
+};
 
 }  // namespace client

@@ -222,12 +222,7 @@ TEST_F(ClientDraws, HaveTextures) {
   program.Open(width, height);
   constexpr uint32_t kTexture = 7, kSide = 8;
   ASSERT_EQ(program.Make(kTexture, {.kind = kResourceTexture, .format = client::kA8R8G8B8, .width = kSide, .height = kSide}), 0u);
-  ClientCreateBuffer buffer;
-  buffer.buffer = 10;
-  buffer.kind = kBufferInPages;
-  buffer.size = 4096;
-  ClientCreateBufferReply pages = {};
-  ASSERT_EQ(program.Ask(buffer, &pages), 0u);
+  const ClientCreateBufferReply pages = program.MakePages(10, 4096);
   // Red, and a green half on the right that comes in a second upload.
   auto* texels = reinterpret_cast<uint32_t*>(pages.address);
   for (uint32_t i = 0; i < kSide * kSide; ++i) texels[i] = 0xFFFF0000;
@@ -320,20 +315,15 @@ class OlderClientDraws : public client::Desktop {
 
 // One strip beside the other, each with one light less than the last.
 TEST_F(OlderClientDraws, RunWithTheirOwnPrograms) {
-  constexpr uint32_t kLights = 12, kWide = 8, kStride = 24, kCommands = 2048, kCommandBytes = 28;
+  constexpr uint32_t kLights = 12, kWide = 8, kStride = 24, kBuffer = 10, kCommands = 2048, kCommandBytes = 28;
   Program program(session, {40, 30, 40 + kLights * kWide, 50});
   program.Open(width, height);
-  ClientCreateBuffer buffer;
-  buffer.buffer = 10;
-  buffer.kind = kBufferInPages;
-  buffer.size = 4096;
-  ClientCreateBufferReply pages = {};
-  ASSERT_EQ(program.Ask(buffer, &pages), 0u);
+  const ClientCreateBufferReply pages = program.MakePages(kBuffer, 4096);
   host::GlCommands commands;
   commands.Drawables(client::kBack, client::kDepth).Clear(D3DCLEAR_TARGET, 0, {0, 0, kLights * kWide, 20}).Viewport(0, 0, kLights * kWide, 20);
   commands.Render(D3DRS_LIGHTING, 1).Render(D3DRS_CULLMODE, D3DCULL_NONE).Render(D3DRS_ZENABLE, 0);
   commands.Material(kFaceFront, {{1, 1, 1, 1}, {}, {}, {}, 1}).Packet(kPacketVertexInput, 1, host::GlInputOf(host::kGlPlace3 | host::kGlNormal));
-  commands.Packet(kPacketStreams, 1, 0u, buffer.buffer, kStride, ~0u);
+  commands.Packet(kPacketStreams, 1, 0u, kBuffer, kStride, ~0u);
   D3DLIGHT7 light = {};
   light.dltType = D3DLIGHT_DIRECTIONAL;
   light.dcvDiffuse = {16 / 255.0f, 0, 0, 1};
@@ -408,12 +398,7 @@ TEST_F(ClientDraws, MayBeAnything) {
   const uint32_t rounds = given ? std::atoi(given) : 300;
   Program program(session, {40, 30, 140, 130});
   program.Open(width, height);
-  ClientCreateBuffer buffer;
-  buffer.buffer = 10;
-  buffer.kind = kBufferInPages;
-  buffer.size = 4096;
-  ClientCreateBufferReply pages = {};
-  ASSERT_EQ(program.Ask(buffer, &pages), 0u);
+  const ClientCreateBufferReply pages = program.MakePages(10, 4096);
   const uint32_t own = reinterpret_cast<uint32_t>(program.process.Allocate(4096));
   ClientCreateStream stream;
   stream.stream = 1;

@@ -12,22 +12,13 @@ using client::Program;
 
 namespace {
 
-class ClientFrames : public client::Desktop {
+class ClientFrames : public client::ProgramDesktop {
  protected:
   enum : uint32_t { kFilm = 5, kEye = 6, kSum = 7 };
   static constexpr RECTL kArea = {100, 100, 140, 130};
   static constexpr uint32_t kRed = 0xFF0000, kGreen = 0x00FF00, kBlue = 0x0000FF;
 
-  ClientFrames() : Desktop(320, 240) {}
-  void SetUp() override {
-    Desktop::SetUp();
-    program.emplace(session, kArea);
-    program->Open(width, height);
-  }
-  void TearDown() override {
-    program.reset();
-    Desktop::TearDown();
-  }
+  ClientFrames() : ProgramDesktop(320, 240, kArea) {}
   uint32_t Make(uint32_t resource, uint32_t flags) {
     return program->Make(resource, {.flags = flags, .kind = kResourcePlain, .format = client::kA8R8G8B8, .width = width, .height = height + 2});
   }
@@ -42,7 +33,6 @@ class ClientFrames : public client::Desktop {
   }
   uint32_t Clear(uint32_t colour) { return program->Send(Program::Clear(colour, {0, 0, 40, 30})); }
 
-  std::optional<Program> program;
 };
 
 }  // namespace

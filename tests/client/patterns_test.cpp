@@ -1,6 +1,5 @@
 // Lines and areas with a pattern.
 #include <functional>
-#include <optional>
 
 #include "tests/client/desktop.h"
 
@@ -14,18 +13,9 @@ constexpr RECTL kWindow = {20, 10, 20 + kWidth, 10 + kHeight};
 
 struct Vertex { float x, y, z, w; uint32_t colour; };
 
-class ClientPatterns : public client::Desktop {
+class ClientPatterns : public client::ProgramDesktop {
  protected:
-  ClientPatterns() : Desktop(100, 80) {}
-  void SetUp() override {
-    Desktop::SetUp();
-    program.emplace(session, kWindow);
-    program->Open(width, height);
-  }
-  void TearDown() override {
-    program.reset();
-    Desktop::TearDown();
-  }
+  ClientPatterns() : ProgramDesktop(100, 80, kWindow) {}
 
   // Corners of the window in pixels, each so far away. Those on the screen already have no distance.
   static std::vector<Vertex> Corners(std::initializer_list<std::array<float, 3>> places, bool isOnScreen) {
@@ -58,7 +48,6 @@ class ClientPatterns : public client::Desktop {
     return wrong.str();
   }
 
-  std::optional<Program> program;
 };
 
 }  // namespace

@@ -43,12 +43,7 @@ TEST_P(ClientPixels, AreThoseOfPlainArrays) {
     ASSERT_EQ(program.Make(resource, {.flags = GetParam().flags, .kind = kResourcePlain, .format = GetParam().code, .width = kWide, .height = kHigh}), 0u);
   constexpr uint32_t kUserBytes = kMost * kMost * 4;
   auto* user = static_cast<uint8_t*>(program.process.Allocate(kUserBytes));
-  ClientCreateBuffer buffer;
-  buffer.buffer = kBuffer;
-  buffer.kind = kBufferInPages;
-  buffer.size = kUserBytes;
-  ClientCreateBufferReply pages = {};
-  ASSERT_EQ(program.Ask(buffer, &pages), 0u);
+  const ClientCreateBufferReply pages = program.MakePages(kBuffer, kUserBytes);
   std::vector<uint32_t> model(kWide * kHigh);
   std::vector<uint8_t> expected(kUserBytes);
   const auto fill = [&] {

@@ -23,6 +23,16 @@ class Program : public host::GlProgram {
   }
 
   void Open(uint32_t width = 640, uint32_t height = 480) { ASSERT_EQ(GlProgram::Open(width, height), 0u); }
+  // Vertices and commands that the engine reads out of the machine's memory.
+  ClientCreateBufferReply MakePages(uint32_t buffer, uint32_t bytes) {
+    ClientCreateBuffer request;
+    request.buffer = buffer;
+    request.kind = kBufferInPages;
+    request.size = bytes;
+    ClientCreateBufferReply pages = {};
+    EXPECT_EQ(Ask(request, &pages), 0u);
+    return pages;
+  }
   static std::vector<uint32_t> Clear(uint32_t colour, const RECTL& area) {
     return host::GlCommands().Drawables(kBack, kDepth).Clear(D3DCLEAR_TARGET, colour, area, 0).Words();
   }

@@ -164,12 +164,12 @@ Vertex OnScreen(const Vertex& vertex, uint32_t width, uint32_t height) {
 // The driver hands on what programs have transformed, and does so vertex by vertex where the engine's own way is switched off.
 enum class Vertices { Whole, Transformed, WithoutEngine };
 
-class ClientRoads : public client::Desktop, public testing::WithParamInterface<Vertices> {
+class ClientRoads : public client::ProgramDesktop, public testing::WithParamInterface<Vertices> {
  protected:
   static constexpr uint32_t kWide = 120, kHigh = 90, kTexture = 9;
   static constexpr RECTL kArea = {30, 20, 30 + kWide, 20 + kHigh};
 
-  ClientRoads() : Desktop(200, 140), isTransformed(GetParam() != Vertices::Whole) {
+  ClientRoads() : ProgramDesktop(200, 140, kArea), isTransformed(GetParam() != Vertices::Whole) {
     session.miniport.SetOption("3D.TessaryEnable", GetParam() != Vertices::WithoutEngine);
     if (!isTransformed) return;
     for (Draw& draw : scene)
@@ -177,19 +177,13 @@ class ClientRoads : public client::Desktop, public testing::WithParamInterface<V
     scene[0].states.insert(scene[0].states.end(), {{D3DRS_FOGENABLE, 0}, {D3DRS_LIGHTING, 0}});
   }
   void SetUp() override {
-    Desktop::SetUp();
-    program.emplace(session, kArea);
-    program->Open(width, height);
+    ProgramDesktop::SetUp();
     ClientCreateContextReply reply = {};
     ASSERT_EQ(program->MakeContext(1, &reply), 0u);
     slot = reinterpret_cast<const volatile uint32_t*>(reply.slot);
     slotDevice = reply.slotDeviceAddress;
     ASSERT_EQ(program->MakeTexture(kTexture, kTextureSide, Texels()), 0u);
     ASSERT_EQ(program->Send(Begin()), 0u);
-  }
-  void TearDown() override {
-    program.reset();
-    Desktop::TearDown();
   }
 
   GlCommands Begin() const {
@@ -228,7 +222,6 @@ class ClientRoads : public client::Desktop, public testing::WithParamInterface<V
       isTransformed ? host::kGlPlace4 | host::kGlOnScreen | host::kGlColour | host::kGlHighlight | host::kGlCoordinates
                     : host::kGlPlace3 | host::kGlNormal | host::kGlCoordinates);
   std::vector<Draw> scene = Scene();
-  std::optional<Program> program;
   const volatile uint32_t* slot = nullptr;
   uint32_t slotDevice = 0;
 };
