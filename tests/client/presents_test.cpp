@@ -134,4 +134,17 @@ TEST_F(ClientWindows, ShowEnlargedFramesBehindOthers) {
   ASSERT_EQ(program.Ask(frame), 0u);
   EXPECT_EQ(Difference({{{100, 100, 220, 190}, 0xFF0000}, {{160, 130, 220, 190}, 0x00FF00}, {{130, 100, 150, 190}, 0},
                         {{180, 120, 220, 140}, 0}}), "");
+
+  // Over an edge as well. Programs have no pixels beside the screen, from where the window's left half would come.
+  program.window.Cover({});
+  program.window.Move({-30, 250, 90, 340});
+  ASSERT_EQ(program.Send(Program::Clear(0x0000FF, {0, 0, 40, 30})), 0u);
+  ASSERT_EQ(program.Send(Program::Clear(0x00FF00, {35, 0, 40, 30})), 0u);
+  ASSERT_EQ(program.Ask(frame), 0u);
+  const std::vector<uint32_t> pixels = Pixels(session.Pdev(0));
+  EXPECT_EQ(pixels[300 * width + 59] & 0xFFFFFF, 0u);
+  EXPECT_EQ(pixels[300 * width + 60] & 0xFFFFFF, 0x0000FFu);
+  EXPECT_EQ(pixels[300 * width + 74] & 0xFFFFFF, 0x0000FFu);
+  EXPECT_EQ(pixels[300 * width + 75] & 0xFFFFFF, 0x00FF00u);
+  EXPECT_EQ(pixels[300 * width + 89] & 0xFFFFFF, 0x00FF00u);
 }

@@ -85,6 +85,7 @@ struct Frame {
   BOOL Draw(const RECTL& part, const RECTL& place, const RECTL& seen) const;
   // Away from the plain case, which is the frequent one.
   [[gnu::noinline]] void DrawParts(const DevVector<RECTL>& parts, const RECTL& source, const RECTL& destination) const;
+  void DrawScaledParts(const DevVector<RECTL>& parts, const RECTL& source, const RECTL& destination) const;
   [[gnu::always_inline]] void Put(const DevVector<RECTL>& parts, const RECTL& source, const RECTL& destination, bool isPlain) const {
     const POINTL distance = {source.left - destination.left, source.top - destination.top};
     if (!isPlain || !SurfaceCopyParts(to->surface, from->surface, parts.begin(), parts.Size(), distance))
@@ -134,19 +135,34 @@ BOOL Frame::Draw(const RECTL& part, const RECTL& place, const RECTL& seen) const
 }
 
 void Frame::DrawParts(const DevVector<RECTL>& parts, const RECTL& source, const RECTL& destination) const {
-  const bool isScaled = RectWidth(source) != RectWidth(destination) || RectHeight(source) != RectHeight(destination);
+  const bool isCopy = request.flags & (kPresentPlain | kPresentTwoSources);
+  if (isCopy && (RectWidth(source) != RectWidth(destination) || RectHeight(source) != RectHeight(destination)))
+    return DrawScaledParts(parts, source, destination);
   for (const RECTL& part : parts) {
-    RECTL place = part, seen = part;
-    if (request.flags & (kPresentPlain | kPresentTwoSources)) {
-      // Pieces of an enlarged frame may begin inside of a pixel: each is cut out of the whole.
-      if (isScaled) place = destination, seen = source;
-      else RectOffset(&seen, source.left - destination.left, source.top - destination.top);
+    RECTL seen = part;
+    if (isCopy) {
+      RectOffset(&seen, source.left - destination.left, source.top - destination.top);
       const RECTL whole = WholeOf(from->surface);
       RECTL inside = seen;
       if (!RectIntersectWith(&inside, whole) || RectNotEqual(inside, seen)) continue;
     }
-    Draw(part, place, seen);
+    Draw(part, part, seen);
   }
+}
+
+// Pieces of an enlarged frame may begin inside of a pixel: each is cut out of the whole.
+void Frame::DrawScaledParts(const DevVector<RECTL>& parts, const RECTL& source, const RECTL& destination) const {
+  RECTL seen, place, part;
+  if (!Common(source, WholeOf(from->surface), &seen)) return;
+  const auto counterpart = [](LONG at, LONG start, LONG end, LONG to, LONG toEnd) {
+    return static_cast<LONG>(to + (int64_t{at} - start) * (int64_t{toEnd} - to) / (int64_t{end} - start));
+  };
+  place.left = counterpart(seen.left, source.left, source.right, destination.left, destination.right);
+  place.right = counterpart(seen.right, source.left, source.right, destination.left, destination.right);
+  place.top = counterpart(seen.top, source.top, source.bottom, destination.top, destination.bottom);
+  place.bottom = counterpart(seen.bottom, source.top, source.bottom, destination.top, destination.bottom);
+  for (const RECTL& each : parts)
+    if (Common(each, place, &part)) Draw(part, place, seen);
 }
 
 void Frame::PutOnDesktop(const DevVector<RECTL>& parts, const RECTL& source, const RECTL& destination, bool isPlain) const {
