@@ -158,6 +158,13 @@ void DxvaCopyReference(CDxvaDecoder* decoder, CSurface* copy, CSurface* picture)
   for (const auto& [of, at] : planes.pairs) Copy(copy, at, &of == &planes.pairs[2].picture ? picture : planes.chroma, of);
 }
 
+void DxvaMoveToField(CDxvaDecoder* decoder, CSurface* surface, uint32_t bottom) {
+  const DxvaGeometry& areas = decoder->geometry;
+  const auto width = static_cast<LONG>(areas.width), rows = areas.Chroma() / 2;
+  Copy(surface, RectAt(0, areas.Field(bottom), width, rows), surface, RectAt(0, 0, width, rows));
+  Copy(surface, RectAt(0, areas.FieldChroma(bottom), width, rows / 2), surface, RectAt(0, areas.Chroma(), width, rows / 2));
+}
+
 void DxvaCopyToPicture(CDxvaDecoder* decoder, CSurface* picture, CSurface* work) {
   const Planes planes(decoder, picture);
   for (const auto& [of, at] : planes.pairs) Copy(&of == &planes.pairs[2].picture ? picture : planes.chroma, of, work, at);

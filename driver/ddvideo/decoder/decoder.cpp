@@ -68,8 +68,10 @@ namespace {
 
 using Decoder = CDxvaDecoder;
 
+bool IsField(const CDxvaDecoder* decoder) { return decoder->fields != Decoder::kBothFields; }
+
 uint32_t DxvaClassifyMbs(const CDxvaDecoder* decoder) {
-  uint32_t needs = 0;
+  uint32_t needs = IsField(decoder) ? +Decoder::FieldMotion : 0;
   const bool isIntra = decoder->parameters.bPicIntra;
   DxvaForEachMacroblock(decoder, [&](const auto& record, LONG, LONG, uint32_t) {
     const uint32_t type = record.wMBtype;
@@ -102,13 +104,25 @@ void DxvaStampIndicator(CDxvaDecoder* decoder) {
   if (CSurface* primary = decoder->pdev->aggregate->primarySurface) DxvaSurfaceClear(primary, {0, 0, 16, 16}, value);
 }
 
+void Finish(CDxvaDecoder* decoder, CSurface* picture, CSurface* output) {
+  if (IsField(decoder)) {
+    // The picture has the lines between these.
+    DxvaMoveToField(decoder, output, decoder->fields / 2);
+    DxvaCopyReference(decoder, output, picture);
+    DxvaSplitFields(decoder, output, Decoder::kBothFields - decoder->fields);
+    DxvaSurfaceClear(output, FrameOf(decoder), 0);
+    DxvaMergeFields(decoder, output, TRUE);
+  }
+  DxvaCopyToPicture(decoder, picture, output);
+}
+
 void DxvaDecodeIntra(CDxvaDecoder* decoder, CSurface* picture, uint32_t needs, bool isNew) {
   CSurface *residual = decoder->work[Decoder::kResidual], *output = decoder->work[Decoder::kPicture];
   if (isNew) DxvaSurfaceClear(residual, FrameOf(decoder), 0);
   DxvaUploadResidual(decoder, residual);
   if (needs & Decoder::FieldResiduals) DxvaMergeFields(decoder, residual, FALSE);
   DxvaIntraPass(decoder, output, residual);
-  DxvaCopyToPicture(decoder, picture, output);
+  Finish(decoder, picture, output);
 }
 
 void DxvaDecodePredicted(CDxvaDecoder* decoder, CSurface* picture, uint32_t needs, bool isNew) {
@@ -116,6 +130,8 @@ void DxvaDecodePredicted(CDxvaDecoder* decoder, CSurface* picture, uint32_t need
   CSurface *residual = work[Decoder::kResidual], *prediction = work[Decoder::kPrediction];
   CSurface* forward = PictureOf(decoder, decoder->parameters.wForwardRefPictureIndex);
   CSurface* backward = PictureOf(decoder, decoder->parameters.wBackwardRefPictureIndex);
+  const bool followsField = IsField(decoder) && decoder->parameters.bSecondField && !decoder->parameters.bPicBackwardPrediction;
+  if (followsField && !forward) forward = picture;
   if ((needs & Decoder::Forward && !forward) || (needs & Decoder::Backward && !backward)) return;
 
   constexpr uint32_t kMiddle = 128;  // what macroblocks are added to that nothing predicts
@@ -132,6 +148,10 @@ void DxvaDecodePredicted(CDxvaDecoder* decoder, CSurface* picture, uint32_t need
       DxvaSplitFields(decoder, copy);
   };
   prepare(forwardCopy, forward, Decoder::Forward);
+  if (followsField && added & Decoder::Forward) {  // the frame's first field is nearer than that of the last frame
+    DxvaCopyReference(decoder, forwardCopy, picture);
+    DxvaSplitFields(decoder, forwardCopy, Decoder::kBothFields - decoder->fields);
+  }
   prepare(backwardCopy, backward, Decoder::Backward);
 
   DxvaUploadResidual(decoder, residual);
@@ -146,13 +166,13 @@ void DxvaDecodePredicted(CDxvaDecoder* decoder, CSurface* picture, uint32_t need
   if (needs & Decoder::ForwardAlone) DxvaMotionPass(decoder, prediction, forwardCopy, kMacroblockForward);
   if (needs & Decoder::BackwardAlone) DxvaMotionPass(decoder, prediction, backwardCopy, kMacroblockBackward);
   if (needs & Decoder::Both) DxvaBidirPass(decoder, prediction, forwardCopy, backwardCopy);
-  if (needs & Decoder::FieldMotion) {
+  if (needs & Decoder::FieldMotion && !IsField(decoder)) {
     DxvaClearFieldBlocks(decoder, prediction);
     DxvaMergeFields(decoder, prediction, TRUE);
   }
   CSurface* output = work[Decoder::kPicture];
   DxvaCombinePass(decoder, output, residual, prediction, overflow);
-  DxvaCopyToPicture(decoder, picture, output);
+  Finish(decoder, picture, output);
 }
 
 }  // namespace
@@ -164,7 +184,10 @@ void DxvaDecodeFrame(CDxvaDecoder* decoder) {
   decoder->columns = decoder->parameters.wPicWidthInMBminus1 + 1u;
   decoder->rows = decoder->parameters.wPicHeightInMBminus1 + 1u;
   CSurface* picture = PictureOf(decoder, decoder->destination);
-  if (!picture || !decoder->residuals || decoder->columns > areas.width / 16 || decoder->rows > areas.quarter / 4 ||
+  const uint32_t structure = decoder->parameters.bPicStructure;
+  const uint32_t fields = structure == 1 || structure == 2 ? structure : Decoder::kBothFields;
+  const uint32_t mostRows = areas.quarter / (fields == Decoder::kBothFields ? 4 : 8);
+  if (!picture || !decoder->residuals || decoder->columns > areas.width / 16 || decoder->rows > mostRows ||
       decoder->recordBytes < sizeof(DXVA_MBctrl_I_HostResidDiff_1))
     return;
   for (const CSurface* surface : decoder->work)
@@ -172,9 +195,10 @@ void DxvaDecodeFrame(CDxvaDecoder* decoder) {
 
   // The first macroblocks may have been lost on their way.
   const auto& first = *reinterpret_cast<const DXVA_MBctrl_I_HostResidDiff_1*>(decoder->records);
-  const bool isNew = first.wMBaddress == 0 || decoder->current != picture;
+  const bool isNew = first.wMBaddress == 0 || decoder->current != picture || decoder->fields != fields;
   if (isNew) decoder->prepared = 0;
   decoder->current = picture;
+  decoder->fields = fields;
   const uint32_t needs = DxvaClassifyMbs(decoder);
   (decoder->parameters.bPicIntra ? DxvaDecodeIntra : DxvaDecodePredicted)(decoder, picture, needs, isNew);
 }

@@ -39,6 +39,7 @@ class CDxvaDecoder final : public CEventSubscriber {
   };
   static constexpr uint32_t kMostRecordBytes = 57600;  // that applications are told to send at once
   static constexpr uint32_t kPictures = 10;
+  static constexpr uint32_t kBothFields = 3;
 
   CDxvaDecoder(CPdev* pdev, uint32_t width, uint32_t height)
       : pdev(pdev), width(width), height(height), geometry(width, height) {}
@@ -80,6 +81,8 @@ class CDxvaDecoder final : public CEventSubscriber {
   };
   uint32_t prepared = 0;  // for this picture so far
   const CSurface* current = nullptr;  // the picture that was decoded last
+  // A bit for its top field, and one for the bottom one. Single fields are decoded like frames of half the height.
+  uint32_t fields = kBothFields;
 
   uint32_t indicator = 0;
   BOOL showsIndicator = FALSE;
@@ -94,9 +97,11 @@ void DxvaClearFieldBlocks(CDxvaDecoder* decoder, CSurface* prediction);
 void DxvaSurfaceClear(CSurface* surface, const RECTL& area, uint32_t value);
 void DxvaCopyReference(CDxvaDecoder* decoder, CSurface* copy, CSurface* picture);
 void DxvaCopyToPicture(CDxvaDecoder* decoder, CSurface* picture, CSurface* work);
+// From the frame's upper half to where the surface has that field.
+void DxvaMoveToField(CDxvaDecoder* decoder, CSurface* surface, uint32_t bottom);
 
-// By the 3D engine.
-void DxvaSplitFields(CDxvaDecoder* decoder, CSurface* surface);
+// By the 3D engine. Finds those fields of the frame.
+void DxvaSplitFields(CDxvaDecoder* decoder, CSurface* surface, uint32_t fields = CDxvaDecoder::kBothFields);
 // Adds the fields to the frame, and leaves their areas empty.
 void DxvaMergeFields(CDxvaDecoder* decoder, CSurface* surface, BOOL hasChroma);
 void DxvaIntraPass(CDxvaDecoder* decoder, CSurface* output, CSurface* residual);

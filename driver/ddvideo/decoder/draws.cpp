@@ -146,6 +146,28 @@ class CPredictor {
     return at;
   }
 
+  // In a picture that is a field: one vector for all of the macroblock, or one for each half of its lines.
+  uint32_t* DrawInField(uint32_t* at, const DXVA_MVvalue* vectors, uint32_t selects, bool hasHalves, LONG column, LONG row) const {
+    const LONG lines = hasHalves ? 8 : 16;
+    for (LONG first = 0; first < 16; first += lines) {
+      Vector luma[references], chroma[references];
+      LONG lumaY[references], chromaY[references];
+      const LONG y = 16 * row + first;
+      for (uint32_t k = 0; k < references; ++k) {
+        const uint32_t which = first_ + k + (first ? 2 : 0), field = selects >> which & 1;
+        const DXVA_MVvalue& vector = vectors[which];
+        luma[k] = {vector.horz, vector.vert};
+        chroma[k] = {vector.horz / 2, vector.vert / 2};
+        lumaY[k] = areas_.Field(field) + y;
+        chromaY[k] = areas_.FieldChroma(field) + y / 2;
+      }
+      at = Block(at, 16 * column, y, 16, lines, lumaY, luma);
+      at = Block(at, cb_ + 8 * column, areas_.Chroma() + y / 2, 8, lines / 2, chromaY, chroma);
+      at = Block(at, 8 * column, areas_.Chroma() + y / 2, 8, lines / 2, chromaY, chroma);
+    }
+    return at;
+  }
+
  private:
   [[gnu::always_inline]] uint32_t* Block(uint32_t* at, LONG x, LONG y, LONG width, LONG height,
                                          const LONG (&fromY)[references], const Vector (&vectors)[references]) const {
@@ -173,6 +195,12 @@ void Predict(CDxvaDecoder* decoder, uint32_t directions) {
   DxvaForEachMacroblock(decoder, [&](const auto& record, LONG column, LONG row, uint32_t) {
     const uint32_t type = record.wMBtype, asked = type & kBoth ? type & kBoth : +kMacroblockForward;
     if (type & kMacroblockIntra || asked != directions) return;
+    if (decoder->fields != CDxvaDecoder::kBothFields) [[unlikely]] {
+      const bool hasHalves = (type & (kMacroblockFieldMotion | kMacroblockFrameMotion)) == kMacroblockFrameMotion;
+      predictor.DrawInField(ring->Reserve(predictor.kFrameWords * (1 + hasHalves)), record.MVector,
+                            type / kMacroblockFieldSelect, hasHalves, column, row);
+      return;
+    }
     if (type & kMacroblockFrameMotion)
       predictor.DrawFrame(ring->Reserve(predictor.kFrameWords), record.MVector, column, row);
     if (type & kMacroblockFieldMotion)
@@ -196,12 +224,13 @@ void DxvaBidirPass(CDxvaDecoder* decoder, CSurface* prediction, CSurface* forwar
 
 // ---- Whole surfaces --------------------------------------------------------------------------------------------------
 
-void DxvaSplitFields(CDxvaDecoder* decoder, CSurface* surface) {
+void DxvaSplitFields(CDxvaDecoder* decoder, CSurface* surface, uint32_t fields) {
   const DxvaGeometry& areas = decoder->geometry;
   const auto width = static_cast<LONG>(areas.width);
   DxvaTexSetSource(&decoder->textures, DxvaTexMode::Field, surface);
   CPass pass(decoder, surface, DxvaProgram::Plain);
   for (LONG bottom : {0, 1}) {
+    if (!(fields >> bottom & 1)) continue;
     const RECTL from = RectAt(0, bottom, width, areas.FrameEnd());
     pass.Draw(RectAt(0, areas.Field(bottom), width, areas.FrameEnd() / 2), &from);
   }
