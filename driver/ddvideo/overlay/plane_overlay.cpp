@@ -62,17 +62,22 @@ CSurface* CPlaneOverlay::MakeSurface(uint32_t format, SIZEL size, uint32_t colum
 
 CPlaneOverlay::~CPlaneOverlay() {
   Hide();
-  for (CSurface* buffer : {buffers_[0], buffers_[1], keyedFilm_}) {
+  for (CSurface* buffer : {buffers_[0], buffers_[1], filmAlone_}) {
     if (buffer) GpuResourceWaitIdle(buffer);
     delete buffer;
   }
   if (holdsFlipMode_) DropFlipSurface(pdev);
 }
 
+BOOL CPlaneOverlay::HasPlaceBeside() {
+  if (!filmAlone_) filmAlone_ = MakeSurface(pdev->aggregate->primaryFormat, ShownSize(pdev), kColumnOverlay);
+  return filmAlone_ != nullptr;
+}
+
 // As the engine itself converts it.
 BOOL CPlaneOverlay::FindKeyColour() {
   constexpr LONG kWidth = 16, kHeight = 2;
-  if (!keyedFilm_ && !(keyedFilm_ = MakeSurface(pdev->aggregate->primaryFormat, ShownSize(pdev), kColumnOverlay))) return FALSE;
+  if (!HasPlaceBeside()) return FALSE;
   CSurface* sample = MakeSurface(Format::YUY2, {kWidth, kHeight}, kColumnOverlay);
   uint32_t offset;
   BOOL isFound = FALSE;
@@ -84,12 +89,12 @@ BOOL CPlaneOverlay::FindKeyColour() {
     frame.film = sample;
     frame.source = frame.window = frame.drawn = {0, 0, kWidth, 1};
     frame.isFiltered = FALSE;
-    isFound = painter_.Draw(keyedFilm_, frame, 0);
-    const auto* colours = isFound ? reinterpret_cast<const volatile uint32_t*>(SurfaceLock(keyedFilm_, kLockRead, &offset)) : nullptr;
+    isFound = painter_.Draw(filmAlone_, frame, 0);
+    const auto* colours = isFound ? reinterpret_cast<const volatile uint32_t*>(SurfaceLock(filmAlone_, kLockRead, &offset)) : nullptr;
     isFound = colours != nullptr;
     if (colours) {
       keyColour_ = pdev->bitsPerPixel == 16 ? colours[0] & 0xFFFF : colours[0] & 0xFFFFFF;
-      SurfaceUnlock(keyedFilm_);
+      SurfaceUnlock(filmAlone_);
     }
   }
   delete sample;
@@ -99,14 +104,21 @@ BOOL CPlaneOverlay::FindKeyColour() {
 BOOL CPlaneOverlay::DrawFilm(CSurface* buffer) {
   const PresenterFrame& frame = scene_.frame;
   const bool hasFilmKey = scene_.keyFlag == COverlayParams::SourceKey;
+  if (!hasFilmKey && gamma_.gammaMode != CGammaProgram::PassThrough && HasPlaceBeside()) {
+    Blt3dDesc blit;
+    blit.flags = Blt3dDesc::OwnProgram;
+    blit.source = blit.destination = blit.drawn = frame.drawn;
+    blit.program = &gamma_;
+    return painter_.Draw(filmAlone_, frame, 0) && SurfaceBlt3d(buffer, filmAlone_, &blit);
+  }
   if (!hasFilmKey || frame.film->format->formatClass == kFormatRgb)
     return painter_.Draw(buffer, frame, hasFilmKey ? uint32_t{Blt3dDesc::ColourKey} : 0, scene_.key);
-  if (!painter_.Draw(keyedFilm_, frame, 0)) return FALSE;
+  if (!painter_.Draw(filmAlone_, frame, 0)) return FALSE;
   SurfaceCopyRequest film;
   film.flags = SurfaceCopyRequest::ColourKey;
   film.source = film.destination = frame.drawn;
   film.colourKey = keyColour_;
-  return SurfaceCopy(buffer, keyedFilm_, &film) != 0;
+  return SurfaceCopy(buffer, filmAlone_, &film) != 0;
 }
 
 BOOL CPlaneOverlay::Present(BOOL atOnce) {
@@ -217,9 +229,13 @@ void CPlaneOverlay::Forget(const CSurface* film) {
 }
 
 BOOL CPlaneOverlay::SetColours(const ColorAdjustBlock& colours) {
+  constexpr int32_t kMostGamma = 285;  // percent
+  constexpr uint32_t kAllChannels = 7;
+  const int32_t gamma = colours.gamma < kMostGamma ? colours.gamma : kMostGamma;
+  if (gamma > 0) GammaSet(&gamma_, 100.0 / gamma, kAllChannels);
   painter_.SetColours(colours);
   if (!isShown_) return TRUE;
-  if (scene_.keyFlag == COverlayParams::SourceKey && keyedFilm_ && !FindKeyColour()) return FALSE;
+  if (scene_.keyFlag == COverlayParams::SourceKey && filmAlone_ && !FindKeyColour()) return FALSE;
   return Present(TRUE);
 }
 

@@ -50,16 +50,19 @@ class CPlaneOverlay : public DevObject {
   BOOL Present(BOOL atOnce);
   BOOL Present(CSurface* desktop, BOOL atOnce);
   CSurface* MakeSurface(uint32_t format, SIZEL size, uint32_t column);
+  BOOL HasPlaceBeside();
   BOOL FindKeyColour();
   BOOL DrawFilm(CSurface* buffer);
 
   CSurface* buffers_[2] = {};
   uint32_t next_ = 0;
   BOOL holdsFlipMode_ = FALSE;
-  // The engine finds no key among brightness and colours: it looks for it in a copy of the film that has the desktop's pixels.
-  CSurface* keyedFilm_ = nullptr;
+  // The engine finds no key among brightness and colours, and doesn't read where it draws: a copy of the film that has the
+  // desktop's pixels, for keys and gamma.
+  CSurface* filmAlone_ = nullptr;
   uint32_t keyColour_ = 0;  // there
   CFilmPainter painter_;
+  CGammaProgram gamma_;
   Scene scene_;
   BOOL isShown_ = FALSE;
   BOOL isStale_ = FALSE;
