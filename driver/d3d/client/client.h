@@ -142,7 +142,6 @@ struct ClientMirror {
   float aspect = 0, screenAspect = 0;
   // Of the last frame.
   BOOL isChanged = TRUE;
-  const CSurface* film = nullptr;
   RECTL area = {};
 };
 void ClientReleaseMirror(CClient* client);

@@ -29,13 +29,12 @@ void ClientMirrorFrame(ClientMirror* mirror, CSurface* film, RECTL area) {
   RECTL source = area;
   if (!RectIntersectWith(&source, WholeOf(film)) || !RectIntersectWith(&area, {-kFar, -kFar, kFar, kFar})) return;
   // Frames may be left out when the output is slower.
-  if (mirror->isChanged || mirror->film != film || RectNotEqual(mirror->area, area)) {
+  if (mirror->isChanged || mirror->presenter->picture.film != film || RectNotEqual(mirror->area, area)) {
     PresenterUpdate(mirror->presenter, PictureOf(*mirror, film, source, area));
   } else {
     PresenterPresent(mirror->presenter, {film});
   }
   mirror->isChanged = FALSE;
-  mirror->film = film;
   mirror->area = area;
 }
 
