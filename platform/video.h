@@ -606,7 +606,7 @@ enum VideoProcessFlags : uint32_t {
   // Fills in `source` for the blit's source, `destination` for its target.
   kProcessQuerySource = 0x10000,
   kProcessQueryDestination = 0x20000,
-  // The target gets the source's even lines, or its odd ones, and keeps the others.
+  // The target gets new even lines, or odd ones, and keeps the others.
   kProcessEvenLines = 0x40000,
   kProcessOddLines = 0x80000,
   // A copy, stretched and converted, and turned over; the filters may be added.
