@@ -66,4 +66,5 @@ void DisplayBordersChanged(CDisplayConfigManager* manager);
 
 // A part of the desktop fills the output: the part, and the output, as areas.
 inline constexpr uint32_t kEventZoomed = 4, kEventZoomEnded = 8, kEventZoomMoved = 16;
+inline constexpr uint32_t kEventViewMoved = 256;  // on another output
 inline constexpr uint32_t kEventLayoutChanged = 8192;

@@ -14,7 +14,7 @@
 
 namespace {
 
-constexpr uint32_t kEventViewShown = 64, kEventViewStopped = 128, kEventViewMoved = 256;
+constexpr uint32_t kEventViewShown = 64, kEventViewStopped = 128;
 
 // ---- A part of the desktop, enlarged ----------------------------------------------------------------------------------
 
@@ -199,12 +199,11 @@ BOOL CDisplayConfigType9::SetNotifyList(CNotifyList* list) {
 void CDisplayConfigType9::ShowView() {
   if (head->scaler) ScalerSetSource(head->scaler, record_->view);
   HeadViewsReapply(views_, this);
+  DisplayConfigNotify(this, kEventViewMoved, &record_->view, nullptr);
 }
 
 void CDisplayConfigType9::PointerMoved(int32_t x, int32_t y) {
-  if (!viewport_->FollowPoint(x, y)) return;
-  ShowView();
-  DisplayConfigNotify(this, kEventViewMoved, &record_->view, nullptr);
+  if (viewport_->FollowPoint(x, y)) ShowView();
 }
 
 BOOL CDisplayConfigType9::ApplyRequest(const void* parameters) {

@@ -9,6 +9,7 @@
 #include "driver/ddvideo/mirror/mirror_device.h"
 #include "driver/ddvideo/mirror/mirror_window.h"
 #include "driver/ddvideo/overlay/frame_table.h"
+#include "driver/ddvideo/scaler/back_end_scaler.h"
 #include "driver/display/colour_adjust.h"
 #include "driver/display/config_manager.h"
 #include "driver/display/head_table.h"
@@ -18,7 +19,7 @@
 namespace {
 
 constexpr uint32_t kOverlayColours = 3;  // kind of output
-constexpr uint32_t kZoomEvents = kEventZoomed | kEventZoomEnded | kEventZoomMoved;
+constexpr uint32_t kZoomEvents = kEventZoomed | kEventZoomEnded | kEventZoomMoved, kPartEvents = kZoomEvents | kEventViewMoved;
 
 // Whoever draws it.
 HeadOverlay* AnyOverlayOf(const CPdev* pdev) {
@@ -48,6 +49,16 @@ BOOL OutputHasOverlay(const CPdev* pdev, uint32_t kind) {
   return MiniportRequest(pdev->miniport, kRequestOverlayUnit, &request, &reply) && answer[0] && answer[1];
 }
 
+// The output that shows the desktop in another size. Null: there is none that films can be laid over.
+const CBackEndScaler* ViewOf(const CPdev* pdev) {
+  const ScalerObject* active = pdev->shared->activeScaler;
+  if (!active || !active->isEnabled || active->sourceHead != pdev->headIndex || active->pipe >= kOverlayUnits) return nullptr;
+  const auto* view = static_cast<const CBackEndScaler*>(active->driverPart);
+  // Colour keys of 8 bits are indexes, which it doesn't show.
+  const bool isAlike = pdev->bitsPerPixel > 8 && !pdev->transform.ShowsOther() && !view->parameters.rotation && !view->picture.count;
+  return isAlike ? view : nullptr;
+}
+
 // The units that the head's outputs need; 0 when not all of them can have one.
 uint32_t UnitsFor(const CPdev* pdev) {
   CHeadTable* table = pdev->adapter->headTable;
@@ -59,9 +70,13 @@ uint32_t UnitsFor(const CPdev* pdev) {
     units |= 1u << pipe;
   }
   // A unit is one of the other pipes, which may be needed for a picture of its own.
+  const auto isFree = [&](uint32_t unit) {
+    return !FindOutputOfPipe(table, OverlayPipe(unit), 0, &ignored) && OutputHasOverlay(pdev, unit);
+  };
   for (uint32_t unit = 0; unit < kOverlayUnits; ++unit)
-    if (units >> unit & 1 && (FindOutputOfPipe(table, OverlayPipe(unit), 0, &ignored) || !OutputHasOverlay(pdev, unit))) return 0;
-  return units;
+    if (units >> unit & 1 && !isFree(unit)) return 0;
+  const CBackEndScaler* view = ViewOf(pdev);
+  return units && view && isFree(view->record->pipe) ? units | 1u << view->record->pipe : units;
 }
 
 void SetViewports(HeadOverlay* overlay) {
@@ -69,9 +84,14 @@ void SetViewports(HeadOverlay* overlay) {
   CHeadTable* table = pdev->adapter->headTable;
   const OutputTable& outputs = table->heads[pdev->headIndex].outputs;
   const bool isShared = outputs.columns > 1 || outputs.rows > 1;
+  const CBackEndScaler* view = ViewOf(pdev);
   for (CUnitOverlay* member : overlay->members) {
     if (!member) continue;
     RECTL seen = {}, part;
+    if (SIZEL whole; view && view->record->pipe == member->unit) {
+      if (view->GetRects(&part, &seen, &whole)) member->SetViewport(seen, part);
+      continue;
+    }
     for (uint32_t output = 0; isShared && output < kOutputs; ++output) {
       if (HeadOutputPipe(table, output, pdev->headIndex) != static_cast<int32_t>(member->unit) ||
           !HeadOutputRect(table, output, pdev->headIndex, &part))
@@ -106,12 +126,18 @@ BOOL Build(HeadOverlay* overlay, CSurface* film) {
   const uint32_t units = UnitsFor(pdev);
   // What programs draw on a film would come into the desktop's picture too late.
   if (!units) return !overlay->isClients && BuildPlane(overlay);
+  const CBackEndScaler* view = ViewOf(pdev);
   for (uint32_t unit = 0; unit < kOverlayUnits; ++unit) {
     if (!(units >> unit & 1)) continue;
     for (HeadOverlay& head : pdev->adapter->overlays->heads) DeleteMember(&head, unit);
     CUnitOverlay*& member = overlay->members[unit];
     member = new CUnitOverlay(pdev, unit);
-    if (!member || !member->Create(film)) {
+    const BOOL isView = view && view->record->pipe == unit;
+    if (!member || !member->Create(film, isView)) {
+      if (isView) {  // it does without the film
+        DeleteMember(overlay, unit);
+        continue;
+      }
       DeleteMembers(overlay);
       return FALSE;
     }
@@ -170,11 +196,14 @@ void OnLayoutChange(uint32_t, void* context) {
   }
 }
 
-void OnZoom(uint32_t, uint32_t, const RECTL* part, const RECTL* output, void* context) {
+// An output shows another part of the desktop.
+void OnPartChange(uint32_t event, uint32_t, const RECTL* part, const RECTL* output, void* context) {
   const CPdev* pdev = static_cast<CPdev*>(context);
   HeadOverlay* overlay = &pdev->adapter->overlays->heads[pdev->headIndex];
-  overlay->zoomed = part ? *part : RECTL{};
-  overlay->zoomedTo = output ? *output : RECTL{};
+  if (event & kZoomEvents) {
+    overlay->zoomed = part ? *part : RECTL{};
+    overlay->zoomedTo = output ? *output : RECTL{};
+  }
   if (!overlay->pdev || !overlay->pdev->enabled) return;
   SetViewports(overlay);
   if (!overlay->isRecorded) return;
@@ -452,7 +481,7 @@ BOOL OverlayModuleInit(CPdev* pdev) {
   PresentersMark(pdev);
   if (pdev->adapter->overlays && NotifyRegisterCallback(pdev->notifyList, kEventLayoutChanged, OnLayoutChange, pdev) &&
       NotifyRegister(pdev->notifyList, ColorAdjustEvent(kOverlayColours), OnColoursChange, pdev) &&
-      NotifyRegisterArgs(pdev->notifyList, kZoomEvents, OnZoom, pdev))
+      NotifyRegisterArgs(pdev->notifyList, kPartEvents, OnPartChange, pdev))
     return TRUE;
   OverlayModuleCleanup(pdev);
   return FALSE;
@@ -461,7 +490,7 @@ BOOL OverlayModuleInit(CPdev* pdev) {
 void OverlayModuleCleanup(CPdev* pdev) {
   NotifyUnregister(pdev->notifyList, kEventLayoutChanged, OnLayoutChange, pdev);
   NotifyUnregister(pdev->notifyList, ColorAdjustEvent(kOverlayColours), OnColoursChange, pdev);
-  NotifyUnregister(pdev->notifyList, kZoomEvents, OnZoom, pdev);
+  NotifyUnregister(pdev->notifyList, kPartEvents, OnPartChange, pdev);
   BoardOverlays*& overlays = pdev->adapter->overlays;
   if (!overlays) return;
   for (HeadOverlay& overlay : overlays->heads)

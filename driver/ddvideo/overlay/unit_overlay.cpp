@@ -140,7 +140,7 @@ void TellMiniport(CPdev* pdev, uint32_t shown) { AskMiniport(pdev, kOverlayShown
 uint32_t CUnitOverlay::Read(uint32_t offset) const { return RegRead(pdev->adapter, offset); }
 void CUnitOverlay::Write(uint32_t offset, uint32_t value) const { RegWrite(pdev->adapter, offset, value); }
 
-BOOL CUnitOverlay::Create(CSurface* film) {
+BOOL CUnitOverlay::Create(CSurface* film, BOOL isScaled) {
   BOOL ok = FALSE;
   flips = new COverlayFlipController(pdev->adapter, unit, &ok);
   if (!ok) return FALSE;
@@ -150,7 +150,7 @@ BOOL CUnitOverlay::Create(CSurface* film) {
   Write(OverlayPipeOptions(unit), columnsAtOnce_ == 2 ? options | kOverlayPipeOption : options);
   Write(PipeControl(OverlayPipe(unit)), (Read(PipeControl(OverlayPipe(unit))) & ~kCleared) | kOverlayGammaOff);
 
-  if (film->request.column == kColumnLiveOverlay) {
+  if (film->request.column == kColumnLiveOverlay && !isScaled) {
     FlipControllerReset(flips, film, kFlipDesktop);
   } else {
     presenter = new CPresenterStream(pdev, flips, unit);

@@ -35,8 +35,9 @@ class CUnitOverlay : public DevObject {
   CUnitOverlay(const CUnitOverlay&) = delete;
   CUnitOverlay& operator=(const CUnitOverlay&) = delete;
 
-  // For films like this one. FALSE leaves an object that can only be deleted.
-  BOOL Create(CSurface* film);
+  // For films like this one; for an output that shows the desktop in another size. FALSE leaves an object that can only be
+  // deleted.
+  BOOL Create(CSurface* film, BOOL isScaled);
   // The part of the desktop that the output shows, and where. Empty: all of it, as it is.
   void SetViewport(const RECTL& desktop, const RECTL& output);
 
