@@ -175,11 +175,9 @@ MirrorPicture PictureOf(const StreamFrame& frame, CSurface* film) {
   MirrorPicture picture;
   picture.film = film;
   picture.source = {0, 0, static_cast<LONG>(frame.width), static_cast<LONG>(height)};
+  picture.aspect = frame.flags & kStreamHasAspect ? frame.aspect : AspectOf({picture.source.right, picture.source.bottom});
   RECTL shown = frame.shown;
   if (shown.left < shown.right && shown.top < shown.bottom && RectIntersectWith(&shown, picture.source)) picture.source = shown;
-  const bool isOfTelevision = (frame.width == 720 || frame.width == 704) && (height == 480 || height == 486 || height == 576);
-  if (frame.flags & kStreamHasAspect) picture.aspect = frame.aspect;
-  else if (!isOfTelevision) picture.aspect = static_cast<float>(frame.width) / static_cast<float>(height);
   if (frame.flags & kStreamHasOutputAspect) picture.outputAspect = frame.outputAspect;
   picture.pace.isIgnored = (frame.flags & kStreamOwnPace) != 0;
   picture.placement = frame.flags & kStreamNativeSize ? MirrorPlacement::Native

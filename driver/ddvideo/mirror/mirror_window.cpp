@@ -55,15 +55,6 @@ RECTL ShownPart(const CVideoMirror* mirror) {
 
 // ---- Its shape -----------------------------------------------------------------------------------------------------------
 
-// Television's pixels aren't square.
-bool IsTelevision(SIZEL size) {
-  return (size.cx == 720 || size.cx == 704) && (size.cy == 480 || size.cy == 486 || size.cy == 576);
-}
-float AspectOf(SIZEL size) {
-  if (size.cy <= 0 || size.cx <= 0 || IsTelevision(size)) return kAspect4To3;
-  return static_cast<float>(size.cx) / static_cast<float>(size.cy == 1088 ? 1080 : size.cy);
-}
-
 // As it is seen on the desktop, whose pixels are square. Small changes are those of a window's frame.
 float MeasuredAspect(CVideoMirror* mirror) {
   const auto aspectOf = [](SIZEL size) { return static_cast<float>(size.cx) / static_cast<float>(size.cy); };

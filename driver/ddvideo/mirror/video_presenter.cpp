@@ -14,13 +14,19 @@ float Sound(float aspect) { return aspect > 0.01f && aspect < 100 ? aspect : kAs
 
 }  // namespace
 
+float AspectOf(const SIZEL& size) {
+  const bool isTelevision = (size.cx == 720 || size.cx == 704) && (size.cy == 480 || size.cy == 486 || size.cy == 576);
+  if (size.cy <= 0 || size.cx <= 0 || isTelevision) return kAspect4To3;
+  return static_cast<float>(size.cx) / static_cast<float>(size.cy == 1088 ? 1080 : size.cy);
+}
+
 RECTL PresenterPlace(const SIZEL& output, const MirrorPicture& picture) {
   const RECTL& source = picture.source;
   const RECTL& whole = picture.whole.right > picture.whole.left ? picture.whole : source;
   const LONG sourceWidth = RectWidth(whole), sourceHeight = RectHeight(whole);
   SIZEL area = output;
   const float aspect = Sound(picture.aspect);
-  float screen = Sound(picture.outputAspect);
+  float screen = picture.outputAspect != 0 ? Sound(picture.outputAspect) : AspectOf(output);
   // Films made for televisions of 30 frames keep their lines, or their two fields would mix.
   constexpr LONG kTelevisionLines = 486;
   if (output.cy == kTelevisionLines && (sourceHeight == 480 || sourceHeight == 484)) {

@@ -10,7 +10,7 @@ struct MirrorPicture {
   CSurface* film = nullptr;
   RECTL source = {};
   float aspect = kAspect4To3;        // of what the source shows
-  float outputAspect = kAspect4To3;  // of the output's screen
+  float outputAspect = 0;            // of the output's screen; 0: nobody has named it
   MirrorPlacement placement = MirrorPlacement::KeepAspect;
   FilmPace pace = {};
   RECTL whole = {};  // has that aspect, when the source is only what there is of it
@@ -29,6 +29,8 @@ class CVideoPresenter : public DevObject {
   RECTL destination = {};
 };
 
+// Of films and screens. Television's pixels aren't square.
+float AspectOf(const SIZEL& size);
 // Where the source belongs on an output.
 RECTL PresenterPlace(const SIZEL& output, const MirrorPicture& picture);
 // TRUE: the output shows the film as it is now.
