@@ -104,6 +104,13 @@ void SetViewports(HeadOverlay* overlay) {
   }
 }
 
+// Units made for a narrower film would leave columns out.
+bool IsTooWide(const HeadOverlay* overlay, const CSurface* film) {
+  for (const CUnitOverlay* member : overlay->members)
+    if (member && film->width > member->width) return true;
+  return false;
+}
+
 void DeleteMembers(HeadOverlay* overlay) {
   for (uint32_t unit = 0; unit < kOverlayUnits; ++unit) DeleteMember(overlay, unit);
   delete overlay->plane;
@@ -365,8 +372,9 @@ CSurface* HeadOverlayCopyField(HeadOverlay* overlay, CSurface* film, uint32_t fi
 // ---- What is shown ----------------------------------------------------------------------------------------------------------
 
 BOOL HeadOverlayUpdate(HeadOverlay* overlay, const COverlayParams& params, uint32_t field) {
+  if (params.shown && IsTooWide(overlay, params.surface)) DeleteMembers(overlay);
   // After a change of the outputs there may have been no memory for them.
-  BOOL isDone = overlay->HasMembers() || !params.shown || Build(overlay, overlay->films[0].surface);
+  BOOL isDone = overlay->HasMembers() || !params.shown || Build(overlay, params.surface);
   FilmPicture picture = {};
   if (params.shown) isDone = isDone && PictureOf(overlay, params, params.surface, field, &picture);
   ForEachMember(overlay, [&](auto* member) { isDone = isDone && member->Update(params, picture); });

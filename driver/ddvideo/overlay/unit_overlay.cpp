@@ -142,6 +142,7 @@ void CUnitOverlay::Write(uint32_t offset, uint32_t value) const { RegWrite(pdev-
 
 BOOL CUnitOverlay::Create(CSurface* film, BOOL isScaled) {
   BOOL ok = FALSE;
+  width = film->width;
   flips = new COverlayFlipController(pdev->adapter, unit, &ok);
   if (!ok) return FALSE;
   constexpr uint32_t kDoublesColumns = 3, kCleared = 0x8E97F;

@@ -55,6 +55,7 @@ class CUnitOverlay : public DevObject {
 
   CPdev* pdev;
   uint32_t unit;
+  uint32_t width = 0;  // of the film that it was made for
   COverlayFlipController* flips = nullptr;
   CPresenterStream* presenter = nullptr;  // null: the unit shows the films' own memory
 
