@@ -174,7 +174,8 @@ void MirrorOutputStop(CVideoMirrorOutput* output) {
 }
 
 void MirrorOutputInterrupt(CVideoMirrorOutput* output, BOOL on) {
-  if (on && output->isInterrupted) Begin(output);
+  // With its pipe set anew it may not have been interrupted before.
+  if (on && (output->isInterrupted || output->started)) Begin(output);
   if (on || !output->started) return;
   Finish(output);
   output->started = FALSE;
