@@ -173,15 +173,6 @@ void MirrorOutputStop(CVideoMirrorOutput* output) {
   output->started = output->isInterrupted = FALSE;
 }
 
-void MirrorOutputInterrupt(CVideoMirrorOutput* output, BOOL on) {
-  // With its pipe set anew it may not have been interrupted before.
-  if (on && (output->isInterrupted || output->started)) Begin(output);
-  if (on || !output->started) return;
-  Finish(output);
-  output->started = FALSE;
-  output->isInterrupted = TRUE;
-}
-
 void MirrorOutputClear(CVideoMirrorOutput* output) {
   for (uint32_t i = 0; i < output->count; ++i) {
     SurfaceClearBlack(output->surfaces[i].surface);
@@ -193,6 +184,40 @@ void MirrorOutputClear(CVideoMirrorOutput* output) {
 static uint32_t FieldParity(const CVideoMirrorOutput* output) {
   constexpr int32_t kLastPipe = kDisplayPipes - 1;
   return output->description.television == 1 || MirrorRecordPipe(output->pdev->adapter->headTable) != kLastPipe;
+}
+
+namespace {
+
+void Advance(CVideoMirrorOutput* output) { output->next = output->next + 1 == output->count ? 0 : output->next + 1; }
+
+BOOL FlipToNext(CVideoMirrorOutput* output) {
+  ScreenFlip flip = {output->surfaces[output->next].surface};
+  flip.mask = kFlipSecondOutput;
+  if (output->description.isTelevision) {
+    flip.flags = ScreenFlip::HasInterval | ScreenFlip::HasParity;
+    flip.interval = 1;
+    flip.parity = FieldParity(output);
+    output->pdev->shared->mirrorTvFlip |= kMirrorFlipsTelevision;
+  }
+  if (!FlipControllerRequest(Flips(output), flip)) return FALSE;
+  Advance(output);
+  return TRUE;
+}
+
+}  // namespace
+
+void MirrorOutputInterrupt(CVideoMirrorOutput* output, BOOL on) {
+  // With its pipe set anew it may not have been interrupted before.
+  if (on && (output->isInterrupted || output->started)) {
+    const uint32_t last = (output->next ? output->next : output->count) - 1;
+    Begin(output);
+    output->next = last;  // a film that stands has no other frame
+    FlipToNext(output);
+  }
+  if (on || !output->started) return;
+  Finish(output);
+  output->started = FALSE;
+  output->isInterrupted = TRUE;
 }
 
 namespace {
@@ -257,27 +282,16 @@ BOOL MirrorOutputPresent(CVideoMirrorOutput* output, const MirrorFrame& frame) {
   drawn.source = frame.source;
   drawn.window = drawn.drawn = frame.destination;
   if (!output->painter.Draw(next.surface, drawn, 0)) return FALSE;
-  const auto advance = [output] { output->next = output->next + 1 == output->count ? 0 : output->next + 1; };
   if (output->isPaced) {
     MiniportShared* shared = output->pdev->shared;
     const uint32_t parity = FieldParity(output) ? kPipeFieldParity : 0;
     shared->mirrorFlipStatus = kMirrorFramePending;
     if (QueueMirrorRequest(output->pdev->adapter->fenceRequests, output->pdev->commandRing,
                            {Flips(output)->FlipSurfaceAddress(next.surface) | parity})) {
-      advance();
+      Advance(output);
       return TRUE;
     }
     shared->mirrorFlipStatus = 0;
   }
-  ScreenFlip flip = {next.surface};
-  flip.mask = kFlipSecondOutput;
-  if (output->description.isTelevision) {
-    flip.flags = ScreenFlip::HasInterval | ScreenFlip::HasParity;
-    flip.interval = 1;
-    flip.parity = FieldParity(output);
-    output->pdev->shared->mirrorTvFlip |= kMirrorFlipsTelevision;
-  }
-  if (!FlipControllerRequest(Flips(output), flip)) return FALSE;
-  advance();
-  return TRUE;
+  return FlipToNext(output);
 }
