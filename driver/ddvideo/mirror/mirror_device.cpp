@@ -63,7 +63,9 @@ BOOL MirrorKeepOutput(const CAdapter* adapter) {
 }
 
 BOOL Show(CVideoMirrorDevice* device, CVideoPresenter* presenter, BOOL waits) {
-  return presenter == device->linked && HasOutput(device) && PresenterShow(presenter, device->output, waits);
+  if (presenter != device->linked || !HasOutput(device)) return FALSE;
+  device->isBehind = !PresenterShow(presenter, device->output, waits);
+  return !device->isBehind;
 }
 
 void Link(CVideoMirrorDevice* device, CVideoPresenter* presenter) {
@@ -221,6 +223,16 @@ void MirrorFilmOnBlt(CPdev* pdev, const DD_BLTDATA& data, CSurface* film) {
 
 void VideoMirrorRefresh(CVideoMirrorDevice* device) {
   if (device->linked) Show(device, device->linked, TRUE);
+}
+
+void VideoMirrorTick(CPdev* pdev) {
+  CVideoMirrorDevice* device = pdev->adapter->videoMirror;
+  if (!device || !device->isBehind || !device->linked || !device->output || !device->output->started) return;
+  const CSurface* film = device->linked->picture.film;
+  if (!film || film->applicationLocks.count) return;
+  const CHwAccessGuard access(pdev->adapter);
+  const CFpuGuard fpu(&pdev->aggregate->fpuArea);
+  Show(device, device->linked, FALSE);
 }
 
 void VideoMirrorForget(CPdev* pdev, CSurface* film) {

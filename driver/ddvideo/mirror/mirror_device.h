@@ -28,6 +28,7 @@ class CVideoMirrorDevice : public DevObject {
   CVideoPresenter* linked = nullptr;  // the one that the output shows, or would show
   UtilityMode chosen = {};            // for the output, in place of its own; without a width: none is
   uint32_t framesToSkip = 0;          // after a refusal, until the output is asked for again
+  BOOL isBehind = FALSE;              // the last frame came before the output had shown the one before it
   MirroredProcess source;
 };
 
@@ -67,6 +68,8 @@ inline void MirrorOnBlt(CPdev* pdev, const DD_BLTDATA& data, CSurface* film) {
 
 // The film as it is, with other colours.
 void VideoMirrorRefresh(CVideoMirrorDevice* device);
+// Twenty times a second: the last frame of a film that stands isn't left out.
+void VideoMirrorTick(CPdev* pdev);
 // The surface goes.
 void VideoMirrorForget(CPdev* pdev, CSurface* film);
 // Before a head changes its mode, and after that: films go on with their next frame.

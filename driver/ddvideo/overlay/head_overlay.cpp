@@ -475,6 +475,7 @@ void OverlayUpdateAll(CPdev* pdev, BOOL onDisplay, const RECTL*) {
 }
 
 void OverlayVsyncUpdate(CPdev* pdev) {
+  VideoMirrorTick(pdev);
   CPlaneOverlay* plane = PlaneOf(pdev);
   if (!plane || !plane->IsShown()) return;
   const CHwAccessGuard access(pdev->adapter);
