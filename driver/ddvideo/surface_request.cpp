@@ -27,7 +27,9 @@ bool HasPitchOfWidth(const CPdev* pdev, const CSurfaceRequest& request, Setting 
 
 // Overlay units scan these films' own memory.
 bool IsShownAsItIs(const CPdev* pdev, const DDSURFACEDESC& description, const CSurfaceRequest& request) {
-  if (!IsShownAsItLies(*request.format)) return false;
+  const C2dRenderContext& shown = pdev->transform;
+  const bool isTurned = shown.active && shown.flags & (kTransformAskRotation | kTransformMirrored);
+  if (isTurned || !IsShownAsItLies(*request.format)) return false;
   const DWORD caps = description.ddsCaps.dwCaps;
   if (caps & DDSCAPS_LIVEVIDEO && !(caps & DDSCAPS_COMPLEX)) return true;
   const CSurface* desktop = pdev->aggregate->primarySurface;
