@@ -219,8 +219,10 @@ void CUnitOverlay::WriteSource(const RECTL& source, const OverlayScaling& scalin
 }
 
 void CUnitOverlay::WriteDestination(const RECTL& destination) {
+  const bool isInterlaced = pdev->shared->pipeTimings[unit].scanFlags & 1;
+  flips->defaultParity = isInterlaced && !(destination.top & 1);
   Write(OverlayColumns(unit), SpanWord(destination.left, destination.right));
-  Write(OverlayLines(unit), SpanWord(destination.top, destination.bottom));
+  Write(OverlayLines(unit), SpanWord(destination.top, destination.bottom) | (isInterlaced ? kOverlayInterlaced : 0));
 }
 
 void CUnitOverlay::TurnOn() {
