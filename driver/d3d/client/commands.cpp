@@ -125,7 +125,7 @@ uint32_t PacketDrawables(ClientRun& run, uint32_t count) {
     // Nothing changes when the first one can't be drawn on.
     const auto isTarget = [context](const ClientDrawable& each) {
       const ClientResource* target = ClientFind(context->client->resources, each.target);
-      return target && target->view && target->IsTarget();
+      return target && target->view;
     };
     if (!pairs || !isTarget(CommandReader(records).Read<ClientDrawable>())) continue;
     context->drawables.RemoveAll();
