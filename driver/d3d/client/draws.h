@@ -20,6 +20,15 @@ inline void StartPattern(const ClientRun& run) {
 
 enum Passes : uint32_t { kFirstDrawable, kAllDrawables };
 
+// A buffer may have the depths of one before it, where the same draw has left its own: what is equal is seen there, too.
+inline uint32_t DepthTest(const CD3dRenderState* state, const DevVector<ClientDrawable>& drawables, uint32_t pass) {
+  const uint32_t function = state->depth.function;
+  uint32_t first = 0;
+  while (first < pass && drawables[first].depth != drawables[pass].depth) ++first;
+  if (first == pass || !state->depth.writes) return function;
+  return function == D3DCMP_LESS ? +D3DCMP_LESSEQUAL : function == D3DCMP_GREATER ? +D3DCMP_GREATEREQUAL : function;
+}
+
 // Calls `draw` wherever something of the window is seen.
 template <class Draw>
 void DrawInWindow(ClientRun* run, Passes passes, Draw draw) {
@@ -32,12 +41,15 @@ void DrawInWindow(ClientRun* run, Passes passes, Draw draw) {
     CD3dRenderState* state = run->State();
     CtxSetWindow(state, clip.bounds.left, clip.bounds.top + clip.firstRow);
     D3dSetWindowBottom(state, clip.bounds.bottom + clip.firstRow);
+    const uint32_t depthTest = state->depth.function;
+    if (pass) D3dSetRenderState(state, D3DRS_ZFUNC, DepthTest(state, context->drawables, pass));
     for (uint32_t i = 0; i < clip.count; ++i) {
       const RECTL r = clip.Part(i);
       CtxSetViewportRect(state, {r.left, r.top, r.right - r.left, r.bottom - r.top});
       StartPattern(*run);
       draw(state);
     }
+    if (pass) D3dSetRenderState(state, D3DRS_ZFUNC, depthTest);
   }
   if (count > 1) BindClientDrawable(run, context->drawables[0]);
 }
