@@ -9,6 +9,7 @@
 #include "driver/d3d/pixel/shader_manager.h"
 #include "driver/d3d/vertex_pipeline.h"
 #include "driver/d3dbackend/pipeline_state.h"
+#include "driver/draw2d/rectangle3d.h"
 
 namespace {
 
@@ -99,9 +100,16 @@ void SetSamplerState(CD3dRenderState* state, uint32_t number, uint32_t which, ui
   if (dirty) D3dMarkStage(state, number, dirty);
 }
 
+// Surfaces that all programs draw on may have their contents in a larger companion.
+bool IsReadable(const ClientResource& resource) {
+  const CSurface* surface = resource.surface;
+  return resource.view && resource.memory->special == kNotSpecial &&
+         (resource.linearBits || (surface->width <= kTextureReach && surface->height <= kTextureReach));
+}
+
 void SetTexture(const ClientRun& run, uint32_t stage, uint32_t handle) {
   const ClientResource* resource = ClientFind(run.context->client->resources, handle);
-  const bool isRead = resource && resource->view && (!resource->IsTarget() || resource->linearBits);
+  const bool isRead = resource && IsReadable(*resource);
   D3dSetTexture(run.State(), stage, isRead ? resource->view->handle : 0);
 }
 
