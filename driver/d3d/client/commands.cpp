@@ -7,6 +7,8 @@
 #include "driver/d3d/client/windows.h"
 #include "driver/d3d/validation.h"
 #include "driver/d3d/vertex_pipeline.h"
+#include "driver/ddvideo/blits.h"
+#include "driver/ddvideo/pointer_away.h"
 #include "driver/display/flip_controller.h"
 #include "driver/memory/heap.h"
 #include "driver/state/engine_state.h"
@@ -148,11 +150,14 @@ void FillSeen(const ClientRun& run, const ClientClear& record) {
   if (!resource || !resource->surface || !WindowClipFor(run.pdev, run.context->window, resource, &clip)) return;
   RECTL area = record.area;
   RectOffsetWithin(&area, clip.bounds.left, clip.bounds.top + clip.firstRow);
-  const RECTL all = WholeOf(resource->surface);
+  if (!RectIntersectWith(&area, WholeOf(resource->surface))) return;
+  const DesktopPart target = OnDesktop(run.pdev, resource, area);
+  const CPointerAway pointer(run.pdev, target.surface, nullptr, &target.area, nullptr);
   for (uint32_t i = 0; i < clip.count; ++i) {
     RECTL part = clip.Part(i);
-    if (RectIntersectWith(&part, area) && RectIntersectWith(&part, all))
-      FillSurface(run.pdev, resource->surface, part, record.fillValue);
+    if (!RectIntersectWith(&part, area)) continue;
+    FillSurface(run.pdev, resource->surface, part, record.fillValue);
+    if (resource->memory->special == kSpecialFront) DdDesktopChanged(run.pdev, OnDesktop(run.pdev, resource, part).area);
   }
 }
 

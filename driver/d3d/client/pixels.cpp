@@ -295,10 +295,11 @@ void CopyTexture(const ClientRun& run, const ClientTextureUpload& record) {
   const ClientResource *to = ClientFind(resources, record.destination), *from = ClientFind(resources, record.source);
   CSurface* target = to ? ClientLevelSurface(to, record.level, record.face) : nullptr;
   if (!target || !from || !from->surface || target == from->surface) return;
-  const CScreenAccess screen(run.pdev, from, WholeOf(from->surface));
-  if (to->linearBits) return CopyWithBuffer({from, from->surface}, target, TRUE);
-  if (from->linearBits) return CopyWithBuffer({to, target}, from->surface, FALSE);
-  CopyBetweenSurfaces(run.pdev, target, from->surface, WholeOf(target), WholeOf(from->surface));
+  const CScreenAccess source(run.pdev, from, WholeOf(from->surface)), screen(run.pdev, to, WholeOf(target));
+  if (to->linearBits) CopyWithBuffer({from, from->surface}, target, TRUE);
+  else if (from->linearBits) CopyWithBuffer({to, target}, from->surface, FALSE);
+  else CopyBetweenSurfaces(run.pdev, target, from->surface, WholeOf(target), WholeOf(from->surface));
+  screen.Changed(WholeOf(target));
 }
 
 void UploadTexture(CPdev* pdev, const CClient* client, const ClientTextureUpload& record) {

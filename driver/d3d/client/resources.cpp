@@ -5,11 +5,13 @@
 #include "driver/d3d/client/vertex_memory.h"
 #include "driver/d3d/client/windows.h"
 #include "driver/ddvideo/aggregate.h"
+#include "driver/ddvideo/blits.h"
 #include "driver/ddvideo/create_surface.h"
 #include "driver/ddvideo/flips.h"
 #include "driver/ddvideo/locks.h"
 #include "driver/ddvideo/mirror/mirror_device.h"
 #include "driver/ddvideo/overlay/head_overlay.h"
+#include "driver/ddvideo/pointer_away.h"
 #include "driver/ddvideo/primary.h"
 #include "driver/ddvideo/supersample.h"
 #include "driver/draw2d/device2d.h"
@@ -614,10 +616,12 @@ uint32_t ClientServe(const ClientCall& call, const ClientLockResource& request, 
   CPdev* pdev = call.pdev;
   if (resource->locked) DdEndLocks(pdev, nullptr, resource->locked);
   resource->locked = nullptr;
+  CPointerAway pointer(pdev, surface, nullptr, nullptr, nullptr);
   GpuResourceWaitIdle(surface);
   auto* base = static_cast<uint8_t*>(ProcessMappingView(&HeadClientsOf(pdev)->mappings, call.client->aperture));
   const uint8_t* address = DdLockInProcess(pdev, surface, base);
   if (!address) return kClientLockRefused;
+  pointer.Stay();  // the lock's end brings it back
   resource->locked = surface;
   reply->pitch = SurfaceGetPitch(surface);
   reply->slicePitch = SurfaceGetSlicePitch(surface);
@@ -637,6 +641,7 @@ uint32_t ClientServe(const ClientCall& call, const ClientUnlockResource& request
   if (!resource || !resource->locked) return kClientDone;
   DdEndLocks(call.pdev, nullptr, resource->locked);
   resource->locked = nullptr;
+  if (resource->memory->special == kSpecialFront) DdDesktopChanged(call.pdev, {0, 0, call.pdev->width, call.pdev->height});
   return kClientDone;
 }
 
