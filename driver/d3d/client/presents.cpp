@@ -199,6 +199,7 @@ void Frame::Show(const RECTL* rectangles, uint32_t count, DevVector<RECTL>* part
     }
   }
   if (!parts->Size()) return;
+  if (parts->Size() > 1 && from && from->memory == to->memory) [[unlikely]] OrderForMove(parts, {-x, -y});
 
   const bool isPlain = request.flags & kPresentPlain && !(request.flags & kPresentTwoSources) && !isScaled &&
                        to->surface->format == from->surface->format && !pdev->transform.active &&
