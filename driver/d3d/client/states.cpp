@@ -100,10 +100,11 @@ void SetSamplerState(CD3dRenderState* state, uint32_t number, uint32_t which, ui
   if (dirty) D3dMarkStage(state, number, dirty);
 }
 
-// Surfaces that all programs draw on may have their contents in a larger companion.
+// Surfaces that all programs draw on may have their contents in a larger companion. With a texture of some depths nothing at
+// all would be drawn.
 bool IsReadable(const ClientResource& resource) {
   const CSurface* surface = resource.surface;
-  return resource.view && resource.memory->special == kNotSpecial &&
+  return resource.view && resource.memory->special == kNotSpecial && surface->format->records[kUsageTexture] &&
          (resource.linearBits || (surface->width <= kTextureReach && surface->height <= kTextureReach));
 }
 
