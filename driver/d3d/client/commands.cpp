@@ -144,10 +144,17 @@ namespace {
 
 constexpr uint32_t kAlsoFills = 1u << 4;
 
+BOOL FindClipOn(const ClientRun& run, const ClientResource* target, WindowClip* clip) {
+  if (target->memory->special != kNotSpecial) return WindowClipFor(run.pdev, run.context->window, target, clip);
+  // Its own surface has the window's corner at 0, and nobody else's pixels.
+  *clip = {WholeOf(target->surface), &clip->bounds, 1};
+  return TRUE;
+}
+
 void FillSeen(const ClientRun& run, const ClientClear& record) {
   const ClientResource* resource = ClientFind(run.context->client->resources, record.fillResource);
   WindowClip clip;
-  if (!resource || !resource->surface || !WindowClipFor(run.pdev, run.context->window, resource, &clip)) return;
+  if (!resource || !resource->surface || !FindClipOn(run, resource, &clip)) return;
   RECTL area = record.area;
   RectOffsetWithin(&area, clip.bounds.left, clip.bounds.top + clip.firstRow);
   if (!RectIntersectWith(&area, WholeOf(resource->surface))) return;
@@ -165,16 +172,8 @@ void FillSeen(const ClientRun& run, const ClientClear& record) {
 
 BOOL FindClip(ClientRun* run) {
   const ClientResource* target = run->context->target;
-  WindowClip& clip = run->clip;
   run->clipTarget = nullptr;
-  if (target->memory->special != kNotSpecial) {
-    if (!WindowClipFor(run->pdev, run->context->window, target, &clip)) return FALSE;
-  } else {
-    // Its own surface has the window's corner at 0, and nobody else's pixels.
-    clip.bounds = WholeOf(target->surface);
-    clip.rectangles = &clip.bounds;
-    clip.count = 1;
-  }
+  if (!FindClipOn(*run, target, &run->clip)) return FALSE;
   run->clipTarget = target;
   return TRUE;
 }
