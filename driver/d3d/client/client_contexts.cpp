@@ -7,13 +7,10 @@
 namespace {
 
 // Direct3D's contexts take the surfaces of both resources.
-BOOL Open(CPdev* pdev, CClientContext* context, const ClientCreateContext& request) {
+BOOL Open(CPdev* pdev, CClientContext* context, const ClientCreateContext& request, CSurface* target, CSurface* depth) {
   CClient* client = context->client;
-  ClientResource* target = ClientFind(client->resources, request.target);
-  const ClientResource* depth = ClientFind(client->resources, request.depth);
-  if (!target || !depth) return FALSE;
   ClientContextClose(context);
-  const ContextRequest wish = {client->record, target->surface, depth->surface, client->profile, kInterface8, kClientOpenGl};
+  const ContextRequest wish = {client->record, target, depth, client->profile, kInterface8, kClientOpenGl};
   for (CD3dContext*& each : context->contexts)
     if (!(each = D3dContextCreate(pdev, wish))) return FALSE;
   context->current = context->contexts[0];
@@ -59,6 +56,9 @@ void ClientBindWindow(CPdev* pdev, CClientContext* context, uint32_t window) {
 
 uint32_t ClientServe(const ClientCall& call, const ClientCreateContext& request, ClientCreateContextReply* reply) {
   CClient* client = call.client;
+  const ClientResource* target = ClientFind(client->resources, request.target);
+  const ClientResource* depth = ClientFind(client->resources, request.depth);
+  if (!target || !depth) return kClientContextRefused;  // one that works goes on
   CClientContext* context = ClientFind(client->contexts, request.context);
   const bool isNew = !context;
   if (isNew) {
@@ -69,8 +69,8 @@ uint32_t ClientServe(const ClientCall& call, const ClientCreateContext& request,
       return kClientContextRefused;
     }
   }
-  if (!Open(call.pdev, context, request) || !(request.slotDeviceAddress ? ClientLends(client, request.slotDeviceAddress, 4)
-                                                                            : GetSlot(context))) {
+  if (!Open(call.pdev, context, request, target->surface, depth->surface) ||
+      !(request.slotDeviceAddress ? ClientLends(client, request.slotDeviceAddress, 4) : GetSlot(context))) {
     ClientContextClose(context);
     if (isNew) {
       client->contexts.Erase(request.context);
