@@ -341,8 +341,8 @@ enum PacketIndex : uint8_t {
 // Words of kPktProgramControl.
 inline constexpr uint32_t kProgramsStopped = 0x20000000;
 inline constexpr uint32_t kProgramsChanged = 0x80000000;
-// The shader constant in which vertex programs keep how long a strip of lines with a pattern is already.
-inline constexpr uint32_t kPatternConstant = 271;
+// The shader constant in whose w vertex programs keep how long a strip of lines with a pattern is already.
+inline constexpr uint32_t kPatternConstant = 268;
 
 // The word of kPktControl.
 enum ControlField : uint32_t {

@@ -164,6 +164,7 @@ void CPipelineState::PipeStateBuildLighting() {
     }
     // Each side multiplies with its own material.
     c.at[2] = Product(light.diffuse, material.diffuse, sources.diffuseSource | isTwoSided_, attenuation);
+    c.at[2].w = 0;  // the seventh light's lies where programs count along patterns
     c.at[3] = Product(light.specular, material.specular, sources.specularSource | isTwoSided_, attenuation);
     c.at[3].w = material.specular.w;
     c.at[4] = Product(light.ambient, material.ambient, sources.ambientSource | isTwoSided_, attenuation);

@@ -52,7 +52,7 @@ void VertexStage::Write(uint32_t index, uint32_t value) {
       start_ = value;
       break;
     case kPktPatternStart:
-      if (patternStart_ != value) engine_.constants[kPatternConstant] = {};
+      if (patternStart_ != value) engine_.constants[kPatternConstant][3] = 0;
       patternStart_ = value;
       break;
     case kPktProgramControl:
