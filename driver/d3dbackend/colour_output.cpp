@@ -280,7 +280,11 @@ BOOL ColorOutputTranslate(CHwStateTranslator* state, const ColourOutputState& co
   if (dirty & kColourBlendConstant) TranslateBlendConstant(state, colour.blendConstant);
   if (isNewTarget || isScaled || depth.dirty & (kDepthTarget | kDepthClip)) TranslateClip(state, depth);
 
-  facts->control = logic << kFactLogicShift | (colour.isClient ? 0 : kFactNoWindow);
+  const uint32_t control = logic << kFactLogicShift | (colour.isClient ? 0 : kFactNoWindow);
+  if (facts->control != control) {
+    facts->control = control;
+    facts->dirty |= kColourFactsControl;
+  }
   TranslateFragments(state, colour);
   const uint32_t drawClass = DrawClass(state);
   if (facts->drawClass != drawClass) {

@@ -67,6 +67,7 @@ struct ColourOutputState {
 enum ColourFactsDirty : uint32_t {
   kColourFactsTarget = 1u << 2,    // the bound view
   kColourFactsClass = 1u << 4,     // drawClass
+  kColourFactsControl = 1u << 5,
 };
 
 struct ColourOutputFacts {
