@@ -699,6 +699,7 @@ BOOL ReplaceTextures(CShaderManager* manager, const D3dStateShadow& state, Stage
     if (view->format->records[usage] != old.record || (layout.widthFormat ^ old.layout.widthFormat) & ~kWidth ||
         old.Shape() == UnitTexture::kCube)
       return FALSE;
+    manager->textures[k].view = view;
     manager->block.stages[k].SetTexture(layout.placement, layout.widthFormat, layout.heightDepth);
     TexStageBlock& shadow = manager->context->shadow->textures;
     shadow.stages[k].SetTexture(layout.placement, layout.widthFormat, layout.heightDepth);
