@@ -169,13 +169,15 @@ void NoteUse(CVertexPipeline* pipeline, const Stream& stream) {
   CCmdBufferChunk* chunk = stream.view->buffer->current;
   for (uint32_t i = 0; i < pipeline->usedCount; ++i)
     if (pipeline->used[i] == chunk) return;
-  if (pipeline->usedCount == CVertexPipeline::kMostUsed) VertexPipelineFence(pipeline);
   pipeline->used[pipeline->usedCount++] = chunk;
 }
 
 // Once for each call, and after each change.
 void NoteUses(CVertexPipeline* pipeline) {
   if (pipeline->areUsesNoted) return;
+  // One fence stands behind all that a draw reads, with its indices.
+  constexpr uint32_t kMostOfDraw = kVertexStreams + 1;
+  if (pipeline->usedCount + kMostOfDraw > CVertexPipeline::kMostUsed) VertexPipelineFence(pipeline);
   for (uint32_t i = 0; i < pipeline->mappingCount; ++i) NoteUse(pipeline, pipeline->streams[pipeline->mappings[i].stream]);
   pipeline->areUsesNoted = TRUE;
 }
