@@ -204,9 +204,14 @@ void LoadConstants(CD3dRenderState* state, const DevVector<HwConstRecord>& recor
   if (records.Size()) state->vertex.dirty |= kVertexConstants;
 }
 
-// Those that a shader defines. The declaration's come behind them.
+// Those that a shader defines. With older runtimes they become the application's. The declaration's come behind them.
 void LoadFunctionConstants(CD3dRenderState* state, uint32_t handle) {
-  if (const CHwProgram* program = state->vertexPrograms->Shaders().VsFunctionFind(handle)) LoadConstants(state, program->constants);
+  const CHwProgram* program = state->vertexPrograms->Shaders().VsFunctionFind(handle);
+  if (state->context->interfaceVersion >= kInterface9) {
+    ShaderConstSetOwn(&state->constants.shaders, program ? &program->constants : nullptr);
+  } else if (program) {
+    LoadConstants(state, program->constants);
+  }
 }
 
 }  // namespace

@@ -8,6 +8,12 @@ namespace {
 
 constexpr uint32_t kMostInPacket = 63, kWordsOfPrograms = CShaderConstCache::kOfPrograms / 32;
 
+[[gnu::noinline]] void PutOwn(const CShaderConstCache& cache, uint32_t first, uint32_t count, uint32_t* to) {
+  for (const HwConstRecord& own : cache.ownOfShader)
+    if (own.constantRegister - first < count)
+      __builtin_memcpy(to + 4 * (own.constantRegister - first), own.value, sizeof own.value);
+}
+
 // A run goes out as data for the vertex engine's memory, behind a header of its own.
 void WriteRun(CShaderConstCache* cache, uint32_t first, uint32_t count, CIndirectCmdBuffer* buffer) {
   do {
@@ -19,6 +25,7 @@ void WriteRun(CShaderConstCache* cache, uint32_t first, uint32_t count, CIndirec
     at[3] = 1;
     at[4] = 0;
     __builtin_memcpy(at + 5, &cache->values[first], 16 * n);
+    if (cache->ownOfShader.Size()) [[unlikely]] PutOwn(*cache, first, n, at + 5);
     first += n;
     count -= n;
   } while (count);
@@ -50,6 +57,18 @@ void ShaderConstLoad(CShaderConstCache* cache, uint32_t first, uint32_t count, c
   if (count == 0) return;
   __builtin_memcpy(&cache->values[first], values, 16 * count);
   ShaderConstMarkDirty(cache, first, first + count - 1);
+}
+
+void ShaderConstSetOwn(CShaderConstCache* cache, const DevVector<HwConstRecord>* records) {
+  const auto mark = [cache] {
+    for (const HwConstRecord& own : cache->ownOfShader)
+      ShaderConstMarkDirty(cache, own.constantRegister, own.constantRegister);
+  };
+  mark();
+  cache->ownOfShader.RemoveAll();
+  if (!records) return;
+  for (const HwConstRecord& record : *records) cache->ownOfShader.Append(record);
+  mark();
 }
 
 BOOL ShaderConstSet(CShaderConstCache* cache, uint32_t index, const Vec4& value) {

@@ -2,8 +2,10 @@
 // overwrite his own at once.
 #pragma once
 
+#include "driver/core/containers.h"
 #include "driver/core/vectors.h"
 #include "driver/ring/command_buffer.h"
+#include "driver/shaders/vs/compile_args.h"
 
 struct CShaderConstCache : DevObject {
   static constexpr uint32_t kConstants = 384;
@@ -14,6 +16,7 @@ struct CShaderConstCache : DevObject {
   uint32_t everSet[kConstants / 32] = {};  // what the cache serves
   uint32_t isOfShaders = FALSE;            // they may read what their application has never set, and find zeros
   Vec4 values[kConstants] = {};
+  DevVector<HwConstRecord> ownOfShader;  // the engine gets these in place of the application's
 };
 
 void ShaderConstMarkDirty(CShaderConstCache* cache, uint32_t first, uint32_t last);
@@ -22,6 +25,8 @@ void ShaderConstMarkAll(CShaderConstCache* cache, const CAdapter* adapter);
 
 // An application's constants. Those beyond 255 are cut off; the register itself becomes 255 at most.
 void ShaderConstLoad(CShaderConstCache* cache, uint32_t first, uint32_t count, const void* values);
+// The shader that is set from now on defines these; null: none.
+void ShaderConstSetOwn(CShaderConstCache* cache, const DevVector<HwConstRecord>* records);
 // For the driver's own: marks a constant only when its bits change. TRUE then.
 BOOL ShaderConstSet(CShaderConstCache* cache, uint32_t index, const Vec4& value);
 
