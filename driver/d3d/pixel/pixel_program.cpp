@@ -10,6 +10,7 @@ void Reset(CPixelProgram* program, bool isFixed) {
   program->isLinked = false;
   program->unitCount = program->stageCount = 0;
   program->constantsRead = program->eyes = program->defined = 0;
+  program->mergedFor = 0;
 }
 
 PixelUnit* AddUnit(CPixelProgram* program, UnitKind kind, uint32_t stage) {
