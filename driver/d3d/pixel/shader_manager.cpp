@@ -235,8 +235,9 @@ BOOL CSelection::UpdateUnits() {
     const bool isFiltered = sampler.magnify > D3DTEXF_POINT && sampler.minify > D3DTEXF_POINT;
     UnitTexture texture;
     if (!PixelTexUnitBind(*program_, k, view, isFiltered, &texture)) return FALSE;
-    // The stages differ with the texture's values.
-    if (texture.record != manager_.textures[k].record) hasStages_ = true;
+    // The stages differ with the texture's values, and what vertices do for them with its shape.
+    const UnitTexture& old = manager_.textures[k];
+    if (texture.record != old.record || texture.Shape() != old.Shape()) hasStages_ = true;
     manager_.textures[k] = texture;
   }
   if (const uint32_t depths = ComparedDepths(); depths != manager_.depths) {
