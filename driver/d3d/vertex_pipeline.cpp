@@ -84,13 +84,16 @@ void MapStreams(CVertexPipeline* pipeline, const DrawSetup& setup) {
     if (word.mask) reach[word.stream] = std::max(reach[word.stream], word.offset + static_cast<uint32_t>(std::popcount(word.mask + 0u)));
     if (seen >> word.stream & 1) continue;
     seen |= 1u << word.stream;
-    pipeline->mappings[pipeline->mappingCount++] = {.stream = word.stream, .offset = 0, .dwords = 0, .reach = 0};
+    pipeline->mappings[pipeline->mappingCount++] = {.stream = word.stream, .offset = 0, .stride = 0, .dwords = 0, .reach = 0};
     if (pipeline->streams[word.stream].road == CVertexPipeline::kCopied) pipeline->isFetched = FALSE;
   }
   for (uint32_t i = 0; i < pipeline->mappingCount; ++i) {
     Mapping& mapping = pipeline->mappings[i];
-    mapping.dwords = StrideOf(*pipeline, setup, mapping) / 4;
+    mapping.stride = StrideOf(*pipeline, setup, mapping);
     mapping.reach = 4 * reach[mapping.stream];
+    // From a single stream whole vertices are copied, many at once.
+    const BOOL isWhole = pipeline->mappingCount == 1;
+    mapping.dwords = isWhole ? mapping.stride / 4 : reach[mapping.stream];
     if (!pipeline->isFetched && reach[mapping.stream] > mapping.dwords) pipeline->hasWholeVertices = FALSE;
   }
 }
@@ -125,8 +128,9 @@ BOOL SetRange(CVertexPipeline* pipeline, const DrawSetup& setup, const DrawOffse
     const int64_t stride = StrideOf(*pipeline, setup, mapping);
     mapping.offset = stride * offsets.vertices + offsets.bytes;
     if (pipeline->isFetched) mapping.offset &= ~3;  // as addresses have it
-    // The engine doesn't know where the last vertex ends.
-    const int64_t size = int64_t{stream.size} - stream.offset - std::max<int64_t>(mapping.reach - stride, 0);
+    // The last vertex may end with what is read of it.
+    const int64_t read = pipeline->isFetched ? mapping.reach : std::max(mapping.reach, 4 * mapping.dwords);
+    const int64_t size = int64_t{stream.size} - stream.offset - (read - stride);
     int64_t first = 0, limit = mapping.offset <= size ? kUnbounded : 0;
     if (stride) {
       first = mapping.offset < 0 ? (stride - 1 - mapping.offset) / stride : 0;
@@ -376,8 +380,8 @@ class VertexCopier : public VertexReader {
   }
 
   BOOL PutRun(uint32_t first, uint32_t count) {
-    if (pipeline_.mappingCount == 1) {
-      const uint32_t stride = dwords_ * 4;
+    const uint32_t stride = dwords_ * 4;
+    if (pipeline_.mappingCount == 1 && pipeline_.mappings[0].stride == stride) {
       if (!CopyVertices(next_, sources_[0].address + first * stride, count * stride, sources_[0].isGuarded)) return FALSE;
       next_ += count * dwords_;
       return TRUE;

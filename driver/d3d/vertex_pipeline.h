@@ -29,6 +29,7 @@ class CVertexPipeline : public DevObject {
   struct Mapping {
     uint32_t stream;
     int64_t offset;    // of the draw's first vertex
+    uint32_t stride;
     uint32_t dwords;   // of its part, when vertices are copied
     uint32_t reach;    // bytes of a vertex that are read. Strides may be shorter
   };

@@ -66,7 +66,8 @@ class VertexReader {
   BOOL Read(uint32_t vertex, uint32_t* to) const {
     for (uint32_t i = 0; i < pipeline_.mappingCount; ++i) {
       const uint32_t dwords = pipeline_.mappings[i].dwords;
-      if (!CopyVertices(to, sources_[i].address + vertex * dwords * 4, dwords * 4, sources_[i].isGuarded)) return FALSE;
+      const uint32_t place = vertex * pipeline_.mappings[i].stride;
+      if (!CopyVertices(to, sources_[i].address + place, dwords * 4, sources_[i].isGuarded)) return FALSE;
       to += dwords;
     }
     return TRUE;
