@@ -101,7 +101,10 @@ void Fog::PlaceByVertices(FogPlace place) {
 BOOL Fog::ChooseRange(const FogState& fog) {
   const Mat4& projection = *fog.projection;
   const auto isFraction = [](double value) { return value >= 0 && value < 1; };
-  isPlain_ = (isFraction(start_) && isFraction(end_)) || nearW_ == farW_;
+  const BOOL isAffine = !projection.at[3][0] && !projection.at[3][1] && !projection.at[3][2] && projection.at[3][3] == 1;
+  // Where nothing gets smaller with its distance, depths are all there is.
+  const BOOL hasOnlyDepths = isAffine && !fog.isPlacedByMatrices && !fog.isClient;
+  isPlain_ = hasOnlyDepths || (isFraction(start_) && isFraction(end_)) || nearW_ == farW_;
   BOOL needsRange = !isPlain_ && (fog.farW < 0 || (fog.nearW == 0 && fog.farW == 1));
   if (isPlain_) {
     const float w = projection.at[3][2];  // how depths go into w
@@ -113,7 +116,6 @@ BOOL Fog::ChooseRange(const FogState& fog) {
       needsRange = TRUE;
     }
   }
-  const BOOL isAffine = !projection.at[3][0] && !projection.at[3][1] && !projection.at[3][2] && projection.at[3][3] == 1;
   if (!isAffine && !isPlain_) return PlaceByVertices(kTableByW), TRUE;
   if (isAffine && fog.isPlacedByMatrices) return PlaceByVertices(kTableByDepth), TRUE;
   // Programs place the others at any distance. What a vertex says is mixed by distances, depths aren't: only those of the
