@@ -563,15 +563,21 @@ BOOL MayStandBeside(CDisplayConfigManager* manager, CDisplayHead* head, uint32_t
   return may;
 }
 
-// What the next mode set will bring back.
+constexpr BOOL IsDesktopType(uint32_t type) {
+  return type == kConfigDesktop || type == kConfigArrangement || type == kConfigWide || type == kConfigGrid;
+}
+
+// What the next mode set will bring back: the last desktop, also below a picture that covers it.
 void StoreTypes(CDisplayConfigManager* manager, const CDisplayHead* head) {
   CPdev* pdev = DisplayHeadPdev(head);
   if (!pdev) return;
+  const CDisplayConfig* desktop = ListsOf(manager, head)->OfKind(kListExclusive).last;
+  while (desktop && !IsDesktopType(desktop->type)) desktop = desktop->previous;
   uint32_t index = 0, reply;
   for (const CConfigList& list : ListsOf(manager, head)->lists) {
     for (const CDisplayConfig* entry = list.first; entry; entry = entry->next) {
       if (!(entry->flags & kConfigStateStored)) continue;
-      const StoreTypeRequest request = {head->headIndex, index, entry->type, static_cast<uint32_t>(entry->state)};
+      const StoreTypeRequest request = {head->headIndex, index, entry->type, entry == desktop};
       if (MiniportRequest232034(&pdev->miniport, &request, &reply)) ++index;  // the list has no holes
     }
   }
@@ -735,7 +741,9 @@ BOOL DisplaySetConfigType(CDisplayConfigManager* manager, CDisplayHead* head, BO
   if (head->trial) return TrySwitch(manager, head, enable, type);
 
   const BOOL done = DisplaySwitchConfig(manager, head, enable, type);
-  if (done && type != kConfigModeSet && head->changeFlags & kChangeLayout) StoreTypes(manager, head);
+  // Not only what changes the layout: a desktop may have waited for its mode set in vain.
+  if (done && (IsDesktopType(type) || (type != kConfigModeSet && head->changeFlags & kChangeLayout)))
+    StoreTypes(manager, head);
   ForgetPointerShapes(head->adapter);
   return done;
 }
