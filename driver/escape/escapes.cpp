@@ -25,6 +25,7 @@ uint32_t EscQuerySupport(uint32_t inputBytes, const void* input) {
   MemCopyBytes(&code, input, sizeof code);
   switch (code) {
     case kEscapeOpenGlCommand:
+    case kEscapeOpenGlInfo:
     case kEscapeFollowWindow: return 1;
     case kEscapeUtility: return 0xFFFF0000 | kEscapeUtility;
     case kEscapeUtility2:
