@@ -144,12 +144,11 @@ BOOL QueryDisplayMode(CPdev* pdev, ModeRecord* answer) {
   return valid;
 }
 
-class COverlayEnableSwitch final : public CFeatureSwitch {
+class CNoOverlaysSwitch final : public CFeatureSwitch {
   using CFeatureSwitch::CFeatureSwitch;
-  uint32_t Effective(CPdev* pdev, uint32_t value) override {
+  uint32_t Effective(CPdev* pdev, uint32_t) override {
     ModeRecord mode;
-    if (!QueryDisplayMode(pdev, &mode)) return value;
-    return mode.pixelMode == kPixelModeNoOverlays || OwnHeadParam(pdev, 178) ? 0 : value;
+    return QueryDisplayMode(pdev, &mode) && (mode.pixelMode == kPixelModeNoOverlays || OwnHeadParam(pdev, 178));
   }
 };
 
@@ -315,7 +314,7 @@ constexpr SwitchRow<Setting> kDeviceSwitches[] = {
     {Setting::ModeSubstituted, kNoSource, kAlways, Make<CModeSubstitutedSwitch>},
     {Setting::BoardParam108, 108u, kAtStart, Make<CBoardParamSwitch>},
     {Setting::BoardParam120, 120u, kAtStart, Make<CBoardParamSwitch>},
-    {Setting::OverlayEnable, Option::OverlayEnable, kAlways, Make<COverlayEnableSwitch>},
+    {Setting::OverlayEnable, Option::OverlayEnable, kAlways},
     {Setting::OverlayForcePitchEqualToWidth, Option::OverlayForcePitchEqualToWidth, kAlways},
     {Setting::TextureYUY2ForcePitchEqualToWidth, Option::TextureYUY2ForcePitchEqualToWidth, kAlways},
     {Setting::OverlayYUY2ForcePitchEqualToWidth, Option::OverlayYUY2ForcePitchEqualToWidth, kAlways},
@@ -344,6 +343,7 @@ constexpr SwitchRow<HeadSetting> kHeadSwitches[] = {
     {HeadSetting::BoardParam40, 40u, kAlways, Make<CBoardParamLinkedSwitch>, Setting::BmDebugFlags},
     {HeadSetting::BoardParam53, 53u, kAlways, Make<CBoardParamGatedSwitch>, Setting::BmDebugFlags},
     {HeadSetting::HeadParam177, 177u, kAtStart, Make<CHeadParamSwitch>},
+    {HeadSetting::NoOverlays, kNoSource, kAlways, Make<CNoOverlaysSwitch>},
 };
 
 template <class Field, uint32_t kRows>

@@ -36,7 +36,7 @@ static_assert(static_cast<uint32_t>(Setting::Count) == 143);
 // Settings of one head.
 enum class HeadSetting : uint32_t {
   PuntAll2d, StretchBlt, SyncDrawingRate, SyncDrawingRateAuto, SyncDrawingRateMaxLagTime, BoardParam40, BoardParam53,
-  HeadParam177, Count
+  HeadParam177, NoOverlays, Count
 };
 
 // The value at the last evaluation; a plain read.
@@ -44,6 +44,11 @@ uint32_t SettingValue(const CDeviceFeatureSet* settings, Setting setting);
 uint32_t SettingValue(const CPdevFeatureSet* settings, HeadSetting setting);
 inline uint32_t SettingValue(const CPdev* pdev, Setting setting) { return SettingValue(pdev->adapter->settings, setting); }
 inline uint32_t SettingValue(const CPdev* pdev, HeadSetting setting) { return SettingValue(pdev->features, setting); }
+
+// The option is the board's, but not every mode of a head can have overlays.
+inline BOOL HasOverlays(const CPdev* pdev) {
+  return SettingValue(pdev, Setting::OverlayEnable) && !SettingValue(pdev, HeadSetting::NoOverlays);
+}
 
 // TRUE when the board runs with engine virtual memory.
 BOOL IsVirtualMemoryOn(const CDeviceFeatureSet* settings, const CAdapter* adapter);

@@ -84,7 +84,7 @@ void DdFillCallbacks(CDdDriver* driver) {
   driver->paletteCallbacks.dwSize = sizeof(DD_PALETTECALLBACKS);
 
   CPdev* pdev = driver->pdev;
-  const bool hasOverlay = IsOn(pdev, Setting::OverlayEnable);
+  const bool hasOverlay = HasOverlays(pdev);
   const bool has3d = SettingValue(pdev, Setting::D3DEnable) == 1;
   const bool hasNonLocal = HasNonLocalTextures(pdev);
   const uint32_t buffers = EngineBuffers(pdev);

@@ -63,7 +63,7 @@ BOOL IsConfigured(CPdev* pdev, uint32_t output) {
 
 // Whether an overlay can be seen on the output.
 BOOL OutputOverlayCapable(CPdev* pdev, uint32_t output) {
-  return SettingValue(pdev, Setting::OverlayEnable) && FindHeadForOutput(pdev->adapter->headTable, output) >= 0;
+  return HasOverlays(pdev) && FindHeadForOutput(pdev->adapter->headTable, output) >= 0;
 }
 
 uint32_t OutputClock(CPdev* pdev, const UtilityRequest& request, UtilityReply* reply) {

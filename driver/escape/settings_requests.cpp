@@ -50,7 +50,7 @@ struct SettingRow {
   uint32_t flags;
   BOOL isImmediate;
 };
-constexpr uint32_t kTextGamma = 8, kPointerSize = 10, kPointerColours = 11;
+constexpr uint32_t kTextGamma = 8, kPointerSize = 10, kPointerColours = 11, kOverlays = 13;
 constexpr SettingRow kSettings[] = {
     {1, Setting::TintamaraFullScreen, Option::TintamaraFullScreen, 0, Form::Switch, 2, kStored, FALSE},
     {2, Setting::AAMode, Option::AAMode, 0, Form::Number, 82, kStored, FALSE},
@@ -62,7 +62,7 @@ constexpr SettingRow kSettings[] = {
     {kPointerSize, Setting::BoardParam127, Option::Count, kParameterDoublePointer, Form::Number, kBoardsOwn, kPointerChanged, TRUE},
     {kPointerColours, Setting::BoardParam128, Option::Count, kParameterReducePointerColours, Form::Number, kBoardsOwn, kPointerChanged, TRUE},
     {12, Setting::DxVaSupport, Option::DxVaSupport, 0, Form::Switch, 2, kChanged, TRUE},
-    {13, Setting::OverlayEnable, Option::OverlayEnable, 0, Form::Switch, 1, kChanged, TRUE},
+    {kOverlays, Setting::OverlayEnable, Option::OverlayEnable, 0, Form::Switch, 1, kChanged, TRUE},
     {18, Setting::OverlayForcePitchEqualToWidth, Option::OverlayForcePitchEqualToWidth, 0, Form::Switch, 1, kStored, FALSE},
     {19, Setting::OverlayAutoFlipEnable, Option::OverlayAutoFlipEnable, 0, Form::Switch, 2, kStored, FALSE},
     {20, Setting::OverlayEmulationEnable, Option::OverlayEmulationEnable, 0, Form::Switch, 2, kStored, FALSE},
@@ -88,13 +88,17 @@ uint32_t InForm(Form form, uint32_t value) {
   return form == Form::Switch ? OnOrOff(value) : form == Form::IsPositive ? static_cast<int32_t>(value) > 0 : value;
 }
 
+uint32_t InForce(CPdev* pdev, const SettingRow& row) {
+  return InForm(row.form, row.number == kOverlays ? HasOverlays(pdev) : SettingValue(pdev, row.setting));
+}
+
 SettingState Show(CPdev* pdev, const SettingRow& row) {
   uint32_t reference = row.reference;
   if (reference == kBoardsOwn) {
     reference = MiniportGetParamEx(pdev, row.parameter);
     if (row.form == Form::Switch) reference = OnOrOff(reference);
   }
-  return {uint32_t(IsValid(pdev, row.number)), InForm(row.form, SettingValue(pdev, row.setting)), reference};
+  return {uint32_t(IsValid(pdev, row.number)), InForce(pdev, row), reference};
 }
 
 template <class Act>
@@ -123,7 +127,7 @@ SettingChange Change(CPdev* pdev, const SettingRow& row, uint32_t value, BOOL is
   // Most settings keep their value until the next mode set, so the store may say otherwise already.
   uint32_t stored = 0;
   const BOOL isRead = option ? option->ConfigOptionQuery(pdev, &stored) : MiniportReadParam(pdev, row.parameter, 0, &stored);
-  if (InForm(row.form, current->Value()) == (row.form == Form::Switch ? OnOrOff(value) : value) && isRead &&
+  if (InForce(pdev, row) == (row.form == Form::Switch ? OnOrOff(value) : value) && isRead &&
       stored == current->RawValue())
     return {1};
   if (isTest) return {1, row.flags};

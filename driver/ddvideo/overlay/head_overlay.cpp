@@ -459,7 +459,7 @@ BOOL DdOverlayAvailable(const CPdev* pdev) {
   const HeadOverlay& overlay = pdev->adapter->overlays->heads[pdev->headIndex];
   const bool isOwners =
       !overlay.isClients && SettingValue(pdev, Setting::MultiOverlayPerProcess) && overlay.process == CurrentProcess();
-  if (!SettingValue(pdev, Setting::OverlayEnable) || (overlay.pdev && !isOwners)) return FALSE;
+  if (!HasOverlays(pdev) || (overlay.pdev && !isOwners)) return FALSE;
   return UnitsFor(pdev) || PlaneIsPossible(pdev);
 }
 
