@@ -137,6 +137,7 @@ BOOL SwitchWord(CPdev* pdev, CDisplayHead* head, const Feature& feature, uint32_
       if (CDisplayHead* partner = DisplayPartnerHead(pdev->displayConfigs, head); partner && !head->trial) {
         partner->spanningKind = head->spanningKind;
         partner->spanningOwner = head->spanningOwner;
+        DisplayHeadSaveOptions(partner, FALSE);
       }
       AnswerChange(pdev, head, kLayoutChange, reply);
       break;
