@@ -192,9 +192,8 @@ void SetSingleUse(CDisplayHead* head, uint32_t number, BOOL enable) {
       }
       break;
     case kFeatureDesktop2:
-      if (!enable) break;
       head->singleUse = 1;
-      head->spanningOwner = 2;
+      head->spanningOwner = enable ? 2 : 0;
       break;
   }
 }
