@@ -676,7 +676,8 @@ uint32_t SetOutputOrder(CPdev* pdev, const UtilityRequest& request, UtilityReply
     if (output >= kOutputs || !status->outputs[output].isAttached || named >> output & 1) return kRequestFailed;
     named |= 1u << output;
   }
-  uint32_t order = MiniportGetHeadParam(pdev, kParameterOutputOrder, pdev->headIndex);
+  uint32_t order;
+  if (!MiniportReadParam(pdev, kParameterOutputOrder, pdev->headIndex, &order)) return kRequestFailed;
   for (uint32_t position = 0, next = 0; position < kOutputs; ++position) {
     const uint32_t shift = 8 * position, stored = (order >> shift & 0xFF) - 1;
     if (stored >= kOutputs || !(named >> stored & 1)) continue;
@@ -684,7 +685,7 @@ uint32_t SetOutputOrder(CPdev* pdev, const UtilityRequest& request, UtilityReply
     if (next == kOutputs) break;
     order = (order & ~(0xFFu << shift)) | (asked.outputs[next++] + 1) << shift;
   }
-  if (!asked.isTest) MiniportSetHeadParam(pdev, kParameterOutputOrder, pdev->headIndex, order);
+  if (!asked.isTest && !MiniportSetHeadParam(pdev, kParameterOutputOrder, pdev->headIndex, order)) return kServed;
   reply->words[0] = 1;
   reply->words[1] = DisplayHasConfig(pdev->displayConfigs, pdev->displayHead, kConfigWide) ||
                     DisplayHasConfig(pdev->displayConfigs, pdev->displayHead, kConfigGrid);
