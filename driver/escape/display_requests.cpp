@@ -454,18 +454,31 @@ uint32_t TakeBoardSwitch(CPdev* pdev, CDisplayHead* head, const FeatureParameter
   return 1;
 }
 
-uint32_t TakeBorders(CPdev* pdev, CDisplayHead* head, const FeatureParameters& asked) {
-  const uint32_t* values = asked.values;
-  if (!head->trial && asked.mask & 2) {
-    const SIZEL size = BorderedSize(pdev, head);
-    MiniportSetParam(pdev, kParameterBorderLeft, values[4]);
-    MiniportSetParam(pdev, kParameterBorderTop, values[5]);
-    MiniportSetParam(pdev, kParameterBorderRight, static_cast<uint32_t>(size.cx) - values[6]);
-    MiniportSetParam(pdev, kParameterBorderBottom, static_cast<uint32_t>(size.cy) - values[7]);
+// All of them or none.
+BOOL StoreBorders(CPdev* pdev, const CDisplayHead* head, const uint32_t* edges) {
+  const SIZEL size = BorderedSize(pdev, head);
+  const struct { uint32_t id, value; } borders[] = {
+      {kParameterBorderLeft, edges[0]},
+      {kParameterBorderTop, edges[1]},
+      {kParameterBorderRight, static_cast<uint32_t>(size.cx) - edges[2]},
+      {kParameterBorderBottom, static_cast<uint32_t>(size.cy) - edges[3]}};
+  uint32_t before[std::size(borders)];
+  for (uint32_t i = 0; i < std::size(borders); ++i) {
+    before[i] = MiniportGetParam(pdev, borders[i].id);
+    if (MiniportSetParam(pdev, borders[i].id, borders[i].value)) continue;
+    while (i--) MiniportSetParam(pdev, borders[i].id, before[i]);
+    return FALSE;
   }
-  if (!head->trial && asked.mask & 4) MiniportSetParam(pdev, kParameterHasNoBorders, values[8]);
-  if (!head->trial && asked.mask & 6) DisplayBordersChanged(pdev->displayConfigs);
-  return asked.mask & 6;
+  return TRUE;
+}
+
+uint32_t TakeBorders(CPdev* pdev, CDisplayHead* head, const FeatureParameters& asked) {
+  uint32_t taken = asked.mask & 6;  // what the miniport refuses isn't
+  if (head->trial) return taken;
+  if (taken & 2 && !StoreBorders(pdev, head, &asked.values[4])) taken &= ~2u;
+  if (taken & 4 && !MiniportSetParam(pdev, kParameterHasNoBorders, asked.values[8])) taken &= ~4u;
+  if (taken) DisplayBordersChanged(pdev->displayConfigs);
+  return taken;
 }
 
 uint32_t TakeTypeParameters(CPdev* pdev, CDisplayHead* head, const FeatureParameters& asked, UtilityReply* reply) {
