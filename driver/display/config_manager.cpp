@@ -567,12 +567,28 @@ constexpr BOOL IsDesktopType(uint32_t type) {
   return type == kConfigDesktop || type == kConfigArrangement || type == kConfigWide || type == kConfigGrid;
 }
 
-// What the next mode set will bring back: the last desktop, also below a picture that covers it.
+// The desktop that was chosen last, also below a picture that covers it.
+CDisplayConfig* LastDesktop(CConfigListSet* lists) {
+  CDisplayConfig* config = lists->OfKind(kListExclusive).last;
+  while (config && !IsDesktopType(config->type)) config = config->previous;
+  return config;
+}
+
+// Without its desktop a covered head gets another one with the next mode set, and callers want to know its size.
+void AgreeOnCovered(CDisplayConfigManager* manager, CDisplayHead* head) {
+  const CDisplayConfig* current = CurrentOf(manager, head);
+  if (!current || IsDesktopType(current->type)) return;
+  const CDisplayConfig* left = LastDesktop(ListsOf(manager, head));
+  CDisplayConfig* next = Create(manager, head, left ? left->type : kConfigDesktop);
+  if (next) next->ModeSetup(head);
+  delete next;
+}
+
+// What the next mode set will bring back.
 void StoreTypes(CDisplayConfigManager* manager, const CDisplayHead* head) {
   CPdev* pdev = DisplayHeadPdev(head);
   if (!pdev) return;
-  const CDisplayConfig* desktop = ListsOf(manager, head)->OfKind(kListExclusive).last;
-  while (desktop && !IsDesktopType(desktop->type)) desktop = desktop->previous;
+  const CDisplayConfig* desktop = LastDesktop(ListsOf(manager, head));
   uint32_t index = 0, reply;
   for (const CConfigList& list : ListsOf(manager, head)->lists) {
     for (const CDisplayConfig* entry = list.first; entry; entry = entry->next) {
@@ -741,6 +757,7 @@ BOOL DisplaySetConfigType(CDisplayConfigManager* manager, CDisplayHead* head, BO
   if (head->trial) return TrySwitch(manager, head, enable, type);
 
   const BOOL done = DisplaySwitchConfig(manager, head, enable, type);
+  if (done && !enable && IsDesktopType(type)) AgreeOnCovered(manager, head);
   // Not only what changes the layout: a desktop may have waited for its mode set in vain.
   if (done && (IsDesktopType(type) || (type != kConfigModeSet && head->changeFlags & kChangeLayout)))
     StoreTypes(manager, head);
