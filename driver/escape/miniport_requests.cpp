@@ -89,9 +89,11 @@ uint32_t Restore(CPdev* pdev, const UtilityRequest&, UtilityReply* reply) {
   CDisplayHead* head = pdev->displayHead;
   const ZoomParameters zoom = head->parameters.zoom;
   const PartnerViewParameters view = head->parameters.partnerView;
+  const ColourBarsParameters bars = head->parameters.colourBars;
   DisplayHeadInit(head, pdev);
   if (DisplayHasConfig(pdev->displayConfigs, head, kConfigZoom)) head->parameters.zoom = zoom;
   if (DisplayHasConfig(pdev->displayConfigs, head, kConfigPartnerView)) head->parameters.partnerView = view;
+  if (DisplayHasConfig(pdev->displayConfigs, head, kConfigColourBars)) head->parameters.colourBars = bars;
   return kServed;
 }
 
