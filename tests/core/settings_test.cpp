@@ -93,16 +93,16 @@ const SettingCase kCases[] = {
     {"other debug flags", 1, Stored("System.BmDebugFlags", ~4u),
      [](CPdev* pdev) { return pdev->adapter->registerMode; }, 0},
 
-    {"plain mode", 1, Nothing, Of(Setting::OverlayEnable), 1},
-    {"mode without overlays", 1, AnsweredMode(&ModeRecord::pixelMode, 3), Of(Setting::OverlayEnable), 0},
-    {"head without overlays", 1, HeadParam(178, 1), Of(Setting::OverlayEnable), 0},
+    {"plain mode", 1, Nothing, HasOverlays, 1},
+    {"mode without overlays", 1, AnsweredMode(&ModeRecord::pixelMode, 3), HasOverlays, 0},
+    {"head without overlays", 1, HeadParam(178, 1), HasOverlays, 0},
     {"mode that the head can't show", 1, Both(HeadParam(178, 1), [](auto&, CPdev* pdev) { pdev->width = 1000; }),
-     Of(Setting::OverlayEnable), 1},
+     HasOverlays, 1},
     {"mode with borders", 1, Both(HeadParam(178, 1), [](auto&, CPdev* pdev) {
        pdev->width = 1000;
        pdev->modeFlags = 2 | 24 << 4 | 6 << 16;  // 24 columns, 6 rows
      }),
-     Of(Setting::OverlayEnable), 0},
+     HasOverlays, 0},
     {"described output", 1, AnsweredMode(&ModeRecord::outputMask, 1u << 30), Of(Setting::OutputMask), 1},
     {"other outputs", 1, AnsweredMode(&ModeRecord::outputMask, ~0xC0000300), Of(Setting::OutputMask), 0},
     {"other mode", 1, [](auto&, CPdev* pdev) { pdev->modeFlags = ~4u; }, Of(Setting::ModeSubstituted), 0},

@@ -383,6 +383,8 @@ class Direct3dDraws : public Direct3d {
       // An entry of the engine's own table of depths can't say that fog begins within it. It errs by an eighth of what it
       // takes, and is as wide as a quarter of its depth.
       if (isByTable && mode == D3DFOG_LINEAR && (!isPlaced || features & kVertexShader)) range = std::max(range, 0.2f), tolerance += 255 / 32 * start / range;
+      // As they are when nobody has set them: only linear fog goes by them.
+      if (isByTable && mode != D3DFOG_LINEAR) start = 0, range = 1;
     } else {
       commands.Transform(D3DTS_PROJECTION, kPerspective);
     }

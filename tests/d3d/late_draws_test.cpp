@@ -164,6 +164,39 @@ TEST_F(Direct3dLateDraws, ReadBuffersBeforeTheyAreCopiedTo) {
   }
 }
 
+// So many that they need several fences. Each draw has buffers of its own, which are written as soon as the call returns.
+TEST_F(Direct3dLateDraws, ReadManyBuffers) {
+  Start();
+  {
+    struct Place { float x, y, z, w; };
+    constexpr uint32_t kDraws = 40;
+    constexpr DWORD kColour = 0xFF123456;
+    const Surface target = Target(kDraws, 8);
+    ASSERT_TRUE(target);
+    host::D3dContext context(*directDraw, *target);
+    const std::vector<D3DVERTEXELEMENT9> elements = {{0, 0, D3DDECLTYPE_FLOAT4, 0, D3DDECLUSAGE_POSITIONT, 0}, {1, 0, D3DDECLTYPE_D3DCOLOR, 0, D3DDECLUSAGE_COLOR, 0}};
+    host::D3dCommands commands = plain::InitialStates(host::Runtime::Nine);
+    commands.Viewport(0, 0, kDraws, 8).Render(D3DRS_CULLMODE, D3DCULL_NONE);
+    commands.Add(D3DDP2OP_CREATEVERTEXSHADERDECL, D3DHAL_DP2CREATEVERTEXSHADERDECL{1, 2}, elements).Add(D3DDP2OP_SETVERTEXSHADERDECL, D3DHAL_DP2VERTEXSHADER{1});
+    std::vector<std::shared_ptr<host::D3dBuffer>> places, colours;
+    for (uint32_t i = 0; i < kDraws; ++i) {
+      const float left = i, right = i + 1;
+      const Place corners[] = {{left, 0, 0.5f, 1}, {right, 0, 0.5f, 1}, {left, 8, 0.5f, 1}, {right, 8, 0.5f, 1}};
+      const DWORD colour[] = {kColour, kColour, kColour, kColour};
+      places.push_back(directDraw->CreateBuffer({.bytes = sizeof(corners)}));
+      // Two share one: an odd number comes before the others.
+      if (i != 1) colours.push_back(directDraw->CreateBuffer({.bytes = sizeof(colour)}));
+      ASSERT_TRUE(places[i]->IsDrivers() && places[i]->Write(corners, sizeof(corners)) && colours.back()->Write(colour, sizeof(colour)));
+      commands.Add(D3DDP2OP_SETSTREAMSOURCE, D3DHAL_DP2SETSTREAMSOURCE{0, places[i]->Handle(), sizeof(Place)});
+      commands.Add(D3DDP2OP_SETSTREAMSOURCE, D3DHAL_DP2SETSTREAMSOURCE{1, colours.back()->Handle(), 4});
+      commands.Add(D3DDP2OP_DRAWPRIMITIVE, D3DHAL_DP2DRAWPRIMITIVE{D3DPT_TRIANGLESTRIP, 0, 2});
+    }
+    ASSERT_EQ(context.Send(commands), DD_OK);
+    for (const auto& buffer : places) EXPECT_TRUE(buffer->Write(std::array<Place, 4>{}.data(), 4 * sizeof(Place)));
+    EXPECT_EQ(target->Read(), std::vector<uint32_t>(8 * kDraws, kColour));
+  }
+}
+
 // Units read a counterpart of a texture whose format they don't know. It goes with the texture, and others get its memory.
 TEST_F(Direct3dLateDraws, ReadTexturesThatAreGone) {
   Start();

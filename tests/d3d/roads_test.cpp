@@ -227,4 +227,34 @@ TEST_F(Direct3dRoads, LeadToTheSameEdges) {
   look(host::Runtime::Seven, flagged.Command(D3DDP2OP_INDEXEDTRIANGLELIST, 1, std::vector<D3DHAL_DP2INDEXEDTRIANGLELIST>{{1, 2, 0, 0x700}}));
 }
 
+// Two streams read one buffer, the second from behind the places; or all vertices have the colour of a stream without a stride.
+TEST_F(Direct3dRoads, LeadToTheLastByteOfABuffer) {
+  Start();
+  {
+    struct Corner { float x, y, z, w; DWORD colour, second[3]; };
+    constexpr DWORD kColour = 0xFF123456;
+    const std::vector<Corner> corners = {{0, 0, 0.5f, 1, kColour, {}}, {20, 0, 0.5f, 1, kColour, {}}, {0, 20, 0.5f, 1, kColour, {}}};
+    const std::vector<D3DVERTEXELEMENT9> elements = {{0, 0, D3DDECLTYPE_FLOAT4, 0, D3DDECLUSAGE_POSITIONT, 0}, {1, 0, D3DDECLTYPE_D3DCOLOR, 0, D3DDECLUSAGE_COLOR, 0}};
+    const Surface target = Target(8, 8);
+    ASSERT_TRUE(target);
+    host::D3dContext context(*directDraw, *target);
+    host::D3dCommands states = plain::InitialStates(host::Runtime::Nine);
+    states.Viewport(0, 0, 8, 8).Render(D3DRS_CULLMODE, D3DCULL_NONE);
+    states.Add(D3DDP2OP_CREATEVERTEXSHADERDECL, D3DHAL_DP2CREATEVERTEXSHADERDECL{1, 2}, elements).Add(D3DDP2OP_SETVERTEXSHADERDECL, D3DHAL_DP2VERTEXSHADER{1});
+    ASSERT_EQ(context.Send(states), DD_OK);
+    for (const bool isSystem : {false, true})
+      for (const DWORD stride : {DWORD{sizeof(Corner)}, DWORD{0}}) {
+        SCOPED_TRACE(testing::Message() << "system " << isSystem << ", stride " << stride);
+        const auto places = Buffer(corners, false, isSystem), colours = stride ? places : Buffer(std::vector<DWORD>{kColour}, false, isSystem);
+        host::D3dCommands draw;
+        draw.Clear(D3DCLEAR_TARGET, 0).Add(D3DDP2OP_SETSTREAMSOURCE2, D3DHAL_DP2SETSTREAMSOURCE2{0, places->Handle(), 0, sizeof(Corner)});
+        draw.Add(D3DDP2OP_SETSTREAMSOURCE2, D3DHAL_DP2SETSTREAMSOURCE2{1, colours->Handle(), stride ? 16u : 0, stride});
+        draw.Add(D3DDP2OP_DRAWPRIMITIVE, D3DHAL_DP2DRAWPRIMITIVE{D3DPT_TRIANGLELIST, 0, 1});
+        EXPECT_EQ(context.Send(draw), DD_OK);
+        EXPECT_EQ(target->Read(), std::vector<uint32_t>(64, kColour));
+      }
+    buffers.clear();
+  }
+}
+
 }  // namespace

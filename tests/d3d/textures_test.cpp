@@ -103,6 +103,35 @@ TEST_F(Direct3dTextures, MayEndWhileTheyAreSet) {
   }
 }
 
+// Draws go on with another one in its place, and then another unit changes.
+TEST_F(Direct3dTextures, MayEndOnceTheyAreReplaced) {
+  Start();
+  {
+    const Surface target = Target(kSide, kSide);
+    const auto make = [&](uint32_t colour) {
+      const Surface texture = Texture({.width = kSide, .height = kSide, .format = kA8R8G8B8, .caps = DDSCAPS_LOCALVIDMEM});
+      EXPECT_TRUE(texture && texture->Write(std::vector<uint32_t>(kSide * kSide, colour)));
+      return texture;
+    };
+    Surface first = make(0xFF123456);
+    const Surface second = make(0xFF654321), black = make(0xFF000000);
+    const auto name = [](const Surface& texture) { return texture->Local()->lpSurfMore->dwSurfaceHandle; };
+    host::D3dContext context(*directDraw, *target);
+    host::D3dCommands states = StatesFor(*first);
+    states.Stage(1, D3DTSS_TEXTUREMAP, name(black)).Stage(1, D3DTSS_COLOROP, D3DTOP_ADD).Stage(1, D3DTSS_COLORARG2, D3DTA_CURRENT);
+    ASSERT_EQ(context.Send(states), DD_OK);
+    const auto look = [&](const host::D3dCommands& change) {
+      EXPECT_EQ(change.IsEmpty() ? DD_OK : context.Send(change), DD_OK);
+      Draw(context, 1);
+      return target->Read()[5 * kSide + 7] & 0xFFFFFF;
+    };
+    EXPECT_EQ(look({}), 0x123456u);
+    EXPECT_EQ(look(host::D3dCommands().Stage(0, D3DTSS_TEXTUREMAP, name(second))), 0x654321u);
+    first.reset();
+    EXPECT_EQ(look(host::D3dCommands().Stage(1, D3DTSS_MAGFILTER, D3DTEXF_LINEAR)), 0x654321u);
+  }
+}
+
 // Made for units that move coordinates, but programs may look at them, too.
 TEST_F(Direct3dTextures, OfOffsetsHaveColours) {
   const auto offsets = [](DWORD bits, DWORD u, DWORD v, DWORD luminance) {

@@ -78,7 +78,8 @@ TEST_F(UtilityRequests, SayWhetherTheyWereCarriedOut) {
   std::vector<UtilityWish> wishes = UtilityWishes(kWidth, kHeight, 0, 0);
   std::erase_if(wishes, [&](const UtilityWish& wish) {
     constexpr uint32_t kGreyKind = 15;  // of which the answer never says anything
-    return !codes.contains(wish.code) || IsTrial(wish) || (wish.code == 0x2000000F && wish.fields[0] == kGreyKind);
+    const bool areBorders = wish.code == 0x40005 && wish.fields[0] == 11;
+    return !(codes.contains(wish.code) || areBorders) || IsTrial(wish) || (wish.code == 0x2000000F && wish.fields[0] == kGreyKind);
   });
   uint32_t number = 0;
   for (size_t i = 0; i < wishes.size(); i += step == 1 ? 1 : 3) {

@@ -260,3 +260,29 @@ TEST_F(Panels, GiveOneOfTwoProgramsItsOwnSettings) {
     EXPECT_EQ(between > 60, i == 1) << between;
   }
 }
+
+// Somebody changes his mind, with and without a mode set in between. The last word counts, also after a new start.
+TEST_F(Panels, ChooseTheDesktopThatTheNextModeSetShows) {
+  struct Case { uint32_t feature, outputs; };
+  for (const auto& [feature, outputs] : {Case{3, 2}, {22, 4}}) {
+    for (const bool comesBack : {false, true}) {
+      SCOPED_TRACE(testing::Message() << "feature " << feature << (comesBack ? ", off and on" : ", on and off"));
+      Start(Profile(1, 4));
+      host::ControlPanel::Change change = Panel().SwitchFeature(feature, true);
+      if (comesBack) {
+        ASSERT_TRUE(Show(0, change.width, change.height));
+        Panel().SwitchFeature(feature, false);
+      }
+      change = Panel().SwitchFeature(feature, comesBack);
+      for (const bool startsAnew : {false, true}) {
+        if (startsAnew) {
+          session->Unload();
+          ASSERT_TRUE(session->Load());
+        }
+        ASSERT_TRUE(Show(0, change.width, change.height));
+        EXPECT_EQ(Difference(0, comesBack ? outputs : 1), "");
+      }
+      TearDown();
+    }
+  }
+}

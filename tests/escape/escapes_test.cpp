@@ -80,7 +80,7 @@ class Escapes : public testing::Test {
 }  // namespace
 
 TEST_F(Escapes, SayWhichOfThemAreServed) {
-  for (auto [code, answer] : {std::pair<uint32_t, uint32_t>{0x800A, 0xFFFF800A}, {0x80060608, 0x80060608}, {0x1100, 1},
+  for (auto [code, answer] : {std::pair<uint32_t, uint32_t>{0x800A, 0xFFFF800A}, {0x80060608, 0x80060608}, {0x1100, 1}, {0x1101, 1}, {0x1102, 1},
                               {8, 0}, {100000, 0}, {0x1234, 0}}) {
     const Guarded query(4, &code);
     EXPECT_EQ(Escape(kQuerySupport, 4, query.Data(), 0, nullptr), answer) << code;

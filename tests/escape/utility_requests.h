@@ -81,7 +81,7 @@ inline std::vector<UtilityWish> UtilityWishes(uint32_t width, uint32_t height, u
     add({{0x4000B, {feature, 0, 0, 4, 0, width, height, 32, 60, 255}}});
   }
   add({{0x40006}, {0x40007, {0}}, {0x40008, {1, 2, 3, 4}}, {0x4000C}, {0x4000D, {1, 1, 0, 0xFFFFFFFF, 0xFFFFFFFF}}});
-  add({{0x4000D, {0, 0, 1, 0xFFFFFFFF, 0xFFFFFFFF}}, {0x4000E}, {0x4000F, {1, 0, 0, 0, 0, 0, 0, 1}}, {0x40010, {1}}, {0x40011}});
+  add({{0x4000D, {0, 1, 0, 0xFFFFFFFF, 0xFFFFFFFF}}, {0x4000E}, {0x4000F, {1, 0, 0, 0, 0, 0, 0, 1}}, {0x40010, {1}}, {0x40011}});
 
   for (uint32_t kind = 1; kind <= 5; ++kind)
     add({{0x50001, {0, kind, 4}}, {0x50002, {0, kind, 4, 9000}}, {0x50002, {0, kind, 4, 10000}}});

@@ -311,6 +311,30 @@ TEST_F(PixelPrograms, DrawWithMoreThanTheCombinerDoes) {
   }
 }
 
+// What OpenGL programs describe takes the place of what they described before, also where stages had to be merged.
+TEST_F(PixelPrograms, DrawWithTheNewestDescription) {
+  board.AddTexture(9, Format::V8U8, std::vector<uint32_t>(32, 0x20202020));
+  board.state.stages[0].texture.handle = 9;
+  for (const uint32_t colour : {kRegisterDiffuse, kRegisterSpecular}) {
+    ClientPixelProgram program = {};
+    program.stageCount = 10;
+    program.readCount = 1;
+    program.reads[0].isOn = 1;
+    constexpr uint32_t kTake = 0, kAdd = 1;
+    for (uint32_t i = 0; i < 10; ++i) {
+      ClientCombinerStage& stage = program.stages[i];
+      const uint32_t first = i ? uint32_t{kRegisterCurrent} : 0;
+      stage.hasAlpha = 1;
+      stage.colour = stage.alpha = {kTake, kRegisterCurrent, 0, 0, {{kRegisterCurrent, 0, 0}}};
+      (i % 2 ? stage.alpha : stage.colour) = {kAdd, kRegisterCurrent, 0, 1, {{first, i ? uint32_t{kMapPlain} : uint32_t{kMapBiased}, 0}, {kRegisterDiffuse, 0, 0}}};
+    }
+    program.stages[8].colour = {kTake, kRegisterCurrent, 0, 1, {{colour, 0, 0}}};
+    ShaderMgrDescribe(&board.manager, program);
+    const Colour& expected = colour == kRegisterDiffuse ? inputs.diffuse : inputs.specular;
+    EXPECT_NEAR(Drawn() >> 16 & 0xFF, 255 * expected[0], 1);
+  }
+}
+
 // Legal shaders with a few wrong bits, or an end too early. The board stops at whatever has no meaning.
 TEST_F(PixelPrograms, TakeAnyTokens) {
   board.AddTexture(2, Format::Q8W8V8U8, std::vector<uint32_t>(32, random()));

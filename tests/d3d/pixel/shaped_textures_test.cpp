@@ -91,9 +91,15 @@ TEST_P(ShapedTextures, AreReadByMatrices) {
     const std::vector<uint32_t>& tokens = shader.End();
     ShaderMgrCreatePixelShader(&pixels.manager, 1, 4 * tokens.size(), tokens.data());
     pixels.state.shader = 1;
-    pixels.state.stages[0].texture.handle = 2;
-    pixels.state.stages[3].texture.handle = 1;
+    pixels.state.stages[0].texture.handle = pixels.state.stages[3].texture.handle = 2;
     pixels.state.constants[3] = {0, 0, 3, 0};
+    ASSERT_TRUE(pixels.Select());
+    // The same shader finds a texture of another shape. Vertices hear of it.
+    pixels.state.stages[3].texture.handle = 1;
+    pixels.state.stages[3].dirty = pixels.state.stagesDirty = kStageTexture;
+    pixels.state.dirty = kPixelStages;
+    ASSERT_TRUE(pixels.Select(false));
+    EXPECT_TRUE(pixels.summary.flags.cubeByRows);
     for (uint32_t face = 0; face < 6; ++face) {
       // The texel is white: a row's sum is its product.
       const auto& normal = kDirections[face];
