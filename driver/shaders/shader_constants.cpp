@@ -79,6 +79,15 @@ BOOL ShaderConstSet(CShaderConstCache* cache, uint32_t index, const Vec4& value)
   return TRUE;
 }
 
+void ShaderConstClearEngine(CIndirectCmdBuffer* buffer) {
+  auto* zeros = new CShaderConstCache;
+  if (!zeros) return;
+  ShaderConstMarkDirty(zeros, 0, CShaderConstCache::kOfPrograms - 1);
+  ShaderConstUpload(zeros, buffer);
+  delete zeros;
+  for (uint32_t& overwritten : buffer->adapter->rendering.constants) overwritten = 0;
+}
+
 void ShaderConstUpload(CShaderConstCache* cache, CIndirectCmdBuffer* buffer) {
   uint32_t first = 0, count = 0;
   for (uint32_t summary = cache->summary; summary; summary &= summary - 1) {

@@ -30,6 +30,8 @@ void ShaderConstSetOwn(CShaderConstCache* cache, const DevVector<HwConstRecord>*
 // For the driver's own: marks a constant only when its bits change. TRUE then.
 BOOL ShaderConstSet(CShaderConstCache* cache, uint32_t index, const Vec4& value);
 
+// After a reset the engine may hold anything where no application has set a constant, and shaders read zeros there.
+void ShaderConstClearEngine(CIndirectCmdBuffer* buffer);
 // Writes every marked constant, and clears the marks.
 void ShaderConstUpload(CShaderConstCache* cache, CIndirectCmdBuffer* buffer);
 

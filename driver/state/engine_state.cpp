@@ -8,6 +8,7 @@
 #include "driver/ring/fences.h"
 #include "driver/ring/frame_writer.h"
 #include "driver/shaders/program_library.h"
+#include "driver/shaders/shader_constants.h"
 #include "driver/shaders/shader_users.h"
 #include "driver/state/engine_users.h"
 
@@ -334,6 +335,7 @@ BOOL EngineStateReset(CEngineStateOwner* owner) {
   shadow->textures.stageCount = kStages;
   shadow->textures.samplerCount = 5;
   EngineStateEmit(owner, shadow, 0, 0);
+  if (SettingValue(owner->adapter->settings, Setting::TessaryEnable)) ShaderConstClearEngine(owner->buffer);
   owner->fixesEnabled = 1;
   DmaFlush(owner->buffer);
   owner->ring->MarkedKick();

@@ -25,7 +25,9 @@ struct Primitive {
 class VertexStage {
  public:
   VertexStage(const VideoMemory& memory, std::function<void(const Primitive&)> draw)
-      : memory_(memory), draw_(std::move(draw)) {}
+      : memory_(memory), draw_(std::move(draw)) {
+    engine_.constants.fill({7, -7, 7, -7});  // whatever was there before
+  }
 
   // Packet registers. Those that aren't its own do nothing.
   void Write(uint32_t index, uint32_t value);

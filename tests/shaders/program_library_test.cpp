@@ -170,13 +170,7 @@ class Drawing {
   Drawing(Scene& scene, uint32_t shaders) : scene_(scene), shaders_(shaders) {
     for (auto& constant : reference_.constants)
       for (float& component : constant) component = 0.02f + 0.2f * scene.Below(1000) / 1000;
-    constexpr uint32_t kAtOnce = 48;
-    for (uint32_t first = 0; first < host::chip::kVertexConstants; first += kAtOnce) {
-      uint32_t* frame = scene.pdev->indirectBuffer->Reserve(5 + 4 * kAtOnce);
-      const uint32_t head[] = {0x41000000 | kAtOnce << 17 | (4 * kAtOnce + 3), kAtOnce, first, 1, 0};
-      memcpy(std::copy(std::begin(head), std::end(head), frame), &reference_.constants[first], 16 * kAtOnce);
-    }
-    DmaFlush(scene.pdev->indirectBuffer);
+    SendConstants();
     for (auto& shader : shaders_) Compile(shader);
   }
   ~Drawing() {
@@ -184,6 +178,16 @@ class Drawing {
     for (auto& shader : shaders_) scene_.library->InvalidateCachedProgram(shader.get(), nullptr);
   }
 
+  // Also after a reset of the engine, which loses them.
+  void SendConstants() {
+    constexpr uint32_t kAtOnce = 48;
+    for (uint32_t first = 0; first < host::chip::kVertexConstants; first += kAtOnce) {
+      uint32_t* frame = scene_.pdev->indirectBuffer->Reserve(5 + 4 * kAtOnce);
+      const uint32_t head[] = {0x41000000 | kAtOnce << 17 | (4 * kAtOnce + 3), kAtOnce, first, 1, 0};
+      memcpy(std::copy(std::begin(head), std::end(head), frame), &reference_.constants[first], 16 * kAtOnce);
+    }
+    DmaFlush(scene_.pdev->indirectBuffer);
+  }
   void DrawShader(uint32_t context) { Draw(context, shaders_[scene_.Below(shaders_.size())].get()); }
   void DrawComposed(uint32_t context) {
     // Shaders write to the constants of the fifth light and those behind it.
@@ -371,10 +375,12 @@ TEST(ProgramLibrary, ShadersAndComposedProgramsShareTheMemory) {
         drawing.ExpectDrawn();
       } else if (what < 998) {
         scene.SwitchMode();
+        drawing.SendConstants();
       } else if (scene.session.heads[1]) {
         scene.session.DisableHead(1);
       } else {
         ASSERT_TRUE(scene.session.EnableHead(1));
+        drawing.SendConstants();
       }
     }
     drawing.ExpectDrawn();
