@@ -198,12 +198,13 @@ TEST_F(ClientChanges, AreToldOnceTheyMayBe) {
   session.board.Run();
   EXPECT_EQ(*slot, 77u);
 
-  // The next context doesn't hear of the last one's draws.
+  // The next context doesn't hear of the last one's draws. Another one lives on: without any the board is idle.
+  ClientCreateContextReply next = {};
+  ASSERT_EQ(program->MakeContext(2, &next), 0u);
   ASSERT_EQ(program->Send(Begin().Vertices(host::kGlTriangles, kFlat, none.data(), 0, 78)), 0u);
   ClientDestroyContext destroy;
   destroy.context = 1;
   ASSERT_EQ(program->Ask(destroy), 0u);
-  ClientCreateContextReply next = {};
   ASSERT_EQ(program->MakeContext(1, &next), 0u);
   session.board.Run();
   ASSERT_EQ(next.slot, reply.slot);

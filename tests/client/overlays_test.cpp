@@ -218,16 +218,19 @@ TEST_F(ClientOverlays, TakeTurnsForBothEyes) {
   ASSERT_EQ(program.Ask(pair), 0u);
   EXPECT_EQ(both(), "");
   CPdev* pdev = session.Pdev();
-  {
-    CDevLockGuard lock(pdev);
-    ClientFeaturesSuspend(pdev);
+  for (const char* application : {"first", "second"}) {
+    SCOPED_TRACE(application);
+    {
+      CDevLockGuard lock(pdev);
+      ClientFeaturesSuspend(pdev);
+    }
+    EXPECT_EQ(Shown(first) + Shown(first), "");
+    {
+      CDevLockGuard lock(pdev);
+      ClientFeaturesResume(pdev);
+    }
+    EXPECT_EQ(both(), "");
   }
-  EXPECT_EQ(Shown(first) + Shown(first), "");
-  {
-    CDevLockGuard lock(pdev);
-    ClientFeaturesResume(pdev);
-  }
-  EXPECT_EQ(both(), "");
   ClientStopPair stop;
   stop.isSecond = 1;
   ASSERT_EQ(program.Ask(stop), 0u);

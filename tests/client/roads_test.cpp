@@ -510,10 +510,12 @@ TEST_P(ClientRoads, LeadToOnePicture) {
   for (uint32_t i = 0; i < scene.size(); ++i) {
     const Draw& draw = scene[i];
     std::vector<ClientListPart> parts;
-    for (const auto& [start, end] : vertices(draw, 0)) parts.push_back({0, draw.kind, start, end});
-    std::vector<Vertex> reversed(draw.vertices.rbegin(), draw.vertices.rend());
+    for (const auto& [start, end] : vertices(draw, 1)) parts.push_back({0, draw.kind, start, end});
+    std::vector<Vertex> all = draw.vertices;
+    all.insert(all.begin(), Vertex());  // which nobody names
+    std::vector<Vertex> reversed(all.rbegin(), all.rend());
     std::vector<uint32_t> order;
-    for (uint32_t k = draw.vertices.size(); k--;) order.push_back(k);
+    for (uint32_t k = all.size(); k--;) order.push_back(k);
     const auto user = [&](const auto& data) {
       const uint32_t bytes = data.size() * sizeof data[0];
       void* copy = program->process.Allocate(bytes);
@@ -523,9 +525,9 @@ TEST_P(ClientRoads, LeadToOnePicture) {
     ClientCreateList request;
     request.records = parts.size();
     request.recordAddress = user(parts);
-    request.vertices = draw.vertices.size();
+    request.vertices = all.size();
     request.stride = kStride;
-    request.vertexAddress = user(draw.vertices);
+    request.vertexAddress = user(all);
     request.list = kPlain + i;
     ASSERT_EQ(program->Ask(request), 0u);
     request.list = kIndexed + i;
@@ -540,7 +542,7 @@ TEST_P(ClientRoads, LeadToOnePicture) {
     place.size = 4096;
     ClientCreateBufferReply reply = {};
     ASSERT_EQ(program->Ask(place, &reply), 0u);
-    std::memcpy(reinterpret_cast<void*>(reply.address), draw.vertices.data(), draw.vertices.size() * kStride);
+    std::memcpy(reinterpret_cast<void*>(reply.address), all.data(), all.size() * kStride);
     request.list = kInPlace + i;
     request.vertexAddress = request.indexAddress = 0;
     request.buffer = place.buffer;

@@ -1,6 +1,8 @@
 // Programs draw on two heads while their windows move, on threads of their own.
+#include <future>
 #include <thread>
 
+#include "driver/d3d/client/windows.h"
 #include "tests/client/desktop.h"
 
 using client::Program;
@@ -44,4 +46,20 @@ TEST_F(ClientThreads, DrawWhileWindowsMove) {
     for (uint32_t y = 10; y < 70; ++y)
       for (uint32_t x = 10; x < 70; ++x) ASSERT_EQ(pixels[y * width + x] & 0xFFFFFF, 0xABCDEFu) << x << ", " << y;
   }
+}
+
+// Whoever changes what the driver knows of windows has them alone.
+TEST_F(ClientThreads, WaitForWindows) {
+  SURFOBJ desktop = {};
+  desktop.sizlBitmap = {200, 180};
+  Program program(session, desktop, {20, 20, 80, 80});
+  program.Open(width, height);
+  program.FollowWindow();
+  std::future<void> moved;
+  {
+    const CWindowsGuard guard;
+    moved = std::async(std::launch::async, [&] { program.window.Move({30, 30, 90, 90}); });
+    EXPECT_EQ(moved.wait_for(std::chrono::milliseconds(50)), std::future_status::timeout);
+  }
+  moved.get();
 }
