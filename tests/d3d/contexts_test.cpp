@@ -1,5 +1,6 @@
 // Programs draw by contexts on their surfaces.
 #include <array>
+#include <future>
 #include <optional>
 #include <random>
 #include <thread>
@@ -108,6 +109,28 @@ TEST_F(Contexts, ComeBackAfterAStartWithoutMemory) {
     TearDown();
     session.reset();
   }
+}
+
+// Here the other thread has found the context, but not got the board yet.
+TEST_F(Contexts, MayEndWhileOthersWaitForTheirBoard) {
+  Start();
+  host::Process process;
+  host::InProcess in(process);
+  host::DirectDraw application(Display(), process);
+  const auto target = application.Create({.width = 16, .height = 16, .caps = kTarget});
+  ASSERT_TRUE(target);
+  std::optional<host::D3dContext> context(std::in_place, application, *target);
+  ASSERT_TRUE(context->IsOpen());
+  D3DNTHAL_VALIDATETEXTURESTAGESTATEDATA question = {context->Handle(), 0, 0, 0, E_FAIL};
+  std::future<DWORD> answer;
+  {
+    const CDevLockGuard lock(session->Pdev());
+    answer = std::async(std::launch::async, [&] { return D3dValidateTextureStageState(&question); });
+    answer.wait_for(std::chrono::milliseconds(50));
+    context.reset();
+  }
+  answer.get();
+  EXPECT_EQ(question.ddrval, HRESULT(D3DHAL_CONTEXT_BAD));
 }
 
 // Programs on several threads name contexts that others are ending.

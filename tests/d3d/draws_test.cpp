@@ -184,7 +184,7 @@ class Direct3dDraws : public Direct3d {
       if (hasSize) mesh.Put(Part(1, 12));
       for (int colour = 0; colour < 2; ++colour) mesh.Put(DWORD(random()));
       for (uint32_t set = 0; set < sets; ++set) {
-        std::array<float, 3> place = {0.5f + x * Part(0.2f, 0.8f), 0.5f + y * Part(0.2f, 0.8f), Part(0.3f, 0.9f)};
+        std::array<float, 3> place = {0.5f + x * Part(0.2f, 0.8f), 0.5f + y * Part(0.2f, 0.8f), Part(-0.3f, 1.4f)};
         // Where one end of the texture meets the other.
         if (features & kWound)
           for (float& part : place) part = part * 0.25f + (Maybe() ? 0.75f : 0);
@@ -625,14 +625,14 @@ class Direct3dDraws : public Direct3d {
 };
 
 TEST_F(Direct3dDraws, LookLikeThePlainDevices) {
-  struct Case { const char* name; uint32_t features; } const cases[] = {
+  struct Case { const char* name; uint32_t features, count = 6; } const cases[] = {
       {"colours", 0},
       {"strips, flat colours, masks", kStrips | kFlat | kMasks},
       {"blending and tests", kBlend | kDepthTest | kStencil | kAlphaTest},
       {"textures", kTextures},
       {"filters", kTextures | kFilters},
       {"stages", kTextures | kStages},
-      {"cubes and volumes", kTextures | kOtherShapes},
+      {"cubes and volumes", kTextures | kOtherShapes, 20},  // few reach beyond the ends of a volume
       {"bump maps", kTextures | kStages | kBumpMaps},
       {"matrices", kTransform},
       {"light", kTransform | kLight},
@@ -662,7 +662,7 @@ TEST_F(Direct3dDraws, LookLikeThePlainDevices) {
     // SEED, CASES and FEATURES look for more, or for less.
     const uint32_t features = Option("FEATURES", test.features);
     SCOPED_TRACE(testing::Message() << test.name << ", FEATURES=" << features);
-    Compare(features, 6);
+    Compare(features, test.count);
     if (HasFailure()) return;
     if (std::getenv("FEATURES")) break;
   }

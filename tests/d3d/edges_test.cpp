@@ -19,10 +19,10 @@ struct Corner {
 
 class Direct3dEdges : public Direct3d {
  protected:
-  void Begin(uint32_t mode, uint32_t chip = 0x0001) {
+  void Begin(uint32_t mode, uint32_t chip = 0x0001, uint32_t hasVertexEngine = 1) {
     host::BoardProfile profile = host::PlainProfile(1, chip);
     profile.board.smoothsEdges = true;
-    Start({.profile = profile, .options = {{"3D.AAMode", mode}}});
+    Start({.profile = profile, .options = {{"3D.AAMode", mode}, {"3D.TessaryEnable", hasVertexEngine}}});
     target = Target(kSide, kSide, kX8R8G8B8);
     depth = Depth(kSide, kSide);
     ASSERT_TRUE(target && depth);
@@ -65,10 +65,12 @@ class Direct3dEdges : public Direct3d {
 };
 
 TEST_F(Direct3dEdges, AreSmoothWhenThatIsForced) {
-  struct Case { uint32_t mode, chip; } const cases[] = {{kByFragments, 0x0001}, {kByFragments, 0x0401}, {kByCompanions, 0x0001}, {kByCompanions, 0x0401}};
+  constexpr uint32_t kWide = 8u << 24 | 4u << 28, kHigh = 4u << 24 | 8u << 28;  // companions three times so large one way, twice the other
+  struct Case { uint32_t mode, chip, hasVertexEngine = 1; } const cases[] = {
+      {kByFragments, 0x0001}, {kByFragments, 0x0401}, {kByCompanions, 0x0001}, {kByCompanions, 0x0401}, {kByCompanions | kWide, 0x0001}, {kByCompanions | kHigh, 0x0001, 0}};
   for (const Case& test : cases) {
     SCOPED_TRACE(testing::Message() << "mode " << test.mode << ", chip " << std::hex << test.chip);
-    Begin(test.mode, test.chip);
+    Begin(test.mode, test.chip, test.hasVertexEngine);
     {
       host::D3dContext context(*directDraw, *target, depth.get()), other(*directDraw, *target, depth.get());
       ASSERT_TRUE(context.IsOpen() && other.IsOpen());
@@ -180,10 +182,14 @@ TEST_F(Direct3dEdges, EndWhereTheDepthSurfaceEnds) {
   Begin(kByFragmentsWhenAsked);
   const Surface small = Depth(kSide, 16), after = Depth(kSide, kSide);
   ASSERT_TRUE(small && after);
+  host::D3dContext context(*directDraw, *target, depth.get());
+  context.Send(Cleared(0).Render(D3DRS_ZENABLE, 1).Render(D3DRS_ZWRITEENABLE, 1).Render(D3DRS_ZFUNC, D3DCMP_ALWAYS));
+  Triangle(context, 0xFFFF0000);
   const std::vector<uint32_t> before(kSide * kSide, 0x11223344);
   for (const Surface& near : {depth, after}) ASSERT_TRUE(near->Write(before));
-  host::D3dContext context(*directDraw, *target, small.get());
-  context.Send(Cleared(0).Render(D3DRS_ZENABLE, 1).Render(D3DRS_ZWRITEENABLE, 1).Render(D3DRS_ZFUNC, D3DCMP_ALWAYS));
+  // Nothing else changes.
+  const auto nameOf = [](const Surface& surface) { return surface->Local()->lpSurfMore->dwSurfaceHandle; };
+  context.Send(host::D3dCommands().Add(D3DDP2OP_SETRENDERTARGET, D3DHAL_DP2SETRENDERTARGET{nameOf(target), nameOf(small)}));
   Triangle(context, 0xFFFFFFFF);
   session->board.Run();  // nobody waits for it before he looks at other surfaces
   for (const Surface& near : {depth, after}) EXPECT_TRUE(near->Read() == before);
