@@ -494,6 +494,12 @@ TEST_F(CommandSurfaces, ChooseTheModeOfTheSecondOutput) {
   const host::Picture shown = show();
   EXPECT_EQ(shown.width, 200u);
   EXPECT_EQ(host::NarrowColour(shown.At(100, 60)) & 0xFFFFFF, 0x808080u);
+
+  // One that the miniport refuses leaves the mode before.
+  session->miniport.RefuseRequest(1, kRequestWriteConfigA);
+  ASSERT_TRUE(ask(kStreamSelectOutput, {kOutputWidth, kOutputHeight, 32, 0, 0, 0}));
+  EXPECT_EQ(request.status, kOutputAsBefore);
+  EXPECT_EQ(show().width, 200u);
 }
 
 // Memory beside the board's own, by its address; never anybody else's.

@@ -140,7 +140,11 @@ TEST_F(FlipSurfaces, FollowTheProfileOfTheirProcess) {
     ASSERT_TRUE(AppProfileAddByName(pdev->adapter->profiles, "game", &record));
     AppProfileBindProcess(pdev->adapter->profiles, hasty.Id(), "game");
   }
-  for (uint32_t frame = 1; frame <= 6; ++frame) {
+  for (uint32_t frame = 1; frame <= 8; ++frame) {
+    if (frame == 8) {  // nobody has a profile any more
+      CDevLockGuard lock(pdev);
+      AppProfileRemoveById(pdev->adapter->profiles, hasty.Id());
+    }
     const host::InProcess inside(frame % 2 ? hasty : plain);
     DD_SURFACE_LOCAL *from = application.list[(frame - 1) % 3], *to = application.list[frame % 3];
     ASSERT_EQ(Flip(from, to), DD_OK);

@@ -588,6 +588,13 @@ TEST_F(Overlays, FollowTheirOutputToAnotherPipe) {
   ASSERT_NO_FATAL_FAILURE(MakeFilm(kFormats[0]));
   const Wish wish = {.to = {10, 10, 110, 90}};
   ASSERT_EQ(Show(wish), DD_OK);
+  EXPECT_EQ(Difference(Look(), desktop, wish), "");
+  DDCOLORCONTROL controls = {};
+  controls.dwFlags = DDCOLOR_CONTRAST;
+  controls.lContrast = 5000;
+  ASSERT_EQ(film->SetColours(controls), DD_OK);
+  const std::vector<uint32_t> dimmed = Look();
+  EXPECT_NE(Difference(dimmed, desktop, wish), "");
   host::Board& board = session->board;
   OutputPlace& place = session->miniport.Shared().headRecords[0].outputs.outputs[0];
   for (const uint32_t pipe : {1, 3, 0, 0}) {
@@ -609,8 +616,7 @@ TEST_F(Overlays, FollowTheirOutputToAnotherPipe) {
     board.Blank(pipe);
     std::vector<uint32_t> picture = board.Look(0).pixels;
     for (uint32_t& pixel : picture) pixel = host::NarrowColour(pixel);
-    if (pipe == 3) EXPECT_EQ(picture, desktop);
-    else EXPECT_EQ(Difference(picture, desktop, wish), "");
+    EXPECT_TRUE(picture == (pipe == 3 ? desktop : dimmed));
     EXPECT_EQ(Show(wish), pipe == 3 ? DDERR_NOOVERLAYHW : DD_OK);
   }
 }

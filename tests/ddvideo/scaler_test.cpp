@@ -207,6 +207,19 @@ TEST_F(ScaledOutput, ShowsWholeFrames) {
     session->board.Blank(1);
     expectWhole(0x101010 * frame);
   }
+  // Blanks are rarer than draws here, but nothing else changes what is seen.
+  uint32_t blanks = 0;
+  session->board.OnFrame([&](uint32_t pipe) { blanks += pipe == 1; });
+  session->board.Display().SetMode(1, {kShownWidth, 20000});
+  for (uint32_t frame = 1; frame < 5; ++frame) {
+    host::Brush brush(0x101010 * frame);
+    desktop.Fill(All(), brush);
+    DrvSynchronizeSurface(session->heads[0]->Surface(), nullptr, DSS_TIMER_EVENT);
+  }
+  session->board.Run();
+  session->board.OnFrame({});
+  session->board.Display().SetMode(1, {kShownWidth, kShownHeight});
+  if (!blanks) expectWhole(0x101010 * 11);
   // Slow boards leave blanks out, and others get the engine.
   session->miniport.Shared().activeScaler->divider = 3;
   uint32_t changes = 0;

@@ -309,8 +309,10 @@ TEST_F(VideoComponent, ShowsFramesOnTheSecondOutput) {
   host::DirectDraw player(*session->heads[0], process);
   host::VideoFunction function(player, kVideoCmdStream);
   ASSERT_TRUE(function.IsOpen());
-  constexpr uint32_t kFrameWidth = 80, kFrameHeight = 50;
+  constexpr uint32_t kFrameWidth = 80, kFrameHeight = 50, kGap = 16;  // behind the rows of NV12
   auto* bytes = static_cast<uint8_t*>(process.Allocate(8 * kFrameWidth * kFrameHeight));
+  auto* parameters = static_cast<VideoStreamParameters*>(process.Allocate(sizeof(VideoStreamParameters)));
+  *parameters = {0, 0, {0, 0, 0, 0}, kFrameWidth + kGap};
   for (uint32_t format = kStreamR5G6B5; format <= kStreamBgrOrGrey; ++format) {
     if (format == kStreamYuy2Pairs) continue;
     for (uint32_t frame = 0; frame < 3; ++frame) {
@@ -332,6 +334,7 @@ TEST_F(VideoComponent, ShowsFramesOnTheSecondOutput) {
       };
       for (uint32_t y = 0; y < kFrameHeight; ++y)
         for (uint32_t x = 0; x < kFrameWidth; ++x) {
+          if (format == kStreamNv12 && y && !x) next += kGap;
           const uint32_t side = x >= kFrameWidth / 2, r = colours[side] >> 16, g = colours[side] >> 8 & 0xFF, b = colours[side] & 0xFF;
           const auto ten = [](uint32_t value) { return value << 2 | value >> 6; };
           const auto wide = [&](uint32_t value) { return ten(value) << 5; };
@@ -357,6 +360,7 @@ TEST_F(VideoComponent, ShowsFramesOnTheSecondOutput) {
           }
         }
       for (uint32_t i = 0; (format == kStreamYv12 || format == kStreamNv12) && i < kFrameWidth * kFrameHeight / 4; ++i) {
+        if (format == kStreamNv12 && i % (kFrameWidth / 2) == 0) next += kGap;
         const Yuv& sample = samples[i % (kFrameWidth / 2) >= kFrameWidth / 4];
         if (format == kStreamNv12) put(1, {uint32_t(sample.u), uint32_t(sample.v)});
         else put(1, {uint32_t(sample.v)});
@@ -370,6 +374,11 @@ TEST_F(VideoComponent, ShowsFramesOnTheSecondOutput) {
       block.format = format;
       block.pixels = reinterpret_cast<uint32_t>(bytes);
       block.flags = kStreamFill;
+      if (format == kStreamNv12) {
+        block.flags |= kStreamControl;
+        block.control = kStreamPresent;
+        block.parameters = reinterpret_cast<uint32_t>(parameters);
+      }
       bool isSent = false;
       for (int i = 0; i < 4 && !isSent; ++i) {  // the last frame has to be seen first
         isSent = function.Send(block);
@@ -388,6 +397,7 @@ TEST_F(VideoComponent, ShowsFramesOnTheSecondOutput) {
       }, kWidth), "");
     }
   }
+  process.Free(parameters);
   process.Free(bytes);
 }
 

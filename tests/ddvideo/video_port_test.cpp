@@ -3,6 +3,7 @@
 #include <random>
 
 #include "driver/core/device_lock.h"
+#include "driver/ddvideo/create_surface.h"
 #include "driver/ddvideo/overlay/frame_table.h"
 #include "driver/surface/surface.h"
 #include "host/engine/video_port.h"
@@ -10,6 +11,7 @@
 #include "tests/session/artist.h"
 #include "tests/session/films.h"
 #include "tests/session/session.h"
+#include "tests/session/surfaces.h"
 
 namespace {
 
@@ -381,14 +383,14 @@ TEST_F(VideoPorts, LeaveASurfaceBeforeItGoes) {
   for (uint32_t i = 0; i < 30; ++i) {
     for (uint32_t lines = random() % 400; lines; --lines) session->board.Load(kCaptureStatus);
     ASSERT_EQ(port->Flip(*second), DD_OK);
+    const host::ImageWords place = SurfaceSession::Words(*DdSurfaceOf(first->Local()));
     first.reset();
-    const auto other = directDraw->Create(wish);  // takes its place
-    ASSERT_TRUE(other);
+    // From now on others have its memory.
     const std::vector<uint32_t> pixels(kField.cx * kField.cy, 0x1234);
-    ASSERT_TRUE(other->Write(pixels));
+    session->board.WritePixels(place, 0, 0, kField.cx, pixels);
     session->board.Field();
     session->board.Field();
-    ASSERT_EQ(other->Read(), pixels) << i;
+    ASSERT_EQ(session->board.ReadPixels(place, 0, 0, kField.cx, kField.cy), pixels) << i;
     first = std::move(second);
     second = directDraw->Create(wish);
     ASSERT_TRUE(second);
