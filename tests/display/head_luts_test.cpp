@@ -126,6 +126,15 @@ TEST_F(HeadLutsTest, TablesHoldTheRampsWhereTheEngineLooks) {
   EXPECT_EQ(inverse[200], 401u << 10);
   EXPECT_EQ(entries(region.red, 1)[5], 1018u << 20);
 
+  // Another mode has new tables.
+  HeadLutSetReset(pdev);
+  session.session.board.Overwrite();
+  ASSERT_TRUE(HeadLutSetSetup(pdev));
+  HeadRegionBegin(pdev->headLuts, nullptr, nullptr);
+  HeadRegionNext(pdev->headLuts, &region);
+  EXPECT_EQ(entries(region.red, 1)[5], 1018u << 20);
+  HeadLutUpload(pdev->headLuts, TRUE);
+
   // New ramps reach the tables before anything is drawn through them, and after what the board still has to draw.
   const std::unique_ptr<CSurface> drawn = session.Create(Format::A8R8G8B8, 32, 32);
   const host::ImageWords target = SurfaceSession::Words(*drawn);

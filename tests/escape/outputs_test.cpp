@@ -200,6 +200,20 @@ TEST_F(OutputRequests, SetTheTimingAndThePropertiesOfAnOutput) {
   EXPECT_EQ(Ask(kSetTiming, {800, 600, 75}, 1).words[0], 1u);
   EXPECT_EQ(session.miniport.Requests(kRequestPreferredTiming), 0u);
 
+  // One whose mode is refused isn't kept.
+  uint32_t refused = 0;
+  for (uint32_t k = 1;; ++k) {
+    SCOPED_TRACE(k);
+    const Words before = timing(1), other = before[0] == 800 ? Words{1024, 768, 60} : Words{800, 600, 75};
+    session.miniport.RefuseRequest(k);
+    const bool isDone = Ask(kSetTiming, other, 1).words[0], isOver = !session.miniport.HasRefused();
+    session.miniport.RefuseRequest(0);
+    if (isOver) break;
+    refused += !isDone;
+    EXPECT_EQ(timing(1), isDone ? other : before);
+  }
+  EXPECT_GT(refused, 0u);
+
   uint32_t listed = 0;
   for (Words last; Ask(kListed, {listed}).words[0]; ++listed) {
     const Reply reply = Ask(kListed, {listed});
@@ -220,6 +234,12 @@ TEST_F(OutputRequests, SetTheTimingAndThePropertiesOfAnOutput) {
   }
   EXPECT_EQ(Ask(0x60000009).words[0], 1u);
   EXPECT_EQ(Ask(0x60000013).result, 0u);
+}
+
+TEST_F(OutputRequests, SpanBothHeads) {
+  constexpr uint32_t kFeature = 0x40002, kSwitchFeature = 0x40003, kSpanning = 4;
+  ASSERT_EQ(Ask(kSwitchFeature, {kSpanning, 2, 0}).words[0], 1u);
+  for (const uint32_t head : {0, 1}) EXPECT_EQ(Ask(kFeature, {kSpanning}, head).words[0], 2u) << head;
 }
 
 TEST_F(OutputRequests, SayWhatKindOfOutputThereIs) {
