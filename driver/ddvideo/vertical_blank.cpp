@@ -42,8 +42,8 @@ uint32_t RasterOf(const CPdev* pdev) {
 
 class CRaster {
  public:
-  explicit CRaster(const CPdev* pdev)
-      : adapter_(pdev->adapter), unit_(RasterOf(pdev)), blank_(RegRead(adapter_, PipeBlankLine(unit_)) & kPipeLineMask) {}
+  CRaster(CAdapter* adapter, uint32_t unit)
+      : adapter_(adapter), unit_(unit), blank_(RegRead(adapter, PipeBlankLine(unit)) & kPipeLineMask) {}
 
   uint32_t Line() const { return RegRead(adapter_, PipeCurrentLine(unit_)) & kPipeLineMask; }
   bool IsBlank(uint32_t line) const { return line > blank_; }
@@ -148,11 +148,12 @@ DWORD DDICALL DdGetScanLine(DD_GETSCANLINEDATA* data) {
   CPdev* pdev = PdevOf(data->lpDD->dhpdev);
   CDevLockGuard lock(pdev);
   if (!pdev->enabled) return DDHAL_DRIVER_NOTHANDLED;
-  const CRaster raster(pdev);
+  const uint32_t unit = RasterOf(pdev);
+  const CRaster raster(pdev->adapter, unit);
   data->dwScanLine = raster.Line();
   data->ddRVal = DDERR_VERTICALBLANKINPROGRESS;
   if (!raster.IsBlank(data->dwScanLine)) {
-    if (RegReadStatusBit0(pdev->adapter, RasterOf(pdev))) data->dwScanLine *= 2;  // of one field
+    if (RegReadStatusBit0(pdev->adapter, unit)) data->dwScanLine *= 2;  // of one field
     data->ddRVal = DD_OK;
   }
   return DDHAL_DRIVER_HANDLED;
@@ -160,9 +161,14 @@ DWORD DDICALL DdGetScanLine(DD_GETSCANLINEDATA* data) {
 
 DWORD DDICALL DdWaitForVerticalBlank(DD_WAITFORVERTICALBLANKDATA* data) {
   CPdev* pdev = PdevOf(data->lpDD->dhpdev);
-  CDevLockGuard lock(pdev);
-  if (!pdev->enabled) return DDHAL_DRIVER_NOTHANDLED;
-  const CRaster raster(pdev);
+  uint32_t unit;
+  {
+    CDevLockGuard lock(pdev);
+    if (!pdev->enabled) return DDHAL_DRIVER_NOTHANDLED;
+    unit = RasterOf(pdev);
+  }
+  // A frame is long: meanwhile others draw.
+  const CRaster raster(pdev->adapter, unit);
   data->ddRVal = DD_OK;
   switch (data->dwFlags) {
     case DDWAITVB_BLOCKBEGIN:

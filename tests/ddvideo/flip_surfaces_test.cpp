@@ -324,6 +324,8 @@ TEST_F(FlipSurfaces, TellWhereTheScreenIs) {
     EXPECT_EQ(line.ddRVal == DD_OK, line.dwScanLine <= kHeight) << line.dwScanLine;
     return line.ddRVal == DDERR_VERTICALBLANKINPROGRESS;
   };
+  uint32_t framesOfOthers = 0;  // in which they can draw
+  session->board.OnFrame([&](uint32_t) { framesOfOthers += !pdev->adapter->lockFlag; });
   for (int i = 0; i < 5; ++i) {
     ask(DDWAITVB_BLOCKBEGIN);
     EXPECT_TRUE(isBlank());
@@ -333,6 +335,8 @@ TEST_F(FlipSurfaces, TellWhereTheScreenIs) {
     ask(DDWAITVB_I_TESTVB);
     EXPECT_TRUE(wait.bIsInVB);
   }
+  session->board.OnFrame({});
+  EXPECT_GE(framesOfOthers, 5u);
   // Nothing comes while the output sleeps, and nobody waits for ever.
   session->board.Store(PipeControl(0), 0);
   ask(DDWAITVB_BLOCKBEGIN);
