@@ -319,7 +319,7 @@ TEST_F(ClientChanges, ScrollInParts) {
       ASSERT_EQ(after[y * width + x], before[(y >= 20 && (x < 60 || y >= 50) ? y - 10 : y) * width + x]) << x << ", " << y;
 }
 
-// Programs that flip the screen don't draw on what is still seen.
+// Programs that flip the screen don't draw on what is still seen. While they wait, others can draw.
 TEST_F(ClientChanges, WaitForFlips) {
   enum : uint32_t { kOne = 20, kOther };
   const auto flip = [&](uint32_t resource) {
@@ -339,8 +339,12 @@ TEST_F(ClientChanges, WaitForFlips) {
   }
   const auto seen = [&] { return host::NarrowColour(session.board.Look(0).At(50, 50)) & 0xFFFFFF; };
   EXPECT_EQ(seen(), kRed);
+  uint32_t isLocked = 2;
+  session.board.OnFrame([&](uint32_t) { isLocked = session.Pdev()->adapter->lockFlag; });
   ASSERT_EQ(program->Send(GlCommands().Drawables(kOne, client::kDepth)), 0u);
   ASSERT_EQ(program->Send(GlCommands().Clear(D3DCLEAR_TARGET, kBlue, {0, 0, 120, 100})), 0u);
+  session.board.OnFrame({});
+  EXPECT_EQ(isLocked, 0u);
   EXPECT_EQ(seen(), kGreen);
 
   // Nor does a surface go that is.

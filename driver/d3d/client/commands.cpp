@@ -87,12 +87,11 @@ uint32_t RunPackets(ClientRun* run) {
   return kClientDone;
 }
 
-void FinishFlips(const CPdev* pdev, const CClientContext* context) {
+BOOL IsStillSeen(const CPdev* pdev, const CClientContext* context) {
   const CSurfaceView* target = context->current->ColourTarget();
   const CSurface* surface = target ? target->surface : nullptr;
-  if (!surface || !(surface->surfaceFlags & (kSurfaceFlips | kSurfaceShowsDesktop))) return;
-  while (FlipControllerIsPending(HeadFlips(pdev), surface, kFlipDesktop))
-    KernelPause("flips of the surface that a program draws on");
+  return surface && surface->surfaceFlags & (kSurfaceFlips | kSurfaceShowsDesktop) &&
+         FlipControllerIsPending(HeadFlips(pdev), surface, kFlipDesktop);
 }
 
 }  // namespace
@@ -219,6 +218,7 @@ uint32_t ClientServe(const ClientCall& call, const ClientExecute& request, Clien
   CClientContext* context = ClientFind(call.client->contexts, request.context);
   if (!context) return kClientUnknownContext;
   if (!context->current) return kClientContextIsClosed;
+  if (IsStillSeen(call.pdev, context)) return kClientNotYet;
   constexpr uint32_t kMost = 16 << 20;
   if (request.length > kMost) return kClientUnknownPacket;
   // The program's own copy may change while it is read.
@@ -228,7 +228,6 @@ uint32_t ClientServe(const ClientCall& call, const ClientExecute& request, Clien
     return kClientUnknownPacket;
   context->mayPresent = request.mayPresent != 0;
   context->mayDraw = request.mayDraw != 0;
-  FinishFlips(call.pdev, context);
   ClientRun run = {call.pdev, context, CommandReader(packets, request.length)};
   FindRenamedStreams(run.State());
   const uint32_t status = RunPackets(&run);

@@ -9,7 +9,8 @@ struct ClientCall {
   CClient* client;  // null for the requests that name none
 };
 
-// Each answers a ClientStatus.
+// Each answers a ClientStatus, or that it has to wait for a flip: then it is called again, and others draw meanwhile.
+inline constexpr uint32_t kClientNotYet = 0xFFFFFFFF;
 uint32_t ClientServe(const ClientCall& call, const ClientQueryState& request, ClientStateReply* reply);
 uint32_t ClientServe(const ClientCall& call, const ClientGetConfig& request, ClientConfigReply* reply);
 uint32_t ClientServe(const ClientCall& call, const ClientPresent& request, ClientReply* reply);
