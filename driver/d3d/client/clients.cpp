@@ -73,9 +73,10 @@ void Close(CClient* client) {
 }
 
 void End(CClient* client) {
+  // A process that is ending right now deletes the client itself, as soon as that is closed.
+  const BOOL isOurs = !client->lifetime || EngDeleteDriverObj(client->lifetime, FALSE, FALSE);
   Close(client);
-  // A process that is ending right now waits for the lock, and deletes the client itself.
-  if (!client->lifetime || EngDeleteDriverObj(client->lifetime, FALSE, FALSE)) delete client;
+  if (isOurs) delete client;
 }
 
 // The process has ended, without a word.
