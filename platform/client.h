@@ -340,7 +340,7 @@ enum ClientOpcode : uint32_t {
   kPacketColourMaterial = 0x24,
   kPacketClipPlanes = 0x25,
   kPacketScissors = 0x26,  // the viewport, {x, y, width, height} in the window
-  kPacketFloatPair = 0x27,  // how depths come out of the projection: a factor, and what is added
+  kPacketFloatPair = 0x27,  // what becomes of the projection's depths, which are seen from -1 to 1: a factor, and what is added
   kPacketBlendColour = 0x35,
   kPacketDepthRange = 0x36,
   kPacketResourceWords = 0x37,  // {texture, colour key}

@@ -9,7 +9,7 @@ namespace {
 
 // Fields of the raster word.
 enum RasterField : uint32_t {
-  kRasterBlendShift = 3,
+  kRasterDepthShift = 3,
   kRasterClipShift = 5,
   kRasterBackShift = 7,  // which triangles show their backs, as RasterCull has it
   kRasterFillShift = 10,
@@ -18,6 +18,7 @@ enum RasterField : uint32_t {
   kRasterWideLines = 1u << 27,
   kRasterCorners = 1u << 28,
 };
+enum RasterDepth : uint32_t { kDepthsOfOpenGl = 1, kDepthsOfDirect3d = 2 };  // -w to w, 0 to w
 enum RasterFill : uint32_t { kFillWhole, kFillTriangleEdges, kFillCorners, kFillQuadEdges };
 enum RasterCull : uint32_t { kCullCounter = 1, kCullClock = 2, kCullNothing = 3 };
 
@@ -63,7 +64,8 @@ void CPipelineState::PipeStateBuildPrimSetup() {
   const uint32_t primitives = key_.modes.primitiveClass;
   uint32_t raster = PipeStateBuildCull() | PipeStateBuildFillMode() << kRasterFillShift |
                     kAssembly[primitives][IsByEdges()] << kRasterAssemblyShift;
-  if (!IsPretransformed() || key_.features.cornerPoints) raster |= 2 << kRasterBlendShift;
+  if (!IsPretransformed() || key_.features.cornerPoints)
+    raster |= (inputs_->flags.isClient ? kDepthsOfOpenGl : kDepthsOfDirect3d) << kRasterDepthShift;
   if (key_.modes.clipPlanes) raster |= 2 << kRasterClipShift;
   if (key_.features.twoSided) raster |= (inputs_->clientFlags.face == kCullClockwise ? kCullClock : kCullCounter) << kRasterBackShift;
   if (inputs_->modes.shade == kShadeFlat) raster |= kRasterFlat;

@@ -33,7 +33,8 @@ constexpr uint32_t kDiffuseIsOn = 1u << 1, kSpecularIsOn = 1u << 2, kFogIsOn = 1
 constexpr uint32_t kUnitIsOn = 1u << 8;  // unit k at + k: it takes the vertices' coordinates, also on a point's square
 
 // The raster word.
-constexpr uint32_t kIsFlat = 1u << 12;
+constexpr uint32_t kIsFlat = 1u << 12, kDepths = 3 << 3;
+constexpr uint32_t kDepthsOfOpenGl = 1 << 3;  // they begin at -w, not at 0
 // Its bits 0-1: triangles of such an area aren't drawn. Bits 7-8: they show their backs.
 enum Culled : uint32_t { kNegative = 1, kPositive = 2 };
 enum Filled : uint32_t { kWhole = 0, kEdges = 1, kCorners = 2, kEdges3 = 3 };  // bits 10-11: what triangles are made of
@@ -602,7 +603,8 @@ void Engine::Draw(const Primitive& primitive) {
     if (program.Writes(kClip) == 15) {
       constexpr double kNearest = 1e-6;
       part = Cut(part, {0, 0, 0, 1}, primitive.engine, kNearest);
-      for (const Coordinates& plane : {Coordinates{0, 0, 1, 0}, {0, 0, -1, 1}})
+      const double nearest = (raster & kDepths) == kDepthsOfOpenGl ? 1 : 0;
+      for (const Coordinates& plane : {Coordinates{0, 0, 1, nearest}, {0, 0, -1, 1}})
         part = Cut(part, plane, primitive.engine);
       for (uint32_t k = 0, planes = registers_[kPktClipControl] >> 16; planes & 1; ++k, planes >>= 1) {
         const Vector& plane = primitive.engine.constants[kClipPlanes + k];

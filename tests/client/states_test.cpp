@@ -225,6 +225,15 @@ TEST_F(ClientStates, MakeCoordinates) {
   EXPECT_EQ(Shown(Body({-0.8f, 0, 0.6f}, 0)), All(0xFF0000));
 }
 
+// Depths go from -1 to 1.
+TEST_F(ClientStates, SeeAllDepths) {
+  const Words depths = Words{kPacketFloatPair, 1} + Floats({0.5f, 0.5f});
+  for (const float depth : {-1.01f, -0.99f, 0.99f, 1.01f}) {
+    const Words projection = Words{kPacketTransforms, 1, 3} + Floats({1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 0, 0, 0, 0, depth, 1});
+    EXPECT_EQ(Shown(Space() + depths + projection + Body({0, 0, 1}, 0xFF0000FF)), All(std::abs(depth) < 1 ? 0xFF0000 : kBlue)) << depth;
+  }
+}
+
 // Half of the way into it, at each corner or at each pixel.
 TEST_F(ClientStates, HaveFog) {
   const Words fog = Words{kPacketRenderStates, 4, D3DRS_FOGENABLE, 1, D3DRS_FOGCOLOR, 0xFF0000, D3DRS_FOGSTART, Word(0), D3DRS_FOGEND, Word(20)};
