@@ -160,12 +160,13 @@ BOOL SetRange(CVertexPipeline* pipeline, const DrawSetup& setup, const DrawOffse
 }
 
 // How the engine puts vertices together.
-uint32_t PrimKindToHw(uint32_t kind) {
+uint32_t PrimKindToHw(uint32_t kind, BOOL isOpenGls) {
   enum : uint32_t { kPoints = 0x20, kLines = 0x3D, kTriangles = 0x5C, kAlways = 0x20000 };
+  const uint32_t openGls = isOpenGls ? 0x40000 : 0;  // flat shapes have the colour of their last corner
   constexpr struct { uint8_t code, corners; } kCodes[kPrimitiveKinds] = {
       {0, kPoints},    {0, kPoints},    {1, kLines},     {2, kLines},     {2, kLines}, {3, kTriangles}, {4, kTriangles},
       {5, kTriangles}, {5, kTriangles}, {6, kTriangles}, {7, kTriangles}, {1, kLines}, {3, kTriangles}};
-  return kAlways | kCodes[kind].code << 12 | kCodes[kind].corners;
+  return kAlways | openGls | kCodes[kind].code << 12 | kCodes[kind].corners;
 }
 
 void NoteUse(CVertexPipeline* pipeline, const Stream& stream) {
@@ -207,7 +208,8 @@ void VertexPipelineUpdate(CVertexPipeline* pipeline, CD3dRenderState* state) {
   pipeline->drawsEdges =
       setup.isWireframe && (pipeline->primitive == kEdgeFan || pipeline->primitive == kEdgeTriangles);
   pipeline->drawFlags = 1u << 31 | (setup.hasDepthBias ? 1u << 30 : 0);
-  Store(&block->primitive, PrimKindToHw(pipeline->drawsEdges ? kLineList : pipeline->primitive), block->dirty, kGroupPrimitive);
+  Store(&block->primitive, PrimKindToHw(pipeline->drawsEdges ? kLineList : pipeline->primitive, context.clientKind == kClientOpenGl),
+        block->dirty, kGroupPrimitive);
 }
 
 BOOL VertexPipelineReplaceVertices(CVertexPipeline* pipeline, CD3dRenderState* state, const VertexSource& source) {

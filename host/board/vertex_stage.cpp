@@ -30,6 +30,8 @@ enum Conversion : uint32_t {
 // Bits 12-14 of the primitive word, and bits 26-28 of a draw.
 enum Kind : uint32_t { kPoints, kLines, kLineStrip, kTriangles, kTriangleStrip, kFan, kQuads, kQuadStrip };
 constexpr uint32_t kNoVertexFetch = 0x60;
+constexpr uint32_t kIsOpenGls = 1u << 18;  // of the primitive word: flat shapes have the colour of their last corner
+constexpr uint32_t kIsFlat = 1u << 12;     // of the raster word
 enum DrawSource : uint32_t {
   kIndexes16 = 1,
   kIndexes32 = 2,
@@ -60,6 +62,9 @@ void VertexStage::Write(uint32_t index, uint32_t value) {
       break;
     case kPktPrimitive:
       primitive_ = value;
+      break;
+    case kPktRaster:
+      isFlat_ = value & kIsFlat;
       break;
     case kPktFirstVertex:
     case kPktVertexLimit:
@@ -195,35 +200,37 @@ void VertexStage::DrawRun(const VertexProgram& program, const Source& source, co
   auto draw = [&](std::initializer_list<uint32_t> vertices, bool isReversed = false, uint32_t flatCorner = 0) {
     DrawPrimitive(program, source, vertices, isReversed, flatCorner);
   };
+  const bool byLast = primitive_ & kIsOpenGls;
   switch (Field(primitive_, 12, 3)) {
     case kPoints:
       for (uint32_t i = 0; i < count; ++i) draw({v[i]});
       break;
     case kLines:
-      for (uint32_t i = 0; i + 1 < count; i += 2) draw({v[i], v[i + 1]});
+      for (uint32_t i = 0; i + 1 < count; i += 2) draw({v[i], v[i + 1]}, false, byLast);
       break;
     case kLineStrip:
-      for (uint32_t i = 0; i + 1 < count; ++i) draw({v[i], v[i + 1]});
+      for (uint32_t i = 0; i + 1 < count; ++i) draw({v[i], v[i + 1]}, false, byLast);
       break;
     case kTriangles:
-      for (uint32_t i = 0; i + 2 < count; i += 3) draw({v[i], v[i + 1], v[i + 2]});
+      for (uint32_t i = 0; i + 2 < count; i += 3) draw({v[i], v[i + 1], v[i + 2]}, false, byLast ? 2 : 0);
       break;
     case kTriangleStrip:
-      for (uint32_t i = 0; i + 2 < count; ++i) draw({v[i], v[i + 1], v[i + 2]}, i & 1);
+      for (uint32_t i = 0; i + 2 < count; ++i) draw({v[i], v[i + 1], v[i + 2]}, i & 1, byLast ? 2 : 0);
       break;
     case kFan:
-      for (uint32_t i = 1; i + 1 < count; ++i) draw({v[0], v[i], v[i + 1]}, false, 1);
+      for (uint32_t i = 1; i + 1 < count; ++i) draw({v[0], v[i], v[i + 1]}, false, byLast ? 2 : 1);
       break;
     case kQuads:
       for (uint32_t i = 0; i + 3 < count; i += 4) {
-        draw({v[i], v[i + 1], v[i + 2]});
-        draw({v[i], v[i + 2], v[i + 3]});
+        // Both triangles need the last corner for its colour.
+        draw({v[i], v[i + 1], v[i + (isFlat_ ? 3 : 2)]}, false, 2);
+        draw({v[i + isFlat_], v[i + 2], v[i + 3]}, false, 2);
       }
       break;
     case kQuadStrip:
       for (uint32_t i = 0; i + 3 < count; i += 2) {
-        draw({v[i], v[i + 1], v[i + 3]});
-        draw({v[i], v[i + 3], v[i + 2]});
+        draw({v[i], v[i + 1], v[i + 3]}, false, 2);
+        draw({v[i], v[i + 3], v[i + 2]}, false, 1);
       }
       break;
   }

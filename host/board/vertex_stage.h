@@ -74,6 +74,7 @@ class VertexStage {
   uint32_t patternStart_ = 0;
   std::map<uint32_t, std::vector<uint32_t>> kept_;  // programs by their start, until the driver says that code has changed
   uint32_t primitive_ = 0x60;  // fetches no vertices, until the driver says what they make
+  bool isFlat_ = false;
   std::array<uint32_t, 8> streams_{};
   std::array<uint32_t, 4> strides_{};  // two in each
   std::array<uint32_t, 2> range_{0, ~0u};  // vertices that there are

@@ -234,6 +234,24 @@ TEST_F(ClientStates, SeeAllDepths) {
   }
 }
 
+// Flat shapes have the colour of their last corner.
+TEST_F(ClientStates, ColourFlatShapes) {
+  constexpr uint32_t kColours[] = {0xFF000001, 0xFF000002, 0xFF000003, 0xFF000004};
+  const std::array<std::array<float, 2>, 4> kAround = {{{0, 0}, {0, 40}, {40, 40}, {40, 0}}}, kAcross = {{{0, 0}, {0, 40}, {40, 0}, {40, 40}}},
+                                            kLarge = {{{0, 0}, {0, 80}, {80, 0}}}, kAlong = {{{0, 20}, {20, 20}, {40, 20}}};
+  const struct { uint32_t kind, count; std::array<std::array<float, 2>, 4> places; std::array<uint32_t, 2> corners; } kCases[] = {
+      {host::kGlTriangles, 3, kLarge, {2, 2}},     {host::kGlTriangleStrip, 4, kAcross, {2, 3}}, {host::kGlFan, 4, kAround, {2, 3}},
+      {host::kGlQuads, 4, kAround, {3, 3}},        {host::kGlQuadStrip, 4, kAcross, {3, 3}},     {host::kGlLineStrip, 3, kAlong, {1, 2}},
+      {host::kGlLines, 2, {{{0, 20}, {40, 20}}}, {1, 1}}};
+  for (const auto& test : kCases) {
+    SCOPED_TRACE(test.kind);
+    Words packet = Words{kPacketRenderStates, 2, D3DRS_SHADEMODE, D3DSHADE_FLAT, D3DRS_CULLMODE, D3DCULL_NONE, kPacketVertices, 1, test.kind} + Input(0x822) + Words{test.count, 0, 0, 0};
+    for (uint32_t i = 0; i < test.count; ++i) packet = packet + Floats({test.places[i][0], test.places[i][1], 0.5f, 1}) + Words{kColours[i]};
+    const auto colour = [&](uint32_t corner) { return (corner + 1) << 16; };
+    EXPECT_EQ(Shown(packet), (std::array{colour(test.corners[0]), colour(test.corners[1])}));
+  }
+}
+
 // Half of the way into it, at each corner or at each pixel.
 TEST_F(ClientStates, HaveFog) {
   const Words fog = Words{kPacketRenderStates, 4, D3DRS_FOGENABLE, 1, D3DRS_FOGCOLOR, 0xFF0000, D3DRS_FOGSTART, Word(0), D3DRS_FOGEND, Word(20)};
