@@ -333,7 +333,9 @@ enum ClientOpcode : uint32_t {
   kPacketBufferRanges = 0x1A,
   kPacketOffsetRanges = 0x1B,
   kPacketVertices = 0x1C,
-  kPacketTransforms = 0x20,  // {number, matrix}, both as Direct3D's applications have them
+  // {number, matrix}, both as Direct3D's applications have them. There pixels have their middles at whole places: OpenGL's
+  // projections have to lead half a pixel further to the upper left.
+  kPacketTransforms = 0x20,
   kPacketLights = 0x21,
   kPacketMatrixPairs = 0x22,  // {a ClientFace, material}
   kPacketAmbient = 0x23,
