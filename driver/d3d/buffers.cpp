@@ -94,6 +94,7 @@ void CloseLeftViews(CPdev* pdev, D3dHeadRecord* head, HANDLE process) {
   for (uint32_t i = left.Size(); i-- > 0;) {
     if (left[i].process != process) continue;
     CloseView(pdev, left[i].view);
+    if (left[i].pages) CmdChunkDelete(left[i].pages);
     left.RemoveAt(i);
   }
 }
@@ -144,9 +145,13 @@ void EndLock(DD_SURFACE_LOCAL* local, CRenamableBuffer* buffer) {
 
 }  // namespace
 
-void BufferViewReleaseLater(CPdev* pdev, HANDLE process, const ClientBufferView& view) {
-  // Without memory to remember it, it stays until the process ends.
-  if (D3dHeadRecord* head = pdev->adapter->direct3d[pdev->headIndex]) head->leftViews.Append({process, view});
+BOOL BufferViewReleaseLater(CPdev* pdev, HANDLE process, const ClientBufferView& view, CCmdBufferChunk* pages) {
+  D3dHeadRecord* head = pdev->adapter->direct3d[pdev->headIndex];
+  return head && head->leftViews.Append({process, view, pages});
+}
+
+void BufferViewsCloseLeft(CPdev* pdev) {
+  if (D3dHeadRecord* head = pdev->adapter->direct3d[pdev->headIndex]) CloseLeftViews(pdev, head, EngGetCurrentProcessId());
 }
 
 void D3dBuffersForget(CAdapter* adapter, uint32_t headIndex, uint32_t processId) {

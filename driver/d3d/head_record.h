@@ -5,7 +5,7 @@
 #include "driver/d3dbackend/view_tables.h"
 
 struct D3dHeadRecord : DevObject {
-  struct BufferView { HANDLE process; ClientBufferView view; };
+  struct BufferView { HANDLE process; ClientBufferView view; CCmdBufferChunk* pages; };  // pages: owned, or null
 
   DevMap<DD_DIRECTDRAW_LOCAL*, D3dLocalRecord*> locals;  // owned
   DevVector<CRenamableBuffer*> mappedBuffers;  // with a view in their process

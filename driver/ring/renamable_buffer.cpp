@@ -21,12 +21,12 @@ CCmdBufferChunk* CreateCopy(const CRenamableBuffer* buffer) {
   return CmdChunkCreate(buffer->adapter, buffer->head, request);
 }
 
-void RemoveCurrentCopy(CRenamableBuffer* buffer) {
+CCmdBufferChunk* TakeCurrentCopy(CRenamableBuffer* buffer) {
   CCmdBufferChunk* copy = buffer->current;
   copy->previous->next = copy->next;
   copy->next->previous = copy->previous;
   buffer->current = --buffer->copies ? copy->previous : nullptr;
-  CmdChunkDelete(copy);
+  return copy;
 }
 
 void Rename(CRenamableBuffer* buffer) {
@@ -44,7 +44,8 @@ void ReleaseClientView(CRenamableBuffer* buffer) {
     if (!pdev) pdev = buffer->adapter->firstPdev;
     UnmapAperturePages(pdev, view.address, view.size);
   } else if (pdev) {
-    BufferViewReleaseLater(pdev, buffer->ownerProcess, view);
+    while (buffer->current != view.copy) buffer->current = buffer->current->next;
+    if (BufferViewReleaseLater(pdev, buffer->ownerProcess, view, buffer->current)) TakeCurrentCopy(buffer);
   }
 }
 
@@ -65,7 +66,7 @@ CRenamableBuffer::~CRenamableBuffer() {
   while (lockCount) RenamableBufferUnlock(this);
   if (clientView.address) ReleaseClientView(this);
   if (follower) follower->OnBufferGone();
-  while (current) RemoveCurrentCopy(this);
+  while (current) CmdChunkDelete(TakeCurrentCopy(this));
 }
 
 CRenamableBuffer* RenamableBufferCreate(uint32_t size, MemoryKind kind, CAdapter* adapter, uint32_t head,

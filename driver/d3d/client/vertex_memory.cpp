@@ -11,13 +11,15 @@ namespace {
 
 constexpr uint32_t kPageBytes = 4096, kLargest = 0x8000000;
 
-// In the process that has it; others leave that to it.
-void CloseView(CPdev* pdev, uint32_t process, const ClientBufferView& view) {
-  if (process == CurrentProcess()) UnmapAperturePages(pdev, view.address, view.size);
-  else BufferViewReleaseLater(pdev, reinterpret_cast<HANDLE>(process), view);
+// In the process that has it. Others leave that to it, and its pages, too: TRUE then.
+BOOL CloseView(CPdev* pdev, uint32_t process, const ClientBufferView& view, CCmdBufferChunk* pages) {
+  if (process != CurrentProcess()) return BufferViewReleaseLater(pdev, reinterpret_cast<HANDLE>(process), view, pages);
+  UnmapAperturePages(pdev, view.address, view.size);
+  return FALSE;
 }
 
 BOOL OpenView(CPdev* pdev, const void* memory, uint32_t bytes, BOOL isAsItIs, ClientBufferView* view) {
+  BufferViewsCloseLeft(pdev);  // now the program knows that the mode has changed
   MapPagesReply reply = {};
   const auto address = static_cast<uint32_t>(reinterpret_cast<uintptr_t>(memory));
   if (!RegisterProcess(pdev, CurrentProcess(), kProcessD3dBuffers) ||
@@ -49,7 +51,7 @@ CCompletionPage::~CCompletionPage() {
   if (!memory_) return;
   // The engine may still have stores for it.
   if (client_->pdev->enabled) EngineDrainWait(client_->pdev->adapter);
-  if (view_.address) CloseView(client_->pdev, process_, view_);
+  if (view_.address) CloseView(client_->pdev, process_, view_, nullptr);
   FreeSysPages(client_->pdev->adapter, memory_);
 }
 
@@ -192,7 +194,7 @@ void CClientBuffer::ReleaseMemory() {
   if (chunk)
     for (const auto& [handle, context] : client->contexts)
       if (!context->slot.memory && Holds(context->slot.deviceAddress, 4)) context->slot = {};
-  if (view.address) CloseView(client->pdev, process, view);
+  if (view.address && CloseView(client->pdev, process, view, chunk)) chunk = nullptr;
   if (chunk) CmdChunkDelete(chunk);
   chunk = nullptr;
   inside = nullptr;
