@@ -4,6 +4,7 @@
 
 #include "driver/core/device_lock.h"
 #include "driver/core/entries.h"
+#include "driver/core/settings.h"
 #include "driver/d3d/head_record.h"
 #include "driver/ddvideo/create_surface.h"
 #include "driver/ddvideo/dd_callbacks.h"
@@ -125,9 +126,10 @@ HRESULT RegisterOne(Walk* walk, const DD_SURFACE_LOCAL& local) {
     D3dHandleDestroy(walk->record, kind, handle);
     return DD_OK;
   }
-  // Older runtimes have no handles.
+  // Older runtimes have no handles. Without Direct3D none tells its version, and nobody needs them.
   constexpr uint32_t kHasHandles = 0x700;
-  if (DirectXVersion < kHasHandles || !handle) return E_OUTOFMEMORY;
+  if (DirectXVersion < kHasHandles || !handle)
+    return SettingValue(walk->record->adapter->settings, Setting::D3DEnable) == 1 ? E_OUTOFMEMORY : DD_OK;
   CSurfaceView* view = D3dViewFindOrCreate(walk->record, kind, handle);
   if (!view) return E_OUTOFMEMORY;
   if (!BuildViewFromDdSurface(view, local)) {

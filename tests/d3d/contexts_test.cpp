@@ -5,6 +5,7 @@
 #include <random>
 #include <thread>
 
+#include "driver/core/entries.h"
 #include "driver/ddvideo/dd_callbacks.h"
 #include "host/engine/direct3d.h"
 #include "tests/d3d/one_program.h"
@@ -84,6 +85,18 @@ TEST_F(Contexts, OfTwoProgramsShareTheDesktop) {
   first.reset();
   EXPECT_EQ(second->Clear({60, 0, 200, 120}, 0x123456), DD_OK);
   EXPECT_EQ(look(), (std::array<uint32_t, 3>{0x0000FF, 0x123456, 0x123456}));
+}
+
+// Surfaces that aren't for Direct3D do without it.
+TEST_F(Contexts, MayBeSwitchedOff) {
+  DirectXVersion = 0;  // nobody will tell it
+  Start(host::PlainProfile(), 32, {{"3D.D3DEnable", 0}});
+  host::Process process;
+  host::DirectDraw application(Display(), process);
+  const auto surface = application.Create({.width = 16, .height = 16});
+  ASSERT_TRUE(surface);
+  EXPECT_EQ(surface->Fill({0, 0, 16, 16}, 0x123456), DD_OK);
+  EXPECT_EQ(surface->Read()[100] & 0xFFFFFF, 0x123456u);
 }
 
 // The driver may start again in the same memory. Then nothing is left of the first context, which found none.
