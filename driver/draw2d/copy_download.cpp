@@ -11,10 +11,10 @@
 
 namespace {
 
-// Null: the device has none.
+// Null: the device has none, or in pages that only the engine sees.
 CWorkBuffer2d* DownloadRing(const CPdev* pdev, uint32_t number) {
   CWorkBuffer2d* ring = pdev->draw2d->workImages[2 + number % 2]->buffer;
-  return ring->block ? ring : nullptr;
+  return ring->block && (ring->cpuAddress || ring->view) ? ring : nullptr;
 }
 
 bool IsReadByEngine(const CDevSurface* source) {

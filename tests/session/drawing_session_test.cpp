@@ -17,6 +17,12 @@ host::BoardProfile Small(host::BoardProfile profile) {
   return profile;
 }
 
+// Its download buffers, too, lie in pages that only the engine sees.
+host::BoardProfile WithoutBusPages(host::BoardProfile profile) {
+  profile.miniport.capabilities &= ~kCapManyChunks2;
+  return profile;
+}
+
 host::BoardProfile Deep(host::BoardProfile profile) {
   profile.miniport.deepColour = true;
   return profile;
@@ -34,6 +40,7 @@ TEST(DrawingSessions, ComeOutAsTheGraphicsEngineDrawsThem) {
                            {"no window for the CPU", host::PlainProfile(), 32, 1},
                            {"small local rings", host::LocalRingsProfile(), 16},
                            {"pages behind the engine's table", host::EnginePagesProfile(), 32},
+                           {"only those", WithoutBusPages(host::EnginePagesProfile()), 32},
                            {"ten bits a channel", Deep(host::PlainProfile()), 32}}) {
     SCOPED_TRACE(testing::Message() << test.name << ", " << test.bits << " bits");
     Session session(Small(test.profile));
