@@ -145,8 +145,9 @@ uint32_t SurfaceCopy(CSurface* destination, CSurface* source, SurfaceCopyRequest
   if (destination->location >= kLocationTexture) return CopyWholeTexture(destination, source, request);
   if (source->location == kLocationTexture || source->location == kLocationNonLocal)
     return CopyFromTexture(destination, source, request);
-  return SettingValue(destination->pdev, Setting::DdBlitSoft) ? SurfaceCpuCopy(destination, source, request)
-                                                              : SurfaceDmaCopyTiled(destination, source, request);
+  // The processor would count a film's rows from its first one, which has others before it.
+  const bool isByCpu = SettingValue(destination->pdev, Setting::DdBlitSoft) && !destination->planar.firstRow && !source->planar.firstRow;
+  return isByCpu ? SurfaceCpuCopy(destination, source, request) : SurfaceDmaCopyTiled(destination, source, request);
 }
 
 uint32_t SurfaceFill(CSurface* surface, SurfaceFillRequest* request) {

@@ -14,8 +14,9 @@ constexpr int kWidth = 176, kHeight = 144;
 
 class Decoder : public testing::Test {
  protected:
-  void Start(uint32_t chip = 0x0001) {
+  void Start(uint32_t chip = 0x0001, uint32_t copiesByCpu = 0) {
     session = std::make_unique<Session>(host::PlainProfile(2, chip));
+    session->miniport.SetOption("3D.DdBlitSoft", copiesByCpu);
     ASSERT_TRUE(session->Load() && session->EnableHead(0, host::Mode(640, 480, 32)));
     ASSERT_TRUE(session->heads[0]->EnableSurface() && session->heads[0]->EnableDirectDraw());
   }
@@ -89,14 +90,14 @@ class Decoder : public testing::Test {
 };
 
 TEST_F(Decoder, ShowsPicturesThatPredictNothing) {
-  for (uint32_t chip : {0x0001, 0x0401}) {
-    Start(chip);
+  for (const auto& [chip, copiesByCpu] : {std::pair{0x0001, 0}, {0x0401, 0}, {0x0001, 1}}) {
+    Start(chip, copiesByCpu);
     {
       host::DirectDraw directDraw(*session->heads[0]);
       FilmPlayer player(directDraw, kWidth, kHeight);
       ASSERT_TRUE(player.IsReady());
       for (int calls : {1, 3}) {
-        SCOPED_TRACE(testing::Message() << chip << " " << calls);
+        SCOPED_TRACE(testing::Message() << chip << " " << calls << " " << copiesByCpu);
         const std::vector<Macroblock> scene = Scene(kWidth, kHeight, calls == 3);
         Film expected(kWidth, kHeight);
         for (const Macroblock& macroblock : scene) Foretell(expected, macroblock, nullptr, nullptr);
