@@ -40,7 +40,7 @@ bool FilmPlayer::IsReady() const {
 void FilmPlayer::Write(DrawSurface& surface, const void* data, size_t bytes) {
   DrawSurface::Pixels pixels;
   if (surface.Lock(pixels) != DD_OK) return;
-  std::memcpy(pixels.data, data, bytes);
+  std::copy_n(static_cast<const uint8_t*>(data), bytes, pixels.data);  // there may be none
   surface.Unlock();
 }
 
@@ -50,10 +50,11 @@ HRESULT FilmPlayer::Send(int picture, const std::vector<Macroblock>& macroblocks
   head.wForwardRefPictureIndex = forward < 0 ? 0xFFFF : forward;
   head.wBackwardRefPictureIndex = backward < 0 ? 0xFFFF : backward;
   head.wPicWidthInMBminus1 = width / 16 - 1;
-  head.wPicHeightInMBminus1 = (height + 15) / 16 - 1;
+  head.wPicHeightInMBminus1 = (height / (fields == 3 ? 1 : 2) + 15) / 16 - 1;
   head.bMacroblockWidthMinus1 = head.bMacroblockHeightMinus1 = 15;
   head.bBlockWidthMinus1 = head.bBlockHeightMinus1 = head.bBPPminus1 = 7;
-  head.bPicStructure = 3;
+  head.bPicStructure = fields;
+  head.bSecondField = isSecondField;
   head.bPicIntra = forward < 0 && backward < 0;
   head.bPicBackwardPrediction = backward >= 0;
   head.bChromaFormat = 1;

@@ -56,6 +56,9 @@ class FilmPlayer {
   std::shared_ptr<DrawSurface> parameters, controls[kBuffers], residuals[kBuffers], pictures[kPictures];
   std::shared_ptr<DrawSurface> palette, graphic, combination;
   std::function<void()> between;  // what others do behind each call
+  // What the next pictures are of a frame: 1 its top field, 2 the bottom one, 3 both.
+  uint8_t fields = 3;
+  bool isSecondField = false;
 
   static void Write(DrawSurface& surface, const void* data, size_t bytes);
 

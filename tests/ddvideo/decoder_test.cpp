@@ -52,7 +52,8 @@ class Decoder : public testing::Test {
   // Macroblocks of every kind. `unit`: of the vectors, in half samples; 4 keeps to whole samples of the colours, too.
   std::vector<Macroblock> Predicted(const FilmPlayer& player, bool hasBackward, int unit) {
     std::vector<Macroblock> all;
-    const int columns = player.width / 16, rows = player.height / 16;
+    const bool isField = player.fields != 3;
+    const int height = isField ? player.height / 2 : player.height, columns = player.width / 16, rows = height / 16;
     for (int i = 0; i < columns * rows; i += 1 + all.back().skips) {
       Macroblock macroblock;
       macroblock.address = i;
@@ -61,15 +62,15 @@ class Decoder : public testing::Test {
         macroblock.type = hasBackward ? Number(1, 3) * kMacroblockForward : +kMacroblockForward;
         const bool isByField = Number(0, 2) == 0;
         macroblock.type |= isByField ? kMacroblockFieldMotion : kMacroblockFrameMotion;
-        if (isByField) macroblock.type |= Number(0, 15) * kMacroblockFieldSelect;
+        if (isByField || isField) macroblock.type |= Number(0, 15) * kMacroblockFieldSelect;
         const int x = i % columns * 16, y = i / columns * 16;
         for (DXVA_MVvalue& vector : macroblock.vectors) {
-          const int down = isByField ? 2 * unit : unit;
+          const int down = isByField && !isField ? 2 * unit : unit;
           vector.horz = Number(std::max(-x, -24) * 2 / unit, std::min(player.width - 16 - x, 24) * 2 / unit) * unit;
-          vector.vert = Number(std::max(-y, -24) * 2 / down, std::min(player.height - 16 - y, 24) * 2 / down) * down;
+          vector.vert = Number(std::max(-y, -24) * 2 / down, std::min(height - 16 - y, 24) * 2 / down) * down;
         }
       }
-      if (Number(0, 2) == 0) macroblock.type |= kMacroblockFieldResidual;
+      if (Number(0, 2) == 0 && !isField) macroblock.type |= kMacroblockFieldResidual;
       const int largest = kind == 7 ? 250 : kind < 4 ? 0 : 40;
       for (Block& block : macroblock.blocks)
         if (Number(0, 2))
@@ -143,6 +144,43 @@ TEST_F(Decoder, PredictsPictures) {
       EXPECT_EQ(player.Send(3, fine, 0, 1), DD_OK);
       EXPECT_LE(Distance(player.Read(3), between), 1);
       EXPECT_EQ(artist.Difference(), "");
+    }
+    Stop();
+  }
+}
+
+// Each frame comes as two pictures, either field first. Second ones may be predicted from the first.
+TEST_F(Decoder, PredictsSingleFields) {
+  constexpr int kSide = 96;
+  constexpr struct { int forward, backward, unit, rounding; } kFrames[] = {{0, -1, 4, 0}, {1, -1, 4, 0}, {1, 2, 4, 1}, {1, 2, 1, 1}};
+  for (uint32_t chip : {0x0001, 0x0401}) {
+    Start(chip);
+    {
+      host::DirectDraw directDraw(*session->heads[0]);
+      FilmPlayer player(directDraw, kSide, kSide);
+      ASSERT_TRUE(player.IsReady());
+      std::vector<Film> films(FilmPlayer::kPictures, Film(kSide, kSide));
+      const std::vector<Macroblock> scene = Scene(kSide, kSide);
+      for (const Macroblock& macroblock : scene) Foretell(films[0], macroblock, nullptr, nullptr);
+      EXPECT_EQ(player.Send(0, scene), DD_OK);
+      for (int i = 0; i < int(std::size(kFrames)); ++i) {
+        SCOPED_TRACE(testing::Message() << chip << ", frame " << i);
+        const auto& [forward, backward, unit, rounding] = kFrames[i];
+        const int picture = std::min(i + 1, 3);
+        Film& film = films[picture];
+        for (const int second : {0, 1}) {
+          const int field = (i + second) % 2;
+          player.fields = 1 << field;
+          player.isSecondField = second;
+          const bool isIntra = i == 0 && !second;
+          const std::vector<Macroblock> all = isIntra ? Scene(kSide, kSide / 2) : Predicted(player, backward >= 0, unit);
+          Film before = films[forward];
+          if (second && backward < 0) TakeField(before, film, 1 - field);
+          for (const Macroblock& macroblock : all) Foretell(film, macroblock, &before, &films[std::max(backward, 0)], field);
+          EXPECT_EQ(player.Send(picture, all, isIntra ? -1 : forward, backward, 1 + second), DD_OK);
+        }
+        EXPECT_LE(Distance(player.Read(picture), film), rounding);
+      }
     }
     Stop();
   }

@@ -239,6 +239,14 @@ TEST_F(Mirror, ShowsFilmsOverTheDesktopAndFollowsTheirWindows) {
     ASSERT_EQ(film->Flip(), DD_OK);
     EXPECT_NEAR(at(Second(), 80, 60), Grey(luma), 3);
   }
+  // Two within a blank, and then none: the last one comes with the timer.
+  for (int luma : {40, 190}) {
+    ASSERT_TRUE(Paint(film->Back(), luma, luma));
+    ASSERT_EQ(film->Flip(), DD_OK);
+  }
+  Second();
+  Display().Tick();
+  EXPECT_NEAR(at(Second(), 80, 60), Grey(190), 3);
   // Nobody sees another one.
   auto hidden = player.Create({.width = 160, .height = 120, .format = host::CodedFormat(FourCC("YUY2")), .caps = DDSCAPS_OVERLAY, .backBuffers = 1});
   ASSERT_TRUE(hidden && Paint(hidden->Back(), 60, 60));
@@ -580,6 +588,12 @@ TEST_F(Mirror, ShowsWholeFramesInOrder) {
     ASSERT_TRUE(player.Show(luma));
     if (luma % 3 == 0) session->board.Blank(1);
   }
+  // Two within a blank, and then none: the last one comes with the timer.
+  ASSERT_TRUE(player.Show(221) && player.Show(234));
+  Second();
+  Display().Tick();
+  Second();
+  EXPECT_NEAR(int(last), Grey(234), 3);
   session->board.OnFrame({});
   EXPECT_GT(changes, 50u);
 }
@@ -717,6 +731,9 @@ TEST_F(Mirror, CutsFilmsToTheirWindows) {
       const MirrorPicture picture = VideoMirrorGeometry(&mirror, &film);
       EXPECT_TRUE(RectEqual(picture.source, each.part)) << picture.source.right << ", " << picture.source.bottom;
       EXPECT_NEAR(picture.aspect, each.aspect, 0.001f);
+      // Wide screens have square pixels.
+      const RECTL place = PresenterPlace({160, 90}, picture);
+      EXPECT_NEAR(float(RectWidth(place)) / RectHeight(place), each.aspect, 0.03f);
     }
     TearDown();
     session.reset();
@@ -778,4 +795,23 @@ TEST_F(Mirror, MakesWayForASecondDesktop) {
   }
   ASSERT_TRUE(player.Show(150));
   EXPECT_NEAR(int(host::NarrowColour(Second().At(80, 60)) & 0xFF), Grey(150), 3);
+}
+
+// So does the first one's, when a utility has it cover both outputs. The last frame comes back before there is another.
+TEST_F(Mirror, ComesBackAfterAWideDesktop) {
+  Start();
+  Player player(Display());
+  ASSERT_TRUE(player.Open());
+  Follow(player.process, 4.0f / 3);
+  const auto expect = [&](int luma) { EXPECT_NEAR(int(host::NarrowColour(Second().At(80, 60)) & 0xFF), Grey(luma), 3); };
+  int luma = 40;
+  for (const int frames : {1, 2, 3}) {
+    for (int i = 0; i < frames; ++i) {
+      ASSERT_TRUE(player.Show(luma += 20));
+      expect(luma);
+    }
+    constexpr uint32_t kSwitch = 0x40003, kWideDesktop = 3;
+    for (const uint32_t isOn : {1, 0}) EXPECT_EQ(Ask(kSwitch, {kWideDesktop, isOn})[0], 1u);
+    expect(luma);
+  }
 }

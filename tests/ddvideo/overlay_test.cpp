@@ -392,6 +392,23 @@ TEST_F(Overlays, ShowSingleFields) {
   }
 }
 
+TEST_F(Overlays, TellInterlacedOutputsWhichLinesAreTheirs) {
+  ASSERT_NO_FATAL_FAILURE(Start());
+  session->miniport.Shared().pipeTimings[0].scanFlags = 1;
+  film = directDraw->Create({.width = kFilmWidth, .height = kFilmHeight, .format = kFormats[0], .caps = DDSCAPS_OVERLAY, .backBuffers = 1});
+  ASSERT_TRUE(film);
+  host::Board& board = session->board;
+  const uint32_t pipe = OverlayPipe(0);
+  for (const LONG top : {10, 11}) {
+    ASSERT_EQ(Show({.to = {10, top, 110, top + 80}}), DD_OK);
+    ASSERT_EQ(film->Flip(), DD_OK);
+    Await();
+    EXPECT_TRUE(board.Load(OverlayLines(0)) & kOverlayInterlaced);
+    const uint32_t buffer = (board.Load(PipeControl(pipe)) & kPipeShown) >> kPipeShownShift;
+    EXPECT_EQ(board.Load(PipeStartAddress(pipe, buffer)) & kPipeFieldParity, top % 2 ? 0 : kPipeFieldParity);
+  }
+}
+
 // One part of the desktop on each output.
 TEST_F(Overlays, CoverSeveralOutputs) {
   for (const uint32_t outputs : {2, 3}) {
@@ -501,9 +518,10 @@ TEST_F(Overlays, AnswerRequestsThatNoProgramMakes) {
 }
 
 TEST_F(Overlays, TakeControlsOfColours) {
-  ASSERT_NO_FATAL_FAILURE(Start());
-  for (const DDPIXELFORMAT& format : {host::RgbFormat(32, 0xFF0000, 0xFF00, 0xFF), host::CodedFormat(FourCC("YV12"))}) {
-    ASSERT_NO_FATAL_FAILURE(MakeFilm(format));
+  for (const int kind : {0, 1, 2, 3}) {
+    const bool isCoded = kind & 1, isDrawn = kind & 2;
+    ASSERT_NO_FATAL_FAILURE(isDrawn ? StartWithoutUnits() : Start());
+    ASSERT_NO_FATAL_FAILURE(MakeFilm(kFormats[isCoded ? 2 : 4]));
     ASSERT_EQ(Show({.to = {0, 0, kFilmWidth, kFilmHeight}}), DD_OK);
     const auto look = [&] { return Look()[8 * kWidth + 8]; };
     const auto channel = [](uint32_t colour, uint32_t k) { return int32_t(colour >> 8 * k & 0xFF); };
@@ -526,10 +544,11 @@ TEST_F(Overlays, TakeControlsOfColours) {
     controls.dwFlags = DDCOLOR_GAMMA;
     controls.lGamma = 200;
     ASSERT_EQ(film->SetColours(controls), DD_OK);
-    for (uint32_t k : {0, 1, 2}) EXPECT_NEAR(channel(look(), k), std::sqrt(channel(plain, k) / 255.0) * 255, 4);
+    const int rounding = isDrawn ? 8 : 4;  // of dark colours
+    for (uint32_t k : {0, 1, 2}) EXPECT_NEAR(channel(look(), k), std::sqrt(channel(plain, k) / 255.0) * 255, rounding);
     ASSERT_EQ(film->GetColours(controls), DD_OK);
     EXPECT_EQ(controls.lGamma, 200);
-    film.reset();
+    Stop();
   }
 }
 
@@ -684,6 +703,20 @@ TEST_F(Overlays, FindTheirKeyOnGreyDesktops) {
   const std::vector<uint32_t> shown = Look();
   EXPECT_EQ(Difference(shown, desktop, wish), "");
   EXPECT_NE(shown, desktop);
+}
+
+// Another film came first, and is smaller.
+TEST_F(Overlays, HaveAllTheirColumns) {
+  ASSERT_NO_FATAL_FAILURE(Start());
+  const std::vector<uint32_t> desktop = Look();
+  const auto small = directDraw->Create({.width = 8, .height = 8, .format = kFormats[4], .caps = DDSCAPS_OVERLAY});
+  ASSERT_TRUE(small);
+  ASSERT_EQ(small->UpdateOverlay(*screen, {0, 0, 8, 8}, {0, 0, 8, 8}), DD_OK);
+  ASSERT_EQ(small->HideOverlay(*screen), DD_OK);
+  ASSERT_NO_FATAL_FAILURE(MakeFilm(kFormats[4]));
+  const Wish wish = {.to = {10, 10, 10 + kFilmWidth, 10 + kFilmHeight}};
+  ASSERT_EQ(Show(wish), DD_OK);
+  EXPECT_EQ(Difference(Look(), desktop, wish), "");
 }
 
 // Slow units show each column twice.
@@ -878,18 +911,26 @@ TEST_F(Overlays, ShowNoMemoryThatIsFree) {
 TEST_F(Overlays, TurnWithTheDesktop) {
   for (const host::ShownSurface& shown : {host::ShownSurface{kSurfaceTurned, 1}, {kSurfaceTurned, 2}, {kSurfaceTurned, 3},
                                           {kSurfaceMirrored}, {kSurfaceDoubled}, {kSurfaceDeeper, 0, 1}}) {
-    for (const bool isDrawn : {false, true}) {
+    for (const int kind : {0, 1, 2, 3}) {
+      const bool isDrawn = kind & 1, isWhole = kind & 2;  // as large as the desktop
       if (isDrawn && shown.kind == kSurfaceDeeper) continue;
       hasOverlays = !isDrawn;
       ASSERT_NO_FATAL_FAILURE(Start(32, 1, shown, isDrawn));
-      ASSERT_NO_FATAL_FAILURE(MakeFilm(kFormats[4]));
       const SIZEL size = screen->Size();
-      const RECTL to = {8, 2, 8 + kFilmWidth, 2 + kFilmHeight};
+      RECTL from = {0, 0, kFilmWidth, kFilmHeight}, to = {8, 2, 8 + kFilmWidth, 2 + kFilmHeight};
       ASSERT_TRUE(to.right <= size.cx && to.bottom <= size.cy);
-      ASSERT_EQ(Show({.to = to}), DD_OK);
+      if (isWhole) {
+        from = to = {0, 0, size.cx, size.cy};
+        film = directDraw->Create({.width = DWORD(size.cx), .height = DWORD(size.cy), .format = kFormats[4], .caps = DDSCAPS_OVERLAY});
+        ASSERT_TRUE(film);
+        for (LONG x = 0; x < size.cx; x += 10) EXPECT_EQ(film->Fill({x, x / 2, size.cx, size.cy}, random() & 0xFFFFFF), DD_OK);
+      } else {
+        ASSERT_NO_FATAL_FAILURE(MakeFilm(kFormats[4]));
+      }
+      ASSERT_EQ(Show({.to = to, .from = from}), DD_OK);
       const std::vector<uint32_t> overlay = Look();
       ASSERT_EQ(film->HideOverlay(*screen), DD_OK);
-      ASSERT_EQ(screen->Blt(to, *film, {0, 0, kFilmWidth, kFilmHeight}), DD_OK);
+      ASSERT_EQ(screen->Blt(to, *film, from), DD_OK);
       session->board.Run();
       const std::vector<uint32_t> drawn = Look();
       const bool isScaled = shown.kind == kSurfaceDoubled;
@@ -902,7 +943,7 @@ TEST_F(Overlays, TurnWithTheDesktop) {
       }
       // Between blocks of colours that are enlarged, a few pixels are mixed.
       EXPECT_LE(others, isScaled ? drawn.size() / 5 : 0)
-          << "kind " << shown.kind << ", " << shown.quarterTurns << (isDrawn ? ", without a unit" : "");
+          << "kind " << shown.kind << ", " << shown.quarterTurns << (isDrawn ? ", without a unit" : "") << (isWhole ? ", whole" : "");
       Stop();
     }
   }

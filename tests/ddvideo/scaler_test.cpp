@@ -465,6 +465,55 @@ TEST_F(ScaledOutput, FollowsApplications) {
   End();
 }
 
+// So are films over the desktop: one is seen where the desktop has a colour, the other is as large as all of it. The second
+// head has a film of its own, which comes back with its desktop.
+TEST_F(ScaledOutput, FollowsFilms) {
+  Start();
+  ASSERT_TRUE(session->heads[0]->EnableDirectDraw() && session->heads[1]->EnableDirectDraw());
+  {
+    host::DirectDraw first(*session->heads[0]), second(*session->heads[1]);
+    const auto screen = first.Create({.caps = DDSCAPS_PRIMARYSURFACE}), otherScreen = second.Create({.caps = DDSCAPS_PRIMARYSURFACE});
+    const auto make = [](host::DirectDraw& player, const RECTL& all, DWORD colour) {
+      auto film = player.Create({.width = DWORD(all.right), .height = DWORD(all.bottom), .format = host::RgbFormat(32, 0xFF0000, 0xFF00, 0xFF),
+                                 .caps = DDSCAPS_OVERLAY, .backBuffers = 1});
+      const bool isDone = film && film->Fill(all, colour) == DD_OK && film->Back().Fill(all, 0xA0D0F0) == DD_OK;
+      return isDone ? film : nullptr;
+    };
+    const RECTL small = {0, 0, 100, 80};
+    const auto other = make(second, small, 0xC0E0B0);
+    ASSERT_TRUE(other);
+    ASSERT_EQ(other->UpdateOverlay(*otherScreen, {100, 60, 200, 140}, small), DD_OK);
+    for (const RECTL& place : {RECTL{100, 20, 300, 180}, All()}) {
+      constexpr DWORD kKey = 0x808080;
+      const bool hasKey = place.left;
+      SCOPED_TRACE(hasKey);
+      ASSERT_TRUE(screen->Fill(All(), 0x404040) == DD_OK && screen->Fill(place, kKey) == DD_OK);
+      const RECTL all = {0, 0, place.right - place.left, place.bottom - place.top};
+      const auto film = make(first, all, 0xE0B090);
+      ASSERT_TRUE(film);
+      DDOVERLAYFX effects = {};
+      effects.dckDestColorkey = {kKey, kKey};
+      ASSERT_EQ(film->UpdateOverlay(*screen, place, all, DDOVER_SHOW | (hasKey ? DWORD{DDOVER_KEYDESTOVERRIDE} : 0), effects), DD_OK);
+      const auto colour = [&](uint32_t output) { return host::NarrowColour(session->board.Look(output).At(150, 100)); };
+      ASSERT_TRUE(View(All()) && Switch(1, TRUE));
+      ExpectShown(All());
+      EXPECT_EQ(colour(0), 0xE0B090u);
+      ASSERT_EQ(film->Flip(), DD_OK);
+      ExpectShown(All());
+      EXPECT_EQ(colour(0), 0xA0D0F0u);
+      const RECTL part = {40, 16, 360, 136};
+      ASSERT_TRUE(View(part));
+      ExpectShown(part);
+      ASSERT_EQ(film->HideOverlay(*screen), DD_OK);
+      ExpectShown(part);
+      ASSERT_TRUE(Switch(1, FALSE));
+      Shown();
+      EXPECT_EQ(colour(1), 0xC0E0B0u);
+    }
+  }
+  End();
+}
+
 // So is what OpenGL programs show, draw and write there.
 TEST_F(ScaledOutput, FollowsOpenGlPrograms) {
   Start();
