@@ -278,21 +278,53 @@ TEST_F(ClientChanges, OfVerticesAreSeenInAllPartsOfAWindow) {
   EXPECT_EQ(Difference({{{20, 10, 40, 30}, kRed}, {{50, 10, 70, 30}, kRed}, {{20, 40, 40, 60}, kGreen}, {{50, 40, 70, 60}, kGreen}}), "");
 }
 
-// A pointer that the engine draws stays above frames, which it doesn't spoil.
+// A pointer that the engine draws stays above what changes, and doesn't spoil it. Who watches the window hears of it.
 TEST_F(ClientChanges, LieBelowThePointer) {
+  constexpr RECTL kAll = {0, 0, 100, 80};
+  const auto clearBack = [&](uint32_t colour) { return program->Send(Begin().Clear(D3DCLEAR_TARGET, colour, kAll)); };
+  const struct { const char* name; std::function<uint32_t(uint32_t colour)> draw; } ways[] = {
+      {"a frame", [&](uint32_t colour) { return clearBack(colour) | program->Present(100, 80); }},
+      {"a clear that fills another buffer", [&](uint32_t colour) {
+        return program->Send(Begin().Packet(kPacketClears, 1, ClientClear{D3DCLEAR_TARGET | 1 << 4, 0, 1, 0, kAll, colour, {}, client::kFront}));
+      }},
+      {"a copy", [&](uint32_t colour) {
+        ClientTextureUpload copy = {};
+        copy.buffer = ~0u;
+        copy.source = client::kBack;
+        copy.destination = client::kFront;
+        return clearBack(colour) | program->Send(GlCommands().Packet(kPacketUploads, 1, copy));
+      }},
+      {"a lock", [&](uint32_t colour) {
+        ClientLockResource lock;
+        ClientUnlockResource unlock;
+        lock.resource = unlock.resource = client::kFront;
+        ClientLockReply reply = {};
+        const uint32_t status = program->Ask(lock, &reply);
+        for (LONG y = kArea.top; !status && y < kArea.bottom; ++y)
+          std::fill_n(reinterpret_cast<uint32_t*>(reply.address + y * reply.pitch) + kArea.left, 100, colour);
+        return status | program->Ask(unlock);
+      }},
+  };
+  constexpr uint32_t kDamage = 3;
+  const HANDLE event = program->process.CreateEvent();
+  uint32_t watch[] = {kDamage, 1, program->Window(), 0, reinterpret_cast<uint32_t>(event)}, notifier[2] = {};
+  ASSERT_EQ(program->Escape(kEscapeFollowWindow, sizeof watch, watch, sizeof notifier, notifier), 1u);
   SURFOBJ* desktop = session.heads[0]->Surface();
   host::Bitmap black(70, 32, BMF_1BPP);  // too wide for the heads
   std::fill_n(black.Bytes(), black->cjBits, 0);
   ASSERT_EQ(session.driver->DrvSetPointerShape(desktop, black.Object(), nullptr, nullptr, 0, 0, 20, 20, nullptr, 0), SPS_ACCEPT_NOEXCLUDE);
   const auto shown = [&] { return Pixels(session.Pdev())[25 * width + 25] & 0xFFFFFF; };
-  for (const uint32_t colour : {kRed, kBlue}) {
-    session.driver->DrvMovePointer(desktop, 20, 20, nullptr);
-    ASSERT_EQ(program->Send(Begin().Clear(D3DCLEAR_TARGET, colour, {0, 0, 100, 80})), 0u);
-    ASSERT_EQ(program->Present(100, 80), 0u);
-    EXPECT_EQ(shown(), 0u);
-    session.driver->DrvMovePointer(desktop, -1, -1, nullptr);
-    EXPECT_EQ(shown(), colour);
-  }
+  for (const auto& way : ways)
+    for (const uint32_t colour : {kRed, kBlue}) {
+      SCOPED_TRACE(way.name);
+      session.driver->DrvMovePointer(desktop, 20, 20, nullptr);
+      program->process.WaitEvent(event, 0);
+      ASSERT_EQ(way.draw(colour), 0u);
+      EXPECT_TRUE(program->process.WaitEvent(event, 0));
+      EXPECT_EQ(shown(), 0u);
+      session.driver->DrvMovePointer(desktop, -1, -1, nullptr);
+      EXPECT_EQ(shown(), colour);
+    }
 }
 
 // A window that isn't a rectangle scrolls: no part is written over before it was read.
@@ -300,23 +332,26 @@ TEST_F(ClientChanges, ScrollInParts) {
   GlCommands bands = Begin();
   for (LONG y = 0; y < 80; y += 5) bands.Clear(D3DCLEAR_TARGET, 0x010203 * (y + 1), {0, y, 100, y + 5});
   ASSERT_EQ(program->Send(bands), 0u);
-  ASSERT_EQ(program->Present(100, 80), 0u);
-  program->window.Cover({{60, 0, 120, 50}});
-  const std::vector<uint32_t> before = Pixels(session.Pdev());
   auto* windows = static_cast<uint32_t*>(program->process.Allocate(4));
   *windows = program->Window();
-  ClientPresent scroll;
-  scroll.flags = kPresentPlain | kPresentManyWindows | kPresentUncutBoxes;
-  scroll.window = 1;
-  scroll.windows = reinterpret_cast<uint32_t>(windows);
-  scroll.source = scroll.destination = client::kFront;
-  scroll.from = {10, 10, 0, 110, 80, 1};
-  scroll.to = {10, 20, 0, 110, 90, 1};
-  ASSERT_EQ(program->Ask(scroll), 0u);
-  const std::vector<uint32_t> after = Pixels(session.Pdev());
-  for (LONG y = 10; y < 90; ++y)
-    for (LONG x = 10; x < 110; ++x)
-      ASSERT_EQ(after[y * width + x], before[(y >= 20 && (x < 60 || y >= 50) ? y - 10 : y) * width + x]) << x << ", " << y;
+  for (const uint32_t listed : {uint32_t{kPresentManyWindows}, 0u}) {
+    program->window.Cover({});
+    ASSERT_EQ(program->Present(100, 80), 0u);
+    program->window.Cover({{60, 0, 120, 50}});
+    const std::vector<uint32_t> before = Pixels(session.Pdev());
+    ClientPresent scroll;
+    scroll.flags = kPresentPlain | kPresentUncutBoxes | listed;
+    scroll.window = listed ? 1 : *windows;
+    scroll.windows = reinterpret_cast<uint32_t>(windows);
+    scroll.source = scroll.destination = client::kFront;
+    scroll.from = {10, 10, 0, 110, 80, 1};
+    scroll.to = {10, 20, 0, 110, 90, 1};
+    ASSERT_EQ(program->Ask(scroll), 0u);
+    const std::vector<uint32_t> after = Pixels(session.Pdev());
+    for (LONG y = 10; y < 90; ++y)
+      for (LONG x = 10; x < 110; ++x)
+        ASSERT_EQ(after[y * width + x], before[(y >= 20 && (x < 60 || y >= 50) ? y - 10 : y) * width + x]) << x << ", " << y << ": " << listed;
+  }
 }
 
 // Programs that flip the screen don't draw on what is still seen. While they wait, others can draw.

@@ -44,6 +44,35 @@ TEST_F(ClientDraws, LandInTheirWindows) {
   EXPECT_EQ(Difference({{{40, 30, 140, 130}, 0x0000FF}, {{50, 50, 100, 80}, 0xFF0000}}), "");
 }
 
+// Two buffers have the same depths, and another window hides a part.
+TEST_F(ClientDraws, LandInAllTheirBuffers) {
+  constexpr RECTL kArea = {40, 30, 140, 130}, kCover = {80, 40, 90, 70};
+  constexpr uint32_t kRed = 0xFF0000, kGreen = 0x00FF00, kBlue = 0x0000FF;
+  struct Place { float x, y, z, w; uint32_t colour; };
+  Program program(session, kArea);
+  program.Open(width, height);
+  program.window.Cover({kCover});
+  for (const bool isLess : {true, false})
+    for (const uint32_t first : {client::kFront, client::kBack}) {
+      SCOPED_TRACE(testing::Message() << "less " << isLess << ", first " << first);
+      host::GlCommands commands;
+      commands.Packet(kPacketDrawables, 1, 2u, first, client::kDepth, client::kFront + client::kBack - first, client::kDepth);
+      commands.Clear(D3DCLEAR_TARGET | D3DCLEAR_ZBUFFER, kBlue, {0, 0, 100, 100}, isLess).Render(D3DRS_CULLMODE, D3DCULL_NONE);
+      commands.Render(D3DRS_ZENABLE, 1).Render(D3DRS_ZWRITEENABLE, 1).Render(D3DRS_ZFUNC, isLess ? D3DCMP_LESS : D3DCMP_GREATER);
+      // The first square hides a part of the second. The colour's bytes are red, green, blue, alpha.
+      std::vector<Place> squares;
+      for (const float left : {10.0f, 30.0f})
+        for (const auto& [x, y] : {Corner{0, 0}, {40, 0}, {40, 30}, {0, 30}})
+          squares.push_back({left + x, 20 + y, (left < 20) == isLess ? 0.25f : 0.75f, 1, left < 20 ? 0xFF0000FF : 0xFF00FF00});
+      commands.Vertices(host::kGlQuads, kFlat, squares.data(), squares.size());
+      ASSERT_EQ(program.Send(commands), 0u);
+      const Parts expected = {{kArea, kBlue}, {{70, 50, 110, 80}, kGreen}, {{50, 50, 90, 80}, kRed}, {kCover, 0}};
+      EXPECT_EQ(Difference(expected), "");
+      ASSERT_EQ(program.Present(100, 100), 0u);
+      EXPECT_EQ(Difference(expected), "");
+    }
+}
+
 // A loop of two corners runs there and back.
 TEST_F(ClientDraws, CloseTheirLoops) {
   Program program(session, {40, 30, 140, 130});

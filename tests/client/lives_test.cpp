@@ -50,6 +50,16 @@ TEST_F(ClientLives, HearWhatIsWrongWithARequest) {
   EXPECT_EQ(program.Escape(kEscapeClient, 24, request, 0, nullptr), 0xFFFFFFFFu);
   request[0] = 40;
   EXPECT_EQ(program.Escape(kEscapeClient, 24, request, 0, nullptr), 0u);
+  // What is refused leaves a context as it is.
+  ASSERT_TRUE(program.FollowWindow());
+  ASSERT_EQ(program.MakeBuffers(width, height) | program.MakeContext(), 0u);
+  ClientCreateContext anew;
+  anew.window = program.Window();
+  anew.target = 99;
+  anew.depth = client::kDepth;
+  anew.context = 1;
+  EXPECT_EQ(program.Ask(anew), uint32_t{kClientContextRefused});
+  EXPECT_EQ(program.Send(Program::Clear(0, {0, 0, 100, 100})), 0u);
   // Nobody ends another one's client.
   other.client = own;
   EXPECT_EQ(other.Ask(ClientDestroy()), uint32_t{kClientUnknown});

@@ -56,6 +56,31 @@ TEST_F(ClientOverlays, LieOverTheDesktop) {
   ASSERT_EQ(Draw(program, kRed, {0, 0, 10, 30}), 0u);
   EXPECT_EQ(Shown({desktop[0], {{20, 30, 30, 60}, kRed}}), "");
   EXPECT_EQ(Difference(desktop), "");
+
+  // Places on a program's own surfaces don't count from there, also right after a draw on the plane.
+  constexpr uint32_t kOwn[] = {6, 7};
+  constexpr LONG kSide = 64;
+  constexpr RECTL kAll = {0, 0, kSide, kSide}, kPart = {10, 20, 30, 50};
+  host::GlCommands commands;
+  for (const uint32_t own : kOwn) {
+    ASSERT_EQ(program.Make(own, {.kind = kResourcePlain, .format = client::kA8R8G8B8, .width = kSide, .height = kSide}), 0u);
+    commands.Drawables(own, 0).Clear(D3DCLEAR_TARGET, 0, kAll);
+  }
+  commands.Drawables(kPlane, client::kDepth).Clear(D3DCLEAR_TARGET, kBlue, {0, 0, 10, 30});
+  commands.Drawables(kOwn[0], 0).Packet(kPacketClears, 1, ClientClear{D3DCLEAR_TARGET | 1 << 4, kRed, 1, 0, kPart, kRed, {}, kOwn[1]});
+  ASSERT_EQ(program.Send(commands), 0u);
+  for (const uint32_t own : kOwn) {
+    ClientLockResource lock;
+    lock.resource = own;
+    ClientLockReply reply = {};
+    ASSERT_EQ(program.Ask(lock, &reply), 0u);
+    for (LONG y = 0; y < kSide; ++y)
+      for (LONG x = 0; x < kSide; ++x) {
+        const bool isInside = x >= kPart.left && x < kPart.right && y >= kPart.top && y < kPart.bottom;
+        const uint32_t pixel = reinterpret_cast<const uint32_t*>(reply.address + y * reply.pitch)[x];
+        ASSERT_EQ(pixel & 0xFFFFFF, isInside ? kRed : 0) << own << ": " << x << ", " << y;
+      }
+  }
 }
 
 // Nothing of a program's drawing stays where its window isn't seen any more.

@@ -87,9 +87,16 @@ TEST_F(ClientPatterns, ComeBackAfterVertexShaders) {
 TEST_F(ClientPatterns, OfLinesCountPixels) {
   constexpr uint32_t kPattern = 0x2C75;
   const auto isOn = [](LONG length, LONG repeats) { return (kPattern >> length / repeats % 16 & 1) != 0; };
-  for (const bool isOnScreen : {true, false}) {
+  // With as many lights as there may be. What they shine on is red without them, too.
+  host::GlCommands lights;
+  lights.Material(kFaceFront, {{1, 1, 1, 1}, {}, {}, {1, 0, 0, 1}, 1});
+  for (uint32_t i = 0; i < 12; ++i)
+    lights.Light(i, {D3DLIGHT_POINT, {1, 0, 0, 1}, {}, {}, {0, 0, 2}, {}, 20, 0, 1, 1, 1, 0, 0}).LightOn(i, true);
+  ASSERT_EQ(program->Send(lights), 0u);
+  for (const auto& [isOnScreen, isLit] : {std::pair{true, false}, {false, false}, {false, true}}) {
     for (const LONG repeats : {1, 3}) {
       host::GlCommands start;
+      start.Render(D3DRS_LIGHTING, isLit);
       start.State(kStateLinePattern, 1).Render(D3DRS_LINEPATTERN, kPattern | static_cast<uint32_t>(repeats) << 16);
       // Each line of its own begins anew, along its longer side.
       const auto lines = Corners({{4, 5, 1}, {60, 5, 6}, {10, 8, 3}, {10, 44, 1}, {20, 10, 1}, {50, 40, 1}}, isOnScreen);

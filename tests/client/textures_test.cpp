@@ -56,6 +56,41 @@ TEST_F(ClientTextures, KeepTheirPixels) {
   });
 }
 
+// Programs draw on textures and on surfaces of their own, and then with them. Depths that the engine can't read count as no
+// texture.
+TEST_F(ClientTextures, ShowWhatWasDrawnOnThem) {
+  constexpr uint32_t kOwn = 9, kR5G6B5 = 23, kD15S1 = 73, kD24X4S4 = 79, kD16 = 80;
+  constexpr uint32_t kRed = 0xFF0000, kGreen = 0x00FF00, kBlue = 0x0000FF, kWhite = 0xFFFFFF;
+  constexpr LONG kSide = 64;
+  constexpr RECTL kArea = {40, 30, 40 + kSide, 30 + kSide}, kAll = {0, 0, kSide, kSide};
+  struct Case { uint32_t kind, format, left, right; };
+  struct Corner { float x, y, z, w; uint32_t colour; float u, v; };
+  constexpr Corner kSquare[] = {{0, 0, 0, 1, kGreen, 0, 0}, {kSide, 0, 0, 1, kGreen, 1, 0},
+                                {0, kSide, 0, 1, kGreen, 0, 1}, {kSide, kSide, 0, 1, kGreen, 1, 1}};
+  Program program(session, kArea);
+  program.Open(width, height);
+  for (const Case& c : {Case{kResourceTexture, client::kA8R8G8B8, kRed, kBlue}, {kResourceTexture, kR5G6B5, kRed, kBlue},
+                        {kResourcePlain, client::kA8R8G8B8, kRed, kBlue}, {kResourcePlain, kR5G6B5, kRed, kBlue},
+                        {kResourceTexture, client::kD24S8, kGreen, kGreen}, {kResourceTexture, kD15S1, kGreen, kGreen},
+                        {kResourceTexture, kD24X4S4, kGreen, kGreen}, {kResourcePlain, kD16, kGreen, kGreen}}) {
+    SCOPED_TRACE(testing::Message() << "kind " << c.kind << ", format " << c.format);
+    ASSERT_EQ(program.Make(kOwn, {.kind = c.kind, .format = c.format, .width = kSide, .height = kSide}), 0u);
+    host::GlCommands draw, show;
+    draw.Drawables(client::kBack, client::kDepth).Clear(D3DCLEAR_TARGET, kWhite, kAll);
+    draw.Drawables(kOwn, 0).Clear(D3DCLEAR_TARGET, kRed, {0, 0, kSide / 2, kSide}).Clear(D3DCLEAR_TARGET, kBlue, {kSide / 2, 0, kSide, kSide});
+    ASSERT_EQ(program.Send(draw) | program.Present(kSide, kSide), 0u);
+    EXPECT_EQ(Difference({{kArea, kWhite}}), "");
+    show.Drawables(client::kBack, client::kDepth).Render(D3DRS_CULLMODE, D3DCULL_NONE).Render(D3DRS_ZENABLE, 0).Sampler(0, kSamplerTexture, kOwn);
+    show.Stage(0, D3DTSS_COLOROP, D3DTOP_SELECTARG1).Stage(0, D3DTSS_COLORARG1, D3DTA_TEXTURE);
+    show.Vertices(host::kGlTriangleStrip, host::GlInputOf(host::kGlPlace4 | host::kGlOnScreen | host::kGlColour | host::kGlCoordinates), kSquare, 4);
+    ASSERT_EQ(program.Send(show) | program.Present(kSide, kSide), 0u);
+    EXPECT_EQ(Difference({{kArea, c.right}, {{kArea.left, kArea.top, kArea.left + kSide / 2, kArea.bottom}, c.left}}), "");
+    ClientDestroyResource destroy;
+    destroy.resource = kOwn;
+    ASSERT_EQ(program.Ask(destroy), 0u);
+  }
+}
+
 TEST_F(ClientTextures, AreRefusedWhenTheEngineCantReadThem) {
   constexpr uint32_t kBordered = 1u << 6, kL8 = 50, kDxt3 = 0x33545844;
   const ClientResourceDescription wrong[] = {

@@ -11,6 +11,7 @@ class Direct3dMixes : public Direct3d {};
 
 TEST_F(Direct3dMixes, OfPixelsGoBitByBit) {
   constexpr LONG kSide = 16;
+  constexpr RECTL kFirstRow[] = {{0, 0, kSide, 1}};
   std::mt19937 random(3);
   for (const uint32_t chip : {0x0001, 0x0401})
     for (const bool is16 : {false, true}) {
@@ -35,8 +36,10 @@ TEST_F(Direct3dMixes, OfPixelsGoBitByBit) {
           ASSERT_TRUE(target->Write(pixels));
           struct { float x, y, z, w; DWORD colour, second; float u, v; } corners[3] = {};
           for (uint32_t i = 0; i < 3; ++i) corners[i] = {i == 1 ? 40.0f : 0, i == 2 ? 40.0f : 0, 0.5f, 1, colour, 0, 0, 0};
+          // What has changed before a clear holds for the draw behind it.
           host::D3dCommands draw;
-          draw.Render(D3DRENDERSTATE_ROP2, mix).Render(D3DRENDERSTATE_PLANEMASK, mask);
+          draw.Render(D3DRENDERSTATE_ROP2, mix).Render(D3DRENDERSTATE_PLANEMASK, mask).Clear(D3DCLEAR_TARGET, 0, 1, 0, kFirstRow);
+          for (LONG x = 0; x < kSide; ++x) pixels[x] &= ~mask;
           draw.Command(D3DDP2OP_TRIANGLELIST, 1, std::vector<uint16_t>{0});
           ASSERT_EQ(context.Send(draw, {.data = corners, .bytes = sizeof(corners), .count = 3, .format = D3DFVF_TLVERTEX}), DD_OK);
           // The table of a mix: bits of pen and pixel, of the pen alone, of the pixel alone, of neither.

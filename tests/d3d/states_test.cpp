@@ -153,6 +153,43 @@ TEST_F(Direct3dStates, OfLightsAreThoseFromBeforeARecording) {
   EXPECT_TRUE(look(true) == lit);
 }
 
+// The body on the right needs another program, but the same twelve lights shine on it.
+TEST_F(Direct3dStates, OfLightsServeAllPrograms) {
+  constexpr uint32_t kSide = 8;
+  constexpr float kBody[4][8] = {{-1, 1, 0.5f, 0, 0, -1, 0, 0}, {1, 1, 0.5f, 0, 0, -1, 1, 0},
+                                 {-1, -1, 0.5f, 0, 0, -1, 0, 1}, {1, -1, 0.5f, 0, 0, -1, 1, 1}};
+  Start();
+  const Surface target = Target(2 * kSide, kSide), texture = Texture({.width = kSide, .height = kSide, .format = kA8R8G8B8});
+  ASSERT_TRUE(target && texture && texture->Write(std::vector<uint32_t>(kSide * kSide, 0xFFFFFFFF)));
+  host::D3dContext context(*directDraw, *target);
+  for (const uint32_t type : {D3DLIGHT_POINT, D3DLIGHT_SPOT, D3DLIGHT_DIRECTIONAL}) {
+    SCOPED_TRACE(type);
+    host::D3dCommands commands = plain::InitialStates(host::Runtime::Nine);
+    commands.Render(D3DRS_CULLMODE, D3DCULL_NONE).Render(D3DRS_LIGHTING, 1).Render(D3DRS_SPECULARENABLE, 1).Render(D3DRS_LOCALVIEWER, 0);
+    D3DMATERIAL7 material = {};
+    material.diffuse = material.specular = {1, 1, 1, 1};
+    material.power = 1;
+    commands.Material(material);
+    for (DWORD i = 0; i < 12; ++i)
+      commands.Light(i, {type, {0.05f, 0, 0, 1}, {0, 0.05f, 0, 1}, {}, {0, 0, -2}, {0, 0, 1}, 20, 1, 1, 0.1f, 0, 1.5f, 2}).LightOn(i, true);
+    for (const bool isTextured : {false, true}) {
+      commands.Viewport(isTextured * kSide, 0, kSide, kSide);
+      commands.Stage(0, D3DTSS_TEXTUREMAP, isTextured ? texture->Local()->lpSurfMore->dwSurfaceHandle : 0);
+      commands.Add(D3DDP2OP_SETVERTEXSHADERDECL, D3DHAL_DP2VERTEXSHADER{D3DFVF_XYZ | D3DFVF_NORMAL | isTextured * D3DFVF_TEX1});
+      commands.Add(D3DDP2OP_SETSTREAMSOURCEUM, D3DHAL_DP2SETSTREAMSOURCEUM{0, sizeof(kBody[0])});
+      commands.Add(D3DDP2OP_DRAWPRIMITIVE, D3DHAL_DP2DRAWPRIMITIVE{D3DPT_TRIANGLESTRIP, 0, 2});
+    }
+    ASSERT_EQ(context.Send(commands, {.data = kBody, .bytes = sizeof(kBody), .count = 4}), DD_OK);
+    const std::vector<uint32_t> pixels = target->Read();
+    const uint32_t* middle = &pixels[kSide * kSide + kSide / 2];
+    const uint32_t left = middle[0], right = middle[kSide];
+    for (const uint32_t shift : {8, 16}) {
+      EXPECT_GT(left >> shift & 0xFF, 0u);
+      EXPECT_NEAR(int(right >> shift & 0xFF), int(left >> shift & 0xFF), 1);
+    }
+  }
+}
+
 // Old runtimes number filters otherwise than blocks hold them.
 TEST_F(Direct3dStates, OfOldFiltersAreTheSameInBlocks) {
   Start();

@@ -810,6 +810,17 @@ TEST_F(Overlays, OfTwoHeadsKeepApart) {
   }
   session->board.OnFrame({});
   EXPECT_GT(blanks, 20u);
+
+  // Its modes may have no overlays.
+  constexpr uint32_t kHasNoOverlays = 178;
+  session->miniport.SetParameter(kHasNoOverlays, 1, 1);
+  ASSERT_TRUE(session->EnableHead(1, host::Mode(kWidth, kHeight, 32)));
+  ASSERT_TRUE(session->heads[1]->EnableSurface() && session->heads[1]->EnableDirectDraw());
+  EXPECT_FALSE(host::DirectDraw(*session->heads[1]).Create({.width = 64, .height = 48, .format = kFormats[1], .caps = DDSCAPS_OVERLAY}));
+  film.reset();
+  ASSERT_NO_FATAL_FAILURE(MakeFilm(kFormats[0]));
+  ASSERT_EQ(Show(wish), DD_OK);
+  EXPECT_EQ(Difference(Look(), desktop, wish), "");
 }
 
 // The outputs of two heads exchange their pipes, and so the heads their units.

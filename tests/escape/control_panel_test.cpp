@@ -286,3 +286,16 @@ TEST_F(Panels, ChooseTheDesktopThatTheNextModeSetShows) {
     }
   }
 }
+
+// Colour bars cover the wide desktop while it is switched off.
+TEST_F(Panels, KnowTheSizeOfTheNextDesktop) {
+  constexpr uint32_t kWide = 3, kColourBars = 12;
+  Start(Profile(1, 4));
+  host::ControlPanel::Change change = Panel().SwitchFeature(kWide, true);
+  ASSERT_TRUE(Show(0, change.width, change.height));
+  ASSERT_TRUE(Panel().SwitchFeature(kColourBars, true).isDone);
+  change = Panel().SwitchFeature(kWide, false);
+  Panel().SwitchFeature(kColourBars, false);
+  ASSERT_TRUE(Show(0, change.width, change.height));
+  EXPECT_EQ(Difference(0, 1), "");
+}

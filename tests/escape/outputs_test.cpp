@@ -236,10 +236,57 @@ TEST_F(OutputRequests, SetTheTimingAndThePropertiesOfAnOutput) {
   EXPECT_EQ(Ask(0x60000013).result, 0u);
 }
 
+// One way of it is the first head's alone. A new start changes nothing.
 TEST_F(OutputRequests, SpanBothHeads) {
-  constexpr uint32_t kFeature = 0x40002, kSwitchFeature = 0x40003, kSpanning = 4;
-  ASSERT_EQ(Ask(kSwitchFeature, {kSpanning, 2, 0}).words[0], 1u);
-  for (const uint32_t head : {0, 1}) EXPECT_EQ(Ask(kFeature, {kSpanning}, head).words[0], 2u) << head;
+  constexpr uint32_t kFeature = 0x40002, kSwitchFeature = 0x40003, kSpanning = 4, kOfFirst = 18, kDesktop2 = 26;
+  const auto startAnew = [&] {
+    session.Unload();
+    ASSERT_TRUE(session.Load());
+    for (const uint32_t head : {0, 1}) ASSERT_TRUE(session.EnableHead(head) && session.heads[head]->EnableSurface());
+  };
+  for (const uint32_t isOn : {1, 0}) {
+    ASSERT_EQ(Ask(kSwitchFeature, {kDesktop2, isOn, 0}).words[0], 1u);
+    ASSERT_NO_FATAL_FAILURE(startAnew());
+    EXPECT_EQ(Ask(kFeature, {kDesktop2}).words[0], isOn);
+  }
+  struct Case { uint32_t feature, asked, states[2][2]; };
+  for (const Case& c : {Case{kSpanning, 1, {{2, 0}, {2, 0}}}, {kOfFirst, 0, {{0, 2}, {0, 0}}}, {kSpanning, 0, {{2, 0}, {2, 0}}}}) {
+    ASSERT_EQ(Ask(kSwitchFeature, {c.feature, 2, 0}, c.asked).words[0], 1u);
+    for (const bool isNew : {false, true}) {
+      SCOPED_TRACE(testing::Message() << "feature " << c.feature << " by head " << c.asked << ", new " << isNew);
+      if (isNew) {
+        ASSERT_NO_FATAL_FAILURE(startAnew());
+      }
+      for (const uint32_t head : {0, 1})
+        for (const uint32_t i : {0, 1}) EXPECT_EQ(Ask(kFeature, {i ? kOfFirst : kSpanning}, head).words[0], c.states[head][i]) << head;
+    }
+  }
+}
+
+// Whatever the miniport refuses: all is stored or nothing, and the answer says which.
+TEST_F(OutputRequests, ChangeOrdersAndBordersAsAWhole) {
+  using Words = std::vector<uint32_t>;
+  struct Case { uint32_t code; Words fields, parameters; };
+  for (const Case& c : {Case{0x4000D, {0, 1, 0, kFailed, kFailed}, {57}}, {0x40005, {11, 0, 2, 0, 0, 0, 0, 8, 16, 1000, 736, 0}, {5, 6, 7, 8}}}) {
+    SCOPED_TRACE(c.code);
+    const auto stored = [&] {
+      Words values;
+      for (const uint32_t id : c.parameters) values.push_back(session.miniport.Parameter(id));
+      return values;
+    };
+    const Words before = stored();
+    ASSERT_NE(Ask(c.code, c.fields).words[0], 0u);
+    const Words after = stored();
+    ASSERT_NE(after, before);
+    for (uint32_t k = 1, wasRefused = true; wasRefused; ++k) {
+      for (uint32_t i = 0; i < before.size(); ++i) session.miniport.SetParameter(c.parameters[i], before[i]);
+      session.miniport.RefuseRequest(k);
+      const Reply reply = Ask(c.code, c.fields);
+      wasRefused = session.miniport.HasRefused();
+      session.miniport.RefuseRequest(0);
+      EXPECT_EQ(stored(), reply.result == 1 && reply.words[0] ? after : before) << k;
+    }
+  }
 }
 
 TEST_F(OutputRequests, SayWhatKindOfOutputThereIs) {

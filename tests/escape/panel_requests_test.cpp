@@ -153,6 +153,13 @@ TEST_F(PanelRequests, TellOfNewSizesOnce) {
   ASSERT_EQ(Ask(kZoom, {2}).words[0], 1u);
   EXPECT_EQ(Ask(kRestore).result, 1u);
   EXPECT_EQ(Ask(kReadZoom).words[0], 2u);
+  ASSERT_EQ(Ask(kZoom, {1}).words[0], 1u);
+
+  constexpr uint32_t kSwitch = 0x40003, kParameters = 0x40004, kChoose = 0x40005, kColourBars = 12, kPattern = 3;
+  ASSERT_EQ(Ask(kChoose, {kColourBars, 0, 1, kPattern}).words[0], 1u);
+  ASSERT_EQ(Ask(kSwitch, {kColourBars, 1, 0}).words[0], 1u);
+  EXPECT_EQ(Ask(kRestore).result, 1u);
+  EXPECT_EQ(Ask(kParameters, {kColourBars, 1}).words[1], kPattern);
 }
 
 TEST_F(PanelRequests, ListModesAndTellOfTheHead) {
