@@ -180,14 +180,13 @@ BOOL Start(CDisplayConfigManager* manager, CDisplayHead* head, CDisplayConfig* c
                                              : ProgramWithPartner(manager, head, config, actions);
 }
 
-// A view of the head's own desktop was on the partner's output, which shows the partner's again.
-void GiveOutputBack(CDisplayConfigManager* manager, CDisplayHead* head, const CDisplayConfig* view) {
-  if (view->type != kConfigPartnerView || head->parameters.partnerView.followedHead != head->headIndex) return;
+// The partner shows its desktop again on outputs that it had to leave.
+void GiveOutputsBack(CDisplayConfigManager* manager, CDisplayHead* head, uint32_t outputs) {
   CDisplayHead* partner = DisplayPartnerHead(manager, head);
   CDisplayConfig* config = partner ? CurrentOf(manager, partner) : nullptr;
   const CPdev* pdev = partner ? DisplayHeadPdev(partner) : nullptr;
   uint32_t actions = 0;
-  if (!config || config->waits || !pdev || !(config->mode.outputMask & view->mode.outputMask & kAnyOutput)) return;
+  if (!config || config->waits || !pdev || !(config->mode.outputMask & outputs & kAnyOutput)) return;
   if (Program(manager, partner, config, &actions)) DisplaySwitchPostActions(manager, partner, actions);
 }
 
@@ -199,7 +198,9 @@ void Stop(CDisplayConfigManager* manager, CDisplayHead* head, CDisplayConfig* co
   config->AfterStop();
   CPdev* pdev = DisplayHeadPdev(head);
   if (pdev && config->mode.outputMask & kAnyOutputRecord) ReleaseScaler(pdev, head);
-  GiveOutputBack(manager, head, config);
+  // A view of the head's own desktop was on the partner's output.
+  if (config->type == kConfigPartnerView && head->parameters.partnerView.followedHead == head->headIndex)
+    GiveOutputsBack(manager, head, config->mode.outputMask);
 }
 
 // `to` and `from` may be null: the first mode has nothing to replace, and nothing comes after the last.
@@ -227,7 +228,8 @@ BOOL MaySwitch(CDisplayConfigManager* manager, const CDisplayHead* head) {
   const CDisplayConfig* other = CurrentOf(manager, manager->heads[0]);
   if (!other) return TRUE;
   const ModeRecord& shown = other->waits ? manager->heads[0]->currentMode : other->mode;
-  return !(shown.outputMask & kMaskShownOn[1]);
+  // The panel may have given it back.
+  return !(shown.outputMask & kMaskShownOn[1]) || IsOutputOnHead(head->adapter->headTable, 1, 1);
 }
 
 // Becomes the head's configuration without reaching the hardware.
@@ -392,11 +394,18 @@ void ShowViewAgain(CDisplayConfigManager* manager, CDisplayHead* partner, const 
 
 BOOL DisplaySwitchBase(CDisplayConfigManager* manager, CDisplayHead* head, BOOL enable, uint32_t type) {
   if (enable) {
+    const uint32_t outputs = head->currentMode.outputMask;
     if (!Reestablish(manager, head)) return FALSE;
     CDisplayHead* partner = DisplayPartnerHead(manager, head);
     if (!partner || !DisplayHeadPdev(partner)) return TRUE;
-    if (type != kConfigModeSet) Reestablish(manager, partner);
-    else ShowViewAgain(manager, partner, head);
+    if (type != kConfigModeSet) {
+      Reestablish(manager, partner);
+    } else {
+      ShowViewAgain(manager, partner, head);
+      // A wide desktop covered them. The view that comes back with the desktop may do so again.
+      if (const CDisplayConfig* shown = CurrentOf(manager, head))
+        GiveOutputsBack(manager, head, outputs & ~(head->currentMode.outputMask | shown->mode.outputMask));
+    }
     return TRUE;
   }
   if (type == kConfigModeSet) TakeAllOff(manager, head);

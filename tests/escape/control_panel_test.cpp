@@ -299,3 +299,27 @@ TEST_F(Panels, KnowTheSizeOfTheNextDesktop) {
   ASSERT_TRUE(Show(0, change.width, change.height));
   EXPECT_EQ(Difference(0, 1), "");
 }
+
+// A desktop lies over both outputs, until it goes back to one, or the panel gives the other head's its place.
+TEST_F(Panels, UncoverTheOtherDesktop) {
+  enum Meanwhile { kNothing, kSetMode, kGiveBack };
+  for (const Meanwhile meanwhile : {kNothing, kSetMode, kGiveBack}) {
+    SCOPED_TRACE(meanwhile);
+    Start(Profile(2, 2));
+    ControlPanel::Change change = Panel().SwitchFeature(kWide, true);
+    ASSERT_TRUE(change.isDone && Show(0, change.width, change.height));
+    EXPECT_EQ(Difference(0, 2), "");
+    if (meanwhile == kGiveBack) {
+      constexpr uint32_t kOtherDesktop = 8;
+      EXPECT_TRUE(Panel().SwitchFeature(kOtherDesktop, true).isDone);
+      EXPECT_EQ(Difference(1, 1), "");
+    }
+    ASSERT_TRUE(meanwhile == kNothing || Show(1, kWidth, kHeight));
+    if (meanwhile == kGiveBack) EXPECT_EQ(Difference(1, 1), "");
+    else EXPECT_EQ(Difference(0, 2), "");
+    change = Panel().SwitchFeature(kWide, false);
+    ASSERT_TRUE(change.isDone && Show(0, change.width, change.height));
+    for (uint32_t head : {0, 1}) EXPECT_EQ(Difference(head, 1), "") << head;
+    TearDown();
+  }
+}

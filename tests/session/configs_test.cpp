@@ -181,6 +181,20 @@ TEST_F(Configs, ShowAViewOfThePartner) {
   EXPECT_EQ(session->LeftBehind(), "");
 }
 
+// So does a view of the first desktop on the second output.
+TEST_F(Configs, KeepTheOutputOfAView) {
+  Start(2, 2);
+  PartnerViewParameters asked = {};
+  asked.view = {0, 0, 100, 60};
+  asked.bounds = {0, 0, 1000, 1000};
+  ASSERT_TRUE(Apply(0, kConfigPartnerView, &asked) && Switch(0, TRUE, kConfigPartnerView));
+  for (uint32_t round = 0; round < 2; ++round) {
+    EXPECT_EQ(session->board.Look(0).width, kWidth);
+    EXPECT_EQ(session->board.Look(1).width, 160u);  // 4:3
+    ASSERT_TRUE(Enable(1, kWidth, kHeight));
+  }
+}
+
 // A desktop that lies over both outputs keeps them when the partner sets a mode.
 TEST_F(Configs, KeepTheOutputOfAWideDesktop) {
   Start(2, 2);
