@@ -316,7 +316,7 @@ class RemovedConfigs {
     uint32_t actions = 0;
     for (CConfigList& list : lists->lists) {
       for (CDisplayConfig* entry = list.first; entry; entry = entry->next)
-        if (entry->kind != kListSwitch && entry->state == ConfigState::Active) Start(manager_, head_, entry, &actions);
+        if (entry->kind != kListSwitch && entry->state == ConfigState::Active && !entry->waits) Start(manager_, head_, entry, &actions);
     }
   }
 
@@ -399,6 +399,7 @@ BOOL DisplaySwitchBase(CDisplayConfigManager* manager, CDisplayHead* head, BOOL 
     CDisplayHead* partner = DisplayPartnerHead(manager, head);
     if (!partner || !DisplayHeadPdev(partner)) return TRUE;
     if (type != kConfigModeSet) {
+      partner->changeFlags = 0;  // some may be left from a change that waits
       Reestablish(manager, partner);
     } else {
       ShowViewAgain(manager, partner, head);
@@ -543,7 +544,10 @@ BOOL SwitchOff(CDisplayConfigManager* manager, CDisplayHead* head, uint32_t type
   // With changes pending the next mode set shows the other configuration.
   if (!done) Stop(manager, head, config);
   ConfigListAttach(lists, FALSE, config);
-  if (next) ConfigListAttach(lists, TRUE, next);
+  if (next) {
+    ConfigListAttach(lists, TRUE, next);
+    next->waits = !done;
+  }
   if (done) DisplaySwitchPostActions(manager, head, actions);
   EnterDefaultModes(manager, next);
   delete config;

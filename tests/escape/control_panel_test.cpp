@@ -323,3 +323,31 @@ TEST_F(Panels, UncoverTheOtherDesktop) {
     TearDown();
   }
 }
+
+// Requests that set modes anew can't show a desktop of another size. The old one stays on all of its outputs.
+TEST_F(Panels, LeaveTheOldDesktopWhereItIs) {
+  constexpr uint32_t kOwnDesktop = 26, kTimings = 100, kSetParameters = 0x40005, kOutputStandard = 6;
+  for (const uint32_t chosen : {uint32_t{kThreeColumns}, kOwnDesktop}) {
+    SCOPED_TRACE(chosen);
+    Start(Profile(2, 4));
+    ControlPanel::Change change = Panel().SwitchFeature(kThreeColumns, true);
+    ASSERT_TRUE(change.isDone && Show(0, change.width, change.height));
+    change = Panel().SwitchFeature(chosen, chosen == kOwnDesktop);
+    ASSERT_TRUE(change.isDone);
+    EXPECT_TRUE(Panel(1).SwitchFeature(kTimings, true).isDone);
+    EXPECT_EQ(Difference(0, 3), "");
+    for (const uint32_t standard : {1, 2}) {
+      Panel().Ask(kSetParameters, {kOutputStandard, 0, 2, 0, standard});
+      EXPECT_EQ(Difference(0, 3), "") << standard;
+    }
+    if (chosen == kOwnDesktop) {  // somebody changes his mind
+      EXPECT_TRUE(Panel().SwitchFeature(chosen, false).isDone);
+      ASSERT_TRUE(Show(0, 3 * kWidth, kHeight));
+      EXPECT_EQ(Difference(0, 3), "");
+    } else {
+      ASSERT_TRUE(Show(0, change.width, change.height));
+      for (uint32_t head : {0, 1}) EXPECT_EQ(Difference(head, 1), "") << head;
+    }
+    TearDown();
+  }
+}
