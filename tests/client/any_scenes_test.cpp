@@ -205,7 +205,9 @@ TEST_P(AnyClientScene, LooksLikeDirect3ds) {
     if (program.window.Visible().empty()) program.window.Cover({});
     GlCommands commands;
     commands.Drawables(client::kBack, client::kDepth).Viewport(0, 0, wide, high).Clear(kAll, kGround, {0, 0, wide, high});
-    commands.Matrix(host::kGlProjection, {{{2, 0, 0, 0}, {0, 2.6f, 0, 0}, {0, 0, kDeep, -1}, {0, 0, kDeep * kNear, 0}}});
+    // Its depths go from -1 to 1.
+    commands.Matrix(host::kGlProjection, {{{2, 0, 0, 0}, {0, 2.6f, 0, 0}, {0, 0, 2 * kDeep + 1, -1}, {0, 0, 2 * kDeep * kNear, 0}}});
+    commands.Packet(kPacketFloatPair, 1, 0.5f, 0.5f);
     commands.Material(kFaceFront, kMaterial).Light(0, light(1)).LightOn(0, true).Sampler(0, kSamplerTexture, kTexture);
     for (const Draw& draw : scene) Add(commands, program, draw);
     ASSERT_EQ(program.Send(commands), 0u);
