@@ -20,8 +20,8 @@ namespace {
 using Stream = CVertexPipeline::Stream;
 using Mapping = CVertexPipeline::Mapping;
 
-Stream Resolve(const CD3dContext& context, const VertexSource& source) {
-  Stream stream = {.stride = source.stride};
+void Resolve(const CD3dContext& context, const VertexSource& source, Stream* to) {
+  Stream& stream = *to = {.stride = std::min(source.stride, kMostStride)};
   if ((source.kind == kSourceUser || source.kind == kSourceCall) && source.address) {
     stream.road = CVertexPipeline::kCopied;
     stream.isGuarded = source.kind == kSourceUser;
@@ -36,7 +36,7 @@ Stream Resolve(const CD3dContext& context, const VertexSource& source) {
     stream.size = source.size;
   } else if (source.kind == kSourceBuffer) {
     CSurfaceView* view = context.FindView(kViewBuffer, source.address);
-    if (!view || !view->IsBound()) return stream;
+    if (!view || !view->IsBound()) return;
     stream.view = view;
     stream.size = view->size;
     stream.offset = source.offset;
@@ -48,7 +48,6 @@ Stream Resolve(const CD3dContext& context, const VertexSource& source) {
       stream.address = chunk->busBase | chunk->placementKind;
     }
   }
-  return stream;
 }
 
 uint32_t StrideOf(const CVertexPipeline& pipeline, const DrawSetup& setup, const Mapping& mapping) {
@@ -144,7 +143,7 @@ BOOL SetRange(CVertexPipeline* pipeline, const DrawSetup& setup, const DrawOffse
   pipeline->vertexLimit = static_cast<uint32_t>(vertexLimit);
   if (!pipeline->isFetched) return TRUE;
 
-  if (pipeline->hasOwnStreams) block->dirty->groups[0] |= kGroupStreams;
+  if (pipeline->hasOwnStreams) block->dirty->groups[0] |= kGroupStreams | kGroupStrides;
   pipeline->hasOwnStreams = FALSE;
   Store(&block->firstVertex, pipeline->firstVertex, block->dirty, kGroupVertexRange);
   Store(&block->vertexLimit, pipeline->vertexLimit, block->dirty, kGroupVertexRange);
@@ -152,9 +151,9 @@ BOOL SetRange(CVertexPipeline* pipeline, const DrawSetup& setup, const DrawOffse
     const Mapping& mapping = pipeline->mappings[i];
     const Stream& stream = pipeline->streams[mapping.stream];
     const uint32_t address = stream.address + (static_cast<uint32_t>(mapping.offset) & ~3u) + (stream.offset & ~3u);
-    Store(&block->streams[mapping.stream], address, block->dirty, kGroupStreams);
+    Store(&block->streams[mapping.stream], address, block->dirty, mapping.stream < 4 ? kGroupStreams : kGroupStrides);
     Store(&block->strides[mapping.stream], static_cast<uint16_t>(StrideOf(*pipeline, setup, mapping)), block->dirty,
-          kGroupStreams);
+          kGroupStrides);
   }
   return TRUE;
 }
@@ -163,7 +162,7 @@ BOOL SetRange(CVertexPipeline* pipeline, const DrawSetup& setup, const DrawOffse
 uint32_t PrimKindToHw(uint32_t kind, BOOL isOpenGls) {
   enum : uint32_t { kPoints = 0x20, kLines = 0x3D, kTriangles = 0x5C, kAlways = 0x20000 };
   const uint32_t openGls = isOpenGls ? 0x40000 : 0;  // flat shapes have the colour of their last corner
-  constexpr struct { uint8_t code, corners; } kCodes[kPrimitiveKinds] = {
+  static constexpr struct { uint8_t code, corners; } kCodes[kPrimitiveKinds] = {
       {0, kPoints},    {0, kPoints},    {1, kLines},     {2, kLines},     {2, kLines}, {3, kTriangles}, {4, kTriangles},
       {5, kTriangles}, {5, kTriangles}, {6, kTriangles}, {7, kTriangles}, {1, kLines}, {3, kTriangles}};
   return kAlways | openGls | kCodes[kind].code << 12 | kCodes[kind].corners;
@@ -194,16 +193,23 @@ void VertexPipelineUpdate(CVertexPipeline* pipeline, CD3dRenderState* state) {
   const DrawSetup& setup = state->setup;
   const CD3dContext& context = *pipeline->context;
   pipeline->areUsesNoted = FALSE;
-  for (uint32_t i = 0; i < kVertexStreams; ++i)
-    if (dirty >> i & 1) pipeline->streams[i] = Resolve(context, state->streams.streams[i]);
-  if (dirty & kStreamIndices) pipeline->indices = Resolve(context, state->streams.indices);
+  BOOL hasOtherVertices = (setup.dirty & (kSetupDeclaration | kSetupFetch)) != 0;
+  for (uint32_t marked = dirty & kStreamAll; marked; marked &= marked - 1) {
+    const uint32_t i = std::countr_zero(marked);
+    Stream& stream = pipeline->streams[i];
+    const uint32_t road = stream.road, stride = stream.stride;
+    Resolve(context, state->streams.streams[i], &stream);
+    hasOtherVertices |= stream.road != road || stream.stride != stride;
+  }
+  if (dirty & kStreamIndices) Resolve(context, state->streams.indices, &pipeline->indices);
 
   VertexFetchBlock* block = &context.shadow->vertices;
-  if (setup.dirty || dirty & kStreamAll) {
+  if (hasOtherVertices) {
     MapStreams(pipeline, setup);
     SetElements(*pipeline, setup, block);
   }
-  pipeline->canDraw = setup.elements && pipeline->hasWholeVertices && SetRange(pipeline, setup, state->streams.offsets, block);
+  if (hasOtherVertices || pipeline->hasOwnStreams || dirty & (kStreamAll | kStreamOffsets))
+    pipeline->canDraw = setup.elements && pipeline->hasWholeVertices && SetRange(pipeline, setup, state->streams.offsets, block);
   pipeline->primitive = state->streams.primitive;
   pipeline->drawsEdges =
       setup.isWireframe && (pipeline->primitive == kEdgeFan || pipeline->primitive == kEdgeTriangles);

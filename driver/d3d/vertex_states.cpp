@@ -264,9 +264,7 @@ void SetSource(StreamState* streams, VertexSource* field, const VertexSource& so
 
 void CtxSetStreamSource(CD3dRenderState* state, uint32_t stream, const VertexSource& source) {
   if (stream >= kVertexStreams) return;
-  VertexSource checked = source;
-  checked.stride = std::min(source.stride, kMostStride);
-  SetSource(&state->streams, &state->streams.streams[stream], checked, 1u << stream);
+  SetSource(&state->streams, &state->streams.streams[stream], source, 1u << stream);
 }
 
 void CtxSetIndexSource(CD3dRenderState* state, const VertexSource& source) {

@@ -90,8 +90,8 @@ constexpr GroupRow kDepthGroups[] = {{kGroupDepthTest, PacketHeader(kPktDepthTes
 constexpr GroupRow kFogGroups[] = {{kGroupFog, PacketHeader(kPktFogControl, kPktFogNear, kPktFogFar)}};
 constexpr GroupRow kVertexGroups[] = {
     {kGroupStreams, PacketHeader(kPktStream, kPktStream + 1, kPktStream + 2, kPktStream + 3)},
-    {kGroupStreams, PacketHeader(kPktStream + 4, kPktStream + 5, kPktStream + 6, kPktStream + 7)},
-    {kGroupStreams, PacketHeader(kPktStreamStride, kPktStreamStride + 1, kPktStreamStride + 2, kPktStreamStride + 3)},
+    {kGroupStrides, PacketHeader(kPktStream + 4, kPktStream + 5, kPktStream + 6, kPktStream + 7)},
+    {kGroupStrides, PacketHeader(kPktStreamStride, kPktStreamStride + 1, kPktStreamStride + 2, kPktStreamStride + 3)},
     {kGroupVertexRange, PacketHeader(kPktVertexLimit, kPktFirstVertex)}};
 constexpr GroupRow kTargetGroups[] = {
     {kGroupControl, PacketHeader(kPktControl)},
@@ -270,7 +270,6 @@ void Hw3dShadowDelete(CHw3dShadow* shadow, uint32_t flags) {
 
 void Hw3dShadowEmit(CHw3dShadow* shadow, CIndirectCmdBuffer* buffer) {
   ShadowDirty& dirty = shadow->dirty[0];
-  dirty.groups[0] &= kAllGroups;
   const uint32_t textures = TexStageBlockMarks(shadow->textures) | dirty.groups[2] | (dirty.groups[0] & kGroupSampleScale);
   if (dirty.groups[0] & ~kConstantGroups) {
     EmitGroups<kPixelGroups>(shadow, buffer);

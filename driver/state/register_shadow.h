@@ -18,7 +18,7 @@ enum ShadowGroup : uint32_t {
   kGroupColours = 1u << 5,
   kGroupRectangle = 1u << 6,  // of a 2D operation; written last
   kGroupClockRatio = 1u << 7,
-  kGroupStreams = 1u << 8,
+  kGroupStreams = 1u << 8,      // the first four
   kGroupVertexRange = 1u << 9,
   kGroupElements = 1u << 10,
   kGroupPrimitive = 1u << 11,
@@ -29,7 +29,8 @@ enum ShadowGroup : uint32_t {
   kGroupSampleScale = 1u << 28,
   kGroupClip = 1u << 29,  // and the fragment words
   kGroupBlend = 1u << 30,
-  kAllGroups = 0x7FFFFFFF,
+  kGroupStrides = 1u << 31,  // of all streams, and where the last four are
+  kAllGroups = 0xFFFFFFFF,
 };
 // groups[1] has three bits for each texture unit, groups[2] two for each combiner stage. Bit 31: fewer units, or
 // another number of combiner stages, than before.

@@ -275,7 +275,7 @@ void RunOwnRange(ClientRun* run, uint32_t kind, uint32_t start, uint32_t end) {
 
 // The program's commands may have set these themselves.
 void ForgetStreams(const ClientRun& run) {
-  run.context->current->shadow->dirty[0].groups[0] |= kGroupStreams | kGroupPrimitive;
+  run.context->current->shadow->dirty[0].groups[0] |= kGroupStreams | kGroupStrides | kGroupPrimitive;
 }
 
 }  // namespace
