@@ -47,14 +47,17 @@ void MarkMatrix(CD3dRenderState* state, const MatrixPlace& place) {
 void SetPrimitiveType(CD3dRenderState* state, uint32_t kind) {
   // Points, lines, triangles, quads.
   constexpr uint8_t kClasses[kPrimitiveKinds] = {0, 0, 1, 1, 1, 2, 2, 2, 2, 3, 3, 1, 2};
-  state->streams.primitive = kind;
+  const auto isPlainTriangles = [](uint32_t each) { return each >= kTriangleList && each <= kTriangleFan; };
+  const BOOL isOtherOrder = isPlainTriangles(kind) && isPlainTriangles(state->streams.primitive);
+  state->streams.primitive = state->vertex.modes.primitive = kind;
   state->streams.dirty |= kStreamPrimitive;
-  state->vertex.modes.primitive = kind;
+  if (isOtherOrder) return;  // of the same triangles' corners
   state->vertex.dirty |= kVertexPrimitive;
   if (state->colour.primitiveClass != kClasses[kind]) {
     state->colour.primitiveClass = kClasses[kind];
     state->colour.dirty |= kColourPrimitiveClass;
   }
+  // For squares the engine's state leaves projected coordinates whole, also in the words that it is made from.
   for (uint32_t i = 0; i < kTextureStages; ++i) D3dMarkStage(state, i, kStageCoordinates);
 }
 

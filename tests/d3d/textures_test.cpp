@@ -132,6 +132,28 @@ TEST_F(Direct3dTextures, MayEndOnceTheyAreReplaced) {
   }
 }
 
+// The engine takes the coordinates of squares as they are, and those of triangles right behind them divided.
+TEST_F(Direct3dTextures, AreProjectedBehindPoints) {
+  Start();
+  {
+    const Surface target = Target(kSide, kSide), texture = Texture({.width = kSide, .height = kSide, .format = kA8R8G8B8});
+    std::vector<uint32_t> texels(kSide * kSide);
+    for (uint32_t i = 0; i < texels.size(); ++i) texels[i] = 0xFF000000 | i;
+    ASSERT_TRUE(target && texture && texture->Write(texels));
+    host::D3dContext context(*directDraw, *target);
+    host::D3dCommands commands = StatesFor(*texture).Stage(0, D3DTSS_TEXTURETRANSFORMFLAGS, 3 | D3DTTFF_PROJECTED);
+    commands.Render(D3DRS_POINTSIZE, std::bit_cast<DWORD>(4.0f));
+    constexpr DWORD kThreeCoordinates = 1 << 16;
+    commands.Add(D3DDP2OP_SETVERTEXSHADERDECL, D3DHAL_DP2VERTEXSHADER{kFormat | kThreeCoordinates});
+    const float corners[3][7] = {{0, 0, 0.5f, 1, 0, 0, 2}, {2 * kSide, 0, 0.5f, 1, 4, 0, 2}, {0, 2 * kSide, 0.5f, 1, 0, 4, 2}};
+    commands.Add(D3DDP2OP_SETSTREAMSOURCEUM, D3DHAL_DP2SETSTREAMSOURCEUM{0, sizeof(corners[0])});
+    commands.Add(D3DDP2OP_DRAWPRIMITIVE, D3DHAL_DP2DRAWPRIMITIVE{D3DPT_POINTLIST, 0, 1});
+    commands.Add(D3DDP2OP_DRAWPRIMITIVE, D3DHAL_DP2DRAWPRIMITIVE{D3DPT_TRIANGLELIST, 0, 1});
+    ASSERT_EQ(context.Send(commands, {.data = corners, .bytes = sizeof(corners), .count = 3}), DD_OK);
+    EXPECT_EQ(target->Read(), texels);
+  }
+}
+
 // Made for units that move coordinates, but programs may look at them, too.
 TEST_F(Direct3dTextures, OfOffsetsHaveColours) {
   const auto offsets = [](DWORD bits, DWORD u, DWORD v, DWORD luminance) {
