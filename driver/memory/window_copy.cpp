@@ -60,8 +60,8 @@ class MovingWindow {
 };
 
 void CopyPiece(uint8_t* window, uint8_t* linear, uint32_t bytes, CopyDirection direction) {
-  if (direction == CopyDirection::FromImage) __builtin_memcpy(linear, window, bytes);
-  else __builtin_memcpy(window, linear, bytes);
+  if (direction == CopyDirection::FromImage) MemCopyBytes(linear, window, bytes);
+  else MemCopyBytes(window, linear, bytes);
 }
 
 BOOL ApertureCopyLinear(CDescriptorSlots* slots, uint8_t* linear, const SurfaceLayout& layout,
@@ -216,14 +216,14 @@ BOOL ApertureCopyByTiling(CDescriptorSlots* slots, uint8_t* linear, const Surfac
 
 void ApertureCopyRows(uint8_t* to, const uint8_t* from, const SurfaceLayout& layout) {
   if (IsPlain(layout)) {
-    __builtin_memcpy(to, from, PlainBytes(layout));
+    MemCopyBytes(to, from, PlainBytes(layout));
     return;
   }
   const WindowRows image(layout);
   for (uint32_t slice = 0; slice < image.slices; ++slice) {
     for (uint32_t row = 0; row < image.rows; ++row) {
       uint32_t at = slice * image.slicePitch + row * image.rowPitch;
-      __builtin_memcpy(to + at, from + at, image.rowBytes);
+      MemCopyBytes(to + at, from + at, image.rowBytes);
     }
   }
 }

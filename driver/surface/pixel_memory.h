@@ -14,12 +14,12 @@ struct PixelMemory {
   }
   BOOL Read(void* to, const uint8_t* from, uint32_t bytes) const {
     if (isUser) return KernelCopyFromUser(to, from, bytes);
-    __builtin_memcpy(to, from, bytes);
+    MemCopyBytes(to, from, bytes);
     return TRUE;
   }
   BOOL Write(uint8_t* to, const void* from, uint32_t bytes) const {
     if (isUser) return KernelCopyToUser(to, from, bytes);
-    __builtin_memcpy(to, from, bytes);
+    MemCopyBytes(to, from, bytes);
     return TRUE;
   }
 
