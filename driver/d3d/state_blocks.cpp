@@ -73,15 +73,11 @@ void AddLight(CStateBlock* block, uint32_t light, BOOL data, BOOL enable) {
 
 // Calls `call` (index, words) for each key of the kind.
 void ForEachKey(const CStateBlock& block, uint32_t kind, auto call) {
-  uint32_t* value = block.values;
-  for (uint32_t i = 0; i < kind; ++i) {
-    const uint32_t first = FirstKey(i) / 32, end = FirstKey(i + 1) / 32;
-    for (uint32_t k = first; k < end; ++k) value += std::popcount(block.keys[k]) * kKinds[i].words;
-  }
-  const uint32_t first = FirstKey(kind) / 32, end = FirstKey(kind + 1) / 32;
-  for (uint32_t k = first; k < end; ++k)
-    for (uint32_t bits = block.keys[k]; bits; bits &= bits - 1) {
-      call(32 * (k - first) + std::countr_zero(bits), value);
+  uint32_t* value = block.values + block.starts[kind];
+  uint32_t* const end = block.values + block.starts[kind + 1];
+  for (uint32_t i = 0; value != end; i += 32)
+    for (uint32_t bits = block.keys[(FirstKey(kind) + i) / 32]; bits; bits &= bits - 1) {
+      call(i + std::countr_zero(bits), value);
       value += kKinds[kind].words;
     }
 }
@@ -169,17 +165,19 @@ T Load(const uint32_t* from) {
 
 BOOL Capture(CD3dRenderState* state, CStateBlock* block) {
   DropForeignKeys(block, *state);
-  uint32_t words = 0;
-  for (uint32_t kind = 0; kind < kKeyKinds; ++kind)
+  uint32_t starts[kKeyKinds + 1] = {};
+  for (uint32_t kind = 0; kind < kKeyKinds; ++kind) {
+    starts[kind + 1] = starts[kind];
     for (uint32_t k = FirstKey(kind) / 32; k < FirstKey(kind + 1) / 32; ++k)
-      words += std::popcount(block->keys[k]) * kKinds[kind].words;
-  if (words != block->valueWords) {
+      starts[kind + 1] += std::popcount(block->keys[k]) * kKinds[kind].words;
+  }
+  if (const uint32_t words = starts[kKeyKinds]; words != block->starts[kKeyKinds]) {
     uint32_t* values = static_cast<uint32_t*>(DevAlloc(words * 4));
     if (words && !values) return FALSE;
     DevFree(block->values);
     block->values = values;
-    block->valueWords = words;
   }
+  __builtin_memcpy(block->starts, starts, sizeof starts);
 
   VertexState& vertex = state->vertex;
   const auto each = [block](uint32_t kind, auto call) { ForEachKey(*block, kind, call); };

@@ -49,7 +49,7 @@ class CStateBlock : public DevObject {
   uint32_t keys[kKeys / 32] = {};
   DevMap<uint32_t, LightKey> lights;  // by index + 1
   uint32_t* values = nullptr;  // of the keys, in their order
-  uint32_t valueWords = 0;
+  uint32_t starts[kKeyKinds + 1] = {};  // of each kind's values, and their end
 };
 
 class CStateBlockSet : public DevObject {
