@@ -123,13 +123,15 @@ void LightSetupPoint(const Light& light, const Mat4& view, const Mat4& fromEye, 
 // Their constants follow each other by kind.
 uint32_t CPipelineState::PipeStateCountLights(const Light* (&lights)[kMostLights]) {
   const VertexState& in = *inputs_;
+  const Light* enabled[kMostLights];
+  const Light** end = enabled;
+  for (const uint32_t index : in.enabledLights)
+    if (const Light* light = index ? in.lights.Find(index) : nullptr) *end++ = light;
   uint32_t count = 0;
   for (const LightType type : {kLightSpot, kLightPoint, kLightDirectional}) {
     const uint32_t before = count;
-    for (uint32_t index : in.enabledLights) {
-      const Light* light = index ? in.lights.Find(index) : nullptr;
-      if (light && light->type == type) lights[count++] = light;
-    }
+    for (const Light** light = enabled; light != end; ++light)
+      if ((*light)->type == type) lights[count++] = *light;
     if (type == kLightSpot) lights_.spots = count;
     else if (type == kLightPoint) lights_.points = count - before;
     else lights_.directional = count - before;
