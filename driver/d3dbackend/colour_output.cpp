@@ -121,29 +121,6 @@ void TranslateRounding(CHwStateTranslator* state, const ColourOutputState& colou
   state->blend = (state->blend & ~kRoundingPart) | !isDeep * (colour.dither ? kDithers : kRounds);
 }
 
-// What a draw does to the channels: 7 when it writes colours, 8 when alpha counts.
-uint32_t DrawClass(const CHwStateTranslator* state) {
-  if (!state->colour) return 0;
-  const CFormatDesc& format = *state->colour->surface->format;
-  const uint32_t mask = state->writeMask, blend = state->blend;
-  const auto field = [blend](uint32_t shift) { return blend >> shift & 15; };
-  const auto isAny = [](uint32_t code, uint32_t codes) { return (codes >> code & 1) != 0; };
-  constexpr uint32_t kSourceColours = 1 << 4 | 1 << 5, kSourceAlphas = 1 << 6 | 1 << 7 | 1 << 12;
-  const bool blends = blend & kBlends, tests = state->shadow->pixels.alphaTest & 1;
-  uint32_t drawClass = 0;
-  if (mask & ColorWriteMaskReplicate(format, ColorWriteMaskBits(format, 7))) {
-    const uint32_t source = field(kSourceShift), destination = field(kDestinationShift);
-    if (!blends || source != 0 || isAny(destination, kSourceColours)) drawClass |= 7;
-    if (blends && (isAny(source, kSourceAlphas) || isAny(destination, kSourceAlphas))) drawClass |= 8;
-  }
-  if (mask & ColorWriteMaskReplicate(format, ColorWriteMaskBits(format, 8))) {
-    const bool isKept = blends && !tests && field(kSourceAlphaShift) == 0 &&
-                        !isAny(field(kDestinationAlphaShift), kSourceColours | kSourceAlphas);
-    if (!isKept) drawClass |= 8;
-  }
-  return drawClass | (tests ? 8 : 0);
-}
-
 // ---- Rectangles -----------------------------------------------------------------------------------------------------
 
 // Programs choose these numbers: edges beyond 32 bits are cut.
@@ -236,11 +213,7 @@ void PlaceSurface(CHwStateTranslator* state, const CSurface* surface, uint32_t s
 
 BOOL BindColour(CHwStateTranslator* state, const ColourOutputState& colour, ColourOutputFacts* facts) {
   CSurfaceView* view = FindTarget(state, colour.target, kUsageTarget);
-  state->colour = view;
-  if (facts->view != view) {
-    facts->view = view;
-    facts->dirty |= kColourFactsTarget;
-  }
+  state->colour = facts->view = view;
   return view != nullptr;
 }
 
@@ -283,13 +256,8 @@ BOOL ColorOutputTranslate(CHwStateTranslator* state, const ColourOutputState& co
   const uint32_t control = logic << kFactLogicShift | (colour.isClient ? 0 : kFactNoWindow);
   if (facts->control != control) {
     facts->control = control;
-    facts->dirty |= kColourFactsControl;
+    facts->dirty = TRUE;
   }
   TranslateFragments(state, colour);
-  const uint32_t drawClass = DrawClass(state);
-  if (facts->drawClass != drawClass) {
-    facts->drawClass = drawClass;
-    facts->dirty |= kColourFactsClass;
-  }
   return isBound;
 }

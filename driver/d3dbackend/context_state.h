@@ -64,17 +64,10 @@ struct ColourOutputState {
   uint32_t prefersWriteEnables = 0;  // a new target takes its mask from them, not from the plane mask
 };
 
-enum ColourFactsDirty : uint32_t {
-  kColourFactsTarget = 1u << 2,    // the bound view
-  kColourFactsClass = 1u << 4,     // drawClass
-  kColourFactsControl = 1u << 5,
-};
-
 struct ColourOutputFacts {
-  uint32_t dirty = 0;              // ColourFactsDirty
+  uint32_t dirty = 0;              // control has changed
   CSurfaceView* view = nullptr;    // bound
   uint32_t control = 0;            // bits 4-7 and 20 of the engine's control word
-  uint32_t drawClass = 0;          // what draws do to the channels, for the fragment buffer
 };
 
 // ---- Depth and stencil -----------------------------------------------------------------------------------------------
