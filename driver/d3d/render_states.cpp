@@ -103,10 +103,8 @@ void SetDepthBias(State& s, float* field, uint32_t value) {
 
 void SetTextureFactor(State& s, uint32_t value) {
   const Vec4 factor = ColourToFloats(value);
-  for (uint32_t i = 0; i < kApplicationStages; ++i) {
-    s.pixel.stages[i].factor = factor;
-    MarkStages(s, i, kStageFactor);
-  }
+  for (uint32_t i = 0; i < kApplicationStages; ++i) s.pixel.stages[i].factor = factor;
+  MarkStages(s, 0, kStageFactor);  // stands for all
 }
 
 // ---- The table --------------------------------------------------------------------------------------------------------
