@@ -73,7 +73,8 @@ void CPipelineState::PipeStateBuildSetupWord() {
   next.lastPixel = in.flags.lastPixel;
   next.hasDepthBias = key_.features.depthBias;
   if (next.isWireframe != setup_->isWireframe || next.cull != setup_->cull || next.shade != setup_->shade ||
-      next.diffuseOffset != setup_->diffuseOffset || next.specularOffset != setup_->specularOffset)
+      next.diffuseOffset != setup_->diffuseOffset || next.specularOffset != setup_->specularOffset ||
+      next.hasDepthBias != setup_->hasDepthBias)
     next.dirty |= kSetupVertexMode;
   *setup_ = next;
   VertexAttrRoute();
