@@ -47,7 +47,6 @@ struct StageWord {
 };
 
 struct StageInputs {
-  uint32_t changes;
   CSurfaceView* texture;
   StageWord word;
   float levelScale;
@@ -78,7 +77,7 @@ enum SummaryDirty : uint32_t {
   kSummaryControl = 1u << 5,
   kSummaryWideLines = 1u << 8,
 };
-// StageSummary::stageChanges, which has those of all stages, and StageInputs::changes
+// StageSummary::stageChanges, which has those of all stages
 enum SummaryStageDirty : uint32_t {
   kSummaryCount = 1u << 0,
   kSummaryTexture = 1u << 1,
@@ -95,7 +94,7 @@ struct StageSummary {
   StageSummaryFlags flags;
   float eyeVector[3];
 };
-static_assert(sizeof(StageSummary) == 23 * 4);
+static_assert(sizeof(StageSummary) == 19 * 4);
 
 // ---- Fog -------------------------------------------------------------------------------------------------------------
 

@@ -317,9 +317,7 @@ void CSelection::UpdateInputs(uint32_t k, const StageInputs& inputs) {
   if (a.transformCount != b.transformCount || a.isProjected != b.isProjected) changes |= kSummaryTransform;
   if (a.sources != b.sources) changes |= kSummarySources;
   if (a.isCube != b.isCube || old.levelScale != inputs.levelScale) changes |= kSummaryScale;
-  changes |= old.changes;
   old = inputs;
-  old.changes = changes;
   summary_.stageChanges |= changes;
 }
 
@@ -706,7 +704,6 @@ BOOL ReplaceTextures(CShaderManager* manager, const D3dStateShadow& state, Stage
     shadow.stages[k].SetTexture(layout.placement, layout.widthFormat, layout.heightDepth);
     shadow.dirty->groups[1] |= kStageControl << 3 * k;
     summary->stages[k].texture = view;
-    summary->stages[k].changes |= kSummaryTexture;
     summary->stageChanges |= kSummaryTexture;
   }
   return TRUE;

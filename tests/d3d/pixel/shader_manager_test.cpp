@@ -33,7 +33,7 @@ std::vector<uint32_t> WordsOf(const CHw3dShadow& shadow, const StageSummary& sum
     }
   }
   words.push_back(summary.count);
-  for (uint32_t k = 0; k < summary.count; ++k) add(summary.stages[k], 1);
+  for (uint32_t k = 0; k < summary.count; ++k) add(summary.stages[k]);
   add(summary.flags);
   if (summary.flags.eyeVector) add(summary.eyeVector);
   return words;
