@@ -104,6 +104,17 @@ HRESULT ShaderMgrValidateStages(const CShaderManager* manager, const D3dStateSha
 
 namespace {
 
+// Whether stages and vertices stay as they are when one takes the place of the other. They differ with the texture's values
+// and its shape, but not with every format.
+bool AreAlike(const PixelUnit& unit, const UnitTexture& a, const UnitTexture& b) {
+  if (a.Shape() != b.Shape()) return false;
+  if (a.record == b.record) return true;
+  if (!a.record || !b.record) return false;
+  const FormatTraits &x = a.record->traits, &y = b.record->traits;
+  return x.isSigned == y.isSigned && x.texelKind == y.texelKind && a.IsDepth() == b.IsDepth() &&
+         a.HasLuminance() == b.HasLuminance() && (!unit.takesDiffuseAlpha || x.alpha == y.alpha);
+}
+
 constexpr uint8_t kNoPipe = 0xFF;
 
 class CSelection {
@@ -235,9 +246,7 @@ BOOL CSelection::UpdateUnits() {
     const bool isFiltered = sampler.magnify > D3DTEXF_POINT && sampler.minify > D3DTEXF_POINT;
     UnitTexture texture;
     if (!PixelTexUnitBind(*program_, k, view, isFiltered, &texture)) return FALSE;
-    // The stages differ with the texture's values, and what vertices do for them with its shape.
-    const UnitTexture& old = manager_.textures[k];
-    if (texture.record != old.record || texture.Shape() != old.Shape()) hasStages_ = true;
+    if (!AreAlike(program_->units[k], manager_.textures[k], texture)) hasStages_ = true;
     manager_.textures[k] = texture;
   }
   if (const uint32_t depths = ComparedDepths(); depths != manager_.depths) {
@@ -681,27 +690,38 @@ void CSelection::UpdateFlags() {
   summary_.changes |= changes;
 }
 
-// The most frequent change: other textures of the same kinds. FALSE: there is more to do.
+// Borders are colours of the format.
+bool HasBorder(const SamplerWord& sampler) {
+  return sampler.addressU > D3DTADDRESS_CLAMP || sampler.addressV > D3DTADDRESS_CLAMP || sampler.addressW > D3DTADDRESS_CLAMP;
+}
+
+// The most frequent change: other textures that are alike. FALSE: there is more to do.
 BOOL ReplaceTextures(CShaderManager* manager, const D3dStateShadow& state, StageSummary* summary) {
   const CPixelProgram& program = *manager->current;
   if (program.isLinked || state.flags.colourKey | state.flags.colourKeyBlend) return FALSE;
   for (uint32_t k = 0; k < program.unitCount; ++k) {
-    const StageShadow& stage = state.stages[program.units[k].stage];
+    const PixelUnit& unit = program.units[k];
+    const StageShadow& stage = state.stages[unit.stage];
     if (!stage.dirty) continue;
-    const UnitTexture& old = manager->textures[k];
+    UnitTexture& texture = manager->textures[k];
     CSurfaceView* view = manager->context->FindView(stage.texture.kind, stage.texture.handle);
-    if (!old.record || !view || view->location <= kViewInSystem || !view->format) return FALSE;
-    if (!view->surface || view->surface->shadowPair.current) return FALSE;
-    const uint32_t usage = old.record->usage;
+    if (!texture.record || !view || view->location <= kViewInSystem || !view->format) return FALSE;
+    if (!view->surface || view->surface->shadowPair.current || texture.Shape() == UnitTexture::kCube) return FALSE;
+    const uint32_t usage = texture.record->usage;
     const SurfaceLayout& layout = view->surface->layouts[usage];
     constexpr uint32_t kWidth = 0x3FFF;
-    if (view->format->records[usage] != old.record || (layout.widthFormat ^ old.layout.widthFormat) & ~kWidth ||
-        old.Shape() == UnitTexture::kCube)
-      return FALSE;
-    manager->textures[k].view = view;
-    manager->block.stages[k].SetTexture(layout.placement, layout.widthFormat, layout.heightDepth);
+    if (view->format->records[usage] == texture.record && !((layout.widthFormat ^ texture.layout.widthFormat) & ~kWidth)) {
+      texture.view = view;
+      texture.layout = layout;
+    } else {
+      UnitTexture other;
+      if (HasBorder(stage.sampler) || !PixelTexUnitBind(program, k, view, FALSE, &other) || !AreAlike(unit, texture, other))
+        return FALSE;
+      texture = other;
+    }
     TexStageBlock& shadow = manager->context->shadow->textures;
-    shadow.stages[k].SetTexture(layout.placement, layout.widthFormat, layout.heightDepth);
+    for (StageRecord* words : {&manager->block.stages[k], &shadow.stages[k]})
+      words->SetTexture(texture.layout.placement, texture.layout.widthFormat, texture.layout.heightDepth);
     shadow.dirty->groups[1] |= kStageControl << 3 * k;
     summary->stages[k].texture = view;
     summary->stageChanges |= kSummaryTexture;

@@ -43,6 +43,7 @@ BOOL PixelTexUnitBind(const CPixelProgram& program, uint32_t unit, CSurfaceView*
       texture->view = view;
       texture->record = record;
       texture->layout = surface->layouts[usage];
+      texture->isDepth = view->format->formatClass == kFormatDepth;
       return TRUE;
     }
     return FALSE;

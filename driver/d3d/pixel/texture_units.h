@@ -6,15 +6,16 @@
 #include "driver/surface/surface.h"
 
 struct UnitTexture {
-  CSurfaceView* view;           // null for units without one
+  CSurfaceView* view;           // null for units without one. May have gone since the last draw
   const CFormatRecord* record;  // how the engine reads it
   SurfaceLayout layout;
   bool isMissing;  // black takes its place
+  bool isDepth;
 
   enum Class : uint32_t { kFlat, kCube, kVolume, kTable };
   Class Shape() const { return static_cast<Class>(layout.widthFormat >> 19 & 3); }
   bool IsSigned() const { return record && record->traits.isSigned; }
-  bool IsDepth() const { return view && view->format->formatClass == kFormatDepth; }
+  bool IsDepth() const { return isDepth; }
   // Bump maps with luminance in alpha; others have it in blue.
   bool HasLuminance() const { return layout.Format() == 45 || layout.Format() == 56; }
 };
