@@ -22,6 +22,7 @@ void SetControlWord(CD3dRenderState* state) {
   const StageSummaryFlags flags = state->units.flags;
   const uint32_t control = kAlways | setup.operation | setup.lastPixel << 22 | flags.controlBit21 << 21 |
                            flags.allCombinerStages << 19 | state->colourFacts.control;
+  state->colourFacts.dirty = 0;
   TargetBlock& target = state->context->shadow->target;
   if (target.control == control) return;
   target.control = control;
@@ -36,25 +37,32 @@ BOOL D3dValidateTargets(CD3dRenderState* state) {
   const BOOL hasDepth = DepthStencilTranslate(targets, state->depth, &state->depthFacts);
   const BOOL hasColour = ColorOutputTranslate(targets, state->colour, state->depth, &state->colourFacts, &state->depthFacts);
   state->hasUnboundTarget = !hasDepth || !hasColour;
-  // What they have found stays marked for those who come behind them.
-  state->depth.dirty = state->hasUnboundTarget ? state->depth.dirty : 0;
-  state->colour.dirty = state->hasUnboundTarget ? state->colour.dirty : 0;
-  if (!state->hasUnboundTarget) MoveContents(targets);
-  return !state->hasUnboundTarget;
+  if (state->hasUnboundTarget) return FALSE;
+  state->depth.dirty = state->colour.dirty = 0;
+  MoveContents(targets);
+  return TRUE;
 }
 
 namespace {
 
-// Another texture of the same kind means nothing to vertices.
-BOOL MeansVertices(const CD3dRenderState& state) {
-  const VertexState& vertex = state.vertex;
-  return (state.hasFailed | vertex.dirty | vertex.matricesDirty | vertex.worldDirty | state.units.changes |
-          (state.units.stageChanges & ~kSummaryTexture) | state.vertexFog.changes | state.depthFacts.dirty) != 0;
+void ForgetMarks(D3dStateShadow* pixel) {
+  for (uint32_t marked = pixel->markedStages; marked; marked &= marked - 1) pixel->stages[std::countr_zero(marked)].dirty = 0;
+  pixel->dirty = pixel->constantsDirty = pixel->stagesDirty = pixel->markedStages = 0;
 }
 
-// Each step reads what those before it have found. What one of them marks stays marked until all have succeeded.
+// What vertices depend on.
+BOOL IsVertexMarked(const CD3dRenderState& state) {
+  return (state.vertex.dirty | state.units.changes | state.units.stageChanges | state.vertexFog.changes |
+          state.depthFacts.dirty) != 0;
+}
+void ForgetVertexMarks(CD3dRenderState* state) {
+  state->vertex.dirty = state->vertex.matricesDirty = state->vertex.worldDirty = 0;
+  state->units.changes = state->units.stageChanges = state->vertexFog.changes = state->depthFacts.dirty = 0;
+}
+
+// Each step marks what those behind it read, and leaves its own marks until it has succeeded.
 BOOL Translate(CD3dRenderState* state) {
-  if ((state->hasFailed | state->depth.dirty | state->colour.dirty) && !D3dValidateTargets(state)) return FALSE;
+  if (!D3dValidateTargets(state)) return FALSE;
   FogState& fog = state->fog;
   if (fog.isOn && fog.tableMode) {
     const uint32_t isPlaced = state->vertexPrograms->TakesMatrices();
@@ -63,46 +71,30 @@ BOOL Translate(CD3dRenderState* state) {
   }
   if (fog.dirty & kFogEnable || (fog.dirty && fog.isOn))
     FogUpdate(fog, state->depthFacts, &state->vertexFog, &state->context->shadow->fog);
+  fog.dirty = 0;
   // Pixel shaders may write depths, if there are any.
-  if ((state->hasFailed || state->pixel.dirty || state->depthFacts.dirty & kDepthFactsView) &&
-      !ShaderManagerSelect(state->pixelPrograms, &state->pixel, &state->units))
-    return FALSE;
-  return !MeansVertices(*state) || state->vertexPrograms->PipeStateValidate();
-}
-
-void ClearMarks(CD3dRenderState* state) {
-  state->colour.dirty = state->colourFacts.dirty = 0;
-  state->depth.dirty = state->depthFacts.dirty = 0;
-  state->fog.dirty = state->vertexFog.changes = 0;
-  for (uint32_t marked = state->pixel.markedStages; marked; marked &= marked - 1)
-    state->pixel.stages[std::countr_zero(marked)].dirty = 0;
-  state->pixel.dirty = state->pixel.constantsDirty = state->pixel.stagesDirty = state->pixel.markedStages = 0;
-  state->units.changes = state->units.stageChanges = 0;
-  state->vertex.dirty = state->vertex.matricesDirty = state->vertex.worldDirty = 0;
-  state->setup.dirty = 0;
-  state->streams.dirty = 0;
-}
-
-// But for the streams.
-BOOL IsMarked(const CD3dRenderState& state) {
-  const VertexState& vertex = state.vertex;
-  return (state.colour.dirty | state.colourFacts.dirty | state.depth.dirty | state.depthFacts.dirty | state.fog.dirty |
-          state.pixel.dirty | vertex.dirty | vertex.matricesDirty | vertex.worldDirty | state.hasFailed) != 0;
+  if (state->pixel.dirty || state->depthFacts.dirty & kDepthFactsView) {
+    if (!ShaderManagerSelect(state->pixelPrograms, &state->pixel, &state->units)) return FALSE;
+    ForgetMarks(&state->pixel);
+  }
+  if (IsVertexMarked(*state)) {
+    if (!state->vertexPrograms->PipeStateValidate()) return FALSE;
+    ForgetVertexMarks(state);
+  }
+  SetControlWord(state);
+  return TRUE;
 }
 
 }  // namespace
 
 BOOL D3dValidateAndEmit(CD3dRenderState* state) {
-  if (!IsMarked(*state)) {
-    if (state->streams.dirty) VertexPipelineUpdate(state->pipeline, state);
-    state->streams.dirty = 0;
-    return TRUE;
+  // Clears may have translated the targets, but not what others make of them.
+  if (state->colour.dirty | state->colourFacts.dirty | state->depth.dirty | state->depthFacts.dirty | state->fog.dirty |
+      state->pixel.dirty | state->vertex.dirty | state->hasFailed) {
+    state->hasFailed = !Translate(state);
+    if (state->hasFailed) return FALSE;
   }
-  state->hasFailed = !Translate(state);
-  if (state->hasFailed) return FALSE;
-  SetControlWord(state);
   if (state->streams.dirty | state->setup.dirty) VertexPipelineUpdate(state->pipeline, state);
-  ClearMarks(state);
   return TRUE;
 }
 

@@ -216,6 +216,7 @@ void VertexPipelineUpdate(CVertexPipeline* pipeline, CD3dRenderState* state) {
   pipeline->drawFlags = 1u << 31 | (setup.hasDepthBias ? 1u << 30 : 0);
   Store(&block->primitive, PrimKindToHw(pipeline->drawsEdges ? kLineList : pipeline->primitive, context.clientKind == kClientOpenGl),
         block->dirty, kGroupPrimitive);
+  state->streams.dirty = state->setup.dirty = 0;
 }
 
 BOOL VertexPipelineReplaceVertices(CVertexPipeline* pipeline, CD3dRenderState* state, const VertexSource& source) {

@@ -57,7 +57,7 @@ class CVertexPipeline : public DevObject {
   mutable uint32_t hasOwnStreams = FALSE;  // copied vertices have taken the registers of the streams
 };
 
-// After a successful validation, before its marks are cleared: takes over what is new in streams and draw set-up.
+// After a successful validation: takes over what is new in streams and draw set-up, and their marks.
 void VertexPipelineUpdate(CVertexPipeline* pipeline, CD3dRenderState* state);
 
 // Other vertices of the same kind, which come with the call, take the place of the first stream's. FALSE: more has changed,

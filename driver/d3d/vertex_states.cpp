@@ -37,7 +37,7 @@ MatrixPlace PlaceOf(VertexState* vertex, uint32_t which) {
 void MarkMatrix(CD3dRenderState* state, const MatrixPlace& place) {
   state->vertex.worldDirty |= place.worldDirty;
   state->vertex.matricesDirty |= place.matricesDirty;
-  if (place.worldDirty) state->vertex.dirty |= kVertexWorld;
+  state->vertex.dirty |= kVertexWorld;
   // Fog by depth has to know what a depth means.
   if (place.matricesDirty & kMatrixProjection) state->fog.dirty |= kFogParameters;
 }

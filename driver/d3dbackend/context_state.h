@@ -1,7 +1,7 @@
 // What a Direct3D context has set, in groups, and what the translators of one group hand on to those behind them.
 //
-// Whoever changes a group sets bits in its dirty word, the translators react to them, and a successful validation
-// clears all. Numbers are those of Direct3D unless a comment says otherwise.
+// Marks name what has to be made anew, not what was set: whoever changes a state marks all that is made of it, and whoever
+// makes something goes by its own mark alone. Numbers are those of Direct3D unless a comment says otherwise.
 #pragma once
 
 #include "driver/core/containers.h"
@@ -70,6 +70,37 @@ struct ColourOutputFacts {
   uint32_t control = 0;            // bits 4-7 and 20 of the engine's control word
 };
 
+// ---- What the vertex side makes of everything ------------------------------------------------------------------------
+
+enum VertexPart : uint32_t {
+  kPartBinding = 1u << 0,        // declaration and shader
+  kPartKey = 1u << 1,            // what programs are chosen by
+  kPartVertexProgram = 1u << 2,
+  kPartStageProgram = 1u << 3,
+  // Constants.
+  kPartViewport = 1u << 4,
+  kPartDepthBias = 1u << 5,
+  kPartPoints = 1u << 6,
+  kPartFog = 1u << 7,
+  kPartStages = 1u << 8,
+  kPartPatterns = 1u << 9,
+  kPartCamera = 1u << 10,        // view and projection as one matrix
+  kPartProjection = 1u << 11,
+  kPartTextureMatrices = 1u << 12,
+  kPartClipPlanes = 1u << 13,
+  kPartLights = 1u << 14,
+  // Words of the engine and of draws.
+  kPartRaster = 1u << 15,
+  kPartGuardBand = 1u << 16,
+  kPartStageControl = 1u << 17,
+  kPartSetup = 1u << 18,
+  kPartFetch = 1u << 19,
+  kAllParts = (1u << 20) - 1,
+  // These have marks of their own.
+  kPartMatrices = 1u << 20,      // VertexState::matricesDirty, worldDirty
+  kPartShaderConstants = 1u << 21,
+};
+
 // ---- Depth and stencil -----------------------------------------------------------------------------------------------
 
 enum DepthStencilDirty : uint32_t {
@@ -93,35 +124,28 @@ struct DepthStencilState {
   ContextRect viewport = {0, 0, 640, 480};                // scales vertices
   ContextRect clip = {0, 0, 640, 480};                    // cuts draws, and is what CLEAR takes for "all"
   ContextRect scissor = {0, 0, 0x7FFFFFFF, 0x7FFFFFFF};   // while scissorTest is on
-  uint32_t isFlipped = 0;                                 // vertically
   int32_t windowX = 0, windowY = 0;
   uint32_t isClient = 0;
 };
 
 enum DepthFactsDirty : uint32_t {
-  kDepthFactsView = 1u << 0,  // the bound view
-  kDepthFactsTest = 1u << 1,
-  kDepthFactsFunction = 1u << 2,
-  kDepthFactsRange = 1u << 3,
-  kDepthFactsViewport = 1u << 5,
-  kDepthFactsWindow = 1u << 6,
-  kDepthFactsWrites = 1u << 7,
-  kDepthFactsStencil = 1u << 8,
-  kDepthFactsResolution = 1u << 9,
-  kDepthFactsScale = 1u << 10,
+  kDepthFactsFunction = kPartDepthBias,
+  kDepthFactsResolution = kPartDepthBias,
+  kDepthFactsViewport = kPartViewport | kPartGuardBand,
+  kDepthFactsWindow = kPartKey | kPartViewport | kPartGuardBand | kPartPatterns,
+  kDepthFactsScale = kDepthFactsWindow | kPartPoints,
+  kDepthFactsView = 1u << 31,  // the bound view, for pixels
 };
 
 struct DepthStencilFacts {
   uint32_t dirty = 0;                  // DepthFactsDirty
   CSurfaceView* view = nullptr;        // bound
-  uint32_t test = 0, function = 0, writes = 0;  // in force, function as Direct3D numbers it
+  uint32_t function = 0;               // as Direct3D numbers it
   float minZ = 0, maxZ = 1;            // as of the last translation, for fog
   float resolution = 1.5259022e-5f;    // the least step of a depth
   ContextRect viewport = {};
   int32_t windowX = 0, windowY = 0;
   float scaleX = 1, scaleY = 1;        // pixels of the target for each pixel that the application knows
-  uint32_t isFlipped = 0;
-  uint32_t hasTrivialStencil = 1;      // changes nothing but by a plain REPLACE
 };
 
 // ---- Fog -------------------------------------------------------------------------------------------------------------
@@ -144,31 +168,38 @@ struct FogState {
 
 // ---- Vertices --------------------------------------------------------------------------------------------------------
 
+// By what was set.
 enum VertexDirty : uint32_t {
-  kVertexPrimitive = 1u << 0,
-  kVertexMaterial = 1u << 1,
-  kVertexLights = 1u << 2,
-  kVertexWorld = 1u << 3,          // see VertexState::worldDirty
-  kVertexClipPlanes = 1u << 4,
-  kVertexConstants = 1u << 5,      // of shaders
-  kVertexFill = 1u << 6,
-  kVertexShade = 1u << 7,
-  kVertexLastPixel = 1u << 8,
-  kVertexCull = 1u << 9,
-  kVertexLighting = 1u << 11,
-  kVertexAmbient = 1u << 12,
-  kVertexLocalViewer = 1u << 13,
-  kVertexNormalise = 1u << 14,
-  kVertexColourSources = 1u << 15,
-  kVertexBlend = 1u << 16,         // matrices and tween factor
-  kVertexPoints = 1u << 17,
-  kVertexDepthRange = 1u << 21,
-  kVertexDepthBias = 1u << 23,
-  kVertexClientPointSize = 1u << 24,
-  kVertexPattern = 1u << 25,       // of lines, or where that of areas begins
-  kVertexFunction = 1u << 26,      // the shader
-  kVertexDeclaration = 1u << 27,
+  kVertexPrimitive = kPartKey | kPartViewport | kPartDepthBias | kPartRaster | kPartSetup,
+  kVertexMaterial = kPartKey | kPartLights,
+  kVertexLights = kPartKey | kPartLights,
+  kVertexWorld = kPartMatrices,  // and all others
+  kVertexClipPlanes = kPartKey | kPartClipPlanes,
+  kVertexConstants = kPartShaderConstants,
+  kVertexFill = kPartKey | kPartStageProgram | kPartViewport | kPartDepthBias | kPartRaster | kPartSetup,
+  kVertexShade = kPartRaster | kPartSetup,
+  kVertexLastPixel = kPartSetup,
+  kVertexCull = kPartStageProgram | kPartRaster | kPartSetup,
+  kVertexLighting = kPartKey | kPartVertexProgram | kPartRaster | kPartFetch,
+  kVertexAmbient = kPartKey,
+  kVertexLocalViewer = kPartKey | kPartVertexProgram,
+  kVertexNormalise = kPartVertexProgram,
+  kVertexColourSources = kPartKey,
+  kVertexBlend = kPartKey | kPartFog,  // matrices and tween factor
+  kVertexPoints = kPartKey | kPartVertexProgram | kPartPoints | kPartGuardBand | kPartStageControl,
+  kVertexDepthRange = kPartViewport,
+  kVertexDepthBias = kPartKey | kPartViewport | kPartDepthBias,
+  kVertexPattern = kPartPatterns,      // of lines, or where that of areas begins
+  kVertexFunction = kPartBinding,      // the shader
+  kVertexDeclaration = kPartBinding,
 };
+// The same for what pixels want of vertices, for fog, the key and the binding.
+inline constexpr uint32_t kPartsOfStages = kPartKey | kPartVertexProgram | kPartStages | kPartPatterns | kPartTextureMatrices |
+                                           kPartRaster | kPartStageControl | kPartFetch;
+inline constexpr uint32_t kPartsOfFog = kPartKey | kPartVertexProgram | kPartFog | kPartStageControl | kPartFetch;
+inline constexpr uint32_t kPartsOfKey = kPartVertexProgram | kPartStageProgram | kPartRaster | kPartGuardBand |
+                                        kPartStageControl | kPartSetup | kPartFetch;
+inline constexpr uint32_t kPartsOfBinding = kPartKey | kPartVertexProgram | kPartStageControl | kPartSetup | kPartFetch;
 
 // VertexState::matricesDirty. The texture matrices follow.
 enum MatrixDirty : uint32_t { kMatrixView = 1, kMatrixProjection = 2, kMatrixTexture0 = 4 };

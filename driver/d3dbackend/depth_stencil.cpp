@@ -5,7 +5,7 @@
 
 namespace {
 
-constexpr uint32_t kAlways = 8, kKeep = 1, kReplace = 3;  // Direct3D's
+constexpr uint32_t kAlways = 8;  // Direct3D's
 
 // The word of the depth test.
 enum DepthTestField : uint32_t {
@@ -58,12 +58,10 @@ void TranslateTest(CHwStateTranslator* state, const DepthStencilState& depth, De
   SetPart(&state->depthTest, kDepthPart, function | isOn * kTestsDepth);
   ChangeWord(&state->shadow->depth.writes, (state->shadow->depth.writes & ~kWritesDepth) | writes * kWritesDepth,
              kGroupDepthTest, state->shadow);
-  Tell<uint32_t>(&facts->test, isOn, kDepthFactsTest, facts);
   Tell(&facts->function, depth.function, kDepthFactsFunction, facts);
-  Tell<uint32_t>(&facts->writes, writes, kDepthFactsWrites, facts);
 }
 
-void TranslateStencil(CHwStateTranslator* state, const DepthStencilState& depth, DepthStencilFacts* facts) {
+void TranslateStencil(CHwStateTranslator* state, const DepthStencilState& depth) {
   CHw3dShadow* shadow = state->shadow;
   const uint32_t bits = state->depthTest >> kStencilBitsShift & 15;
   uint32_t reference = depth.stencilReference, mask = depth.stencilMask, writes = depth.stencilWriteMask;
@@ -86,11 +84,6 @@ void TranslateStencil(CHwStateTranslator* state, const DepthStencilState& depth,
   const auto raised = [bits](uint32_t value) { return (value & 0xFF) << 8 >> bits & 0xFF; };
   ChangeWord(&shadow->depth.stencil, raised(mask) | raised(reference) << 8, kGroupDepthTest, shadow);
   ChangeWord(&shadow->depth.writes, (shadow->depth.writes & ~0xFFu) | raised(writes), kGroupDepthTest, shadow);
-
-  const bool keeps = depth.stencilFail == kKeep && depth.stencilDepthFail == kKeep;
-  const bool replaces = depth.stencilPass == kReplace && depth.stencilFunction == kAlways;
-  const uint32_t isTrivial = !isOn || (keeps && (depth.stencilPass == kKeep || replaces));
-  Tell(&facts->hasTrivialStencil, isTrivial, kDepthFactsStencil, facts);
 }
 
 }  // namespace
@@ -100,14 +93,11 @@ BOOL DepthStencilTranslate(CHwStateTranslator* state, const DepthStencilState& d
   BOOL isBound = TRUE;
   if (dirty & kDepthTarget) isBound = BindDepth(state, depth, facts);
   if (dirty & kDepthRange) {
-    Tell(&facts->minZ, depth.minZ, kDepthFactsRange, facts);
-    Tell(&facts->maxZ, depth.maxZ, kDepthFactsRange, facts);
+    facts->minZ = depth.minZ;
+    facts->maxZ = depth.maxZ;
   }
   if (dirty & (kDepthTarget | kDepthTest)) TranslateTest(state, depth, facts);
-  if (dirty & (kDepthTarget | kDepthStencil)) TranslateStencil(state, depth, facts);
-  if (dirty & kDepthViewport) {
-    Tell(&facts->viewport, depth.viewport, kDepthFactsViewport, facts);
-    Tell(&facts->isFlipped, depth.isFlipped, kDepthFactsViewport, facts);
-  }
+  if (dirty & (kDepthTarget | kDepthStencil)) TranslateStencil(state, depth);
+  if (dirty & kDepthViewport) Tell(&facts->viewport, depth.viewport, kDepthFactsViewport, facts);
   return isBound;
 }

@@ -17,14 +17,27 @@ BOOL CPipelineState::PipeStateSelectVertexProgram() {
     if (!program) return FALSE;
   }
   SetProgram(kVertexProgram, program, kGroupVertexProgram);
+  stale_ &= ~kPartVertexProgram;
   return TRUE;
 }
 
 BOOL CPipelineState::PipeStateSelectStagePrograms() {
+  StageKey& stage = key_.stageKey;
+  stage.context = key_.modes.context;
+  stage.primitiveClass = key_.modes.primitiveClass;
+  stage.clipPlanes = key_.modes.clipPlanes;
+  stage.wraps = key_.modes.wraps;
+  stage.depthBias = key_.features.depthBias;
+  stage.lastPixel = inputs_->flags.lastPixel;
+  stage.fill = inputs_->modes.fill;
+  stage.cull = inputs_->modes.cull;
+  stage.stages = inputs_->stages->count;
+  stage.cornerPoints = key_.features.cornerPoints;
   CHwProgram* program = GetProgramKinds2to6(adapter_->programLibrary, &composed_, kStageSetup, *inputs_, key_,
                                             {registers_->programs, kBltPrograms});
   if (!program) return FALSE;
   SetProgram(kStageProgram6, program, kGroupStagePrograms);
+  stale_ &= ~kPartStageProgram;
   return TRUE;
 }
 
@@ -54,28 +67,22 @@ void CPipelineState::PipeStateBuildShaderOptions(CHwProgram* program) {
 void CPipelineState::PipeStateBuildSetupWord() {
   const VertexState& in = *inputs_;
   const CVertexDecl& declaration = *shaders_.Declaration();
-  DrawSetup next = *setup_;
-  next.operation = key_.features.cornerPoints ? kDrawSquares : kDrawTriangles;
-  switch (key_.modes.primitiveClass) {
-    case kClassPlainPoints: next.operation = kDrawPoints; break;
-    case kClassPoints: next.operation = kDrawSquares; break;
-    case kClassLines: next.operation = kDrawLines; break;
-    default:
-      if (key_.features.cornerPoints) break;
-      if (in.modes.fill == kFillPoints) next.operation = kDrawPoints;
-      if (in.modes.fill == kFillEdges) next.operation = kDrawLines;
-  }
-  next.isWireframe = IsByEdges();
-  next.cull = in.modes.cull;
-  next.shade = in.modes.shade;
-  next.diffuseOffset = declaration.Has(kSlotDiffuse) ? declaration.Slot(kSlotDiffuse).offset : 0;
-  next.specularOffset = declaration.Has(kSlotSpecular) ? declaration.Slot(kSlotSpecular).offset : 0;
-  next.lastPixel = in.flags.lastPixel;
-  next.hasDepthBias = key_.features.depthBias;
-  if (next.isWireframe != setup_->isWireframe || next.cull != setup_->cull || next.shade != setup_->shade ||
-      next.diffuseOffset != setup_->diffuseOffset || next.specularOffset != setup_->specularOffset ||
-      next.hasDepthBias != setup_->hasDepthBias)
-    next.dirty |= kSetupVertexMode;
-  *setup_ = next;
-  VertexAttrRoute();
+  const auto set = [this](uint32_t* field, uint32_t value) {
+    if (*field == value) return;
+    *field = value;
+    setup_->dirty |= kSetupVertexMode;
+  };
+  uint32_t operation = kDrawTriangles;
+  if (key_.modes.primitiveClass == kClassPlainPoints) operation = kDrawPoints;
+  else if (key_.modes.primitiveClass == kClassPoints || key_.features.cornerPoints) operation = kDrawSquares;
+  else if (key_.modes.primitiveClass == kClassLines || in.modes.fill == kFillEdges) operation = kDrawLines;
+  else if (in.modes.fill == kFillPoints) operation = kDrawPoints;
+  set(&setup_->operation, operation);
+  set(&setup_->isWireframe, IsByEdges());
+  set(&setup_->cull, in.modes.cull);
+  set(&setup_->shade, in.modes.shade);
+  set(&setup_->diffuseOffset, declaration.Has(kSlotDiffuse) ? declaration.Slot(kSlotDiffuse).offset : 0);
+  set(&setup_->specularOffset, declaration.Has(kSlotSpecular) ? declaration.Slot(kSlotSpecular).offset : 0);
+  set(&setup_->lastPixel, in.flags.lastPixel);
+  set(&setup_->hasDepthBias, key_.features.depthBias);
 }

@@ -190,5 +190,5 @@ void CPipelineState::PipeStateBuildLighting() {
   back.w = 1 / specular;
   SetFixed(kConstTableFog, back);
   areLightsScaled_ = diffuse != 1 || specular != 1;
-  stale_ &= ~kStaleLights;
+  stale_ &= ~kPartLights;
 }

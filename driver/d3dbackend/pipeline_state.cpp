@@ -20,108 +20,80 @@ CPipelineState::~CPipelineState() {
 
 // ---- Validation ------------------------------------------------------------------------------------------------------
 
-namespace {
-
-// Of the depth facts: where vertices are placed, and how biased depths count.
-constexpr uint32_t kPlacingFacts =
-    kDepthFactsFunction | kDepthFactsViewport | kDepthFactsWindow | kDepthFactsResolution | kDepthFactsScale;
-
-constexpr uint32_t kPlacing = kVertexPrimitive | kVertexFill | kVertexPoints | kVertexDepthRange | kVertexDepthBias |
-                              kVertexFunction | kVertexDeclaration;
-
-uint32_t StagesChanged(const StageSummary& stages) {
-  // Another texture of the same kind means nothing to vertices.
-  return stages.changes | (stages.stageChanges & ~kSummaryTexture);
+// A draw may fail, or have no use for what has changed: the next one still has to know.
+inline void CPipelineState::NoteMarks() {
+  const VertexState& in = *inputs_;
+  stale_ |= in.dirty | in.depthFacts->dirty;
+  if (in.stages->changes | in.stages->stageChanges) stale_ |= kPartsOfStages;
+  if (in.fog->changes) stale_ |= kPartsOfFog;
+  staleWorlds_ |= in.worldDirty;
+  if (!in.matricesDirty) return;
+  if (in.matricesDirty & kMatrixView) {
+    stale_ |= kPartCamera | kPartClipPlanes | kPartLights;
+    staleWorlds_ = ~0u;
+  }
+  if (in.matricesDirty & kMatrixProjection) stale_ |= kPartCamera | kPartProjection | kPartClipPlanes;
+  if (in.matricesDirty & ~(kMatrixView | kMatrixProjection)) stale_ |= kPartTextureMatrices;
 }
 
-}  // namespace
-
 BOOL CPipelineState::PipeStateValidate() {
-  const VertexState& in = *inputs_;
-  const uint32_t others = (in.dirty & ~(kVertexConstants | kVertexWorld)) | StagesChanged(*in.stages) | in.fog->changes |
-                          (in.depthFacts->dirty & kPlacingFacts) | (stale_ & kStaleBinding);
-  if (!others && shaders_.Declaration()) {
-    if (in.matricesDirty | in.worldDirty) {
-      NoteMatrices();
-      BuildStaleConstants();
-    }
-  } else {
-    NoteMatrices();
-    NoteChanges();
-    if ((stale_ & kStaleBinding || !shaders_.Declaration()) && !PipeStateBindVertexDecl()) return FALSE;
-    BuildKey();
-    if (!PipeStateSelectVertexProgram() || !PipeStateSelectStagePrograms()) return FALSE;
-    if (in.dirty & kPlacing || in.depthFacts->dirty & kPlacingFacts) {
-      PipeStateBuildViewport();
-      PipeStateBuildDepthBias();
-      PipeStateBuildPointParams();
-    }
-    if (in.dirty & kVertexBlend || in.fog->changes) PipeStateBuildFog();
-    if (StagesChanged(*in.stages)) BuildStageConstants();
-    BuildPatternConstants();
-    BuildStaleConstants();
-    PipeStateBuildPrimSetup();
-    PipeStateBuildGuardBand();
-    PipeStateBuildStageControl();
-    PipeStateBuildSetupWord();
+  NoteMarks();
+  if ((stale_ & kProgramParts || !shaders_.Declaration()) && !BuildPrograms()) return FALSE;
+  if (stale_ & kPlainParts) BuildPlainParts();
+  if (key_.modes.clipPlanes && stale_ & kPartClipPlanes) PipeStateBuildClipConstants();
+  if (IsFixed() && !IsPretransformed()) {
+    PipeStateBuildTransforms();
+    if (Takes(kPartTextureMatrices)) BuildTextureMatrices();
+    if (IsLit() && stale_ & kPartLights) PipeStateBuildLighting();
   }
   if (registers_->constants->summary) registers_->dirty->groups[0] |= kGroupConstants;
   return TRUE;
 }
 
-// A draw may fail, or have no use for what has changed: the next one still has to know.
-void CPipelineState::NoteMatrices() {
-  const VertexState& in = *inputs_;
-  staleWorlds_ |= in.worldDirty;
-  if (!in.matricesDirty) return;
-  if (in.matricesDirty & kMatrixView) {
-    stale_ |= kStaleCamera | kStaleClipPlanes | kStaleLights;
-    staleWorlds_ = ~0u;
-  }
-  if (in.matricesDirty & kMatrixProjection) stale_ |= kStaleCamera | kStaleProjection | kStaleClipPlanes;
-  if (in.matricesDirty & ~(kMatrixView | kMatrixProjection)) stale_ |= kStaleTextureMatrices;
+BOOL CPipelineState::BuildPrograms() {
+  if ((stale_ & kPartBinding || !shaders_.Declaration()) && !PipeStateBindVertexDecl()) return FALSE;
+  if (Takes(kPartKey)) BuildKey();
+  if (stale_ & kPartVertexProgram && !PipeStateSelectVertexProgram()) return FALSE;
+  return !(stale_ & kPartStageProgram) || PipeStateSelectStagePrograms();
 }
 
-void CPipelineState::NoteChanges() {
-  const VertexState& in = *inputs_;
-  if (in.dirty & (kVertexFunction | kVertexDeclaration)) stale_ |= kStaleBinding;
-  if (in.dirty & kVertexClipPlanes) stale_ |= kStaleClipPlanes;
-  if (in.dirty & (kVertexMaterial | kVertexLights)) stale_ |= kStaleLights;
-  // Their constants go by the places of the stages.
-  if (StagesChanged(*in.stages)) stale_ |= kStaleTextureMatrices;
+void CPipelineState::BuildPlainParts() {
+  if (Takes(kPartViewport)) PipeStateBuildViewport();
+  if (Takes(kPartDepthBias)) PipeStateBuildDepthBias();
+  if (Takes(kPartPoints)) PipeStateBuildPointParams();
+  if (Takes(kPartFog)) PipeStateBuildFog();
+  if (Takes(kPartStages)) BuildStageConstants();
+  if (Takes(kPartPatterns)) BuildPatternConstants();
+  if (Takes(kPartRaster)) PipeStateBuildPrimSetup();
+  if (Takes(kPartGuardBand)) PipeStateBuildGuardBand();
+  if (Takes(kPartStageControl)) PipeStateBuildStageControl();
+  if (Takes(kPartSetup)) PipeStateBuildSetupWord();
+  if (Takes(kPartFetch)) VertexAttrRoute();
 }
 
 BOOL CPipelineState::PipeStateBindVertexDecl() {
-  stale_ |= kStaleBinding;
+  stale_ |= kPartBinding;
   fetchedFrom_ = nullptr;
   const bool isDescribed = inputs_->flags.isClient && !inputs_->clientFlags.shaderByHandle;
   if (isDescribed ? shaders_.VsBindFromKey(inputs_->input)
                   : shaders_.VsBindFromState(inputs_->declaration, inputs_->function))
     return FALSE;
-  stale_ &= ~kStaleBinding;
+  stale_ = (stale_ & ~kPartBinding) | kPartsOfBinding;
 
   // Both sets have the same place in the engine.
   CShaderConstCache* constants = IsFixed() ? &constants_->fixedFunction : &constants_->shaders;
   if (registers_->constants != constants) {
     registers_->constants = constants;
     ShaderConstMarkAll(constants, adapter_);
-    stale_ |= kStaleClipPlanes;
+    stale_ |= kPartClipPlanes;
   }
   return TRUE;
 }
 
 BOOL CPipelineState::TakesMatrices() {
-  if (inputs_->dirty & (kVertexFunction | kVertexDeclaration)) stale_ |= kStaleBinding;
-  if ((stale_ & kStaleBinding || !shaders_.Declaration()) && !PipeStateBindVertexDecl()) return FALSE;
+  stale_ |= inputs_->dirty & kPartBinding;
+  if ((stale_ & kPartBinding || !shaders_.Declaration()) && !PipeStateBindVertexDecl()) return FALSE;
   return IsFixed() && !shaders_.Declaration()->IsPretransformed();
-}
-
-void CPipelineState::BuildStaleConstants() {
-  if (key_.modes.clipPlanes && stale_ & kStaleClipPlanes) PipeStateBuildClipConstants();
-  if (!IsFixed() || IsPretransformed()) return;
-  PipeStateBuildTransforms();
-  if (stale_ & kStaleTextureMatrices) BuildTextureMatrices();
-  if (IsLit() && stale_ & kStaleLights) PipeStateBuildLighting();
 }
 
 // ---- The key of programs ---------------------------------------------------------------------------------------------
@@ -152,24 +124,16 @@ void CPipelineState::BuildKey() {
                              (HasOffset() && !HasSlopeOffset()));
   PipeStateBuildSpecular();
 
-  StageKey& stage = key_.stageKey;
-  stage.context = key_.modes.context;
-  stage.primitiveClass = key_.modes.primitiveClass;
-  stage.clipPlanes = key_.modes.clipPlanes;
-  stage.wraps = key_.modes.wraps;
-  stage.depthBias = features.depthBias;
-  stage.lastPixel = in.flags.lastPixel;
-  stage.fill = in.modes.fill;
-  stage.cull = in.modes.cull;
-  stage.stages = in.stages->count;
-  stage.cornerPoints = features.cornerPoints;
-
   // The first matrix leads to the screen, or to the eye.
   if (features.eyePosition != old.features.eyePosition || features.normals != old.features.normals ||
       features.indexedMatrices != old.features.indexedMatrices || key_.blendMatrices != old.blendMatrices) {
     staleWorlds_ = ~0u;
-    stale_ |= kStaleProjection;
+    stale_ |= kPartProjection;
   }
+  if (IsPretransformed() != (old.blendMatrices == kPretransformed)) stale_ |= kPartViewport;
+  if (features.vertexPointSize != old.features.vertexPointSize) stale_ |= kPartPoints;
+  key_.stageKey = old.stageKey;  // made with its program
+  if (__builtin_memcmp(&key_, &old, sizeof old)) stale_ |= kPartsOfKey;
 }
 
 void CPipelineState::PipeStateBuildBlendMode() {
@@ -227,7 +191,7 @@ void CPipelineState::PipeStateBuildMaterialSources() {
   lights.emissiveSource = source(in.modes.emissiveSource);
   const uint32_t wasTwoSided = isTwoSided_;
   isTwoSided_ = IsLit() && IsArea() && in.clientFlags.faceMode && in.clientFlags.face >= kCullClockwise;
-  if (wasTwoSided != isTwoSided_) stale_ |= kStaleLights;
+  if (wasTwoSided != isTwoSided_) stale_ |= kPartLights;
   if (!IsLit()) return;
 
   auto isBlack = [](const Vec4& colour) { return colour.x == 0 && colour.y == 0 && colour.z == 0; };
@@ -242,7 +206,7 @@ void CPipelineState::PipeStateBuildMaterialSources() {
   }
   if (key_.features.globalAmbient) SetFixed(kConstGlobalAmbient, in.ambient);
 
-  if (stale_ & kStaleLights || lights.diffuseSource != lights_.diffuseSource ||
+  if (stale_ & kPartLights || lights.diffuseSource != lights_.diffuseSource ||
       lights.specularSource != lights_.specularSource || lights.ambientSource != lights_.ambientSource ||
       lights.emissiveSource != lights_.emissiveSource)
     PipeStateBuildLighting();

@@ -40,7 +40,7 @@ class CPipelineState : public DevObject {
 
   // Before a draw, as long as the dirty words of what it reads still say what has changed: those of the vertex state, the
   // stage summary, the vertex fog and the depth facts. Without a change it costs a few instructions.
-  // FALSE: there is no declaration, or no program. The dirty words then have to stay.
+  // FALSE: there is no declaration, or no program. The next draw has to try again.
   BOOL PipeStateValidate();
 
   // Whether the next draw's vertices go through the matrices. Before its PipeStateValidate.
@@ -49,17 +49,6 @@ class CPipelineState : public DevObject {
   CVertexShaders& Shaders() { return shaders_; }
 
  private:
-  // What is older than the inputs it is made from. It stays so while a draw has no use for it.
-  enum Stale : uint32_t {
-    kStaleBinding = 1u << 0,
-    kStaleCamera = 1u << 1,      // view and projection as one matrix
-    kStaleProjection = 1u << 2,  // as a constant
-    kStaleClipPlanes = 1u << 3,
-    kStaleLights = 1u << 4,
-    kStaleTextureMatrices = 1u << 5,
-    kStaleAll = 63,
-  };
-
   BOOL IsFixed() const { return !shaders_.Program(); }
   BOOL IsPretransformed() const { return key_.blendMatrices == kPretransformed; }
   BOOL IsLit() const { return IsFixed() && inputs_->flags.lighting && !IsPretransformed(); }
@@ -72,10 +61,20 @@ class CPipelineState : public DevObject {
     return inputs_->modes.fill == kFillEdges && (inputs_->modes.primitive == 8 || inputs_->modes.primitive == 12);
   }
 
-  void NoteMatrices();
-  void NoteChanges();
+  static constexpr uint32_t kProgramParts = kPartBinding | kPartKey | kPartVertexProgram | kPartStageProgram;
+  BOOL BuildPrograms();
+  // These read what programs are chosen by, and nothing of each other.
+  static constexpr uint32_t kPlainParts = kPartViewport | kPartDepthBias | kPartPoints | kPartFog | kPartStages | kPartPatterns |
+                                          kPartRaster | kPartGuardBand | kPartStageControl | kPartSetup | kPartFetch;
+  void BuildPlainParts();
+  void NoteMarks();
+  // Whether the part is to be made anew: the caller does it.
+  BOOL Takes(VertexPart part) {
+    const BOOL isStale = (stale_ & part) != 0;
+    stale_ &= ~part;
+    return isStale;
+  }
   BOOL PipeStateBindVertexDecl();
-  void BuildStaleConstants();
 
   // The key that programs are chosen by: made anew each time, so it knows no history.
   void BuildKey();
@@ -146,7 +145,7 @@ class CPipelineState : public DevObject {
   uint32_t areLightsScaled_ = 0;
   uint32_t isTwoSided_ = 0;  // light: backs have their own material
   Mat4 camera_;
-  uint32_t stale_ = kStaleAll;
+  uint32_t stale_ = kAllParts;  // VertexPart: older than what it is made from, as long as no draw has a use for it
   uint32_t staleWorlds_ = 0xFFFFFFFF;  // a bit for each world matrix
   VertexFetchList fetch_;
   uint32_t fetched_ = 0;      // which slots `fetch_` was made of

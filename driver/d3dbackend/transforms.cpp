@@ -44,9 +44,7 @@ void CPipelineState::SetNormalMatrix(uint32_t first, const Mat4& matrix) {
 }
 
 void CPipelineState::UpdateCamera() {
-  if (!(stale_ & kStaleCamera)) return;
-  Multiply(&camera_, inputs_->view, inputs_->projection);
-  stale_ &= ~kStaleCamera;
+  if (Takes(kPartCamera)) Multiply(&camera_, inputs_->view, inputs_->projection);
 }
 
 void CPipelineState::PipeStateBuildTransforms() {
@@ -56,7 +54,7 @@ void CPipelineState::PipeStateBuildTransforms() {
   const bool isSingle = !isIndexed && (key_.blendMatrices == kOneMatrix || key_.blendMatrices == kTweened);
   const bool isDirect = isSingle && !features.eyePosition;
   UpdateCamera();
-  if (isSingle && stale_ & kStaleProjection) staleWorlds_ |= 1;
+  if (isSingle && stale_ & kPartProjection) staleWorlds_ |= 1;
 
   const uint32_t used = isIndexed ? ~0u : isSingle ? 1 : (1u << key_.blendMatrices) - 1;
   for (uint32_t stale = staleWorlds_ & used; stale; stale &= stale - 1) {
@@ -69,13 +67,12 @@ void CPipelineState::PipeStateBuildTransforms() {
     if (features.normals) SetNormalMatrix(first + 4, toEye);
   }
   staleWorlds_ &= ~used;
-  if (!isSingle && stale_ & kStaleProjection) *MatrixAt(kConstProjection) = in.projection;
-  stale_ &= ~kStaleProjection;
+  if (!isSingle && stale_ & kPartProjection) *MatrixAt(kConstProjection) = in.projection;
+  stale_ &= ~kPartProjection;
 }
 
 void CPipelineState::BuildTextureMatrices() {
   const VertexState& in = *inputs_;
-  stale_ &= ~kStaleTextureMatrices;
   for (uint32_t i = 0; i < in.stages->count && i < kMostStages; ++i) {
     const StageWord& word = in.stages->stages[i].word;
     if (word.transformCount && word.coordinateSet < kTextureMatrices)
@@ -106,7 +103,7 @@ void CPipelineState::PipeStateBuildClipConstants() {
     };
     SetFixed(to++, {component(0), component(1), component(2), component(3)});
   }
-  stale_ &= ~kStaleClipPlanes;
+  stale_ &= ~kPartClipPlanes;
 }
 
 void CPipelineState::PipeStateBuildViewport() {

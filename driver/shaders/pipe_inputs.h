@@ -77,10 +77,9 @@ enum SummaryDirty : uint32_t {
   kSummaryControl = 1u << 5,
   kSummaryWideLines = 1u << 8,
 };
-// StageSummary::stageChanges, which has those of all stages
+// StageSummary::stageChanges, which has those of all stages. Another texture of the same kind means nothing to vertices.
 enum SummaryStageDirty : uint32_t {
   kSummaryCount = 1u << 0,
-  kSummaryTexture = 1u << 1,
   kSummaryCoordinates = 1u << 2,
   kSummaryTransform = 1u << 3,
   kSummarySources = 1u << 4,

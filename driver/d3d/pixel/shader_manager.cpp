@@ -320,7 +320,6 @@ void CSelection::UpdateInputs(uint32_t k, const StageInputs& inputs) {
   StageInputs& old = summary_.stages[k];
   const StageWord &a = old.word, &b = inputs.word;
   uint32_t changes = 0;
-  if (old.texture != inputs.texture) changes |= kSummaryTexture;
   if (a.coordinateSet != b.coordinateSet || a.coordinateIndex != b.coordinateIndex || a.wrap != b.wrap)
     changes |= kSummaryCoordinates;
   if (a.transformCount != b.transformCount || a.isProjected != b.isProjected) changes |= kSummaryTransform;
@@ -724,7 +723,6 @@ BOOL ReplaceTextures(CShaderManager* manager, const D3dStateShadow& state, Stage
       words->SetTexture(texture.layout.placement, texture.layout.widthFormat, texture.layout.heightDepth);
     shadow.dirty->groups[1] |= kStageControl << 3 * k;
     summary->stages[k].texture = view;
-    summary->stageChanges |= kSummaryTexture;
   }
   return TRUE;
 }
