@@ -32,14 +32,15 @@ void SetControlWord(CD3dRenderState* state) {
 }  // namespace
 
 BOOL D3dValidateTargets(CD3dRenderState* state) {
-  if (!(state->depth.dirty | state->colour.dirty)) return !state->hasUnboundTarget;
+  const uint32_t marks = state->depth.dirty | state->colour.dirty;
+  if (!marks) return !state->hasUnboundTarget;
   CHwStateTranslator* targets = state->context->targets;
-  const BOOL hasDepth = DepthStencilTranslate(targets, state->depth, &state->depthFacts);
+  const BOOL hasDepth = !state->depth.dirty || DepthStencilTranslate(targets, state->depth, &state->depthFacts);
   const BOOL hasColour = ColorOutputTranslate(targets, state->colour, state->depth, &state->colourFacts, &state->depthFacts);
   state->hasUnboundTarget = !hasDepth || !hasColour;
   if (state->hasUnboundTarget) return FALSE;
   state->depth.dirty = state->colour.dirty = 0;
-  MoveContents(targets);
+  if (marks & kTargetScale) MoveContents(targets);
   return TRUE;
 }
 

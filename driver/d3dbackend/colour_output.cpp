@@ -51,8 +51,8 @@ void TranslateWriteMask(CHwStateTranslator* state, const ColourOutputState& colo
   uint32_t mask = 0;
   if (state->colour) {
     const CFormatDesc& format = *state->colour->surface->format;
-    const uint32_t set = colour.dirty & (kColourWriteEnables | kColourPlaneMask);
-    const bool byEnables = set == kColourWriteEnables || (set != kColourPlaneMask && colour.prefersWriteEnables);
+    const uint32_t set = colour.dirty & (kTargetByEnables | kTargetByPlanes);
+    const bool byEnables = set == kTargetByEnables || (set != kTargetByPlanes && colour.prefersWriteEnables);
     mask = ColorWriteMaskReplicate(format,
                                    byEnables ? ColorWriteMaskBits(format, colour.writeEnables) : colour.planeMask);
   }
@@ -86,7 +86,8 @@ void TranslateBlending(CHwStateTranslator* state, const ColourOutputState& colou
   const CFormatRecord* record = state->colour ? state->colour->surface->format->records[kUsageTarget] : nullptr;
   const TargetAlpha alpha = record && record->traits.noAlpha ? TargetAlpha::None : TargetAlpha::Stored;
   const Factors colours = FactorsOf(colour.sourceBlend, colour.destinationBlend, alpha);
-  const Factors alphas = FactorsOf(colour.sourceBlendAlpha, colour.destinationBlendAlpha, alpha);
+  const bool isOwn = colour.sourceBlendAlpha != colour.sourceBlend || colour.destinationBlendAlpha != colour.destinationBlend;
+  const Factors alphas = isOwn ? FactorsOf(colour.sourceBlendAlpha, colour.destinationBlendAlpha, alpha) : colours;
   uint32_t factors = colours.source.colour << kSourceShift | colours.destination.colour << kDestinationShift |
                      alphas.source.alpha << kSourceAlphaShift | alphas.destination.alpha << kDestinationAlphaShift;
   // These two take both sides as they are.
@@ -104,6 +105,13 @@ void TranslateBlendConstant(CHwStateTranslator* state, const Vec4& constant) {
   PixelBlock& pixels = state->shadow->pixels;
   ChangeWord(&pixels.blendGreenRed, ten(constant.y) | ten(constant.x) << 16, kGroupBlend, state->shadow);
   ChangeWord(&pixels.blendAlphaBlue, ten(constant.w) | ten(constant.z) << 16, kGroupBlend, state->shadow);
+}
+
+void TranslateControl(const ColourOutputState& colour, ColourOutputFacts* facts) {
+  const uint32_t control = D3dBlendToHw(colour.logicOperation) << kFactLogicShift | (colour.isClient ? 0 : kFactNoWindow);
+  if (facts->control == control) return;
+  facts->control = control;
+  facts->dirty = TRUE;
 }
 
 void TranslateAlphaTest(CHwStateTranslator* state, const ColourOutputState& colour) {
@@ -211,6 +219,15 @@ void PlaceSurface(CHwStateTranslator* state, const CSurface* surface, uint32_t s
   ChangeWord(&target.layouts[slot], layout.widthFormat, group, state->shadow);
 }
 
+// FALSE: there is no memory.
+BOOL PlaceSurfaces(CHwStateTranslator* state) {
+  if (state->colour) PlaceSurface(state, DrawnSurface(state, state->colour), 0, kUsageTarget, kGroupTarget);
+  if (!state->depth) return TRUE;
+  const CSurface* depths = state->IsInBlock() ? LevelDepths(state->depth->surface) : DrawnSurface(state, state->depth);
+  if (depths) PlaceSurface(state, depths, 1, kUsageDepth, kGroupDepthSurface);
+  return depths != nullptr;
+}
+
 BOOL BindColour(CHwStateTranslator* state, const ColourOutputState& colour, ColourOutputFacts* facts) {
   CSurfaceView* view = FindTarget(state, colour.target, kUsageTarget);
   state->colour = facts->view = view;
@@ -232,32 +249,18 @@ CSurface* DrawnSurface(const CHwStateTranslator* state, const CSurfaceView* view
 
 BOOL ColorOutputTranslate(CHwStateTranslator* state, const ColourOutputState& colour, const DepthStencilState& depth,
                           ColourOutputFacts* facts, DepthStencilFacts* depthFacts) {
-  const uint32_t dirty = colour.dirty;
-  const bool isNewTarget = dirty & kColourTarget;
-  BOOL isBound = !isNewTarget || BindColour(state, colour, facts);
-  const bool isScaled = ChooseCompanions(state, colour, depthFacts);
-  if (isNewTarget || isScaled || depth.dirty & kDepthWindow) FindOrigin(state, depth, depthFacts);
-  if (isNewTarget || isScaled || depth.dirty & kDepthTarget) {
-    if (state->colour) PlaceSurface(state, DrawnSurface(state, state->colour), 0, kUsageTarget, kGroupTarget);
-    if (state->depth) {
-      const CSurface* depths = state->IsInBlock() ? LevelDepths(state->depth->surface) : DrawnSurface(state, state->depth);
-      if (depths) PlaceSurface(state, depths, 1, kUsageDepth, kGroupDepthSurface);
-      else isBound = FALSE;
-    }
-  }
-  if (isNewTarget || dirty & kColourDither) TranslateRounding(state, colour);
-  if (dirty & kColourAlphaTest) TranslateAlphaTest(state, colour);
-  if (isNewTarget || dirty & (kColourWriteEnables | kColourPlaneMask)) TranslateWriteMask(state, colour);
-  const uint32_t logic = D3dBlendToHw(colour.logicOperation);
-  if (isNewTarget || dirty & (kColourBlend | kColourLogic)) TranslateBlending(state, colour);
-  if (dirty & kColourBlendConstant) TranslateBlendConstant(state, colour.blendConstant);
-  if (isNewTarget || isScaled || depth.dirty & (kDepthTarget | kDepthClip)) TranslateClip(state, depth);
-
-  const uint32_t control = logic << kFactLogicShift | (colour.isClient ? 0 : kFactNoWindow);
-  if (facts->control != control) {
-    facts->control = control;
-    facts->dirty = TRUE;
-  }
-  TranslateFragments(state, colour);
+  uint32_t parts = colour.dirty | depth.dirty;
+  BOOL isBound = !(parts & kTargetColours) || BindColour(state, colour, facts);
+  if (parts & kTargetScale && ChooseCompanions(state, colour, depthFacts)) parts |= kTargetOrigin | kTargetPlaces | kTargetClip;
+  if (parts & kTargetOrigin) FindOrigin(state, depth, depthFacts);
+  if (parts & kTargetPlaces && !PlaceSurfaces(state)) isBound = FALSE;
+  if (parts & kTargetClip) TranslateClip(state, depth);
+  if (parts & kTargetWriteMask) TranslateWriteMask(state, colour);
+  if (parts & kTargetBlending) TranslateBlending(state, colour);
+  if (parts & kTargetBlendConstant) TranslateBlendConstant(state, colour.blendConstant);
+  if (parts & kTargetRounding) TranslateRounding(state, colour);
+  if (parts & kTargetAlphaTest) TranslateAlphaTest(state, colour);
+  if (parts & kTargetControl) TranslateControl(colour, facts);
+  if (parts & kTargetEdges) TranslateFragments(state, colour);
   return isBound;
 }

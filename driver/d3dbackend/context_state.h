@@ -32,18 +32,44 @@ constexpr bool IsFragmentForm(uint32_t antialiasingMode) { return (antialiasingM
 
 // ---- Colour output ---------------------------------------------------------------------------------------------------
 
+// What is made of the two groups for surfaces. Their marks have one numbering.
+enum TargetPart : uint32_t {
+  kTargetColours = 1u << 0,      // the bound surfaces
+  kTargetDepths = 1u << 1,
+  kTargetScale = 1u << 2,        // whether the engine draws into larger companions
+  kTargetOrigin = 1u << 3,
+  kTargetPlaces = 1u << 4,       // in the engine's slots
+  kTargetClip = 1u << 5,
+  kTargetWriteMask = 1u << 6,
+  kTargetBlending = 1u << 7,
+  kTargetBlendConstant = 1u << 8,
+  kTargetRounding = 1u << 9,
+  kTargetAlphaTest = 1u << 10,
+  kTargetDepthTest = 1u << 11,
+  kTargetStencil = 1u << 12,
+  kTargetControl = 1u << 13,     // bits of the engine's control word
+  kTargetEdges = 1u << 14,       // how edges are drawn, and the words that go by that
+  kTargetViewport = 1u << 15,
+  kTargetDepthRange = 1u << 16,
+  // These two say which mask is in force.
+  kTargetByEnables = 1u << 17,
+  kTargetByPlanes = 1u << 18,
+};
+
+// By what was set.
 enum ColourOutputDirty : uint32_t {
-  kColourTarget = 1u << 0,
-  kColourDither = 1u << 1,
-  kColourWriteEnables = 1u << 2,  // the mask by channels is in force; excludes the next one
-  kColourPlaneMask = 1u << 3,     // the mask by pixel bits is in force
-  kColourLogic = 1u << 4,
-  kColourAntialias = 1u << 5,
-  kColourAlphaTest = 1u << 6,
-  kColourBlend = 1u << 7,
-  kColourBlendConstant = 1u << 8,
-  kColourAntialiasingMode = 1u << 9,
-  kColourPrimitiveClass = 1u << 10,
+  kColourTarget = kTargetColours | kTargetScale | kTargetOrigin | kTargetPlaces | kTargetClip | kTargetWriteMask |
+                  kTargetBlending | kTargetRounding | kTargetEdges,
+  kColourDither = kTargetRounding | kTargetEdges,
+  kColourWriteEnables = kTargetWriteMask | kTargetEdges | kTargetByEnables,  // excludes the next one
+  kColourPlaneMask = kTargetWriteMask | kTargetEdges | kTargetByPlanes,
+  kColourLogic = kTargetBlending | kTargetControl | kTargetEdges,
+  kColourAntialias = kTargetScale | kTargetEdges,
+  kColourAlphaTest = kTargetAlphaTest,
+  kColourBlend = kTargetBlending | kTargetEdges,
+  kColourBlendConstant = kTargetBlendConstant,
+  kColourAntialiasingMode = kTargetScale | kTargetEdges,
+  kColourPrimitiveClass = kTargetEdges,
 };
 
 struct ColourOutputState {
@@ -104,13 +130,13 @@ enum VertexPart : uint32_t {
 // ---- Depth and stencil -----------------------------------------------------------------------------------------------
 
 enum DepthStencilDirty : uint32_t {
-  kDepthTarget = 1u << 0,
-  kDepthRange = 1u << 1,
-  kDepthTest = 1u << 2,
-  kDepthStencil = 1u << 3,
-  kDepthClip = 1u << 4,              // viewport, scissor and its switch, as they cut draws and clears
-  kDepthViewport = 1u << 5,          // the rectangle that vertices are scaled to
-  kDepthWindow = 1u << 7,            // of the OpenGL client
+  kDepthTarget = kTargetDepths | kTargetDepthTest | kTargetStencil | kTargetScale | kTargetPlaces | kTargetClip | kTargetEdges,
+  kDepthRange = kTargetDepthRange,
+  kDepthTest = kTargetDepthTest | kTargetEdges,
+  kDepthStencil = kTargetStencil | kTargetEdges,
+  kDepthClip = kTargetClip,          // viewport, scissor and its switch, as they cut draws and clears
+  kDepthViewport = kTargetViewport,  // the rectangle that vertices are scaled to
+  kDepthWindow = kTargetOrigin | kTargetClip,  // of the OpenGL client
 };
 
 struct DepthStencilState {

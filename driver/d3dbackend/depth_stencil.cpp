@@ -89,15 +89,14 @@ void TranslateStencil(CHwStateTranslator* state, const DepthStencilState& depth)
 }  // namespace
 
 BOOL DepthStencilTranslate(CHwStateTranslator* state, const DepthStencilState& depth, DepthStencilFacts* facts) {
-  const uint32_t dirty = depth.dirty;
-  BOOL isBound = TRUE;
-  if (dirty & kDepthTarget) isBound = BindDepth(state, depth, facts);
-  if (dirty & kDepthRange) {
+  const uint32_t parts = depth.dirty;
+  const BOOL isBound = !(parts & kTargetDepths) || BindDepth(state, depth, facts);
+  if (parts & kTargetDepthTest) TranslateTest(state, depth, facts);
+  if (parts & kTargetStencil) TranslateStencil(state, depth);
+  if (parts & kTargetViewport) Tell(&facts->viewport, depth.viewport, kDepthFactsViewport, facts);
+  if (parts & kTargetDepthRange) {
     facts->minZ = depth.minZ;
     facts->maxZ = depth.maxZ;
   }
-  if (dirty & (kDepthTarget | kDepthTest)) TranslateTest(state, depth, facts);
-  if (dirty & (kDepthTarget | kDepthStencil)) TranslateStencil(state, depth);
-  if (dirty & kDepthViewport) Tell(&facts->viewport, depth.viewport, kDepthFactsViewport, facts);
   return isBound;
 }
