@@ -302,8 +302,10 @@ HRESULT CVertexDecl::VertexDeclFromKey(const ClientVertexInput& input) {
 }
 
 HRESULT CVertexDecl::VertexDeclRelayout(CHwProgram* program) {
-  for (VertexFetch& slot : slots_) slot = {};
   isForShader_ = program && program->current && !isPretransformed_;
+  if (!isForShader_ && isLaidOutFixed_) return 0;
+  for (VertexFetch& slot : slots_) slot = {};
+  isLaidOutFixed_ = !isForShader_;
   if (!isForShader_) {
     LayOutFixed();
     return 0;

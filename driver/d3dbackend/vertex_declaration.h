@@ -98,6 +98,7 @@ class CVertexDecl : public DevObject {
   DevVector<VertexElement> elements_;
   DevVector<HwConstRecord> constants_;
   uint8_t isPretransformed_ = 0, isForShader_ = 0;
+  uint8_t isLaidOutFixed_ = 0;  // the slots are those of fixed processing
   uint8_t isNumbered_ = 0;  // a shader's inputs are those of the tokens
   uint8_t isClients_ = 0;   // of the OpenGL client
   uint8_t blendWeights_ = 0;
