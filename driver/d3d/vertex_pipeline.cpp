@@ -50,10 +50,6 @@ void Resolve(const CD3dContext& context, const VertexSource& source, Stream* to)
   }
 }
 
-uint32_t StrideOf(const CVertexPipeline& pipeline, const DrawSetup& setup, const Mapping& mapping) {
-  return setup.stride ? setup.stride : pipeline.streams[mapping.stream].stride;
-}
-
 // ---- What the engine fetches -------------------------------------------------------------------------------------------
 
 template <class T>
@@ -88,7 +84,7 @@ void MapStreams(CVertexPipeline* pipeline, const DrawSetup& setup) {
   }
   for (uint32_t i = 0; i < pipeline->mappingCount; ++i) {
     Mapping& mapping = pipeline->mappings[i];
-    mapping.stride = StrideOf(*pipeline, setup, mapping);
+    mapping.stride = pipeline->streams[mapping.stream].stride;
     mapping.reach = 4 * reach[mapping.stream];
     // From a single stream whole vertices are copied, many at once.
     const BOOL isWhole = pipeline->mappingCount == 1;
@@ -118,13 +114,13 @@ constexpr int64_t kUnbounded = INT32_MAX;  // streams without strides have their
 constexpr uint32_t kMostRepeated = 1 << 20;  // one vertex makes no picture that is worth minutes
 
 // Which vertices every stream has. FALSE when one of them isn't there.
-BOOL SetRange(CVertexPipeline* pipeline, const DrawSetup& setup, const DrawOffsets& offsets, VertexFetchBlock* block) {
+BOOL SetRange(CVertexPipeline* pipeline, const DrawOffsets& offsets, VertexFetchBlock* block) {
   int64_t firstVertex = 0, vertexLimit = kUnbounded;
   for (uint32_t i = 0; i < pipeline->mappingCount; ++i) {
     Mapping& mapping = pipeline->mappings[i];
     const Stream& stream = pipeline->streams[mapping.stream];
     if (stream.road == CVertexPipeline::kMissing) return FALSE;
-    const int64_t stride = StrideOf(*pipeline, setup, mapping);
+    const int64_t stride = mapping.stride;
     mapping.offset = stride * offsets.vertices + offsets.bytes;
     if (pipeline->isFetched) mapping.offset &= ~3;  // as addresses have it
     // The last vertex may end with what is read of it.
@@ -152,8 +148,7 @@ BOOL SetRange(CVertexPipeline* pipeline, const DrawSetup& setup, const DrawOffse
     const Stream& stream = pipeline->streams[mapping.stream];
     const uint32_t address = stream.address + (static_cast<uint32_t>(mapping.offset) & ~3u) + (stream.offset & ~3u);
     Store(&block->streams[mapping.stream], address, block->dirty, mapping.stream < 4 ? kGroupStreams : kGroupStrides);
-    Store(&block->strides[mapping.stream], static_cast<uint16_t>(StrideOf(*pipeline, setup, mapping)), block->dirty,
-          kGroupStrides);
+    Store(&block->strides[mapping.stream], static_cast<uint16_t>(mapping.stride), block->dirty, kGroupStrides);
   }
   return TRUE;
 }
@@ -209,7 +204,7 @@ void VertexPipelineUpdate(CVertexPipeline* pipeline, CD3dRenderState* state) {
     SetElements(*pipeline, setup, block);
   }
   if (hasOtherVertices || pipeline->hasOwnStreams || dirty & (kStreamAll | kStreamOffsets))
-    pipeline->canDraw = setup.elements && pipeline->hasWholeVertices && SetRange(pipeline, setup, state->streams.offsets, block);
+    pipeline->canDraw = setup.elements && pipeline->hasWholeVertices && SetRange(pipeline, state->streams.offsets, block);
   pipeline->primitive = state->streams.primitive;
   pipeline->drawsEdges =
       setup.isWireframe && (pipeline->primitive == kEdgeFan || pipeline->primitive == kEdgeTriangles);

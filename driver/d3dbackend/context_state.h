@@ -289,7 +289,6 @@ struct DrawSetup {
   uint32_t dirty = 0;                    // DrawSetupDirty
   const uint32_t* fetchWords = nullptr;  // of the bound declaration: `elements` of them
   uint32_t elements = 0;
-  uint32_t stride = 0;                   // takes the place of every stream's; 0 for none
   uint32_t isWireframe = 0;              // triangles are drawn as the edges that their flags name
   uint32_t cull = 0, shade = 0;          // for those edges
   uint32_t diffuseOffset = 0, specularOffset = 0;  // dwords in their vertices
