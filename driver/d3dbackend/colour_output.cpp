@@ -242,6 +242,10 @@ CSurfaceView* FindTarget(const CHwStateTranslator* state, ViewHandle handle, For
   return view->surface->block && view->surface->format->records[usage] ? view : nullptr;
 }
 
+uint32_t ColorWriteMask(const CFormatDesc& format, uint32_t enables) {
+  return ColorWriteMaskReplicate(format, ColorWriteMaskBits(format, enables));
+}
+
 CSurface* DrawnSurface(const CHwStateTranslator* state, const CSurfaceView* view) {
   CSurface* surface = view->surface;
   return state->drawsIntoCompanions ? surface->shadowPair.shadow : surface;

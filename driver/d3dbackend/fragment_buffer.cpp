@@ -90,15 +90,15 @@ struct FinalWords {
 
 // Fragments are whole pixels that have passed a test. What isn't to be written is blended away, and where there is no
 // test, everything passes.
-FinalWords ForFragments(FinalWords words, uint32_t writeEnables) {
+FinalWords ForFragments(FinalWords words, const CFormatDesc& format) {
   constexpr uint32_t kBlends = 1, kSourceOnly = 0x203, kSourceOnlyPart = 0x7FFDFC;
   constexpr uint32_t kKeepColours = 0x21, kKeepColoursPart = 0xE01DE, kKeepAlpha = 0x2001, kKeepAlphaPart = 0x71DE00;
   constexpr uint32_t kColours = 7, kAlpha = 8, kTestsDepth = 1, kTestPart = 0xF, kAlwaysNear = 7 << 1;
   if (!(words.blend & kBlends)) words.blend = (words.blend & ~kSourceOnlyPart) | kSourceOnly;
-  const uint32_t colours = writeEnables & kColours;
-  if (words.writeMask != 0xFFFFFFFF && (colours == kColours || colours == 0)) {
-    if (colours == 0) words.blend = (words.blend & ~kKeepColoursPart) | kKeepColours;
-    if (!(writeEnables & kAlpha)) words.blend = (words.blend & ~kKeepAlphaPart) | kKeepAlpha;
+  const uint32_t colours = ColorWriteMask(format, kColours), alpha = ColorWriteMask(format, kAlpha), mask = words.writeMask;
+  if (mask == 0 || mask == colours || mask == alpha) {
+    if (!(mask & colours)) words.blend = (words.blend & ~kKeepColoursPart) | kKeepColours;
+    if (alpha & ~mask) words.blend = (words.blend & ~kKeepAlphaPart) | kKeepAlpha;
     words.writeMask = 0xFFFFFFFF;
   }
   if (!(words.depthTest & kTestsDepth)) words.depthTest = (words.depthTest & ~kTestPart) | kTestsDepth | kAlwaysNear;
@@ -123,7 +123,7 @@ void TranslateFragments(CHwStateTranslator* state, const ColourOutputState& colo
   uint32_t edges = colour.antialias == 2 ? kEdgesByCoverage : kEdgesPlain;
   if (keeps) {
     constexpr uint32_t kTriangles = 2;
-    words = ForFragments(words, colour.writeEnables);
+    words = ForFragments(words, *state->colour->surface->format);
     edges = colour.primitiveClass < kTriangles ? kEdgesLeaveNone : kEdgesLeaveFragments;
     ChangeWord(&shadow->target.addresses[2], board.fragments->placementWord, kGroupTarget, shadow);
     ChangeWord(&shadow->target.layouts[2], kBufferLayout, kGroupTarget, shadow);

@@ -10,6 +10,9 @@ CSurfaceView* FindTarget(const CHwStateTranslator* state, ViewHandle handle, For
 // The surface that the engine draws into in the place of the view's: itself, or its companion.
 CSurface* DrawnSurface(const CHwStateTranslator* state, const CSurfaceView* view);
 
+// From a bit for each of red, green, blue, alpha to those that the engine writes.
+uint32_t ColorWriteMask(const CFormatDesc& format, uint32_t enables);
+
 inline void ChangeWord(uint32_t* word, uint32_t value, uint32_t group, CHw3dShadow* shadow) {
   if (*word == value) return;
   *word = value;

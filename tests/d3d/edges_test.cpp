@@ -97,6 +97,22 @@ TEST_F(Direct3dEdges, AreSmoothWhenThatIsForced) {
   }
 }
 
+// Older programs name a pixel's bits, newer ones its channels.
+TEST_F(Direct3dEdges, SpareWhatIsntWritten) {
+  Begin(kByFragments);
+  target = Target(kSide, kSide, kA8R8G8B8);
+  host::D3dContext context(*directDraw, *target, depth.get());
+  constexpr DWORD kBefore = 0x65123456, kDrawn = 0x9AABCDEF;
+  struct Case { DWORD state, value, written; } const cases[] = {
+      {D3DRENDERSTATE_PLANEMASK, 0, 0}, {D3DRENDERSTATE_PLANEMASK, 0xFFFFFF, 0xFFFFFF}, {D3DRENDERSTATE_PLANEMASK, 0xF0F0F0, 0xF0F0F0},
+      {D3DRS_COLORWRITEENABLE, 0, 0}, {D3DRS_COLORWRITEENABLE, 8, 0xFF000000}, {D3DRS_COLORWRITEENABLE, 5, 0xFF00FF}};
+  for (const auto& [state, value, written] : cases) {
+    context.Send(Cleared(kBefore).Render(D3DRS_COLORWRITEENABLE, 15).Render(state, value));
+    Triangle(context, kDrawn);
+    EXPECT_EQ(target->Read()[36 * kSide + 35], (kBefore & ~written) | (kDrawn & written)) << state << ": " << std::hex << value;
+  }
+}
+
 // A texture that was drawn: its pixels are where others look for them.
 TEST_F(Direct3dEdges, OfTexturesAreSmooth) {
   for (const uint32_t mode : {kByFragments, kByCompanions}) {
