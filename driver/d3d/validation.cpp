@@ -99,6 +99,15 @@ BOOL D3dValidateAndEmit(CD3dRenderState* state) {
   return TRUE;
 }
 
+// Another context may have drawn them with smooth edges.
+static void BringBackTextures(const CD3dRenderState& state) {
+  for (uint32_t i = 0; i < state.units.count; ++i) {
+    const CSurfaceView* texture = state.units.stages[i].texture;
+    if (texture && texture->surface && texture->surface->shadowPair.current) [[unlikely]]
+      SurfaceShadowRestoreIfSet(&texture->surface->shadowPair, nullptr);
+  }
+}
+
 void D3dNoteTextures(const CD3dRenderState& state) {
   // Units look into memory again when they get their words once more: three groups for each.
   constexpr uint32_t kAllUnits = 0xFFF;
@@ -134,6 +143,7 @@ void D3dNoteTextures(const CD3dRenderState& state) {
   if (!*hasDrawn) {
     // Others may have had the targets meanwhile.
     context->DrawsOnTarget();
+    BringBackTextures(*state);
     MoveContents(context->targets);
     if (context->targets->IsInBlock()) [[unlikely]] MoveDepths(context->targets);
     D3dNoteTextures(*state);

@@ -131,6 +131,13 @@ TEST_F(Direct3dEdges, OfTexturesAreSmooth) {
       const auto corner = [](float x, float y) { return Corner{x, y, 0.5f, 1, 0xFFFFFFFF, 0, x / kSide, y / kSide}; };
       Draw(context, {corner(0, 0), corner(2 * kSide, 0), corner(0, 2 * kSide)});
       EXPECT_NEAR(Look().area, kArea, 60);
+      // Another context draws it anew, while the first one leaves it bound.
+      host::D3dContext other(*directDraw, *texture, depth.get());
+      other.Send(Cleared(0xFFFFFFFF));
+      Triangle(other, 0xFF000000);
+      // From outside the target: its outermost pixels are to be covered wholly.
+      Draw(context, {corner(-8, -8), corner(3 * kSide, -8), corner(-8, 3 * kSide)});
+      EXPECT_NEAR(Look().area, kSide * kSide - kArea, 60);
     }
     TearDown();
   }
