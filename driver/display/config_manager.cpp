@@ -628,6 +628,11 @@ void ApplyHeadViews(CDisplayConfigManager* manager, uint32_t head) {
     config = shown;
   }
   if (config) HeadViewsApply(manager->views, config);
+  // What shows a view of another head's desktop has its pointer, too.
+  for (CConfigListSet* lists : manager->lists) {
+    CDisplayConfig* view = ConfigListCurrent(lists);
+    if (view && view->type == kConfigPartnerView) HeadViewsApply(manager->views, view);
+  }
   if (CDisplayConfig* zoom = ConfigListFindByType(manager->lists[head], kConfigZoom)) zoom->AfterViews();
 }
 

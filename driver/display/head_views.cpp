@@ -6,6 +6,7 @@
 #include "driver/core/requests.h"
 #include "driver/core/vectors.h"
 #include "driver/display/colour_adjust.h"
+#include "driver/display/config_manager.h"
 #include "driver/display/display_head.h"
 #include "driver/display/head_table.h"
 #include "driver/display/scaler.h"
@@ -88,7 +89,11 @@ bool UsesHeadViews(const CHeadViewSet* set, const CDisplayConfig* config) {
   switch (config->type) {
     case kConfigDefaultModes:
     case kConfigColourBars: return false;
-    case kConfigPartnerView: return !OutputEnumerate(table, 2, &third);
+    case kConfigPartnerView: {
+      // Pointers have the places and colours of their own output, which a view of other pixels doesn't share.
+      const CPdev* followed = FindPdevByHead(set->adapter, config->head->parameters.partnerView.followedHead);
+      return followed && !followed->transform.active && followed->bitsPerPixel != 8 && !OutputEnumerate(table, 2, &third);
+    }
     case kConfigGrid: return !HasCrossingOutputs(table, config->head->headIndex);
     default: return true;
   }
@@ -96,13 +101,17 @@ bool UsesHeadViews(const CHeadViewSet* set, const CDisplayConfig* config) {
 
 // ---- Views ---------------------------------------------------------------------------------------------------------------
 
-// What goes through the scaler is placed by it.
-bool ComputeScaledView(HeadView* view, const CDisplayConfig* config) {
-  const CBackEndScaler* scaler = config->head->scaler;
-  SIZEL whole;
-  if (!scaler || !ScalerGetRects(scaler, &view->view, &view->source, &whole)) return false;
+// What goes through the scaler is placed by it. A head that shows a view has none for its own desktop.
+bool ComputeScaledView(HeadView* view, const CDisplayConfig* config, const RECTL& whole) {
+  CDisplayHead* head = config->head;
+  const bool isForView = DisplayHasConfig(head->adapter->displayConfigs, head, kConfigPartnerView);
+  SIZEL desktop;
+  if (isForView != (config->type == kConfigPartnerView) || !head->scaler ||
+      !ScalerGetRects(head->scaler, &view->source, &view->view, &desktop)) {
+    return false;
+  }
   view->size = {RectWidth(view->view), RectHeight(view->view)};
-  view->isClipped = RectNotEqual(view->source, {0, 0, whole.cx, whole.cy});
+  view->isClipped = RectNotEqual(view->source, whole);
   view->usesColours = (config->mode.outputMask & (kMaskBorders | kMaskBorders2)) != 0;
   return true;
 }
@@ -110,11 +119,12 @@ bool ComputeScaledView(HeadView* view, const CDisplayConfig* config) {
 bool ComputeView(HeadView* view, CDisplayConfig* config) {
   const ModeRecord& mode = config->mode;
   const OutputRecord& output = config->outputs[view->index];
+  const RECTL whole = {0, 0, static_cast<LONG>(output.width), static_cast<LONG>(output.height)};
   view->controlBit = output.flags & kOutputPaired;
-  if (ComputeScaledView(view, config)) return true;
+  if (ComputeScaledView(view, config, whole)) return true;
+  if (config->type == kConfigPartnerView) return false;  // it ends
 
   const SIZEL cell = ModeCellSize(mode, IsSideways(mode.rotation));
-  const RECTL whole = {0, 0, static_cast<LONG>(output.width), static_cast<LONG>(output.height)};
   view->source = whole;
   RectIntersectWith(&view->source, {0, 0, cell.cx, cell.cy});
   view->isClipped = RectNotEqual(view->source, whole);
@@ -141,11 +151,21 @@ void DetachView(CHeadViewSet* set, HeadView* view) {
   view->owner = HeadView::kNobody;
 }
 
+// The pointer belongs to the desktop that is shown. Its device has to have one on its own outputs, too: else the graphics
+// engine draws it, and it is a part of the picture.
+uint32_t OwnerOf(const CHeadViewSet* set, const HeadView* view, const CDisplayConfig* config) {
+  if (config->type != kConfigPartnerView) return config->head->headIndex;
+  const uint32_t followed = config->head->parameters.partnerView.followedHead;
+  for (const HeadView& other : set->views)
+    if (&other != view && other.owner == followed) return followed;
+  return HeadView::kNobody;
+}
+
 BOOL ApplyView(CHeadViewSet* set, HeadView* view, CDisplayConfig* config, bool detachFirst) {
   if (detachFirst) DetachView(set, view);
-  const uint32_t head = view->index, owner = config->head->headIndex;
+  const uint32_t head = view->index, owner = OwnerOf(set, view, config);
   CHeadPointers* pointers = PointersOf(set->adapter, owner);
-  if (!pointers || !pointers->PointerAttachHead(head) || !ComputeView(view, config)) return FALSE;
+  if (!pointers || !ComputeView(view, config) || !pointers->PointerAttachHead(head)) return FALSE;
   view->owner = owner;
 
   const uint32_t rotation = config->ConfigRotation(head);

@@ -39,7 +39,7 @@ struct HeadView {
   PointerColours colours;
   BOOL isClipped = FALSE;
   RECTL view = {};    // where the pointer is visible, in desktop coordinates
-  RECTL source = {};  // the part of the desktop that is shown
+  RECTL source = {};  // the same on the output
   SIZEL size = {};
   BOOL controlBit = FALSE;
   CAdapter* adapter;

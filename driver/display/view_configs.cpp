@@ -163,7 +163,10 @@ class CDisplayConfigType9 final : public CDisplayConfig {
   BOOL ModeSetup(CDisplayHead* onHead) override;
   BOOL ProgramScaler(CBackEndScaler* scaler) override;
   void AfterProgram() override { DisplayConfigNotify(this, kEventViewShown, &record_->view, nullptr); }
-  void AfterStop() override { DisplayConfigNotify(this, kEventViewStopped, nullptr, nullptr); }
+  void AfterStop() override {
+    HeadViewsDetach(views_, this);
+    DisplayConfigNotify(this, kEventViewStopped, nullptr, nullptr);
+  }
 
  private:
   CDisplayHead* Followed() const {

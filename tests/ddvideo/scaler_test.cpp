@@ -186,6 +186,48 @@ TEST_F(ScaledOutput, FollowsThePointerOfItsDesktop) {
   End();
 }
 
+// It stands on the pixel that it points at, in what the output shows of it.
+TEST_F(ScaledOutput, HasThePointerOfItsDesktop) {
+  Start({640, 480});
+  host::Bitmap shape(4, 8, BMF_1BPP);  // four white pixels
+  for (LONG y = 0; y < 8; ++y) shape.Bytes()[y * shape->lDelta] = y < 4 ? 0 : 0xF0;
+  const auto choose = [&](uint32_t head) {
+    return DrvSetPointerShape(session->heads[head]->Surface(), shape.Object(), nullptr, nullptr, 0, 0, 9, 9, nullptr, 0);
+  };
+  const auto point = [&](uint32_t head, LONG x, LONG y) {
+    SURFOBJ* desktop = session->heads[head]->Surface();
+    DrvMovePointer(desktop, x, y, nullptr);
+    const host::Picture shown = Shown();
+    DrvMovePointer(desktop, -1, -1, nullptr);
+    const auto found = std::find_if(shown.pixels.begin(), shown.pixels.end(), [](uint32_t pixel) { return pixel != 0; });
+    const uint32_t at = found - shown.pixels.begin();
+    return found == shown.pixels.end() ? std::pair(-1u, -1u) : std::pair(at % shown.width, at / shown.width);
+  };
+  const std::pair nowhere(-1u, -1u);
+  const ULONG ownAnswer = choose(1);
+  const auto own = point(1, 30, 40);
+  for (const uint32_t onHead : {1, 0}) {
+    SCOPED_TRACE(onHead);
+    ASSERT_TRUE(View(All(), onHead, 0) && Switch(onHead, TRUE));
+    // Another program has the screen for a while. With that a head's view of itself ends.
+    for (const bool isBack : {false, true}) {
+      if (isBack && onHead == 0) break;
+      ASSERT_TRUE(!isBack || (session->heads[0]->AssertMode(false) && session->heads[0]->AssertMode(true) && View(All())));
+      ASSERT_EQ(choose(0), SPS_ACCEPT_NOEXCLUDE);
+      EXPECT_EQ(point(0, 200, 100), std::pair(100u, 50u)) << isBack;
+      ASSERT_TRUE(View({80, 60, 240, 180}, onHead, 0));
+      EXPECT_EQ(point(0, 100, 90), std::pair(41u, 61u)) << isBack;
+      EXPECT_EQ(point(0, 300, 90), nowhere) << isBack;
+    }
+    ASSERT_TRUE(Switch(onHead, FALSE));
+    EXPECT_EQ(choose(0), SPS_ACCEPT_NOEXCLUDE);
+    EXPECT_EQ(point(0, 30, 40), nowhere);
+    EXPECT_EQ(choose(1), ownAnswer);
+    EXPECT_EQ(point(1, 30, 40), own);
+  }
+  End();
+}
+
 // Each frame appears with a blank, and as a whole. No timer is needed for it.
 TEST_F(ScaledOutput, ShowsWholeFrames) {
   Start();
