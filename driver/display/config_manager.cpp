@@ -140,8 +140,9 @@ BOOL Program(CDisplayConfigManager* manager, CDisplayHead* head, CDisplayConfig*
   config->waits = FALSE;
   if (IsDesktopModeKind(mode.kind)) TakeMode(head, config, mode);  // those that follow write into the new records
 
+  // A zoom is one of the head's own desktop, and comes back with that.
   const uint32_t index = head->headIndex;
-  if (mode.outputMask & kMaskFollowsHead[index]) {
+  if (config->type != kConfigPartnerView && mode.outputMask & kMaskFollowsHead[index]) {
     CConfigListSet* lists = ListsOf(manager, head);
     for (const CConfigList& list : lists->lists) {
       for (CDisplayConfig* entry = list.first; entry; entry = entry->next)

@@ -91,7 +91,9 @@ void CDisplayConfigType2::ShowView() {
     pipe.viewX = output->viewX;
     pipe.viewY = output->viewY;
   }
-  if (head->scaler) ScalerSetSource(head->scaler, viewport_.view);
+  // The scaler may be that of a view.
+  if (head->scaler && !DisplayHasConfig(head->adapter->displayConfigs, head, kConfigPartnerView))
+    ScalerSetSource(head->scaler, viewport_.view);
   if (head->scaler || factor_ != toldFactor_) HeadViewsReapply(views_, this);
   AfterViews();
 

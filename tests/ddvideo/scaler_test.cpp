@@ -9,6 +9,7 @@
 #include "host/engine/colours.h"
 #include "host/engine/direct_draw.h"
 #include "host/engine/drawing.h"
+#include "host/panel/panel.h"
 #include "tests/client/program.h"
 #include "tests/session/artist.h"
 #include "tests/session/session.h"
@@ -651,6 +652,30 @@ TEST_F(ScaledOutput, GivesTheOutputBack) {
     const host::Picture picture = session->board.Look(1);
     ASSERT_EQ(picture.width, 400u);
     EXPECT_EQ(host::NarrowColour(picture.At(160, 120)), 0x302010u);
+  }
+  End();
+}
+
+// The output's own desktop was zoomed, or still is, and the pointer moves there.
+TEST_F(ScaledOutput, ShowsItsPartBesideAZoom) {
+  Start();
+  const RECTL part = {40, 16, 360, 136};
+  {
+    Artist artist(*session->heads[0], 1), other(*session->heads[1], 2);
+    other.Draw(20);
+    host::ControlPanel panel(*session->driver, *session->heads[1]);
+    for (const uint32_t factor : {1, 2}) {
+      SCOPED_TRACE(factor);
+      ASSERT_TRUE(panel.Zoom(2) && panel.Zoom(factor));
+      const std::vector<uint32_t> own = Shown().pixels;
+      ASSERT_TRUE(View(part) && Switch(1, TRUE));
+      artist.Draw(20);
+      ExpectShown(part);
+      for (const LONG x : {390, 5}) DrvMovePointer(session->heads[1]->Surface(), x, 100, nullptr);
+      ExpectShown(part);
+      ASSERT_TRUE(Switch(1, FALSE));
+      EXPECT_TRUE(Shown().pixels == own);
+    }
   }
   End();
 }
