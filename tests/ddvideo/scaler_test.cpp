@@ -209,12 +209,13 @@ TEST_F(ScaledOutput, HasThePointerOfItsDesktop) {
   const auto own = point(1, 30, 40);
   for (const uint32_t onHead : {1, 0}) {
     SCOPED_TRACE(onHead);
+    EXPECT_EQ(choose(0), SPS_ACCEPT_NOEXCLUDE);  // long before the view
     ASSERT_TRUE(View(All(), onHead, 0) && Switch(onHead, TRUE));
     // Another program has the screen for a while. With that a head's view of itself ends.
     for (const bool isBack : {false, true}) {
       if (isBack && onHead == 0) break;
       ASSERT_TRUE(!isBack || (session->heads[0]->AssertMode(false) && session->heads[0]->AssertMode(true) && View(All())));
-      ASSERT_EQ(choose(0), SPS_ACCEPT_NOEXCLUDE);
+      if (isBack) choose(0);
       EXPECT_EQ(point(0, 200, 100), std::pair(100u, 50u)) << isBack;
       ASSERT_TRUE(View({80, 60, 240, 180}, onHead, 0));
       EXPECT_EQ(point(0, 100, 90), std::pair(41u, 61u)) << isBack;

@@ -122,7 +122,12 @@ bool CHwPointer::LeavesUnit(int32_t x, int32_t y) const {
 }
 
 void CHwPointer::Move(int32_t x, int32_t y) {
-  for (CHwPointer* pointer = this; pointer; pointer = pointer->next_) pointer->MoveOne(x, y);
+  for (CHwPointer* pointer = this;;) {
+    pointer->MoveOne(x, y);
+    pointer = pointer->next_;
+    if (!pointer) [[likely]] return;
+    if (!pointer->image_ && image_) [[unlikely]] pointer->TakeShape(*this);
+  }
 }
 
 void CHwPointer::HwPointerClaimUnit() {
@@ -225,11 +230,34 @@ BOOL CHwPointer::SetShape(CPdev* pdev, const PointerShape& shape) {
   if (next_ && !next_->SetShape(pdev, shape)) return FALSE;
   if (kind == kAlphaPointer && adapter_->shared->pointerRecords[head].flags & kPointerHasNoAlpha) return FALSE;
   if (!cache->block || !HwPointerLoadShape(pdev, shape)) return FALSE;
+  ShowImage();
+  return TRUE;
+}
+
+void CHwPointer::ShowImage() {
   HwPointerLoadPalette();
-  if (!HasUnit()) return TRUE;
+  if (!HasUnit()) return;
   Write(PointerImageAddress(Unit()), cache->EngineAddress() + image_->offset);
   Write(PointerImageFormat(Unit()), cache->isMono ? kMonoPointerFormat : kColourPointerFormat);
-  return TRUE;
+}
+
+// A head that joins the others has the shape at once, unless it needs another form of it.
+void CHwPointer::TakeShape(const CHwPointer& from) {
+  if (!cache->block || hasMatrix_ || rotation != from.rotation) return;
+  BOOL isHit;
+  PointerImage* image = ShapeCacheLookup(cache, 0, 0, &isHit);
+  const uint32_t offset = image->offset, staleRows = image->staleRows;
+  *image = *from.image_;
+  image->offset = offset;
+  image->staleRows = staleRows;
+  image->keys[0] = image->keys[1] = 0;
+  image->cuts = {};
+  if (!PointerImageWrite(cache, image)) return;
+  image_ = image;
+  hot = from.hot;
+  size = from.size;
+  clipPending = isClipped;
+  ShowImage();
 }
 
 BOOL CHwPointer::HwPointerLoadShape(CPdev* pdev, const PointerShape& shape) {

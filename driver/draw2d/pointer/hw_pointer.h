@@ -62,6 +62,8 @@ class CHwPointer final : public CPointerPlane {
   uint32_t ColourValue(uint32_t colour) const;
   void HwPointerApplyClip(int32_t right, int32_t bottom);
   BOOL HwPointerLoadShape(CPdev* pdev, const PointerShape& shape);
+  void ShowImage();
+  void TakeShape(const CHwPointer& from);
 
   CAdapter* const adapter_;
   uint32_t& unitOwner_;
