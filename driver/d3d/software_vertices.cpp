@@ -121,8 +121,8 @@ BOOL SwVertexPath::Read(uint32_t number, Corner* corner) const {
   }
   // OpenGL programs count from their window's corner.
   const DepthStencilFacts& target = state_.depthFacts;
-  position.x = (position.x + target.windowX) * target.scaleX;
-  position.y = (position.y + target.windowY) * target.scaleY;
+  position.x = target.OnTargetX(position.x + target.windowX);
+  position.y = target.OnTargetY(position.y + target.windowY);
   AdjustCoordinates(corner);
   return TRUE;
 }

@@ -172,6 +172,9 @@ struct DepthStencilFacts {
   ContextRect viewport = {};
   int32_t windowX = 0, windowY = 0;
   float scaleX = 1, scaleY = 1;        // pixels of the target for each pixel that the application knows
+  // Whole coordinates are the middles of pixels.
+  float OnTargetX(float x) const { return scaleX * x + (scaleX - 1) / 2; }
+  float OnTargetY(float y) const { return scaleY * y + (scaleY - 1) / 2; }
 };
 
 // ---- Fog -------------------------------------------------------------------------------------------------------------

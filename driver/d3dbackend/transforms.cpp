@@ -113,13 +113,13 @@ void CPipelineState::PipeStateBuildViewport() {
   const float bias = HasOffset() && !HasSlopeOffset() ? in.depthBias : 0;
   if (IsPretransformed()) {
     SetFixed(kConstViewport, {depth.scaleX, depth.scaleY, 1, 1});
-    SetFixed(kConstViewport + 1, {depth.scaleX * depth.windowX, depth.scaleY * depth.windowY, bias, 0});
+    SetFixed(kConstViewport + 1, {depth.OnTargetX(depth.windowX), depth.OnTargetY(depth.windowY), bias, 0});
     return;
   }
   const ContextRect& port = depth.viewport;
   const float x = depth.scaleX * 0.5f * port.width, y = depth.scaleY * 0.5f * port.height;
   const float left = float(depth.windowX) + port.x, top = float(depth.windowY) + port.y;
-  Vec4 offset = {depth.scaleX * left + x, depth.scaleY * top + y, in.minZ + bias, 0};
+  Vec4 offset = {depth.OnTargetX(left) + x, depth.OnTargetY(top) + y, in.minZ + bias, 0};
   SetBoth(kConstViewport, {x, -y, in.maxZ - in.minZ, 1});
   SetOfShader(kConstViewport + 1, offset);
   offset.w = port.height;

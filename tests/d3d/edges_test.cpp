@@ -10,6 +10,7 @@ using namespace drawn;
 // The setting "AAMode".
 constexpr uint32_t kByFragments = 83, kByFragmentsWhenAsked = 82, kByCompanions = 17;
 constexpr LONG kSide = 96;
+constexpr DWORD kPlaced = 0x1C4, kInSpace = 0x1C6;  // vertex formats: what w is
 
 struct Corner {
   float x, y, z, w;
@@ -40,9 +41,9 @@ class Direct3dEdges : public Direct3d {
   static void Triangle(host::D3dContext& context, DWORD colour, float x = 0, float z = 0.5f) {
     Draw(context, {Corner{10.3f + x, 8.2f, z, 1, colour, 0, 0, 0}, Corner{70.7f + x, 20.4f, z, 1, colour, 0, 0, 0}, Corner{24.1f + x, 80.6f, z, 1, colour, 0, 0, 0}});
   }
-  static void Draw(host::D3dContext& context, const std::array<Corner, 3>& corners) {
+  static void Draw(host::D3dContext& context, const std::array<Corner, 3>& corners, DWORD format = kPlaced) {
     host::D3dCommands commands;
-    commands.Add(D3DDP2OP_SETVERTEXSHADERDECL, D3DHAL_DP2VERTEXSHADER{0x1C4});
+    commands.Add(D3DDP2OP_SETVERTEXSHADERDECL, D3DHAL_DP2VERTEXSHADER{format});
     commands.Add(D3DDP2OP_SETVERTEXSHADERFUNC, D3DHAL_DP2VERTEXSHADER{0});
     commands.Add(D3DDP2OP_SETSTREAMSOURCEUM, D3DHAL_DP2SETSTREAMSOURCEUM{0, sizeof(Corner)});
     commands.Add(D3DDP2OP_DRAWPRIMITIVE, D3DHAL_DP2DRAWPRIMITIVE{D3DPT_TRIANGLELIST, 0, 1});
@@ -138,6 +139,29 @@ TEST_F(Direct3dEdges, OfTexturesAreSmooth) {
       // From outside the target: its outermost pixels are to be covered wholly.
       Draw(context, {corner(-8, -8), corner(3 * kSide, -8), corner(-8, 3 * kSide)});
       EXPECT_NEAR(Look().area, kSide * kSide - kArea, 60);
+    }
+    TearDown();
+  }
+}
+
+// Whoever places the corners: the program, the driver's vertex program, or the driver itself.
+TEST_F(Direct3dEdges, BetweenPixelsStaySharp) {
+  struct Case { uint32_t hasVertexEngine; DWORD format; };
+  for (const auto& [hasVertexEngine, format] : {Case{1, kPlaced}, {1, kInSpace}, {0, kPlaced}}) {
+    SCOPED_TRACE(testing::Message() << "vertex engine " << hasVertexEngine << ", format " << std::hex << format);
+    Begin(kByCompanions, 0x0001, hasVertexEngine);
+    {
+      host::D3dContext context(*directDraw, *target, depth.get());
+      EXPECT_EQ(context.Send(Cleared(0).Render(D3DRS_LIGHTING, 0)), DD_OK);
+      const auto corner = [&](float x, float y) {
+        constexpr float kHalf = kSide / 2;
+        return format == kPlaced ? Corner{x, y, 0.5f, 1, 0xFF, 0, 0, 0} : Corner{x / kHalf - 1, 1 - y / kHalf, 0.5f, 1, 0xFF, 0, 0, 0};
+      };
+      Draw(context, {corner(19.5f, 9.5f), corner(59.5f, 9.5f), corner(19.5f, 39.5f)}, format);
+      Draw(context, {corner(59.5f, 9.5f), corner(59.5f, 39.5f), corner(19.5f, 39.5f)}, format);
+      const Shown shown = Look();
+      EXPECT_EQ(shown.parts, 0u);
+      EXPECT_EQ(shown.area, 40 * 30);
     }
     TearDown();
   }
