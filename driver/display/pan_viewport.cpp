@@ -74,8 +74,7 @@ BOOL CPanViewport::FollowPoint(int32_t x, int32_t y) {
 
 BOOL CPanViewport::CentreOnPoint(int32_t x, int32_t y) {
   if (Fits(view, bounds)) {
-    const int32_t halfWidth = RectWidth(view) / 2, halfHeight = RectHeight(view) / 2;
-    view = {x - halfWidth, y - halfHeight, x + halfWidth, y + halfHeight};
+    RectMoveTo(&view, x - RectWidth(view) / 2, y - RectHeight(view) / 2);
     AlignToSteps(*this, &view);
     PushInside(&view, bounds);
     AlignToSteps(*this, &view);

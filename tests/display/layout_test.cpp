@@ -101,6 +101,11 @@ TEST(DisplayPan, TheViewFollowsThePointerInsideItsBounds) {
   EXPECT_TRUE(viewport.Resize(1600, 1200));
   EXPECT_EQ(viewport.view.left, 0);
   EXPECT_EQ(viewport.view.bottom, 1200);
+
+  CPanViewport odd(8, 1, {0, 0, 700, 525}, {0, 0, 1400, 1050});
+  odd.CentreOnPoint(1399, 1049);
+  EXPECT_EQ(odd.view.top, 525);
+  EXPECT_EQ(odd.view.bottom, 1050);
 }
 
 TEST(DisplayPan, ALinkedViewStaysInsideTheFollowedDesktop) {
