@@ -5,7 +5,8 @@
 
 #include "platform/ddi.h"
 
-inline constexpr uint32_t kEscapeOpenGlInfo = 0x1101;   // which client a program loads
+inline constexpr uint32_t kEscapeOpenGlCommand = 0x1100;  // refused: commands come another way
+inline constexpr uint32_t kEscapeOpenGlInfo = 0x1101;     // which client a program loads
 inline constexpr uint32_t kEscapeFollowWindow = 0x1102;
 inline constexpr uint32_t kEscapeClient = 100000;
 

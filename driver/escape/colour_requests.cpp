@@ -78,6 +78,6 @@ uint32_t Set(CPdev* pdev, const UtilityRequest& request, UtilityReply* reply) {
 }  // namespace
 
 uint32_t UtilEscColorAdjust(CPdev* pdev, const UtilityRequest& request, UtilityReply* reply) {
-  static constexpr UtilityHandler kHandlers[] = {{0x50001, Read}, {0x50002, Set}};
+  static constexpr UtilityHandler kHandlers[] = {{kAskColour, Read}, {kSetColour, Set}};
   return ServeUtilityRequest(kHandlers, pdev, request, reply);
 }

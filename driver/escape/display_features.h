@@ -1,27 +1,8 @@
-// The display features that a control panel knows by number, and the type of configuration behind each.
+// What stands behind each feature that a control panel knows by number.
 #pragma once
 
 #include "driver/display/display_head.h"
-
-enum FeatureNumber : uint32_t {
-  kFeatureArrangement = 1,
-  kFeatureDefaultModes = 2,
-  kFeatureWide = 3, kFeatureWide1 = 17, kFeatureWide2 = 27,
-  kFeatureSpanning = 4, kFeatureSpanning1 = 18, kFeatureSpanning2 = 28,
-  kFeaturePartnerView = 5, kFeaturePartnerView2 = 23, kFeaturePartnerView3 = 25,
-  kFeatureOutputState = 6, kFeatureOutputState2 = 13, kFeatureOutputState3 = 14,
-  kFeatureMonitorWords = 7,
-  kFeaturePartnerDesktop = 8,
-  kFeatureRotation = 9,
-  kFeatureBoardSwitch = 10,
-  kFeatureBorders = 11,
-  kFeatureColourBars = 12,
-  kFeatureGrid3x1 = 16, kFeatureGrid4x1 = 21, kFeatureGrid2x2 = 22,
-  kFeatureDesktop = 19, kFeatureDesktop2 = 26,
-  kFeatureGaps = 20,
-  kFeatureTimings = 100,
-  kFeaturePreferredMode = 101,
-};
+#include "platform/utility.h"
 
 struct Feature {
   uint32_t number;

@@ -744,12 +744,23 @@ uint32_t AskMiniport(CPdev* pdev, const UtilityRequest& request, UtilityReply* r
 
 uint32_t UtilEscDisplay(CPdev* pdev, const UtilityRequest& request, UtilityReply* reply) {
   static constexpr UtilityHandler kHandlers[] = {
-      {0x40001, QueryAvailability}, {0x40002, QueryFeature},        {0x40003, SwitchFeature},
-      {0x40004, ReadParameters},    {0x40005, SetParameters},       {0x40006, ReadMiniportWords},
-      {0x40007, ModeByNumber},        {0x40008, AskMiniport},         {0x40009, TryFeature},
-      {0x4000A, ReadOutputParameters}, {0x4000B, SetOutputParameters}, {0x4000C, ReadOutputOrder},
-      {0x4000D, SetOutputOrder},    {0x4000E, ShowNextFilm},        {0x4000F, FollowProcess},
-      {0x40010, ChooseMirrorOptions}, {0x40011, HasMirrorOptions},
+      {kAskFeatureAvailable, QueryAvailability},
+      {kAskFeature, QueryFeature},
+      {kSetFeature, SwitchFeature},
+      {kAskFeatureParameters, ReadParameters},
+      {kSetFeatureParameters, SetParameters},
+      {kAskMiniport232200, ReadMiniportWords},
+      {kAskListedMode, ModeByNumber},
+      {kAskMiniport23220C, AskMiniport},
+      {kTryFeature, TryFeature},
+      {kAskOutputParameters, ReadOutputParameters},
+      {kSetOutputParameters, SetOutputParameters},
+      {kAskOutputOrder, ReadOutputOrder},
+      {kSetOutputOrder, SetOutputOrder},
+      {kShowNextFilm, ShowNextFilm},
+      {kSetFilmProcess, FollowProcess},
+      {kSetFilmOptions, ChooseMirrorOptions},
+      {kAskFilmOptions, HasMirrorOptions},
   };
   return ServeUtilityRequest(kHandlers, pdev, request, reply);
 }

@@ -10,15 +10,6 @@
 
 namespace {
 
-enum EscapeCode : uint32_t {
-  kEscapeQuerySupport = 8,
-  kEscapeOpenGlCommand = 0x1100,
-  kEscapeUtility = 0x800A,
-  kEscapeUtility2 = 0x80060608,
-  kEscapeUtilityLarge = 0x80021119,
-  kEscapeSmoothing = 0x80090002,
-};
-
 uint32_t EscQuerySupport(uint32_t inputBytes, const void* input) {
   uint32_t code;
   if (!input || inputBytes < sizeof code) return 0;

@@ -373,12 +373,25 @@ uint32_t CheckTiming(CPdev* pdev, const UtilityRequest& request, UtilityReply* r
 
 uint32_t UtilEscHeadState(CPdev* pdev, const UtilityRequest& request, UtilityReply* reply) {
   static constexpr UtilityHandler kHandlers[] = {
-      {0x40000000, FollowView},    {0x40000001, CentreView},    {0x40000002, IsViewCentred}, {0x40000003, UtilReplyZero},
-      {0x40000004, UtilReplyZero}, {0x40000005, WriteValue},    {0x40000006, ReadValue},     {0x40000007, HasTimings},
-      {0x40000008, ChooseOption},  {0x40000009, TestMode},      {0x4000000A, CurrentTiming}, {0x4000000B, CheckMonitor},
-      {0x4000000C, ListedTiming},  {0x4000000D, TimingOfMode},  {0x4000000E, UtilReplyZero}, {0x4000000F, UtilReplyZero},
-      {0x40000010, SetPanMode},    {0x40000011, ReadPanMode},   {0x40000012, WriteIdentity}, {0x40000013, ReadIdentity},
-      {0x40000014, FollowHead},    {0x40000015, UtilReplyZero}, {0x40000016, SendTimings},   {0x40000017, CheckTiming},
+      {kFollowView, FollowView},
+      {kSetViewCentred, CentreView},
+      {kAskViewCentred, IsViewCentred},
+      {kSetValue, WriteValue},
+      {kAskValue, ReadValue},
+      {kAskOutputOption, HasTimings},
+      {kSetOutputOption, ChooseOption},
+      {kTryModeTiming, TestMode},
+      {kAskModeTiming, CurrentTiming},
+      {kCheckMonitor, CheckMonitor},
+      {kAskMonitorMode, ListedTiming},
+      {kAskRateTiming, TimingOfMode},
+      {kSetPanMode, SetPanMode},
+      {kAskPanMode, ReadPanMode},
+      {kSetMonitorNames, WriteIdentity},
+      {kAskMonitorNames, ReadIdentity},
+      {kFollowHead, FollowHead},
+      {kSetMonitorTimings, SendTimings},
+      {kTrySizeTiming, CheckTiming},
   };
   return ServeUtilityRequest(kHandlers, pdev, request, reply);
 }

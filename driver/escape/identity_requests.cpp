@@ -312,11 +312,22 @@ uint32_t BoardMemoryKind(const MiniportShared& shared) {
 
 uint32_t UtilEscIdentity(CPdev* pdev, const UtilityRequest& request, UtilityReply* reply) {
   static constexpr UtilityHandler kHandlers[] = {
-      {0, InterfaceVersion}, {1, BoardInformation}, {2, CapabilityBits},  {3, DesktopSize},
-      {4, HeadInformation},  {5, OutputClocks},     {6, Version},         {7, Memory},
-      {8, HeadCapabilities}, {9, BoardState},       {10, DriverFileNames}, {11, CurrentTiming},
-      {12, BoardName},       {13, UtilReplyZero},   {14, ChannelMasks},   {15, CopyDesktop},
-      {16, PointerStatus},
+      {kAskInterfaceVersion, InterfaceVersion},
+      {kAskBoard, BoardInformation},
+      {kAskCapabilities, CapabilityBits},
+      {kAskDesktopSize, DesktopSize},
+      {kAskHead, HeadInformation},
+      {kAskHeadClocks, OutputClocks},
+      {kAskBoardVersion, Version},
+      {kAskMemory, Memory},
+      {kAskHeadCapabilities, HeadCapabilities},
+      {kAskBoardState, BoardState},
+      {kAskFileNames, DriverFileNames},
+      {kAskTiming, CurrentTiming},
+      {kAskBoardName, BoardName},
+      {kAskChannelMasks, ChannelMasks},
+      {kCopyDesktop, CopyDesktop},
+      {kAskPointer, PointerStatus},
   };
   return ServeUtilityRequest(kHandlers, pdev, request, reply);
 }

@@ -103,13 +103,17 @@ uint32_t Refuse(CPdev*, const UtilityRequest&, UtilityReply*) { return kRequestF
 
 uint32_t UtilEscMiniport(CPdev* pdev, const UtilityRequest& request, UtilityReply* reply) {
   static constexpr UtilityHandler kHandlers[] = {
-      {0x80000000, UtilReplyZero}, {0x80000001, PassOn},     {0x80000002, RawData}, {0x80000004, Query232118},
-      {0x80000005, ChangeDisplay}, {0x80000006, ChangeSize}, {0x80000007, Restore},
+      {kAskMiniport, PassOn},
+      {kAskRawData, RawData},
+      {kAskMiniport232118, Query232118},
+      {kSetDisplay, ChangeDisplay},
+      {kSetDisplaySize, ChangeSize},
+      {kRestoreDisplay, Restore},
   };
   return ServeUtilityRequest(kHandlers, pdev, request, reply);
 }
 
 uint32_t UtilEscGroup3000(CPdev* pdev, const UtilityRequest& request, UtilityReply* reply) {
-  static constexpr UtilityHandler kHandlers[] = {{0x30000000, Refuse}};
+  static constexpr UtilityHandler kHandlers[] = {{kAskNothing, Refuse}};
   return ServeUtilityRequest(kHandlers, pdev, request, reply);
 }

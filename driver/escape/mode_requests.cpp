@@ -178,9 +178,16 @@ uint32_t KnownViews(CPdev*, const UtilityRequest&, UtilityReply* reply) {
 
 uint32_t UtilEscConfigBuild(CPdev* pdev, const UtilityRequest& request, UtilityReply* reply) {
   static constexpr UtilityHandler kHandlers[] = {
-      {0x10000000, TryMode},     {0x10000001, SetMode},       {0x10000002, TestTiming}, {0x10000003, ApplyTiming},
-      {0x10000004, ReadView},    {0x10000005, MoveView},      {0x10000006, ReadZoom},   {0x10000007, Zoom},
-      {0x10000008, BuildTiming}, {0x1000000B, UtilReplyZero}, {0x1000000C, KnownViews}, {0x1000000D, UtilReplyZero},
+      {kTryMode, TryMode},
+      {kSetMode, SetMode},
+      {kTryTiming, TestTiming},
+      {kSetTiming, ApplyTiming},
+      {kAskView, ReadView},
+      {kSetView, MoveView},
+      {kAskZoom, ReadZoom},
+      {kSetZoom, Zoom},
+      {kAskAdjustedTiming, BuildTiming},
+      {kAskKnownViews, KnownViews},
   };
   return ServeUtilityRequest(kHandlers, pdev, request, reply);
 }

@@ -77,14 +77,17 @@ uint32_t MapEvent(CPdev* pdev, const UtilityRequest& request, UtilityReply* repl
 
 uint32_t UtilEscNotify(CPdev* pdev, const UtilityRequest& request, UtilityReply* reply) {
   static constexpr UtilityHandler kHandlers[] = {
-      {0x10001, FollowDisplay},   {0x10002, FetchChange, sizeof(ChangeAnswer)}, {0x10003, MiniportWord},
-      {0x10008, FindFilmWindows}, {0x10009, TellOfHead},
-      {0x1000A, ShowNamedFrame}};
+      {kFollowDisplay, FollowDisplay},
+      {kAskChange, FetchChange, sizeof(ChangeAnswer)},
+      {kAskMiniportWord, MiniportWord},
+      {kSetFilmWindows, FindFilmWindows},
+      {kTellOfHead, TellOfHead},
+      {kTellOfFrame, ShowNamedFrame},
+  };
   return ServeUtilityRequest(kHandlers, pdev, request, reply);
 }
 
 uint32_t UtilEscClientEvent(CPdev* pdev, const UtilityRequest& request, UtilityReply* reply) {
-  static constexpr UtilityHandler kHandlers[] = {
-      {0x90000000, UtilReplyZero}, {0x90000001, MapEvent}, {0x9000FFFF, UtilReplyZero}};
+  static constexpr UtilityHandler kHandlers[] = {{kLendEvent, MapEvent}};
   return ServeUtilityRequest(kHandlers, pdev, request, reply);
 }

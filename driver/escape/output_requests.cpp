@@ -345,25 +345,40 @@ BOOL QueryOutputState(CPdev* pdev, const AdapterStatus& status, uint32_t output,
 
 uint32_t UtilEscOutputInfo(CPdev* pdev, const UtilityRequest& request, UtilityReply* reply) {
   static constexpr UtilityHandler kHandlers[] = {
-      {0x60001, OutputClock}, {0x60002, Description}, {0x60003, State}, {0x60004, UsableOutputs}, {0x60005, PlaceOfOutput}};
+      {kAskOutputClock, OutputClock},
+      {kAskOutput, Description},
+      {kAskOutputState, State},
+      {kAskOutputs, UsableOutputs},
+      {kAskOutputPlace, PlaceOfOutput},
+  };
   return ServeUtilityRequest(kHandlers, pdev, request, reply);
 }
 
 uint32_t UtilEscOutputProps(CPdev* pdev, const UtilityRequest& request, UtilityReply* reply) {
   static constexpr UtilityHandler kHandlers[] = {
-      {0x60000000, GetFlag<kSecondSet>}, {0x60000001, GetValue<kSecondSet>}, {0x60000002, SetValue<kSecondSet>},
-      {0x60000003, GetRange},            {0x60000004, GetValue<kFirstSet>},  {0x60000005, SetValue<kFirstSet>},
-      {0x60000006, OutputWord},          {0x60000007, InformationWord},      {0x60000008, InformationStatus},
-      {0x60000009, Connector},           {0x6000000A, ResetKind},            {0x6000000B, GetHeadState},
-      {0x6000000C, ChangeHeadState},     {0x6000000D, UtilReplyZero},        {0x6000000E, UtilReplyZero},
-      {0x6000000F, UtilReplyZero},       {0x60000010, OtherFlags},           {0x60000011, UtilReplyZero},
-      {0x60000012, UtilReplyZero},
+      {kAskSecondPropertyFlag, GetFlag<kSecondSet>},
+      {kAskSecondProperty, GetValue<kSecondSet>},
+      {kSetSecondProperty, SetValue<kSecondSet>},
+      {kAskPropertyRange, GetRange},
+      {kAskProperty, GetValue<kFirstSet>},
+      {kSetProperty, SetValue<kFirstSet>},
+      {kAskOutputWord, OutputWord},
+      {kAskInformationWord, InformationWord},
+      {kAskInformationStatus, InformationStatus},
+      {kAskConnector, Connector},
+      {kResetProperties, ResetKind},
+      {kAskHeadState, GetHeadState},
+      {kSetHeadState, ChangeHeadState},
+      {kAskOutputFlags, OtherFlags},
   };
   return ServeUtilityRequest(kHandlers, pdev, request, reply);
 }
 
 uint32_t UtilEscOutputTiming(CPdev* pdev, const UtilityRequest& request, UtilityReply* reply) {
   static constexpr UtilityHandler kHandlers[] = {
-      {0x7000000D, SetPreferredTiming}, {0x7000000E, PreferredTiming}, {0x70000017, ListedTiming}};
+      {kSetPreferredTiming, SetPreferredTiming},
+      {kAskPreferredTiming, PreferredTiming},
+      {kAskListedTiming, ListedTiming},
+  };
   return ServeUtilityRequest(kHandlers, pdev, request, reply);
 }

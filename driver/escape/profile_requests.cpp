@@ -83,8 +83,12 @@ uint32_t SettingsOfProcess(CPdev* pdev, const UtilityRequest& request, UtilityRe
 
 uint32_t UtilEscProfiles(CPdev* pdev, const UtilityRequest& request, UtilityReply* reply) {
   static constexpr UtilityHandler kHandlers[] = {
-      {0x70000, BindProcess},  {0x70001, Capabilities},  {0x70002, ReadProfile},
-      {0x70003, WriteProfile}, {0x70004, RemoveProfile}, {0x70005, SettingsOfProcess},
+      {kSetProcessProfile, BindProcess},
+      {kAskProfileCapabilities, Capabilities},
+      {kAskProfile, ReadProfile},
+      {kSetProfile, WriteProfile},
+      {kRemoveProfile, RemoveProfile},
+      {kAskProcessSettings, SettingsOfProcess},
   };
   return ServeUtilityRequest(kHandlers, pdev, request, reply);
 }

@@ -14,8 +14,6 @@
 
 namespace {
 
-constexpr uint32_t kLoadFineRamps = 0x80008, kReadFineRamps = 0x80009;
-
 // What the first output of the device shows.
 SIZEL ViewSize(CPdev* pdev) {
   CHeadTable* table = pdev->adapter->headTable;
@@ -35,33 +33,6 @@ uint32_t DesktopAndView(CPdev* pdev, const UtilityRequest&, UtilityReply* reply)
 }
 
 // ---- Screens ------------------------------------------------------------------------------------------------------------
-
-struct ScreenRecord {
-  enum Flag : uint32_t {
-    kFirstPair = 1, kSecondPair = 2,  // of the board's outputs
-    kOwnDesktop = 4, kOtherDesktop = 8,
-    kListed = 16, kShows = 32, kAlternate = 64,
-    kOrdinaryType = 128,
-    kDeepColour = 16 << 8,
-  };
-  static constexpr uint32_t kDualHeadShift = 8;
-  static constexpr LONG kUnknown = -0x7FFFFFFF - 1;
-
-  uint32_t reserved0;
-  uint32_t key;  // of the output's ramps, too: bits 0-3 the output, 4-7 the pipe, 8-11 see kKeyType3, then the board
-  uint32_t flags;
-  POINTL position;
-  SIZEL desktop;
-  POINTL range;  // in which the view moves; while the output shows something, where the view is
-  SIZEL view;
-  uint16_t board[4];
-  uint32_t number, type;
-  uint32_t monitorDataBytes;
-  uint8_t monitorData[128];
-};
-static_assert(sizeof(ScreenRecord) == 192 && offsetof(ScreenRecord, board) == 44);
-constexpr uint32_t kKeyType3 = 8;
-struct ScreenList { uint32_t count; ScreenRecord screens[kOutputs]; };
 
 uint32_t CountScreens(CPdev* pdev, const UtilityRequest&, UtilityReply* reply) {
   const CArenaBlock<OutputDescription> description(pdev);
@@ -190,7 +161,7 @@ uint32_t ListScreens(CPdev* pdev, const UtilityRequest& request, UtilityReply* r
                               shared.adapterGroupMiddle};
     for (uint32_t i = 0; i < 4; ++i) screen.board[i] = static_cast<uint16_t>(words[i]);
     screen.key = (shared.adapterGroupHigh << 12) + (shared.adapterGroupMiddle & 0xFFF);
-    screen.key = screen.key << 12 | (isType3 ? kKeyType3 : 0) << 8 | pipe << 4 | output;
+    screen.key = screen.key << 12 | (isType3 ? Screen::kKeyType3 : 0) << 8 | pipe << 4 | output;
     screen.monitorDataBytes = description->monitorDataBytes;
     MemCopyBytes(screen.monitorData, description->monitorData, sizeof screen.monitorData);
     screen.number = list.count++;
@@ -344,16 +315,16 @@ uint32_t DescribeBoard(CPdev* pdev, const UtilityRequest&, UtilityReply* reply) 
 
 uint32_t UtilEscScreenState(CPdev* pdev, const UtilityRequest& request, UtilityReply* reply) {
   static constexpr UtilityHandler kHandlers[] = {
-      {0x80001, DesktopAndView},
-      {0x80002, CountScreens},
-      {0x80003, ListScreens, sizeof(ScreenList)},
-      {0x80004, SetRamps},
-      {0x80005, GetRamps},
-      {0x80006, PassOn<kRequest2320C8, 8>},
-      {0x80007, PassOn<kRequest2320CC, 6>},
-      {0x8000A, SizeOfModeList},
-      {0x8000B, ModeList},
-      {0x8000C, DescribeBoard},
+      {kAskDesktopAndView, DesktopAndView},
+      {kAskScreenCount, CountScreens},
+      {kAskScreens, ListScreens, sizeof(ScreenList)},
+      {kSetRamps, SetRamps},
+      {kAskRamps, GetRamps},
+      {kAskMiniport2320C8, PassOn<kRequest2320C8, 8>},
+      {kAskMiniport2320CC, PassOn<kRequest2320CC, 6>},
+      {kAskModeListSize, SizeOfModeList},
+      {kAskModeList, ModeList},
+      {kAskBoardDescription, DescribeBoard},
   };
   return ServeUtilityRequest(kHandlers, pdev, request, reply);
 }
@@ -367,14 +338,14 @@ uint32_t EscapePacketDispatchLarge(CPdev* pdev, uint32_t inputBytes, const void*
   UtilityHeader header;
   MemCopyBytes(&header, input, sizeof header);
   if (header.code >> 16 != kScreenGroup) return kNotServed;
-  if (header.code != kLoadFineRamps && header.code != kReadFineRamps)
+  if (header.code != kSetFineRamps && header.code != kAskFineRamps)
     return EscapePacketDispatch(pdev, inputBytes, input, outputBytes, output);
   if (!IsReadyForUtilities(pdev)) return kRequestFailed;
 
   // The ramps that come in, or those that go out.
   const CArenaBlock<Request> block(pdev);
   if (!block) return kRequestFailed;
-  const bool isLoad = header.code == kLoadFineRamps;
+  const bool isLoad = header.code == kSetFineRamps;
   const uint32_t most = isLoad ? sizeof(Request) : offsetof(Request, ramps);
   MemCopyBytes(&*block, input, std::min({header.inputBytes, inputBytes, most}));
   if (block->header.code != header.code) return kNotServed;  // the caller's sizes left the code out

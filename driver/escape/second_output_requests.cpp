@@ -136,9 +136,14 @@ uint32_t DescribeOutput(CPdev* pdev, const UtilityRequest& request, UtilityReply
   return kServed;
 }
 
-constexpr UtilityHandler kHandlers[] = {{0xB0000003, DescribeOutput}, {0xB0000004, SwitchOutput},
-                                        {0xB000000E, ShareSecondSurface}, {0xB000000F, PointerKind},
-                                        {0xB0000010, NextDamage}, {0xB0000011, ArmWholeCopy}};
+constexpr UtilityHandler kHandlers[] = {
+    {kAskSecondOutput, DescribeOutput},
+    {kSetSecondOutput, SwitchOutput},
+    {kShareDoubledPicture, ShareSecondSurface},
+    {kAskPointerKind, PointerKind},
+    {kAskDamage, NextDamage},
+    {kSetWholeCopy, ArmWholeCopy},
+};
 
 }  // namespace
 

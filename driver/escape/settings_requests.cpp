@@ -21,9 +21,6 @@ enum ChangeFlags : uint32_t {
   kDepthChanged = 0x20002,
 };
 
-struct SettingState { uint32_t valid, current, reference; };
-struct SettingChange { uint32_t isDone = 0, flags = 0, width = 0, height = 0, bitsPerPixel = 0; };
-
 constexpr uint32_t OnOrOff(uint32_t value) { return value ? 1 : 2; }
 
 uint32_t OwnParameter(CPdev* pdev, uint32_t id) { return MiniportGetHeadParam(pdev, id, pdev->headIndex); }
@@ -319,11 +316,10 @@ uint32_t ChangeOldSetting(CPdev* pdev, const UtilityRequest& request, UtilityRep
 
 uint32_t UtilEscBoardSettings(CPdev* pdev, const UtilityRequest& request, UtilityReply* reply) {
   static constexpr UtilityHandler kHandlers[] = {
-      {0x20000000, ReadOldSetting}, {0x20000001, ChangeOldSetting}, {0x2000000E, ReadSetting}, {0x2000000F, ChangeSetting},
-      // Features that this board family doesn't have: the answer is that there is nothing.
-      {0x20000002, UtilReplyZero}, {0x20000003, UtilReplyZero}, {0x20000004, UtilReplyZero}, {0x20000005, UtilReplyZero},
-      {0x20000006, UtilReplyZero}, {0x20000007, UtilReplyZero}, {0x20000008, UtilReplyZero}, {0x20000009, UtilReplyZero},
-      {0x2000000A, UtilReplyZero}, {0x2000000B, UtilReplyZero},
+      {kAskOldSetting, ReadOldSetting},
+      {kSetOldSetting, ChangeOldSetting},
+      {kAskSetting, ReadSetting},
+      {kSetSetting, ChangeSetting},
   };
   return ServeUtilityRequest(kHandlers, pdev, request, reply);
 }

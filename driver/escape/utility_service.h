@@ -2,14 +2,8 @@
 #pragma once
 
 #include "driver/core/pdev.h"
+#include "platform/utility.h"
 
-inline constexpr uint32_t kServiceBytes = 2148;
-
-struct UtilityHeader {
-  uint32_t code;
-  uint32_t inputBytes;   // that the caller supplies, this header included
-  uint32_t outputBytes;  // that it accepts
-};
 struct UtilityRequest : UtilityHeader {
   uint32_t fields[kServiceBytes / 4 - 3];
 
@@ -31,12 +25,6 @@ struct UtilityReply {
   }
 };
 static_assert(sizeof(UtilityRequest) == kServiceBytes && sizeof(UtilityReply) == kServiceBytes);
-
-enum UtilityResult : uint32_t {
-  kNotServed = 0,
-  kServed = 1,  // the reply goes to the caller
-  kRequestFailed = 0xFFFFFFFF,
-};
 
 // What a device keeps for utilities.
 class CClientEvent;
@@ -76,7 +64,6 @@ uint32_t ServeUtilityRequest(const UtilityHandler (&handlers)[count], CPdev* pde
                              UtilityReply* reply) {
   return ServeUtilityRequest(handlers, count, pdev, request, reply);
 }
-uint32_t UtilReplyZero(CPdev* pdev, const UtilityRequest& request, UtilityReply* reply);
 
 uint32_t UtilEscIdentity(CPdev* pdev, const UtilityRequest& request, UtilityReply* reply);
 uint32_t UtilEscNotify(CPdev* pdev, const UtilityRequest& request, UtilityReply* reply);
