@@ -95,8 +95,7 @@ uint32_t UtilEscProfiles(CPdev* pdev, const UtilityRequest& request, UtilityRepl
 
 // Of the store, so a disabled device can tell, too.
 uint32_t UtilEscOptionQuery(CPdev* pdev, const UtilityRequest& request, UtilityReply* reply) {
-  constexpr uint32_t kDebugOption = 0xA0000000;
-  if (request.code != kDebugOption) return kNotServed;
+  if (request.code != kAskDebugOption) return kNotServed;
   reply->words[0] = (*pdev->adapter->configTable)[Option::Debug]->ConfigOptionRead(pdev);
   return kServed;
 }

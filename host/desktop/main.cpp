@@ -119,8 +119,6 @@ bool CheckOutput(host::Board& board, uint32_t output, host::Bitmap& expected, LO
 // As the board's control panel does it: it switches the desktop over two outputs on, and sets the mode that the driver
 // answers.
 bool RunWide(const char* module, host::Board& board, host::Miniport& miniport) {
-  constexpr ULONG kUtility = 0x800A;
-  constexpr uint32_t kSetParameters = 0x40005, kSwitch = 0x40003, kWide = 3;
   constexpr uint32_t kArrangement = 2, kSideBySide = 1;
   const auto driver = host::Driver::Load(module);
   if (!driver) return false;
@@ -128,30 +126,25 @@ bool RunWide(const char* module, host::Board& board, host::Miniport& miniport) {
   auto show = [&](uint32_t width, uint32_t height) {
     return display.EnablePdev(host::Mode(width, height, kModes[0].bitsPerPixel)) && display.EnableSurface();
   };
-  auto ask = [&](const std::vector<uint32_t>& fields) {
-    std::vector<uint32_t> request = {fields[0], 4 * uint32_t(fields.size() + 2), 24}, reply(6);
-    request.insert(request.end(), fields.begin() + 1, fields.end());
-    driver->DrvEscape(display.Surface(), kUtility, 4 * request.size(), request.data(), 24, reply.data());
-    return reply;
-  };
   if (!show(kModes[0].width, kModes[0].height)) return false;
-  ask({kSetParameters, kWide, 0, kArrangement, 0, kSideBySide});
-  const std::vector<uint32_t> answer = ask({kSwitch, kWide, 1, 0});
-  if (!answer[0]) {
+  host::ControlPanel panel(*driver, display);
+  panel.Ask(kSetFeatureParameters, {kFeatureWide, 0, kArrangement, 0, kSideBySide});
+  const host::ControlPanel::Change wide = panel.SwitchFeature(kFeatureWide, true);
+  if (!wide.isDone) {
     std::printf("the driver refuses a desktop over both outputs\n");
     return false;
   }
   display.Disable();
-  if (!show(answer[2], answer[3])) return false;
+  if (!show(wide.width, wide.height)) return false;
   PrintDesktop(display);
   DrawScene(display, *display.Surface());
   Arrow pointer;
-  const POINTL between = {LONG(answer[2] / 2) - 5, 300};  // the outputs
+  const POINTL between = {LONG(wide.width / 2) - 5, 300};  // the outputs
   if (!pointer.Show(*driver, display, between)) return false;
   const auto expected = Expected(display, pointer, between);
   bool isRight = true;
   for (uint32_t output = 0; output < 2; ++output) {
-    const LONG width = LONG(answer[2] / 2);
+    const LONG width = LONG(wide.width / 2);
     isRight &= CheckOutput(board, output, *expected, LONG(output) * width, width,
                            FolderOf(module) + "wide" + std::to_string(output) + ".png");
   }
@@ -241,20 +234,13 @@ bool RunHeads(const char* module, host::Board& board, host::Miniport& miniport) 
 
 // A utility asks for the player's films on the second output.
 bool RunMirror(const char* module, host::Board& board, host::Miniport& miniport) {
-  constexpr ULONG kUtility = 0x800A;
   const auto driver = host::Driver::Load(module);
   if (!driver) return false;
   host::Display display(*driver, miniport.Device(0));
   if (!Start(display, 1024, 768)) return false;
   DrawScene(display, *display.Surface());
   Film film(display);
-  const struct {
-    uint32_t code = 0x4000F, inputBytes = 44, outputBytes = 4, isOn = 1, process;
-    float aspect = Film::Aspect(), outputAspect = 4.0f / 3;
-    uint32_t reserved[4] = {};
-  } request = {.process = film.Process()};
-  uint32_t isAccepted = 0;
-  driver->DrvEscape(display.Surface(), kUtility, sizeof request, const_cast<void*>(static_cast<const void*>(&request)), 4, &isAccepted);
+  const bool isAccepted = host::ControlPanel(*driver, display).ShowFilms(film.Process(), Film::Aspect());
   host::Picture picture;
   board.OnFrame([&](uint32_t pipe) {
     if (pipe == 1) picture = board.Look(1);

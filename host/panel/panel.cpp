@@ -1,6 +1,7 @@
 #include "host/panel/panel.h"
 
 #include <algorithm>
+#include <bit>
 #include <cstring>
 #include <numeric>
 
@@ -10,16 +11,7 @@ namespace host {
 
 namespace {
 
-constexpr ULONG kUtility = 0x800A, kUtilityWithRamps = 0x80021119;
-constexpr uint32_t kOutputs = 4, kHeaderBytes = 12;
-
 uint32_t WordOf(const void* address) { return static_cast<uint32_t>(reinterpret_cast<uintptr_t>(address)); }
-
-RECTL RectAt(const ControlPanel::Reply& reply, uint32_t word) {
-  RECTL rect;
-  std::memcpy(&rect, &reply.words[word], sizeof rect);
-  return rect;
-}
 
 // Words, then a name that has a field of its own, then words.
 ControlPanel::Words Named(ControlPanel::Words fields, const std::string& name, const ControlPanel::Words& after = {}) {
@@ -40,10 +32,10 @@ uint32_t ControlPanel::Escape(ULONG escape, Words& request, void* reply, uint32_
 }
 
 ControlPanel::Reply ControlPanel::Ask(uint32_t code, const Words& fields, uint32_t replyBytes) {
-  Words request = {code, uint32_t(kHeaderBytes + 4 * fields.size()), replyBytes};
+  Words request = {code, uint32_t(sizeof(UtilityHeader) + 4 * fields.size()), replyBytes};
   request.insert(request.end(), fields.begin(), fields.end());
-  Reply reply = {0, Words(kLargestReply / 4)};
-  reply.result = Escape(kUtility, request, reply.words.data(), std::min(replyBytes, kLargestReply));
+  Reply reply = {0, Words(kServiceBytes / 4)};
+  reply.result = Escape(kEscapeUtility, request, reply.words.data(), std::min(replyBytes, kServiceBytes));
   return reply;
 }
 
@@ -79,57 +71,72 @@ MonitorDescription::MonitorDescription(const std::vector<uint8_t>& data) {
 
 std::vector<ControlPanel::Output> ControlPanel::Outputs() {
   std::vector<Output> outputs;
-  const Reply own = Ask(0x60004);
+  const Reply own = Ask(kAskOutputs);  // a count, then their numbers
+  const Words ownOutputs = own.Part(1, std::min(own[0], kOutputs));
   for (uint32_t i = 0; i < kOutputs; ++i) {
-    const Reply description = Ask(0x60002, {i}), state = Ask(0x60003, {i});
-    const bool isAttached = description[0] && state[0] && state[1];
-    if (!isAttached) continue;
-    const auto* monitor = reinterpret_cast<const uint8_t*>(&description.words[4]);
-    outputs.push_back({i, OutputType(description[1]), (description[2] & 1) != 0, state[2] != 0,
-                       std::count(&own.words[1], &own.words[1 + std::min(own[0], kOutputs)], i) != 0, RectAt(state, 3), RectAt(state, 7), Ask(0x60001, {i})[0],
-                       {monitor, monitor + std::min(description[3], 256u)}});
+    const Reply described = Ask(kAskOutput, {i}), placed = Ask(kAskOutputState, {i});
+    const auto& description = described.As<OutputDescription>();
+    const auto& state = placed.As<OutputState>();
+    if (!description.isValid || !state.isValid || !state.isAttached) continue;
+    const uint8_t* const monitor = description.monitorData;
+    outputs.push_back({
+        .number = i,
+        .type = OutputDescription::Type(description.type),
+        .isUsable = (description.flags & OutputDescription::kUsable) != 0,
+        .isPlaced = state.hasPipe != 0,
+        .isOwn = std::count(ownOutputs.begin(), ownOutputs.end(), i) != 0,
+        .place = state.part,
+        .shown = state.shown,
+        .clock = Ask(kAskOutputClock, {i})[0],
+        .monitor = {monitor,
+                    monitor + std::min<uint32_t>(description.monitorDataBytes, sizeof description.monitorData)},
+    });
   }
   return outputs;
 }
 
 uint32_t* ControlPanel::CopyDesktop() {
-  const Reply size = Ask(3);
+  const Reply size = Ask(kAskDesktopSize);
   void* memory = Process::Current().Allocate(size[0] * size[1] * 4);
-  if (Tell(15, {WordOf(memory), 0, 0, 0, 0, 0})) return static_cast<uint32_t*>(memory);
+  if (Tell(kCopyDesktop, {WordOf(memory), 0, 0, 0, 0, 0})) return static_cast<uint32_t*>(memory);
   Process::Current().Free(memory);
   return nullptr;
 }
 
 std::optional<PanelMode> ControlPanel::PreferredTiming() {
-  const Reply reply = Ask(0x7000000E);
-  if (reply.result != 1) return {};
+  const Reply reply = Ask(kAskPreferredTiming);
+  if (reply.result != kServed) return {};
   return PanelMode{reply[0], reply[1], reply[4]};
 }
 
-bool ControlPanel::SetPreferredTiming(const PanelMode& mode) { return Tell(0x7000000D, {mode.width, mode.height, mode.refresh}); }
+bool ControlPanel::SetPreferredTiming(const PanelMode& mode) {
+  return Tell(kSetPreferredTiming, {mode.width, mode.height, mode.refresh});
+}
 
 std::vector<PanelMode> ControlPanel::Timings() {
   std::vector<PanelMode> timings;
-  for (Reply reply; reply = Ask(0x70000017, {uint32_t(timings.size())}), reply[0];) timings.push_back({reply[1], reply[2], reply[3] & 0xFF});
+  for (Reply reply; reply = Ask(kAskListedTiming, {uint32_t(timings.size())}), reply[0];)
+    timings.push_back({reply[1], reply[2], reply[3] & 0xFF});
   return timings;
 }
 
 POINTL ControlPanel::MoveView(POINTL to) {
-  const Reply reply = Ask(0x10000005, {uint32_t(to.x), uint32_t(to.y)});
+  const Reply reply = Ask(kSetView, {uint32_t(to.x), uint32_t(to.y)});
   return {LONG(reply[0]), LONG(reply[1])};
 }
 
 // ---- Screens -------------------------------------------------------------------------------------------------------
 
 std::vector<ControlPanel::Screen> ControlPanel::Screens() {
-  const Reply list = Ask(0x80003);
+  const Reply reply = Ask(kAskScreens);
+  const auto& list = reply.As<ScreenList>();
   std::vector<Screen> screens;
-  for (uint32_t i = 0; i < list[0]; ++i) {
-    const uint32_t* record = &list.words[1 + i * 48];
-    constexpr uint32_t kUnknown = 0x80000000;  // no desktop is there
-    const LONG left = record[3], top = record[4];
-    const RECTL desktop = record[3] == kUnknown ? RECTL{} : RECTL{left, top, left + LONG(record[5]), top + LONG(record[6])};
-    screens.push_back({record[1], record[2], record[13], desktop});
+  for (uint32_t i = 0; i < list.count; ++i) {
+    const ScreenRecord& screen = list.screens[i];
+    const auto [left, top] = screen.position;
+    const bool isThere = left != ScreenRecord::kUnknown;
+    screens.push_back({screen.key, screen.flags, screen.number,
+                       isThere ? RECTL{left, top, left + screen.desktop.cx, top + screen.desktop.cy} : RECTL{}});
   }
   return screens;
 }
@@ -137,56 +144,61 @@ std::vector<ControlPanel::Screen> ControlPanel::Screens() {
 bool ControlPanel::LoadRamps(uint32_t key, const CoarseRamps& ramps) {
   Words fields(1 + sizeof ramps / 4, key);
   std::memcpy(&fields[1], &ramps, sizeof ramps);
-  return Ask(0x80004, fields).result == 1;
+  return Ask(kSetRamps, fields).result == kServed;
 }
 
 bool ControlPanel::ReadRamps(uint32_t key, CoarseRamps& ramps) {
-  const Reply reply = Ask(0x80005, {key});
+  const Reply reply = Ask(kAskRamps, {key});
   std::memcpy(&ramps, reply.words.data(), sizeof ramps);
-  return reply.result == 1;
+  return reply.result == kServed;
 }
 
 bool ControlPanel::LoadRamps(uint32_t key, const FineRamps& ramps) {
   Words request(4 + sizeof ramps / 4);
-  const uint32_t header[] = {0x80008, uint32_t(4 * request.size()), 0, key};
+  const uint32_t header[] = {kSetFineRamps, uint32_t(4 * request.size()), 0, key};
   std::copy(std::begin(header), std::end(header), request.begin());
   std::memcpy(&request[4], &ramps, sizeof ramps);
   uint32_t none;
-  return Escape(kUtilityWithRamps, request, &none, 0) == 1;
+  return Escape(kEscapeUtilityLarge, request, &none, 0) == kServed;
 }
 
 bool ControlPanel::ReadRamps(uint32_t key, FineRamps& ramps) {
-  Words request = {0x80009, 16, sizeof ramps, key};
-  return Escape(kUtilityWithRamps, request, &ramps, sizeof ramps) == 1;
+  Words request = {kAskFineRamps, 16, sizeof ramps, key};
+  return Escape(kEscapeUtilityLarge, request, &ramps, sizeof ramps) == kServed;
 }
 
 // ---- Features, settings, profiles ----------------------------------------------------------------------------------
 
 ControlPanel::Change ControlPanel::SwitchFeature(uint32_t feature, bool isOn, bool isTest) {
-  const Reply reply = Ask(0x40003, {feature, isOn, isTest});
-  return {reply.result == 1 && reply[0] == 1, reply[1], reply[2], reply[3], reply[4]};
+  const Reply reply = Ask(kSetFeature, {feature, isOn, isTest});
+  return {reply.result == kServed && reply[0] == 1, reply[1], reply[2], reply[3], reply[4]};
 }
 
-ControlPanel::Setting ControlPanel::ReadSetting(uint32_t number) {
-  const Reply reply = Ask(0x2000000E, {number});
-  return {reply[0], reply[1], reply[2]};
+bool ControlPanel::StoreProfile(const std::string& program, const Words& record) {
+  return Tell(kSetProfile, Named({}, program, record));
+}
+bool ControlPanel::BindProcess(uint32_t process, const std::string& program) {
+  return Tell(kSetProcessProfile, Named({1, process}, program));
 }
 
-bool ControlPanel::StoreProfile(const std::string& program, const Words& record) { return Tell(0x70003, Named({}, program, record)); }
-bool ControlPanel::BindProcess(uint32_t process, const std::string& program) { return Tell(0x70000, Named({1, process}, program)); }
+// ---- Films on the second output ------------------------------------------------------------------------------------
+
+bool ControlPanel::ShowFilms(uint32_t process, float aspect, float outputAspect) {
+  return Tell(kSetFilmProcess, {1, process, std::bit_cast<uint32_t>(aspect), std::bit_cast<uint32_t>(outputAspect)});
+}
 
 // ---- Changes -------------------------------------------------------------------------------------------------------
 
 ControlPanel::News ControlPanel::FetchNews() {
-  const Reply reply = Ask(0x10002);
+  const Reply reply = Ask(kAskChange);
   return {reply[1], reply[2], reply[3]};
 }
 
 // The event's handle stands in two places, of which a driver may look at either.
 bool ControlPanel::Register(HANDLE event, uint32_t key, bool isOn) {
   constexpr uint32_t kDisplayChanges = 1;
-  const Reply reply = Ask(0x10001, {kDisplayChanges, isOn, key, 0, WordOf(event), 0, WordOf(event)}, 4);
-  return reply.result == 1 && reply[0] != 0;
+  const Reply reply = Ask(kFollowDisplay, {kDisplayChanges, isOn, key, 0, WordOf(event), 0, WordOf(event)}, 4);
+  return reply.result == kServed && reply[0] != 0;
 }
 bool ControlPanel::Follow(HANDLE event, uint32_t key) { return Register(event, key, true); }
 bool ControlPanel::Unfollow(HANDLE event, uint32_t key) { return Register(event, key, false); }

@@ -13,6 +13,7 @@
 #include <vector>
 
 #include "host/engine/engine.h"
+#include "platform/utility.h"
 
 namespace host {
 
@@ -31,7 +32,6 @@ struct MonitorDescription {
 class ControlPanel {
  public:
   using Words = std::vector<uint32_t>;
-  static constexpr uint32_t kLargestReply = 2148, kFailed = 0xFFFFFFFF;
 
   // The display needs a desktop whenever something is asked.
   ControlPanel(Driver& driver, Display& display) : driver_(driver), display_(display) {}
@@ -42,18 +42,18 @@ class ControlPanel {
     Words words;
     uint32_t operator[](uint32_t i) const { return words[i]; }
     Words Part(uint32_t first, uint32_t count) const { return {words.begin() + first, words.begin() + first + count}; }
+    template <class Record> const Record& As() const { return reinterpret_cast<const Record&>(words[0]); }
   };
-  Reply Ask(uint32_t code, const Words& fields = {}, uint32_t replyBytes = kLargestReply);
+  Reply Ask(uint32_t code, const Words& fields = {}, uint32_t replyBytes = kServiceBytes);
   bool Tell(uint32_t code, const Words& fields = {}) {
     const Reply reply = Ask(code, fields);
-    return reply.result == 1 && reply[0] == 1;
+    return reply.result == kServed && reply[0] == 1;
   }
 
   // ---- Outputs
-  enum class OutputType : uint32_t { None, Analogue, Monitor, Type3, Type4, Type5 };
   struct Output {
     uint32_t number;
-    OutputType type;
+    OutputDescription::Type type;
     bool isUsable;
     bool isPlaced;            // a pipe shows something on it
     bool isOwn;               // it shows this display's desktop
@@ -70,7 +70,7 @@ class ControlPanel {
   bool SetPreferredTiming(const PanelMode& mode);
   std::vector<PanelMode> Timings();
   // How wide and high a pixel becomes: 1, 2 or 4.
-  bool Zoom(uint32_t factor) { return Tell(kZoom, {factor}); }
+  bool Zoom(uint32_t factor) { return Tell(kSetZoom, {factor}); }
   POINTL MoveView(POINTL to);
 
   // ---- Screens, whose keys name ramps
@@ -93,7 +93,7 @@ class ControlPanel {
   // ---- Colours of films and the like, by the kind of output
   enum Control : uint32_t { kBrightness = 2, kContrast = 4, kGamma = 5, kHue = 6, kSaturation = 7 };
   bool SetColour(uint32_t kind, Control control, int32_t value) {
-    return Tell(0x50002, {0, kind, control, static_cast<uint32_t>(value)});
+    return Tell(kSetColour, {0, kind, control, static_cast<uint32_t>(value)});
   }
 
   // ---- Features of the desktop
@@ -104,16 +104,17 @@ class ControlPanel {
   Change SwitchFeature(uint32_t feature, bool isOn, bool isTest = false);
 
   // ---- Settings, by number
-  struct Setting {
-    uint32_t isValid, value, reference;
-  };
-  Setting ReadSetting(uint32_t number);
-  bool ChangeSetting(uint32_t number, uint32_t value) { return Tell(0x2000000F, {number, value, 0}); }
+  SettingState ReadSetting(uint32_t number) { return Ask(kAskSetting, {number}).As<SettingState>(); }
+  bool ChangeSetting(uint32_t number, uint32_t value) { return Tell(kSetSetting, {number, value, 0}); }
   static constexpr uint32_t kTextGamma = 8;  // in tenths
 
   // ---- Profiles: settings for programs of one name
   bool StoreProfile(const std::string& program, const Words& record);
   bool BindProcess(uint32_t process, const std::string& program);
+
+  // ---- Films on the second output
+  // Those of this process, whose pictures have the first aspect.
+  bool ShowFilms(uint32_t process, float aspect, float outputAspect = 4.0f / 3);
 
   // ---- Changes
   // What other programs have changed since somebody last asked.
@@ -126,8 +127,6 @@ class ControlPanel {
   bool Unfollow(HANDLE event, uint32_t key);
 
  private:
-  static constexpr uint32_t kZoom = 0x10000007;
-
   uint32_t Escape(ULONG escape, Words& request, void* reply, uint32_t replyBytes);
   bool Register(HANDLE event, uint32_t key, bool isOn);
 

@@ -75,7 +75,7 @@ TEST_F(Panels, KnowTheModesOfMonitors) {
     const std::vector<ControlPanel::Output> outputs = panel.Outputs();
     ASSERT_EQ(outputs.size(), heads);
     for (const ControlPanel::Output& output : outputs) {
-      EXPECT_EQ(output.type, ControlPanel::OutputType::Monitor);
+      EXPECT_EQ(output.type, OutputDescription::kWithMonitorData);
       host::MonitorDescription monitor(output.monitor);
       ASSERT_FALSE(monitor.modes.empty());
       EXPECT_EQ(monitor.modes.front(), panel.PreferredTiming());

@@ -13,7 +13,7 @@ struct UtilityWish {
   using Words = std::vector<uint32_t>;
   uint32_t code;
   Words fields = {};
-  uint32_t replyBytes = host::ControlPanel::kLargestReply;
+  uint32_t replyBytes = kServiceBytes;
 
   std::string Name() const {
     char text[80];
@@ -23,7 +23,7 @@ struct UtilityWish {
   }
   // Words at their places in the request, which begins with three of its own.
   static UtilityWish At(uint32_t code, uint32_t count, std::initializer_list<std::pair<uint32_t, uint32_t>> words,
-                        uint32_t replyBytes = host::ControlPanel::kLargestReply) {
+                        uint32_t replyBytes = kServiceBytes) {
     UtilityWish wish = {code, Words(count), replyBytes};
     for (auto [offset, value] : words) wish.fields.at(offset / 4 - 3) = value;
     return wish;
