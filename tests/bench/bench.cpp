@@ -895,10 +895,10 @@ struct Panel {
     const uint32_t header[] = {code, inputBytes, outputBytes, 0x12345000};
     memcpy(request, header, sizeof header);
     for (uint32_t i = 4; i < inputBytes / 4; i += 64) request[i] += i;
-    DrvEscape(Desktop<32>::Get().display.Surface(), 0x80021119, inputBytes, request, outputBytes, reply);
+    DrvEscape(Desktop<32>::Get().display.Surface(), kEscapeUtilityLarge, inputBytes, request, outputBytes, reply);
   }
-  static void LoadRamps() { Ask(0x80008, 6160, 0); }
-  static void ReadRamps() { Ask(0x80009, 16, 6144); }
+  static void LoadRamps() { Ask(kSetFineRamps, 6160, 0); }
+  static void ReadRamps() { Ask(kAskFineRamps, 16, 6144); }
 };
 
 bench::PanelCalls& Screens() {

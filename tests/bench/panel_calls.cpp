@@ -44,7 +44,7 @@ void PanelCalls::ListScreensServices() {
 
 void PanelCalls::Ask(uint32_t code, uint32_t replyBytes) {
   uint32_t request[] = {code, 12, replyBytes};
-  if (DrvEscape(display_->Surface(), 0x800A, sizeof request, request, replyBytes, reply_) != 1) abort();
+  if (DrvEscape(display_->Surface(), kEscapeUtility, sizeof request, request, replyBytes, reply_) != 1) abort();
 }
 
 }  // namespace bench

@@ -7,6 +7,7 @@
 
 #include "host/engine/engine.h"
 #include "host/miniport/miniport.h"
+#include "platform/utility.h"
 
 namespace bench {
 
@@ -14,8 +15,8 @@ class PanelCalls {
  public:
   PanelCalls();
 
-  void ReadChange() { Ask(0x10002, 24); }
-  void ListScreens() { Ask(0x80003, 4 + 4 * 192); }
+  void ReadChange() { Ask(kAskChange, 24); }
+  void ListScreens() { Ask(kAskScreens, 4 + 4 * 192); }
   // The same requests to the miniport.
   void ListScreensServices();
 

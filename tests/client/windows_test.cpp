@@ -113,8 +113,8 @@ class ClientWindowsMove : public client::Desktop {
     std::vector<RECTL> parts;
     program.On(0);
     for (uint32_t more = 1; more;) {
-      uint32_t request[] = {0xB0000010, 16, 24, notifier}, reply[6] = {};
-      EXPECT_EQ(program.Escape(0x800A, sizeof request, request, sizeof reply, reply), 1u);
+      uint32_t request[] = {kAskDamage, 16, 24, notifier}, reply[6] = {};
+      EXPECT_EQ(program.Escape(kEscapeUtility, sizeof request, request, sizeof reply, reply), 1u);
       if (reply[0]) parts.push_back({LONG(reply[1]), LONG(reply[2]), LONG(reply[3]), LONG(reply[4])});
       more = reply[5];
     }

@@ -179,23 +179,10 @@ TEST_F(Direct3dEdges, StayAsTheyAreForThoseWhoDontAsk) {
 
 // Two processes run the same program. A utility has given one of them smooth edges and flips that don't wait.
 TEST_F(Direct3dEdges, FollowTheProfileOfTheirProcess) {
-  constexpr uint32_t kBind = 0x70000, kWrite = 0x70003;
   Begin(kByFragmentsWhenAsked);
   host::Process chosen;
-  const auto ask = [&](uint32_t code, std::vector<uint32_t> before, const char* name, const std::vector<uint32_t>& after = {}) {
-    std::vector<uint32_t> request = {code, 0, 4};
-    request.insert(request.end(), before.begin(), before.end());
-    const size_t at = request.size();
-    request.resize(at + 256);
-    strcpy(reinterpret_cast<char*>(&request[at]), name);
-    request.insert(request.end(), after.begin(), after.end());
-    request[1] = 4 * request.size();
-    uint32_t done = 0;
-    EXPECT_EQ(session->driver->DrvEscape(Display().Surface(), 0x800A, request[1], request.data(), 4, &done), 1u);
-    return done;
-  };
-  ASSERT_EQ(ask(kWrite, {}, "game.exe", {0, 2, 0, 3, 0, 0, 0, 0, 0, 0, 0}), 1u);
-  ASSERT_EQ(ask(kBind, {1, chosen.Id()}, "GAME.EXE"), 1u);
+  ASSERT_TRUE(session->Panel().StoreProfile("game.exe", {0, 2, 0, 3, 0, 0, 0, 0, 0, 0, 0}));
+  ASSERT_TRUE(session->Panel().BindProcess(chosen.Id(), "GAME.EXE"));
 
   for (uint32_t round = 0; round < 4; ++round) {
     SCOPED_TRACE(round);

@@ -11,6 +11,7 @@
 #include "host/engine/direct_draw.h"
 #include "host/engine/direct_draw_device.h"
 #include "host/engine/drawing.h"
+#include "platform/client.h"
 #include "tests/ddvideo/application_surfaces.h"
 #include "tests/session/artist.h"
 #include "tests/session/drive_out.h"
@@ -520,22 +521,20 @@ class Caller {
   }
   // As the board's utilities ask for it.
   void MirrorFilms() {
-    constexpr ULONG kUtility = 0x800A, kFollowWindow = 0x1102;
-    constexpr uint32_t kNextFilm = 0x4000E, kFollow = 0x4000F, kWindows = 0x10008;
-    const uint32_t code = Any(4) ? kFollow : Any(2) ? kWindows : kNextFilm;
-    uint32_t request[40] = {code, sizeof request, 8}, reply[2];
-    if (code == kFollow) {
-      request[3] = Any(8) != 0;
-      request[4] = process_.Id();
-      for (uint32_t i : {5, 6}) request[i] = Any(4) ? std::bit_cast<uint32_t>(4.0f / 3) : random_();
+    const uint32_t code = Any(4) ? kSetFilmProcess : Any(2) ? kSetFilmWindows : kShowNextFilm;
+    std::vector<uint32_t> fields(37);
+    if (code == kSetFilmProcess) {
+      fields[0] = Any(8) != 0;
+      fields[1] = process_.Id();
+      for (uint32_t i : {2, 3}) fields[i] = Any(4) ? std::bit_cast<uint32_t>(4.0f / 3) : random_();
     } else {
-      request[3] = 1 + Any(2);
-      for (uint32_t i = 0; i < 4; ++i) request[7 + 5 * i] = Any(5) ? 1 + Any(9) : 0;
+      fields[0] = 1 + Any(2);
+      for (uint32_t i = 0; i < 4; ++i) fields[4 + 5 * i] = Any(5) ? 1 + Any(9) : 0;
     }
-    SURFOBJ* desktop = session_.heads[head_]->Surface();
-    session_.driver->DrvEscape(desktop, kUtility, sizeof request, request, sizeof reply, reply);
-    uint32_t setup[3] = {2, 0, Any(2)};
-    session_.driver->DrvEscape(desktop, kFollowWindow, sizeof setup, setup, sizeof reply, reply);
+    session_.Panel(head_).Ask(code, fields);
+    uint32_t setup[3] = {2, 0, Any(2)}, reply[2];
+    session_.driver->DrvEscape(session_.heads[head_]->Surface(), kEscapeFollowWindow, sizeof setup, setup, sizeof reply,
+                               reply);
   }
 
   Session& session_;
@@ -784,10 +783,9 @@ class BusyHead {
   }
   // What it would change is only tried.
   void AskUtility() {
-    constexpr ULONG kUtility = 0x800A;
-    constexpr uint32_t kFeatures = 0x40000, kKinds = 26;
-    uint32_t request[16] = {Any(2) ? Any(20) : kFeatures + Any(6), sizeof request, 96, Any(kKinds), Any(2), TRUE}, reply[24];
-    session_.driver->DrvEscape(Display().Surface(), kUtility, sizeof request, request, sizeof reply, reply);
+    constexpr uint32_t kKinds = 26;
+    const uint32_t code = Any(2) ? Any(20) : kAskFeatureAvailable - 1 + Any(6);
+    host::ControlPanel(*session_.driver, Display()).Ask(code, {Any(kKinds), Any(2), TRUE});
   }
   void Repaint() {
     if (!std::exchange(isPainted_, true)) artist_->Repaint();

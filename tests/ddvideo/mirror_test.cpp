@@ -44,17 +44,9 @@ class Mirror : public testing::Test {
     EXPECT_EQ(session->LeftBehind(), "");
   }
   host::Display& Display() { return *session->heads[0]; }
-  std::array<uint32_t, 18> Ask(uint32_t code, std::initializer_list<uint32_t> fields = {}) {
-    std::array<uint32_t, 18> reply = {};
-    uint32_t request[32] = {code, sizeof request, sizeof reply};
-    std::copy(fields.begin(), fields.end(), request + 3);
-    constexpr ULONG kUtility = 0x800A;
-    EXPECT_EQ(session->driver->DrvEscape(Display().Surface(), kUtility, sizeof request, request, sizeof reply, reply.data()), 1u);
-    return reply;
-  }
   // The films of a process appear on the second output, which has the given aspect.
   void Follow(const host::Process& process, float aspect, float outputAspect = 4.0f / 3) {
-    EXPECT_EQ(Ask(0x4000F, {1, process.Id(), std::bit_cast<uint32_t>(aspect), std::bit_cast<uint32_t>(outputAspect)})[0], 1u);
+    EXPECT_TRUE(session->Panel().ShowFilms(process.Id(), aspect, outputAspect));
   }
   host::Picture Second() {
     session->board.Run();
@@ -255,15 +247,17 @@ TEST_F(Mirror, ShowsFilmsOverTheDesktopAndFollowsTheirWindows) {
   hidden.reset();
 
   // Utilities find the process, and name its windows.
-  auto asked = Ask(0x10008, {1});
+  auto asked = session->Ask(kSetFilmWindows, {1});
   EXPECT_EQ(asked[0], 1u);
   EXPECT_EQ(asked[1], process.Id());
   const auto handle = reinterpret_cast<uint32_t>(window.Handle());
-  EXPECT_EQ(Ask(0x10008, {2, 0, 0, 0, 77, 0, 0, 320, 200, handle, 20, 10, 180, 130})[0], 1u);
+  EXPECT_EQ(session->Ask(kSetFilmWindows, {2, 0, 0, 0, 77, 0, 0, 320, 200, handle, 20, 10, 180, 130})[0], 1u);
   uint32_t setup[3] = {2, 0, 1}, reply = 0;
-  EXPECT_EQ(host::Escape(*session->driver, *Display().Surface(), 0x1102, sizeof setup, setup, sizeof reply, &reply), 1u);
+  EXPECT_EQ(host::Escape(*session->driver, *Display().Surface(), kEscapeFollowWindow, sizeof setup, setup, sizeof reply,
+                         &reply),
+            1u);
   EXPECT_EQ(reply, 1u);
-  EXPECT_EQ(Ask(0x10008, {1})[0], 0u);
+  EXPECT_EQ(session->Ask(kSetFilmWindows, {1})[0], 0u);
   shown = Second();
   EXPECT_NEAR(at(shown, 80, 60), Grey(190), 3);
   // The window grows to the right, and shows more of the film.
@@ -350,7 +344,7 @@ TEST_F(Mirror, ShowsOneFilmAfterTheOther) {
     Follow(player.process, 4.0f / 3);
     ASSERT_TRUE(player.Show(100));
     EXPECT_NEAR(middle(), Grey(100), 3);
-    EXPECT_EQ(Ask(0x4000E)[1], 2u);  // there is no other
+    EXPECT_EQ(session->Ask(kShowNextFilm)[1], 2u);  // there is no other
 
     // A film over the desktop waits for its turn.
     host::DirectDraw directDraw(Display(), other.process);
@@ -359,7 +353,7 @@ TEST_F(Mirror, ShowsOneFilmAfterTheOther) {
     ASSERT_TRUE(film && Paint(*film, 180, 180));
     ASSERT_EQ(film->UpdateOverlay(*screen, {100, 100, 164, 148}, {0, 0, 64, 48}), DD_OK);
     EXPECT_NEAR(middle(), Grey(100), 3);
-    EXPECT_EQ(Ask(0x4000E)[0], 1u);
+    EXPECT_EQ(session->Ask(kShowNextFilm)[0], 1u);
     EXPECT_NEAR(middle(), Grey(180), 3);
     ASSERT_TRUE(player.Show(60));
     EXPECT_NEAR(middle(), Grey(180), 3);
@@ -447,7 +441,7 @@ TEST_F(Mirror, OutlivesRefusals) {
       isOver = isRequest ? !session->miniport.HasRefused() : host::AllocationsAsked() < k;
       session->miniport.RefuseRequest(0);
       host::RefuseAllocation(0);
-      EXPECT_EQ(Ask(0x4000F, {0})[0], 1u);
+      EXPECT_EQ(session->Ask(kSetFilmProcess, {0})[0], 1u);
       EXPECT_EQ(session->board.Look(1).width, 0u);
       EXPECT_EQ(free(), before);
     }
@@ -460,7 +454,7 @@ TEST_F(Mirror, ShowsFilmsOnATelevision) {
     host::BoardProfile profile = Profile();
     profile.miniport.television = frames;
     Start(profile);
-    const auto output = Ask(0xB0000003, {0, 0});
+    const auto output = session->Ask(kAskSecondOutput, {0, 0});
     EXPECT_EQ(output[15], 1u);
     EXPECT_EQ(output[16] == 1, frames == 30);
     {
@@ -514,15 +508,15 @@ TEST_F(Mirror, ShowsFieldsOfFilms) {
       };
       const int both = Grey(120);
       const auto show = [&](DWORD flags) { return film->UpdateOverlay(*screen, {20, 10, 180, 130}, {0, 0, 160, 120}, DDOVER_SHOW | flags); };
-      constexpr uint32_t kOptions = 0x40010, kOneField = 1 << 4, kRate30 = 1 << 24, kRate25 = 1 << 25;
-      Ask(kOptions, {television == 25 ? kRate30 : kRate25});
+      constexpr uint32_t kOneField = 1 << 4, kRate30 = 1 << 24, kRate25 = 1 << 25;
+      session->Ask(kSetFilmOptions, {television == 25 ? kRate30 : kRate25});
       ASSERT_EQ(show(DDOVER_BOB | DDOVER_INTERLEAVED), DD_OK);
       EXPECT_NEAR(shown(), Grey(60), 3);
       for (const DWORD flag : {DDFLIP_ODD, DDFLIP_EVEN, DDFLIP_ODD}) {
         ASSERT_EQ(film->Flip(flag), DD_OK);
         EXPECT_NEAR(shown(), Grey(flag == DDFLIP_ODD ? 180 : 60), 3) << television;
       }
-      Ask(kOptions, {television == 25 ? kRate25 : kRate30});
+      session->Ask(kSetFilmOptions, {television == 25 ? kRate25 : kRate30});
       for (const DWORD flag : {DDFLIP_EVEN, DDFLIP_ODD}) {
         ASSERT_EQ(film->Flip(flag), DD_OK);
         EXPECT_NEAR(shown(), television ? both : Grey(flag == DDFLIP_ODD ? 180 : 60), television ? 45 : 3) << television;
@@ -532,9 +526,9 @@ TEST_F(Mirror, ShowsFieldsOfFilms) {
       }
       if (!television) {
         ASSERT_EQ(show(0), DD_OK);
-        Ask(kOptions, {kOneField});
+        session->Ask(kSetFilmOptions, {kOneField});
         EXPECT_NEAR(shown(), Grey(60), 3);
-        Ask(kOptions, {0});
+        session->Ask(kSetFilmOptions, {0});
       }
     }
     TearDown();
@@ -565,7 +559,7 @@ TEST_F(Mirror, ShowsFilmsWithTheGammaOfTheOutput) {
     expect(gamma);
     ASSERT_TRUE(choose(gamma + 50));  // while the film is on
     expect(gamma + 50);
-    EXPECT_EQ(Ask(0x4000F, {0})[0], 1u);
+    EXPECT_EQ(session->Ask(kSetFilmProcess, {0})[0], 1u);
   }
 }
 
@@ -608,15 +602,17 @@ TEST_F(Mirror, FindsTheFilmsOfKnownPlayers) {
   window.Cover({{10, 10, 30, 20}});
   player.window = &window;
   const auto handle = reinterpret_cast<uint32_t>(window.Handle());
-  const auto tell = [&] { return Ask(0x10008, {2, FourCC("Quic"), FourCC("kTim"), FourCC("e 7 "), handle, 0, 0, 64, 48})[0]; };
-  EXPECT_EQ(Ask(0x10008, {1})[1], player.process.Id());
+  const auto tell = [&] {
+    return session->Ask(kSetFilmWindows, {2, FourCC("Quic"), FourCC("kTim"), FourCC("e 7 "), handle, 0, 0, 64, 48})[0];
+  };
+  EXPECT_EQ(session->Ask(kSetFilmWindows, {1})[1], player.process.Id());
   EXPECT_EQ(tell(), 0u);
   ASSERT_TRUE(player.Show(110));
   EXPECT_EQ(tell(), 1u);
   ASSERT_TRUE(player.Show(120));
   EXPECT_NEAR(int(OnlyColour(Second()) & 0xFF), Grey(120), 3);  // the whole film, nothing black around it
   uint32_t setup[3] = {2, 0, 1}, reply = 0;
-  host::Escape(*session->driver, *Display().Surface(), 0x1102, sizeof setup, setup, sizeof reply, &reply);
+  host::Escape(*session->driver, *Display().Surface(), kEscapeFollowWindow, sizeof setup, setup, sizeof reply, &reply);
   EXPECT_EQ(reply, 1u);
   player.Close();
   window.Move({10, 10, 74, 58});  // its film is gone
@@ -657,14 +653,17 @@ TEST_F(Mirror, AsksForTheWindowOfEachFilm) {
     for (const LONG right : {160, 120, 80}) {
       ASSERT_EQ(film->UpdateOverlay(*screen, {20, 10, 180, 130}, {0, 0, right, 120}), DD_OK);
     }
-    EXPECT_EQ(Ask(0x10008, {2})[0], 0u);
-    EXPECT_EQ(Ask(0x10008, {1})[0], 1u);
+    EXPECT_EQ(session->Ask(kSetFilmWindows, {2})[0], 0u);
+    EXPECT_EQ(session->Ask(kSetFilmWindows, {1})[0], 1u);
     // The film's own, one that is three pixels too narrow, and one around it.
-    EXPECT_EQ(Ask(0x10008, {2, 0, 0, 0, handle, 21, 10, 180, 130, 77, 23, 10, 180, 130, 78, 0, 0, 320, 200})[0], 1u);
+    EXPECT_EQ(session->Ask(kSetFilmWindows,
+                           {2, 0, 0, 0, handle, 21, 10, 180, 130, 77, 23, 10, 180, 130, 78, 0, 0, 320, 200})[0],
+              1u);
     uint32_t setup[3] = {2, 0, 1}, reply = 0;
-    host::Escape(*session->driver, *Display().Surface(), 0x1102, sizeof setup, setup, sizeof reply, &reply);
+    host::Escape(*session->driver, *Display().Surface(), kEscapeFollowWindow, sizeof setup, setup, sizeof reply,
+                 &reply);
     EXPECT_EQ(reply, 1u);
-    EXPECT_EQ(Ask(0x10008, {1})[0], 0u);
+    EXPECT_EQ(session->Ask(kSetFilmWindows, {1})[0], 0u);
     film.reset();
     window.Move({21, 11, 180, 131});  // nothing is shown there now
     window.Move({21, 10, 180, 130});
@@ -673,17 +672,17 @@ TEST_F(Mirror, AsksForTheWindowOfEachFilm) {
 
 TEST_F(Mirror, DescribesTheOutput) {
   Start();
-  const auto output = Ask(0xB0000003, {0, 0});
+  const auto output = session->Ask(kAskSecondOutput, {0, 0});
   EXPECT_EQ((std::array{output[0], output[1], output[2]}), (std::array{1u, kOutputWidth, kOutputHeight}));
-  EXPECT_EQ(Ask(0xB0000003, {0, 1})[0], 1u);
-  for (const uint32_t mode : {43u, ~0u}) EXPECT_EQ(Ask(0xB0000003, {mode, 1})[0], 0u);
+  EXPECT_EQ(session->Ask(kAskSecondOutput, {0, 1})[0], 1u);
+  for (const uint32_t mode : {43u, ~0u}) EXPECT_EQ(session->Ask(kAskSecondOutput, {mode, 1})[0], 0u);
 }
 
 TEST_F(Mirror, ShowsTheDesktopForUtilities) {
   Start();
-  constexpr uint32_t kSwitch = 0xB0000004;
   const auto ask = [&](uint32_t isOn, uint32_t isTest, uint32_t address = 0, uint32_t width = kOutputWidth) {
-    return Ask(kSwitch, {isOn, isTest, width, kOutputHeight, 32, 60, 0, 0, 0, 0, 0, 0, 0, 0, address})[0];
+    return session->Ask(kSetSecondOutput,
+                        {isOn, isTest, width, kOutputHeight, 32, 60, 0, 0, 0, 0, 0, 0, 0, 0, address})[0];
   };
   host::Brush colour(0x336633);
   host::Canvas(*Display().Surface()).Fill({0, 0, LONG(kWidth), LONG(kHeight)}, colour);
@@ -691,9 +690,9 @@ TEST_F(Mirror, ShowsTheDesktopForUtilities) {
   for (uint32_t isTest : {1, 0}) EXPECT_EQ(ask(1, isTest, 0, 10000), 0u);
   EXPECT_EQ(ask(1, 0, 0x300000), 0u);  // whatever lies there
   EXPECT_EQ(Second().width, 0u);
-  Ask(0x10002);
+  session->Ask(kAskChange);
   EXPECT_EQ(ask(1, 0), 1u);
-  EXPECT_EQ(Ask(0x10002)[1], 16u);  // utilities are told
+  EXPECT_EQ(session->Ask(kAskChange)[1], 16u);  // utilities are told
   const host::Picture picture = Second();
   EXPECT_EQ(picture.width, kOutputWidth);
   EXPECT_EQ(OnlyColour(picture), 0x336633u);
@@ -760,13 +759,10 @@ TEST_F(Mirror, TakesAnythingFromUtilities) {
   }
   // 91 windows, and no end of the list.
   for (const uint32_t count : {91u, 106u}) {
-    std::vector<uint32_t> request(537), reply(537);
-    request[0] = 0x10008;
-    request[1] = request[2] = 4 * request.size();
-    request[3] = 2;
-    for (uint32_t i = 0; i < count; ++i) std::fill_n(&request[7 + 5 * i], 5, 0x7FFFFFF0 + i);
-    EXPECT_EQ(session->driver->DrvEscape(Display().Surface(), 0x800A, 4 * request.size(), request.data(), 4 * reply.size(), reply.data()), 1u);
-    EXPECT_EQ(reply[0], 0u);
+    std::vector<uint32_t> fields(534);
+    fields[0] = 2;
+    for (uint32_t i = 0; i < count; ++i) std::fill_n(&fields[4 + 5 * i], 5, 0x7FFFFFF0 + i);
+    EXPECT_EQ(session->Ask(kSetFilmWindows, fields)[0], 0u);
   }
 }
 
@@ -810,8 +806,7 @@ TEST_F(Mirror, ComesBackAfterAWideDesktop) {
       ASSERT_TRUE(player.Show(luma += 20));
       expect(luma);
     }
-    constexpr uint32_t kSwitch = 0x40003, kWideDesktop = 3;
-    for (const uint32_t isOn : {1, 0}) EXPECT_EQ(Ask(kSwitch, {kWideDesktop, isOn})[0], 1u);
+    for (const uint32_t isOn : {1, 0}) EXPECT_EQ(session->Ask(kSetFeature, {kFeatureWide, isOn})[0], 1u);
     expect(luma);
   }
 }

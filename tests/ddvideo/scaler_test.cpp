@@ -372,19 +372,14 @@ TEST_F(ScaledOutput, KeepsOffBorders) {
   ExpectShown(All(), 1, {8, 4, 280, 180});
 
   // Utilities change them while the picture is shown.
-  constexpr uint32_t kSetFeature = 0x40005, kReadFeature = 0x40004, kBorders = 11;
-  const auto ask = [&](std::vector<uint32_t> request) {
-    std::vector<uint32_t> reply(11);
-    request.insert(request.begin() + 1, {uint32_t(4 * request.size() + 8), 44});
-    EXPECT_EQ(session->driver->DrvEscape(session->heads[1]->Surface(), 0x800A, request[1], request.data(), 44, reply.data()), 1u);
-    return reply;
-  };
-  const std::vector<uint32_t> whole = ask({kReadFeature, kBorders, 1});
-  EXPECT_EQ(ask({kSetFeature, kBorders, 0, 2, 0, 0, 0, 0, 30, 20, whole[3] - 10, whole[4] - 50})[0], 2u);
-  const std::vector<uint32_t> now = ask({kReadFeature, kBorders, 2});
-  EXPECT_EQ(std::vector(now.begin() + 5, now.begin() + 9), (std::vector<uint32_t>{30, 20, whole[3] - 10, whole[4] - 50}));
+  const auto ask = [&](uint32_t code, const std::vector<uint32_t>& fields) { return session->Ask(code, fields, 1); };
+  const auto whole = ask(kAskFeatureParameters, {kFeatureBorders, 1});
+  EXPECT_EQ(ask(kSetFeatureParameters, {kFeatureBorders, 0, 2, 0, 0, 0, 0, 30, 20, whole[3] - 10, whole[4] - 50})[0],
+            2u);
+  const auto now = ask(kAskFeatureParameters, {kFeatureBorders, 2});
+  EXPECT_EQ(now.Part(5, 4), (std::vector<uint32_t>{30, 20, whole[3] - 10, whole[4] - 50}));
   ExpectShown(All(), 1, {30, 20, 310, 190});
-  EXPECT_EQ(ask({kSetFeature, kBorders, 0, 4, 0, 0, 0, 0, 0, 0, 0, 0, 1})[0], 4u);
+  EXPECT_EQ(ask(kSetFeatureParameters, {kFeatureBorders, 0, 4, 0, 0, 0, 0, 0, 0, 0, 0, 1})[0], 4u);
   ExpectShown(All());
   ASSERT_TRUE(Switch(1, FALSE));
   End();

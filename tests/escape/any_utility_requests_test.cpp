@@ -71,15 +71,17 @@ TEST_F(UtilityRequests, ThatOnlyTryLeaveNoTrace) {
 // Whatever is refused on the way: the answer says whether it was done, and that is true. STEP=1 refuses everything in its
 // turn.
 TEST_F(UtilityRequests, SayWhetherTheyWereCarriedOut) {
-  const std::set<uint32_t> codes = {0x4000B, 0x4000D, 0x50002, 0x80004, 0x10000007, 0x2000000F, 0x40000005, 0x40000008, 0x40000010,
-                                    0x7000000D, 0x70003, 0x60000005, 0x6000000C};
+  const std::set<uint32_t> codes = {
+      kSetOutputParameters, kSetOutputOrder, kSetColour, kSetRamps, kSetZoom, kSetSetting, kSetValue,
+      kSetOutputOption, kSetPanMode, kSetPreferredTiming, kSetProfile, kSetProperty, kSetHeadState};
   const char* wanted = std::getenv("STEP");
   const uint32_t step = wanted ? std::atoi(wanted) : 23;
   std::vector<UtilityWish> wishes = UtilityWishes(kWidth, kHeight, 0, 0);
   std::erase_if(wishes, [&](const UtilityWish& wish) {
     constexpr uint32_t kGreyKind = 15;  // of which the answer never says anything
-    const bool areBorders = wish.code == 0x40005 && wish.fields[0] == 11;
-    return !(codes.contains(wish.code) || areBorders) || IsTrial(wish) || (wish.code == 0x2000000F && wish.fields[0] == kGreyKind);
+    const bool areBorders = wish.code == kSetFeatureParameters && wish.fields[0] == kFeatureBorders;
+    return !(codes.contains(wish.code) || areBorders) || IsTrial(wish) ||
+           (wish.code == kSetSetting && wish.fields[0] == kGreyKind);
   });
   uint32_t number = 0;
   for (size_t i = 0; i < wishes.size(); i += step == 1 ? 1 : 3) {
@@ -167,11 +169,11 @@ TEST_F(UtilityRequests, AreAnsweredWhateverTheySay) {
     for (uint32_t k = any(4); k && request.size() > 3; --k) request[3 + any(std::min<size_t>(request.size() - 3, 24))] = kEdges[any(std::size(kEdges))];
     if (!any(8)) request[1 + any(2)] = kEdges[any(std::size(kEdges))];
     if (!any(64)) request.assign(Utility::kRoom / 4, 0x61616161), request[0] = wish.code;
-    ULONG escape = any(8) ? 0x800A : 0x80060608;
+    ULONG escape = any(8) ? kEscapeUtility : kEscapeUtility2;
     if (!any(16)) {
-      escape = 0x80021119;
+      escape = kEscapeUtilityLarge;
       request.resize(any(4) ? 6160 / 4 : 4);
-      request[0] = 0x80008 + any(2);
+      request[0] = kSetFineRamps + any(2);
       request[1] = request[2] = any(4) ? 6160 : kEdges[any(std::size(kEdges))];
     }
     const uint32_t inputBytes = any(16) ? 4 * request.size() : any(4 * request.size());
@@ -191,7 +193,7 @@ TEST_F(UtilityRequests, AreAnsweredWhateverTheySay) {
     host::RefuseAllocation(0);
     EXPECT_EQ(session->Adapter().arenaUsed, 0u);
     EXPECT_TRUE(std::all_of(own->output, to, [](uint8_t byte) { return byte == 0xCC; }));
-    EXPECT_TRUE(wish.code == 15 || !std::memcmp(from, request.data(), inputBytes));
+    EXPECT_TRUE(wish.code == kCopyDesktop || !std::memcmp(from, request.data(), inputBytes));
 
     if (!any(50)) session->board.Blank(any(4));
     if (!any(50)) session->board.Run();
@@ -213,11 +215,11 @@ TEST_F(UtilityRequests, AreAnsweredWhateverTheySay) {
 
   // Back to plain desktops.
   for (auto& utility : utilities) utility.reset();
-  constexpr uint32_t kPartnersDesktop = 8, kPlainPicture = 23;
+  constexpr uint32_t kPlainPicture = 23;
   for (uint32_t head : {0, 1}) {
     host::ControlPanel panel = Panel(head);
     for (uint32_t feature : {1, 2, 3, 4, 5, 12, 16, 17, 18, 21, 22, 23, 25, 26, 27, 28, 100, 101}) panel.SwitchFeature(feature, false);
-    panel.SwitchFeature(kPartnersDesktop, true);
+    panel.SwitchFeature(kFeaturePartnerDesktop, true);
     panel.ChangeSetting(kPlainPicture, 1);
   }
   for (uint32_t head : {0, 1}) {

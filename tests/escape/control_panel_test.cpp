@@ -11,8 +11,6 @@ namespace {
 
 using host::ControlPanel;
 
-enum Feature : uint32_t { kWide = 3, kThreeColumns = 16, kGrid = 22 };
-
 class Panels : public PanelTest {};
 
 }  // namespace
@@ -23,7 +21,8 @@ TEST_F(Panels, CutTheDesktopWhereOutputsShowIt) {
   Start(Profile(2));
   for (uint32_t head : {0, 1}) EXPECT_EQ(Difference(head, 1), "") << head;
 
-  for (auto [feature, columns, rows] : {std::array<uint32_t, 3>{kWide, 2, 1}, {kThreeColumns, 3, 1}, {kGrid, 2, 2}}) {
+  for (auto [feature, columns, rows] :
+       {std::array<uint32_t, 3>{kFeatureWide, 2, 1}, {kFeatureGrid3x1, 3, 1}, {kFeatureGrid2x2, 2, 2}}) {
     SCOPED_TRACE(feature);
     TearDown();
     Start(Profile(1, 4));
@@ -289,13 +288,12 @@ TEST_F(Panels, ChooseTheDesktopThatTheNextModeSetShows) {
 
 // Colour bars cover the wide desktop while it is switched off.
 TEST_F(Panels, KnowTheSizeOfTheNextDesktop) {
-  constexpr uint32_t kWide = 3, kColourBars = 12;
   Start(Profile(1, 4));
-  host::ControlPanel::Change change = Panel().SwitchFeature(kWide, true);
+  host::ControlPanel::Change change = Panel().SwitchFeature(kFeatureWide, true);
   ASSERT_TRUE(Show(0, change.width, change.height));
-  ASSERT_TRUE(Panel().SwitchFeature(kColourBars, true).isDone);
-  change = Panel().SwitchFeature(kWide, false);
-  Panel().SwitchFeature(kColourBars, false);
+  ASSERT_TRUE(Panel().SwitchFeature(kFeatureColourBars, true).isDone);
+  change = Panel().SwitchFeature(kFeatureWide, false);
+  Panel().SwitchFeature(kFeatureColourBars, false);
   ASSERT_TRUE(Show(0, change.width, change.height));
   EXPECT_EQ(Difference(0, 1), "");
 }
@@ -306,7 +304,7 @@ TEST_F(Panels, UncoverTheOtherDesktop) {
   for (const Meanwhile meanwhile : {kNothing, kSetMode, kGiveBack}) {
     SCOPED_TRACE(meanwhile);
     Start(Profile(2, 2));
-    ControlPanel::Change change = Panel().SwitchFeature(kWide, true);
+    ControlPanel::Change change = Panel().SwitchFeature(kFeatureWide, true);
     ASSERT_TRUE(change.isDone && Show(0, change.width, change.height));
     EXPECT_EQ(Difference(0, 2), "");
     if (meanwhile == kGiveBack) {
@@ -317,7 +315,7 @@ TEST_F(Panels, UncoverTheOtherDesktop) {
     ASSERT_TRUE(meanwhile == kNothing || Show(1, kWidth, kHeight));
     if (meanwhile == kGiveBack) EXPECT_EQ(Difference(1, 1), "");
     else EXPECT_EQ(Difference(0, 2), "");
-    change = Panel().SwitchFeature(kWide, false);
+    change = Panel().SwitchFeature(kFeatureWide, false);
     ASSERT_TRUE(change.isDone && Show(0, change.width, change.height));
     for (uint32_t head : {0, 1}) EXPECT_EQ(Difference(head, 1), "") << head;
     TearDown();
@@ -326,21 +324,20 @@ TEST_F(Panels, UncoverTheOtherDesktop) {
 
 // Requests that set modes anew can't show a desktop of another size. The old one stays on all of its outputs.
 TEST_F(Panels, LeaveTheOldDesktopWhereItIs) {
-  constexpr uint32_t kOwnDesktop = 26, kTimings = 100, kSetParameters = 0x40005, kOutputStandard = 6;
-  for (const uint32_t chosen : {uint32_t{kThreeColumns}, kOwnDesktop}) {
+  for (const uint32_t chosen : {kFeatureGrid3x1, kFeatureDesktop2}) {
     SCOPED_TRACE(chosen);
     Start(Profile(2, 4));
-    ControlPanel::Change change = Panel().SwitchFeature(kThreeColumns, true);
+    ControlPanel::Change change = Panel().SwitchFeature(kFeatureGrid3x1, true);
     ASSERT_TRUE(change.isDone && Show(0, change.width, change.height));
-    change = Panel().SwitchFeature(chosen, chosen == kOwnDesktop);
+    change = Panel().SwitchFeature(chosen, chosen == kFeatureDesktop2);
     ASSERT_TRUE(change.isDone);
-    EXPECT_TRUE(Panel(1).SwitchFeature(kTimings, true).isDone);
+    EXPECT_TRUE(Panel(1).SwitchFeature(kFeatureTimings, true).isDone);
     EXPECT_EQ(Difference(0, 3), "");
     for (const uint32_t standard : {1, 2}) {
-      Panel().Ask(kSetParameters, {kOutputStandard, 0, 2, 0, standard});
+      Panel().Ask(kSetFeatureParameters, {kFeatureOutputState, 0, 2, 0, standard});
       EXPECT_EQ(Difference(0, 3), "") << standard;
     }
-    if (chosen == kOwnDesktop) {  // somebody changes his mind
+    if (chosen == kFeatureDesktop2) {  // somebody changes his mind
       EXPECT_TRUE(Panel().SwitchFeature(chosen, false).isDone);
       ASSERT_TRUE(Show(0, 3 * kWidth, kHeight));
       EXPECT_EQ(Difference(0, 3), "");

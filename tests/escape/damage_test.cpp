@@ -2,11 +2,12 @@
 #include "driver/draw2d/damage_notifier.h"
 #include "host/engine/clip.h"
 #include "host/engine/windows.h"
+#include "platform/client.h"
 #include "tests/session/session.h"
 
 namespace {
 
-constexpr uint32_t kFollowWindow = 0x1102, kUtility = 0x800A, kDamage = 3;
+constexpr uint32_t kDamage = 3;
 
 using Rectangles = std::vector<std::array<uint32_t, 4>>;  // left, top, right, bottom
 
@@ -26,20 +27,19 @@ class Damage : public testing::Test {
   uint32_t Watch(HWND window, HANDLE event, uint32_t head = 0) {
     uint32_t request[] = {kDamage, 1, reinterpret_cast<uint32_t>(window), 0, reinterpret_cast<uint32_t>(event)};
     uint32_t reply[2] = {7, 7};
-    EXPECT_EQ(Escape(kFollowWindow, sizeof request, request, sizeof reply, reply, head), 1u);
+    EXPECT_EQ(Escape(kEscapeFollowWindow, sizeof request, request, sizeof reply, reply, head), 1u);
     EXPECT_EQ(reply[0], reply[1] != 0);
     return reply[1];
   }
   void Remove(uint32_t notifier, uint32_t head = 0) {
     uint32_t request[] = {kDamage, 0, 0, notifier}, reply = 0;
-    EXPECT_EQ(Escape(kFollowWindow, sizeof request, request, sizeof reply, &reply, head), 1u);
+    EXPECT_EQ(Escape(kEscapeFollowWindow, sizeof request, request, sizeof reply, &reply, head), 1u);
   }
   // The newest first.
   Rectangles Take(uint32_t notifier) {
     Rectangles taken;
     for (uint32_t more = 1; more;) {
-      uint32_t request[] = {0xB0000010, 16, 24, notifier}, reply[6] = {};
-      EXPECT_EQ(Escape(kUtility, sizeof request, request, sizeof reply, reply), 1u);
+      const auto reply = session.Ask(kAskDamage, {notifier});
       if (reply[0]) taken.push_back({reply[1], reply[2], reply[3], reply[4]});
       more = reply[5];
     }
@@ -159,13 +159,13 @@ TEST_F(Damage, RequestsOfEveryLengthAreSafe) {
         std::unique_ptr<uint8_t[]> input(new uint8_t[inputBytes]), output(new uint8_t[outputBytes]);
         memcpy(input.get(), words, inputBytes);
         const bool isEnough = create ? inputBytes >= 20 && outputBytes >= 8 : inputBytes >= 16;
-        EXPECT_EQ(Escape(kFollowWindow, inputBytes, input.get(), outputBytes, output.get()), isEnough);
+        EXPECT_EQ(Escape(kEscapeFollowWindow, inputBytes, input.get(), outputBytes, output.get()), isEnough);
       }
     }
   }
   uint32_t other[8] = {4}, reply[2] = {};
-  EXPECT_EQ(Escape(kFollowWindow, sizeof other, other, sizeof reply, reply), 0u);
-  EXPECT_EQ(Escape(kFollowWindow, sizeof other, nullptr, sizeof reply, reply), 0u);
+  EXPECT_EQ(Escape(kEscapeFollowWindow, sizeof other, other, sizeof reply, reply), 0u);
+  EXPECT_EQ(Escape(kEscapeFollowWindow, sizeof other, nullptr, sizeof reply, reply), 0u);
   for (uint32_t k = 1;; ++k) {
     host::RefuseAllocation(k);
     const uint32_t notifier = Watch(window.Handle(), event);

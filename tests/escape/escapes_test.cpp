@@ -9,14 +9,12 @@
 #include <vector>
 
 #include "host/engine/drawing.h"
+#include "platform/client.h"
 #include "tests/session/session.h"
 
 namespace {
 
-constexpr ULONG kQuerySupport = 8, kUtility = 0x800A;
 constexpr uint32_t kFailed = 0xFFFFFFFF;
-constexpr uint32_t kFeatureState = 0x40002, kFeatureSwitch = 0x40003, kFeatureParameters = 0x40005;
-constexpr uint32_t kWide = 3, kGrid2x2 = 22;
 
 // Bytes that end where the next access would fault.
 class Guarded {
@@ -41,8 +39,6 @@ class Guarded {
 
 class Escapes : public testing::Test {
  protected:
-  struct Reply { uint32_t result, words[24]; };
-
   Escapes() : session(Profile()) {}
   static host::BoardProfile Profile() {
     host::BoardProfile profile = host::PlainProfile();
@@ -60,19 +56,9 @@ class Escapes : public testing::Test {
   uint32_t Escape(ULONG code, ULONG inputBytes, void* input, ULONG outputBytes, void* output) {
     return session.driver->DrvEscape(session.heads[0]->Surface(), code, inputBytes, input, outputBytes, output);
   }
-  Reply Ask(uint32_t code, std::initializer_list<uint32_t> fields) {
-    uint32_t request[16] = {code, sizeof request, sizeof(Reply::words)};
-    std::copy(fields.begin(), fields.end(), request + 3);
-    Reply reply = {};
-    reply.result = Escape(kUtility, sizeof request, request, sizeof reply.words, reply.words);
-    return reply;
-  }
   using Words = std::vector<uint32_t>;
   // As a control panel is told: left, top, right, bottom.
-  Words ShownPart(uint32_t output) {
-    const Reply state = Ask(0x60003, {output});
-    return Words(state.words + 7, state.words + 11);
-  }
+  Words ShownPart(uint32_t output) { return session.Ask(kAskOutputState, {output}).Part(7, 4); }
 
   Session session;
 };
@@ -80,14 +66,20 @@ class Escapes : public testing::Test {
 }  // namespace
 
 TEST_F(Escapes, SayWhichOfThemAreServed) {
-  for (auto [code, answer] : {std::pair<uint32_t, uint32_t>{0x800A, 0xFFFF800A}, {0x80060608, 0x80060608}, {0x1100, 1}, {0x1101, 1}, {0x1102, 1},
-                              {8, 0}, {100000, 0}, {0x1234, 0}}) {
+  for (auto [code, answer] : {std::pair<uint32_t, uint32_t>{kEscapeUtility, 0xFFFF800A},
+                              {kEscapeUtility2, kEscapeUtility2},
+                              {kEscapeOpenGlCommand, 1},
+                              {kEscapeOpenGlInfo, 1},
+                              {kEscapeFollowWindow, 1},
+                              {kEscapeQuerySupport, 0},
+                              {kEscapeClient, 0},
+                              {0x1234, 0}}) {
     const Guarded query(4, &code);
-    EXPECT_EQ(Escape(kQuerySupport, 4, query.Data(), 0, nullptr), answer) << code;
-    EXPECT_EQ(Escape(kQuerySupport, 3, query.Data() + 1, 0, nullptr), 0u);
+    EXPECT_EQ(Escape(kEscapeQuerySupport, 4, query.Data(), 0, nullptr), answer) << code;
+    EXPECT_EQ(Escape(kEscapeQuerySupport, 3, query.Data() + 1, 0, nullptr), 0u);
   }
-  EXPECT_EQ(Escape(kQuerySupport, 4, nullptr, 0, nullptr), 0u);
-  EXPECT_EQ(Escape(0x1100, 0, nullptr, 0, nullptr), kFailed);
+  EXPECT_EQ(Escape(kEscapeQuerySupport, 4, nullptr, 0, nullptr), 0u);
+  EXPECT_EQ(Escape(kEscapeOpenGlCommand, 0, nullptr, 0, nullptr), kFailed);
   EXPECT_EQ(Escape(0x1234, 0, nullptr, 0, nullptr), 0u);
 }
 
@@ -96,10 +88,12 @@ TEST_F(Escapes, NameTheOpenGlClient) {
   struct { uint32_t version, driverVersion; WCHAR name[262]; } reply = {};
   static_assert(sizeof reply == 532);
   uint32_t question = 0;
-  const auto ask = [&](ULONG bytes, void* output) { return Escape(0x1101, sizeof question, &question, bytes, output); };
+  const auto ask = [&](ULONG bytes, void* output) {
+    return Escape(kEscapeOpenGlInfo, sizeof question, &question, bytes, output);
+  };
   EXPECT_EQ(ask(531, &reply), kFailed);
   EXPECT_EQ(ask(532, nullptr), kFailed);
-  EXPECT_EQ(Escape(0x1101, 3, &question, sizeof reply, &reply), kFailed);
+  EXPECT_EQ(Escape(kEscapeOpenGlInfo, 3, &question, sizeof reply, &reply), kFailed);
   EXPECT_EQ(reply.version, 0u);
   EXPECT_EQ(ask(532, &reply), 1u);
   EXPECT_EQ(reply.version, 2u);
@@ -112,76 +106,76 @@ TEST_F(Escapes, NameTheOpenGlClient) {
 TEST_F(Escapes, StayInsideTheCallersBuffers) {
   struct Case { uint32_t code, saidInput, saidOutput; ULONG input, output, written; uint32_t result; };
   for (const Case& test : {
-           Case{kFeatureState, kFailed, kFailed, 16, 6, 6, 1},
-           Case{kFeatureState, kFailed, kFailed, 4096, 4096, 2148, 1},
-           Case{kFeatureState, 16, 8, 16, 64, 8, 1},
-           Case{kFeatureState, 16, 0, 16, 64, 0, 1},
-           Case{kFeatureState, kFailed, kFailed, 12, 64, 64, 1},  // without a feature
-           Case{kFeatureState, 16, 64, 11, 64, 0, 0},
-           Case{kFeatureState, 0, 64, 16, 64, 0, 0},
+           Case{kAskFeature, kFailed, kFailed, 16, 6, 6, 1},
+           Case{kAskFeature, kFailed, kFailed, 4096, 4096, 2148, 1},
+           Case{kAskFeature, 16, 8, 16, 64, 8, 1},
+           Case{kAskFeature, 16, 0, 16, 64, 0, 1},
+           Case{kAskFeature, kFailed, kFailed, 12, 64, 64, 1},  // without a feature
+           Case{kAskFeature, 16, 64, 11, 64, 0, 0},
+           Case{kAskFeature, 0, 64, 16, 64, 0, 0},
            Case{0x20001, 16, 64, 16, 64, 0, 0},  // no such group
        }) {
     SCOPED_TRACE(testing::Message() << test.saidInput << ' ' << test.saidOutput << ' ' << test.input);
-    uint32_t request[1024] = {test.code, test.saidInput, test.saidOutput, kWide};
+    uint32_t request[1024] = {test.code, test.saidInput, test.saidOutput, kFeatureWide};
     const Guarded input(test.input, request), output(test.output);
-    EXPECT_EQ(Escape(kUtility, test.input, input.Data(), test.output, output.Data()), test.result);
+    EXPECT_EQ(Escape(kEscapeUtility, test.input, input.Data(), test.output, output.Data()), test.result);
     const std::string bytes(output.Data(), test.output);
     EXPECT_EQ(std::min(bytes.find('\xCC'), bytes.size()), test.written);
     EXPECT_EQ(std::count(bytes.begin(), bytes.end(), '\xCC'), std::ptrdiff_t(test.output - test.written));
   }
-  uint32_t request[4] = {kFeatureState, 16, 16, kWide};
-  EXPECT_EQ(Escape(kUtility, 16, request, 16, nullptr), 0u);
-  EXPECT_EQ(Escape(kUtility, 16, nullptr, 16, request), 0u);
+  uint32_t request[4] = {kAskFeature, 16, 16, kFeatureWide};
+  EXPECT_EQ(Escape(kEscapeUtility, 16, request, 16, nullptr), 0u);
+  EXPECT_EQ(Escape(kEscapeUtility, 16, nullptr, 16, request), 0u);
 
   // A device that is off has nothing to say.
   const DHPDEV device = session.heads[0]->Pdev();
   ASSERT_TRUE(session.driver->DrvAssertMode(device, FALSE));
-  const Reply reply = Ask(kFeatureSwitch, {kWide, 1, 0});
+  const auto reply = session.Ask(kSetFeature, {kFeatureWide, 1, 0});
   EXPECT_EQ(reply.result, 1u);
-  EXPECT_EQ(reply.words[0], 0u);
+  EXPECT_EQ(reply[0], 0u);
   EXPECT_TRUE(session.driver->DrvAssertMode(device, TRUE));
 }
 
 // The utility switches the feature on, and sets the mode that it was told.
 TEST_F(Escapes, SpreadTheDesktopOverTwoOutputs) {
   constexpr uint32_t kArrangement = 2, kSideBySide = 1, kAbove = 4;
-  EXPECT_EQ(Ask(kFeatureParameters, {kWide, 0, kArrangement, 0, kSideBySide}).words[0], kArrangement);
-  EXPECT_EQ(Ask(kFeatureState, {kWide}).words[0], 0u);
+  EXPECT_EQ(session.Ask(kSetFeatureParameters, {kFeatureWide, 0, kArrangement, 0, kSideBySide})[0], kArrangement);
+  EXPECT_EQ(session.Ask(kAskFeature, {kFeatureWide})[0], 0u);
 
   session.miniport.ForgetRequests();
-  const Reply trial = Ask(kFeatureSwitch, {kWide, 1, 1});
+  const auto trial = session.Ask(kSetFeature, {kFeatureWide, 1, 1});
   EXPECT_EQ(trial.result, 1u);
-  EXPECT_EQ(trial.words[0], 1u);
-  EXPECT_EQ(trial.words[2], 400u);
-  EXPECT_EQ(trial.words[3], 120u);
+  EXPECT_EQ(trial[0], 1u);
+  EXPECT_EQ(trial[2], 400u);
+  EXPECT_EQ(trial[3], 120u);
   EXPECT_EQ(session.miniport.Requests(kRequestSendConfig), 0u);
-  EXPECT_EQ(Ask(kFeatureState, {kWide}).words[0], 0u);
+  EXPECT_EQ(session.Ask(kAskFeature, {kFeatureWide})[0], 0u);
 
-  const Reply done = Ask(kFeatureSwitch, {kWide, 1, 0});
-  for (uint32_t i = 0; i < 6; ++i) EXPECT_EQ(done.words[i], trial.words[i]) << i;
+  const auto done = session.Ask(kSetFeature, {kFeatureWide, 1, 0});
+  for (uint32_t i = 0; i < 6; ++i) EXPECT_EQ(done[i], trial[i]) << i;
   session.DisableHead(0);
   ASSERT_TRUE(Enable(400, 120));
-  EXPECT_EQ(Ask(kFeatureState, {kWide}).words[0], 1u);
-  EXPECT_EQ(Ask(kFeatureState, {kWide}).words[1], 1u);
+  EXPECT_EQ(session.Ask(kAskFeature, {kFeatureWide})[0], 1u);
+  EXPECT_EQ(session.Ask(kAskFeature, {kFeatureWide})[1], 1u);
   EXPECT_EQ(session.board.Look(0).width, 200u);
   EXPECT_EQ(session.board.Look(1).width, 200u);
   EXPECT_EQ(ShownPart(0), (Words{0, 0, 200, 120}));
   EXPECT_EQ(ShownPart(1), (Words{200, 0, 400, 120}));
 
   // Four outputs aren't there; nothing changes.
-  EXPECT_EQ(Ask(kFeatureSwitch, {kGrid2x2, 1, 0}).words[0], 0u);
-  EXPECT_EQ(Ask(kFeatureState, {kWide}).words[1], 1u);
+  EXPECT_EQ(session.Ask(kSetFeature, {kFeatureGrid2x2, 1, 0})[0], 0u);
+  EXPECT_EQ(session.Ask(kAskFeature, {kFeatureWide})[1], 1u);
 
-  const Reply above = Ask(kFeatureParameters, {kWide, 0, kArrangement, 0, kAbove});
-  EXPECT_EQ(above.words[2], 200u);
-  EXPECT_EQ(above.words[3], 240u);
+  const auto above = session.Ask(kSetFeatureParameters, {kFeatureWide, 0, kArrangement, 0, kAbove});
+  EXPECT_EQ(above[2], 200u);
+  EXPECT_EQ(above[3], 240u);
 
-  const Reply offTrial = Ask(kFeatureSwitch, {kWide, 0, 1});
-  const Reply off = Ask(kFeatureSwitch, {kWide, 0, 0});
-  for (uint32_t i = 0; i < 6; ++i) EXPECT_EQ(off.words[i], offTrial.words[i]) << i;
-  EXPECT_EQ(off.words[0], 1u);
-  EXPECT_EQ(off.words[2], 200u);
-  EXPECT_EQ(off.words[3], 120u);
+  const auto offTrial = session.Ask(kSetFeature, {kFeatureWide, 0, 1});
+  const auto off = session.Ask(kSetFeature, {kFeatureWide, 0, 0});
+  for (uint32_t i = 0; i < 6; ++i) EXPECT_EQ(off[i], offTrial[i]) << i;
+  EXPECT_EQ(off[0], 1u);
+  EXPECT_EQ(off[2], 200u);
+  EXPECT_EQ(off[3], 120u);
   session.DisableHead(0);
   ASSERT_TRUE(Enable(200, 120));
   EXPECT_EQ(session.board.Look(1).width, 0u);
@@ -193,17 +187,16 @@ TEST_F(Escapes, SpreadTheDesktopOverTwoOutputs) {
 
 // A change by the miniport takes the arrangement along that waits for its mode set.
 TEST_F(Escapes, HandOnTheArrangementThatWaits) {
-  constexpr uint32_t kSize = 0x80000006;
   uint32_t outputs = 0;
   session.miniport.AlterReply(kRequestDisplaySize, [](host::Reply& reply) { reply.bytes[0] = 1; });
   session.miniport.AlterReply(kRequestSendConfig, [&](host::Reply& reply) {
     const OutputTable& table = static_cast<const ConfigBlock*>(reply.input)->tables[0];
     outputs = table.columns * table.rows;
   });
-  EXPECT_EQ(Ask(kSize, {200, 120, 0}).words[0], 1u);
+  EXPECT_EQ(session.Ask(kSetDisplaySize, {200, 120, 0})[0], 1u);
   EXPECT_EQ(outputs, 1u);
-  ASSERT_EQ(Ask(kFeatureSwitch, {kWide, 1, 0}).words[0], 1u);
-  EXPECT_EQ(Ask(kSize, {200, 120, 0}).words[0], 1u);
+  ASSERT_EQ(session.Ask(kSetFeature, {kFeatureWide, 1, 0})[0], 1u);
+  EXPECT_EQ(session.Ask(kSetDisplaySize, {200, 120, 0})[0], 1u);
   EXPECT_EQ(outputs, 2u);
 }
 
@@ -218,64 +211,63 @@ TEST_F(Escapes, SayWhichDriverBoardAndDesktopThereIs) {
   shared.outputTimings[0] = {0x8003, 7, {1000, 2000, 3000, 4000, 5000, 6000}};
   using Words = std::vector<uint32_t>;
   for (const auto& [code, first, words] : {
-           std::tuple<uint32_t, uint32_t, Words>{0, 0, {2}},
-           {1, 0, {0x56781234}},
-           {1, 4, {0x6F636573}},
-           {1, 19, {1}},
-           {3, 0, {200, 120, 200, 120, 32, 0}},
-           {4, 0, {0x11}},
-           {4, 7, {200, 240}},  // what the monitor prefers
-           {5, 0, {0x8001, 7, 1, 2, 3, 4, 6}},
-           {6, 0, {0x2B000, 8, 0x15, 0x73726966}},
-           {7, 2, {256}},
-           {9, 0, {1}},
-           {11, 0, {60}},
-           {13, 0, {0, 0}},
-           {14, 0, {0xFF0000, 0xFF00, 0xFF, 0xFF000000}},
+           std::tuple<uint32_t, uint32_t, Words>{kAskInterfaceVersion, 0, {2}},
+           {kAskBoard, 0, {0x56781234}},
+           {kAskBoard, 4, {0x6F636573}},
+           {kAskBoard, 19, {1}},
+           {kAskDesktopSize, 0, {200, 120, 200, 120, 32, 0}},
+           {kAskHead, 0, {0x11}},
+           {kAskHead, 7, {200, 240}},  // what the monitor prefers
+           {kAskHeadClocks, 0, {0x8001, 7, 1, 2, 3, 4, 6}},
+           {kAskBoardVersion, 0, {0x2B000, 8, 0x15, 0x73726966}},
+           {kAskMemory, 2, {256}},
+           {kAskBoardState, 0, {1}},
+           {kAskTiming, 0, {60}},
+           {kAskChannelMasks, 0, {0xFF0000, 0xFF00, 0xFF, 0xFF000000}},
        }) {
-    const Reply reply = Ask(code, {});
+    const auto reply = session.Ask(code);
     EXPECT_EQ(reply.result, 1u) << code;
-    EXPECT_EQ(Words(reply.words + first, reply.words + first + words.size()), words) << code << ", " << first;
+    EXPECT_EQ(reply.Part(first, words.size()), words) << code << ", " << first;
   }
 
-  const Reply names = Ask(10, {});
-  const char* name = reinterpret_cast<const char*>(names.words);
+  const auto names = session.Ask(kAskFileNames);
+  const char* name = reinterpret_cast<const char*>(names.words.data());
   EXPECT_STREQ(name, "QVLKESTD.DLL");
   EXPECT_STREQ(name + 80, "QVLOGL.DLL");
-  EXPECT_STREQ(reinterpret_cast<const char*>(Ask(12, {}).words), "Zelmor Kestrada Series");
+  EXPECT_STREQ(reinterpret_cast<const char*>(session.Ask(kAskBoardName).words.data()), "Zelmor Kestrada Series");
   shared.boardCode = 19;
-  EXPECT_STREQ(reinterpret_cast<const char*>(Ask(12, {}).words), "Zelmor Clinical Series");
-  EXPECT_EQ(Ask(17, {}).result, 0u);
+  EXPECT_STREQ(reinterpret_cast<const char*>(session.Ask(kAskBoardName).words.data()), "Zelmor Clinical Series");
+  EXPECT_EQ(session.Panel().Ask(17).result, 0u);
 
   // The count of mode sets tells a utility that the desktop may be another one.
-  const uint32_t before = Ask(8, {}).words[6];
+  const uint32_t before = session.Ask(kAskHeadCapabilities)[6];
   session.DisableHead(0);
   ASSERT_TRUE(Enable(200, 120));
-  EXPECT_EQ(Ask(8, {}).words[6], before + 1);
+  EXPECT_EQ(session.Ask(kAskHeadCapabilities)[6], before + 1);
 }
 
 TEST_F(Escapes, AnswerWhoShowsThePointer) {
   using Words = std::vector<uint32_t>;
   enum : uint32_t { kNobody = 1, kHeads = 3, kMono = 1, kColoured = 2, kPlainSize = 1, kFirstHead = 1 };
   const auto status = [&] {
-    const Reply reply = Ask(16, {});
+    const auto reply = session.Ask(kAskPointer);
     EXPECT_EQ(reply.result, 1u);
-    return Words(reply.words, reply.words + 8);
+    return reply.Part(0, 8);
   };
   SURFOBJ* desktop = session.heads[0]->Surface();
   EXPECT_EQ(status(), (Words{kNobody, 0, kPlainSize, 0, 0, FALSE, 0, 0}));
-  EXPECT_EQ(Ask(0xB000000F, {}).words[0], 0u);
+  EXPECT_EQ(session.Ask(kAskPointerKind)[0], 0u);
   host::Bitmap mask(32, 64, BMF_1BPP), colours(32, 32, BMF_32BPP);
   ASSERT_EQ(session.driver->DrvSetPointerShape(desktop, mask.Object(), nullptr, nullptr, 0, 0, 30, 40, nullptr, 0), SPS_ACCEPT_NOEXCLUDE);
   EXPECT_EQ(status(), (Words{kHeads, kMono, kPlainSize, kFirstHead, 0, TRUE, 30, 40}));
-  EXPECT_EQ(Ask(0xB000000F, {}).words[0], 4u);
+  EXPECT_EQ(session.Ask(kAskPointerKind)[0], 4u);
   ASSERT_EQ(session.driver->DrvSetPointerShape(desktop, mask.Object(), colours.Object(), nullptr, 0, 0, 31, 41, nullptr, 0), SPS_ACCEPT_NOEXCLUDE);
   session.driver->DrvMovePointer(desktop, -1, -1, nullptr);
   EXPECT_EQ(status(), (Words{kHeads, kColoured, kPlainSize, kFirstHead, 0, FALSE, 31, 41}));
 
   // The next shape has the size that a panel has set.
-  constexpr uint32_t kSetting = 0x2000000F, kPointerSize = 10, kDoubleSize = 2;
-  EXPECT_EQ(Ask(kSetting, {kPointerSize, 1, 0}).words[0], 1u);
+  constexpr uint32_t kPointerSize = 10, kDoubleSize = 2;
+  EXPECT_EQ(session.Ask(kSetSetting, {kPointerSize, 1, 0})[0], 1u);
   ASSERT_EQ(session.driver->DrvSetPointerShape(desktop, mask.Object(), colours.Object(), nullptr, 0, 0, 31, 41, nullptr, 0), SPS_ACCEPT_NOEXCLUDE);
   EXPECT_EQ(status()[2], kDoubleSize);
 }
@@ -296,12 +288,10 @@ TEST_F(Escapes, CopyTheDesktop) {
     const host::InProcess inside(process);
     const uint32_t bytes = bits / 8;
     auto* copy = static_cast<uint8_t*>(process.Allocate(200 * 120 * bytes));
-    auto ask = [&](const void* to, std::initializer_list<uint32_t> area) {
-      uint32_t request[9] = {15, sizeof request, 4, static_cast<uint32_t>(reinterpret_cast<uintptr_t>(to)), area.size() != 0};
-      std::copy(area.begin(), area.end(), request + 5);
-      uint32_t reply = 7;
-      EXPECT_EQ(Escape(kUtility, sizeof request, request, sizeof reply, &reply), 1u);
-      return reply;
+    auto ask = [&](const void* to, const Words& area) {
+      Words fields = {static_cast<uint32_t>(reinterpret_cast<uintptr_t>(to)), !area.empty()};
+      fields.insert(fields.end(), area.begin(), area.end());
+      return session.Ask(kCopyDesktop, fields)[0];
     };
     auto equals = [&](uint32_t left, uint32_t top, uint32_t width, uint32_t height) {
       for (uint32_t y = 0; y < height; ++y)
@@ -326,75 +316,72 @@ TEST_F(Escapes, CopyTheDesktop) {
 }
 
 TEST_F(Escapes, TryModesAndMoveTheView) {
-  constexpr uint32_t kTry = 0x10000000, kSet = 0x10000001, kPan = 0x10000005, kZoom = 0x10000007;
   session.miniport.ForgetRequests();
-  EXPECT_EQ(Ask(kTry, {0, 0, 200, 120, 16, 0, 0}).words[0], 1u);
-  EXPECT_EQ(Ask(kTry, {0, 0, 10000, 10000, 16, 0, 0}).words[0], 0u);
-  EXPECT_EQ(Ask(kTry, {0, 0, 200, 120, 16, 0x10, 0}).result, kFailed);
+  EXPECT_EQ(session.Ask(kTryMode, {0, 0, 200, 120, 16, 0, 0})[0], 1u);
+  EXPECT_EQ(session.Ask(kTryMode, {0, 0, 10000, 10000, 16, 0, 0})[0], 0u);
+  EXPECT_EQ(session.Panel().Ask(kTryMode, {0, 0, 200, 120, 16, 0x10, 0}).result, kFailed);
   EXPECT_EQ(session.miniport.Requests(kRequestApplyConfigEx), 0u);
-  EXPECT_EQ(Ask(3, {}).words[4], 32u);
+  EXPECT_EQ(session.Ask(kAskDesktopSize)[4], 32u);
 
   // A mode that doesn't exist leaves the head as it is.
   for (const std::array<uint32_t, 3>& mode : {std::array<uint32_t, 3>{10000, 10000, 32}, {200, 120, 16}, {400, 120, 32}, {200, 240, 32}})
-    EXPECT_EQ(Ask(kSet, {0, 0, mode[0], mode[1], mode[2], 0}).words[0], 0u);
+    EXPECT_EQ(session.Ask(kSetMode, {0, 0, mode[0], mode[1], mode[2], 0})[0], 0u);
   EXPECT_EQ(session.board.Look(0).width, 200u);
-  EXPECT_EQ(Ask(3, {}).words[0], 200u);
+  EXPECT_EQ(session.Ask(kAskDesktopSize)[0], 200u);
 
   // A smaller one shows a part of the desktop.
   host::Canvas canvas(*session.heads[0]->Surface());
   host::Brush black(0), red(0x0000FF);
   canvas.Fill({0, 0, 200, 120}, black);
   canvas.Fill({0, 50, 200, 51}, red);
-  EXPECT_EQ(Ask(kSet, {0, 0, 160, 120, 32, 0}).words[0], 1u);
+  EXPECT_EQ(session.Ask(kSetMode, {0, 0, 160, 120, 32, 0})[0], 1u);
   const host::Picture part = session.board.Look(0);
   EXPECT_EQ(part.width, 160u);
   for (uint32_t y : {49, 50, 51}) EXPECT_EQ(part.At(7, y) != part.At(7, 0), y == 50) << y;
-  EXPECT_EQ(Ask(kSet, {0, 0, 200, 120, 32, 0}).words[0], 1u);
+  EXPECT_EQ(session.Ask(kSetMode, {0, 0, 200, 120, 32, 0})[0], 1u);
 
-  EXPECT_EQ(Ask(0x1000000C, {}).words[0], 7u);
-  EXPECT_EQ(Ask(0x10000009, {}).result, 0u);
-  EXPECT_EQ(Ask(kPan, {20, 20}).words[0], 0u);  // nothing is enlarged
-  EXPECT_EQ(Ask(kZoom, {3}).words[0], 0u);
+  EXPECT_EQ(session.Ask(kAskKnownViews)[0], 7u);
+  EXPECT_EQ(session.Panel().Ask(0x10000009).result, 0u);
+  EXPECT_EQ(session.Ask(kSetView, {20, 20})[0], 0u);  // nothing is enlarged
+  EXPECT_EQ(session.Ask(kSetZoom, {3})[0], 0u);
 
-  constexpr uint32_t kReadView = 0x10000004, kReadZoom = 0x10000006;
-  ASSERT_EQ(Ask(kZoom, {2}).words[0], 1u);
-  EXPECT_EQ(Ask(kReadZoom, {}).words[0], 2u);
+  ASSERT_EQ(session.Ask(kSetZoom, {2})[0], 1u);
+  EXPECT_EQ(session.Ask(kAskZoom)[0], 2u);
   for (const POINTL at : {POINTL{0, 0}, {96, 10}, {16, 60}, {40, 37}, {0, 0}}) {
     SCOPED_TRACE(testing::Message() << at.x << ", " << at.y);
-    const Reply moved = Ask(kPan, {uint32_t(at.x), uint32_t(at.y)}), view = Ask(kReadView, {});
-    EXPECT_EQ(moved.words[0], uint32_t(at.x));
-    EXPECT_EQ(moved.words[1], uint32_t(at.y));
-    EXPECT_EQ(view.words[0], uint32_t(at.x));
-    EXPECT_EQ(view.words[1], uint32_t(at.y));
+    const auto moved = session.Ask(kSetView, {uint32_t(at.x), uint32_t(at.y)}), view = session.Ask(kAskView);
+    EXPECT_EQ(moved[0], uint32_t(at.x));
+    EXPECT_EQ(moved[1], uint32_t(at.y));
+    EXPECT_EQ(view[0], uint32_t(at.x));
+    EXPECT_EQ(view[1], uint32_t(at.y));
     EXPECT_EQ(ShownPart(0), (Words{uint32_t(at.x), uint32_t(at.y), uint32_t(at.x) + 100, uint32_t(at.y) + 60}));
   }
-  EXPECT_EQ(Ask(kZoom, {1}).words[0], 1u);
+  EXPECT_EQ(session.Ask(kSetZoom, {1})[0], 1u);
 }
 
 // Wherever a mode set breaks off, the head has a desktop afterwards: the new one or the old one.
 TEST_F(Escapes, KeepTheDesktopWhenAModeFails) {
-  constexpr uint32_t kSet = 0x10000001, kRotation = 9;  // the second is there as long as the head has a desktop
   BOOL wasRefused = TRUE;
   for (uint32_t k = 1; wasRefused; ++k) {
     SCOPED_TRACE(k);
-    ASSERT_EQ(Ask(kSet, {0, 0, 200, 120, 32, 0}).words[0], 1u);
+    ASSERT_EQ(session.Ask(kSetMode, {0, 0, 200, 120, 32, 0})[0], 1u);
     session.miniport.RefuseRequest(k);
-    const BOOL done = Ask(kSet, {0, 0, 160, 120, 32, 0}).words[0];
+    const BOOL done = session.Ask(kSetMode, {0, 0, 160, 120, 32, 0})[0];
     wasRefused = session.miniport.HasRefused();
     session.miniport.RefuseRequest(0);
     EXPECT_EQ(session.board.Look(0).width, done ? 160 : 200);
-    EXPECT_EQ(Ask(kFeatureState, {kRotation}).words[0], 1u);
+    EXPECT_EQ(session.Ask(kAskFeature, {kFeatureRotation})[0], 1u);  // as long as the head has a desktop
   }
 }
 
 // What the board refuses isn't asked for again when the screen comes back.
 TEST_F(Escapes, RefusedRotationIsForgotten) {
-  constexpr uint32_t kRotation = 9, kHalfTurn = 4, kTurnedLayout = 20;
+  constexpr uint32_t kHalfTurn = 4, kTurnedLayout = 20;
   session.miniport.AlterReply(kRequestQueryConfig, [](host::Reply& reply) {
     if (static_cast<const QueryConfigRequest*>(reply.input)->key == kTurnedLayout)
       reinterpret_cast<QueryConfigReply*>(reply.bytes.data())->valid = 0;
   });
-  EXPECT_EQ(Ask(kFeatureParameters, {kRotation, 0, 1, 0, kHalfTurn}).words[0], 0u);
+  EXPECT_EQ(session.Ask(kSetFeatureParameters, {kFeatureRotation, 0, 1, 0, kHalfTurn})[0], 0u);
   const DHPDEV device = session.heads[0]->Pdev();
   EXPECT_TRUE(session.driver->DrvAssertMode(device, FALSE));
   EXPECT_TRUE(session.driver->DrvAssertMode(device, TRUE));
@@ -402,89 +389,75 @@ TEST_F(Escapes, RefusedRotationIsForgotten) {
 
 // Utilities read and set a feature by a mask of its parameters. What can't be is not taken.
 TEST_F(Escapes, SetTheParametersOfFeatures) {
-  constexpr uint32_t kAvailable = 0x40001, kRead = 0x40004, kSet = kFeatureParameters, kReadOutput = 0x4000A, kSetOutput = 0x4000B,
-                     kReadOrder = 0x4000C, kSetOrder = 0x4000D;
-  constexpr uint32_t kArrangement = 1, kDefaultModes = 2, kPartnerView = 5, kBoardSwitch = 10, kGaps = 20, kTimings = 100,
-                     kPreferredMode = 101, kNone = kFailed;
-  EXPECT_EQ(Ask(kAvailable, {8}).words[0], 1u);
-  EXPECT_EQ(Ask(kAvailable, {7}).words[0], 0u);
-  EXPECT_EQ(Ask(kAvailable, {kWide}).words[0], 1u);
-  EXPECT_EQ(Ask(kAvailable, {kGrid2x2}).words[0], 0u);
+  constexpr uint32_t kSet = kSetFeatureParameters;
+  constexpr uint32_t kNone = kFailed;
+  EXPECT_EQ(session.Ask(kAskFeatureAvailable, {8})[0], 1u);
+  EXPECT_EQ(session.Ask(kAskFeatureAvailable, {7})[0], 0u);
+  EXPECT_EQ(session.Ask(kAskFeatureAvailable, {kFeatureWide})[0], 1u);
+  EXPECT_EQ(session.Ask(kAskFeatureAvailable, {kFeatureGrid2x2})[0], 0u);
 
-  const Reply view = Ask(kSet, {kPartnerView, 1, 3, 10, 20, 110, 80, 5});
-  EXPECT_EQ(view.words[0], 3u);
-  EXPECT_EQ(Ask(kRead, {kPartnerView, 3}).words[5], 0u);  // that was a test
-  EXPECT_EQ(Ask(kSet, {kPartnerView, 0, 3, 10, 20, 110, 80, 5}).words[0], 3u);
-  EXPECT_EQ(Ask(kSet, {kPartnerView, 0, 1, 10, 20, 10, 80}).words[0], 0u);
-  const Reply stored = Ask(kRead, {kPartnerView, 3});
-  EXPECT_EQ(std::vector(stored.words, stored.words + 6), (std::vector<uint32_t>{3, 10, 20, 110, 80, 5}));
-  EXPECT_EQ(Ask(kRead, {kPartnerView, 0}).words[0], 0u);
-  for (auto [feature, mask] : {std::pair<uint32_t, uint32_t>{kArrangement, 11}, {kDefaultModes, 63}}) {
-    EXPECT_EQ(Ask(kSet, {feature, 0, mask, 1, 2, 3, 4, 5, 6}).words[0], mask);
-    const Reply all = Ask(kRead, {feature, mask});
-    const std::vector<uint32_t> expected = feature == kArrangement ? std::vector<uint32_t>{mask, 0, 2, 3, 4}
+  const auto view = session.Ask(kSet, {kFeaturePartnerView, 1, 3, 10, 20, 110, 80, 5});
+  EXPECT_EQ(view[0], 3u);
+  EXPECT_EQ(session.Ask(kAskFeatureParameters, {kFeaturePartnerView, 3})[5], 0u);  // that was a test
+  EXPECT_EQ(session.Ask(kSet, {kFeaturePartnerView, 0, 3, 10, 20, 110, 80, 5})[0], 3u);
+  EXPECT_EQ(session.Ask(kSet, {kFeaturePartnerView, 0, 1, 10, 20, 10, 80})[0], 0u);
+  const auto stored = session.Ask(kAskFeatureParameters, {kFeaturePartnerView, 3});
+  EXPECT_EQ(stored.Part(0, 6), (std::vector<uint32_t>{3, 10, 20, 110, 80, 5}));
+  EXPECT_EQ(session.Ask(kAskFeatureParameters, {kFeaturePartnerView, 0})[0], 0u);
+  for (auto [feature, mask] : {std::pair<uint32_t, uint32_t>{kFeatureArrangement, 11}, {kFeatureDefaultModes, 63}}) {
+    EXPECT_EQ(session.Ask(kSet, {feature, 0, mask, 1, 2, 3, 4, 5, 6})[0], mask);
+    const auto all = session.Ask(kAskFeatureParameters, {feature, mask});
+    const std::vector<uint32_t> expected = feature == kFeatureArrangement ? std::vector<uint32_t>{mask, 0, 2, 3, 4}
                                                                    : std::vector<uint32_t>{mask, 1, 2, 3, 4, 5, 6};
-    EXPECT_EQ(std::vector(all.words, all.words + expected.size()), expected);
+    EXPECT_EQ(all.Part(0, expected.size()), expected);
   }
-  EXPECT_EQ(Ask(kSet, {kBoardSwitch, 1, 1, 2}).words[0], 1u);
+  EXPECT_EQ(session.Ask(kSet, {kFeatureBoardSwitch, 1, 1, 2})[0], 1u);
   EXPECT_EQ(session.miniport.Requests(kRequest2320B0), 0u);
-  EXPECT_EQ(Ask(kSet, {kBoardSwitch, 0, 1, 2}).words[0], 1u);
+  EXPECT_EQ(session.Ask(kSet, {kFeatureBoardSwitch, 0, 1, 2})[0], 1u);
   EXPECT_EQ(session.miniport.Requests(kRequest2320B0), 1u);
-  EXPECT_EQ(Ask(kSet, {kGaps, 0, 2, 9501}).words[0], 0u);
-  EXPECT_EQ(Ask(kSet, {kTimings, 0, 1, 0}).result, kFailed);
+  EXPECT_EQ(session.Ask(kSet, {kFeatureGaps, 0, 2, 9501})[0], 0u);
+  EXPECT_EQ(session.Panel().Ask(kSet, {kFeatureTimings, 0, 1, 0}).result, kFailed);
 
-  EXPECT_EQ(Ask(kSetOutput, {kTimings, 10000, 0, 1, 1}).words[0], 0u);
-  EXPECT_EQ(Ask(kReadOutput, {kTimings, 0x01000000, 1}).words[0], 0u);
-  EXPECT_EQ(Ask(kReadOutput, {kWide, 0, 1}).result, kFailed);
-  EXPECT_EQ(Ask(kSetOutput, {kTimings, 1, 0, 1, 1}).words[0], 1u);
-  EXPECT_EQ(Ask(kReadOutput, {kTimings, 1, 1}).words[1], 1u);
+  EXPECT_EQ(session.Ask(kSetOutputParameters, {kFeatureTimings, 10000, 0, 1, 1})[0], 0u);
+  EXPECT_EQ(session.Ask(kAskOutputParameters, {kFeatureTimings, 0x01000000, 1})[0], 0u);
+  EXPECT_EQ(session.Panel().Ask(kAskOutputParameters, {kFeatureWide, 0, 1}).result, kFailed);
+  EXPECT_EQ(session.Ask(kSetOutputParameters, {kFeatureTimings, 1, 0, 1, 1})[0], 1u);
+  EXPECT_EQ(session.Ask(kAskOutputParameters, {kFeatureTimings, 1, 1})[1], 1u);
 
   constexpr uint32_t kOrder = 57;
   session.miniport.SetParameter(kOrder, 0x04030201);
-  EXPECT_EQ(Ask(kReadOrder, {}).words[5], 0u);  // one output has no order
-  EXPECT_EQ(Ask(kSetOrder, {0, 100, kNone, kNone, kNone}).result, kFailed);
-  EXPECT_EQ(Ask(kSetOrder, {0, 0, 0, kNone, kNone}).result, kFailed);
-  EXPECT_EQ(Ask(kSetOrder, {0, 0, 2, kNone, kNone}).result, kFailed);  // not attached
-  EXPECT_EQ(Ask(kSetOrder, {1, 1, 0, kNone, kNone}).words[0], 1u);
+  EXPECT_EQ(session.Ask(kAskOutputOrder)[5], 0u);  // one output has no order
+  EXPECT_EQ(session.Panel().Ask(kSetOutputOrder, {0, 100, kNone, kNone, kNone}).result, kFailed);
+  EXPECT_EQ(session.Panel().Ask(kSetOutputOrder, {0, 0, 0, kNone, kNone}).result, kFailed);
+  EXPECT_EQ(session.Panel().Ask(kSetOutputOrder, {0, 0, 2, kNone, kNone}).result, kFailed);  // not attached
+  EXPECT_EQ(session.Ask(kSetOutputOrder, {1, 1, 0, kNone, kNone})[0], 1u);
   EXPECT_EQ(session.miniport.Parameter(kOrder), 0x04030201u);
-  EXPECT_EQ(Ask(kSetOrder, {0, 1, 0, kNone, kNone}).words[0], 1u);
+  EXPECT_EQ(session.Ask(kSetOutputOrder, {0, 1, 0, kNone, kNone})[0], 1u);
   EXPECT_EQ(session.miniport.Parameter(kOrder), 0x04030102u);
 
-  EXPECT_EQ(Ask(kReadOutput, {kPreferredMode, 0, 2}).words[14], 200u);  // a list of modes
+  EXPECT_EQ(session.Ask(kAskOutputParameters, {kFeaturePreferredMode, 0, 2})[14], 200u);  // a list of modes
   session.Unload();
   EXPECT_EQ(session.LeftBehind(), "");
 }
 
 TEST(DesktopOfThePartner, IsSwitchedAlone) {
-  constexpr uint32_t kPartnerDesktop = 8, kRotation = 9;  // the second is there as long as the head has a desktop
   Session session;
   ASSERT_TRUE(session.Load());
   for (uint32_t head : {0, 1})
     ASSERT_TRUE(session.EnableHead(head, host::Mode(640, 480, 32)) && session.heads[head]->EnableSurface());
-  auto ask = [&](uint32_t code, uint32_t feature) {
-    uint32_t request[] = {code, 24, 24, feature, 0, 0}, reply[6] = {};
-    session.driver->DrvEscape(session.heads[0]->Surface(), kUtility, sizeof request, request, sizeof reply, reply);
-    return reply[0];
-  };
-  EXPECT_EQ(ask(kFeatureState, kPartnerDesktop), 1u);
-  EXPECT_EQ(ask(kFeatureSwitch, kPartnerDesktop), 1u);
-  EXPECT_EQ(ask(kFeatureState, kPartnerDesktop), 0u);
-  EXPECT_EQ(ask(kFeatureState, kRotation), 1u);
+  EXPECT_EQ(session.Ask(kAskFeature, {kFeaturePartnerDesktop})[0], 1u);
+  EXPECT_EQ(session.Ask(kSetFeature, {kFeaturePartnerDesktop})[0], 1u);
+  EXPECT_EQ(session.Ask(kAskFeature, {kFeaturePartnerDesktop})[0], 0u);
+  EXPECT_EQ(session.Ask(kAskFeature, {kFeatureRotation})[0], 1u);  // as long as the head has a desktop
 }
 
 // Wherever a switch breaks off, the outputs show what they did, and every question has its old answer; or the switch went
 // through all the same.
 class RefusedSwitches : public testing::TestWithParam<uint32_t> {
  protected:
-  static constexpr uint32_t kRead = 0x40004, kReadView = 0x10000004, kReadZoom = 0x10000006, kFeatures = 29, kOutputs = 4, kWords = 24;
+  static constexpr uint32_t kFeatures = 29, kOutputs = 4, kWords = 24;
   using Answer = std::vector<uint32_t>;
 
-  Answer Ask(uint32_t code, uint32_t first, uint32_t second) {
-    uint32_t request[] = {code, 24, 4 * kWords, first, second, 0};
-    Answer reply(kWords);
-    session->driver->DrvEscape(session->heads[0]->Surface(), kUtility, sizeof request, request, 4 * kWords, reply.data());
-    return reply;
-  }
   void Show(uint32_t head, uint32_t width, uint32_t height) {
     session->DisableHead(head);
     ASSERT_TRUE(session->EnableHead(head, host::Mode(width, height, 32)) && session->heads[head]->EnableSurface());
@@ -501,14 +474,15 @@ class RefusedSwitches : public testing::TestWithParam<uint32_t> {
     ASSERT_TRUE(session->Load());
     for (uint32_t head = 0; head < GetParam(); ++head) Show(head, 64, 40);
     if (!isOn) return;
-    const Answer reply = Ask(kFeatureSwitch, feature, 1);
+    const auto reply = session->Panel().Ask(kSetFeature, {feature, 1});
     if (reply[0] && reply[2]) Show(0, reply[2], reply[3]);
   }
   std::vector<Answer> AskAll() {
-    std::vector<Answer> all = {Ask(kReadView, 0, 0), Ask(kReadZoom, 0, 0)};
+    host::ControlPanel panel = session->Panel();
+    std::vector<Answer> all = {panel.Ask(kAskView).words, panel.Ask(kAskZoom).words};
     for (uint32_t feature = 1; feature < kFeatures; ++feature) {
-      all.push_back(Ask(kFeatureState, feature, 0));
-      all.push_back(Ask(kRead, feature, kFailed));
+      all.push_back(panel.Ask(kAskFeature, {feature}).words);
+      all.push_back(panel.Ask(kAskFeatureParameters, {feature, kFailed}).words);
     }
     for (uint32_t output = 0; output < kOutputs; ++output) all.push_back(session->board.Look(output).pixels);
     return all;
@@ -525,14 +499,14 @@ TEST_P(RefusedSwitches, LeaveNothingBehind) {
     for (const bool isOn : {false, true}) {
       Start(feature, isOn);
       const std::vector<Answer> before = AskAll();
-      const Answer done = Ask(kFeatureSwitch, feature, !isOn);
+      const auto done = session->Panel().Ask(kSetFeature, {feature, !isOn});
       const std::vector<Answer> after = AskAll();
       Start(feature, isOn);
       bool wasRefused = true;
       for (uint32_t k = 1 + feature % step; wasRefused; k += step) {
         SCOPED_TRACE(testing::Message() << "feature " << feature << (isOn ? " off" : " on") << ", request " << k);
         session->miniport.RefuseRequest(k);
-        const Answer reply = Ask(kFeatureSwitch, feature, !isOn);
+        const auto reply = session->Panel().Ask(kSetFeature, {feature, !isOn});
         wasRefused = session->miniport.HasRefused();
         session->miniport.RefuseRequest(0);
         const bool isDone = reply[0];
@@ -554,7 +528,8 @@ INSTANTIATE_TEST_SUITE_P(Heads, RefusedSwitches, testing::Values(1u, 2u));
 // Each output shows its part of one picture; after the feature is switched off, all is as before.
 TEST(DesktopsOverOutputs, AreSwitchedByUtilities) {
   struct Case { uint32_t feature, columns, rows; };
-  for (const Case& test : {Case{kWide, 2, 1}, {16, 3, 1}, {kGrid2x2, 2, 2}, {21, 4, 1}}) {
+  for (const Case& test :
+       {Case{kFeatureWide, 2, 1}, {kFeatureGrid3x1, 3, 1}, {kFeatureGrid2x2, 2, 2}, {kFeatureGrid4x1, 4, 1}}) {
     SCOPED_TRACE(test.feature);
     constexpr uint32_t kWidth = 200, kHeight = 120;
     host::BoardProfile profile = host::PlainProfile();
@@ -568,15 +543,11 @@ TEST(DesktopsOverOutputs, AreSwitchedByUtilities) {
       return session.EnableHead(0, host::Mode(width, height, 32)) && session.heads[0]->EnableSurface();
     };
     auto change = [&](uint32_t enable) {
-      uint32_t request[] = {kFeatureSwitch, 24, 24, test.feature, enable, 0}, reply[6] = {};
-      session.driver->DrvEscape(session.heads[0]->Surface(), kUtility, sizeof request, request, sizeof reply, reply);
+      const auto reply = session.Ask(kSetFeature, {test.feature, enable, 0});
       EXPECT_EQ(reply[0], 1u);
       // Whoever asks next is told, once.
-      uint32_t fetch[] = {0x10002, 12, 24}, told[6] = {}, again[6] = {};
-      for (uint32_t* answer : {told, again})
-        session.driver->DrvEscape(session.heads[0]->Surface(), kUtility, sizeof fetch, fetch, sizeof told, answer);
-      EXPECT_EQ(std::vector(told, told + 4), (std::vector<uint32_t>{1, reply[1], reply[2], reply[3]}));
-      EXPECT_EQ(std::vector(again, again + 4), (std::vector<uint32_t>{1, 0, 0, 0}));
+      EXPECT_EQ(session.Ask(kAskChange).Part(0, 4), (std::vector<uint32_t>{1, reply[1], reply[2], reply[3]}));
+      EXPECT_EQ(session.Ask(kAskChange).Part(0, 4), (std::vector<uint32_t>{1, 0, 0, 0}));
       return show(reply[2], reply[3]);
     };
     auto expectShown = [&](uint32_t columns, uint32_t rows) {

@@ -22,16 +22,11 @@ class ClientEvents : public testing::Test {
     session.Unload();
     EXPECT_EQ(session.LeftBehind(), "");
   }
-  Words Ask(uint32_t code, const Words& fields = {}, uint32_t outputBytes = 24) {
-    Words request = {code, uint32_t(12 + 4 * fields.size()), outputBytes};
-    request.insert(request.end(), fields.begin(), fields.end());
-    Words reply(6);
-    EXPECT_EQ(session.driver->DrvEscape(session.heads[device]->Surface(), 0x800A, 4 * request.size(), request.data(), 24, reply.data()), 1u);
-    return reply;
+  uint32_t Follow(uint32_t kind, bool isOn, uint32_t event) {
+    return session.Panel(device).Ask(kFollowDisplay, {kind, isOn, 7, 0, 0, 0, event}, 4)[0];
   }
-  uint32_t Follow(uint32_t kind, bool isOn, uint32_t event) { return Ask(0x10001, {kind, isOn, 7, 0, 0, 0, event}, 4)[0]; }
-  uint32_t Map(uint32_t event) { return Ask(0x90000001, {1, event, 0})[1]; }
-  uint32_t Unmap(uint32_t token) { return Ask(0x90000001, {0, 0, token})[0]; }
+  uint32_t Map(uint32_t event) { return session.Ask(kLendEvent, {1, event, 0}, device)[1]; }
+  uint32_t Unmap(uint32_t token) { return session.Ask(kLendEvent, {0, 0, token}, device)[0]; }
   void Broadcast(uint32_t events) {
     const CDevLockGuard lock(session.Pdev(device));
     NotifyBroadcast(session.Pdev(device)->notifyList, events);
@@ -70,8 +65,8 @@ TEST_F(ClientEvents, AreMappedOnceAndGivenBack) {
     EXPECT_EQ(Follow(each.kind, true, 0x7777), 0u);
   }
   for (uint32_t kind : {0u, 5u, 7u, 0xFFFFFFFFu}) EXPECT_EQ(Follow(kind, true, handle), 0u) << kind;
-  EXPECT_EQ(Ask(0x10001, {kDisplay, 1, 7, 0, 0, handle}, 4)[0], 0u);  // a word is missing
-  EXPECT_EQ(Ask(0x10001, {kDisplay, 1, 7, 0, 0, 0, handle}, 8)[0], 0u);
+  EXPECT_EQ(session.Panel().Ask(kFollowDisplay, {kDisplay, 1, 7, 0, 0, handle}, 4)[0], 0u);  // a word is missing
+  EXPECT_EQ(session.Panel().Ask(kFollowDisplay, {kDisplay, 1, 7, 0, 0, 0, handle}, 8)[0], 0u);
 
   const MiniportShared& shared = session.miniport.Shared();
   EXPECT_EQ(Follow(kPresenter, true, handle), 1u);
@@ -136,18 +131,16 @@ TEST_F(ClientEvents, LeaveNothingWhenTheyAreRefused) {
   const uint32_t handle = Number(process.CreateEvent());
   for (uint32_t k = 1; k <= 6; ++k) {
     for (uint32_t kind : {kDisplay, kPresenter}) {
-      Words request = {0x10001, 40, 4, kind, 1, 7, 0, 0, 0, handle}, reply = {0};
       host::RefuseAllocation(k);
-      session.driver->DrvEscape(session.heads[0]->Surface(), 0x800A, 40, request.data(), 4, reply.data());
+      const uint32_t isFollowed = Follow(kind, true, handle);
       host::RefuseAllocation(0);
-      if (reply[0]) {
+      if (isFollowed) {
         EXPECT_EQ(Follow(kind, false, handle), 1u);
       }
       EXPECT_EQ(Mapped(), 0u) << k << ", " << kind;
     }
-    Words request = {0x90000001, 24, 8, 1, handle, 0}, reply = {0, 0};
     host::RefuseAllocation(k);
-    session.driver->DrvEscape(session.heads[0]->Surface(), 0x800A, 24, request.data(), 8, reply.data());
+    const auto reply = session.Panel().Ask(kLendEvent, {1, handle, 0});
     host::RefuseAllocation(0);
     EXPECT_EQ(reply[0], reply[1] != 0);
     if (reply[0]) {
@@ -168,15 +161,15 @@ TEST_F(ClientEvents, WakeThoseWhoWaitForTheDisplay) {
     EXPECT_EQ(Follow(kDisplay, true, Number(event)), 1u);
     isReady = true;
     EXPECT_TRUE(sleeper.WaitEvent(event, 10000));
-    change = Ask(0x10002);
+    change = session.Ask(kAskChange).Part(0, 6);
   });
   while (!isReady) std::this_thread::yield();
   {
     const host::InProcess inside(panel);
-    EXPECT_EQ(Ask(0x7000000D, {800, 600, 60})[0], 1u);
+    EXPECT_EQ(session.Ask(kSetPreferredTiming, {800, 600, 60})[0], 1u);
   }
   waits.join();
   EXPECT_EQ((Words{change[0], change[2], change[3], change[4], change[5]}), (Words{1, 800, 600, 0, 0}));
   EXPECT_NE(change[1], 0u);
-  EXPECT_EQ(Ask(0x10002), (Words{1, 0, 0, 0, 0, 0}));
+  EXPECT_EQ(session.Ask(kAskChange).Part(0, 6), (Words{1, 0, 0, 0, 0, 0}));
 }

@@ -8,12 +8,10 @@
 
 namespace {
 
-constexpr ULONG kUtility = 0x800A, kUtilityLarge = 0x80021119;
 constexpr uint32_t kFailed = 0xFFFFFFFF;
 
 class OutputRequests : public testing::Test {
  protected:
-  struct Reply { uint32_t result, words[537]; };
   struct FineRamps { uint16_t entries[3][1024]; };
 
   void SetUp() override {
@@ -26,22 +24,15 @@ class OutputRequests : public testing::Test {
     std::vector<uint32_t> input = request;
     return session.driver->DrvEscape(session.heads[head]->Surface(), escape, input.size() * 4, input.data(), bytes, reply);
   }
-  Reply Ask(uint32_t code, const std::vector<uint32_t>& fields = {}, uint32_t head = 0, uint32_t bytes = 2148) {
-    std::vector<uint32_t> request = {code, kFailed, bytes};
-    request.insert(request.end(), fields.begin(), fields.end());
-    Reply reply = {};
-    reply.result = Escape(head, kUtility, request, reply.words, sizeof reply.words);
-    return reply;
-  }
-  uint32_t LoadFine(uint32_t head, uint32_t key, const FineRamps& ramps, ULONG escape = kUtilityLarge) {
+  uint32_t LoadFine(uint32_t head, uint32_t key, const FineRamps& ramps, ULONG escape = kEscapeUtilityLarge) {
     std::vector<uint32_t> request(6160 / 4);
-    const uint32_t header[] = {0x80008, 6160, 0, key};
+    const uint32_t header[] = {kSetFineRamps, 6160, 0, key};
     std::copy(header, header + 4, request.begin());
     std::memcpy(&request[4], &ramps, sizeof ramps);
     return Escape(head, escape, request, request.data(), 0);
   }
-  uint32_t ReadFine(uint32_t head, uint32_t key, FineRamps* ramps, ULONG escape = kUtilityLarge) {
-    return Escape(head, escape, {0x80009, 16, sizeof *ramps, key}, ramps, sizeof *ramps);
+  uint32_t ReadFine(uint32_t head, uint32_t key, FineRamps* ramps, ULONG escape = kEscapeUtilityLarge) {
+    return Escape(head, escape, {kAskFineRamps, 16, sizeof *ramps, key}, ramps, sizeof *ramps);
   }
 
   Session session;
@@ -54,8 +45,8 @@ TEST_F(OutputRequests, RampsOfOneOutputAreReadBackAsTheyWere) {
   for (uint32_t colour = 0; colour < 3; ++colour)
     for (uint32_t i = 0; i < 1024; ++i) ramps.entries[colour][i] = static_cast<uint16_t>(i * i / (17 + colour));
   constexpr uint32_t kKey = 0x12345010;  // of the second pipe
-  EXPECT_EQ(LoadFine(0, kKey, ramps, kUtility), 0u);
-  EXPECT_EQ(ReadFine(0, kKey, &read, kUtility), 0u);
+  EXPECT_EQ(LoadFine(0, kKey, ramps, kEscapeUtility), 0u);
+  EXPECT_EQ(ReadFine(0, kKey, &read, kEscapeUtility), 0u);
   ASSERT_EQ(LoadFine(0, kKey, ramps), 1u);
   EXPECT_EQ(session.miniport.Requests(), 1u);
 
@@ -77,41 +68,40 @@ TEST_F(OutputRequests, RampsOfOneOutputAreReadBackAsTheyWere) {
   // What a program sets in 256 entries is what the panel finds.
   std::vector<uint32_t> fields = {kKey};
   for (uint32_t i = 0; i < 384; ++i) fields.push_back(i % 128 * 0x01000100 + 0x00800000);
-  ASSERT_EQ(Ask(0x80004, fields).result, 1u);
-  const Reply coarse = Ask(0x80005, {kKey}, 1);
-  EXPECT_TRUE(std::equal(fields.begin() + 1, fields.end(), coarse.words));
+  ASSERT_EQ(session.Ask(kSetRamps, fields).result, 1u);
+  const auto coarse = session.Ask(kAskRamps, {kKey}, 1);
+  EXPECT_TRUE(std::equal(fields.begin() + 1, fields.end(), coarse.words.begin()));
   ASSERT_EQ(ReadFine(0, kKey, &read), 1u);
   EXPECT_EQ(read.entries[0][1023], fields[128] >> 16);
 
   session.miniport.RefuseRequest(1);
   EXPECT_EQ(LoadFine(0, kKey, ramps), kFailed);
-  EXPECT_EQ(Ask(0x80005, {0xF0}).result, kFailed);  // no such pipe
-  EXPECT_EQ(Escape(0, kUtilityLarge, {0x40002, 16, 16, 3}, &read, 16), 0u);
-  EXPECT_EQ(Escape(0, kUtilityLarge, {0x80008, 0, 0, kKey}, &read, 0), 0u);  // would be black
+  EXPECT_EQ(session.Panel().Ask(kAskRamps, {0xF0}).result, kFailed);  // no such pipe
+  EXPECT_EQ(Escape(0, kEscapeUtilityLarge, {kAskFeature, 16, 16, 3}, &read, 16), 0u);
+  EXPECT_EQ(Escape(0, kEscapeUtilityLarge, {kSetFineRamps, 0, 0, kKey}, &read, 0), 0u);  // would be black
 }
 
 TEST_F(OutputRequests, ListModesInWhatRoomTheCallerHas) {
-  const Reply count = Ask(0x8000A);
+  const auto count = session.Ask(kAskModeListSize);
   EXPECT_EQ(count.result, 1u);
-  EXPECT_EQ(count.words[1], 84u);
-  EXPECT_EQ(count.words[2], (count.words[0] - 1) * 84 + 88);
-  for (uint32_t bytes : {0u, 4u, 87u}) EXPECT_EQ(Ask(0x8000B, {}, 0, bytes).result, kFailed) << bytes;
+  EXPECT_EQ(count[1], 84u);
+  EXPECT_EQ(count[2], (count[0] - 1) * 84 + 88);
+  for (uint32_t bytes : {0u, 4u, 87u}) EXPECT_EQ(session.Panel().Ask(kAskModeList, {}, bytes).result, kFailed) << bytes;
   for (uint32_t bytes : {88u, kFailed}) {
-    const Reply list = Ask(0x8000B, {}, 0, bytes);
+    const auto list = session.Panel().Ask(kAskModeList, {}, bytes);
     EXPECT_EQ(list.result, 1u);
-    EXPECT_EQ(list.words[0], 1u);
-    EXPECT_EQ(list.words[2], 1024u);
+    EXPECT_EQ(list[0], 1u);
+    EXPECT_EQ(list[2], 1024u);
   }
-  const Reply size = Ask(0x80001);
-  EXPECT_EQ(std::vector<uint32_t>(size.words, size.words + 4), (std::vector<uint32_t>{1024, 768, 1024, 768}));
+  const auto size = session.Ask(kAskDesktopAndView);
+  EXPECT_EQ(size.Part(0, 4), (std::vector<uint32_t>{1024, 768, 1024, 768}));
 }
 
 TEST_F(OutputRequests, SetColoursWithinTheirRange) {
   using Words = std::vector<uint32_t>;
-  constexpr uint32_t kGet = 0x50001, kSet = 0x50002;
   const auto slider = [&](uint32_t kind, uint32_t control) {
-    const Reply reply = Ask(kGet, {0, kind, control});
-    return reply.result == 1 ? Words(reply.words, reply.words + 6) : Words{reply.result};
+    const auto reply = session.Panel().Ask(kAskColour, {0, kind, control});
+    return reply.result == 1 ? reply.Part(0, 6) : Words{reply.result};
   };
   EXPECT_EQ(slider(1, 2), (Words{0, 750, 750, 0, 3000, 30}));
   EXPECT_EQ(slider(3, 5), (Words{1, 100, 100, 50, 300, 5}));
@@ -122,9 +112,9 @@ TEST_F(OutputRequests, SetColoursWithinTheirRange) {
   for (const Case& test : {Case{2, 6, -181, 1, 0}, {2, 6, -180, 1, 1}, {2, 4, 5050, 1, 0}, {2, 4, 5100, 1, 1},
                            {2, 0, 1, kFailed, 0}, {2, 8, 1, kFailed, 0}, {0, 1, 1, kFailed, 0}, {5, 3, 1, kFailed, 0},
                            {5, 11, 1, kFailed, 0}, {5, 8, 77, 1, 1}}) {
-    const Reply reply = Ask(kSet, {0, test.kind, test.control, static_cast<uint32_t>(test.value)});
+    const auto reply = session.Panel().Ask(kSetColour, {0, test.kind, test.control, uint32_t(test.value)});
     EXPECT_EQ(reply.result, test.result) << test.kind << ", " << test.control << ", " << test.value;
-    EXPECT_EQ(reply.words[0], test.isSet) << test.kind << ", " << test.control << ", " << test.value;
+    EXPECT_EQ(reply[0], test.isSet) << test.kind << ", " << test.control << ", " << test.value;
   }
   EXPECT_EQ(slider(2, 6)[1], static_cast<uint32_t>(-180));
   EXPECT_EQ(slider(2, 4)[1], 5100u);
@@ -137,37 +127,37 @@ TEST_F(OutputRequests, SayWhereEachOutputShowsTheDesktop) {
   using Words = std::vector<uint32_t>;
   enum : uint32_t { kFilms = 1, kPlaced = 2, kDetected = 8 };
   for (uint32_t output : {0u, 1u}) {
-    const Reply state = Ask(0x60003, {output});
+    const auto state = session.Ask(kAskOutputState, {output});
     EXPECT_EQ(state.result, 1u);
-    EXPECT_EQ(Words(state.words, state.words + 11), (Words{1, 1, 1, 0, 0, 1024, 768, 0, 0, 1024, 768})) << output;
-    EXPECT_EQ(state.words[11] & (kFilms | kPlaced | kDetected), kFilms | kPlaced | kDetected);
-    const Reply place = Ask(0x60005, {output});
-    EXPECT_EQ(Words(place.words, place.words + 3), (Words{1, 1024, 768}));
-    const Reply usable = Ask(0x60004, {}, output);
-    EXPECT_EQ(Words(usable.words, usable.words + 3), (Words{1, output, 0}));
-    EXPECT_EQ(Ask(0x60002, {output}).words[0], 1u);
+    EXPECT_EQ(state.Part(0, 11), (Words{1, 1, 1, 0, 0, 1024, 768, 0, 0, 1024, 768})) << output;
+    EXPECT_EQ(state[11] & (kFilms | kPlaced | kDetected), kFilms | kPlaced | kDetected);
+    const auto place = session.Ask(kAskOutputPlace, {output});
+    EXPECT_EQ(place.Part(0, 3), (Words{1, 1024, 768}));
+    const auto usable = session.Ask(kAskOutputs, {}, output);
+    EXPECT_EQ(usable.Part(0, 3), (Words{1, output, 0}));
+    EXPECT_EQ(session.Ask(kAskOutput, {output})[0], 1u);
   }
-  for (uint32_t code : {0x60001u, 0x60002u, 0x60003u, 0x60005u}) {
+  for (uint32_t code : {kAskOutputClock, kAskOutput, kAskOutputState, kAskOutputPlace}) {
     for (uint32_t output : {4u, kFailed}) {
-      const Reply reply = Ask(code, {output});
+      const auto reply = session.Ask(code, {output});
       EXPECT_EQ(reply.result, 1u);
-      EXPECT_EQ(std::count(reply.words, std::end(reply.words), 0u), std::ptrdiff_t(std::size(reply.words))) << code;
+      EXPECT_EQ(reply.words, Words(reply.words.size())) << code;
     }
   }
 }
 
 TEST_F(OutputRequests, ListScreensWhoseKeysLoadTheirRamps) {
-  const Reply count = Ask(0x80002);
-  EXPECT_EQ(count.words[0], 2u);
-  EXPECT_EQ(count.words[1], 192u);
-  EXPECT_EQ(count.words[2], 4u + 2 * 192);
+  const auto count = session.Ask(kAskScreenCount);
+  EXPECT_EQ(count[0], 2u);
+  EXPECT_EQ(count[1], 192u);
+  EXPECT_EQ(count[2], 4u + 2 * 192);
   for (auto [bytes, screens] : {std::pair<uint32_t, uint32_t>{0, 0}, {191, 0}, {192, 1}, {388, 2}, {kFailed, 2}})
-    EXPECT_EQ(Ask(0x80003, {}, 0, bytes).words[0], screens) << bytes;
+    EXPECT_EQ(session.Panel().Ask(kAskScreens, {}, bytes)[0], screens) << bytes;
 
-  const Reply list = Ask(0x80003);
+  const auto list = session.Ask(kAskScreens);
   FineRamps ramps = {}, read;
   for (uint32_t i = 0; i < 2; ++i) {
-    const uint32_t* screen = list.words + 1 + i * 48;
+    const uint32_t* screen = &list.words[1 + i * 48];
     EXPECT_EQ(screen[1] & 0xFF, i * 0x11);
     EXPECT_EQ(screen[2] & 0xFF, i ? 128u + 32 + 16 + 8 + 1 : 128u + 32 + 16 + 4 + 1);
     EXPECT_EQ(screen[5], 1024u);
@@ -177,27 +167,26 @@ TEST_F(OutputRequests, ListScreensWhoseKeysLoadTheirRamps) {
     ASSERT_EQ(LoadFine(0, screen[1], ramps), 1u);
   }
   for (uint32_t i = 0; i < 2; ++i) {
-    ASSERT_EQ(ReadFine(1 - i, list.words[2 + i * 48], &read), 1u);
+    ASSERT_EQ(ReadFine(1 - i, list[2 + i * 48], &read), 1u);
     EXPECT_EQ(read.entries[0][1000], 700 + i);
   }
 }
 
 TEST_F(OutputRequests, SetTheTimingAndThePropertiesOfAnOutput) {
   using Words = std::vector<uint32_t>;
-  constexpr uint32_t kSetTiming = 0x7000000D, kTiming = 0x7000000E, kListed = 0x70000017;
   const auto timing = [&](uint32_t head) {
-    const Reply reply = Ask(kTiming, {}, head);
-    return Words{reply.words[0], reply.words[1], reply.words[4]};
+    const auto reply = session.Ask(kAskPreferredTiming, {}, head);
+    return Words{reply[0], reply[1], reply[4]};
   };
   EXPECT_EQ(timing(1), (Words{1920, 1200, 60}));
-  EXPECT_EQ(Ask(kSetTiming, {800, 600, 75}, 1).words[0], 1u);
+  EXPECT_EQ(session.Ask(kSetPreferredTiming, {800, 600, 75}, 1)[0], 1u);
   EXPECT_EQ(timing(1), (Words{800, 600, 75}));
   EXPECT_EQ(timing(0), (Words{1920, 1200, 60}));
-  const Reply change = Ask(0x10002, {}, 1);
-  EXPECT_EQ(Words(change.words + 2, change.words + 4), (Words{800, 600}));
-  EXPECT_EQ(Ask(0x10002, {}, 1).words[2], 0u);
+  const auto change = session.Ask(kAskChange, {}, 1);
+  EXPECT_EQ(change.Part(2, 2), (Words{800, 600}));
+  EXPECT_EQ(session.Ask(kAskChange, {}, 1)[2], 0u);
   session.miniport.ForgetRequests();
-  EXPECT_EQ(Ask(kSetTiming, {800, 600, 75}, 1).words[0], 1u);
+  EXPECT_EQ(session.Ask(kSetPreferredTiming, {800, 600, 75}, 1)[0], 1u);
   EXPECT_EQ(session.miniport.Requests(kRequestPreferredTiming), 0u);
 
   // One whose mode is refused isn't kept.
@@ -206,7 +195,7 @@ TEST_F(OutputRequests, SetTheTimingAndThePropertiesOfAnOutput) {
     SCOPED_TRACE(k);
     const Words before = timing(1), other = before[0] == 800 ? Words{1024, 768, 60} : Words{800, 600, 75};
     session.miniport.RefuseRequest(k);
-    const bool isDone = Ask(kSetTiming, other, 1).words[0], isOver = !session.miniport.HasRefused();
+    const bool isDone = session.Panel(1).Ask(kSetPreferredTiming, other)[0], isOver = !session.miniport.HasRefused();
     session.miniport.RefuseRequest(0);
     if (isOver) break;
     refused += !isDone;
@@ -215,9 +204,9 @@ TEST_F(OutputRequests, SetTheTimingAndThePropertiesOfAnOutput) {
   EXPECT_GT(refused, 0u);
 
   uint32_t listed = 0;
-  for (Words last; Ask(kListed, {listed}).words[0]; ++listed) {
-    const Reply reply = Ask(kListed, {listed});
-    const Words mode(reply.words + 1, reply.words + 4);
+  for (Words last; session.Ask(kAskListedTiming, {listed})[0]; ++listed) {
+    const auto reply = session.Ask(kAskListedTiming, {listed});
+    const Words mode = reply.Part(1, 3);
     EXPECT_NE(mode, last);
     last = mode;
   }
@@ -225,40 +214,43 @@ TEST_F(OutputRequests, SetTheTimingAndThePropertiesOfAnOutput) {
 
   // Both sets have words for kinds 4 and 32, and each its own.
   for (uint32_t kind : {1u, 2u, 4u, 8u, 16u, 32u, 64u}) {
-    EXPECT_EQ(Ask(0x60000005, {kind, 100 + kind}).words[0], 100 + kind);
-    EXPECT_EQ(Ask(0x60000002, {kind, 200 + kind}).words[0], 200 + kind);
+    EXPECT_EQ(session.Ask(kSetProperty, {kind, 100 + kind})[0], 100 + kind);
+    EXPECT_EQ(session.Ask(kSetSecondProperty, {kind, 200 + kind})[0], 200 + kind);
   }
   for (uint32_t kind : {1u, 2u, 4u, 8u, 16u, 32u, 64u}) {
-    EXPECT_EQ(Ask(0x60000004, {kind}).words[0], kind == 64 ? 0 : 100 + kind);
-    EXPECT_EQ(Ask(0x60000001, {kind}).words[0], kind == 64 || kind == 32 || kind == 4 ? 200 + kind : 0);
+    EXPECT_EQ(session.Ask(kAskProperty, {kind})[0], kind == 64 ? 0 : 100 + kind);
+    EXPECT_EQ(session.Ask(kAskSecondProperty, {kind})[0], kind == 64 || kind == 32 || kind == 4 ? 200 + kind : 0);
   }
-  EXPECT_EQ(Ask(0x60000009).words[0], 1u);
-  EXPECT_EQ(Ask(0x60000013).result, 0u);
+  EXPECT_EQ(session.Ask(kAskConnector)[0], 1u);
+  EXPECT_EQ(session.Panel().Ask(0x60000013).result, 0u);
 }
 
 // One way of it is the first head's alone. A new start changes nothing.
 TEST_F(OutputRequests, SpanBothHeads) {
-  constexpr uint32_t kFeature = 0x40002, kSwitchFeature = 0x40003, kSpanning = 4, kOfFirst = 18, kDesktop2 = 26;
   const auto startAnew = [&] {
     session.Unload();
     ASSERT_TRUE(session.Load());
     for (const uint32_t head : {0, 1}) ASSERT_TRUE(session.EnableHead(head) && session.heads[head]->EnableSurface());
   };
   for (const uint32_t isOn : {1, 0}) {
-    ASSERT_EQ(Ask(kSwitchFeature, {kDesktop2, isOn, 0}).words[0], 1u);
+    ASSERT_EQ(session.Ask(kSetFeature, {kFeatureDesktop2, isOn, 0})[0], 1u);
     ASSERT_NO_FATAL_FAILURE(startAnew());
-    EXPECT_EQ(Ask(kFeature, {kDesktop2}).words[0], isOn);
+    EXPECT_EQ(session.Ask(kAskFeature, {kFeatureDesktop2})[0], isOn);
   }
   struct Case { uint32_t feature, asked, states[2][2]; };
-  for (const Case& c : {Case{kSpanning, 1, {{2, 0}, {2, 0}}}, {kOfFirst, 0, {{0, 2}, {0, 0}}}, {kSpanning, 0, {{2, 0}, {2, 0}}}}) {
-    ASSERT_EQ(Ask(kSwitchFeature, {c.feature, 2, 0}, c.asked).words[0], 1u);
+  for (const Case& c : {Case{kFeatureSpanning, 1, {{2, 0}, {2, 0}}},
+                        {kFeatureSpanning1, 0, {{0, 2}, {0, 0}}},
+                        {kFeatureSpanning, 0, {{2, 0}, {2, 0}}}}) {
+    ASSERT_EQ(session.Ask(kSetFeature, {c.feature, 2, 0}, c.asked)[0], 1u);
     for (const bool isNew : {false, true}) {
       SCOPED_TRACE(testing::Message() << "feature " << c.feature << " by head " << c.asked << ", new " << isNew);
       if (isNew) {
         ASSERT_NO_FATAL_FAILURE(startAnew());
       }
       for (const uint32_t head : {0, 1})
-        for (const uint32_t i : {0, 1}) EXPECT_EQ(Ask(kFeature, {i ? kOfFirst : kSpanning}, head).words[0], c.states[head][i]) << head;
+        for (const uint32_t i : {0, 1})
+          EXPECT_EQ(session.Ask(kAskFeature, {i ? kFeatureSpanning1 : kFeatureSpanning}, head)[0], c.states[head][i])
+              << head;
     }
   }
 }
@@ -267,7 +259,8 @@ TEST_F(OutputRequests, SpanBothHeads) {
 TEST_F(OutputRequests, ChangeOrdersAndBordersAsAWhole) {
   using Words = std::vector<uint32_t>;
   struct Case { uint32_t code; Words fields, parameters; };
-  for (const Case& c : {Case{0x4000D, {0, 1, 0, kFailed, kFailed}, {57}}, {0x40005, {11, 0, 2, 0, 0, 0, 0, 8, 16, 1000, 736, 0}, {5, 6, 7, 8}}}) {
+  for (const Case& c : {Case{kSetOutputOrder, {0, 1, 0, kFailed, kFailed}, {57}},
+                        {kSetFeatureParameters, {11, 0, 2, 0, 0, 0, 0, 8, 16, 1000, 736, 0}, {5, 6, 7, 8}}}) {
     SCOPED_TRACE(c.code);
     const auto stored = [&] {
       Words values;
@@ -275,22 +268,22 @@ TEST_F(OutputRequests, ChangeOrdersAndBordersAsAWhole) {
       return values;
     };
     const Words before = stored();
-    ASSERT_NE(Ask(c.code, c.fields).words[0], 0u);
+    ASSERT_NE(session.Ask(c.code, c.fields)[0], 0u);
     const Words after = stored();
     ASSERT_NE(after, before);
     for (uint32_t k = 1, wasRefused = true; wasRefused; ++k) {
       for (uint32_t i = 0; i < before.size(); ++i) session.miniport.SetParameter(c.parameters[i], before[i]);
       session.miniport.RefuseRequest(k);
-      const Reply reply = Ask(c.code, c.fields);
+      const auto reply = session.Panel().Ask(c.code, c.fields);
       wasRefused = session.miniport.HasRefused();
       session.miniport.RefuseRequest(0);
-      EXPECT_EQ(stored(), reply.result == 1 && reply.words[0] ? after : before) << k;
+      EXPECT_EQ(stored(), reply.result == 1 && reply[0] ? after : before) << k;
     }
   }
 }
 
 TEST_F(OutputRequests, SayWhatKindOfOutputThereIs) {
-  constexpr uint32_t kDescribe = 0x60002, kUsable = 1;
+  constexpr uint32_t kUsable = 1;
   enum : uint32_t { kMonitor = 0, kTelevision = 12, kOther = 16, kBroken = 24, kPanel = 28, kGone = 36 };  // bytes of the answer
   uint32_t marked = 0;
   session.miniport.AlterReply(kRequestHeadInfo, [&](host::Reply& reply) {
@@ -300,13 +293,13 @@ TEST_F(OutputRequests, SayWhatKindOfOutputThereIs) {
   for (auto [mark, type, usable] : std::vector<std::array<uint32_t, 3>>{{kMonitor, 2, 1}, {kTelevision, 3, 0}, {kOther, 5, 1},
                                                                         {kBroken, 1, 0}, {kPanel, 4, 0}, {kGone, 1, 0}}) {
     marked = mark;
-    const Reply reply = Ask(kDescribe, {1});
-    EXPECT_EQ(reply.words[1], type) << mark;
-    EXPECT_EQ(reply.words[2] & kUsable, usable) << mark;
+    const auto reply = session.Ask(kAskOutput, {1});
+    EXPECT_EQ(reply[1], type) << mark;
+    EXPECT_EQ(reply[2] & kUsable, usable) << mark;
   }
   session.miniport.SetParameter(105, 1);
   marked = kPanel;
-  EXPECT_EQ(Ask(kDescribe, {1}).words[2] & kUsable, 1u);
+  EXPECT_EQ(session.Ask(kAskOutput, {1})[2] & kUsable, 1u);
 }
 
 // The miniport keeps a block of values for each end of a slider.
@@ -316,21 +309,21 @@ TEST_F(OutputRequests, ReadTheRangesOfProperties) {
     const uint32_t key = *static_cast<const uint32_t*>(reply.input);
     for (uint32_t i = 0; i < 12; ++i) reinterpret_cast<uint32_t*>(reply.bytes.data())[i] = 100 * i + key;
   });
-  const Reply property = Ask(0x60000003, {16}), control = Ask(0x50001, {0, 5, 8});
-  EXPECT_EQ(Words(property.words + 1, property.words + 5), (Words{304, 302, 301, 303}));
-  EXPECT_EQ(Words(control.words + 1, control.words + 6), (Words{705, 704, 701, 702, 703}));
+  const auto property = session.Ask(kAskPropertyRange, {16}), control = session.Ask(kAskColour, {0, 5, 8});
+  EXPECT_EQ(property.Part(1, 4), (Words{304, 302, 301, 303}));
+  EXPECT_EQ(control.Part(1, 5), (Words{705, 704, 701, 702, 703}));
   uint32_t key = 0;
   session.miniport.AlterReply(kRequestSetOutputBlock, [&](host::Reply& reply) { key = *static_cast<const uint32_t*>(reply.input); });
   for (auto [kind, expected] : {std::pair{1u, 5u}, {2u, 7u}, {4u, 8u}}) {
-    Ask(0x6000000A, {kind});
+    session.Ask(kResetProperties, {kind});
     EXPECT_EQ(key, expected);
   }
 }
 
 TEST_F(OutputRequests, KeepTheNamesOfEachHeadsMonitor) {
-  constexpr uint32_t kWrite = 0x40000012, kRead = 0x40000013;
-  for (uint32_t head : {0, 1}) EXPECT_EQ(Ask(kWrite, std::vector<uint32_t>(32, 50 + head), head).words[0], 1u);
-  for (uint32_t head : {0, 1}) EXPECT_EQ(Ask(kRead, {}, head).words[1], 50 + head);
+  for (uint32_t head : {0, 1})
+    EXPECT_EQ(session.Ask(kSetMonitorNames, std::vector<uint32_t>(32, 50 + head), head)[0], 1u);
+  for (uint32_t head : {0, 1}) EXPECT_EQ(session.Ask(kAskMonitorNames, {}, head)[1], 50 + head);
 }
 
 // Greys of 8 bits have a palette that ramps would spoil.
@@ -354,16 +347,11 @@ TEST(TurnedOutputs, SayWhatAZoomShows) {
     if (test.quarterTurns) profile.miniport.shown = {kSurfaceTurned, test.quarterTurns};
     Session session(profile);
     ASSERT_TRUE(session.Load() && session.EnableHead(0, host::Mode(160, 100, 32)) && session.heads[0]->EnableSurface());
-    uint32_t reply[49];
-    const auto ask = [&](uint32_t code, uint32_t first, uint32_t second) {
-      uint32_t request[] = {code, 20, sizeof reply, first, second};
-      return session.driver->DrvEscape(session.heads[0]->Surface(), kUtility, sizeof request, request, sizeof reply, reply);
-    };
-    ASSERT_EQ(ask(0x10000007, 2, 0), 1u);
-    ASSERT_EQ(ask(0x10000005, 16, 30), 1u);
-    ASSERT_EQ(ask(0x60003, 0, 0), 1u);
-    EXPECT_EQ(std::memcmp(&reply[7], &test.shown, sizeof test.shown), 0) << test.quarterTurns;
-    ASSERT_EQ(ask(0x80003, 0, 0), 1u);
-    EXPECT_EQ(std::memcmp(&reply[8], &test.shown, sizeof(POINTL)), 0) << test.quarterTurns;
+    session.Ask(kSetZoom, {2});
+    session.Ask(kSetView, {16, 30});
+    const RECTL shown = session.Ask(kAskOutputState, {0}).As<OutputState>().shown;
+    EXPECT_EQ(std::memcmp(&shown, &test.shown, sizeof shown), 0) << test.quarterTurns;
+    const POINTL view = session.Ask(kAskScreens).As<ScreenList>().screens[0].range;
+    EXPECT_EQ(std::memcmp(&view, &test.shown, sizeof view), 0) << test.quarterTurns;
   }
 }

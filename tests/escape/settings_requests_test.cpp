@@ -9,7 +9,6 @@
 
 namespace {
 
-constexpr uint32_t kShow = 0x2000000E, kChange = 0x2000000F;
 using Words = std::vector<uint32_t>;
 
 class SettingsRequests : public testing::Test {
@@ -18,15 +17,10 @@ class SettingsRequests : public testing::Test {
   bool Start() {
     return session.Load() && session.EnableHead(0, host::Mode(200, 120, 32)) && session.heads[0]->EnableSurface();
   }
-  Words Ask(uint32_t code, Words fields, uint32_t words) {
-    uint32_t request[16] = {code, sizeof request, 4 * words};
-    std::copy(fields.begin(), fields.end(), request + 3);
-    Words reply(words, 0xCC);
-    EXPECT_EQ(session.driver->DrvEscape(session.heads[0]->Surface(), 0x800A, sizeof request, request, 4 * words, reply.data()), 1u);
-    return reply;
+  Words Show(uint32_t number) { return session.Ask(kAskSetting, {number}).Part(0, 3); }
+  Words Change(uint32_t number, uint32_t value, bool isTest = false, uint32_t words = 2) {
+    return session.Ask(kSetSetting, {number, value, isTest}).Part(0, words);
   }
-  Words Show(uint32_t number) { return Ask(kShow, {number}, 3); }
-  Words Change(uint32_t number, uint32_t value, bool isTest = false) { return Ask(kChange, {number, value, isTest}, 2); }
 
   static host::BoardProfile Profile() {
     host::BoardProfile profile = host::PlainProfile();
@@ -106,9 +100,9 @@ TEST_F(SettingsRequests, ChooseOneKindOfPicture) {
   constexpr uint32_t kGrey = 14, kDeep = 17, kPlain = 23;
   const auto parameters = [&] { return Words{session.miniport.Parameter(178), session.miniport.Parameter(179)}; };
   EXPECT_EQ(Show(kPlain), (Words{1, 1, 1}));
-  EXPECT_EQ(Ask(kChange, {kGrey, 1, 1}, 5), (Words{1, 0x60006, 200, 120, 8}));
+  EXPECT_EQ(Change(kGrey, 1, true, 5), (Words{1, 0x60006, 200, 120, 8}));
   EXPECT_EQ(parameters(), (Words{0, 0}));
-  EXPECT_EQ(Ask(kChange, {kGrey, 1, 0}, 5), (Words{1, 0x60006, 200, 120, 8}));
+  EXPECT_EQ(Change(kGrey, 1, false, 5), (Words{1, 0x60006, 200, 120, 8}));
   EXPECT_EQ(parameters(), (Words{1, 0}));
   session.miniport.RefuseRequest(2, kRequestSetHeadParam);
   EXPECT_EQ(Change(kDeep, 1), (Words{0, 0}));
@@ -123,7 +117,7 @@ TEST_F(SettingsRequests, ChooseOneKindOfPicture) {
   session.Unload();
   ASSERT_TRUE(session.Load() && session.EnableHead(0, host::Mode(200, 120, 8)) && session.heads[0]->EnableSurface());
   EXPECT_EQ(Show(kGrey), (Words{1, 1, 2}));
-  EXPECT_EQ(Ask(kChange, {kPlain, 1, 0}, 5), (Words{1, 0x60006, 200, 120, 32}));
+  EXPECT_EQ(Change(kPlain, 1, false, 5), (Words{1, 0x60006, 200, 120, 32}));
 }
 
 // Each text has the gamma that was set when it was written, on both heads, and the last one holds for the next start.
@@ -139,9 +133,7 @@ TEST(TextGamma, ChangesForLaterText) {
     return done;
   };
   const auto set = [&](uint32_t tenths) {
-    uint32_t request[] = {kChange, 24, 4, 8, tenths, 0}, done = 0;
-    EXPECT_EQ(session.driver->DrvEscape(session.heads[0]->Surface(), 0x800A, sizeof request, request, 4, &done), 1u);
-    return done;
+    return session.Ask(kSetSetting, {host::ControlPanel::kTextGamma, tenths, 0})[0];
   };
   ASSERT_TRUE(start());
   const uint32_t calls = host::Calls(host::Service::TextOut);

@@ -33,25 +33,28 @@ struct UtilityWish {
 // Codes that only tell something.
 inline bool IsQuestion(uint32_t code) {
   static const std::set<uint32_t> kQuestions = {
-      0x40001, 0x40002, 0x40004, 0x40006, 0x40007, 0x4000A, 0x4000C, 0x40011, 0x50001, 0x60001, 0x60002, 0x60003, 0x60004, 0x60005,
-      0x70001, 0x70002, 0x70005, 0x80001, 0x80002, 0x80003, 0x80005, 0x8000A, 0x8000B, 0x8000C, 0x10000004, 0x10000006,
-      0x1000000C, 0x20000000, 0x2000000E, 0x40000002, 0x40000006, 0x4000000A, 0x4000000D, 0x40000011, 0x40000013, 0x60000000,
-      0x60000001, 0x60000003, 0x60000004, 0x60000007, 0x60000008, 0x60000009, 0x6000000B, 0x60000010, 0x7000000E, 0x70000017,
-      0xB0000003, 0xB000000F};
-  // The eighth counts mode sets.
-  return (code <= 16 && code != 15 && code != 8) || kQuestions.contains(code);
+      kAskFeatureAvailable, kAskFeature, kAskFeatureParameters, kAskMiniport232200, kAskListedMode,
+      kAskOutputParameters, kAskOutputOrder, kAskFilmOptions, kAskColour, kAskOutputClock, kAskOutput, kAskOutputState,
+      kAskOutputs, kAskOutputPlace, kAskProfileCapabilities, kAskProfile, kAskProcessSettings, kAskDesktopAndView,
+      kAskScreenCount, kAskScreens, kAskRamps, kAskModeListSize, kAskModeList, kAskBoardDescription, kAskView,
+      kAskZoom, kAskKnownViews, kAskOldSetting, kAskSetting, kAskViewCentred, kAskValue, kAskModeTiming,
+      kAskRateTiming, kAskPanMode, kAskMonitorNames, kAskSecondPropertyFlag, kAskSecondProperty, kAskPropertyRange,
+      kAskProperty, kAskInformationWord, kAskInformationStatus, kAskConnector, kAskHeadState, kAskOutputFlags,
+      kAskPreferredTiming, kAskListedTiming, kAskSecondOutput, kAskPointerKind};
+  // One of the first counts mode sets.
+  return (code <= kAskPointer && code != kCopyDesktop && code != kAskHeadCapabilities) || kQuestions.contains(code);
 }
 
 // Those that are told to change nothing, by the word that says so.
 inline bool IsTrial(const UtilityWish& wish) {
   switch (wish.code) {
-    case 0x40003: return wish.fields[2];
-    case 0x40005: return wish.fields[1];
-    case 0x4000B: return wish.fields[2];
-    case 0x4000D: return wish.fields[0];
-    case 0x2000000F: return wish.fields[2];
-    case 0x40009:
-    case 0x10000000: return true;
+    case kSetFeature: return wish.fields[2];
+    case kSetFeatureParameters: return wish.fields[1];
+    case kSetOutputParameters: return wish.fields[2];
+    case kSetOutputOrder: return wish.fields[0];
+    case kSetSetting: return wish.fields[2];
+    case kTryFeature:
+    case kTryMode: return true;
     default: return false;
   }
 }
@@ -61,33 +64,50 @@ inline std::vector<UtilityWish> UtilityWishes(uint32_t width, uint32_t height, u
   using Wish = UtilityWish;
   std::vector<Wish> wishes;
   const auto add = [&](std::initializer_list<Wish> more) { wishes.insert(wishes.end(), more); };
-  for (uint32_t code = 0; code <= 16; ++code) add({{code, {code == 15 ? memory : 0, 1, 2, 3, 20, 10}}});
+  for (uint32_t code = kAskInterfaceVersion; code <= kAskPointer; ++code)
+    add({{code, {code == kCopyDesktop ? memory : 0, 1, 2, 3, 20, 10}}});
   for (uint32_t kind : {1, 2, 3, 4, 6})
-    for (uint32_t isOn : {1, 0}) add({{0x10001, {kind, isOn, 7, 0, event, 0, event}, 4}});
-  add({{0x10002}, {0x10003, {1}}, {0x10003, {2}}, {0x10008, {1}}, {0x10009}, {0x1000A}});
-  add({Wish::At(0x10008, 40, {{12, 2}, {16, 0x79616C70}, {20, 0x652E7265}, {24, 0x6578}, {28, 0x1000}, {48, 0x1001}})});
+    for (uint32_t isOn : {1, 0}) add({{kFollowDisplay, {kind, isOn, 7, 0, event, 0, event}, 4}});
+  add({{kAskChange},
+       {kAskMiniportWord, {1}},
+       {kAskMiniportWord, {2}},
+       {kSetFilmWindows, {1}},
+       {kTellOfHead},
+       {kTellOfFrame}});
+  add({Wish::At(kSetFilmWindows, 40,
+                {{12, 2}, {16, 0x79616C70}, {20, 0x652E7265}, {24, 0x6578}, {28, 0x1000}, {48, 0x1001}})});
 
   for (uint32_t feature : {1, 2, 3, 4, 5, 6, 8, 9, 10, 11, 12, 16, 17, 19, 20, 21, 22, 23, 25, 26, 27, 28, 100, 101}) {
-    add({{0x40001, {feature}}, {0x40002, {feature}}, {0x40004, {feature, 0x10003F}}});
+    add({{kAskFeatureAvailable, {feature}}, {kAskFeature, {feature}}, {kAskFeatureParameters, {feature, 0x10003F}}});
     for (uint32_t isTest : {1, 0}) {
-      for (uint32_t value : {1, 0}) add({{0x40003, {feature, value, isTest}}});
-      add({{0x40005, {feature, isTest, 1, 8, 4, 48, 36, 1, 0}}});
-      add({{0x40005, {feature, isTest, 2, 0, 1, 2, 1, 1, 0}}});
+      for (uint32_t value : {1, 0}) add({{kSetFeature, {feature, value, isTest}}});
+      add({{kSetFeatureParameters, {feature, isTest, 1, 8, 4, 48, 36, 1, 0}}});
+      add({{kSetFeatureParameters, {feature, isTest, 2, 0, 1, 2, 1, 1, 0}}});
     }
-    add({{0x40009, {feature, 0, 1, 8, 4, 48, 36, 1, 0}}});
+    add({{kTryFeature, {feature, 0, 1, 8, 4, 48, 36, 1, 0}}});
   }
   for (uint32_t feature : {100, 101}) {
-    add({{0x4000A, {feature, 0, 0x3F}}, {0x4000B, {feature, 0, 1, 1, 2}}, {0x4000B, {feature, 0, 0, 1, 2}}});
-    add({{0x4000B, {feature, 0, 0, 4, 0, width, height, 32, 60, 255}}});
+    add({{kAskOutputParameters, {feature, 0, 0x3F}},
+         {kSetOutputParameters, {feature, 0, 1, 1, 2}},
+         {kSetOutputParameters, {feature, 0, 0, 1, 2}}});
+    add({{kSetOutputParameters, {feature, 0, 0, 4, 0, width, height, 32, 60, 255}}});
   }
-  add({{0x40006}, {0x40007, {0}}, {0x40008, {1, 2, 3, 4}}, {0x4000C}, {0x4000D, {1, 1, 0, 0xFFFFFFFF, 0xFFFFFFFF}}});
-  add({{0x4000D, {0, 1, 0, 0xFFFFFFFF, 0xFFFFFFFF}}, {0x4000E}, {0x4000F, {1, 0, 0, 0, 0, 0, 0, 1}}, {0x40010, {1}}, {0x40011}});
+  add({{kAskMiniport232200},
+       {kAskListedMode, {0}},
+       {kAskMiniport23220C, {1, 2, 3, 4}},
+       {kAskOutputOrder},
+       {kSetOutputOrder, {1, 1, 0, 0xFFFFFFFF, 0xFFFFFFFF}}});
+  add({{kSetOutputOrder, {0, 1, 0, 0xFFFFFFFF, 0xFFFFFFFF}},
+       {kShowNextFilm},
+       {kSetFilmProcess, {1, 0, 0, 0, 0, 0, 0, 1}},
+       {kSetFilmOptions, {1}},
+       {kAskFilmOptions}});
 
   for (uint32_t kind = 1; kind <= 5; ++kind)
-    add({{0x50001, {0, kind, 4}}, {0x50002, {0, kind, 4, 9000}}, {0x50002, {0, kind, 4, 10000}}});
+    add({{kAskColour, {0, kind, 4}}, {kSetColour, {0, kind, 4, 9000}}, {kSetColour, {0, kind, 4, 10000}}});
   for (uint32_t output = 0; output < 4; ++output)
-    for (uint32_t code : {0x60001, 0x60002, 0x60003, 0x60005}) add({{code, {output}}});
-  add({{0x60004}});
+    for (uint32_t code : {kAskOutputClock, kAskOutput, kAskOutputState, kAskOutputPlace}) add({{code, {output}}});
+  add({{kAskOutputs}});
 
   // A name of eight letters, with its record behind the longest name.
   constexpr uint32_t kName = 12, kRecord = 1036;
@@ -95,53 +115,84 @@ inline std::vector<UtilityWish> UtilityWishes(uint32_t width, uint32_t height, u
     Wish wish = Wish::At(code, (kRecord - 12) / 4 + 11, {{kName, 0x656D6167}, {kName + 4, 0x6578652E}, {kRecord + 4, 2}, {kRecord + 12, 3}});
     return wish;
   };
-  add({profile(0x70003), profile(0x70002), {0x70000, {1, 44, 0x656D6167, 0x6578652E, 0}}, {0x70000, {0, 44, 0}}});
-  add({{0x70001}, {0x70005, {44}}, profile(0x70004)});
+  add({profile(kSetProfile),
+       profile(kAskProfile),
+       {kSetProcessProfile, {1, 44, 0x656D6167, 0x6578652E, 0}},
+       {kSetProcessProfile, {0, 44, 0}}});
+  add({{kAskProfileCapabilities}, {kAskProcessSettings, {44}}, profile(kRemoveProfile)});
 
   for (uint32_t key : {0x00, 0x11}) {
-    Wish ramps = {0x80004, {key}, 0};
+    Wish ramps = {kSetRamps, {key}, 0};
     for (uint32_t i = 0; i < 384; ++i) ramps.fields.push_back((i % 128 * 2 * 0x101) | (i % 128 * 2 + 1) * 0x101 << 16);
-    add({ramps, {0x80005, {key}}});
+    add({ramps, {kAskRamps, {key}}});
   }
-  add({{0x80001}, {0x80002}, {0x80003}, {0x80006, {1, 2, 3, 4, 5, 6, 7, 8}}, {0x80007, {1, 2, 3, 4, 5, 6}}, {0x8000A}, {0x8000B}, {0x8000C}});
+  add({{kAskDesktopAndView},
+       {kAskScreenCount},
+       {kAskScreens},
+       {kAskMiniport2320C8, {1, 2, 3, 4, 5, 6, 7, 8}},
+       {kAskMiniport2320CC, {1, 2, 3, 4, 5, 6}},
+       {kAskModeListSize},
+       {kAskModeList},
+       {kAskBoardDescription}});
 
-  add({{0x10000000, {0, 0, width, height, 32, 0, 0}}, {0x10000001, {0, 0, width, height, 32, 0}}, {0x10000002, Wish::Words(20, 60)}});
-  add({{0x10000003, Wish::Words(16, 60)}, {0x10000004}, {0x10000005, {16, 10}}, {0x10000006}, {0x10000007, {2}}, {0x10000007, {1}}});
-  add({Wish::At(0x10000008, 22, {{12, width}, {16, height}, {20, 32}, {36, 60}}), {0x1000000B}, {0x1000000C}, {0x1000000D}});
+  add({{kTryMode, {0, 0, width, height, 32, 0, 0}},
+       {kSetMode, {0, 0, width, height, 32, 0}},
+       {kTryTiming, Wish::Words(20, 60)}});
+  add({{kSetTiming, Wish::Words(16, 60)},
+       {kAskView},
+       {kSetView, {16, 10}},
+       {kAskZoom},
+       {kSetZoom, {2}},
+       {kSetZoom, {1}}});
+  add({Wish::At(kAskAdjustedTiming, 22, {{12, width}, {16, height}, {20, 32}, {36, 60}}), {kAskKnownViews}});
 
-  for (uint32_t number : {7, 13, 14}) add({{0x20000000, {number}}, {0x20000001, {number, 1}}, {0x20000001, {number, 0}}});
+  for (uint32_t number : {7, 13, 14})
+    add({{kAskOldSetting, {number}}, {kSetOldSetting, {number, 1}}, {kSetOldSetting, {number, 0}}});
   for (uint32_t number = 1; number <= 25; ++number) {
-    add({{0x2000000E, {number}}});
+    add({{kAskSetting, {number}}});
     for (uint32_t isTest : {1, 0})
-      for (uint32_t value : {2, 1}) add({{0x2000000F, {number, value, isTest}}});
+      for (uint32_t value : {2, 1}) add({{kSetSetting, {number, value, isTest}}});
   }
-  for (uint32_t code = 2; code <= 11; ++code) add({{0x20000000 | code}});
-  add({{0x30000000}});
+  for (uint32_t code : kOtherBoardsCodes) add({{code}});
+  add({{kAskNothing}});
 
   for (uint32_t isOn : {1, 0}) {
-    add({{0x40000000, {7, 0, event, 0, isOn, event}, 4}, {0x40000001, {7, 0, event, isOn, event}, 4}, {0x40000014, {7, 0, event, 0, isOn, event}}});
-    add({{0x40000010, {isOn}}, {0x40000008, {isOn}}});
+    add({{kFollowView, {7, 0, event, 0, isOn, event}, 4},
+         {kSetViewCentred, {7, 0, event, isOn, event}, 4},
+         {kFollowHead, {7, 0, event, 0, isOn, event}}});
+    add({{kSetPanMode, {isOn}}, {kSetOutputOption, {isOn}}});
   }
-  add({Wish::At(0x40000005, 306, {{16, 0x756C6176}, {144, 0x79656B}, {208, 77}, {1232, 4}})});
-  add({Wish::At(0x40000006, 48, {{12, 0x756C6176}, {140, 0x79656B}})});
-  add({{0x40000002}, {0x40000003}, {0x40000004}, {0x40000007}, {0x4000000B}, {0x4000000C, {0}}, {0x4000000E}, {0x4000000F}, {0x40000011}});
-  add({{0x40000009, {width, height, 32, 0, 512, 60, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0}}, {0x4000000A, {width, height, 32, 0}}});
-  add({{0x4000000D, {width, height, 32, 0, 0}}, {0x40000012, Wish::Words(32, 0x6E6F6D)}, {0x40000013}, {0x40000015}});
-  add({{0x40000016, {32, 0, 0, 0, width, height, 32, 0, 0, 0, 0, 0}}, {0x40000017, {width, height, 0, 0, 60, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0}}});
+  add({Wish::At(kSetValue, 306, {{16, 0x756C6176}, {144, 0x79656B}, {208, 77}, {1232, 4}})});
+  add({Wish::At(kAskValue, 48, {{12, 0x756C6176}, {140, 0x79656B}})});
+  add({{kAskViewCentred}, {kAskOutputOption}, {kCheckMonitor}, {kAskMonitorMode, {0}}, {kAskPanMode}});
+  add({{kTryModeTiming, {width, height, 32, 0, 512, 60, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0}},
+       {kAskModeTiming, {width, height, 32, 0}}});
+  add({{kAskRateTiming, {width, height, 32, 0, 0}}, {kSetMonitorNames, Wish::Words(32, 0x6E6F6D)}, {kAskMonitorNames}});
+  add({{kSetMonitorTimings, {32, 0, 0, 0, width, height, 32, 0, 0, 0, 0, 0}},
+       {kTrySizeTiming, {width, height, 0, 0, 60, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0}}});
 
-  for (uint32_t code = 0; code <= 18; ++code)
-    for (uint32_t kind : {1, 2, 4, 64}) add({{0x60000000 | code, {kind, 3}}});
-  for (uint32_t state : {1, 0}) add({{0x6000000C, {state}}});
-  add({{0x7000000D, {width, height, 60}}, {0x7000000E}, {0x70000017, {0}}, {0x70000017, {1}}});
-  add({{0x80000000}, {0x80000001, {1, 2}, 8}, {0x80000002, {1, 0, 0}}, {0x80000004, {1, 2, 3}}});
-  add({{0x80000005, {width, height, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0}}, {0x80000006, {width, height, 0}}, {0x80000007}});
-  add({{0x90000000}, {0x90000001, {1, event, 0}}, {0x90000001, {0, 0, 1}}, {0x9000FFFF}, {0xA0000000}});
+  for (uint32_t code = kAskSecondPropertyFlag; code <= kAskOutputFlags; ++code)
+    for (uint32_t kind : {1, 2, 4, 64}) add({{code, {kind, 3}}});
+  for (uint32_t state : {1, 0}) add({{kSetHeadState, {state}}});
+  add({{kSetPreferredTiming, {width, height, 60}},
+       {kAskPreferredTiming},
+       {kAskListedTiming, {0}},
+       {kAskListedTiming, {1}}});
+  add({{kAskMiniport, {1, 2}, 8}, {kAskRawData, {1, 0, 0}}, {kAskMiniport232118, {1, 2, 3}}});
+  add({{kSetDisplay, {width, height, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0}},
+       {kSetDisplaySize, {width, height, 0}},
+       {kRestoreDisplay}});
+  add({{kLendEvent, {1, event, 0}}, {kLendEvent, {0, 0, 1}}, {kAskDebugOption}});
 
-  add({{0xB0000003, {0, 0}}, {0xB0000003, {0, 1}}, {0xB0000003, {43, 1}}, {0xB000000F}, {0xB0000010, {0x1234}}});
+  add({{kAskSecondOutput, {0, 0}},
+       {kAskSecondOutput, {0, 1}},
+       {kAskSecondOutput, {43, 1}},
+       {kAskPointerKind},
+       {kAskDamage, {0x1234}}});
   for (uint32_t isOn : {1, 0})
-    add({{0xB0000004, {isOn, 1, width, height, 32, 60, 0, 0, 0, 0, 0, 0, 0, 0, 0}},
-         {0xB0000004, {isOn, 0, width, height, 32, 60, 0, 0, 0, 0, 0, 0, 0, 0, 0}},
-         {0xB000000E, {isOn}},
-         {0xB0000011, {isOn, 1, 2}}});
+    add({{kSetSecondOutput, {isOn, 1, width, height, 32, 60, 0, 0, 0, 0, 0, 0, 0, 0, 0}},
+         {kSetSecondOutput, {isOn, 0, width, height, 32, 60, 0, 0, 0, 0, 0, 0, 0, 0, 0}},
+         {kShareDoubledPicture, {isOn}},
+         {kSetWholeCopy, {isOn, 1, 2}}});
   return wishes;
 }

@@ -33,13 +33,7 @@ class Zoom : public testing::TestWithParam<std::pair<uint32_t, uint32_t>> {
     session.Unload();
     EXPECT_EQ(session.LeftBehind(), "");
   }
-  std::vector<uint32_t> Ask(uint32_t code, uint32_t first = 0, uint32_t second = 0) {
-    uint32_t request[] = {code, 20, 16, first, second};
-    std::vector<uint32_t> reply(4);
-    EXPECT_EQ(session.driver->DrvEscape(session.heads[head]->Surface(), 0x800A, sizeof request, request, 16, reply.data()), 1u);
-    return reply;
-  }
-  uint32_t SetZoom(uint32_t factor) { return Ask(0x10000007, factor)[0]; }
+  uint32_t SetZoom(uint32_t factor) { return session.Ask(kSetZoom, {factor}, head)[0]; }
   host::Picture Shown() {
     session.board.Run();
     session.board.Blank(head);
@@ -66,7 +60,7 @@ class Zoom : public testing::TestWithParam<std::pair<uint32_t, uint32_t>> {
     EXPECT_EQ(wrong, 0u) << factor << " at " << view.x << ", " << view.y;
   }
   POINTL View() {
-    const auto view = Ask(0x10000004);
+    const auto view = session.Ask(kAskView, {}, head);
     return {LONG(view[0]), LONG(view[1])};
   }
 
@@ -81,12 +75,11 @@ INSTANTIATE_TEST_SUITE_P(Heads, Zoom, testing::Values(std::pair(0, 0), std::pair
 TEST_P(Zoom, ShowsWhatUtilitiesAskFor) {
   for (uint32_t factor : {2u, 1u, 4u, 1u, 2u}) {
     EXPECT_EQ(SetZoom(factor), 1u);
-    EXPECT_EQ(Ask(0x10000006)[0], factor);
+    EXPECT_EQ(session.Ask(kAskZoom, {}, head)[0], factor);
     ExpectShown(factor, View());
     if (factor == 1) continue;
     for (const POINTL at : {POINTL{0, 0}, {80, 50}, {16, 30}}) {
-      const auto moved = Ask(0x10000005, at.x, at.y);
-      EXPECT_EQ(LONG(moved[0]), at.x);
+      EXPECT_EQ(session.Panel(head).MoveView(at).x, at.x);
       ExpectShown(factor, at);
     }
   }
@@ -94,12 +87,12 @@ TEST_P(Zoom, ShowsWhatUtilitiesAskFor) {
   for (uint32_t request : {kRequestViewSizeCheck, kRequestZoomQuery}) {
     session.miniport.RefuseRequest(1, request);
     EXPECT_EQ(SetZoom(1), 0u);
-    EXPECT_EQ(Ask(0x10000006)[0], 2u);
+    EXPECT_EQ(session.Ask(kAskZoom, {}, head)[0], 2u);
     ExpectShown(2, {16, 30});
   }
   // A mode ends it.
   ASSERT_TRUE(session.heads[head]->AssertMode(false) && session.heads[head]->AssertMode(true));
-  EXPECT_EQ(Ask(0x10000006)[0], 1u);
+  EXPECT_EQ(session.Ask(kAskZoom, {}, head)[0], 1u);
   ExpectShown(1, {});
 }
 
@@ -131,7 +124,7 @@ TEST_P(Zoom, FollowsThePointer) {
     EXPECT_EQ(found.y / 2, pixel.y);
   }
   // Utilities may want it in the middle.
-  EXPECT_EQ(Ask(0x40000010, 1)[0], 1u);
+  EXPECT_EQ(session.Ask(kSetPanMode, {1}, head)[0], 1u);
   session.driver->DrvMovePointer(desktop, 80, 50, nullptr);
   const POINTL view = View();
   EXPECT_NEAR(view.x, 40, 8);
@@ -147,6 +140,6 @@ TEST_P(Zoom, LeavesThePointerBehind) {
   ASSERT_EQ(session.driver->DrvSetPointerShape(session.heads[head]->Surface(), black.Object(), nullptr, nullptr, 0, 0, 150, 90, nullptr, 0),
             SPS_ACCEPT_NOEXCLUDE);
   ASSERT_TRUE(session.heads[1]->AssertMode(false) && session.heads[1]->AssertMode(true));
-  Ask(0x10000005, 0, 0);
+  session.Panel(head).MoveView({0, 0});
   ExpectShown(4, {0, 0});
 }

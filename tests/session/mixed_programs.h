@@ -500,8 +500,7 @@ class Panel : public Program {
         return;
       }
       case 1: {  // the second head goes from one factor to another by way of none
-        constexpr uint32_t kReadZoom = 0x10000006;
-        ASSERT_TRUE(panel_.Zoom(panel_.Ask(kReadZoom)[0] > 1 ? 1 : 2 << Any(2)));
+        ASSERT_TRUE(panel_.Zoom(panel_.Ask(kAskZoom)[0] > 1 ? 1 : 2 << Any(2)));
         break;
       }
       case 2: panel_.MoveView({LONG(Any(desk.Width())), LONG(Any(desk.Height()))}); break;

@@ -9,6 +9,7 @@
 #include "driver/core/entries.h"
 #include "host/engine/engine.h"
 #include "host/miniport/miniport.h"
+#include "host/panel/panel.h"
 
 class Session {
  public:
@@ -30,6 +31,14 @@ class Session {
   void Unload() {
     for (uint32_t head : {0, 1}) DisableHead(head);
     driver.reset();
+  }
+
+  host::ControlPanel Panel(uint32_t head = 0) { return {*driver, *heads[head]}; }
+  // What the panel asks and the driver knows.
+  host::ControlPanel::Reply Ask(uint32_t code, const std::vector<uint32_t>& fields = {}, uint32_t head = 0) {
+    const host::ControlPanel::Reply reply = Panel(head).Ask(code, fields);
+    EXPECT_EQ(reply.result, kServed) << std::hex << code;
+    return reply;
   }
 
   CPdev* Pdev(uint32_t head = 0) { return PdevOf(heads[head]->Pdev()); }

@@ -378,16 +378,8 @@ TEST(ShownDesktops, LendADoubledPicture) {
     Artist artist(*session->heads[0], 1);
     artist.Draw(10);
     SURFOBJ* desktop = session->heads[0]->Surface();
-    const auto ask = [&](uint32_t code, uint32_t isOn, uint32_t x = 0, uint32_t y = 0) {
-      constexpr ULONG kUtility = 0x800A;
-      std::vector<uint32_t> reply(3);
-      uint32_t request[] = {code, 24, 12, isOn, x, y};
-      EXPECT_EQ(session->driver->DrvEscape(desktop, kUtility, sizeof request, request, 12, reply.data()), 1u);
-      return reply;
-    };
-    constexpr uint32_t kPicture = 0xB000000E, kWholeCopy = 0xB0000011;
     const CDevSurface& shown = session->Pdev()->draw2d->displayed;
-    EXPECT_EQ(ask(kPicture, 1), (std::vector<uint32_t>{1, kWidth, kHeight}));
+    EXPECT_EQ(session->Ask(kShareDoubledPicture, {1}).Part(0, 3), (std::vector<uint32_t>{1, kWidth, kHeight}));
     const uint64_t packets = session->board.Progress().packets;
     session->board.Run();
     EXPECT_EQ(session->board.Progress().packets, packets);  // the client finds all that was drawn
@@ -400,11 +392,11 @@ TEST(ShownDesktops, LendADoubledPicture) {
       expected[10 * kWidth + 21] = 0xFFFFFF;
       EXPECT_EQ(PixelsOf(*session, shown), expected);
     }
-    ask(kPicture, 0);
-    ask(kPicture, 0);
+    session->Ask(kShareDoubledPicture, {0});
+    session->Ask(kShareDoubledPicture, {0});
     host::Bitmap copy(*session->heads[0], kWidth, kHeight);
     EXPECT_NE(DevSurfaceOf(*copy.Object()), &shown);
-    EXPECT_EQ(ask(kWholeCopy, 1, 7, 9)[0], 1u);
+    EXPECT_EQ(session->Ask(kSetWholeCopy, {1, 7, 9})[0], 1u);
     for (const POINTL& at : {POINTL{8, 9}, {7, 9}, {7, 9}}) {
       host::Canvas(copy).Copy({at.x, at.y, at.x + 1, at.y + 1}, *desktop, {0, 0});
       const bool isWhole = at.x == 7;
