@@ -27,7 +27,7 @@ enum UtilityResult : uint32_t {
   kRequestFailed = 0xFFFFFFFF,
 };
 
-// The upper half of a code names a group of them.
+// The upper half of a code is its group. A number at a name's end is the miniport's request that answers.
 enum UtilityCode : uint32_t {
   // ---- Driver, board and desktop
   kAskInterfaceVersion = 0,
@@ -52,8 +52,8 @@ enum UtilityCode : uint32_t {
   kAskChange = 0x10002,  // since somebody last asked
   kAskMiniportWord = 0x10003,
   kSetFilmWindows = 0x10008,  // or asks whose windows are wanted
-  kTellOfHead = 0x10009,
-  kTellOfFrame = 0x1000A,
+  kTellOfHead = 0x10009,  // those who follow it
+  kShowNamedFrame = 0x1000A,
 
   // ---- Features of the display, by FeatureNumber
   kAskFeatureAvailable = 0x40001,
@@ -134,23 +134,23 @@ enum UtilityCode : uint32_t {
   kAskViewCentred = 0x40000002,
   kSetValue = 0x40000005,  // that the miniport keeps under a name
   kAskValue = 0x40000006,
-  kAskOutputOption = 0x40000007,
+  kAskOutputOption = 0x40000007,  // and whether the monitor has timings of its own
   kSetOutputOption = 0x40000008,
-  kTryModeTiming = 0x40000009,
+  kTryModeTiming = 0x40000009,  // a mode with the timing that it would have
   kAskModeTiming = 0x4000000A,
-  kCheckMonitor = 0x4000000B,
+  kCheckMonitor = 0x4000000B,   // another one loses its names
   kAskMonitorMode = 0x4000000C,
-  kAskRateTiming = 0x4000000D,
+  kAskRateTiming = 0x4000000D,  // for one of the rates that a mode offers
   kSetPanMode = 0x40000010,
   kAskPanMode = 0x40000011,
   kSetMonitorNames = 0x40000012,
   kAskMonitorNames = 0x40000013,
   kFollowHead = 0x40000014,
   kSetMonitorTimings = 0x40000016,
-  kTrySizeTiming = 0x40000017,
+  kTrySizeTiming = 0x40000017,  // like kTryTiming, for a desktop of another size
 
   // ---- Properties of outputs, by the kind of output
-  kAskSecondPropertyFlag = 0x60000000,
+  kAskSecondPropertyFlag = 0x60000000,  // some kinds have a second one
   kAskSecondProperty = 0x60000001,
   kSetSecondProperty = 0x60000002,
   kAskPropertyRange = 0x60000003,
@@ -171,7 +171,7 @@ enum UtilityCode : uint32_t {
   kAskListedTiming = 0x70000017,
 
   // ---- The miniport
-  kAskMiniport = 0x80000001,
+  kAskMiniport = 0x80000001,  // whatever the words say
   kAskRawData = 0x80000002,
   kAskMiniport232118 = 0x80000004,
   kSetDisplay = 0x80000005,
@@ -179,7 +179,7 @@ enum UtilityCode : uint32_t {
   kRestoreDisplay = 0x80000007,
 
   // ---- Others
-  kLendEvent = 0x90000001,
+  kLendEvent = 0x90000001,  // or take it back
   kAskDebugOption = 0xA0000000,
 
   // ---- The second output, and doubled desktops
@@ -188,7 +188,7 @@ enum UtilityCode : uint32_t {
   kShareDoubledPicture = 0xB000000E,
   kAskPointerKind = 0xB000000F,
   kAskDamage = 0xB0000010,
-  kSetWholeCopy = 0xB0000011,
+  kSetWholeCopy = 0xB0000011,  // which copy of one pixel stands for the whole desktop
 };
 
 // What only other boards have. The answers are zeros.

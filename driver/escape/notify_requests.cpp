@@ -82,7 +82,7 @@ uint32_t UtilEscNotify(CPdev* pdev, const UtilityRequest& request, UtilityReply*
       {kAskMiniportWord, MiniportWord},
       {kSetFilmWindows, FindFilmWindows},
       {kTellOfHead, TellOfHead},
-      {kTellOfFrame, ShowNamedFrame},
+      {kShowNamedFrame, ShowNamedFrame},
   };
   return ServeUtilityRequest(kHandlers, pdev, request, reply);
 }

@@ -32,15 +32,6 @@ uint32_t Dispatch(uint32_t group, CPdev* pdev, const UtilityRequest& request, Ut
 
 uint32_t UtilReplyZero(CPdev*, const UtilityRequest&, UtilityReply*) { return kServed; }
 
-const UtilityHandler* FindHandler(const UtilityHandler* handlers, uint32_t count, uint32_t code) {
-  for (uint32_t i = 0; i < count; ++i)
-    if (handlers[i].code == code) return &handlers[i];
-  static constexpr UtilityHandler kOtherBoards = {0, UtilReplyZero};
-  for (uint32_t other : kOtherBoardsCodes)
-    if (other == code) return &kOtherBoards;
-  return nullptr;
-}
-
 }  // namespace
 
 uint32_t EscapePacketDispatch(CPdev* pdev, uint32_t inputBytes, const void* input, uint32_t outputBytes, void* output) {
@@ -78,10 +69,16 @@ BOOL IsReadyForUtilities(const CPdev* pdev) {
 
 uint32_t ServeUtilityRequest(const UtilityHandler* handlers, uint32_t count, CPdev* pdev, const UtilityRequest& request,
                              UtilityReply* reply) {
-  const UtilityHandler* handler = FindHandler(handlers, count, request.code);
-  if (!handler) return kNotServed;
-  if (!IsReadyForUtilities(pdev)) return kRequestFailed;
-  if (!pdev->enabled) return kServed;
-  MemFill(reply, 0, handler->replyBytes);
-  return handler->serve(pdev, request, reply);
+  for (uint32_t i = 0; i < count; ++i) {
+    if (handlers[i].code != request.code) continue;
+    if (!IsReadyForUtilities(pdev)) return kRequestFailed;
+    if (!pdev->enabled) return kServed;
+    MemFill(reply, 0, handlers[i].replyBytes);
+    return handlers[i].serve(pdev, request, reply);
+  }
+  for (uint32_t code : kOtherBoardsCodes) {
+    const UtilityHandler none[] = {{code, UtilReplyZero}};
+    if (code == request.code) return ServeUtilityRequest(none, pdev, request, reply);
+  }
+  return kNotServed;
 }

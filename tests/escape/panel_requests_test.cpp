@@ -291,7 +291,7 @@ TEST_F(PanelRequests, SteerTheZoomAndAskForModes) {
 
 TEST_F(PanelRequests, AreAllKnown) {
   constexpr struct { uint32_t first, last; } kKnown[] = {
-      {kAskInterfaceVersion, kAskPointer}, {kFollowDisplay, kAskMiniportWord}, {kSetFilmWindows, kTellOfFrame},
+      {kAskInterfaceVersion, kAskPointer}, {kFollowDisplay, kAskMiniportWord}, {kSetFilmWindows, kShowNamedFrame},
       {kAskFeatureAvailable, kAskFilmOptions}, {kAskColour, kSetColour}, {kAskOutputClock, kAskOutputPlace},
       {kSetProcessProfile, kAskProcessSettings}, {kAskDesktopAndView, kAskMiniport2320CC},
       {kAskModeListSize, kAskBoardDescription}, {kTryMode, kAskAdjustedTiming}, {kAskKnownViews, kAskKnownViews},

@@ -73,7 +73,7 @@ inline std::vector<UtilityWish> UtilityWishes(uint32_t width, uint32_t height, u
        {kAskMiniportWord, {2}},
        {kSetFilmWindows, {1}},
        {kTellOfHead},
-       {kTellOfFrame}});
+       {kShowNamedFrame}});
   add({Wish::At(kSetFilmWindows, 40,
                 {{12, 2}, {16, 0x79616C70}, {20, 0x652E7265}, {24, 0x6578}, {28, 0x1000}, {48, 0x1001}})});
 
