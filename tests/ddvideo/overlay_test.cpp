@@ -662,8 +662,18 @@ TEST_F(Overlays, ShowWhatIsWrittenWhileTheyAreLocked) {
     session->board.Run();
     for (int blank = 0; blank < 3; ++blank) session->board.Blank(0);
     ASSERT_EQ(Difference(Look(), std::vector<uint32_t>(kWidth * kHeight, 0x10101 * light), wish), "") << light;
+    // Who locks it for each frame gets it at once.
+    EXPECT_EQ(film->Unlock(), DD_OK);
+    for (int blank = 0; blank < 3; ++blank) Look();
+    ASSERT_EQ(film->Lock(pixels, nullptr, 0, false), DD_OK) << light;
   }
   EXPECT_EQ(film->Unlock(), DD_OK);
+  // So does who flips it.
+  film = directDraw->Create({.width = kFilmWidth, .height = kFilmHeight, .format = kFormats[0], .caps = DDSCAPS_OVERLAY, .backBuffers = 1});
+  ASSERT_TRUE(film);
+  ASSERT_EQ(Show(wish), DD_OK);
+  for (int blank = 0; blank < 3; ++blank) Look();
+  EXPECT_EQ(film->Flip(0, nullptr, false), DD_OK);
 }
 
 TEST_F(Overlays, ShowWhatIsWrittenAlsoAfterARefusal) {

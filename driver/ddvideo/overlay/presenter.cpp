@@ -249,6 +249,8 @@ BOOL CPresenterStream::Show(const PresenterFrame& wanted, BOOL atOnce) {
 }
 
 BOOL CPresenterStream::Holds(const CSurface* film) const {
+  // What changes by itself is written while it is on show, and its flips never end.
+  if (record->mode == kPresenterRunsLists4) return FALSE;
   if (film && film != lastFilm && film != filmBefore) return FALSE;
   return HasBuffers() && FlipControllerIsPending(flips, nullptr, kFlipDesktop);
 }
