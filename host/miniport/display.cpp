@@ -174,8 +174,8 @@ bool Miniport::Inside::MakeMode(uint32_t head, const ConfigBlock& config, const 
   if (setup.deepColour && size.bitsPerPixel == 32) mode.outputMask |= kMaskDeepColour;
   mode.columns = table.columns;
   mode.rows = table.rows;
-  mode.rotation = ShownOn(head).quarterTurns;
-  mode.pixelMode = ShownOn(head).pixelMode;
+  mode.rotation = ShownIn(head, mode).quarterTurns;
+  mode.pixelMode = ShownIn(head, mode).pixelMode;
   return true;
 }
 
@@ -218,7 +218,7 @@ void Miniport::Inside::ValidateMode(uint32_t head, const ValidateConfigRequest& 
   if (rates.empty() || (!isTelevision && std::none_of(offeredModes.begin(), offeredModes.end(), fits))) return;
   for (OutputRecord& output : reply.outputs) {
     output.present = 1;
-    const PictureSize picture = PictureOf(mode, ShownOn(head));
+    const PictureSize picture = PictureOf(mode, ShownIn(head, mode));
     output.width = picture.width / table->columns;
     output.height = picture.height / table->rows;
     output.zoomX = output.zoomY = 1;
@@ -244,8 +244,8 @@ void Miniport::Inside::PlanSurfaces(uint32_t head, const SurfacePlanRequest& ask
   if (RatesOf({mode.width, mode.height, mode.bitsPerPixel}).empty()) return;
   uint32_t depth = setup.deepColour && mode.bitsPerPixel == 32 ? uint32_t(kDepthDeepColour) : mode.bitsPerPixel;
   reply.surfaces[0] = {mode.width, mode.height, depth, PlanAddress(head), head, kSurfacePrimary, 1 + head, {}};
-  if (const uint32_t kind = ShownOn(head).kind) {
-    const PictureSize picture = PictureOf(mode, ShownOn(head));
+  if (const uint32_t kind = ShownIn(head, mode).kind) {
+    const PictureSize picture = PictureOf(mode, ShownIn(head, mode));
     if (kind == kSurfaceDeeper || kind == kSurfaceDeeperTurned) depth = kDepthDeepColour;
     reply.surfaces[1] = {picture.width, picture.height, depth, PlanAddress(head), head, kind, 1 + head, {}};
   }
@@ -332,7 +332,7 @@ void Miniport::Inside::ShowOnOutput(uint32_t head, uint32_t output, const Progra
     Reject(kRequestApplyConfigEx, "the head shows 0x%08X, where none of its surfaces lies", mode.primaryAddress);
   }
 
-  const PictureSize picture = PictureOf(mode, ShownOn(head));
+  const PictureSize picture = PictureOf(mode, ShownIn(head, mode));
   uint32_t pipe = place.pipe, width = picture.width / table.columns, height = picture.height / table.rows;
   uint32_t layout = ScanWidth(surface->width) | kScanTiling << 16 |
                     ScanFormatOf(kRequestApplyConfigEx, surface->depth) << 24;

@@ -793,20 +793,33 @@ TEST_F(Mirror, MakesWayForASecondDesktop) {
   EXPECT_NEAR(int(host::NarrowColour(Second().At(80, 60)) & 0xFF), Grey(150), 3);
 }
 
-// So does the first one's, when a utility has it cover both outputs. The last frame comes back before there is another.
+// So does the first one's, when a utility has it cover both outputs. The last frame comes back before there is another. A
+// desktop that is turned leaves it upright.
 TEST_F(Mirror, ComesBackAfterAWideDesktop) {
-  Start();
-  Player player(Display());
-  ASSERT_TRUE(player.Open());
-  Follow(player.process, 4.0f / 3);
-  const auto expect = [&](int luma) { EXPECT_NEAR(int(host::NarrowColour(Second().At(80, 60)) & 0xFF), Grey(luma), 3); };
-  int luma = 40;
-  for (const int frames : {1, 2, 3}) {
-    for (int i = 0; i < frames; ++i) {
-      ASSERT_TRUE(player.Show(luma += 20));
-      expect(luma);
+  for (const host::ShownSurface& shown : {host::ShownSurface(), {kSurfaceTurned, 1}}) {
+    host::BoardProfile profile = Profile();
+    profile.miniport.shown = shown;
+    Start(profile);
+    {
+      Player player(Display());
+      ASSERT_TRUE(player.Open());
+      Follow(player.process, 4.0f / 3);
+      const auto expect = [&](int luma) {
+        const host::Picture second = Second();
+        ASSERT_EQ(second.width, kOutputWidth);
+        for (const uint32_t y : {1u, 60u, kOutputHeight - 2}) EXPECT_NEAR(int(host::NarrowColour(second.At(80, y)) & 0xFF), Grey(luma), 3);
+      };
+      int luma = 40;
+      for (const int frames : {1, 2, 3}) {
+        for (int i = 0; i < frames; ++i) {
+          ASSERT_TRUE(player.Show(luma += 20));
+          expect(luma);
+        }
+        for (const uint32_t isOn : {1, 0}) EXPECT_EQ(session->Ask(kSetFeature, {kFeatureWide, isOn})[0], 1u);
+        expect(luma);
+      }
     }
-    for (const uint32_t isOn : {1, 0}) EXPECT_EQ(session->Ask(kSetFeature, {kFeatureWide, isOn})[0], 1u);
-    expect(luma);
+    TearDown();
+    session.reset();
   }
 }
