@@ -399,13 +399,13 @@ TEST_F(Overlays, TellInterlacedOutputsWhichLinesAreTheirs) {
   ASSERT_TRUE(film);
   host::Board& board = session->board;
   const uint32_t pipe = OverlayPipe(0);
-  for (const LONG top : {10, 11}) {
-    ASSERT_EQ(Show({.to = {10, top, 110, top + 80}}), DD_OK);
-    ASSERT_EQ(film->Flip(), DD_OK);
+  // Also of a film that stands, when it is shown elsewhere or moved.
+  for (const LONG top : {10, 11, 12, 15, 16}) {
+    ASSERT_EQ(top < 15 ? Show({.to = {10, top, 110, top + 80}}) : film->SetOverlayPosition(*screen, 10, top), DD_OK);
     Await();
     EXPECT_TRUE(board.Load(OverlayLines(0)) & kOverlayInterlaced);
     const uint32_t buffer = (board.Load(PipeControl(pipe)) & kPipeShown) >> kPipeShownShift;
-    EXPECT_EQ(board.Load(PipeStartAddress(pipe, buffer)) & kPipeFieldParity, top % 2 ? 0 : kPipeFieldParity);
+    EXPECT_EQ(board.Load(PipeStartAddress(pipe, buffer)) & kPipeFieldParity, top % 2 ? 0 : kPipeFieldParity) << top;
   }
 }
 

@@ -218,11 +218,11 @@ void CUnitOverlay::WriteSource(const RECTL& source, const OverlayScaling& scalin
   if (isShown_ && (before >= kWide) != (columns >= kWide)) TellMiniport(pdev, TRUE);
 }
 
+bool CUnitOverlay::IsInterlaced() const { return pdev->shared->pipeTimings[unit].scanFlags & 1; }
+
 void CUnitOverlay::WriteDestination(const RECTL& destination) {
-  const bool isInterlaced = pdev->shared->pipeTimings[unit].scanFlags & 1;
-  flips->defaultParity = isInterlaced && !(destination.top & 1);
   Write(OverlayColumns(unit), SpanWord(destination.left, destination.right));
-  Write(OverlayLines(unit), SpanWord(destination.top, destination.bottom) | (isInterlaced ? kOverlayInterlaced : 0));
+  Write(OverlayLines(unit), SpanWord(destination.top, destination.bottom) | (IsInterlaced() ? kOverlayInterlaced : 0));
 }
 
 void CUnitOverlay::TurnOn() {
@@ -353,12 +353,16 @@ BOOL CUnitOverlay::Update(const COverlayParams& params, const FilmPicture& pictu
 
   const uint32_t modeBefore = presenter ? presenter->record->mode : kPresenterOff;
   if (!SetFieldMode(params)) return FALSE;
-  const bool isNew = isFresh_ || !isShown_ || (presenter && presenter->record->mode != modeBefore);
+  // The output's fields take their lines with each flip.
+  const uint32_t parityBefore = flips->defaultParity, parity = IsInterlaced() && !(place.destination.top & 1);
+  const bool isNew = isFresh_ || !isShown_ || (presenter && presenter->record->mode != modeBefore) || parity != parityBefore;
+  flips->defaultParity = parity;
   if (isNew || !(frame == frame_) || params.surface->surfaceFlags & kSurfaceNewFilm) {
     const PresenterFrame before = frame_;
     frame_ = frame;
     if (!Flip(picture, !isShown_)) {
       frame_ = before;
+      flips->defaultParity = parityBefore;
       return FALSE;
     }
   }
@@ -398,7 +402,7 @@ BOOL CUnitOverlay::MoveTo(LONG x, LONG y) {
   if (!isShown_ || isFresh_ || !presenter || desktop_.right || pdev->transform.active) return FALSE;
   const RECTL &old = place_.destination, &whole = place_.whole;
   const LONG right = x + RectWidth(old), bottom = y + RectHeight(old);
-  if (columnsAtOnce_ == 2 && x & 1) return FALSE;
+  if ((columnsAtOnce_ == 2 && x & 1) || (IsInterlaced() && (y ^ old.top) & 1)) return FALSE;
   const bool wasWhole = old.left == whole.left && old.right == whole.right && !frame_.window.top && frame_.window.bottom == frame_.drawn.bottom;
   if (!wasWhole || x < 0 || y < 0 || right > pdev->width || bottom > pdev->height) return FALSE;
   place_.destination = place_.whole = {x, y, right, bottom};

@@ -75,6 +75,7 @@ class CUnitOverlay : public DevObject {
   BOOL SetFieldMode(const COverlayParams& params);
   BOOL PlaceFor(const COverlayParams& params, OverlayPlace* place, PresenterFrame* frame) const;
   void WriteSource(const RECTL& source, const OverlayScaling& scaling);
+  bool IsInterlaced() const;
   void WriteDestination(const RECTL& destination);
   void SetBlend(BOOL on, uint32_t alpha);
   void TurnOn();
