@@ -500,6 +500,14 @@ TEST_F(CommandSurfaces, ChooseTheModeOfTheSecondOutput) {
   ASSERT_TRUE(ask(kStreamSelectOutput, {kOutputWidth, kOutputHeight, 32, 0, 0, 0}));
   EXPECT_EQ(request.status, kOutputAsBefore);
   EXPECT_EQ(show().width, 200u);
+
+  // Another monitor may lack it.
+  session->miniport.AlterReply(kRequestApplyConfig, [](host::Reply& reply) {
+    auto& answer = *reinterpret_cast<ApplyConfigReply*>(reply.bytes.data());
+    if (answer.mode.width == 200) answer.valid = 0;
+  });
+  EXPECT_EQ(session->Ask(kSetSecondOutput, {0})[0], 1u);
+  EXPECT_EQ(show().width, kOutputWidth);
 }
 
 // Memory beside the board's own, by its address; never anybody else's.

@@ -9,6 +9,7 @@
 #include "driver/display/colour_adjust.h"
 #include "host/engine/direct_draw.h"
 #include "host/engine/drawing.h"
+#include "host/engine/video_component.h"
 #include "host/engine/windows.h"
 #include "tests/client/program.h"
 #include "tests/session/films.h"
@@ -482,6 +483,19 @@ TEST_F(Mirror, ShowsFilmsOnATelevision) {
         ASSERT_TRUE(ColorAdjustSet(session->Pdev(), 4, darker));
       }
       EXPECT_NEAR(int(host::NarrowColour(Second().At(360, lines / 2)) & 0xFF), Grey(180) / 2, 4);
+
+      // It has no other mode, whatever its list offers.
+      host::DirectDraw directDraw(Display(), player.process);
+      host::VideoFunction stream(directDraw, kVideoCmdStream);
+      auto* wish = static_cast<VideoStreamOutputs*>(player.process.Allocate(sizeof(VideoStreamOutputs)));
+      *wish = {200, 120, 32, 0, 0, 0};
+      VideoStreamBlock block = {};
+      block.flags = kStreamControl;
+      block.control = kStreamSelectOutput;
+      block.parameters = reinterpret_cast<uint32_t>(wish);
+      ASSERT_TRUE(stream.Send(block));
+      EXPECT_EQ(wish->status, kOutputRefused);
+      EXPECT_EQ(Second().height, lines);
     }
     if (frames == 25) TearDown();
   }

@@ -16,18 +16,25 @@ void DeleteOutput(CVideoMirrorDevice* device) {
   device->output = nullptr;
 }
 
+// FALSE: it hasn't that mode. Televisions have just their own, whatever their list offers.
+BOOL Choose(CPdev* first, const UtilityMode& mode, SecondOutput* output) {
+  if (output->isTelevision && (mode.width != output->mode.width || mode.height != output->mode.height)) return FALSE;
+  SecondOutput chosen = *output;
+  chosen.mode.width = mode.width;
+  chosen.mode.height = mode.height;
+  chosen.mode.refreshInUse = mode.refresh;
+  if (!SecondOutputTry(first, chosen)) return FALSE;
+  *output = chosen;
+  return TRUE;
+}
+
 // On, and black. FALSE: there is none.
 BOOL StartOutput(CVideoMirrorDevice* device, CPdev* first) {
   if (!device->output) {
     SecondOutput description;
     BOOL isComplete = FALSE;
     if (SecondOutputDescribe(first, 0, &description)) {
-      const UtilityMode& chosen = device->chosen;
-      if (chosen.width) {
-        description.mode.width = chosen.width;
-        description.mode.height = chosen.height;
-        description.mode.refreshInUse = chosen.refresh;
-      }
+      if (device->chosen.width) Choose(first, device->chosen, &description);  // the monitor may be another one by now
       device->output = new CVideoMirrorOutput(first, &isComplete, description);
     }
     if (!isComplete) DeleteOutput(device);
@@ -163,6 +170,8 @@ MirrorSelected MirrorOutputSelect(CPdev* pdev, const UtilityMode& mode) {
   DevLockExpect(pdev->adapter);
   CVideoMirrorDevice* device = pdev->adapter->videoMirror;
   CPdev* first = FindPdevByHead(pdev->adapter, 0);
+  SecondOutput wanted = device->output->description;
+  if (!Choose(first, mode, &wanted)) return MirrorSelected::Refused;
   const UtilityMode before = device->chosen;
   DeleteOutput(device);
   device->chosen = mode;

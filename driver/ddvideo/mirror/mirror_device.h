@@ -49,7 +49,7 @@ MirrorCycled MirrorCyclePresenter(CPdev* pdev);
 
 // While it is on. The result is their number.
 uint32_t MirrorOutputModes(CPdev* pdev, uint32_t capacity, UtilityMode* modes);
-enum class MirrorSelected : uint32_t { Done = 0, AsBefore = 1, Lost = 2 };
+enum class MirrorSelected : uint32_t { Done = 0, AsBefore = 1, Lost = 2, Refused = 5 };
 // One of those. The films go on there.
 MirrorSelected MirrorOutputSelect(CPdev* pdev, const UtilityMode& mode);
 
