@@ -9,12 +9,12 @@
 #include <vector>
 
 #include "host/board/board.h"
+#include "host/board/picture.h"
 #include "host/desktop/applications.h"
 #include "host/desktop/body.h"
 #include "host/desktop/camera.h"
 #include "host/desktop/knot.h"
 #include "host/desktop/movie.h"
-#include "host/desktop/picture.h"
 #include "host/desktop/scene.h"
 #include "host/engine/drawing.h"
 #include "host/engine/engine.h"
@@ -112,7 +112,7 @@ bool CheckOutput(host::Board& board, uint32_t output, host::Bitmap& expected, LO
     for (LONG x = 0; isSame && x < width; ++x)
       isSame = IsLike(picture.At(x, y), colours.DeepOf(expected.Pixel(left + x, y)));
   std::printf("output %u shows %s: %s\n", output, isSame ? "what was drawn" : "something else",
-              SavePng(picture, file) ? file.c_str() : "not saved");
+              host::SavePng(picture, file) ? file.c_str() : "not saved");
   return isSame;
 }
 
@@ -224,7 +224,7 @@ bool RunHeads(const char* module, host::Board& board, host::Miniport& miniport) 
     const bool isIn = cinema.IsIn(picture);
     const std::string file = FolderOf(module) + "film.png";
     std::printf("25 frames of a film over the desktop, the last one %s: %s\n", isIn ? "as it was drawn" : "with other colours",
-                SavePng(picture, file) ? file.c_str() : "not saved");
+                host::SavePng(picture, file) ? file.c_str() : "not saved");
     isRight &= isIn;
   } else {
     std::printf("no film over the desktop: the driver has no overlay\n");
@@ -249,7 +249,7 @@ bool RunMirror(const char* module, host::Board& board, host::Miniport& miniport)
   board.OnFrame({});
   const bool isShown = picture.width && picture.height;
   const std::string file = FolderOf(module) + "mirror.png";
-  std::printf("the film on the second output: %s\n", isShown && SavePng(picture, file) ? file.c_str() : "nothing is shown");
+  std::printf("the film on the second output: %s\n", isShown && host::SavePng(picture, file) ? file.c_str() : "nothing is shown");
   return isShown;
 }
 
@@ -294,7 +294,7 @@ bool RunBlocks(const char* module, host::Board& board, host::Miniport& miniport)
   }
   const std::string file = FolderOf(module) + "blocks.png";
   std::printf("%u frames of blocks by Direct3D, each shown whole: %s\n", kFrames,
-              SavePng(board.Look(1), file) ? file.c_str() : "not saved");
+              host::SavePng(board.Look(1), file) ? file.c_str() : "not saved");
   return true;
 }
 
@@ -318,7 +318,7 @@ bool RunBody(const char* module, host::Board& board, host::Miniport& miniport) {
   const std::string file = FolderOf(module) + "body.png";
   const bool isLike = most < 1024 * 768 / 1000;
   std::printf("%u frames of a body in fog, by fixed functions and by shaders: %s, %s\n", kFrames,
-              isLike ? "both alike" : "they differ", SavePng(board.Look(0), file) ? file.c_str() : "not saved");
+              isLike ? "both alike" : "they differ", host::SavePng(board.Look(0), file) ? file.c_str() : "not saved");
   return isLike;
 }
 
@@ -340,7 +340,7 @@ bool RunMovie(const char* module, host::Board& board, host::Miniport& miniport) 
   const bool isRight = movie.Differences(picture) < 352 * 240 / 50;  // colours run into each other at edges
   const std::string file = FolderOf(module) + "movie.png";
   std::printf("%u frames of a film that the board decodes, with a subtitle: %s, %s\n", kFrames,
-              isRight ? "the last one is right" : "the last one is wrong", SavePng(picture, file) ? file.c_str() : "not saved");
+              isRight ? "the last one is right" : "the last one is wrong", host::SavePng(picture, file) ? file.c_str() : "not saved");
   return isRight;
 }
 
@@ -364,7 +364,7 @@ bool RunCamera(const char* module, host::Board& board, host::Miniport& miniport)
   const bool isRight = camera.IsIn(picture);
   const std::string file = FolderOf(module) + "camera.png";
   std::printf("%u fields of a camera on the second head, %s: %s\n", kFields,
-              isRight ? "the last one is right" : "the last one is wrong", SavePng(picture, file) ? file.c_str() : "not saved");
+              isRight ? "the last one is right" : "the last one is wrong", host::SavePng(picture, file) ? file.c_str() : "not saved");
   return isRight;
 }
 
@@ -390,7 +390,7 @@ bool RunKnot(const char* module, host::Board& board, host::Miniport& miniport) {
   const bool isIn = knot.IsIn(*desktop, picture);
   const std::string file = FolderOf(module) + "knot.png";
   std::printf("%u frames of a knot by OpenGL, %s: %s\n", kFrames, isIn ? "in its window" : "not just in its window",
-              SavePng(picture, file) ? file.c_str() : "not saved");
+              host::SavePng(picture, file) ? file.c_str() : "not saved");
   return isIn;
 }
 
@@ -419,14 +419,14 @@ bool RunPanel(const char* module, host::Board& board, host::Miniport& miniport) 
     return board.Look(0);
   };
   const host::Picture before = look();
-  SavePng(before, FolderOf(module) + "panel.png");
+  host::SavePng(before, FolderOf(module) + "panel.png");
   bool isRight = true;
   const auto check = [&](const char* what, bool isAccepted, const char* name) {
     const host::Picture picture = look();
     const std::string file = FolderOf(module) + name;
     const bool isNew = isAccepted && picture.pixels != before.pixels;
     std::printf("%s: %s, %s\n", what, isNew ? "the output shows it" : "nothing has changed",
-                SavePng(picture, file) ? file.c_str() : "not saved");
+                host::SavePng(picture, file) ? file.c_str() : "not saved");
     isRight &= isNew;
   };
   const auto ramps = [](double exponent) {

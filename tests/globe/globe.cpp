@@ -5,7 +5,7 @@
 #include <cstdio>
 #include <vector>
 
-#include "host/desktop/picture.h"
+#include "host/board/picture.h"
 #include "tests/shaders/composed.h"
 
 namespace {
@@ -105,7 +105,7 @@ int main(int argc, char** argv) {
     return 2;
   }
   const host::Picture globe = Draw();
-  const bool isSaved = globe.width && SavePng(globe, argv[1]);
+  const bool isSaved = globe.width && host::SavePng(globe, argv[1]);
   std::printf("a globe of the 3D engine's points: %s\n", isSaved ? argv[1] : "not saved");
   return isSaved ? 0 : 1;
 }
