@@ -1,5 +1,5 @@
-// Loads a driver module on a board with two heads, puts a desktop on each, saves what the outputs show, and takes
-// everything down again. Then the same with one desktop over both outputs.
+// Loads a driver module on one board after another: with desktops, games, films, OpenGL programs and utilities. Compares
+// what the outputs show with what they should, and saves it in the module's folder.
 #include <cmath>
 #include <cstdio>
 #include <memory>
@@ -29,12 +29,6 @@ struct {
   uint32_t width, height, bitsPerPixel;
 } constexpr kModes[kHeads] = {{1024, 768, 32}, {1400, 1050, 8}};
 
-void PrintDriver(const char* module, const host::Driver& driver) {
-  std::printf("%s: interface version 0x%X, %zu entries:", module, driver.Version(), driver.Table().size());
-  for (auto& entry : driver.Table()) std::printf(" %u", entry.iFunc);
-  std::printf("\n");
-}
-
 void PrintModes(const std::vector<DEVMODEW>& modes) {
   std::set<uint32_t> depths;
   uint32_t width = 0, height = 0;
@@ -52,12 +46,6 @@ void PrintDevice(const host::Display& display) {
   std::printf("  device %u x %u, %u bits per pixel, %u Hz; %u x %u mm, %u dots per inch, colour bits %u %u %u\n",
               gdi.ulHorzRes, gdi.ulVertRes, gdi.cBitsPixel * gdi.cPlanes, gdi.ulVRefresh, gdi.ulHorzSize,
               gdi.ulVertSize, gdi.ulLogPixelsX, gdi.ulDACRed, gdi.ulDACGreen, gdi.ulDACBlue);
-  std::printf("  abilities 0x%X 0x%X\n", display.DevInfo().flGraphicsCaps, display.DevInfo().flGraphicsCaps2);
-}
-
-void PrintDesktop(const host::Display& display) {
-  const SIZEL size = display.Surface()->sizlBitmap;
-  std::printf("  desktop %d x %d, the driver is asked for 0x%X\n", size.cx, size.cy, display.Hooks());
 }
 
 // Drivers hand calls that their board can't draw back to the engine.
@@ -77,7 +65,22 @@ void PrintShares() {
   }
 }
 
-std::string FolderOf(const std::string& module) { return module.substr(0, module.rfind('/') + 1); }
+// A board that has just started, with its driver.
+struct Machine {
+  host::Driver& driver;
+  host::Board& board;
+  host::Miniport& miniport;
+  const std::string folder;  // for the pictures
+
+  // Tells of a picture and saves it. True when all is well.
+  bool Save(const std::string& what, bool isRight, const char* verdict, const host::Picture& picture,
+            const std::string& name) const {
+    const bool isSaved = host::SavePng(picture, folder + name);
+    std::printf("%s%s, %s: %s\n", isRight ? "" : "WRONG: ", what.c_str(), verdict,
+                isSaved ? (folder + name).c_str() : "can't be saved");
+    return isRight && isSaved;
+  }
+};
 
 // The same calls on a bitmap of the engine's own give the picture that should be there.
 std::unique_ptr<host::Bitmap> Expected(host::Display& display, Arrow& pointer, POINTL at, const Film* film = nullptr) {
@@ -103,31 +106,28 @@ bool IsLike(uint32_t one, uint32_t other) {
 }
 
 // Compares what an output shows with the part of the desktop that begins at `left`, and saves it.
-bool CheckOutput(host::Board& board, uint32_t output, host::Bitmap& expected, LONG left, LONG width,
-                 const std::string& file) {
-  const host::Picture picture = board.Look(output);
+bool CheckOutput(const Machine& machine, uint32_t output, host::Bitmap& expected, LONG left, LONG width,
+                 const std::string& name) {
+  const host::Picture picture = machine.board.Look(output);
   bool isSame = picture.width == uint32_t(width) && picture.height == uint32_t(expected->sizlBitmap.cy);
   const HPALETTE_& colours = host::PaletteOf(*expected.Object());
   for (LONG y = 0; isSame && y < LONG(picture.height); ++y)
     for (LONG x = 0; isSame && x < width; ++x)
       isSame = IsLike(picture.At(x, y), colours.DeepOf(expected.Pixel(left + x, y)));
-  std::printf("output %u shows %s: %s\n", output, isSame ? "what was drawn" : "something else",
-              host::SavePng(picture, file) ? file.c_str() : "not saved");
-  return isSame;
+  return machine.Save("output " + std::to_string(output), isSame, isSame ? "as it was drawn" : "shows something else",
+                      picture, name);
 }
 
 // As the board's control panel does it: it switches the desktop over two outputs on, and sets the mode that the driver
 // answers.
-bool RunWide(const char* module, host::Board& board, host::Miniport& miniport) {
+bool RunWide(const Machine& machine) {
   constexpr uint32_t kArrangement = 2, kSideBySide = 1;
-  const auto driver = host::Driver::Load(module);
-  if (!driver) return false;
-  host::Display display(*driver, miniport.Device(0));
+  host::Display display(machine.driver, machine.miniport.Device(0));
   auto show = [&](uint32_t width, uint32_t height) {
     return display.EnablePdev(host::Mode(width, height, kModes[0].bitsPerPixel)) && display.EnableSurface();
   };
   if (!show(kModes[0].width, kModes[0].height)) return false;
-  host::ControlPanel panel(*driver, display);
+  host::ControlPanel panel(machine.driver, display);
   panel.Ask(kSetFeatureParameters, {kFeatureWide, 0, kArrangement, 0, kSideBySide});
   const host::ControlPanel::Change wide = panel.SwitchFeature(kFeatureWide, true);
   if (!wide.isDone) {
@@ -136,36 +136,27 @@ bool RunWide(const char* module, host::Board& board, host::Miniport& miniport) {
   }
   display.Disable();
   if (!show(wide.width, wide.height)) return false;
-  PrintDesktop(display);
   DrawScene(display, *display.Surface());
   Arrow pointer;
   const POINTL between = {LONG(wide.width / 2) - 5, 300};  // the outputs
-  if (!pointer.Show(*driver, display, between)) return false;
+  if (!pointer.Show(machine.driver, display, between)) return false;
   const auto expected = Expected(display, pointer, between);
   bool isRight = true;
   for (uint32_t output = 0; output < 2; ++output) {
     const LONG width = LONG(wide.width / 2);
-    isRight &= CheckOutput(board, output, *expected, LONG(output) * width, width,
-                           FolderOf(module) + "wide" + std::to_string(output) + ".png");
+    isRight &= CheckOutput(machine, output, *expected, LONG(output) * width, width,
+                           "wide" + std::to_string(output) + ".png");
   }
   return isRight;
 }
 
-bool RunHeads(const char* module, host::Board& board, host::Miniport& miniport) {
-  std::string why;
-  auto driver = host::Driver::Load(module, &why);
-  if (!driver) {
-    std::printf("%s: %s\n", module, why.c_str());
-    return false;
-  }
-  PrintDriver(module, *driver);
-
+bool RunHeads(const Machine& machine) {
   std::vector<std::unique_ptr<host::Display>> displays;
   for (uint32_t head = 0; head < kHeads; ++head) {
     std::printf("head %u\n", head);
-    auto& display = displays.emplace_back(std::make_unique<host::Display>(*driver, miniport.Device(head)));
+    auto& display = displays.emplace_back(std::make_unique<host::Display>(machine.driver, machine.miniport.Device(head)));
     PrintModes(display->Modes());
-    miniport.ForgetRequests();
+    machine.miniport.ForgetRequests();
     const auto [width, height, bits] = kModes[head];
     const POINTL origin = {head ? LONG(kModes[0].width) : 0, 0};
     if (!display->EnablePdev(host::Mode(width, height, bits, 60, origin))) {
@@ -177,7 +168,6 @@ bool RunHeads(const char* module, host::Board& board, host::Miniport& miniport) 
       std::printf("  the driver gives no desktop\n");
       return false;
     }
-    PrintDesktop(*display);
     display->StartClock();
     // Not a failure as long as the driver has no DirectDraw.
     if (display->EnableDirectDraw())
@@ -185,8 +175,8 @@ bool RunHeads(const char* module, host::Board& board, host::Miniport& miniport) 
                   display->DrawDevice()->FourCCs().size());
     else
       std::printf("  no DirectDraw\n");
-    std::printf("  asked the miniport %u times, for %u settings and %u board parameters\n", miniport.Requests(),
-                miniport.Requests(kRequestReadValue), miniport.Requests(kRequestGetParam));
+    std::printf("  asked the miniport %u times, for %u settings and %u board parameters\n", machine.miniport.Requests(),
+                machine.miniport.Requests(kRequestReadValue), machine.miniport.Requests(kRequestGetParam));
   }
 
   // Both are there before anything is drawn, so each drawing could spoil the other's picture.
@@ -194,7 +184,7 @@ bool RunHeads(const char* module, host::Board& board, host::Miniport& miniport) 
   constexpr POINTL kPointer = {500, 300};
   for (auto& display : displays) {
     DrawScene(*display, *display->Surface());
-    if (!pointer.Show(*driver, *display, kPointer)) return false;
+    if (!pointer.Show(machine.driver, *display, kPointer)) return false;
   }
   std::printf("drawing calls\n");
   PrintShares();
@@ -207,25 +197,23 @@ bool RunHeads(const char* module, host::Board& board, host::Miniport& miniport) 
     film.reset();
   }
   if (Game game(*displays[1]); game.Play(20))
-    isRight &= CheckOutput(board, 1, *game.LastFrame(), 0, LONG(kModes[1].width), FolderOf(module) + "game.png");
+    isRight &= CheckOutput(machine, 1, *game.LastFrame(), 0, LONG(kModes[1].width), "game.png");
   else
     std::printf("no game: the driver gives no buffers to flip\n");
   DrawScene(*displays[1], *displays[1]->Surface());  // one of the buffers was the desktop's
   std::printf("DirectDraw: %u blits fell back to the graphics engine\n", host::DirectDraw::OwnBlits());
   for (uint32_t head = 0; head < kHeads; ++head) {
     const auto expected = Expected(*displays[head], pointer, kPointer, !head && film ? &*film : nullptr);
-    isRight &= CheckOutput(board, head, *expected, 0, LONG(kModes[head].width),
-                           FolderOf(module) + "head" + std::to_string(head) + ".png");
+    isRight &= CheckOutput(machine, head, *expected, 0, LONG(kModes[head].width),
+                           "head" + std::to_string(head) + ".png");
   }
 
   Cinema cinema(*displays[0]);
   if (cinema.Play(25)) {
-    const host::Picture picture = board.Look(0);
+    const host::Picture picture = machine.board.Look(0);
     const bool isIn = cinema.IsIn(picture);
-    const std::string file = FolderOf(module) + "film.png";
-    std::printf("25 frames of a film over the desktop, the last one %s: %s\n", isIn ? "as it was drawn" : "with other colours",
-                host::SavePng(picture, file) ? file.c_str() : "not saved");
-    isRight &= isIn;
+    isRight &= machine.Save("25 frames of a film over the desktop", isIn,
+                            isIn ? "the last one as it was drawn" : "the last one with other colours", picture, "film.png");
   } else {
     std::printf("no film over the desktop: the driver has no overlay\n");
   }
@@ -233,24 +221,20 @@ bool RunHeads(const char* module, host::Board& board, host::Miniport& miniport) 
 }
 
 // A utility asks for the player's films on the second output.
-bool RunMirror(const char* module, host::Board& board, host::Miniport& miniport) {
-  const auto driver = host::Driver::Load(module);
-  if (!driver) return false;
-  host::Display display(*driver, miniport.Device(0));
+bool RunMirror(const Machine& machine) {
+  host::Display display(machine.driver, machine.miniport.Device(0));
   if (!Start(display, 1024, 768)) return false;
   DrawScene(display, *display.Surface());
   Film film(display);
-  const bool isAccepted = host::ControlPanel(*driver, display).ShowFilms(film.Process(), Film::Aspect());
+  const bool isAccepted = host::ControlPanel(machine.driver, display).ShowFilms(film.Process(), Film::Aspect());
   host::Picture picture;
-  board.OnFrame([&](uint32_t pipe) {
-    if (pipe == 1) picture = board.Look(1);
+  machine.board.OnFrame([&](uint32_t pipe) {
+    if (pipe == 1) picture = machine.board.Look(1);
   });
   if (!isAccepted || !film.Play(50)) return false;
-  board.OnFrame({});
+  machine.board.OnFrame({});
   const bool isShown = picture.width && picture.height;
-  const std::string file = FolderOf(module) + "mirror.png";
-  std::printf("the film on the second output: %s\n", isShown && host::SavePng(picture, file) ? file.c_str() : "nothing is shown");
-  return isShown;
+  return machine.Save("a film on the second output", isShown, isShown ? "shown" : "nothing is shown", picture, "mirror.png");
 }
 
 // Every blank has to show a whole frame: the last one, or the one before.
@@ -269,12 +253,10 @@ bool ShowsFrame(host::Board& board, SIZEL size, uint32_t newest, uint32_t* shown
 }
 
 // Direct3D has the second head for itself.
-bool RunBlocks(const char* module, host::Board& board, host::Miniport& miniport) {
+bool RunBlocks(const Machine& machine) {
   constexpr uint32_t kFrames = 60;
   static constexpr SIZEL kSize = {800, 600};
-  const auto driver = host::Driver::Load(module);
-  if (!driver) return false;
-  host::Display first(*driver, miniport.Device(0)), display(*driver, miniport.Device(1));
+  host::Display first(machine.driver, machine.miniport.Device(0)), display(machine.driver, machine.miniport.Device(1));
   if (!Start(first, kSize.cx, kSize.cy) || !Start(display, kSize.cx, kSize.cy)) return false;
   DrawScene(first, *first.Surface());
   Blocks blocks(display);
@@ -286,24 +268,20 @@ bool RunBlocks(const char* module, host::Board& board, host::Miniport& miniport)
   for (uint32_t i = 0; i < kFrames; ++i) {
     if (!blocks.Play()) return false;
     if (i < 3) continue;  // the desktop may still be there
-    if (!ShowsFrame(board, kSize, blocks.Frame(), &shown) || shown < last) {
+    if (!ShowsFrame(machine.board, kSize, blocks.Frame(), &shown) || shown < last) {
       std::printf("after frame %u of the blocks the second head shows something else\n", blocks.Frame());
       return false;
     }
     last = shown;
   }
-  const std::string file = FolderOf(module) + "blocks.png";
-  std::printf("%u frames of blocks by Direct3D, each shown whole: %s\n", kFrames,
-              host::SavePng(board.Look(1), file) ? file.c_str() : "not saved");
-  return true;
+  return machine.Save(std::to_string(kFrames) + " frames of blocks by Direct3D", true, "each shown whole",
+                      machine.board.Look(1), "blocks.png");
 }
 
 // Two ways to the same picture.
-bool RunBody(const char* module, host::Board& board, host::Miniport& miniport) {
+bool RunBody(const Machine& machine) {
   constexpr uint32_t kFrames = 24;
-  const auto driver = host::Driver::Load(module);
-  if (!driver) return false;
-  host::Display display(*driver, miniport.Device(0));
+  host::Display display(machine.driver, machine.miniport.Device(0));
   if (!Start(display, 1024, 768)) return false;
   Body body(display);
   if (!body.Start()) {
@@ -313,20 +291,16 @@ bool RunBody(const char* module, host::Board& board, host::Miniport& miniport) {
   uint32_t most = 0;
   for (uint32_t i = 0; i < kFrames; ++i) {
     if (!body.Play()) return false;
-    most = std::max(most, Body::Differences(board.Look(0)));
+    most = std::max(most, Body::Differences(machine.board.Look(0)));
   }
-  const std::string file = FolderOf(module) + "body.png";
   const bool isLike = most < 1024 * 768 / 1000;
-  std::printf("%u frames of a body in fog, by fixed functions and by shaders: %s, %s\n", kFrames,
-              isLike ? "both alike" : "they differ", host::SavePng(board.Look(0), file) ? file.c_str() : "not saved");
-  return isLike;
+  return machine.Save(std::to_string(kFrames) + " frames of a body in fog, by fixed functions and by shaders", isLike,
+                      isLike ? "both alike" : "they differ", machine.board.Look(0), "body.png");
 }
 
-bool RunMovie(const char* module, host::Board& board, host::Miniport& miniport) {
+bool RunMovie(const Machine& machine) {
   constexpr uint32_t kFrames = 30;
-  const auto driver = host::Driver::Load(module);
-  if (!driver) return false;
-  host::Display display(*driver, miniport.Device(0));
+  host::Display display(machine.driver, machine.miniport.Device(0));
   if (!Start(display, 1024, 768)) return false;
   DrawScene(display, *display.Surface());
   Movie movie(display);
@@ -336,72 +310,60 @@ bool RunMovie(const char* module, host::Board& board, host::Miniport& miniport) 
   }
   for (uint32_t i = 0; i < kFrames; ++i)
     if (!movie.Play()) return false;
-  const host::Picture picture = board.Look(0);
+  const host::Picture picture = machine.board.Look(0);
   const bool isRight = movie.Differences(picture) < 352 * 240 / 50;  // colours run into each other at edges
-  const std::string file = FolderOf(module) + "movie.png";
-  std::printf("%u frames of a film that the board decodes, with a subtitle: %s, %s\n", kFrames,
-              isRight ? "the last one is right" : "the last one is wrong", host::SavePng(picture, file) ? file.c_str() : "not saved");
-  return isRight;
+  return machine.Save(std::to_string(kFrames) + " frames of a film that the board decodes, with a subtitle", isRight,
+                      isRight ? "the last one is right" : "the last one differs", picture, "movie.png");
 }
 
 // The second head shows what comes in by the video port.
-bool RunCamera(const char* module, host::Board& board, host::Miniport& miniport) {
+bool RunCamera(const Machine& machine) {
   constexpr uint32_t kFields = 60;
-  miniport.SetOption("DirectX.VPEEnable", 1);
-  const auto driver = host::Driver::Load(module);
-  if (!driver) return false;
-  host::Display first(*driver, miniport.Device(0)), display(*driver, miniport.Device(1));
+  machine.miniport.SetOption("DirectX.VPEEnable", 1);
+  host::Display first(machine.driver, machine.miniport.Device(0)), display(machine.driver, machine.miniport.Device(1));
   for (host::Display* each : {&first, &display}) {
     if (!Start(*each, 800, 600)) return false;
     DrawScene(*each, *each->Surface());
   }
-  Camera camera(board, display);
+  Camera camera(machine.board, display);
   if (!camera.Play(kFields)) {
     std::printf("no camera: the driver has no video port\n");
     return false;
   }
-  const host::Picture picture = board.Look(1);
+  const host::Picture picture = machine.board.Look(1);
   const bool isRight = camera.IsIn(picture);
-  const std::string file = FolderOf(module) + "camera.png";
-  std::printf("%u fields of a camera on the second head, %s: %s\n", kFields,
-              isRight ? "the last one is right" : "the last one is wrong", host::SavePng(picture, file) ? file.c_str() : "not saved");
-  return isRight;
+  return machine.Save(std::to_string(kFields) + " fields of a camera on the second head", isRight,
+                      isRight ? "the last one is right" : "the last one differs", picture, "camera.png");
 }
 
 // An OpenGL program among the windows of a desktop.
-bool RunKnot(const char* module, host::Board& board, host::Miniport& miniport) {
+bool RunKnot(const Machine& machine) {
   constexpr uint32_t kFrames = 30;
-  const auto driver = host::Driver::Load(module);
-  if (!driver) return false;
-  host::Display display(*driver, miniport.Device(0));
+  host::Display display(machine.driver, machine.miniport.Device(0));
   if (!Start(display, 1024, 768)) return false;
   DrawScene(display, *display.Surface());
   const auto desktop = host::Read(*display.Surface());
-  Knot knot(*driver, display);
+  Knot knot(machine.driver, display);
   if (!knot.Start()) {
     std::printf("no knot: the driver gives no context\n");
     return false;
   }
   for (uint32_t i = 0; i < kFrames; ++i)
     if (!knot.Play()) return false;
-  board.Run();
-  board.Blank(0);
-  const host::Picture picture = board.Look(0);
+  machine.board.Run();
+  machine.board.Blank(0);
+  const host::Picture picture = machine.board.Look(0);
   const bool isIn = knot.IsIn(*desktop, picture);
-  const std::string file = FolderOf(module) + "knot.png";
-  std::printf("%u frames of a knot by OpenGL, %s: %s\n", kFrames, isIn ? "in its window" : "not just in its window",
-              host::SavePng(picture, file) ? file.c_str() : "not saved");
-  return isIn;
+  return machine.Save(std::to_string(kFrames) + " frames of a knot by OpenGL", isIn,
+                      isIn ? "in its window" : "not just in its window", picture, "knot.png");
 }
 
 // What the board's control panel sees, and what it changes.
-bool RunPanel(const char* module, host::Board& board, host::Miniport& miniport) {
-  const auto driver = host::Driver::Load(module);
-  if (!driver) return false;
-  host::Display display(*driver, miniport.Device(0));
+bool RunPanel(const Machine& machine) {
+  host::Display display(machine.driver, machine.miniport.Device(0));
   if (!display.EnablePdev(host::Mode(1024, 768, 32)) || !display.EnableSurface()) return false;
   DrawScene(display, *display.Surface());
-  host::ControlPanel panel(*driver, display);
+  host::ControlPanel panel(machine.driver, display);
   for (const auto& output : panel.Outputs()) {
     const host::MonitorDescription monitor(output.monitor);
     std::printf("output %u: a monitor of \"%s\" with %zu modes", output.number, monitor.maker.c_str(), monitor.modes.size());
@@ -414,20 +376,16 @@ bool RunPanel(const char* module, host::Board& board, host::Miniport& miniport) 
   if (screens.empty()) return false;
 
   const auto look = [&] {
-    board.Run();
-    board.Blank(0);
-    return board.Look(0);
+    machine.board.Run();
+    machine.board.Blank(0);
+    return machine.board.Look(0);
   };
   const host::Picture before = look();
-  host::SavePng(before, FolderOf(module) + "panel.png");
-  bool isRight = true;
+  bool isRight = machine.Save("a desktop before its control panel changes it", true, "plain", before, "panel.png");
   const auto check = [&](const char* what, bool isAccepted, const char* name) {
     const host::Picture picture = look();
-    const std::string file = FolderOf(module) + name;
     const bool isNew = isAccepted && picture.pixels != before.pixels;
-    std::printf("%s: %s, %s\n", what, isNew ? "the output shows it" : "nothing has changed",
-                host::SavePng(picture, file) ? file.c_str() : "not saved");
-    isRight &= isNew;
+    isRight &= machine.Save(what, isNew, isNew ? "the output shows it" : "nothing has changed", picture, name);
   };
   const auto ramps = [](double exponent) {
     host::ControlPanel::FineRamps made;
@@ -455,30 +413,38 @@ int main(int argc, char** argv) {
     return 2;
   }
   std::setvbuf(stdout, nullptr, _IOLBF, 0);  // what was printed stays, whatever a driver does
-  auto run = [&](auto session, host::BoardProfile profile) {
+  const std::string module = argv[1], folder = module.substr(0, module.rfind('/') + 1);
+  bool isAllRight = true;
+  auto run = [&](const char* title, auto session, host::BoardProfile profile) {
+    std::printf("\n%s\n", title);
     const host::Books books;
     host::Board board(profile.board);
     host::Miniport miniport(board, profile.miniport);
-    const bool worked = session(argv[1], board, miniport);
+    std::string why;
+    bool isRight = false;
+    if (auto driver = host::Driver::Load(argv[1], &why)) isRight = session(Machine{*driver, board, miniport, folder});
+    else std::printf("%s: %s\n", argv[1], why.c_str());
     const std::string left = books.Left() + miniport.LeftBehind();
-    if (left.empty()) std::printf("shut down, nothing left behind\n");
-    else std::printf("shut down; left behind:\n%s", left.c_str());
-    return worked && left.empty();
+    if (!left.empty()) std::printf("left behind:\n%s", left.c_str());
+    if (!isRight || !left.empty()) std::printf("THIS FAILED\n"), isAllRight = false;
   };
   auto profile = host::PlainProfile(kHeads);
   profile.miniport.parameters[kParameterDrawnPointer] = 1;  // on the second head, which has no pointer of its own
-  bool worked = run(RunHeads, profile);
-  worked &= run(RunBlocks, host::PlainProfile(kHeads));
-  worked &= run(RunBody, host::PlainProfile());
-  worked &= run(RunKnot, host::PlainProfile());
-  worked &= run(RunMovie, host::PlainProfile());
-  worked &= run(RunPanel, host::PlainProfile());
-  worked &= run(RunCamera, host::PlainProfile(kHeads));
+  run("A desktop on each head, with a film and a game", RunHeads, profile);
+  run("Direct3D on the second head", RunBlocks, host::PlainProfile(kHeads));
+  run("Direct3D's fixed functions and shaders", RunBody, host::PlainProfile());
+  run("OpenGL in a window", RunKnot, host::PlainProfile());
+  run("A film that the board decodes", RunMovie, host::PlainProfile());
+  run("The control panel", RunPanel, host::PlainProfile());
+  run("A camera", RunCamera, host::PlainProfile(kHeads));
   profile = host::PlainProfile();
   profile.miniport.outputs = 2;
   host::BoardProfile mirroring = profile;
   mirroring.miniport.features = kFeatureMirror;
   profile.miniport.parameters[kParameterDrawnPointer] = 1;
-  worked &= run(RunMirror, mirroring);
-  return run(RunWide, profile) && worked ? 0 : 1;
+  run("A film on the second output", RunMirror, mirroring);
+  run("One desktop over both outputs", RunWide, profile);
+  std::printf("\n%s; the pictures are in %s\n", isAllRight ? "All is right" : "Something FAILED, see above",
+              folder.empty() ? "this folder" : folder.c_str());
+  return isAllRight ? 0 : 1;
 }
