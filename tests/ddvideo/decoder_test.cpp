@@ -110,6 +110,30 @@ TEST_F(Decoder, ShowsPicturesThatPredictNothing) {
   }
 }
 
+TEST_F(Decoder, WritesFilmsOnShow) {
+  Start();
+  {
+    host::DirectDraw directDraw(*session->heads[0]);
+    FilmPlayer player(directDraw, kWidth, kHeight);
+    auto screen = directDraw.Create({.caps = DDSCAPS_PRIMARYSURFACE});
+    auto& film = player.pictures[0] = directDraw.Create(
+        {.width = kWidth, .height = kHeight, .format = host::CodedFormat(FourCC("YV12")), .caps = DDSCAPS_OVERLAY});
+    ASSERT_TRUE(player.IsReady() && screen);
+    const RECTL all = {0, 0, kWidth, kHeight};
+    ASSERT_EQ(film->UpdateOverlay(*screen, all, all), DD_OK);
+    for (const int luma : {60, 180}) {
+      std::vector<Macroblock> scene = Scene(kWidth, kHeight);
+      for (Macroblock& macroblock : scene)
+        for (int i = 0; i < 6; ++i) macroblock.blocks[i].fill(i < 4 ? luma - 128 : 0);
+      EXPECT_EQ(player.Send(0, scene), DD_OK);
+      session->board.Run();
+      for (int i = 0; i < 2; ++i) session->board.Blank(0);
+      EXPECT_NEAR(int(host::NarrowColour(session->board.Look(0).At(60, 50)) & 0xFF), (luma - 16) * 255 / 219, 3);
+    }
+  }
+  Stop();
+}
+
 // The film is looked at when it has ended: the board works late, and the player writes new buffers all the time.
 // Meanwhile others draw. FILM_CALLS adds the larger films, which take long.
 TEST_F(Decoder, PredictsPictures) {

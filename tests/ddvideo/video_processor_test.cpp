@@ -27,8 +27,9 @@ int Distance(uint32_t pixel, const std::array<int, 3>& colour) {
 
 class VideoProcessor : public testing::Test {
  protected:
-  void SetUp() override {
-    session = std::make_unique<Session>(host::PlainProfile(1, 0x0001));
+  void SetUp() override { Start(host::PlainProfile(1, 0x0001)); }
+  void Start(const host::BoardProfile& profile) {
+    session = std::make_unique<Session>(profile);
     ASSERT_TRUE(session->Load() && session->EnableHead(0));
     ASSERT_TRUE(session->heads[0]->EnableSurface() && session->heads[0]->EnableDirectDraw());
     directDraw.emplace(*session->heads[0]);
@@ -178,6 +179,40 @@ TEST_F(VideoProcessor, CopiesPartsOfFilms) {
 }
 
 // The display may be somebody else's for a while. Films are lost, devices stay.
+TEST_F(VideoProcessor, DrawsOnWhatIsShown) {
+  TearDown();
+  host::BoardProfile profile = host::PlainProfile(1);
+  profile.miniport.shown = {kSurfaceTurned, 2};
+  Start(profile);
+  const DWORD code = FourCC("YUY2");
+  const DXVA_VideoDesc description = Description(code);
+  host::FilmDevice control(*directDraw, DXVA_ProcAmpControlDevice, {kWidth, kHeight}, &description, sizeof(description));
+  host::FilmDevice bob(*directDraw, DXVA_DeinterlaceBobDevice, {kWidth, kHeight}, &description, sizeof(description));
+  const RECTL all = {0, 0, kWidth, kHeight}, place = {100, 100, 100 + kWidth, 100 + kHeight};
+  {
+    auto screen = directDraw->Create({.caps = DDSCAPS_PRIMARYSURFACE});
+    auto source = Film(code);
+    auto film = directDraw->Create({.width = kWidth, .height = kHeight, .format = host::CodedFormat(code), .caps = DDSCAPS_OVERLAY});
+    ASSERT_TRUE(screen && source && film);
+    ASSERT_EQ(film->UpdateOverlay(*screen, place, all), DD_OK);
+    for (const Yuv& colour : {kRed, kBlue}) {
+      Paint(*source, colour, colour);
+      for (host::DrawSurface* target : {screen.get(), film.get()}) {
+        const auto frame = Bob(all, all, true, DXVA_SampleFieldInterleavedEvenFirst);
+        const DXVA_ProcAmpControlBlt adjusted = {sizeof(adjusted), all, all, 1, 0, 5, 0, 5};
+        EXPECT_EQ(colour.y == kRed.y ? bob.Render(kDxvaVideoBlt, &frame, sizeof(frame), nullptr, 0, {target, source.get()})
+                                     : control.Render(kDxvaVideoBlt, &adjusted, sizeof(adjusted), nullptr, 0, {target, source.get()}),
+                  DD_OK);
+      }
+      session->board.Run();
+      for (int i = 0; i < 2; ++i) session->board.Blank(0);
+      const host::Picture shown = session->board.Look(0);
+      for (const RECTL& of : {all, place})
+        EXPECT_LE(Distance(host::NarrowColour(shown.At(shown.width - of.left - 20, shown.height - of.top - 20)), RgbOf(colour)), 5) << of.left;
+    }
+  }
+}
+
 TEST_F(VideoProcessor, OutlivesItsDisplaysRest) {
   const DXVA_VideoDesc description = Description(FourCC("YUY2"));
   host::FilmDevice bob(*directDraw, DXVA_DeinterlaceBobDevice, {kWidth, kHeight}, &description, sizeof(description));

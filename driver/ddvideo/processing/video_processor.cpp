@@ -4,7 +4,9 @@
 
 #include "driver/core/device_lock.h"
 #include "driver/core/geometry.h"
+#include "driver/ddvideo/blits.h"
 #include "driver/ddvideo/create_surface.h"
+#include "driver/ddvideo/pointer_away.h"
 #include "driver/memory/heap.h"
 #include "driver/surface/dma_transfer.h"
 #include "platform/board.h"
@@ -66,6 +68,21 @@ BOOL VideoProcPass(CDxvaBobDevice* bob, CSurface* target, CSurface* source, cons
   blit.textureWidth = source->width;
   blit.textureHeight = source->height;
   return SurfaceBlt3d(target, source, &blit);
+}
+
+// The target may be the desktop.
+HRESULT DrawPicture(CPdev* pdev, CSurface* target, CSurface* source, const Blt3dDesc& blit) {
+  XferRequest request;
+  BlitDescInit(&request, XferRequest::Blit3d);
+  request.blit3d = blit;
+  request.destination = target;
+  request.source = source;
+  {
+    CPointerAway pointer(pdev, target, source, &blit.drawn, &blit.source);
+    if (!DdBltDispatch(pdev, &request)) return E_INVALIDARG;
+  }
+  DdFollowBlt(pdev, target, target->surfaceFlags & kSurfaceShowsDesktop, blit.drawn);
+  return DD_OK;
 }
 
 // From the interface's units to those of the programs. There the contrast is one of brightness alone.
@@ -135,7 +152,11 @@ HRESULT DxvaDeinterlaceBlt(CDxvaBobDevice* bob, const DD_RENDERMOCOMPDATA& data)
 
   // Its lines lie between those of the other field.
   const uint32_t half = isOddField ? +Blt3dDesc::FieldSource : 0;
-  if (isToYuv) return VideoProcPass(bob, destination, work, to, from, 0, TRUE, half) ? DD_OK : E_INVALIDARG;
+  if (isToYuv) {
+    if (!VideoProcPass(bob, destination, work, to, from, 0, TRUE, half)) return E_INVALIDARG;
+    DdFollowBlt(bob->pdev, destination, false, to);
+    return DD_OK;
+  }
   Blt3dDesc blit;
   blit.flags = kWholeRows | half;
   blit.source = from;
@@ -149,7 +170,7 @@ HRESULT DxvaDeinterlaceBlt(CDxvaBobDevice* bob, const DD_RENDERMOCOMPDATA& data)
     blit.flags |= Blt3dDesc::OwnProgram;
     blit.program = &program;
   }
-  return SurfaceBlt3d(destination, work, &blit) ? DD_OK : E_INVALIDARG;
+  return DrawPicture(bob->pdev, destination, work, blit);
 }
 
 // ---- ProcAmp ---------------------------------------------------------------------------------------------------------
@@ -179,7 +200,7 @@ HRESULT DxvaProcAmpBlt(CPdev* pdev, const DD_RENDERMOCOMPDATA& data) {
     blit.source = from;
     blit.destination = blit.drawn = to;
     blit.program = &program;
-    return SurfaceBlt3d(destination, source, &blit) ? DD_OK : E_INVALIDARG;
+    return DrawPicture(pdev, destination, source, blit);
   }
 
   // Films keep their colours; the next frames that are made of them get the new ones.
@@ -193,6 +214,7 @@ HRESULT DxvaProcAmpBlt(CPdev* pdev, const DD_RENDERMOCOMPDATA& data) {
     copy.source = from;
     copy.destination = to;
     if (!SurfaceCopyPlanes(destination, source, &copy)) return E_INVALIDARG;
+    DdFollowBlt(pdev, destination, false, to);
   }
   *destination->videoControls = controls;
   return DD_OK;
