@@ -9,6 +9,7 @@
 #include "driver/ddvideo/dd_capabilities.h"
 #include "driver/ddvideo/dd_driver.h"
 #include "driver/ddvideo/decoder/decoder.h"
+#include "driver/ddvideo/overlay/head_overlay.h"
 #include "driver/ddvideo/processing/video_processor.h"
 
 namespace {
@@ -230,7 +231,17 @@ DWORD DDICALL DdBeginMoCompFrame(DD_BEGINMOCOMPFRAMEDATA* data) {
   return DDHAL_DRIVER_HANDLED;
 }
 
+// It may have been decoded into a film that is on show.
 DWORD DDICALL DdEndMoCompFrame(DD_ENDMOCOMPFRAMEDATA* data) {
+  CPdev* pdev = PdevOf(data->lpDD);
+  CDevLockGuard lock(pdev);
+  const CDxvaDecoder* decoder = DecoderOf(pdev, data->lpMoComp);
+  CSurface* picture = decoder && IsActive(decoder) ? decoder->pictures[decoder->destination] : nullptr;
+  if (picture && picture->surfaceFlags & kSurfaceOverlay) {
+    CHwAccessGuard access(pdev->adapter);
+    CFpuGuard fpu(&pdev->aggregate->fpuArea);
+    HeadOverlayFilmChanged(pdev, picture);
+  }
   data->ddRVal = DD_OK;
   return DDHAL_DRIVER_HANDLED;
 }
