@@ -201,6 +201,7 @@ void CD3dContext::EndDesktop(const RECTL* changed) {
 }
 
 void D3dDevicesReenable(CPdev* pdev) {
+  pdev->adapter->rendering.hasNoFragments = FALSE;  // this head may have the memory
   ForEachContext(pdev->adapter, [](CD3dContext* context) {
     if (context->state) D3dStateMarkAllDirty(context->state);
   });

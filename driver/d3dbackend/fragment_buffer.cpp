@@ -67,7 +67,9 @@ BOOL HasBuffer(CHwStateTranslator* state) {
   BoardRendering& board = state->adapter->rendering;
   // Memory is searched once, not at each draw.
   if (board.fragments || board.hasNoFragments) return board.fragments != nullptr;
-  if (CPdev* pdev = FindPdevByHead(state->adapter, state->head)) board.fragments = CreateBuffer(pdev, board.fragmentBytes);
+  // It serves programs on all heads, of which some have no memory for such.
+  for (uint32_t head = 0; head < kBoardHeads && !board.fragments; ++head)
+    if (CPdev* pdev = FindPdevByHead(state->adapter, head)) board.fragments = CreateBuffer(pdev, board.fragmentBytes);
   board.hasNoFragments = !board.fragments;
   return board.fragments != nullptr;
 }

@@ -230,6 +230,35 @@ TEST_F(Direct3dEdges, EndWhereTheDepthSurfaceEnds) {
   EXPECT_GT(Look().area, 50);
 }
 
+// The second head is the first to need the buffer for fragments, and has no memory for it. The first one isn't always there.
+TEST_F(Direct3dEdges, AreSmoothOnAllHeads) {
+  host::BoardProfile profile = host::PlainProfile(2);
+  profile.board.smoothsEdges = true;
+  Start({.profile = profile, .options = {{"3D.AAMode", kByFragments}}});
+  ASSERT_TRUE(session->EnableHead(1) && Display(1).EnableSurface() && Display(1).EnableDirectDraw());
+  ASSERT_TRUE(Display(0).AssertMode(false));
+  for (const uint32_t head : {1, 0}) {
+    SCOPED_TRACE(head);
+    target.reset();
+    depth.reset();
+    directDraw.emplace(Display(head), *process);
+    target = Target(kSide, kSide, kX8R8G8B8);
+    depth = Depth(kSide, kSide);
+    ASSERT_TRUE(target && depth);
+    host::D3dContext context(*directDraw, *target, depth.get());
+    const auto isSmooth = [&] {
+      context.Send(Cleared(0));
+      Triangle(context, 0xFFFFFFFF);
+      return Look().parts > 60;
+    };
+    if (head) {
+      EXPECT_FALSE(isSmooth());
+      ASSERT_TRUE(Display(0).AssertMode(true));
+    }
+    EXPECT_TRUE(isSmooth());
+  }
+}
+
 // The board has one buffer for fragments. It goes when another head does, and when somebody needs a larger one.
 TEST_F(Direct3dEdges, StaySmoothWhenTheBufferChanges) {
   host::BoardProfile profile = host::PlainProfile(2);
