@@ -59,6 +59,31 @@ TEST_F(ClientFrames, ShowSeveralWindows) {
   ASSERT_EQ(program->Ask(fill), 0u);
   ASSERT_EQ(program->Ask(request), 0u);
   EXPECT_EQ(Difference({{kArea, kRed}, {{200, 50, 230, 80}, kGreen}}), "");
+
+  // A sum reads further down in its own target; the lower window is named first.
+  Program upper(session, {100, 150, 140, 160}), lower(session, {100, 160, 140, 180});
+  fill = Frame(0, client::kFront);
+  fill.flags = kPresentFromDestination | kPresentUncutBoxes;
+  for (const auto& [at, top, colour] : {std::tuple{&upper, 150, kRed}, {&lower, 160, kGreen}, {&lower, 170, kRed}}) {
+    at->FollowWindow();
+    fill.window = at->Window();
+    fill.parameters[1] = colour;
+    fill.to = {100, top, 0, 140, top + 10, 1};
+    ASSERT_EQ(program->Ask(fill), 0u);
+  }
+  windows[0] = lower.Window();
+  windows[1] = upper.Window();
+  ClientPresent sum = request;
+  sum.flags = kPresentTwoSources | kPresentManyWindows | kPresentUncutBoxes;
+  sum.window = 2;
+  sum.second = client::kFront;
+  sum.parameters[0] = 256;
+  sum.from = {100, 160, 0, 140, 180, 1};
+  sum.to = {100, 150, 0, 140, 170, 1};
+  ASSERT_EQ(program->Ask(sum), 0u);
+  session.board.Run();
+  EXPECT_EQ(Pixels(session.Pdev())[155 * width + 110], kGreen);
+
   request.window = 1u << 30;
   EXPECT_EQ(program->Ask(request), 0u);
   program->process.Free(windows);

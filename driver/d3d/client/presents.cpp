@@ -199,7 +199,8 @@ void Frame::Show(const RECTL* rectangles, uint32_t count, DevVector<RECTL>* part
     }
   }
   if (!parts->Size()) return;
-  if (parts->Size() > 1 && from && from->memory == to->memory) [[unlikely]] OrderForMove(parts, {-x, -y});
+  const auto isTarget = [this](const ClientResource* read) { return read && read->memory == to->memory; };
+  if (parts->Size() > 1 && (isTarget(from) || isTarget(second))) [[unlikely]] OrderForMove(parts, {-x, -y});
 
   const bool isPlain = request.flags & kPresentPlain && !(request.flags & kPresentTwoSources) && !isScaled &&
                        to->surface->format == from->surface->format && !pdev->transform.active &&
@@ -212,8 +213,8 @@ void Frame::Show(const RECTL* rectangles, uint32_t count, DevVector<RECTL>* part
 
 bool Overlap(const RECTL& a, const RECTL& b) { return a.left < b.right && b.left < a.right && a.top < b.bottom && b.top < a.bottom; }
 
-// Nothing is copied twice, and nothing is read after it was written.
-void Arrange(DevVector<RECTL>* parts, POINTL distance) {
+// Nothing is copied twice.
+void Join(DevVector<RECTL>* parts) {
   DevVector<RECTL>& r = *parts;
   for (uint32_t i = 0; i < r.Size(); ++i) {
     for (uint32_t j = i + 1; j < r.Size();) {
@@ -239,7 +240,6 @@ void Arrange(DevVector<RECTL>* parts, POINTL distance) {
       break;
     }
   }
-  OrderForMove(parts, distance);
 }
 
 // What is seen of all windows that the program names. FALSE: its list can't be read.
@@ -281,8 +281,7 @@ uint32_t ClientServe(const ClientCall& call, const ClientPresent& request, Clien
   Frame frame = {call.pdev, request, destination, from, second, {}, IsShared(destination) || request.flags & kPresentUncutBoxes};
   if (request.flags & kPresentManyWindows) {
     if (!Collect(call, request, destination, &board->windowParts)) return kClientDone;
-    const RECTL to = AreaOf(request.to), seen = AreaOf(request.from);
-    Arrange(&board->windowParts, {to.left - seen.left, to.top - seen.top});
+    Join(&board->windowParts);
     frame.Show(board->windowParts.begin(), board->windowParts.Size(), &board->parts);
     return kClientDone;
   }
