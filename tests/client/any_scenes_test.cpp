@@ -7,6 +7,7 @@
 #include "host/engine/clip.h"
 #include "host/engine/direct3d.h"
 #include "tests/client/program.h"
+#include "tests/session/artist.h"
 #include "tests/session/shown.h"
 
 using client::Program;
@@ -59,6 +60,97 @@ std::vector<uint32_t> PlainOrder(host::GlPrimitive kind, uint32_t n) {
   }
   return order;
 }
+
+constexpr uint32_t kSide = 16, kTexture = 9, kGround = 0x203050, kAll = D3DCLEAR_TARGET | D3DCLEAR_ZBUFFER | D3DCLEAR_STENCIL;
+constexpr float kNear = 2, kDeep = 9 / (kNear - 9);
+constexpr D3DMATERIAL7 kMaterial = {{0.9f, 0.8f, 1, 1}, {0.5f, 0.6f, 0.4f, 1}, {0.7f, 0.6f, 0.5f, 1}, {0.05f, 0, 0.1f, 1}, 10};
+
+D3DLIGHT7 Sun(float sign) {
+  D3DLIGHT7 sun = {};
+  sun.dltType = D3DLIGHT_DIRECTIONAL;
+  sun.dcvDiffuse = sun.dcvSpecular = {0.7f, 0.6f, 0.5f, 1};
+  sun.dcvAmbient = {0.2f, 0.2f, 0.3f, 1};
+  sun.dvDirection = {0.48f * sign, 0.36f * sign, 0.8f * sign};
+  return sun;
+}
+
+std::vector<uint32_t> Texels() {
+  std::vector<uint32_t> texels;
+  for (uint32_t i = 0; i < kSide * kSide; ++i) texels.push_back((i / 5 + i / 64) % 2 ? 0xFF20C040 + 0x10300 * (i % 16) : 0x60E08020);
+  return texels;
+}
+
+// Has a window, and all that scenes begin with.
+class OpenGlProgram : public Program {
+ public:
+  OpenGlProgram(Session& session, uint32_t head, const RECTL& window) : Program(session, window, head) { Begin(*session.heads[head]->Surface(), window); }
+
+ private:
+  void Begin(const SURFOBJ& desktop, const RECTL& area) {
+    const auto make = [&](uint32_t resource, uint32_t flags, uint32_t format) {
+      return Make(resource, {.flags = flags, .kind = kResourcePlain, .format = format, .width = uint32_t(desktop.sizlBitmap.cx), .height = uint32_t(desktop.sizlBitmap.cy)});
+    };
+    constexpr uint32_t kR5G6B5 = 23;
+    const uint32_t pixels = desktop.iBitmapFormat == BMF_16BPP ? kR5G6B5 : client::kA8R8G8B8;
+    ASSERT_TRUE(FollowWindow());
+    ASSERT_EQ(Create() | make(client::kFront, kResourceFront, pixels) | make(client::kBack, kResourceBack, pixels) |
+                  make(client::kDepth, kResourceDepth, client::kD24S8) | MakeContext() | MakeTexture(kTexture, kSide, Texels()), 0u);
+    const LONG wide = area.right - area.left, high = area.bottom - area.top;
+    GlCommands commands;
+    commands.Drawables(client::kBack, client::kDepth).Viewport(0, 0, wide, high).Clear(kAll, kGround, {0, 0, wide, high});
+    // Its depths go from -1 to 1.
+    commands.Matrix(host::kGlProjection, {{{2, 0, 0, 0}, {0, 2.6f, 0, 0}, {0, 0, 2 * kDeep + 1, -1}, {0, 0, 2 * kDeep * kNear, 0}}});
+    commands.Packet(kPacketFloatPair, 1, 0.5f, 0.5f);
+    commands.Material(kFaceFront, kMaterial).Light(0, Sun(1)).LightOn(0, true).Sampler(0, kSamplerTexture, kTexture);
+    ASSERT_EQ(Send(commands), 0u);
+  }
+};
+
+// Draws the same on a surface of its own.
+class Direct3dProgram {
+ public:
+  Direct3dProgram(host::Display& display, DWORD width, DWORD height, const RECTL& window) : directDraw_(display, process_) { Begin(width, height, window); }
+
+  void Show(const Draw& draw) {
+    host::D3dCommands commands = draw.plain;
+    std::vector<Vertex> vertices;
+    for (const uint32_t i : PlainOrder(draw.kind, draw.vertices.size())) {
+      Vertex vertex = draw.vertices[i];
+      for (uint32_t* colour : {&vertex.colour, &vertex.highlight}) *colour = (*colour & 0xFF00FF00) | (*colour & 255) << 16 | (*colour >> 16 & 255);
+      vertices.push_back(vertex);
+    }
+    if (!vertices.empty()) {
+      const auto& buffer = buffers_.emplace_back(directDraw_.CreateBuffer({.bytes = uint32_t(vertices.size() * sizeof(Vertex))}));
+      ASSERT_TRUE(buffer && buffer->Write(vertices.data(), vertices.size() * sizeof(Vertex)));
+      const bool isLine = draw.kind <= host::kGlLineLoop;
+      commands.Add(D3DDP2OP_SETSTREAMSOURCE2, D3DHAL_DP2SETSTREAMSOURCE2{0, buffer->Handle(), 0, sizeof(Vertex)});
+      commands.Add(D3DDP2OP_DRAWPRIMITIVE, D3DHAL_DP2DRAWPRIMITIVE{DWORD{isLine ? D3DPT_LINELIST : D3DPT_TRIANGLELIST}, 0, DWORD(vertices.size() / (isLine ? 2 : 3))});
+    }
+    EXPECT_TRUE(commands.IsEmpty() || context_->Send(commands) == DD_OK);
+  }
+  std::vector<uint32_t> Picture() { return target_->Read(); }
+
+ private:
+  void Begin(DWORD width, DWORD height, const RECTL& window) {
+    target_ = directDraw_.Create({.width = width, .height = height, .caps = DDSCAPS_OFFSCREENPLAIN | DDSCAPS_3DDEVICE | DDSCAPS_LOCALVIDMEM});
+    depth_ = directDraw_.Create({.width = width, .height = height, .format = host::DepthFormat(32, 0xFFFFFF, 8, 0xFF000000), .caps = DDSCAPS_ZBUFFER | DDSCAPS_LOCALVIDMEM});
+    texture_ = directDraw_.Create({.width = kSide, .height = kSide, .format = host::RgbFormat(32, 0xFF0000, 0xFF00, 0xFF, 0xFF000000), .caps = DDSCAPS_TEXTURE});
+    ASSERT_TRUE(target_ && depth_ && texture_ && texture_->Write(Texels()));
+    context_.emplace(directDraw_, *target_, depth_.get());
+    host::D3dCommands commands;
+    commands.Scene(true).Viewport(window.left, window.top, window.right - window.left, window.bottom - window.top).Clear(kAll, kGround);
+    commands.Transform(D3DTS_VIEW, {{{1, 0, 0, 0}, {0, 1, 0, 0}, {0, 0, -1, 0}, {0, 0, 0, 1}}});
+    commands.Transform(D3DTS_PROJECTION, {{{2, 0, 0, 0}, {0, 2.6f, 0, 0}, {0, 0, -kDeep, 1}, {0, 0, kDeep * kNear, 0}}});
+    commands.Material(kMaterial).Light(0, Sun(-1)).LightOn(0, true).Stage(0, D3DTSS_TEXTUREMAP, texture_->Local()->lpSurfMore->dwSurfaceHandle);
+    ASSERT_EQ(context_->Send(commands.Add(D3DDP2OP_SETVERTEXSHADERDECL, D3DHAL_DP2VERTEXSHADER{kFormat})), DD_OK);
+  }
+
+  host::Process process_;
+  host::DirectDraw directDraw_;
+  std::shared_ptr<host::DrawSurface> target_, depth_, texture_;
+  std::vector<std::shared_ptr<host::D3dBuffer>> buffers_;
+  std::optional<host::D3dContext> context_;
+};
 
 class AnyClientScene : public testing::TestWithParam<uint32_t> {
  protected:
@@ -163,6 +255,13 @@ void AnyClientScene::Add(GlCommands& commands, Program& program, const Draw& dra
   }
 }
 
+class MixedScenes : public AnyClientScene {};
+
+uint32_t Scenes(uint32_t usual) {
+  const char* wanted = std::getenv("CLIENT_SCENES");
+  return wanted ? std::atoi(wanted) : usual;
+}
+
 }  // namespace
 
 TEST_P(AnyClientScene, LooksLikeDirect3ds) {
@@ -176,79 +275,24 @@ TEST_P(AnyClientScene, LooksLikeDirect3ds) {
   // The window may hang over any edge, and others lie above it.
   const LONG wide = 20 + Pick(width - 20), high = 20 + Pick(height - 20), left = LONG(Pick(width)) - Pick(wide), top = LONG(Pick(height)) - Pick(high);
   const std::vector<Draw> scene = Scene();
-  constexpr uint32_t kSide = 16, kTexture = 9, kGround = 0x203050, kAll = D3DCLEAR_TARGET | D3DCLEAR_ZBUFFER | D3DCLEAR_STENCIL;
-  std::vector<uint32_t> texels;
-  for (uint32_t i = 0; i < kSide * kSide; ++i) texels.push_back((i / 5 + i / 64) % 2 ? 0xFF20C040 + 0x10300 * (i % 16) : 0x60E08020);
-  constexpr float kNear = 2, kDeep = 9 / (kNear - 9);
-  constexpr D3DMATERIAL7 kMaterial = {{0.9f, 0.8f, 1, 1}, {0.5f, 0.6f, 0.4f, 1}, {0.7f, 0.6f, 0.5f, 1}, {0.05f, 0, 0.1f, 1}, 10};
-  const auto light = [](float sign) {
-    D3DLIGHT7 sun = {};
-    sun.dltType = D3DLIGHT_DIRECTIONAL;
-    sun.dcvDiffuse = sun.dcvSpecular = {0.7f, 0.6f, 0.5f, 1};
-    sun.dcvAmbient = {0.2f, 0.2f, 0.3f, 1};
-    sun.dvDirection = {0.48f * sign, 0.36f * sign, 0.8f * sign};
-    return sun;
-  };
   {
-    Program program(session, {left, top, left + wide, top + high});
-    const auto make = [&](uint32_t resource, uint32_t flags, uint32_t format) {
-      return program.Make(resource, {.flags = flags, .kind = kResourcePlain, .format = format, .width = width, .height = height});
-    };
-    constexpr uint32_t kR5G6B5 = 23;
-    const uint32_t pixels = is16 ? kR5G6B5 : client::kA8R8G8B8;
-    ASSERT_TRUE(program.FollowWindow());
-    ASSERT_EQ(program.Create() | make(client::kFront, kResourceFront, pixels) | make(client::kBack, kResourceBack, pixels) |
-                  make(client::kDepth, kResourceDepth, client::kD24S8) | program.MakeContext() | program.MakeTexture(kTexture, kSide, texels), 0u);
+    OpenGlProgram program(session, 0, {left, top, left + wide, top + high});
     std::vector<RECTL> above(Pick(6));
     for (RECTL& part : above) part = {LONG(Pick(width)), LONG(Pick(height)), LONG(Pick(width)), LONG(Pick(height))};
     program.window.Cover(above);
     if (program.window.Visible().empty()) program.window.Cover({});
     GlCommands commands;
-    commands.Drawables(client::kBack, client::kDepth).Viewport(0, 0, wide, high).Clear(kAll, kGround, {0, 0, wide, high});
-    // Its depths go from -1 to 1.
-    commands.Matrix(host::kGlProjection, {{{2, 0, 0, 0}, {0, 2.6f, 0, 0}, {0, 0, 2 * kDeep + 1, -1}, {0, 0, 2 * kDeep * kNear, 0}}});
-    commands.Packet(kPacketFloatPair, 1, 0.5f, 0.5f);
-    commands.Material(kFaceFront, kMaterial).Light(0, light(1)).LightOn(0, true).Sampler(0, kSamplerTexture, kTexture);
     for (const Draw& draw : scene) Add(commands, program, draw);
     ASSERT_EQ(program.Send(commands), 0u);
     ASSERT_EQ(program.Present(wide, high), 0u);
 
     // The same on a surface that has room for all of the window.
-    host::Process process;
-    host::DirectDraw directDraw(*session.heads[0], process);
     constexpr LONG kMargin = 320;
     const DWORD across = width + 2 * kMargin, down = height + 2 * kMargin;
-    const auto target = directDraw.Create({.width = across, .height = down, .caps = DDSCAPS_OFFSCREENPLAIN | DDSCAPS_3DDEVICE | DDSCAPS_LOCALVIDMEM});
-    const auto depth = directDraw.Create({.width = across, .height = down, .format = host::DepthFormat(32, 0xFFFFFF, 8, 0xFF000000),
-                                          .caps = DDSCAPS_ZBUFFER | DDSCAPS_LOCALVIDMEM});
-    const auto texture = directDraw.Create({.width = kSide, .height = kSide, .format = host::RgbFormat(32, 0xFF0000, 0xFF00, 0xFF, 0xFF000000),
-                                            .caps = DDSCAPS_TEXTURE});
-    ASSERT_TRUE(target && depth && texture && texture->Write(texels));
-    host::D3dContext context(directDraw, *target, depth.get());
-    host::D3dCommands plain;
-    plain.Scene(true).Viewport(kMargin + left, kMargin + top, wide, high).Clear(kAll, kGround);
-    plain.Transform(D3DTS_VIEW, {{{1, 0, 0, 0}, {0, 1, 0, 0}, {0, 0, -1, 0}, {0, 0, 0, 1}}});
-    plain.Transform(D3DTS_PROJECTION, {{{2, 0, 0, 0}, {0, 2.6f, 0, 0}, {0, 0, -kDeep, 1}, {0, 0, kDeep * kNear, 0}}});
-    plain.Material(kMaterial).Light(0, light(-1)).LightOn(0, true).Stage(0, D3DTSS_TEXTUREMAP, texture->Local()->lpSurfMore->dwSurfaceHandle);
-    plain.Add(D3DDP2OP_SETVERTEXSHADERDECL, D3DHAL_DP2VERTEXSHADER{kFormat});
-    std::vector<std::shared_ptr<host::D3dBuffer>> buffers;
-    for (const Draw& draw : scene) {
-      plain.Append(draw.plain);
-      std::vector<Vertex> vertices;
-      for (const uint32_t i : PlainOrder(draw.kind, draw.vertices.size())) {
-        Vertex vertex = draw.vertices[i];
-        for (uint32_t* colour : {&vertex.colour, &vertex.highlight}) *colour = (*colour & 0xFF00FF00) | (*colour & 255) << 16 | (*colour >> 16 & 255);
-        vertices.push_back(vertex);
-      }
-      if (vertices.empty()) continue;
-      const auto& buffer = buffers.emplace_back(directDraw.CreateBuffer({.bytes = uint32_t(vertices.size() * sizeof(Vertex))}));
-      ASSERT_TRUE(buffer && buffer->Write(vertices.data(), vertices.size() * sizeof(Vertex)));
-      const bool isLine = draw.kind <= host::kGlLineLoop;
-      plain.Add(D3DDP2OP_SETSTREAMSOURCE2, D3DHAL_DP2SETSTREAMSOURCE2{0, buffer->Handle(), 0, sizeof(Vertex)});
-      plain.Add(D3DDP2OP_DRAWPRIMITIVE, D3DHAL_DP2DRAWPRIMITIVE{DWORD{isLine ? D3DPT_LINELIST : D3DPT_TRIANGLELIST}, 0, DWORD(vertices.size() / (isLine ? 2 : 3))});
-    }
-    ASSERT_EQ(context.Send(plain.Scene(false)), DD_OK);
-    const std::vector<uint32_t> expected = target->Read(), shown = PixelsOf(session, session.Pdev()->draw2d->primary);
+    const LONG x0 = kMargin + left, y0 = kMargin + top;
+    Direct3dProgram plain(*session.heads[0], across, down, {x0, y0, x0 + wide, y0 + high});
+    for (const Draw& draw : scene) plain.Show(draw);
+    const std::vector<uint32_t> expected = plain.Picture(), shown = PixelsOf(session, session.Pdev()->draw2d->primary);
     const uint32_t pitch = session.Pdev()->draw2d->primary.width;
     const std::array<std::pair<int, int>, 3> deep = {{{0, 255}, {8, 255}, {16, 255}}}, flat = {{{0, 31}, {5, 63}, {11, 31}}};
     std::vector<RECTL> visible = program.window.Visible();
@@ -269,4 +313,75 @@ TEST_P(AnyClientScene, LooksLikeDirect3ds) {
   EXPECT_EQ(session.LeftBehind(), "");
 }
 
-INSTANTIATE_TEST_SUITE_P(, AnyClientScene, testing::Range(0u, std::getenv("CLIENT_SCENES") ? uint32_t(std::atoi(std::getenv("CLIENT_SCENES"))) : 40u));
+// On two heads OpenGL, Direct3D and the desktop draw, in the middle of each other's scenes or one after another.
+TEST_P(MixedScenes, LookLikeThoseAlone) {
+  constexpr uint32_t kWidth = 200, kHeight = 150, kHeads = 2, kDraws = 10;
+  static constexpr RECTL kWindow = {30, 20, 170, 130};
+  struct Head {
+    Head(Session& session, uint32_t head, uint32_t seed)
+        : artist(*session.heads[head], seed), openGl(session, head, kWindow), direct3d(*session.heads[head], kWidth, kHeight, kWindow) {}
+    Artist artist;
+    OpenGlProgram openGl;
+    Direct3dProgram direct3d;
+  };
+  enum Drawer { kDesktop, kOpenGl, kDirect3d, kDrawers };
+  std::vector<Draw> scenes[kHeads][kDrawers];
+  std::vector<uint32_t> turns;
+  for (auto& scenesOfHead : scenes)
+    for (std::vector<Draw>& scene : scenesOfHead) {
+      while (scene.size() < kDraws) std::ranges::copy(Scene(), std::back_inserter(scene));
+      // Every other draw needs all that was set before somebody else drew.
+      for (uint32_t i = 1; i < kDraws; i += 2) scene[i].states = {}, scene[i].plain = {};
+      turns.insert(turns.end(), kDraws, turns.size() / kDraws);
+    }
+  const host::BoardProfile boards[] = {host::PlainProfile(kHeads), host::PlainProfile(kHeads, 0x0401), host::LocalRingsProfile(kHeads)};
+  host::BoardProfile profile = boards[Pick(std::size(boards))];
+  profile.miniport.modes = {{kWidth, kHeight, 60}};
+  profile.miniport.parameters[kParameterDrawnPointer] = 1;
+  const uint32_t bits[] = {Pick(2) ? 16u : 32u, Pick(2) ? 16u : 32u};
+  std::vector<std::vector<uint32_t>> pictures[2];
+  for (const bool isMixed : {false, true}) {
+    Session session(profile);
+    ASSERT_TRUE(session.Load());
+    for (uint32_t head = 0; head < kHeads; ++head)
+      ASSERT_TRUE(session.EnableHead(head, host::Mode(kWidth, kHeight, bits[head])) && session.heads[head]->EnableSurface() && session.heads[head]->EnableDirectDraw());
+    {
+      std::optional<Head> heads[kHeads];
+      for (uint32_t head = 0; head < kHeads; ++head) heads[head].emplace(session, head, GetParam());
+      if (isMixed) std::shuffle(turns.begin(), turns.end(), random);
+      uint32_t drawn[kHeads * kDrawers] = {};
+      for (const uint32_t turn : turns) {
+        const uint32_t number = turn / kDrawers;
+        Head& head = *heads[number];
+        const Draw& draw = scenes[number][turn % kDrawers][drawn[turn]++];
+        GlCommands commands;
+        switch (turn % kDrawers) {
+          case kDesktop:
+            session.driver->DrvMovePointer(session.heads[number]->Surface(), Pick(kWidth), Pick(kHeight), nullptr);
+            head.artist.Draw(2);
+            break;
+          case kOpenGl:
+            Add(commands, head.openGl, draw);
+            ASSERT_EQ(head.openGl.Send(commands), 0u);
+            break;
+          case kDirect3d: head.direct3d.Show(draw); break;
+        }
+      }
+      for (uint32_t head = 0; head < kHeads; ++head) {
+        EXPECT_EQ(heads[head]->artist.Difference(), "");
+        ASSERT_EQ(heads[head]->openGl.Present(kWindow.right - kWindow.left, kWindow.bottom - kWindow.top), 0u);
+        const auto shown = host::Read(*session.heads[head]->Surface());
+        std::vector<uint32_t>& window = pictures[isMixed].emplace_back();
+        for (LONG y = kWindow.top; y < kWindow.bottom; ++y)
+          for (LONG x = kWindow.left; x < kWindow.right; ++x) window.push_back(shown->Pixel(x, y));
+        pictures[isMixed].push_back(heads[head]->direct3d.Picture());
+      }
+    }
+    session.Unload();
+    EXPECT_EQ(session.LeftBehind(), "");
+  }
+  for (uint32_t i = 0; i < pictures[0].size(); ++i) EXPECT_TRUE(pictures[0][i] == pictures[1][i]) << "head " << i / 2 << (i % 2 ? ", Direct3D" : ", OpenGL");
+}
+
+INSTANTIATE_TEST_SUITE_P(, AnyClientScene, testing::Range(0u, Scenes(40)));
+INSTANTIATE_TEST_SUITE_P(, MixedScenes, testing::Range(0u, Scenes(4)));
