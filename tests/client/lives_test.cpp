@@ -55,11 +55,26 @@ TEST_F(ClientLives, HearWhatIsWrongWithARequest) {
   ASSERT_EQ(program.MakeBuffers(width, height) | program.MakeContext(), 0u);
   ClientCreateContext anew;
   anew.window = program.Window();
-  anew.target = 99;
   anew.depth = client::kDepth;
   anew.context = 1;
-  EXPECT_EQ(program.Ask(anew), uint32_t{kClientContextRefused});
-  EXPECT_EQ(program.Send(Program::Clear(0, {0, 0, 100, 100})), 0u);
+  constexpr uint32_t kNobodys = 0x123000;
+  for (const auto& [target, slot] : {std::pair{99u, 0u}, {client::kBack, kNobodys}}) {
+    anew.target = target;
+    anew.slotDeviceAddress = slot;
+    EXPECT_EQ(program.Ask(anew), uint32_t{kClientContextRefused});
+    EXPECT_EQ(program.Send(Program::Clear(0, {0, 0, 100, 100})), 0u) << target;
+  }
+  anew.slotDeviceAddress = 0;
+  uint32_t k = 0;
+  for (bool wasRefused = true; wasRefused;) {
+    SCOPED_TRACE(++k);
+    host::RefuseAllocation(k);
+    program.Ask(anew);
+    wasRefused = host::AllocationsAsked() >= k;
+    host::RefuseAllocation(0);
+    ASSERT_EQ(program.Send(Program::Clear(0, {0, 0, 100, 100})), 0u);
+  }
+  EXPECT_GT(k, 10u);
   // Nobody ends another one's client.
   other.client = own;
   EXPECT_EQ(other.Ask(ClientDestroy()), uint32_t{kClientUnknown});

@@ -6,25 +6,38 @@
 
 namespace {
 
-// Direct3D's contexts take the surfaces of both resources.
+// One that the client lends, or one of ours.
+BOOL GetSlot(CClientContext* context, uint32_t lent) {
+  if (lent) {
+    context->slot = {nullptr, 0, lent};
+    return TRUE;
+  }
+  CCompletionPage*& page = context->client->completionPage;
+  if (!page) page = CCompletionPage::Create(context->client);
+  return page && page->Take(context, &context->slot);
+}
+
+// Direct3D's contexts take the surfaces of both resources. Those that were there go last: when something is refused, they
+// go on.
 BOOL Open(CPdev* pdev, CClientContext* context, const ClientCreateContext& request, CSurface* target, CSurface* depth) {
   CClient* client = context->client;
-  ClientContextClose(context);
   const ContextRequest wish = {client->record, target, depth, client->profile, kInterface8, kClientOpenGl};
-  for (CD3dContext*& each : context->contexts)
-    if (!(each = D3dContextCreate(pdev, wish))) return FALSE;
-  context->current = context->contexts[0];
-  for (uint32_t i : {0, 1}) context->keys[i] = request.keys[i];
+  CD3dContext* opened[] = {D3dContextCreate(pdev, wish), D3dContextCreate(pdev, wish)};
+  if (!opened[0] || !opened[1] || !GetSlot(context, request.slotDeviceAddress)) {
+    for (const CD3dContext* each : opened)
+      if (each) D3dContextTableDestroy(each->handle);
+    return FALSE;
+  }
+  ClientContextClose(context);
+  for (uint32_t i : {0, 1}) {
+    context->contexts[i] = opened[i];
+    context->keys[i] = request.keys[i];
+  }
+  context->current = opened[0];
   context->vertexInput = {{0, 0, 0, ~0u, ~0u, ~0u, ~0u}};
   context->vertexBytes = 0;
   ClientBindWindow(pdev, context, request.window);
   return TRUE;
-}
-
-BOOL GetSlot(CClientContext* context) {
-  CCompletionPage*& page = context->client->completionPage;
-  if (!page) page = CCompletionPage::Create(context->client);
-  return page && page->Take(context, &context->slot);
 }
 
 }  // namespace
@@ -58,7 +71,8 @@ uint32_t ClientServe(const ClientCall& call, const ClientCreateContext& request,
   CClient* client = call.client;
   const ClientResource* target = ClientFind(client->resources, request.target);
   const ClientResource* depth = ClientFind(client->resources, request.depth);
-  if (!target || !depth) return kClientContextRefused;  // one that works goes on
+  const uint32_t lent = request.slotDeviceAddress;
+  if (!target || !depth || (lent && !ClientLends(client, lent, 4))) return kClientContextRefused;
   CClientContext* context = ClientFind(client->contexts, request.context);
   const bool isNew = !context;
   if (isNew) {
@@ -69,9 +83,7 @@ uint32_t ClientServe(const ClientCall& call, const ClientCreateContext& request,
       return kClientContextRefused;
     }
   }
-  if (!Open(call.pdev, context, request, target->surface, depth->surface) ||
-      !(request.slotDeviceAddress ? ClientLends(client, request.slotDeviceAddress, 4) : GetSlot(context))) {
-    ClientContextClose(context);
+  if (!Open(call.pdev, context, request, target->surface, depth->surface)) {
     if (isNew) {
       client->contexts.Erase(request.context);
       delete context;
@@ -79,9 +91,7 @@ uint32_t ClientServe(const ClientCall& call, const ClientCreateContext& request,
     return kClientContextRefused;
   }
   reply->context = context->handle;
-  if (request.slotDeviceAddress) {
-    context->slot = {nullptr, 0, request.slotDeviceAddress};
-  } else {
+  if (!lent) {
     reply->slot = context->slot.userAddress;
     reply->slotDeviceAddress = context->slot.deviceAddress;
   }
