@@ -99,22 +99,17 @@ BOOL D3dValidateAndEmit(CD3dRenderState* state) {
   return TRUE;
 }
 
-// Another context may have drawn them with smooth edges.
-static void BringBackTextures(const CD3dRenderState& state) {
-  for (uint32_t i = 0; i < state.units.count; ++i) {
-    const CSurfaceView* texture = state.units.stages[i].texture;
-    if (texture && texture->surface && texture->surface->shadowPair.current) [[unlikely]]
-      SurfaceShadowRestoreIfSet(&texture->surface->shadowPair, nullptr);
-  }
-}
-
-void D3dNoteTextures(const CD3dRenderState& state) {
+// Others may have drawn on them since.
+static void NoteTextures(const CD3dRenderState& state) {
   // Units look into memory again when they get their words once more: three groups for each.
   constexpr uint32_t kAllUnits = 0xFFF;
   for (uint32_t i = 0; i < state.units.count; ++i) {
     const CSurfaceView* texture = state.units.stages[i].texture;
-    if (!texture || !texture->surface || !(texture->surface->viewFlags & kUnitsStale)) continue;
-    texture->surface->viewFlags &= ~kUnitsStale;
+    CSurface* surface = texture ? texture->surface : nullptr;
+    if (!surface) continue;
+    if (surface->shadowPair.current) [[unlikely]] SurfaceShadowRestoreIfSet(&surface->shadowPair, nullptr);  // with smooth edges
+    if (!(surface->viewFlags & kUnitsStale)) continue;
+    surface->viewFlags &= ~kUnitsStale;
     state.context->adapter->engineState->pendingStages = kAllUnits;
   }
 }
@@ -143,10 +138,9 @@ void D3dNoteTextures(const CD3dRenderState& state) {
   if (!*hasDrawn) {
     // Others may have had the targets meanwhile.
     context->DrawsOnTarget();
-    BringBackTextures(*state);
+    NoteTextures(*state);
     MoveContents(context->targets);
     if (context->targets->IsInBlock()) [[unlikely]] MoveDepths(context->targets);
-    D3dNoteTextures(*state);
   }
   D3dMakeCurrent(context->targets);
   *hasDrawn = TRUE;

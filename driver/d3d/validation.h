@@ -16,8 +16,6 @@ BOOL D3dPrepareDraw(CD3dRenderState* state, uint32_t kind, const DrawOffsets& of
 // Only what clears need: the surfaces, and what of them may be changed. FALSE when one of them can't be bound.
 BOOL D3dValidateTargets(CD3dRenderState* state);
 
-// Before the first draw behind anything that may have changed textures.
-void D3dNoteTextures(const CD3dRenderState& state);
 // After each draw: who reads or writes the surfaces in it has to wait for the engine.
 void D3dNoteDraw(CD3dRenderState* state);
 
