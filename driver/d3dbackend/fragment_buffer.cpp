@@ -43,10 +43,12 @@ uint32_t WantedBytes(const CAdapter* adapter, const CSurface* target, uint32_t a
   return bytes >= static_cast<float>(most) ? most : static_cast<uint32_t>(bytes);
 }
 
-// Large ones make do with less when memory is short.
+constexpr uint32_t kLeastBytes = 1 << 16;
+
+// When memory is short, programs make do with less: there may be no more than a smaller buffer has just left.
 CSurface* CreateBuffer(CPdev* pdev, uint32_t bytes) {
-  constexpr uint32_t kWidth = 2048, kLeastToShrink = 6 << 20, kStep = 2 << 20;
-  for (;; bytes -= kStep) {
+  constexpr uint32_t kWidth = 2048, kStep = 2 << 20;
+  for (; bytes >= kLeastBytes; bytes -= bytes / 2 < kStep ? bytes / 2 : kStep) {
     CSurfaceRequest request;
     request.flags = kSurfaceLocal;
     request.format = FindFormatById(pdev->adapter->formats, Format::L8);
@@ -59,8 +61,8 @@ CSurface* CreateBuffer(CPdev* pdev, uint32_t bytes) {
       SurfaceFill(buffer, &fill);
       return buffer;
     }
-    if (bytes < kLeastToShrink) return nullptr;
   }
+  return nullptr;
 }
 
 BOOL HasBuffer(CHwStateTranslator* state) {
@@ -145,8 +147,7 @@ void HwStateSizeAccel(CHwStateTranslator* state, const CSurface* target, uint32_
   if ((antialiasingMode >> 1 & 7) != kFragments || !(antialiasingMode & kEverywhere)) return;
   if (!IsFragmentForm(antialiasingMode) && !target->wantsSmoothEdges) return;
   const uint32_t bytes = WantedBytes(state->adapter, target, antialiasingMode);
-  constexpr uint32_t kLeast = 1 << 16;
-  if (bytes < kLeast) return;
+  if (bytes < kLeastBytes) return;
   state->mayKeepFragments = 1;
   BoardRendering& board = state->adapter->rendering;
   if (bytes <= board.fragmentBytes) return;
