@@ -61,6 +61,21 @@ void ForgetVertexMarks(CD3dRenderState* state) {
   state->units.changes = state->units.stageChanges = state->vertexFog.changes = state->depthFacts.dirty = 0;
 }
 
+// Others may have drawn on them since.
+void NoteTextures(const CD3dRenderState& state) {
+  // Units look into memory again when they get their words once more: three groups for each.
+  constexpr uint32_t kAllUnits = 0xFFF;
+  for (uint32_t i = 0; i < state.units.count; ++i) {
+    const CSurfaceView* texture = state.units.stages[i].texture;
+    CSurface* surface = texture ? texture->surface : nullptr;
+    if (!surface) continue;
+    if (surface->shadowPair.current) [[unlikely]] SurfaceShadowRestoreIfSet(&surface->shadowPair, nullptr);  // with smooth edges
+    if (!(surface->viewFlags & kUnitsStale)) continue;
+    surface->viewFlags &= ~kUnitsStale;
+    state.context->adapter->engineState->pendingStages = kAllUnits;
+  }
+}
+
 // Each step marks what those behind it read, and leaves its own marks until it has succeeded.
 BOOL Translate(CD3dRenderState* state) {
   if (!D3dValidateTargets(state)) return FALSE;
@@ -77,6 +92,7 @@ BOOL Translate(CD3dRenderState* state) {
   if (state->pixel.dirty || state->depthFacts.dirty & kDepthFactsView) {
     if (!ShaderManagerSelect(state->pixelPrograms, &state->pixel, &state->units)) return FALSE;
     ForgetMarks(&state->pixel);
+    if (state->units.stageChanges & kSummaryCount) NoteTextures(*state);  // more of them, in the middle of a call
   }
   if (IsVertexMarked(*state)) {
     if (!state->vertexPrograms->PipeStateValidate()) return FALSE;
@@ -97,21 +113,6 @@ BOOL D3dValidateAndEmit(CD3dRenderState* state) {
   }
   if (state->streams.dirty | state->setup.dirty) VertexPipelineUpdate(state->pipeline, state);
   return TRUE;
-}
-
-// Others may have drawn on them since.
-static void NoteTextures(const CD3dRenderState& state) {
-  // Units look into memory again when they get their words once more: three groups for each.
-  constexpr uint32_t kAllUnits = 0xFFF;
-  for (uint32_t i = 0; i < state.units.count; ++i) {
-    const CSurfaceView* texture = state.units.stages[i].texture;
-    CSurface* surface = texture ? texture->surface : nullptr;
-    if (!surface) continue;
-    if (surface->shadowPair.current) [[unlikely]] SurfaceShadowRestoreIfSet(&surface->shadowPair, nullptr);  // with smooth edges
-    if (!(surface->viewFlags & kUnitsStale)) continue;
-    surface->viewFlags &= ~kUnitsStale;
-    state.context->adapter->engineState->pendingStages = kAllUnits;
-  }
 }
 
 // Draws come by the thousand, and each needs the two that follow.

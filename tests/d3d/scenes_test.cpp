@@ -73,6 +73,20 @@ TEST_F(Direct3dScenes, ReadWhatTheyHaveJustDrawn) {
       }
       ASSERT_EQ(context.Send(commands, {.data = corners.data(), .bytes = uint32_t(corners.size() * sizeof(Corner)), .count = uint32_t(corners.size())}), DD_OK);
       EXPECT_EQ(surfaces[1]->Read(), std::vector<uint32_t>(kSide * kSide, colour));
+
+      // A texture joins in the middle of a call: units still have what was on it before the fill.
+      commands = Initial(kSide);
+      commands.Add(D3DDP2OP_SETRENDERTARGET, D3DHAL_DP2SETRENDERTARGET{NameOf(*surfaces[2]), 0}).Viewport(0, 0, kSide, kSide);
+      for (DWORD i = 0; i < 2; ++i) commands.Stage(i, D3DTSS_TEXTUREMAP, NameOf(*surfaces[i])).Stage(i, D3DTSS_COLORARG1, D3DTA_TEXTURE);
+      for (const DWORD operation : {D3DTOP_SELECTARG1, D3DTOP_DISABLE, D3DTOP_SELECTARG1}) {
+        commands.Stage(1, D3DTSS_COLOROP, operation).Add(D3DDP2OP_DRAWPRIMITIVE, D3DHAL_DP2DRAWPRIMITIVE{D3DPT_TRIANGLELIST, 0, 2});
+        if (operation == D3DTOP_DISABLE) continue;
+        ASSERT_EQ(context.Send(commands, {.data = corners.data(), .bytes = uint32_t(corners.size() * sizeof(Corner)), .count = uint32_t(corners.size())}), DD_OK);
+        EXPECT_FALSE(reinterpret_cast<const CSurface*>(surfaces[1]->Local()->lpGbl->dwReserved1)->viewFlags & kUnitsStale);
+        ASSERT_EQ(surfaces[1]->Fill({0, 0, kSide, kSide}, 0xFF00FF00), DD_OK);
+        commands = {};
+        commands.Add(D3DDP2OP_SETSTREAMSOURCEUM, D3DHAL_DP2SETSTREAMSOURCEUM{0, sizeof(Corner)});
+      }
     }
     surfaces.clear();
     End();
