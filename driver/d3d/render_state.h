@@ -135,6 +135,9 @@ Vec4 ColourToFloats(uint32_t colour);
 // ---- Texture stages --------------------------------------------------------------------------------------------------
 
 void D3dMarkStage(CD3dRenderState* state, uint32_t stage, uint32_t dirty);
+// When squares may be drawn, or none any more: for them the engine's state leaves projected coordinates whole, also in the
+// words that it is made from.
+void D3dMarkCoordinates(CD3dRenderState* state);
 // D3DTSS_TEXTUREMAP is the texture. Stages and states that aren't there are ignored.
 void D3dSetTextureStageState(CD3dRenderState* state, uint32_t stage, uint32_t which, uint32_t value);
 uint32_t D3dTextureStageState(const CD3dRenderState& state, uint32_t stage, uint32_t which);

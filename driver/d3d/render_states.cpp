@@ -182,7 +182,8 @@ constexpr std::array<Action, kRenderStates> kActions = [] {
   t[D3DRENDERSTATE_MIPMAPLODBIAS] = SAMPLER(levelBias = AsFloat(v), kStageLevels);
   t[D3DRENDERSTATE_ANISOTROPY] = SAMPLER(sampler.anisotropy = std::min(v, 3u), kStageFilter);
 
-  t[D3DRS_FILLMODE] = SET(s.vertex.modes.fill = v & 3, (s.vertex.dirty |= kVertexFill, s.pixel.dirty |= kPixelPattern));
+  t[D3DRS_FILLMODE] = SET(s.vertex.modes.fill = v & 3,
+                          (s.vertex.dirty |= kVertexFill, s.pixel.dirty |= kPixelPattern, D3dMarkCoordinates(&s)));
   t[D3DRS_LINEPATTERN] = SET(s.vertex.linePattern = v, (s.vertex.dirty |= kVertexPattern, s.pixel.dirty |= kPixelPattern));
   t[D3DRENDERSTATE_STIPPLEENABLE] = Act<[](State& s, uint32_t) { s.pixel.dirty |= kPixelPattern; }>;
   for (uint32_t i = 0; i < 32; ++i) t[D3DRENDERSTATE_STIPPLEPATTERN00 + i] = t[D3DRENDERSTATE_STIPPLEENABLE];

@@ -45,6 +45,10 @@ void D3dMarkStage(CD3dRenderState* state, uint32_t stage, uint32_t dirty) {
   state->pixel.dirty |= kPixelStages;
 }
 
+void D3dMarkCoordinates(CD3dRenderState* state) {
+  for (uint32_t i = 0; i < kTextureStages; ++i) D3dMarkStage(state, i, kStageCoordinates);
+}
+
 void D3dSetTextureStageState(CD3dRenderState* state, uint32_t index, uint32_t which, uint32_t value) {
   if (index >= kTextureStages) return;
   if (which == D3DTSS_TEXTUREMAP) return D3dSetTexture(state, index, value);

@@ -57,8 +57,7 @@ void SetPrimitiveType(CD3dRenderState* state, uint32_t kind) {
     state->colour.primitiveClass = kClasses[kind];
     state->colour.dirty |= kColourPrimitiveClass;
   }
-  // For squares the engine's state leaves projected coordinates whole, also in the words that it is made from.
-  for (uint32_t i = 0; i < kTextureStages; ++i) D3dMarkStage(state, i, kStageCoordinates);
+  D3dMarkCoordinates(state);
 }
 
 // ---- Transforms --------------------------------------------------------------------------------------------------------

@@ -93,6 +93,27 @@ TEST_F(Direct3dScenes, ReadWhatTheyHaveJustDrawn) {
   }
 }
 
+// The corners of triangles are drawn as points, which know no projected coordinates. Behind them whole triangles do.
+TEST_F(Direct3dScenes, DivideCoordinatesAfterPoints) {
+  Start();
+  constexpr LONG kSide = 16;
+  const Surface target = Target(kSide, kSide), texture = Target(kSide, kSide, kA8R8G8B8, DDSCAPS_TEXTURE);
+  ASSERT_TRUE(target && texture);
+  ASSERT_TRUE(texture->Fill({0, 0, 8, kSide}, 0xFF00FF00) == DD_OK && texture->Fill({8, 0, kSide, kSide}, 0xFFFF0000) == DD_OK);
+  struct Placed { float x, y, z, w, u, v, r, q; } corners[] = {{0, 0, 0, 1, 0.8f, 0, 0, 2}, {32, 0, 0, 1, 0.8f, 0, 0, 2}, {0, 32, 0, 1, 0.8f, 0, 0, 2}};
+  host::D3dContext context(*directDraw, *target);
+  host::D3dCommands commands = Initial(kSide);
+  commands.Add(D3DDP2OP_SETVERTEXSHADERDECL, D3DHAL_DP2VERTEXSHADER{D3DFVF_XYZRHW | 1 << D3DFVF_TEXCOUNT_SHIFT | 2 << 16});
+  commands.Stage(0, D3DTSS_TEXTUREMAP, NameOf(*texture)).Stage(0, D3DTSS_COLORARG1, D3DTA_TEXTURE).Stage(0, D3DTSS_TEXTURETRANSFORMFLAGS, D3DTTFF_COUNT4 | D3DTTFF_PROJECTED);
+  commands.RenderFloat(D3DRS_POINTSIZE, 4);
+  for (const DWORD fill : {D3DFILL_POINT, D3DFILL_SOLID}) {
+    commands.Render(D3DRS_FILLMODE, fill).Add(D3DDP2OP_SETSTREAMSOURCEUM, D3DHAL_DP2SETSTREAMSOURCEUM{0, sizeof(Placed)});
+    commands.Add(D3DDP2OP_DRAWPRIMITIVE, D3DHAL_DP2DRAWPRIMITIVE{D3DPT_TRIANGLELIST, 0, 1});
+  }
+  ASSERT_EQ(context.Send(commands, {.data = corners, .bytes = sizeof(corners), .count = 3}), DD_OK);
+  EXPECT_EQ(target->Read()[5 * kSide + 5], 0xFF00FF00);
+}
+
 // Programs on two heads draw in turn with the desktops. Meanwhile the second head gets other modes, or goes away for a while.
 TEST_F(Direct3dScenes, GoOnWhileTheOtherHeadChanges) {
   constexpr uint32_t kCells = 8, kCell = 8, kSide = kCells * kCell;
