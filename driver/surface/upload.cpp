@@ -178,13 +178,14 @@ BOOL CopyBox(const Image& image, const Client& client, Box box) {
   const uint32_t bytes = width * image.elementBytes;
   const bool isPlain = !image.tileColumns && !image.memory.isUser && !client.hasEightBits;
   for (uint32_t slice = box.front; slice < std::min(box.back, image.slices); ++slice) {
-    for (uint32_t row = 0; row < height; ++row) {
-      uint8_t* clientAt = client.memory.At((slice - box.front) * client.slicePitch + (clientY + row) * client.pitch +
-                                           clientX * image.elementBytes);
+    uint8_t* at = isPlain ? image.StripAt(x, y, slice, width).at : nullptr;
+    uint32_t clientOffset = (slice - box.front) * client.slicePitch + clientY * client.pitch + clientX * image.elementBytes;
+    for (uint32_t row = 0; row < height; ++row, clientOffset += client.pitch) {
+      uint8_t* clientAt = client.memory.At(clientOffset);
       BOOL isDone;
       if (isPlain) {
-        uint8_t* at = image.StripAt(x, y + row, slice, width).at;
         isDone = client.isTarget ? client.memory.Write(clientAt, at, bytes) : client.memory.Read(at, clientAt, bytes);
+        at += image.pitch;
       } else {
         isDone = CopyPieces(image, client, x, y + row, slice, width, clientAt);
       }

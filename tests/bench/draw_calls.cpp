@@ -2,8 +2,11 @@
 
 #include <cstdlib>
 
+#include "driver/core/device_lock.h"
 #include "driver/core/entries.h"
+#include "driver/ddvideo/create_surface.h"
 #include "driver/ddvideo/dd_callbacks.h"
+#include "driver/memory/slots.h"
 #include "driver/ring/command_buffer.h"
 
 namespace bench {
@@ -105,7 +108,8 @@ constexpr uint32_t kFormat = D3DFVF_XYZ | D3DFVF_DIFFUSE | 2 << D3DFVF_TEXCOUNT_
 struct Vertex { float x, y, z; DWORD colour; float coordinates[4]; };
 static_assert(sizeof(Vertex) == 8 * 4);
 constexpr uint32_t kVertices = 64;
-constexpr DWORD kShader = 5;
+constexpr DDPIXELFORMAT kPlain = {sizeof(DDPIXELFORMAT), DDPF_RGB, 0, {32}, {0xFF0000}, {0xFF00}, {0xFF}, {0}};
+constexpr DWORD kShader = 5, kVertexBuffer = 10, kIndexBuffer = 12, kTexture0 = 14;  // handles
 
 }  // namespace
 
@@ -140,10 +144,12 @@ void DrawCalls::MakeScene() {
   static uint16_t indices[kVertices * 2];
   for (uint32_t i = 0; i < kVertices; ++i) vertices[i] = {i / 32.0f - 1, i % 8 / 4.0f - 1, 0.5f, 0xFF00FF00 + i, {}};
   for (uint32_t i = 0; i < kVertices * 2; ++i) indices[i] = i % kVertices;
-  CreateBuffer(&vertices_, false, 10, vertices, sizeof(vertices));
-  CreateBuffer(&indices_, true, 11, indices, sizeof(indices));
-  for (uint32_t i = 0; i < 2; ++i)
-    Create(&textures_[i], DDSCAPS_TEXTURE, {sizeof(DDPIXELFORMAT), DDPF_RGB, 0, {32}, {0xFF0000}, {0xFF00}, {0xFF}, {0}}, 12 + i);
+  for (uint32_t i = 0; i < 2; ++i) {
+    CreateBuffer(&vertices_[i], false, kVertexBuffer + i, vertices, sizeof(vertices));
+    CreateBuffer(&indices_[i], true, kIndexBuffer + i, indices, sizeof(indices));
+  }
+  static constexpr DDPIXELFORMAT kSmall = {sizeof(DDPIXELFORMAT), DDPF_RGB, 0, {16}, {0xF800}, {0x7E0}, {0x1F}, {0}};
+  for (uint32_t i = 0; i < 3; ++i) Create(&textures_[i], DDSCAPS_TEXTURE, i < 2 ? kPlain : kSmall, kTexture0 + i);
 
   static constexpr DWORD kCode[] = {D3DVS_VERSION(1, 1), D3DSIO_M4x4, 0xC00F0000, 0x90E40000, 0xA0E40000,  // m4x4 oPos, v0, c0
                                     D3DSIO_MOV, 0xD00F0000, 0x90E40001, D3DSIO_END};                       // mov oD0, v1
@@ -151,13 +157,13 @@ void DrawCalls::MakeScene() {
                                                     {0, 12, D3DDECLTYPE_D3DCOLOR, 0, D3DDECLUSAGE_COLOR, 0}};
   host::D3dCommands start;
   start.Viewport(0, 0, 256, 256).Render(D3DRS_LIGHTING, 0).Render(D3DRS_CULLMODE, D3DCULL_NONE);
-  start.Stage(0, D3DTSS_COLOROP, D3DTOP_MODULATE).Stage(0, D3DTSS_COLORARG1, D3DTA_TEXTURE).Stage(0, D3DTSS_TEXTUREMAP, 12);
+  start.Stage(0, D3DTSS_COLOROP, D3DTOP_MODULATE).Stage(0, D3DTSS_COLORARG1, D3DTA_TEXTURE).Stage(0, D3DTSS_TEXTUREMAP, kTexture0);
   start.Add(D3DDP2OP_CREATEVERTEXSHADERDECL, D3DHAL_DP2CREATEVERTEXSHADERDECL{kShader, 2}, kElements);
   start.Add(D3DDP2OP_CREATEVERTEXSHADERFUNC, D3DHAL_DP2CREATEVERTEXSHADERFUNC{kShader, sizeof(kCode)}, kCode);
+  for (DWORD block = 1; block <= 2; ++block)
+    start.StateBlock(D3DHAL_STATESETBEGIN, block).Render(D3DRS_ALPHAREF, block).StateBlock(D3DHAL_STATESETEND, block);
   Send(start.Bytes().data(), start.Bytes().size());
 
-  static const float kNumbers[4 * 20] = {};
-  D3DMATRIX world = {{{1, 0, 0, 0}, {0, 1, 0, 0}, {0, 0, 1, 0}, {0, 0, 0, 1}}};
   for (uint32_t what = 0; what < kBetween; ++what)
     for (uint32_t size = 0; size < 2; ++size) {
       host::D3dCommands& commands = draws_[what][size];
@@ -165,20 +171,42 @@ void DrawCalls::MakeScene() {
       commands.Add(D3DDP2OP_SETVERTEXSHADERDECL, D3DHAL_DP2VERTEXSHADER{declaration});
       commands.Add(D3DDP2OP_SETVERTEXSHADERFUNC, D3DHAL_DP2VERTEXSHADER{shader});
       if (what == kOwnMemory) commands.Add(D3DDP2OP_SETSTREAMSOURCEUM, D3DHAL_DP2SETSTREAMSOURCEUM{0, sizeof(Vertex)});
-      else commands.Add(D3DDP2OP_SETSTREAMSOURCE, D3DHAL_DP2SETSTREAMSOURCE{0, 10, sizeof(Vertex)});
-      if (what == kIndices) commands.Add(D3DDP2OP_SETINDICES, D3DHAL_DP2SETINDICES{11, 2});
-      for (uint32_t i = 0; i < (size ? kDraws : 1); ++i) {
-        if (what == kTexture) commands.Stage(0, D3DTSS_TEXTUREMAP, 12 + i % 2);
-        world.m[3][0] = i * 0.01f;
-        if (what == kWorld) commands.Transform(D3DTS_WORLD, world);
-        if (what == kConstants) commands.VertexConstants(4, kNumbers);
-        const DWORD first = what == kOtherStart ? 3 * (i % 5) : 0;
-        if (what == kIndices)
-          commands.Add(D3DDP2OP_DRAWINDEXEDPRIMITIVE, D3DHAL_DP2DRAWINDEXEDPRIMITIVE{D3DPT_TRIANGLELIST, 0, 0, kVertices, 0, 33});
-        else
-          commands.Add(D3DDP2OP_DRAWPRIMITIVE, D3DHAL_DP2DRAWPRIMITIVE{D3DPT_TRIANGLELIST, first, what == kOwnMemory ? 10u : 1u});
-      }
+      else commands.Add(D3DDP2OP_SETSTREAMSOURCE, D3DHAL_DP2SETSTREAMSOURCE{0, kVertexBuffer, sizeof(Vertex)});
+      commands.Add(D3DDP2OP_SETINDICES, D3DHAL_DP2SETINDICES{kIndexBuffer, 2});
+      for (uint32_t i = 0; i < (size ? kDraws : 1); ++i) AddDraw(&commands, static_cast<Between>(what), i);
     }
+}
+
+void DrawCalls::AddDraw(host::D3dCommands* commands, Between what, uint32_t i) const {
+  static const float kNumbers[4 * 20] = {};
+  const DWORD odd = i % 2;
+  const bool isObject = what == kObject || what == kMaterial;
+  if (what == kTexture || isObject) commands->Stage(0, D3DTSS_TEXTUREMAP, kTexture0 + odd * (what == kMaterial ? 2 : 1));
+  if (what == kWorld || isObject) commands->Transform(D3DTS_WORLD, D3DMATRIX{{{1, 0, 0, 0}, {0, 1, 0, 0}, {0, 0, 1, 0}, {i * 0.01f, 0, 0, 1}}});
+  if (what == kConstants) commands->VertexConstants(4, kNumbers);
+  if (isObject) {
+    commands->Render(D3DRS_ALPHABLENDENABLE, odd).Render(D3DRS_SRCBLEND, odd ? D3DBLEND_SRCALPHA : D3DBLEND_ONE);
+    commands->Render(D3DRS_DESTBLEND, odd ? D3DBLEND_INVSRCALPHA : D3DBLEND_ZERO);
+    commands->Add(D3DDP2OP_SETSTREAMSOURCE, D3DHAL_DP2SETSTREAMSOURCE{0, kVertexBuffer + odd, sizeof(Vertex)});
+    commands->Add(D3DDP2OP_SETINDICES, D3DHAL_DP2SETINDICES{kIndexBuffer + odd, 2});
+  }
+  if (what == kMaterial) {
+    for (const DWORD filter : {D3DTSS_MAGFILTER, D3DTSS_MINFILTER, D3DTSS_MIPFILTER}) commands->Stage(0, filter, D3DTEXF_POINT + odd);
+    for (const DWORD address : {D3DTSS_ADDRESSU, D3DTSS_ADDRESSV}) commands->Stage(0, address, odd ? D3DTADDRESS_CLAMP : D3DTADDRESS_WRAP);
+  }
+  if (what == kCulling) commands->Render(D3DRS_CULLMODE, odd ? D3DCULL_CW : D3DCULL_CCW);
+  if (what == kViewport) commands->Viewport(0, 0, 256 - 128 * odd, 256);
+  if (what == kOperation) commands->Stage(0, D3DTSS_COLOROP, odd ? D3DTOP_ADD : D3DTOP_MODULATE);
+  if (what == kSecondTexture) commands->Stage(1, D3DTSS_TEXTUREMAP, odd ? kTexture0 + 1 : 0).Stage(1, D3DTSS_COLOROP, odd ? D3DTOP_MODULATE : D3DTOP_DISABLE);
+  if (what == kStateBlock) {
+    commands->StateBlock(D3DHAL_STATESETEXECUTE, 1 + odd);
+    return;
+  }
+  const DWORD type = what == kStrip && odd ? D3DPT_TRIANGLESTRIP : D3DPT_TRIANGLELIST;
+  if (what == kIndices || isObject)
+    commands->Add(D3DDP2OP_DRAWINDEXEDPRIMITIVE, D3DHAL_DP2DRAWINDEXEDPRIMITIVE{type, 0, 0, kVertices, 0, 33});
+  else
+    commands->Add(D3DDP2OP_DRAWPRIMITIVE, D3DHAL_DP2DRAWPRIMITIVE{type, what == kOtherStart ? 3 * (i % 5) : 0, what == kOwnMemory ? 10u : 1u});
 }
 
 void DrawCalls::Draw(Between what, uint32_t draws) {
@@ -204,8 +232,8 @@ void DrawCalls::Shade() {
     code.push_back(D3DSIO_END);
     host::D3dCommands all;
     all.Add(D3DDP2OP_SETVERTEXSHADERDECL, D3DHAL_DP2VERTEXSHADER{kFormat}).Add(D3DDP2OP_SETVERTEXSHADERFUNC, D3DHAL_DP2VERTEXSHADER{0});
-    all.Add(D3DDP2OP_SETSTREAMSOURCE, D3DHAL_DP2SETSTREAMSOURCE{0, 10, sizeof(Vertex)});
-    for (DWORD i = 0; i < 4; ++i) all.Stage(i, D3DTSS_TEXTUREMAP, 12);
+    all.Add(D3DDP2OP_SETSTREAMSOURCE, D3DHAL_DP2SETSTREAMSOURCE{0, kVertexBuffer, sizeof(Vertex)});
+    for (DWORD i = 0; i < 4; ++i) all.Stage(i, D3DTSS_TEXTUREMAP, kTexture0);
     all.Add(D3DDP2OP_CREATEPIXELSHADER, D3DHAL_DP2CREATEPIXELSHADER{kShader, DWORD(4 * code.size())}, code);
     all.Add(D3DDP2OP_SETPIXELSHADER, D3DHAL_DP2PIXELSHADER{kShader});
     all.Add(D3DDP2OP_DRAWPRIMITIVE, D3DHAL_DP2DRAWPRIMITIVE{D3DPT_TRIANGLELIST, 0, 1});
@@ -214,6 +242,39 @@ void DrawCalls::Shade() {
   }();
   if (draws_[0][0].IsEmpty()) MakeScene();
   Send(commands.Bytes().data(), commands.Bytes().size());
+}
+
+void DrawCalls::FillTexture() {
+  static const host::D3dCommands commands = [this] {
+    static uint32_t pixels[256 * 256];
+    constexpr DWORD kSource = 20;
+    Surface& source = *new Surface;
+    source.local.lpGbl = &source.global;
+    source.local.lpSurfMore = &source.more;
+    source.local.ddsCaps.dwCaps = DDSCAPS_TEXTURE | DDSCAPS_SYSTEMMEMORY;
+    source.more.dwSurfaceHandle = kSource;
+    source.global.wWidth = source.global.wHeight = 256;
+    source.global.lPitch = 4 * 256;
+    source.global.fpVidMem = reinterpret_cast<ULONG>(pixels);
+    source.global.ddpfSurface = kPlain;
+    DD_CREATESURFACEEXDATA announce = {0, &program_, &source.local, E_FAIL};
+    DdCreateSurfaceEx(&announce);
+    if (announce.ddRVal != DD_OK) abort();
+    host::D3dCommands copy;
+    copy.Add(D3DDP2OP_TEXBLT, D3DHAL_DP2TEXBLT{kTexture0, kSource, {0, 0}, {0, 0, 256, 256}, 0});
+    return copy;
+  }();
+  if (draws_[0][0].IsEmpty()) MakeScene();
+  Send(commands.Bytes().data(), commands.Bytes().size());
+}
+
+// The board shows the texture's pages, and takes back what was written there.
+void DrawCalls::FillServices() {
+  CSurface* texture = DdSurfaceOf(&textures_[0].local);
+  const CDevLockGuard lock(texture->pdev);
+  uint8_t* pixels = SurfaceGetAddress(texture, nullptr, 1, kViewAccessBoth);
+  for (uint32_t page = 0; page < 256 * 256 * 4 / 4096; ++page) *const_cast<volatile uint8_t*>(pixels + 4096 * page) = 0;
+  DevSurfaceUnmap(texture);
 }
 
 uint32_t DrawCalls::Words() const { return ring_->write - start_ + (frames_->write - framesStart_); }

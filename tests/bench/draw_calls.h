@@ -31,6 +31,14 @@ class DrawCalls {
     kTexture,
     kWorld,
     kConstants,  // 20, of a vertex shader
+    kObject,     // another texture, three blend states, a world matrix, other buffers, 99 indices
+    kMaterial,   // the same with textures of two formats and five sampler states
+    kStrip,      // a list, then a strip
+    kCulling,
+    kViewport,
+    kOperation,      // of a texture stage
+    kSecondTexture,  // switched on or off
+    kStateBlock,     // of one state, and no draw
     kBetween
   };
   static constexpr uint32_t kDraws = 11;
@@ -39,6 +47,9 @@ class DrawCalls {
 
   // With a new pixel shader, as long as shaders can be.
   void Shade();
+  // Fills a texture of 256 x 256 pixels from one in the machine's memory.
+  void FillTexture();
+  void FillServices();
   // That the last call has written for the board: packets, and the frames that they refer to.
   uint32_t Words() const;
   // What the engine's services take of a call.
@@ -53,6 +64,7 @@ class DrawCalls {
   void Create(Surface* surface, DWORD caps, const DDPIXELFORMAT& format, DWORD handle);
   void CreateBuffer(Surface* buffer, bool hasIndices, DWORD handle, const void* data, uint32_t bytes);
   void MakeScene();
+  void AddDraw(host::D3dCommands* commands, Between what, uint32_t i) const;
   void Send(const void* commands, uint32_t bytes, const void* vertices = nullptr, uint32_t count = 0);
 
   CPrimaryDmaBuffer* ring_;
@@ -64,7 +76,7 @@ class DrawCalls {
   Surface target_, depth_, commands_;
   ULONG context_ = 0;
   uint32_t calls_ = 0;
-  Surface vertices_, indices_, textures_[2];
+  Surface vertices_[2], indices_[2], textures_[4];
   host::D3dCommands draws_[kBetween][2];  // one draw, and kDraws
 };
 
