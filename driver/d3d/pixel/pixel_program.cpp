@@ -10,7 +10,7 @@ void Reset(CPixelProgram* program, bool isFixed) {
   program->isLinked = false;
   program->unitCount = program->stageCount = 0;
   program->constantsRead = program->eyes = program->defined = 0;
-  program->mergedFor = 0;
+  program->madeFor = 0;
 }
 
 PixelUnit* AddUnit(CPixelProgram* program, UnitKind kind, uint32_t stage) {
@@ -72,15 +72,28 @@ StageOperation Known(const StageOperation& set, uint32_t runtime) {
 
 }  // namespace
 
-BOOL PixelProgramBuildFixed(CPixelProgram* program, const D3dStateShadow& state, uint32_t runtime) {
+FixedStages::FixedStages(const D3dStateShadow& state) : count(0) {
+  for (const StageShadow& set : state.stages) {
+    if (count == kApplicationStages || set.colour.operation == D3DTOP_DISABLE) return;
+    if (!set.texture.handle && set.colour.arguments[1] == D3DTA_TEXTURE) return;
+    stages[count++] = {set.colour, set.alpha, set.result};
+  }
+}
+
+bool FixedStages::operator==(const FixedStages& other) const {
+  if (count != other.count) return false;
+  for (uint32_t s = 0; s < count; ++s)
+    if (stages[s] != other.stages[s]) return false;
+  return true;
+}
+
+BOOL PixelProgramBuildFixed(CPixelProgram* program, const FixedStages& all, uint32_t runtime) {
   Reset(program, true);
   bool hasCurrent = false, hasTemporary = false;
   int32_t bumpStage = -1;  // whose texture moves the next one
   uint32_t bumpOperation = 0;
-  for (uint32_t s = 0; s < kApplicationStages; ++s) {
-    const StageShadow& set = state.stages[s];
-    if (set.colour.operation == D3DTOP_DISABLE) break;
-    if (!set.texture.handle && set.colour.arguments[1] == D3DTA_TEXTURE) break;
+  for (uint32_t s = 0; s < all.count; ++s) {
+    const FixedStages::Stage& set = all.stages[s];
     const StageOperation colour = Known(set.colour, runtime);
     if (colour.operation == D3DTOP_BUMPENVMAP || colour.operation == D3DTOP_BUMPENVMAPLUMINANCE) {
       bumpStage = static_cast<int32_t>(s);

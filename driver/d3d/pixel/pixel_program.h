@@ -51,6 +51,7 @@ struct PixelUnit {
 
   // Its texel has to arrive in the combiner. Luminance is worked out there.
   bool ReachesCombiner() const { return isReadByStages || kind == kUnitSamplesLuminance; }
+  bool operator==(const PixelUnit&) const = default;
 };
 
 // Registers of the combiner. Up to 3 they belong to texture units.
@@ -167,17 +168,36 @@ struct CPixelProgram : DevObject {
   uint8_t unitCount = 0, stageCount = 0;
   PixelUnit units[kStages] = {};
   PixelStage stages[kProgramStages] = {};
-  // What MergeStages has made of a shader's, and for which kinds of textures. 0 stages: nothing.
-  uint32_t mergedFor = 0, mergedCount = 0;
-  PixelStage merged[kSamplers];
+  // What the last draws made of the stages, for the kinds of textures that they had. 0: none yet.
+  uint32_t madeFor = 0;
+  bool hasRoom = false;  // the combiner has enough stages for them
+  bool readsDiffuse = false, readsSpecular = false;
+  uint8_t madeCount = 0;
+  PixelStage made[kSamplers];
   uint32_t constantsRead = 0;  // of the application's, a bit for each
   uint32_t eyes = 0;           // of them: directions to the eye
   uint32_t defined = 0;        // constants that the shader brings along
   float definitions[kPixelConstants][4] = {};
 };
 
+// What texture stages say about their program, up to the first one that ends them.
+struct FixedStages {
+  struct Stage {
+    StageOperation colour, alpha;
+    uint32_t result;
+
+    bool operator==(const Stage&) const = default;
+  };
+  FixedStages() = default;
+  explicit FixedStages(const D3dStateShadow& state);
+  bool operator==(const FixedStages& other) const;
+
+  uint32_t count = ~0u;  // no state has so many
+  Stage stages[kApplicationStages];
+};
+
 // All answer isValid. `runtime` is the context's: below 4 some operations don't exist.
-BOOL PixelProgramBuildFixed(CPixelProgram* program, const D3dStateShadow& state, uint32_t runtime);
+BOOL PixelProgramBuildFixed(CPixelProgram* program, const FixedStages& all, uint32_t runtime);
 BOOL PixelProgramBuildFromShader(CPixelProgram* program, const PixelShader& shader);
 BOOL PixelProgramBuildFromDesc(CPixelProgram* program, const ClientPixelProgram& description);
 // After any: gives each unit a pipe that this chip can use for it.

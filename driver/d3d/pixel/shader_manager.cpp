@@ -126,6 +126,8 @@ class CSelection {
 
  private:
   CPixelProgram* FindProgram();
+  CPixelProgram* FindFixed();
+  void CompareUnits();
   BOOL UpdateUnits();
   bool UnitChanged(const PixelUnit& unit) const;
   void UpdateInputs(uint32_t k, const StageInputs& inputs);
@@ -139,11 +141,13 @@ class CSelection {
 
   void TakeBlock();
   BOOL BuildStages();
-  BOOL FitStages();
+  uint32_t KindsOfTextures() const;
+  void MakeStages();
   BOOL Merge();
   BOOL MergeOrLeaveDepths();
   void InsertStages();
   uint32_t Converted(uint32_t k) const;
+  bool TakesDiffuseAlpha(uint32_t k) const;
   PixelStage& Insert(const CombinerHalf& colour, const CombinerHalf& alpha);
   void InsertConversion(uint32_t k);
   void InsertLuminance();
@@ -159,6 +163,8 @@ class CSelection {
   const uint32_t chipWord_;
   CPixelProgram* program_ = nullptr;
   bool isNew_ = false;       // nothing of the last draw's counts
+  uint32_t newUnits_ = 0;    // a bit for each that the last draw's program didn't have
+  bool hasOtherUnits_ = false;  // there are such, or it had more
   bool hasStages_ = false;   // the combiner's stages are to be made anew
   uint32_t stageCount_ = 0;  // with those that are inserted
   uint32_t taken_ = 0;       // pipes
@@ -166,34 +172,50 @@ class CSelection {
   uint32_t uncompared_ = 0;  // the same for depths
 };
 
+// Programs switch operations and textures to and fro.
+CPixelProgram* CSelection::FindFixed() {
+  const FixedStages stages(state_);
+  for (CShaderManager::Fixed& fixed : manager_.fixed)
+    if (fixed.stages == stages) return &fixed.program;
+  CShaderManager::Fixed& fixed = manager_.fixed[manager_.nextFixed++ % std::size(manager_.fixed)];
+  if (&fixed.program == manager_.current) isNew_ = true;  // there will be nothing to compare with
+  fixed.stages = stages;
+  if (PixelProgramBuildFixed(&fixed.program, stages, manager_.context->interfaceVersion)) AssignPipes(&fixed.program, chipWord_);
+  return &fixed.program;
+}
+
 CPixelProgram* CSelection::FindProgram() {
-  if (state_.stagesDirty & kStageOperation) manager_.isFixedStale = true;
+  if (state_.stagesDirty & kStageOperation) manager_.currentFixed = nullptr;
   if (state_.shader) {
     CPixelProgram** program = manager_.shaders.Find(state_.shader);
     return program ? *program : nullptr;
   }
   if (manager_.isDescribed) return &manager_.described;
-  if (manager_.isFixedStale) {
-    isNew_ = true;
-    if (!PixelProgramBuildFixed(&manager_.fixed, state_, manager_.context->interfaceVersion)) return nullptr;
-    AssignPipes(&manager_.fixed, chipWord_);
-    manager_.isFixedStale = false;
-  }
-  return &manager_.fixed;
+  if (!manager_.currentFixed) manager_.currentFixed = FindFixed();
+  return manager_.currentFixed;
+}
+
+void CSelection::CompareUnits() {
+  const uint32_t last = isNew_ ? 0 : manager_.current->unitCount;
+  for (uint32_t k = 0; k < program_->unitCount; ++k)
+    if (k >= last || program_->units[k] != manager_.current->units[k]) newUnits_ |= 1u << k;
+  hasOtherUnits_ = isNew_ || newUnits_ || program_->unitCount != last;
 }
 
 BOOL CSelection::Run() {
   isNew_ = manager_.isLost;
   program_ = FindProgram();
   const PatternKind pattern = PatternOf(*manager_.context);
-  isNew_ |= program_ != manager_.current || pattern != manager_.pattern || (pattern && state_.dirty & kPixelPattern);
+  isNew_ |= pattern != manager_.pattern || (pattern && state_.dirty & kPixelPattern);
   isNew_ |= (state_.stagesDirty & kStageAuxiliary) != 0;
   // The units that hand on depths have their textures' coordinates.
   isNew_ |= manager_.depths && state_.stagesDirty & (kStageCoordinates | kStageCoordinateIndex);
   manager_.pattern = pattern;
   manager_.isLost = true;
   if (!program_ || !program_->isValid) return FALSE;
-  hasStages_ = isNew_ || state_.dirty & kPixelSpecular;
+  const bool isOther = isNew_ || program_ != manager_.current;
+  if (isOther) CompareUnits();
+  hasStages_ = isOther || state_.dirty & kPixelSpecular;
   if (state_.stagesDirty & kStageBump)
     for (uint32_t k = 0; k < program_->unitCount; ++k) hasStages_ |= program_->units[k].hasLuminance;
   if (!UpdateUnits()) return FALSE;
@@ -230,11 +252,11 @@ BOOL CSelection::UpdateUnits() {
   uint32_t changed = 0;
   for (uint32_t k = 0; k < count; ++k) {
     const PixelUnit& unit = program_->units[k];
-    if (!isNew_ && !UnitChanged(unit)) continue;
+    if (!(newUnits_ >> k & 1) && !UnitChanged(unit)) continue;
     // Units that work together know each other's textures.
     changed |= unit.sourceCount | unit.users ? (1u << count) - 1 : 1u << k;
   }
-  if (!changed && !isNew_) return TRUE;
+  if (!changed && !hasOtherUnits_) return TRUE;
 
   for (uint32_t k = 0; k < count; ++k) {
     if (!(changed >> k & 1)) continue;
@@ -251,7 +273,8 @@ BOOL CSelection::UpdateUnits() {
   }
   if (const uint32_t depths = ComparedDepths(); depths != manager_.depths) {
     manager_.depths = depths;
-    isNew_ = hasStages_ = true;
+    newUnits_ = (1u << count) - 1;
+    hasOtherUnits_ = hasStages_ = true;
     return UpdateUnits();
   }
   TexStageBlock& block = manager_.block;
@@ -261,10 +284,10 @@ BOOL CSelection::UpdateUnits() {
     const uint32_t layoutFormat = block.stages[k].layoutFormat;
     if (!TexUnitEmit(*program_, k, state_, manager_.textures, chipWord_, &block.stages[k], &inputs)) return FALSE;
     block.stages[k].layoutFormat = layoutFormat;
-    if (!isNew_ && !hasStages_) TexUnitAssign(&manager_.context->shadow->textures, k, block.stages[k]);
+    if (!hasStages_) TexUnitAssign(&manager_.context->shadow->textures, k, block.stages[k]);
     UpdateInputs(k, inputs);
   }
-  if (!isNew_) return TRUE;
+  if (!hasOtherUnits_) return TRUE;
   if (IsLaterChip(chipWord_)) PairUnits();
   uint32_t all = count;
   taken_ = 0;
@@ -493,14 +516,18 @@ void CSelection::InsertDepths() {
   }
 }
 
+bool CSelection::TakesDiffuseAlpha(uint32_t k) const {
+  const CFormatRecord* record = manager_.textures[k].record;
+  return program_->units[k].takesDiffuseAlpha && record && !record->traits.alpha;
+}
+
 void CSelection::InsertForUnits() {
   InsertLuminance();
   InsertDepths();
   for (uint32_t k = 0; k < program_->unitCount; ++k) {
     const PixelUnit& unit = program_->units[k];
-    const UnitTexture& texture = manager_.textures[k];
     InsertConversion(k);
-    if (unit.takesDiffuseAlpha && texture.record && !texture.record->traits.alpha)
+    if (TakesDiffuseAlpha(k))
       Insert(kIdle, MakeCombinerHalf(kCombineTake, {{kRegisterDiffuse}, {}, {}}, {unit.pipe, 0, false}));
   }
 }
@@ -562,34 +589,50 @@ BOOL CSelection::MergeOrLeaveDepths() {
   return TRUE;
 }
 
-// To merge a shader's stages takes as long as many draws.
-BOOL CSelection::FitStages() {
-  if (program_->isFixed) return MergeOrLeaveDepths();
-  uint32_t kinds = 1;
+// What the stages go by, apart from the program.
+uint32_t CSelection::KindsOfTextures() const {
+  uint32_t kinds = 2 | (program_->isFixed & state_.flags.specular);
   for (uint32_t k = 0; k < program_->unitCount; ++k) {
     const UnitTexture& texture = manager_.textures[k];
-    kinds = kinds << 7 | Comparison(k) << 3 | uint32_t{texture.IsDepth()} << 2 | uint32_t{texture.IsSigned()} << 1 | uint32_t{texture.HasLuminance()};
+    const uint32_t depths = texture.IsDepth() ? 1 + Comparison(k) : 0;
+    const bool takesAlpha = TakesDiffuseAlpha(k);
+    kinds = kinds << 7 | depths << 3 | uint32_t{texture.IsSigned()} << 2 | uint32_t{texture.HasLuminance()} << 1 | uint32_t{takesAlpha};
   }
-  if (program_->mergedFor != kinds) {
-    program_->mergedFor = kinds;
-    program_->mergedCount = MergeOrLeaveDepths() ? stageCount_ : 0;
-    for (uint32_t k = 0; k < program_->mergedCount; ++k) program_->merged[k] = manager_.stages[k];
+  return kinds;
+}
+
+void CSelection::MakeStages() {
+  InsertStages();
+  program_->hasRoom = stageCount_ <= kSamplers || MergeOrLeaveDepths();
+  if (!program_->hasRoom) return;
+  program_->madeCount = static_cast<uint8_t>(stageCount_);
+  program_->readsDiffuse = program_->readsSpecular = false;
+  for (uint32_t k = 0; k < stageCount_; ++k) {
+    const PixelStage& stage = program_->made[k] = manager_.stages[k];
+    for (const CombinerHalf* half : {&stage.colour, &stage.alpha}) {
+      for (uint32_t i = 0; i < 3; ++i) {
+        if (!half->Reads(i)) continue;
+        program_->readsDiffuse |= half->Register(i) == kRegisterDiffuse;
+        program_->readsSpecular |= half->Register(i) == kRegisterSpecular;
+      }
+    }
   }
-  stageCount_ = program_->mergedCount;
-  for (uint32_t k = 0; k < stageCount_; ++k) manager_.stages[k] = program_->merged[k];
-  return stageCount_ != 0;
 }
 
 BOOL CSelection::BuildStages() {
-  InsertStages();
-  if (stageCount_ > kSamplers && !FitStages()) return FALSE;
+  // To make a shader's stages takes as long as many draws.
+  if (const uint32_t kinds = KindsOfTextures(); program_->madeFor != kinds) {
+    MakeStages();
+    program_->madeFor = kinds;
+  }
+  if (!program_->hasRoom) return FALSE;
   TexStageBlock& block = manager_.block;
-  block.samplerCount = stageCount_;
-  for (uint32_t k = 0; k < kSamplers; ++k) {
+  const uint32_t before = block.samplerCount;
+  block.samplerCount = program_->madeCount;
+  for (uint32_t k = 0; k < std::max(block.samplerCount, before); ++k) {
     SamplerRecord& record = block.samplers[k];
-    const PixelStage* stage = k < stageCount_ ? &manager_.stages[k] : nullptr;
+    const PixelStage* stage = k < block.samplerCount ? &program_->made[k] : nullptr;
     const CombinerHalf &colour = stage ? stage->colour : kIdle, &alpha = stage ? stage->alpha : kIdle;
-    record.readsLate = 0;
     record.input = colour.input;
     record.output = colour.output;
     record.alphaInput = alpha.input;
@@ -636,7 +679,7 @@ void CSelection::UpdateConstants() {
   const bool hasConstants = state_.dirty & kPixelAllConstants || (state_.constantsDirty & program_->constantsRead);
   if (hasConstants || state_.stagesDirty & kStageFactor) {
     for (uint32_t k = 0; k < manager_.block.samplerCount; ++k) {
-      const PixelStage& stage = manager_.stages[k];
+      const PixelStage& stage = program_->made[k];
       if (!stage.constantCount) continue;
       SetConstants(stage, &manager_.block.samplers[k]);
       assign(k);
@@ -648,17 +691,8 @@ void CSelection::UpdateConstants() {
 void CSelection::UpdateFlags() {
   StageSummaryFlags flags = {};
   const PixelUnit* eye = nullptr;
-  for (uint32_t k = 0; k < manager_.block.samplerCount; ++k) {
-    const SamplerRecord& record = manager_.block.samplers[k];
-    for (const CombinerHalf& half :
-         {CombinerHalf{record.input, record.output}, CombinerHalf{record.alphaInput, record.alphaOutput}}) {
-      for (uint32_t i = 0; i < 3; ++i) {
-        if (!half.Reads(i)) continue;
-        flags.diffuse |= half.Register(i) == kRegisterDiffuse;
-        flags.specular |= half.Register(i) == kRegisterSpecular;
-      }
-    }
-  }
+  flags.diffuse = program_->readsDiffuse;
+  flags.specular = program_->readsSpecular;
   for (uint32_t k = 0; k < program_->unitCount; ++k) {
     const PixelUnit& unit = program_->units[k];
     const bool isCube = manager_.textures[k].Shape() == UnitTexture::kCube;

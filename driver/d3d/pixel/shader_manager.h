@@ -17,9 +17,13 @@ class CShaderManager : public DevObject {
   CD3dContext* context;  // its shadow gets the words of texture units and combiner stages
 
   DevMap<uint32_t, CPixelProgram*> shaders;  // by handle; owned
-  // That of the texture stages' operations. To build it costs no more than to look for it among many.
-  CPixelProgram fixed;
-  bool isFixedStale = true;
+  // For the texture stages' operations: those that were built last.
+  struct Fixed {
+    FixedStages stages;
+    CPixelProgram program;
+  } fixed[8];
+  uint32_t nextFixed = 0;  // the oldest, which gives way
+  CPixelProgram* currentFixed = nullptr;  // null: to be found anew
   CPixelProgram described;  // in its place, once an OpenGL program has described one with stages
   bool isDescribed = false;
 
@@ -31,7 +35,7 @@ class CShaderManager : public DevObject {
   uint8_t depthPipes[kStages] = {};  // of the units that have the depths to compare with, if there are some left
   PatternKind pattern = kNoPattern;  // has a unit behind the program's, if there is one left
   TexStageBlock block;
-  PixelStage stages[kMostPixelStages];  // of the combiner, with what the textures want
+  PixelStage stages[kMostPixelStages];  // of the combiner, while they are made
   CPatternTextures patterns;
 };
 

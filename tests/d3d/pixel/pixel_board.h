@@ -34,6 +34,7 @@ class PixelBoard {
   CSurfaceView* AddTexture(uint32_t handle, uint32_t format, const std::vector<uint32_t>& texels, uint32_t width = 32) {
     auto* description = Make<CFormatDesc>();
     description->id = format;
+    if (format == Format::D24X8) description->formatClass = kFormatDepth;
     for (uint32_t i = 0; i < kFormatUsages; ++i) description->records[i] = FormatLookup(format, i);
     auto* surface = Make<CSurface>();
     surface->formatCode = 'I' | 'C' << 8 | 'D' << 16 | '0' << 24;  // there is no device that could make a counterpart

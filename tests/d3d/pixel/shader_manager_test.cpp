@@ -19,7 +19,11 @@ std::vector<uint32_t> WordsOf(const CHw3dShadow& shadow, const StageSummary& sum
     const auto* first = reinterpret_cast<const uint32_t*>(&record);
     words.insert(words.end(), first + without, first + sizeof(record) / 4);
   };
-  for (uint32_t k = 0; k < block.stageCount; ++k) add(block.stages[k], 1);
+  for (uint32_t k = 0; k < block.stageCount; ++k) {
+    const StageRecord& unit = block.stages[k];
+    if (unit.Format() == kUnitCoordinates) words.push_back(unit.control);  // reads no texture
+    else add(unit, 1);
+  }
   for (uint32_t k = 0; k < block.samplerCount; ++k) {
     const SamplerRecord& stage = block.samplers[k];
     words.insert(words.end(), {stage.input, stage.output, stage.alphaInput, stage.alphaOutput});
@@ -46,15 +50,16 @@ void Mark(D3dStateShadow& state, StageShadow& stage, uint32_t marks) {
   state.dirty |= kPixelStages;
 }
 
-void ChangeSomething(D3dStateShadow& state, std::mt19937& random) {
+// Only OpenGL programs compare depths, and only others have coordinates that go around.
+void ChangeSomething(D3dStateShadow& state, std::mt19937& random, bool isClient) {
   auto below = [&](uint32_t count) { return uint32_t(random() % count); };
   auto number = [&] { return int32_t(random() % 65) / 16.0f - 2; };
   StageShadow& stage = state.stages[below(5)];
   StageOperation& operation = below(2) ? stage.colour : stage.alpha;
-  switch (below(15)) {
+  switch (below(isClient ? 16 : 15)) {
     case 0: {
       const uint32_t before = stage.texture.handle;
-      stage.texture.handle = below(8);
+      stage.texture.handle = below(9);
       Mark(state, stage, kStageTexture | (!before != !stage.texture.handle) * kStageOperation);
       break;
     }
@@ -109,17 +114,22 @@ void ChangeSomething(D3dStateShadow& state, std::mt19937& random) {
       break;
     }
     case 12:
-      state.shader = below(8);
+      state.shader = below(2) ? below(8) : 0;
       state.dirty |= kPixelShader;
       break;
     case 13:
       state.flags.specular = below(2);
-      state.flags.wrap = random();
+      state.flags.wrap = isClient ? 0 : random();
       state.dirty |= kPixelSpecular | kPixelWrap;
       break;
     case 14:
       state.flags.colourKey = below(2);
       state.dirty |= kPixelColourKey;
+      break;
+    case 15:
+      stage.depthCompare[0] = below(4);
+      stage.depthCompare[3] = 1 + below(8);
+      Mark(state, stage, kStageAuxiliary | kStageCoordinates);
       break;
   }
 }
@@ -151,21 +161,42 @@ void AddShaders(CShaderManager* manager) {
   }
 }
 
+// All operations that another state had.
+void TakeOperations(D3dStateShadow& state, const D3dStateShadow& past) {
+  for (uint32_t k = 0; k < kApplicationStages; ++k) {
+    StageShadow& to = state.stages[k];
+    const StageShadow& from = past.stages[k];
+    if (to.colour == from.colour && to.alpha == from.alpha && to.result == from.result) continue;
+    to.colour = from.colour;
+    to.alpha = from.alpha;
+    to.result = from.result;
+    Mark(state, to, kStageOperation);
+  }
+}
+
 }  // namespace
 
 // However a state came about, draws get what a new context gets that has it from the start.
 TEST(ShaderManager, ForgetsNothing) {
-  for (uint32_t chipWord : {1u, 0x401u}) {
-    std::mt19937 random(chipWord);
+  constexpr struct { uint32_t chipWord, runtime; bool isClient; } kCases[] = {{1, 5, false}, {0x401, 5, false}, {1, 3, false}, {1, 5, true}};
+  for (const auto& [chipWord, runtime, isClient] : kCases) {
+    std::mt19937 random(chipWord + runtime + GTEST_FLAG_GET(random_seed));
     PixelBoard board(chipWord);
-    constexpr uint32_t kFormats[] = {Format::A8R8G8B8, Format::V8U8,   Format::X8L8V8U8,
-                                     Format::L6V5U5,   Format::R5G6B5, Format::DXT3};
+    board.context->interfaceVersion = runtime;
+    constexpr uint32_t kFormats[] = {Format::A8R8G8B8, Format::V8U8, Format::X8L8V8U8, Format::L6V5U5,
+                                     Format::R5G6B5,   Format::DXT3, Format::D24X8};
     for (uint32_t k = 0; k < std::size(kFormats); ++k)
       board.AddTexture(k + 1, kFormats[k], std::vector<uint32_t>(32 * 32))->hasColourKey = k % 2 == 0;
     AddShaders(&board.manager);
     int drawn = 0;
-    for (int round = 0; round < 2000; ++round) {
-      for (uint32_t changes = random() % 4; changes; --changes) ChangeSomething(board.state, random);
+    D3dStateShadow past[12];  // more than are remembered
+    StageShadow& usual = past[0].stages[0];
+    usual.colour = {D3DTOP_MODULATE, {0, D3DTA_TEXTURE, D3DTA_DIFFUSE}};
+    usual.alpha = {kOperationLegacyModulate, {0, D3DTA_TEXTURE, D3DTA_DIFFUSE}};
+    for (int round = 0; round < 3000; ++round) {
+      for (uint32_t changes = random() % 4; changes; --changes) ChangeSomething(board.state, random, isClient);
+      if (random() % 3 == 0) TakeOperations(board.state, past[random() % std::size(past)]);
+      if (random() % 8 == 0) past[1 + random() % (std::size(past) - 1)] = board.state;
       const bool isGood = board.Select(false);
       drawn += isGood;
 
