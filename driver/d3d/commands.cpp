@@ -144,7 +144,6 @@ HRESULT RunCommand(CommandRun* run) {
   const uint32_t operation = word & 255, count = word >> 16;
   const CommandRow* row = operation < kCommandRows ? &kCommands.rows[operation] : nullptr;
   if (!row || !row->handler) return AskRuntime(run, header);
-  run->recording = run->state->stateBlocks->depth ? run->state->stateBlocks : nullptr;
   if (!row->recordBytes) return row->handler(*run, count);
 
   const uint32_t bytes = row->recordBytes * count;
@@ -170,7 +169,11 @@ BOOL Start(CommandRun* run) {
 }  // namespace
 
 CommandRun::CommandRun(CD3dContext* context, D3DNTHAL_DRAWPRIMITIVES2DATA* data)
-    : context(context), state(context->state), data(data) {}
+    : context(context), state(context->state), data(data) {
+  FindRecording();
+}
+
+void CommandRun::FindRecording() { recording = state->stateBlocks->depth ? state->stateBlocks : nullptr; }
 
 void D3dRunCommands(CD3dContext* context, D3DNTHAL_DRAWPRIMITIVES2DATA* data) {
   CommandRun run(context, data);

@@ -12,6 +12,7 @@ void D3dRunCommands(CD3dContext* context, D3DNTHAL_DRAWPRIMITIVES2DATA* data);
 
 struct CommandRun {
   CommandRun(CD3dContext* context, D3DNTHAL_DRAWPRIMITIVES2DATA* data);
+  void FindRecording();  // once one begins or ends
 
   CD3dContext* context;
   CD3dRenderState* state;

@@ -38,9 +38,8 @@ HRESULT CmdTextureStageState(CommandRun& run, uint32_t count) {
   for (; count; --count) {
     const uint32_t word = run.reader.Word(), value = run.reader.Word();
     const uint32_t stage = word & 0xFFFF, which = word >> 16;
-    if (stage < kApplicationStages && which <= D3DTSS_RESULTARG) Note(run, kKeyStageState, StageKey(stage, which));
-    if (which == D3DTSS_TEXTUREMAP && stage < kTextureStages) D3dSetTexture(run.state, stage, value);
-    else D3dSetTextureStageState(run.state, stage, which, value);
+    if (run.recording && stage < kApplicationStages && which <= D3DTSS_RESULTARG) Note(run, kKeyStageState, StageKey(stage, which));
+    D3dSetTextureStageState(run.state, stage, which, value);
   }
   return 0;
 }
@@ -120,6 +119,7 @@ HRESULT CmdStateSet(CommandRun& run, uint32_t count) {
   for (; count; --count) {
     const auto record = run.reader.Read<D3DHAL_DP2STATESET>();
     if (!D3dStateSet(run.state->stateBlocks, record.dwOperation, record.dwParam, record.sbType)) return E_FAIL;
+    run.FindRecording();
   }
   return 0;
 }

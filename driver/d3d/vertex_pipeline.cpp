@@ -129,7 +129,9 @@ BOOL SetRange(CVertexPipeline* pipeline, const DrawOffsets& offsets, VertexFetch
     int64_t first = 0, limit = mapping.offset <= size ? kUnbounded : 0;
     if (stride) {
       first = mapping.offset < 0 ? (stride - 1 - mapping.offset) / stride : 0;
-      limit = mapping.offset < size ? (size - mapping.offset) / stride : 0;
+      // The processor takes long to divide 64 bits, which few need.
+      const int64_t rest = size - mapping.offset;
+      limit = rest <= 0 ? 0 : rest >> 32 ? rest / stride : static_cast<uint32_t>(rest) / mapping.stride;
     }
     firstVertex = std::max(firstVertex, first);
     vertexLimit = std::min(vertexLimit, limit);
@@ -549,7 +551,7 @@ BOOL VertexPipelineDrawRanges(CVertexPipeline* pipeline, const uint32_t* records
     const uint32_t most = std::min(count, kMost);
     uint32_t* const start = buffer->Reserve(1 + 2 * most);
     uint32_t* at = start + 1;
-    for (uint32_t i = 0; i < most; ++i, records += recordWords) {
+    for (const uint32_t* const last = records + most * recordWords; records != last; records += recordWords) {
       const uint32_t first = records[0], end = records[1];
       if (first < firstVertex || end > limit || end <= first || end - first > longest) continue;
       *at++ = first;

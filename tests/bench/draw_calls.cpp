@@ -182,6 +182,10 @@ void DrawCalls::AddDraw(host::D3dCommands* commands, Between what, uint32_t i) c
   const DWORD odd = i % 2;
   const bool isObject = what == kObject || what == kMaterial;
   if (what == kTexture || isObject) commands->Stage(0, D3DTSS_TEXTUREMAP, kTexture0 + odd * (what == kMaterial ? 2 : 1));
+  if (what == kMaterial) {
+    for (const DWORD filter : {D3DTSS_MAGFILTER, D3DTSS_MINFILTER, D3DTSS_MIPFILTER}) commands->Stage(0, filter, D3DTEXF_POINT + odd);
+    for (const DWORD address : {D3DTSS_ADDRESSU, D3DTSS_ADDRESSV}) commands->Stage(0, address, odd ? D3DTADDRESS_CLAMP : D3DTADDRESS_WRAP);
+  }
   if (what == kWorld || isObject) commands->Transform(D3DTS_WORLD, D3DMATRIX{{{1, 0, 0, 0}, {0, 1, 0, 0}, {0, 0, 1, 0}, {i * 0.01f, 0, 0, 1}}});
   if (what == kConstants) commands->VertexConstants(4, kNumbers);
   if (isObject) {
@@ -189,10 +193,6 @@ void DrawCalls::AddDraw(host::D3dCommands* commands, Between what, uint32_t i) c
     commands->Render(D3DRS_DESTBLEND, odd ? D3DBLEND_INVSRCALPHA : D3DBLEND_ZERO);
     commands->Add(D3DDP2OP_SETSTREAMSOURCE, D3DHAL_DP2SETSTREAMSOURCE{0, kVertexBuffer + odd, sizeof(Vertex)});
     commands->Add(D3DDP2OP_SETINDICES, D3DHAL_DP2SETINDICES{kIndexBuffer + odd, 2});
-  }
-  if (what == kMaterial) {
-    for (const DWORD filter : {D3DTSS_MAGFILTER, D3DTSS_MINFILTER, D3DTSS_MIPFILTER}) commands->Stage(0, filter, D3DTEXF_POINT + odd);
-    for (const DWORD address : {D3DTSS_ADDRESSU, D3DTSS_ADDRESSV}) commands->Stage(0, address, odd ? D3DTADDRESS_CLAMP : D3DTADDRESS_WRAP);
   }
   if (what == kCulling) commands->Render(D3DRS_CULLMODE, odd ? D3DCULL_CW : D3DCULL_CCW);
   if (what == kViewport) commands->Viewport(0, 0, 256 - 128 * odd, 256);

@@ -723,12 +723,10 @@ void CSelection::UpdateFlags() {
   summary_.changes |= changes;
 }
 
-// Borders are colours of the format.
-bool HasBorder(const SamplerWord& sampler) {
-  return sampler.addressU > D3DTADDRESS_CLAMP || sampler.addressV > D3DTADDRESS_CLAMP || sampler.addressW > D3DTADDRESS_CLAMP;
-}
+// What the most frequent changes leave alone: the program, and what vertices depend on.
+constexpr uint32_t kReplaced = kStageTexture | kStageAddress | kStageBorder | kStageFilter | kStageLevels;
 
-// The most frequent change: other textures that are alike. FALSE: there is more to do.
+// Other textures that are alike, or other ways to read them. FALSE: there is more to do.
 BOOL ReplaceTextures(CShaderManager* manager, const D3dStateShadow& state, StageSummary* summary) {
   const CPixelProgram& program = *manager->current;
   if (program.isLinked || state.flags.colourKey | state.flags.colourKeyBlend) return FALSE;
@@ -743,18 +741,25 @@ BOOL ReplaceTextures(CShaderManager* manager, const D3dStateShadow& state, Stage
     const uint32_t usage = texture.record->usage;
     const SurfaceLayout& layout = view->surface->layouts[usage];
     constexpr uint32_t kWidth = 0x3FFF;
+    bool isReadOtherwise = stage.dirty != kStageTexture;
     if (view->format->records[usage] == texture.record && !((layout.widthFormat ^ texture.layout.widthFormat) & ~kWidth)) {
       texture.view = view;
       texture.layout = layout;
     } else {
       UnitTexture other;
-      if (HasBorder(stage.sampler) || !PixelTexUnitBind(program, k, view, FALSE, &other) || !AreAlike(unit, texture, other))
-        return FALSE;
+      if (!PixelTexUnitBind(program, k, view, FALSE, &other) || !AreAlike(unit, texture, other)) return FALSE;
       texture = other;
+      isReadOtherwise = true;  // borders are colours of the format
     }
     TexStageBlock& shadow = manager->context->shadow->textures;
-    for (StageRecord* words : {&manager->block.stages[k], &shadow.stages[k]})
-      words->SetTexture(texture.layout.placement, texture.layout.widthFormat, texture.layout.heightDepth);
+    StageRecord& words = manager->block.stages[k];
+    words.SetTexture(texture.layout.placement, texture.layout.widthFormat, texture.layout.heightDepth);
+    if (isReadOtherwise) {
+      TexUnitSetSampling(program, k, state, texture, &words);
+      TexUnitAssign(&shadow, k, words);
+    } else {
+      shadow.stages[k].SetTexture(words.address, words.widthFormat, words.heightDepth);
+    }
     shadow.dirty->groups[1] |= kStageControl << 3 * k;
     summary->stages[k].texture = view;
   }
@@ -764,7 +769,7 @@ BOOL ReplaceTextures(CShaderManager* manager, const D3dStateShadow& state, Stage
 }  // namespace
 
 BOOL ShaderManagerSelect(CShaderManager* manager, const D3dStateShadow* state, StageSummary* summary) {
-  if (state->dirty == kPixelStages && state->stagesDirty == kStageTexture && !manager->isLost &&
+  if (state->dirty == kPixelStages && !(state->stagesDirty & ~kReplaced) && !manager->isLost &&
       ReplaceTextures(manager, *state, summary))
     return TRUE;
   return CSelection(manager, state, summary).Run();

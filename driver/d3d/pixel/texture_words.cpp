@@ -111,6 +111,42 @@ uint32_t PipesOfUsers(const CPixelProgram& program, const PixelUnit& unit, const
 
 }  // namespace
 
+void TexUnitSetSampling(const CPixelProgram& program, uint32_t number, const D3dStateShadow& state,
+                        const UnitTexture& texture, StageRecord* words) {
+  const PixelUnit& unit = program.units[number];
+  const StageShadow& stage = state.stages[unit.stage];
+  const SamplerWord sampler = stage.sampler;
+  const UnitTexture::Class shape = texture.Shape();
+
+  words->levels = 0x1000 | FilterWord(stage, state.filterOverride, shape) | LevelBias(stage) << 16;
+  // Bytes of depths can't be mixed.
+  constexpr uint32_t kMixes = 0x3F;
+  if (texture.IsDepth()) words->levels &= ~kMixes;
+  const uint32_t firstLevel = std::min<uint32_t>(stage.firstLevel, 15);
+  uint32_t lastLevel = 15;
+  if (firstLevel && !(words->levels & kMipMask)) {
+    // Without a filter between levels the engine takes the first of all.
+    words->levels |= kMipNearest;
+    lastLevel = firstLevel;
+  }
+
+  uint32_t modes[3] = {kAddressCodes[sampler.addressU], kAddressCodes[sampler.addressV],
+                       kAddressCodes[sampler.addressW]};
+  if (shape == UnitTexture::kCube) {
+    constexpr uint32_t kHasBorder = 1u << 22;
+    modes[0] = modes[1] = modes[2] = texture.layout.widthFormat & kHasBorder ? kOwnBorder : kClamped;
+  }
+  // What shaders do with coordinates alone is no matter of the sampler's.
+  if (!program.isFixed && !UnitReadsTexture(unit.kind) && unit.kind != kUnitRow)
+    modes[0] = modes[1] = modes[2] = unit.kind == kUnitCoordinates || unit.kind == kUnitDepth ? kClamped : 0;
+  words->wrap = modes[0] | modes[1] << 3 | modes[2] << 6 | state.flags.Wrap(sampler.coordinateIndex) << 11 |
+                firstLevel << 20 | lastLevel << 28;
+  if (stage.limitsLevels) words->wrap = (words->wrap & 0xFFFF) | LevelLimits(stage);
+  words->border = 0;
+  const bool hasBorder = modes[0] >= kOwnBorder || modes[1] >= kOwnBorder || modes[2] >= kOwnBorder;
+  if (hasBorder && texture.view) FormatEncodeColor(texture.view->format, &words->border, stage.border);
+}
+
 BOOL TexUnitEmit(const CPixelProgram& program, uint32_t number, const D3dStateShadow& state,
                  const UnitTexture* textures, uint32_t chipWord, StageRecord* words, StageInputs* inputs) {
   const PixelUnit& unit = program.units[number];
@@ -149,31 +185,7 @@ BOOL TexUnitEmit(const CPixelProgram& program, uint32_t number, const D3dStateSh
     if (textures[unit.sources[0]].layout.Format() == kWideSigned) words->control |= kReadsWide;
   }
 
-  words->levels = 0x1000 | FilterWord(stage, state.filterOverride, shape) | LevelBias(stage) << 16;
-  // Bytes of depths can't be mixed.
-  constexpr uint32_t kMixes = 0x3F;
-  if (texture.IsDepth()) words->levels &= ~kMixes;
-  const uint32_t firstLevel = std::min<uint32_t>(stage.firstLevel, 15);
-  uint32_t lastLevel = 15;
-  if (firstLevel && !(words->levels & kMipMask)) {
-    // Without a filter between levels the engine takes the first of all.
-    words->levels |= kMipNearest;
-    lastLevel = firstLevel;
-  }
-
-  uint32_t modes[3] = {kAddressCodes[sampler.addressU], kAddressCodes[sampler.addressV],
-                       kAddressCodes[sampler.addressW]};
-  if (shape == UnitTexture::kCube) {
-    constexpr uint32_t kHasBorder = 1u << 22;
-    modes[0] = modes[1] = modes[2] = texture.layout.widthFormat & kHasBorder ? kOwnBorder : kClamped;
-  }
-  // What shaders do with coordinates alone is no matter of the sampler's.
-  if (!program.isFixed && !UnitReadsTexture(unit.kind) && unit.kind != kUnitRow)
-    modes[0] = modes[1] = modes[2] = unit.kind == kUnitCoordinates || unit.kind == kUnitDepth ? kClamped : 0;
-  words->wrap = modes[0] | modes[1] << 3 | modes[2] << 6 | wrap << 11 | firstLevel << 20 | lastLevel << 28;
-  if (stage.limitsLevels) words->wrap = (words->wrap & 0xFFFF) | LevelLimits(stage);
-  const bool hasBorder = modes[0] >= kOwnBorder || modes[1] >= kOwnBorder || modes[2] >= kOwnBorder;
-  if (hasBorder && texture.view) FormatEncodeColor(texture.view->format, &words->border, stage.border);
+  TexUnitSetSampling(program, number, state, texture, words);
 
   words->key = 0xFFFFFFFF;
   if (texture.view && texture.view->hasColourKey && texture.record->traits.colourKey &&
