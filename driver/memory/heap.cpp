@@ -165,13 +165,16 @@ uint32_t GranuleAbove(const CRegionHeap* heap, uint32_t offset) { return AlignUp
 
 constexpr uint32_t kAtHighEnd = HeapRequest::HighEnd | HeapRequest::HighestBlock;
 
+bool IsBetter(const CRegionBlock* block, const CRegionBlock* best, const HeapRequest& request) {
+  if (!best) return true;
+  return request.flags & HeapRequest::HighestBlock ? block->offset > best->offset : block->offset < best->offset;
+}
+
 CRegionBlock* HeapAllocGeneral(CRegionHeap* heap, const HeapRequest& request) {
   CRegionBlock* best = nullptr;
   for (CRegionBlock* block = heap->largest; block && block->size >= request.size; block = block->smaller) {
     if (!BlockFits(block, request.size, request.alignment)) continue;
-    const bool isBetter = !best || (request.flags & HeapRequest::HighestBlock ? block->offset > best->offset
-                                                                              : block->offset < best->offset);
-    if (isBetter) best = block;
+    if (IsBetter(block, best, request)) best = block;
     if (!(request.flags & (HeapRequest::HighestBlock | HeapRequest::LowestBlock))) break;
   }
   if (!best) return nullptr;
@@ -234,15 +237,24 @@ CRegionBlock* HeapAllocRegion(CRegionHeap* heap, const HeapRequest& request) {
   const uint32_t size = request.size, alignment = request.alignment;
   CRegionBlock *inside = nullptr, *below = nullptr, *above = nullptr;
   uint32_t place;
-  for (CRegionBlock* block = heap->first; block && block->offset < region.end; block = block->next) {
-    if (block->state != CVidMemBlock::Free || EndOf(block) <= region.start || !BlockFits(block, size, alignment)) continue;
-    if (BlockWindowFitLow(block, region.start, region.end, size, alignment, &place)) {
-      inside = block;
-      if (!(request.flags & HeapRequest::HighestBlock)) break;
-      continue;
+  const auto isInside = [&](CRegionBlock* free) {
+    if (free->offset >= region.end || EndOf(free) <= region.start || !BlockFits(free, size, alignment)) return false;
+    if (BlockWindowFitLow(free, region.start, region.end, size, alignment, &place)) {
+      if (IsBetter(free, inside, request)) inside = free;
+      return true;
     }
-    if (BlockWindowFitLow(block, 0, region.end, size, alignment, &place)) below = block;
-    if (BlockWindowFitLow(block, region.start, heap->size, size, alignment, &place)) above = block;
+    // One at most reaches across each end of the region.
+    if (BlockWindowFitLow(free, 0, region.end, size, alignment, &place)) below = free;
+    if (BlockWindowFitLow(free, region.start, heap->size, size, alignment, &place)) above = free;
+    return false;
+  };
+  // Thousands of blocks may be in use, or thousands free: the list that ends first has seen all that count.
+  CRegionBlock *byOffset = heap->first, *bySize = heap->largest;
+  while (byOffset && byOffset->offset < region.end && bySize && bySize->size >= size) {
+    if (byOffset->state == CVidMemBlock::Free && isInside(byOffset) && !(request.flags & HeapRequest::HighestBlock)) break;
+    isInside(bySize);
+    byOffset = byOffset->next;
+    bySize = bySize->smaller;
   }
 
   CRegionBlock* block = inside;

@@ -81,7 +81,7 @@ void EmitFixed() {
 }
 
 // A desktop of this depth, with an idle board behind it.
-template <uint32_t bitsPerPixel, uint32_t quarterTurns = 0>
+template <uint32_t bitsPerPixel, uint32_t quarterTurns = 0, uint32_t secondBytes = 0>
 struct Desktop {
   static Desktop& Get() {
     static Desktop& desktop = *new Desktop;
@@ -100,7 +100,7 @@ struct Desktop {
   // With one memory, bitmaps go by way of the machine's own pages: the board's windows don't take part in the counts.
   host::BoardProfile profile = [] {
     host::BoardProfile plain = host::PlainProfile();
-    plain.board.secondBytes = 0;
+    plain.board.secondBytes = secondBytes;
     if (quarterTurns) plain.miniport.shown = {kSurfaceTurned, quarterTurns};
     return plain;
   }();
@@ -888,6 +888,25 @@ struct MoreRecords {
   }
 };
 
+// One more texture where many lie in both memories.
+void AddTexture() {
+  constexpr uint32_t kTextures = 7000;
+  static CPdev* pdev = PdevOf(Desktop<32, 0, 64 << 20>::Get().display.Pdev());
+  const auto create = [] {
+    CSurfaceRequest request;
+    request.flags = kSurfaceLocal;
+    request.format = FindFormatById(pdev->adapter->formats, Format::A8R8G8B8);
+    request.column = kColumnTexture;
+    request.width = request.height = 32;
+    return SurfaceCreate(pdev, &request);
+  };
+  const CDevLockGuard lock(pdev);
+  static uint32_t count = 0;
+  for (; count < kTextures; ++count)
+    if (!create()) abort();
+  delete create();
+}
+
 // What a control panel does all day.
 struct Panel {
   static void Ask(uint32_t code, uint32_t inputBytes, uint32_t outputBytes) {
@@ -1025,6 +1044,7 @@ const Benchmark kBenchmarks[] = {
      MoreDraws<bench::DrawCalls::kSecondTexture>::Services},
     {"10 state blocks of one state", 10 * 400, MoreDraws<bench::DrawCalls::kStateBlock>::Do,
      MoreDraws<bench::DrawCalls::kStateBlock>::Services},
+    {"texture beside 7000 others, made and gone", 6000, AddTexture, [] { EngGetCurrentThreadId(); }, 100, 5},
     {"texture of 256 x 256 pixels to the board", 80'000, [] { Draws().FillTexture(); }, [] { Draws().FillServices(); }, 100},
     // All of these save the floating-point state, which counts as asking for memory.
     {"OpenGL call without packets", 600, [] { Client().Execute(bench::ClientCalls::kNone, 1); },

@@ -76,7 +76,7 @@ class DrawCalls {
   Surface target_, depth_, commands_;
   ULONG context_ = 0;
   uint32_t calls_ = 0;
-  Surface vertices_[2], indices_[2], textures_[4];
+  Surface vertices_[2], indices_[2], textures_[3];
   host::D3dCommands draws_[kBetween][2];  // one draw, and kDraws
 };
 
