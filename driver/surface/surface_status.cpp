@@ -5,6 +5,7 @@
 #include "driver/surface/blit3d.h"
 #include "driver/surface/converter.h"
 #include "driver/surface/surface_users.h"
+#include "driver/surface/textures.h"
 #include "driver/surface/transfer.h"
 
 namespace {
@@ -101,7 +102,7 @@ uint32_t SurfaceSync(CSurface* surface, uint32_t argument) {
   UpdateCompanion(surface->convertedPair, surface, SurfaceConvertToCompanion);
   // This one stays dirty: its borders come from the other faces.
   if (surface->thirdPair.set && surface->thirdPair.main == surface && SurfaceLinkedBlt(surface->thirdPair))
-    D3dObjectNotify(surface->view3d);
+    D3dObjectNotify(GetChainSurface(surface->container, 0, 0)->view3d);  // by which draws know the texture
   SurfaceSetDirty(surface, 0);
   return TRUE;
 }

@@ -48,7 +48,9 @@ TEST_F(Direct3dCubes, HaveNoEdgesBetweenFilteredFaces) {
           paint(0, own);
           EXPECT_NEAR(look(1, 0, 0), own, 1);
           for (const uint32_t face : {2, 3, 4, 5}) {
-            const int there = kReds[face], seen = look(1, kDirections[face][1], kDirections[face][2]);
+            const int there = kReds[face] + own / 4;
+            paint(face, there);
+            const int seen = look(1, kDirections[face][1], kDirections[face][2]);
             if (isSmooth) EXPECT_NEAR(seen, (own + there) / 2, 4) << face;
             else EXPECT_TRUE(std::abs(seen - own) <= 1 || std::abs(seen - there) <= 1) << face << ' ' << seen;
           }
