@@ -39,6 +39,7 @@ class VideoPorts : public testing::Test {
     profile.miniport.modes = {{kWidth, kHeight, 60}, {200, 150, 60}};
     session = std::make_unique<Session>(profile);
     session->miniport.SetOption("DirectX.VPEEnable", 1);
+    if (!profile.miniport.hasOverlays) session->miniport.SetOption("DirectX.OverlayEmulationEnable", 1);
     session->board.Plug({.columns = kField.cx, .lines = kField.cy, .period = 450});
     ASSERT_TRUE(session->Load());
     for (const uint32_t head : {0, 1}) {
@@ -178,6 +179,26 @@ TEST_F(VideoPorts, ShowEachFieldByThemselves) {
     EXPECT_GE(shown.size(), kind.surfaces == 1 ? 1u : 4u);  // a single surface is soon overwritten
     Stop();
   }
+}
+
+// Where no unit lays them over the desktop, they are drawn into its picture.
+TEST_F(VideoPorts, ShowWholeFieldsAmidTheDesktop) {
+  host::BoardProfile profile = host::PlainProfile(2);
+  profile.miniport.hasOverlays = false;
+  ASSERT_NO_FATAL_FAILURE(Start(profile));
+  ASSERT_NO_FATAL_FAILURE(Connect(2, DDVP_AUTOFLIP));
+  const auto play = [&](int fields) {
+    for (int i = 0; i < fields; ++i) {
+      session->board.Field();
+      session->heads[0]->Tick();
+      session->board.Blank(0);
+    }
+  };
+  play(4);
+  Watch();
+  play(30);
+  session->board.OnFrame({});
+  ExpectOrder(10, 3);
 }
 
 // The miniport draws fields with the engine that everybody uses.

@@ -2,9 +2,8 @@
 // client hears that the current one has changed. It then asks for that frame. Under the device lock.
 #pragma once
 
+#include "driver/ddvideo/overlay/head_overlay.h"
 #include "driver/surface/surface.h"
-
-struct HeadOverlay;
 
 void FrameTableReset(FrameTable* table);
 // Null has no place there.
@@ -17,6 +16,24 @@ void FrameTableForget(FrameTable* table, const CSurface* film);
 
 // The current frame, when it is one of these films. Null: there is none.
 CSurface* FrameTableFilm(const HeadOverlay* overlay);
+// To be drawn in that one's place, which the port has begun to overwrite. Null: the engine has read it before.
+CSurface* FrameTableNext(CPdev* pdev, CSurface* film);
+
+// What comes in by the video port is soon overwritten: the film that was whole when the drawing began may not be whole any
+// more when the engine reads it. Then the next one is.
+template <class Draw>
+BOOL DrawWholeFilm(CPdev* pdev, CSurface** film, Draw draw) {
+  constexpr uint32_t kMostTries = 4;  // should the engine be slower than the port
+  if (!((*film)->surfaceFlags & kSurfaceOfVideoPort)) return draw();
+  if (CSurface* whole = FrameTableFilm(HeadOverlayOf(pdev))) *film = whole;
+  for (uint32_t tries = 0; tries < kMostTries; ++tries) {
+    if (!draw()) return FALSE;
+    CSurface* next = FrameTableNext(pdev, *film);
+    if (!next) break;
+    *film = next;
+  }
+  return TRUE;
+}
 
 // In place of the event before, if there was one. Null: none any more. FALSE: it can't be mapped, and the one before stays.
 BOOL PresenterMapEvent(CPdev* pdev, HANDLE userEvent);

@@ -8,6 +8,7 @@
 #include "driver/ddvideo/aggregate.h"
 #include "driver/ddvideo/create_surface.h"
 #include "driver/ddvideo/deep_colour.h"
+#include "driver/ddvideo/overlay/frame_table.h"
 #include "driver/ddvideo/primary.h"
 #include "driver/ddvideo/scaler/back_end_scaler.h"
 #include "driver/draw2d/device2d.h"
@@ -133,12 +134,12 @@ BOOL CPlaneOverlay::Present(BOOL atOnce) {
 
 BOOL CPlaneOverlay::Present(CSurface* desktop, BOOL atOnce) {
   DevLockExpect(pdev->adapter);
-  const PresenterFrame& frame = scene_.frame;
+  PresenterFrame& frame = scene_.frame;
   if (!desktop || !frame.film) return FALSE;
   Await(pdev);  // the buffer that comes next may still be on show
   CSurface* buffer = buffers_[next_];
   if (!CopyDesktop(buffer, desktop, WholeOf(buffer))) return FALSE;
-  if (!DrawFilm(buffer)) return FALSE;
+  if (!DrawWholeFilm(pdev, &frame.film, [&] { return DrawFilm(buffer); })) return FALSE;
   if (scene_.keyFlag == COverlayParams::DestinationKey) {
     // All of the desktop that hasn't the key's colour lies above the film.
     SurfaceCopyRequest above;

@@ -1,12 +1,10 @@
 #include "driver/ddvideo/overlay/presenter.h"
 
-#include "driver/chip/registers.h"
 #include "driver/chip/write_list.h"
 #include "driver/core/device_lock.h"
 #include "driver/core/geometry.h"
 #include "driver/core/requests.h"
 #include "driver/ddvideo/overlay/frame_table.h"
-#include "driver/ddvideo/overlay/head_overlay.h"
 #include "driver/memory/heap.h"
 #include "driver/state/engine_state.h"
 
@@ -196,23 +194,6 @@ BOOL CPresenterStream::Draw(CSurface* buffer, const PresenterFrame& frame) {
   return TRUE;
 }
 
-// What comes in by the video port is soon overwritten: the film that was whole when the drawing began may not be whole any
-// more when the engine reads it. Then the next one is.
-BOOL CPresenterStream::DrawCaptured(CSurface* buffer, PresenterFrame* frame) {
-  constexpr uint32_t kMostTries = 4;  // should the engine be slower than the port
-  FrameTable* table = &pdev->shared->frameTable;
-  for (uint32_t tries = 0; tries < kMostTries; ++tries) {
-    if (!Draw(buffer, *frame)) return FALSE;
-    GpuResourceWaitIdle(frame->film);
-    const uint32_t filling = RegRead(pdev->adapter, kCaptureStatus) >> kCaptureFillingShift & kCaptureFilling;
-    if (!FrameTableHas(table, filling, frame->film)) break;
-    CSurface* whole = FrameTableFilm(HeadOverlayOf(pdev));
-    if (!whole || whole == frame->film) break;
-    frame->film = whole;
-  }
-  return TRUE;
-}
-
 BOOL CPresenterStream::Show(const PresenterFrame& wanted, BOOL atOnce) {
   DevLockExpect(pdev->adapter);
   PresenterFrame frame = wanted;
@@ -221,8 +202,7 @@ BOOL CPresenterStream::Show(const PresenterFrame& wanted, BOOL atOnce) {
   while (FlipControllerIsPending(flips, nullptr, kFlipDesktop)) KernelPause("flip of a film");
   const uint32_t current = Fresh(record->current) % record->bufferCount;
   CSurface* buffer = buffers[current];
-  const BOOL isCaptured = frame.film->surfaceFlags & kSurfaceOfVideoPort;
-  const BOOL isDrawn = isCaptured ? DrawCaptured(buffer, &frame) : Draw(buffer, frame);
+  const BOOL isDrawn = DrawWholeFilm(pdev, &frame.film, [&] { return Draw(buffer, frame); });
   if (record->mode == kPresenterRunsLists4) record->hasFailed = !isDrawn;
   if (!isDrawn) return FALSE;
   ScreenFlip flip = {buffer};

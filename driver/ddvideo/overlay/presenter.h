@@ -83,7 +83,6 @@ class CPresenterStream : public DevObject {
 
  private:
   BOOL Draw(CSurface* buffer, const PresenterFrame& frame);
-  BOOL DrawCaptured(CSurface* buffer, PresenterFrame* frame);
 };
 
 // A new device has to mind the films that the miniport draws on its board.
