@@ -89,16 +89,6 @@ HRESULT CreateOne(CPdev* pdev, DD_CREATESURFACEDATA* data) {
 
 void CloseView(CPdev* pdev, const ClientBufferView& view) { UnmapAperturePages(pdev, view.address, view.size); }
 
-void CloseLeftViews(CPdev* pdev, D3dHeadRecord* head, HANDLE process) {
-  auto& left = head->leftViews;
-  for (uint32_t i = left.Size(); i-- > 0;) {
-    if (left[i].process != process) continue;
-    CloseView(pdev, left[i].view);
-    if (left[i].pages) CmdChunkDelete(left[i].pages);
-    left.RemoveAt(i);
-  }
-}
-
 void ForgetMapped(D3dHeadRecord* head, const CRenamableBuffer* buffer) {
   for (uint32_t i = 0; i < head->mappedBuffers.Size(); ++i)
     if (head->mappedBuffers[i] == buffer) return head->mappedBuffers.RemoveAt(i);
@@ -145,15 +135,6 @@ void EndLock(DD_SURFACE_LOCAL* local, CRenamableBuffer* buffer) {
 
 }  // namespace
 
-BOOL BufferViewReleaseLater(CPdev* pdev, HANDLE process, const ClientBufferView& view, CCmdBufferChunk* pages) {
-  D3dHeadRecord* head = pdev->adapter->direct3d[pdev->headIndex];
-  return head && head->leftViews.Append({process, view, pages});
-}
-
-void BufferViewsCloseLeft(CPdev* pdev) {
-  if (D3dHeadRecord* head = pdev->adapter->direct3d[pdev->headIndex]) CloseLeftViews(pdev, head, EngGetCurrentProcessId());
-}
-
 void D3dBuffersForget(CAdapter* adapter, uint32_t headIndex, uint32_t processId) {
   DevLockExpect(adapter);
   D3dHeadRecord* head = adapter->direct3d[headIndex];
@@ -161,7 +142,6 @@ void D3dBuffersForget(CAdapter* adapter, uint32_t headIndex, uint32_t processId)
   if (!pdev) pdev = adapter->firstPdev;
   if (!head || !pdev) return;
   const auto process = reinterpret_cast<HANDLE>(processId);
-  CloseLeftViews(pdev, head, process);
   for (uint32_t i = head->mappedBuffers.Size(); i-- > 0;) {
     CRenamableBuffer* buffer = head->mappedBuffers[i];
     if (buffer->ownerProcess != process) continue;
@@ -183,7 +163,7 @@ DWORD DDICALL DdCreateD3DBuffer(DD_CREATESURFACEDATA* data) {
   CDevLockGuard lock(pdev);
   if (!pdev->enabled) return DDHAL_DRIVER_NOTHANDLED;
   CHwAccessGuard access(pdev->adapter);
-  CloseLeftViews(pdev, pdev->adapter->direct3d[pdev->headIndex], EngGetCurrentProcessId());
+  SeenPagesCloseLeft(pdev);
   data->ddRVal = CreateOne(pdev, data);
   return DDHAL_DRIVER_HANDLED;
 }

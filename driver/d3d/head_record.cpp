@@ -39,8 +39,6 @@ void D3dHandleTablesModuleCleanup(CPdev* pdev) {
   if (!head) return;
   for (auto& [local, record] : head->locals) delete record;
   D3dContextsClose(pdev);
-  for (D3dHeadRecord::BufferView& left : head->leftViews)
-    if (left.pages) CmdChunkDelete(left.pages);
   delete head;
   head = nullptr;
 }

@@ -5,11 +5,8 @@
 #include "driver/d3dbackend/view_tables.h"
 
 struct D3dHeadRecord : DevObject {
-  struct BufferView { HANDLE process; ClientBufferView view; CCmdBufferChunk* pages; };  // pages: owned, or null
-
   DevMap<DD_DIRECTDRAW_LOCAL*, D3dLocalRecord*> locals;  // owned
   DevVector<CRenamableBuffer*> mappedBuffers;  // with a view in their process
-  DevVector<BufferView> leftViews;             // of buffers that have gone; only their processes can close them
 };
 
 D3dLocalRecord* D3dLocalRecordFind(D3dHeadRecord* head, DD_DIRECTDRAW_LOCAL* local);

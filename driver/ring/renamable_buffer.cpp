@@ -1,6 +1,5 @@
 #include "driver/ring/renamable_buffer.h"
 
-#include "driver/core/board_memory.h"
 #include "driver/core/device_lock.h"
 
 namespace {
@@ -39,14 +38,8 @@ void Rename(CRenamableBuffer* buffer) {
 
 void ReleaseClientView(CRenamableBuffer* buffer) {
   const ClientBufferView& view = buffer->clientView;
-  CPdev* pdev = FindPdevByHead(buffer->adapter, view.head);
-  if (EngGetCurrentProcessId() == buffer->ownerProcess) {
-    if (!pdev) pdev = buffer->adapter->firstPdev;
-    UnmapAperturePages(pdev, view.address, view.size);
-  } else if (pdev) {
-    while (buffer->current != view.copy) buffer->current = buffer->current->next;
-    if (BufferViewReleaseLater(pdev, buffer->ownerProcess, view, buffer->current)) TakeCurrentCopy(buffer);
-  }
+  while (buffer->current != view.copy) buffer->current = buffer->current->next;
+  BufferViewClose(buffer->adapter->firstPdev, buffer->ownerProcess, view, TakeCurrentCopy(buffer));
 }
 
 // How much of `length` bytes lies inside a buffer of `size`.

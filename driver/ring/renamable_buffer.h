@@ -58,8 +58,5 @@ struct ByteRange { uint32_t offset, length; };
 BOOL RenamableBufferCopyFrom(CRenamableBuffer* buffer, const uint8_t* source, ByteRange range, uint32_t offset);
 BOOL RenamableBufferCopyBuffer(CRenamableBuffer* buffer, CRenamableBuffer* source, ByteRange range, uint32_t offset);
 
-// For views of other processes: the head's device unmaps them when their process calls it next. Until then the process can
-// write there, so the pages stay, too. FALSE: they are still the caller's.
-BOOL BufferViewReleaseLater(CPdev* pdev, HANDLE process, const ClientBufferView& view, CCmdBufferChunk* pages);
-// Those of the calling process.
-void BufferViewsCloseLeft(CPdev* pdev);
+// The process loses its view, and then the pages go.
+void BufferViewClose(CPdev* pdev, HANDLE process, const ClientBufferView& view, CCmdBufferChunk* pages);

@@ -1,6 +1,9 @@
 #include "driver/surface/process_memory.h"
 
+#include "driver/core/board_memory.h"
 #include "driver/core/device_lock.h"
+#include "driver/memory/heap.h"
+#include "driver/ring/renamable_buffer.h"
 #include "driver/surface/surface.h"
 #include "driver/surface/surface_users.h"
 
@@ -36,6 +39,29 @@ void FreeMemoryOf(ProcessRecord* record) {
   FreeWaiting(record);
 }
 
+void FreePages(CGpuResource* memory) {
+  GpuResourceReleaseMemory(memory);
+  delete memory;
+}
+
+// The process can write there for as long as it lives: nobody else may ever have pages of the system.
+void AbandonPages(CGpuResource* memory) {
+  if (GpuResourceInLocalMemory(memory)) return FreePages(memory);
+  ResourceListUnlink(memory);
+  delete memory->block;
+  delete memory;
+}
+
+// In the process itself, by any device of the board.
+void CloseSeenPages(CPdev* pdev, ProcessRecord* record) {
+  CHwAccessGuard access(pdev->adapter);
+  for (const SeenPages& pages : record->seenPages) {
+    UnmapAperturePages(pdev, pages.address, pages.size);
+    FreePages(pages.memory);
+  }
+  record->seenPages.Clear();
+}
+
 // FALSE: the process is ending right now. Its callback waits for a lock, and deletes the record itself.
 BOOL DeleteRecord(ProcessRecord* record) {
   if (!EngDeleteDriverObj(record->lifetime, FALSE, FALSE)) return FALSE;
@@ -51,19 +77,25 @@ void TakeFromLeft(const ProcessRecord* record) {
   }
 }
 
-// The head's last device goes before the processes.
-void LeaveProcesses(HeadProcesses* head) {
+// The head's last device goes before the processes. Those that see pages wait for other devices of the board.
+void LeaveProcesses(CPdev* pdev, HeadProcesses* head) {
   const uint32_t current = CurrentProcess();
   const CSharedLockGuard guard(&leftLock);
-  for (auto& [process, record] : head->registrations) {
-    if (process == current) FreeMemoryOf(record);
+  for (uint32_t i = head->registrations.Size(); i-- > 0;) {
+    const auto [process, record] = head->registrations.begin()[i];
+    if (process == current) {
+      FreeMemoryOf(record);
+      CloseSeenPages(pdev, record);
+    }
+    if (record->seenPages.Size() && !IsSolePdev(pdev)) continue;
+    for (const SeenPages& pages : record->seenPages) AbandonPages(pages.memory);
+    head->registrations.Erase(process);
     record->head = nullptr;
     __atomic_store_n(&record->adapter, nullptr, __ATOMIC_RELEASE);
     if (!record->sharedImage && !record->waiting.Size() && DeleteRecord(record)) continue;
     record->nextLeft = leftProcesses;
     leftProcesses = record;
   }
-  head->registrations.Clear();
 }
 
 }  // namespace
@@ -103,6 +135,7 @@ BOOL DDICALL ProcessCleanup(DRIVEROBJ* lifetime) {
     CDevLockGuard lock(adapter);
     if (HeadProcesses* head = record->head) {
       FreeMemoryOf(record);
+      CloseSeenPages(adapter->firstPdev, record);
       if (record->uses & kProcessD3dBuffers) D3dBuffersForget(adapter, head - adapter->processes, record->process);
       head->registrations.Erase(record->process);
       delete record;
@@ -162,6 +195,27 @@ void UserMemPurgeProcess(CPdev* pdev, uint32_t process) {
   if (ProcessRecord* record = pdev->adapter->processes[pdev->headIndex].Find(process)) FreeWaiting(record);
 }
 
+// ---- Pages that processes see ----------------------------------------------------------------------------------------
+
+void SeenPagesClose(CPdev* pdev, uint32_t head, uint32_t process, const SeenPages& pages) {
+  DevLockExpect(pdev->adapter);
+  ProcessRecord* record = pdev->adapter->processes[head].Find(process);
+  if (process == CurrentProcess()) UnmapAperturePages(pdev, pages.address, pages.size);
+  else if (record && record->seenPages.Append(pages)) return;
+  FreePages(pages.memory);
+}
+
+void SeenPagesCloseLeft(CPdev* pdev) {
+  if (ProcessRecord* record = pdev->adapter->processes[pdev->headIndex].Find(CurrentProcess())) CloseSeenPages(pdev, record);
+}
+
+void BufferViewClose(CPdev* pdev, HANDLE process, const ClientBufferView& view, CCmdBufferChunk* pages) {
+  CGpuResource* memory = pages->resource;
+  pages->placed = FALSE;
+  CmdChunkDelete(pages);
+  SeenPagesClose(pdev, view.head, reinterpret_cast<uint32_t>(process), {view.address, view.size, memory});
+}
+
 // ---- Module row: the board's, made with its first device and given back with its last -------------------------------
 
 BOOL HeadProcessesModuleInit(CPdev* pdev) {
@@ -170,8 +224,10 @@ BOOL HeadProcessesModuleInit(CPdev* pdev) {
 }
 
 void HeadProcessesModuleCleanup(CPdev* pdev) {
-  if (IsOnlyPdevOnHead(pdev)) LeaveProcesses(&pdev->adapter->processes[pdev->headIndex]);
+  HeadProcesses* heads = pdev->adapter->processes;
+  if (IsOnlyPdevOnHead(pdev)) LeaveProcesses(pdev, &heads[pdev->headIndex]);
   if (!IsSolePdev(pdev)) return;
-  DevFree(pdev->adapter->processes);
+  for (uint32_t head = 0; head < kBoardHeads; ++head) LeaveProcesses(pdev, &heads[head]);
+  DevFree(heads);
   pdev->adapter->processes = nullptr;
 }

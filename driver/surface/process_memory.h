@@ -1,10 +1,12 @@
-// The processes in which surfaces of a head have memory. Only its own process can free it: what is given up elsewhere
-// waits here until that process makes another surface, or ends. It may wait longer than the head has devices.
+// The processes in which surfaces and buffers of a head have memory. Only its own process can free it, or stop seeing it:
+// what is given up elsewhere waits here until that process makes another one, or ends. It may wait longer than the head has
+// devices.
 #pragma once
 
 #include "driver/core/containers.h"
 #include "platform/ddi.h"
 
+class CGpuResource;
 class CPdev;
 class CSurface;
 struct CAdapter;
@@ -16,6 +18,12 @@ inline uint32_t CurrentProcess() { return static_cast<uint32_t>(reinterpret_cast
 
 enum ProcessUse : uint32_t { kProcessSharedImage = 1, kProcessSurfaceImages = 2, kProcessD3dBuffers = 4 };
 
+// Pages that a process sees, at an address of its own.
+struct SeenPages {
+  uint32_t address, size;
+  CGpuResource* memory;  // owned
+};
+
 struct ProcessRecord : DevObject {
   uint32_t process;
   uint32_t uses;        // ProcessUse; never fewer
@@ -25,7 +33,8 @@ struct ProcessRecord : DevObject {
   uint8_t* sharedImage;  // of the whole non-local heap, or null
   uint32_t sharedBytes;  // behind the guard
   DevVector<uint8_t*> waiting;  // to be freed
-  ProcessRecord* nextLeft;      // of those whose devices are gone
+  DevVector<SeenPages> seenPages;  // of what has gone
+  ProcessRecord* nextLeft;         // of those whose devices are gone
 };
 
 struct HeadProcesses : DevObject {
@@ -50,6 +59,11 @@ BOOL DDICALL ProcessCleanup(DRIVEROBJ* lifetime);
 void UserMemDeferFree(UserMemBacking* backing, CPdev* pdev, uint32_t process);
 // In the process itself.
 void UserMemPurgeProcess(CPdev* pdev, uint32_t process);
+
+// The process loses its view, and the memory goes. Only the process itself can do that: others leave both to it.
+void SeenPagesClose(CPdev* pdev, uint32_t head, uint32_t process, const SeenPages& pages);
+// Those that were left to the calling process.
+void SeenPagesCloseLeft(CPdev* pdev);
 
 // In the process itself: frees what devices that are gone have left there.
 void ProcessFreeLeft();

@@ -314,13 +314,13 @@ bool Miniport::Inside::Answer(Request& request) {
     case kRequestMapAperturePages: {
       const auto& asked = request.In<MapPagesRequest>();
       if (!asked.address || !asked.bytes) return false;
-      Lend(Loan::AperturePages, asked.address, asked.bytes, asked.bytes);
+      Lend(Loan::AperturePages, asked.address, asked.bytes, AddressOf(EngGetCurrentProcessId()));
       request.Out<MapPagesReply>() = {asked.address, asked.bytes};
       return true;
     }
     case kRequestUnmapAperturePages: {
       const auto& asked = request.In<MapPagesReply>();
-      return TakeBack(Loan::AperturePages, asked.address, asked.token);
+      return TakeBack(Loan::AperturePages, asked.address, AddressOf(EngGetCurrentProcessId()));  // only that process sees them
     }
     case kRequestAllocMemory:
       request.Out() = LendMemory(Loan::KernelMemory, request.In(), 16);

@@ -143,6 +143,47 @@ TEST_F(ClientLives, WriteIntoNobodyElsesPages) {
   EXPECT_EQ(*others, 0x1234u);
 }
 
+// Their screen is taken away, and they write on until they end.
+TEST_F(ClientLives, WriteOnWithoutTheirHead) {
+  constexpr uint32_t kBytes = 65536;
+  Program other(session, {70, 10, 120, 50});
+  other.Open(width, height);
+  for (uint32_t round = 0; round < 2; ++round) {
+    ASSERT_TRUE(EnableDevice(1, {200, 0}));
+    Program program(session, {10, 10, 60, 50}, 1);
+    program.Open(width, height);
+    auto* const own = reinterpret_cast<volatile uint32_t*>(program.MakePages(1, kBytes).address);
+    session.DisableHead(1);
+    auto* const others = reinterpret_cast<volatile uint32_t*>(other.MakePages(1 + round, kBytes).address);
+    *others = 0x1234;
+    *own = round;
+    EXPECT_EQ(*others, 0x1234u) << round;
+  }
+}
+
+// The same without any device: nobody can take the pages away from them then.
+TEST(ClientsWithoutBoard, WriteOn) {
+  host::BoardProfile profile = host::PlainProfile(1);
+  profile.miniport.capabilities |= kCapNonLocal | kCapNonLocalHeap;
+  Session session(profile);
+  ASSERT_TRUE(session.Load());
+  std::optional<Program> programs[2];
+  volatile uint32_t* pages[2][2];
+  for (uint32_t i : {0, 1}) {
+    ASSERT_TRUE(session.EnableHead(0) && session.heads[0]->EnableSurface() && session.heads[0]->EnableDirectDraw());
+    programs[i].emplace(session, RECTL{10, 10, 60, 50});
+    programs[i]->Open();
+    for (const uint32_t kind : {kBufferInVideoMemory, kBufferInPages}) {
+      volatile uint32_t*& own = pages[i][kind == kBufferInPages];
+      own = reinterpret_cast<volatile uint32_t*>(programs[i]->MakePages(kind, 65536, kind).address);
+      *own = i;
+    }
+    session.DisableHead(0);
+    for (volatile uint32_t* own : pages[0]) *own = 6;
+  }
+  for (const volatile uint32_t* own : pages[1]) EXPECT_EQ(*own, 1u);
+}
+
 // The graphics engine changes modes by way of another device. The old one goes, or comes back.
 TEST_F(ClientLives, FollowTheirHeadToItsNextDevice) {
   for (const bool oldGoesFirst : {false, true}) {

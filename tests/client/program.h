@@ -24,10 +24,10 @@ class Program : public host::GlProgram {
 
   void Open(uint32_t width = 640, uint32_t height = 480) { ASSERT_EQ(GlProgram::Open(width, height), 0u); }
   // Vertices and commands that the engine reads out of the machine's memory.
-  ClientCreateBufferReply MakePages(uint32_t buffer, uint32_t bytes) {
+  ClientCreateBufferReply MakePages(uint32_t buffer, uint32_t bytes, uint32_t kind = kBufferInPages) {
     ClientCreateBuffer request;
     request.buffer = buffer;
-    request.kind = kBufferInPages;
+    request.kind = kind;
     request.size = bytes;
     ClientCreateBufferReply pages = {};
     EXPECT_EQ(Ask(request, &pages), 0u);

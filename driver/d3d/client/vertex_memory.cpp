@@ -11,15 +11,13 @@ namespace {
 
 constexpr uint32_t kPageBytes = 4096, kLargest = 0x8000000;
 
-// In the process that has it. Others leave that to it, and its pages, too: TRUE then.
-BOOL CloseView(CPdev* pdev, uint32_t process, const ClientBufferView& view, CCmdBufferChunk* pages) {
-  if (process != CurrentProcess()) return BufferViewReleaseLater(pdev, reinterpret_cast<HANDLE>(process), view, pages);
-  UnmapAperturePages(pdev, view.address, view.size);
-  return FALSE;
+void FreePages(CPdev* pdev, uint32_t process, const ClientBufferView& view, CCmdBufferChunk* pages) {
+  if (view.address) BufferViewClose(pdev, reinterpret_cast<HANDLE>(process), view, pages);
+  else CmdChunkDelete(pages);
 }
 
 BOOL OpenView(CPdev* pdev, const void* memory, uint32_t bytes, BOOL isAsItIs, ClientBufferView* view) {
-  BufferViewsCloseLeft(pdev);  // now the program knows that the mode has changed
+  SeenPagesCloseLeft(pdev);  // now the program knows that the mode has changed
   MapPagesReply reply = {};
   const auto address = static_cast<uint32_t>(reinterpret_cast<uintptr_t>(memory));
   if (!RegisterProcess(pdev, CurrentProcess(), kProcessD3dBuffers) ||
@@ -37,22 +35,24 @@ CCompletionPage* CCompletionPage::Create(const CClient* client) {
   CPdev* pdev = client->pdev;
   auto* page = new CCompletionPage(client);
   if (!page) return nullptr;
-  void* memory = nullptr;
-  if (AllocSysPages(pdev->adapter, 1, &memory, &page->deviceAddress_)) {
-    page->memory_ = static_cast<uint32_t*>(memory);
+  ChunkRequest request;
+  PlacementListAdd(&request.placements, MemoryKind::Bus, kPageBytes);
+  page->pages_ = CmdChunkCreate(pdev->adapter, pdev->headIndex, request);
+  if (page->pages_) {
+    page->memory_ = reinterpret_cast<uint32_t*>(page->pages_->cpuBase);
+    page->deviceAddress_ = page->pages_->busBase;
     if (SettingValue(pdev, Setting::DMAWriteEvent)) page->deviceAddress_ |= kStoreInterrupts;
-    if (OpenView(pdev, memory, kPageBytes, TRUE, &page->view_)) return page;
+    if (OpenView(pdev, page->memory_, kPageBytes, TRUE, &page->view_)) return page;
   }
   delete page;
   return nullptr;
 }
 
 CCompletionPage::~CCompletionPage() {
-  if (!memory_) return;
+  if (!pages_) return;
   // The engine may still have stores for it.
   if (client_->pdev->enabled) EngineDrainWait(client_->pdev->adapter);
-  if (view_.address) CloseView(client_->pdev, process_, view_, nullptr);
-  FreeSysPages(client_->pdev->adapter, memory_);
+  FreePages(client_->pdev, process_, view_, pages_);
 }
 
 BOOL CCompletionPage::Take(const CClientContext* context, CompletionSlot* slot) {
@@ -194,8 +194,7 @@ void CClientBuffer::ReleaseMemory() {
   if (chunk)
     for (const auto& [handle, context] : client->contexts)
       if (!context->slot.memory && Holds(context->slot.deviceAddress, 4)) context->slot = {};
-  if (view.address && CloseView(client->pdev, process, view, chunk)) chunk = nullptr;
-  if (chunk) CmdChunkDelete(chunk);
+  if (chunk) FreePages(client->pdev, process, view, chunk);
   chunk = nullptr;
   inside = nullptr;
   lender = nullptr;

@@ -105,6 +105,7 @@ class CCompletionPage : public DevObject {
 
   const CClient* client_;  // knows the device that the head has now
   uint32_t process_;
+  CCmdBufferChunk* pages_ = nullptr;  // owned
   uint32_t* memory_ = nullptr;
   uint32_t deviceAddress_ = 0;
   ClientBufferView view_ = {};
