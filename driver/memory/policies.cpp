@@ -292,6 +292,19 @@ CAllocPolicy* CPolicySet::Find(PolicyName name, uint32_t bankGroup) {
 
 // ---- Placing resources ----------------------------------------------------------------------------------------------
 
+namespace {
+
+// What only programs see that don't know yet of its end makes room when nothing else does.
+BOOL GiveBackSeenMemory(CVidMemLayout* layout, uint32_t head) {
+  CGpuResource* seen = layout->seenMemory.next;
+  while (seen != &layout->seenMemory && seen->request.head != head) seen = seen->next;
+  if (seen == &layout->seenMemory) return FALSE;
+  GpuResourceGiveBack(seen);
+  return TRUE;
+}
+
+}  // namespace
+
 BOOL PolicyAllocate(CVidMemLayout* layout, CGpuResource* resource) {
   DevLockExpect(layout->adapter);
   if (resource->block) return TRUE;
@@ -304,8 +317,9 @@ BOOL PolicyAllocate(CVidMemLayout* layout, CGpuResource* resource) {
 
   CVidMemManager* manager = nullptr;
   CAllocPolicy* policy = head->policies[static_cast<uint32_t>(request.kind)][request.column];
-  CVidMemBlock* block = policy->TryAllocate(request, head, &manager);
-  if (!block) return FALSE;
+  CVidMemBlock* block;
+  while (!(block = policy->TryAllocate(request, head, &manager)))
+    if (request.evictable || request.flags & kRequestNeverEvict || !GiveBackSeenMemory(layout, request.head)) return FALSE;
 
   resource->placedKind = request.kind;
   resource->placedColumn = request.column;

@@ -48,6 +48,7 @@ void ReleaseResidents(CVidMemManager* manager) {
 // ---- Building -------------------------------------------------------------------------------------------------------
 
 CVidMemLayout::CVidMemLayout(BOOL* ok, CDescriptorSlots* slots, CAdapter* adapter) : adapter(adapter), slots(slots) {
+  ResourceListInit(&seenMemory);
   *ok = Build();
   if (!*ok) return;
   for (uint32_t head = 0; head < headCount; ++head) PolicyTableFill(this, head);

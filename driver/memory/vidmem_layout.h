@@ -43,6 +43,7 @@ class CVidMemLayout : public DevObject {
   HeadMemRecord heads[4];
   CVidMemHeap* commandHeap = nullptr;
   ApertureView commandView;  // bound as long as the layout lives
+  CGpuResource seenMemory;   // list head, of CSeenMemory
 
  private:
   BOOL Build();

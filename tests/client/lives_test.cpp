@@ -26,6 +26,16 @@ class ClientLives : public client::Desktop {
     }
     return found;
   }
+  // A texture that the second program shares.
+  static void MakeShared(Program (&programs)[2], const ClientResourceDescription& texture) {
+    ClientCreateResourceReply made = {};
+    ASSERT_EQ(programs[0].Make(kTexture, texture, &made), 0u);
+    ClientCreateResource share;
+    share.description = texture;
+    share.resource = kTexture;
+    share.identity = made.identity;
+    ASSERT_EQ(programs[1].Ask(share), 0u);
+  }
 };
 
 }  // namespace
@@ -143,6 +153,52 @@ TEST_F(ClientLives, WriteIntoNobodyElsesPages) {
   EXPECT_EQ(*others, 0x1234u);
 }
 
+// The same with a texture that the program has locked and may share.
+TEST_F(ClientLives, WriteIntoNobodyElsesTextures) {
+  constexpr ClientResourceDescription kPlain = {.kind = kResourceTexture, .format = client::kA8R8G8B8, .width = 256, .height = 512};
+  enum Sharing : uint32_t { kNone, kLockedByOwner, kLockedByOther, kSharings };
+  for (const ClientResourceDescription& texture : {kPlain, kShared})
+    for (uint32_t sharing = 0; sharing < kSharings; ++sharing) {
+      SCOPED_TRACE(testing::Message() << texture.height << " rows, " << sharing);
+      Program programs[2] = {{session, {10, 10, 60, 50}}, {session, {70, 10, 120, 50}}}, next(session, {10, 60, 60, 90});
+      for (Program* program : {&programs[0], &programs[1], &next}) program->Open(width, height);
+      if (sharing) MakeShared(programs, texture);
+      else ASSERT_EQ(programs[0].Make(kTexture, texture), 0u);
+      volatile uint32_t* const own = Levels(programs[sharing == kLockedByOther], 1)[0];
+      ASSERT_NE(own, nullptr);
+      ASSERT_TRUE(session.heads[0]->AssertMode(false) && session.heads[0]->AssertMode(true));
+      ASSERT_EQ(next.Ask(ClientAttach()) | next.Make(kTexture, texture) | next.Make(kTexture + 1, texture), 0u);
+      for (const uint32_t other : {kTexture, kTexture + 1}) {
+        ClientLockResource lock;
+        lock.resource = other;
+        ClientLockReply reply = {};
+        ASSERT_EQ(next.Ask(lock, &reply), 0u);
+        auto* const others = reinterpret_cast<uint32_t*>(reply.address);
+        const uint32_t pixels = texture.width * texture.height;
+        std::fill_n(others, pixels, 0x1234);
+        *own = 1;
+        EXPECT_EQ(std::count(others, others + pixels, 0x1234), pixels) << other;
+      }
+    }
+}
+
+// Who sets a mode needs the memory more.
+TEST(ClientsOnSmallBoards, LeaveRoomForTheNextMode) {
+  host::BoardProfile profile = host::PlainProfile(1);
+  profile.board.localBytes = 16u << 20;
+  profile.board.secondBytes = 0;
+  Session session(profile);
+  ASSERT_TRUE(session.Load() && session.EnableHead(0, host::Mode(640, 480, 32)) && session.heads[0]->EnableSurface());
+  Program program(session, {10, 10, 60, 50});
+  ASSERT_EQ(program.Create(), 0u);
+  constexpr ClientResourceDescription kLarge = {.kind = kResourceTexture, .format = client::kA8R8G8B8, .width = 1024, .height = 512};
+  ClientLockResource lock;
+  for (lock.resource = 1; program.Make(lock.resource, kLarge) == 0; ++lock.resource) ASSERT_EQ(program.Ask(lock), 0u);
+  ASSERT_TRUE(session.heads[0]->AssertMode(false));
+  host::Display next(*session.driver, session.miniport.Device(0));
+  EXPECT_TRUE(next.EnablePdev(host::Mode(1600, 1200, 32)) && next.EnableSurface());
+}
+
 // Their screen is taken away, and they write on until they end.
 TEST_F(ClientLives, WriteOnWithoutTheirHead) {
   constexpr uint32_t kBytes = 65536;
@@ -224,13 +280,7 @@ TEST_F(ClientLives, FollowTheirHeadToItsNextDevice) {
 TEST_F(ClientLives, ShareAgainAfterAnotherMode) {
   Program programs[2] = {{session, {0, 0, 50, 50}}, {session, {50, 50, 90, 90}}};
   ASSERT_EQ(programs[0].Create() | programs[1].Create(), 0u);
-  ClientCreateResourceReply made = {};
-  ASSERT_EQ(programs[0].Make(kTexture, kShared, &made), 0u);
-  ClientCreateResource share;
-  share.description = kShared;
-  share.resource = kTexture;
-  share.identity = made.identity;
-  ASSERT_EQ(programs[1].Ask(share), 0u);
+  MakeShared(programs, kShared);
   const auto unlock = [](Program& program) {
     ClientUnlockResource request;
     request.resource = kTexture;

@@ -5,6 +5,7 @@
 #include "driver/d3d/contexts.h"
 #include "driver/draw2d/surface_save.h"
 #include "driver/memory/process_mapping.h"
+#include "driver/memory/seen_memory.h"
 #include "platform/client.h"
 
 class CClient;
@@ -188,6 +189,7 @@ class CClient : public DevObject {
 
   ClientTable<ClientResource> resources;
   ClientTable<ResourceBackup> backups;  // of resources that went with the mode
+  DevVector<CSeenMemory*> seenMemory;   // where it had locked them; owned
   DevMap<uint32_t, SurfaceSaveSlot> savedPixels;  // that come back when the client asks for the resource again
   ClientTable<CClientContext> contexts;
   ClientTable<CClientBuffer> buffers;

@@ -44,7 +44,10 @@ void ReleaseMemory(CClient* client, BOOL keepsPixels) {
   for (const auto& [handle, context] : client->contexts) ClientContextClose(context);
   ClientLoseVertexMemory(client);
   ClientReleaseMirror(client);
-  if (keepsPixels) ClientBackUpResources(client);
+  if (keepsPixels) {
+    ClientBackUpResources(client);
+    ClientKeepSeenMemory(client);
+  }
   ClientDeleteAll(&client->resources);
   client->isLost = TRUE;
 }
@@ -66,6 +69,7 @@ void Close(CClient* client) {
   ClientDeleteAll(&client->contexts);
   ClientFreeVertexMemory(client);
   ClientForgetBackups(client);
+  ClientFreeSeenMemory(client);
   if (client->aperture) ProcessMappingUnmap(&head->mappings, client->pdev, client->aperture, client->apertureProcess);
   if (client->record) D3dLocalRecordRemove(HeadRecordOf(client), RecordKey(client));
   client->record = nullptr;
@@ -164,6 +168,7 @@ uint32_t ClientServe(const ClientCall& call, const ClientAttach&, ClientReply*) 
   if (!MoveLifetime(client, call.pdev)) return kClientNotAttached;
   client->pdev = call.pdev;
   ClientFreeCompletionPage(client);
+  ClientFreeSeenMemory(client);
   // Also what it has taken over from another client since.
   if (!ClientRestoreResources(client)) return kClientNotAttached;
   if (!client->isLost) return kClientDone;

@@ -482,6 +482,19 @@ void ClientBackUpResources(CClient* client) {
   UserMemPurgeProcess(client->pdev, CurrentProcess());
 }
 
+void ClientKeepSeenMemory(CClient* client) {
+  for (const auto& [handle, resource] : client->resources) {
+    if (!resource->locked || resource->memory->special != kNotSpecial) continue;
+    CSeenMemory* seen = CSeenMemory::Create(resource->locked);
+    if (seen && !client->seenMemory.Append(seen)) delete seen;
+  }
+}
+
+void ClientFreeSeenMemory(CClient* client) {
+  for (CSeenMemory* seen : client->seenMemory) delete seen;
+  client->seenMemory.Clear();
+}
+
 BOOL ClientRestoreResources(CClient* client) {
   CPdev* pdev = client->pdev;
   while (client->backups.Size()) {

@@ -38,6 +38,9 @@ uint64_t ClientLevelBytes(const CSurface& surface);
 BOOL ClientMoveLevel(CSurface* surface, uint8_t* pixels, BOOL toPixels);
 
 void ClientBackUpResources(CClient* client);
+// The program may be writing into what it has locked. That lasts until it has come back.
+void ClientKeepSeenMemory(CClient* client);
+void ClientFreeSeenMemory(CClient* client);
 // FALSE: some couldn't be made. They wait for the next time.
 BOOL ClientRestoreResources(CClient* client);
 void ClientForgetBackups(CClient* client);
