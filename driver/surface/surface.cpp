@@ -4,6 +4,7 @@
 
 #include "driver/core/device_lock.h"
 #include "driver/surface/scratch_surface.h"
+#include "driver/memory/seen_memory.h"
 #include "driver/memory/vidmem_layout.h"
 #include "driver/surface/attach_list.h"
 #include "driver/surface/converter.h"
@@ -339,6 +340,18 @@ static void DropPair(CSurface* surface, SurfacePair CSurface::*pair) {
   if (record.companion != surface) delete record.companion;
 }
 
+// Only the application's own process can close its view.
+static void DropLinearCompanion(CSurface* surface) {
+  const LinearLockRecord& lock = surface->linearLock;
+  if (CurrentProcess() == surface->ownerProcess) {
+    PageMappingRelease(&surface->linearLock.mapping);
+  } else if (CSeenMemory* memory = CSeenMemory::Create(lock.companion)) {
+    const SeenPages pages = {lock.mapping.address, lock.mapping.size, memory};
+    SeenPagesClose(surface->pdev, surface->pdev->headIndex, surface->ownerProcess, pages);
+  }
+  delete lock.companion;
+}
+
 CSurface::~CSurface() {
   if (DdDeviceSurfaces* surfaces = pdev ? pdev->ddSurfaces : nullptr) {
     if (surfaces->primarySurface == this) surfaces->primarySurface = nullptr;
@@ -365,8 +378,7 @@ CSurface::~CSurface() {
   DropPair(this, &CSurface::convertedPair);
   DropPair(this, &CSurface::thirdPair);
   if (shadowPair.owner == this) delete shadowPair.shadow;
-  PageMappingRelease(&linearLock.mapping);
-  delete linearLock.companion;
+  if (linearLock.companion) DropLinearCompanion(this);
 
   if (mirror) VideoMirrorDelete(mirror);
   delete videoControls;

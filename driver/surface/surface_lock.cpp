@@ -33,6 +33,7 @@ BOOL CopyWhole(CSurface* to, CSurface* from, const CSurface* size) {
 // A plain image of the surface that the process sees as pages of its own. FALSE when it can't have one now.
 BOOL MakeLinearCompanion(LinearLockRecord* record, CSurface* surface) {
   if (record->companion) return TRUE;
+  SeenPagesCloseLeft(surface->pdev);  // now the application knows that its old surfaces have gone
   const uint32_t options = SettingValue(surface->pdev, Setting::DdLockFlags);
   const uint32_t column = surface->request.column;
   CSurfaceRequest request;
@@ -53,7 +54,7 @@ BOOL MakeLinearCompanion(LinearLockRecord* record, CSurface* surface) {
   uint32_t offset;
   uint8_t* memory = SurfaceGetAddress(companion, &offset, 1, kViewAccessBoth);
   record->mapping.pdev = surface->pdev;
-  if (memory && offset != kNotInAperture)
+  if (memory && offset != kNotInAperture && SurfaceRegisterProcess(surface, kProcessSurfaceImages))
     record->address = PageMappingAcquire(&record->mapping, static_cast<uint32_t>(reinterpret_cast<uintptr_t>(memory)),
                                          companion->bytesPerPixel * companion->height * companion->width);
   if (!record->address) {

@@ -166,6 +166,8 @@ TEST_F(Locks, AreRefusedWhileTheEngineDraws) {
 // Later chips may lend plain rows beside the image. What the application leaves as it is must be in them, too.
 TEST_F(Locks, KeepWhatIsntWritten) {
   Start({{"DirectX.DdLockFlags", 1u << 5}}, 0x2001);
+  host::Process application;
+  const host::InProcess context(application);
   Surface surface;
   CSurface* object = Create(surface, 64, 64, kTrueColour, DDSCAPS_OFFSCREENPLAIN | DDSCAPS_3DDEVICE);
   Fill(object, {0, 0, 64, 64}, 7);
@@ -178,6 +180,33 @@ TEST_F(Locks, KeepWhatIsntWritten) {
   EXPECT_EQ(Shown(*object, 1, 0), 8u);
   EXPECT_EQ(Shown(*object, 2, 0), 7u);
   Destroy(surface);
+  application.End();
+}
+
+// The mode is changed by another process, and the application writes on in what it has locked.
+TEST_F(Locks, StayWithTheirProcess) {
+  Start({{"DirectX.DdLockFlags", 1u << 5}}, 0x2001);
+  constexpr DWORD kTarget = DDSCAPS_OFFSCREENPLAIN | DDSCAPS_3DDEVICE;
+  host::Process application, next;
+  const auto lock = [&](Surface& surface, host::Process& process) -> volatile uint32_t* {
+    const host::InProcess context(process);
+    Create(surface, 64, 64, kTrueColour, kTarget);
+    session->board.Run();
+    return Pixels(surface);
+  };
+  for (uint32_t round = 0; round < 2; ++round) {
+    Surface surface, other;
+    volatile uint32_t* const pixels = lock(surface, application);
+    Destroy(surface);
+    volatile uint32_t* const others = lock(other, next);
+    ASSERT_TRUE(pixels && others);
+    *others = 7;
+    *pixels = 8;
+    EXPECT_EQ(*others, 7u) << round;
+    Destroy(other);
+  }
+  application.End();
+  next.End();
 }
 
 TEST_F(Locks, FindBlocksOfTexels) {
