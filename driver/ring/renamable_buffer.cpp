@@ -39,7 +39,7 @@ void Rename(CRenamableBuffer* buffer) {
 void ReleaseClientView(CRenamableBuffer* buffer) {
   const ClientBufferView& view = buffer->clientView;
   while (buffer->current != view.copy) buffer->current = buffer->current->next;
-  BufferViewClose(buffer->adapter->firstPdev, buffer->ownerProcess, view, TakeCurrentCopy(buffer));
+  BufferViewClose(buffer->adapter->firstPdev, buffer->ownerProcess, view, TakeCurrentCopy(buffer), FALSE);
 }
 
 // How much of `length` bytes lies inside a buffer of `size`.

@@ -58,5 +58,5 @@ struct ByteRange { uint32_t offset, length; };
 BOOL RenamableBufferCopyFrom(CRenamableBuffer* buffer, const uint8_t* source, ByteRange range, uint32_t offset);
 BOOL RenamableBufferCopyBuffer(CRenamableBuffer* buffer, CRenamableBuffer* source, ByteRange range, uint32_t offset);
 
-// The process loses its view, and then the pages go.
-void BufferViewClose(CPdev* pdev, HANDLE process, const ClientBufferView& view, CCmdBufferChunk* pages);
+// The process loses its view, and then the pages go. With `isLost` it doesn't know yet, and may write there for a while.
+void BufferViewClose(CPdev* pdev, HANDLE process, const ClientBufferView& view, CCmdBufferChunk* chunk, BOOL isLost);

@@ -197,10 +197,10 @@ void UserMemPurgeProcess(CPdev* pdev, uint32_t process) {
 
 // ---- Pages that processes see ----------------------------------------------------------------------------------------
 
-void SeenPagesClose(CPdev* pdev, uint32_t head, uint32_t process, const SeenPages& pages) {
+void SeenPagesClose(CPdev* pdev, uint32_t head, uint32_t process, const SeenPages& pages, BOOL isLost) {
   DevLockExpect(pdev->adapter);
   ProcessRecord* record = pdev->adapter->processes[head].Find(process);
-  if (process == CurrentProcess()) UnmapAperturePages(pdev, pages.address, pages.size);
+  if (process == CurrentProcess() && !isLost) UnmapAperturePages(pdev, pages.address, pages.size);
   else if (record && record->seenPages.Append(pages)) return;
   FreePages(pages.memory);
 }
@@ -209,11 +209,11 @@ void SeenPagesCloseLeft(CPdev* pdev) {
   if (ProcessRecord* record = pdev->adapter->processes[pdev->headIndex].Find(CurrentProcess())) CloseSeenPages(pdev, record);
 }
 
-void BufferViewClose(CPdev* pdev, HANDLE process, const ClientBufferView& view, CCmdBufferChunk* pages) {
-  CGpuResource* memory = pages->resource;
-  pages->placed = FALSE;
-  CmdChunkDelete(pages);
-  SeenPagesClose(pdev, view.head, reinterpret_cast<uint32_t>(process), {view.address, view.size, memory});
+void BufferViewClose(CPdev* pdev, HANDLE process, const ClientBufferView& view, CCmdBufferChunk* chunk, BOOL isLost) {
+  const SeenPages pages = {view.address, view.size, chunk->resource};
+  chunk->placed = FALSE;
+  CmdChunkDelete(chunk);
+  SeenPagesClose(pdev, view.head, reinterpret_cast<uint32_t>(process), pages, isLost);
 }
 
 // ---- Module row: the board's, made with its first device and given back with its last -------------------------------

@@ -60,8 +60,9 @@ void UserMemDeferFree(UserMemBacking* backing, CPdev* pdev, uint32_t process);
 // In the process itself.
 void UserMemPurgeProcess(CPdev* pdev, uint32_t process);
 
-// The process loses its view, and the memory goes. Only the process itself can do that: others leave both to it.
-void SeenPagesClose(CPdev* pdev, uint32_t head, uint32_t process, const SeenPages& pages);
+// The process loses its view, and the memory goes. Only the process itself can do that: others leave both to it. With
+// `isLost` it doesn't know yet that they go, may still write there, and closes them later, too.
+void SeenPagesClose(CPdev* pdev, uint32_t head, uint32_t process, const SeenPages& pages, BOOL isLost);
 // Those that were left to the calling process.
 void SeenPagesCloseLeft(CPdev* pdev);
 

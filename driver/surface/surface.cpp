@@ -347,7 +347,7 @@ static void DropLinearCompanion(CSurface* surface) {
     PageMappingRelease(&surface->linearLock.mapping);
   } else if (CSeenMemory* memory = CSeenMemory::Create(lock.companion)) {
     const SeenPages pages = {lock.mapping.address, lock.mapping.size, memory};
-    SeenPagesClose(surface->pdev, surface->pdev->headIndex, surface->ownerProcess, pages);
+    SeenPagesClose(surface->pdev, surface->pdev->headIndex, surface->ownerProcess, pages, TRUE);
   }
   delete lock.companion;
 }

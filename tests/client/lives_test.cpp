@@ -139,18 +139,24 @@ TEST_F(ClientLives, GoOnAfterAnotherMode) {
   program.reset();
 }
 
-// A program that doesn't know yet of the change writes into its buffer.
+// A program whose client doesn't know yet of the change writes into its buffer, also when it has made the change itself.
 TEST_F(ClientLives, WriteIntoNobodyElsesPages) {
-  Program first(session, {10, 10, 60, 50}), second(session, {70, 10, 120, 50});
-  first.Open(width, height);
-  const auto pages = [](Program& program) { return reinterpret_cast<volatile uint32_t*>(program.MakePages(1, 65536).address); };
-  volatile uint32_t* const own = pages(first);
-  ASSERT_TRUE(session.heads[0]->AssertMode(false) && session.heads[0]->AssertMode(true));
-  second.Open(width, height);
-  volatile uint32_t* const others = pages(second);
-  *others = 0x1234;
-  *own = 1;
-  EXPECT_EQ(*others, 0x1234u);
+  for (const bool isOwnChange : {false, true}) {
+    SCOPED_TRACE(isOwnChange);
+    Program first(session, {10, 10, 60, 50}), second(session, {70, 10, 120, 50});
+    first.Open(width, height);
+    const auto pages = [](Program& program) { return reinterpret_cast<volatile uint32_t*>(program.MakePages(1, 65536).address); };
+    volatile uint32_t* const own = pages(first);
+    {
+      const host::InProcess here(isOwnChange ? first.process : second.process);
+      ASSERT_TRUE(session.heads[0]->AssertMode(false) && session.heads[0]->AssertMode(true));
+    }
+    second.Open(width, height);
+    volatile uint32_t* const others = pages(second);
+    *others = 0x1234;
+    *own = 1;
+    EXPECT_EQ(*others, 0x1234u);
+  }
 }
 
 // The same with a texture that the program has locked and may share.

@@ -42,9 +42,9 @@ void ReleaseMemory(CClient* client, BOOL keepsPixels) {
   ClientLeavePairs(client);
   SetEvents(client, FALSE);
   for (const auto& [handle, context] : client->contexts) ClientContextClose(context);
-  ClientLoseVertexMemory(client);
   ClientReleaseMirror(client);
   if (keepsPixels) {
+    ClientLoseVertexMemory(client);
     ClientBackUpResources(client);
     ClientKeepSeenMemory(client);
   }

@@ -11,8 +11,8 @@ namespace {
 
 constexpr uint32_t kPageBytes = 4096, kLargest = 0x8000000;
 
-void FreePages(CPdev* pdev, uint32_t process, const ClientBufferView& view, CCmdBufferChunk* pages) {
-  if (view.address) BufferViewClose(pdev, reinterpret_cast<HANDLE>(process), view, pages);
+void FreePages(CPdev* pdev, uint32_t process, const ClientBufferView& view, CCmdBufferChunk* pages, BOOL isLost) {
+  if (view.address) BufferViewClose(pdev, reinterpret_cast<HANDLE>(process), view, pages, isLost);
   else CmdChunkDelete(pages);
 }
 
@@ -52,7 +52,7 @@ CCompletionPage::~CCompletionPage() {
   if (!pages_) return;
   // The engine may still have stores for it.
   if (client_->pdev->enabled) EngineDrainWait(client_->pdev->adapter);
-  FreePages(client_->pdev, process_, view_, pages_);
+  FreePages(client_->pdev, process_, view_, pages_, FALSE);
 }
 
 BOOL CCompletionPage::Take(const CClientContext* context, CompletionSlot* slot) {
@@ -189,12 +189,12 @@ CClientBuffer::~CClientBuffer() {
   ReleaseMemory();
 }
 
-void CClientBuffer::ReleaseMemory() {
+void CClientBuffer::ReleaseMemory(BOOL isLost) {
   if ((chunk || lender) && client->pdev->enabled) EngineDrainWait(client->adapter);
   if (chunk)
     for (const auto& [handle, context] : client->contexts)
       if (!context->slot.memory && Holds(context->slot.deviceAddress, 4)) context->slot = {};
-  if (chunk) FreePages(client->pdev, process, view, chunk);
+  if (chunk) FreePages(client->pdev, process, view, chunk, isLost);
   chunk = nullptr;
   inside = nullptr;
   lender = nullptr;
@@ -341,7 +341,7 @@ uint32_t ClientServe(const ClientCall& call, const ClientUploadStream& request, 
 
 void ClientLoseVertexMemory(CClient* client) {
   for (const auto& [handle, buffer] : client->buffers)
-    if (!buffer->IsClients()) buffer->ReleaseMemory();
+    if (!buffer->IsClients()) buffer->ReleaseMemory(TRUE);
 }
 
 void ClientFreeVertexMemory(CClient* client) {

@@ -34,7 +34,7 @@ class CClientBuffer : public DevObject {
   ClientBufferView view = {};
   uint32_t process = 0;
 
-  void ReleaseMemory();
+  void ReleaseMemory(BOOL isLost = FALSE);  // without the client's knowledge
   bool HasMemory() const { return IsClients() ? userAddress : deviceAddress; }
   // As the driver sees it. Null for the client's own, for what streams and resources lend, and when there is none.
   uint8_t* Memory() const {
