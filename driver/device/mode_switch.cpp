@@ -109,6 +109,18 @@ BOOL PickMode(CPdev* pdev) {
   return TRUE;
 }
 
+BOOL Show(CPdev* pdev) { return PickMode(pdev) && PrimarySurfacesSetResident(pdev, TRUE) && DisplayModeSet(pdev); }
+
+// Another kind of desktop has been chosen since, which has no mode of this size. It goes on waiting for its own.
+BOOL ShowAsBefore(CPdev* pdev) {
+  const DesktopChoice before = pdev->displayHead->lastSpread;
+  if (!before.type) return FALSE;
+  const DesktopChoice chosen = DisplayChooseDesktop(pdev, before);
+  const BOOL isShown = Show(pdev);
+  DisplayChooseDesktop(pdev, chosen);
+  return isShown;
+}
+
 void ReadSettingsAgain(CPdev* pdev) {
   FeatureSetRefresh(pdev->adapter->settings, pdev, kSwitchAtRefresh);
   FeatureSetRefresh(pdev->features, pdev, kSwitchAtRefresh);
@@ -126,7 +138,7 @@ BOOL Enable(CPdev* pdev) {
   ReadSettingsAgain(pdev);
   VideoMirrorEnable(pdev, FALSE);  // its output may be this device's
   PdevSetEnabled(pdev, TRUE);
-  if (!PickMode(pdev) || !PrimarySurfacesSetResident(pdev, TRUE) || !DisplayModeSet(pdev)) {
+  if (!Show(pdev) && !ShowAsBefore(pdev)) {
     PrimarySurfacesSetResident(pdev, FALSE);
     PdevSetEnabled(pdev, FALSE);
     return FALSE;

@@ -30,6 +30,17 @@ CDisplayConfig* CurrentOf(CDisplayConfigManager* manager, const CDisplayHead* he
   return ConfigListCurrent(ListsOf(manager, head));
 }
 
+constexpr BOOL IsDesktopType(uint32_t type) {
+  return type == kConfigDesktop || type == kConfigArrangement || type == kConfigWide || type == kConfigGrid;
+}
+
+// The desktop that was chosen last, also below a picture that covers it.
+CDisplayConfig* LastDesktop(CConfigListSet* lists) {
+  CDisplayConfig* config = lists->OfKind(kListExclusive).last;
+  while (config && !IsDesktopType(config->type)) config = config->previous;
+  return config;
+}
+
 CDisplayConfig* Create(CDisplayConfigManager* manager, CDisplayHead* head, uint32_t type) {
   CPdev* pdev = DisplayHeadPdev(head);
   if (!pdev || !pdev->notifyList) return nullptr;
@@ -372,8 +383,14 @@ BOOL Reestablish(CDisplayConfigManager* manager, CDisplayHead* head) {
   if (!done) {
     removed.PutBack();
     head->changeFlags = 0;
+    return FALSE;
   }
-  return done;
+  const CDisplayConfig* desktop = LastDesktop(ListsOf(manager, head));
+  if (desktop && desktop->type != kConfigDesktop) {
+    head->lastSpread.type = desktop->type;
+    DisplayHeadConfigParams(head, FALSE, desktop->type, &head->lastSpread.parameters);
+  }
+  return TRUE;
 }
 
 void TakeAllOff(CDisplayConfigManager* manager, CDisplayHead* head) {
@@ -577,17 +594,6 @@ BOOL MayStandBeside(CDisplayConfigManager* manager, CDisplayHead* head, uint32_t
   return may;
 }
 
-constexpr BOOL IsDesktopType(uint32_t type) {
-  return type == kConfigDesktop || type == kConfigArrangement || type == kConfigWide || type == kConfigGrid;
-}
-
-// The desktop that was chosen last, also below a picture that covers it.
-CDisplayConfig* LastDesktop(CConfigListSet* lists) {
-  CDisplayConfig* config = lists->OfKind(kListExclusive).last;
-  while (config && !IsDesktopType(config->type)) config = config->previous;
-  return config;
-}
-
 // Without its desktop a covered head gets another one with the next mode set, and callers want to know its size.
 void AgreeOnCovered(CDisplayConfigManager* manager, CDisplayHead* head) {
   const CDisplayConfig* current = CurrentOf(manager, head);
@@ -782,6 +788,22 @@ BOOL DisplaySetConfigType(CDisplayConfigManager* manager, CDisplayHead* head, BO
     StoreTypes(manager, head);
   ForgetPointerShapes(head->adapter);
   return done;
+}
+
+DesktopChoice DisplayChooseDesktop(CPdev* pdev, const DesktopChoice& desktop) {
+  CDisplayHead* head = pdev->displayHead;
+  DesktopChoice before = {kConfigDesktop, {}};
+  ForStoredTypes(pdev, head, [&](uint32_t type) { return IsDesktopType(before.type = type); });
+  DisplayHeadConfigParams(head, FALSE, before.type, &before.parameters);
+  ConfigParameters parameters = desktop.parameters;
+  DisplayHeadConfigParams(head, TRUE, desktop.type, &parameters);
+
+  uint32_t count = 0, reply;
+  const StoreTypeRequest stored = {head->headIndex, 0, desktop.type, 1};
+  if (desktop.type != kConfigDesktop && MiniportRequest232034(&pdev->miniport, &stored, &reply)) ++count;
+  const StoreTypeRequest end = {head->headIndex, count, kConfigNone, 0};
+  MiniportRequest232034(&pdev->miniport, &end, &reply);
+  return before;
 }
 
 BOOL DisplaySwitchConfig(CDisplayConfigManager* manager, CDisplayHead* head, BOOL enable, uint32_t type) {

@@ -43,6 +43,8 @@ BOOL DisplayApplyConfig(CDisplayConfigManager* manager, CDisplayHead* head, uint
 // The same, but parameters that are refused don't stay stored, where the next mode set would fail by them.
 BOOL DisplayApplyOrKeep(CDisplayConfigManager* manager, CDisplayHead* head, uint32_t type, void* parameters);
 BOOL DisplaySwitchConfig(CDisplayConfigManager* manager, CDisplayHead* head, BOOL enable, uint32_t type);
+// What the next mode set of the device's head will show. Answers what it would have shown.
+DesktopChoice DisplayChooseDesktop(CPdev* pdev, const DesktopChoice& desktop);
 BOOL DisplayRefreshDefaultModes(CDisplayConfigManager* manager, CDisplayHead* head, BOOL enable);
 void NotifyFollowers(CDisplayConfigManager* manager, CDisplayHead* head, int32_t x, int32_t y);
 // The pointer has moved: it does so all the time, and hardly anybody follows it. Under the device lock.

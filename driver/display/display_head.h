@@ -49,6 +49,8 @@ class CDisplayHead : public DevObject {
     uint32_t type;
     uint32_t words[4];
   } restore = {};
+  // The last desktop over several outputs: a device of its size may come back when another kind has been chosen.
+  DesktopChoice lastSpread = {};
 
   // Options that belong to no type, by their number.
   uint32_t option1 = 0, option23 = 0, option24 = 0, option30 = 0, option31 = 0;

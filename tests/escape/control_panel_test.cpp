@@ -298,6 +298,34 @@ TEST_F(Panels, KnowTheSizeOfTheNextDesktop) {
   EXPECT_EQ(Difference(0, 1), "");
 }
 
+// A full-screen program comes and goes before the system sets the mode of another kind of desktop.
+TEST_F(Panels, ShowTheOldDesktopUntilTheChosenOneIsSet) {
+  struct Case { uint32_t shown, outputs, next, nextOutputs; };
+  for (const auto& [shown, outputs, next, nextOutputs] :
+       {Case{kFeatureGrid3x1, 3, 0, 1}, {kFeatureGrid2x2, 4, kFeatureGrid3x1, 3}, {kFeatureGrid2x2, 4, kFeatureWide, 2},
+        {kFeatureWide, 2, kFeatureGrid2x2, 4}}) {
+    SCOPED_TRACE(testing::Message() << "from feature " << shown << " to " << next);
+    Start(Profile(1, 4));
+    ControlPanel::Change change = Panel().SwitchFeature(shown, true);
+    ASSERT_TRUE(change.isDone && Show(0, change.width, change.height));
+    change = Panel().SwitchFeature(next ? next : shown, next != 0);
+    ASSERT_TRUE(change.isDone);
+    for (uint32_t round = 0; round < 2; ++round) {
+      ASSERT_TRUE(session->heads[0]->AssertMode(false));
+      {
+        host::Display program(*session->driver, static_cast<DEVICE_OBJECT*>(session->miniport.Device(0)));
+        ASSERT_TRUE(program.EnablePdev(host::Mode(128, 96, 32)) && program.EnableSurface());
+      }
+      ASSERT_TRUE(session->heads[0]->AssertMode(true));
+      Paint(0);
+      EXPECT_EQ(Difference(0, outputs), "");
+    }
+    ASSERT_TRUE(Show(0, change.width, change.height));
+    EXPECT_EQ(Difference(0, nextOutputs), "");
+    TearDown();
+  }
+}
+
 // A desktop lies over both outputs, until it goes back to one, or the panel gives the other head's its place.
 TEST_F(Panels, UncoverTheOtherDesktop) {
   enum Meanwhile { kNothing, kSetMode, kGiveBack };
