@@ -47,12 +47,14 @@ BOOL DisplaySwitchConfig(CDisplayConfigManager* manager, CDisplayHead* head, BOO
 DesktopChoice DisplayChooseDesktop(CPdev* pdev, const DesktopChoice& desktop);
 BOOL DisplayRefreshDefaultModes(CDisplayConfigManager* manager, CDisplayHead* head, BOOL enable);
 void NotifyFollowers(CDisplayConfigManager* manager, CDisplayHead* head, int32_t x, int32_t y);
+inline bool IsPointerFollowed(const CDisplayConfigManager* manager, const CDisplayHead* head) {
+  const uint32_t index = head->headIndex;
+  return manager->lists[index]->followsPointer || (index < 2 && manager->lists[1 - index]->followsPointer);
+}
 // The pointer has moved: it does so all the time, and hardly anybody follows it. Under the device lock.
 inline void DisplayHeadNotifyConfigs(CDisplayConfigManager* manager, CDisplayHead* head, int32_t x, int32_t y) {
   head->pointer = {x, y};
-  const uint32_t index = head->headIndex;
-  if (manager->lists[index]->followsPointer || (index < 2 && manager->lists[1 - index]->followsPointer)) [[unlikely]]
-    NotifyFollowers(manager, head, x, y);
+  if (IsPointerFollowed(manager, head)) [[unlikely]] NotifyFollowers(manager, head, x, y);
 }
 
 // What follows a switch, by head.

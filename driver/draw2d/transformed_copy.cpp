@@ -1,6 +1,7 @@
 // Brings what was drawn on the desktop to the picture that shows it, or back: turned, mirrored, doubled, in other colours.
 #include <algorithm>
 
+#include "driver/core/lent_lock.h"
 #include "driver/core/stopwatch.h"
 #include "driver/display/display_head.h"
 #include "driver/display/display_units.h"
@@ -157,6 +158,7 @@ void CTransformedCopy::DdWaitRasterClear(const RECTL& to) {
   const bool isInBoth = half && to.top < half && half <= to.bottom;
   const LONG lower = half && to.top >= half ? half : 0;
 
+  const CLentLock lent(pdev_->adapter);
   CStopwatch sinceMove;
   LONG last = -1;
   for (int rounds = 0; rounds < kMostRounds;) {

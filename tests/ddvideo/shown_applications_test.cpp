@@ -228,6 +228,41 @@ TEST(ShownApplications, AreNeverSeenHalfDone) {
   }
 }
 
+// Most of a frame passes until the beam has left what changes. On the other head the pointer moves meanwhile.
+TEST(ShownApplications, HoldNoPointerBack) {
+  constexpr LONG kLines = 400;
+  host::BoardProfile profile = host::PlainProfile(2);
+  profile.board.atOnce = true;
+  profile.miniport.modes = {{kWidth, kLines, 60}};
+  profile.miniport.shown = {kSurfaceTurned, 2};
+  Session session(profile);
+  session.miniport.SetOption("3D.OGLTearingFree", 1);
+  ASSERT_TRUE(session.Load());
+  for (const uint32_t head : {0, 1})
+    ASSERT_TRUE(session.EnableHead(head, host::Mode(kWidth, kLines, 32)) && session.heads[head]->EnableSurface());
+  SURFOBJ* desktop = session.heads[0]->Surface();
+  host::Bitmap shape(8, 16, BMF_1BPP);  // a white square
+  for (LONG y = 0; y < 16; ++y) shape.Bytes()[y * shape->lDelta] = y < 8 ? 0 : 0xFF;
+  ASSERT_EQ(DrvSetPointerShape(desktop, shape.Object(), nullptr, nullptr, 0, 0, 9, 9, nullptr, 0), SPS_ACCEPT_NOEXCLUDE);
+  ASSERT_TRUE(session.heads[1]->EnableDirectDraw());
+  {
+    host::DirectDraw directDraw(*session.heads[1]);
+    const auto screen = directDraw.Create({.caps = DDSCAPS_PRIMARYSURFACE});
+    ASSERT_TRUE(screen);
+    LONG moves = 0;
+    session.board.OnFrame([&](uint32_t) {
+      EXPECT_FALSE(DevLockIsHeld(&session.Adapter()));
+      DrvMovePointer(desktop, 10 * ++moves, 30, nullptr);
+    });
+    while (moves < 4) ASSERT_EQ(screen->Fill({0, 0, kWidth, kLines}, 0), DD_OK);
+    session.board.OnFrame({});
+    const host::Picture shown = session.board.Look(0);
+    EXPECT_NE(shown.At(kWidth - 1 - 10 * moves, kLines - 1 - 30), 0u);
+    EXPECT_EQ(shown.At(kWidth + 1 - 10 * moves, kLines - 1 - 30), 0u);
+  }
+  End(session);
+}
+
 // A pointer that the engine draws isn't there while an application can write, however often the desktop is drawn on.
 TEST(ShownApplications, DontMeetThePointer) {
   for (const Shown& test : {Shown{"as it is", {}}, Shown{"turned by a quarter", {kSurfaceTurned, 1}}}) {

@@ -23,6 +23,12 @@ class CHwPointer final : public CPointerPlane {
   void Detach(CPointerState* state, CHwPointer** chain);
   // FALSE: one of the heads can't show it, and nothing else has changed.
   BOOL SetShape(CPdev* pdev, const PointerShape& shape);
+  // No image has to be written for it.
+  bool MovesByRegisters() const {
+    for (const CHwPointer* pointer = this; pointer; pointer = pointer->next_)
+      if (!pointer->image_ || pointer->clipPending) return false;
+    return true;
+  }
   void Follow();  // after a change of the fields below
   void SetColours(CPdev* pdev, const PointerColours* colours);
   void SetControlBit(BOOL on);

@@ -2,6 +2,7 @@
 
 #include "driver/core/device_lock.h"
 #include "driver/core/entries.h"
+#include "driver/core/lent_lock.h"
 #include "driver/core/requests.h"
 #include "driver/core/settings.h"
 #include "driver/display/config_manager.h"
@@ -254,7 +255,7 @@ LONG Limit(LONG value) {
 }
 
 // Views of the desktop count the pixels of the mode.
-[[gnu::always_inline]] inline void TellViews(CPdev* pdev, LONG x, LONG y) {
+[[gnu::noinline]] void TellViews(CPdev* pdev, LONG x, LONG y) {
   const LONG scale = pdev->transform.active && pdev->transform.flags & kTransformDoubled ? 2 : 1;
   DisplayHeadNotifyConfigs(pdev->displayConfigs, pdev->displayHead, scale * x, scale * y);
 }
@@ -268,8 +269,10 @@ LONG Limit(LONG value) {
     // Panning alone, by the graphics engine's convention.
     return TellViews(pdev, x, Limit(y) + pso->sizlBitmap.cy);
   }
-  TellViews(pdev, x, y);
-  if (pdev->transform.active) [[unlikely]] {
+  if (!pdev->transform.active) [[likely]] {
+    DisplayHeadNotifyConfigs(pdev->displayConfigs, pdev->displayHead, x, y);
+  } else {
+    TellViews(pdev, x, y);
     const POINTL shown = ShownPlace(pdev, {x, y});
     x = shown.x;
     y = shown.y;
@@ -310,8 +313,34 @@ ULONG DDICALL DrvSetPointerShape(SURFOBJ* pso, SURFOBJ* psoMask, SURFOBJ* psoCol
   return isShown ? SPS_ACCEPT_NOEXCLUDE : SPS_DECLINE;
 }
 
+namespace {
+
+bool MovesByRegisters(const CPdev* pdev) {
+  const CPointerPlane* plane = pdev->draw2d->pointer->current;
+  return plane->flags & kShowsHardware && static_cast<const CHwPointer*>(plane)->MovesByRegisters() &&
+         !IsPointerFollowed(pdev->displayConfigs, pdev->displayHead);
+}
+
+// Somebody else has the lock, and may wait for the beam. TRUE: the pointer has moved meanwhile.
+[[gnu::noinline]] BOOL MoveMeanwhile(CPdev* pdev, const SURFOBJ* pso, LONG x, LONG y) {
+  constexpr uint32_t kRetryMicroseconds = 100;
+  for (CAdapter* adapter = pdev->adapter; __atomic_load_n(&adapter->lockFlag, __ATOMIC_RELAXED) && !DevLockIsHeld(adapter);
+       SleepMicroseconds(kRetryMicroseconds)) {
+    const CBorrowedLock lock(adapter);
+    if (!lock || !pdev->enabled || !MovesByRegisters(pdev)) continue;
+    Move(pdev, pso, x, y);
+    return TRUE;
+  }
+  return FALSE;
+}
+
+}  // namespace
+
 void DDICALL DrvMovePointer(SURFOBJ* pso, LONG x, LONG y, RECTL*) {
   CPdev* pdev = PdevOf(pso->dhpdev);
+  if (__atomic_load_n(&pdev->adapter->lockFlag, __ATOMIC_RELAXED)) [[unlikely]] {
+    if (MoveMeanwhile(pdev, pso, x, y)) return;
+  }
   CDevLockGuard lock(pdev);
   if (pdev->enabled) Move(pdev, pso, x, y);
 }
