@@ -2,6 +2,7 @@
 #include "driver/core/device_lock.h"
 #include "driver/core/entries.h"
 #include "driver/core/requests.h"
+#include "driver/display/config_manager.h"
 #include "driver/display/display_users.h"
 #include "driver/display/head_luts.h"
 #include "driver/display/head_table.h"
@@ -28,6 +29,28 @@ GammaRecord* Take(CDevPalette* palette, uint32_t target) {
   record->next = palette->ramps;
   record->target = target;
   return palette->ramps = record;
+}
+
+// The same once more, after a mode set: the finer ramp that it came from stays.
+void Keep(GammaRecord* record, const GammaRamp256& ramp) {
+  if (__builtin_memcmp(&record->request, &ramp, sizeof ramp) == 0) return;
+  record->request = ramp;
+  GammaRamp256To1024(ramp.red, record->ramps.red);
+  GammaRamp256To1024(ramp.green, record->ramps.green);
+  GammaRamp256To1024(ramp.blue, record->ramps.blue);
+}
+
+// Something else is on the head's outputs. The desktop has the ramp when it comes back; a view that the head shows, now.
+BOOL SetForLater(CPdev* pdev, SetGammaRequest* request) {
+  const BOOL hasView = DisplayHasConfig(pdev->displayConfigs, pdev->displayHead, kConfigPartnerView);
+  const int32_t viewed = hasView ? MirrorRecordPipe(pdev->adapter->headTable) : -1;
+  GammaRecord* const first = pdev->palette->ramps;
+  for (GammaRecord* record = first; record; record = record->next) {
+    request->target = record->target;
+    if (static_cast<int32_t>(PipeOf(record->target)) == viewed) GammaRampApply(pdev->palette, pdev, *request);
+    else Keep(record, request->ramp);
+  }
+  return first != nullptr;
 }
 
 }  // namespace
@@ -112,13 +135,7 @@ BOOL GammaRampApply(CDevPalette* palette, CPdev* pdev, const SetGammaRequest& re
     record->ramps = *finer;
     return TRUE;
   }
-  // The same once more, after a mode set: the finer ramp that it came from stays.
-  if (record && __builtin_memcmp(&record->request, &request.ramp, sizeof request.ramp) != 0) {
-    record->request = request.ramp;
-    GammaRamp256To1024(request.ramp.red, record->ramps.red);
-    GammaRamp256To1024(request.ramp.green, record->ramps.green);
-    GammaRamp256To1024(request.ramp.blue, record->ramps.blue);
-  }
+  if (record) Keep(record, request.ramp);
   return TRUE;
 }
 
@@ -158,8 +175,9 @@ BOOL DDICALL DrvIcmSetDeviceGammaRamp(DHPDEV dhpdev, ULONG iFormat, PVOID lpRamp
   CPdev* pdev = PdevOf(dhpdev);
   CDevLockGuard lock(pdev);
   int32_t pipes[4];
-  if (iFormat != IGRF_RGB_256WORDS || !HeadPipesOfPdev(pdev, pipes)) return FALSE;
+  if (iFormat != IGRF_RGB_256WORDS) return FALSE;
   SetGammaRequest request = {0, 0, 256, kFromGraphicsEngine, *static_cast<const GammaRamp256*>(lpRamp)};
+  if (!HeadPipesOfPdev(pdev, pipes)) return SetForLater(pdev, &request);
   BOOL applied = FALSE;
   for (int32_t pipe : pipes) {
     if (pipe < 0) break;

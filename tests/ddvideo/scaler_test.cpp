@@ -676,6 +676,31 @@ TEST_F(ScaledOutput, ShowsItsPartBesideAZoom) {
   End();
 }
 
+// A program on the second desktop sets its own, and ends while the output shows something else.
+TEST_F(ScaledOutput, ForgetsTheRampsOfPrograms) {
+  Start();
+  host::Brush grey(0x808080);
+  for (const uint32_t head : {0, 1}) host::Canvas(*session->heads[head]->Surface()).Fill(All(), grey);
+  const auto load = [&](bool isInverted) {
+    GammaRamp256 ramp;
+    for (uint32_t i = 0; i < 256; ++i) ramp.red[i] = ramp.green[i] = ramp.blue[i] = 257 * (isInverted ? 255 - i / 2 : i);
+    return DrvIcmSetDeviceGammaRamp(session->heads[1]->Pdev(), 1, &ramp);
+  };
+  const auto centre = [&] { return Shown().At(kShownWidth / 2, kShownHeight / 2); };
+  const uint32_t before = centre();
+  for (const uint32_t onHead : {1, 0}) {
+    SCOPED_TRACE(onHead);
+    EXPECT_TRUE(load(true));
+    EXPECT_NE(centre(), before);
+    ASSERT_TRUE(View(All(), onHead, 0) && Switch(onHead, TRUE));
+    EXPECT_TRUE(load(false));
+    EXPECT_EQ(centre(), before);
+    ASSERT_TRUE(Switch(onHead, FALSE));
+    EXPECT_EQ(centre(), before);
+  }
+  End();
+}
+
 // Whatever is refused, both heads go on, and the next time it works.
 TEST_F(ScaledOutput, SurvivesRefusals) {
   Start({160, 120, 8});
