@@ -30,6 +30,16 @@ CDisplayConfig* CurrentOf(CDisplayConfigManager* manager, const CDisplayHead* he
   return ConfigListCurrent(ListsOf(manager, head));
 }
 
+// The configuration or what is shown below it, while it waits for its mode.
+CDisplayConfig* ShownFrom(CDisplayConfig* config) {
+  while (config && config->waits) config = config->previous;
+  return config;
+}
+
+CDisplayConfig* ShownOf(CDisplayConfigManager* manager, const CDisplayHead* head) {
+  return ShownFrom(CurrentOf(manager, head));
+}
+
 constexpr BOOL IsDesktopType(uint32_t type) {
   return type == kConfigDesktop || type == kConfigArrangement || type == kConfigWide || type == kConfigGrid;
 }
@@ -195,10 +205,10 @@ BOOL Start(CDisplayConfigManager* manager, CDisplayHead* head, CDisplayConfig* c
 // The partner shows its desktop again on outputs that it had to leave.
 void GiveOutputsBack(CDisplayConfigManager* manager, CDisplayHead* head, uint32_t outputs) {
   CDisplayHead* partner = DisplayPartnerHead(manager, head);
-  CDisplayConfig* config = partner ? CurrentOf(manager, partner) : nullptr;
+  CDisplayConfig* config = partner ? ShownOf(manager, partner) : nullptr;
   const CPdev* pdev = partner ? DisplayHeadPdev(partner) : nullptr;
   uint32_t actions = 0;
-  if (!config || config->waits || !pdev || !(config->mode.outputMask & outputs & kAnyOutput)) return;
+  if (!config || !pdev || !(config->mode.outputMask & outputs & kAnyOutput)) return;
   if (Program(manager, partner, config, &actions)) DisplaySwitchPostActions(manager, partner, actions);
 }
 
@@ -405,7 +415,7 @@ void TakeAllOff(CDisplayConfigManager* manager, CDisplayHead* head) {
 
 // The miniport has forgotten the view, and the desktop may have another size.
 void ShowViewAgain(CDisplayConfigManager* manager, CDisplayHead* partner, const CDisplayHead* followed) {
-  const CDisplayConfig* config = CurrentOf(manager, partner);
+  const CDisplayConfig* config = ShownOf(manager, partner);
   if (config && config->type == kConfigPartnerView && partner->parameters.partnerView.followedHead == followed->headIndex)
     DisplaySwitchConfig(manager, partner, TRUE, kConfigPartnerView);
 }
@@ -527,6 +537,13 @@ BOOL SwitchOn(CDisplayConfigManager* manager, CDisplayHead* head, uint32_t type)
   return waits;
 }
 
+// What a picture covered is seen until the mode set for which others wait.
+void Uncover(CDisplayConfigManager* manager, CDisplayHead* head) {
+  CDisplayConfig* shown = ShownOf(manager, head);
+  uint32_t actions = 0;
+  if (shown && Start(manager, head, shown, &actions)) DisplaySwitchPostActions(manager, head, actions);
+}
+
 BOOL SwitchOff(CDisplayConfigManager* manager, CDisplayHead* head, uint32_t type) {
   CConfigListSet* lists = ListsOf(manager, head);
   CDisplayConfig* config = ConfigListFindByType(lists, type);
@@ -546,8 +563,11 @@ BOOL SwitchOff(CDisplayConfigManager* manager, CDisplayHead* head, uint32_t type
     next = Create(manager, head, kConfigDesktop);
     if (!next) return FALSE;
   }
+  const BOOL isCover = !IsDesktopType(type) && config == ShownOf(manager, head);
   if (config->kind == kListExclusive && !isCurrent) {
+    if (isCover) Stop(manager, head, config);
     Discard(lists, config);
+    if (isCover) Uncover(manager, head);
     return TRUE;
   }
 
@@ -567,6 +587,7 @@ BOOL SwitchOff(CDisplayConfigManager* manager, CDisplayHead* head, uint32_t type
     next->waits = !done;
   }
   if (done) DisplaySwitchPostActions(manager, head, actions);
+  else if (isCover) Uncover(manager, head);
   EnterDefaultModes(manager, next);
   delete config;
   return TRUE;

@@ -652,6 +652,32 @@ TEST_F(ScaledOutput, GivesTheOutputBack) {
   End();
 }
 
+// The next desktop waits for its mode below the view, or above it.
+TEST_F(ScaledOutput, UncoversTheOldDesktop) {
+  Start();
+  host::ControlPanel panel(*session->driver, *session->heads[0]);
+  for (const bool isChosenFirst : {true, false}) {
+    for (const bool isSwitched : {true, false}) {  // or the desktop that it shows goes
+      SCOPED_TRACE(testing::Message() << isChosenFirst << isSwitched);
+      host::Brush first(0x4080C0), second(0x102030);
+      host::Canvas(*session->heads[0]->Surface()).Fill(All(), first);
+      host::Canvas(*session->heads[1]->Surface()).Fill(All(), second);
+      ASSERT_TRUE(!isChosenFirst || panel.SwitchFeature(kFeatureWide, true).isDone);
+      ASSERT_TRUE(View(All(), 0, 1) && Switch(0, TRUE));
+      EXPECT_EQ(host::NarrowColour(Shown(0).At(160, 120)), 0x302010u);
+      ASSERT_TRUE(isChosenFirst || panel.SwitchFeature(kFeatureWide, true).isDone);
+      if (isSwitched) ASSERT_TRUE(Switch(0, FALSE));
+      else session->DisableHead(1);
+      const host::Picture picture = Shown(0);
+      ASSERT_EQ(picture.width, 400u);
+      EXPECT_EQ(host::NarrowColour(picture.At(160, 120)), 0xC08040u);
+      ASSERT_TRUE(panel.SwitchFeature(kFeatureWide, false).isDone);
+      ASSERT_TRUE(isSwitched || Enable(1));
+    }
+  }
+  End();
+}
+
 // The output's own desktop was zoomed, or still is, and the pointer moves there.
 TEST_F(ScaledOutput, ShowsItsPartBesideAZoom) {
   Start();
