@@ -212,6 +212,10 @@ void GiveOutputsBack(CDisplayConfigManager* manager, CDisplayHead* head, uint32_
   if (Program(manager, partner, config, &actions)) DisplaySwitchPostActions(manager, partner, actions);
 }
 
+BOOL IsOnOwnOutput(const CDisplayHead* head, const CDisplayConfig* view) {
+  return (view->mode.outputMask & head->currentMode.outputMask & kAnyOutput) != 0;
+}
+
 void Stop(CDisplayConfigManager* manager, CDisplayHead* head, CDisplayConfig* config) {
   if (config->flags & kConfigStartsItself) {
     config->StartStop(head, FALSE);
@@ -220,8 +224,8 @@ void Stop(CDisplayConfigManager* manager, CDisplayHead* head, CDisplayConfig* co
   config->AfterStop();
   CPdev* pdev = DisplayHeadPdev(head);
   if (pdev && config->mode.outputMask & kAnyOutputRecord) ReleaseScaler(pdev, head);
-  // A view of the head's own desktop was on the partner's output.
-  if (config->type == kConfigPartnerView && head->parameters.partnerView.followedHead == head->headIndex)
+  // A view of the head's own desktop was on the partner's output. By now it may be asked for elsewhere.
+  if (config->type == kConfigPartnerView && !IsOnOwnOutput(head, config))
     GiveOutputsBack(manager, head, config->mode.outputMask);
 }
 
@@ -230,6 +234,11 @@ BOOL DisplaySwitchLayer(CDisplayConfigManager* manager, CDisplayHead* head, CDis
                         uint32_t* actions) {
   if (from) Stop(manager, head, from);
   if (!to) return TRUE;
+  const BOOL isView = from && from->type == kConfigPartnerView && to->type == kConfigPartnerView;
+  if (isView && IsOnOwnOutput(head, from) && !(from->mode.outputMask & to->mode.outputMask & kAnyOutput)) {
+    // It goes to another output, and what it covered is seen again.
+    if (CDisplayConfig* covered = ShownFrom(from->previous)) Start(manager, head, covered, actions);
+  }
   if (!Start(manager, head, to, actions)) {
     if (from && (from->flags & kConfigStartsItself || from == CurrentOf(manager, head)))
       Start(manager, head, from, actions);

@@ -636,14 +636,17 @@ TEST_F(ScaledOutput, EndsWithEitherHead) {
 // A head's own desktop goes to the other output, which gets its desktop back.
 TEST_F(ScaledOutput, GivesTheOutputBack) {
   Start();
-  for (const bool isSwitched : {true, false}) {
+  enum Change { kSwitchedOff, kFollowsOther, kDisabled };
+  for (const Change change : {kSwitchedOff, kFollowsOther, kDisabled}) {
+    SCOPED_TRACE(change);
     host::Brush first(0x4080C0), second(0x102030);
     host::Canvas(*session->heads[0]->Surface()).Fill(All(), first);
     host::Canvas(*session->heads[1]->Surface()).Fill(All(), second);
     ASSERT_TRUE(View(All(), 0, 0) && Switch(0, TRUE));
     EXPECT_EQ(host::NarrowColour(Shown(1).At(160, 120)), 0xC08040u);
     EXPECT_EQ(host::NarrowColour(session->board.Look(0).At(160, 120)), 0xC08040u);
-    if (isSwitched) ASSERT_TRUE(Switch(0, FALSE));
+    if (change == kSwitchedOff) ASSERT_TRUE(Switch(0, FALSE));
+    else if (change == kFollowsOther) ASSERT_TRUE(View(All(), 0, 1) && Switch(0, TRUE));
     else session->DisableHead(0);
     const host::Picture picture = session->board.Look(1);
     ASSERT_EQ(picture.width, 400u);
