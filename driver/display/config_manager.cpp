@@ -225,8 +225,12 @@ void Stop(CDisplayConfigManager* manager, CDisplayHead* head, CDisplayConfig* co
   CPdev* pdev = DisplayHeadPdev(head);
   if (pdev && config->mode.outputMask & kAnyOutputRecord) ReleaseScaler(pdev, head);
   // A view of the head's own desktop was on the partner's output. By now it may be asked for elsewhere.
-  if (config->type == kConfigPartnerView && !IsOnOwnOutput(head, config))
+  if (config->type == kConfigPartnerView && !IsOnOwnOutput(head, config)) {
+    const ConfigState before = config->state;
+    config->state = ConfigState::Inactive;  // else it would take the pointer from the partner's desktop
     GiveOutputsBack(manager, head, config->mode.outputMask);
+    config->state = before;
+  }
 }
 
 // `to` and `from` may be null: the first mode has nothing to replace, and nothing comes after the last.
