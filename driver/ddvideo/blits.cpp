@@ -174,12 +174,13 @@ bool IsPrivate(const CSurface* surface) { return surface->format->formatClass ==
 
 void DdDesktopChanged(CPdev* pdev, const RECTL& part) {
   if (!DdHasFollowers(pdev)) return;
-  if (pdev->damageNotifiers) DamageNotifyRect(pdev, part, nullptr);
   if (CSurface* desktop = pdev->aggregate->primarySurface) DdFollowBlt(pdev, desktop, true, part);
+  else DamageNotifyRect(pdev, part, nullptr);
 }
 
 void DdFollowBlt(CPdev* pdev, CSurface* destination, bool isPrimary, const RECTL& drawn) {
   if (isPrimary) {
+    if (pdev->damageNotifiers) [[unlikely]] DamageNotifyRect(pdev, drawn, nullptr);
     OverlayUpdateAll(pdev, TRUE, &drawn);
     ScalerFollow(pdev, destination);
   }

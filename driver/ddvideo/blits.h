@@ -18,5 +18,5 @@ inline bool DdHasFollowers(const CPdev* pdev) {
 // They follow what hasn't been an operation of the 2D engine.
 void DdDesktopChanged(CPdev* pdev, const RECTL& part);
 
-// Behind a blit onto something that is seen: who shows it follows.
+// Behind what an application has drawn on something that is seen: who watches or shows it follows.
 void DdFollowBlt(CPdev* pdev, CSurface* destination, bool isPrimary, const RECTL& drawn);

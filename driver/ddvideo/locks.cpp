@@ -3,13 +3,13 @@
 #include "driver/core/device_lock.h"
 #include "driver/core/geometry.h"
 #include "driver/ddvideo/aggregate.h"
+#include "driver/ddvideo/blits.h"
 #include "driver/ddvideo/commands/command_surfaces.h"
 #include "driver/ddvideo/create_surface.h"
 #include "driver/ddvideo/dd_callbacks.h"
 #include "driver/ddvideo/deep_colour.h"
-#include "driver/ddvideo/overlay/head_overlay.h"
+#include "driver/ddvideo/overlay/overlay.h"
 #include "driver/ddvideo/pointer_away.h"
-#include "driver/ddvideo/scaler/back_end_scaler.h"
 #include "driver/ddvideo/supersample.h"
 #include "driver/display/flip_controller.h"
 #include "driver/draw2d/draw_users.h"
@@ -223,7 +223,10 @@ DWORD DDICALL DdLock(DD_LOCKDATA* data) {
     return DDHAL_DRIVER_HANDLED;
   }
   const RECTL* area = data->bHasRect ? &data->rArea : nullptr;
-  NoteChange(surface, area);
+  // Who reads the desktop because it has changed must not be told that it has.
+  constexpr RECTL kNothing = {1, 1, 1, 1};
+  if (!request.read) NoteChange(surface, area);
+  else if (!surface->applicationLocks.count) surface->applicationLocks.changed = kNothing;
   ++surface->applicationLocks.count;
   pointer.Stay();
   // The runtime answers for the rectangle, wherever that leads.
@@ -245,11 +248,11 @@ DWORD DDICALL DdUnlock(DD_UNLOCKDATA* data) {
   CFpuGuard fpu(&pdev->aggregate->fpuArea);
   Reset3dEngineMode(pdev->engineState, kUseByCpu);
   EndLock(pdev, data->lpDDSurface, surface);
-  if (data->lpDDSurface->ddsCaps.dwCaps & DDSCAPS_PRIMARYSURFACE) {
-    OverlayUpdateAll(pdev, TRUE, nullptr);
-    ScalerFollow(pdev, surface);
+  const bool isPrimary = data->lpDDSurface->ddsCaps.dwCaps & DDSCAPS_PRIMARYSURFACE;
+  if (isPrimary || surface->surfaceFlags & kSurfaceOverlay) [[unlikely]] {
+    const RECTL& changed = surface->applicationLocks.changed;
+    DdFollowBlt(pdev, surface, isPrimary, changed.right ? changed : WholeOf(surface));
   }
-  if (surface->surfaceFlags & kSurfaceOverlay) HeadOverlayFilmChanged(pdev, surface);
   return DDHAL_DRIVER_NOTHANDLED;
 }
 

@@ -6,7 +6,6 @@
 #include "driver/ddvideo/deep_colour.h"
 #include "driver/ddvideo/scaler/back_end_scaler.h"
 #include "driver/display/flip_controller.h"
-#include "driver/draw2d/damage_notifier.h"
 #include "driver/draw2d/draw_context.h"
 #include "driver/draw2d/hw2d.h"
 #include "driver/draw2d/pointer/sw_cursor.h"
@@ -33,7 +32,6 @@ void DdPrimaryPush(CPdev* pdev, const RECTL* rect) {
     if (!operation.IsDisabled()) {
       SwCursorExclude(pdev, context.drawingSurface, &changed);
       DrawContextBindSurface(pdev, context.drawingSurface, &changed, nullptr, FALSE);
-      DamageNotifyRect(pdev, changed, nullptr);
     }
   }
   context.isTearFree = FALSE;

@@ -1,6 +1,7 @@
 // Desktops that the outputs show by way of another surface: turned, mirrored, doubled, grey or deeper.
 #include "driver/core/geometry.h"
 #include "driver/draw2d/damage_notifier.h"
+#include "host/engine/direct_draw.h"
 #include "host/engine/windows.h"
 #include "tests/session/artist.h"
 #include "tests/session/session.h"
@@ -296,6 +297,46 @@ TEST(ShownDesktops, TellOfEveryPixelThatChanges) {
       }
       EXPECT_GT(told, 4u);
       EXPECT_LT(told, 60u);  // most draw on bitmaps
+    }
+    End(*session);
+  }
+}
+
+// Once each time, and only of what may have changed.
+TEST(ShownDesktops, TellWhatApplicationsDraw) {
+  for (const Shown& test : {Shown{"ordinary", {}}, {"turned by a quarter", {kSurfaceTurned, 1}}, {"doubled", {kSurfaceDoubled}}}) {
+    SCOPED_TRACE(test.name);
+    const auto session = Start(test);
+    {
+      ASSERT_TRUE(session->heads[0]->EnableDirectDraw());
+      host::DirectDraw directDraw(*session->heads[0]);
+      const auto screen = directDraw.Create({.caps = DDSCAPS_PRIMARYSURFACE}), picture = directDraw.Create({.width = 20, .height = 20});
+      ASSERT_TRUE(screen && picture);
+      Watcher watcher(*session, {10, 5, 60, 45});
+      const auto expectTold = [&](std::vector<RECTL> expected) {
+        EXPECT_EQ(watcher.IsTold(), !expected.empty());
+        RECTL damage;
+        std::vector<RECTL> told;
+        for (BOOL more = TRUE; more;)
+          if (DamageNotifierPopRect(watcher.notifier, &damage, &more)) told.push_back(damage);
+        EXPECT_TRUE(std::equal(told.begin(), told.end(), expected.begin(), expected.end(), RectEqual)) << told.size();
+      };
+      EXPECT_EQ(screen->Fill({15, 15, 20, 30}, 7), DD_OK);
+      expectTold({{5, 10, 10, 25}});
+      EXPECT_EQ(screen->Blt({0, 0, 20, 20}, *picture, {0, 0, 20, 20}), DD_OK);
+      expectTold({{0, 0, 10, 15}});
+      const auto lock = [&](const RECTL* part, DWORD flags) {
+        host::DrawSurface::Pixels pixels;
+        ASSERT_EQ(screen->Lock(pixels, part, flags), DD_OK);
+        EXPECT_EQ(screen->Unlock(), DD_OK);
+      };
+      const RECTL part = {50, 40, 70, 50};
+      lock(&part, 0);
+      expectTold({{40, 35, 50, 40}});
+      lock(nullptr, 0);
+      expectTold({{0, 0, 50, 40}});
+      lock(nullptr, DDLOCK_READONLY);
+      expectTold({});
     }
     End(*session);
   }
