@@ -61,26 +61,40 @@ class Program {
 struct Desk {
   Desk(Session& session, uint32_t head) : session(session), head(head) {}
 
-  host::Display& Display() { return *session.heads[head]; }
+  host::Display& Display() { return *display; }
+  CPdev* Pdev() { return PdevOf(display->Pdev()); }
   host::Bitmap& Plain() { return artist->Desktop(); }
   LONG Width() { return Plain()->sizlBitmap.cx; }
   LONG Height() { return Plain()->sizlBitmap.cy; }
 
+  // In place of the device that is there: the graphics engine makes a new one before it gives the old one up. Programs stay,
+  // and lose what they had on the display.
   void Open(const DEVMODEW& mode) {
+    pressure.reset();
+    artist.reset();
+    auto next = std::make_unique<host::Display>(*session.driver, session.miniport.Device(head));
+    ASSERT_TRUE((!display || display->AssertMode(false)) && next->Enable(mode));
+    display = std::move(next);
     bits = mode.dmBitsPerPel;
-    ASSERT_TRUE(session.EnableHead(head, mode) && Display().EnableSurface() && Display().EnableDirectDraw());
     artist.emplace(Display(), random());
     artist->hasFourthBytes = false;
-    part = {0, 0, Width(), Height()};
+    LearnView();
     if (bits != 8) inverted = 0;  // beside a palette the outputs keep their ramps
     pointer = {};
     size_ = {};
+    for (auto& [kind, program] : programs)
+      if (program) program->LoseMemory();
   }
   void Close() {
-    pressure.reset();
     programs.clear();
+    Leave();
+  }
+  // Its programs stay.
+  void Leave() {
+    pressure.reset();
     artist.reset();
-    session.DisableHead(head);
+    display.reset();
+    session.board.Run();  // what it still has to do must not need anything that went
   }
 
   // Another program has the head. What it shows goes, and all video memory.
@@ -113,11 +127,12 @@ struct Desk {
     LearnView();
   }
   void LearnView() {
+    parts.clear();
     for (const host::ControlPanel::Output& output : host::ControlPanel(*session.driver, Display()).Outputs())
-      if (output.isOwn) part = output.shown;
+      if (output.isOwn && output.number != viewOn) parts.push_back({output.number, output.shown});
   }
 
-  bool ShowsOther() { return session.Pdev(head)->transform.active; }
+  bool ShowsOther() { return Pdev()->transform.active; }
 
   uint32_t PixelOf(uint32_t colour) const {
     return bits == 8 ? colour & 0xFF : bits == 16 ? (colour >> 8 & 0xF800) | (colour >> 5 & 0x7E0) | (colour >> 3 & 0x1F) : colour;
@@ -141,14 +156,20 @@ struct Desk {
   std::string ShownDifference() {
     if (ShowsOther()) {
       // Greys have been through tables, and colours of few bits were widened otherwise.
-      const uint32_t flags = session.Pdev(head)->transform.flags;
+      const uint32_t flags = Pdev()->transform.flags;
       if (screen || flags & kTransformGrey || (flags & kTransformDeep && bits < 32)) return "";
       session.driver->DrvMovePointer(Display().Surface(), -1, -1, nullptr);
-      return ::Difference(session, Plain(), nullptr, head);
+      return ::Difference(session, Pdev(), Plain());
     }
-    session.board.Blank(head);
-    const host::Picture shown = session.board.Look(head);
+    for (const Part& each : parts)
+      if (const std::string text = ShownDifference(each.output, each.shown); !text.empty()) return "output " + std::to_string(each.output) + ": " + text;
+    return "";
+  }
+  std::string ShownDifference(uint32_t output, const RECTL& part) {
+    session.board.Blank(output);
+    const host::Picture shown = session.board.Look(output);
     const uint32_t zoom = shown.width / (part.right - part.left);
+    if (shown.width != zoom * (part.right - part.left) || !zoom) return "another size";
     for (LONG i = 0; i < LONG(shown.pixels.size()); ++i) {
       const POINTL at = {part.left + i % LONG(shown.width) / LONG(zoom), part.top + i / LONG(shown.width) / LONG(zoom)};
       if (host::Contains(pointer, {at.x, at.y, at.x + 1, at.y + 1})) continue;
@@ -184,10 +205,13 @@ struct Desk {
 
   Session& session;
   const uint32_t head;
+  std::unique_ptr<host::Display> display;
   uint32_t bits = 0;
   std::optional<Artist> artist;
   std::map<uint32_t, std::unique_ptr<Program>> programs;  // by kind and number; some have ended
-  RECTL part = {};            // of the desktop, that the head shows
+  struct Part { uint32_t output; RECTL shown; };
+  std::vector<Part> parts;    // of the desktop, on the outputs
+  std::optional<uint32_t> viewOn;  // an output that shows a view of one of the desktops
   uint32_t inverted = 0;      // channels, by their lowest bits
   Image* film = nullptr;      // that lies over the desktop
   RECTL filmArea = {};

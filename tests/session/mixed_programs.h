@@ -155,6 +155,7 @@ class FullScreen : public Program {
  public:
   explicit FullScreen(Desk& desk) : Program(desk) { Begin(); }
   ~FullScreen() {
+    if (Any(2)) process_.End();
     End();
     desk.artist->Repaint();
   }
@@ -462,7 +463,9 @@ class Overlay : public Drawer {
   void Show() {
     const LONG x = Any(desk.Width() - kWidth), y = Any(desk.Height() - kHeight);
     const RECTL area = {x, y, x + kWidth, y + kHeight};
-    ASSERT_EQ(film_->UpdateOverlay(*screen, area, {0, 0, kWidth, kHeight}), DD_OK);
+    const HRESULT result = film_->UpdateOverlay(*screen, area, {0, 0, kWidth, kHeight});
+    if (result != DD_OK && desk.parts.size() != 1) return;  // the outputs need its units
+    ASSERT_EQ(result, DD_OK);
     desk.film = &image;
     desk.filmArea = area;
     desk.isFilmCoarse |= desk.pressure.has_value();
@@ -471,6 +474,18 @@ class Overlay : public Drawer {
   Surface film_;
 };
 
+// Nobody notices what utilities only ask, or try.
+inline void AskAnything(Desk& desk) {
+  host::ControlPanel panel(*desk.session.driver, desk.Display());
+  const std::vector<UtilityWish> wishes = UtilityWishes(desk.Width(), desk.Height(), 0, 0);
+  for (uint32_t count = 0; count < 5;) {
+    const UtilityWish& wish = wishes[Any(wishes.size())];
+    if (!IsQuestion(wish.code) && !IsTrial(wish)) continue;
+    panel.Ask(wish.code, wish.fields, wish.replyBytes);
+    ++count;
+  }
+}
+
 // The board's control panel. What it has changed stays.
 class Panel : public Program {
  public:
@@ -478,16 +493,7 @@ class Panel : public Program {
 
   void Step() override {
     switch (Any(5)) {
-      default: {  // nobody notices what it only asks, or tries
-        const std::vector<UtilityWish> wishes = UtilityWishes(desk.Width(), desk.Height(), 0, 0);
-        for (uint32_t count = 0; count < 5;) {
-          const UtilityWish& wish = wishes[Any(wishes.size())];
-          if (!IsQuestion(wish.code) && !IsTrial(wish)) continue;
-          panel_.Ask(wish.code, wish.fields, wish.replyBytes);
-          ++count;
-        }
-        return;
-      }
+      default: return AskAnything(desk);
       case 0: {
         const uint32_t inverted = Any(2) | Any(2) << 8 | Any(2) << 16;
         host::ControlPanel::CoarseRamps ramps;
@@ -522,13 +528,20 @@ class Panel : public Program {
 // Draws with OpenGL, in its window and on a surface that nobody sees.
 class Knot : public Windowed {
  public:
-  explicit Knot(Desk& desk) : Windowed(desk), program_(desk.session, Area(), desk.head) {
+  explicit Knot(Desk& desk) : Windowed(desk), program_(desk.session, *desk.Display().Surface(), Area()) {
+    program_.device = &desk.Display();
     program_.FollowWindow();
     EXPECT_EQ(program_.Create(), 0u);
     Begin();
   }
   void LoseMemory() override {
-    ASSERT_EQ(program_.Ask(ClientAttach()), 0u);
+    program_.device = &desk.Display();
+    // The head may have had no device for a while.
+    const bool isGone = program_.Ask(ClientAttach()) != 0;
+    program_.FollowWindow();
+    if (isGone) {
+      ASSERT_EQ(program_.Create(), 0u);
+    }
     Begin();
   }
 

@@ -156,9 +156,9 @@ class Mixture {
   }
   void ChangeMemory(Desk& desk) {
     desk.isFilmCoarse = true;  // should it be made anew
-    if (Any(4) == 0) DriveOut(session.Pdev(desk.head));
+    if (Any(4) == 0) DriveOut(desk.Pdev());
     else if (desk.pressure) desk.pressure.reset();
-    else desk.pressure.emplace(session.Pdev(desk.head), Any(1000) << 10);
+    else desk.pressure.emplace(desk.Pdev(), Any(1000) << 10);
   }
   void MovePointer(Desk& desk) { desk.MovePointer(); }
   void PassTime(Desk& desk) {

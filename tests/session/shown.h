@@ -24,9 +24,7 @@ inline uint32_t Deep(uint32_t pixel, bool isGrey) {
 }
 
 // Where the picture isn't the desktop's, mapped. It is read from memory, and so nobody brings it up to date.
-inline std::string Difference(Session& session, host::Bitmap& desktop, const RECTL* part = nullptr,
-                              uint32_t head = 0) {
-  const CPdev* pdev = session.Pdev(head);
+inline std::string Difference(Session& session, const CPdev* pdev, host::Bitmap& desktop, const RECTL* part = nullptr) {
   const C2dRenderContext& context = pdev->transform;
   const CDevSurface& shown = pdev->draw2d->displayed;
   const std::vector<uint32_t> picture = PixelsOf(session, shown);
@@ -52,4 +50,7 @@ inline std::string Difference(Session& session, host::Bitmap& desktop, const REC
     }
   }
   return "";
+}
+inline std::string Difference(Session& session, host::Bitmap& desktop, const RECTL* part = nullptr, uint32_t head = 0) {
+  return Difference(session, session.Pdev(head), desktop, part);
 }
