@@ -276,6 +276,35 @@ TEST_F(ClientDraws, HaveTextures) {
   EXPECT_EQ(Difference({{{40, 30, 140, 130}, 0x0000FF}, {{50, 50, 70, 90}, 0xFF0000}, {{70, 50, 90, 90}, 0x00FF00}}), "");
 }
 
+// Lists are drawn on the first of several buffers, also behind a clear of them all.
+TEST_F(ClientDraws, OfListsLandInTheFirstBuffer) {
+  constexpr RECTL kArea = {40, 30, 140, 130};
+  Program program(session, kArea);
+  program.Open(width, height);
+  const std::vector<uint32_t> strip = Vertices(kStrip, 0xFF0000FF, {{10, 20}, {60, 20}, {10, 50}, {60, 50}});
+  auto* memory = static_cast<uint8_t*>(program.process.Allocate(4096));
+  constexpr uint32_t kStride = 20, kCount = 4;
+  std::memcpy(memory, &strip[strip.size() - kStride * kCount / 4], kStride * kCount);
+  const ClientListPart part = {0, kStrip, 0, kCount};
+  std::memcpy(memory + 2048, &part, sizeof part);
+  ClientCreateList list;
+  list.list = 5;
+  list.records = 1;
+  list.recordAddress = reinterpret_cast<uint32_t>(memory + 2048);
+  list.vertexAddress = reinterpret_cast<uint32_t>(memory);
+  list.vertices = kCount;
+  list.stride = kStride;
+  ASSERT_EQ(program.Ask(list), 0u);
+  host::GlCommands commands;
+  commands.Packet(kPacketDrawables, 1, 2u, client::kBack, client::kDepth, client::kFront, client::kDepth);
+  commands.Clear(D3DCLEAR_TARGET, 0x0000FF, {0, 0, 100, 100}).Render(D3DRS_CULLMODE, D3DCULL_NONE);
+  commands.Packet(kPacketVertexInput, 1, kFlat).Packet(kPacketLists, 1, 5u, 0u);
+  ASSERT_EQ(program.Send(commands), 0u);
+  EXPECT_EQ(Difference({{kArea, 0x0000FF}}), "");
+  ASSERT_EQ(program.Present(100, 100), 0u);
+  EXPECT_EQ(Difference({{kArea, 0x0000FF}, {{50, 50, 100, 80}, 0xFF0000}}), "");
+}
+
 // What a replay brings is the same for all vertices of a list.
 TEST_F(ClientDraws, HaveTheirReplaysColour) {
   Program program(session, {40, 30, 140, 130});
@@ -375,6 +404,24 @@ TEST_F(OlderClientDraws, RunWithTheirOwnPrograms) {
   ASSERT_EQ(program.Send(commands), 0u);
   ASSERT_EQ(program.Present(kLights * kWide, 20), 0u);
   EXPECT_EQ(Difference(expected), "");
+}
+
+// The line that cuts a square in two isn't an edge where the driver places the corners.
+TEST_F(ClientDraws, HaveNoLinesInside) {
+  session.Unload();
+  session.miniport.SetOption("3D.TessaryEnable", 0);
+  ASSERT_TRUE(session.Load() && EnableDevice());
+  Program program(session, {40, 30, 140, 130});
+  program.Open(width, height);
+  std::vector<uint32_t> packets = Program::Clear(0, {0, 0, 100, 100});
+  packets.insert(packets.end(), {kPacketRenderStates, 2, D3DRS_FILLMODE, D3DFILL_WIREFRAME, D3DRS_CULLMODE, D3DCULL_NONE});
+  for (const uint32_t word : Vertices(kQuads, 0xFF0000FF, {{10, 10}, {50, 10}, {50, 50}, {10, 50}})) packets.push_back(word);
+  ASSERT_EQ(program.Send(packets), 0u);
+  ASSERT_EQ(program.Present(100, 100), 0u);
+  const std::vector<uint32_t> pixels = Pixels(session.Pdev());
+  uint32_t drawn = 0;
+  for (const uint32_t pixel : pixels) drawn += (pixel & 0xFFFFFF) != 0;
+  EXPECT_NEAR(drawn, 160, 4);
 }
 
 TEST_F(ClientDraws, MoveTheirPixels) {

@@ -174,6 +174,7 @@ TEST_F(ClientStates, LightTheColoursOfVertices) {
   EXPECT_EQ(Shown(start + vertices + body), All(0x00FF00));
   EXPECT_EQ(Shown(Words{kPacketColourMaterial, 1, 0, 0} + body), All(0xFF0000));
   EXPECT_EQ(Shown(vertices + body), All(0x00FF00));
+  EXPECT_EQ(Shown(Words{kPacketRenderStates, 1, D3DRS_COLORVERTEX, 0} + body), All(0xFF0000));
 }
 
 // A cone of 30 degrees lights the middle of a grid, seen from where the light is.
@@ -232,6 +233,14 @@ TEST_F(ClientStates, SeeAllDepths) {
     const Words projection = Words{kPacketTransforms, 1, 3} + Floats({1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 0, 0, 0, 0, depth, 1});
     EXPECT_EQ(Shown(Space() + depths + projection + Body({0, 0, 1}, 0xFF0000FF)), All(std::abs(depth) < 1 ? 0xFF0000 : kBlue)) << depth;
   }
+}
+
+// Nothing but the factor of depths changes between two bodies.
+TEST_F(ClientStates, HaveAFactorForDepths) {
+  const Words clear = host::GlCommands().Drawables(client::kBack, client::kDepth).Clear(D3DCLEAR_ZBUFFER, 0, {0, 0, 40, 40}, 1).Words();
+  const auto factor = [](float value) { return Words{kPacketFloatPair, 1} + Floats({value, 0.5f}); };
+  const Words tests = {kPacketRenderStates, 3, D3DRS_ZENABLE, 1, D3DRS_ZWRITEENABLE, 1, D3DRS_ZFUNC, D3DCMP_LESS};
+  EXPECT_EQ(Shown(clear + Space() + tests + factor(0.5f) + Body({0, 0, 1}, 0xFF0000FF) + factor(0.1f) + Body({0, 0, 1}, 0xFF00FF00)), All(0x00FF00));
 }
 
 // Flat shapes have the colour of their last corner.

@@ -1,4 +1,5 @@
 // Smooth edges, by fragments and by larger companions. The plain device knows none, so these look at areas.
+#include <algorithm>
 #include <array>
 
 #include "tests/d3d/application.h"
@@ -257,6 +258,26 @@ TEST_F(Direct3dEdges, AreSmoothOnAllHeads) {
     }
     EXPECT_TRUE(isSmooth());
   }
+}
+
+// Only the depth surface changes between two triangles, and each has its own depths afterwards.
+TEST_F(Direct3dEdges, LeaveTheirDepthsWhereTheyBelong) {
+  Begin(kByFragments);
+  const Surface second = Depth(kSide, kSide);
+  ASSERT_TRUE(second);
+  host::D3dContext context(*directDraw, *target, depth.get());
+  context.Send(Cleared(0).Render(D3DRS_ZENABLE, 1).Render(D3DRS_ZWRITEENABLE, 1).Render(D3DRS_ZFUNC, D3DCMP_ALWAYS));
+  ASSERT_TRUE(second->Write(std::vector<uint32_t>(kSide * kSide, 0xFFFFFF)));
+  Triangle(context, 0xFFFF0000, 0, 0.5f);
+  const auto nameOf = [](const Surface& surface) { return surface->Local()->lpSurfMore->dwSurfaceHandle; };
+  context.Send(host::D3dCommands().Add(D3DDP2OP_SETRENDERTARGET, D3DHAL_DP2SETRENDERTARGET{nameOf(target), nameOf(second)}));
+  Triangle(context, 0xFFFFFFFF, 9, 0.25f);
+  const auto has = [](const Surface& surface, double z) {
+    const std::vector<uint32_t> pixels = surface->Read();
+    return std::any_of(pixels.begin(), pixels.end(), [z](uint32_t pixel) { return std::abs((pixel & 0xFFFFFF) / double(0xFFFFFF) - z) < 0.01; });
+  };
+  EXPECT_TRUE(has(depth, 0.5) && has(second, 0.25));
+  EXPECT_FALSE(has(depth, 0.25) || has(second, 0.5));
 }
 
 // The board has one buffer for fragments. It goes when another head does, and when somebody needs a larger one.

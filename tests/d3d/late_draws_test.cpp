@@ -198,21 +198,27 @@ TEST_F(Direct3dLateDraws, ReadManyBuffers) {
 }
 
 // Units read a counterpart of a texture whose format they don't know. It goes with the texture, and others get its memory.
+// So do pages of the machine.
 TEST_F(Direct3dLateDraws, ReadTexturesThatAreGone) {
-  Start();
-  {
+  constexpr DDPIXELFORMAT kOffsets = {sizeof(DDPIXELFORMAT), DDPF_BUMPDUDV | DDPF_BUMPLUMINANCE, 0, {16}, {0x1F}, {0x3E0}, {0xFC00}, {}};
+  struct Case { DWORD place; DDPIXELFORMAT format; uint32_t texels; double red; };
+  for (const Case& test : {Case{DDSCAPS_LOCALVIDMEM, kOffsets, 8, 0x80}, {DDSCAPS_NONLOCALVIDMEM, kA8R8G8B8, 0x204060, 0x20}}) {
+    SCOPED_TRACE(test.place);
+    Conditions conditions;
+    conditions.profile.miniport.capabilities |= kCapNonLocal | kCapNonLocalHeap;
+    End();
+    Start(conditions);
     struct Vertex { float x, y, z, w; DWORD colour, second; float u, v; } corners[3];
     for (uint32_t i = 0; i < 3; ++i) corners[i] = {i == 1 ? 40.0f : 0, i == 2 ? 40.0f : 0, 0.5f, 1, 0, 0, 0, 0};
     constexpr uint32_t kSide = 64;
-    constexpr DDPIXELFORMAT kOffsets = {sizeof(DDPIXELFORMAT), DDPF_BUMPDUDV | DDPF_BUMPLUMINANCE, 0, {16}, {0x1F}, {0x3E0}, {0xFC00}, {}};
     const auto make = [&](const DDPIXELFORMAT& format) {
-      return Texture({.width = kSide, .height = kSide, .format = format, .caps = DDSCAPS_LOCALVIDMEM});
+      return Texture({.width = kSide, .height = kSide, .format = format, .caps = test.place});
     };
     const Surface target = Target(8, 8);
-    Surface texture = make(kOffsets);
+    Surface texture = make(test.format);
     // Free blocks that touch become one, and wait for the same draws: these keep the two apart.
-    const Surface between[] = {make(kOffsets), make(kOffsets), make(kOffsets), make(kOffsets)};
-    ASSERT_TRUE(target && texture && texture->Write(std::vector<uint32_t>(kSide * kSide, 8)));
+    const Surface between[] = {make(test.format), make(test.format), make(test.format), make(test.format)};
+    ASSERT_TRUE(target && texture && texture->Write(std::vector<uint32_t>(kSide * kSide, test.texels)));
     host::D3dContext context(*directDraw, *target);
     host::D3dCommands commands = plain::InitialStates(host::Runtime::Nine);
     commands.Render(D3DRS_CULLMODE, D3DCULL_NONE).Viewport(0, 0, 8, 8).Stage(0, D3DTSS_TEXTUREMAP, texture->Local()->lpSurfMore->dwSurfaceHandle);
@@ -227,7 +233,7 @@ TEST_F(Direct3dLateDraws, ReadTexturesThatAreGone) {
       next.push_back(make(host::CodedFormat(D3DFMT_Q8W8V8U8)));
       ASSERT_TRUE(next[i] && next[i]->Write(std::vector<uint32_t>(kSide * kSide, 0x7F7F7F7F)));
     }
-    EXPECT_NEAR(target->Read()[9] >> 16 & 0xFF, 0x80, 10);
+    EXPECT_NEAR(target->Read()[9] >> 16 & 0xFF, test.red, 10);
   }
 }
 
