@@ -17,6 +17,10 @@ struct Announced {
 };
 
 TEST(Capabilities, FollowTheSettings) {
+  // Films are decoded, and their pictures processed.
+  EXPECT_EQ(Announced().driver->guidCount, 7u);
+  EXPECT_EQ(Announced({{"DirectX.DxVaNineSupport", 0}}).driver->guidCount, 4u);
+  EXPECT_EQ(Announced({{"DirectX.DxVaSupport", 0}}).driver->guidCount, 0u);
   const DDNTCORECAPS all = Announced().driver->halInfo.ddCaps;
   const Announced bare({{"DirectX.OverlayEnable", 0}, {"3D.D3DEnable", 0}});
   const DD_HALINFO& info = bare.driver->halInfo;

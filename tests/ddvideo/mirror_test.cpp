@@ -217,7 +217,7 @@ TEST_F(Mirror, ShowsFilmsOverTheDesktopAndFollowsTheirWindows) {
   ASSERT_TRUE(Paint(*film, 60, 180));
   // The left half is seen.
   const RECTL place = {20, 10, 180, 130};
-  host::Window window(*Display().Surface(), place);
+  auto window = std::make_unique<host::Window>(*Display().Surface(), place);
   ASSERT_EQ(film->UpdateOverlay(*screen, place, {0, 0, 80, 120}), DD_OK);
   auto at = [](const host::Picture& picture, uint32_t x, uint32_t y) { return int(host::NarrowColour(picture.At(x, y)) & 0xFF); };
   host::Picture shown = Second();
@@ -251,7 +251,7 @@ TEST_F(Mirror, ShowsFilmsOverTheDesktopAndFollowsTheirWindows) {
   auto asked = session->Ask(kSetFilmWindows, {1});
   EXPECT_EQ(asked[0], 1u);
   EXPECT_EQ(asked[1], process.Id());
-  const auto handle = reinterpret_cast<uint32_t>(window.Handle());
+  const auto handle = reinterpret_cast<uint32_t>(window->Handle());
   EXPECT_EQ(session->Ask(kSetFilmWindows, {2, 0, 0, 0, 77, 0, 0, 320, 200, handle, 20, 10, 180, 130})[0], 1u);
   uint32_t setup[3] = {2, 0, 1}, reply = 0;
   EXPECT_EQ(host::Escape(*session->driver, *Display().Surface(), kEscapeFollowWindow, sizeof setup, setup, sizeof reply,
@@ -264,13 +264,21 @@ TEST_F(Mirror, ShowsFilmsOverTheDesktopAndFollowsTheirWindows) {
   // The window grows to the right, and shows more of the film.
   ASSERT_TRUE(Paint(film->Back(), 60, 180));
   ASSERT_EQ(film->Flip(), DD_OK);
-  window.Move({20, 10, 340, 130});
+  window->Move({20, 10, 340, 130});
   shown = Second();
   EXPECT_NEAR(at(shown, 30, 60), Grey(60), 3);
   EXPECT_NEAR(at(shown, 130, 60), Grey(180), 3);
   // The film moves, and then its window lies tightly around it.
   ASSERT_EQ(film->SetOverlayPosition(*screen, 60, 10), DD_OK);
-  for (const LONG right : {220, 221}) window.Move({60, 10, right, 130});  // on each of the output's surfaces
+  for (const LONG right : {220, 221}) window->Move({60, 10, right, 130});  // on each of the output's surfaces
+  shown = Second();
+  EXPECT_EQ(at(shown, 30, 60), 0);
+  EXPECT_NEAR(at(shown, 80, 60), Grey(60), 3);
+  // It shows more once again, and goes: what is left is what the player wanted.
+  for (const LONG right : {319, 320}) window->Move({60, 10, right, 130});
+  EXPECT_NEAR(at(Second(), 130, 60), Grey(180), 3);
+  window.reset();
+  for (const LONG right : {220, 221}) ASSERT_EQ(film->UpdateOverlay(*screen, {60, 10, right, 130}, {0, 0, 80, 120}), DD_OK);
   shown = Second();
   EXPECT_EQ(at(shown, 30, 60), 0);
   EXPECT_NEAR(at(shown, 80, 60), Grey(60), 3);
@@ -744,6 +752,8 @@ TEST_F(Mirror, CutsFilmsToTheirWindows) {
       const MirrorPicture picture = VideoMirrorGeometry(&mirror, &film);
       EXPECT_TRUE(RectEqual(picture.source, each.part)) << picture.source.right << ", " << picture.source.bottom;
       EXPECT_NEAR(picture.aspect, each.aspect, 0.001f);
+      mirror.target.right += 7;  // the frame of the window
+      EXPECT_NEAR(VideoMirrorGeometry(&mirror, &film).aspect, each.aspect, 0.001f);
       // Wide screens have square pixels.
       const RECTL place = PresenterPlace({160, 90}, picture);
       EXPECT_NEAR(float(RectWidth(place)) / RectHeight(place), each.aspect, 0.03f);

@@ -715,6 +715,28 @@ TEST_F(Overlays, FindTheirKeyOnGreyDesktops) {
   EXPECT_NE(shown, desktop);
 }
 
+// A player fades its film.
+TEST_F(Overlays, LetTheDesktopThrough) {
+  ASSERT_NO_FATAL_FAILURE(Start());
+  const std::vector<uint32_t> desktop = Look();
+  ASSERT_NO_FATAL_FAILURE(MakeFilm(kFormats[4]));
+  Wish wish = {.to = {10, 10, 10 + kFilmWidth, 10 + kFilmHeight}, .flags = DDOVER_SHOW | DDOVER_ALPHADESTCONSTOVERRIDE};
+  const auto look = [&](DWORD alpha) {
+    wish.effects.dwAlphaDestConst = alpha;
+    EXPECT_EQ(Show(wish), DD_OK);
+    return Look();
+  };
+  const std::vector<uint32_t> whole = look(255), half = look(128);
+  EXPECT_EQ(Difference(whole, desktop, wish), "");
+  uint32_t wrong = 0;
+  for (size_t i = 0; i < half.size(); ++i)
+    for (const uint32_t shift : {0, 8, 16}) {
+      const auto channel = [shift](uint32_t colour) { return int32_t(colour >> shift & 0xFF); };
+      wrong += std::abs(2 * channel(half[i]) - channel(whole[i]) - channel(desktop[i])) > 4;
+    }
+  EXPECT_EQ(wrong, 0u);
+}
+
 // Another film came first, and is smaller.
 TEST_F(Overlays, HaveAllTheirColumns) {
   ASSERT_NO_FATAL_FAILURE(Start());

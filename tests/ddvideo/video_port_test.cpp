@@ -306,6 +306,21 @@ TEST_F(VideoPorts, TakeTheSurfaceThatTheApplicationGives) {
   ExpectOrder(36, 2);
 }
 
+// A film begins black, and the first field isn't painted over when the board comes to that.
+TEST_F(VideoPorts, KeepTheirFirstField) {
+  ASSERT_NO_FATAL_FAILURE(Start());
+  film = directDraw->Create({.width = DWORD(kField.cx), .height = DWORD(kField.cy), .format = host::CodedFormat(FourCC("YUY2")),
+                             .caps = DDSCAPS_OVERLAY | DDSCAPS_VIDEOPORT});
+  ASSERT_TRUE(film);
+  port = std::make_unique<host::VideoPort>(*directDraw, kField);
+  ASSERT_EQ(port->Start({film.get()}), DD_OK);
+  for (int i = 0; i < 2; ++i) session->board.Field();
+  ASSERT_EQ(port->Stop(), DD_OK);
+  const std::vector<uint32_t> pixels = film->Read();
+  EXPECT_GT(pixels[0] & 0xFF, 16u);
+  EXPECT_EQ(pixels[0], pixels[kField.cx * (kField.cy - 1)]);
+}
+
 // VBI has surfaces of its own. Of a picture's surfaces that take turns by themselves, one is exchanged.
 TEST_F(VideoPorts, TakeOtherSurfacesOfEachKind) {
   ASSERT_NO_FATAL_FAILURE(Start());
