@@ -411,6 +411,11 @@ TEST_F(Escapes, SetTheParametersOfFeatures) {
                                                                    : std::vector<uint32_t>{mask, 1, 2, 3, 4, 5, 6};
     EXPECT_EQ(all.Part(0, expected.size()), expected);
   }
+  // An answer tells of its own changes.
+  const auto arrange = [&] { return session.Ask(kSet, {kFeatureArrangement, 0, 11, 1, 2, 3, 4}).Part(0, 5); };
+  const std::vector<uint32_t> arranged = arrange();
+  EXPECT_NE(session.Ask(kSetFeature, {kFeatureSpanning})[1], arranged[1]);
+  EXPECT_EQ(arrange(), arranged);
   EXPECT_EQ(session.Ask(kSet, {kFeatureBoardSwitch, 1, 1, 2})[0], 1u);
   EXPECT_EQ(session.miniport.Requests(kRequest2320B0), 0u);
   EXPECT_EQ(session.Ask(kSet, {kFeatureBoardSwitch, 0, 1, 2})[0], 1u);
@@ -422,6 +427,9 @@ TEST_F(Escapes, SetTheParametersOfFeatures) {
   EXPECT_EQ(session.Ask(kAskOutputParameters, {kFeatureTimings, 0x01000000, 1})[0], 0u);
   EXPECT_EQ(session.Panel().Ask(kAskOutputParameters, {kFeatureWide, 0, 1}).result, kFailed);
   EXPECT_EQ(session.Ask(kSetOutputParameters, {kFeatureTimings, 1, 0, 1, 1})[0], 1u);
+  EXPECT_EQ(session.Ask(kAskOutputParameters, {kFeatureTimings, 1, 1})[1], 1u);
+  session.miniport.RefuseRequest(1, kRequestSendConfig);
+  EXPECT_EQ(session.Ask(kSetOutputParameters, {kFeatureTimings, 1, 0, 1, 0})[0], 0u);
   EXPECT_EQ(session.Ask(kAskOutputParameters, {kFeatureTimings, 1, 1})[1], 1u);
 
   constexpr uint32_t kOrder = 57;
@@ -494,7 +502,7 @@ class RefusedSwitches : public testing::TestWithParam<uint32_t> {
 // STEP=1 refuses every request in its turn.
 TEST_P(RefusedSwitches, LeaveNothingBehind) {
   const char* wanted = std::getenv("STEP");
-  const uint32_t step = wanted ? std::atoi(wanted) : 8;
+  const uint32_t step = wanted ? std::atoi(wanted) : 7;
   for (const uint32_t feature : {1, 3, 5, 8, 12, 16, 19, 22}) {
     for (const bool isOn : {false, true}) {
       Start(feature, isOn);
@@ -514,8 +522,11 @@ TEST_P(RefusedSwitches, LeaveNothingBehind) {
         // How the mode has to be set is another matter.
         for (uint32_t i = 2; isDone && i < kWords; ++i) EXPECT_EQ(reply[i], done[i]) << "word " << i;
         for (size_t i = 0; i < now.size(); ++i) {
-          // An output may lose its gamma ramp on the way.
-          const bool isSame = isDone && i + kOutputs >= now.size() ? now[i].size() == expected[i].size() : now[i] == expected[i];
+          // An output may lose its gamma ramp on the way, and colour bars may come in another mode.
+          const bool isPicture = isDone && i + kOutputs >= now.size();
+          const bool isSame = !isPicture                      ? now[i] == expected[i]
+                              : feature == kFeatureColourBars ? now[i].empty() == expected[i].empty()
+                                                              : now[i].size() == expected[i].size();
           EXPECT_TRUE(isSame) << "answer " << i << (isDone ? ", done" : ", not done");
         }
         if (isDone || HasFailure()) Start(feature, isOn);
