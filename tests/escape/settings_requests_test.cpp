@@ -126,6 +126,7 @@ TEST(TextGamma, ChangesForLaterText) {
   host::BoardProfile profile = host::PlainProfile(2);
   profile.miniport.modes = {{kWidth, kHeight, 60}};
   Session session(profile);
+  session.miniport.SetOption("DisplayDriver.SyncDrawingRateAuto", 0);  // text may wait when its gamma changes
   const auto start = [&] {
     bool done = session.Load();
     for (uint32_t head : {0, 1})

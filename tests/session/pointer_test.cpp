@@ -246,6 +246,20 @@ TEST_F(Pointer, FollowsPaletteAndRamp) {
   EXPECT_TRUE(shown() == before);
 }
 
+// Televisions want brightness and two differences, also of a pointer that was there before.
+TEST_F(Pointer, HasTheColoursOfTelevisions) {
+  Start(32);
+  Shape white(Display(), Kind::Colour, 16, 16, 1, {0xFFFFFF});
+  std::fill_n(white.mask.Bytes(), white.mask->cjBits, 0);
+  ASSERT_EQ(Set(white, {0, 0}, {30, 30}), SPS_ACCEPT_NOEXCLUDE);
+  const PointerColours colours = {{0.257f, -0.148f, 0.439f, 0.504f, -0.291f, -0.368f, 0.098f, 0.439f, -0.071f}, {16.5f, 128.5f, 128.5f}};
+  const auto shown = [&] { return host::NarrowColour(session->board.Look(0).At(35, 35)) & 0xFFFFFF; };
+  for (const bool isTelevision : {false, true, false}) {
+    session->Pdev()->headPointers->PointerSetHeadColorMatrix(0, isTelevision ? &colours : nullptr);
+    EXPECT_EQ(shown(), isTelevision ? 0xEB8080u : 0xFFFFFFu);
+  }
+}
+
 TEST_F(Pointer, IsTurnedWithItsOutput) {
   Start(32);
   Shape shape(Display(), Kind::Mono, 16, 32, 2), turned(Display(), Kind::Mono, 32, 16, 3);

@@ -87,6 +87,33 @@ TEST(ShownDesktops, AreInStepWithWhatIsDrawn) {
   }
 }
 
+// Their colours go through tables in the board's memory, of which another program has left nothing.
+TEST(ShownDesktops, HaveTheirGammaAfterAnotherProgram) {
+  const auto session = Start({"grey by tables, turned", {kSurfaceDeeperTurned, 1, 3}});
+  {
+    host::Display& display = *session->heads[0];
+    GammaRamp256 bent;
+    for (uint32_t i = 0; i < 256; ++i) bent.red[i] = bent.green[i] = bent.blue[i] = i * i;
+    ASSERT_TRUE(session->driver->DrvIcmSetDeviceGammaRamp(display.Pdev(), 1, &bent));
+    Artist artist(display, 5);
+    artist.Draw(20);
+    const auto picture = [&] {
+      artist.Repaint();
+      const CDevSurface& shown = session->Pdev()->draw2d->displayed;
+      const std::vector<uint32_t> pixels = PixelsOf(*session, shown);
+      std::vector<uint32_t> picture;  // beside it lies anything
+      for (LONG y = 0; y < kWidth; ++y) picture.insert(picture.end(), &pixels[y * shown.width], &pixels[y * shown.width + kHeight]);
+      return picture;
+    };
+    const std::vector<uint32_t> before = picture();
+    ASSERT_TRUE(display.AssertMode(false));
+    session->board.Overwrite();
+    ASSERT_TRUE(display.AssertMode(true));
+    EXPECT_TRUE(picture() == before);
+  }
+  End(*session);
+}
+
 // Both outputs change in the second one's blank: until then nothing is copied, and then everything.
 TEST(ShownDesktops, WaitForTheSecondOutput) {
   const auto session = Start({"the same", {kSurfaceSecondOutput}}, true);

@@ -167,7 +167,7 @@ TEST(WideDesktops, HaveNoCorners) {
     host::Bitmap plain(display, test.width, test.height, host::Keeper::Engine);
     host::Bitmap noise(display, 100, 100, host::Keeper::Engine);
     for (ULONG i = 0; i < noise->cjBits; ++i) noise.Bytes()[i] = static_cast<uint8_t>(i * i >> 7);
-    host::Font font({.height = 15});
+    host::Font font({.height = 15}), soft({.height = 15, .isSmooth = true});
     for (const LONG x : {2048, 4096}) {
       const RECTL around = {x - 50, 2048 - 50, std::min(x + 50, test.width), 2048 + 50};
       const auto part = [&](SURFOBJ& surface) {
@@ -190,6 +190,10 @@ TEST(WideDesktops, HaveNoCorners) {
       both("text", [&](host::Canvas& canvas, SURFOBJ&) {
         return canvas.Text({x - 30, 2040}, u"Corner", font, {.colour = 0xFF, .ground = 0xFFFF00});
       });
+      for (SURFOBJ* surface : {display.Surface(), plain.Object()})
+        EXPECT_TRUE(host::Canvas(*surface).Text({x - 30, 2040}, u"Softer", soft, {.colour = 0xFFFFFF}));
+      EXPECT_EQ(StepsApart(*part(*display.Surface()), *part(*plain.Object()), {0, 0, around.right - around.left, 100}), "");
+      both("upload", [&](host::Canvas& canvas, SURFOBJ&) { return canvas.Copy(around, noise, {0, 0}); });
       both("line", [&](host::Canvas& canvas, SURFOBJ&) { return canvas.Line({x - 40, 2010}, {x + 14, 2090}, 0xFF00FF, R2_XORPEN); });
       for (const LONG dx : {-11, 0, 11}) {
         for (const LONG dy : {-7, 0, 7}) {
