@@ -167,6 +167,15 @@ TEST(Composer, AnyInputHasItsStagePrograms) {
       HwInstruction* image = composer->ComposeProgramImage();
       ASSERT_TRUE(image) << "round " << round << ", kind " << kind;
       const uint32_t length = composer->ImageSize() / sizeof(HwInstruction);
+      // Points in a polygon's corners have a size of their own.
+      if (key.hasCornerPoints) {
+        StageProgramKey small = key;
+        small.hasCornerPoints = 0;
+        composer->ComposeStageProgram(small);
+        HwInstruction* other = composer->ComposeProgramImage();
+        EXPECT_TRUE(other && memcmp(other, image, composer->ImageSize())) << "round " << round;
+        DevFree(other);
+      }
       uint32_t end = 0;
       while (end < length && !host::chip::VertexProgram::Ends(image[end].words)) ++end;
       DevFree(image);
