@@ -2,6 +2,8 @@
 #include <algorithm>
 #include <array>
 
+#include "host/engine/windows.h"
+#include "platform/utility.h"
 #include "tests/d3d/application.h"
 
 namespace {
@@ -258,6 +260,20 @@ TEST_F(Direct3dEdges, AreSmoothOnAllHeads) {
     }
     EXPECT_TRUE(isSmooth());
   }
+}
+
+// A utility switches them off and on while the program draws. The next scene is as it says.
+TEST_F(Direct3dEdges, GoWithASwitch) {
+  Begin(kByFragments);
+  host::D3dContext context(*directDraw, *target, depth.get());
+  context.Send(Cleared(0));
+  for (const bool isSmooth : {true, false, true}) {
+    context.Send(host::D3dCommands().Clear(7, 0, 1, 0).Scene(false).Scene(true));
+    Triangle(context, 0xFFFFFFFF);
+    EXPECT_EQ(Look().parts > 60, isSmooth);
+    host::Escape(*session->driver, *Display().Surface(), kEscapeSmoothing, 0, nullptr, 0, nullptr);
+  }
+  host::Escape(*session->driver, *Display().Surface(), kEscapeSmoothing, 0, nullptr, 0, nullptr);
 }
 
 // Only the depth surface changes between two triangles, and each has its own depths afterwards.

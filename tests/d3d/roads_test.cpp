@@ -192,6 +192,9 @@ TEST_F(Direct3dRoads, LeadToOnePicture) {
     host::D3dVertices buffered = {.buffer = Buffer(list).get(), .count = uint32_t(list.size()), .format = kFormat};
     commands.Clear();
     look("old list in a buffer", commands.Command(D3DDP2OP_TRIANGLELIST, triangles, start), buffered, true);
+    commands.Clear();
+    commands.Command(D3DDP2OP_TRIANGLEFAN_IMM, 1, D3DHAL_DP2TRIANGLEFAN_IMM{~0u}, std::vector<Vertex>(3));  // nothing is seen of it
+    look("old list behind a fan in the stream", commands.Command(D3DDP2OP_TRIANGLELIST, triangles, start), buffered, true);
 
     for (auto& context : contexts) context.reset();
     buffers.clear();

@@ -124,6 +124,17 @@ TEST_F(PanelRequests, ReachTheMiniport) {
   }
 }
 
+// The next change of the display stores it for later starts.
+TEST_F(PanelRequests, KeepHowViewsFollowThePointer) {
+  for (const uint32_t mode : {1, 0}) {
+    EXPECT_EQ(session.Ask(kSetPanMode, {mode})[0], 1u);
+    EXPECT_EQ(session.Ask(kSetFeature, {kFeaturePreferredMode, 1})[0], 1u);
+    session.Unload();
+    ASSERT_TRUE(session.Load() && session.EnableHead(0) && session.heads[0]->EnableSurface());
+    EXPECT_EQ(session.Ask(kAskPanMode)[0], mode);
+  }
+}
+
 // The miniport changes the display, and whoever asks next is told the size once.
 TEST_F(PanelRequests, TellOfNewSizesOnce) {
   EXPECT_EQ(session.Ask(kSetDisplaySize, {640, 480, 0})[0], 0u);  // the miniport doesn't want it
