@@ -1,7 +1,6 @@
 #include "host/engine/inside.h"
 
 #include <algorithm>
-#include <atomic>
 #include <cstdio>
 #include <cstdlib>
 #include <mutex>
@@ -26,7 +25,7 @@ std::mutex lock;
 std::unordered_map<const void*, Entry> entries;
 uint64_t lastSerial = 0;
 
-std::atomic<uint32_t> asked = 0, refuseFrom = 0, refuseTimes = 0;
+thread_local uint32_t asked = 0, refuseFrom = 0, refuseTimes = 0;
 
 const char* Name(Lent kind) {
   switch (kind) {
@@ -75,13 +74,11 @@ void Stop(const char* service, const char* what) {
 }
 
 bool Refused() {
-  uint32_t k = ++asked;
-  uint32_t from = refuseFrom;
-  return from && k >= from && k - from < refuseTimes;
+  const uint32_t k = ++asked;
+  return refuseFrom && k >= refuseFrom && k - refuseFrom < refuseTimes;
 }
 
 void RefuseAllocation(uint32_t k, uint32_t times) {
-  refuseFrom = 0;
   asked = 0;
   refuseTimes = times;
   refuseFrom = k;

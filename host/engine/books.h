@@ -36,8 +36,8 @@ class Books {
   uint64_t since_;
 };
 
-// Refuses the k-th thing that is asked for from now on (1 is the next one), and the following ones when `times` is
-// above 1. 0 refuses nothing.
+// Refuses the k-th thing that the calling thread asks for from now on (1 is the next one), and the following ones when
+// `times` is above 1. 0 refuses nothing.
 void RefuseAllocation(uint32_t k, uint32_t times = 1);
 // How many things were asked for since then; below k, the refusal never came to pass.
 uint32_t AllocationsAsked();

@@ -260,9 +260,11 @@ struct Miniport::Inside {
   std::string complaints;
 
   std::map<uint32_t, uint32_t> requestCounts;
-  uint32_t refuseCountdown = 0;
-  uint32_t refuseCode = kAnyRequest;
-  bool hasRefused = false;
+  struct Refusal {
+    uint32_t countdown = 0, code = kAnyRequest;
+    bool hasCome = false;
+  };
+  std::map<std::thread::id, Refusal> refusals;
   std::map<uint32_t, std::function<void(Reply&)>> replyChanges;
 
   std::vector<std::thread> holders;

@@ -234,9 +234,10 @@ bool Miniport::Inside::IsRefused(uint32_t code) {
   ++requestCounts[code];
   constexpr uint32_t kReturns[] = {kRequestFreeMemory, kRequestFreeSysPages, kRequestFreeHeapPages, kRequestUnmapAperturePages, kRequestUnmapNonLocalRange};
   const bool isGivenBack = std::find(std::begin(kReturns), std::end(kReturns), code) != std::end(kReturns);
-  const bool isMeant = refuseCode == kAnyRequest ? !isGivenBack : refuseCode == code;
-  if (!refuseCountdown || !isMeant || --refuseCountdown) return false;
-  return hasRefused = true;
+  Refusal& refusal = refusals[std::this_thread::get_id()];
+  const bool isMeant = refusal.code == kAnyRequest ? !isGivenBack : refusal.code == code;
+  if (!refusal.countdown || !isMeant || --refusal.countdown) return false;
+  return refusal.hasCome = true;
 }
 
 bool Miniport::Inside::Answer(Request& request) {
@@ -596,13 +597,11 @@ void Miniport::SetOption(const std::string& key, uint32_t value) {
 
 void Miniport::RefuseRequest(uint32_t k, uint32_t code) {
   std::lock_guard lock(inside_->books);
-  inside_->refuseCountdown = k;
-  inside_->refuseCode = code;
-  inside_->hasRefused = false;
+  inside_->refusals[std::this_thread::get_id()] = {k, code};
 }
 bool Miniport::HasRefused() const {
   std::lock_guard lock(inside_->books);
-  return inside_->hasRefused;
+  return inside_->refusals[std::this_thread::get_id()].hasCome;
 }
 void Miniport::AlterReply(uint32_t code, std::function<void(Reply&)> change) {
   std::lock_guard lock(inside_->books);

@@ -98,8 +98,8 @@ class Miniport {
   void SetOption(const std::string& key, uint32_t value);
 
   // ---- Faults
-  // Refuses the k-th request from now (1 = the next), counting only those of `code` when one is given. Without one, memory
-  // is always taken back.
+  // Refuses the calling thread's k-th request from now (1 = the next), counting only those of `code` when one is given.
+  // Without one, memory is always taken back.
   void RefuseRequest(uint32_t k, uint32_t code = kAnyRequest);
   // TRUE once that request has come and was refused.
   bool HasRefused() const;
