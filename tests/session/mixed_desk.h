@@ -1,6 +1,7 @@
 // A desktop on which programs of every kind draw, and what all of it has to look like.
 #pragma once
 
+#include <atomic>
 #include <cstring>
 #include <map>
 #include <sstream>
@@ -19,6 +20,11 @@ using Surface = std::shared_ptr<host::DrawSurface>;
 
 inline thread_local std::mt19937 random;
 inline uint32_t Any(uint32_t below) { return random() % below; }
+
+// For how many frames of an output the thread may wait while it holds the device lock: a game that leaves the screen does so
+// for its last flip, and for the one to the desktop.
+inline constexpr uint32_t kFramesUnderLock = 2;
+inline thread_local uint32_t framesUnderLock = kFramesUnderLock;
 
 // A part of something so large.
 inline RECTL AnyPart(LONG width, LONG height) {
@@ -52,6 +58,8 @@ class Program {
   virtual std::string Difference() = 0;
   virtual void LoseMemory() = 0;  // the display is back after another program had it
   virtual void GiveUp() {}        // something was refused: what it shows may be anything
+  virtual RECTL Area() const { return {}; }
+  virtual void Cover(const std::vector<RECTL>&) {}  // its window, by others
 
  protected:
   Desk& desk;
@@ -64,8 +72,8 @@ struct Desk {
   host::Display& Display() { return *display; }
   CPdev* Pdev() { return PdevOf(display->Pdev()); }
   host::Bitmap& Plain() { return artist->Desktop(); }
-  LONG Width() { return Plain()->sizlBitmap.cx; }
-  LONG Height() { return Plain()->sizlBitmap.cy; }
+  LONG Width() { return Display().Surface()->sizlBitmap.cx; }
+  LONG Height() { return Display().Surface()->sizlBitmap.cy; }
 
   // In place of the device that is there: the graphics engine makes a new one before it gives the old one up. Programs stay,
   // and lose what they had on the display.
@@ -82,8 +90,7 @@ struct Desk {
     if (bits != 8) inverted = 0;  // beside a palette the outputs keep their ramps
     pointer = {};
     size_ = {};
-    for (auto& [kind, program] : programs)
-      if (program) program->LoseMemory();
+    LoseMemory();
   }
   void Close() {
     programs.clear();
@@ -103,10 +110,13 @@ struct Desk {
     ASSERT_TRUE(Display().AssertMode(false));
     artist->DrawDisabled(Any(5));
   }
-  void ComeBack() {
-    ASSERT_TRUE(Display().AssertMode(true));
+  void LoseMemory() {
     for (auto& [kind, program] : programs)
       if (program) program->LoseMemory();
+  }
+  void ComeBack() {
+    ASSERT_TRUE(Display().AssertMode(true));
+    LoseMemory();
     if (!screen) artist->Repaint();
     LearnView();
   }
@@ -130,6 +140,14 @@ struct Desk {
     parts.clear();
     for (const host::ControlPanel::Output& output : host::ControlPanel(*session.driver, Display()).Outputs())
       if (output.isOwn && output.number != viewOn) parts.push_back({output.number, output.shown});
+  }
+
+  // Those that the driver follows, from the lowest on. `more` lies over all of them. What has been covered has no pixels in
+  // the buffer that they share.
+  void TellWindows(const std::vector<RECTL>& more = {}) {
+    lastInBack = nullptr;
+    std::vector<RECTL> covered = more;
+    for (size_t i = followed.size(); i; covered.push_back(followed[i]->Area())) followed[--i]->Cover(covered);
   }
 
   bool ShowsOther() { return Pdev()->transform.active; }
@@ -197,15 +215,19 @@ struct Desk {
     return (red << 3 | red >> 2) << 16 | (green << 2 | green >> 4) << 8 | blue << 3 | blue >> 2;
   }
   std::string Difference() {
-    std::string text = artist->Difference();
+    std::string text = isHidden ? "" : artist->Difference();
     for (auto& [kind, program] : programs)
       if (program && text.empty() && !(text = program->Difference()).empty()) text = "program " + std::to_string(kind) + ": " + text;
-    return text.empty() ? ShownDifference() : text;
+    return text.empty() && !isHidden ? ShownDifference() : text;
   }
+  // Whether somebody may be out of memory. Processes share their addresses, and those that lie may take many.
+  bool MayLack() const { return isHidden || pressure || liars; }
+  static inline std::atomic<uint32_t> liars = 0;
 
   Session& session;
   const uint32_t head;
-  std::unique_ptr<host::Display> display;
+  bool isHidden = false;  // nobody sees what these programs draw
+  std::shared_ptr<host::Display> display;
   uint32_t bits = 0;
   std::optional<Artist> artist;
   std::map<uint32_t, std::unique_ptr<Program>> programs;  // by kind and number; some have ended
@@ -217,6 +239,7 @@ struct Desk {
   RECTL filmArea = {};
   bool isFilmCoarse = false;  // as with little memory
   Image* screen = nullptr;    // of the game that has the desktop's place
+  std::vector<Program*> followed;
   const Program* lastInBack = nullptr;  // who has drawn in the buffer that OpenGL programs share
   RECTL pointer = {};
   std::optional<LittleMemory> pressure;

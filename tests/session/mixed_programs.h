@@ -4,7 +4,9 @@
 #include "driver/surface/surface.h"
 #include "host/engine/direct3d.h"
 #include "platform/kernel.h"
-#include "tests/client/program.h"
+#include "tests/client/everything.h"
+#include "tests/client/liar.h"
+#include "tests/d3d/any_commands.h"
 #include "tests/d3d/pixel/shader_tokens.h"
 #include "tests/d3d/plain_device.h"
 #include "tests/ddvideo/foretold_film.h"
@@ -19,10 +21,12 @@ class Windowed : public Program {
  public:
   static constexpr LONG kWidth = 72, kHeight = 56;
   explicit Windowed(Desk& desk) : Program(desk), window(*desk.Display().Surface(), Area()), image(kWidth, kHeight) {}
-  void GiveUp() override { desk.Accept(window.Visible()); }
+  void GiveUp() override {
+    if (!desk.isHidden) desk.Accept(window.Visible());
+  }
+  RECTL Area() const override { return {origin.x, origin.y, origin.x + kWidth, origin.y + kHeight}; }
 
  protected:
-  RECTL Area() const { return {origin.x, origin.y, origin.x + kWidth, origin.y + kHeight}; }
   void Move() {
     origin = {LONG(Any(desk.Width())) - 20, LONG(Any(desk.Height())) - 20};
     window.Move(Area());
@@ -60,7 +64,7 @@ class Drawer : public Windowed {
     ASSERT_TRUE(screen);
   }
   void Show(host::DrawSurface& picture) {
-    if (desk.screen) return;
+    if (desk.screen || desk.isHidden) return;
     const RECTL area = Area(), seen = host::Intersect(area, {0, 0, desk.Width(), desk.Height()});
     if (host::IsEmpty(seen)) return;
     const RECTL from = {seen.left - area.left, seen.top - area.top, seen.right - area.left, seen.bottom - area.top};
@@ -94,7 +98,7 @@ class Sprites : public Drawer {
     if (sprites_.size() < 2 || (sprites_.size() < 6 && !Any(6))) return Make();
     Sprite &one = sprites_[Any(sprites_.size())], &other = sprites_[Any(sprites_.size())];
     const RECTL part = AnyPart(kWidth, kHeight);
-    switch (Any(6)) {
+    switch (Any(8)) {
       case 0: {
         const uint32_t colour = AnyColour();
         ASSERT_EQ(one.surface->Fill(part, desk.PixelOf(colour)), DD_OK);
@@ -106,12 +110,16 @@ class Sprites : public Drawer {
         for (LONG y = part.top; y < part.bottom; ++y)
           for (LONG x = part.left; x < part.right; ++x) one.image.At(x, y) = other.image.At(x, y);
         return;
-      case 2: return Write(one);
+      case 2:
+        if (!Write(one)) sprites_.erase(sprites_.begin() + (&one - sprites_.data()));
+        return;
       case 3: return Move();
       case 4:
         image = one.image;
         return Show(*one.surface);
-      case 5: sprites_.erase(sprites_.begin() + Any(sprites_.size()));
+      case 5: sprites_.erase(sprites_.begin() + Any(sprites_.size())); break;
+      case 6: return TakeFromScreen(one, part);
+      case 7: return FillOnScreen();
     }
   }
   std::string Difference() override {
@@ -138,13 +146,36 @@ class Sprites : public Drawer {
       EXPECT_EQ(why, DDERR_OUTOFVIDEOMEMORY);
       return;
     }
-    Write(sprite);
-    sprites_.push_back(std::move(sprite));
+    if (Write(sprite)) sprites_.push_back(std::move(sprite));
   }
-  void Write(Sprite& sprite) {
+  bool Write(Sprite& sprite) {
     std::vector<uint32_t> pixels;
     for (uint32_t& colour : sprite.image.pixels) pixels.push_back(desk.PixelOf(colour = AnyColour()));
-    ASSERT_TRUE(sprite.surface->Write(pixels));
+    const bool isDone = sprite.surface->Write(pixels);
+    EXPECT_TRUE(isDone || desk.MayLack());
+    return isDone;
+  }
+
+  // Whatever others have drawn there.
+  void TakeFromScreen(Sprite& sprite, const RECTL& part) {
+    const POINTL by = {LONG(Any(desk.Width() - kWidth)), LONG(Any(desk.Height() - kHeight))};
+    if (desk.screen || desk.isHidden) return;
+    ASSERT_EQ(sprite.surface->Blt(part, *screen, {part.left + by.x, part.top + by.y, part.right + by.x, part.bottom + by.y}), DD_OK);
+    for (LONG y = part.top; y < part.bottom; ++y)
+      for (LONG x = part.left; x < part.right; ++x) {
+        const POINTL at = {x + by.x, y + by.y};
+        sprite.image.At(x, y) = desk.bits == 8 ? desk.Plain().Pixel(at.x, at.y) : desk.ColourAt(at);
+      }
+  }
+  // Without a picture of its own.
+  void FillOnScreen() {
+    const std::vector<RECTL> visible = window.Visible();
+    if (desk.screen || desk.isHidden || visible.empty()) return;
+    const RECTL& part = visible[Any(visible.size())];
+    const uint32_t pixel = desk.PixelOf(AnyColour());
+    ASSERT_EQ(screen->Fill(part, pixel), DD_OK);
+    for (LONG y = part.top; y < part.bottom; ++y)
+      for (LONG x = part.left; x < part.right; ++x) desk.Expect({x, y}, pixel);
   }
 
   std::vector<Sprite> sprites_;
@@ -208,7 +239,7 @@ class FullScreen : public Program {
   std::vector<Image> images_;  // in the order in which they are shown
 };
 
-// Draws rectangles before and behind others, some of them with a texture.
+// Draws rectangles before and behind others, some of them with a texture, through any of the runtimes.
 class Game : public Drawer {
  public:
   explicit Game(Desk& desk) : Drawer(desk) { Begin(); }
@@ -252,17 +283,26 @@ class Game : public Drawer {
       std::vector<uint32_t> pixels;
       for (const uint32_t texel : texels_.pixels) pixels.push_back(desk.PixelOf(texel));
       ASSERT_TRUE(texture_->Write(pixels));
-      context_.emplace(*directDraw, *target_, depth_.get());
+      constexpr host::Runtime kRuntimes[] = {host::Runtime::Seven, host::Runtime::Eight, host::Runtime::Nine};
+      runtime_ = kRuntimes[Any(3)];
+      context_.emplace(*directDraw, *target_, depth_.get(), runtime_);
       if (context_->IsOpen()) {
         constexpr DWORD kVertexCode[] = {D3DVS_VERSION(1, 1), 31, 0x80000000, 0x900F0000, D3DSIO_MOV, 0xC00F0000, 0x90E40000,
                                          D3DSIO_MOV, 0xD00F0000, 0xA0E40004, D3DSIO_END};
+        // The older ones say by themselves where their vertices come from: a place, a colour, coordinates.
+        constexpr DWORD kOldInputs[] = {0x20000000, 0x40020000, 0x40040005, 0x40010007, 0xFFFFFFFF};
+        constexpr DWORD kOldCode[] = {D3DVS_VERSION(1, 1), D3DSIO_MOV, 0xC00F0000, 0x90E40000, D3DSIO_MOV, 0xD00F0000, 0xA0E40004, D3DSIO_END};
         const std::vector<uint32_t> pixelCode = ps::Shader().Add(D3DSIO_MOV, ps::To(ps::r), ps::From(ps::c)).End();
-        host::D3dCommands commands = plain::InitialStates(host::Runtime::Nine);
+        host::D3dCommands commands = plain::InitialStates(runtime_);
         commands.Viewport(0, 0, kWidth, kHeight).Render(D3DRS_CULLMODE, D3DCULL_NONE).Render(D3DRS_ZENABLE, D3DZB_TRUE);
         commands.Stage(0, D3DTSS_COLORARG1, D3DTA_TEXTURE).Stage(0, D3DTSS_TEXTUREMAP, texture_->Local()->lpSurfMore->dwSurfaceHandle);
         commands.Transform(D3DTS_PROJECTION, {{{2.0f / kWidth, 0, 0, 0}, {0, -2.0f / kHeight, 0, 0}, {0, 0, 1, 0}, {-1, 1, 0, 1}}});
-        commands.Add(D3DDP2OP_CREATEVERTEXSHADERFUNC, D3DHAL_DP2CREATEVERTEXSHADERFUNC{kShader, sizeof kVertexCode}, kVertexCode);
-        commands.Add(D3DDP2OP_CREATEPIXELSHADER, D3DHAL_DP2CREATEPIXELSHADER{kShader, DWORD(4 * pixelCode.size())}, pixelCode);
+        if (runtime_ == host::Runtime::Nine)
+          commands.Add(D3DDP2OP_CREATEVERTEXSHADERFUNC, D3DHAL_DP2CREATEVERTEXSHADERFUNC{kShader, sizeof kVertexCode}, kVertexCode);
+        if (runtime_ == host::Runtime::Eight)
+          commands.Add(D3DDP2OP_CREATEVERTEXSHADER, D3DHAL_DP2CREATEVERTEXSHADER{kShader, sizeof kOldInputs, sizeof kOldCode}, kOldInputs, kOldCode);
+        if (runtime_ != host::Runtime::Seven)
+          commands.Add(D3DDP2OP_CREATEPIXELSHADER, D3DHAL_DP2CREATEPIXELSHADER{kShader, DWORD(4 * pixelCode.size())}, pixelCode);
         way_ = kWays;
         ASSERT_EQ(context_->Send(commands), DD_OK);
         return Clear();
@@ -294,12 +334,18 @@ class Game : public Drawer {
     host::D3dCommands commands;
     const uint32_t before = way_;
     if (way_ == kWays || !Any(3)) way_ = Any(kWays);
+    if (runtime_ == host::Runtime::Seven && (way_ == kComputed || way_ == kShaded)) way_ = kPlaced;
     if (way_ == kTextured && (to.right - to.left > kTexels || to.bottom - to.top > kTexels)) way_ = kFlat;
     const bool isPlaced = way_ == kPlaced || way_ == kLit, isOnScreen = !isPlaced && way_ != kShaded;
+    const DWORD format = (isOnScreen ? D3DFVF_XYZRHW : D3DFVF_XYZ) | D3DFVF_DIFFUSE | D3DFVF_TEX1;
     if (way_ != before) {
-      commands.Add(D3DDP2OP_SETVERTEXSHADERDECL, D3DHAL_DP2VERTEXSHADER{(isOnScreen ? D3DFVF_XYZRHW : D3DFVF_XYZ) | D3DFVF_DIFFUSE | D3DFVF_TEX1});
-      commands.Add(D3DDP2OP_SETVERTEXSHADERFUNC, D3DHAL_DP2VERTEXSHADER{way_ == kShaded ? kShader : 0});
-      commands.Add(D3DDP2OP_SETPIXELSHADER, D3DHAL_DP2PIXELSHADER{way_ == kComputed ? kShader : 0});
+      const DWORD shader = way_ == kShaded ? kShader : 0;
+      if (runtime_ == host::Runtime::Nine) {
+        commands.Add(D3DDP2OP_SETVERTEXSHADERDECL, D3DHAL_DP2VERTEXSHADER{format});
+        commands.Add(D3DDP2OP_SETVERTEXSHADERFUNC, D3DHAL_DP2VERTEXSHADER{shader});
+      }
+      if (runtime_ == host::Runtime::Eight) commands.Add(D3DDP2OP_SETVERTEXSHADER, D3DHAL_DP2VERTEXSHADER{shader ? shader : format});
+      if (runtime_ != host::Runtime::Seven) commands.Add(D3DDP2OP_SETPIXELSHADER, D3DHAL_DP2PIXELSHADER{way_ == kComputed ? kShader : 0});
       commands.Render(D3DRS_LIGHTING, way_ == kLit).Stage(0, D3DTSS_COLOROP, way_ == kTextured ? D3DTOP_SELECTARG1 : D3DTOP_SELECTARG2);
       commands.Stage(0, D3DTSS_COLORARG2, way_ == kFactor ? D3DTA_TFACTOR : D3DTA_DIFFUSE);
     }
@@ -317,8 +363,10 @@ class Game : public Drawer {
     const auto add = [&](std::initializer_list<float> floats) {
       for (const float value : floats) corners.push_back(plain::AsBits(value));
     };
+    const bool isFan = Any(2);
     for (const LONG y : {to.top, to.bottom})
-      for (const LONG x : {to.left, to.right}) {
+      for (const LONG next : {to.left, to.right}) {
+        const LONG x = isFan && y == to.bottom ? to.left + to.right - next : next;
         const float left = x - 0.5f, top = y - 0.5f, z = depth / 10000.0f;
         if (way_ == kShaded) add({2 * left / kWidth - 1, 1 - 2 * top / kHeight, z});
         else add({left, top, z});
@@ -326,10 +374,20 @@ class Game : public Drawer {
         corners.push_back(0xFF000000 | ofVertices);
         add({float(x - to.left) / kTexels, float(y - to.top) / kTexels});
       }
-    commands.Add(D3DDP2OP_SETSTREAMSOURCEUM, D3DHAL_DP2SETSTREAMSOURCEUM{0, DWORD(corners.size())});
-    commands.Add(D3DDP2OP_DRAWPRIMITIVE, D3DHAL_DP2DRAWPRIMITIVE{D3DPT_TRIANGLESTRIP, 0, isSlanted ? 1u : 2u});
-    if (isSlanted) vague_ = to;
-    ASSERT_EQ(context_->Send(commands, {.data = corners.data(), .bytes = uint32_t(4 * corners.size()), .count = 4}), DD_OK);
+    const uint16_t count = isSlanted ? 1 : 2;
+    if (runtime_ != host::Runtime::Seven) {
+      commands.Add(D3DDP2OP_SETSTREAMSOURCEUM, D3DHAL_DP2SETSTREAMSOURCEUM{0, DWORD(corners.size())});
+      commands.Add(D3DDP2OP_DRAWPRIMITIVE, D3DHAL_DP2DRAWPRIMITIVE{isFan ? D3DPT_TRIANGLEFAN : D3DPT_TRIANGLESTRIP, 0, count});
+    } else if (!isFan) {
+      commands.Command(D3DDP2OP_TRIANGLESTRIP, count, D3DHAL_DP2STARTVERTEX{0});
+    } else if (isSlanted && Any(2)) {
+      commands.Command(D3DDP2OP_LINELIST_IMM, 2, corners);
+    } else {
+      const std::span used(corners.data(), corners.size() / 4 * (count + 2));
+      commands.Command(D3DDP2OP_TRIANGLEFAN_IMM, count, D3DHAL_DP2TRIANGLEFAN_IMM{~0u}, used);
+    }
+    if (isSlanted) vague_ = {to.left - 1, to.top - 1, to.right + 1, to.bottom + 1};  // lines may end a pixel further
+    ASSERT_EQ(context_->Send(commands, {.data = corners.data(), .bytes = uint32_t(4 * corners.size()), .count = 4, .format = format}), DD_OK);
     for (LONG y = to.top; y < to.bottom; ++y)
       for (LONG x = to.left; x < to.right; ++x) {
         uint32_t& before = depths_[y * kWidth + x];
@@ -344,7 +402,55 @@ class Game : public Drawer {
   std::vector<uint32_t> depths_ = std::vector<uint32_t>(kWidth * kHeight);  // in parts of 10000
   uint32_t way_ = kWays;
   RECTL vague_ = {};
+  host::Runtime runtime_ = host::Runtime::Nine;
   std::optional<host::D3dContext> context_;
+};
+
+// Sends streams of commands that no runtime would write. They reach only surfaces of its own.
+class Rambler : public Drawer, drawn::AnyCommands {
+ public:
+  explicit Rambler(Desk& desk) : Drawer(desk) { random.seed(mixed::random()); }
+  ~Rambler() { Stop(); }
+
+  void Step() override {
+    if (!target_) return Begin();
+    std::optional<host::D3dContext>& context = contexts_[Any(3)];
+    constexpr host::Runtime kRuntimes[] = {host::Runtime::Seven, host::Runtime::Eight, host::Runtime::Nine};
+    if (context && !Any(20)) context.reset();
+    if (!context) context.emplace(*directDraw, *target_, Any(2) ? depth_.get() : nullptr, kRuntimes[Any(3)]);
+    if (!context->IsOpen()) return context.reset();
+    for (uint32_t calls = 1 + Any(10); calls; --calls) {
+      host::D3dCommands commands = Legal();
+      if (Any(4)) Spoil(commands.Bytes());
+      host::D3dVertices vertices = {.data = numbers_.data(), .bytes = uint32_t(4 * numbers_.size()), .count = Any(50), .format = D3DFVF_TLVERTEX};
+      for (uint32_t* word : {&vertices.count, &vertices.offset, &vertices.format})
+        if (!Any(4)) *word = Odd();
+      context->Send(commands, vertices);
+    }
+  }
+  std::string Difference() override { return ""; }
+
+ private:
+  void Stop() override {
+    for (auto& context : contexts_) context.reset();
+    target_ = depth_ = texture_ = nullptr;
+    Drawer::Stop();
+  }
+  void Begin() {
+    target_ = directDraw->Create({.width = kWidth, .height = kHeight, .caps = DDSCAPS_OFFSCREENPLAIN | DDSCAPS_3DDEVICE | DDSCAPS_LOCALVIDMEM});
+    depth_ = directDraw->Create({.width = kWidth, .height = kHeight, .format = host::DepthFormat(16, 0xFFFF), .caps = DDSCAPS_ZBUFFER | DDSCAPS_LOCALVIDMEM});
+    texture_ = directDraw->Create({.width = 32, .height = 32, .caps = DDSCAPS_TEXTURE, .levels = 6});
+    names = {0, 0xFFFFF};
+    for (const Surface& surface : {target_, depth_, texture_})
+      if (surface) names.push_back(surface->Local()->lpSurfMore->dwSurfaceHandle);
+    if (!depth_) return;
+    const auto* surface = reinterpret_cast<const CSurface*>(depth_->Local()->lpGbl->dwReserved1);
+    desk.session.board.SetDepthHeight(surface->layouts[kUsageDepth].placement, kHeight);
+  }
+
+  Surface target_, depth_, texture_;
+  std::optional<host::D3dContext> contexts_[3];
+  const std::vector<float> numbers_ = std::vector<float>(400, 0.5f);
 };
 
 // Decodes a film whose macroblocks have one colour each.
@@ -357,7 +463,7 @@ class Player : public Drawer {
     const int to = Any(kPictures), from = Any(kPictures);
     switch (Any(4)) {
       case 0: return Move();
-      case 1: return desk.screen ? void() : Present(to);
+      case 1: return desk.screen || desk.isHidden ? void() : Present(to);
       default: return Decode(to, to != from && Any(2) ? from : -1);
     }
   }
@@ -492,7 +598,7 @@ class Panel : public Program {
   explicit Panel(Desk& desk) : Program(desk), panel_(*desk.session.driver, desk.Display()) {}
 
   void Step() override {
-    switch (Any(5)) {
+    switch (desk.isHidden ? 4 : Any(5)) {
       default: return AskAnything(desk);
       case 0: {
         const uint32_t inverted = Any(2) | Any(2) << 8 | Any(2) << 16;
@@ -506,17 +612,23 @@ class Panel : public Program {
         return;
       }
       case 1: {  // the second head goes from one factor to another by way of none
+        framesUnderLock = 4;  // a film moves several times
         ASSERT_TRUE(panel_.Zoom(panel_.Ask(kAskZoom)[0] > 1 ? 1 : 2 << Any(2)));
         break;
       }
-      case 2: panel_.MoveView({LONG(Any(desk.Width())), LONG(Any(desk.Height()))}); break;
+      case 2:
+        framesUnderLock = 4;
+        panel_.MoveView({LONG(Any(desk.Width())), LONG(Any(desk.Height()))});
+        break;
     }
+    framesUnderLock = kFramesUnderLock;
     desk.LearnView();
   }
   std::string Difference() override { return ""; }
   void LoseMemory() override {}
   // Zooms make films anew, and there may be no memory for that.
   void GiveUp() override {
+    if (desk.isHidden) return;
     desk.LearnView();
     desk.isFilmCoarse = true;
   }
@@ -530,9 +642,22 @@ class Knot : public Windowed {
  public:
   explicit Knot(Desk& desk) : Windowed(desk), program_(desk.session, *desk.Display().Surface(), Area()) {
     program_.device = &desk.Display();
+    if (desk.isHidden) program_.window.Cover({{0, 0, desk.Width(), desk.Height()}});
+    else Raise({});
     program_.FollowWindow();
     EXPECT_EQ(program_.Create(), 0u);
     Begin();
+  }
+  ~Knot() {
+    program_.window.Cover({{0, 0, desk.Width(), desk.Height()}});
+    std::erase(desk.followed, this);
+    desk.TellWindows();
+  }
+  void Cover(const std::vector<RECTL>& parts) override {
+    std::vector<RECTL> all = above;
+    all.insert(all.end(), parts.begin(), parts.end());
+    window.Cover(all);
+    program_.window.Move(Area(), all);
   }
   void LoseMemory() override {
     program_.device = &desk.Display();
@@ -547,22 +672,32 @@ class Knot : public Windowed {
 
   void Step() override {
     if (!isReady_) return Begin();
-    switch (Any(6)) {
-      case 0:
+    switch (desk.isHidden ? 7 : Any(9)) {
+      case 0: {
+        const RECTL before = Area();
         Move();
-        program_.window.Move(Area());
-        program_.window.Cover(above);
-        desk.lastInBack = nullptr;
+        Raise(before);
         break;
+      }
       case 1:
       case 2:
         Draw();
         break;
       case 3:
         if (desk.lastInBack != this || desk.screen) return;
+        if (hasGlasses_) {
+          ClientPresent request;
+          request.flags = kPresentPlain;
+          request.window = program_.Window();
+          request.source = client::kBack;
+          request.from = request.to = {0, 0, 0, kWidth, kHeight, 1};
+          ASSERT_EQ(program_.Ask(request), 0u);
+        }
         ASSERT_EQ(program_.Present(kWidth, kHeight), 0u);
         desk.Expect(window, origin, image);
         break;
+      case 4: return DrawOnScreen();
+      case 5: return ChangeGlasses();
       default: Store(AnyPart(kWidth, kHeight));
     }
   }
@@ -588,13 +723,13 @@ class Knot : public Windowed {
   }
 
  private:
-  static constexpr uint32_t kHidden = 9, kTexture = 10, kR5G6B5 = 23;
+  static constexpr uint32_t kHidden = 9, kTexture = 10, kEye = 11, kR5G6B5 = 23;
   static constexpr LONG kTexels = 32;
   enum Way : uint32_t { kFlat, kTextured, kPlaced, kLit, kWays };
 
   void Begin() {
     desk.lastInBack = nullptr;
-    isReady_ = false;
+    isReady_ = hasGlasses_ = false;
     const uint32_t width = desk.Width(), height = desk.Height();
     struct Buffer { uint32_t resource, flags, format; };
     for (const Buffer& each : {Buffer{client::kFront, kResourceFront, desk.bits == 16 ? kR5G6B5 : client::kA8R8G8B8},
@@ -603,9 +738,10 @@ class Knot : public Windowed {
     if (!IsMade(kHidden, {.kind = kResourcePlain, .format = client::kA8R8G8B8, .width = kWidth, .height = kHeight})) return;
     for (uint32_t& texel : texels_.pixels) texel = AnyColour();
     Forget(kTexture);
-    if (program_.MakeTexture(kTexture, kTexels, texels_.pixels)) return;
-    isReady_ = true;
     ASSERT_EQ(program_.MakeContext(), 0u);
+    isReady_ = program_.MakeTexture(kTexture, kTexels, texels_.pixels) == 0;
+    EXPECT_TRUE(isReady_ || desk.MayLack());
+    if (!isReady_) return;
     way_ = kWays;
     host::GlCommands commands;
     commands.Drawables(client::kBack, client::kDepth).Viewport(0, 0, kWidth, kHeight).Render(D3DRS_CULLMODE, D3DCULL_NONE).Render(D3DRS_ZENABLE, 0);
@@ -624,7 +760,7 @@ class Knot : public Windowed {
   bool IsMade(uint32_t resource, const ClientResourceDescription& description) {
     Forget(resource);
     const uint32_t status = program_.Make(resource, description);
-    EXPECT_TRUE(!status || (desk.pressure && status == kClientResourceRefused)) << status << ", resource " << resource;
+    EXPECT_TRUE(!status || (desk.MayLack() && status == kClientResourceRefused)) << status << ", resource " << resource;
     return !status;
   }
   // Other pixels, on the surface that nobody sees.
@@ -662,7 +798,7 @@ class Knot : public Windowed {
       if (way_ == kLit) commands.Material(kFaceBoth, {{}, {}, {}, {(colour >> 16) / 255.0f, (colour >> 8 & 0xFF) / 255.0f, (colour & 0xFF) / 255.0f, 1}, 0});
       std::vector<uint32_t> corners;
       for (const auto& [x, y] : {std::pair{part.left, part.top}, {part.right, part.top}, {part.right, part.bottom}, {part.left, part.bottom}}) {
-        for (const float value : {float(x), float(y), 0.5f, 1.0f}) corners.push_back(plain::AsBits(value));
+        for (const float value : {x - 0.5f, y - 0.5f, 0.5f, 1.0f}) corners.push_back(plain::AsBits(value));
         corners.push_back(way_ == kLit ? ~turned : turned);
         for (const float value : {float(x) / kTexels, float(y) / kTexels}) corners.push_back(plain::AsBits(value));
       }
@@ -676,10 +812,50 @@ class Knot : public Windowed {
     desk.lastInBack = this;
   }
 
+  // Nobody sees two windows in one place, not even while one comes from somewhere else.
+  void Raise(const RECTL& before) {
+    std::erase(desk.followed, this);
+    desk.TellWindows({Area(), before});
+    desk.followed.push_back(this);
+    desk.TellWindows();
+  }
+
+  // From now on each eye has a picture of its own, or no longer.
+  void ChangeGlasses() {
+    if (hasGlasses_) {
+      hasGlasses_ = false;
+      ASSERT_EQ(program_.Ask(ClientStopPair()), 0u);
+      return;
+    }
+    const uint32_t width = desk.Width(), height = desk.Height();
+    if (desk.screen || desk.ShowsOther() || desk.bits != 32) return;
+    if (!IsMade(kEye, {.flags = kResourceSecondEye, .kind = kResourcePlain, .format = client::kA8R8G8B8, .width = width, .height = height})) return;
+    ClientSetStereoPair pair;
+    pair.left = client::kFront;
+    pair.right = kEye;
+    ASSERT_EQ(program_.Ask(pair), 0u);
+    hasGlasses_ = true;
+  }
+  void DrawOnScreen() {
+    if (desk.screen) return;
+    const RECTL part = AnyPart(kWidth, kHeight);
+    const uint32_t colour = AnyColour();
+    host::GlCommands commands;
+    commands.Drawables(client::kFront, client::kDepth).Clear(D3DCLEAR_TARGET, colour, part);
+    if (hasGlasses_) commands.Drawables(kEye, client::kDepth).Clear(D3DCLEAR_TARGET, colour, part);
+    ASSERT_EQ(program_.Send(commands.Drawables(client::kBack, client::kDepth)), 0u);
+    const RECTL seen = {part.left + origin.x, part.top + origin.y, part.right + origin.x, part.bottom + origin.y};
+    for (const RECTL& visible : window.Visible()) {
+      const RECTL drawn = host::Intersect(visible, seen);
+      for (LONG y = drawn.top; y < drawn.bottom; ++y)
+        for (LONG x = drawn.left; x < drawn.right; ++x) desk.Expect({x, y}, desk.PixelOf(colour));
+    }
+  }
+
   client::Program program_;
   Image hidden_{kWidth, kHeight}, texels_{kTexels, kTexels};
   uint32_t way_ = kWays;
-  bool isReady_ = false;
+  bool isReady_ = false, hasGlasses_ = false;
 };
 
 }  // namespace mixed

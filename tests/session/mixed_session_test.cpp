@@ -1,12 +1,15 @@
 // Everybody at once: two desktops, and programs of every kind on them, in any order. Whoever draws changes nothing that
 // others have drawn. STEPS makes longer sessions, SEED and SEEDS others, and KINDS lets only some things happen: a bit for
-// each of kKinds, and from bit 16 on for each of kEvents. LOOKS says how seldom everything is compared.
+// each of kKinds, and from bit 16 on for each of kEvents. LOOKS says how seldom everything is compared. In sessions with an
+// even seed, or with THREADS=1, each head has a thread of its own, and a third one lets programs act on both whose pixels
+// nobody sees. With THREADS=0 one thread does it all, and a seed always does the same.
 #include <cstdlib>
 #include <functional>
 #include <thread>
 
 #include <gtest/gtest-spi.h>
 
+#include "tests/ddvideo/any_caller.h"
 #include "tests/session/mixed_programs.h"
 
 namespace {
@@ -23,43 +26,80 @@ struct Kind {
   std::unique_ptr<Program> (*make)(Desk&);
   uint32_t leastBits;      // of the desktop
   uint32_t most, life;     // at the same time; in steps
+  bool needsDesktop = false;
 };
 template <class Program>
 std::unique_ptr<mixed::Program> Make(Desk& desk) { return std::make_unique<Program>(desk); }
 constexpr Kind kKinds[] = {{"sprites", Make<Sprites>, 8, 2, 60}, {"game", Make<Game>, 16, 2, 60},    {"knot", Make<Knot>, 16, 2, 60},
-                           {"player", Make<Player>, 16, 1, 60},  {"overlay", Make<Overlay>, 8, 1, 60}, {"panel", Make<Panel>, 8, 1, 60},
-                           {"whole screen", Make<FullScreen>, 8, 1, 15}};
+                           {"player", Make<Player>, 16, 1, 60},  {"overlay", Make<Overlay>, 8, 1, 60, true}, {"panel", Make<Panel>, 8, 1, 60},
+                           {"whole screen", Make<FullScreen>, 8, 1, 15, true}, {"rambler", Make<Rambler>, 16, 1, 60}};
+
+// Counts the lines for which somebody waits under the device lock. How long the engine works says nothing, since the board
+// begins late.
+class LockWatch {
+ public:
+  explicit LockWatch(Session& session) : board_(session.board), adapter_(const_cast<CAdapter&>(session.Adapter())) {
+    board_.OnLines([this](uint32_t lines) { See(lines); });
+  }
+  ~LockWatch() { board_.OnLines({}); }
+
+ private:
+  static constexpr uint32_t kHighest = 260, kFrame = kHighest + host::Heads::kBlankLines, kSeen = 2;
+
+  void See(uint32_t lines) {
+    if (lines == 1 || !DevLockIsHeld(&adapter_)) return;  // the engine works, or somebody else waits
+    const uint64_t before = std::exchange(packets_, board_.Progress().packets);
+    // Whoever takes the lock anew, or tries to, writes 1 over this.
+    const bool isSame = __atomic_exchange_n(&adapter_.lockFlag, kSeen, __ATOMIC_RELAXED) == kSeen;
+    if (!isSame) lines_ = 0;
+    else if (packets_ == before) lines_ += lines;
+    EXPECT_LE(lines_, framesUnderLock * kFrame + lines);
+  }
+
+  host::Board& board_;
+  CAdapter& adapter_;
+  uint64_t packets_ = 0;
+  uint32_t lines_ = 0;
+};
 
 class Mixture {
  public:
-  explicit Mixture(uint32_t seed) : session(Profile(seed)) {
+  explicit Mixture(uint32_t seed) : isThreaded_(Given("THREADS", seed % 2 == 0)), session(Profile(seed)) {
     session.miniport.SetOption("DisplayDriver.SyncDrawingRateAuto", 0);
     session.miniport.SetOption("3D.AAMode", 82 + Any(2));  // smooth edges: when programs ask for them, or always
     for (const char* option : {"3D.EnableZinit", "3D.EnableZCompLumbra"}) session.miniport.SetOption(option, Any(2));
     EXPECT_TRUE(session.Load());
+    for (Desk& guests : hidden_) guests.isHidden = true;
     for (Desk& desk : desks) Open(desk);
+    watch_.emplace(session);
   }
   ~Mixture() {
     for (Desk& desk : desks) Look(desk);
-    for (Desk& desk : desks) desk.Close();
+    for (Desk& guests : hidden_) Look(guests);
+    for (Desk& desk : desks) Close(desk);
+    watch_.reset();
     session.Unload();
     EXPECT_EQ(session.LeftBehind(), "");
   }
 
   void Play(uint32_t steps) {
-    const auto play = [&](const std::function<Desk&()>& next) {
+    const auto play = [&](const std::function<void()>& act) {
       for (uint32_t step = 0; step < steps && !testing::Test::HasFailure(); ++step) {
         SCOPED_TRACE(testing::Message() << "step " << step);
-        Step(next());
+        act();
       }
     };
-    if (!isThreaded_) return play([&]() -> Desk& { return desks[Any(2)]; });
-    std::thread other([&, seed = mixed::random()] {
-      mixed::random.seed(seed);
-      play([&]() -> Desk& { return desks[1]; });
-    });
-    play([&]() -> Desk& { return desks[0]; });
-    other.join();
+    if (!isThreaded_) return play([&] { Any(5) ? Step(desks[Any(2)]) : StepHidden(hidden_[Any(2)]); });
+    std::vector<std::jthread> others;
+    const auto start = [&](const std::function<void()>& act) {
+      others.emplace_back([=, seed = mixed::random()] {
+        mixed::random.seed(seed);
+        play(act);
+      });
+    };
+    start([&] { Step(desks[1]); });
+    start([&] { StepHidden(hidden_[Any(2)]); });
+    play([&] { Step(desks[0]); });
   }
 
  private:
@@ -72,6 +112,12 @@ class Mixture {
     if (Any(looks_)) return;
     for (Desk& each : desks)
       if (!isThreaded_ || &each == &desk) Look(each);
+  }
+  void StepHidden(Desk& desk) {
+    SCOPED_TRACE(testing::Message() << "hidden on head " << desk.head);
+    const std::lock_guard guard(stays_[desk.head]);
+    LetAct(desk, Any(std::size(kKinds)));
+    if (!Any(looks_)) Look(desk);
   }
   static void Look(Desk& desk) { EXPECT_EQ(desk.Difference(), "") << "head " << desk.head; }
 
@@ -97,13 +143,22 @@ class Mixture {
     const uint32_t bits = Any(4) ? Any(2) ? 32 : 16 : 8;
     return Any(2) ? host::Mode(340, 200, bits) : host::Mode(200, 260, bits);
   }
-  static void Open(Desk& desk) { desk.Open(AnyMode()); }
+  void Open(Desk& desk) {
+    desk.Open(AnyMode());
+    hidden_[desk.head].bits = desk.bits;
+    hidden_[desk.head].display = desk.display;
+  }
+  void Close(Desk& desk) {
+    hidden_[desk.head].programs.clear();
+    hidden_[desk.head].display.reset();
+    desk.Close();
+  }
   void LetAct(Desk& desk, uint32_t kind) {
-    if (desk.bits < kKinds[kind].leastBits || !(kinds_ >> kind & 1)) return;
+    if (desk.bits < kKinds[kind].leastBits || (desk.isHidden && kKinds[kind].needsDesktop) || !(kinds_ >> kind & 1)) return;
     SCOPED_TRACE(kKinds[kind].name);
     std::unique_ptr<Program>& program = desk.programs[kind + 16 * Any(kKinds[kind].most)];
     if (!program) program = kKinds[kind].make(desk);
-    else if (!Any(50) && refuses_) Refuse(*program), program.reset();
+    else if (!Any(50)) Refuse(*program), program.reset();
     else if (Any(kKinds[kind].life)) program->Step();
     else program.reset();
   }
@@ -124,6 +179,7 @@ class Mixture {
   // Somebody else has a head, or the whole board.
   void Rest(Desk& desk) {
     const bool isAll = Any(2) && !isThreaded_;
+    const std::lock_guard guard(stays_[desk.head]);
     for (Desk& each : desks)
       if (isAll || &each == &desk) each.Rest();
     if (isAll) session.board.Overwrite();
@@ -131,7 +187,7 @@ class Mixture {
     // Meanwhile the other one goes on.
     for (uint32_t steps = isAll || isThreaded_ ? 0 : Any(20); steps; --steps) LetAct(desks[1 - desk.head], Any(std::size(kKinds)));
     for (Desk& each : desks)
-      if (isAll || &each == &desk) each.ComeBack();
+      if (isAll || &each == &desk) each.ComeBack(), hidden_[each.head].LoseMemory();
   }
   // The system gives the head another device, with a desktop of its own.
   void Visit(Desk& desk) {
@@ -151,7 +207,8 @@ class Mixture {
   }
   void ChangeMode(Desk& desk) {
     if (Any(3)) return;
-    desk.Close();
+    const std::lock_guard guard(stays_[desk.head]);
+    Close(desk);
     Open(desk);
   }
   void ChangeMemory(Desk& desk) {
@@ -161,18 +218,40 @@ class Mixture {
     else desk.pressure.emplace(desk.Pdev(), Any(1000) << 10);
   }
   void MovePointer(Desk& desk) { desk.MovePointer(); }
+  // Programs that may ask for anything, and draw anywhere on the desktop.
+  void LetLie(Desk& desk) {
+    if (desk.screen || Any(2)) return;
+    framesUnderLock = 10;  // some flip at every fourth frame only
+    if (Any(2)) {
+      any::Caller caller(session, desk.Display(), mixed::random(), false);
+      for (uint32_t calls = Any(200); calls; --calls) caller.Call();
+    } else {
+      ++Desk::liars;
+      std::minstd_rand words(mixed::random());
+      client::Scribbler scribbler(words());
+      client::Liar liar(session, desk.Display(), AnyPart(desk.Width(), desk.Height()), words, scribbler);
+      client::Steps steps = client::EverythingOf(liar, desk.Width(), desk.Height());
+      const size_t end = Any(steps.size() + 20);
+      for (size_t i = 0; i < end; ++i) steps[i < steps.size() && Any(16) ? i : Any(steps.size())].second();
+      --Desk::liars;
+    }
+    framesUnderLock = kFramesUnderLock;
+    desk.TellWindows();
+    desk.artist->Repaint();
+  }
   void PassTime(Desk& desk) {
     if (Any(2)) desk.Display().Tick();
     else session.board.Blank(Any(2));
   }
   static constexpr void (Mixture::*kEvents[])(Desk&) = {&Mixture::Rest, &Mixture::ChangeMode, &Mixture::ChangeMemory, &Mixture::MovePointer,
-                                                        &Mixture::PassTime};
+                                                        &Mixture::PassTime, &Mixture::LetLie};
 
   const uint32_t kinds_ = Given("KINDS", ~0u), looks_ = Given("LOOKS", 40);
-  const bool isThreaded_ = Given("THREADS", 0);  // one for each head
-  const bool refuses_ = !isThreaded_;
+  const bool isThreaded_;
   Session session;
-  Desk desks[2] = {{session, 0}, {session, 1}};
+  std::optional<LockWatch> watch_;
+  Desk desks[2] = {{session, 0}, {session, 1}}, hidden_[2] = {{session, 0}, {session, 1}};
+  std::mutex stays_[2];  // a head's device, while programs act that nobody sees
 };
 
 }  // namespace
