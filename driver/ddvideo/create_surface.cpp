@@ -104,13 +104,14 @@ void DdPublishSurface(const CPdev* pdev, DD_SURFACE_LOCAL* local, DDSURFACEDESC*
 
 // ---- The screen ------------------------------------------------------------------------------------------------------
 
-// Its memory has to stay as long as anybody sees it.
-void TakeOffScreen(CPdev* pdev, CSurface* surface) {
-  const BOOL isLast = FlipControllerShows(HeadFlips(pdev), surface);
-  DdFinishFlips(pdev, surface);
-  if (!isLast) return;
+// Its memory has to stay as long as anybody sees it. FALSE: a flip has to be shown first.
+BOOL IsOffScreen(CPdev* pdev, const CSurface* surface) {
+  CFlipController* flips = HeadFlips(pdev);
+  const BOOL isLast = FlipControllerShows(flips, surface);
+  if (FlipControllerIsPending(flips, surface, kFlipDesktop)) return FALSE;
+  if (!isLast) return TRUE;
   DdShowDesktop(pdev);
-  DdFinishFlips(pdev, surface);
+  return !FlipControllerIsPending(flips, surface, kFlipDesktop);
 }
 
 }  // namespace
@@ -179,7 +180,8 @@ BOOL DdCreatePlainSurface(CPdev* pdev, DD_SURFACE_LOCAL* local, DDSURFACEDESC* d
 }
 
 void DdLeaveScreen(CPdev* pdev, CSurface* surface) {
-  if (!(surface->surfaceFlags & (kSurfaceOverlay | kSurfaceShowsDesktop))) TakeOffScreen(pdev, surface);
+  if (!(surface->surfaceFlags & (kSurfaceOverlay | kSurfaceShowsDesktop)))
+    while (!IsOffScreen(pdev, surface)) KernelPause("flips from or to a surface that goes");
   if (pdev->aggregate->frontSurface == surface) DdLeaveFrontSurface(pdev);
 }
 
@@ -299,19 +301,27 @@ DWORD DDICALL DdCreateSurface(DD_CREATESURFACEDATA* data) {
   return needsMemory ? DDHAL_DRIVER_NOTHANDLED : DDHAL_DRIVER_HANDLED;
 }
 
-DWORD DDICALL DdDestroySurface(DD_DESTROYSURFACEDATA* data) {
+namespace {
+
+std::optional<DWORD> Destroy(DD_DESTROYSURFACEDATA* data) {
   CPdev* pdev = PdevOf(data->lpDD->dhpdev);
   CDevLockGuard lock(pdev);
   if (!pdev->enabled) return DDHAL_DRIVER_NOTHANDLED;
   CHwAccessGuard access(pdev->adapter);
   CFpuGuard fpu(&pdev->aggregate->fpuArea);
   const CSurface* surface = DdSurfaceOf(data->lpDDSurface);
+  constexpr uint32_t kSpecial = kSurfaceFlips | kSurfaceOverlay | kSurfaceShowsDesktop;
+  if (surface && (surface->surfaceFlags & kSpecial) == kSurfaceFlips && !IsOffScreen(pdev, surface)) return std::nullopt;
   // The runtime frees what it allocated.
   const bool isClients = surface && surface->placedKind == MemoryKind::ClientUser;
   DdDestroySurfaceObject(pdev, data->lpDDSurface);
   data->ddRVal = DD_OK;
   return isClients ? DDHAL_DRIVER_NOTHANDLED : DDHAL_DRIVER_HANDLED;
 }
+
+}  // namespace
+
+DWORD DDICALL DdDestroySurface(DD_DESTROYSURFACEDATA* data) { return DdServeBetweenFlips(data, Destroy); }
 
 HBITMAP DDICALL DrvDeriveSurface(DD_DIRECTDRAW_GLOBAL* pDirectDraw, DD_SURFACE_LOCAL* pSurface) {
   CPdev* pdev = PdevOf(pDirectDraw->dhpdev);

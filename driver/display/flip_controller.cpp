@@ -106,6 +106,11 @@ BOOL FlipControllerGoesOn(CFlipController* controller) {
   return FALSE;
 }
 
+void FlipControllerPause() {
+  constexpr uint32_t kPauses = 100;  // longer than a look, and much shorter than a frame
+  for (uint32_t i = 0; i < kPauses; ++i) KernelPause("flip of a program");
+}
+
 BOOL FlipControllerShows(const CFlipController* controller, const CSurface* surface) {
   const uint32_t address = controller->FlipSurfaceAddress(surface);
   return address != kAnyAddress && FlipQueueIsLast(&controller->queue, address);

@@ -94,6 +94,8 @@ inline BOOL FlipControllerIsPending(CFlipController* controller, const CSurface*
   }
   return FlipQueueIsPending(&controller->queue, mask) && FlipControllerGoesOn(controller);
 }
+// Between two looks, for who gives the lock back meanwhile: a frame is long, and others draw.
+void FlipControllerPause();
 // It is the last one that was to be shown.
 BOOL FlipControllerShows(const CFlipController* controller, const CSurface* surface);
 inline void FlipControllerWaitVblank(const CFlipController* controller) { controller->queue.crtc->WaitVblank(); }

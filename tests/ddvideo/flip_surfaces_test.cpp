@@ -218,8 +218,12 @@ TEST_F(FlipSurfaces, AreSafeWhileTheScreenShowsThem) {
     NotifyBroadcast(pdev->notifyList, kEventLayoutChanged);
   }
   UntilDone([&] { return Fill(application.list[0], 0x336699); });
+  uint32_t frames = 0, framesOfOthers = 0;  // in which they can draw
+  session->board.OnFrame([&](uint32_t) { ++frames, framesOfOthers += !pdev->adapter->lockFlag; });
   DD_DESTROYSURFACEDATA data = {&directDraw, application.list[5 % 3], E_FAIL, nullptr};
   EXPECT_EQ(DdDestroySurface(&data), DDHAL_DRIVER_HANDLED);
+  session->board.OnFrame({});
+  EXPECT_TRUE(frames && frames == framesOfOthers) << framesOfOthers << " of " << frames;
   EXPECT_EQ(colour(), 0x336699u) << "the desktop is back before the memory goes";
 }
 

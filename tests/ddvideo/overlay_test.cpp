@@ -599,6 +599,13 @@ TEST_F(Overlays, MoveInAndOutOfTheDesktop) {
     ASSERT_EQ(film->SetOverlayPosition(*screen, at.x, at.y), DD_OK);
     EXPECT_EQ(Difference(Look(), desktop, {.to = {at.x, at.y, at.x + 90, at.y + 70}}), "") << at.x << ", " << at.y;
   }
+  // Until its last picture is shown, others can draw.
+  ASSERT_TRUE(film->Write(film->Read()));
+  uint32_t framesOfOthers = 0;
+  session->board.OnFrame([&](uint32_t) { framesOfOthers += !session->Pdev()->adapter->lockFlag; });
+  ASSERT_EQ(Show({.to = {0, 0, 90, 70}}), DD_OK);
+  session->board.OnFrame({});
+  EXPECT_GE(framesOfOthers, 1u);
 }
 
 TEST_F(Overlays, FollowTheirOutputToAnotherPipe) {

@@ -1,7 +1,6 @@
 // A desktop on which programs of every kind draw, and what all of it has to look like.
 #pragma once
 
-#include <atomic>
 #include <cstring>
 #include <map>
 #include <sstream>
@@ -21,10 +20,17 @@ using Surface = std::shared_ptr<host::DrawSurface>;
 inline thread_local std::mt19937 random;
 inline uint32_t Any(uint32_t below) { return random() % below; }
 
-// For how many frames of an output the thread may wait while it holds the device lock: a game that leaves the screen does so
-// for its last flip, and for the one to the desktop.
-inline constexpr uint32_t kFramesUnderLock = 2;
-inline thread_local uint32_t framesUnderLock = kFramesUnderLock;
+// For how many frames of an output the thread may wait while it holds the device lock.
+inline thread_local uint32_t framesUnderLock = 1;
+// Outputs that are set anew are dark for a frame or two, and films over them go and come back.
+class LongWaits {
+ public:
+  explicit LongWaits(uint32_t frames = 4) { framesUnderLock = std::max(framesUnderLock, frames); }
+  ~LongWaits() { framesUnderLock = before_; }
+
+ private:
+  const uint32_t before_ = framesUnderLock;
+};
 
 // A part of something so large.
 inline RECTL AnyPart(LONG width, LONG height) {
@@ -78,6 +84,7 @@ struct Desk {
   // In place of the device that is there: the graphics engine makes a new one before it gives the old one up. Programs stay,
   // and lose what they had on the display.
   void Open(const DEVMODEW& mode) {
+    const LongWaits waits;
     pressure.reset();
     artist.reset();
     auto next = std::make_unique<host::Display>(*session.driver, session.miniport.Device(head));
@@ -93,6 +100,7 @@ struct Desk {
     LoseMemory();
   }
   void Close() {
+    const LongWaits waits;
     programs.clear();
     Leave();
   }
@@ -106,6 +114,7 @@ struct Desk {
 
   // Another program has the head. What it shows goes, and all video memory.
   void Rest() {
+    const LongWaits waits;
     pressure.reset();
     ASSERT_TRUE(Display().AssertMode(false));
     artist->DrawDisabled(Any(5));
@@ -115,6 +124,7 @@ struct Desk {
       if (program) program->LoseMemory();
   }
   void ComeBack() {
+    const LongWaits waits;
     ASSERT_TRUE(Display().AssertMode(true));
     LoseMemory();
     if (!screen) artist->Repaint();
@@ -220,9 +230,8 @@ struct Desk {
       if (program && text.empty() && !(text = program->Difference()).empty()) text = "program " + std::to_string(kind) + ": " + text;
     return text.empty() && !isHidden ? ShownDifference() : text;
   }
-  // Whether somebody may be out of memory. Processes share their addresses, and those that lie may take many.
-  bool MayLack() const { return isHidden || pressure || liars; }
-  static inline std::atomic<uint32_t> liars = 0;
+  // Whether somebody may be out of memory. Those that nobody sees share it with a desktop that may have little.
+  bool MayLack() const { return isHidden || pressure; }
 
   Session& session;
   const uint32_t head;

@@ -35,7 +35,7 @@ constexpr Kind kKinds[] = {{"sprites", Make<Sprites>, 8, 2, 60}, {"game", Make<G
                            {"whole screen", Make<FullScreen>, 8, 1, 15, true}, {"rambler", Make<Rambler>, 16, 1, 60}};
 
 // Counts the lines for which somebody waits under the device lock. How long the engine works says nothing, since the board
-// begins late.
+// begins late. Beside other threads a blank may pass between two looks: only sessions of one thread are watched.
 class LockWatch {
  public:
   explicit LockWatch(Session& session) : board_(session.board), adapter_(const_cast<CAdapter&>(session.Adapter())) {
@@ -47,9 +47,9 @@ class LockWatch {
   static constexpr uint32_t kHighest = 260, kFrame = kHighest + host::Heads::kBlankLines, kSeen = 2;
 
   void See(uint32_t lines) {
-    if (lines == 1 || !DevLockIsHeld(&adapter_)) return;  // the engine works, or somebody else waits
+    if (lines == 1 || !DevLockIsHeld(&adapter_)) return;  // the engine works, or nobody has to wait
     const uint64_t before = std::exchange(packets_, board_.Progress().packets);
-    // Whoever takes the lock anew, or tries to, writes 1 over this.
+    // Whoever takes the lock anew writes 1 over this.
     const bool isSame = __atomic_exchange_n(&adapter_.lockFlag, kSeen, __ATOMIC_RELAXED) == kSeen;
     if (!isSame) lines_ = 0;
     else if (packets_ == before) lines_ += lines;
@@ -68,10 +68,11 @@ class Mixture {
     session.miniport.SetOption("DisplayDriver.SyncDrawingRateAuto", 0);
     session.miniport.SetOption("3D.AAMode", 82 + Any(2));  // smooth edges: when programs ask for them, or always
     for (const char* option : {"3D.EnableZinit", "3D.EnableZCompLumbra"}) session.miniport.SetOption(option, Any(2));
+    session.miniport.SetOption("3D.AGPSize", 8);  // each process has an image of that memory, and all share their addresses
     EXPECT_TRUE(session.Load());
     for (Desk& guests : hidden_) guests.isHidden = true;
     for (Desk& desk : desks) Open(desk);
-    watch_.emplace(session);
+    if (!isThreaded_) watch_.emplace(session);
   }
   ~Mixture() {
     for (Desk& desk : desks) Look(desk);
@@ -191,6 +192,7 @@ class Mixture {
   }
   // The system gives the head another device, with a desktop of its own.
   void Visit(Desk& desk) {
+    const LongWaits waits;
     host::Display next(*session.driver, session.miniport.Device(desk.head));
     const DEVMODEW mode = AnyMode();
     ASSERT_TRUE(next.Enable(mode));
@@ -221,21 +223,18 @@ class Mixture {
   // Programs that may ask for anything, and draw anywhere on the desktop.
   void LetLie(Desk& desk) {
     if (desk.screen || Any(2)) return;
-    framesUnderLock = 10;  // some flip at every fourth frame only
     if (Any(2)) {
       any::Caller caller(session, desk.Display(), mixed::random(), false);
       for (uint32_t calls = Any(200); calls; --calls) caller.Call();
     } else {
-      ++Desk::liars;
+      const LongWaits waits(10);  // OpenGL programs may end while a flip waits for its fourth frame
       std::minstd_rand words(mixed::random());
       client::Scribbler scribbler(words());
       client::Liar liar(session, desk.Display(), AnyPart(desk.Width(), desk.Height()), words, scribbler);
       client::Steps steps = client::EverythingOf(liar, desk.Width(), desk.Height());
       const size_t end = Any(steps.size() + 20);
       for (size_t i = 0; i < end; ++i) steps[i < steps.size() && Any(16) ? i : Any(steps.size())].second();
-      --Desk::liars;
     }
-    framesUnderLock = kFramesUnderLock;
     desk.TellWindows();
     desk.artist->Repaint();
   }

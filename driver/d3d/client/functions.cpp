@@ -5,6 +5,7 @@
 #include "driver/core/settings.h"
 #include "driver/core/shared_blocks.h"
 #include "driver/d3d/client/windows.h"
+#include "driver/display/flip_controller.h"
 #include "driver/surface/process_memory.h"
 
 namespace {
@@ -159,16 +160,11 @@ uint32_t Serve(CPdev* pdev, uint32_t inputBytes, const void* input, uint32_t out
   return status;
 }
 
-// Longer than the look at the flips, and much shorter than a frame.
-[[gnu::noinline]] void PauseForFlips() {
-  for (uint32_t i = 0; i < 100; ++i) KernelPause("flips of the surface that a program draws on");
-}
-
 }  // namespace
 
 uint32_t ClientEscapeDispatch(CPdev* pdev, uint32_t inputBytes, const void* input, uint32_t outputBytes, void* output) {
   uint32_t status;
-  while ((status = Serve(pdev, inputBytes, input, outputBytes, output)) == kClientNotYet) PauseForFlips();
+  while ((status = Serve(pdev, inputBytes, input, outputBytes, output)) == kClientNotYet) FlipControllerPause();
   if (status > kClientNoInput && inputBytes >= 4 && FirstWord(input) == ClientQueryHead::kNumber)
     status = kClientNotListed;  // whatever it was
   if (output && outputBytes >= sizeof status) {

@@ -6,6 +6,7 @@
 #include "driver/ddvideo/create_surface.h"
 #include "driver/ddvideo/dd_callbacks.h"
 #include "driver/ddvideo/dd_driver.h"
+#include "driver/ddvideo/flips.h"
 #include "driver/ddvideo/mirror/mirror_window.h"
 #include "driver/ddvideo/overlay/head_overlay.h"
 #include "driver/display/colour_adjust.h"
@@ -81,9 +82,7 @@ constexpr ColourControl kControls[] = {
 constexpr DWORD kColourControls = DDCOLOR_BRIGHTNESS | DDCOLOR_CONTRAST | DDCOLOR_HUE | DDCOLOR_SATURATION |
                                   DDCOLOR_GAMMA | DDCOLOR_COLORENABLE;
 
-}  // namespace
-
-DWORD DDICALL DdUpdateOverlay(DD_UPDATEOVERLAYDATA* data) {
+std::optional<DWORD> Update(DD_UPDATEOVERLAYDATA* data) {
   constexpr DWORD kNotThere =
       DDOVER_ALPHADESTSURFACEOVERRIDE | DDOVER_ALPHASRC | DDOVER_ALPHASRCCONSTOVERRIDE | DDOVER_ALPHASRCSURFACEOVERRIDE;
   CPdev* pdev = PdevOf(data->lpDD->dhpdev);
@@ -104,6 +103,7 @@ DWORD DDICALL DdUpdateOverlay(DD_UPDATEOVERLAYDATA* data) {
   if (shows && !ParamsOf(*overlay, *data, film, &params)) return DDHAL_DRIVER_HANDLED;
   if (!overlay->isUnchanged || !(params == overlay->current) || film->surfaceFlags & kSurfaceNewFilm) {
     CHwAccessGuard access(pdev->adapter);
+    if (OverlayHolds(pdev, nullptr)) return std::nullopt;
     CFpuGuard fpu(&pdev->aggregate->fpuArea);
     overlay->isUnchanged = HeadOverlayUpdate(overlay, params);
     if (!overlay->isUnchanged) return DDHAL_DRIVER_HANDLED;
@@ -114,6 +114,10 @@ DWORD DDICALL DdUpdateOverlay(DD_UPDATEOVERLAYDATA* data) {
   data->ddRVal = DD_OK;
   return DDHAL_DRIVER_HANDLED;
 }
+
+}  // namespace
+
+DWORD DDICALL DdUpdateOverlay(DD_UPDATEOVERLAYDATA* data) { return DdServeBetweenFlips(data, Update); }
 
 DWORD DDICALL DdSetOverlayPosition(DD_SETOVERLAYPOSITIONDATA* data) {
   CPdev* pdev = PdevOf(data->lpDD->dhpdev);
