@@ -207,17 +207,28 @@ struct ClientUploadStream : ClientFunction<15> {
 };
 
 enum ClientResourceFlags : uint32_t {
-  kResourceFront = 1u << 0,       // the screen
-  kResourceBack = 1u << 1,        // one for all programs of the head, like those that follow
+  // Of these there is one for all programs of the head.
+  kResourceFront = 1u << 0,      // the screen. With kResourceBack a surface of its own, which is both
+  kResourceBack = 1u << 1,
   kResourceThirdBuffer = 1u << 2,
   kResourceDepth = 1u << 4,
-  kResourceMipmapped = 1u << 5,
-  kResourceSecondEye = 1u << 9,   // the desktop, as the other eye sees it
+  kResourceAllOnes = 1u << 8,    // begins with all bits set
+  kResourceSecondEye = 1u << 9,  // the desktop, as the other eye sees it
+  kResourceSecondEyeBack = 1u << 10,
+  kResourceSecondEyeDepth = 1u << 11,
   kResourceOverlay = 1u << 12,
+  kResourceOverlayBack = 1u << 13,
   kResourceSecondFilm = 1u << 14,
+  kResourceSecondFilmBack = 1u << 15,
+
+  kResourceTarget = 1u << 3,      // the engine draws on it. Lies only in the memory that is asked for
+  kResourceMipmapped = 1u << 5,
+  kResourceBordered = 1u << 6,    // one more texel on each side
+  kResourcePlacedPart = 1u << 7,  // like kResourcePart, but only in the memory that is asked for
   kResourceAsNonLocal = 1u << 17,
   kResourceLinear = 1u << 18,
   kResourceSaved = 1u << 19,      // its pixels outlive changes of the mode
+  kResourcePart = 1u << 20,       // may lie in another one's memory
 };
 enum ClientResourceKind : uint32_t { kResourcePlain = 1, kResourceTexture = 2, kResourceVolume = 3, kResourceCube = 4 };
 struct ClientResourceDescription {
@@ -264,7 +275,7 @@ struct ClientPixelCopy {
 static_assert(sizeof(ClientPixelCopy) == 88);
 struct ClientCopyPixels : ClientFunction<25> { ClientPixelCopy copy; };
 
-struct ClientSetStereoPair : ClientFunction<26> { uint32_t left = 0, right = 0, others[2] = {}; };
+struct ClientSetStereoPair : ClientFunction<26> { uint32_t left = 0, right = 0, leftFilm = 0, rightFilm = 0; };
 struct ClientStopPair : ClientFunction<27> { uint32_t isSecond = 0, : 32; };  // a byte
 struct ClientPairReply : ClientReply { uint32_t isActive; };
 struct ClientQueryPair : ClientFunction<28, ClientPairReply> {};
@@ -293,9 +304,9 @@ struct ClientQueryResolveFrags : ClientFunction<36, ClientResolveFragsReply> { u
 struct ClientSetMirror : ClientFunction<37> {
   uint32_t create = 0, : 32, window = 0, : 32;
   uint32_t keepsStream = 0;
-  uint32_t first = 0;
-  float scale[2] = {};
-  uint32_t last = 0, : 32;
+  uint32_t flags = 0;
+  float aspect = 0, screenAspect = 0;
+  uint32_t : 32, : 32;
 };
 struct ClientUpdateMirror : ClientFunction<38> { uint32_t resource = 0; RECTL area = {}; uint32_t : 32; };
 struct ClientHeadReply : ClientReply { uint32_t view, head; };
@@ -327,7 +338,7 @@ enum ClientOpcode : uint32_t {
   kPacketRenderStates = 0x0C,
   kPacketDrawables = 0x0D,  // {n, then n pairs of target and depth}
   kPacketStageStates = 0x0E,
-  kPacketRectangles = 0x12,  // the scissor, {x, y, width, height} in the window: the test is one of Direct3D's states
+  kPacketScissor = 0x12,  // {x, y, width, height} in the window. Whether it counts is one of Direct3D's states
   kPacketClears = 0x15,
   kPacketRangeDraws = 0x18,
   kPacketIndexedDraws = 0x19,
@@ -338,21 +349,22 @@ enum ClientOpcode : uint32_t {
   // projections have to lead half a pixel further to the upper left.
   kPacketTransforms = 0x20,
   kPacketLights = 0x21,
-  kPacketMatrixPairs = 0x22,  // {a ClientFace, material}
+  kPacketMaterials = 0x22,  // {a ClientFace, material}
   kPacketAmbient = 0x23,
   kPacketColourMaterial = 0x24,
   kPacketClipPlanes = 0x25,
-  kPacketScissors = 0x26,  // the viewport, {x, y, width, height} in the window
-  kPacketFloatPair = 0x27,  // what becomes of the projection's depths, which are seen from -1 to 1: a factor, and what is added
+  kPacketViewport = 0x26,  // {x, y, width, height} in the window
+  // What becomes of the projection's depths, which are seen from -1 to 1: a factor, and what is added.
+  kPacketDepthScale = 0x27,
   kPacketBlendColour = 0x35,
   kPacketDepthRange = 0x36,
-  kPacketResourceWords = 0x37,  // {texture, colour key}
+  kPacketColourKeys = 0x37,  // {texture, colour key}
   kPacketBindShader = 0x40,
   kPacketDeleteShader = 0x41,
   kPacketSetShader = 0x42,
   kPacketConstants = 0x43,
   kPacketLists = 0x44,
-  kPacketPixelConstants = 0x45,
+  kPacketPixelProgram = 0x45,
   kPacketCreatePixelShader = 0x46,
   kPacketDeletePixelShader = 0x47,
   kPacketStageConstants = 0x48,
@@ -443,7 +455,8 @@ struct ClientListPart { uint32_t unused, kind, first, end; };
 static_assert(sizeof(ClientOffsetRange) == 32 && sizeof(ClientListPart) == 16);
 static_assert(sizeof(ClientRangeDraw) == 24 && sizeof(ClientIndexedDraw) == 24 && sizeof(ClientBufferRange) == 24);
 
-// What becomes of a pixel: the texture reads come first, then the stages. 255 is a source without a register.
+// CombinerProgramDesc says what becomes of a pixel: the texture reads come first, then the stages. 255 is a source
+// without a register.
 struct ClientCombinerInput { uint32_t source, mapping, component; };
 struct ClientCombinerHalf {
   uint32_t operation, target, scale, saturates;
@@ -457,14 +470,14 @@ struct ClientCombinerStage {
   ClientStageConstant constants[2];
 };
 struct ClientTextureRead { uint32_t operation, isOn, sourceCount, sources[3], size, value, unused[2]; };
-struct ClientPixelProgram {
+struct CombinerProgramDesc {
   uint32_t stageCount;
   ClientCombinerStage stages[10];
   uint32_t hasSizes, readCount;
   ClientTextureRead reads[4];
   uint32_t unused[8];
 };
-static_assert(sizeof(ClientPixelProgram) == 1684);
+static_assert(sizeof(CombinerProgramDesc) == 1684);
 struct ClientPixelConstant { uint32_t constant, stage; float values[4]; };
 struct ClientBumpMatrix { uint32_t unit; float matrix[4]; };
 

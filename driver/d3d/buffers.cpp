@@ -135,7 +135,7 @@ void EndLock(DD_SURFACE_LOCAL* local, CRenamableBuffer* buffer) {
 
 }  // namespace
 
-void D3dBuffersForget(CAdapter* adapter, uint32_t headIndex, uint32_t processId) {
+void D3dBufferProcessCleanup(CAdapter* adapter, uint32_t headIndex, uint32_t processId) {
   DevLockExpect(adapter);
   D3dHeadRecord* head = adapter->direct3d[headIndex];
   CPdev* pdev = FindPdevByHead(adapter, headIndex);

@@ -7,10 +7,10 @@
 
 namespace {
 
-HRESULT Ignore(CommandRun&, uint32_t) { return 0; }
+HRESULT Ignore(Dp2ParseState&, uint32_t) { return 0; }
 
 // Constants that shaders of the announced versions can't read: a register, their count and then four words each.
-HRESULT SkipConstants(CommandRun& run, uint32_t count) {
+HRESULT SkipConstants(Dp2ParseState& run, uint32_t count) {
   for (; count; --count) {
     if (!run.reader.Has(sizeof(D3DHAL_DP2SETSHADERCONST))) return D3DERR_COMMAND_UNPARSED;
     const uint64_t bytes = uint64_t{run.reader.Read<D3DHAL_DP2SETSHADERCONST>().dwCount} * 16;
@@ -21,7 +21,7 @@ HRESULT SkipConstants(CommandRun& run, uint32_t count) {
 }
 
 // Palettes belong to textures that nobody can make here.
-HRESULT SkipPalette(CommandRun& run, uint32_t count) {
+HRESULT SkipPalette(Dp2ParseState& run, uint32_t count) {
   for (; count; --count) {
     if (!run.reader.Has(sizeof(D3DHAL_DP2UPDATEPALETTE))) return D3DERR_COMMAND_UNPARSED;
     run.reader.Skip(4);
@@ -33,7 +33,7 @@ HRESULT SkipPalette(CommandRun& run, uint32_t count) {
 }
 
 // The runtime knows what to do with commands that the driver doesn't know: where to go on, for instance.
-HRESULT AskRuntime(CommandRun* run, const uint8_t* header) {
+HRESULT Dp2Unknown(Dp2ParseState* run, const uint8_t* header) {
   const CPdev* pdev = run->context->Device();
   const auto ask = reinterpret_cast<PFND3DPARSEUNKNOWNCOMMAND>(pdev->ddDriver ? pdev->ddDriver->parseUnknownCommand : nullptr);
   if (!ask) return D3DERR_COMMAND_UNPARSED;
@@ -47,17 +47,17 @@ HRESULT AskRuntime(CommandRun* run, const uint8_t* header) {
   return 0;
 }
 
-// Nobody knows any more what it did, but one of its forms can't be read.
+// A command without a name. With a mark in its first byte it can't be read; else the runtime may know it.
 constexpr uint32_t kNameless = 9;
-HRESULT AskUnlessMarked(CommandRun& run, uint32_t) {
+HRESULT AskUnlessMarked(Dp2ParseState& run, uint32_t) {
   constexpr uint8_t kMarked = 2;
   const uint8_t* records = run.reader.Position();
   if (!run.reader.Has(1) || *const_cast<const volatile uint8_t*>(records) & kMarked) return D3DERR_COMMAND_UNPARSED;
-  return AskRuntime(&run, records - sizeof(D3DHAL_DP2COMMAND));
+  return Dp2Unknown(&run, records - sizeof(D3DHAL_DP2COMMAND));
 }
 
-constexpr CommandTable kCommands = [] {
-  CommandTable t = {};
+constexpr Dp2HandlerTable kCommands = [] {
+  Dp2HandlerTable t = {};
   t.Add(D3DDP2OP_RENDERSTATE, sizeof(D3DHAL_DP2RENDERSTATE), CmdRenderState);
   t.Add(D3DDP2OP_TEXTURESTAGESTATE, sizeof(D3DHAL_DP2TEXTURESTAGESTATE), CmdTextureStageState);
   t.Add(D3DDP2OP_VIEWPORTINFO, sizeof(D3DHAL_DP2VIEWPORTINFO), CmdViewportInfo);
@@ -137,13 +137,13 @@ constexpr CommandTable kCommands = [] {
   return t;
 }();
 
-HRESULT RunCommand(CommandRun* run) {
+HRESULT RunCommand(Dp2ParseState* run) {
   const uint8_t* header = run->reader.Position();
   if (!run->reader.Has(sizeof(D3DHAL_DP2COMMAND))) return D3DERR_COMMAND_UNPARSED;
   const uint32_t word = run->reader.Word();
   const uint32_t operation = word & 255, count = word >> 16;
   const CommandRow* row = operation < kCommandRows ? &kCommands.rows[operation] : nullptr;
-  if (!row || !row->handler) return AskRuntime(run, header);
+  if (!row || !row->handler) return Dp2Unknown(run, header);
   if (!row->recordBytes) return row->handler(*run, count);
 
   const uint32_t bytes = row->recordBytes * count;
@@ -156,7 +156,7 @@ HRESULT RunCommand(CommandRun* run) {
 }
 
 // FALSE for a request without commands, or without the vertices that it speaks of.
-BOOL Start(CommandRun* run) {
+BOOL Dp2Setup(Dp2ParseState* run) {
   D3DNTHAL_DRAWPRIMITIVES2DATA* data = run->data;
   const DD_SURFACE_GLOBAL* commands = data->lpDDCommands ? data->lpDDCommands->lpGbl : nullptr;
   if (!commands || !commands->fpVidMem) return FALSE;
@@ -168,22 +168,22 @@ BOOL Start(CommandRun* run) {
 
 }  // namespace
 
-CommandRun::CommandRun(CD3dContext* context, D3DNTHAL_DRAWPRIMITIVES2DATA* data)
+Dp2ParseState::Dp2ParseState(CD3dContext* context, D3DNTHAL_DRAWPRIMITIVES2DATA* data)
     : context(context), state(context->state), data(data) {
   FindRecording();
 }
 
-void CommandRun::FindRecording() { recording = state->stateBlocks->depth ? state->stateBlocks : nullptr; }
+void Dp2ParseState::FindRecording() { recording = state->stateBlocks->depth ? state->stateBlocks : nullptr; }
 
 void D3dRunCommands(CD3dContext* context, D3DNTHAL_DRAWPRIMITIVES2DATA* data) {
-  CommandRun run(context, data);
-  if (!Start(&run)) {
+  Dp2ParseState run(context, data);
+  if (!Dp2Setup(&run)) {
     data->ddrval = E_INVALIDARG;
     return;
   }
   data->ddrval = 0;
   if (run.state->streams.inBuffers) VertexPipelineFindRenamed(run.state->pipeline, &run.state->streams);
-  if (context->interfaceVersion < kInterface8) BindCallVertices(&run);
+  if (context->interfaceVersion < kInterface8) Dp2BindLegacyStream(&run);
   run.start = run.reader.Position();
   do {
     const uint8_t* header = run.reader.Position();
@@ -193,5 +193,5 @@ void D3dRunCommands(CD3dContext* context, D3DNTHAL_DRAWPRIMITIVES2DATA* data) {
       break;
     }
   } while (run.reader.Left());
-  FinishCommands(&run);
+  Dp2End(&run);
 }

@@ -10,8 +10,8 @@ void D3dRunCommands(CD3dContext* context, D3DNTHAL_DRAWPRIMITIVES2DATA* data);
 
 // ---- For the handlers of commands --------------------------------------------------------------------------------------
 
-struct CommandRun {
-  CommandRun(CD3dContext* context, D3DNTHAL_DRAWPRIMITIVES2DATA* data);
+struct Dp2ParseState {
+  Dp2ParseState(CD3dContext* context, D3DNTHAL_DRAWPRIMITIVES2DATA* data);
   void FindRecording();  // once one begins or ends
 
   CD3dContext* context;
@@ -33,13 +33,13 @@ struct CommandRun {
 
 // Anything but 0 ends the stream with that answer. For rows with a record size the reader has `count` whole records;
 // others read, and check, for themselves, and leave the reader behind their command.
-using CommandHandler = HRESULT (*)(CommandRun& run, uint32_t count);
+using CommandHandler = HRESULT (*)(Dp2ParseState& run, uint32_t count);
 struct CommandRow {
   CommandHandler handler;
   uint32_t recordBytes;
 };
 inline constexpr uint32_t kCommandRows = 97;
-struct CommandTable {
+struct Dp2HandlerTable {
   CommandRow rows[kCommandRows];
 
   constexpr void Add(uint32_t operation, uint32_t recordBytes, CommandHandler handler) {
@@ -47,72 +47,72 @@ struct CommandTable {
   }
 };
 
-HRESULT CmdRenderState(CommandRun& run, uint32_t count);
-HRESULT CmdTextureStageState(CommandRun& run, uint32_t count);
-HRESULT CmdViewportInfo(CommandRun& run, uint32_t count);
-HRESULT CmdWInfo(CommandRun& run, uint32_t count);
-HRESULT CmdZRange(CommandRun& run, uint32_t count);
-HRESULT CmdSetMaterial(CommandRun& run, uint32_t count);
-HRESULT CmdSetLight(CommandRun& run, uint32_t count);
-HRESULT CmdSetTransform(CommandRun& run, uint32_t count);
-HRESULT CmdMultiplyTransform(CommandRun& run, uint32_t count);
-HRESULT CmdStateSet(CommandRun& run, uint32_t count);
-HRESULT CmdSetClipPlane(CommandRun& run, uint32_t count);
-HRESULT CmdSetScissorRect(CommandRun& run, uint32_t count);
-HRESULT CmdSetVertexShader(CommandRun& run, uint32_t count);
-HRESULT CmdSetVertexShaderDecl(CommandRun& run, uint32_t count);
-HRESULT CmdSetVertexShaderFunc(CommandRun& run, uint32_t count);
-HRESULT CmdSetVertexShaderConst(CommandRun& run, uint32_t count);
-HRESULT CmdSetPixelShader(CommandRun& run, uint32_t count);
-HRESULT CmdSetPixelShaderConst(CommandRun& run, uint32_t count);
-HRESULT CmdSetStreamSource(CommandRun& run, uint32_t count);
-HRESULT CmdSetStreamSource2(CommandRun& run, uint32_t count);
-HRESULT CmdSetStreamSourceUm(CommandRun& run, uint32_t count);
-HRESULT CmdSetIndices(CommandRun& run, uint32_t count);
+HRESULT CmdRenderState(Dp2ParseState& run, uint32_t count);
+HRESULT CmdTextureStageState(Dp2ParseState& run, uint32_t count);
+HRESULT CmdViewportInfo(Dp2ParseState& run, uint32_t count);
+HRESULT CmdWInfo(Dp2ParseState& run, uint32_t count);
+HRESULT CmdZRange(Dp2ParseState& run, uint32_t count);
+HRESULT CmdSetMaterial(Dp2ParseState& run, uint32_t count);
+HRESULT CmdSetLight(Dp2ParseState& run, uint32_t count);
+HRESULT CmdSetTransform(Dp2ParseState& run, uint32_t count);
+HRESULT CmdMultiplyTransform(Dp2ParseState& run, uint32_t count);
+HRESULT CmdStateSet(Dp2ParseState& run, uint32_t count);
+HRESULT CmdSetClipPlane(Dp2ParseState& run, uint32_t count);
+HRESULT CmdSetScissorRect(Dp2ParseState& run, uint32_t count);
+HRESULT CmdSetVertexShader(Dp2ParseState& run, uint32_t count);
+HRESULT CmdSetVertexShaderDecl(Dp2ParseState& run, uint32_t count);
+HRESULT CmdSetVertexShaderFunc(Dp2ParseState& run, uint32_t count);
+HRESULT CmdSetVertexShaderConst(Dp2ParseState& run, uint32_t count);
+HRESULT CmdSetPixelShader(Dp2ParseState& run, uint32_t count);
+HRESULT CmdSetPixelShaderConst(Dp2ParseState& run, uint32_t count);
+HRESULT CmdSetStreamSource(Dp2ParseState& run, uint32_t count);
+HRESULT CmdSetStreamSource2(Dp2ParseState& run, uint32_t count);
+HRESULT CmdSetStreamSourceUm(Dp2ParseState& run, uint32_t count);
+HRESULT CmdSetIndices(Dp2ParseState& run, uint32_t count);
 
-HRESULT CmdCreateVertexShader(CommandRun& run, uint32_t count);
-HRESULT CmdDeleteVertexShader(CommandRun& run, uint32_t count);
-HRESULT CmdCreateVertexShaderDecl(CommandRun& run, uint32_t count);
-HRESULT CmdDeleteVertexShaderDecl(CommandRun& run, uint32_t count);
-HRESULT CmdCreateVertexShaderFunc(CommandRun& run, uint32_t count);
-HRESULT CmdDeleteVertexShaderFunc(CommandRun& run, uint32_t count);
-HRESULT CmdCreatePixelShader(CommandRun& run, uint32_t count);
-HRESULT CmdDeletePixelShader(CommandRun& run, uint32_t count);
+HRESULT CmdCreateVertexShader(Dp2ParseState& run, uint32_t count);
+HRESULT CmdDeleteVertexShader(Dp2ParseState& run, uint32_t count);
+HRESULT CmdCreateVertexShaderDecl(Dp2ParseState& run, uint32_t count);
+HRESULT CmdDeleteVertexShaderDecl(Dp2ParseState& run, uint32_t count);
+HRESULT CmdCreateVertexShaderFunc(Dp2ParseState& run, uint32_t count);
+HRESULT CmdDeleteVertexShaderFunc(Dp2ParseState& run, uint32_t count);
+HRESULT CmdCreatePixelShader(Dp2ParseState& run, uint32_t count);
+HRESULT CmdDeletePixelShader(Dp2ParseState& run, uint32_t count);
 
-HRESULT CmdSetRenderTarget(CommandRun& run, uint32_t count);
-HRESULT CmdSetRenderTarget2(CommandRun& run, uint32_t count);
-HRESULT CmdSetDepthStencil(CommandRun& run, uint32_t count);
-HRESULT CmdClear(CommandRun& run, uint32_t count);
-HRESULT CmdTexBlt(CommandRun& run, uint32_t count);
-HRESULT CmdVolumeBlt(CommandRun& run, uint32_t count);
-HRESULT CmdBufferBlt(CommandRun& run, uint32_t count);
-HRESULT CmdBlt(CommandRun& run, uint32_t count);
-HRESULT CmdColorFill(CommandRun& run, uint32_t count);
+HRESULT CmdSetRenderTarget(Dp2ParseState& run, uint32_t count);
+HRESULT CmdSetRenderTarget2(Dp2ParseState& run, uint32_t count);
+HRESULT CmdSetDepthStencil(Dp2ParseState& run, uint32_t count);
+HRESULT CmdClear(Dp2ParseState& run, uint32_t count);
+HRESULT CmdTexBlt(Dp2ParseState& run, uint32_t count);
+HRESULT CmdVolumeBlt(Dp2ParseState& run, uint32_t count);
+HRESULT CmdBufferBlt(Dp2ParseState& run, uint32_t count);
+HRESULT CmdBlt(Dp2ParseState& run, uint32_t count);
+HRESULT CmdColorFill(Dp2ParseState& run, uint32_t count);
 
-HRESULT CmdPoints(CommandRun& run, uint32_t count);
-HRESULT CmdIndexedLineList(CommandRun& run, uint32_t count);
-HRESULT CmdIndexedTriangleList(CommandRun& run, uint32_t count);
-HRESULT CmdLineList(CommandRun& run, uint32_t count);
-HRESULT CmdLineStrip(CommandRun& run, uint32_t count);
-HRESULT CmdIndexedLineStrip(CommandRun& run, uint32_t count);
-HRESULT CmdTriangleList(CommandRun& run, uint32_t count);
-HRESULT CmdTriangleStrip(CommandRun& run, uint32_t count);
-HRESULT CmdIndexedTriangleStrip(CommandRun& run, uint32_t count);
-HRESULT CmdTriangleFan(CommandRun& run, uint32_t count);
-HRESULT CmdIndexedTriangleFan(CommandRun& run, uint32_t count);
-HRESULT CmdTriangleFanImmediate(CommandRun& run, uint32_t count);
-HRESULT CmdLineListImmediate(CommandRun& run, uint32_t count);
-HRESULT CmdIndexedTriangleList2(CommandRun& run, uint32_t count);
-HRESULT CmdIndexedLineList2(CommandRun& run, uint32_t count);
-HRESULT CmdDrawPrimitive(CommandRun& run, uint32_t count);
-HRESULT CmdDrawIndexedPrimitive(CommandRun& run, uint32_t count);
-HRESULT CmdClippedTriangleFan(CommandRun& run, uint32_t count);
-HRESULT CmdDrawPrimitive2(CommandRun& run, uint32_t count);
-HRESULT CmdDrawIndexedPrimitive2(CommandRun& run, uint32_t count);
+HRESULT CmdPoints(Dp2ParseState& run, uint32_t count);
+HRESULT CmdIndexedLineList(Dp2ParseState& run, uint32_t count);
+HRESULT CmdIndexedTriangleList(Dp2ParseState& run, uint32_t count);
+HRESULT CmdLineList(Dp2ParseState& run, uint32_t count);
+HRESULT CmdLineStrip(Dp2ParseState& run, uint32_t count);
+HRESULT CmdIndexedLineStrip(Dp2ParseState& run, uint32_t count);
+HRESULT CmdTriangleList(Dp2ParseState& run, uint32_t count);
+HRESULT CmdTriangleStrip(Dp2ParseState& run, uint32_t count);
+HRESULT CmdIndexedTriangleStrip(Dp2ParseState& run, uint32_t count);
+HRESULT CmdTriangleFan(Dp2ParseState& run, uint32_t count);
+HRESULT CmdIndexedTriangleFan(Dp2ParseState& run, uint32_t count);
+HRESULT CmdTriangleFanImmediate(Dp2ParseState& run, uint32_t count);
+HRESULT CmdLineListImmediate(Dp2ParseState& run, uint32_t count);
+HRESULT CmdIndexedTriangleList2(Dp2ParseState& run, uint32_t count);
+HRESULT CmdIndexedLineList2(Dp2ParseState& run, uint32_t count);
+HRESULT CmdDrawPrimitive(Dp2ParseState& run, uint32_t count);
+HRESULT CmdDrawIndexedPrimitive(Dp2ParseState& run, uint32_t count);
+HRESULT CmdClippedTriangleFan(Dp2ParseState& run, uint32_t count);
+HRESULT CmdDrawPrimitive2(Dp2ParseState& run, uint32_t count);
+HRESULT CmdDrawIndexedPrimitive2(Dp2ParseState& run, uint32_t count);
 
 // FALSE: there are none.
-BOOL FindCallVertices(CommandRun* run);
-void BindCallVertices(CommandRun* run);
+BOOL FindCallVertices(Dp2ParseState* run);
+void Dp2BindLegacyStream(Dp2ParseState* run);
 // Before anybody but the 3D engine touches the targets.
-void FinishDraws(CommandRun* run);
-void FinishCommands(CommandRun* run);
+void FinishDraws(Dp2ParseState* run);
+void Dp2End(Dp2ParseState* run);

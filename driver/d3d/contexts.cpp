@@ -13,7 +13,7 @@
 
 namespace {
 
-constinit CHandleTable<CD3dContext>* contexts = nullptr;  // while there are any
+constinit CHandleTable<CD3dContext>* D3dContextTable = nullptr;  // while there are any
 constinit uint32_t tableLock = 0;     // it serves all boards
 constinit uint32_t tableChanges = 0;  // contexts that came, were closed, or went
 void NoteChange() { __atomic_fetch_add(&tableChanges, 1, __ATOMIC_RELAXED); }
@@ -21,7 +21,7 @@ void NoteChange() { __atomic_fetch_add(&tableChanges, 1, __ATOMIC_RELAXED); }
 struct FoundContext {
   explicit FoundContext(uint32_t handle) {
     const CSharedLockGuard lock(&tableLock);
-    context = contexts ? (*contexts)[handle] : nullptr;
+    context = D3dContextTable ? (*D3dContextTable)[handle] : nullptr;
     adapter = context ? context->adapter : nullptr;
     changes = __atomic_load_n(&tableChanges, __ATOMIC_RELAXED);
   }
@@ -34,30 +34,30 @@ struct FoundContext {
 BOOL AddContext(CD3dContext* context) {
   constexpr uint32_t kUsual = 16;
   const CSharedLockGuard lock(&tableLock);
-  if (!contexts) contexts = new CHandleTable<CD3dContext>(kUsual);
+  if (!D3dContextTable) D3dContextTable = new CHandleTable<CD3dContext>(kUsual);
   NoteChange();
-  context->handle = contexts ? HandleTableInsert(contexts, context) : 0;
+  context->handle = D3dContextTable ? HandleTableInsert(D3dContextTable, context) : 0;
   return context->handle != 0;
 }
 
 // Null: it isn't there, or it has a device.
 CD3dContext* TakeClosedContext(uint32_t handle) {
   const CSharedLockGuard lock(&tableLock);
-  const CD3dContext* found = contexts ? (*contexts)[handle] : nullptr;
+  const CD3dContext* found = D3dContextTable ? (*D3dContextTable)[handle] : nullptr;
   if (!found || found->adapter) return nullptr;
   NoteChange();
-  CD3dContext* context = HandleTableTake(contexts, handle);
-  if (!contexts->count) {
-    delete contexts;
-    contexts = nullptr;
+  CD3dContext* context = HandleTableTake(D3dContextTable, handle);
+  if (!D3dContextTable->count) {
+    delete D3dContextTable;
+    D3dContextTable = nullptr;
   }
   return context;
 }
 
 void ForEachContext(const CAdapter* adapter, auto call) {
   const CSharedLockGuard lock(&tableLock);
-  for (uint32_t i = 1; contexts && i < contexts->capacity; ++i)
-    if (CD3dContext* context = (*contexts)[i]; context && context->adapter == adapter) call(context);
+  for (uint32_t i = 1; D3dContextTable && i < D3dContextTable->capacity; ++i)
+    if (CD3dContext* context = (*D3dContextTable)[i]; context && context->adapter == adapter) call(context);
 }
 
 }  // namespace
@@ -81,7 +81,7 @@ CD3dContext* D3dContextCreate(CPdev* pdev, const ContextRequest& request) {
   context->adapter = pdev->adapter;
   context->head = pdev->headIndex;
   if (AddContext(context)) {
-    if (context->Init(pdev, request)) return context;
+    if (context->D3dContextInit(pdev, request)) return context;
     context->Close();
     TakeClosedContext(context->handle);
   }
@@ -106,17 +106,17 @@ void D3dContextTableDestroy(uint32_t handle) {
 }
 
 void D3dContextTableDestroyAll() {
-  for (uint32_t i = 1; contexts && i < contexts->capacity; ++i) D3dContextTableDestroy(i);
+  for (uint32_t i = 1; D3dContextTable && i < D3dContextTable->capacity; ++i) D3dContextTableDestroy(i);
   // It stays without contexts when the first one finds no memory.
-  delete contexts;
-  contexts = nullptr;
+  delete D3dContextTable;
+  D3dContextTable = nullptr;
 }
 
 // ---- A context ---------------------------------------------------------------------------------------------------------------
 
 CD3dContext::~CD3dContext() { Close(); }
 
-BOOL CD3dContext::Init(CPdev* pdev, const ContextRequest& request) {
+BOOL CD3dContext::D3dContextInit(CPdev* pdev, const ContextRequest& request) {
   interfaceVersion = request.interfaceVersion;
   clientKind = request.kind;
   process = request.process;

@@ -24,7 +24,7 @@ class CD3dContext final : public DevObject, public ViewUser {
   void ViewGone(CSurfaceView* view) override;
   void RecordGone() override;
 
-  BOOL Init(CPdev* pdev, const ContextRequest& request);
+  BOOL D3dContextInit(CPdev* pdev, const ContextRequest& request);
   // Gives back all that it has, but for its handle.
   void Close();
 

@@ -31,7 +31,8 @@ uint64_t ElementCount(uint32_t kind, uint64_t n) {
 }
 
 // `run.count` is set here.
-HRESULT Run(CommandRun& run, uint32_t kind, uint32_t primitives, const DrawOffsets& offsets, VertexRun vertices) {
+HRESULT Dp2Draw(Dp2ParseState& run, uint32_t kind, uint32_t primitives, const DrawOffsets& offsets,
+                VertexRun vertices) {
   if (!primitives) return 0;
   const uint64_t count = ElementCount(kind, primitives);
   if (count > INT32_MAX) return 0;
@@ -63,31 +64,31 @@ uint32_t VertexBytes(uint32_t format) {
   return dwords * 4;
 }
 
-DrawOffsets CallOffset(const CommandRun& run) { return {.bytes = run.data->dwVertexOffset}; }
+DrawOffsets CallOffset(const Dp2ParseState& run) { return {.bytes = run.data->dwVertexOffset}; }
 
 // One start vertex, whatever the count says.
-HRESULT DrawFromStart(CommandRun& run, uint32_t kind, uint32_t count) {
+HRESULT DrawFromStart(Dp2ParseState& run, uint32_t kind, uint32_t count) {
   if (!run.reader.Has(sizeof(D3DHAL_DP2STARTVERTEX))) return D3DERR_COMMAND_UNPARSED;
-  return Run(run, kind, count, CallOffset(run), {.first = run.reader.HalfWord()});
+  return Dp2Draw(run, kind, count, CallOffset(run), {.first = run.reader.HalfWord()});
 }
 
 // The indices are part of the stream.
-HRESULT DrawIndexedHere(CommandRun& run, uint32_t kind, uint32_t count, uint32_t firstVertex, uint32_t indexBytes) {
+HRESULT DrawIndexedHere(Dp2ParseState& run, uint32_t kind, uint32_t count, uint32_t firstVertex, uint32_t indexBytes) {
   if (!run.reader.Has(indexBytes)) return D3DERR_COMMAND_UNPARSED;
   CtxSetIndexSource(run.state, {.kind = kSourceCall, .address = reinterpret_cast<uint32_t>(run.reader.Position()),
                                 .stride = sizeof(uint16_t), .size = indexBytes});
   run.reader.Skip(indexBytes);
-  return Run(run, kind, count, {run.data->dwVertexOffset, static_cast<int32_t>(firstVertex)}, {.isIndexed = TRUE});
+  return Dp2Draw(run, kind, count, {run.data->dwVertexOffset, static_cast<int32_t>(firstVertex)}, {.isIndexed = TRUE});
 }
 
-HRESULT DrawIndexedFromStart(CommandRun& run, uint32_t kind, uint32_t count) {
+HRESULT DrawIndexedFromStart(Dp2ParseState& run, uint32_t kind, uint32_t count) {
   if (!run.reader.Has(sizeof(D3DHAL_DP2STARTVERTEX))) return D3DERR_COMMAND_UNPARSED;
   const uint32_t firstVertex = run.reader.HalfWord();
   return DrawIndexedHere(run, kind, count, firstVertex, static_cast<uint32_t>(ElementCount(kind, count) * sizeof(uint16_t)));
 }
 
 // The vertices are part of the stream, from the next whole word on.
-HRESULT DrawVerticesHere(CommandRun& run, uint32_t kind, uint32_t count, uint32_t edgeFlags) {
+HRESULT DrawVerticesHere(Dp2ParseState& run, uint32_t kind, uint32_t count, uint32_t edgeFlags) {
   const uint32_t offset = static_cast<uint32_t>(run.reader.Position() - run.start);
   const uint32_t padding = -offset & 3;
   const uint64_t bytes = ElementCount(kind, count) * run.stride;
@@ -98,93 +99,100 @@ HRESULT DrawVerticesHere(CommandRun& run, uint32_t kind, uint32_t count, uint32_
   run.reader.Skip(static_cast<uint32_t>(bytes));
   // The next command begins at a whole word, too.
   run.reader.Skip(std::min<uint32_t>(-static_cast<uint32_t>(bytes) & 3, run.reader.Left()));
-  const HRESULT answer = Run(run, kind, count, {}, {.edgeFlags = edgeFlags});
-  BindCallVertices(&run);
+  const HRESULT answer = Dp2Draw(run, kind, count, {}, {.edgeFlags = edgeFlags});
+  Dp2BindLegacyStream(&run);
   return answer;
 }
 
 }  // namespace
 
-HRESULT CmdPoints(CommandRun& run, uint32_t count) {
+HRESULT CmdPoints(Dp2ParseState& run, uint32_t count) {
   for (; count; --count) {
     const uint32_t word = run.reader.Word();
-    Run(run, kPixelPoints, word & 0xFFFF, CallOffset(run), {.first = word >> 16});
+    Dp2Draw(run, kPixelPoints, word & 0xFFFF, CallOffset(run), {.first = word >> 16});
   }
   return 0;
 }
 
-HRESULT CmdLineList(CommandRun& run, uint32_t count) { return DrawFromStart(run, kLineList, count); }
-HRESULT CmdLineStrip(CommandRun& run, uint32_t count) { return DrawFromStart(run, kLineStrip, count); }
-HRESULT CmdTriangleList(CommandRun& run, uint32_t count) { return DrawFromStart(run, kTriangleList, count); }
-HRESULT CmdTriangleStrip(CommandRun& run, uint32_t count) { return DrawFromStart(run, kTriangleStrip, count); }
-HRESULT CmdTriangleFan(CommandRun& run, uint32_t count) { return DrawFromStart(run, kTriangleFan, count); }
+HRESULT CmdLineList(Dp2ParseState& run, uint32_t count) { return DrawFromStart(run, kLineList, count); }
+HRESULT CmdLineStrip(Dp2ParseState& run, uint32_t count) { return DrawFromStart(run, kLineStrip, count); }
+HRESULT CmdTriangleList(Dp2ParseState& run, uint32_t count) { return DrawFromStart(run, kTriangleList, count); }
+HRESULT CmdTriangleStrip(Dp2ParseState& run, uint32_t count) { return DrawFromStart(run, kTriangleStrip, count); }
+HRESULT CmdTriangleFan(Dp2ParseState& run, uint32_t count) { return DrawFromStart(run, kTriangleFan, count); }
 
-HRESULT CmdIndexedLineList(CommandRun& run, uint32_t count) {
+HRESULT CmdIndexedLineList(Dp2ParseState& run, uint32_t count) {
   return DrawIndexedHere(run, kIndexedLines, count, 0, count * sizeof(D3DHAL_DP2INDEXEDLINELIST));
 }
-HRESULT CmdIndexedTriangleList(CommandRun& run, uint32_t count) {
+HRESULT CmdIndexedTriangleList(Dp2ParseState& run, uint32_t count) {
   return DrawIndexedHere(run, kEdgeTriangles, count, 0, count * sizeof(D3DHAL_DP2INDEXEDTRIANGLELIST));
 }
-HRESULT CmdIndexedLineList2(CommandRun& run, uint32_t count) { return DrawIndexedFromStart(run, kLineList, count); }
-HRESULT CmdIndexedLineStrip(CommandRun& run, uint32_t count) { return DrawIndexedFromStart(run, kLineStrip, count); }
-HRESULT CmdIndexedTriangleList2(CommandRun& run, uint32_t count) { return DrawIndexedFromStart(run, kTriangleList, count); }
-HRESULT CmdIndexedTriangleStrip(CommandRun& run, uint32_t count) { return DrawIndexedFromStart(run, kTriangleStrip, count); }
-HRESULT CmdIndexedTriangleFan(CommandRun& run, uint32_t count) { return DrawIndexedFromStart(run, kTriangleFan, count); }
+HRESULT CmdIndexedLineList2(Dp2ParseState& run, uint32_t count) { return DrawIndexedFromStart(run, kLineList, count); }
+HRESULT CmdIndexedLineStrip(Dp2ParseState& run, uint32_t count) { return DrawIndexedFromStart(run, kLineStrip, count); }
+HRESULT CmdIndexedTriangleList2(Dp2ParseState& run, uint32_t count) {
+  return DrawIndexedFromStart(run, kTriangleList, count);
+}
+HRESULT CmdIndexedTriangleStrip(Dp2ParseState& run, uint32_t count) {
+  return DrawIndexedFromStart(run, kTriangleStrip, count);
+}
+HRESULT CmdIndexedTriangleFan(Dp2ParseState& run, uint32_t count) {
+  return DrawIndexedFromStart(run, kTriangleFan, count);
+}
 
-HRESULT CmdTriangleFanImmediate(CommandRun& run, uint32_t count) {
+HRESULT CmdTriangleFanImmediate(Dp2ParseState& run, uint32_t count) {
   if (!run.reader.Has(sizeof(D3DHAL_DP2TRIANGLEFAN_IMM))) return D3DERR_COMMAND_UNPARSED;
   const uint32_t edgeFlags = run.reader.Word();
   return DrawVerticesHere(run, kEdgeFan, count, edgeFlags);
 }
-HRESULT CmdLineListImmediate(CommandRun& run, uint32_t count) { return DrawVerticesHere(run, kLineList, count, 0); }
+HRESULT CmdLineListImmediate(Dp2ParseState& run, uint32_t count) { return DrawVerticesHere(run, kLineList, count, 0); }
 
-HRESULT CmdClippedTriangleFan(CommandRun& run, uint32_t count) {
+HRESULT CmdClippedTriangleFan(Dp2ParseState& run, uint32_t count) {
   for (; count; --count) {
     const auto record = run.reader.Read<D3DHAL_DP2CLIPPEDTRIANGLEFAN>();
-    Run(run, kEdgeFan, record.PrimitiveCount, {.bytes = record.FirstVertexOffset}, {.edgeFlags = record.dwEdgeFlags});
+    Dp2Draw(run, kEdgeFan, record.PrimitiveCount, {.bytes = record.FirstVertexOffset},
+            {.edgeFlags = record.dwEdgeFlags});
   }
   return 0;
 }
 
 // ---- Programs that bind their vertices ---------------------------------------------------------------------------------
 
-HRESULT CmdDrawPrimitive(CommandRun& run, uint32_t count) {
+HRESULT CmdDrawPrimitive(Dp2ParseState& run, uint32_t count) {
   for (; count; --count) {
     const auto record = run.reader.Read<D3DHAL_DP2DRAWPRIMITIVE>();
     uint32_t kind;
     if (!KindOf(record.primType, &kind)) return D3DERR_COMMAND_UNPARSED;
-    Run(run, kind, record.PrimitiveCount, {}, {.first = record.VStart});
+    Dp2Draw(run, kind, record.PrimitiveCount, {}, {.first = record.VStart});
   }
   return 0;
 }
 
-HRESULT CmdDrawPrimitive2(CommandRun& run, uint32_t count) {
+HRESULT CmdDrawPrimitive2(Dp2ParseState& run, uint32_t count) {
   for (; count; --count) {
     const auto record = run.reader.Read<D3DHAL_DP2DRAWPRIMITIVE2>();
     uint32_t kind;
     if (!KindOf(record.primType, &kind)) return D3DERR_COMMAND_UNPARSED;
-    Run(run, kind, record.PrimitiveCount, {.bytes = record.FirstVertexOffset}, {});
+    Dp2Draw(run, kind, record.PrimitiveCount, {.bytes = record.FirstVertexOffset}, {});
   }
   return 0;
 }
 
-HRESULT CmdDrawIndexedPrimitive(CommandRun& run, uint32_t count) {
+HRESULT CmdDrawIndexedPrimitive(Dp2ParseState& run, uint32_t count) {
   for (; count; --count) {
     const auto record = run.reader.Read<D3DHAL_DP2DRAWINDEXEDPRIMITIVE>();
     uint32_t kind;
     if (!KindOf(record.primType, &kind)) return D3DERR_COMMAND_UNPARSED;
-    Run(run, kind, record.PrimitiveCount, {.vertices = record.BaseVertexIndex},
+    Dp2Draw(run, kind, record.PrimitiveCount, {.vertices = record.BaseVertexIndex},
         {.first = record.StartIndex, .isIndexed = TRUE});
   }
   return 0;
 }
 
-HRESULT CmdDrawIndexedPrimitive2(CommandRun& run, uint32_t count) {
+HRESULT CmdDrawIndexedPrimitive2(Dp2ParseState& run, uint32_t count) {
   for (; count; --count) {
     const auto record = run.reader.Read<D3DHAL_DP2DRAWINDEXEDPRIMITIVE2>();
     uint32_t kind;
     if (!KindOf(record.primType, &kind)) return D3DERR_COMMAND_UNPARSED;
-    Run(run, kind, record.PrimitiveCount, {.bytes = static_cast<uint32_t>(record.BaseVertexOffset)},
+    Dp2Draw(run, kind, record.PrimitiveCount, {.bytes = static_cast<uint32_t>(record.BaseVertexOffset)},
         {.indexBytes = record.StartIndexOffset, .isIndexed = TRUE});
   }
   return 0;
@@ -192,7 +200,7 @@ HRESULT CmdDrawIndexedPrimitive2(CommandRun& run, uint32_t count) {
 
 // ---- The call's vertices -----------------------------------------------------------------------------------------------
 
-BOOL FindCallVertices(CommandRun* run) {
+BOOL FindCallVertices(Dp2ParseState* run) {
   const D3DNTHAL_DRAWPRIMITIVES2DATA& data = *run->data;
   if (data.dwFlags & D3DHALDP2_USERMEMVERTICES) {
     run->vertices = reinterpret_cast<uint32_t>(data.lpVertices);
@@ -208,7 +216,7 @@ BOOL FindCallVertices(CommandRun* run) {
 
 namespace {
 
-VertexSource CallSource(const CommandRun& run, uint32_t stride) {
+VertexSource CallSource(const Dp2ParseState& run, uint32_t stride) {
   if (run.buffer) return {.kind = kSourceBuffer, .address = run.buffer, .stride = stride};
   const D3DNTHAL_DRAWPRIMITIVES2DATA& data = *run.data;
   const uint64_t bytes = data.dwVertexLength ? data.dwVertexOffset + uint64_t{stride} * data.dwVertexLength : run.vertexBytes;
@@ -218,14 +226,14 @@ VertexSource CallSource(const CommandRun& run, uint32_t stride) {
 
 }  // namespace
 
-void BindCallVertices(CommandRun* run) {
+void Dp2BindLegacyStream(Dp2ParseState* run) {
   const uint32_t format = run->data->dwVertexType;
   run->stride = VertexBytes(format);
   D3dSetVertexShader(run->state, format);
   CtxSetStreamSource(run->state, 0, CallSource(*run, run->stride));
 }
 
-HRESULT CmdSetStreamSourceUm(CommandRun& run, uint32_t count) {
+HRESULT CmdSetStreamSourceUm(Dp2ParseState& run, uint32_t count) {
   for (; count; --count) {
     const auto record = run.reader.Read<D3DHAL_DP2SETSTREAMSOURCEUM>();
     CtxSetStreamSource(run.state, record.dwStream, CallSource(run, std::min(record.dwStride, kMostStride)));
@@ -233,17 +241,17 @@ HRESULT CmdSetStreamSourceUm(CommandRun& run, uint32_t count) {
   return 0;
 }
 
-void FinishDraws(CommandRun* run) {
+void FinishDraws(Dp2ParseState* run) {
   if (run->hasDrawn) EmitTargetFlush(run->context->targets, kFlushColour | kFlushDepth);
   run->hasDrawn = FALSE;
 }
 
-void FinishCommands(CommandRun* run) {
+void Dp2End(Dp2ParseState* run) {
   CVertexPipeline* pipeline = run->state->pipeline;
   const uint32_t kick = pipeline->usedCount ? uint32_t{kFlushWithNextKick} : 0;  // the vertices' fence has one
   if (run->hasDrawn) EmitTargetFlush(run->context->targets, kFlushColour | kFlushDepth | kick);
   D3dForgetCallSources(run->state);
-  if (pipeline->usedCount) VertexPipelineFence(pipeline);
+  if (pipeline->usedCount) EmitFencePacket(pipeline);
 
   // The program writes the next vertices as soon as the call returns, without asking.
   const CSurfaceView* view = run->buffer ? run->context->FindView(kViewBuffer, run->buffer) : nullptr;

@@ -22,9 +22,9 @@ double Border(uint32_t number) {
   return number < 60 ? kQuarters[number % 4] / static_cast<float>(1u << number / 4) : kRest[number - 60];
 }
 
-class Fog {
+class CFogSetup {
  public:
-  Fog(const FogState& fog, const DepthStencilFacts& depth)
+  CFogSetup(const FogState& fog, const DepthStencilFacts& depth)
       : mode_(fog.tableMode), density_(fog.density), start_(fog.start), end_(fog.end), nearW_(fog.nearW), farW_(fog.farW),
         minZ_(depth.minZ), span_(double{depth.maxZ} - depth.minZ), middle_((double{depth.minZ} + depth.maxZ) * 0.5) {}
 
@@ -53,7 +53,7 @@ class Fog {
   BOOL isDenseAtStart_ = TRUE;
 };
 
-double Fog::FogFactor(double value) const {
+double CFogSetup::FogFactor(double value) const {
   double distance = value;
   if (!isPlain_)
     distance = Quotient(farW_ * nearW_, farW_ - Quotient(value - minZ_, span_) * (farW_ - nearW_));
@@ -64,13 +64,13 @@ double Fog::FogFactor(double value) const {
   return (end_ - distance) * (end_ == start_ ? 10000000.0 : 1 / (end_ - start_));
 }
 
-double Fog::FogDepthOfW(double w) const {
+double CFogSetup::FogDepthOfW(double w) const {
   const double range = farW_ - nearW_;
   return (Quotient(farW_, range) - Quotient(farW_ * nearW_, w * range)) * span_ + minZ_;
 }
 
 // Where the eye's space begins and ends, as the application's own matrix has it. Ours has rows and columns exchanged.
-void Fog::TakeRangeFromProjection(const Mat4& projection) {
+void CFogSetup::TakeRangeFromProjection(const Mat4& projection) {
   const double scale = projection.at[2][2], offset = projection.at[2][3];
   if (scale != 0 && scale != 1) {
     nearW_ = -(offset / scale);
@@ -83,7 +83,7 @@ void Fog::TakeRangeFromProjection(const Mat4& projection) {
 
 // A vertex program that says where to look lets the table begin where the fog does, and end where nothing else is left.
 // By pixel the whole fog may lie in a few of its entries.
-void Fog::PlaceByVertices(FogPlace place) {
+void CFogSetup::PlaceByVertices(FogPlace place) {
   constexpr double kThickest = 6.2383, kThickestSquare = 2.4977;  // which leaves half a step: ln 512, and its root
   constexpr double kAtOnce = 1e-7;
   place_ = place;
@@ -98,7 +98,7 @@ void Fog::PlaceByVertices(FogPlace place) {
   }
 }
 
-BOOL Fog::ChooseRange(const FogState& fog) {
+BOOL CFogSetup::ChooseRange(const FogState& fog) {
   const Mat4& projection = *fog.projection;
   const auto isFraction = [](double value) { return value >= 0 && value < 1; };
   const BOOL isAffine = !projection.at[3][0] && !projection.at[3][1] && !projection.at[3][2] && projection.at[3][3] == 1;
@@ -132,14 +132,14 @@ BOOL Fog::ChooseRange(const FogState& fog) {
   return TRUE;
 }
 
-void Fog::SetCuts(FogBlock* block) {
+void CFogSetup::SetCuts(FogBlock* block) {
   double nearCut = 0, farCut = 1;
   isDenseAtStart_ = isPlain_;  // what falls by powers falls most there
   if (mode_ != kFogExp && mode_ != kFogExp2) {
     if (isPlain_) {
       nearCut = start_;
       farCut = end_;
-      isDenseAtStart_ = start_ < middle_;  // the place that needs it
+      isDenseAtStart_ = start_ < middle_;  // most entries lie where the fog begins
     } else {
       nearCut = FogDepthOfW(Clamp(start_, nearW_, farW_));
       farCut = FogDepthOfW(Clamp(end_, nearW_, farW_));
@@ -150,13 +150,14 @@ void Fog::SetCuts(FogBlock* block) {
   block->farCut = static_cast<uint32_t>(Clamp(farCut, 0, 1) * kDepthUnits);
 }
 
-void Fog::BuildTable(FogBlock* block) {
-  if (place_) isPlain_ = TRUE;
+void CFogSetup::BuildTable(FogBlock* block) {
+  const bool isByPixel = place_ == kTableByPixel;
+  if (!isByPixel) isPlain_ = TRUE;
   block->control &= ~(kByDepth | kByDistance | kDenseAtEnd);
-  block->control |= place_ ? kByDistance : isDenseAtStart_ ? kByDepth : kByDepth | kDenseAtEnd;
+  block->control |= !isByPixel ? kByDistance : isDenseAtStart_ ? kByDepth : kByDepth | kDenseAtEnd;
   for (uint32_t i = 0; i < kEntries; ++i) {
     double low, high;
-    if (place_) {
+    if (!isByPixel) {
       low = i * (1.0 / kEntries) * (farW_ - nearW_) + nearW_;
       high = (i + 1) * (1.0 / kEntries) * (farW_ - nearW_) + nearW_;
     } else if (isDenseAtStart_) {
@@ -172,7 +173,7 @@ void Fog::BuildTable(FogBlock* block) {
       difference = 0;
     } else if (b < 0 && a > 0) {
       // The colour is used up inside of this entry.
-      if (place_) {
+      if (!isByPixel) {
         difference = -a;
       } else {
         block->farCut = static_cast<uint32_t>(Clamp(low - Quotient(a * (high - low), difference), 0, 1) * kDepthUnits) & ~0xFFu;
@@ -180,7 +181,7 @@ void Fog::BuildTable(FogBlock* block) {
       }
     } else if (b < 1 && a > 1) {
       difference = b - 1;
-      if (!place_) {
+      if (isByPixel) {
         // An entry can't begin above 1. Where the fog begins within one, the cut comes a little late, and the entry falls
         // more slowly: of all ways this one errs least.
         const double start = (a - 1) / (a - b), error = (__builtin_sqrt(1 + 8 * start) - 1) / 2 - start;
@@ -216,7 +217,7 @@ void FogUpdate(const FogState& fog, const DepthStencilFacts& depth, VertexFog* v
                .mode = fog.vertexMode, .clientTableMode = fog.clientTableMode};
     return;
   }
-  Fog table(fog, depth);
+  CFogSetup table(fog, depth);
   if (!table.ChooseRange(fog)) return switchOff();
   table.SetCuts(block);
   table.BuildTable(block);

@@ -4,5 +4,5 @@
 #include "driver/d3dbackend/context_state.h"
 #include "driver/state/register_shadow.h"
 
-// Goes by the group's dirty word. What the vertex side has to do is in `vertex`.
+// Does only what the group's dirty word marks. What the vertex side has to do is in `vertex`.
 void FogUpdate(const FogState& fog, const DepthStencilFacts& depth, VertexFog* vertex, FogBlock* block);

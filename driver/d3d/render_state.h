@@ -171,7 +171,8 @@ HRESULT D3dSetVertexShader(CD3dRenderState* state, uint32_t handle);
 void D3dSetVertexShaderDecl(CD3dRenderState* state, uint32_t handle);
 HRESULT D3dSetVertexShaderFunc(CD3dRenderState* state, uint32_t handle);
 
-void D3dSetVertexInput(CD3dRenderState* state, const ClientVertexInput& input);
+// What vertices of the OpenGL client have.
+void VertexInputDescCopy(CD3dRenderState* state, const ClientVertexInput& input);
 
 void CtxSetStreamSource(CD3dRenderState* state, uint32_t stream, const VertexSource& source);
 void CtxSetIndexSource(CD3dRenderState* state, const VertexSource& source);
@@ -183,9 +184,11 @@ void D3dSetDrawOffsets(CD3dRenderState* state, const DrawOffsets& offsets);
 
 void D3dSetColourTarget(CD3dRenderState* state, uint32_t handle);
 void D3dSetDepthTarget(CD3dRenderState* state, uint32_t handle);
-// Where vertices are scaled to, and what cuts draws and clears.
+// Both of what follows.
 void D3dSetViewport(CD3dRenderState* state, const ContextRect& rect);
+// What vertices are scaled to.
 void CtxSetScissorRects(CD3dRenderState* state, const ContextRect& rect);
+// What cuts draws and clears.
 void CtxSetViewportRect(CD3dRenderState* state, const ContextRect& rect);
 // The scissor.
 void CtxSetRectList(CD3dRenderState* state, const ContextRect& rect);

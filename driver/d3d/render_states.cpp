@@ -77,9 +77,8 @@ void SetTextureBlend(State& s, uint32_t value) {
 // ---- Others that are more than a field --------------------------------------------------------------------------------
 
 void SetVertexBlend(State& s, uint32_t value) {
-  constexpr uint32_t kTweening = 4, kNoWeights = 5;
-  if (value == D3DVBF_TWEENING) s.vertex.modes.blend = kTweening;
-  else if (value == D3DVBF_0WEIGHTS) s.vertex.modes.blend = kNoWeights;
+  if (value == D3DVBF_TWEENING) s.vertex.modes.blend = kBlendTweens;
+  else if (value == D3DVBF_0WEIGHTS) s.vertex.modes.blend = kBlendByNumberAlone;
   else if (value < D3DVBF_TWEENING) s.vertex.modes.blend = value;
   s.vertex.dirty |= kVertexBlend;
 }

@@ -6,10 +6,10 @@
 
 namespace {
 
-CVertexShaders& VertexShaders(const CommandRun& run) { return run.state->vertexPrograms->Shaders(); }
+CVertexShaders& VertexShaders(const Dp2ParseState& run) { return run.state->vertexPrograms->Shaders(); }
 
 // The draws to come have to look again what the handle means.
-void NoteVertexShader(const CommandRun& run, uint32_t handle) {
+void NoteVertexShader(const Dp2ParseState& run, uint32_t handle) {
   VertexState& vertex = run.state->vertex;
   if (vertex.declaration == handle) vertex.dirty |= kVertexDeclaration;
   if (vertex.function == handle) vertex.dirty |= kVertexFunction;
@@ -34,7 +34,7 @@ class StreamCopy {
 
 }  // namespace
 
-HRESULT CmdCreateVertexShader(CommandRun& run, uint32_t count) {
+HRESULT CmdCreateVertexShader(Dp2ParseState& run, uint32_t count) {
   for (; count; --count) {
     if (!run.reader.Has(sizeof(D3DHAL_DP2CREATEVERTEXSHADER))) return D3DERR_COMMAND_UNPARSED;
     const auto record = run.reader.Read<D3DHAL_DP2CREATEVERTEXSHADER>();
@@ -49,7 +49,7 @@ HRESULT CmdCreateVertexShader(CommandRun& run, uint32_t count) {
   return 0;
 }
 
-HRESULT CmdDeleteVertexShader(CommandRun& run, uint32_t count) {
+HRESULT CmdDeleteVertexShader(Dp2ParseState& run, uint32_t count) {
   for (; count; --count) {
     const uint32_t handle = run.reader.Word();
     VertexState& vertex = run.state->vertex;
@@ -62,7 +62,7 @@ HRESULT CmdDeleteVertexShader(CommandRun& run, uint32_t count) {
   return 0;
 }
 
-HRESULT CmdCreateVertexShaderDecl(CommandRun& run, uint32_t count) {
+HRESULT CmdCreateVertexShaderDecl(Dp2ParseState& run, uint32_t count) {
   for (; count; --count) {
     if (!run.reader.Has(sizeof(D3DHAL_DP2CREATEVERTEXSHADERDECL))) return D3DERR_COMMAND_UNPARSED;
     const auto record = run.reader.Read<D3DHAL_DP2CREATEVERTEXSHADERDECL>();
@@ -78,7 +78,7 @@ HRESULT CmdCreateVertexShaderDecl(CommandRun& run, uint32_t count) {
   return 0;
 }
 
-HRESULT CmdDeleteVertexShaderDecl(CommandRun& run, uint32_t count) {
+HRESULT CmdDeleteVertexShaderDecl(Dp2ParseState& run, uint32_t count) {
   for (; count; --count) {
     const uint32_t handle = run.reader.Word();
     if (run.state->vertex.declaration == handle) D3dSetVertexShaderDecl(run.state, 0);
@@ -87,7 +87,7 @@ HRESULT CmdDeleteVertexShaderDecl(CommandRun& run, uint32_t count) {
   return 0;
 }
 
-HRESULT CmdCreateVertexShaderFunc(CommandRun& run, uint32_t count) {
+HRESULT CmdCreateVertexShaderFunc(Dp2ParseState& run, uint32_t count) {
   for (; count; --count) {
     if (!run.reader.Has(sizeof(D3DHAL_DP2CREATEVERTEXSHADERFUNC))) return D3DERR_COMMAND_UNPARSED;
     const auto record = run.reader.Read<D3DHAL_DP2CREATEVERTEXSHADERFUNC>();
@@ -101,7 +101,7 @@ HRESULT CmdCreateVertexShaderFunc(CommandRun& run, uint32_t count) {
   return 0;
 }
 
-HRESULT CmdDeleteVertexShaderFunc(CommandRun& run, uint32_t count) {
+HRESULT CmdDeleteVertexShaderFunc(Dp2ParseState& run, uint32_t count) {
   for (; count; --count) {
     const uint32_t handle = run.reader.Word();
     if (run.state->vertex.function == handle) D3dSetVertexShaderFunc(run.state, 0);
@@ -110,7 +110,7 @@ HRESULT CmdDeleteVertexShaderFunc(CommandRun& run, uint32_t count) {
   return 0;
 }
 
-HRESULT CmdCreatePixelShader(CommandRun& run, uint32_t count) {
+HRESULT CmdCreatePixelShader(Dp2ParseState& run, uint32_t count) {
   for (; count; --count) {
     if (!run.reader.Has(sizeof(D3DHAL_DP2CREATEPIXELSHADER))) return D3DERR_COMMAND_UNPARSED;
     const auto record = run.reader.Read<D3DHAL_DP2CREATEPIXELSHADER>();
@@ -125,7 +125,7 @@ HRESULT CmdCreatePixelShader(CommandRun& run, uint32_t count) {
   return 0;
 }
 
-HRESULT CmdDeletePixelShader(CommandRun& run, uint32_t count) {
+HRESULT CmdDeletePixelShader(Dp2ParseState& run, uint32_t count) {
   for (; count; --count) {
     const uint32_t handle = run.reader.Word();
     if (run.state->pixel.shader == handle) run.state->pixel.dirty |= kPixelShader;

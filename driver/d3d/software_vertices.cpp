@@ -4,6 +4,7 @@
 #include <bit>
 
 #include "driver/d3d/contexts.h"
+#include "driver/d3dbackend/vertex_declaration.h"
 #include "driver/ring/frame_writer.h"
 #include "driver/state/register_shadow.h"
 
@@ -22,7 +23,6 @@ struct Corner {
 float* Components(Vec4* v) { return &v->x; }
 
 Vec4 SwDecodeElement(const uint32_t* vertex, uint32_t dwords, uint32_t element) {
-  enum Conversion : uint32_t { kFloats = 0, kNumbers = 1, kFractions = 2, kNumbers3 = 3, kColour = 6, kSignedWords = 10 };
   const uint32_t offset = element >> 4 & 0xFF, mask = element >> 22 & 15, ones = element >> 26 & 15;
   Vec4 value;
   float* to = Components(&value);
@@ -30,21 +30,21 @@ Vec4 SwDecodeElement(const uint32_t* vertex, uint32_t dwords, uint32_t element) 
   if (!mask || offset + __builtin_popcount(mask) > dwords) return value;
   const uint32_t* from = vertex + offset;
   switch (element >> 12 & 15) {
-    case kFloats:
+    case kFetchFloats:
       for (uint32_t i = 0; i < 4; ++i)
         if (mask >> i & 1) to[i] = std::bit_cast<float>(*from++);
       break;
-    case kNumbers:
-    case kNumbers3:
+    case kFetchBytes:
+    case kFetchMatrixNumbers:
       for (uint32_t i = 0; i < 4; ++i) to[i] = *from >> 8 * i & 0xFF;
       break;
-    case kFractions:
+    case kFetchByteFractions:
       for (uint32_t i = 0; i < 4; ++i) to[i] = (*from >> 8 * i & 0xFF) * (1 / 255.0f);
       break;
-    case kColour:
+    case kFetchColour:
       for (uint32_t i = 0; i < 4; ++i) to[i] = (*from >> (i == 3 ? 24 : 16 - 8 * i) & 0xFF) * (1 / 255.0f);
       break;
-    case kSignedWords:
+    case kFetchSignedWords:
       for (uint32_t i = 0; i < (mask & 2 ? 4u : 2u); ++i) to[i] = static_cast<int16_t>(from[i / 2] >> 16 * (i % 2));
       break;
   }
@@ -115,7 +115,7 @@ BOOL SwVertexPath::Read(uint32_t number, Corner* corner) const {
   }
   const VertexFog& fog = state_.vertexFog;
   Vec4& position = corner->inputs[kPosition];
-  if (fog.table) {
+  if (fog.table != kTableByPixel) {
     const float range = fog.far - fog.near, distance = position.w != 0 ? 1 / position.w : 0;
     corner->inputs[kFog].w = range != 0 ? (distance - fog.near) / range : distance > fog.near;
   }

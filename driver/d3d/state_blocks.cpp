@@ -103,7 +103,7 @@ void AddStageStates(CStateBlock* block, auto isIn) {
       if (isIn(i)) AddKey(block, kKeyStageState, StageKey(stage, i));
 }
 
-void SelectSet(CStateBlock* block, CD3dRenderState* state, StateSet which) {
+void StateBlockSelectSet(CStateBlock* block, CD3dRenderState* state, StateSet which) {
   const uint32_t interface = state->context->interfaceVersion;
   if (which != kSetPixel) {
     AddStates(block, kVertexStates);
@@ -163,7 +163,7 @@ T Load(const uint32_t* from) {
   return value;
 }
 
-BOOL Capture(CD3dRenderState* state, CStateBlock* block) {
+BOOL D3dStateCaptureInto(CD3dRenderState* state, CStateBlock* block) {
   DropForeignKeys(block, *state);
   uint32_t starts[kKeyKinds + 1] = {};
   for (uint32_t kind = 0; kind < kKeyKinds; ++kind) {
@@ -235,7 +235,7 @@ void ApplySource(const VertexSource& source, auto set) {
   if (source.kind <= kSourceBuffer) set(source);
 }
 
-void Apply(CD3dRenderState* state, CStateBlock& block) {
+void StateBlockExecute(CD3dRenderState* state, CStateBlock& block) {
   CStateBlockSet* set = state->stateBlocks;
   const uint32_t wasApplying = set->isApplying;
   set->isApplying = TRUE;
@@ -281,7 +281,7 @@ void RestoreSaved(CStateBlockSet* set) {
     D3dLightEnable(state, light - 1, FALSE);
     lights.Erase(light);
   }
-  Apply(state, *set->saved);
+  StateBlockExecute(state, *set->saved);
   delete set->saved;
   set->saved = nullptr;
 }
@@ -291,7 +291,7 @@ BOOL StateBlockBegin(CStateBlockSet* set, CStateBlock* block) {
     CStateBlock* saved = new CStateBlock(0);
     if (!saved) return FALSE;
     SelectEverything(saved, set->state);
-    if (saved->lights.Size() < set->state->vertex.lights.Size() || !Capture(set->state, saved)) {
+    if (saved->lights.Size() < set->state->vertex.lights.Size() || !D3dStateCaptureInto(set->state, saved)) {
       delete saved;
       return FALSE;
     }
@@ -360,7 +360,7 @@ BOOL D3dStateSet(CStateBlockSet* set, uint32_t operation, uint32_t handle, uint3
       return FALSE;
     case D3DHAL_STATESETEND: {
       if (!block || !block->isRecording) return TRUE;
-      const BOOL isComplete = Capture(set->state, block);
+      const BOOL isComplete = D3dStateCaptureInto(set->state, block);
       StateBlockEnd(set, block);
       if (!isComplete) StateBlockDelete(set, handle);
       return isComplete;
@@ -369,15 +369,15 @@ BOOL D3dStateSet(CStateBlockSet* set, uint32_t operation, uint32_t handle, uint3
     case D3DHAL_STATESETEXECUTE:
       // One that is being recorded has no values yet.
       if (!block) return FALSE;
-      if (!block->isRecording) Apply(set->state, *block);
+      if (!block->isRecording) StateBlockExecute(set->state, *block);
       return TRUE;
-    case D3DHAL_STATESETCAPTURE: return block && (block->isRecording || Capture(set->state, block));
+    case D3DHAL_STATESETCAPTURE: return block && (block->isRecording || D3dStateCaptureInto(set->state, block));
     case D3DHAL_STATESETCREATE:
       if (type < D3DSBT_ALL || type > D3DSBT_VERTEXSTATE) return FALSE;
       block = StateBlockCreate(set, handle);
       if (!block) return FALSE;
-      SelectSet(block, set->state, static_cast<StateSet>(type));
-      if (Capture(set->state, block)) return TRUE;
+      StateBlockSelectSet(block, set->state, static_cast<StateSet>(type));
+      if (D3dStateCaptureInto(set->state, block)) return TRUE;
       StateBlockDelete(set, handle);
       return FALSE;
     default: return FALSE;

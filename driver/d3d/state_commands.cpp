@@ -7,7 +7,7 @@
 
 namespace {
 
-void Note(const CommandRun& run, StateKind kind, uint32_t index = 0) {
+void Note(const Dp2ParseState& run, StateKind kind, uint32_t index = 0) {
   if (run.recording) [[unlikely]] StateBlockRecordKey(run.recording, kind, index);
 }
 
@@ -18,7 +18,7 @@ ContextRect FromEdges(const RECTL& rect) {
 
 }  // namespace
 
-HRESULT CmdRenderState(CommandRun& run, uint32_t count) {
+HRESULT CmdRenderState(Dp2ParseState& run, uint32_t count) {
   if (run.recording) {
     for (; count; --count) {
       const uint32_t which = run.reader.Word(), value = run.reader.Word();
@@ -34,7 +34,7 @@ HRESULT CmdRenderState(CommandRun& run, uint32_t count) {
   return 0;
 }
 
-HRESULT CmdTextureStageState(CommandRun& run, uint32_t count) {
+HRESULT CmdTextureStageState(Dp2ParseState& run, uint32_t count) {
   for (; count; --count) {
     const uint32_t word = run.reader.Word(), value = run.reader.Word();
     const uint32_t stage = word & 0xFFFF, which = word >> 16;
@@ -44,13 +44,13 @@ HRESULT CmdTextureStageState(CommandRun& run, uint32_t count) {
   return 0;
 }
 
-HRESULT CmdViewportInfo(CommandRun& run, uint32_t count) {
+HRESULT CmdViewportInfo(Dp2ParseState& run, uint32_t count) {
   for (; count; --count) D3dSetViewport(run.state, run.reader.Read<ContextRect>());
   Note(run, kKeyViewport);
   return 0;
 }
 
-HRESULT CmdWInfo(CommandRun& run, uint32_t count) {
+HRESULT CmdWInfo(Dp2ParseState& run, uint32_t count) {
   for (; count; --count) {
     const auto range = run.reader.Read<D3DHAL_DP2WINFO>();
     D3dSetFogRange(run.state, range.dvWNear, range.dvWFar);
@@ -59,7 +59,7 @@ HRESULT CmdWInfo(CommandRun& run, uint32_t count) {
 }
 
 // One range, whatever the count says.
-HRESULT CmdZRange(CommandRun& run, uint32_t) {
+HRESULT CmdZRange(Dp2ParseState& run, uint32_t) {
   if (!run.reader.Has(sizeof(D3DHAL_DP2ZRANGE))) return D3DERR_COMMAND_UNPARSED;
   const auto range = run.reader.Read<D3DHAL_DP2ZRANGE>();
   D3dSetDepthRange(run.state, range.dvMinZ, range.dvMaxZ);
@@ -67,7 +67,7 @@ HRESULT CmdZRange(CommandRun& run, uint32_t) {
   return 0;
 }
 
-HRESULT CmdSetMaterial(CommandRun& run, uint32_t count) {
+HRESULT CmdSetMaterial(Dp2ParseState& run, uint32_t count) {
   for (; count; --count) {
     Material material = run.reader.Read<Material>();
     run.reader.Copy(&material.specular.w, sizeof material.specular.w);
@@ -77,7 +77,7 @@ HRESULT CmdSetMaterial(CommandRun& run, uint32_t count) {
   return 0;
 }
 
-HRESULT CmdSetLight(CommandRun& run, uint32_t count) {
+HRESULT CmdSetLight(Dp2ParseState& run, uint32_t count) {
   for (; count; --count) {
     if (!run.reader.Has(sizeof(D3DHAL_DP2SETLIGHT))) return D3DERR_COMMAND_UNPARSED;
     const auto record = run.reader.Read<D3DHAL_DP2SETLIGHT>();
@@ -97,7 +97,7 @@ HRESULT CmdSetLight(CommandRun& run, uint32_t count) {
   return 0;
 }
 
-HRESULT CmdSetTransform(CommandRun& run, uint32_t count) {
+HRESULT CmdSetTransform(Dp2ParseState& run, uint32_t count) {
   for (; count; --count) {
     const uint32_t which = run.reader.Word();
     Note(run, kKeyTransform, which);
@@ -106,7 +106,7 @@ HRESULT CmdSetTransform(CommandRun& run, uint32_t count) {
   return 0;
 }
 
-HRESULT CmdMultiplyTransform(CommandRun& run, uint32_t count) {
+HRESULT CmdMultiplyTransform(Dp2ParseState& run, uint32_t count) {
   for (; count; --count) {
     const uint32_t which = run.reader.Word();
     Note(run, kKeyTransform, which);
@@ -115,7 +115,7 @@ HRESULT CmdMultiplyTransform(CommandRun& run, uint32_t count) {
   return 0;
 }
 
-HRESULT CmdStateSet(CommandRun& run, uint32_t count) {
+HRESULT CmdStateSet(Dp2ParseState& run, uint32_t count) {
   for (; count; --count) {
     const auto record = run.reader.Read<D3DHAL_DP2STATESET>();
     if (!D3dStateSet(run.state->stateBlocks, record.dwOperation, record.dwParam, record.sbType)) return E_FAIL;
@@ -124,7 +124,7 @@ HRESULT CmdStateSet(CommandRun& run, uint32_t count) {
   return 0;
 }
 
-HRESULT CmdSetClipPlane(CommandRun& run, uint32_t count) {
+HRESULT CmdSetClipPlane(Dp2ParseState& run, uint32_t count) {
   for (; count; --count) {
     const uint32_t index = run.reader.Word();
     Note(run, kKeyClipPlane, index);
@@ -133,7 +133,7 @@ HRESULT CmdSetClipPlane(CommandRun& run, uint32_t count) {
   return 0;
 }
 
-HRESULT CmdSetScissorRect(CommandRun& run, uint32_t count) {
+HRESULT CmdSetScissorRect(Dp2ParseState& run, uint32_t count) {
   for (; count; --count) CtxSetRectList(run.state, FromEdges(run.reader.Read<RECTL>()));
   Note(run, kKeyScissor);
   return 0;
@@ -141,7 +141,7 @@ HRESULT CmdSetScissorRect(CommandRun& run, uint32_t count) {
 
 // ---- Shaders and constants ---------------------------------------------------------------------------------------------
 
-HRESULT CmdSetVertexShader(CommandRun& run, uint32_t count) {
+HRESULT CmdSetVertexShader(Dp2ParseState& run, uint32_t count) {
   Note(run, kKeyDeclaration);
   Note(run, kKeyFunction);
   for (; count; --count)
@@ -149,13 +149,13 @@ HRESULT CmdSetVertexShader(CommandRun& run, uint32_t count) {
   return 0;
 }
 
-HRESULT CmdSetVertexShaderDecl(CommandRun& run, uint32_t count) {
+HRESULT CmdSetVertexShaderDecl(Dp2ParseState& run, uint32_t count) {
   Note(run, kKeyDeclaration);
   for (; count; --count) D3dSetVertexShaderDecl(run.state, run.reader.Word());
   return 0;
 }
 
-HRESULT CmdSetVertexShaderFunc(CommandRun& run, uint32_t count) {
+HRESULT CmdSetVertexShaderFunc(Dp2ParseState& run, uint32_t count) {
   Note(run, kKeyFunction);
   for (; count; --count)
     if (const HRESULT answer = D3dSetVertexShaderFunc(run.state, run.reader.Word())) return answer;
@@ -165,7 +165,7 @@ HRESULT CmdSetVertexShaderFunc(CommandRun& run, uint32_t count) {
 namespace {
 
 // Calls `set` (first, count, values) for each run of constants. Those that no register has are passed over.
-HRESULT ReadConstants(CommandRun& run, uint32_t count, uint32_t registers, auto set) {
+HRESULT ReadConstants(Dp2ParseState& run, uint32_t count, uint32_t registers, auto set) {
   for (; count; --count) {
     if (!run.reader.Has(sizeof(D3DHAL_DP2SETSHADERCONST))) return D3DERR_COMMAND_UNPARSED;
     const auto record = run.reader.Read<D3DHAL_DP2SETSHADERCONST>();
@@ -180,7 +180,7 @@ HRESULT ReadConstants(CommandRun& run, uint32_t count, uint32_t registers, auto 
 
 }  // namespace
 
-HRESULT CmdSetVertexShaderConst(CommandRun& run, uint32_t count) {
+HRESULT CmdSetVertexShaderConst(Dp2ParseState& run, uint32_t count) {
   return ReadConstants(run, count, CShaderConstCache::kOfPrograms, [&run](uint32_t first, uint32_t n, const Vec4* values) {
     if (run.recording)
       for (uint32_t i = 0; i < n; ++i) Note(run, kKeyVertexConstant, first + i);
@@ -189,7 +189,7 @@ HRESULT CmdSetVertexShaderConst(CommandRun& run, uint32_t count) {
   });
 }
 
-HRESULT CmdSetPixelShaderConst(CommandRun& run, uint32_t count) {
+HRESULT CmdSetPixelShaderConst(Dp2ParseState& run, uint32_t count) {
   return ReadConstants(run, count, kPixelShaderConstants, [&run](uint32_t first, uint32_t n, const Vec4* values) {
     if (run.recording)
       for (uint32_t i = 0; i < n; ++i) Note(run, kKeyPixelConstant, first + i);
@@ -197,7 +197,7 @@ HRESULT CmdSetPixelShaderConst(CommandRun& run, uint32_t count) {
   });
 }
 
-HRESULT CmdSetPixelShader(CommandRun& run, uint32_t count) {
+HRESULT CmdSetPixelShader(Dp2ParseState& run, uint32_t count) {
   if (!count) return 0;
   Note(run, kKeyPixelShader);
   run.reader.Skip((count - 1) * sizeof(D3DHAL_DP2PIXELSHADER));
@@ -207,7 +207,7 @@ HRESULT CmdSetPixelShader(CommandRun& run, uint32_t count) {
 
 // ---- Vertex sources ----------------------------------------------------------------------------------------------------
 
-HRESULT CmdSetStreamSource(CommandRun& run, uint32_t count) {
+HRESULT CmdSetStreamSource(Dp2ParseState& run, uint32_t count) {
   for (; count; --count) {
     const auto record = run.reader.Read<D3DHAL_DP2SETSTREAMSOURCE>();
     Note(run, kKeyStream, record.dwStream);
@@ -217,7 +217,7 @@ HRESULT CmdSetStreamSource(CommandRun& run, uint32_t count) {
   return 0;
 }
 
-HRESULT CmdSetStreamSource2(CommandRun& run, uint32_t count) {
+HRESULT CmdSetStreamSource2(Dp2ParseState& run, uint32_t count) {
   for (; count; --count) {
     const auto record = run.reader.Read<D3DHAL_DP2SETSTREAMSOURCE2>();
     Note(run, kKeyStream, record.dwStream);
@@ -228,7 +228,7 @@ HRESULT CmdSetStreamSource2(CommandRun& run, uint32_t count) {
   return 0;
 }
 
-HRESULT CmdSetIndices(CommandRun& run, uint32_t count) {
+HRESULT CmdSetIndices(Dp2ParseState& run, uint32_t count) {
   for (; count; --count) {
     const auto record = run.reader.Read<D3DHAL_DP2SETINDICES>();
     Note(run, kKeyIndices);

@@ -10,7 +10,7 @@
 namespace {
 
 // Rounded, in the formats of colours. A single bit of alpha is on for all that isn't transparent.
-BOOL FillPixel(const CFormatDesc* format, uint32_t colour, uint32_t* pixel) {
+BOOL ColorFillConvert(const CFormatDesc* format, uint32_t colour, uint32_t* pixel) {
   if (!format || format->formatClass != kFormatRgb || (format->bitsPerPixel != 16 && format->bitsPerPixel != 32)) return FALSE;
   const auto part = [](uint32_t channel, uint32_t mask) -> uint32_t {
     if (!mask) return 0;
@@ -24,7 +24,7 @@ BOOL FillPixel(const CFormatDesc* format, uint32_t colour, uint32_t* pixel) {
 }
 
 // For a copy or fill. The desktop may be it.
-CSurfaceView* Surface(const CommandRun& run, uint32_t handle) {
+CSurfaceView* Surface(const Dp2ParseState& run, uint32_t handle) {
   CSurfaceView* view = run.context->FindView(kViewSurface, handle);
   if (view && view->surface) run.context->DrawsOn(view->surface);
   return view;
@@ -34,7 +34,7 @@ CSurfaceView* Surface(const CommandRun& run, uint32_t handle) {
 
 // ---- Targets -----------------------------------------------------------------------------------------------------------
 
-HRESULT CmdSetRenderTarget(CommandRun& run, uint32_t count) {
+HRESULT CmdSetRenderTarget(Dp2ParseState& run, uint32_t count) {
   if (!count) return 0;
   FinishDraws(&run);
   run.reader.Skip((count - 1) * sizeof(D3DHAL_DP2SETRENDERTARGET));
@@ -44,7 +44,7 @@ HRESULT CmdSetRenderTarget(CommandRun& run, uint32_t count) {
   return 0;
 }
 
-HRESULT CmdSetRenderTarget2(CommandRun& run, uint32_t count) {
+HRESULT CmdSetRenderTarget2(Dp2ParseState& run, uint32_t count) {
   if (!count) return 0;
   FinishDraws(&run);
   run.reader.Skip((count - 1) * sizeof(D3DHAL_DP2SETRENDERTARGET2));
@@ -52,7 +52,7 @@ HRESULT CmdSetRenderTarget2(CommandRun& run, uint32_t count) {
   return 0;
 }
 
-HRESULT CmdSetDepthStencil(CommandRun& run, uint32_t count) {
+HRESULT CmdSetDepthStencil(Dp2ParseState& run, uint32_t count) {
   if (!count) return 0;
   FinishDraws(&run);
   run.reader.Skip((count - 1) * sizeof(D3DHAL_DP2SETDEPTHSTENCIL));
@@ -62,7 +62,7 @@ HRESULT CmdSetDepthStencil(CommandRun& run, uint32_t count) {
 
 // ---- Clears ------------------------------------------------------------------------------------------------------------
 
-HRESULT CmdClear(CommandRun& run, uint32_t count) {
+HRESULT CmdClear(Dp2ParseState& run, uint32_t count) {
   if (!run.reader.Has(sizeof(D3DHAL_DP2CLEAR) + count * sizeof(RECTL))) return D3DERR_COMMAND_UNPARSED;
   const auto record = run.reader.Read<D3DHAL_DP2CLEAR>();
   const ClearOrder order = {record.dwFlags, record.dwFillColor, record.dvFillDepth, record.dwFillStencil};
@@ -82,13 +82,13 @@ HRESULT CmdClear(CommandRun& run, uint32_t count) {
   return answer;
 }
 
-HRESULT CmdColorFill(CommandRun& run, uint32_t count) {
+HRESULT CmdColorFill(Dp2ParseState& run, uint32_t count) {
   FinishDraws(&run);
   for (; count; --count) {
     const auto record = run.reader.Read<D3DHAL_DP2COLORFILL>();
     CSurfaceView* view = Surface(run, record.dwSurface);
     uint32_t pixel;
-    if (view && view->surface && FillPixel(view->format, record.Color, &pixel))
+    if (view && view->surface && ColorFillConvert(view->format, record.Color, &pixel))
       SurfaceViewFill(view, pixel, record.rRect);
   }
   return 0;
@@ -96,7 +96,7 @@ HRESULT CmdColorFill(CommandRun& run, uint32_t count) {
 
 // ---- Copies ------------------------------------------------------------------------------------------------------------
 
-HRESULT CmdTexBlt(CommandRun& run, uint32_t count) {
+HRESULT CmdTexBlt(Dp2ParseState& run, uint32_t count) {
   FinishDraws(&run);
   for (; count; --count) {
     const auto record = run.reader.Read<D3DHAL_DP2TEXBLT>();
@@ -106,7 +106,7 @@ HRESULT CmdTexBlt(CommandRun& run, uint32_t count) {
   return 0;
 }
 
-HRESULT CmdVolumeBlt(CommandRun& run, uint32_t count) {
+HRESULT CmdVolumeBlt(Dp2ParseState& run, uint32_t count) {
   FinishDraws(&run);
   for (; count; --count) {
     const auto record = run.reader.Read<D3DHAL_DP2VOLUMEBLT>();
@@ -121,9 +121,9 @@ HRESULT CmdVolumeBlt(CommandRun& run, uint32_t count) {
   return 0;
 }
 
-HRESULT CmdBufferBlt(CommandRun& run, uint32_t count) {
+HRESULT CmdBufferBlt(Dp2ParseState& run, uint32_t count) {
   // Draws may still read them.
-  VertexPipelineFence(run.state->pipeline);
+  EmitFencePacket(run.state->pipeline);
   for (; count; --count) {
     const auto record = run.reader.Read<D3DHAL_DP2BUFFERBLT>();
     CSurfaceView* to = run.context->FindView(kViewBuffer, record.dwDDDestSurface);
@@ -133,7 +133,7 @@ HRESULT CmdBufferBlt(CommandRun& run, uint32_t count) {
   return 0;
 }
 
-HRESULT CmdBlt(CommandRun& run, uint32_t count) {
+HRESULT CmdBlt(Dp2ParseState& run, uint32_t count) {
   FinishDraws(&run);
   for (; count; --count) {
     const auto record = run.reader.Read<D3DHAL_DP2BLT>();

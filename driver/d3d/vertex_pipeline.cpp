@@ -17,11 +17,11 @@ CVertexPipeline::CVertexPipeline(CD3dContext* context)
 
 namespace {
 
-using Stream = CVertexPipeline::Stream;
-using Mapping = CVertexPipeline::Mapping;
+using VertexStream = CVertexPipeline::VertexStream;
+using StreamMapping = CVertexPipeline::StreamMapping;
 
-void Resolve(const CD3dContext& context, const VertexSource& source, Stream* to) {
-  Stream& stream = *to = {.stride = std::min(source.stride, kMostStride)};
+void Resolve(const CD3dContext& context, const VertexSource& source, VertexStream* to) {
+  VertexStream& stream = *to = {.stride = std::min(source.stride, kMostStride)};
   if ((source.kind == kSourceUser || source.kind == kSourceCall) && source.address) {
     stream.road = CVertexPipeline::kCopied;
     stream.isGuarded = source.kind == kSourceUser;
@@ -83,7 +83,7 @@ void MapStreams(CVertexPipeline* pipeline, const DrawSetup& setup) {
     if (pipeline->streams[word.stream].road == CVertexPipeline::kCopied) pipeline->isFetched = FALSE;
   }
   for (uint32_t i = 0; i < pipeline->mappingCount; ++i) {
-    Mapping& mapping = pipeline->mappings[i];
+    StreamMapping& mapping = pipeline->mappings[i];
     mapping.stride = pipeline->streams[mapping.stream].stride;
     mapping.reach = 4 * reach[mapping.stream];
     // From a single stream whole vertices are copied, many at once.
@@ -114,11 +114,11 @@ constexpr int64_t kUnbounded = INT32_MAX;  // streams without strides have their
 constexpr uint32_t kMostRepeated = 1 << 20;  // one vertex makes no picture that is worth minutes
 
 // Which vertices every stream has. FALSE when one of them isn't there.
-BOOL SetRange(CVertexPipeline* pipeline, const DrawOffsets& offsets, VertexFetchBlock* block) {
+BOOL PipelineUpdateFetch(CVertexPipeline* pipeline, const DrawOffsets& offsets, VertexFetchBlock* block) {
   int64_t firstVertex = 0, vertexLimit = kUnbounded;
   for (uint32_t i = 0; i < pipeline->mappingCount; ++i) {
-    Mapping& mapping = pipeline->mappings[i];
-    const Stream& stream = pipeline->streams[mapping.stream];
+    StreamMapping& mapping = pipeline->mappings[i];
+    const VertexStream& stream = pipeline->streams[mapping.stream];
     if (stream.road == CVertexPipeline::kMissing) return FALSE;
     const int64_t stride = mapping.stride;
     mapping.offset = stride * offsets.vertices + offsets.bytes;
@@ -146,8 +146,8 @@ BOOL SetRange(CVertexPipeline* pipeline, const DrawOffsets& offsets, VertexFetch
   Store(&block->firstVertex, pipeline->firstVertex, block->dirty, kGroupVertexRange);
   Store(&block->vertexLimit, pipeline->vertexLimit, block->dirty, kGroupVertexRange);
   for (uint32_t i = 0; i < pipeline->mappingCount; ++i) {
-    const Mapping& mapping = pipeline->mappings[i];
-    const Stream& stream = pipeline->streams[mapping.stream];
+    const StreamMapping& mapping = pipeline->mappings[i];
+    const VertexStream& stream = pipeline->streams[mapping.stream];
     const uint32_t address = stream.address + (static_cast<uint32_t>(mapping.offset) & ~3u) + (stream.offset & ~3u);
     Store(&block->streams[mapping.stream], address, block->dirty, mapping.stream < 4 ? kGroupStreams : kGroupStrides);
     Store(&block->strides[mapping.stream], static_cast<uint16_t>(mapping.stride), block->dirty, kGroupStrides);
@@ -165,7 +165,7 @@ uint32_t PrimKindToHw(uint32_t kind, BOOL isOpenGls) {
   return kAlways | openGls | kCodes[kind].code << 12 | kCodes[kind].corners;
 }
 
-void NoteUse(CVertexPipeline* pipeline, const Stream& stream) {
+void NoteUse(CVertexPipeline* pipeline, const VertexStream& stream) {
   if (!stream.view || !stream.view->buffer) return;
   CCmdBufferChunk* chunk = stream.view->buffer->current;
   for (uint32_t i = 0; i < pipeline->usedCount; ++i)
@@ -178,7 +178,7 @@ void NoteUses(CVertexPipeline* pipeline) {
   if (pipeline->areUsesNoted) return;
   // One fence stands behind all that a draw reads, with its indices.
   constexpr uint32_t kMostOfDraw = kVertexStreams + 1;
-  if (pipeline->usedCount + kMostOfDraw > CVertexPipeline::kMostUsed) VertexPipelineFence(pipeline);
+  if (pipeline->usedCount + kMostOfDraw > CVertexPipeline::kMostUsed) EmitFencePacket(pipeline);
   for (uint32_t i = 0; i < pipeline->mappingCount; ++i) NoteUse(pipeline, pipeline->streams[pipeline->mappings[i].stream]);
   pipeline->areUsesNoted = TRUE;
 }
@@ -193,7 +193,7 @@ void VertexPipelineUpdate(CVertexPipeline* pipeline, CD3dRenderState* state) {
   BOOL hasOtherVertices = (setup.dirty & (kSetupDeclaration | kSetupFetch)) != 0;
   for (uint32_t marked = dirty & kStreamAll; marked; marked &= marked - 1) {
     const uint32_t i = std::countr_zero(marked);
-    Stream& stream = pipeline->streams[i];
+    VertexStream& stream = pipeline->streams[i];
     const uint32_t road = stream.road, stride = stream.stride;
     Resolve(context, state->streams.streams[i], &stream);
     hasOtherVertices |= stream.road != road || stream.stride != stride;
@@ -206,18 +206,20 @@ void VertexPipelineUpdate(CVertexPipeline* pipeline, CD3dRenderState* state) {
     SetElements(*pipeline, setup, block);
   }
   if (hasOtherVertices || pipeline->hasOwnStreams || dirty & (kStreamAll | kStreamOffsets))
-    pipeline->canDraw = setup.elements && pipeline->hasWholeVertices && SetRange(pipeline, state->streams.offsets, block);
+    pipeline->canDraw =
+        setup.elements && pipeline->hasWholeVertices && PipelineUpdateFetch(pipeline, state->streams.offsets, block);
   pipeline->primitive = state->streams.primitive;
   pipeline->drawsEdges =
       setup.isWireframe && (pipeline->primitive == kEdgeFan || pipeline->primitive == kEdgeTriangles);
-  pipeline->drawFlags = 1u << 31 | (setup.hasDepthBias ? 1u << 30 : 0);
+  constexpr uint32_t kAlways = 1u << 31, kHasDepthBias = 1u << 30;
+  pipeline->drawFlags = kAlways | (setup.hasDepthBias ? kHasDepthBias : 0);
   Store(&block->primitive, PrimKindToHw(pipeline->drawsEdges ? kLineList : pipeline->primitive, context.clientKind == kClientOpenGl),
         block->dirty, kGroupPrimitive);
   state->streams.dirty = state->setup.dirty = 0;
 }
 
 BOOL VertexPipelineReplaceVertices(CVertexPipeline* pipeline, CD3dRenderState* state, const VertexSource& source) {
-  Stream& stream = pipeline->streams[0];
+  VertexStream& stream = pipeline->streams[0];
   if (state->streams.dirty || state->setup.dirty || state->vertex.dirty || pipeline->mappingCount != 1 || pipeline->mappings[0].stream || stream.road != CVertexPipeline::kCopied ||
       stream.view || stream.isGuarded || stream.offset || stream.stride != source.stride || !source.stride ||
       pipeline->mappings[0].reach > source.stride || pipeline->mappings[0].offset)
@@ -234,12 +236,12 @@ void VertexPipelineFindRenamed(const CVertexPipeline* pipeline, StreamState* str
   // Views that are marked may have gone.
   for (uint32_t buffers = streams->inBuffers & ~streams->dirty; buffers; buffers &= buffers - 1) {
     const uint32_t i = std::countr_zero(buffers);
-    const Stream& stream = i < kVertexStreams ? pipeline->streams[i] : pipeline->indices;
+    const VertexStream& stream = i < kVertexStreams ? pipeline->streams[i] : pipeline->indices;
     if (stream.chunk && stream.chunk != stream.view->buffer->current) streams->dirty |= 1u << i;
   }
 }
 
-void VertexPipelineFence(CVertexPipeline* pipeline) {
+void EmitFencePacket(CVertexPipeline* pipeline) {
   if (!pipeline->usedCount) return;
   CIndirectCmdBuffer* buffer = pipeline->context->adapter->indirectBuffer;
   DmaFlushWithoutKick(buffer);
@@ -286,7 +288,7 @@ constexpr BOOL IsFan(uint32_t kind) { return kind == kTriangleFan || kind == kEd
 // The processor's way to a source, while this lives.
 class SourceLock {
  public:
-  explicit SourceLock(const Stream& stream) : view_(stream.view) {
+  explicit SourceLock(const VertexStream& stream) : view_(stream.view) {
     memory_ = view_ ? SurfaceViewLock(view_) : reinterpret_cast<uint8_t*>(stream.memory);
     if (memory_) memory_ += stream.offset;
   }
@@ -305,7 +307,7 @@ class SourceLock {
 
 // Where the draw's indices begin: always at a whole one. FALSE when the source doesn't hold so many.
 BOOL FindIndices(const CVertexPipeline& pipeline, const VertexRun& run, uint32_t* offset) {
-  const Stream& indices = pipeline.indices;
+  const VertexStream& indices = pipeline.indices;
   uint32_t count = run.count;
   if (indices.road == CVertexPipeline::kMissing || (indices.stride != 2 && indices.stride != 4)) return FALSE;
   if (pipeline.primitive == kEdgeTriangles) count += count / 3;
@@ -316,8 +318,8 @@ BOOL FindIndices(const CVertexPipeline& pipeline, const VertexRun& run, uint32_t
 }
 
 // The engine reads both.
-void DrawIndexBuffer(const CVertexPipeline& pipeline, CIndirectCmdBuffer* buffer, uint32_t offset, uint32_t count) {
-  const Stream& indices = pipeline.indices;
+void EmitDrawIndexBuffer(const CVertexPipeline& pipeline, CIndirectCmdBuffer* buffer, uint32_t offset, uint32_t count) {
+  const VertexStream& indices = pipeline.indices;
   const uint32_t space = indices.address & 3;
   uint32_t start = (indices.address & ~3u) + indices.offset + offset, end = start + count * indices.stride;
   // Bit 0 of the start: the last word has one index.
@@ -329,7 +331,8 @@ void DrawIndexBuffer(const CVertexPipeline& pipeline, CIndirectCmdBuffer* buffer
 }
 
 // Indices go with the command, the engine fetches the vertices.
-void DrawInlineIndices(const CVertexPipeline& pipeline, CIndirectCmdBuffer* buffer, const IndexReader& indices, uint32_t count) {
+void EmitDrawInlineIndices(const CVertexPipeline& pipeline, CIndirectCmdBuffer* buffer, const IndexReader& indices,
+                           uint32_t count) {
   constexpr uint32_t kMost = 0x3000;  // even, and a multiple of all groups
   const Cut cut = kCuts[pipeline.primitive];
   const BOOL isShort = pipeline.indices.stride == 2;
@@ -411,8 +414,8 @@ class VertexCopier : public VertexReader {
   uint32_t* next_ = nullptr;
 };
 
-void DrawCopied(const CVertexPipeline& pipeline, CIndirectCmdBuffer* buffer, const IndexReader* indices, uint32_t start,
-                uint32_t count) {
+void EmitDrawCopyVertices(const CVertexPipeline& pipeline, CIndirectCmdBuffer* buffer, const IndexReader* indices,
+                          uint32_t start, uint32_t count) {
   VertexCopier copier(pipeline, buffer);
   if (!copier.CanRead()) return;
   const Cut cut = kCuts[pipeline.primitive];
@@ -450,7 +453,7 @@ class EdgeDrawer {
   EdgeDrawer(const CVertexPipeline& pipeline, CIndirectCmdBuffer* buffer)
       : setup_(pipeline.context->state->setup), copier_(pipeline, buffer) {}
 
-  void Fan(uint32_t first, uint32_t count, uint32_t flags) {
+  void EmitWireFanEdges(uint32_t first, uint32_t count, uint32_t flags) {
     if (!copier_.CanRead()) return;
     for (uint32_t i = 0; i + 2 < count; ++i, flags >>= 1) {
       const BOOL isLast = i + 3 == count;
@@ -459,11 +462,13 @@ class EdgeDrawer {
       Draw(flags & 2, isLast && flags & 4, !i && flags & 1);
     }
   }
-  void Triangles(const IndexReader& indices, uint32_t count) {
+  void EmitWireTriEdges(const IndexReader& indices, uint32_t count) {
     if (!copier_.CanRead()) return;
     for (uint32_t i = 0; i + 2 < count; i += 3) {
+      constexpr uint32_t kFirstEdge = 0x100;
       const uint32_t flags = indices.FlagsBehind(i + 2);
-      if (Load(indices[i], indices[i + 1], indices[i + 2]) && !IsCulled()) Draw(flags & 0x100, flags & 0x200, flags & 0x400);
+      if (Load(indices[i], indices[i + 1], indices[i + 2]) && !IsCulled())
+        Draw(flags & kFirstEdge, flags & kFirstEdge << 1, flags & kFirstEdge << 2);
     }
   }
 
@@ -514,8 +519,8 @@ void VertexPipelineDraw(CVertexPipeline* pipeline, const VertexRun& run) {
     if (run.first < pipeline->firstVertex || run.first > limit || count > limit - run.first) return;
     if (count > kMostRepeated && limit == kUnbounded) return;
     if (!pipeline->hasEngine) SoftwareDraw(*pipeline, buffer, nullptr, run);
-    else if (pipeline->drawsEdges) EdgeDrawer(*pipeline, buffer).Fan(run.first, count, run.edgeFlags);
-    else if (!pipeline->isFetched) DrawCopied(*pipeline, buffer, nullptr, run.first, count);
+    else if (pipeline->drawsEdges) EdgeDrawer(*pipeline, buffer).EmitWireFanEdges(run.first, count, run.edgeFlags);
+    else if (!pipeline->isFetched) EmitDrawCopyVertices(*pipeline, buffer, nullptr, run.first, count);
     else {
       PutDraw(buffer, pipeline->drawFlags | kRange, run.first, run.first + count);
       if (pipeline->primitive == kLineLoop && count > 1)
@@ -527,16 +532,16 @@ void VertexPipelineDraw(CVertexPipeline* pipeline, const VertexRun& run) {
   if (!FindIndices(*pipeline, run, &offset)) return;
   if (pipeline->isFetched && pipeline->indices.road == CVertexPipeline::kFetched) {
     NoteUse(pipeline, pipeline->indices);
-    DrawIndexBuffer(*pipeline, buffer, offset, count);
+    EmitDrawIndexBuffer(*pipeline, buffer, offset, count);
     return;
   }
   const SourceLock lock(pipeline->indices);
   if (!lock.Get()) return;
   const IndexReader indices(lock.Get() + offset, pipeline->indices.stride, pipeline->primitive);
   if (!pipeline->hasEngine) SoftwareDraw(*pipeline, buffer, &indices, run);
-  else if (pipeline->drawsEdges) EdgeDrawer(*pipeline, buffer).Triangles(indices, count);
-  else if (pipeline->isFetched) DrawInlineIndices(*pipeline, buffer, indices, count);
-  else DrawCopied(*pipeline, buffer, &indices, 0, count);
+  else if (pipeline->drawsEdges) EdgeDrawer(*pipeline, buffer).EmitWireTriEdges(indices, count);
+  else if (pipeline->isFetched) EmitDrawInlineIndices(*pipeline, buffer, indices, count);
+  else EmitDrawCopyVertices(*pipeline, buffer, &indices, 0, count);
 }
 
 BOOL VertexPipelineDrawRanges(CVertexPipeline* pipeline, const uint32_t* records, uint32_t recordWords, uint32_t count) {

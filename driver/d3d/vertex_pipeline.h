@@ -14,7 +14,7 @@ class CVertexPipeline : public DevObject {
 
   // What a source has turned out to be.
   enum Road : uint32_t { kMissing, kFetched, kCopied };
-  struct Stream {
+  struct VertexStream {
     Road road = kMissing;
     uint32_t stride = 0;
     uint32_t size = 0;             // of the source, from its beginning
@@ -26,7 +26,7 @@ class CVertexPipeline : public DevObject {
     uint32_t isGuarded = FALSE;    // reading it may fault
   };
   // A stream that the declaration reads.
-  struct Mapping {
+  struct StreamMapping {
     uint32_t stream;
     int64_t offset;    // of the draw's first vertex
     uint32_t stride;
@@ -36,10 +36,10 @@ class CVertexPipeline : public DevObject {
 
   CD3dContext* context;
   uint32_t hasEngine;            // for vertices
-  Stream streams[kVertexStreams];
-  Stream indices;
+  VertexStream streams[kVertexStreams];
+  VertexStream indices;
   uint32_t mappingCount = 0;
-  Mapping mappings[kVertexStreams] = {};
+  StreamMapping mappings[kVertexStreams] = {};
   uint32_t isFetched = FALSE;    // all of them are
   uint32_t hasWholeVertices = FALSE;  // as long as what is read of them
   uint32_t canDraw = FALSE;
@@ -82,4 +82,4 @@ void VertexPipelineDraw(CVertexPipeline* pipeline, const VertexRun& run);
 BOOL VertexPipelineDrawRanges(CVertexPipeline* pipeline, const uint32_t* records, uint32_t recordWords, uint32_t count);
 
 // Whoever wants to write a buffer waits for what was drawn from it.
-void VertexPipelineFence(CVertexPipeline* pipeline);
+void EmitFencePacket(CVertexPipeline* pipeline);

@@ -43,8 +43,8 @@ class VertexReader {
   explicit VertexReader(const CVertexPipeline& pipeline) : pipeline_(pipeline) {
     canRead_ = pipeline.firstVertex < pipeline.vertexLimit;
     for (uint32_t i = 0; i < pipeline.mappingCount; ++i) {
-      const CVertexPipeline::Mapping& mapping = pipeline.mappings[i];
-      const CVertexPipeline::Stream& stream = pipeline.streams[mapping.stream];
+      const CVertexPipeline::StreamMapping& mapping = pipeline.mappings[i];
+      const CVertexPipeline::VertexStream& stream = pipeline.streams[mapping.stream];
       const uint32_t address = stream.view ? reinterpret_cast<uint32_t>(SurfaceViewLock(stream.view)) : stream.memory;
       if (!address) canRead_ = FALSE;
       sources_[i] = {address + stream.offset + static_cast<uint32_t>(mapping.offset), stream.isGuarded};

@@ -244,7 +244,7 @@ HRESULT D3dSetVertexShaderFunc(CD3dRenderState* state, uint32_t handle) {
   return 0;
 }
 
-void D3dSetVertexInput(CD3dRenderState* state, const ClientVertexInput& input) {
+void VertexInputDescCopy(CD3dRenderState* state, const ClientVertexInput& input) {
   if (state->vertex.input == input) return;
   state->vertex.input = input;
   state->vertex.dirty |= kVertexDeclaration | kVertexFunction;

@@ -108,7 +108,7 @@ bool Cut(const CHwStateTranslator* state, const CSurface* surface, uint32_t flag
   return r->left < r->right && r->top < r->bottom;
 }
 
-RECTL InOrder(const RECTL& r) {
+RECTL RectNormalize(const RECTL& r) {
   return {r.left < r.right ? r.left : r.right, r.top < r.bottom ? r.top : r.bottom, r.left < r.right ? r.right : r.left,
           r.top < r.bottom ? r.bottom : r.top};
 }
@@ -141,7 +141,7 @@ uint32_t D3dClearTargets(CHwStateTranslator* state, const ClearOrder& order, con
     uint32_t pixel;
     if (!TargetPixel(state->colour->surface->format, order.colour, &pixel)) return kInvalidArgument;
     for (uint32_t i = 0; i < count; ++i) {
-      RECTL r = InOrder(rectangles[i]);
+      RECTL r = RectNormalize(rectangles[i]);
       if (Cut(state, state->colour->surface, order.flags, &r)) colour = Fill(state, state->colour, r, pixel, state->writeMask);
     }
   }
@@ -149,8 +149,8 @@ uint32_t D3dClearTargets(CHwStateTranslator* state, const ClearOrder& order, con
     DepthPixel pixel;
     if (DepthClearValue(state, order, &pixel)) {
       for (uint32_t i = 0; i < count; ++i) {
-        RECTL r = InOrder(rectangles[i]);
-        if (Cut(state, state->depth->surface, order.flags, &r) && !ClearDepthFast(state, order, r, pixel))
+        RECTL r = RectNormalize(rectangles[i]);
+        if (Cut(state, state->depth->surface, order.flags, &r) && !DepthClearFast(state, order, r, pixel))
           depth = Fill(state, state->depth, r, pixel.value, pixel.mask);
       }
     } else {

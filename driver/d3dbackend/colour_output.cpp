@@ -72,7 +72,7 @@ Factors FactorsOf(uint32_t source, uint32_t destination, TargetAlpha alpha) {
   return {BlendFactorToHw(source, alpha), BlendFactorToHw(destination, alpha)};
 }
 
-// Of nothing but the source nothing is blended.
+// A blend that leaves the source as it is needs none.
 bool NeedsBlending(const ColourOutputState& colour) {
   if (!colour.blend) return false;
   const bool isPlain = colour.sourceBlend == kOne && colour.sourceBlendAlpha == kOne &&
@@ -228,7 +228,7 @@ BOOL PlaceSurfaces(CHwStateTranslator* state) {
   return depths != nullptr;
 }
 
-BOOL BindColour(CHwStateTranslator* state, const ColourOutputState& colour, ColourOutputFacts* facts) {
+BOOL RenderTargetBind(CHwStateTranslator* state, const ColourOutputState& colour, ColourOutputFacts* facts) {
   CSurfaceView* view = FindTarget(state, colour.target, kUsageTarget);
   state->colour = facts->view = view;
   return view != nullptr;
@@ -254,7 +254,7 @@ CSurface* DrawnSurface(const CHwStateTranslator* state, const CSurfaceView* view
 BOOL ColorOutputTranslate(CHwStateTranslator* state, const ColourOutputState& colour, const DepthStencilState& depth,
                           ColourOutputFacts* facts, DepthStencilFacts* depthFacts) {
   uint32_t parts = colour.dirty | depth.dirty;
-  BOOL isBound = !(parts & kTargetColours) || BindColour(state, colour, facts);
+  BOOL isBound = !(parts & kTargetColours) || RenderTargetBind(state, colour, facts);
   if (parts & kTargetScale && ChooseCompanions(state, colour, depthFacts)) parts |= kTargetOrigin | kTargetPlaces | kTargetClip;
   if (parts & kTargetOrigin) FindOrigin(state, depth, depthFacts);
   if (parts & kTargetPlaces && !PlaceSurfaces(state)) isBound = FALSE;
@@ -265,6 +265,6 @@ BOOL ColorOutputTranslate(CHwStateTranslator* state, const ColourOutputState& co
   if (parts & kTargetRounding) TranslateRounding(state, colour);
   if (parts & kTargetAlphaTest) TranslateAlphaTest(state, colour);
   if (parts & kTargetControl) TranslateControl(colour, facts);
-  if (parts & kTargetEdges) TranslateFragments(state, colour);
+  if (parts & kTargetEdges) HwStateTranslateAccel(state, colour);
   return isBound;
 }

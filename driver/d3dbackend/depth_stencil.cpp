@@ -32,7 +32,7 @@ void Tell(T* fact, const T& value, uint32_t bit, DepthStencilFacts* facts) {
 
 void SetPart(uint32_t* word, uint32_t part, uint32_t value) { *word = (*word & ~part) | value; }
 
-BOOL BindDepth(CHwStateTranslator* state, const DepthStencilState& depth, DepthStencilFacts* facts) {
+BOOL DepthStencilBind(CHwStateTranslator* state, const DepthStencilState& depth, DepthStencilFacts* facts) {
   CSurfaceView* view = FindTarget(state, depth.target, kUsageDepth);
   state->depth = view;
   Tell(&facts->view, view, kDepthFactsView, facts);
@@ -90,7 +90,7 @@ void TranslateStencil(CHwStateTranslator* state, const DepthStencilState& depth)
 
 BOOL DepthStencilTranslate(CHwStateTranslator* state, const DepthStencilState& depth, DepthStencilFacts* facts) {
   const uint32_t parts = depth.dirty;
-  const BOOL isBound = !(parts & kTargetDepths) || BindDepth(state, depth, facts);
+  const BOOL isBound = !(parts & kTargetDepths) || DepthStencilBind(state, depth, facts);
   if (parts & kTargetDepthTest) TranslateTest(state, depth, facts);
   if (parts & kTargetStencil) TranslateStencil(state, depth);
   if (parts & kTargetViewport) Tell(&facts->viewport, depth.viewport, kDepthFactsViewport, facts);

@@ -96,8 +96,9 @@ void ClearWhole(CHwStateTranslator* state, uint32_t value) {
 }
 
 // Only the 3D engine writes packed depths.
-void ClearPacked(CHwStateTranslator* state, const ClearOrder& order, const RECTL& r, const DepthPixel& pixel) {
-  constexpr uint32_t kTestsDepth = 1, kAlwaysNear = 7 << 1, kTestsStencil = 1 << 4, kReplaceAlways = 7 << 5 | 1 << 8 | 1 << 11 | 1 << 14;
+void DepthViewClearQuad(CHwStateTranslator* state, const ClearOrder& order, const RECTL& r, const DepthPixel& pixel) {
+  constexpr uint32_t kTestsDepth = 1, kAlwaysNear = 7 << 1, kTestsStencil = 1 << 4, kWritesDepth = 1 << 8;
+  constexpr uint32_t kReplaceAlways = 7 << 5 | 1 << 8 | 1 << 11 | 1 << 14;
   CSurface* surface = state->depth->surface;
   CEngineStateOwner* owner = state->adapter->engineState;
   CHw3dShadow* shadow = owner->defaults[kForQuads];
@@ -106,7 +107,7 @@ void ClearPacked(CHwStateTranslator* state, const ClearOrder& order, const RECTL
   shadow->depth.test = hasDepth * (kTestsDepth | kAlwaysNear) | hasStencil * (kTestsStencil | kReplaceAlways) |
                        RtFormatToHw(surface->format->id) << 17;
   shadow->depth.stencil = pixel.value >> 24 << 8 | 0xFF;
-  shadow->depth.writes = hasDepth * 0x100u | (hasStencil ? pixel.mask >> 24 : 0);
+  shadow->depth.writes = hasDepth * kWritesDepth | (hasStencil ? pixel.mask >> 24 : 0);
   const float depth = order.depth > 0 ? order.depth : 0;
   DrawDepths(surface, shadow, r, FloatWord(depth));
   shadow->depth = before;
@@ -150,7 +151,7 @@ void RenderTargetsFinish(CAdapter* adapter) {
   if (board.compressed) DepthViewFlush(board.compressed);
 }
 
-BOOL ClearDepthFast(CHwStateTranslator* state, const ClearOrder& order, const RECTL& r, const DepthPixel& pixel) {
+BOOL DepthClearFast(CHwStateTranslator* state, const ClearOrder& order, const RECTL& r, const DepthPixel& pixel) {
   CSurfaceView* view = state->depth;
   BoardRendering& board = state->adapter->rendering;
   const bool clearsWhole = SettingValue(state->adapter->settings, Setting::EnableZinit);
@@ -179,6 +180,6 @@ BOOL ClearDepthFast(CHwStateTranslator* state, const ClearOrder& order, const RE
     SetDepthClearMode(owner->buffer, TRUE);
   }
   SetFastClearMode(owner->buffer, TRUE, TRUE);
-  ClearPacked(state, order, r, pixel);
+  DepthViewClearQuad(state, order, r, pixel);
   return TRUE;
 }

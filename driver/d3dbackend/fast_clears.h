@@ -14,4 +14,4 @@ struct DepthPixel {
   uint32_t value, mask;
 };
 // A part of the context's depth surface, in its pixels. FALSE: the caller has to fill it.
-BOOL ClearDepthFast(CHwStateTranslator* state, const ClearOrder& order, const RECTL& r, const DepthPixel& pixel);
+BOOL DepthClearFast(CHwStateTranslator* state, const ClearOrder& order, const RECTL& r, const DepthPixel& pixel);

@@ -46,7 +46,7 @@ uint32_t WantedBytes(const CAdapter* adapter, const CSurface* target, uint32_t a
 constexpr uint32_t kLeastBytes = 1 << 16;
 
 // When memory is short, programs make do with less: there may be no more than a smaller buffer has just left.
-CSurface* CreateBuffer(CPdev* pdev, uint32_t bytes) {
+CSurface* AccelAllocate(CPdev* pdev, uint32_t bytes) {
   constexpr uint32_t kWidth = 2048, kStep = 2 << 20;
   for (; bytes >= kLeastBytes; bytes -= bytes / 2 < kStep ? bytes / 2 : kStep) {
     CSurfaceRequest request;
@@ -71,14 +71,14 @@ BOOL HasBuffer(CHwStateTranslator* state) {
   if (board.fragments || board.hasNoFragments) return board.fragments != nullptr;
   // It serves programs on all heads, of which some have no memory for such.
   for (uint32_t head = 0; head < kBoardHeads && !board.fragments; ++head)
-    if (CPdev* pdev = FindPdevByHead(state->adapter, head)) board.fragments = CreateBuffer(pdev, board.fragmentBytes);
+    if (CPdev* pdev = FindPdevByHead(state->adapter, head)) board.fragments = AccelAllocate(pdev, board.fragmentBytes);
   board.hasNoFragments = !board.fragments;
   return board.fragments != nullptr;
 }
 
 // ---- The state ------------------------------------------------------------------------------------------------------
 
-BOOL KeepsFragments(CHwStateTranslator* state, const ColourOutputState& colour) {
+BOOL HwStateAccelDecide(CHwStateTranslator* state, const ColourOutputState& colour) {
   constexpr uint32_t kAsked = 3;
   if (!state->mayKeepFragments || !state->colour || !state->depth || state->drawsIntoCompanions || state->IsInBlock())
     return FALSE;
@@ -115,10 +115,10 @@ void MarkUsed(CSurfaceView* view, CHwStateTranslator* user) {
 
 }  // namespace
 
-void TranslateFragments(CHwStateTranslator* state, const ColourOutputState& colour) {
+void HwStateTranslateAccel(CHwStateTranslator* state, const ColourOutputState& colour) {
   CHw3dShadow* shadow = state->shadow;
   BoardRendering& board = state->adapter->rendering;
-  const BOOL keeps = KeepsFragments(state, colour);
+  const BOOL keeps = HwStateAccelDecide(state, colour);
   if (state->isArmed && (!keeps || state->colour != state->armed.colour || state->depth != state->armed.depth))
     HwStateResolveAccel(state);
   state->keepsFragments = keeps;

@@ -1,11 +1,12 @@
 // Smooth edges: what covers only a part of a pixel goes into a buffer of the engine's, until it is told to put the pixels
 // together. One buffer serves all contexts of a board: before another one draws, the first one's pixels are put together.
+// Functions call it "Accel".
 #pragma once
 
 #include "driver/d3dbackend/render_targets.h"
 
 // The last step of a translation: chooses how edges are drawn, and gives the shadow the words that depend on it.
-void TranslateFragments(CHwStateTranslator* state, const ColourOutputState& colour);
+void HwStateTranslateAccel(CHwStateTranslator* state, const ColourOutputState& colour);
 
 // Before the board's memory goes. The next draw that needs the buffer makes it again.
 void FragmentBufferRelease(CAdapter* adapter);

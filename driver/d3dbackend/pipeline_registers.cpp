@@ -127,7 +127,8 @@ uint32_t CPipelineState::PipeStateBuildColorOut(uint32_t outputs) {
 
 // Which output feeds each unit. Fixed processing writes them in the order of the units.
 uint32_t CPipelineState::PipeStateBuildTexCoordFmt() const {
-  if (IsFixed()) return 0x6543;
+  constexpr uint32_t kInOrder = 0x6543;
+  if (IsFixed()) return kInOrder;
   const StageSummary& stages = *inputs_->stages;
   uint32_t formats = 0;
   for (uint32_t i = 0; i < kMostStages; ++i) {

@@ -137,7 +137,6 @@ void CPipelineState::BuildKey() {
 }
 
 void CPipelineState::PipeStateBuildBlendMode() {
-  enum BlendMode : uint32_t { kTweening = 4, kNoWeights = 5 };
   const VertexState& in = *inputs_;
   const CVertexDecl& declaration = *shaders_.Declaration();
   const uint32_t mode = in.modes.blend;
@@ -147,14 +146,15 @@ void CPipelineState::PipeStateBuildBlendMode() {
   }
   key_.blendMatrices = kOneMatrix;
   if (!IsFixed()) return;
-  if (mode == kTweening) {
+  if (mode == kBlendTweens) {
     key_.blendMatrices = kTweened;
     key_.features.tweenedPosition = declaration.Has(kSlotPosition2);
     key_.features.tweenedNormal = declaration.Has(kSlotNormal2);
-  } else if (mode && mode < kTweening) {
+  } else if (mode && mode < kBlendTweens) {
     key_.blendMatrices = mode + 1;
   }
-  const bool hasWeights = mode == kNoWeights || (mode && mode < kTweening && declaration.BlendWeights() >= mode);
+  const bool hasWeights =
+      mode == kBlendByNumberAlone || (mode && mode < kBlendTweens && declaration.BlendWeights() >= mode);
   key_.features.indexedMatrices = hasWeights && in.flags.indexedMatrices;
 }
 

@@ -12,7 +12,7 @@
 
 namespace {
 
-void Stamp(const CSurfaceView* view, uint32_t serial) {
+void SurfaceStampFence(const CSurfaceView* view, uint32_t serial) {
   CSurface* surface = view->surface;
   surface->viewFlags = 0xFFFFFFFF;  // it was written
   if (surface->block) surface->block->lastUse = serial;
@@ -47,7 +47,7 @@ void HwStateForgetSurface(CHwStateTranslator* state, const CSurfaceView* view) {
   if (state->depth == view) state->depth = nullptr;
 }
 
-void BoardForgetSurface(CAdapter* adapter, const CSurfaceView* view) {
+void DropFastClearSurface(CAdapter* adapter, const CSurfaceView* view) {
   BoardRendering& board = adapter->rendering;
   if (board.fastCleared != view && board.compressed != view) return;
   if (board.fastCleared == view) board.fastCleared = nullptr;
@@ -131,8 +131,8 @@ BOOL FlushTargets(CAdapter* adapter, uint32_t flags, const CSurfaceView* colour,
     frame.Emit<kPktControl, kPktFenceTag, kPktFenceTag, kPktControl>(flags | kSynchronise, serial | kTagWriteBack,
                                                                      serial, shared->controlMode);
   }
-  if (flags & kFlushColour) Stamp(colour, serial);
-  if (flags & kFlushDepth) Stamp(depth, serial);
+  if (flags & kFlushColour) SurfaceStampFence(colour, serial);
+  if (flags & kFlushDepth) SurfaceStampFence(depth, serial);
   if (waitsForKick) DmaFlushWithoutKick(buffer);
   else DmaFlush(buffer);
   return TRUE;

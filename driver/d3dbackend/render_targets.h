@@ -68,15 +68,15 @@ class CHwStateTranslator : public DevObject {
 void HwStateAttach(CHwStateTranslator* state);
 // Whether the context may draw smooth edges by fragments: goes by the setting "AAMode" as the program has it.
 void HwStateSizeAccel(CHwStateTranslator* state, const CSurface* target, uint32_t antialiasingMode);
-// The view is about to go, and with it the memory that it stands for. For each context,
+// The view is about to go, and with it the memory that it stands for. This is for each context,
 void HwStateForgetSurface(CHwStateTranslator* state, const CSurfaceView* view);
-// and once for the board.
-void BoardForgetSurface(CAdapter* adapter, const CSurfaceView* view);
+// and this once for the board, which may have cleared or compressed it.
+void DropFastClearSurface(CAdapter* adapter, const CSurfaceView* view);
 
 // ---- From states to registers ---------------------------------------------------------------------------------------
 
-// In this order, when one of the two groups has changed. They go by the groups' dirty words and leave them. FALSE when a
-// surface can't be bound; everything else is translated nevertheless.
+// In this order, when one of the two groups has changed. They do what the groups' dirty words mark, and leave the marks
+// to the caller. FALSE when a surface can't be bound; everything else is translated nevertheless.
 BOOL DepthStencilTranslate(CHwStateTranslator* state, const DepthStencilState& depth, DepthStencilFacts* facts);
 BOOL ColorOutputTranslate(CHwStateTranslator* state, const ColourOutputState& colour, const DepthStencilState& depth,
                           ColourOutputFacts* facts, DepthStencilFacts* depthFacts);

@@ -87,7 +87,7 @@ void SurfaceViewReset(CSurfaceView* view) {
   if (view->location != kViewNowhere) {
     // Drawing that isn't finished needs the surface as it was.
     for (ViewUser* user = record->first; user; user = user->next) user->ViewGone(view);
-    BoardForgetSurface(record->adapter, view);
+    DropFastClearSurface(record->adapter, view);
   }
   MipGroupRemove(view);
   LeaveSurface(view);

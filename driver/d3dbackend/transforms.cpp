@@ -80,7 +80,8 @@ void CPipelineState::BuildTextureMatrices() {
   }
 }
 
-// Applications give them in world space, clients in eye space, and with a shader in its own: that of the positions it hands on.
+// Applications give planes in world space, OpenGL's client in eye space. With a shader they are in the space of the
+// positions that it hands on.
 void CPipelineState::PipeStateBuildClipConstants() {
   const VertexState& in = *inputs_;
   Mat4 toWorld;
@@ -162,7 +163,7 @@ void CPipelineState::PipeStateBuildFog() {
   constexpr float kLog2OfE = 1.442695f, kAtOnce = 10000000.0f;
   const VertexFog& fog = *inputs_->fog;
   auto reciprocal = [](float range) { return range != 0 ? 1 / range : kAtOnce; };
-  if (fog.table) {
+  if (fog.table != kTableByPixel) {
     Vec4 place = constants_->fixedFunction.values[kConstTableFog];
     place.x = reciprocal(fog.far - fog.near);
     place.y = -fog.near * place.x;

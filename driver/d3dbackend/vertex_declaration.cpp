@@ -6,34 +6,24 @@ namespace {
 
 // ---- What an element's type becomes ----------------------------------------------------------------------------------
 
-enum Conversion : uint32_t {
-  kFloats = 0,
-  kBytes = 1,
-  kByteFractions = 2,
-  kMatrixNumbers = 3,
-  kColour = 6,
-  kWordFractions = 9,
-  kSignedWords = 10,
-  kSignedFractions = 11
-};
 constexpr uint32_t kOneInW = 8;
 
 struct TypeRow {
   uint8_t dwords, mask, ones, conversion;
 };
 constexpr TypeRow kTypes[] = {
-    {1, 1, kOneInW, kFloats},       // FLOAT1
-    {2, 3, kOneInW, kFloats},       // FLOAT2
-    {3, 7, kOneInW, kFloats},       // FLOAT3
-    {4, 15, 0, kFloats},            // FLOAT4
-    {1, 1, 0, kColour},             // D3DCOLOR
-    {1, 1, 0, kBytes},              // UBYTE4
-    {1, 1, kOneInW, kSignedWords},  // SHORT2
-    {2, 3, 0, kSignedWords},        // SHORT4
+    {1, 1, kOneInW, kFetchFloats},       // FLOAT1
+    {2, 3, kOneInW, kFetchFloats},       // FLOAT2
+    {3, 7, kOneInW, kFetchFloats},       // FLOAT3
+    {4, 15, 0, kFetchFloats},            // FLOAT4
+    {1, 1, 0, kFetchColour},             // D3DCOLOR
+    {1, 1, 0, kFetchBytes},              // UBYTE4
+    {1, 1, kOneInW, kFetchSignedWords},  // SHORT2
+    {2, 3, 0, kFetchSignedWords},        // SHORT4
     // Of the OpenGL client alone.
-    {1, 1, 0, kByteFractions},
-    {2, 3, 0, kSignedFractions},
-    {2, 3, 0, kWordFractions},
+    {1, 1, 0, kFetchByteFractions},
+    {2, 3, 0, kFetchSignedFractions},
+    {2, 3, 0, kFetchWordFractions},
 };
 enum ClientType : uint8_t { kClientBytes = D3DDECLTYPE_SHORT4 + 1, kClientSignedWords, kClientWords };
 constexpr bool IsKnown(uint32_t type) { return type <= D3DDECLTYPE_SHORT4; }
@@ -125,7 +115,7 @@ constexpr uint32_t kStreams = 8, kShaderInputs = 16;
 
 }  // namespace
 
-void VertexFetchList::Add(VertexFetch fetch) {
+void VertexFetchList::VertexDeclSortElement(VertexFetch fetch) {
   if (count_ == kMostInputs) return;
   auto key = [](const VertexFetch& entry) { return entry.stream << 8 | entry.offset; };
   uint32_t at = count_++;
@@ -344,7 +334,7 @@ void CVertexDecl::LayOutFixed() {
     switch (place.slot) {
       case kSlotWeights: blendWeights_ = FloatsOf(element.type); break;
       case kSlotIndices:
-        if (element.type == D3DDECLTYPE_UBYTE4) slot.conversion = kMatrixNumbers;
+        if (element.type == D3DDECLTYPE_UBYTE4) slot.conversion = kFetchMatrixNumbers;
         break;
       case kSlotPointSize:
       case kSlotFog:
@@ -379,7 +369,7 @@ void CVertexDecl::SetDefaults() {
 void CVertexDecl::VertexDeclBuildFetch(VertexFetchList* list) const {
   list->Clear();
   for (uint32_t i = 0; i < kShaderInputs; ++i)
-    if (slots_[i].isUsed) list->Add(slots_[i]);
+    if (slots_[i].isUsed) list->VertexDeclSortElement(slots_[i]);
 }
 
 void CVertexDecl::SplitIndices(VertexFetch* weights, VertexFetch* indices) const {
@@ -388,7 +378,7 @@ void CVertexDecl::SplitIndices(VertexFetch* weights, VertexFetch* indices) const
   weights->mask >>= 1;
   if (--weights->dwords == 0) weights->isUsed = 0;
   indices->offset += weights->dwords;
-  indices->conversion = kMatrixNumbers;
+  indices->conversion = kFetchMatrixNumbers;
   indices->input = kInputIndices;
   indices->mask = indices->dwords = 1;
   indices->ones = 0;

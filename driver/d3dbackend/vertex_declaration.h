@@ -5,11 +5,23 @@
 #include "driver/shaders/hw_program.h"
 #include "platform/client.h"
 
+// What the engine makes of an input's dwords.
+enum FetchConversion : uint32_t {
+  kFetchFloats = 0,
+  kFetchBytes = 1,
+  kFetchByteFractions = 2,
+  kFetchMatrixNumbers = 3,
+  kFetchColour = 6,
+  kFetchWordFractions = 9,
+  kFetchSignedWords = 10,
+  kFetchSignedFractions = 11
+};
+
 // One input as the engine's streams deliver it. Inputs that lie nowhere have components that are 0 or 1.
 struct VertexFetch {
   uint32_t offset : 8;  // dwords in a vertex of the stream
   uint32_t stream : 3;
-  uint32_t conversion : 4;
+  uint32_t conversion : 4;  // FetchConversion
   uint32_t input : 4;
   uint32_t mask : 4;    // dwords that are read; of floats the components that they become
   uint32_t ones : 4;    // components that are 1 when they aren't read
@@ -25,7 +37,7 @@ inline constexpr uint32_t kMostInputs = 16;
 class VertexFetchList {
  public:
   void Clear() { count_ = 0; }
-  void Add(VertexFetch fetch);
+  void VertexDeclSortElement(VertexFetch fetch);
   const VertexFetch* Words() const { return words_; }
   uint32_t Count() const { return count_; }
 

@@ -63,14 +63,14 @@ void CPipelineState::VertexAttrRoute() {
     if (isSplit) declaration.SplitIndices(&weights, &indices);
     for (uint32_t i = 0; i < kSlotCoordinates; ++i) {
       const VertexFetch& slot = i == kSlotWeights ? weights : i == kSlotIndices ? indices : declaration.Slot(i);
-      if (slot.isUsed && needed >> i & 1) fetch_.Add(slot);
+      if (slot.isUsed && needed >> i & 1) fetch_.VertexDeclSortElement(slot);
     }
     for (uint32_t i = 0; sets >> 4 * i; ++i) {
       const uint32_t set = sets >> 4 * i & 15;
       if (!set) continue;
       VertexFetch slot = declaration.Slot(kSlotCoordinates + (set & 7));
       slot.input = kFirstCoordinateInput + i;
-      fetch_.Add(slot);
+      fetch_.VertexDeclSortElement(slot);
     }
   }
   setup_->fetchWords = reinterpret_cast<const uint32_t*>(fetch_.Words());

@@ -111,14 +111,14 @@ HRESULT CVertexShaders::VsBindFromState(uint32_t handle, uint32_t function) {
 }
 
 void CVertexShaders::ForgetInputs() {
-  for (const DescribedInput& each : inputs_) delete each.declaration;
+  for (const FvfDeclRecord& each : inputs_) delete each.declaration;
   inputs_.RemoveAll();
 }
 
 HRESULT CVertexShaders::VsBindFromKey(const ClientVertexInput& input) {
   declaration_ = nullptr;
   program_ = nullptr;
-  for (const DescribedInput& each : inputs_)
+  for (const FvfDeclRecord& each : inputs_)
     if (each.input == input) declaration_ = each.declaration;
   if (declaration_) return 0;
   if (inputs_.Size() == kMostFormats) ForgetInputs();

@@ -62,11 +62,12 @@ class CVertexShaders {
   DevMap<uint32_t, CHwProgram*> functions_;
   static constexpr uint32_t kMostFormats = 256;  // no program needs more
   uint32_t formats_ = 0;
-  struct DescribedInput {
+  // A declaration that was made for what the OpenGL client describes.
+  struct FvfDeclRecord {
     ClientVertexInput input;
     CVertexDecl* declaration;
   };
-  DevVector<DescribedInput> inputs_;
+  DevVector<FvfDeclRecord> inputs_;
   CVertexDecl* declaration_ = nullptr;
   CHwProgram* program_ = nullptr;
 };

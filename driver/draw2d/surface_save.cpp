@@ -7,8 +7,10 @@
 namespace {
 
 // The surface that each slot keeps. The others can be drawn anew.
-constexpr uint8_t kSurfaceOfSlot[] = {1, 2, 3, 0, 4, 6, 8, 10, 11};
-static_assert(sizeof(kSurfaceOfSlot) == sizeof(CSurfaceSaveRecord::slots) / sizeof(SurfaceSaveSlot));
+constexpr KeptSurface kSurfaceOfSlot[] = {kKeptBack,           kKeptThird,         kKeptBoth,
+                                          kKeptDepth,          kKeptAllOnes,       kKeptFilmBack,
+                                          kKeptSecondFilmBack, kKeptSecondEyeBack, kKeptSecondEyeDepth};
+static_assert(std::size(kSurfaceOfSlot) == sizeof(CSurfaceSaveRecord::slots) / sizeof(SurfaceSaveSlot));
 
 uint32_t RowBytes(const SurfaceSaveSlot& slot) { return static_cast<uint32_t>(uint64_t{slot.width} * slot.bitsPerPixel / 8); }
 

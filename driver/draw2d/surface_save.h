@@ -5,6 +5,23 @@
 
 class CSurface;
 
+// CSurfaceSaveRecord::surfaces: what all 3D clients of the head draw on, but for the screen itself.
+enum KeptSurface : uint32_t {
+  kKeptDepth,
+  kKeptBack,
+  kKeptThird,
+  kKeptBoth,  // front and back buffer in one
+  kKeptAllOnes,
+  kKeptFilm,
+  kKeptFilmBack,
+  kKeptSecondFilm,
+  kKeptSecondFilmBack,
+  kKeptSecondEye,
+  kKeptSecondEyeBack,
+  kKeptSecondEyeDepth,
+  kKeptSurfaces
+};
+
 struct SurfaceSaveSlot {
   uint32_t width, height, bitsPerPixel;
   uint8_t* pixels;  // null: nothing is saved
@@ -16,8 +33,8 @@ BOOL SurfaceSaveSlotRestore(SurfaceSaveSlot* slot, CSurface* surface);
 struct CSurfaceSaveRecord : DevObject {
   ~CSurfaceSaveRecord();
 
-  uint32_t restored[3] = {};       // surfaces 1-3 have their pixels back
-  CSurface* surfaces[12] = {};     // registered by the 3D clients, and owned
+  uint32_t restored[3] = {};  // 0: kKeptBack, kKeptThird, kKeptBoth have their pixels back
+  CSurface* surfaces[kKeptSurfaces] = {};  // registered by the 3D clients, and owned
   SurfaceSaveSlot slots[9] = {};
 };
 
@@ -26,10 +43,10 @@ void SurfaceSaveModuleCleanup(CPdev* pdev);
 // Before a mode changes. TRUE when anything was saved.
 BOOL SurfaceSaveAll(CSurfaceSaveRecord* record);
 
-// Register special surface 1, 2, 3, 6, 8 or 10, which its client has made anew, and give it its pixels back.
-BOOL SpecialSurfaceRestore0(CSurfaceSaveRecord* record, CSurface* surface);
-BOOL SpecialSurfaceRestore1(CSurfaceSaveRecord* record, CSurface* surface);
-BOOL SpecialSurfaceRestore2(CSurfaceSaveRecord* record, CSurface* surface);
-BOOL SpecialSurfaceRestore5(CSurfaceSaveRecord* record, CSurface* surface);
-BOOL SpecialSurfaceRestore6(CSurfaceSaveRecord* record, CSurface* surface);
-BOOL SpecialSurfaceRestore7(CSurfaceSaveRecord* record, CSurface* surface);
+// Register a surface that its client has made anew, and give it the pixels of the slot that each has in its name.
+BOOL SpecialSurfaceRestore0(CSurfaceSaveRecord* record, CSurface* surface);  // kKeptBack
+BOOL SpecialSurfaceRestore1(CSurfaceSaveRecord* record, CSurface* surface);  // kKeptThird
+BOOL SpecialSurfaceRestore2(CSurfaceSaveRecord* record, CSurface* surface);  // kKeptBoth
+BOOL SpecialSurfaceRestore5(CSurfaceSaveRecord* record, CSurface* surface);  // kKeptFilmBack
+BOOL SpecialSurfaceRestore6(CSurfaceSaveRecord* record, CSurface* surface);  // kKeptSecondFilmBack
+BOOL SpecialSurfaceRestore7(CSurfaceSaveRecord* record, CSurface* surface);  // kKeptSecondEyeBack

@@ -51,7 +51,7 @@ CHwProgram* Remember(ComposedPrograms* composed, CHwProgram* program) {
 CHwProgram* GetStageProgram(CProgramLibrary* library, ComposedPrograms* composed, const StageProgramKey& key,
                             ProgramsInUse inUse) {
   for (ListNode* node = composed->stages.first; node; node = node->next)
-    if (ProgramKeyMatch(ProgramOf(node)->key.stage, key)) return ProgramOf(node);
+    if (ProgramKeyMatchQuick(ProgramOf(node)->key.stage, key)) return ProgramOf(node);
 
   library->composer->ComposeStageProgram(key);
   CHwProgram* program = AddProgram(library, &composed->stages, *composed, inUse);

@@ -135,13 +135,16 @@ struct VertexFlags {
   uint32_t : 4;
 };
 
+// VertexModes::blend: how many weights vertices have, or one of these.
+enum VertexBlend : uint32_t { kBlendTweens = 4, kBlendByNumberAlone = 5 };
+
 struct VertexModes {
   uint32_t primitive : 4;
   uint32_t fill : 2;
   uint32_t shade : 2;
   uint32_t cull : 2;
   uint32_t : 4;
-  uint32_t blend : 3;
+  uint32_t blend : 3;  // VertexBlend
   uint32_t diffuseSource : 2, specularSource : 2, ambientSource : 2, emissiveSource : 2;
   uint32_t clipPlanes : 6;  // one bit each
   uint32_t : 1;

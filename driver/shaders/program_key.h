@@ -60,6 +60,6 @@ inline BOOL ProgramKeyMatch(const VertexProgramKey& a, const VertexProgramKey& b
     if (x[i] != y[i]) return FALSE;
   return TRUE;
 }
-inline BOOL ProgramKeyMatch(const StageProgramKey& a, const StageProgramKey& b) {
+inline BOOL ProgramKeyMatchQuick(const StageProgramKey& a, const StageProgramKey& b) {
   return std::bit_cast<uint64_t>(a) == std::bit_cast<uint64_t>(b);
 }

@@ -136,7 +136,8 @@ BOOL DDICALL ProcessCleanup(DRIVEROBJ* lifetime) {
     if (HeadProcesses* head = record->head) {
       FreeMemoryOf(record);
       CloseSeenPages(adapter->firstPdev, record);
-      if (record->uses & kProcessD3dBuffers) D3dBuffersForget(adapter, head - adapter->processes, record->process);
+      if (record->uses & kProcessD3dBuffers)
+        D3dBufferProcessCleanup(adapter, head - adapter->processes, record->process);
       head->registrations.Erase(record->process);
       delete record;
       return TRUE;

@@ -18,6 +18,6 @@ void D3dObjectNotify(CSurfaceView* view);
 // ---- Others ----------------------------------------------------------------------------------------------------------
 
 // A process ends: Direct3D forgets the buffers that it locked.
-void D3dBuffersForget(CAdapter* adapter, uint32_t head, uint32_t process);
+void D3dBufferProcessCleanup(CAdapter* adapter, uint32_t head, uint32_t process);
 // Deletes the mirror window of a surface.
 void VideoMirrorDelete(CVideoMirror* mirror);

@@ -55,16 +55,18 @@ class GlCommands {
   }
   GlCommands& Matrix(uint32_t which, const D3DMATRIX& matrix) { return Packet(kPacketTransforms, 1, which, matrix); }
   GlCommands& Material(ClientFace faces, const D3DMATERIAL7& material) {
-    return Packet(kPacketMatrixPairs, 1, uint32_t{faces}, material);
+    return Packet(kPacketMaterials, 1, uint32_t{faces}, material);
   }
   // Places and directions count from the viewer, who looks along -z; a distant light's direction leads to it. A cone's angle
   // is dvPhi, in degrees from its middle.
   GlCommands& Light(uint32_t index, const D3DLIGHT7& light) { return Packet(kPacketLights, 1, index, 2u, light); }
   GlCommands& LightOn(uint32_t index, bool isOn) { return Packet(kPacketLights, 1, index, isOn ? 0u : 1u); }
   // In the window.
-  GlCommands& Viewport(LONG x, LONG y, LONG width, LONG height) { return Packet(kPacketScissors, 1, x, y, width, height); }
+  GlCommands& Viewport(LONG x, LONG y, LONG width, LONG height) {
+    return Packet(kPacketViewport, 1, x, y, width, height);
+  }
   GlCommands& Scissor(LONG x, LONG y, LONG width, LONG height) {
-    return Packet(kPacketRectangles, 1, x, y, width, height).Render(D3DRS_SCISSORTESTENABLE, 1);
+    return Packet(kPacketScissor, 1, x, y, width, height).Render(D3DRS_SCISSORTESTENABLE, 1);
   }
 
   // ---- What draws

@@ -61,8 +61,8 @@ class ClientRequests : public client::Desktop {
     pair.left = client::kFront;
     pair.right = 5;
     Add(pair);
-    pair.others[0] = 7;
-    pair.others[1] = 8;
+    pair.leftFilm = 7;
+    pair.rightFilm = 8;
     Add(pair);
     Add(ClientStopPair());
     for (uint32_t i = 1; i < 10; ++i) {

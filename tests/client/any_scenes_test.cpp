@@ -100,7 +100,7 @@ class OpenGlProgram : public Program {
     commands.Drawables(client::kBack, client::kDepth).Viewport(0, 0, wide, high).Clear(kAll, kGround, {0, 0, wide, high});
     // Its depths go from -1 to 1.
     commands.Matrix(host::kGlProjection, {{{2, 0, 0, 0}, {0, 2.6f, 0, 0}, {0, 0, 2 * kDeep + 1, -1}, {0, 0, 2 * kDeep * kNear, 0}}});
-    commands.Packet(kPacketFloatPair, 1, 0.5f, 0.5f);
+    commands.Packet(kPacketDepthScale, 1, 0.5f, 0.5f);
     commands.Material(kFaceFront, kMaterial).Light(0, Sun(1)).LightOn(0, true).Sampler(0, kSamplerTexture, kTexture);
     ASSERT_EQ(Send(commands), 0u);
   }

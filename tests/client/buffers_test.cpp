@@ -96,7 +96,7 @@ TEST_F(ClientBuffers, AreComputedOutOfOthers) {
     }
     if (test.subtracts) {
       constexpr uint32_t kSubtract = 2, kResult = 4;
-      ClientPixelProgram description = {};
+      CombinerProgramDesc description = {};
       description.stageCount = 1;
       description.stages[0].colour = {kSubtract, kResult, 0, 1, {{0, 0, 0}, {1, 0, 0}, {255, 0, 0}}};
       description.readCount = 2;
@@ -156,10 +156,10 @@ TEST_F(ClientBuffers, AreTexturesAndTargets) {
 }
 
 TEST_F(ClientBuffers, HoldPixelsOfImages) {
-  constexpr uint32_t kRoom = 5000, kBordered = 1u << 6;
+  constexpr uint32_t kRoom = 5000;
   const ClientResourceDescription images[] = {
       {.kind = kResourceTexture, .format = kR5G6B5, .width = 30, .height = 21},
-      {.flags = kBordered, .kind = kResourceTexture, .format = kR5G6B5, .width = 34, .height = 18},
+      {.flags = kResourceBordered, .kind = kResourceTexture, .format = kR5G6B5, .width = 34, .height = 18},
       {.kind = kResourceVolume, .format = kR5G6B5, .width = 16, .height = 20, .depth = 4},
   };
   Program program(session, {10, 10, 60, 60});

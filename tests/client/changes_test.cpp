@@ -213,8 +213,13 @@ TEST_F(ClientChanges, AreToldOnceTheyMayBe) {
 
 // Texels around a texture count as its first and last ones.
 TEST_F(ClientChanges, ReachTheBorderOfTextures) {
-  constexpr uint32_t kTexture = 9, kBordered = 1u << 6, kSide = 6;
-  ASSERT_EQ(program->Make(kTexture, {.flags = kBordered, .kind = kResourceTexture, .format = client::kA8R8G8B8, .width = kSide, .height = kSide}), 0u);
+  constexpr uint32_t kTexture = 9, kSide = 6;
+  ASSERT_EQ(program->Make(kTexture, {.flags = kResourceBordered,
+                                     .kind = kResourceTexture,
+                                     .format = client::kA8R8G8B8,
+                                     .width = kSide,
+                                     .height = kSide}),
+            0u);
   auto* texels = static_cast<uint32_t*>(program->process.Allocate(kSide * kSide * 4));
   ClientCreateBuffer buffer;
   buffer.buffer = 10;

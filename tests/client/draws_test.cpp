@@ -342,10 +342,10 @@ TEST_F(ClientDraws, AreTransformedLitAndCut) {
     for (const float value : values) packets.push_back(word(value));
   };
   add({kPacketRenderStates, 3, D3DRS_LIGHTING, 1, D3DRS_CULLMODE, 1, D3DRS_ZENABLE, 0});
-  add({kPacketScissors, 1, 0, 0, 100, 100, kPacketRectangles, 1, 40, 0, 1000, 1000});
+  add({kPacketViewport, 1, 0, 0, 100, 100, kPacketScissor, 1, 40, 0, 1000, 1000});
   add({kPacketTransforms, 1, 1});  // half as large, and a bit to the right
   floats({0.5f, 0, 0, 0, 0, 0.5f, 0, 0, 0, 0, 1, 0, 0.1f, 0, 0, 1});
-  add({kPacketMatrixPairs, 1, 1});
+  add({kPacketMaterials, 1, 1});
   floats({1, 1, 1, 1, 0, 0, 0, 1, 0, 0, 0, 0, 0, 0, 0, 1, 1});
   add({kPacketLights, 2, 0, 2, 3});
   floats({0, 1, 0, 1, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 1, 0, 0, 1, 0, 0, 0, 0});
@@ -494,7 +494,7 @@ TEST_F(ClientDraws, MayBeAnything) {
 
   const uint32_t one = std::bit_cast<uint32_t>(1.0f), no = ~0u;
   const auto pixels = [=](uint32_t opcode, const std::vector<uint32_t>& handle) {
-    ClientPixelProgram program = {};
+    CombinerProgramDesc program = {};
     program.stageCount = 2;
     program.stages[0].colour = {1, 4, 0, 1, {{16, 0, 0}, {14, 0, 0}, {255, 0, 0}}};
     program.stages[1].colour = {1, 4, 0, 1, {{4, 0, 0}, {0, 0, 0}, {255, 0, 0}}};
@@ -523,21 +523,21 @@ TEST_F(ClientDraws, MayBeAnything) {
       {kPacketRenderStates, 3, D3DRS_LIGHTING, 1, D3DRS_CULLMODE, 1, D3DRS_ZENABLE, 0},
       {kPacketStates, 2, 9, 5, 11, 6},
       {kPacketStageStates, 2, D3DTSS_TEXTUREMAP << 16, 7, 1 | D3DTSS_COLOROP << 16, 4},
-      {kPacketRectangles, 1, 10, 10, 50, 50},
-      {kPacketScissors, 1, 0, 0, 100, 100},
+      {kPacketScissor, 1, 10, 10, 50, 50},
+      {kPacketViewport, 1, 0, 0, 100, 100},
       {kPacketLights, 1, 0, 0},
       {kPacketClipPlanes, 1, 3, one, one, 0, 0},
       {kPacketDepthRange, 1, 0, one},
       {kPacketConstants, 1, 0, 1, one, one, one, one},
       {kPacketColourMaterial, 1, 3, 5},
-      {kPacketFloatPair, 1, one, 0},
-      {kPacketResourceWords, 1, 7, 0xFF0000},
+      {kPacketDepthScale, 1, one, 0},
+      {kPacketColourKeys, 1, 7, 0xFF0000},
       {kPacketStageConstants, 1, 0, 0, one, one, one, one},
       {kPacketBumpMatrix, 1, 0, one, one, one, one},
       {kPacketDeletePixelShader, 1, 1},
       {kPacketStates, 3, kStateTwoSided, 1, kStatePixelShader, 1, kStatePixelShaderOn, 1},
       {kPacketSamplerStates, 3, kSamplerTexture << 16, 7, kSamplerGenerated << 16, 1, kSamplerSource << 16, kSphereMap},
-      pixels(kPacketPixelConstants, {}),
+      pixels(kPacketPixelProgram, {}),
       pixels(kPacketCreatePixelShader, {1}),
       {kPacketSetShader, 1, 0x1C4},
       {kPacketUploadStream, 1, 1, 8, one, one},

@@ -97,7 +97,7 @@ inline Steps EverythingOf(Program& program, uint32_t width, uint32_t height) {
   });
   add("draw a list", [=] { return send(host::GlCommands().Packet(kPacketLists, 1, kList, 0u)); });
   add("pixel program", [=] {
-    ClientPixelProgram description = {};
+    CombinerProgramDesc description = {};
     description.stageCount = 1;
     description.stages[0].colour = {1, 4, 0, 1, {{16, 0, 0}, {16, 0, 0}, {255, 0, 0}}};
     return send(host::GlCommands().Packet(kPacketCreatePixelShader, 1, 3u, description).State(kStatePixelShader, 3).State(kStatePixelShaderOn, 1)
@@ -142,13 +142,31 @@ inline Steps EverythingOf(Program& program, uint32_t width, uint32_t height) {
     sun.dvDirection = {0, 0, 1};
     D3DMATERIAL7 material = {};
     material.diffuse = {1, 0.5f, 0, 1};
-    return send(host::GlCommands().Packet(kPacketNothing, 1, 0u, 0u).Matrix(host::kGlModelView, kSame).Matrix(2, kSame).Matrix(host::kGlProjection, kSame)
-                    .Packet(kPacketDoubledTransforms, 1, uint32_t{host::kGlProjection}, kSame).Viewport(0, 0, 50, 40).Scissor(5, 5, 40, 30)
-                    .Packet(kPacketDepthRange, 1, kWhole).Packet(kPacketFloatPair, 1, kFactor).Render(D3DRS_LIGHTING, 1).Light(0, sun).LightOn(0, true)
-                    .Material(kFaceBoth, material).Packet(kPacketAmbient, 1, kHalf).Packet(kPacketColourMaterial, 1, ClientColourMaterial{0, 0})
-                    .Packet(kPacketClipPlanes, 1, 0u, kPlane).Render(D3DRS_CLIPPLANEENABLE, 1).Packet(kPacketBlendColour, 1, kHalf)
-                    .Packet(kPacketResourceWords, 1, kTexture, 0xFF00FFu).Vertices(host::kGlQuads, host::GlInputOf(host::kGlPlace3 | host::kGlNormal), kLit, 4)
-                    .LightOn(0, false).Render(D3DRS_LIGHTING, 0).Render(D3DRS_CLIPPLANEENABLE, 0).Render(D3DRS_SCISSORTESTENABLE, 0));
+    return send(host::GlCommands()
+                    .Packet(kPacketNothing, 1, 0u, 0u)
+                    .Matrix(host::kGlModelView, kSame)
+                    .Matrix(2, kSame)
+                    .Matrix(host::kGlProjection, kSame)
+                    .Packet(kPacketDoubledTransforms, 1, uint32_t{host::kGlProjection}, kSame)
+                    .Viewport(0, 0, 50, 40)
+                    .Scissor(5, 5, 40, 30)
+                    .Packet(kPacketDepthRange, 1, kWhole)
+                    .Packet(kPacketDepthScale, 1, kFactor)
+                    .Render(D3DRS_LIGHTING, 1)
+                    .Light(0, sun)
+                    .LightOn(0, true)
+                    .Material(kFaceBoth, material)
+                    .Packet(kPacketAmbient, 1, kHalf)
+                    .Packet(kPacketColourMaterial, 1, ClientColourMaterial{0, 0})
+                    .Packet(kPacketClipPlanes, 1, 0u, kPlane)
+                    .Render(D3DRS_CLIPPLANEENABLE, 1)
+                    .Packet(kPacketBlendColour, 1, kHalf)
+                    .Packet(kPacketColourKeys, 1, kTexture, 0xFF00FFu)
+                    .Vertices(host::kGlQuads, host::GlInputOf(host::kGlPlace3 | host::kGlNormal), kLit, 4)
+                    .LightOn(0, false)
+                    .Render(D3DRS_LIGHTING, 0)
+                    .Render(D3DRS_CLIPPLANEENABLE, 0)
+                    .Render(D3DRS_SCISSORTESTENABLE, 0));
   });
   // Place and colour go on as they are.
   constexpr uint32_t kShader = 0x31;
@@ -168,8 +186,11 @@ inline Steps EverythingOf(Program& program, uint32_t width, uint32_t height) {
   });
   add("pixel constants", [=] {
     constexpr float kFour[4] = {0.5f, 0.5f, 0.5f, 0.5f};
-    return send(host::GlCommands().Packet(kPacketPixelConstants, 1, ClientPixelProgram{}).Packet(kPacketStageConstants, 1, 0u, 0u, kFour)
-                    .Packet(kPacketBumpMatrix, 1, 0u, kFour).Packet(kPacketDeletePixelShader, 1, 3u));
+    return send(host::GlCommands()
+                    .Packet(kPacketPixelProgram, 1, CombinerProgramDesc{})
+                    .Packet(kPacketStageConstants, 1, 0u, 0u, kFour)
+                    .Packet(kPacketBumpMatrix, 1, 0u, kFour)
+                    .Packet(kPacketDeletePixelShader, 1, 3u));
   });
   add("pixels in packets", [=] {
     ClientTextureUpload upload = {};

@@ -238,8 +238,8 @@ TEST_F(ClientOverlays, TakeTurnsForBothEyes) {
     return one + other;
   };
   ClientSetStereoPair pair;
-  pair.others[0] = kPlane;
-  pair.others[1] = kSecond;
+  pair.leftFilm = kPlane;
+  pair.rightFilm = kSecond;
   ASSERT_EQ(program.Ask(pair), 0u);
   EXPECT_EQ(both(), "");
   CPdev* pdev = session.Pdev();

@@ -57,10 +57,25 @@ class ClientStates : public client::Desktop {
     return packet;
   }
   static Words Space() {
-    return Words{kPacketTransforms, 1, 3} + Floats({1, 0, 0, 0, 0, 1, 0, 0, 0, 0, -0.05f, 0, 0, 0, 0, 1}) + Words{kPacketRenderStates, 3, D3DRS_CULLMODE, 1, D3DRS_ZENABLE, 0, D3DRS_LIGHTING, 0, kPacketScissors, 1, 0, 0, 40, 40};
+    return Words{kPacketTransforms, 1, 3} + Floats({1, 0, 0, 0, 0, 1, 0, 0, 0, 0, -0.05f, 0, 0, 0, 0, 1}) +
+           Words{kPacketRenderStates,
+                 3,
+                 D3DRS_CULLMODE,
+                 1,
+                 D3DRS_ZENABLE,
+                 0,
+                 D3DRS_LIGHTING,
+                 0,
+                 kPacketViewport,
+                 1,
+                 0,
+                 0,
+                 40,
+                 40};
   }
   static Words Material(uint32_t faces, std::initializer_list<float> diffuse, std::initializer_list<float> specular) {
-    return Words{kPacketMatrixPairs, 1, faces} + Floats(diffuse) + Floats({0, 0, 0, 1}) + Floats(specular) + Floats({0, 0, 0, 1, 4});
+    return Words{kPacketMaterials, 1, faces} + Floats(diffuse) + Floats({0, 0, 0, 1}) + Floats(specular) +
+           Floats({0, 0, 0, 1, 4});
   }
   // White, from the viewer.
   static Words Lit(uint32_t type = 3, std::initializer_list<float> direction = {0, 0, 1}) {
@@ -103,9 +118,9 @@ class ClientStates : public client::Desktop {
 };
 
 // The first colour times a constant, and a texel added to it.
-ClientPixelProgram Described(bool hasTexture) {
+CombinerProgramDesc Described(bool hasTexture) {
   constexpr uint32_t kNone = 255, kR0 = 4, kConstant = 14, kDiffuse = 16;
-  ClientPixelProgram program = {};
+  CombinerProgramDesc program = {};
   program.stageCount = hasTexture ? 2 : 1;
   const ClientCombinerInput none = {kNone, 0, 0};
   program.stages[0].colour = {3, kR0, 0, 1, {{kDiffuse, 0, 0}, {kConstant, 0, 0}, none}};
@@ -115,7 +130,7 @@ ClientPixelProgram Described(bool hasTexture) {
   program.reads[0].isOn = hasTexture;
   return program;
 }
-Words WordsOf(const ClientPixelProgram& program) {
+Words WordsOf(const CombinerProgramDesc& program) {
   Words words(sizeof program / 4);
   std::memcpy(words.data(), &program, sizeof program);
   return words;
@@ -125,9 +140,9 @@ Words WordsOf(const ClientPixelProgram& program) {
 
 TEST_F(ClientStates, DescribePixels) {
   MakeTexture();
-  EXPECT_EQ(Shown(Words{kPacketPixelConstants, 1} + WordsOf(Described(false)) + Flat(0xFF0000FF)), All(0x800000));
+  EXPECT_EQ(Shown(Words{kPacketPixelProgram, 1} + WordsOf(Described(false)) + Flat(0xFF0000FF)), All(0x800000));
   EXPECT_EQ(Shown(Words{kPacketStageConstants, 1, 0, 0} + Floats({1, 0, 0, 1}) + Flat(0xFF0000FF)), All(0xFF0000));
-  EXPECT_EQ(Shown(Textured() + Words{kPacketPixelConstants, 1} + WordsOf(Described(true)) + Flat(0xFFFF0000)),
+  EXPECT_EQ(Shown(Textured() + Words{kPacketPixelProgram, 1} + WordsOf(Described(true)) + Flat(0xFFFF0000)),
             (std::array<uint32_t, 2>{0xFF00FF, 0x00FFFF}));
   // A shader with a handle, with its own constants; without it the description holds again.
   const Words on = {kPacketStates, 2, kStatePixelShader, 3, kStatePixelShaderOn, 1};
@@ -136,9 +151,9 @@ TEST_F(ClientStates, DescribePixels) {
   EXPECT_EQ(Shown(Words{kPacketDeletePixelShader, 1, 3} + Flat(0xFF00FF00)), All(kBlue));
   EXPECT_EQ(Shown(Words{kPacketStates, 1, kStatePixelShaderOn, 0} + Flat(0xFF000000)), (std::array<uint32_t, 2>{0xFF0000, 0x00FF00}));
   // Nobody can do that.
-  ClientPixelProgram wrong = Described(true);
+  CombinerProgramDesc wrong = Described(true);
   wrong.reads[0].operation = 17;
-  EXPECT_EQ(Shown(Words{kPacketPixelConstants, 1} + WordsOf(wrong) + Flat(0xFF00FF00)), All(kBlue));
+  EXPECT_EQ(Shown(Words{kPacketPixelProgram, 1} + WordsOf(wrong) + Flat(0xFF00FF00)), All(kBlue));
 }
 
 TEST_F(ClientStates, LightBothSides) {
@@ -228,7 +243,7 @@ TEST_F(ClientStates, MakeCoordinates) {
 
 // Depths go from -1 to 1.
 TEST_F(ClientStates, SeeAllDepths) {
-  const Words depths = Words{kPacketFloatPair, 1} + Floats({0.5f, 0.5f});
+  const Words depths = Words{kPacketDepthScale, 1} + Floats({0.5f, 0.5f});
   for (const float depth : {-1.01f, -0.99f, 0.99f, 1.01f}) {
     const Words projection = Words{kPacketTransforms, 1, 3} + Floats({1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 0, 0, 0, 0, depth, 1});
     EXPECT_EQ(Shown(Space() + depths + projection + Body({0, 0, 1}, 0xFF0000FF)), All(std::abs(depth) < 1 ? 0xFF0000 : kBlue)) << depth;
@@ -238,7 +253,7 @@ TEST_F(ClientStates, SeeAllDepths) {
 // Nothing but the factor of depths changes between two bodies.
 TEST_F(ClientStates, HaveAFactorForDepths) {
   const Words clear = host::GlCommands().Drawables(client::kBack, client::kDepth).Clear(D3DCLEAR_ZBUFFER, 0, {0, 0, 40, 40}, 1).Words();
-  const auto factor = [](float value) { return Words{kPacketFloatPair, 1} + Floats({value, 0.5f}); };
+  const auto factor = [](float value) { return Words{kPacketDepthScale, 1} + Floats({value, 0.5f}); };
   const Words tests = {kPacketRenderStates, 3, D3DRS_ZENABLE, 1, D3DRS_ZWRITEENABLE, 1, D3DRS_ZFUNC, D3DCMP_LESS};
   EXPECT_EQ(Shown(clear + Space() + tests + factor(0.5f) + Body({0, 0, 1}, 0xFF0000FF) + factor(0.1f) + Body({0, 0, 1}, 0xFF00FF00)), All(0x00FF00));
 }
@@ -372,10 +387,10 @@ TEST_F(ClientStates, CompareDepthsOfSeveralTextures) {
     EXPECT_EQ(Shown(states + flat), test.shown) << test.stages << " stages, " << test.function;
   }
   // The stages of described programs are kept when there are too many. Here they hand on the texel.
-  ClientPixelProgram described = {};
+  CombinerProgramDesc described = {};
   described.stageCount = 8;
   for (uint32_t i = 0; i < 8; ++i) described.stages[i].colour = {0, 4, 0, 0, {{i ? 4u : 0, 0, 0}}};
   described.readCount = described.reads[0].isOn = 1;
-  EXPECT_EQ(Shown(Words{kPacketPixelConstants, 1} + WordsOf(described) + flat), (std::array<uint32_t, 2>{0, kWhite}));
+  EXPECT_EQ(Shown(Words{kPacketPixelProgram, 1} + WordsOf(described) + flat), (std::array<uint32_t, 2>{0, kWhite}));
   EXPECT_EQ(Shown(compare(0, D3DCMP_GREATEREQUAL) + flat), (std::array<uint32_t, 2>{kWhite, 0}));
 }

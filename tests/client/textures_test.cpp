@@ -28,10 +28,13 @@ class ClientTextures : public client::Desktop {
 }  // namespace
 
 TEST_F(ClientTextures, KeepTheirPixels) {
-  constexpr uint32_t kBordered = 1u << 6, kL8 = 50, kA8 = 28, kR5G6B5 = 23;
+  constexpr uint32_t kL8 = 50, kA8 = 28, kR5G6B5 = 23;
   struct Case { uint32_t flags, format, rowBytes, rows; };
   constexpr uint32_t kSide = 64;
-  const Case cases[] = {{0, kL8, 64, 64}, {0, kA8, 64, 64}, {0, kR5G6B5, 128, 64}, {kBordered, client::kA8R8G8B8, 256, 64},
+  const Case cases[] = {{0, kL8, 64, 64},
+                        {0, kA8, 64, 64},
+                        {0, kR5G6B5, 128, 64},
+                        {kResourceBordered, client::kA8R8G8B8, 256, 64},
                         {kResourceMipmapped, kR5G6B5, 128, 64}};
   Program program(session, {0, 0, 50, 50});
   ASSERT_EQ(program.Create(), 0u);
@@ -92,12 +95,12 @@ TEST_F(ClientTextures, ShowWhatWasDrawnOnThem) {
 }
 
 TEST_F(ClientTextures, AreRefusedWhenTheEngineCantReadThem) {
-  constexpr uint32_t kBordered = 1u << 6, kL8 = 50, kDxt3 = 0x33545844;
+  constexpr uint32_t kL8 = 50, kDxt3 = 0x33545844;
   const ClientResourceDescription wrong[] = {
       {.kind = kResourceTexture, .format = kL8, .width = 2049, .height = 16},
       {.kind = kResourceTexture, .format = kL8, .width = 16, .height = 2049},
-      {.flags = kBordered, .kind = kResourceVolume, .format = kL8, .width = 16, .height = 16, .depth = 4},
-      {.flags = kBordered, .kind = kResourceTexture, .format = kDxt3, .width = 16, .height = 16},
+      {.flags = kResourceBordered, .kind = kResourceVolume, .format = kL8, .width = 16, .height = 16, .depth = 4},
+      {.flags = kResourceBordered, .kind = kResourceTexture, .format = kDxt3, .width = 16, .height = 16},
   };
   Program program(session, {0, 0, 50, 50});
   ASSERT_EQ(program.Create(), 0u);

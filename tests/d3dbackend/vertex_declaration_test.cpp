@@ -143,7 +143,7 @@ TEST(VertexDeclaration, AnythingElse) {
     ASSERT_EQ(declaration.VertexDeclRelayout(nullptr), 0);
     VertexFetchList list;
     for (uint32_t slot = 0; slot < kVertexSlots; ++slot)
-      if (declaration.Slot(slot).isUsed) list.Add(declaration.Slot(slot));
+      if (declaration.Slot(slot).isUsed) list.VertexDeclSortElement(declaration.Slot(slot));
     ASSERT_LE(list.Count(), kMostInputs);
     for (uint32_t k = 1; k < list.Count(); ++k)
       ASSERT_LE(list.Words()[k - 1].stream << 8 | list.Words()[k - 1].offset, list.Words()[k].stream << 8 | list.Words()[k].offset);

@@ -173,9 +173,9 @@ TEST_F(Mirror, ShowsWhatOpenGlProgramsSend) {
     ClientSetMirror mirror;
     mirror.create = 1;
     mirror.keepsStream = &c != cases;
-    mirror.first = c.flags;
-    mirror.scale[0] = c.aspect;
-    mirror.scale[1] = c.screen;
+    mirror.flags = c.flags;
+    mirror.aspect = c.aspect;
+    mirror.screenAspect = c.screen;
     ASSERT_EQ(flags == c.flags ? 0 : program.Ask(mirror), 0u);
     flags = c.flags;
     frame.area = c.area;

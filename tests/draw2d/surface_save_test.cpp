@@ -11,9 +11,12 @@ class SurfaceSave : public testing::Test {
     uint32_t format, width, height;
   };
   static constexpr Special kSpecials[] = {
-      {SpecialSurfaceRestore0, 1, Format::A8R8G8B8, 40, 9}, {SpecialSurfaceRestore1, 2, Format::R5G6B5, 33, 12},
-      {SpecialSurfaceRestore2, 3, Format::A8R8G8B8, 40, 9}, {SpecialSurfaceRestore5, 6, Format::A8R8G8B8, 200, 3},
-      {SpecialSurfaceRestore6, 8, Format::R5G6B5, 33, 12},  {SpecialSurfaceRestore7, 10, Format::A8R8G8B8, 40, 9},
+      {SpecialSurfaceRestore0, kKeptBack, Format::A8R8G8B8, 40, 9},
+      {SpecialSurfaceRestore1, kKeptThird, Format::R5G6B5, 33, 12},
+      {SpecialSurfaceRestore2, kKeptBoth, Format::A8R8G8B8, 40, 9},
+      {SpecialSurfaceRestore5, kKeptFilmBack, Format::A8R8G8B8, 200, 3},
+      {SpecialSurfaceRestore6, kKeptSecondFilmBack, Format::R5G6B5, 33, 12},
+      {SpecialSurfaceRestore7, kKeptSecondEyeBack, Format::A8R8G8B8, 40, 9},
   };
 
   // A surface of the client's, which knows no pixels yet.

@@ -21,8 +21,20 @@ struct ResourceBackup;
 
 // Surfaces that all programs of a head share: each draws for its windows where they lie.
 enum SpecialSurface : uint32_t {
-  kSpecialFront, kSpecialBack, kSpecialThird, kSpecialBoth, kSpecialDepth, kSpecialFilm = 6, kSpecialFilmBack,
-  kSpecialSecondFilm, kSpecialSecondFilmBack, kSpecialSecondEye, kSpecialSurfaces = 13
+  kSpecialFront,
+  kSpecialBack,
+  kSpecialThird,
+  kSpecialBoth,  // front and back buffer in one
+  kSpecialDepth,
+  kSpecialAllOnes,
+  kSpecialFilm,
+  kSpecialFilmBack,
+  kSpecialSecondFilm,
+  kSpecialSecondFilmBack,
+  kSpecialSecondEye,
+  kSpecialSecondEyeBack,
+  kSpecialSecondEyeDepth,
+  kSpecialSurfaces
 };
 inline constexpr uint32_t kNotSpecial = kSpecialSurfaces;
 

@@ -13,8 +13,8 @@ BOOL GetSlot(CClientContext* context, uint32_t lent) {
     return TRUE;
   }
   CCompletionPage*& page = context->client->completionPage;
-  if (!page) page = CCompletionPage::Create(context->client);
-  return page && page->Take(context, &context->slot);
+  if (!page) page = CCompletionPage::KeyedPagesAlloc(context->client);
+  return page && page->KeyedSlotAlloc(context, &context->slot);
 }
 
 // Direct3D's contexts take the surfaces of both resources. Those that were there go last: when something is refused, they
@@ -44,7 +44,7 @@ BOOL Open(CPdev* pdev, CClientContext* context, const ClientCreateContext& reque
 
 CClientContext::~CClientContext() {
   ClientContextClose(this);
-  if (client->completionPage) client->completionPage->Free(this);
+  if (client->completionPage) client->completionPage->KeyedSlotFree(this);
 }
 
 void ClientContextClose(CClientContext* context) {
@@ -59,7 +59,7 @@ void ClientContextClose(CClientContext* context) {
 
 void ClientBindWindow(CPdev* pdev, CClientContext* context, uint32_t window) {
   context->window = window;
-  const CWindowRecord* record = WindowRegistryOf(pdev)->Find(window);
+  const CWindowRecord* record = WindowRegistryOf(pdev)->WindowRecordLookup(window);
   if (!record) return;
   const RECTL& area = record->drawable;
   const ContextRect rect = {area.left, area.top, area.right - area.left, area.bottom - area.top};
@@ -67,7 +67,8 @@ void ClientBindWindow(CPdev* pdev, CClientContext* context, uint32_t window) {
     if (each) CtxSetViewportRect(each->state, rect);
 }
 
-uint32_t ClientServe(const ClientCall& call, const ClientCreateContext& request, ClientCreateContextReply* reply) {
+uint32_t ClientEscCreateContext(const ClientCall& call, const ClientCreateContext& request,
+                                ClientCreateContextReply* reply) {
   CClient* client = call.client;
   const ClientResource* target = ClientFind(client->resources, request.target);
   const ClientResource* depth = ClientFind(client->resources, request.depth);
@@ -98,7 +99,7 @@ uint32_t ClientServe(const ClientCall& call, const ClientCreateContext& request,
   return kClientDone;
 }
 
-uint32_t ClientServe(const ClientCall& call, const ClientDestroyContext& request, ClientReply*) {
+uint32_t ClientEscDestroyContext(const ClientCall& call, const ClientDestroyContext& request, ClientReply*) {
   if (!request.context) return kClientContextZero;
   CClientContext* context = ClientFind(call.client->contexts, request.context);
   if (!context) return kClientUnknownContext;
@@ -107,7 +108,7 @@ uint32_t ClientServe(const ClientCall& call, const ClientDestroyContext& request
   return kClientDone;
 }
 
-uint32_t ClientServe(const ClientCall& call, const ClientSetContextWindow& request, ClientReply*) {
+uint32_t ClientEscSetContextWindow(const ClientCall& call, const ClientSetContextWindow& request, ClientReply*) {
   if (!request.context) return kClientContextZero;
   CClientContext* context = ClientFind(call.client->contexts, request.context);
   if (!context) return kClientUnknownContext;
@@ -116,7 +117,7 @@ uint32_t ClientServe(const ClientCall& call, const ClientSetContextWindow& reque
 }
 
 // The record of Direct3D's command, with its tokens behind it.
-uint32_t ClientServe(const ClientCall& call, const ClientCreateShader& request, ClientReply*) {
+uint32_t ClientEscCreateShader(const ClientCall& call, const ClientCreateShader& request, ClientReply*) {
   if (!request.context) return kClientContextZero;
   CClientContext* context = ClientFind(call.client->contexts, request.context);
   if (!context) return kClientUnknownContext;
@@ -131,7 +132,7 @@ uint32_t ClientServe(const ClientCall& call, const ClientCreateShader& request, 
   HRESULT answer = E_OUTOFMEMORY;
   if (copy && KernelCopyFromUser(copy, from, static_cast<uint32_t>(bytes))) {
     __builtin_memcpy(copy, &record, sizeof record);  // that the sizes were checked of
-    CommandRun run(context->current, nullptr);
+    Dp2ParseState run(context->current, nullptr);
     run.reader = CommandReader(copy, static_cast<uint32_t>(bytes));
     answer = CmdCreateVertexShader(run, 1);
   }

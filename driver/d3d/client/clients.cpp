@@ -76,7 +76,7 @@ void Close(CClient* client) {
   __atomic_store_n(&client->adapter, nullptr, __ATOMIC_RELEASE);
 }
 
-void End(CClient* client) {
+void ClientDelete(CClient* client) {
   // A process that is ending right now deletes the client itself, as soon as that is closed.
   const BOOL isOurs = !client->lifetime || EngDeleteDriverObj(client->lifetime, FALSE, FALSE);
   Close(client);
@@ -97,7 +97,7 @@ BOOL DDICALL ClientProcessCleanup(DRIVEROBJ* lifetime) {
 
 // ---- Beginnings ----------------------------------------------------------------------------------------------------------
 
-BOOL Start(CClient* client, CPdev* pdev, const ClientCreate& request) {
+BOOL ClientInit(CClient* client, CPdev* pdev, const ClientCreate& request) {
   client->handle = NewClientNumber();
   client->adapter = pdev->adapter;
   client->head = pdev->headIndex;
@@ -120,7 +120,7 @@ BOOL Start(CClient* client, CPdev* pdev, const ClientCreate& request) {
 }
 
 // Its process has to find it by a device that lives.
-BOOL MoveLifetime(CClient* client, CPdev* pdev) {
+BOOL ClientMoveDriverObj(CClient* client, CPdev* pdev) {
   if (client->lifetimeDevice == pdev->hdev) return TRUE;
   DRIVEROBJ* lifetime = EngCreateDriverObj(client, ClientProcessCleanup, pdev->hdev);
   if (!lifetime) return FALSE;
@@ -142,14 +142,14 @@ uint32_t NewClientNumber() {
   return number ? number : NewClientNumber();
 }
 
-uint32_t ClientServe(const ClientCall& call, const ClientCreate& request, ClientCreateReply* reply) {
+uint32_t ClientEscCreateClient(const ClientCall& call, const ClientCreate& request, ClientCreateReply* reply) {
   auto* client = new CClient;
   if (!client) return kClientOutOfMemory;
   uint32_t status = kClientDone;
-  if (!Start(client, call.pdev, request)) status = kClientNotInitialised;
+  if (!ClientInit(client, call.pdev, request)) status = kClientNotInitialised;
   else if (!HeadClientsOf(call.pdev)->clients.Append(client)) status = kClientNotEntered;
   if (status) {
-    End(client);
+    ClientDelete(client);
     return status;
   }
   reply->client = client->handle;
@@ -157,15 +157,15 @@ uint32_t ClientServe(const ClientCall& call, const ClientCreate& request, Client
   return kClientDone;
 }
 
-uint32_t ClientServe(const ClientCall& call, const ClientDestroy&, ClientReply*) {
-  End(call.client);
+uint32_t ClientEscDestroyClient(const ClientCall& call, const ClientDestroy&, ClientReply*) {
+  ClientDelete(call.client);
   return kClientDone;
 }
 
 // After a change of the mode, on the device that shows the head now.
-uint32_t ClientServe(const ClientCall& call, const ClientAttach&, ClientReply*) {
+uint32_t ClientEscAttachClient(const ClientCall& call, const ClientAttach&, ClientReply*) {
   CClient* client = call.client;
-  if (!MoveLifetime(client, call.pdev)) return kClientNotAttached;
+  if (!ClientMoveDriverObj(client, call.pdev)) return kClientNotAttached;
   client->pdev = call.pdev;
   ClientFreeCompletionPage(client);
   ClientFreeSeenMemory(client);
@@ -202,7 +202,7 @@ void ClientsModuleCleanup(CPdev* pdev) {
     CClient* client = head->clients[i];
     if (client->pdev != pdev) continue;
     if (!other) {
-      End(client);
+      ClientDelete(client);
       continue;
     }
     CHwAccessGuard access(pdev->adapter);

@@ -25,14 +25,14 @@ constexpr PacketRow kPackets[] = {
     {kPacketNothing, 8, [](ClientRun&, uint32_t) -> uint32_t { return kClientDone; }},
     {kPacketDrawables, 0, PacketDrawables},
     {kPacketClears, sizeof(ClientClear), PacketClears},
-    {kPacketStates, 8, PacketStates},
-    {kPacketSamplerStates, 8, PacketSamplerStates},
+    {kPacketStates, 8, D3dSetClientStates},
+    {kPacketSamplerStates, 8, D3dSetClientSamplerStates},
     {kPacketVertexInput, sizeof(ClientVertexInput), PacketVertexInput},
     {kPacketStreams, 16, PacketStreams},
     {kPacketUploads, sizeof(ClientTextureUpload), PacketUploads},
     {kPacketRenderStates, 8, PacketRenderStates},
     {kPacketStageStates, 8, PacketStageStates},
-    {kPacketRectangles, sizeof(ContextRect), PacketRectangles},
+    {kPacketScissor, sizeof(ContextRect), PacketScissor},
     {kPacketRangeDraws, 0, PacketRangeDraws},
     {kPacketIndexedDraws, sizeof(ClientIndexedDraw), PacketIndexedDraws},
     {kPacketBufferRanges, sizeof(ClientBufferRange), PacketBufferRanges},
@@ -41,21 +41,21 @@ constexpr PacketRow kPackets[] = {
     {kPacketLists, 0, PacketLists},
     {kPacketTransforms, 4 + sizeof(Mat4), PacketTransforms},
     {kPacketLights, 0, PacketLights},
-    {kPacketMatrixPairs, 8 + sizeof(Material), PacketMaterials},
-    {kPacketAmbient, sizeof(Vec4), PacketAmbient},
-    {kPacketColourMaterial, sizeof(ClientColourMaterial), PacketColourMaterial},
+    {kPacketMaterials, 8 + sizeof(Material), PacketMaterials},
+    {kPacketAmbient, sizeof(Vec4), D3dSetClientAmbient},
+    {kPacketColourMaterial, sizeof(ClientColourMaterial), D3dSetClientColorMaterial},
     {kPacketClipPlanes, 4 + sizeof(Vec4), PacketClipPlanes},
-    {kPacketScissors, sizeof(ContextRect), PacketScissors},
-    {kPacketFloatPair, 8, PacketDepthScale},
-    {kPacketBlendColour, sizeof(Vec4), PacketBlendColour},
+    {kPacketViewport, sizeof(ContextRect), PacketViewport},
+    {kPacketDepthScale, 8, PacketDepthScale},
+    {kPacketBlendColour, sizeof(Vec4), D3dSetClientBlendColor},
     {kPacketDepthRange, 8, PacketDepthRange},
-    {kPacketResourceWords, 8, PacketColourKeys},
+    {kPacketColourKeys, 8, PacketColourKeys},
     {kPacketBindShader, 0, PacketBindShader},
     {kPacketDeleteShader, 4, PacketDeleteShader},
     {kPacketSetShader, 4, PacketSetShader},
     {kPacketConstants, 0, PacketConstants},
-    {kPacketPixelConstants, sizeof(ClientPixelProgram), PacketDescribePixels},
-    {kPacketCreatePixelShader, 4 + sizeof(ClientPixelProgram), PacketCreatePixelShader},
+    {kPacketPixelProgram, sizeof(CombinerProgramDesc), D3dSetClientPixelConstants},
+    {kPacketCreatePixelShader, 4 + sizeof(CombinerProgramDesc), PacketCreatePixelShader},
     {kPacketDeletePixelShader, 4, PacketDeletePixelShader},
     {kPacketStageConstants, sizeof(ClientPixelConstant), PacketStageConstants},
     {kPacketBumpMatrix, sizeof(ClientBumpMatrix), PacketBumpMatrix},
@@ -70,7 +70,7 @@ constexpr PacketRow kPackets[] = {
      }},
 };
 
-uint32_t RunPackets(ClientRun* run) {
+uint32_t ClientCmdExecute(ClientRun* run) {
   while (run->reader.Has(sizeof(ClientPacket))) {
     const auto packet = run->reader.Read<ClientPacket>();
     const PacketRow* row = kPackets;
@@ -213,7 +213,7 @@ uint32_t PacketClears(ClientRun& run, uint32_t count) {
   return kClientDone;
 }
 
-uint32_t ClientServe(const ClientCall& call, const ClientExecute& request, ClientReply*) {
+uint32_t ClientEscExecute(const ClientCall& call, const ClientExecute& request, ClientReply*) {
   if (!request.context) return kClientContextZero;
   CClientContext* context = ClientFind(call.client->contexts, request.context);
   if (!context) return kClientUnknownContext;
@@ -230,12 +230,12 @@ uint32_t ClientServe(const ClientCall& call, const ClientExecute& request, Clien
   context->mayDraw = request.mayDraw != 0;
   ClientRun run = {call.pdev, context, CommandReader(packets, request.length)};
   FindRenamedStreams(run.State());
-  const uint32_t status = RunPackets(&run);
+  const uint32_t status = ClientCmdExecute(&run);
   FinishClientDraws(&run);
   if (context->target && context->target->surface->block) context->lastDraw = context->target->surface->block->lastUse;
   for (CD3dContext* each : context->contexts) {
     if (!each->changesDesktop) continue;
-    const CWindowRecord* window = WindowRegistryOf(call.pdev)->Find(context->window);
+    const CWindowRecord* window = WindowRegistryOf(call.pdev)->WindowRecordLookup(context->window);
     each->EndDesktop(window ? &window->area : nullptr);
   }
   SetFastClearMode(call.pdev->indirectBuffer, FALSE, FALSE);

@@ -45,7 +45,7 @@ void GuardBand(uint32_t antialiasing, float* band) {
 
 }  // namespace
 
-uint32_t ClientServe(const ClientCall& call, const ClientGetConfig& request, ClientConfigReply* reply) {
+uint32_t ClientEscGetConfig(const ClientCall& call, const ClientGetConfig& request, ClientConfigReply* reply) {
   const CPdev* pdev = call.pdev;
   const CAdapter* adapter = pdev->adapter;
   const AppProfileAccessor* profiles = adapter->profileAccessor;

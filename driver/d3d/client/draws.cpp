@@ -66,7 +66,7 @@ uint32_t PacketVertices(ClientRun& run, uint32_t count) {
       if (record.hasFence) PutDrawFence(run, record.fence);
       continue;
     }
-    D3dSetVertexInput(state, record.input);
+    VertexInputDescCopy(state, record.input);
     const VertexSource source = {.kind = kSourceCall, .address = address, .stride = stride, .size = static_cast<uint32_t>(bytes)};
     if (!VertexPipelineReplaceVertices(state->pipeline, state, source)) {
       CtxSetStreamSource(state, 0, source);
@@ -332,5 +332,5 @@ void FinishClientDraws(ClientRun* run) {
   if (!EmitTargetFlush(context->targets, kFlushColour | kFlushDepth)) DmaFlush(run->pdev->adapter->indirectBuffer);
   run->hasDrawn = FALSE;
   D3dForgetCallSources(context->state);
-  VertexPipelineFence(context->state->pipeline);
+  EmitFencePacket(context->state->pipeline);
 }

@@ -29,56 +29,57 @@ constexpr uint32_t kFunctions = 39;
 struct Table {
   Row rows[kFunctions + 1] = {};
 
-  template <class Request>
+  template <class Request, uint32_t (*serve)(const ClientCall&, const Request&, typename Request::Reply*)>
   constexpr void Add(Need need) {
     using Reply = typename Request::Reply;
-    rows[Request::kNumber] = {sizeof(Request), sizeof(Reply), need, [](const ClientCall& call, const void* request, void* reply) {
-      return ClientServe(call, *static_cast<const Request*>(request), static_cast<Reply*>(reply));
-    }};
+    const auto serveBlocks = [](const ClientCall& call, const void* request, void* reply) {
+      return serve(call, *static_cast<const Request*>(request), static_cast<Reply*>(reply));
+    };
+    rows[Request::kNumber] = {sizeof(Request), sizeof(Reply), need, serveBlocks};
   }
 };
 
 constexpr Table kTable = [] {
   Table t;
-  t.Add<ClientQueryState>(kKnownClient);
-  t.Add<ClientGetConfig>(kNothing);
-  t.Add<ClientPresent>(kWorkingClient);
-  t.Add<ClientCreate>(kDevice);
-  t.Add<ClientDestroy>(kKnownClient);
-  t.Add<ClientAttach>(kClientAndDevice);
-  t.Add<ClientCreateBuffer>(kWorkingClient);
-  t.Add<ClientDestroyBuffer>(kKnownClient);
-  t.Add<ClientCreateContext>(kWorkingClient);
-  t.Add<ClientDestroyContext>(kKnownClient);
-  t.Add<ClientCreateList>(kWorkingClient);
-  t.Add<ClientDestroyList>(kKnownClient);
-  t.Add<ClientCreateStream>(kWorkingClient);
-  t.Add<ClientDestroyStream>(kKnownClient);
-  t.Add<ClientUploadStream>(kWorkingClient);
-  t.Add<ClientCreateResource>(kWorkingClient);
-  t.Add<ClientDestroyResource>(kKnownClient);
-  t.Add<ClientUpdateResource>(kWorkingClient);
-  t.Add<ClientResourceList>(kKnownClient);
-  t.Add<ClientLockResource>(kWorkingClient);
-  t.Add<ClientUnlockResource>(kWorkingClient);
-  t.Add<ClientWaitResource>(kWorkingClient);
-  t.Add<ClientQueryBusy>(kWorkingClient);
-  t.Add<ClientCreateShader>(kKnownClient);
-  t.Add<ClientCopyPixels>(kWorkingClient);
-  t.Add<ClientSetStereoPair>(kWorkingClient);
-  t.Add<ClientStopPair>(kWorkingClient);
-  t.Add<ClientQueryPair>(kWorkingClient);
-  t.Add<ClientEventSource256>(kWorkingClient);
-  t.Add<ClientReadPixels>(kWorkingClient);
-  t.Add<ClientFlipResource>(kWorkingClient);
-  t.Add<ClientExecute>(kWorkingClient);
-  t.Add<ClientSwap>(kWorkingClient);
-  t.Add<ClientWaitIdle>(kWorkingClient);
-  t.Add<ClientSetContextWindow>(kWorkingClient);
-  t.Add<ClientQueryResolveFrags>(kNothing);
-  t.Add<ClientSetMirror>(kKnownClient);
-  t.Add<ClientUpdateMirror>(kKnownClient);
-  t.Add<ClientQueryHead>(kNothing);
+  t.Add<ClientQueryState, ClientEscQueryState>(kKnownClient);
+  t.Add<ClientGetConfig, ClientEscGetConfig>(kNothing);
+  t.Add<ClientPresent, ClientEscPresent>(kWorkingClient);
+  t.Add<ClientCreate, ClientEscCreateClient>(kDevice);
+  t.Add<ClientDestroy, ClientEscDestroyClient>(kKnownClient);
+  t.Add<ClientAttach, ClientEscAttachClient>(kClientAndDevice);
+  t.Add<ClientCreateBuffer, ClientEscCreateBuffer>(kWorkingClient);
+  t.Add<ClientDestroyBuffer, ClientEscDestroyBuffer>(kKnownClient);
+  t.Add<ClientCreateContext, ClientEscCreateContext>(kWorkingClient);
+  t.Add<ClientDestroyContext, ClientEscDestroyContext>(kKnownClient);
+  t.Add<ClientCreateList, ClientEscCreatePrimList>(kWorkingClient);
+  t.Add<ClientDestroyList, ClientEscDestroyPrimList>(kKnownClient);
+  t.Add<ClientCreateStream, ClientEscCreateStream>(kWorkingClient);
+  t.Add<ClientDestroyStream, ClientEscDestroyStream>(kKnownClient);
+  t.Add<ClientUploadStream, ClientEscUploadStream>(kWorkingClient);
+  t.Add<ClientCreateResource, ClientEscCreateResource>(kWorkingClient);
+  t.Add<ClientDestroyResource, ClientEscDestroyResource>(kKnownClient);
+  t.Add<ClientUpdateResource, ClientEscUpdateResource>(kWorkingClient);
+  t.Add<ClientResourceList, ClientEscResourceList>(kKnownClient);
+  t.Add<ClientLockResource, ClientEscLockResource>(kWorkingClient);
+  t.Add<ClientUnlockResource, ClientEscUnlockResource>(kWorkingClient);
+  t.Add<ClientWaitResource, ClientEscWaitResource>(kWorkingClient);
+  t.Add<ClientQueryBusy, ClientEscQueryBusy>(kWorkingClient);
+  t.Add<ClientCreateShader, ClientEscCreateShader>(kKnownClient);
+  t.Add<ClientCopyPixels, ClientEscCopyPixels>(kWorkingClient);
+  t.Add<ClientSetStereoPair, ClientEscSetStereoPair>(kWorkingClient);
+  t.Add<ClientStopPair, ClientEscStopPair>(kWorkingClient);
+  t.Add<ClientQueryPair, ClientEscQueryPair>(kWorkingClient);
+  t.Add<ClientEventSource256, ClientEscEventSource256>(kWorkingClient);
+  t.Add<ClientReadPixels, ClientEscReadPixels>(kWorkingClient);
+  t.Add<ClientFlipResource, ClientEscFlipResource>(kWorkingClient);
+  t.Add<ClientExecute, ClientEscExecute>(kWorkingClient);
+  t.Add<ClientSwap, ClientEscSwap>(kWorkingClient);
+  t.Add<ClientWaitIdle, ClientEscWaitIdle>(kWorkingClient);
+  t.Add<ClientSetContextWindow, ClientEscSetContextWindow>(kWorkingClient);
+  t.Add<ClientQueryResolveFrags, ClientEscQueryResolveFrags>(kNothing);
+  t.Add<ClientSetMirror, ClientEscSetMirror>(kKnownClient);
+  t.Add<ClientUpdateMirror, ClientEscUpdateMirror>(kKnownClient);
+  t.Add<ClientQueryHead, ClientEscQueryHead>(kNothing);
   return t;
 }();
 
@@ -176,28 +177,29 @@ uint32_t ClientEscapeDispatch(CPdev* pdev, uint32_t inputBytes, const void* inpu
 
 // ---- Questions -----------------------------------------------------------------------------------------------------------
 
-uint32_t ClientServe(const ClientCall& call, const ClientQueryState&, ClientStateReply* reply) {
+uint32_t ClientEscQueryState(const ClientCall& call, const ClientQueryState&, ClientStateReply* reply) {
   reply->deviceEnabled = call.pdev->enabled;
   reply->lost = call.client->isLost;
   return kClientDone;
 }
 
-uint32_t ClientServe(const ClientCall& call, const ClientEventSource256&, ClientReply*) {
+uint32_t ClientEscEventSource256(const ClientCall& call, const ClientEventSource256&, ClientReply*) {
   const uint32_t words[9] = {256, HeadIndexToCode(call.pdev->headIndex)};
   return MiniportRequest(call.pdev->miniport, kRequestEventSource, words, nullptr) ? kClientDone : kClientSource256Refused;
 }
 
-uint32_t ClientServe(const ClientCall& call, const ClientWaitIdle&, ClientReply*) {
+uint32_t ClientEscWaitIdle(const ClientCall& call, const ClientWaitIdle&, ClientReply*) {
   EngineDrainWait(call.pdev->adapter);
   return kClientDone;
 }
 
-uint32_t ClientServe(const ClientCall& call, const ClientQueryResolveFrags&, ClientResolveFragsReply* reply) {
+uint32_t ClientEscQueryResolveFrags(const ClientCall& call, const ClientQueryResolveFrags&,
+                                    ClientResolveFragsReply* reply) {
   reply->isOn = SettingValue(call.pdev, Setting::ResolveAlphaBlendedFrags) == 1;
   return kClientDone;
 }
 
-uint32_t ClientServe(const ClientCall& call, const ClientQueryHead&, ClientHeadReply* reply) {
+uint32_t ClientEscQueryHead(const ClientCall& call, const ClientQueryHead&, ClientHeadReply* reply) {
   reply->view = call.pdev->adapter->clients->view;
   reply->head = call.pdev->headIndex;
   return kClientDone;

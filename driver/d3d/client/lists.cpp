@@ -18,7 +18,7 @@ BOOL FindBuffer(const CClient* client, const ClientCreateList& request, uint64_t
   return buffer && buffer->kind == kBufferInVideoMemory && buffer->Memory() && bytes + request.records * kDrawBytes <= buffer->size;
 }
 
-BOOL Build(const ClientCall& call, const ClientCreateList& request, CPrimList* list) {
+BOOL PrimListBuild(const ClientCall& call, const ClientCreateList& request, CPrimList* list) {
   constexpr uint32_t kMostParts = 1 << 20;
   if (request.stride % 4 || request.stride > kMostStride || request.records > kMostParts) return FALSE;
   const uint64_t vertexBytes = uint64_t{request.vertices} * request.stride;
@@ -41,14 +41,14 @@ BOOL Build(const ClientCall& call, const ClientCreateList& request, CPrimList* l
   if (vertexBytes + indexBytes > 0x7FFFFFFF) return FALSE;
   if (request.buffer && !FindBuffer(call.client, request, vertexBytes + indexBytes, list)) return FALSE;
   const uint32_t offset = request.buffer ? 0 : static_cast<uint32_t>(vertexBytes), size = offset + static_cast<uint32_t>(indexBytes);
-  if (!ClientStreamAllocate(call.pdev, &list->stream, size ? size : 4)) return FALSE;
+  if (!StreamBufferCreate(call.pdev, &list->stream, size ? size : 4)) return FALSE;
   list->stride = request.stride;
   list->isIndexed = indexBytes != 0;
   list->indexOffset = offset;
-  if (offset && !ClientUpload(&list->stream, request.vertexAddress, offset, 0)) return FALSE;
+  if (offset && !StreamUpload(&list->stream, request.vertexAddress, offset, 0)) return FALSE;
   if (!indexBytes) return TRUE;
   const auto copy = [&](uint32_t first, uint32_t count, uint32_t to) {
-    return ClientUpload(&list->stream, request.indexAddress + first * 4, count * 4, offset + to * 4);
+    return StreamUpload(&list->stream, request.indexAddress + first * 4, count * 4, offset + to * 4);
   };
   if (!copy(0, indices, 0)) return FALSE;
   for (CPrimList::Part& part : list->parts) {
@@ -75,7 +75,7 @@ VertexSource PutReplayData(const ClientRun& run, CommandReader data) {
           .engineAddress = CmdChunkBusAddress(chunk, at) | chunk->placementKind};
 }
 
-void Replay(ClientRun* run, const CPrimList& list, const CommandReader& data) {
+void PrimListReplay(ClientRun* run, const CPrimList& list, const CommandReader& data) {
   DrawInWindow(run, kFirstDrawable, [&](CD3dRenderState* state) {
     const uint32_t handle = list.stream.view->handle;
     const VertexSource vertices = {.kind = kSourceBuffer, .address = handle, .stride = list.stride};
@@ -109,19 +109,20 @@ uint32_t PacketLists(ClientRun& run, uint32_t count) {
     const CommandReader data = run.reader.Take(record.words * 4);
     const CPrimList* list = ClientFind(run.context->client->lists, record.list);
     const bool hasVertices = list && list->stream.view && (!list->isInBuffer || (list->buffer && list->buffer->Memory()));
-    if (hasVertices && record.words <= kMostWords) Replay(&run, *list, data);
+    if (hasVertices && record.words <= kMostWords) PrimListReplay(&run, *list, data);
   }
   return kClientDone;
 }
 
-uint32_t ClientServe(const ClientCall& call, const ClientCreateList& request, ClientCreateListReply* reply) {
+uint32_t ClientEscCreatePrimList(const ClientCall& call, const ClientCreateList& request,
+                                 ClientCreateListReply* reply) {
   if (!request.list) return kClientListZero;
   auto& lists = call.client->lists;
   if (lists.Find(request.list)) return kClientListInUse;
   auto* list = new CPrimList(call.client);
   if (!list) return kClientOutOfMemory;
   uint32_t status = kClientDone;
-  if (!Build(call, request, list)) status = kClientListRefused;
+  if (!PrimListBuild(call, request, list)) status = kClientListRefused;
   else if (!lists.Set(request.list, list)) status = kClientListNotEntered;
   if (status) {
     delete list;
@@ -131,7 +132,7 @@ uint32_t ClientServe(const ClientCall& call, const ClientCreateList& request, Cl
   return kClientDone;
 }
 
-uint32_t ClientServe(const ClientCall& call, const ClientDestroyList& request, ClientReply*) {
+uint32_t ClientEscDestroyPrimList(const ClientCall& call, const ClientDestroyList& request, ClientReply*) {
   if (!request.list) return kClientListZero;
   CPrimList* list = ClientFind(call.client->lists, request.list);
   if (!list) return kClientUnknownList;

@@ -43,11 +43,11 @@ void ClientReleaseMirror(CClient* client) {
   client->mirror.presenter = nullptr;
 }
 
-uint32_t ClientServe(const ClientCall& call, const ClientSetMirror& request, ClientReply*) {
+uint32_t ClientEscSetMirror(const ClientCall& call, const ClientSetMirror& request, ClientReply*) {
   ClientMirror& mirror = call.client->mirror;
-  mirror.flags = request.first;
-  mirror.aspect = request.scale[0];
-  mirror.screenAspect = request.scale[1];
+  mirror.flags = request.flags;
+  mirror.aspect = request.aspect;
+  mirror.screenAspect = request.screenAspect;
   mirror.isChanged = TRUE;
   if (request.keepsStream) return kClientDone;
   mirror.window = 0;
@@ -62,7 +62,7 @@ uint32_t ClientServe(const ClientCall& call, const ClientSetMirror& request, Cli
   return kClientDone;
 }
 
-uint32_t ClientServe(const ClientCall& call, const ClientUpdateMirror& request, ClientReply*) {
+uint32_t ClientEscUpdateMirror(const ClientCall& call, const ClientUpdateMirror& request, ClientReply*) {
   ClientMirror& mirror = call.client->mirror;
   const ClientResource* resource = ClientFind(call.client->resources, request.resource);
   if (!mirror.presenter || !resource || !resource->IsTarget()) return kClientMirrorRefused;

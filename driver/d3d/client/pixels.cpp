@@ -177,7 +177,7 @@ uint32_t CopyPixels(CPdev* pdev, const CClient* client, const ClientPixelCopy& c
 
 }  // namespace
 
-uint32_t ClientServe(const ClientCall& call, const ClientCopyPixels& request, ClientReply*) {
+uint32_t ClientEscCopyPixels(const ClientCall& call, const ClientCopyPixels& request, ClientReply*) {
   return CopyPixels(call.pdev, call.client, request.copy, TRUE);
 }
 
@@ -192,7 +192,7 @@ uint32_t PacketCopyPixels(ClientRun& run, uint32_t count) {
 }
 
 // From the last row up.
-uint32_t ClientServe(const ClientCall& call, const ClientReadPixels& request, ClientReply*) {
+uint32_t ClientEscReadPixels(const ClientCall& call, const ClientReadPixels& request, ClientReply*) {
   const ClientResource* resource = ClientFind(call.client->resources, request.resource);
   if (!resource || !resource->surface || !HasPixels(resource) || request.rowStep <= 0) return kClientReadFailed;
   const Pixels image(resource, resource->surface);

@@ -10,6 +10,7 @@
 #include "driver/ddvideo/supersample.h"
 #include "driver/ddvideo/surface_operations.h"
 #include "driver/ddvideo/vertical_blank.h"
+#include "driver/draw2d/clip_rects.h"
 #include "driver/memory/heap.h"
 #include "driver/state/stage_program.h"
 #include "driver/surface/transfer.h"
@@ -24,13 +25,6 @@ LONG Near(LONG at) { return at < -kFar ? -kFar : at > kFar ? kFar : at; }
   if ((FromFar(box.left) | FromFar(box.top) | FromFar(box.right) | FromFar(box.bottom)) < 2 * kFar) [[likely]]
     return {box.left, box.top, box.right, box.bottom};
   return {Near(box.left), Near(box.top), Near(box.right), Near(box.bottom)};
-}
-
-// FALSE: they have nothing in common.
-inline bool Common(const RECTL& a, const RECTL& b, RECTL* common) {
-  *common = {a.left > b.left ? a.left : b.left, a.top > b.top ? a.top : b.top, a.right < b.right ? a.right : b.right,
-             a.bottom < b.bottom ? a.bottom : b.bottom};
-  return common->left < common->right && common->top < common->bottom;
 }
 
 // Shared surfaces show windows where they lie; a program's own begins with its window.
@@ -153,7 +147,7 @@ void Frame::DrawParts(const DevVector<RECTL>& parts, const RECTL& source, const 
 // Pieces of an enlarged frame may begin inside of a pixel: each is cut out of the whole.
 void Frame::DrawScaledParts(const DevVector<RECTL>& parts, const RECTL& source, const RECTL& destination) const {
   RECTL seen, place, part;
-  if (!Common(source, WholeOf(from->surface), &seen)) return;
+  if (!RectlIntersect(source, WholeOf(from->surface), &seen)) return;
   const auto counterpart = [](LONG at, LONG start, LONG end, LONG to, LONG toEnd) {
     return static_cast<LONG>(to + (int64_t{at} - start) * (int64_t{toEnd} - to) / (int64_t{end} - start));
   };
@@ -162,7 +156,7 @@ void Frame::DrawScaledParts(const DevVector<RECTL>& parts, const RECTL& source, 
   place.top = counterpart(seen.top, source.top, source.bottom, destination.top, destination.bottom);
   place.bottom = counterpart(seen.bottom, source.top, source.bottom, destination.top, destination.bottom);
   for (const RECTL& each : parts)
-    if (Common(each, place, &part)) Draw(part, place, seen);
+    if (RectlIntersect(each, place, &part)) Draw(part, place, seen);
 }
 
 void Frame::PutOnDesktop(const DevVector<RECTL>& parts, const RECTL& source, const RECTL& destination, bool isPlain) const {
@@ -181,10 +175,12 @@ void Frame::Show(const RECTL* rectangles, uint32_t count, DevVector<RECTL>* part
   const LONG x = source.left - destination.left, y = source.top - destination.top;
   const bool isFill = !(request.flags & (kPresentPlain | kPresentTwoSources));
   const bool isScaled = !isFill && (RectWidth(source) != RectWidth(destination) || RectHeight(source) != RectHeight(destination));
-  if (!Common(destination, reach, &reach)) return;
+  if (!RectlIntersect(destination, reach, &reach)) return;
   // What has a counterpart.
   if (!isFill && !isScaled &&
-      !Common(reach, {-x, -y, static_cast<LONG>(from->surface->width) - x, static_cast<LONG>(from->surface->height) - y}, &reach))
+      !RectlIntersect(
+          reach, {-x, -y, static_cast<LONG>(from->surface->width) - x, static_cast<LONG>(from->surface->height) - y},
+          &reach))
     return;
   parts->RemoveAll();
   if (!isCut) {
@@ -193,7 +189,7 @@ void Frame::Show(const RECTL* rectangles, uint32_t count, DevVector<RECTL>* part
     RECTL part;
     if (firstRow) [[unlikely]] RectOffset(&reach, 0, -firstRow);
     for (uint32_t i = 0; i < count; ++i) {
-      if (!Common(rectangles[i], reach, &part)) continue;
+      if (!RectlIntersect(rectangles[i], reach, &part)) continue;
       if (firstRow) [[unlikely]] RectOffset(&part, 0, firstRow);
       if (!parts->Append(part)) return;
     }
@@ -261,7 +257,7 @@ BOOL Collect(const ClientCall& call, const ClientPresent& request, const ClientR
 
 }  // namespace
 
-uint32_t ClientServe(const ClientCall& call, const ClientPresent& request, ClientReply*) {
+uint32_t ClientEscPresent(const ClientCall& call, const ClientPresent& request, ClientReply*) {
   const auto& resources = call.client->resources;
   if (!request.source && !request.destination) return kClientPresentsNothing;
   const ClientResource* source = ClientFind(resources, request.source);
@@ -287,7 +283,8 @@ uint32_t ClientServe(const ClientCall& call, const ClientPresent& request, Clien
   }
   WindowClip clip;
   if (!WindowClipFor(call.pdev, request.window, destination, &clip)) return kClientDone;
-  if (request.flags & kPresentWindowChanged) WindowRegistryOf(call.pdev)->Find(request.window)->hasChanged = FALSE;
+  if (request.flags & kPresentWindowChanged)
+    WindowRegistryOf(call.pdev)->WindowRecordLookup(request.window)->hasChanged = FALSE;
   frame.firstRow = clip.firstRow;
   if (!(request.flags & kPresentUncutBoxes)) frame.origin = {clip.bounds.left, clip.bounds.top};
   frame.Show(clip.rectangles, clip.count, &board->parts);
@@ -295,7 +292,7 @@ uint32_t ClientServe(const ClientCall& call, const ClientPresent& request, Clien
 }
 
 // Keeps a program that shows frames from running far ahead. It asks again until the answer is 0.
-uint32_t ClientServe(const ClientCall& call, const ClientSwap& request, ClientSwapReply* reply) {
+uint32_t ClientEscSwap(const ClientCall& call, const ClientSwap& request, ClientSwapReply* reply) {
   CPdev* pdev = call.pdev;
   const ClientResource* resource = ClientFind(call.client->resources, request.resource);
   if (!resource) return kClientNoSource;
@@ -317,7 +314,7 @@ uint32_t ClientServe(const ClientCall& call, const ClientSwap& request, ClientSw
       if (!FencePassed(pdev->shared, context->lastDraw)) return kClientSwapBusy;
     }
   }
-  CWindowRecord* window = WindowRegistryOf(pdev)->Find(request.window);
+  CWindowRecord* window = WindowRegistryOf(pdev)->WindowRecordLookup(request.window);
   if (!window) return kClientSwapNoWindow;
   PresentationRing& ring = window->presentations;
   if (!ring.isBlankPassed) {

@@ -25,12 +25,12 @@ namespace {
 
 // ---- What a description asks for -----------------------------------------------------------------------------------------
 
-enum DescriptionFlags : uint32_t {
-  kShownInTurns = kResourceFront | kResourceSecondEye,
-  kInStereo = 1u << 3 | 1u << 10 | 1u << 13 | 1u << 15,  // one of several images that the engine draws on
-  kBordered = 1u << 6,
-  kSharesParent = 1u << 7 | 1u << 20,
-};
+// Kinds of resources, by the flags of their descriptions.
+constexpr uint32_t kShownInTurns = kResourceFront | kResourceSecondEye;
+constexpr uint32_t kDrawnOn = kResourceBack | kResourceThirdBuffer | kResourceTarget | kResourceSecondEyeBack |
+                              kResourceOverlayBack | kResourceSecondFilmBack;
+constexpr uint32_t kPlacedAsAsked = kResourceTarget | kResourcePlacedPart;
+constexpr uint32_t kSharesParent = kResourcePlacedPart | kResourcePart;
 
 bool IsTexture(const ClientResourceDescription& wanted) { return wanted.kind >= kResourceTexture; }
 
@@ -45,7 +45,7 @@ uint32_t ColumnOf(const CPdev* pdev, const ClientResourceDescription& wanted, co
   if (wanted.flags & kShownInTurns) return kColumnFlip;
   if (wanted.flags & (kResourceOverlay | kResourceSecondFilm)) return kColumnLiveOverlay;
   if (format.formatClass == kFormatDepth) return kColumnDepth;
-  if (wanted.flags & (kResourceBack | kResourceThirdBuffer | kInStereo)) return kColumnTarget;
+  if (wanted.flags & kDrawnOn) return kColumnTarget;
   if (!IsTexture(wanted)) return kColumnPlain;
   constexpr uint32_t kNoTiles = 1u << 1;  // of DebugPatches
   if (!SettingValue(pdev, Setting::UseTextiled) || SettingValue(pdev, Setting::DebugPatches) & kNoTiles) return kColumnTexture;
@@ -60,7 +60,9 @@ uint32_t ColumnOf(const CPdev* pdev, const ClientResourceDescription& wanted, co
 
 // Borders of single texels have no place among blocks, nor around slices.
 bool EngineReads(const ClientResourceDescription& wanted, const CSurfaceRequest& request) {
-  if (wanted.flags & kBordered && (wanted.kind == kResourceVolume || request.format->formatClass == kFormatCompressed)) return false;
+  if (wanted.flags & kResourceBordered &&
+      (wanted.kind == kResourceVolume || request.format->formatClass == kFormatCompressed))
+    return false;
   return !IsTexture(wanted) || (request.width <= kTextureReach && request.height <= kTextureReach);
 }
 
@@ -80,7 +82,7 @@ BOOL DescribeLinear(const CPdev* pdev, const ClientResourceDescription& wanted, 
   return TRUE;
 }
 
-BOOL Describe(const CPdev* pdev, const ClientResourceDescription& wanted, CSurfaceRequest* request) {
+BOOL TexDescToRequest(const CPdev* pdev, const ClientResourceDescription& wanted, CSurfaceRequest* request) {
   request->format = FindFormatForIcd(pdev->adapter->formats, wanted.format);
   request->width = wanted.width;
   request->height = wanted.height ? wanted.height : 1;
@@ -91,7 +93,7 @@ BOOL Describe(const CPdev* pdev, const ClientResourceDescription& wanted, CSurfa
   request->flags = kSurfaceNoCompanion | (wanted.flags & kResourceAsNonLocal ? kSurfaceNonLocal : kSurfaceLocal);
   if (wanted.flags & kResourceLinear) return DescribeLinear(pdev, wanted, request);
   if (!EngineReads(wanted, *request)) return FALSE;
-  if (wanted.flags & kBordered) request->flags |= kSurfaceBordered;
+  if (wanted.flags & kResourceBordered) request->flags |= kSurfaceBordered;
   if (wanted.flags & kResourceMipmapped) request->flags |= kSurfaceMipmapped;
   if (wanted.kind == kResourceCube) request->flags |= kSurfaceCube;
   if (wanted.kind == kResourceVolume) request->flags |= kSurfaceVolume;
@@ -115,8 +117,7 @@ Image CreateImage(CPdev* pdev, const CSurfaceRequest& request) {
 // Local memory may be full, or have no place for such an image.
 Image CreateAnywhere(CPdev* pdev, CSurfaceRequest request, const ClientResourceDescription& wanted) {
   const Image image = CreateImage(pdev, request);
-  constexpr uint32_t kOnlyThere = 1u << 3 | 1u << 7;
-  if (image.surface || wanted.flags & kOnlyThere || !(request.flags & kSurfaceLocal)) return image;
+  if (image.surface || wanted.flags & kPlacedAsAsked || !(request.flags & kSurfaceLocal)) return image;
   request.flags ^= kSurfaceLocal | kSurfaceNonLocal;
   return CreateImage(pdev, request);
 }
@@ -124,7 +125,7 @@ Image CreateAnywhere(CPdev* pdev, CSurfaceRequest request, const ClientResourceD
 enum FirstPixels : uint32_t { kAllOnes, kBlack, kLikeDesktop };
 struct SpecialRow {
   uint32_t mask, flags;  // of the description
-  uint32_t surface;      // SpecialSurface
+  SpecialSurface surface;
   FirstPixels pixels;
   BOOL (*restore)(CSurfaceSaveRecord*, CSurface*);  // null: nobody keeps its pixels
 };
@@ -135,14 +136,14 @@ constexpr SpecialRow kSpecialRows[] = {
     {kResourceBack, kResourceBack, kSpecialBack, kBlack, SpecialSurfaceRestore0},
     {kResourceThirdBuffer, kResourceThirdBuffer, kSpecialThird, kBlack, SpecialSurfaceRestore1},
     {kResourceDepth, kResourceDepth, kSpecialDepth, kAllOnes, nullptr},
-    {0x100, 0x100, 5, kAllOnes, nullptr},
+    {kResourceAllOnes, kResourceAllOnes, kSpecialAllOnes, kAllOnes, nullptr},
     {kResourceOverlay, kResourceOverlay, kSpecialFilm, kBlack, nullptr},
-    {0x2000, 0x2000, kSpecialFilmBack, kBlack, SpecialSurfaceRestore5},
+    {kResourceOverlayBack, kResourceOverlayBack, kSpecialFilmBack, kBlack, SpecialSurfaceRestore5},
     {kResourceSecondFilm, kResourceSecondFilm, kSpecialSecondFilm, kBlack, nullptr},
-    {0x8000, 0x8000, kSpecialSecondFilmBack, kBlack, SpecialSurfaceRestore6},
+    {kResourceSecondFilmBack, kResourceSecondFilmBack, kSpecialSecondFilmBack, kBlack, SpecialSurfaceRestore6},
     {kResourceSecondEye, kResourceSecondEye, kSpecialSecondEye, kLikeDesktop, nullptr},
-    {0x400, 0x400, 11, kAllOnes, SpecialSurfaceRestore7},
-    {0x800, 0x800, 12, kAllOnes, nullptr},
+    {kResourceSecondEyeBack, kResourceSecondEyeBack, kSpecialSecondEyeBack, kAllOnes, SpecialSurfaceRestore7},
+    {kResourceSecondEyeDepth, kResourceSecondEyeDepth, kSpecialSecondEyeDepth, kAllOnes, nullptr},
 };
 
 const SpecialRow* FindSpecial(uint32_t flags) {
@@ -151,9 +152,13 @@ const SpecialRow* FindSpecial(uint32_t flags) {
   return nullptr;
 }
 
+// The record has no front buffer, and begins with the depths.
 CSurface*& RecordOfSpecial(const CPdev* pdev, uint32_t special) {
-  return pdev->surfaceSave->surfaces[special == kSpecialDepth ? 0 : special < kSpecialDepth ? special : special - 1];
+  const uint32_t kept = special == kSpecialDepth ? +kKeptDepth : special < kSpecialDepth ? special : special - 1;
+  return pdev->surfaceSave->surfaces[kept];
 }
+static_assert(kKeptBack == +kSpecialBack && kKeptBoth == +kSpecialBoth && kKeptAllOnes == kSpecialAllOnes - 1 &&
+              kKeptSurfaces == kSpecialSurfaces - 1);
 
 bool HasSamePixels(const CFormatDesc& a, const CFormatDesc& b) {
   return a.formatClass == b.formatClass && a.bitsPerPixel == b.bitsPerPixel;
@@ -184,8 +189,9 @@ CSurface* CreateSpecial(CPdev* pdev, const SpecialRow& row, CSurfaceRequest requ
   const uint32_t rows = pdev->draw2d->primary.layout.Height();
   if (row.surface == kSpecialSecondEye && request.height < rows) request.height = rows;
   // Films begin a row lower than the desktop, and their depths lie with them.
-  constexpr uint32_t kOneRowMore = 1u << kSpecialDepth | 1u << kSpecialFilm | 1u << kSpecialFilmBack | 1u << kSpecialSecondFilm |
-                                   1u << kSpecialSecondFilmBack | 1u << 12;
+  constexpr uint32_t kOneRowMore = 1u << kSpecialDepth | 1u << kSpecialFilm | 1u << kSpecialFilmBack |
+                                   1u << kSpecialSecondFilm | 1u << kSpecialSecondFilmBack |
+                                   1u << kSpecialSecondEyeDepth;
   if (kOneRowMore >> row.surface & 1) request.height = AlignUp(request.height + 1, 2);
   CSurface* surface = SurfaceCreate(pdev, &request);
   if (!surface) return nullptr;
@@ -268,10 +274,10 @@ bool IsSameBuffer(const CSurface& surface, const CSurfaceRequest& request) {
   return surface.location == kLocationRows && surface.width == request.width && surface.height == request.height;
 }
 
-BOOL GetMemory(CPdev* pdev, ClientResource* resource, uint32_t identity) {
+BOOL ClientSurfaceFactory(CPdev* pdev, ClientResource* resource, uint32_t identity) {
   CSurfaceRequest request;
   const ClientResourceDescription& wanted = resource->description;
-  if (!Describe(pdev, wanted, &request)) return FALSE;
+  if (!TexDescToRequest(pdev, wanted, &request)) return FALSE;
   const bool isLinear = wanted.flags & kResourceLinear;
   const bool isOwn = wanted.flags & kResourceSaved || request.flags & kSeveralImages || isLinear;
   const SpecialRow* special = isOwn ? nullptr : FindSpecial(wanted.flags);
@@ -314,13 +320,14 @@ BOOL Announce(ClientResource* resource) {
 }
 
 // Null: refused.
-ClientResource* CreateResource(CPdev* pdev, CClient* client, uint32_t handle, const ClientResourceDescription& description,
-                               uint32_t identity) {
+ClientResource* ClientResourceCreate(CPdev* pdev, CClient* client, uint32_t handle,
+                                     const ClientResourceDescription& description, uint32_t identity) {
   if (!handle || ClientFind(client->resources, handle)) return nullptr;
   auto* resource = new ClientResource(client, handle);
   if (!resource) return nullptr;
   resource->description = description;
-  if (GetMemory(pdev, resource, identity) && Announce(resource) && client->resources.Set(handle, resource)) return resource;
+  if (ClientSurfaceFactory(pdev, resource, identity) && Announce(resource) && client->resources.Set(handle, resource))
+    return resource;
   delete resource;
   return nullptr;
 }
@@ -358,7 +365,7 @@ KeptPixels* TakePixels(const ClientResource* resource) {
   return nullptr;
 }
 
-void BackUp(CClient* client, const ClientResource* resource) {
+void TextureBackup(CClient* client, const ClientResource* resource) {
   auto* backup = new ResourceBackup;
   if (!backup) return;
   backup->description = resource->description;
@@ -475,7 +482,7 @@ bool ClientKeepsLuminanceRows(const CPdev* pdev) {
 
 void ClientBackUpResources(CClient* client) {
   for (const auto& [handle, resource] : client->resources) {
-    if (resource->description.word) BackUp(client, resource);
+    if (resource->description.word) TextureBackup(client, resource);
     else if (resource->description.flags & kResourceSaved) SavePixels(client, resource);
   }
   // The images that locks have left lie in the process that changes the mode.
@@ -501,10 +508,10 @@ BOOL ClientRestoreResources(CClient* client) {
     const auto [handle, backup] = *client->backups.begin();
     // Another program may have made the memory again already.
     const uint32_t identity = FindByIdentity(pdev, backup->identity) ? backup->identity : 0;
-    ClientResource* resource = CreateResource(pdev, client, handle, backup->description, identity);
+    ClientResource* resource = ClientResourceCreate(pdev, client, handle, backup->description, identity);
     if (!resource && backup->description.flags & kResourceAsNonLocal) {  // such memory may not be offered now
       backup->description.flags &= ~kResourceAsNonLocal;
-      resource = CreateResource(pdev, client, handle, backup->description, identity);
+      resource = ClientResourceCreate(pdev, client, handle, backup->description, identity);
     }
     // What the head's programs share may not fit the new mode. Then the program asks for another one.
     if (!resource && !FindSpecial(backup->description.flags)) return FALSE;
@@ -529,11 +536,13 @@ void ClientForgetBackups(CClient* client) {
 
 // ---- Requests ------------------------------------------------------------------------------------------------------------
 
-uint32_t ClientServe(const ClientCall& call, const ClientCreateResource& request, ClientCreateResourceReply* reply) {
+uint32_t ClientEscCreateResource(const ClientCall& call, const ClientCreateResource& request,
+                                 ClientCreateResourceReply* reply) {
   CClient* client = call.client;
   // One that is to be made again has its handle already.
   if (ClientFind(client->backups, request.resource)) return kClientResourceRefused;
-  ClientResource* resource = CreateResource(call.pdev, client, request.resource, request.description, request.identity);
+  ClientResource* resource =
+      ClientResourceCreate(call.pdev, client, request.resource, request.description, request.identity);
   if (!resource) return kClientResourceRefused;
   if (SurfaceSaveSlot* saved = client->savedPixels.Find(request.resource)) {
     if (request.description.flags & kResourceSaved) SurfaceSaveSlotRestore(saved, resource->surface);
@@ -547,7 +556,7 @@ uint32_t ClientServe(const ClientCall& call, const ClientCreateResource& request
   return kClientDone;
 }
 
-uint32_t ClientServe(const ClientCall& call, const ClientDestroyResource& request, ClientReply*) {
+uint32_t ClientEscDestroyResource(const ClientCall& call, const ClientDestroyResource& request, ClientReply*) {
   if (!request.resource) return kClientNoResource;
   ClientResource* resource = ClientFind(call.client->resources, request.resource);
   if (!resource) return kClientUnknownResource;
@@ -556,7 +565,7 @@ uint32_t ClientServe(const ClientCall& call, const ClientDestroyResource& reques
   return kClientDone;
 }
 
-uint32_t ClientServe(const ClientCall& call, const ClientUpdateResource& request, ClientReply*) {
+uint32_t ClientEscUpdateResource(const ClientCall& call, const ClientUpdateResource& request, ClientReply*) {
   constexpr uint32_t kHasWord = 1, kStaysShared = 1u << 7;  // of the resource's kind
   ClientResource* resource = ClientFind(call.client->resources, request.resource);
   if (!resource) return kClientUpdateRefused;
@@ -588,7 +597,7 @@ bool IsHandleFree(const CClient* client, uint32_t handle) {
 }  // namespace
 
 // Takes over what another client of the head will make again.
-uint32_t ClientServe(const ClientCall& call, const ClientResourceList& request, ClientReply*) {
+uint32_t ClientEscResourceList(const ClientCall& call, const ClientResourceList& request, ClientReply*) {
   enum Mode : uint32_t { kAll = 0, kOne = 1 };
   CClient* creator = FindCreator(call.pdev, request.identity);
   if (!creator || !request.identity) return kClientListNoSurface;
@@ -620,7 +629,7 @@ uint32_t ClientServe(const ClientCall& call, const ClientResourceList& request, 
   return kClientDone;
 }
 
-uint32_t ClientServe(const ClientCall& call, const ClientLockResource& request, ClientLockReply* reply) {
+uint32_t ClientEscLockResource(const ClientCall& call, const ClientLockResource& request, ClientLockReply* reply) {
   if (!request.resource) return kClientNoResource;
   ClientResource* resource = ClientFind(call.client->resources, request.resource);
   if (!resource) return kClientUnknownResource;
@@ -648,7 +657,7 @@ uint32_t ClientServe(const ClientCall& call, const ClientLockResource& request, 
   return kClientDone;
 }
 
-uint32_t ClientServe(const ClientCall& call, const ClientUnlockResource& request, ClientReply*) {
+uint32_t ClientEscUnlockResource(const ClientCall& call, const ClientUnlockResource& request, ClientReply*) {
   if (!request.resource) return kClientNoResource;
   ClientResource* resource = ClientFind(call.client->resources, request.resource);
   if (!resource || !resource->locked) return kClientDone;
@@ -658,21 +667,21 @@ uint32_t ClientServe(const ClientCall& call, const ClientUnlockResource& request
   return kClientDone;
 }
 
-uint32_t ClientServe(const ClientCall& call, const ClientWaitResource& request, ClientReply*) {
+uint32_t ClientEscWaitResource(const ClientCall& call, const ClientWaitResource& request, ClientReply*) {
   if (!request.resource) return kClientNoResource;
   if (const ClientResource* resource = ClientFind(call.client->resources, request.resource))
     GpuResourceWaitIdle(resource->surface);
   return kClientDone;
 }
 
-uint32_t ClientServe(const ClientCall& call, const ClientQueryBusy& request, ClientBusyReply* reply) {
+uint32_t ClientEscQueryBusy(const ClientCall& call, const ClientQueryBusy& request, ClientBusyReply* reply) {
   if (!request.resource) return kClientNoResource;
   if (const ClientResource* resource = ClientFind(call.client->resources, request.resource))
     reply->isBusy = GpuResourceBusy(resource->surface);
   return kClientDone;
 }
 
-uint32_t ClientServe(const ClientCall& call, const ClientFlipResource& request, ClientReply*) {
+uint32_t ClientEscFlipResource(const ClientCall& call, const ClientFlipResource& request, ClientReply*) {
   const ClientResource* resource = ClientFind(call.client->resources, request.resource);
   if (!resource) return kClientFlipNoSurface;
   CSurface* surface = resource->surface;

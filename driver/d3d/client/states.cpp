@@ -116,7 +116,7 @@ void SetTexture(const ClientRun& run, uint32_t stage, uint32_t handle) {
 
 }  // namespace
 
-uint32_t PacketStates(ClientRun& run, uint32_t count) {
+uint32_t D3dSetClientStates(ClientRun& run, uint32_t count) {
   for (; count; --count) {
     const uint32_t which = run.reader.Word(), value = run.reader.Word();
     SetClientState(run.context, which, value);
@@ -124,7 +124,7 @@ uint32_t PacketStates(ClientRun& run, uint32_t count) {
   return kClientDone;
 }
 
-uint32_t PacketSamplerStates(ClientRun& run, uint32_t count) {
+uint32_t D3dSetClientSamplerStates(ClientRun& run, uint32_t count) {
   for (; count; --count) {
     const uint32_t word = run.reader.Word(), value = run.reader.Word();
     const uint32_t stage = word & 0xFFFF, which = word >> 16;
@@ -161,7 +161,7 @@ uint32_t PacketStageStates(ClientRun& run, uint32_t count) {
 }
 
 uint32_t PacketVertexInput(ClientRun& run, uint32_t count) {
-  if (count) D3dSetVertexInput(run.State(), run.reader.Read<ClientVertexInput>());
+  if (count) VertexInputDescCopy(run.State(), run.reader.Read<ClientVertexInput>());
   return kClientDone;
 }
 
@@ -176,8 +176,8 @@ static uint32_t SetRectangles(ClientRun& run, uint32_t count, void (*set)(CD3dRe
   }
   return kClientDone;
 }
-uint32_t PacketRectangles(ClientRun& run, uint32_t count) { return SetRectangles(run, count, CtxSetRectList); }
-uint32_t PacketScissors(ClientRun& run, uint32_t count) { return SetRectangles(run, count, CtxSetScissorRects); }
+uint32_t PacketScissor(ClientRun& run, uint32_t count) { return SetRectangles(run, count, CtxSetRectList); }
+uint32_t PacketViewport(ClientRun& run, uint32_t count) { return SetRectangles(run, count, CtxSetScissorRects); }
 
 uint32_t PacketDepthRange(ClientRun& run, uint32_t count) {
   if (!count) return kClientDone;
@@ -234,7 +234,7 @@ uint32_t PacketMaterials(ClientRun& run, uint32_t count) {
 }
 
 // Which of the material's colours follow the vertices'.
-uint32_t PacketColourMaterial(ClientRun& run, uint32_t count) {
+uint32_t D3dSetClientColorMaterial(ClientRun& run, uint32_t count) {
   CD3dRenderState* state = run.State();
   VertexState& vertex = state->vertex;
   for (; count; --count) {
@@ -257,13 +257,13 @@ uint32_t PacketColourMaterial(ClientRun& run, uint32_t count) {
   return kClientDone;
 }
 
-uint32_t PacketAmbient(ClientRun& run, uint32_t count) {
+uint32_t D3dSetClientAmbient(ClientRun& run, uint32_t count) {
   VertexState& vertex = run.State()->vertex;
   for (; count; --count) Set(&vertex.ambient, run.reader.Read<Vec4>(), &vertex.dirty, kVertexAmbient);
   return kClientDone;
 }
 
-uint32_t PacketBlendColour(ClientRun& run, uint32_t count) {
+uint32_t D3dSetClientBlendColor(ClientRun& run, uint32_t count) {
   ColourOutputState& colour = run.State()->colour;
   for (; count; --count) Set(&colour.blendConstant, run.reader.Read<Vec4>(), &colour.dirty, kColourBlendConstant);
   return kClientDone;
@@ -274,7 +274,7 @@ uint32_t PacketBlendColour(ClientRun& run, uint32_t count) {
 namespace {
 
 uint32_t RunCommand(ClientRun& run, uint32_t count, CommandHandler command) {
-  CommandRun same(run.context->current, nullptr);
+  Dp2ParseState same(run.context->current, nullptr);
   same.recording = nullptr;
   same.reader = run.reader;
   const HRESULT answer = command(same, count);
@@ -319,9 +319,9 @@ void NotePixelShader(CD3dRenderState* state, uint32_t handle) {
 
 }  // namespace
 
-uint32_t PacketDescribePixels(ClientRun& run, uint32_t count) {
+uint32_t D3dSetClientPixelConstants(ClientRun& run, uint32_t count) {
   if (!count) return kClientDone;
-  const auto program = run.reader.Read<ClientPixelProgram>();
+  const auto program = run.reader.Read<CombinerProgramDesc>();
   D3dStateShadow& pixel = run.State()->pixel;
   for (uint32_t k = 0; k < std::min<uint32_t>(program.stageCount, std::size(program.stages)); ++k)
     for (uint32_t i = 0; i < 2; ++i)
@@ -335,7 +335,8 @@ uint32_t PacketDescribePixels(ClientRun& run, uint32_t count) {
 uint32_t PacketCreatePixelShader(ClientRun& run, uint32_t count) {
   if (!count) return kClientDone;
   const uint32_t handle = ShaderHandle(run.reader.Word());
-  if (ShaderMgrCreateFromDesc(run.State()->pixelPrograms, handle, run.reader.Read<ClientPixelProgram>())) return kClientOutOfMemory;
+  if (ShaderMgrCreateFromDesc(run.State()->pixelPrograms, handle, run.reader.Read<CombinerProgramDesc>()))
+    return kClientOutOfMemory;
   NotePixelShader(run.State(), handle);
   return kClientDone;
 }
@@ -435,8 +436,8 @@ uint32_t PacketUploadStream(ClientRun& run, uint32_t count) {
   const uint64_t others = uint64_t{count - 1} * 8;
   if (!run.reader.Has(size + others)) return kClientUnknownPacket;
   if (stream && stream->buffer) {
-    VertexPipelineFence(run.State()->pipeline);  // this call's draws go on reading what is there
-    if (!ClientUpload(stream, run.reader.Position(), size)) return kClientUploadFailed;
+    EmitFencePacket(run.State()->pipeline);  // this call's draws go on reading what is there
+    if (!StreamUpload(stream, run.reader.Position(), size)) return kClientUploadFailed;
     FindRenamedStreams(run.State());
   }
   run.reader.Skip(static_cast<uint32_t>(size + others));

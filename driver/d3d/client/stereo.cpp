@@ -128,7 +128,7 @@ void ClientEndPairsOn(const ClientMemory* memory) {
 }
 
 ClientResource* ClientPairedResource(const HeadClients* head, const ClientResource* source) {
-  constexpr uint32_t kOfFilms = 1u << 13 | 1u << 15;  // of the description
+  constexpr uint32_t kOfFilms = kResourceOverlayBack | kResourceSecondFilmBack;
   const EyePair& pair = head->pairs[source && source->description.flags & kOfFilms ? kPairOfFilms : kPairOfDesktop];
   if (!pair.isActive || !pair.shown.Size()) return nullptr;
   const EyePair::Shown& first = const_cast<EyePair&>(pair).shown.begin()->value;
@@ -156,10 +156,10 @@ void ClientFeaturesResume(CPdev* pdev) {
   }
 }
 
-uint32_t ClientServe(const ClientCall& call, const ClientSetStereoPair& request, ClientReply*) {
+uint32_t ClientEscSetStereoPair(const ClientCall& call, const ClientSetStereoPair& request, ClientReply*) {
   CPdev* pdev = call.pdev;
   HeadClients* head = HeadClientsOf(pdev);
-  const uint32_t named[kEyePairs][2] = {{request.left, request.right}, {request.others[0], request.others[1]}};
+  const uint32_t named[kEyePairs][2] = {{request.left, request.right}, {request.leftFilm, request.rightFilm}};
   constexpr uint32_t kRefusals[] = {kClientPair64Refused, kClientPair128Refused};
   uint32_t entered = 0;
   BOOL hasDesktops = FALSE;  // by this call
@@ -196,12 +196,12 @@ uint32_t ClientServe(const ClientCall& call, const ClientSetStereoPair& request,
   return kClientDone;
 }
 
-uint32_t ClientServe(const ClientCall& call, const ClientStopPair& request, ClientReply*) {
+uint32_t ClientEscStopPair(const ClientCall& call, const ClientStopPair& request, ClientReply*) {
   StopPair(call.client, request.isSecond & 0xFF ? kPairOfFilms : kPairOfDesktop);
   return kClientDone;
 }
 
-uint32_t ClientServe(const ClientCall& call, const ClientQueryPair&, ClientPairReply* reply) {
+uint32_t ClientEscQueryPair(const ClientCall& call, const ClientQueryPair&, ClientPairReply* reply) {
   reply->isActive = HeadClientsOf(call.pdev)->pairs[kPairOfDesktop].isActive;
   return kClientDone;
 }

@@ -31,7 +31,7 @@ BOOL OpenView(CPdev* pdev, const void* memory, uint32_t bytes, BOOL isAsItIs, Cl
 
 // ---- Completion slots ----------------------------------------------------------------------------------------------------
 
-CCompletionPage* CCompletionPage::Create(const CClient* client) {
+CCompletionPage* CCompletionPage::KeyedPagesAlloc(const CClient* client) {
   CPdev* pdev = client->pdev;
   auto* page = new CCompletionPage(client);
   if (!page) return nullptr;
@@ -55,7 +55,7 @@ CCompletionPage::~CCompletionPage() {
   FreePages(client_->pdev, process_, view_, pages_, FALSE);
 }
 
-BOOL CCompletionPage::Take(const CClientContext* context, CompletionSlot* slot) {
+BOOL CCompletionPage::KeyedSlotAlloc(const CClientContext* context, CompletionSlot* slot) {
   uint32_t i = 0;
   while (i < kSlots && users_[i] != context) ++i;
   for (uint32_t free = 0; i == kSlots && free < kSlots; ++free)
@@ -72,7 +72,7 @@ BOOL CCompletionPage::Take(const CClientContext* context, CompletionSlot* slot) 
   return TRUE;
 }
 
-void CCompletionPage::Free(const CClientContext* context) {
+void CCompletionPage::KeyedSlotFree(const CClientContext* context) {
   for (const CClientContext*& user : users_)
     if (user == context) user = nullptr;
 }
@@ -148,7 +148,7 @@ BOOL Borrow(CClient* client, const ClientCreateBuffer& request, CClientBuffer* b
   return FALSE;
 }
 
-BOOL GetMemory(const ClientCall& call, const ClientCreateBuffer& request, CClientBuffer* buffer) {
+BOOL ClientBufferCreate(const ClientCall& call, const ClientCreateBuffer& request, CClientBuffer* buffer) {
   if (!request.size || request.size > kLargest) return FALSE;
   buffer->kind = request.kind;
   buffer->choice = request.choice;
@@ -210,7 +210,8 @@ void ClientEndLoans(CClient* client, const void* lender) {
   }
 }
 
-uint32_t ClientServe(const ClientCall& call, const ClientCreateBuffer& request, ClientCreateBufferReply* reply) {
+uint32_t ClientEscCreateBuffer(const ClientCall& call, const ClientCreateBuffer& request,
+                               ClientCreateBufferReply* reply) {
   constexpr uint32_t kNoBuffers = 1u << 2;  // of BmDebugFlags
   const bool areOffered = !(SettingValue(call.pdev, Setting::BmDebugFlags) & kNoBuffers) && SettingValue(call.pdev, Setting::TessaryEnable);
   if (request.kind != kBufferOfClient && !areOffered) return kClientNoBuffers;
@@ -220,7 +221,7 @@ uint32_t ClientServe(const ClientCall& call, const ClientCreateBuffer& request, 
   auto* buffer = new CClientBuffer(call.client);
   if (!buffer) return kClientOutOfMemory;
   uint32_t status = kClientDone;
-  if (!GetMemory(call, request, buffer)) status = kClientBufferRefused;
+  if (!ClientBufferCreate(call, request, buffer)) status = kClientBufferRefused;
   else if (!buffers.Set(request.buffer, buffer)) status = kClientBufferNotEntered;
   if (status) {
     delete buffer;
@@ -232,7 +233,7 @@ uint32_t ClientServe(const ClientCall& call, const ClientCreateBuffer& request, 
   return kClientDone;
 }
 
-uint32_t ClientServe(const ClientCall& call, const ClientDestroyBuffer& request, ClientReply*) {
+uint32_t ClientEscDestroyBuffer(const ClientCall& call, const ClientDestroyBuffer& request, ClientReply*) {
   if (!request.buffer) return kClientBufferZero;
   CClientBuffer* buffer = ClientFind(call.client->buffers, request.buffer);
   if (!buffer) return kClientUnknownBuffer;
@@ -243,7 +244,7 @@ uint32_t ClientServe(const ClientCall& call, const ClientDestroyBuffer& request,
 
 // ---- Streams -------------------------------------------------------------------------------------------------------------
 
-BOOL ClientStreamAllocate(CPdev* pdev, CClientStream* stream, uint32_t size) {
+BOOL StreamBufferCreate(CPdev* pdev, CClientStream* stream, uint32_t size) {
   if (!size || size > kLargest) return FALSE;
   for (const MemoryKind kind : {MemoryKind::NonLocal, MemoryKind::Bus}) {
     if (stream->buffer) break;
@@ -289,28 +290,29 @@ BOOL Upload(CClientStream* stream, uint32_t size, uint32_t offset, Copy copy) {
 
 }  // namespace
 
-BOOL ClientUpload(CClientStream* stream, uint32_t address, uint32_t size, uint32_t offset) {
+BOOL StreamUpload(CClientStream* stream, uint32_t address, uint32_t size, uint32_t offset) {
   return Upload(stream, size, offset, [address](uint8_t* to, uint32_t bytes) {
     return KernelCopyFromUser(to, reinterpret_cast<const void*>(address), bytes);
   });
 }
 
-BOOL ClientUpload(CClientStream* stream, const uint8_t* data, uint32_t size) {
+BOOL StreamUpload(CClientStream* stream, const uint8_t* data, uint32_t size) {
   return Upload(stream, size, 0, [data](uint8_t* to, uint32_t bytes) -> BOOL {
     MemCopyBytes(to, data, bytes);
     return TRUE;
   });
 }
 
-uint32_t ClientServe(const ClientCall& call, const ClientCreateStream& request, ClientCreateStreamReply* reply) {
+uint32_t ClientEscCreateStream(const ClientCall& call, const ClientCreateStream& request,
+                               ClientCreateStreamReply* reply) {
   if (!request.stream) return kClientStreamZero;
   auto& streams = call.client->streams;
   if (streams.Find(request.stream)) return kClientStreamInUse;
   auto* stream = new CClientStream(call.client);
   if (!stream) return kClientOutOfMemory;
   uint32_t status = kClientDone;
-  if (!ClientStreamAllocate(call.pdev, stream, request.size) ||
-      (!request.isEmpty && !ClientUpload(stream, request.address, request.size, 0)))
+  if (!StreamBufferCreate(call.pdev, stream, request.size) ||
+      (!request.isEmpty && !StreamUpload(stream, request.address, request.size, 0)))
     status = kClientStreamRefused;
   else if (!streams.Set(request.stream, stream)) status = kClientStreamNotEntered;
   if (status) {
@@ -322,7 +324,7 @@ uint32_t ClientServe(const ClientCall& call, const ClientCreateStream& request, 
   return kClientDone;
 }
 
-uint32_t ClientServe(const ClientCall& call, const ClientDestroyStream& request, ClientReply*) {
+uint32_t ClientEscDestroyStream(const ClientCall& call, const ClientDestroyStream& request, ClientReply*) {
   if (!request.stream) return kClientStreamZero;
   CClientStream* stream = ClientFind(call.client->streams, request.stream);
   if (!stream) return kClientUnknownStream;
@@ -331,10 +333,11 @@ uint32_t ClientServe(const ClientCall& call, const ClientDestroyStream& request,
   return kClientDone;
 }
 
-uint32_t ClientServe(const ClientCall& call, const ClientUploadStream& request, ClientReply*) {
+uint32_t ClientEscUploadStream(const ClientCall& call, const ClientUploadStream& request, ClientReply*) {
   if (!request.stream) return kClientStreamZero;
   CClientStream* stream = ClientFind(call.client->streams, request.stream);
-  return !stream || ClientUpload(stream, request.address, request.size, request.offset) ? kClientDone : kClientUploadFailed;
+  return !stream || StreamUpload(stream, request.address, request.size, request.offset) ? kClientDone
+                                                                                        : kClientUploadFailed;
 }
 
 // ---- All of it -----------------------------------------------------------------------------------------------------------

@@ -61,12 +61,12 @@ class CClientStream : public DevObject {
   CSurfaceView* view = nullptr;        // Direct3D's states name it by its own handle
 };
 // FALSE: there is no memory.
-BOOL ClientStreamAllocate(CPdev* pdev, CClientStream* stream, uint32_t size);
+BOOL StreamBufferCreate(CPdev* pdev, CClientStream* stream, uint32_t size);
 // From the client's memory. What lies behind the end of the stream is left out. FALSE: it can't be read, or there is no way
 // to the stream.
-BOOL ClientUpload(CClientStream* stream, uint32_t address, uint32_t size, uint32_t offset);
+BOOL StreamUpload(CClientStream* stream, uint32_t address, uint32_t size, uint32_t offset);
 // From the driver's.
-BOOL ClientUpload(CClientStream* stream, const uint8_t* data, uint32_t size);
+BOOL StreamUpload(CClientStream* stream, const uint8_t* data, uint32_t size);
 
 // Primitives that are sent once and drawn again and again.
 class CPrimList : public DevObject {
@@ -89,15 +89,15 @@ class CCompletionPage : public DevObject {
  public:
   static constexpr uint32_t kSlots = 128, kSlotBytes = 32;
 
-  // Null: refused.
-  static CCompletionPage* Create(const CClient* client);
+  // The page, without users. Null: refused.
+  static CCompletionPage* KeyedPagesAlloc(const CClient* client);
   ~CCompletionPage();
   CCompletionPage(const CCompletionPage&) = delete;
   CCompletionPage& operator=(const CCompletionPage&) = delete;
 
   // A context that has a slot keeps it, cleared. FALSE: there is none left.
-  BOOL Take(const CClientContext* context, CompletionSlot* slot);
-  void Free(const CClientContext* context);
+  BOOL KeyedSlotAlloc(const CClientContext* context, CompletionSlot* slot);
+  void KeyedSlotFree(const CClientContext* context);
   bool Holds(uint32_t deviceAddress, uint32_t bytes) const;  // bits 0 and 1 name the memory
 
  private:

@@ -94,8 +94,8 @@ void SetArea(const CPdev* pdev, CWindowRecord* window, const RECTL& onDesktop) {
 
 // ---- Changes -------------------------------------------------------------------------------------------------------------
 
-void Remove(CWindowRegistry* registry, uint32_t window) {
-  CWindowRecord* record = registry->Find(window);
+void WindowRegistryRemove(CWindowRegistry* registry, uint32_t window) {
+  CWindowRecord* record = registry->WindowRecordLookup(window);
   if (!record) return;
   registry->windows.Erase(window);
   delete record;
@@ -116,11 +116,11 @@ void EnumerateRegion(WNDOBJ* object, DevVector<RECTL>* list) {
 void UpdateWindow(CPdev* pdev, WNDOBJ* object, ULONG changes) {
   CWindowRegistry* registry = WindowRegistryOf(pdev);
   const uint32_t name = reinterpret_cast<uintptr_t>(object->pvConsumer);
-  CWindowRecord* window = registry->Find(name);
+  CWindowRecord* window = registry->WindowRecordLookup(name);
   if (!window) return;
   if (changes & WOC_DELETE) {
     WindowErasePixels(pdev, window, window->seen);
-    Remove(registry, name);
+    WindowRegistryRemove(registry, name);
     RebuildVisibleRegions(pdev, registry);
     return;
   }
@@ -154,9 +154,9 @@ WNDOBJ* Follow(SURFOBJ* surface, uint32_t window) {
 }
 
 // In the place of the window's older record. Null: there is no memory.
-CWindowRecord* Add(CPdev* pdev, uint32_t window) {
+CWindowRecord* WindowRegistryAdd(CPdev* pdev, uint32_t window) {
   CWindowRegistry* registry = WindowRegistryOf(pdev);
-  Remove(registry, window);
+  WindowRegistryRemove(registry, window);
   auto* record = new CWindowRecord;
   if (!record || registry->windows.Set(window, record)) return record;
   delete record;
@@ -164,9 +164,9 @@ CWindowRecord* Add(CPdev* pdev, uint32_t window) {
 }
 
 // The graphics engine tells afterwards where the window is.
-void Add(CPdev* pdev, const ClientFollowWindow& request, WNDOBJ* object) {
+void WindowRegistryAdd(CPdev* pdev, const ClientFollowWindow& request, WNDOBJ* object) {
   CDevLockGuard lock(pdev);
-  CWindowRecord* record = Add(pdev, request.window);
+  CWindowRecord* record = WindowRegistryAdd(pdev, request.window);
   if (!record) {
     EngDeleteWnd(object);
     return;
@@ -180,8 +180,8 @@ void Add(CPdev* pdev, const ClientFollowWindow& request, WNDOBJ* object) {
 }
 
 // Nobody changes the source while the guard is held.
-void Copy(CPdev* pdev, uint32_t window, const CWindowRecord& source) {
-  CWindowRecord* record = Add(pdev, window);
+void WindowRegistryAddFromSetup(CPdev* pdev, uint32_t window, const CWindowRecord& source) {
+  CWindowRecord* record = WindowRegistryAdd(pdev, window);
   if (!record) return;
   record->isWhole = source.isWhole;
   record->keepsPixels = source.keepsPixels;
@@ -203,7 +203,7 @@ void Copy(CPdev* pdev, uint32_t window, const CWindowRecord& source) {
 CPdev* FindOwner(CPdev* first, uint32_t window) {
   const auto isOwner = [=](const CPdev* pdev) {
     const CWindowRegistry* registry = WindowRegistryOf(pdev);
-    const CWindowRecord* record = registry ? registry->Find(window) : nullptr;
+    const CWindowRecord* record = registry ? registry->WindowRecordLookup(window) : nullptr;
     return record && !record->isCopy;
   };
   if (isOwner(first)) return first;
@@ -220,9 +220,10 @@ void DeleteObject(CWindowRecord* record) {
 }
 
 void RemoveFrom(CPdev* pdev, uint32_t window) {
-  if (CWindowRecord* record = WindowRegistryOf(pdev)->Find(window); record && !record->isCopy) DeleteObject(record);
+  if (CWindowRecord* record = WindowRegistryOf(pdev)->WindowRecordLookup(window); record && !record->isCopy)
+    DeleteObject(record);
   CDevLockGuard lock(pdev);
-  Remove(WindowRegistryOf(pdev), window);
+  WindowRegistryRemove(WindowRegistryOf(pdev), window);
 }
 
 }  // namespace
@@ -275,30 +276,30 @@ void OglWindowRegister(CPdev* pdev, SURFOBJ* surface, const ClientFollowWindow& 
   if (object == kWndTracked) {
     CPdev* owner = FindOwner(pdev, window);
     if (!owner) return;
-    CWindowRecord* record = WindowRegistryOf(owner)->Find(window);
+    CWindowRecord* record = WindowRegistryOf(owner)->WindowRecordLookup(window);
     if (owner != pdev && owner->enabled) {
       CDevLockGuard lock(pdev);
-      return Copy(pdev, window, *record);
+      return WindowRegistryAddFromSetup(pdev, window, *record);
     }
     // It goes on with the record, but not with the object.
     if (owner != pdev) record->isCopy = TRUE;
     DeleteObject(record);
     object = Follow(surface, window);
     if (!object || object == kWndTracked) return RemoveFrom(owner, window);
-  } else if (CWindowRecord* old = WindowRegistryOf(pdev)->Find(window); old && !old->isCopy) {
+  } else if (CWindowRecord* old = WindowRegistryOf(pdev)->WindowRecordLookup(window); old && !old->isCopy) {
     DeleteObject(old);  // of a desktop that has gone
   }
-  Add(pdev, request, object);
-  const CWindowRecord* record = WindowRegistryOf(pdev)->Find(window);
+  WindowRegistryAdd(pdev, request, object);
+  const CWindowRecord* record = WindowRegistryOf(pdev)->WindowRecordLookup(window);
   if (!record) return;
   ForEachHead([&](CPdev* other) {
-    if (WindowRegistryOf(other) != WindowRegistryOf(pdev)) Copy(other, window, *record);
+    if (WindowRegistryOf(other) != WindowRegistryOf(pdev)) WindowRegistryAddFromSetup(other, window, *record);
   });
 }
 
 BOOL WindowClipFor(const CPdev* pdev, uint32_t window, const ClientResource* target, WindowClip* clip) {
   const CWindowRegistry* registry = WindowRegistryOf(pdev);
-  const CWindowRecord* record = registry ? registry->Find(window) : nullptr;
+  const CWindowRecord* record = registry ? registry->WindowRecordLookup(window) : nullptr;
   if (!record) return FALSE;
   constexpr uint32_t kOnScreen = 1u << kSpecialFront | 1u << kSpecialFilm | 1u << kSpecialSecondFilm | 1u << kSpecialSecondEye;
   const bool isScreen = kOnScreen >> target->memory->special & 1;

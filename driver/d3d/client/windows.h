@@ -36,7 +36,7 @@ struct CWindowRegistry : DevObject {
   DevMap<uint32_t, CWindowRecord*> windows;  // owned
 
   // Null: nobody has registered it, or it is closed.
-  CWindowRecord* Find(uint32_t window) const {
+  CWindowRecord* WindowRecordLookup(uint32_t window) const {
     CWindowRecord* const* record = windows.Find(window);
     return record ? *record : nullptr;
   }

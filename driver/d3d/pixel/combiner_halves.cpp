@@ -150,7 +150,9 @@ namespace {
 // where there is room.
 class CConstants {
  public:
-  explicit CConstants(PixelStage* stage) : stage_(*stage) { __builtin_memset(stage_.constants, kFree, sizeof stage_.constants); }
+  explicit CConstants(PixelCombinerStage* stage) : stage_(*stage) {
+    __builtin_memset(stage_.constants, kFree, sizeof stage_.constants);
+  }
 
   // Its red, green and blue, and perhaps its alpha.
   bool AddWhole(const uint8_t* places, bool hasAlpha) {
@@ -196,7 +198,7 @@ class CConstants {
     return !__builtin_memcmp(held, places, 3) && (!hasAlpha || held[3] == kFree || held[3] == places[3]);
   }
 
-  PixelStage& stage_;
+  PixelCombinerStage& stage_;
   uint32_t wholes_ = 0;
 };
 
@@ -235,7 +237,7 @@ uint8_t MappingOf(const PsSource& source) {
 
 }  // namespace
 
-BOOL CombinerStageFromNodes(PixelStage* stage, const PsHalf* colour, const PsHalf* alpha,
+BOOL CombinerStageFromNodes(PixelCombinerStage* stage, const PsHalf* colour, const PsHalf* alpha,
                             const TextureRegisters& textures) {
   *stage = {};
   CConstants constants(stage);
@@ -294,7 +296,7 @@ BOOL CombinerStageFromNodes(PixelStage* stage, const PsHalf* colour, const PsHal
   return TRUE;
 }
 
-BOOL JoinHalves(PixelStage* stage, const PixelStage& colour, const PixelStage& alpha) {
+BOOL JoinHalves(PixelCombinerStage* stage, const PixelCombinerStage& colour, const PixelCombinerStage& alpha) {
   *stage = {};
   stage->colour = colour.colour;
   stage->alpha = alpha.alpha;

@@ -29,14 +29,14 @@ PatternKind PatternOf(const CD3dContext& context) {
   return isArea && state.values[D3DRENDERSTATE_STIPPLEENABLE] ? kAreaPattern : kNoPattern;
 }
 
-CPatternTextures::~CPatternTextures() {
+CD3dHelperSurfaces::~CD3dHelperSurfaces() {
   for (const Texture* texture : {&lines_, &areas_}) {
     if (texture->handle && context_->record) D3dHandleDestroy(context_->record, kViewCompanion, texture->handle);
     delete texture->surface;
   }
 }
 
-BOOL CPatternTextures::Create(Texture* texture, uint32_t width, uint32_t height) {
+BOOL CD3dHelperSurfaces::Create(Texture* texture, uint32_t width, uint32_t height) {
   CSurfaceRequest request;
   request.format = FindFormatById(context_->adapter->formats, Format::A8R8G8B8);
   request.column = kColumnTexture;
@@ -55,7 +55,7 @@ BOOL CPatternTextures::Create(Texture* texture, uint32_t width, uint32_t height)
   return TRUE;
 }
 
-BOOL CPatternTextures::Fill(Texture* texture, const uint32_t* rows) {
+BOOL CD3dHelperSurfaces::Fill(Texture* texture, const uint32_t* rows) {
   CSurface* surface = texture->surface;
   uint32_t texels[kRows * kRows];
   for (uint32_t y = 0; y < surface->height; ++y)
@@ -75,7 +75,7 @@ BOOL CPatternTextures::Fill(Texture* texture, const uint32_t* rows) {
   return TRUE;
 }
 
-CSurfaceView* CPatternTextures::Get(CD3dContext* context, PatternKind kind) {
+CSurfaceView* CD3dHelperSurfaces::Get(CD3dContext* context, PatternKind kind) {
   context_ = context;
   const BOOL isArea = kind == kAreaPattern;
   Texture& texture = isArea ? areas_ : lines_;

@@ -13,12 +13,13 @@ enum PatternKind : uint32_t { kNoPattern, kLinePattern, kStripPattern, kAreaPatt
 // What a context's next draw has.
 PatternKind PatternOf(const CD3dContext& context);
 
-class CPatternTextures : public DevObject {
+// The textures with the patterns of lines and of areas.
+class CD3dHelperSurfaces : public DevObject {
  public:
-  CPatternTextures() = default;
-  ~CPatternTextures();
-  CPatternTextures(const CPatternTextures&) = delete;
-  CPatternTextures& operator=(const CPatternTextures&) = delete;
+  CD3dHelperSurfaces() = default;
+  ~CD3dHelperSurfaces();
+  CD3dHelperSurfaces(const CD3dHelperSurfaces&) = delete;
+  CD3dHelperSurfaces& operator=(const CD3dHelperSurfaces&) = delete;
 
   // The pattern as the context's states have it now. Null: there is no memory. The engine may be given work.
   CSurfaceView* Get(CD3dContext* context, PatternKind kind);

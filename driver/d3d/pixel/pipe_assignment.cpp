@@ -32,7 +32,7 @@ constexpr Assignment kFourLater[] = {{0x001, {0x1248, 0x2148, 0x4218}},
                                      {0x121, {0x1284}}};
 
 template <size_t n>
-const Assignment* Find(const Assignment (&rows)[n], uint32_t needs) {
+const Assignment* PixelProgramCandidates(const Assignment (&rows)[n], uint32_t needs) {
   for (const Assignment& row : rows)
     if (row.needs == needs) return &row;
   return nullptr;
@@ -40,12 +40,12 @@ const Assignment* Find(const Assignment (&rows)[n], uint32_t needs) {
 
 // A texel that both stages and other units take lies in the first pipe. From revision 4 on a unit can't serve its
 // neighbour in the same pair alone. Depths are written behind the last pipe.
-bool Fits(const CPixelProgram& program, uint32_t pipes, bool isLater) {
+bool PixelProgramUnitsFit(const CPixelProgram& program, uint32_t pipes, bool isLater) {
   auto pipesOf = [&](uint32_t unit) { return pipes >> 4 * (program.unitCount - 1 - unit) & 15; };
   uint32_t links = 0;
   for (uint32_t k = 0; k < program.unitCount; ++k) links += program.units[k].sourceCount;
   for (uint32_t k = 0; k < program.unitCount; ++k) {
-    const PixelUnit& unit = program.units[k];
+    const PixelTexUnit& unit = program.units[k];
     if (unit.kind == kUnitDepth && pipesOf(k) != 8) return false;
     if (!unit.users) continue;
     uint32_t users = 0;
@@ -64,20 +64,20 @@ bool Fits(const CPixelProgram& program, uint32_t pipes, bool isLater) {
 
 }  // namespace
 
-void AssignPipes(CPixelProgram* program, uint32_t chipWord) {
+void PixelProgramAssign(CPixelProgram* program, uint32_t chipWord) {
   const uint32_t count = program->unitCount;
   const bool isLater = IsLaterChip(chipWord);
   if (count < 2) return;
   uint32_t needs = 0;
   for (uint32_t k = 1; k < count; ++k) needs = needs << 4 | program->units[k].sourceCount;
   const Assignment* row = nullptr;
-  if (count == 3) row = isLater ? Find(kThreeLater, needs) : Find(kThree, needs);
-  if (count == 4) row = isLater ? Find(kFourLater, needs) : Find(kFour, needs);
+  if (count == 3) row = isLater ? PixelProgramCandidates(kThreeLater, needs) : PixelProgramCandidates(kThree, needs);
+  if (count == 4) row = isLater ? PixelProgramCandidates(kFourLater, needs) : PixelProgramCandidates(kFour, needs);
   uint32_t pipes = count == 2 ? kTwo : kAsCounted >> 4 * (4 - count);
   if (row) {
     pipes = row->pipes[0];
     for (uint32_t other : row->pipes) {
-      if (!other || !Fits(*program, other, isLater)) continue;
+      if (!other || !PixelProgramUnitsFit(*program, other, isLater)) continue;
       pipes = other;
       break;
     }

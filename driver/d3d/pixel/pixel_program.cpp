@@ -4,7 +4,7 @@
 
 namespace {
 
-void Reset(CPixelProgram* program, bool isFixed) {
+void PixelProgramReset(CPixelProgram* program, bool isFixed) {
   program->isValid = false;
   program->isFixed = isFixed;
   program->isLinked = false;
@@ -13,9 +13,9 @@ void Reset(CPixelProgram* program, bool isFixed) {
   program->madeFor = 0;
 }
 
-PixelUnit* AddUnit(CPixelProgram* program, UnitKind kind, uint32_t stage) {
+PixelTexUnit* AddUnit(CPixelProgram* program, UnitKind kind, uint32_t stage) {
   if (program->unitCount == kStages) return nullptr;
-  PixelUnit* unit = &program->units[program->unitCount];
+  PixelTexUnit* unit = &program->units[program->unitCount];
   *unit = {};
   unit->kind = kind;
   unit->stage = unit->bumpStage = static_cast<uint8_t>(stage);
@@ -23,7 +23,7 @@ PixelUnit* AddUnit(CPixelProgram* program, UnitKind kind, uint32_t stage) {
   return unit;
 }
 
-void Link(CPixelProgram* program, PixelUnit* unit, uint32_t source) {
+void Link(CPixelProgram* program, PixelTexUnit* unit, uint32_t source) {
   program->isLinked = true;
   unit->sources[unit->sourceCount++] = static_cast<uint8_t>(source);
   program->units[source].users |= static_cast<uint8_t>(1u << (unit - program->units));
@@ -33,11 +33,11 @@ void Link(CPixelProgram* program, PixelUnit* unit, uint32_t source) {
 void Finish(CPixelProgram* program) {
   uint32_t readWhole = 0;  // units whose colours and alpha go through one mapping
   for (uint32_t k = 0; k < program->stageCount; ++k) {
-    const PixelStage& stage = program->stages[k];
+    const PixelCombinerStage& stage = program->stages[k];
     for (const CombinerHalf* half : {&stage.colour, &stage.alpha}) {
       for (uint32_t i = 0; i < 3; ++i) {
         if (!(half->texels >> i & 1)) continue;
-        PixelUnit& unit = program->units[half->Register(i)];
+        PixelTexUnit& unit = program->units[half->Register(i)];
         const uint32_t channels = half->Channels(i, half == &stage.alpha);
         unit.isReadByStages = true;
         if (half->Mapping(i) > kMapNegated) unit.mapped |= static_cast<uint8_t>(channels);
@@ -49,7 +49,7 @@ void Finish(CPixelProgram* program) {
         if (place < kPlaceFactor) program->constantsRead |= 1u << place / 4;
   }
   for (uint32_t k = 0; k < program->unitCount; ++k) {
-    PixelUnit& unit = program->units[k];
+    PixelTexUnit& unit = program->units[k];
     if (readWhole >> k & 1 && (unit.mapped || unit.hasLuminance)) unit.mapped = kColourChannels | kAlphaChannel;
   }
   program->constantsRead |= program->eyes;
@@ -72,7 +72,7 @@ StageOperation Known(const StageOperation& set, uint32_t runtime) {
 
 }  // namespace
 
-FixedStages::FixedStages(const D3dStateShadow& state) : count(0) {
+FixedProgramKey::FixedProgramKey(const D3dStateShadow& state) : count(0) {
   for (const StageShadow& set : state.stages) {
     if (count == kApplicationStages || set.colour.operation == D3DTOP_DISABLE) return;
     if (!set.texture.handle && set.colour.arguments[1] == D3DTA_TEXTURE) return;
@@ -80,20 +80,20 @@ FixedStages::FixedStages(const D3dStateShadow& state) : count(0) {
   }
 }
 
-bool FixedStages::operator==(const FixedStages& other) const {
+bool FixedProgramKey::operator==(const FixedProgramKey& other) const {
   if (count != other.count) return false;
   for (uint32_t s = 0; s < count; ++s)
     if (stages[s] != other.stages[s]) return false;
   return true;
 }
 
-BOOL PixelProgramBuildFixed(CPixelProgram* program, const FixedStages& all, uint32_t runtime) {
-  Reset(program, true);
+BOOL PixelProgramBuildFixed(CPixelProgram* program, const FixedProgramKey& all, uint32_t runtime) {
+  PixelProgramReset(program, true);
   bool hasCurrent = false, hasTemporary = false;
   int32_t bumpStage = -1;  // whose texture moves the next one
   uint32_t bumpOperation = 0;
   for (uint32_t s = 0; s < all.count; ++s) {
-    const FixedStages::Stage& set = all.stages[s];
+    const FixedProgramKey::Stage& set = all.stages[s];
     const StageOperation colour = Known(set.colour, runtime);
     if (colour.operation == D3DTOP_BUMPENVMAP || colour.operation == D3DTOP_BUMPENVMAPLUMINANCE) {
       bumpStage = static_cast<int32_t>(s);
@@ -115,7 +115,7 @@ BOOL PixelProgramBuildFixed(CPixelProgram* program, const FixedStages& all, uint
       if (offsets >= 0 &&
           !AddUnit(program, hasLuminance ? kUnitSamplesLuminance : kUnitSamples, static_cast<uint32_t>(offsets)))
         return FALSE;
-      PixelUnit* unit = AddUnit(program, offsets >= 0 ? kUnitMoved : kUnitSamples, s);
+      PixelTexUnit* unit = AddUnit(program, offsets >= 0 ? kUnitMoved : kUnitSamples, s);
       if (!unit) return FALSE;
       unit->takesDiffuseAlpha = alpha.operation == kOperationLegacyModulate;
       if (offsets >= 0) {
@@ -127,7 +127,7 @@ BOOL PixelProgramBuildFixed(CPixelProgram* program, const FixedStages& all, uint
 
     const uint32_t result = set.result == D3DTA_TEMP ? D3DTA_TEMP : D3DTA_CURRENT;
     const StageArguments arguments = {program->unitCount - 1u, result, hasCurrent, hasTemporary};
-    PixelStage& stage = program->stages[program->stageCount++];
+    PixelCombinerStage& stage = program->stages[program->stageCount++];
     stage = {};
     stage.colour = CombinerHalfFromOp(colour, false, arguments);
     stage.alpha = CombinerHalfFromOp(alpha, true, arguments);
@@ -197,11 +197,11 @@ void MapMixedTexels(CPixelProgram* program, const PsHalf& half, const TextureReg
 }  // namespace
 
 BOOL PixelProgramBuildFromShader(CPixelProgram* program, const PixelShader& shader) {
-  Reset(program, false);
+  PixelProgramReset(program, false);
   TextureRegisters textures = {{0xFF, 0xFF, 0xFF, 0xFF}, 0, 0};
   for (uint32_t k = 0; k < shader.textureCount; ++k) {
-    const PsTextureRead& read = shader.textures[k];
-    PixelUnit* unit = AddUnit(program, KindOf(read.opcode), read.number);
+    const PsTexNode& read = shader.textures[k];
+    PixelTexUnit* unit = AddUnit(program, KindOf(read.opcode), read.number);
     unit->isSourceSigned = read.isSourceSigned;
     unit->hasLuminance = read.opcode == D3DSIO_TEXBEML;
     unit->hasEye = read.opcode == D3DSIO_TEXM3x3SPEC;
@@ -228,7 +228,7 @@ BOOL PixelProgramBuildFromShader(CPixelProgram* program, const PixelShader& shad
     if (!CombinerStageFromNodes(&program->stages[program->stageCount], colour, alpha, textures)) {
       // In two stages the first mustn't write what the second reads.
       if (!colour || !alpha) return FALSE;
-      PixelStage* stages = &program->stages[program->stageCount++];
+      PixelCombinerStage* stages = &program->stages[program->stageCount++];
       const bool isColourFirst = ColourReadsAlphaTarget(source);
       if (!CombinerStageFromNodes(&stages[!isColourFirst], colour, nullptr, textures) ||
           !CombinerStageFromNodes(&stages[isColourFirst], nullptr, alpha, textures))
@@ -276,7 +276,7 @@ BOOL AddRead(CPixelProgram* program, const ClientTextureRead& read, uint32_t sta
   if (read.operation >= std::size(kDescribedKinds) || kDescribedKinds[read.operation] == kNoKind) return FALSE;
   const auto kind = static_cast<UnitKind>(kDescribedKinds[read.operation]);
   if (read.sourceCount != SourcesOf(kind)) return FALSE;
-  PixelUnit* unit = AddUnit(program, kind, stage);
+  PixelTexUnit* unit = AddUnit(program, kind, stage);
   for (uint32_t i = 0; i < read.sourceCount; ++i) {
     const uint32_t source = read.sources[i] < stage ? places[read.sources[i]] : kNoKind;
     if (source == kNoKind || (program->units[source].kind == kUnitRow) != (i > 0)) return FALSE;
@@ -314,7 +314,8 @@ CombinerOperand OperandOf(const ClientCombinerInput& input, bool isAlpha, const 
 }
 
 // FALSE: there is no such operation, or nowhere for its result.
-BOOL MakeHalf(const ClientCombinerHalf& described, bool isAlpha, const TextureRegisters& textures, CombinerHalf* half) {
+BOOL CombinerHalfFromDesc(const ClientCombinerHalf& described, bool isAlpha, const TextureRegisters& textures,
+                          CombinerHalf* half) {
   if (described.operation >= std::size(kDescribedOperations) || described.target > kRegisterTemporary) return FALSE;
   const DescribedOperation& row = kDescribedOperations[described.operation];
   const auto operand = [&](uint32_t i) { return OperandOf(described.inputs[i], isAlpha, textures); };
@@ -326,8 +327,8 @@ BOOL MakeHalf(const ClientCombinerHalf& described, bool isAlpha, const TextureRe
 
 }  // namespace
 
-BOOL PixelProgramBuildFromDesc(CPixelProgram* program, const ClientPixelProgram& description) {
-  Reset(program, false);
+BOOL PixelProgramBuildFromDesc(CPixelProgram* program, const CombinerProgramDesc& description) {
+  PixelProgramReset(program, false);
   if (description.stageCount > std::size(description.stages) || description.readCount > kStages) return FALSE;
   uint8_t places[kStages] = {kNoKind, kNoKind, kNoKind, kNoKind};
   for (uint32_t i = 0; i < description.readCount; ++i)
@@ -337,7 +338,7 @@ BOOL PixelProgramBuildFromDesc(CPixelProgram* program, const ClientPixelProgram&
   for (uint32_t i = 0; i < kStages; ++i) {
     textures.registers[i] = places[i] == kNoKind ? free++ : places[i];
     if (places[i] == kNoKind) continue;
-    if (const PixelUnit& unit = program->units[places[i]]; unit.kind == kUnitRow && !unit.users) return FALSE;
+    if (const PixelTexUnit& unit = program->units[places[i]]; unit.kind == kUnitRow && !unit.users) return FALSE;
     textures.colours |= 1u << i;
   }
   textures.alphas = textures.colours;
@@ -345,9 +346,11 @@ BOOL PixelProgramBuildFromDesc(CPixelProgram* program, const ClientPixelProgram&
   for (uint32_t k = 0; k < description.stageCount; ++k) {
     const ClientCombinerStage& described = description.stages[k];
     const ClientCombinerHalf& alpha = described.hasAlpha == 1 ? described.alpha : described.colour;
-    PixelStage& stage = program->stages[program->stageCount++];
+    PixelCombinerStage& stage = program->stages[program->stageCount++];
     stage = {};
-    if (!MakeHalf(described.colour, false, textures, &stage.colour) || !MakeHalf(alpha, true, textures, &stage.alpha)) return FALSE;
+    if (!CombinerHalfFromDesc(described.colour, false, textures, &stage.colour) ||
+        !CombinerHalfFromDesc(alpha, true, textures, &stage.alpha))
+      return FALSE;
     if (described.colour.target < kStages) textures.colours &= ~(1u << described.colour.target);
     if (alpha.target < kStages) textures.alphas &= ~(1u << alpha.target);
     stage.constantCount = 2;

@@ -1,5 +1,6 @@
-// A pixel program: up to four texture units, and the stages of the combiner, as far as both follow from the
-// operations of texture stages, from a shader, or from what an OpenGL program describes. What depends on the bound textures is added when a draw needs it.
+// A pixel program: up to four texture units, and the stages of the combiner, as far as both follow from the operations
+// of texture stages, from a shader, or from what an OpenGL program describes. What depends on the bound textures is
+// added when a draw needs it.
 #pragma once
 
 #include "driver/d3d/pixel/shader_parser.h"
@@ -31,7 +32,7 @@ constexpr bool UnitReadsTexture(UnitKind kind) {
   return !(kWithout >> kind & 1);
 }
 
-struct PixelUnit {
+struct PixelTexUnit {
   UnitKind kind;
   uint8_t stage;      // whose texture, sampler and coordinates it takes
   uint8_t bumpStage;  // whose matrix and luminance
@@ -51,7 +52,7 @@ struct PixelUnit {
 
   // Its texel has to arrive in the combiner. Luminance is worked out there.
   bool ReachesCombiner() const { return isReadByStages || kind == kUnitSamplesLuminance; }
-  bool operator==(const PixelUnit&) const = default;
+  bool operator==(const PixelTexUnit&) const = default;
 };
 
 // Registers of the combiner. Up to 3 they belong to texture units.
@@ -148,32 +149,32 @@ enum ConstantPlace : uint8_t {
   kPlaceWholeNext,
   kPlaceLeast,
 };
-struct PixelStage {
+struct PixelCombinerStage {
   CombinerHalf colour, alpha;
   uint8_t constantCount = 0;
   uint8_t constants[2][4] = {};  // ConstantPlace of x, y, z, w
 };
 
 // The colours of one stage and the alpha of another. FALSE: their constants don't fit into one.
-BOOL JoinHalves(PixelStage* stage, const PixelStage& colour, const PixelStage& alpha);
+BOOL JoinHalves(PixelCombinerStage* stage, const PixelCombinerStage& colour, const PixelCombinerStage& alpha);
 // Each of a shader's stages may need two. A draw adds some for its textures.
 inline constexpr uint32_t kProgramStages = 2 * kPsStages, kMostPixelStages = kProgramStages + 6 * kStages + 2;
 // Computes colours and alpha of different stages together. FALSE: there are still more than the combiner has.
-BOOL MergeStages(PixelStage* stages, uint32_t* count);
+BOOL MergeStages(PixelCombinerStage* stages, uint32_t* count);
 
 struct CPixelProgram : DevObject {
   bool isValid = false;
   bool isFixed = false;  // from texture stages
   bool isLinked = false;  // units read others
   uint8_t unitCount = 0, stageCount = 0;
-  PixelUnit units[kStages] = {};
-  PixelStage stages[kProgramStages] = {};
+  PixelTexUnit units[kStages] = {};
+  PixelCombinerStage stages[kProgramStages] = {};
   // What the last draws made of the stages, for the kinds of textures that they had. 0: none yet.
   uint32_t madeFor = 0;
   bool hasRoom = false;  // the combiner has enough stages for them
   bool readsDiffuse = false, readsSpecular = false;
   uint8_t madeCount = 0;
-  PixelStage made[kSamplers];
+  PixelCombinerStage made[kSamplers];
   uint32_t constantsRead = 0;  // of the application's, a bit for each
   uint32_t eyes = 0;           // of them: directions to the eye
   uint32_t defined = 0;        // constants that the shader brings along
@@ -181,27 +182,27 @@ struct CPixelProgram : DevObject {
 };
 
 // What texture stages say about their program, up to the first one that ends them.
-struct FixedStages {
+struct FixedProgramKey {
   struct Stage {
     StageOperation colour, alpha;
     uint32_t result;
 
     bool operator==(const Stage&) const = default;
   };
-  FixedStages() = default;
-  explicit FixedStages(const D3dStateShadow& state);
-  bool operator==(const FixedStages& other) const;
+  FixedProgramKey() = default;
+  explicit FixedProgramKey(const D3dStateShadow& state);
+  bool operator==(const FixedProgramKey& other) const;
 
   uint32_t count = ~0u;  // no state has so many
   Stage stages[kApplicationStages];
 };
 
 // All answer isValid. `runtime` is the context's: below 4 some operations don't exist.
-BOOL PixelProgramBuildFixed(CPixelProgram* program, const FixedStages& all, uint32_t runtime);
+BOOL PixelProgramBuildFixed(CPixelProgram* program, const FixedProgramKey& all, uint32_t runtime);
 BOOL PixelProgramBuildFromShader(CPixelProgram* program, const PixelShader& shader);
-BOOL PixelProgramBuildFromDesc(CPixelProgram* program, const ClientPixelProgram& description);
+BOOL PixelProgramBuildFromDesc(CPixelProgram* program, const CombinerProgramDesc& description);
 // After any: gives each unit a pipe that this chip can use for it.
-void AssignPipes(CPixelProgram* program, uint32_t chipWord);
+void PixelProgramAssign(CPixelProgram* program, uint32_t chipWord);
 
 // ---- Parts of the building ------------------------------------------------------------------------------------------
 
@@ -223,5 +224,5 @@ struct TextureRegisters {
   uint32_t colours, alphas;
 };
 // Null pointers for halves that do nothing. FALSE: their constants don't fit into one stage.
-BOOL CombinerStageFromNodes(PixelStage* stage, const PsHalf* colour, const PsHalf* alpha,
+BOOL CombinerStageFromNodes(PixelCombinerStage* stage, const PsHalf* colour, const PsHalf* alpha,
                             const TextureRegisters& textures);

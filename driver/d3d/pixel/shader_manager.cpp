@@ -1,9 +1,9 @@
 #include "driver/d3d/pixel/shader_manager.h"
 
 #include <algorithm>
-#include <span>
 
 #include "driver/core/chip_revision.h"
+#include "driver/d3d/pixel/depth_comparisons.h"
 #include "driver/d3d/render_state.h"
 #include "driver/state/register_shadow.h"
 #include "driver/state/stage_program.h"
@@ -22,8 +22,8 @@ HRESULT ShaderMgrCreatePixelShader(CShaderManager* manager, uint32_t handle, uin
     return D3DERR_INVALIDCALL;
   }
   PixelShader shader;
-  if (ParsePixelShader(tokens, bytes, &shader) && PixelProgramBuildFromShader(program, shader))
-    AssignPipes(program, manager->context->adapter->chipWord);
+  if (PixelProgramParse(tokens, bytes, &shader) && PixelProgramBuildFromShader(program, shader))
+    PixelProgramAssign(program, manager->context->adapter->chipWord);
   return DD_OK;
 }
 
@@ -45,20 +45,20 @@ void ShaderMgrDeleteShader(CShaderManager* manager, uint32_t handle) {
   manager->shaders.Erase(handle);
 }
 
-HRESULT ShaderMgrCreateFromDesc(CShaderManager* manager, uint32_t handle, const ClientPixelProgram& description) {
+HRESULT ShaderMgrCreateFromDesc(CShaderManager* manager, uint32_t handle, const CombinerProgramDesc& description) {
   ShaderMgrDeleteShader(manager, handle);
   auto* program = new CPixelProgram;
   if (!program || !manager->shaders.Set(handle, program)) {
     delete program;
     return D3DERR_INVALIDCALL;
   }
-  if (PixelProgramBuildFromDesc(program, description)) AssignPipes(program, manager->context->adapter->chipWord);
+  if (PixelProgramBuildFromDesc(program, description)) PixelProgramAssign(program, manager->context->adapter->chipWord);
   return DD_OK;
 }
 
-void ShaderMgrDescribe(CShaderManager* manager, const ClientPixelProgram& description) {
+void ShaderMgrDescribe(CShaderManager* manager, const CombinerProgramDesc& description) {
   if (PixelProgramBuildFromDesc(&manager->described, description))
-    AssignPipes(&manager->described, manager->context->adapter->chipWord);
+    PixelProgramAssign(&manager->described, manager->context->adapter->chipWord);
   manager->isDescribed = description.stageCount != 0;
   manager->isLost = true;
 }
@@ -74,7 +74,7 @@ void ShaderMgrSetBumpMatrix(CShaderManager* manager, uint32_t handle, uint32_t u
   constexpr float kOne = 2177.6597f, kMost = 16;
   CPixelProgram** program = manager->shaders.Find(handle);
   if (!program || unit >= kStages) return;
-  PixelUnit& to = (*program)->units[unit];
+  PixelTexUnit& to = (*program)->units[unit];
   for (uint32_t i = 0; i < 4; ++i) {
     const float value = matrix[i] == matrix[i] ? std::clamp(matrix[i], -kMost, kMost) * kOne : 0;
     to.offsets[i] = static_cast<int16_t>(std::clamp(value, -32768.0f, 32767.0f));
@@ -106,7 +106,7 @@ namespace {
 
 // Whether stages and vertices stay as they are when one takes the place of the other. They differ with the texture's values
 // and its shape, but not with every format.
-bool AreAlike(const PixelUnit& unit, const UnitTexture& a, const UnitTexture& b) {
+bool AreAlike(const PixelTexUnit& unit, const UnitTexture& a, const UnitTexture& b) {
   if (a.Shape() != b.Shape()) return false;
   if (a.record == b.record) return true;
   if (!a.record || !b.record) return false;
@@ -122,14 +122,14 @@ class CSelection {
   CSelection(CShaderManager* manager, const D3dStateShadow* state, StageSummary* summary)
       : manager_(*manager), state_(*state), summary_(*summary), chipWord_(manager->context->adapter->chipWord) {}
 
-  BOOL Run();
+  BOOL PixelProgramUpdate();
 
  private:
   CPixelProgram* FindProgram();
-  CPixelProgram* FindFixed();
+  CPixelProgram* ShaderMgrCacheFixed();
   void CompareUnits();
-  BOOL UpdateUnits();
-  bool UnitChanged(const PixelUnit& unit) const;
+  BOOL PixelProgramBindUnits();
+  bool UnitChanged(const PixelTexUnit& unit) const;
   void UpdateInputs(uint32_t k, const StageInputs& inputs);
   void PairUnits();
   uint32_t ComparedDepths() const;
@@ -140,19 +140,19 @@ class CSelection {
   void InsertDepths();
 
   void TakeBlock();
-  BOOL BuildStages();
+  BOOL PixelProgramEmitStages();
   uint32_t KindsOfTextures() const;
   void MakeStages();
   BOOL Merge();
   BOOL MergeOrLeaveDepths();
-  void InsertStages();
+  void PixelProgramBuildExtraList();
   uint32_t Converted(uint32_t k) const;
   bool TakesDiffuseAlpha(uint32_t k) const;
-  PixelStage& Insert(const CombinerHalf& colour, const CombinerHalf& alpha);
+  PixelCombinerStage& Insert(const CombinerHalf& colour, const CombinerHalf& alpha);
   void InsertConversion(uint32_t k);
   void InsertLuminance();
   void InsertForUnits();
-  void SetConstants(const PixelStage& stage, SamplerRecord* record) const;
+  void SetConstants(const PixelCombinerStage& stage, SamplerRecord* record) const;
   void UpdateConstants();
   void UpdateFlags();
   float Value(uint8_t place) const;
@@ -162,25 +162,26 @@ class CSelection {
   StageSummary& summary_;
   const uint32_t chipWord_;
   CPixelProgram* program_ = nullptr;
-  bool isNew_ = false;       // nothing of the last draw's counts
-  uint32_t newUnits_ = 0;    // a bit for each that the last draw's program didn't have
-  bool hasOtherUnits_ = false;  // there are such, or it had more
-  bool hasStages_ = false;   // the combiner's stages are to be made anew
-  uint32_t stageCount_ = 0;  // with those that are inserted
-  uint32_t taken_ = 0;       // pipes
-  uint32_t untouched_ = 0;   // a bit for each unit that gets no stages of its own, for want of room
-  uint32_t uncompared_ = 0;  // the same for depths
+  bool isNew_ = false;          // nothing of the last draw's counts
+  uint32_t newUnits_ = 0;       // a bit for each that the last draw's program didn't have
+  bool hasOtherUnits_ = false;  // there are such, or the last draw's program had more units
+  bool hasStages_ = false;      // the combiner's stages are to be made anew
+  uint32_t stageCount_ = 0;     // with those that are inserted
+  uint32_t taken_ = 0;          // pipes
+  uint32_t untouched_ = 0;      // a bit for each unit that gets no stages of its own, for want of room
+  uint32_t uncompared_ = 0;     // a bit for each unit whose depths aren't compared, for want of room
 };
 
 // Programs switch operations and textures to and fro.
-CPixelProgram* CSelection::FindFixed() {
-  const FixedStages stages(state_);
+CPixelProgram* CSelection::ShaderMgrCacheFixed() {
+  const FixedProgramKey stages(state_);
   for (CShaderManager::Fixed& fixed : manager_.fixed)
     if (fixed.stages == stages) return &fixed.program;
   CShaderManager::Fixed& fixed = manager_.fixed[manager_.nextFixed++ % std::size(manager_.fixed)];
   if (&fixed.program == manager_.current) isNew_ = true;  // there will be nothing to compare with
   fixed.stages = stages;
-  if (PixelProgramBuildFixed(&fixed.program, stages, manager_.context->interfaceVersion)) AssignPipes(&fixed.program, chipWord_);
+  if (PixelProgramBuildFixed(&fixed.program, stages, manager_.context->interfaceVersion))
+    PixelProgramAssign(&fixed.program, chipWord_);
   return &fixed.program;
 }
 
@@ -191,7 +192,7 @@ CPixelProgram* CSelection::FindProgram() {
     return program ? *program : nullptr;
   }
   if (manager_.isDescribed) return &manager_.described;
-  if (!manager_.currentFixed) manager_.currentFixed = FindFixed();
+  if (!manager_.currentFixed) manager_.currentFixed = ShaderMgrCacheFixed();
   return manager_.currentFixed;
 }
 
@@ -202,7 +203,7 @@ void CSelection::CompareUnits() {
   hasOtherUnits_ = isNew_ || newUnits_ || program_->unitCount != last;
 }
 
-BOOL CSelection::Run() {
+BOOL CSelection::PixelProgramUpdate() {
   isNew_ = manager_.isLost;
   program_ = FindProgram();
   const PatternKind pattern = PatternOf(*manager_.context);
@@ -218,9 +219,9 @@ BOOL CSelection::Run() {
   hasStages_ = isOther || state_.dirty & kPixelSpecular;
   if (state_.stagesDirty & kStageBump)
     for (uint32_t k = 0; k < program_->unitCount; ++k) hasStages_ |= program_->units[k].hasLuminance;
-  if (!UpdateUnits()) return FALSE;
+  if (!PixelProgramBindUnits()) return FALSE;
   if (hasStages_) {
-    if (!BuildStages()) return FALSE;
+    if (!PixelProgramEmitStages()) return FALSE;
     TakeBlock();
     UpdateFlags();
   } else {
@@ -241,17 +242,17 @@ void CSelection::TakeBlock() {
 
 // ---- Texture units --------------------------------------------------------------------------------------------------
 
-bool CSelection::UnitChanged(const PixelUnit& unit) const {
+bool CSelection::UnitChanged(const PixelTexUnit& unit) const {
   constexpr uint32_t kRead = kStageSampler;
   return state_.dirty & (kPixelWrap | kPixelColourKey) || state_.stages[unit.stage].dirty & kRead ||
          (unit.kind == kUnitMoved && state_.stages[unit.bumpStage].dirty & kStageBump) || unit.kind == kUnitDepth;
 }
 
-BOOL CSelection::UpdateUnits() {
+BOOL CSelection::PixelProgramBindUnits() {
   const uint32_t count = program_->unitCount;
   uint32_t changed = 0;
   for (uint32_t k = 0; k < count; ++k) {
-    const PixelUnit& unit = program_->units[k];
+    const PixelTexUnit& unit = program_->units[k];
     if (!(newUnits_ >> k & 1) && !UnitChanged(unit)) continue;
     // Units that work together know each other's textures.
     changed |= unit.sourceCount | unit.users ? (1u << count) - 1 : 1u << k;
@@ -275,7 +276,7 @@ BOOL CSelection::UpdateUnits() {
     manager_.depths = depths;
     newUnits_ = (1u << count) - 1;
     hasOtherUnits_ = hasStages_ = true;
-    return UpdateUnits();
+    return PixelProgramBindUnits();
   }
   TexStageBlock& block = manager_.block;
   for (uint32_t k = 0; k < count; ++k) {
@@ -304,7 +305,7 @@ BOOL CSelection::UpdateUnits() {
 uint32_t CSelection::ComparedDepths() const {
   uint32_t depths = 0;
   for (uint32_t k = 0; k < program_->unitCount; ++k) {
-    const PixelUnit& unit = program_->units[k];
+    const PixelTexUnit& unit = program_->units[k];
     if (unit.kind == kUnitSamples && manager_.textures[k].IsDepth() && state_.stages[unit.stage].depthCompare[0]) depths |= 1u << k;
   }
   return depths;
@@ -355,15 +356,15 @@ void CSelection::UpdateInputs(uint32_t k, const StageInputs& inputs) {
 // From revision 4 on the pipes work in pairs.
 void CSelection::PairUnits() {
   constexpr uint32_t kBothRead = 1u << 21, kFirstAlone = 1u << 22, kBothSample = 1u << 24, kWritesDepth = 1u << 8;
-  const PixelUnit* inPipe[kStages] = {};
+  const PixelTexUnit* inPipe[kStages] = {};
   uint32_t pipesOfFirst = 0;  // of those that read the first pipe's unit
   for (uint32_t k = 0; k < program_->unitCount; ++k) inPipe[program_->units[k].pipe] = &program_->units[k];
   for (uint32_t pipe = 0; pipe < kStages; ++pipe)
     if (inPipe[0] && inPipe[pipe] && inPipe[0]->users >> (inPipe[pipe] - program_->units) & 1)
       pipesOfFirst |= 1u << pipe;
   for (uint32_t k = 0; k < program_->unitCount; ++k) {
-    const PixelUnit& unit = program_->units[k];
-    const PixelUnit *first = inPipe[unit.pipe & 2], *second = inPipe[unit.pipe | 1];
+    const PixelTexUnit& unit = program_->units[k];
+    const PixelTexUnit *first = inPipe[unit.pipe & 2], *second = inPipe[unit.pipe | 1];
     uint32_t word = inPipe[0] && !(pipesOfFirst & 12) ? kFirstAlone : 0;
     if (first && second) {
       if (first->ReachesCombiner() && second->ReachesCombiner()) word |= kBothRead;
@@ -383,20 +384,20 @@ constexpr CombinerHalf kIdle;
 // What a signed texture gives lies between 0 and 1. Stages that take it as it is, or negated, read it otherwise; for
 // all others its register is rewritten. Gives those CombinerChannels.
 uint32_t CSelection::Converted(uint32_t k) const {
-  const PixelUnit& unit = program_->units[k];
+  const PixelTexUnit& unit = program_->units[k];
   if (!manager_.textures[k].IsSigned()) return kColourChannels | kAlphaChannel;
   if (untouched_ >> k & 1) return 0;
   return unit.mapped | (unit.hasLuminance ? kColourChannels : 0);
 }
 
-PixelStage& CSelection::Insert(const CombinerHalf& colour, const CombinerHalf& alpha) {
-  PixelStage& stage = manager_.stages[stageCount_++];
+PixelCombinerStage& CSelection::Insert(const CombinerHalf& colour, const CombinerHalf& alpha) {
+  PixelCombinerStage& stage = manager_.stages[stageCount_++];
   stage = {colour, alpha};
   return stage;
 }
 
 void CSelection::InsertConversion(uint32_t k) {
-  const PixelUnit& unit = program_->units[k];
+  const PixelTexUnit& unit = program_->units[k];
   uint32_t channels = manager_.textures[k].IsSigned() && !(untouched_ >> k & 1) ? unit.mapped : 0u;
   if (unit.hasLuminance) channels &= ~kColourChannels;  // it has done that
   if (!channels) return;
@@ -409,12 +410,12 @@ void CSelection::InsertLuminance() {
   CombinerHalf colour = kIdle;
   bool isOpen = false;
   for (uint32_t k = program_->unitCount; k-- > 0;) {
-    const PixelUnit& unit = program_->units[k];
+    const PixelTexUnit& unit = program_->units[k];
     if (!unit.hasLuminance || untouched_ >> k & 1) continue;
     const UnitTexture& source = manager_.textures[unit.sources[0]];
     const uint8_t component = source.HasLuminance() ? 4 : 1;
     const uint8_t mapping = source.IsSigned() && !source.HasLuminance() ? kMapSigned : kMapPlain;
-    PixelStage& stage =
+    PixelCombinerStage& stage =
         Insert(colour, MakeCombinerHalf(kCombineMultiplyAdd,
                                         {{program_->units[unit.sources[0]].pipe, mapping, component},
                                          {kRegisterConstant0 + 1},
@@ -431,7 +432,8 @@ void CSelection::InsertLuminance() {
   if (isOpen) Insert(colour, kIdle);
 }
 
-// The function, or 0 for depths that nobody compares. Where room is missing they pass, but for a test that wants equal ones.
+// The function, or 0 for depths that nobody compares. Where room is missing they pass, but for a test that wants equal
+// ones.
 uint32_t CSelection::Comparison(uint32_t k) const {
   if (!(manager_.depths >> k & 1)) return 0;
   const uint32_t function = state_.stages[program_->units[k].stage].depthCompare[3];
@@ -440,80 +442,13 @@ uint32_t CSelection::Comparison(uint32_t k) const {
   return function == D3DCMP_NEVER || function == D3DCMP_EQUAL ? D3DCMP_NEVER : D3DCMP_ALWAYS;
 }
 
-// A texel has its depth in three bytes, and becomes 1 or 0. There are units to compare two of them, which share stages.
 void CSelection::InsertDepths() {
-  constexpr uint8_t kBlue = 1, kRed = 3, kAlpha = 4, kTimes4 = 2;
-  constexpr CombinerOperand kFirst = {kRegisterConstant0}, kSecond = {kRegisterConstant0 + 1};
-  struct Compared {
-    uint32_t function;
-    uint8_t texel, coordinate, sum;  // registers
-    CombinerOperand difference;      // the texel less the coordinate
-
-    bool IsForEqual() const { return function == D3DCMP_EQUAL || function == D3DCMP_NOTEQUAL; }
-    // Asks whether the difference is at most 0. Others ask whether it's at least that.
-    bool IsReversed() const { return IsForEqual() || function == D3DCMP_LESS || function == D3DCMP_GREATEREQUAL; }
-    bool IsOpposite() const { return function == D3DCMP_LESS || function == D3DCMP_GREATER || function == D3DCMP_NOTEQUAL; }
-  } all[kStages / 2];
+  DepthTexture textures[kStages];
   uint32_t count = 0;
-  const auto insert = [this](const CombinerHalf& colour, const CombinerHalf& alpha, std::initializer_list<uint8_t> constants) {
-    PixelStage& stage = Insert(colour, alpha);
-    stage.constantCount = static_cast<uint8_t>(constants.size() / 4);
-    std::copy(constants.begin(), constants.end(), stage.constants[0]);
-  };
-  const auto take = [](const CombinerOperand& from, uint8_t to) { return MakeCombinerHalf(kCombineTake, {from, {}, {}}, {to, 0, false}); };
-
-  for (uint32_t k = 0; k < program_->unitCount; ++k) {
-    const PixelUnit& unit = program_->units[k];
-    if (unit.kind != kUnitSamples || !manager_.textures[k].IsDepth()) continue;
-    const uint32_t function = Comparison(k);
-    if (function > D3DCMP_NEVER && function < D3DCMP_ALWAYS) {
-      const uint8_t coordinate = manager_.depthPipes[k];
-      all[count] = count ? Compared{function, unit.pipe, coordinate, kRegisterTemporary, {coordinate, kMapPlain, kAlpha}}
-                         : Compared{function, unit.pipe, coordinate, kRegisterCurrent, {unit.pipe, kMapPlain, kRed}};
-      ++count;
-      continue;
-    }
-    // The greatest byte of those that nobody compares is a grey.
-    const uint8_t value = function == D3DCMP_NEVER ? kPlaceZero : kPlaceOne;
-    insert(take(function ? kFirst : CombinerOperand{unit.pipe, kMapPlain, kRed}, unit.pipe), take(kFirst, unit.pipe), {value, value, value, kPlaceOne});
-  }
-  const std::span compared(all, count);
-
-  // The upper two bytes, without the bits that fill up their channels.
-  for (const Compared& each : compared)
-    insert(MakeCombinerHalf(kCombineDot3, {{each.texel}, {}, kFirst}, {each.sum, kTimes4, false}),
-           MakeCombinerHalf(kCombineDot4, {{each.texel}, {}, kSecond}, {each.sum, each.IsReversed() ? uint8_t{0} : kTimes4, false}),
-           {kPlaceByte, kPlaceZero, kPlaceZero, kPlaceZero, kPlaceZero, kPlaceByte, kPlaceZero, kPlaceZero});
-  // Equal depths are as good as the test wants them: the lower bytes are a little more than they should be, or less.
-  for (const Compared& each : compared) {
-    const CombinerHalf upper = MakeCombinerHalf(kCombineMultiplyAdd, {{each.sum}, {each.coordinate, kMapNegated, kBlue}, kFirst}, {each.sum, 0, false});
-    const CombinerOperand lowest = {each.texel, each.IsReversed() ? kMapBiased : kMapPlain, kBlue};
-    insert(upper, MakeCombinerHalf(each.IsReversed() ? kCombineMix : kCombineMultiplyAdd, {lowest, {each.sum}, kFirst}, {each.coordinate, 0, false}),
-           {kPlaceOne, kPlaceOne, kPlaceOne, each.IsReversed() ? kPlaceLeast : kPlaceMoreOfNext});
-  }
-  if (count) {
-    const auto difference = [](const Compared& each) {
-      return MakeCombinerHalf(kCombineMultiplyAdd, {{each.coordinate, kMapPlain, kAlpha}, {each.sum, kMapPlain, kRed}, kFirst}, {each.difference.reg, 0, false});
-    };
-    const auto part = [](const Compared& each) { return each.IsReversed() ? kPlaceWholeNext : kPlaceNextByte; };
-    const uint8_t first = part(all[0]);
-    insert(difference(all[0]), count > 1 ? difference(all[1]) : kIdle, {first, first, first, part(all[count - 1])});
-  }
-  for (const Compared& each : compared) {
-    const CombinerOperand zero = {kRegisterZero}, no = each.IsOpposite() ? kFirst : zero;
-    CombinerOperand difference = each.difference, yes = each.IsOpposite() ? zero : kFirst;
-    if (each.IsReversed()) difference.mapping = kMapNegated;
-    if (each.IsForEqual()) {
-      // With a little more it has to be at least 0, too.
-      insert(MakeCombinerHalf(kCombineChooseBySign, {difference, yes, no}, {each.sum, 0, false}),
-             MakeCombinerHalf(kCombineMultiplyAdd, {kFirst, each.difference, kFirst}, {each.sum, 0, false}),
-             {kPlaceOne, kPlaceOne, kPlaceOne, kPlaceNextByte});
-      difference = {each.sum, kMapPlain, kAlpha};
-      yes = {each.sum};
-    }
-    insert(MakeCombinerHalf(kCombineChooseBySign, {difference, yes, no}, {each.texel, 0, false}), take(kFirst, each.texel),
-           {kPlaceOne, kPlaceOne, kPlaceOne, kPlaceOne});
-  }
+  for (uint32_t k = 0; k < program_->unitCount; ++k)
+    if (const PixelTexUnit& unit = program_->units[k]; unit.kind == kUnitSamples && manager_.textures[k].IsDepth())
+      textures[count++] = {Comparison(k), unit.pipe, manager_.depthPipes[k]};
+  AppendDepthStages({textures, count}, manager_.stages, &stageCount_);
 }
 
 bool CSelection::TakesDiffuseAlpha(uint32_t k) const {
@@ -525,19 +460,19 @@ void CSelection::InsertForUnits() {
   InsertLuminance();
   InsertDepths();
   for (uint32_t k = 0; k < program_->unitCount; ++k) {
-    const PixelUnit& unit = program_->units[k];
+    const PixelTexUnit& unit = program_->units[k];
     InsertConversion(k);
     if (TakesDiffuseAlpha(k))
       Insert(kIdle, MakeCombinerHalf(kCombineTake, {{kRegisterDiffuse}, {}, {}}, {unit.pipe, 0, false}));
   }
 }
 
-void CSelection::InsertStages() {
+void CSelection::PixelProgramBuildExtraList() {
   InsertForUnits();
   uint32_t raw[kStages] = {};  // CombinerChannels of each register that aren't what the texture says
   for (uint32_t k = 0; k < program_->unitCount; ++k) raw[program_->units[k].pipe] = ~Converted(k);
   for (uint32_t k = 0; k < program_->stageCount; ++k) {
-    PixelStage& stage = manager_.stages[stageCount_++] = program_->stages[k];
+    PixelCombinerStage& stage = manager_.stages[stageCount_++] = program_->stages[k];
     for (CombinerHalf* half : {&stage.colour, &stage.alpha})
       for (uint32_t i = 0; i < 3; ++i)
         if (half->texels >> i & 1 && raw[half->Register(i)] & half->Channels(i, half == &stage.alpha) &&
@@ -557,7 +492,7 @@ BOOL CSelection::Merge() {
   constexpr uint32_t kWorst = kStages + 1;  // one without luminance is worse than all others
   uint32_t costs[kStages] = {};
   for (uint32_t k = 0; k < program_->unitCount; ++k) {
-    const PixelUnit& unit = program_->units[k];
+    const PixelTexUnit& unit = program_->units[k];
     if (unit.hasLuminance) costs[k] = kWorst;
     else if (manager_.textures[k].IsSigned() && unit.mapped) costs[k] = 1;
   }
@@ -569,7 +504,7 @@ BOOL CSelection::Merge() {
       if (cost != least) continue;
       untouched_ = units;
       stageCount_ = 0;
-      InsertStages();
+      PixelProgramBuildExtraList();
       if (stageCount_ <= kSamplers || MergeStages(manager_.stages, &stageCount_)) return TRUE;
     }
   }
@@ -583,7 +518,7 @@ BOOL CSelection::MergeOrLeaveDepths() {
     if (!left) return FALSE;
     uncompared_ |= std::bit_floor(left);
     untouched_ = stageCount_ = 0;
-    InsertStages();
+    PixelProgramBuildExtraList();
     if (stageCount_ <= kSamplers) return TRUE;
   }
   return TRUE;
@@ -602,13 +537,13 @@ uint32_t CSelection::KindsOfTextures() const {
 }
 
 void CSelection::MakeStages() {
-  InsertStages();
+  PixelProgramBuildExtraList();
   program_->hasRoom = stageCount_ <= kSamplers || MergeOrLeaveDepths();
   if (!program_->hasRoom) return;
   program_->madeCount = static_cast<uint8_t>(stageCount_);
   program_->readsDiffuse = program_->readsSpecular = false;
   for (uint32_t k = 0; k < stageCount_; ++k) {
-    const PixelStage& stage = program_->made[k] = manager_.stages[k];
+    const PixelCombinerStage& stage = program_->made[k] = manager_.stages[k];
     for (const CombinerHalf* half : {&stage.colour, &stage.alpha}) {
       for (uint32_t i = 0; i < 3; ++i) {
         if (!half->Reads(i)) continue;
@@ -619,7 +554,7 @@ void CSelection::MakeStages() {
   }
 }
 
-BOOL CSelection::BuildStages() {
+BOOL CSelection::PixelProgramEmitStages() {
   // To make a shader's stages takes as long as many draws.
   if (const uint32_t kinds = KindsOfTextures(); program_->madeFor != kinds) {
     MakeStages();
@@ -631,7 +566,7 @@ BOOL CSelection::BuildStages() {
   block.samplerCount = program_->madeCount;
   for (uint32_t k = 0; k < std::max(block.samplerCount, before); ++k) {
     SamplerRecord& record = block.samplers[k];
-    const PixelStage* stage = k < block.samplerCount ? &program_->made[k] : nullptr;
+    const PixelCombinerStage* stage = k < block.samplerCount ? &program_->made[k] : nullptr;
     const CombinerHalf &colour = stage ? stage->colour : kIdle, &alpha = stage ? stage->alpha : kIdle;
     record.input = colour.input;
     record.output = colour.output;
@@ -659,15 +594,16 @@ float CSelection::Value(uint8_t place) const {
   return isOwn ? program_->definitions[constant][place % 4] : (&state_.constants[constant].x)[place % 4];
 }
 
-StageConstant Pack(float x, float y, float z, float w) {
+StageConstant PackFixed11x4(float x, float y, float z, float w) {
   auto fixed = [](float value) { return value == value ? FloatToFixed11(value) : 0; };
   return {fixed(w) << 16 | fixed(x), fixed(y) << 16 | fixed(z)};
 }
 
-void CSelection::SetConstants(const PixelStage& stage, SamplerRecord* record) const {
+void CSelection::SetConstants(const PixelCombinerStage& stage, SamplerRecord* record) const {
   for (uint32_t k = 0; k < stage.constantCount; ++k) {
     const uint8_t(&places)[4] = stage.constants[k];
-    const StageConstant constant = Pack(Value(places[0]), Value(places[1]), Value(places[2]), Value(places[3]));
+    const StageConstant constant =
+        PackFixed11x4(Value(places[0]), Value(places[1]), Value(places[2]), Value(places[3]));
     (k ? record->constant1A : record->constant0A) = constant.alphaRed;
     (k ? record->constant1B : record->constant0B) = constant.greenBlue;
   }
@@ -679,7 +615,7 @@ void CSelection::UpdateConstants() {
   const bool hasConstants = state_.dirty & kPixelAllConstants || (state_.constantsDirty & program_->constantsRead);
   if (hasConstants || state_.stagesDirty & kStageFactor) {
     for (uint32_t k = 0; k < manager_.block.samplerCount; ++k) {
-      const PixelStage& stage = program_->made[k];
+      const PixelCombinerStage& stage = program_->made[k];
       if (!stage.constantCount) continue;
       SetConstants(stage, &manager_.block.samplers[k]);
       assign(k);
@@ -690,11 +626,11 @@ void CSelection::UpdateConstants() {
 
 void CSelection::UpdateFlags() {
   StageSummaryFlags flags = {};
-  const PixelUnit* eye = nullptr;
+  const PixelTexUnit* eye = nullptr;
   flags.diffuse = program_->readsDiffuse;
   flags.specular = program_->readsSpecular;
   for (uint32_t k = 0; k < program_->unitCount; ++k) {
-    const PixelUnit& unit = program_->units[k];
+    const PixelTexUnit& unit = program_->units[k];
     const bool isCube = manager_.textures[k].Shape() == UnitTexture::kCube;
     if (unit.kind == kUnitReflected || unit.kind == kUnitByThreeProducts) flags.cubeByRows |= isCube;
     if (unit.kind == kUnitReflected && !unit.hasEye) flags.eyeVectorInRows |= isCube;
@@ -731,7 +667,7 @@ BOOL ReplaceTextures(CShaderManager* manager, const D3dStateShadow& state, Stage
   const CPixelProgram& program = *manager->current;
   if (program.isLinked || state.flags.colourKey | state.flags.colourKeyBlend) return FALSE;
   for (uint32_t k = 0; k < program.unitCount; ++k) {
-    const PixelUnit& unit = program.units[k];
+    const PixelTexUnit& unit = program.units[k];
     const StageShadow& stage = state.stages[unit.stage];
     if (!stage.dirty) continue;
     UnitTexture& texture = manager->textures[k];
@@ -772,5 +708,5 @@ BOOL ShaderManagerSelect(CShaderManager* manager, const D3dStateShadow* state, S
   if (state->dirty == kPixelStages && !(state->stagesDirty & ~kReplaced) && !manager->isLost &&
       ReplaceTextures(manager, *state, summary))
     return TRUE;
-  return CSelection(manager, state, summary).Run();
+  return CSelection(manager, state, summary).PixelProgramUpdate();
 }

@@ -19,7 +19,7 @@ class CShaderManager : public DevObject {
   DevMap<uint32_t, CPixelProgram*> shaders;  // by handle; owned
   // For the texture stages' operations: those that were built last.
   struct Fixed {
-    FixedStages stages;
+    FixedProgramKey stages;
     CPixelProgram program;
   } fixed[8];
   uint32_t nextFixed = 0;  // the oldest, which gives way
@@ -35,16 +35,16 @@ class CShaderManager : public DevObject {
   uint8_t depthPipes[kStages] = {};  // of the units that have the depths to compare with, if there are some left
   PatternKind pattern = kNoPattern;  // has a unit behind the program's, if there is one left
   TexStageBlock block;
-  PixelStage stages[kMostPixelStages];  // of the combiner, while they are made
-  CPatternTextures patterns;
+  PixelCombinerStage stages[kMostPixelStages];  // of the combiner, while they are made
+  CD3dHelperSurfaces patterns;
 };
 
 // `tokens` are the driver's own copy. A shader that the engine can't run is kept, too, but nothing is drawn with it.
 HRESULT ShaderMgrCreatePixelShader(CShaderManager* manager, uint32_t handle, uint32_t bytes, const uint32_t* tokens);
 void ShaderMgrDeleteShader(CShaderManager* manager, uint32_t handle);
 // The same from an OpenGL program's description. Without a handle it is what draws without a shader have.
-HRESULT ShaderMgrCreateFromDesc(CShaderManager* manager, uint32_t handle, const ClientPixelProgram& description);
-void ShaderMgrDescribe(CShaderManager* manager, const ClientPixelProgram& description);
+HRESULT ShaderMgrCreateFromDesc(CShaderManager* manager, uint32_t handle, const CombinerProgramDesc& description);
+void ShaderMgrDescribe(CShaderManager* manager, const CombinerProgramDesc& description);
 // Of a described shader, for whenever it is set. Handles that name nothing are fine.
 void ShaderMgrSetStageConstant(CShaderManager* manager, uint32_t handle, uint32_t constant, const float (&values)[4]);
 void ShaderMgrSetBumpMatrix(CShaderManager* manager, uint32_t handle, uint32_t unit, const float (&matrix)[4]);

@@ -63,9 +63,9 @@ void ForEachRead(const PsHalf& half, bool isAlpha, Visit visit) {
   }
 }
 
-class CParser {
+class PsParseState {
  public:
-  CParser(const uint32_t* tokens, uint32_t count, PixelShader* shader)
+  PsParseState(const uint32_t* tokens, uint32_t count, PixelShader* shader)
       : next_(tokens), left_(count), shader_(*shader) {}
 
   bool Run();
@@ -75,8 +75,8 @@ class CParser {
   bool Arithmetic(uint32_t opcode);
   bool IsWritten(const PsHalf& half, bool isAlpha) const;
   bool Texture(uint32_t opcode);
-  bool TakeTexture(uint32_t token, PsTextureRead* read) const;
-  bool TakeRows(uint32_t opcode, PsTextureRead* read);
+  bool TakeTexture(uint32_t token, PsTexNode* read) const;
+  bool TakeRows(uint32_t opcode, PsTexNode* read);
   void DropUnreadStages();
   void DropUnreadTextures();
 
@@ -93,7 +93,7 @@ class CParser {
   uint32_t lastMask_ = 0;  // what the last instruction wrote, if another one may join it
 };
 
-bool CParser::Run() {
+bool PsParseState::Run() {
   if (left_ == 0) return false;
   ++next_, --left_;  // the version
   written_.colours[kPsInput] = written_.alphas[kPsInput] = (1u << kPsInputs) - 1;
@@ -126,7 +126,7 @@ bool CParser::Run() {
   return false;
 }
 
-bool CParser::Define() {
+bool PsParseState::Define() {
   const uint32_t target = next_[1], number = NumberOf(target);
   if (HasOtherType(target) || TypeOf(target) != kPsConstant || number >= kPsConstants ||
       (target >> 16 & 0xFFF) != kFullMask)
@@ -138,7 +138,7 @@ bool CParser::Define() {
 
 // ---- Arithmetic -----------------------------------------------------------------------------------------------------
 
-bool CParser::IsWritten(const PsHalf& half, bool isAlpha) const {
+bool PsParseState::IsWritten(const PsHalf& half, bool isAlpha) const {
   bool isWritten = true;
   ForEachRead(half, isAlpha, [&](PsRegisterType type, uint32_t number, bool ofAlpha) {
     isWritten &= written_.Holds(type, number, ofAlpha);
@@ -146,7 +146,7 @@ bool CParser::IsWritten(const PsHalf& half, bool isAlpha) const {
   return isWritten;
 }
 
-bool CParser::Arithmetic(uint32_t opcode) {
+bool PsParseState::Arithmetic(uint32_t opcode) {
   const uint32_t target = next_[1], mask = target >> 16 & 15, shift = target >> 24 & 15;
   PsHalf half = {};
   half.opcode = static_cast<uint8_t>(opcode);
@@ -204,7 +204,7 @@ bool CParser::Arithmetic(uint32_t opcode) {
 
 // ---- Textures -------------------------------------------------------------------------------------------------------
 
-bool CParser::TakeTexture(uint32_t token, PsTextureRead* read) const {
+bool PsParseState::TakeTexture(uint32_t token, PsTexNode* read) const {
   const uint32_t number = NumberOf(token), modifier = token >> 24 & 15;
   if (HasOtherType(token) || TypeOf(token) != kPsTexture || number >= kPsTextures || token & kRelative ||
       (token >> 16 & 0xFF) != kPsOwn || !(texels_ >> number & 1))
@@ -216,7 +216,7 @@ bool CParser::TakeTexture(uint32_t token, PsTextureRead* read) const {
 }
 
 // Matrices have a row in each of two or three textures, the last of which does something with the product.
-bool CParser::TakeRows(uint32_t opcode, PsTextureRead* read) {
+bool PsParseState::TakeRows(uint32_t opcode, PsTexNode* read) {
   const bool isPad = opcode == D3DSIO_TEXM3x2PAD || opcode == D3DSIO_TEXM3x3PAD;
   const uint32_t rows =
       opcode == D3DSIO_TEXM3x2PAD || opcode == D3DSIO_TEXM3x2TEX || opcode == D3DSIO_TEXM3x2DEPTH ? 2 : 3;
@@ -233,12 +233,12 @@ bool CParser::TakeRows(uint32_t opcode, PsTextureRead* read) {
   return true;
 }
 
-bool CParser::Texture(uint32_t opcode) {
+bool PsParseState::Texture(uint32_t opcode) {
   const uint32_t target = next_[1], number = NumberOf(target);
   if (HasOtherType(target) || TypeOf(target) != kPsTexture || number >= kPsTextures ||
       (target >> 16 & 0xFFF) != kFullMask || static_cast<int32_t>(number) <= lastTexture_)
     return false;
-  PsTextureRead read = {};
+  PsTexNode read = {};
   read.opcode = static_cast<uint8_t>(opcode);
   read.number = static_cast<uint8_t>(number);
   if (kOpcodes.rows[opcode].dwords > 2 && !TakeTexture(next_[2], &read)) return false;
@@ -274,7 +274,7 @@ bool CParser::Texture(uint32_t opcode) {
 
 // ---- What nobody reads ----------------------------------------------------------------------------------------------
 
-void CParser::DropUnreadStages() {
+void PsParseState::DropUnreadStages() {
   RegisterSet needed;
   needed.colours[kPsTemporary] = needed.alphas[kPsTemporary] = 1;
   uint32_t first = kPsStages;
@@ -297,15 +297,15 @@ void CParser::DropUnreadStages() {
   shader_.stageCount = kPsStages - first;
   for (uint32_t k = 0; k < shader_.stageCount; ++k) shader_.stages[k] = shader_.stages[first + k];
   for (uint32_t k = 0; k < shader_.textureCount; ++k) {
-    PsTextureRead& read = shader_.textures[k];
+    PsTexNode& read = shader_.textures[k];
     read.isReadByStages = needed.Holds(kPsTexture, read.number, false) || needed.Holds(kPsTexture, read.number, true);
   }
 }
 
-void CParser::DropUnreadTextures() {
+void PsParseState::DropUnreadTextures() {
   uint32_t needed = 0;
   for (uint32_t k = shader_.textureCount; k-- > 0;) {
-    const PsTextureRead& read = shader_.textures[k];
+    const PsTexNode& read = shader_.textures[k];
     if (read.isReadByStages || read.opcode == D3DSIO_TEXKILL || read.opcode == D3DSIO_TEXM3x2DEPTH) needed |= 1u << k;
     if (!(needed >> k & 1)) continue;
     for (uint32_t i = 0; i < read.sourceCount; ++i) needed |= 1u << read.sources[i];
@@ -314,7 +314,7 @@ void CParser::DropUnreadTextures() {
   for (uint32_t k = 0; k < shader_.textureCount; ++k) {
     if (!(needed >> k & 1)) continue;
     places[k] = count;
-    PsTextureRead read = shader_.textures[k];
+    PsTexNode read = shader_.textures[k];
     for (uint32_t i = 0; i < read.sourceCount; ++i) read.sources[i] = static_cast<uint8_t>(places[read.sources[i]]);
     shader_.textures[count++] = read;
   }
@@ -323,7 +323,7 @@ void CParser::DropUnreadTextures() {
 
 }  // namespace
 
-BOOL ParsePixelShader(const uint32_t* tokens, uint32_t bytes, PixelShader* shader) {
+BOOL PixelProgramParse(const uint32_t* tokens, uint32_t bytes, PixelShader* shader) {
   *shader = {};
-  return CParser(tokens, bytes / 4, shader).Run();
+  return PsParseState(tokens, bytes / 4, shader).Run();
 }

@@ -45,7 +45,7 @@ struct PsStage {
   PsHalf colour, alpha;
 };
 
-struct PsTextureRead {
+struct PsTexNode {
   uint8_t opcode;
   uint8_t number;  // of the register, and of the stage
   uint8_t sourceCount;
@@ -57,7 +57,7 @@ struct PsTextureRead {
 
 struct PixelShader {
   uint32_t textureCount;
-  PsTextureRead textures[kPsTextures];
+  PsTexNode textures[kPsTextures];
   uint32_t stageCount;
   PsStage stages[kPsStages];
   uint32_t defined;  // a bit for each constant that the shader brings along
@@ -65,4 +65,4 @@ struct PixelShader {
 };
 
 // What nobody reads is left out. FALSE for what isn't a legal shader of these versions.
-BOOL ParsePixelShader(const uint32_t* tokens, uint32_t bytes, PixelShader* shader);
+BOOL PixelProgramParse(const uint32_t* tokens, uint32_t bytes, PixelShader* shader);

@@ -36,14 +36,14 @@ bool IsIdle(const CombinerHalf& half) {
 }
 
 // Alpha gets the colours' sum.
-bool IsOneSum(const PixelStage& stage) {
+bool IsOneSum(const PixelCombinerStage& stage) {
   return stage.colour.Operation() == kCombineDot3 && stage.alpha.Operation() == kCombineDot3;
 }
 
 uint32_t WrittenBy(const CombinerHalf& half, bool isAlpha) { return 1u << (half.Target() + isAlpha * kRegisters); }
 
 // Leaves out what has no part in the result.
-void Collect(const PixelStage* stages, uint32_t count, Parts* colours, Parts* alphas) {
+void Collect(const PixelCombinerStage* stages, uint32_t count, Parts* colours, Parts* alphas) {
   uint32_t needed = 1u << kRegisterCurrent | 1u << (kRegisters + kRegisterCurrent);
   bool hasPart[kMostPixelStages][2] = {};
   for (uint32_t k = count; k-- > 0;) {
@@ -82,7 +82,7 @@ bool MoveToFront(Parts* parts, uint32_t k) {
   return true;
 }
 
-void Order(const PixelStage* stages, Parts* parts, const Parts& others) {
+void Order(const PixelCombinerStage* stages, Parts* parts, const Parts& others) {
   for (uint32_t k = 0; k < parts->count; ++k) {
     Part& part = parts->list[k];
     part.after = part.until = 0;
@@ -97,14 +97,14 @@ void Order(const PixelStage* stages, Parts* parts, const Parts& others) {
   }
 }
 
-BOOL JoinParts(const PixelStage* stages, const Part* colours, const Part* alpha, PixelStage* stage) {
-  constexpr PixelStage kIdle;
+BOOL JoinParts(const PixelCombinerStage* stages, const Part* colours, const Part* alpha, PixelCombinerStage* stage) {
+  constexpr PixelCombinerStage kIdle;
   return JoinHalves(stage, colours ? stages[colours->stage] : kIdle, alpha ? stages[alpha->stage] : kIdle);
 }
 
 // Colours keep their order, and so do alphas; what is open is how far one is ahead of the other.
-BOOL Merge(const PixelStage* stages, const Parts& colours, const Parts& alphas, PixelStage (&result)[kSamplers],
-           uint32_t* count) {
+BOOL Merge(const PixelCombinerStage* stages, const Parts& colours, const Parts& alphas,
+           PixelCombinerStage (&result)[kSamplers], uint32_t* count) {
   enum Step : uint8_t { kTakesColours = 1, kTakesAlpha = 2 };
   struct Place {
     uint8_t stages;  // the least for so many colours and alphas
@@ -121,7 +121,7 @@ BOOL Merge(const PixelStage* stages, const Parts& colours, const Parts& alphas, 
         if (nextC > colours.count || nextA > alphas.count || places[nextC][nextA].stages <= used) continue;
         if (nextC > c && (colours[c].after > a || colours[c].until > nextA)) continue;
         if (nextA > a && (alphas[a].after > c || alphas[a].until > nextC)) continue;
-        PixelStage stage;
+        PixelCombinerStage stage;
         if (nextC > c && nextA > a && !JoinParts(stages, &colours[c], &alphas[a], &stage)) continue;
         places[nextC][nextA] = {static_cast<uint8_t>(used), step};
       }
@@ -143,11 +143,11 @@ BOOL Merge(const PixelStage* stages, const Parts& colours, const Parts& alphas, 
 
 }  // namespace
 
-BOOL MergeStages(PixelStage* stages, uint32_t* count) {
+BOOL MergeStages(PixelCombinerStage* stages, uint32_t* count) {
   Parts colours, alphas;
   Collect(stages, *count, &colours, &alphas);
   if (colours.count > kSamplers || alphas.count > kSamplers) return FALSE;
-  PixelStage result[kSamplers];
+  PixelCombinerStage result[kSamplers];
   for (uint32_t first = 0; first < colours.count; ++first) {
     Parts moved = colours;
     if (!MoveToFront(&moved, first)) continue;

@@ -1,5 +1,5 @@
-// The pixel side of a context's state: what pixel programs are chosen and filled by.
-// Who reads it goes by the dirty words, and leaves them.
+// The pixel side of a context's state: what pixel programs are chosen and filled by. Readers look at what the dirty
+// words mark, and leave the marks to the caller.
 #pragma once
 
 #include "driver/d3dbackend/context_state.h"

@@ -21,11 +21,12 @@ constexpr uint32_t UsesOf(UnitKind reader) {
 }  // namespace
 
 BOOL PixelTexUnitBind(const CPixelProgram& program, uint32_t unit, CSurfaceView* view, bool isFiltered, UnitTexture* texture) {
-  const PixelUnit& reader = program.units[unit];
+  const PixelTexUnit& reader = program.units[unit];
   *texture = {};
   if (!view || !UnitReadsTexture(reader.kind)) {
     // Nobody looks there, but the engine wants a texture.
-    texture->layout = {0, 0x32020001, 0x10001, 0, 0};
+    constexpr SurfaceLayout kOneTexel = {0, 0x32020001, 0x10001, 0, 0};
+    texture->layout = kOneTexel;
     texture->isMissing = UnitReadsTexture(reader.kind);
     return TRUE;
   }
@@ -33,7 +34,7 @@ BOOL PixelTexUnitBind(const CPixelProgram& program, uint32_t unit, CSurfaceView*
 
   uint32_t uses = reader.isReadByStages ? kUseAsColour : 0;
   for (uint32_t k = unit + 1; k < program.unitCount; ++k) {
-    const PixelUnit& other = program.units[k];
+    const PixelTexUnit& other = program.units[k];
     if (reader.users >> k & 1) uses |= UsesOf(other.kind) | (other.hasLuminance ? kUseLuminance : 0);
   }
   const auto read = [&](const CSurface* surface, const CFormatDesc* format) -> BOOL {

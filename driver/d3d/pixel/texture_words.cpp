@@ -102,7 +102,7 @@ uint32_t SourcesOf(const StageShadow& stage) {
   return sources;
 }
 
-uint32_t PipesOfUsers(const CPixelProgram& program, const PixelUnit& unit, const UnitTexture* textures) {
+uint32_t PipesOfUsers(const CPixelProgram& program, const PixelTexUnit& unit, const UnitTexture* textures) {
   uint32_t pipes = 0;
   for (uint32_t k = 0; k < program.unitCount; ++k)
     if (unit.users >> k & 1 && !textures[k].isMissing) pipes |= 1u << program.units[k].pipe;
@@ -113,7 +113,7 @@ uint32_t PipesOfUsers(const CPixelProgram& program, const PixelUnit& unit, const
 
 void TexUnitSetSampling(const CPixelProgram& program, uint32_t number, const D3dStateShadow& state,
                         const UnitTexture& texture, StageRecord* words) {
-  const PixelUnit& unit = program.units[number];
+  const PixelTexUnit& unit = program.units[number];
   const StageShadow& stage = state.stages[unit.stage];
   const SamplerWord sampler = stage.sampler;
   const UnitTexture::Class shape = texture.Shape();
@@ -149,7 +149,7 @@ void TexUnitSetSampling(const CPixelProgram& program, uint32_t number, const D3d
 
 BOOL TexUnitEmit(const CPixelProgram& program, uint32_t number, const D3dStateShadow& state,
                  const UnitTexture* textures, uint32_t chipWord, StageRecord* words, StageInputs* inputs) {
-  const PixelUnit& unit = program.units[number];
+  const PixelTexUnit& unit = program.units[number];
   const UnitTexture& texture = textures[number];
   const StageShadow& stage = state.stages[unit.stage];
   const SamplerWord sampler = stage.sampler;

@@ -316,7 +316,7 @@ TEST_F(PixelPrograms, DrawWithTheNewestDescription) {
   board.AddTexture(9, Format::V8U8, std::vector<uint32_t>(32, 0x20202020));
   board.state.stages[0].texture.handle = 9;
   for (const uint32_t colour : {kRegisterDiffuse, kRegisterSpecular}) {
-    ClientPixelProgram program = {};
+    CombinerProgramDesc program = {};
     program.stageCount = 10;
     program.readCount = 1;
     program.reads[0].isOn = 1;

@@ -11,7 +11,7 @@ using namespace ps;
 BOOL Parse(const std::vector<uint32_t>& tokens, PixelShader* shader) {
   // On the heap to its last word: the sanitizer sees who reads on.
   const std::vector<uint32_t> exact(tokens);
-  return ParsePixelShader(exact.data(), 4 * exact.size(), shader);
+  return PixelProgramParse(exact.data(), 4 * exact.size(), shader);
 }
 
 TEST(PixelShaderParser, RefusesWhatIsNoShader) {
@@ -98,7 +98,7 @@ TEST(PixelShaderParser, KeepsWhatIsRead) {
   matrix.Add(D3DSIO_MOV, To(r), From(t + 3));
   ASSERT_TRUE(Parse(matrix.End(), &shader));
   EXPECT_EQ(shader.textureCount, 4u);
-  const PsTextureRead& last = shader.textures[3];
+  const PsTexNode& last = shader.textures[3];
   ASSERT_EQ(last.sourceCount, 3);
   EXPECT_EQ(last.sources[0] << 8 | last.sources[1] << 4 | last.sources[2], 0x012);
   EXPECT_EQ(last.eye, 5);

@@ -10,11 +10,11 @@ namespace {
 using host::chip::Combiner;
 
 // One after the other, however many there are.
-void RunStages(const PixelStage* stages, uint32_t count, Combiner::Registers* registers) {
+void RunStages(const PixelCombinerStage* stages, uint32_t count, Combiner::Registers* registers) {
   for (uint32_t k = 0; k < count; ++k) {
     Combiner combiner;
     for (uint32_t name : {0, 2, 4, 8, 10}) {
-      const PixelStage stage = name ? PixelStage() : stages[k];
+      const PixelCombinerStage stage = name ? PixelCombinerStage() : stages[k];
       combiner.Write(kPktStageInput, stage.colour.input | name);
       combiner.Write(kPktStageAlphaInput, stage.alpha.input);
       combiner.Write(kPktStageOutput, stage.colour.output);
@@ -45,12 +45,12 @@ TEST(StageMerging, KeepsTheResult) {
       constexpr uint8_t kTargets[] = {0, 1, 4, 4, 5};
       return MakeCombinerHalf(operation, operands, {kTargets[below(5)], 0, true});
     };
-    PixelStage stages[kMostPixelStages];
+    PixelCombinerStage stages[kMostPixelStages];
     uint32_t count = 11 + below(6);
     for (uint32_t k = 0; k < count; ++k) {
       constexpr CombinerOperation kOperations[] = {kCombineTake, kCombineMultiplyAdd, kCombineMix,
                                                    kCombineAdd,  kCombineDot4,        kCombineChooseByHalf};
-      PixelStage& stage = stages[k];
+      PixelCombinerStage& stage = stages[k];
       const bool isSum = below(8) == 0;
       if (isSum || below(2)) stage.colour = half(isSum ? kCombineDot3 : kOperations[below(6)]);
       if (isSum || below(2)) stage.alpha = half(isSum ? kCombineDot3 : kOperations[below(6)]);
