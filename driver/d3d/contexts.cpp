@@ -155,7 +155,7 @@ void CD3dContext::Close() {
   if (targets) HwStateShutdown(targets);
   delete state;
   delete targets;
-  Hw3dShadowDelete(shadow, 1);
+  Hw3dShadowDelete(shadow);
   state = nullptr;
   targets = nullptr;
   shadow = nullptr;

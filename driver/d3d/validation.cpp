@@ -69,7 +69,7 @@ void NoteTextures(const CD3dRenderState& state) {
     const CSurfaceView* texture = state.units.stages[i].texture;
     CSurface* surface = texture ? texture->surface : nullptr;
     if (!surface) continue;
-    if (surface->shadowPair.current) [[unlikely]] SurfaceShadowRestoreIfSet(&surface->shadowPair, nullptr);  // with smooth edges
+    if (surface->shadowPair.current) [[unlikely]] SurfaceShadowRestore(&surface->shadowPair, nullptr);  // with smooth edges
     if (!(surface->viewFlags & kUnitsStale)) continue;
     surface->viewFlags &= ~kUnitsStale;
     state.context->adapter->engineState->pendingStages = kAllUnits;

@@ -60,8 +60,8 @@ void MoveContents(const CHwStateTranslator* state) {
     if (!view) continue;
     ScaleTransform& pair = view->surface->shadowPair;
     if (pair.current == state->drawsIntoCompanions) [[likely]] continue;
-    if (state->drawsIntoCompanions) SurfaceShadowUpdate(&pair, nullptr, nullptr);
-    else SurfaceShadowRestoreIfSet(&pair, nullptr);
+    if (state->drawsIntoCompanions) SurfaceShadowUpdate(&pair, nullptr);
+    else SurfaceShadowRestore(&pair, nullptr);
   }
 }
 

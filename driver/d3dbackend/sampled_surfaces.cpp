@@ -10,7 +10,7 @@ namespace {
 void BringToCounterparts(CSurface* surface, bool isNew) {
   const auto bring = [isNew](CSurface* level) {
     if (isNew) SurfaceSetDirty(level, 1);
-    SurfaceSync(level, 1);
+    SurfaceSync(level);
   };
   if (!surface->container) return bring(surface);
   for (auto& face : surface->container->surfaces)

@@ -70,7 +70,7 @@ RECTL RectOf(int64_t x, int64_t y, const Box& box) {
 }
 
 // Somebody may have drawn into the larger companion.
-void BringBack(CSurface* surface) { SurfaceShadowRestoreIfSet(&surface->shadowPair, nullptr); }
+void BringBack(CSurface* surface) { SurfaceShadowRestore(&surface->shadowPair, nullptr); }
 
 uint32_t Move(CSurface* surface, const CSurfaceView& client, const Box& box, uint32_t isDownload) {
   if (surface->format->bitsPerPixel != client.format->bitsPerPixel || surface->format->formatClass != client.format->formatClass)

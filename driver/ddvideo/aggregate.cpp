@@ -26,7 +26,7 @@ CPdevAggregate::CPdevAggregate(BOOL* ok, CPdev* device) : DdDeviceMemory{}, DdDe
 
 CPdevAggregate::~CPdevAggregate() {
   for (CHw3dShadow* shadow : registers)
-    if (shadow) Hw3dShadowDelete(shadow, 1);
+    if (shadow) Hw3dShadowDelete(shadow);
 }
 
 BOOL AggregateModuleInit(CPdev* pdev) {

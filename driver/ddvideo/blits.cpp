@@ -44,7 +44,7 @@ bool HasSameBlocks(uint32_t a, uint32_t b) {
 void NotePresentation(CSurface* source) {
   PresentationRing& ring = source->presentations;
   uint32_t use = kLastUse;
-  GpuResourceFencePending(source, &use, 1);
+  GpuResourceFencePending(source, &use);
   ring.newest = (ring.newest + 1) % PresentationRing::kMost;
   ring.uses[ring.newest] = use;
   ring.isBlankPassed = 0;

@@ -49,7 +49,7 @@ bool DdFitsScreen(const CPdev* pdev, const CSurface* surface) { return FitsScree
   if (flip.surface->boundContext || flip.surface->shadowPair.current) {
     CFpuGuard fpu(&pdev->aggregate->fpuArea);
     SurfaceFlushBoundContext(flip.surface);
-    SurfaceShadowRestoreIfSet(&flip.surface->shadowPair, nullptr);
+    SurfaceShadowRestore(&flip.surface->shadowPair, nullptr);
   }
   if (HeadOverlay* overlay = HeadOverlayOf(pdev); overlay && overlay->plane && overlay->plane->IsShown()) {
     const CFpuGuard fpu(&pdev->aggregate->fpuArea);

@@ -105,9 +105,9 @@ void TakeOverUse(const ScaleTransform& pair) {
 uint32_t BlitCompanions(CPdev* pdev, XferRequest* request) {
   const ScaleTransform &to = request->destination->shadowPair, &from = request->source->shadowPair;
   Blt3dDesc& blit = request->blit3d;
-  ScaleTransformApply(to, &request->destination, &blit.destination, nullptr);
-  ScaleTransformApply(to, &request->destination, &blit.drawn, nullptr);
-  ScaleTransformApply(from, &request->source, &blit.source, nullptr);
+  ScaleTransformApply(to, &request->destination, &blit.destination);
+  ScaleTransformApply(to, &request->destination, &blit.drawn);
+  ScaleTransformApply(from, &request->source, &blit.source);
   // Here the edges become smooth. There are no colours between a key and others, nor depths between two.
   const bool isReduced = from.current && !to.current;
   if (isReduced && !(blit.flags & Blt3dDesc::ColourKey) && request->source->format->formatClass != kFormatDepth)
@@ -135,7 +135,7 @@ uint32_t SupersampledTransfer(const XferRequest& original) {
       return BlitCompanions(pdev, &request);
     case XferRequest::Blit3d: return BlitCompanions(pdev, &request);
     case XferRequest::Fill: {
-      ScaleTransformApply(to, &request.destination, &request.fill.rectangle, nullptr);
+      ScaleTransformApply(to, &request.destination, &request.fill.rectangle);
       const uint32_t isDone = DdXferRun(pdev, &request);
       TakeOverUse(to);
       return isDone;
@@ -148,5 +148,5 @@ uint32_t SupersampledTransfer(const XferRequest& original) {
 void SupersampleResolve(CSurface* surface) {
   DevLockExpect(surface->pdev->adapter);
   CFpuGuard fpu(&surface->pdev->aggregate->fpuArea);
-  SurfaceShadowRestoreIfSet(&surface->shadowPair, nullptr);
+  SurfaceShadowRestore(&surface->shadowPair, nullptr);
 }

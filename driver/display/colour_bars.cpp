@@ -40,7 +40,7 @@ class CColorBarsConfig final : public CDisplayConfig {
 };
 
 BOOL CColorBarsConfig::ModeSetup(CDisplayHead* onHead) {
-  if (!DisplayConfigReadBlock(this, onHead, kLayoutColourBars, 0, 0)) return FALSE;
+  if (!DisplayConfigReadBlock(this, onHead, kLayoutColourBars, 0)) return FALSE;
   block.timingWords[1] = onHead->adapter->shared->colourBarBase - onHead->outputs[0].colourBarOffset;
   ModeRecord* modes;
   uint32_t count, index;

@@ -58,7 +58,7 @@ CDefaultModesConfig::CDefaultModesConfig(CDisplayHead* head) : CDisplayConfig(kC
 
 BOOL CDefaultModesConfig::ModeSetup(CDisplayHead* onHead) {
   CPdev* pdev = DisplayHeadPdev(onHead);
-  if (!pdev || !DisplayConfigReadBlock(this, onHead, kLayoutDefaultModes, 0, 0)) return FALSE;
+  if (!pdev || !DisplayConfigReadBlock(this, onHead, kLayoutDefaultModes, 0)) return FALSE;
   block.timingWords[1] = pdev->shared->colourBarBase - onHead->outputs[0].colourBarOffset;
 
   ModeRecord asked;

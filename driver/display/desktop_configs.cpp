@@ -60,7 +60,7 @@ BOOL CDesktopConfig::ModeSetup(CDisplayHead* onHead) {
 
 BOOL CDesktopConfig::Agree(CDisplayHead* onHead, CPdev* pdev) {
   const Layout layout = ChooseLayout(onHead, pdev);
-  if (!DisplayConfigReadBlock(this, onHead, layout.key, 0, layout.parameter)) return FALSE;
+  if (!DisplayConfigReadBlock(this, onHead, layout.key, layout.parameter)) return FALSE;
   AdjustBlock(onHead);
 
   const ModeSetParameters& lastSet = onHead->parameters.modeSet;

@@ -112,12 +112,12 @@ BOOL PassesValidation(CDisplayConfig* config, CDisplayHead* head, CPdev* pdev, c
 
 // ---- Exchange with the miniport ---------------------------------------------------------------------------------------
 
-BOOL DisplayConfigReadBlock(CDisplayConfig* config, CDisplayHead* head, uint32_t key, uint32_t a, uint32_t b) {
+BOOL DisplayConfigReadBlock(CDisplayConfig* config, CDisplayHead* head, uint32_t key, uint32_t layoutParameter) {
   CPdev* pdev = DisplayHeadPdev(head);
   if (!pdev) return FALSE;
   CArenaBlock<QueryConfigReply> reply(pdev);
   if (!reply) return FALSE;
-  const QueryConfigRequest request = {key, a, b, head->headIndex};
+  const QueryConfigRequest request = {key, 0, layoutParameter, head->headIndex};
   if (!MiniportQueryConfig(HeadMiniport(head), &request, &*reply) || !reply->valid) return FALSE;
   config->block = reply->config;
   config->readKey = key;

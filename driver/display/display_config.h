@@ -75,7 +75,7 @@ inline constexpr uint32_t kAnyRefresh = 0xFFFFFFFF;
 
 // ---- Exchange with the miniport. All of it happens or nothing: after a failure the configuration is as before. -------
 
-BOOL DisplayConfigReadBlock(CDisplayConfig* config, CDisplayHead* head, uint32_t key, uint32_t a, uint32_t b);
+BOOL DisplayConfigReadBlock(CDisplayConfig* config, CDisplayHead* head, uint32_t key, uint32_t layoutParameter);
 // The mode set of a configuration. `pdev` may be null: then it is the head's.
 BOOL DisplayConfigModeRequest(CDisplayConfig* config, CDisplayHead* head, const ModeRecord& mode, CPdev* pdev);
 // The modes of the configuration's block. The caller frees them with DisplayConfigFree.

@@ -65,7 +65,7 @@ void ForTables(CHeadLutSet* set, void (*run)(LookupTable* table)) {
 }
 
 void ReleaseTables(CHeadLutSet* set) {
-  ForTables(set, [](LookupTable* table) { table->FreeMemory(1); });
+  ForTables(set, [](LookupTable* table) { table->FreeMemory(); });
   set->valid = set->uploaded = 0;
 }
 

@@ -235,7 +235,7 @@ BOOL CDisplayConfigType9::ApplyRequest(const void* parameters) {
 BOOL CDisplayConfigType9::ModeSetup(CDisplayHead* onHead) {
   CDisplayHead* followed = Followed();
   const uint32_t key = record_->ownLayout ? 27 : uint32_t{kLayoutFollow};
-  if (!followed || !DisplayConfigReadBlock(this, followed, key, 0, record_->ownLayout ? 1 : 0)) return FALSE;
+  if (!followed || !DisplayConfigReadBlock(this, followed, key, record_->ownLayout ? 1 : 0)) return FALSE;
 
   ModeRecord* modes;
   uint32_t count, index = 0;

@@ -159,7 +159,7 @@ BOOL CopyStaged(const CDevSurface* target, const CDevSurface* source, const Blt&
     }
   }
   between.block->lastUse = kUnfencedUse;
-  between.FreeMemory(1);
+  between.FreeMemory();
   return TRUE;
 }
 

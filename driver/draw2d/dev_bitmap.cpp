@@ -102,7 +102,7 @@ void CDevBitmap::OnParentEvicted() {
 SURFOBJ* DevBitmapEvictToDib(CDevSurface* surface) {
   DevLockExpect(surface->pdev->adapter);
   if (surface->flags & (kDevDisplay | kDevBorrowed) || !surface->OnEvict()) return nullptr;
-  surface->FreeMemory(1);
+  surface->FreeMemory();
   return surface->evictedDib;
 }
 
@@ -111,7 +111,7 @@ BOOL DevBitmapRestore(CDevSurface* surface) {
   if (!(surface->flags & kDevEvicted)) return TRUE;
   if (surface->flags & kDevBorrowed || !surface->AllocateMemory(surface->pdev->vidMem->layout)) return FALSE;
   if (!CopyWhole(surface, surface->evictedDib, TRUE)) {
-    surface->FreeMemory(1);
+    surface->FreeMemory();
     return FALSE;
   }
   DevBitmapFreeDib(surface);
@@ -145,7 +145,7 @@ void SurfReleaseResources(CDevSurface* surface) {
     surface->allocated = 0;
     surface->flags &= ~kDevBorrowed;
   } else {
-    surface->FreeMemory(1);
+    surface->FreeMemory();
   }
 }
 

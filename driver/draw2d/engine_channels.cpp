@@ -86,7 +86,7 @@ BOOL EngineChannelLoadPattern(CEngineChannelB* channel, const ColourBrush* brush
 BOOL EngineChannelBModuleInit(CPdev* pdev) { return (pdev->draw2d->patterns = new CEngineChannelB(pdev)) != nullptr; }
 
 void EngineChannelBModuleCleanup(CPdev* pdev) {
-  if (pdev->draw2d->patterns) pdev->draw2d->patterns->FreeMemory(1);
+  if (pdev->draw2d->patterns) pdev->draw2d->patterns->FreeMemory();
   delete pdev->draw2d->patterns;
   pdev->draw2d->patterns = nullptr;
 }

@@ -30,7 +30,7 @@ BOOL Restore(CSurfaceSaveRecord* record, uint32_t slot, CSurface* surface) {
 BOOL SurfaceSaveSlotCapture(SurfaceSaveSlot* slot, CSurface* surface) {
   if (!surface) return FALSE;
   Clear(slot);
-  SurfaceShadowRestoreIfSet(&surface->shadowPair, nullptr);
+  SurfaceShadowRestore(&surface->shadowPair, nullptr);
   const uint8_t* from = SurfaceLock(surface, kLockRead, nullptr);
   const SurfaceSaveSlot taken = {surface->width, surface->height, surface->bitsPerPixel, nullptr};
   const uint32_t row = RowBytes(taken);

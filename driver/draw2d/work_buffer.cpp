@@ -120,7 +120,7 @@ uint32_t CEngineChannelC::AllocateMemory(CVidMemLayout* memory) {
   if (!buffer->AllocateMemory(memory)) return FALSE;
   ownPlacement = TRUE;
   if (!GpuResourceAttachParent(this, buffer)) {
-    if (!IsShared(buffer->kind)) buffer->FreeMemory(1);
+    if (!IsShared(buffer->kind)) buffer->FreeMemory();
     return FALSE;
   }
   layout = buffer->layout;
@@ -142,11 +142,11 @@ uint32_t CEngineChannelC::AllocateMemory(CVidMemLayout* memory) {
   return allocated = TRUE;
 }
 
-void CEngineChannelC::FreeMemory(uint32_t) {
+void CEngineChannelC::FreeMemory() {
   if (!allocated) return;
   allocated = FALSE;
   GpuResourceDetachFromParent(this);
-  if (!IsShared(buffer->kind)) buffer->FreeMemory(1);
+  if (!IsShared(buffer->kind)) buffer->FreeMemory();
 }
 
 // ---- Colour tables ----------------------------------------------------------------------------------------------------
@@ -283,14 +283,14 @@ BOOL EngineChannelsModuleInit(CPdev* pdev) {
 void EngineChannelsModuleCleanup(CPdev* pdev) {
   for (uint32_t i = 0; i < 4; ++i) {
     if (CEngineChannelC*& image = pdev->draw2d->workImages[i]) {
-      image->FreeMemory(1);
+      image->FreeMemory();
       if (!IsShared(image->buffer->kind)) delete image->buffer;
       delete image;
       image = nullptr;
     }
     CWorkBuffer2d*& shared = pdev->adapter->workBuffers[i];
     if (!shared || !IsSolePdev(pdev)) continue;
-    shared->FreeMemory(1);
+    shared->FreeMemory();
     delete shared;
     shared = nullptr;
   }
@@ -303,7 +303,7 @@ void EngineChannelsModeChange(CPdev* pdev, BOOL enable) {
 BOOL EngineChannelAModuleInit(CPdev* pdev) { return (pdev->draw2d->colours = new CEngineChannelA(pdev)) != nullptr; }
 
 void EngineChannelAModuleCleanup(CPdev* pdev) {
-  if (pdev->draw2d->colours) pdev->draw2d->colours->FreeMemory(1);
+  if (pdev->draw2d->colours) pdev->draw2d->colours->FreeMemory();
   delete pdev->draw2d->colours;
   pdev->draw2d->colours = nullptr;
 }

@@ -46,7 +46,7 @@ class CEngineChannelC final : public CDevSurface {
  public:
   CEngineChannelC(CPdev* pdev, CWorkBuffer2d* buffer) : buffer(buffer) { this->pdev = pdev; }
   uint32_t AllocateMemory(CVidMemLayout* memory) override;
-  void FreeMemory(uint32_t release) override;
+  void FreeMemory() override;
 
   CWorkBuffer2d* const buffer;
 };

@@ -111,7 +111,7 @@ void DevSurfaceUnmap(CGpuResource* resource) {
 void GpuResourceWaitFence(CGpuResource* resource) {
   for (;;) {
     uint32_t lastUse = kLastUse;
-    if (!GpuResourceFencePending(resource, &lastUse, 1)) return;
+    if (!GpuResourceFencePending(resource, &lastUse)) return;
     KernelPause("the fence of a resource");
   }
 }

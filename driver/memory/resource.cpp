@@ -136,15 +136,15 @@ uint32_t CGpuSurfaceResource::AllocateMemory(CVidMemLayout* layout) {
   return allocated;
 }
 
-void CGpuSurfaceResource::FreeMemory(uint32_t release) {
-  if (block && release) VidMemFreeResource(this);
+void CGpuSurfaceResource::FreeMemory() {
+  if (block) VidMemFreeResource(this);
   allocated = 0;
   companion = nullptr;
 }
 
 uint32_t CGpuSurfaceResource::SetResident(CPdev* pdev, uint32_t on) {
   if (on) return AllocateMemory(pdev->vidMem->layout);
-  if (GpuResourceInLocalMemory(this)) FreeMemory(1);
+  if (GpuResourceInLocalMemory(this)) FreeMemory();
   return 1;
 }
 
@@ -200,7 +200,7 @@ void GpuResourceGiveBack(CGpuResource* resource) {
   bool isPages = resource->placedKind == MemoryKind::NonLocal || resource->placedKind == MemoryKind::Bus ||
                  resource->placedKind == MemoryKind::DdNonLocal;
   uint32_t lastUse = kLastUse;
-  if (isPages) GpuResourceFencePending(resource, &lastUse, 1);
+  if (isPages) GpuResourceFencePending(resource, &lastUse);
   GpuResourceUnplace(resource);
   block->Release();
   ResourceListUnlink(resource);
@@ -323,7 +323,7 @@ BOOL GpuResourceAllocStaging(CGpuSurfaceResource* resource, CPdev* pdev, SIZEL* 
 
 // ---- The engine's use -----------------------------------------------------------------------------------------------
 
-BOOL GpuResourceFencePending(CGpuResource* resource, uint32_t* fence, uint32_t record) {
+BOOL GpuResourceFencePending(CGpuResource* resource, uint32_t* fence) {
   CVidMemBlock* block = resource->block;
   if (!block) return FALSE;
   if (*fence == kLastUse) *fence = block->lastUse;
@@ -332,7 +332,7 @@ BOOL GpuResourceFencePending(CGpuResource* resource, uint32_t* fence, uint32_t r
     if (!ring) return FALSE;
     DevLockExpect(resource->layoutManager->adapter);
     *fence = EmitUseFence(ring);
-    if (record) block->lastUse = *fence;
+    block->lastUse = *fence;
   }
   return !FencePassed(resource->fenceSource, *fence);
 }
@@ -343,5 +343,5 @@ BOOL GpuResourceRetirePending(CGpuResource* resource) {
 
 BOOL GpuResourceBusy(CGpuResource* resource) {
   uint32_t lastUse = kLastUse;
-  return GpuResourceFencePending(resource, &lastUse, 1) || GpuResourceRetirePending(resource);
+  return GpuResourceFencePending(resource, &lastUse) || GpuResourceRetirePending(resource);
 }

@@ -104,7 +104,7 @@ class CGpuSurfaceResource : public CGpuResource {
  public:
   uint32_t OnEvict() override;
   virtual uint32_t AllocateMemory(CVidMemLayout* layout);
-  virtual void FreeMemory(uint32_t release);
+  virtual void FreeMemory();
   virtual uint32_t SetResident(CPdev* pdev, uint32_t on);
 
   uint32_t allocated = 0;
@@ -148,7 +148,7 @@ BOOL GpuResourceAllocStaging(CGpuSurfaceResource* resource, CPdev* pdev, SIZEL* 
 
 // TRUE while the engine may still use the memory. `fence` is a serial, kLastUse or kUnfencedUse, and gets the serial
 // that was tested; `record` keeps a new one in the block.
-BOOL GpuResourceFencePending(CGpuResource* resource, uint32_t* fence, uint32_t record);
+BOOL GpuResourceFencePending(CGpuResource* resource, uint32_t* fence);
 BOOL GpuResourceRetirePending(CGpuResource* resource);
 BOOL GpuResourceBusy(CGpuResource* resource);
 void GpuResourceWaitIdle(CGpuResource* resource);

@@ -229,8 +229,8 @@ CEngineStateOwner::CEngineStateOwner(CAdapter* adapter, CPrimaryDmaBuffer* ring,
     : adapter(adapter), ring(ring), buffer(buffer), shared(adapter->shared) {}
 
 CEngineStateOwner::~CEngineStateOwner() {
-  Hw3dShadowDelete(transfers, 1);
-  for (uint32_t i : {3, 0, 1, 2}) Hw3dShadowDelete(defaults[i], 1);
+  Hw3dShadowDelete(transfers);
+  for (uint32_t i : {3, 0, 1, 2}) Hw3dShadowDelete(defaults[i]);
 }
 
 BOOL CEngineStateOwner::CreateDefaults() {
@@ -339,7 +339,7 @@ BOOL EngineStateReset(CEngineStateOwner* owner) {
   owner->fixesEnabled = 1;
   DmaFlush(owner->buffer);
   owner->ring->MarkedKick();
-  Hw3dShadowDelete(shadow, 1);
+  Hw3dShadowDelete(shadow);
   return TRUE;
 }
 

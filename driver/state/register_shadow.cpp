@@ -255,7 +255,7 @@ CHw3dShadow::CHw3dShadow(CEngineStateOwner* owner)
   textures.dirty = &dirty[0];
 }
 
-void Hw3dShadowDelete(CHw3dShadow* shadow, uint32_t flags) {
+void Hw3dShadowDelete(CHw3dShadow* shadow) {
   if (!shadow) return;
   CEngineStateOwner* owner = shadow->owner;
   DevLockExpect(owner->adapter);
@@ -265,7 +265,7 @@ void Hw3dShadowDelete(CHw3dShadow* shadow, uint32_t flags) {
   }
   (shadow->previous ? shadow->previous->next : owner->shadows) = shadow->next;
   if (shadow->next) shadow->next->previous = shadow->previous;
-  if (flags & 1) delete shadow;
+  delete shadow;
 }
 
 void Hw3dShadowEmit(CHw3dShadow* shadow, CIndirectCmdBuffer* buffer) {

@@ -118,7 +118,7 @@ struct CHw3dShadow : DevObject {
 };
 
 // Bit 0 of the flags: frees it, too.
-void Hw3dShadowDelete(CHw3dShadow* shadow, uint32_t flags);
+void Hw3dShadowDelete(CHw3dShadow* shadow);
 
 // Writes every marked group.
 void Hw3dShadowEmit(CHw3dShadow* shadow, CIndirectCmdBuffer* buffer);

@@ -89,7 +89,7 @@ void FinishBlit(CSurface* target, CTexUnitSet* set, bool isFenced) {
   target->block->lastUse = serial;
   set->SetSourceMode(serial);
   ring->MarkedKick();
-  SurfaceMarkWritten(target, 1);
+  SurfaceMarkWritten(target);
 }
 
 void EmitCorners(const CBlitTools& tools, uint32_t first, CPrimaryDmaBuffer* ring) {
@@ -462,7 +462,6 @@ BOOL CBlit::Run() {
   }
   if (!TexUnitSetValidate(set_) || !PrepareTemporaries()) return FALSE;
   Reset3dEngineMode(pdev->engineState, kUseBy3d);
-  SurfaceResolveRendering(target_, 1);
   FindPlaces(drawn_);
   SetState();
   const BOOL isDone = DrawPieces();
@@ -542,7 +541,6 @@ void DrawAgain(CSurface* destination, CSurface* source, CBlitTools* tools) {
   CEngineStateOwner* engine = pdev->engineState;
   TakeSurfaces(tools, destination, source);
   Reset3dEngineMode(engine, kUseBy3d);
-  SurfaceResolveRendering(destination, 1);
   EngineStateEmit(engine, tools->shadow, 0, 1);
   DmaFlushWithoutKick(engine->buffer);
   EmitCorners(*tools, 0, pdev->commandRing);
@@ -616,12 +614,12 @@ BOOL SurfaceBlt3d(CSurface* destination, CSurface* source, const Blt3dDesc* blit
   if (isOutOfReach || IsForCpu(destination) || IsForCpu(source)) return SurfaceSoftStretch(destination, source, *blit);
   CBlitTools* tools = pdev->ddSurfaces->blits;
   // These may blit, too.
-  SurfaceSync(source, 1);
+  SurfaceSync(source);
   const bool hasPlanes = HasPlanes(source) && !(blit->flags & Blt3dDesc::OwnTextures);
   if (hasPlanes) {
     CSurface* chroma = source->planar.attached ? source->planar.chroma : nullptr;
     if (!chroma || !chroma->block) return FALSE;
-    SurfaceSync(chroma, 1);
+    SurfaceSync(chroma);
   }
   if (OverwritesItself(destination, source, *blit)) return FALSE;
   if (IsLikeTheLast(*tools, destination, source, *blit)) {

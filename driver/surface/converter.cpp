@@ -115,7 +115,7 @@ uint8_t* ConverterLock(CSurfaceConverter* converter, CSurface* surface, uint32_t
   DevLockExpect(surface->pdev->adapter);
   if (!converter->lockActive) {
     if (!CanConvert(surface)) return nullptr;
-    SurfaceSync(surface, 0);
+    SurfaceSync(surface);
     if (!Convert(surface, true)) return nullptr;
     DescribeWindow(surface, true);
   }

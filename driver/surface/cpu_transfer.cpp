@@ -147,8 +147,8 @@ uint32_t SurfaceCpuCopy(CSurface* destination, CSurface* source, SurfaceCopyRequ
   if (!SurfacesHold(destination, source, copy, TransferBy::Cpu)) return 0;
 
   Reset3dEngineMode(destination->pdev->engineState, kUseByCpu);
-  SurfaceSync(source, 0);
-  SurfaceResolveRendering(destination, 2);
+  SurfaceSync(source);
+  SurfaceResolveRendering(destination);
   const PixelRule rule = {copy.mask, (copy.flags & SurfaceCopyRequest::ColourKey) != 0, copy.colourKey,
                           ColourKeyMask(destination->format)};
   BOOL isDone;

@@ -303,7 +303,7 @@ uint32_t SurfaceDmaCopy(CSurface* destination, CSurface* source, SurfaceCopyRequ
     const int32_t dx = request->destination.left - request->source.left;
     const int32_t dy = request->destination.top - request->source.top;
     if (!CopiesInPlace(pdev, dx, dy, width)) {
-      SurfaceSync(source, 0);
+      SurfaceSync(source);
       return SurfaceStagedSelfCopy(destination, request);
     }
     if (dy > 0 && dy < height) {
@@ -322,8 +322,8 @@ uint32_t SurfaceDmaCopy(CSurface* destination, CSurface* source, SurfaceCopyRequ
                        request->source.top + static_cast<LONG>(source->tail.y)};
 
   // These may copy, too.
-  SurfaceSync(source, 0);
-  SurfaceResolveRendering(destination, 0);
+  SurfaceSync(source);
+  SurfaceResolveRendering(destination);
 
   CEngineStateOwner* owner = pdev->engineState;
   CHw3dShadow* shadow = owner->transfers;
@@ -379,7 +379,7 @@ uint32_t SurfaceDmaCopy(CSurface* destination, CSurface* source, SurfaceCopyRequ
   FenceUse(destination, source, FenceOfCopy(destination), !(request->flags & SurfaceCopyRequest::NoFence));
   const BOOL isRecorded =
       !(request->flags & SurfaceCopyRequest::RecordList) || RecordCopy(pdev, *request, target);
-  SurfaceMarkWritten(destination, 0);
+  SurfaceMarkWritten(destination);
   return isRecorded != FALSE;
 }
 
@@ -396,7 +396,7 @@ uint32_t SurfaceDmaFill(CSurface* surface, SurfaceFillRequest* request) {
 
   CEngineStateOwner* owner = pdev->engineState;
   Reset3dEngineMode(owner, kUseBy3d);
-  SurfaceResolveRendering(surface, 0);
+  SurfaceResolveRendering(surface);
 
   const bool isCut = !(SettingValue(pdev, Setting::DdFlags) & kDdWholeFills);
   const int32_t rowUnit = isCut && SurfaceInPrimaryChain(surface) ? kStripRows : kEngineSide;
@@ -438,14 +438,14 @@ uint32_t SurfaceDmaFill(CSurface* surface, SurfaceFillRequest* request) {
   }
   FenceUse(surface, surface, kControlFence, !(request->flags & SurfaceFillRequest::NoFence));
   const BOOL isRecorded = !(request->flags & SurfaceFillRequest::RecordList) || RecordFill(pdev, *request, target, to);
-  SurfaceMarkWritten(surface, 0);
+  SurfaceMarkWritten(surface);
   return isRecorded != FALSE;
 }
 
 void SurfaceFinishFills(CSurface* first, CSurface* second) {
   FenceUse(first, second ? second : first, kControlFence, true);
-  SurfaceMarkWritten(first, 0);
-  if (second) SurfaceMarkWritten(second, 0);
+  SurfaceMarkWritten(first);
+  if (second) SurfaceMarkWritten(second);
 }
 
 namespace {
@@ -531,8 +531,8 @@ uint32_t SurfaceCopyParts(CSurface* destination, CSurface* source, const RECTL* 
   if (!isPlain(destination) || !isPlain(source) || SurfacesAreOne(destination, source) || IsCutInColumns(destination, source) ||
       SurfaceBitsPerPixel(destination->layouts[kUsageEngine2d]) != SurfaceBitsPerPixel(source->layouts[kUsageEngine2d]))
     return 0;
-  SurfaceSync(source, 0);
-  SurfaceResolveRendering(destination, 0);
+  SurfaceSync(source);
+  SurfaceResolveRendering(destination);
   Reset3dEngineMode(pdev->engineState, kUseBy3d);
   SurfaceCopyRequest copy;
   copy.destination = copy.source = parts[0];
@@ -544,6 +544,6 @@ uint32_t SurfaceCopyParts(CSurface* destination, CSurface* source, const RECTL* 
                                                       PackXY(RectWidth(*part), RectHeight(*part)));
   FenceUse(destination, source, FenceOfCopy(destination), true);
   destination->stripsSetUp = 0;
-  SurfaceMarkWritten(destination, 0);
+  SurfaceMarkWritten(destination);
   return 1;
 }

@@ -58,10 +58,10 @@ void FenceCpuUse(CSurface* surface, CSurface* other);
 class CWritingInPieces {
  public:
   explicit CWritingInPieces(CSurface* surface) : surface_(SurfaceSyncSuppressed(surface) ? nullptr : surface) {
-    if (surface_) SurfaceSyncAndSuppress(surface_, 0);
+    if (surface_) SurfaceSyncAndSuppress(surface_);
   }
   ~CWritingInPieces() {
-    if (surface_) SurfaceUnsuppressMarkWritten(surface_, 0);
+    if (surface_) SurfaceUnsuppressMarkWritten(surface_);
   }
   CWritingInPieces(const CWritingInPieces&) = delete;
   CWritingInPieces& operator=(const CWritingInPieces&) = delete;

@@ -134,8 +134,8 @@ BOOL SurfaceSoftStretch(CSurface* destination, CSurface* source, const Blt3dDesc
 
   CFpuGuard floats(&pdev->fpuArea);
   Reset3dEngineMode(pdev->engineState, kUseByCpu);
-  SurfaceSync(source, 2);
-  SurfaceResolveRendering(destination, 2);
+  SurfaceSync(source);
+  SurfaceResolveRendering(destination);
   const Axis columns(from.left, from.right, all.left, all.right, to.left);
   const Axis rows(from.top, from.bottom, all.top, all.bottom, to.top);
   const bool hasKey = blit.flags & Blt3dDesc::ColourKey;

@@ -274,12 +274,12 @@ BOOL SurfaceIsSyncing(const CSurface* surface);
 BOOL SurfaceSyncSuppressed(const CSurface* surface);
 // Before a use: ends the drawing into the surface and passes its pixels on to those that follow it. Like a write, it
 // does nothing while a sync runs or is suppressed. TRUE: the surface is up to date.
-uint32_t SurfaceSync(CSurface* surface, uint32_t argument);
-uint32_t SurfaceMarkWritten(CSurface* surface, uint32_t argument);
-void SurfaceResolveRendering(CSurface* surface, uint32_t mode);
+uint32_t SurfaceSync(CSurface* surface);
+uint32_t SurfaceMarkWritten(CSurface* surface);
+void SurfaceResolveRendering(CSurface* surface);
 // Around writes in pieces, whose intermediate states nobody should see.
-void SurfaceSyncAndSuppress(CSurface* surface, uint32_t argument);
-uint32_t SurfaceUnsuppressMarkWritten(CSurface* surface, uint32_t argument);
+void SurfaceSyncAndSuppress(CSurface* surface);
+uint32_t SurfaceUnsuppressMarkWritten(CSurface* surface);
 
 inline void SurfaceOnDdWrite(CSurface* surface) { surface->viewFlags &= ~kDdWritePending; }
 void SurfaceFlushBoundContext(CSurface* surface);

@@ -113,8 +113,8 @@ void UnlockBacking(CSurface* surface, uint32_t mode) {
 
 uint8_t* SurfaceLock(CSurface* surface, uint32_t mode, uint32_t* apertureOffset) {
   DevLockExpect(surface->pdev->adapter);
-  const BOOL isSynced = mode != kLockWrite && SurfaceSync(surface, 2);
-  if (mode != kLockRead && !isSynced) SurfaceResolveRendering(surface, 2);
+  const BOOL isSynced = mode != kLockWrite && SurfaceSync(surface);
+  if (mode != kLockRead && !isSynced) SurfaceResolveRendering(surface);
   uint32_t offset;
   uint8_t* address = surface->block ? LockBacking(surface, mode, &offset) : nullptr;
   if (apertureOffset) *apertureOffset = address ? offset : kNotInAperture;
@@ -134,7 +134,7 @@ uint32_t SurfaceUnlock(CSurface* surface) {
     --surface->failedLocks;
   } else {
     UnlockBacking(surface, mode);
-    if (mode != kLockRead) result = SurfaceMarkWritten(surface, 2);
+    if (mode != kLockRead) result = SurfaceMarkWritten(surface);
   }
   --surface->lockCount;
   surface->lockMode = kLockReadWrite;

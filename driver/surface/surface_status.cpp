@@ -81,7 +81,7 @@ void SurfaceSetSyncing(CSurface* surface, uint32_t syncing) { SetStatus(surface,
 BOOL SurfaceIsDirty(const CSurface* surface) { return (StatusOf(surface) & kSurfaceDirty) != 0; }
 void SurfaceSetDirty(CSurface* surface, uint32_t dirty) { SetStatus(surface, kSurfaceDirty, dirty); }
 
-uint32_t SurfaceSync(CSurface* surface, uint32_t argument) {
+uint32_t SurfaceSync(CSurface* surface) {
   uint32_t& status = StatusOf(surface);
   if (status & (kSurfaceSyncing | kSurfaceSyncSuppressed)) return FALSE;
   if (!MayBeInEngine(*surface) && !HasFollowers(*surface)) {
@@ -94,7 +94,7 @@ uint32_t SurfaceSync(CSurface* surface, uint32_t argument) {
 
   // A companion gets its pixels when its main surface passes them on.
   for (const SurfacePair& pair : {surface->linkedPair, surface->convertedPair})
-    if (pair.set && pair.companion == surface) SurfaceSync(pair.main, argument);
+    if (pair.set && pair.companion == surface) SurfaceSync(pair.main);
 
   SurfaceRepackPlanes(surface);
   SurfacePadOddHeight(surface);
@@ -107,7 +107,7 @@ uint32_t SurfaceSync(CSurface* surface, uint32_t argument) {
   return TRUE;
 }
 
-uint32_t SurfaceMarkWritten(CSurface* surface, uint32_t /*argument*/) {
+uint32_t SurfaceMarkWritten(CSurface* surface) {
   uint32_t& status = StatusOf(surface);
   if (status & (kSurfaceSyncing | kSurfaceSyncSuppressed)) return FALSE;
   status |= kSurfaceDirty;
@@ -115,21 +115,21 @@ uint32_t SurfaceMarkWritten(CSurface* surface, uint32_t /*argument*/) {
   if (surface->convertedPair.set) SurfaceSetDirty(surface->convertedPair.companion, 1);
   surface->viewFlags = 0xFFFFFFFF;
   if (!surface->view3d || !HasFollowers(*surface)) return FALSE;
-  return surface->surfaceFlags & kSurfaceStatusOfParent ? FALSE : SurfaceSync(surface, 1);
+  return surface->surfaceFlags & kSurfaceStatusOfParent ? FALSE : SurfaceSync(surface);
 }
 
-void SurfaceSyncAndSuppress(CSurface* surface, uint32_t argument) {
-  SurfaceSync(surface, argument);
+void SurfaceSyncAndSuppress(CSurface* surface) {
+  SurfaceSync(surface);
   SetStatus(surface, kSurfaceSyncSuppressed, 1);
 }
 
-uint32_t SurfaceUnsuppressMarkWritten(CSurface* surface, uint32_t argument) {
+uint32_t SurfaceUnsuppressMarkWritten(CSurface* surface) {
   SetStatus(surface, kSurfaceSyncSuppressed, 0);
-  return SurfaceMarkWritten(surface, argument);
+  return SurfaceMarkWritten(surface);
 }
 
-void SurfaceResolveRendering(CSurface* surface, uint32_t mode) {
-  if (mode == 1 || SurfaceIsSyncing(surface)) return;
+void SurfaceResolveRendering(CSurface* surface) {
+  if (SurfaceIsSyncing(surface)) return;
   if (MayBeInEngine(*surface)) SurfaceViewSyncTarget(surface->view3d);
 }
 

@@ -249,7 +249,7 @@ void CBlitTexSet::SetSourceMode(uint32_t serial) {
 
 void CBlitTexSet::Release() {
   for (const BlitSource& source : sources)
-    if (source.surface) SurfaceSync(source.surface, 1);
+    if (source.surface) SurfaceSync(source.surface);
 }
 
 BOOL CBlitTexSet::Build() {

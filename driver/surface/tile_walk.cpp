@@ -85,7 +85,7 @@ BOOL DmaFillTileWalk(FillTileWalk* walk) {
 
 BOOL DmaCopyTileWalk(CopyTileWalk* walk) {
   // Later it would work with the moved origin.
-  SurfaceSync(walk->source, 0);
+  SurfaceSync(walk->source);
   CWritingInPieces writing(walk->destination);
   const bool isWithin = SurfacesAreOne(walk->destination, walk->source);
   CMovedOrigin movedSource(walk->source), movedDestination(walk->destination);

@@ -343,10 +343,10 @@ BOOL CopyPixels(CSurface* surface, const SurfaceUploadRequest& request) {
 
 BOOL SurfaceUpload(CSurface* surface, const SurfaceUploadRequest& request) {
   DevLockExpect(surface->pdev->adapter);
-  if (request.download) SurfaceSync(surface, 2);
-  else SurfaceResolveRendering(surface, 2);
+  if (request.download) SurfaceSync(surface);
+  else SurfaceResolveRendering(surface);
   const BOOL isDone = CopyPixels(surface, request);
-  if (!request.download) SurfaceMarkWritten(surface, 2);
+  if (!request.download) SurfaceMarkWritten(surface);
   return isDone;
 }
 
@@ -358,7 +358,7 @@ uint32_t SurfaceEngineCopy(CSurface* surface, const SurfaceEngineCopyRequest& re
   if (!surface->block || SurfaceIsSystemMemory(surface) || size.cx <= 0 || size.cy <= 0 ||
       !SurfaceHolds(surface, to.x, to.y, size.cx, size.cy, TransferBy::Engine))
     return 0;
-  SurfaceResolveRendering(surface, 0);
+  SurfaceResolveRendering(surface);
 
   constexpr uint32_t kCopyMix = 12, kSourceSlot = 2;
   const SurfaceLayout& layout = surface->layouts[kUsageEngine2d];
@@ -382,6 +382,6 @@ uint32_t SurfaceEngineCopy(CSurface* surface, const SurfaceEngineCopyRequest& re
   EngineStateEmit(owner, shadow, 0, 0);
   owner->ring->MarkedKick();
   surface->block->lastUse = kUnfencedUse;
-  SurfaceMarkWritten(surface, 0);
+  SurfaceMarkWritten(surface);
   return 1;
 }

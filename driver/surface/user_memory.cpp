@@ -187,23 +187,23 @@ RECTL ScaleTransformRect(const ScaleTransform& transform, const RECTL& r) {
           static_cast<LONG>(r.right * transform.scaleX), static_cast<LONG>(r.bottom * transform.scaleY)};
 }
 
-void ScaleTransformApply(const ScaleTransform& transform, CSurface** surface, RECTL* rectangle, const CSurface* unless) {
-  if (!transform.current || unless == transform.main) return;
+void ScaleTransformApply(const ScaleTransform& transform, CSurface** surface, RECTL* rectangle) {
+  if (!transform.current) return;
   *surface = transform.shadow;
   *rectangle = ScaleTransformRect(transform, *rectangle);
 }
 
-void SurfaceShadowUpdate(ScaleTransform* transform, const CSurface* unless, const RECTL* rectangle) {
+void SurfaceShadowUpdate(ScaleTransform* transform, const RECTL* rectangle) {
   CSurface *main = transform->main, *shadow = transform->shadow;
-  if (transform->current || !shadow || unless == main) return;
+  if (transform->current || !shadow) return;
   const RECTL source = rectangle ? *rectangle : WholeOf(main);
   const RECTL destination = rectangle ? ScaleTransformRect(*transform, *rectangle) : WholeOf(shadow);
   if (CopyContents(shadow, destination, main, source, 0)) transform->current = 1;
 }
 
-void SurfaceShadowRestore(ScaleTransform* transform, const CSurface* unless, const RECTL* rectangle) {
+void SurfaceShadowRestore(ScaleTransform* transform, const RECTL* rectangle) {
   CSurface *main = transform->main, *shadow = transform->shadow;
-  if (!transform->current || unless == main) return;
+  if (!transform->current) return;
   const RECTL source = rectangle ? ScaleTransformRect(*transform, *rectangle) : WholeOf(shadow);
   const RECTL destination = rectangle ? *rectangle : WholeOf(main);
   // Depths between two depths belong to no surface.

@@ -58,14 +58,11 @@ void ScaleTransformInit(ScaleTransform* transform, CSurface* main);
 inline BOOL ScaleTransformActive(const ScaleTransform& transform) { return transform.shadow != nullptr; }
 RECTL ScaleTransformRect(const ScaleTransform& transform, const RECTL& ofMain);  // in the shadow
 // Leads what is meant for the main surface to the shadow, while that is current.
-void ScaleTransformApply(const ScaleTransform& transform, CSurface** surface, RECTL* rectangle, const CSurface* unless);
+void ScaleTransformApply(const ScaleTransform& transform, CSurface** surface, RECTL* rectangle);
 
-// Bring the contents to the shadow or back. Nothing happens for the surface in `unless`; no rectangle: all.
-void SurfaceShadowUpdate(ScaleTransform* transform, const CSurface* unless, const RECTL* rectangle);
-void SurfaceShadowRestore(ScaleTransform* transform, const CSurface* unless, const RECTL* rectangle);
-inline void SurfaceShadowRestoreIfSet(ScaleTransform* transform, const RECTL* rectangle) {
-  SurfaceShadowRestore(transform, nullptr, rectangle);
-}
+// Bring the contents to the shadow or back. No rectangle: all.
+void SurfaceShadowUpdate(ScaleTransform* transform, const RECTL* rectangle);
+void SurfaceShadowRestore(ScaleTransform* transform, const RECTL* rectangle);
 
 // ---- What a surface deletes with itself ----------------------------------------------------------------------------
 

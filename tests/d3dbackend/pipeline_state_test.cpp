@@ -101,7 +101,7 @@ class Context {
   }
   ~Context() {
     pipeline_.reset();
-    Hw3dShadowDelete(shadow_, 1);
+    Hw3dShadowDelete(shadow_);
   }
 
   void Set(const State& state, const Layout& layout);

@@ -444,7 +444,7 @@ class Caller {
     CSurface* surface = DdSurfaceOf(&AnySurface().local);
     if (!surface || !surface->shadowPair.shadow) return;
     const CDevLockGuard lock(PdevOf(display_.Pdev()));
-    SurfaceShadowUpdate(&surface->shadowPair, nullptr, nullptr);
+    SurfaceShadowUpdate(&surface->shadowPair, nullptr);
     if (!surface->shadowPair.current) return;
     CSurface* companion = surface->shadowPair.shadow;
     SurfaceFillRequest fill;

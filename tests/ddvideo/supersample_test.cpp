@@ -129,7 +129,7 @@ class Supersampled : public testing::Test {
   CSurface* Render(Surface& surface) {
     const CDevLockGuard lock(pdev);
     ScaleTransform& pair = DdSurfaceOf(&surface.local)->shadowPair;
-    SurfaceShadowUpdate(&pair, nullptr, nullptr);
+    SurfaceShadowUpdate(&pair, nullptr);
     EXPECT_TRUE(pair.current);
     return pair.shadow;
   }

@@ -239,7 +239,7 @@ TEST_F(Copies, GoByWayOfOtherMemory) {
       }
     }
     CDevLockGuard lock(session->Pdev());
-    for (CGpuSurfaceResource& other : others) other.FreeMemory(1);
+    for (CGpuSurfaceResource& other : others) other.FreeMemory();
   }
 }
 

@@ -123,7 +123,7 @@ TEST_F(ColourBrushes, WaitForTheirMemory) {
   pdev->commandRing->Emit<kPktControl, kPktColour, kPktDestination, kPktDraw>(0xCC0, 0x123456, 0, 4000 << 16 | 32);
   pdev->commandRing->Kick();
   other.block->lastUse = kUnfencedUse;
-  other.FreeMemory(1);
+  other.FreeMemory();
 
   EngineBuffersModeChange(pdev, TRUE);
   EngineChannelsModeChange(pdev, TRUE);

@@ -70,9 +70,9 @@ TEST_F(SurfaceBindTest, SourcesLieInTheFirstSlot) {
 TEST_F(SurfaceBindTest, MemoryThatGoesLeavesItsSlot) {
   BindTarget(&a);
   BindSource(&b);
-  a.FreeMemory(1);
+  a.FreeMemory();
   EXPECT_TRUE(a.OnEvict());
-  b.FreeMemory(1);
+  b.FreeMemory();
   EXPECT_EQ(ring->slots[0].surface, nullptr);
   EXPECT_EQ(ring->slots[1].surface, nullptr);
   EXPECT_EQ((a.flags | b.flags) & (kDevTarget | kDevSource), 0u);

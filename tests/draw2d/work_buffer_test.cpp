@@ -142,7 +142,7 @@ TEST_F(WorkBuffers, LeaveTheirMemoryWhenTheBoardIsDoneWithIt) {
       ASSERT_TRUE(EngineChannelLoadBitmap(device->colours, &table));
       ASSERT_TRUE(EngineChannelLoadPattern(device->patterns, &brush));
       const uint32_t address = memory->EngineAddress();
-      memory->FreeMemory(1);
+      memory->FreeMemory();
       std::vector<std::unique_ptr<CDevSurface>> others;
       do {
         others.push_back(std::make_unique<CDevSurface>());
@@ -164,7 +164,7 @@ TEST_F(WorkBuffers, LeaveTheirMemoryWhenTheBoardIsDoneWithIt) {
         EXPECT_EQ(session->board.ReadPixels({device->colours->EngineAddress(), layout.widthFormat, layout.heightDepth}, 0, 0, 1, 1)[0],
                   0x123456u);
       }
-      for (auto& other : others) other->FreeMemory(1);
+      for (auto& other : others) other->FreeMemory();
       ASSERT_TRUE(memory->AllocateMemory(pdev->vidMem->layout));
     }
   }

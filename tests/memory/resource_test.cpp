@@ -74,7 +74,7 @@ TEST_F(Resources, ViewsFollowTheMemoryOfTheirSource) {
   EXPECT_EQ(BoardPixel(source, 3, 150), 0x654321u);
 
   // Views stay without memory while their source has none.
-  source.FreeMemory(1);
+  source.FreeMemory();
   for (CGpuResource* child : {&view, &viewOfView, &part}) {
     EXPECT_EQ(child->block, nullptr);
     EXPECT_EQ(child->view, nullptr);
@@ -114,7 +114,7 @@ TEST_F(Resources, LocksGoWithTheirHolder) {
   GpuResourceReleaseMemory(&view);
   EXPECT_EQ(source.view->lockCount, 1u);
 
-  source.FreeMemory(1);
+  source.FreeMemory();
   ASSERT_TRUE(source.AllocateMemory(layout));
   ASSERT_TRUE(SurfaceGetAddress(&source, nullptr, 1, kViewAccessBoth));
   DevSurfaceUnmap(&other);  // its lock was on the window that is gone

@@ -143,7 +143,7 @@ class Hoard {
   }
   void GiveBack(size_t piece) {
     CDevLockGuard lock(pdev_);
-    surfaces_.at(piece)->FreeMemory(1);
+    surfaces_.at(piece)->FreeMemory();
   }
 
  private:

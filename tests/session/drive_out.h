@@ -20,7 +20,7 @@ inline void DriveOut(CPdev* pdev) {
     if (piece->AllocateMemory(pdev->vidMem->layout)) pieces.push_back(std::move(piece));
     else bytes /= 2;
   }
-  for (auto& piece : pieces) piece->FreeMemory(1);
+  for (auto& piece : pieces) piece->FreeMemory();
 }
 
 // Takes a head's memory as long as it lives, but for about so many bytes.
@@ -33,11 +33,11 @@ class LittleMemory {
     for (const uint32_t column : {kColumnMainMemory, kColumnSecondMemory})
       for (uint32_t bytes = 8u << 20; bytes >= kSmallest;)
         if (!Take(column, bytes)) bytes /= 2;
-    taken_.front().FreeMemory(1);
+    taken_.front().FreeMemory();
   }
   ~LittleMemory() {
     CDevLockGuard lock(pdev_);
-    for (CGpuSurfaceResource& each : taken_) each.FreeMemory(1);
+    for (CGpuSurfaceResource& each : taken_) each.FreeMemory();
   }
   LittleMemory(const LittleMemory&) = delete;
   LittleMemory& operator=(const LittleMemory&) = delete;

@@ -63,7 +63,7 @@ class Scene {
     session.board.TakeTriangles();
   }
   ~Scene() {
-    for (CHw3dShadow* context : contexts) Hw3dShadowDelete(context, 1);
+    for (CHw3dShadow* context : contexts) Hw3dShadowDelete(context);
     for (Named& named : programs) library->InvalidateCachedProgram(named.program.get(), nullptr);
     programs.clear();
     lock.reset();

@@ -66,7 +66,7 @@ class Engine {
   ~Engine() { lock.reset(); }
 
   CHw3dShadow* Shadow() { return shadows.emplace_back(new CHw3dShadow(owner)); }
-  void Forget(CHw3dShadow* shadow) { Hw3dShadowDelete(shadow, 1); }
+  void Forget(CHw3dShadow* shadow) { Hw3dShadowDelete(shadow); }
 
   // Register writes since the last call.
   std::vector<RegisterWrite> Sent() {
@@ -264,7 +264,7 @@ TEST(EngineState, NothingIsLostToOthers) {
     auto from = surfaces.Create(Format::A8R8G8B8, 64, 64), to = surfaces.Create(Format::A8R8G8B8, 64, 64);
     ASSERT_TRUE(from && to);
     const RECTL all = {0, 0, 64, 64};
-    constexpr auto kDelete = [](CHw3dShadow* shadow) { Hw3dShadowDelete(shadow, 1); };
+    constexpr auto kDelete = [](CHw3dShadow* shadow) { Hw3dShadowDelete(shadow); };
     std::unique_ptr<CHw3dShadow, decltype(kDelete)> shadows[2];
     for (auto& shadow : shadows) shadow.reset(new CHw3dShadow(owner));
     Registers registers;

@@ -405,7 +405,7 @@ TEST_P(Blits3d, BringCompanionsUpToDateBefore) {
   black.rectangle = {0, 0, Video::kWidth, Video::kHeight};
   black.value = 0x80108010;
   ASSERT_TRUE(SurfaceFill(video.surface.get(), &black));
-  SurfaceSync(companion.get(), 1);
+  SurfaceSync(companion.get());
   EXPECT_EQ(board.Pixels(*companion)[0] & 0xFFFFFF, 0u);
 }
 

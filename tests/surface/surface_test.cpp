@@ -254,7 +254,7 @@ TEST_F(Surfaces, ShowTheirPixelsInTheProcess) {
     // Now the surface has other pixels, and they are read.
     {
       CDevLockGuard lock(pdev);
-      SurfaceMarkWritten(surface, 2);
+      SurfaceMarkWritten(surface);
     }
     pixels[5] = 2;
     EXPECT_EQ(Lock(surface, kLockRead)[5], 1);
@@ -492,13 +492,13 @@ TEST_F(Surfaces, KnowWhoHasToFollowAWrite) {
   CDevLockGuard lock(pdev);
   auto dirty = [](const CSurface* one) { return (one->status & kSurfaceDirty) != 0; };
 
-  SurfaceSyncAndSuppress(surface, 0);
-  SurfaceMarkWritten(surface, 0);
+  SurfaceSyncAndSuppress(surface);
+  SurfaceMarkWritten(surface);
   EXPECT_FALSE(dirty(surface) || dirty(buffer));
-  EXPECT_FALSE(SurfaceSync(surface, 0));
-  SurfaceUnsuppressMarkWritten(surface, 0);
+  EXPECT_FALSE(SurfaceSync(surface));
+  SurfaceUnsuppressMarkWritten(surface);
   EXPECT_TRUE(dirty(surface) && dirty(buffer));
-  EXPECT_TRUE(SurfaceSync(buffer, 0));
+  EXPECT_TRUE(SurfaceSync(buffer));
   EXPECT_FALSE(dirty(surface) || dirty(buffer));
   EXPECT_FALSE(SurfaceIsSyncing(surface) || SurfaceIsSyncing(buffer));
 
@@ -545,7 +545,7 @@ TEST_F(Surfaces, RepeatTheLastColumnOfNarrowerPlanes) {
     luma->planar.firstRow = 4;
     luma->planar.chroma = chroma;
     luma->planar.attached = 1;
-    SurfaceSync(luma, 0);
+    SurfaceSync(luma);
     luma->planar = {};
   }
   struct Case { CSurface* plane; uint32_t column, top, bottom; };

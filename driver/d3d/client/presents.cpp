@@ -330,7 +330,7 @@ uint32_t ClientEscSwap(const ClientCall& call, const ClientSwap& request, Client
     ClientMirrorFrame(&mirror, surface, shown);
   }
   uint32_t use = kLastUse;
-  GpuResourceFencePending(surface, &use, 1);
+  GpuResourceFencePending(surface, &use);
   ring.uses[next] = use;
   ring.newest = next;
   ring.isBlankPassed = 0;

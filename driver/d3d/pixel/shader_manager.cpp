@@ -264,7 +264,7 @@ BOOL CSelection::PixelProgramBindUnits() {
     const ViewHandle& handle = state_.stages[program_->units[k].stage].texture;
     CSurfaceView* view = handle.handle ? manager_.context->FindView(handle.kind, handle.handle) : nullptr;
     // It was drawn with smooth edges.
-    if (view && view->surface) SurfaceShadowRestoreIfSet(&view->surface->shadowPair, nullptr);
+    if (view && view->surface) SurfaceShadowRestore(&view->surface->shadowPair, nullptr);
     const SamplerWord& sampler = state_.stages[program_->units[k].stage].sampler;
     const bool isFiltered = sampler.magnify > D3DTEXF_POINT && sampler.minify > D3DTEXF_POINT;
     UnitTexture texture;

@@ -24,8 +24,8 @@ class CGreyTexSet final : public CTexUnitSet {
       if (surface && surface->block) surface->block->lastUse = serial;
   }
   void Release() override {
-    SurfaceSync(source_, 1);
-    if (palette_) SurfaceSync(palette_, 1);
+    SurfaceSync(source_);
+    if (palette_) SurfaceSync(palette_);
   }
   BOOL Build() override;
   CSurface* SourceOf(uint32_t unit) const override { return unit ? nullptr : source_; }

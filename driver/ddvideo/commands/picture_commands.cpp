@@ -216,8 +216,8 @@ BOOL FindLines(CPdev* pdev, const VideoProcessSide& side, const RECTL& area, Eng
 void CopyPixels(CPdev* pdev, const EngineImage& to, const EngineImage& from, const RECTL& target, const RECTL& source) {
   constexpr uint32_t kCopyMix = 12, kSourceSlot = 2;
   CEngineStateOwner* owner = pdev->engineState;
-  SurfaceSync(from.surface, 1);
-  SurfaceResolveRendering(to.surface, 0);
+  SurfaceSync(from.surface);
+  SurfaceResolveRendering(to.surface);
   Reset3dEngineMode(owner, kUseBy2d);
   CHw3dShadow* shadow = owner->transfers;
   TargetBlock& words = shadow->target;
@@ -237,7 +237,7 @@ void CopyPixels(CPdev* pdev, const EngineImage& to, const EngineImage& from, con
   EngineStateEmit(owner, shadow, 0, 0);
   owner->ring->MarkedKick();
   to.surface->block->lastUse = from.surface->block->lastUse = kUnfencedUse;
-  SurfaceMarkWritten(to.surface, 0);
+  SurfaceMarkWritten(to.surface);
 }
 
 // An address with all that a query has answered stands for the surface, which may have its pixels in an order of its own.

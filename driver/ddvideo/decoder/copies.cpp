@@ -25,7 +25,7 @@ constexpr uint32_t CountBlocks(uint32_t pattern) {
 void StartTransfers(CPdev* pdev, EmissionKind kind, uint32_t control, CSurface* target, const CSurface* source) {
   CEngineStateOwner* owner = pdev->engineState;
   Reset3dEngineMode(owner, kUseBy3d);
-  SurfaceResolveRendering(target, 0);
+  SurfaceResolveRendering(target);
   CHw3dShadow* shadow = owner->transfers;
   TargetBlock& words = shadow->target;
   const uint32_t slot = kind == kEmitFill ? kFillTarget : 0;
@@ -57,7 +57,7 @@ void EndTransfers(CSurface* target, CSurface* source) {
   target->block->lastUse = serial;
   if (source) source->block->lastUse = serial;
   ring->MarkedKick();
-  SurfaceMarkWritten(target, 0);
+  SurfaceMarkWritten(target);
 }
 
 void UploadBlocks(CDxvaDecoder* decoder, CSurface* target, bool isOverflow) {

@@ -44,7 +44,6 @@ CPass::CPass(CDxvaDecoder* decoder, CSurface* target, DxvaProgram program, uint3
     decoder->program.dirty = TRUE;
   }
   set.Release();
-  SurfaceResolveRendering(target, 1);
 
   TexStageBlock& block = decoder->stages;
   TexUnitSetExport(&set, &block, pdev->chipWord);
@@ -88,7 +87,7 @@ CPass::~CPass() {
   target_->block->lastUse = serial;
   decoder_->textures.SetSourceMode(serial);
   ring->MarkedKick();
-  SurfaceMarkWritten(target_, 1);
+  SurfaceMarkWritten(target_);
 }
 
 // ---- Predictions -----------------------------------------------------------------------------------------------------

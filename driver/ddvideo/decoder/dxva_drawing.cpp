@@ -43,7 +43,7 @@ void CDxvaTexSet::SetSourceMode(uint32_t serial) {
 
 void CDxvaTexSet::Release() {
   for (CSurface* source : sources)
-    if (source) SurfaceSync(source, 1);
+    if (source) SurfaceSync(source);
 }
 
 BOOL CDxvaTexSet::Build() {

@@ -16,7 +16,7 @@
 void CVideoProcTexSet::SetSourceMode(uint32_t serial) {
   if (source->block) source->block->lastUse = serial;
 }
-void CVideoProcTexSet::Release() { SurfaceSync(source, 1); }
+void CVideoProcTexSet::Release() { SurfaceSync(source); }
 
 BOOL CVideoProcTexSet::Build() {
   constexpr uint32_t kSizeMask = 0x3FFF, kTwoBytes = 0x22000000, kKept = 0xE2FFFFFF;

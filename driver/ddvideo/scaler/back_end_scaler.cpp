@@ -163,7 +163,7 @@ void CBackEndScaler::Leave() {
   trueColours_.Release();
   lineFilter_.Release();
   isPrepared_ = FALSE;
-  if (tools_.shadow) Hw3dShadowDelete(tools_.shadow, 1);
+  if (tools_.shadow) Hw3dShadowDelete(tools_.shadow);
   tools_.shadow = nullptr;
   tools_.last.isPossible = false;
   tools_.exported = 0;

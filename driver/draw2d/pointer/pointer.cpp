@@ -35,8 +35,8 @@ CBoardPointers::CBoardPointers(CPdev* pdev, BOOL* ok) {
 CBoardPointers::~CBoardPointers() {
   for (Head& head : heads) {
     for (CHwPointer* pointer : head.pointers) delete pointer;
-    if (head.mono) head.mono->FreeMemory(1);
-    if (head.colour) head.colour->FreeMemory(1);
+    if (head.mono) head.mono->FreeMemory();
+    if (head.colour) head.colour->FreeMemory();
     delete head.mono;
     delete head.colour;
   }

@@ -233,7 +233,7 @@ uint32_t CGlyphCache::AllocateMemory(CVidMemLayout* memory) {
   if (!CEngineMemory::AllocateMemory(memory)) return FALSE;
   uint8_t* bits = SurfaceGetAddress(this, nullptr, FALSE, kViewAccessBoth);
   if (!bits) {
-    FreeMemory(1);
+    FreeMemory();
     return FALSE;
   }
   *reinterpret_cast<uint32_t*>(bits) = 0;
@@ -311,11 +311,11 @@ void GlyphCacheModuleCleanup(CPdev* pdev) {
   CGlyphCache*& cache = pdev->adapter->glyphCache;
   if (!cache || !IsSolePdev(pdev)) return;
   if (CSmoothText* smooth = cache->smooth) {
-    smooth->glyphs.FreeMemory(1);
-    smooth->coverage.FreeMemory(1);
+    smooth->glyphs.FreeMemory();
+    smooth->coverage.FreeMemory();
     delete smooth;
   }
-  cache->FreeMemory(1);
+  cache->FreeMemory();
   delete cache;
   cache = nullptr;
 }
