@@ -34,7 +34,7 @@ class CInterpreter {
  private:
   uint32_t& Position() { return state_[inRange_ ? PacketRegister(kPktRangeStart) : uint32_t{kMmioRingPosition}]; }
   uint32_t RangeEnd() { return state_[PacketRegister(kPktRangeEnd)]; }
-  uint8_t* Memory(uint32_t address) { return FindDeclaredMemory(adapter_->bufferRegistry, address & kAddressMask); }
+  uint8_t* Memory(uint32_t address) { return TranslateLinearAddress(adapter_->bufferRegistry, address & kAddressMask); }
 
   uint32_t Fetch() {
     uint32_t& position = Position();

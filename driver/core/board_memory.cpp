@@ -3,13 +3,12 @@
 #include "driver/core/buffer_registry.h"
 #include "driver/core/chip_revision.h"
 #include "driver/core/requests.h"
-#include "driver/core/settings.h"
 #include "driver/core/shared_blocks.h"
 #include "platform/board.h"
+#include "platform/sizes.h"
 
 namespace {
 
-constexpr uint32_t kPageBytes = 4096;
 constexpr uint32_t kPoolAny = 1, kPool34 = 34;  // SysPageBlock::type
 
 BOOL AllocPages(CAdapter* adapter, uint32_t pages, uint32_t type, void** memory, uint32_t* deviceAddress) {

@@ -2,10 +2,9 @@
 
 #include "driver/core/device_lock.h"
 #include "driver/core/node_list.h"
+#include "platform/sizes.h"
 
 namespace {
-
-constexpr uint32_t kPageBytes = 4096;
 
 uint32_t PageOf(uint32_t address) { return address & ~(kPageBytes - 1); }
 
@@ -121,7 +120,7 @@ void UndeclareBuffer(CBufferRegistry* registry, void* memory) {
   registry->ranges.Erase(known->memory);
 }
 
-uint8_t* FindDeclaredMemory(CBufferRegistry* registry, uint32_t deviceAddress) {
+uint8_t* TranslateLinearAddress(CBufferRegistry* registry, uint32_t deviceAddress) {
   if (!registry->adapter->registerMode) return nullptr;
   const DeclaredRange* range = FindRange(registry, deviceAddress);
   return range ? range->memory + (deviceAddress - range->deviceAddress) : nullptr;

@@ -48,7 +48,7 @@ BOOL DeclareBuffer(CBufferRegistry* registry, void* memory, uint32_t deviceAddre
 void UndeclareBuffer(CBufferRegistry* registry, void* memory);
 
 // The memory behind a device address; null when nobody declared it.
-uint8_t* FindDeclaredMemory(CBufferRegistry* registry, uint32_t deviceAddress);
+uint8_t* TranslateLinearAddress(CBufferRegistry* registry, uint32_t deviceAddress);
 
 BOOL BufferRegistryModuleInit(CPdev* pdev);
 void BufferRegistryModuleCleanup(CPdev* pdev);

@@ -2,6 +2,7 @@
 
 #include "driver/core/block_pool.h"
 #include "driver/core/device_lock.h"
+#include "platform/sizes.h"
 
 namespace {
 
@@ -104,10 +105,9 @@ void MemCopyBytes(void* to, const void* from, uint32_t bytes) { __builtin_memcpy
 void MemFill(void* to, uint8_t value, uint32_t bytes) { __builtin_memset(to, value, bytes); }
 
 BOOL ProbeUserBuffer(void* address, uint32_t bytes) {
-  constexpr uint32_t kPage = 4096;
   if (!address || !bytes || !KernelIsUserRange(address, bytes)) return FALSE;
   auto* start = static_cast<uint8_t*>(address);
-  for (uint32_t at = 0; at < bytes; at += kPage)
+  for (uint32_t at = 0; at < bytes; at += kPageBytes)
     if (!KernelProbeUserWrite(start + at)) return FALSE;
   return KernelProbeUserWrite(start + bytes - 1);
 }

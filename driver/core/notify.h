@@ -30,7 +30,7 @@ class CMappedEvent : public DevObject {
 BOOL EventMap(CMappedEvent* event, CPdev* pdev, HANDLE userEvent);
 
 // Gives the mapping back, if there is one. From here on the process's end is no longer reported.
-// FALSE: the engine refuses.
+// FALSE: the graphics engine refuses.
 BOOL EventRelease(CMappedEvent* event, uint32_t handleType);
 
 // Runs at the end of the process, and when the driver itself deletes a mapping.

@@ -10,11 +10,11 @@
 #include "driver/memory/vidmem_layout.h"
 #include "driver/surface/process_memory.h"
 #include "platform/board.h"
+#include "platform/sizes.h"
 
 namespace {
 
 constexpr uint64_t kLargestBuffer = 0x8000000;
-constexpr uint32_t kPageBytes = 4096;
 
 struct BufferWish {
   uint64_t size;

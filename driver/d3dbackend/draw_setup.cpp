@@ -1,5 +1,4 @@
 // The programs of a draw, and what the streams and the engine's control word have to know of it.
-#include "driver/core/settings.h"
 #include "driver/d3dbackend/pipeline_state.h"
 
 void CPipelineState::SetProgram(BltProgram place, CHwProgram* program, uint32_t group) {

@@ -1,6 +1,5 @@
 #include <initializer_list>
 
-#include "driver/ddvideo/dd_callbacks.h"
 #include "driver/ddvideo/dd_capabilities.h"
 #include "driver/ddvideo/decoder/motion_comp.h"
 #include "driver/ddvideo/video_port.h"

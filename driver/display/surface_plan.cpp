@@ -1,10 +1,9 @@
 #include "driver/display/surface_plan.h"
 
 #include "driver/memory/resource.h"
+#include "platform/sizes.h"
 
 namespace {
-
-constexpr uint32_t kMB = 1u << 20;
 
 struct KindRow {
   uint8_t policyColumn;

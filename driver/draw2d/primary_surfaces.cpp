@@ -14,10 +14,9 @@
 #include "driver/memory/slots.h"
 #include "driver/memory/vidmem_layout.h"
 #include "driver/surface/surface.h"
+#include "platform/sizes.h"
 
 namespace {
-
-constexpr uint32_t kMB = 1u << 20;
 
 // Surfaces that are shown in place of the desktop's, and what becomes of its picture there. The first one counts.
 constexpr struct { uint32_t kind, flags; } kShownSurfaces[] = {

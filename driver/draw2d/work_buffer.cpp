@@ -10,6 +10,7 @@
 #include "driver/ring/fences.h"
 #include "driver/ring/programs.h"
 #include "driver/state/engine_state.h"
+#include "platform/sizes.h"
 
 namespace {
 
@@ -224,7 +225,7 @@ namespace {
 struct Wanted { WorkBufferKind kind; uint32_t bytes; };
 
 void ChooseUploads(const CPdev* pdev, Wanted (&wanted)[4]) {
-  constexpr uint32_t kKB = 1024, kMB = 1024 * kKB, kBusUploads = kCapBusPages | kCapManyChunks;
+  constexpr uint32_t kBusUploads = kCapBusPages | kCapManyChunks;
   const MiniportShared& shared = *pdev->shared;
   const bool hasNonLocal = NonLocalMemoryAllowed(pdev->adapter);
   const bool hasBus = (shared.capabilities & kBusUploads) == kBusUploads;

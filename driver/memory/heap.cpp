@@ -248,7 +248,8 @@ CRegionBlock* HeapAllocRegion(CRegionHeap* heap, const HeapRequest& request) {
     if (BlockWindowFitLow(free, region.start, heap->size, size, alignment, &place)) above = free;
     return false;
   };
-  // Thousands of blocks may be in use, or thousands free: the list that ends first has seen all that count.
+  // Thousands of blocks may be in use, or thousands free. So both lists are walked in step: the one that ends first has
+  // shown every block that could serve.
   CRegionBlock *byOffset = heap->first, *bySize = heap->largest;
   while (byOffset && byOffset->offset < region.end && bySize && bySize->size >= size) {
     if (byOffset->state == CVidMemBlock::Free && isInside(byOffset) && !(request.flags & HeapRequest::HighestBlock)) break;

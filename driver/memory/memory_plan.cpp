@@ -2,10 +2,9 @@
 
 #include "driver/core/chip_revision.h"
 #include "driver/core/settings.h"
+#include "platform/sizes.h"
 
 namespace {
-
-constexpr uint32_t kMB = 1u << 20, kKB = 1u << 10;
 
 enum class ReservePlace { Start, EndOfFirst, End };
 
@@ -98,7 +97,7 @@ BOOL MemoryPlanModuleInit(CPdev* pdev) {
   auto* plan = new CMemoryPlan;
   if (!plan) return FALSE;
   uint32_t partitions = SettingValue(pdev, Setting::BoardParam23) ? SettingValue(pdev, Setting::BoardParam24) : 1;
-  // There are plans for no other number.
+  // There are plans for 1, 2 and 4 parts only.
   if (partitions != 2 && partitions != 4) partitions = 1;
   MemoryPlanCtor(plan, pdev, partitions);
   pdev->adapter->memoryPlan = plan;

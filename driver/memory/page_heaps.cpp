@@ -2,10 +2,9 @@
 
 #include "driver/core/board_memory.h"
 #include "driver/core/device_lock.h"
+#include "platform/sizes.h"
 
 namespace {
-
-constexpr uint32_t kPageBytes = 4096;
 
 // 0 when the size isn't one.
 uint32_t PagesFor(uint64_t bytes) {

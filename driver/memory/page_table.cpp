@@ -7,10 +7,10 @@
 #include "driver/core/settings.h"
 #include "driver/memory/engine_work.h"
 #include "driver/memory/vidmem_layout.h"
+#include "platform/sizes.h"
 
 namespace {
 
-constexpr uint32_t kPageBytes = 4096, kMB = 1u << 20;
 constexpr uint32_t kUnmapped = 11;
 constexpr uint32_t kSnooped = 8;  // the processor may hold the page in its caches
 

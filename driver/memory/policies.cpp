@@ -3,6 +3,7 @@
 #include "driver/core/device_lock.h"
 #include "driver/memory/page_heaps.h"
 #include "driver/memory/vidmem_layout.h"
+#include "platform/sizes.h"
 
 namespace {
 
@@ -60,20 +61,20 @@ constexpr auto B1 = BankAttempt::B1, B2 = BankAttempt::B2;
 constexpr uint8_t kStrict = 0, kSpill = HeapRequest::Above | HeapRequest::Below, kUp = HeapRequest::Above;
 
 constexpr TrySequence kTrySequences[] = {
-    /* CBankPolicyU1Wide */ {1, false, 4, {{M1, B1, kStrict}, {M1, B1, kSpill}, {M1, B2, kSpill}, {M2, B2, kStrict}}},
-    /* CBankPolicyU1Local */ {1, false, 3, {{M1, B1, kStrict}, {M1, B1, kSpill}, {M1, B2, kSpill}}},
-    /* CBankPolicyU2Wide */ {2, false, 4, {{M2, B1, kStrict}, {M2, B1, kSpill}, {M2, B2, kSpill}, {M1, B2, kStrict}}},
-    /* CBankPolicyU2Strict */ {2, false, 1, {{M1, B2, kStrict}}},
-    /* CBankPolicyU4Top */ {4, true, 2, {{M1, B2, kStrict}, {M2, B2, kStrict}}},
-    /* CBankPolicyU1Other */
-    {1, false, 5, {{M2, B1, kStrict}, {M1, B1, kStrict}, {M1, B1, kSpill}, {M1, B2, kSpill}, {M2, B2, kSpill}}},
-    /* CBankPolicyU2Pair */ {2, false, 2, {{M1, B2, kStrict}, {M2, B2, kStrict}}},
-    /* CBankPolicyU4Second */ {4, true, 1, {{M2, B2, kStrict}}},
-    /* CBankPolicyU1Spill */ {1, false, 4, {{M1, B1, kSpill}, {M1, B2, kSpill}, {M2, B1, kSpill}, {M2, B2, kSpill}}},
-    /* CBankPolicyU2Spill */ {2, false, 4, {{M2, B1, kSpill}, {M2, B2, kSpill}, {M1, B1, kSpill}, {M1, B2, kSpill}}},
-    /* CBankPolicyU4Spill */ {4, true, 2, {{M1, B2, kSpill}, {M2, B2, kSpill}}},
-    /* CBankPairPolicy */ {0, false, 2, {{M1, B1, kSpill}, {M1, B2, kSpill}}},
-    /* CBankPolicyFixed */ {0, false, 2, {{M1, B1, kUp}, {M1, B2, kUp}}},
+    [kTargetsWide] = {1, false, 4, {{M1, B1, kStrict}, {M1, B1, kSpill}, {M1, B2, kSpill}, {M2, B2, kStrict}}},
+    [kTargetsLocal] = {1, false, 3, {{M1, B1, kStrict}, {M1, B1, kSpill}, {M1, B2, kSpill}}},
+    [kDepthsWide] = {2, false, 4, {{M2, B1, kStrict}, {M2, B1, kSpill}, {M2, B2, kSpill}, {M1, B2, kStrict}}},
+    [kDepthsStrict] = {2, false, 1, {{M1, B2, kStrict}}},
+    [kThirdsTop] = {4, true, 2, {{M1, B2, kStrict}, {M2, B2, kStrict}}},
+    [kTargetsOther] =
+        {1, false, 5, {{M2, B1, kStrict}, {M1, B1, kStrict}, {M1, B1, kSpill}, {M1, B2, kSpill}, {M2, B2, kSpill}}},
+    [kDepthsPair] = {2, false, 2, {{M1, B2, kStrict}, {M2, B2, kStrict}}},
+    [kThirdsSecond] = {4, true, 1, {{M2, B2, kStrict}}},
+    [kTargetsSpill] = {1, false, 4, {{M1, B1, kSpill}, {M1, B2, kSpill}, {M2, B1, kSpill}, {M2, B2, kSpill}}},
+    [kDepthsSpill] = {2, false, 4, {{M2, B1, kSpill}, {M2, B2, kSpill}, {M1, B1, kSpill}, {M1, B2, kSpill}}},
+    [kThirdsSpill] = {4, true, 2, {{M1, B2, kSpill}, {M2, B2, kSpill}}},
+    [kAnyPair] = {0, false, 2, {{M1, B1, kSpill}, {M1, B2, kSpill}}},
+    [kAnyFixed] = {0, false, 2, {{M1, B1, kUp}, {M1, B2, kUp}}},
 };
 static_assert(sizeof(kTrySequences) / sizeof(TrySequence) == kBankSequences);
 
@@ -242,7 +243,7 @@ CVidMemBlock* CBankPolicy::TryAllocate(const VidMemRequest& request, HeadMemReco
 
 uint32_t CBankPolicy::FreeBytes(HeadMemRecord* head) {
   CBankedHeapManager* manager = BankedManager(head, memory);
-  if (sequence != CBankPolicyU2Pair || !manager) return 0;
+  if (sequence != kDepthsPair || !manager) return 0;
   uint32_t bytes = 0;
   for (uint32_t region : manager->banks[group]) bytes += HeapRegionFreeBytes(RegionHeapOf(manager), region);
   return bytes;
@@ -253,7 +254,7 @@ CVidMemBlock* CBankPolicyRoundRobin::TryAllocate(const VidMemRequest& request, H
   for (uint32_t attempt = 0; attempt < 2; ++attempt) {
     uint32_t memory = next_;
     next_ ^= 1;
-    if (CVidMemBlock* block = TryBanks(CBankPolicyFixed, memory, 1, request, head, manager)) return block;
+    if (CVidMemBlock* block = TryBanks(kAnyFixed, memory, 1, request, head, manager)) return block;
   }
   return nullptr;
 }
@@ -294,7 +295,7 @@ CAllocPolicy* CPolicySet::Find(PolicyName name, uint32_t bankGroup) {
 
 namespace {
 
-// What only programs see that don't know yet of its end makes room when nothing else does.
+// The memory of images that have gone, where programs still write, makes room when nothing else does.
 BOOL GiveBackSeenMemory(CVidMemLayout* layout, uint32_t head) {
   CGpuResource* seen = layout->seenMemory.next;
   while (seen != &layout->seenMemory && seen->request.head != head) seen = seen->next;
@@ -312,8 +313,7 @@ BOOL PolicyAllocate(CVidMemLayout* layout, CGpuResource* resource) {
   HeadMemRecord* head = layout->Head(request.head);
   if (!head || request.size == 0 || request.kind >= MemoryKind::Count || request.column >= kPolicyColumns) return FALSE;
   // Heaps add padding, and round up to whole pages.
-  constexpr uint32_t kPageRest = 4095;
-  if (uint64_t{request.size} + request.alignment + kPageRest > 0xFFFFFFFF) return FALSE;
+  if (uint64_t{request.size} + request.alignment + kPageBytes - 1 > 0xFFFFFFFF) return FALSE;
 
   CVidMemManager* manager = nullptr;
   CAllocPolicy* policy = head->policies[static_cast<uint32_t>(request.kind)][request.column];

@@ -84,19 +84,19 @@ class CKindListPolicy final : public CAllocPolicy {
 // What a bank policy tries, one after the other. Main and second memory change places in policies made for second
 // memory, and the banks in those of odd heads.
 enum BankSequence : uint8_t {
-  CBankPolicyU1Wide,
-  CBankPolicyU1Local,
-  CBankPolicyU2Wide,
-  CBankPolicyU2Strict,
-  CBankPolicyU4Top,
-  CBankPolicyU1Other,
-  CBankPolicyU2Pair,
-  CBankPolicyU4Second,
-  CBankPolicyU1Spill,
-  CBankPolicyU2Spill,
-  CBankPolicyU4Spill,
-  CBankPairPolicy,    // one memory, any usage
-  CBankPolicyFixed,   // the same, without falling below a region
+  kTargetsWide,
+  kTargetsLocal,
+  kDepthsWide,
+  kDepthsStrict,
+  kThirdsTop,
+  kTargetsOther,
+  kDepthsPair,
+  kThirdsSecond,
+  kTargetsSpill,
+  kDepthsSpill,
+  kThirdsSpill,
+  kAnyPair,   // one memory, any usage
+  kAnyFixed,  // the same, without falling below a region
   kBankSequences
 };
 
@@ -105,7 +105,7 @@ class CBankPolicy final : public CAllocPolicy {
   CVidMemBlock* TryAllocate(const VidMemRequest& request, HeadMemRecord* head, CVidMemManager** manager) override;
   uint32_t FreeBytes(HeadMemRecord* head) override;
 
-  BankSequence sequence = CBankPolicyU1Wide;
+  BankSequence sequence = kTargetsWide;
   uint8_t memory = 0;  // 1: begins with second memory
   uint8_t group = 0;   // 1: begins with bank 1
 };

@@ -4,10 +4,9 @@
 #include "driver/memory/dd_heap.h"
 #include "driver/memory/vidmem_layout.h"
 #include "platform/board.h"
+#include "platform/sizes.h"
 
 namespace {
-
-constexpr uint32_t kMB = 1u << 20;
 
 // ---- The policies by the names that the tables use ------------------------------------------------------------------
 
@@ -19,12 +18,12 @@ constexpr PolicyName S2 = {PolicyName::Preferred, kMainTopHeap}, S3 = {PolicyNam
 constexpr PolicyName Alt = {PolicyName::Alternating}, RR = {PolicyName::RoundRobin};
 
 // Main memory first, unless Second() says otherwise.
-constexpr PolicyName U1Wide = {PolicyName::Bank, CBankPolicyU1Wide}, U1Local = {PolicyName::Bank, CBankPolicyU1Local};
-constexpr PolicyName U1Other = {PolicyName::Bank, CBankPolicyU1Other}, U1Spill = {PolicyName::Bank, CBankPolicyU1Spill};
-constexpr PolicyName U2Wide = {PolicyName::Bank, CBankPolicyU2Wide}, U2Strict = {PolicyName::Bank, CBankPolicyU2Strict};
-constexpr PolicyName U2Pair = {PolicyName::Bank, CBankPolicyU2Pair}, U2Spill = {PolicyName::Bank, CBankPolicyU2Spill};
-constexpr PolicyName U4Top = {PolicyName::Bank, CBankPolicyU4Top}, U4Second = {PolicyName::Bank, CBankPolicyU4Second};
-constexpr PolicyName U4Spill = {PolicyName::Bank, CBankPolicyU4Spill}, Pair = {PolicyName::Bank, CBankPairPolicy};
+constexpr PolicyName U1Wide = {PolicyName::Bank, kTargetsWide}, U1Local = {PolicyName::Bank, kTargetsLocal};
+constexpr PolicyName U1Other = {PolicyName::Bank, kTargetsOther}, U1Spill = {PolicyName::Bank, kTargetsSpill};
+constexpr PolicyName U2Wide = {PolicyName::Bank, kDepthsWide}, U2Strict = {PolicyName::Bank, kDepthsStrict};
+constexpr PolicyName U2Pair = {PolicyName::Bank, kDepthsPair}, U2Spill = {PolicyName::Bank, kDepthsSpill};
+constexpr PolicyName U4Top = {PolicyName::Bank, kThirdsTop}, U4Second = {PolicyName::Bank, kThirdsSecond};
+constexpr PolicyName U4Spill = {PolicyName::Bank, kThirdsSpill}, Pair = {PolicyName::Bank, kAnyPair};
 
 constexpr PolicyName Second(PolicyName bankPolicy) {
   bankPolicy.memory = 1;

@@ -4,10 +4,9 @@
 #include "driver/core/device_lock.h"
 #include "driver/core/requests.h"
 #include "driver/memory/vidmem_layout.h"
+#include "platform/sizes.h"
 
 namespace {
-
-constexpr uint32_t kPageBytes = 4096;
 
 using Mappings = DevMap<uint32_t, ProcessMapping>;
 

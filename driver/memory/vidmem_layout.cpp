@@ -8,10 +8,10 @@
 #include "driver/memory/page_heaps.h"
 #include "driver/memory/policy_tables.h"
 #include "platform/board.h"
+#include "platform/sizes.h"
 
 namespace {
 
-constexpr uint32_t kMB = 1u << 20;
 constexpr uint32_t kGranularity = 32;
 constexpr HeapList kImageHeaps[] = {kMainHeap, kSecondHeap};
 

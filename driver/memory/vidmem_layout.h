@@ -15,12 +15,8 @@ struct VidMemContext : DevObject {
   uint32_t commandHeapSize;
   CVidMemLayout* layout;
   CDescriptorSlots* slots;
-  uint32_t reserved[2];
   uint8_t* base;             // where the CPU sees the aperture
-  uint32_t apertureBase;
-  uint32_t reserved32;
 };
-static_assert(sizeof(VidMemContext) == 36);
 
 // Built with the board's first device, from the plan that the board keeps.
 class CVidMemLayout : public DevObject {

@@ -4,10 +4,9 @@
 #include "driver/core/settings.h"
 #include "driver/memory/heap.h"
 #include "driver/memory/vidmem_layout.h"
+#include "platform/sizes.h"
 
 namespace {
-
-constexpr uint32_t kPageBytes = 4096;
 
 // BmDebugFlags that keep command memory out of the system's.
 enum : uint32_t { kNoSystemCommands = 1u << 4, kNoBusCommands = 1u << 5, kNoNonLocalCommands = 1u << 6 };

@@ -11,10 +11,11 @@
 #include "driver/shaders/composer.h"
 #include "driver/shaders/self_test.h"
 #include "driver/shaders/shader_users.h"
+#include "platform/sizes.h"
 
 namespace {
 
-constexpr uint32_t kPageCount = 256, kPageBytes = 4096;
+constexpr uint32_t kPageCount = 256;
 // Start addresses count thirds of bytes, and their two lowest bits are the memory's kind.
 constexpr uint32_t kBaseAlignment = 384;
 

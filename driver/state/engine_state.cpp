@@ -91,7 +91,7 @@ uint32_t FindFixes(const CEngineStateOwner* owner, CHw3dShadow* shadow) {
   return fixes;
 }
 
-// The fourth corner, with coordinates for each texture unit. Behind the last ones the figure is drawn.
+// The fourth corner, with coordinates for each texture unit. The last of them starts the drawing.
 void EmitLastCorner(PacketWriter& out) {
   out.Emit<kPktVertex0 + 3, kPktVertexZ, kPktVertexY, kPktVertexTexture>(0, 0, 0, 0);
   out.Emit<kPktVertex0 + 3, kPktVertexZ, kPktVertexY, kPktVertexTexture + 1>(0, 0, 0, 0);
@@ -106,7 +106,7 @@ struct WorkaroundPass {
 constexpr WorkaroundPass kPassA = {0x1000F4, FloatWord(0.9f), FloatWord(0.9f), FloatWord(0.9f), FloatWord(0.9f)};
 constexpr WorkaroundPass kPassB = {0x5000F5, FloatWord(10), FloatWord(10), FloatWord(10), FloatWord(11)};
 
-// The units as they are, but for the pass's control mode; their own mode needs them again.
+// Sends the units as they are in the control mode of the pass. Back in their own mode they have to be sent again.
 void StageWorkaroundBody(CEngineStateOwner* owner, uint32_t control) {
   const TexStageBlock& textures = owner->current->textures;
   {

@@ -51,7 +51,7 @@ class CEngineStateOwner : public DevObject {
 // Makes the shadow current and writes what the engine doesn't hold of it. `fixes`: applied in any case; `validate`
 // finds those that the state needs. Of 2D operations the ring has everything then, but for the kick.
 void EngineStateEmit(CEngineStateOwner* owner, CHw3dShadow* shadow, uint32_t fixes, uint32_t validate);
-// But for what is marked in groups[0].
+// TRUE: the engine holds all of the shadow except what groups[0] marks.
 inline BOOL EngineStateHoldsRest(const CEngineStateOwner* owner, const CHw3dShadow* shadow) {
   const uint32_t(&groups)[3] = shadow->dirty[0].groups;
   return owner->current == shadow && owner->shared->engineMode == kEngineMode3d &&

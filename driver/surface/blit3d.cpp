@@ -24,10 +24,6 @@ constexpr LONG kTargetUnit = 1024, kTargetPiece = kTargetReach - kTargetUnit;
 constexpr bool IsWithin(const RECTL& r, LONG width, LONG height) {
   return r.left >= 0 && r.top >= 0 && r.right <= width && r.bottom <= height;
 }
-constexpr RECTL Common(const RECTL& a, const RECTL& b) {
-  return {a.left > b.left ? a.left : b.left, a.top > b.top ? a.top : b.top, a.right < b.right ? a.right : b.right,
-          a.bottom < b.bottom ? a.bottom : b.bottom};
-}
 
 constexpr LONG Floor(float value) {
   const auto cut = static_cast<LONG>(value);
@@ -441,16 +437,15 @@ BOOL CBlit::Run() {
   const QuadPlacement& placement = setup_.placement;
   const LONG border = target_->surfaceFlags & kSurfaceHasBorder ? 2 : 0;
   const RECTL all = {0, 0, static_cast<LONG>(target_->width) + border, static_cast<LONG>(target_->height) + border};
-  drawn_ = Common(Common(drawn_, placement.destination), all);
+  const bool drawsAny = RectIntersectWith(&drawn_, placement.destination) && RectIntersectWith(&drawn_, all);
   // Where every other line is read, from the second on, the last step leads out.
   const LONG lastLine = placement.filterMode == 2;
-  if (!target_->block || !target_->format->records[kUsageTarget] || RectIsEmpty(drawn_) || RectIsEmpty(placement.destination) ||
-      RectIsEmpty(placement.source) || !IsWithin(placement.source, placement.width, placement.height + lastLine))
+  if (!target_->block || !target_->format->records[kUsageTarget] || !drawsAny || RectIsEmpty(placement.source) ||
+      !IsWithin(placement.source, placement.width, placement.height + lastLine))
     return FALSE;
 
-  // What follows the sources is brought up to date by blits, too.
   set_->Release();
-  // So the last one needn't be the part that this one goes on from.
+  // Release may have blitted itself: go on only if the last blit is still this one's first part.
   const bool continuesLast = setup_.continues && tools_.last.isPossible && tools_.last.target == target_ &&
                              tools_.last.from == set_->SourceOf(0) && tools_.cornerWords <= CBlitTools::kCornerWords;
   if (continuesLast) firstCorner_ = tools_.cornerWords;
@@ -476,7 +471,7 @@ BOOL CBlit::Run() {
                    HasPlanes(source) ? ChromaOf(source) : CBlitTools::Side{},
                    setup_.program->revision};
   }
-  // Before others learn of the new pixels, and use these tools for theirs.
+  // Now, because those who learn of the new pixels may blit with the same tools.
   const BOOL isRecorded = !isDone || !setup_.lists || Record();
   if (hasDrawn_) FinishBlit(target_, set_, setup_.isFenced);
   return isDone && isRecorded;
@@ -552,7 +547,8 @@ void DrawAgain(CSurface* destination, CSurface* source, CBlitTools* tools) {
 bool OverwritesItself(const CSurface* destination, const CSurface* source, const Blt3dDesc& blit) {
   if (destination->block != source->block || blit.flags & Blt3dDesc::OwnTextures) return false;
   const bool isInPlace = RectEqual(blit.source, blit.destination) && !(blit.rotation & 3) && !blit.flips;
-  return !isInPlace && SurfacesAreOne(destination, source) && !RectIsEmpty(Common(blit.source, blit.drawn));
+  RECTL common = blit.source;
+  return !isInPlace && SurfacesAreOne(destination, source) && RectIntersectWith(&common, blit.drawn);
 }
 
 // A filter would mix the first row with what lies above it in the surface. There the rows are read from their middles

@@ -27,7 +27,7 @@ class CAsStrips {
 };
 
 // Between the rows of the scratch image and the strips, where a row begins right behind the one before.
-BOOL CopyRows(CSurface* surface, CSurface* scratch, bool toStrips) {
+BOOL StripRefold(CSurface* surface, CSurface* scratch, bool toStrips) {
   const CAsStrips strips(surface);
   CSurface *to = toStrips ? surface : scratch, *from = toStrips ? scratch : surface;
   const auto width = static_cast<LONG>(surface->width), height = static_cast<LONG>(surface->height);
@@ -100,8 +100,8 @@ BOOL Convert(CSurface* surface, bool toStrips) {
   CSurface* scratch = ScratchSurfaceEnsure(&surface->pdev->ddSurfaces->scratch, surface);
   if (!scratch) return FALSE;
   const CQuiet quiet(surface);
-  return toStrips ? CopyImage(scratch, surface, surface) && CopyRows(surface, scratch, true)
-                  : CopyRows(surface, scratch, false) && CopyImage(surface, scratch, surface);
+  return toStrips ? CopyImage(scratch, surface, surface) && StripRefold(surface, scratch, true)
+                  : StripRefold(surface, scratch, false) && CopyImage(surface, scratch, surface);
 }
 
 bool CanConvert(const CSurface* surface) {

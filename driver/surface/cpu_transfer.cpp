@@ -157,7 +157,7 @@ uint32_t SurfaceCpuCopy(CSurface* destination, CSurface* source, SurfaceCopyRequ
     if (SurfacesAreOne(destination, source)) {
       isDone = target.IsThere() && CopyRows(target, target, copy, rule);
     } else {
-      // Views of one memory may see copies of it. That of the source must not be written back over the pixels.
+      // Both may be views of one memory that see copies of it. The source's mustn't be written back over new pixels.
       CLockedSurface pixels(source, kLockRead);
       isDone = target.IsThere() && pixels.IsThere() && target.Bytes() == pixels.Bytes() &&
                CopyRows(target, pixels, copy, rule);

@@ -288,7 +288,7 @@ uint32_t SurfaceDmaCopy(CSurface* destination, CSurface* source, SurfaceCopyRequ
   const SurfaceLayout& layout = destination->layouts[kUsageEngine2d];
   const uint32_t bits = SurfaceBitsPerPixel(layout);
   if (bits < 8 || bits != SurfaceBitsPerPixel(source->layouts[kUsageEngine2d])) return 0;
-  // Their pixels lie in another order, which only stays what it is when everything is copied.
+  // The 2D engine doesn't know the order of a texture's pixels, and keeps it only when it copies all of them.
   if ((destination->location == kLocationTexture || source->location == kLocationTexture) &&
       (destination->location != source->location || source->tail.inTail || !IsWholeImage(destination, request->destination)))
     return 0;

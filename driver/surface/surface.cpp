@@ -109,7 +109,7 @@ CSurface* SurfaceCreateSystem(CPdev* pdev, const CSurfaceRequest& request) {
   return surface;
 }
 
-// By which evictions and statistics tell surfaces apart.
+// How evictions and statistics tell surfaces apart.
 uint32_t UsageFlagsOf(uint32_t column) {
   constexpr uint32_t kClass0 = 1u << 16;
   switch (column) {

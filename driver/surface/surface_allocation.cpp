@@ -30,7 +30,7 @@ void FillLayout(SurfaceLayout* layout, const CFormatRecord& record, uint32_t wid
       height = (width + 31) / 32;  // the last row may be a short one
       width = 32;
     } else {
-      height = depth = width;  // such uses take the length from the depth's place
+      height = depth = width;  // where other images have those, buffers have their length
     }
   }
   if (record.flags & kRecordWholeTiles) width = AlignUp(width, 32);

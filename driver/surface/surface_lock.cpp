@@ -68,7 +68,7 @@ BOOL MakeLinearCompanion(LinearLockRecord* record, CSurface* surface) {
 uint8_t* LinearCompanionLock(LinearLockRecord* record, CSurface* surface, uint32_t mode, uint32_t* offset) {
   const bool isOwner = CurrentProcess() == surface->ownerProcess;
   if (surface->lockCount > surface->failedLocks) {
-    // What the CPU has written since the first lock lies where that one led it.
+    // Later locks lead where the first one did: the CPU may have written there since.
     if (record->linear && !isOwner) return nullptr;
   } else {
     const bool isDirect = surface->request.column == kColumnDynamicTexture && mode != kLockRead &&
@@ -130,7 +130,7 @@ uint32_t SurfaceUnlock(CSurface* surface) {
   const uint32_t mode = surface->lockMode;
   uint32_t result = mode;
   if (surface->failedLocks) {
-    // It holds nothing that could be given back. Which of several unlocks this is doesn't matter.
+    // A failed lock has nothing to give back. Any of several unlocks may be taken for its own.
     --surface->failedLocks;
   } else {
     UnlockBacking(surface, mode);

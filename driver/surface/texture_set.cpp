@@ -71,7 +71,7 @@ void EmitCorners(const BlitQuadCoords& coords, RegWriteList* list) {
   }
 }
 
-// Parts of the destination that are drawn.
+// The drawn part of the destination, in fractions of its sides.
 struct Fractions {
   float x0, x1, y0, y1;
 };

@@ -23,7 +23,7 @@ class CMovedOrigin {
 class CSecondView {
  public:
   explicit CSecondView(CSurface* surface) {
-    // Nobody else gets to see this one.
+    // Nobody else uses this view, so the memory doesn't count as shared by it.
     const uint32_t isShared = surface->memoryShared;
     view_ = SurfaceCreateView(surface, nullptr);
     surface->memoryShared = isShared;
@@ -84,7 +84,7 @@ BOOL DmaFillTileWalk(FillTileWalk* walk) {
 }
 
 BOOL DmaCopyTileWalk(CopyTileWalk* walk) {
-  // Later it would work with the moved origin.
+  // Not by the copies: then the source's origin would be moved already.
   SurfaceSync(walk->source);
   CWritingInPieces writing(walk->destination);
   const bool isWithin = SurfacesAreOne(walk->destination, walk->source);

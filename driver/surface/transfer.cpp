@@ -145,7 +145,7 @@ uint32_t SurfaceCopy(CSurface* destination, CSurface* source, SurfaceCopyRequest
   if (destination->location >= kLocationTexture) return CopyWholeTexture(destination, source, request);
   if (source->location == kLocationTexture || source->location == kLocationNonLocal)
     return CopyFromTexture(destination, source, request);
-  // The processor would count a film's rows from its first one, which has others before it.
+  // Some films have other rows before their first one, which the processor would copy in their place.
   const bool isByCpu = SettingValue(destination->pdev, Setting::DdBlitSoft) && !destination->planar.firstRow && !source->planar.firstRow;
   return isByCpu ? SurfaceCpuCopy(destination, source, request) : SurfaceDmaCopyTiled(destination, source, request);
 }

@@ -7,6 +7,7 @@
 #include "driver/surface/process_memory.h"
 #include "driver/surface/surface_users.h"
 #include "driver/surface/transfer.h"
+#include "platform/sizes.h"
 
 // ---- Images in user memory -----------------------------------------------------------------------------------------
 
@@ -135,7 +136,6 @@ void SharedImageUnlock(CSurface* surface) {
 uint32_t PageMappingAcquire(PageMapping* mapping, uint32_t address, uint32_t size) {
   PageMappingRelease(mapping);
   if (mapping->address) return 0;  // the record is all that is known of the old pages
-  constexpr uint32_t kPageBytes = 4096;
   const uint64_t bytes = mapping->requestedSize ? mapping->requestedSize : size;
   MapPagesReply reply = {};
   const auto pages = static_cast<uint32_t>((bytes + kPageBytes - 1) / kPageBytes);
@@ -206,7 +206,7 @@ void SurfaceShadowRestore(ScaleTransform* transform, const RECTL* rectangle) {
   if (!transform->current) return;
   const RECTL source = rectangle ? ScaleTransformRect(*transform, *rectangle) : WholeOf(shadow);
   const RECTL destination = rectangle ? *rectangle : WholeOf(main);
-  // Depths between two depths belong to no surface.
+  // The mean of two depths would be the depth of nothing that was drawn.
   const uint32_t filterMode = main->format->formatClass == kFormatDepth ? 0 : 1;
   if (CopyContents(main, destination, shadow, source, filterMode)) transform->current = 0;
 }

@@ -10,6 +10,7 @@
 
 #include "host/engine/event.h"
 #include "host/engine/inside.h"
+#include "platform/sizes.h"
 
 #if defined(__SANITIZE_ADDRESS__)
 #include <sanitizer/asan_interface.h>
@@ -22,7 +23,6 @@ namespace {
 
 // All processes share one range, and every page knows whose it is: an address of another process faults, as it would
 // there.
-constexpr uint32_t kPageBytes = 4096;
 constexpr uint32_t kPages = 65536;
 
 struct Block {

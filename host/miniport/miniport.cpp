@@ -8,12 +8,12 @@
 #include <cstring>
 
 #include "host/miniport/inside.h"
+#include "platform/sizes.h"
 
 namespace host {
 
 namespace {
 
-constexpr uint32_t kPageBytes = 4096;
 constexpr uint32_t kSystemMemoryBytes = 512u << 20;
 constexpr uint32_t kAttachWord = 2, kAttachWithPages = 1;
 

@@ -54,10 +54,10 @@ TEST(BoardMemory, SystemPagesAreDeclaredOrGivenBack) {
 
   adapter->registerMode = 1;  // the registry records in this mode only
   ASSERT_TRUE(AllocSysPages(adapter, 3, &memory, &deviceAddress));
-  EXPECT_EQ(FindDeclaredMemory(adapter->bufferRegistry, deviceAddress + 3 * 4096 - 1),
+  EXPECT_EQ(TranslateLinearAddress(adapter->bufferRegistry, deviceAddress + 3 * 4096 - 1),
             static_cast<uint8_t*>(memory) + 3 * 4096 - 1);
   EXPECT_TRUE(FreeSysPages(adapter, memory));
-  EXPECT_EQ(FindDeclaredMemory(adapter->bufferRegistry, deviceAddress), nullptr);
+  EXPECT_EQ(TranslateLinearAddress(adapter->bufferRegistry, deviceAddress), nullptr);
 
   ASSERT_TRUE(AllocSysPagesType34(adapter, 1, &memory, &deviceAddress));
   EXPECT_TRUE(FreeSysPagesType34(adapter, memory));

@@ -17,7 +17,7 @@ class BufferRegistry : public testing::Test {
   BOOL Declare(uint32_t offset, uint32_t deviceAddress, uint32_t size) {
     return DeclareBuffer(registry.get(), memory + offset, deviceAddress, size, MemoryKind::Bus);
   }
-  uint8_t* Find(uint32_t deviceAddress) { return FindDeclaredMemory(registry.get(), deviceAddress); }
+  uint8_t* Find(uint32_t deviceAddress) { return TranslateLinearAddress(registry.get(), deviceAddress); }
 
   const host::Books books;
   std::unique_ptr<CAdapter> adapter = std::make_unique<CAdapter>();
@@ -78,7 +78,7 @@ TEST(BufferRegistryModule, KnowsTheSharedBlockOnBoardsWithoutFetcher) {
     ASSERT_TRUE(session.EnableHead(0) && session.EnableHead(1));
     session.DisableHead(0);
     MiniportShared& shared = session.miniport.Shared();
-    EXPECT_EQ(FindDeclaredMemory(session.Adapter().bufferRegistry, shared.deviceAddress + sizeof(MiniportShared) - 1),
+    EXPECT_EQ(TranslateLinearAddress(session.Adapter().bufferRegistry, shared.deviceAddress + sizeof(MiniportShared) - 1),
               reinterpret_cast<uint8_t*>(&shared + 1) - 1);
     session.Unload();
     EXPECT_EQ(session.LeftBehind(), "");

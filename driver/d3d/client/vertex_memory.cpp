@@ -6,10 +6,11 @@
 #include "driver/d3d/client/functions.h"
 #include "driver/memory/heap.h"
 #include "platform/board.h"
+#include "platform/sizes.h"
 
 namespace {
 
-constexpr uint32_t kPageBytes = 4096, kLargest = 0x8000000;
+constexpr uint32_t kLargest = 0x8000000;
 
 void FreePages(CPdev* pdev, uint32_t process, const ClientBufferView& view, CCmdBufferChunk* pages, BOOL isLost) {
   if (view.address) BufferViewClose(pdev, reinterpret_cast<HANDLE>(process), view, pages, isLost);
