@@ -188,6 +188,10 @@ struct SwitchRow {
 constexpr uint32_t kAtStart = kSwitchAtStart, kAlways = kSwitchAtStart | kSwitchAtRefresh;
 
 // In the order of evaluation: a switch comes after the one that it depends on.
+// Nothing reads ThresholdAA, ForceCompressedMask, ResolveOnStencilOpChange, DivByZeroRefRastLumbra, PhysicalMemory,
+// ZUncompAnd2DClearSceneInProgLumbra, MemLevels, LightingType, VolumetricShadow, TEDefaultColor, TEMultiplePipes,
+// TEFastTrilinear, Debug, BmDebugInfo, BmDbgOutLvl, TextAntiAliasing, ForceUYVYOffscreenPlainPermanentLock, and the
+// parameters 47, 48, 131 and 174; of the heads' settings PuntAll2d and BoardParam53.
 constexpr SwitchRow<Setting> kDeviceSwitches[] = {
     {Setting::DebugPatches, Option::DebugPatches, kAtStart},
     {Setting::BoardParam135, 135u, kAtStart, Make<CBoardParamSwitch>},

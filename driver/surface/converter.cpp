@@ -63,21 +63,6 @@ BOOL CopyImage(CSurface* to, CSurface* from, const CSurface* size) {
   return SurfaceDmaCopy(to, from, &copy) != 0;
 }
 
-// Nobody passes on what the surface holds meanwhile.
-class CQuiet {
- public:
-  explicit CQuiet(CSurface* surface) : surface_(surface), before_(SurfaceIsSyncing(surface)) {
-    SurfaceSetSyncing(surface, 1);
-  }
-  ~CQuiet() { SurfaceSetSyncing(surface_, before_); }
-  CQuiet(const CQuiet&) = delete;
-  CQuiet& operator=(const CQuiet&) = delete;
-
- private:
-  CSurface* surface_;
-  BOOL before_;
-};
-
 // The window shows memory as it lies when its rows are powers of two. Narrow ones don't lead out of the surface.
 void DescribeWindow(CSurface* surface, bool isConverted) {
   ApertureView* view = GpuResourceAperture(surface);
@@ -99,7 +84,7 @@ void DescribeWindow(CSurface* surface, bool isConverted) {
 BOOL Convert(CSurface* surface, bool toStrips) {
   CSurface* scratch = ScratchSurfaceEnsure(&surface->pdev->ddSurfaces->scratch, surface);
   if (!scratch) return FALSE;
-  const CQuiet quiet(surface);
+  const CSyncing syncing(surface);
   return toStrips ? CopyImage(scratch, surface, surface) && StripRefold(surface, scratch, true)
                   : StripRefold(surface, scratch, false) && CopyImage(surface, scratch, surface);
 }

@@ -54,6 +54,21 @@ inline BOOL SurfacesAreOne(const CSurface* a, const CSurface* b) {
 // Behind a copy by the processor: who waits for a use of the memory waits for this one, too.
 void FenceCpuUse(CSurface* surface, CSurface* other);
 
+// While a surface is brought up to date or its memory rewritten, the transfers that do so start no other sync.
+class CSyncing {
+ public:
+  explicit CSyncing(CSurface* surface) : surface_(surface), before_(SurfaceIsSyncing(surface)) {
+    SurfaceSetSyncing(surface, 1);
+  }
+  ~CSyncing() { SurfaceSetSyncing(surface_, before_); }
+  CSyncing(const CSyncing&) = delete;
+  CSyncing& operator=(const CSyncing&) = delete;
+
+ private:
+  CSurface* surface_;
+  BOOL before_;
+};
+
 // While a surface is written in pieces, nobody passes its pixels on.
 class CWritingInPieces {
  public:

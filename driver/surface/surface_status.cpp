@@ -4,6 +4,7 @@
 #include "driver/state/engine_users.h"
 #include "driver/surface/blit3d.h"
 #include "driver/surface/converter.h"
+#include "driver/surface/dma_transfer.h"
 #include "driver/surface/surface_users.h"
 #include "driver/surface/textures.h"
 #include "driver/surface/transfer.h"
@@ -21,21 +22,6 @@ void SetStatus(CSurface* surface, SurfaceStatus bit, uint32_t on) {
   uint32_t& status = StatusOf(surface);
   status = on ? status | bit : status & ~bit;
 }
-
-// Keeps the transfers of a sync from starting another one.
-class CSyncing {
- public:
-  explicit CSyncing(CSurface* surface) : surface_(surface), before_(SurfaceIsSyncing(surface)) {
-    SurfaceSetSyncing(surface, 1);
-  }
-  ~CSyncing() { SurfaceSetSyncing(surface_, before_); }
-  CSyncing(const CSyncing&) = delete;
-  CSyncing& operator=(const CSyncing&) = delete;
-
- private:
-  CSurface* surface_;
-  BOOL before_;
-};
 
 template <class Update>
 void UpdateCompanion(const SurfacePair& pair, const CSurface* surface, Update update) {
