@@ -3,6 +3,7 @@
 
 #include "tests/client/desktop.h"
 #include "tests/client/everything.h"
+#include "tests/random.h"
 
 using client::Program;
 
@@ -115,8 +116,7 @@ TEST_F(ClientAnyPoint, ProgramsRunForLong) {
 }
 
 TEST_F(ClientAnyPoint, AnythingIsRefused) {
-  const char* wish = std::getenv("CLIENT_REFUSALS");  // every how many-th
-  const uint32_t pace = wish ? std::strtoul(wish, nullptr, 0) : 17;
+  const uint32_t pace = Given("STEP", 17);  // STEP=1 refuses every allocation in its turn
   size_t left = 0;
   const auto each = [&](const char* what, uint32_t step, const std::function<void(uint32_t)>& refuse, const std::function<bool(uint32_t)>& hasRefused) {
     uint32_t k = 1;

@@ -1,9 +1,9 @@
 // Requests of two programs with wrong words in them: each gets an answer, and everything that they had comes back.
-#include <cstdlib>
 #include <random>
 #include <set>
 
 #include "tests/client/desktop.h"
+#include "tests/random.h"
 
 using client::Program;
 
@@ -180,10 +180,8 @@ class ClientRequests : public client::Desktop {
 }  // namespace
 
 TEST_F(ClientRequests, AreAnsweredWhateverTheySay) {
-  const char* wish = std::getenv("CLIENT_REQUESTS");
-  const uint32_t calls = wish ? std::strtoul(wish, nullptr, 0) : 4000;
-  const char* seed = std::getenv("CLIENT_SEED");
-  std::mt19937 random(seed ? std::strtoul(seed, nullptr, 0) : 1);
+  const uint32_t calls = Given("CALLS", 4000);
+  std::mt19937 random(1 + Given("SEED"));
   Program programs[2] = {{session, {10, 10, 60, 60}}, {session, {40, 40, 300, 90}}};
   for (Program& program : programs) program.FollowWindow();
   const std::vector<uint32_t> packets = Program::Clear(0xFF00FF, {0, 0, 50, 50});

@@ -7,6 +7,7 @@
 #include "host/engine/clip.h"
 #include "host/engine/direct3d.h"
 #include "tests/client/program.h"
+#include "tests/random.h"
 #include "tests/session/artist.h"
 #include "tests/session/shown.h"
 
@@ -159,7 +160,7 @@ class AnyClientScene : public testing::TestWithParam<uint32_t> {
   std::vector<Draw> Scene();
   void Add(GlCommands& commands, Program& program, const Draw& draw);
 
-  std::minstd_rand random{GetParam() * 7919 + 13};
+  std::minstd_rand random{(GetParam() + Given("SEED")) * 7919 + 13};
   uint32_t lastHandle = 100;
 };
 
@@ -256,11 +257,6 @@ void AnyClientScene::Add(GlCommands& commands, Program& program, const Draw& dra
 }
 
 class MixedScenes : public AnyClientScene {};
-
-uint32_t Scenes(uint32_t usual) {
-  const char* wanted = std::getenv("CLIENT_SCENES");
-  return wanted ? std::atoi(wanted) : usual;
-}
 
 }  // namespace
 
@@ -383,5 +379,5 @@ TEST_P(MixedScenes, LookLikeThoseAlone) {
   for (uint32_t i = 0; i < pictures[0].size(); ++i) EXPECT_TRUE(pictures[0][i] == pictures[1][i]) << "head " << i / 2 << (i % 2 ? ", Direct3D" : ", OpenGL");
 }
 
-INSTANTIATE_TEST_SUITE_P(, AnyClientScene, testing::Range(0u, Scenes(40)));
-INSTANTIATE_TEST_SUITE_P(, MixedScenes, testing::Range(0u, Scenes(4)));
+INSTANTIATE_TEST_SUITE_P(, AnyClientScene, testing::Range(0u, Given("CALLS", 40)));
+INSTANTIATE_TEST_SUITE_P(, MixedScenes, testing::Range(0u, Given("CALLS", 4)));

@@ -1,10 +1,9 @@
 // Sessions of two programs that work, but for a wrong word here and there. While the driver reads what they have written, other
 // threads of theirs change it.
-#include <cstdlib>
-
 #include "tests/client/desktop.h"
 #include "tests/client/everything.h"
 #include "tests/client/liar.h"
+#include "tests/random.h"
 
 using client::Liar;
 using client::Program;
@@ -76,11 +75,7 @@ class ClientSessions : public client::Desktop {
 }  // namespace
 
 TEST_F(ClientSessions, EndWellWhateverTheySay) {
-  const auto given = [](const char* name, uint32_t otherwise) {
-    const char* value = std::getenv(name);
-    return value ? uint32_t(std::strtoul(value, nullptr, 0)) : otherwise;
-  };
-  const uint32_t calls = given("CLIENT_CALLS", 4000), seed = given("CLIENT_SEED", 1);
+  const uint32_t calls = Given("CALLS", 4000), seed = 1 + Given("SEED");
   std::minstd_rand random(seed);
   Scribbler scribbler(seed);
   // Somebody on the other head has nothing to do with them.

@@ -1,10 +1,10 @@
 // Programs draw with the packets that they send.
 #include <bit>
-#include <cstdlib>
 #include <random>
 
 #include "platform/d3d.h"
 #include "tests/client/desktop.h"
+#include "tests/random.h"
 
 using client::Program;
 
@@ -470,8 +470,7 @@ TEST_F(ClientDraws, MoveTheirPixels) {
 
 // Whatever they send, every call returns, and the driver touches nothing but what is theirs.
 TEST_F(ClientDraws, MayBeAnything) {
-  const char* given = std::getenv("CLIENT_ROUNDS");
-  const uint32_t rounds = given ? std::atoi(given) : 300;
+  const uint32_t rounds = Given("CALLS", 300);
   Program program(session, {40, 30, 140, 130});
   program.Open(width, height);
   const ClientCreateBufferReply pages = program.MakePages(10, 4096);
@@ -545,7 +544,7 @@ TEST_F(ClientDraws, MayBeAnything) {
       {kPacketUploads, 1, 10, 0, own, 0, pages.deviceAddress, 0, 0, 7, 0, 0, 0, 8, 8, 1, 0, 0, 0, 0},
       {kPacketCopyPixels, 1, client::kBack, 0, 0, 8, 8, 0, own, 0, kPixelsBgra, 0, 0, 8, 8, 0, 0, 0, 0, 8, 1, 2, 0, 0},
   };
-  std::minstd_rand random(given ? rounds : 1);
+  std::minstd_rand random(1 + Given("SEED"));
   constexpr uint32_t kNumbers[] = {0, 1, 2, 3, 4, 7, 255, 4095, 0x7FFFFFFF, 0x80000000, 0xFFFFFFFF, 0xFFFFFFFE, 0x40000000, 0x10000};
   uint32_t done = 0;
   for (uint32_t i = 0; i < rounds; ++i) {

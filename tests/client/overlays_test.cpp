@@ -1,5 +1,4 @@
 // What programs draw on the plane above the desktop, as the outputs show it.
-#include <cstdlib>
 #include <random>
 
 #include "driver/core/device_lock.h"
@@ -9,6 +8,7 @@
 #include "host/engine/direct_draw.h"
 #include "host/engine/drawing.h"
 #include "tests/client/desktop.h"
+#include "tests/random.h"
 
 using client::Program;
 
@@ -326,14 +326,9 @@ TEST_F(ClientOverlays, FollowTheOutputs) {
   EXPECT_EQ(Shown(plain), "");
 }
 
-// Windows on top of each other, whose programs come and go between films, games and other modes. PLANE_STEPS makes longer
-// sessions, PLANE_SEED others.
+// Windows on top of each other, whose programs come and go between films, games and other modes.
 TEST_F(ClientOverlays, KeepTheirPixelsInAnyOrder) {
-  const auto given = [](const char* name, uint32_t otherwise) {
-    const char* value = std::getenv(name);
-    return value ? uint32_t(std::strtoul(value, nullptr, 0)) : otherwise;
-  };
-  std::minstd_rand random(given("PLANE_SEED", 1));
+  std::minstd_rand random(1 + Given("SEED"));
   const auto any = [&](uint32_t count) { return uint32_t(random() / 7 % count); };
   struct One {
     std::unique_ptr<Program> program;
@@ -402,7 +397,7 @@ TEST_F(ClientOverlays, KeepTheirPixelsInAnyOrder) {
     return directDraw.Create({.width = 64, .height = 48, .format = host::CodedFormat(FourCC("YUY2")), .caps = DDSCAPS_OVERLAY});
   };
   std::shared_ptr<host::DrawSurface> film;
-  const uint32_t steps = given("PLANE_STEPS", 300);
+  const uint32_t steps = Given("CALLS", 300);
   for (uint32_t step = 0; step < steps && !HasFailure(); ++step) {
     const uint32_t what = any(100);
     SCOPED_TRACE(testing::Message() << "step " << step << ": " << what);

@@ -3,6 +3,7 @@
 
 #include "host/engine/clip.h"
 #include "tests/client/desktop.h"
+#include "tests/random.h"
 
 using client::Program;
 using host::GlCommands;
@@ -35,7 +36,7 @@ using ClientPixelsOfBlocks = client::Desktop;
 }  // namespace
 
 TEST_P(ClientPixels, AreThoseOfPlainArrays) {
-  std::minstd_rand random(3);
+  std::minstd_rand random(3 + Given("SEED"));
   Program program(session, kArea);
   program.window.Cover({{45, 30, 60, 200}, {70, 0, 80, 40}});
   program.Open(width, height);

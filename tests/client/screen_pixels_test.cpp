@@ -3,6 +3,7 @@
 
 #include "host/engine/drawing.h"
 #include "tests/client/program.h"
+#include "tests/random.h"
 #include "tests/session/shown.h"
 
 using client::Program;
@@ -48,7 +49,7 @@ TEST(ClientScreens, HavePixelsOfPlainArrays) {
     SURFOBJ* desktop = session.heads[0]->Surface();
     const SIZEL size = desktop->sizlBitmap;
     {
-      std::minstd_rand random(1);
+      std::minstd_rand random(1 + Given("SEED"));
       const RECTL area = {20, 10, 65, 43}, cover = {30, 15, 40, 90};
       Program program(session, area);
       ASSERT_TRUE(program.FollowWindow());

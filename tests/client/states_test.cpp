@@ -6,6 +6,7 @@
 
 #include "platform/d3d.h"
 #include "tests/client/desktop.h"
+#include "tests/random.h"
 
 using client::Program;
 
@@ -331,7 +332,7 @@ TEST_F(ClientStates, CompareDepths) {
 TEST_F(ClientStates, FindEqualDepths) {
   constexpr uint32_t kD24X8 = 77, kSide = 8, kSquare = 5;
   constexpr float kStep = 1e-5f;
-  std::mt19937 random(4);
+  std::mt19937 random(4 + Given("SEED"));
   MakeTexture(kD24X8);
   for (uint32_t round = 0; round < 4; ++round) {
     float depths[kSide * kSide];

@@ -4,6 +4,7 @@
 #include "host/engine/clip.h"
 #include "host/engine/drawing.h"
 #include "tests/client/desktop.h"
+#include "tests/random.h"
 
 using client::Program;
 using host::GlCommands;
@@ -157,7 +158,7 @@ TEST_F(ClientWindowsMove, AndShowTheirLastWholeFrames) {
   watched.On(0);
   ASSERT_EQ(watched.Escape(kEscapeFollowWindow, sizeof request, request, sizeof notifier, notifier), 1u);
   ASSERT_TRUE(notifier[0]);
-  std::minstd_rand random(5);
+  std::minstd_rand random(5 + Given("SEED"));
   for (uint32_t round = 0; round < 20; ++round) {
     SCOPED_TRACE(round);
     for (auto& program : programs) {

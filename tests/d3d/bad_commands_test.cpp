@@ -1,12 +1,12 @@
 // Streams come from applications. Whatever stands in them, the call returns, and only surfaces that it names change.
 #include <atomic>
 #include <chrono>
-#include <cstdlib>
 #include <random>
 #include <thread>
 
 #include "tests/d3d/any_commands.h"
 #include "tests/d3d/application.h"
+#include "tests/random.h"
 
 namespace {
 
@@ -55,9 +55,8 @@ TEST_F(Direct3dBadCommands, AreNamedByTheirOffset) {
 }
 
 TEST_F(Direct3dBadCommands, ChangeOnlyWhatTheyName) {
-  const auto option = [](const char* name, uint32_t usual) { return std::getenv(name) ? std::strtoul(std::getenv(name), nullptr, 0) : usual; };
-  const uint32_t seed = option("SEED", 1), calls = option("CALLS", 3000);
-  random.seed(seed);
+  const uint32_t calls = Given("CALLS", 3000);
+  random.seed(1 + Given("SEED"));
   Start();
   {
     // Streams name surfaces of their own program alone.
@@ -89,7 +88,7 @@ TEST_F(Direct3dBadCommands, ChangeOnlyWhatTheyName) {
     const auto check = [&](uint32_t call) {
       for (size_t i = 0; i < others.size(); ++i) {
         const std::vector<uint32_t> pixels = others[i]->Read();
-        ASSERT_EQ(std::count(pixels.begin(), pixels.end(), pixels[0]), 33 * 17) << "SEED=" << seed << " CALLS=" << call;
+        ASSERT_EQ(std::count(pixels.begin(), pixels.end(), pixels[0]), 33 * 17) << "call " << call;
       }
     };
 
@@ -109,7 +108,7 @@ TEST_F(Direct3dBadCommands, ChangeOnlyWhatTheyName) {
       if (!Below(4)) some.format = Odd();
       const auto before = std::chrono::steady_clock::now();
       contexts[which]->Send(commands, some);
-      EXPECT_LT(std::chrono::steady_clock::now() - before, std::chrono::seconds(30)) << "SEED=" << seed << " CALLS=" << call;
+      EXPECT_LT(std::chrono::steady_clock::now() - before, std::chrono::seconds(30)) << "call " << call;
       if (call % 500 == 0) check(call);
     }
     check(calls);
@@ -163,11 +162,11 @@ TEST_F(Direct3dBadCommands, ShowNobodyElsesMemory) {
 // Draws from start vertices, offsets, strides, indices and counts of any size, and from buffers that have gone. Whatever lies
 // around what a stream names is green, also where buffers have been before.
 TEST_F(Direct3dBadCommands, DrawNobodyElsesVertices) {
-  const uint32_t seed = std::getenv("SEED") ? std::atoi(std::getenv("SEED")) : 1, calls = std::getenv("CALLS") ? std::atoi(std::getenv("CALLS")) : 300;
+  const uint32_t calls = Given("CALLS", 300);
   struct Case { uint32_t chip, buffers, hasEngine; } const cases[] = {{0x0001, 0x101, 1}, {0x0401, 0x101, 1}, {0x0009, 0x001, 1}, {0x0001, 0x000, 1}, {0x0001, 0x101, 0}};
   for (const Case& test : cases) {
-    SCOPED_TRACE(testing::Message() << std::hex << "chip " << test.chip << ", buffers " << test.buffers << ", engine " << test.hasEngine << std::dec << ", SEED=" << seed);
-    random.seed(seed);
+    SCOPED_TRACE(testing::Message() << std::hex << "chip " << test.chip << ", buffers " << test.buffers << ", engine " << test.hasEngine);
+    random.seed(1 + Given("SEED"));
     Start({.profile = host::PlainProfile(1, test.chip), .options = {{"DirectX.VertexBuffers", test.buffers}, {"3D.TessaryEnable", test.hasEngine}}});
     {
       constexpr uint32_t kSide = 32, kCorners = 24, kRed = 0xFFFF0000;
@@ -266,7 +265,7 @@ TEST_F(Direct3dBadCommands, MayChangeWhileTheyAreRead) {
     std::atomic<uint32_t> first = kWords;
     std::atomic<bool> isOver = false;
     std::thread other([&] {
-      std::mt19937 own(2);
+      std::mt19937 own(2 + Given("SEED"));
       while (!isOver) {
         const uint32_t from = first;
         if (from == kWords) continue;

@@ -3,6 +3,7 @@
 #include <random>
 
 #include "tests/d3d/application.h"
+#include "tests/random.h"
 #include "tests/session/artist.h"
 #include "tests/session/shown.h"
 
@@ -56,7 +57,7 @@ class Direct3dClears : public Direct3d {
     return commands;
   }
 
-  std::mt19937 random{7};
+  std::mt19937 random{7 + Given("SEED")};
 };
 
 TEST_F(Direct3dClears, FillTargetsAndDepthInEveryFormat) {
@@ -226,7 +227,7 @@ TEST_F(Direct3dClears, FillTheDesktop) {
       profile.miniport.parameters[kParameterDrawnPointer] = hasPointer;
       Start({.profile = profile, .options = {{"DisplayDriver.SyncDrawingRateAuto", 0}}, .width = kWidth, .height = kHeight, .bits = test.bits});
       {
-        Artist artist(Display(), test.bits);
+        Artist artist(Display(), test.bits + Given("SEED"));
         host::Bitmap black(20, 40, BMF_1BPP);  // no pixel is left out, none turned
         SURFOBJ* const desktop = Display().Surface();
         const auto movePointer = [&](LONG x, LONG y) { session->driver->DrvMovePointer(desktop, x, y, nullptr); };

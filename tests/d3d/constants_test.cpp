@@ -2,6 +2,7 @@
 #include <random>
 
 #include "tests/d3d/application.h"
+#include "tests/random.h"
 
 namespace {
 
@@ -32,7 +33,7 @@ TEST_F(Direct3dConstants, HaveTheirLastValuesWhenADrawNeedsThem) {
     ASSERT_EQ(program.context->Send(commands), DD_OK);
   }
 
-  std::mt19937 random(1);
+  std::mt19937 random(1 + Given("SEED"));
   for (uint32_t step = 0; step < 60; ++step) {
     Program& program = programs[random() % 2];
     host::D3dCommands commands;

@@ -9,6 +9,7 @@
 #include "driver/ddvideo/dd_callbacks.h"
 #include "host/engine/direct3d.h"
 #include "tests/d3d/one_program.h"
+#include "tests/random.h"
 
 namespace {
 
@@ -169,7 +170,8 @@ TEST_F(Contexts, MayEndWhileOthersNameThem) {
       EXPECT_EQ(pixels[0] & 0xFFFFFF, i);
     }
   };
-  std::thread others[] = {std::thread(run, 1), std::thread(run, 2), std::thread(run, 3)};
+  const uint32_t seed = Given("SEED");
+  std::thread others[] = {std::thread(run, 1 + seed), std::thread(run, 2 + seed), std::thread(run, 3 + seed)};
   for (std::thread& other : others) other.join();
 }
 

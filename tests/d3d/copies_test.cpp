@@ -2,6 +2,7 @@
 #include <random>
 
 #include "tests/d3d/application.h"
+#include "tests/random.h"
 
 namespace {
 
@@ -52,7 +53,7 @@ class Direct3dCopies : public Direct3d {
 
   Surface target;
   std::optional<Both> both;
-  std::mt19937 random{5};
+  std::mt19937 random{5 + Given("SEED")};
 };
 
 TEST_F(Direct3dCopies, OfTexturesCopyAllTheirLevels) {

@@ -2,6 +2,7 @@
 #include <random>
 
 #include "tests/d3d/application.h"
+#include "tests/random.h"
 
 namespace {
 
@@ -14,7 +15,7 @@ TEST_F(Direct3dDrawnLevels, AreReadByTheNextDraw) {
   constexpr DWORD kMore = D3DFVF_DIFFUSE | D3DFVF_TEX1 | D3DFVF_TEXCOORDSIZE(3, 0);
   constexpr float kSides[6][3] = {{1, 0, 0}, {-1, 0, 0}, {0, 1, 0}, {0, -1, 0}, {0, 0, 1}, {0, 0, -1}}, kMiddle[3] = {0.5f, 0.5f, 0};
   struct Case { uint32_t chip; bool isCube; uint32_t hasEngine; } const cases[] = {{0x0001, false, 1}, {0x0009, true, 1}, {0x0401, false, 1}, {0x0401, true, 1}, {0x0001, false, 0}};
-  std::mt19937 random(5);
+  std::mt19937 random(5 + Given("SEED"));
   for (const Case& test : cases) {
     SCOPED_TRACE(testing::Message() << std::hex << test.chip << ", cube " << test.isCube << ", engine " << test.hasEngine);
     Start({.profile = host::PlainProfile(1, test.chip), .options = {{"3D.TessaryEnable", test.hasEngine}}});
@@ -84,7 +85,7 @@ TEST_F(Direct3dDrawnLevels, AreReadByTheNextDraw) {
 TEST_F(Direct3dDrawnLevels, KeepTheirDepths) {
   struct Corner { float x, y, z, w; DWORD colour; };
   struct Case { uint32_t chip; const DDPIXELFORMAT& format; uint32_t isFast, smoothing; } const cases[] = {{0x0001, kD24S8, 0, 0}, {0x0001, kD16, 1, 0x51}, {0x0401, kD16, 0, 0}, {0x0401, kD24S8, 1, 0}, {0x0401, kD24S8, 0, 0x51}};
-  std::mt19937 random(8);
+  std::mt19937 random(8 + Given("SEED"));
   const auto below = [&random](uint32_t limit) { return uint32_t(random() % limit); };
   for (const Case& test : cases) {
     SCOPED_TRACE(testing::Message() << std::hex << test.chip << ", " << plain::NameOf(plain::FormatOf(test.format)) << ", fast " << test.isFast);

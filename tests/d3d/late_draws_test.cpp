@@ -2,6 +2,7 @@
 #include <random>
 
 #include "tests/d3d/application.h"
+#include "tests/random.h"
 
 namespace {
 
@@ -37,7 +38,7 @@ class Direct3dLateDraws : public Direct3d {
     return {{{left, top, 0.5f}, {right, top, 0.5f}, {left, bottom, 0.5f}, {right, top, 0.5f}, {right, bottom, 0.5f}, {left, bottom, 0.5f}}};
   }
 
-  std::mt19937 random;
+  std::mt19937 random{1 + Given("SEED")};
 };
 
 // Programs, constants, vertices and textures change as soon as a call returns, until program memory has turned over. Two

@@ -3,6 +3,7 @@
 
 #include "host/engine/drawing.h"
 #include "tests/d3d/application.h"
+#include "tests/random.h"
 
 namespace {
 
@@ -24,7 +25,7 @@ class Direct3dScenes : public Direct3d {
     commands.Add(D3DDP2OP_SETSTREAMSOURCEUM, D3DHAL_DP2SETSTREAMSOURCEUM{0, sizeof(Corner)});
     return commands.Stage(0, D3DTSS_COLOROP, D3DTOP_SELECTARG1).Stage(0, D3DTSS_ALPHAOP, D3DTOP_SELECTARG1);
   }
-  std::mt19937 random;
+  std::mt19937 random{1 + Given("SEED")};
 };
 
 // In one call: each draw takes its colour from the surface that the one before it has drawn.

@@ -2,6 +2,7 @@
 #include <random>
 
 #include "tests/d3d/application.h"
+#include "tests/random.h"
 
 namespace {
 
@@ -32,7 +33,7 @@ class Direct3dStates : public Direct3d {
     commands.Stage(Below(8), D3DTSS_COLOROP + Below(6), 1 + Below(5));
   }
 
-  std::mt19937 random{11};
+  std::mt19937 random{11 + Given("SEED")};
 };
 
 TEST_F(Direct3dStates, OfTwoContextsWithBlocksAreThoseOfATable) {

@@ -2,6 +2,7 @@
 #include <random>
 
 #include "tests/d3d/one_program.h"
+#include "tests/random.h"
 
 namespace {
 
@@ -72,7 +73,7 @@ TEST_F(ViewCopies, ReachEveryLevelOfATexture) {
     host::Process process;
     {
       host::DirectDraw application(Display(), process);
-      std::mt19937 random(1);
+      std::mt19937 random(1 + Given("SEED"));
       for (const DDPIXELFORMAT& format : {k8888, k565})
         for (const DWORD source : {kSystem, kLocal, kNonLocal})
           for (const DWORD destination : {kLocal, kNonLocal, kSystem})
@@ -116,7 +117,7 @@ TEST_F(ViewCopies, MoveCompressedTextures) {
     host::Process process;
     {
       host::DirectDraw application(Display(), process);
-      std::mt19937 random(5);
+      std::mt19937 random(5 + Given("SEED"));
       for (const DWORD code : {FourCC("DXT1"), FourCC("DXT3"), FourCC("DXT5")})
         for (const DWORD place : {kLocal, kNonLocal}) {
           SCOPED_TRACE(testing::Message() << std::hex << chip << ' ' << code << ' ' << place);
@@ -176,7 +177,7 @@ TEST_F(ViewCopies, StretchPictures) {
   host::Process process;
   {
     host::DirectDraw application(Display(), process);
-    std::mt19937 random(9);
+    std::mt19937 random(9 + Given("SEED"));
     const DWORD caps = DDSCAPS_OFFSCREENPLAIN | kLocal;
     Texture from(application, {.width = 32, .height = 32, .format = k8888, .caps = caps}, random);
     Texture to(application, {.width = 64, .height = 64, .format = k8888, .caps = caps}, random);

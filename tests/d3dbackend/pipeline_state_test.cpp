@@ -3,7 +3,6 @@
 
 #include <bit>
 #include <cmath>
-#include <cstdlib>
 #include <cstring>
 #include <memory>
 #include <random>
@@ -11,6 +10,7 @@
 #include "driver/state/engine_state.h"
 #include "host/board/vertex_engine.h"
 #include "host/engine/process.h"
+#include "tests/random.h"
 #include "tests/session/session.h"
 #include "tests/shaders/random_shader.h"
 #include "tests/shaders/scenes.h"
@@ -411,11 +411,8 @@ constexpr Change kChanges[] = {
     [](composed::Scene& scene, const composed::Scene& other) { scene.state.depthBias = other.state.depthBias; },
 };
 
-// More, and others: STATES=100000 SEED=2
 TEST_F(PipelineState, VerticesComeOutAsTheFormulasSayWhateverWasSetBefore) {
-  const char* count = std::getenv("STATES");
-  const char* seed = std::getenv("SEED");
-  const uint32_t first = seed ? std::atoi(seed) * 1000000 : 0, states = count ? std::atoi(count) : 500;
+  const uint32_t first = Given("SEED"), states = Given("CALLS", 500);
   std::mt19937 random(first);
   auto old = std::make_unique<Context>(session.Pdev());
   uint32_t different = 0;
@@ -488,7 +485,7 @@ struct AnyVertex {
 TEST_F(PipelineState, ShadersFindTheirInputsAndConstants) {
   constexpr uint32_t kRounds = 60;
   Context context(session.Pdev());
-  std::mt19937 random(1);
+  std::mt19937 random(1 + Given("SEED"));
   for (uint32_t round = 0; round < kRounds; ++round) {
     const composed::Scene scene(random());
     const Layout layout(scene.state);

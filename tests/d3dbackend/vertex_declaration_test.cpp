@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "host/engine/engine.h"
+#include "tests/random.h"
 
 namespace {
 
@@ -121,7 +122,7 @@ TEST(VertexDeclaration, Elements) {
 
 // Whatever it is, it is refused or has places for its inputs.
 TEST(VertexDeclaration, AnythingElse) {
-  std::mt19937 random(1);
+  std::mt19937 random(1 + Given("SEED"));
   for (uint32_t i = 0; i < 20000; ++i) {
     CVertexDecl declaration;
     HRESULT result;

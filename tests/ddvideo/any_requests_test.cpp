@@ -1,9 +1,8 @@
 // Whatever the driver is asked, in whatever order: it answers as it may, draws where it was told, and holds nothing that
-// went. CALLS and SEED make longer and other sessions, on all kinds of desktops.
-#include <cstdlib>
-
+// went. On all kinds of desktops.
 #include "driver/display/config_manager.h"
 #include "tests/ddvideo/any_caller.h"
+#include "tests/random.h"
 #include "tests/session/artist.h"
 #include "tests/session/drive_out.h"
 
@@ -33,8 +32,8 @@ void ShowView(Session& session, LONG width, LONG height, uint32_t bits) {
   ASSERT_TRUE(DisplaySetConfigType(pdev->displayConfigs, pdev->displayHead, TRUE, kConfigPartnerView));
 }
 
-void CallOn(const Desktop& desktop, uint32_t calls, uint32_t seed) {
-  SCOPED_TRACE(testing::Message() << desktop.name << ", " << desktop.bits << " bits, seed " << seed);
+void CallOn(const Desktop& desktop, uint32_t calls) {
+  SCOPED_TRACE(testing::Message() << desktop.name << ", " << desktop.bits << " bits");
   constexpr uint32_t kWidth = 96, kHeight = 40;
   host::BoardProfile profile = host::PlainProfile(desktop.hasView ? 2 : 1);
   profile.board.atOnce = desktop.atOnce;
@@ -69,7 +68,7 @@ void CallOn(const Desktop& desktop, uint32_t calls, uint32_t seed) {
     host::DirectDraw observer(display);
     const uint32_t free = observer.Available(DDSCAPS_LOCALVIDMEM).free;
     {
-      Caller caller(session, *session.heads[0], seed, !desktop.hasDeepSurfaces);
+      Caller caller(session, *session.heads[0], 1 + Given("SEED"), !desktop.hasDeepSurfaces);
       for (uint32_t i = 1; i <= calls && !testing::Test::HasFailure(); ++i) {
         SCOPED_TRACE(i);
         caller.Call();
@@ -114,10 +113,9 @@ TEST(AnyRequests, ChangeOnlyTheirTargets) {
                                           {"ten bits for applications, too", 32, {kSurfaceDeeper, 0, 1}, false, false, true},
                                           {"grey", 32, {kSurfaceDeeper, 0, 2}},
                                           {"grey by tables, turned", 32, {kSurfaceDeeperTurned, 1, 3}}};
-  const char *wanted = std::getenv("CALLS"), *first = std::getenv("SEED");
-  const uint32_t calls = wanted ? std::atoi(wanted) : 4000, seed = first ? std::atoi(first) : 1;
+  const uint32_t calls = Given("CALLS", 4000);
   for (const Desktop& desktop : kDesktops)
-    if (!HasFailure()) CallOn(desktop, calls / std::size(kDesktops), seed);
+    if (!HasFailure()) CallOn(desktop, calls / std::size(kDesktops));
 }
 
 // A full-screen application: the desktop's memory is one of its buffers, and nobody else draws there. Each frame has one colour, and later ones have higher numbers.
@@ -311,8 +309,7 @@ TEST(AnyRequests, MixWithEverythingElse) {
   static constexpr host::ShownSurface kShown[] = {
       {}, {}, {kSurfaceTurned, 1}, {kSurfaceTurned, 2}, {kSurfaceTurned, 3}, {kSurfaceMirrored}, {kSurfaceDoubled},
       {kSurfaceDeeper, 0, 1}, {kSurfaceDeeper, 0, 2}, {kSurfaceDeeperTurned, 1, 3}};
-  const char *wanted = std::getenv("CALLS"), *first = std::getenv("SEED");
-  const uint32_t steps = wanted ? std::atoi(wanted) : 300, seed = first ? std::atoi(first) : 1;
+  const uint32_t steps = Given("CALLS", 300), seed = 1 + Given("SEED");
   std::mt19937 random(seed);
   const auto any = [&](uint32_t below) { return random() % below; };
   host::BoardProfile profile = any(4) ? host::PlainProfile(2) : any(2) ? host::LocalRingsProfile(2) : host::EnginePagesProfile(2);
@@ -336,7 +333,7 @@ TEST(AnyRequests, MixWithEverythingElse) {
       if (pipe < 2) heads[pipe].Look();
     });
     for (uint32_t i = 1; i <= steps && !HasFailure(); ++i) {
-      SCOPED_TRACE(testing::Message() << "seed " << seed << ", step " << i);
+      SCOPED_TRACE(testing::Message() << "step " << i);
       BusyHead& head = heads[any(2)];
       head.Step();
       if (!any(25)) head.Compare();

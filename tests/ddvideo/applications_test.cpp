@@ -5,6 +5,7 @@
 #include "host/engine/direct_draw.h"
 #include "host/engine/direct_draw_device.h"
 #include "host/engine/drawing.h"
+#include "tests/random.h"
 #include "tests/session/session.h"
 
 namespace {
@@ -42,7 +43,7 @@ TEST_F(Applications, KeepPixelsInEveryAnnouncedFormat) {
         std::vector<uint32_t> pixels;
       };
       std::vector<Image> images;
-      std::mt19937 random(3);
+      std::mt19937 random(3 + Given("SEED"));
       const host::DirectDrawDevice& device = *Display().DrawDevice();
       const auto make = [&](const host::SurfaceWish& wish) {
         SCOPED_TRACE(testing::Message() << "format " << wish.format->dwFourCC << ", " << wish.format->dwRGBBitCount << " bits, caps " << std::hex

@@ -13,6 +13,7 @@
 #include "driver/memory/vidmem_layout.h"
 #include "host/engine/drawing.h"
 #include "tests/ddvideo/application_surfaces.h"
+#include "tests/random.h"
 #include "tests/session/surfaces.h"
 
 namespace {
@@ -719,7 +720,7 @@ TEST_F(CreateSurface, TakesNonsense) {
   host::Process process;
   const host::InProcess context(process);
   const uint32_t before = Free();
-  std::mt19937 random(5);
+  std::mt19937 random(5 + Given("SEED"));
   const auto oneOf = [&](const auto& values) { return values[random() % std::size(values)]; };
   constexpr DWORD kSides[] = {0, 1, 2, 3, 16, 31, 64, 65, 200, 120, 2048, 2049, 16383, 16384, 0x7FFFFFFF, 0xFFFFFFFF};
   constexpr DWORD kMasks[] = {0, 1, 0xFF, 0xF800, 0x7E0, 0x1F, 0xFF0000, 0xFF00, 0x88000000, 0xFFFFFFFF};

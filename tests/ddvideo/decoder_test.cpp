@@ -1,10 +1,10 @@
 // The board decodes films.
-#include <cstdlib>
 #include <random>
 #include <thread>
 
 #include "driver/ddvideo/aggregate.h"
 #include "tests/ddvideo/foretold_film.h"
+#include "tests/random.h"
 #include "tests/session/artist.h"
 #include "tests/session/session.h"
 
@@ -87,7 +87,7 @@ class Decoder : public testing::Test {
   int Number(int least, int most) { return std::uniform_int_distribution<>(least, most)(random); }
 
   std::unique_ptr<Session> session;
-  std::mt19937 random{7};
+  std::mt19937 random{7 + Given("SEED")};
 };
 
 TEST_F(Decoder, ShowsPicturesThatPredictNothing) {
@@ -135,19 +135,20 @@ TEST_F(Decoder, WritesFilmsOnShow) {
 }
 
 // The film is looked at when it has ended: the board works late, and the player writes new buffers all the time.
-// Meanwhile others draw. FILM_CALLS adds the larger films, which take long.
+// Meanwhile others draw. CALLS=6 adds the larger films, which take long.
 TEST_F(Decoder, PredictsPictures) {
   constexpr struct { uint32_t chip; int width, height; } kFilms[] = {
       {0x0001, 352, 240}, {0x0401, 352, 240}, {0x0001, 720, 576}, {0x0401, 720, 576}, {0x0001, 720, 480}, {0x0401, 720, 480}};
+  uint32_t films = Given("CALLS", 2);
   for (const auto& [chip, width, height] : kFilms) {
-    if (width > 352 && !std::getenv("FILM_CALLS")) break;
+    if (!films--) break;
     SCOPED_TRACE(testing::Message() << chip << ", " << width << " x " << height);
     Start(chip);
     {
       host::DirectDraw directDraw(*session->heads[0]);
       FilmPlayer player(directDraw, width, height);
       ASSERT_TRUE(player.IsReady());
-      Artist artist(*session->heads[0], chip);
+      Artist artist(*session->heads[0], chip + Given("SEED"));
       player.between = [&] { artist.Draw(5); };
       Film first(width, height), last = first, between = first;
       const std::vector<Macroblock> scene = Scene(width, height);
@@ -428,8 +429,7 @@ TEST_F(Decoder, OutlivesItsPicturesAndEndsWithItsProcess) {
 
 // Nothing that an application sends reaches anything but the picture.
 TEST_F(Decoder, BelievesNothing) {
-  const char* wish = std::getenv("FILM_CALLS");
-  const int calls = wish ? std::atoi(wish) : 20;
+  const int calls = Given("CALLS", 20);
   for (uint32_t chip : {0x0001, 0x0401}) {
     Start(chip);
     {

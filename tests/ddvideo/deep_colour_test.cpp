@@ -3,6 +3,7 @@
 
 #include "driver/ddvideo/create_surface.h"
 #include "host/engine/direct_draw.h"
+#include "tests/random.h"
 #include "tests/session/artist.h"
 #include "tests/session/shown.h"
 
@@ -59,7 +60,7 @@ class DeepColour : public testing::TestWithParam<Depths> {
   std::unique_ptr<Session> session;
   uint32_t form = 0;
   std::vector<uint32_t> shown;
-  std::mt19937 random{3};
+  std::mt19937 random{3 + Given("SEED")};
 };
 
 TEST_P(DeepColour, IsThereForFlips) {
@@ -270,7 +271,7 @@ TEST(DeepScreens, LeaveThePointerOnTheDesktop) {
       constexpr LONG kPointerWidth = 70, kPointerHeight = 12;  // too wide for the heads
       host::Bitmap black(kPointerWidth, 2 * kPointerHeight, BMF_1BPP);
       std::fill_n(black.Bytes(), black->cjBits, 0);
-      Artist artist(display, 5);
+      Artist artist(display, 5 + Given("SEED"));
       artist.Draw(10);
       POINTL at = {3, 4};
       ASSERT_EQ(session.driver->DrvSetPointerShape(display.Surface(), black.Object(), nullptr, nullptr, 0, 0, at.x, at.y, nullptr, 0),

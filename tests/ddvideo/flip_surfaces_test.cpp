@@ -9,6 +9,7 @@
 #include "driver/ddvideo/vertical_blank.h"
 #include "driver/display/config_manager.h"
 #include "tests/ddvideo/application_surfaces.h"
+#include "tests/random.h"
 #include "tests/session/session.h"
 
 namespace {
@@ -103,7 +104,7 @@ class FlipSurfaces : public testing::Test {
   DD_DIRECTDRAW_GLOBAL directDraw = {};
   ApplicationSurfaces application;
   std::vector<uint32_t> shown;
-  std::mt19937 random{5};
+  std::mt19937 random{5 + Given("SEED")};
 };
 
 TEST_F(FlipSurfaces, ShowEachFrameWholeAndInOrder) {

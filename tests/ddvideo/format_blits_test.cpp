@@ -7,6 +7,7 @@
 #include "driver/ddvideo/dd_callbacks.h"
 #include "host/engine/direct_draw.h"
 #include "host/engine/direct_draw_device.h"
+#include "tests/random.h"
 #include "tests/session/session.h"
 
 namespace {
@@ -133,7 +134,7 @@ TEST(FormatBlits, GiveTheColoursOfAPlainDecoder) {
       }
       EXPECT_GE(std::count_if(formats.begin(), formats.end(), IsCompressed), 5);
 
-      std::mt19937 random(5);
+      std::mt19937 random(5 + Given("SEED"));
       DD_DIRECTDRAW_GLOBAL device = {};
       device.dhpdev = HandleOf(session.Pdev());
       for (const DDPIXELFORMAT& format : formats)

@@ -11,6 +11,7 @@
 #include "host/engine/direct_draw.h"
 #include "host/engine/drawing.h"
 #include "platform/kernel.h"
+#include "tests/random.h"
 #include "tests/session/films.h"
 #include "tests/session/session.h"
 
@@ -200,7 +201,7 @@ class Overlays : public testing::Test {
       ASSERT_EQ(screen->Fill({x, 0, x + 8, kHeight}, isKey(x) ? key : colour), DD_OK);
   }
 
-  std::mt19937 random{5u + GTEST_FLAG_GET(random_seed)};  // the same each time, but for --gtest_random_seed
+  std::mt19937 random{5 + Given("SEED")};
   std::optional<host::Process> process;
   std::unique_ptr<Session> session;
   std::unique_ptr<host::DirectDraw> directDraw;
@@ -290,11 +291,9 @@ TEST_F(Overlays, ComeBackWhenThereIsMemory) {
   EXPECT_GT(hidden, 0u);
 }
 
-// Against a screen that comes to its blanks at any time. Frames are locked or blitted as soon as that is allowed. FRAMES
-// makes longer films.
+// Against a screen that comes to its blanks at any time. Frames are locked or blitted as soon as that is allowed.
 TEST_F(Overlays, ShowEveryFrameWholeAndInOrder) {
-  const char* wanted = std::getenv("FRAMES");
-  const uint32_t frames = wanted ? std::atoi(wanted) : 70;
+  const uint32_t frames = Given("CALLS", 70);
   constexpr uint32_t kColours = 35;  // that take turns
   constexpr RECTL kPlace = {30, 20, 30 + kFilmWidth, 20 + kFilmHeight}, kAll = {0, 0, kFilmWidth, kFilmHeight};
   for (const int kind : {0, 1, 2, 3}) {

@@ -11,6 +11,7 @@
 #include "host/engine/drawing.h"
 #include "host/panel/panel.h"
 #include "tests/client/program.h"
+#include "tests/random.h"
 #include "tests/session/artist.h"
 #include "tests/session/session.h"
 
@@ -167,7 +168,7 @@ TEST_F(ScaledOutput, FollowsThePointerOfItsDesktop) {
   panMode = kPanAtEdge;
   for (const uint32_t onHead : {1, 0}) {
     ASSERT_TRUE(View({0, 0, 200, 120}, onHead) && Switch(onHead, TRUE));
-    Artist artist(*session->heads[1 - onHead], 32);
+    Artist artist(*session->heads[1 - onHead], 32 + Given("SEED"));
     artist.Draw(20);
     const RECTL& view = session->Pdev(onHead)->displayHead->parameters.partnerView.view;
     Shown(onHead);
@@ -312,7 +313,7 @@ TEST_F(ScaledOutput, HasTheColoursOfItsDesktop) {
   Start({400, 200, 8});
   ASSERT_TRUE(View(All()) && Switch(1, TRUE));
   {
-    Artist artist(*session->heads[0], 3);
+    Artist artist(*session->heads[0], 3 + Given("SEED"));
     artist.Draw(30);
     ExpectShown(All());
     std::vector<host::Rgb> colours = host::PaletteOf(*session->heads[0]->Surface()).colours;
@@ -462,7 +463,7 @@ TEST_F(ScaledOutput, ShowsDesktopsAsTheyAre) {
       EXPECT_EQ(host::NarrowColour(picture.At(at.x, at.y)), 0x605040u) << at.x << ", " << at.y;
     if (shown.kind == kSurfaceDeeper || shown.kind == kSurfaceTurned) {
       isUpsideDown = shown.kind == kSurfaceTurned;
-      Artist artist(*session->heads[0], 7);
+      Artist artist(*session->heads[0], 7 + Given("SEED"));
       for (int round = 0; round < 6; ++round) {
         artist.Draw(5);
         ExpectShown({200, 100, 400, 200});
@@ -476,7 +477,7 @@ TEST_F(ScaledOutput, ShowsMoreThanTheEngineReaches) {
   Start({2600, 300, 32});
   ASSERT_TRUE(View(All()) && Switch(1, TRUE));
   {
-    Artist artist(*session->heads[0], 1);
+    Artist artist(*session->heads[0], 1 + Given("SEED"));
     artist.Draw(30);
     ExpectShown(All());
     EXPECT_EQ(artist.Difference(), "");
@@ -696,7 +697,7 @@ TEST_F(ScaledOutput, ShowsItsPartBesideAZoom) {
   Start();
   const RECTL part = {40, 16, 360, 136};
   {
-    Artist artist(*session->heads[0], 1), other(*session->heads[1], 2);
+    Artist artist(*session->heads[0], 1 + Given("SEED")), other(*session->heads[1], 2 + Given("SEED"));
     other.Draw(20);
     host::ControlPanel panel(*session->driver, *session->heads[1]);
     for (const uint32_t factor : {1, 2}) {

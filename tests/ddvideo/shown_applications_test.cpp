@@ -5,6 +5,7 @@
 #include "driver/display/config_manager.h"
 #include "driver/display/display_head.h"
 #include "host/engine/direct_draw.h"
+#include "tests/random.h"
 #include "tests/session/artist.h"
 #include "tests/session/shown.h"
 
@@ -44,7 +45,7 @@ TEST(ShownApplications, DrawOnTheDesktop) {
     SCOPED_TRACE(testing::Message() << test.name << ", " << test.bits << " bits");
     const auto session = Start(test);
     {
-      Artist artist(*session->heads[0], test.bits + 1);
+      Artist artist(*session->heads[0], test.bits + 1 + Given("SEED"));
       host::DirectDraw directDraw(*session->heads[0]);
       const auto screen = directDraw.Create({.caps = DDSCAPS_PRIMARYSURFACE});
       ASSERT_TRUE(screen);
@@ -53,7 +54,7 @@ TEST(ShownApplications, DrawOnTheDesktop) {
       // The outputs would show its buffers as they are.
       EXPECT_EQ(directDraw.Create({.caps = DDSCAPS_PRIMARYSURFACE, .backBuffers = 1}) != nullptr,
                 (session->Pdev()->transform.flags & kTransformDeep) != 0);
-      std::mt19937 random(test.bits);
+      std::mt19937 random(test.bits + Given("SEED"));
       const auto below = [&](LONG limit) { return static_cast<LONG>(random() % limit); };
       const LONG bytes = static_cast<LONG>(test.bits) / 8;
       host::Bitmap& desktop = artist.Desktop();
@@ -200,7 +201,7 @@ TEST(ShownApplications, AreNeverSeenHalfDone) {
           session.board.Display().SetMode(0, {width, kLong});
         }
         Viewer viewer(session, test.outputs, part);
-        std::mt19937 random(test.bits);
+        std::mt19937 random(test.bits + Given("SEED"));
         for (int i = 0; i < 8; ++i) {
           // When the blank is about to end, nobody can tell.
           for (uint32_t waits = random() % 16; waits || viewer.Line() > LONG{kLong}; waits -= waits != 0) session.board.Wait();

@@ -10,6 +10,7 @@
 #include "driver/display/display_head.h"
 #include "driver/memory/vidmem_layout.h"
 #include "tests/ddvideo/application_surfaces.h"
+#include "tests/random.h"
 #include "tests/session/session.h"
 
 namespace {
@@ -236,7 +237,7 @@ TEST_P(SupersampledDrawing, IsAsOnOtherSurfaces) {
     return pixels;
   }();
 
-  std::mt19937 random(3);
+  std::mt19937 random(3 + Given("SEED"));
   const auto below = [&](LONG n) { return static_cast<LONG>(random() % static_cast<uint32_t>(n)); };
   const auto expectSame = [&](Picture found, int index) {
     ASSERT_EQ(found.size(), pictures[index].size());

@@ -4,6 +4,7 @@
 
 #include "host/engine/video_component.h"
 #include "host/engine/windows.h"
+#include "tests/random.h"
 #include "tests/session/films.h"
 #include "tests/session/session.h"
 #include "tests/session/shown.h"
@@ -68,7 +69,7 @@ class VideoComponent : public testing::Test {
     return "";
   }
 
-  std::mt19937 random{11u + GTEST_FLAG_GET(random_seed)};
+  std::mt19937 random{11 + Given("SEED")};
   std::unique_ptr<Session> session;
   std::unique_ptr<host::DirectDraw> directDraw;
 };
@@ -401,11 +402,9 @@ TEST_F(VideoComponent, ShowsFramesOnTheSecondOutput) {
   process.Free(bytes);
 }
 
-// Blocks with anything in them. CALLS and SEED make longer and other sessions.
+// Blocks with anything in them.
 TEST_F(VideoComponent, DrawsOnlyWhereItWasTold) {
   ASSERT_NO_FATAL_FAILURE(Start({}, kFeatureCommandSurface9 | kFeatureMirror));
-  const char *calls = std::getenv("CALLS"), *seed = std::getenv("SEED");
-  if (seed) random.seed(std::atoi(seed));
   host::Process process;
   host::DirectDraw player(*session->heads[0], process);
   host::VideoFunction functions[] = {{player, kVideoCmdProcessing}, {player, kVideoCmdPresenting}, {player, kVideoCmdStream}};
@@ -442,7 +441,7 @@ TEST_F(VideoComponent, DrawsOnlyWhereItWasTold) {
              .bitsPerPixel = uint16_t(pick(std::initializer_list<uint32_t>{0, 6, 8, 16, 32, 0xFFFF})),
              .qualifiers = uint16_t(random() % 3 ? 0 : random() & 0x3F)};
   };
-  const int count = calls ? std::atoi(calls) : 1500;
+  const int count = Given("CALLS", 1500);
   for (int i = 0; i < count; ++i) {
     const LONG left = random() % kColumns, top = random() % kLines;
     const RECTL to = random() & 1 ? kAll : RECTL{left, top, left + 1 + LONG(random() % (kColumns - left)), top + 1 + LONG(random() % (kLines - top))};

@@ -8,6 +8,7 @@
 #include "driver/surface/surface.h"
 #include "host/engine/video_port.h"
 #include "platform/kernel.h"
+#include "tests/random.h"
 #include "tests/session/artist.h"
 #include "tests/session/films.h"
 #include "tests/session/session.h"
@@ -126,7 +127,7 @@ class VideoPorts : public testing::Test {
     return session->board.Progress().capturedLines - before;
   }
 
-  std::mt19937 random{3u + GTEST_FLAG_GET(random_seed)};
+  std::mt19937 random{3 + Given("SEED")};
   std::optional<host::Process> process;
   std::unique_ptr<Session> session;
   std::unique_ptr<host::DirectDraw> directDraw;
@@ -245,8 +246,7 @@ TEST_F(VideoPorts, ShowWholeFieldsWhateverIsChanged) {
       ASSERT_NO_FATAL_FAILURE(Start(profile));
       ASSERT_NO_FATAL_FAILURE(Connect(surfaces, DDVP_AUTOFLIP));
       Watch();
-      const char* calls = std::getenv("CALLS");
-      for (LONG i = 0, count = calls ? std::atoi(calls) : 60; i < count; ++i) {
+      for (LONG i = 0, count = Given("CALLS", 60); i < count; ++i) {
         for (uint32_t lines = random() % 450; lines; --lines) session->board.Load(kCaptureStatus);
         ASSERT_EQ(film->UpdateOverlay(*screen, kPlace, {2 * (i % 8), 0, kField.cx, kField.cy}), DD_OK);
         session->board.Run();
@@ -526,15 +526,14 @@ TEST_F(VideoPorts, TellWhereASurfaceLies) {
   EXPECT_EQ(port->Ask(data), DDHAL_DRIVER_HANDLED);
 }
 
-// No field may leave the surfaces, however the application describes them. CALLS makes longer sessions.
+// No field may leave the surfaces, however the application describes them.
 TEST_F(VideoPorts, StayWithinTheirSurfaces) {
   ASSERT_NO_FATAL_FAILURE(Start());
   const auto make = [&](LONG width, LONG height) {
     return directDraw->Create({.width = DWORD(width), .height = DWORD(height), .format = host::CodedFormat(FourCC("YUY2")),
                                .caps = DDSCAPS_OVERLAY | DDSCAPS_VIDEOPORT});
   };
-  const char* calls = std::getenv("CALLS");
-  for (int i = 0, count = calls ? std::atoi(calls) : 60; i < count; ++i) {
+  for (int i = 0, count = Given("CALLS", 60); i < count; ++i) {
     const auto pick = [&](std::initializer_list<LONG> values) { return values.begin()[random() % values.size()]; };
     const SIZEL field = {pick({32, 64, 128}), pick({8, 24, 60})};
     session->board.Plug({.columns = DWORD(field.cx), .lines = DWORD(field.cy), .period = 300});

@@ -4,6 +4,7 @@
 #include <random>
 
 #include "host/engine/film_device.h"
+#include "tests/random.h"
 #include "tests/session/session.h"
 
 namespace {
@@ -339,9 +340,8 @@ TEST_F(VideoProcessor, SaysWhatItCan) {
 
 // Whatever the rectangles and surfaces are, only the target changes.
 TEST_F(VideoProcessor, KeepsToItsTarget) {
-  const char* wish = std::getenv("FILM_CALLS");
-  const int calls = wish ? std::atoi(wish) : 200;
-  std::mt19937 random(5);
+  const int calls = Given("CALLS", 200);
+  std::mt19937 random(5 + Given("SEED"));
   const auto pick = [&](std::initializer_list<LONG> values) { return values.begin()[random() % values.size()]; };
   const DXVA_VideoDesc film = Description(FourCC("YUY2"));
   host::FilmDevice control(*directDraw, DXVA_ProcAmpControlDevice, {kWidth, kHeight}, &film, sizeof(film));

@@ -9,6 +9,7 @@
 #include "driver/state/engine_state.h"
 #include "host/board/machine.h"
 #include "host/engine/drawing.h"
+#include "tests/random.h"
 #include "tests/session/drive_out.h"
 #include "tests/session/session.h"
 
@@ -86,7 +87,7 @@ class Copies : public testing::Test {
   }
   uint32_t FallbackCalls() { return host::Calls(host::Service::BitBlt) + host::Calls(host::Service::CopyBits); }
 
-  std::mt19937 random{1};
+  std::mt19937 random{1 + Given("SEED")};
   std::map<uint32_t, uint32_t> parameters;  // of the board
   std::map<std::string, uint32_t> options;
   std::optional<Session> session;
@@ -197,7 +198,7 @@ TEST(LargeCopies, Arrive) {
   ASSERT_TRUE(session.Load() && session.EnableHead(0, host::Mode(1024, 768, 16)) && session.heads[0]->EnableSurface());
   host::Bitmap plain(*session.heads[0], 1024, 768, host::Keeper::Engine);
   host::Bitmap noise(*session.heads[0], 1024, 768, host::Keeper::Engine);
-  std::mt19937 random(1);
+  std::mt19937 random(1 + Given("SEED"));
   uint32_t ratio = 0xFFFFFFFF;
   for (ULONG i = 0; i < noise->cjBits; i += 7) noise.Bytes()[i] = random();
   for (SURFOBJ* target : {session.heads[0]->Surface(), plain.Object()}) {

@@ -8,6 +8,7 @@
 #include "driver/draw2d/surface_bind.h"
 #include "driver/ring/command_buffer.h"
 #include "host/engine/drawing.h"
+#include "tests/random.h"
 #include "tests/session/surfaces.h"
 
 namespace {
@@ -60,7 +61,7 @@ BOOL Fill(const DrawnSurface& drawn, RECTL to, uint32_t colour, ROP4 rop4 = 0xF0
 
 TEST_F(DdiCallTest, SurfacesGetWhatPlainBitmapsGet) {
   constexpr LONG kWidth = 150, kHeight = 70;
-  std::mt19937 random(7);
+  std::mt19937 random(7 + Given("SEED"));
   const auto below = [&](LONG limit) { return static_cast<LONG>(random() % limit); };
   DrawnSurface drawn(pdev, kWidth, kHeight);
   host::Bitmap plain(kWidth, kHeight, BMF_32BPP), picture(40, 40, BMF_32BPP);

@@ -14,6 +14,7 @@
 #include "driver/draw2d/device2d.h"
 #include "driver/ring/command_buffer.h"
 #include "host/engine/drawing.h"
+#include "tests/random.h"
 #include "tests/session/drive_out.h"
 #include "tests/session/session.h"
 
@@ -84,7 +85,7 @@ class DeviceBitmaps : public testing::Test {
   }
 
   std::optional<Session> session;
-  std::mt19937 random{3};
+  std::mt19937 random{3 + Given("SEED")};
 };
 
 }  // namespace

@@ -10,6 +10,7 @@
 #include "driver/draw2d/work_buffer.h"
 #include "driver/memory/vidmem_layout.h"
 #include "driver/ring/command_buffer.h"
+#include "tests/random.h"
 #include "tests/session/session.h"
 
 namespace {
@@ -65,7 +66,7 @@ class ColourBrushes : public testing::Test {
   static uint32_t Place(uint32_t n) { return n / 40 * 8 << 16 | n % 40 * 8; }
 
   std::optional<Session> session;
-  std::mt19937 random{5};
+  std::mt19937 random{5 + Given("SEED")};
   CPdev* pdev = nullptr;
   CEngineChannelB* channel = nullptr;
 };

@@ -10,6 +10,7 @@
 #include "driver/draw2d/device2d.h"
 #include "driver/ring/command_buffer.h"
 #include "host/engine/drawing.h"
+#include "tests/random.h"
 #include "tests/session/session.h"
 
 namespace {
@@ -65,7 +66,7 @@ class Fills : public testing::Test {
     return std::make_unique<host::Brush>(pattern);
   }
 
-  std::mt19937 random{1};
+  std::mt19937 random{1 + Given("SEED")};
   std::optional<Session> session;
   std::optional<host::Bitmap> plain;
 };

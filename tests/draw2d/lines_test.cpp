@@ -7,6 +7,7 @@
 #include "driver/draw2d/dev_bitmap.h"
 #include "driver/ring/command_buffer.h"
 #include "host/engine/drawing.h"
+#include "tests/random.h"
 #include "tests/session/session.h"
 
 namespace {
@@ -74,7 +75,7 @@ class Lines : public testing::Test {
     return path;
   }
 
-  std::mt19937 random{1};
+  std::mt19937 random{1 + Given("SEED")};
   std::optional<Session> session;
   std::optional<host::Bitmap> plain;
 };

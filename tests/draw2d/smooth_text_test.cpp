@@ -8,6 +8,7 @@
 #include "host/engine/drawing.h"
 #include "host/engine/fonts.h"
 #include "host/engine/pixels.h"
+#include "tests/random.h"
 #include "tests/session/session.h"
 
 namespace {
@@ -158,10 +159,10 @@ TEST(SmoothTexts, OfTwoHeadsShareTheCache) {
   for (uint32_t head : {0, 1})
     ASSERT_TRUE(session.EnableHead(head, host::Mode(kWidth, kHeight, head ? 16 : 32)) && session.heads[head]->EnableSurface());
   const uint32_t calls = host::Calls(host::Service::TextOut);
-  const auto program = [&](uint32_t head, uint32_t rounds, std::string* difference) {
+  const auto program = [&, seed = Given("SEED")](uint32_t head, uint32_t rounds, std::string* difference) {
     host::Display& display = *session.heads[head];
     host::Bitmap plain(display, kWidth, kHeight, host::Keeper::Engine), picture(display, 200, kBand);
-    std::mt19937 random(head);
+    std::mt19937 random(head + seed);
     for (uint32_t round = 0; round < rounds; ++round) {
       const LONG top = round % 4 * kBand;
       const host::Rgb ground = random() & 0xFFFFFF, colour = random() & 0xFFFFFF;

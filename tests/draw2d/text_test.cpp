@@ -11,6 +11,7 @@
 #include "driver/surface/surface.h"
 #include "driver/surface/transfer.h"
 #include "host/engine/drawing.h"
+#include "tests/random.h"
 #include "tests/session/session.h"
 
 namespace {
@@ -64,7 +65,7 @@ class Text : public testing::Test {
     return text;
   }
 
-  std::mt19937 random{1};
+  std::mt19937 random{1 + Given("SEED")};
   std::optional<Session> session;
   std::optional<host::Bitmap> plain;
   uint32_t calls = 0;
@@ -227,13 +228,13 @@ TEST_F(Text, OfTwoHeadsSharesItsLetters) {
     ASSERT_NO_FATAL_FAILURE(Start(host::PlainProfile(2, chipWord), 32));
     ASSERT_TRUE(session->EnableHead(1, host::Mode(kWidth, kHeight, 16)) && session->heads[1]->EnableSurface());
     Cache().next = Cache().limit * 3 / 4;
-    const auto write = [&](uint32_t head, uint32_t rounds) {
+    const auto write = [&, seed = Given("SEED")](uint32_t head, uint32_t rounds) {
       host::Display& display = *session->heads[head];
       host::Bitmap expected(display, kWidth, kHeight, host::Keeper::Engine);
       host::Canvas canvas(*display.Surface()), plainCanvas(expected);
       host::Brush ground(0x336699);
       EXPECT_TRUE(canvas.Fill({0, 0, kWidth, kHeight}, ground) && plainCanvas.Fill({0, 0, kWidth, kHeight}, ground));
-      std::minstd_rand any(head + 1);
+      std::minstd_rand any(head + 1 + seed);
       for (uint32_t round = 0; round < rounds; ++round) {
         host::Font font({.height = 60 + 20 * uint32_t(any() % 4)});
         std::u16string text;

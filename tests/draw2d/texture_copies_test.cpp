@@ -4,6 +4,7 @@
 #include "driver/core/entries.h"
 #include "driver/draw2d/device2d.h"
 #include "host/engine/drawing.h"
+#include "tests/random.h"
 #include "tests/session/session.h"
 
 namespace {
@@ -33,7 +34,7 @@ class TextureCopies : public testing::Test {
   // Whether the last copy went to the 3D engine.
   bool WasTexture() { return (session->Pdev()->shared->controlMode & kControlOperation) == kOperationRectangle3d; }
 
-  std::mt19937 random{1};
+  std::mt19937 random{1 + Given("SEED")};
   std::optional<Session> session;
   std::optional<host::Bitmap> own, plain;
 };

@@ -5,6 +5,7 @@
 #include "driver/draw2d/draw_context.h"
 #include "driver/draw2d/hw2d.h"
 #include "host/engine/drawing.h"
+#include "tests/random.h"
 #include "tests/session/session.h"
 
 namespace {
@@ -84,7 +85,7 @@ class TransformedCopies : public testing::Test {
   }
 
   std::optional<Session> session;
-  std::mt19937 random{1};
+  std::mt19937 random{1 + Given("SEED")};
 };
 
 }  // namespace

@@ -11,6 +11,7 @@
 #include "driver/memory/vidmem_layout.h"
 #include "driver/draw2d/surface_bind.h"
 #include "driver/ring/command_buffer.h"
+#include "tests/random.h"
 #include "tests/session/session.h"
 
 namespace {
@@ -49,7 +50,7 @@ TEST_F(WorkBuffers, ColourTablesArriveWhole) {
         ring->size = 16 * 256 * bits / 8;
         ring->records[ring->page ^ 1][0] = {ring->size, 0};
       }
-      std::mt19937 random(9);
+      std::mt19937 random(9 + Given("SEED"));
       std::vector<std::vector<ULONG>> tables;
       XLATEOBJ table = {};
       table.flXlate = XO_TABLE;

@@ -1,13 +1,13 @@
 // Requests of utilities with wrong words in them, wrong sizes, or a board that refuses: each gets an answer, and the
 // desktops stay.
 #include <algorithm>
-#include <cstdlib>
 #include <cstring>
 #include <random>
 #include <set>
 
 #include "tests/escape/panels.h"
 #include "tests/escape/utility_requests.h"
+#include "tests/random.h"
 
 namespace {
 
@@ -74,8 +74,7 @@ TEST_F(UtilityRequests, SayWhetherTheyWereCarriedOut) {
   const std::set<uint32_t> codes = {
       kSetOutputParameters, kSetOutputOrder, kSetColour, kSetRamps, kSetZoom, kSetSetting, kSetValue,
       kSetOutputOption, kSetPanMode, kSetPreferredTiming, kSetProfile, kSetProperty, kSetHeadState};
-  const char* wanted = std::getenv("STEP");
-  const uint32_t step = wanted ? std::atoi(wanted) : 23;
+  const uint32_t step = Given("STEP", 23);
   std::vector<UtilityWish> wishes = UtilityWishes(kWidth, kHeight, 0, 0);
   std::erase_if(wishes, [&](const UtilityWish& wish) {
     constexpr uint32_t kGreyKind = 15;  // of which the answer never says anything
@@ -144,10 +143,8 @@ struct Utility {
 }  // namespace
 
 TEST_F(UtilityRequests, AreAnsweredWhateverTheySay) {
-  const char *wanted = std::getenv("CALLS"), *first = std::getenv("SEED");
-  const uint32_t calls = wanted ? std::atoi(wanted) : 3000;
-  const uint32_t seed = first ? std::atoi(first) : 1, quarterTurns = (seed - 1) % 4;
-  std::mt19937 random(seed);
+  const uint32_t calls = Given("CALLS", 3000), seed = Given("SEED"), quarterTurns = seed % 4;
+  std::mt19937 random(1 + seed);
   const auto any = [&](uint32_t below) { return uint32_t(random() % below); };
   host::BoardProfile profile = Profile(2, 4);
   if (quarterTurns) profile.miniport.shown = {kSurfaceTurned, quarterTurns};

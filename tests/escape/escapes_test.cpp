@@ -2,7 +2,6 @@
 #include <sys/mman.h>
 
 #include <algorithm>
-#include <cstdlib>
 #include <cstring>
 #include <optional>
 #include <string>
@@ -10,6 +9,7 @@
 
 #include "host/engine/drawing.h"
 #include "platform/client.h"
+#include "tests/random.h"
 #include "tests/session/session.h"
 
 namespace {
@@ -501,8 +501,7 @@ class RefusedSwitches : public testing::TestWithParam<uint32_t> {
 
 // STEP=1 refuses every request in its turn.
 TEST_P(RefusedSwitches, LeaveNothingBehind) {
-  const char* wanted = std::getenv("STEP");
-  const uint32_t step = wanted ? std::atoi(wanted) : 7;
+  const uint32_t step = Given("STEP", 7);
   for (const uint32_t feature : {1, 3, 5, 8, 12, 16, 19, 22}) {
     for (const bool isOn : {false, true}) {
       Start(feature, isOn);

@@ -8,6 +8,7 @@
 #include "driver/core/notify.h"
 #include "driver/ring/command_buffer.h"
 #include "host/engine/drawing.h"
+#include "tests/random.h"
 #include "tests/session/session.h"
 
 namespace {
@@ -354,7 +355,7 @@ TEST_F(PanelRequests, ReadWithoutTheEngine) {
 
 // Whatever is asked, and whichever request the miniport refuses: nothing stays behind, and the head goes on.
 TEST_F(PanelRequests, SurviveAnyWords) {
-  std::mt19937 random(1);
+  std::mt19937 random(1 + Given("SEED"));
   Words codes = {kAskChange, kAskNothing, kAskDebugOption, kAskOldSetting, kSetOldSetting, kAskSetting, kSetSetting};
   for (uint32_t i = 0; i < 24; ++i) codes.push_back(kFollowView + i);
   for (uint32_t i = 0; i < 8; ++i)

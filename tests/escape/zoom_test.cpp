@@ -3,6 +3,7 @@
 #include <random>
 
 #include "host/engine/drawing.h"
+#include "tests/random.h"
 #include "tests/session/session.h"
 
 namespace {
@@ -21,7 +22,7 @@ class Zoom : public testing::TestWithParam<std::pair<uint32_t, uint32_t>> {
     ASSERT_TRUE(session.Load());
     for (uint32_t each : {0, 1}) ASSERT_TRUE(session.EnableHead(each, host::Mode(kWidth, kHeight, 32)) && session.heads[each]->EnableSurface());
     host::Canvas canvas(*session.heads[head]->Surface());
-    std::mt19937 random(1);
+    std::mt19937 random(1 + Given("SEED"));
     for (LONG y = 0; y < LONG(kHeight); y += 2)
       for (LONG x = 0; x < LONG(kWidth); x += 5) {
         host::Brush brush(random() & 0xFFFFFF);

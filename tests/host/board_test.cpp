@@ -12,6 +12,7 @@
 
 #include "host/engine/drawing.h"
 #include "platform/kernel.h"
+#include "tests/random.h"
 
 namespace host {
 namespace {
@@ -189,7 +190,7 @@ TEST(BoardWindows, ShowImagesInRows) {
   const Case cases[] = {{kKindRows, 8, 100, 40, 1},    {kKindSource, 8, 64, 100, 1},   {kKindTarget, 16, 100, 70, 1},
                         {kKindTarget, 32, 1000, 48, 1}, {kKindSource, 32, 33, 17, 4},  {4, 8, 96, 128, 1},
                         {4, 16, 64, 32, 1},             {4, 16, 40, 64, 2}};
-  std::minstd_rand random(1);
+  std::minstd_rand random(1 + Given("SEED"));
   for (uint32_t chipWord : {0x0001u, 0x0401u}) {
     for (const Case& c : cases) {
       SCOPED_TRACE(testing::Message() << chipWord << " kind " << c.kind << " bits " << c.bits << " width " << c.width);
@@ -368,7 +369,7 @@ class BoardDrawing : public testing::Test {
   ImageWords image, other;
   Picture picture, otherPicture;
   Rules rules;
-  std::minstd_rand random{7};
+  std::minstd_rand random{7 + Given("SEED")};
 };
 
 TEST_F(BoardDrawing, EqualsPlainRows) {

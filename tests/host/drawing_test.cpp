@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "host/engine/pixels.h"
+#include "tests/random.h"
 
 namespace {
 
@@ -16,7 +17,7 @@ void Shuffle(host::Bitmap& bitmap, std::mt19937& random) {
 
 // Every raster operation with pattern, source, mask and an odd rectangle, bit by bit.
 TEST(EngineDrawing, RasterOperationsFollowTheirTruthTables) {
-  std::mt19937 random(1);
+  std::mt19937 random(1 + Given("SEED"));
   for (ULONG format : {BMF_1BPP, BMF_4BPP, BMF_8BPP, BMF_16BPP, BMF_24BPP, BMF_32BPP}) {
     host::Bitmap target(21, 4, format), before(21, 4, format), source(24, 7, format), mask(30, 6, BMF_1BPP);
     host::Bitmap picture(5, 3, format);

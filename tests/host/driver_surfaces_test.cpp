@@ -8,6 +8,7 @@
 
 #include "host/engine/drawing.h"
 #include "tests/host/small_driver.h"
+#include "tests/random.h"
 
 namespace {
 
@@ -39,7 +40,7 @@ void Shuffle(host::Bitmap& bitmap, std::mt19937& random) {
 
 // The same calls on the desktop, on a driver's bitmap and on one of the engine's.
 void DrawEverything(host::Display& display) {
-  std::mt19937 random(3);
+  std::mt19937 random(3 + Given("SEED"));
   host::Bitmap taken(display, 100, 60), kept(display, 100, 60, host::Keeper::Engine);
   ASSERT_TRUE(taken.IsDrivers());
   EXPECT_EQ(taken->iType, STYPE_DEVBITMAP);

@@ -5,6 +5,7 @@
 #include <random>
 
 #include "host/miniport/miniport.h"
+#include "tests/random.h"
 
 namespace host {
 namespace {
@@ -65,7 +66,7 @@ struct Rig {
 
   // Noise, and the surface that holds it.
   std::vector<uint32_t> Draw(uint32_t address, uint32_t width, uint32_t height, uint32_t bits) {
-    std::minstd_rand random(width + bits);
+    std::minstd_rand random(width + bits + Given("SEED"));
     std::vector<uint32_t> pixels(width * height);
     for (uint32_t& pixel : pixels) pixel = random() << 1 & (bits == 32 ? ~0u : (1u << bits) - 1);
     uint32_t format = bits == 8 ? 0x10 : bits == 16 ? 0x20 : 0x30;
@@ -369,7 +370,7 @@ TEST(Heads, FlipOverlaysWithTheirOutput) {
 
 TEST(Heads, ShowAPointerOnThePicture) {
   constexpr uint32_t kImage = 0x280000, kDesktop = 0x100000;
-  std::minstd_rand random(3);
+  std::minstd_rand random(3 + Given("SEED"));
   BoardProfile profile = SmallProfile(1);
   profile.miniport.outputs = 4;
   Rig rig(profile);

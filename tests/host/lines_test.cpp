@@ -8,6 +8,7 @@
 #include "host/board/board.h"
 #include "host/engine/drawing.h"
 #include "host/engine/own.h"
+#include "tests/random.h"
 
 namespace {
 
@@ -46,7 +47,7 @@ class LineUnit {
 };
 
 TEST(EngineLines, EqualTheBoardsInEveryMix) {
-  std::minstd_rand random(3);
+  std::minstd_rand random(3 + Given("SEED"));
   auto below = [&](LONG limit) { return LONG(random() % uint32_t(limit)); };
   for (ULONG format : {BMF_8BPP, BMF_16BPP, BMF_32BPP}) {
     const uint32_t bits = format == BMF_8BPP ? 8 : format == BMF_16BPP ? 16 : 32;

@@ -1,4 +1,5 @@
 #include "host/miniport/miniport.h"
+#include "tests/random.h"
 
 #include <gtest/gtest.h>
 
@@ -302,7 +303,7 @@ TEST(MiniportInterrupts, BringEveryFrameToTheScreen) {
     const uint32_t address = rig.board.Load(PipeStartAddress(0, buffer));
     if (address != shown.back()) shown.push_back(address);
   });
-  std::minstd_rand random(1);
+  std::minstd_rand random(1 + Given("SEED"));
   while (shown.size() < 200) {
     // A buffer is free again when the one behind it is on the screen.
     if (expected.size() < shown.size() + 2 && random() % 2) {

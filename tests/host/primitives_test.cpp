@@ -1,4 +1,5 @@
 #include "tests/host/primitives.h"
+#include "tests/random.h"
 
 #include <gtest/gtest.h>
 
@@ -39,7 +40,7 @@ class BoardPrimitives : public testing::Test {
 
 // However a surface is cut into triangles, each of its pixels is drawn once.
 TEST_F(BoardPrimitives, MeetWithoutGapsAndOverlaps) {
-  std::mt19937 random(1);
+  std::mt19937 random(1 + Given("SEED"));
   auto pick = [&](int limit) { return float(random() % limit) / 16; };
   Count();
   for (int round = 0; round < 30; ++round) {
@@ -183,7 +184,7 @@ TEST_F(BoardPrimitives, KeepThePerspectiveWhenTheyAreCut) {
   inSpace.Constants(352, {scale, offset});
   inSpace.Constants(364, {plane});
 
-  std::mt19937 random(4);
+  std::mt19937 random(4 + Given("SEED"));
   auto pick = [&](float low, float high) { return low + (high - low) * float(random() % 1000) / 1000; };
   uint32_t drawn = 0;
   for (int round = 0; round < 60; ++round) {
@@ -229,7 +230,7 @@ TEST_F(BoardPrimitives, TestDepthAndStencil) {
     uint32_t code, depthBits, stencilBits, stencilShift;
   };
   constexpr Format kFormats[] = {{0x2A, 16, 0, 0}, {0x2B, 15, 1, 0}, {0x36, 24, 8, 24}, {0x36, 24, 4, 28}};
-  std::mt19937 random(8);
+  std::mt19937 random(8 + Given("SEED"));
   auto compares = [](uint32_t function, uint32_t a, uint32_t b) {
     const bool results[] = {false, a == b, a<b, a <= b, a> b, a >= b, a != b, true};
     return results[function];

@@ -8,6 +8,7 @@
 
 #include "host/engine/drawing.h"
 #include "host/engine/pixels.h"
+#include "tests/random.h"
 
 namespace {
 
@@ -20,7 +21,7 @@ class EngineStretches : public testing::Test {
   void Shuffle(Bitmap& bitmap) {
     for (ULONG i = 0; i < bitmap->cjBits; ++i) bitmap.Bytes()[i] = random();
   }
-  std::mt19937 random{5};
+  std::mt19937 random{5 + Given("SEED")};
 };
 
 // The pixel of the source that one of the target shows: each is sampled a 64th inside its corner.

@@ -6,6 +6,7 @@
 #include "driver/ring/fences.h"
 #include "host/engine/process.h"
 #include "tests/core/config_fixture.h"
+#include "tests/random.h"
 #include "tests/session/session.h"
 
 namespace {
@@ -57,7 +58,7 @@ TEST(RegionHeap, AnyOrderOfRequestsKeepsItSound) {
   CBankedHeapManager manager(&heap);
   ASSERT_TRUE(VidMemSplitBanks(&manager));
 
-  std::mt19937 random(7);
+  std::mt19937 random(7 + Given("SEED"));
   std::vector<CVidMemBlock*> blocks;
   uint32_t refused = 0;
   for (int step = 0; step < 20000; ++step) {

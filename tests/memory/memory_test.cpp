@@ -14,6 +14,7 @@
 #include "driver/memory/dd_heap.h"
 #include "driver/memory/vidmem_layout.h"
 #include "driver/ring/indirect_buffer.h"
+#include "tests/random.h"
 #include "tests/session/session.h"
 
 namespace {
@@ -213,7 +214,7 @@ class OnEveryBoard : public testing::TestWithParam<uint32_t> {
 };
 
 TEST_P(OnEveryBoard, MemoryIsSharedOutUntilItIsFullAndComesBackWhole) {
-  std::mt19937 random(GetParam() + 1);
+  std::mt19937 random(GetParam() + 1 + Given("SEED"));
   auto below = [&](uint32_t limit) { return static_cast<uint32_t>(random() % limit); };
   constexpr MemoryKind kKinds[] = {MemoryKind::Local,    MemoryKind::Local, MemoryKind::Local,
                                    MemoryKind::Local,    MemoryKind::Local, MemoryKind::LocalWindowed,
@@ -279,7 +280,7 @@ TEST_P(OnEveryBoard, MemoryIsSharedOutUntilItIsFullAndComesBackWhole) {
 TEST_P(OnEveryBoard, UsagesKeepToTheirBanks) {
   const uint32_t bankBit = ChipRevision(session->Pdev()->chipWord) >= 4 ? 8 * kMB : 16 * kMB;
   constexpr struct { uint32_t column, usage; } kColumns[] = {{1, 1}, {2, 1}, {5, 2}, {6, 1}, {7, 1}, {8, 4}};
-  std::mt19937 random(GetParam() + 1);
+  std::mt19937 random(GetParam() + 1 + Given("SEED"));
   Memory memory(layout);
   for (uint32_t refused = 0; refused < 50;) {
     const uint32_t column = kColumns[random() % std::size(kColumns)].column;

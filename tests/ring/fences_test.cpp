@@ -3,6 +3,7 @@
 #include <atomic>
 #include <thread>
 
+#include "tests/random.h"
 #include "tests/ring/ring.h"
 
 namespace {
@@ -118,7 +119,7 @@ TEST(Serials, PassedTestGoesAroundTheEnd) {
 TEST_P(Ring, KeepsTheOrderOfALongStream) {
   CDevLockGuard lock(pdev);
   PacketStream writer(ring);
-  std::mt19937 random(1);
+  std::mt19937 random(1 + Given("SEED"));
   const MiniportShared& shared = session.miniport.Shared();
   const uint32_t firstRetire = shared.retireSerial;
   session.board.StartTrace();

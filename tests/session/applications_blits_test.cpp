@@ -5,6 +5,7 @@
 #include <sstream>
 
 #include "host/engine/direct_draw.h"
+#include "tests/random.h"
 #include "tests/session/films.h"
 #include "tests/session/session.h"
 
@@ -93,7 +94,7 @@ class ApplicationBlits : public testing::Test {
   }
 
   std::unique_ptr<Session> session;
-  std::mt19937 random{11};
+  std::mt19937 random{11 + Given("SEED")};
   std::ostringstream last;  // drawing
 };
 

@@ -3,6 +3,7 @@
 
 #include "host/engine/drawing.h"
 #include "host/engine/pixels.h"
+#include "tests/random.h"
 #include "tests/session/session.h"
 
 namespace {
@@ -38,7 +39,7 @@ TEST(Blends, LookLikeTheGraphicsEngines) {
     ASSERT_TRUE(session.EnableHead(0, host::Mode(kWidth, kHeight, bits)) && session.heads[0]->EnableSurface());
     host::Display& display = *session.heads[0];
     {
-      std::mt19937 random(bits);
+      std::mt19937 random(bits + Given("SEED"));
       host::Bitmap source(display, 90, 70, host::Keeper::Engine), deep(90, 70, BMF_32BPP), given(display, 90, 70);
       host::Bitmap mask(90, 70, BMF_1BPP), bitmap(display, kWidth, kHeight);
       host::Bitmap expected(display, kWidth, kHeight, host::Keeper::Engine);

@@ -4,6 +4,7 @@
 
 #include "driver/core/device_lock.h"
 #include "driver/draw2d/dev_surface.h"
+#include "tests/random.h"
 #include "tests/session/artist.h"
 #include "tests/session/drive_out.h"
 #include "tests/session/session.h"
@@ -49,7 +50,7 @@ TEST(DrawingSessions, ComeOutAsTheGraphicsEngineDrawsThem) {
     ASSERT_TRUE(session.Load() && session.EnableHead(0, host::Mode(kWidth, kHeight, test.bits)));
     ASSERT_TRUE(session.heads[0]->EnableSurface());
     {
-      Artist artist(*session.heads[0], test.bits);
+      Artist artist(*session.heads[0], test.bits + Given("SEED"));
       EXPECT_EQ(artist.BitmapsOfDriver(), 4u);
       artist.Draw(180);
       EXPECT_EQ(artist.Difference(), "");
@@ -81,7 +82,7 @@ TEST(DrawingSessions, OfTwoHeadsKeepApart) {
       ASSERT_TRUE(session.heads[head]->EnableSurface());
     }
     {
-      Artist first(*session.heads[0], 1), second(*session.heads[1], 2);
+      Artist first(*session.heads[0], 1 + Given("SEED")), second(*session.heads[1], 2 + Given("SEED"));
       std::thread other([&] {
         for (int i = 0; i < 4; ++i) {
           second.Draw(25);
@@ -115,7 +116,7 @@ TEST(DrawingSessions, GiveBackNothingThatTheBoardNeeds) {
     constexpr RECTL kAll = {0, 0, 200, 100};
     host::Bitmap rubbish(*session.heads[0], kAll.right, kAll.bottom, host::Keeper::Engine);
     std::fill_n(rubbish.Bytes(), rubbish->cjBits, 0xA5);
-    Artist first(*session.heads[0], 5), second(*session.heads[1], 6);
+    Artist first(*session.heads[0], 5 + Given("SEED")), second(*session.heads[1], 6 + Given("SEED"));
     for (uint32_t i = 0; i < 400; ++i) {
       (i % 2 ? second : first).Draw(1);
       CPdev* pdev = session.Pdev(i % 2);

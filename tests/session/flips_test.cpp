@@ -8,6 +8,7 @@
 #include "driver/ring/command_buffer.h"
 #include "driver/surface/surface.h"
 #include "driver/surface/transfer.h"
+#include "tests/random.h"
 #include "tests/session/session.h"
 
 namespace {
@@ -122,7 +123,7 @@ class Flips : public testing::Test {
 
 TEST_F(Flips, ShowEveryPictureWholeAndInOrder) {
   constexpr uint32_t kFlips = 200;
-  std::mt19937 random(7);
+  std::mt19937 random(7 + Given("SEED"));
   for (uint32_t outputs : {1, 2}) {
     for (uint32_t debugFlags : {0, 4}) {
       Start(outputs, debugFlags);

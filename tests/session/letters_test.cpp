@@ -2,6 +2,7 @@
 #include <random>
 
 #include "host/engine/drawing.h"
+#include "tests/random.h"
 #include "tests/session/session.h"
 
 namespace {
@@ -13,7 +14,7 @@ host::BoardProfile Profile() {
 }
 
 void Draw(SURFOBJ& target, host::Font (&fonts)[4]) {
-  std::minstd_rand random(5);
+  std::minstd_rand random(5 + Given("SEED"));
   auto below = [&](LONG limit) { return LONG(random() % uint32_t(limit)); };
   const SIZEL size = target.sizlBitmap;
   host::Canvas canvas(target);

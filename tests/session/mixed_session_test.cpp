@@ -1,25 +1,20 @@
 // Everybody at once: two desktops, and programs of every kind on them, in any order. Whoever draws changes nothing that
-// others have drawn. STEPS makes longer sessions, SEED and SEEDS others, and KINDS lets only some things happen: a bit for
-// each of kKinds, and from bit 16 on for each of kEvents. LOOKS says how seldom everything is compared. In sessions with an
-// even seed, or with THREADS=1, each head has a thread of its own, and a third one lets programs act on both whose pixels
-// nobody sees. With THREADS=0 one thread does it all, and a seed always does the same.
-#include <cstdlib>
+// others have drawn. KINDS lets only some things happen: a bit for each of kKinds, and from bit 16 on for each of kEvents.
+// LOOKS says how seldom everything is compared. In every other session, or with THREADS=1, each head has a thread of its
+// own, and a third one lets programs act on both whose pixels nobody sees. With THREADS=0 one thread does it all, and a seed
+// always does the same.
 #include <functional>
 #include <thread>
 
 #include <gtest/gtest-spi.h>
 
 #include "tests/ddvideo/any_caller.h"
+#include "tests/random.h"
 #include "tests/session/mixed_programs.h"
 
 namespace {
 
 using namespace mixed;
-
-uint32_t Given(const char* name, uint32_t otherwise) {
-  const char* value = std::getenv(name);
-  return value ? std::strtoul(value, nullptr, 0) : otherwise;
-}
 
 struct Kind {
   const char* name;
@@ -256,9 +251,9 @@ class Mixture {
 }  // namespace
 
 TEST(MixedSessions, KeepEverybodysPixels) {
-  const uint32_t first = Given("SEED", 1), count = Given("SEEDS", 3), steps = Given("STEPS", 400);
-  for (uint32_t seed = first; seed < first + count && !HasFailure(); ++seed) {
-    SCOPED_TRACE(testing::Message() << "seed " << seed);
-    Mixture(seed).Play(steps);
+  const uint32_t first = Given("SEED"), steps = Given("CALLS", 400);
+  for (uint32_t seed = first; seed < first + 3 && !HasFailure(); ++seed) {
+    SCOPED_TRACE(testing::Message() << "SEED=" << seed);
+    Mixture(1 + seed).Play(steps);
   }
 }

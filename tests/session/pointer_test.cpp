@@ -5,6 +5,7 @@
 #include "driver/display/head_views.h"
 #include "driver/ring/command_buffer.h"
 #include "host/engine/drawing.h"
+#include "tests/random.h"
 #include "tests/session/artist.h"
 #include "tests/session/session.h"
 
@@ -479,9 +480,9 @@ TEST_F(Pointer, LeavesNoTraceInADrawingSession) {
     Enable(board.bits);
     Shape shape(Display(), board.bits == 8 ? Kind::Colour : Kind::Alpha, 70, 50, 1), mono(Display(), Kind::Mono, 80, 30, 2);
     {
-      Artist artist(Display(), board.bits);
+      Artist artist(Display(), board.bits + Given("SEED"));
       ASSERT_EQ(Set(shape, {3, 4}, {50, 40}), SPS_ACCEPT_NOEXCLUDE);
-      std::mt19937 random(board.bits);
+      std::mt19937 random(board.bits + Given("SEED"));
       for (LONG i = 0, x = 50, y = 40; i < 60; ++i) {
         artist.Draw(random() % 6);
         x = i % 5 ? std::max<LONG>(0, x + LONG(random() % 21) - 10) : LONG(random() % kWidth);

@@ -3,6 +3,7 @@
 #include "driver/draw2d/damage_notifier.h"
 #include "host/engine/direct_draw.h"
 #include "host/engine/windows.h"
+#include "tests/random.h"
 #include "tests/session/artist.h"
 #include "tests/session/session.h"
 #include "tests/session/shown.h"
@@ -73,7 +74,7 @@ TEST(ShownDesktops, AreInStepWithWhatIsDrawn) {
     SCOPED_TRACE(testing::Message() << test.name << ", " << test.bits << " bits");
     const auto session = Start(test);
     {
-      Artist artist(*session->heads[0], test.bits);
+      Artist artist(*session->heads[0], test.bits + Given("SEED"));
       for (int i = 0; i < 60; ++i) {
         artist.Draw(1);
         if (const std::string difference = Difference(*session, artist.Desktop()); !difference.empty()) {
@@ -95,7 +96,7 @@ TEST(ShownDesktops, HaveTheirGammaAfterAnotherProgram) {
     GammaRamp256 bent;
     for (uint32_t i = 0; i < 256; ++i) bent.red[i] = bent.green[i] = bent.blue[i] = i * i;
     ASSERT_TRUE(session->driver->DrvIcmSetDeviceGammaRamp(display.Pdev(), 1, &bent));
-    Artist artist(display, 5);
+    Artist artist(display, 5 + Given("SEED"));
     artist.Draw(20);
     const auto picture = [&] {
       artist.Repaint();
@@ -118,7 +119,7 @@ TEST(ShownDesktops, HaveTheirGammaAfterAnotherProgram) {
 TEST(ShownDesktops, WaitForTheSecondOutput) {
   const auto session = Start({"the same", {kSurfaceSecondOutput}}, true);
   {
-    Artist artist(*session->heads[0], 1);
+    Artist artist(*session->heads[0], 1 + Given("SEED"));
     uint32_t& isBlank = session->miniport.Shared().mirrorCopyRequest;
     const CDevSurface& shown = session->Pdev()->draw2d->displayed;
     const std::vector<uint32_t> before = PixelsOf(*session, shown);
@@ -152,7 +153,7 @@ TEST(ShownDesktops, ComeBackFromUnderMenus) {
     SCOPED_TRACE(test.name);
     const auto session = Start(test);
     {
-      Artist artist(*session->heads[0], 3);
+      Artist artist(*session->heads[0], 3 + Given("SEED"));
       artist.Draw(20);
       SURFOBJ* desktop = session->heads[0]->Surface();
       RECTL menu = {20, 5, 60, 95}, other = {0, 0, 30, 20};
@@ -211,7 +212,7 @@ TEST(ShownDesktops, ShowShadesAndTranslucentPictures) {
 TEST(ShownDesktops, KeepNothingUnderMenusForTheSecondOutput) {
   const auto session = Start({"turned by half", {kSurfaceTurned, 2}}, true);
   {
-    Artist artist(*session->heads[0], 4);
+    Artist artist(*session->heads[0], 4 + Given("SEED"));
     SURFOBJ* desktop = session->heads[0]->Surface();
     uint32_t& isBlank = session->miniport.Shared().mirrorCopyRequest;
     const auto tick = [&] {
@@ -236,7 +237,7 @@ TEST(ShownDesktops, ShowMirroredPicturesAndScrolls) {
     SCOPED_TRACE(test.name);
     const auto session = Start(test);
     {
-      Artist artist(*session->heads[0], 6);
+      Artist artist(*session->heads[0], 6 + Given("SEED"));
       artist.Draw(20);
       host::Bitmap noise(*session->heads[0], 30, 20, host::Keeper::Engine);
       for (ULONG i = 0; i < noise->cjBits; ++i) noise.Bytes()[i] = static_cast<uint8_t>(i * i >> 5);
@@ -293,7 +294,7 @@ TEST(ShownDesktops, TellOfEveryPixelThatChanges) {
     {
       const RECTL client = {10, 5, 70, 45};
       Watcher watcher(*session, client);
-      Artist artist(*session->heads[0], test.bits);
+      Artist artist(*session->heads[0], test.bits + Given("SEED"));
       host::Bitmap& plain = artist.Desktop();
       const auto row = [&](LONG y) { return static_cast<const uint8_t*>(plain->pvScan0) + y * plain->lDelta; };
       const LONG bytes = test.bits / 8;
@@ -389,7 +390,7 @@ TEST(ShownDesktops, HaveAPointerThatTheEngineDraws) {
       const LONG width = test.surface.kind == kSurfaceDoubled ? 40 : 70, height = 12;
       host::Bitmap black(width, 2 * height, BMF_1BPP);
       std::fill_n(black.Bytes(), black->cjBits, 0);
-      Artist artist(*session.heads[0], test.bits);
+      Artist artist(*session.heads[0], test.bits + Given("SEED"));
       ASSERT_EQ(session.driver->DrvSetPointerShape(desktop, black.Object(), nullptr, nullptr, 0, 0, 5, 6, nullptr, 0),
                 SPS_ACCEPT_NOEXCLUDE);
       for (LONG i = 0; i < 20; ++i) {
@@ -421,7 +422,7 @@ TEST(ShownDesktops, HaveAPointerThatTheEngineDraws) {
 TEST(ShownDesktops, MayBeTurnedWhileTheyAreAway) {
   const auto session = Start({"turned by a quarter", {kSurfaceTurned, 1}});
   {
-    Artist artist(*session->heads[0], 5);
+    Artist artist(*session->heads[0], 5 + Given("SEED"));
     artist.Draw(20);
     ASSERT_TRUE(session->heads[0]->AssertMode(false));
     artist.DrawDisabled(10);
@@ -443,7 +444,7 @@ TEST(ShownDesktops, MayBeTurnedWhileTheyAreAway) {
 TEST(ShownDesktops, LendADoubledPicture) {
   const auto session = Start({"doubled", {kSurfaceDoubled}});
   {
-    Artist artist(*session->heads[0], 1);
+    Artist artist(*session->heads[0], 1 + Given("SEED"));
     artist.Draw(10);
     SURFOBJ* desktop = session->heads[0]->Surface();
     const CDevSurface& shown = session->Pdev()->draw2d->displayed;

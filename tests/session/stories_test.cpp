@@ -1,9 +1,7 @@
 // What people do in a day: monitors and users come and go, desktops are mirrored, extended and watched from afar.
-// Programs stay open through all of it, and after each scene every output shows the right pixels. SEED makes them do other
-// things.
-#include <cstdlib>
-
+// Programs stay open through all of it, and after each scene every output shows the right pixels.
 #include "driver/display/config_manager.h"
+#include "tests/random.h"
 #include "tests/session/mixed_programs.h"
 
 namespace {
@@ -23,8 +21,7 @@ host::BoardProfile ProfileOf(uint32_t board) {
 class Stories : public testing::TestWithParam<uint32_t> {
  protected:
   void SetUp() override {
-    const char* seed = std::getenv("SEED");
-    mixed::random.seed(seed ? std::atoi(seed) : GetParam());
+    mixed::random.seed(GetParam() + Given("SEED"));
     session.miniport.SetOption("DisplayDriver.SyncDrawingRateAuto", 0);
     ASSERT_TRUE(session.Load());
     for (Desk& desk : desks) {

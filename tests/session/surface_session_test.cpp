@@ -3,6 +3,7 @@
 #include <cstring>
 #include <random>
 
+#include "tests/random.h"
 #include "tests/session/surfaces.h"
 
 namespace {
@@ -386,7 +387,7 @@ TEST_P(SurfaceLayer, EveryRefusalIsAnswered) {
 TEST_P(SurfaceLayer, RectanglesDontLeaveTheirSurface) {
   constexpr LONG kLeast = -0x7FFFFFFF - 1, kMost = 0x7FFFFFFF;
   constexpr LONG kEdges[] = {kLeast, -4065, -32, -1, 0, 0, 0, 1, 7, 16, 17, 32, 35, 36, 64, 100, 4064, 4065, 16384, kMost};
-  std::mt19937 random(5);
+  std::mt19937 random(5 + Given("SEED"));
   const auto rectangle = [&] {
     const auto edge = [&] { return kEdges[random() % std::size(kEdges)]; };
     return RECTL{edge(), edge(), edge(), edge()};

@@ -1,10 +1,10 @@
-// Both heads are switched on and off, each by a thread of its own, while applications stay. ROUNDS makes a longer session.
-#include <cstdlib>
+// Both heads are switched on and off, each by a thread of its own, while applications stay.
 #include <random>
 #include <thread>
 
 #include "host/engine/direct_draw.h"
 #include "host/engine/drawing.h"
+#include "tests/random.h"
 #include "tests/session/session.h"
 
 namespace {
@@ -14,7 +14,7 @@ constexpr host::DisplayMode kSizes[] = {{160, 100, 60}, {96, 40, 60}};
 // An application that makes its surfaces anew for each device, and one that comes back now and then.
 class Head {
  public:
-  Head(Session& session, uint32_t head) : session_(session), head_(head), random_(head) {}
+  Head(Session& session, uint32_t head) : session_(session), head_(head), random_(head + Given("SEED")) {}
 
   void Play(uint32_t rounds) {
     for (uint32_t round = 0; round < rounds && !testing::Test::HasFailure(); ++round) {
@@ -79,8 +79,7 @@ class Head {
 };
 
 TEST(SwitchedHeads, LeaveApplicationsNoMemoryOfEarlierOnes) {
-  const char* wanted = std::getenv("ROUNDS");
-  const uint32_t rounds = wanted ? std::atoi(wanted) : 13;
+  const uint32_t rounds = Given("CALLS", 13);
   host::BoardProfile profile = host::PlainProfile(2);
   profile.miniport.modes = {std::begin(kSizes), std::end(kSizes)};
   profile.miniport.capabilities |= kCapNonLocal | kCapNonLocalHeap;

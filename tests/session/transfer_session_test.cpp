@@ -4,6 +4,7 @@
 #include <cstring>
 #include <random>
 
+#include "tests/random.h"
 #include "tests/session/surfaces.h"
 
 namespace {
@@ -141,8 +142,8 @@ TEST(TransferSessions, GiveThePixelsOfPlainArrays) {
     SurfaceSession board(test.profile);
     host::Process process;  // what it has of the driver goes with it
     host::InProcess inProcess(process);
-    SurfaceUser user(board, 1);
-    user.Work(600);
+    SurfaceUser user(board, 1 + Given("SEED"));
+    user.Work(Given("CALLS", 600));
     user.ExpectAllShow();
   }
 }

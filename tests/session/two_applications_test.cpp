@@ -5,6 +5,7 @@
 #include "host/engine/direct_draw.h"
 #include "host/engine/drawing.h"
 #include "host/engine/windows.h"
+#include "tests/random.h"
 #include "tests/session/session.h"
 
 namespace {
@@ -47,13 +48,13 @@ TEST(TwoApplications, OneNoticesNothingOfTheOthersEnd) {
   });
 
   std::atomic<bool> isOver = false;
-  std::thread film([&] {
+  std::thread film([&, seed = 5 + Given("SEED")] {
     host::Process process;
     host::DirectDraw directDraw(filmDisplay, process);
     auto screen = directDraw.Create({.caps = DDSCAPS_PRIMARYSURFACE});
     auto picture = directDraw.Create({.width = 60, .height = 50}), kept = directDraw.Create({.width = 64, .height = 64});
     ASSERT_TRUE(screen && picture && kept);
-    std::mt19937 random(5);
+    std::mt19937 random(seed);
     std::vector<uint32_t> pixels(64 * 64);
     for (uint32_t& pixel : pixels) pixel = random();
     ASSERT_TRUE(kept->Write(pixels));

@@ -2,6 +2,7 @@
 #include "driver/display/display_users.h"
 #include "driver/draw2d/device2d.h"
 #include "host/engine/pixels.h"
+#include "tests/random.h"
 #include "tests/session/artist.h"
 #include "tests/session/session.h"
 #include "tests/session/shown.h"
@@ -46,7 +47,7 @@ TEST(WideDesktops, LookLikeOthers) {
     SCOPED_TRACE(test.name);
     const auto session = Start(test);
     {
-      Artist artist(*session->heads[0], 1);
+      Artist artist(*session->heads[0], 1 + Given("SEED"));
       artist.Draw(test.calls);
       EXPECT_EQ(test.shown.kind ? Difference(*session, artist.Desktop()) : "", "");
       EXPECT_EQ(artist.Difference(), "");
@@ -60,7 +61,7 @@ TEST(WideDesktops, LookLikeOthers) {
 TEST(WideDesktops, AreShownAnew) {
   const auto session = Start({"wide, ten bits", 4112, 72, 32, 0x0001, {kSurfaceDeeper, 0, 1}});
   {
-    Artist artist(*session->heads[0], 3);
+    Artist artist(*session->heads[0], 3 + Given("SEED"));
     CPdev* pdev = session->Pdev();
     pdev->transform.copiesEnabled = FALSE;
     artist.Draw(20);
@@ -216,7 +217,7 @@ TEST(WideDesktops, GetOverRefusals) {
     SCOPED_TRACE(test.name);
     const auto session = Start(test);
     {
-      Artist artist(*session->heads[0], 2);
+      Artist artist(*session->heads[0], 2 + Given("SEED"));
       SURFOBJ& desktop = *session->heads[0]->Surface();
       host::Font font({.height = 15});
       host::Path path;

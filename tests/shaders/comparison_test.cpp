@@ -9,6 +9,7 @@
 #include "driver/shaders/vs/toolkit.h"
 #include "host/board/vertex_engine.h"
 #include "host/engine/engine.h"
+#include "tests/random.h"
 #include "tests/shaders/random_shader.h"
 
 namespace shader {
@@ -230,20 +231,15 @@ std::string Report(Shader shader, ShaderCompileArgs args, uint32_t seed) {
   CutDown(shader, [&](const Shader& smaller) { return !Difference(smaller, args, seed).empty(); });
   Program program(shader, args);
   std::string report = Difference(shader, args, seed) +
-                       Say("\nflags %u, param %u, seed %u\n", args.flags, args.param, seed) + program.Listing();
+                       Say("\nflags %u, param %u, SEED=%u\n", args.flags, args.param, seed) + program.Listing();
   const auto* words = reinterpret_cast<const uint32_t*>(ShaderObjGetImage(program.Get()));
   for (uint32_t i = 0; i < ShaderObjGetImageSize(program.Get()) / 12; ++i)
     report += Say("%08X %08X %08X\n", words[3 * i], words[3 * i + 1], words[3 * i + 2]);
   return report;
 }
 
-// Other shaders with each repetition: --gtest_random_seed=1 --gtest_shuffle --gtest_repeat=100
-uint32_t FirstSeed() {
-  return GTEST_FLAG_GET(random_seed) ? testing::UnitTest::GetInstance()->random_seed() * 1000 : 0;
-}
-
-void CompareRandomShaders(Layout layout, uint32_t count) {
-  for (uint32_t seed = FirstSeed(); count-- > 0; ++seed) {
+void CompareRandomShaders(Layout layout) {
+  for (uint32_t seed = Given("SEED"), end = seed + Given("CALLS", 50); seed < end; ++seed) {
     std::mt19937 random(seed);
     const Shader shader = RandomShader(
         random, {.layout = layout, .slots = 24 + random() % 105, .keepsAllTemporaries = random() % 4 == 0});
@@ -256,8 +252,8 @@ void CompareRandomShaders(Layout layout, uint32_t count) {
 
 }  // namespace
 
-TEST(ShaderComparison, StreamsWithDeclarations) { CompareRandomShaders(Layout::kWithDeclarations, 50); }
-TEST(ShaderComparison, StreamsWithMacros) { CompareRandomShaders(Layout::kWithMacros, 50); }
+TEST(ShaderComparison, StreamsWithDeclarations) { CompareRandomShaders(Layout::kWithDeclarations); }
+TEST(ShaderComparison, StreamsWithMacros) { CompareRandomShaders(Layout::kWithMacros); }
 
 TEST(ShaderComparison, NamedCases) {
   using Statements = std::vector<std::vector<uint32_t>>;
@@ -321,7 +317,7 @@ TEST(ShaderComparison, NamedCases) {
 TEST(ShaderSettings, LeaveTheProgramOfAFreshCompile) {
   constexpr uint32_t kSettings[] = {kPropClipPlanes,  kPropPointSize,          kPropTexcoordW,    kPropTexcoordDefaults,
                                     kPropDepthOffset, kPropTexcoordProcessing, kPropPositionTest, kPropDepthBytes};
-  for (uint32_t seed = FirstSeed(), end = seed + 12; seed < end; ++seed) {
+  for (uint32_t seed = Given("SEED"), end = seed + Given("CALLS", 12); seed < end; ++seed) {
     std::mt19937 random(seed);
     const Shader shader = RandomShader(random, {.slots = 24 + random() % 40});
     const ShaderCompileArgs args = {static_cast<uint32_t>(random() & 0x3D), 4};
@@ -351,7 +347,7 @@ TEST(ShaderSettings, AddWhatTheirFormulasSay) {
   shader.statements.push_back({kMov, To(kRasterizer, 0), From(kInput, 0)});
   for (uint32_t i = 0; i < 4; ++i) shader.statements.push_back({kMov, To(kCoordinates, i), From(kInput, 1 + i)});
 
-  for (uint32_t seed = 0; seed < 12; ++seed) {
+  for (uint32_t seed = Given("SEED"), end = seed + Given("CALLS", 12); seed < end; ++seed) {
     std::mt19937 random(seed);
     Constants constants{};
     std::array<Inputs, 3> inputs = {RandomInputs(random), RandomInputs(random), RandomInputs(random)};

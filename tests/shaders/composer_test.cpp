@@ -7,6 +7,7 @@
 
 #include "driver/shaders/composer.h"
 #include "host/board/vertex_engine.h"
+#include "tests/random.h"
 #include "tests/shaders/composed.h"
 
 namespace composed {
@@ -110,7 +111,7 @@ struct AnyState {
 // Whatever an application sets gives a program that the engine can run, or none. Everything that it hands on comes from
 // the vertices: registers start with other rubbish each time.
 TEST(Composer, AnyInputGivesAWholeProgramOrNone) {
-  std::mt19937 random(1);
+  std::mt19937 random(1 + Given("SEED"));
   auto number = [&] { return std::uniform_real_distribution<float>(0.5f, 2)(random); };
   auto composer = std::make_unique<CProgramComposer>();
   host::chip::VertexEngine engine;
@@ -155,7 +156,7 @@ TEST(Composer, AnyInputGivesAWholeProgramOrNone) {
 
 // What has a key for its stage programs gets them whole.
 TEST(Composer, AnyInputHasItsStagePrograms) {
-  std::mt19937 random(1);
+  std::mt19937 random(1 + Given("SEED"));
   auto composer = std::make_unique<CProgramComposer>();
   for (uint32_t round = 0; round < 5000; ++round) {
     AnyState state(random);

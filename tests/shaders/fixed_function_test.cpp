@@ -1,10 +1,10 @@
 // The board places, lights and clips vertices without a shader as the published formulas say.
 #include <gtest/gtest.h>
 
-#include <cstdlib>
 #include <map>
 
 #include "host/board/vertex_engine.h"
+#include "tests/random.h"
 #include "tests/shaders/scenes.h"
 
 namespace composed {
@@ -66,18 +66,15 @@ std::string Explain(State state, const Triangle& triangle, std::string differenc
   return "with " + needed + ":\n" + differences;
 }
 
-// More, and others: STATES=100000 SEED=2
 TEST(FixedFunction, TheBoardDoesWhatTheFormulasSay) {
-  const char* count = std::getenv("STATES");
-  const char* seed = std::getenv("SEED");
-  const uint32_t first = seed ? std::atoi(seed) * 1000000 : 0, states = count ? std::atoi(count) : 1000;
+  const uint32_t first = Given("SEED"), states = Given("CALLS", 1000);
   uint32_t different = 0;
-  for (uint32_t i = 0; i < states && different < 10; ++i) {
-    const Scene scene(first + i);
+  for (uint32_t seed = first; seed < first + states && different < 10; ++seed) {
+    const Scene scene(seed);
     const std::string differences = Differences(scene.state, scene.triangle, Compose(scene.state));
     if (differences.empty()) continue;
     ++different;
-    ADD_FAILURE() << "state " << i << ", " << Explain(scene.state, scene.triangle, differences);
+    ADD_FAILURE() << "SEED=" << seed << ": " << Explain(scene.state, scene.triangle, differences);
   }
 }
 

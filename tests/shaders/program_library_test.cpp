@@ -13,6 +13,7 @@
 #include "driver/state/engine_state.h"
 #include "host/board/vertex_engine.h"
 #include "host/engine/process.h"
+#include "tests/random.h"
 #include "tests/session/session.h"
 #include "tests/shaders/pipe_state.h"
 #include "tests/shaders/random_shader.h"
@@ -155,7 +156,7 @@ class Scene {
   const uint32_t longest_;
   uint32_t names_ = 0;
   std::vector<uint32_t> expected_;
-  std::mt19937 random_{1};
+  std::mt19937 random_{1 + Given("SEED")};
 };
 
 host::BoardProfile Profile(uint32_t added, uint32_t removed, uint32_t chipWord = 1) {
@@ -274,7 +275,7 @@ class Drawing {
   }
 
   Scene& scene_;
-  std::mt19937 random_{1};
+  std::mt19937 random_{1 + Given("SEED")};
   std::vector<std::unique_ptr<CHwProgram>> shaders_;
   ComposedPrograms composed_[3];
   host::chip::VertexEngine reference_;

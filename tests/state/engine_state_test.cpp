@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "driver/surface/blit3d.h"
+#include "tests/random.h"
 #include "tests/session/surfaces.h"
 
 namespace {
@@ -276,7 +277,7 @@ TEST(EngineState, NothingIsLostToOthers) {
       surfaces.session.board.StartTrace();
     };
     surfaces.session.board.StartTrace();
-    std::mt19937 random(chipWord);
+    std::mt19937 random(chipWord + Given("SEED"));
     for (uint32_t step = 0; step < 1500; ++step) {
       SCOPED_TRACE(testing::Message() << "chip " << chipWord << ", step " << step);
       CHw3dShadow& shadow = *shadows[random() % 2];

@@ -6,6 +6,7 @@
 #include <random>
 
 #include "driver/chip/write_list.h"
+#include "tests/random.h"
 #include "tests/session/surfaces.h"
 
 namespace {
@@ -348,7 +349,7 @@ TEST_P(Blits3d, ConvertVideo) {
 // The same blits once between others that are like them, and once behind one that isn't: surfaces, places and programs
 // change at random.
 TEST_P(Blits3d, ShowTheFilmThatTheyAreGiven) {
-  std::mt19937 random(GetParam().chipWord);
+  std::mt19937 random(GetParam().chipWord + Given("SEED"));
   auto any = [&](uint32_t count) { return static_cast<uint32_t>(random() % count); };
   const RECTL all = {0, 0, Video::kWidth, Video::kHeight};
   Picture other(board, Format::A8R8G8B8, 30, 20);
@@ -447,7 +448,7 @@ TEST(BlitsOfTwoHeads, DontDisturbEachOther) {
       pictures.push_back(std::make_unique<Picture>(board, i & 2 ? Format::R5G6B5 : Format::A8R8G8B8, 140 + 9 * i, 150));
       pictures.back()->Fill(i);
     }
-    std::mt19937 random(5);
+    std::mt19937 random(5 + Given("SEED"));
     auto below = [&random](uint32_t end) { return static_cast<LONG>(random() % end); };
     Blt3dDesc blit;
     Picture *from = nullptr, *to = nullptr;

@@ -4,6 +4,7 @@
 #include <cstring>
 #include <random>
 
+#include "tests/random.h"
 #include "tests/session/surfaces.h"
 
 namespace {
@@ -46,7 +47,7 @@ TEST_P(Uploads, MoveEveryRectangle) {
     const int32_t side = elements.side, columns = elements.columns, rows = elements.rows;
     const uint32_t element = elements.bytes, pitch = elements.Pitch();
 
-    std::mt19937 random(test.width);
+    std::mt19937 random(test.width + Given("SEED"));
     const auto fill = [&](std::vector<uint8_t>& bytes) {
       for (uint8_t& byte : bytes) byte = random() >> 8;
     };

@@ -3,6 +3,7 @@
 
 #include "driver/surface/dma_transfer.h"
 #include "driver/surface/scratch_surface.h"
+#include "tests/random.h"
 #include "tests/session/surfaces.h"
 
 namespace {
@@ -21,7 +22,7 @@ class WideSurfaces : public OnBothChips {
     return board.session.board.ReadPixels(SurfaceSession::Words(surface), 0, kTop, kWidth, kRows);
   }
   std::vector<uint32_t> Randomise(const CSurface& surface) {
-    std::mt19937 random(kWidth);
+    std::mt19937 random(kWidth + Given("SEED"));
     std::vector<uint32_t> pixels(kWidth * kRows);
     for (uint32_t& pixel : pixels) pixel = random() >> 24;
     board.session.board.WritePixels(SurfaceSession::Words(surface), 0, kTop, kWidth, pixels);

@@ -5,6 +5,7 @@
 #include "tests/d3d/pixel/pixel_board.h"
 #include "tests/d3d/pixel/published.h"
 #include "tests/d3d/pixel/shader_tokens.h"
+#include "tests/random.h"
 
 namespace {
 
@@ -52,7 +53,7 @@ class PixelPrograms : public testing::Test {
   }
   uint32_t Drawn() { return board.Select() ? board.Draw(vertex) : 0; }
 
-  std::mt19937 random{7};
+  std::mt19937 random{7 + Given("SEED")};
   PixelBoard board;
   PixelBoard::Vertex vertex = {};
   Inputs inputs;

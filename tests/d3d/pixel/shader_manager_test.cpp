@@ -6,6 +6,7 @@
 
 #include "tests/d3d/pixel/pixel_board.h"
 #include "tests/d3d/pixel/shader_tokens.h"
+#include "tests/random.h"
 
 namespace {
 
@@ -180,7 +181,7 @@ void TakeOperations(D3dStateShadow& state, const D3dStateShadow& past) {
 TEST(ShaderManager, ForgetsNothing) {
   constexpr struct { uint32_t chipWord, runtime; bool isClient; } kCases[] = {{1, 5, false}, {0x401, 5, false}, {1, 3, false}, {1, 5, true}};
   for (const auto& [chipWord, runtime, isClient] : kCases) {
-    std::mt19937 random(chipWord + runtime + GTEST_FLAG_GET(random_seed));
+    std::mt19937 random(chipWord + runtime + Given("SEED"));
     PixelBoard board(chipWord);
     board.context->interfaceVersion = runtime;
     constexpr uint32_t kFormats[] = {Format::A8R8G8B8, Format::V8U8, Format::X8L8V8U8, Format::L6V5U5,

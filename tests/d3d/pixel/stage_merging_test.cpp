@@ -3,6 +3,7 @@
 #include <random>
 
 #include "driver/d3d/pixel/pixel_program.h"
+#include "tests/random.h"
 #include "tests/state/combiner.h"
 
 namespace {
@@ -33,7 +34,7 @@ void RunStages(const PixelCombinerStage* stages, uint32_t count, Combiner::Regis
 }  // namespace
 
 TEST(StageMerging, KeepsTheResult) {
-  std::mt19937 random(3);
+  std::mt19937 random(3 + Given("SEED"));
   auto below = [&](uint32_t count) { return uint32_t(random() % count); };
   int merged = 0;
   for (int round = 0; round < 3000; ++round) {

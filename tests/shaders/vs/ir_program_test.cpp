@@ -8,6 +8,7 @@
 
 #include "driver/shaders/vs/program_image.h"
 #include "host/board/vertex_engine.h"
+#include "tests/random.h"
 #include "tests/shaders/vs/ir_builder.h"
 
 namespace {
@@ -262,7 +263,7 @@ struct RandomProgram {
 };
 
 TEST(VsIr, OptimisedProgramsComputeTheSame) {
-  for (uint32_t seed = 1; seed <= 160; ++seed) {
+  for (uint32_t seed = 1 + Given("SEED"), end = seed + Given("CALLS", 160); seed < end; ++seed) {
     CShaderIrProgram plain, fast;
     for (CShaderIrProgram* program : {&plain, &fast}) {
       RandomProgram random(seed);
@@ -280,7 +281,7 @@ TEST(VsIr, OptimisedProgramsComputeTheSame) {
 
 // The board finds instructions that no engine can issue.
 TEST(VsIr, OptimisedProgramsRunTheSame) {
-  for (uint32_t seed = 1; seed <= 200; ++seed) {
+  for (uint32_t seed = 1 + Given("SEED"), end = seed + Given("CALLS", 200); seed < end; ++seed) {
     std::array<host::chip::VertexEngine::Vertices, 2> vertices;
     for (uint32_t optimise : {0u, 1u}) {
       CShaderIrProgram ir;
@@ -312,7 +313,7 @@ TEST(VsIr, OptimisedProgramsRunTheSame) {
 // An instruction whose result moved to a scratch register writes no other one, and reads one at most.
 TEST(VsIr, ResultsMoveToScratchRegistersOneAtATime) {
   uint32_t moved = 0;
-  for (uint32_t seed = 1; seed <= 200; ++seed) {
+  for (uint32_t seed = 1 + Given("SEED"), end = seed + Given("CALLS", 200); seed < end; ++seed) {
     CShaderIrProgram program;
     RandomProgram random(seed);
     random.scratches = false;

@@ -1,11 +1,11 @@
 // Token streams from applications that are wrong in every way.
-#include <cstdlib>
 #include <cstring>
 #include <memory>
 #include <random>
 
 #include "driver/shaders/vs/tokens.h"
 #include "host/engine/engine.h"
+#include "tests/random.h"
 #include "tests/shaders/vs/shader_run.h"
 
 namespace {
@@ -62,11 +62,9 @@ Tokens Mutated(const std::vector<Tokens>& legal, std::mt19937& random) {
 
 }  // namespace
 
-// Nothing is read behind the stream, nothing hangs, and what compiles runs. MUTATIONS and SEED ask for more of them.
+// Nothing is read behind the stream, nothing hangs, and what compiles runs.
 TEST(VertexMutations, AreRefusedOrRun) {
-  const char* count = std::getenv("MUTATIONS");
-  const char* seed = std::getenv("SEED");
-  std::mt19937 random(seed ? std::atoi(seed) : 1);
+  std::mt19937 random(1 + Given("SEED"));
   const std::vector<Tokens> legal = LegalShaders();
   for (const Tokens& tokens : legal)
     EXPECT_TRUE(Shader(tokens[0] & 1 ? Layout::kDirectX9 : Layout::kDirectX8, tokens).Get());
@@ -74,7 +72,7 @@ TEST(VertexMutations, AreRefusedOrRun) {
   const host::Books books;
   Engine engine;
   uint32_t compiled = 0;
-  const uint32_t rounds = count ? std::atoi(count) : 3000;
+  const uint32_t rounds = Given("CALLS", 3000);
   for (uint32_t i = 0; i < rounds; ++i) {
     const Tokens stream = Mutated(legal, random);
     std::unique_ptr<uint32_t[]> tokens(new uint32_t[stream.size()]);  // ends where the stream does

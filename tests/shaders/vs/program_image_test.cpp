@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "host/engine/books.h"
+#include "tests/random.h"
 #include "tests/shaders/vs/ir_builder.h"
 
 namespace {
@@ -98,7 +99,7 @@ TEST(VsProgram, SequencesFollowTheSettings) {
 
 // Between draws settings change in any order, and nothing of the earlier ones stays.
 TEST(VsProgram, SettingsLeaveWhatAFreshProgramHas) {
-  std::mt19937 random(1);
+  std::mt19937 random(1 + Given("SEED"));
   for (uint32_t flags : {0u, 4u, 16u, 24u}) {
     for (uint32_t param = 0; param <= 4; ++param) {
       Built used({flags, param}, 20);

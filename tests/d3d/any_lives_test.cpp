@@ -4,6 +4,7 @@
 #include <random>
 
 #include "host/engine/direct3d.h"
+#include "tests/random.h"
 #include "tests/session/session.h"
 
 namespace {
@@ -103,8 +104,7 @@ class Program {
 };
 
 TEST(Direct3dLives, EndInAnyOrder) {
-  const char* wanted = std::getenv("CALLS");
-  const uint32_t steps = wanted ? std::atoi(wanted) : 1500;
+  const uint32_t steps = Given("CALLS", 1500);
   for (const uint32_t chip : {0x0001, 0x0401}) {
     host::BoardProfile profile = host::PlainProfile(2, chip);
     profile.miniport.modes = {{160, 100, 60}};
@@ -112,7 +112,7 @@ TEST(Direct3dLives, EndInAnyOrder) {
     Session session(profile);
     session.miniport.SetOption("DirectX.VertexBuffers", 0x101);
     ASSERT_TRUE(session.Load());
-    std::mt19937 random(chip);
+    std::mt19937 random(chip + Given("SEED"));
     const auto any = [&](uint32_t below) { return random() % below; };
     std::list<Program> programs[2];
     bool isOn[2] = {};

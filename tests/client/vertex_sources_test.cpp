@@ -164,12 +164,12 @@ Vertex OnScreen(const Vertex& vertex, uint32_t width, uint32_t height) {
 // The driver hands on what programs have transformed, and does so vertex by vertex where the engine's own way is switched off.
 enum class Vertices { Whole, Transformed, WithoutEngine };
 
-class ClientRoads : public client::ProgramDesktop, public testing::WithParamInterface<Vertices> {
+class ClientVertexSources : public client::ProgramDesktop, public testing::WithParamInterface<Vertices> {
  protected:
   static constexpr uint32_t kWide = 120, kHigh = 90, kTexture = 9;
   static constexpr RECTL kArea = {30, 20, 30 + kWide, 20 + kHigh};
 
-  ClientRoads() : ProgramDesktop(200, 140, kArea), isTransformed(GetParam() != Vertices::Whole) {
+  ClientVertexSources() : ProgramDesktop(200, 140, kArea), isTransformed(GetParam() != Vertices::Whole) {
     session.miniport.SetOption("3D.TessaryEnable", GetParam() != Vertices::WithoutEngine);
     if (!isTransformed) return;
     for (Draw& draw : scene)
@@ -226,7 +226,7 @@ class ClientRoads : public client::ProgramDesktop, public testing::WithParamInte
   uint32_t slotDevice = 0;
 };
 
-std::vector<uint32_t> ClientRoads::ByDirect3d() {
+std::vector<uint32_t> ClientVertexSources::ByDirect3d() {
   host::Process process;
   host::DirectDraw directDraw(*session.heads[0], process);
   const auto target = directDraw.Create({.width = kWide, .height = kHigh, .caps = DDSCAPS_OFFSCREENPLAIN | DDSCAPS_3DDEVICE | DDSCAPS_LOCALVIDMEM});
@@ -375,7 +375,7 @@ std::string Compare(const std::vector<uint32_t>& picture, const std::vector<uint
 }
 }  // namespace
 
-TEST_P(ClientRoads, LeadToOnePicture) {
+TEST_P(ClientVertexSources, LeadToOnePicture) {
   const Road inPackets = [this](GlCommands& commands, const Draw& draw) {
     commands.Vertices(draw.kind, input, draw.vertices.data(), draw.vertices.size());
   };
@@ -553,7 +553,7 @@ TEST_P(ClientRoads, LeadToOnePicture) {
     check(name, false, [&](GlCommands& commands, const Draw& draw) { commands.Packet(kPacketLists, 1, first + uint32_t(&draw - scene.data()), 0u); });
 }
 
-INSTANTIATE_TEST_SUITE_P(, ClientRoads, testing::Values(Vertices::Whole, Vertices::Transformed, Vertices::WithoutEngine));
+INSTANTIATE_TEST_SUITE_P(, ClientVertexSources, testing::Values(Vertices::Whole, Vertices::Transformed, Vertices::WithoutEngine));
 
 namespace {
 class ClientLists : public client::Desktop {

@@ -5,9 +5,9 @@ using client::Program;
 
 namespace {
 
-class ClientAnswers : public client::Desktop {
+class ClientHeadRequests : public client::Desktop {
  protected:
-  ClientAnswers() : Desktop(200, 180) {}
+  ClientHeadRequests() : Desktop(200, 180) {}
 
   // The screen's only colour, or ~0.
   uint32_t Screen() {
@@ -22,7 +22,7 @@ class ClientAnswers : public client::Desktop {
 }  // namespace
 
 // A program shows surfaces of its own on the whole screen.
-TEST_F(ClientAnswers, FlipTheScreen) {
+TEST_F(ClientHeadRequests, FlipTheScreen) {
   enum : uint32_t { kOwn = 10, kSmall };
   Program program(session, {0, 0, 200, 180});
   program.Open(width, height);
@@ -48,7 +48,7 @@ TEST_F(ClientAnswers, FlipTheScreen) {
 }
 
 // Off-screen windows have the corner of the head's buffers, and the first program to ask for those leaves room for the others.
-TEST_F(ClientAnswers, DrawAside) {
+TEST_F(ClientHeadRequests, DrawAside) {
   Program small(session, {0, 0, 50, 50}), program(session, {120, 100, 160, 130});
   small.FollowWindow();
   ASSERT_EQ(small.Create() | small.MakeBuffers(50, 50), 0u);
@@ -76,7 +76,7 @@ TEST_F(ClientAnswers, DrawAside) {
 }
 
 // The miniport signals blanks as long as somebody waits for them.
-TEST_F(ClientAnswers, AskForBlanksOnce) {
+TEST_F(ClientHeadRequests, AskForBlanksOnce) {
   std::vector<uint32_t> told;
   session.miniport.AlterReply(kRequestBlankEvent, [&](host::Reply& reply) { told.push_back(static_cast<const uint32_t*>(reply.input)[1]); });
   {

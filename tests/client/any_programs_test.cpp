@@ -1,12 +1,12 @@
 // Programs on both heads of a late board draw, change what they have drawn with, share it and give it back, in any order.
 // Modes and devices change, processes end. What the windows show is foretold.
-#include <cstdlib>
 #include <random>
 #include <span>
 
 #include "host/engine/direct3d.h"
 #include "host/engine/drawing.h"
 #include "tests/client/desktop.h"
+#include "tests/random.h"
 
 using client::Program;
 using host::GlCommands;
@@ -647,9 +647,9 @@ host::BoardProfile WithAllMemory(uint32_t heads) {
 }
 constexpr host::DisplayMode kModes[] = {{120, 90, 60}, {160, 120, 60}};
 
-class ClientPlayers : public client::Desktop, public testing::WithParamInterface<host::BoardProfile (*)(uint32_t heads)> {
+class AnyClientPrograms : public client::Desktop, public testing::WithParamInterface<host::BoardProfile (*)(uint32_t heads)> {
  protected:
-  ClientPlayers() : Desktop(120, 90, [](host::BoardProfile& profile) {
+  AnyClientPrograms() : Desktop(120, 90, [](host::BoardProfile& profile) {
       profile = GetParam()(2);
       profile.miniport.modes = {std::begin(kModes), std::end(kModes)};
     }) {}
@@ -664,11 +664,6 @@ class ClientPlayers : public client::Desktop, public testing::WithParamInterface
     for (auto& player : players) player.reset();
     for (const uint32_t head : {0, 1}) games[head].reset(), next[head].reset(), old[head].reset();
     Desktop::TearDown();
-  }
-
-  static uint32_t Given(const char* name, uint32_t otherwise) {
-    const char* value = std::getenv(name);
-    return value ? std::strtoul(value, nullptr, 0) : otherwise;
   }
 
   host::Display& Shown(uint32_t head) { return next[head] ? *next[head] : *session.heads[head]; }
@@ -759,19 +754,19 @@ class ClientPlayers : public client::Desktop, public testing::WithParamInterface
   }
 
   static constexpr POINTL kPlaces[] = {{5, 3}, {60, 50}, {210, 7}, {265, 44}};
-  Random random{Given("CLIENT_SEED", 1)};
+  Random random{1 + Given("SEED")};
   std::unique_ptr<Player> players[std::size(kPlaces)];
   std::unique_ptr<host::Display> next[2], old[2];  // in the place of the session's, and before those
   std::optional<Game> games[2];
   uint32_t painted[2] = {};
 };
-INSTANTIATE_TEST_SUITE_P(Boards, ClientPlayers, testing::Values(WithAllMemory,
+INSTANTIATE_TEST_SUITE_P(Boards, AnyClientPrograms, testing::Values(WithAllMemory,
                                                                 host::EnginePagesProfile, host::LocalRingsProfile));
 
 }  // namespace
 
-TEST_P(ClientPlayers, SeeWhatTheyHaveDrawn) {
-  const uint32_t steps = Given("CLIENT_STEPS", 1000);
+TEST_P(AnyClientPrograms, SeeWhatTheyHaveDrawn) {
+  const uint32_t steps = Given("CALLS", 1000);
   std::string done;
   for (uint32_t i = 0, which = 0; i < steps && !HasFailure(); ++i) {
     if (random() % 3) {

@@ -3,12 +3,13 @@
 #include <random>
 
 #include "tests/d3d/application.h"
+#include "tests/random.h"
 
 namespace {
 
 using namespace drawn;
 
-class Direct3dTurns : public Direct3d {
+class Direct3dContextsInTurn : public Direct3d {
  protected:
   static constexpr uint32_t kCells = 8, kCell = 8, kSide = kCells * kCell, kAll = kCells * kCells;
 
@@ -74,10 +75,10 @@ class Direct3dTurns : public Direct3d {
     commands.Add(D3DDP2OP_SETINDICES, D3DHAL_DP2SETINDICES{program.indices[program.boundIndices]->Handle(), program.boundIndices ? 4u : 2u});
   }
 
-  std::mt19937 random;
+  std::mt19937 random{1 + Given("SEED")};
 };
 
-TEST_F(Direct3dTurns, ShowWhatEachHasBound) {
+TEST_F(Direct3dContextsInTurn, ShowWhatEachHasBound) {
   // Buffers of either kind in the board's memory, or the runtime's.
   struct Case { uint32_t chip, buffers; } const cases[] = {{0x0001, 0x101}, {0x0401, 0x101}, {0x0001, 0x001}, {0x0001, 0x000}};
   for (const Case& test : cases) {
@@ -147,7 +148,7 @@ TEST_F(Direct3dTurns, ShowWhatEachHasBound) {
 }
 
 // One call draws from more buffers than books are kept of at a time. All get other contents as soon as it returns.
-TEST_F(Direct3dTurns, ReadAnyNumberOfBuffers) {
+TEST_F(Direct3dContextsInTurn, ReadAnyNumberOfBuffers) {
   Start({.options = {{"DirectX.VertexBuffers", 0x101}}});
   {
     struct Corner { float x, y, z, w; DWORD colour; };
@@ -177,7 +178,7 @@ TEST_F(Direct3dTurns, ReadAnyNumberOfBuffers) {
 }
 
 // Names are given once more when what had them has gone, also while it was bound.
-TEST_F(Direct3dTurns, DrawByTheLastOfEachName) {
+TEST_F(Direct3dContextsInTurn, DrawByTheLastOfEachName) {
   constexpr DWORD kName = 5, kWhole = 15 << D3DSP_WRITEMASK_SHIFT, kPlain = 0xE4 << D3DSP_SWIZZLE_SHIFT;
   const auto reg = [](DWORD file, DWORD number) { return 1u << 31 | file << D3DSP_REGTYPE_SHIFT | number; };
   enum { kDeclaration, kFunction, kPixelShader, kKinds };

@@ -6,13 +6,14 @@
 #include "driver/ring/command_buffer.h"
 #include "host/engine/drawing.h"
 #include "host/engine/pixels.h"
+#include "tests/random.h"
 #include "tests/session/session.h"
 
 namespace {
 
 constexpr LONG kWidth = 400, kHeight = 60, kWide = 5000, kWideRows = 9;
 
-class Shades : public testing::Test {
+class BlendsAndGradients : public testing::Test {
  protected:
   // A surface of the driver's, and a bitmap that should look like it.
   struct Pair {
@@ -78,7 +79,7 @@ class Shades : public testing::Test {
     return clip;
   }
 
-  std::mt19937 random{1};
+  std::mt19937 random{1 + Given("SEED")};
   std::optional<Session> session;
   std::optional<host::Bitmap> desktop, noise, deep;
   std::optional<Pair> small, wide;
@@ -89,7 +90,7 @@ constexpr struct { uint32_t chipWord, bits; bool isDeep = false; } kBoards[] = {
 
 }  // namespace
 
-TEST_F(Shades, BlendsLookLikeTheGraphicsEngines) {
+TEST_F(BlendsAndGradients, BlendsLookLikeTheGraphicsEngines) {
   for (const auto& [chipWord, bits, isDeep] : kBoards) {
     SCOPED_TRACE(testing::Message() << "chip " << std::hex << chipWord << std::dec << ", " << bits << " bits" << (isDeep ? ", deep" : ""));
     Start(chipWord, bits, isDeep);
@@ -139,7 +140,7 @@ TEST_F(Shades, BlendsLookLikeTheGraphicsEngines) {
   }
 }
 
-TEST_F(Shades, GradientsLookLikeTheGraphicsEngines) {
+TEST_F(BlendsAndGradients, GradientsLookLikeTheGraphicsEngines) {
   for (const auto& [chipWord, bits, isDeep] : kBoards) {
     SCOPED_TRACE(testing::Message() << "chip " << std::hex << chipWord << std::dec << ", " << bits << " bits" << (isDeep ? ", deep" : ""));
     Start(chipWord, bits, isDeep);
@@ -171,7 +172,7 @@ TEST_F(Shades, GradientsLookLikeTheGraphicsEngines) {
   }
 }
 
-TEST_F(Shades, TakeFewWords) {
+TEST_F(BlendsAndGradients, TakeFewWords) {
   Start(0x0001, 32);
   if (HasFatalFailure()) return;
   SURFOBJ& screen = *session->heads[0]->Surface();
@@ -196,7 +197,7 @@ TEST_F(Shades, TakeFewWords) {
   End();
 }
 
-TEST_F(Shades, BadCallsDrawNothingOutside) {
+TEST_F(BlendsAndGradients, BadCallsDrawNothingOutside) {
   Start(0x0001, 32);
   if (HasFatalFailure()) return;
   SURFOBJ& screen = *session->heads[0]->Surface();
@@ -228,7 +229,7 @@ TEST_F(Shades, BadCallsDrawNothingOutside) {
 }
 
 // Another program has the board.
-TEST_F(Shades, DisabledDesktopsGetNothing) {
+TEST_F(BlendsAndGradients, DisabledDesktopsGetNothing) {
   Start(0x0001, 32);
   if (HasFatalFailure()) return;
   host::Display& display = *session->heads[0];
@@ -246,7 +247,7 @@ TEST_F(Shades, DisabledDesktopsGetNothing) {
 }
 
 // Wherever memory is refused, the whole picture is there in the end, and each part was blended once.
-TEST_F(Shades, BlendsOutliveRefusedMemory) {
+TEST_F(BlendsAndGradients, BlendsOutliveRefusedMemory) {
   Start(0x0001, 32);
   if (HasFatalFailure()) return;
   const RECTL all = {0, 0, 3000, kWideRows};

@@ -6,7 +6,7 @@ namespace {
 
 using namespace drawn;
 
-class Direct3dEnds : public Direct3d {
+class Direct3dEndOrders : public Direct3d {
  protected:
   // All that an application draws with.
   struct Program {
@@ -66,7 +66,7 @@ class Direct3dEnds : public Direct3d {
   }
 };
 
-TEST_F(Direct3dEnds, ComeInAnyOrder) {
+TEST_F(Direct3dEndOrders, ComeInAnyOrder) {
   // Each program ends in another order, while one goes on.
   enum Part { kTarget, kDepth, kTexture, kVertices, kContext, kSecond, kApplication, kProcess, kDevice };
   const std::vector<Part> kOrders[] = {
@@ -122,7 +122,7 @@ TEST_F(Direct3dEnds, ComeInAnyOrder) {
   }
 }
 
-TEST_F(Direct3dEnds, SurviveAnyRefusal) {
+TEST_F(Direct3dEndOrders, SurviveAnyRefusal) {
   for (const bool isOfRequests : {false, true})
     for (uint32_t k = 1; k < 1000; ++k) {
       SCOPED_TRACE(testing::Message() << (isOfRequests ? "request " : "allocation ") << k);

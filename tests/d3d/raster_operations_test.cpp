@@ -2,17 +2,18 @@
 #include <random>
 
 #include "tests/d3d/application.h"
+#include "tests/random.h"
 
 namespace {
 
 using namespace drawn;
 
-class Direct3dMixes : public Direct3d {};
+class Direct3dRasterOperations : public Direct3d {};
 
-TEST_F(Direct3dMixes, OfPixelsGoBitByBit) {
+TEST_F(Direct3dRasterOperations, GoBitByBit) {
   constexpr LONG kSide = 16;
   constexpr RECTL kFirstRow[] = {{0, 0, kSide, 1}};
-  std::mt19937 random(3);
+  std::mt19937 random(3 + Given("SEED"));
   for (const uint32_t chip : {0x0001, 0x0401})
     for (const bool is16 : {false, true}) {
       SCOPED_TRACE(testing::Message() << std::hex << "chip " << chip << ", 16 bits " << is16);
@@ -57,7 +58,7 @@ TEST_F(Direct3dMixes, OfPixelsGoBitByBit) {
     }
 }
 
-TEST_F(Direct3dMixes, EndAtTheScissor) {
+TEST_F(Direct3dRasterOperations, EndAtTheScissor) {
   Start();
   const Surface target = Target(16, 16);
   ASSERT_TRUE(target && target->Write(std::vector<uint32_t>(256, 0)));

@@ -11,11 +11,11 @@ constexpr ClientVertexInput kInput = host::GlInputOf(host::kGlPlace4 | host::kGl
 constexpr uint32_t kStride = sizeof(Corner), kCells = 24, kAcross = 8, kCell = 10;
 
 // The picture consists of cells, each drawn by a call of its own.
-class ClientTimes : public client::Desktop {
+class ClientLateDraws : public client::Desktop {
  protected:
   static constexpr uint32_t kStream = 1, kIndices = 2, kTexture = 5, kBuffer = 10, kList = 3, kSide = 8;
 
-  ClientTimes() : Desktop(120, 60) {}
+  ClientLateDraws() : Desktop(120, 60) {}
   void SetUp() override {
     Desktop::SetUp();
     program.emplace(session, RECTL{20, 10, 20 + kAcross * kCell, 10 + kCells / kAcross * kCell});
@@ -109,7 +109,7 @@ class ClientTimes : public client::Desktop {
 
 }  // namespace
 
-TEST_F(ClientTimes, StreamsChangeRightBehindTheirDraws) {
+TEST_F(ClientLateDraws, StreamsChangeRightBehindTheirDraws) {
   enum How { kWhole, kPieces, kInPackets, kMadeAnew, kHows };
   for (uint32_t how = 0; how < kHows; ++how) {
     SCOPED_TRACE(how);
@@ -131,7 +131,7 @@ TEST_F(ClientTimes, StreamsChangeRightBehindTheirDraws) {
   }
 }
 
-TEST_F(ClientTimes, IndicesChangeRightBehindTheirDraws) {
+TEST_F(ClientLateDraws, IndicesChangeRightBehindTheirDraws) {
   std::vector<Corner> all;
   for (uint32_t i = 0; i < kCells; ++i)
     for (const Corner& corner : Quad(i, Bytes(i))) all.push_back(corner);
@@ -147,7 +147,7 @@ TEST_F(ClientTimes, IndicesChangeRightBehindTheirDraws) {
   EXPECT_EQ(Wrong(), "");
 }
 
-TEST_F(ClientTimes, TexturesChangeRightBehindTheirDraws) {
+TEST_F(ClientLateDraws, TexturesChangeRightBehindTheirDraws) {
   enum How { kLocked, kMadeAnew, kHows };
   for (uint32_t how = 0; how < kHows; ++how) {
     SCOPED_TRACE(how);
@@ -173,7 +173,7 @@ TEST_F(ClientTimes, TexturesChangeRightBehindTheirDraws) {
 }
 
 // Buffers belong to the program. It writes there again once its slot has the draw's number, or gives them away.
-TEST_F(ClientTimes, BuffersChangeWhenTheirDrawsAreDone) {
+TEST_F(ClientLateDraws, BuffersChangeWhenTheirDrawsAreDone) {
   for (const uint32_t kind : {uint32_t{kBufferInVideoMemory}, uint32_t{kBufferInPages}, uint32_t{kBufferOfClient}})
     for (const bool isMadeAnew : {false, true}) {
       SCOPED_TRACE(testing::Message() << kind << isMadeAnew);
@@ -209,7 +209,7 @@ TEST_F(ClientTimes, BuffersChangeWhenTheirDrawsAreDone) {
 }
 
 // A draw is done when there is nothing to do, too.
-TEST_F(ClientTimes, WindowsThatNobodySeesAreDoneAsWell) {
+TEST_F(ClientLateDraws, WindowsThatNobodySeesAreDoneAsWell) {
   const auto corners = Quad(0, ~0u);
   for (const RECTL& area : {RECTL{-90, 0, -10, 30}, RECTL{20, 10, 100, 40}, RECTL{500, 500, 580, 530}}) {
     program->window.Move(area);
@@ -226,7 +226,7 @@ TEST_F(ClientTimes, WindowsThatNobodySeesAreDoneAsWell) {
   EXPECT_EQ(*reinterpret_cast<const volatile uint32_t*>(other.slot), 99u);
 }
 
-TEST_F(ClientTimes, ListsGoRightBehindTheirDraws) {
+TEST_F(ClientLateDraws, ListsGoRightBehindTheirDraws) {
   for (uint32_t i = 0; i < kCells; ++i) {
     const auto corners = Quad(i, Bytes(i));
     ClientCreateList request;
@@ -246,7 +246,7 @@ TEST_F(ClientTimes, ListsGoRightBehindTheirDraws) {
 }
 
 // Once a program has drawn a frame, further ones ask nobody for anything, and don't wait for the board.
-TEST_F(ClientTimes, FramesGoOutAtOnce) {
+TEST_F(ClientLateDraws, FramesGoOutAtOnce) {
   ClientCreateBuffer create;
   create.buffer = kBuffer;
   create.kind = kBufferInPages;
@@ -285,7 +285,7 @@ TEST_F(ClientTimes, FramesGoOutAtOnce) {
   EXPECT_EQ(session.board.Progress().pixels, drawn) << "waits for the board";
 }
 
-TEST_F(ClientTimes, NobodyIsMoreThanThreeFramesAhead) {
+TEST_F(ClientLateDraws, NobodyIsMoreThanThreeFramesAhead) {
   ClientSwap swap;
   swap.context = 1;
   swap.resource = client::kBack;

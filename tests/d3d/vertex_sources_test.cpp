@@ -12,7 +12,7 @@ struct Vertex { float x, y, z, w; DWORD colour, specular; float u, v; };
 constexpr DWORD kFormat = D3DFVF_TLVERTEX;
 constexpr uint32_t kSide = 128;
 
-class Direct3dRoads : public Direct3d {
+class Direct3dVertexSources : public Direct3d {
  protected:
   // A disk of so many triangles. The middle is vertex 0.
   void Make(uint32_t triangles) {
@@ -64,7 +64,7 @@ class Direct3dRoads : public Direct3d {
   std::vector<std::shared_ptr<host::D3dBuffer>> buffers;
 };
 
-TEST_F(Direct3dRoads, LeadToOnePicture) {
+TEST_F(Direct3dVertexSources, LeadToOnePicture) {
   struct Case { uint32_t hasEngine, buffersOption, triangles; } const cases[] = {
       {1, 1, 60},        // the engine fetches
       {1, 0x101, 800},  // indices, too. Lists are longer than a chunk of commands
@@ -204,7 +204,7 @@ TEST_F(Direct3dRoads, LeadToOnePicture) {
 }
 
 // Triangles of one colour, drawn as their edges: where these have flags, the driver draws them one by one.
-TEST_F(Direct3dRoads, LeadToTheSameEdges) {
+TEST_F(Direct3dVertexSources, LeadToTheSameEdges) {
   Start();
   const std::vector<Vertex> corners = {{20, 20, 0.5f, 1, 0xFFFF0000, 0, 0, 0}, {100, 30, 0.5f, 1, 0xFF00FF00, 0, 0, 0}, {40, 110, 0.5f, 1, 0xFF0000FF, 0, 0, 0}};
   const Surface target = Target(kSide, kSide);
@@ -237,7 +237,7 @@ TEST_F(Direct3dRoads, LeadToTheSameEdges) {
 }
 
 // Two streams read one buffer, the second from behind the places; or all vertices have the colour of a stream without a stride.
-TEST_F(Direct3dRoads, LeadToTheLastByteOfABuffer) {
+TEST_F(Direct3dVertexSources, LeadToTheLastByteOfABuffer) {
   Start();
   {
     struct Corner { float x, y, z, w; DWORD colour, second[3]; };
