@@ -166,7 +166,7 @@ bool IsPrivate(const CSurface* surface) { return surface->format->formatClass ==
   if (!IsCommandSurface(destination) && !(source && IsCommandSurface(source))) return DDHAL_DRIVER_NOTHANDLED;
   CHwAccessGuard access(pdev->adapter);
   CFpuGuard fpu(&pdev->aggregate->fpuArea);
-  data->ddRVal = CommandSurfaceBlt(pdev, *data);
+  data->ddRVal = DdCmdSurfaceBlt(pdev, *data);
   return DDHAL_DRIVER_HANDLED;
 }
 

@@ -14,7 +14,7 @@ DWORD DDICALL DdSetColorKey(DD_SETCOLORKEYDATA* data) {
     const CHwAccessGuard access(pdev->adapter);
     const CFpuGuard fpu(&pdev->aggregate->fpuArea);
     const bool isDestinations = data->dwFlags & DDCKEY_DESTOVERLAY;
-    if (HeadOverlay* overlay = HeadOverlayOf(pdev); overlay && !HeadOverlayIsTaken(overlay, surface))
+    if (HeadOverlayRecord* overlay = HeadOverlayOf(pdev); overlay && !HeadOverlayIsTaken(overlay, surface))
       HeadOverlaySetKey(overlay, isDestinations ? COverlayParams::DestinationKey : COverlayParams::SourceKey,
                         {data->ckNew.dwColorSpaceLowValue, data->ckNew.dwColorSpaceHighValue});
     data->ddRVal = DD_OK;

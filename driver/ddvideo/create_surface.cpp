@@ -20,6 +20,7 @@
 #include "driver/draw2d/dev_bitmap.h"
 #include "driver/memory/dd_heap.h"
 #include "driver/memory/vidmem_layout.h"
+#include "driver/surface/dma_transfer.h"
 #include "driver/surface/textures.h"
 
 namespace {
@@ -32,7 +33,7 @@ bool IsFilm(const CFormatDesc& format) {
 
 // The last objection counts.
 HRESULT CanCreate(const CPdev* pdev, const DDSURFACEDESC& description, bool hasOwnFormat) {
-  constexpr uint32_t kLargestTexture = 2048, kLargestTarget = 4064, kLargest = 8160;
+  constexpr uint32_t kLargest = 8160;
   const CFormatRegistry* formats = pdev->adapter->formats;
   const DWORD caps = description.ddsCaps.dwCaps;
   const bool hasWidth = description.dwFlags & DDSD_WIDTH, hasHeight = description.dwFlags & DDSD_HEIGHT;
@@ -46,9 +47,9 @@ HRESULT CanCreate(const CPdev* pdev, const DDSURFACEDESC& description, bool hasO
     if (hasWidth && description.dwWidth > largest) answer = DDERR_TOOBIGWIDTH;
     else if (hasHeight && description.dwHeight > largest) answer = DDERR_TOOBIGHEIGHT;
   };
-  if (caps & DDSCAPS_TEXTURE) checkSides(kLargestTexture);
+  if (caps & DDSCAPS_TEXTURE) checkSides(kTextureReach);
   if (!(caps & (DDSCAPS_ZBUFFER | DDSCAPS_PRIMARYSURFACE | DDSCAPS_BACKBUFFER)))
-    checkSides(caps & DDSCAPS_3DDEVICE ? kLargestTarget : kLargest);
+    checkSides(caps & DDSCAPS_3DDEVICE ? kEngineReach : kLargest);
 
   if (caps & DDSCAPS_OVERLAY) {
     if (format && !IsFilm(*format)) answer = DDERR_INVALIDPIXELFORMAT;
@@ -199,7 +200,7 @@ void DdDestroySurfaceObject(CPdev* pdev, DD_SURFACE_LOCAL* local) {
     if (!--pdev->ddMemory->countedSurfaces) VidMemRelayout(pdev->vidMem->layout);
   }
   if (surface->surfaceFlags & kSurfaceOverlay) {
-    HeadOverlayLeave(pdev, surface);
+    HeadOverlayRelease(pdev, surface);
     if (!HeadOverlayOf(pdev)) VideoMirrorDetach(pdev);
   }
   DdLeaveScreen(pdev, surface);
@@ -223,7 +224,7 @@ namespace {
 BOOL CreateOne(CPdev* pdev, DD_SURFACE_LOCAL* local, DDSURFACEDESC* description) {
   const CFormatDesc* format = FormatForSurface(pdev->adapter->formats, local->lpGbl->ddpfSurface);
   if (!format || (local->ddsCaps.dwCaps & DDSCAPS_VIDEOPORT && !IsOn(pdev, Setting::VPEEnable))) return FALSE;
-  if (format->id == Format::CommandChannel) return CommandSurfaceCreate(pdev, local);
+  if (format->id == Format::CommandChannel) return DdCmdSurfaceCreate(pdev, local);
   if (local->ddsCaps.dwCaps & DDSCAPS_PRIMARYSURFACE) return DdCreatePrimarySurface(pdev, local, description);
   if (format->id == Format::YV12 || format->id == Format::NV12) return DdCreatePlanarSurface(pdev, local, description);
   if (format->formatClass == kFormatDepth && DdIsSmoothDepth(pdev, *local))
@@ -237,7 +238,7 @@ BOOL CreateEach(CPdev* pdev, DD_CREATESURFACEDATA* data, bool hasDeepScreen) {
     const bool isDeepScreen = hasDeepScreen && i == 0;
     if (!(isDeepScreen ? DdCreateDeepScreen : CreateOne)(pdev, local, data->lpDDSurfaceDesc)) return FALSE;
     if (CSurface* surface = DdSurfaceOf(local); surface->surfaceFlags & kSurfaceOverlay) {
-      if (!HeadOverlayJoin(pdev, surface, i == 0)) return FALSE;
+      if (!HeadOverlayAcquireChain(pdev, surface, i == 0)) return FALSE;
       SurfaceClearBlack(surface);
     }
     pdev->aggregate->hintedSmoothing = HintsSmoothing(*local);

@@ -1,6 +1,7 @@
 #include "driver/core/chip_revision.h"
 #include "driver/ddvideo/dd_callbacks.h"
 #include "driver/ddvideo/dd_capabilities.h"
+#include "driver/surface/dma_transfer.h"
 
 // Blocks of the interface leave most of their members empty.
 #pragma GCC diagnostic ignored "-Wmissing-field-initializers"
@@ -53,7 +54,6 @@ static_assert(kPrimitiveCaps.dwShadeCaps == 0xC528A && kPrimitiveCaps.dwTextureC
 static_assert(kPrimitiveCaps.dwTextureFilterCaps == 0x703073F && kPrimitiveCaps.dwTextureBlendCaps == 0xCF &&
               kPrimitiveCaps.dwTextureAddressCaps == 0x3F);
 
-constexpr uint32_t kLargestTexture = 2048;
 constexpr float kGuardBand = 8160;
 constexpr uint32_t kTextureUnits = 4;
 
@@ -112,11 +112,11 @@ void FillExtendedCaps(CDdDriver* driver) {
   const float guardBand = IsOn(driver->pdev, Setting::GuardBandClipping) ? kGuardBand : 0;
   driver->d3dExtendedCaps = {.dwSize = sizeof(D3DHAL_D3DEXTENDEDCAPS),
                              .dwMinTextureWidth = 1,
-                             .dwMaxTextureWidth = kLargestTexture,
+                             .dwMaxTextureWidth = kTextureReach,
                              .dwMinTextureHeight = 1,
-                             .dwMaxTextureHeight = kLargestTexture,
+                             .dwMaxTextureHeight = kTextureReach,
                              .dwMaxTextureRepeat = 255,
-                             .dwMaxTextureAspectRatio = kLargestTexture,
+                             .dwMaxTextureAspectRatio = kTextureReach,
                              .dwMaxAnisotropy = 2,
                              .dvGuardBandLeft = guardBand ? -guardBand : 0,
                              .dvGuardBandTop = guardBand ? -guardBand : 0,
@@ -163,7 +163,7 @@ void DdFillCaps8(CDdDriver* driver) {
       .LineCaps = kAllLineCaps,
       .MaxTextureWidth = extended.dwMaxTextureWidth,
       .MaxTextureHeight = extended.dwMaxTextureHeight,
-      .MaxVolumeExtent = kLargestTexture,
+      .MaxVolumeExtent = kTextureReach,
       .MaxTextureRepeat = extended.dwMaxTextureRepeat,
       .MaxTextureAspectRatio = extended.dwMaxTextureAspectRatio,
       .MaxAnisotropy = extended.dwMaxAnisotropy,

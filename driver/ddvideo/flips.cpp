@@ -51,7 +51,7 @@ bool DdFitsScreen(const CPdev* pdev, const CSurface* surface) { return FitsScree
     SurfaceFlushBoundContext(flip.surface);
     SurfaceShadowRestore(&flip.surface->shadowPair, nullptr);
   }
-  if (HeadOverlay* overlay = HeadOverlayOf(pdev); overlay && overlay->plane && overlay->plane->IsShown()) {
+  if (HeadOverlayRecord* overlay = HeadOverlayOf(pdev); overlay && overlay->plane && overlay->plane->IsShown()) {
     const CFpuGuard fpu(&pdev->aggregate->fpuArea);
     return overlay->plane->ShowOver(flip.surface, flip.flags & ScreenFlip::Immediate);
   }

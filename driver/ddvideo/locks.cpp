@@ -178,7 +178,7 @@ uint8_t* DdLockInProcess(CPdev* pdev, CSurface* surface, uint8_t* base) {
   CHwAccessGuard access(pdev->adapter);
   CFpuGuard fpu(&pdev->aggregate->fpuArea);
   Reset3dEngineMode(pdev->engineState, kUseByCpu);
-  CommandSurfaceLock(pdev, data);
+  DdCmdSurfaceLock(pdev, data);
   return DDHAL_DRIVER_HANDLED;
 }
 
@@ -187,7 +187,7 @@ uint8_t* DdLockInProcess(CPdev* pdev, CSurface* surface, uint8_t* base) {
   if (!IsCommandSurface(surface)) return DDHAL_DRIVER_NOTHANDLED;
   CHwAccessGuard access(pdev->adapter);
   CFpuGuard fpu(&pdev->aggregate->fpuArea);
-  CommandSurfaceUnlock(pdev, local);
+  DdCmdSurfaceUnlock(pdev, local);
   return DDHAL_DRIVER_NOTHANDLED;
 }
 

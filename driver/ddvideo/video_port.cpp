@@ -30,9 +30,11 @@ CVideoPort::CVideoPort(CPdev* pdev, const DDVIDEOPORTDESC& description)
   pdev->shared->videoPort[1] = (description.VideoPortType.dwFlags & DDVPCONNECT_INVERTPOLARITY) != 0;
 }
 
-BOOL CVideoPort::IsFieldOdd() const { return (RegRead(pdev_->adapter, kCaptureStatus) & kCaptureOddField) != 0; }
+BOOL CVideoPort::VideoPortFieldIsOdd() const {
+  return (RegRead(pdev_->adapter, kCaptureStatus) & kCaptureOddField) != 0;
+}
 
-void CVideoPort::WriteBuffer(uint32_t index) const {
+void CVideoPort::VideoPortWriteVideoSlot(uint32_t index) const {
   const Buffer& buffer = plan_.video[index];
   const SurfaceLayout* layout = buffer.surface ? &buffer.surface->layouts[kUsageVideo] : nullptr;
   RegWrite(pdev_->adapter, CaptureAddress(index), layout ? (layout->placement & ~3u) | (buffer.hasOddLines ? kCaptureOddLines : 0) : 0);
@@ -44,7 +46,7 @@ void CVideoPort::WriteVbiBuffer(uint32_t index) const {
   RegWrite(pdev_->adapter, CaptureVbiAddress(index), surface ? surface->layouts[kUsageVideo].placement & ~3u : 0);
 }
 
-void CVideoPort::WriteControl(BOOL on) const {
+void CVideoPort::VideoPortWriteControl(BOOL on) const {
   constexpr LONG kWide = 640;
   uint32_t enabled = 0, control = 0;
   if (on) {
@@ -121,7 +123,7 @@ BOOL CVideoPort::MakePlan(const DD_UPDATEVPORTDATA& data, Plan* plan) const {
   return plan->firstLine <= kMostFirstLines && plan->vbiLines <= kMostFirstLines && TakeSurfaces(data, plan);
 }
 
-BOOL CVideoPort::Start(const DD_UPDATEVPORTDATA& data) {
+BOOL CVideoPort::VideoPortUpdate(const DD_UPDATEVPORTDATA& data) {
   constexpr uint32_t kSecondCount = 23;  // from this line on the unit counts the first half line, too
   DevLockExpect(pdev_->adapter);
   Plan plan;
@@ -143,11 +145,11 @@ BOOL CVideoPort::Start(const DD_UPDATEVPORTDATA& data) {
   FrameTable* table = &pdev_->shared->frameTable;
   FrameTableReset(table);
   for (uint32_t i = 0; i < kCaptureBuffers; ++i) {
-    WriteBuffer(i);
+    VideoPortWriteVideoSlot(i);
     if (plan.flips && plan.video[i].surface) SurfaceSlotSet(table, i, plan.video[i].surface, i);
   }
   for (uint32_t i = 0; i < kCaptureVbiBuffers; ++i) WriteVbiBuffer(i);
-  WriteControl(TRUE);
+  VideoPortWriteControl(TRUE);
   isRunning_ = TRUE;
   return TRUE;
 }
@@ -155,7 +157,7 @@ BOOL CVideoPort::Start(const DD_UPDATEVPORTDATA& data) {
 void CVideoPort::Stop() {
   if (!isRunning_) return;
   DevLockExpect(pdev_->adapter);
-  WriteControl(FALSE);
+  VideoPortWriteControl(FALSE);
   FrameTableReset(&pdev_->shared->frameTable);
   plan_ = {};
   flips_[0] = flips_[1] = {};
@@ -178,15 +180,15 @@ BOOL CVideoPort::CanTake(const CSurface* surface) const {
 }
 
 // The unit looks for its buffer when a field begins.
-BOOL CVideoPort::IsFlipPending(const CSurface* surface) {
+BOOL CVideoPort::VideoPortFlipPending(const CSurface* surface) {
   Flip& flip = flips_[IsForVbi(surface)];
-  if (flip.isPending && IsFieldOdd() != flip.wasFieldOdd) flip.isPending = FALSE;
+  if (flip.isPending && VideoPortFieldIsOdd() != flip.wasFieldOdd) flip.isPending = FALSE;
   return flip.isPending;
 }
 
-void CVideoPort::FlipTo(CSurface* surface) {
+void CVideoPort::VideoPortFlipTo(CSurface* surface) {
   DevLockExpect(pdev_->adapter);
-  const BOOL isFieldOdd = IsFieldOdd();
+  const BOOL isFieldOdd = VideoPortFieldIsOdd();
   if (IsForVbi(surface)) {
     flips_[1] = {plan_.vbi[0].surface, TRUE, isFieldOdd};
     for (uint32_t i = 0; i < plan_.vbiCount; ++i) {
@@ -206,7 +208,7 @@ void CVideoPort::FlipTo(CSurface* surface) {
   flips_[0] = {plan_.video[first].surface, TRUE, isFieldOdd};
   for (uint32_t i = first; i < end; ++i) {
     plan_.video[i].surface = surface;
-    WriteBuffer(i);
+    VideoPortWriteVideoSlot(i);
     if (plan_.flips) SurfaceSlotSet(&pdev_->shared->frameTable, i, surface, i);
   }
 }
@@ -220,8 +222,8 @@ void CVideoPort::Forget(const CSurface* surface) {
   if (surface != flips_[0].left && surface != flips_[1].left) return;
   // The rest of this field is lost.
   flips_[0].left = flips_[1].left = nullptr;
-  WriteControl(FALSE);
-  WriteControl(TRUE);
+  VideoPortWriteControl(FALSE);
+  VideoPortWriteControl(TRUE);
 }
 
 void VideoPortForget(CPdev* pdev, const CSurface* surface) {
@@ -320,7 +322,8 @@ DWORD DDICALL DdUpdateVideoPort(DD_UPDATEVPORTDATA* data) {
   if (data->dwFlags == DDRAWI_VPORTSTOP) {
     port->Stop();
     data->ddRVal = DD_OK;
-  } else if ((data->dwFlags == DDRAWI_VPORTSTART || data->dwFlags == DDRAWI_VPORTUPDATE) && port->Start(*data)) {
+  } else if ((data->dwFlags == DDRAWI_VPORTSTART || data->dwFlags == DDRAWI_VPORTUPDATE) &&
+             port->VideoPortUpdate(*data)) {
     data->ddRVal = DD_OK;
   }
   return DDHAL_DRIVER_HANDLED;
@@ -332,10 +335,10 @@ DWORD DDICALL DdFlipVideoPort(DD_FLIPVPORTDATA* data) {
   data->ddRVal = E_NOTIMPL;
   CVideoPort* port = PortOf(pdev, data->lpVideoPort);
   CSurface* surface = DdSurfaceOf(data->lpSurfTarg);
-  if (!port || !port->IsRunning() || !surface || !port->CanTake(surface)) return DDHAL_DRIVER_HANDLED;
+  if (!port || !port->VideoPortIsRunning() || !surface || !port->CanTake(surface)) return DDHAL_DRIVER_HANDLED;
   CHwAccessGuard access(pdev->adapter);
-  const BOOL isPending = port->IsFlipPending(surface);
-  if (!isPending) port->FlipTo(surface);
+  const BOOL isPending = port->VideoPortFlipPending(surface);
+  if (!isPending) port->VideoPortFlipTo(surface);
   data->ddRVal = isPending ? DDERR_WASSTILLDRAWING : DD_OK;
   return DDHAL_DRIVER_HANDLED;
 }
@@ -345,8 +348,8 @@ DWORD DDICALL DdGetVideoPortField(DD_GETVPORTFIELDDATA* data) {
   CDevLockGuard lock(pdev);
   if (!pdev->enabled) return DDHAL_DRIVER_NOTHANDLED;
   const CVideoPort* port = PortOf(pdev, data->lpVideoPort);
-  const BOOL isRunning = port && port->IsRunning();
-  if (isRunning) data->bField = port->IsFieldOdd();
+  const BOOL isRunning = port && port->VideoPortIsRunning();
+  if (isRunning) data->bField = port->VideoPortFieldIsOdd();
   data->ddRVal = isRunning ? DD_OK : DDERR_VIDEONOTACTIVE;
   return DDHAL_DRIVER_HANDLED;
 }

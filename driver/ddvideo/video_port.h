@@ -16,16 +16,16 @@ class CVideoPort : public DevObject {
   CVideoPort& operator=(const CVideoPort&) = delete;
 
   // Also while it runs. FALSE, and nothing changed: the surfaces or the rest can't be like that.
-  BOOL Start(const DD_UPDATEVPORTDATA& data);
+  BOOL VideoPortUpdate(const DD_UPDATEVPORTDATA& data);
   void Stop();
-  BOOL IsRunning() const { return isRunning_; }
-  BOOL IsFieldOdd() const;
+  BOOL VideoPortIsRunning() const { return isRunning_; }
+  BOOL VideoPortFieldIsOdd() const;
 
   // The next field goes to the surface, or its VBI. FALSE: it is too small.
   BOOL CanTake(const CSurface* surface) const;
-  void FlipTo(CSurface* surface);
+  void VideoPortFlipTo(CSurface* surface);
   // Of the surface's kind.
-  BOOL IsFlipPending(const CSurface* surface);
+  BOOL VideoPortFlipPending(const CSurface* surface);
 
   // The surface goes, and the board must not write there any more.
   void Forget(const CSurface* surface);
@@ -49,9 +49,9 @@ class CVideoPort : public DevObject {
   BOOL IsForVbi(const CSurface* surface) const;
   BOOL MakePlan(const DD_UPDATEVPORTDATA& data, Plan* plan) const;
   BOOL TakeSurfaces(const DD_UPDATEVPORTDATA& data, Plan* plan) const;
-  void WriteBuffer(uint32_t index) const;
+  void VideoPortWriteVideoSlot(uint32_t index) const;
   void WriteVbiBuffer(uint32_t index) const;
-  void WriteControl(BOOL on) const;
+  void VideoPortWriteControl(BOOL on) const;
 
   CPdev* pdev_;
   SIZEL field_;

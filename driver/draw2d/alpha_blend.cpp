@@ -13,7 +13,6 @@
 
 namespace {
 
-constexpr LONG kTextureSide = 2048;
 constexpr uint32_t kPixelCode = 50;  // 8:8:8:8
 
 struct BlendWords {
@@ -110,7 +109,7 @@ __attribute__((noinline)) BOOL AlphaBlendStaged(SURFOBJ* psoDest, SURFOBJ* psoSr
 
   constexpr LONG kSmallest = 33;
   CTemporarySurface piece;
-  SIZEL size = {std::min(RectWidth(seen), kTextureSide), std::min(RectHeight(seen), kTextureSide)};
+  SIZEL size = {std::min(RectWidth(seen), kTextureReach), std::min(RectHeight(seen), kTextureReach)};
   while (!DevSurfaceAllocate(&piece, pdev, &size, FALSE)) {
     if (size.cx < kSmallest && size.cy < kSmallest) return FALSE;
     LONG& larger = size.cy < size.cx ? size.cx : size.cy;

@@ -38,14 +38,13 @@ BOOL ReadPieces(CDevSurface* source, POINTL from, uint32_t width, uint32_t rows,
   LayoutSetWidthFormat(&layout, pixels, Tiling::Linear, source->layout.Format(), 0);
   commands->Emit<kPktDestination, kPktSurface3 + 1>(0, layout.widthFormat);
 
-  constexpr uint32_t kToSource = kControlTargetShift - kControlSourceShift;
   const bool isUncached = IsUncached(DownloadRing(pdev, 0), pdev->shared);
   const auto addressOf = [&](const CWorkBuffer2d* ring) {
     const uint32_t address = ring->EngineAddress();
     return isUncached ? (address & ~3u) | static_cast<uint32_t>(AddressSpace::NonLocal) : address;
   };
   const uint32_t control =
-      kOperationCopy | 0xC << kControlMixShift | 3 << kControlTargetShift | source->targetSlot >> kToSource;
+      kOperationCopy | 0xC << kControlMixShift | 3 << kControlTargetShift | SourceSlotOf(source);
   struct { CWorkBuffer2d* ring; uint32_t rows, serial; } last = {}, next;
   for (uint32_t i = 0; rows || last.rows; ++i, last = next) {
     next = {};
@@ -56,7 +55,8 @@ BOOL ReadPieces(CDevSurface* source, POINTL from, uint32_t width, uint32_t rows,
       uint32_t* at = commands->Reserve(9);
       next.serial = NextFenceSerial(commands->shared);
       at = PutPacket<kPktSurface3, kPktControl, kPktSource, kPktDraw>(at, addressOf(next.ring), control,
-                                                                      PackXY(from.x, from.y), PackXY(width, next.rows));
+                                                                      PackXY16(from.x, from.y),
+                                                                      PackXY16(width, next.rows));
       PutPacket<kPktControl, kPktSpacer, kPktFenceTag>(at, kControlFenceVariant, 0, next.serial | kTagWriteBack);
       next.ring->block->lastUse = next.serial;
       commands->MarkedKick();

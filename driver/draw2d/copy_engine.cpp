@@ -13,6 +13,7 @@
 #include "driver/draw2d/hw2d.h"
 #include "driver/draw2d/pointer/sw_cursor.h"
 #include "driver/draw2d/work_buffer.h"
+#include "driver/surface/dma_transfer.h"
 
 bool CropCopy(const SURFOBJ* psoDst, const SURFOBJ* psoSrc, const CLIPOBJ* pco, RECTL* to, POINTL* from) {
   const LONG dx = from->x - to->left, dy = from->y - to->top;
@@ -82,9 +83,9 @@ bool IsTrivial(const XLATEOBJ* translation) { return !translation || translation
 }
 
 [[gnu::noinline]] CopyKernel* ChooseTranslation(const Copy& copy, const CDevSurface* target, const CDevSurface* source) {
-  constexpr uint32_t kTextureSide = 4096;
   const bool isPossible = target->format == BMF_8BPP && source->format == BMF_8BPP && !IsSameImage(target, source) &&
-                          !copy.state.isTransparent && source->width < kTextureSide && source->height < kTextureSide &&
+                          !copy.state.isTransparent && source->width < kTextureSideLimit &&
+                          source->height < kTextureSideLimit &&
                           copy.translation->flXlate & XO_TABLE && copy.translation->cEntries == 256;
   return isPossible && HasColourUnits(source->pdev) ? ScreenBltPalette8 : nullptr;
 }

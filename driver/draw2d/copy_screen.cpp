@@ -12,8 +12,6 @@ namespace {
 
 constexpr uint32_t kNewerChips = 0xFFC0;  // chips that copy best in columns
 constexpr int32_t kColumns = 32;
-constexpr uint32_t kClockForLargeCopies = 0x3FFF9084;
-constexpr int32_t kLargeCopy = 250000;  // pixels
 
 bool IsSecondMemory(const CDevSurface* surface) { return (surface->EngineAddress() & kSecondMemory) != 0; }
 
@@ -40,10 +38,10 @@ void EmitPairs(CPdev* pdev, Blt* blt, int32_t count, POINTL step) {
   while (count > 0) {
     const int32_t now = count < kMostAtOnce ? count : kMostAtOnce;
     uint32_t* at = pdev->commandRing->Reserve(4 + 2 * now);
-    at = PutPacket<kPktControl, kPktSize, kPktRepeat>(at, blt->control, PackXY(blt->width, blt->height), now);
+    at = PutPacket<kPktControl, kPktSize, kPktRepeat>(at, blt->control, PackXY16(blt->width, blt->height), now);
     for (int32_t i = 0; i < now; ++i) {
-      *at++ = PackXY(blt->to.x, blt->to.y);
-      *at++ = PackXY(blt->from.x, blt->from.y);
+      *at++ = PackXY16(blt->to.x, blt->to.y);
+      *at++ = PackXY16(blt->from.x, blt->from.y);
       blt->to = {blt->to.x + step.x, blt->to.y + step.y};
       blt->from = {blt->from.x + step.x, blt->from.y + step.y};
     }
@@ -53,7 +51,7 @@ void EmitPairs(CPdev* pdev, Blt* blt, int32_t count, POINTL step) {
 
 void EmitOne(CPdev* pdev, const Blt& blt) {
   pdev->commandRing->Emit<kPktControl, kPktSize, kPktDestination, kPktDrawSource>(
-      blt.control, PackXY(blt.width, blt.height), PackXY(blt.to.x, blt.to.y), PackXY(blt.from.x, blt.from.y));
+      blt.control, PackXY16(blt.width, blt.height), PackXY16(blt.to.x, blt.to.y), PackXY16(blt.from.x, blt.from.y));
 }
 
 // Older chips lose speed when rows move from even to odd ones: two rows at a time don't.
@@ -106,7 +104,7 @@ __attribute__((noinline)) void ScreenBltAligned32(CPdev* pdev, Blt blt) {
     // A column may read what the one before has written.
     pdev->commandRing->Emit<kPktControl>(kControlFence);
     pdev->commandRing->Emit<kPktControl, kPktDestination, kPktSource, kPktDraw>(
-        blt.control, PackXY(blt.to.x, blt.to.y), PackXY(blt.from.x, blt.from.y), PackXY(blt.width, blt.height));
+        blt.control, PackXY16(blt.to.x, blt.to.y), PackXY16(blt.from.x, blt.from.y), PackXY16(blt.width, blt.height));
     blt.to.x += isLeftward ? -blt.width : blt.width;
     blt.from.x += isLeftward ? -blt.width : blt.width;
   }
@@ -117,7 +115,7 @@ __attribute__((noinline)) void ScreenBltAligned32(CPdev* pdev, Blt blt) {
 [[gnu::always_inline]] inline void EmitWhole(CPrimaryDmaBuffer* ring, const Blt& blt) {
   uint32_t* at = PutPacket<kPktControl>(ring->Reserve(7), kControlFence);
   PutPacket<kPktControl, kPktDestination, kPktSource, kPktDraw>(
-      at, blt.control, PackXY(blt.to.x, blt.to.y), PackXY(blt.from.x, blt.from.y), PackXY(blt.width, blt.height));
+      at, blt.control, PackXY16(blt.to.x, blt.to.y), PackXY16(blt.from.x, blt.from.y), PackXY16(blt.width, blt.height));
 }
 void EmitColumns(CPdev* pdev, const Blt& blt, bool fromSecond, bool toSecond) {
   Synchronise(pdev->commandRing);
@@ -238,8 +236,7 @@ BOOL ScreenBlt(SURFOBJ* psoDst, SURFOBJ* psoSrc, XLATEOBJ*, const RECTL& to, POI
   }
   if (target == source) BindTarget(target);
   else BindBoth(target, source);
-  constexpr uint32_t kToSource = kControlTargetShift - kControlSourceShift;
-  blt.control = kOperationCopy | (state.rop4 & 0xF) << kControlMixShift | source->targetSlot >> kToSource |
+  blt.control = kOperationCopy | (state.rop4 & 0xF) << kControlMixShift | SourceSlotOf(source) |
                 target->targetSlot;
   if (state.isTransparent) [[unlikely]] {
     blt.control |= kControlColourKey;

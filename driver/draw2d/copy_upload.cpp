@@ -62,7 +62,7 @@ BOOL UploadPieces(CPdev* pdev, CWorkBuffer2d* buffer, const Pieces& pieces, Writ
     DevSurfaceUnmap(buffer);
 
     const uint32_t source = buffer->last->start * 8 >> elementShift;
-    const uint32_t position = PackXY(pieces.to.x, static_cast<int32_t>(top)), size = PackXY(pieces.width, rows);
+    const uint32_t position = PackXY16(pieces.to.x, static_cast<int32_t>(top)), size = PackXY16(pieces.width, rows);
     uint32_t serial;
     if (!pieces.isAligned) [[likely]] {
       uint32_t* at = ring->Reserve(7);
@@ -311,7 +311,8 @@ BOOL UploadMono(SURFOBJ* psoDst, SURFOBJ* psoSrc, XLATEOBJ* pxlo, const RECTL& t
                            target->targetSlot | (hasHoles ? uint32_t{kControlTransparent} : 0);
   ring->Emit<kPktControl, kPktColour, kPktBackColour, kPktClipTopLeft>(control, colour, backColour, PositionOf(to));
   pdev->shared->controlMode = control;  // another chunk may bring it back
-  ring->Emit<kPktClipBottomRight, kPktSurface3, kPktSurface3 + 1>(PackXY(to.right, to.bottom), buffer->EngineAddress(),
+  ring->Emit<kPktClipBottomRight, kPktSurface3, kPktSurface3 + 1>(PackXY16(to.right, to.bottom),
+                                                                  buffer->EngineAddress(),
                                                                   RingFormat(buffer, kOneBit));
 
   const LONG before = from.x % 8;

@@ -9,10 +9,9 @@
 #include "driver/memory/heap.h"
 #include "driver/memory/vidmem_layout.h"
 #include "driver/ring/command_buffer.h"
+#include "driver/surface/dma_transfer.h"
 
 namespace {
-
-constexpr uint32_t kSmallSide = 2048;
 
 // Fills the fourth surface slot's image with the colour.
 constexpr uint32_t kClear = kOperationFill | 0xC << kControlMixShift | 3 << kControlTargetShift;
@@ -83,7 +82,7 @@ BOOL DevSurfaceAllocate(CDevSurface* surface, CPdev* pdev, const SIZEL* size, BO
   }
   DevSurfaceDescribe(surface, pdev);
   surface->flags = display ? uint32_t{kDevDisplay} : 0;
-  if (surface->width <= kSmallSide && surface->height <= kSmallSide) surface->flags |= kDevSmall;
+  if (surface->width <= kTextureReach && surface->height <= kTextureReach) surface->flags |= kDevSmall;
   if (surface->width > kLargestPlainDesktop || surface->height > kLargestPlainDesktop) surface->flags |= kDevOversize;
   if (!display && uint64_t{surface->height} * surface->pitch > pdev->draw2d->largestBitmap) return FALSE;
 

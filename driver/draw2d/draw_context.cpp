@@ -10,6 +10,7 @@
 #include "driver/draw2d/fills.h"
 #include "driver/draw2d/hw2d.h"
 #include "driver/draw2d/pointer/sw_cursor.h"
+#include "driver/surface/dma_transfer.h"
 
 namespace {
 
@@ -17,8 +18,6 @@ constexpr uint32_t kTransformFlips = kTransformFlipX | kTransformFlipY;
 // Pixels of the picture can't be turned back into the desktop's, or somebody else wants them at once.
 constexpr uint32_t kKeepsNothingBack =
     kTransformDeep | kTransformGrey | kTransformTables | kTransformCopy | kTransformMirrored;
-// Textures are lower and narrower.
-constexpr uint32_t kLargestTexture = 4096;
 
 // Windows onto a surface are surfaces of their own on its memory.
 bool IsOn(const CDevSurface* surface, const CDevSurface* image) {
@@ -96,7 +95,7 @@ void DrawContextResetWindow(C2dRenderContext* context) {
 
 void CopyPart(CPdev* pdev, CDevSurface* target, CDevSurface* source, const RECTL& part) {
   const bool isTexture =
-      source->width < kLargestTexture && source->height < kLargestTexture && !((source->flags | target->flags) & kDevOversize);
+      source->width < kTextureSideLimit && source->height < kTextureSideLimit && !((source->flags | target->flags) & kDevOversize);
   if (isTexture) DrawContextCopyRect(pdev, target, source, part, {0, 0}, TRUE);
   else DrawContextCopyStaged(pdev, target, source, part);
 }

@@ -93,7 +93,8 @@ BOOL Fill(SURFOBJ* psoDest, CLIPOBJ* pco, const TRIVERTEX* vertices, const MeshR
 
   const auto draw = [&](const RECTL& part) {
     if (isCut)
-      ring->Emit<kPktClipTopLeft, kPktClipBottomRight>(PackXY(part.left, part.top), PackXY(part.right, part.bottom));
+      ring->Emit<kPktClipTopLeft, kPktClipBottomRight>(PackXY16(part.left, part.top),
+                                                       PackXY16(part.right, part.bottom));
     for (ULONG i = 0; i < count; ++i) {
       PutShadedRectangle(ring->Reserve(kShadedRectangleWords), vertices[mesh[i].upperLeft], vertices[mesh[i].lowerRight],
                          isHorizontal);

@@ -41,7 +41,7 @@ struct ExactPoints {
   static constexpr uint32_t kHeadWords = 7, kPointWords = 2;
   static constexpr uint32_t kRepeatHeader = PacketHeader(kPktDestination, kPktDrawLineEndFraction);
 
-  static uint32_t Pixel(POINTFIX point) { return PackXY((point.x + 8) >> 4, (point.y + 8) >> 4); }
+  static uint32_t Pixel(POINTFIX point) { return PackXY16((point.x + 8) >> 4, (point.y + 8) >> 4); }
   static uint32_t Fraction(POINTFIX point) {
     return static_cast<uint32_t>(point.y - 8) << 28 | (static_cast<uint32_t>(point.x - 8) & 0xF) << 12;
   }
@@ -153,7 +153,7 @@ template <class Draw>
   if (ink.mix != kMixCopy) Synchronise(ring);
   const uint32_t control = picture.surface->targetSlot | ink.mix << kControlMixShift | kOperationLine | kControlClip;
   picture.ForParts(bounds, clip, [&](const RECTL& part, const GammaRamp1024* ramps) {
-    ring->Emit<kPktClipTopLeft, kPktClipBottomRight>(PackXY(part.left, part.top), PackXY(part.right, part.bottom));
+    ring->Emit<kPktClipTopLeft, kPktClipBottomRight>(PackXY16(part.left, part.top), PackXY16(part.right, part.bottom));
     draw(pdev, control, picture.ColourFor(ink.colour, ramps), isTurned ? &context : nullptr);
   });
 }
@@ -184,7 +184,7 @@ BOOL DrawClipped(SURFOBJ* target, const RECTL& bounds, CLIPOBJ* clip, const Ink&
   if (ink.mix != kMixCopy) Synchronise(ring);
   const uint32_t control = surface->targetSlot | ink.mix << kControlMixShift | kOperationLine;
   const auto drawPart = [&](const RECTL& part) {
-    ring->Emit<kPktClipTopLeft, kPktClipBottomRight>(PackXY(part.left, part.top), PackXY(part.right, part.bottom));
+    ring->Emit<kPktClipTopLeft, kPktClipBottomRight>(PackXY16(part.left, part.top), PackXY16(part.right, part.bottom));
     draw(pdev, control | kControlClip, ink.colour, nullptr);
     return true;
   };
@@ -267,7 +267,7 @@ BOOL DDICALL DrvLineTo(SURFOBJ* pso, CLIPOBJ* pco, BRUSHOBJ* pbo, LONG x1, LONG 
         DrawContextMapPoint(*turned, &to, nullptr, FALSE);
       }
       pdev->commandRing->Emit<kPktControl, kPktColour, kPktSource, kPktDrawDestination>(
-          control | kWholePixels, colour, PackXY(from.x, from.y), PackXY(to.x, to.y));
+          control | kWholePixels, colour, PackXY16(from.x, from.y), PackXY16(to.x, to.y));
       pdev->commandRing->MarkedKick();
     };
     if (DrawClipped(pso, bounds, pco, ink, x1 == x2 || y1 == y2, exclude, draw)) return TRUE;

@@ -13,14 +13,12 @@
 
 namespace {
 
-constexpr LONG kTile = kWindowStep;
-
 bool IsOversize(const SURFOBJ* object) {
   const CDevSurface* surface = DevSurfaceOf(object);
   return surface && surface->flags & kDevOversize;
 }
 
-LONG TileStart(LONG at) { return at & -kTile; }
+LONG TileStart(LONG at) { return at & -kWindowStep; }
 
 // As long as it lives, the surface is as large as the tile.
 class CTiledSurface {
@@ -52,9 +50,9 @@ class CTiledSurface {
     if (!surface_) return {0, 0};
     const POINTL corner = {TileStart(pixel.x), TileStart(pixel.y)};
     DevSurfaceMoveWindow(surface_, corner);
-    surface_->width = std::min<LONG>(kTile, static_cast<LONG>(width_) - corner.x);
-    surface_->height = std::min<LONG>(kTile, static_cast<LONG>(height_) - corner.y);
-    tile_.sizlBitmap = {std::min(kTile, whole.cx - corner.x), std::min(kTile, whole.cy - corner.y)};
+    surface_->width = std::min<LONG>(kWindowStep, static_cast<LONG>(width_) - corner.x);
+    surface_->height = std::min<LONG>(kWindowStep, static_cast<LONG>(height_) - corner.y);
+    tile_.sizlBitmap = {std::min(kWindowStep, whole.cx - corner.x), std::min(kWindowStep, whole.cy - corner.y)};
     return corner;
   }
 
@@ -122,8 +120,8 @@ Tiled TiledOpRunBlt(SURFOBJ* pso, const RECTL& rect, CLIPOBJ* clip, Draw draw) {
   if (operation.IsDisabled()) return Tiled::Done;
   CTiledSurface target(pso, surface);
   Tiled result = Tiled::Done;
-  for (LONG y = TileStart(visible.top); y < visible.bottom; y += kTile) {
-    for (LONG x = TileStart(visible.left); x < visible.right; x += kTile) {
+  for (LONG y = TileStart(visible.top); y < visible.bottom; y += kWindowStep) {
+    for (LONG x = TileStart(visible.left); x < visible.right; x += kWindowStep) {
       const POINTL corner = target.MoveTo({x, y}, pso->sizlBitmap);
       const auto drawPart = [&](RECTL part) {
         RectOffset(&part, -corner.x, -corner.y);
@@ -131,7 +129,7 @@ Tiled TiledOpRunBlt(SURFOBJ* pso, const RECTL& rect, CLIPOBJ* clip, Draw draw) {
         return true;
       };
       RECTL inTile;
-      if (!RectlIntersect(visible, {x, y, x + kTile, y + kTile}, &inTile)) continue;
+      if (!RectlIntersect(visible, {x, y, x + kWindowStep, y + kWindowStep}, &inTile)) continue;
       if (IsComplex(clip)) ForClipRects(clip, inTile, drawPart);
       else drawPart(inTile);
     }
@@ -148,7 +146,7 @@ void ForStrips(LONG start, LONG end, LONG distance, bool targetHasTiles, bool so
     LONG first = start, last = end;
     const auto cut = [&](LONG offset) {
       if (isBackward) first = std::max(first, TileStart(end - 1 + offset) - offset);
-      else last = std::min(last, TileStart(start + offset) + kTile - offset);
+      else last = std::min(last, TileStart(start + offset) + kWindowStep - offset);
     };
     if (targetHasTiles) cut(0);
     if (sourceHasTiles) cut(distance);

@@ -6,6 +6,7 @@
 
 #include "driver/draw2d/surface_bind.h"
 #include "driver/ring/fences.h"
+#include "driver/surface/dma_transfer.h"
 
 // The engine takes floats, and the caller's floating-point state stays as it is: `value` / 2^shift.
 constexpr uint32_t FloatBits(int32_t value, uint32_t shift = 0) {
@@ -45,9 +46,6 @@ inline uint32_t TextureLayout(const CDevSurface* surface) {
   constexpr uint32_t kKept = 0xC0FAFFFF, kTiling = static_cast<uint32_t>(Tiling::Source) << 16;
   return (surface->layout.widthFormat & kKept) | kTiling | (surface->formatCode & 0x3F) << 24;
 }
-
-// Texels that the engine finds, from a texture's address on; half as many rows where they are longer.
-inline constexpr LONG kTextureReach = 2048;
 
 // Calls visit(start, end, isFirst) for what each tile has of an axis.
 template <class Visit>

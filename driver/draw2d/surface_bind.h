@@ -44,5 +44,10 @@ inline void BindSource(CDevSurface* surface) {
   SurfaceBind(surface->bindRing, surface, TRUE);
 }
 
+// As a copy's control word names what it reads.
+inline uint32_t SourceSlotOf(const CDevSurface* source) {
+  return source->targetSlot >> (kControlTargetShift - kControlSourceShift);
+}
+
 BOOL SurfaceBindModuleInit(CPdev* pdev);
 void SurfaceBindModuleCleanup(CPdev* pdev);

@@ -214,12 +214,11 @@ void FetchPiece(CPdev* pdev, CDevSurface* source, const CDevSurface& between, PO
     SurfaceBind(source->bindRing, source, FALSE);
   }
   source->block->lastUse = kUnfencedUse;
-  constexpr uint32_t kToSource = kControlTargetShift - kControlSourceShift;
   CPrimaryDmaBuffer* ring = pdev->commandRing;
   ring->Emit<kPktSurface3, kPktSurface3 + 1, kPktControl>(between.EngineAddress(), between.layout.widthFormat, kControlFence);
   ring->Emit<kPktControl, kPktSource, kPktDestination, kPktDraw>(
-      kOperationCopy | 0xC << kControlMixShift | 3 << kControlTargetShift | source->targetSlot >> kToSource,
-      PackXY(from.x - source->window.x, from.y - source->window.y), 0, PackXY(size.cx, size.cy));
+      kOperationCopy | 0xC << kControlMixShift | 3 << kControlTargetShift | SourceSlotOf(source),
+      PackXY16(from.x - source->window.x, from.y - source->window.y), 0, PackXY16(size.cx, size.cy));
 }
 
 }  // namespace

@@ -15,8 +15,7 @@
 
 namespace {
 
-// Sides of what the 3D engine reaches from an address. It reads tiled textures, and draws into any surface.
-constexpr LONG kTextureReach = 2048, kTargetReach = kEngine3dReach;
+constexpr LONG kTargetReach = kEngine3dReach;
 constexpr LONG kWidestTexture = 4064;  // tiled ones: wider ones have to be copied
 constexpr LONG kPieceTexels = 1024;    // to be read for a piece; it may begin anywhere in the first tiles
 constexpr LONG kTargetUnit = 1024, kTargetPiece = kTargetReach - kTargetUnit;

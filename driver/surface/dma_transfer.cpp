@@ -18,10 +18,6 @@ constexpr int32_t kStripRows = 64;
 
 enum DdFlag : uint32_t { kDdWholeCopies = 1, kDdWholeFills = 2 };  // the setting DdFlags
 
-// Copies within a surface ask much of the memory. The engine's clock leaves it more room when they are large.
-constexpr int32_t kLargeCopy = 250000;
-constexpr uint32_t kClockForLargeCopies = 0x3FFF9084;
-
 uint32_t SurfaceAddress(const CSurface* surface) {
   return surface->layouts[kUsageEngine2d].placement + surface->engineOffset;
 }
@@ -83,8 +79,8 @@ void CopyColumns(CPrimaryDmaBuffer* ring, POINTL to, POINTL from, SIZEL size, bo
   auto copy = [&](int32_t width) {
     if (width > size.cx - done) width = size.cx - done;
     if (width == 0) return;
-    ring->Emit<kPktDestination, kPktSource, kPktDraw>(PackXY(to.x + done, to.y), PackXY(from.x + done, from.y),
-                                                      PackXY(width, size.cy));
+    ring->Emit<kPktDestination, kPktSource, kPktDraw>(PackXY16(to.x + done, to.y), PackXY16(from.x + done, from.y),
+                                                      PackXY16(width, size.cy));
     done += width;
   };
   copy(-to.x & (fromSecond ? kBankColumns - 1 : 7));
@@ -114,8 +110,8 @@ void CopyBetween(const CSurface* destination, const CSurface* source, POINTL to,
     if (isCut)
       CopyColumns(ring, {to.x, y}, {from.x, y + dy}, {size.cx, end - y}, IsSecondMemory(source));
     else
-      ring->Emit<kPktDestination, kPktSource, kPktDraw>(PackXY(to.x, y), PackXY(from.x, y + dy),
-                                                        PackXY(size.cx, end - y));
+      ring->Emit<kPktDestination, kPktSource, kPktDraw>(PackXY16(to.x, y), PackXY16(from.x, y + dy),
+                                                        PackXY16(size.cx, end - y));
     // Early, so that the engine works while the next strips are written.
     if (size.cx >= kWideCopy && end < bottom) ring->MarkedKick();
   }
@@ -132,8 +128,8 @@ void CopyWithin(const CSurface* surface, uint32_t control, POINTL to, POINTL fro
     // A piece may read what the one before has written.
     if (isCut) ring->Emit<kPktControl>(kControlFence);
     ring->Emit<kPktControl, kPktDestination, kPktSource, kPktDraw>(
-        control, PackXY(column.destination + lastColumn, to.y + lastRow),
-        PackXY(column.source + lastColumn, from.y + lastRow), PackXY(column.length, size.cy));
+        control, PackXY16(column.destination + lastColumn, to.y + lastRow),
+        PackXY16(column.source + lastColumn, from.y + lastRow), PackXY16(column.length, size.cy));
   }
 }
 
@@ -193,8 +189,8 @@ BOOL RecordFill(CPdev* pdev, const SurfaceFillRequest& request, const TargetBloc
                                  {kPktSurface1, target.addresses[1]},
                                  {kPktSurface1 + 1, target.layouts[1]},
                                  {kPktColour, target.colour},
-                                 {kPktDestination, PackXY(all.left, all.top)},
-                                 {kPktDraw, PackXY(RectWidth(all), RectHeight(all))}};
+                                 {kPktDestination, PackXY16(all.left, all.top)},
+                                 {kPktDraw, PackXY16(RectWidth(all), RectHeight(all))}};
   for (const RegisterValue& word : words) RegListAppend(list, PacketRegister(word.offset), word.value);
   list->state = 1;
   return TRUE;
@@ -346,9 +342,9 @@ uint32_t SurfaceDmaCopy(CSurface* destination, CSurface* source, SurfaceCopyRequ
   target.layouts[0] = SurfaceWords(destination);
   target.addresses[kCopySource] = SurfaceAddress(source);
   target.layouts[kCopySource] = SurfaceWords(source);
-  target.destination = PackXY(to.x + lastColumn, to.y + lastRow);
-  target.source = PackXY(from.x + lastColumn, from.y + lastRow);
-  target.size = PackXY(width, height);
+  target.destination = PackXY16(to.x + lastColumn, to.y + lastRow);
+  target.source = PackXY16(from.x + lastColumn, from.y + lastRow);
+  target.size = PackXY16(width, height);
   const uint32_t usualRatio = target.clockRatio;
   if (isLarge) {
     target.clockRatio = kClockForLargeCopies;
@@ -418,7 +414,7 @@ uint32_t SurfaceDmaFill(CSurface* surface, SurfaceFillRequest* request) {
     nextY = PieceEnd(y, to.bottom, rowUnit);
     for (int32_t x = to.left, nextX; x < to.right; x = nextX) {
       nextX = PieceEnd(x, to.right, columnUnit);
-      const uint32_t place = PackXY(x, y), size = PackXY(nextX - x, nextY - y);
+      const uint32_t place = PackXY16(x, y), size = PackXY16(nextX - x, nextY - y);
       if (!isFirst) {
         pdev->commandRing->Emit<kPktDestination, kPktDraw>(place, size);
         continue;
@@ -497,9 +493,9 @@ void StripBlitSetup(CSurface* destination, CSurface* source, const SurfaceCopyRe
     frame.Emit<kPktSurface0, kPktSurface0 + 1, kPktSurface2, kPktSurface2 + 1>(
         SurfaceAddress(destination), SurfaceWords(destination), SurfaceAddress(source), SurfaceWords(source));
     frame.Emit<kPktWriteMask>(request->mask);
-    frame.Emit<kPktControl, kPktDestination, kPktSource, kPktSize>(control, PackXY(to.left, to.top),
-                                                                   PackXY(from.left, from.top),
-                                                                   PackXY(RectWidth(to), RectHeight(to)));
+    frame.Emit<kPktControl, kPktDestination, kPktSource, kPktSize>(control, PackXY16(to.left, to.top),
+                                                                   PackXY16(from.left, from.top),
+                                                                   PackXY16(RectWidth(to), RectHeight(to)));
     frame.Emit<kPktSpacer>(0);
   }
   buffer->adapter->shared->controlMode = control;
@@ -515,7 +511,7 @@ uint32_t StripBlit(CSurface* destination, CSurface* source, const SurfaceCopyReq
   if (!destination->stripsSetUp) StripBlitSetup(destination, source, request);
   const RECTL &to = request->destination, &from = request->source;
   destination->pdev->commandRing->Emit<kPktDestination, kPktSource, kPktDraw>(
-      PackXY(to.left, to.top), PackXY(from.left, from.top), PackXY(RectWidth(to), RectHeight(to)));
+      PackXY16(to.left, to.top), PackXY16(from.left, from.top), PackXY16(RectWidth(to), RectHeight(to)));
   const bool isFenced = !(request->flags & SurfaceCopyRequest::NoFence);
   FenceUse(destination, source, FenceOfCopy(destination), isFenced);
   return isFenced;
@@ -540,8 +536,8 @@ uint32_t SurfaceCopyParts(CSurface* destination, CSurface* source, const RECTL* 
   StripBlitSetup(destination, source, &copy);
   CPrimaryDmaBuffer* ring = pdev->commandRing;
   for (const RECTL* part = parts; part != parts + count; ++part)
-    ring->Emit<kPktDestination, kPktSource, kPktDraw>(PackXY(part->left, part->top), PackXY(part->left + offset.x, part->top + offset.y),
-                                                      PackXY(RectWidth(*part), RectHeight(*part)));
+    ring->Emit<kPktDestination, kPktSource, kPktDraw>(PackXY16(part->left, part->top), PackXY16(part->left + offset.x, part->top + offset.y),
+                                                      PackXY16(RectWidth(*part), RectHeight(*part)));
   FenceUse(destination, source, FenceOfCopy(destination), true);
   destination->stripsSetUp = 0;
   SurfaceMarkWritten(destination);

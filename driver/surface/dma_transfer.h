@@ -10,7 +10,14 @@
 // The engine's coordinates lie below.
 inline constexpr LONG kEngineSide = kEngineReach + 1;
 
-constexpr uint32_t PackXY(int32_t x, int32_t y) {
+// Texels that the 3D engine finds in a tiled texture, from its address on: half as many rows where they are longer. Sides
+// of textures are below the limit.
+inline constexpr LONG kTextureReach = 2048, kTextureSideLimit = 4096;
+// Copies within a surface ask much of the memory. The engine's clock leaves it more room when they are large.
+inline constexpr int32_t kLargeCopy = 250000;  // pixels
+inline constexpr uint32_t kClockForLargeCopies = 0x3FFF9084;
+
+constexpr uint32_t PackXY16(int32_t x, int32_t y) {
   return static_cast<uint32_t>(y) << 16 | (static_cast<uint32_t>(x) & 0xFFFF);
 }
 constexpr RECTL RectAt(int32_t x, int32_t y, int32_t width, int32_t height) { return {x, y, x + width, y + height}; }

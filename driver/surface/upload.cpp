@@ -367,9 +367,9 @@ uint32_t SurfaceEngineCopy(CSurface* surface, const SurfaceEngineCopyRequest& re
   TargetBlock& target = shadow->target;
   target.control = kOperationCopy | kCopyMix << kControlMixShift | kSourceSlot << kControlSourceShift;
   target.writeMask = 0xFFFFFFFF;
-  target.source = PackXY(request.source.x, request.source.y);
-  target.destination = PackXY(to.x + surface->tail.x, to.y + surface->tail.y);
-  target.size = PackXY(size.cx, size.cy);
+  target.source = PackXY16(request.source.x, request.source.y);
+  target.destination = PackXY16(to.x + surface->tail.x, to.y + surface->tail.y);
+  target.size = PackXY16(size.cx, size.cy);
   target.addresses[0] = layout.placement + surface->engineOffset;
   target.layouts[0] = layout.widthFormat;
   target.addresses[kSourceSlot] = request.address | static_cast<uint32_t>(space);

@@ -20,8 +20,8 @@ StreamFrames::StreamFrames() {
   if (!head_->EnablePdev(host::Mode(1024, 768, 32)) || !head_->EnableSurface() || !head_->EnableDirectDraw()) abort();
   pdev_ = PdevOf(head_->Pdev());
   const CDevLockGuard lock(pdev_);
-  shown_ = FilmStreamCreate(pdev_);
-  stream_ = FilmStreamCreate(pdev_);
+  shown_ = VideoCmdCreateStream(pdev_);
+  stream_ = VideoCmdCreateStream(pdev_);
   pixels_ = host::Process::Current().Allocate(8 * kPixels);
   memset(pixels_, 0x55, 8 * kPixels);
   if (!shown_ || !stream_) abort();
@@ -36,7 +36,7 @@ void StreamFrames::Send(uint32_t format) {
   block.height = kHeight;
   block.format = format;
   block.pixels = reinterpret_cast<uint32_t>(pixels_);
-  FilmStreamRun(stream_, block);
+  VideoCmdLockDispatch(stream_, block);
   if (!stream_->film) abort();
 }
 

@@ -417,7 +417,7 @@ ClientMemory::~ClientMemory() {
       DdPrimaryRelease(pdev);
       return;
     }
-    if (surface && special == kSpecialFilm) HeadOverlayLeave(pdev, surface);
+    if (surface && special == kSpecialFilm) HeadOverlayRelease(pdev, surface);
     if (surface) RecordOfSpecial(pdev, special) = nullptr;
   }
   if (texture) delete texture;

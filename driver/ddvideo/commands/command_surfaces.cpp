@@ -37,7 +37,7 @@ CVideoCommands* CommandsOf(const CSurface* surface) {
 
 void* HeaderOf(const DD_SURFACE_LOCAL& local) { return reinterpret_cast<void*>(local.lpGbl->fpVidMem); }
 
-uint32_t FunctionOf(const CPdev* pdev, const GUID& guid) {
+uint32_t DdCmdSurfaceIdentify(const CPdev* pdev, const GUID& guid) {
   const uint32_t features = pdev->shared->boardFeatures;
   if (guid == kVideoCmdProcessing) return kVideoCmdFunctionProcessing;
   if (guid == kVideoCmdStream && features & kFeatureMirror) return kVideoCmdFunctionStream;
@@ -45,7 +45,7 @@ uint32_t FunctionOf(const CPdev* pdev, const GUID& guid) {
   return kVideoCmdNone;
 }
 
-void Open(CPdev* pdev, CVideoCommands* commands, VideoCmdHeader* header) {
+void DdCmdSurfaceOpen(CPdev* pdev, CVideoCommands* commands, VideoCmdHeader* header) {
   commands->Close();
   header->command = 0;
   header->payloadSize = 0;
@@ -59,7 +59,7 @@ void Open(CPdev* pdev, CVideoCommands* commands, VideoCmdHeader* header) {
       header->payloadSize = sizeof(VideoPresentBlock);
       break;
     case kVideoCmdFunctionStream:
-      commands->stream = FilmStreamCreate(pdev);
+      commands->stream = VideoCmdCreateStream(pdev);
       if (commands->stream) header->payloadSize = sizeof(VideoStreamBlock);
       else header->status = kVideoCmdNoStream;
       break;
@@ -76,13 +76,13 @@ void RunVerb(CPdev* pdev, CVideoCommands* commands, VideoCmdHeader* header) {
       break;
     }
     case kVideoCmdOpen:
-      header->code = FunctionOf(pdev, header->function);
-      Open(pdev, commands, header);
+      header->code = DdCmdSurfaceIdentify(pdev, header->function);
+      DdCmdSurfaceOpen(pdev, commands, header);
       break;
     case kVideoCmdNothing:
       break;
     case kVideoCmdLookUp:
-      header->code = FunctionOf(pdev, header->function);
+      header->code = DdCmdSurfaceIdentify(pdev, header->function);
       header->status = header->code ? kVideoCmdDone : kVideoCmdUnknownFunction;
       break;
     default:
@@ -93,7 +93,7 @@ void RunVerb(CPdev* pdev, CVideoCommands* commands, VideoCmdHeader* header) {
 
 }  // namespace
 
-BOOL CommandSurfaceCreate(CPdev* pdev, DD_SURFACE_LOCAL* local) {
+BOOL DdCmdSurfaceCreate(CPdev* pdev, DD_SURFACE_LOCAL* local) {
   DevLockExpect(pdev->adapter);
   DD_SURFACE_GLOBAL* global = local->lpGbl;
   if (!global->wWidth || !global->wHeight || global->wWidth > kLargestSide || global->wHeight > kLargestSide) return FALSE;
@@ -118,7 +118,7 @@ BOOL CommandSurfaceCreate(CPdev* pdev, DD_SURFACE_LOCAL* local) {
   return TRUE;
 }
 
-void CommandSurfaceUnlock(CPdev* pdev, const DD_SURFACE_LOCAL& local) {
+void DdCmdSurfaceUnlock(CPdev* pdev, const DD_SURFACE_LOCAL& local) {
   DevLockExpect(pdev->adapter);
   VideoCmdHeader header;
   if (!KernelCopyFromUser(&header, HeaderOf(local), sizeof(header))) return;
@@ -126,7 +126,7 @@ void CommandSurfaceUnlock(CPdev* pdev, const DD_SURFACE_LOCAL& local) {
   KernelCopyToUser(HeaderOf(local), &header, sizeof(header));
 }
 
-void CommandSurfaceLock(CPdev* pdev, DD_LOCKDATA* data) {
+void DdCmdSurfaceLock(CPdev* pdev, DD_LOCKDATA* data) {
   DevLockExpect(pdev->adapter);
   const DD_SURFACE_LOCAL& local = *data->lpDDSurface;
   data->lpSurfData = HeaderOf(local);
@@ -135,7 +135,7 @@ void CommandSurfaceLock(CPdev* pdev, DD_LOCKDATA* data) {
   VideoStreamBlock block;
   CFilmStream* stream = CommandsOf(DdSurfaceOf(&local))->stream;
   if (!stream || !KernelCopyFromUser(&header, HeaderOf(local), sizeof(header)) || !ReadCommand(header.command, &block) ||
-      !FilmStreamRun(stream, block))
+      !VideoCmdLockDispatch(stream, block))
     return;
   header.status = kVideoCmdDone;
   KernelCopyToUser(HeaderOf(local), &header, sizeof(header));
@@ -143,7 +143,7 @@ void CommandSurfaceLock(CPdev* pdev, DD_LOCKDATA* data) {
   data->ddRVal = DDERR_WASSTILLDRAWING;
 }
 
-HRESULT CommandSurfaceBlt(CPdev* pdev, const DD_BLTDATA& data) {
+HRESULT DdCmdSurfaceBlt(CPdev* pdev, const DD_BLTDATA& data) {
   DevLockExpect(pdev->adapter);
   const CSurface* source = DdSurfaceOf(data.lpDDSrcSurface);
   const DD_SURFACE_LOCAL& local = source && IsCommandSurface(source) ? *data.lpDDSrcSurface : *data.lpDDDestSurface;
@@ -152,6 +152,6 @@ HRESULT CommandSurfaceBlt(CPdev* pdev, const DD_BLTDATA& data) {
   if (!isKnown) return DD_OK;
   VideoCmdHeader header;
   if (!KernelCopyFromUser(&header, HeaderOf(local), sizeof(header))) return E_INVALIDARG;
-  return commands->function == kVideoCmdFunctionProcessing ? PictureCommandRun(pdev, data, header.command, &commands->marker)
+  return commands->function == kVideoCmdFunctionProcessing ? VideoCmdBltDispatch(pdev, data, header.command, &commands->marker)
                                                            : GreyCommandRun(pdev, data, header.command);
 }

@@ -8,9 +8,9 @@
 inline bool IsCommandSurface(const CSurface* surface) { return surface->format->id == Format::CommandChannel; }
 
 // The runtime gives it the application's memory.
-BOOL CommandSurfaceCreate(CPdev* pdev, DD_SURFACE_LOCAL* local);
-void CommandSurfaceUnlock(CPdev* pdev, const DD_SURFACE_LOCAL& local);
+BOOL DdCmdSurfaceCreate(CPdev* pdev, DD_SURFACE_LOCAL* local);
+void DdCmdSurfaceUnlock(CPdev* pdev, const DD_SURFACE_LOCAL& local);
 // What becomes of the request: its address or its error.
-void CommandSurfaceLock(CPdev* pdev, DD_LOCKDATA* data);
+void DdCmdSurfaceLock(CPdev* pdev, DD_LOCKDATA* data);
 // One of the two surfaces is such a one.
-HRESULT CommandSurfaceBlt(CPdev* pdev, const DD_BLTDATA& data);
+HRESULT DdCmdSurfaceBlt(CPdev* pdev, const DD_BLTDATA& data);

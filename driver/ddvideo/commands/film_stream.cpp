@@ -263,7 +263,7 @@ CFilmStream::~CFilmStream() {
   delete film;
 }
 
-CFilmStream* FilmStreamCreate(CPdev* pdev) {
+CFilmStream* VideoCmdCreateStream(CPdev* pdev) {
   DevLockExpect(pdev->adapter);
   CVideoPresenter* presenter = MirrorPresenterCreate(pdev);
   auto* stream = presenter ? new CFilmStream(pdev, presenter) : nullptr;
@@ -271,7 +271,7 @@ CFilmStream* FilmStreamCreate(CPdev* pdev) {
   return stream;
 }
 
-BOOL FilmStreamRun(CFilmStream* stream, const VideoStreamBlock& block) {
+BOOL VideoCmdLockDispatch(CFilmStream* stream, const VideoStreamBlock& block) {
   DevLockExpect(stream->pdev->adapter);
   if (!(block.flags & kStreamControl)) return Show(stream, block, false);
   switch (block.control) {

@@ -28,6 +28,6 @@ class CFilmStream : public DevObject {
 };
 
 // Null: the board has no such output, or no memory.
-CFilmStream* FilmStreamCreate(CPdev* pdev);
-// FALSE: the command is wrong, or its frame isn't seen.
-BOOL FilmStreamRun(CFilmStream* stream, const VideoStreamBlock& block);
+CFilmStream* VideoCmdCreateStream(CPdev* pdev);
+// A lock carries the command out. FALSE: it is wrong, or its frame isn't seen.
+BOOL VideoCmdLockDispatch(CFilmStream* stream, const VideoStreamBlock& block);

@@ -223,9 +223,9 @@ void CopyPixels(CPdev* pdev, const EngineImage& to, const EngineImage& from, con
   TargetBlock& words = shadow->target;
   words.control = kOperationCopy | kCopyMix << kControlMixShift | kSourceSlot << kControlSourceShift;
   words.writeMask = 0xFFFFFFFF;
-  words.source = PackXY(source.left, source.top);
-  words.destination = PackXY(target.left, target.top);
-  words.size = PackXY(RectWidth(target), RectHeight(target));
+  words.source = PackXY16(source.left, source.top);
+  words.destination = PackXY16(target.left, target.top);
+  words.size = PackXY16(RectWidth(target), RectHeight(target));
   words.addresses[0] = to.address;
   words.layouts[0] = to.words;
   words.addresses[kSourceSlot] = from.address;
@@ -340,7 +340,7 @@ HRESULT ServeSource(CPdev* pdev, CSurface* source, VideoProcessBlock* block) {
 
 }  // namespace
 
-HRESULT PictureCommandRun(CPdev* pdev, const DD_BLTDATA& data, uint32_t command, CSurface** marker) {
+HRESULT VideoCmdBltDispatch(CPdev* pdev, const DD_BLTDATA& data, uint32_t command, CSurface** marker) {
   constexpr uint32_t kQueries = kProcessQuerySource | kProcessQueryDestination, kLines = kProcessEvenLines | kProcessOddLines;
   constexpr uint32_t kStretches = kProcessMirrorX | kProcessMirrorY | kProcessStretch;
   constexpr uint32_t kServices = kProcessPin | kProcessUnpin | kProcessShow | kProcessNothing | kProcessSetPlane0 |

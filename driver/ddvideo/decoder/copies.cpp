@@ -80,16 +80,16 @@ void UploadBlocks(CDxvaDecoder* decoder, CSurface* target, bool isOverflow) {
     const LONG x = kMacroblock * column;
     const LONG top = isByField ? areas.Field(0) + kBlock * row : kMacroblock * row;
     const LONG bottom = isByField ? areas.Field(1) + kBlock * row : top + kBlock;
-    const uint32_t places[kBlocks] = {PackXY(x, top),
-                                      PackXY(x + kBlock, top),
-                                      PackXY(x, bottom),
-                                      PackXY(x + kBlock, bottom),
-                                      PackXY(cb + kBlock * column, chroma + kBlock * row),
-                                      PackXY(kBlock * column, chroma + kBlock * row)};
+    const uint32_t places[kBlocks] = {PackXY16(x, top),
+                                      PackXY16(x + kBlock, top),
+                                      PackXY16(x, bottom),
+                                      PackXY16(x + kBlock, bottom),
+                                      PackXY16(cb + kBlock * column, chroma + kBlock * row),
+                                      PackXY16(kBlock * column, chroma + kBlock * row)};
     uint32_t* at = ring->Reserve(4 * kBlocks);
     for (uint32_t i = 0; i < kBlocks; ++i) {
       if (!(pattern & kFirstBlock >> i)) continue;
-      at = PutPacket<kPktDestination, kPktSource, kPktDraw>(at, places[i], from, PackXY(kBlock, kBlock));
+      at = PutPacket<kPktDestination, kPktSource, kPktDraw>(at, places[i], from, PackXY16(kBlock, kBlock));
       from += kResidualBlockBytes;
     }
     ring->write = at;
@@ -137,11 +137,11 @@ void DxvaClearFieldBlocks(CDxvaDecoder* decoder, CSurface* prediction) {
   DxvaForEachMacroblock(decoder, [&](const auto& record, LONG column, LONG row, uint32_t) {
     if (record.wMBtype & kMacroblockIntra || !(record.wMBtype & kMacroblockFieldMotion)) return;
     uint32_t* at = ring->Reserve(9);
-    at = PutPacket<kPktDestination, kPktDraw>(at, PackXY(kMacroblock * column, kMacroblock * row),
-                                              PackXY(kMacroblock, kMacroblock));
+    at = PutPacket<kPktDestination, kPktDraw>(at, PackXY16(kMacroblock * column, kMacroblock * row),
+                                              PackXY16(kMacroblock, kMacroblock));
     for (LONG left : {cb, LONG{0}})
-      at = PutPacket<kPktDestination, kPktDraw>(at, PackXY(left + kBlock * column, chroma + kBlock * row),
-                                                PackXY(kBlock, kBlock));
+      at = PutPacket<kPktDestination, kPktDraw>(at, PackXY16(left + kBlock * column, chroma + kBlock * row),
+                                                PackXY16(kBlock, kBlock));
   });
   EndTransfers(prediction, nullptr);
 }

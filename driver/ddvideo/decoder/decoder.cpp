@@ -9,10 +9,9 @@
 // ---- Birth and end ---------------------------------------------------------------------------------------------------
 
 BOOL CDxvaDecoder::Create() {
-  // The engine reads no farther than 2048 samples from a surface's start.
-  constexpr uint32_t kMostColumns = 2048, kMostRows = 640;
+  constexpr uint32_t kMostRows = 640;
   DevLockExpect(pdev->adapter);
-  if (!width || width > kMostColumns || !height || height > kMostRows) return FALSE;
+  if (!width || width > kTextureReach || !height || height > kMostRows) return FALSE;
   const CFormatRegistry* formats = pdev->adapter->formats;
   CSurfaceRequest request;
   request.flags = kSurfaceLocal;

@@ -114,7 +114,7 @@ FilmPace PaceOf(const CVideoMirror& mirror) {
 
 // As the desktop shows it: the film, or one of its fields.
 FilmPicture PartOf(const CVideoMirror& mirror, CSurface* film) {
-  HeadOverlay* overlay = HeadOverlayOf(mirror.pdev);
+  HeadOverlayRecord* overlay = HeadOverlayOf(mirror.pdev);
   if (!overlay) return {film};
   if (mirror.options & kMirrorOneField && !(overlay->current.flags & COverlayParams::Interleaved))
     return {film, HeadOverlayCopyField(overlay, film, 0), TRUE};

@@ -40,11 +40,11 @@ void FrameTableForget(FrameTable* table, const CSurface* film) {
     if (frame.key == KeyOf(film)) frame = {0, 0, kNoFrame};
 }
 
-CSurface* FrameTableFilm(const HeadOverlay* overlay) {
+CSurface* FrameTableFilm(const HeadOverlayRecord* overlay) {
   const FrameTable& table = overlay->pdev->shared->frameTable;
   const uint32_t current = Fresh(table.current);
   if (current >= std::size(table.frames) || Fresh(table.frames[current].value) == kNoFrame) return nullptr;
-  for (const HeadOverlay::Film& film : overlay->films)
+  for (const HeadOverlayRecord::Film& film : overlay->films)
     if (KeyOf(film.surface) == table.frames[current].key) return film.surface;
   return nullptr;
 }
@@ -101,7 +101,7 @@ BOOL PresenterMapEvent(CPdev* pdev, HANDLE userEvent) {
 
 BOOL PresenterReplay(CPdev* pdev) {
   DevLockExpect(pdev->adapter);
-  const HeadOverlay* overlay = HeadOverlayOf(pdev);
+  const HeadOverlayRecord* overlay = HeadOverlayOf(pdev);
   CSurface* film = overlay ? FrameTableFilm(overlay) : nullptr;
   if (!film) return FALSE;
   const CHwAccessGuard access(pdev->adapter);

@@ -15,7 +15,7 @@ BOOL FrameTableHas(const FrameTable* table, uint32_t index, const CSurface* film
 void FrameTableForget(FrameTable* table, const CSurface* film);
 
 // The current frame, when it is one of these films. Null: there is none.
-CSurface* FrameTableFilm(const HeadOverlay* overlay);
+CSurface* FrameTableFilm(const HeadOverlayRecord* overlay);
 // To be drawn in that one's place, which the port has begun to overwrite. Null: the engine has read it before.
 CSurface* FrameTableNext(CPdev* pdev, CSurface* film);
 

@@ -22,21 +22,21 @@ constexpr uint32_t kOverlayColours = 3;  // kind of output
 constexpr uint32_t kZoomEvents = kEventZoomed | kEventZoomEnded | kEventZoomMoved, kPartEvents = kZoomEvents | kEventViewMoved;
 
 // Whoever draws it.
-HeadOverlay* AnyOverlayOf(const CPdev* pdev) {
-  HeadOverlay* overlay = &pdev->adapter->overlays->heads[pdev->headIndex];
+HeadOverlayRecord* AnyOverlayOf(const CPdev* pdev) {
+  HeadOverlayRecord* overlay = &pdev->adapter->overlays->heads[pdev->headIndex];
   return overlay->pdev == pdev ? overlay : nullptr;
 }
 
 template <class Act>
-void ForEachMember(const HeadOverlay* overlay, Act act) {
-  for (CUnitOverlay* member : overlay->members)
+void ForEachMember(const HeadOverlayRecord* overlay, Act act) {
+  for (CFlipOverlay* member : overlay->members)
     if (member) act(member);
   if (overlay->plane) act(overlay->plane);
 }
 
 // ---- Members --------------------------------------------------------------------------------------------------------------
 
-void DeleteMember(HeadOverlay* overlay, uint32_t unit) {
+void HeadOverlayMemberRelease(HeadOverlayRecord* overlay, uint32_t unit) {
   delete overlay->members[unit];
   overlay->members[unit] = nullptr;
   overlay->isUnchanged = FALSE;
@@ -79,13 +79,13 @@ uint32_t UnitsFor(const CPdev* pdev) {
   return units && view && isFree(view->record->pipe) ? units | 1u << view->record->pipe : units;
 }
 
-void SetViewports(HeadOverlay* overlay) {
+void SetViewports(HeadOverlayRecord* overlay) {
   const CPdev* pdev = overlay->pdev;
   CHeadTable* table = pdev->adapter->headTable;
   const OutputTable& outputs = table->heads[pdev->headIndex].outputs;
   const bool isShared = outputs.columns > 1 || outputs.rows > 1;
   const CBackEndScaler* view = ViewOf(pdev);
-  for (CUnitOverlay* member : overlay->members) {
+  for (CFlipOverlay* member : overlay->members) {
     if (!member) continue;
     RECTL seen = {}, part;
     if (SIZEL whole; view && view->record->pipe == member->unit) {
@@ -105,30 +105,30 @@ void SetViewports(HeadOverlay* overlay) {
 }
 
 // Units made for a narrower film would leave columns out.
-bool IsTooWide(const HeadOverlay* overlay, const CSurface* film) {
-  for (const CUnitOverlay* member : overlay->members)
+bool IsTooWide(const HeadOverlayRecord* overlay, const CSurface* film) {
+  for (const CFlipOverlay* member : overlay->members)
     if (member && film->width > member->width) return true;
   return false;
 }
 
-void DeleteMembers(HeadOverlay* overlay) {
-  for (uint32_t unit = 0; unit < kOverlayUnits; ++unit) DeleteMember(overlay, unit);
+void DeleteMembers(HeadOverlayRecord* overlay) {
+  for (uint32_t unit = 0; unit < kOverlayUnits; ++unit) HeadOverlayMemberRelease(overlay, unit);
   delete overlay->plane;
   overlay->plane = nullptr;
 }
 
-BOOL BuildPlane(HeadOverlay* overlay) {
+BOOL BuildPlane(HeadOverlayRecord* overlay) {
   if (!PlaneIsPossible(overlay->pdev)) return FALSE;
-  overlay->plane = new CPlaneOverlay(overlay->pdev);
+  overlay->plane = new COverlayPlane(overlay->pdev);
   if (!overlay->plane || !overlay->plane->Create()) {
     DeleteMembers(overlay);
     return FALSE;
   }
-  overlay->plane->SetColours(overlay->colours);
+  overlay->plane->SetColorControls(overlay->colours);
   return TRUE;
 }
 
-BOOL Build(HeadOverlay* overlay, CSurface* film) {
+BOOL HeadOverlayBuildAndCreate(HeadOverlayRecord* overlay, CSurface* film) {
   CPdev* pdev = overlay->pdev;
   const uint32_t units = UnitsFor(pdev);
   // What programs draw on a film would come into the desktop's picture too late.
@@ -136,26 +136,26 @@ BOOL Build(HeadOverlay* overlay, CSurface* film) {
   const CBackEndScaler* view = ViewOf(pdev);
   for (uint32_t unit = 0; unit < kOverlayUnits; ++unit) {
     if (!(units >> unit & 1)) continue;
-    for (HeadOverlay& head : pdev->adapter->overlays->heads) DeleteMember(&head, unit);
-    CUnitOverlay*& member = overlay->members[unit];
-    member = new CUnitOverlay(pdev, unit);
+    for (HeadOverlayRecord& head : pdev->adapter->overlays->heads) HeadOverlayMemberRelease(&head, unit);
+    CFlipOverlay*& member = overlay->members[unit];
+    member = new CFlipOverlay(pdev, unit);
     const BOOL isView = view && view->record->pipe == unit;
     if (!member || !member->Create(film, isView)) {
       if (isView) {  // it does without the film
-        DeleteMember(overlay, unit);
+        HeadOverlayMemberRelease(overlay, unit);
         continue;
       }
       DeleteMembers(overlay);
       return FALSE;
     }
     member->flips->isOneOfSeveral = (units & (units - 1)) && SettingValue(pdev, Setting::OverlaySyncFlipEnable);
-    member->SetColours(overlay->colours);
+    member->SetColorControls(overlay->colours);
   }
   SetViewports(overlay);
   return TRUE;
 }
 
-void DeleteField(HeadOverlay* overlay) {
+void DdDestroyFieldSurface(HeadOverlayRecord* overlay) {
   if (overlay->field) GpuResourceWaitIdle(overlay->field);
   if (overlay->plane) overlay->plane->ForgetField();
   if (overlay->field) VideoMirrorForget(overlay->pdev, overlay->field);
@@ -163,9 +163,9 @@ void DeleteField(HeadOverlay* overlay) {
   overlay->field = overlay->picture.field = nullptr;
 }
 
-void End(HeadOverlay* overlay) {
+void HeadOverlayReset(HeadOverlayRecord* overlay) {
   DeleteMembers(overlay);
-  DeleteField(overlay);
+  DdDestroyFieldSurface(overlay);
   overlay->films.Clear();
   overlay->pdev = nullptr;
   overlay->isClients = FALSE;
@@ -176,37 +176,37 @@ void End(HeadOverlay* overlay) {
 }
 
 // As the head's outputs still need them.
-BOOL HasItsUnits(const HeadOverlay& overlay) {
+BOOL HasItsUnits(const HeadOverlayRecord& overlay) {
   uint32_t units = 0;
   for (uint32_t unit = 0; unit < kOverlayUnits; ++unit) units |= uint32_t{overlay.members[unit] != nullptr} << unit;
   return units && units == UnitsFor(overlay.pdev);
 }
 
 // After a change of the outputs. What can't be shown there isn't.
-void ShowAgain(HeadOverlay* overlay) {
+void ShowAgain(HeadOverlayRecord* overlay) {
   overlay->isUnchanged = HeadOverlayUpdate(overlay, overlay->current, overlay->fieldOnShow);
   if (!overlay->isUnchanged) ForEachMember(overlay, [](auto* member) { member->Hide(); });
 }
 
 // The outputs of a device have other pipes, sizes or parts of the desktop. Films on other heads go on, as long as nobody
 // needs their units.
-void OnLayoutChange(uint32_t, void* context) {
+void HeadOverlayOnModeChange(uint32_t, void* context) {
   const CPdev* changed = static_cast<CPdev*>(context);
   CAdapter* adapter = changed->adapter;
   const CHwAccessGuard access(adapter);
-  for (HeadOverlay& overlay : adapter->overlays->heads) {
+  for (HeadOverlayRecord& overlay : adapter->overlays->heads) {
     if (!overlay.pdev || !overlay.pdev->enabled || (overlay.pdev != changed && HasItsUnits(overlay))) continue;
     const CFpuGuard fpu(&overlay.pdev->aggregate->fpuArea);
     DeleteMembers(&overlay);
-    if (!Build(&overlay, overlay.films[0].surface) || !overlay.isRecorded) continue;
+    if (!HeadOverlayBuildAndCreate(&overlay, overlay.films[0].surface) || !overlay.isRecorded) continue;
     ShowAgain(&overlay);
   }
 }
 
 // An output shows another part of the desktop.
-void OnPartChange(uint32_t event, uint32_t, const RECTL* part, const RECTL* output, void* context) {
+void HeadOverlayOnViewport(uint32_t event, uint32_t, const RECTL* part, const RECTL* output, void* context) {
   const CPdev* pdev = static_cast<CPdev*>(context);
-  HeadOverlay* overlay = &pdev->adapter->overlays->heads[pdev->headIndex];
+  HeadOverlayRecord* overlay = &pdev->adapter->overlays->heads[pdev->headIndex];
   if (event & kZoomEvents) {
     overlay->zoomed = part ? *part : RECTL{};
     overlay->zoomedTo = output ? *output : RECTL{};
@@ -222,23 +222,23 @@ void OnPartChange(uint32_t event, uint32_t, const RECTL* part, const RECTL* outp
 // The board's utilities have changed the colours of all films.
 void OnColoursChange(uint32_t, const void* colours, void* context) {
   const CPdev* pdev = static_cast<CPdev*>(context);
-  HeadOverlay* overlay = AnyOverlayOf(pdev);
+  HeadOverlayRecord* overlay = AnyOverlayOf(pdev);
   if (!overlay) return;
   const CHwAccessGuard access(pdev->adapter);
   const CFpuGuard fpu(&pdev->aggregate->fpuArea);
   HeadOverlaySetColours(overlay, *static_cast<const ColorAdjustBlock*>(colours));
 }
 
-uint32_t ChainOf(const HeadOverlay* overlay, const CSurface* film) {
-  for (const HeadOverlay::Film& known : overlay->films)
+uint32_t ChainOf(const HeadOverlayRecord* overlay, const CSurface* film) {
+  for (const HeadOverlayRecord::Film& known : overlay->films)
     if (known.surface == film) return known.chain;
   return 0;
 }
 
 // Half as high as the film, with the colours that an output takes.
-BOOL MakeField(HeadOverlay* overlay, const CSurface* film) {
+BOOL DdCreateFieldSurface(HeadOverlayRecord* overlay, const CSurface* film) {
   const uint32_t height = (film->height + 1) / 2;
-  if (overlay->field && (overlay->field->width != film->width || overlay->field->height != height)) DeleteField(overlay);
+  if (overlay->field && (overlay->field->width != film->width || overlay->field->height != height)) DdDestroyFieldSurface(overlay);
   if (overlay->field) return TRUE;
   CSurfaceRequest request;
   request.flags = kSurfaceLocal;
@@ -251,7 +251,7 @@ BOOL MakeField(HeadOverlay* overlay, const CSurface* film) {
 }
 
 // FALSE: the field can't be had.
-BOOL PictureOf(HeadOverlay* overlay, const COverlayParams& params, CSurface* film, uint32_t field, FilmPicture* picture) {
+BOOL PictureOf(HeadOverlayRecord* overlay, const COverlayParams& params, CSurface* film, uint32_t field, FilmPicture* picture) {
   constexpr uint32_t kSingleFields = COverlayParams::Bob | COverlayParams::Interleaved;
   if (film->surfaceFlags & kSurfaceOfVideoPort) {
     // The board captures field by field. While its surfaces take turns, only the last whole one is fit to be seen.
@@ -265,14 +265,14 @@ BOOL PictureOf(HeadOverlay* overlay, const COverlayParams& params, CSurface* fil
   return picture->field != nullptr;
 }
 
-void Showing(HeadOverlay* overlay, CSurface* film, const FilmPicture& picture, uint32_t field) {
+void Showing(HeadOverlayRecord* overlay, CSurface* film, const FilmPicture& picture, uint32_t field) {
   if (film) film->surfaceFlags &= ~kSurfaceNewFilm;
   overlay->picture = picture;
   overlay->fieldOnShow = overlay->pdev->shared->frameTable.fieldMode = field;
 }
 
 // FALSE: not on all outputs.
-BOOL ShowNext(HeadOverlay* overlay, CSurface* film, uint32_t field, BOOL atOnce) {
+BOOL ShowNext(HeadOverlayRecord* overlay, CSurface* film, uint32_t field, BOOL atOnce) {
   FilmPicture picture;
   BOOL isDone = PictureOf(overlay, overlay->current, film, field, &picture);
   ForEachMember(overlay, [&](auto* member) {
@@ -287,16 +287,16 @@ bool IsLive(const CSurface* film) { return film->request.column == kColumnLiveOv
 
 }  // namespace
 
-HeadOverlay* HeadOverlayOf(const CPdev* pdev) {
-  HeadOverlay* overlay = AnyOverlayOf(pdev);
+HeadOverlayRecord* HeadOverlayOf(const CPdev* pdev) {
+  HeadOverlayRecord* overlay = AnyOverlayOf(pdev);
   return overlay && !overlay->isClients ? overlay : nullptr;
 }
 
 // ---- Films come and go ------------------------------------------------------------------------------------------------------
 
-BOOL HeadOverlayJoin(CPdev* pdev, CSurface* film, BOOL isFirst) {
+BOOL HeadOverlayAcquireChain(CPdev* pdev, CSurface* film, BOOL isFirst) {
   DevLockExpect(pdev->adapter);
-  HeadOverlay* overlay = &pdev->adapter->overlays->heads[pdev->headIndex];
+  HeadOverlayRecord* overlay = &pdev->adapter->overlays->heads[pdev->headIndex];
   if (overlay->pdev && (overlay->pdev != pdev || overlay->isClients)) return FALSE;
   const bool isNew = !overlay->pdev;
   if (!isNew) {
@@ -310,22 +310,22 @@ BOOL HeadOverlayJoin(CPdev* pdev, CSurface* film, BOOL isFirst) {
     overlay->pdev = pdev;
     overlay->process = CurrentProcess();
     if (!ColorAdjustGet(pdev, kOverlayColours, &overlay->colours)) overlay->colours = kNeutralColours;
-    if (!Build(overlay, film)) {
-      End(overlay);
+    if (!HeadOverlayBuildAndCreate(overlay, film)) {
+      HeadOverlayReset(overlay);
       return FALSE;
     }
   }
   return TRUE;
 }
 
-void HeadOverlayLeave(CPdev* pdev, CSurface* film) {
+void HeadOverlayRelease(CPdev* pdev, CSurface* film) {
   DevLockExpect(pdev->adapter);
-  HeadOverlay* overlay = AnyOverlayOf(pdev);
+  HeadOverlayRecord* overlay = AnyOverlayOf(pdev);
   if (!overlay) return;
   uint32_t at = 0;
   while (at < overlay->films.Size() && overlay->films[at].surface != film) ++at;
   if (at == overlay->films.Size()) return;
-  ForEachMember(overlay, [&](auto* member) { member->Forget(film); });
+  ForEachMember(overlay, [&](auto* member) { member->ReleaseSurface(film); });
   FrameTableForget(&pdev->shared->frameTable, film);
   if (overlay->current.surface == film) {
     overlay->current = {};
@@ -334,14 +334,14 @@ void HeadOverlayLeave(CPdev* pdev, CSurface* film) {
     overlay->chainOnShow = 0;
   }
   overlay->films.RemoveAt(at);
-  if (!overlay->films.Size()) End(overlay);
+  if (!overlay->films.Size()) HeadOverlayReset(overlay);
 }
 
 BOOL HeadOverlayCover(CPdev* pdev, CSurface* film, const RECTL& source, const RECTL& destination) {
-  HeadOverlay* overlay = &pdev->adapter->overlays->heads[pdev->headIndex];
+  HeadOverlayRecord* overlay = &pdev->adapter->overlays->heads[pdev->headIndex];
   if (!overlay->pdev) {
     overlay->isClients = TRUE;
-    if (!IsShownAsItLies(*film->format) || !HeadOverlayJoin(pdev, film, TRUE)) {
+    if (!IsShownAsItLies(*film->format) || !HeadOverlayAcquireChain(pdev, film, TRUE)) {
       overlay->isClients = FALSE;
       return FALSE;
     }
@@ -357,24 +357,25 @@ BOOL HeadOverlayCover(CPdev* pdev, CSurface* film, const RECTL& source, const RE
   overlay->isRecorded = TRUE;
   overlay->current = params;
   if (overlay->isUnchanged) return TRUE;
-  HeadOverlayLeave(pdev, film);
+  HeadOverlayRelease(pdev, film);
   return FALSE;
 }
 
-BOOL HeadOverlayIsTaken(const HeadOverlay* overlay, const CSurface* film) {
+BOOL HeadOverlayIsTaken(const HeadOverlayRecord* overlay, const CSurface* film) {
   return overlay->chainOnShow && ChainOf(overlay, film) != overlay->chainOnShow;
 }
 
-CSurface* HeadOverlayCopyField(HeadOverlay* overlay, CSurface* film, uint32_t field) {
-  return MakeField(overlay, film) && CopyField(overlay->field, film, field) ? overlay->field : nullptr;
+CSurface* HeadOverlayCopyField(HeadOverlayRecord* overlay, CSurface* film, uint32_t field) {
+  const BOOL isDone = DdCreateFieldSurface(overlay, film) && DdCopyVideoField(overlay->field, film, field);
+  return isDone ? overlay->field : nullptr;
 }
 
 // ---- What is shown ----------------------------------------------------------------------------------------------------------
 
-BOOL HeadOverlayUpdate(HeadOverlay* overlay, const COverlayParams& params, uint32_t field) {
+BOOL HeadOverlayUpdate(HeadOverlayRecord* overlay, const COverlayParams& params, uint32_t field) {
   if (params.shown && IsTooWide(overlay, params.surface)) DeleteMembers(overlay);
   // After a change of the outputs there may have been no memory for them.
-  BOOL isDone = overlay->HasMembers() || !params.shown || Build(overlay, params.surface);
+  BOOL isDone = overlay->HasMembers() || !params.shown || HeadOverlayBuildAndCreate(overlay, params.surface);
   FilmPicture picture = {};
   if (params.shown) isDone = isDone && PictureOf(overlay, params, params.surface, field, &picture);
   ForEachMember(overlay, [&](auto* member) { isDone = isDone && member->Update(params, picture); });
@@ -384,7 +385,7 @@ BOOL HeadOverlayUpdate(HeadOverlay* overlay, const COverlayParams& params, uint3
   return TRUE;
 }
 
-BOOL HeadOverlayMove(HeadOverlay* overlay, LONG x, LONG y) {
+BOOL HeadOverlayMove(HeadOverlayRecord* overlay, LONG x, LONG y) {
   BOOL isDone = overlay->HasMembers();
   ForEachMember(overlay, [&](auto* member) { isDone = isDone && member->MoveTo(x, y); });
   if (!isDone) {
@@ -399,27 +400,27 @@ BOOL HeadOverlayMove(HeadOverlay* overlay, LONG x, LONG y) {
 }
 
 const COverlayParams* OverlayOnShow(const CPdev* pdev) {
-  const HeadOverlay* overlay = HeadOverlayOf(pdev);
+  const HeadOverlayRecord* overlay = HeadOverlayOf(pdev);
   return overlay && overlay->isRecorded && overlay->current.shown ? &overlay->current : nullptr;
 }
 
 BOOL OverlayHolds(CPdev* pdev, const CSurface* film) {
-  const HeadOverlay* overlay = HeadOverlayOf(pdev);
+  const HeadOverlayRecord* overlay = HeadOverlayOf(pdev);
   BOOL isHeld = FALSE;
-  if (overlay) ForEachMember(overlay, [&](const auto* member) { isHeld = isHeld || member->Holds(film); });
+  if (overlay) ForEachMember(overlay, [&](const auto* member) { isHeld = isHeld || member->IsSurfaceBusy(film); });
   return isHeld;
 }
 
 void HeadOverlayFilmChanged(CPdev* pdev, CSurface* film) {
   film->surfaceFlags |= kSurfaceNewFilm;
-  HeadOverlay* overlay = HeadOverlayOf(pdev);
+  HeadOverlayRecord* overlay = HeadOverlayOf(pdev);
   if (!overlay || !overlay->isRecorded || !overlay->current.shown || overlay->current.surface != film) return;
   if (ShowNext(overlay, film, overlay->fieldOnShow, TRUE)) MirrorOverlayDrawn(pdev, film);
 }
 
 OverlayFlip DdOverlayFlip(CPdev* pdev, const DdOverlayFlipRequest& request) {
   DevLockExpect(pdev->adapter);
-  HeadOverlay* overlay = HeadOverlayOf(pdev);
+  HeadOverlayRecord* overlay = HeadOverlayOf(pdev);
   if (!overlay) return OverlayFlip::Failed;
   if (HeadOverlayIsTaken(overlay, request.surface)) return OverlayFlip::Done;  // nobody sees it
   // Players of single fields don't try again.
@@ -434,7 +435,7 @@ OverlayFlip DdOverlayFlip(CPdev* pdev, const DdOverlayFlipRequest& request) {
   return OverlayFlip::Done;
 }
 
-void HeadOverlaySetKey(HeadOverlay* overlay, uint32_t flag, const OverlayKey& key) {
+void HeadOverlaySetKey(HeadOverlayRecord* overlay, uint32_t flag, const OverlayKey& key) {
   overlay->keyFlag = flag;
   overlay->key = key;
   if (!overlay->isRecorded || !overlay->current.shown) return;
@@ -444,10 +445,10 @@ void HeadOverlaySetKey(HeadOverlay* overlay, uint32_t flag, const OverlayKey& ke
   if (overlay->isUnchanged) overlay->current = params;
 }
 
-BOOL HeadOverlaySetColours(HeadOverlay* overlay, const ColorAdjustBlock& colours) {
+BOOL HeadOverlaySetColours(HeadOverlayRecord* overlay, const ColorAdjustBlock& colours) {
   overlay->colours = colours;
   BOOL isDone = TRUE;
-  ForEachMember(overlay, [&](auto* member) { isDone &= member->SetColours(colours); });
+  ForEachMember(overlay, [&](auto* member) { isDone &= member->SetColorControls(colours); });
   if (!isDone) overlay->isUnchanged = FALSE;
   return isDone;
 }
@@ -456,7 +457,7 @@ BOOL HeadOverlaySetColours(HeadOverlay* overlay, const ColorAdjustBlock& colours
 
 BOOL DdOverlayAvailable(const CPdev* pdev) {
   DevLockExpect(pdev->adapter);
-  const HeadOverlay& overlay = pdev->adapter->overlays->heads[pdev->headIndex];
+  const HeadOverlayRecord& overlay = pdev->adapter->overlays->heads[pdev->headIndex];
   const bool isOwners =
       !overlay.isClients && SettingValue(pdev, Setting::MultiOverlayPerProcess) && overlay.process == CurrentProcess();
   if (!HasOverlays(pdev) || (overlay.pdev && !isOwners)) return FALSE;
@@ -465,18 +466,18 @@ BOOL DdOverlayAvailable(const CPdev* pdev) {
 
 // ---- Films in the desktop's picture -------------------------------------------------------------------------------------------
 
-static CPlaneOverlay* PlaneOf(const CPdev* pdev) {
-  const HeadOverlay* overlay = pdev->adapter->overlays ? HeadOverlayOf(pdev) : nullptr;
+static COverlayPlane* PlaneOf(const CPdev* pdev) {
+  const HeadOverlayRecord* overlay = pdev->adapter->overlays ? HeadOverlayOf(pdev) : nullptr;
   return overlay ? overlay->plane : nullptr;
 }
 
 void OverlayUpdateAll(CPdev* pdev, BOOL onDisplay, const RECTL*) {
-  if (CPlaneOverlay* plane = onDisplay ? PlaneOf(pdev) : nullptr) plane->DesktopChanged();
+  if (COverlayPlane* plane = onDisplay ? PlaneOf(pdev) : nullptr) plane->DesktopChanged();
 }
 
 void OverlayVsyncUpdate(CPdev* pdev) {
   VideoMirrorTick(pdev);
-  CPlaneOverlay* plane = PlaneOf(pdev);
+  COverlayPlane* plane = PlaneOf(pdev);
   if (!plane || !plane->IsShown()) return;
   const CHwAccessGuard access(pdev->adapter);
   const CFpuGuard fpu(&pdev->aggregate->fpuArea);
@@ -488,22 +489,23 @@ void OverlayVsyncUpdate(CPdev* pdev) {
 BOOL OverlayModuleInit(CPdev* pdev) {
   if (IsSolePdev(pdev)) pdev->adapter->overlays = new BoardOverlays;
   PresentersMark(pdev);
-  if (pdev->adapter->overlays && NotifyRegisterCallback(pdev->notifyList, kEventLayoutChanged, OnLayoutChange, pdev) &&
+  if (pdev->adapter->overlays &&
+      NotifyRegisterCallback(pdev->notifyList, kEventLayoutChanged, HeadOverlayOnModeChange, pdev) &&
       NotifyRegister(pdev->notifyList, ColorAdjustEvent(kOverlayColours), OnColoursChange, pdev) &&
-      NotifyRegisterArgs(pdev->notifyList, kPartEvents, OnPartChange, pdev))
+      NotifyRegisterArgs(pdev->notifyList, kPartEvents, HeadOverlayOnViewport, pdev))
     return TRUE;
   OverlayModuleCleanup(pdev);
   return FALSE;
 }
 
 void OverlayModuleCleanup(CPdev* pdev) {
-  NotifyUnregister(pdev->notifyList, kEventLayoutChanged, OnLayoutChange, pdev);
+  NotifyUnregister(pdev->notifyList, kEventLayoutChanged, HeadOverlayOnModeChange, pdev);
   NotifyUnregister(pdev->notifyList, ColorAdjustEvent(kOverlayColours), OnColoursChange, pdev);
-  NotifyUnregister(pdev->notifyList, kPartEvents, OnPartChange, pdev);
+  NotifyUnregister(pdev->notifyList, kPartEvents, HeadOverlayOnViewport, pdev);
   BoardOverlays*& overlays = pdev->adapter->overlays;
   if (!overlays) return;
-  for (HeadOverlay& overlay : overlays->heads)
-    if (overlay.pdev == pdev) End(&overlay);
+  for (HeadOverlayRecord& overlay : overlays->heads)
+    if (overlay.pdev == pdev) HeadOverlayReset(&overlay);
   if (!IsSolePdev(pdev)) return;
   PresenterMapEvent(pdev, nullptr);
   delete overlays;

@@ -6,7 +6,7 @@
 #include "driver/ddvideo/overlay/plane_overlay.h"
 #include "driver/ddvideo/overlay/unit_overlay.h"
 
-struct HeadOverlay {
+struct HeadOverlayRecord {
   struct Film {
     CSurface* surface;
     uint32_t chain;  // of surfaces that take turns
@@ -18,8 +18,8 @@ struct HeadOverlay {
   uint32_t chainOnShow = 0;  // 0: none
   uint32_t process = 0;      // that had the first of them
   BOOL isClients = FALSE;    // OpenGL programs draw the only one
-  CUnitOverlay* members[kOverlayUnits] = {};
-  CPlaneOverlay* plane = nullptr;  // in place of them, where they can't show films
+  CFlipOverlay* members[kOverlayUnits] = {};
+  COverlayPlane* plane = nullptr;  // in place of them, where they can't show films
   CSurface* field = nullptr;  // every other line of the film on show, while fields are shown one by one
   uint32_t fieldOnShow = DdOverlayFlipRequest::kBothFields;
   FilmPicture picture;        // on show
@@ -37,35 +37,35 @@ struct HeadOverlay {
 };
 struct CPresenterEvent;
 struct BoardOverlays : DevObject {
-  HeadOverlay heads[kBoardHeads];
+  HeadOverlayRecord heads[kBoardHeads];
   CPresenterEvent* event = nullptr;  // of a client that wants to hear of new frames
 };
 
 // Null when an application has no film there for the device.
-HeadOverlay* HeadOverlayOf(const CPdev* pdev);
+HeadOverlayRecord* HeadOverlayOf(const CPdev* pdev);
 
 // A surface joins the head's films, and the chain of the one before it unless it is the first. FALSE: there is no unit for
 // it, and it isn't there.
-BOOL HeadOverlayJoin(CPdev* pdev, CSurface* film, BOOL isFirst);
+BOOL HeadOverlayAcquireChain(CPdev* pdev, CSurface* film, BOOL isFirst);
 // Before a surface goes. It is on no output afterwards.
-void HeadOverlayLeave(CPdev* pdev, CSurface* film);
+void HeadOverlayRelease(CPdev* pdev, CSurface* film);
 // A film that OpenGL programs draw on: it lies over the desktop, and isn't seen where it is black. It joins, when it hasn't
 // yet, and is shown at once. FALSE: it isn't there, since the head has another one or can't show it.
 BOOL HeadOverlayCover(CPdev* pdev, CSurface* film, const RECTL& source, const RECTL& destination);
 // Another film is on show.
-BOOL HeadOverlayIsTaken(const HeadOverlay* overlay, const CSurface* film);
+BOOL HeadOverlayIsTaken(const HeadOverlayRecord* overlay, const CSurface* film);
 // A film that is shown by fields begins with the first.
-BOOL HeadOverlayUpdate(HeadOverlay* overlay, const COverlayParams& params, uint32_t field = 0);
+BOOL HeadOverlayUpdate(HeadOverlayRecord* overlay, const COverlayParams& params, uint32_t field = 0);
 // Of the film on show.
-BOOL HeadOverlayMove(HeadOverlay* overlay, LONG x, LONG y);
+BOOL HeadOverlayMove(HeadOverlayRecord* overlay, LONG x, LONG y);
 // What was drawn on a film that is on show appears.
 void HeadOverlayFilmChanged(CPdev* pdev, CSurface* film);
 
 // Every other line of a film, until the next such call or flip. Null: refused.
-CSurface* HeadOverlayCopyField(HeadOverlay* overlay, CSurface* film, uint32_t field);
+CSurface* HeadOverlayCopyField(HeadOverlayRecord* overlay, CSurface* film, uint32_t field);
 
-void HeadOverlaySetKey(HeadOverlay* overlay, uint32_t flag, const OverlayKey& key);
-BOOL HeadOverlaySetColours(HeadOverlay* overlay, const ColorAdjustBlock& colours);
+void HeadOverlaySetKey(HeadOverlayRecord* overlay, uint32_t flag, const OverlayKey& key);
+BOOL HeadOverlaySetColours(HeadOverlayRecord* overlay, const ColorAdjustBlock& colours);
 
 // Films of the calling process would have a place.
 BOOL DdOverlayAvailable(const CPdev* pdev);

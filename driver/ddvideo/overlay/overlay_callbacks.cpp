@@ -29,7 +29,8 @@ bool IsTrial(const DD_UPDATEOVERLAYDATA& data) {
 OverlayKey KeyOf(const DDCOLORKEY& key) { return {key.dwColorSpaceLowValue, key.dwColorSpaceHighValue}; }
 
 // FALSE: nothing that could be shown.
-BOOL ParamsOf(const HeadOverlay& overlay, const DD_UPDATEOVERLAYDATA& data, CSurface* film, COverlayParams* params) {
+BOOL ParamsOf(const HeadOverlayRecord& overlay, const DD_UPDATEOVERLAYDATA& data, CSurface* film,
+              COverlayParams* params) {
   const DWORD flags = data.dwFlags;
   params->surface = film;
   params->shown = TRUE;
@@ -92,7 +93,7 @@ std::optional<DWORD> Update(DD_UPDATEOVERLAYDATA* data) {
   data->ddRVal = E_INVALIDARG;
   if (data->dwFlags & kNotThere) return DDHAL_DRIVER_HANDLED;
 
-  HeadOverlay* overlay = HeadOverlayOf(pdev);
+  HeadOverlayRecord* overlay = HeadOverlayOf(pdev);
   CSurface* film = DdSurfaceOf(data->lpDDSrcSurface);
   data->ddRVal = shows && !IsTrial(*data) ? DDERR_NOOVERLAYHW : DD_OK;
   if (!overlay || !film || !(film->surfaceFlags & kSurfaceOverlay) || HeadOverlayIsTaken(overlay, film))
@@ -123,7 +124,7 @@ DWORD DDICALL DdSetOverlayPosition(DD_SETOVERLAYPOSITIONDATA* data) {
   CPdev* pdev = PdevOf(data->lpDD->dhpdev);
   CDevLockGuard lock(pdev);
   if (!pdev->enabled) return DDHAL_DRIVER_NOTHANDLED;
-  HeadOverlay* overlay = HeadOverlayOf(pdev);
+  HeadOverlayRecord* overlay = HeadOverlayOf(pdev);
   const CSurface* film = DdSurfaceOf(data->lpDDSrcSurface);
   data->ddRVal = DDERR_NOOVERLAYHW;
   if (!overlay || !film || !overlay->isRecorded || !overlay->current.shown || overlay->current.surface != film)
@@ -139,7 +140,7 @@ DWORD DDICALL DdColorControl(DD_COLORCONTROLDATA* data) {
   CPdev* pdev = PdevOf(data->lpDD->dhpdev);
   CDevLockGuard lock(pdev);
   if (!pdev->enabled) return DDHAL_DRIVER_NOTHANDLED;
-  HeadOverlay* overlay = HeadOverlayOf(pdev);
+  HeadOverlayRecord* overlay = HeadOverlayOf(pdev);
   data->ddRVal = DD_OK;
   if (!overlay) return DDHAL_DRIVER_HANDLED;
   data->ddRVal = E_NOTIMPL;

@@ -40,7 +40,7 @@ BOOL PlaneIsPossible(const CPdev* pdev) {
   return SettingValue(pdev, Setting::OverlayEmulationEnable) && !hasOtherPixels && pdev->bitsPerPixel > 8;
 }
 
-BOOL CPlaneOverlay::Create() {
+BOOL COverlayPlane::Create() {
   DevLockExpect(pdev->adapter);
   AddFlipSurface(pdev);
   holdsFlipMode_ = TRUE;
@@ -51,7 +51,7 @@ BOOL CPlaneOverlay::Create() {
   return TRUE;
 }
 
-CSurface* CPlaneOverlay::MakeSurface(uint32_t format, SIZEL size, uint32_t column) {
+CSurface* COverlayPlane::MakeSurface(uint32_t format, SIZEL size, uint32_t column) {
   CSurfaceRequest request;
   request.flags = kSurfaceLocal;
   request.format = FindFormatById(pdev->adapter->formats, format);
@@ -61,7 +61,7 @@ CSurface* CPlaneOverlay::MakeSurface(uint32_t format, SIZEL size, uint32_t colum
   return request.format ? SurfaceCreate(pdev, &request) : nullptr;
 }
 
-CPlaneOverlay::~CPlaneOverlay() {
+COverlayPlane::~COverlayPlane() {
   Hide();
   for (CSurface* buffer : {buffers_[0], buffers_[1], filmAlone_}) {
     if (buffer) GpuResourceWaitIdle(buffer);
@@ -70,13 +70,13 @@ CPlaneOverlay::~CPlaneOverlay() {
   if (holdsFlipMode_) DropFlipSurface(pdev);
 }
 
-BOOL CPlaneOverlay::HasPlaceBeside() {
+BOOL COverlayPlane::HasPlaceBeside() {
   if (!filmAlone_) filmAlone_ = MakeSurface(pdev->aggregate->primaryFormat, ShownSize(pdev), kColumnOverlay);
   return filmAlone_ != nullptr;
 }
 
 // As the engine itself converts it.
-BOOL CPlaneOverlay::FindKeyColour() {
+BOOL COverlayPlane::FindKeyColour() {
   constexpr LONG kWidth = 16, kHeight = 2;
   if (!HasPlaceBeside()) return FALSE;
   CSurface* sample = MakeSurface(Format::YUY2, {kWidth, kHeight}, kColumnOverlay);
@@ -102,7 +102,7 @@ BOOL CPlaneOverlay::FindKeyColour() {
   return isFound;
 }
 
-BOOL CPlaneOverlay::DrawFilm(CSurface* buffer) {
+BOOL COverlayPlane::DrawFilm(CSurface* buffer) {
   const PresenterFrame& frame = scene_.frame;
   const bool hasFilmKey = scene_.keyFlag == COverlayParams::SourceKey;
   if (!hasFilmKey && gamma_.gammaMode != CGammaProgram::PassThrough && HasPlaceBeside()) {
@@ -122,17 +122,17 @@ BOOL CPlaneOverlay::DrawFilm(CSurface* buffer) {
   return SurfaceCopy(buffer, filmAlone_, &film) != 0;
 }
 
-BOOL CPlaneOverlay::Present(BOOL atOnce) {
-  if (!pdev->transform.ShowsOther()) return Present(pdev->aggregate->frontSurface, atOnce);
+BOOL COverlayPlane::PresentPlane(BOOL atOnce) {
+  if (!pdev->transform.ShowsOther()) return PresentPlane(pdev->aggregate->frontSurface, atOnce);
   // The desktop may leave video memory while nothing is drawn: nobody keeps its picture.
   const CFormatDesc* format = FindFormatById(pdev->adapter->formats, pdev->aggregate->primaryFormat);
   CSurface* picture = DdSurfaceOver(pdev, &pdev->draw2d->displayed, format, ShownSize(pdev));
-  const BOOL isShown = Present(picture, atOnce);
+  const BOOL isShown = PresentPlane(picture, atOnce);
   delete picture;
   return isShown;
 }
 
-BOOL CPlaneOverlay::Present(CSurface* desktop, BOOL atOnce) {
+BOOL COverlayPlane::PresentPlane(CSurface* desktop, BOOL atOnce) {
   DevLockExpect(pdev->adapter);
   PresenterFrame& frame = scene_.frame;
   if (!desktop || !frame.film) return FALSE;
@@ -157,7 +157,7 @@ BOOL CPlaneOverlay::Present(CSurface* desktop, BOOL atOnce) {
   return TRUE;
 }
 
-BOOL CPlaneOverlay::Update(const COverlayParams& params, const FilmPicture& picture) {
+BOOL COverlayPlane::Update(const COverlayParams& params, const FilmPicture& picture) {
   Scene scene;
   PresenterFrame& frame = scene.frame;
   frame.window = frame.drawn = OverlayWindow(pdev, params, &frame);
@@ -180,7 +180,7 @@ BOOL CPlaneOverlay::Update(const COverlayParams& params, const FilmPicture& pict
   const Scene before = scene_;
   scene_ = scene;
   const bool needsColour = hasFilmKey && params.surface->format->formatClass != kFormatRgb;
-  if ((needsColour && !FindKeyColour()) || !Present(!isShown_)) {
+  if ((needsColour && !FindKeyColour()) || !PresentPlane(!isShown_)) {
     scene_ = before;
     return FALSE;
   }
@@ -189,18 +189,18 @@ BOOL CPlaneOverlay::Update(const COverlayParams& params, const FilmPicture& pict
   return TRUE;
 }
 
-BOOL CPlaneOverlay::Flip(const FilmPicture& picture, BOOL atOnce) {
+BOOL COverlayPlane::Flip(const FilmPicture& picture, BOOL atOnce) {
   const PresenterFrame before = scene_.frame;
   scene_.frame.Picture() = picture;
-  if (Present(atOnce)) return TRUE;
+  if (PresentPlane(atOnce)) return TRUE;
   scene_.frame = before;
   return FALSE;
 }
 
-BOOL CPlaneOverlay::ShowOver(CSurface* front, BOOL atOnce) {
+BOOL COverlayPlane::ShowOver(CSurface* front, BOOL atOnce) {
   CSurface* before = pdev->aggregate->frontSurface;
   pdev->aggregate->frontSurface = front;
-  if (!Present(atOnce)) {
+  if (!PresentPlane(atOnce)) {
     pdev->aggregate->frontSurface = before;
     return FALSE;
   }
@@ -208,7 +208,7 @@ BOOL CPlaneOverlay::ShowOver(CSurface* front, BOOL atOnce) {
   return TRUE;
 }
 
-void CPlaneOverlay::Hide() {
+void COverlayPlane::Hide() {
   if (!isShown_) return;
   isShown_ = FALSE;
   pdev->context2d.operationFlags &= ~kOverlaysFollow;
@@ -219,17 +219,17 @@ void CPlaneOverlay::Hide() {
   Await(pdev);
 }
 
-BOOL CPlaneOverlay::Holds(const CSurface* film) const {
+BOOL COverlayPlane::IsSurfaceBusy(const CSurface* film) const {
   return isShown_ && (!film || film == scene_.frame.film) && FlipControllerIsPending(HeadFlips(pdev), nullptr, kFlipDesktop);
 }
 
-void CPlaneOverlay::Forget(const CSurface* film) {
+void COverlayPlane::ReleaseSurface(const CSurface* film) {
   if (scene_.frame.film != film) return;
   Hide();
   scene_ = {};
 }
 
-BOOL CPlaneOverlay::SetColours(const ColorAdjustBlock& colours) {
+BOOL COverlayPlane::SetColorControls(const ColorAdjustBlock& colours) {
   constexpr int32_t kMostGamma = 285;  // percent
   constexpr uint32_t kAllChannels = 7;
   const int32_t gamma = colours.gamma < kMostGamma ? colours.gamma : kMostGamma;
@@ -237,13 +237,13 @@ BOOL CPlaneOverlay::SetColours(const ColorAdjustBlock& colours) {
   painter_.SetColours(colours);
   if (!isShown_) return TRUE;
   if (scene_.keyFlag == COverlayParams::SourceKey && filmAlone_ && !FindKeyColour()) return FALSE;
-  return Present(TRUE);
+  return PresentPlane(TRUE);
 }
 
-void CPlaneOverlay::Tick() {
+void COverlayPlane::Tick() {
   // Not everybody who draws on the desktop says so.
   constexpr uint32_t kMostTicks = 2;
   if (!isStale_ && ++ticks_ < kMostTicks) return;
   if (scene_.frame.film->applicationLocks.count) return;  // half of a new picture
-  Present(FALSE);
+  PresentPlane(FALSE);
 }

@@ -10,12 +10,12 @@
 // With the setting "OverlayEmulationEnable", where the outputs read the desktop's own pixels, however they lie.
 BOOL PlaneIsPossible(const CPdev* pdev);
 
-class CPlaneOverlay : public DevObject {
+class COverlayPlane : public DevObject {
  public:
-  explicit CPlaneOverlay(CPdev* pdev) : pdev(pdev) {}
-  ~CPlaneOverlay();
-  CPlaneOverlay(const CPlaneOverlay&) = delete;
-  CPlaneOverlay& operator=(const CPlaneOverlay&) = delete;
+  explicit COverlayPlane(CPdev* pdev) : pdev(pdev) {}
+  ~COverlayPlane();
+  COverlayPlane(const COverlayPlane&) = delete;
+  COverlayPlane& operator=(const COverlayPlane&) = delete;
 
   // FALSE leaves an object that can only be deleted.
   BOOL Create();
@@ -27,10 +27,10 @@ class CPlaneOverlay : public DevObject {
   // An application flips the screen.
   BOOL ShowOver(CSurface* front, BOOL atOnce);
   void Hide();
-  BOOL Holds(const CSurface* film) const;
-  void Forget(const CSurface* film);
+  BOOL IsSurfaceBusy(const CSurface* film) const;
+  void ReleaseSurface(const CSurface* film);
   void ForgetField() { scene_.frame.field = nullptr; }
-  BOOL SetColours(const ColorAdjustBlock& colours);
+  BOOL SetColorControls(const ColorAdjustBlock& colours);
   BOOL IsShown() const { return isShown_; }
 
   void DesktopChanged() { isStale_ = TRUE; }
@@ -47,8 +47,8 @@ class CPlaneOverlay : public DevObject {
 
     bool operator==(const Scene&) const = default;
   };
-  BOOL Present(BOOL atOnce);
-  BOOL Present(CSurface* desktop, BOOL atOnce);
+  BOOL PresentPlane(BOOL atOnce);
+  BOOL PresentPlane(CSurface* desktop, BOOL atOnce);
   CSurface* MakeSurface(uint32_t format, SIZEL size, uint32_t column);
   BOOL HasPlaceBeside();
   BOOL FindKeyColour();

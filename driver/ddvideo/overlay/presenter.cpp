@@ -32,11 +32,12 @@ CPresenterStream::CPresenterStream(CPdev* pdev, CFlipController* flips, uint32_t
 }
 
 CPresenterStream::~CPresenterStream() {
-  Stop();
+  PresenterStop();
   if (record) record->inUse = 0;
 }
 
-BOOL CPresenterStream::CreateBuffers(const CFormatDesc* format, uint32_t width, uint32_t height, uint32_t count) {
+BOOL CPresenterStream::PresenterCreateBuffers(const CFormatDesc* format, uint32_t width, uint32_t height,
+                                              uint32_t count) {
   if (!record || !format || count < 2 || count > kPresenterBuffers || HasBuffers()) return FALSE;
   CSurfaceRequest request;
   request.format = format;
@@ -47,7 +48,7 @@ BOOL CPresenterStream::CreateBuffers(const CFormatDesc* format, uint32_t width, 
   for (uint32_t i = 0; i < count; ++i) {
     buffers[i] = SurfaceCreate(pdev, &request);
     if (!buffers[i] || flips->FlipSurfaceAddress(buffers[i]) == kAnyAddress) {
-      Stop();
+      PresenterStop();
       return FALSE;
     }
     record->buffers[i] = buffers[i]->placementWord;
@@ -57,7 +58,7 @@ BOOL CPresenterStream::CreateBuffers(const CFormatDesc* format, uint32_t width, 
   return TRUE;
 }
 
-BOOL CPresenterStream::SetMode(uint32_t mode, uint32_t parameter, uint32_t parameter2) {
+BOOL CPresenterStream::PresenterSetMode(uint32_t mode, uint32_t parameter, uint32_t parameter2) {
   DevLockExpect(pdev->adapter);
   if (!record || mode >= kPresenterModes) return FALSE;
   if (mode == record->mode) return TRUE;
@@ -88,10 +89,10 @@ BOOL CPresenterStream::SetMode(uint32_t mode, uint32_t parameter, uint32_t param
 }
 
 // Nobody shows them any more.
-void CPresenterStream::Stop() {
+void CPresenterStream::PresenterStop() {
   lastFilm = filmBefore = nullptr;
   if (!record) return;
-  SetMode(kPresenterOff);
+  PresenterSetMode(kPresenterOff);
   record->bufferCount = record->current = 0;
   for (uint32_t i = 0; i < kPresenterBuffers; ++i) {
     record->buffers[i] = 0;
@@ -125,7 +126,7 @@ static bool MayFilter(const PresenterFrame& frame) {
   return !frame.rotation && !(frame.flips & 2) && RectHeight(frame.window) > RectHeight(frame.source);
 }
 
-BOOL CopyField(CSurface* field, CSurface* film, uint32_t parity, RegWriteListSet* lists) {
+BOOL DdCopyVideoField(CSurface* field, CSurface* film, uint32_t parity, RegWriteListSet* lists) {
   constexpr uint32_t kWholeRows = 2;
   const auto width = static_cast<LONG>(film->width), lines = static_cast<LONG>(film->height);
   const auto first = static_cast<LONG>(parity);
@@ -187,7 +188,7 @@ BOOL CPresenterStream::Draw(CSurface* buffer, const PresenterFrame& frame) {
   for (const uint32_t parity : {uint32_t{!frame.isLowerField}, uint32_t{frame.isLowerField != 0}}) {
     PresenterFrame field = frame;
     field.isLowerField = parity;
-    if (field.field && !CopyField(field.field, field.film, parity, lists)) return FALSE;
+    if (field.field && !DdCopyVideoField(field.field, field.film, parity, lists)) return FALSE;
     const uint32_t kind = (field.field ? kListDrawsField : kListDrawsFilm) + parity;
     if (!painter.Draw(buffer, field, Blt3dDesc::NoFence, 0, {lists, kind})) return FALSE;
   }

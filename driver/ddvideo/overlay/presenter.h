@@ -30,7 +30,7 @@ struct PresenterFrame : FilmPicture {
 };
 
 // Lines of one parity, into a surface that is half as high. With lists it can be done again.
-BOOL CopyField(CSurface* field, CSurface* film, uint32_t parity, RegWriteListSet* lists = nullptr);
+BOOL DdCopyVideoField(CSurface* field, CSurface* film, uint32_t parity, RegWriteListSet* lists = nullptr);
 
 // Where the register writes of a drawing are recorded, and as what.
 struct FilmRecord {
@@ -61,12 +61,12 @@ class CPresenterStream : public DevObject {
   CPresenterStream& operator=(const CPresenterStream&) = delete;
 
   // FALSE: all four records are taken, or there is no memory.
-  BOOL CreateBuffers(const CFormatDesc* format, uint32_t width, uint32_t height, uint32_t count);
-  void Stop();
+  BOOL PresenterCreateBuffers(const CFormatDesc* format, uint32_t width, uint32_t height, uint32_t count);
+  void PresenterStop();
   BOOL HasBuffers() const { return buffers[0] != nullptr; }
 
   // See PresenterMode. FALSE: the mode is as before; it can always be switched off.
-  BOOL SetMode(uint32_t mode, uint32_t parameter = 0, uint32_t parameter2 = 0);
+  BOOL PresenterSetMode(uint32_t mode, uint32_t parameter = 0, uint32_t parameter2 = 0);
 
   // Waits until the flip before is done. FALSE: nothing has changed on the output.
   BOOL Show(const PresenterFrame& frame, BOOL atOnce);

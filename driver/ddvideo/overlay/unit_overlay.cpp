@@ -131,16 +131,16 @@ uint32_t AskMiniport(CPdev* pdev, OverlayUnitFunction function, uint32_t questio
   const OverlayUnitRequest request = {function, &question, sizeof(question), &result, sizeof(result)};
   return MiniportRequest(pdev->miniport, kRequestOverlayUnit, &request, &reply) ? result : 0;
 }
-void TellMiniport(CPdev* pdev, uint32_t shown) { AskMiniport(pdev, kOverlayShown, shown); }
+void OverlayBandwidthNotify(CPdev* pdev, uint32_t shown) { AskMiniport(pdev, kOverlayShown, shown); }
 
 }  // namespace
 
 // ---- The unit -------------------------------------------------------------------------------------------------------------
 
-uint32_t CUnitOverlay::Read(uint32_t offset) const { return RegRead(pdev->adapter, offset); }
-void CUnitOverlay::Write(uint32_t offset, uint32_t value) const { RegWrite(pdev->adapter, offset, value); }
+uint32_t CFlipOverlay::Read(uint32_t offset) const { return RegRead(pdev->adapter, offset); }
+void CFlipOverlay::Write(uint32_t offset, uint32_t value) const { RegWrite(pdev->adapter, offset, value); }
 
-BOOL CUnitOverlay::Create(CSurface* film, BOOL isScaled) {
+BOOL CFlipOverlay::Create(CSurface* film, BOOL isScaled) {
   BOOL ok = FALSE;
   width = film->width;
   flips = new COverlayFlipController(pdev->adapter, unit, &ok);
@@ -159,22 +159,22 @@ BOOL CUnitOverlay::Create(CSurface* film, BOOL isScaled) {
     const CFormatDesc* format = FindFormatById(pdev->adapter->formats, Format::X8R8G8B8);
     // The unit stretches lines by itself, so that they needn't be longer than the film's.
     const uint32_t width = columnsAtOnce_ == 2 ? film->width / 2 + 1 : film->width, height = static_cast<uint32_t>(ShownSize(pdev).cy) + 1;
-    if (!presenter->CreateBuffers(format, width, height, 2) &&
-        !presenter->CreateBuffers(format, (width * 2 + 2) / 3, height, 2) &&
-        !presenter->CreateBuffers(format, (width * 2 + 2) / 3, (height + 1) / 2, 2))
+    if (!presenter->PresenterCreateBuffers(format, width, height, 2) &&
+        !presenter->PresenterCreateBuffers(format, (width * 2 + 2) / 3, height, 2) &&
+        !presenter->PresenterCreateBuffers(format, (width * 2 + 2) / 3, (height + 1) / 2, 2))
       return FALSE;
   }
   LoadTables();
   return TRUE;
 }
 
-CUnitOverlay::~CUnitOverlay() {
+CFlipOverlay::~CFlipOverlay() {
   Hide();
   delete presenter;
   delete flips;
 }
 
-void CUnitOverlay::LoadTables() {
+void CFlipOverlay::LoadTables() {
   Write(OverlayClampLow(unit), 0);
   Write(OverlayClampHigh(unit), KeyWord({255, 255, 255}, 0));
   Write(OverlayTapIndex(unit), 0);
@@ -182,7 +182,7 @@ void CUnitOverlay::LoadTables() {
     Write(OverlayTaps(unit), uint32_t{kTaps[i]} << kOverlayTapShift1 | uint32_t{kTaps[i + 1]} << kOverlayTapShift2);
 }
 
-void CUnitOverlay::SetGamma(int32_t percent) {
+void CFlipOverlay::SetGamma(int32_t percent) {
   constexpr int32_t kNone = 100;
   if (percent == gamma_ || percent < 1) return;
   gamma_ = percent;
@@ -201,7 +201,7 @@ void CUnitOverlay::SetGamma(int32_t percent) {
   Write(PipeControl(OverlayPipe(unit)), control & ~kOverlayGammaOff);
 }
 
-void CUnitOverlay::WriteSource(const RECTL& source, const OverlayScaling& scaling) {
+void CFlipOverlay::WriteScaler(const RECTL& source, const OverlayScaling& scaling) {
   constexpr uint32_t kWide = 64;  // columns, from which on the miniport wants to know
   uint32_t control = Read(PipeControl(OverlayPipe(unit))) & ~(kOverlayFilters | kOverlayDoublesLines | kOverlayDoublesColumns);
   if (scaling.filters) control |= kOverlayFilters;
@@ -215,25 +215,25 @@ void CUnitOverlay::WriteSource(const RECTL& source, const OverlayScaling& scalin
   Write(OverlayLastColumn(unit), static_cast<uint32_t>(source.right - 1) << 16);
   Write(OverlayFirstLine(unit), static_cast<uint32_t>(source.top));
   Write(OverlayEndLine(unit), static_cast<uint32_t>(source.bottom));
-  if (isShown_ && (before >= kWide) != (columns >= kWide)) TellMiniport(pdev, TRUE);
+  if (isShown_ && (before >= kWide) != (columns >= kWide)) OverlayBandwidthNotify(pdev, TRUE);
 }
 
-bool CUnitOverlay::IsInterlaced() const { return pdev->shared->pipeTimings[unit].scanFlags & 1; }
+bool CFlipOverlay::IsInterlaced() const { return pdev->shared->pipeTimings[unit].scanFlags & 1; }
 
-void CUnitOverlay::WriteDestination(const RECTL& destination) {
+void CFlipOverlay::WriteDestination(const RECTL& destination) {
   Write(OverlayColumns(unit), SpanWord(destination.left, destination.right));
   Write(OverlayLines(unit), SpanWord(destination.top, destination.bottom) | (IsInterlaced() ? kOverlayInterlaced : 0));
 }
 
-void CUnitOverlay::TurnOn() {
+void CFlipOverlay::TurnOn() {
   while (FlipControllerIsPending(flips, nullptr, kFlipDesktop)) KernelPause("first picture of a film");
   Write(OverlayMixer(unit), Read(OverlayMixer(unit)) | kOverlayVisible);
   Write(PipeControl(OverlayPipe(unit)), Read(PipeControl(OverlayPipe(unit))) | kPipeEnable);
   isShown_ = TRUE;
-  TellMiniport(pdev, TRUE);
+  OverlayBandwidthNotify(pdev, TRUE);
 }
 
-void CUnitOverlay::Hide() {
+void CFlipOverlay::Hide() {
   if (!isShown_) return;
   uint32_t output;
   const uint32_t pipe = OverlayPipe(unit);
@@ -241,22 +241,22 @@ void CUnitOverlay::Hide() {
   if (!FindOutputOfPipe(pdev->adapter->headTable, pipe, 0, &output)) Write(PipeControl(pipe), Read(PipeControl(pipe)) & ~kPipeEnable);
   FlipControllerWaitVblank(flips);
   Write(OverlayMixer(unit), Read(OverlayMixer(unit)) & ~kOverlayVisible);
-  if (presenter) presenter->SetMode(kPresenterOff);
+  if (presenter) presenter->PresenterSetMode(kPresenterOff);
   FlipControllerReset(flips, nullptr, kFlipDesktop);
   isShown_ = FALSE;
-  TellMiniport(pdev, FALSE);
+  OverlayBandwidthNotify(pdev, FALSE);
 }
 
 // ---- What is shown --------------------------------------------------------------------------------------------------------
 
-void CUnitOverlay::SetViewport(const RECTL& desktop, const RECTL& output) {
+void CFlipOverlay::SetViewport(const RECTL& desktop, const RECTL& output) {
   if (RectEqual(desktop, desktop_) && RectEqual(output, output_)) return;
   desktop_ = desktop;
   output_ = output;
   isFresh_ = TRUE;
 }
 
-CUnitOverlay::Key CUnitOverlay::KeyFor(const COverlayParams& params) const {
+CFlipOverlay::Key CFlipOverlay::KeyFor(const COverlayParams& params) const {
   if (params.flags & COverlayParams::DestinationKey) {
     const CFormatDesc* format = FindFormatById(pdev->adapter->formats, pdev->aggregate->primaryFormat);
     Bytes low = BytesOf(*format, params.destinationKey.low), high = BytesOf(*format, params.destinationKey.high);
@@ -274,7 +274,7 @@ CUnitOverlay::Key CUnitOverlay::KeyFor(const COverlayParams& params) const {
 }
 
 // FALSE: nothing of the film can be seen.
-BOOL CUnitOverlay::PlaceFor(const COverlayParams& params, OverlayPlace* place, PresenterFrame* frame) const {
+BOOL CFlipOverlay::ComputeGeometry(const COverlayParams& params, OverlayPlace* place, PresenterFrame* frame) const {
   RECTL whole = OverlayWindow(pdev, params, frame);
   RECTL seen = whole;
   const bool isPart = desktop_.right > desktop_.left;
@@ -320,26 +320,26 @@ BOOL CUnitOverlay::PlaceFor(const COverlayParams& params, OverlayPlace* place, P
   return TRUE;
 }
 
-void CUnitOverlay::SetBlend(BOOL on, uint32_t alpha) {
+void CFlipOverlay::SetBlend(BOOL on, uint32_t alpha) {
   blends_ = on;
   alpha_ = alpha;
 }
 
 // Films that change without their player.
-BOOL CUnitOverlay::SetFieldMode(const COverlayParams& params) {
+BOOL CFlipOverlay::SetFieldMode(const COverlayParams& params) {
   const BOOL isCaptured = (params.surface->surfaceFlags & kSurfaceOfVideoPort) != 0;
   const BOOL flipsItself = (params.flags & COverlayParams::AutoFlip) != 0;
   if (!presenter) return TRUE;
   if (isCaptured && flipsItself) return FALSE;  // the port does it
   constexpr uint32_t kParameter = 20;
-  return presenter->SetMode(isCaptured ? kPresenterRunsLists : flipsItself ? kPresenterRunsLists4 : kPresenterOff, kParameter);
+  return presenter->PresenterSetMode(isCaptured ? kPresenterRunsLists : flipsItself ? kPresenterRunsLists4 : kPresenterOff, kParameter);
 }
 
-BOOL CUnitOverlay::Update(const COverlayParams& params, const FilmPicture& picture) {
+BOOL CFlipOverlay::Update(const COverlayParams& params, const FilmPicture& picture) {
   DevLockExpect(pdev->adapter);
   OverlayPlace place;
   PresenterFrame frame;
-  if (!params.shown || !PlaceFor(params, &place, &frame)) {
+  if (!params.shown || !ComputeGeometry(params, &place, &frame)) {
     Hide();
     isFresh_ = TRUE;
     return TRUE;
@@ -373,7 +373,7 @@ BOOL CUnitOverlay::Update(const COverlayParams& params, const FilmPicture& pictu
     if (isNew || !(scaling == scaling_) || linesAtOnce != linesAtOnce_ || RectNotEqual(place.source, place_.source)) {
       linesAtOnce_ = linesAtOnce;
       scaling_ = scaling;
-      WriteSource(place.source, scaling);
+      WriteScaler(place.source, scaling);
     }
     WriteDestination(place.destination);
     place_ = place;
@@ -398,7 +398,7 @@ BOOL CUnitOverlay::Update(const COverlayParams& params, const FilmPicture& pictu
   return TRUE;
 }
 
-BOOL CUnitOverlay::MoveTo(LONG x, LONG y) {
+BOOL CFlipOverlay::MoveTo(LONG x, LONG y) {
   if (!isShown_ || isFresh_ || !presenter || desktop_.right || pdev->transform.active) return FALSE;
   const RECTL &old = place_.destination, &whole = place_.whole;
   const LONG right = x + RectWidth(old), bottom = y + RectHeight(old);
@@ -410,7 +410,7 @@ BOOL CUnitOverlay::MoveTo(LONG x, LONG y) {
   return TRUE;
 }
 
-BOOL CUnitOverlay::Flip(const FilmPicture& picture, BOOL atOnce) {
+BOOL CFlipOverlay::Flip(const FilmPicture& picture, BOOL atOnce) {
   PresenterFrame frame = frame_;
   frame.Picture() = picture;
   if (presenter) {
@@ -428,11 +428,11 @@ BOOL CUnitOverlay::Flip(const FilmPicture& picture, BOOL atOnce) {
   return TRUE;
 }
 
-BOOL CUnitOverlay::Holds(const CSurface* film) const {
+BOOL CFlipOverlay::IsSurfaceBusy(const CSurface* film) const {
   return presenter ? presenter->Holds(film) : FlipControllerIsPending(flips, film, kFlipDesktop);
 }
 
-void CUnitOverlay::Forget(const CSurface* film) {
+void CFlipOverlay::ReleaseSurface(const CSurface* film) {
   if (frame_.film == film) {
     Hide();
     frame_.film = nullptr;
@@ -443,7 +443,7 @@ void CUnitOverlay::Forget(const CSurface* film) {
   if (presenter) presenter->Forget(film);
 }
 
-BOOL CUnitOverlay::SetColours(const ColorAdjustBlock& colours) {
+BOOL CFlipOverlay::SetColorControls(const ColorAdjustBlock& colours) {
   SetGamma(colours.gamma);
   if (!presenter) return FALSE;
   presenter->painter.SetColours(colours);

@@ -28,12 +28,12 @@ struct OverlayScaling {
 // FALSE for what it can't do: another height, and lines that become shorter.
 BOOL OverlayScale(const OverlayPlace& place, BOOL mayFilter, uint32_t columnsAtOnce, uint32_t linesAtOnce, OverlayScaling* scaling);
 
-class CUnitOverlay : public DevObject {
+class CFlipOverlay : public DevObject {
  public:
-  CUnitOverlay(CPdev* pdev, uint32_t unit) : pdev(pdev), unit(unit) {}
-  ~CUnitOverlay();
-  CUnitOverlay(const CUnitOverlay&) = delete;
-  CUnitOverlay& operator=(const CUnitOverlay&) = delete;
+  CFlipOverlay(CPdev* pdev, uint32_t unit) : pdev(pdev), unit(unit) {}
+  ~CFlipOverlay();
+  CFlipOverlay(const CFlipOverlay&) = delete;
+  CFlipOverlay& operator=(const CFlipOverlay&) = delete;
 
   // For films like this one; for an output that shows the desktop in another size. FALSE leaves an object that can only be
   // deleted.
@@ -48,9 +48,9 @@ class CUnitOverlay : public DevObject {
   // The next picture, in the same place.
   BOOL Flip(const FilmPicture& picture, BOOL atOnce);
   void Hide();
-  BOOL Holds(const CSurface* film) const;
-  void Forget(const CSurface* film);
-  BOOL SetColours(const ColorAdjustBlock& colours);
+  BOOL IsSurfaceBusy(const CSurface* film) const;
+  void ReleaseSurface(const CSurface* film);
+  BOOL SetColorControls(const ColorAdjustBlock& colours);
   BOOL IsShown() const { return isShown_; }
 
   CPdev* pdev;
@@ -73,8 +73,8 @@ class CUnitOverlay : public DevObject {
   void SetGamma(int32_t percent);
   Key KeyFor(const COverlayParams& params) const;
   BOOL SetFieldMode(const COverlayParams& params);
-  BOOL PlaceFor(const COverlayParams& params, OverlayPlace* place, PresenterFrame* frame) const;
-  void WriteSource(const RECTL& source, const OverlayScaling& scaling);
+  BOOL ComputeGeometry(const COverlayParams& params, OverlayPlace* place, PresenterFrame* frame) const;
+  void WriteScaler(const RECTL& source, const OverlayScaling& scaling);
   bool IsInterlaced() const;
   void WriteDestination(const RECTL& destination);
   void SetBlend(BOOL on, uint32_t alpha);

@@ -55,7 +55,7 @@ ScalerObject* FindEnabled(MiniportShared* shared) {
 }
 
 // As large as it fits in there, in its own proportions.
-RECTL FitAspect(SIZEL picture, const RECTL& into) {
+RECTL ScalerFitAspect(SIZEL picture, const RECTL& into) {
   const LONG width = RectWidth(into), height = RectHeight(into);
   if (picture.cx <= 0 || picture.cy <= 0) return into;
   const auto part = [](LONG a, LONG b, LONG c) { return static_cast<LONG>(int64_t{a} * b / c); };
@@ -114,7 +114,7 @@ BOOL CBackEndScaler::Enable(CPdev* device) {
   record->isPending = record->isEnabled = TRUE;
   device->shared->activeScaler = record;
   ShareEngine(device->adapter, TRUE);
-  WatchColours(TRUE);
+  ScalerColorWatch(TRUE);
   return TRUE;
 }
 
@@ -124,7 +124,7 @@ void CBackEndScaler::Disable() {
   DevLockExpect(device_->adapter);
   CAdapter* adapter = device_->adapter;
   record->isEnabled = FALSE;
-  WatchColours(FALSE);
+  ScalerColorWatch(FALSE);
   const InterruptSourceRequest blanks = {kInterruptScaler, record->pipe, FALSE};
   MiniportRequest(device_->miniport, kRequestInterruptSource, &blanks, nullptr);
   if (adapter->shared->activeScaler == record) {
@@ -143,7 +143,7 @@ void CBackEndScaler::Disable() {
 }
 
 // Whichever head's utility changes them.
-void CBackEndScaler::WatchColours(BOOL on) {
+void CBackEndScaler::ScalerColorWatch(BOOL on) {
   constexpr NotifyDataCallback kChanged = [](uint32_t, const void*, void* scaler) {
     static_cast<CBackEndScaler*>(scaler)->AwaitTimer();
   };
@@ -248,7 +248,7 @@ CPdev* CBackEndScaler::Followed() const { return FindPdevByHead(device_->adapter
 RECTL CBackEndScaler::FindPlace(const RECTL& source) const {
   SIZEL size = {RectWidth(source), RectHeight(source)};
   SwapExtentsForRotation(&size, parameters.rotation);
-  const RECTL place = parameters.keepsAspect ? FitAspect(size, destination) : destination;
+  const RECTL place = parameters.keepsAspect ? ScalerFitAspect(size, destination) : destination;
   return {place.left / zoom.cx, place.top / zoom.cy, place.right / zoom.cx, place.bottom / zoom.cy};
 }
 
@@ -275,7 +275,7 @@ BOOL CBackEndScaler::GetRects(RECTL* place, RECTL* source, SIZEL* whole) const {
   return TRUE;
 }
 
-BOOL CBackEndScaler::Draw(Output* output, CSurface* source) {
+BOOL CBackEndScaler::ScalerRender(Output* output, CSurface* source) {
   Blt3dDesc blit;
   blit.source = PartOf(source);
   SIZEL size = {RectWidth(blit.source), RectHeight(blit.source)};
@@ -303,7 +303,7 @@ BOOL CBackEndScaler::ShowFirst(Output* output, CSurface* source) {
   const CSurface* surface = output->surface;
   CStopwatch stopwatch;
   StopwatchStart(&stopwatch);
-  if (!Draw(output, source)) return FALSE;
+  if (!ScalerRender(output, source)) return FALSE;
   GpuResourceWaitIdle(output->surface);
   StopwatchStop(&stopwatch);
   const LONGLONG time = StopwatchElapsedUs(&stopwatch), period = parameters.refresh ? kSecond / parameters.refresh : 0;
@@ -322,8 +322,7 @@ BOOL CBackEndScaler::Render(CPdev* followed, BOOL byTimer) {
   CSurface* source = FindSource(followed);
   if (!source) return FALSE;
   // Sources that the engine doesn't reach as a whole are copied, piece by piece.
-  constexpr uint32_t kReach = 2048;
-  const bool isLarge = source->width > kReach || source->height > kReach;
+  const bool isLarge = source->width > kTextureReach || source->height > kTextureReach;
   const bool isPrepared = isPrepared_ && (source->bitsPerPixel != 8 || trueColours_.IsFor(source));
   const bool isBehind = followed->transform.active && followed->transform.pendingValid;
   if (!byTimer && (isLarge || isBehind || !isPrepared)) return FALSE;
@@ -333,7 +332,7 @@ BOOL CBackEndScaler::Render(CPdev* followed, BOOL byTimer) {
   Output* output = &outputs_[next];
   const BOOL isShown =
       record->isCalibrated
-          ? Draw(output, source) && FlipControllerRequest(SharedFlips(device_), {.surface = output->surface})
+          ? ScalerRender(output, source) && FlipControllerRequest(SharedFlips(device_), {.surface = output->surface})
           : ShowFirst(output, source);
   if (!isShown) return FALSE;
   current_ = next;

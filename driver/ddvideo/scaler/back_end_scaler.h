@@ -53,8 +53,8 @@ class CBackEndScaler : public DevObject {
   CSurface* FindSource(CPdev* followed);
   BOOL PrepareSource(CPdev* followed, CSurface* source);
   void LoadControls();
-  void WatchColours(BOOL on);
-  BOOL Draw(Output* output, CSurface* source);
+  void ScalerColorWatch(BOOL on);
+  BOOL ScalerRender(Output* output, CSurface* source);
   BOOL ShowFirst(Output* output, CSurface* source);
   void Leave();
 

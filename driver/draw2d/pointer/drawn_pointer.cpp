@@ -91,13 +91,12 @@ void CPointerPlaneDrawn::SetResident(BOOL on) {
 // ---- Drawing ----------------------------------------------------------------------------------------------------------
 
 void CPointerPlaneDrawn::Copy(CDevSurface* target, POINTL to, CDevSurface* source, POINTL from, SIZEL extent, uint32_t mix) {
-  constexpr uint32_t kToSource = kControlTargetShift - kControlSourceShift;
   BindBoth(target, source);
   CPrimaryDmaBuffer* ring = pdev_->commandRing;
   ring->Emit<kPktControl>(kControlFence);
   ring->Emit<kPktControl, kPktDestination, kPktSource, kPktDraw>(
-      kOperationCopy | mix << kControlMixShift | source->targetSlot >> kToSource | target->targetSlot, PackXY(to.x, to.y),
-      PackXY(from.x, from.y), PackXY(extent.cx, extent.cy));
+      kOperationCopy | mix << kControlMixShift | SourceSlotOf(source) | target->targetSlot, PackXY16(to.x, to.y),
+      PackXY16(from.x, from.y), PackXY16(extent.cx, extent.cy));
 }
 
 // The visible part.
@@ -121,7 +120,7 @@ void CPointerPlaneDrawn::DrawTexture(CDevSurface* target, POINTL to, POINTL cut)
       kUnit0Texture, texture_.EngineAddress(), (texture_.layout.widthFormat & kLayoutKept) | kTextureLayout,
       texture_.layout.heightDepth);
   const SIZEL extent = Extent(visible);
-  ring->Emit<kPktClipTopLeft, kPktClipBottomRight, kPktControl>(PackXY(to.x, to.y), PackXY(to.x + extent.cx, to.y + extent.cy),
+  ring->Emit<kPktClipTopLeft, kPktClipBottomRight, kPktControl>(PackXY16(to.x, to.y), PackXY16(to.x + extent.cx, to.y + extent.cy),
                                                                 kClippedRectangle);
   pdev_->shared->controlMode = kClippedRectangle;
 

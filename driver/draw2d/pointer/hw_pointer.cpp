@@ -199,7 +199,7 @@ void CHwPointer::HwPointerLoadPalette() {
   }
 }
 
-void CHwPointer::SetColours(CPdev* pdev, const PointerColours* colours) {
+void CHwPointer::SetColorMatrix(CPdev* pdev, const PointerColours* colours) {
   hasMatrix_ = colours != nullptr;
   coloursLoaded_ = FALSE;
   if (colours) {

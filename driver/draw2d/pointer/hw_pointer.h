@@ -30,9 +30,9 @@ class CHwPointer final : public CPointerPlane {
     return true;
   }
   void Follow();  // after a change of the fields below
-  void SetColours(CPdev* pdev, const PointerColours* colours);
+  void SetColorMatrix(CPdev* pdev, const PointerColours* colours);
   void SetControlBit(BOOL on);
-  void PaletteChanged() {
+  void HwPointerPaletteChanged() {
     coloursLoaded_ = FALSE;
     if (!hidden) ReloadPalette();
   }

@@ -101,7 +101,7 @@ void PointerDetachHeads(CPdev* pdev) {
 void PointerPaletteChanged(CAdapter* adapter) {
   if (!adapter->pointers) return;
   for (CBoardPointers::Head& head : adapter->pointers->heads)
-    for (CHwPointer* pointer : head.pointers) pointer->PaletteChanged();
+    for (CHwPointer* pointer : head.pointers) pointer->HwPointerPaletteChanged();
 }
 
 // ---- Who shows it -----------------------------------------------------------------------------------------------------
@@ -215,7 +215,7 @@ void CPointerState::PointerSetHeadClip(uint32_t head, const RECTL* clip) {
 }
 
 void CPointerState::PointerSetHeadColorMatrix(uint32_t head, const PointerColours* colours) {
-  ForHead(head, [&](CHwPointer* pointer) { pointer->SetColours(pdev, colours); });
+  ForHead(head, [&](CHwPointer* pointer) { pointer->SetColorMatrix(pdev, colours); });
   EmptyCaches(head);
 }
 

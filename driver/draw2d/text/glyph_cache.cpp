@@ -79,7 +79,7 @@ void Pack(const GLYPHBITS& glyph, uint32_t pitch, const RECTL& part, uint32_t* t
 }
 
 // The same for a letter that lies otherwise. `extent`: of the part, as it comes out.
-void PackTurned(const GLYPHBITS& glyph, uint32_t pitch, const RECTL& part, uint32_t turn, SIZEL extent, uint32_t* to) {
+void GlyphRotate(const GLYPHBITS& glyph, uint32_t pitch, const RECTL& part, uint32_t turn, SIZEL extent, uint32_t* to) {
   const LONG right = part.right - 1, bottom = part.bottom - 1, shift = turn & kTransformDoubled ? 1 : 0;
   uint32_t gathered = 0, count = 0;
   for (LONG row = 0; row < extent.cy; ++row) {
@@ -140,7 +140,7 @@ BOOL GlyphLoadMono(GlyphRecord* record, CGlyphCache* cache, const GLYPHBITS& gly
   if (turn & kTransformDoubled) extent = {2 * extent.cx, 2 * extent.cy};
   auto* to = reinterpret_cast<uint32_t*>(GlyphOpen(record, cache, extent.cx, extent.cy));
   if (!to) return FALSE;
-  if (turn) PackTurned(glyph, pitch, part, turn, extent, to);
+  if (turn) GlyphRotate(glyph, pitch, part, turn, extent, to);
   else Pack(glyph, pitch, part, to);
   DevSurfaceUnmap(cache);
   record->origin = origin;

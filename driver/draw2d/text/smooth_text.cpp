@@ -107,7 +107,7 @@ bool GrayTextDirect(const CTextRenderer& renderer, const Letters& run) {
       DevSurfaceUnmap(buffer);
       uint32_t* packets = ring->Reserve(8);
       const uint32_t serial = NextFenceSerial(ring->shared);
-      packets = PutPacket<kPktSource, kPktDestination, kPktDraw>(packets, buffer->last->start, PackXY(x, y), PackXY(width, rows));
+      packets = PutPacket<kPktSource, kPktDestination, kPktDraw>(packets, buffer->last->start, PackXY16(x, y), PackXY16(width, rows));
       packets = PutPacket<kPktControl, kPktFenceTag, kPktControl>(packets, kControlFence, serial | kTagWriteBack, kAddFromRing);
       ring->write = packets;
       buffer->last->fence = serial;
@@ -122,9 +122,9 @@ bool DrawLetters(CTextRenderer* renderer, const RECTL& tile) {
   CPdev* pdev = renderer->pdev;
   CPrimaryDmaBuffer* ring = pdev->commandRing;
   ring->Emit<kPktSurface3, kPktSurface3 + 1, kPktClipTopLeft, kPktClipBottomRight>(
-      renderer->image->EngineAddress(), renderer->imageLayout, 0, PackXY(renderer->tileWidth, renderer->tileHeight));
+      renderer->image->EngineAddress(), renderer->imageLayout, 0, PackXY16(renderer->tileWidth, renderer->tileHeight));
   ring->Emit<kPktControl, kPktColour, kPktDestination, kPktDraw>(kClearImage, 0, 0,
-                                                                 PackXY(tile.right - tile.left, tile.bottom - tile.top));
+                                                                 PackXY16(tile.right - tile.left, tile.bottom - tile.top));
   Synchronise(ring);
   renderer->text.origin = {tile.left, tile.top};
   STROBJ* string = renderer->text.string;
@@ -243,11 +243,10 @@ void Blend(const CTextRenderer& renderer, CDevSurface* surface, const RECTL& par
 }
 
 void CopyBetween(CDevSurface* from, CDevSurface* to, POINTL at, POINTL target, LONG width, LONG height) {
-  constexpr uint32_t kTargetToSource = kControlTargetShift - kControlSourceShift;
   BindBoth(to, from);
   from->pdev->commandRing->Emit<kPktControl, kPktSource, kPktDestination, kPktDraw>(
-      kOperationCopy | kMixCopy << kControlMixShift | from->targetSlot >> kTargetToSource | to->targetSlot, PackXY(at.x, at.y),
-      PackXY(target.x, target.y), PackXY(width, height));
+      kOperationCopy | kMixCopy << kControlMixShift | SourceSlotOf(from) | to->targetSlot, PackXY16(at.x, at.y),
+      PackXY16(target.x, target.y), PackXY16(width, height));
 }
 
 void BlendTile(const CTextRenderer& renderer, const RECTL& tile, const RECTL& part) {

@@ -147,7 +147,7 @@ namespace {
     uint32_t* packets = ring->Reserve(11);
     const uint32_t serial = NextFenceSerial(ring->shared), start = 8 * buffer->last->start;
     if (mustMeet) packets = PutPacket<kPktColour>(packets, text.colour);
-    packets = PutPacket<kPktSource, kPktDestination, kPktDraw>(packets, start, PackXY(x, y), PackXY(8 * rowBytes, height));
+    packets = PutPacket<kPktSource, kPktDestination, kPktDraw>(packets, start, PackXY16(x, y), PackXY16(8 * rowBytes, height));
     if (mustMeet)
       packets = PutPacket<kPktControl, kPktSpacer, kPktFenceTag, kPktControl>(packets, kControlBetweenLetters, 0, serial | kTagWriteBack, control);
     else
@@ -173,7 +173,7 @@ namespace {
   const uint32_t count = text.string->cGlyphs;
   if (!count) return true;
   if (text.control & kControlClip)
-    pdev->commandRing->Emit<kPktClipTopLeft, kPktClipBottomRight>(PackXY(part.left, part.top), PackXY(part.right, part.bottom));
+    pdev->commandRing->Emit<kPktClipTopLeft, kPktClipBottomRight>(PackXY16(part.left, part.top), PackXY16(part.right, part.bottom));
   const GLYPHPOS* next = text.string->pgp;
   const bool mustMeet = pdev->chipWord & kCullsLetters;
   if (text.set) [[likely]] {
