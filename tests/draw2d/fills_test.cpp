@@ -9,42 +9,24 @@
 #include "driver/core/device_lock.h"
 #include "driver/draw2d/device2d.h"
 #include "driver/ring/command_buffer.h"
-#include "host/engine/drawing.h"
-#include "tests/random.h"
-#include "tests/session/session.h"
+#include "tests/draw2d/drawn_twice.h"
 
 namespace {
 
 constexpr LONG kWidth = 340, kHeight = 50;
 
-class Fills : public testing::Test {
+class Fills : public DrawnTwice {
  protected:
+  Fills() : DrawnTwice(kWidth, kHeight) {}
+
   void Start(uint32_t chipWord, uint32_t bits, const std::map<uint32_t, uint32_t>& parameters = {},
              uint32_t debugFlags = 0) {
-    plain.reset();
-    session.reset();
     host::BoardProfile profile = host::PlainProfile(1, chipWord);
-    profile.miniport.modes = {{kWidth, kHeight, 60}};
     profile.miniport.parameters = parameters;
-    session.emplace(profile);
-    session->miniport.SetOption("DisplayDriver.SyncDrawingRateAuto", 0);
+    Prepare(profile);
     session->miniport.SetOption("System.MmDebugFlags", debugFlags);
-    ASSERT_TRUE(session->Load() && session->EnableHead(0, host::Mode(kWidth, kHeight, bits)));
-    ASSERT_TRUE(session->heads[0]->EnableSurface());
-    plain.emplace(*session->heads[0], kWidth, kHeight, host::Keeper::Engine);
-    host::Brush black(0);
-    Draw([&](host::Canvas& canvas) { return canvas.Fill({0, 0, kWidth, kHeight}, black); });
+    Begin(bits, 0);
   }
-  SURFOBJ& Desktop() { return *session->heads[0]->Surface(); }
-  template <class Call>
-  void Draw(Call call) {
-    for (SURFOBJ* target : {&Desktop(), plain->Object()}) {
-      host::Canvas canvas(*target);
-      ASSERT_TRUE(call(canvas));
-    }
-  }
-  std::string Difference() { return host::Difference(*host::Read(Desktop()), *plain); }
-  LONG Below(LONG limit) { return static_cast<LONG>(random() % limit); }
   RECTL AnyRect() {
     const LONG x = Below(kWidth), y = Below(kHeight);
     return {x, y, x + 1 + Below(kWidth - x), y + 1 + Below(kHeight - y)};
@@ -65,10 +47,6 @@ class Fills : public testing::Test {
     for (ULONG i = 0; i < pattern->cjBits; ++i) pattern.Bytes()[i] = static_cast<uint8_t>(random());
     return std::make_unique<host::Brush>(pattern);
   }
-
-  std::mt19937 random{1 + Given("SEED")};
-  std::optional<Session> session;
-  std::optional<host::Bitmap> plain;
 };
 
 constexpr uint32_t kRop3s[] = {0x00, 0x05, 0x0A, 0x0F, 0x50, 0x55, 0x5A, 0x5F, 0xA0, 0xA5, 0xAA, 0xAF, 0xF0, 0xF5, 0xFA, 0xFF};

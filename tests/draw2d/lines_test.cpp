@@ -6,44 +6,25 @@
 #include "driver/core/device_lock.h"
 #include "driver/draw2d/dev_bitmap.h"
 #include "driver/ring/command_buffer.h"
-#include "host/engine/drawing.h"
-#include "tests/random.h"
-#include "tests/session/session.h"
+#include "tests/draw2d/drawn_twice.h"
 
 namespace {
 
 constexpr LONG kWidth = 340, kHeight = 90;
 
-class Lines : public testing::Test {
+class Lines : public DrawnTwice {
  protected:
+  Lines() : DrawnTwice(kWidth, kHeight) {}
+
   void Start(const host::BoardProfile& board, uint32_t bits, const std::map<std::string, uint32_t>& options = {},
              uint32_t refusedPages = 0) {
-    plain.reset();
-    session.reset();
-    host::BoardProfile profile = board;
-    profile.miniport.modes = {{kWidth, kHeight, 60}};
-    session.emplace(profile);
-    session->miniport.SetOption("DisplayDriver.SyncDrawingRateAuto", 0);  // no call waits for its own end
+    Prepare(board);
     for (const auto& [key, value] : options) session->miniport.SetOption(key, value);
     if (refusedPages) session->miniport.RefuseRequest(refusedPages, kRequestAllocSysPages);
-    ASSERT_TRUE(session->Load() && session->EnableHead(0, host::Mode(kWidth, kHeight, bits)));
-    ASSERT_TRUE(session->heads[0]->EnableSurface());
-    plain.emplace(*session->heads[0], kWidth, kHeight, host::Keeper::Engine);
-    host::Brush ground(0x405060);
-    Draw([&](host::Canvas& canvas) { return canvas.Fill({0, 0, kWidth, kHeight}, ground); });
+    Begin(bits, 0x405060);
   }
-  SURFOBJ& Desktop() { return *session->heads[0]->Surface(); }
-  template <class Call>
-  void Draw(Call call) {
-    for (SURFOBJ* target : {&Desktop(), plain->Object()}) {
-      host::Canvas canvas(*target);
-      ASSERT_TRUE(call(canvas));
-    }
-  }
-  std::string Difference() { return host::Difference(*host::Read(Desktop()), *plain); }
   static uint32_t FallbackCalls() { return host::Calls(host::Service::StrokePath) + host::Calls(host::Service::LineTo); }
 
-  LONG Below(LONG limit) { return static_cast<LONG>(random() % limit); }
   // Now and then far outside.
   POINTL AnyPixel() {
     if (random() % 20 == 0) return {Below(16000) - 8000, Below(16000) - 8000};
@@ -74,10 +55,6 @@ class Lines : public testing::Test {
     }
     return path;
   }
-
-  std::mt19937 random{1 + Given("SEED")};
-  std::optional<Session> session;
-  std::optional<host::Bitmap> plain;
 };
 
 }  // namespace
