@@ -27,6 +27,7 @@
 #include "driver/surface/transfer.h"
 #include "host/engine/books.h"
 #include "host/engine/colours.h"
+#include "host/engine/direct_draw.h"
 #include "host/engine/drawing.h"
 #include "host/engine/engine.h"
 #include "host/miniport/miniport.h"
@@ -112,6 +113,50 @@ struct Desktop {
   SURFOBJ* bitmap = EngLockSurface(EngCreateBitmap({1024, 768}, 0, BMF_32BPP, BMF_TOPDOWN, nullptr));
 };
 
+// The board never comes to what is written there: each call's packets take the place of the last one's.
+struct RewoundRing {
+  explicit RewoundRing(const host::Display& display) : ring(PdevOf(display.Pdev())->commandRing), start(ring->write) {}
+  void Rewind() { ring->write = start; }
+  CPrimaryDmaBuffer* operator->() const { return ring; }
+
+  CPrimaryDmaBuffer* const ring;
+  uint32_t* start;
+};
+
+CSurface* CreateSurface(CPdev* pdev, uint32_t column, uint32_t width, uint32_t height) {
+  CSurfaceRequest request;
+  request.flags = kSurfaceLocal;
+  request.format = FindFormatById(pdev->adapter->formats, Format::A8R8G8B8);
+  request.column = column;
+  request.width = width;
+  request.height = height;
+  return SurfaceCreate(pdev, &request);
+}
+
+// As an application has it.
+struct OwnSurface {
+  void Describe(DWORD caps, DWORD width, DWORD height,
+                const DDPIXELFORMAT& format = host::RgbFormat(32, 0xFF0000, 0xFF00, 0xFF)) {
+    local.lpGbl = &global;
+    local.ddsCaps.dwCaps = caps;
+    global.wWidth = width;
+    global.wHeight = height;
+    global.ddpfSurface = format;
+  }
+  DD_SURFACE_GLOBAL global = {};
+  DD_SURFACE_MORE more = {};
+  DD_SURFACE_LOCAL local = {};
+};
+// All of a kind.
+void Create(DD_DIRECTDRAW_GLOBAL* directDraw, std::initializer_list<DD_SURFACE_LOCAL*> surfaces) {
+  std::vector<DD_SURFACE_LOCAL*> list = surfaces;
+  DDSURFACEDESC description = {};
+  description.ddsCaps = list[0]->ddsCaps;
+  DD_CREATESURFACEDATA create = {directDraw, &description, list.data(), DWORD(list.size()), E_FAIL, nullptr};
+  DdCreateSurface(&create);
+  if (create.ddRVal != DD_OK) abort();
+}
+
 // The call leaves the pixels alone, so that nothing of the engine's drawing is counted.
 BOOL LeaveDesktop(BOOL(DDICALL* blt)(SURFOBJ*, SURFOBJ*, SURFOBJ*, CLIPOBJ*, XLATEOBJ*, RECTL*, POINTL*, POINTL*, BRUSHOBJ*,
                                      POINTL*, ROP4),
@@ -132,7 +177,7 @@ template <class MakeBrush, uint32_t clipRects = 0, uint32_t quarterTurns = 0>
 struct Fill {
   static void Do() {
     static Fill fill;
-    fill.ring->write = fill.start;
+    fill.ring.Rewind();
     DrvBitBlt(Screen().display.Surface(), nullptr, nullptr, fill.clip, nullptr, &fill.rect, nullptr, nullptr, fill.brush,
               nullptr, 0xF0F0);
   }
@@ -156,8 +201,7 @@ struct Fill {
     clip = new host::Clip(rects, rect);
   }
 
-  CPrimaryDmaBuffer* ring = PdevOf(Screen().display.Pdev())->commandRing;
-  uint32_t* start = ring->write;
+  RewoundRing ring{Screen().display};
   // Small enough for the board not to lag behind.
   RECTL rect = clipRects ? RECTL{0, 0, 1000, 700} : RECTL{0, 0, 8, 8};
   CLIPOBJ* clip = nullptr;
@@ -171,7 +215,7 @@ using ColourBrush = decltype([] { return new host::Brush(host::Bitmap(8, 8, BMF_
 struct Stroke {
   static void Do() {
     static Stroke stroke;
-    stroke.ring->write = stroke.start;
+    stroke.ring.Rewind();
     DrvStrokePath(Desktop<32>::Get().display.Surface(), &stroke.path, nullptr, nullptr, stroke.brush, nullptr, &stroke.thin,
                   R2_COPYPEN);
   }
@@ -192,8 +236,7 @@ struct Stroke {
     for (LONG i = 1; i < 100; ++i) path.LineTo({host::Pixel(i % 10, i / 10)});
   }
 
-  CPrimaryDmaBuffer* ring = PdevOf(Desktop<32>::Get().display.Pdev())->commandRing;
-  uint32_t* start = ring->write;
+  RewoundRing ring{Desktop<32>::Get().display};
   host::Path path;
   LINEATTRS thin = {};
   BRUSHOBJ* brush = (new host::Brush(0x123456))->For(*Desktop<32>::Get().display.Surface());
@@ -203,7 +246,7 @@ struct Stroke {
 struct Flip {
   static void Do() {
     static Flip flip;
-    flip.ring->write = flip.start;
+    flip.ring.Rewind();
     {
       const CDevLockGuard lock(flip.pdev);
       FlipControllerRequest(HeadFlips(flip.pdev), {nullptr, flip.pdev->primaryPlacement});
@@ -229,8 +272,7 @@ struct Flip {
   CPdev* pdev = PdevOf(Desktop<32>::Get().display.Pdev());
   MiniportShared* shared = pdev->shared;
   FlipQueueState* queue = &shared->flipQueues[0];
-  CPrimaryDmaBuffer* ring = pdev->commandRing;
-  uint32_t* start = ring->write;
+  RewoundRing ring{Desktop<32>::Get().display};
   uint32_t unused = 0;
 };
 
@@ -266,7 +308,7 @@ struct MovePointer {
 struct CopyInside {
   static void Do() {
     static CopyInside copy;
-    copy.ring->write = copy.start;
+    copy.ring.Rewind();
     DrvCopyBits(copy.screen, copy.screen, nullptr, nullptr, &copy.to, &copy.from);
   }
   static void Services() {
@@ -277,8 +319,7 @@ struct CopyInside {
 
  private:
   SURFOBJ* screen = Desktop<32>::Get().display.Surface();
-  CPrimaryDmaBuffer* ring = PdevOf(Desktop<32>::Get().display.Pdev())->commandRing;
-  uint32_t* start = ring->write;
+  RewoundRing ring{Desktop<32>::Get().display};
   uint8_t* end = ring->endRegister;
   RECTL to = {10, 12, 40, 32};
   POINTL from = {10, 10};
@@ -290,13 +331,13 @@ struct Shades {
     static Shades shades;
     static host::Bitmap source(Desktop<32>::Get().display, 64, 64);
     static BLENDOBJ half = {{AC_SRC_OVER, 0, 128, 0}};
-    shades.ring->write = shades.start;
+    shades.ring.Rewind();
     RECTL to = {100, 100, 130, 120}, from = {10, 10, 40, 30};
     DrvAlphaBlend(shades.screen, source.Object(), nullptr, nullptr, &to, &from, &half);
   }
   static void Gradient() {
     static Shades shades;
-    shades.ring->write = shades.start;
+    shades.ring.Rewind();
     TRIVERTEX corners[] = {{100, 100, 0x1000, 0x2000, 0x8000, 0}, {130, 120, 0x6000, 0xA000, 0xE800, 0}};
     ULONG mesh[] = {0, 1};
     RECTL extents = {100, 100, 130, 120};
@@ -310,8 +351,7 @@ struct Shades {
 
  private:
   SURFOBJ* screen = Desktop<32>::Get().display.Surface();
-  CPrimaryDmaBuffer* ring = PdevOf(Desktop<32>::Get().display.Pdev())->commandRing;
-  uint32_t* start = ring->write;
+  RewoundRing ring{Desktop<32>::Get().display};
 };
 
 // The 3D engine draws a surface, as it did right before, or as it did between two others.
@@ -329,54 +369,38 @@ struct Blit3d {
 
   static Blit3d& Begin() {
     static Blit3d& own = *new Blit3d;
-    own.ring->write = own.start;
+    own.ring.Rewind();
     own.buffer->write = own.buffer->lastSubmitted = own.frames;
     return own;
   }
-  CSurface* Create() const {
-    CSurfaceRequest request;
-    request.flags = kSurfaceLocal;
-    request.format = FindFormatById(pdev->adapter->formats, Format::A8R8G8B8);
-    request.column = kColumnPlain;
-    request.width = kIsFilm ? 320 : 100;
-    request.height = kIsFilm ? 240 : 100;
-    return SurfaceCreate(pdev, &request);
-  }
+  CSurface* CreateTarget() const { return CreateSurface(pdev, kColumnPlain, kIsFilm ? 320 : 100, kIsFilm ? 240 : 100); }
   CSurface* CreateFilm() {
     DD_DIRECTDRAW_GLOBAL directDraw = {};
     directDraw.dhpdev = HandleOf(pdev);
-    auto* global = new DD_SURFACE_GLOBAL{};
-    auto* local = new DD_SURFACE_LOCAL{};
-    local->lpGbl = global;
-    local->ddsCaps.dwCaps = DDSCAPS_OFFSCREENPLAIN | DDSCAPS_LOCALVIDMEM;
-    global->wWidth = 320;
-    global->wHeight = 240;
-    global->ddpfSurface = {sizeof(DDPIXELFORMAT), DDPF_FOURCC, FourCC(format == Format::YV12 ? "YV12" : "NV12"), {}, {}, {}, {}, {}};
-    DDSURFACEDESC description = {};
-    description.ddsCaps = local->ddsCaps;
-    DD_CREATESURFACEDATA create = {&directDraw, &description, &local, 1, E_FAIL, nullptr};
-    DdCreateSurface(&create);
-    if (create.ddRVal != DD_OK) abort();
-    return DdSurfaceOf(local);
+    auto* film = new OwnSurface;
+    film->Describe(DDSCAPS_OFFSCREENPLAIN | DDSCAPS_LOCALVIDMEM, 320, 240,
+                   host::CodedFormat(FourCC(format == Format::YV12 ? "YV12" : "NV12")));
+    Create(&directDraw, {&film->local});
+    return DdSurfaceOf(&film->local);
   }
   Blit3d() {
     for (uint32_t i = 0; i < surfaces; ++i) {
-      sources[i] = kIsFilm ? CreateFilm() : Create();
-      targets[i] = Create();
+      sources[i] = kIsFilm ? CreateFilm() : CreateTarget();
+      targets[i] = CreateTarget();
     }
     blit.source = {0, 0, 80, 80};
     blit.destination = {0, 0, 10, 10};
     if (kIsFilm) blit.source = blit.destination = {0, 0, 320, 240};
     blit.drawn = blit.destination;
-    start = ring->write;
+    ring.start = ring->write;
     frames = buffer->write;
   }
 
   CPdev* pdev = PdevOf(Desktop<32>::Get().display.Pdev());
   CDevLockGuard* lock = new CDevLockGuard(pdev);  // stays
-  CPrimaryDmaBuffer* ring = pdev->commandRing;
+  RewoundRing ring{Desktop<32>::Get().display};
   CIndirectCmdBuffer* buffer = pdev->indirectBuffer;
-  uint32_t *start, *frames;
+  uint32_t* frames;
   uint8_t* end = ring->endRegister;
   CSurface *sources[surfaces], *targets[surfaces];
   Blt3dDesc blit;
@@ -437,7 +461,7 @@ struct Application {
   // To the other buffer of the screen. The miniport's part is played here.
   static void Flip() {
     Application& own = Get();
-    own.ring->write = own.start;
+    own.ring.Rewind();
     DD_FLIPDATA flip = {&own.directDraw, &own.surfaces[2].local, &own.surfaces[3].local, 0, E_FAIL, nullptr, nullptr, nullptr};
     DdFlip(&flip);
     if (flip.ddRVal != DD_OK) abort();
@@ -451,13 +475,13 @@ struct Application {
     KernelStoreRegister(own.end, own.ring->RingEnd());
     own.Finish();
   }
-  static uint32_t* Start() { return Get().start; }  // in the ring, of every call
+  static uint32_t* Start() { return Get().ring.start; }  // in the ring, of every call
   // Packets in the ring, and the frames that they refer to.
   static uint32_t WordsOf(void (*blit)()) {
     const Application& own = Get();
     const uint32_t* frames = own.pdev->indirectBuffer->write;
     blit();
-    return own.ring->write - own.start + (own.pdev->indirectBuffer->write - frames);
+    return own.ring->write - own.ring.start + (own.pdev->indirectBuffer->write - frames);
   }
   static void Copy() { Draw(DDBLT_ROP); }
   static void Fill() { Draw(DDBLT_COLORFILL); }
@@ -470,19 +494,13 @@ struct Application {
   }
 
  private:
-  struct Surface {
-    DD_SURFACE_GLOBAL global = {};
-    DD_SURFACE_MORE more = {};
-    DD_SURFACE_LOCAL local = {};
-  };
-
   static Application& Get() {
     static Application application;
     return application;
   }
   static void Draw(DWORD flags) {
     Application& own = Get();
-    own.ring->write = own.start;
+    own.ring.Rewind();
     own.blit.dwFlags = flags;
     if (DdBlt(&own.blit) != DDHAL_DRIVER_HANDLED) abort();
   }
@@ -496,35 +514,26 @@ struct Application {
   }
   Application() {
     directDraw.dhpdev = HandleOf(pdev);
-    for (Surface& surface : surfaces) {
+    for (OwnSurface& surface : surfaces) {
       const bool isScreens = &surface >= surfaces + 2;
-      surface.local.lpGbl = &surface.global;
-      surface.local.ddsCaps.dwCaps = DDSCAPS_LOCALVIDMEM | (isScreens ? DDSCAPS_FLIP : DDSCAPS_OFFSCREENPLAIN);
-      surface.global.wWidth = isScreens ? pdev->width : 100;
-      surface.global.wHeight = isScreens ? pdev->height : 100;
-      surface.global.ddpfSurface = {sizeof(DDPIXELFORMAT), DDPF_RGB, 0, {32}, {0xFF0000}, {0xFF00}, {0xFF}, {0}};
-      DDSURFACEDESC description = {};
-      description.ddsCaps = surface.local.ddsCaps;
-      DD_SURFACE_LOCAL* list[] = {&surface.local};
-      DD_CREATESURFACEDATA create = {&directDraw, &description, list, 1, E_FAIL, nullptr};
-      DdCreateSurface(&create);
-      if (create.ddRVal != DD_OK) abort();
+      const SIZEL size = isScreens ? SIZEL{pdev->width, pdev->height} : SIZEL{100, 100};
+      surface.Describe(DDSCAPS_LOCALVIDMEM | (isScreens ? DDSCAPS_FLIP : DDSCAPS_OFFSCREENPLAIN), size.cx, size.cy);
+      Create(&directDraw, {&surface.local});
       bench::Announce(&program, &surface.local, &surface.more);
     }
     blit.lpDD = &directDraw;
     blit.lpDDDestSurface = &surfaces[0].local;
     blit.lpDDSrcSurface = &surfaces[1].local;
     blit.rDest = blit.rSrc = {0, 0, 32, 32};
-    start = ring->write;
+    ring.start = ring->write;
   }
 
   CPdev* pdev = PdevOf(Desktop<32>::Get().display.Pdev());
-  CPrimaryDmaBuffer* ring = pdev->commandRing;
-  uint32_t* start;
+  RewoundRing ring{Desktop<32>::Get().display};
   uint8_t* end = ring->endRegister;
   DD_DIRECTDRAW_GLOBAL directDraw = {};
   DD_DIRECTDRAW_LOCAL program = {&directDraw};
-  Surface surfaces[4];
+  OwnSurface surfaces[4];
   DD_BLTDATA blit = {};
   uint32_t unused = 0;
 };
@@ -576,16 +585,12 @@ struct Overlay {
   }
 
  private:
-  struct Surface {
-    DD_SURFACE_GLOBAL global = {};
-    DD_SURFACE_LOCAL local = {};
-  };
   static Overlay& Get() {
     static Overlay& overlay = *new Overlay;
     return overlay;
   }
   void Rewind() {
-    ring->write = start;
+    ring.Rewind();
     buffer->write = buffer->lastSubmitted = frames;
   }
   [[gnu::noinline]] void Finish() {
@@ -598,36 +603,26 @@ struct Overlay {
   }
   Overlay() {
     directDraw.dhpdev = HandleOf(pdev);
-    DD_SURFACE_LOCAL* list[2];
-    DDSURFACEDESC description = {};
-    for (uint32_t i = 0; i < 2; ++i) {
-      list[i] = &surfaces[i].local;
-      surfaces[i].local.lpGbl = &surfaces[i].global;
-      surfaces[i].local.ddsCaps.dwCaps = description.ddsCaps.dwCaps = DDSCAPS_LOCALVIDMEM | DDSCAPS_OVERLAY | DDSCAPS_FLIP;
-      surfaces[i].global.wWidth = 320;
-      surfaces[i].global.wHeight = 240;
-      surfaces[i].global.ddpfSurface = {sizeof(DDPIXELFORMAT), DDPF_FOURCC, FourCC("YUY2"), {}, {}, {}, {}, {}};
-    }
-    DD_CREATESURFACEDATA create = {&directDraw, &description, list, 2, E_FAIL, nullptr};
-    DdCreateSurface(&create);
-    if (create.ddRVal != DD_OK) abort();
+    for (OwnSurface& surface : surfaces)
+      surface.Describe(DDSCAPS_LOCALVIDMEM | DDSCAPS_OVERLAY | DDSCAPS_FLIP, 320, 240, host::CodedFormat(FourCC("YUY2")));
+    Create(&directDraw, {&surfaces[0].local, &surfaces[1].local});
     update.lpDD = position.lpDD = &directDraw;
-    update.lpDDSrcSurface = position.lpDDSrcSurface = list[0];
+    update.lpDDSrcSurface = position.lpDDSrcSurface = &surfaces[0].local;
     update.rSrc = {0, 0, 320, 240};
     update.rDest = {100, 100, 420, 340};
     update.dwFlags = DDOVER_SHOW;
     position.lXPos = position.lYPos = 100;
     DdUpdateOverlay(&update);
-    start = ring->write;
+    ring.start = ring->write;
     frames = buffer->write;
   }
 
   CPdev* pdev = PdevOf(Desktop<32>::Get().display.Pdev());
-  CPrimaryDmaBuffer* ring = pdev->commandRing;
+  RewoundRing ring{Desktop<32>::Get().display};
   CIndirectCmdBuffer* buffer = pdev->indirectBuffer;
-  uint32_t *start, *frames;
+  uint32_t* frames;
   DD_DIRECTDRAW_GLOBAL directDraw = {};
-  Surface surfaces[2];
+  OwnSurface surfaces[2];
   DD_UPDATEOVERLAYDATA update = {};
   DD_SETOVERLAYPOSITIONDATA position = {};
   uint32_t next = 0, unused = 0;
@@ -638,7 +633,7 @@ struct Upload {
   static constexpr LONG kWidth = 200, kHeight = 40;  // one piece
   static void Do() {
     static Upload upload;
-    upload.commands->write = upload.start;
+    upload.commands.Rewind();
     upload.Rewind();
     RECTL to = {0, 0, kWidth, kHeight};
     POINTL from = {0, 0};
@@ -659,8 +654,7 @@ struct Upload {
     ring->records[ring->page ^ 1][0] = {ring->size, 0};
   }
 
-  CPrimaryDmaBuffer* commands = PdevOf(Desktop<32>::Get().display.Pdev())->commandRing;
-  uint32_t* start = commands->write;
+  RewoundRing commands{Desktop<32>::Get().display};
   CWorkBuffer2d* ring = UploadRing(DevSurfaceOf(Desktop<32>::Get().display.Surface()));
   host::Bitmap image{kWidth + 8, kHeight, format};
   host::Translation translation{host::PaletteOf(image), host::PaletteOf(*Desktop<32>::Get().display.Surface())};
@@ -683,13 +677,12 @@ struct Text {
   static Desktop<32>& Screen() { return Desktop<32>::Get(); }
   static void Give(PFN_DrvTextOut draw) {
     static Text text;
-    text.ring->write = text.start;
+    text.ring.Rewind();
     draw(Screen().display.Surface(), &text.line, text.font, &text.clip, nullptr, &text.rect, text.brush, text.brush, nullptr,
          R2_COPYPEN << 8 | R2_COPYPEN);
   }
 
-  CPrimaryDmaBuffer* ring = PdevOf(Screen().display.Pdev())->commandRing;
-  uint32_t* start = ring->write;
+  RewoundRing ring{Screen().display};
   RECTL rect = {0, 0, 8, 8};
   host::Clip clip{{rect}, {0, 0, 9, 9}};
   host::RealFont* font = &(new host::Font({.height = 14, .isSmooth = isSmooth}))->For(*Screen().display.Surface());
@@ -810,25 +803,19 @@ struct ApplicationSurface {
   }
   ApplicationSurface() {
     directDraw.dhpdev = Desktop<32>::Get().display.Pdev();
-    local.lpGbl = &global;
-    local.ddsCaps.dwCaps = DDSCAPS_OFFSCREENPLAIN | DDSCAPS_VIDEOMEMORY;
-    global.wWidth = global.wHeight = 256;
-    global.ddpfSurface = {sizeof(DDPIXELFORMAT), DDPF_RGB, 0, {32}, {0xFF0000}, {0xFF00}, {0xFF}, {0}};
-    DDSURFACEDESC description = {};
-    DD_SURFACE_LOCAL* list[] = {&local};
-    DD_CREATESURFACEDATA create = {&directDraw, &description, list, 1, 0, nullptr};
-    DdCreateSurface(&create);
-    bench::Announce(&program, &local, &more);
+    own.Describe(DDSCAPS_OFFSCREENPLAIN | DDSCAPS_VIDEOMEMORY, 256, 256);
+    Create(&directDraw, {&own.local});
+    bench::Announce(&program, &own.local, &own.more);
     DD_MAPMEMORYDATA map = {&directDraw, TRUE, nullptr, 0, 0};
     DdMapMemory(&map);
     view = map.fpProcess;
   }
   static void LockAndUnlock() {
     ApplicationSurface& surface = Get();
-    DD_LOCKDATA lock = {&surface.directDraw, &surface.local, FALSE, {}, nullptr, 0, nullptr, 0, surface.view};
+    DD_LOCKDATA lock = {&surface.directDraw, &surface.own.local, FALSE, {}, nullptr, 0, nullptr, 0, surface.view};
     DdLock(&lock);
     if (lock.ddRVal != DD_OK) abort();
-    DD_UNLOCKDATA unlock = {&surface.directDraw, &surface.local, 0, nullptr};
+    DD_UNLOCKDATA unlock = {&surface.directDraw, &surface.own.local, 0, nullptr};
     DdUnlock(&unlock);
   }
   static void Services() {
@@ -845,9 +832,7 @@ struct ApplicationSurface {
 
   DD_DIRECTDRAW_GLOBAL directDraw = {};
   DD_DIRECTDRAW_LOCAL program = {&directDraw};
-  DD_SURFACE_LOCAL local = {};
-  DD_SURFACE_GLOBAL global = {};
-  DD_SURFACE_MORE more = {};
+  OwnSurface own;
   ULONG view;
 };
 
@@ -892,14 +877,7 @@ struct MoreRecords {
 void AddTexture() {
   constexpr uint32_t kTextures = 7000;
   static CPdev* pdev = PdevOf(Desktop<32, 0, 64 << 20>::Get().display.Pdev());
-  const auto create = [] {
-    CSurfaceRequest request;
-    request.flags = kSurfaceLocal;
-    request.format = FindFormatById(pdev->adapter->formats, Format::A8R8G8B8);
-    request.column = kColumnTexture;
-    request.width = request.height = 32;
-    return SurfaceCreate(pdev, &request);
-  };
+  const auto create = [] { return CreateSurface(pdev, kColumnTexture, 32, 32); };
   const CDevLockGuard lock(pdev);
   static uint32_t count = 0;
   for (; count < kTextures; ++count)
@@ -959,15 +937,18 @@ void SendFrame() {
   Frames().Send(format);
 }
 
+struct Counts {
+  uint32_t rounds = 1000;
+  uint32_t memory = 0;  // times that a round may ask the engine for memory
+  uint32_t words = 0;   // that a blit may write for the board; 0: not counted
+  uint32_t (*count)() = nullptr;  // where that isn't a blit
+};
 struct Benchmark {
   const char* name;
   uint32_t limit;      // instructions
   void (*operation)();
   void (*engine)();    // what the engine's services take of it
-  uint32_t rounds = 1000;
-  uint32_t memory = 0;  // times that a round may ask the engine for memory
-  uint32_t words = 0;   // that a blit may write for the board; 0: not counted
-  uint32_t (*count)() = nullptr;  // where that isn't a blit
+  Counts counts = {};
 };
 
 const Benchmark kBenchmarks[] = {
@@ -993,9 +974,10 @@ const Benchmark kBenchmarks[] = {
     {"fill with a colour brush", 330, Fill<ColourBrush>::Do, Fill<ColourBrush>::Services},
     {"path of 100 points", 400 + 100 * 12, Stroke::Do, Stroke::Services},
     {"copy inside the desktop", 350, CopyInside::Do, CopyInside::Services},
-    {"an application's copy between surfaces", 1100, Application::Copy, Application::Services, 1000, 1, 29},
+    {"an application's copy between surfaces", 1100, Application::Copy, Application::Services,
+     {.memory = 1, .words = 29}},
     {"an application's flip", 800, Application::Flip, Application::FlipServices},
-    {"an application's fill", 850, Application::Fill, Application::Services, 1000, 1, 22},
+    {"an application's fill", 850, Application::Fill, Application::Services, {.memory = 1, .words = 22}},
     {"3D blit like the one before", 1200, Blit3d<1>::Do, Blit3d<1>::Services},
     {"3D blit between other surfaces of the same kind", 1200, Blit3d<2>::Do, Blit3d<2>::Services},
     {"3D blit from another film, YV12", 2500, Blit3d<2, Format::YV12>::Do, Blit3d<2, Format::YV12>::Services},
@@ -1007,27 +989,39 @@ const Benchmark kBenchmarks[] = {
     {"bitmap of 8000 indexes to the desktop", 1000 + 8000 * 5, Upload<BMF_8BPP>::Do, Upload<BMF_8BPP>::Services},
     {"blend between surfaces", 700, Shades::Blend, Shades::Services},
     {"gradient", 600, Shades::Gradient, Shades::Services},
-    {"surface locked and unlocked", 800, ApplicationSurface::LockAndUnlock, ApplicationSurface::Services, 1000, 2},
-    {"20 render states as they were", 500 + 20 * 12, [] { Draws().SetStates(false); }, [] { Draws().Services(); }, 1000, 0, 14},
-    {"20 other render states", 500 + 20 * 30, [] { Draws().SetStates(true); }, [] { Draws().Services(); }, 1000, 0, 14},
-    {"clear of a part of a target", 1600, [] { Draws().Clear(false); }, [] { Draws().Services(); }, 1000, 0, 50,
-     [] { return Draws().Clear(false), Draws().Words(); }},
-    {"clear of a part of a target and its depths", 2400, [] { Draws().Clear(true); }, [] { Draws().Services(2); }, 1000, 0, 72,
-     [] { return Draws().Clear(true), Draws().Words(); }},
+    {"surface locked and unlocked", 800, ApplicationSurface::LockAndUnlock, ApplicationSurface::Services,
+     {.memory = 2}},
+    {"20 render states as they were", 500 + 20 * 12, [] { Draws().SetStates(false); }, [] { Draws().Services(); },
+     {.words = 14}},
+    {"20 other render states", 500 + 20 * 30, [] { Draws().SetStates(true); }, [] { Draws().Services(); },
+     {.words = 14}},
+    {"clear of a part of a target", 1600, [] { Draws().Clear(false); }, [] { Draws().Services(); },
+     {.words = 50,
+      .count = [] { return Draws().Clear(false), Draws().Words(); }}},
+    {"clear of a part of a target and its depths", 2400, [] { Draws().Clear(true); }, [] { Draws().Services(2); },
+     {.words = 72,
+      .count = [] { return Draws().Clear(true), Draws().Words(); }}},
     {"10 draws like the one before", 10 * 400, MoreDraws<bench::DrawCalls::kNothing>::Do,
-     MoreDraws<bench::DrawCalls::kNothing>::Services, 1000, 0, 10 * 3, MoreDraws<bench::DrawCalls::kNothing>::Words},
+     MoreDraws<bench::DrawCalls::kNothing>::Services,
+     {.words = 10 * 3, .count = MoreDraws<bench::DrawCalls::kNothing>::Words}},
     {"10 draws, each from another start", 10 * 700, MoreDraws<bench::DrawCalls::kOtherStart>::Do,
-     MoreDraws<bench::DrawCalls::kOtherStart>::Services, 1000, 0, 10 * 24, MoreDraws<bench::DrawCalls::kOtherStart>::Words},
+     MoreDraws<bench::DrawCalls::kOtherStart>::Services,
+     {.words = 10 * 24, .count = MoreDraws<bench::DrawCalls::kOtherStart>::Words}},
     {"10 draws with 99 indices", 10 * (450 + 99), MoreDraws<bench::DrawCalls::kIndices>::Do,
-     MoreDraws<bench::DrawCalls::kIndices>::Services, 1000, 0, 10 * (1 + 50), MoreDraws<bench::DrawCalls::kIndices>::Words},
+     MoreDraws<bench::DrawCalls::kIndices>::Services,
+     {.words = 10 * (1 + 50), .count = MoreDraws<bench::DrawCalls::kIndices>::Words}},
     {"10 draws of 30 vertices from the program's memory", 10 * (900 + 30 * 8 * 5 / 4), MoreDraws<bench::DrawCalls::kOwnMemory>::Do,
-     MoreDraws<bench::DrawCalls::kOwnMemory>::Services, 1000, 0, 10 * (33 + 30 * 8), MoreDraws<bench::DrawCalls::kOwnMemory>::Words},
+     MoreDraws<bench::DrawCalls::kOwnMemory>::Services,
+     {.words = 10 * (33 + 30 * 8), .count = MoreDraws<bench::DrawCalls::kOwnMemory>::Words}},
     {"10 draws, each with another texture", 10 * 1300, MoreDraws<bench::DrawCalls::kTexture>::Do,
-     MoreDraws<bench::DrawCalls::kTexture>::Services, 1000, 0, 10 * 20, MoreDraws<bench::DrawCalls::kTexture>::Words},
+     MoreDraws<bench::DrawCalls::kTexture>::Services,
+     {.words = 10 * 20, .count = MoreDraws<bench::DrawCalls::kTexture>::Words}},
     {"10 draws, each with another world matrix", 10 * 1500, MoreDraws<bench::DrawCalls::kWorld>::Do,
-     MoreDraws<bench::DrawCalls::kWorld>::Services, 1000, 0, 10 * 45, MoreDraws<bench::DrawCalls::kWorld>::Words},
+     MoreDraws<bench::DrawCalls::kWorld>::Services,
+     {.words = 10 * 45, .count = MoreDraws<bench::DrawCalls::kWorld>::Words}},
     {"10 draws, each after 20 constants", 10 * (900 + 20 * 10), MoreDraws<bench::DrawCalls::kConstants>::Do,
-     MoreDraws<bench::DrawCalls::kConstants>::Services, 1000, 0, 10 * (20 + 20 * 4), MoreDraws<bench::DrawCalls::kConstants>::Words},
+     MoreDraws<bench::DrawCalls::kConstants>::Services,
+     {.words = 10 * (20 + 20 * 4), .count = MoreDraws<bench::DrawCalls::kConstants>::Words}},
     {"10 draws, each of another object", 10 * 3600, MoreDraws<bench::DrawCalls::kObject>::Do,
      MoreDraws<bench::DrawCalls::kObject>::Services},
     {"10 draws, each of an object with other materials", 10 * 4200, MoreDraws<bench::DrawCalls::kMaterial>::Do,
@@ -1044,31 +1038,40 @@ const Benchmark kBenchmarks[] = {
      MoreDraws<bench::DrawCalls::kSecondTexture>::Services},
     {"10 state blocks of one state", 10 * 400, MoreDraws<bench::DrawCalls::kStateBlock>::Do,
      MoreDraws<bench::DrawCalls::kStateBlock>::Services},
-    {"texture beside 7000 others, made and gone", 6000, AddTexture, [] { EngGetCurrentThreadId(); }, 100, 5},
-    {"texture of 256 x 256 pixels to the board", 80'000, [] { Draws().FillTexture(); }, [] { Draws().FillServices(); }, 100},
+    {"texture beside 7000 others, made and gone", 6000, AddTexture, [] { EngGetCurrentThreadId(); },
+     {.rounds = 100, .memory = 5}},
+    {"texture of 256 x 256 pixels to the board", 80'000, [] { Draws().FillTexture(); }, [] { Draws().FillServices(); },
+     {.rounds = 100}},
     // All of these save the floating-point state, which counts as asking for memory.
     {"OpenGL call without packets", 600, [] { Client().Execute(bench::ClientCalls::kNone, 1); },
-     [] { Client().ExecuteServices(bench::ClientCalls::kNone); }, 1000, 1, 14,
-     [] { return Client().Execute(bench::ClientCalls::kNone, 1), Client().Words(); }},
+     [] { Client().ExecuteServices(bench::ClientCalls::kNone); },
+     {.memory = 1, .words = 14,
+      .count = [] { return Client().Execute(bench::ClientCalls::kNone, 1), Client().Words(); }}},
     {"10 runs of an OpenGL program's commands", 4000, MoreRecords<bench::ClientCalls::kBufferRanges>::Do,
-     MoreRecords<bench::ClientCalls::kBufferRanges>::Services, 1000, 1, 10 * 10, MoreRecords<bench::ClientCalls::kBufferRanges>::Words},
+     MoreRecords<bench::ClientCalls::kBufferRanges>::Services,
+     {.memory = 1, .words = 10 * 10, .count = MoreRecords<bench::ClientCalls::kBufferRanges>::Words}},
     {"10 times 10 ranges of its vertices", 5500, MoreRecords<bench::ClientCalls::kRanges>::Do,
-     MoreRecords<bench::ClientCalls::kRanges>::Services, 1000, 1, 10 * (15 + 2 * 10), MoreRecords<bench::ClientCalls::kRanges>::Words},
+     MoreRecords<bench::ClientCalls::kRanges>::Services,
+     {.memory = 1, .words = 10 * (15 + 2 * 10), .count = MoreRecords<bench::ClientCalls::kRanges>::Words}},
     {"10 times 4 vertices with the call", 9400, MoreRecords<bench::ClientCalls::kVertices>::Do,
-     MoreRecords<bench::ClientCalls::kVertices>::Services, 1000, 1, 10 * (35 + 20), MoreRecords<bench::ClientCalls::kVertices>::Words},
-    {"OpenGL frame in one rectangle", 1500, [] { Client().Present(1); }, [] { Client().Services(1); }, 1000, 1, 30,
-     [] { return Client().Present(1), Client().Words(); }},
-    {"10 more rectangles", 10 * 600, [] { Client().Present(11); }, [] { Client().Present(1); }, 1000, 1, 10 * 9,
-     [] { return Client().Present(11), Client().Words() - (Client().Present(1), Client().Words()); }},
-    {"OpenGL frame reported", 700, [] { Client().Swap(); }, [] { Client().Services(0); }, 1000, 1},
+     MoreRecords<bench::ClientCalls::kVertices>::Services,
+     {.memory = 1, .words = 10 * (35 + 20), .count = MoreRecords<bench::ClientCalls::kVertices>::Words}},
+    {"OpenGL frame in one rectangle", 1500, [] { Client().Present(1); }, [] { Client().Services(1); },
+     {.memory = 1, .words = 30,
+      .count = [] { return Client().Present(1), Client().Words(); }}},
+    {"10 more rectangles", 10 * 600, [] { Client().Present(11); }, [] { Client().Present(1); },
+     {.memory = 1, .words = 10 * 9,
+      .count = [] { return Client().Present(11), Client().Words() - (Client().Present(1), Client().Words()); }}},
+    {"OpenGL frame reported", 700, [] { Client().Swap(); }, [] { Client().Services(0); }, {.memory = 1}},
     {"frame of a scaled output", 3500, [] { Scaled().Frame(); }, [] { Scaled().FrameServices(); }},
     {"fill between two of them", 220 + 160, [] { Scaled().FillBetweenFrames(); }, [] { Scaled().FillServices(); }},
-    {"mirrored frame of a film", 5500, [] { Mirrored().Frame(); }, [] { Mirrored().FrameServices(); }, 1000, 1},
-    {"draw with a new pixel shader of 8 pairs", 60'000, [] { Draws().Shade(); }, [] { Draws().Services(); }, 100, 10},
+    {"mirrored frame of a film", 5500, [] { Mirrored().Frame(); }, [] { Mirrored().FrameServices(); }, {.memory = 1}},
+    {"draw with a new pixel shader of 8 pairs", 60'000, [] { Draws().Shade(); }, [] { Draws().Services(); },
+     {.rounds = 100, .memory = 10}},
     {"flip", 550, Flip::Do, Flip::Services},
     {"film over the desktop, nothing new", 450, Overlay::Update, Overlay::Lock},
     {"film over the desktop, moved", 800, Overlay::Move, Overlay::MoveServices},
-    {"film over the desktop, next frame", 3500, Overlay::Flip, Overlay::FlipServices, 1000, 1},
+    {"film over the desktop, next frame", 3500, Overlay::Flip, Overlay::FlipServices, {.memory = 1}},
     {"pointer moved on one head", 180, MovePointer<1>::Do, MovePointer<1>::Services},
     {"pointer moved on two heads", 250, MovePointer<2>::Do, MovePointer<2>::Services},
     {"text of 10 letters", 300 + 10 * 30, Text<10>::Do, Text<10>::Services},
@@ -1076,18 +1079,21 @@ const Benchmark kBenchmarks[] = {
     {"smoothed text of 10 letters", 1650 + 10 * 45, Text<10, true>::Do, Text<10, true>::Services},
     {"smoothed text of 80 letters", 1650 + 80 * 45, Text<80, true>::Do, Text<80, true>::Services},
     {"10 macroblocks that nothing predicts", 10 * 200, Macroblocks<bench::FilmCalls::kIntra>::Do,
-     Macroblocks<bench::FilmCalls::kIntra>::Services, 1000, 1},
+     Macroblocks<bench::FilmCalls::kIntra>::Services, {.memory = 1}},
     {"10 macroblocks predicted by one vector", 10 * 600, Macroblocks<bench::FilmCalls::kForward>::Do,
-     Macroblocks<bench::FilmCalls::kForward>::Services, 1000, 1},
+     Macroblocks<bench::FilmCalls::kForward>::Services, {.memory = 1}},
     {"10 macroblocks predicted by two vectors", 10 * 750, Macroblocks<bench::FilmCalls::kBoth>::Do,
-     Macroblocks<bench::FilmCalls::kBoth>::Services, 1000, 1},
+     Macroblocks<bench::FilmCalls::kBoth>::Services, {.memory = 1}},
     {"picture of one predicted macroblock", 22'000 + 600, [] { Films().Decode(bench::FilmCalls::kForward, 1); },
-     [] { Films().DecodeServices(bench::FilmCalls::kForward, 1, 12); }, 1000, 1},
-    {"frame of a film's field", 12'000, [] { Films().Bob(); }, [] { Films().BobServices(); }, 1000, 3},
-    {"frame of the video component", 4 * bench::StreamFrames::kPixels, SendFrame<kStreamX8R8G8B8>, [] { Frames().Services(); }, 20, 1},
+     [] { Films().DecodeServices(bench::FilmCalls::kForward, 1, 12); }, {.memory = 1}},
+    {"frame of a film's field", 12'000, [] { Films().Bob(); }, [] { Films().BobServices(); }, {.memory = 3}},
+    {"frame of the video component", 4 * bench::StreamFrames::kPixels, SendFrame<kStreamX8R8G8B8>, [] { Frames().Services(); },
+     {.rounds = 20, .memory = 1}},
     // But for what its way to the board costs without a conversion, too.
-    {"the same, from 24 bits a pixel", 16 * bench::StreamFrames::kPixels, SendFrame<kStreamRgb24>, SendFrame<kStreamX8R8G8B8>, 20, 1},
-    {"the same, from 64 bits a pixel", 16 * bench::StreamFrames::kPixels, SendFrame<kStreamBgra64>, SendFrame<kStreamX8R8G8B8>, 20, 1},
+    {"the same, from 24 bits a pixel", 16 * bench::StreamFrames::kPixels, SendFrame<kStreamRgb24>, SendFrame<kStreamX8R8G8B8>,
+     {.rounds = 20, .memory = 1}},
+    {"the same, from 64 bits a pixel", 16 * bench::StreamFrames::kPixels, SendFrame<kStreamBgra64>, SendFrame<kStreamX8R8G8B8>,
+     {.rounds = 20, .memory = 1}},
     {"one colour of the palette", 500,
      [] { DrvSetPalette(Desktop<8>::Get().display.Pdev(), &Colours(), 0, 17, 1); },
      [] {
@@ -1130,50 +1136,51 @@ const Benchmark kBenchmarks[] = {
     {"composed program like the last one", 200, [] { kUnlit.Find(&unlit); }, [] {}},
     {"composed program like the last one, eight lights", 200, [] { kEightLights.Find(&eightLights); }, [] {}},
     {"composed program at the end of a full list", 12'000, FindLastOfMany, [] {}},
-    {"composing a program for one texture", 2000, [] { Compose(kUnlit); }, GiveMemory<14>, 1000, 3},
-    {"composing a program for eight lights", 7000, [] { Compose(kEightLights); }, GiveMemory<172>, 1000, 3},
+    {"composing a program for one texture", 2000, [] { Compose(kUnlit); }, GiveMemory<14>, {.memory = 3}},
+    {"composing a program for eight lights", 7000, [] { Compose(kEightLights); }, GiveMemory<172>, {.memory = 3}},
     {"vertex shader of 128 slots", 400'000,
      [] {
        static const auto shaders = bench::RandomShaders(10, 128);
        static uint32_t next = 0;
        Compile(shaders[next++ % shaders.size()], ShaderTokenBufferCreate);
      },
-     [] {}, 100, 30},
+     [] {}, {.rounds = 100, .memory = 30}},
     {"vertex shader without dead work", 400'000,
      [] {
        static const auto shaders = bench::ShadersWithoutDeadWork(10);
        static uint32_t next = 0;
        Compile(shaders[next++ % shaders.size()], ShaderTokenBufferCreate);
      },
-     [] {}, 100, 30},
+     [] {}, {.rounds = 100, .memory = 30}},
     {"slowest vertex shader of 128 slots", 5'000'000,
      [] {
        static const auto shader = bench::SlowestShader();
        Compile(shader, ShaderTokenBufferCreate);
      },
-     [] {}, 10, 30},
+     [] {}, {.rounds = 10, .memory = 30}},
     {"vertex shader of 32767 slots", 300'000'000,
      [] {
        static const auto shaders = bench::RandomShaders(1, 32767);
        Compile(shaders[0], ShaderTokenBufferCreate8);
      },
-     [] {}, 1, 40},
+     [] {}, {.rounds = 1, .memory = 40}},
 };
 
 }  // namespace
 
 int main(int argc, char** argv) {
   for (const Benchmark& benchmark : kBenchmarks) {
+    const Counts& counts = benchmark.counts;
     if (argc < 4) {
-      printf("%s\t%u\t%u\n", benchmark.name, benchmark.limit, benchmark.rounds);
+      printf("%s\t%u\t%u\n", benchmark.name, benchmark.limit, counts.rounds);
       continue;
     }
     if (strcmp(argv[1], benchmark.name)) continue;
 
     if (!SmallBlockHeapCreate()) return 1;
     benchmark.operation();
-    const uint32_t words = !benchmark.words ? 0 : benchmark.count ? benchmark.count() : Application::WordsOf(benchmark.operation);
-    if (words > benchmark.words) {
+    const uint32_t words = !counts.words ? 0 : counts.count ? counts.count() : Application::WordsOf(benchmark.operation);
+    if (words > counts.words) {
       fprintf(stderr, "%s: wrote %u words\n", benchmark.name, words);
       return 1;
     }
@@ -1181,7 +1188,7 @@ int main(int argc, char** argv) {
     for (int i = atoi(argv[2]); i; --i) benchmark.operation();
     const uint32_t asked = host::AllocationsAsked();
     for (int i = atoi(argv[3]); i; --i) benchmark.engine();
-    if (asked > atoi(argv[2]) * benchmark.memory) {
+    if (asked > atoi(argv[2]) * counts.memory) {
       fprintf(stderr, "%s: asked the engine for memory or events %u times\n", benchmark.name, asked);
       return 1;
     }
