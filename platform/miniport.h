@@ -284,7 +284,7 @@ struct ReadParameterRequest { uint32_t id, head; };
 struct WriteParameterRequest { uint32_t id, value; };
 struct WriteHeadParameterRequest { uint32_t id, head, value; };
 
-// Board parameters that both sides know by name. Those of the second group have a value for each head.
+// Parameters of the board. Those of the second group have a value for each head.
 enum BoardParameter : uint32_t {
   kParameterOutputWord = 1,      // passed on with the colour bars
   kParameterBorderLeft = 5,      // insets of outputs with borders
@@ -296,21 +296,54 @@ enum BoardParameter : uint32_t {
   kParameterPartitions = 24,     // how many parts: 2 or 4
   kParameterPointerMode = 25,    // 1: no hardware pointer on outputs with borders, 2: nowhere
   kParameterIsReadOnly = 27,     // the driver stores no options
-  kParameterMirrorMayAttach = 40,
   kParameterDefaultWidth = 49,   // first entry of the default modes
   kParameterDefaultHeight = 50,
   kParameterDefaultBits = 51,
   kParameterGapCompensation = 70,
   kParameterSecondOutput = 73,   // 1: pictures that are shown twice change in the blanks of both outputs
+  kParameterGreyBytes = 74,      // greys travel to 32-bit surfaces as single bytes
+  kParameterDeepTargets = 101,   // 3D pictures have ten bits a channel where the desktop is shown as another picture
+  kParameterType4Allowed = 105,  // outputs of type 4 can be used
+  kParameterConfiguration = 112,
   kParameterDoublePointer = 127,
   kParameterReducePointerColours = 128,
   kParameterDrawnPointer = 131,  // the engine may draw the pointer
+  kParameterGreyUploads = 133,   // colours that applications bring to grey desktops become greys
+  kParameterSecondMemory = 135,
+  kParameterBoardWord = 160,     // for utilities
 
   kParameterHeadState = 3,
+  kParameterSingleUse = 28,
+  kParameterSpanningOwner = 29,
+  kParameterMayHaveBorders = 30,
+  kParameterHasBorders = 31,
+  kParameterPanMode = 32,
+  kParameterArrangement = 33,    // of outputs, with the two below
+  kParameterArrangementWord = 34,
+  kParameterReflection = 36,
+  kParameterSideBySide = 38,     // a wide desktop
+  kParameterWideKind = 39,
+  kParameterMirrorMayAttach = 40,
+  kParameterMirrorAspect = 41,   // in 1/65536
+  kParameterMirrorDrawn = 42,    // 2: also films that are drawn, not flipped
+  kParameterMirrorAspectMode = 43,
+  kParameterMirrorCut = 44,      // to what a window shows of the film
+  kParameterMirrorPace = 46,     // that of the film doesn't count
+  kParameterGridColumns = 55,
+  kParameterGridRows = 56,
+  kParameterOutputOrder = 57,    // a byte for each position: the output + 1
+  kParameterAlternate = 60,      // an output without a desktop stands for another one
+  kParameterHasGaps = 65,
+  kParameterFirstGap = 66,       // of four
   kParameterOutputOption = 82,
   kParameterPreferredMode = 91,  // default modes start with the output's preferred one
+  kParameterSpanningKind = 98,
+  kParameterWideRotation = 99,
   kParameterGreyPalette = 177,   // 1: 256 greys, 2: 256 greys around the system colours
   kParameterHasGreyPalette = 178,
+  kParameterDeepPictures = 179,
+  kParameterWideTurn = 180,
+  kParameterHeadSwitch = 181,
 };
 
 inline constexpr uint32_t kOptionSelector1 = 2, kOptionSelector2 = 5;  // of configuration options
@@ -360,9 +393,17 @@ inline constexpr uint32_t kPixelModeNoOverlays = 3;
 
 enum ModeKind : uint32_t {
   kModePlain = 1,
-  kModeMirror = 12,      // films
-  kModeView = 13,        // of another head's desktop
+  kModeStacked = 5,             // over two outputs, one above the other
+  kModeSideBySide = 6,
+  kModeMirror = 12,             // films
+  kModeView = 13,               // of another head's desktop
   kModeColourBars = 14,
+  kModeTurned = 16,
+  kModeTurned2 = 18,
+  kModeStackedTurned = 19,
+  kModeSideBySideTurned = 20,
+  kModeFirstGrid = 21,          // 21 to 24 keep their columns and rows when the desktop is turned
+  kModeLastGrid = 24,
 };
 // Other kinds show something else than the head's desktop, and the head keeps the mode that it had.
 constexpr bool IsDesktopModeKind(uint32_t kind) {
@@ -417,11 +458,21 @@ struct ApplyConfigRequest { ConfigBlock config; ModeRecord mode; };
 struct ApplyConfigReply { ModeRecord mode; uint32_t valid; };
 static_assert(sizeof(ConfigBlock) == 1712 && sizeof(ApplyConfigRequest) == 1796 && sizeof(ApplyConfigReply) == 88);
 
-// Keys of the layouts that kRequestQueryConfig knows. The grids are named by columns and rows.
+// Keys of the layouts that kRequestQueryConfig knows. The grids are named by columns and rows. Only the miniport knows
+// what tells the variants of a layout apart.
 enum LayoutKey : uint32_t {
   kLayoutPlain = 0,
+  kLayoutPlain2 = 30,
+  kLayoutOfBoard = 23,          // plain, with four parts of memory and on some boards
+  kLayoutDescribed = 24,        // plain, for an output that describes itself
+  kLayoutDescribedTurned = 25,
+  kLayoutTurned = 20,
+  kLayoutTurned2 = 33,
+  kLayoutTurnedPart1 = 17,      // where each head has its part of memory
+  kLayoutTurnedPart2 = 32,
   kLayoutDefaultModes = 2,
-  kLayoutFollow = 3,
+  kLayoutFollow = 3,            // shows another head's desktop
+  kLayoutFollowOwn = 27,
   kLayoutGrid2x1 = 5,
   kLayoutGrid1x2 = 11,
   kLayoutGrid3x1 = 12,
@@ -429,7 +480,24 @@ enum LayoutKey : uint32_t {
   kLayoutGrid4x1 = 14,
   kLayoutGrid1x4 = 15,
   kLayoutGrid2x2 = 16,
+  kLayoutWide1 = 18,            // wide desktops of other kinds
+  kLayoutWide2 = 31,
+  kLayoutWideTurned = 22,       // as a whole
+  kLayoutWideTurnedEach = 21,   // each output where it stands
+  kLayoutArranged1 = 8,         // the two arrangements, without and with their word
+  kLayoutArranged1Word = 1,
+  kLayoutArranged2 = 10,
+  kLayoutArranged2Word = 9,
+  kLayoutArrangedAgain = 6,
+  kLayoutReflectedX = 28,
+  kLayoutReflectedY = 29,
   kLayoutColourBars = 19,
+};
+// Goes with the keys of turned desktops: by how many quarters, and the outputs that stand side by side before that.
+enum LayoutParameter : uint32_t {
+  kOneQuarter = 1u << 0,  // the others are the bits above it
+  kOneColumn = 1u << 4,
+  kTwoColumns = 1u << 5,
 };
 struct QueryConfigRequest { uint32_t key, parameter1, parameter2, head; };
 struct QueryConfigReply { ConfigBlock config; uint32_t valid; };

@@ -282,6 +282,32 @@ static_assert(sizeof(ScreenList) == 772);
 
 // ---- Settings -------------------------------------------------------------------------------------------------------
 
+// Switches are 1 when they are on, 2 when they are off.
+enum UtilitySetting : uint32_t {
+  kSettingFullScreen = 1,       // programs that fill the screen get ten bits a channel
+  kSettingAAMode = 2,
+  kSettingFiltering = 3,
+  kSettingFlipOnVBlank = 4,
+  kSettingDeepTargets = 6,      // so do 3D pictures where the desktop is shown as another picture
+  kSettingTextGamma = 8,        // in tenths
+  kSettingSecondMemory = 9,
+  kSettingPointerSize = 10,
+  kSettingPointerColours = 11,
+  kSettingDecoder = 12,
+  kSettingOverlays = 13,
+  kSettingGreyPictures = 14,    // of this, 17 and 23 one is on
+  kSettingGreyPalette = 15,     // see kParameterGreyPalette
+  kSettingConfiguration = 16,
+  kSettingDeepPictures = 17,
+  kSettingOverlayPitch = 18,
+  kSettingOverlayAutoFlip = 19,
+  kSettingOverlayEmulation = 20,
+  kSettingStereo = 21,
+  kSettingHeadSwitch = 22,
+  kSettingPlainPictures = 23,
+  kSettingSecondOutput = 24,
+  kSettingOverlayPitchYuy2 = 25,
+};
 struct SettingState { uint32_t valid, current, reference; };
 struct SettingChange { uint32_t isDone = 0, flags = 0, width = 0, height = 0, bitsPerPixel = 0; };
 static_assert(sizeof(SettingState) == 12 && sizeof(SettingChange) == 20);

@@ -126,7 +126,7 @@ class CPdev : public DevObject {
   CDisplayConfigManager* displayConfigs = nullptr;
   CDisplayHead* displayHead = nullptr;  // of this head
   CNotifyList* notifyList = nullptr;    // the same
-  uint32_t pendingHeadFlags = 0;        // 1, 2: changes of the head that its clients hear of after the next mode set
+  BOOL headHasChanged = FALSE;          // those who follow it hear of that after the next mode set
   PendingChange pendingChange;
   UtilityState* utilities = nullptr;  // null until one asks something
   ConfigModeCache* configModes = nullptr;  // null until somebody asks for them

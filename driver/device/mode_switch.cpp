@@ -17,9 +17,8 @@
 #include "driver/ddvideo/mirror/mirror_device.h"
 #include "driver/ddvideo/scaler/back_end_scaler.h"
 #include "driver/ddvideo/vertical_blank.h"
-#include "driver/d3d/client/client.h"
 #include "driver/ddvideo/video_port.h"
-#include "driver/display/config_manager.h"
+#include "driver/display/configs/config_manager.h"
 #include "driver/display/flip_controller.h"
 #include "driver/display/head_luts.h"
 #include "driver/display/mode_list.h"
@@ -127,8 +126,22 @@ void ReadSettingsAgain(CPdev* pdev) {
   AppProfileBuildDefault(pdev->adapter->profileAccessor);
 }
 
+// What lives in video memory or registers, at the first start as after each return. The head shows its mode already,
+// and the engine has its ring and its state.
+void BringBack(CPdev* pdev) {
+  EngineBuffersModeChange(pdev, TRUE);
+  PdevNotifyMembersModeChange(pdev, TRUE);
+  EngineChannelsModeChange(pdev, TRUE);
+  PointerEnable(pdev, TRUE);
+  CmdProgramStoreModeChange(pdev->programs.store, TRUE);
+  D3dDevicesReenable(pdev);
+  SetInterrupts(pdev, TRUE);
+  NotifyMiniportEnable(pdev, 1);
+  MiniportSetPdevEnabled(pdev, 1);
+  VideoMirrorEnable(pdev, TRUE);
+}
+
 BOOL Enable(CPdev* pdev) {
-  CAdapter* adapter = pdev->adapter;
   MiniportRequest(pdev->miniport, kRequestReenableNotice, nullptr, nullptr);
   if (pdev->modeFlags & kModeSubstituted) {
     ModeOverrideBlock half = {static_cast<uint32_t>(pdev->width / 2), static_cast<uint32_t>(pdev->height / 2),
@@ -154,17 +167,8 @@ BOOL Enable(CPdev* pdev) {
   EngineStateReset(pdev->engineState);
   if (!IsLatestChip(pdev->chipWord) && pdev->headIndex == 0) VidMemSetNonLocalHeap(pdev->vidMem->layout, 0, nullptr);
 
-  EngineBuffersModeChange(pdev, TRUE);
-  PdevNotifyMembersModeChange(pdev, TRUE);
-  EngineChannelsModeChange(pdev, TRUE);
-  PointerEnable(pdev, TRUE);
-  CmdProgramStoreModeChange(pdev->programs.store, TRUE);
-  D3dDevicesReenable(pdev);
-  SetInterrupts(pdev, TRUE);
-  NotifyMiniportEnable(pdev, 1);
-  MiniportSetPdevEnabled(pdev, 1);
-  VideoMirrorEnable(pdev, TRUE);
-  pdev->shared->attachWord = adapter->attachWord;
+  BringBack(pdev);
+  pdev->shared->attachWord = pdev->adapter->attachWord;
   return TRUE;
 }
 
@@ -207,16 +211,7 @@ BOOL PdevEnableHardware(CPdev* pdev) {
   DescriptorSlotsEnable(pdev->vidMem->slots);
   EngineStateReset(pdev->engineState);
   Invalidate2dStateAll(pdev->adapter->engine2dState);
-  EngineBuffersModeChange(pdev, TRUE);
-  PdevNotifyMembersModeChange(pdev, TRUE);
-  EngineChannelsModeChange(pdev, TRUE);
-  PointerEnable(pdev, TRUE);
-  CmdProgramStoreBuild(pdev->programs.store);
-  D3dDevicesReenable(pdev);
-  SetInterrupts(pdev, TRUE);
-  NotifyMiniportEnable(pdev, 1);
-  MiniportSetPdevEnabled(pdev, 1);
-  VideoMirrorEnable(pdev, TRUE);
+  BringBack(pdev);
   return TRUE;
 }
 

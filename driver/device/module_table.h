@@ -8,5 +8,5 @@ struct ModuleRow {
   void (*cleanup)(CPdev* pdev);
 };
 
-inline constexpr uint32_t kModuleRows = 46;
+inline constexpr uint32_t kModuleRows = 44;
 extern const ModuleRow PdevModuleTable[kModuleRows];

@@ -1,5 +1,7 @@
 #include "driver/display/display_change.h"
 
+#include <initializer_list>
+
 #include "driver/core/requests.h"
 #include "driver/display/display_head.h"
 
@@ -55,11 +57,11 @@ BOOL DisplayChangeFlags([[maybe_unused]] CPdev* pdev, CDisplayHead* head, uint32
 }
 
 BOOL HeadFlagsClear(CPdev* pdev) {
-  const uint32_t waiting = pdev->notifyList ? pdev->pendingHeadFlags & 3 : 0;
-  pdev->pendingHeadFlags = 0;
-  if (waiting & 2) NotifyBroadcast(pdev->notifyList, 32768);
-  if (waiting & 1) NotifyBroadcast(pdev->notifyList, 16384);
-  return waiting != 0;
+  const BOOL hasNews = pdev->notifyList && pdev->headHasChanged;
+  pdev->headHasChanged = FALSE;
+  if (!hasNews) return FALSE;
+  for (const uint32_t event : {kEventHeadChanged2, kEventHeadChanged}) NotifyBroadcast(pdev->notifyList, event);
+  return TRUE;
 }
 
 void DisplayChangeTell(CPdev* pdev, uint32_t flags, uint32_t width, uint32_t height) {

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "driver/core/pdev.h"
+#include "driver/display/head_events.h"
 
 class CDisplayHead;
 
@@ -28,8 +29,7 @@ BOOL HeadOutputOptionSend(CPdev* pdev, uint32_t value, uint32_t output);
 
 // Utilities hear of a change once: those who wait for one are woken, and the first that asks is told. Without a size the
 // desktop keeps the one that it has.
-inline constexpr uint32_t kEventDisplayChanged = 2;
 void DisplayChangeTell(CPdev* pdev, uint32_t flags, uint32_t width, uint32_t height);
 
-// Tells the head's clients of the changes that have waited for a mode set. FALSE: none have.
+// Tells those who follow the head that it has changed. FALSE: it hasn't since the last time.
 BOOL HeadFlagsClear(CPdev* pdev);

@@ -58,30 +58,44 @@ BOOL DisplayHeadInit(CDisplayHead* head, CPdev* pdev) {
 
   auto& arrangement = parameters.arrangement;
   auto& wide = parameters.wide;
-  auto& modes = parameters.defaultModes;
-  constexpr uint32_t kPanMode = 32;
+  auto& films = parameters.defaultModes;
   const struct { uint32_t id; uint32_t* value; } ofBoard[] = {
-      {kParameterOutputWord, &head->option1}, {kParameterIsPartitioned, &head->option23},
-      {kParameterPartitions, &head->option24}, {29, &head->spanningOwner}, {39, &wide.option39}};
+      {kParameterOutputWord, &head->outputWord},
+      {kParameterIsPartitioned, &head->isPartitioned},
+      {kParameterPartitions, &head->partitions},
+      {kParameterSpanningOwner, &head->spanningOwner},
+      {kParameterWideKind, &wide.kind}};
   const struct { uint32_t id; uint32_t* value; } ofHead[] = {
-      {28, &head->singleUse},          {98, &head->spanningKind},       {30, &head->option30},
-      {31, &head->option31},           {kPanMode, &parameters.zoom.panMode}, {33, &arrangement.option33},
-      {34, &arrangement.option34},     {36, &arrangement.option36},     {38, &wide.option38},
-      {99, &wide.option99},            {180, &wide.option180},          {55, &parameters.grid.columns},
-      {56, &parameters.grid.rows},     {40, &head->defaultModesOn},     {41, &modes.option41},
-      {42, &modes.option42},           {43, &modes.option43},           {44, &modes.option44},
-      {46, &modes.option46}};
+      {kParameterSingleUse, &head->singleUse},
+      {kParameterSpanningKind, &head->spanningKind},
+      {kParameterMayHaveBorders, &head->mayHaveBorders},
+      {kParameterHasBorders, &head->hasBorders},
+      {kParameterPanMode, &parameters.zoom.panMode},
+      {kParameterArrangement, &arrangement.isSecond},
+      {kParameterArrangementWord, &arrangement.word},
+      {kParameterReflection, &arrangement.reflection},
+      {kParameterSideBySide, &wide.isSideBySide},
+      {kParameterWideRotation, &wide.rotation},
+      {kParameterWideTurn, &wide.turn},
+      {kParameterGridColumns, &parameters.grid.columns},
+      {kParameterGridRows, &parameters.grid.rows},
+      {kParameterMirrorMayAttach, &head->defaultModesOn},
+      {kParameterMirrorAspect, &films.aspect},
+      {kParameterMirrorDrawn, &films.drawnFilms},
+      {kParameterMirrorAspectMode, &films.aspectMode},
+      {kParameterMirrorCut, &films.isCut},
+      {kParameterMirrorPace, &films.ignoresPace}};
   // What the miniport refuses to say stays: the next change of the display stores all options.
   for (const auto& option : ofBoard) MiniportReadParam(pdev, option.id, 0, option.value);
   for (const auto& option : ofHead) MiniportReadParam(pdev, option.id, index, option.value);
-  head->spanningMember = head->option23 == 0;
+  head->spanningMember = !head->isPartitioned;
 
   constexpr uint8_t kPanIsOff = 1u << 4;
   const uint32_t panMode = parameters.zoom.panMode;
   parameters.zoom = {1, panMode ? panMode : pdev->shared->headOptions & kPanIsOff ? 1u : 2u, 0};
   const BOOL hasGaps = HasGapOptions(pdev);
   for (uint32_t i = 0; i < std::size(head->layoutValues); ++i) {
-    if (hasGaps) MiniportReadParam(pdev, 65 + i, index, &head->layoutValues[i]);
+    if (hasGaps) MiniportReadParam(pdev, kParameterHasGaps + i, index, &head->layoutValues[i]);
     else head->layoutValues[i] = 0;
   }
 
@@ -99,37 +113,37 @@ BOOL DisplayHeadSaveOptions(CDisplayHead* head, BOOL all) {
     MiniportSetParam(pdev, id, *value);
     MiniportReadParam(pdev, id, 0, value);
   };
-  exchange(kParameterIsPartitioned, &head->option23);
-  exchange(kParameterPartitions, &head->option24);
+  exchange(kParameterIsPartitioned, &head->isPartitioned);
+  exchange(kParameterPartitions, &head->partitions);
 
   auto save = [&](uint32_t id, uint32_t value) { MiniportSetHeadParam(pdev, id, head->headIndex, value); };
   const auto& parameters = head->parameters;
-  save(29, head->spanningOwner);
-  save(98, head->spanningKind);
-  save(38, parameters.wide.option38);
-  save(39, parameters.wide.option39);
-  save(99, parameters.wide.option99);
-  save(180, parameters.wide.option180);
-  save(55, parameters.grid.columns);
-  save(56, parameters.grid.rows);
-  save(65, head->layoutValues[0]);
+  save(kParameterSpanningOwner, head->spanningOwner);
+  save(kParameterSpanningKind, head->spanningKind);
+  save(kParameterSideBySide, parameters.wide.isSideBySide);
+  save(kParameterWideKind, parameters.wide.kind);
+  save(kParameterWideRotation, parameters.wide.rotation);
+  save(kParameterWideTurn, parameters.wide.turn);
+  save(kParameterGridColumns, parameters.grid.columns);
+  save(kParameterGridRows, parameters.grid.rows);
+  save(kParameterHasGaps, head->layoutValues[0]);
   save(kParameterGapCompensation, head->layoutValues[0]);
-  for (uint32_t i = 1; i < std::size(head->layoutValues); ++i) save(65 + i, head->layoutValues[i]);
+  for (uint32_t i = 1; i < std::size(head->layoutValues); ++i) save(kParameterFirstGap + i - 1, head->layoutValues[i]);
   if (!all) return TRUE;
 
-  save(28, head->singleUse);
-  save(40, head->defaultModesOn);
-  save(41, parameters.defaultModes.option41);
-  save(42, parameters.defaultModes.option42);
-  save(44, parameters.defaultModes.option44);
-  save(43, parameters.defaultModes.option43);
-  save(46, parameters.defaultModes.option46);
-  save(30, head->option30);
-  save(31, head->option31);
-  save(32, parameters.zoom.panMode);
-  save(33, parameters.arrangement.option33);
-  save(34, parameters.arrangement.option34);
-  save(36, parameters.arrangement.option36);
+  save(kParameterSingleUse, head->singleUse);
+  save(kParameterMirrorMayAttach, head->defaultModesOn);
+  save(kParameterMirrorAspect, parameters.defaultModes.aspect);
+  save(kParameterMirrorDrawn, parameters.defaultModes.drawnFilms);
+  save(kParameterMirrorCut, parameters.defaultModes.isCut);
+  save(kParameterMirrorAspectMode, parameters.defaultModes.aspectMode);
+  save(kParameterMirrorPace, parameters.defaultModes.ignoresPace);
+  save(kParameterMayHaveBorders, head->mayHaveBorders);
+  save(kParameterHasBorders, head->hasBorders);
+  save(kParameterPanMode, parameters.zoom.panMode);
+  save(kParameterArrangement, parameters.arrangement.isSecond);
+  save(kParameterArrangementWord, parameters.arrangement.word);
+  save(kParameterReflection, parameters.arrangement.reflection);
   return TRUE;
 }
 

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "driver/core/notify.h"
-#include "driver/display/config_parameters.h"
+#include "driver/display/configs/config_parameters.h"
 
 class CBackEndScaler;
 
@@ -52,14 +52,17 @@ class CDisplayHead : public DevObject {
   // The last desktop over several outputs: a device of its size may come back when another kind has been chosen.
   DesktopChoice lastSpread = {};
 
-  // Options that belong to no type, by their number.
-  uint32_t option1 = 0, option23 = 0, option24 = 0, option30 = 0, option31 = 0;
-  uint32_t spanningMember = 0;    // board parameter 23 is 0: both heads draw from one memory
+  // Options that belong to no type.
+  uint32_t outputWord = 0;        // for the miniport, with the colour bars
+  uint32_t isPartitioned = 0;     // each head has its own part of video memory
+  uint32_t partitions = 0;
+  uint32_t mayHaveBorders = 0, hasBorders = 0;
+  uint32_t spanningMember = 0;    // both heads draw from one memory
   uint32_t spanningOwner = 0;     // 0-2: who has the memory that both share
   uint32_t spanningKind = 0;      // 0-2: which of the features that do this
   uint32_t singleUse = 0;
   uint32_t prefersOwnMode = 0;
-  uint32_t layoutValues[5] = {};  // options 65-69: the first turns the others on
+  uint32_t layoutValues[5] = {};  // whether there are gaps between outputs, and how wide each is
 
   uint32_t headIndex;
   uint32_t boardClass;

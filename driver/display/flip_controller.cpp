@@ -8,7 +8,7 @@
 #include "driver/core/requests.h"
 #include "driver/core/settings.h"
 #include "driver/core/shared_blocks.h"
-#include "driver/display/config_manager.h"
+#include "driver/display/configs/config_manager.h"
 #include "driver/display/head_table.h"
 #include "driver/display/scaler.h"
 #include "driver/ring/fences.h"

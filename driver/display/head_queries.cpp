@@ -6,10 +6,11 @@
 #include "driver/core/requests.h"
 #include "driver/display/head_table.h"
 #include "driver/display/head_views.h"
+#include "platform/utility.h"
 
 namespace {
 
-void Describe(UtilityMode* to, const ListedMode& mode, const uint32_t (&flags)[4]) {
+void ModeRecordFromList(UtilityMode* to, const ListedMode& mode, const uint32_t (&flags)[4]) {
   ModeRecordInit(to, FALSE);
   to->width = mode.width;
   to->height = mode.height;
@@ -77,13 +78,13 @@ uint32_t HeadModeListQuery(CPdev* pdev, uint32_t output, uint32_t capacity, Util
     CArenaBlock<ModeListReply> list(pdev);
     if (!list || !ReadModeList(pdev, &*list)) return 0;
     for (; count < list->count && count < capacity; ++count)
-      Describe(&modes[count], list->entries[count].mode, list->entries[count].flags);
+      ModeRecordFromList(&modes[count], list->entries[count].mode, list->entries[count].flags);
     return count;
   }
   if (hasMode) {
     PreferredModeReply current = {};
     if (!capacity || !MiniportRequest2320D8(&pdev->miniport, &output, &current) || !current.valid) return 0;
-    Describe(&modes[0], current.mode, kNoFlags);
+    ModeRecordFromList(&modes[0], current.mode, kNoFlags);
     return 1;
   }
 
@@ -97,10 +98,10 @@ uint32_t HeadModeListQuery(CPdev* pdev, uint32_t output, uint32_t capacity, Util
     if (!ConfigBlockCache(pdev, *request, &reply) || !reply.valid) break;
     if (reply.mode.bitsPerPixel != 32) continue;
     const ListedMode listed = {kNoStandard, reply.mode.width, reply.mode.height, reply.mode.refreshRates[0]};
-    Describe(&modes[count++], listed, kNoFlags);
+    ModeRecordFromList(&modes[count++], listed, kNoFlags);
     isListed = isListed || (listed.width == now.width && listed.height == now.height);
   }
-  if (!isListed && count < capacity) Describe(&modes[count++], now, kNoFlags);
+  if (!isListed && count < capacity) ModeRecordFromList(&modes[count++], now, kNoFlags);
   return count;
 }
 
@@ -109,7 +110,7 @@ BOOL HeadModeFind(CPdev* pdev, uint32_t id, UtilityMode* mode) {
   if (!list || !ReadModeList(pdev, &*list)) return FALSE;
   for (uint32_t i = 0; i < list->count; ++i) {
     if (list->entries[i].mode.id != id) continue;
-    Describe(mode, list->entries[i].mode, list->entries[i].flags);
+    ModeRecordFromList(mode, list->entries[i].mode, list->entries[i].flags);
     return TRUE;
   }
   return FALSE;
@@ -149,9 +150,10 @@ BOOL HeadLayoutValueSet(CDisplayHead* head, uint32_t layout, uint32_t value) {
 
 // ---- State ------------------------------------------------------------------------------------------------------------
 
-BOOL HeadStateCheck(CPdev* pdev, uint32_t type, CDisplayHead** head) {
+BOOL HeadStateCheck(CPdev* pdev, uint32_t feature, CDisplayHead** head) {
   CDisplayHead* first = pdev->displayConfigs->heads[0];
-  if (pdev->headIndex == 0 || (type != 5 && type != 6 && type != 11) || first->initialised != 1) return FALSE;
+  const BOOL isOfFirst = feature == kFeaturePartnerView || feature == kFeatureOutputState || feature == kFeatureBorders;
+  if (pdev->headIndex == 0 || !isOfFirst || first->initialised != 1) return FALSE;
   *head = first;
   return TRUE;
 }
@@ -187,8 +189,8 @@ uint32_t DualHeadStatusQuery(CPdev* pdev) {
   const CDisplayHead* head = pdev->displayHead;
   auto has = [&](uint32_t type) { return DisplayHasConfig(pdev->displayConfigs, head, type); };
   const ModeRecord& mirror = pdev->adapter->headTable->mirror->mode;
-  if ((head->spanningOwner && head->option23) || has(kConfigGrid) || has(kConfigArrangement) ||
-      (has(kConfigWide) && head->parameters.wide.option39) || head->currentMode.width == head->currentMode.height ||
+  if ((head->spanningOwner && head->isPartitioned) || has(kConfigGrid) || has(kConfigArrangement) ||
+      (has(kConfigWide) && head->parameters.wide.kind) || head->currentMode.width == head->currentMode.height ||
       (mirror.width && mirror.height) || MiniportGetParam(pdev, kParameterMirrorMayAttach)) {
     return 0;
   }
@@ -294,7 +296,7 @@ BOOL HeadReapplyMode(CPdev* pdev, CDisplayHead* head, uint32_t rotation) {
   if (rotation > 3) return FALSE;
   if (DisplayHasConfig(manager, head, kConfigWide)) {
     WideParameters wide = head->parameters.wide;
-    wide.option99 = rotation;
+    wide.rotation = rotation;
     return DisplayApplyOrKeep(manager, head, kConfigWide, &wide);
   }
   if (rotation == head->currentMode.rotation) return TRUE;

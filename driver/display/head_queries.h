@@ -2,7 +2,7 @@
 // runs under the device lock.
 #pragma once
 
-#include "driver/display/config_manager.h"
+#include "driver/display/configs/config_manager.h"
 
 // ---- Modes as utilities see them --------------------------------------------------------------------------------------
 
@@ -39,7 +39,7 @@ BOOL HeadLayoutValueSet(CDisplayHead* head, uint32_t layout, uint32_t value);
 // ---- State ------------------------------------------------------------------------------------------------------------
 
 // What a request for another head's feature acts on. FALSE: the device's own head, or nothing.
-BOOL HeadStateCheck(CPdev* pdev, uint32_t type, CDisplayHead** head);
+BOOL HeadStateCheck(CPdev* pdev, uint32_t feature, CDisplayHead** head);
 uint32_t HeadTimingQuery(CPdev* pdev);
 uint32_t HeadQueryState(CPdev* pdev);  // 0-2
 BOOL HeadSetState(CPdev* pdev, uint32_t state);

@@ -6,7 +6,7 @@
 #include "driver/core/requests.h"
 #include "driver/core/vectors.h"
 #include "driver/display/colour_adjust.h"
-#include "driver/display/config_manager.h"
+#include "driver/display/configs/config_manager.h"
 #include "driver/display/display_head.h"
 #include "driver/display/head_table.h"
 #include "driver/display/scaler.h"

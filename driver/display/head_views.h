@@ -1,7 +1,7 @@
 // Which part of the desktop each output shows, so that the hardware pointer appears where it belongs.
 #pragma once
 
-#include "driver/display/display_config.h"
+#include "driver/display/configs/display_config.h"
 
 struct CHeadTable;
 

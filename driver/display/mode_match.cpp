@@ -1,7 +1,7 @@
 #include "driver/display/mode_match.h"
 
 #include "driver/core/geometry.h"
-#include "driver/display/display_config.h"
+#include "driver/display/configs/display_config.h"
 
 namespace {
 
@@ -26,7 +26,7 @@ struct Transform {
   uint8_t rotation;
 };
 constexpr uint8_t kGrid = 0, kAsBefore = 4;
-constexpr Transform kTransforms[] = {
+constexpr Transform kTransforms[] = {  // by DesktopShape
     /* 0 */ {1, 1, false, 0},
     /* 1 */ {1, 1, false, 0},
     /* 2 */ {1, 1, true, 1},
@@ -89,12 +89,12 @@ void ModeValueChoose(uint32_t* chosen, uint32_t value, const uint8_t* values, ui
   *chosen = isKept ? value : fallback;
 }
 
-BOOL LayoutTransform(uint32_t code, const ModeRecord& source, ModeRecord* result) {
+BOOL LayoutTransform(uint32_t shape, const ModeRecord& source, ModeRecord* result) {
   const bool isSourceTurned = IsSideways(source.rotation);
   const uint32_t columns = source.columns ? source.columns : 1, rows = source.rows ? source.rows : 1;
   const SIZEL cell = ModeCellSize(source, isSourceTurned);
 
-  const Transform& transform = kTransforms[code < sizeof kTransforms / sizeof kTransforms[0] ? code : 0];
+  const Transform& transform = kTransforms[shape < sizeof kTransforms / sizeof kTransforms[0] ? shape : 0];
   const uint32_t w = cell.cx * (transform.widthFactor == kGrid ? columns : transform.widthFactor);
   const uint32_t h = cell.cy * (transform.heightFactor == kGrid ? rows : transform.heightFactor);
   result->kind = 0;

@@ -19,5 +19,15 @@ BOOL ModeValueInList(const uint8_t* values, uint32_t count, uint32_t value);
 // The value when it is 0, all ones or in the list, else the fallback.
 void ModeValueChoose(uint32_t* chosen, uint32_t value, const uint8_t* values, uint32_t count, uint32_t fallback);
 
+// What a desktop is made of: the mode's part for one output, for two of them, or for as many as now. Those that can be
+// turned are followed by their turns of one to three quarters.
+enum DesktopShape : uint32_t {
+  kShapePlain = 1,
+  kShapeSideBySideTurned = 4,
+  kShapeStackedTurned = 7,
+  kShapeSideBySide = 11,
+  kShapeStacked = 12,
+  kShapeGrid = 13,
+};
 // TRUE when the result differs from the source in width, height or rotation.
-BOOL LayoutTransform(uint32_t code, const ModeRecord& source, ModeRecord* result);
+BOOL LayoutTransform(uint32_t shape, const ModeRecord& source, ModeRecord* result);

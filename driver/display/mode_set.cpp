@@ -4,7 +4,7 @@
 #include "driver/core/requests.h"
 #include "driver/core/settings.h"
 #include "driver/core/border.h"
-#include "driver/display/config_manager.h"
+#include "driver/display/configs/config_manager.h"
 
 namespace {
 

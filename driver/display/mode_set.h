@@ -1,8 +1,8 @@
 // Brings the mode of a device to its head.
 #pragma once
 
+#include "driver/display/configs/surface_plan.h"
 #include "driver/display/display_head.h"
-#include "driver/display/surface_plan.h"
 
 // Under the device lock and the hardware-access guard. After a refused trial the head is as before.
 BOOL DisplayModeSet(CPdev* pdev);

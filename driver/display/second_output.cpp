@@ -2,7 +2,7 @@
 
 #include "driver/core/device_lock.h"
 #include "driver/core/requests.h"
-#include "driver/display/config_manager.h"
+#include "driver/display/configs/config_manager.h"
 #include "driver/display/head_table.h"
 
 namespace {

@@ -67,8 +67,8 @@ BOOL LayOut(CPdev* pdev, CDisplaySurfacePlan* plan) {
     flags |= surface.flags;
     break;
   }
-  constexpr uint32_t kMirrorOption = 36, kUpsideDown = 2;
-  if (flags & kTransformMirrored && MiniportGetHeadParam(pdev, kMirrorOption, pdev->headIndex) == kUpsideDown)
+  constexpr uint32_t kUpsideDown = 2;
+  if (flags & kTransformMirrored && MiniportGetHeadParam(pdev, kParameterReflection, pdev->headIndex) == kUpsideDown)
     flags |= kTransformFlipY;
 
   SIZEL size = {pdev->width, pdev->height};

@@ -276,8 +276,7 @@ BOOL EngineChannelsModuleInit(CPdev* pdev) {
     }
     pdev->draw2d->workImages[i] = image;
   }
-  constexpr uint32_t kGreyUploads = 0x85;
-  pdev->draw2d->turnsGrey = pdev->palette->isGrey && MiniportGetParam(pdev, kGreyUploads) == 1;
+  pdev->draw2d->turnsGrey = pdev->palette->isGrey && MiniportGetParam(pdev, kParameterGreyUploads) == 1;
   return TRUE;
 }
 

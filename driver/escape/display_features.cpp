@@ -4,7 +4,7 @@
 
 #include "driver/core/requests.h"
 #include "driver/core/settings.h"
-#include "driver/display/config_manager.h"
+#include "driver/display/configs/config_manager.h"
 #include "driver/display/display_change.h"
 #include "driver/display/head_queries.h"
 #include "driver/display/head_table.h"
@@ -76,7 +76,7 @@ CDisplayHead* FeatureHead(CPdev* pdev, uint32_t number) {
   }
 }
 
-BOOL FeatureIsAvailable(CPdev* pdev, uint32_t number) {
+BOOL EscDisplayConfig(CPdev* pdev, uint32_t number) {
   const CArenaBlock<AdapterStatus> status(pdev);
   const uint8_t selector = 0;
   const BOOL isKnown = status && MiniportQueryInfo(&pdev->miniport, &selector, &*status);

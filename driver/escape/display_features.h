@@ -14,7 +14,8 @@ const Feature* FindFeature(uint32_t number);
 // The head that a request for the feature acts on. Most belong to the first head. Null: none, and the answer is empty.
 CDisplayHead* FeatureHead(CPdev* pdev, uint32_t number);
 
-BOOL FeatureIsAvailable(CPdev* pdev, uint32_t number);
+// Whether the board has the feature, and the head is free for it.
+BOOL EscDisplayConfig(CPdev* pdev, uint32_t number);
 
 // What a desktop over several outputs measures without the parts that the edges between them hide.
 SIZEL SizeLessGaps(CPdev* pdev, const CDisplayHead* head);

@@ -2,12 +2,12 @@
 #include <iterator>
 
 #include "driver/core/requests.h"
-#include "driver/display/config_manager.h"
+#include "driver/display/configs/config_manager.h"
+#include "driver/display/configs/output_timings.h"
 #include "driver/display/display_change.h"
 #include "driver/display/head_queries.h"
 #include "driver/display/head_table.h"
 #include "driver/display/mode_set.h"
-#include "driver/display/output_timings.h"
 #include "driver/escape/display_features.h"
 #include "driver/escape/mirror_requests.h"
 #include "driver/escape/utility_service.h"
@@ -20,14 +20,14 @@ constexpr uint32_t kLayoutChange = 16, kTimingChange = 0x4080;
 // Which of the features that share a type is chosen.
 BOOL IsChosen(const Feature& feature, const CDisplayHead* head) {
   switch (feature.type) {
-    case kConfigWide: return head->parameters.wide.option39 == feature.first;
+    case kConfigWide: return head->parameters.wide.kind == feature.first;
     case kConfigGrid: return head->parameters.grid.columns == feature.first && head->parameters.grid.rows == feature.second;
     default: return TRUE;
   }
 }
 
 void Choose(const Feature& feature, ConfigParameters* parameters) {
-  if (feature.type == kConfigWide) parameters->wide.option39 = feature.first;
+  if (feature.type == kConfigWide) parameters->wide.kind = feature.first;
   if (feature.type == kConfigGrid) parameters->grid = {feature.first, feature.second};
 }
 
@@ -52,7 +52,7 @@ void AnswerChange(CPdev* pdev, CDisplayHead* head, uint32_t change, UtilityReply
 }
 
 void Finish(CPdev* pdev, CDisplayHead* head, const UtilityReply& reply) {
-  pdev->pendingHeadFlags = 3;
+  pdev->headHasChanged = TRUE;
   if (head->trial) return;
   DisplayHeadSaveOptions(head, TRUE);
   CPdev* own = DisplayHeadPdev(head);
@@ -60,7 +60,7 @@ void Finish(CPdev* pdev, CDisplayHead* head, const UtilityReply& reply) {
 }
 
 uint32_t QueryAvailability(CPdev* pdev, const UtilityRequest& request, UtilityReply* reply) {
-  reply->words[0] = FeatureIsAvailable(pdev, request.fields[0]);
+  reply->words[0] = EscDisplayConfig(pdev, request.fields[0]);
   return kServed;
 }
 
@@ -85,8 +85,8 @@ uint32_t QueryFeature(CPdev* pdev, const UtilityRequest& request, UtilityReply* 
     case kFeatureOutputState3: supported = 1; break;
     case kFeatureRotation: supported = enabled = isActive(kConfigDesktop) || isActive(kConfigWide); break;
     case kFeatureBorders:
-      supported = head->option30;
-      enabled = head->option31;
+      supported = head->mayHaveBorders;
+      enabled = head->hasBorders;
       break;
     case kFeatureDesktop: supported = enabled = enabled && !head->singleUse; break;
     case kFeatureDesktop2:
@@ -249,19 +249,20 @@ uint32_t ReadParameters(CPdev* pdev, const UtilityRequest& request, UtilityReply
   };
   switch (number) {
     case kFeatureArrangement:
-      give(0, 2, {parameters.arrangement.option33 ? 2u : 1u});
-      give(1, 3, {parameters.arrangement.option34});
-      give(3, 4, {parameters.arrangement.option36});
+      give(0, 2, {parameters.arrangement.isSecond ? 2u : 1u});
+      give(1, 3, {parameters.arrangement.word});
+      give(3, 4, {parameters.arrangement.reflection});
       give(2, 1, {11});
       break;
     case kFeatureDefaultModes: {
       const DefaultModesParameters& modes = parameters.defaultModes;
-      const uint32_t values[] = {head->defaultModesOn, modes.option41, modes.option44, modes.option43, modes.option42, modes.option46};
+      const uint32_t values[] = {head->defaultModesOn, modes.aspect,     modes.isCut,
+                                 modes.aspectMode,     modes.drawnFilms, modes.ignoresPace};
       for (uint32_t i = 0; i < std::size(values); ++i) give(i, 1 + i, {values[i]});
       break;
     }
     case kFeatureWide:
-      give(1, 2, {parameters.wide.option38 ? 2u : 8u});
+      give(1, 2, {parameters.wide.isSideBySide ? 2u : 8u});
       give(0, 1, {10});
       break;
     case kFeaturePartnerView:
@@ -311,7 +312,7 @@ uint32_t ReadParameters(CPdev* pdev, const UtilityRequest& request, UtilityReply
       give(1, 1, {DualHeadStatusQuery(pdev) ? 15u : 1u});
       give(0, 2, {rotation ? 1u << (rotation & 3) : 1u});
       give(3, 3, {DisplayHasConfig(pdev->displayConfigs, head, kConfigWide) ? 3u : 0u});
-      give(2, 4, {parameters.wide.option99});
+      give(2, 4, {parameters.wide.rotation});
       break;
     }
     case kFeatureBorders: {
@@ -324,7 +325,7 @@ uint32_t ReadParameters(CPdev* pdev, const UtilityRequest& request, UtilityReply
                   height - border(kParameterBorderBottom)});
       give(0, 1, {0, 0, width, height});
       give(2, 9, {border(kParameterHasNoBorders)});
-      give(3, 10, {head->option30});
+      give(3, 10, {head->mayHaveBorders});
       break;
     }
     case kFeatureColourBars: give(0, 1, {parameters.colourBars.pattern}); break;
@@ -357,20 +358,21 @@ uint32_t TakeValues(const FeatureParameters& asked, ConfigParameters* parameters
   *change = kLayoutChange;
   switch (asked.number) {
     case kFeatureArrangement:
-      take(0, &parameters->arrangement.option33, values[1] == 2);
-      take(1, &parameters->arrangement.option34, values[2]);
-      take(3, &parameters->arrangement.option36, values[3]);
+      take(0, &parameters->arrangement.isSecond, values[1] == 2);
+      take(1, &parameters->arrangement.word, values[2]);
+      take(3, &parameters->arrangement.reflection, values[3]);
       break;
     case kFeatureDefaultModes: {
       DefaultModesParameters& modes = parameters->defaultModes;
-      uint32_t* const words[] = {nullptr, &modes.option41, &modes.option44, &modes.option43, &modes.option42, &modes.option46};
+      uint32_t* const words[] = {nullptr,           &modes.aspect,     &modes.isCut,
+                                 &modes.aspectMode, &modes.drawnFilms, &modes.ignoresPace};
       for (uint32_t i = 0; i < std::size(words); ++i) take(i, words[i], values[i]);
       *change = kDisplaySetAgain;
       break;
     }
     case kFeatureWide: {
       constexpr uint32_t kSideBySide = 3, kAbove = 12;
-      if (values[1] & (kSideBySide | kAbove)) take(1, &parameters->wide.option38, (values[1] & kSideBySide) != 0);
+      if (values[1] & (kSideBySide | kAbove)) take(1, &parameters->wide.isSideBySide, (values[1] & kSideBySide) != 0);
       break;
     }
     case kFeaturePartnerView:
@@ -533,7 +535,7 @@ uint32_t TryFeature(CPdev* pdev, const UtilityRequest& request, UtilityReply* re
   CDisplayConfigManager* manager = pdev->displayConfigs;
   const Feature* feature = FindFeature(asked.number);
   ConfigParameters parameters;
-  if (feature && feature->type != kConfigNone && FeatureIsAvailable(pdev, asked.number) &&
+  if (feature && feature->type != kConfigNone && EscDisplayConfig(pdev, asked.number) &&
       DisplayHeadConfigParams(head, FALSE, feature->type, &parameters)) {
     uint32_t change;
     Choose(*feature, &parameters);
@@ -551,7 +553,7 @@ uint32_t TryFeature(CPdev* pdev, const UtilityRequest& request, UtilityReply* re
   return kServed;
 }
 
-// ---- Timings and preferred modes ----------------------------------------------------------------------------------------
+// ---- Parameters of an output --------------------------------------------------------------------------------------------
 
 // The head's timings become those of the output.
 BOOL ChooseOutput(CPdev* pdev, CDisplayHead* head, uint32_t output) {
@@ -654,12 +656,10 @@ uint32_t SetOutputParameters(CPdev* pdev, const UtilityRequest& request, Utility
 
 // ---- Order of the outputs -----------------------------------------------------------------------------------------------
 
-constexpr uint32_t kParameterOutputOrder = 57;  // of a head: a byte for each position, the output + 1
-
 BOOL MayChangeOrder(CPdev* pdev) {
   const CDisplayHead& head = *pdev->displayHead;
   const uint32_t cells = head.currentMode.columns * head.currentMode.rows;
-  if (cells <= 1 || cells > 3 || head.parameters.wide.option99) return FALSE;
+  if (cells <= 1 || cells > 3 || head.parameters.wide.rotation) return FALSE;
   const CArenaBlock<AdapterStatus> status(pdev);
   const uint8_t selector = 0;
   if (!status || !MiniportQueryInfo(&pdev->miniport, &selector, &*status) || status->hasGapOptions) return FALSE;
@@ -702,7 +702,7 @@ uint32_t SetOutputOrder(CPdev* pdev, const UtilityRequest& request, UtilityReply
   reply->words[0] = 1;
   reply->words[1] = DisplayHasConfig(pdev->displayConfigs, pdev->displayHead, kConfigWide) ||
                     DisplayHasConfig(pdev->displayConfigs, pdev->displayHead, kConfigGrid);
-  pdev->pendingHeadFlags = 3;
+  pdev->headHasChanged = TRUE;
   return kServed;
 }
 

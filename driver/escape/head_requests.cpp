@@ -1,17 +1,14 @@
 // Utilities follow a head, steer its zoom, keep values with the miniport, and ask what its monitor can show.
 #include "driver/core/requests.h"
-#include "driver/display/config_manager.h"
+#include "driver/display/configs/config_manager.h"
 #include "driver/display/display_change.h"
 #include "driver/display/head_queries.h"
 #include "driver/display/pan_viewport.h"
-#include "driver/escape/utility_service.h"
-#include "driver/escape/working_head.h"
+#include "driver/escape/timing_requests.h"
 
 namespace {
 
 // ---- Events -----------------------------------------------------------------------------------------------------------
-
-constexpr uint32_t kEventHead = 1, kEventView = 16, kEventCentred = 32;
 
 BOOL Register(CPdev* pdev, BOOL on, uint32_t events, uint32_t key, uint32_t event) {
   const HANDLE handle = reinterpret_cast<HANDLE>(uintptr_t{event});
@@ -24,7 +21,7 @@ struct EventFields { uint32_t key, reserved16[3], isOn, event; };
 uint32_t FollowView(CPdev* pdev, const UtilityRequest& request, UtilityReply* reply) {
   const auto& asked = request.As<EventFields>();
   if (request.inputBytes == 36 && request.outputBytes == 4)
-    reply->words[0] = Register(pdev, asked.isOn != 0, kEventView, asked.key, asked.event);
+    reply->words[0] = Register(pdev, asked.isOn != 0, kEventZoomMoved, asked.key, asked.event);
   return kServed;
 }
 
@@ -180,195 +177,6 @@ uint32_t CheckMonitor(CPdev* pdev, const UtilityRequest&, UtilityReply* reply) {
   return kServed;
 }
 
-// ---- Timings ----------------------------------------------------------------------------------------------------------
-
-uint32_t HasTimings(CPdev* pdev, const UtilityRequest&, UtilityReply* reply) {
-  constexpr uint32_t kTimings = 7, kMostTimings = 256;
-  const CDisplayHead* head = pdev->displayHead;
-  reply->words[1] = MiniportGetHeadParam(pdev, kParameterOutputOption, head->headIndex) != 0;
-  for (uint32_t i = 0; i < kMostTimings; ++i) {
-    const ListedTimingRequest question = {kTimings, i};
-    ListedTimingReply listed = {};
-    if (!MiniportRequest232028(&pdev->miniport, &question, &listed) || !listed.valid) break;
-    const OfferTimingRequest offer = {{listed.words[0], listed.words[1], listed.words[2]}, head->headIndex,
-                                      *DisplayHeadOutputTable(pdev->displayHead)};
-    OfferTimingReply answer = {};
-    if (!MiniportRequest23211C(&pdev->miniport, &offer, &answer) || !answer.status) continue;
-    reply->words[0] = 1;
-    break;
-  }
-  return kServed;
-}
-
-uint32_t ListedTiming(CPdev* pdev, const UtilityRequest& request, UtilityReply* reply) {
-  constexpr uint32_t kModes = 3;
-  const ListedTimingRequest question = {kModes, request.fields[0]};
-  ListedTimingReply listed = {};
-  if (!MiniportRequest232028(&pdev->miniport, &question, &listed) || !listed.valid) return kServed;
-  reply->words[0] = 1;
-  reply->words[1] = listed.words[0];
-  reply->words[2] = listed.words[1];
-  return kServed;
-}
-
-struct ModeWords { uint32_t width, height, bitsPerPixel; };
-constexpr uint32_t kByMode = 512, kByOutput = 32, kByBlock = 16;
-
-// The desktop that both heads show, when one spans them. FALSE: there is none.
-BOOL FindSpanned(CPdev* pdev, CDisplayConfig** desktop) {
-  const CDisplayHead* partner = DisplayPartnerHead(pdev->displayConfigs, pdev->displayHead);
-  return partner && DisplayFindConfig(pdev->displayConfigs, partner, kConfigDesktop, desktop);
-}
-
-BOOL TryMode(CPdev* pdev, CDisplayHead* copy, const ModeWords& mode) {
-  ModeSetParameters wanted = {};
-  wanted.width = mode.width;
-  wanted.height = mode.height;
-  wanted.bitsPerPixel = mode.bitsPerPixel;
-  return copy && DisplayApplyConfig(pdev->displayConfigs, copy, kConfigModeSet, &wanted);
-}
-
-// How the head would show a mode. FALSE: it can't.
-BOOL DescribeMode(CPdev* pdev, const ModeWords& mode, QueryTimingRequest* question) {
-  const WorkingHead copy(pdev, TRUE, pdev->displayHead);
-  if (!TryMode(pdev, copy.Get(), mode)) return FALSE;
-  question->config = copy.Get()->currentBlock;
-  question->mode = copy.Get()->layoutMode;
-  return TRUE;
-}
-
-uint32_t TestMode(CPdev* pdev, const UtilityRequest& request, UtilityReply* reply) {
-  struct Fields { ModeWords mode; uint32_t reserved24, kind; TimingRecord timing; };
-  struct Question { ModeWords mode; uint32_t head; OutputTable outputs; TimingRecord timing; uint32_t kind; };
-  static_assert(sizeof(Question) == 208);
-  const auto& asked = request.As<Fields>();
-  CDisplayHead* head = pdev->displayHead;
-  const BOOL spans = head->spanningOwner != 0;
-  if (asked.kind == kByMode && !spans) {
-    const WorkingHead copy(pdev, TRUE, head);
-    if (!TryMode(pdev, copy.Get(), asked.mode)) return kServed;
-  }
-  Question question = {asked.mode, head->headIndex, *DisplayHeadOutputTable(head), asked.timing, 0};
-  question.kind = asked.kind == kByMode ? 1 : asked.kind != kByOutput ? 0 : spans ? 14 : 6;
-  if (spans) {
-    CDisplayConfig* desktop;
-    if (!FindSpanned(pdev, &desktop)) return kServed;
-    const COutputInformation information(pdev, 1);
-    if (!information) return kServed;
-    question.mode.width = desktop->mode.width;
-    question.mode.height = desktop->mode.height;
-    question.head = 1;
-    question.timing.words[15] += information->spanning << 4;
-  }
-  uint32_t answer = 0;
-  reply->words[0] = MiniportRequest232120(&pdev->miniport, &question, &answer) && answer;
-  return kServed;
-}
-
-uint32_t CurrentTiming(CPdev* pdev, const UtilityRequest& request, UtilityReply* reply) {
-  struct Fields { ModeWords mode; uint32_t flags; };
-  constexpr uint32_t kModeWords = 12, kAllWords = 16;
-  const auto& asked = request.As<Fields>();
-  CDisplayHead* head = pdev->displayHead;
-  reply->words[0] = kByMode;
-  CDisplayConfig* desktop = nullptr;
-  if (head->spanningOwner && !FindSpanned(pdev, &desktop)) return kServed;
-
-  OfferTimingRequest offer = {};
-  if (!(asked.flags & 1))
-    offer = {{asked.mode.width, asked.mode.height, asked.mode.bitsPerPixel}, head->headIndex, *DisplayHeadOutputTable(head)};
-  if (desktop) {
-    const ModeRecord& mode = desktop->mode;
-    const uint32_t words[] = {mode.width, mode.height, mode.bitsPerPixel, 1};
-    MemCopyBytes(&offer, words, sizeof words);
-  }
-  OfferTimingReply answer = {};
-  if (MiniportRequest23211C(&pdev->miniport, &offer, &answer) && answer.status) {
-    reply->words[0] = answer.flags & 1 ? kByMode : answer.flags & 2 ? kByOutput : kByMode;
-    if (answer.flags & 8) MemCopyBytes(&reply->words[1 + kModeWords], &answer.timing.words[kModeWords], 16);
-    if (answer.flags & 4) {
-      MemCopyBytes(&reply->words[1], answer.timing.words, 4 * kModeWords);
-      return kServed;
-    }
-  }
-
-  const CArenaBlock<QueryTimingRequest> question(pdev);
-  if (!question) return kServed;
-  if (desktop) {
-    question->config = desktop->block;
-    question->mode = desktop->mode;
-    question->timingWord = 1;
-  } else if (!DescribeMode(pdev, asked.mode, &*question)) {
-    return kServed;
-  }
-  question->refresh = 0xFFFFFFFF;  // the mode's own
-  TimingReply timing = {};
-  reply->words[0] = kByBlock;
-  if (!MiniportRequest232014(&pdev->miniport, &*question, &timing)) return kServed;
-  if (timing.valid) MemCopyBytes(&reply->words[1], timing.timing.words, 4 * (desktop ? kAllWords : kModeWords));
-  else reply->words[0] = kByMode;
-  return kServed;
-}
-
-// One of the rates that the mode offers.
-uint32_t TimingOfMode(CPdev* pdev, const UtilityRequest& request, UtilityReply* reply) {
-  struct Fields { ModeWords mode; uint32_t reserved24, index; };
-  struct Answer { uint32_t isThere; TimingRecord timing; };
-  const auto& asked = request.As<Fields>();
-  const CArenaBlock<QueryTimingRequest> question(pdev);
-  if (!question) return kServed;
-  CDisplayConfig* shown;
-  if ((DisplayCurrentConfig(pdev->displayConfigs, pdev->displayHead, &shown) && shown) ||
-      (!pdev->displayHead->headIndex && FindSpanned(pdev, &shown))) {
-    question->config = shown->block;
-    question->mode = shown->mode;
-  } else if (!DescribeMode(pdev, asked.mode, &*question)) {
-    return kServed;
-  }
-  const ModeRecord& mode = question->mode;
-  if (asked.index >= mode.refreshCount || asked.index >= sizeof mode.refreshRates) return kServed;
-  question->refresh = mode.refreshRates[asked.index];
-  TimingReply timing = {};
-  if (!MiniportRequest232014(&pdev->miniport, &*question, &timing) || !timing.valid) return kServed;
-  timing.timing.words[11] &= 15;
-  reply->As<Answer>() = {1, timing.timing};
-  return kServed;
-}
-
-uint32_t SendTimings(CPdev* pdev, const UtilityRequest& request, UtilityReply* reply) {
-  struct Entry { uint32_t words[6]; };
-  struct Table { uint32_t head; Entry entries[32]; };
-  static_assert(sizeof(Table) == 772);
-  struct Fields { Entry entries[32]; };
-  const auto& asked = request.As<Fields>();
-  const CArenaBlock<Table> table(pdev);
-  if (!table) return kServed;
-  table->head = pdev->displayHead->headIndex;
-  for (uint32_t i = 0; i < 32 && asked.entries[i].words[4]; ++i) {
-    const uint32_t* e = asked.entries[i].words;
-    table->entries[i] = {{e[4], e[5], e[2], e[3], e[0], e[1]}};
-  }
-  uint32_t answer = 0;
-  reply->words[0] = MiniportRequest232080(&pdev->miniport, &*table, &answer) && answer;
-  return kServed;
-}
-
-uint32_t CheckTiming(CPdev* pdev, const UtilityRequest& request, UtilityReply* reply) {
-  struct Fields { uint32_t width, height, reserved20[2]; TimingRecord timing; };
-  const auto& asked = request.As<Fields>();
-  const CArenaBlock<CheckTimingRequest> question(pdev);
-  if (!question) return kServed;
-  question->config = pdev->displayHead->currentBlock;
-  question->mode = pdev->displayHead->currentMode;
-  question->mode.width = asked.width;
-  question->mode.height = asked.height;
-  question->timing = asked.timing;
-  question->timingWord = pdev->displayHead->headIndex;
-  CheckTimingReply answer = {};
-  if (MiniportRequest232020(&pdev->miniport, &*question, &answer)) reply->words[0] = answer.status;
-  return kServed;
-}
-
 }  // namespace
 
 uint32_t UtilEscHeadState(CPdev* pdev, const UtilityRequest& request, UtilityReply* reply) {
@@ -378,20 +186,20 @@ uint32_t UtilEscHeadState(CPdev* pdev, const UtilityRequest& request, UtilityRep
       {kAskViewCentred, IsViewCentred},
       {kSetValue, WriteValue},
       {kAskValue, ReadValue},
-      {kAskOutputOption, HasTimings},
+      {kAskOutputOption, ReadOutputOption},
       {kSetOutputOption, ChooseOption},
-      {kTryModeTiming, TestMode},
-      {kAskModeTiming, CurrentTiming},
+      {kTryModeTiming, TryModeTiming},
+      {kAskModeTiming, TimingOfMode},
       {kCheckMonitor, CheckMonitor},
-      {kAskMonitorMode, ListedTiming},
-      {kAskRateTiming, TimingOfMode},
+      {kAskMonitorMode, MonitorMode},
+      {kAskRateTiming, TimingOfRate},
       {kSetPanMode, SetPanMode},
       {kAskPanMode, ReadPanMode},
       {kSetMonitorNames, WriteIdentity},
       {kAskMonitorNames, ReadIdentity},
       {kFollowHead, FollowHead},
-      {kSetMonitorTimings, SendTimings},
-      {kTrySizeTiming, CheckTiming},
+      {kSetMonitorTimings, SetMonitorTimings},
+      {kTrySizeTiming, TrySizeTiming},
   };
   return ServeUtilityRequest(kHandlers, pdev, request, reply);
 }

@@ -44,7 +44,7 @@ uint32_t BoardInformation(CPdev* pdev, const UtilityRequest&, UtilityReply* repl
     uint32_t reserved64;
     uint32_t groupHigh, groupMiddle;
     uint32_t memoryKind;
-    uint32_t parameter160;
+    uint32_t parameter;
     uint32_t boardCode;
   };
   static_assert(sizeof(Answer) == 88 && offsetof(Answer, memoryKind) == 76);
@@ -61,7 +61,7 @@ uint32_t BoardInformation(CPdev* pdev, const UtilityRequest&, UtilityReply* repl
   answer.groupHigh = shared->adapterGroupHigh;
   answer.groupMiddle = shared->adapterGroupMiddle;
   answer.memoryKind = BoardMemoryKind(*shared);
-  answer.parameter160 = MiniportGetParam(pdev, 160);
+  answer.parameter = MiniportGetParam(pdev, kParameterBoardWord);
   answer.boardCode = static_cast<uint16_t>(shared->boardCode);
   return kServed;
 }
@@ -111,7 +111,8 @@ uint32_t HeadInformation(CPdev* pdev, const UtilityRequest&, UtilityReply* reply
   const bool isLimited = output.timing2[0] && output.timing2[1];
   answer.largestWidth = isLimited ? output.timing2[0] : 4096;
   answer.largestHeight = isLimited ? output.timing2[1] : 4096;
-  if (output.isType3 || output.isUnusable || (output.isType4 && !MiniportGetParam(pdev, 105)) || output.word32)
+  if (output.isType3 || output.isUnusable || output.word32 ||
+      (output.isType4 && !MiniportGetParam(pdev, kParameterType4Allowed)))
     answer.flags |= kSeveralKinds;
   return kServed;
 }

@@ -1,6 +1,6 @@
 // Utilities that talk to the miniport: the driver hands their words on, and follows what changes of the display.
 #include "driver/core/requests.h"
-#include "driver/display/config_manager.h"
+#include "driver/display/configs/config_manager.h"
 #include "driver/display/display_change.h"
 #include "driver/escape/display_features.h"
 #include "driver/escape/utility_service.h"

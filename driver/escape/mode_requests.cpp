@@ -1,9 +1,9 @@
-// Display tools try modes and timings, and move the visible part of an enlarged desktop.
+// Display tools try modes, and move the visible part of an enlarged desktop.
 #include "driver/core/requests.h"
-#include "driver/display/config_manager.h"
+#include "driver/display/configs/config_manager.h"
 #include "driver/display/head_queries.h"
 #include "driver/display/pan_viewport.h"
-#include "driver/escape/utility_service.h"
+#include "driver/escape/timing_requests.h"
 #include "driver/escape/working_head.h"
 
 namespace {
@@ -47,78 +47,6 @@ uint32_t SetMode(CPdev* pdev, const UtilityRequest& request, UtilityReply* reply
   const WorkingHead copy(pdev, TRUE, pdev->displayHead);
   if (!copy.Get()) return kRequestFailed;
   reply->words[0] = ApplyMode(pdev, copy.Get(), asked, 0) && ApplyMode(pdev, pdev->displayHead, asked, 0);
-  return kServed;
-}
-
-// ---- Timings ----------------------------------------------------------------------------------------------------------
-
-// Block, mode and spanning word of a request about timings. A head that spans both takes those of its partner's desktop.
-// FALSE when there is none.
-template <class Request>
-BOOL DescribeHead(CPdev* pdev, Request* request) {
-  const CDisplayHead* head = pdev->displayHead;
-  request->config = head->currentBlock;
-  request->mode = head->currentMode;
-  if (!head->spanningOwner) return TRUE;
-
-  const CDisplayHead* partner = DisplayPartnerHead(pdev->displayConfigs, head);
-  CDisplayConfig* desktop;
-  if (!partner || !DisplayFindConfig(pdev->displayConfigs, partner, kConfigDesktop, &desktop)) return FALSE;
-  const COutputInformation information(pdev, 1);
-  if (!information) return FALSE;
-  request->config = desktop->block;
-  request->mode = desktop->mode;
-  request->timingWord = 1;
-  request->timing.words[15] += information->spanning << 4;
-  return TRUE;
-}
-
-uint32_t TestTiming(CPdev* pdev, const UtilityRequest& request, UtilityReply* reply) {
-  struct Fields { uint32_t reserved12[4]; TimingRecord timing; };
-  const CArenaBlock<CheckTimingRequest> question(pdev);
-  if (!question) return kServed;
-  question->config = pdev->displayHead->currentBlock;
-  question->mode = pdev->displayHead->currentMode;
-  question->timing = request.As<Fields>().timing;
-  question->timingWord = pdev->headIndex;
-  CheckTimingReply answer = {};
-  if (MiniportRequest232020(&pdev->miniport, &*question, &answer)) reply->words[0] = answer.word;
-  return kServed;
-}
-
-uint32_t ApplyTiming(CPdev* pdev, const UtilityRequest& request, UtilityReply* reply) {
-  const CArenaBlock<ApplyTimingRequest> question(pdev);
-  if (!question) return kServed;
-  question->timing = request.As<TimingRecord>();
-  uint32_t done = 0;
-  if (!DescribeHead(pdev, &*question) || !MiniportRequest232018(&pdev->miniport, &*question, &done) || !done)
-    return kServed;
-  HeadViewRecenter(pdev, 1);
-  reply->words[0] = 1;
-  return kServed;
-}
-
-uint32_t BuildTiming(CPdev* pdev, const UtilityRequest& request, UtilityReply* reply) {
-  struct Fields {
-    uint32_t width, height, bitsPerPixel;
-    uint32_t reserved24;
-    uint32_t adjustment, argument;
-    TimingRecord timing;
-  };
-  struct Answer { uint32_t valid; TimingRecord timing; };
-  const auto& asked = request.As<Fields>();
-  const CArenaBlock<AdjustTimingRequest> question(pdev);
-  if (!question) return kServed;
-  question->timing = asked.timing;
-  if (!DescribeHead(pdev, &*question)) return kServed;
-  question->mode.width = asked.width;
-  question->mode.height = asked.height;
-  question->mode.bitsPerPixel = asked.bitsPerPixel;
-  question->adjustment = asked.adjustment;
-  question->argument = asked.argument;
-  TimingReply answer = {};
-  if (MiniportRequest23201C(&pdev->miniport, &*question, &answer) && answer.valid)
-    reply->As<Answer>() = {1, answer.timing};
   return kServed;
 }
 
@@ -180,13 +108,13 @@ uint32_t UtilEscConfigBuild(CPdev* pdev, const UtilityRequest& request, UtilityR
   static constexpr UtilityHandler kHandlers[] = {
       {kTryMode, TryMode},
       {kSetMode, SetMode},
-      {kTryTiming, TestTiming},
-      {kSetTiming, ApplyTiming},
+      {kTryTiming, TryTiming},
+      {kSetTiming, SetTiming},
       {kAskView, ReadView},
       {kSetView, MoveView},
       {kAskZoom, ReadZoom},
       {kSetZoom, Zoom},
-      {kAskAdjustedTiming, BuildTiming},
+      {kAskAdjustedTiming, AdjustedTiming},
       {kAskKnownViews, KnownViews},
   };
   return ServeUtilityRequest(kHandlers, pdev, request, reply);

@@ -14,7 +14,7 @@ HANDLE HandleOf(uint32_t word) { return reinterpret_cast<HANDLE>(uintptr_t{word}
 uint32_t FollowDisplay(CPdev* pdev, const UtilityRequest& request, UtilityReply* reply) {
   struct Fields { uint32_t kind, isOn, key, reserved24[3], event; };
   constexpr uint32_t kPresenter = 4;
-  constexpr uint32_t kEvents[] = {0, 2, 0x4000, 0x8000, 0, 0, 0x10000};  // by kinds
+  constexpr uint32_t kEvents[] = {0, kEventDisplayChanged, kEventHeadChanged, kEventHeadChanged2, 0, 0, kEventReserved};
   if (request.inputBytes != sizeof(UtilityHeader) + sizeof(Fields) || request.outputBytes != 4) return kServed;
   const auto& asked = request.As<Fields>();
   const HANDLE event = HandleOf(asked.event);

@@ -4,7 +4,7 @@
 #include "driver/core/geometry.h"
 #include "driver/core/requests.h"
 #include "driver/core/settings.h"
-#include "driver/display/config_manager.h"
+#include "driver/display/configs/config_manager.h"
 #include "driver/display/display_change.h"
 #include "driver/display/head_luts.h"
 #include "driver/display/head_queries.h"
@@ -28,7 +28,7 @@ BOOL IsUsable(CPdev* pdev, const OutputInformation& output) {
   constexpr uint8_t kType3Allowed = 1 << 4;
   if (output.isUnusable || output.isUnusable36) return FALSE;
   if (output.isType3 && !(pdev->shared->headOptions & kType3Allowed)) return FALSE;
-  return !output.isType4 || MiniportGetParam(pdev, 105) != 0;
+  return !output.isType4 || MiniportGetParam(pdev, kParameterType4Allowed) != 0;
 }
 
 void ReadMonitorData(CPdev* pdev, uint32_t output, OutputDescription* answer) {
@@ -220,84 +220,6 @@ uint32_t OtherFlags(CPdev* pdev, const UtilityRequest&, UtilityReply* reply) {
   return kServed;
 }
 
-// ---- Timings ------------------------------------------------------------------------------------------------------------
-
-uint32_t SetPreferredTiming(CPdev* pdev, const UtilityRequest& request, UtilityReply* reply) {
-  struct Fields { uint32_t width, height, refresh; };
-  const auto& asked = request.As<Fields>();
-  CDisplayHead* head = pdev->displayHead;
-  if (head->spanningOwner) return kServed;
-  uint32_t before[4] = {pdev->headIndex};
-  {
-    const COutputInformation information(pdev, pdev->headIndex);
-    if (!information) return kRequestFailed;
-    MemCopyBytes(before + 1, &information->preferredWidth, 12);
-    if (information->preferredWidth == asked.width && information->preferredHeight == asked.height &&
-        information->preferredRefresh == asked.refresh) {
-      reply->words[0] = 1;
-      return kServed;
-    }
-  }
-  const uint32_t timing[] = {pdev->headIndex, asked.width, asked.height, asked.refresh};
-  uint32_t accepted = 0;
-  if (!MiniportRequest2320A0(&pdev->miniport, timing, &accepted) || !accepted) return kRequestFailed;
-
-  head->changeFlags = kChangeOutputs;
-  uint32_t flags = 0;
-  DisplayChangeFlags(pdev, head, &flags, &pdev->pendingChange.flags);
-  TakePending(head);
-  const auto news = pdev->pendingChange;
-  pdev->pendingChange = {flags, asked.width, asked.height, 0, 0};
-  if (DisplayConfigCommit(pdev, head, flags)) {
-    reply->words[0] = NotifyBroadcast(pdev->notifyList, kEventDisplayChanged);
-  } else {
-    // Else the next one who asks for it hears that it is set already.
-    MiniportRequest2320A0(&pdev->miniport, before, &accepted);
-    pdev->pendingChange = news;
-  }
-  return kServed;
-}
-
-uint32_t PreferredTiming(CPdev* pdev, const UtilityRequest&, UtilityReply* reply) {
-  struct Answer { uint32_t width, height, isType3, reserved12, refresh, outputType, words[4]; };
-  static_assert(sizeof(Answer) == 40);
-  auto& answer = reply->As<Answer>();
-  answer = {2048, 1536, 0, 0, 60, 0, {}};
-  const COutputInformation information(pdev, pdev->headIndex);
-  if (!information) return kServed;
-  const OutputInformation& output = *information;
-  const uint32_t *first = output.timing1, *second = output.timing2;
-  if (output.preferredWidth) {
-    answer = {output.preferredWidth, output.preferredHeight, 0, 0, output.preferredRefresh, 0, {}};
-  } else if (second[0]) {
-    answer = {second[0], second[1], 0, 0, second[3], 0, {output.usesWideFormat, output.word108, second[2], 0}};
-  } else if (first[0]) {
-    answer = {first[0], first[1], 0, 0, first[3], 0, {first[4], first[5], first[2], first[6]}};
-  }
-  answer.isType3 = output.isType3;
-  answer.outputType = output.outputType;
-  return kServed;
-}
-
-uint32_t ListedTiming(CPdev* pdev, const UtilityRequest& request, UtilityReply* reply) {
-  struct Answer { uint32_t isFound, width, height, refresh; };
-  const CArenaBlock<ConfigModeRequest> question(pdev);
-  if (!question) return kServed;
-  question->block = pdev->displayHead->currentBlock;
-  uint32_t left = request.fields[0];
-  // Each size comes once a depth, with all its rates.
-  for (ConfigModeReply listed; ConfigBlockCache(pdev, *question, &listed) && listed.valid; ++question->index) {
-    const ModeRecord& mode = listed.mode;
-    if (mode.bitsPerPixel != 32) continue;
-    if (left < mode.refreshCount && left < sizeof mode.refreshRates) {
-      reply->As<Answer>() = {1, mode.width, mode.height, mode.refreshRates[left]};
-      break;
-    }
-    left -= mode.refreshCount;
-  }
-  return kServed;
-}
-
 }  // namespace
 
 BOOL DescribeOutput(CPdev* pdev, uint32_t output, OutputDescription* answer) {
@@ -370,15 +292,6 @@ uint32_t UtilEscOutputProps(CPdev* pdev, const UtilityRequest& request, UtilityR
       {kAskHeadState, GetHeadState},
       {kSetHeadState, ChangeHeadState},
       {kAskOutputFlags, OtherFlags},
-  };
-  return ServeUtilityRequest(kHandlers, pdev, request, reply);
-}
-
-uint32_t UtilEscOutputTiming(CPdev* pdev, const UtilityRequest& request, UtilityReply* reply) {
-  static constexpr UtilityHandler kHandlers[] = {
-      {kSetPreferredTiming, SetPreferredTiming},
-      {kAskPreferredTiming, PreferredTiming},
-      {kAskListedTiming, ListedTiming},
   };
   return ServeUtilityRequest(kHandlers, pdev, request, reply);
 }

@@ -5,7 +5,7 @@
 #include "driver/core/geometry.h"
 #include "driver/core/requests.h"
 #include "driver/core/settings.h"
-#include "driver/display/config_manager.h"
+#include "driver/display/configs/config_manager.h"
 #include "driver/display/head_queries.h"
 #include "driver/display/head_table.h"
 #include "driver/display/palette.h"
@@ -136,7 +136,7 @@ uint32_t ListScreens(CPdev* pdev, const UtilityRequest& request, UtilityReply* r
       if (isUsable) flags |= Screen::kShows;
       else if (IsOutputOnHead(table, output, pdev->headIndex)) alternate = Screen::kShows | Screen::kAlternate;
       else if (hasPrimary && state.shown.left == primary.x && state.shown.top == primary.y &&
-               MiniportGetHeadParam(pdev, 60, pdev->headIndex))
+               MiniportGetHeadParam(pdev, kParameterAlternate, pdev->headIndex))
         alternate = Screen::kAlternate;
       if (alternate) flags |= alternate | DualHeadStatusQuery(pdev) << Screen::kDualHeadShift;
     }

@@ -48,7 +48,7 @@ uint32_t SwitchOutput(CPdev* pdev, const UtilityRequest& request, UtilityReply* 
     }
     if (!(asked.isOn ? SecondOutputStart(pdev, output, 0) : SecondOutputStop(pdev))) return kServed;
     DisplayChangeTell(pdev, kOutputSwitched, 0, 0);
-    pdev->pendingHeadFlags = 3;
+    pdev->headHasChanged = TRUE;
     HeadFlagsClear(pdev);
   }
   reply->words[0] = 1;
@@ -107,7 +107,7 @@ uint32_t DescribeOutput(CPdev* pdev, const UtilityRequest& request, UtilityReply
     uint32_t isTelevision, television, pipe;
   };
   static_assert(sizeof(Answer) == 72);
-  if (!FeatureIsAvailable(pdev, kFeatureDefaultModes)) return kRequestFailed;
+  if (!EscDisplayConfig(pdev, kFeatureDefaultModes)) return kRequestFailed;
   const auto& fields = request.As<Fields>();
   SecondOutput output;
   if (!SecondOutputDescribe(pdev, fields.isMode ? 0 : fields.index, &output)) return kServed;

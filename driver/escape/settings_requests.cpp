@@ -2,7 +2,7 @@
 #include "driver/core/features.h"
 #include "driver/core/options.h"
 #include "driver/core/requests.h"
-#include "driver/display/config_manager.h"
+#include "driver/display/configs/config_manager.h"
 #include "driver/display/display_change.h"
 #include "driver/draw2d/device2d.h"
 #include "driver/draw2d/pointer/pointer.h"
@@ -40,43 +40,58 @@ constexpr uint32_t kBoardsOwn = 0xFFFFFFFF;  // the reference is what the board 
 struct SettingRow {
   uint32_t number;
   Setting setting;
-  Option option;  // Option::Count: a parameter of the board
+  Option option;  // kNoOption: a parameter of the board
   uint32_t parameter;
   Form form;
   uint32_t reference;
   uint32_t flags;
   BOOL isImmediate;
 };
-constexpr uint32_t kTextGamma = 8, kPointerSize = 10, kPointerColours = 11, kOverlays = 13;
+constexpr Option kNoOption = Option::Count;
 constexpr SettingRow kSettings[] = {
-    {1, Setting::TintamaraFullScreen, Option::TintamaraFullScreen, 0, Form::Switch, 2, kStored, FALSE},
-    {2, Setting::AAMode, Option::AAMode, 0, Form::Number, 82, kStored, FALSE},
-    {3, Setting::TEFilteringOptions, Option::TEFilteringOptions, 0, Form::Number, 0xFFFFFF, kStored, FALSE},
-    {4, Setting::FlipOnVBlank, Option::FlipOnVBlank, 0, Form::Number, 3, kStored, FALSE},
-    {6, Setting::BoardParam101, Option::Count, 101, Form::Switch, kBoardsOwn, kChanged, TRUE},
-    {kTextGamma, Setting::AlphaTextGamma, Option::AlphaTextGamma, 0, Form::Number, 20, 0, TRUE},
-    {9, Setting::BoardParam135, Option::Count, 135, Form::IsPositive, kBoardsOwn, kChanged, FALSE},
-    {kPointerSize, Setting::BoardParam127, Option::Count, kParameterDoublePointer, Form::Number, kBoardsOwn, kPointerChanged, TRUE},
-    {kPointerColours, Setting::BoardParam128, Option::Count, kParameterReducePointerColours, Form::Number, kBoardsOwn, kPointerChanged, TRUE},
-    {12, Setting::DxVaSupport, Option::DxVaSupport, 0, Form::Switch, 2, kChanged, TRUE},
-    {kOverlays, Setting::OverlayEnable, Option::OverlayEnable, 0, Form::Switch, 1, kChanged, TRUE},
-    {18, Setting::OverlayForcePitchEqualToWidth, Option::OverlayForcePitchEqualToWidth, 0, Form::Switch, 1, kStored, FALSE},
-    {19, Setting::OverlayAutoFlipEnable, Option::OverlayAutoFlipEnable, 0, Form::Switch, 2, kStored, FALSE},
-    {20, Setting::OverlayEmulationEnable, Option::OverlayEmulationEnable, 0, Form::Switch, 2, kStored, FALSE},
-    {21, Setting::Stereo, Option::Stereo, 0, Form::Switch, 2, kChanged, FALSE},
-    {25, Setting::OverlayYUY2ForcePitchEqualToWidth, Option::OverlayYUY2ForcePitchEqualToWidth, 0, Form::Switch, 1, kStored, FALSE},
+    {kSettingFullScreen, Setting::TintamaraFullScreen, Option::TintamaraFullScreen, 0,
+     Form::Switch, 2, kStored, FALSE},
+    {kSettingAAMode, Setting::AAMode, Option::AAMode, 0,
+     Form::Number, 82, kStored, FALSE},
+    {kSettingFiltering, Setting::TEFilteringOptions, Option::TEFilteringOptions, 0,
+     Form::Number, 0xFFFFFF, kStored, FALSE},
+    {kSettingFlipOnVBlank, Setting::FlipOnVBlank, Option::FlipOnVBlank, 0,
+     Form::Number, 3, kStored, FALSE},
+    {kSettingDeepTargets, Setting::BoardParam101, kNoOption, kParameterDeepTargets,
+     Form::Switch, kBoardsOwn, kChanged, TRUE},
+    {kSettingTextGamma, Setting::AlphaTextGamma, Option::AlphaTextGamma, 0,
+     Form::Number, 20, 0, TRUE},
+    {kSettingSecondMemory, Setting::BoardParam135, kNoOption, kParameterSecondMemory,
+     Form::IsPositive, kBoardsOwn, kChanged, FALSE},
+    {kSettingPointerSize, Setting::BoardParam127, kNoOption, kParameterDoublePointer,
+     Form::Number, kBoardsOwn, kPointerChanged, TRUE},
+    {kSettingPointerColours, Setting::BoardParam128, kNoOption, kParameterReducePointerColours,
+     Form::Number, kBoardsOwn, kPointerChanged, TRUE},
+    {kSettingDecoder, Setting::DxVaSupport, Option::DxVaSupport, 0,
+     Form::Switch, 2, kChanged, TRUE},
+    {kSettingOverlays, Setting::OverlayEnable, Option::OverlayEnable, 0,
+     Form::Switch, 1, kChanged, TRUE},
+    {kSettingOverlayPitch, Setting::OverlayForcePitchEqualToWidth, Option::OverlayForcePitchEqualToWidth, 0,
+     Form::Switch, 1, kStored, FALSE},
+    {kSettingOverlayAutoFlip, Setting::OverlayAutoFlipEnable, Option::OverlayAutoFlipEnable, 0,
+     Form::Switch, 2, kStored, FALSE},
+    {kSettingOverlayEmulation, Setting::OverlayEmulationEnable, Option::OverlayEmulationEnable, 0,
+     Form::Switch, 2, kStored, FALSE},
+    {kSettingStereo, Setting::Stereo, Option::Stereo, 0,
+     Form::Switch, 2, kChanged, FALSE},
+    {kSettingOverlayPitchYuy2, Setting::OverlayYUY2ForcePitchEqualToWidth, Option::OverlayYUY2ForcePitchEqualToWidth, 0,
+     Form::Switch, 1, kStored, FALSE},
 };
 
 BOOL IsGreyOn(CPdev* pdev) { return SettingValue(pdev, HeadSetting::HeadParam177) != 0; }
-constexpr uint32_t kParameterDeepPictures = 179;
 
 BOOL IsValid(CPdev* pdev, uint32_t number) {
   constexpr uint32_t kChipsWithoutStereo = 0xFC00;
   switch (number) {
-    case 6: return !IsGreyOn(pdev) && !OwnParameter(pdev, kParameterDeepPictures);
-    case 9: return pdev->shared->secondMemorySize != 0;
-    case 12: return !DisplayHasConfig(pdev->displayConfigs, pdev->displayHead, kConfigGrid);
-    case 21: return !(pdev->chipWord & kChipsWithoutStereo);
+    case kSettingDeepTargets: return !IsGreyOn(pdev) && !OwnParameter(pdev, kParameterDeepPictures);
+    case kSettingSecondMemory: return pdev->shared->secondMemorySize != 0;
+    case kSettingDecoder: return !DisplayHasConfig(pdev->displayConfigs, pdev->displayHead, kConfigGrid);
+    case kSettingStereo: return !(pdev->chipWord & kChipsWithoutStereo);
     default: return TRUE;
   }
 }
@@ -86,7 +101,7 @@ uint32_t InForm(Form form, uint32_t value) {
 }
 
 uint32_t InForce(CPdev* pdev, const SettingRow& row) {
-  return InForm(row.form, row.number == kOverlays ? HasOverlays(pdev) : SettingValue(pdev, row.setting));
+  return InForm(row.form, row.number == kSettingOverlays ? HasOverlays(pdev) : SettingValue(pdev, row.setting));
 }
 
 SettingState Show(CPdev* pdev, const SettingRow& row) {
@@ -109,15 +124,15 @@ void Follow(CPdev* pdev, const SettingRow& row) {
   const uint32_t value = SettingValue(pdev, row.setting);
   ForDevices(pdev, [&](CPdev* each) {
     CPointerState* pointer = each->draw2d->pointer;
-    if (row.number == kTextGamma) TextGammaApply(each, value);
-    if (row.number == kPointerSize) pointer->PointerShapeCacheOption(value);
-    if (row.number == kPointerColours) pointer->PointerColourCacheOption(value);
+    if (row.number == kSettingTextGamma) AlphaTextGammaApply(each, value);
+    if (row.number == kSettingPointerSize) pointer->PointerShapeCacheOption(value);
+    if (row.number == kSettingPointerColours) pointer->PointerColourCacheOption(value);
   });
 }
 
 SettingChange Change(CPdev* pdev, const SettingRow& row, uint32_t value, BOOL isTest) {
-  if (row.number == kTextGamma && !value) return {};  // no text could be read any more
-  const CConfigOption* option = row.option == Option::Count ? nullptr : (*pdev->adapter->configTable)[row.option];
+  if (row.number == kSettingTextGamma && !value) return {};  // no text could be read any more
+  const CConfigOption* option = row.option == kNoOption ? nullptr : (*pdev->adapter->configTable)[row.option];
   CFeatureSwitch* current = pdev->adapter->settings->switches[static_cast<uint32_t>(row.setting)];
   if (row.form == Form::Switch) value = value == 1;
 
@@ -143,12 +158,11 @@ struct ParameterRow {
   BOOL isOfHead, isSwitch;
   uint32_t isReported, flags;
 };
-constexpr uint32_t kGreyKind = 15, kConfiguration = 16, kHeadSwitch = 22, kSecondOutput = 24;
 constexpr ParameterRow kParameters[] = {
-    {kGreyKind, kParameterGreyPalette, TRUE, FALSE, 0, 0},
-    {kConfiguration, 112, FALSE, FALSE, 1, 0},
-    {kHeadSwitch, 181, TRUE, TRUE, 1, kChanged},
-    {kSecondOutput, kParameterSecondOutput, FALSE, TRUE, 1, kChanged},
+    {kSettingGreyPalette, kParameterGreyPalette, TRUE, FALSE, 0, 0},
+    {kSettingConfiguration, kParameterConfiguration, FALSE, FALSE, 1, 0},
+    {kSettingHeadSwitch, kParameterHeadSwitch, TRUE, TRUE, 1, kChanged},
+    {kSettingSecondOutput, kParameterSecondOutput, FALSE, TRUE, 1, kChanged},
 };
 
 BOOL HasSecondOutput(const CPdev* pdev) { return (pdev->transform.flags & kTransformSecondOutput) != 0; }
@@ -156,12 +170,13 @@ BOOL HasSecondOutput(const CPdev* pdev) { return (pdev->transform.flags & kTrans
 SettingState Show(CPdev* pdev, const ParameterRow& row) {
   const uint32_t first = MiniportGetParamEx(pdev, row.id);
   switch (row.number) {
-    case kGreyKind: {
+    case kSettingGreyPalette: {
       const uint32_t kind = OwnParameter(pdev, row.id);
       return {QueryStatus(pdev).words88[1], kind - 1 < 3 ? kind : first, first};
     }
-    case kHeadSwitch: return {QueryStatus(pdev).words104[0], OnOrOff(OwnParameter(pdev, row.id)), OnOrOff(first)};
-    case kSecondOutput: return {QueryStatus(pdev).words116[0], OnOrOff(HasSecondOutput(pdev)), 2};
+    case kSettingHeadSwitch:
+      return {QueryStatus(pdev).words104[0], OnOrOff(OwnParameter(pdev, row.id)), OnOrOff(first)};
+    case kSettingSecondOutput: return {QueryStatus(pdev).words116[0], OnOrOff(HasSecondOutput(pdev)), 2};
     default: return {};
   }
 }
@@ -172,11 +187,11 @@ SettingChange Change(CPdev* pdev, const ParameterRow& row, uint32_t value, BOOL 
   uint32_t stored = 0;
   const BOOL isRead = MiniportReadParam(pdev, row.id, head, &stored);
   if (isRead && (row.isSwitch ? stored != 0 : stored) == value &&
-      (row.number != kSecondOutput || uint32_t(HasSecondOutput(pdev)) == value))
+      (row.number != kSettingSecondOutput || uint32_t(HasSecondOutput(pdev)) == value))
     return {1};
   if (isTest) return {1, row.flags};
   if (row.isOfHead ? !MiniportSetHeadParam(pdev, row.id, head, value) : !MiniportSetParam(pdev, row.id, value)) return {};
-  if (row.number == kConfiguration && !DisplayConfigSend(pdev, pdev->displayHead->currentBlock)) {
+  if (row.number == kSettingConfiguration && !DisplayConfigSend(pdev, pdev->displayHead->currentBlock)) {
     if (isRead) MiniportSetParam(pdev, row.id, stored);
     return {};
   }
@@ -185,11 +200,10 @@ SettingChange Change(CPdev* pdev, const ParameterRow& row, uint32_t value, BOOL 
 
 // ---- Greys, deep pictures, or neither ---------------------------------------------------------------------------------
 
-enum PictureKind : uint32_t { kGreyPictures = 14, kDeepPictures = 17, kPlainPictures = 23 };
-
 BOOL IsOn(CPdev* pdev, uint32_t kind) {
   const BOOL isDeep = OwnParameter(pdev, kParameterDeepPictures) != 0;
-  return kind == kGreyPictures ? IsGreyOn(pdev) : kind == kDeepPictures ? isDeep : !isDeep && !IsGreyOn(pdev);
+  if (kind == kSettingGreyPictures) return IsGreyOn(pdev);
+  return kind == kSettingDeepPictures ? isDeep : !isDeep && !IsGreyOn(pdev);
 }
 
 // Of the head's first output.
@@ -206,11 +220,11 @@ uint32_t IsFirstAttached(CPdev* pdev) {
 SettingState ShowPictures(CPdev* pdev, uint32_t kind) {
   const BOOL isOn = IsOn(pdev, kind);
   SettingState state = {1, OnOrOff(isOn), 2};
-  if (kind == kPlainPictures) state.reference = 1;
-  if (kind == kDeepPictures) state.reference = OnOrOff(MiniportGetParamEx(pdev, kParameterDeepPictures));
+  if (kind == kSettingPlainPictures) state.reference = 1;
+  if (kind == kSettingDeepPictures) state.reference = OnOrOff(MiniportGetParamEx(pdev, kParameterDeepPictures));
   if (isOn) return state;
-  if (kind == kPlainPictures) state.valid = IsFirstAttached(pdev);
-  else state.valid = QueryStatus(pdev).words88[kind == kGreyPictures ? 1 : 0];
+  if (kind == kSettingPlainPictures) state.valid = IsFirstAttached(pdev);
+  else state.valid = QueryStatus(pdev).words88[kind == kSettingGreyPictures ? 1 : 0];
   return state;
 }
 
@@ -223,18 +237,18 @@ BOOL StorePictures(CPdev* pdev, uint32_t grey, uint32_t deep) {
   return FALSE;
 }
 
-SettingChange ChangePictures(CPdev* pdev, uint32_t kind, BOOL turnOn, BOOL isTest) {
+SettingChange UtilHeadSettingSet(CPdev* pdev, uint32_t kind, BOOL turnOn, BOOL isTest) {
   uint32_t grey = 0;
   const BOOL isRead = MiniportReadParam(pdev, kParameterHasGreyPalette, pdev->headIndex, &grey);
   const uint32_t deep = OwnParameter(pdev, kParameterDeepPictures);
-  if (IsOn(pdev, kind) == turnOn && (kind == kDeepPictures || (isRead && !grey == !IsGreyOn(pdev)))) return {1};
+  if (IsOn(pdev, kind) == turnOn && (kind == kSettingDeepPictures || (isRead && !grey == !IsGreyOn(pdev)))) return {1};
 
   SettingChange change = {1, kHeadChanged};
   const ModeRecord& mode = pdev->displayHead->currentMode;
   uint32_t depth = mode.bitsPerPixel;
-  if (kind == kGreyPictures) depth = turnOn ? 8 : 32;
-  if (kind == kDeepPictures && turnOn) depth = 32;
-  if (kind == kPlainPictures && turnOn && depth == 8) depth = 32;
+  if (kind == kSettingGreyPictures) depth = turnOn ? 8 : 32;
+  if (kind == kSettingDeepPictures && turnOn) depth = 32;
+  if (kind == kSettingPlainPictures && turnOn && depth == 8) depth = 32;
   const BOOL isOtherDepth = depth != mode.bitsPerPixel;
   const WorkingHead copy(pdev, isOtherDepth, pdev->displayHead);
   if (isOtherDepth) {
@@ -248,8 +262,8 @@ SettingChange ChangePictures(CPdev* pdev, uint32_t kind, BOOL turnOn, BOOL isTes
   }
   if (isTest) return change;
 
-  const uint32_t newGrey = kind == kGreyPictures ? turnOn : turnOn ? 0 : grey;
-  const uint32_t newDeep = kind == kDeepPictures ? turnOn : turnOn ? 0 : deep;
+  const uint32_t newGrey = kind == kSettingGreyPictures ? turnOn : turnOn ? 0 : grey;
+  const uint32_t newDeep = kind == kSettingDeepPictures ? turnOn : turnOn ? 0 : deep;
   if (!StorePictures(pdev, newGrey, newDeep)) return {};
   // The same way of driving the head serves all depths.
   if (!isOtherDepth || DisplayConfigSend(pdev, pdev->displayHead->currentBlock)) return change;
@@ -267,7 +281,7 @@ const Row* Find(const Row (&rows)[count], uint32_t number) {
 }
 
 BOOL IsPictureKind(uint32_t number) {
-  return number == kGreyPictures || number == kDeepPictures || number == kPlainPictures;
+  return number == kSettingGreyPictures || number == kSettingDeepPictures || number == kSettingPlainPictures;
 }
 
 SettingState EscConfigHandlerA(CPdev* pdev, uint32_t number) {
@@ -279,7 +293,7 @@ SettingState EscConfigHandlerA(CPdev* pdev, uint32_t number) {
 SettingChange EscConfigHandlerB(CPdev* pdev, uint32_t number, uint32_t value, BOOL isTest) {
   if (const SettingRow* row = Find(kSettings, number)) return Change(pdev, *row, value, isTest);
   if (const ParameterRow* row = Find(kParameters, number)) return Change(pdev, *row, value, isTest);
-  return IsPictureKind(number) ? ChangePictures(pdev, number, value == 1, isTest) : SettingChange{};
+  return IsPictureKind(number) ? UtilHeadSettingSet(pdev, number, value == 1, isTest) : SettingChange{};
 }
 
 uint32_t ReadSetting(CPdev* pdev, const UtilityRequest& request, UtilityReply* reply) {
@@ -294,7 +308,12 @@ uint32_t ChangeSetting(CPdev* pdev, const UtilityRequest& request, UtilityReply*
 
 // Older utilities have numbers of their own. 0: none of ours.
 uint32_t NumberOfOld(uint32_t number) {
-  return number == 7 ? 9 : number == 13 ? kPointerSize : number == 14 ? kPointerColours : 0;
+  switch (number) {
+    case 7: return kSettingSecondMemory;
+    case 13: return kSettingPointerSize;
+    case 14: return kSettingPointerColours;
+    default: return 0;
+  }
 }
 
 uint32_t ReadOldSetting(CPdev* pdev, const UtilityRequest& request, UtilityReply* reply) {

@@ -501,8 +501,7 @@ BOOL Engine2dStateModuleInit(CPdev* pdev) {
   if (!adapter->engine2dState) adapter->engine2dState = new CEngine2dState(adapter);
   if (!adapter->engine2dState) return FALSE;
   TransferPacerConfigure(pdev);
-  constexpr uint32_t kParameter = 74;
-  pdev->sendsGreyBytes = pdev->bitsPerPixel == 32 ? MiniportGetParam(pdev, kParameter) : 0;
+  pdev->sendsGreyBytes = pdev->bitsPerPixel == 32 ? MiniportGetParam(pdev, kParameterGreyBytes) : 0;
   return TRUE;
 }
 

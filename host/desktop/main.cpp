@@ -399,7 +399,7 @@ bool RunPanel(const Machine& machine) {
   panel.MoveView({200, 100});
   check("twice as large", isZoomed, "zoom.png");
   isRight &= panel.Zoom(1);
-  const bool isSet = panel.ChangeSetting(panel.kTextGamma, 10);
+  const bool isSet = panel.ChangeSetting(kSettingTextGamma, 10);
   DrawScene(display, *display.Surface());
   check("another gamma for text", isSet, "text.png");
   return isRight;

@@ -133,7 +133,6 @@ bool Miniport::Inside::ConfigOfKey(uint32_t head, uint32_t key, ConfigBlock& con
     return true;
   }
   // The partner's output shows a view of this head's desktop.
-  constexpr uint32_t kLayoutFollowOwn = 27;
   if (key == kLayoutFollow || key == kLayoutFollowOwn) {
     if (outputs < 2 || head > 1) return false;
     config = MakeConfig(1 - head, kModeView, 1, 1);

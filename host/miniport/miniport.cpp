@@ -78,12 +78,12 @@ std::string Line(Loan kind, uint32_t address, uint32_t bytes, uint32_t mark, con
 
 uint32_t UsualParameter(uint32_t id) {
   switch (id) {
-    case 28:
+    case kParameterSingleUse:
       return 1;
-    case 32:
+    case kParameterPanMode:
       return 2;
-    case 57:
-      return 0x04030201;  // order of the outputs
+    case kParameterOutputOrder:
+      return 0x04030201;
     case kParameterGreyPalette:
       return 1;
     default:

@@ -106,7 +106,6 @@ class ControlPanel {
   // ---- Settings, by number
   SettingState ReadSetting(uint32_t number) { return Ask(kAskSetting, {number}).As<SettingState>(); }
   bool ChangeSetting(uint32_t number, uint32_t value) { return Tell(kSetSetting, {number, value, 0}); }
-  static constexpr uint32_t kTextGamma = 8;  // in tenths
 
   // ---- Profiles: settings for programs of one name
   bool StoreProfile(const std::string& program, const Words& record);

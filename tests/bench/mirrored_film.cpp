@@ -12,10 +12,10 @@
 namespace bench {
 
 MirroredFilm::MirroredFilm() {
-  constexpr uint32_t kAspectMode = 43, kOfFilm = 2;
+  constexpr uint32_t kOfFilm = 2;
   profile_.miniport.outputs = 2;
   profile_.miniport.features = kFeatureMirror;
-  profile_.miniport.parameters = {{kParameterMirrorMayAttach, 1}, {kAspectMode, kOfFilm}};
+  profile_.miniport.parameters = {{kParameterMirrorMayAttach, 1}, {kParameterMirrorAspectMode, kOfFilm}};
   board_.emplace(profile_.board);
   miniport_.emplace(*board_, profile_.miniport);
   miniport_->SetOption("DisplayDriver.SyncDrawingRateAuto", 0);

@@ -5,7 +5,7 @@
 
 #include "driver/core/device_lock.h"
 #include "driver/core/entries.h"
-#include "driver/display/config_manager.h"
+#include "driver/display/configs/config_manager.h"
 #include "driver/draw2d/draw_users.h"
 
 namespace bench {

@@ -3,7 +3,7 @@
 
 #include "driver/core/device_lock.h"
 #include "driver/d3d/client/client.h"
-#include "driver/display/config_manager.h"
+#include "driver/display/configs/config_manager.h"
 #include "driver/display/pan_viewport.h"
 #include "host/engine/direct_draw.h"
 #include "host/engine/drawing.h"

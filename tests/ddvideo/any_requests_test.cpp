@@ -1,6 +1,6 @@
 // Whatever the driver is asked, in whatever order: it answers as it may, draws where it was told, and holds nothing that
 // went. On all kinds of desktops.
-#include "driver/display/config_manager.h"
+#include "driver/display/configs/config_manager.h"
 #include "tests/ddvideo/any_caller.h"
 #include "tests/random.h"
 #include "tests/session/artist.h"

@@ -7,7 +7,7 @@
 #include "driver/ddvideo/create_surface.h"
 #include "driver/ddvideo/dd_callbacks.h"
 #include "driver/ddvideo/vertical_blank.h"
-#include "driver/display/config_manager.h"
+#include "driver/display/configs/config_manager.h"
 #include "tests/ddvideo/application_surfaces.h"
 #include "tests/random.h"
 #include "tests/session/session.h"

@@ -19,7 +19,7 @@ namespace {
 
 constexpr uint32_t kWidth = 320, kHeight = 200, kOutputWidth = 160, kOutputHeight = 120;
 
-constexpr uint32_t kAspectMode = 43, kOfFilm = 2, kCutsToWindow = 44;
+constexpr uint32_t kOfFilm = 2;
 
 class Mirror : public testing::Test {
  protected:
@@ -29,7 +29,8 @@ class Mirror : public testing::Test {
     profile.miniport.features = kFeatureMirror;
     profile.miniport.modes = {{kWidth, kHeight, 60}, {kOutputWidth, kOutputHeight, 60}, {200, 120, 60}};
     profile.miniport.parameters = {{kParameterDefaultWidth, kOutputWidth}, {kParameterDefaultHeight, kOutputHeight}, {kParameterDefaultBits, 32},
-                                   {kParameterMirrorMayAttach, 1}, {kAspectMode, kOfFilm}, {kCutsToWindow, 1}};
+                                   {kParameterMirrorMayAttach, 1}, {kParameterMirrorAspectMode, kOfFilm},
+                                   {kParameterMirrorCut, 1}};
     return profile;
   }
   void Start(const host::BoardProfile& profile = Profile()) {
@@ -738,7 +739,7 @@ TEST_F(Mirror, CutsFilmsToTheirWindows) {
   for (const Case& each : cases) {
     SCOPED_TRACE(&each - cases);
     host::BoardProfile profile = Profile();
-    profile.miniport.parameters[kAspectMode] = each.mode;
+    profile.miniport.parameters[kParameterMirrorAspectMode] = each.mode;
     Start(profile);
     {
       const CDevLockGuard lock(session->Pdev());

@@ -4,7 +4,7 @@
 #include <sstream>
 
 #include "driver/core/device_lock.h"
-#include "driver/display/config_manager.h"
+#include "driver/display/configs/config_manager.h"
 #include "driver/display/pan_viewport.h"
 #include "driver/ring/command_buffer.h"
 #include "driver/ring/indirect_buffer.h"

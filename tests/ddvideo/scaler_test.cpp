@@ -3,7 +3,7 @@
 
 #include "driver/core/device_lock.h"
 #include "driver/display/colour_adjust.h"
-#include "driver/display/config_manager.h"
+#include "driver/display/configs/config_manager.h"
 #include "driver/display/pan_viewport.h"
 #include "driver/display/scaler.h"
 #include "host/engine/colours.h"

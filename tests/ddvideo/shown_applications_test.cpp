@@ -2,7 +2,7 @@
 #include <random>
 
 #include "driver/core/device_lock.h"
-#include "driver/display/config_manager.h"
+#include "driver/display/configs/config_manager.h"
 #include "driver/display/display_head.h"
 #include "host/engine/direct_draw.h"
 #include "tests/random.h"

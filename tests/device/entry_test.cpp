@@ -42,7 +42,7 @@ TEST(Entry, DescribesTheMode) {
        }) {
     SCOPED_TRACE(test.bits);
     host::BoardProfile profile = host::PlainProfile();
-    profile.miniport.parameters = {{177, test.switch177}, {178, 1}};
+    profile.miniport.parameters = {{kParameterGreyPalette, test.switch177}, {kParameterHasGreyPalette, 1}};
     Session session(profile);
     ASSERT_TRUE(session.Load());
     ASSERT_TRUE(session.EnableHead(0, host::Mode(800, 600, test.bits)));

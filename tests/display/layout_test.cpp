@@ -3,7 +3,7 @@
 
 #include <vector>
 
-#include "driver/display/config_lists.h"
+#include "driver/display/configs/config_lists.h"
 #include "driver/display/mode_match.h"
 #include "driver/display/pan_viewport.h"
 

@@ -13,7 +13,7 @@ class PaletteTest : public testing::Test {
  protected:
   void Start(uint32_t switch177 = 0) {
     host::BoardProfile profile = host::PlainProfile();
-    profile.miniport.parameters = {{177, switch177}, {178, 1}};
+    profile.miniport.parameters = {{kParameterGreyPalette, switch177}, {kParameterHasGreyPalette, 1}};
     session.emplace(profile);
     ASSERT_TRUE(session->Load() && session->EnableHead(0, host::Mode(800, 600, 8)));
     pdev = session->Pdev();

@@ -365,7 +365,7 @@ TEST_F(Copies, BringBitmaps) {
 TEST_F(Copies, BringBitmapsToPalettesOfGreys) {
   for (const uint32_t greys : {1u, 2u}) {
     SCOPED_TRACE(greys);
-    parameters = {{177, greys}, {178, 1}, {0x85, 1}};
+    parameters = {{kParameterGreyPalette, greys}, {kParameterHasGreyPalette, 1}, {kParameterGreyUploads, 1}};
     ASSERT_NO_FATAL_FAILURE(Start(1, 8));
     for (int i = 0; i < 100; ++i) {
       const AnyBitmap image(*this, 32, 90);

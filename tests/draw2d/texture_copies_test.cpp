@@ -16,8 +16,7 @@ class TextureCopies : public testing::Test {
   void Start(uint32_t chipWord, uint32_t bits, uint32_t capabilities) {
     host::BoardProfile profile = host::PlainProfile(1, chipWord);
     profile.miniport.capabilities |= capabilities;
-    constexpr uint32_t kSendsGreys = 74;
-    profile.miniport.parameters[kSendsGreys] = 1;
+    profile.miniport.parameters[kParameterGreyBytes] = 1;
     session.emplace(profile);
     ASSERT_TRUE(session->Load() && session->EnableHead(0, host::Mode(1024, 768, bits)) && session->heads[0]->EnableSurface());
     own.emplace(*session->heads[0], kWidth, kHeight);

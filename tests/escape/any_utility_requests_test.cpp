@@ -77,10 +77,10 @@ TEST_F(UtilityRequests, SayWhetherTheyWereCarriedOut) {
   const uint32_t step = Given("STEP", 23);
   std::vector<UtilityWish> wishes = UtilityWishes(kWidth, kHeight, 0, 0);
   std::erase_if(wishes, [&](const UtilityWish& wish) {
-    constexpr uint32_t kGreyKind = 15;  // of which the answer never says anything
     const bool areBorders = wish.code == kSetFeatureParameters && wish.fields[0] == kFeatureBorders;
+    // Of the palette's kind the answer never says anything.
     return !(codes.contains(wish.code) || areBorders) || IsTrial(wish) ||
-           (wish.code == kSetSetting && wish.fields[0] == kGreyKind);
+           (wish.code == kSetSetting && wish.fields[0] == kSettingGreyPalette);
   });
   uint32_t number = 0;
   for (size_t i = 0; i < wishes.size(); i += step == 1 ? 1 : 3) {
@@ -212,12 +212,11 @@ TEST_F(UtilityRequests, AreAnsweredWhateverTheySay) {
 
   // Back to plain desktops.
   for (auto& utility : utilities) utility.reset();
-  constexpr uint32_t kPlainPicture = 23;
   for (uint32_t head : {0, 1}) {
     host::ControlPanel panel = Panel(head);
     for (uint32_t feature : {1, 2, 3, 4, 5, 12, 16, 17, 18, 21, 22, 23, 25, 26, 27, 28, 100, 101}) panel.SwitchFeature(feature, false);
     panel.SwitchFeature(kFeaturePartnerDesktop, true);
-    panel.ChangeSetting(kPlainPicture, 1);
+    panel.ChangeSetting(kSettingPlainPictures, 1);
   }
   for (uint32_t head : {0, 1}) {
     ASSERT_TRUE(Show(head, kWidth, kHeight)) << head;

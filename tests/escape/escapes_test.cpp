@@ -266,8 +266,8 @@ TEST_F(Escapes, AnswerWhoShowsThePointer) {
   EXPECT_EQ(status(), (Words{kHeads, kColoured, kPlainSize, kFirstHead, 0, FALSE, 31, 41}));
 
   // The next shape has the size that a panel has set.
-  constexpr uint32_t kPointerSize = 10, kDoubleSize = 2;
-  EXPECT_EQ(session.Ask(kSetSetting, {kPointerSize, 1, 0})[0], 1u);
+  constexpr uint32_t kDoubleSize = 2;
+  EXPECT_EQ(session.Ask(kSetSetting, {kSettingPointerSize, 1, 0})[0], 1u);
   ASSERT_EQ(session.driver->DrvSetPointerShape(desktop, mask.Object(), colours.Object(), nullptr, 0, 0, 31, 41, nullptr, 0), SPS_ACCEPT_NOEXCLUDE);
   EXPECT_EQ(status()[2], kDoubleSize);
 }
@@ -432,16 +432,15 @@ TEST_F(Escapes, SetTheParametersOfFeatures) {
   EXPECT_EQ(session.Ask(kSetOutputParameters, {kFeatureTimings, 1, 0, 1, 0})[0], 0u);
   EXPECT_EQ(session.Ask(kAskOutputParameters, {kFeatureTimings, 1, 1})[1], 1u);
 
-  constexpr uint32_t kOrder = 57;
-  session.miniport.SetParameter(kOrder, 0x04030201);
+  session.miniport.SetParameter(kParameterOutputOrder, 0x04030201);
   EXPECT_EQ(session.Ask(kAskOutputOrder)[5], 0u);  // one output has no order
   EXPECT_EQ(session.Panel().Ask(kSetOutputOrder, {0, 100, kNone, kNone, kNone}).result, kFailed);
   EXPECT_EQ(session.Panel().Ask(kSetOutputOrder, {0, 0, 0, kNone, kNone}).result, kFailed);
   EXPECT_EQ(session.Panel().Ask(kSetOutputOrder, {0, 0, 2, kNone, kNone}).result, kFailed);  // not attached
   EXPECT_EQ(session.Ask(kSetOutputOrder, {1, 1, 0, kNone, kNone})[0], 1u);
-  EXPECT_EQ(session.miniport.Parameter(kOrder), 0x04030201u);
+  EXPECT_EQ(session.miniport.Parameter(kParameterOutputOrder), 0x04030201u);
   EXPECT_EQ(session.Ask(kSetOutputOrder, {0, 1, 0, kNone, kNone})[0], 1u);
-  EXPECT_EQ(session.miniport.Parameter(kOrder), 0x04030102u);
+  EXPECT_EQ(session.miniport.Parameter(kParameterOutputOrder), 0x04030102u);
 
   EXPECT_EQ(session.Ask(kAskOutputParameters, {kFeaturePreferredMode, 0, 2})[14], 200u);  // a list of modes
   session.Unload();
@@ -545,7 +544,7 @@ TEST(DesktopsOverOutputs, AreSwitchedByUtilities) {
     host::BoardProfile profile = host::PlainProfile();
     profile.miniport.outputs = 4;
     profile.miniport.modes = {{kWidth, kHeight, 60}, {kWidth, 3 * kHeight, 60}, {kWidth, 4 * kHeight, 60}};
-    profile.miniport.parameters = {{38, 1}};  // wide desktops side by side
+    profile.miniport.parameters = {{kParameterSideBySide, 1}};
     Session session(profile);
     ASSERT_TRUE(session.Load());
     auto show = [&](uint32_t width, uint32_t height) {

@@ -259,8 +259,10 @@ TEST_F(OutputRequests, SpanBothHeads) {
 TEST_F(OutputRequests, ChangeOrdersAndBordersAsAWhole) {
   using Words = std::vector<uint32_t>;
   struct Case { uint32_t code; Words fields, parameters; };
-  for (const Case& c : {Case{kSetOutputOrder, {0, 1, 0, kFailed, kFailed}, {57}},
-                        {kSetFeatureParameters, {11, 0, 2, 0, 0, 0, 0, 8, 16, 1000, 736, 0}, {5, 6, 7, 8}}}) {
+  for (const Case& c : {Case{kSetOutputOrder, {0, 1, 0, kFailed, kFailed}, {kParameterOutputOrder}},
+                        {kSetFeatureParameters,
+                         {kFeatureBorders, 0, 2, 0, 0, 0, 0, 8, 16, 1000, 736, 0},
+                         {kParameterBorderLeft, kParameterBorderTop, kParameterBorderRight, kParameterBorderBottom}}}) {
     SCOPED_TRACE(c.code);
     const auto stored = [&] {
       Words values;
@@ -297,7 +299,7 @@ TEST_F(OutputRequests, SayWhatKindOfOutputThereIs) {
     EXPECT_EQ(reply[1], type) << mark;
     EXPECT_EQ(reply[2] & kUsable, usable) << mark;
   }
-  session.miniport.SetParameter(105, 1);
+  session.miniport.SetParameter(kParameterType4Allowed, 1);
   marked = kPanel;
   EXPECT_EQ(session.Ask(kAskOutput, {1})[2] & kUsable, 1u);
 }
@@ -328,7 +330,7 @@ TEST_F(OutputRequests, KeepTheNamesOfEachHeadsMonitor) {
 
 // Greys of 8 bits have a palette that ramps would spoil.
 TEST_F(OutputRequests, LeaveGreyPalettesAlone) {
-  session.miniport.SetParameter(178, 1);
+  session.miniport.SetParameter(kParameterHasGreyPalette, 1);
   session.DisableHead(0);
   ASSERT_TRUE(session.EnableHead(0, host::Mode(1024, 768, 8)) && session.heads[0]->EnableSurface());
   session.miniport.ForgetRequests();

@@ -194,7 +194,9 @@ TEST_F(PanelRequests, ListModesAndTellOfTheHead) {
 
 // Each change stores all options of a head, also those that could not be read.
 TEST_F(PanelRequests, KeepOptionsThatNobodyCanRead) {
-  constexpr uint32_t kOptions[] = {24, 28, 30, 33, 39, 46, 55};
+  constexpr uint32_t kOptions[] = {kParameterPartitions,  kParameterSingleUse, kParameterMayHaveBorders,
+                                   kParameterArrangement, kParameterWideKind,  kParameterMirrorPace,
+                                   kParameterGridColumns};
   for (uint32_t id : kOptions) session.miniport.SetParameter(id, 2);
   session.Ask(kRestoreDisplay);
   bool wasRefused = true;

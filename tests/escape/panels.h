@@ -20,7 +20,7 @@ class PanelTest : public testing::Test {
     host::BoardProfile profile = host::PlainProfile(heads);
     profile.miniport.outputs = outputs;
     profile.miniport.modes = {{kWidth, kHeight, 60}, {kWidth, kHeight, 75}, {128, 96, 60}};
-    profile.miniport.parameters[38] = 1;  // wide desktops side by side
+    profile.miniport.parameters[kParameterSideBySide] = 1;
     return profile;
   }
   void Start(const host::BoardProfile& profile) {

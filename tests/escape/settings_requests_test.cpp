@@ -36,9 +36,14 @@ class SettingsRequests : public testing::Test {
 TEST_F(SettingsRequests, HoldWhatTheyReport) {
   struct Case { uint32_t number, first, other, reference, flags; };
   constexpr Case kCases[] = {
-      {1, 2, 1, 2, 1},   {2, 82, 83, 82, 1}, {3, 0xFFFFFF, 0x020202, 0xFFFFFF, 1}, {4, 3, 1, 3, 1},  {6, 2, 1, 2, 4},
-      {8, 20, 15, 20, 0}, {10, 0, 1, 0, 16},  {11, 0, 2, 0, 16},                    {12, 1, 2, 2, 4}, {13, 1, 2, 1, 4},
-      {18, 1, 2, 1, 1},  {19, 2, 1, 2, 1},   {20, 2, 1, 2, 1},                     {21, 2, 1, 2, 4}, {25, 2, 1, 1, 1},
+      {kSettingFullScreen, 2, 1, 2, 1},       {kSettingAAMode, 82, 83, 82, 1},
+      {kSettingFiltering, 0xFFFFFF, 0x020202, 0xFFFFFF, 1},
+      {kSettingFlipOnVBlank, 3, 1, 3, 1},     {kSettingDeepTargets, 2, 1, 2, 4},
+      {kSettingTextGamma, 20, 15, 20, 0},     {kSettingPointerSize, 0, 1, 0, 16},
+      {kSettingPointerColours, 0, 2, 0, 16},  {kSettingDecoder, 1, 2, 2, 4},
+      {kSettingOverlays, 1, 2, 1, 4},         {kSettingOverlayPitch, 1, 2, 1, 1},
+      {kSettingOverlayAutoFlip, 2, 1, 2, 1},  {kSettingOverlayEmulation, 2, 1, 2, 1},
+      {kSettingStereo, 2, 1, 2, 4},           {kSettingOverlayPitchYuy2, 2, 1, 1, 1},
   };
   for (const Case& each : kCases) {
     SCOPED_TRACE(each.number);
@@ -53,52 +58,52 @@ TEST_F(SettingsRequests, HoldWhatTheyReport) {
   for (const Case& each : kCases) EXPECT_EQ(Show(each.number)[1], each.other) << each.number;
   for (uint32_t number : {0u, 5u, 7u, 16u, 26u, 0xFFFFFFFFu}) EXPECT_EQ(Show(number), (Words{0, 0, 0})) << number;
   for (uint32_t number : {0u, 5u, 7u, 26u, 0xFFFFFFFFu}) EXPECT_EQ(Change(number, 1), (Words{0, 0})) << number;
-  EXPECT_EQ(Change(8, 0), (Words{0, 0}));
+  EXPECT_EQ(Change(kSettingTextGamma, 0), (Words{0, 0}));
   session.Unload();
   EXPECT_EQ(session.LeftBehind(), "");
 }
 
 // The same of what the miniport goes by.
 TEST_F(SettingsRequests, HoldParametersOfTheBoard) {
-  constexpr uint32_t kInSecondMemory = 9, kGreys = 15, kOfHead = 22, kSecondOutput = 24;
-  for (uint32_t number : {kInSecondMemory, kOfHead, kSecondOutput}) {
+  for (uint32_t number : {kSettingSecondMemory, kSettingHeadSwitch, kSettingSecondOutput}) {
     SCOPED_TRACE(number);
-    const uint32_t off = number == kInSecondMemory ? 0 : 2;
+    const uint32_t off = number == kSettingSecondMemory ? 0 : 2;
     EXPECT_EQ(Show(number)[1], off);
     for (uint32_t value : {1u, off, 1u}) EXPECT_EQ(Change(number, value), (Words{1, 4}));
   }
-  for (uint32_t value : {2u, 1u, 3u}) Change(kGreys, value);
+  for (uint32_t value : {2u, 1u, 3u}) Change(kSettingGreyPalette, value);
   session.Unload();
   ASSERT_TRUE(Start());
-  for (uint32_t number : {kInSecondMemory, kOfHead}) EXPECT_EQ(Show(number)[1], 1u) << number;
-  EXPECT_EQ(session.miniport.Parameter(73), 1u);  // shows on boards that can do it
-  EXPECT_EQ(Show(kGreys)[1], 3u);
+  for (uint32_t number : {kSettingSecondMemory, kSettingHeadSwitch}) EXPECT_EQ(Show(number)[1], 1u) << number;
+  EXPECT_EQ(session.miniport.Parameter(kParameterSecondOutput), 1u);  // shows on boards that can do it
+  EXPECT_EQ(Show(kSettingGreyPalette)[1], 3u);
   session.Unload();
   EXPECT_EQ(session.LeftBehind(), "");
 }
 
 TEST_F(SettingsRequests, SayWhenNothingWasStored) {
-  for (uint32_t number : {1u, 8u, 13u}) {
+  for (uint32_t number : {kSettingFullScreen, kSettingTextGamma, kSettingOverlays}) {
     const uint32_t before = Show(number)[1];
     session.miniport.RefuseRequest(1, kRequestWriteValue);
     EXPECT_EQ(Change(number, before == 1 ? 2 : 1), (Words{0, 0})) << number;
     EXPECT_EQ(Show(number)[1], before) << number;
   }
   session.miniport.RefuseRequest(1, kRequestSetParam);
-  EXPECT_EQ(Change(10, 1), (Words{0, 0}));
+  EXPECT_EQ(Change(kSettingPointerSize, 1), (Words{0, 0}));
 
   // A store that doesn't answer may hold anything.
-  EXPECT_EQ(Change(8, 15), (Words{1, 0}));
+  EXPECT_EQ(Change(kSettingTextGamma, 15), (Words{1, 0}));
   session.miniport.ForgetRequests();
   session.miniport.RefuseRequest(1, kRequestReadValue);
-  EXPECT_EQ(Change(8, 15), (Words{1, 0}));
+  EXPECT_EQ(Change(kSettingTextGamma, 15), (Words{1, 0}));
   EXPECT_EQ(session.miniport.Requests(kRequestWriteValue), 1u);
 }
 
 // Greys and deep pictures exclude each other: of the two parameters both change or none.
 TEST_F(SettingsRequests, ChooseOneKindOfPicture) {
-  constexpr uint32_t kGrey = 14, kDeep = 17, kPlain = 23;
-  const auto parameters = [&] { return Words{session.miniport.Parameter(178), session.miniport.Parameter(179)}; };
+  constexpr uint32_t kGrey = kSettingGreyPictures, kDeep = kSettingDeepPictures, kPlain = kSettingPlainPictures;
+  const auto parameters = [&] { return Words{session.miniport.Parameter(kParameterHasGreyPalette),
+                                              session.miniport.Parameter(kParameterDeepPictures)}; };
   EXPECT_EQ(Show(kPlain), (Words{1, 1, 1}));
   EXPECT_EQ(Change(kGrey, 1, true, 5), (Words{1, 0x60006, 200, 120, 8}));
   EXPECT_EQ(parameters(), (Words{0, 0}));
@@ -134,7 +139,7 @@ TEST(TextGamma, ChangesForLaterText) {
     return done;
   };
   const auto set = [&](uint32_t tenths) {
-    return session.Ask(kSetSetting, {host::ControlPanel::kTextGamma, tenths, 0})[0];
+    return session.Ask(kSetSetting, {kSettingTextGamma, tenths, 0})[0];
   };
   ASSERT_TRUE(start());
   const uint32_t calls = host::Calls(host::Service::TextOut);

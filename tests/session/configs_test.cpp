@@ -3,7 +3,7 @@
 #include <set>
 
 #include "driver/core/device_lock.h"
-#include "driver/display/config_manager.h"
+#include "driver/display/configs/config_manager.h"
 #include "driver/display/display_change.h"
 #include "host/engine/drawing.h"
 #include "tests/session/session.h"

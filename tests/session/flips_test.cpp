@@ -3,7 +3,7 @@
 
 #include "driver/core/device_lock.h"
 #include "driver/core/formats.h"
-#include "driver/display/config_manager.h"
+#include "driver/display/configs/config_manager.h"
 #include "driver/display/flip_controller.h"
 #include "driver/ring/command_buffer.h"
 #include "driver/surface/surface.h"

@@ -21,7 +21,7 @@ std::unique_ptr<Session> Start(const Shown& test, bool hasSecondOutput = false) 
   profile.miniport.shown = test.surface;
   auto session = std::make_unique<Session>(profile);
   session->miniport.SetOption("DisplayDriver.SyncDrawingRateAuto", 0);
-  if (test.isUpsideDown) session->miniport.SetParameter(36, 2);
+  if (test.isUpsideDown) session->miniport.SetParameter(kParameterReflection, 2);
   if (hasSecondOutput) {
     session->miniport.SetParameter(kParameterSecondOutput, 1);
     session->miniport.AlterReply(kRequestQueryInfo, [](host::Reply& reply) {

@@ -1,6 +1,6 @@
 // What people do in a day: monitors and users come and go, desktops are mirrored, extended and watched from afar.
 // Programs stay open through all of it, and after each scene every output shows the right pixels.
-#include "driver/display/config_manager.h"
+#include "driver/display/configs/config_manager.h"
 #include "tests/random.h"
 #include "tests/session/mixed_programs.h"
 

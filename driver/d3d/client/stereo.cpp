@@ -6,7 +6,7 @@
 #include "driver/ddvideo/aggregate.h"
 #include "driver/ddvideo/dd_callbacks.h"
 #include "driver/ddvideo/vertical_blank.h"
-#include "driver/display/config_manager.h"
+#include "driver/display/configs/config_manager.h"
 #include "driver/display/display_head.h"
 #include "driver/draw2d/fills.h"
 #include "driver/draw2d/hw2d.h"

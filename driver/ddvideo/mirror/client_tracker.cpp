@@ -4,6 +4,7 @@
 #include "driver/core/geometry.h"
 #include "driver/core/notify.h"
 #include "driver/ddvideo/aggregate.h"
+#include "driver/display/head_events.h"
 
 namespace {
 
@@ -11,8 +12,7 @@ CVideoMirrorClient* TrackerOf(const CPdev* pdev) { return pdev->aggregate ? pdev
 
 // Utilities look who is to be asked for.
 void Tell(const CPdev* pdev) {
-  constexpr uint32_t kDisplayChanged = 2;
-  if (pdev->notifyList) NotifyBroadcast(pdev->notifyList, kDisplayChanged);
+  if (pdev->notifyList) NotifyBroadcast(pdev->notifyList, kEventDisplayChanged);
 }
 
 void MirrorClientActivateNext(CVideoMirrorClient* tracker) {

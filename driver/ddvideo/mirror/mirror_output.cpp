@@ -10,7 +10,7 @@
 #include "driver/ddvideo/aggregate.h"
 #include "driver/ddvideo/mirror/mirror_device.h"
 #include "driver/display/colour_adjust.h"
-#include "driver/display/config_manager.h"
+#include "driver/display/configs/config_manager.h"
 #include "driver/display/head_luts.h"
 #include "driver/display/head_table.h"
 #include "driver/display/palette.h"

@@ -11,7 +11,7 @@
 #include "driver/ddvideo/overlay/frame_table.h"
 #include "driver/ddvideo/scaler/back_end_scaler.h"
 #include "driver/display/colour_adjust.h"
-#include "driver/display/config_manager.h"
+#include "driver/display/configs/config_manager.h"
 #include "driver/display/head_table.h"
 #include "driver/draw2d/draw_users.h"
 #include "driver/surface/process_memory.h"

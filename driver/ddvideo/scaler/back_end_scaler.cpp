@@ -10,7 +10,7 @@
 #include "driver/ddvideo/primary.h"
 #include "driver/ddvideo/shown_desktop.h"
 #include "driver/display/colour_adjust.h"
-#include "driver/display/config_manager.h"
+#include "driver/display/configs/config_manager.h"
 #include "driver/display/display_users.h"
 #include "driver/display/head_views.h"
 #include "driver/display/palette.h"

@@ -5,7 +5,7 @@
 #include "driver/core/lent_lock.h"
 #include "driver/core/requests.h"
 #include "driver/core/settings.h"
-#include "driver/display/config_manager.h"
+#include "driver/display/configs/config_manager.h"
 #include "driver/display/display_users.h"
 #include "driver/display/palette.h"
 #include "driver/draw2d/device2d.h"

@@ -142,7 +142,7 @@ CCmdProgram* TextGammaProgramCreate(CPdev* pdev, uint32_t tenths) {
   return tenths ? new CVideoFilterChain(pdev, tenths) : nullptr;
 }
 
-void TextGammaApply(CPdev* pdev, uint32_t tenths) {
+void AlphaTextGammaApply(CPdev* pdev, uint32_t tenths) {
   DevicePrograms& programs = pdev->programs;
   EngineDrainWait(pdev->adapter);  // earlier text still runs the programs
   if (programs.textGamma) {

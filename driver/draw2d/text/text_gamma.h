@@ -61,4 +61,4 @@ class CVideoFilterChain final : public CCmdProgram {
 };
 
 // Another gamma for the device's later text, in tenths; 0 isn't one.
-void TextGammaApply(CPdev* pdev, uint32_t tenths);
+void AlphaTextGammaApply(CPdev* pdev, uint32_t tenths);

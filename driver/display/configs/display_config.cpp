@@ -1,4 +1,4 @@
-#include "driver/display/display_config.h"
+#include "driver/display/configs/display_config.h"
 
 #include <algorithm>
 
@@ -39,7 +39,8 @@ void PlaceSurfaces(CDisplaySurfacePlan* plan, const CPdev* pdev, ModeRecord* mod
     mode->primaryAddress = primary->descriptor.address;
   }
   if (pdev->displayedPlacement == kNoMemory) return;
-  constexpr uint32_t kDisplayedKinds[] = {3, 4, 5, 10, 12, 13};
+  constexpr uint32_t kDisplayedKinds[] = {kSurfaceDeeper,  kSurfaceTurned,       kSurfaceDeeperTurned,
+                                          kSurfaceDoubled, kSurfaceSecondOutput, kSurfaceMirrored};
   for (uint32_t kind : kDisplayedKinds) {
     CDisplaySurfaceSlot* displayed = DisplayPlanSlotByKind(plan, kind);
     if (!displayed) continue;

@@ -1,7 +1,7 @@
 // The types of display configuration.
 #pragma once
 
-#include "driver/display/display_config.h"
+#include "driver/display/configs/display_config.h"
 
 class CHeadViewSet;
 

@@ -2,7 +2,7 @@
 #include <iterator>
 
 #include "driver/core/requests.h"
-#include "driver/display/config_types.h"
+#include "driver/display/configs/config_types.h"
 #include "driver/display/display_head.h"
 #include "driver/display/head_table.h"
 #include "driver/display/mode_match.h"

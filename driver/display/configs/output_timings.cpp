@@ -1,10 +1,10 @@
-#include "driver/display/output_timings.h"
+#include "driver/display/configs/output_timings.h"
 
 #include <iterator>
 
 #include "driver/core/geometry.h"
 #include "driver/core/requests.h"
-#include "driver/display/config_types.h"
+#include "driver/display/configs/config_types.h"
 #include "driver/display/display_head.h"
 
 namespace {

@@ -1,4 +1,4 @@
-#include "driver/display/config_types.h"
+#include "driver/display/configs/config_types.h"
 
 namespace {
 

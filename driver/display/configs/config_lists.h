@@ -1,7 +1,7 @@
 // The configurations of one head: a stack of exclusive ones whose last is current, and two lists of additive ones.
 #pragma once
 
-#include "driver/display/display_config.h"
+#include "driver/display/configs/display_config.h"
 
 struct CConfigList {
   CDisplayConfig* first = nullptr;

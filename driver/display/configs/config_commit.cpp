@@ -3,7 +3,7 @@
 #include <initializer_list>
 
 #include "driver/core/requests.h"
-#include "driver/display/config_manager.h"
+#include "driver/display/configs/config_manager.h"
 #include "driver/display/display_head.h"
 #include "driver/display/head_queries.h"
 

@@ -4,8 +4,8 @@
 #include "driver/core/geometry.h"
 #include "driver/core/requests.h"
 #include "driver/core/shared_blocks.h"
-#include "driver/display/config_manager.h"
-#include "driver/display/config_types.h"
+#include "driver/display/configs/config_manager.h"
+#include "driver/display/configs/config_types.h"
 #include "driver/display/head_table.h"
 #include "driver/display/head_views.h"
 #include "driver/display/mode_match.h"
@@ -13,8 +13,6 @@
 #include "driver/display/scaler.h"
 
 namespace {
-
-constexpr uint32_t kEventViewShown = 64, kEventViewStopped = 128;
 
 // ---- A part of the desktop, enlarged ----------------------------------------------------------------------------------
 
@@ -234,7 +232,7 @@ BOOL CDisplayConfigType9::ApplyRequest(const void* parameters) {
 // A 4:3 mode of the output that is free for the view.
 BOOL CDisplayConfigType9::ModeSetup(CDisplayHead* onHead) {
   CDisplayHead* followed = Followed();
-  const uint32_t key = record_->ownLayout ? 27 : uint32_t{kLayoutFollow};
+  const LayoutKey key = record_->ownLayout ? kLayoutFollowOwn : kLayoutFollow;
   if (!followed || !DisplayConfigReadBlock(this, followed, key, record_->ownLayout ? 1 : 0)) return FALSE;
 
   ModeRecord* modes;

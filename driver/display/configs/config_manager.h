@@ -1,8 +1,9 @@
 // Switches the configurations of a board's heads on and off. Everything here runs under the device lock.
 #pragma once
 
-#include "driver/display/config_lists.h"
+#include "driver/display/configs/config_lists.h"
 #include "driver/display/display_head.h"
+#include "driver/display/head_events.h"
 
 class CHeadViewSet;
 
@@ -67,8 +68,3 @@ constexpr uint32_t ActionOfHead(SwitchAction action, uint32_t head) { return act
 BOOL DisplaySwitchPostActions(CDisplayConfigManager* manager, CDisplayHead* head, uint32_t actions);
 // Scaled pictures leave the new borders free.
 void DisplayBordersChanged(CDisplayConfigManager* manager);
-
-// A part of the desktop fills the output: the part, and the output, as areas.
-inline constexpr uint32_t kEventZoomed = 4, kEventZoomEnded = 8, kEventZoomMoved = 16;
-inline constexpr uint32_t kEventViewMoved = 256;  // on another output
-inline constexpr uint32_t kEventLayoutChanged = 8192;

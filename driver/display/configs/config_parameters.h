@@ -39,9 +39,20 @@ struct PartnerViewParameters {
   uint32_t mode[5];
   uint32_t rotation;
 };
-struct ArrangementParameters { uint32_t option33, option34, option36; };
-struct WideParameters { uint32_t option38, option39, option99, option180; };
-struct DefaultModesParameters { uint32_t option41, option44, option43, option42, reserved, option46; };
+struct ArrangementParameters {
+  uint32_t isSecond;    // of the two that there are
+  uint32_t word;        // the miniport's
+  uint32_t reflection;  // 1: left and right are exchanged, 2: top and bottom
+};
+struct WideParameters {
+  uint32_t isSideBySide;  // else one output stands above the other
+  uint32_t kind;          // 0-2: which of the features that do this
+  uint32_t rotation;
+  uint32_t turn;          // kTurnsEach: each output where it stands, else the desktop as a whole
+};
+inline constexpr uint32_t kTurnsEach = 2;
+// How films look on the output, and which ones.
+struct DefaultModesParameters { uint32_t aspect, isCut, aspectMode, drawnFilms, reserved, ignoresPace; };
 struct ModeSetParameters {
   uint32_t width, height, bitsPerPixel, refresh;
   uint32_t reserved;

@@ -2,7 +2,7 @@
 #include <iterator>
 
 #include "driver/core/requests.h"
-#include "driver/display/config_types.h"
+#include "driver/display/configs/config_types.h"
 #include "driver/display/display_change.h"
 #include "driver/display/display_head.h"
 #include "driver/display/mode_match.h"
@@ -30,7 +30,9 @@ class CDesktopConfig : public CDisplayConfig {
   // For a head that shows a desktop already: what to ask for in place of the last mode set. What that changes goes into
   // the head's change flags.
   virtual void ChooseMode(CDisplayHead* onHead, ModeRecord* asked) = 0;
-  virtual BOOL ChangesPartition(CDisplayHead* onHead, [[maybe_unused]] CPdev* pdev) { return onHead->option23 != 0; }
+  virtual BOOL ChangesPartition(CDisplayHead* onHead, [[maybe_unused]] CPdev* pdev) {
+    return onHead->isPartitioned != 0;
+  }
 
  private:
   BOOL Agree(CDisplayHead* onHead, CPdev* pdev);
@@ -126,13 +128,14 @@ class CDisplayConfigType1 final : public CDesktopConfig {
   void AdjustBlock(CDisplayHead* onHead) override;
   void ChooseMode(CDisplayHead* onHead, ModeRecord* asked) override;
   BOOL ChangesPartition(CDisplayHead* onHead, CPdev* pdev) override {
-    return onHead->option23 != MiniportGetParam(pdev, kParameterIsPartitioned);
+    return onHead->isPartitioned != MiniportGetParam(pdev, kParameterIsPartitioned);
   }
 };
 
 bool IsRotated(uint32_t rotation) { return rotation >= 1 && rotation <= 3; }
+uint32_t TurnOf(uint32_t rotation) { return kOneQuarter << (rotation - 1); }
 
-bool NeedsWideLayout(const MiniportShared* shared) {
+bool HasBoardLayout(const MiniportShared* shared) {
   static constexpr uint32_t kBoards[] = {2, 3, 4, 5, 8, 9, 12, 17, 18};
   for (uint32_t board : kBoards)
     if (shared->layoutKeyTest && shared->layoutKeyBoard == board) return true;
@@ -142,27 +145,29 @@ bool NeedsWideLayout(const MiniportShared* shared) {
 Layout CDisplayConfigType1::ChooseLayout(CDisplayHead* onHead, CPdev* pdev) {
   const DesktopParameters& asked = onHead->parameters.desktop;
   const uint32_t plain = onHead->parameters.modeSet.readParameter;
-  if (onHead->option23 && onHead->option24 >= 3) return {23, plain};
+  if (onHead->isPartitioned && onHead->partitions >= 3) return {kLayoutOfBoard, plain};
 
   const COutputInformation information(pdev, onHead->headIndex);
   if (information && information->isValid) {
-    static constexpr uint32_t kTurned[] = {17, 18, 20};
-    return IsRotated(asked.rotation) ? Layout{25, kTurned[asked.rotation - 1]} : Layout{24, plain};
+    if (!IsRotated(asked.rotation)) return {kLayoutDescribed, plain};
+    return {kLayoutDescribedTurned, kOneColumn | TurnOf(asked.rotation)};
   }
   if (IsRotated(asked.rotation)) {
-    const uint32_t turn = 1u << (asked.rotation - 1);
-    if (onHead->option23) return {asked.variant == 1 ? 17u : asked.variant == 2 ? 32u : 20u, turn};
-    return {asked.variant == 2 ? 33u : 20u, turn};
+    LayoutKey key = kLayoutTurned;
+    if (asked.variant == 2) key = onHead->isPartitioned ? kLayoutTurnedPart2 : kLayoutTurned2;
+    else if (asked.variant == 1 && onHead->isPartitioned) key = kLayoutTurnedPart1;
+    return {key, TurnOf(asked.rotation)};
   }
-  if (!onHead->option23 && asked.variant == 2) return {30, plain};
-  return {NeedsWideLayout(onHead->adapter->shared) ? 23u : 0u, plain};
+  if (!onHead->isPartitioned && asked.variant == 2) return {kLayoutPlain2, plain};
+  return {HasBoardLayout(onHead->adapter->shared) ? kLayoutOfBoard : kLayoutPlain, plain};
 }
 
 // Of a turned desktop's kinds of mode only the first that is turned counts.
 void CDisplayConfigType1::AdjustBlock(CDisplayHead* onHead) {
-  if (!onHead->switchDone || !IsRotated(onHead->parameters.desktop.rotation) || readKey == 25) return;
+  if (!onHead->switchDone || !IsRotated(onHead->parameters.desktop.rotation)) return;
+  if (readKey == kLayoutDescribedTurned) return;
   for (uint32_t i = 0; i < kConfigTables && block.kinds[i].kind; ++i) {
-    if (block.kinds[i].kind != 16 && block.kinds[i].kind != 18) continue;
+    if (block.kinds[i].kind != kModeTurned && block.kinds[i].kind != kModeTurned2) continue;
     block.kinds[0] = block.kinds[i];
     block.tables[0] = block.tables[i];
     block.kinds[1] = {};
@@ -172,9 +177,10 @@ void CDisplayConfigType1::AdjustBlock(CDisplayHead* onHead) {
 
 void CDisplayConfigType1::ChooseMode(CDisplayHead* onHead, ModeRecord* asked) {
   const uint32_t rotation = onHead->parameters.desktop.rotation;
-  const bool isWhole = onHead->currentMode.kind >= 21 && onHead->currentMode.kind <= 24;
-  const uint32_t code = (isWhole ? 13 : 1) + (IsRotated(rotation) ? rotation : 0);
-  if (LayoutTransform(code, onHead->currentMode, asked)) onHead->changeFlags |= kTransformChanges;
+  const uint32_t kind = onHead->currentMode.kind;
+  uint32_t shape = kind >= kModeFirstGrid && kind <= kModeLastGrid ? kShapeGrid : kShapePlain;
+  if (IsRotated(rotation)) shape += rotation;
+  if (LayoutTransform(shape, onHead->currentMode, asked)) onHead->changeFlags |= kTransformChanges;
 }
 
 // ---- An arrangement of outputs ----------------------------------------------------------------------------------------
@@ -193,7 +199,7 @@ class CDisplayConfigType10 final : public CDesktopConfig {
 
 // Mirrored, where the outputs of that head have a surface of their own.
 uint32_t CDisplayConfigType10::ConfigRotation(uint32_t onHead) {
-  const CDisplaySurfaceSlot* slot = DisplayPlanSlotByKind(&plan, 13);
+  const CDisplaySurfaceSlot* slot = DisplayPlanSlotByKind(&plan, kSurfaceMirrored);
   const CPdev* pdev = DisplayHeadPdev(head);
   if (!slot || slot->descriptor.head != onHead || !pdev) return rotation;
   // As the picture is, whatever the next one will be.
@@ -202,10 +208,11 @@ uint32_t CDisplayConfigType10::ConfigRotation(uint32_t onHead) {
 
 Layout CDisplayConfigType10::ChooseLayout(CDisplayHead* onHead, CPdev*) {
   const ArrangementParameters& asked = onHead->parameters.arrangement;
-  if (onHead->restore.type == kConfigArrangement) return {6, 0};
-  if (asked.option36 == 1 || asked.option36 == 2) return {27 + asked.option36, 0};
-  if (asked.option33) return {asked.option34 ? 9u : 10u, 0};
-  return {asked.option34 ? 1u : 8u, 0};
+  if (onHead->restore.type == kConfigArrangement) return {kLayoutArrangedAgain, 0};
+  if (asked.reflection == 1) return {kLayoutReflectedX, 0};
+  if (asked.reflection == 2) return {kLayoutReflectedY, 0};
+  if (asked.isSecond) return {asked.word ? kLayoutArranged2Word : kLayoutArranged2, 0};
+  return {asked.word ? kLayoutArranged1Word : kLayoutArranged1, 0};
 }
 
 void SetOutputZoom(const CDisplayConfig* config, CBackEndScaler* scaler) {
@@ -229,45 +236,46 @@ class CDisplayConfigType11 final : public CDesktopConfig {
 
  private:
   Layout ChooseLayout(CDisplayHead* onHead, CPdev* pdev) override;
-  void AdjustBlock(CDisplayHead* onHead) override { block.isPartitioned = onHead->option23 ? 1 : block.isPartitioned; }
+  void AdjustBlock(CDisplayHead* onHead) override { if (onHead->isPartitioned) block.isPartitioned = 1; }
   void ChooseMode(CDisplayHead* onHead, ModeRecord* asked) override;
-  uint32_t TransformCode() const;
+  uint32_t Shape() const;
 
   WideParameters parameters_;
 };
 
 Layout CDisplayConfigType11::ChooseLayout(CDisplayHead* onHead, CPdev*) {
   parameters_ = onHead->parameters.wide;
-  const auto& [isWide, special, turn, whole] = parameters_;
-  if (special == 1) return {18, 0};
-  if (special == 2) return {31, 0};
-  if (!IsRotated(turn)) return isWide ? Layout{kLayoutGrid2x1, 0} : Layout{kLayoutGrid1x2, 16};
-  const uint32_t turnBit = 1u << (turn - 1);
-  if (!isWide) return {22, 16 | turnBit};
-  return whole == 2 ? Layout{21, 16 | turnBit} : Layout{22, 32 | turnBit};
+  const auto& [isSideBySide, kind, rotation, turn] = parameters_;
+  if (kind == 1) return {kLayoutWide1, 0};
+  if (kind == 2) return {kLayoutWide2, 0};
+  if (!IsRotated(rotation)) return isSideBySide ? Layout{kLayoutGrid2x1, 0} : Layout{kLayoutGrid1x2, kOneColumn};
+  if (!isSideBySide) return {kLayoutWideTurned, kOneColumn | TurnOf(rotation)};
+  if (turn == kTurnsEach) return {kLayoutWideTurnedEach, kOneColumn | TurnOf(rotation)};
+  return {kLayoutWideTurned, kTwoColumns | TurnOf(rotation)};
 }
 
 // Outputs that are turned where they stand make a desktop that is wide, those that are turned together one that is high.
-uint32_t CDisplayConfigType11::TransformCode() const {
-  const auto& [isWide, special, turn, whole] = parameters_;
-  if (!IsRotated(turn)) return isWide ? 11 : 12;
-  const bool staysWide = isWide && whole == 2 && turn != 2;
-  return (isWide && !staysWide ? 4 : 7) + turn;
+uint32_t CDisplayConfigType11::Shape() const {
+  const auto& [isSideBySide, kind, rotation, turn] = parameters_;
+  if (!IsRotated(rotation)) return isSideBySide ? kShapeSideBySide : kShapeStacked;
+  const bool staysWide = turn == kTurnsEach && rotation != 2;
+  return (isSideBySide && !staysWide ? kShapeSideBySideTurned : kShapeStackedTurned) + rotation;
 }
 
 void CDisplayConfigType11::ChooseMode(CDisplayHead* onHead, ModeRecord* asked) {
-  const uint32_t kind = parameters_.option38 ? 6 : 5, turnedKind = parameters_.option38 ? 20 : 19;
-  if (DisplayHeadOffersKind(onHead, kind) || DisplayHeadOffersKind(onHead, turnedKind) ||
-      HasGrid(onHead, parameters_.option38 ? 2 : 1, parameters_.option38 ? 1 : 2)) {
-    return;
-  }
-  if (LayoutTransform(TransformCode(), onHead->currentMode, asked)) onHead->changeFlags |= kTransformChanges;
+  const bool isThere = parameters_.isSideBySide
+                           ? DisplayHeadOffersKind(onHead, kModeSideBySide) ||
+                                 DisplayHeadOffersKind(onHead, kModeSideBySideTurned) || HasGrid(onHead, 2, 1)
+                           : DisplayHeadOffersKind(onHead, kModeStacked) ||
+                                 DisplayHeadOffersKind(onHead, kModeStackedTurned) || HasGrid(onHead, 1, 2);
+  if (isThere) return;
+  if (LayoutTransform(Shape(), onHead->currentMode, asked)) onHead->changeFlags |= kTransformChanges;
 }
 
 BOOL CDisplayConfigType11::ProgramScaler(CBackEndScaler* scaler) {
   SetOutputZoom(this, scaler);
   ModeRecord source = {};
-  LayoutTransform(TransformCode(), head->currentMode, &source);
+  LayoutTransform(Shape(), head->currentMode, &source);
   ScalerSetSource(scaler, {0, 0, static_cast<LONG>(source.width), static_cast<LONG>(source.height)});
   return CDisplayConfig::ProgramScaler(scaler);
 }

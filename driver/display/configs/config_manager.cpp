@@ -1,11 +1,11 @@
-#include "driver/display/config_manager.h"
+#include "driver/display/configs/config_manager.h"
 
 #include <iterator>
 
 #include "driver/core/device_lock.h"
 #include "driver/core/node_list.h"
 #include "driver/core/requests.h"
-#include "driver/display/config_types.h"
+#include "driver/display/configs/config_types.h"
 #include "driver/display/display_change.h"
 #include "driver/display/display_users.h"
 #include "driver/display/flip_controller.h"
@@ -51,7 +51,7 @@ CDisplayConfig* LastDesktop(CConfigListSet* lists) {
   return config;
 }
 
-CDisplayConfig* Create(CDisplayConfigManager* manager, CDisplayHead* head, uint32_t type) {
+CDisplayConfig* DisplayConfigCreate(CDisplayConfigManager* manager, CDisplayHead* head, uint32_t type) {
   CPdev* pdev = DisplayHeadPdev(head);
   if (!pdev || !pdev->notifyList) return nullptr;
   CDisplayConfig* config = DisplayConfigNew(type, head, manager->views);
@@ -127,7 +127,7 @@ void ReloadGamma(CPdev* pdev, uint32_t outputMask) {
 void PassOutputWord(CPdev* pdev, const CDisplayHead* head, const CDisplayConfig* config) {
   uint32_t word = 0, reply = 0;
   if (config->type == kConfigDefaultModes) word = 1;
-  else if (config->type == kConfigColourBars) MiniportGetHeadDword(&pdev->miniport, &head->option1, &word);
+  else if (config->type == kConfigColourBars) MiniportGetHeadDword(&pdev->miniport, &head->outputWord, &word);
   MiniportGetOutputDword(&pdev->miniport, &word, &reply);
 }
 
@@ -270,7 +270,7 @@ BOOL MaySwitch(CDisplayConfigManager* manager, const CDisplayHead* head) {
 // Becomes the head's configuration without reaching the hardware.
 BOOL Activate(CDisplayConfigManager* manager, CDisplayHead* head, uint32_t type) {
   if (DisplayHasConfig(manager, head, type)) return TRUE;
-  CDisplayConfig* config = Create(manager, head, type);
+  CDisplayConfig* config = DisplayConfigCreate(manager, head, type);
   if (!config) return FALSE;
   if (!config->ModeSetup(head)) {
     delete config;
@@ -325,7 +325,7 @@ class RemovedConfigs {
         Stop(manager, head, entry);
       }
     }
-    // That of one whose place another has taken, which waits for this mode set.
+    // The scaler may still belong to a configuration that has been replaced and is in no list any more.
     if (CPdev* pdev = DisplayHeadPdev(head)) ReleaseScaler(pdev, head);
     for (CConfigList& list : lists->lists) {
       for (CDisplayConfig *entry = list.first, *next; entry; entry = next) {
@@ -423,7 +423,7 @@ void TakeAllOff(CDisplayConfigManager* manager, CDisplayHead* head) {
     if (view && manager->heads[0]->parameters.partnerView.followedHead == 1)
       DisplaySwitchConfig(manager, manager->heads[0], FALSE, kConfigPartnerView);
   }
-  if (CPdev* pdev = DisplayHeadPdev(head)) pdev->pendingHeadFlags |= 3;
+  if (CPdev* pdev = DisplayHeadPdev(head)) pdev->headHasChanged = TRUE;
 }
 
 // The miniport has forgotten the view, and the desktop may have another size.
@@ -465,7 +465,7 @@ BOOL Try(CDisplayHead* head, CDisplayConfig* config) {
 }
 
 BOOL TryType(CDisplayConfigManager* manager, CDisplayHead* head, uint32_t type) {
-  CDisplayConfig* config = Create(manager, head, type);
+  CDisplayConfig* config = DisplayConfigCreate(manager, head, type);
   const BOOL done = Try(head, config);
   delete config;
   return done;
@@ -516,7 +516,7 @@ BOOL SwitchOn(CDisplayConfigManager* manager, CDisplayHead* head, uint32_t type)
   CDisplayConfig* replaced = ConfigListReplaced(lists, config);
   const BOOL isNew = !config || config == replaced;  // the current one is replaced by a copy of its type
   if (isNew) {
-    config = Create(manager, head, type);
+    config = DisplayConfigCreate(manager, head, type);
     if (!config) return FALSE;
     replaced = ConfigListReplaced(lists, config);
   }
@@ -573,7 +573,7 @@ BOOL SwitchOff(CDisplayConfigManager* manager, CDisplayHead* head, uint32_t type
   CDisplayConfig* next = ConfigListNextAfterDetach(lists, config);
   const BOOL isNew = isCurrent && !next && type != kConfigDesktop;
   if (isNew) {
-    next = Create(manager, head, kConfigDesktop);
+    next = DisplayConfigCreate(manager, head, kConfigDesktop);
     if (!next) return FALSE;
   }
   const BOOL isCover = !IsDesktopType(type) && config == ShownOf(manager, head);
@@ -622,7 +622,7 @@ const CDisplayConfig* PrincipalConfig(CDisplayConfigManager* manager) {
 BOOL MayStandBeside(CDisplayConfigManager* manager, CDisplayHead* head, uint32_t type) {
   const CDisplayConfig* principal = PrincipalConfig(manager);
   if (!principal || principal->type == type) return TRUE;
-  CDisplayConfig* config = Create(manager, head, type);
+  CDisplayConfig* config = DisplayConfigCreate(manager, head, type);
   const BOOL may = config && (config->flags & kConfigMayReplace || config->kind == kListSwitch);
   delete config;
   return may;
@@ -633,7 +633,7 @@ void AgreeOnCovered(CDisplayConfigManager* manager, CDisplayHead* head) {
   const CDisplayConfig* current = CurrentOf(manager, head);
   if (!current || IsDesktopType(current->type)) return;
   const CDisplayConfig* left = LastDesktop(ListsOf(manager, head));
-  CDisplayConfig* next = Create(manager, head, left ? left->type : kConfigDesktop);
+  CDisplayConfig* next = DisplayConfigCreate(manager, head, left ? left->type : kConfigDesktop);
   if (next) next->ModeSetup(head);
   delete next;
 }

@@ -1,4 +1,4 @@
-#include "driver/display/config_lists.h"
+#include "driver/display/configs/config_lists.h"
 
 #include "driver/core/node_list.h"
 

@@ -2,7 +2,7 @@
 #include <iterator>
 
 #include "driver/core/shared_blocks.h"
-#include "driver/display/config_types.h"
+#include "driver/display/configs/config_types.h"
 #include "driver/display/display_head.h"
 #include "driver/display/mode_match.h"
 #include "driver/display/scaler.h"

@@ -4,8 +4,8 @@
 #pragma once
 
 #include "driver/core/notify.h"
-#include "driver/display/config_parameters.h"
-#include "driver/display/surface_plan.h"
+#include "driver/display/configs/config_parameters.h"
+#include "driver/display/configs/surface_plan.h"
 
 class CBackEndScaler;
 class CDisplayHead;

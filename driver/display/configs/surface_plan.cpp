@@ -1,4 +1,4 @@
-#include "driver/display/surface_plan.h"
+#include "driver/display/configs/surface_plan.h"
 
 #include "driver/memory/resource.h"
 #include "platform/sizes.h"
