@@ -25,7 +25,7 @@ inline thread_local uint32_t framesUnderLock = 1;
 // Outputs that are set anew are dark for a frame or two, and films over them go and come back.
 class LongWaits {
  public:
-  explicit LongWaits(uint32_t frames = 4) { framesUnderLock = std::max(framesUnderLock, frames); }
+  explicit LongWaits(uint32_t frames = 6) { framesUnderLock = std::max(framesUnderLock, frames); }
   ~LongWaits() { framesUnderLock = before_; }
 
  private:
@@ -133,6 +133,7 @@ struct Desk {
 
   // A black one, which is drawn where the head has none of that width.
   void MovePointer() {
+    const LongWaits waits;  // enlarged parts of the desktop follow it, and take their film along
     const RECTL to = {LONG(Any(Width())), LONG(Any(Height())), 0, 0};
     if (Any(3)) {
       session.driver->DrvMovePointer(Display().Surface(), to.left, to.top, nullptr);

@@ -171,7 +171,9 @@ class Sprites : public Drawer {
   void FillOnScreen() {
     const std::vector<RECTL> visible = window.Visible();
     if (desk.screen || desk.isHidden || visible.empty()) return;
-    const RECTL& part = visible[Any(visible.size())];
+    // The desktop may have become smaller since the window was made.
+    const RECTL part = host::Intersect(visible[Any(visible.size())], {0, 0, desk.Width(), desk.Height()});
+    if (host::IsEmpty(part)) return;
     const uint32_t pixel = desk.PixelOf(AnyColour());
     ASSERT_EQ(screen->Fill(part, pixel), DD_OK);
     for (LONG y = part.top; y < part.bottom; ++y)
