@@ -105,14 +105,23 @@ void DdPublishSurface(const CPdev* pdev, DD_SURFACE_LOCAL* local, DDSURFACEDESC*
 
 // ---- The screen ------------------------------------------------------------------------------------------------------
 
-// Its memory has to stay as long as anybody sees it. FALSE: a flip has to be shown first.
-BOOL IsOffScreen(CPdev* pdev, const CSurface* surface) {
-  CFlipController* flips = HeadFlips(pdev);
-  const BOOL isLast = FlipControllerShows(flips, surface);
-  if (FlipControllerIsPending(flips, surface, kFlipDesktop)) return FALSE;
-  if (!isLast) return TRUE;
+// Its memory has to stay as long as anybody sees it.
+void TakeOffScreen(CPdev* pdev, CSurface* surface) {
+  const BOOL isLast = FlipControllerShows(HeadFlips(pdev), surface);
+  DdFinishFlips(pdev, surface);
+  if (!isLast) return;
   DdShowDesktop(pdev);
-  return !FlipControllerIsPending(flips, surface, kFlipDesktop);
+  DdFinishFlips(pdev, surface);
+}
+
+// The same for who can come back later: a flip has to be shown first. Where the desktop has the surface's own place, there
+// is nothing to wait for.
+BOOL HasToBeFlipped(CPdev* pdev, const CSurface* surface) {
+  CFlipController* flips = HeadFlips(pdev);
+  if (FlipControllerIsPending(flips, surface, kFlipDesktop)) return TRUE;
+  if (!FlipControllerShows(flips, surface)) return FALSE;
+  DdShowDesktop(pdev);
+  return !FlipControllerShows(flips, surface) && FlipControllerIsPending(flips, surface, kFlipDesktop);
 }
 
 }  // namespace
@@ -181,8 +190,7 @@ BOOL DdCreatePlainSurface(CPdev* pdev, DD_SURFACE_LOCAL* local, DDSURFACEDESC* d
 }
 
 void DdLeaveScreen(CPdev* pdev, CSurface* surface) {
-  if (!(surface->surfaceFlags & (kSurfaceOverlay | kSurfaceShowsDesktop)))
-    while (!IsOffScreen(pdev, surface)) KernelPause("flips from or to a surface that goes");
+  if (!(surface->surfaceFlags & (kSurfaceOverlay | kSurfaceShowsDesktop))) TakeOffScreen(pdev, surface);
   if (pdev->aggregate->frontSurface == surface) DdLeaveFrontSurface(pdev);
 }
 
@@ -312,7 +320,7 @@ std::optional<DWORD> Destroy(DD_DESTROYSURFACEDATA* data) {
   CFpuGuard fpu(&pdev->aggregate->fpuArea);
   const CSurface* surface = DdSurfaceOf(data->lpDDSurface);
   constexpr uint32_t kSpecial = kSurfaceFlips | kSurfaceOverlay | kSurfaceShowsDesktop;
-  if (surface && (surface->surfaceFlags & kSpecial) == kSurfaceFlips && !IsOffScreen(pdev, surface)) return std::nullopt;
+  if (surface && (surface->surfaceFlags & kSpecial) == kSurfaceFlips && HasToBeFlipped(pdev, surface)) return std::nullopt;
   // The runtime frees what it allocated.
   const bool isClients = surface && surface->placedKind == MemoryKind::ClientUser;
   DdDestroySurfaceObject(pdev, data->lpDDSurface);
